@@ -17,7 +17,7 @@ namespace {
 
 using enum ColorConversion;
 
-/// The coefficients of a `ColorConversion`, as hosts know them. The two directions are stored differently.
+/// The coefficients of a `ColorConversion`. Conversions to RGB and from RGB are stored differently.
 struct Conversion {
     /// What is added to Y, U and V: to RGB, before the factors, in 8-bit steps; from RGB, after them, 0 to 1.
     std::array<float, 3> offsets;
@@ -46,8 +46,8 @@ constexpr Conversion FromRgb(float luma, float chroma, const std::array<float, 3
 }
 
 /// By `ColorConversion`. Between studio YUV and studio RGB, Y has no offset, as both have black at 16.
-/// Between full-range YUV and studio RGB, it adds or subtracts this 16: 18.63 is 16 over the factor of Y,
-/// which comes after it, and -0.0731 is -16 / 219.
+/// Between full-range YUV and studio RGB, the offset moves black from 0 to 16, or back: 18.63 is 16 over the
+/// factor of Y, which is applied after the offset, and -0.0731 is -16 / 219.
 constexpr std::array<Conversion, 25> kConversions{{
     // Offsets of Y and of both U and V; factors of Y, of V for red, of U and V for green, and of U for blue.
     ToRgb(-16, -128, 1.1643835f, 1.5960271f, -0.3917616f, -0.812968f, 2.017231f),      // Bt601ToRgb
@@ -134,7 +134,7 @@ std::optional<ColorControls> UserColorsOfFrame::Find(const GpuDevice& device) {
 }
 
 ColorControls ColorsOf(const GpuDevice& device, const ColorAdjustment& adjustment) {
-    // The original that demo modes show beside the improved picture ignores the application's controls, too.
+    // Demo modes override the quality to show the original picture, which gets no colour controls, either.
     if (QualityOf(device).IsOverridden()) return {};
     const auto user = UserColorsOfFrame::Find(device);
     if (user && adjustment.usesUserColors) return *user;
@@ -217,6 +217,7 @@ CscMatrix::CscMatrix(ColorConversion conversion, const ColorControls& colors) : 
     // In studio RGB, contrast would move black away from 16. This brings it back, in 8-bit steps of RGB.
     const float lift = colors.contrast != 1 && HasStudioRgb(conversion) ? kBlack * (1 - colors.contrast) : 0;
     if (!IsToRgb(conversion)) {
+        // What Y grows by if red, green and blue all grow by 1.
         const float lumaOfGreyStep = factors[0][0] + factors[1][0] + factors[2][0];
         // The factors are stored as rows for blue, green and red, and `rows_` are for Y, U and V.
         for (size_t row = 0; row < rows_.size(); ++row)
@@ -229,8 +230,7 @@ CscMatrix::CscMatrix(ColorConversion conversion, const ColorControls& colors) : 
         const double sum = double{u} * offsets_[1] + double{y} * offsets_[0] + double{v} * offsets_[2];
         rows_[row] = {y, u, v, static_cast<float>((sum + lift) / 255 + kUpwards)};
     }
-    // Hosts only add `offsets_` to YUV, before the factors. Dividing by Y's factor converts `lift` to steps
-    // of Y.
+    // For the host, `lift` is added to Y instead, before the factors, and so has to be divided by Y's factor.
     if (adjusted[0][0] != 0) offsets_[0] += lift / adjusted[0][0];
 }
 
@@ -265,9 +265,8 @@ CscMatrix CscMatrix::ToGrey(float grey) {
     return matrix;
 }
 
-/// The matrix is for studio YUV. Full-range YUV has to be converted to that: Y to Y * 219 / 255 + 16, U and V
-/// to (U - 128) * 224 / 255 + 128. The new matrix does both: its columns get the factors, its offsets the
-/// rest.
+/// This matrix is for studio YUV. The new one first converts full-range YUV to studio range: Y * 219 / 255 +
+/// 16, and (U - 128) * 224 / 255 + 128, also for V. These factors go into its columns, the rest into offsets.
 CscMatrix CscMatrix::FromFullYuv() const {
     constexpr float kBlack = 16, kGrey = 128, kLuma = 219.0f / 255, kChroma = 224.0f / 255;
     CscMatrix full = *this;
@@ -281,7 +280,7 @@ CscMatrix CscMatrix::FromFullYuv() const {
     return full;
 }
 
-/// Adapts the matrix to what shaders read. 1 stands for different numbers in both, here in ten-bit steps:
+/// Adapts the matrix to the surface, as 1 stands for different sample values in both. In ten-bit steps:
 ///
 ///     surface with 8-bit samples                                           1020  (4 * 255)
 ///     P010, which has ten bits in the upper ones of 16                     65535 / 64

@@ -12,7 +12,8 @@ namespace mmd {
 class GpuDevice;
 class VideoSurface;
 
-/// Conversions: by default, YUV has studio and RGB full range. Hosts know those up to `StudioRgbToFullBt601`.
+/// Conversions between YUV and RGB. Unless the name says otherwise, YUV has studio range, and RGB full range.
+/// The host (the driver that loads this library) knows the numbers up to `StudioRgbToFullBt601`.
 enum class ColorConversion : uint8_t {
     Bt601ToRgb,
     Bt601ToStudioRgb,
@@ -69,7 +70,7 @@ struct ColorAdjustment {
 };
 ColorControls ColorsOf(const GpuDevice& device, const ColorAdjustment& adjustment);
 
-/// Keeps this thread's colour controls constant for a frame: users may change them between two streams.
+/// Gives all streams of a thread's frame the same colour controls, though the user may change them meanwhile.
 class UserColorsOfFrame {
 public:
     explicit UserColorsOfFrame(const GpuDevice& device);
@@ -117,7 +118,7 @@ public:
     /// Exchanges the rows for red and blue if the RGB target has red first in memory.
     CscMatrix InOrderOf(const VideoSurface& target) const;
     CscMatrix For(const VideoSurface& surface, const VideoSurface& target) const;  ///< and `InOrderOf`
-    HostColorConversion ForHost() const;  ///< for the host's own copies of YUV surfaces to RGB
+    HostColorConversion ForHost() const;  ///< for the host, which copies some YUV surfaces to RGB itself
 
     std::array<float, 3> Convert(const std::array<float, 3>& color) const;  ///< components: 0 to 1
     /// Converts an 8-bit colour, whose first component is in bits 16 to 23. Bits 24 to 31 stay as they are.

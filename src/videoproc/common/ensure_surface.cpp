@@ -38,15 +38,15 @@ Status EnsureSurfaces(GpuDevice& device, std::initializer_list<WantedSurface> wa
 Status EnsureScratch(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height,
                      SurfaceFormat format, const SurfaceRequest& request, const std::source_location& place) {
     static constexpr uint32_t kLargest = SurfaceLayoutPolicy::kLargestSide;
-    // Programs can't read wider surfaces, and smaller pictures would get the same long rows later.
+    // GPU programs can't read wider surfaces.
     if (width > kLargest) return Traced(TraceCategory::VideoProcessing, Status::Failed, place);
     const bool isProtected = request.flags & SurfaceRequest::kProtected;
     const bool canReuseMemory =
         surface && IsReusable(surface, surface->GetWidth(), surface->GetHeight(), format, isProtected);
     if (!canReuseMemory) return EnsureSurface(device, surface, width, height, format, request, place);
     surface->ForgetMatrix();
-    if (surface->FitPicture(width, height)) return Status::Ok;
-    // A side that has to grow will soon again, as in a window that is enlarged: it gets half as much more.
+    if (surface->FitPicture(width, height)) return Status::Ok;  // the memory has space for this size
+    // A side that has to grow gets half as much more, as it will soon grow again while a window is enlarged.
     const auto grown = [](uint32_t wanted, uint32_t most) {
         return wanted <= most ? most
                               : std::max(wanted, std::min((wanted + wanted / 2 + 15) / 16 * 16, kLargest));

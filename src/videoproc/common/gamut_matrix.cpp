@@ -6,7 +6,7 @@
 namespace mmd {
 
 std::optional<Matrix3> InverseOf(const Matrix3& m) {
-    constexpr float kSmallest = 1e-7f;
+    constexpr float kSmallest = 1e-7f;  // determinant of a matrix that has an inverse
     Matrix3 adjugate;
     for (size_t i = 0; i < 3; ++i) {
         const size_t next = (i + 1) % 3;

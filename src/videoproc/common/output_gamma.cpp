@@ -12,7 +12,7 @@
 namespace mmd {
 namespace {
 
-/// Returns the gamma for which pictures are corrected, 0.5 to 3.5, or nothing. Larger ones are brighter.
+/// Returns the gamma that the user has chosen, from 0.5 to 3.5 (brightest), or nothing without correction.
 std::optional<float> FindDisplayGamma(const AdapterCore& adapter) {
     if (!adapter.Quality().IsOn(VqFeature::StaticGamma)) return {};
     return 3 * adapter.Tweaks().GetFloat("OutputGammaStrength", adapter.Panel().GetGammaStrength()) + 0.5f;

@@ -15,7 +15,7 @@ struct OutputCurve {
 };
 OutputCurve GetOutputCurve(const GpuDevice& device);
 
-/// How YUV is converted to RGB.
+/// How YUV is converted to RGB: by a matrix, and then by an exponent.
 struct RgbColors {
     const CscMatrix& matrix;
     float gamma = 0;  ///< the exponent for the result; 0: that of `GetOutputGamma`

@@ -23,8 +23,8 @@ struct PictureColors {
     enum class Matrix : uint8_t { Bt601, Bt709, FullBt601, Bt2020, FullBt709 };
 
     Matrix matrix = Matrix::Bt601;
-    /// For BT.2020, whether YUV has studio range, as the numbers that tools pass for `Matrix` have only one
-    /// for both ranges. For the others, whether RGB has it (16 to 235): the picture, or what its YUV becomes.
+    /// For BT.2020: whether the YUV has studio range, as `Matrix` has a single value for both of its ranges.
+    /// For others: whether RGB has studio range (16 to 235), be it the picture or the result for its YUV.
     bool isStudio = false;
     programs::TransferFunction curve{};
 

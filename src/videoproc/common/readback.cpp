@@ -54,6 +54,7 @@ Status ClearOnGpu(VideoSurface& surface, uint32_t word) {
 /// Returns memory for the present picture's numbers: creates it at first, and when protection begins or ends.
 HwSurface* ReadbackMemory::Target(bool isProtected) {
     Area& area = areas_[present_];
+    // After `Reset`, the area still holds old numbers, to which GPU programs would add the new ones.
     if (std::exchange(area.needsClearing, false) && area.memory && ClearOnGpu(*area.memory) != Status::Ok)
         area.memory.reset();
     if (!area.memory || area.memory->IsProtected() != isProtected) {

@@ -27,10 +27,11 @@ Status EnsureSharedValues(GpuDevice& device, OwnedSurface& memory, size_t count,
     return EnsureSharedMemory(device, memory, count * sizeof(Value), request, place);
 }
 
-/// Lets the GPU fill a one-plane surface with a 32-bit value. Unlike with the host, the thread never waits.
+/// Lets the GPU fill a one-plane surface with a 32-bit value. The thread doesn't wait for that.
 Status ClearOnGpu(VideoSurface& surface, uint32_t word = 0);
 
-/// Two areas that alternate: the GPU writes numbers on the present picture, the CPU reads those of the last.
+/// Lets the CPU read what GPU programs measure in pictures, such as histograms. Two areas alternate: the GPU
+/// writes the present picture's numbers to one while the CPU reads the last picture's from the other.
 class ReadbackMemory {
 public:
     ReadbackMemory(GpuDevice& device, uint32_t bytes, HeapType heapType = HeapType::Dynamic)
@@ -57,7 +58,7 @@ private:
     struct Area {
         OwnedSurface memory;
         bool hasUnreadNumbers = false;  ///< the GPU writes or has written numbers that weren't read yet
-        bool needsClearing = false;     ///< before the next use: it has numbers that were dropped
+        bool needsClearing = false;     ///< still holds numbers that `Reset` has dropped without reading them
     };
 
     GpuDevice& device_;
@@ -67,8 +68,8 @@ private:
     size_t present_ = 0;  ///< index of the area for the present picture
 };
 
-/// The same for a record of numbers. The CPU gets those of a picture one picture later, when the GPU has most
-/// likely written them:
+/// As `ReadbackMemory`, for a record of numbers. The CPU gets a picture's numbers one picture later, when the
+/// GPU has most likely written them:
 ///
 ///     ComputePass(device, Shader::CountLumas).Writes(*counts.Target())...
 ///     Status status = counts.Next(last);

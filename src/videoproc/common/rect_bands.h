@@ -42,13 +42,13 @@ constexpr std::array<float, 2> SizeOf(const SurfaceRect& rect, uint32_t rotation
     const float width = rect.right - rect.left, height = rect.bottom - rect.top;
     return rotation % 180 == 0 ? std::array{width, height} : std::array{height, width};
 }
-/// Returns how many columns and rows of the source there are for one of the target.
+/// Returns the source's columns and rows for one of the target. `rotation`: of the source, in degrees.
 constexpr std::array<float, 2> RatiosOf(const SurfaceRect& to, const SurfaceRect& from,
                                         uint32_t rotation = 0) {
     const auto had = SizeOf(from), wanted = SizeOf(to, rotation);
     return {had[0] / wanted[0], had[1] / wanted[1]};
 }
-/// Returns what of the source is drawn at `part` if `from` is drawn at `to`. `part` may reach beyond `to`.
+/// Returns which part of the source is drawn at `part` if `from` is drawn at `to`. `part` may exceed `to`.
 constexpr SurfaceRect SourceOf(const SurfaceRect& part, const SurfaceRect& to, const SurfaceRect& from) {
     const auto [x, y] = RatiosOf(to, from);
     return {from.left + (part.left - to.left) * x, from.top + (part.top - to.top) * y,

@@ -21,7 +21,8 @@ Status BlurLuma(GpuDevice& device, KernelName kernel, const HwSurface& target, c
         .Run({DivideUp(words, covered) * kColumns, AlignUp(source.height, kRows), 1}, {kColumns, kRows, 1});
 }
 
-/// Adds the images in the order in which both interpolating kernels declare them.
+/// Adds the images in the order in which both interpolating kernels declare them. The older kernel reads a
+/// vector as two components, the newer one as a single value: hence `vectorOrder` and `vectorType`.
 void AddPictures(KernelLaunch& launch, const PictureBetween& step, compute::ChannelOrder vectorOrder,
                  compute::ChannelType vectorType) {
     using enum compute::ChannelOrder;
@@ -51,6 +52,7 @@ MotionLimits FindMotionLimits(uint32_t pictureWidth, uint32_t fallbackStrength) 
 uint32_t CountVectorsAcross(const HwSurface& field) { return field.GetWidthInFormat(HwFormat::R32); }
 
 /// Returns the picture's size over that of all its blocks: below 1 if the last blocks reach past the picture.
+/// Kernels need the factors to find the vector for a position in the picture.
 std::array<float, 2> ScaleOfBlocks(const HwSurface& luma, const HwSurface& field, uint32_t block) {
     const auto scale = [block](uint32_t size, uint32_t blocks) {
         return static_cast<float>(size) / static_cast<float>(blocks * block);

@@ -71,6 +71,7 @@ Status HalvePicture(GpuDevice& device, const HwSurface& target, const HwSurface&
         .Run({AlignUp(width, kGroup), AlignUp(target.height, kGroup)}, {kGroup, kGroup});
 }
 
+/// Finds for each block of `first` where it lies in `second`, without any prediction.
 Status SearchBlocks(GpuDevice& device, const HwSurface& first, const HwSurface& second,
                     const VectorPlanes& field) {
     const FieldSize size(field.vectors);
@@ -83,6 +84,7 @@ Status SearchBlocks(GpuDevice& device, const HwSurface& first, const HwSurface& 
         .Run({size.width * kItemsPerRow, size.height * kSearchBlock}, {kItemsPerRow, kSearchBlock});
 }
 
+/// Searches from vectors of the coarser level, of the last picture, and of the other direction (`reverse`).
 Status SearchWithHistory(GpuDevice& device, const InformedSearch& search) {
     constexpr uint32_t kMargin = kSearchBlock - 1;  // why only to the left and above isn't known
     const FieldSize size(search.field.vectors), coarser(search.coarser);
@@ -104,6 +106,7 @@ Status SearchWithHistory(GpuDevice& device, const InformedSearch& search) {
              {kItemsPerRow, kSearchBlock}, {range.left * kItemsPerRow, range.top * kSearchBlock});
 }
 
+/// Searches from vectors of the coarser level, of the last picture, and of most blocks (`model`).
 Status SearchWithModel(GpuDevice& device, const ModelSearch& search) {
     const FieldSize size(search.field.vectors);
     KernelLaunch launch(device, KernelName::NewerSearch);
@@ -119,6 +122,7 @@ Status SearchWithModel(GpuDevice& device, const ModelSearch& search) {
         .Run({size.width * kItemsPerRow, size.height * kSearchBlock, 1}, {kItemsPerRow, kSearchBlock, 1});
 }
 
+/// Gives each block the median of the vectors around it, to remove single wrong ones.
 Status FilterVectors(GpuDevice& device, KernelName kernel, const VectorPlanes& target,
                      const VectorPlanes& source) {
     const FieldSize size(source.vectors);
@@ -178,6 +182,7 @@ Status CountVectors(GpuDevice& device, const HwSurface& vectors, const VectorCou
         .Run({AlignUp(size.width, 16), AlignUp(size.height, 8), 1}, {16, 8, 1});
 }
 
+/// Writes the vector that most blocks have into `model`. `completion` and `zeros` are the kernel's own.
 Status FindMotionModel(GpuDevice& device, const HwSurface& model, const VectorCounts& counts,
                        const HwSurface& zeros, const HwSurface& completion) {
     constexpr uint32_t kGroup = 16;
@@ -256,7 +261,8 @@ Status MotionEstimator::Prepare(const VideoSurface& picture) {
     constexpr uint32_t kValues = 4;  // of 32 bits, in surfaces that hold a few numbers for kernels
     Status status = EnsureSurface(device_, newScene_, kValues, 1, kWords,
                                   PictureRequest(isProtected_, HeapType::Staging));
-    // A result of `SceneChangeDetector` begins with the float 1 for a new scene; a 1 as an integer follows.
+    // `newScene_` is like the result of `SceneChangeDetector` for a new scene: the float 1, then an
+    // integer 1. What kernels do with the integer isn't known, nor why they need 256 `zeros_`.
     if (status == Status::Ok) status = FillSurface(*newScene_, 1);
     if (status == Status::Ok)
         status = FillSurfaceRect(*newScene_, {0, 0, 1, 1}, std::bit_cast<uint32_t>(1.0f));
@@ -304,8 +310,8 @@ void MotionEstimator::SearchAllLevels(bool on) {
     if (on) levels_ = kMostLevels;  // `Prepare` may have chosen fewer for a small video
 }
 
-/// Returns the scene change that searches are told. The first five pictures count as new scenes, as there are
-/// no reliable vectors yet from which theirs could be predicted.
+/// Returns the measure of the scene change that search kernels get. The first five pictures count as new
+/// scenes, as no reliable vectors exist yet from which theirs could be predicted.
 const HwSurface& MotionEstimator::SceneChangeForSearch(const HwSurface& sceneChange) const {
     constexpr uint32_t kFirstPictures = 5;
     return frames_ > kFirstPictures ? sceneChange : *newScene_->MainPlane();
@@ -324,9 +330,8 @@ Status MotionEstimator::Estimate(Direction direction, const HwSurface& sceneChan
     return status;
 }
 
-/// Searches all levels but the full size, in both directions. If `beginsFinest`, also begins the full size,
-/// by searching its blocks in one direction. Does nothing before the second picture, like
-/// `SearchFinestLevel`.
+/// Searches all levels but the full size, in both directions. If `beginsFinest`, also searches the blocks of
+/// the full size in one direction. Before the second picture, there is nothing to search.
 Status MotionEstimator::SearchCoarseLevels(const HwSurface& sceneChange, const SurfaceRect& area,
                                            bool beginsFinest) {
     pending_.reset();
@@ -350,7 +355,7 @@ Status MotionEstimator::SearchCoarseLevels(const HwSurface& sceneChange, const S
     return status;
 }
 
-/// Finishes what `SearchCoarseLevels` has begun.
+/// Searches the full size, or what `SearchCoarseLevels` has left of it.
 Status MotionEstimator::SearchFinestLevel() {
     if (!pending_) return Status::Failed;
     const Pending pending = *pending_;
@@ -365,8 +370,7 @@ Status MotionEstimator::SearchFinestLevel() {
     return status;
 }
 
-/// Returns both pictures in the size of this level; null if missing. Vectors lead from the first to the
-/// second.
+/// Returns both pictures in this level's size; null if missing. Vectors lead from the first to the second.
 std::array<VideoSurface*, 2> MotionEstimator::PicturesFor(Direction direction, size_t level) const {
     const size_t first = direction == kToOlder ? newest_ : 1 - newest_;
     return {pyramids_[first].At(level), pyramids_[1 - first].At(level)};
@@ -403,7 +407,7 @@ Status MotionEstimator::SearchLevel(Direction direction, size_t level, const HwS
                           .area = area});
 }
 
-/// Runs the search kernel for a level.
+/// Runs the search kernel for a level. `before` has the last picture's vectors, to predict the new ones.
 Status MotionEstimator::Search(Direction direction, size_t level, const HwSurface& sceneChange) {
     const auto [first, second] = PicturesFor(direction, level);
     const Fields &fields = fields_[direction][newest_], &before = fields_[direction][1 - newest_];
@@ -433,7 +437,7 @@ Status MotionEstimator::Search(Direction direction, size_t level, const HwSurfac
                                        .area = level == 0 && pending_ ? &pending_->area : nullptr});
 }
 
-/// Replaces each vector of a field by the median around it. `scratch` takes the place of its memory.
+/// Replaces each vector of a field by the median around it. Writes to `scratch`, and then exchanges both.
 Status MotionEstimator::FilterMedian(MotionField& field, MotionField& scratch) {
     const Status status = FilterVectors(device_, kernels_.median, PlanesOf(scratch), PlanesOf(field));
     // After a failure, `scratch` holds vectors of an earlier picture.

@@ -52,11 +52,11 @@ struct InformedSearch {
     const SurfaceRect* area = nullptr;    ///< limits the work to a part of the picture; null for all
 };
 Status SearchWithHistory(GpuDevice& device, const InformedSearch& search);
-/// Searches with predictions from the coarser level, the picture before, and a motion model.
+/// Searches with predictions from the coarser level, the picture before, and a model: most blocks' vector.
 struct ModelSearch {
     const HwSurface &first, &second;
     VectorPlanes field;             ///< holds the prediction, and gets the result
-    const HwSurface &model, &last;  ///< the motion of most blocks, and the vectors of the picture before
+    const HwSurface &model, &last;  ///< the motion model, and the vectors of the picture before
     bool leadsToNewer;              ///< vectors lead from the older to the newer picture
     const HwSurface& sceneChange;   ///< how much the scene has changed: a float, up to 1
     bool findsHalves;               ///< also searches half pixels
@@ -143,8 +143,6 @@ private:
     /// What `SearchLevel` does: only the search, only the filtering and refining of its vectors, or all.
     enum class Part : uint8_t { All, OnlySearch, AfterSearch };
 
-    // Memory.
-
     Status Prepare(const VideoSurface& picture);
     Status MakePyramid(Pyramid& pyramid);
     Status MakeFields(Fields& fields);
@@ -180,7 +178,7 @@ private:
     std::array<Pyramid, 2> pyramids_;              ///< of the last two pictures, by turns
     std::array<std::array<Fields, 2>, 2> fields_;  ///< by direction, then by turns for each picture
     Fields filtered_;                              ///< for `FilterMedian`
-    OwnedSurface newScene_;                        ///< tells kernels that a new scene begins
+    OwnedSurface newScene_;                        ///< replaces `sceneChange`, and always says "new scene"
 
     // What searches with a motion model need besides.
     std::array<OwnedSurface, 2> models_;  ///< for `ModelSearch`, by direction

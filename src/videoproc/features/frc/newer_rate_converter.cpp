@@ -225,6 +225,7 @@ Status NewerRateConverter::Interpolate(const FilterRequest& request, float share
     if (options_.quality == Quality::BlendOnly)
         return newer_rate::Blend(device_, *older, *newer, request.output, share);
     if (toOlder_.Count() < 2 || toNewer_.Count() < 2) return Status::Failed;
+    // Index 1 has the vectors between these pictures, 0 those of the next pair, 2 those of the pair before.
     const bool hasHistory = toOlder_.Count() > 2;
     return newer_rate::Interpolate(device_,
                                    {.older = *older,

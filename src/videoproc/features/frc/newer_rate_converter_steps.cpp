@@ -22,7 +22,9 @@ void AddVectors(KernelLaunch& launch, const VectorPair& fields) {
 
 }  // namespace
 
-/// Makes a mask of the parts that stay the same from picture to picture, such as logos.
+/// Makes `step.parts`, a mask of what stays the same from picture to picture, such as logos. The kernel
+/// counts in `step.history` for how many pictures each pixel has been static. `step.shrunk` says how much
+/// smaller both pictures are than the video.
 Status FindStillParts(GpuDevice& device, const StillParts& step) {
     constexpr uint32_t kGroup = 8;
     KernelLaunch launch(device, KernelName::NewerFindStillParts);
@@ -40,6 +42,7 @@ Status FindStillParts(GpuDevice& device, const StillParts& step) {
         .Run(step.before.GetWidthInFormat(HwFormat::R32), step.before.height, kGroup);
 }
 
+/// Converts a video's first vectors to the unit of `Interpolate`. `CorrectVectors` does that for later ones.
 Status ShiftVectors(GpuDevice& device, const VectorShift& step) {
     constexpr uint32_t kGroup = 16;
     const uint32_t width = CountVectorsAcross(step.from.toNewer), height = step.from.toNewer.height;
@@ -54,6 +57,8 @@ Status ShiftVectors(GpuDevice& device, const VectorShift& step) {
         .Run(width, height, kGroup);
 }
 
+/// Converts vectors like `ShiftVectors`, and corrects them by those of earlier pictures. Writes to
+/// `step.fallback` whether pictures should only be blended, as motion doesn't explain how they differ.
 Status CorrectVectors(GpuDevice& device, const VectorCorrection& step) {
     constexpr uint32_t kGroup = 16, kFindsFallback = 1;
     const uint32_t width = CountVectorsAcross(step.last.toOlder), height = step.last.toOlder.height;
@@ -82,8 +87,7 @@ Status Interpolate(GpuDevice& device, const PictureBetween& step, const HwSurfac
                         difficult ? KernelName::NewerInterpolateDifficult : KernelName::NewerInterpolate);
     const HwSurface &newer = *FindPlane(step.newer, 0), &older = *FindPlane(step.older, 0),
                     &luma = *FindPlane(step.output, 0);
-    // The kernel reads luma twice: as single pixels, from `AddPictures`, and below with four pixels in a
-    // value.
+    // The kernel gets luma twice: from `AddPictures` as single pixels, and below with four pixels in a value.
     AddPictures(launch, step, R, compute::ChannelType::UnsignedInt32);
     if (difficult) launch.Image(*difficult, R, compute::ChannelType::UnsignedInt8);
     const uint32_t words = (luma.GetWidthInFormat(HwFormat::R8) + 3) / 4;
@@ -98,6 +102,7 @@ Status Interpolate(GpuDevice& device, const PictureBetween& step, const HwSurfac
         .Run(words, luma.height, kGroup);
 }
 
+/// Blends two pictures without motion. `share` is that of the newer one, from 0 to 1.
 Status Blend(GpuDevice& device, VideoSurface& older, VideoSurface& newer, VideoSurface& output, float share) {
     constexpr uint32_t kGroup = 256;
     KernelLaunch launch(device, KernelName::BlendPictures);

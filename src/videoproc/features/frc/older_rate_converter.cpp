@@ -13,8 +13,6 @@
 #include "videoproc/scaling/debug_text.h"
 #include "videoproc/scaling/surface_blit.h"
 
-// The work for a new picture is spread over the frames until the next one: `RunStep` tells what each does.
-
 namespace mmd {
 namespace {
 
@@ -73,8 +71,7 @@ Status OlderRateConverter::EnsureResources(const VideoSurface& input) {
     return status == Status::Ok ? FillSurface(*fallback_, 0) : status;
 }
 
-/// Reads how smooth motion gets, and `fallbackStrength_`, which only developers change: by a number or a
-/// preset.
+/// Reads how smooth motion gets. Developers can also change `fallbackStrength_`, by a number or a preset.
 void OlderRateConverter::UpdateStrength(const FilterRequest& request) {
     const FeatureSettings& settings = request.settings;
     const uint32_t byDefault = SettingsOf(device_).GetValue(Setting::FRCStrengthDefault);
@@ -96,7 +93,7 @@ void OlderRateConverter::UpdateStrength(const FilterRequest& request) {
 
 /// Compares the phase with the expected one. After others, parts of the search are missing: it begins anew.
 void OlderRateConverter::CheckPhase(const FilterRequest& request) {
-    constexpr uint32_t kShownFrames = 60;
+    constexpr uint32_t kShownFrames = 60;  // in which a debug text says that the phase was wrong
     const uint32_t phase = request.rates.phase;
     if (phase != expectedPhase_) {
         wrongPhase_.easy = kShownFrames;
@@ -261,6 +258,7 @@ Status OlderRateConverter::Interpolate(const FilterRequest& request, size_t olde
     if (status != Status::Ok) return status;
     VideoSurface *const before = request.history.At(older), *const after = request.history.At(older - 1);
     if (!before || !after || toOlder_.Count() < 3 || toNewer_.Count() < 2) return Status::Failed;
+    // Index 1 has the vectors between these pictures, 0 those of the next pair, 2 those of the pair before.
     return older_rate::Interpolate(device_,
                                    {.older = *before,
                                     .newer = *after,

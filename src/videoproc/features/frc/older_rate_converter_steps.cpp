@@ -52,7 +52,8 @@ private:
 
 }  // namespace
 
-/// Makes a mask of the parts that stay the same from picture to picture, such as logos.
+/// Makes `step.parts`, a mask of what stays the same from picture to picture, such as logos. The kernel
+/// counts in `step.history` for how many pictures each pixel has been static.
 Status FindStillParts(GpuDevice& device, const StillParts& step) {
     const uint32_t words = (step.before.GetWidthInFormat(HwFormat::R8) + 3) / 4, height = step.before.height;
     return KernelLaunch(device, KernelName::OlderFindStillParts)
@@ -65,6 +66,7 @@ Status FindStillParts(GpuDevice& device, const StillParts& step) {
         .Run({AlignUp(words, 16), AlignUp(height, 8), 1}, {8, 8, 1});  // why 16, not 8, isn't known
 }
 
+/// Converts a video's first vectors to the unit of `Interpolate`. `CorrectVectors` does that for later ones.
 Status ShiftVectors(GpuDevice& device, const VectorShift& step) {
     const HwSurface* const fields[] = {&step.from.toOlder, &step.from.toNewer, &step.to.toOlder,
                                        &step.to.toNewer};
@@ -76,6 +78,8 @@ Status ShiftVectors(GpuDevice& device, const VectorShift& step) {
     return launch.Set(step.shift, step.density).Run({AlignUp(width, 64), AlignUp(height, 4), 1}, {64, 4, 1});
 }
 
+/// Converts vectors like `ShiftVectors`, and corrects them by those of earlier pictures. Writes to
+/// `step.fallback` whether pictures should only be blended, as motion doesn't explain how they differ.
 Status CorrectVectors(GpuDevice& device, const VectorCorrection& step) {
     constexpr uint32_t kGroup = 16;
     const HwSurface* const fields[] = {
@@ -95,6 +99,7 @@ Status CorrectVectors(GpuDevice& device, const VectorCorrection& step) {
         .Run(width, height, kGroup);
 }
 
+/// Moves the mask of static parts to the position of an interpolated frame.
 Status MergeMasks(GpuDevice& device, const MaskMerge& step, const SurfaceRect* area) {
     const OutputArea range(step.from, area, step.pixel);
     if (range.IsEmpty()) return Status::Ok;
@@ -103,8 +108,7 @@ Status MergeMasks(GpuDevice& device, const MaskMerge& step, const SurfaceRect* a
         launch.Image(*picture, R, compute::ChannelType::UnormInt8);
     AddVectors(launch, step.moved.toOlder);
     AddVectors(launch, step.moved.toNewer);
-    // The kernel gets a width in groups of four pixels, but runs with an item for each pixel; why isn't
-    // known.
+    // Why the kernel gets a width in groups of four pixels, but runs for each pixel, isn't known.
     return launch.Buffer(step.from)
         .Buffer(step.to)
         .Set((range.right + 3) / 4, range.bottom, step.from.GetPitchInFormat(HwFormat::R32),

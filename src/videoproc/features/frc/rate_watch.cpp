@@ -33,8 +33,7 @@ uint32_t NextPhase(RateRatio ratio, uint32_t phase, int64_t frames, int64_t pict
 
 /// Returns the phase of a frame that comes so long after the start of its picture.
 uint32_t PhaseAt(RateRatio ratio, int64_t sinceStart, int64_t duration) {
-    // The position in fifths or halves of the picture. A frame just before the next picture still belongs to
-    // it.
+    // The position in fifths or halves of the picture. The tolerance is for frames that come a little early.
     const int64_t parts = CountPhases(ratio), tolerance = duration / (2 * kToleranceDivisor),
                   position = std::min((sinceStart + tolerance) * parts / duration, parts - 1);
     // Phases 1 to 3 begin at the fifths 0, 2 and 4 of a picture, phases 4 and 5 at 1 and 3 of the next.
@@ -67,8 +66,8 @@ RateRatio FindRatio(int64_t step, int64_t duration) {
 
 }  // namespace
 
-/// The phase continues if about as many pictures have come as these output frames take; else playback has
-/// jumped.
+/// Corrects `rates.phase`: it continues from the last corrected phase if about as many pictures have come as
+/// these output frames take. Otherwise, playback has jumped, and the application's phase stays.
 PhaseWatch::Step PhaseWatch::Follow(RateConversion& rates, int64_t number, std::vector<Picture> pictures,
                                     ptrdiff_t present, bool isKnown) {
     const std::optional<int64_t> found = CountNewPictures(pictures_, present_, pictures, present);
@@ -91,6 +90,8 @@ PhaseWatch::Step PhaseWatch::Follow(RateConversion& rates, int64_t number, std::
     return !goesOn ? Step::Jumps : newPictures == 0 && phase_ == last ? Step::Stays : Step::GoesOn;
 }
 
+/// Finds the ratio by the time between two output frames. The phase continues from the last one if the
+/// pictures fit that, or else follows from the frame's position in its picture.
 RateConversion RateWatch::FindRates(int64_t time, int64_t start, int64_t end) {
     const int64_t duration = end - start, step = time - std::exchange(last_, time);
     const int64_t sinceLastStart = start - std::exchange(start_, start);

@@ -105,8 +105,8 @@ bool HdrBlit::IsNeeded(const VideoSurface& target, const VideoSurface& source,
            (areBothDescribed && (colors->curve != TransferFunction::Sdr || colors->IsBt2020()));
 }
 
-/// Returns by what tones are mapped. YUV targets need all metadata for that. For RGB, a setting may allow the
-/// usual values instead.
+/// Returns by what tones are mapped (see `ToneMode` in the header). YUV targets need all metadata for that.
+/// For RGB, a setting may allow the usual values instead.
 HdrBlit::ToneMode HdrBlit::ChooseToneMode(const HdrDescriptions& descriptions, bool toPlanes) const {
     const bool isComplete = descriptions.stream && descriptions.display;
     const bool mayMap = isComplete || !(toPlanes || CheckOf(device_) == MetadataCheck::On);
@@ -155,7 +155,7 @@ Status HdrBlit::Run(VideoSurface& target, VideoSurface& source, const SurfaceRec
         conversion.keepsTones = !isHdr;
     }
     const bool isAtOnce = ConvertsAtOnce(conversion, from.right - from.left);
-    // Mapping to the display takes light with 10,000 nits at 1, other modes take it with SDR white at 1.
+    // Linear light has 10,000 nits at 1 in `ToneMode::Display`. In other modes, it has SDR white at 1.
     const Status status = isAtOnce ? RunAtOnce(conversion, mode == ToneMode::Display ? 1 : kSdrFactor)
                                    : RunInSteps(conversion, mode);
     constexpr uint32_t kShowsMetadata = 3;

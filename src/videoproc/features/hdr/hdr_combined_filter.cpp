@@ -108,8 +108,7 @@ private:
 
     KernelName ChooseKernel() const;
     void ChooseSizes();
-    /// Whether the filter is bilinear, as in all kernels whose names end with `Linear`; else it has four
-    /// taps.
+    /// Whether the scaling filter is bilinear, as in kernels named `...Linear`; else it has four taps.
     bool ScalesBilinearly() const {
         return kernel == KernelName::HdrToRgbLinear || kernel == KernelName::HdrToYuvLinear;
     }
@@ -194,6 +193,7 @@ const std::array<HdrCombinedFilter::Launch::Argument, 47> HdrCombinedFilter::Lau
     {"kernelControlFlags", [](auto& a, auto& launch) { launch.Set(a.Control()); }},
 }};
 
+/// `decode` is for full-range YUV if the kernel converts studio range itself (see `TellsStudioRange`).
 HdrCombinedFilter::Launch::Launch(const HdrCombinedFilter& owner, const HdrConversion& wanted,
                                   VideoSurface& source, float lightFactor)
     : filter(owner),
@@ -292,7 +292,7 @@ uint32_t HdrCombinedFilter::Launch::Control() const {
     return control;
 }
 
-/// Sets the kernel's arguments in its own order, and runs it.
+/// Sets the arguments in the kernel's order, in which `Next` returns their names, and runs the kernel.
 Status HdrCombinedFilter::Launch::Run(GpuDevice& device) const {
     KernelLaunch launch(device, kernel);
     for (std::string_view name = launch.Next(); !name.empty();) {
@@ -345,7 +345,7 @@ Status HdrCombinedFilter::Run(const HdrConversion& conversion, float factor) {
         status = conversion.isDesktop ? UpdateTones(kAll, kAll)
                                       : UpdateTones(SourceRange(conversion), conversion.display.range);
     if (status != Status::Ok) return status;
-    UpdateWeights(conversion.isDesktop ? 0 : launch.ratio[0]);
+    UpdateWeights(conversion.isDesktop ? 0 : launch.ratio[0]);  // 0: graphics stay sharp
     return launch.Run(device_);
 }
 
@@ -383,7 +383,7 @@ void HdrCombinedFilter::UpdateWeights(float ratio) {
                                .window = FilterWindow::GrowsWithTaps});
         return;
     }
-    // In the middle between two pixels, half of each.
+    // All weight is on the nearer one of the two middle taps. Halfway between them, each gets half.
     weights_.assign(kTaps * kPhases, 0);
     for (uint32_t phase = 0; phase < kPhases; ++phase) {
         weights_[kTaps * phase + 1] = phase < kPhases / 2 ? 1 : phase == kPhases / 2 ? 0.5f : 0;

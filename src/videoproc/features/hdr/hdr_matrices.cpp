@@ -31,6 +31,7 @@ MatrixRows MakeDecodingRows(const VideoSurface& source, const PictureColors& col
     return rows;
 }
 
+/// Returns the matrix for kernels that first convert studio YUV to full range themselves.
 MatrixRows MakeFullDecodingRows(const VideoSurface& source, const PictureColors& colors,
                                 const ColorControls& controls) {
     if (colors.HasFullYuv()) return MakeDecodingRows(source, colors, controls);
@@ -53,7 +54,7 @@ MatrixRows Bt709ToBt2020Columns() {
     return columns;
 }
 
-/// The kernel converts the source to XYZ, the first matrix that to the display, the second to the target.
+/// The kernel converts to XYZ, `fromXyz` from there to the display's RGB, and `toTarget` to the target's RGB.
 DisplayMatrices::DisplayMatrices(const GpuDevice& device, Gamut source, const ColorPrimaries& display,
                                  Gamut target, Gamut expected) {
     const auto toXyz = [](Gamut gamut) { return RgbToXyz(PrimariesOf(gamut)).value(); };

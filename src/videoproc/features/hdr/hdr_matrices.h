@@ -8,8 +8,6 @@
 
 namespace mmd {
 
-// The matrices that HDR kernels take.
-
 /// A row each for red, green and blue: three factors and an offset.
 using MatrixRows = std::array<std::array<float, 4>, 3>;
 

@@ -71,6 +71,7 @@ CurveTable MakeToneCurve(const LuminanceRange& source, const LuminanceRange& tar
     constexpr double kSmallest = 1e-10;
     const double darkest = PqOfNits(source.least);
     const double range = std::max(PqOfNits(source.most) - darkest, kSmallest);
+    // The target's white and black (`least`), on a scale with the source's black at 0 and its white at 1.
     const double most = (PqOfNits(target.most) - darkest) / range;
     constexpr double kMostLift = 0.25;  // with more, the curve would fall in the dark
     const double least = std::clamp((PqOfNits(target.least) - darkest) / range, -kMostLift, kMostLift);
