@@ -50,7 +50,7 @@ Status FlatBlocksJob(const Job& job) {
     return FindFlatBlocks(map, luma, job.Plane(2));
 }
 
-/// Removes banding by a map. Surfaces: luma, map, dither, target, strength. Word 3: the map's pitch.
+/// Removes banding. Surfaces: luma, map of `SmoothBlocksJob`, dither, target, strength. Word 3: map's pitch.
 Status SmoothAreasJob(const Job& job) {
     const HwSurface &luma = job.Plane(0), &target = job.Plane(3);
     if (!HoldsMapOf(job.Plane(1), luma, job.words[2])) return Status::Failed;
@@ -91,7 +91,7 @@ Status BlockEdgesJob(const Job& job) {
     const PlanePart part = WholePlanePart(luma);
     for (size_t i = 1; i < job.surfaces.size(); ++i)
         if (!HoldsBlocksOf(job.Plane(i), part)) return Status::Failed;
-    std::array<OwnedSurface, 2> steps;
+    std::array<OwnedSurface, 2> steps;  // two more maps, which the shader writes, but tools don't get
     for (OwnedSurface& map : steps) {
         const Status status = EnsureSurface(job.device, map, part.Width() / 8 * (part.Height() / 8), 1,
                                             SurfaceFormat::XRGB8888, WorkspaceRequest(luma.IsProtected()));

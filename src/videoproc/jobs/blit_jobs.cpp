@@ -152,6 +152,7 @@ Status MakeWeights(const Job& job, uint32_t kind, const SurfaceRect& to, const S
 
 // These jobs always run the shader that they are named after, even where a blit would choose a better one.
 
+/// Converts NV12 or P010 to RGB, scaled with four taps. The word `kFilter` chooses their weights.
 Status ToRgbByWeights(const Job& job) {
     if (!RgbWords(job).IsKnown() || !IsTwoPlane420(job[1].GetFormat()) ||
         !job.device.Get<ShaderLibrary>().HasProgram(passes::kNv12ToRgbCubic.shader))
@@ -166,6 +167,7 @@ Status ToRgbByWeights(const Job& job) {
     return status == Status::Ok ? ToRgbBy(job, weights.get()) : status;
 }
 
+/// Scales one plane with four taps. The word `kFilter` chooses their weights.
 Status ScaleByWeights(const Job& job) {
     constexpr size_t kFilter = 10;
     const SurfaceRect to = job.NumberRect(kTo), from = job.NumberRect(kFrom);
@@ -258,7 +260,7 @@ Status PlanesToRgb(const Job& job) {
     return ConvertToRgb(job[0], job[1], all, all, {.matrix = &matrix, .gamma = job.Number(0)});
 }
 
-/// Blends a picture with the history, `job[2]`, which the result replaces.
+/// Blends a picture with the history, `job[2]`, which the result replaces. The word is the picture's share.
 Status BlendHistory(const Job& job) {
     return DrawUnscaled(job, passes::kBlendHistory, job[1],
                         {.targets = {&job.Plane(0), &job.Plane(2)},
@@ -334,7 +336,7 @@ Status DoubleLinesOf(const Job& job) { return DoubleLines(job[0], job[1], job[1]
 
 /// The surfaces are the luma that the first pass has made, with columns as rows, the chroma, and the target.
 Status DoubleColumnsOf(const Job& job) {
-    const SurfaceRect all = WholeRect(job[0]);
+    const SurfaceRect all = WholeRect(job[0]);  // right: twice the picture's height; bottom: its width
     const SurfaceRect picture{0, 0, all.bottom, all.right / 2};
     return DoubleColumns(job[2], job[0], job[1], {0, 0, 2 * all.bottom, all.right}, picture,
                          {StandardMatrix(job), /*gamma=*/1, kJobEdges});

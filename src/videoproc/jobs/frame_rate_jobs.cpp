@@ -69,7 +69,7 @@ Status SearchVideoWithHistory(const Job& job) {
                                           .sceneChange = job.Plane(8)});
 }
 /// Searches like `SearchVideoWithHistory`, but also tries the vector that most blocks have (`model`), and
-/// perhaps half pixels (`findsHalves`). `hasVectors`: the field holds those of a smaller size.
+/// perhaps half pixels (`findsHalves`). `hasVectors`: the field holds those of a smaller picture.
 Status SearchVideoWithModel(const Job& job) {
     if (!AreAlike(job, {2, 4, 5})) return Status::Failed;
     return SearchWithModel(job.device, {.first = job.Plane(0),
@@ -119,6 +119,7 @@ Status StartMotion(const Job& job) {
 }
 
 // Find scene changes by luma histograms of zones: shaders have 3x3, the kernels further below any number.
+// Surfaces to count: histograms, luma. To compare: histograms, last ones, values, last values, result.
 
 constexpr uint32_t kLevelCounts = SceneChangeDetector::kZones * SceneChangeDetector::kLevels;
 
@@ -165,8 +166,9 @@ Status CompareZones(const Job& job) {
 
 // Make interpolated frames: the first five jobs by the older converter's kernels, the others by the newer's.
 // `still`: mask of static parts; `history`: how long each pixel has been static. `fallback` isn't 0 if motion
-// explains too little of the pictures; `difficult`: mask of blocks that it doesn't explain. `hidden` limits
-// how much one picture hides of the other. `share`: the frame's position, 0 to 1; `block`: width of a block.
+// explains too little of the pictures; `difficult`: mask of blocks that it doesn't explain. `longVector` and
+// `hidden` limit the length of vectors, and how much one picture hides of the other. `share`: the frame's
+// position between both, 0 to 1; `block`: width of a block.
 
 /// Returns the vectors to the older picture and, in the next surface, those to the newer one.
 VectorPair PairAt(const Job& job, size_t toOlder) { return PairOf(job[toOlder], job[toOlder + 1]); }

@@ -17,7 +17,6 @@
 namespace mmd {
 namespace {
 
-/// Returns null if there is no such job.
 const JobRow* FindRow(JobId id) {
     for (const std::span<const JobRow>* const list : kJobLists) {
         const auto row = std::ranges::find(*list, id, &JobRow::id);

@@ -8,7 +8,8 @@ namespace mmd {
 
 using programs::Shader;
 
-/// Jobs by kernels, several shaders or the CPU; other numbers are shaders. `Older`, `Newer`: rate converters.
+/// Jobs, steps that tools run by number, of kernels, several shaders or the CPU. Other numbers are shaders.
+/// `Older` and `Newer` are the two frame rate converters.
 enum class KernelJob : uint16_t {
     HalveVideo = 152,  ///< up to 157: motion search
     SearchVideo = 153,

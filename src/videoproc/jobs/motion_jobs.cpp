@@ -59,7 +59,6 @@ BlockGrid GridOf(const programs::SearchLevel& level) {
     const std::array blocks{level.across, level.down};
     return {.blocks = blocks, .reported = blocks};  // the coarsest level's: here, it is the only one
 }
-/// Whether a size that a tool gives is possible.
 bool IsPictureSize(uint32_t width, uint32_t height) {
     constexpr uint32_t kMost = 16384;
     return width != 0 && width <= kMost && height != 0 && height <= kMost;
@@ -71,8 +70,6 @@ Status WriteLevel(const Job& job, OwnedSurface& memory, const programs::SearchLe
                ? WriteBytes(*memory, std::as_bytes(std::span(&level, 1)), VideoSurface::kWriteOnly)
                : status;
 }
-
-// Search the blocks of a picture in the one before.
 
 /// Finds where each block was in the last picture. Surfaces: vectors, last picture, picture. Words: how often
 /// to downscale both pictures 2:1 before, and whether blocks begin inside the picture instead of at its edge.
@@ -118,9 +115,7 @@ Status PassBlocksOn(const Job& job) {
                             {job.Plane(1), *smaller->MainPlane()}, GridOf(level));
 }
 
-// Find black bars, and interpolate half pixels.
-
-/// Finds the mean and the variance of luma in each row. Surfaces: results, luma.
+/// Finds mean and variance of luma in each row, to find black bars. Surfaces: results, luma.
 Status MeasurePictureRows(const Job& job) {
     constexpr uint64_t kRow = 16;  // bytes of the result for each row
     const HwSurface &lines = job.Plane(0), &luma = job.Plane(1);
@@ -169,8 +164,6 @@ Status MoveVectors(const Job& job) {
     return MoveToHalfPixels(job.device, {vectors, now, job.Plane(2), job.Plane(3), job.Plane(4)},
                             {grid.across, grid.down}, /*groupSize=*/{kBlock / 4, kBlock}, /*margin=*/0);
 }
-
-// Draw stabilised pictures. In jobs, they aren't transformed.
 
 /// Whether the shaders can draw one plane from the other: both are 8-bit luma, or both are 8-bit chroma.
 bool IsDrawnFrom(const HwSurface& to, const HwSurface& from) {

@@ -26,7 +26,6 @@ bool HoldLuma(const Job& job, std::initializer_list<size_t> surfaces, const HwSu
                                [&](size_t surface) { return HoldsPlane(job.Plane(surface), source); });
 }
 
-/// Reads floats from a surface.
 Status ReadNumbers(VideoSurface& surface, std::span<float> numbers) {
     return ReadBytes(surface, std::as_writable_bytes(numbers));
 }
@@ -96,8 +95,9 @@ Status Spread(const Job& job) {
     return SpreadField(job.device, job.Plane(2), job.Plane(0), job.Plane(1), IsOdd(job),
                        job.id == Shader::SpreadLargeField);
 }
-/// Surfaces: five fields, copy of the frame, motion, frame, what moved in the last such field, the same for
-/// this one, counts. The word's bits: 1 for a field with the odd lines, 8 while there is no history.
+/// Makes a frame's luma from five fields. Surfaces: these, copy of the frame, motion, frame, what moved in
+/// the last field of the same lines, the same for this one, counts. The word's bits: 1 for a field with the
+/// odd lines, 8 while there is no history.
 Status JoinFiveFields(const Job& job) {
     std::array<const HwSurface*, 5> fields;
     for (size_t i = 0; i < fields.size(); ++i) fields[i] = &job.Plane(i);
@@ -179,7 +179,7 @@ Status FindFartherDetails(const Job& job) {
     return FindDetail(job.device, job.Plane(0), {job.Plane(2), job.Plane(3), job.Plane(4)}, &filter,
                       job.id == KernelJob::FindFartherDetailsSmall);
 }
-/// Surfaces: luma, results of `FindDetails`, target. Words: zero crossing, edge strength, overshoot, gain.
+/// Sharpens luma. Surfaces: luma, results of `FindDetails`, target. Words: the members of `DetailLimits`.
 Status AddDetails(const Job& job) {
     if (!HoldLuma(job, {1, 2, 3}, job.Plane(0))) return Status::Failed;
     return AddDetail(job.device, job.Plane(4), job.Plane(0), {job.Plane(1), job.Plane(2), job.Plane(3)},
@@ -240,7 +240,7 @@ Status TakeRingingAway(const Job& job) {
                          static_cast<float>(static_cast<int32_t>(job.words[1])));
 }
 
-/// Surfaces: last frame, frame, next frame, counts. One field of each frame is compared.
+/// Compares one field of each frame, to find pulldown. Surfaces: last frame, frame, next frame, counts.
 Status CompareFields(const Job& job) {
     if (!HoldLuma(job, {1, 2}, job.Plane(0))) return Status::Failed;
     return MeasureFields(job.device, job.Plane(0), job.Plane(1), job.Plane(2), job.Plane(3), IsOdd(job));

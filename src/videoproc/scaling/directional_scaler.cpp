@@ -24,6 +24,7 @@ Status RunOver(KernelLaunch& launch, uint32_t width, uint32_t height) {
     return launch.Run((width + 3) / 4, height, /*group=*/8);
 }
 
+/// Returns the defaults, or what developers have set instead.
 EdgeRule ReadEdges(const GpuDevice& device) {
     const TweakParameters& tweaks = TweaksOf(device);
     const EdgeRule usual;  // `slope` and `offset` select edges, in units that only the kernels know
@@ -39,7 +40,7 @@ uint32_t CountLines(const HwSurface& luma, uint32_t shown) {
 
 }  // namespace
 
-/// Doubles the height of luma, interpolated along edges. The target gets each column as a row.
+/// Doubles luma's height, interpolated along edges. Writes columns as rows, as `DoubleColumns` expects them.
 Status DoubleLines(VideoSurface& target, VideoSurface& source, uint32_t lines, const EdgeRule& edges) {
     GpuDevice& device = target.Device();
     const HwSurface& luma = *FindPlane(source, 0);

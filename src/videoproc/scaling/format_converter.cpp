@@ -105,7 +105,7 @@ Status FormatConverter::Nv12ToYuy2(const Conversion& work) {
     if (device_.Get<ShaderLibrary>().HasProgram(passes::kNv12ToYuy2.shader))
         return work.Draw(passes::kNv12ToYuy2, {.targets = {&target}, .images = {&luma, &work.SitedChroma()}});
     if (work.rotation != 0) return Status::Failed;
-    ConverterPosition place(work.to, work.from, luma.width, luma.height);
+    ConverterPosition place(work.to, work.from, luma.width, luma.height);  // where to write and to read
     // Odd widths: the last element also has a pixel of padding, with one of the two chroma samples. Write it.
     const uint32_t width = work.destination.GetWidth();
     if (width % 2 != 0 && work.to.right == static_cast<float>(width)) ++place.size[0];
@@ -121,6 +121,7 @@ Status FormatConverter::Nv12ToYuy2(const Conversion& work) {
         .Run(place.size[0], place.size[1]);
 }
 
+/// Scales luma, then chroma, whose pairs of U and V are divided between two planes.
 Status FormatConverter::Nv12ToYv12(const Conversion& work) {
     const HwSurface &luma = work.Source(0), &target = work.Target(0);
     const Status status = ScalePlane(target, luma, target.ScaleRectToSurface(work.to),

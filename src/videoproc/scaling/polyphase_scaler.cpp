@@ -368,7 +368,7 @@ Status PolyphaseScaler::Run(const Request& request, const CscMatrix* matrix) {
     const auto chromas = device_.Get<ChromaResampler>();
     const HwSurface& chroma = chromas->Centered(request.source, request.LumaSize(),
                                                 request.ChromaOffset(matrix != nullptr), request.destination);
-    ComputePass pass(device_, shader.shader, pass_tag::kPhases);
+    ComputePass pass(device_, shader.shader, pass_tag::kPhases);  // tag: tells tools what runs
     pass.Constants(request.GetConstants(work, sharpness));
     AddPlanes(pass, request, chroma, matrix != nullptr);
     const Status scaled = pass.SharedBytes(work.sharedBytes + work.extraBytes).Run(work.groups, work.threads);

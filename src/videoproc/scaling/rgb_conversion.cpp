@@ -164,7 +164,7 @@ const ShaderPass& RgbConversion::PrepareImages(PassWork& work) const {
 
 /// Draws with the shader for the source's layout, or the cubic one if the caller has weights for that.
 Status RgbConversion::Draw() const {
-    if (gamma != 1) source.Device().MainWriter()->TagPass(pass_tag::kGamma);
+    if (gamma != 1) source.Device().MainWriter()->TagPass(pass_tag::kGamma);  // for tools
     if (CanDrawCubic()) {
         const Status status = DrawCubic();
         DrawDebugText(destination, "NV12toRGB Bicubic", {.x = 10, .y = 10, .background = /*green*/ 0xFF0000});

@@ -200,7 +200,7 @@ Status RgbBlend::DrawPart(const SurfaceRect& part, const SurfaceRect& partOfVide
     const auto color = [&](uint32_t shift) { return static_cast<float>(borderColor >> shift & 0xFF) / 256; };
     const ShaderPass pass{
         Shader::VideoWithOverlay,
-        gamma != 1 ? pass_tag::kGamma : 0u,
+        gamma != 1 ? pass_tag::kGamma : 0u,  // tells tools what runs
         FirstTexel::Corner,
         {image(Reading::Linear, passes::kFirst, {color(16), color(16), color(16), color(16)}),
          image(Reading::Linear, passes::kPair, {color(8), color(0), color(8), color(0)}),
