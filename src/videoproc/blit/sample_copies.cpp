@@ -179,9 +179,8 @@ Status SampleCopies::Fill(Copy& copy, const BlitSample& sample, SurfaceFormat fo
     all.right = EndOfPairs(source);
     status = BlitSurface(*copy.surface, source, all, all);
     if (status == Status::Ok) status = ExtendRows(*copy.surface, source.GetWidth());
-    // Copies of neighbours get the debug text, too, as they are shown next.
-    if (status == Status::Ok && !UsesKernels(device_) &&
-        !EndsWithinDword(source))  // not if only rows were extended
+    // Tells developers that the picture was tiled, not that just its rows were extended.
+    if (status == Status::Ok && !UsesKernels(device_) && !EndsWithinDword(source))
         DrawDebugText(*copy.surface, "DeTiling", {.x = 10, .y = 30});
     return status;
 }

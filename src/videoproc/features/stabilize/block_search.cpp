@@ -11,7 +11,8 @@
 namespace mmd {
 namespace {
 
-/// Runs a pass with a thread for each block of the grid, but reports `BlockGrid::reported` to the shader.
+/// Runs a pass with a thread for each block. The shader is told the coarsest level's grid, as it expects
+/// that.
 Status RunOnGrid(ComputePass& pass, const BlockGrid& grid) {
     constexpr std::array<uint16_t, 2> kThreads{16, 4};
     return pass.ReportsSize({grid.reported[0] * kThreads[0], grid.reported[1] * kThreads[1]})
@@ -21,7 +22,7 @@ Status RunOnGrid(ComputePass& pass, const BlockGrid& grid) {
 }  // namespace
 
 /// Takes 1544 values for each block of 32 x 32 pixels: 8 for its `BlockVector` and 1024 for its pixels. What
-/// the other 512 are for isn't known.
+/// the other 512 are for isn't known. Half a block stays free at each edge, so there is one less than fits.
 Status MakeVectorMemory(GpuDevice& device, OwnedSurface& memory, const HwSurface& luma) {
     constexpr uint32_t kBlock = 32, kWordsPerBlock = 1544;
     const auto blocks = [](uint32_t size) { return size < 2 * kBlock ? 1 : size / kBlock - 1; };
@@ -30,8 +31,8 @@ Status MakeVectorMemory(GpuDevice& device, OwnedSurface& memory, const HwSurface
                               CountsRequest(luma.IsProtected(), HeapType::Upload));
 }
 
-/// Runs the shader for the level's block size, with its constants by their numbers. Those without a name are
-/// the size of both pictures (0, 2), 1 divided by it (1, 3), and the width in groups of four pixels (5).
+/// Runs the shader for the level's block size. Its constants have numbers: those without a name are the size
+/// of both pictures (0, 2), 1 divided by that size (1, 3), and the width in groups of four pixels (5).
 Status SearchBlocks(GpuDevice& device, const SearchPlanes& planes, const programs::SearchLevel& level,
                     uint32_t searchMode) {
     const bool areLarge = level.mode == programs::kBlocks32;
@@ -72,7 +73,7 @@ Status StartPredictors(GpuDevice& device, const HwSurface& predictors, const HwS
                      grid);
 }
 
-/// Predicts the motion that the smaller picture has there. The shader expects these sizes of elements.
+/// Predicts the motion that the next smaller picture has there. The shader expects these sizes of elements.
 Status PassPredictorsOn(GpuDevice& device, const HwSurface& predictors, const HwSurface& parameters,
                         const SmallerSearch& from, const BlockGrid& grid) {
     return RunOnGrid(ComputePass(device, Shader::PassPredictorsOn, pass_tag::kLargeBlocks)
@@ -84,7 +85,7 @@ Status PassPredictorsOn(GpuDevice& device, const HwSurface& predictors, const Hw
                      grid);
 }
 
-/// The filter reads neighbours, so it writes into `scratch`, and the result is copied back.
+/// Writes the median around each vector into `scratch`, as the filter reads neighbours, and copies it back.
 Status SmoothVectors(VideoSurface& vectors, OwnedSurface& scratch, uint32_t across, uint32_t down) {
     GpuDevice& device = vectors.Device();
     const PerfScope section(device, perf_section::kPostWarp);  // vectors are smoothed here, not warped

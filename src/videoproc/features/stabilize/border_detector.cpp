@@ -19,7 +19,8 @@
 namespace mmd {
 namespace {
 
-/// Returns how many lines after this one the picture begins, 0 to 2; 3 for unknown marks, -1 for no mark.
+/// Returns how many lines after this one a black bar ends and the picture begins, 0 to 2, by the mark that a
+/// shader has written for this line (`MarkLines`). 3: an unknown mark; -1: no mark, so the bar goes on.
 int32_t LinesToPicture(uint8_t mark) { return mark == 0 ? -1 : std::min(std::countr_zero(mark), 3); }
 
 }  // namespace
@@ -37,7 +38,7 @@ BarEdges FindBarEdges(std::span<const uint8_t> marks) {
             if (distance < 0) continue;
             if (distance > kFarthest) return false;
             edge = i + step * distance;
-            // A mark for the line itself only proves a bar at the picture's edge; why isn't known.
+            // At the picture's edge, a mark for the line itself is a bar of no width; why isn't known.
             return distance != 0 || i == first;
         }
         return false;
@@ -135,6 +136,7 @@ BlackBars BarKeeper::Add(BlackBars found, uint32_t brightness, std::array<int32_
     return sure_;
 }
 
+/// Lists the means of all rows, then their variances, their sums of squares, and their sums.
 Status MeasureRows(GpuDevice& device, const HwSurface& lines, const HwSurface& luma) {
     const uint32_t width = luma.GetWidthInFormat(HwFormat::R8), height = luma.height;
     return ComputePass(device, Shader::MeasureRows)
@@ -144,6 +146,7 @@ Status MeasureRows(GpuDevice& device, const HwSurface& lines, const HwSurface& l
         .Run({1, height / 8}, {8, 8});
 }
 
+/// Lists the means of `count` columns, then their variances.
 Status MeasureColumns(GpuDevice& device, const HwSurface& lines, const HwSurface& luma, uint32_t count) {
     const uint32_t height = luma.height;
     return ComputePass(device, Shader::MeasureColumns)
@@ -154,7 +157,8 @@ Status MeasureColumns(GpuDevice& device, const HwSurface& lines, const HwSurface
         .Run({count / 16, 1}, {32, 1});
 }
 
-/// The shader has to be told groups of 4 threads, which mark 4 lines each. Why 64 have to run isn't known.
+/// Marks the lines near the end of a black bar, for `FindBarEdges`. The shader has to be told groups of 4
+/// threads, which mark 4 lines each. Why 64 have to run isn't known.
 Status MarkLines(GpuDevice& device, const HwSurface& marks, const HwSurface& lines, uint32_t count,
                  const std::array<uint32_t, 4>& limits) {
     return ComputePass(device, Shader::FindDarkLines)
@@ -167,6 +171,7 @@ Status MarkLines(GpuDevice& device, const HwSurface& marks, const HwSurface& lin
         .Run({count / 16, 1}, {64, 1});
 }
 
+/// Starts the GPU's work: measures all rows and columns, and marks those near the end of a black bar.
 Status BorderDetector::Measure(const HwSurface& luma, const FeatureSettings& settings) {
     const bool isProtected = luma.IsProtected();
     HwSurface *const rows = rows_.Target(isProtected), *const rowMarks = rowMarks_.Target(isProtected),
@@ -190,7 +195,8 @@ Status BorderDetector::Measure(const HwSurface& luma, const FeatureSettings& set
     return status == Status::Ok ? MarkLines(device_, *columnMarks, columns, width, limits) : status;
 }
 
-/// Whether opposite bars are nearly equal. Others are dark parts, as are up to two columns only at the right.
+/// Whether opposite bars are nearly equally wide. Others are dark parts, as are just two columns at the
+/// right.
 bool BorderDetector::AreBarsEven(const FeatureSettings& settings) const {
     const float percent = settings.TweakOr("BarEvenness", 6.0f);
     const auto isEven = [&](int32_t first, int32_t last, int32_t size) {
@@ -249,7 +255,7 @@ Status BorderDetector::Detect(const HwSurface& luma, const FeatureSettings& sett
     // Half of the pixels are added to round the mean of the squares.
     const double variance = std::max((std::trunc(pixels / 2) + sum(kSquares)) / pixels - mean * mean, 0.0);
     change_.Add(brightness_, static_cast<uint32_t>(variance), settings);
-    if (!keepsBars) return status;
+    if (!keepsBars) return status;  // else only lasting bars count
     const PerfScope keeping(device_, perf_section::kKeepBars);
     bars_ = keeper_.Add(bars_, brightness_, {width, height}, settings);
     return status;

@@ -23,14 +23,14 @@ struct ActiveArea {
 /// What is known of a picture's black bars.
 struct BlackBars {
     ActiveArea active{};  ///< without bars, the whole picture
-    bool exist = false;   ///< on both sides
+    bool exist = false;   ///< bars of about the same width lie on opposite sides
 };
 
 /// The first and the last line, row or column, between the bars of one direction.
 struct BarEdges {
     int32_t first = 0;
     int32_t last = 0;
-    bool areFound = false;  ///< false: there is no bar, and these are the ends of the picture
+    bool areFound = false;  ///< false: no bar was found, and these are the ends of the picture
 };
 /// Finds the edges by what `MarkLines` writes, a byte for each line.
 BarEdges FindBarEdges(std::span<const uint8_t> marks);

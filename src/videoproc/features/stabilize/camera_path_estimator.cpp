@@ -63,7 +63,8 @@ private:
 };
 
 /// Returns a mix of the mean, a line for cameras that pan, and a parabola for those that change speed.
-/// Fitted to a swaying hand, both would swing farther than it, so they only count if they fit well.
+/// Fitted to a swaying hand, line and parabola would swing farther than the hand, so they only count if they
+/// fit well. `flat` and `all` are the determinants of their normal equations.
 PathFit::Factors PathFit::Solve(uint32_t degree) const {
     const auto& [s0, s1, s2, s3, s4] = times_;
     const auto& [v0, v1, v2] = values_;
@@ -95,7 +96,7 @@ PathFit::Sample* FindOutlier(std::span<PathFit::Sample> samples, const PathFit::
     return worst;
 }
 
-/// Sums up the squared differences of a series to its moving average.
+/// Sums up the squared differences of a series to its moving average, for `DetectShake`.
 float Surprise(std::span<const float> series, float speed) {
     float expected = series[0], sum = 0;
     for (const float value : series.subspan(1)) {
@@ -201,8 +202,6 @@ void CameraPathEstimator::Merge(MotionModels& models) const {
         }
 }
 
-// For `Kind::SeparateParts`.
-
 /// Adds the models' mean motion to the only path, and counts the parts of the picture that move differently.
 void CameraPathEstimator::AddSinglePath(const MotionModels& models,
                                         const std::array<bool, kMostModels>& isValid) {
@@ -227,6 +226,7 @@ void CameraPathEstimator::AddSinglePath(const MotionModels& models,
     frames_.front().strongModels = parts;
 }
 
+/// Adds each model's motion to a path of its own, as a gap if it isn't valid, and counts strong models.
 void CameraPathEstimator::AddPaths(const MotionModels& models, const std::array<bool, kMostModels>& isValid) {
     for (size_t i = 0; i < settings_.models.count; ++i) {
         paths_[i].front() = {isValid[i] ? models[i].motion : CameraMotion{}, models[i].weight, isValid[i]};
@@ -333,7 +333,8 @@ float CameraPathEstimator::Limit(float wanted, float raw, const Path& path, size
     return std::clamp(wanted, raw + low - hiddenEdge, raw + high + hiddenEdge);
 }
 
-/// Lets the strength rise or fall by a step. It may leave its range of 0 to 1, which delays the next change.
+/// Lets `strength` rise or fall by a step: how closely frames follow the smooth path, from 0 (not at all)
+/// to 1. It may leave this range, which delays its next change.
 void CameraPathEstimator::AdaptStrength(float& strength, bool isPresent, bool rises) const {
     if (!settings_.adaptsStrength)
         strength = 1;
@@ -356,6 +357,7 @@ float CameraPathEstimator::Fade(bool hasBorders) {
     return static_cast<float>(fade) / static_cast<float>(most);
 }
 
+/// Returns the index of the path that most blocks of frame `output` follow, by their weight.
 size_t CameraPathEstimator::FindHeaviestPath(size_t paths, size_t output) const {
     size_t found = 0;
     float heaviest = 0;

@@ -99,7 +99,7 @@ private:
     std::vector<FrameState> frames_;
     /// The last smooth position of each path, by channel. It stays while the camera doesn't move.
     std::array<std::array<float, 4>, kMostModels> lastSmooth_{};
-    std::array<float, 4> strengths_{};               ///< by channel: how far the smooth path is followed
+    std::array<float, 4> strengths_{};  ///< by channel: how closely frames follow the smooth path
     std::array<PooledVector<float>, 2> deviations_;  ///< of up to ten frames from the smooth path, x and y
     float shakeRatio_ = 0;                           ///< the last ratio that `DetectShake` has found
 };

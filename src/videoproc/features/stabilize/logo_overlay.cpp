@@ -34,7 +34,7 @@ std::vector<std::byte> ReadLogoFile(const AdapterCore& adapter) {
     if (!file || file->Size() > kMost) return {};
     std::vector<std::byte> bytes(file->Size());
     if (file->Read(bytes) < bytes.size()) return {};
-    ScrambleLogo(bytes);  // twice gives the original
+    ScrambleLogo(bytes);  // the file is scrambled; doing so again gives the original
     return bytes;
 }
 
@@ -93,7 +93,8 @@ SurfaceRect PlaceLogo(const Settings& settings, const std::array<uint32_t, 2>& p
     return {left, top, left + static_cast<float>(logo[0]), top + static_cast<float>(logo[1])};
 }
 
-/// Returns the logo's alpha: it fades in when the camera begins to shake, stays, and fades out.
+/// Returns the logo's alpha: it fades in when the camera begins to shake, stays, and fades out. Then it rests
+/// until the camera hasn't shaken for the time of `CameraShakeTimeLogoOFF`.
 float LogoClock::Show(const Settings& settings, bool isShaking, uint64_t now) {
     const uint32_t on = settings.GetValue(Setting::CameraShakeTimeLogoON),
                    fadeIn = settings.GetValue(Setting::CameraShakeTimeFadeIn),

@@ -4,7 +4,7 @@
 
 namespace mmd {
 
-/// Reads the strength and the settings of the search, and whether the noise is measured.
+/// Reads the settings, and whether the noise is measured. Returns whether the picture has to be denoised.
 bool MotionDenoiseStage::Prepare(const EnhancementRequest& request) {
     features_ = &request.settings;
     settings_ = {};
@@ -35,7 +35,7 @@ void MotionDenoiseStage::MeasureMotion(VideoSurface& picture) {
     // If this fails, the last measurement still holds.
     if (measures_ && noise_.Measure(*picture.MainPlane()) != Status::Ok) TraceFailure(TraceCategory::Motion);
     if (restarts_) denoiser_.Restart();
-    StabilizationFrameRecord record;
+    StabilizationFrameRecord record;  // stays unused: only the motion of blocks is searched, no camera path
     const Status status = search_.Process(picture, *features_, settings_, record, restarts_);
     restarts_ = status != Status::Ok;
     if (restarts_) TraceFailure(TraceCategory::Motion);

@@ -329,8 +329,8 @@ uint32_t FindNearest(const Cell& cell, std::span<const Cell> peaks) {
     return static_cast<uint32_t>(std::ranges::min_element(peaks, {}, distance) - peaks.begin());
 }
 
-/// Flattens the lowest and the highest costs, so that differences between these hardly change weights.
-/// Returns the middle one of three lines, which is `low` up to 520, `medium` up to 9283, and then `high`.
+/// Flattens the lowest and the highest costs, the differences of matched blocks, so that these hardly change
+/// weights. Returns the middle one of three lines: `low` up to 520, `medium` up to 9283, and then `high`.
 int32_t Flatten(int32_t cost) {
     const int32_t low = cost / 64, medium = cost - 512, high = cost / 16 + 8192;
     return std::max(std::min(medium, high), std::min(std::max(medium, high), low));

@@ -64,7 +64,8 @@ Status MotionRefinement::Run(const HwSurface& vectors, const HwSurface& now, con
     return status;
 }
 
-/// `halves_` has two pictures: the one half a pixel to the right, and below it the one half a pixel down.
+/// Replaces `picture` by an interpolated one, for developers. `halves_` has two of them: the one half a pixel
+/// to the right, and below it the one half a pixel down.
 Status MotionRefinement::ShowIn(const HwSurface& picture, RefinementSettings::View view) const {
     using enum RefinementSettings::View;
     if (!halves_ || view == None || view > Diagonal) return Status::Ok;

@@ -8,6 +8,7 @@
 
 namespace mmd {
 
+/// How vectors are refined to half pixels, by comparing blocks with interpolated pictures.
 struct RefinementSettings {
     /// Which interpolated picture developers see: the one half a pixel to the right, below, or both.
     enum class View : uint32_t { None, Right, Lower, Diagonal };

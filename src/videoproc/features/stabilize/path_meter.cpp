@@ -78,7 +78,7 @@ Bars ShowShared(uint32_t code, uint32_t flags, uint32_t models) {
     return bars;
 }
 
-/// The colour of a shade of grey, for `FillSurfaceRect`.
+/// The colour of a shade of grey, for `FillSurfaceRect`: RGB, or Y, U and V.
 uint32_t PackShade(Shade shade, SurfaceFormat format) {
     if (IsRgb(format)) return 0x010101u * shade;
     return (16 + shade * 219u / 255) << 16 | 0x8080;
@@ -86,6 +86,7 @@ uint32_t PackShade(Shade shade, SurfaceFormat format) {
 
 }  // namespace
 
+/// Draws how the camera's path was found for this frame, for developers, by their `ShakeMeter...` settings.
 Status DrawPathMeter(VideoSurface& target, const FrameCorrection& newest, const FeatureSettings& features) {
     constexpr uint32_t kShownModels = 4, kParts = 1, kShared = 2, kHeight = 79;
     if (!features.TweakOr("ShakeMeter", false)) return Status::Ok;

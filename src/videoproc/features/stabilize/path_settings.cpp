@@ -17,8 +17,7 @@ struct Preset {
     float turnLimit;  ///< `PathSettings::limits` for scale and angle
     float margin;     ///< `PathSettings::limitMargin`
 };
-/// Returns the preset for a strength, interpolated between these. Below 1 and from 4 on, the default of 1
-/// counts.
+/// Returns the preset for a strength, interpolated. Strengths below 1 and from 4 on count as the default, 1.
 Preset PresetFor(float strength) {
     constexpr Preset kPresets[] = {{16, 0.1f, 0}, {32, 0.2f, 0.05f}, {48, 0.2f, 0.1f}};
     if (!(strength > 1 && strength < 4)) return kPresets[0];
@@ -30,6 +29,7 @@ Preset PresetFor(float strength) {
             std::lerp(lower.margin, upper.margin, share)};
 }
 
+/// Reads how blocks are grouped by their motion: the defaults, unless developers have set other values.
 ModelSettings ReadModels(const FeatureSettings& features, Kind kind) {
     ModelSettings models;
     models.count =

@@ -382,7 +382,7 @@ Status ComparePictures(GpuDevice& device, const PictureComparison& comparison) {
             if (status == Status::Ok) status = ScaleWholePlane(*smaller[i]->MainPlane(), *picture);
             if (status == Status::Ok) picture = smaller[i]->MainPlane();
         }
-    const PooledVector<programs::BlockPredictor> places = PredictBlocks(level, {});
+    const PooledVector<programs::BlockPredictor> places = PredictBlocks(level, {});  // no motion
     if (status == Status::Ok)
         status =
             EnsureSharedValues<programs::BlockPredictor>(device, predictors, places.size(), kWrittenByCpu);

@@ -32,7 +32,7 @@ PlaneOutside OutsideOf(GapFilling filling) {
     return filling == Background || filling == FramesBlack ? PlaneOutside::Border : PlaneOutside::Edge;
 }
 
-/// The background colour as a plane's components, from 0 to 1.
+/// The background colour, from `SteadySettings`, as the components of plane 0 (Y) or 1 (U and V), 0 to 1.
 std::array<float, 4> ColorOf(uint32_t background, size_t plane) {
     const auto part = [&](uint32_t shift) { return static_cast<float>(background >> shift & 0xFF) / 255; };
     if (plane == 0) return {part(16), part(16), part(16), 1};
@@ -71,11 +71,11 @@ SteadySettings ReadSteadySettings(const FeatureSettings& features, uint32_t back
     return settings;
 }
 
+/// Returns how many pixels at each edge aren't used, as they are often noisy: interpolated between `kPoints`.
 uint32_t FindEdgeMargin(float height) {
     struct Point {
         float height, margin;
     };
-    // Interpolates between these heights.
     constexpr Point kPoints[] = {{0, 0}, {120, 0}, {240, 8}, {360, 8}, {480, 12}, {720, 16}, {1080, 24}};
     const float wanted = std::clamp(height, 0.0f, std::end(kPoints)[-1].height);
     const auto next = std::ranges::find_if(
@@ -98,6 +98,7 @@ std::array<uint32_t, StabilizationFrameRecord::kFrames> OrderFrames(uint32_t sho
     return order;
 }
 
+/// Copies the new frame to the others of the last ones, which fill each other's gaps.
 Status StabilizationOverlay::Keep(VideoSurface& source) {
     const Status status = ring_.Add(source, source.GetFormat());
     if (status != Status::Ok) return status;

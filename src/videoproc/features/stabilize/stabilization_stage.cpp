@@ -63,6 +63,7 @@ Status StabilizationStage::Analyze(VideoSurface& picture, const SurfaceRect& /*a
     return Status::Ok;
 }
 
+/// Draws the stabilised frame that is due, then the logo and, for developers, how the path was found.
 Status StabilizationStage::Run(const EnhancementStep& step) {
     const PerfScope section(device_, perf_section::kStabilize);
     Status status = overlay_.Draw(step.to, step.from, record_, drawing_, timesTaken_, step.shown);
