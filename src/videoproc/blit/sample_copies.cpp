@@ -179,7 +179,7 @@ Status SampleCopies::Fill(Copy& copy, const BlitSample& sample, SurfaceFormat fo
     all.right = EndOfPairs(source);
     status = BlitSurface(*copy.surface, source, all, all);
     if (status == Status::Ok) status = ExtendRows(*copy.surface, source.GetWidth());
-    // Tells developers that the picture was tiled, not that just its rows were extended.
+    // Shows developers that the picture was copied, unless that only extended its rows.
     if (status == Status::Ok && !UsesKernels(device_) && !EndsWithinDword(source))
         DrawDebugText(*copy.surface, "DeTiling", {.x = 10, .y = 30});
     return status;

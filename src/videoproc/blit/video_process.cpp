@@ -75,8 +75,7 @@ Status VideoProcess::Blit(VideoSurface& target, const BlitParams& params) {
     Status status = CopyTarget(*stages, target, readable);
     if (status == Status::Ok && !params.pictures.empty()) {
         const bool wantsNv12 = WantsNv12(target, params);
-        // For pictures that aren't due yet (`isAhead`), the caller has set `playback` itself.
-        if (!params.isAhead && MayImprove(readable, wantsNv12))
+        if (!params.isAhead && MayImprove(readable, wantsNv12))  // ahead of time, the caller sets `playback`
             readable.playback = stages->playback.Follow(readable);
         status = stages->samples.Replace(readable, wantsNv12);
     }

@@ -31,13 +31,12 @@ Status SearchBlocks(GpuDevice& device, const SearchPlanes& planes, const program
 /// Replaces each vector by the median around it. `vectors` has a `BlockVector` for each block, row by row.
 Status SmoothVectors(VideoSurface& vectors, OwnedSurface& scratch, uint32_t across, uint32_t down);
 
-// These make the predictors on the GPU. `parameters` hold the `SearchLevel`.
-
 struct BlockGrid {
     std::array<uint32_t, 2> blocks;    ///< of the level, across and down
     std::array<uint32_t, 2> reported;  ///< the coarsest level's, which shaders expect to be told
 };
-/// Makes the predictors for the coarsest level: each block begins at its own position.
+/// Makes the predictors for the coarsest level, on the GPU: each block begins at its own position.
+/// `parameters` hold the `SearchLevel`.
 Status StartPredictors(GpuDevice& device, const HwSurface& predictors, const HwSurface& parameters,
                        const BlockGrid& grid);
 /// The vectors that were found in the next smaller picture, and its `SearchLevel`.

@@ -63,13 +63,12 @@ private:
 };
 
 /// Returns a mix of the mean, a line for cameras that pan, and a parabola for those that change speed.
-/// Fitted to a swaying hand, line and parabola would swing farther than the hand, so they only count if they
-/// fit well. `flat` and `all` are the determinants of their normal equations.
+/// Fitted to a swaying hand, line and parabola would swing farther than it, so they only count if they fit.
 PathFit::Factors PathFit::Solve(uint32_t degree) const {
     const auto& [s0, s1, s2, s3, s4] = times_;
     const auto& [v0, v1, v2] = values_;
     const Factors mean{s0 == 0 ? 0 : v0 / s0, 0, 0};
-    const double flat = s0 * s2 - s1 * s1;
+    const double flat = s0 * s2 - s1 * s1;  // determinant of the equations, as is `all`
     if (degree < 1 || flat == 0 || count_ <= 1) return mean;
     const Factors line{(v0 * s2 - v1 * s1) / flat, (s0 * v1 - s1 * v0) / flat, 0};
     const double all = s0 * (s2 * s4 - s3 * s3) - s1 * (s1 * s4 - s2 * s3) + s2 * (s1 * s3 - s2 * s2);

@@ -15,7 +15,7 @@ using programs::SearchLevel;
 
 constexpr uint32_t kLargeBlock = 32;
 
-/// Divides a level into blocks of this size. `mode` is that of `LevelSettings`.
+/// Divides a level into blocks of this size. `mode`: a `BlockMode`, by which the shader is chosen.
 void SetBlocks(SearchLevel& level, uint32_t size, uint32_t mode) {
     level.blockSize = level.step = {size, size};
     level.groupSize = {size / 4, size};  // a thread for every four pixels of a row

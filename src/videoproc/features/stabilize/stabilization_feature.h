@@ -32,7 +32,7 @@ struct StabilizerSettings {
     PathSettings path{};
     bool predictsOnGpu = true;  ///< the GPU decides where searches begin, else the CPU, by the next two
     PredictorSource predictor{};
-    float nearness = PredictorInput{}.nearness;
+    float nearness = PredictorInput{}.nearness;  ///< for `PredictorSource::Frequent`
     bool readsWithNextFrame = true;  ///< the CPU reads vectors with the next frame, so that it needn't wait
     bool measuresBorders = true;     ///< looks for black bars
     bool measuresChange = true;      ///< looks for scene changes

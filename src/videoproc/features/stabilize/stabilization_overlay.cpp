@@ -98,7 +98,6 @@ std::array<uint32_t, StabilizationFrameRecord::kFrames> OrderFrames(uint32_t sho
     return order;
 }
 
-/// Copies the new frame to the others of the last ones, which fill each other's gaps.
 Status StabilizationOverlay::Keep(VideoSurface& source) {
     const Status status = ring_.Add(source, source.GetFormat());
     if (status != Status::Ok) return status;
