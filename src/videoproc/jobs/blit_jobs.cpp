@@ -366,7 +366,8 @@ Status ReportPrograms(const Job& job) {
     return Status::Ok;
 }
 
-/// Composes all other surfaces onto the target. Two words precede a `CompositionStream` for each of them.
+/// Composes all other surfaces onto the target. Words: a reserved one, the number of these pictures, and a
+/// `CompositionStream` for each, which says where it lies and how it is blended.
 Status Compose(const Job& job) {
     if (ComposedTargetOf(job[0].GetFormat()) == programs::ComposedTarget::Other) return Status::NotSupported;
     constexpr size_t kFirst = 2;

@@ -55,7 +55,7 @@ Status CommandOpRunner::Convert(VideoSurface& picture, VideoSurface& output, uin
     if (!OlderRateConverter::IsAvailable(settings)) return Status::NotSupported;
     const RateConversion rates{.ratio = RateRatio::FiveForTwo, .phase = phase, .strength = 1};
     const SurfaceRect area = WholeRect(output);
-    VideoSurface* shown = &output;
+    VideoSurface* shown = &output;  // or a picture, if the converter shows that instead of a new frame
     Status status = history_.Add(picture, RateConverter::IsNewInputPhase(rates.ratio, phase));
     if (status == Status::Ok)
         status = converter_.Filter({.settings = settings,

@@ -33,7 +33,7 @@ bool HasSize(const HwSurface& plane, uint32_t width, uint32_t height) {
     return plane.GetWidthInFormat(HwFormat::R8) >= width && plane.height >= height;
 }
 
-/// Returns the search for blocks of 32x32 pixels, half a block inside the picture.
+/// Describes to shaders a search for blocks of 32x32 pixels, which begin half a block inside the picture.
 programs::SearchLevel DescribeLevel(uint32_t width, uint32_t height) {
     constexpr uint32_t kBlock = 32;
     const auto blocks = [](uint32_t size) { return size <= 2 * kBlock ? 1 : (size - kBlock) / kBlock; };
@@ -43,7 +43,7 @@ programs::SearchLevel DescribeLevel(uint32_t width, uint32_t height) {
     level.step = level.blockSize;
     return level;
 }
-/// Returns the search for blocks of 16x16 pixels that cover the picture from its corner on.
+/// Describes to shaders a search for blocks of 16x16 pixels, which cover the picture from its corner on.
 programs::SearchLevel DescribeGrid(uint32_t width, uint32_t height) {
     constexpr uint32_t kBlock = 16;
     const uint32_t across = (width + kBlock - 1) / kBlock, down = (height + kBlock - 1) / kBlock;
