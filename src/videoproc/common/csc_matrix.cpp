@@ -276,7 +276,7 @@ CscMatrix CscMatrix::FromFullYuv() const {
         row[1] *= kChroma;
         row[2] *= kChroma;
     }
-    full.offsets_[0] = (offsets_[0] + kBlack) / kLuma;
+    full.offsets_[0] = (offsets_[0] + kBlack) / kLuma;  // for the host, which adds it before the factors
     return full;
 }
 

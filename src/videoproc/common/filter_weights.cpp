@@ -14,7 +14,6 @@ namespace {
 
 constexpr float kPi = std::numbers::pi_v<float>;
 
-/// sin(x) / x.
 float Sinc(float x) {
     return std::fabs(x) <= 5e-20f ? 1.0f : static_cast<float>(std::sin(static_cast<double>(x))) / x;
 }
@@ -77,7 +76,7 @@ constexpr float kReduceResponses[8][std::size(kReduceLevels)] = {
 
 /// Returns the filter's response for pictures that are upscaled or keep their size.
 float EnlargingResponse(float sharpness, bool isSoft) {
-    constexpr float kTop = 6.0206f;
+    constexpr float kTop = 6.0206f;  // decibels: twice the amplitude
     const float level = sharpness * kTop / 50 - (isSoft ? kTop : 0);
     const size_t found = FindLevel(kEnlargeLevels, level);
     const size_t low = std::min(found, std::size(kEnlargeLevels) - 2);
@@ -87,7 +86,7 @@ float EnlargingResponse(float sharpness, bool isSoft) {
 
 /// Returns downscaled pictures' sharpness in decibels: softer for smaller ones, as they have more to alias.
 float ReducingLevel(float ratio, float sharpness, bool isSoft) {
-    constexpr float kBottom = -12.0412f, kMiddle = -6.0206f, kTop = -1;
+    constexpr float kBottom = -12.0412f, kMiddle = -6.0206f, kTop = -1;  // decibels
     if (ratio < 0.8f) {
         const float base = isSoft ? kBottom : kMiddle, top = isSoft ? kMiddle : kTop;
         return base + (top - base) / 50 * sharpness;
@@ -179,7 +178,8 @@ Status WriteFittedWeights(GpuDevice& device, OwnedSurface& surface, const std::a
 /// Writes weights for one step of downscaling. Ratios are old size by new size here.
 Status WriteStepWeights(GpuDevice& device, OwnedSurface& surface, const std::array<float, 2>& ratios,
                         bool isLast) {
-    // Fitted to photographs: keeps brightness and finest detail over all steps; thin lines don't flicker.
+    // The numbers were fitted to photographs, so that brightness and the finest detail survive all steps, and
+    // thin lines don't flicker. A lower cutoff softens more.
     const auto weigh = [isLast](float ratio) {
         // Sides that are upscaled or nearly keep their length need no softening. Why steps before the last
         // also soften those with ratios between 0.65 and 1 isn't known.
@@ -205,7 +205,7 @@ std::vector<float> ScalerTaps(const FilterShape& shape) {
         shape.window == FilterWindow::ResponseIfNeeded && shape.cutoff < kMostWithoutWindow;
     std::vector<float> weights;
     weights.reserve(size_t{shape.taps} * shape.phases);
-    const float shift = 2 * shape.shift * static_cast<float>(shape.phases);
+    const float shift = 2 * shape.shift * static_cast<float>(shape.phases);  // in half phases, like `place`
     for (uint32_t phase = 0; phase < shape.phases; ++phase) {
         for (uint32_t tap = 1; tap <= shape.taps; ++tap) {
             const float place = static_cast<float>(2 * (shape.phases * tap - phase)) - shift;

@@ -39,7 +39,7 @@ Status ClearOnGpu(VideoSurface& surface, uint32_t word) {
     const CommandLossWatch watch;
     {
         const CommandScope scope(surface.Device());
-        scope->WriteIdleSync();
+        scope->WriteIdleSync();  // earlier programs may still use the memory
         // All memory is filled, not just the rows with pixels, as tiles spread these over all of it.
         scope->WriteCpDma({.destination = plane.allocation,
                            .destinationAddress = plane.gpuBase + plane.offset,
@@ -82,7 +82,7 @@ Status ReadbackMemory::Next(std::span<std::byte> numbers) {
         return Status::NotSupported;
     }
     {
-        const CountsLock lock(*area.memory, 0);
+        const CountsLock lock(*area.memory, 0);  // no flag, so it can be read and written
         const std::span<std::byte> bytes = lock.Bytes();
         if (bytes.size() >= numbers.size()) {
             const std::span<std::byte> read = bytes.first(numbers.size());

@@ -10,7 +10,7 @@ Status FrameHistory::Add(VideoSurface& picture, bool isNew) {
         Reset();
         isNew = true;
     }
-    brought_ <<= 1;
+    brought_ <<= 1;  // one bit for each output frame, the newest one first
     brought_[0] = isNew;
     frames_ = std::min(frames_ + 1, kFrames);
     return isNew ? pictures_.Add(picture, SurfaceFormat::NV12) : Status::Ok;

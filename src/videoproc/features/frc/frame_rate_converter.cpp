@@ -51,6 +51,7 @@ void FrameRateConverter::SwitchTo(Method method) {
     if (method == Method::Older) converter_ = std::make_unique<OlderRateConverter>(device_);
 }
 
+/// Replaces `picture` by the output frame that is due. Leaves the picture if the video isn't converted.
 Status FrameRateConverter::Convert(VideoSurface*& picture, const BlitParams& params,
                                    RateConversion conversion) {
     // Leave other formats, but keep the history: the video may continue as NV12 on another target.

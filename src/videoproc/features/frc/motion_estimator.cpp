@@ -199,6 +199,7 @@ Status FindMotionModel(GpuDevice& device, const HwSurface& model, const VectorCo
         .Run({items(width), items(height), 1}, {kGroup, kGroup, 1});
 }
 
+/// Scales the last picture's `model` to the smallest of `levels` sizes, or clears it after a scene change.
 Status StartMotionModel(GpuDevice& device, const HwSurface& model, const HwSurface& sceneChange,
                         uint32_t levels) {
     return KernelLaunch(device, KernelName::StartMotionModel)

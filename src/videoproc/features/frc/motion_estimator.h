@@ -23,8 +23,7 @@ struct MotionField {
 
 // The kernels of a search. Pictures are luma planes; vectors lead from `first` to `second`.
 
-/// The planes of a `MotionField`.
-struct VectorPlanes {
+struct VectorPlanes {  // of the surfaces in a `MotionField`
     const HwSurface& vectors;
     const HwSurface& differences;
 };
@@ -148,8 +147,6 @@ private:
     Status MakeFields(Fields& fields);
     Status PrepareCounts();
     uint32_t CountBytes(size_t level) const;
-
-    // The steps of a search, for one level.
 
     std::array<VideoSurface*, 2> PicturesFor(Direction direction, size_t level) const;
     Status SearchLevel(Direction direction, size_t level, const HwSurface& sceneChange, Part part);

@@ -42,12 +42,12 @@ uint32_t PhaseAt(RateRatio ratio, int64_t sinceStart, int64_t duration) {
 }
 
 /// Returns how many pictures have come since the last frame: 1 if that showed B of the pictures A, B and C,
-/// and this one shows C of B, C and D. Empty if the lists don't fit. All pictures up to the present one have
-/// to, as surfaces are reused in turn: after a seek, a single picture may look like the next one.
+/// and this one shows C of B, C and D. Empty if the lists don't overlap, as after a seek. All pictures up to
+/// the present one are compared: surfaces are reused in turn, so a single one could match by accident.
 std::optional<int64_t> CountNewPictures(const std::vector<PhaseWatch::Picture>& last, ptrdiff_t lastPresent,
                                         const std::vector<PhaseWatch::Picture>& pictures, ptrdiff_t present) {
     const ptrdiff_t unmoved = lastPresent - present, end = std::ssize(last);
-    for (ptrdiff_t begin = unmoved; begin < end; ++begin)  // where the new list begins in the last one
+    for (ptrdiff_t begin = unmoved; begin < end; ++begin)  // index in `last` where the new list begins
         if (std::equal(last.begin() + std::max<ptrdiff_t>(begin, 0),
                        last.begin() + std::min(end, begin + present + 1),
                        pictures.begin() + std::max<ptrdiff_t>(-begin, 0)))
@@ -77,7 +77,7 @@ PhaseWatch::Step PhaseWatch::Follow(RateConversion& rates, int64_t number, std::
     const int64_t byNumber = number - number_, byPhase = (phases + rates.phase - told_.phase) % phases;
     const bool skipsPhases = newPictures == 1 && rates.phase == 1 && byPhase > 2;
     const int64_t frames = byNumber < 0 ? byNumber : std::max<int64_t>(byNumber, skipsPhases ? 1 : byPhase);
-    // Frames may take one picture more or less than have come: 5 frames of `FiveForTwo` fit 1 to 3 pictures.
+    // A cadence has `phases / 2` pictures. The frames may take one picture more or less than have come.
     const bool fit = frames >= 0 && std::abs(frames * (phases / 2) - newPictures * phases) <= phases;
     const bool mayBeNext = found || pictures.size() == 1;  // a single picture has no others to compare
     const bool goesOn = isKnown && mayBeNext && rates.ratio == told_.ratio && fit;

@@ -53,8 +53,8 @@ SurfaceRect ToWholePixels(const SurfaceRect& part) {
             std::max(std::round(part.bottom), top + 1)};
 }
 
-/// Writes into the picture how it was converted, for developers. The first line is only about the second of
-/// the two steps of `RunInSteps`, and "Bypass" without one, even if another step has mapped the tones.
+/// Writes into the picture how it was converted, for developers. The first line says what the second step of
+/// `RunInSteps` did: "Bypass" if there was none, though the tones may have been mapped before.
 void ShowMetadata(VideoSurface& target, const HdrConversion& conversion, bool hasSecondStep) {
     const std::string_view work = !hasSecondStep          ? "Bypass"
                                   : conversion.keepsTones ? "clolor mapping only"  // as developers know it

@@ -44,7 +44,7 @@ LuminanceRange SourceRange(const HdrConversion& conversion) {
     const bool isVideo = IsTwoPlane420(conversion.source->GetFormat());
     if (curve == TransferFunction::Hlg && isVideo) return kHlgRange;
     const LuminanceRange& told = conversion.stream.range;
-    constexpr float kSmallest = 0.01f;  // nits; below it, the peak isn't known
+    constexpr float kSmallest = 0.01f;  // nits; below it, the peak isn't known, and a usual one counts
     const float most = told.most >= kSmallest ? told.most : IsHdr(curve) ? 4000.0f : 80.0f;
     // Videos may be brighter than their metadata says, so nothing is cut that the display can show.
     return {told.least, std::max(most, conversion.display.range.most)};
@@ -311,6 +311,7 @@ compute::ChannelOrder OrderOfRgb(SurfaceFormat format) {
                                                        : compute::ChannelOrder::RGBA;
 }
 
+/// Replaces an NV12 picture by a P010 copy in `deep`, as the kernels read 16-bit samples.
 Status Deepen(VideoSurface*& picture, OwnedSurface& deep, const VideoSurface& target) {
     if (picture->GetFormat() != NV12) return Status::Ok;
     Status status = EnsureScratch(deep, *picture, picture->GetWidth(), picture->GetHeight(), P010,
