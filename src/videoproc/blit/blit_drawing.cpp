@@ -264,7 +264,7 @@ Status BlitDrawing::Copy(VideoSurface& target, const ShownPart& picture, const S
         if (status != Status::NotSupported) return status;
     }
     if (plan_.forYuvTarget != ColorControls{}) {
-        // If nothing else has to be done, the pass that adjusts colours writes the target itself.
+        // If nothing else is to do, the pass that adjusts colours writes the target, in whole chroma samples.
         if (to.HasSizeOf(read.part) && read.surface->GetFormat() == target.GetFormat() &&
             read.surface->GetChromaSiting() == target.GetChromaSiting() &&
             HasWholeWords(target, to, read.part))

@@ -52,7 +52,7 @@ Status PictureMaker::MakeFrame(VideoSurface*& picture, const BlitParams& params,
     const FrameSettings settings = ReadFrameSettings(FeatureSettings(device_), device_, params);
     const Status status = frames_.Process(picture, params, settings);
     const std::optional<FilmCadence>& film = frames_.Pulldown();
-    rates.mayBegin = settings.finds24 || settings.finds30;
+    rates.mayBegin = settings.finds24 || settings.finds30;  // pulldown may still be found
     // Frames that would repeat a picture of the film can show motion between two pictures instead.
     if (film && rates.ratio == RateRatio::None) {
         rates.ratio = film->kind == FilmCadence::Kind::Film24 ? RateRatio::FiveForTwo : RateRatio::TwoForOne;

@@ -21,11 +21,11 @@ public:
 
 private:
     struct Copy {
-        Ref<VideoSurface> source;
-        uint32_t version = 0;    ///< tells decoded pictures apart, for which `source` is used in turn
-        int64_t start = 0;       ///< tells other pictures apart: when this one was due
-        bool hasFields = false;  ///< made from interlaced video, whose fields have chroma of their own
-        OwnedSurface surface;
+        Ref<VideoSurface> source;  ///< the picture that was copied; null: the copy isn't valid
+        uint32_t version = 0;      ///< tells decoded pictures apart, for which `source` is used in turn
+        int64_t start = 0;         ///< tells other pictures apart: when this one was due
+        bool hasFields = false;    ///< made from interlaced video, whose fields have chroma of their own
+        OwnedSurface surface;      ///< the copy itself
         bool Shows(const BlitSample& sample, bool isDiscontinuous) const;
     };
 

@@ -78,7 +78,7 @@ public:
     void Restart() { *this = {}; }
 
 private:
-    static constexpr size_t kMostAveraged = 10, kMostWindow = 30;
+    static constexpr size_t kMostAveraged = 10, kMostWindow = 30;  ///< pictures, means
     static constexpr std::array<int32_t ActiveArea::*, 4> kEdges{&ActiveArea::left, &ActiveArea::right,
                                                                  &ActiveArea::top, &ActiveArea::bottom};
 
@@ -95,7 +95,7 @@ private:
 /// Finds the black bars of a video, and how much it changes, in a small version of each picture.
 class BorderDetector {
 public:
-    static constexpr uint32_t kMostWidth = 256, kMostHeight = 128;
+    static constexpr uint32_t kMostWidth = 256, kMostHeight = 128;  ///< of the small version
 
     explicit BorderDetector(GpuDevice& device)
         : device_(device),

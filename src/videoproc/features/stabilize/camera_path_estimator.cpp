@@ -183,7 +183,7 @@ bool CameraPathEstimator::ContinuesScene(const SearchedFrame& frame) const {
            kMostPerAgreeing * static_cast<size_t>(agreeing) >= frame.vectors.size();
 }
 
-/// Merges models with nearly the same motion into one of them.
+/// Merges models with nearly the same motion: the later one gets their mean, the other one a weight of 0.
 void CameraPathEstimator::Merge(MotionModels& models) const {
     if (settings_.mergeDistance <= 0) return;
     for (size_t i = 0; i < settings_.models.count; ++i)

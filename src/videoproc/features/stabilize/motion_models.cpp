@@ -269,7 +269,7 @@ struct Cell {
     }
 };
 
-/// The weights of all blocks by their vector.
+/// Sums up the weights of blocks with the same vector, to find the most frequent vectors (`FindPeaks`).
 class VectorHistogram {
 public:
     explicit VectorHistogram(std::span<const BlockMatch> blocks) : weights_(size_t{kCells * kCells}) {

@@ -75,7 +75,7 @@ public:
 
 private:
     GpuDevice& device_;
-    OwnedSurface drawn_;
+    OwnedSurface drawn_;  ///< the small picture with its blocks
 };
 
 }  // namespace mmd

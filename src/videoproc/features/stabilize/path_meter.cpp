@@ -42,10 +42,10 @@ private:
     std::vector<Bar> bars_;
 };
 
-/// Shows separate parts. From the right: strength, fading, blocks without a model, then those of each model.
-/// `code` has, from the lowest bit: strength and fading (4 bits each); for the first and the second model a
-/// share of the blocks (3) and whether it is strong (1); the share of the others (3), and whether the path
-/// covers too few (1). `flags`: 1: the path has a gap, 2: the camera is still.
+/// Shows the motion of separate parts, each with a model. Columns from the right: strength of stabilisation,
+/// its fading, blocks without a model, then those of each model. `code` has, from the lowest bit: strength
+/// and fading (4 bits each); for two models the share of blocks (3) and whether it is large (1); the share of
+/// all others (3), and whether the path covers too few (1). `flags`: 1: a gap in the path, 2: a still camera.
 Bars ShowParts(uint32_t code, uint32_t flags, uint32_t models) {
     Bars bars;
     bars.AddPanel(kBarDistance * models + 24);  // three bars, one for each model, and the edges
@@ -78,7 +78,7 @@ Bars ShowShared(uint32_t code, uint32_t flags, uint32_t models) {
     return bars;
 }
 
-/// The colour of a shade of grey, for `FillSurfaceRect`: RGB, or Y, U and V.
+/// The colour of a shade of grey, for `FillSurfaceRect`: RGB, or YUV in studio range.
 uint32_t PackShade(Shade shade, SurfaceFormat format) {
     if (IsRgb(format)) return 0x010101u * shade;
     return (16 + shade * 219u / 255) << 16 | 0x8080;

@@ -177,7 +177,7 @@ Status StabilizationFeature::ReadVectors(VideoSurface& memory, size_t index,
 
 /// Computes where the searches of a level begin, from the vectors of the next smaller one.
 Status StabilizationFeature::PredictByCpu(size_t index, const StabilizerSettings& settings) {
-    PredictorInput input;
+    PredictorInput input;  // stays empty for the coarsest level, which expects no motion
     PooledVector<BlockMatch> blocks;
     if (index != levels_.coarsest) {
         const SearchLevel& smaller = levels_[index + 1];
@@ -358,13 +358,13 @@ SearchLevel FindComparedLevel(GpuDevice& device, const PictureComparison& compar
 
 }  // namespace
 
-/// Searches one level, for applications' commands and for tools. Copies vectors if their memory is too small.
+/// Searches one level, for applications' commands and for tools.
 Status ComparePictures(GpuDevice& device, const PictureComparison& comparison) {
     const HwSurface *now = FindPlane(comparison.now, 0), *before = FindPlane(comparison.before, 0);
     if (!now || !before) return Status::Failed;
     const SearchLevel level = FindComparedLevel(device, comparison);
     std::array<OwnedSurface, 2> smaller;
-    OwnedSurface predictors, own;
+    OwnedSurface predictors, own;  // `own`: for the shader's output if the caller's memory is too small
     Status status = Status::Ok;
     PooledVector<programs::BlockVector> found(level.blocks);
     const std::span bytes = std::as_writable_bytes(std::span(found));
