@@ -364,6 +364,7 @@ Status FrameComposer::Draw(std::span<const FrameLayer> layers, const ComposeOutp
     const std::span<const ComposeStep> steps = plan_.Make(layers, output, compositor);
     if (steps.empty() && !layers.empty()) return Status::NotSupported;
     Status status = Status::Ok;
+    // Run successive steps together if they are alike: copies, or compositions by programs.
     for (auto next = steps.begin(); next != steps.end() && status == Status::Ok;) {
         const auto end = std::find_if(next, steps.end(),
                                       [&](const ComposeStep& step) { return step.isCopy != next->isCopy; });

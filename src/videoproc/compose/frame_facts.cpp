@@ -22,8 +22,8 @@ HdrSupport HdrSupportOf(GpuDevice& device) {
 }
 
 /// Whether videos may be drawn straight onto the frame, before the compositor adds the other layers. Not if a
-/// stream reads an output, which they would overwrite. Nor if the compositor draws the layers one by one, as
-/// it does when any is rotated: only its plan for all together expects layers that the target holds already.
+/// stream reads an output, which they would overwrite. Nor if the compositor draws the layers one by one,
+/// each over all that the target holds, as it does with rotated layers or by a developer's setting.
 bool DrawsVideosFirst(const ComposedFrame& frame, const GpuDevice& device) {
     if (SettingsOf(device).GetValue(Setting::VForcePCOMMultipass) == 1) return false;
     return std::ranges::none_of(frame.streams, [&](const FrameStream& stream) {

@@ -33,8 +33,7 @@ struct ComposeInput {
     const HwSurface& Chroma() const;
     /// Returns the luma, from 0 to 1, between which pixels are transparent; 0 and 0 without a key.
     std::array<float, 2> KeyLimits() const;
-    /// Returns `readSize` in elements of a plane.
-    TextureSize ReadSizeOf(const HwSurface& plane) const;
+    TextureSize ReadSizeOf(const HwSurface& plane) const;  ///< `readSize` in elements of a plane
     /// Returns how many pixels texture coordinates from 0 to 1 span: with chroma of odd sizes, one more.
     std::array<float, 2> ExtentOf(const HwSurface& plane) const;
     bool operator==(const ComposeInput&) const = default;
@@ -78,8 +77,7 @@ struct ComposeStep {
     }
     /// Whether it blends with what the target holds.
     bool IsOverTarget() const { return !inputs.empty() && inputs[0].surface == target; }
-    /// Whether it draws a single video without changing its colours.
-    bool KeepsColors(const OutputCurve& curve) const;
+    bool KeepsColors(const OutputCurve& curve) const;  ///< draws a single video in its own colours
 };
 
 /// Returns which kind of program can write this format.

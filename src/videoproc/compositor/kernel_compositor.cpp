@@ -93,6 +93,7 @@ Rows RowsFor(const CscMatrix& matrix, const VideoSurface& planes, bool hasOffset
     Rows rows = matrix.For(planes).Rows();
     if (!hasOffsetsInKernel) return rows;
     constexpr float kNothing = 8e-6f;  // smaller offsets are rounding errors, or compensate for these
+    // These kernels compute matrix * (yuv - origins) + added for RGB, matrix * rgb + added + origins for YUV.
     const auto& origins = programs::kOriginsInTenBits;
     for (size_t i = 0; i < 3; ++i) {
         auto& [first, second, third, added] = rows[i];
@@ -103,7 +104,7 @@ Rows RowsFor(const CscMatrix& matrix, const VideoSurface& planes, bool hasOffset
     return rows;
 }
 
-/// The order of a matrix' rows: HDR kernels for RGB want blue first, unless the target is bound in reverse.
+/// The order of a matrix' rows: HDR kernels for RGB want blue first, unless the target is bound as `BGRA`.
 enum class RowOrder : bool { RedFirst, BlueFirst };
 RowOrder HdrRowOrder(const ComposeStep& step) {
     return OrderOf(step, *step.target, /*usesHdrKernel=*/true) == compute::ChannelOrder::RGBA
@@ -249,7 +250,7 @@ void AddVideoPosition(KernelLaunch& launch, const ComposeInput& input, const Com
         launch.Set((source.left + 1) / chroma[0], (source.top + 1) / chroma[1]);
     }
     constexpr int32_t kHasOnlyReadLines = 0;  // `BindsFieldsOnly`: the image lacks the other field's lines
-    const bool startsRight = input.rotation == 180 || input.rotation == 270;
+    const bool startsRight = input.rotation == 180 || input.rotation == 270;  // where the first pixel is read
     const bool startsBelow = input.rotation == 90 || input.rotation == 180;
     launch.Set(placement.step[0], placement.step[1], placement.sine, placement.cosine, int32_t{startsRight},
                int32_t{startsBelow}, kHasOnlyReadLines, source.left, source.top,
@@ -396,7 +397,7 @@ Status KernelCompositor::ConvertHdrFirst(const ComposeStep& step, const ComposeR
     const ComposeInput& video = step.inputs.back();
     const bool isPacked = video.surface->GetFormat() == SurfaceFormat::YUY2;
     const bool isProtected = NeedsProtection(*step.target, *video.surface);
-    ComposeStep alone{.layers = programs::LayersOf(NumberOf(Shader::ComposeVideo)),
+    ComposeStep alone{.layers = programs::LayersOf(NumberOf(Shader::ComposeVideo)),  // a single video
                       .target = step.target,
                       .colors = step.colors,
                       .inputs = {video},
@@ -419,7 +420,7 @@ Status KernelCompositor::ConvertHdrFirst(const ComposeStep& step, const ComposeR
     status = DrawToRgb(alone, {all, {source}});
     if (status != Status::Ok) return status;
     changedStep_ = step;
-    changedStep_.layers = programs::LayersOf(NumberOf(Shader::ComposePlaneUnder1));
+    changedStep_.layers = programs::LayersOf(NumberOf(Shader::ComposePlaneUnder1));  // graphics on graphics
     changedStep_.inputs[1] = {
         .surface = hdrConverted_.get(), .alpha = video.alpha, .colorimetry = step.colors.colorimetry};
     return DrawToRgb(changedStep_, {region.area, {region.sources[0], ToSurfaceRect(all)}});
@@ -573,7 +574,7 @@ Status KernelCompositor::DrawRotated(const ComposeStep& step, const ComposeRegio
     const SurfaceRect whole{0, 0, static_cast<float>(width), static_cast<float>(height)};
     const auto copy = [&](VideoSurface& from, const SurfaceRect& source, VideoSurface& to,
                           const PixelRect& area, uint32_t turn) {
-        const ComposeStep one{.layers = programs::LayersOf(NumberOf(Shader::ComposePlane)),
+        const ComposeStep one{.layers = programs::LayersOf(NumberOf(Shader::ComposePlane)),  // one picture
                               .target = &to,
                               .colors = {.tenBitsBeginWithRed = step.colors.tenBitsBeginWithRed},
                               .inputs = {{.surface = &from, .rotation = turn}}};

@@ -31,9 +31,8 @@ struct PixelRect {
 PixelRect Intersect(const PixelRect& first, const PixelRect& second);
 PixelRect Join(const PixelRect& first, const PixelRect& second);  ///< the smallest rectangle around both
 PixelRect WholeOf(const VideoSurface& surface);
-PixelRect Widened(const PixelRect& area, int32_t pixels);  ///< adds pixels on each side
-/// Moves the area to the right and down.
-PixelRect Moved(const PixelRect& area, const std::array<int32_t, 2>& distance);
+PixelRect Widened(const PixelRect& area, int32_t pixels);                        ///< adds pixels on each side
+PixelRect Moved(const PixelRect& area, const std::array<int32_t, 2>& distance);  ///< right, and down
 PixelRect AlignToChroma(const PixelRect& area);  ///< extends the area to whole chroma samples
 int64_t PixelsOf(const PixelRect& area);
 inline constexpr int64_t kRegionCostInPixels = 1 << 18;  ///< pixels drawn in the time that a region costs

@@ -258,7 +258,7 @@ void CompositionSession::Announce(const ViewLayers& layers, const VideoSurface& 
     if (videos.streamCount != 0) load.videos = videos;
     load.processor = number_;
     manager.SetStreamInfoPCOM(device_, load);
-    manager.ReportModesToProvider(device_.SerialNumber(), number_);
+    manager.ReportModesToProvider(device_.SerialNumber(), number_);  // the provider is an external program
 }
 
 /// Draws the layers of one view onto the target.
@@ -277,6 +277,7 @@ CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& tar
                            .userRange = UsersRange(device_)};
     const bool isUsersRange =
         frame.userRange && ComposedTargetOf(frame.format) == programs::ComposedTarget::Rgb;
+    // Place the layers on the output, which may be rotated, and give videos the range that the user wants.
     shown_.clear();
     for (size_t i = 0; i < layers.all.size(); ++i) {
         FrameLayer layer = layers.all[i];

@@ -41,8 +41,7 @@ public:
                            bool hasPairs = false);
     CompositionResult SetOutput(const CompositionOutput& output, VideoSurface* target,
                                 const CompositionDisplay& display = {});
-    /// The part of the output that the frame fills.
-    const PixelRect& GetPlace() const { return place_; }
+    const PixelRect& GetPlace() const { return place_; }  ///< the part of the output that the frame fills
     /// Adds streams to the frame. `surfaces` has one for each stream; null for colours and pictures in
     /// memory. If the session makes another surface for a stream, that one replaces it in the list.
     CompositionResult SetStreams(CompositionStreams& streams, size_t view, std::span<VideoSurface*> surfaces);
@@ -53,10 +52,8 @@ public:
     }
     /// Pictures per second of the main video; 0 if the application hasn't told.
     float GetRate() const { return rate_; }
-    /// Whether an output has been set since the session was opened.
-    bool HasBegun() const { return state_ > State::Opened; }
-    /// Drops the features' history, for new videos.
-    void EndVideos() { frames_ = {}; }
+    bool HasBegun() const { return state_ > State::Opened; }  ///< an output has been set since `Open`
+    void EndVideos() { frames_ = {}; }  ///< drops the features' history, before new videos
     /// Ends the use of all surfaces. For hosts that open the session again; the front ends make a new one.
     void ReleaseSurfaces();
 

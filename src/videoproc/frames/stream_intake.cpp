@@ -365,7 +365,7 @@ bool StreamIntake::HasValidAlpha(const VideoSurface& plane) const {
 /// Adds a colour below the lowest layer if that doesn't cover the whole target.
 void StreamIntake::AddBackground(const Stream& stream, const FrameLayer& lowest, ViewLayers& layers) const {
     const bool isOpaque = lowest.kind == FrameLayer::Kind::Graphics
-                              ? lowest.alpha == 255 && !HasValidAlpha(*lowest.surface)
+                              ? lowest.alpha == 255 && !HasValidAlpha(*lowest.surface)  // invalid: ignored
                               : lowest.IsOpaque();
     if (isOpaque && lowest.destination.Contains(target_)) return;
     // A colour as the lowest stream fills the whole target. Below pictures, the background is black.

@@ -66,7 +66,7 @@ private:
     SurfaceRect place_{};  ///< that picture's destination rectangle
     /// The picture of an output frame, and its phase.
     using CountedFrame = std::pair<PhaseWatch::Picture, uint32_t>;
-    PhaseWatch phase_;
+    PhaseWatch phase_;                            ///< finds out which interpolated frame is due
     int64_t time_ = 0, number_ = 0;               ///< of the last frame, for `phase_`
     std::optional<CountedFrame> lastAhead_;       ///< the last one that `RunAhead` passed on
     std::vector<BlitSample> samples_, pictures_;  ///< members, so that their memory is reused

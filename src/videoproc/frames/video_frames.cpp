@@ -40,6 +40,7 @@ Status VideoFrames::Replace(FrameLayer& video, const VideoTime& shown, VideoSurf
         kept_ = {};
     }
     const DueField due = isKept ? FindDueField(shown.part) : DueField{0, shown.part, shown.part};
+    // Without an output, these facts make `StreamProcess` leave the colours to the compositor.
     const FrameFacts facts = FactsOf(ComposedFrame{}, device_);
     const bool hasChromaInPlace = !facts.siting || picture->GetChromaSiting() == *facts.siting;
     // Features reduce pictures to eight bits, so progressive 10-bit video goes without them.
@@ -58,7 +59,6 @@ Status VideoFrames::Replace(FrameLayer& video, const VideoTime& shown, VideoSurf
         stream.destination = ToSurfaceRect(video.destination);
         stream.rotation = video.rotation;
     }
-    // `facts` describe a frame without an output, so colours aren't converted: the compositor does that.
     const Status status = process_.Prepare(stream, 0, frame, facts);
     if (status != Status::Ok || view.surface == picture) return status;
     video.surface = view.surface;
@@ -148,7 +148,7 @@ bool VideoFrames::PlaysNormally(const VideoTime& shown) {
         const bool follows = phase == last.second % phases + 1 && 2 * std::abs(step - usual) < duration;
         // Players that are late drop a frame now and then. A single gap to a frame soon after isn't a seek.
         const bool followed = std::exchange(follows_, follows),
-                   isSoonAfter = last < frame && step <= 2 * duration;
+                   isSoonAfter = last < frame && step <= 2 * duration;  // compares starts, then phases
         playsNormally_ = (follows || (followed && isSoonAfter)) && now - frameCame_ < longestStay;
         frameCame_ = now;
     }

@@ -65,12 +65,12 @@ private:
 
     GpuDevice& device_;
     StreamProcess process_;
-    std::array<Kept, 3> kept_;  ///< copies, the last one first
-    PlaybackPace pace_;
+    std::array<Kept, 3> kept_;      ///< copies, the last one first
+    PlaybackPace pace_;             ///< when new pictures come
     PictureColors colors_;          ///< of the last picture
     VideoTime::Part lastDue_{};     ///< what was due last
     VideoTime::Part firstField_{};  ///< the field with which pictures begin; `Frame` until that is certain
-    DelayWatch delay_;
+    DelayWatch delay_;              ///< knows whether the video is shown one picture late
     // For `PlaysNormally`, of the last frame:
     std::pair<int64_t, uint32_t> frame_;  ///< the start of its picture, and its phase
     int64_t frameCame_ = 0;               ///< when it was shown, in ticks
