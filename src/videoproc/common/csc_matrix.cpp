@@ -133,6 +133,7 @@ std::optional<ColorControls> UserColorsOfFrame::Find(const GpuDevice& device) {
     return isInFrame ? colorsOfFrame->colors_ : panel.GetUserColors();
 }
 
+/// Returns the user's controls if these are wanted and set, or else the application's, if it has any.
 ColorControls ColorsOf(const GpuDevice& device, const ColorAdjustment& adjustment) {
     // Demo modes override the quality to show the original picture, which gets no colour controls, either.
     if (QualityOf(device).IsOverridden()) return {};
@@ -230,7 +231,7 @@ CscMatrix::CscMatrix(ColorConversion conversion, const ColorControls& colors) : 
         const double sum = double{u} * offsets_[1] + double{y} * offsets_[0] + double{v} * offsets_[2];
         rows_[row] = {y, u, v, static_cast<float>((sum + lift) / 255 + kUpwards)};
     }
-    // For the host, `lift` is added to Y instead, before the factors, and so has to be divided by Y's factor.
+    // The host driver adds to Y instead, before the factors, so `lift` has to be divided by Y's factor.
     if (adjusted[0][0] != 0) offsets_[0] += lift / adjusted[0][0];
 }
 
@@ -276,7 +277,7 @@ CscMatrix CscMatrix::FromFullYuv() const {
         row[1] *= kChroma;
         row[2] *= kChroma;
     }
-    full.offsets_[0] = (offsets_[0] + kBlack) / kLuma;  // for the host, which adds it before the factors
+    full.offsets_[0] = (offsets_[0] + kBlack) / kLuma;  // the host driver adds it before the factors
     return full;
 }
 
@@ -312,7 +313,7 @@ CscMatrix CscMatrix::InOrderOf(const VideoSurface& target) const {
     CscMatrix ordered = *this;
     const SurfaceFormat format = target.GetFormat();
     if (format == SurfaceFormat::RGB2101010 ? target.TenBitsBeginWithRed() : IsAbgr(format))
-        std::swap(ordered.rows_[0], ordered.rows_[2]);
+        std::swap(ordered.rows_[0], ordered.rows_[2]);  // those for red and blue
     return ordered;
 }
 
@@ -321,7 +322,7 @@ CscMatrix CscMatrix::For(const VideoSurface& surface, const VideoSurface& target
 }
 
 HostColorConversion CscMatrix::ForHost() const {
-    // Hosts only know the numbers up to this one. The factors say what the conversion really is.
+    // The host driver only knows the numbers up to this one. The factors say what the conversion really is.
     const ColorConversion known = conversion_ <= StudioRgbToFullBt601 ? conversion_ : OtherToRgb;
     HostColorConversion conversion{.offsets = offsets_, .id = static_cast<uint32_t>(known)};
     for (size_t i = 0; i < rows_.size(); ++i) conversion.factors[i] = {rows_[i][0], rows_[i][1], rows_[i][2]};
@@ -341,7 +342,7 @@ std::array<float, 3> CscMatrix::Convert(const std::array<float, 3>& color) const
 uint32_t CscMatrix::ConvertPacked(uint32_t color) const {
     const auto part = [color](uint32_t shift) { return static_cast<float>(color >> shift & 0xFF) / 255; };
     const auto converted = Convert({part(16), part(8), part(0)});
-    uint32_t packed = color & 0xFF000000;
+    uint32_t packed = color & 0xFF000000;  // the highest byte stays
     for (size_t i = 0; i < converted.size(); ++i)
         packed |= static_cast<uint32_t>(converted[i] * 255 + 0.5f) << (16 - 8 * i);
     return packed;

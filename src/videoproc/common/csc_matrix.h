@@ -101,10 +101,9 @@ public:
               TransferMatrix matrix = {});
     /// The same for passes that know nothing about their pictures: with the user's colour controls.
     explicit CscMatrix(const VideoSurface& source) : CscMatrix(source, {.usesUserColors = true}) {}
-    static CscMatrix KeepingYuv();  ///< writes Y, U and V unchanged to red, green and blue
-    // These convert RGB between full and studio range.
-    static CscMatrix ToStudioRgb();
-    static CscMatrix FromStudioRgb();
+    static CscMatrix KeepingYuv();     ///< writes Y, U and V unchanged to red, green and blue
+    static CscMatrix ToStudioRgb();    ///< converts RGB from full to studio range
+    static CscMatrix FromStudioRgb();  ///< and back
     static CscMatrix Of(const std::array<Row, 3>& rows);
     static CscMatrix ToGrey(float grey);  ///< makes all pixels grey, from 0 (black) to 1
 
@@ -118,7 +117,7 @@ public:
     /// Exchanges the rows for red and blue if the RGB target has red first in memory.
     CscMatrix InOrderOf(const VideoSurface& target) const;
     CscMatrix For(const VideoSurface& surface, const VideoSurface& target) const;  ///< and `InOrderOf`
-    HostColorConversion ForHost() const;  ///< for the host, which copies some YUV surfaces to RGB itself
+    HostColorConversion ForHost() const;  ///< for the host driver, which copies some YUV to RGB itself
 
     std::array<float, 3> Convert(const std::array<float, 3>& color) const;  ///< components: 0 to 1
     /// Converts an 8-bit colour, whose first component is in bits 16 to 23. Bits 24 to 31 stay as they are.

@@ -16,8 +16,8 @@ inline bool IsReusable(const OwnedSurface& surface, const VideoSurface& like, Su
     return IsReusable(surface, like.GetWidth(), like.GetHeight(), format, like.IsProtected());
 }
 
-/// Whether an intermediate surface between `source` and `target` has to be protected: if the source is, it
-/// shows that picture; if the target is, the host lets the same commands write protected surfaces only.
+/// Whether an intermediate surface between `source` and `target` has to be protected. If the source is, it
+/// shows that picture. If the target is, the host driver lets these commands write protected surfaces only.
 inline bool NeedsProtection(const VideoSurface& target, const VideoSurface& source) {
     return target.IsProtected() || source.IsProtected();
 }

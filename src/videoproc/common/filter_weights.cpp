@@ -116,7 +116,7 @@ constexpr uint32_t kSurfacePhases = 128;  ///< positions between two samples for
 using WeightRows = std::array<std::vector<float>, 2>;  ///< four for each phase, horizontally and vertically
 
 Status FillRows(VideoSurface& surface, const WeightRows& rows) {
-    // All weights are replaced, so the host needn't wait for draws that still read the old ones.
+    // All weights are replaced, so the host driver needn't wait for draws that read the old ones.
     SurfaceLock lock(surface, VideoSurface::kDiscard);
     if (lock.Result() != Status::Ok) return lock.Result();
     const HwSurface& plane = *surface.MainPlane();

@@ -65,7 +65,7 @@ std::optional<Matrix3> RgbToXyz(const ColorPrimaries& primaries) {
 
 /// Whether the display's primaries can mix each of the gamut's without negative shares.
 bool HasColorsOf(Gamut gamut, const ColorPrimaries& display) {
-    constexpr float kRounded = 0.001f;  // hosts round the display's primaries
+    constexpr float kRounded = 0.001f;  // host drivers round the display's primaries
     const auto displayToXyz = RgbToXyz(display);
     const auto toDisplay = displayToXyz ? InverseOf(*displayToXyz) : std::nullopt;
     if (!toDisplay) return true;

@@ -36,14 +36,14 @@ Status EnsureSharedMemory(GpuDevice& device, OwnedSurface& memory, size_t bytes,
 
 Status ClearOnGpu(VideoSurface& surface, uint32_t word) {
     const HwSurface& plane = *surface.MainPlane();
-    const CommandLossWatch watch;
+    const CommandLossWatch watch;  // notices if the commands don't get to the GPU
     {
         const CommandScope scope(surface.Device());
         scope->WriteIdleSync();  // earlier programs may still use the memory
         // All memory is filled, not just the rows with pixels, as tiles spread these over all of it.
         scope->WriteCpDma({.destination = plane.allocation,
                            .destinationAddress = plane.gpuBase + plane.offset,
-                           .sourceSelect = DmaCopy::kData,
+                           .sourceSelect = DmaCopy::kData,  // fills with `data` instead of copying
                            .data = word,
                            .bytes = plane.GetAllocSizeBytes()});
         scope->WriteFullCacheSync();

@@ -19,7 +19,6 @@ namespace mmd {
 Status EnsureSharedMemory(GpuDevice& device, OwnedSurface& memory, size_t bytes,
                           const SurfaceRequest& request,
                           const std::source_location& place = std::source_location::current());
-/// The same for `count` values.
 template <typename Value = uint32_t>
 Status EnsureSharedValues(GpuDevice& device, OwnedSurface& memory, size_t count,
                           const SurfaceRequest& request,
@@ -71,8 +70,8 @@ private:
 /// As `ReadbackMemory`, for a record of numbers. The CPU gets a picture's numbers one picture later, when the
 /// GPU has most likely written them:
 ///
-///     ComputePass(device, Shader::CountLumas).Writes(*counts.Target())...
-///     Status status = counts.Next(last);
+///     ComputePass(device, Shader::CountLumas).Writes(*counts.Target(isProtected))...
+///     const std::optional<Numbers> last = counts.Next();
 template <typename Numbers>
 class Readback {
     static_assert(std::is_trivially_copyable_v<Numbers>);

@@ -209,6 +209,7 @@ Status StartMotionModel(GpuDevice& device, const HwSurface& model, const HwSurfa
         .Run(/*size=*/{1, 1, 1}, /*group=*/{1, 1, 1});
 }
 
+// How the older rate converter searches, and how the newer one does.
 constinit const MotionEstimator::Kernels MotionEstimator::kPlain{
     KernelName::OlderFilterVectors, KernelName::OlderRefineVectors, /*hasModel=*/false},
     MotionEstimator::kGlobalMotion{KernelName::NewerFilterVectors, KernelName::NewerRefineVectors,

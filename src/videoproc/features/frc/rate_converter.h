@@ -18,7 +18,7 @@ struct FilterRequest {
     const FeatureSettings& settings;
     const FrameHistory& history;
     VideoSurface& output;  ///< where frames are interpolated
-    /// The picture to show if no frame can be interpolated. It is from `history`, as late as such a frame.
+    /// The picture to show if no frame can be interpolated. It has the same delay as interpolated frames.
     VideoSurface& input;
     SurfaceRect area{};      ///< of the picture that is converted
     RateConversion rates{};  ///< which frame is due

@@ -8,7 +8,7 @@
 #include "platform/clock.h"
 #include "videoproc/features/frc/rate_converter.h"
 
-// Phases count a cadence's output frames. Of five for two pictures, 1 and 4 bring a new one; of two, 1 does.
+// Phases number output frames, from 1 on. Of five for two pictures, 1 and 4 bring a new one; of two, 1 does.
 
 namespace mmd {
 namespace {

@@ -50,7 +50,7 @@ MatrixRows Bt709ToBt2020Columns() {
     const Matrix3 matrix = GamutMatrix(Gamut::Bt709, Gamut::Bt2020);
     MatrixRows columns{};
     for (size_t i = 0; i < 3; ++i)
-        for (size_t j = 0; j < 3; ++j) columns[j][i] = matrix[i][j];
+        for (size_t j = 0; j < 3; ++j) columns[j][i] = matrix[i][j];  // the kernel takes columns
     return columns;
 }
 

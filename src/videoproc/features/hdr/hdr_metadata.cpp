@@ -22,7 +22,7 @@ constexpr std::array<HdrMetadata, 6> kDisplays{{
     {{{0.64f, 0.33f}, {0.21f, 0.71f}, {0.15f, 0.06f}, kDaylight}, {0, 500}},   // for photographs
 }};
 
-/// Replaces impossible luminances by the usual ones. Hosts may pass zeros or random values, settings any.
+/// Replaces impossible luminances by the usual ones: host drivers may pass zeros or random values.
 LuminanceRange PossibleRange(const LuminanceRange& told, const LuminanceRange& usual) {
     constexpr float kPeak = 10'000;                      // nits of the highest PQ value
     constexpr float kDimmest = 10, kLeastContrast = 50;  // nits and contrast of a projector in daylight

@@ -17,7 +17,7 @@ struct HdrMetadata {
     LuminanceRange range{};
 };
 
-/// What applications and hosts tell about colours. Empty members aren't known.
+/// What applications and the host driver tell about colours. Empty members aren't known.
 struct HdrDescriptions {
     std::optional<PictureColors> source{};
     std::optional<PictureColors> target{};
