@@ -204,7 +204,7 @@ Status PremultipliedGraphics::Brighten(Atlas& atlas, Compositor& compositor, con
 /// Gives each graphic of the batch a place in a new, smaller atlas, and returns its size after the last step.
 /// Fills `brightenStep_.regions` with what the first step scales: each graphic to its place.
 PremultipliedGraphics::Size PremultipliedGraphics::PackSmallerAtlas() {
-    const auto [across, down] = batch_[0]->firstScale;
+    const auto [across, down] = batch_[0]->firstScale;  // sizes after the first step, by the final ones
     AtlasPacker packer(AtlasPacker::kMostSide / down);
     brightenStep_.regions.clear();
     for (Graphic* const graphic : batch_) {
@@ -243,7 +243,7 @@ Status PremultipliedGraphics::Downscale(Atlas& atlas, bool isProtected) {
         if (step != 0) regions.assign(1, {ToPixels(RectAt({}, atlas.size)), {last}});
         // `Brighten` scales as well, so it does the last step of the colours.
         const bool isAlphaOnly = step + 1 == steps && std::ranges::none_of(regions, NearlyKeepsSize);
-        for (size_t i = 0; i < (isAlphaOnly ? 1 : 2); ++i) {
+        for (size_t i = 0; i < (isAlphaOnly ? 1 : 2); ++i) {  // alpha, then colours
             OwnedSurface& next = atlas.downscaled[step][i];
             Status status = EnsureScratch(device_, next, atlas.size[0], atlas.size[1],
                                           atlas.latest[i]->GetFormat(), isProtected);

@@ -130,7 +130,7 @@ bool ComposePlan::Merge(const FrameLayer& layer, StepMaker& maker) {
         if (!isBelow(drawn)) continue;
         const bool canMerge = drawn.step != kInTarget && !drawn.isCovered &&
                               layer.destination.Contains(drawn.area) &&
-                              stacks_[drawn.step].size() <= kMostComposed;
+                              stacks_[drawn.step].size() <= kMostComposed;  // takes another
         if (!canMerge) return false;
         merges_[drawn.step] = true;
     }

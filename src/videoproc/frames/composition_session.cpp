@@ -306,8 +306,8 @@ void CompositionSession::AdaptRange(FrameLayer& video, StreamColors told, const 
         shown_.push_back(video.LimitRange());
 }
 
-/// Runs the features on the view's videos, and makes their layers show the results. Videos that shrink are
-/// downscaled here, too. Targets of earlier blits, which had their features then, are only downscaled.
+/// Runs the features on the view's videos, and makes their layers show the results. Some are downscaled, too
+/// (`IsReducedFirst`). Targets of earlier blits have had their features: these are downscaled at most.
 void CompositionSession::RunFeatures(size_t view, VideoSurface& target) {
     ViewLayers& layers = views_[view];
     std::array<size_t, 2> counts{};  // how many main and second videos there were so far

@@ -49,7 +49,8 @@ PhaseWatch::Picture IdentityOf(const BlitSample& picture) {
     return {picture.surface->GetTicket(), picture.surface->Version()};
 }
 
-/// Returns which part of a picture to draw, and where: the visible one, with a margin for filters.
+/// Returns which part of a picture to draw, and where: the visible one, with a margin for filters. Clips the
+/// source as it is after the rotation, like the destination, and rotates it back.
 PicturePlace FindDrawn(const FrameStream& stream, const FrameStream::View& shown,
                        const ComposedFrame& frame) {
     const PicturePlace place = FindPlace(stream, shown, frame);
@@ -267,7 +268,7 @@ Status StreamProcess::Recode(FrameStream& stream, size_t view, const ComposedFra
     if (status != Status::Ok) return status;
     const bool hasPlanes = IsTwoPlane420(format);
     const bool hasAlpha = stream.alpha && picture.GetFormat() != SurfaceFormat::XRGB8888;
-    // A picture that gets its alpha back becomes RGB again, for which the chroma has to be in the middle.
+    // If the compositor adds the alpha again, the picture becomes RGB, which needs chroma in the middle.
     const ChromaSiting wantedSiting = hasPlanes && facts.siting && !hasAlpha && !shown.matte
                                           ? facts.siting->TurnedBack(stream.rotation)
                                           : ChromaSiting::Middle;

@@ -79,7 +79,8 @@ CompositionCaps DescribeComposition(GpuDevice& device) {
     });
     caps.videoFormats = caps.secondVideoFormats = ListOf({Fourcc("NV12"), Fourcc("YUY2")});
     caps.planeFormats = caps.memoryFormats = ListOf({Fourcc("ARGB")});
-    // Modes 1 and 7 have a picture for each eye, which only the overlay can show. Others combine both.
+    // Modes 1 and 7 have a picture for each eye, for overlays only. Others combine both, as in alternate
+    // rows.
     caps.stereoModes = hasOverlay ? ListOf({1, 2, 3, 4, 7, 9}) : ListOf({2, 3, 4, 9});
     if (ConvertsRates(device.Adapter()))
         caps.rateConversions = {.count = 1, .entries = {static_cast<uint32_t>(RateRatio::FiveForTwo)}};
