@@ -193,7 +193,7 @@ Status WriteStepWeights(GpuDevice& device, OwnedSurface& surface, const std::arr
     return WriteRows(device, surface, {weigh(ratios[0]), weigh(ratios[1])});
 }
 
-/// Returns the weights for each phase: products of two sincs, as the table at `FilterWindow` says.
+/// Returns the weights for each phase: a sinc times another one, its window (see `FilterWindow`).
 std::vector<float> ScalerTaps(const FilterShape& shape) {
     const auto taps = static_cast<float>(shape.taps);
     float window = taps * shape.response * 0.5f;

@@ -8,8 +8,6 @@
 #include "services/status.h"
 #include "videoproc/passes/kernel_launch.h"
 
-// What the kernels of both frame rate converters have in common.
-
 namespace mmd {
 
 /// The motion between two pictures: fields with a vector for each block. Those of `toOlder` lead from the

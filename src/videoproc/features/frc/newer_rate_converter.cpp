@@ -190,6 +190,7 @@ Status NewerRateConverter::UpdateVectorFields() {
                                                   .difficult = *difficult_->MainPlane(),
                                                   .shift = kHalfPixelShift,
                                                   .findsDifficultBlocks = options_.findsDifficultBlocks});
+    // Beyond these limits, motion can't be followed: the length of vectors, and how much pictures hide.
     auto [longVector, hidden] = FindMotionLimits(size_[0], options_.fallbackStrength);
     // `FindMotionLimits` only grows up to full HD. Why this is the next limit isn't known.
     constexpr uint32_t kWidestWithSameLimits = 2280;
@@ -203,11 +204,11 @@ Status NewerRateConverter::UpdateVectorFields() {
                                        .to = to,
                                        .last = PairOf(*toOlder_.At(1), *toNewer_.At(1)),
                                        .lastButOne = *toOlder_.At(2)->MainPlane(),
-                                       .statistics = *statistics_->MainPlane(),
-                                       .accumulator = *accumulator_->MainPlane(),
+                                       .statistics = *statistics_->MainPlane(),    // the kernel's own
+                                       .accumulator = *accumulator_->MainPlane(),  // the kernel's own
                                        .sceneChange = SceneChange(),
-                                       .fallback = *fallback_->MainPlane(),
-                                       .difficult = *difficult_->MainPlane(),
+                                       .fallback = *fallback_->MainPlane(),    // gets whether to only blend
+                                       .difficult = *difficult_->MainPlane(),  // gets where motion fails
                                        .shift = kHalfPixelShift,
                                        .timeCoefficient = 25,  // what it does isn't known
                                        .fallbackStrength = options_.fallbackStrength,

@@ -215,23 +215,23 @@ Status OlderRateConverter::FinishSearch() {
     if (!hasHistory) return older_rate::ShiftVectors(device_, {from, to, kUnpackShift, kVectorDensity});
     const MotionLimits limits =
         FindMotionLimits(kVectorBlock * toOlder.vectors->GetWidth(), fallbackStrength_);
-    return older_rate::CorrectVectors(device_,
-                                      {.from = from,
-                                       .differences = PairOf(*toOlder.differences, *toNewer.differences),
-                                       .to = to,
-                                       .last = *toOlder_.At(1)->MainPlane(),
-                                       .output = *kernelOutput_->MainPlane(),
-                                       .statistics = *statistics_->MainPlane(),
-                                       .accumulator = *accumulator_->MainPlane(),
-                                       .sceneChange = SceneChange(),
-                                       .fallback = *fallback_->MainPlane(),
-                                       .longVector = limits.longVector,
-                                       .hidden = limits.hidden,
-                                       .shift = 6,  // what it does isn't known, nor `timeDivisor`
-                                       .unpackShift = kUnpackShift,
-                                       .density = kVectorDensity,
-                                       .timeDivisor = 4,
-                                       .fallbackStrength = static_cast<int32_t>(fallbackStrength_)});
+    return older_rate::CorrectVectors(
+        device_, {.from = from,
+                  .differences = PairOf(*toOlder.differences, *toNewer.differences),
+                  .to = to,
+                  .last = *toOlder_.At(1)->MainPlane(),
+                  .output = *kernelOutput_->MainPlane(),  // these three: the kernel's own
+                  .statistics = *statistics_->MainPlane(),
+                  .accumulator = *accumulator_->MainPlane(),
+                  .sceneChange = SceneChange(),
+                  .fallback = *fallback_->MainPlane(),  // gets whether to only blend
+                  .longVector = limits.longVector,
+                  .hidden = limits.hidden,
+                  .shift = 6,  // what it does isn't known, nor `timeDivisor`
+                  .unpackShift = kUnpackShift,
+                  .density = kVectorDensity,
+                  .timeDivisor = 4,
+                  .fallbackStrength = static_cast<int32_t>(fallbackStrength_)});
 }
 
 /// Makes the mask of static parts for a frame at `share` between the picture of age `older` and the next.

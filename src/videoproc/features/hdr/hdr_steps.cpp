@@ -69,7 +69,7 @@ Status HdrToRgbF16Converter::Run(const HdrConversion& conversion, float factor, 
                      PqOfNits(display.least)};
     // Holds the source pixels of a group, as the kernel places them.
     const auto sharedBytes = (static_cast<uint32_t>(std::max(1.0f, ratio[0]) * 64) + 12) * 64;
-    constexpr float kVideoGamma = 2.4f;
+    constexpr float kVideoGamma = 2.4f;  // why the user's gamma only counts for HDR isn't known
     const float gamma = conversion.sourceColors.curve == programs::TransferFunction::Sdr
                             ? kVideoGamma
                             : GetOutputGamma(device_);
@@ -106,7 +106,7 @@ Status HdrDynamicToneMapper::BuildAdaptiveCurve(VideoSurface& source, const HdrM
     if (status == Status::Ok) status = detector_.Measure(source, WholeRect(source), /*isHdr=*/true);
     if (status != Status::Ok) return status;
     const uint32_t hundredth = source.GetWidth() * source.GetHeight() / 100;
-    // The third limit is for differences; of what isn't known.
+    // Leave out the darkest and the brightest hundredth of all pixels. What `difference` limits isn't known.
     status = KernelLaunch(device_, KernelName::AnalyzeHistogram)
                  .Buffer(*detector_.Histograms())
                  .Buffer(*detector_.Result())
