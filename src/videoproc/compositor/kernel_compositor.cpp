@@ -195,22 +195,22 @@ const programs::Nv12Kernels& KernelsToNv12(const ComposeInput& input) {
 }
 
 /// Adds the last arguments of HDR kernels, in the order of `AddLight` in programs/kernels/compositions.h.
-/// They multiply planar videos by a factor for luminance, and divide graphics by its inverse. For YUY2, it is
-/// part of the gamut.
+/// Colours get a factor for luminance: kernels multiply planar videos by it, and divide graphics by its
+/// inverse. For YUY2, the gamut matrix contains it.
 void AddHdrArguments(KernelLaunch& launch, const ComposeStep& step, uint32_t planarVideos) {
     const auto peakFactor = [&](const ComposeInput& input) { return PeakFactorOf(step, input); };
     const auto addGamut = [&](const Matrix3& gamut, float factor) {
         AddRows(launch, GamutRows(gamut, factor), HdrRowOrder(step));
     };
-    if (step.layers.hasColor) addGamut(kIdentity3, 1);
+    if (step.layers.hasColor) addGamut(kIdentity3, 1);  // the colour is already the target's
     for (const ComposeInput& input : step.inputs) {
         const bool isPacked = input.isVideo && input.surface->GetFormat() == SurfaceFormat::YUY2;
         addGamut(GamutMatrix(input.colorimetry.gamut, step.colors.colorimetry.gamut),
                  isPacked ? peakFactor(input) : 1);
     }
-    if (step.layers.hasColor) launch.Set(static_cast<int32_t>(step.colors.colorimetry.curve));
+    if (step.layers.hasColor) launch.Set(static_cast<int32_t>(step.colors.colorimetry.curve));  // of that
     for (const ComposeInput& input : step.inputs) launch.Set(static_cast<int32_t>(input.colorimetry.curve));
-    launch.Set(static_cast<int32_t>(step.colors.colorimetry.curve));
+    launch.Set(static_cast<int32_t>(step.colors.colorimetry.curve));  // of the target
     for (const ComposeInput& input : step.inputs)
         if (!input.isVideo) launch.Set(1 / peakFactor(input));
     const auto forPlanarVideos = [&](auto add) {
@@ -222,8 +222,8 @@ void AddHdrArguments(KernelLaunch& launch, const ComposeStep& step, uint32_t pla
     forPlanarVideos([&](const ComposeInput& input) { launch.Set(int32_t{IsP010(*input.surface)}); });
 }
 
-/// Adds the arguments for HDR of kernels that draw a single picture to NV12 or P010. They divide
-/// graphics by the inverse of a factor for luminance. For videos, it is part of the gamut.
+/// Adds the arguments for HDR of kernels that draw a single picture to NV12 or P010. These divide graphics by
+/// the inverse of the factor for luminance. For videos, the gamut matrix contains that factor.
 void AddSingleHdrArguments(KernelLaunch& launch, const ComposeStep& step) {
     const ComposeInput& input = step.inputs[0];
     const float factor = PeakFactorOf(step, input);

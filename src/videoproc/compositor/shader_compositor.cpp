@@ -201,7 +201,7 @@ Constants ConstantsOf(const ComposeStep& step, ComposedTarget target, Shader pro
                           input.matrix.For(*input.surface));
         if (input.isVideo && video == step.layers.videos && step.layers.HasKeyedVideo()) {
             const auto [low, high] = input.KeyLimits();
-            constants.Set(kLumaKey, {1, low, high, input.alpha});
+            constants.Set(kLumaKey, {1, low, high, input.alpha});  // what the 1 is for isn't known
         } else {
             alphas[nextAlpha++ % alphas.size()] = input.alpha;
         }

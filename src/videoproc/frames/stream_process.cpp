@@ -277,7 +277,7 @@ Status StreamProcess::Recode(FrameStream& stream, size_t view, const ComposedFra
     picture_->SetChromaSiting(writtenSiting);
     if (!hdrBlit_) hdrBlit_.emplace(device_);
     PictureColors colors = ColorsOf(stream, picture);
-    // At twice the size, 4:2:0 has a chroma sample for each pixel, so nothing is lost on the way.
+    // For RGB targets, go by way of 4:2:0 of twice the size, which has a chroma sample for each pixel.
     const bool isTooLarge =
         2 * std::max(picture.GetWidth(), picture.GetHeight()) > SurfaceLayoutPolicy::kLargestSide;
     const uint32_t scale = hasPlanes || isTooLarge ? 1 : 2;
