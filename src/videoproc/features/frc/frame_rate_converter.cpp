@@ -70,13 +70,13 @@ Status FrameRateConverter::Convert(VideoSurface*& picture, const BlitParams& par
     }
     const RateConversion last = std::exchange(lastConversion_, conversion);
     if (restarts) Restart();
-    if (settings.TweakOr("FrcCountsPhases", false))
+    if (settings.TweakOr("FrcCountsPhases", false))  // ignores the application's phases
         conversion.phase = countedPhase_ = countedPhase_ % CountPhases(RateRatio::FiveForTwo) + 1;
-    // The converter's history of motion has a gap where frames aren't converted, so it begins anew.
+    // Motion has a gap where frames aren't converted, so its history begins anew. Developers can choose that
+    // for repeated frames, too.
     if (!conversion.IsWanted() || (conversion.isRepeated && !settings.TweakOr("FrcKeepsRepeated", true)))
         converter_->Reset();
-    // If the player has missed a single frame, the converter still runs for it, with this picture, as the
-    // motion search is spread over the frames.
+    // The motion search is spread over the frames, so the converter also runs for a single missed frame.
     Status status = Status::Ok;
     if (const uint32_t missed = FindMissedPhase(last, conversion); missed != 0 && !restarts) {
         VideoSurface* frame = picture;
