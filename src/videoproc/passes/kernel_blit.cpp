@@ -80,7 +80,8 @@ public:
         // The caller shows the original in the left half, so the right one has no black bar at its left edge.
         const bool lacksLeftBar = fusion_.isBesideOriginal && !isCompared;
         const std::array sizeAndStart{width, height, area.left, area.top};
-        // It isn't known what the 1 means, nor why the lines below the picture are halved again for chroma.
+        // It isn't known what the 1 means, why the lines below the picture are halved again for chroma, nor
+        // why the shaders get `sizeAndStart` twice.
         const std::array linesBelow{1.0f, (height - area.bottom) * scale_, 0.0f, 0.0f};
         for (const auto& row : {sizeAndStart, sizeAndStart, std::array{black, black, black, 0.0f}, linesBelow,
                                 ShownMargins(lacksLeftBar), TransformedArea(lacksLeftBar, isCompared)})

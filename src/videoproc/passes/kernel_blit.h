@@ -12,8 +12,8 @@ namespace mmd {
 // Stabilisation of shaking videos: draws planes rotated, scaled and moved a little, by shaders or kernels.
 
 /// An affine transform from positions in the target to the source, both relative to the centre of the plane.
-/// Rows of its matrix for x and y: factors of x and y, an unused number, and the translation. That counts in
-/// widths of the plane, also vertically.
+/// Rows of its matrix for x and y: factors of x and y, an unused number, and the translation, as a share of
+/// the plane's width, also for y.
 struct PlaneTransform {
     std::array<float, 4> across{1, 0, 0, 0};
     std::array<float, 4> down{0, 1, 0, 0};

@@ -14,7 +14,7 @@ namespace mmd {
 /// Copies of earlier objects, kept for later ones of the device, so that playback allocates no memory.
 struct LinearPlanes::Pool {
     std::list<Copy> spare;                               ///< the newest last
-    std::list<std::optional<HwSurface>> spareShortened;  ///< only for the lists' memory; the planes are old
+    std::list<std::optional<HwSurface>> spareShortened;  ///< list entries for reuse; their planes are stale
 };
 
 namespace {

@@ -8,7 +8,8 @@
 ///
 ///     shader, tag or 0, where the first texel is sampled, {images}, {targets}, `sourceImage`, {`pixels`}
 ///
-/// Sources that the sampler filters are sampled at the `Centre` of texels, most others at their `Corner`.
+/// Tags (`pass_tag`) only tell developers' tools what runs; why some passes have none isn't known. Sources
+/// that the sampler filters are sampled at the `Centre` of texels, most others at their `Corner`.
 /// `sourceImage` is the number of the image that the source rectangle refers to; without it, the first one. A
 /// "word" is four bytes of a plane, with four 8-bit or two 16-bit samples, which are processed at once. The
 /// last image and the last target of a row also stand for all further ones.
@@ -33,7 +34,7 @@ constexpr PassImage Numbers(HwFormat format, NumberClass numbers, Reading readin
 constexpr PassTarget Out(HwFormat format, ChannelOrder order = ChannelOrder::Rgba) { return {format, order}; }
 
 // Which components of an element a shader gets as the four of its sample. `kYuy2Chroma` and `kUyvyChroma` are
-// U and V in packed video, `kUyvyLuma` its luma in elements of two bytes.
+// U and V in packed video, `kUyvyLuma` its luma in elements of two bytes. Luma's `One` has no known use.
 inline constexpr ComponentSelects kFirst{X, Zero, Zero, Zero}, kPair{X, Y, Zero, Zero};
 inline constexpr ComponentSelects kLumaOnly{X, One, Zero, Zero}, kUyvyLuma{Y, One, Zero, Zero};
 inline constexpr ComponentSelects kYuy2Chroma{Y, W, Zero, Zero}, kUyvyChroma{X, Z, Zero, Zero};
@@ -93,7 +94,7 @@ inline constexpr ShaderPass kAnaglyph{Shader::MakeAnaglyph, 0, Corner, {kOwn, kO
 inline constexpr ShaderPass kBlendHistory{Shader::BlendHistory, 0, Corner, {kWord, kWord}, {kWordOut}};
 // Blend an overlay, image 1, with the video's plane, image 0 and the target. `Overlay` says which components
 // the shader gets: X is V, the first byte in memory, Y is U, Z luma and W alpha.
-// Rows: shader, tag, first texel, {images}, {targets}, `sourceImage`, and perhaps `pixels`.
+// Rows: shader, tag for tools or 0, first texel, {images}, {targets}, `sourceImage`, and perhaps `pixels`.
 
 constexpr PassImage Overlay(const ComponentSelects& selects) { return In(R8G8B8A8, Linear, selects); }
 /// Blends the overlay's first two components with the plane's: luma, or U and V. GPUs up to family 125 have a
@@ -104,18 +105,20 @@ constexpr ShaderPass OverlayOnLuma(Shader shader = Shader::OverlayOnPlane) {
 constexpr ShaderPass OverlayOnChroma(Shader shader = Shader::OverlayOnPlane) {
     return {shader, 0, Centre, {In(None, Nearest, kPair), Overlay({Y, X, Z, W})}, {kOwnOut}, 1};
 }
+/// For this shader, the overlay's components are luma, U, alpha and V.
 inline constexpr ShaderPass kOverlayOnYuy2{
     Shader::OverlayOnYuy2, 0, Centre, {kWord, Overlay({Z, Y, W, X})}, {kWordOut}, 1, kYuy2Pixels};
 /// Three passes that do the same for UYVY, which has no shader of its own: that for planes draws luma (the
-/// second byte of each pixel), U and V (the first and third byte of a pair, with its second pixel). As it
-/// only blends the first two bytes of an element, `Bgr` exchanges the third with the first.
+/// second byte of each pixel), then U, then V (the first and third byte of a pair, with its second pixel). As
+/// it only blends the first two bytes of an element, `Bgr` exchanges the third with the first.
 inline constexpr ShaderPass kOverlayOnUyvy[] = {
     {Shader::OverlayOnPlane, 0, Centre, {In(R8G8), Overlay({Zero, Z, Zero, W})}, {kPairOut}, 1, {2}},
     {Shader::OverlayOnPlane, 0, Centre, {kWord, Overlay({Y, Zero, Zero, W})}, {kWordOut}, 1, {0, 1}},
     {Shader::OverlayOnPlane, 0, Centre, {kWordBgr, Overlay({X, Zero, Zero, W})}, {kWordBgrOut}, 1, {0, 1}}};
 
 // Convert YUV to RGB, with the matrix in constants 0 to 2. Images: luma, chroma; or packed video as both.
-// Rows: shader, tag, first texel, {images}, {targets}, and perhaps `sourceImage` and `pixels`.
+// Most scale bilinearly, if at all; `ByTaps` passes scale luma with the four-tap filter of the GPU's sampler.
+// Rows: shader, tag for tools or 0, first texel, {images}, {targets}, and perhaps `sourceImage` and `pixels`.
 
 inline constexpr ShaderPass kNv12ToRgb{
     Shader::VideoToRgb, 0, Centre, {In(None, Linear, kLumaOnly), kChroma}, {kRgbOut}};
@@ -138,12 +141,12 @@ inline constexpr PassImage kPlaneIfScaled = In(R8, LinearIfScaled, kLumaOnly);
 /// For YV12: luma, V, U, as they follow each other in memory. This shader finds the centres of texels itself.
 inline constexpr ShaderPass kPlanesToRgb{
     Shader::PlanesToRgb, 0, Corner, {kPlaneIfScaled, kPlaneIfScaled, kPlaneIfScaled}, {kRgbOut}};
-/// Scales with four taps, whose weights are the second image.
+/// Scales with four taps, too, but the shader reads their weights from the second image, a table.
 inline constexpr ShaderPass kNv12ToRgbCubic{
     Shader::VideoToRgbCubic, pass_tag::kTaps, Corner, {kOwn, kWeights, kChroma}, {kRgbOut}};
 
 // Convert between layouts of YUV: planar, packed 4:2:2 and AYUV, which has all of a pixel in one element. Of
-// the image for luma, the shaders only use the first component.
+// the image for luma, the shaders only use the first component. `ByTaps` and `Cubic` scale as those above.
 
 inline constexpr ShaderPass kNv12ToAyuv{
     Shader::VideoToAyuv, 0, Centre, {In(R8, Linear, kFirst), kChroma}, {kWordBgrOut}};
@@ -173,7 +176,8 @@ inline constexpr ShaderPass kDivideChroma{Shader::DivideChroma, 0, Centre,      
 inline constexpr ShaderPass kNv12ToYuy2{
     Shader::Nv12ToYuy2, 0, Centre, {kFilteredPlane, kChroma}, {kWordOut}, /*sourceImage=*/0, kYuy2Pixels};
 
-// Scale by the weights in the second image: four taps or, for `Phases`, six taps for 64 positions.
+// Scale by a table of weights, the second image: four taps or, for `Phases`, six taps at 64 positions between
+// two pixels, read byte by byte. Rows: shader, tag for tools or 0, first texel, {images}, {targets}.
 
 inline constexpr ShaderPass kScalePlane{
     Shader::ScalePlaneByWeights, pass_tag::kTaps, Corner, {kOwn, kWeights}, {kOwnOut}};
@@ -183,6 +187,7 @@ inline constexpr ShaderPass kScaleLumaByPhases{
     Shader::ScaleLumaByPhases, 0, Corner, {kPlane, kWeights}, {kByteOut}};
 inline constexpr ShaderPass kScaleChromaByPhases{
     Shader::ScaleChromaByPhases, 0, Corner, {kPlane, kWeights}, {kPairOut}};
+/// Sharpen luma after the `Phases` passes. The second one also packs it with their chroma.
 inline constexpr ShaderPass kSharpen{Shader::Sharpen, 0, Corner, {kPlane}, {kByteOut}};
 inline constexpr ShaderPass kSharpenToYuy2{
     Shader::SharpenToYuy2, 0, Corner, {kPlane, In(R8G8, Linear)}, {kWordOut}, /*sourceImage=*/0, kYuy2Pixels};
@@ -197,7 +202,8 @@ inline constexpr ShaderPass kAdjustChroma{
 inline constexpr ShaderPass kAdjustLumaWords{Shader::AdjustLuma, 0, Corner, {kWord}, {kWordOut}};
 inline constexpr ShaderPass kAdjustChromaWords{Shader::AdjustChroma, 0, Corner, {kWord, kWord}, {kWordOut}};
 inline constexpr ShaderPass kAdjustWords{Shader::AdjustYuy2, 0, Corner, {kWord}, {kWordOut}};
-/// Replaces chroma by a table (`RemapChroma`), makes whites bluer (`TouchWhites`, by luma), or both at once.
+/// Replaces chroma by a table (`RemapChroma`), makes whites bluer (`TouchWhites`, which finds them by luma),
+/// or does both (`RemapChromaAndWhites`). Each shader has its own order of images.
 constexpr ShaderPass RemapChroma(Shader shader) {
     const PassImage table = In(R8G8, Nearest, kTwice);  // U and V, for both chroma samples of a word
     if (shader == Shader::RemapChroma)
@@ -211,7 +217,7 @@ constexpr ShaderPass RemapChroma(Shader shader) {
 // images are two maps of where the picture moved, then the present field (number 2, the source), the last one
 // and the next one. `kDeintPrevious` only has the last field and the present one, and `kUpdateMotion`, which
 // only writes a new map, a map and the last and next field. Shaders with maps write the new one last.
-// Rows: shader, tag, first texel, {images}, {targets}, and perhaps `sourceImage` and `pixels`.
+// Rows: shader, tag for tools, first texel, {images}, {targets}, and perhaps `sourceImage` and `pixels`.
 
 inline constexpr ShaderPass kBob{Shader::Bob, pass_tag::kBob, Corner, {kWord}, {kWordOut}};
 inline constexpr ShaderPass kDeintPrevious{Shader::DeintPrevious, pass_tag::kOneField, Corner,
@@ -225,7 +231,8 @@ inline constexpr ShaderPass kDeintEdges{Shader::DeintEdges, pass_tag::kByEdges, 
 inline constexpr ShaderPass kUpdateMotion{Shader::UpdateMotionMap, pass_tag::kMotionMap, Corner, {kWordBgr},
                                           {kWordBgrOut},           kFromSecond};
 
-// The same with all lines in one target, a whole frame, and a single map, for GPUs up to family 125.
+// The same with all lines in one target, a whole frame, and a single map, for GPUs up to family 125. The bob
+// just scales the field to the frame's height, bilinearly.
 
 inline constexpr ShaderPass kBobToFrame{
     Shader::Copy, pass_tag::kBob, Centre, {In(R8G8B8A8, Linear)}, {kWordOut}};
@@ -244,13 +251,14 @@ inline constexpr ShaderPass kDeintEdgesToFrame{
 inline constexpr ShaderPass kUpdateFrameMotion{
     Shader::UpdateFrameMotionMap, pass_tag::kMotionMap, Corner, {kWordBgr}, {kWordBgrOut}, kFromSecond};
 
-// Remove noise and artefacts, and enhance detail. Rows: shader, tag, first texel, {images}, {targets}.
+// Remove noise and artefacts, enhance detail. Rows: shader, tag for tools, first texel, {images}, {targets}.
 
 /// Images: the picture, and the last result, which is blended in where little has changed. Targets: the new
 /// result, to show it and for the next picture. `kDenoise` only writes the latter.
 inline constexpr ShaderPass kDenoiseWithHistory{
     Shader::DenoiseWithHistory, pass_tag::kDenoise, Corner, {kWord, kWord}, {kWordOut}};
 inline constexpr ShaderPass kDenoise{Shader::Denoise, pass_tag::kDenoise, Corner, {kWord, kWord}, {kWordOut}};
+/// Both sharpen luma alike. Video is always drawn with the old shader; only tools run its successor.
 inline constexpr ShaderPass kEnhanceDetail{
     Shader::EnhanceDetail, pass_tag::kDetail, Corner, {kWordBgr}, {kWordBgrOut}};
 inline constexpr ShaderPass kEnhanceDetailOld{
@@ -272,13 +280,13 @@ inline constexpr ShaderPass kSubtractSmall{
 inline constexpr ShaderPass kAddFiltered{
     Shader::AddFiltered, pass_tag::kFilmNoise, Corner, {kWord, kWord}, {kWordOut}};
 
-// Measure luma, and apply curves to it. Rows: shader, tag, first texel, {images}, {targets}, `sourceImage`.
+// Measure luma, apply curves. Rows: shader, tag for tools, first texel, {images}, {targets}, `sourceImage`.
 
 inline constexpr PassImage kWordNumbers = Numbers(R8G8B8A8, NumberClass::Scaled);
-/// Images: last, present, next frame. Targets: what only the present has, like dirt; how the others differ.
+/// Images: last, present, next frame. Targets: maps of scratches (in the present one only) and of motion.
 inline constexpr ShaderPass kCompareThreeFrames{
     Shader::CompareThreeFrames, pass_tag::kCadence, Corner, {kWordNumbers}, {kWordOut}};
-// Measure each block of 4x4 lumas: mean, range, and how many steps between neighbours exceed a limit.
+// Measure blocks of 4x4 lumas: mean (byte or float), range, and how many neighbours differ by over a limit.
 inline constexpr ShaderPass kBlockMeans{
     Shader::FindBlockMeans, pass_tag::kCadence, Corner, {kWord}, {kByteOut}};
 inline constexpr ShaderPass kBlockMeanFloats{
@@ -289,6 +297,7 @@ inline constexpr ShaderPass kBlockSteps{
     Shader::FindBlockSteps, pass_tag::kCadence, Corner, {kWord}, {kByteOut}};
 // Measure a picture in several passes: the first takes blocks of luma, each `Next` blocks of the last
 // results, until few numbers are left: the darkest and brightest luma, sums of lumas and squares, or counts.
+// Counts begin as bytes; `Next` adds these up to 32-bit ones, and `Last` adds up those.
 inline constexpr ShaderPass kBlockLimits{
     Shader::FindBlockLimits, pass_tag::kDrawnContrast, Corner, {kWord}, {kByteOut, kByteOut}};
 inline constexpr ShaderPass kBlockLimitsNext{

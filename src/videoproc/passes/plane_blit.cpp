@@ -94,7 +94,8 @@ std::optional<Status> ScaleByWeights(GpuDevice& device, const PlaneCopy& copy) {
                           .sizes = {copy.size}});
 }
 
-/// Rounds `to` to whole elements, as the GPU does, and adapts `from`. Else, chroma would be shifted.
+/// Rounds `to` to whole elements, as the GPU would anyway, and moves `from` as far. If only `to` moved,
+/// chroma would be shifted against luma: its rectangles may begin within an element.
 void MoveToWholeElements(PassWork& work) {
     const SurfaceRect to = work.to;
     work.to = {std::trunc(to.left), std::trunc(to.top), std::trunc(to.right), std::trunc(to.bottom)};

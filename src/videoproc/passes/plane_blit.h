@@ -16,7 +16,7 @@ struct VideoScaler;
 struct ChromaOverride {
     const HwSurface* plane = nullptr;  ///< null: the picture's own
     TextureSize size{};                ///< where it ends, in elements
-    ChromaSiting siting{};             ///< from the centre of its elements, in halves of their size
+    ChromaSiting siting{};             ///< from the centre of its elements; 1 is their edge
 
     explicit operator bool() const { return plane != nullptr; }
 };

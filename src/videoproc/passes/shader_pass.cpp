@@ -266,8 +266,7 @@ uint32_t ComponentsOf(const ShaderPass& pass, uint32_t pixels) {
 /// The elements at its left and right edge are drawn separately, with a mask for the rectangle's pixels.
 Status DrawPixels(GpuDevice& device, const ShaderPass& pass, const PassWork& work) {
     // Pixels of an element: `held` as the shader writes it, `inPlane` as the plane has it. The luma of UYVY,
-    // for example, is drawn in elements of two bytes, with one pixel each; those of the plane have two
-    // pixels.
+    // for example, is drawn in elements of two bytes, with one pixel each; those of the plane have two.
     const int32_t held = CountPixels(pass);
     const HwSurface& target = *work.targets[0];
     const HwFormat format = FormatOf(TargetOf(pass, 0).format, target);
@@ -331,9 +330,10 @@ Status DrawOnAlignedPlanes(GpuDevice& device, const ShaderPass& pass, const Pass
     AlignedPlanes aligned(device);
     PassWork usable = work;
     if (!ReplacePlanes(pass, usable, linear, aligned)) return Status::OutOfMemory;
+    // If elements of the target hold several pixels, as in YUY2, the rectangle may begin or end within one.
     const Status status = CountPixels(pass) != 0 ? DrawPixels(device, pass, usable)
                                                  : DrawPass(device, pass, usable, kAllTargets);
-    aligned.WriteBack();
+    aligned.WriteBack();  // first, as its copies may be copies of linear ones; it doesn't report failures
     const Status given = linear.WriteBack();
     return status == Status::Ok ? given : status;
 }

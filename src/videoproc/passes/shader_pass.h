@@ -48,7 +48,7 @@ enum class FirstTexel : uint8_t { Corner, Centre };
 template <typename T>
 using PassList = FixedList<T, 8>;
 
-/// Neighbouring elements of a row or column with several pixels each, of which the same ones are drawn.
+/// A run of elements in a row of packed video, each of several pixels, of which the same ones are drawn.
 struct Stretch {
     int32_t first = 0;
     int32_t end = 0;      ///< the element after the last one
@@ -66,9 +66,9 @@ struct ShaderPass {
     PassList<PassImage> images{};    ///< if the work has more, the last entry holds for them, too
     PassList<PassTarget> targets{};  ///< the same
     uint32_t sourceImage = 0;        ///< number of the image to which `PassWork::from` refers
-    /// For targets whose elements hold several pixels, or to draw some components: a mask of each pixel's
-    /// components, 0 after the last. {1, 14} are the two pixels of YUY2 (`kYuy2Pixels`), and {8} only draws
-    /// alpha. With it, passes can begin and end at any pixel, else at whole elements.
+    /// For each pixel that an element of the target holds, a mask of its components; 0 after the last pixel.
+    /// {1, 14} are the two pixels of YUY2 (`kYuy2Pixels`), and {8} only draws alpha. With masks, passes can
+    /// begin and end at any pixel. If all are 0, they draw whole elements.
     std::array<uint8_t, 4> pixels{};
 };
 

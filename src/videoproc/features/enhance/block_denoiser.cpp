@@ -101,7 +101,8 @@ Status BlockDenoiser::Denoise(VideoSurface& target, VideoSurface& source, const 
 
 /// Makes the surfaces for pictures with this luma. The history is lost if their size or protection changes.
 Status BlockDenoiser::MakeSurfaces(const HwSurface& luma) {
-    constexpr uint32_t kSums = 16, kWordsPerBlock = 4;  // sizes in 32-bit values
+    // Sizes in 32-bit values. Of a block's four, the first is how much it changed; the others aren't known.
+    constexpr uint32_t kSums = 16, kWordsPerBlock = 4;
     constexpr SurfaceFormat kNumbers = SurfaceFormat::XRGB8888;
     const uint32_t width = luma.width, height = luma.height;
     const bool isProtected = luma.IsProtected();

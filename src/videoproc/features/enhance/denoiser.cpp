@@ -66,18 +66,20 @@ Status RunFilterKernel(GpuDevice& device, const DenoisePlanes& planes, const Wei
     return launch.Run(current.GetWidthInFormat(HwFormat::R8G8B8A8), current.height, kGroup);
 }
 
-/// Denoises a plane by a drawn pass.
+/// Denoises a plane by a drawn pass. The result is written to `planes.history`, which is `planes.last` for
+/// the next picture, and to `planes.target`, if there is one, to be shown.
 Status DrawFilter(GpuDevice& device, const DenoisePlanes& planes, const Weights& weights) {
     const HwSurface& current = planes.current;
     const auto all = [](float value) { return std::array{value, value, value, value}; };
     const auto constants = FloatConstants({all(weights.slope), all(weights.offset), all(weights.least)});
     const auto lines = static_cast<float>(current.height);
-    PassWork work{.targets = {&planes.history},
-                  .images = {&current, &planes.last},
-                  .to = WholeRect(current),
-                  .from = WholeRect(current),
-                  .constants = constants,
-                  .step = {{-2 / lines, 2 / lines, -1 / lines, 1 / lines}}};  // two and one lines away
+    PassWork work{
+        .targets = {&planes.history},
+        .images = {&current, &planes.last},
+        .to = WholeRect(current),
+        .from = WholeRect(current),
+        .constants = constants,
+        .step = {{-2 / lines, 2 / lines, -1 / lines, 1 / lines}}};  // lines around: two and one away
     if (planes.target) work.targets = {planes.target, &planes.history};
     return RunPass(device, planes.target ? passes::kDenoiseWithHistory : passes::kDenoise, work);
 }

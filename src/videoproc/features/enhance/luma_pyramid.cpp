@@ -237,6 +237,7 @@ Status LumaPyramid::Draw(const Pair& pair, const HwSurface& luma, const SurfaceR
     const Size tops = area_.DividedBy(kTopBlock, kTopBlock);
     for (uint32_t level = 0; level <= kTopLevel; ++level) {
         const uint32_t step = 4u << 2 * level;  // pixels of luma for one of this level, across and down
+        // `size` is drawn. The surface may be larger (`whole`), as the next level reads full 4x4 blocks.
         const Size size = area_.DividedBy(step, step),
                    whole{tops.width * kTopBlock / step, tops.height * kTopBlock / step};
         const bool isTop = level == kTopLevel;

@@ -140,6 +140,7 @@ Status SuperResolution::AddBands(const HwSurface& luma, const SuperResolutionSet
     };
     const auto& [near, middle, far] = settings.bands;
     const HwSurface& sums = *sums_->MainPlane();
+    // What the fine band leaves for the middle one, and that for the coarse one. What they hold isn't known.
     const auto first = planes(bands_[0]), second = planes(bands_[1]);
     status = ComputePass(device_, Shader::AddFineBand, pass_tag::kBands)
                  .Constants(constants(/*first=*/5, near))
