@@ -36,7 +36,7 @@ ComputePass& ComputePass::Image(const HwSurface& plane, const PassImage& image, 
 }
 
 ComputePass& ComputePass::Reads(const HwSurface& plane, uint32_t elementBytes, uint32_t elements) {
-    const uint32_t all = plane.GetSizeBytes() / elementBytes;
+    const uint32_t all = plane.GetSizeBytes() / elementBytes;  // if `elements` is 0
     buffers_.push_back(
         {&plane, elementBytes, elements != 0 ? std::min(elements, all) : all, /*isWritten=*/false});
     return *this;
@@ -178,7 +178,7 @@ void ComputePass::BindPlanes(PacketWriter& writer, const ShaderLibrary& shaders)
         BindPassImage(writer.Bindings(), *plane, i, image, size);
     }
     for (size_t i = 0; i < buffers_.size(); ++i) {
-        const Buffer& buffer = buffers_[i];
+        const Buffer& buffer = buffers_[i];  // has a slot that depends on the shader
         buffer.plane->BindWritableBuffer(writer.Bindings(), shaders.GetBindingSlot(shader_, i),
                                          buffer.elementBytes, buffer.elements, 0);
     }

@@ -133,7 +133,7 @@ void KernelLaunch::SetValue(const void* value, size_t bytes) {
 /// Makes `Run` fail if an argument couldn't be set.
 void KernelLaunch::NoteFailure(compute::CallStatus status) {
     if (status == compute::CallStatus::Success) return;
-    TraceFailure(TraceCategory::Motion);
+    TraceFailure(TraceCategory::Motion);  // why not as `Compute` isn't known
     isReady_ = false;
 }
 

@@ -35,8 +35,8 @@ size_t IndexOf(const HwSurface& plane) {
     return index;
 }
 
-/// Copies a plane. Shaders also copy the padding of its rows, which programs may use that take the plane as a
-/// buffer. Kernels can't, as `KernelLaunch` ends their images where the picture ends.
+/// Copies a plane. Programs that take it as a buffer may also use the padding of its rows, so shaders copy
+/// that, too. Kernels can't, as `KernelLaunch` ends their images where the picture ends.
 Status CopyPlane(VideoSurface& to, VideoSurface& from, size_t index) {
     const HwSurface *const target = FindPlane(to, index), *const source = FindPlane(from, index);
     if (!target || !source) return Status::Failed;

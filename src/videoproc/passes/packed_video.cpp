@@ -83,8 +83,7 @@ Status ConvertYuy2AtOnce(GpuDevice& device, const HwSurface& first, const HwSurf
 Status WeaveBytes(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                   const std::array<int32_t, 2>& columns, float top) {
     // The kernel shows its first picture in pixels whose column and row, modulo 2, are x0 and y0, or x1 and
-    // y1; else the second one. A 2 means "none" as x0 and y0, but "all" as x1 and y1. Here each byte is a
-    // pixel.
+    // y1; else the second one. A 2 means "none" as x0 and y0, but "all" as x1 and y1. Bytes are pixels here.
     constexpr uint32_t kEven = 0, kNone = 2, kAll = 2;
     constexpr int32_t kBytes = 2;  // of a pixel
     KernelLaunch launch(target.owner->Surface().Device(), KernelName::InterleaveViews);

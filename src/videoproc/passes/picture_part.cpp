@@ -115,7 +115,7 @@ Status ExtendPart(const HwSurface& plane, const SurfaceRect& part) {
     return Status::Ok;
 }
 
-/// Copies `from` of all planes to `copy`, which begins there. Luma is only copied where `part` lies.
+/// Copies `from` of all planes to `copy`, which begins there. Luma around `part` repeats the part's edge.
 Status CopyPart(VideoSurface& copy, VideoSurface& whole, const SurfaceRect& from, const SurfaceRect& part) {
     const auto moved = [&](const SurfaceRect& rect) { return Moved(rect, -from.left, -from.top); };
     const SurfaceRect own = Clipped(Around(part), from);

@@ -14,7 +14,7 @@ uint32_t ClampTo(float value, uint32_t limit) {
 
 }  // namespace
 
-/// Elements that belong to the area only in part are included.
+/// Returns what the area covers of the plane, with elements that belong to it only in part.
 PlanePart FindPlanePart(const HwSurface& source, const SurfaceRect& area) {
     const SurfaceRect rect = source.ScaleRectToSurface(area);
     const uint32_t bytes = source.bytesPerElement;

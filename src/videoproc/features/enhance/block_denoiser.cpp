@@ -34,7 +34,8 @@ uint32_t CountBlocks(const HwSurface& luma) {
 }  // namespace
 
 BlockWeights FindBlockWeights(float level) {
-    // Parabolas from 1 for level 0 to 5, 4 and 5 for level 1. Where their coefficients come from isn't known.
+    // The first raises the largest difference that is noise, the others the share of the last picture. All
+    // are 1 for level 0 (no change), and 5, 4 and 5 for level 1. Where the parabolas come from isn't known.
     const float square = level * level;
     return {5 * square - level + 1, -2 * square + 5 * level + 1, 2 * square + 2 * level + 1};
 }
@@ -61,7 +62,7 @@ Status AverageBlocks(GpuDevice& device, const BlockPlanes& planes, uint32_t bloc
     return ComputePass(device, Shader::AverageBlocks, pass_tag::kDenoiseBlocks)
         .Constants(records::AverageBlocks{.blocks = blockCount})
         .Reads(planes.blocks)
-        .Reads(planes.vectors, /*elementBytes=*/16)
+        .Reads(planes.vectors, /*elementBytes=*/16)  // what for isn't known
         .Writes(planes.means)
         .Reads(planes.sums)
         .ReportsOneDimension()  // to the shader, which expects that instead of two

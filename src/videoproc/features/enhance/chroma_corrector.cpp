@@ -7,10 +7,11 @@
 
 namespace mmd {
 
+/// Reads how strongly to correct chroma. Returns false if the user wants none, or the GPU lacks the shader.
 bool ChromaCorrectorStage::Prepare(const EnhancementRequest& request) {
     const FeatureSettings& features = request.settings;
     level_ = features.TweakOr("ChromaCorrectorLevel",
-                              static_cast<uint32_t>(features.Strengths().chromaCorrection / 10));
+                              static_cast<uint32_t>(features.Strengths().chromaCorrection / 10));  // 0 to 10
     return request.choice.correctsChroma && level_ != 0 && features.HasShaders({Shader::CorrectChroma});
 }
 

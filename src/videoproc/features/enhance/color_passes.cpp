@@ -35,6 +35,7 @@ Status CountColors(const HwSurface& counts, const HwSurface& luma, const HwSurfa
         .RunOver({part.right, part.bottom}, /*threads=*/{32, 8}, /*perThread=*/{4, 1});
 }
 
+/// Packs histograms of hue and saturation into 16 bits a count, which is divided by `scale` to fit.
 Status PackColorCounts(const HwSurface& histograms, const HwSurface& counts, uint32_t scale) {
     return ColorPass(counts, Shader::PackColorCounts)
         .Constants(records::PackColorCounts{.scale = scale})
@@ -43,6 +44,7 @@ Status PackColorCounts(const HwSurface& histograms, const HwSurface& counts, uin
         .Run(/*groups=*/{3, 1}, /*threads=*/{256, 1});
 }
 
+/// Adapts what the GPU knows of skin, `memory`, to a picture's histograms from `PackColorCounts`.
 Status LearnSkin(const HwSurface& histograms, const SkinMemory& memory, uint32_t scale) {
     return ColorPass(histograms, Shader::LearnSkin)
         .Constants(records::LearnSkin{.scale = scale})
@@ -69,6 +71,7 @@ Status FindSkinColors(const HwSurface& table, const HwSurface& histograms, const
         .Run(/*groups=*/{4, 32}, /*threads=*/{32, 8});
 }
 
+/// Writes, for all colours, the new colour and which sectors of hue change it most (`weights`).
 Status MakeSectorTables(const HwSurface& colors, const HwSurface& weights, const HwSurface& sectors) {
     return ColorPass(colors, Shader::MakeSectorTables)
         .Constants({{0, {}}})  // one register of zeros

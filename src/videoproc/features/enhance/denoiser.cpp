@@ -44,7 +44,7 @@ float ThresholdOf(float level, float middle) {
 // for frames of any size; why isn't known.
 constexpr float kMiddle = 10, kMiddleOfOthers = 15;
 
-/// Denoises a plane by a kernel, for GPUs that don't draw.
+/// Denoises a plane by a kernel, for GPUs that don't draw. Only one of both kernels also writes a `target`.
 Status RunFilterKernel(GpuDevice& device, const DenoisePlanes& planes, const Weights& weights) {
     constexpr uint32_t kGroup = 8;
     const HwSurface& current = planes.current;

@@ -180,7 +180,7 @@ void DetailEnhancer::Use(const DetailSettings& settings) {
 Status DetailEnhancer::Run(const EnhancementStep& step) {
     const PerfScope section(device_, perf_section::kDetail);
     const HwSurface &target = *FindPlane(step.to, 0), *source = FindPlane(step.from, 0);
-    // The kernels read neighbours, and whole words. Where these aren't shown, they get copies of the edge.
+    // Around the shown `part` (empty: all), and up to whole words, the kernels get copies of its edge.
     std::optional<SurfaceRect> part = step.part;
     const uint32_t rows = RowsToRead(*source, part);
     Status status = FillWords(device_, filled_, source, part);

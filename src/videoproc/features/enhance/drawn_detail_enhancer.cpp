@@ -198,7 +198,7 @@ Status DrawnDetailEnhancer::Run(const EnhancementStep& step) {
         luma = clean_->MainPlane();
     }
     const PerfScope inner(device_, perf_section::kDrawnEdges);
-    // The shader reads neighbours, and whole words. Where these aren't shown, they get copies of the edge.
+    // Around the shown `part` (empty: all), and up to whole words, the shader gets copies of its edge.
     std::optional<SurfaceRect> part = step.part;
     const uint32_t rows = RowsToRead(*luma, part);
     Status status = FillWords(device_, filled_, luma, part);

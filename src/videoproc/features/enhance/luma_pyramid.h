@@ -34,8 +34,7 @@ private:
     struct Size {
         uint32_t width = 0, height = 0;
         bool operator==(const Size&) const = default;
-        /// Rounds up.
-        Size DividedBy(uint32_t across, uint32_t down) const;
+        Size DividedBy(uint32_t across, uint32_t down) const;  ///< rounds up
     };
 
     enum class Measurement : uint8_t { Histogram, Statistics };

@@ -25,7 +25,6 @@ class NoiseEstimator {
 public:
     explicit NoiseEstimator(GpuDevice& device) : device_(device), levels_(device) {}
 
-    /// Measures the next picture by its luma.
     Status Measure(const HwSurface& luma);
     /// Returns how strongly to denoise, 0 to 1; empty until the third picture.
     std::optional<float> Level() const { return level_; }
