@@ -80,7 +80,7 @@ inline constexpr ShaderPass kExchangeBytes = CopyBytes({Y, X, W, Z});  // from U
 /// Copy pairs of pixels with the luma of the first one, or of the second one, for both.
 inline constexpr ShaderPass kFirstOfYuy2 = CopyBytes({X, Y, X, W}), kSecondOfYuy2 = CopyBytes({Z, Y, Z, W}),
                             kFirstOfUyvy = CopyBytes({X, Y, Z, Y}), kSecondOfUyvy = CopyBytes({X, W, Z, W});
-/// Copies only alpha, bit 8 of `pixels`. `isGrey`: the source has none, and its first component replaces it.
+/// Copies only alpha (8 in `pixels`). `isGrey`: the source has none, and its first component replaces it.
 constexpr ShaderPass CopyAlpha(bool isGrey) {
     const PassImage image = In(None, Nearest, isGrey ? ComponentSelects{X, X, X, X} : kAllComponents);
     return {Shader::Copy, 0, Corner, {image}, {kOwnOut}, 0, {8}};
@@ -97,8 +97,8 @@ inline constexpr ShaderPass kBlendHistory{Shader::BlendHistory, 0, Corner, {kWor
 // Rows: shader, tag for tools or 0, first texel, {images}, {targets}, `sourceImage`, and perhaps `pixels`.
 
 constexpr PassImage Overlay(const ComponentSelects& selects) { return In(R8G8B8A8, Linear, selects); }
-/// Blends the overlay's first two components with the plane's: luma, or U and V. GPUs up to family 125 have a
-/// second, older shader for that.
+/// Blends the overlay's first two components with the plane's, luma or U and V, by the fourth one, alpha.
+/// GPUs up to family 125 have a second, older shader for that.
 constexpr ShaderPass OverlayOnLuma(Shader shader = Shader::OverlayOnPlane) {
     return {shader, 0, Centre, {In(None, Nearest, kFirst), Overlay({Z, Y, X, W})}, {kOwnOut}, 1};
 }
@@ -217,7 +217,7 @@ constexpr ShaderPass RemapChroma(Shader shader) {
 // images are two maps of where the picture moved, then the present field (number 2, the source), the last one
 // and the next one. `kDeintPrevious` only has the last field and the present one, and `kUpdateMotion`, which
 // only writes a new map, a map and the last and next field. Shaders with maps write the new one last.
-// Rows: shader, tag for tools, first texel, {images}, {targets}, and perhaps `sourceImage` and `pixels`.
+// Rows: shader, tag for tools, first texel, {how images are read}, {how targets are written}, `sourceImage`.
 
 inline constexpr ShaderPass kBob{Shader::Bob, pass_tag::kBob, Corner, {kWord}, {kWordOut}};
 inline constexpr ShaderPass kDeintPrevious{Shader::DeintPrevious, pass_tag::kOneField, Corner,
@@ -281,6 +281,7 @@ inline constexpr ShaderPass kAddFiltered{
     Shader::AddFiltered, pass_tag::kFilmNoise, Corner, {kWord, kWord}, {kWordOut}};
 
 // Measure luma, apply curves. Rows: shader, tag for tools, first texel, {images}, {targets}, `sourceImage`.
+// The last image and the last target of a row also stand for all further ones.
 
 inline constexpr PassImage kWordNumbers = Numbers(R8G8B8A8, NumberClass::Scaled);
 /// Images: last, present, next frame. Targets: maps of scratches (in the present one only) and of motion.
@@ -295,9 +296,9 @@ inline constexpr ShaderPass kBlockRanges{
     Shader::FindBlockRanges, pass_tag::kCadence, Corner, {kWord}, {kByteOut}};
 inline constexpr ShaderPass kBlockSteps{
     Shader::FindBlockSteps, pass_tag::kCadence, Corner, {kWord}, {kByteOut}};
-// Measure a picture in several passes: the first takes blocks of luma, each `Next` blocks of the last
-// results, until few numbers are left: the darkest and brightest luma, sums of lumas and squares, or counts.
-// Counts begin as bytes; `Next` adds these up to 32-bit ones, and `Last` adds up those.
+// Measure a picture in several passes. The first measures blocks of luma, and each `Next` one joins results
+// of several blocks, until few are left for the CPU: the darkest and brightest luma, sums of lumas and
+// squares, or counts. These begin as bytes; `Next` adds them up to 32-bit counts, and `Last` adds up those.
 inline constexpr ShaderPass kBlockLimits{
     Shader::FindBlockLimits, pass_tag::kDrawnContrast, Corner, {kWord}, {kByteOut, kByteOut}};
 inline constexpr ShaderPass kBlockLimitsNext{
@@ -314,8 +315,9 @@ inline constexpr ShaderPass kCountLumaNext{
     Shader::JoinBlockCounts, pass_tag::kDrawnContrast, Corner, {kCounts}, {kCountsOut}};
 inline constexpr ShaderPass kCountLumaLast{
     Shader::SumBlockCounts, pass_tag::kDrawnContrast, Corner, {kCounts}, {kCountsOut}};
-// Apply a curve of 256 lumas, the image after the picture, with dither to hide its steps as the last image.
-// `Rgb` curves keep hues: they apply to RGB, made of luma and chroma, whose values may lie between entries.
+// Replace each of 256 lumas by a curve's. Images: the picture, the curve, and perhaps dither to hide its
+// steps. `Rgb` curves keep hues: they apply to RGB, made of luma and chroma, whose values may lie between
+// entries.
 inline constexpr PassImage kCurve = Numbers(R32F, NumberClass::Scaled);
 inline constexpr ShaderPass kApplyCurve{
     Shader::ApplyLumaCurve, pass_tag::kDrawnContrast, Corner, {kWord, kCurve}, {kWordOut}};

@@ -38,8 +38,8 @@ struct PlaneCopy {
         return (options.isOpaque || formatOf(source) == SurfaceFormat::XRGB8888) &&
                formatOf(target) == SurfaceFormat::ARGB8888;
     }
-    /// Whether samples of luma or chroma change between 8 and 16 bits. To and from elements of four bytes,
-    /// planes are only copied byte by byte (`IsPossible`).
+    /// Whether samples of luma or chroma change between 8 and 16 bits. Planes with elements of four bytes
+    /// don't count: luma and chroma are only copied there as bytes, unchanged (`IsPossible`).
     bool ChangesDepth() const {
         return IsDeep(source.format) != IsDeep(target.format) && source.format != HwFormat::R8G8B8A8 &&
                target.format != HwFormat::R8G8B8A8;
@@ -65,7 +65,7 @@ struct PlaneCopy {
         return (isTiled && suitsTiles && IsUprightBilinear() && to.HasSizeOf(from)) ||
                (had != wanted && CanCopyWords());
     }
-    /// Whether a copy in dwords would shift chroma, as a rectangle begins within a sample and dwords don't.
+    /// Whether a copy in dwords would shift chroma: a rectangle begins within a sample, where dwords can't.
     bool ShiftsChromaAsWords() const {
         const auto beginsBetween = [](const SurfaceRect& rect) {
             return rect.left != std::floor(rect.left) || rect.top != std::floor(rect.top);

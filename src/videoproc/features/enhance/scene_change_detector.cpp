@@ -58,7 +58,7 @@ Status CompareZoneLevels(GpuDevice& device, const BrightnessHistory& history, bo
         .Writes(history.lastSummary)
         .Writes(history.result)
         .ReportsSizesOnly()
-        .Run({kZonesAcross * kZonesAcross, 3}, {SceneChangeDetector::kLevels, 1});  // 3 groups a zone
+        .Run({kZonesAcross * kZonesAcross, 3}, {SceneChangeDetector::kLevels, 1});  // why 3 isn't known
 }
 
 /// Counts the luma of `zones` by `zones` parts of the plane.

@@ -138,7 +138,7 @@ Status SuperResolution::AddBands(const HwSurface& luma, const SuperResolutionSet
         return std::array<const HwSurface*, 3>{band[0]->MainPlane(), band[1]->MainPlane(),
                                                band[2]->MainPlane()};
     };
-    const auto& [near, middle, far] = settings.bands;
+    const auto& [near, middle, far] = settings.bands;  // details of 3x3, 7x7 and 15x15 pixels
     const HwSurface& sums = *sums_->MainPlane();
     // What the fine band leaves for the middle one, and that for the coarse one. What they hold isn't known.
     const auto first = planes(bands_[0]), second = planes(bands_[1]);
@@ -149,7 +149,7 @@ Status SuperResolution::AddBands(const HwSurface& luma, const SuperResolutionSet
                  .Writes(*first[1], /*elementBytes=*/1)
                  .Writes(*first[2], /*elementBytes=*/1)
                  .Reads(luma, /*elementBytes=*/1)
-                 .Run({across(254), (luma.height + 1) / 2}, kThreads);
+                 .Run({across(254), (luma.height + 1) / 2}, kThreads);  // a group does two rows
     if (status == Status::Ok && settings.bandCount > 1)
         status = ComputePass(device_, Shader::AddMiddleBand, pass_tag::kBands)
                      .Constants(constants(/*first=*/8, middle))
