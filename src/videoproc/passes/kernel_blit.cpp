@@ -30,6 +30,7 @@ auto ToConstants(const Rows& rows) {
     return constants;
 }
 
+/// Returns how shaders read a frame. Beyond its edges they get what `outside` says, or the colour `border`.
 PassImage FrameImage(PlaneOutside outside, const std::array<float, 4>& border) {
     return {.hasBorder = outside == PlaneOutside::Border,
             .isMirrored = outside == PlaneOutside::Mirror,

@@ -316,8 +316,7 @@ inline constexpr ShaderPass kCountLumaNext{
 inline constexpr ShaderPass kCountLumaLast{
     Shader::SumBlockCounts, pass_tag::kDrawnContrast, Corner, {kCounts}, {kCountsOut}};
 // Replace each of 256 lumas by a curve's. Images: the picture, the curve, and perhaps dither to hide its
-// steps. `Rgb` curves keep hues: they apply to RGB, made of luma and chroma, whose values may lie between
-// entries.
+// steps. `Rgb` curves keep hues: they apply to RGB, made of luma and chroma, and are read between entries.
 inline constexpr PassImage kCurve = Numbers(R32F, NumberClass::Scaled);
 inline constexpr ShaderPass kApplyCurve{
     Shader::ApplyLumaCurve, pass_tag::kDrawnContrast, Corner, {kWord, kCurve}, {kWordOut}};

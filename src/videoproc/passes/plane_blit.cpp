@@ -183,6 +183,7 @@ TextureSize ChromaSize(const HwSurface& chroma, const TextureSize& luma) {
     return {std::min((luma.width + 1) / 2, chroma.width), std::min((luma.height + 1) / 2, chroma.height)};
 }
 
+/// Returns where luma and one or two planes of chroma end for filters.
 PassList<TextureSize> SizesOf(const PassList<const HwSurface*>& planes, const SurfaceRect& from) {
     const HwSurface& luma = *planes[0];
     const TextureSize shown = ShownSize(luma, from), colors = ChromaSize(*planes[1], shown);
@@ -423,6 +424,7 @@ Status WeaveFields(SurfaceView& target, SurfaceView& top, SurfaceView& bottom, c
     return status;
 }
 
+/// Fills a rectangle, in elements. `color` has the bytes of an element, the first one lowest.
 Status FillPlane(const HwSurface& plane, const SurfaceRect& rect, uint32_t color) {
     // Planes in the decode engine's own tiling can only be written in dwords, so the colour is repeated.
     const bool hasWords = plane.format == HwFormat::TiledLuma || plane.format == HwFormat::TiledChroma;

@@ -27,6 +27,7 @@ PlanePart FindPlanePart(const HwSurface& source, const SurfaceRect& area) {
     return part;
 }
 
+/// The same for two pictures that have the area in common. The part ends where the smaller plane does.
 PlanePart FindPlanePart(const HwSurface& source, const HwSurface& target, const SurfaceRect& area) {
     PlanePart part = FindPlanePart(source, area);
     const uint32_t bytes = target.bytesPerElement;

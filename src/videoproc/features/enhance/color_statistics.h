@@ -22,8 +22,7 @@ public:
                     bool usesCpu = false);
     /// Writes the same table without learning, for a picture that is repeated.
     Status FindAgain(const HwSurface& table, float strength) const;
-    /// Forgets what was learnt.
-    void Restart() { width_ = height_ = 0; }
+    void Restart() { width_ = height_ = 0; }  ///< forgets what was learnt
 
 private:
     /// The counts of `CountColors`, and the members of `SkinMemory`.

@@ -50,8 +50,7 @@ public:
 
     /// The measured noise of the stream, 0 to 1; 0 if it isn't measured.
     float NoiseLevel() const { return noise_.Level().value_or(0); }
-    /// Begins another stream.
-    void Restart();
+    void Restart();  ///< begins another stream
 
 private:
     Status AddField(SurfaceView& field, const DenoiseSettings& settings);

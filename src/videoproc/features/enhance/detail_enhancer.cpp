@@ -151,6 +151,7 @@ Status AddDetail(GpuDevice& device, const HwSurface& target, const HwSurface& lu
     return LaunchDetail(launch, luma, maps, /*group=*/8);
 }
 
+/// Reads how to sharpen. Returns false if this stage isn't chosen, or the GPU lacks its kernels.
 bool DetailEnhancer::Prepare(const EnhancementRequest& request) {
     const FeatureSettings& settings = request.settings;
     const uint32_t modes = settings.DetailModes();

@@ -155,6 +155,7 @@ ArtefactWeights TuneWeights(const FeatureSettings& settings, const ArtefactWeigh
 
 }  // namespace
 
+/// Reads how much to sharpen, and which artefacts to remove before. Returns false if there is nothing to do.
 bool DrawnDetailEnhancer::Prepare(const EnhancementRequest& request) {
     const FeatureSettings& settings = request.settings;
     const EnhancementChoice& choice = request.choice;

@@ -11,7 +11,6 @@ class CscMatrix;
 /// and may adjust its colours on the way. `target` and `source` may be the same surface.
 Status CorrectGamma(VideoSurface& target, VideoSurface& source, const CscMatrix& toRgb, float gamma);
 
-/// Whether the device has the kernel for it.
-bool CanCorrectGamma(GpuDevice& device);
+bool CanCorrectGamma(GpuDevice& device);  ///< whether it has the kernel
 
 }  // namespace mmd

@@ -82,6 +82,7 @@ Status RemoveRinging(GpuDevice& device, const HwSurface& target, const HwSurface
         .Run(ItemsAcross(luma), luma.height, /*group=*/8);
 }
 
+/// Reads how much of both artefacts to remove. Returns false if the stage isn't chosen, or lacks kernels.
 bool MosquitoNoiseReducer::Prepare(const EnhancementRequest& request) {
     const FeatureSettings& settings = request.settings;
     if (!request.choice.reducesMosquitoNoise ||

@@ -30,8 +30,7 @@ public:
     std::optional<float> Level() const { return level_; }
     /// Returns memory that begins with the last two pictures' noise, from `FindNoiseLevel`. Null before that.
     const HwSurface* GetLevelBuffer() const { return levels_.Last(); }
-    /// Begins another stream.
-    void Restart();
+    void Restart();  ///< begins another stream
 
 private:
     Status Compare(const HwSurface& current, const HwSurface& last);

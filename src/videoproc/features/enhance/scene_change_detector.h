@@ -49,8 +49,7 @@ public:
 
     /// The histograms of the zones, `kLevels` 32-bit counts each.
     const HwSurface* Histograms() const { return PlaneOf(counts_); }
-    /// The result, as in `BrightnessHistory`.
-    const HwSurface* Result() const { return PlaneOf(result_); }
+    const HwSurface* Result() const { return PlaneOf(result_); }  ///< as in `BrightnessHistory`
 
 private:
     static const HwSurface* PlaneOf(const OwnedSurface& memory) {

@@ -39,8 +39,7 @@ public:
     explicit SuperResolution(GpuDevice& device) : device_(device) {}
 
     static bool IsWanted(const FeatureSettings& settings);
-    /// Sharpens the picture in place.
-    Status Enhance(VideoSurface& picture, const SuperResolutionSettings& settings);
+    Status Enhance(VideoSurface& picture, const SuperResolutionSettings& settings);  ///< in place
 
 private:
     Status MakeSurfaces(const HwSurface& luma);
