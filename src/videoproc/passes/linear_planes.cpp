@@ -91,7 +91,7 @@ LinearPlanes::Copy* LinearPlanes::CopyOf(VideoSurface& surface) {
     const SurfaceFormat format = FormatInRows(surface);
     const bool isProtected = CommandWriter::ThreadWorksOnProtected() || surface.IsProtected();
     const uint32_t width = plane.pitch * plane.columnsOfPixels;
-    std::list<Copy>& spare = device_.Get<Pool>()->spare;
+    std::list<Copy>& spare = device_.Get<Pool>()->spare;  // copies that earlier objects have left
     const auto suitable = std::ranges::find_if(spare, [&](const Copy& other) {
         return other.rows->GetFormat() == format && other.rows->IsProtected() == isProtected &&
                other.rows->MostWidth() == width &&

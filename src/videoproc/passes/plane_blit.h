@@ -21,7 +21,7 @@ struct ChromaOverride {
     explicit operator bool() const { return plane != nullptr; }
 };
 
-/// How a picture goes from one surface to another.
+/// How to copy a picture. Of the filters, `usesVpScalePass` goes first, then `videoScaler`, then `fourTaps`.
 struct BlitOptions {
     bool fourTaps = false;  ///< scales with four taps or more, where the GPU can, instead of bilinearly
     bool isByHost = false;  ///< the host copies the picture instead of the library's programs
@@ -33,7 +33,7 @@ struct BlitOptions {
     const VideoSurface* weights = nullptr;
     const CscMatrix* matrix = nullptr;  ///< converts colours; null: the matrix that suits both surfaces
     float gamma = 0;                    ///< of an RGB target; 0: the display's
-    /// An AYUV target gets its chroma from so many pixels further right, as blends with packed video need it.
+    /// An AYUV target gets its chroma from so many pixels further right: -0.5 for blends with packed video.
     float chromaShift = 0;
     ChromaOverride chromaOverride{};
     const VideoScaler* videoScaler = nullptr;  ///< scales a video with its own filter; null: by default

@@ -203,7 +203,7 @@ Status DrawnDetailEnhancer::Run(const EnhancementStep& step) {
     std::optional<SurfaceRect> part = step.part;
     const uint32_t rows = RowsToRead(*luma, part);
     Status status = FillWords(device_, filled_, luma, part);
-    HwSurface upper = *luma;
+    HwSurface upper = *luma;  // without the last rows, if these aren't shown
     upper.height = rows;
     if (status == Status::Ok)
         status =

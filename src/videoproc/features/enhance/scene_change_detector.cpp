@@ -47,7 +47,7 @@ Status CountZoneLevels(GpuDevice& device, const HwSurface& counts, const HwSurfa
         .Run({(zoneWidth + kColumns - 1) / kColumns, kRows}, {kColumns, kLines}, kZonesAcross * kZonesAcross);
 }
 
-/// Compares the histograms with the last ones, which they replace. HDR pictures have a shader of their own.
+/// Finds how much the histograms differ from the last ones, which they replace. HDR has a shader of its own.
 Status CompareZoneLevels(GpuDevice& device, const BrightnessHistory& history, bool isHdr) {
     return ComputePass(device, isHdr ? Shader::CompareBrightZones : Shader::CompareZones,
                        pass_tag::kSceneChange)
