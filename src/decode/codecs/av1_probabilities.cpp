@@ -1151,7 +1151,8 @@ private:
 };
 
 /// Writes the tables of motion vectors, then the same ones for the vectors of intra block copy. The record
-/// has an area for flags, one for joints and fractions, and one for classes, which are filled in order.
+/// has an area for flags, one for joints and fractions, and one for classes. Each is filled from its
+/// beginning.
 void WriteVectors(RecordWriter& writer) {
     uint32_t flags = 3'090, jointsAndFractions = 10'656, classes = 13'696;  // where each area goes on
     const auto append = [&writer](uint32_t& offset, uint32_t cdfWords, uint32_t cdfs,

@@ -701,8 +701,8 @@ TaskProgress EncodeSession::PollEngine(EncodeOutput& output) {
     }
 }
 
-/// Whether an optional surface has the size and format that the engine expects. Packets don't say how large
-/// pictures are: the engine takes them to be as large as the stream's, and writes them in its format.
+/// Whether an optional surface has the size and format that the engine expects. Its packet doesn't say how
+/// large a picture is: the engine takes it to be as large as the stream's, and writes the stream's format.
 bool EncodeSession::FitsPacket(const VideoSurface& surface, Packet packet) const {
     const bool isWritten = packet == Packet::WrittenPicture;
     const bool isPicture = isWritten || packet == Packet::ReadPicture;

@@ -12,7 +12,8 @@ namespace mmd {
 
 inline constexpr uint32_t kMostHevcLongTerm = 16;  ///< long-term references that a stream can have
 
-/// What stays the same about a stream's references while the session runs.
+/// What is set about a stream's references when the session starts. Only `activeLayers` can change later,
+/// with each `HevcPictureRequest`.
 struct HevcReferenceSettings {
     /// For `DecodeEngineHevc` (interface 106): fewer references, and only one way to predict pictures.
     bool isInterface106 = false;
