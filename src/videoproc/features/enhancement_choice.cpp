@@ -69,7 +69,7 @@ EnhancementChoice ChooseEnhancements(const FeatureSettings& settings, VideoSurfa
                                               settings.IsOn(MosquitoNR, ArtefactModes::kByKernels));
     choice.correctsChroma =
         settings.TweakOr("ChromaCorrection", settings.Strengths().correctsChroma && IsChromaWorthIt(picture));
-    // `kFurther` stands for kernels that read more pixels around each one.
+    // `kByWideKernels` stands for kernels that read more pixels around each one.
     choice.enhancesDetailByKernels = settings.TweakOr(
         "DetailByKernels", (detail & (DetailModes::kByKernels | DetailModes::kByWideKernels)) != 0);
     choice.adjustsContrast =

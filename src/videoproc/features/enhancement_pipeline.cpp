@@ -66,6 +66,7 @@ Status EnhancementPipeline::Run(VideoSurface*& picture, const SurfaceRect& sourc
     }
     const FeatureSettings settings(device_);
     const EnhancementChoice choice = ChooseEnhancements(settings, *picture, target);
+    // Stages that work on this picture, and those that have worked on it now or in an earlier blit.
     PooledVector<EnhancementStage*> active, informed;
     for (const auto& stage : stages_) {
         const bool isKnown = std::ranges::find(known_, stage.get()) != known_.end();

@@ -13,7 +13,8 @@
 #include "videoproc/passes/plane_part.h"
 #include "videoproc/scaling/debug_text.h"
 
-// Two surfaces alternate: number `pictures_` % 2 has the last picture, which is shown, the other the new one.
+// Output is delayed by one picture. Of the two surfaces in `delayed_`, number `pictures_` % 2 has the last
+// picture, which is shown now, and the other one gets the new picture.
 
 namespace mmd {
 namespace {
@@ -37,7 +38,7 @@ Status CopyBothPlanes(VideoSurface& to, VideoSurface& from) {
 CombinedEnhancerSettings ReadCombinedEnhancerSettings(const FeatureSettings& features, uint32_t modes,
                                                       const SurfaceRect& from, const SurfaceRect& to,
                                                       bool usesKernels) {
-    // A feature's mode `kLarge` stands for the large program that this class runs.
+    // A feature's mode `kCombined` stands for the program that this class runs.
     if (!features.IsOn(VqFeature::Denoise, DenoiseModes::kCombined)) modes &= ~kCleans;
     if ((features.DetailModes() & DetailModes::kCombined) == 0) modes &= ~kSharpens;
     if (!features.IsOn(VqFeature::DynamicContrast, ContrastModes::kCombined)) modes &= ~kAdjusts;
@@ -75,7 +76,7 @@ CombinedEnhancerSettings ReadCombinedEnhancerSettings(const FeatureSettings& fea
         .showsCurve = features.TweakOr("dcCurveGraphOn", false)};
     const float keptZoom =
         isSmall ? std::max(0.0f, 1 - (1 - features.TweakOr("dcvZoomKeepSmall", 0.45f)) * zoom) : 1;
-    // What the shader does with these isn't known.
+    // What the shader does with these isn't known. `keptZoom` lowers two of them for enlarged small pictures.
     settings.others = {.numberA = features.TweakOr("dcvParamA", 1.0f),
                        .numbersEToG = {features.TweakOr("dcvParamE", detail * 0.12f),
                                        features.TweakOr("dcvParamF", 0.15f) * keptZoom,
@@ -180,7 +181,8 @@ Status CombinedEnhancer::ChangeLuma(VideoSurface& target, VideoSurface& source, 
         planes.counts = counts.MainPlane();
     }
     DelayedNumbers numbers = settings.others;
-    // The weight of a new pixel rises from 0.1, at a difference of 1.5 8-bit steps, to 1 at the threshold.
+    // A new pixel is mixed with that of the last picture. Its weight rises from 0.1, if they differ by 1.5
+    // 8-bit steps, which is noise, to 1 at the threshold, from which on something has moved.
     numbers.noiseSlope =
         0.9f / (FindDenoiseThreshold(settings.noiseLevel, source.GetWidth() * source.GetHeight()) - 1.5f);
     numbers.detail = 1.25f * settings.detailLevel;  // why the shader gets more than the level isn't known

@@ -98,7 +98,8 @@ uint32_t ContrastCurve::FollowScene(uint32_t mean, uint32_t spread, uint32_t slo
     return scene == Scene::New ? kAtOnce : slowly;
 }
 
-/// Smooths black, white and mean over the scene, and draws the curve through them.
+/// Smooths black, white and mean over the scene, and draws the curve from black to white. It bends towards
+/// `reference`: the same two lumas, or those that `FollowBlocks` has moved.
 void ContrastCurve::ComputeStatisticsCurve(const LumaStatistics& luma) {
     // Values first go 1 / `smoothingFrames` of the way to new ones, and then 32 / 1024 of the rest.
     constexpr uint32_t kSlowly = 32;
@@ -114,9 +115,9 @@ void ContrastCurve::ComputeStatisticsCurve(const LumaStatistics& luma) {
     slope_ = tuning.makesCurve ? DrawStatisticsCurve(reference) : kUnitSlope;
 }
 
-/// Returns the lumas that become black and white if the tuning has `adaptsToBlocks`. They move by how many
-/// pixels are dark and bright (`blockSums`), but not beyond the smoothed black and white or the limits of the
-/// tuning. Why the darkest and the brightest pixels only count a quarter isn't known.
+/// Returns the black and white towards which the curve bends if the tuning has `adaptsToBlocks`. They move by
+/// how many pixels are dark and bright (`blockSums`), between the smoothed black and white and the limits of
+/// the tuning. Why the darkest and the brightest pixels only count a quarter isn't known.
 ContrastCurve::Ends ContrastCurve::FollowBlocks(const LumaStatistics& luma, uint32_t weight) {
     const float percent = 100 / static_cast<float>(std::max(luma.pixels, 1u));
     const auto& sums = luma.blockSums;
@@ -139,7 +140,8 @@ ContrastCurve::Ends ContrastCurve::FollowBlocks(const LumaStatistics& luma, uint
     return {smooth_.blockBlack.Value(), smooth_.blockWhite.Value()};
 }
 
-/// Returns the luma that black becomes, and `lowerPercent` for this picture: both follow the smoothed mean.
+/// Returns the luma that black becomes, and `lowerPercent` for this picture. The brighter the smoothed mean,
+/// the darker is that luma, and the farther from black the curve bends.
 std::array<uint32_t, 2> ContrastCurve::LiftBlack() const {
     if (!tuning.followsBlack) return {tuning.output.low, tuning.lowerPercent};
     const auto& means = tuning.liftMeans;
@@ -159,7 +161,8 @@ std::array<uint32_t, 2> ContrastCurve::LiftBlack() const {
 }
 
 /// Returns by how much the curve is brighter at its lower bend, and darker at its upper one, to soften its
-/// ends. `dark` and `bright` are the reference black and white, `white` is the smoothed white.
+/// ends. `white`: where the curve ends; `dark` and `bright`: the black and white towards which it bends. The
+/// farther `bright` lies below `white`, the less the upper end is softened; why isn't known.
 std::array<int32_t, 2> ContrastCurve::FindShoulders(int32_t dark, int32_t bright, int32_t white) const {
     if (!tuning.adaptsToBlocks || !tuning.bendsEnds) return {0, 0};
     // Up to 24 for a low black (0 from 256 on), and up to 40 for a low mean (0 from 512 on).
@@ -189,7 +192,7 @@ uint32_t ContrastCurve::DrawStatisticsCurve(const Ends& reference) {
     // Why 64 moves this point further away from white isn't known.
     const int32_t upperBend = ClampBetween(
         white - (white - bright + 64) * static_cast<int32_t>(tuning.upperPercent) / 100, black, white);
-    const Bezier across({black, lowerBend, upperBend, white});
+    const Bezier across({black, lowerBend, upperBend, white});  // old lumas; below, the new ones
     const Bezier up({bottom, bottom + lowerShoulder, top - upperShoulder, top});
 
     CurvePen pen(curve_);

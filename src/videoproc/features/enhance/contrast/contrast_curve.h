@@ -88,7 +88,8 @@ public:
     ContrastTuning tuning;
 
 private:
-    /// Values that are smoothed over the pictures of a scene.
+    /// Lumas that are smoothed over the pictures of a scene: of whole pictures, from `FollowBlocks`, and the
+    /// points of curves from a histogram.
     struct SceneState {
         SmoothedLuma black, white, mean, blockBlack, blockWhite;
         std::array<SmoothedLuma, kMostBins> nodes{};
@@ -110,7 +111,7 @@ private:
         bool wasNew_ = false;  ///< the last picture began a scene
     };
 
-    /// The lumas that become black and white.
+    /// The lumas that count as a picture's black and white.
     struct Ends {
         uint32_t black = 0, white = 0;
     };

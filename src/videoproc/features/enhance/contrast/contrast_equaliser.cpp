@@ -93,9 +93,9 @@ void Displacements::Limit(float strength) {
         for (float& move : moved_) move *= range_ / farthest;
 }
 
-/// Subtracts the mean move of the most frequent lumas from all moves, so that these stay about where they
-/// are. If that darkens, it is limited by how many of the darkest lumas hardly any pixel has, else by the
-/// brightest: others don't get lost then.
+/// Shifts all moves so that the most frequent lumas stay about where they are. The shift may only darken by
+/// as many lumas as are nearly unused at the dark end, and brighten by those at the bright end: otherwise
+/// dark or bright details would be lost.
 void Displacements::Centre() {
     const Frequent frequent = FindFrequent();
     const float move = std::clamp(frequent.move, -range_ / 2, range_ / 2);

@@ -69,7 +69,7 @@ void PlotCurves(const ToneCurve& curve, const ToneCurve* plainCurve, uint32_t di
     };
     for (uint32_t x = 0; x < kCurveSize; ++x) {
         if (x % 8 == 0 || x % 8 == 7) point(x, x, kBright);  // the diagonal, as dots
-        point(x, curve[4 * x] / 4, kWhite);
+        point(x, curve[4 * x] / 4, kWhite);                  // curves have ten bits, the graph has eight
         if (plainCurve) point(x, (*plainCurve)[4 * x] / 4, kDark);
     }
 }

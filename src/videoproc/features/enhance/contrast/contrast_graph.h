@@ -10,9 +10,9 @@ namespace mmd {
 /// What developers may see of a contrast feature at work.
 struct ContrastGraph {
     const ToneCurve* curve = nullptr;           ///< null: isn't drawn
-    const ToneCurve* plainCurve = nullptr;      ///< drawn darker, to compare with; may be null
+    const ToneCurve* plainCurve = nullptr;      ///< without smoothing and limits; drawn darker; may be null
     std::span<const float> histogram{};         ///< empty: neither histogram is drawn
-    std::span<const float> clippedHistogram{};  ///< drawn above the other one
+    std::span<const float> clippedHistogram{};  ///< with high bins cut; drawn above the other one
 };
 
 /// Draws curves into the upper left corner of an NV12 picture, and histograms into the lower right one.

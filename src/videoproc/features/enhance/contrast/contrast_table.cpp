@@ -107,7 +107,7 @@ Status ContrastTable::RunOnCpu(VideoSurface& counts, uint32_t pixels, const Cont
     }
     const bool hasCounts = std::ranges::any_of(histogram, [](uint32_t count) { return count != 0; });
     float gain = 1;
-    LumaTable table = ContrastEqualiser().Table();
+    LumaTable table = ContrastEqualiser().Table();  // changes nothing
     if (hasCounts && settings.maker == ContrastTableSettings::Maker::CpuCurve) {
         table = MakeCurveTable(histogram, pixels, settings, gain);
     } else if (hasCounts) {

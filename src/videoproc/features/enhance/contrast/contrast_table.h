@@ -60,9 +60,9 @@ private:
                              const ContrastTableSettings& settings, float& gain);
 
     GpuDevice& device_;
-    OwnedSurface lumas_, storedGain_;
-    OwnedSurface history_;     ///< what GPU programs keep from picture to picture
-    OwnedSurface curveState_;  ///< what the kernel keeps besides
+    OwnedSurface lumas_, storedGain_;  ///< the table, and the factor for chroma if a shader computes it
+    OwnedSurface history_;             ///< what GPU programs keep from picture to picture
+    OwnedSurface curveState_;          ///< what the kernel keeps besides
     ContrastEqualiser equaliser_;
     ContrastCurve curve_{kMostBins};
     /// Of the last table. Another maker or equaliser can't use what was kept for it, and restarts.

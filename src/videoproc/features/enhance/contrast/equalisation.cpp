@@ -10,11 +10,12 @@ namespace {
 
 constexpr float kHighestTone = 1023;
 
-/// How far a node of the curve moves if the histogram would move it by 0 to 99 percent of the range. Moves of
-/// up to 3 percent grow, and none exceeds 10.
+/// How far a node of the curve moves if the histogram would move it by 0 to 99 percent of the range: by
+/// 0.2 * sqrt(move) - 0.1 * move, which is a Bezier curve. Small moves of up to 3 percent grow, and none
+/// exceeds 10 percent. The length of its x axis, 0.2, doesn't change the table.
 std::array<float, 100> MakeDeviationTable() {
     std::array<float, 100> table{};
-    BuildBezierTable(table, 0.2f, {0, 0, 0.2f}, {0, 0.1f, 0.1f});  // x is a fifth of the histogram's move
+    BuildBezierTable(table, 0.2f, {0, 0, 0.2f}, {0, 0.1f, 0.1f});
     return table;
 }
 
@@ -75,6 +76,7 @@ void Builder::FindNodes(const CurveSmoothing& smoothing) {
     static const std::array deviations = MakeDeviationTable();
     const auto bins = static_cast<float>(tuning_.bins);
     const auto first = static_cast<float>(tuning_.firstBin), end = static_cast<float>(tuning_.endBin);
+    // `straight` is a bin's old luma, `place` its new one, both as parts of the range.
     float total = 0, sum = 0, previous = 0;
     for (uint32_t i = tuning_.firstBin; i < tuning_.endBin; ++i) total += Capped(i);
     for (uint32_t i = 0; i < tuning_.bins; ++i) {
@@ -156,7 +158,7 @@ void Builder::Blend(Lines& lines, const std::array<int32_t, 2>& part, float shar
 
 /// Darkens the lowest eighth of a curve that has brightened it, most where it is darkest, to keep black.
 void RollOffDark(ToneCurve& curve, uint32_t low) {
-    constexpr size_t kRolled = 128, kKnee = 64;
+    constexpr size_t kRolled = 128, kKnee = 64;  // lumas that change, and the one that tells how much
     const auto newKnee = static_cast<float>(curve[kKnee]);
     if (curve[kKnee] <= low + kKnee) return;
     std::array<float, kRolled> gains{};
@@ -168,7 +170,7 @@ void RollOffDark(ToneCurve& curve, uint32_t low) {
     }
 }
 
-/// Writes the mean of each bin and those above it. Bins beyond the last one count as empty.
+/// Smooths the histogram: averages each bin with those above it. Bins beyond the last one count as empty.
 void AverageBins(std::span<const float> histogram, uint32_t bins, std::span<float> averaged) {
     const uint32_t box = bins / 8;
     for (uint32_t i = 0; i < bins; ++i) {

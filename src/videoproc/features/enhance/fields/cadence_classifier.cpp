@@ -26,7 +26,7 @@ int32_t Limited(uint32_t count) {
     return static_cast<int32_t>(std::min<uint32_t>(count, std::numeric_limits<int32_t>::max() / 2));
 }
 
-/// Whether fields were repeated among the last 15, but never two in a row.
+/// Whether fields were repeated ('o') among the last 15, but never two in a row.
 bool HasIsolatedRepeat(const CadenceHistory& history) {
     const std::string_view last(history.data() + history.size() - 15, 15);
     return last.find('o') != last.npos && last.find("oo") == last.npos;
@@ -75,7 +75,7 @@ CadenceClassifier::Evidence CadenceClassifier::Weigh(const FieldDifference& diff
 /// next one, else 'x'. The partner has fewer combs; if both have as many, the cycle decides. An isolated
 /// repeated field shows that the video may be film, so weaker evidence is enough then.
 char CadenceClassifier::FindSymbol(const Evidence& e) const {
-    constexpr float kEqual = 1.02f;
+    constexpr float kEqual = 1.02f;  // up to this ratio, both neighbours have as many combs
     if (!e.isOneSided && !e.hasIsolatedRepeat) return 'x';
     const int32_t high = std::max(e.withNext, e.withPrevious);
     if (static_cast<float>(e.low) * kEqual >= static_cast<float>(high)) return expected_;

@@ -121,7 +121,7 @@ Status DrawDeint(GpuDevice& device, DeintProgram program, const DeintPlanes& pla
     const HwSurface& present = *planes.present;
     if (program == Bob) {
         work.images = {&present};
-        if (intoFrame) {
+        if (intoFrame) {  // aligns the field's lines with their copies in the frame
             work.from.top += FrameStart(isOdd);
             work.from.bottom += FrameStart(isOdd);
         }

@@ -159,7 +159,7 @@ Status DeintStage::PrepareMaps(Maps& maps, const HwSurface& plane, bool hasField
     }
     if (!isRepeated) std::ranges::rotate(surfaces, surfaces.end() - 1);
     planes.newMap = surfaces[0]->MainPlane();
-    planes.maps = {surfaces[2]->MainPlane(), surfaces[1]->MainPlane()};
+    planes.maps = {surfaces[2]->MainPlane(), surfaces[1]->MainPlane()};  // the older one first
     return Status::Ok;
 }
 

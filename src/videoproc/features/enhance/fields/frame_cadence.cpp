@@ -41,6 +41,7 @@ std::optional<FilmCadence> FrameCadence::Detect(VideoSurface& frame, int64_t dur
         window.fields[kFrames - 1 - age] =
             frames_.At(age)->GetPlane(age % 2 == 0 ? PlaneRole::TopField : PlaneRole::BottomField);
     detector_.Detect(window);
+    // The match ends before the window's middle, which is two frames older than the newest one.
     const auto film = FilmCadenceOf(detector_.Match(), /*distance=*/3);
     if (!film || !(film->kind == FilmCadence::Kind::Film24 ? wanted.finds24 : wanted.finds30)) return {};
     isFound_ = isFound_ || detector_.Match().runLength == kLongestRun;

@@ -239,7 +239,8 @@ Status FrameMaker::Spread(VideoSurface*& picture, bool isOdd) {
     SurfaceView* const field = picture->GetPlane(isOdd ? PlaneRole::BottomField : PlaneRole::TopField);
     if (!field || !field->GetPlaneResource(0)) return Status::Ok;
     Status status = EnsureFrame(*picture);
-    // Kernels take the position of the field's lines in the frame into account, shaders don't.
+    // Shaders have to begin a quarter of a field line lower for the even lines, and higher for the odd ones,
+    // so that the field's own lines stay as they are. Kernels align the lines themselves.
     const float start = UsesKernels(device_) ? 0 : FrameStart(isOdd);
     for (size_t i = 0; i < SurfaceView::kSecondChroma && status == Status::Ok; ++i) {
         const HwSurface *const lines = field->GetPlaneResource(i), *const plane = FindPlane(*frame_, i);

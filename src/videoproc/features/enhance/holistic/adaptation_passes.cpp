@@ -106,7 +106,7 @@ std::vector<std::complex<float>> SpectrumFactors() {
 
 }  // namespace
 
-/// Copies the pixels around the whole words of a part, which other shaders leave out.
+/// Copies the edges of a part, outside of its whole groups of 4 by 4 pixels: other shaders leave them out.
 Status CopyRim(const HwSurface& target, const HwSurface& source, const PlanePart& part) {
     const PlanePart inner = WholeFours(part);
     // Left, right, above and below the inner part.
@@ -331,6 +331,7 @@ Status AverageNoise(const HwSurface& target, const HwSurface& source, const HwSu
         {{&source}, {&noisy}, {&weights}, {&target, true}}, OverlappingGroups(whole.right, whole.bottom, 62));
 }
 
+/// Writes the factors into `factors`, once, as they never change.
 Status EnsureSpectrumFactors(GpuDevice& device, OwnedSurface& factors) {
     if (factors) return Status::Ok;
     const std::vector<std::complex<float>> values = SpectrumFactors();
@@ -350,6 +351,7 @@ Status TakeSpectrumSamples(const HwSurface& samples, const HwSurface& luma, uint
                  {{&luma}, {&samples, true}}, {4, 16});
 }
 
+/// Makes the spectrum of each line of samples.
 Status FindSpectra(const HwSurface& spectra, const HwSurface& samples, const HwSurface& factors) {
     // These two shaders have constants, but don't read them.
     return RunOn(Shader::FindSpectra, programs::Unread<1>(), {{&samples}, {&spectra, true}, {&factors}},

@@ -15,6 +15,7 @@
 namespace mmd {
 namespace {
 
+/// Interpolates between two sets of parameters. `part`: share of `to`, from 0 to 1.
 EdgeNoiseParams MixParams(const EdgeNoiseParams& from, const EdgeNoiseParams& to, float part) {
     const auto mix = [part](int32_t a, int32_t b) {
         return static_cast<int32_t>(static_cast<float>(b - a) * part + static_cast<float>(a) + 0.5f);
@@ -53,7 +54,7 @@ EdgeNoiseParams InterpolateStrengthParams(float strength, uint32_t width, uint32
                            : MixParams(middle, high, 2 * (strength - 0.5f));
 }
 
-/// Makes the filter's table: weights by difference, then the curves of both passes.
+/// Makes the filter's table: weights of pixels by how much they differ, then the curves of both passes.
 RangeWeights BuildRangeWeights(float spread, const EdgeNoiseParams& params) {
     constexpr size_t kSteps = 32;
     RangeWeights weights{};

@@ -46,7 +46,8 @@ private:
 
     GpuDevice& device_;
     EdgeNoiseParams params_, written_;  ///< for the next `Apply`, and those that `weights_` were made for
-    /// The maps of the passes in `adaptation_passes.h`, and the result of the first of two filter passes.
+    /// Edge strengths, strong edges, the pixels around them, texture, how much to smooth each pixel, the
+    /// share of noise, the filter's table, and the result of the first of two passes.
     OwnedSurface edges_, halfEdges_, spread_, texture_, noisy_, statistics_, weights_, between_;
     uint32_t mode_ = 0;
     EdgeMapSize size_{};  ///< of the maps; empty before the first picture

@@ -93,8 +93,8 @@ float LowDetailDetector::SpectrumDip(const Spectrum& spectrum, uint32_t width) {
     return 1 / (dip + kTiny);
 }
 
-/// Judges by the last 15 pictures. Only near the beginning of a scene can a video be found to be upscaled. It
-/// counts as such for as long as its values stay below somewhat higher limits.
+/// Decides by the last 15 pictures whether the video was upscaled. It can only be found to be near the
+/// beginning of a scene, and then counts as upscaled while its values stay below somewhat higher limits.
 void LowDetailDetector::AddSpectrum(const Spectrum& spectrum, uint32_t width, bool isFullHd) {
     const float ratio =
         HighFrequencyRatio(spectrum, /*cutoff=*/isFullHd ? 48 : 64);  // why they differ isn't known
@@ -106,7 +106,7 @@ void LowDetailDetector::AddSpectrum(const Spectrum& spectrum, uint32_t width, bo
         return std::accumulate(history.begin(), history.begin() + count, 0.0f) / static_cast<float>(count);
     };
     const float meanRatio = mean(ratios_), meanDip = mean(dips_);
-    if (std::abs(ratio - meanRatio) > 0.75f * meanRatio) start_ = pictures_;
+    if (std::abs(ratio - meanRatio) > 0.75f * meanRatio) start_ = pictures_;  // a new scene
     // Only the first pictures of a scene can make it count as upscaled.
     if (!hasLowDetail_ && pictures_ - start_ > kHistory) return;
     const float mostRatio = hasLowDetail_ ? 0.2025f : 0.15f, mostDip = hasLowDetail_ ? 1.45f : 1;
