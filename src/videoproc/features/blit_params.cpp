@@ -90,7 +90,8 @@ std::optional<size_t> FindDue(const BlitParams& params) {
     return {};
 }
 
-/// Returns the picture to show, for applications that don't tell how many pictures follow it.
+/// Returns the picture that is due, if the application doesn't tell how many follow it. Without usable times:
+/// the last one, or in continuous video the one before, if deinterlacing needs the next.
 size_t FindPresent(const BlitParams& params) {
     const size_t last = params.pictures.size() - 1;
     const bool isDelayed = params.wantedDeinterlacer >= DeintMode::MA2 && IsContinuous(params);

@@ -33,7 +33,6 @@ public:
     Status Process(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
                    const DynamicContrastSettings& settings, bool isRepeated = false,
                    const std::optional<SurfaceRect>& shown = {});
-    /// Begins a new stream.
     void Restart() { width_ = height_ = 0; }
     /// Tells that the player has sought: the next picture gets its contrast by its own histogram.
     void Jump() { hasJumped_ = true; }

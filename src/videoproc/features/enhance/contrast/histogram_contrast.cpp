@@ -17,7 +17,7 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kDitherSize = 16;
+constexpr uint32_t kDitherSize = 16;  // lines of noise, and groups of four pixels in each
 
 /// Random numbers by the xorshift method. They are the same on all machines.
 class XorShift {

@@ -45,7 +45,6 @@ public:
     Status Process(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
                    const HistogramContrastSettings& settings, bool isRepeated = false,
                    const std::optional<SurfaceRect>& shown = {});
-    /// Begins a new stream.
     void Restart() {
         ExpireCurve();
         pictures_ = 0;

@@ -12,7 +12,7 @@
 #include "videoproc/passes/kernel_launch.h"
 #include "videoproc/scaling/surface_blit.h"
 
-// Each call has the GPU compare one more field with its neighbours, and classifies the one before.
+// Each `Detect` has the GPU compare one more field with its neighbours, and classifies the one before.
 
 namespace mmd {
 namespace {

@@ -47,7 +47,6 @@ public:
     /// Whether the GPU has the programs, and the window has the fields next to the present one.
     bool Knows(const FieldWindow& window) const;
     Status Deinterlace(VideoSurface& frame, const FieldWindow& window);
-    /// Begins another stream.
     void Restart();
 
 private:

@@ -124,8 +124,9 @@ Status CopyRim(const HwSurface& target, const HwSurface& source, const PlanePart
     return status;
 }
 
+/// Copies a plane into linear memory, for the CPU to read.
 Status CopyRows(const HwSurface& target, const HwSurface& source) {
-    constexpr uint32_t kElement = 16;
+    constexpr uint32_t kElement = 16;  // bytes that each thread copies
     const PlanePart part = WholePlanePart(source, target);
     return RunOn(Shader::CopyRows,
                  records::CopyRows{.picture = {source.GetWidthInFormat(HwFormat::R8), source.height},
@@ -247,7 +248,6 @@ Status DrawSmoothChroma(const HwSurface& target, const HwSurface& chroma, const 
                  GroupsFor(Shader::DrawSmoothChroma, width, height, /*perThread=*/{8, 4}), &chroma);
 }
 
-/// Lowers the strength of debanding for drawings, whose few different lumas aren't banding.
 Status WeakenForDrawings(const HwSurface& counts, const HwSurface& strength, const HwSurface& history,
                          uint32_t wanted) {
     return RunOn(Shader::WeakenForDrawings, records::WeakenForDrawings{.strength = wanted},

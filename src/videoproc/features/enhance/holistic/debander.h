@@ -36,7 +36,9 @@ private:
     Status FindStrength(const HwSurface& luma, const SurfaceRect& area);
 
     GpuDevice& device_;
-    OwnedSurface map_, smoothMap_, noise_, strength_, history_;  ///< for the passes in `adaptation_passes.h`
+    /// Means of 4 by 4 pixels, the same smoothed, dither, the strength that shaders read, and what they
+    /// remember of whether the last pictures were drawings.
+    OwnedSurface map_, smoothMap_, noise_, strength_, history_;
     std::array<OwnedSurface, 2> counts_;  ///< luma histograms of the last two pictures, by turns
     size_t present_ = 0;                  ///< index of the histogram for the next picture
     Settings wanted_, settings_;          ///< for the next picture, and those of the last one

@@ -37,7 +37,6 @@ public:
     Status Estimate(VideoSurface& source, float strength, uint32_t mode = 0);
     /// Writes the area of `source` into `target`, with the noisy pixels smoothed.
     Status Apply(VideoSurface& target, VideoSurface& source, const SurfaceRect& area);
-    /// Begins another stream.
     void Restart() { size_ = {}; }
 
 private:
