@@ -23,7 +23,7 @@ Status SurfaceRing::Add(VideoSurface& picture, SurfaceFormat format) {
     Status status =
         Advance(picture.Device(), picture.GetWidth(), picture.GetHeight(), format, picture.IsProtected());
     if (status != Status::Ok) return status;
-    At(0)->SetCoding(picture.Coding());
+    At(0)->SetCoding(picture.Coding());  // colour matrix and chroma siting, for example
     status = BlitSurface(*At(0), picture);
     if (status != Status::Ok) Clear();
     return status;

@@ -225,7 +225,7 @@ uint32_t ContrastCurve::SlopeBetween(const ToneCurve& curve, uint32_t from, uint
 void ContrastCurve::ComputeHistogramCurve(std::span<const float> histogram, uint32_t pixels) {
     constexpr uint32_t kSlowly = 8;  // of 1024; why this is less than for curves from statistics isn't known
     const EqualisationTuning& equalisation = tuning.equalisation;
-    const uint32_t bins = equalisation.bins, step = 1024 / bins;
+    const uint32_t bins = equalisation.bins, step = 1024 / bins;  // lumas of each bin
     const std::span clipped = std::span(clipped_).first(bins);
     ClipHistogram(histogram, equalisation, pixels, clipped);
     const HistogramMeasures measures = MeasureHistogram(clipped, pixels);

@@ -104,7 +104,7 @@ private:
 
     private:
         struct Picture {
-            uint32_t mean = 0, spread = 0;
+            uint32_t mean = 0, spread = 0;  ///< of luma; the spread is the standard deviation
         };
         Picture last_, before_;  ///< the last picture, and the one before it
         bool hasPictures_ = false;

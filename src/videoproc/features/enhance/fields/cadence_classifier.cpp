@@ -39,9 +39,9 @@ struct CadenceClassifier::Evidence {
     int32_t withNext, withPrevious, low;  ///< combs with each neighbour, and the smaller number
     bool isStable, isLow, isVeryLow;  ///< `low` hardly changes between fields, and is below the thresholds
     bool repeats;                     ///< the field hardly differs from its neighbours
-    bool isOneSided;                  ///< it has many more combs with one neighbour than with the other
-    bool hasIsolatedRepeat;           ///< fields have repeated one at a time
-    bool neighboursAgree;             ///< they hardly differ, compared with those of the last field
+    bool isOneSided;         ///< the field has many more combs with one neighbour than with the other
+    bool hasIsolatedRepeat;  ///< some of the last fields were repeated, but never two in a row
+    bool neighboursAgree;    ///< they don't differ, or far less than those of the last field
 };
 
 /// Compares the counts of a field with the thresholds and with those of the last fields.

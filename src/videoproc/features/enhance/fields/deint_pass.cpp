@@ -39,6 +39,7 @@ constexpr DeintRow kDeintRows[] = {
 
 const DeintRow& DeintRowOf(DeintProgram program) { return kDeintRows[static_cast<size_t>(program)]; }
 
+/// Whether all planes are there that the program reads and writes.
 bool IsComplete(DeintProgram program, const DeintPlanes& planes) {
     const bool hasTarget =
         program == DeintProgram::UpdateMotion || planes.frame || (planes.missing && planes.own);

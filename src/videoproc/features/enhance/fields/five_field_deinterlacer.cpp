@@ -159,7 +159,7 @@ Status FiveFieldDeinterlacer::Deinterlace(VideoSurface& frame, const FieldWindow
 }
 
 Status FiveFieldDeinterlacer::MakeLuma(const Field& field) {
-    constexpr uint32_t kNoHistory = 8;  // a bit of the mode
+    constexpr uint32_t kNoHistory = 8;  // a bit of the mode for `JoinLuma`
     const HwSurface &luma = field.Plane(0, 0), &target = field.Target(0);
     const bool hasHistory = frames_ >= kWarmUp, isLarge = NeedsLargeProgram(luma), isOdd = field.window.isOdd;
     Status status = Status::Ok;

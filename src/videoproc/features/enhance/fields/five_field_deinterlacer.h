@@ -30,7 +30,7 @@ struct LumaJoin {
 /// `planes.copy`. `mode` has the bits 1 for a field with the odd lines, and 8 while there is no history.
 Status JoinLuma(GpuDevice& device, const LumaJoin& planes, uint32_t mode, bool isLarge);
 struct ChromaJoin {
-    const HwSurface& field;
+    const HwSurface& field;  ///< the present one
     const HwSurface& previous;
     const HwSurface& next;
     const HwSurface& motion;  ///< from `JoinLuma`

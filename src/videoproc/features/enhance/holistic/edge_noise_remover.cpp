@@ -196,7 +196,7 @@ Status EdgeNoiseRemover::Estimate(VideoSurface& source, const SurfaceRect& area,
     if (!worksSmall_) return filter_.Estimate(source, HasLowDetail() ? 1 : settings.strength, settings.mode);
     status = EnsureSurface(device_, small_, settings.smallWidth, settings.smallHeight, source.GetFormat(),
                            source.IsProtected());
-    // By the bilinear filter, as better ones would spread the noise.
+    // `ScalePlanes` uses the bilinear filter, as better ones would spread the noise.
     if (status == Status::Ok)
         status = ScalePlanes(*small_->GetPlane(PlaneRole::Frame), *source.GetPlane(PlaneRole::Frame),
                              WholeRect(*small_), WholeRect(source));
