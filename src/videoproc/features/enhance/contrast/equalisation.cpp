@@ -144,7 +144,7 @@ void Builder::DrawLines(Lines& lines) const {
     }
 }
 
-/// Mixes a part of the curve with the straight line. `share` stays of the curve, limited to `maxDeviation`.
+/// Mixes `share` of the curve in `part` with the straight line, and stays within `maxDeviation` of that line.
 void Builder::Blend(Lines& lines, const std::array<int32_t, 2>& part, float share) const {
     const float most =
         isPlain_ ? std::numeric_limits<float>::infinity() : tuning_.maxDeviation * kHighestTone;

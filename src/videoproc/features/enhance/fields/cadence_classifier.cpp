@@ -97,7 +97,7 @@ FilmPartner CadenceClassifier::FollowRepeat(const Evidence& evidence, char& symb
 FilmPartner CadenceClassifier::FollowSymbol(char symbol) {
     const bool wasExpected = symbol == expected_;
     if (AcceptsPreviousSymbol(history_, symbol)) {
-        expected_ = 'n';
+        expected_ = 'n';  // it follows each 'p' in all cycles
         return wasExpected ? FilmPartner::Previous : FilmPartner::None;
     }
     const bool isNext = AcceptsNextSymbol(history_, symbol);

@@ -209,7 +209,7 @@ Status FrameMaker::JoinFields(FieldWindow& window, DeintMode mode, const FrameSe
 }
 
 /// Replaces lines at the frame's edges by their neighbours: the last of an odd number belongs to no field,
-/// and isn't written. If only `part` is shown, interpolated lines at its edges have mixed with others.
+/// and isn't written. If only `part` is shown, interpolated lines at its edges have mixed with those outside.
 Status FrameMaker::AddEdges(const SurfaceRect& part, DeintMode mode, bool isOdd) {
     Status status = Status::Ok;
     for (size_t i = 0; i < SurfaceView::kSecondChroma && status == Status::Ok; ++i) {

@@ -126,7 +126,7 @@ Status EdgeNoiseFilter::Estimate(VideoSurface& source, float strength, uint32_t 
                            params_.edgeThresholds[0]);
 }
 
-/// Averages the marked pixels in one or two passes. `inner` has whole fours; pixels around are only copied.
+/// Averages the marked pixels in one or two passes: those of whole groups of 4 by 4, as others are copied.
 Status EdgeNoiseFilter::Apply(VideoSurface& target, VideoSurface& source, const SurfaceRect& area) {
     const PerfScope section(device_, perf_section::kFilterEdgeNoise);
     Status status =
