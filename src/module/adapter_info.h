@@ -124,6 +124,7 @@ public:
     };
     /// The same for newer families. Their drivers may leave out a clock.
     std::optional<ReportedClocks> QueryReportedClocks(GpuDevice& device) const;
+    /// `level` is a `DecodePowerLevel`, or 0 for the current clocks.
     std::optional<LevelClocks> GetLevelClocks(GpuDevice& device, uint32_t level) const;
     /// The clocks of the highest power level, but not higher than those that engine and memory have now.
     std::optional<LevelClocks> GetClockLimits(GpuDevice& device) const;
@@ -171,7 +172,7 @@ public:
     uint32_t GetDisplayScalingMode() const;
     /// Has `GetDesktopSize` return the modes that the system has set, instead of the driver's targets.
     void ReadSystemModes(bool on);
-    std::optional<std::array<uint32_t, 3>> QueryDisplayValues(GpuDevice& device) const;
+    std::optional<std::array<uint32_t, 3>> QueryDisplayValues(GpuDevice& device) const;  ///< meaning unknown
 
 private:
     /// The driver's last answers to `QueryMemoryInfo` and the `Refresh` functions, and a test setting.

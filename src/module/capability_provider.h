@@ -14,7 +14,7 @@ namespace mmd {
 /// are, instead of the library. There is one provider at most.
 class CapabilityProvider {
 public:
-    /// A provider's functions, of which it has one kind. Without any, there is no provider.
+    /// A provider's functions. `type` says which callback is set; without either, there is no provider.
     struct Registration {
         ProviderType type{};
         void* context = nullptr;

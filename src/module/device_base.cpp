@@ -24,7 +24,8 @@
 namespace mmd {
 namespace {
 
-/// The notices that a device answers: tools read and change its test settings with them.
+/// The notices that a device answers: tools read and change its test settings with them. "Toss points" are
+/// steps that are skipped to measure the others.
 constexpr NoticeKind kOwnNotices[] = {
     NoticeKind::DecodeTossPoints,      NoticeKind::FirstEncoderValue,      NoticeKind::BltTossPoints,
     NoticeKind::DecodeTossPointsQuery, NoticeKind::DecodeTossPointsQuery2, NoticeKind::Dx11Query,

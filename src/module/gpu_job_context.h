@@ -149,7 +149,7 @@ public:
     /// Tell the kernel-mode driver how much work an open stream has, or that it has none. 0 means success.
     virtual uint32_t SetWorkload(const EngineStream& stream, uint32_t load) const = 0;
     virtual uint32_t ClearWorkload(const EngineStream& stream) const = 0;
-    /// Reads two numbers that the driver stores for the engine.
+    /// Reads two numbers that the driver stores for the engine. What they mean isn't known.
     virtual Status QueryEngineWords(uint32_t& first, uint32_t& second) const = 0;
     /// Sends the driver a request in the engine's name. Returns 0 if that succeeds.
     virtual uint32_t SendEscape(uint32_t code, std::span<const std::byte> input,
@@ -160,7 +160,7 @@ public:
     virtual Status WaitSyncObject(uint32_t /*value*/) const { return Status::NotSupported; }
     virtual Status GetFenceValue(uint32_t& /*value*/) { return Status::NotSupported; }
 
-    /// Tell tools about the next submission, if they want to tell jobs apart.
+    /// Tell tools what the next submission contains: passes (a bit of `tags` for each `pass_tag`), shaders.
     virtual void SendPassTags(uint64_t /*tags*/) {}
     virtual void SendSubmissionTag(SubmissionTag&) {}
 

@@ -52,13 +52,13 @@ struct ProcessState {
     DebugLevels debugLevels;
     LogFolder logFolder;
     ObjectRegistry registry;
-    TicketTable tickets;
+    TicketTable tickets;  ///< numbers that stand for surfaces, decoders and other objects
     CapabilityProvider capabilityProvider;
     EngineIdTable engineIds;
     platform::Mutex handOverLock;  ///< guards `host`
     HostCallbacks host;
     DxxCallbacks dxxHost;
-    MarkerWords markerWords;
+    MarkerWords markerWords;  ///< set by the host once engines get to markers in their commands
     SharedCounters counters;
     std::atomic<uint32_t> nextDeviceSerial{0};
     std::atomic<uint32_t> nextProcessorNumber{0};  ///< counts the video processors of both front ends

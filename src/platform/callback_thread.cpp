@@ -99,7 +99,7 @@ void CallbackThread::WaitUntil(std::unique_lock<std::mutex>& lock, Condition con
     ++worker_->waiting;
     worker_->changed.wait(lock, condition);
     --worker_->waiting;
-    worker_->changed.notify_all();
+    worker_->changed.notify_all();  // `End` waits until no other thread uses the worker
 }
 
 void CallbackThread::FinishIfUnused(std::unique_lock<std::mutex> lock) {

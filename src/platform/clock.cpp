@@ -73,7 +73,7 @@ ManualClock::ManualClock() {
 }
 
 ManualClock::~ManualClock() {
-    lead = manualNow - TicksOf<std::chrono::steady_clock>();
+    lead = manualNow - TicksOf<std::chrono::steady_clock>();  // so that `Ticks` continues without a jump
     manualNow = 0;
     timerThread.Wake();
 }

@@ -11,9 +11,9 @@ namespace mmd::platform {
 
 /// A folder that the system provides.
 enum class Place {
-    System,
+    System,         ///< the system's folder for libraries and data files, such as logos
     Temporary,      ///< the user's own part of the temporary folder, which other users can't access
-    ShaderResults,  ///< a folder in that one
+    ShaderResults,  ///< a folder in the temporary one, for the GPU times of tested shaders
 };
 /// The path of the folder, with a separator at its end: just append a file's name.
 std::string PathOf(Place place);

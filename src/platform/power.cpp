@@ -26,16 +26,17 @@ std::optional<NoticeData> PresentValue(const Guid& setting) {
     const MachineInForce machine;
     const auto [acLine, batteryPercent] = machine->power;
     if (setting == kPowerSource) {
-        if (acLine > 1) return {};
+        if (acLine > 1) return {};                     // unknown
         return DataOf<uint32_t>(acLine == 1 ? 0 : 1);  // notices have 0 for mains
     }
     if (setting == kBatteryPercent) {
-        if (batteryPercent > 100) return {};
+        if (batteryPercent > 100) return {};  // unknown
         return DataOf<uint32_t>(batteryPercent);
     }
     if (setting == kSchemePersonality) return DataOf(machine->scheme);
 
-    // `SchemeValue` locks the description again, which its recursive lock allows.
+    // `SchemeValue` locks the description again, which its recursive lock allows. An unknown power source
+    // counts as mains, as in `PowerServices`.
     const std::optional<uint32_t> index = SchemeValue(machine->scheme, /*subgroup=*/{}, setting, acLine != 0);
     if (!index) return {};
     if (setting != kVideoPlayback) return DataOf(*index);

@@ -6,7 +6,8 @@
 
 namespace mmd::platform {
 
-/// The system's identifiers of power settings.
+/// The system's identifiers of power settings. Notices have a number for the power source (0: mains) and the
+/// battery, a GUID for the level of video playback, and that of the active scheme for `kSchemePersonality`.
 namespace power_setting {
 inline constexpr Guid kPowerSource{
     0x5D3E9A59, 0xE9D5, 0x4B00, {0xA6, 0xBD, 0xFF, 0x34, 0xFF, 0x51, 0x65, 0x48}};

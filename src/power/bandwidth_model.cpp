@@ -136,7 +136,7 @@ void AddProcessing(const BandwidthInputs& in, const LevelCost& cost, Needs& need
                                  fps);
     needs.processingCycles =
         ToInteger(fps * (source * cost.sourceCycles + display * cost.displayCycles) / in.gpuEngines);
-    // Decoded pictures in YUY2 are converted first, which takes 1.5 cycles per pixel.
+    // YUY2 is converted first, at 1.5 cycles per pixel. Why `gpuEngines` doesn't divide them isn't known.
     constexpr uint32_t kYuy2Output = 2;
     if (in.decodeOutputFormat == kYuy2Output) needs.processingCycles += ToInteger(1.5 * fps * source);
 }

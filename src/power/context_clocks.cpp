@@ -106,7 +106,7 @@ Status ChooseClocks(GpuDevice& device, Need need, ClockRules rules, std::optiona
 }  // namespace
 
 /// Requests the clocks that an engine needs, once its context exists. If the driver offers others, requests
-/// these instead, except for some engines with Direct3D 11.
+/// these instead, except for some engines with Direct3D 11. Only drivers know what mode 0 means.
 Status RequestContextClocks(GpuDevice& device, EngineKind engine, ClockRules rules) {
     const Need need = NeedOf(InfoOf(device), engine, rules);
     if (need == Need::Nothing) return Status::Ok;

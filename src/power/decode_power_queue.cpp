@@ -24,7 +24,8 @@ bool MayWait(DecodePowerLevel from, DecodePowerLevel to) {
     return to == DecodePowerLevel::Low ? from != to : to < from;
 }
 
-/// An engine's number in messages to the driver. Engines that share a number are one to the driver.
+/// An engine's number in messages to the driver. Engines that share a number are one to the driver. Why kinds
+/// after the first eight have the host's number isn't known.
 uint32_t EngineCodeOf(EngineKind engine, const GpuDevice& device) {
     // Graphics, Decode, Unused2, Unused3, FirstEncode, FastFirstEncode, OldDisplayEncode, Unused7
     constexpr std::array<uint8_t, 8> kCodes{0, 3, 4, 8, 9, 10, 9, 8};

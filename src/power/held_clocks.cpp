@@ -26,7 +26,7 @@ HeldClocks::Holder& HeldClocks::Find(GpuDevice& device, EngineKind engine) {
 
 Status HeldClocks::Hold(GpuDevice& device, EngineKind engine, const ClockRequest& clocks) {
     Holder& holder = Find(device, engine);
-    holder.paused = {};
+    holder.paused = {};  // `clocks` replace those that `Resume` would request
     if (holder.held == clocks) return Status::Ok;
     const Status status = request_(device, engine, clocks);
     if (status == Status::Ok) holder.held = clocks;

@@ -187,8 +187,9 @@ std::optional<std::array<Level, 6>> VideoLoadTracker::Levels(GpuDevice& device) 
     return levels_;
 }
 
-/// Fills `levels_` from the host's table or from the driver's answer. Lists with lower limits
-/// (`lowestEngine`) begin with the six levels that `Levels` returns; from others, `ChooseLevels` picks six.
+/// Fills `levels_` from the host's table or from the driver's answer. A list has one of two forms: levels
+/// with lower limits (`lowestEngine`), in any order, of which the first six are used; or levels
+/// without, from high to low, of which `ChooseLevels` picks six.
 Status VideoLoadTracker::LoadLevels(GpuDevice& device) {
     std::vector<Level> offered;
     if (device.UsesHostClockTable()) {

@@ -42,7 +42,7 @@ public:
     std::span<const std::byte> Bytes() const { return bytes_; }
 
 private:
-    alignas(8) std::array<std::byte, kSize> bytes_{};
+    alignas(8) std::array<std::byte, kSize> bytes_{};  ///< aligned for 64-bit values, such as addresses
 };
 
 /// The data of a driver request: a header with sizes and the command, and then parameters. Of the two sizes,

@@ -44,7 +44,7 @@ private:
     /// Leaves the level of a value that was read.
     void EndValue();
     void SkipSpace();
-    void PrepareValue();
+    void PrepareValue();  ///< skips white space and, in an array, the comma before the next value
     /// Skips `letter`, and white space around it. Returns false if something else comes next.
     bool Expect(char letter);
     std::optional<std::string> ParseString();

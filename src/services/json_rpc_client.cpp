@@ -29,7 +29,7 @@ bool JsonRpcClient::SendReport() {
     return link_.Send(std::as_bytes(std::span(writer_.Text())));
 }
 
-/// Checks the version and the number that come before the result.
+/// Checks version and number, if they come before the result. The reader then stands at the result.
 bool JsonRpcClient::CheckResponse(JsonReader& response, int32_t id) {
     if (!response.BeginObject()) return false;
     while (const auto key = response.NextKey()) {

@@ -12,7 +12,7 @@ void JsonWriter::Reset() {
     isFirst_ = true;
 }
 
-/// In an array, each value gets a level of its own.
+/// In an array, each value gets its own level. If no value may stand here, callers write nothing.
 bool JsonWriter::PrepareValue() {
     if (places_.back() == Place::Array) {
         if (!isFirst_) text_ += ',';

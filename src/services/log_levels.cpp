@@ -5,7 +5,7 @@
 namespace mmd {
 namespace {
 
-/// Categories (`TraceCategory`) that belong to a group, which is a pair of digits in DebugLogLevels.
+/// Trace categories of a group. The setting DebugLogLevels has two hexadecimal digits for each group.
 struct CategoryRange {
     uint8_t group;
     uint8_t first;

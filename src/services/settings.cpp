@@ -34,7 +34,7 @@ static_assert(std::ranges::all_of(kSettings,
                                   }),
               "A setting has no place of its own: raise Settings::kIdCount, or give it another number");
 
-/// Names of the text settings in the registry, in the order of `TextSetting`.
+/// Names of the text settings in the registry, in the order of `TextSetting`. `url0` is a web site.
 constexpr std::array<std::string_view, Settings::kTextCount> kTextNames = {
     "LoggerDirectoryPath",       "ThreadTracingDumpPath",    "ThreadTracingShaders", "ThreadTracingFilters",
     "ThreadTracingPerfCounters", "ThreadTracingHostAddress", "DebugLogLevels",       "VQDebugLogLevels",
@@ -161,6 +161,7 @@ void Settings::Take(std::string_view name, std::string_view text) {
     }
 }
 
+/// A longer `name` also matches, while `Take` wants the whole name of a numeric setting. Why isn't known.
 std::optional<Setting> Settings::FindIdByName(std::string_view name) {
     const auto row = std::ranges::find_if(kSettings, [name](const SettingRow& candidate) {
         return StartsWithIgnoringCase(name, candidate.name);

@@ -37,10 +37,10 @@ enum class TextSetting : uint32_t {
     VpDebugLogLevels,           ///< for dumps and traces of video processing
     QorFWStatsDumpPath,         ///< folder for the first encode engine's statistics
     /// The first web site whose videos are worth improving. Only whether there is one counts: `AppDetector`
-    /// asks for that, and some GPUs then stabilise videos (`ClassRules`, class 58).
+    /// asks for that, and some GPUs of class 58, a group in `ClassRules`, then stabilise videos.
     url0,
     QorDebugLogLevels,     ///< for dumps of encoders, but none depends on it
-    WimDownsamplingRatio,  ///< by how much decoded pictures are downscaled
+    WimDownsamplingRatio,  ///< divides width and height of decoded pictures, such as "1.5"
 };
 
 /// The type of a value in the kernel-mode driver's registry key. Texts are converted; other types are passed

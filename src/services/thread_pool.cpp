@@ -60,7 +60,7 @@ public:
 
     /// Runs a task on a thread of its own or, if there is none to be had or needed, here.
     void Run(PoolTask& task) const {
-        Thread thread;
+        Thread thread;  // its destructor waits until the task has run
         if (!traits_.threadPerTask || !thread.Start([&](ThreadControl&) { RunHere(task); })) RunHere(task);
     }
 

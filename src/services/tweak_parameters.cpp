@@ -14,11 +14,11 @@
 namespace mmd {
 namespace {
 
-/// Converts a value to an integer. If `T` can't hold it, the result is the smallest number.
+/// Converts a value to an integer. If it's too low or too high for `T`, returns the lowest `T`, as x86 does.
 template <std::signed_integral T>
 T Truncate(float value) {
     constexpr T kSmallest = std::numeric_limits<T>::min();
-    constexpr auto kLowest = static_cast<float>(kSmallest);
+    constexpr auto kLowest = static_cast<float>(kSmallest);  // `-kLowest` is the first value that is too high
     return value >= kLowest && value < -kLowest ? static_cast<T>(value) : kSmallest;
 }
 

@@ -33,8 +33,8 @@ std::string SystemDirectory() {
     return image.substr(0, image.rfind('/') + 1);
 }
 
-/// Returns the user's own folder in the temporary one, and creates it if necessary. It must belong to the
-/// user, and nobody else may write to it.
+/// Returns the folder in the machine's description, unchecked, or else the user's own in the temporary one.
+/// The latter is created if necessary. It must belong to the user, and nobody else may write to it.
 std::string TemporaryDirectory() {
     if (std::string path = MachineInForce()->temporaryDirectory; !path.empty()) return path;
     const std::optional<std::string> shared = Environment("TMPDIR");
