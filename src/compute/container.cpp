@@ -220,11 +220,11 @@ bool ReadDataSegment(Bytes chunk, DataSegment& data) {
 }  // namespace
 
 CallStatus ReadContainer(std::span<const std::byte> container, ProgramBinary& binary) {
-    std::array<uint32_t, 2> head{};  // tag and size
+    std::array<uint32_t, 2> head{};  // tag and size; zeros where the data ends early
     std::ranges::copy(container.first(std::min(container.size(), sizeof(head))),
                       std::as_writable_bytes(std::span(head)).begin());
-    if (head[0] != Fourcc("FILE")) return CallStatus::CompileProgramFailure;
-    if (container.size() < sizeof(head)) return CallStatus::BuildProgramFailure;
+    if (head[0] != Fourcc("FILE")) return CallStatus::CompileProgramFailure;      // not a container
+    if (container.size() < sizeof(head)) return CallStatus::BuildProgramFailure;  // a damaged one
     const Bytes contents = container.subspan(sizeof(head));
     if (head[1] > contents.size()) return CallStatus::BuildProgramFailure;
     const bool isSound = ForEachChunk(contents.first(head[1]), [&](uint32_t tag, Bytes program) {

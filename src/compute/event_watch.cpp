@@ -20,7 +20,8 @@ void EventWatch::End() {
 
 bool EventWatch::Add(Event& event) {
     std::list<Ref<Event>> followed{Ref<Event>::Share(&event)};
-    // Does nothing if the thread runs.
+    // The thread runs the callbacks of all events in `events_`. It shares that list, as it outlives the watch
+    // if a callback closes the device. `Start` does nothing if the thread runs already.
     if (!thread_.Start([events = events_](ThreadControl& control) { events->Run(control); })) return false;
     events_->Add(followed);
     thread_.Wake();
@@ -73,7 +74,7 @@ bool EventWatch::Events::FollowAll(const ThreadControl& control) {
             events_.splice(events_.begin(), event);
         } else {
             --left;
-            if (progress != Event::Progress::Told) Add(event);
+            if (progress != Event::Progress::Told) Add(event);  // else no callback can still run: forget it
         }
         due.Run();
     }

@@ -101,7 +101,7 @@ bool HostWindow::TakeFilled(Copy& copy) const {
 
 /// Writes a part of the copy back. What others have written since must stay: then takes a newer copy, and
 /// adds the part to that. Other windows write back one at a time, but kernels may write meanwhile: after some
-/// attempts, holds the graphics lock, which keeps them off as well.
+/// attempts, holds the graphics lock, which keeps them off as well. It is recursive: `turn` takes it again.
 bool HostWindow::WriteBack(const ObjectPart& part) {
     constexpr int kTriesWithoutLock = 8;
     VideoSurface& surface = object_.Surface();

@@ -38,7 +38,7 @@ uint32_t ElementSize(ArgType type) {
         case ArgType::Long:
         case ArgType::Ulong:
         case ArgType::Double: return 8;
-        default:  // of structures the width counts bytes
+        default:  // 8-bit types, and structures, of which `KernelArgInfo::width` counts the bytes
             return 1;
     }
 }
@@ -246,7 +246,8 @@ CallStatus Kernel::SetArgData(uint32_t index, std::span<const std::byte> bytes) 
     return CallStatus::Success;
 }
 
-/// Binds a sampler, with the GPU's codes for its modes.
+/// Binds a sampler, with the GPU's codes for its modes. Its value among the arguments may be missing,
+/// as the GPU samples without it. Whether kernels read the value isn't known.
 CallStatus Kernel::SetSampler(uint32_t index, const void* value) {
     if (!value) return CallStatus::InvalidArgValue;
     const auto* const sampler = ObjectAt<Sampler>(value);
@@ -261,7 +262,7 @@ CallStatus Kernel::SetSampler(uint32_t index, const void* value) {
     const bool isLinear = modes.filter == Sampler::kLinear;
     Bindings::Sampler& binding = TakeBinding(index, bindings_.samplers);
     binding = {.slot = argument.resource, .addressMode = addressMode, .filter = isLinear};
-    WriteValue(argument.offset, BytesOf(sampler->GetArgumentValue()));  // may fail: only the binding counts
+    WriteValue(argument.offset, BytesOf(sampler->GetArgumentValue()));
     return CallStatus::Success;
 }
 

@@ -348,6 +348,8 @@ bool NDRangeCommand::UsesSharedSurfaces() const {
     return isAnyShared;
 }
 
+/// Whether a bound object can't be used any more, as its shared surface has ended, or the host has laid it
+/// out anew. The kernel can never run then, and the queue drops the command.
 bool NDRangeCommand::IsLost() const {
     const auto isGone = [](const auto& binding) { return binding.object && !binding.object->IsUsable(); };
     return std::ranges::any_of(GetBindings().images, isGone) ||

@@ -78,7 +78,8 @@ public:
 
     /// Records the command once its events are complete. It is only submitted at once if it has to return
     /// surfaces to the host's applications, else with the next flush. Blocking commands copy or map memory.
-    /// They needn't wait here, as the CPU has done that when `Record` returns.
+    /// They needn't wait here, as the CPU has done that when `Record` returns. A recorded command counts
+    /// as `Submitted`, as the device's next submission has it. `Finish` waits for the newest noted batch.
     CallStatus Submit(Command& command, bool /*blocking*/) override {
         if (!AwaitEvents(*this, command) || !Record(*this, command)) return CallStatus::InvalidOperation;
         NoteBatch(command);

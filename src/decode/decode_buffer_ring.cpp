@@ -110,8 +110,8 @@ void DecodeBufferRing::Release() {
     open_ = false;
 }
 
-/// Locks the present buffer, unless it is locked already. Only a distinct one may have to wait for the
-/// engine: for a renamed one, `kDiscard` has the host provide other memory.
+/// Locks the present buffer, unless it is locked already. Only a `RoundRobin` one may have to wait for
+/// the engine: for a `Renamed` one, `kDiscard` has the host provide other memory.
 Status DecodeBufferRing::Lock() {
     if (open_) return Status::Ok;
     const Status status = kind_ == Kind::Renamed

@@ -51,8 +51,8 @@ private:
 
     std::optional<platform::File> file_;
     std::array<Entry, 64> entries_;
-    std::vector<Record> complete_;  ///< records for the file, already scrambled: see `Keep`
-    uint32_t key_;                  ///< scrambles the next word
+    std::vector<Record> complete_;  ///< records for the file, scrambled, as tools expect them
+    uint32_t key_;                  ///< scrambles the next word, by XOR
 };
 
 }  // namespace mmd

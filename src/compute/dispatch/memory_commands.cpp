@@ -137,7 +137,7 @@ CallStatus FillImage(CommandQueue* queue, MemObject* image, const void* color, c
     return image ? EnqueueFillImage(*image, queue, color, origin, region, wait) : InvalidMemObject;
 }
 
-/// Maps a buffer or an image. The answer has the map's address where others have a new object.
+/// Maps a buffer or an image. The block begins with the answer, the map's address; then come parameters.
 template <typename Map, auto kEnqueue>
 void MapObject(void* memory) {
     DispatchBlock block(memory, sizeof(void*));

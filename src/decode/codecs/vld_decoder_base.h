@@ -124,7 +124,7 @@ private:
     void WriteMessageFields(VideoSurface& output);
     ScalerCoefficients::Size GetScaledSource(const VideoSurface& output) const;
     void WriteScalerFields(const VideoSurface& output);
-    Status HandOver(const VideoSurface& output);
+    Status HandOver(const VideoSurface& output);  // closes the picture's buffers, for the engine
 
     const ScalerCoefficients::Size createdSize_;  ///< of the stream's pictures, as the application gave it
     std::vector<PictureBuffer> pictureBuffers_;

@@ -213,7 +213,7 @@ void AnalysisSession::WriteTuning(const PropertyReader& read) {
     const uint32_t mode = read(kMode);
     if (CodesHevc()) {
         packets_.Write(Packet::EncodeMode, packet::EncodeMode{.mode = mode, .flag = read(kEncodeFlag12)});
-        // Properties by their numbers, with two flags that are always set here.
+        // Properties by their numbers, with two flags that are always set here. No packet has 27.
         packets_.Write(
             Packet::HevcTuning,
             std::array{read(19), read(20), read(21), read(22), read(23), read(24), read(25), read(26),

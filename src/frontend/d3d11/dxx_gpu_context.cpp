@@ -151,7 +151,7 @@ Status DxxGpuContext::AcquireBuffer(uint32_t dwords, uint32_t allocations) {
 /// Commits the commands that were written since the last commit. If the host refuses, they are dropped.
 void DxxGpuContext::Commit() {
     if (!buffer_) return;
-    if (kind_ == EngineKind::Decode || kind_ == EngineKind::NewDecode) MarkEndOfJob();
+    if (kind_ == EngineKind::Decode || kind_ == EngineKind::NewDecode) MarkEndOfJob();  // may drop `buffer_`
     if (buffer_ && Device().Callbacks().CommitCommandBuffer(device_.HostDevice(), context_, pending_) == 0) {
         committed_ += pending_;
         pending_ = 0;

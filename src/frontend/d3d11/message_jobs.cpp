@@ -35,8 +35,8 @@ ClientStatus ExchangeVersions(ClientRecord command) {
                        ours = command.Follow(&Command::output);
     if (!wanted || !ours) return ClientStatus::InvalidArgument;
     if (wanted.Get(0) < kVersion) return ClientStatus::WrongVersion;
-    // The high half is the major version, from 1 on; the low half is the minor one, always 0. Why an
-    // application with major version 0 isn't told the library's version isn't known.
+    // The high half is the major version, the low half the minor one. It isn't known why any major version
+    // from 1 on will do, but only minor version 0, nor why major version 0 isn't told the library's version.
     const bool isKnown = wanted.Get<uint16_t>(0) == 0;
     ours.Put(0, kVersion);
     return isKnown ? ClientStatus::Ok : ClientStatus::WrongVersion;

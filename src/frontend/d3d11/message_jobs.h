@@ -24,8 +24,8 @@ private:
     using Jobs = std::vector<std::unique_ptr<Job>>;
 
     ClientStatus Run(ClientRecord command, std::span<VideoSurface* const> surfaces);
-    ClientStatus SendValues(ClientRecord command);
-    ClientStatus AskForValue(ClientRecord command);
+    ClientStatus SendValues(ClientRecord command);   // to the kernel-mode driver
+    ClientStatus AskForValue(ClientRecord command);  // asks the kernel-mode driver
     ClientStatus OpenJob(ClientRecord command);
     ClientStatus CloseJob(ClientRecord command);
     ClientStatus RunJob(ClientRecord command, std::span<VideoSurface* const> surfaces);

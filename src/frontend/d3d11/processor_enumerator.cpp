@@ -111,7 +111,7 @@ uint32_t ProcessorEnumerator::GetUses(uint32_t format) const {
 
 DxxProcessorCaps ProcessorEnumerator::GetCaps() const {
     constexpr uint32_t kStreams = 16, kColorControls = 15;
-    // Direct3D 11's bits for features.
+    // Direct3D 11's bits for features. `knowsLight`: a setting allows `kHdr`, for HDR metadata.
     constexpr uint32_t kConstriction = 2, kStereo = 0x20, kRotation = 0x40, kAlpha = 0x80, kHdr = 0x800;
     const AdapterCore& adapter = device_.Adapter();
     const bool knowsLight = adapter.GetSettings().GetValue(Setting::DX11HdrSupport) == 1;

@@ -74,8 +74,9 @@ uint32_t Dx9Decoder::CreateDecoder(const HostDecodeDeviceRequest& request) try {
     if (!caps.HasCodec(info.codec) || info.codec == CodecFlag::Private6) return kOk;
     if (IsRefused(info)) return kFailed;  // by the kernel-mode driver or a setting
 
+    // Hosts get `kOutOfMemory` if the engine doesn't accept the stream, too; why isn't known.
     const bool hasThread = SettingsOf(device_).IsOn(Setting::EnableDx9MTDecoder);
-    const uint32_t result = StartDecoder(*request.profile, info, hasThread, kOutOfMemory);
+    const uint32_t result = StartDecoder(*request.profile, info, hasThread, /*failure=*/kOutOfMemory);
     if (result != kOk) ReleaseDecoder();
     return result;
 } catch (const std::bad_alloc&) {

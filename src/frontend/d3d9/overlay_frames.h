@@ -58,9 +58,9 @@ private:
     DeintMode ChooseDeinterlacer(const VideoSurface& picture) const;
     bool IsSamePicture(const VideoSurface& picture, bool isOdd) const;
     Status Remember(VideoSurface& picture, bool isOdd, size_t count);
-    Status Follow(VideoSurface& shown, bool isOdd, size_t count);
+    Status Follow(VideoSurface& shown, bool isOdd, size_t count);  // finds out if it is new
     BlitParams DescribeBlit(VideoSurface& shown, bool isOdd, DeintMode deinterlacer, size_t count);
-    void Announce(const BlitParams& params, VideoSurface& shown);
+    void Announce(const BlitParams& params, VideoSurface& shown);  // to the capability manager
 
     GpuDevice& device_;
     const uint32_t number_;  ///< number of the overlay for capability providers

@@ -46,8 +46,8 @@ bool HostSyncObject::WaitForUse(HostHandle context) {
     return true;
 }
 
-/// Calls the host's function for acquiring or releasing. Nothing else makes engines wait for each other, so
-/// the host is asked again if only the first try fails.
+/// Calls the host's function for acquiring or releasing. If that fails, calls it once more, in case the host
+/// only refused for a moment: nothing else makes engines wait for each other.
 void HostSyncObject::Pass(PassCallback callback, HostHandle context) {
     const auto ask = [&] { return CallHost(callback, device_, context, 1, &object_); };
     if (!ask()) ask();

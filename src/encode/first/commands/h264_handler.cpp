@@ -171,7 +171,7 @@ ClientStatus H264Handler::ReadPicture(ClientRecord record, PictureToEncode& pict
     request.insertsHeaders = isSet(&EncodeH264Picture::insertsHeaders);
     request.insertsMoreHeaders =
         isSet(&EncodeH264Picture::insertsFurtherHeaders, 4, EncodeH264Picture::kHasFurtherHeaders);
-    request.option = isSet(&EncodeH264Picture::option, 4, EncodeH264Picture::kHasOption);
+    request.option = isSet(&EncodeH264Picture::option, 4, EncodeH264Picture::kHasOption);  // meaning unknown
     request.end.first = isSet(&EncodeH264Picture::ends, 4, EncodeH264Picture::kHasEnd);
     request.end.second = isSet(&EncodeH264Picture::endsToo, 4, EncodeH264Picture::kHasOtherEnd);
     if (isSet(&EncodeH264Picture::limitsReferences, 5, EncodeH264Picture::kHasLongTerm)) {
@@ -180,6 +180,7 @@ ClientStatus H264Handler::ReadPicture(ClientRecord record, PictureToEncode& pict
     if (isSet(&EncodeH264Picture::isKept, 5, EncodeH264Picture::kHasLongTerm)) {
         request.longTermIndex = record.Get(&EncodeH264Picture::keptAs);
     }
+    // The record's flags for the use of references restrict how the engine works: see `EngineUse`.
     request.engineUse = {
         .onePipe = isSet(&EncodeH264Picture::firstReferenceUse, 6, EncodeH264Picture::kHasReferenceUse),
         .withoutOffloading =

@@ -93,11 +93,11 @@ Status DisplaySession::SendStart() {
                                                   .height = request_.height,
                                                   .lumaPitch = pitch,
                                                   .chromaPitch = pitch,
-                                                  .eighthRows = rows / 8,
+                                                  .eighthRows = rows / 8,  // why in eighths isn't known
                                                   .tiling = config_.ReferenceLayout()});
     const std::optional<engine::DriverAreas>& areas = engine_->GetDriverAreas();  // in the reference buffer
     task.blocks.Set(kStreamSlot, engine::StreamKind{.hasTables = stream.HasTables(),
-                                                    .word = request_.streamWord,
+                                                    .word = request_.streamWord,  // meaning unknown
                                                     .hasDriverBuffer = areas.has_value()});
     if (areas) task.blocks.Set(kScratchSlot, *areas);
     task.blocks.Set(kMultiplexSlot, MakeMultiplex(stream));

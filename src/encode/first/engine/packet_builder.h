@@ -36,7 +36,8 @@ public:
     /// What the header of a task's group says.
     struct Group {
         TaskKind kind{};
-        /// Whether one of two pictures that are encoded at once refers to the other, as in `engine::Group`.
+        /// Whether the second of two pictures that are encoded at once refers to the first: in any way, and
+        /// as a P picture in list 1. 0: no; yes is 1 in the first picture's group, and 2 in the second one's.
         std::array<uint32_t, 2> dependencies{};
         uint32_t ringPosition = kNone;  ///< index of the report; `kNone`: the engine appends it
         uint32_t instance = 0;

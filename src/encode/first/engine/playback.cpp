@@ -108,7 +108,7 @@ bool Playback::LoadPicture(const InputPicture& picture) {
             file->Read({plane->cpuAddress + y * pitch, width});
         }
     }
-    hadPicture_ = true;
+    hadPicture_ = true;  // `PlaybackSession::Encode` submits packages until one has a picture
     return true;
 }
 

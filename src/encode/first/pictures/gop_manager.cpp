@@ -482,7 +482,7 @@ bool GopManager::LookAhead(const PictureRequest& first, PictureType type) {
     if (state_.refreshRemaining == 0) request.type = type;
     request.forcesIdr = first.forcesIdr;
     request.bottomField = ahead.state_.expectsBottom = first.bottomField;
-    uint32_t coming = config_.countingPeriods[0];  // pictures in a whole period
+    uint32_t coming = config_.countingPeriods[0];  // pictures of a new period, which begins if `recounts`
     if (!state_.recounts) {                        // the old period continues, but types have changed
         coming = std::accumulate(state_.remaining.begin(), state_.remaining.end(), 0u);
         coming -= std::min(coming, state_.queued);  // `ahead` has these already
@@ -495,7 +495,7 @@ bool GopManager::LookAhead(const PictureRequest& first, PictureType type) {
     }
     state_.remaining = counter.counts;
     state_.remaining[kCountOfB] += ahead.state_.queued;  // these would be coded as B pictures
-    ExtendCounts(state_.remaining, played, coming);
+    ExtendCounts(state_.remaining, played, coming);      // scales the counts up to `coming` pictures
     return true;
 }
 

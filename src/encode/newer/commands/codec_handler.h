@@ -75,7 +75,7 @@ private:
 };
 
 /// The output properties that all interfaces have, with the numbers from `kFirst` on, followed by an
-/// interface's `own`.
+/// interface's `own`. `IsFirst` and `IsLast` are about the pieces in which a picture's data comes.
 template <uint8_t kFirst, size_t kCount>
 constexpr auto WithCommonOutputs(const std::array<CodecHandler::OutputProperty, kCount>& own) {
     using enum OutputProperty;

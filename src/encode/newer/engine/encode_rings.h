@@ -30,7 +30,8 @@ struct FeedbackRecord {
 };
 
 /// The memory for an engine's results: a ring of reports, and a ring of coded data, to which they refer. The
-/// engine fills both; `Take` frees the oldest report. Tasks wait until their results fit (`MayDispatch`).
+/// engine fills both. `Take` frees the oldest report; coded data is free once its task has ended. Tasks are
+/// only submitted when their results fit (`EncodeTask::MayDispatch`).
 class EncodeRings {
 public:
     struct Sizes {

@@ -113,13 +113,13 @@ Status HevcReferences::Decide(const HevcPictureRequest& request, HevcPicture& pi
     if (const Status status = TakeRequest(request); status != Status::Ok) return status;
     picture.kind = KindFor(request.type);
 
-    const bool isLowestInPattern = LayerAt(position_) == 0;
+    const bool isLowestInPattern = LayerAt(position_) == 0;  // before `ChooseType`
     picture.isFirst = schedule_.IsFirst();
     picture.startsRefresh = schedule_.BeginPicture(request.number);
     const bool isKept = ChooseType(request, picture);  // a random access point also changes the position
     picture.layer = LayerAt(position_);
-    const bool isInFirstLayer = picture.layer == 0;
-    // The number of active layers changes with a picture of the lowest layer. Through interface 106 that may
+    const bool isInFirstLayer = picture.layer == 0;  // after `ChooseType`
+    // The number of active layers changes with a picture of layer 0. Through interface 106 that may
     // be a random access point that has replaced a picture of another layer.
     const bool mayChangeLayers = settings_.isInterface106 ? isInFirstLayer : isLowestInPattern;
     if (mayChangeLayers) activeLayers_ = std::clamp(request.activeLayers, 1u, settings_.layers);
