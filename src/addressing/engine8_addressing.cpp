@@ -102,7 +102,8 @@ void AddressingE8::ChooseTileInfo(const LayoutRequest& request, TileMode mode, u
                        .pipeConfig = given.pipeConfig};
 }
 
-/// Chooses the order of elements in a micro tile. Thick tiles and elements of 128 bits lack some.
+/// Chooses the order of elements in a micro tile. Thick tiles and elements of 128 bits lack some. Why the
+/// first chips of engine 8 keep the requested one all the same isn't known.
 TileType AddressingE8::ChooseTileType(const LayoutRequest& request, TileMode mode) const {
     if (!IsColor(request.flags)) return TileType::Depth;
     if (IsLinear(mode) || FamilyClass() == kEarlyEngine8) return request.tileType;

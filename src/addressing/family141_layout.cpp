@@ -40,6 +40,7 @@ AddressingStatus Family141Addressing::LayOut(const SwizzledSurface& surface, Swi
         }
         layout.pitch = surface.requestedPitch;
     }
+    // AlignStereoHeight uses the pattern for one fragment. With more fragments, there is no equation.
     if (flags.stereo && layout.equationIndex == kNoEquation) return AddressingStatus::Failure;
 
     const uint32_t minBaseAlign = flags.partiallyResident ? kPartlyResidentAlignment : 0;

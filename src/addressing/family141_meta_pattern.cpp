@@ -89,9 +89,9 @@ BitRow Family141Addressing::MetaPipeEquations(MetadataKind kind, const SwizzledM
         while (data[start] & inTile) ++start;
     }
 
-    // Each pipe bit is XORed with a `partner`, or two in thick blocks, from above all of them, in reverse
-    // order: with two pipe bits from 8 on, bit 8 has 11 and bit 9 has 10 (thick: 12 and 13, 10 and 11).
-    // Modes that are spread within a block take none from beyond it, nor from the fragments at its top.
+    // Each pipe bit is XORed with a `partner` (thick blocks: with two). Partners are the bits after the last
+    // pipe bit, in reverse order: pipe bits 8 and 9 have 11 and 10 (thick: 12 and 13, 10 and 11). Modes that
+    // are spread within a block only have partners among its `ownBits`, which leave out fragments at its top.
     const uint32_t ownBits = BlockLog2(surface.swizzleMode) - (isCompression ? fragmentsLog2 : 0);
     const uint32_t reach = mode.withinBlock ? ownBits : kOrderBits;
     const uint32_t partners = !mode.spread ? 0 : thick ? 2 : 1;
@@ -126,8 +126,8 @@ BitRow Family141Addressing::BackendEquations() const {
         nextX = nextY = 5;
         first = 1;
     }
-    // y and x bits alternate, up through the equations and down again: two back ends of one engine have the
-    // equation y4^x4, four have y4^x5 and x4^y5.
+    // y and x bits alternate, up through the equations and down again. Two back ends of one engine
+    // have y4^x4, four have y4^x5 and x4^y5, and eight of two engines have y4^x6, x4^y6 and y5^x5.
     for (uint32_t i = 0; i < 2 * (count - first); ++i) {
         const uint32_t at = i + first < count ? first + i : first + 2 * (count - first) - 1 - i;
         equations[at] ^= i % 2 == 0 ? CoordBit(Axis::Y, nextY++) : CoordBit(Axis::X, nextX++);

@@ -70,6 +70,7 @@ BitRow Family141Addressing::PlainSequence(SwizzleType type, bool thick, uint32_t
 }
 
 /// How many bits of an offset choose pipe and bank, from the pipe interleave to the end of the block.
+/// `config_` has logarithms. Why the bits for engines count as the pipe's isn't known.
 Family141Addressing::XorBits Family141Addressing::GetXorBits(uint32_t swizzleMode) const {
     if (!Mode(swizzleMode).spread) return {};
     const uint32_t room = BlockLog2(swizzleMode) - config_.interleave;

@@ -73,7 +73,7 @@ constexpr auto DepthRow(uint32_t interleave, uint32_t pipes, uint32_t fragmentsL
 constexpr auto CompressionRow(uint32_t interleave, uint32_t pipes, uint32_t element) {
     BitRow thirdBits = SliceBits(pipes);
     std::string_view first = element == 3 ? "y2" : element == 4 ? "x2 y2" : "";
-    std::string_view afterSix;  // bits that are in a pipe equation, too. They come after six plain bits
+    std::string_view afterSix;  // also in a pipe equation; why they follow six plain bits isn't known
     if (element == 3 && pipes == 6) {
         thirdBits = ParseRow("z4 z3 z2 z1 y2 z0");
         first = "", afterSix = "y2";

@@ -242,7 +242,7 @@ void TileModeAddressing::SaveSpace(LayoutRequest& request) const {
     }
 }
 
-/// The mode with fewer slices in a tile, if tiles of `mode` exceed a row of memory.
+/// A mode with fewer slices if tiles of `mode` exceed a memory row. Why bank-swapped ones stay isn't known.
 TileMode TileModeAddressing::DegradeThickMode(TileMode mode, uint32_t bits) const {
     const uint32_t tileBytes = MicroTileBytes(mode, bits);
     const bool canChange = IsMacroTiled(mode) && !GetTileModeTraits(mode).bankSwapped;

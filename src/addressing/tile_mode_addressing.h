@@ -95,9 +95,9 @@ protected:
 
     // The steps in which the engines differ, in the order in which a layout takes them.
 
-    /// Corrects the request before anything else.
+    /// Corrects the request first: on engine 10, a mip level's width follows from the pitch of level 0.
     virtual void AdjustLayoutInput(LayoutRequest&) const {}
-    /// Sets the request's tile mode, type and parameters from its row of the tile-mode table.
+    /// Applies the request's row of the tile-mode table, and finds that of the table of macro tiles, if any.
     virtual AddressingStatus ResolveTileIndex(LayoutRequest& request, uint32_t& macroModeIndex) const;
     /// Picks a mode if the caller left it to the library (AutoTileMode).
     virtual void ChooseTileMode(LayoutRequest&) const {}
@@ -131,7 +131,7 @@ protected:
     uint32_t GetEyeAlignment(const SurfaceLayoutOutput& layout, TileMode mode, uint32_t bits,
                              uint32_t samples) const;
 
-    /// Replaces macro-tiled modes that waste space, then lets the engine change the mode.
+    /// Replaces macro-tiled modes that waste space (SaveSpace), then lets the engine change the mode.
     void OptimizeTileMode(LayoutRequest& request) const;
     /// Picks a mode with fewer slices in a tile if tiles of `mode` exceed a row of memory.
     TileMode DegradeThickMode(TileMode mode, uint32_t bits) const;

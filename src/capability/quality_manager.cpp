@@ -153,7 +153,7 @@ void QualityManager::ReportModesToProvider(uint32_t device, uint32_t processor) 
     if (ProviderAnswers::IsWanted()) provider_.WriteRunningModes(GetRunningModes(), device, processor);
 }
 
-/// The modes of detail enhancement. Super resolution enhances details after scaling.
+/// The modes of detail enhancement, or a provider's if there is one. Super resolution enhances after scaling.
 uint32_t QualityManager::QueryDetail() const {
     using enum VqFeature;
     const uint32_t modes =

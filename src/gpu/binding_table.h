@@ -96,6 +96,7 @@ private:
     /// Samplers have no address.
     enum class Use : uint8_t { Read, Written, NoAddress };
 
+    /// Tells the host which address stands at `dword` of the next packet: that in the descriptor `entry`.
     Relocation AddressOf(std::span<const uint32_t> entry, HostHandle allocation, Use use, bool inTable,
                          uint32_t dword) const;
     template <size_t kWidth>

@@ -54,14 +54,14 @@ void GpuBlockList::BeforeSubmit() {
     offset_ = 0;
 }
 
-/// If the host's next command buffer is too small for the sequence, submits earlier ones to get an empty one.
+/// Makes sure of a block with space. If the command buffer lacks room for the sequence, submits it first.
 Status GpuBlockList::Reserve() {
     if (!isLocked_) return TakeBlock();
     if (!HasRoomFor(kLeastRoom)) return MoveOn();
     const uint32_t room = writer_.Context().Room();
     if (room == 0 || room >= budget_) return Status::Ok;  // 0: the host doesn't say
     isFull_ = true;
-    writer_.SubmitCommitted();
+    writer_.SubmitCommitted();  // `BeforeSubmit` also releases the block, as it's marked as full
     return isLocked_ ? Status::Ok : TakeBlock();
 }
 

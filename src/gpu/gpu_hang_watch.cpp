@@ -39,8 +39,8 @@ void GpuHangWatch::NoteHang(SyncSide side, OwnedSurface fence) {
     isHung = true;
 }
 
-/// `Failed` may mean that the lock has timed out. A new fence, after all commands so far, then shows when
-/// graphics works again.
+/// `LockFlags` prevents a wait while graphics hangs. `Failed` may mean that a wait has timed out. A new
+/// fence, after all commands so far, then shows when graphics works again.
 Status GpuHangWatch::LockUnlessHung(VideoSurface& surface, uint32_t flags) {
     const Status status = surface.Lock(flags | LockFlags(SyncSide::Graphics));
     if (status != Status::Failed) return status;

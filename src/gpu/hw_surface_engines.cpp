@@ -320,7 +320,7 @@ void OwnJpegEngine::SetTarget(const EngineMemory& memory, const JpegPicture& pic
     }
 }
 
-/// Starts decoding. Waits until all of the bitstream was read, and then until the picture is complete.
+/// Starts the engine (6), waits until it has read the bitstream and completed the picture, and stops it (4).
 void OwnJpegEngine::RunDecoder(const JpegPicture& picture) const {
     Set(0x400F, 0);
     Set(0x401E, 0);

@@ -124,7 +124,8 @@ constexpr StateWrite kCompute143[] = {
 /// What precedes each primitive type on families 143 and 146.
 constexpr StateWrite kPrimitive143[] = {User(reg::kPrimitiveSetup143, 0x1FEFF)};
 
-// Columns: data0, data1, command, control, start, padding. Why 130c has another start value isn't known.
+// Columns: the registers data0, data1, command and control; the value for control that starts the engine; the
+// register that only pads streams, 0 for none. Why 130c has another start value isn't known.
 constexpr EngineRegisters kEngine110{0x3BC4, 0x3BC5, 0x3BC3, 0x3BC6, 1, 0};
 constexpr EngineRegisters kEngine130c{0x3BC4, 0x3BC5, 0x3BC3, 0x3BC6, 5, 0x3BFF};
 constexpr EngineRegisters kEngine135c{0x3BC4, 0x3BC5, 0x3BC3, 0x3BC6, 1, 0x3BFF};

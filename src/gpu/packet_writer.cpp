@@ -349,8 +349,8 @@ void PacketWriter::WriteIdleSync() {
     WriteFullCacheSync();
 }
 
-/// Makes caches coherent for a range of memory. From family 141 on, GPUs have another packet for it. On
-/// families 120 to 135, compute streams need a flush event before the packet.
+/// Makes the caches in `control` coherent for a range in units of 256 bytes. From family 141 on, GPUs have
+/// another packet for it. On families 120 to 135, compute streams need a flush event before the packet.
 void PacketWriter::WriteSurfaceSync(uint32_t size, uint32_t base, uint32_t control) {
     constexpr uint32_t kAlwaysSet = 0x80000000;  // the GPU expects this bit; what it does isn't known
     if (rules_.packets == PacketSet::From120 && IsComputeStream()) WriteEventWrite(kCacheFlushEvent);

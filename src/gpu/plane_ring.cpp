@@ -245,7 +245,7 @@ void PlaneRing::Enable() {
     ForEachPipe([&](uint32_t pipe) { Write(registers_.enable + pipe, 1); });
 }
 
-/// Hides the plane.
+/// Hides the plane: clears its rectangle, whose end is in the register after `start`, and switches it off.
 void PlaneRing::Disable() {
     ForEachPipe([&](uint32_t pipe) {
         Write(registers_.start + pipe, 0);

@@ -227,7 +227,7 @@ void VideoSurface::BuildFormatPlanes(const AllocationLayout& layout) {
     }
 }
 
-/// Takes over how the host has tiled the surface.
+/// Takes over how the host has tiled the surface. `layoutWordA` holds codes for the shape of its tiles.
 void VideoSurface::TakeTiling(HwSurface& plane, const AllocationLayout& layout) const {
     plane.hostTileMode = layout.tileMode;
     plane.hostSwizzleMode = layout.swizzleMode;

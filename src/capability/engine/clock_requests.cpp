@@ -85,7 +85,7 @@ Status ClockRequests::Send(GpuDevice& device, EngineKind engine, const ClockRequ
     const bool isForDevice = AsksForDevice() && !hasPowerFloor_;
     if (engine != EngineKind::Graphics || isForDevice)
         return adapter_.PowerQueue().RequestSystemClocks(device, request, /*mode=*/0, engine);
-    // All devices share the contexts, so what the others still need is part of the request.
+    // Requests for shared contexts include the highest of other devices. A floor for one device needs none.
     const ClockRequest others = AsksForDevice() ? ClockRequest{} : held_.Highest(engine, &device);
     if (hasPowerFloor_) return SendFloor(device, request != ClockRequest{} || others != ClockRequest{});
     const EngineClocks clocks{std::max(request.engine, others.engine),

@@ -192,8 +192,8 @@ FeatureModes UseCaseEngine::WantedModes(const UserChoices& choices) const {
         wanted.MarkAllSet();  // all are 0, so off
         wanted[Deinterlace] = DeinterlacingFor(shown.deinterlaceMode, choices);
     } else {
-        // If the user turns frame rate conversion on, that is only mode `kGlobalMotion`. From 24 to 60 frames
-        // per second, GPUs without this mode can still convert with `kPlain`.
+        // Composed frames' conversion is wanted even if the user turned it off; why isn't known. From 24 to
+        // 60 frames per second, GPUs without `kGlobalMotion`, the user's mode, still convert with `kPlain`.
         wanted = ReadUserModes(choices);
         wanted[FrameRateConv] |= ConversionOf(shown.frameRateConversion);
     }

@@ -102,7 +102,7 @@ bool IsVideoQualityForbidden(const AdapterCore& adapter) {
 bool AllowsVideoQuality(const AdapterCore& adapter, bool needsPermission) {
     if (IsVideoQualityForbidden(adapter)) return false;
     return !needsPermission || adapter.GetSettings().GetValue(Setting::Cm_EnableCMOnDX11) == 1 ||
-           adapter.Quality().GetUserChoices().direct3D11;
+           adapter.Quality().GetUserChoices().direct3D11;  // the user's permission for Direct3D 11
 }
 
 uint32_t DeinterlacingFor(uint32_t method, const UserChoices& choices) {

@@ -95,7 +95,7 @@ float DetailedChoices::StrengthOf(std::initializer_list<VqRow> rows, uint32_t ot
 }
 
 /// Sets the choices that come from the switches of rows. `CameraShake` turns both kinds of stabilisation on;
-/// which one runs depends on the GPU. `CS2MvDect` is the detection of shaky videos.
+/// the GPU decides which runs. `CS2MvDect` finds shaky videos. `VQOnDX11` is always available if supported.
 void DetailedChoices::FillSwitches(UserChoices& choices, bool allowsSuperResolution) const {
     const std::pair<bool UserChoices::*, VqRow> switches[] = {
         {&UserChoices::colorVibrance, ColorVibrance},     {&UserChoices::dynamicContrast, DynamicContrast},

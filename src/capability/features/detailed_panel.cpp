@@ -103,7 +103,8 @@ void DetailedPanel::Offer() {
     OfferDeinterlacing();
 }
 
-/// Marks the rows whose features the GPU supports. Two rows in a call stand for all from one to the other.
+/// Marks the rows whose features the GPU supports: some in mode 1 (`has`), others in any; why isn't known.
+/// Two rows in a call stand for all from one to the other.
 void DetailedPanel::Support() {
     const QualityManager& manager = Adapter().Quality();
     const auto modes = [&](VqFeature feature) { return manager.QuerySupported(feature); };

@@ -105,7 +105,7 @@ void WriteFeature(uint32_t id, uint32_t value, FeaturePart& features) {
     }
 }
 
-/// Sorts features and their values by priority, and numbers the features anew.
+/// Sorts features and their values by priority. Then numbers the features from 1 on, as the first may have 0.
 void SortByPriority(ModelUseCase& useCase) {
     for (ModelFeature& feature : useCase.features)
         std::ranges::stable_sort(feature.values, {}, &ModelValue::priority);

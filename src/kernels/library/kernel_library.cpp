@@ -88,7 +88,7 @@ compute::Kernel* KernelLibrary::GetKernel(KernelName name) {
     return kernel.Get();
 }
 
-/// Asks the program or, without memory for a context, its container.
+/// A listed kernel must also be in its program or, without memory for a context, in the program's container.
 bool KernelLibrary::Has(KernelName name) {
     const KernelSet::Kernel* const listed = set_.Find(name);
     if (!listed) return false;

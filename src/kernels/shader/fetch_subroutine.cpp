@@ -91,7 +91,7 @@ uint32_t CountVectorInputs(std::span<const FetchTarget> inputs) {
     return count;
 }
 
-/// Writes the instructions, and uses registers that the vertex program doesn't need for its inputs.
+/// Writes code with registers that no input needs. With too few, the code is wrong, which is only logged.
 class Generator {
 public:
     Generator(InstructionSet set, const ShaderStage& program, std::span<const FetchTarget> inputs)
@@ -270,8 +270,8 @@ FetchSubroutine GenerateFetch(InstructionSet set, const ShaderStage& vertexProgr
 
 uint32_t RaiseRegisterCounts(uint32_t resources, const FetchSubroutine& fetch) {
     if (fetch.code.empty()) return resources;
-    // Counts vectors by 4 and scalars by 8, each less 1. Two scalars more than the code uses are
-    // granted; what for isn't known. No program should have set the bits of `kReserved`.
+    // `resources` grants registers: vectors in fours and scalars in eights, each count less 1. Two scalars
+    // more than the code uses are granted; what for isn't known. No program should set bits of `kReserved`.
     constexpr uint32_t kVectorMask = 63, kScalarShift = 6, kScalarMask = 15, kReserved = 3 << 24;
     if (resources & kReserved) TraceFailure(TraceCategory::Bindings);
     const uint32_t vectors = (fetch.lastVectorRegister + 4) / 4 - 1;

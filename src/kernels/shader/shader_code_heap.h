@@ -55,7 +55,7 @@ private:
         uint32_t used = 0;
         uint32_t copied = 0;
         uint32_t arrived = 0;
-        uint32_t sequence = 0;  ///< number of the last sequence that began with code missing, and copied it
+        uint32_t sequence = 0;  ///< the last that copied; a new one repeats copies that haven't arrived
     };
 
     Status AddBlock();

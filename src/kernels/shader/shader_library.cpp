@@ -70,7 +70,7 @@ const ProgramStatistics* ShaderLibrary::GetProgramInfo(Shader shader) const {
 }
 
 uint32_t ShaderLibrary::GetBindingSlot(Shader shader, size_t position) const {
-    constexpr uint32_t kNone = 0xFFFFFFFF;
+    constexpr uint32_t kNone = 0xFFFFFFFF;  // no such program, or its passes bind no resource `position`
     const ShaderProgram* const program = Find(shader);
     return program && position < program->bindingSlots.size() ? program->bindingSlots[position] : kNone;
 }

@@ -32,7 +32,8 @@ struct VertexSource {
 
 /// The GPU programs of a device that draw and compute pictures. Not every GPU has every program.
 ///
-/// In one `CommandScope`, a pass binds its program, its resources and constants, then draws or dispatches.
+/// Any thread may ask about programs. To draw or dispatch, a pass first binds its program, its resources and
+/// constants, all in one `CommandScope`, for whose end other threads wait.
 class ShaderLibrary final : public ForAnyThread {
 public:
     explicit ShaderLibrary(GpuDevice& device);

@@ -64,7 +64,7 @@ struct ShaderProgram {
     ShaderStage compute{};
     uint32_t localBytes = 0;                   ///< memory that each group of threads shares
     uint32_t scratchDwords = 0;                ///< memory that each thread has for itself
-    std::span<const uint32_t> bindingSlots{};  ///< see ShaderLibrary::GetBindingSlot
+    std::span<const uint32_t> bindingSlots{};  ///< of resources, in the order in which passes bind them
 };
 
 /// Groups of GPUs with the same programs, each named after its first family or revision.

@@ -82,7 +82,8 @@ Status DrawStateWriter::Write() {
     return Status::Ok;
 }
 
-/// Writes the vertex program's address, its registers, and where it finds its inputs.
+/// Writes the vertex program's address, its registers, and where it finds its inputs. `vertexResources`
+/// replaces one value, as the subroutine that loads inputs may need more registers than the program itself.
 void DrawStateWriter::WriteVertexStage() {
     if (IsNewest()) {
         writer_.SetContextReg(0xA207, 0);  // unknown, as above
@@ -217,7 +218,7 @@ void DrawStateWriter::CopyExport(uint32_t target) {
     }
 }
 
-/// Writes the address of the changed program to the registers of the last target.
+/// Writes the changed program's address as the last colour target's: tells the host that draws write there.
 void DrawStateWriter::NamePatchedProgram() {
     const auto address = Halves(state_.pixel.address >> 8);
     Relocation relocation{.allocation = state_.pixel.allocation,

@@ -489,8 +489,8 @@ void FrameComposer::ReplaceScaledGraphics() {
     composed_.swap(originals_);
 }
 
-/// Resamples a 4:2:0 video's chroma, as kernels take that of source and target for centred in 2x2 pixels:
-/// makes up for the siting of the source and, for 4:2:0 targets, for theirs.
+/// Resamples a 4:2:0 video's chroma for its siting and that of a 4:2:0 target, as kernels assume chroma in
+/// the centre of 2x2 pixels. Single fields keep theirs, as the resampler only takes whole frames.
 void FrameComposer::ResampleChroma(FrameLayer& layer, size_t index, const VideoSurface& target) {
     if (!usesKernels_ || !layer.surface || layer.view != PlaneRole::Frame ||
         !IsTwoPlane420(layer.surface->GetFormat()) || !FindPlane(*layer.surface, 1))

@@ -152,7 +152,7 @@ Status MakeWeights(const Job& job, uint32_t kind, const SurfaceRect& to, const S
 
 // These jobs always run the shader that they are named after, even where a blit would choose a better one.
 
-/// Converts NV12 or P010 to RGB, scaled with four taps. The word `kFilter` chooses their weights.
+/// Converts NV12 or P010 to RGB, scaled with four taps. `kFilter` chooses weights: 1 or 2 exactly, or fails.
 Status ToRgbByWeights(const Job& job) {
     if (!RgbWords(job).IsKnown() || !IsTwoPlane420(job[1].GetFormat()) ||
         !job.device.Get<ShaderLibrary>().HasProgram(passes::kNv12ToRgbCubic.shader))

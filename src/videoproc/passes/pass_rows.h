@@ -169,8 +169,8 @@ inline constexpr ShaderPass kUyvyToLuma{
     Shader::Copy, 0, Centre, {In(R8G8, LinearIfScaled, {Y, Zero, Zero, Zero})}, {kByteOut}};
 inline constexpr ShaderPass kUyvyToChroma{
     Shader::Copy, 0, Centre, {In(R8G8B8A8, LinearIfScaled, kUyvyChroma)}, {kPairOut}};
-/// Divides U and V of NV12 into the planes of YV12: V, then U. Elements of the targets hold four samples,
-/// each of which is a component with a bit of its own: 1, 2, 4 and 8.
+/// Divides U and V of NV12 into the planes of YV12: V, then U. Each of the four bytes in a target's element
+/// is a pixel of its own, so the masks of the pixels' components are 1, 2, 4 and 8.
 inline constexpr ShaderPass kDivideChroma{Shader::DivideChroma, 0, Centre,      {kBytePairs},
                                           {kWordOut},           0, {1, 2, 4, 8}};
 inline constexpr ShaderPass kNv12ToYuy2{

@@ -126,7 +126,7 @@ Status CopyRim(const HwSurface& target, const HwSurface& source, const PlanePart
 
 /// Copies a plane into linear memory, for the CPU to read.
 Status CopyRows(const HwSurface& target, const HwSurface& source) {
-    constexpr uint32_t kElement = 16;  // bytes that each thread copies
+    constexpr uint32_t kElement = 16;  // bytes that each thread copies; `pitch` counts such elements
     const PlanePart part = WholePlanePart(source, target);
     return RunOn(Shader::CopyRows,
                  records::CopyRows{.picture = {source.GetWidthInFormat(HwFormat::R8), source.height},
