@@ -123,8 +123,8 @@ bool Family141Addressing::LayOutMipChain(const SwizzledSurface& surface, Swizzle
         }
     }
 
-    // Make room for level 1 below level 0 (or beside it): half of its blocks. If there is a level 3, at least
-    // two: one for level 2, which lies beside level 1, and one for level 3 below that.
+    // Levels from 1 on lie below level 0 (or beside it), in half of its blocks, rounded up. The drawing above
+    // has two rows with 2 or 3 levels. From 4 levels on, it has three, as level 3 lies below level 2.
     const uint32_t lastPlace = std::min(layout.firstTailLevel, surface.mipLevels - 1);
     if (lastPlace == 0) {
         // One block holds everything; only what is reported of level 0 shrinks.

@@ -229,7 +229,7 @@ uint32_t TileModeAddressing::GetEyeAlignment(const SurfaceLayoutOutput& layout, 
                                                       .tileInfo = layout.tileInfo});
     if (!block) return 1;
     // The right eye's picture adds its first row to y, while its swizzle is XORed. Both give the same pipes
-    // and banks only if the addition never carries into these bits.
+    // and banks if that row is a multiple of their highest y bit: it may flip this bit, and carries above it.
     uint32_t rowBits = 1;
     for (const TiledBlock::Field& field : {block->pipe, block->bank}) {
         for (uint32_t i = 0; i < field.log2; ++i) {
