@@ -59,7 +59,7 @@ void HostedObjects::EndWhere(Condition condition) {
 }
 
 void HostedObjects::EndAll() {
-    // Objects with threads go first, as these may use objects that the host has yet to add to the list.
+    // Objects with threads go first, as the threads may use objects that aren't in the list yet.
     EndWhere([](const HostedObject& object) { return object.MustEndFirst(); });
     EndWhere([](const HostedObject&) { return true; });
 }

@@ -301,7 +301,8 @@ void ClassRules::AdjustUseCase(CapabilityRecord& record, const UseCasePlanner& p
     ChooseNewerModes(features);
 }
 
-/// Raises the memory clock of use cases that need much bandwidth, on two classes.
+/// Changes the memory clock of use cases that need much bandwidth: class 56 multiplies it, and class 58
+/// replaces it by that of a setting, even if that is lower.
 void ClassRules::AdjustMemoryClock(CapabilityRecord& record) const {
     const FeaturePart& features = record.features;
     const uint32_t kind = record.mode.recordKind;

@@ -178,7 +178,7 @@ std::optional<ModelPass> ReadPass(const XMLElement& shader, uint32_t capabilityC
 ///   - "Shaders" and "Surfaces" define what features use. Other elements refer to each by its "linkId".
 ///   - "CapClass" has the data of a class: a "Pipeline" for each use case, which stands for certain streams.
 ///   - A "CMFeature" is a feature of a use case, and each "FeatureValue" a mode in which it can run.
-/// Functions return false if the file is damaged; then there is no model.
+/// Functions that read return false if the file is damaged; then there is no model.
 class ModelReader {
 public:
     ModelReader(const XMLElement& root, uint32_t capabilityClass) : root_(root) {

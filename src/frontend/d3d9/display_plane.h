@@ -116,8 +116,8 @@ private:
     GpuDevice& device_;
     PlaneRing plane_;
     PlaneMode mode_ = PlaneMode::None;
-    bool isHdr_ = false;      ///< the surfaces have ten bits for each component, and the display shows HDR
-    uint32_t uses_ = 0;       ///< `Create`s without a `Release`
+    bool isHdr_ = false;  ///< surfaces have ten bits for each component; the driver is told that they are HDR
+    uint32_t uses_ = 0;   ///< `Create`s without a `Release`
     uint32_t abilities_ = 0;  ///< bits of `OverlayAbilitiesRecord::Ability`
     OverlayState state_;      ///< place, keys, format and size, and which of them the last flip hadn't yet
     bool isShown_ = false;
