@@ -33,7 +33,7 @@ protected:
                             TileInfo&) const {
         return true;
     }
-    /// Changes the alignments that follow from the macro tile's shape, for GPUs that need others.
+    /// Changes the alignments that follow from the macro tile's shape, for surfaces that need others.
     virtual void AdjustMacroAlignments(const LayoutRequest&, TileMode, uint32_t /*samples*/,
                                        SurfaceLayoutOutput&) const {}
     /// Makes the pitch larger if compression metadata needs that.

@@ -384,7 +384,7 @@ std::optional<uint32_t> AddressingE10Macro::ChooseEntry(const LayoutRequest& req
                                                         TileType type, uint32_t samples,
                                                         bool addressableKeys) const {
     const SurfaceLayoutFlags& flags = request.flags;
-    // Rows 18 and 24 are for thick tiles whose elements have the order of thin ones, if callers ask for it.
+    // Rows 18 and 24: thick tiles whose elements have the order of thin ones, which not all drivers offer.
     const bool thickType = type == TileType::Thick || thickAsThin_;
     switch (mode) {
         case TileMode::MicroThick: return thickType ? 19 : 18;

@@ -127,7 +127,7 @@ bool TileModeAddressing::SettleSize(LayoutRequest& request) const {
     uint64_t width = request.width;
     uint64_t height = request.height;
     uint64_t slices = request.numSlices;
-    // The GPU first pads level 0 of compressed formats to 4 x 4 pixels, whatever the size of their blocks.
+    // Pad level 0 of compressed formats to multiples of 4 x 4 pixels, whatever the size of their blocks.
     if (IsBlockFormat(request.format) && request.mipLevel == 0) {
         width = AlignUp(width, 4);
         height = AlignUp(height, 4);

@@ -376,9 +376,9 @@ Status FrameComposer::Draw(std::span<const FrameLayer> layers, const ComposeOutp
 }
 
 /// Replaces pictures in `composed_` that no program can read by copies. Each layer takes the copy of a lower
-/// one with the same video, if there is one. Else NV12 is made of packed video and of decode targets that
-/// store one field after the other, and a picture of a translucent colour. Finally, the source rectangle is
-/// cropped if filters would read pixels around it.
+/// one with the same video, if there is one. Else NV12 is made of decode targets that store one field after
+/// the other, and of packed video whose chroma has to move; translucent colours become pictures. Finally, the
+/// source rectangle is cropped if filters would read pixels around it.
 Status FrameComposer::ReplaceUnreadable(const VideoSurface& target, const TargetColors& colors) {
     const bool areProtected = target.IsProtected();
     std::vector<FrameLayer>& layers = composed_;

@@ -25,7 +25,7 @@ SurfaceFormat HdrRgbFormat(const FrameFacts& frame) {
 SurfaceFormat ToneMappedFormat(const StreamFacts& stream, const FrameFacts& frame) {
     const bool isDeep = frame.format == RGB2101010 || frame.format == R16G16B16A16F;
     if (IsHdr(frame))
-        // Programs only know HLG as YUV.
+        // HDR conversion only writes HLG as YUV.
         return isDeep && frame.colors.curve != TransferFunction::Hlg ? HdrRgbFormat(frame) : P010;
     // These need YUV: the compositor only applies the user's gamma and luma keys to videos.
     if (frame.gamma != 1 || stream.hasKey || !IsRgbFrame(frame))

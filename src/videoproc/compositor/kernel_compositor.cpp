@@ -208,7 +208,7 @@ void AddHdrArguments(KernelLaunch& launch, const ComposeStep& step, uint32_t pla
         addGamut(GamutMatrix(input.colorimetry.gamut, step.colors.colorimetry.gamut),
                  isPacked ? peakFactor(input) : 1);
     }
-    if (step.layers.hasColor) launch.Set(static_cast<int32_t>(step.colors.colorimetry.curve));  // of that
+    if (step.layers.hasColor) launch.Set(static_cast<int32_t>(step.colors.colorimetry.curve));  // colour's
     for (const ComposeInput& input : step.inputs) launch.Set(static_cast<int32_t>(input.colorimetry.curve));
     launch.Set(static_cast<int32_t>(step.colors.colorimetry.curve));  // of the target
     for (const ComposeInput& input : step.inputs)
@@ -410,7 +410,7 @@ Status KernelCompositor::ConvertHdrFirst(const ComposeStep& step, const ComposeR
     }
     const SurfaceRect& source = region.sources.back();
     if (step.inputs.size() == 1) return DrawToRgb(alone, {region.area, {source}});
-    // Over the target: convert the whole video to `hdrConverted_`, and blend that like a graphics layer.
+    // Over the target: convert this part of the video to `hdrConverted_`, and blend that like graphics.
     const PixelRect all{0, 0, region.area.right - region.area.left, region.area.bottom - region.area.top};
     Status status = EnsureScratch(device_, hdrConverted_, static_cast<uint32_t>(all.right),
                                   static_cast<uint32_t>(all.bottom), step.target->GetFormat(), isProtected);

@@ -10,7 +10,7 @@ namespace mmd {
 /// flags of `PictureByte`, which tell how the picture was made.
 struct BlitRecord {
     uint8_t isDecoded = 0;   ///< also set by blits: `blits` tells their pictures from the decoder's
-    uint8_t isBypassed = 0;  ///< compute functions made the picture: features leave it alone
+    uint8_t isBypassed = 0;  ///< features leave the picture alone, as the decoder or a compute function asks
     uint32_t blits = 0;      ///< how many, up to 10; 0 after the decoder has written a new picture
     uint32_t range = 0;      ///< `RgbRange` of the values
     uint8_t hadFields = 0;   ///< the picture was deinterlaced, or could have been

@@ -294,8 +294,8 @@ CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& tar
     return composer_.Compose(shown_, target, colors) == Status::Ok ? Result::Ok : Result::Refused;
 }
 
-/// Gives a video the range of RGB that the user has chosen. `Announce` may change that after the layer got
-/// its matrix. If no matrix can limit the range, a grey layer below does (`LimitRange`).
+/// Gives a video the range of RGB that the user has chosen. Whether that counts is decided by `Announce`,
+/// after the layer got its matrix. If no matrix can limit the range, a grey layer below does (`LimitRange`).
 void CompositionSession::AdaptRange(FrameLayer& video, StreamColors told, const FrameFacts& frame) {
     const StreamPlan::Range range =
         PlanRange({.format = video.surface->GetFormat(), .colors = told.colors}, frame);

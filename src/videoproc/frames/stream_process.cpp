@@ -393,7 +393,7 @@ Status StreamProcess::RunAhead(VideoSurface& target, const FrameStream& stream, 
     // Frames are numbered from the one that is shown now, which is 0. With five frames for two pictures, the
     // converter gets frame 6 now, or frames -5 to 6 after a jump. Phases begin with 1.
     const auto phaseOf = [&](int frame) {
-        return static_cast<uint32_t>((now - 1 + frame + framesBefore * phases) % phases + 1);  // all above 0
+        return static_cast<uint32_t>((now - 1 + frame + framesBefore * phases) % phases + 1);  // from 1 on
     };
     // Returns the index of the picture for a frame, or the nearest one that the application has passed.
     const auto pictureAt = [&](int frame) {

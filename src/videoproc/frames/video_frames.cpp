@@ -95,8 +95,8 @@ FrameStream VideoFrames::Describe(const FrameLayer& video, const VideoTime& show
 }
 
 /// Finds the picture that is due, the latest or the one before, and its field: `told`, or the first one if
-/// `told` or the picture is a whole frame. If the video has just become delayed, a picture is due again that
-/// was already shown up to its second field, so that one stays (`DelayWatch`).
+/// `told` or the picture is a whole frame. If the video has just become delayed, a picture is due again whose
+/// second field was already shown, so this field stays (`DelayWatch`).
 VideoFrames::DueField VideoFrames::FindDueField(Part told) {
     const size_t due = WaitsForNext() ? 1 : 0;
     const Kept& present = kept_[due];

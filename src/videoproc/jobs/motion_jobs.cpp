@@ -129,8 +129,8 @@ Status MeasurePictureColumns(const Job& job) {
                ? MeasureColumns(job.device, lines, luma, luma.GetWidthInFormat(HwFormat::R8))
                : Status::Failed;
 }
-/// Marks columns near which dark ones end. Surfaces: marks, results of `MeasurePictureColumns`. Words: the
-/// number of limits, always 4, and these. With a mean below the first and a variance below the second, a
+/// Marks where dark columns end (`MarkLines`). Surfaces: marks, results of `MeasurePictureColumns`. Words:
+/// the number of limits, always 4, and these. With a mean below the first and a variance below the second, a
 /// column is dark; what the other two do isn't known.
 Status MarkPictureLines(const Job& job) {
     constexpr uint32_t kLimits = 4;

@@ -48,7 +48,7 @@ enum class FirstTexel : uint8_t { Corner, Centre };
 template <typename T>
 using PassList = FixedList<T, 8>;
 
-/// A run of elements in a row of packed video, each of several pixels, of which the same ones are drawn.
+/// Neighbouring elements in a row or column. Each has several pixels, of which the same ones are drawn.
 struct Stretch {
     int32_t first = 0;
     int32_t end = 0;      ///< the element after the last one

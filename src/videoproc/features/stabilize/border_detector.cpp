@@ -157,8 +157,8 @@ Status MeasureColumns(GpuDevice& device, const HwSurface& lines, const HwSurface
         .Run({count / 16, 1}, {32, 1});
 }
 
-/// Marks the lines near the end of a black bar, for `FindBarEdges`. The shader has to be told groups of 4
-/// threads, which mark 4 lines each. Why 64 have to run isn't known.
+/// Marks lines that aren't dark, and the last two of a black bar, for `FindBarEdges`. The shader has to be
+/// told groups of 4 threads, which mark 4 lines each. Why 64 have to run isn't known.
 Status MarkLines(GpuDevice& device, const HwSurface& marks, const HwSurface& lines, uint32_t count,
                  const std::array<uint32_t, 4>& limits) {
     return ComputePass(device, Shader::FindDarkLines)
@@ -171,7 +171,7 @@ Status MarkLines(GpuDevice& device, const HwSurface& marks, const HwSurface& lin
         .Run({count / 16, 1}, {64, 1});
 }
 
-/// Starts the GPU's work: measures all rows and columns, and marks those near the end of a black bar.
+/// Starts the GPU's work: measures all rows and columns, and marks where black bars end.
 Status BorderDetector::Measure(const HwSurface& luma, const FeatureSettings& settings) {
     const bool isProtected = luma.IsProtected();
     HwSurface *const rows = rows_.Target(isProtected), *const rowMarks = rowMarks_.Target(isProtected),
@@ -195,8 +195,8 @@ Status BorderDetector::Measure(const HwSurface& luma, const FeatureSettings& set
     return status == Status::Ok ? MarkLines(device_, *columnMarks, columns, width, limits) : status;
 }
 
-/// Whether opposite bars are nearly equally wide. Others are dark parts, as are just two columns at the
-/// right.
+/// Whether opposite bars are nearly equally wide. Others are dark parts, as are up to two columns that only
+/// lie at the right.
 bool BorderDetector::AreBarsEven(const FeatureSettings& settings) const {
     const float percent = settings.TweakOr("BarEvenness", 6.0f);
     const auto isEven = [&](int32_t first, int32_t last, int32_t size) {

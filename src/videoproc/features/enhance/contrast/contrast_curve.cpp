@@ -161,8 +161,8 @@ std::array<uint32_t, 2> ContrastCurve::LiftBlack() const {
 }
 
 /// Returns by how much the curve is brighter at its lower bend, and darker at its upper one, to soften its
-/// ends. `white`: where the curve ends; `dark` and `bright`: the black and white towards which it bends. The
-/// farther `bright` lies below `white`, the less the upper end is softened; why isn't known.
+/// ends. `white`: where the curve ends; `dark` and `bright`: the black and white towards which it bends. If
+/// `white` is above 768, a `bright` farther below it softens the upper end less; why isn't known.
 std::array<int32_t, 2> ContrastCurve::FindShoulders(int32_t dark, int32_t bright, int32_t white) const {
     if (!tuning.adaptsToBlocks || !tuning.bendsEnds) return {0, 0};
     // Up to 24 for a low black (0 from 256 on), and up to 40 for a low mean (0 from 512 on).
