@@ -9,11 +9,11 @@
 namespace mmd {
 
 /// What decides how much memory the engine needs for a stream, and where. If a picture changes any of it, the
-/// engine's stream is closed, and opened again with other memory. Codecs set only what matters to theirs.
+/// engine's stream is closed, and opened again with other memory. Codecs set only what matters to them.
 struct StreamShape {
     uint32_t width = 0;
     uint32_t height = 0;
-    std::optional<uint32_t> references{};  ///< most reference frames; nothing before the first picture
+    std::optional<uint32_t> references{};  ///< reference frames, or with HEVC the DPB's size; unset at first
     uint32_t log2CodingTree = 0;           ///< HEVC: log2 of the side of a coding tree block, in pixels
     bool isHighBitDepth = false;
     /// H.264: references lie in one buffer, not in `InternalTargets`, as the application names the profile.
@@ -27,7 +27,7 @@ struct CodedPicture {
     StreamShape stream;
     uint32_t width = 0;  ///< of this picture, which may differ from the size of the stream
     uint32_t height = 0;
-    uint32_t granularity = 0;   ///< target widths are rounded up to a multiple of this; 0: as before
+    uint32_t granularity = 0;   ///< the least step to which target widths are rounded up; 0: as before
     bool engineOption = false;  ///< an option that some applications send; it has no effect
     bool hasFields = false;     ///< a field, or a frame that may be interlaced
     PictureStatus status{};     ///< the report that the application can ask for

@@ -63,7 +63,7 @@ public:
     /// Unlocks the present buffer, so that the engine can use it.
     Status Close();
 
-    /// Finds out whether `Open` would get the next buffer without waiting for the engine.
+    /// Finds out whether another picture's data can be written now, without waiting for the engine.
     Status IsNextFree(bool& isFree);
 
     /// Returns what was written since `Open`. Slow to read, as it is GPU memory.

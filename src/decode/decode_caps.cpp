@@ -76,7 +76,7 @@ constexpr HostDecodeConfig kMacroblocks{
 constexpr HostDecodeConfig kBitstream{.bitstreamRaw = 1};
 constexpr HostDecodeConfig kVc1Bitstream{.bitstreamRaw = 1, .macroblockRasterOrder = 1};
 constexpr HostDecodeConfig kNeither{};
-/// Values of `bitstreamRaw`: pictures come with a `HostShortSlice` for each slice, of one view or of two.
+/// Values of `bitstreamRaw`: pictures have a `HostShortSlice` for each slice; the second is for `H264Stereo`.
 constexpr uint32_t kShortSlices = 2, kShortSlicesOfViews = 4;
 constexpr HostDecodeConfig H264Bitstream(uint32_t bitstreamRaw, uint16_t views = 0) {
     constexpr uint16_t kTargetsOfView = 8;  // an application should make so many for each view
@@ -112,7 +112,7 @@ constexpr NumberedConfig kConfigs[] = {
 
 constexpr Guid kNoEncryption = "1b81bed0-a0c7-11d3-b984-00c04f2e73c5"_guid;
 
-/// The size of picture parameters of MPEG-2. Those of VC-1 and most others are as long.
+/// The size of picture parameters of MPEG-2 and VC-1. Hosts round it up, so some longer ones fit, too.
 constexpr uint32_t kParameters = sizeof(HostMpeg2Parameters);
 
 /// Returns the buffers for applications that parse the bitstream themselves, and send macroblocks with their

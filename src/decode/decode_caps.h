@@ -204,7 +204,7 @@ public:
 
     // What applications can find out about a codec.
     bool IsSizeSupported(uint32_t width, uint32_t height, CodecFlag codec) const;
-    /// Whether MPEG-2 pictures above standard definition are refused.
+    /// Whether MPEG-2 pictures above standard definition are refused, up to 1920 x 1088.
     bool GetForceMpeg2SdOnly() const { return traits_.limitsMpeg2ToSd; }
     /// The size of the buffer for a picture's bitstream, in bytes. H.264 and HEVC have others.
     uint32_t GetBitstreamSize() const { return traits_.bitstreamSize; }
@@ -212,7 +212,7 @@ public:
     /// The formats that decode targets can have, the preferred one first.
     std::span<const SurfaceFormat> GetOutputFormats(CodecFlag codec) const;
     bool IsTargetFormat(CodecFlag codec, SurfaceFormat format) const;
-    /// The buffers for pictures of this size. None if applications can't use `codec`, or for too large ones.
+    /// The buffers for pictures of this size. None if they are too large, or if `codec` takes no buffers.
     DecodeBufferRequirements GetBufferRequirements(CodecFlag codec, uint32_t width, uint32_t height) const;
     /// The number of these buffers, which doesn't depend on the pictures.
     size_t GetBufferTypeCount(CodecFlag codec) const {

@@ -57,7 +57,7 @@ struct DecodeConfig {
 
     /// Steps of `DecodeStatsWriter` that a setting can switch on: begin a picture's record when the picture
     /// is submitted, and complete the record when the engine reports on it. With the first one only, the file
-    /// gets just the pictures that are being decoded when the stream ends; with the second one only, none.
+    /// gets a few records when the stream ends, maybe of older pictures; with the second one only, none.
     enum StatisticsSwitch : uint32_t { kBeginsRecords = 1, kCompletesRecords = 2 };
 
     /// Returns the configuration of a new device: `start`, with what the GPU and the settings change.
@@ -78,7 +78,7 @@ struct DecodeConfig {
     bool copiesAtOnce = true;  ///< copy targets for the CPU as they are submitted, not when they are locked
     SharedWord tossPoints{};   ///< a union of `TossPoint`
     uint32_t statistics = 0;   ///< a union of `StatisticsSwitch`
-    uint32_t performanceMode = 0;  ///< a number that H.264 and HEVC pass on to the engine
+    uint32_t performanceMode = 0;  ///< a number for the engine, with HEVC and `EngineCodec::NewH264`
 };
 
 /// Returns the heap for a surface with pictures. That is `heapType`, as the GPU's `DecodeHeaps` have it, but

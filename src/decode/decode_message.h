@@ -118,7 +118,7 @@ public:
     /// The contents of the message that opens a stream.
     struct Opening {
         EngineCodec codec{};
-        uint32_t option = 0;  ///< H.264, HEVC: `DecodeConfig::performanceMode`, in the second byte
+        uint32_t option = 0;  ///< `DecodeConfig::performanceMode`, in the second byte; only in `Form::Items`
         uint32_t width = 0;
         uint32_t height = 0;
         uint32_t referenceBytes = 0;  ///< of the memory for reference pictures; only in `Form::Block`

@@ -42,9 +42,9 @@ Status Copy(HwSurface& destination, HwSurface& source) {
     return ScalePlane(destination, source, WholeRect(destination), WholeRect(source));
 }
 
-/// Whether graphics can write a target's frame, or one of its fields. Only the decode engine knows the tiles
-/// of `NV12Tiled`. In `NV12Stacked`, each field has planes of its own. In all other layouts, a field is every
-/// second row of a plane, and graphics can only write these if the plane is linear.
+/// Whether passes can write a target's frame, or one of its fields. `NV12Tiled` only gets copies of whole
+/// frames; why isn't known. In `NV12Stacked`, each field has planes of its own. In all other layouts, a field
+/// is every second row of a plane, and passes can only write these if the plane is linear.
 bool IsWritable(VideoSurface& target, PlaneRole lines) {
     const HwSurface* const plane = PlaneOf(target, lines, 0);
     if (!plane || target.GetFormat() == SurfaceFormat::NV12Tiled) return false;
@@ -127,8 +127,8 @@ Status DecodeOutputConverter::Convert(OutputConversion conversion, PlaneRole lin
     return Status::Ok;
 }
 
-/// Calls `write` with an NV12 target to write its `lines`. If graphics can't write these, calls it with a
-/// linear surface instead, and copies that to the target.
+/// Calls `write` with an NV12 target to write its `lines`. If passes can't write these, calls it with a
+/// linear surface instead, and copies that to the target as a whole frame.
 template <typename Write>
 Status DecodeOutputConverter::Fill(VideoSurface& target, PlaneRole lines, Write write) {
     if (IsWritable(target, lines)) return write(target);

@@ -31,8 +31,8 @@ struct OutputPasses {
 extern const OutputPasses kOutputPasses;  ///< The real ones. Tests have others.
 
 /// Converts decoded pictures for targets that the engine can't write. Only Motion JPEG needs that: its engine
-/// chooses YUY2 or NV12 by the image, whatever the target has, and writes fields only into linear memory. The
-/// engine decodes such a picture into a surface from `TakeSurface`; `Convert` then draws it into the target.
+/// chooses YUY2 or NV12 by the image, whatever the target has, and writes YUY2 and fields only into linear
+/// memory. It decodes such pictures into a surface from `TakeSurface`; `Convert` draws them into the target.
 class DecodeOutputConverter {
 public:
     /// Conversions fail if their function in `passes` is null.
@@ -71,7 +71,7 @@ private:
         VideoSurface* surface = nullptr;
     };
     FirstField firstField_;
-    Ring copies_;  ///< linear copies of targets that graphics can't write: see `Fill`
+    Ring copies_;  ///< linear copies of targets that passes can't write: see `Fill`
 };
 
 }  // namespace mmd

@@ -42,9 +42,8 @@ public:
 
     /// Makes the submitter. Call it first, then `CreateDecoder`.
     Status CreateSubmitter(const DecodeStreamInfo& info);
-    /// Makes the decoder, and opens the engine's stream. With `opensStreamLater`, or if a setting wants that,
-    /// the first picture opens the stream. A failure releases everything, but with `opensStreamLater` the
-    /// caller has to call `Destroy`.
+    /// Makes the decoder, and opens the engine's stream. With `opensStreamLater`, here or in `DecodeConfig`,
+    /// the first picture opens the stream. After a failure, call `Destroy`, as the submitter may be left.
     Status CreateDecoder(const DecodeStreamInfo& info, bool opensStreamLater = false);
     /// Closes the stream, and releases decoder and submitter, so that new ones can be made. Must be called
     /// before the destructor.

@@ -57,7 +57,7 @@ void CopyWords(std::span<const std::byte> report, std::span<const CommonWords> p
 /// Copies the engine's report, a block or a list of items, into a record. Only tools know all its words.
 void TakeFeedback(std::span<const std::byte> feedback, std::span<uint32_t> record) {
     // Indices in the record. Words 3 to 5 are the picture's feedback number, the time for decoding, and that
-    // time with the overhead. Both forms of the report have words 3 to 35, but at other offsets.
+    // time with the overhead. Words 24 and 25 stay 0. Both forms of the report have all others up to 35.
     constexpr size_t kNumber = 3, kTimes = 4, kMore = 26, kLast = 35, kExtra = 36;
     constexpr CommonWords kInBlock[] = {{.index = kNumber, .offset = 4, .count = 1},
                                         {.index = kTimes, .offset = 20, .count = 20},
@@ -99,7 +99,7 @@ DecodeStatsWriter::Entry* DecodeStatsWriter::Find(Ticket target) {
 }
 
 /// Uses a free entry after that of the target's oldest picture, so that `Find` still returns the oldest. If
-/// the target has no entry, the search begins after entry 0, which is only used when all others are taken.
+/// the target has no entry, the search begins after entry 0. That one is used if the search finds none.
 void DecodeStatsWriter::Begin(Ticket target, const Picture& picture) {
     if (!file_) return;
     if (target == Ticket::None) return TraceFailure(TraceCategory::Decoding);
@@ -107,7 +107,7 @@ void DecodeStatsWriter::Begin(Ticket target, const Picture& picture) {
     const auto after = entries_.begin() + (oldest ? oldest - entries_.data() : 0) + 1;
     const auto free = std::ranges::find(after, entries_.end(), Ticket::None, &Entry::target);
     if (free == entries_.end()) {
-        // No entry is free: use the first one. Why it gets no values of the picture isn't known.
+        // No later entry is free: use the first one. Why it gets no values of the picture isn't known.
         entries_[0] = {target, {}};
     } else {
         *free = {target, {picture.number, picture.bitstreamBytes, picture.streamHandle}};

@@ -145,7 +145,7 @@ bool DecodeSubmitter::WriteBufferCommands(const DecodeSubmission& submission) co
         if (role == DecodeBuffer::Bitstream) ReferenceInternalTargets(submission);
         VideoSurface* const buffer = submission[role];
         if (!buffer) continue;
-        // The decoder has already refused other formats (`WriteScaledTargetDescription`).
+        // The decoder has already refused other formats (`Writes`, `WriteScaledTargetDescription`).
         if (role == DecodeBuffer::ScaledTarget && !CanScaleInto(buffer->GetFormat())) continue;
         const HwSurface* const plane = EnginePlane(*buffer);
         if (!plane) return false;

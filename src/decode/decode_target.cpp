@@ -48,7 +48,7 @@ struct TargetDescription {
     uint32_t swizzleMode = 0;  ///< on GPUs that have swizzle modes
     uint32_t tiledMark = 0;    ///< 4 for a tiled target, on GPUs without them
     uint32_t stackedMark = 0;  ///< 1 for a stacked target
-    // The sizes of tiles, packed by `PackTiling`; 0 for linear targets.
+    // Codes for the shape of tiles (`PackTiling`); 0 except for `NV12Tiled` and `NV12Stacked`.
     uint32_t lumaTiling = 0;
     uint32_t chromaTiling = 0;
     // In bytes, from the beginning of the surface. Only stacked targets have those of the bottom field.

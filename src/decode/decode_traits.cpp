@@ -295,7 +295,7 @@ double ToNumber(std::string_view text) {
 }
 
 /// Applies what the host says about the video engines of each display pipe: whether a decoder is among them,
-/// and a JPEG decoder. Without any decoder, only two values of `CodecFlag` are left: nothing decodes these.
+/// and a JPEG decoder. Without any decoder, only two values of `CodecFlag` and perhaps `PipeJpeg` are left.
 void ApplyPipes(Traits& traits, const AdapterInfo& info) {
     bool hasDecoder = false;
     bool hasJpegDecoder = false;

@@ -156,8 +156,8 @@ Status DecoderBase::CollectFeedback() {
 /// Adds the engine's report to the status history. If it isn't about this picture, counts an error instead.
 Status DecoderBase::KeepReport(FeedbackQueue::Picture& picture, const PictureReport& report) {
     PictureStatus& status = picture.status;
-    // If the number is 0, the engine hasn't written the report. That may happen once. After two wrong reports
-    // in a row, assume that the engine doesn't know the stream.
+    // If the number is 0, the engine hasn't written the report. That may happen once. But if the last report
+    // was wrong, too, assume that the engine doesn't know the stream.
     engineKnowsStream_ = report.feedbackNumber != 0 || (engineKnowsStream_ && errorCount_ == 0);
     const bool hasStatus = status.bytes != 0;
     if (hasStatus) {

@@ -15,7 +15,7 @@ struct FeedbackItem {
     uint32_t type;
     uint32_t bytes;
 };
-/// In the order that the engine expects. The library reads only items whose type has a name.
+/// In the order that the engine expects. The library uses only items whose type has a name.
 constexpr FeedbackItem kItems[] = {{kFeedbackTimes, 140},
                                    {kFeedbackExtra, 12},
                                    {2, 8800},

@@ -29,8 +29,8 @@ public:
     /// Whether copies can have this format. Newer GPUs have no program that writes YV12.
     static bool CanWrite(GpuDevice& device, SurfaceFormat format);
 
-    /// Starts making copies like `request`. Sets `pitch` to that of the copies, in bytes, if their size is
-    /// known now: they don't have that of their targets.
+    /// Starts making copies like `request`. Sets `pitch` to that of the copies, in bytes, but leaves it if
+    /// they will be as large as their targets, whose size isn't known yet.
     Status Configure(const Request& request, uint32_t& pitch);
     /// Prepares for targets of another size. Does nothing if copies don't have the size of their targets.
     Status Resize(uint32_t width, uint32_t height);

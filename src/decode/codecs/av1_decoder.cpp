@@ -91,7 +91,7 @@ Status Av1Decoder::ProcessBitstream(std::span<const std::byte> bitstream,
     return Status::Ok;
 }
 
-/// Completes the message with the bit depth to write and, if it has a field for that, with chroma's pitch.
+/// Completes the message with chroma's pitch and the bit depth that the engine should write.
 Status Av1Decoder::FinalizeMessage() {
     const auto pitch = static_cast<uint32_t>(AlignUp(Picture().width, targetGranularity_));
     message_->Set(DecodeMessage::Field::HalfPitch, pitch / 2);

@@ -19,7 +19,7 @@ constexpr uint32_t kSamplesOfMacroblock = 384;                   // 4:2:0
 constexpr uint32_t kMostFrames = 16;                             // that a picture may refer to
 
 /// Returns the size of the largest DPB that the standard allows at a level, in bytes (MaxDpbMbs * 384), or 0
-/// for a level that it doesn't have. `level` is ten times the number.
+/// for levels that don't exist or are above 5.2. `level` is ten times the number.
 constexpr uint32_t GetMaxDpbBytes(uint32_t level) {
     // Levels 1.0 to 1.3, then 2.0 to 2.2 and so on.
     constexpr uint32_t kBytes[][4] = {
@@ -232,8 +232,8 @@ H264FrameSize H264Decoder::ReadSize(const HostH264Parameters& parameters) const 
     return size;
 }
 
-/// Returns the level that the engine should assume: the one that the application names, or else 3.0 for small
-/// frames, and 4.1 or 5.1 (with `Level51::ForLargePictures`) for others. Logs a level that doesn't exist.
+/// Returns the level that the engine should assume: the one that the application names (up to 4.1 with
+/// `Level51::Never`), or else 3.0 for small frames, and 4.1 or 5.1 (`ForLargePictures`) for others.
 uint32_t H264Decoder::ChooseLevel(const HostH264Parameters& parameters, H264FrameSize size) const {
     if (parameters.options.hasProfile) {
         const uint32_t level = parameters.profile.level;

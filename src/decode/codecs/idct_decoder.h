@@ -44,7 +44,7 @@ private:
     OwnedSurface references_;  ///< the engine's memory for reference pictures
 
     // Of the present picture.
-    uint32_t frameHeight_ = 0;  ///< if it is a field, the height of its frame
+    uint32_t frameHeight_ = 0;  ///< of the whole frame, also if the picture is a field
     bool parametersReceived_ = false;
     uint64_t macroblocksReceived_ = 0;
     bool messageReady_ = false;  ///< `EndPicture` has succeeded

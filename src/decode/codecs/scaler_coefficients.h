@@ -9,7 +9,7 @@
 
 namespace mmd {
 
-/// Polyphase filters with eight taps, with which newer engines downscale pictures while they write them. From
+/// Polyphase filters with eight taps, with which some engines downscale pictures while they write them. From
 /// an input sample to the next there are 16 phases. The table has phases 0 to 8; the others mirror these.
 class ScalerCoefficients {
 public:

@@ -43,7 +43,7 @@ protected:
     /// Takes matrices and other buffers that only some codecs have. A failure fails the application's call.
     virtual Status ProcessCodecBuffer(const HostBuffer& /*buffer*/) { return Status::Failed; }
     /// Finds the slices in a bitstream buffer and passes them to `AppendBitstream`. `sliceControl` says where
-    /// they are, by default in a row of `HostSlice`; it is null if the application sent none.
+    /// they are, by default as a list of `HostSlice`; it is null if the application sent none.
     virtual Status ProcessBitstream(std::span<const std::byte> bitstream,
                                     std::span<const std::byte> sliceControl);
     /// Writes the codec's record into `message_`, whose common fields are set by now.
@@ -74,7 +74,7 @@ protected:
     /// Whether a picture fits into memory that was made for pictures of the stream's size.
     bool IsWithinStream(uint32_t width, uint32_t height) const;
     /// Returns the bit depth that the engine should write for the present picture. In decoders for ten-bit
-    /// profiles (`isTenBitDecoder`), the engine expects `kCodedDepth` for eight-bit pictures, too.
+    /// profiles (`isTenBitDecoder`), eight-bit pictures in P010 targets have `kCodedDepth`, too.
     OutputDepth ChooseOutputDepth(bool isTenBitDecoder) const;
     /// Adds data to the picture's bitstream. They have to last until `ProcessBitstream` has returned.
     void AppendBitstream(std::span<const std::byte> data) { chunks_.push_back(data); }

@@ -60,8 +60,8 @@ std::unique_ptr<DecodeMessage> Vp9Decoder::CreateMessage() const {
     return MakeMessage(codec_, {Picture, Vp9, Output});
 }
 
-/// Returns the bytes for references of the stream's size. If the message doesn't say how these lie in memory
-/// (without `DecodeFeature::Vp9References`), the engine gets memory for the largest pictures of all.
+/// Returns the bytes for references of the stream's size or, if the message doesn't say how these lie in one
+/// piece of memory (without `DecodeFeature::Vp9References`), for the largest pictures of all.
 uint64_t Vp9Decoder::GetReferenceMemorySize() const {
     const bool isForLargest = !environment_.caps.Has(DecodeFeature::Vp9References);
     return CountReferenceBytes(isForLargest ? kLargestPicture : CountPixels(GetWidth(), GetHeight()),
@@ -134,8 +134,8 @@ Status Vp9Decoder::FinalizeMessage() {
     const DecodeConfig& config = environment_.config;
     message_->Set(Field::AlignedHeight, static_cast<uint32_t>(AlignUp(Picture().height, kHeightStep)));
     record_.output = ChooseOutputDepth(isTenBit_);
-    // The engine gets the size in this record only if the bitstream was collected in the CPU's memory, or in
-    // a buffer from the pool; else 0. Why isn't known. The message has the size in any case.
+    // This record has the size only in `Form::Items`, and if the bitstream was collected in the CPU's memory
+    // or in a buffer from the pool; else 0. Why isn't known. The message has the size in any case.
     const bool isCounted =
         MessageForm() == DecodeMessage::Form::Items &&
         (config.useIntermediateBuffers || config.bitstreamBufferType == DecodeConfig::BufferType::Pool);
