@@ -28,7 +28,7 @@ struct FeatureTableEntry {
     uint32_t value = 0;      ///< a bit for each mode
 };
 
-/// What a provider with a table gets after each blit: the modes that ran. It may change values in the table;
+/// What a provider with a table gets before each blit: the modes that run. It may change values in the table;
 /// they are used until the next notice.
 struct FeatureTableNotice {
     /// Number of the video processor that has shown a picture, counted in the process.
@@ -48,7 +48,7 @@ enum class ProviderType : uint32_t { Callback = 1, Table = 2 };
 /// may run at all.
 using CapabilityCallback = uint32_t (*)(void* context, uint32_t featureId, uint32_t value,
                                         uint8_t overrideActive, uint8_t supportQuery);
-/// Called after each blit.
+/// Called before each blit.
 using FeatureTableCallback = void (*)(void* context, FeatureTableNotice* notice);
 
 /// Makes a function the process's capability provider.

@@ -11,7 +11,7 @@ namespace mmd {
 class FeatureModes;
 
 /// Lets an external program, the capability provider, change in which modes an adapter's features run. It is
-/// either a callback, which is asked for each feature, or writes modes into a table after each blit.
+/// either a callback, which is asked for each feature, or writes modes into a table before each blit.
 class ProviderAnswers {
 public:
     /// Whether a provider is registered.

@@ -64,7 +64,7 @@ public:
     uint32_t AskProvider(uint32_t providerId, uint32_t value, bool offered) const;
     /// The current modes of all features, without changes by a provider.
     FeatureModes GetRunningModes() const;
-    /// Called after each blit: passes the current modes to a provider that wants a table of them. `device`
+    /// Called before each blit: passes the current modes to a provider that wants a table of them. `device`
     /// and `processor` are the serial numbers of the device and the video processor.
     void ReportModesToProvider(uint32_t device, uint32_t processor);
 

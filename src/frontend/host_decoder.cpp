@@ -76,7 +76,7 @@ uint32_t HostDecoder::StartDecoder(const Guid& profile, const DecodeStreamInfo& 
 
     decoder_ = std::move(decoder);
     if (decoder_->Create(info) != Status::Ok) return failure;
-    // Video processors heed this mark. Why only targets of this profile get it isn't known.
+    // `DecodeSession` marks all decoded pictures. Why this profile asks for the mark once more isn't known.
     if (profile == profile::kH264Vendor && decoder_->SetMarkDecoded(true) != Status::Ok) return failure;
     decoder_->SetHostNotify(true);
     codec_ = info.codec;

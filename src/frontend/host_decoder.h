@@ -39,7 +39,7 @@ public:
     /// Ends the stream. Nothing can be decoded afterwards.
     void ReleaseDecoder();
 
-    // Profile, codec and number of pictures, for applications that got the decoder's ticket by an extension.
+    // Profile, codec and number of decoded pictures. Only tests ask for them so far.
     const Guid& GetGuid() const { return profile_; }
     CodecFlag GetId() const { return codec_; }
     uint32_t GetFrameCount() const;
@@ -50,8 +50,8 @@ protected:
 
     /// Whether the kernel-mode driver forbids decoding, or a setting forbids MPEG-2 of this size.
     bool IsRefused(const DecodeStreamInfo& info) const;
-    /// Starts the stream. Returns 0, or `failure` if the engine doesn't accept it. `hasThread`: a thread of
-    /// its own creates the codec decoder.
+    /// Starts the stream. Returns 0, `kFailed` if the capability manager refuses it, or `failure` if the
+    /// engine does. `hasThread`: a thread of its own creates the codec decoder.
     uint32_t StartDecoder(const Guid& profile, const DecodeStreamInfo& info, bool hasThread,
                           uint32_t failure);
     /// Fills a new target, so that an application that shows it too early sees black.

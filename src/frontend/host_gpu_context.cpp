@@ -45,7 +45,7 @@ constexpr uint32_t EncoderFlags(EngineKind kind) {
 
 bool HostGpuContext::IsTracked() const { return device_.Adapter().Fences().IsTracked(kind_); }
 
-/// Flags for the first context and for fences. `powerState` of encoders is the handle of their power state.
+/// Flags for the context and its fences. Those of encoders contain the power state that `request` names.
 uint32_t HostGpuContext::FlagsFor(const EngineRequest& request) const {
     if (form_ != ContextForm::Encoder) return kOwnContext;
     return kOwnContext | PowerStateFlags(request.powerState) | EncoderFlags(kind_);
@@ -162,7 +162,7 @@ void HostGpuContext::Close(const EngineStream& stream) {
     if (last) DestroyContext();
 }
 
-/// Ends the fence of a use. The last one of plain and JPEG engines ends with the context, without a request.
+/// Ends a fence. If the driver counts fences, the last one of plain and JPEG engines ends with the context.
 void HostGpuContext::EndStream(const EngineStream& stream, bool last) {
     const bool fenceEndsWithContext = last && (form_ == ContextForm::Plain || IsJpeg());
     if (IsTracked()) {

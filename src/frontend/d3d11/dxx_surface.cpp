@@ -47,7 +47,7 @@ DxxVideoSurface::DxxVideoSurface(DxxDevice& device, const DxxResourceArguments& 
     // Both bits together say that the display plane below the desktop may show the surface.
     underlayCapable_ = arguments.miscFlags & DxxResourceArguments::kUnderlayA &&
                        arguments.miscFlags & DxxResourceArguments::kUnderlayB;
-    // Only the host knows why it needs physical access to surfaces of these formats.
+    // Encode engines may read video in these formats, and some need memory with physical access.
     needsPhysicalAccess_ = format == SurfaceFormat::NV12Tiled || format == SurfaceFormat::NV12 ||
                            format == SurfaceFormat::YUY2 ||
                            settings.GetValue(Setting::ForceVidMemAccessedPhysically) == 1;

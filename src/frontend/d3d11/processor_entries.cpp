@@ -281,7 +281,7 @@ uint32_t SetOutputExtension(DxxDevice* device, const Ticket* place, const Guid* 
                                                                                                    : kFailed;
 }
 
-/// Tells a capability provider that works with a table of features which function the library calls after
+/// Tells a capability provider that works with a table of features which function the library calls before
 /// each blit, with its context; both are null if there is no such provider. `data` may be unaligned.
 uint32_t GetOutputExtension(DxxDevice*, const Ticket*, const Guid* kind, uint32_t size, void* data) {
     using Answer = CapabilityCallbackRequest;

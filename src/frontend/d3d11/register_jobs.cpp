@@ -125,7 +125,7 @@ private:
 Status RunProgram(DxxDevice& device, const Numbers& numbers, Surfaces surfaces) {
     constexpr uint32_t kBudget = 512;
     const auto hasPlane = [](VideoSurface* surface) { return surface->MainPlane() != nullptr; };
-    // Older GPUs ignore such writes, so the job would seem to succeed without a result.
+    // For older GPUs `WriteRawRegister` writes nothing: the job would seem to succeed without a result.
     const bool hasRegisters = InfoOf(device).Hardware().hasSwizzleModes;
     if (!hasRegisters || !std::ranges::all_of(surfaces, hasPlane)) return Status::Failed;
 

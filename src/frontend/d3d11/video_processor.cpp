@@ -489,7 +489,7 @@ void VideoProcessor::Describe(const VideoSurface& output, std::span<const DxxPro
                                 .isBt2020 = IsWideSpace(stream.colors)};
         ++described.enabledCount;
         if (i != mainStream_) continue;
-        described.isBypassed = flags.isBypassed;  // the application wants no feature to change it
+        described.isBypassed = flags.isBypassed;  // no feature may change the picture
         described.isDecoded = flags.isDecoded;
         described.restrictsLevels = flags.isProtected;  // protected video only gets basic features
     }

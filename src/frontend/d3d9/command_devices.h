@@ -46,11 +46,11 @@ public:
 
     explicit CapsReportCommand(Dx9GpuDevice& device) : ExtensionDevice(device) {}
 
-    /// Returns 1 after a report, and 0 without one: no code of host_result.h, but why isn't known.
+    /// Returns 1 if features were predicted, else 0. Why this is no code of host_result.h isn't known.
     uint32_t Execute(const HostExtensionBlit& blit) override;
 };
 
-/// Tells programs that transcode which videos the GPU decodes, for them to encode (mmd/encode_support.h).
+/// Tells programs that transcode which videos the GPU decodes for them (mmd/encode_support.h).
 /// The programs create it like a video processor, with the GUID `kGuid`.
 class EncodeSupportCommand final : public ExtensionDevice {
 public:

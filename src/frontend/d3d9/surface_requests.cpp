@@ -56,7 +56,7 @@ bool ScaleRgb(Dx9VideoSurface& destination, Dx9VideoSurface& source, const Surfa
 }
 
 /// Converts RGB to NV12, which the host can't. `wanted` is `HostBltRequest::conversion`: 1 to 3 are in
-/// `kNamed`, with others the picture's size decides. Returns false for `kUnknown`, and for other formats.
+/// `kNamed`, with others the target's size decides. Returns false for `kUnknown`, and for other formats.
 bool ConvertToVideo(Dx9VideoSurface& destination, Dx9VideoSurface& source, const SurfaceRect& to,
                     const SurfaceRect& from, uint32_t wanted) {
     constexpr uint32_t kUnknown = 4;  // only the host knows this conversion
