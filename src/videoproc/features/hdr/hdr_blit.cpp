@@ -148,8 +148,7 @@ Status HdrBlit::Run(VideoSurface& target, VideoSurface& source, const SurfaceRec
     if (!toPlanes && CheckOf(device_) == MetadataCheck::AssumesPq) conversion.sourceColors = kHdr10;
     const ToneMode mode = ChooseToneMode(descriptions, toPlanes);
     if (mode == ToneMode::Display) {
-        // `fitsColors` maps the gamut: of HDR and BT.2020, and where it differs. Only HDR has its tones
-        // mapped.
+        // `fitsColors` maps the gamut: of HDR and BT.2020, and where it differs. Only HDR is tone-mapped.
         const bool isHdr = conversion.sourceColors.curve != TransferFunction::Sdr;
         conversion.fitsColors =
             isHdr || conversion.sourceColors.IsBt2020() ||

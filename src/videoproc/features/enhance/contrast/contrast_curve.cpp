@@ -161,7 +161,7 @@ std::array<uint32_t, 2> ContrastCurve::LiftBlack() const {
 }
 
 /// Returns by how much the curve is brighter at its lower bend, and darker at its upper one, to soften its
-/// ends. `white`: where the curve ends; `dark` and `bright`: the black and white towards which it bends. If
+/// ends. `white`: the smoothed white; `dark` and `bright`: the black and white towards which it bends. If
 /// `white` is above 768, a `bright` farther below it softens the upper end less; why isn't known.
 std::array<int32_t, 2> ContrastCurve::FindShoulders(int32_t dark, int32_t bright, int32_t white) const {
     if (!tuning.adaptsToBlocks || !tuning.bendsEnds) return {0, 0};
