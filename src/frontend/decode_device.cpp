@@ -86,7 +86,7 @@ void ThreadedDecodeDevice::WaitForOutput() {
 }
 
 bool ForbidsDecoding(DriverEscapes& driver) {
-    // The request has no parameters, so its block is only the frame of 20 bytes.
+    // Requests without parameters have only the first 20 bytes of the frame (`DriverRequestFrame::kShort`).
     using Answer = DecodePermissionAnswer;
     const auto answer = Ask<Answer>(driver, DriverRequest<20>(driver_request::kDecodePermission));
     return answer && answer->isValid & 1 && (answer->forbidden & Answer::kForbidden) == Answer::kForbidden;

@@ -11,9 +11,9 @@ namespace mmd {
 
 class DriverEscapes;
 
-/// Creates and ends the stream of an application's decoder. Each `HostDecoder` has a `DecodeDevice`, that has
-/// a `DecodeSession`, which is the stream, and the session has a decoder for the codec. This class creates
-/// the codec decoder at once; `ThreadedDecodeDevice` does so on a thread.
+/// Creates and ends the stream of an application's decoder (`HostDecoder`). The stream is a `DecodeSession`,
+/// which has a decoder for the codec. This class creates the codec decoder at once, `ThreadedDecodeDevice` on
+/// a thread.
 class DecodeDevice {
 public:
     explicit DecodeDevice(const DecodeEnvironment& environment,

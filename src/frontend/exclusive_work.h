@@ -9,8 +9,8 @@ namespace mmd {
 
 /// Lets only one thread at a time do a kind of work on a device, such as creating a decoder, while this
 /// object lives. A lock ensures that. Objects that have registered for the kind are also notified when the
-/// work begins and ends, and keep an event of the device up to date. Nothing but this constructor waits for
-/// the event, which is always set once it has the lock.
+/// work begins and ends, and keep an event of the device up to date. Only this constructor waits for the
+/// event, which is always set by then, as the constructor has the lock.
 class ExclusiveWork {
 public:
     ExclusiveWork(GpuDevice& device, NoticeKind kind)

@@ -69,8 +69,8 @@ uint32_t HostDecoder::StartDecoder(const Guid& profile, const DecodeStreamInfo& 
     } else {
         decoder = std::make_unique<DecodeDevice>(environment);
     }
-    // Tell the capability manager first, for the decoder's clocks. Why that never returns `failure` isn't
-    // known.
+    // Tell the capability manager first, for the decoder's clocks. Why its refusal has a code of its own
+    // isn't known.
     const bool aboveSd = uint64_t{info.width} * info.height > kStandardDefinition;
     if (QualityOf(device_).OpenDevice(device_, aboveSd) != Status::Ok) return host_result::kFailed;
 

@@ -35,7 +35,7 @@ public:
     DxxDevice& Device() const { return device_; }
 
 protected:
-    /// Surfaces of a command's resources, null if not on this device. `slices`: of each; null: the first.
+    /// Surface of each resource, null if on another device. `slices`: a slice for each; null: the first ones.
     std::vector<VideoSurface*> SurfacesOf(const DxxDecoderExtension& command, const uint32_t* slices) const;
 
     DxxDevice& device_;

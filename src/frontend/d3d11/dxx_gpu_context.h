@@ -65,7 +65,7 @@ private:
     bool isProtected_ = false;               ///< mode that the host knows
     /// Word that the host sets when a job has ended; null before the first marked job.
     MarkerWords::Word* endOfJob_ = nullptr;
-    bool earlierJobsEnded_ = false;  ///< when the latest job was marked
+    bool earlierJobsEnded_ = false;  ///< all earlier jobs had ended when the latest was marked
 };
 
 }  // namespace mmd

@@ -142,8 +142,8 @@ Status DxxResourceModule::CreateInPieces(VideoSurface*& surface, uint32_t width,
     return Status::Ok;
 }
 
-/// Destroys a surface. The host has the library end the object by its ticket, which never changes, so the
-/// object returns to the host's ones first.
+/// Destroys a surface. The host has the library end the object by its ticket. This only works for objects
+/// that the host owns, so it becomes the surface's owner first.
 void DxxResourceModule::DestroySurface(VideoSurface& surface) {
     const auto& dxxSurface = static_cast<DxxVideoSurface&>(surface);
     if (dxxSurface.HasOwnMemory()) {

@@ -78,8 +78,8 @@ public:
     /// Composes a frame on `output`. `frame` is the position in the video. Returns a code of host_result.h.
     uint32_t Blit(const ProcessorView* output, uint32_t frame, std::span<const DxxProcessorStream> shown);
 
-    /// Sets the device's event for video processing, on which `ExclusiveWork` waits: only one thread at a
-    /// time processes video on the device. The device itself doesn't register for these notices.
+    /// Keeps the device's event for video processing up to date, on which `ExclusiveWork` waits. The device
+    /// itself doesn't register for these notices.
     void OnRegistryNotification(RegistryNotice& notice) override;
 
     std::optional<SurfaceRect> target{};           ///< part of the output that frames fill; empty: all of it

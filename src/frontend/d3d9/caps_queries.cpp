@@ -45,7 +45,7 @@ uint32_t DescribeOverlay(const AdapterCore& adapter, HostOverlayCaps* overlay) {
 }
 
 /// Writes a list to the host's memory, which has `request.dataSize` bytes; 0: enough. The host has asked for
-/// the number of items before, and reads so many. If the list has become shorter, its last item is repeated:
+/// the number of items before, and reads as many. If the list has become shorter, its last item is repeated:
 /// on battery, for example, there are fewer video processors than on mains.
 template <typename Item>
 uint32_t List(const std::vector<Item>& items, const HostCapsRequest& request) {

@@ -84,7 +84,7 @@ uint32_t Dx9Decoder::CreateDecoder(const HostDecodeDeviceRequest& request) try {
     return kOutOfMemory;
 }
 
-/// Makes a new target black, if a setting wants: applications may show it before its first picture is done.
+/// Sets the target. If a setting wants, a new one becomes black, as applications may show it too early.
 /// As `Execute`, it returns `kOutOfMemory` for most failures; why this code isn't known.
 uint32_t Dx9Decoder::SetRenderTarget(const HostDecodeTarget& request) {
     if (!decoder_) return kUnexpected;

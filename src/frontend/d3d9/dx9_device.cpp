@@ -118,7 +118,6 @@ bool Dx9GpuDevice::SetFullScreenOptimization(bool on) {
 
 bool Dx9GpuDevice::IsExclusive() { return HostStateWord(HostDevice(), HostState::Exclusive) == 1; }
 
-/// Nothing in the library depends on this state, of which only the host knows the meaning.
 bool Dx9GpuDevice::QueryHostState3() { return HostStateWord(HostDevice(), HostState::Third) != 0; }
 
 bool Dx9GpuDevice::IsStereo() {

@@ -31,8 +31,8 @@ public:
         return SendWorkload(stream, load, stream.handle);  // in the order that this host's driver expects
     }
 
-    /// Makes the synchronisation objects of surfaces that a video engine is going to use; older hosts have
-    /// none. Without these, the engine could begin before graphics has finished. Nothing else is needed here.
+    /// Makes the synchronisation objects of surfaces that a video engine is going to use, or the engine could
+    /// begin before graphics has finished. Does nothing on older hosts, which lack such objects.
     Status MakeResident(std::span<VideoSurface* const> surfaces, const VideoSurface* read) override;
     void BeginAccess(SyncSide side, VideoSurface& surface) override;
     void EndAccess(SyncSide side, VideoSurface& surface) override;

@@ -21,7 +21,8 @@ namespace {
 
 enum RequestAnswer : uint32_t { kHandled = 0, kLeftToHost = 1 };
 
-/// Sets or clears the flag that decoded pictures have. Why the host needs it for its copies isn't known.
+/// Sets or clears the flag of decoded pictures, whose copies `MmdBltSurface` leaves to the host. Without the
+/// flag, the library and a host that offers each copy would ask each other forever.
 void SetDecoded(VideoSurface& surface, bool isDecoded) {
     PictureRecordOf(surface)[kDecodedByte] = std::byte{isDecoded};
 }
@@ -73,7 +74,7 @@ bool ConvertToVideo(Dx9VideoSurface& destination, Dx9VideoSurface& source, const
     return watch.FailIfLost(status) == Status::Ok;
 }
 
-/// Copies surfaces of which only the library knows the layout. Returns the host's result code.
+/// Copies surfaces of which only the library knows the layout. Returns a code of host_result.h.
 uint32_t BlitOwnLayout(Dx9VideoSurface& destination, Dx9VideoSurface& source, const SurfaceRect& to,
                        const SurfaceRect& from, bool arePictures) {
     const CommandLossWatch watch;

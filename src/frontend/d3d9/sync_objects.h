@@ -8,8 +8,8 @@
 
 namespace mmd {
 
-/// A synchronisation object of the host, by which engines use a surface in turn. It isn't a lock: to acquire
-/// it signals that the context's commands so far are done, and to release it waits for that signal.
+/// A synchronisation object of the host, by which engines use a surface in turn. It isn't a lock: acquiring
+/// signals the end of a context's commands so far, and releasing has the next commands wait for that signal.
 class HostSyncObject {
 public:
     /// Returns null if the host can't make one.
@@ -20,7 +20,7 @@ public:
 
     /// Acquires the object after the context's commands so far.
     void MarkUse(HostHandle context);
-    /// Has the context's next commands wait for those before the last `MarkUse`; false: there is none.
+    /// Has the context's next commands wait for those before the last `MarkUse`. False if no use is marked.
     bool WaitForUse(HostHandle context);
 
 private:
