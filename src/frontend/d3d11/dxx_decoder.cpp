@@ -167,8 +167,8 @@ uint32_t DxxDecoder::BeginFrame(const DxxFrameArguments& frame) {
     return kOk;
 }
 
-/// Begins a picture for which the application provides up to four buffers of its own for the engine's use,
-/// besides those with the stream's data. Entries without a surface are buffers that it doesn't provide.
+/// Begins a picture for which the application provides up to four buffers, besides those with the stream's
+/// data. The engine only uses the first. Entries without a surface are buffers that aren't provided.
 uint32_t DxxDecoder::BeginFrame(const DxxFrameWithBuffers& frame) {
     if (!decoder_) return kFailed;
     DecodeSession& session = decoder_->Session();

@@ -291,8 +291,8 @@ bool VideoProcessor::NeedsInterimFrame(const VideoSurface& output,
            std::ranges::any_of(used, [](const Stream& stream) { return stream.colors.IsPq(); });
 }
 
-/// Whether a YUY2 picture fills a YUY2 output unchanged. It is then just copied, and keeps its 4:2:2 chroma.
-/// If the setting EnableYUY2ToYUY2 is 1, such pictures are composed on an interim frame, too.
+/// Whether a YUY2 picture fills a YUY2 output in the same colours. It then keeps its 4:2:2 chroma, even if it
+/// is scaled or improved. If the setting EnableYUY2ToYUY2 is 1, these pictures use an interim frame, too.
 bool VideoProcessor::IsPackedCopy(const VideoSurface& output,
                                   std::span<const DxxProcessorStream> shown) const {
     const VideoSurface* const input = shown.size() == 1 ? FindInput(shown[0].input).surface : nullptr;
