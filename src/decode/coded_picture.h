@@ -28,7 +28,7 @@ struct CodedPicture {
     uint32_t width = 0;  ///< of this picture, which may differ from the size of the stream
     uint32_t height = 0;
     uint32_t granularity = 0;   ///< the least step to which target widths are rounded up; 0: as before
-    bool engineOption = false;  ///< an option that some applications send; it has no effect
+    bool engineOption = false;  ///< an option for the engine, which submitters ignore
     bool hasFields = false;     ///< a field, or a frame that may be interlaced
     PictureStatus status{};     ///< the report that the application can ask for
     InternalTargets::Picture references{};  ///< unused by codecs without `InternalTargets`

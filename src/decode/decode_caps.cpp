@@ -58,7 +58,7 @@ constexpr CodecConfigs kCodecConfigs[] = {
     {Vp9, Numbers({55}), 55},
     {Vp9Profile2, Numbers({56}), 56},
     {Av1, Numbers({58}), 58},
-    {ShaderTestCommands, Numbers({57}), 0},
+    {ShaderTestCommands, Numbers({57}), 0},  // `kConfigs` has no 57; why isn't known
 };
 /// Those of VC-1 on GPUs with `DecodeFeature::ExtendedVc1`. Why the default is still 22 there isn't known.
 constexpr uint64_t kExtendedVc1Configs = Numbers({24});

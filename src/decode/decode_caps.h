@@ -184,8 +184,9 @@ public:
         std::optional<uint32_t> tilingOverride{};  ///< a `TargetLayout` that NV12 targets should get
         uint32_t tenBitTargetGranularity = 0;      ///< of ten-bit HEVC and VP9; 0: that of the others
 
-        uint32_t feedbackItems = 0;       ///< with `ItemFeedback`: a bit for the type of each item in reports
-        uint32_t commandAlignment = 0;    ///< jobs are padded to a multiple of so many dwords; 0: they aren't
+        uint32_t feedbackItems = 0;  ///< with `ItemFeedback`: a bit for the type of each item in reports
+        /// Jobs are padded to a multiple of so many dwords, except with `BufferTable`; 0: they never are.
+        uint32_t commandAlignment = 0;
         uint32_t startupSyncFrames = 0;   ///< how many first pictures a decoder with its own thread waits for
         uint32_t delayedSubmissions = 0;  ///< a setting without effect
         uint32_t firmwareLogMode = 0;     ///< how much the engine's firmware logs: 0 to 4

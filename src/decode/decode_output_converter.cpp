@@ -42,9 +42,9 @@ Status Copy(HwSurface& destination, HwSurface& source) {
     return ScalePlane(destination, source, WholeRect(destination), WholeRect(source));
 }
 
-/// Whether passes can write a target's frame, or one of its fields. `NV12Tiled` only gets copies of whole
-/// frames; why isn't known. In `NV12Stacked`, each field has planes of its own. In all other layouts, a field
-/// is every second row of a plane, and passes can only write these if the plane is linear.
+/// Whether passes can write a target's frame, or one of its fields. Into `NV12Tiled`, they can only copy
+/// whole frames. In `NV12Stacked`, each field has planes of its own. In all other layouts, a field is every
+/// second row of a plane, and passes can only write these if the plane is linear.
 bool IsWritable(VideoSurface& target, PlaneRole lines) {
     const HwSurface* const plane = PlaneOf(target, lines, 0);
     if (!plane || target.GetFormat() == SurfaceFormat::NV12Tiled) return false;

@@ -46,7 +46,7 @@ struct DecodeSubmission {
     uint32_t externalOffset = 0;   ///< from where on the engine may use the external buffer, in bytes
     /// Surfaces of `InternalTargets`, if used: for the picture, then its references. Null ends the list.
     std::array<VideoSurface*, 17> internalTargets{};
-    /// An option that some applications send for the engine. Submitters ignore it, for lack of a command.
+    /// An option for the engine, from some applications, and for fields of Motion JPEG. Submitters ignore it.
     bool engineOption = false;
     bool hasFields = false;  ///< the picture is a field, or a frame that may be interlaced
 };
