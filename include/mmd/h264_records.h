@@ -41,7 +41,7 @@ struct HostH264Parameters {
     /// Further choices of such applications; 0 from all others.
     struct Options {
         uint8_t forPicture : 2 = 0;  ///< goes to the engine with the picture
-        uint8_t forEngine : 1 = 0;   ///< goes to the engine with the submission
+        uint8_t forEngine : 1 = 0;   ///< meant for the engine, but has no effect
         uint8_t reserved : 4 = 0;
         uint8_t hasProfile : 1 = 0;  ///< 1: this and `Profile` are valid
     };

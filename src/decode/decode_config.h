@@ -70,8 +70,7 @@ struct DecodeConfig {
     bool disableRenaming = false;   ///< use `DecodeBufferRing::Kind::RoundRobin`
     BufferType bitstreamBufferType = BufferType::Pool;
     bool useIntermediateBuffers = false;  ///< collect bitstreams in the CPU's memory first
-    bool copiesWords =
-        false;  ///< write to GPU memory in aligned 32-bit words: see `DecodeFeature::WordCopies`
+    bool copiesWords = false;       ///< write to GPU memory in aligned words: see `DecodeFeature::WordCopies`
     bool opensStreamLater = false;  ///< open the engine's stream with the first picture
     IntermediateMode intermediateMode = IntermediateMode::Kept;
     uint32_t intermediateSurfaces = 16;  ///< in the pool of `IntermediateMode::Shared`

@@ -123,7 +123,7 @@ bool DecodeSubmitter::WriteJob(const DecodeSubmission& submission, bool isPictur
     const bool hasJobPacket = InfoOf(environment_.device).Hardware().hasDecodeEncodeCores;
     if (hasJobPacket && caps.Has(DecodeFeature::BufferTable)) {
         writer->WriteFenceMarker(StreamHandle());
-        return WriteBufferTable(submission);  // which also starts the engine
+        return WriteBufferTable(submission);  // replaces all commands below
     }
     if (hasJobPacket && caps.Has(DecodeFeature::ShortPrefix)) {
         WriteJobPacket(*writer, /*jobBytes=*/0);

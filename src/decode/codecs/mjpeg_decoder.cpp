@@ -160,8 +160,7 @@ Status MjpegDecoder::TakeFrame(JpegSegment header) {
     const std::optional<JpegFrame> frame = JpegFrame::Read(header);
     const std::optional<SurfaceFormat> format = frame ? ChooseOutputFormat(*frame) : std::nullopt;
     if (!format) {
-        TraceFailure(
-            TraceCategory::JpegDecoding);  // grey, or subsampled in a way that the engine can't decode
+        TraceFailure(TraceCategory::JpegDecoding);  // such as grey images, or those in 4:4:4
         return Status::Failed;
     }
     outputFormat_ = format;
