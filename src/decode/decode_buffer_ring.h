@@ -22,8 +22,9 @@ struct DecodeBufferRequest {
 /// Makes a buffer of at least `request.bytes`. If that fails, `buffer` is empty.
 Status AllocateDecodeBuffer(const DecodeEnvironment& environment, const DecodeBufferRequest& request,
                             OwnedSurface& buffer);
-/// Locks a buffer for the CPU, and waits for an earlier job of the engine that uses it. If the engine hangs,
-/// fails, but replaces `buffer` by a new one like `request`, so that the next call succeeds.
+/// Locks a buffer for the CPU, and waits for an earlier job of the engine that uses it. If that times out,
+/// fails, but replaces `buffer` by a new one like `request`, so that the next call succeeds. While the engine
+/// is known to hang, returns `Busy` instead of waiting.
 Status LockDecodeBuffer(const DecodeEnvironment& environment, const DecodeBufferRequest& request,
                         OwnedSurface& buffer);
 /// Returns the size of a buffer's memory, which may be larger than was requested.

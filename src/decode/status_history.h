@@ -17,7 +17,7 @@ struct PictureReport {
 };
 
 /// A picture's entry in the status reports that an application can ask for: a record of the codec's, such as
-/// `HostH264Status`. The codec fills it when the picture is submitted, and `Add` completes it.
+/// `HostH264Status`. The codec fills it from the picture's parameters, and `Add` completes it.
 struct PictureStatus {
     static constexpr size_t kMaxBytes = 45;
 
