@@ -317,7 +317,8 @@ CompositionResult StreamIntake::Add(Stream& stream, VideoSurface*& surface, View
     return (stream.flags & Stream::kHasParts) == 0 ? Ok : AddParts(stream, layers);
 }
 
-/// If the application asks for it, scales the main video to 720 x 480 pixels, and `stream.source` with it.
+/// Scales the main video to 720 x 480 pixels, and `stream.source` with it. Returns `Invalid` for other
+/// streams, and for a second one in a frame, as there is only one surface for that.
 CompositionResult StreamIntake::DownscaleMainVideo(Stream& stream, VideoSurface*& surface) {
     constexpr uint32_t kWidth = 720, kHeight = 480;
     if (stream.kind != Stream::kMainVideo || !mayReduce_) return Invalid;

@@ -167,7 +167,8 @@ bool VideoFrames::FollowsPrevious(size_t index) const {
            previous.surface->GetHeight() == picture.surface->GetHeight();
 }
 
-/// Whether to show the picture before the latest: if the next comes soon, for deinterlacers from `MA2` on.
+/// Whether to show the picture before the latest: for deinterlacers from `MA2` on, and if the video is
+/// delayed already. In both cases only while the next picture comes soon.
 bool VideoFrames::WaitsForNext() const {
     const bool looksAtNext =
         delay_.IsDelayed() ||
