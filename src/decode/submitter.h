@@ -38,7 +38,7 @@ public:
 
     /// Submits a message. `isPicture` is false for those that open or close a stream.
     virtual Status Submit(const DecodeSubmission& submission, bool isPicture) = 0;
-    /// Whether the last `Submit` failed because the host refused the job for now. A later `Submit` runs it.
+    /// Whether the host refused the job of the last `Submit`. The job is kept, and `SendRefusedWork` runs it.
     virtual bool HasRefusedWork() const = 0;
     /// Has the host run the jobs that it has refused so far. Fails if it still refuses.
     virtual Status SendRefusedWork() = 0;

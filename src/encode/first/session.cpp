@@ -472,7 +472,7 @@ Status Session::SetParams(EncodeParams params) {
 }
 
 /// Sends the changed groups of `params` to the engine. Once these are submitted, the GOP manager gets its
-/// settings. `keepsLayers`: it keeps its number of layers for now.
+/// settings. `keepsLayers`: all but the number of layers, which changes later (see `DefersLayers`).
 Status Session::SendParams(EncodeParams params, bool keepsLayers) {
     if (!gop_->Flush()) return Status::Failed;  // queued pictures still get the old parameters
     Task* const task = engine_->AcquireTask();
