@@ -372,6 +372,9 @@ Status Session::TurnToFields() {
     StreamRequest request = request_;
     request.field = true;
     request.keepsLongTerm = false;
+    // Fields need a reference more than frames, for which the application has chosen their number.
+    const uint32_t leastReferences = values.picture.bFrames != 0 ? 3 : 2;
+    if (request.references != 0) request.references = std::max(request.references, leastReferences);
     Status status = ReInitialize(request);
     if (status == Status::Ok) {
         EncodeParams params = values;

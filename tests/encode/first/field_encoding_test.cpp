@@ -23,8 +23,8 @@ using sim::VideoEncoder;
 /// An application that encodes the two fields of its pictures one by one.
 class Fields {
 public:
-    explicit Fields(sim::Dx9Device& dx9)
-        : encoder(dx9, {.width = kWidth, .height = kHeight}),
+    explicit Fields(sim::Dx9Device& dx9, uint32_t references = 0)
+        : encoder(dx9, {.width = kWidth, .height = kHeight, .references = references}),
           surface_(dx9.CreateSurface({.width = kWidth, .height = kHeight})) {}
 
     uint32_t Add(VideoEncoder::Type type = VideoEncoder::Type::Automatic, bool ends = false) {
@@ -275,6 +275,23 @@ TEST(FieldEncoding, ShowsAllWhereACropLeavesNothingOfAField) {
     EXPECT_EQ(stream.faults, strict::Faults{});
     ASSERT_EQ(stream.pictures.size(), 2u);
     EXPECT_EQ(stream.pictures[0].sequence.Height(), kHeight);
+}
+
+/// Frames need one reference, and two for B pictures. Fields need one more.
+TEST(FieldEncoding, HasMoreReferencesThanFrames) {
+    for (const uint32_t references : {1, 2}) {
+        SCOPED_TRACE(references);
+        sim::Testbed bed;
+        Fields fields(bed.OpenDx9(), references);
+        const ApplicationRecord settings(132, {{4, 1 << 7}, {12, 1}, {112, references - 1}});
+        ASSERT_EQ(fields.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
+        for (int i = 0; i < 6; ++i) ASSERT_EQ(fields.Add(), 0u) << i;
+        EXPECT_EQ(fields.encoder.Finish(), 0u);
+        fields.Collect();
+        std::ranges::sort(fields.coded);
+        EXPECT_EQ(fields.coded, fields.given);
+        EXPECT_EQ(strict::h264::Read(fields.stream).faults, strict::Faults{});
+    }
 }
 
 /// An intra refresh cycle ends when each column was refreshed once.
