@@ -183,6 +183,31 @@ TEST(FieldEncoding, GoesOnWhereFieldsAreGivenBack) {
     EXPECT_EQ(fields.needed, (std::vector<bool>{true, true, true, true, false, true, true, true, true}));
 }
 
+/// If the host refuses a second field, the application goes on with the next frame. It passes a refused first
+/// field again.
+TEST(FieldEncoding, GoesOnBehindARefusedField) {
+    for (const uint32_t bFrames : {0, 1, 3}) {
+        SCOPED_TRACE(bFrames);
+        sim::Testbed bed;
+        Fields fields(bed.OpenDx9());
+        const ApplicationRecord settings(132, {{4, 1 << 7}, {12, 1}, {112, bFrames}});
+        ASSERT_EQ(fields.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
+        for (int i = 0; i < 23; ++i) {
+            const bool isSecondRefused = i == 1 || i == 9 || i == 18, isRefused = isSecondRefused || i == 10;
+            if (isRefused) bed.faults.Fail(sim::Callback::AcquireCommandBuffer);
+            const uint32_t status = fields.Add();
+            bed.faults = {};
+            ASSERT_EQ(status != 0, isRefused) << i;
+            if (isSecondRefused) fields.LeaveOutField();
+        }
+        EXPECT_EQ(fields.encoder.Finish(), 0u);
+        fields.Collect();
+        std::ranges::sort(fields.coded);
+        EXPECT_EQ(fields.coded, fields.given);
+        EXPECT_EQ(strict::h264::Read(fields.stream).faults, strict::Faults{});
+    }
+}
+
 TEST(FieldEncoding, BeginsAnewWithTheFrameBehindALostField) {
     sim::Testbed bed;
     Fields fields(bed.OpenDx9());

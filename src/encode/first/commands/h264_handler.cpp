@@ -238,8 +238,12 @@ ClientStatus H264Handler::Encode(Client& client, ClientRecord in, ClientRecord o
             return ClientStatusOf(status);
         client.mayTurnToFields = false;
     }
+    picture.request.followsRefused =
+        client.refusedField != PlaneRole::Frame && client.refusedField != picture.view;
+    if (!picture.request.followsRefused) client.refusedField = picture.view;  // until it is taken
     uint32_t frameId = 0;
     const Status status = client.stream->Encode(picture, frameId);
+    if (status == Status::Ok) client.refusedField = PlaneRole::Frame;
     if (status != Status::Ok && status != Status::Busy) TraceFailure(TraceCategory::Encoders);
     out.Put(kFirstField, frameId);
     return ClientStatusOf(status);

@@ -30,6 +30,8 @@ private:
         DisplaySession* display = nullptr;  ///< of what a display shows
         /// The application hasn't said whether pictures are frames or fields. The first picture tells.
         bool mayTurnToFields = false;
+        /// The field that was refused last, until a picture is taken. `Frame`: there is none.
+        PlaneRole refusedField = PlaneRole::Frame;
         /// The session has temporal layers, but is described by `EncodeH264Stream`, as before version 4.
         bool hasOldLayers = false;
     };

@@ -98,16 +98,15 @@ bool GopManager::CodeDirect(const PictureRequest& given) {
     return sink_->Submit(record);
 }
 
-/// Codes or queues an input picture. If that fails, the state is as before, except that queued pictures may
-/// have been coded: these aren't undone, as the engine has them already.
+/// Codes or queues an input picture. If that fails, the state is as before, except that a missing field may
+/// have been given up, and queued pictures coded: these aren't undone, as the engine has them already.
 bool GopManager::AddPicture(const PictureRequest& request) {
     if (request.direct) return CodeDirect(request);
     const bool isExpectedField =
         !session_.field || state_.pictures == 0 || request.bottomField == state_.expectsBottom;
-    if (!isExpectedField && !CanGiveUpField()) return false;
+    if (!isExpectedField && !GiveUpField(request)) return false;
     if (!CodeDue() || !CodeQueuedBefore(request)) return false;
     const std::optional<Snapshot> before = Save();
-    if (!isExpectedField) GiveUpField();
     if (!Take(request)) {
         Restore(before);
         return false;
@@ -116,15 +115,25 @@ bool GopManager::AddPicture(const PictureRequest& request) {
     return true;
 }
 
-/// Skips the missing second field of the last frame as if it had been coded. Only possible after a disposable
-/// first field: the second one is refused if the application wants it reconstructed, and may never come.
-void GopManager::GiveUpField() {
+/// Skips the second field of the last frame as if it had been coded, if `next` is the first field of another
+/// frame. The second one may never come if it was refused, as it always is if the application wants a
+/// disposable field reconstructed. Returns false if it may still come.
+bool GopManager::GiveUpField(const PictureRequest& next) {
+    if (!IsSecondField() || (!next.followsRefused && !FollowsDisposable())) return false;
     uint32_t& remaining = state_.remaining[CountIndexOf(PictureType::Disposable, /*isInRefresh=*/false)];
     if (remaining != 0) --remaining;
     state_.expectsBottom = !state_.expectsBottom;
-    state_.fieldIndex ^= 1;
+    state_.fieldIndex = 0;
     ++state_.pictures;
     ++state_.orderCount;
+    if (FollowsDisposable()) return true;
+    // Later pictures can't refer to the missing field: queued ones become P pictures, the next one is IDR.
+    state_.referenceCount += state_.referenceCount % 2;  // each frame has its own frame_num
+    state_.restartsWithIdr = true;
+    for (QueuedPicture& picture : std::span(state_.queue.data(), state_.queued))
+        picture.type = PictureType::P;
+    MakeDue({});
+    return true;
 }
 
 /// Codes queued pictures that must come before `request` in the stream.

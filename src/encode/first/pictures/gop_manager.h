@@ -81,8 +81,7 @@ private:
         state_ = snapshot->state;
     }
 
-    bool CanGiveUpField() const { return IsSecondField() && FollowsDisposable(); }
-    void GiveUpField();
+    bool GiveUpField(const PictureRequest& next);
     bool Take(const PictureRequest& request);
     /// A picture's type, and whether rate control needs new counts for it.
     struct Choice {

@@ -36,6 +36,7 @@ struct PictureRequest {
     /// Decoders need an IDR picture to continue, so this one becomes it, even during an intra refresh.
     bool forcesIdr = false;
     bool bottomField = false;
+    bool followsRefused = false;      ///< the field before it was refused, and may not come again
     bool insertsHeaders = false;      ///< SPS and PPS come before the picture
     bool insertsMoreHeaders = false;  ///< further headers come, too; only the engine knows which
     bool option = false;              ///< passed on to the engine; its meaning isn't known
