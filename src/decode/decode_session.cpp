@@ -269,6 +269,7 @@ Status DecodeSession::FinishPicture() {
 Status DecodeSession::ResetStream() {
     const uint32_t width = decoder_->GetWidth(), height = decoder_->GetHeight();
     if (const Status status = CloseStream(); status != Status::Ok) return status;
+    decoder_->CollectFeedback();  // a report that the old stream lacks mustn't have the new one reset, too
     resetPending_ = true;
     Status status = submitter_ ? submitter_->ResizeIntermediateSurfaces(width, height) : Status::Ok;
     if (status == Status::Ok) status = decoder_->Reconfigure();

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <map>
 
+#include "mmd/h264_records.h"
 #include "player/film.h"
 #include "simulator/gpu/engines/decode_engine.h"
 #include "simulator/player/macroblock_clip.h"
@@ -92,17 +93,55 @@ TEST(Refusals, OfMemoryAtAnyStep) {
 
 /// Direct3D 9 hosts can't report that they have dropped commands.
 TEST(Refusals, OfAStreamsStart) {
-    for (const char* const name : {"mpeg4_main.m4v", "vc1_blocks.vc1"}) {
-        SCOPED_TRACE(name);
-        Testbed bed;
+    std::vector films(std::begin(kFilmOfEachCodec), std::end(kFilmOfEachCodec));
+    films.push_back({"mpeg2_main.m2v", sim::kChip142});  // its engine reports in lists of items
+    for (const FilmOfCodec& film : films) {
+        SCOPED_TRACE(film.name);
+        Testbed bed({.chip = film.chip});
         bed.faults.Fail(Callback::CommitCommandBuffer);
-        Screening screening(bed.OpenDx9(), Film::Get(name));
+        Screening screening(bed.OpenDx9(), Film::Get(film.name));
         for (size_t i = 0; i < kPictures; ++i) screening.player.DecodeNext();
         screening.player.Decoder().TakeReports();
         bed.gpu.TakeFaults();  // it got pictures of an unknown stream
         screening.player.Rewind();
         for (size_t i = 0; i < kPictures; ++i) EXPECT_TRUE(screening.Next());
     }
+}
+
+/// When the library notices that from the first picture, the engine hasn't come to the second one yet.
+TEST(Refusals, OfAStreamsStartWhereTheEngineIsLate) {
+    for (const FilmOfCodec& codec : kFilmOfEachCodec) {
+        SCOPED_TRACE(codec.name);
+        const Film& film = Film::Get(codec.name);
+        Testbed bed({.chip = codec.chip});
+        bed.gpu.Delay({sim::Engine::Decode}, std::chrono::hours{1});
+        bed.faults.Fail(Callback::CommitCommandBuffer);
+        ClipPlayer player(bed.OpenDx9(), film.clip);
+        for (size_t i = 0; i < kPictures; ++i) player.DecodeNext();
+        player.Read(film.clip.pictures[0]);  // waits for the engine
+        player.Rewind();
+        size_t shown = 0;
+        for (const sim::Frame& frame : player.Play()) EXPECT_TRUE(film.Shows(frame, shown++));
+        bed.gpu.TakeFaults();  // it got pictures of an unknown stream
+    }
+}
+
+/// Some applications leave the numbers of their pictures at 0.
+TEST(Refusals, OfPicturesWithoutNumbers) {
+    Film film = Film::Get("h264_main.h264");
+    for (sim::Clip::Picture& picture : film.clip.pictures) {
+        Change<HostH264Parameters>(picture.buffers, sim::BufferKind::Parameters,
+                                   [](HostH264Parameters& parameters) { parameters.feedbackNumber = 0; });
+    }
+    Testbed bed;
+    ClipPlayer player(bed.OpenDx9(), film.clip);
+    player.DecodeNext();
+    bed.gpu.SetEngine(sim::Engine::Decode, std::make_unique<sim::DecodeEngine>());  // the GPU was reset
+    for (size_t i = 0; i < kPictures; ++i) player.DecodeNext();
+    bed.gpu.TakeFaults();  // it got a picture of an unknown stream
+    player.Rewind();
+    player.DecodeNext();
+    EXPECT_TRUE(film.Shows(player.Show().at(0), 0));
 }
 
 /// Nor can they report that they defer commands until the next call.
@@ -118,12 +157,10 @@ TEST(Refusals, ToRunAPicturesCommandsAtOnce) {
     }
 }
 
-/// The host has reset the GPU, but keeps the device, and may drop all commands for a while. For MPEG-2 and
-/// Motion JPEG, the engine reports nothing from which the library could notice that.
+/// The host has reset the GPU, but keeps the device, and may drop all commands for a while.
 TEST(Refusals, OfStreamsThatTheEngineHasForgotten) {
     for (const FilmOfCodec& film : kFilmOfEachCodec) {
         const std::string name = film.name;
-        if (name.starts_with("mpeg2") || name.starts_with("jpeg")) continue;
         for (const int dropped : {0, 6}) {
             SCOPED_TRACE(name + ", " + std::to_string(dropped));
             Testbed bed({.chip = film.chip});
