@@ -148,6 +148,24 @@ TEST(StreamHeaders, TellOfSizeTimeColoursAndBuffers) {
     }
 }
 
+/// Applications choose the units of rate and buffer size, and then change the rate.
+TEST(StreamHeaders, TellNewRatesInTheApplicationsUnits) {
+    constexpr size_t kRateScale = 96, kSizeScale = 100;
+    for (const uint32_t scale : {0, 4, 8}) {
+        SCOPED_TRACE(scale);
+        TellingFilm film;
+        ASSERT_EQ(film.Tell({{kBuffer, 1}, {kRateScale, scale}, {kSizeScale, scale}}), 0u);
+        film.SetRate(30, 1);  // the peak is 2,000,000, and the buffer has 1,000,000 bits
+        film.Add(1);
+        const strict::h264::Stream stream = film.Read();
+        const auto& usability = stream.pictures.at(0).sequence.usability;
+        ASSERT_TRUE(usability && usability->unitBuffer);
+        const strict::BufferModel::Schedule& buffer = usability->unitBuffer->schedules.at(0);
+        EXPECT_NEAR(static_cast<double>(buffer.bitRate), 2'000'000, 64 << scale);
+        EXPECT_NEAR(static_cast<double>(buffer.bufferBits), 1'000'000, 16 << scale);
+    }
+}
+
 /// Also if the engine gets a copy of the picture.
 TEST(StreamHeaders, TellWhichColoursRgbHas) {
     constexpr uint32_t kBt709 = 1;

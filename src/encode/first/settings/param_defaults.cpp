@@ -192,11 +192,15 @@ void EncodeParams::ComputeUsability() {
     usability.num_units_in_tick = isDivided ? rate.rateDenominator / parts : rate.rateDenominator;
     usability.time_scale = 2 * rate.rateNumerator * (isDivided ? 1 : parts);
     // Players receive data at the peak rate, which equals the target if the rate is constant. The usual
-    // scales, bit_rate_scale 4 and cpb_size_scale 6, stand for units of 1024 bits.
-    const auto inKilobits = [](uint32_t bits) { return std::max(bits >> 10, 1u) - 1; };
+    // scales, bit_rate_scale 4 and cpb_size_scale 6, stand for units of 1024 bits. Applications can set
+    // others, which only count with nal_hrd_parameters_present_flag.
+    const bool hasOwnScales = usability.nal_hrd_parameters_present_flag != 0;
+    const uint32_t rateShift = hasOwnScales ? 6 + usability.bit_rate_scale : 10;
+    const uint32_t sizeShift = hasOwnScales ? 4 + usability.cpb_size_scale : 10;
+    const auto inUnits = [](uint32_t bits, uint32_t shift) { return std::max(bits >> shift, 1u) - 1; };
     for (size_t i = 0; i <= std::min(usability.cpb_cnt_minus1, 31u); ++i) {
-        usability.bit_rate_value_minus1[i] = inKilobits(rate.peakBitrate);
-        usability.cpb_size_value_minus1[i] = inKilobits(rate.bufferBits);
+        usability.bit_rate_value_minus1[i] = inUnits(rate.peakBitrate, rateShift);
+        usability.cpb_size_value_minus1[i] = inUnits(rate.bufferBits, sizeShift);
         usability.cbr_flag[i] = rate.method == Rates::kConstant;
     }
 }
