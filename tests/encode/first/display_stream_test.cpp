@@ -674,6 +674,12 @@ TEST(DisplayStream, FillsPacketsUp) {
     EXPECT_EQ(filled[376 + 3], std::byte{0x39});
     EXPECT_EQ(filled[376 + 4], std::byte{29});
     EXPECT_TRUE(AppendStuffing(picture, 187, 0x1011).empty());
+
+    constexpr uint32_t kFull = 170 + 184;  // fills two packets, the first of which has the PES header
+    EXPECT_EQ(AppendStuffing(picture, kFull, 0x1011).back(), std::byte{0x80}) << "the unit's end";
+    const std::vector<std::byte> longer = AppendStuffing(picture, kFull + 1, 0x1011);
+    EXPECT_EQ(longer[3 * 188 + 4], std::byte{0});
+    EXPECT_EQ(longer[3 * 188 + 5], std::byte{0xFF}) << "an empty adaptation field has no flags";
 }
 
 }  // namespace

@@ -35,15 +35,18 @@ public:
     /// of filling that it contains; 0 if there is no such header.
     uint32_t AddWithHeader();
     /// Adds a packet of filling. If it needs less than a payload, it is the last one: `size` bytes of it are
-    /// an adaptation field, and it ends the NAL unit.
+    /// an adaptation field.
     void Add(uint32_t size) {
         const std::span<std::byte> packet = AddPacket(size < kPayloadBytes);
         if (size == kPayloadBytes) return;
         packet[kHeaderBytes] = static_cast<std::byte>(size - 1);
-        packet[kHeaderBytes + 1] = std::byte{0};
-        packet.back() = kUnitEnd;
+        if (size > 1) packet[kHeaderBytes + 1] = std::byte{0};  // flags, which an empty field doesn't have
     }
-    std::vector<std::byte> Take() { return std::move(packets_); }
+    /// Ends the NAL unit with the last packet, and returns all packets.
+    std::vector<std::byte> Take() {
+        packets_.back() = kUnitEnd;
+        return std::move(packets_);
+    }
 
 private:
     /// Whether a packet has this stream's PID. `isFirst`: and a PES packet begins in it.
