@@ -34,7 +34,7 @@ constexpr uint32_t GetMaxDpbBytes(uint32_t level) {
 /// The largest pictures of the two generations of the engine. Larger ones are logged, but tried.
 constexpr H264FrameSize kFirstLimit{1920, 1088}, kSecondLimit{4096, 4096};
 
-/// Whether a slice begins with a start code: two or more zeros and a 1, followed by at least another byte.
+/// Whether a slice, which isn't empty, begins with a start code: two or more zeros and a 1.
 bool BeginsWithStartCode(std::span<const std::byte> slice) {
     const auto isZero = [](std::byte value) { return value == std::byte{}; };
     const auto first = std::ranges::find_if_not(slice.first(slice.size() - 1), isZero);

@@ -22,8 +22,8 @@ int GetFilterLevel(const HostVp9Parameters& host, size_t segment) {
 /// Computes the loop filter's levels in a segment for each reference and mode.
 void FillFilterLevels(const HostVp9Parameters& host, size_t segment, Vp9PictureRecord::FilterLevels& levels) {
     const int level = GetFilterLevel(host, segment);
-    // Deltas count twice if the picture's level is 32 or more. In the standard, the segment's level decides;
-    // why the engine's levels differ isn't known.
+    // Deltas count twice if the picture's level is 32 or more. In the standard's text, the segment's level
+    // decides, but its reference decoder takes the picture's, too.
     const int step = 1 << (static_cast<uint8_t>(host.filterLevel) >> 5);
     const auto add = [&](int delta) {
         return ClampFilterLevel(host.control.deltasEnabled ? level + delta * step : level);
