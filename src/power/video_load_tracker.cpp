@@ -50,16 +50,15 @@ uint32_t DriverCodeOf(EngineKind engine) {
 }
 
 /// Chooses six levels, from low to high, from a driver's, from high to low: the three lowest and the three
-/// highest. With fewer than six, middle ones fill the gaps: `half` among the low, `middle` among the high.
-/// For example, four levels from A (high) to D become D, C, C, C, B, A.
+/// highest. With fewer than six, the middle one fills the gaps. For example, four levels from A (high) to D
+/// become D, C, C, C, B, A.
 std::array<Level, 6> ChooseLevels(std::span<const Level> offered) {
     std::array<Level, 6> levels{};
-    const size_t count = offered.size();
+    const size_t count = offered.size(), middle = count / 2;
     if (count == 0) return levels;  // requests without clocks leave the choice to the driver
-    const size_t half = count / 2, middle = std::min((count + 1) / 2, count - 1);
     for (size_t i = 0; i < 3; ++i) {
-        levels[i] = offered[half > i ? count - 1 - i : half];
-        levels[5 - i] = offered[half > i ? i : middle];
+        levels[i] = offered[i < middle ? count - 1 - i : middle];
+        levels[5 - i] = offered[std::min(i, middle)];
     }
     for (Level& level : levels) level.lowestEngine = level.lowestMemory = 0;  // encoders have no lower limit
     return levels;

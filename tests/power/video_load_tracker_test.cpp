@@ -22,12 +22,12 @@ void PutWord(std::span<std::byte> block, size_t offset, uint32_t word) {
     std::memcpy(&block[offset], &word, sizeof word);
 }
 
-/// Makes the driver report performance levels with these engine clocks.
-void NameLevels(sim::FaultPlan& driver, const std::array<uint32_t, 4>& engineClocks) {
-    driver.Reply(kListLevels, [engineClocks](auto, std::span<std::byte> answer) {
+/// Makes the driver report performance levels with these engine clocks, and with lower limits or without.
+void NameLevels(sim::FaultPlan& driver, const std::vector<uint32_t>& engineClocks, bool hasLimits = true) {
+    driver.Reply(kListLevels, [=](auto, std::span<std::byte> answer) {
         PutWord(answer, 8, engineClocks.size());
         for (size_t i = 0; i < engineClocks.size(); ++i) {
-            const uint32_t clocks[] = {engineClocks[i], engineClocks[i] / 10, 7, 8};
+            const uint32_t clocks[] = {engineClocks[i], engineClocks[i] / 10, hasLimits * 7u, hasLimits * 8u};
             std::memcpy(&answer[20 + 32 * i], clocks, sizeof clocks);
         }
         return 0u;
@@ -171,6 +171,23 @@ TEST_F(VideoLoads, AskThroughTheDeviceThatRunsTheStream) {
     ASSERT_EQ(senders.size(), 2u);
     EXPECT_EQ(senders[0], senders[1]);
     loads.Close(device, kEncoder, stream);
+}
+
+/// Drivers that name no lower limits list the highest level first, and may have an odd number of levels.
+TEST(ClockLevels, RiseWithTheDemand) {
+    std::vector<uint32_t> named;
+    for (const uint32_t clock : {400, 300, 200, 100}) {
+        named.push_back(clock);
+        sim::HostDescription description;
+        NameLevels(description.faults, named, /*hasLimits=*/false);
+        sim::Testbed bed(description);
+        GpuDevice& device = *bed.OpenDx9().Library();
+        const auto levels = LoadsOf(device).Levels(device);
+        ASSERT_TRUE(levels);
+        EXPECT_TRUE(std::ranges::is_sorted(*levels, {}, &VideoLoadTracker::Level::engine)) << named.size();
+        EXPECT_EQ(levels->front().engine, clock);
+        EXPECT_EQ(levels->back().engine, named.front());
+    }
 }
 
 }  // namespace
