@@ -240,6 +240,7 @@ std::span<const ResidentSurface> VideoProcessor::ListSurfaces(const ProcessorVie
         if (shown[i].isEnabled == 0) continue;
         const bool hasRight = streams[i].stereoFormat == Stream::kSeparate;
         const auto addPictures = [&](const Ticket* const* left, const Ticket* const* right, uint32_t count) {
+            if (!left && !right) return;  // then the count may be any number
             for (uint32_t picture = 0; picture < count; ++picture) {
                 if (left) add(FindAt<ProcessorView>(left[picture]), /*isInput=*/true);
                 if (right && hasRight) add(FindAt<ProcessorView>(right[picture]), /*isInput=*/true);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <ctime>
 #include <gtest/gtest.h>
 
 #include "capability/engine/capability_engine.h"
@@ -823,6 +824,17 @@ TEST(VideoProcessor, RefusesWhatIsGone) {
     EXPECT_EQ(app.Blit(output, {input}), kFailed);
     app.device.Call(&Table::DestroyProcessor, &app.processor);
     EXPECT_EQ(app.Blit(output, std::vector<const Ticket*>()), kFailed);
+}
+
+/// Without a list of neighbours, their number may be anything.
+TEST(VideoProcessor, LosesNoTimeOverMissingNeighbours) {
+    Application app;
+    const Ticket* const output = app.Output(app.Surface(sim::kArgb8888, 0));
+    const Ticket* const film = app.Input(app.Surface(sim::kNv12, 180));
+    const DxxProcessorStream stream{.isEnabled = 1, .pastFrames = ~0u, .futureFrames = ~0u, .input = film};
+    const std::clock_t start = std::clock();
+    EXPECT_EQ(app.Blit(output, std::span(&stream, 1), 0), 0u);
+    EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC / 2);
 }
 
 /// The library doesn't offer YUV with alpha as an input, so it's refused.
