@@ -171,7 +171,9 @@ Status SpreadJob(const Job& job) {
 /// reserved one, the picture's width and height.
 Status NoisyPixelsJob(const Job& job) {
     if (!HoldsMaps(job, {0, 2, 3})) return Status::Failed;
-    return FindNoisyPixels(job.Plane(2), job.Plane(4), job.Plane(0), job.Plane(1), job.Plane(3), MapsOf(job),
+    const EdgeMapSize size = MapsOf(job);
+    if (!HoldsBytes(job.Plane(1), size.halfPitch, size.HalfWidth(), size.HalfHeight())) return Status::Failed;
+    return FindNoisyPixels(job.Plane(2), job.Plane(4), job.Plane(0), job.Plane(1), job.Plane(3), size,
                            ParamsOf(job).edgeThresholds[0]);
 }
 

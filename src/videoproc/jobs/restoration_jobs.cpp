@@ -229,9 +229,12 @@ Status SmoothSmall(const Job& job) {
     return SmoothQuarter(job.device, job.Plane(0), job.Plane(1), job.Plane(2), job.words[0], job.words[1],
                          job.words[2]);
 }
-/// Surfaces: luma, quarter-size picture, target, dither, ranges, weights, limits. Words: pitch, strength.
+/// Surfaces: luma, result of `SmoothSmall`, target, dither, ranges, weights, limits. Words: pitch, strength.
 Status TakeRingingAway(const Job& job) {
-    if (!HoldMapsOf(job, {4, 5, 6}, job.Plane(0), job.words[0])) return Status::Failed;
+    const HwSurface& luma = job.Plane(0);
+    if (!HoldMapsOf(job, {4, 5, 6}, luma, job.words[0]) ||
+        !HoldMapsOf(job, {1}, luma, job.Plane(1).GetPitchInFormat(HwFormat::R32F)))
+        return Status::Failed;
     RingingTable dither;
     const Status status = ReadNumbers(job[3], dither);
     if (status != Status::Ok) return status;
