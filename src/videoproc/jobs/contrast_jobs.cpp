@@ -243,7 +243,7 @@ Status DelayJob(const Job& job) {
         planes.counts = &job.Plane(4);
     }
     return EnhanceDelayed(planes, WholePlanePart(source, target),
-                          {.noiseSlope = 0.9f / (job.Number(2) - 1.5f),
+                          {.noiseSlope = 0.9f / std::max(0.01f, job.Number(2) - 1.5f),
                            .detail = job.Number(1),
                            .detailRange = {40, 50},
                            .modes = job.words[0],

@@ -170,6 +170,33 @@ TEST(ContrastJobs, EnhanceTheLastPictureAsAsked) {
     EXPECT_EQ(run(7), (std::pair{true, true}));
 }
 
+/// Only noise is averaged with the last picture, whatever threshold a tool gives.
+TEST(ContrastJobs, KeepWhatHasMoved) {
+    ContrastJobBed bed(sim::kChip130);
+    const auto paint = [&](int noise, int thing) {
+        return bed.Paint(
+            [=](uint32_t x, uint32_t y) {
+                return 60 + ((x * x + 3 * y * y + x * y) % 7 < 3 ? noise : -noise) +
+                       (x / 24 == 5 && y / 24 == 2 ? thing : 0);
+            },
+            [](uint32_t, uint32_t) {
+                return std::pair{128, 128};
+            });
+    };
+    const OwnedSurface last = paint(0, 0), now = paint(6, 120), next = bed.Target(), other = bed.Target();
+    for (const float threshold : {0.0f, 1.5f, 10.0f}) {
+        const uint32_t word = std::bit_cast<uint32_t>(threshold);
+        EXPECT_EQ(bed.Run(32, {next.get(), now.get(), last.get()}, {word}), Status::Ok);
+        EXPECT_EQ(bed.At(*next, 0, 132, 60), bed.At(*now, 0, 132, 60)) << threshold;
+        EXPECT_EQ(bed.Run(198,
+                          {bed.target.get(), now.get(), last.get(), other.get(), other.get(), other.get(),
+                           next.get()},
+                          {1, 0, word}),
+                  Status::Ok);
+        EXPECT_EQ(bed.At(*next, 0, 132, 60), bed.At(*now, 0, 132, 60)) << threshold;
+    }
+}
+
 TEST(ContrastJobs, FindWhatOneFrameHasAlone) {
     ContrastJobBed bed(sim::kChip130);
     const OwnedSurface before = Painted(bed, [](uint32_t, uint32_t) { return 50; });

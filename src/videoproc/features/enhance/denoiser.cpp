@@ -28,7 +28,7 @@ constexpr Weights kCopy{};  // keeps nothing of the old value
 /// Returns weights from 0.1, at differences of 1.5 8-bit steps, which are noise, to 1 at the threshold.
 Weights WeightsFor(float threshold) {
     constexpr float kNoise = 1.5f, kLeast = 0.1f;
-    const float slope = (1 - kLeast) / (threshold - kNoise);
+    const float slope = (1 - kLeast) / std::max(0.01f, threshold - kNoise);  // tools may give any threshold
     return {slope * 255, kLeast - slope * kNoise, kLeast};
 }
 
