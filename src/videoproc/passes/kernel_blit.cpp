@@ -107,12 +107,12 @@ public:
     }
 
 private:
-    /// Returns how far the pixels that may be shown lie from the frame's edges. The margins include the bars.
-    /// Why the missing bar is subtracted in pixels, also for chroma, isn't known.
+    /// Returns how far the pixels that may be shown lie from the frame's edges. The margins include the bars,
+    /// also a left one that is missing.
     std::array<float, 4> ShownMargins(bool lacksLeftBar) const {
         const SurfaceRect& area = fusion_.area;
         const float marginX = fusion_.margins[0] * scale_, marginY = fusion_.margins[1] * scale_;
-        return {area.left + marginX - (lacksLeftBar ? fusion_.bars[0] : 0), area.top + marginY,
+        return {area.left + marginX - (lacksLeftBar ? fusion_.bars[0] * scale_ : 0), area.top + marginY,
                 static_cast<float>(size_.width) + marginX - area.right,
                 static_cast<float>(size_.height) + marginY - area.bottom};
     }

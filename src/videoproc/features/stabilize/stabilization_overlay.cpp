@@ -215,7 +215,9 @@ Status StabilizationOverlay::DrawPart(VideoSurface& target, const SurfaceRect& p
     const SurfaceRect from = WholeRect(*stabilizedPart_);
     const float left = part.left - inside.left, top = part.top - inside.top;
     rescaleMoves(from.right);
-    record.leftBorder = std::max(record.leftBorder - left, 0.0f);
+    // Both bars have this width. Beside the original, only the right one lies in the part.
+    const float hidden = settings.isBesideOriginal ? whole.right - left - from.right : left;
+    record.leftBorder = std::max(record.leftBorder - hidden, 0.0f);
     record.topBorder = std::max(record.topBorder - top, 0.0f);
     const Status status = DrawFrames(*stabilizedPart_, frames, record, settings);
     return status == Status::Ok ? BlitSurface(target, *stabilizedPart_,

@@ -195,6 +195,36 @@ TEST(StabilizationOverlay, LeavesBarsAlone) {
     }
 }
 
+/// Beside the original, only the right half is drawn, whose bar stays in place, too. At its left edge, what a
+/// moved frame lacks comes from another one, with its colours.
+TEST(StabilizationOverlay, LeavesBarsAloneBesideTheOriginal) {
+    constexpr uint32_t kMove = 32, kBar = 60, kMiddle = kWidth / 2,
+                       kEdge = 8;  // frames aren't used at the edge
+    Cinema cinema(sim::kChip120);
+    cinema.drawing.isBesideOriginal = true;
+    const auto shoot = [&](uint32_t from) {
+        const auto at = [=](uint32_t x, int bar) {
+            return x < kBar || x >= kWidth - kBar ? bar : static_cast<int>(40 + (x + from) / 4);
+        };
+        return cinema.Paint([=](uint32_t x, uint32_t) { return at(x, 16); },
+                            [=](uint32_t x, uint32_t) {
+                                return std::pair{at(2 * x, 128), 128};
+                            },
+                            kWidth, kHeight);
+    };
+    const OwnedSurface before = shoot(0), now = shoot(kMove), target = cinema.Target(kWidth, kHeight);
+    StabilizationFrameRecord record{.leftBorder = kBar, .hasBorder = true};
+    for (FrameCorrection& correction : record.corrections) correction.isUsable = true;
+    const SurfaceRect half{kMiddle, 0, kWidth, kHeight};
+    ASSERT_EQ(cinema.overlay.Draw(*target, *before, record, cinema.drawing, 1, half), Status::Ok);
+    record.corrections[0].x = -static_cast<float>(kMove) / kWidth;
+    ASSERT_EQ(cinema.overlay.Draw(*target, *now, record, cinema.drawing, 1, half), Status::Ok);
+    for (uint32_t x = kMiddle + kEdge; x < kWidth; x += 4)
+        for (const size_t plane : {0u, 1u})
+            EXPECT_NEAR(cinema.At(*target, plane, x, 100), cinema.At(*before, plane, x, 100), 1)
+                << x << ", " << plane;
+}
+
 /// If a setting asks for compute kernels, GPUs without them draw instead.
 TEST(StabilizationOverlay, FusesByKernelWhereThereIsOne) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip135, sim::kChip141}) {
