@@ -88,7 +88,7 @@ void BarKeeper::SmoothEdges(BlackBars& found, std::array<int32_t, 2> size, const
         const float now =
             static_cast<float>(std::accumulate(found_[i].begin(), found_[i].begin() + averaged, 0)) /
             static_cast<float>(averaged);
-        means_[i][windowFrames_ % window] = now;
+        means_[i][frames_ % window] = now;
         const bool isFirst = kEdges[i] == &ActiveArea::left || kEdges[i] == &ActiveArea::top;
         const std::span kept = std::span(means_[i]).first(windowed);
         const float edge =
@@ -96,7 +96,6 @@ void BarKeeper::SmoothEdges(BlackBars& found, std::array<int32_t, 2> size, const
         area.*kEdges[i] = static_cast<int32_t>((now + (isFirst ? 0.5f : 0) - edge) * speed + edge);
     }
     ++frames_;
-    ++windowFrames_;
     const auto& [width, height] = size;
     const int32_t across = std::max(area.left, width - 1 - area.right);
     const int32_t down = std::max(area.top, height - 1 - area.bottom);

@@ -86,10 +86,9 @@ private:
 
     std::array<std::array<int32_t, kMostAveraged>, 4> found_{};  ///< the last pictures' edges, by `kEdges`
     std::array<std::array<float, kMostWindow>, 4> means_{};      ///< the last means of these
-    uint32_t frames_ = 0;        ///< pictures that were added to `found_` since the last bars vanished
-    uint32_t windowFrames_ = 0;  ///< means that were added to `means_`, since the last restart
-    float confidence_ = 0;       ///< that there are bars, 0 to 1
-    BlackBars sure_;             ///< the result for the last picture
+    uint32_t frames_ = 0;   ///< pictures that were added to both lists since the last bars vanished
+    float confidence_ = 0;  ///< that there are bars, 0 to 1
+    BlackBars sure_;        ///< the result for the last picture
 };
 
 /// Finds the black bars of a video, and how much it changes, in a small version of each picture.

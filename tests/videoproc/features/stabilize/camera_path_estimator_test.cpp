@@ -196,5 +196,25 @@ TEST(BorderDetector, BelievesInBarsThatStay) {
     EXPECT_EQ(gone, 35u);
 }
 
+/// The bars of the last film don't count once they have vanished.
+TEST(BorderDetector, FindsOtherBarsAsSoon) {
+    constexpr int32_t kColumns = 240, kRows = 128;
+    constexpr ActiveArea kCinema{0, kColumns - 1, 2, kRows - 3}, kOldFilm{30, kColumns - 31, 0, kRows - 1};
+    PictureBed bed;
+    const FeatureSettings settings(bed.device);
+    const auto findAfter = [&](const ActiveArea& before) {
+        BarKeeper keeper;
+        const auto add = [&](const ActiveArea& area, bool hasBars) {
+            return keeper.Add({area, hasBars}, 100, {kColumns, kRows}, settings);
+        };
+        for (uint32_t frame = 0; frame < 100; ++frame) add(before, true);
+        for (uint32_t frame = 0; frame < 40; ++frame) add({0, kColumns - 1, 0, kRows - 1}, false);
+        uint32_t frames = 1;
+        while (frames < 200 && !add(kOldFilm, true).exist) ++frames;
+        return frames;
+    };
+    EXPECT_EQ(findAfter(kCinema), findAfter(kOldFilm));
+}
+
 }  // namespace
 }  // namespace mmd::camera_path_estimator_test
