@@ -189,7 +189,7 @@ inline constexpr VideoJob kVideoJobs[] = {
     {77, "moves chroma", "*picture, source"},
     {78, "mixes luma of seven pictures",
      "*luma, source 1, source 2, source 3, source 4, source 5, source 6, source 7, weights"},
-    {79, "moves chroma by another program", "*picture, source"},
+    {79, "as job 77", "*picture, source"},
     {80, "as job 78, by how alike they are",
      "*luma, source 1, source 2, source 3, source 4, source 5, source 6, source 7, weights"},
     {81, "the same for chroma",
