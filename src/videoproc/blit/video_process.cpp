@@ -98,8 +98,10 @@ void VideoProcess::DropOutdatedHistory(const VideoSurface& target, const BlitPar
     if (params.pictures.empty() || ComesFromBlit(*params.Current().surface)) return;
     const BlitSample& picture = params.Current();
     const Look look{!IsYuv(picture.surface->GetFormat()), picture.format.range, picture.format.matrix};
-    // RGB in another place is a logo or a button, which the application draws between the video's pictures.
-    if (look.isRgb && picture.destination != place_) return;
+    // A picture in another place that features don't get is a logo or a button, which the application draws
+    // between the video's pictures.
+    const bool isImproved = !look.isRgb && MayImprove(params, WantsNv12(target, params));
+    if (!isImproved && picture.destination != place_) return;
     place_ = picture.destination;
     // Features don't run on RGB, and would show older pictures after it. When range or matrix change, delayed
     // pictures would be shown with those of the present one.

@@ -132,10 +132,12 @@ Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFr
 /// Drops the features' history if this picture doesn't continue it: features would show older pictures after
 /// one that they don't get, and delayed ones with the colours and the rotation of this one.
 void StreamProcess::CheckHistory(const FrameStream& stream, VideoSurface& picture, bool isImproved) {
-    // Some pictures don't interrupt the video: those from an earlier blit, and RGB in another place, such as
-    // a logo or a button, which the application draws with a blit of its own.
-    const bool isVideo = FrameLayer::KindOf(picture) == FrameLayer::Kind::Video;
-    if (ComesFromBlit(picture) || (!isVideo && stream.destination != place_)) return;
+    // Some pictures don't interrupt the video: those from an earlier blit and, in another place, RGB and packed
+    // YUV without features: a logo or a button, which the application draws with a blit of its own.
+    const bool isVideo = FrameLayer::KindOf(picture) == FrameLayer::Kind::Video,
+               hasFields = stream.fields != HostSampleFormat::Progressive,
+               mayBeLogo = !isVideo || (IsPacked(picture.GetFormat()) && !isImproved && !hasFields);
+    if (ComesFromBlit(picture) || (mayBeLogo && stream.destination != place_)) return;
     place_ = stream.destination;
     // Packed pictures only get features on some targets, so they always count as improved.
     const Look look{isImproved || IsPacked(picture.GetFormat()), ColorsOf(stream, picture), stream.rotation};

@@ -107,7 +107,7 @@ public:
 
     int retouched = 0;     ///< a picture that comes as RGB
     int recolored = 0;     ///< a picture with full range
-    bool hasLogo = false;  ///< each picture is followed by a logo in RGB
+    uint32_t logo = 0;     ///< format of a logo that follows each picture; 0: none
 
 private:
     static constexpr int64_t kDuration = 400'000;
@@ -127,14 +127,16 @@ private:
                                .destination = kWhole});
         const int64_t now = picture * kDuration + part * kDuration / 2;
         EXPECT_EQ(blitter_.Blit(samples, {.targetTime = now, .target = kWhole}), 0u);
-        if (!hasLogo) return;
-        const HostVideoSample logo{.startTime = now,
-                                   .endTime = now + kDuration,
-                                   .format = uint32_t(HostSampleFormat::Progressive),
-                                   .resource = text_.resource,
-                                   .source = kLogo,
-                                   .destination = kLogo};
-        EXPECT_EQ(blitter_.Blit({logo}, {.targetTime = now, .target = kLogo}), 0u);
+        if (logo == 0) return;
+        constexpr uint32_t kBt709 = 1 << 15;
+        if (logo_.resource == 0) logo_ = Make(logo, 16, 16);
+        const HostVideoSample sample{.startTime = now,
+                                     .endTime = now + kDuration,
+                                     .format = uint32_t(HostSampleFormat::Progressive) | kBt709,
+                                     .resource = logo_.resource,
+                                     .source = kLogo,
+                                     .destination = kLogo};
+        EXPECT_EQ(blitter_.Blit({sample}, {.targetTime = now, .target = kLogo}), 0u);
     }
     void ShowBelowText(int picture, int part) {
         constexpr CompositionRect kAll{0, 0, kWidth, kHeight}, kText{0, 0, 16, 16};
@@ -171,6 +173,7 @@ private:
     sim::Testbed bed_;
     sim::Dx9Device& dx9_ = bed_.OpenDx9();
     const sim::SurfaceHandle window_ = Make(sim::kXrgb8888), text_ = Make(sim::kArgb8888, 16, 16);
+    sim::SurfaceHandle logo_{};
     std::map<int, sim::SurfaceHandle> pictures_;
     ComposingApplication composer_{dx9_};
     sim::VideoBlitter blitter_{
@@ -196,7 +199,7 @@ public:
         if (hasText) text_ = app_.Input(app_.Surface(sim::kArgb8888, 0));
     }
     int Show(int picture, int part) {
-        constexpr uint32_t kFullBt601 = 7, kBt601 = 6;
+        constexpr uint32_t kFullBt601 = 7, kBt601 = 6, kBt709 = 8;
         app_.Set(&DxxFunctionTable::SetColorSpace, 0u, picture == recolored ? kFullBt601 : kBt601);
         const Ticket* const past = film_ == Film::WithFields ? PictureOf(picture - 1) : nullptr;
         std::array streams{DxxProcessorStream{.isEnabled = 1,
@@ -212,12 +215,14 @@ public:
         EXPECT_EQ(app_.Blit(output_, std::span(streams).first(text_ || below != 0 ? 2 : 1),
                             uint32_t(FramesOf(film_) * picture + part)),
                   0u);
-        if (hasLogo) {
+        if (logo != 0) {
+            if (!logo_) logo_ = app_.Input(app_.Surface(logo, 0));
             const auto drawTo = [&](const HostRect& place) {
                 app_.Set(&DxxFunctionTable::SetTargetRect, 1, &place);
                 app_.Set(&DxxFunctionTable::SetDestinationRect, 0u, 1, &place);
             };
             drawTo({0, 0, 16, 16});
+            app_.Set(&DxxFunctionTable::SetColorSpace, 0u, kBt709);
             EXPECT_EQ(app_.Blit(output_, {logo_}), 0u);
             drawTo({0, 0, kWidth, kHeight});
         }
@@ -227,7 +232,7 @@ public:
     int retouched = 0;     ///< a picture that comes as RGB
     int recolored = 0;     ///< a picture with full range
     int below = 0;         ///< a picture below the others, if any
-    bool hasLogo = false;  ///< each picture is followed by a logo in RGB
+    uint32_t logo = 0;     ///< format of a logo that follows each picture; 0: none
 
 private:
     const Ticket* PictureOf(int number) {
@@ -242,8 +247,7 @@ private:
     const Film film_;
     ProcessorApplication app_;
     const sim::SurfaceHandle window_ = app_.Surface(sim::kArgb8888, 0);
-    const Ticket *const output_ = app_.Output(window_),
-                        *const logo_ = app_.Input(app_.Surface(sim::kArgb8888, 0)), *text_ = nullptr;
+    const Ticket *const output_ = app_.Output(window_), *text_ = nullptr, *logo_ = nullptr;
     std::map<int, const Ticket*> pictures_;
 };
 
@@ -322,21 +326,27 @@ TEST(SteadyPauses, ShowNoOlderPicturesAfterOneInRgb) {
 }
 
 template <typename Player>
-void ExpectSteadyBesideLogo() {
-    constexpr int kDelay = 2;  // of stabilised videos, in pictures
+void ExpectSteadyBesideLogo(uint32_t format, Film film) {
+    const int frames = FramesOf(film);
     platform::ManualClock clock;
-    Player player(sim::ChipFor(130, 80), {"steady", {{"CmMode_Denoise", "0"}}}, false);
-    player.hasLogo = true;
-    for (int picture = 1; picture < 10; ++picture) {
-        clock.Advance(platform::ms(40));
-        EXPECT_EQ(player.Show(picture, 0), std::max(picture - kDelay, 1)) << "isn't stabilised";
-    }
+    Player player(sim::ChipFor(130, 80), {"steady", {{"CmMode_Denoise", "0"}}, film}, false);
+    player.logo = format;
+    for (int picture = 1; picture < 10; ++picture)
+        for (int part = 0; part < frames; ++part) {
+            clock.Advance(platform::ms(40 / frames));
+            EXPECT_EQ(player.Show(picture, part) < picture, picture > 1) << "only steadied ones come late";
+        }
 }
 
-/// Players draw logos and buttons in RGB through the video's own processor, with a blit of their own.
-TEST(SteadyPauses, StaySteadyBesideALogoInRgb) {
-    ExpectSteadyBesideLogo<Player9>();
-    ExpectSteadyBesideLogo<Player11>();
+/// Players draw logos and buttons through the video's own processor, with a blit of their own.
+TEST(SteadyPauses, StaySteadyBesideALogo) {
+    for (const auto& [format, film] : {std::pair{sim::kArgb8888, Film::Usual},
+                                       {sim::kArgb8888, Film::WithFields},
+                                       {sim::kYuy2, Film::Usual}}) {
+        SCOPED_TRACE(testing::Message() << format << ", film " << int(film));
+        ExpectSteadyBesideLogo<Player9>(format, film);
+        ExpectSteadyBesideLogo<Player11>(format, film);
+    }
 }
 
 /// Delayed pictures would be shown with the colour space of the current one.
