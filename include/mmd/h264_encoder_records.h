@@ -22,6 +22,8 @@
 // converted to the colours that the stream signals (`EncodeH264Usability`). If the application sets none, the
 // stream signals BT.601 for pictures up to 768 x 576 and BT.709 for larger ones. Width and height have to be
 // even: the stream can't signal odd sizes, and players would show a column or a row more.
+// Pictures on protected surfaces have protected references only in a stream for a wireless display
+// (`EncodeH264Stream::isWireless`), from GPU family 120 on. In others, the simulated GPU encodes them as black.
 //
 // First settings of a session: the frame rate of its stream, a variable bit rate of 10 Mbit/s, and an IDR
 // picture every 60 pictures. Sessions with temporal layers begin with a fixed quantiser, and without timing

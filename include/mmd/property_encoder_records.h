@@ -27,7 +27,7 @@
 // show even sizes: an odd size grows by one. RGB is converted to the colours that the stream signals
 // (`EncodeSignal`). If the application sets none, the stream signals BT.601 up to 768 x 576 pixels and BT.709
 // above. Only the application knows the colours of NV12 and P010: if it doesn't set them, players have to
-// guess.
+// guess. The simulated GPU encodes protected surfaces as black; `FirstH264` has streams that show them.
 //
 // If pictures get lost on a network, the stream can go on from one that has arrived, without a key picture.
 // For that the application reserves long-term references (`kLongTermCount`, and 1 for `kLongTermMode`). Then
