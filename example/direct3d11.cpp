@@ -37,8 +37,9 @@ const Ticket* Decode(sim::OutsideDx11Host& host, const DxxFunctionTable& table, 
     table.GetDecoderConfig(table.device, &arguments.description, 0, &arguments.config);
     Ticket decoder{}, view{};  // the library writes its names for the new objects here
     Check(table.CreateDecoder(table.device, &arguments, &decoder), "CreateDecoder");
+    const uint32_t width = photo.width + photo.width % 2u, height = photo.height + photo.height % 2u;
     const Ticket* const picture =
-        host.CreateSurface(photo.width, photo.height, kNv12, HostCreateArguments::kDecodeTarget);
+        host.CreateSurface(width, height, kNv12, HostCreateArguments::kDecodeTarget);
     const DxxOutputViewArguments target{.resource = picture, .profile = profile::kMotionJpeg};
     Check(table.CreateOutputView(table.device, &target, &view), "CreateOutputView");
 
@@ -75,6 +76,8 @@ const Ticket* Show(sim::OutsideDx11Host& host, const DxxFunctionTable& table, co
 
     constexpr uint32_t kPhotoColors = 5;  // DXGI_COLOR_SPACE: full-range YCbCr, BT.601 matrix
     table.SetColorSpace(table.device, &processor, 0, kPhotoColors);
+    const HostRect shown{0, 0, photo.width, photo.height};  // the surface may have a column or a row more
+    table.SetSourceRect(table.device, &processor, 0, 1, &shown);
     const DxxProcessorStream stream{.isEnabled = 1, .input = &input};
     Check(table.BlitProcessor(table.device, &processor, &output, 0, 1, &stream), "BlitProcessor");
     table.DestroyProcessorOutputView(table.device, &output);

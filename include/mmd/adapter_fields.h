@@ -55,8 +55,9 @@ using Word = RecordField<HostAdapterRecordA, uint32_t>;
 
 inline constexpr Word kDeviceIds{0x2C};  ///< PCI device id, in the low half
 inline constexpr Word kFamily{0x30};     ///< * GPU family: 110, 120, 125, 130, 135, 141, 142, 143 or 146
-/// * Revision within the family. The library knows ranges of them, such as 20 to 59 in family 120, and opens
-/// no adapter for others.
+/// * Revision within the family. The library opens no adapter for others than these: 110: 0 to 69; 120: 20 to
+/// 59; 125: 1 to 191; 130: all; 135: 1 to 64 and 97 to 254; 141: 0 to 49; 142: 1 to 130 and 145 to 254; 143:
+/// 0 to 254; 146: 1 to 254.
 inline constexpr Word kRevision{0x34};
 inline constexpr Word kSubsystemIds{0x38};      ///< PCI subsystem vendor id, in the low half
 inline constexpr Word kAddressingEngine{0x3C};  ///< generation of memory layouts: 10, from family 141 on 13

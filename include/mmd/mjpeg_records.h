@@ -13,7 +13,7 @@ namespace mmd {
 /// coded, grey and 4:4:4 images are refused when their data arrive. So are data that are longer than the
 /// bitstream buffer: 7,077,888 bytes on most GPUs, as `GetDecoderBufferInfo` returns. Decoded images are
 /// BT.601 with full range, whatever their size: applications that show or encode them have to say so, or the
-/// contrast is too high.
+/// contrast is too high. Many images have odd sizes, but Direct3D 11 has no such targets: round these up.
 struct HostMjpegParameters {
     enum Structure : uint8_t { kTopField = 1, kBottomField = 2, kFrame = 3 };
 
