@@ -90,7 +90,7 @@ private:
     // Areas are in pixels. "Other streams" are those of the blit except its main one, such as subtitles;
     // "other videos" are those of other blits.
     float AreaOfOtherStreams() const;
-    bool AreOtherStreamsGraphics() const;
+    bool HasOtherVideos() const;
     float AreaOfOtherVideos(float otherStreams) const;
     void AddOtherVideos(float otherStreams, float otherVideos, BandwidthTotals& totals);
     void UpdatePcomAvailableModes(BandwidthInputs inputs);

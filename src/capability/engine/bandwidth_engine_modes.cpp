@@ -230,8 +230,9 @@ BestLevel BandwidthEngine::FindCurrentLevel(GpuDevice& device, bool wantsStabili
     FillSource(device);
     const float otherStreams = AreaOfOtherStreams(), otherVideos = AreaOfOtherVideos(otherStreams);
     if (otherStreams > 0 || otherVideos > 0) AddOtherVideos(otherStreams, otherVideos, totals);
-    // Subtitles don't end stabilisation: it zooms the video, which would jump whenever one comes or goes.
-    const bool isOnlyVideo = otherVideos <= 0 && (otherStreams <= 0 || AreOtherStreamsGraphics());
+    // Subtitles and fades don't end stabilisation: it zooms the video, whose size would jump at their
+    // beginning and end.
+    const bool isOnlyVideo = otherVideos <= 0 && (otherStreams <= 0 || !HasOtherVideos());
     if (isOnlyVideo && wantsStabilization && !shown_.isProtected) {
         const BestLevel stabilized = model_.FindBestSvLevel(inputs_, totals);
         if (stabilized.passed) return stabilized;
@@ -247,13 +248,10 @@ float BandwidthEngine::AreaOfOtherStreams() const {
                            [](float area, const auto& picture) { return area + PixelsIn(picture); });
 }
 
-/// Whether the blit's other streams are only subtitles and menus, and not videos.
-bool BandwidthEngine::AreOtherStreamsGraphics() const {
+/// Whether the blit shows videos besides the main one and what fades into that.
+bool BandwidthEngine::HasOtherVideos() const {
     const DecisionInputs& shown = shown_.inputs;
-    if (source_ != Source::Direct3D11) return shown.streamCount <= 1;  // counts videos, with the main one
-    return std::ranges::none_of(shown.others, [](const PictureDescription& picture) {
-        return PixelsIn(picture) > 0 && IsYuv(picture.format);
-    });
+    return source_ == Source::Direct3D11 ? shown.hasOtherVideos : shown.streamCount > 1;
 }
 
 /// The area of the videos that other blits show: of all active decode streams, less the area of this blit's.

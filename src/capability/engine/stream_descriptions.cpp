@@ -56,7 +56,10 @@ DecisionInputs InputsOf(const Dx11StreamDescriptor& streams) {
     size_t next = 0;
     for (const Dx11StreamDescriptor::Stream& stream :
          std::span(streams.streams).first(std::min<size_t>(streams.streamTotal, kDescribedStreams)))
-        if (&stream != &main && stream.isEnabled) inputs.others[next++] = PictureOf(stream);
+        if (&stream != &main && stream.isEnabled) {
+            inputs.others[next++] = PictureOf(stream);
+            inputs.hasOtherVideos = inputs.hasOtherVideos || (IsYuv(stream.format) && !stream.fades);
+        }
     return inputs;
 }
 

@@ -51,6 +51,7 @@ struct Dx11StreamDescriptor {
         bool isInterlaced = false;
         bool isAutomatic = false;  ///< the application allows automatic processing
         bool isBt2020 = false;
+        bool fades = false;  ///< it fades into the main stream, or out of it
 
         bool operator==(const Stream&) const = default;
     };
@@ -92,6 +93,7 @@ struct DecisionInputs {
     /// Direct3D 9: `StreamDescriptor::streamCount`. Direct3D 11: the number of streams besides the main one.
     uint32_t streamCount = 0;
     std::array<PictureDescription, kDescribedStreams> others{};  ///< with Direct3D 9 also the main one
+    bool hasOtherVideos = false;  ///< Direct3D 11: besides the main one and what fades into that
     bool isInterlaced = false;
     uint32_t deinterlaceMode = 0;  ///< the mode that the application wants
     bool usesPcom = false;         ///< this and the next four are as in `ComposingReport`

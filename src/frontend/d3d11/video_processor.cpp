@@ -1,6 +1,7 @@
 #include "frontend/d3d11/video_processor.h"
 
 #include <algorithm>
+#include <cmath>
 #include <tuple>
 #include <utility>
 
@@ -28,6 +29,7 @@
 #include "videoproc/common/output_gamma.h"
 #include "videoproc/common/rect_bands.h"
 #include "videoproc/compose/frame_facts.h"
+#include "videoproc/features/feature_settings.h"
 #include "videoproc/frames/caps/processor_caps.h"
 #include "videoproc/scaling/surface_blit.h"
 
@@ -110,8 +112,10 @@ std::span<const Ticket* const> References(const Ticket* const* places, uint32_t 
 }
 
 /// Features of streams besides the main one: only deinterlacing, by a simpler method if the user wants one.
-FeatureModes OnlyFields(const FrameStream& stream, GpuDevice& device) {
+/// What fades into the main one is also stabilised, or its size would jump when it is shown alone.
+FeatureModes ModesBesideMain(const FrameStream& stream, bool fades, GpuDevice& device) {
     FeatureModes modes;
+    if (fades) modes[VqFeature::CameraShake] = FeatureSettings(device).Modes(VqFeature::CameraShake);
     if (stream.fields != HostSampleFormat::Progressive)
         modes[VqFeature::Deinterlace] =
             DeinterlacingFor(DeintBit(stream.deinterlacer), PanelOf(device).GetUserChoices());
@@ -387,7 +391,8 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
     const FrameFacts facts = FactsOf(frame, device_);
     for (size_t i = 0; i < shown_.size(); ++i) {
         std::optional<QualityManager::ScopedModes> others;
-        if (!shown_[i].isMain) others.emplace(QualityOf(device_), OnlyFields(shown_[i], device_));
+        const bool fades = Fades(indices[i], *outputs[0]);
+        if (!shown_[i].isMain) others.emplace(QualityOf(device_), ModesBesideMain(shown_[i], fades, device_));
         for (size_t view = 0; view < outputs.size() && shown_[i].views[view].surface; ++view) {
             const VideoSurface& picture = *shown_[i].views[view].surface;
             const ProtectedWork work(device_, StreamProcess::WorksOnProtected(picture, frame));
@@ -468,6 +473,18 @@ std::optional<uint32_t> VideoProcessor::FindMainStream(const VideoSurface& outpu
     return main;
 }
 
+/// Whether a stream fades into the main one, or out of it: one of them is translucent, and both have the same
+/// centre, as upright and wide photos do.
+bool VideoProcessor::Fades(size_t stream, const VideoSurface& output) const {
+    const Stream &one = streams[stream], &main = streams[mainStream_];
+    const SurfaceRect at = PlaceOf(one, output), mainAt = PlaceOf(main, output);
+    const float across = at.left + at.right - mainAt.left - mainAt.right,
+                down = at.top + at.bottom - mainAt.top - mainAt.bottom;
+    constexpr float kRounding = 2;  // in half pixels
+    return one.isAutomatic && std::min(one.alpha.value_or(1), main.alpha.value_or(1)) < 1 &&
+           std::abs(across) <= kRounding && std::abs(down) <= kRounding;
+}
+
 /// Tells the capability manager what is shown, which decides on features and requests clocks.
 void VideoProcessor::Describe(const VideoSurface& output, std::span<const DxxProcessorStream> shown) const {
     Dx11StreamDescriptor described;
@@ -487,7 +504,8 @@ void VideoProcessor::Describe(const VideoSurface& output, std::span<const DxxPro
                                 .deinterlaceMode = stream.frameFormat == 0 ? 0 : DeintBit(deinterlacer_),
                                 .isInterlaced = stream.frameFormat != 0,
                                 .isAutomatic = stream.isAutomatic,
-                                .isBt2020 = IsWideSpace(stream.colors)};
+                                .isBt2020 = IsWideSpace(stream.colors),
+                                .fades = Fades(i, output)};
         ++described.enabledCount;
         if (i != mainStream_) continue;
         described.isBypassed = flags.isBypassed;  // no feature may change the picture

@@ -115,6 +115,7 @@ private:
                                               std::span<const Ticket* const> future) const;
     /// Where the stream is shown on an output.
     SurfaceRect PlaceOf(const Stream& stream, const VideoSurface& output) const;
+    bool Fades(size_t stream, const VideoSurface& output) const;
     std::optional<uint32_t> FindMainStream(const VideoSurface& output,
                                            std::span<const DxxProcessorStream> shown) const;
     std::span<const ResidentSurface> ListSurfaces(const ProcessorView& output,

@@ -677,6 +677,32 @@ TEST(ProcessorFrames, StaySteadyUnderAText) {
     }
 }
 
+/// Stabilised photos are zoomed, too. Here two equal ones fade into each other: nothing may move.
+TEST(ProcessorFrames, KeepTheSizeOfPhotosThatFade) {
+    Application app(sim::kChip130, Application::kContent, 0,
+                    {{"QMXNextVideoSettings_NA", "1"}, {"CameraShake_ENABLE_DEF", "1"}});
+    for (const uint32_t stream : {0u, 1u}) app.Set(&Table::SetAutoProcessing, stream, 1);
+    const sim::SurfaceHandle screen = app.Surface(sim::kNv12, 0);
+    std::array<const Ticket*, 2> photos{};
+    for (const Ticket*& photo : photos) {
+        const sim::SurfaceHandle picture = app.device.CreateSurface({.width = 128, .height = 72});
+        sim::Fill(app.device.View(picture), {0, 0, 1 << 20, 1 << 20}, 0x80'80'80);
+        for (uint32_t y = 0; y < 72; ++y)
+            for (uint32_t x = 0; x < 128; ++x) app.device.View(picture).Row(0, y)[x] = std::byte(40 + x + y);
+        photo = app.Input(picture);
+    }
+    const auto show = [&](const std::vector<const Ticket*>& shown) {
+        EXPECT_EQ(app.Blit(app.Output(screen), shown), 0u);
+        return std::to_integer<int>(app.device.View(screen).Row(0, 2)[2]);
+    };
+    const int before = show({photos[0]});
+    for (const float alpha : {0.25f, 0.5f, 0.75f}) {
+        app.Set(&Table::SetAlpha, 1u, 1, alpha);
+        EXPECT_NEAR(show({photos[0], photos[1]}), before, 1) << alpha;
+    }
+    EXPECT_NEAR(show({photos[1]}), before, 1);
+}
+
 /// The user's gamma applies to SDR outputs only. HDR displays show the video's own brightness.
 TEST(ProcessorFrames, HaveTheUsersGammaInAnyLight) {
     constexpr uint32_t kFullBt601 = 7, kBt709 = 8, kPqRgb = 12;
