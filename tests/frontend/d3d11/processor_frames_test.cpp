@@ -1744,6 +1744,39 @@ TEST(ProcessorFrames, KeepTheirColorsWithinEdgesUnderAText) {
     }
 }
 
+/// Upright and wide photos by turns: each soon has its contrast adjusted, whether it is stabilised or not.
+TEST(ProcessorFrames, AdjustTheContrastOfEachPhoto) {
+    platform::ManualClock clock;
+    for (const char* const isSteadied : {"0", "1"}) {
+        Application app(sim::kChip130, {.inputWidth = 128, .inputHeight = 128, .outputRate = {25, 1}}, 0,
+                        {{"QMXNextVideoSettings_NA", "1"},
+                         {"DynamicContrast_ENABLE_DEF", "1"},
+                         {"CameraShake_ENABLE_DEF", isSteadied}});
+        app.Set(&Table::SetAutoProcessing, 0u, 1);
+        const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
+        uint32_t frame = 0;
+        for (const uint32_t width : {128u, 96u, 128u}) {
+            const uint32_t height = 224 - width;
+            const sim::SurfaceHandle photo = app.device.CreateSurface({.width = width, .height = height});
+            sim::Fill(app.device.View(photo), {0, 0, 1 << 20, 1 << 20}, 0x80'80'80);
+            for (uint32_t y = 0; y < height; ++y)
+                for (uint32_t x = 0; x < width; ++x)
+                    app.device.View(photo).Row(0, y)[x] = std::byte(90 + 60 * x / width);
+            const Ticket* const input = app.Input(photo);
+            std::array<int, 2> contrasts{};  // in the first frame, and a second later
+            for (int i = 0; i < 25; ++i) {
+                // With a neighbour, the surface is known to keep its picture.
+                const DxxProcessorStream stream{
+                    .isEnabled = 1, .pastFrames = 1, .past = &input, .input = input};
+                ASSERT_EQ(app.Blit(app.Output(screen), std::span(&stream, 1), frame++), 0u);
+                contrasts[i != 0] = app.PixelAt(screen, kWidth - 8, 20)[1] - app.PixelAt(screen, 8, 20)[1];
+                clock.Advance(std::chrono::milliseconds(40));
+            }
+            EXPECT_GT(contrasts[1], contrasts[0] + 5) << isSteadied << ", before frame " << frame;
+        }
+    }
+}
+
 /// No feature improves such videos when they are shown alone on RGB, so none may under a layer.
 TEST(ProcessorFrames, LeavePackedFilmsAsTheyAreUnderAText) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip146}) {

@@ -59,6 +59,8 @@ Status StabilizationStage::Analyze(VideoSurface& picture, const SurfaceRect& /*a
     if (!isRepeated_ || (isImmediate_ && isDelayedBefore_)) take();
     if (isImmediate_ && record_.isValid)
         for (uint32_t late = record_.lag + record_.delay; late > 0; --late) take();
+    // The copy that is shown is replaced, too: the contrast of photos is only adjusted after a while.
+    if (isRepeated_ && isImmediate_ && !isDelayedBefore_) ++timesTaken_;
     if (!record_.isValid) overlay_.Restart();
     return Status::Ok;
 }
