@@ -80,7 +80,7 @@ struct EncodeDisplaySettings {
 
     uint32_t size = sizeof(EncodeDisplaySettings);
     uint32_t flags = 0;
-    /// Pictures between IDR pictures; 0: only the first one and that of each start.
+    /// Passed on to the engine. Each `StartDisplay` captures one IDR picture, whatever the period.
     uint32_t idrPeriod = 0;
     uint32_t pictureWord19 = 0;
     uint32_t pictureWord0 = 0;

@@ -54,8 +54,8 @@ struct RegisterAnswer {
     uint32_t value = 0;
 };
 
-/// For `driver_escape::kSurfaceLayout`: how a decoded surface lies in memory, so that a display's plane can
-/// show it.
+/// For `driver_escape::kSurfaceLayout`: how an NV12 or P010 surface lies in memory, and whether a display's
+/// plane may show it. No present device sends it.
 struct SurfaceLayoutNotice {
     uint32_t size = 128;
     uint32_t reserved4 = 2;

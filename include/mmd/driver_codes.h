@@ -16,7 +16,7 @@ inline constexpr uint32_t kUsage = 0x01000B03;    ///< number of overlays and de
 /// A decoder begins or stops to need a certain power level.
 inline constexpr uint32_t kDecodeLevel = 0x01001603;
 inline constexpr uint32_t kDisplay = 0x01002203;             ///< size and rotation of a display
-inline constexpr uint32_t kSurfaceLayout = 0x01003703;       ///< reports how a decoded surface lies in memory
+inline constexpr uint32_t kSurfaceLayout = 0x01003703;       ///< reports how a surface lies in memory
 inline constexpr uint32_t kRegister = 0x03000301;            ///< reads a register of the GPU
 inline constexpr uint32_t kSwitchableGraphics = 0x03003D03;  ///< whether another GPU may take over
 inline constexpr uint32_t kOpenFence = 0x03004D03;           ///< gets a fence for the jobs of an engine

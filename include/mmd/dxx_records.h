@@ -568,7 +568,7 @@ static_assert(sizeof(DxxUnlockRequest) == 40);
 struct DxxContextRequest {
     uint32_t size = 64;
     uint32_t engine = 0;           ///< the host's number for the type of engine
-    uint32_t commandSize = 0;      ///< size of a command buffer; the unit isn't known
+    uint32_t commandSize = 0;      ///< size of a command buffer; encoders give it in bytes
     uint32_t allocationCount = 0;  ///< most allocations that a buffer references
     uint32_t patchCount = 0;       ///< most references to them
     uint32_t flags = 0;  ///< 0x80 (always set), the power state in bits 1 to 5, and the kind of encoder

@@ -51,7 +51,7 @@ struct HostCreateArguments {
     enum Pool : uint32_t { kSystemMemory = 1, kVideoMemory = 2, kUploadMemory = 4, kHostsChoice = 5 };
 
     uint32_t format = 0;  ///< Direct3D 9 format number or FOURCC; of a decoder's buffer, its type
-    uint32_t pool = 0;    ///< a `Pool`; others are refused
+    uint32_t pool = 0;    ///< a `Pool`; 3 is video memory, too, and others are refused
     uint32_t reserved8[10]{};
     HostHandle resource = 0;  ///< 0: the surface is the library's own (`HostCreateResource`)
     uint32_t flags = 0;       ///< `Flags`; the host has more

@@ -87,7 +87,7 @@ struct SystemReport {
     uint32_t supported = 0;
     uint32_t available = 0;
     uint32_t running = 0;
-    SystemDescription system{};  ///< the description, completed
+    SystemDescription system{};  ///< the description, unchanged
 };
 static_assert(sizeof(SystemReport) == 296 && offsetof(SystemReport, system) == 56);
 

@@ -97,7 +97,7 @@ struct DrawSmoothAreas {
     Whole top{};
     Whole bottom{};
     Whole offset{};  ///< from a pixel's position in the source to that in the target
-    Whole mode{};    ///< always 0; what others change isn't known
+    Whole mode{};    ///< always 0
 };
 
 /// Lowers the strength for drawings, which debanding would spoil (programs/histogram_spikes.h).
@@ -130,7 +130,7 @@ struct SpreadEdges {
     Whole pitch{};
     Unread<1> unread2{};
     Whole targetPitch{};
-    std::array<Whole, 4> levels{1, 7, 35, 78};  ///< what they mean isn't known
+    std::array<Whole, 4> levels{1, 7, 35, 78};  ///< always these
 };
 
 /// Finds fine structures that aren't near strong edges, and measures the share of noise in the picture.

@@ -84,7 +84,7 @@ enum class Shader : uint16_t {
     FuseLumaCompared = 80,
     FuseChromaCompared = 81,
     BlendLogo = 86,      ///< the logo that marks a stabilised video
-    Unknown105 = 105,    ///< never used; what it does isn't known
+    Unknown105 = 105,    ///< never used
     FindFiltered = 110,  ///< what a filter has changed in a small picture
     AddFiltered = 111,   ///< adds that to the large picture
     FuseOneLuma = 194,

@@ -164,7 +164,7 @@ struct SurfaceAddressingCreateOutput {
 AddressingStatus CreateSurfaceAddressing(const SurfaceAddressingCreateInput& input,
                                          SurfaceAddressingCreateOutput& output);
 
-/// Makes an `Engine`, derived from SurfaceAddressingLib, in memory from the client's callback, or null.
+/// Makes an `Engine` in the client's memory, which `operator delete` above releases. Null without memory.
 template <class Engine>
 std::unique_ptr<SurfaceAddressingLib> NewAddressingEngine(const SurfaceAddressingCreateInput& input) {
     const SurfaceAddressingClient& client = input.client;

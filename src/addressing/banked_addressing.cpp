@@ -96,7 +96,7 @@ bool BankedAddressing::ComputeMacroAlignments(const LayoutRequest& request, Tile
     const uint32_t tileBytes =
         std::max(std::min(info.tileSplitBytes, MicroTileBytes(mode, request.bpp, samples)), 1u);
     // Bytes on a pipe before addresses move on to the next bank. A macro tile's part on a bank takes at least
-    // as many. So does a row of its micro tiles on all pipes, but only with one sample; why isn't known.
+    // as many. So does a row of its micro tiles on all pipes, but only with one sample.
     const uint32_t bankInterleave = pipeInterleave_ * bankInterleave_;
     info.bankHeight = std::max(info.bankHeight, bankInterleave / (tileBytes * info.bankWidth));
     if (samples == 1) {
@@ -208,8 +208,7 @@ bool BankedAddressing::LevelsNeedMicroTiles(const LayoutRequest& request, TileMo
 }
 
 /// Whether the mip level after the requested one, which has half its size, is micro-tiled. Only callers use
-/// the answer. Engine 8 gives it just for levels above 0, engine 10 just for sizes that are padded to powers
-/// of two; why they differ isn't known.
+/// this. Engine 8 answers just for levels above 0, engine 10 for sizes padded to powers of two.
 bool BankedAddressing::IsNextLevelMicroTiled(const LayoutRequest& request, TileMode mode, uint32_t samples,
                                              uint64_t pitch, const SurfaceLayoutOutput& output) const {
     if (engine_ == 8 ? request.mipLevel == 0 : !request.flags.pow2Pad) return false;

@@ -177,7 +177,7 @@ void AddressingE10::PrepareTileMode(LayoutRequest& request) const {
         case TileMode::PrtThick:
         case TileMode::PrtMacroThick: request.tileMode = TileMode::MacroThick; break;
         case TileMode::Prt3dThick: request.tileMode = TileMode::Macro3dThick; break;
-        default: return;  // also for PrtMacroThin and Prt3dThin; why these stay isn't known
+        default: return;  // also PrtMacroThin and Prt3dThin
     }
     request.flags.prt = true;
 }

@@ -52,7 +52,7 @@ protected:
     uint32_t ClassifyFamily(uint32_t, uint32_t) override { return kFamily110; }
     bool InitFromRegisters(const SurfaceAddressingCreateInput& input) override;
 
-    // The steps of BankedAddressing's layouts that depend on the engine.
+    // The steps of a layout that depend on the engine. TileModeAddressing and BankedAddressing explain them.
     void AdjustLayoutInput(LayoutRequest& request) const override;
     AddressingStatus ResolveTileIndex(LayoutRequest& request, uint32_t& macroModeIndex) const override;
     void ChooseTileMode(LayoutRequest& request) const override;

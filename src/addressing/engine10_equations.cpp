@@ -137,7 +137,7 @@ uint32_t AddressingE10::AddEquation(TileMode mode, TileType type, uint32_t bits,
 void AddressingE10::FindEquation(const LayoutRequest& request, SurfaceLayoutOutput& output) const {
     const SurfaceLayoutFlags& flags = request.flags;
     output.equationIndex = kNoIndex;
-    // Callers that want all slices and levels tiled alike expect an equation, too; why isn't known.
+    // Callers that want all slices and levels tiled alike expect an equation, too.
     const bool isWanted = flags.arrayTiling || flags.equation;
     const bool hasTableRow = output.tileIndex < tileModeCount_;
     const bool hasWholeBytes = request.bpp >= 8 && std::has_single_bit(request.bpp);

@@ -34,8 +34,8 @@ TileMode DecodeMacroTileMode(uint32_t code) {
     }
 }
 
-/// Whether volumes in this format have thin tiles: compressed blocks (49 to 55) and, for unknown reasons,
-/// 28 (64 bits), 37 and 38 (single bits), 39 and 40 (pixel pairs), 41 and 42 (32 bits), and the unused 56.
+/// Whether volumes in this format have thin tiles: compressed blocks (49 to 55), 28 (64 bits), 37 and 38
+/// (single bits), 39 and 40 (pixel pairs), 41 and 42 (32 bits), and the unused 56.
 bool NeedsThinTiles(uint32_t format) {
     return format == 28 || (format >= 37 && format <= 42) || (format >= 49 && format <= 56);
 }
@@ -224,7 +224,7 @@ void AddressingE10Macro::OptimizeClassTileMode(LayoutRequest& request) const {
         const bool staysThick = thickness > 1 && macroBytes <= kPrtTileBytes;
         request.tileMode = staysThick ? TileMode::PrtThick : TileMode::PrtThin;
     }
-    if (request.maxBaseAlign != 0) request.padForCompression = false;  // reason unknown
+    if (request.maxBaseAlign != 0) request.padForCompression = false;
 }
 
 /// Lays the surface out. Depth whose stencil surface needs matching tiles gets up to three attempts: as
@@ -429,7 +429,7 @@ std::optional<uint32_t> AddressingE10Macro::ChooseEntry(const LayoutRequest& req
 }
 
 /// On some chips of family 130, aligns the pitch of compressed surfaces to 256 elements if they use another
-/// number of pipes than the GPU has, and no longer reports that (`otherPipes`). The reasons aren't known.
+/// number of pipes than the GPU has, and no longer reports that (`otherPipes`).
 void AddressingE10Macro::AdjustMacroAlignments(const LayoutRequest& request, TileMode mode, uint32_t,
                                                SurfaceLayoutOutput& output) const {
     const bool isCompressed = request.padForCompression && request.mipLevel == 0;

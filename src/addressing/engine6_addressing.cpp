@@ -207,7 +207,7 @@ AddressingStatus AddressingE6::LayOutMacro(const LayoutRequest& request, TileMod
     Extent extent = PadDimensions(request, mode, output.pitchAlign, output.heightAlign);
 
     // On the oldest chips, two macro tiles share a memory page, so rows get an even number of them. A single
-    // column stays if its number of tiles is odd; why isn't known.
+    // column stays if its number of tiles is odd.
     const uint32_t tileBytes = request.bpp * samples * 8;
     const bool oneTilePerInterleave =
         output.pitchAlign == GetMacroTile(mode).width && tileBytes >= pipeInterleave_;

@@ -102,8 +102,8 @@ void AddressingE8::ChooseTileInfo(const LayoutRequest& request, TileMode mode, u
                        .pipeConfig = given.pipeConfig};
 }
 
-/// Chooses the order of elements in a micro tile. Thick tiles and elements of 128 bits lack some. Why the
-/// first chips of engine 8 keep the requested one all the same isn't known.
+/// Chooses the order of elements in a micro tile. Thick tiles and elements of 128 bits lack some, but the
+/// first chips of engine 8 keep the requested one all the same.
 TileType AddressingE8::ChooseTileType(const LayoutRequest& request, TileMode mode) const {
     if (!IsColor(request.flags)) return TileType::Depth;
     if (IsLinear(mode) || FamilyClass() == kEarlyEngine8) return request.tileType;
@@ -127,7 +127,6 @@ TileInfo AddressingE8::ChooseMacroTile(const LayoutRequest& request, TileMode mo
     if (std::max({info.banks, info.bankWidth, info.bankHeight, info.macroAspect}) > 16)
         return info;  // invalid; refused later
     // Bytes of a micro tile that are stored together: at most a row of memory, less with several samples.
-    // What the numbers for depth follow from isn't known.
     if (info.tileSplitBytes == 0) {
         info.tileSplitBytes = rowSize_;
         if (IsColor(flags) && samples > 1) {
@@ -156,7 +155,7 @@ TileInfo AddressingE8::ChooseMacroTile(const LayoutRequest& request, TileMode mo
 
 /// Chooses how many micro tiles of a macro tile lie on each bank, `bankWidth` x `bankHeight`, unless both are
 /// given. Together they take at least 256 bytes and, if possible, no more than a row of the bank's memory.
-/// Callers expect the sizes that this starts from; the reason for them isn't known.
+/// Callers expect the sizes that this starts from.
 void AddressingE8::ChooseBankSize(const LayoutRequest& request, TileMode mode, uint32_t samples,
                                   uint32_t tileBytes, TileInfo& info) const {
     constexpr uint32_t kLeastBytes = 256;  // of a macro tile on one bank

@@ -38,8 +38,7 @@ struct Family141Addressing::Options {
     bool spread = false;       ///< choose an X mode
 };
 
-/// Finds which modes suit a surface, by what it is used for and by its format. Callers expect all of these
-/// rules; where none is given, the reason isn't known.
+/// Finds which modes suit a surface, by its use and its format. Callers expect all of these rules.
 AddressingStatus Family141Addressing::FindOptions(const SwizzleModeRequest& request, Options& options) const {
     using enum SwizzleType;
     const SwizzledSurfaceFlags& flags = request.flags;

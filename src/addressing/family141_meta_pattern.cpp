@@ -76,7 +76,7 @@ BitRow Family141Addressing::MetaPipeEquations(MetadataKind kind, const SwizzledM
     BitRow data;
     uint32_t start = config_.interleave;
     if (isCompression) {
-        // Thick depth order stays as in the data, all others become the standard one; why isn't known.
+        // Thick depth order stays as in the data, all others become the standard one.
         const SwizzleType type = thick && mode.type == SwizzleType::Depth ? mode.type : SwizzleType::Standard;
         data = PlainSequence(type, thick, elementLog2, kOrderBits);
     } else {
@@ -120,7 +120,7 @@ BitRow Family141Addressing::BackendEquations() const {
     uint32_t nextY = nextX;
     uint32_t first = 0;
     // Two back ends (`config_` has logarithms) in each of several engines: the first bit has a third
-    // coordinate bit, y5. That is how the GPU numbers them; the reason isn't known.
+    // coordinate bit, y5. That is how the GPU numbers them.
     if (config_.engines != 0 && config_.backendsPerEngine == 1) {
         equations[0] = CoordBit(Axis::X, 4) | CoordBit(Axis::Y, 4) | CoordBit(Axis::Y, 5);
         nextX = nextY = 5;

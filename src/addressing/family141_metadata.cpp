@@ -101,7 +101,7 @@ std::optional<ElementCoord> PlaceMipLevels(const SwizzledMetaSurface& surface, b
     }
 
     // Level 1 lies below level 0 (beside it with the chain along y), and needs half as many blocks there, but
-    // two if level 3 has its place below level 2. Why the surface's own chain has another rule isn't known.
+    // two if level 3 has its place below level 2. The surface's own chain has another rule.
     const Axis chain = MipChainAxis(total, thick);
     if (!fitsTail(first)) {
         uint32_t& grown = chain == Axis::Y ? total.x : total.y;
@@ -179,7 +179,7 @@ AddressingStatus Family141Addressing::LayOutMetadata(MetadataKind kind, const Sw
         layout.block = {3 + across, 3 + tiles - across};
         layout.compressed = {3, 3};
         blockSize = isDepth ? uint64_t{4} << tiles : uint64_t{1} << (tiles - 1);
-        if (isDepth && !mode.spread && pipeBits >= 2) {  // half a block for each pipe; why isn't known
+        if (isDepth && !mode.spread && pipeBits >= 2) {  // half a block for each pipe
             totalAlignment = std::max(alignment, uint64_t{2} << (pipeBits + tiles));
         }
     }

@@ -70,7 +70,7 @@ BitRow Family141Addressing::PlainSequence(SwizzleType type, bool thick, uint32_t
 }
 
 /// How many bits of an offset choose pipe and bank, from the pipe interleave to the end of the block.
-/// `config_` has logarithms. Why the bits for engines count as the pipe's isn't known.
+/// `config_` has logarithms. The bits for engines count as the pipe's.
 Family141Addressing::XorBits Family141Addressing::GetXorBits(uint32_t swizzleMode) const {
     if (!Mode(swizzleMode).spread) return {};
     const uint32_t room = BlockLog2(swizzleMode) - config_.interleave;
@@ -150,7 +150,7 @@ BitRow Family141Addressing::FindPatternRow(ResourceKind kind, uint32_t swizzleMo
 std::optional<AddressEquation> Family141Addressing::BuildEquation(ResourceKind kind, uint32_t swizzleMode,
                                                                   uint32_t elementLog2) const {
     const bool depthOrder = Mode(swizzleMode).type == SwizzleType::Depth;
-    // Why these have no equation isn't known: ComputeSurfaceAddress can address such planes.
+    // These have no equation, though ComputeSurfaceAddress can address them.
     if (kind == ResourceKind::Plane && elementLog2 == 4 && depthOrder) return std::nullopt;
     if (FindPatternRow(kind, swizzleMode, elementLog2, /*fragments=*/1).size() == 0) return std::nullopt;
 

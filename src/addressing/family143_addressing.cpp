@@ -55,7 +55,7 @@ bool Family143Addressing::IsThick(ResourceKind kind, uint32_t swizzleMode) const
 BitRow Family143Addressing::FindPatternRow(ResourceKind kind, uint32_t swizzleMode, uint32_t elementLog2,
                                            uint32_t fragments) const {
     if (elementLog2 >= kPatternElementSizes) return {};
-    // Tables of modes that aren't spread have only a row for each element size.
+    // Tables of X and T modes have rows for each memory layout and element size, others just for each size.
     const auto row = [&](const auto& table) {
         const bool plain = table.size() == kPatternElementSizes;
         return BitRow(

@@ -29,7 +29,7 @@ uint32_t PossibleBlocks(const SwizzleModeRequest& request) {
     } else if (depthOrStencil || flags.fragmentMask || flags.partiallyResident || HasManySamples(request)) {
         blocks = kBlock64k;
     } else if (PacksPixelPairs(request.format) || IsBlockFormat(request.format)) {
-        blocks = kBlock4k | kBlock64k;  // callers expect no blocks of 256 bytes; why isn't known
+        blocks = kBlock4k | kBlock64k;  // callers expect no blocks of 256 bytes
     }
     return blocks & ~request.forbiddenBlocks;
 }
@@ -40,8 +40,7 @@ struct Types {
     SwizzleType preferred = SwizzleType::Standard;
 };
 
-/// Finds the types that a surface may have in blocks of size `block`, by what it is used for. Callers expect
-/// all of these rules; where none is given, the reason isn't known.
+/// Finds the types that a surface may have in blocks of size `block`, by its use. Callers expect these rules.
 Types PossibleTypes(const SwizzleModeRequest& request, uint32_t block) {
     using enum SwizzleType;
     const SwizzledSurfaceFlags& flags = request.flags;
@@ -84,8 +83,7 @@ uint32_t ModeOf(uint32_t block, SwizzleType type, bool noXor, bool partiallyResi
 /// Picks a block size of the set `blocks`: the largest that doesn't pad much more than the next smaller one.
 uint32_t Family143Addressing::ChooseBlock(const SwizzleModeRequest& request, uint32_t blocks) const {
     if (std::has_single_bit(blocks)) return blocks;
-    // How much space a larger block may take, in halves of what the smaller one takes: 4 is twice as much, 3
-    // half as much again, 2 no more. Why surfaces with an alignment of their own get 2 isn't known.
+    // Space that a larger block may take, in halves of the smaller one's: 4 is twice as much, 2 no more.
     const uint32_t halves = request.alignment != 0 ? 2 : request.tightPadding ? 3 : 4;
     uint32_t chosen = 0;
     uint64_t chosenSize = 0;

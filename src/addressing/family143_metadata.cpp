@@ -10,7 +10,7 @@
 namespace mmd {
 
 /// The size of a block of compression metadata, as 2^n bytes. It has 4 KiB or more. If metadata lies on the
-/// pipes of its data, it also has a pipe interleave on each pipe. Some surfaces need more; why isn't known.
+/// pipes of its data, it also has a pipe interleave on each pipe. Some surfaces need more.
 uint32_t Family143Addressing::CompressionBlockLog2(const SwizzledMetaSurface& surface) const {
     if (!surface.pipeAligned) return 12;
     const SwizzleType type = Mode(surface.swizzleMode).type;

@@ -60,7 +60,7 @@ constexpr auto MaskRow(uint32_t interleave, uint32_t pipes, uint32_t size) {
 }
 
 /// The row for depth metadata, with entries of four bytes: 3 address bits lie inside one. A block has 2 KiB
-/// on each pipe, and at least 4 KiB. Why many fragments leave out slice bits isn't known.
+/// on each pipe, and at least 4 KiB. Many fragments leave out slice bits.
 constexpr auto DepthRow(uint32_t interleave, uint32_t pipes, uint32_t fragmentsLog2) {
     const BitRow equations = PipeEquations(pipes, SliceBits(std::min(pipes, 6 - fragmentsLog2)));
     return PlacePipes<18>(ParseRow(kPlainBits[pipes]), equations, /*leading=*/3, /*start=*/interleave + 1,
@@ -73,7 +73,7 @@ constexpr auto DepthRow(uint32_t interleave, uint32_t pipes, uint32_t fragmentsL
 constexpr auto CompressionRow(uint32_t interleave, uint32_t pipes, uint32_t element) {
     BitRow thirdBits = SliceBits(pipes);
     std::string_view first = element == 3 ? "y2" : element == 4 ? "x2 y2" : "";
-    std::string_view afterSix;  // also in a pipe equation; why they follow six plain bits isn't known
+    std::string_view afterSix;  // bits that follow the first six, as a pipe equation has them, too
     if (element == 3 && pipes == 6) {
         thirdBits = ParseRow("z4 z3 z2 z1 y2 z0");
         first = "", afterSix = "y2";

@@ -74,9 +74,10 @@ struct FragmentMaskInput {
     uint32_t tileIndex = kNoIndex;  ///< family 110: preferred row of the GPU's table of tile modes
 };
 
+/// The elements of a fragment mask.
 struct FragmentMaskFormat {
     uint32_t bits = 0;     ///< of an element; 0 if such surfaces have no mask
-    uint32_t samples = 1;  ///< elements for each pixel
+    uint32_t samples = 1;  ///< number of elements for each pixel
 
     bool operator==(const FragmentMaskFormat&) const = default;
 };

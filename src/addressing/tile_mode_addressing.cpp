@@ -109,7 +109,7 @@ AddressingStatus TileModeAddressing::ComputeLayout(const SurfaceLayoutInput& inp
         if (input.numSlices > 1 && input.slice == input.numSlices - 1) {
             output.sliceSize *= output.depth - std::min(input.slice, output.depth - 1);
         } else if (input.numSlices > 1 && options_.reportNextLevel) {
-            output.nextLevelMicroTiled = false;  // only reported for the last slice; why isn't known
+            output.nextLevelMicroTiled = false;  // only reported for the last slice
         }
     }
     // Registers hold numbers of micro tiles, less 1.
@@ -242,7 +242,7 @@ void TileModeAddressing::SaveSpace(LayoutRequest& request) const {
     }
 }
 
-/// A mode with fewer slices if tiles of `mode` exceed a memory row. Why bank-swapped ones stay isn't known.
+/// A mode with fewer slices if tiles of `mode` exceed a memory row, unless it swaps banks.
 TileMode TileModeAddressing::DegradeThickMode(TileMode mode, uint32_t bits) const {
     const uint32_t tileBytes = MicroTileBytes(mode, bits);
     const bool canChange = IsMacroTiled(mode) && !GetTileModeTraits(mode).bankSwapped;

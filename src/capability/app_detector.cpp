@@ -134,7 +134,7 @@ std::optional<VideoProfile> AppDetector::LoadProfile(std::span<const ProcessProf
     return isApplied_ ? profile : VideoProfile{};
 }
 
-/// Tells the driver which application, or which tab of a browser, runs if it has a profile. Why isn't known.
+/// Tells the driver which application, or which tab of a browser, runs if it has a profile.
 void AppDetector::NotifyIfFetched() {
     const std::scoped_lock lock(lock_);
     if (!isFetched_ || name_.empty()) return;
@@ -156,8 +156,6 @@ void AppDetector::SendNotice(const std::string& text) {
     Ask<ApplicationNameAnswer>(device_, RequestWith(notice.kCommand, notice));
 }
 
-/// Whether the application is a certain video conference. False unless the setting `url0` has a value; why
-/// that matters for an application that isn't a web site isn't known.
 bool AppDetector::IsLyncHost() {
     if (!HasUrlSetting()) return false;
     const std::scoped_lock lock(lock_);

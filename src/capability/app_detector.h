@@ -46,7 +46,7 @@ public:
     void SendPlayerNotice(uint32_t processId);
 
     /// Whether the application is a certain video conference, which shows decoded pictures without blits.
-    /// False unless `HasUrlSetting`; why isn't known.
+    /// False unless `HasUrlSetting`.
     bool IsLyncHost();
     /// Whether the setting `url0` has a value: the address of a web site whose videos are worth improving.
     bool HasUrlSetting() const;

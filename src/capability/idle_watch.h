@@ -21,7 +21,7 @@ public:
 
 private:
     void OnTimer();
-    // The setting `BltTimerFrequency` replaces both times unless it is 0. Why they share it isn't known.
+    // The setting `BltTimerFrequency` replaces both times unless it is 0.
     /// The time between two checks.
     platform::ms Period() const { return SettingOr(1000); }
     /// The time after the last picture from which the device counts as idle.

@@ -12,7 +12,7 @@ using enum VqFeature;
 /// A feature as providers know it: external programs that may change in which modes it runs.
 struct ProviderFeature {
     std::optional<VqFeature> feature{};  ///< empty for a number without a feature
-    uint32_t modes = 0;                  ///< that providers know
+    uint32_t modes = 0;                  ///< a mask of those that providers know, as in `vq_feature.h`
 };
 constexpr uint32_t kAllModes = 0xFFFFFFFF;
 /// The number of `Decode1stStream`. Its modes are classes of streams, of which providers get to know more
@@ -46,7 +46,7 @@ constexpr std::array<ProviderFeature, kProviderFeatureCount> kProviderFeatures{{
     {CameraShake, 7},
     {ShakeDetection, 1},
     {FalseContour, 3},
-    {{}, 3},                        // `kUsableId`
+    {{}, 3},                        // `kUsableId`: `FeatureModes::suitability`
     {Smrhd, 0},                     // filters of other makers: providers know the number, but no mode
     {Decode1stStream, 0x37FFFFFF},  // all classes of streams but UHD and AV1
     {YUY2ToNV12, 1},

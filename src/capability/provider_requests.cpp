@@ -141,7 +141,7 @@ float ValueOf(const ControlPanel::Row& row, const FeatureStrengths& strengths) {
         const auto& color = strengths.colorStretch[index / 2];
         return index % 2 == 0 ? color.gain : color.angle;
     }
-    // Providers get these strengths raised to the minimum, but a 0 of others as it is. Why isn't known.
+    // Providers get these strengths raised to the minimum, but a 0 of others as it is.
     const bool isRaised =
         number == EEStrength || number == DNStrength || number == MNRStrength || number == DBStrength;
     if (row.state.value == 0 && !isRaised) return 0;

@@ -58,7 +58,7 @@ QualityManager::QualityManager() = default;
 QualityManager::~QualityManager() = default;
 
 /// Whether the GPU is new enough for a `BandwidthEngine`, or a setting wants it for all. Families 130 and 135
-/// have older and newer GPUs, which differ by their revision; why 255 isn't a newer one isn't known.
+/// have older and newer GPUs, which differ by their revision.
 bool QualityManager::UsesBandwidthEngine(const AdapterCore& adapter) {
     const uint32_t family = adapter.Info().GetFamilyId();
     const uint32_t revision = adapter.Info().GetRevisionId();
@@ -102,7 +102,7 @@ void QualityManager::Shutdown() {
 /// Uses the worker thread with Direct3D 11 on the newer GPUs that have a `UseCaseEngine`, unless a setting
 /// says otherwise. Without a thread pool, all requests run on the caller's thread.
 RequestMode QualityManager::ChooseKind() const {
-    // Most of these classes are GPUs from family 120 on. Why older ones use no thread isn't known.
+    // Most of these classes are GPUs from family 120 on.
     constexpr uint32_t kSmallestThreadedClass = 50;
     if (!adapter_->Pool()) return RequestMode::Direct;
     const bool isUsuallyThreaded = adapter_->Info().GetFrontEnd() == FrontEnd::Direct3d11 &&
@@ -177,7 +177,7 @@ bool QualityManager::WatchesForShake() const {
 }
 
 /// How many videos may be shown at once, by the mode of the feature `Scaling`: 2 if it is off, 4 in the
-/// simplest mode, no limit (0) in better ones. Why a lower limit of the host is only traced isn't known.
+/// simplest mode, no limit (0) in better ones. A lower limit of the host is only traced.
 uint32_t QualityManager::LimitFor(uint32_t hostLimit) const {
     const uint32_t scaling = QueryCurrent(VqFeature::Scaling);
     if (scaling > ScalingModes::kSmooth) return 0;

@@ -1,5 +1,6 @@
 // How requests of decoders, blits and events reach the capability engine, which chooses features' modes:
-// directly or on a worker thread. In debug texts, an @ before a name begins a decision, one after it ends it.
+// directly or on a worker thread. Debug texts call this class CapManager. An @ before a name begins a
+// decision, one after it ends it.
 
 #include <memory>
 #include <new>
@@ -49,7 +50,7 @@ template <typename Request>
 Status QualityManager::Execute(GpuDevice& device, Waiting waiting, const Request& request) try {
     if (kind_ == RequestMode::Direct) return request();
     if (adapter_->GetSettings().IsOn(Setting::CmStrategyTossPoint))
-        return Status::Ok;  // what for isn't known
+        return Status::Ok;  // skips the work, to measure the rest
     ThreadPool& pool = *adapter_->Pool();
     if (waiting == Waiting::Yes) {
         pool.Flush(kWorker, &device);

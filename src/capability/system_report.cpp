@@ -27,7 +27,7 @@ constexpr ReportedFeature kReportedFeatures[] = {
     {DetailEnhance, 11},    {ColorVibrance, 12},   {DynamicContrast, 13}, {FleshtoneEnhance, 14},
     {TrueWhite, 15},        {ComprArtifRemov, 16}, {LCDOverdrive, 17},    {FrameRateConv, 18},
     {BlueStretch, 19},      {StaticGamma, 20},     {MosquitoNR, 21},      {DeBlock, 22},
-    {ColorRange, 23, 3},    {DemoMode, 25, 3},     {ComprArtifRemov, 27},  // bit 16 again; why isn't known
+    {ColorRange, 23, 3},    {DemoMode, 25, 3},     {ComprArtifRemov, 27},  // as bit 16
 };
 
 /// Packs the modes of all features into a report's 32-bit value. `runs`: they run, and aren't only possible.

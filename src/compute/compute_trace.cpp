@@ -69,7 +69,7 @@ Result<TraceObject> TraceObject::Create(Device* device) {
     if (!device) return CallStatus::InvalidDevice;
     auto trace = Ref<TraceObject>::Adopt(new TraceObject(*device));
     const uint32_t engines = trace->trace_.GetEngineCount();
-    // Applications get this status for too many engines; why isn't known.
+    // Applications get this status for too many engines.
     if (engines > ThreadTrace::kMostEngines) return CallStatus::OutOfHostMemory;
     if (trace->trace_.CreateResultSurface() != Status::Ok) return CallStatus::OutOfResources;
     trace->buffers_.resize(engines);

@@ -66,7 +66,7 @@ private:
     const Ref<Kernel> kernel_;
 };
 
-/// Whether two ranges of the same size overlap or touch. Why copies refuse those that only touch isn't known.
+/// Whether two ranges of the same size overlap or touch. Copies refuse both, OpenCL only the former.
 bool Overlap(uint64_t first, uint64_t second, uint64_t size) {
     return first <= second + size && second <= first + size;
 }

@@ -117,8 +117,7 @@ Result<MemObject> CreateImage(Context* context, const MemRequest& wanted, const 
     return image;
 }
 
-/// Makes a buffer: a surface of bytes that is about as high as it is wide, in rows of whole KiB. Why it has
-/// this shape isn't known.
+/// Makes a buffer: a surface of bytes that is about as high as it is wide, in rows of whole KiB.
 Result<MemObject> CreateBuffer(Context* context, const MemRequest& wanted, uint64_t size) {
     if (!context) {
         TraceFailure(TraceCategory::Compute);

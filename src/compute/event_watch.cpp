@@ -34,7 +34,8 @@ void EventWatch::Events::Add(std::list<Ref<Event>>& event) {
     events_.splice(events_.end(), event);
 }
 
-/// Waits until an event gets further. Only while the GPU works on one of them, it asks each millisecond.
+/// Whenever the thread is woken, runs the callbacks that are due, and again each millisecond while the GPU
+/// works on an event.
 void EventWatch::Events::Run(ThreadControl& control) {
     isWatching = true;
     while (control.WaitForWake())

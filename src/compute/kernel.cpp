@@ -246,8 +246,8 @@ CallStatus Kernel::SetArgData(uint32_t index, std::span<const std::byte> bytes) 
     return CallStatus::Success;
 }
 
-/// Binds a sampler, with the GPU's codes for its modes. Its value among the arguments may be missing,
-/// as the GPU samples without it. Whether kernels read the value isn't known.
+/// Binds a sampler, with the GPU's codes for its modes. Its value among the arguments may be missing, as the
+/// GPU samples without it.
 CallStatus Kernel::SetSampler(uint32_t index, const void* value) {
     if (!value) return CallStatus::InvalidArgValue;
     const auto* const sampler = ObjectAt<Sampler>(value);

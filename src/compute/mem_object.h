@@ -127,7 +127,7 @@ public:
     /// Writes the copy back if it has been written.
     Status CopyToSharedSurface() const;
 
-    /// Whether the object's elements can be seen as `newFormat`. In tiled planes, they must keep their size.
+    /// Whether elements can be seen as `newFormat`. In tiled planes, they and their channels keep their size.
     bool CanReinterpretFormat(const ImageFormat& newFormat) const;
 
     /// Whether the host's own applications see the surface, too.

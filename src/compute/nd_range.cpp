@@ -329,8 +329,8 @@ bool NDRangeCommand::Execute() {
     return true;
 }
 
-/// Writes back the copies that kernels use instead of some shared surfaces, and returns all of these to the
-/// host's applications. Returns false if a copy can't be written back, whose contents are then lost.
+/// Writes back the copies that kernels use instead of some shared surfaces, and returns all shared surfaces
+/// to the host's applications. Returns false if a copy can't be written back: its contents are lost.
 bool NDRangeCommand::ReturnSurfaces() {
     const std::scoped_lock recording(kernel_.GetContext().HostDevice().GraphicsLock());
     bool isBack = true;
@@ -338,7 +338,7 @@ bool NDRangeCommand::ReturnSurfaces() {
         isBack = object.CopyToSharedSurface() == Status::Ok && isBack;
     });
     ForEachShared([](const MemObject& object, uint32_t) { object.SharedSurface().EndGraphicsUse(); });
-    if (UsesSharedSurfaces()) NoteBatch(kernel_.GetContext().HostDevice());
+    if (UsesSharedSurfaces()) NoteBatch(kernel_.GetContext().HostDevice());  // copying takes GPU work
     return isBack;
 }
 

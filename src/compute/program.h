@@ -59,7 +59,7 @@ struct KernelInfo {
     std::vector<KernelArgInfo> arguments{};
     std::vector<SamplerInfo> samplers{};
     uint32_t dataSlot = 0;       ///< slot of the program's data, if that is bound as a buffer
-    bool hasSharedSlot = false;  ///< some pointers have the same slot, so all of them are GPU addresses
+    bool hasSharedSlot = false;  ///< pointers share a slot, so kernels get them all as GPU addresses
     std::optional<ComputeProgramCode> code{};  ///< empty if the GPU can't run it
 };
 

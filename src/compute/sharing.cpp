@@ -38,7 +38,7 @@ constexpr SurfaceRow kSurfaces[] = {
 };
 
 /// Whether kernels need a linear copy of a tiled decode target: while a program of the process chooses the
-/// library's features, as its capability provider. Why only then isn't known.
+/// library's features, as its capability provider. Otherwise, kernels use the decode target itself.
 bool NeedsCopy(const VideoSurface& surface) {
     return surface.GetFormat() == SurfaceFormat::NV12Tiled &&
            ProcessState::Get()->capabilityProvider.IsActive();
@@ -114,7 +114,7 @@ Result<MemObject> CreateMemFromD3D11Resource(Context* context, VideoSurface* sur
 Result<MemObject> CreateMemFromDx9Surface(Context* context, VideoSurface* surface, uint64_t resource,
                                           uint64_t flags, uint32_t plane) try {
     if (!context) return CallStatus::InvalidContext;
-    if (!surface || flags == 0) return CallStatus::InvalidDx9Surface;  // also without flags; why isn't known
+    if (!surface || flags == 0) return CallStatus::InvalidDx9Surface;
     const Result<MemObject> all = ShareSurface(*context, *surface);
     if (!all.object) return all.status;
     if (plane >= all.object->Planes().size()) return CallStatus::InvalidValue;

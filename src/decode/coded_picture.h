@@ -27,8 +27,8 @@ struct CodedPicture {
     StreamShape stream;
     uint32_t width = 0;  ///< of this picture, which may differ from the size of the stream
     uint32_t height = 0;
-    uint32_t granularity = 0;   ///< the least step to which target widths are rounded up; 0: as before
-    bool engineOption = false;  ///< an option for the engine, which submitters ignore
+    uint32_t granularity = 0;   ///< target widths are multiples of this from now on; 0: no change
+    bool engineOption = false;  ///< the application's option for the engine; submitters ignore it
     bool hasFields = false;     ///< a field, or a frame that may be interlaced
     PictureStatus status{};     ///< the report that the application can ask for
     InternalTargets::Picture references{};  ///< unused by codecs without `InternalTargets`

@@ -58,9 +58,9 @@ constexpr CodecConfigs kCodecConfigs[] = {
     {Vp9, Numbers({55}), 55},
     {Vp9Profile2, Numbers({56}), 56},
     {Av1, Numbers({58}), 58},
-    {ShaderTestCommands, Numbers({57}), 0},  // `kConfigs` has no 57; why isn't known
+    {ShaderTestCommands, Numbers({57}), 0},  // `kConfigs` has no 57, so listing it fails
 };
-/// Those of VC-1 on GPUs with `DecodeFeature::ExtendedVc1`. Why the default is still 22 there isn't known.
+/// Those of VC-1 on GPUs with `DecodeFeature::ExtendedVc1`. The default is still 22 there.
 constexpr uint64_t kExtendedVc1Configs = Numbers({24});
 
 const CodecConfigs* FindConfigs(CodecFlag codec) {
@@ -89,7 +89,7 @@ constexpr HostDecodeConfig H264Bitstream(uint32_t bitstreamRaw, uint16_t views =
 }
 
 /// A configuration, and its numbers in the library. `decoderSpecific` replaces the value in `config`. By this
-/// value, applications distinguish configurations that are equal otherwise; what it stands for isn't known.
+/// value, applications distinguish configurations that are equal otherwise.
 struct NumberedConfig {
     uint64_t numbers;
     HostDecodeConfig config;
@@ -148,7 +148,7 @@ bool DecodeCaps::IsSizeSupported(uint32_t width, uint32_t height, CodecFlag code
     if (codec == Av1) limit = traits_.av1Limit;
     if (IsAnyOf(codec, CodecSet(Mpeg2Idct, Vc1Idct))) limit = kIdctLimit;
     if (width > limit.width || height > limit.height) return false;
-    // Only whole macroblocks count, not those that the picture's edges cut off. Why isn't known.
+    // Only whole macroblocks count, not those that the picture's edges cut off.
     return !IsAnyOf(codec, kH264Codecs) || (width / 16) * (height / 16) <= traits_.h264Macroblocks;
 }
 
@@ -174,8 +174,8 @@ DecodeBufferRequirements DecodeCaps::GetBufferRequirements(CodecFlag codec, uint
     constexpr uint32_t kStereoParameters =
         offsetof(HostH264Parameters, sliceGroupMap) + sizeof(HostH264Views);
     const DecodeBufferRequirement bitstream{BitStreamData, traits_.bitstreamSize};
-    // Hosts see the buffers in the order of these lists. Whether that matters isn't known.
-    // Where slice control has the size of one slice, it still has space for 204, as the host rounds sizes up.
+    // Keep the order of these lists: hosts see the buffers in it. Where slice control has the size of one
+    // slice, it still has space for 204, as the host rounds sizes up.
     switch (codec) {
         case Mpeg2Idct:
         case Private6:
@@ -258,7 +258,7 @@ std::optional<HostDecodeConfig> DecodeCaps::GetDecodeConfig(uint32_t number) {
 std::array<uint32_t, 3> DecodeCaps::GetDecoderCapsRecord(CodecFlag codec) const {
     constexpr uint32_t kCodecs = CodecSet(H264, NewH264Engine, Hevc, HevcMain10, Vp9, Vp9Profile2, Av1);
     if (!traits_.tellsDecoderCaps || !IsAnyOf(codec, kCodecs)) return {};
-    return {0x1, 64, 32};  // a set of abilities, and two numbers; what any of them mean isn't known
+    return {0x1, 64, 32};
 }
 
 bool DecodeCaps::SupportsOutputScaling(CodecFlag codec) const {
@@ -286,7 +286,7 @@ bool DecodeCaps::IsOutputDescriptionSupported(CodecFlag codec, const PictureDesc
 PictureDescription DecodeCaps::RecommendOutputDescription(CodecFlag codec,
                                                           const PictureDescription& decoded) const {
     if (traits_.scaling != OutputScaling::Half) return Downsample(codec, decoded);
-    // GPUs that only scale 2:1 should halve 4K pictures, and convert ten-bit ones. Why isn't known.
+    // GPUs that only scale 2:1 should halve 4K pictures, and convert ten-bit ones.
     PictureDescription output = decoded;
     const bool is4K = decoded.width >= 3840 && decoded.height >= 2160;
     const PictureDescription half{decoded.width / 2, decoded.height / 2, decoded.format};

@@ -26,7 +26,6 @@ constexpr uint32_t kInvertedSwitch = DecodeConfig::kCompletesRecords;
 
 DecodeConfig DecodeConfig::Load(const Settings& settings, const DecodeCaps& caps, const AdapterInfo& info,
                                 DecodeConfig config) {
-    // Why only hosts with sync objects need these copies isn't known.
     config.copiesWords = caps.Has(DecodeFeature::WordCopies) && info.Hardware().hasSyncObjects;
     config.LoadSettings(settings);
     return config;

@@ -30,7 +30,7 @@ constexpr uint32_t kMessageBytes = 3556;  // all of a message that is one block;
 // Files keep their names and endings, even the word "streamname", since tools may look for them.
 struct HostBufferDump {
     SurfaceFormat kind;
-    uint8_t bit;  ///< in the level `kHostBuffers`
+    uint8_t bit;  ///< in the debug level's byte for `kHostBuffers`
     const char* ending;
 };
 constexpr HostBufferDump kHostBufferDumps[] = {
@@ -42,7 +42,7 @@ constexpr HostBufferDump kHostBufferDumps[] = {
 
 struct EngineBufferDump {
     DecodeBuffer buffer;
-    uint8_t bit;  ///< in the level `kEngineBuffers`
+    uint8_t bit;  ///< in the debug level's byte for `kEngineBuffers`
     const char* name;
 };
 constexpr EngineBufferDump kEngineBufferDumps[] = {

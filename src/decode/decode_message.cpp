@@ -160,7 +160,7 @@ void DecodeMessage::SetStreamHandle(uint32_t handle) {
 void DecodeMessage::Set(Field field, std::span<const uint32_t> values) {
     size_t offset = OffsetOf(field);
     if (offset == kNowhere) return;
-    // The short block has `TileInfo` twice: its last word repeats it. Why isn't known.
+    // The short block has `TileInfo` twice: its last word repeats it.
     constexpr size_t kLastWord = kMotionJpegBytes - sizeof(uint32_t);
     if (layout_ == Layout::MotionJpeg && field == Field::TileInfo) Put(bytes_, kLastWord, values[0]);
     for (const uint32_t value : values) {
@@ -203,7 +203,7 @@ void DecodeMessage::WriteCreate(std::span<std::byte> buffer, const Opening& open
                        opening.width, opening.height, kUnused, opening.referenceBytes});
         return;
     }
-    // The message has one item. Why its header has the size of a picture's message, not its own, isn't known.
+    // The message has one item, but its header has the size of a picture's message.
     constexpr uint32_t kItemCount = 1, kItemType = 1, kItemBytes = 16;
     constexpr uint32_t kItemOffset = kItemHeaderBytes + kItemEntryBytes + kItemGap;
     Write(buffer, {kItemMessageMark, itemBytes_, kItemCount, kCreateMessage, streamHandle_});

@@ -72,7 +72,7 @@ public:
         Pitch,
         AlignedHeight,
         HalfPitch,   ///< of chroma
-        EngineMark,  ///< 1 for engines with `DecodeFeature::EngineMark`; its use isn't known
+        EngineMark,  ///< 1 for engines with `DecodeFeature::EngineMark`
 
         // Only if the application parses the bitstream itself.
         ParameterBytes,

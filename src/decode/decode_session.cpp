@@ -128,7 +128,7 @@ void DecodeSession::Destroy() {
     if (environment_.config.Tosses(DecodeConfig::kTeardown)) return;
     FinishStatistics();
     GpuDevice& device = environment_.device;
-    // The flag means that encoders' jobs have fences. Why decoders then leave streams open isn't known.
+    // If encoders' jobs have fences, decoders leave their streams open.
     if (!InfoOf(device).Hardware().hasEncoderFences) CloseStream();
     if (initialized_) QualityOf(device).UnregisterDecodeStream(device, decoder_->StreamHandle());
     if (decoder_) decoder_->ReleaseBuffers();
@@ -183,7 +183,7 @@ void DecodeSession::BeginFrame() {
 }
 
 Status DecodeSession::Execute(std::span<const HostBuffer> buffers) {
-    if (environment_.config.Tosses(DecodeConfig::kExecute)) {
+    if (environment_.config.Tosses(DecodeConfig::kExecute)) {  // a setting for measurements skips this step
         pictureHasBuffers_ = true;
         return Status::Ok;
     }
@@ -393,7 +393,7 @@ Status DecodeSession::SetMarkDecoded(bool mark) {
     return Status::Ok;
 }
 
-/// Unlike `SetMarkDecoded`, fails without a decoder. Why isn't known.
+/// Unlike `SetMarkDecoded`, fails without a decoder.
 Status DecodeSession::SetHostNotify(bool notify) {
     if (!initialized_ || !submitter_) return Status::Failed;
     submitter_->SetHostNotify(notify);

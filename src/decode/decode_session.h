@@ -92,7 +92,7 @@ public:
     /// created with end that.
     Status SetVideoDescription(const PictureDescription& description);
     /// The number of buffers that Direct3D 11 applications can send for the engine with each picture. Only
-    /// the first one is ever used; what the others were meant for isn't known.
+    /// the first one is used.
     static constexpr size_t kExternalBuffers = 4;
     /// Gives the engine `buffer` with each later picture. The engine uses it from `offset` on, in bytes.
     Status SetExternalBuffer(size_t index, uint64_t offset, VideoSurface* buffer);

@@ -108,7 +108,7 @@ void DecodeStatsWriter::Begin(Ticket target, const Picture& picture) {
     const auto after = entries_.begin() + (oldest ? oldest - entries_.data() : 0) + 1;
     const auto free = std::ranges::find(after, entries_.end(), Ticket::None, &Entry::target);
     if (free == entries_.end()) {
-        // No later entry is free: use the first one. Why it gets no values of the picture isn't known.
+        // No later entry is free: use the first one, without the picture's values.
         entries_[0] = {target, {}};
     } else {
         *free = {target, {picture.number, picture.bitstreamBytes, picture.streamHandle}};

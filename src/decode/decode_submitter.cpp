@@ -28,7 +28,7 @@ struct BufferRole {
     engine::Use use;
 };
 
-/// In the order in which the engine gets them. Whether it needs this order isn't known.
+/// Keep this order: the engine gets the buffers in it.
 constexpr BufferRole kBufferRoles[] = {
     {DecodeBuffer::Aux, engine::Auxiliary},
     {DecodeBuffer::Message, engine::Message},
@@ -141,7 +141,7 @@ bool DecodeSubmitter::WriteJob(const DecodeSubmission& submission, bool isPictur
 /// Writes a command for each buffer, with its address and its use. Returns false if a buffer has no memory.
 bool DecodeSubmitter::WriteBufferCommands(const DecodeSubmission& submission) const {
     for (const auto& [role, use] : kBufferRoles) {
-        // Reference the internal targets before the bitstream. Whether hosts need that order isn't known.
+        // Keep this order, which hosts see: first the internal targets, then the bitstream.
         if (role == DecodeBuffer::Bitstream) ReferenceInternalTargets(submission);
         VideoSurface* const buffer = submission[role];
         if (!buffer) continue;

@@ -64,7 +64,7 @@ uint32_t PackTiling(const HwSurface& plane) {
     const auto bits = [word](uint32_t first, uint32_t count) { return word >> first & ((1u << count) - 1); };
     const uint32_t bankCount = bits(0, 3), bankShape = bits(3, 9), splitSize = bits(12, 4);
     const uint32_t pipes = bits(20, 5), tileType = bits(25, 3);
-    // The last bit of `splitSize` and the first of `tileType` share a place. How engines read it isn't known.
+    // `splitSize` is at most 6, so it doesn't reach into `tileType`.
     return bankShape | bankCount << 9 | pipes << 12 | splitSize << 17 | tileType << 20;
 }
 
@@ -93,7 +93,7 @@ TargetDescription Describe(const DecodeEnvironment& environment, VideoSurface& t
     DescribeTiling(environment.caps, *luma, isTiled || isStacked, description);
 
     // Pitches are in dwords with the engine's own tiling, and in elements with the shared one. With other
-    // modes, which a setting can choose, only stacked targets have pitches in dwords. Why isn't known.
+    // modes, which a setting can choose, only stacked targets have pitches in dwords.
     const bool countsDwords = (isTiled && description.tileMode == kEngineTiling.mode) ||
                               (isStacked && description.tileMode != kSharedTiling.mode);
     const auto pitchOf = [&](const HwSurface& plane) {

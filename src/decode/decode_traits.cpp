@@ -35,7 +35,7 @@ constexpr uint32_t kFirstCodecs = CodecSet(Mpeg2Idct, H264, Vc1, Mpeg2, Mpeg4Ven
                                            EncoderCommands, H264Stereo, Mpeg4, Private14, ComputeCommands);
 constexpr uint32_t kNewerCodecs = kFirstCodecs | CodecSet(NewH264Engine, MotionJpeg, Hevc);
 
-/// Returns heaps with `heap` for everything but `aux`. Why GPUs differ in their heaps isn't known.
+/// Returns heaps with `heap` for everything but `aux`.
 constexpr DecodeHeaps AllIn(HeapType heap) {
     return {.bitstream = heap,
             .references = heap,
@@ -208,7 +208,7 @@ void ApplyAdapter(Traits& traits, GpuVariant variant, const AdapterInfo& info) {
         default: break;
     }
     // Move messages from `Dynamic` to `Visible`, unless the host wants them to stay, or forbids requests to
-    // the kernel-mode driver. Why these matter here isn't known.
+    // the kernel-mode driver.
     const bool maySwitch = !info.Hardware().keepsMessages && !info.Hardware().forbidsDriverRequests;
     if (maySwitch && traits.heaps.message == HeapType::Dynamic) traits.heaps.message = HeapType::Visible;
 }
@@ -247,7 +247,7 @@ void ApplyCodecSettings(Traits& traits, const Settings& settings) {
 }
 
 /// Sets what depends on the size of the video memory, in bytes, and the heaps that settings choose. A setting
-/// for tests replaces that size for `conservesMemory`, but not for H.264 of level 5.1. Why isn't known.
+/// for tests replaces that size for `conservesMemory`, but not for H.264 of level 5.1.
 void ApplyMemory(Traits& traits, const Settings& settings, uint64_t memorySize) {
     constexpr uint64_t kPlenty = 192 << 20;
     const std::optional<uint64_t> testSize = OverrideOf(settings, Setting::VTestAperture);
@@ -316,8 +316,8 @@ DecodeCaps::Traits DecodeCaps::ReadTraits(GpuVariant variant, const Settings& se
     ApplyCodecSettings(traits, settings);
     ApplyMemory(traits, settings, info.Hardware().memorySize);
     // On family 135, Direct3D 11 hosts lay out decode targets, with the formats of one tiling and the mode of
-    // the other. Why isn't known. Direct3D 9 hosts leave the layout to the library, which tiles the targets
-    // unless a setting chooses another layout.
+    // the other. Direct3D 9 hosts leave the layout to the library, which tiles the targets unless a setting
+    // chooses another layout.
     const bool isFamily135 = info.GetFamilyId() == 135, isDx11 = info.GetFrontEnd() == FrontEnd::Direct3d11;
     if (isFamily135 && isDx11) traits.tiling = {kEngineTiling.luma, kEngineTiling.chroma, kSharedTiling.mode};
     // Families 110 and 125 have only one tiling.

@@ -99,7 +99,7 @@ public:
     /// Prepares filters for scaling to this size. Returns `NotSupported` if the engine has its own filters.
     virtual Status PrepareScaler(uint32_t /*width*/, uint32_t /*height*/) { return Status::NotSupported; }
     /// Says whether the application gives the engine a buffer of its own with the picture, as the message
-    /// tells that (`DecodeBuffer::External`). What the engine uses that buffer for isn't known.
+    /// tells that (`DecodeBuffer::External`).
     void SetExternalBufferAttached(bool attached) { externalBufferAttached_ = attached; }
 
     /// Whether pictures for `renderTarget` must be decoded into another surface first, and then converted.

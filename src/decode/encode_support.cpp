@@ -68,7 +68,7 @@ void QueryCopySupport(GpuDevice& device, EncodeCopySupport& answer) {
     answer.status = hasCopies ? Yes : NotAvailable;
     answer.abilities =
         (hasCopies ? EncodeCopySupport::kCopies : 0) | (hasFilter ? EncodeCopySupport::kFilteredCopies : 0);
-    answer.formats = EncodeCopySupport::kNv12;  // even without copies; why isn't known
+    answer.formats = EncodeCopySupport::kNv12;  // even without copies
     if (!hasCopies) return;
     answer.formats |= EncodeCopySupport::kYuy2;
     if (IntermediateTargets::CanWrite(device, SurfaceFormat::YV12))

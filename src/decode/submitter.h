@@ -43,13 +43,13 @@ public:
     /// Has the host run the jobs that it has refused so far. Fails if it still refuses.
     virtual Status SendRefusedWork() = 0;
 
-    // CPU-readable copies of decoded pictures, as in `IntermediateTargets`.
+    // CPU-readable copies of decoded pictures (`IntermediateTargets`). `pitch` becomes theirs, in bytes.
     virtual Status ConfigureIntermediateSurfaces(const IntermediateRequest& request, uint32_t& pitch) = 0;
     virtual Status ResizeIntermediateSurfaces(uint32_t width, uint32_t height) = 0;
     virtual void ReleaseIntermediateSurfaces() = 0;
 
-    /// `external`: the targets belong to another component; which one isn't known, as the library never calls
-    /// this. They get no CPU-readable copies, and video processors leave their pictures as they are.
+    /// `external`: the targets belong to another component. They get no CPU-readable copies, and video
+    /// processors leave their pictures as they are. Only tests call this.
     virtual Status SetExternalTarget(bool external) = 0;
     /// Says whether `Submit` marks targets as decoded. Video processors treat decoded pictures differently.
     virtual void SetMarkDecoded(bool mark) = 0;

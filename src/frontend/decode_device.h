@@ -57,7 +57,7 @@ public:
     Status SetMarkDecoded(bool mark) override;
     Status SetHostNotify(bool notify) override;
 
-    /// Also waits for the GPU after each of a stream's first pictures, on some GPUs 600. Why isn't known.
+    /// Also waits for the GPU after each of a stream's first pictures, on some GPUs 600.
     Status EndFrame() override;
 
 private:

@@ -55,7 +55,7 @@ bool HostDecoder::IsRefused(const DecodeStreamInfo& info) const {
     if (!caps.Has(DecodeFeature::SkipsDriverQuery) && ForbidsDecoding(device_)) return true;
     constexpr uint64_t kHighDefinition = 1920 * 1088;
     const uint64_t pixels = uint64_t{info.width} * info.height;
-    // A setting can limit MPEG-2 to standard definition. Why pictures above HD pass isn't known.
+    // A setting can limit MPEG-2 to standard definition. It refuses HD, but nothing larger.
     const bool isMpeg2 = info.codec == CodecFlag::Mpeg2 || info.codec == CodecFlag::Mpeg2Idct;
     return isMpeg2 && caps.GetForceMpeg2SdOnly() && pixels > kStandardDefinition && pixels <= kHighDefinition;
 }
@@ -69,14 +69,13 @@ uint32_t HostDecoder::StartDecoder(const Guid& profile, const DecodeStreamInfo& 
     } else {
         decoder = std::make_unique<DecodeDevice>(environment);
     }
-    // Tell the capability manager first, for the decoder's clocks. Why its refusal has a code of its own
-    // isn't known.
+    // Tell the capability manager first, for the decoder's clocks. Its refusal has a code of its own.
     const bool aboveSd = uint64_t{info.width} * info.height > kStandardDefinition;
     if (QualityOf(device_).OpenDevice(device_, aboveSd) != Status::Ok) return host_result::kFailed;
 
     decoder_ = std::move(decoder);
     if (decoder_->Create(info) != Status::Ok) return failure;
-    // `DecodeSession` marks all decoded pictures. Why this profile asks for the mark once more isn't known.
+    // `DecodeSession` marks all decoded pictures, but this profile asks for the mark once more.
     if (profile == profile::kH264Vendor && decoder_->SetMarkDecoded(true) != Status::Ok) return failure;
     decoder_->SetHostNotify(true);
     codec_ = info.codec;

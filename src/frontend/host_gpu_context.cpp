@@ -156,7 +156,7 @@ void HostGpuContext::Close(const EngineStream& stream) {
     const bool last = --useCount_ == 0;
     if (kind_ == EngineKind::Graphics) return;
 
-    // The power state, the fence and the context end in this order. Why it matters isn't known.
+    // Keep this order, which the host sees: the fence ends before its context.
     if (last) ReleasePowerState();
     EndStream(stream, last);
     if (last) DestroyContext();

@@ -17,7 +17,7 @@ bool IsOffered(const CodecProfile& row, const AdapterCore& adapter, ProfileOrder
     const DecodeCaps& caps = adapter.GetDecodeCaps();
     if (!caps.HasCodec(row.codec)) return false;
     switch (row.offer) {
-        case WithoutMpeg2Idct:  // a profile for MPEG-1 and 2; why it has this condition isn't known
+        case WithoutMpeg2Idct:  // a profile for MPEG-1 and 2
             return !caps.HasCodec(CodecFlag::Mpeg2Idct);
         case StandardDefinitionOnly: return caps.GetForceMpeg2SdOnly();
         case Level51: return caps.GetH264Level51Mode() != 0;
@@ -26,7 +26,7 @@ bool IsOffered(const CodecProfile& row, const AdapterCore& adapter, ProfileOrder
     }
 }
 
-/// The codecs in the order in which Direct3D 11 hosts expect their profiles.
+/// The codecs in the order in which Direct3D 11 hosts expect their profiles. `CodecFlag` explains them.
 constexpr CodecFlag kDxxOrder[] = {
     CodecFlag::Mpeg2,
     CodecFlag::Mpeg2Idct,

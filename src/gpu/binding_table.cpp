@@ -74,7 +74,7 @@ void BindingTable::SetVertexBuffer(HostHandle allocation, const BufferDescriptor
 /// Makes a sampler's descriptor: its modes, its filters, and where to find the border colour, which goes to
 /// entry `index` of the device's table. A developer's setting turns filters off.
 void BindingTable::SetSampler(uint32_t index, const SamplerBinding& sampler) {
-    // A bit that newer GPUs expect (why isn't known), and the code for the border colour in the table.
+    // A bit that newer GPUs expect, and the code for the border colour in the table.
     constexpr uint32_t kNewerSampler = 1 << 29, kOwnBorder = 3u << 30;
     const auto [x, y, z] = sampler.addressModes;
     const bool samplesPoints =

@@ -74,7 +74,7 @@ void BindingTable::WriteTable(const Group<kWidth>& group, Use use, uint32_t firs
     if (!writer_.EnsureRoom(kHeader + padding + words.size() + kAddressPacket)) return;
     for (uint32_t i = 0; use != Use::NoAddress && i < group.count; ++i) {
         const HostHandle allocation = group.allocations[i];
-        // Older GPUs' hosts aren't told of unset entries of written images. Why just these, isn't known.
+        // Older GPUs' hosts aren't told of unset entries of written images.
         if (allocation == 0 && use == Use::Written && !isNewer_) continue;
         writer_.WriteRelocation(AddressOf(group.Entry(i), allocation, use, /*inTable=*/true,
                                           kHeader + padding + i * uint32_t{kWidth}));

@@ -21,7 +21,7 @@ enum class ChipTrait : uint8_t {
     GenerationC,
     GenerationD,
     TellsSwizzleMode,  ///< the encoding decode engine has to be told the swizzle mode
-    Chip686C,          ///< the chip with PCI device id 0x686C; what it does differently isn't known
+    Chip686C,          ///< the chip with PCI device id 0x686C; nothing asks for it
     PreEncodes,        ///< analyses a smaller copy of the picture first
     PreEncodesUhd,     ///< the last encode engine does so for 3840 x 2160 and larger, too
     Analysis,          ///< analyses pictures without encoding them

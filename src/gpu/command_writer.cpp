@@ -90,7 +90,7 @@ void CommandWriter::TagPass(uint32_t bit) {
 }
 
 /// Has the engine signal a value here, if the library tracks its fences. Only hosts that also fence the jobs
-/// of encoders get such markers, even for decoders; why isn't known.
+/// of encoders get such markers, even for decoders.
 bool CommandWriter::WriteFenceMarker(uint32_t value) {
     const AdapterCore& adapter = device_.Adapter();
     if (!adapter.Info().Hardware().hasEncoderFences || !adapter.Fences().IsTracked(Kind())) return false;
@@ -151,6 +151,7 @@ void CommandWriter::SubmitCommitted() {
     if (monitor) monitor->AfterFlush();
 }
 
+/// Prepares memory blocks for the constants of draws, which only the graphics engine runs.
 Status CommandWriter::CreateBlockList() {
     if (Kind() == EngineKind::Graphics && !constantBlocks_)
         constantBlocks_ = std::make_unique<GpuBlockList>(*this);

@@ -77,7 +77,7 @@ enum AccessType : uint32_t { kWrite = 0, kType1 = 1, kWait = 3, kWriteFlag = 4 }
 /// Has an engine write its flag to the address that it was given before. From register `number`, the engine
 /// learns whether the picture is decoded.
 void WriteFlag(PacketWriter& writer, uint32_t number) {
-    constexpr uint32_t kCondition = 6;  // the engines' code for this use; whether they wait isn't known
+    constexpr uint32_t kCondition = 6;  // the engines' code for this use
     writer.WriteRawRegister(number, kCondition, kWriteFlag, kAllBits);
 }
 

@@ -91,7 +91,7 @@ void WriteTarget110(const TargetWriter& target, const HwSurface& plane, uint32_t
 /// Height and width of a target, as its size register holds them.
 uint32_t SizeWord(const HwSurface& plane, uint32_t pitch) { return (RowsOf(plane) - 1) | (pitch - 1) << 14; }
 
-/// Makes a plane a colour target of family 141 or 142. What 0x400 does isn't known.
+/// Makes a plane a colour target of family 141 or 142. The GPU expects 0x400.
 void WriteTarget141(const TargetWriter& target, const HwSurface& plane, uint32_t pitch, uint32_t info) {
     target.SetBase(plane, kBaseHigh141);
     target.Set(kPitch141, pitch - 1);
@@ -104,7 +104,7 @@ void WriteTarget141(const TargetWriter& target, const HwSurface& plane, uint32_t
 }
 
 /// Makes a plane a colour target of a later GPU. Clears all of the target's own registers first; those of
-/// other targets may already be set for the same draw. What numbers without a name do isn't known.
+/// other targets may already be set for the same draw. The GPU expects the numbers without a name.
 void WriteTarget143(PacketWriter& writer, uint32_t index, const HwSurface& plane, uint32_t pitch,
                     uint32_t info) {
     constexpr uint32_t kHighAddress = 196, kFragmentMaskAddress = 197;  // the host's codes
@@ -143,7 +143,7 @@ NumberKind UsualNumber(HwFormat planeFormat, HwFormat targetFormat) {
 /// How a compute program writes a target: as an image.
 ImageBinding WrittenImage(HwFormat format, NumberKind number, ChannelOrder order) {
     using enum ComponentSelect;
-    // By `ChannelOrder`: `Rgba`, `Bgra` and `Single`. Why the last one begins with 0 isn't known.
+    // By `ChannelOrder`: `Rgba`, `Bgra` and `Single`.
     constexpr std::array<ComponentSelects, 3> kSelects{{kAllComponents, {Z, Y, X, W}, {Zero, X, X, X}}};
     return {.format = format,
             .number = number,

@@ -37,7 +37,7 @@ constexpr StateWrite kOneInstance = Write<Kind::Instances>(0, 1u);
 constexpr uint32_t kAll = 0xFFFFFFFF;
 constexpr uint32_t kOne = 0x3F800000;  // 1.0F
 
-/// What graphics streams set first on family 110. What registers without a name do isn't known.
+/// What graphics streams set first on family 110.
 constexpr StateWrite kGraphics110[] = {
     Context(0xA100, kAll), Context(0xA2F9, 44u), Context(0xA204, 0x90000u), Context(0xA205, 4u),
     Context(0xA206, 768u),
@@ -47,12 +47,12 @@ constexpr StateWrite kGraphics110[] = {
     Context(0xA101, 0u), Context(0xA102, 0u), kOneInstance};
 /// How many waves of threads the GPU runs at once. `PacketWriter` computes this.
 constexpr StateWrite kWaveLimit{.kind = Kind::Shader, .value = Value::WaveLimit, .count = 1, .first = 0x2E0B};
-/// What compute streams set first on family 110. What registers without a name do isn't known.
+/// What compute streams set first on family 110.
 constexpr StateWrite kCompute110[] = {Shader(0x2E04, 0),   Shader(0x2E05, 0), Shader(0x2E06, 0),
                                       kWaveLimit,          Shader(0x2E15, 0), Shader(0x2E16, kAll),
                                       Shader(0x2E17, kAll)};
 
-/// What graphics streams set first on families 120 to 135. What registers without a name do isn't known.
+/// What graphics streams set first on families 120 to 135.
 constexpr StateWrite kGraphics120[] = {
     Context(0xA100, kAll), Context(0xA2F9, 44u), Context(0xA204, 0x90000u), Context(0xA205, 4u),
     Context(0xA206, 768u),
@@ -62,7 +62,7 @@ constexpr StateWrite kGraphics120[] = {
     Context(0xA001, 1u), Context(0xA202, 0xCC0010u), Context(reg::kTargetMask, Value::TargetMask),
     Shader(reg::kPixelUnits, 0xFFFF), Shader(reg::kVertexUnits, 0xFFFF), Context(0xA101, 0u),
     Context(0xA102, 0u), kOneInstance};
-/// What compute streams set first on families 120 to 142. What registers without a name do isn't known.
+/// What compute streams set first on families 120 to 142.
 constexpr StateWrite kCompute120[] = {
     Shader(0x2E04, 0),    Shader(0x2E05, 0),    Shader(0x2E06, 0),
     Shader(0x2E15, 0),    Shader(0x2E16, kAll), Shader(0x2E17, kAll),
@@ -71,7 +71,7 @@ constexpr StateWrite kCompute120[] = {
 constexpr StateWrite kPrimitive120[] = {Context(reg::kPrimitiveSetupA120, 255u),
                                         Context(reg::kPrimitiveSetupB120, 0u)};
 
-/// What graphics streams set first on families 141 and 142. What registers without a name do isn't known.
+/// What graphics streams set first on families 141 and 142.
 constexpr StateWrite kGraphics141[] = {
     User(0xC248, kAll), Context(0xA2F9, 44u), Context(0xA204, 0x90000u), Context(0xA205, 4u),
     Context(0xA206, 768u), Context(0xA30E, kAll), Context(0xA30F, kAll), Context(0xA001, 1u),
@@ -84,8 +84,7 @@ constexpr StateWrite kGraphics141[] = {
 /// What precedes each primitive type on families 141 and 142.
 constexpr StateWrite kPrimitive141[] = {User(reg::kPrimitiveSetup141, 0xD00FF)};
 
-/// What graphics streams set first on families 143 and 146. What registers without a name do isn't known.
-/// Several values are those of successive registers.
+/// What graphics streams set first on families 143 and 146. Several values are those of successive registers.
 constexpr StateWrite kGraphics143[] = {
     Context(0xA081, 0x80000000u, 0x40004000u), Context(0xA08C, 0xAA99AAAAu, 0u),
     Context(0xA090, 0x80000000u, 0x40004000u), Context(0xA094, 0x80000000u, 0x40004000u),
@@ -115,7 +114,7 @@ constexpr StateWrite kGraphics143[] = {
     Context(reg::target::kColorMaskHigh, 0u), Context(reg::target::kFragmentMask, 0u),
     Context(reg::target::kFragmentMaskHigh, 0u), Context(reg::target::kClearWord0, 0u),
     Context(reg::target::kClearWord1, 0u), Context(reg::target::kMetadata, 0u)};
-/// What compute streams set first on families 143 and 146. What registers without a name do isn't known.
+/// What compute streams set first on families 143 and 146.
 constexpr StateWrite kCompute143[] = {
     Shader(0x2E04, 0), Shader(0x2E05, 0), Shader(0x2E06, 0), Shader(0x2E15, 0),
     // These need an index.
@@ -125,7 +124,7 @@ constexpr StateWrite kCompute143[] = {
 constexpr StateWrite kPrimitive143[] = {User(reg::kPrimitiveSetup143, 0x1FEFF)};
 
 // Columns: the registers data0, data1, command and control; the value for control that starts the engine; the
-// register that only pads streams, 0 for none. Why 130c has another start value isn't known.
+// register that only pads streams, 0 for none.
 constexpr EngineRegisters kEngine110{0x3BC4, 0x3BC5, 0x3BC3, 0x3BC6, 1, 0};
 constexpr EngineRegisters kEngine130c{0x3BC4, 0x3BC5, 0x3BC3, 0x3BC6, 5, 0x3BFF};
 constexpr EngineRegisters kEngine135c{0x3BC4, 0x3BC5, 0x3BC3, 0x3BC6, 1, 0x3BFF};

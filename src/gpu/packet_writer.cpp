@@ -108,8 +108,7 @@ void WriteRegisters(CommandWriter& writer, const RegisterSpace& space, uint32_t 
     if (values.size() > 1) std::ranges::copy(values.subspan(1), place + 1);
 }
 
-/// Returns the index that the packet of an event has besides the event's number. The GPU expects these; what
-/// an index selects isn't known.
+/// Returns the index that the packet of an event has besides the event's number. The GPU expects these.
 uint32_t EventIndex(uint32_t event) {
     constexpr std::array<uint8_t, 64> kIndices = {
         7, 3, 3, 3, 5, 0, 0, 4, 0, 7, 0, 0, 0, 0, 7, 4,  // events 0 to 15
@@ -239,7 +238,7 @@ void PacketWriter::WriteInitialState() {
     if (IsComputeStream()) {
         WriteState(rules_.computeState);
         if (InfoOf(device_).Hardware().clearsComputeState) {
-            SetShReg(0x2E14, 0);  // what this register does isn't known
+            SetShReg(0x2E14, 0);
             SetShRegRange(reg::kComputeUserData, std::array<uint32_t, 16>{});
         }
     } else {
@@ -352,7 +351,7 @@ void PacketWriter::WriteIdleSync() {
 /// Makes the caches in `control` coherent for a range in units of 256 bytes. From family 141 on, GPUs have
 /// another packet for it. On families 120 to 135, compute streams need a flush event before the packet.
 void PacketWriter::WriteSurfaceSync(uint32_t size, uint32_t base, uint32_t control) {
-    constexpr uint32_t kAlwaysSet = 0x80000000;  // the GPU expects this bit; what it does isn't known
+    constexpr uint32_t kAlwaysSet = 0x80000000;  // the GPU expects this bit
     if (rules_.packets == PacketSet::From120 && IsComputeStream()) WriteEventWrite(kCacheFlushEvent);
     WriteRelocation({.lowKind = field::kCacheSync});  // tells the host that a cache packet follows
     control |= kAlwaysSet;

@@ -112,8 +112,7 @@ public:
     void SetConfigRegRange(uint32_t first, std::span<const uint32_t> values);
     void SetShReg(uint32_t first, uint32_t value) { SetShRegRange(first, {&value, 1}); }
     void SetShRegRange(uint32_t first, std::span<const uint32_t> values);
-    /// Sets two registers to the GPU address `offset` bytes after the beginning of the memory that the stream
-    /// lies in. What `index` selects isn't known; callers pass 0.
+    /// Sets two registers to the address `offset` bytes into the stream's memory. Callers pass 0 for `index`.
     void SetShRegOffset(uint32_t first, uint32_t offset, uint32_t index);
     /// Family 110 has no such registers; there, this is only logged.
     void SetUconfigReg(uint32_t first, uint32_t value) { SetUconfigRegRange(first, {&value, 1}); }
@@ -171,7 +170,7 @@ public:
     void WriteCopyData(const CopyEnd& source, const CopyEnd& destination, bool twoDwords = false,
                        bool confirm = true);
 
-    // Video engines. Instead of packets, most of their streams hold pairs of a register's number and value.
+    // Decode and newer JPEG engines. They take no packets, but pairs of a register's number and value.
     void WriteRegisterPair(uint16_t number, uint32_t value);
     /// Writes `values` to successive registers.
     void WriteRegisterRun(uint16_t first, std::span<const uint32_t> values);

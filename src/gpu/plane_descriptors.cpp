@@ -98,7 +98,7 @@ bool IsNormalized(NumberKind number) {
 /// in the last two bits of dword 1. Returns nothing if a size needs more bits than the descriptor has for it.
 std::optional<ImageDescriptor> DescribeImage(DescriptorSet set, const ImageShape& shape) {
     constexpr uint32_t kTwoDimensional = 9u << 28;
-    constexpr uint32_t kAlwaysSet = 1u << 31;  // the GPU expects this bit; what it does isn't known
+    constexpr uint32_t kAlwaysSet = 1u << 31;  // the GPU expects this bit
     // Descriptors have each size less one.
     const uint32_t right = shape.width - 1, bottom = shape.height - 1, rowEnd = shape.pitch - 1;
     const bool isNewest = set == DescriptorSet::From143;

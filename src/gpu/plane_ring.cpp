@@ -194,7 +194,7 @@ void PlaneRing::Commit(const VideoSurface& surface) {
     const uint32_t changes = std::exchange(changes_, 0);
     ApplyKeys(changes);
     if (changes == 0 && FlipsInStream()) return QueueFlip(plane->GetGpuAddress());
-    // Pairs are only flipped together with changed settings; why isn't known.
+    // Pairs are only flipped together with changed settings.
     if (changes == 0 && mode_ == PlaneMode::FieldPairs) return;
 
     constexpr uint32_t kFlipsOn = 1;
@@ -297,7 +297,7 @@ void PlaneRing::WriteAddress(uint64_t address) {
 void PlaneRing::QueueFlip(uint64_t address) {
     constexpr uint32_t kBudget = 32;            // dwords, more than two pipes need
     constexpr uint32_t kStartFlip = 1;          // bit 0 of the address register
-    const uint32_t flips = count_ > 3 ? 2 : 1;  // the display expects this; what it counts isn't known
+    const uint32_t flips = count_ > 3 ? 2 : 1;  // the display expects this
     const auto writer = device_.MainWriter();
     const auto write = [&](uint32_t number, uint32_t value) {
         writer->WriteRegisterPair(static_cast<uint16_t>(number), value);
@@ -369,8 +369,7 @@ uint32_t PlaneRing::ControlWord(const HwSurface& plane) const {
 
 /// Switches the colour keys that have changed on or off, and writes their colours. Later displays have the
 /// same registers for both keys: in the mode `NoSurfaces` these are for the overlay key, else for the
-/// graphics key. Early displays don't switch the overlay key in the modes `InStream` and `Host`. Why isn't
-/// known, nor what the single bits of `keyControl` do.
+/// graphics key. Early displays don't switch the overlay key in the modes `InStream` and `Host`.
 void PlaneRing::ApplyKeys(uint32_t changes) {
     const auto change = [&](uint32_t clear, uint32_t set) {
         ForEachPipe([&](uint32_t pipe) { ChangeBits(registers_.keyControl + pipe, clear, set); });

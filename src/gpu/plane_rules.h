@@ -29,7 +29,7 @@ struct PlaneRules {
     uint32_t verticesLastWord = 0;      ///< the last dword for buffers of vertices
     uint32_t syncControl = 0;           ///< the GPU's bits for the caches in which programs' output may be
     /// The `Relocation::lowDword` that the host expects before a flush of these caches. Up to family 135,
-    /// it's the dword with the address; why later GPUs have a higher number isn't known.
+    /// it's the dword with the address, on later GPUs a higher number.
     uint32_t syncDword = 0;
     JpegSet jpeg = JpegSet::None;
     bool newEngines = false;  ///< `EngineKind::NewDecode` and `NewJpeg` decode, from family 142 on

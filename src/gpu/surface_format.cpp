@@ -62,7 +62,7 @@ constexpr D3dFormat kD3dFormats[] = {
     {35, RGB2101010},                              // A2R10G10B10
     {113, R16G16B16A16F},                          // A16B16G16R16F
     {115, R32G32},                                 // G32R32F
-    {116, X32B32G32R32F, /*convertsBack=*/false},  // A32B32G32R32F; why it doesn't isn't known
+    {116, X32B32G32R32F, /*convertsBack=*/false},  // A32B32G32R32F
     {NumberOf(HostDecodeBuffer::Parameters), PictureParamsData},
     {NumberOf(HostDecodeBuffer::Macroblocks), MacroBlockData},
     {NumberOf(HostDecodeBuffer::Residual), ResidualDifferenceData},

@@ -123,7 +123,7 @@ Status AdapterCore::CreateServices(const AdapterHwRecord& record) {
 
     manager_ = CreateQualityManager();
     if (const Status status = manager_->Initialize(*this); status != Status::Ok) {
-        TraceFailure(TraceCategory::Objects);  // only this failure is logged here; why isn't known
+        TraceFailure(TraceCategory::Objects);  // only this failure is logged here
         return status;
     }
 

@@ -184,9 +184,8 @@ void ReadRecordB(const HostAdapterRecordB& b, AdapterHwRecord& record) {
 std::array<uint8_t, 64> ListedEngines(const HostAdapterRecordB& b) { return adapter_b::kEngines.In(b); }
 
 /// Finds out which engines there are. The kinds that are present follow from the table as earlier adapters
-/// have left it; only then the table learns this list. So `Decode` isn't present for the first adapter, as
-/// the table has no engine for it yet, but it is for a second one of the same GPU. Which the host expects
-/// isn't known.
+/// have left it; only then the table learns this list. So `Decode` and `Jpeg` are never present for the
+/// first adapter, but nothing asks for these.
 void EngineIdTable::TakeEngines(const HostAdapterRecordB& b, AdapterHwRecord& record) {
     const auto list = ListedEngines(b);
     const std::scoped_lock lock(lock_);

@@ -118,16 +118,16 @@ struct AdapterHwRecord {
 /// these are another GPU's, the table starts again.
 class EngineIdTable {
 public:
-    /// The number of an engine that the host doesn't list.
+    /// The number of decode and JPEG engines until a host lists them. Other kinds have those of `kUsual`.
     static constexpr uint32_t kNoEngine = 49;
 
     /// Fills in what `b` says about engines. Which kinds are present is read from the table before this
-    /// adapter's engines are added, so it depends on earlier adapters; why isn't known.
+    /// adapter's engines are added, so it depends on earlier adapters.
     void TakeEngines(const HostAdapterRecordB& b, AdapterHwRecord& record);
 
 private:
     /// The engines as long as the host's list doesn't say otherwise, in the order of `EngineKind`. Number 0
-    /// is that of graphics. Why the last kind, an encoder, has it as well isn't known.
+    /// is that of graphics, which the last kind, an encoder, has as well.
     static constexpr HostEngines kUsual{
         0,         kNoEngine, 4,  8,   // Graphics, Decode, Unused2, Unused3
         9,         9,         9,  19,  // FirstEncode, FastFirstEncode, OldDisplayEncode, Unused7

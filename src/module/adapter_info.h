@@ -33,7 +33,7 @@ struct LevelClocks {
     uint32_t lowestMemory = 0;
 };
 
-/// A display as the kernel-mode driver reports it. Nothing reads `flags` and `valid`; their use is unknown.
+/// A display as the kernel-mode driver reports it. Nothing reads `flags` and `valid`.
 struct DisplayTarget {
     uint32_t flags = 0;  ///< 31 once the driver was asked for the display
     uint32_t width = 0;

@@ -136,7 +136,7 @@ bool TakeAnswer(const DisplayAnswer& answer, DisplayTarget& target) {
 
 }  // namespace
 
-/// Whether the computer runs under this hypervisor. Why others don't count isn't known.
+/// Whether the computer runs under this hypervisor; others don't count.
 bool AdapterInfo::RunsUnderHypervisor() { return platform::HasHypervisor(/*vendor=*/"XenVMMXenVMM"); }
 bool AdapterInfo::IsCompositionEnabled() { return platform::IsCompositionOn(); }
 bool AdapterInfo::IsWow64Process() { return platform::Is32BitOn64Bit(); }
@@ -253,8 +253,7 @@ std::optional<LevelClocks> AdapterInfo::GetLevelClocks(GpuDevice& device, uint32
 }
 
 /// Returns the clocks of the highest level. Where the driver supports power requests, they are limited to the
-/// current ones in the host's table. Without the table, the limit is a second answer for the same level; when
-/// that differs from the first one isn't known.
+/// current ones in the host's table. Without the table, the limit is a second answer for the same level.
 std::optional<LevelClocks> AdapterInfo::GetClockLimits(GpuDevice& device) const {
     constexpr uint32_t kHighestLevel = 0x18004;  // the driver's code
     auto limits = GetLevelClocks(device, kHighestLevel);
@@ -310,7 +309,7 @@ bool AdapterInfo::RefreshDisplayTargets(GpuDevice& device) {
         };
         auto answer = ask();
         if (!answer) answer = ask();  // once more: a display that has gone would stay until the next change
-        known = answer && TakeAnswer(*answer, target);  // only the last display counts; why isn't known
+        known = answer && TakeAnswer(*answer, target);  // only the last display counts
         // The host's events only list connected displays: `GetTargetRefreshRate` needs their index there.
         if (answer && answer->isConnected != 0) indices[i] = connected++;
     }
@@ -326,7 +325,7 @@ void AdapterInfo::RefreshDisplays(GpuDevice& device) {
 }
 
 /// Asks the driver which of two modes displays scale pictures with; if it names neither, the last one stays.
-/// What the modes do isn't known, nor what `checkWord` means: both are only passed on to callers.
+/// The mode and `checkWord` are only passed on to callers.
 bool AdapterInfo::RefreshDisplayScaling(GpuDevice& device) {
     const auto answer = Ask<DisplayScalingAnswer>(device, DriverRequest<20>(driver_request::kDisplayScaling));
     if (!answer) return false;

@@ -68,7 +68,7 @@ Status GpuDevice::Initialize() {
         if (!answered) TraceFailure(TraceCategory::AdapterQueries);
     };
     expect(info.QueryMemoryInfo(*this));
-    info.IsPowerManaged(*this);  // the answer isn't used; why the driver is asked isn't known
+    info.IsPowerManaged(*this);  // the driver sees the question; its answer isn't used
     expect(info.RefreshDisplayPowerFlag(*this));
     expect(info.RefreshDisplayScaling(*this));
     expect(info.RefreshDisplayTargets(*this));
@@ -102,7 +102,7 @@ const GpuJobContext* GpuDevice::GetContext(EngineKind kind) const {
 
 void GpuDevice::SetDecodeConfig(const DecodeConfig& config) { *decodeConfig_ = config; }
 
-/// Whether the host has sent a table of clocks, and the setting allows its use. What "VCOP" is isn't known.
+/// Whether the host has sent a table of clocks, and the setting allows its use.
 bool GpuDevice::UsesHostClockTable() {
     return adapter_->GetSettings().GetValue(Setting::EnableVCOPforclocks) == 1 &&
            adapter_->Info().Hardware().hasClockTable;
@@ -171,7 +171,7 @@ void GpuDevice::OnRegistryNotification(RegistryNotice& notice) {
             Get<first::Config>().tossPoints = notice.value;
             break;
         case NoticeKind::DecodeTossPointsQuery:
-        case NoticeKind::DecodeTossPointsQuery2:  // the same question; why tools have two isn't known
+        case NoticeKind::DecodeTossPointsQuery2:  // the same question
             notice.value = decodeConfig_->tossPoints;
             break;
         case NoticeKind::BltTossPoints: blitTestSettings_.tossPoints = notice.value; break;

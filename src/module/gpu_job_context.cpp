@@ -7,7 +7,7 @@
 
 namespace mmd {
 
-/// Closes the context completely and opens it again, in case the engine hung. Why only for JPEG isn't known.
+/// Closes the context completely and opens it again, in case the engine hung. Only for JPEG.
 Status GpuJobContext::Reopen(const EngineRequest& request, EngineStream& stream) {
     if (kind_ != EngineKind::Jpeg && kind_ != EngineKind::NewJpeg) {
         TraceFailure(TraceCategory::Commands);

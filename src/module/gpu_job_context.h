@@ -39,7 +39,7 @@ struct EngineStream {
 
 /// What a caller needs when it opens an engine's context. On Direct3D 9, the host chooses the sizes.
 struct EngineRequest {
-    uint32_t commandSize = 0;      ///< size of a command buffer; the unit isn't known
+    uint32_t commandSize = 0;      ///< size of a command buffer, as in `DxxContextRequest`
     uint32_t allocationCount = 0;  ///< allocations that a command buffer can reference
     uint32_t powerState = 0;       ///< encoders only: the handle of the caller's own power state
 };
@@ -93,7 +93,7 @@ public:
     virtual void Commit() = 0;
     /// Has the host run everything that was committed. Returns false if it refuses.
     virtual bool ReleaseBuffer() = 0;
-    /// Gives up the command buffer, with everything that wasn't committed.
+    /// Gives up the command buffer, which is the host's, with everything that wasn't committed.
     void DropBuffer();
 
     /// Returns the place for the next dwords, which count as written from now on. Null if they don't fit.

@@ -17,7 +17,7 @@ bool IsEncoder(EngineKind kind) {
 
 }  // namespace
 
-/// Whether the library numbers the engine's fences. Why decoders need driver requests for that isn't known.
+/// Whether the library numbers the engine's fences. Decoders need driver requests for that.
 bool GpuJobFence::IsTracked(EngineKind kind) const {
     if (kind == EngineKind::Decode) return !info_.Hardware().forbidsDriverRequests;
     return IsEncoder(kind) && info_.Hardware().hasEncoderFences;

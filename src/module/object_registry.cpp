@@ -25,7 +25,7 @@ ObjectRegistry::ObjectRegistry() { attachedRegistry.store(this, std::memory_orde
 ObjectRegistry::~ObjectRegistry() { attachedRegistry.store(nullptr, std::memory_order_release); }
 
 /// Adds a registration. Without memory for it, only logs that. A null device is logged, too, though notices
-/// that concern no device need it; why isn't known.
+/// that concern no device need it.
 void ObjectRegistry::Register(TrackedObject* owner, GpuDevice* device, NoticeKind kind) {
     if (!device) TraceFailure(TraceCategory::Arguments);
     if (!owner) return;

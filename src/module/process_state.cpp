@@ -60,7 +60,7 @@ void ProcessDetach() {
 
 /// Takes over the callbacks that the record has; for the others, those of an earlier record stay. Where one
 /// callback decides for a group, the group comes from the same record, even those that it leaves null. Three
-/// others are replaced even by null, too, and callers check for that. Why it is these isn't known.
+/// others are replaced even by null, too, and callers check for that.
 void HostCallbacks::TakeFrom(const MmdllHostRecord& record) {
     // Only write what changes, as devices may be calling these functions.
     const auto take = [](auto& kept, auto given) {

@@ -17,7 +17,7 @@ enum class NoticeKind : uint32_t {
     FirstEncoderValue = 17,       ///< sets which steps the first encode engine skips, for tests
     BltTossPoints = 18,           ///< sets which steps video processing skips, for tests
     DecodeTossPointsQuery = 19,   ///< asks which steps decoders skip
-    DecodeTossPointsQuery2 = 20,  ///< asks the same; why there are two isn't known
+    DecodeTossPointsQuery2 = 20,  ///< asks the same
     Dx11Query = 21,               ///< devices get it from tools, and ignore it
     FirmwareLogMode = 22,         ///< sets what the decode engine's firmware logs
     FirmwareLogModeQuery = 23,    ///< asks what the firmware logs

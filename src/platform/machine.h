@@ -29,8 +29,8 @@ struct IgnoringCase {
     bool operator()(std::string_view a, std::string_view b) const;
 };
 
-/// A description of the computer, for what the system can't say about itself, and functions that get what the
-/// library reports. Tests make their own; otherwise, a file of the user's contains it (machine_file.h).
+/// A description of the computer, for what the system lacks (registry, names of displays, power schemes), and
+/// functions that get what the library reports. Tests make their own; else it is in a file (machine_file.h).
 struct Machine {
     Machine();  // not inline, as hundreds of tests create one, and would take longer to compile
     Machine(const Machine&);

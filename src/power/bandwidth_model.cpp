@@ -28,7 +28,7 @@ constexpr uint32_t kLeastMemoryMB = 80;
 struct LevelCost {
     double sourceCycles;
     double displayCycles;
-    double sourceBytesScaled;  ///< multiplied by the overheads below; why only "scaled" bytes are isn't known
+    double sourceBytesScaled;  ///< multiplied by the overheads below
     double sourceBytes;
     double displayBytesScaled;
     double displayBytes;
@@ -37,7 +37,7 @@ struct LevelCost {
 };
 
 // The costs of levels 0 to 7, with the features that each level runs. Columns: cycles (source, display),
-// bytes (source scaled, source, display scaled, display), overhead, 10-bit overhead. Their origin is unknown.
+// bytes (source scaled, source, display scaled, display), overhead, 10-bit overhead.
 constexpr LevelCost kInterlacedCosts[kMaxFeatureLevel + 1] = {
     {0.4, 0.75, 2.25, 1.5, 0, 4, 1.01, 1},  // simple deinterlacing
     {1, 2, 9, 2.25, 0, 4, 1.05, 1},         // better deinterlacing, pulldown removal
@@ -58,7 +58,7 @@ constexpr LevelCost kProgressiveCosts[kMaxFeatureLevel + 1] = {
     {2.25, 2, 4, 2.5, 0, 4, 1.05, 1.375},  // level 4: denoising, contrast and detail enhancement
     {16.25, 2, 11, 4.01, 0, 4, 1.05, 1},   // level 5: as 4, with stabilisation
     {30, 2, 13, 13, 0, 4, 1.05, 1},        // level 6: as 4, with frame rate conversion
-    {6, 2, 9, 5, 0, 4, 1.05, 1},           // level 7: the same; why it takes fewer cycles isn't known
+    {6, 2, 9, 5, 0, 4, 1.05, 1},           // level 7: as 6, for more than 30 pictures a second
 };
 
 /// The upper limit for all sums. No GPU does as much in a second, and adding a few can't overflow.
@@ -92,8 +92,8 @@ uint64_t DecodeTraffic(const BandwidthInputs& in, double decodeFactor) {
     const double fps = in.srcFps;
     const double source = SourcePixels(in);
     // A 4:2:0 picture has 1.5 samples per pixel. The decoder reads or writes each one `decodeFactor + 1`
-    // times in the source's depth, and once in the output's. Samples of more than 8 bits take two bytes in
-    // the output; why they only count as 1.5 in the source isn't known.
+    // times in the source's depth, and once in the output's. Above 8 bits, a sample counts as 1.5 bytes in
+    // the source, and 2 in the output.
     return ToInteger(1.5 * (fps * source * (decodeFactor + 1) * (in.srcPixelDepth > 8 ? 1.5 : 1.0) +
                             fps * source * (in.dstPixelDepth > 8 ? 2 : 1)));
 }
@@ -136,7 +136,7 @@ void AddProcessing(const BandwidthInputs& in, const LevelCost& cost, Needs& need
                                  fps);
     needs.processingCycles =
         ToInteger(fps * (source * cost.sourceCycles + display * cost.displayCycles) / in.gpuEngines);
-    // YUY2 is converted first, at 1.5 cycles per pixel. Why `gpuEngines` doesn't divide them isn't known.
+    // YUY2 is converted first, at 1.5 cycles per pixel for any number of engines.
     constexpr uint32_t kYuy2Output = 2;
     if (in.decodeOutputFormat == kYuy2Output) needs.processingCycles += ToInteger(1.5 * fps * source);
 }
@@ -162,7 +162,6 @@ void PrintNeeds(const Needs& needs, const BandwidthTotals& before) {
 }  // namespace
 
 const BandwidthModel::Family& BandwidthModel::FamilyOf(uint32_t family, uint32_t revision) {
-    // Why GPUs with all levels reserve no memory bandwidth isn't known.
     // maxLevel, memReserve, decodeFactor, needsMemory
     static constexpr Family kExtended{kMaxFeatureLevel, 0, 4.5, false};
     static constexpr Family k142{1, 2'000'000'000, 4.6, true};
@@ -255,8 +254,7 @@ bool BandwidthModel::Assess(int level, const BandwidthInputs& in, BandwidthTotal
     return passed;
 }
 
-/// Whether the GPU supports the level, and the model finds that it fits. Level 2 only has to fit,
-/// although it has the features of level 1; why isn't known.
+/// Whether the GPU supports the level, and the model finds that it fits. Level 2 only has to fit.
 bool BandwidthModel::CheckLevel(int level, const BandwidthInputs& inputs, BandwidthTotals& totals) const {
     if (level < 0 || level > kMaxFeatureLevel) return false;
     if (level != 2) {

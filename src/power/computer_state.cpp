@@ -41,7 +41,7 @@ bool ComputerState::HasFullPower() const {
     const std::scoped_lock lock(lock_);
     using Event = HostPowerEvent;
     if ((powerEvent_.told & Event::kSaving) != 0) return (powerEvent_.saving & Event::kSavesPower) == 0;
-    // The host has to say twice that `quality` is valid; why isn't known.
+    // The host has to say twice that `quality` is valid.
     const bool hasQuality = (powerEvent_.told & Event::kQuality) != 0 && (powerEvent_.isQualityTold & 1) != 0;
     return !hasQuality || (powerEvent_.quality & Event::kFullQuality) != 0;
 }

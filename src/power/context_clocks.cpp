@@ -29,7 +29,7 @@ enum class Need : uint8_t {
 /// Whether the GPU is one of those whose clocks are too low for the older encode engines without a request.
 bool IsSlow(const AdapterInfo& info) { return info.GetRevisionId() >= 40 && info.GetRevisionId() <= 49; }
 
-/// Which clocks an engine needs on this GPU. Why that depends on the front end (`rules`) isn't known.
+/// Which clocks an engine needs on this GPU, with the front end of `rules`.
 Need NeedOf(const AdapterInfo& info, EngineKind engine, ClockRules rules) {
     const bool isDxx = rules == ClockRules::Dxx;
     const bool hasRequests = info.GetFamilyId() >= kFirstFamilyWithRequests;
@@ -63,7 +63,7 @@ std::optional<EngineClocks> ClocksOfFirstEncode(const LevelClocks& now) {
 }
 
 /// Returns the clocks to request for a decode engine that encodes: the GPU's current ones (`clocks`). On
-/// family 130 and with Direct3D 11, they are limited to 700 MHz, and 1 GHz for the memory; why isn't known.
+/// family 130 and with Direct3D 11, they are limited to 700 MHz, and 1 GHz for the memory.
 EngineClocks ClocksOfEncodingDecode(const AdapterInfo& info, EngineClocks clocks, ClockRules rules) {
     const auto limited = [](const EngineClocks& wanted) {
         return EngineClocks{std::min(wanted.engine, 70'000u), std::min(wanted.memory, 100'000u)};
@@ -78,7 +78,7 @@ EngineClocks ClocksOfEncodingDecode(const AdapterInfo& info, EngineClocks clocks
 }
 
 /// Whether the clocks to request follow from the GPU's current ones. For decode engines that encode, Direct3D
-/// 11 leaves them to the driver on most GPUs; why isn't known.
+/// 11 leaves them to the driver on most GPUs.
 bool DependsOnCurrent(const AdapterInfo& info, Need need, ClockRules rules) {
     if (need != Need::EncodingDecode) return need == Need::FirstEncode;
     return rules == ClockRules::Dx9 || info.GetFamilyId() == 130 || IsSlow(info);
@@ -115,8 +115,8 @@ Status RequestContextClocks(GpuDevice& device, EngineKind engine, ClockRules rul
     if (status != Status::Ok || !clocks) return status;
 
     DecodePowerQueue& queue = device.Adapter().PowerQueue();
-    // The driver may offer other clocks, which count once they are requested. With Direct3D 11, only these
-    // two needs take them; why others don't isn't known.
+    // The driver may offer other clocks, which count once requested. With Direct3D 11, only these two needs
+    // take them.
     const bool takesOffers =
         rules == ClockRules::Dx9 || need == Need::FirstEncode || need == Need::EncodingDecode;
     EngineClocks offered;

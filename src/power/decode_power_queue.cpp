@@ -24,8 +24,8 @@ bool MayWait(DecodePowerLevel from, DecodePowerLevel to) {
     return to == DecodePowerLevel::Low ? from != to : to < from;
 }
 
-/// An engine's number in messages to the driver. Engines that share a number are one to the driver. Why kinds
-/// after the first eight have the host's number isn't known.
+/// An engine's number in messages to the driver. Engines that share a number are one to the driver. Kinds
+/// after the first eight have the host's number.
 uint32_t EngineCodeOf(EngineKind engine, const GpuDevice& device) {
     // Graphics, Decode, Unused2, Unused3, FirstEncode, FastFirstEncode, OldDisplayEncode, Unused7
     constexpr std::array<uint8_t, 8> kCodes{0, 3, 4, 8, 9, 10, 9, 8};
@@ -50,8 +50,7 @@ bool Send(GpuDevice& device, EngineKind engine, EngineClockRequest<Clocks> messa
 
 using ClockMessage = EngineClockRequest<ClockRequest>;
 
-/// Whether the GPU needs requests to raise its clocks. Newer ones raise them automatically, but a setting has
-/// the library send requests to these, too. Why revision 255 isn't a newer one isn't known.
+/// Whether the GPU needs requests to raise its clocks. Newer ones don't, but get them if a setting says so.
 bool NeedsClockRequests(const GpuDevice& device) {
     const AdapterInfo& info = InfoOf(device);
     const uint32_t family = info.GetFamilyId();
@@ -152,8 +151,8 @@ Status DecodePowerQueue::SendEngineLevelRequest(GpuDevice& device, const EngineL
     return !isSent || answer.result == answer.kDone ? Status::Ok : Status::Failed;
 }
 
-/// Reads the clocks that the GPU can keep up, from the host's table or from the driver. Empty if the driver
-/// reports none. All 0 (unknown), which is no failure, if the settings forbid requests for whole engines.
+/// Reads the clocks and compute units that the GPU can keep up, from the host's table or the driver. Empty if
+/// the driver reports none. All 0 (unknown), which is no failure, if settings forbid such requests.
 std::optional<SustainableClocks> DecodePowerQueue::QuerySustainableClocks(GpuDevice& device) {
     if (!RequestsClocksOfEngines(device)) return SustainableClocks{};
     if (device.UsesHostClockTable()) {

@@ -94,7 +94,7 @@ void EventDispatcher::GetSupportedEvents(GpuDevice* device, uint32_t* types) {
     types[0] = 0;
     if (!device) return;
     const Settings& settings = device->Adapter().GetSettings();
-    // With `Devazizev`, what chooses video features isn't notified of decoders and events; why isn't known.
+    // With `Devazizev`, what chooses video features isn't notified of decoders and events.
     if (settings.IsOn(Setting::Devazizev) || !settings.IsOn(Setting::RegisterForSupportedEvents)) return;
     constexpr uint32_t kWanted[] = {HostEvent::Power, HostEvent::VideoSettings, HostEvent::Displays,
                                     HostEvent::Protection, HostEvent::Heat};
@@ -181,7 +181,7 @@ void EventDispatcher::QueueEvent(GpuDevice& device, const Event& event) {
     }
     TryTo(event.type, [&] {
         if (event.IsStoredAtOnce()) Store(device, event);
-        // Why the underlay, a display plane below the desktop, is only announced after these two isn't known.
+        // The underlay, a display plane below the desktop, is only announced after these two.
         if (event.type == HostEvent::Power || event.type == HostEvent::VideoSettings)
             adapter_.Panel().AnnounceUnderlayState(device);
         // Overlays may show their next picture before this event is handled, and need the new sizes for it.

@@ -12,7 +12,7 @@ FrameRateTracker::FrameRateTracker() {
 
 /// Adds the time since the last picture to the average, unless playback has just begun or resumed.
 void FrameRateTracker::CountFrame() {
-    const std::scoped_lock lock(lock_);
+    const std::scoped_lock lock(lock_);  // recursive
     const int64_t now = platform::Ticks();
     const float interval = static_cast<float>(now - lastFrame_) / platform::kTicksPerSecond;
     lastFrame_ = now;

@@ -104,7 +104,7 @@ void PowerServices::OnPowerSetting(const Guid& setting, std::span<const std::byt
         if (Guid level; ReadRecord(data, level))
             UpdateLevel(kPlaybackLevels, level, state_.videoPlaybackLevel);
     } else if (Guid scheme; setting == kSettings[kSchemePersonality] && data.size() == sizeof scheme) {
-        ReadRecord(data, scheme);  // only this setting needs the exact size; why isn't known
+        ReadRecord(data, scheme);  // only this setting needs the exact size
         UpdateLevel(kPersonalities, scheme, state_.schemePersonality);
     }
     Broadcast();

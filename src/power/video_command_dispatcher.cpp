@@ -2,7 +2,7 @@
 #include "power/bandwidth_model.h"
 
 // An exported entry, which tells hosts without an adapter which level of video features a GPU can run. Hosts
-// look it up by its name, so this can't change; what "TQ" stands for isn't known.
+// look it up by its name, so this can't change.
 
 using mmd::VideoCommand;
 

@@ -38,7 +38,7 @@ bool EncodesDisplay(EngineKind engine) {
            engine == EngineKind::Encode11;
 }
 
-/// The driver's number for an engine in requests about its clocks. Some kinds are one engine to the driver.
+/// The driver's number for an engine in clock requests. To it, `OldDisplayEncode` is the first encoder, too.
 uint32_t DriverCodeOf(EngineKind engine) {
     enum DriverEngine : uint32_t { kFirstEncoder = 9, kFastFirstEncoder = 10, kDisplayEncoder = 24 };
     switch (engine) {
@@ -195,7 +195,7 @@ Status VideoLoadTracker::LoadLevels(GpuDevice& device) {
         const auto cached = CachedLevels(device.Adapter());
         const auto isUsed = [](const Level& level) { return level.engine != 0; };  // others are all 0
         const auto used = static_cast<size_t>(std::ranges::count_if(cached, isUsed));
-        constexpr size_t kMost = 8;  // why the table's ninth level is never used isn't known
+        constexpr size_t kMost = 8;  // the table's ninth level is never used
         offered.assign(cached.begin(), cached.begin() + std::min(used, kMost));
     } else {
         auto answer = QueryLevels(device);
@@ -223,8 +223,7 @@ Status VideoLoadTracker::ApplyHighestLevel(GpuDevice& device, size_t group) {
     Level highest;
     for (const Stream& stream : streams_) {
         if (GroupOf(stream.engine) != group || !levels_) continue;
-        // With full power, engines request the first level, usually the lowest, whatever their demand, unless
-        // they have to keep up with a display. The reason isn't known.
+        // With full power, engines request the first level, usually the lowest, unless they encode a display.
         const bool usesFirst = hasFullPower && !EncodesDisplay(stream.engine);
         const Level& level = (*levels_)[usesFirst ? 0 : stream.demand + 1];  // levels 1 to 5: demands 0 to 4
         if (most && level.memory <= highest.memory && level.engine <= highest.engine) continue;
@@ -263,7 +262,7 @@ Status VideoLoadTracker::RequestForGroup(GpuDevice& device, size_t group, const 
 }
 
 Status VideoLoadTracker::RequestForEngine(const Stream& stream, const Level& level) {
-    // Drivers expect 2 for two of the three engines that encode displays, and 0 for others. Why isn't known.
+    // Drivers expect 2 for two of the three engines that encode displays, and 0 for others.
     const bool needsTwo =
         stream.engine == EngineKind::OldDisplayEncode || stream.engine == EngineKind::Encode11;
     // They also expect the lowest engine clock twice.

@@ -19,7 +19,7 @@ namespace {
 
 constinit std::atomic<uint32_t> printFlags = 0;
 
-/// Adds the line to the thread's file, which is created if necessary. What "RIR" stands for isn't known.
+/// Adds the line to the thread's file, which is created if necessary.
 void AppendToFile(std::string_view line, uint32_t thread, uint32_t process) {
     std::array<char, 64> name;
     std::snprintf(name.data(), name.size(), "RIRDebugPrintT%04xP%04x.txt", thread, process);
@@ -40,7 +40,7 @@ void DebugPrint(const char* format, ...) noexcept {
     const uint32_t thread = platform::CurrentThreadId();
     const uint32_t process = platform::CurrentProcess().id;
     std::array<char, 2048> line;
-    // Seconds in single precision, which loses milliseconds after some hours. The reason isn't known.
+    // Seconds in single precision, which loses milliseconds after some hours.
     const int prefix =
         std::snprintf(line.data(), line.size(), "<<[TIME] %.3fs [THREAD] %04x [PID] %04x>>    ",
                       static_cast<double>(static_cast<float>(platform::UptimeMs()) / 1000), thread, process);

@@ -13,7 +13,7 @@ struct CategoryRange {
 };
 
 /// All groups: {number of the group, its first category, its last one}. `TraceCategory` names the categories.
-/// Some are in no group, and 38 is in two, 8 and 12; why isn't known.
+/// Some are in no group, and 38 is in two, 8 and 12.
 constexpr CategoryRange kGroups[] = {
     {0, 99, 100},   {1, 78, 78},  {1, 95, 95},  {2, 65, 66},    {3, 75, 75},    {4, 67, 74},  {5, 49, 50},
     {6, 51, 51},    {6, 53, 53},  {7, 23, 29},  {7, 82, 82},    {8, 32, 35},    {8, 38, 39},  {9, 0, 22},

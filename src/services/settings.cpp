@@ -161,7 +161,7 @@ void Settings::Take(std::string_view name, std::string_view text) {
     }
 }
 
-/// A longer `name` also matches, while `Take` wants the whole name of a numeric setting. Why isn't known.
+/// A longer `name` also matches, while `Take` wants the whole name of a numeric setting.
 std::optional<Setting> Settings::FindIdByName(std::string_view name) {
     const auto row = std::ranges::find_if(kSettings, [name](const SettingRow& candidate) {
         return StartsWithIgnoringCase(name, candidate.name);

@@ -15,7 +15,7 @@ namespace mmd {
 /// and start from 0 again. Any thread may count.
 class SoftwareCounters {
 public:
-    /// Frames of video processors, and pictures for decoders. Nothing counts with `kSpare`; why isn't known.
+    /// Frames of video processors, and pictures for decoders. `kSpare` never counts; its table is empty.
     enum Counter : size_t { kSpare, kFrames, kPictures };
 
     /// Returns null if a file can't be created. With `listsEvents`, each counter also gets a table of all its

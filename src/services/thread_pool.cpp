@@ -14,7 +14,7 @@ namespace {
 /// How the tasks of a kind are run.
 struct WorkerTraits {
     BlockingQueue::WakeRule wakeRule = BlockingQueue::WakeRule::NotNeeded;
-    /// The worker runs each task on a new thread, and waits for that. The reason isn't known.
+    /// The worker runs each task on a new thread, and waits for that.
     bool threadPerTask = false;
     platform::Priority priority = platform::Priority::Normal;
 };

@@ -252,8 +252,7 @@ struct DirectReference {
 };
 static_assert(sizeof(DirectReference) == 48 && offsetof(DirectReference, second) == 20);
 
-/// Columns of macroblocks that are intra coded, for an intra refresh that the application has asked for. What
-/// `kind` means isn't known; it is always 2.
+/// Columns of macroblocks that are intra coded, for an intra refresh. `kind` is always 2.
 struct Band {
     uint32_t kind = 2;
     uint32_t first = 0;

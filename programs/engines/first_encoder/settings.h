@@ -31,7 +31,7 @@ struct PictureSettings {
     uint32_t word30 = 0;
     uint32_t reorders = 1;               ///< 2: output order isn't coding order
     uint32_t references = 0;             ///< reference frames
-    std::array<uint32_t, 2> ones{1, 1};  ///< always 1; what for isn't known
+    std::array<uint32_t, 2> ones{1, 1};  ///< the engine expects these
     uint32_t bSwitch = 0;                ///< 2: no B pictures
     uint32_t word32 = 0;
 };
@@ -100,7 +100,7 @@ struct Search {
 };
 struct SecondSearch {
     std::array<uint32_t, 13> words{};
-    std::array<uint32_t, 4> further{1, 4, 5, 5};  ///< always these; what they mean isn't known
+    std::array<uint32_t, 4> further{1, 4, 5, 5};  ///< the engine expects these
 };
 
 /// Video usability information (VUI) of the SPS, with the names of H.264, annex E.

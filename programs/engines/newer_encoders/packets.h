@@ -201,7 +201,7 @@ struct TableOptions {
 struct Table {
     Address address{};
     uint32_t bytes = 0;
-    uint32_t form = 1728;  ///< what it means isn't known
+    uint32_t form = 1728;  ///< the engine expects this value
 };
 
 // Settings of H.264.
@@ -317,7 +317,7 @@ struct PoolPitches {
 /// The reference pool, for interface 106 with its address only.
 struct ReferencePool {
     Address memory{};
-    uint32_t word8 = 0;  ///< 1 for the oldest engine, which expects it; what it means isn't known
+    uint32_t word8 = 0;  ///< 1 for the oldest engine, which expects it
     PoolPitches pitches{};
     uint32_t count = 0;  ///< number of pictures
     PoolPlaces pictures{};

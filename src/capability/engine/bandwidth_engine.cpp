@@ -38,8 +38,7 @@ BandwidthInputs MemoryOf(const AdapterCore& adapter) {
 
 bool IsJpeg(CodecFlag codec) { return codec == CodecFlag::MotionJpeg || codec == CodecFlag::PipeJpeg; }
 
-/// The clock that the newer JPEG engine needs for pictures of this size, in units of 10 kHz: a linear
-/// function of the number of pixels. It isn't known how its constants were found.
+/// The clock that the newer JPEG engine needs for pictures of this size, in units of 10 kHz.
 uint32_t JpegClockFor(uint32_t width, uint32_t height) {
     const double pixels = static_cast<double>(uint64_t{width} * height);
     return static_cast<uint32_t>(std::max((pixels / 13.84 - 198620.0) / 847.0 + 400.0, 0.0));
@@ -78,7 +77,7 @@ BandwidthEngine::BandwidthEngine(const Environment& environment)
 
 const Settings& BandwidthEngine::GetSettings() const { return adapter_.GetSettings(); }
 
-/// Whether the GPU decodes JPEG with the newer engine, for which a request has its clock in another field.
+/// Whether the GPU decodes JPEG with the newer engine, whose clock a `ClockRequest` has in `load`.
 bool BandwidthEngine::HasNewJpegEngine() const {
     constexpr uint32_t kFirstFamily = 142;
     return adapter_.Info().GetFamilyId() >= kFirstFamily;
@@ -260,7 +259,8 @@ Status BandwidthEngine::UpdateShown(GpuDevice& device, const Shown& shown, const
     return Status::Ok;
 }
 
-/// Takes what a Direct3D 9 blit shows. Chooses modes if that has changed, and requests the clocks for them.
+/// Takes what a Direct3D 9 blit shows. Chooses modes if that has changed, and requests the clocks for them,
+/// unless the caller only asks what would run (`isShown` is false).
 Status BandwidthEngine::SetStreamInfoDX9(GpuDevice& device, const StreamDescriptor& streams) {
     Shown shown{.inputs = InputsOf(streams), .isBypassed = streams.isBypassed};
     FillDeviceState(device, shown);

@@ -40,7 +40,7 @@ public:
     Status UpdateSupportedModes(GpuDevice* device) override;
     Status UpdateAvailableModes(GpuDevice& device) override;
     Status UpdateCurrentModes(GpuDevice& device) override;
-    /// Why running improvements, which need blits, allow an underlay isn't known.
+    /// True while improvements run.
     bool UpdateDecodeModes(GpuDevice&) override { return current_.improvements != 0; }
 
     void OnPower(GpuDevice& device) override;

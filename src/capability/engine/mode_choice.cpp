@@ -50,7 +50,7 @@ public:
 
     /// Returns false if the system composes the desktop and the use case doesn't allow that (`gateWord` 0),
     /// or if the displays have more pixels than it allows. A single unscaled display has a limit of its own:
-    /// the largest frame that kernels compose. Why a missing limit rules out all displays isn't known.
+    /// the largest frame that kernels compose. A missing limit rules out all displays.
     bool IsAllowed(const CapabilityRecord& record) const {
         if (isDesktopComposed_ && record.mode.gateWord == 0) return false;
         const uint32_t width = isSingleUnscaled_ ? record.features.maxResWidth : record.mode.maxWidth;
@@ -164,7 +164,7 @@ private:
         enum : uint32_t { OnBattery = 0, FullPower = 1, OnlyStabilization = 2 };
         if (state == kCapabilityAny) return true;
         if (situation_.hasFullPower) return state == FullPower;
-        switch (situation_.choices.batteryMode) {  // what the user lets run on battery
+        switch (situation_.choices.batteryMode) {
             case UserChoices::BatteryMode::StabilizationOnly: return state == OnlyStabilization;
             case UserChoices::BatteryMode::All: return state == FullPower;
             default:
@@ -209,7 +209,7 @@ bool RunsMostImportant(const FeatureModes& wanted, const CapabilityRecord& recor
         return StabilizesAsWanted(shake, record, shown, streams);
     if (const uint32_t smrhd = modeOf(VqFeature::Smrhd)) return features.smrhd == smrhd;
     if (const uint32_t rate = modeOf(VqFeature::FrameRateConv)) return (features.frameRateConv & rate) != 0;
-    // If super resolution is wanted, any use case counts as running it; why isn't known.
+    // If super resolution is wanted, any use case counts as running it.
     return modeOf(VqFeature::SuperRes) != 0;
 }
 
@@ -371,7 +371,6 @@ FeatureModes ModeSelector::GetSupportedModes(Paths paths, const FeatureModes& wa
         }
         CombinedModes combined(wanted, paths);
         for (const CapabilityRecord* record : records) {
-            // Use cases with a 2 add no supported modes; why isn't known.
             if (!IsForPaths(*record, paths) || record->mode.usable == 2) continue;
             // For other paths, displays only limit what is available.
             if (paths == Paths::Pcom && !load.IsAllowed(*record)) continue;

@@ -65,8 +65,7 @@ ModeSelector::Tables ModeSelector::ListRecords() const {
     return tables;
 }
 
-/// Whether a table has enough candidates, the preferred use cases: one whose `usable` is 1 or 3, or any two.
-/// Why a single one with a 2 isn't enough isn't known.
+/// Whether a table has enough preferred use cases: two, or one that isn't a `kLesserCandidate`.
 bool ModeSelector::HasCandidates(const Tables& tables) {
     return std::ranges::any_of(tables, [](const Records& table) {
         const auto isEnough = [](const CapabilityRecord& record) {

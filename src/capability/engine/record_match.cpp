@@ -94,7 +94,7 @@ bool RecordMatch::IsForHardware(const CapabilityRecord& record) const {
 }
 
 /// Whether the memory has one of the types in the use case's mask. Memory of an unknown type passes. So does
-/// any memory of `kIntegratedWithLink` GPUs in the capability classes before 13; why isn't known.
+/// any memory if the use case is for all platforms, or for `kIntegratedWithLink` in classes before 13.
 bool RecordMatch::IsForMemoryType(const ModePart& mode) const {
     if (mode.memoryTypeMask == kCapabilityAny || mode.platformKind > kIntegrated) return true;
     if (mode.platformKind == kIntegratedWithLink && mode.classId < 13) return true;

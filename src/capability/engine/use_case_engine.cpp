@@ -185,7 +185,7 @@ Status UseCaseEngine::OnPowerPolicy(GpuDevice& device) {
 }
 
 /// Turns a feature down in each use case if the GPU now runs no faster than its videos have requested. Not on
-/// GPUs with a power floor, whose limits are fixed, nor on those of class 53, for unknown reasons.
+/// GPUs with a power floor, whose limits are fixed, nor on those of class 53.
 void UseCaseEngine::OnHeat(GpuDevice& device, uint32_t engineClock) {
     constexpr uint32_t kUnaffectedClass = 53;
     const bool isFastEnough = engineClock / kClockUnitsPerMHz > clocks_.Granted().engine;

@@ -192,8 +192,8 @@ FeatureModes UseCaseEngine::WantedModes(const UserChoices& choices) const {
         wanted.MarkAllSet();  // all are 0, so off
         wanted[Deinterlace] = DeinterlacingFor(shown.deinterlaceMode, choices);
     } else {
-        // Composed frames' conversion is wanted even if the user turned it off; why isn't known. From 24 to
-        // 60 frames per second, GPUs without `kGlobalMotion`, the user's mode, still convert with `kPlain`.
+        // Composed frames' conversion is wanted even if the user turned it off. From 24 to 60 frames per
+        // second, GPUs without `kGlobalMotion`, the user's mode, still convert with `kPlain`.
         wanted = ReadUserModes(choices);
         wanted[FrameRateConv] |= ConversionOf(shown.frameRateConversion);
     }
@@ -294,8 +294,7 @@ FeatureModes UseCaseEngine::ChooseModes(GpuDevice& device) {
     needed_ = isAllowed ? FindClocks(device, gpu, choice.clocks.value_or(EngineClocks{})) : EngineClocks{};
 
     FeatureModes modes = choice.modes;
-    // While GPUs of these classes convert the frame rate, they enhance details in the simplest way instead of
-    // by super resolution. Why isn't known.
+    // While these GPUs convert the frame rate, the simplest detail enhancement replaces super resolution.
     if ((class_ == 50 || class_ == 51) && modes[FrameRateConv] != 0 && wanted[SuperRes] != 0) {
         wanted.Unset(SuperRes);
         wanted.Set(DetailEnhance, DetailModes::kDrawn);

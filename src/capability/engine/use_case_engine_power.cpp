@@ -38,8 +38,7 @@ DecodePowerLevel UseCaseEngine::FindPowerLevel(GpuDevice& device, bool isForced)
     };
     if (shown.isInterlaced && std::ranges::count_if(streams, isLarge) >= 2) return Highest;
 
-    // Computers on battery count as those with full power if the user lets features run on battery. Shake
-    // detection has the same effect; why isn't known.
+    // On battery, the power counts as full if the user lets features run there, or wants shake detection.
     const UserChoices choices = adapter_.Quality().GetUserChoices();
     if (isForced || adapter_.Computer().HasFullPower() ||
         choices.batteryMode != UserChoices::BatteryMode::None || choices.shakeDetection) {
@@ -56,7 +55,7 @@ DecodePowerLevel UseCaseEngine::FindPowerLevel(GpuDevice& device, bool isForced)
     const auto mostCoverage = static_cast<int32_t>(GetSettings().GetValue(Setting::Cm_MaxSSCoverage));
     if (shown.usesPcom && shown.Coverage() > static_cast<float>(mostCoverage)) return High;
     constexpr uint64_t kSmallHdPicture = 1280 * 720;
-    // These capability classes are the GPUs of family 105. Why only they do that isn't known.
+    // These capability classes are the GPUs of family 105.
     const bool decodesSmallHdAtLow = class_ >= 43 && class_ <= 46;
     return decodesSmallHdAtLow && !shown.isInterlaced && area <= kSmallHdPicture ? Low : Middle;
 }

@@ -51,7 +51,6 @@ struct CapabilityBit {
     uint32_t mode = 1;
     bool isChecked = true;  ///< on newer GPUs, the feature also has to be supported
 };
-// Why two features aren't checked isn't known.
 constexpr CapabilityBit kCapabilityBits[] = {
     {&VqCapabilities::display, VqCapabilities::kLcdOverdrive, VqFeature::LCDOverdrive, 1,
      /*isChecked=*/false},
@@ -103,8 +102,7 @@ void DetailedPanel::Offer() {
     OfferDeinterlacing();
 }
 
-/// Marks the rows whose features the GPU supports: some in mode 1 (`has`), others in any; why isn't known.
-/// Two rows in a call stand for all from one to the other.
+/// Marks the rows whose features the GPU supports, some only in mode 1. Two rows in a call are a range.
 void DetailedPanel::Support() {
     const QualityManager& manager = Adapter().Quality();
     const auto modes = [&](VqFeature feature) { return manager.QuerySupported(feature); };

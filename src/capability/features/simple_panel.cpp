@@ -49,7 +49,7 @@ struct ColorLevel {
 };
 constexpr ColorLevel kColorLevels[] = {{0, 0}, {0.16f, 105}, {0.25f, 112}, {0.36f, 120}};
 
-// Choices of the row `Preset`, which are bits.
+// Choices of the row `Preset`: a bit for each of eight.
 constexpr uint32_t kDefaultPreset = 1;
 constexpr uint32_t kOwnMixture = 1 << 7;
 

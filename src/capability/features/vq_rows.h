@@ -10,7 +10,7 @@ namespace mmd {
 
 enum class Setting : uint32_t;
 
-/// The rows of the control panel: its switches and sliders. `vq_rows.inc` explains their names.
+/// The switches and sliders of the panel for video quality ("Vq"). `vq_rows.inc` explains their names.
 enum class VqRow : uint8_t {
 #define MMD_VQ_ROW(name, ...) name,
 #include "capability/features/vq_rows.inc"

@@ -20,7 +20,7 @@ struct UseCaseGroup {
     std::initializer_list<uint32_t> types;     ///< the streams, as in `RecordKind`
     std::initializer_list<uint32_t> specials;  ///< features that only run in use cases of their own
 };
-constexpr uint32_t kNoSpecial = 0;
+constexpr uint32_t kNoSpecial = 0;  // runs no such feature
 constexpr std::initializer_list<uint32_t> kInterlacedTypes = {
     HdInterlaced, SdInterlaced, ComposedHdInterlaced, TwoComposedHdInterlaced, ComposedHdAndSdInterlaced};
 constexpr std::initializer_list<uint32_t> kComposedTypes = {
@@ -116,7 +116,7 @@ CapabilityRecord CeilingOf(size_t index) {
 }
 
 /// The scenarios of class 58: fixed sets of modes, of which `UseCasePlanner` chooses the last one that is
-/// allowed and for which the GPU is fast enough. Why only this class has scenarios isn't known.
+/// allowed and for which the GPU is fast enough.
 constexpr ModesRow kScenarioModes[] = {
     // for the scenarios 1 to 8
     {&Part::dynamicRange, {0, 0, 0, 1, 1, 1, 1, 1}},    {&Part::scaling, {0, 1, 1, 1, 1, 1, 1, 1}},
@@ -144,8 +144,7 @@ struct TypeRow {
     double decodeBytes;   ///< memory for decoding all streams
     bool isInterlaced = false;
 };
-// A picture takes about as much as an NV12 surface of 1024x480, 2048x1088 or 4096x2304 pixels. It isn't known
-// which buffers of the decoder count.
+// A picture takes about as much as an NV12 surface of 1024x480, 2048x1088 or 4096x2304 pixels.
 constexpr TypeRow kSd{kSdPixels, 737280, 23695000}, kHd{kHdPixels, 3342300, 140750000},
     kUhd{kUhdPixels, 14156000, 800099968};
 /// Adds a second stream that is decoded besides.
@@ -210,8 +209,7 @@ constexpr FeatureRow kFeatures[] = {
     {kCmFrameRate, 1, kAllClasses, {{{2, 8, 10}, {1, 8, 10}}}, 2},
 };
 
-/// The memory for surfaces, in bytes, on classes that have it for each use case instead of each feature. It
-/// isn't known how the values were found, and why some are so small.
+/// The memory for surfaces, in bytes, on classes that have it for each use case instead of each feature.
 struct SurfaceRow {
     uint64_t types;  ///< a set of `RecordKind`
     uint64_t classes;
@@ -259,7 +257,7 @@ public:
           needs_(kTypes[type - 1]),
           ceiling_(ceiling) {}
 
-    /// `fixedRate`: the frame rate; 0 for the usual one. How much memory class 57 needs isn't known.
+    /// `fixedRate`: the frame rate; 0 for the usual one. For class 57, decoding counts as taking no memory.
     ModelUseCase Make(uint32_t fixedRate) const {
         ModelUseCase useCase{
             .type = type_, .fixedRate = fixedRate, .decodeBytes = class_ == 57 ? 0 : needs_.decodeBytes};
@@ -275,7 +273,7 @@ public:
     }
 
 private:
-    /// Whether the feature makes sense for the use case's streams and class.
+    /// Whether the use case has the feature, by its streams, class and special feature.
     bool HasFeature(const FeatureRow& feature) const {
         if (!Has(feature.classes, class_)) return false;
         switch (feature.id) {

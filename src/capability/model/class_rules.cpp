@@ -105,8 +105,7 @@ constexpr std::array<uint32_t FeaturePart::*, 23> kFeatureWords{
 /// Whether the GPU is one of the later revisions of class 58, which get fewer features.
 bool ClassRules::IsLateRevision() const { return gpu_.revision >= 97 && gpu_.revision <= 254; }
 
-/// Whether there are one or two displays of limited size. A single one whose desktop isn't scaled may have
-/// about six times as many pixels; why isn't known.
+/// Whether there are one or two displays of limited size. A single unscaled one may be six times as large.
 bool ClassRules::DoesDesktopFit() const {
     const uint64_t maxDisplay = class_ == 58 ? 8294400 : 4147200;    // pixels: 3840x2160 and half of that
     const uint64_t maxDesktop = class_ == 58 ? 49766400 : 24576000;  // six of 3840x2160, and of 2560x1600
@@ -147,15 +146,15 @@ uint32_t ClassRules::GetMaxLevel(uint32_t useCaseType) const {
 }
 
 /// Whether denoising, details and contrast run in a single large program instead of one after the other: on
-/// slower GPUs of class 58, in use cases that don't deinterlace. Why only on these revisions isn't known.
+/// slower GPUs of class 58, in use cases that don't deinterlace.
 bool ClassRules::IsConsolidated(const FeaturePart& features) const {
     return class_ == 58 && GetMaxLevel(RecordKind::Sd) < 3 && HasNewerShaders() && gpu_.revision >= 16 &&
            gpu_.revision <= 32 && settings_.IsOn(Setting::CmMode_SilverConsolidate) &&
            features.deinterlace == 0;
 }
 
-/// Turns frame rate conversion off on GPUs of class 54 with few compute units, and on one device for which
-/// the reason isn't known. What remains is a basic use case, which only runs if no candidate fits.
+/// Turns frame rate conversion off on GPUs of class 54 with few compute units, and on one device. What
+/// remains is a basic use case, which only runs if no candidate fits.
 void ClassRules::LimitFrameRate(CapabilityRecord& record) const {
     if (class_ != 54 || record.features.frameRateConv == 0) return;
     const uint32_t needed = OverrideOf(settings_, Setting::Cm_MinCUForCorvaleFrc).value_or(6);
@@ -164,7 +163,7 @@ void ClassRules::LimitFrameRate(CapabilityRecord& record) const {
     record.mode.usable = kBasicUseCase;
 }
 
-/// Turns all features off on two devices of class 53 with newer 32-bit systems. The reason isn't known.
+/// Turns all features off on two devices of class 53 with newer 32-bit systems.
 void ClassRules::ApplyDecodeDeviceRule(CapabilityRecord& record) const {
     constexpr uint32_t kFirstNewerSystem = 5;  // after version 6.1
     const bool isDecodeDevice = gpu_.deviceId == 38995 || gpu_.deviceId == 38998;
@@ -259,7 +258,7 @@ bool ClassRules::IsMemoryShort() const {
 
 /// The rules for all classes.
 void ClassRules::ApplyCommonRules(CapabilityRecord& record, const UseCasePlanner& planner) const {
-    constexpr uint32_t kMaxWidth = 9000, kMaxHeight = 6000;  // why these isn't known
+    constexpr uint32_t kMaxWidth = 9000, kMaxHeight = 6000;
     FeaturePart& features = record.features;
     planner.DropLesserFeatures(features);
     // Kernels only compose frames in YUV if the use case doesn't run while the system composes the desktop.
@@ -307,7 +306,7 @@ void ClassRules::AdjustMemoryClock(CapabilityRecord& record) const {
     const FeaturePart& features = record.features;
     const uint32_t kind = record.mode.recordKind;
     const bool isUhd = RecordKind::IsUhd(kind);
-    if (class_ == 56 && isUhd) {  // for the memory's latency; why six times isn't known
+    if (class_ == 56 && isUhd) {  // for the memory's latency
         const uint32_t percent = OverrideOf(settings_, Setting::Cm_MemoryLatencyCoefficientTW).value_or(600);
         record.mode.memoryClockMHz =
             static_cast<uint32_t>(uint64_t{record.mode.memoryClockMHz} * percent / 100);

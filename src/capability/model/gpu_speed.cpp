@@ -99,7 +99,7 @@ bool GpuSpeed::ReadMemory(const GpuFacts& gpu) {
     const auto kind = std::ranges::find(kMemoryKinds, gpu.memoryKind.value_or(0), &MemoryKind::code);
     if (kind == std::end(kMemoryKinds) || !gpu.currentClocks) return false;
     constexpr double kPoorEfficiency = 0.65;
-    // DDR3 (2) reaches less of its bandwidth on this class of GPUs; the reason isn't known.
+    // DDR3 (2) reaches less of its bandwidth on this class of GPUs.
     const bool isPoor = kind->code == 2 && gpu.capabilityClass == kPoorMemoryClass;
     memoryEfficiency_ = isPoor ? kPoorEfficiency : kind->efficiency;
     memoryClock_ = gpu.currentClocks->memory * kHzPerClockUnit;
@@ -140,8 +140,8 @@ double GpuSpeed::SizeOf(const ModelExtent& extent) const {
 }
 
 /// The time in which a pass reads and writes memory, with the bandwidth that displays and decoder leave. One
-/// family divides it by the pass's efficiency, as one would expect; the others multiply. Why isn't known, nor
-/// why `kUsablePart` reduces the bandwidth in addition to the efficiency of the memory's type.
+/// family divides it by the pass's efficiency; the others multiply it by that. `kUsablePart` reduces the
+/// bandwidth in addition to the efficiency of the memory's type.
 double GpuSpeed::TransferTime(const ModelPass& pass) const {
     constexpr double kUsablePart = 0.8;
     const double bytes = SizeOf(pass.traffic);
@@ -171,7 +171,7 @@ FeatureCost GpuSpeed::CostOfKernel(const ModelPass& pass) const {
     const double rounds = std::ceil(pass.groups / std::min(computeUnits_, pass.groups));
     const double alu =
         rounds * pass.aluOps / (engineClock_ * kLanesPerUnit) * pass.groupSize / pass.aluEfficiency;
-    // Unlike `alu`, this only counts one round of work groups; why isn't known.
+    // Unlike `alu`, this only counts one round of work groups.
     const double texture =
         pass.textureOps * pass.groupSize / (engineClock_ * kTexturesPerUnit) / pass.aluEfficiency;
     FeatureCost cost{.memoryCycles = transfer * memoryClock_};
@@ -181,7 +181,7 @@ FeatureCost GpuSpeed::CostOfKernel(const ModelPass& pass) const {
 }
 
 FeatureCost GpuSpeed::CostOfShader(const ModelPass& pass) const {
-    constexpr double kSetupCycles = 7400;  // to start a shader; why kernels don't take them isn't known
+    constexpr double kSetupCycles = 7400;  // to start a shader; none for kernels
     const double transfer = TransferTime(pass);
     FeatureCost cost{.memoryCycles = transfer * memoryClock_};
     const double pixels = SizeOf(pass.target);

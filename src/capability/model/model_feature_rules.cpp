@@ -35,7 +35,7 @@ constexpr FeatureRule kRules[] = {
     {kCmCameraShake, {&Part::cameraShake}},
     {kCmSuperRes, {&Part::superRes}},
     {kCmColors, {&Part::colorStretch, &Part::fleshtoneEnhance, &Part::blueStretch}},
-    {kCmArtifacts,  // why the three lists differ isn't known
+    {kCmArtifacts,
      {&Part::mosquitoNR, &Part::falseContour, &Part::comprArtifRemov, &Part::deblock},
      {&Part::mosquitoNR, &Part::falseContour, &Part::deblock},
      {&Part::comprArtifRemov, &Part::falseContour, &Part::deblock}},
@@ -90,7 +90,7 @@ bool IsValueWanted(uint32_t id, uint32_t value, const FeaturePart& scenario) {
     if (!rule) return false;
     if (id == kCmOutput || id == kCmStereo) return value == 1;  // always on, so no scenario lists them
     if (id == kCmCameraShake) return (value & scenario.cameraShake) != 0;
-    // One of two fields is enough for colours, unlike for other features; why isn't known.
+    // One of two fields is enough for colours, unlike for other features.
     if (id == kCmColors) return value == scenario.fleshtoneEnhance || value == scenario.colorStretch;
     const Words& wanted = rule->wanted[0] ? rule->wanted : rule->written;
     return HoldsForAll(wanted, scenario, [value](uint32_t mode) { return mode == value; });

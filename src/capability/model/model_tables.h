@@ -13,8 +13,8 @@ namespace mmd {
 // which stands for certain streams on the screen. A use case has features (such as denoising), a feature has
 // values (the modes in which it can run), and a value has passes: the shaders and kernels that it takes.
 
-/// What `ModePart::recordKind` says of a use case: the streams that it is for or, for use cases that aren't
-/// calculated, why it was added. Kernels compose the frames of "composed" streams; shaders draw the others.
+/// What `ModePart::recordKind` says of a use case: the streams that it is for or, from 100 on, why it was
+/// added to the calculated ones. Kernels compose the frames of "composed" streams; shaders draw the others.
 struct RecordKind {
     enum Kind : uint32_t {
         Basic = 0,  ///< what every GPU can do
@@ -47,8 +47,8 @@ enum UseCaseRank : uint32_t {
     kLesserCandidate = 2,  ///< adds no supported modes, and isn't enough as the only candidate
 };
 
-/// Values of `ModePart::displayFlags`, the frames that a use case is for: those that shaders draw (why UHD
-/// has other bits isn't known), those that kernels compose, or all, also for stereo displays.
+/// Values of `ModePart::displayFlags`, the frames that a use case is for: those that shaders draw, those that
+/// kernels compose, or all, also for stereo displays.
 inline constexpr uint32_t kDrawnFrames = 7, kDrawnUhdFrames = 6, kComposedFrames = 8, kAllFrames = 31;
 
 /// An amount of pixels or bytes, some of which depend on the size of the displays.

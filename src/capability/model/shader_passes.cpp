@@ -79,7 +79,7 @@ constexpr std::array<Plane, 6> kPlanes99 = {{{480, 544, 1, 5},
                                              {32, 1, 4, 1}}};
 constexpr std::array<Plane, 6> kPlanes272 = {
     {{960, 544, 2, 1}, {1920, 1088, 1, 1}, {256, 1, 4, 2}, {56, 1, 4, 1}, {2560, 1440, 4, 1}}};
-// The size that 147 and 191 draw isn't known. With 0, they only take memory bandwidth, and no time.
+// 147 and 191 have no size, so they only take memory bandwidth, and no time.
 constexpr ShaderWork kWork[] = {
     {3, kHdPixels, {480, 270}, 0, {{{480, 272, 4, 3}, {480, 272, 2, 5}}}},
     {6, kHdPixels, {240, 136}, 0, {{{256, 768, 4, 1}, {256, 192, 1, 1}}}},

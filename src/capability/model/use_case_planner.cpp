@@ -197,7 +197,7 @@ std::optional<CapabilityRecord> UseCasePlanner::TryScenario(const GpuSpeed& hard
         values.push_back(isOn ? static_cast<size_t>(value - feature.values.begin()) : feature.values.size());
         if (!isOn) continue;
         cost += hardware.CostOf(*value);
-        // Counts as the best mode for `DropLesserFeatures`, even if the scenario is refused; why isn't known.
+        // Counts as the best mode for `DropLesserFeatures`, even if the scenario is refused.
         choices_[i].priority = 1;
         WriteFeature(feature.id, value->value, features);
     }

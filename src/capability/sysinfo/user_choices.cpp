@@ -53,8 +53,8 @@ constexpr WhatIfSwitch kWhatIfSwitches[] = {
 /// The choices of a user who has turned on all features that `modes` has.
 UserChoices WhatIfChoices(const UserChoices& user, const FeatureModes& modes, bool overridesModel) {
     const auto modeOf = [&](VqFeature feature) { return modes.IsSet(feature) ? modes[feature] : 0; };
-    // The values of `UserChoices::demoMode` for each of `DemoModes`. 1 improves half of the picture. 2 should
-    // improve the whole, but shows no demonstration, as the number for that is 3; why isn't known.
+    // The values of `UserChoices::demoMode` for each of `DemoModes`. 1 improves half of the picture.
+    // `kWhole` gets 2, which shows no demonstration; the number for the whole picture would be 3.
     constexpr uint32_t kDemonstrations[] = {0, 2, 1}, kFullRange = 2;
     const uint32_t demo = modeOf(DemoMode);
     UserChoices choices = user;
@@ -63,7 +63,7 @@ UserChoices WhatIfChoices(const UserChoices& user, const FeatureModes& modes, bo
     choices.dynamicRange = (modes[ColorRange] & 1) != 0 ? kFullRange : 0;
     choices.demoMode = demo <= 2 ? kDemonstrations[demo] : 0;
     choices.overridesModel = overridesModel;
-    choices.internetVideo = false;  // why these don't count isn't known
+    choices.internetVideo = false;
     choices.direct3D11 = true;
     for (const WhatIfSwitch& row : kWhatIfSwitches)
         choices.*row.choice = (modeOf(row.feature) & row.modes) != 0;

@@ -121,7 +121,8 @@ private:
         }
     }
 
-    // For functions that make an object, in the first eight bytes. The last parameter points to the status.
+    // For functions that make an object, in the first eight bytes, and check contexts themselves. The last
+    // parameter points to the status.
     template <typename T, typename... Parameters>
     static void Run(void* memory, Result<T> (*function)(Parameters...)) {
         DispatchBlock block(memory, sizeof(T*));

@@ -42,7 +42,7 @@ CallStatus GetMemObjectInfo(const MemObject* object, const InfoQuery& query) {
     constexpr uint32_t kType = 0x1100, kFlags = 0x1101, kSize = 0x1102, kHostPointer = 0x1103,
                        kMapCount = 0x1104, kReferenceCount = 0x1105, kContext = 0x1106, kAssociated = 0x1107,
                        kOffset = 0x1108, kDx9Surface = 0x2029, kD3d11Resource = 0x401E;
-    constexpr uint32_t kBuffer = 0x10F0;  // also the answer for images; why isn't known
+    constexpr uint32_t kBuffer = 0x10F0;  // also the answer for images, for which OpenCL has other codes
     if (!object) return InvalidMemObject;
     switch (query.parameter) {
         case kType: return query.Answer(kBuffer);
@@ -60,8 +60,7 @@ CallStatus GetMemObjectInfo(const MemObject* object, const InfoQuery& query) {
     }
 }
 
-/// The answer to how an image is tiled: 0 if it is linear, 1 for one of the host's tile modes, `kOther` for
-/// all others. What applications do with it isn't known.
+/// The answer to how an image is tiled: 0 if it is linear, 1 for one of the host's tile modes, else `kOther`.
 uint32_t TilingOf(const MemObject& image) {
     constexpr uint32_t kKnownTiling = 7, kOther = 0x80000000;
     const HwSurface& plane = *image.Planes().front().plane;

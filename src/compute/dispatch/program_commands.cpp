@@ -16,9 +16,8 @@ std::string_view TextAt(const char* text, uint64_t length) {
     return length != 0 ? std::string_view(text, strnlen(text, length)) : std::string_view(text);
 }
 
-/// Makes a program of source text. Applications can read the text back. Building it fails, since the library
-/// has no compiler: kernels come compiled, in containers (`CreateWithBinary`). A missing context gives null,
-/// but no error; why isn't known.
+/// Makes a program of source text, which applications can read back, but not build: the library has no
+/// compiler; kernels come in containers (`CreateWithBinary`). Returns null, but no error, without a context.
 Result<Program> CreateWithSource(Context* context, uint32_t count, const char* const* texts,
                                  const uint64_t* lengths) {
     if (!texts || count == 0 || std::find(texts, texts + count, nullptr) != texts + count)

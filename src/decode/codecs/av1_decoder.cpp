@@ -96,7 +96,7 @@ Status Av1Decoder::FinalizeMessage() {
     const auto pitch = static_cast<uint32_t>(AlignUp(Picture().width, targetGranularity_));
     message_->Set(DecodeMessage::Field::HalfPitch, pitch / 2);
     record_.output = ChooseOutputDepth(/*isTenBitDecoder=*/false);  // AV1 has one decoder for all depths
-    // For AV1, the engine also expects this byte if it converts the samples. Why isn't known.
+    // For AV1, the engine also expects this byte if it converts the samples.
     if (record_.output.converted[0] != 0) record_.output.asCoded[1] = 1;
     message_->Place(DecodeMessage::Record::Av1, std::as_bytes(std::span(&record_, 1)));
     return Status::Ok;

@@ -15,7 +15,7 @@ namespace {
 // tables of values below. An element with fewer values in some contexts has zeros at the end of their CDFs.
 
 /// Where the engine expects the CDFs of a syntax element in the record. They follow each other without gaps,
-/// except for eob_extra: its CDFs come in groups, with unused bytes after each group. Why isn't known.
+/// except for eob_extra: its CDFs come in groups, with unused bytes after each group.
 struct Table {
     uint32_t offset;          ///< in bytes
     uint32_t cdfWords;        ///< words of each CDF, the two last ones included
@@ -435,7 +435,8 @@ constexpr uint16_t kModes[] = {
     6989,  4867,  3744,  2466,  1788,  925,   624,   355,   248,   174,   146,   112,   108,
 };
 
-/// The values of `kCoefficientTables`, listed as in `kModes`, for base_q_idx up to 20, 60, 120 and 255.
+/// The values of `kCoefficientTables` for base_q_idx up to 20, 60, 120 and 255. As in `kModes`, the first 65
+/// of each are those of all_zero, the next 90 those of eob_extra, and so on.
 constexpr std::array<uint16_t, 2327> kCoefficients[] = {
     {
         919,   26876, 20656, 10833, 12479, 5295,  281,   25114, 13295, 2784,  22807, 2526,  651,   1220,

@@ -195,7 +195,7 @@ void FillPictureRecord(const HostAv1Parameters& host, Av1PictureRecord& record) 
     FillStarts(host.tiles.widths, host.tiles.columns, record.columnStarts);
     FillStarts(host.tiles.heights, host.tiles.rows, record.rowStarts);
     record.transformMode = coding.transformMode;
-    record.referenceMode = coding.compoundReferences ? 2 : 0;
+    record.referenceMode = coding.compoundReferences ? 2 : 0;  // the engine's codes
     record.hasChroma = !host.format.monochrome;
     record.maxWidth = host.maxWidth;
     record.maxHeight = host.maxHeight;

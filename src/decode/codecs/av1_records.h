@@ -88,7 +88,7 @@ struct Av1PictureRecord {
     uint8_t referenceMode = 0;  ///< 2 if reference_select is set, else 0
     uint8_t hasChroma = 0;
     std::array<uint8_t, 2> reserved50{};
-    uint32_t mark = 255;       ///< always; what the engine does with it isn't known
+    uint32_t mark = 255;       ///< the engine expects this value
     uint32_t contextTile = 0;  ///< context_update_tile_id
     // Where the columns and rows of tiles begin, in superblocks, and where the last one ends.
     std::array<uint32_t, 65> columnStarts{};

@@ -12,7 +12,7 @@ using enum CodecFlag;
 using enum CodecProfile::Offer;
 
 /// Profiles named `Vendor` are for applications that know this library. Whatever their number, they get the
-/// same decoder. What the `Private` ones stand for isn't known. Entries with `Commands` aren't decoders.
+/// same decoder. Nothing decodes the `Private` ones. Entries with `Commands` aren't decoders.
 constexpr CodecProfile kTable[] = {
     // profile, codec, when it is offered (by default always), whether it is served (by default it is)
     {profile::kMpeg2, Mpeg2},

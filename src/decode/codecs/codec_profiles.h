@@ -26,7 +26,7 @@ struct CodecProfile {
     Guid profile;
     CodecFlag codec;
     Offer offer = Offer::Always;
-    /// False: applications see the profile in lists, but can't create a decoder with it. Why isn't known.
+    /// False: applications see the profile in lists, but can't create a decoder with it.
     bool isServed = true;
 };
 

@@ -85,7 +85,7 @@ Status H264Decoder::AllocateCodecBuffers() {
     SetMostFrames(assumesLevel51 ? kLevel51 : kLevel41);
     const Status status = VldDecoderBase::AllocateCodecBuffers();
     if (status == Status::Ok || IsNewEngine() || !assumesLevel51) return status;
-    // There may be too little memory for level 5.1, so try 4.1. Why not for the newer engine isn't known.
+    // There may be too little memory for level 5.1, so try 4.1, but only for the older engine.
     level51Mode_ = Level51::Never;
     SetMostFrames(kLevel41);
     return VldDecoderBase::AllocateCodecBuffers();
@@ -100,7 +100,7 @@ void H264Decoder::ChooseBitstreamSizes() {
         bitstreamSizes_ = {.maximum = 665'600, .base = 30'720, .step = 30'720};
         return;
     }
-    // Pictures above the newer engine's limit get smaller buffers again. Why isn't known.
+    // Pictures above the newer engine's limit get smaller buffers again.
     const bool isLarge = pixels > kFullHd && pixels <= kLargest;
     const uint32_t maximum = !IsNewEngine() ? 3'686'400 : isLarge ? 7'077'888 : 1'843'200;
     bitstreamSizes_ = {.maximum = maximum, .base = 512'000, .step = 51'200};
@@ -130,7 +130,7 @@ uint64_t H264Decoder::GetReferenceMemorySize() const {
     const uint64_t macroblocks = CountMacroblocks();
     const uint64_t frames = CountReferenceFrames() + ViewCount();
     if (!IsNewEngine()) {
-        // What the further 32 bytes per macroblock are for isn't known.
+        // The older engine also needs 32 bytes per macroblock, once for all frames.
         const uint64_t sampleBytes = AlignUp(macroblocks * kSamplesOfMacroblock, 1024);
         return (macroblocks * 192 + sampleBytes) * frames + AlignUp(macroblocks * 32, 64);
     }
@@ -149,7 +149,7 @@ uint64_t H264Decoder::GetWorkBufferSize() const {
     return hasWorkBuffer ? GetWorkBytes() : 0;
 }
 
-/// If the application names the profile, references lie in the engine's memory on all GPUs. Why isn't known.
+/// If the application names the profile, references lie in the engine's memory on all GPUs.
 bool H264Decoder::UsesInternalTargets() const {
     return VldDecoderBase::UsesInternalTargets() && !Stream().hasReferenceBuffer;
 }

@@ -40,7 +40,7 @@ private:
     uint64_t CountMacroblocks() const;
     void SetMostFrames(uint32_t level);
     uint32_t CountReferenceFrames() const;
-    uint64_t GetWorkBytes() const;
+    uint64_t GetWorkBytes() const;  ///< of the newer engine's work memory, in whatever buffer
 
     bool ReadViews(std::span<const std::byte> data);
     H264FrameSize ReadSize(const HostH264Parameters& parameters) const;

@@ -20,7 +20,7 @@ List ToRaster(const List& list, const List& scan) {
     return raster;
 }
 
-/// Whether the factors never fall along the lists. Why only two of the 4x4 lists are examined isn't known.
+/// Whether the factors never fall along the lists. Of the 4x4 lists, only two are examined.
 bool NeverFall(const HostH264Matrices& lists) {
     const auto isSorted = [](const auto& list) { return std::ranges::is_sorted(list); };
     return isSorted(lists.lists4x4[0]) && isSorted(lists.lists4x4[1]) &&
@@ -51,7 +51,7 @@ void FillFlags(const HostH264Parameters& host, H264PictureRecord& record) {
     };
 }
 
-/// Copies what is known about the present picture and its references.
+/// Copies the application's data on the picture and its references, whose `mark` means a long-term one.
 void FillReferences(const HostH264Parameters& host, H264PictureRecord& record) {
     record.frameNum = host.frameNum;
     record.orderCounts = host.orderCounts;

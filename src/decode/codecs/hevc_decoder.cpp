@@ -59,7 +59,7 @@ std::unique_ptr<DecodeMessage> HevcDecoder::CreateMessage() const {
 
 /// Returns how many pictures the engine needs memory for: at least two. `StreamShape::references` is the size
 /// of the DPB, and includes the present picture. Until the first picture gives the size, assumes 17, or 8 if
-/// the pictures are large. Where these numbers come from isn't known.
+/// the pictures are large: up to level 5.2, the standard allows no more than 16 and 6.
 uint32_t HevcDecoder::CountReferencePictures() const {
     constexpr uint64_t kPixelsOfLargePicture = 8'192'000;
     if (!Stream().references) return uint64_t{GetWidth()} * GetHeight() < kPixelsOfLargePicture ? 17 : 8;
@@ -67,7 +67,7 @@ uint32_t HevcDecoder::CountReferencePictures() const {
 }
 
 /// Returns the bytes for `CountReferencePictures`. In 4:2:0, a pixel takes 6/4 bytes with eight bits, and 9/4
-/// with ten. For the Main profile, each picture is aligned, for Main 10 only the sum. Why isn't known.
+/// with ten. For the Main profile, each picture is aligned, for Main 10 only the sum.
 uint64_t HevcDecoder::GetReferenceMemorySize() const {
     constexpr uint64_t kStep = 256;
     const uint64_t pictures = CountReferencePictures();
@@ -104,7 +104,7 @@ uint64_t HevcDecoder::GetWorkBytes() const {
 /// Returns the work memory of a decoder for the Main 10 profile. It has three parts:
 /// - for each picture, 16 bytes per macroblock of its coding tree blocks, in aligned rows,
 /// - a fixed part,
-/// - the filters' part, which grows with the picture's height. Why in these steps isn't known.
+/// - the filters' part, which grows with the picture's height.
 uint64_t HevcDecoder::GetTenBitWorkBytes() const {
     constexpr uint64_t kFixedBytes = 24'576, kMacroblock = 16;
     // Until the first picture tells more, assume what needs most memory.

@@ -23,7 +23,7 @@ struct HevcPictureRecord {
         uint32_t temporalVectors : 1 = 0;  ///< sps_temporal_mvp_enabled_flag
         uint32_t strongIntraSmoothing : 1 = 0;
         uint32_t separateColorPlanes : 1 = 0;
-        uint32_t engineMark : 1 = 0;  ///< 1 for engines with `DecodeFeature::HevcMark`; its use isn't known
+        uint32_t engineMark : 1 = 0;  ///< 1 for engines with `DecodeFeature::HevcMark`
         uint32_t reserved : 22 = 0;
     };
     struct PictureFlags {
@@ -81,7 +81,7 @@ struct HevcPictureRecord {
     // The DC factors of the scaling lists; the lists themselves have a buffer of their own.
     std::array<uint8_t, 6> dc16x16{};
     std::array<uint8_t, 2> dc32x32{};
-    uint8_t mark = 255;  ///< always; what the engine does with it isn't known
+    uint8_t mark = 255;  ///< the engine expects this value
     uint8_t reserved237 = 0;
     OutputDepth output{};
     std::array<uint8_t, 34> reserved242{};

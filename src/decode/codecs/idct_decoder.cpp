@@ -80,7 +80,7 @@ Status IdctDecoder::AllocateCodecBuffers() {
 }
 
 /// Makes the NV12 surface for the engine's references. It is 4.5 times as high as a picture: its luma plane
-/// alone has the bytes of three pictures in 4:2:0 (3 x 3/2). How the engine uses them isn't known.
+/// alone has the bytes of three pictures in 4:2:0 (3 x 3/2).
 Status IdctDecoder::AllocateReferences() {
     const DecodeCaps& caps = environment_.caps;
     uint64_t width = AlignUp(GetWidth(), 16), height = AlignUp(GetHeight(), 16) * 9 / 2;
@@ -210,7 +210,7 @@ bool IdctDecoder::FitsInto(const VideoSurface& output) const {
 /// Writes the message for a picture that the engine will decode into `output`.
 Status IdctDecoder::EndPicture(VideoSurface& output) {
     if (!IsInitialized()) return Status::Failed;
-    // If a VC-1 picture ends twice, which `DecodeSession` never does, it loses its message. Why isn't known.
+    // If a VC-1 picture ends twice, which `DecodeSession` never does, it loses its message.
     if (IsVc1() && messageReady_) {
         messageReady_ = false;
         return Status::Ok;

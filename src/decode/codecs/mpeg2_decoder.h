@@ -17,7 +17,7 @@ struct Mpeg2PictureRecord {
     std::array<uint8_t, 2> hasMatrix{};  ///< whether the stream has brought an intra, a non-intra matrix
     uint16_t reserved14 = 0;
     std::array<std::array<uint8_t, 64>, 2> matrices{};
-    uint8_t engineMark = 72;  ///< always; what the engine does with it isn't known
+    uint8_t engineMark = 72;  ///< the engine expects this value
     uint8_t chromaFormat = 0;
     uint8_t codingType = 0;               ///< picture_coding_type
     uint8_t reservedBits = 0;             ///< passed on from `HostMpeg2Parameters`

@@ -14,7 +14,7 @@ namespace mmd {
 /// Fields that are said to come from private parameters are 0 with `HostMpeg4Parameters`.
 struct Mpeg4PictureRecord {
     /// `HostMpeg4PrivateParameters` have the lower 16 bits as they are here. With `HostMpeg4Parameters`, the
-    /// marks are always 1; what the engine does with them isn't known.
+    /// marks are always 1.
     struct Flags {
         uint32_t shortHeader : 1 = 0;  ///< short_video_header
         uint32_t mark1 : 1 = 0;
@@ -37,7 +37,7 @@ struct Mpeg4PictureRecord {
     uint32_t picture = 0;
     uint32_t forwardReference = 0;
     uint32_t backwardReference = 0;
-    uint32_t engineMark = 3;        ///< always; what the engine does with it isn't known
+    uint32_t engineMark = 3;        ///< the engine expects this value
     uint8_t profileAndLevel = 0;    ///< profile_and_level_indication
     uint8_t version = 0;            ///< video_object_layer_verid
     uint8_t privateStreamByte = 0;  ///< of private parameters

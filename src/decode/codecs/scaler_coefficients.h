@@ -42,7 +42,7 @@ private:
     void BuildFilters(float ratio, std::array<uint16_t, kTaps> Row::*direction);
 
     std::array<Size, 2> sizes_{};          ///< `from` and `to` of the present filters
-    std::array<Row, 2 * kPhases> rows_{};  ///< each phase twice, as the engine expects; why isn't known
+    std::array<Row, 2 * kPhases> rows_{};  ///< each phase twice, as the engine expects
 };
 
 }  // namespace mmd

@@ -58,8 +58,7 @@ std::unique_ptr<DecodeMessage> Vc1Decoder::CreateMessage() const {
 }
 
 /// Returns the bytes that the engine needs for a stream. The last term is for four frames in 4:2:0, as with
-/// MPEG-2: each has 24 bytes (16 lines x 3/2) per pixel column of a row of macroblocks. What the other terms
-/// are for isn't known.
+/// MPEG-2: each has 24 bytes (16 lines x 3/2) per pixel column of a row of macroblocks.
 uint64_t Vc1Decoder::GetReferenceMemorySize() const {
     const uint64_t columns = DivideUp(GetWidth(), 16);  // of macroblocks, as the rows
     const uint64_t rows = AlignUp(DivideUp(GetHeight(), 16), 2);
@@ -91,7 +90,7 @@ std::optional<CodedPicture> Vc1Decoder::ReadParameters(std::span<const std::byte
                                .picture = parameters.picture,
                                .deblockedPicture = parameters.deblockedPicture,
                                .structure = parameters.structure};
-    // If the application makes no choice, the engine's option stays as it was. Why isn't known.
+    // If the application makes no choice, the engine's option stays as it was.
     return CodedPicture{
         .stream = Stream(),
         .width = size->width,

@@ -107,7 +107,7 @@ void VldDecoderBase::ReleaseCodecBuffers() {
 }
 
 /// Writes the record that is the same for all pictures of a stream. It is 0 but for one 32-bit value, which
-/// the engine expects there; newer engines (`StreamMark`) expect another one. What it means isn't known.
+/// the engine expects there; newer engines (`StreamMark`) expect another one.
 void VldDecoderBase::WriteStreamRecord() {
     constexpr size_t kOldMark = 13, kNewMark = 14;  // indices in the record
     std::array<uint32_t, 17> record{};
@@ -174,7 +174,7 @@ Status VldDecoderBase::FillMemory(VideoSurface& buffer, uint64_t bytes, std::spa
 }
 
 /// Describes the stream for the message that opens it. With HEVC and with the newer engine for H.264, this
-/// includes a setting, the performance mode. What the engine does with it isn't known.
+/// includes a setting, the performance mode.
 DecodeMessage::Opening VldDecoderBase::DescribeStream() const {
     constexpr uint32_t kPerformanceModeShift = 8;  // it is the second byte of `option`
     const bool hasPerformanceMode = codec_ == EngineCodec::NewH264 || codec_ == EngineCodec::Hevc;
@@ -387,8 +387,8 @@ Status VldDecoderBase::EndPicture(VideoSurface& output) {
     return Status::Ok;
 }
 
-/// Finds a surface where the engine keeps the picture as a reference, and writes its address into the
-/// message, with those of the pictures that this one refers to.
+/// Finds one of the `InternalTargets`, which replace the reference buffer on some GPUs, for this picture.
+/// Writes its address into the message, with those of the pictures that this one refers to.
 Status VldDecoderBase::WriteReferenceSurfaces() {
     const uint64_t width = AlignUp(GetWidth(), targetGranularity_);
     const uint64_t height = AlignUp(GetHeight(), targetGranularity_);
@@ -421,7 +421,7 @@ void VldDecoderBase::WriteMessageFields(VideoSurface& output) {
     message.Set(Field::Pitch, static_cast<uint32_t>(AlignUp(picture.width, targetGranularity_)));
     message.Set(Field::BitstreamBytes, bitstream_->Used());
     message.Set(Field::ReferenceBytes, references_.buffer ? GetBufferBytes(*references_.buffer) : 0);
-    // Only engines that need sizes in multiples of 256 get the size of the work memory. Why isn't known.
+    // Only engines that need sizes in multiples of 256 get the size of the work memory.
     const bool sendsWorkBytes = work_.buffer && caps.Has(DecodeFeature::SizesTo256);
     message.Set(Field::WorkBytes, sendsWorkBytes ? GetBufferBytes(*work_.buffer) : 0);
     message.Set(Field::AuxBytes, auxBuffer_ ? kAuxBytes : 0);
@@ -458,7 +458,7 @@ void VldDecoderBase::WriteScalerFields(const VideoSurface& output) {
         if (coefficients_)
             coefficients_->Build(
                 {std::max(source.width, scaled.width), std::max(source.height, scaled.height)}, scaled);
-        // The engine expects these values for any size. What they mean isn't known.
+        // The engine expects these values for any size.
         phases = {1, 0, 0, 0, kOne, 0, 0, 0, kOne, 0, 0, 0, kOne, 0, 0, 0, kOne};
         rows = static_cast<uint32_t>(DivideUp(Picture().height, 16) * kOne);  // of macroblocks
         ratios = GetScalerRatios(source, scaled);
@@ -502,7 +502,7 @@ Status VldDecoderBase::BuildDecodeMessage(DecodeSubmission& submission) {
         submission.capacities[static_cast<size_t>(buffer.role)] = buffer.ring.Capacity();
     }
     if (UsesInternalTargets()) internalTargets_.List(submission.internalTargets);
-    submission.engineOption = Picture().engineOption;  // what it stands for isn't known
+    submission.engineOption = Picture().engineOption;
     submission.hasFields = Picture().hasFields;
     return Status::Ok;
 }

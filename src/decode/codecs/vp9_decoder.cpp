@@ -135,7 +135,7 @@ Status Vp9Decoder::FinalizeMessage() {
     message_->Set(Field::AlignedHeight, static_cast<uint32_t>(AlignUp(Picture().height, kHeightStep)));
     record_.output = ChooseOutputDepth(isTenBit_);
     // This record has the size only in `Form::Items`, and if the bitstream was collected in the CPU's memory
-    // or in a buffer from the pool; else 0. Why isn't known. The message has the size in any case.
+    // or in a buffer from the pool; else 0. The message has the size in any case.
     const bool isCounted =
         MessageForm() == DecodeMessage::Form::Items &&
         (config.useIntermediateBuffers || config.bitstreamBufferType == DecodeConfig::BufferType::Pool);

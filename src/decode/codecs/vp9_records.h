@@ -47,7 +47,7 @@ struct Vp9PictureRecord {
     uint8_t log2TileColumns = 0;
     uint8_t log2TileRows = 0;
     std::array<uint8_t, 2> reserved80{};
-    uint8_t mark = 1;                     ///< always 1; what the engine does with it isn't known
+    uint8_t mark = 1;                     ///< the engine expects this value
     std::array<uint8_t, 8> slots{};       ///< indices of the surfaces in the reference slots; 0x7F for none
     std::array<uint8_t, 3> references{};  ///< the surfaces that this picture refers to
     std::array<int8_t, 3> signBiases{};   ///< ref_frame_sign_bias of `references`

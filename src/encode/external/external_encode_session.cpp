@@ -23,8 +23,8 @@ enum BridgePacket : uint32_t {
 
 constexpr uint32_t kMostCommandBytes = 16384, kMostResources = 64;
 
-/// Whether the engine needs the addresses of both planes of a picture with that format. Why AYUV is among
-/// them isn't known: the library's AYUV surfaces have one plane, and so get a `kOnePlanePacket` all the same.
+/// Whether the engine needs the addresses of both planes of a picture with that format. The library's AYUV
+/// surfaces have only one, and so get a `kOnePlanePacket` all the same.
 bool NeedsBothPlanes(SurfaceFormat format) {
     switch (format) {
         case SurfaceFormat::NV12Tiled:
@@ -166,7 +166,7 @@ Status ExternalEncodeSession::Submit(ClientRecord submission, ExternalResources 
     Status status = WriteCommands(*job.commands.Surface(), submission);
     for (uint32_t i = 0; i < count && status == Status::Ok; ++i) {
         const Resource resource = ReadResource(resources.At(recordBytes * i), records);
-        // Among `ExternalPicture`s, only the first shared one is kept from graphics. Why isn't known.
+        // Among `ExternalPicture`s, only the first shared one is kept from graphics.
         const bool takesShared = records != ExternalResources::Pictures || shared_.empty();
         if (resource.isShared && takesShared) shared_.push_back(surfaces[i]);
         const HwSurface* const plane = surfaces[i]->MainPlane();

@@ -124,8 +124,8 @@ ExternalStatus ExternalHandler::LoadLibrary(ClientRecord handle) const {
     return library != 0 ? ExternalStatus::Ok : ExternalStatus::Failed;
 }
 
-/// Writes two values that the kernel-mode driver keeps for the encode engine, for the application's encoder
-/// library. What they mean isn't known, nor what the first argument is, which can't be 0.
+/// Writes the load and the stream's handle that the kernel-mode driver keeps for the encode engine, for the
+/// application's encoder library. The first argument can't be 0.
 ExternalStatus ExternalHandler::QueryEngine(ClientRecord command) const {
     const ClientRecord words = command.Follow(kSecondArgument);
     if (command.Get<uint64_t>(kFirstArgument) == 0 || !words ||

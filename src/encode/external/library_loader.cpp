@@ -9,8 +9,7 @@
 
 namespace mmd {
 
-/// Loads the encoder library for the application, which then calls it itself. What the library encodes isn't
-/// known. False for any other command.
+/// Loads the encoder library for the application, which then calls it itself. False for any other command.
 bool LibraryLoader::Execute(ClientRecord command, std::span<VideoSurface* const>) {
     if (command.Get(&LibraryCommandRecord::number) != LibraryCommandRecord::kLoad) {
         command.Put(&LibraryCommandRecord::status, ClientStatus::UnknownCommand);

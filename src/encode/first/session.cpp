@@ -103,7 +103,7 @@ EngineKind Session::ChooseEngine() const {
     return request_.lowLatency ? EngineKind::FastFirstEncode : EngineKind::FirstEncode;
 }
 
-/// The clock level that the stream needs, from 0 to 4. Low latency gets a lower one; why isn't known.
+/// The clocks that the stream needs, as a demand of `VideoLoadTracker`. Low latency gets lower ones.
 uint32_t Session::Demand() const {
     constexpr uint64_t kLargePicture = 1280 * 720;
     const bool isLarge = uint64_t{request_.width} * request_.height > kLargePicture;
@@ -202,7 +202,7 @@ Status Session::StartEngine(const RingEngine::Session& session) {
     copies_.emplace(device_, CopyKindFor(width, height));
     protectedCopies_.emplace(device_, CopyKindFor(width, height, SurfaceRequest::kProtected));
     // Buffers for quantisers: a header, and a byte for each macroblock, in rows of `kMapRow` bytes.
-    constexpr uint64_t kMapRow = 1024, kLeastMapRows = 17;  // whether fewer rows would do isn't known
+    constexpr uint64_t kMapRow = 1024, kLeastMapRows = 17;
     const uint64_t mapBytes = InputPicture::kMapHeader + width / 16 * (height / 16);
     AllocationPool::Kind maps =
         SurfaceKindFor(kMapRow, std::max(DivideUp(mapBytes, kMapRow), kLeastMapRows), HeapType::Dynamic);

@@ -19,7 +19,7 @@ namespace mmd::first {
 /// The temporal layers of a stream. Players can drop the highest ones.
 struct StreamLayers {
     uint32_t mode = 0;                ///< must be 0: others add layers of quality, which no engine has
-    std::array<uint32_t, 2> words{};  ///< passed on to the engine; their meaning isn't known
+    std::array<uint32_t, 2> words{};  ///< passed on to the engine
     uint32_t count = 4;               ///< the most layers that the stream can have
 };
 
@@ -37,10 +37,10 @@ struct StreamRequest {
     bool singleInstance = false;           ///< only one engine instance encodes
     bool isWireless = false;               ///< the stream is for a wireless display, with little delay
     std::optional<StreamLayers> layers{};  ///< empty: there are none
-    /// For the engine: a mode, two switches and a percentage. What they do isn't known, only that a mode
-    /// with the first switch needs a black picture in the reference buffer.
+    /// For the engine: a mode, two switches and a percentage. A mode with the first switch needs a black
+    /// picture in the reference buffer.
     std::array<uint8_t, 4> auxiliary{};
-    uint32_t auxiliaryWord = 0;  ///< passed on to the engine; its meaning isn't known
+    uint32_t auxiliaryWord = 0;  ///< passed on to the engine
 };
 
 /// A picture of the application's, with its surfaces. Without an input it only ends the stream.

@@ -22,7 +22,7 @@ public:
     /// What applications can tell a session besides its parameters. Other numbers do nothing.
     enum ControlRequest : uint32_t {
         kStart = 1,   ///< raises the clocks for pictures that will come; with displays, captures a picture
-        kControl = 4  ///< passed on to the engines of displays; what these do with it isn't known
+        kControl = 4  ///< passed on to the engines of displays
     };
 
     SessionBase(const SessionBase&) = delete;

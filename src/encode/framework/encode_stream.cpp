@@ -28,7 +28,7 @@ Status EncodeStream::Open(const EngineRequest& request) {
     const Status status = device_.GetEngineWriter(engine_)->Context().Open(request, stream_);
     if (status != Status::Ok) return status;
     isOpen_ = true;
-    // 0 is no valid number of a stream. Why it is only logged isn't known.
+    // 0 is no valid number of a stream, but is only logged.
     if (stream_.handle == 0) TraceFailure(TraceCategory::Encoders);
     return Status::Ok;
 }

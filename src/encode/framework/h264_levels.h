@@ -35,7 +35,7 @@ inline constexpr LevelLimits kLevelLimits[] = {
     {42, 8704, 34816, 50'000'000, 62'500'000, 522'240},
     {50, 22080, 110400, 135'000'000, 135'000'000, 589'824},
     {51, 36864, 184320, 240'000'000, 240'000'000, 983'040},
-    // Why this level has no rates isn't known. `LevelFor` doesn't compare them.
+    // Level 5.2 keeps the initial bit rate and buffer. `LevelFor` doesn't compare them.
     {.level = 52, .frameMacroblocks = 36864, .storedMacroblocks = 184320, .secondMacroblocks = 2'073'600},
 };
 

@@ -50,7 +50,7 @@ protected:
     static constexpr size_t kData = offsetof(JobCommandRecord, data);
 
     /// `work`: the command that has the engine work. Only that one reports `OutOfMemory`; the others report
-    /// `Failed` then, and why isn't known. `lastCommand`: the highest number that the interface knows.
+    /// `Failed` then. `lastCommand`: the highest number that the interface knows.
     JobHandler(JobCommand work, JobCommand lastCommand) : work_(work), lastCommand_(lastCommand) {}
 
     /// Creates the job that the application's `command` asks for.

@@ -188,7 +188,7 @@ Status EncodeSession::CreateReferences(const PoolNeeds& needs) {
 /// Starts the session, and tells the driver how much work to expect.
 Status EncodeSession::Start() {
     // The workload is reported before an HEVC session starts, but after an H.264 session has started, and not
-    // at all through interface 106. The reason for these differences isn't known.
+    // at all through interface 106.
     const bool hasWorkload = engine_.packets != PacketEngine::Interface106;
     const bool reportsFirst = hasWorkload && interface_.codesHevc;
     if (reportsFirst) ReportWorkload();

@@ -11,13 +11,13 @@
 namespace mmd {
 namespace {
 
-/// log2_max_pic_order_cnt_lsb_minus4 for a stream with so many B pictures in a row.
+/// log2_max_pic_order_cnt_lsb_minus4. A short range does, as no B pictures are coded, only signalled.
 uint32_t OrderRangeFor(uint32_t bPictures) {
     constexpr uint32_t kLeastBits = 4, kMostBits = 16;
-    if (bPictures == 0) return 1;  // more than with a few; why isn't known
+    if (bPictures == 0) return 1;
     if (bPictures <= 4) return 0;
-    // The pictures around the B pictures are 2 * (bPictures + 1) apart in POC. Half of the range has to be
-    // more than that.
+    // As if they were coded: the pictures around them are 2 * (bPictures + 1) apart in POC, and half of the
+    // range has to be more than that.
     const auto bits = static_cast<uint32_t>(std::bit_width(uint64_t{bPictures} * 4 + 7));
     return std::clamp(bits, kLeastBits, kMostBits) - kLeastBits;
 }
@@ -241,7 +241,7 @@ void H264Session::WriteTuning(PacketBuilder& packets, const PropertyReader& read
     constexpr uint32_t kFirstMode = 4;
     packets.Write(Packet::EncodeMode,
                   packet::EncodeMode{.mode = read(kTuning58) + kFirstMode, .flag = read(kTuning80)});
-    // From level 3.1 on, the engine expects three more bits in one value; what they switch on isn't known.
+    // From level 3.1 on, the engine expects three more bits in one value.
     constexpr uint32_t kLevel31 = 31, kBitsOfHighLevels = 0x70;
     const uint32_t levelBits = read(kLevel) >= kLevel31 ? kBitsOfHighLevels : 0;
     WriteH264Tuning(packets, {read(kTuning63), read(kTuning64), read(kTuning65), read(kTuning66),

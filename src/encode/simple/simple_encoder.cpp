@@ -55,7 +55,7 @@ SimpleEncoder::~SimpleEncoder() {
 }
 
 Status SimpleEncoder::Open() {
-    // As large as those of decoders, though tasks are short. Whether less would do isn't known.
+    // As large as those of decoders, though tasks are short.
     constexpr EngineRequest kRequest{.commandSize = 32768, .allocationCount = 128};
     return device_.GetContext(EngineKind::SimpleEncode) ? stream_.Open(kRequest) : Status::Failed;
 }

@@ -59,7 +59,7 @@ void DestroyDecoder(DxxDevice*, const Ticket* place) {
 }
 
 /// Calls `operation` with the decoder at `place`. A private device at `place` decodes nothing, but has a
-/// result code for such calls. Some newer entries fail instead; why isn't known.
+/// result code for such calls. Some newer entries fail instead.
 template <bool knowsPrivateDevices = true, typename Operation>
 uint32_t WithDecoder(const Ticket* place, const Operation& operation) try {
     if constexpr (knowsPrivateDevices) {

@@ -108,7 +108,6 @@ void Answer(const DecodeCaps& caps, DxxConversionQuery& query) {
     const bool convertsColors = query.inputColorSpace != query.outputColorSpace;
     // Traced, because all codecs but H.264 refuse an output with another colour space.
     if (convertsColors) TraceFailure(TraceCategory::Decoding);
-    // Why the host's record has two fields for the same answer isn't known.
     query.isSupported = query.isSupportedToo =
         codec != CodecFlag::None && (!convertsColors || codec == CodecFlag::H264) &&
         caps.IsOutputDescriptionSupported(codec, PictureOf(query.input), PictureOf(query.output));
@@ -143,7 +142,7 @@ void Answer(const DecodeCaps& caps, DxxOutputFormatQuery& query) {
 
 void Answer(const DecodeCaps& caps, DxxDecoderCapsQuery& query) {
     // A codec's record has three numbers. Any of the `codecBits` in the first one sets Direct3D's `hostFlag`.
-    // Today, no codec has other bits than 0x1. What the bits and the other two numbers mean isn't known.
+    // Today, no codec has other bits than 0x1.
     struct Bit {
         uint32_t codecBits;
         uint32_t hostFlag;

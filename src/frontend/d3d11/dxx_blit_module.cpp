@@ -64,7 +64,7 @@ Status DxxBlitModule::HostColorFill(VideoSurface& surface, const SurfaceRect& re
 }
 
 /// Makes the context for `HostBltEx` when the first copy comes. The host also gets the `copyData` that it has
-/// prepared for that copy; what it does with them isn't known. Returns false if the host refuses.
+/// prepared for that copy. Returns false if the host refuses.
 bool DxxBlitModule::EnsureContext(const void* copyData) {
     if (context_ != 0) return true;
     // Only the host uses this context, and knows what these sizes are for.

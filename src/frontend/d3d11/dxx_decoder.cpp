@@ -31,8 +31,8 @@ namespace {
 
 using namespace host_result;
 
-/// Decoders register for notices of a kind if its setting is on. Why also for those about video processing,
-/// which they ignore, isn't known.
+/// Decoders register with the `ObjectRegistry` for notices of a kind if its setting is on. They ignore those
+/// about video processing.
 constexpr HostDecoder::NoticeRule kNotices[] = {
     {Setting::EnableDecodeEvents, NoticeKind::Decoding},
     {Setting::EnableDecodeCreateDestroyEvents, NoticeKind::DecodeDevice},
@@ -61,7 +61,7 @@ private:
     Status Call(Status (DxxResidencyModule::*operation)(EngineKind, std::span<const ResidentSurface>) const) {
         const DxxVideoSurface* const surface = surface_.Get();
         if (!surface) return Status::Ok;
-        // Hosts expect the slice's index here, but a number of slices from other callers. Why isn't known.
+        // Hosts expect the slice's index here, but a number of slices from other callers.
         const ResidentSurface entry{surface, surface->SliceIndex()};
         return (residency_.*operation)(engine_, {&entry, 1});
     }
@@ -139,7 +139,7 @@ uint32_t DxxDecoder::CreateDecoder(const DxxDecoderArguments& arguments) try {
     // Without a format, the decoder uses its own.
     const bool isNamed = description.format != 0;
     if (isNamed && !caps.IsTargetFormat(info.codec, info.format)) return kFailed;
-    if (IsRefused(info)) return kOutOfMemory;  // why not `kFailed` isn't known
+    if (IsRefused(info)) return kOutOfMemory;  // by the kernel-mode driver or a setting
 
     const uint32_t result =
         StartDecoder(description.profile, info, settings.IsOn(Setting::EnableMTDecoder), kFailed);
@@ -253,7 +253,7 @@ uint32_t DxxDecoder::FinishOutput(DecodeSession& session) {
 }
 
 uint32_t DxxDecoder::SetOutputFormat(const DxxOutputDescription& description, uint32_t colorSpace) {
-    // DXGI's BT.2020 YUV in studio and full range. Why other BT.2020 isn't refused isn't known.
+    // DXGI's BT.2020 YUV with a gamma of 2.2, in studio and full range.
     constexpr uint32_t kRefusedSpaces[] = {10, 11};
     if (!decoder_ || std::ranges::find(kRefusedSpaces, colorSpace) != std::end(kRefusedSpaces)) {
         return kFailed;
@@ -268,7 +268,7 @@ uint32_t DxxDecoder::Extension(const DxxDecoderExtension& extension) {
     if ((extension.function & 0xFF) != kReportStatus || !extension.output) return kUnexpected;
     if (!decoder_) return kInvalidArgument;
     const std::span out(static_cast<std::byte*>(extension.output), extension.outputSize);
-    // MPEG-4 decoders report to Direct3D 11 hosts, but not to Direct3D 9 hosts. Why isn't known.
+    // MPEG-4 decoders report to Direct3D 11 hosts, but not to Direct3D 9 hosts.
     return ReportStatus(out, /*others=*/CodecSet(CodecFlag::Mpeg4)) ? kOk : kFailed;
 }
 

@@ -24,7 +24,7 @@ constexpr DxgiFormat kDxgiFormats[] = {
     {24, RGB2101010},                    // R10G10B10A2_UNORM
     {28, ABGR8888},                      // R8G8B8A8_UNORM
     {29, ABGR8888_SRGB},                 // R8G8B8A8_UNORM_SRGB
-    {42, SurfaceFormat::R32, false},     // R32_UINT; why R32 has no number isn't known
+    {42, SurfaceFormat::R32, false},     // R32_UINT
     {49, XX88},                          // R8G8_UNORM
     {61, X8},                            // R8_UNORM
     {87, ARGB8888},                      // B8G8R8A8_UNORM

@@ -50,7 +50,7 @@ void DxxGpuContext::CreateSyncObject() {
 uint32_t DxxGpuContext::HostEngine() const { return Device().Engines().Of(kind_).id; }
 
 /// Plain and JPEG engines need no fences. The register engine needs none for its first use, but one for each
-/// further use that begins before the first one ends. Why isn't known.
+/// further use that begins before the first one ends.
 bool DxxGpuContext::NeedsFence(bool isFirstUse) const {
     if (isFirstUse && kind_ == EngineKind::Register) return false;
     return form_ != ContextForm::Plain && !IsJpeg();

@@ -14,6 +14,7 @@ QuerySlots::QuerySlots(GpuDevice& device) : device_(device), free_(kSlots) {
     running_.reserve(kSlots);
 }
 
+/// Allocates the slots for the first query. Each is 0, as the GPU doesn't work for it yet.
 Status QuerySlots::EnsureMemory() {
     if (memory_) return Status::Ok;
     const SurfaceRequest request{.heapType = HeapType::Staging, .cpuUse = CpuUse::Reads};

@@ -18,8 +18,8 @@ namespace mmd {
 inline constexpr TraceCategory kQueryTraces = TraceCategory::JpegDecoding;
 
 /// Memory for the queries of a device (`DxxQuery`): a 32-bit value in GPU memory for each, which is 1 while
-/// the GPU works. Hosts never get a query, as no GPU has them, so nothing writes that 1. The memory is
-/// allocated for the first query.
+/// the GPU works. Hosts never get a query, so nothing writes that 1. The memory is allocated for the first
+/// query.
 class QuerySlots : public ForAnyThread {
 public:
     static constexpr size_t kSlots = 1024;

@@ -15,7 +15,7 @@ class DxxVideoSurface;
 struct ResidentSurface {
     const DxxVideoSurface* surface = nullptr;
     /// Number of slices that the engine uses. But decoders pass the slice's index, and CPU copies and the
-    /// compute runtime 0, because hosts expect that. Why isn't known.
+    /// compute runtime 0, because hosts expect that.
     uint32_t slices = 0;
     uint8_t isInput = 0;  ///< 1: the engine only reads it
 };

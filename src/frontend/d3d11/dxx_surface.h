@@ -40,7 +40,7 @@ public:
     uint32_t SliceIndex() const { return sliceIndex_; }
     /// The host allocates enough memory for any layout of the library's.
     void AllowOwnLayout() { allowsOwnLayout_ = true; }
-    void SetForGpuAlone() { isForGpuAlone_ = true; }
+    void SetForGpuAlone() { isForGpuAlone_ = true; }  ///< the host refuses all locks
 
     Status SetupAllocation() override;
     Status Lock(uint32_t flags) override;

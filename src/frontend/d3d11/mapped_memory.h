@@ -14,7 +14,7 @@ class DxxDevice;
 /// to a range of GPU addresses. So a large surface fits even if no heap has enough memory in one place.
 class MappedMemory {
 public:
-    static constexpr uint32_t kPieceBytes = 4'096'000;  ///< 1000 pages of 4 KiB; why so many isn't known
+    static constexpr uint32_t kPieceBytes = 4'096'000;  ///< 1000 pages of 4 KiB
 
     explicit MappedMemory(const DxxDevice& device) : device_(device) {}
     MappedMemory(const MappedMemory&) = delete;

@@ -35,8 +35,8 @@ ClientStatus ExchangeVersions(ClientRecord command) {
                        ours = command.Follow(&Command::output);
     if (!wanted || !ours) return ClientStatus::InvalidArgument;
     if (wanted.Get(0) < kVersion) return ClientStatus::WrongVersion;
-    // The high half is the major version, the low half the minor one. It isn't known why any major version
-    // from 1 on will do, but only minor version 0, nor why major version 0 isn't told the library's version.
+    // The high half is the major version, the low half the minor one. Any major version from 1 on will do,
+    // but only minor version 0.
     const bool isKnown = wanted.Get<uint16_t>(0) == 0;
     ours.Put(0, kVersion);
     return isKnown ? ClientStatus::Ok : ClientStatus::WrongVersion;
@@ -132,7 +132,7 @@ bool MessageJobHandler::Execute(ClientRecord command, std::span<VideoSurface* co
     try {
         if (isKnown) status = Run(command, surfaces);
     } catch (const std::bad_alloc&) {
-        // Only `Run`, which has the engine work, reports that memory is short. Why others don't isn't known.
+        // Only `Run`, which has the engine work, reports that memory is short.
         status = number == MessageJobCommand::Run ? ClientStatus::OutOfMemory : ClientStatus::Failed;
     }
     command.Put(&Command::status, status);

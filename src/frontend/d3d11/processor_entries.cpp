@@ -364,7 +364,7 @@ void FillProcessorEntries(DxxFunctionTable& table) {
     table.DestroyProcessorOutputView = Destroy<ProcessorView>;
 
     // Hosts may call these entries, which do nothing. Those with a number are named by their offset in the
-    // table, in bytes, as their purpose isn't known.
+    // table, in bytes.
     table.IgnoredPalette = Ignore;
     table.IgnoredAspectRatio = Ignore;
     table.Ignored656 = Ignore;

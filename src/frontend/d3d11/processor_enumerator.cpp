@@ -81,7 +81,7 @@ DxxRateConversion ProcessorEnumerator::GetRateConversion(uint32_t index) const {
     // Interpolation needs two earlier pictures to find motion, also directly after a seek.
     if (index == 1) return {.pastFrames = 2, .futureFrames = 3, .processor = kNewFrames, .customRates = 1};
     if (index == 2) return {.pastFrames = 2, .futureFrames = 2, .processor = kNewFrames, .customRates = 1};
-    // Hosts get the bit here, too, though no frames are new. Why isn't known.
+    // Hosts get the bit here, too, though no frames are new.
     if (content_.frameFormat == 0) return {.processor = kNewFrames};
     const AdapterCore& adapter = device_.Adapter();
     const auto [past, future] = NeighboursFor(BestForFields(adapter));
@@ -140,7 +140,7 @@ bool ProcessorEnumerator::Converts(const DxxColorConversion& conversion) const {
         !HasColors(to, toColors, /*isOutput=*/true, knowsHlg))
         return false;
     if (!ConvertsHdr() && !HaveSameColorimetry(fromColors, toColors)) return false;
-    // Processors can do more than these rules say, such as 8-bit video on 10-bit outputs; why isn't known.
+    // Processors can do more than these rules say, such as 8-bit video on 10-bit outputs.
     if (from == kP010) return true;
     if (from == kHalfFloat || IsTenBitRgb(from)) return to == kNv12 || to == kP010;
     if (IsSmallYuv(from)) return IsRgb8(to) || to == kNv12;

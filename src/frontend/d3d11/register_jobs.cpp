@@ -39,8 +39,7 @@ constexpr PictureUse kPictures[] = {{1, 0, 128},  {2, 4, 128}, {3, 8, 128}, {4, 
                                     {5, 22, 192}, {6, 26, 64}, {7, 30, 192}};
 constexpr PictureUse kLastPicture{0, 1, 0, /*doneBits=*/15};
 
-/// Writes the commands of a job, in which the engine reads eight pictures and writes three results. Only it
-/// and the application know what is computed. The purpose of registers without a name isn't known.
+/// Writes the commands of a job, in which the engine reads eight pictures and writes three results.
 class Program {
 public:
     explicit Program(PacketWriter& writer) : writer_(writer) {}
@@ -48,8 +47,7 @@ public:
     void Write(const Numbers& p, Surfaces surfaces) {
         BeginJob();
 
-        // The application's numbers, in the engine's bit fields. What they mean isn't known; `p[0]` isn't
-        // used.
+        // The application's numbers, in the engine's bit fields. `p[0]` isn't used.
         Set(0x4060, (p[5] * 2 | p[4]) * 8 | p[3]);
         Set(0x4061, p[2] << 16 | p[1]);
         Set(0x4044, p[8] != 0 ? p[8] | 0x10000 : 0);
@@ -80,7 +78,7 @@ private:
     void WaitFor(uint32_t number, uint32_t value) { writer_.WriteRawRegister(number, 3, 3, value); }
 
     /// Sets register 0x4077, waits until the engine confirms that in bit 16, and clears it again, before each
-    /// job. What the register stands for isn't known, nor why the same wait follows again.
+    /// job. The same wait follows again.
     void BeginJob() {
         Set(0x4077, 1);
         Set(kTransferControl, kTransferStart);

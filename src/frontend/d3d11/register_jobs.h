@@ -9,7 +9,7 @@ class DxxDevice;
 
 /// `EncoderInterface::Registers`: jobs of an engine that is programmed register by register
 /// (mmd/engine_job_records.h). Applications reach it like an encoder, and pass 18 numbers for registers and
-/// 11 surfaces. Each job is done when its command returns. What it computes isn't known.
+/// 11 surfaces. Each job is done when its command returns. Only applications know what it computes.
 class RegisterJobHandler final : public JobHandler<EncodeStream> {
 public:
     explicit RegisterJobHandler(DxxDevice& device);

@@ -24,7 +24,7 @@ constexpr uint32_t kHeard = 1;
 uint32_t NotifyResource(DxxDevice* device, const void* record) { return device && record ? kHeard : kFailed; }
 
 /// When the host has finished its own use of an NV12 surface, submits the graphics commands that the library
-/// has collected. Why other formats don't count isn't known.
+/// has collected.
 uint32_t NotifyResourceUse(DxxDevice* device, const DxxResourceNotice* record, DxxEmptyAnswer* output) {
     if (!device || !record || !output) return kFailed;
     const VersionedInput notice(*record);
@@ -56,8 +56,7 @@ uint32_t PostEvent(DxxDevice* device, const DxxEvent* record, DxxEmptyAnswer* ou
     return kOk;
 }
 
-/// Always fails: no GPU has the queries that the host asks for. So hosts never get a `DxxQuery`, and the
-/// entries below find none.
+/// Always fails, so hosts never get a `DxxQuery`, and the entries below find none.
 uint32_t CreateQuery(DxxDevice*, DxxQueryArguments* arguments) {
     if (arguments) VersionedOutput{*arguments};  // clears a record of another size, as other entries do
     return kFailed;

@@ -266,7 +266,7 @@ bool VideoProcessor::ShowsProtected(const Outputs& outputs, std::span<const DxxP
 }
 
 /// Whether a frame with HDR formats is composed on an `InterimFrame`, so that the output gets the finished
-/// frame, not each pass that draws a part. Why the number of streams matters isn't known:
+/// frame, not each pass that draws a part:
 ///     streams   the display covers a stream's brightness   it covers none
 ///     2         no                                         if PQ video is tone-mapped to the display
 ///     3         yes                                        if PQ video is tone-mapped to the display

@@ -47,8 +47,7 @@ uint32_t HostFormat(SurfaceFormat format) {
         case X8:
         case XX88: return SurfaceFormatToD3dFormat(XRGB8888);
         case ARGB1555:
-            // D3DFMT_X1R5G5B5. The library itself still treats the surface as ARGB1555, with alpha. Why the
-            // host doesn't get the format with alpha, 25, isn't known.
+            // D3DFMT_X1R5G5B5. The library itself still treats the surface as ARGB1555, with alpha.
             return 24;
         case X32B32G32R32F: return 116;  // D3DFMT_A32B32G32R32F
         case NV12Tiled:
@@ -63,7 +62,6 @@ void CheckRequest(const SurfaceRequest& request, const HostCreateRecord& record,
     constexpr uint32_t kSwizzles = SurfaceRequest::kUseLayout | SurfaceRequest::kDefaultSwizzle;
     const bool hasOtherPixels = format == X8 || format == XX88 || format == X32B32G32R32F;
     const bool isDecoderLayout = format == NV12Tiled || format == NV12Stacked;
-    // Why a request should fix no other heaps than these two isn't known.
     const bool fixesOtherHeap = request.flags & SurfaceRequest::kFixedHeap &&
                                 request.heapType != HeapType::Visible && request.heapType != HeapType::Cached;
     // The memory layout was chosen for the library's format, but the host makes the surface in another one.

@@ -119,7 +119,6 @@ uint32_t AnswerForDecoder(const DecodeCaps& caps, const HostCapsRequest& request
         return ListBuffers(buffers.All(), static_cast<HostDecodeBufferInfo*>(request.data));
     }
 
-    // Why the two queries return different codes for the same reason isn't known.
     if (!caps.IsSizeSupported(decoder.width, decoder.height, codec))
         return request.type == DecodeConfigCount ? kInvalidArgument : kFailed;
     const uint64_t configs = caps.GetSupportedConfigs(codec);
@@ -129,7 +128,7 @@ uint32_t AnswerForDecoder(const DecodeCaps& caps, const HostCapsRequest& request
 
 /// Devices that take commands of the library's own. Applications that know their GUIDs
 /// (mmd/private_devices.h) can create all of them. The first `kListedPrivateDevices` are also listed after
-/// the processors, if the format word has `kPrivateFormat`. Why the others aren't listed isn't known.
+/// the processors, if the format word has `kPrivateFormat`.
 constexpr Guid kPrivateDevices[] = {CompositionCommand::kGuid,   EncodeSupportCommand::kGuid,
                                     ComputeCommand::kGuid,       EncoderCommand::kGuid,
                                     CapsProviderCommand::kGuid,  CapsReportCommand::kGuid,
@@ -146,7 +145,7 @@ std::vector<Guid> ListDevices(const AdapterCore& adapter, const HostVideoDescrip
 }
 
 /// Answers queries about a private device. It processes no video, so the answers only let an application
-/// create it. Why it wants ten past pictures isn't known.
+/// create it.
 uint32_t AnswerForPrivateDevice(const Guid& device, const HostCapsRequest& request) {
     using enum HostCapsQuery;
     const uint32_t format = SurfaceFormatToD3dFormat(SurfaceFormat::NV12);
@@ -159,7 +158,6 @@ uint32_t AnswerForPrivateDevice(const Guid& device, const HostCapsRequest& reque
             *static_cast<HostProcessorCaps*>(request.data) = {.pastSamples = 10, .targetFormat = format};
             return kOk;
         case HostCapsQuery::ControlRange:
-            // Why this device alone returns an error instead of an empty range isn't known.
             if (device == EncodeSupportCommand::kGuid) return kInvalidArgument;
             *static_cast<HostControlRange*>(request.data) = {};
             return kOk;

@@ -96,7 +96,7 @@ uint32_t EncodeSupportCommand::EndFrame(const HostExtensionFrame& /*frame*/) {
 }
 
 uint32_t EncodeSupportCommand::Execute(const HostExtensionBlit& blit) {
-    if (!blit.data) return host_result::kOk;  // why this is no failure isn't known
+    if (!blit.data) return host_result::kOk;
     switch (static_cast<EncodeSupportQuestion>(blit.function)) {
         case EncodeSupportQuestion::Streams:  // which videos can the GPU decode?
             return AnswerQuestion(blit.data, QueryEncodeFeatureSupport, Device().Adapter().Quality());
@@ -121,7 +121,7 @@ StabilizationCommand::StabilizationCommand(Dx9GpuDevice& device) : ExtensionDevi
 uint32_t StabilizationCommand::Execute(const HostExtensionBlit& blit) {
     const QueuePause pause(Device());  // the host's events could change features during the step
     const Status status = runner_.Run(SteadyingStep{blit.function}, SurfacesOf(blit), blit.data);
-    // Applications get the same code for every failure; why this one isn't known.
+    // Applications get the same code for every failure.
     return status == Status::Ok ? host_result::kOk : host_result::kOutOfMemory;
 }
 

@@ -46,7 +46,7 @@ public:
 
     explicit CapsReportCommand(Dx9GpuDevice& device) : ExtensionDevice(device) {}
 
-    /// Returns 1 if features were predicted, else 0. Why this is no code of host_result.h isn't known.
+    /// Returns 1 if features were predicted, else 0: no code of host_result.h.
     uint32_t Execute(const HostExtensionBlit& blit) override;
 };
 

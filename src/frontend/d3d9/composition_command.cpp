@@ -28,7 +28,7 @@ CompositionCommand::CompositionCommand(Dx9GpuDevice& device)
 
 uint32_t CompositionCommand::Execute(const HostExtensionBlit& blit) try {
     auto* const call = static_cast<CompositionCall*>(blit.data);
-    // A call of another size has another layout, so nothing is written to it. Why it succeeds isn't known.
+    // A call of another size has another layout: it succeeds, but nothing is written to it.
     if (call && call->size == sizeof(*call)) {
         call->result = CompositionResult::NoRoom;  // stays if memory runs out
         call->result = Run(*call, blit);

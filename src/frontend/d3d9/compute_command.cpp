@@ -15,7 +15,7 @@ uint32_t ComputeCommand::Execute(const HostExtensionBlit& blit) {
 /// Runs the blit's command in the compute runtime (`compute::Dispatch`). The three commands with a `case` are
 /// done here instead, as they need the host's device or surfaces, which the runtime doesn't know.
 uint32_t ComputeCommand::Run(const HostExtensionBlit& blit) {
-    // Applications also send these, without a record. What they want isn't known; the commands do nothing.
+    // Applications also send these, without a record. They succeed and do nothing.
     constexpr uint32_t kFirstIgnored = 0x3E80016, kLastIgnored = 0x3E80017;
     const auto* const envelope = static_cast<const ComputeEnvelope*>(blit.data);
     if (!envelope || envelope->size != sizeof(*envelope)) return host_result::kFailed;

@@ -80,8 +80,7 @@ Status DisplayPlane::Create(const PlaneRequest& request) {
     isHdr_ = request.tenBits;
     sentColors_ = {};
     using Record = OverlayAbilitiesRecord;
-    // The driver expects 12, which is also the `kind` of an `OverlayFlipRecord`. What it does with the number
-    // isn't known.
+    // The driver expects 12, which is also the `kind` of an `OverlayFlipRecord`.
     if (const auto answer = Ask<Record>(device_, driver_escape::kOverlayAbilities, Record{.reserved4 = 12}))
         abilities_ = answer->abilities;
     return Status::Ok;
@@ -160,8 +159,8 @@ void DisplayPlane::Describe(const VideoSurface& surface) {
     state_.width = surface.GetWidth();
     state_.height = surface.GetHeight();
     state_.pitch = PitchInDwords(plane);
-    // The display gets the host's codes for the shape of tiles (`layoutWordA`), with the tile mode in place
-    // of the lowest byte. Why it doesn't get the highest bit isn't known.
+    // The display gets the host's codes for the shape of tiles (`layoutWordA`) without the highest bit, and
+    // with the tile mode in place of the lowest byte.
     state_.layout = (plane.GetHostTileMode() & 0xFF) | (plane.layoutWordA & kTileShapeBits);
 }
 

@@ -98,7 +98,7 @@ Status Dx9BlitModule::HostColorFill(VideoSurface& surface, const SurfaceRect& re
     if (!fill) return Status::Failed;
     const Status status =
         RunInTurn(device_, std::array{&surface}, [&] { return fill(device_.HostDevice(), &record) != 0; });
-    // The host may have filled a linked surface (`RedirectTo`). Why that also counts as a read isn't known.
+    // The host may have filled a linked surface (`RedirectTo`). That also counts as a read.
     if (auto* filled = Dx9VideoSurface::FindForCpu(device_, target.Resource(), target.Subresource())) {
         filled->AnnounceUse(VideoSurface::kReadUse | VideoSurface::kWriteUse);
     } else {

@@ -74,7 +74,7 @@ uint32_t Dx9Decoder::CreateDecoder(const HostDecodeDeviceRequest& request) try {
     if (!caps.HasCodec(info.codec) || info.codec == CodecFlag::Private6) return kOk;
     if (IsRefused(info)) return kFailed;  // by the kernel-mode driver or a setting
 
-    // Hosts get `kOutOfMemory` if the engine doesn't accept the stream, too; why isn't known.
+    // Hosts also get `kOutOfMemory` if the engine doesn't accept the stream.
     const bool hasThread = SettingsOf(device_).IsOn(Setting::EnableDx9MTDecoder);
     const uint32_t result = StartDecoder(*request.profile, info, hasThread, /*failure=*/kOutOfMemory);
     if (result != kOk) ReleaseDecoder();
@@ -84,8 +84,8 @@ uint32_t Dx9Decoder::CreateDecoder(const HostDecodeDeviceRequest& request) try {
     return kOutOfMemory;
 }
 
-/// Sets the target. If a setting wants, a new one becomes black, as applications may show it too early.
-/// As `Execute`, it returns `kOutOfMemory` for most failures; why this code isn't known.
+/// Sets the target. If a setting wants, a new one becomes black, as applications may show it too early. Like
+/// `Execute`, returns `kOutOfMemory` for most failures.
 uint32_t Dx9Decoder::SetRenderTarget(const HostDecodeTarget& request) {
     if (!decoder_) return kUnexpected;
     Dx9VideoSurface* const target =
@@ -133,11 +133,11 @@ uint32_t Dx9Decoder::EndFrame(const HostDecodeFrame&) {
     const Ref<VideoSurface> output = session.GetOutputSurface();
     QualityOf(device_).SendQueuedPowerRequests(device_);  // those that came since `Execute`
     const EngineKind engine = session.GetEngine();
-    // If a picture has begun, hosts get the same code for every failure; why this one isn't known.
+    // If a picture has begun, hosts get the same code for every failure.
     const uint32_t failure = session.HasFrame() ? kStillDrawing : kInvalidCall;
 
-    // Whatever uses the target next has to wait for this engine. Why that counts as a use by graphics, and
-    // not by the video engines, isn't known.
+    // Whatever uses the target next has to wait for this engine. That counts as a use by graphics, not by the
+    // video engines.
     if (output) device_.GetEngineWriter(engine)->Context().BeginAccess(SyncSide::Graphics, *output.Get());
     const Status status = decoder_->EndFrame();
     // `output` is kept by a reference, because a session that fails releases its surfaces.
@@ -181,7 +181,7 @@ uint32_t Dx9Decoder::ExtensionExecute(const HostDecodeExtension& request) {
         case kConfigureCpuCopies:
             return HasData(input) && HasData(output) ? ConfigureCpuCopies(*input, *output) : kUnexpected;
         case kReleaseCpuCopies:
-            // Why both blocks have to be there, though neither is read or written, isn't known.
+            // Both blocks have to be there, though neither is read or written.
             if (!decoder_ || !HasData(input) || !HasData(output)) return kUnexpected;
             if (!DecodeCapsOf(device_).Has(DecodeFeature::CpuReadableCopies)) return kNotImplemented;
             decoder_->Session().ReleaseIntermediateSurfaces();
@@ -195,7 +195,7 @@ uint32_t Dx9Decoder::ExtensionExecute(const HostDecodeExtension& request) {
 uint32_t Dx9Decoder::ConfigureCpuCopies(const HostPrivateData& input, const HostPrivateData& output) {
     using Copies = Submitter::IntermediateRequest;
     constexpr size_t kPitch = 4;   // offset of the pitch in the output
-    constexpr uint32_t kYuy2 = 2;  // these copies always have the stream's size; why isn't known
+    constexpr uint32_t kYuy2 = 2;  // these copies always have the stream's size
 
     if (!DecodeCapsOf(device_).Has(DecodeFeature::CpuReadableCopies)) return kNotImplemented;
     CpuCopiesRequest request;

@@ -30,8 +30,7 @@ struct JobTagHead {
 };
 static_assert(sizeof(JobTagHead) == 24 && offsetof(JobTagHead, payloadSize) == 22);
 
-/// The block of an escape with a job tag: the head, the payload, and three bytes that stay 0. Why the driver
-/// expects these isn't known.
+/// The block of an escape with a job tag: the head, the payload, and three bytes that stay 0.
 template <uint16_t kPayloadSize, size_t kSize = sizeof(JobTagHead) + kPayloadSize + 3>
 class JobTag : public EscapeBlock<kSize> {
 public:
@@ -62,8 +61,7 @@ std::optional<HostContextInfo> QueryContext(HostHandle device, HostHandle contex
 /// Returns whether the host's context for an engine needs a power state: `Plain` ones need none, `Encoder`
 /// ones get that of the caller, and for `RequestsPowerState` ones the library requests one. `None`: there is
 /// no such context, as graphics uses the device's own, and Direct3D 9 hosts don't know the other three
-/// engines. What the engines `Unused2`, `Unused3` and `Unused7` do isn't known; `EngineKind` explains the
-/// others.
+/// engines.
 HostGpuContext::ContextForm Dx9GpuContext::FormOf(EngineKind kind) {
     switch (kind) {
         case EngineKind::Graphics:
@@ -341,8 +339,8 @@ void Dx9GpuContext::SendSubmissionTag(SubmissionTag& submission) {
     JobTag<sizeof(submission)> tag(kSubmissionTag);
     tag.Put(tag.kPayload, submission);
     device_.Escape(driver_escape::kJobTag, tag.Bytes(), {});
-    // The words have a bit for each shader that the submission uses. `CommandWriter` clears all of them after
-    // this call; why three are already cleared here isn't known.
+    // The words have a bit for each shader that the submission uses. Three are cleared here, and all of them
+    // by `CommandWriter` after this call.
     words[0] = words[2] = words[3] = 0;
 }
 

@@ -57,7 +57,7 @@ private:
     void OnContextMade() override;
     bool MakeFence(uint32_t value, uint32_t flags, HostHandle& syncObject) override;
     void EndFence(HostHandle syncObject) override;
-    /// Why the last fence is closed even while the GPU hangs isn't known.
+    /// The last fence is closed even while the GPU hangs.
     bool MayCloseFence(bool last) override { return last || IsContextHealthy(); }
     bool SendEngineValues(const uint32_t* values, uint32_t mask) override;
     EscapeOptions NameEngine() const override;

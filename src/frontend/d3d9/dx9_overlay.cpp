@@ -187,7 +187,7 @@ Status Dx9Overlay::Present(size_t buffer, bool isNext, HostHandle resource, uint
         (fields & (Request::kEvenField | Request::kOddField)) != 0 && !IsRgb(source->GetFormat());
     if (!isField) frames_.EndFields();
     Status status = isField ? frames_.MakeFrame(picture, (fields & Request::kOddField) != 0) : Status::Ok;
-    // Only RGB and deinterlaced NV12 may be blended with the last picture; why isn't known.
+    // Only RGB and deinterlaced NV12 may be blended with the last picture.
     if (status == Status::Ok &&
         (IsRgb(picture->GetFormat()) || (isField && IsNv12Layout(picture->GetFormat()))))
         status = frames_.Smooth(picture);
@@ -202,14 +202,14 @@ Status Dx9Overlay::Present(size_t buffer, bool isNext, HostHandle resource, uint
 }
 
 /// Scales and converts the picture to the plane's surface, up to standard definition with four taps, and NV12
-/// that becomes RGB with the filter for video. Why larger pictures are only scaled bilinearly isn't known.
+/// that becomes RGB with the filter for video. Larger pictures are only scaled bilinearly.
 Status Dx9Overlay::Copy(VideoSurface& target, VideoSurface& source) const {
     constexpr uint32_t kStandardDefinition = 768 * 576;
     const bool fourTaps =
         source.GetWidth() * source.GetHeight() <= kStandardDefinition && !destination_.HasSizeOf(source_);
     const auto parts = device_.Get<BlitResources>();
     const VideoScaler videoScaler{parts->scaler,
-                                  {.filtersUnscaled = true}};  // converts to RGB even without scaling
+                                  {.filtersUnscaled = true}};  // also if only the clipped sizes differ
     const bool usesVideoScaler =
         fourTaps && source.GetFormat() == SurfaceFormat::NV12 && IsRgb(target.GetFormat());
     // The unclipped rectangles: the filters also read what lies beyond the display's edges.

@@ -51,7 +51,7 @@ private:
     Status Copy(VideoSurface& target, VideoSurface& source) const;
 
     platform::Locked<DisplayPlane> Plane() const;
-    platform::Locked<OverlayMirror> Mirror() const;
+    platform::Locked<OverlayMirror> Mirror() const;  ///< shows the video once more, below the desktop
 
     Dx9GpuDevice& device_;
     OverlayFrames frames_;

@@ -41,7 +41,7 @@ constexpr HeapType kHeapOfPool[] = {HeapType::HostsChoice, HeapType::System, Hea
 /// Whether the pool exists, and suits the surface: GPU programs can't write to system memory.
 bool IsValid(const HostCreateArguments& arguments) {
     constexpr uint32_t kSystemPool = 1;
-    constexpr uint32_t kProcessorTarget = 1 << 23;
+    constexpr uint32_t kProcessorTarget = 1 << 23;  // video processors draw onto the surface
     if (arguments.pool == 0 || arguments.pool >= std::size(kHeapOfPool)) return false;
     return arguments.pool != kSystemPool || (arguments.flags & kProcessorTarget) == 0;
 }

@@ -18,8 +18,7 @@
 namespace mmd {
 namespace {
 
-/// Calls the host's overlay callback `kCallback`. These functions replace the callbacks in the host's record;
-/// what hosts do with them there isn't known.
+/// Calls the host's overlay callback `kCallback`. These functions replace the callbacks in the host's record.
 template <MmdllHostRecord::OverlayCall MmdllHostRecord::*kCallback>
 uint32_t HostOverlayForwarder(HostHandle device, void* record) {
     const ProcessState* state = ProcessState::Get();

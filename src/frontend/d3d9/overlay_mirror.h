@@ -15,7 +15,7 @@ class DisplayPlane;
 class VideoSurface;
 
 /// Shows an overlay's video once more on the underlay, a plane below the desktop, if the user has chosen
-/// that; what for isn't known. The device has one underlay, which may outlast the overlay.
+/// that. The device has one underlay, which may outlast the overlay.
 class OverlayMirror {
 public:
     explicit OverlayMirror(GpuDevice& device);

@@ -107,7 +107,7 @@ uint32_t MmdColorFillSurface(GpuDevice* device, const HostFillRequest* request,
 
 /// Copies for the host where that can't do it, or not as well. The first case that fits counts:
 ///
-///     an application has the display exclusively  the host copies; why isn't known
+///     an application has the display exclusively  the host
 ///     a surface has a layout of the library's     the library, as the host can't access it
 ///     RGB is scaled                               the library if its better filters may run
 ///     engines share the source                    the host, while the library keeps the engines off
@@ -137,7 +137,7 @@ uint32_t MmdBltSurface(GpuDevice*, const HostBltRequest* request, HostRequestRes
         return isDone ? kHandled : kLeftToHost;
     };
     if (scalesRgb && ScaleRgb(destination, source, toRect, fromRect)) return answer(true);
-    // Why decoded pictures don't count as shared isn't known. For YUV the host needs to know the colours.
+    // Decoded pictures are converted like unshared surfaces. For YUV the host needs to know the colours.
     if (scalesRgb || !source.GetSyncObjects() || PictureFlags(source).isDecoded) {
         if (IsYuv(source.GetFormat()) && IsRgb(destination.GetFormat())) {
             const HostColorConversion conversion = CscMatrix(source).ForHost();

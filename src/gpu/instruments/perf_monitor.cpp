@@ -35,7 +35,7 @@ PerfMonitor::PerfMonitor(GpuDevice& device) : device_(device) {}
 PerfMonitor::~PerfMonitor() = default;
 
 /// Starts the instruments that the settings ask for. Counters and reports only start along with timestamps
-/// or a trace; why isn't known. An instrument that can't be made is left out.
+/// or a trace. An instrument that can't be made is left out.
 void PerfMonitor::EnsureStarted() {
     if (isStarted_) return;
     const Settings& settings = SettingsOf(device_);

@@ -23,7 +23,7 @@ struct ThreadTrace::Registers {
 
 namespace {
 
-// What the bits and values without a name do isn't known; the GPU expects them.
+// The GPU expects the bits and values without a name, and `kAlwaysSet`.
 constexpr uint32_t kBufferBase = 0x2380, kBufferSize = 0x2381;  // in units of 4 KiB
 constexpr uint32_t kConfiguration = 0x2382, kTokenMask = 0x2383, kTraceMask = 0x2384;
 constexpr uint32_t kStatus1 = 0x238C, kStatus2 = 0x238D, kStatus3 = 0x2390;
@@ -91,7 +91,7 @@ uint32_t ThreadTrace::GetEngineCount() const { return InfoOf(device_).Hardware()
 /// Takes over the parameters of the next trace, unless the GPU can't trace with them.
 bool ThreadTrace::SetParameters(const ThreadTraceParameters& parameters) {
     using P = ThreadTraceParameters;
-    constexpr uint32_t kLeastStages = 15;  // why there is a least value isn't known
+    constexpr uint32_t kLeastStages = 15;
     constexpr uint32_t kSelections = 3, kMostUnits = 16;
     const auto& words = parameters.words;
     const bool isValid = words[P::kCounterStages] >= kLeastStages && words[P::kSelection] < kSelections &&
@@ -198,7 +198,7 @@ uint32_t ThreadTrace::TraceMode() const {
 /// Gives each engine its buffer, and tells all of them what to record.
 void ThreadTrace::ProgramBuffers(std::span<const HwSurface* const> buffers, uint32_t bytes) {
     using P = ThreadTraceParameters;
-    // `kBaseReference` is the host's code for a trace buffer.
+    // `kBaseReference` is the host's code for a trace buffer, whose address is in dword 2 of the next packet.
     constexpr uint32_t kPageBits = 12, kBaseReference = 140, kReset = 0x80000000, kAlwaysSet = 0x1000;
     const auto writer = device_.MainWriter();
     writer->WriteFullCacheSync();

@@ -26,7 +26,7 @@ struct ThreadTraceParameters {
         kConfigurationHigh = 5,
         kTokenMaskLow = 6,
         kTokenMaskHigh = 7,
-        kTraceMaskHalf = 8,  ///< both halves
+        kTraceMaskHalf = 8,  ///< is written to both halves
     };
 
     std::array<uint32_t, 11> words{0, 0, 0, 15, 0, 0xFFFF, 0xFFFF, 0xFF, 0xFFFF, 31, 0xFFFF};

@@ -65,7 +65,7 @@ bool TraceDump::Send(platform::Connection& traceHost) const {
 }
 
 std::string MakeTraceFileName(uint32_t frame, std::optional<uint32_t> job) {
-    std::string name = job ? "mmd_separate_tt" : "mmd_solid_tt";
+    std::string name = job ? "mmd_separate_tt" : "mmd_solid_tt";  // "tt": thread trace
     name += "_frame=" + std::to_string(static_cast<int32_t>(frame));
     if (job) name += "_sid=" + std::to_string(*job);
     return name + "_time=" + std::to_string(static_cast<uint32_t>(TakeDumpTime())) + ".ttmm";

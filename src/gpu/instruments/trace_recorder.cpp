@@ -73,7 +73,8 @@ std::unique_ptr<TraceRecorder> TraceRecorder::Create(GpuDevice& device, const Fr
     return recorder->Initialize() ? std::move(recorder) : nullptr;
 }
 
-/// Reads the settings and gets what a trace needs. Returns false if it can't work as they say.
+/// Reads the settings and gets what a trace needs. Returns false if the GPU can't trace as they say, or
+/// without memory for records. Without the trace host, these become files.
 bool TraceRecorder::Initialize() {
     const Settings& settings = SettingsOf(device_);
     ThreadTraceParameters parameters;

@@ -34,8 +34,7 @@ struct VertexFormat {
     uint8_t count;    // components
     Components kind = Components::Floats;
     // What to load for programs that want one, two or three components fewer: the type that has just these,
-    // as Float2 for a Float3; or with `kNoType` this type, of which instructions can also load fewer
-    // components. Why that isn't done for all types isn't known.
+    // as Float2 for a Float3; or with `kNoType` this type, of which instructions can load less.
     std::array<VertexType, 3> shorter = {kNoType, kNoType, kNoType};
 };
 
@@ -113,7 +112,7 @@ public:
     /// Jumps back to the program, whose address stands in two scalar registers.
     void Return(uint32_t addressRegister) {
         // Only the middle generation has another code for the jump. The instruction has a source (the lower
-        // bits) and a destination. Why the destination has to be the same registers isn't known.
+        // bits) and a destination, which has to be the same registers.
         const uint32_t opcode = set_ == InstructionSet::From130 ? 0xBE801E00 : 0xBE802100;
         Write({opcode | (addressRegister & 127) << 16 | (addressRegister & 255)});
     }
@@ -124,7 +123,7 @@ private:
         fetch_.code.insert(fetch_.code.end(), words.begin(), words.end());
     }
     uint32_t MostScalarRegisters() const { return set_ == InstructionSet::From110 ? 104 : 102; }
-    /// Notes that the subroutine uses the registers before `end`. Reserves `end`, too; why isn't known.
+    /// Notes that the subroutine uses the registers before `end`. Reserves `end`, too.
     void UseScalars(uint32_t end) {
         if (end >= MostScalarRegisters()) TraceFailure(TraceCategory::Bindings);
         fetch_.lastScalarRegister = std::max(fetch_.lastScalarRegister, end);
@@ -271,7 +270,7 @@ FetchSubroutine GenerateFetch(InstructionSet set, const ShaderStage& vertexProgr
 uint32_t RaiseRegisterCounts(uint32_t resources, const FetchSubroutine& fetch) {
     if (fetch.code.empty()) return resources;
     // `resources` grants registers: vectors in fours and scalars in eights, each count less 1. Two scalars
-    // more than the code uses are granted; what for isn't known. No program should set bits of `kReserved`.
+    // more than the code uses are granted. No program should set bits of `kReserved`.
     constexpr uint32_t kVectorMask = 63, kScalarShift = 6, kScalarMask = 15, kReserved = 3 << 24;
     if (resources & kReserved) TraceFailure(TraceCategory::Bindings);
     const uint32_t vectors = (fetch.lastVectorRegister + 4) / 4 - 1;

@@ -178,7 +178,7 @@ Status ShaderLibrary::DrawQuad(PacketWriter& writer) {
     if (!vertexNumbers_) return Status::Failed;  // no program for quads was bound yet
     const Status status =
         BeginDraw(writer, {*vertexNumbers_->MainPlane(), kCorners, kDwordsPerVertex}, kDrawDwords);
-    // Three corners would be enough for a rectangle, as in `DrawRectangles`. Why it gets four isn't known.
+    // Three corners would be enough for a rectangle, as in `DrawRectangles`.
     if (status == Status::Ok) writer.WriteDrawIndexAuto(kCorners);
     return status;
 }

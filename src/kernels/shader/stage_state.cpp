@@ -194,8 +194,8 @@ void DrawStateWriter::WritePatch() {
     constexpr uint32_t kOldCodeCache = 0x2000, kCodeCache = 0x2000000;
     const auto address = Halves(state_.pixel.address >> 8);
     const bool isOld = rules_.packets <= PacketSet::From120;
-    // One unit of 256 bytes, from the program's start on. Newer GPUs get the high half of the address as
-    // the base; why isn't known.
+    // One unit of 256 bytes, from the program's start on. Newer GPUs get the high half of the address as the
+    // base.
     writer_.WriteSurfaceSync(/*size=*/1, address[isOld ? 0 : 1], isOld ? kOldCodeCache : kCodeCache);
     for (uint32_t i = 0; i < state_.program.exports.places.size(); ++i) CopyExport(i);
 }

@@ -203,7 +203,7 @@ Status BlitDrawing::FillAround(VideoSurface& surface, const SurfaceRect& outer, 
 }
 
 /// Returns the background, which is given as YUV, in the surface's colours. Colour controls don't apply to
-/// it, so that black bars stay black. Why 16-bit floats always use BT.709 isn't known.
+/// it, so that black bars stay black.
 uint32_t BlitDrawing::BackgroundFor(const VideoSurface& surface) const {
     if (!IsRgb(surface.GetFormat())) return params_.background;
     return (surface.GetFormat() == R16G16B16A16F ? CscMatrix(ColorConversion::Bt709ToRgb)

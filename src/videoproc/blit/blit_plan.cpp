@@ -113,8 +113,6 @@ FilterChoice ChooseFilter(const GpuDevice& device, const BlitParams& params) {
         const bool isAsked = wanted != usual;       // by a developer
         // `Adaptive`, the usual choice of most GPUs, does nothing for pictures that keep their size.
         const bool filtersUnscaled = isAsked || filter != ScalerFilter::Adaptive;
-        // Why a developer's filter gets no weights for steps isn't known, nor why filters are only forced
-        // where HDR may be converted.
         return {filter, /*usesStepWeights=*/shrinks && !isAsked,
                 /*filtersUnscaled=*/filtersUnscaled && mayConvertHdr && !isNewest};
     }

@@ -25,7 +25,7 @@ struct Extent {
         const double start = first, otherStart = otherFirst,
                      step = (double{otherLast} - otherFirst) / (double{last} - first);
         // Filters with eight taps read four pixels to each side, in the source or, when downscaling, in the
-        // target. The margin is a few pixels wider; why isn't known. It has at most `kWidest` pixels.
+        // target. The margin is a few pixels wider, and has at most `kWidest`.
         constexpr double kReach = 5, kWidest = 256;
         const double margin = std::min(std::ceil(kReach * std::max(1 / std::fabs(step), 1.0)) + 3, kWidest);
         // Returns the new edge, which should cut no chroma sample in either rectangle. Two pixels share one,

@@ -70,7 +70,7 @@ Status PictureMaker::Enlarge(ShownPart& picture, const VideoSurface& target, con
     if (picture.surface->GetFormat() != SurfaceFormat::NV12 || !SuperResolution::IsWanted(settings))
         return Status::Ok;
     // For sizes beyond these, the details are added before scaling, in the picture's own size.
-    constexpr float kWidest = 5376, kHighest = 3328;  // where these limits come from isn't known
+    constexpr float kWidest = 5376, kHighest = 3328;
     SurfaceRect all{0, 0, from.right - from.left, from.bottom - from.top};
     if (width <= std::max(all.right, kWidest) && height <= std::max(all.bottom, kHighest))
         all = {0, 0, width, height};

@@ -95,7 +95,8 @@ bool SampleCopies::Copy::Shows(const BlitSample& sample, bool isDiscontinuous) c
     return tellsTime && !isDiscontinuous && start == sample.start;
 }
 
-/// Replaces pictures that programs can't read. `ReplaceAll` uses the last blit's copies, `last_`, again.
+/// Replaces pictures that shaders can't read, such as tiled ones, by copies in NV12. `wantsNv12`: packed
+/// ones, too. `ReplaceAll` uses the last blit's copies, `last_`, again.
 Status SampleCopies::Replace(BlitParams& params, bool wantsNv12) {
     std::swap(copies_, last_);
     copies_.clear();

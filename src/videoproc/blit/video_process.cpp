@@ -37,7 +37,7 @@ bool HasValidSurfaces(const BlitParams& params) {
 
 }  // namespace
 
-/// Loads the user's choices for this application. The first successful blit does so again; why isn't known.
+/// Loads the user's choices for this application. The first successful blit does so again.
 VideoProcess::VideoProcess(GpuDevice& device) : device_(device) { PanelOf(device).FollowApplication(device); }
 
 /// Also frees what all blits of the device share. Other video processors make it again as they need it.

@@ -93,7 +93,7 @@ float ReducingLevel(float ratio, float sharpness, bool isSoft) {
     }
     // The range rises to 0 to 6.0206 dB at a ratio of 1: the factors are what both ends rise by, over 0.2.
     const float base = (ratio - 0.8f) * 30.103f + kMiddle;
-    const float top = isSoft ? base : (ratio - 0.8f) * 35.103f + kTop;  // why not softer isn't known
+    const float top = isSoft ? base : (ratio - 0.8f) * 35.103f + kTop;
     return std::clamp((top - base) / 50 * sharpness + base, kReduceLevels[10], kReduceLevels[0]);
 }
 
@@ -181,8 +181,8 @@ Status WriteStepWeights(GpuDevice& device, OwnedSurface& surface, const std::arr
     // The numbers were fitted to photographs, so that brightness and the finest detail survive all steps, and
     // thin lines don't flicker. A lower cutoff softens more.
     const auto weigh = [isLast](float ratio) {
-        // Sides that are upscaled or nearly keep their length need no softening. Why steps before the last
-        // also soften those with ratios between 0.65 and 1 isn't known.
+        // Sides that are upscaled or nearly keep their length need no softening, but steps before the last
+        // also soften those with ratios between 0.65 and 1.
         if (ratio == 1 || ratio <= (isLast ? 1.3f : 0.65f))
             return ScalerTaps(
                 {.response = 0.4f, .cutoff = std::min(2 / ratio, 2.0f), .phases = kSurfacePhases});

@@ -31,7 +31,7 @@ bool HasPlanes(VideoSurface& surface) {
 bool HasEightBitAlpha(SurfaceFormat format) {
     return IsRgbOfEightBits(format) && format != SurfaceFormat::XRGB8888;
 }
-/// Whether a pass that changes nothing has to follow the kernels, as on these GPUs. Why isn't known.
+/// Whether a pass that changes nothing has to follow the kernels, as on these GPUs.
 bool EndsWithIdlePass(const AdapterCore& adapter) {
     // The first and the last PCI device id of each range.
     constexpr std::array<std::array<uint32_t, 2>, 3> kDeviceIds{
@@ -460,7 +460,7 @@ Status FrameComposer::PrepareScaling(const VideoSurface& target, const TargetCol
 }
 
 /// Whether `PremultipliedGraphics` has to scale a layer of `composed_`. Not the lowest one, as its alpha is
-/// ignored. Nor sources beyond their surface, for an unknown reason.
+/// ignored, nor one whose source extends beyond its surface.
 bool FrameComposer::IsScaledGraphic(const FrameLayer& layer) const {
     return &layer != composed_.data() && layer.kind == FrameLayer::Kind::Graphics && !layer.replaces &&
            HasAlpha(layer.surface->GetFormat()) && layer.IsScaled() &&

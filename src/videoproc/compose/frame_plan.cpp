@@ -107,7 +107,7 @@ StreamPlan::Range PlanRange(const StreamFacts& stream, const FrameFacts& frame) 
     const RgbRange wanted =
         HasStudioRgb(stream.colors) || HasStudioRgb(frame.colors) ? RgbRange::Studio : RgbRange::Full;
     if (frame.userRange.value_or(wanted) != RgbRange::Studio) return Unchanged;
-    // No matrix limits BT.2020. Why HDR frames don't get a grey layer for that, as others do, isn't known.
+    // No matrix limits BT.2020, and HDR frames get no grey layer, so such videos keep their range there.
     if (IsHdr(frame)) return stream.colors.IsBt2020() ? Unchanged : LimitedByMatrix;
     // Keyed video that HDR conversion has prepared is SDR in YUV by now, whose matrix can limit the range.
     if (stream.needsHdrConversion && stream.hasKey && frame.hdrSupport == HdrSupport::BeforeCompositing)

@@ -26,8 +26,7 @@ SurfaceRect RectAt(const std::array<int32_t, 2>& position, const std::array<uint
     return {left, top, left + static_cast<float>(size[0]), top + static_cast<float>(size[1])};
 }
 
-/// Whether the region nearly keeps its size. If `Brighten` scaled it, it would take some colours from the
-/// next pixel. Why that ends at two percent isn't known.
+/// Whether the region nearly keeps its size. If `Brighten` scaled it, neighbouring pixels would mix.
 bool NearlyKeepsSize(const ComposeRegion& part) {
     const auto isNear = [](float ratio) { return std::fabs(ratio - 1) < 0.02f; };
     return std::ranges::all_of(RatiosOf(ToSurfaceRect(part.area), part.sources[0]), isNear);

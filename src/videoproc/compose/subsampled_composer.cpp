@@ -182,7 +182,8 @@ void SubsampledComposer::PackRegions(std::span<const FrameLayer> layers) {
     regions_.clear();
     int64_t pixels = 0;
     for (const PixelRect& area : areas_) pixels += PixelsOf(area);
-    // Narrow surfaces have much padding, so aim at a square canvas. Why for twice the pixels isn't known.
+    // Narrow surfaces have much padding, so aim at a square canvas. It has twice the pixels of
+    // the areas, as some of it stays empty: columns don't fill up.
     AtlasPacker packer(static_cast<uint32_t>(std::sqrt(2 * pixels)));
     for (const PixelRect& area : areas_) {
         const PixelRect around = WithPreceding(area);

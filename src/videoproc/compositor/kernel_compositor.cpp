@@ -116,7 +116,7 @@ void AddRows(KernelLaunch& launch, const Rows& rows, RowOrder order = RowOrder::
 }
 
 /// Passes the target's matrix to a kernel that copies video colours. It expects columns for rows, blue first,
-/// and with each its product with the offsets. What it does with these isn't known.
+/// and with each its product with the offsets.
 void AddTransposedToYuv(KernelLaunch& launch, ColorConversion toYuv) {
     const CscMatrix matrix(toYuv);
     const auto& [y, u, v] = matrix.Rows();
@@ -364,7 +364,8 @@ Status KernelCompositor::DrawToRgb(const ComposeStep& step, const ComposeRegion&
     const OutputCurve curve = step.GetCurve();
     const bool usesHdrKernel = (NeedsHdrConversion(step) || HasHighBitDepth(step)) &&
                                device_.Get<KernelLibrary>()->Has(kernel->withLight);
-    // If `ConvertHdrFirst` can't draw the step, either, HDR is shown without conversion.
+    // Without `withLight`, the kernel for HDR, convert a video before it is blended. Where `ConvertHdrFirst`
+    // can't do that, either, HDR is shown unconverted.
     if (!usesHdrKernel && NeedsHdrConversion(step) && ComposesHdr(device_) && CanConvertHdrFirst(step))
         return ConvertHdrFirst(step, region);
     // In the kernels' order: pictures, target, colour, opacities, luma key, gamma, matrices, positions, HDR.

@@ -5,8 +5,8 @@
 
 namespace mmd {
 
-/// Draws the steps of a composed frame with kernels, one launch for each region that a step draws. What no
-/// kernel can do at once is divided into several launches by way of an intermediate surface.
+/// Draws a composed frame with kernels: a launch for each region of a step, or two to fill NV12 and P010, one
+/// for each plane. What no kernel can do at once takes several, by way of an intermediate surface.
 class KernelCompositor final : public Compositor {
 public:
     explicit KernelCompositor(GpuDevice& device) : device_(device) {}

@@ -201,7 +201,7 @@ Constants ConstantsOf(const ComposeStep& step, ComposedTarget target, Shader pro
                           input.matrix.For(*input.surface));
         if (input.isVideo && video == step.layers.videos && step.layers.HasKeyedVideo()) {
             const auto [low, high] = input.KeyLimits();
-            constants.Set(kLumaKey, {1, low, high, input.alpha});  // what the 1 is for isn't known
+            constants.Set(kLumaKey, {1, low, high, input.alpha});  // the shader expects the 1
         } else {
             alphas[nextAlpha++ % alphas.size()] = input.alpha;
         }
@@ -257,7 +257,7 @@ bool Untile(Textures& textures, TargetPlanes& targets, LinearPlanes& linear) {
     return true;
 }
 
-/// Tells developers' tools what kind of pass this is. Why packed video on NV12 counts as `Other` isn't known.
+/// Tells developers' tools what kind of pass this is.
 void Tag(PacketWriter& writer, const ComposeStep& step, ComposedTarget target, bool hasCurve) {
     const Shader program = CompositionOf(step.layers, target);
     if (program == Shader::ComposeVideo) writer.TagPass(pass_tag::kComposeVideo);

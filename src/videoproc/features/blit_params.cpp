@@ -44,7 +44,7 @@ bool AreAlike(const BlitSample& first, const BlitSample& second) {
     return first.surface && second.surface && AreAlike(*first.surface, *second.surface);
 }
 
-/// Whether deinterlacers can use the fields of `sample`, too. Why they can't use tiled ones isn't known.
+/// Whether deinterlacers can use the fields of `sample`, too.
 bool CanBeNeighbour(const BlitParams& params, const BlitSample& present, const BlitSample& sample) {
     return sample.format.IsInterlaced() && !IsConstricted(params, sample) && AreAlike(present, sample) &&
            sample.surface->GetFormat() != SurfaceFormat::NV12Tiled;

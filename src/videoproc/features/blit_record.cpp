@@ -31,7 +31,7 @@ void CopyBlitRecord(VideoSurface& target, VideoSurface& source) {
 
 /// Records in the target's private data that a blit has written it, so that features don't improve it again.
 void RecordBlit(VideoSurface& target, const BlitParams& params) {
-    constexpr uint32_t kMost = 10;  // features only ask whether it is 0; why others are limited isn't known
+    constexpr uint32_t kMost = 10;  // features only ask whether it is 0
     BlitRecord record = ReadBlitRecord(target);
     record.isDecoded = 1;  // as for the decoder's pictures, from which `blits` tells this one
     record.blits = std::min(record.blits + 1, kMost);

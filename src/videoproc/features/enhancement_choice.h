@@ -16,10 +16,10 @@ struct EnhancementChoice {
 
     bool denoisesOverTime = false;  ///< `MotionDenoiseStage`
     Adaptation adaptation{};
-    bool remapsChroma = false;             ///< `ChromaRemapper`
-    bool enhancesColor = false;            ///< `ColorEnhancer`
-    bool reducesMosquitoNoise = false;     ///< `MosquitoNoiseReducer`
-    bool correctsChroma = false;           ///< `ChromaCorrectorStage`
+    bool remapsChroma = false;             ///< makes colours vivid by a table: `ChromaRemapper`
+    bool enhancesColor = false;            ///< the same by hue, on newer GPUs: `ColorEnhancer`
+    bool reducesMosquitoNoise = false;     ///< by kernels: `MosquitoNoiseReducer`
+    bool correctsChroma = false;           ///< where it bleeds over edges: `ChromaCorrectorStage`
     bool enhancesDetail = false;           ///< `DetailEnhancer` or `DrawnDetailEnhancer`
     bool enhancesDetailByKernels = false;  ///< `DetailEnhancer`
     bool adjustsContrast = false;          ///< `ContrastStage`

@@ -109,14 +109,15 @@ PixelRect WithChromaMargin(const PixelRect& frame, const VideoSurface& target) {
                      WholeOf(target));
 }
 
-/// Returns the format to compose for this output: its own if programs can write it. `Invalid`: there is none.
+/// Returns the format to compose for this output: its own if shaders or kernels can write it, else NV12, from
+/// which the frame is converted later. `Invalid`: neither is possible.
 SurfaceFormat ComposedFormatFor(const VideoSurface& target, bool isDeep) {
     using enum SurfaceFormat;
     const SurfaceFormat output = target.GetFormat();
     if (ComposedTargetOf(output) != programs::ComposedTarget::Other) return output;
-    // Shaders write AYUV with ten bits for each component only.
+    // Shaders only write AYUV that has ten bits for each component (`isDeep`).
     if (output == AYUV8888) return isDeep ? output : NV12;
-    // The frame is converted from NV12 later. Kernels can't write YV12.
+    // Kernels can't write YV12.
     return output == YUY2 || (output == YV12 && !UsesKernels(target.Device())) ? NV12 : Invalid;
 }
 

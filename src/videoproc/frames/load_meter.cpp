@@ -20,7 +20,7 @@ void LoadMeter::CutIntoCells(const ViewLayers& layers) {
     for (const FrameLayer& layer : layers.all) {
         const auto& [left, top, right, bottom] = layer.destination;
         if (layer.destination.IsEmpty()) continue;
-        const bool isMain = main && layer.surface == main && layer.alpha == 255;  // why only opaque: unknown
+        const bool isMain = main && layer.surface == main && layer.alpha == 255;
         parts_.push_back({&layer, isMain ? kMain : kOther});
         columns_.insert(columns_.end(), {left, right});
         lines_.insert(lines_.end(), {top, bottom});

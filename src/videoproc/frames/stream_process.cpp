@@ -376,6 +376,7 @@ PhaseWatch::Step StreamProcess::FollowPlayback(BlitParams& params) {
                passed = static_cast<double>(sample.start) - static_cast<double>(time_);
     number_ += std::llround(std::clamp(passed / duration, -1e6, 1e6));
     time_ = sample.start;
+    // Only decoders tell a new picture on the same surface by its version. Otherwise, its neighbours show it.
     const bool isKnown = pictures.size() > 1 || IsOfDecoder(*sample.surface);
     return phase_.Follow(params.rates, number_, std::move(pictures), static_cast<ptrdiff_t>(params.current),
                          isKnown);

@@ -194,7 +194,7 @@ Status AverageJob(const Job& job) {
     if (params.passes == 0) return run(3, 0);  // 0: only one pass
     status = run(2, 0);
     if (status != Status::Ok) return status;
-    average.gain /= 2;  // why the second pass has less isn't known
+    average.gain /= 2;
     average.isSecond = true;
     return run(3, 2);
 }

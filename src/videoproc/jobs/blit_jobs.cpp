@@ -113,7 +113,7 @@ struct RgbWords {
         return conversion <= static_cast<uint32_t>(ColorConversion::StudioRgbToFullBt601);
     }
     CscMatrix Matrix(const Job& job) const {
-        // With the cubic filter, only the job's own colour controls count; why not the user's isn't known.
+        // With the cubic filter, the user's colour controls don't count, only the job's.
         return {job.device, static_cast<ColorConversion>(conversion),
                 ColorAdjustment{.application = &colors, .usesUserColors = job.id != Shader::VideoToRgbCubic}};
     }
@@ -167,7 +167,7 @@ Status ToRgbByWeights(const Job& job) {
     return status == Status::Ok ? ToRgbBy(job, weights.get()) : status;
 }
 
-/// Scales one plane with four taps. The word `kFilter` chooses their weights.
+/// Scales one plane with four taps. `MakeWeights` gets the integer part of word `kFilter`; 0 and 3 fail.
 Status ScaleByWeights(const Job& job) {
     constexpr size_t kFilter = 10;
     const SurfaceRect to = job.NumberRect(kTo), from = job.NumberRect(kFrom);

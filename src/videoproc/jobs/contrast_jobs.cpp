@@ -102,7 +102,7 @@ Status CompareFramesJob(const Job& job) {
                                            {kMotion, kMotion, kMotion, kMotion}});
     // Leave out four pixels on each side and two lines below: the shader also reads to the right and below.
     const SurfaceRect area{perWord, 0, perWord * (columns - 1), rows - 2};
-    SurfaceRect to = area;  // maps of half the width keep the left margin; why isn't known
+    SurfaceRect to = area;  // maps of half the width keep the left margin
     if (isHalf) to.right = perWord * (std::floor(columns / 2) - 1);
     if (to.right <= to.left || to.bottom <= 0 || !HoldsRect(job.Plane(0), to) || !HoldsRect(job.Plane(1), to))
         return Status::Failed;
@@ -168,7 +168,7 @@ Status ApplyRgbCurve(const Job& job) {
     const HwSurface& luma = job.Plane(1);
     const std::array<float, 4> noiseAndSize{static_cast<float>(luma.GetWidthInFormat(HwFormat::R8G8B8A8)),
                                             static_cast<float>(luma.height), noise};
-    const auto constants =  // what the 1 means to the shader isn't known
+    const auto constants =
         FloatConstants({rows[0], rows[1], rows[2], {1}, noise > 0 ? noiseAndSize : std::array<float, 4>{}});
     return DrawContrast(job, isLuma ? passes::kApplyRgbCurveToLuma : passes::kApplyRgbCurveToChroma,
                         {.targets = {&job.Plane(0, isLuma ? 0 : 1)},
@@ -197,8 +197,8 @@ Status TableJob(const Job& job) {
                           .fadesHighlights = job.words[3] != 0});
 }
 
-/// Multiplies chroma by word 1. `ScaleChromaByLuma` fades that out below and above the lumas in words 5 and
-/// 6, within as many steps as words 7 and 8 say. What the others do isn't known. Surfaces: source, target.
+/// Multiplies chroma by word 1. For `ScaleChromaByLuma`, words 2 to 9 are
+/// `DynamicContrastSettings::lumaLimits`. Surfaces: source, target.
 Status ChromaJob(const Job& job) {
     const HwSurface &from = job.Plane(0, 1), &to = job.Plane(1, 1);
     OwnedSurface stored;  // the gain if the tool gives 0: also 0, as new surfaces hold zeros
@@ -232,7 +232,7 @@ Status CopyJob(const Job& job) {
 /// next picture. Words: bits (1: denoise, 2: sharpen), sharpness, threshold of noise in 8-bit steps. As in
 /// playback, a new pixel's weight rises by 0.9 between a difference of 1.5 steps and the threshold.
 /// `detailRange` is the default of `CombinedEnhancerSettings`: full sharpness up to 40 8-bit steps, none from
-/// 50 on. `numbersEToG`, whose effect isn't known, are playback's values for full sharpness.
+/// 50 on. `numbersEToG` are playback's values for full sharpness.
 Status DelayJob(const Job& job) {
     const HwSurface &target = job.Plane(0), &source = job.Plane(1);
     if (!HoldsPlane(job.Plane(6), source)) return Status::Failed;

@@ -224,8 +224,8 @@ Status InterpolateByOlder(const Job& job) {
                                    /*usesHidden=*/job.words[2] != 0, /*area=*/nullptr);
 }
 /// Converts vectors like `ShiftOlderVectors`, but by `unpackShift`; corrects them by those of the pictures
-/// before (`last`); and judges whether motion explains the pictures (`fallbackStrength`, 0 to 100). What
-/// `shift` and `timeDivisor` do isn't known; `output`, `statistics` and `accumulator` are the kernel's own.
+/// before (`last`); and judges whether motion explains the pictures (`fallbackStrength`, 0 to 100). `output`,
+/// `statistics` and `accumulator` are the kernel's own.
 Status CorrectOlderVectors(const Job& job) {
     if (!AreAlike(job, {0, 1, 2, 3, 4, 5, 6}) || !IsShift(job.words[2]) || !IsShift(job.words[3]) ||
         !(job.Number(4) > 0) || job.words[5] == 0 || job.words[6] > 100)
@@ -269,7 +269,7 @@ Status ShiftNewerVectors(const Job& job) {
                                                  .shift = job.words[0],
                                                  .findsDifficultBlocks = job.words[1] != 0});
 }
-/// Like `CorrectOlderVectors`. What `timeCoefficient` does isn't known. No program reads the tenth surface.
+/// Like `CorrectOlderVectors`. No program reads the tenth surface.
 Status CorrectNewerVectors(const Job& job) {
     if (!AreAlike(job, {0, 1, 2, 3, 4, 5, 6, 7, 8}) || !IsShift(job.words[0]) || job.words[2] > 100)
         return Status::Failed;

@@ -102,7 +102,7 @@ constexpr uint16_t kFilterWords = sizeof(JobLightWords) / sizeof(uint32_t);
 constexpr JobRow kHdrRows[] = {
     // job, number of surfaces, of words, function, needs (`rects`: the words begin with two rectangles)
     {KernelJob::MapTones, 2, sizeof(JobToneWords) / sizeof(uint32_t), MapTones},
-    {KernelJob::ToLight, 2, 12, ToLight, {.rects = JobRects::WholeNumbers}},
+    {KernelJob::ToLight, 2, 12, ToLight, {.rects = JobRects::WholeNumbers}},  // the last word is `kFactor`
     {KernelJob::FilterVideoToRgb, 2, kFilterWords, ConvertHdr},
     {KernelJob::FilterVideoToYuv, 2, kFilterWords, ConvertHdr},
     {KernelJob::FilterFloatsToYuv, 2, kFilterWords, ConvertHdr},

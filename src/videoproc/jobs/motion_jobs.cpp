@@ -131,7 +131,7 @@ Status MeasurePictureColumns(const Job& job) {
 }
 /// Marks where dark columns end (`MarkLines`). Surfaces: marks, results of `MeasurePictureColumns`. Words:
 /// the number of limits, always 4, and these. With a mean below the first and a variance below the second, a
-/// column is dark; what the other two do isn't known.
+/// column is dark; the shader also gets the other two.
 Status MarkPictureLines(const Job& job) {
     constexpr uint32_t kLimits = 4;
     if (job.words[0] != kLimits) return Status::Failed;

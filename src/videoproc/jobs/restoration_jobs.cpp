@@ -145,7 +145,7 @@ Status FindLevel(const Job& job) {
 }
 /// Averages each block with the last picture, where its vector leads. Surfaces: luma, last result, last luma,
 /// vectors, target, changes by denoising, their last mean, sums for `SumBlocks`. Words: a factor for the
-/// largest difference that is noise, two for the share of the last picture, and one whose effect isn't known.
+/// largest difference that is noise, two for the share of the last picture, and 0.001, as in playback.
 Status FilterBlocks(const Job& job) {
     if (!HoldLuma(job, {4}, job.Plane(0))) return Status::Failed;
     return DenoiseBlocks(job.device,

@@ -64,7 +64,7 @@ public:
     ComputePass& ReportsGroupSize(const std::array<uint32_t, 2>& threads);  ///< threads of each group
     /// Reports one dimension. Without this call, it is two, or three with several layers.
     ComputePass& ReportsOneDimension();
-    /// Writes zeros for `DispatchBlock::numbers`, which are 0, 0.5, 1 and 2 else, as some shaders expect.
+    /// Writes zeros for `DispatchBlock::numbers`, constants of compiled code, as some shaders expect.
     ComputePass& ReportsSizesOnly();
     /// Sets the memory that the threads of a group share. Without it, the shader has its usual size.
     ComputePass& SharedBytes(uint32_t bytes);

@@ -81,8 +81,7 @@ public:
         // The caller shows the original in the left half, so the right one has no black bar at its left edge.
         const bool lacksLeftBar = fusion_.isBesideOriginal && !isCompared;
         const std::array sizeAndStart{width, height, area.left, area.top};
-        // It isn't known what the 1 means, why the lines below the picture are halved again for chroma, nor
-        // why the shaders get `sizeAndStart` twice.
+        // For chroma, this is half of the lines below the picture.
         const std::array linesBelow{1.0f, (height - area.bottom) * scale_, 0.0f, 0.0f};
         for (const auto& row : {sizeAndStart, sizeAndStart, std::array{black, black, black, 0.0f}, linesBelow,
                                 ShownMargins(lacksLeftBar), TransformedArea(lacksLeftBar, isCompared)})
@@ -120,7 +119,7 @@ private:
     std::array<float, 4> TransformedArea(bool lacksLeftBar, bool isCompared) const {
         const SurfaceRect& area = fusion_.area;
         // The shaders expect the lower edge 8 lines above that of the picture. Without a comparison, it is 2
-        // lines below in pictures that end before row 86 of the plane. What they do there isn't known.
+        // lines below in pictures that end before row 86 of the plane.
         constexpr float kLowPicture = 86;
         float bottom = area.bottom - (isLuma_ ? 8 : 4);
         if (!isCompared && area.bottom < kLowPicture) bottom = area.bottom + (isLuma_ ? 2 : 1);
@@ -136,7 +135,7 @@ private:
     const TextureSize size_;                  ///< of the picture, in elements
 };
 
-/// Returns the kernel for a `PlaneFusion`, or `None` to draw it, as always on family 135. It isn't known why.
+/// Returns the kernel for a `PlaneFusion`, or `None` to draw it, as always on family 135.
 KernelName FindFusingKernel(GpuDevice& device, bool isLuma) {
     const GpuVariant gpu = VariantOf(device);
     const KernelName kernel = isLuma ? KernelName::WarpLuma : KernelName::WarpChroma;
@@ -162,7 +161,7 @@ Status FuseByKernel(GpuDevice& device, KernelName kernel, const PlaneFusion& fus
              std::array{static_cast<float>(frame.width), static_cast<float>(frame.height)})
         .Image(fusion.weights, compute::ChannelOrder::RGBA, compute::ChannelType::Float)
         .Set(area, SurfaceRect{area.left + x, area.top + y, area.right - x, area.bottom - y},
-             /*demoOffset=*/area.left)  // the left edge once more; what for isn't known
+             /*demoOffset=*/area.left)  // the first column that is drawn
         .Run({items(area.right - area.left), items(area.bottom - area.top), 1}, {kGroup, kGroup, 1});
 }
 
@@ -207,7 +206,7 @@ Status FusePlanes(GpuDevice& device, const PlaneFusion& fusion, bool byKernel) {
 /// The same with the original picture in the left half, for which there are shaders of their own.
 Status FusePlanes(GpuDevice& device, const PlaneFusion& fusion, const PlaneComparison& comparison) {
     const bool isLuma = IsLuma(*fusion.frames[0]);
-    // A gain below 1 enlarges what lies between the bars. Why only comparisons do that isn't known.
+    // A gain below 1 enlarges what lies between the bars. Only comparisons do that.
     const float gain = fusion.hasBars ? TweaksOf(device).GetFloat("ShakeBarGain", 0.9f) : 1;
     const FusionDraw draw(fusion, PlaneFusion::kFrames);
     Rows rows = draw.MakeConstants(gain, /*isCompared=*/true);

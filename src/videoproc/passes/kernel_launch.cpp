@@ -90,6 +90,7 @@ KernelLaunch& KernelLaunch::IntegerImage(const HwSurface& plane, compute::Channe
         size);
 }
 
+/// For kernels that address the plane's memory themselves, from byte `start` on.
 KernelLaunch& KernelLaunch::Buffer(const HwSurface& plane, uint32_t start) {
     const HwSurface* frame = isReady_ ? FindPlaneOf(PlaneRole::Frame, plane) : nullptr;
     if (frame) frame = Find(*frame, HwFormat::None);
@@ -133,7 +134,7 @@ void KernelLaunch::SetValue(const void* value, size_t bytes) {
 /// Makes `Run` fail if an argument couldn't be set.
 void KernelLaunch::NoteFailure(compute::CallStatus status) {
     if (status == compute::CallStatus::Success) return;
-    TraceFailure(TraceCategory::Motion);  // why not as `Compute` isn't known
+    TraceFailure(TraceCategory::Motion);
     isReady_ = false;
 }
 

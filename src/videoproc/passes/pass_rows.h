@@ -8,11 +8,11 @@
 ///
 ///     shader, tag or 0, where the first texel is sampled, {images}, {targets}, `sourceImage`, {`pixels`}
 ///
-/// Tags (`pass_tag`) only tell developers' tools what runs; why some passes have none isn't known. Sources
-/// that the sampler filters are sampled at the `Centre` of texels, most others at their `Corner`.
-/// `sourceImage` is the number of the image that the source rectangle refers to; without it, the first one. A
-/// "word" is four bytes of a plane, with four 8-bit or two 16-bit samples, which are processed at once. The
-/// last image and the last target of a row also stand for all further ones.
+/// Tags (`pass_tag`) only tell developers' tools what runs. Sources that the sampler filters are sampled at
+/// the `Centre` of texels, most others at their `Corner`. `sourceImage` is the number of the image that the
+/// source rectangle refers to; without it, the first one. A "word" is four bytes of a plane, with four 8-bit
+/// or two 16-bit samples, which are processed at once. The last image and the last target of a row also stand
+/// for all further ones.
 namespace mmd::passes {
 
 using enum ComponentSelect;
@@ -34,14 +34,14 @@ constexpr PassImage Numbers(HwFormat format, NumberClass numbers, Reading readin
 constexpr PassTarget Out(HwFormat format, ChannelOrder order = ChannelOrder::Rgba) { return {format, order}; }
 
 // Which components of an element a shader gets as the four of its sample. `kYuy2Chroma` and `kUyvyChroma` are
-// U and V in packed video, `kUyvyLuma` its luma in elements of two bytes. Luma's `One` has no known use.
+// U and V in packed video, `kUyvyLuma` its luma in elements of two bytes.
 inline constexpr ComponentSelects kFirst{X, Zero, Zero, Zero}, kPair{X, Y, Zero, Zero};
 inline constexpr ComponentSelects kLumaOnly{X, One, Zero, Zero}, kUyvyLuma{Y, One, Zero, Zero};
 inline constexpr ComponentSelects kYuy2Chroma{Y, W, Zero, Zero}, kUyvyChroma{X, Z, Zero, Zero};
 inline constexpr ComponentSelects kBlueFirst{Z, Y, X, W}, kTwice{X, Y, X, Y}, kOpaque{X, Y, Z, One};
 
 // For several shaders. `kOwn`, `kOwnOut`: in the plane's own format. `Bgr`: the shader gets byte 2 first, and
-// byte 0 third, and writes them back the same way. Why some shaders need that isn't known.
+// byte 0 third, and writes them back the same way.
 inline constexpr PassImage kOwn = In(None), kWord = In(R8G8B8A8), kPlane = In(R8);
 inline constexpr PassImage kWordBgr = In(R8G8B8A8, Nearest, kBlueFirst), kWeights = In(R32G32B32A32F);
 inline constexpr PassImage kChroma = In(None, Linear, kPair), kBytePairs = In(R8G8, Linear, kPair);
@@ -337,7 +337,6 @@ inline constexpr ShaderPass kApplyRgbCurveToChroma{Shader::ApplyRgbCurveToChroma
                                                    kFromSecond};
 inline constexpr PassImage kLuma = In(None, Nearest, kFirst), kVThenU = In(None, Nearest, {Y, X, Zero, Zero});
 /// Blends an RGB logo with NV12. Images: luma, chroma, logo. Targets: even rows of luma, odd ones, chroma.
-/// Why the shader gets V before U isn't known.
 inline constexpr ShaderPass kBlendLogo{Shader::BlendLogo, 0, Corner, {kLuma, kVThenU, kOwn}, {kPairOut}};
 
 }  // namespace mmd::passes

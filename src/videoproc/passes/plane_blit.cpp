@@ -81,7 +81,7 @@ std::optional<Status> ScaleByWeights(GpuDevice& device, const PlaneCopy& copy) {
     const bool isRgb = format == HwFormat::R8G8B8A8;
     ShaderPass pass = isRgb ? passes::kScaleRgb : passes::kScalePlane;
     if (copy.BecomesOpaque()) pass.images[0].selects = passes::kOpaque;
-    // Chroma is scaled bilinearly or by the sampler's four taps instead. The reason isn't known.
+    // Chroma is scaled bilinearly or by the sampler's four taps instead.
     const bool isRgbOrLuma = isRgb || format == HwFormat::R8 || format == HwFormat::TiledLuma;
     if (!copy.options.fourTaps || !copy.options.weights || copy.options.rotation != 0 || !isRgbOrLuma ||
         !device.Get<ShaderLibrary>().HasProgram(pass.shader))
@@ -131,7 +131,7 @@ Status CopyByKernel(GpuDevice& device, const PlaneCopy& copy, bool movesWithinPi
     if (IsEmpty(copy.to) || copy.options.rotation != 0) return Status::Failed;
     if (across.count == 0 || down.count == 0) return Status::Ok;  // chroma of a single column or row
     // The kernel gets images of whole frames. A `PlaneRole` for each says which of their lines to use. For
-    // tiled targets, it gets the source's role twice; it isn't known why.
+    // tiled targets, it gets the source's role twice.
     const uint32_t lines = copy.source.height * (copy.source.role == PlaneRole::Frame ? 1 : 2);
     const bool isTiled = copy.target.owner->Surface().GetFormat() == SurfaceFormat::NV12Tiled;
     KernelLaunch launch(device, KernelName::CopyRect);
@@ -215,7 +215,7 @@ Status DrawByWeights(GpuDevice& device, const ShaderPass& pass, PassWork work) {
     const auto width = static_cast<float>(size.width), height = static_cast<float>(size.height);
     const auto constants = FloatConstants({{width, height}, {1 / width, 1 / height}});
     work.constants = constants;
-    if (hasChroma) work.step = {{1 / width, 1 / height}};  // a texel's size once more; why isn't known
+    if (hasChroma) work.step = {{1 / width, 1 / height}};  // a texel's size once more
     return RunPass(device, pass, work);
 }
 

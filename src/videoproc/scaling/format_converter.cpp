@@ -131,7 +131,7 @@ Status FormatConverter::Nv12ToYv12(const Conversion& work) {
                      {.targets = {&work.Target(1), &work.Target(2)}, .images = {&work.Source(1)}});
 }
 
-/// Scales HD pictures bilinearly, but smaller and larger ones with the cubic filter. The reason isn't known.
+/// Scales HD pictures bilinearly, but smaller and larger ones with the cubic filter.
 Status FormatConverter::Nv12ToAyuv(const Conversion& work) {
     const HwSurface &luma = work.Source(0), &chroma = work.SitedChroma(), &target = work.Target(0);
     if (IsHd(work.source))

@@ -69,7 +69,7 @@ SurfaceFormat FormatOfSteps(SurfaceFormat format, const PictureReader::Use& use,
 ReadPicture PictureReader::Read(VideoSurface& picture, const SurfaceRect& part, const SurfaceRect& to,
                                 const Use& use) {
     ReadPicture read{&picture, part};
-    // A host that refuses one allocation often grants the next. Without that, this frame would alias.
+    // Try twice, as this frame would alias otherwise.
     if (Prepare(read, to, use) != Status::Ok) {
         read = {&picture, part};
         Prepare(read, to, use);

@@ -49,7 +49,7 @@ std::string NameOfFilter(uint32_t mode) {
     return mode < kFew ? std::to_string(mode / 10) + "x" + std::to_string(mode % 10) : "ContentAdaptive";
 }
 
-/// Returns weights close to a cubic filter's (B = 1/4, C = 1/2), whose softness isn't visible in chroma.
+/// Returns weights within 7 / 1024 of a cubic filter's (B = 1/4, C = 1/2). Chroma doesn't show its softness.
 std::vector<float> ChromaTaps() {
     constexpr int kTaps = 4, kPhases = 32;
     constexpr float kSum = 1024;  // of the weights of a phase
@@ -105,7 +105,7 @@ FilterShape ShapeFor(float ratio, uint32_t taps, uint32_t phases, DownscaleStep 
         return ShapeForStep(ratio, taps, phases, step == DownscaleStep::First);
     const auto span = static_cast<float>(taps);
     const double square = double{x} * x;
-    // The cutoff is a cubic function of the scale, whose origin isn't known, up to where the taps limit it.
+    // The cutoff is a cubic function of the scale up to where the taps limit it.
     const auto cutoff =
         static_cast<float>(15.9062f * square * x - 20.3973f * square + 11.5964f * x - 0.7342f);
     const bool isDownscaled = ratio > 1;
@@ -220,8 +220,7 @@ private:
     }
 };
 
-/// Returns how the shader divides the work, which depends on its taps. Sizes of shared memory follow the
-/// shaders' own formulas; what they keep in the columns that no tap needs, and in `extraBytes`, isn't known.
+/// Returns how the shader divides the work, by its taps. Shared memory follows the shaders' own formulas.
 WorkSizes PolyphaseScaler::Request::GetWorkSizes() const {
     const auto [width, height] = size;
     const float largest = std::max({1.0f, ratio[0], ratio[1]});
@@ -257,6 +256,7 @@ WorkSizes PolyphaseScaler::Request::GetWorkSizes() const {
 
 /// Returns the shader's constants: source and target rectangle, ratios, then its own values in its own order.
 ConstantList PolyphaseScaler::Request::GetConstants(const WorkSizes& work, uint32_t sharpness) const {
+    // Returns position and size, by way of signed numbers, as positions may be negative.
     const auto whole = [](const SurfaceRect& rect) -> std::array<uint32_t, 4> {
         const auto number = [](float value) { return static_cast<uint32_t>(static_cast<int32_t>(value)); };
         return {number(rect.left), number(rect.top), number(rect.right - rect.left),
@@ -311,7 +311,7 @@ Status PolyphaseScaler::Update(Table<Key>& table, const Key& key, const MakeValu
     if (table.key == key) return Status::Ok;
     table.key.reset();
     Status status = Status::Ok;
-    // A host that refuses one allocation often grants the next. Without weights, this frame would alias.
+    // Try twice, as without weights this frame would alias.
     for (int attempt = 0; !table.surface && attempt < 2; ++attempt)
         status = CreateSurface(device_, table.surface, kWeights, 1, SurfaceFormat::XRGB8888, kWrittenByCpu);
     if (status != Status::Ok) return status;

@@ -23,7 +23,7 @@ enum class ScalerFilter : uint32_t {
     Taps44 = 44,
     Taps84 = 84,
     Taps88 = 88,
-    Adaptive = 8822  ///< eight taps for luma, two for chroma
+    Adaptive = 8822  ///< to the picture's content; eight taps for luma, two for chroma
 };
 
 /// Which step of downscaling a scaler does, as each has other weights. `None`: it does all of the scaling at

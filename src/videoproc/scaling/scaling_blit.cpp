@@ -30,7 +30,7 @@ bool FitsManyTaps(ScalerFilter filter, const std::array<float, 2>& ratios) {
     return filter != ScalerFilter::None && ratios[0] <= kMost && ratios[1] <= kMost;
 }
 
-/// Whether the process is one of these applications. They get kernels for NV12 on all GPUs; why isn't known.
+/// Whether the process is one of these applications. They get kernels for NV12 on all GPUs.
 bool IsCallingApplication(const AdapterInfo& adapter) {
     constexpr std::string_view kNames[] = {"Teams.exe", "BSGen.exe", "Skype.exe"};
     const std::string& path = adapter.GetProcessImagePath();
@@ -62,7 +62,7 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
         polyphase_.ScaleByKernel(destination, source, to, from, kLuma, step) == Status::Ok &&
         polyphase_.ScaleByKernel(destination, source, to, from, kChroma) == Status::Ok)
         return Status::Ok;
-    // Else with shaders: upscaled pictures (why isn't known), and all on GPU family 125, without the kernels.
+    // Else with shaders: upscaled pictures, and all on GPU family 125, without the kernels.
     if (havePlanes && FitsManyTaps(filter, ratios) &&
         polyphase_.Scale(destination, source, to, from, filter, step) == Status::Ok)
         return Status::Ok;

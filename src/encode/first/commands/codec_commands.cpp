@@ -52,7 +52,8 @@ public:
     void PutFurther(uint32_t field, uint32_t value) {
         record_.Put(offsetof(Abilities, further) + 4 * field, value);
     }
-    /// Writes such values, and sets the call's own flag in the record, if the application knows `version`.
+    /// Writes such values if the application knows `version`, and sets a flag that says so in the record: 1
+    /// for the first call, 2 for the next one, and so on.
     void PutLater(uint32_t version, uint32_t field, std::initializer_list<uint32_t> values) {
         const uint32_t bit = nextBit_;
         nextBit_ <<= 1;
@@ -172,7 +173,7 @@ ClientStatus H264Handler::DescribeCodec(ClientRecord in, ClientRecord out) const
         PutLayerAbilities(writer, *caps);
     } else {
         record.Put(&EncodeH264EntropyAbilities::feature, AbilityWriter::kYes);
-        record.Put(&EncodeH264EntropyAbilities::word, 16u);  // what it means isn't known
+        record.Put(&EncodeH264EntropyAbilities::word, 16u);
     }
     writer.Finish();
     return ClientStatus::Ok;

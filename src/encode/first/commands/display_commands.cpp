@@ -173,7 +173,7 @@ ClientStatus H264Handler::DescribeDisplays(ClientRecord out) const {
 }
 
 /// Writes the display's format into the lowest 20 bits of the application's value: three numbers of the
-/// host's, in 12, 5 and 3 bits, whose meaning isn't known.
+/// host's, in 12, 5 and 3 bits.
 ClientStatus H264Handler::MergeDisplayFormat(ClientRecord in) const {
     const DisplayFormatTriple format = InfoOf(device_).Hardware().displayFormat;
     const uint32_t kept = in.Get(0) & 0xFFF00000;

@@ -35,7 +35,7 @@ uint32_t GroupOfGetter(Command command) {
     return 0;
 }
 
-/// Takes the surface of an item into `picture`. False if it isn't known what items of that kind are for.
+/// Takes the surface of an item into `picture`. False for unknown kinds of items.
 bool TakeSurface(uint32_t kind, VideoSurface* surface, PictureToEncode& picture) {
     switch (kind) {
         case EncodeH264Items::kInputSurface: picture.input = surface; return true;
@@ -171,7 +171,7 @@ ClientStatus H264Handler::ReadPicture(ClientRecord record, PictureToEncode& pict
     request.insertsHeaders = isSet(&EncodeH264Picture::insertsHeaders);
     request.insertsMoreHeaders =
         isSet(&EncodeH264Picture::insertsFurtherHeaders, 4, EncodeH264Picture::kHasFurtherHeaders);
-    request.option = isSet(&EncodeH264Picture::option, 4, EncodeH264Picture::kHasOption);  // meaning unknown
+    request.option = isSet(&EncodeH264Picture::option, 4, EncodeH264Picture::kHasOption);
     request.end.first = isSet(&EncodeH264Picture::ends, 4, EncodeH264Picture::kHasEnd);
     request.end.second = isSet(&EncodeH264Picture::endsToo, 4, EncodeH264Picture::kHasOtherEnd);
     if (isSet(&EncodeH264Picture::limitsReferences, 5, EncodeH264Picture::kHasLongTerm)) {

@@ -77,7 +77,7 @@ ClientStatus H264Handler::DescribeOutput(const Output& output, const Session* st
         const size_t needed = hasLongTerm ? sizeof(Picture) : offsetof(Picture, longTermMask);
         if (!picture || picture.Get(&Picture::size) < needed) return ClientStatus::InvalidArgument;
         picture.Put(&Picture::type, output.pictureType - 1);  // applications count from 0 on
-        // Other streams have no mask, but `kHasMask` stays as the application has set it. Why isn't known.
+        // Other streams have no mask, but `kHasMask` stays as the application has set it.
         uint32_t pictureFlags = (picture.Get(&Picture::pictureFlags) & Picture::kHasMask) | output.flags;
         if (hasLongTerm) {
             pictureFlags = output.flags | (output.longTermMask ? Picture::kHasMask : 0u);

@@ -62,7 +62,7 @@ StreamLayers ReadLayers(ClientRecord record, size_t offset, uint32_t count) {
 }
 
 /// The layers of a session that an `EncodeH264Stream` describes, as before version 4. The engine gets profile
-/// and level as `words`; why isn't known.
+/// and level as `words`.
 StreamLayers OldLayersOf(const StreamRequest& request) { return {.words = {request.profile, request.level}}; }
 
 }  // namespace

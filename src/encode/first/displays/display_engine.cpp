@@ -86,7 +86,7 @@ Status DisplayEngine::CreateReferences() {
 }
 
 /// Creates the reference buffer for an engine that shares memory with the driver: it needs space for three
-/// pictures, and four areas whose use isn't known.
+/// pictures, and for the four areas in `DriverAreas`.
 Status DisplayEngine::CreateReferencesWithDriverAreas() {
     const auto width = static_cast<uint32_t>(AlignUp(session_.width, 16));
     const auto height = static_cast<uint32_t>(AlignUp(session_.height, 32));
@@ -117,7 +117,7 @@ Status DisplayEngine::Init() {
     const bool isForced = OverrideOf(settings, Setting::QorNumFeedbackH264Display).has_value();
     reportCount_ = std::max(config_.display.feedback, 2u);
     if (session_.records != 0 && !isForced) {
-        constexpr uint32_t kLeastOfOneInstance = 4;  // why two instances need fewer isn't known
+        constexpr uint32_t kLeastOfOneInstance = 4;
         reportCount_ = std::max(session_.records, config_.instances == 1 ? kLeastOfOneInstance : 2);
     }
     const uint64_t outputs = config_.display.outputs;

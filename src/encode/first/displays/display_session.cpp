@@ -93,11 +93,11 @@ Status DisplaySession::SendStart() {
                                                   .height = request_.height,
                                                   .lumaPitch = pitch,
                                                   .chromaPitch = pitch,
-                                                  .eighthRows = rows / 8,  // why in eighths isn't known
+                                                  .eighthRows = rows / 8,
                                                   .tiling = config_.ReferenceLayout()});
     const std::optional<engine::DriverAreas>& areas = engine_->GetDriverAreas();  // in the reference buffer
     task.blocks.Set(kStreamSlot, engine::StreamKind{.hasTables = stream.HasTables(),
-                                                    .word = request_.streamWord,  // meaning unknown
+                                                    .word = request_.streamWord,
                                                     .hasDriverBuffer = areas.has_value()});
     if (areas) task.blocks.Set(kScratchSlot, *areas);
     task.blocks.Set(kMultiplexSlot, MakeMultiplex(stream));

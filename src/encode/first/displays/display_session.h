@@ -17,7 +17,7 @@ public:
     struct Request {
         uint32_t width = 0, height = 0;
         DisplayStream stream{};
-        uint32_t streamWord = 0;  ///< passed on to the engine, as `pictureWord`; what they mean isn't known
+        uint32_t streamWord = 0;  ///< passed on to the engine, like `pictureWord`
         uint32_t records = 0;     ///< outputs that may wait for the application; 0: default
         uint32_t pictureWord = 1;
     };

@@ -66,7 +66,7 @@ private:
 /// last two bytes of "HDMV" and those of 0x83 say isn't known.
 void AddAudio(TableWriter& map, const DisplayStream& stream) {
     const uint32_t pid = stream.AudioPid();
-    const bool isSecond = stream.flavour == DisplayStream::kSecond;
+    const bool isSecond = stream.flavour == DisplayStream::kSecond;  // the second kind of wireless displays
     switch (stream.Audio()) {
         case DisplayStream::kLpcm:
             if (isSecond) {
@@ -134,7 +134,7 @@ engine::Multiplex MakeMultiplex(const DisplayStream& stream) {
         .pictureTickFraction = static_cast<uint32_t>((ticks - std::floor(ticks)) * 4294967296.0)};
     if (!stream.HasTables()) return multiplex;
 
-    const bool isSecond = stream.flavour == DisplayStream::kSecond;
+    const bool isSecond = stream.flavour == DisplayStream::kSecond;  // the second kind of wireless displays
     const auto choose = [&](uint32_t second, uint32_t others) { return isSecond ? second : others; };
     multiplex.isForSecondDisplays = isSecond;
     multiplex.hasTables = multiplex.word9 = multiplex.word37 = 1;
@@ -144,10 +144,10 @@ engine::Multiplex MakeMultiplex(const DisplayStream& stream) {
     multiplex.word29 = choose(23, 5);
     multiplex.soundPid = stream.AudioPid();
     multiplex.soundId = stream.Audio() == DisplayStream::kAac ? 0xC0 : 0xBD;
-    multiplex.soundPacketBytes = choose(1934, 972);
+    multiplex.soundPacketBytes = choose(1934, 972);  // header, samples and 7 bytes more
     multiplex.soundTicks = choose(900, 450);
     multiplex.soundHeaderBytes = choose(7, 5);
-    multiplex.soundBytes = choose(1920, 960);
+    multiplex.soundBytes = choose(1920, 960);  // 10 or 5 ms of 16-bit stereo at 48 kHz
     constexpr uint32_t kTableWords = sizeof(DisplayTable) / 4;
     multiplex.places = {{{0, kTableWords}, {kTableWords, kTableWords}}};
     const auto tables = std::as_writable_bytes(std::span(multiplex.tables));

@@ -6,7 +6,7 @@
 
 namespace mmd::first {
 
-/// Memory that the kernel-mode driver shares with the engine while that encodes a display; why isn't known.
+/// Memory that the kernel-mode driver shares with the engine while that encodes a display.
 class DriverBuffer {
 public:
     explicit DriverBuffer(GpuDevice& device) : device_(device) {}

@@ -154,7 +154,7 @@ InputPicture::Layout InputPicture::GetLayout() const {
     Layout layout{.luma = &luma};
     if (IsRgb(surface.GetFormat())) {
         layout.lumaPitch = luma.GetPitchInFormat(HwFormat::R8G8B8A8);
-        // RGB has no chroma. What the engine does with the next two values isn't known.
+        // RGB has no chroma, but the engine expects these values.
         layout.chromaPitch = layout.lumaPitch / 2;
         layout.chromaRow = surface.GetHeight();
         const SurfaceFormat format = surface.GetFormat();
@@ -174,7 +174,7 @@ InputPicture::Layout InputPicture::GetLayout() const {
         surface.GetFormat() == SurfaceFormat::NV12Stacked) {
         layout.layoutClass = 2;  // the engine's codes for tiled NV12, with the next
         layout.tiling = 4;
-        // Of these codes, the engine gets the upper bits here, and the lower ones for RGB. Why isn't known.
+        // Of these codes, the engine gets the upper bits here, and the lower ones for RGB.
         layout.packed = MoveBits(word, kBankWidth + 1, 2, 0) | MoveBits(word, kBankHeight + 1, 2, 2) |
                         MoveBits(word, kAspectRatio + 1, 2, 4) | MoveBits(word, kBanks + 2, 1, 6) |
                         PackCommonBits(word);

@@ -43,7 +43,7 @@ public:
         uint32_t instance = 0;
     };
     struct Options {
-        bool reservesCache = false;
+        bool reservesCache = false;  ///< a cache for virtual memory is reserved for the engine
         /// The clock levels that the engine can request. Empty if the library doesn't manage clocks.
         std::optional<std::array<VideoLoadTracker::Level, 6>> levels{};
         Playback* playback = nullptr;  ///< if not null, recorded packets replace those of all tasks

@@ -35,7 +35,7 @@ enum PatchType : uint32_t {
 };
 
 /// Number of operands of a patch: an offset in the package, or two for the halves of an address. Those of the
-/// input's planes have another one in front, whose meaning isn't known. 0: there is no such type.
+/// input's planes have another one in front, from 0 to 2. Returns 0 for unknown types.
 size_t OperandsOf(uint32_t type) {
     switch (type) {
         case kOutputAddress:

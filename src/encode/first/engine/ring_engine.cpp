@@ -169,7 +169,7 @@ Status RingEngine::ProtectReferences(bool isProtected, bool& isNew) {
     return status;
 }
 
-/// Fills the black picture in the reference buffer, whose planes have rows of `layout_.pitch` bytes.
+/// Fills the black picture in the reference buffer, which the engine needs for `StreamRequest::auxiliary`.
 Status RingEngine::DrawBlack(uint32_t height) {
     if (references_->Lock(0) != Status::Ok) return Status::Failed;
     std::byte* const bytes = references_->MainPlane()->cpuAddress;

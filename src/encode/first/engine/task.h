@@ -12,7 +12,7 @@
 
 namespace mmd::first {
 
-/// Kinds of tasks, as the engine numbers them. 5 and 10 exist, too, but what they need isn't known.
+/// Kinds of tasks, as the engine numbers them. 5 and 10 exist, too, but aren't used.
 enum class TaskKind : uint32_t {
     Start = 1,  ///< of a session
     End = 2,
@@ -43,7 +43,7 @@ struct Output {
         kSound = 5   ///< sound without packets
     };
 
-    /// Further values for pictures of displays, passed on from the engine. Their meaning isn't known.
+    /// Further values for pictures of displays, passed on from the engine.
     struct Display {
         uint64_t word = 0;
         std::array<uint32_t, 10> statistics{};

@@ -28,7 +28,7 @@ bool IsDue(uint32_t picture, uint32_t period) { return period != 0 && picture % 
 /// For periods of fields, which have to consist of whole frames.
 uint32_t RoundUpToEven(uint32_t period) { return period == UINT32_MAX ? period - 1 : period + period % 2; }
 
-/// Counts pictures by type instead of coding them.
+/// For `LookAhead`: counts the coming pictures by type, for rate control, instead of coding them.
 class PictureCounter final : public PictureSink {
 public:
     bool Submit(const PictureRecord& picture) override {

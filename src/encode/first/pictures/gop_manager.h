@@ -83,7 +83,7 @@ private:
 
     bool GiveUpField(const PictureRequest& next);
     bool Take(const PictureRequest& request);
-    /// A picture's type, and whether rate control needs new counts for it.
+    /// A picture's type, and whether rate control needs new counts of the coming pictures.
     struct Choice {
         PictureType type{};
         bool recounts = false;

@@ -55,7 +55,8 @@ public:
     /// False if the settings contradict each other. The old ones stay then.
     virtual bool Configure(const GopConfig& config) = 0;
     /// Codes the picture, or queues it until the picture that it refers to was coded. False if it can't be
-    /// coded; the stream continues as if it had never come.
+    /// coded; the stream continues without it, but queued pictures may have been coded for it, as P instead
+    /// of B pictures.
     virtual bool AddPicture(const PictureRequest& request) = 0;
     /// Makes the next picture an IDR picture for which that is possible, because decoders need new headers.
     virtual void RestartWithIdr() = 0;
@@ -91,8 +92,8 @@ protected:
         uint32_t requestedLongTerm = kNone;  ///< index that the application wants for the next picture
     };
 
-    /// `longTermCount`: all long-term references, also one that applications can't use. `motionBytes`: size
-    /// of the motion data, which lies before the first slot.
+    /// `longTermCount`: all long-term references, also the one that `LayeredGopManager` keeps for the lowest
+    /// layer. `motionBytes`: size of the motion data, which lies before the first slot.
     GopManagerBase(const Session& session, uint32_t longTermCount, uint32_t motionBytes, uint16_t firstIdrId,
                    PictureSink& sink);
     GopManagerBase(const GopManagerBase&) = default;

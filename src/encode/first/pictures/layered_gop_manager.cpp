@@ -47,7 +47,7 @@ bool Begins(uint32_t& counter, uint32_t period) {
     return begins;
 }
 
-/// Counts pictures by layer and type instead of coding them, until each layer has as many as its period.
+/// For rate control, counts coming pictures by layer and type, until each layer has as many as its period.
 class LayerCounter final : public PictureSink {
 public:
     explicit LayerCounter(const std::array<uint32_t, kMostTemporalLayers>& periods) {
@@ -86,7 +86,7 @@ bool LayeredGopManager::Configure(const GopConfig& config) {
     // frame_num, so a new one must come first.
     state_.wantsIdr |= state_.pictures != 0 && config.layers > 2 && !state_.allowsFrameNumberGaps;
     config_ = config;
-    const uint32_t unit = UnitLength();
+    const uint32_t unit = UnitLength();  // length of the pattern, or with `wholeUnits` of the longest one
     config_.idrPeriod = static_cast<uint32_t>(DivideUp(config.idrPeriod, unit));
     config_.iPeriod = static_cast<uint32_t>(DivideUp(config.iPeriod, unit));
     config_.headerPeriod = static_cast<uint32_t>(DivideUp(config.headerPeriod, PatternLength()));

@@ -17,8 +17,8 @@ inline constexpr uint32_t kNone = 0xFFFFFFFF;
 /// Automatic: the GOP manager chooses. Disposable: a P picture that no other picture refers to.
 enum class PictureType : uint32_t { Automatic = 0, Idr = 1, I = 2, P = 3, B = 4, Disposable = 5 };
 
-/// The application's two flags for the last picture of a stream. The engine gets both; how they differ there
-/// isn't known. With `first`, the picture never becomes a B picture, as these wait for a later picture.
+/// The application's two flags for the last picture of a stream. The engine gets both. With `first`, the
+/// picture never becomes a B picture, as these wait for a later picture.
 struct EndFlags {
     bool first = false, second = false;
 };
@@ -39,7 +39,7 @@ struct PictureRequest {
     bool followsRefused = false;      ///< the field before it was refused, and may not come again
     bool insertsHeaders = false;      ///< SPS and PPS come before the picture
     bool insertsMoreHeaders = false;  ///< further headers come, too; only the engine knows which
-    bool option = false;              ///< passed on to the engine; its meaning isn't known
+    bool option = false;              ///< passed on to the engine
     EndFlags end;                     ///< the stream ends with the picture
     /// A bit for each long-term reference that pictures may still refer to. All other references are dropped.
     std::optional<uint16_t> longTermMask;

@@ -30,7 +30,7 @@ Config::Config(GpuDevice& device) : caps(InfoOf(device)) {
     const AdapterInfo& info = InfoOf(device);
     wirelessEngine = IfReachable(device, EngineKind::DisplayEncode);
     // There are two kinds of engines for displays. If the GPU lists the old kind, the newer one encodes what
-    // a display shows, else the old one does; why isn't known.
+    // a display shows, else the old one does.
     const bool listsOldKind = info.HasEngine(EngineKind::OldDisplayEncode);
     displayEngine = listsOldKind ? wirelessEngine : IfReachable(device, EngineKind::OldDisplayEncode);
     // For video calls: applications get notices, and may decide more about pictures with layers.

@@ -31,7 +31,7 @@ bool EncodeParams::Validate(const ParamContext& context) {
         if (changed & RateGroupOf(block) && !ValidateRate(context, block)) return false;
     }
     if (changed & kSearchGroup && !isDisplay) CorrectSearch(context);
-    if (changed & kSecondSearchGroup && context.isWireless) secondSearch[12] = 0;  // why isn't known
+    if (changed & kSecondSearchGroup && context.isWireless) secondSearch[12] = 0;
     if (changed & kUsabilityGroup) {
         if (!isDisplay) usability.cpb_cnt_minus1 = 0;  // streams have one set of HRD parameters
         if (!IsUsabilityValid(context)) return false;
@@ -40,7 +40,7 @@ bool EncodeParams::Validate(const ParamContext& context) {
 }
 
 /// Replaces values of the motion search: one for pictures with certain numbers of macroblocks, and one for
-/// wireless displays. What they mean isn't known.
+/// wireless displays.
 void EncodeParams::CorrectSearch(const ParamContext& context) {
     const uint64_t columns = DivideUp(context.width, 16);
     if (columns == 3 || columns == 6 || context.height / 16 == 4) search.words[5] = 1;
@@ -112,7 +112,7 @@ bool EncodeParams::ValidatePicture(const ParamContext& context) {
         picture.bFrames == 0 || (context.allowsB && picture.bFrames <= GopManager::kMaxQueue && !refreshes &&
                                  !context.keepsLongTerm && !isInOrder);
     const bool isRefreshValid = !refreshes || (!hasLayers && CanRefresh(context));
-    // The last two bits of `constraintFlags` are reserved_zero_2bits. Why `word21` is limited isn't known.
+    // The last two bits of `constraintFlags` are reserved_zero_2bits.
     return areBFramesValid && isRefreshValid && (picture.orderCountType == 0 || isInOrder) &&
            picture.word21 <= 31 && picture.constraintFlags % 4 == 0 && LeavesVisiblePart(context);
 }
@@ -179,7 +179,7 @@ void EncodeParams::CorrectRates(const ParamContext& context, uint32_t block) {
         default:
             if (rate.method == Rates::kOldVariable) rate.method = Rates::kVariable;
             rate.peakBitrate = std::max(rate.peakBitrate, rate.bitrate);
-            if (context.isWireless) rate.word16 = 20;  // as for displays; what it means isn't known
+            if (context.isWireless) rate.word16 = 20;  // as for displays
             break;
     }
     // With this method, the engine needs a peak that is at least a tenth above the bit rate.

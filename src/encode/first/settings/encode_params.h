@@ -12,7 +12,7 @@ namespace mmd::first {
 struct GopConfig;
 
 /// How pictures are coded. The fields mean the same as in the application's `EncodeH264PictureSettings`.
-/// Numbered ones (`word...`) are passed on to the engine; their meaning isn't known.
+/// Numbered ones (`word...`) are passed on to the engine.
 struct PictureParams {
     enum BSwitch : uint32_t { kAllowsB = 1, kForbidsB = 2 };
 
@@ -66,14 +66,14 @@ struct ParamRecord {
     std::array<engine::Rates, kRateBlocks> rates{};
     engine::Search search;
     std::array<uint32_t, 13> secondSearch{};  ///< `engine::SecondSearch`, without its last values
-    uint32_t tools = 0;                       ///< only tools of the engine's makers send this
+    uint32_t tools = 0;                       ///< passed on to the engine; only tools of its makers send it
     engine::Usability usability;
     engine::BufferTiming bufferTiming;
     engine::PictureTiming pictureTiming;
     engine::Regions regions;
-    std::array<uint32_t, 2> switches{};  ///< passed on to the engine, as `extra`; their meaning isn't known
+    std::array<uint32_t, 2> switches{};  ///< passed on to the engine
     uint32_t sound = 0;                  ///< format of a display's sound, see `EncodeDisplaySettings`
-    uint32_t extra = 0;
+    uint32_t extra = 0;                  ///< passed on to the engine
 };
 
 /// The groups of `ParamRecord`, in its order.

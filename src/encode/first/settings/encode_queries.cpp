@@ -21,7 +21,7 @@ struct Speedup {
     double fast = 0, normal = 0, best = 0;
 };
 
-/// The numbers hold for all GPUs; their origin isn't known. Combinations without numbers count as not faster.
+/// The numbers hold for all GPUs. Combinations without numbers count as not faster.
 Speedup SpeedupOf(const Config& config) {
     // Columns: with two pipes and offloading, without offloading, without two pipes, without both.
     constexpr Speedup kOneInstance[] = {{1.04, 0.75, 0.65}, {0.05, 0.2, 0.13}, {.fast = 0.18}, {}};
@@ -36,7 +36,7 @@ uint32_t FasterThroughput(const ModeCaps& caps, EncodeMode mode, size_t usageInd
     constexpr size_t kFast = 0, kNormal = 1, kBest = 2;  // indices in `throughputs`
     uint32_t macroblocks = caps.throughputs[usageIndex].macroblocks;
     const auto apply = [&](double factor) { macroblocks += static_cast<uint32_t>(macroblocks * factor); };
-    // The best usage without layers and the fastest one with layers get both speedups; why isn't known.
+    // The best usage without layers and the fastest one with layers get both speedups.
     const bool hasBoth = usageIndex == (mode == EncodeMode::Full ? kBest : kFast);
     if (usageIndex == kFast || hasBoth) apply(speedup.fast);
     if (usageIndex == kNormal) apply(speedup.normal);
@@ -205,7 +205,7 @@ std::optional<uint32_t> QueryThroughput(GpuDevice& device, const ThroughputQuery
     const auto caps = QueryModeCaps(device, query.mode);
     if (!caps) return {};
 
-    // Speed is proportional to the clock, but a fixed number at up to 375 MHz; why isn't known.
+    // Speed is proportional to the clock, but a fixed number at up to 375 MHz.
     constexpr uint32_t kSlowClock = 37'500;
     constexpr std::array kUsages{kFastUsage, kNormalUsage, kBestUsage};  // as in `throughputs`
     constexpr std::array kSlowAnswers{124'200u, 108'000u, 48'000u};

@@ -71,7 +71,7 @@ EncoderCaps::EncoderCaps(const AdapterInfo& info) : isOldest_(info.GetFamilyId()
                                                         .streamKinds = kStreamKinds};
 }
 
-/// Each of the five limits has two values: 0 and its number. What they limit isn't known.
+/// Each of the five limits has two values: 0 and its number.
 size_t EncoderCaps::LookupLimits(size_t row, std::span<uint32_t> out) {
     constexpr size_t kRows = 5;
     if (row >= kRows) {

@@ -13,7 +13,7 @@ namespace mmd::first {
 /// may be encoded. The meaning of most values is only known to the driver; tools can read them.
 class EngineReport {
 public:
-    /// Indices in `EngineValues` and `StateFlags`. What the other entries mean isn't known.
+    /// Indices in `EngineValues` and `StateFlags`.
     enum Value : uint32_t { kInstanceCount = 1 };
     enum Flag : uint32_t { kForbidsDisplays = 0, kHasClocksPerEngine = 1 };
 

@@ -149,7 +149,7 @@ void EncodeParams::SetDisplayDefaults(const ParamContext& context) {
     SetRateDefaults(context, /*layer=*/0);
     const double bufferSeconds = 5.0 * context.rateDenominator / context.rateNumerator;  // five frames
     rates[0].bufferBits = static_cast<uint32_t>(bufferSeconds * kUsualBitrate);
-    rates[0].word16 = 20;  // what it means isn't known
+    rates[0].word16 = 20;
     rates[0].keepsToBuffer = context.enforcesHrd;
     rates[0].qpOffsets = {};
 

@@ -37,8 +37,8 @@ enum TaskSlot : uint8_t {
     kBufferTimingSlot = 40,
     kPictureTimingSlot = 41,
     kRegionSlot = 42,
-    kSwitchSlot = 43,   ///< two values of the application's; their meaning isn't known, as for the last two
-    kRefreshSlot = 44,  ///< columns of macroblocks that an intra refresh codes in the picture
+    kSwitchSlot = 43,       ///< two values that the library passes on
+    kRefreshSlot = 44,      ///< columns of macroblocks that an intra refresh codes in the picture
     kSessionWordSlot = 45,  ///< comes with the session's start
     kExtraWordSlot = 46,    ///< comes with settings
     kSlotCount = 47

@@ -143,12 +143,12 @@ ClientStatus CodecHandler::SetDisplayMetadata(EncodeClient& client, ClientRecord
     return values ? client.session->SetDisplayMetadata(kind, values, onlyAtEntries != 0) : ClientStatus::Ok;
 }
 
-/// Returns two values that the kernel-mode driver keeps for the engine. What they mean isn't known.
+/// Returns the load and the stream's handle that the kernel-mode driver keeps for the engine.
 ClientStatus CodecHandler::QueryEngine(ClientRecord command) const {
     const ClientRecord out = command.Follow(&PropertyQuestion::answer);
     if (!out) return ClientStatus::InvalidArgument;
     const auto& config = device_.Get<EncodeConfig>();
-    // Without a newer encode engine, the decode engine encodes HEVC, and the first encode engine H.264.
+    // Without a newer encode engine, the decode engine encodes HEVC (`EngineOf`), and `FirstEncode` H.264.
     const EngineKind engine =
         config.HasEngine() || interface_.codesHevc ? *config.EngineOf(0) : EngineKind::FirstEncode;
     std::array<uint32_t, 2> words{};

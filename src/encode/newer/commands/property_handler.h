@@ -21,7 +21,7 @@ enum class PropertyCommand : uint8_t {
     GetProperty,
     SetProperty,
     GetRange,
-    GetChoices,
+    GetChoices,  ///< the values that a property can have
     HasProperty,
     Destroy,
     Unsupported,  ///< a number whose command always fails
@@ -32,7 +32,7 @@ enum class PropertyCommand : uint8_t {
     WritePictureSet,
     Encode,
     PollOutput,
-    SetUsability,
+    SetUsability,  ///< the VUI
     SetDisplayMetadata,
     QueryEngine,
     DescribeOutput,
@@ -74,7 +74,7 @@ protected:
     /// Executes a command that only some interfaces have.
     virtual ClientStatus Run(PropertyCommand number, Client& client, ClientRecord command) = 0;
 
-    /// Returns two values about the engine. No session is needed for that.
+    /// Returns the engine's load and its stream's handle. No session is needed for that.
     virtual ClientStatus QueryEngine(ClientRecord /*command*/) const { return ClientStatus::Failed; }
 
     /// Reads a property of the output that was polled last. Empty if the property isn't one of these.

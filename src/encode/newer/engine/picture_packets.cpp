@@ -50,7 +50,7 @@ PitchUnits PitchUnitsOf(SurfaceFormat format, const PacketDialect& dialect, bool
         case SurfaceFormat::ABGR8888: return {.first = HwFormat::R8G8B8A8};
         case SurfaceFormat::RGB2101010: return {.first = HwFormat::R10G10B10A2};
         case SurfaceFormat::R16G16B16A16F: return {.first = HwFormat::R16G16B16A16};
-        case SurfaceFormat::NV12Tiled:  // only for H.264; why isn't known
+        case SurfaceFormat::NV12Tiled:  // only for H.264
             return isHevc ? PitchUnits{} : kEightBits;
         case SurfaceFormat::NV12:
         case SurfaceFormat::AYUV8888: return kEightBits;
@@ -124,7 +124,7 @@ bool ReadsFormat(const PacketDialect& dialect, SurfaceFormat format, bool isHevc
 }
 
 /// Whether the engine can read the surface's layout. Which swizzle modes it accepts depends on its generation
-/// and the codec; why isn't known.
+/// and the codec.
 bool ReadsLayout(const PacketDialect& dialect, VideoSurface& input, bool isHevc, bool tellsSwizzleMode) {
     const uint32_t mode = SwizzleModeOf(input);
     if (dialect.IsDecodeEngine()) {
@@ -180,7 +180,7 @@ std::pair<ReferencePool, uint64_t> LayOutPool(const PoolNeeds& needs) {
     constexpr uint64_t kStep = FrameSize::kPitchStep;
     const uint64_t lumaBytes =
         AlignUp(uint64_t{needs.sampleBytes} * needs.size.Pitch() * needs.size.height, kStep);
-    // With ten bits, chroma gets as much space as luma, though half would do. Why isn't known.
+    // With ten bits, chroma gets as much space as luma, though half would do.
     const uint64_t chromaBytes = AlignUp(needs.sampleBytes * lumaBytes / 2, kStep);
     uint64_t end = needs.statisticsBytes;
     // Returns the offset of the next `bytes`.
@@ -299,7 +299,7 @@ void WriteReadPicture(PacketBuilder& packets, VideoSurface* surface) {
     }
 }
 
-/// Writes the packet with a buffer that the engine reads. What it does with the data isn't known.
+/// Writes the packet with a buffer that the engine reads.
 void WriteReadBuffer(PacketBuilder& packets, VideoSurface* surface) {
     packets.Write(Packet::ReadBuffer, packet::FurtherBuffer{.isThere = surface != nullptr},
                   {{&packet::FurtherBuffer::address, surface ? surface->MainPlane() : nullptr}});

@@ -197,6 +197,7 @@ void H264Frames::FindReference(H264Picture& picture) {
     const PatternPosition& position = pattern[position_];
     int32_t place = held_[position.reference];
     if (place != kNone) {
+        // abs_diff_pic_num_minus1
         picture.slice.shortTermReference = position.number - pattern[position.reference].number - 1u;
     } else {
         for (uint32_t i = 0; i < settings_.longTermCount; ++i) {
@@ -244,7 +245,7 @@ void H264Frames::KeepAsLongTerm(H264Picture& picture, uint32_t index) {
 
     H264SliceHeader& slice = picture.slice;
     slice.longTermIndex = index;
-    // Signalled with each long-term reference, as decoders may have lost the picture that had it first.
+    // Signalled with each long-term reference, as decoders may have lost the picture that signalled it first.
     slice.longTermLimit = settings_.longTermCount;
     DropShortTermReference(slice);
     if (longTermFilled_ < settings_.longTermCount) ++longTermFilled_;

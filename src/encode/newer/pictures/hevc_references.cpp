@@ -148,7 +148,7 @@ Status HevcReferences::Decide(const HevcPictureRequest& request, HevcPicture& pi
 void HevcReferences::BeginPattern(bool isIdr) {
     ReleaseLongTerm(0);
     ReleasePattern();
-    // Interface 106 continues with the next POC, the others with that of the next anchor; why isn't known.
+    // Interface 106 continues with the next POC, the others with that of the next anchor.
     anchorOrder_ += settings_.isInterface106 ? position_ : PatternLength();
     if (isIdr) anchorOrder_ = 0;
     position_ = 0;

@@ -52,7 +52,7 @@ std::optional<uint32_t> RefreshSchedule::BeginningIntraRefresh() const {
 RefreshSchedule::Columns RefreshSchedule::NextColumns(bool isInFirstLayer) const {
     constexpr uint32_t kOff = 0, kColumns = 2;  // the engine's modes
     const uint32_t overlap = settings_.refreshesNextColumn ? 1 : 0;
-    // Without a refresh, the engine also expects the overlap as the number of columns; why isn't known.
+    // Without a refresh, the engine also expects the overlap as the number of columns.
     if (!IsInCycle() || !isInFirstLayer) return {kOff, 0, overlap};
     const uint32_t length = CycleLength();
     const uint32_t position = cyclePosition_ % length;  // cycles follow each other until the next refresh

@@ -41,7 +41,7 @@ uint32_t EncodeRates::HighestBitrate() const {
 /// Writes the settings that are due, and the QP range for a picture of `layer`.
 void EncodeRates::Write(PacketBuilder& packets, uint32_t layer, bool isIntra) const {
     // If the general settings are due, the rates of all layers go with them. Through interface 106, the
-    // packet with the options comes after the rates, not before them, and for layer 0; why isn't known.
+    // packet with the options comes after the rates, not before them, and for layer 0.
     const bool isInterface106 = packets.Dialect().IsInterface106();
     session_.WriteIfDue(ConfigPart::RateControl, [&](const PropertyReader& read) {
         WriteMethod(packets, read);

@@ -10,8 +10,8 @@ namespace {
 constexpr uint32_t kNoTable = 0;
 constexpr std::nullopt_t kUnsupported = std::nullopt;
 
-/// The engine's code for each value of the property `kInputKind`, that is, for each input format. It isn't
-/// known which formats these are; from code 4 on, the engine is told that they are wide.
+/// The engine's code for each value of the property `kInputKind`, that is, for each input format. From code 4
+/// on, the engine is told that the format is wide.
 constexpr std::array<uint32_t, 9> kKindCodes{0, 4, 5, 6, 1, 2, 3, 7, 8};
 constexpr uint32_t kFirstWideKind = 4;
 /// For each of these codes, the number that stands for it in the packet `TableSelect`.

@@ -35,7 +35,7 @@ uint32_t CountBlocks(const HwSurface& luma) {
 
 BlockWeights FindBlockWeights(float level) {
     // The first raises the largest difference that is noise, the others the share of the last picture. All
-    // are 1 for level 0 (no change), and 5, 4 and 5 for level 1. Where the parabolas come from isn't known.
+    // are 1 for level 0 (no change), and 5, 4 and 5 for level 1.
     const float square = level * level;
     return {5 * square - level + 1, -2 * square + 5 * level + 1, 2 * square + 2 * level + 1};
 }
@@ -62,7 +62,7 @@ Status AverageBlocks(GpuDevice& device, const BlockPlanes& planes, uint32_t bloc
     return ComputePass(device, Shader::AverageBlocks, pass_tag::kDenoiseBlocks)
         .Constants(records::AverageBlocks{.blocks = blockCount})
         .Reads(planes.blocks)
-        .Reads(planes.vectors, /*elementBytes=*/16)  // what for isn't known
+        .Reads(planes.vectors, /*elementBytes=*/16)
         .Writes(planes.means)
         .Reads(planes.sums)
         .ReportsOneDimension()  // to the shader, which expects that instead of two
@@ -102,7 +102,7 @@ Status BlockDenoiser::Denoise(VideoSurface& target, VideoSurface& source, const 
 
 /// Makes the surfaces for pictures with this luma. The history is lost if their size or protection changes.
 Status BlockDenoiser::MakeSurfaces(const HwSurface& luma) {
-    // Sizes in 32-bit values. Of a block's four, the first is how much it changed; the others aren't known.
+    // Sizes in 32-bit values. The first of a block's four is how much it changed.
     constexpr uint32_t kSums = 16, kWordsPerBlock = 4;
     constexpr SurfaceFormat kNumbers = SurfaceFormat::XRGB8888;
     const uint32_t width = luma.width, height = luma.height;

@@ -25,10 +25,10 @@ struct BlockPlanes {
     const HwSurface& target;
     const HwSurface& blocks;  ///< how much each area of 64 by 8 pixels has changed by denoising
     const HwSurface& means;   ///< begins with the mean of `blocks`
-    const HwSurface& sums;    ///< passed from `DenoiseBlocks` to `AverageBlocks`; what it holds isn't known
+    const HwSurface& sums;    ///< passed from `DenoiseBlocks` to `AverageBlocks`
 };
 /// Averages each block of `planes.source` with the last picture where its vector leads. `weights` are a
-/// `BlockWeights` and 0.001, whose meaning isn't known. `vectorsAcross`: twice the blocks in a row.
+/// `BlockWeights` and 0.001, which the shader expects. `vectorsAcross`: twice the blocks in a row.
 Status DenoiseBlocks(GpuDevice& device, const BlockPlanes& planes, uint32_t vectorsAcross,
                      const std::array<float, 4>& weights);
 /// Writes the mean of the first `blockCount` of `planes.blocks` into `planes.means`, which must hold zeros.

@@ -13,7 +13,7 @@ struct Chroma {
     float u = 0, v = 0;
 };
 
-/// Computes how much more saturated colours get. Where the highest gains of the hues come from isn't known.
+/// Computes how much more saturated colours get.
 class Vividness {
 public:
     explicit Vividness(const ChromaChange::Vividness& change)
@@ -104,7 +104,7 @@ bool FillChromaTable(const ChromaChange& change, std::span<std::byte, kChromaTab
                 newV = (gain * color.v + 1) * kMiddle;
             }
             if (change.pullsHues) {
-                constexpr float kMiddle = 128;  // why `GainOf` has another middle isn't known
+                constexpr float kMiddle = 128;  // grey, which the 127.5 above keeps, too
                 if (const auto moved = pull.Move({newU / kMiddle - 1, newV / kMiddle - 1})) {
                     newU = moved->u * kMiddle + kMiddle;
                     newV = moved->v * kMiddle + kMiddle;

@@ -37,7 +37,7 @@ struct SectorShape {
     Ramp lumaRamp, hueWindow, saturationRamp;
 };
 constexpr SectorShape kSectorShapes[] = {
-    // Red, yellow, green, cyan, blue and magenta. Where the numbers come from isn't known.
+    // Red, yellow, green, cyan, blue and magenta.
     {{0, 0.05f, 0.7f, 1}, Window(-45, -15, 30, 60), {0.025f, 0.15f, 0.75f, 1.2f}},
     {{0, 0.5f, 0.95f, 1}, Window(-30, -15, 15, 30), {0.025f, 0.1f, 0.65f, 1.2f}},
     {{0, 0, 0.85f, 1}, Window(-60, -30, 45, 60), {0.025f, 0.1f, 0.65f, 1.2f}},

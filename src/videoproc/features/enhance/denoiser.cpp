@@ -40,8 +40,7 @@ float ThresholdOf(float level, float middle) {
                          : kLowest + part / kUsual * (middle - kLowest);
 }
 
-// Thresholds for the usual level: for pictures of HD size, and for others. `FilterFrame` takes the first one
-// for frames of any size; why isn't known.
+// Thresholds for the usual level: for pictures of HD size, and for others. `FilterFrame` only uses the first.
 constexpr float kMiddle = 10, kMiddleOfOthers = 15;
 
 /// Denoises a plane by a kernel, for GPUs that don't draw. Only one of both kernels also writes a `target`.

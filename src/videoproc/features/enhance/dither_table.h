@@ -9,8 +9,8 @@ namespace mmd {
 /// pattern. Added before values are rounded, they hide banding in smooth areas.
 using DitherTable = std::array<float, 256>;
 
-/// Computes the table. Where its first eight values come from isn't known. The others only have to be spread
-/// evenly: each is 0.563 above the one before, wrapped around.
+/// Computes the table. After the first eight values, which are given, each is 0.563 above the one before,
+/// wrapped around, which spreads them evenly.
 constexpr DitherTable MakeDitherTable() {
     constexpr uint32_t kSteps = 1000, kStride = 563;  // coprime, so no step comes twice
     DitherTable table{-0.499f, 0.064f, -0.307f, 0.309f, 0.085f, -0.02f, -0.15f, 0.396f};

@@ -14,7 +14,7 @@ struct ArtefactSettings {
     float blocks = 0;   ///< strength, 0 to 1
 };
 
-/// The same as numbers for the shaders. Luma goes from 0 to 1. What both offsets change isn't known.
+/// The same as numbers for the shaders. Luma goes from 0 to 1. Only developers' tools set the offsets.
 struct ArtefactWeights {
     float width = 0;          ///< how slowly larger differences to the smoothed picture count less
     float edge = 0;           ///< a range of luma that is an edge, around which there may be ringing

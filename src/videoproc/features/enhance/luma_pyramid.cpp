@@ -66,7 +66,7 @@ constexpr std::array<float, 4> StepOfTwo(uint32_t width, uint32_t height) {
 }
 
 /// Constants for `CountBlockLumas`: for each of 16 counts the value that adds 1 to it, and then the values
-/// that add 16. Four counts share a 32-bit component, a byte each. When the shader adds 16 isn't known.
+/// that add 16. Four counts share a 32-bit component, a byte each.
 constexpr auto kLumaCounts = [] {
     std::array<ConstantRegister, 1 + 32> constants{};
     for (uint32_t i = 0; i < 32; ++i) {
@@ -143,7 +143,7 @@ Status LumaPyramid::EnsureLevel(OwnedSurface& surface, const Size& size, Surface
                                 uint32_t value) {
     const auto level = static_cast<size_t>(&surface - levels_.data());
     if (ready_[level]) return Status::Ok;
-    // Only the GPU uses the levels. Why those of histograms lie where the CPU could read them isn't known.
+    // Only the GPU uses the levels, but those of histograms lie where the CPU could read them, too.
     const HeapType heapType = measurement_ == Measurement::Histogram ? HeapType::Dynamic : HeapType::GpuOnly;
     Status status = EnsureScratch(device_, surface, size.width, size.height, format,
                                   PictureRequest(isProtected_, heapType));

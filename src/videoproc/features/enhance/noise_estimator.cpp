@@ -29,7 +29,7 @@ programs::PictureSize NoiseSize(const HwSurface& luma) { return {luma.width, lum
 
 Status CompareLuma(GpuDevice& device, const HwSurface& current, const HwSurface& last,
                    const HwSurface& differences) {
-    // What a group of 256 threads compares. What the shader does with the other six threads isn't known.
+    // What a group of 256 threads compares.
     constexpr uint32_t kPixelsAcross = 250, kLines = 8;
     return ComputePass(device, Shader::CompareFrames, pass_tag::kNoiseLevel)
         .Constants(records::CompareFrames{{NoiseSize(current), NoiseSize(last)}})

@@ -58,7 +58,7 @@ Status CompareZoneLevels(GpuDevice& device, const BrightnessHistory& history, bo
         .Writes(history.lastSummary)
         .Writes(history.result)
         .ReportsSizesOnly()
-        .Run({kZonesAcross * kZonesAcross, 3}, {SceneChangeDetector::kLevels, 1});  // why 3 isn't known
+        .Run({kZonesAcross * kZonesAcross, 3}, {SceneChangeDetector::kLevels, 1});
 }
 
 /// Counts the luma of `zones` by `zones` parts of the plane.
@@ -73,7 +73,7 @@ Status CountZonesByKernel(GpuDevice& device, const HwSurface& histograms, const 
         .Run({AlignUp(width, kColumns), 128, zones * zones}, {kColumns, 8, 1});  // 16 groups of 8 lines
 }
 
-/// Runs `down` groups for each of `across` by `across` zones. How these groups share a zone isn't known.
+/// Runs `down` groups for each of `across` by `across` zones.
 Status CompareZonesByKernel(GpuDevice& device, const BrightnessHistory& history, uint32_t levels,
                             uint32_t down, uint32_t across) {
     return KernelLaunch(device, KernelName::CompareZones)

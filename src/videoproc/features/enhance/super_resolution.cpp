@@ -30,8 +30,8 @@ constexpr std::array<std::array<float, 3>, 2 * kStrongest + 1> kBandStrengths{{
     {2, 5, 5}, {2, 6, 6},       {2, 7, 7},       {2, 8, 8}, {4, 9, 9},       {6, 10, 10},     {8, 12, 12},
 }};
 
-/// The constants of all band programs, from number `first` on: the size of luma, and three floats. These are
-/// a `DetailBand`, or for `ApplyBands` the lowest and the highest luma.
+/// The constants that all band shaders have, each from another number, `first`, on: luma's size, and three
+/// floats. These are a `DetailBand`, or for `ApplyBands` the lowest and the highest luma.
 ConstantList BandConstants(uint32_t first, const HwSurface& luma, float a, float b, float c) {
     const auto groups = static_cast<uint32_t>(DivideUp(luma.width, 4));
     const auto word = [](float value) { return std::bit_cast<uint32_t>(value); };
@@ -140,7 +140,7 @@ Status SuperResolution::AddBands(const HwSurface& luma, const SuperResolutionSet
     };
     const auto& [near, middle, far] = settings.bands;  // details of 3x3, 7x7 and 15x15 pixels
     const HwSurface& sums = *sums_->MainPlane();
-    // What the fine band leaves for the middle one, and that for the coarse one. What they hold isn't known.
+    // What the fine band leaves for the middle one, and that for the coarse one.
     const auto first = planes(bands_[0]), second = planes(bands_[1]);
     status = ComputePass(device_, Shader::AddFineBand, pass_tag::kBands)
                  .Constants(constants(/*first=*/5, near))
@@ -176,7 +176,7 @@ Status SuperResolution::AddBands(const HwSurface& luma, const SuperResolutionSet
 
 /// Writes `sums_` into luma, limited to the range of the settings.
 Status SuperResolution::Apply(const HwSurface& luma, const SuperResolutionSettings& settings) const {
-    constexpr uint16_t kThreads = 256;
+    constexpr uint16_t kThreads = 256;  // of a group; each writes four pixels
     const auto groups = static_cast<uint32_t>(DivideUp(DivideUp(luma.width, 4) * luma.height, kThreads));
     return ComputePass(device_, Shader::ApplyBands, pass_tag::kBands)
         .Constants(BandConstants(/*first=*/2, luma, settings.low, settings.high, /*unused=*/0))

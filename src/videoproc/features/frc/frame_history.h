@@ -21,7 +21,7 @@ public:
     VideoSurface* Before(size_t frames) const;
 
 private:
-    /// Output is delayed by up to 5 frames, each of which may bring a picture. Why 256 are kept isn't known.
+    /// Output is delayed by up to 5 frames, each of which may bring a picture.
     static constexpr size_t kPictures = 6, kFrames = 256;
 
     SurfaceRing pictures_{kPictures};

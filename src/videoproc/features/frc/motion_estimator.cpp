@@ -86,7 +86,7 @@ Status SearchBlocks(GpuDevice& device, const HwSurface& first, const HwSurface& 
 
 /// Searches from vectors of the coarser level, of the last picture, and of the other direction (`reverse`).
 Status SearchWithHistory(GpuDevice& device, const InformedSearch& search) {
-    constexpr uint32_t kMargin = kSearchBlock - 1;  // why only to the left and above isn't known
+    constexpr uint32_t kMargin = kSearchBlock - 1;  // to the left and above
     const FieldSize size(search.field.vectors), coarser(search.coarser);
     const BlockRange range(size, search.area, kSearchBlock, kMargin);
     if (range.IsEmpty()) return Status::Ok;
@@ -140,7 +140,7 @@ Status FilterVectors(GpuDevice& device, KernelName kernel, const VectorPlanes& t
 
 /// Divides each block in four, which take the best vector of the blocks around them.
 Status RefineVectors(GpuDevice& device, KernelName kernel, const VectorRefinement& refinement) {
-    // Each new vector has a work item in each of four layers; how these share the work isn't known.
+    // Each new vector has a work item in each of four layers.
     constexpr uint32_t kGroup = 8, kLayers = 4;  // `OlderRefineOnce` has a group for each layer
     const VectorPlanes &from = refinement.from, &to = refinement.to;
     const FieldSize coarse(from.vectors), fine(to.vectors);
@@ -187,7 +187,7 @@ Status FindMotionModel(GpuDevice& device, const HwSurface& model, const VectorCo
                        const HwSurface& zeros, const HwSurface& completion) {
     constexpr uint32_t kGroup = 16;
     const uint32_t width = 2 * counts.mostAcross + 1, height = 2 * counts.mostDown + 1;
-    // The kernel expects one work item more for every 16 cells of the histogram; what for isn't known.
+    // The kernel expects one work item more for every 16 cells of the histogram.
     const auto items = [](uint32_t side) { return AlignUp(side + side / kGroup, kGroup); };
     return KernelLaunch(device, KernelName::FindMotionModel)
         .Buffer(counts.histogram, counts.histogramStart)
@@ -263,8 +263,7 @@ Status MotionEstimator::Prepare(const VideoSurface& picture) {
     constexpr uint32_t kValues = 4;  // of 32 bits, in surfaces that hold a few numbers for kernels
     Status status = EnsureSurface(device_, newScene_, kValues, 1, kWords,
                                   PictureRequest(isProtected_, HeapType::Staging));
-    // `newScene_` is like the result of `SceneChangeDetector` for a new scene: the float 1, then an
-    // integer 1. What kernels do with the integer isn't known, nor why they need 256 `zeros_`.
+    // `newScene_` is like `SceneChangeDetector`'s result for a new scene: a float 1, then an integer 1.
     if (status == Status::Ok) status = FillSurface(*newScene_, 1);
     if (status == Status::Ok)
         status = FillSurfaceRect(*newScene_, {0, 0, 1, 1}, std::bit_cast<uint32_t>(1.0f));

@@ -38,7 +38,7 @@ bool NewerRateConverter::IsAvailable(const FeatureSettings& settings) {
 }
 
 /// Output is two pictures late: 4 output frames of `TwoForOne`, or 5 of `FiveForTwo`, where 4 are enough if
-/// phase 4 shows a picture as it is (see `ShareOf`). Why it is 5 without a ratio isn't known.
+/// phase 4 shows a picture as it is (see `ShareOf`).
 uint32_t NewerRateConverter::GetHistoryDepth(RateRatio ratio) const {
     if (ratio == RateRatio::TwoForOne || (ratio == RateRatio::FiveForTwo && !options_.isEvenlySpaced))
         return 4;
@@ -72,7 +72,7 @@ Status NewerRateConverter::EnsureResources(const VideoSurface& input) {
     if (size_ != std::array{width, height, level}) Reset();
     size_ = {width, height, level};
     const uint32_t blocks = DivideUp(width, kVectorBlock), blocksDown = DivideUp(height, kVectorBlock);
-    // The last four hold numbers for kernels. Sizes are in bytes; how many of these are used isn't known.
+    // The last four hold numbers for kernels. Sizes are in bytes.
     return EnsureSurfaces(device_,
                           {{stillHistory_, width >> level, height >> level},
                            {stillParts_, width >> level, height >> level},
@@ -192,7 +192,7 @@ Status NewerRateConverter::UpdateVectorFields() {
                                                   .findsDifficultBlocks = options_.findsDifficultBlocks});
     // Beyond these limits, motion can't be followed: the length of vectors, and how much pictures hide.
     auto [longVector, hidden] = FindMotionLimits(size_[0], options_.fallbackStrength);
-    // `FindMotionLimits` only grows up to full HD. Why this is the next limit isn't known.
+    // `FindMotionLimits` only grows up to full HD.
     constexpr uint32_t kWidestWithSameLimits = 2280;
     if (size_[0] > kWidestWithSameLimits) {
         longVector = longVector * 15 / 10;
@@ -210,7 +210,7 @@ Status NewerRateConverter::UpdateVectorFields() {
                                        .fallback = *fallback_->MainPlane(),    // gets whether to only blend
                                        .difficult = *difficult_->MainPlane(),  // gets where motion fails
                                        .shift = kHalfPixelShift,
-                                       .timeCoefficient = 25,  // what it does isn't known
+                                       .timeCoefficient = 25,
                                        .fallbackStrength = options_.fallbackStrength,
                                        .longVector = static_cast<uint32_t>(longVector),
                                        .hidden = static_cast<uint32_t>(hidden),

@@ -16,8 +16,7 @@
 namespace mmd {
 namespace {
 
-// Kernels multiply vectors by 2^`kUnpackShift` / `kVectorDensity`, 64, to convert half pixels to 1/128. Why
-// the density is a part of that isn't known.
+// Kernels multiply vectors by 2^`kUnpackShift` / `kVectorDensity`, 64, to convert half pixels to 1/128.
 constexpr float kVectorDensity = 2;  ///< vectors for each 16 pixels
 constexpr int32_t kUnpackShift = 7;
 
@@ -58,7 +57,7 @@ Status OlderRateConverter::EnsureResources(const VideoSurface& input) {
     Status status =
         EnsureSurfaces(device_, {{stillHistory_, width / 2, height / 2}, {merged_, width / 2, height / 2}},
                        PictureRequest(isProtected));
-    // These hold numbers for kernels. Sizes are in bytes; how many of these are used isn't known.
+    // These hold numbers for kernels. Sizes are in bytes.
     if (status == Status::Ok)
         status = EnsureSurfaces(
             device_, {{statistics_, 1024}, {kernelOutput_, 1024}, {accumulator_, 256}, {noSceneChange_, 64}},
@@ -175,9 +174,9 @@ Status OlderRateConverter::RunStep(const FilterRequest& request, uint32_t step, 
     }
 }
 
-/// Adds the newest picture to the estimator, measures the scene change, and finds static parts.
+/// Adds the newest picture to the estimator, measures the scene change (`detector_`), and finds static parts.
 Status OlderRateConverter::AnalyseNewFrame(const FilterRequest& request) {
-    ReadFallback(request.settings);
+    ReadFallback(request.settings);  // for a debug text: whether motion explained the last pictures
     VideoSurface& newest = *request.history.At(0);
     Status status = estimator_.PushFrame(newest);
     const VideoSurface* const half = status == Status::Ok ? estimator_.NewestLevel(1) : nullptr;
@@ -227,7 +226,7 @@ Status OlderRateConverter::FinishSearch() {
                   .fallback = *fallback_->MainPlane(),  // gets whether to only blend
                   .longVector = limits.longVector,
                   .hidden = limits.hidden,
-                  .shift = 6,  // what it does isn't known, nor `timeDivisor`
+                  .shift = 6,
                   .unpackShift = kUnpackShift,
                   .density = kVectorDensity,
                   .timeDivisor = 4,

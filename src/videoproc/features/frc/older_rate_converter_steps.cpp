@@ -25,12 +25,12 @@ void AddVectors(KernelLaunch& launch, const HwSurface& field) {
     launch.Image(field, RG, compute::ChannelType::SnormInt16);
 }
 
-// The third offset of the work items of kernels that write a part of a picture. Why it is 1 isn't known.
+// The third offset of the work items of kernels that write a part of a picture.
 constexpr uint32_t kLayer = 1;
 
 /// The part of a plane that a kernel writes, in pixels. `area` is that of the picture, null for all of it,
-/// and `scale` the picture's size over the plane's. The left and top edges are rounded up, too, so that the
-/// first pixels of an area may be left out; why isn't known.
+/// and `scale` the picture's size over the plane's. The left and top edges are rounded up, too, so the first
+/// pixels of an area may be left out.
 struct OutputArea {
     uint32_t left = 0, top = 0, right, bottom;
 
@@ -63,7 +63,7 @@ Status FindStillParts(GpuDevice& device, const StillParts& step) {
         .Set(step.history.GetPitchInFormat(HwFormat::R8), words, height)
         .Buffer(step.parts)
         .Set(step.parts.GetPitchInFormat(HwFormat::R8))
-        .Run({AlignUp(words, 16), AlignUp(height, 8), 1}, {8, 8, 1});  // why 16, not 8, isn't known
+        .Run({AlignUp(words, 16), AlignUp(height, 8), 1}, {8, 8, 1});
 }
 
 /// Converts a video's first vectors to the unit of `Interpolate`. `CorrectVectors` does that for later ones.
@@ -108,7 +108,7 @@ Status MergeMasks(GpuDevice& device, const MaskMerge& step, const SurfaceRect* a
         launch.Image(*picture, R, compute::ChannelType::UnormInt8);
     AddVectors(launch, step.moved.toOlder);
     AddVectors(launch, step.moved.toNewer);
-    // Why the kernel gets a width in groups of four pixels, but runs for each pixel, isn't known.
+    // The kernel gets a width in groups of four pixels, but runs for each pixel.
     return launch.Buffer(step.from)
         .Buffer(step.to)
         .Set((range.right + 3) / 4, range.bottom, step.from.GetPitchInFormat(HwFormat::R32),

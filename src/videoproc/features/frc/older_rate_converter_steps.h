@@ -37,7 +37,7 @@ struct VectorCorrection {
     int32_t shift;               ///< 6 in playback; what the kernel does with it isn't known
     int32_t unpackShift;         ///< power of two by which vectors are multiplied
     float density;               ///< vectors for each 16 pixels
-    uint32_t timeDivisor;        ///< the kernel gets 100 divided by it; what for isn't known
+    uint32_t timeDivisor;        ///< the kernel gets 100 divided by it, as "timeCoef"
     int32_t fallbackStrength;    ///< 0 to 100; decides when pictures are only blended
 };
 Status CorrectVectors(GpuDevice& device, const VectorCorrection& step);

@@ -10,8 +10,9 @@
 
 namespace mmd {
 
-/// Finds out which output frame of a converted video is due. Applications tell its phase, but some only count
-/// the frames that they show, and choose pictures by a clock: then the phase has to follow the pictures.
+/// Finds the phase of an output frame of a converted video: its number, from 1 on, among five frames for two
+/// pictures, or two for one. Applications tell it, but some only count the frames that they show, and choose
+/// pictures by a clock: then the phase has to follow the pictures.
 class PhaseWatch {
 public:
     using Picture = std::pair<Ticket, uint32_t>;  ///< its surface, and the version of what that holds
@@ -19,9 +20,9 @@ public:
     /// How playback came to a frame: by a seek or a new video; by repeating it; or from the frame before.
     enum class Step : uint8_t { Jumps, Stays, GoesOn };
 
-    /// Corrects `rates.phase`. `number` counts output frames by their times, missed ones included.
-    /// `pictures`: all that the application passed, of which the one at the index `present` is shown.
-    /// `isKnown`: versions tell new pictures from repeated ones; else each frame counts as a jump.
+    /// Corrects `rates.phase`. `number`: the output frame's, from any start, with missed frames counted by
+    /// their times. `pictures`: all that the application passed, of which the one at the index `present` is
+    /// shown. `isKnown`: `pictures` differ if a new one has come; else each frame counts as a jump.
     Step Follow(RateConversion& rates, int64_t number, std::vector<Picture> pictures, ptrdiff_t present,
                 bool isKnown = true);
 

@@ -207,7 +207,8 @@ Status HdrBlit::RunAtOnce(const HdrConversion& conversion, float factor) {
     return status == Status::Ok ? BlitSurface(target, *smaller_, to, first.to) : status;
 }
 
-/// Converts the picture to linear light first, and then to the display, as a developer's setting wants.
+/// Converts the picture to linear light first, and then to the display, as a developer's setting wants. The
+/// first step also maps tones if `mode` says by what: the stream's metadata, or the picture's histogram.
 Status HdrBlit::RunInSteps(const HdrConversion& conversion, ToneMode mode) {
     const bool mapsTones = mode == ToneMode::Stream || mode == ToneMode::Picture;
     const VideoSurface* curve = nullptr;
@@ -223,7 +224,7 @@ Status HdrBlit::RunInSteps(const HdrConversion& conversion, ToneMode mode) {
     if (status != Status::Ok) return status;
     HdrConversion first = conversion;
     first.target = linear_.get();
-    status = converter_.Run(first, /*factor=*/1, mapsTones, curve);
+    status = converter_.Run(first, /*factor=*/1, mapsTones, curve);  // `linear_` has 10,000 nits at 1
     if (status != Status::Ok) return status;
     HdrConversion second = conversion;
     second.source = linear_.get();

@@ -245,8 +245,7 @@ void HdrCombinedFilter::Launch::ChooseSizes() {
                                  : static_cast<uint32_t>(std::ceil(sourceLines)) * 32;
 }
 
-/// The gamma that kernels get: for HDR sources the one with which the user corrects the display, else the
-/// usual one of videos. Why the user's doesn't count for SDR sources isn't known.
+/// The gamma that kernels get: for HDR sources that of the user's display correction, else that of videos.
 float HdrCombinedFilter::Launch::Gamma() const {
     constexpr float kVideoGamma = 2.4f;
     return IsHdr(conversion.sourceColors.curve) ? GetOutputGamma(filter.device_) : kVideoGamma;
@@ -271,7 +270,7 @@ uint32_t HdrCombinedFilter::Launch::Control() const {
     const PictureColors &had = conversion.sourceColors, &wanted = conversion.targetColors;
     const SurfaceFormat format = conversion.target->GetFormat();
     uint32_t control = conversion.fitsColors ? LightControl::kFitsColors : 0;
-    // Kernels for RGB sources convert these to BT.2020 first. Why other RGB targets need no flag isn't known.
+    // Kernels for RGB sources convert these to BT.2020 first. Other RGB targets need no flag.
     const Gamut scaledGamut = HasRgbSource() ? Gamut::Bt2020 : had.ToColorimetry().gamut;
     if (scaledGamut != wanted.ToColorimetry().gamut && (IsTwoPlane420(format) || format == RGB2101010))
         control |= LightControl::kOtherGamut;

@@ -61,7 +61,7 @@ Status HdrToRgbF16Converter::Run(const HdrConversion& conversion, float factor, 
                                .window = FilterWindow::GrowsWithTaps});
         ratio_ = ratio[0];
     }
-    // The PQ values between which the kernel maps tones. It takes eight; what the last four are isn't known.
+    // The PQ values between which the kernel maps tones. It takes eight; the last four stay 0.
     std::array<float, 8> toneRange{};
     const LuminanceRange &stream = conversion.stream.range, &display = conversion.display.range;
     if (mapsTones)
@@ -69,7 +69,7 @@ Status HdrToRgbF16Converter::Run(const HdrConversion& conversion, float factor, 
                      PqOfNits(display.least)};
     // Holds the source pixels of a group, as the kernel places them.
     const auto sharedBytes = (static_cast<uint32_t>(std::max(1.0f, ratio[0]) * 64) + 12) * 64;
-    constexpr float kVideoGamma = 2.4f;  // why the user's gamma only counts for HDR isn't known
+    constexpr float kVideoGamma = 2.4f;
     const float gamma = conversion.sourceColors.curve == programs::TransferFunction::Sdr
                             ? kVideoGamma
                             : GetOutputGamma(device_);
@@ -80,7 +80,7 @@ Status HdrToRgbF16Converter::Run(const HdrConversion& conversion, float factor, 
         .Data(FlatRows(MakeDecodingRows(source, conversion.sourceColors, conversion.controls)))
         .Set(WholeCorners(from), WholeCorners(to), ratio, gamma, sharedBytes, kLinesPerItem,
              /*sourceLines=*/ratio[1] * 64 + 3, factor, static_cast<int32_t>(conversion.sourceColors.curve))
-        .Local(sharedBytes + 256)  // what the kernel needs the rest for isn't known
+        .Local(sharedBytes + 256)
         .Image(*FindPlane(target, 0), OrderOfRgb(target.GetFormat()))
         .Set(int32_t{mapsTones || curve}, toneRange);
     if (curve) launch.Buffer(*curve->MainPlane());
@@ -106,7 +106,7 @@ Status HdrDynamicToneMapper::BuildAdaptiveCurve(VideoSurface& source, const HdrM
     if (status == Status::Ok) status = detector_.Measure(source, WholeRect(source), /*isHdr=*/true);
     if (status != Status::Ok) return status;
     const uint32_t hundredth = source.GetWidth() * source.GetHeight() / 100;
-    // Leave out the darkest and the brightest hundredth of all pixels. What `difference` limits isn't known.
+    // Leave out the darkest and the brightest hundredth of all pixels.
     status = KernelLaunch(device_, KernelName::AnalyzeHistogram)
                  .Buffer(*detector_.Histograms())
                  .Buffer(*detector_.Result())

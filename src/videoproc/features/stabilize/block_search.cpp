@@ -21,8 +21,8 @@ Status RunOnGrid(ComputePass& pass, const BlockGrid& grid) {
 
 }  // namespace
 
-/// Takes 1544 values for each block of 32 x 32 pixels: 8 for its `BlockVector` and 1024 for its pixels. What
-/// the other 512 are for isn't known. Half a block stays free at each edge, so there is one less than fits.
+/// Takes 1544 values for each block of 32 x 32 pixels: 8 for its `BlockVector`, 1024 for its pixels, and 512
+/// more. Half a block stays free at each edge, so there is one less than fits.
 Status MakeVectorMemory(GpuDevice& device, OwnedSurface& memory, const HwSurface& luma) {
     constexpr uint32_t kBlock = 32, kWordsPerBlock = 1544;
     const auto blocks = [](uint32_t size) { return size < 2 * kBlock ? 1 : size / kBlock - 1; };

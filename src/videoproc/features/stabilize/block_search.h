@@ -24,7 +24,7 @@ constexpr size_t CountVectorWords(const programs::SearchLevel& level) {
 }
 /// Makes memory for the vectors of any search in a picture with this luma.
 Status MakeVectorMemory(GpuDevice& device, OwnedSurface& memory, const HwSurface& luma);
-/// Searches all blocks of a level. `searchMode` is passed on to the shader; what it does there isn't known.
+/// Searches all blocks of a level. `searchMode` is passed on to the shader.
 Status SearchBlocks(GpuDevice& device, const SearchPlanes& planes, const programs::SearchLevel& level,
                     uint32_t searchMode);
 

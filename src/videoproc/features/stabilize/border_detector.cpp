@@ -38,7 +38,7 @@ BarEdges FindBarEdges(std::span<const uint8_t> marks) {
             if (distance < 0) continue;
             if (distance > kFarthest) return false;
             edge = i + step * distance;
-            // At the picture's edge, a mark for the line itself is a bar of no width; why isn't known.
+            // At the picture's edge, a mark for the line itself is a bar of no width.
             return distance != 0 || i == first;
         }
         return false;
@@ -157,7 +157,7 @@ Status MeasureColumns(GpuDevice& device, const HwSurface& lines, const HwSurface
 }
 
 /// Marks lines that aren't dark, and the last two of a black bar, for `FindBarEdges`. The shader has to be
-/// told groups of 4 threads, which mark 4 lines each. Why 64 have to run isn't known.
+/// told groups of 4 threads, which mark 4 lines each, but 64 have to run.
 Status MarkLines(GpuDevice& device, const HwSurface& marks, const HwSurface& lines, uint32_t count,
                  const std::array<uint32_t, 4>& limits) {
     return ComputePass(device, Shader::FindDarkLines)

@@ -151,7 +151,7 @@ void CameraPathEstimator::Estimate(const SearchedFrame& frame, const PathSetting
     settings_ = settings;
     const bool isShared = settings_.kind == PathSettings::Kind::SharedMotion;
     MatchOptions options = settings_.matches;
-    options.flattensCosts = !isShared;  // why these options go with the kind of motion isn't known
+    options.flattensCosts = !isShared;
     options.capsDoubtful = options.hasMargins = isShared;
     const auto width = static_cast<float>(frame.level.width);
     const float scale = width / std::max(frame.width, 1.0f);
@@ -525,8 +525,8 @@ void CameraPathEstimator::SmoothShared(const SearchedFrame& frame, MotionModels&
             {.isUsable = !frame.restarts, .code = code, .flags = PackFlags(shared, output, frame.restarts)});
 }
 
-/// Packs the flags that `DrawPathMeter` shows for a shared motion. From the lowest bit: a gap in the path; no
-/// strong model; a gap in spite of one; a restart; a still camera; one for each strong model.
+/// Packs flags for `DrawPathMeter`. From the lowest bit: a gap in the path; no strong model (by its weight,
+/// see `strongShare`); a gap in spite of one; a restart; a still camera; one for each strong model.
 uint32_t CameraPathEstimator::PackFlags(const Path& path, size_t output, bool restarts) const {
     const bool isPresent = path[output].isPresent, hasStrong = frames_[output].strongModels != 0;
     uint32_t flags = uint32_t{!isPresent || restarts} | uint32_t{!hasStrong} << 1 |

@@ -54,7 +54,7 @@ Status BlendLogo(VideoSurface& target, const VideoSurface& logo, const SurfaceRe
     const HwSurface& logoPlane = *logo.MainPlane();
     // Numbers of the shader's constants. A matrix has one for each row, from this number on.
     enum : uint32_t { kToRgb = 3, kToYuv = 10, kPixelSize = 13, kLogoPixelSize = 14 };
-    ConstantList constants = FloatConstants({{1, alpha}});  // number 0; what the 1 is for isn't known
+    ConstantList constants = FloatConstants({{1, alpha}});  // number 0; the shader expects the 1
     const auto add = [&](uint32_t index, const std::array<float, 4>& value) {
         constants.push_back({index, std::bit_cast<std::array<uint32_t, 4>>(value)});
     };
@@ -64,7 +64,7 @@ Status BlendLogo(VideoSurface& target, const VideoSurface& logo, const SurfaceRe
     }
     add(kPixelSize, {pixelSize(luma->width), pixelSize(luma->height)});
     add(kLogoPixelSize, {pixelSize(logoPlane.width), pixelSize(logoPlane.height)});
-    add(9, {0, 1});  // what for isn't known
+    add(9, {0, 1});  // the shader expects this, too
     return RunPass(target.Device(), passes::kBlendLogo,
                    {.targets = {even, odd, chroma},
                     .images = {luma, chroma, &logoPlane},

@@ -122,7 +122,7 @@ private:
 
 /// Removes the worst block and all outliers, if the model misses any by more than `errorLimit` pixels.
 /// Returns false if it suits all blocks, and true without blocks. Blocks that fit far better than most
-/// are outliers, too; whether that is meant isn't known.
+/// are outliers, too, though the model suits them.
 bool ModelBlocks::RejectOutliers(const Similarity& model, const ModelSettings& settings, float width) {
     BlockMatch* const worst = FindWorst(model);
     if (!worst) return true;

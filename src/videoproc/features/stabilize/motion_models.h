@@ -16,7 +16,7 @@ using CameraMotion = std::array<float, 4>;
 struct BlockMatch {
     float x = 0, y = 0;
     float toX = 0, toY = 0;           ///< in the picture before
-    std::array<int32_t, 2> vector{};  ///< the same motion in half pixels of the level
+    std::array<int32_t, 2> vector{};  ///< the way there, in half pixels of the size that was searched
     float weight = 0;                 ///< how clearly this was the best match, 0 to 1
     uint32_t model = 0;               ///< index of the model that the block belongs to
     bool isValid = false;             ///< false: the block doesn't count
@@ -25,7 +25,7 @@ struct BlockMatch {
 
 /// How the vectors of a search become weighted blocks. A match's cost is the difference of both blocks.
 struct MatchOptions {
-    /// The least range of costs that weights are relative to: flat blocks weigh less. Its source isn't known.
+    /// The least range of costs that weights are relative to: flat blocks weigh less.
     float leastSpan = 8196;
     float doubtfulWeight = 0;  ///< the most for blocks that don't move with the others, if `capsDoubtful`
     bool capsDoubtful = true;

@@ -34,7 +34,7 @@ struct HalfPixelPlanes {
     const HwSurface& halves;    ///< that from `MakeHalfPixels`
     const HwSurface& diagonal;  ///< that from `MakeDiagonalPixels`
 };
-/// Moves vectors by half a pixel where that is better by at least `margin`. `groupSize`: told to shaders.
+/// Moves vectors by half a pixel where that is better by more than `margin`. `groupSize`: told to shaders.
 Status MoveToHalfPixels(GpuDevice& device, const HalfPixelPlanes& planes,
                         const std::array<uint32_t, 2>& blocks, const std::array<uint32_t, 2>& groupSize,
                         uint32_t margin);

@@ -11,7 +11,7 @@ class FeatureSettings;
 
 /// How a camera's path is found and smoothed. Arrays of four are for the channels of `CameraMotion`: scale,
 /// angle, across and down. Distances are in widths of the picture. Blocks that move alike make up a
-/// model, whose weight is the sum of theirs. How the defaults were found isn't known.
+/// model, whose weight is the sum of theirs.
 struct PathSettings {
     /// Whether a picture's parts have a motion each, or all share the motion of the camera.
     enum class Kind : uint8_t { SeparateParts, SharedMotion };

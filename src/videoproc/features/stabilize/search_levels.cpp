@@ -27,7 +27,7 @@ void ChooseLevels(SearchLevels& all, const LevelSettings& settings, size_t fines
     const size_t last = all.levels.size() - 1;
     all.coarsest = std::min<size_t>(settings.coarsest, last);
     all.finest = std::min(settings.finest < 0 ? finest : static_cast<size_t>(settings.finest), all.coarsest);
-    all.levels[0].parameter = settings.parameter;  // the others keep 1; why isn't known
+    all.levels[0].parameter = settings.parameter;  // the others keep 1
     all.grid = {all.levels[all.coarsest].across, all.levels[all.coarsest].down};
 }
 

@@ -32,7 +32,7 @@ struct LevelSettings {
     uint32_t mode = programs::kBlocks32;  ///< one of `BlockMode`
     /// Levels with blocks of 16 pixels: a bit for each, from the smallest picture on.
     uint32_t smallBlocks = 0;
-    uint32_t parameter = 1;  ///< for shaders: 1, or 2 for a motion field; what it does there isn't known
+    uint32_t parameter = 1;                       ///< for shaders: 1, or 2 for a motion field
     uint32_t coarsest = SearchLevels::kMost - 1;  ///< the highest level that may be searched
     int32_t finest = -1;  ///< the last level of the search; -1: chosen by the number of levels
 

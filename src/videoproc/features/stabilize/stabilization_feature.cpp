@@ -47,7 +47,7 @@ void ReadSearch(const FeatureSettings& features, StabilizerSettings& settings) {
     levels.coarsest = features.TweakOr("ShakeCoarsest", findsParts ? 1 : levels.coarsest);
     if (const uint32_t finest = features.TweakOr("ShakeFinest", UINT32_MAX); finest < SearchLevels::kMost)
         levels.finest = static_cast<int32_t>(finest);
-    levels.parameter = features.TweakOr("ShakeParameter", findsParts ? 2u : 1u);  // what it does isn't known
+    levels.parameter = features.TweakOr("ShakeParameter", findsParts ? 2u : 1u);
     settings.searchMode = features.TweakOr("ShakeSearch", settings.searchMode);
     settings.filtersVectors = features.TweakOr("ShakeFilter", false);
     settings.predictsOnGpu = settings.method != Method::Older && features.TweakOr("ShakePredictsOnGpu", true);
@@ -148,7 +148,7 @@ Status StabilizationFeature::Prepare(const LevelSettings& settings, const Stabil
             if (status == Status::Ok)
                 status = EnsureSharedValues(device_, vectors, CountVectorWords(levels_[i]),
                                             CountsRequest(isProtected, vectorHeap));
-        // The coarsest level isn't centred, but shaders are told that it is; why isn't known.
+        // The coarsest level isn't centred, but shaders are told that it is.
         SearchLevel told = levels_[i];
         told.isCentred = method_ == Method::Field ? 0 : 1;
         if (status == Status::Ok)

@@ -37,7 +37,7 @@ struct StabilizerSettings {
     bool measuresBorders = true;     ///< looks for black bars
     bool measuresChange = true;      ///< looks for scene changes
     bool filtersVectors = false;     ///< runs `SmoothVectors` on each level
-    uint32_t searchMode = 32;        ///< passed on to the shader; what it does there isn't known
+    uint32_t searchMode = 32;        ///< for the shader; 32 unless a developer's tool sets it
     RefinementSettings refinement{};
     BlockViewSettings view{};
     bool reportsShake = false;  ///< tells the control panel whether the video shakes

@@ -60,7 +60,7 @@ SteadySettings ReadSteadySettings(const FeatureSettings& features, uint32_t back
     settings.usesLag = features.TweakOr("ShakeUsesLag", true);
     settings.byKernel = features.UsesComputeShaders();
     // The left half shows the original: from a blit of its own in demonstrations, or from this one if users
-    // want to compare both (`comparison`). Why only that condition includes `kNewerAsFallback` isn't known.
+    // want to compare both (`comparison`). Only that condition includes `kNewerAsFallback`.
     settings.isBesideOriginal =
         showsHalf && !(features.IsOn(VqFeature::CameraShake, ShakeModes::kNewer) && showsOriginal);
     settings.comparison.weight = features.TweakOr(

@@ -31,7 +31,7 @@ bool StabilizationStage::Prepare(const EnhancementRequest& request) {
                                            request.settings.IsOn(VqFeature::CameraShake, ShakeModes::kOlder));
     if (stabilizes_ && !hasStabilized) {
         // The path that was found while the video was only watched for shaking may be kept. By default that
-        // is so if `VForceFRC` is 1; what frame rate conversion has to do with it isn't known.
+        // is so if `VForceFRC` is 1.
         const bool keepsPath = SettingsOf(device_).GetValue(Setting::VForceFRC) == 1;
         restarts_ = restarts_ || !request.settings.TweakOr("ShakeKeepsPath", keepsPath);
         overlay_.Restart();

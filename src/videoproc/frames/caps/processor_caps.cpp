@@ -46,7 +46,6 @@ bool BecomesRgb(const AdapterCore& adapter, SurfaceFormat video) {
 
 bool TakesVideo(const AdapterCore& adapter, SurfaceFormat format) {
     const GpuVariant gpu = adapter.Variant();
-    // Why the GPUs between these don't take ten bits isn't known.
     const bool takesTenBits = gpu == GpuVariant::Gpu130c || gpu >= GpuVariant::Gpu141a;
     return format == NV12 || format == YUY2 || format == UYVY || (format == P010 && takesTenBits);
 }

@@ -56,8 +56,7 @@ CombinedEnhancerSettings ReadCombinedEnhancerSettings(const FeatureSettings& fea
     const float wanted = ToFraction(features.Strengths().detail);
     float detail = features.TweakOr("dcvStrength",
                                     wanted <= kBend ? wanted / kBend * 0.4f : (wanted - 0.1f) * 0.6f + 0.4f);
-    // Scaling enlarges details, so enlarged pictures are sharpened less: small ones, and all with
-    // a new contrast. Why not the others isn't known.
+    // Scaling enlarges details, so sharpen enlarged pictures less: small ones, and all with a new contrast.
     if (isSmall || (modes & kAdjusts) != 0)
         detail *= std::max(0.0f, 1 - (1 - features.TweakOr("dcvZoomKeep", 0.3f)) * zoom);
     if (isSmall) detail *= features.TweakOr("dcvSmallSourceScale", 0.95f);
@@ -76,7 +75,7 @@ CombinedEnhancerSettings ReadCombinedEnhancerSettings(const FeatureSettings& fea
         .showsCurve = features.TweakOr("dcCurveGraphOn", false)};
     const float keptZoom =
         isSmall ? std::max(0.0f, 1 - (1 - features.TweakOr("dcvZoomKeepSmall", 0.45f)) * zoom) : 1;
-    // What the shader does with these isn't known. `keptZoom` lowers two of them for enlarged small pictures.
+    // `keptZoom` lowers two of these for enlarged small pictures.
     settings.others = {.numberA = features.TweakOr("dcvParamA", 1.0f),
                        .numbersEToG = {features.TweakOr("dcvParamE", detail * 0.12f),
                                        features.TweakOr("dcvParamF", 0.15f) * keptZoom,
@@ -185,7 +184,7 @@ Status CombinedEnhancer::ChangeLuma(VideoSurface& target, VideoSurface& source, 
     // 8-bit steps, which is noise, to 1 at the threshold, from which on something has moved.
     numbers.noiseSlope =
         0.9f / (FindDenoiseThreshold(settings.noiseLevel, source.GetWidth() * source.GetHeight()) - 1.5f);
-    numbers.detail = 1.25f * settings.detailLevel;  // why the shader gets more than the level isn't known
+    numbers.detail = 1.25f * settings.detailLevel;
     numbers.detailRange = settings.detailRange;
     numbers.modes = (settings.noiseLevel > 0 ? kCleans : 0) | (settings.detailLevel > 0 ? kSharpens : 0) |
                     (settings.hasContrast ? kAdjusts : 0);

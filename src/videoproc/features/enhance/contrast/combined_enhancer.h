@@ -15,7 +15,7 @@ struct CombinedEnhancerSettings {
     /// Where neighbours differ by less 8-bit steps than the first, detail is sharpened fully; from the second
     /// on, these are edges, which aren't sharpened.
     std::array<float, 2> detailRange{40, 50};
-    DelayedNumbers others{};  ///< only those members of it are set whose meaning isn't known
+    DelayedNumbers others{};  ///< only `numberA`, `numbersEToG` and `modesBToD` are set
     ContrastTableSettings table{};
     bool keepsChroma = false;  ///< saturation doesn't follow the contrast
     bool showsCurve = false;   ///< draws the contrast curve, for developers

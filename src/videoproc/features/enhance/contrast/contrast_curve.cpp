@@ -71,8 +71,7 @@ float MoveLevel(float level, float next, float usualPercent, float percent) {
 /// from the last one, which seemed to begin a scene, that was a flash, and the scene before goes on.
 ContrastCurve::Scene ContrastCurve::SceneDetector::ClassifyScene(uint32_t mean, uint32_t spread) {
     const Picture now{mean, spread};
-    // Pictures differ if their means are 80 apart, their spreads 179, or both accordingly less. Where these
-    // weights are from isn't known.
+    // Pictures differ if their means are 80 apart, their spreads 179, or both accordingly less.
     const auto isFarFrom = [&](const Picture& old) {
         const auto distance = [](uint32_t a, uint32_t b) { return a > b ? a - b : b - a; };
         return 18 * distance(now.mean, old.mean) + 8 * distance(now.spread, old.spread) >= 1431;
@@ -116,8 +115,7 @@ void ContrastCurve::ComputeStatisticsCurve(const LumaStatistics& luma) {
 }
 
 /// Returns the black and white towards which the curve bends if the tuning has `adaptsToBlocks`. They move by
-/// how many pixels are dark and bright (`blockSums`), between the smoothed black and white and the limits of
-/// the tuning. Why the darkest and the brightest pixels only count a quarter isn't known.
+/// how many pixels are dark and bright (`blockSums`), from the smoothed ones to the tuning's limits.
 ContrastCurve::Ends ContrastCurve::FollowBlocks(const LumaStatistics& luma, uint32_t weight) {
     const float percent = 100 / static_cast<float>(std::max(luma.pixels, 1u));
     const auto& sums = luma.blockSums;
@@ -162,7 +160,7 @@ std::array<uint32_t, 2> ContrastCurve::LiftBlack() const {
 
 /// Returns by how much the curve is brighter at its lower bend, and darker at its upper one, to soften its
 /// ends. `white`: the smoothed white; `dark` and `bright`: the black and white towards which it bends. If
-/// `white` is above 768, a `bright` farther below it softens the upper end less; why isn't known.
+/// `white` is above 768, a `bright` farther below it softens the upper end less.
 std::array<int32_t, 2> ContrastCurve::FindShoulders(int32_t dark, int32_t bright, int32_t white) const {
     if (!tuning.adaptsToBlocks || !tuning.bendsEnds) return {0, 0};
     // Up to 24 for a low black (0 from 256 on), and up to 40 for a low mean (0 from 512 on).
@@ -189,7 +187,7 @@ uint32_t ContrastCurve::DrawStatisticsCurve(const Ends& reference) {
     }
     const int32_t lowerBend =
         ClampBetween(black + (dark - black) * static_cast<int32_t>(lowerPercent) / 100, black, white);
-    // Why 64 moves this point further away from white isn't known.
+    // The 64 makes the curve bend a little below white even if `bright` is `white`.
     const int32_t upperBend = ClampBetween(
         white - (white - bright + 64) * static_cast<int32_t>(tuning.upperPercent) / 100, black, white);
     const Bezier across({black, lowerBend, upperBend, white});  // old lumas; below, the new ones
@@ -223,7 +221,7 @@ uint32_t ContrastCurve::SlopeBetween(const ToneCurve& curve, uint32_t from, uint
 
 /// Equalises the histogram, and smooths the curve over the scene.
 void ContrastCurve::ComputeHistogramCurve(std::span<const float> histogram, uint32_t pixels) {
-    constexpr uint32_t kSlowly = 8;  // of 1024; why this is less than for curves from statistics isn't known
+    constexpr uint32_t kSlowly = 8;  // of 1024
     const EqualisationTuning& equalisation = tuning.equalisation;
     const uint32_t bins = equalisation.bins, step = 1024 / bins;  // lumas of each bin
     const std::span clipped = std::span(clipped_).first(bins);

@@ -166,7 +166,7 @@ float MeasureSpreadGain(std::span<const float> moved, std::span<const uint32_t> 
                 pixels += countAt(i);
             }
             for (size_t i = begin; i < end; ++i) distance += std::abs(moved[i] - mean);
-            // The mean distance is divided by the length again. Why long runs count less isn't known.
+            // The mean distance is divided by the length again, so long runs count less.
             sum += distance / static_cast<double>(length * length) * pixels;
             weight += pixels;
         }

@@ -111,8 +111,7 @@ Status ScaleChromaByLuma(const HwSurface& target, const HwSurface& luma, const H
 }
 
 /// Denoises the new picture into `next`, and writes the last one, sharpened, into the target. With a table,
-/// also maps the last one's luma, counts the new one's in `counts`, and clears `spentCounts`, from which the
-/// table was made. What the shader does with `numberA`, `numbersEToG` and `modesBToD` isn't known.
+/// also maps the last one's luma, counts the new one's in `counts`, and clears the table's, `spentCounts`.
 Status EnhanceDelayed(const DelayedPlanes& planes, const PlanePart& part, const DelayedNumbers& numbers) {
     const PassImage four{FourOf(planes.source)};
     const uint32_t bytes = HasWords(planes.source) ? 8 : 4;

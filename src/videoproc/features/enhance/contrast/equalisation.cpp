@@ -102,7 +102,7 @@ float Builder::Shape(float moved, const std::array<float, 100>& deviations) cons
     return std::copysign(tuning_.strength * deviations[percent], moved);
 }
 
-/// Writes the curve through the nodes, and mixes it with the straight line if the tuning says so.
+/// Writes the curve through the nodes. `blendsLinear` mixes it with the line on which lumas stay as they are.
 void Builder::Draw(ToneCurve& curve) const {
     Lines lines;
     DrawLines(lines);
@@ -110,7 +110,7 @@ void Builder::Draw(ToneCurve& curve) const {
         const uint32_t step = 1024 / tuning_.bins;
         const auto first = static_cast<int32_t>(tuning_.firstBin * step),
                    end = static_cast<int32_t>(tuning_.endBin * step);
-        // Outside of the equalised bins, the straight line stays alone, except in the plain curve.
+        // Lumas outside of the equalised bins stay, except in the plain curve, which has no `mix` or limits.
         const float inside = isPlain_ ? tuning_.strength : tuning_.strength * tuning_.mix,
                     outside = isPlain_ ? tuning_.strength : 0;
         Blend(lines, {0, first}, outside);

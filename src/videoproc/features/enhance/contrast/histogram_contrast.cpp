@@ -34,7 +34,7 @@ private:
 };
 
 /// Reads how the curve is made. Curves from histograms aren't smoothed, unless a developer's tool overrides
-/// the tuning: then they are by default, like curves from statistics. Why that differs isn't known.
+/// the tuning: then they are by default, like curves from statistics.
 ContrastTuning ReadTuning(const FeatureSettings& features, bool usesHistogram) {
     ContrastTuning tuning(32);
     if (usesHistogram) tuning.smoothingFrames = 1;
@@ -229,7 +229,7 @@ Status HistogramContrast::WriteTable(const HistogramContrastSettings& settings) 
         lumas[i] = settings.adjustsContrast ? std::min(((sum + 2) * 0.25f + 2) / 1020, 1.0f)
                                             : static_cast<float>(i) / 255;
     }
-    // Without `keepsHue`, luma is always raised as if it had full range; why isn't known.
+    // Without `keepsHue`, luma is always raised as if it had full range.
     const bool isStudio = settings.keepsHue && !settings.hasFullRange;
     if (settings.gamma != 1)
         for (float& luma : lumas)
@@ -273,7 +273,7 @@ Status HistogramContrast::Draw(VideoSurface& target, VideoSurface& source, const
                                                      : ColorConversion::Bt709ToStudioRgb);
         const auto& rows = matrix.Rows();
         // The shader makes dither from the size of luma in words and the number of the picture. The first
-        // picture has none, as its number is 0. What the `{1}` below means to the shaders isn't known.
+        // picture has none, as its number is 0. The shaders also expect the `{1}` below.
         std::array<float, 4> dither{};
         if (settings.hasDither && pictures_ != 0)
             dither = {static_cast<float>(luma.GetWidthInFormat(HwFormat::R8G8B8A8)),
@@ -309,7 +309,7 @@ Status HistogramContrast::Draw(VideoSurface& target, VideoSurface& source, const
 
 Status DrawWithChromaGain(const HwSurface& target, const HwSurface& source, const SurfaceRect& area,
                           float gain) {
-    // A line through a factor of 0.8 for a gain of 1638. Why not just `gain` / 2048 isn't known.
+    // Maps the limits of the gain, 1638 and 2457, to exactly 0.8 and 1.2.
     constexpr float kStep = 2.0f / 4095, kLeast = 1638, kLeastFactor = 0.8f, kGrey = 128.0f / 255;
     const float factor = (gain - kLeast) * kStep + kLeastFactor;
     const auto constants = FloatConstants({{factor, factor, factor, factor}, {kGrey, kGrey, kGrey, kGrey}});

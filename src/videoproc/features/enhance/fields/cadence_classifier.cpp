@@ -46,7 +46,7 @@ struct CadenceClassifier::Evidence {
 
 /// Compares the counts of a field with the thresholds and with those of the last fields.
 CadenceClassifier::Evidence CadenceClassifier::Weigh(const FieldDifference& difference) const {
-    constexpr int32_t kSteadyCombs = 100'000, kFewCombs = 100;  // for pictures of any size; why isn't known
+    constexpr int32_t kSteadyCombs = 100'000, kFewCombs = 100;  // for pictures of any size
     constexpr float kManyTimes = 100'000;
     const Thresholds& t = isLarge_ ? kLargeFields : kSmallFields;
     const int32_t withNext = Limited(difference.combsWithNext),
@@ -81,7 +81,7 @@ char CadenceClassifier::FindSymbol(const Evidence& e) const {
     if (static_cast<float>(e.low) * kEqual >= static_cast<float>(high)) return expected_;
     const bool isClear = e.isVeryLow || (e.isLow && e.hasIsolatedRepeat);
     if (e.withNext >= e.withPrevious) return isClear ? 'p' : 'x';
-    return isClear && !e.neighboursAgree ? 'n' : 'x';  // why 'p' has no such condition isn't known
+    return isClear && !e.neighboursAgree ? 'n' : 'x';
 }
 
 /// Finds the symbol and the partner of a field that hardly differs from its neighbours: 'o', as both have its

@@ -76,7 +76,7 @@ bool AcceptsRepeatSymbol(const CadenceHistory& history, char field) {
     // 2:2 pulldown may change to a cycle with repeated fields.
     for (const size_t start : {0u, 1u})
         if (EndsWith(history, "pn", start, kShort)) return true;
-    // In type 8, ten fields may not tell whether another 'o' follows. Why type 7 needs more isn't known.
+    // In type 8, ten fields may not tell whether another 'o' follows.
     return std::ranges::any_of(kCycles, [&](const CadenceCycle& cycle) {
         return Continues(history, cycle.fields, cycle.type >= 7 ? kLong : kShort, field);
     });

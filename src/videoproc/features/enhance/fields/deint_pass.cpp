@@ -84,7 +84,7 @@ std::array<float, 4> StepsOf(DeintProgram program, const DeintFactors& f) {
 ConstantList MotionConstants(DeintProgram program, const DeintFactors& f, bool intoFrame) {
     using enum DeintProgram;
     constexpr float kLevel = 1.0f / 255, kUnit = kLevel / 64;
-    // 10, 40 and 1 / 64 of `kLevel`, rounded. What the shaders decide by each limit isn't known.
+    // 10, 40 and 1 / 64 of `kLevel`, rounded.
     constexpr float kLow = 0.0392157f, kHigh = 0.156863f, kSmallUnit = 0.0000612745f;
     if (program == Bob || (program == Previous && !intoFrame)) return {};
     if (program == Previous) return FloatConstants({{f.AcrossMissing(), f.isOdd, 0, 0}});
@@ -95,7 +95,7 @@ ConstantList MotionConstants(DeintProgram program, const DeintFactors& f, bool i
         constants = FloatConstants({SameFour(144 * kLevel),
                                     SameFour(16 * kLevel),
                                     SameFour(32 * kLevel),
-                                    {kUnit, kUnit, kUnit, 2 * kUnit}});  // why one is doubled isn't known
+                                    {kUnit, kUnit, kUnit, 2 * kUnit}});
     if (program == Edges) {
         std::array<float, 4> steps{1 / f.width};
         if (intoFrame) steps = {1 / f.width, f.AcrossMissing(), -f.AcrossMissing(), 2 * f.AcrossMissing()};

@@ -29,7 +29,7 @@ const HwSurface& MemoryOf(const OwnedSurface& surface) { return *surface->MainPl
 
 bool NeedsLargeProgram(const HwSurface& field) {
     const uint32_t pixels = 2 * field.width * field.height;
-    return pixels > 768 * 576 && pixels <= 1920 * 1088;  // why not beyond full HD isn't known
+    return pixels > 768 * 576 && pixels <= 1920 * 1088;  // above SD, up to full HD
 }
 
 Status SpreadField(GpuDevice& device, const HwSurface& field, const HwSurface& frame, const HwSurface& copy,

@@ -188,8 +188,7 @@ Status SmoothBlockEdges(const PicturePlanes& picture, const HwSurface& artefacts
                  GroupsFor(Shader::SmoothLeftEdges, part.Width() / kBlock, part.Height() / kBlock));
 }
 
-/// Measures the mean and the range of 4 by 4 pixels. A thread group does 224 by 56 pixels. Why the number of
-/// groups down is a multiple of four isn't known.
+/// Measures the mean and the range of 4 by 4 pixels. A thread group does 224 by 56 pixels.
 Status FindFlatBlocks(const HwSurface& map, const HwSurface& luma, const HwSurface& strength) {
     const auto [left, top, width, height] = WholePlanePart(luma);
     return RunOn(
@@ -344,7 +343,7 @@ Status EnsureSpectrumFactors(GpuDevice& device, OwnedSurface& factors) {
     return status;
 }
 
-/// Takes 256 pixels of each of 128 lines. How 64 by 256 threads share that work isn't known.
+/// Takes 256 pixels of each of 128 lines.
 Status TakeSpectrumSamples(const HwSurface& samples, const HwSurface& luma, uint32_t right, uint32_t bottom) {
     return RunOn(Shader::TakeSamples,
                  records::TakeSamples{.pitch = WordPitch(luma), .width = right, .height = bottom},

@@ -47,7 +47,7 @@ struct PicturePlanes {
 /// `part` lies in the luma plane.
 Status CopyPicturePart(const PicturePlanes& target, const PicturePlanes& source, const PlanePart& part);
 /// Smooths the left or the upper edges of all blocks, in place. `artefacts` and `strengths` are the maps for
-/// these edges. What modes other than 0 change isn't known.
+/// these edges. `mode` is passed on to the shader.
 Status SmoothBlockEdges(const PicturePlanes& picture, const HwSurface& artefacts, const HwSurface& strengths,
                         const PlanePart& part, bool areUpper, uint32_t mode = 0);
 
@@ -119,7 +119,7 @@ struct NoiseAverage {
     uint32_t mapPitch = 0;  ///< of `noisy`, in bytes
     float gain = 1;         ///< of the filter
     bool isSecond = false;  ///< this is the second of two passes
-    uint32_t mode = 0;      ///< what modes other than 0 change isn't known
+    uint32_t mode = 0;      ///< passed on to the shader
 };
 /// Averages noisy pixels with similar ones near them. `weights`: `RangeWeights`. `part` has whole words.
 Status AverageNoise(const HwSurface& target, const HwSurface& source, const HwSurface& noisy,

@@ -20,7 +20,6 @@ namespace mmd {
 bool Debander::Prepare(const EnhancementRequest& request) {
     const FeatureSettings& features = request.settings;
     isRepeated_ = request.isRepeated;
-    // Why the developers' setting for a noise estimator replaces the user's strength by 50 isn't known.
     const uint32_t usual = features.TweakOr("NoiseEstimator", false)
                                ? 50
                                : static_cast<uint32_t>(features.Strengths().falseContour);

@@ -23,7 +23,7 @@ public:
     struct Settings {
         uint32_t strength = 0;  ///< 0 to 100
         bool usesCpu = false;   ///< the CPU looks for drawings, by the histogram of the picture before
-        uint32_t mode = 0;      ///< for the shader; what values other than 0 change isn't known
+        uint32_t mode = 0;      ///< for the shader; 0 unless a developer's tool sets it
 
         bool operator==(const Settings&) const = default;
     };

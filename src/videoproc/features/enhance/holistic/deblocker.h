@@ -27,7 +27,7 @@ public:
     /// measured. `isRepeated`: `source` is the last picture again.
     Status Analyze(VideoSurface& source, const SurfaceRect& area, std::optional<float> strength,
                    bool isRepeated = false);
-    /// Copies the area, and smooths the edges that `Analyze` found. What modes above 0 change isn't known.
+    /// Copies the area, and smooths the edges that `Analyze` found. `mode` is for the shader.
     Status Run(VideoSurface& target, VideoSurface& source, const SurfaceRect& area, uint32_t mode = 0) const;
     void Restart() override;
 

@@ -35,7 +35,7 @@ EdgeNoiseParams MixParams(const EdgeNoiseParams& from, const EdgeNoiseParams& to
 EdgeNoiseParams InterpolateStrengthParams(float strength, uint32_t width, uint32_t height) {
     if (!(strength > 0 && strength <= 1)) return {};
     // There are parameters for the strengths 0, 0.5 and 1. The curves grow with `size`, the picture's shorter
-    // side in units of 600 pixels. What their numbers mean, and where they are from, isn't known.
+    // side in units of 600 pixels.
     const float size = std::clamp(static_cast<float>(std::min(width, height)), 480.0f, 1080.0f) / 600;
     const float weakMost = 0.3f * size + 0.6f, strongMost = 0.4f * size + 0.4f;
     const std::array<float, 8> weakCurves{
@@ -145,7 +145,7 @@ Status EdgeNoiseFilter::Apply(VideoSurface& target, VideoSurface& source, const 
         if (status != Status::Ok) return status;
         from = between_->MainPlane();
         status = AverageNoise(*from, luma, noisy, weights, inner, average);
-        average.gain /= 2;  // why the second pass has less isn't known
+        average.gain /= 2;
         average.isSecond = true;
     }
     average.mode = mode_;  // the first of two passes has mode 0

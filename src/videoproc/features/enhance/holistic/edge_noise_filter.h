@@ -33,7 +33,7 @@ class EdgeNoiseFilter {
 public:
     explicit EdgeNoiseFilter(GpuDevice& device) : device_(device) {}
 
-    /// Finds the noisy pixels of `source`, for the next `Apply`. What modes other than 0 change isn't known.
+    /// Finds the noisy pixels of `source`, for the next `Apply`. `mode` is for the shader.
     Status Estimate(VideoSurface& source, float strength, uint32_t mode = 0);
     /// Writes the area of `source` into `target`, with the noisy pixels smoothed.
     Status Apply(VideoSurface& target, VideoSurface& source, const SurfaceRect& area);

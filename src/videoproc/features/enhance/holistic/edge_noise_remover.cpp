@@ -76,7 +76,7 @@ float LowDetailDetector::SpectrumDip(const Spectrum& spectrum, uint32_t width) {
     while (high < kHalf && -slope[high] > depth / 2) ++high;
     const float centre = static_cast<float>(low + high) / 256;
 
-    // How many times steeper the fall is than at two higher frequencies. The numbers' origin isn't known.
+    // How many times steeper the fall is than at two higher frequencies.
     const float size = (std::max(static_cast<float>(width), 720.0f) - 720) / 1200 * 1.6f + 1;
     const float farSlope = std::min(slope[102], slope[103]), nearSlope = std::min(slope[89], slope[90]);
     const float far = depth / (std::abs(farSlope) * size + kTiny),
@@ -96,8 +96,7 @@ float LowDetailDetector::SpectrumDip(const Spectrum& spectrum, uint32_t width) {
 /// Decides by the last 15 pictures whether the video was upscaled. It can only be found to be near the
 /// beginning of a scene, and then counts as upscaled while its values stay below somewhat higher limits.
 void LowDetailDetector::AddSpectrum(const Spectrum& spectrum, uint32_t width, bool isFullHd) {
-    const float ratio =
-        HighFrequencyRatio(spectrum, /*cutoff=*/isFullHd ? 48 : 64);  // why they differ isn't known
+    const float ratio = HighFrequencyRatio(spectrum, /*cutoff=*/isFullHd ? 48 : 64);
     ratios_[pictures_ % kHistory] = ratio;
     dips_[pictures_ % kHistory] = SpectrumDip(spectrum, width);
     ++pictures_;
@@ -115,7 +114,7 @@ void LowDetailDetector::AddSpectrum(const Spectrum& spectrum, uint32_t width, bo
 
 /// Reads what to remove, and how strongly, and whether the GPU has all shaders.
 bool EdgeNoiseRemover::Prepare(const EnhancementRequest& request) {
-    constexpr float kGoldenPart = 0.618034f;  // why the fixed strength is the golden ratio isn't known
+    constexpr float kGoldenPart = 0.618034f;
     const FeatureSettings& features = request.settings;
     isRepeated_ = request.isRepeated;
     const bool isFixed = features.TweakOr("MosquitoNoiseFixedStrength",

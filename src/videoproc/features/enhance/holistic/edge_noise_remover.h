@@ -40,7 +40,7 @@ struct EdgeNoiseSettings {
     /// Looks for upscaled pictures, which are filtered in any case, at full strength.
     bool findsLowDetail = false;
     float strength = 0;  ///< 0 to 1
-    uint32_t mode = 0;   ///< for the shader; what values other than 0 change isn't known
+    uint32_t mode = 0;   ///< for the shader; 0 unless a developer's tool sets it
     // Upscaled pictures in full HD are filtered in this size.
     uint32_t smallWidth = 720;
     uint32_t smallHeight = 480;
