@@ -92,7 +92,7 @@ public:
     /// The shader's images are the frames, then the weights of its filter.
     Status Run(GpuDevice& device, Shader shader, const Rows& rows) const {
         const PassImage frame = FrameImage(fusion_.outside, isLuma_ ? kBlackLuma : kGrey);
-        ShaderPass pass{shader, pass_tag::kKernelBlit, FirstTexel::Corner, {}, {passes::kOwnOut}};
+        ShaderPass pass{shader, pass_tag::kKernelBlit, FirstTexel::Corner, {}, {passes::kAsIsOut}};
         PassList<const HwSurface*> images;
         PassList<TextureSize> sizes;
         for (uint32_t i = 0; i < frames_; ++i) {
@@ -178,7 +178,7 @@ Status WarpPlane(GpuDevice& device, const PlaneWarp& warp) {
                           pass_tag::kKernelBlit,
                           FirstTexel::Corner,
                           {FrameImage(warp.outside, warp.color)},
-                          {passes::kOwnOut}};
+                          {passes::kAsIsOut}};
     return Draw(
         device, pass, warp.target, {&warp.source}, warp.area, {size},
         {warp.transform.across,

@@ -160,7 +160,7 @@ Status ConvertPackedToNv12(const HwSurface& luma, const HwSurface& chroma, const
         work.from = PartToRead(target, to, source, from);
     };
     const auto draw = [&](ShaderPass pass) {
-        if (isDeep) pass.targets = {passes::kOwnOut};  // instead of 8 bits
+        if (isDeep) pass.targets = {passes::kAsIsOut};  // instead of 8 bits
         return RunPass(device, pass, work);
     };
     aim(luma);

@@ -288,7 +288,7 @@ Status Draw(const PlaneCopy& copy) {
     const bool isLinearLight = source.format == HwFormat::R16G16B16A16F;
     const bool byTaps = options.fourTaps && !isLinearLight && options.rotation == 0 && !to.HasSizeOf(from);
     const bool hasAlpha = source.owner->Surface().GetFormat() == SurfaceFormat::ARGB8888;
-    ShaderPass pass = copy.CanCopyWords() && !copy.ShiftsChromaAsWords() ? passes::kCopyWords
+    ShaderPass pass = copy.CanCopyWords() && !copy.ShiftsChromaAsWords() ? passes::kCopyDwords
                       : byTaps                                           ? passes::ScaleByTaps(hasAlpha)
                                                                          : passes::Copy();
     if (copy.BecomesOpaque()) pass.images[0].selects = passes::kOpaque;
@@ -431,7 +431,7 @@ Status FillPlane(const HwSurface& plane, const SurfaceRect& rect, uint32_t color
     if (plane.format == HwFormat::TiledLuma) color = (color & 0xFF) * 0x01010101;
     if (plane.format == HwFormat::TiledChroma) color = (color & 0xFFFF) * 0x00010001;
     const auto byte = [color](uint32_t shift) { return static_cast<float>(color >> shift & 0xFF) / 255; };
-    ShaderPass pass = hasWords ? passes::kFillWords : passes::kFill;
+    ShaderPass pass = hasWords ? passes::kFillDwords : passes::kFill;
     const SurfaceFormat format = plane.owner->Surface().GetFormat();
     if (format == SurfaceFormat::YUY2) pass.pixels = passes::kYuy2Pixels;
     if (format == SurfaceFormat::UYVY) pass.pixels = passes::kUyvyPixels;

@@ -123,7 +123,7 @@ Status AdjustLuma(const HwSurface& target, const HwSurface& source, const Surfac
         const Factors f(colors, source);
         const std::array<float, 4> all{f.contrast, f.contrast, f.contrast, f.contrast};
         return RunPass(device,
-                       HasWholeWords(target, to, from) ? passes::kAdjustLumaWords : passes::kAdjustLuma,
+                       HasWholeWords(target, to, from) ? passes::kAdjustLumaDwords : passes::kAdjustLuma,
                        {.targets = {&target},
                         .images = {&source},
                         .to = to,
@@ -140,7 +140,7 @@ Status AdjustChroma(const HwSurface& target, const HwSurface& source, const Surf
     if (!UsesKernels(device)) {
         const Factors f(colors, source);
         return RunPass(device,
-                       HasWholeWords(target, to, from) ? passes::kAdjustChromaWords : passes::kAdjustChroma,
+                       HasWholeWords(target, to, from) ? passes::kAdjustChromaDwords : passes::kAdjustChroma,
                        {.targets = {&target},
                         .images = {&source, &source},
                         .to = to,
@@ -165,7 +165,7 @@ Status AdjustPackedPixels(const HwSurface& target, const HwSurface& source, cons
                 : FloatConstants(
                       {{contrast, cosine, contrast, cosine}, {luma, u, luma, v}, {0, sine, 0, -sine}});
         return RunPass(
-            device, passes::kAdjustWords,
+            device, passes::kAdjustDwords,
             {.targets = {&target}, .images = {&source}, .to = to, .from = from, .constants = constants});
     }
     return AdjustByKernel(KernelName::AdjustYuy2, compute::ChannelOrder::RGBA, target, source, to, from,
