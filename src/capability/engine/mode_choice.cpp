@@ -11,6 +11,7 @@
 #include "capability/model/capability_class.h"
 #include "capability/model/decode_classes.h"
 #include "capability/model/gpu_facts.h"
+#include "capability/model/model_tables.h"
 #include "capability/sysinfo/user_choices.h"
 #include "services/setting_overrides.h"
 #include "services/settings.h"
@@ -371,7 +372,7 @@ FeatureModes ModeSelector::GetSupportedModes(Paths paths, const FeatureModes& wa
         }
         CombinedModes combined(wanted, paths);
         for (const CapabilityRecord* record : records) {
-            if (!IsForPaths(*record, paths) || record->mode.usable == 2) continue;
+            if (!IsForPaths(*record, paths) || record->mode.usable == kLesserCandidate) continue;
             // For other paths, displays only limit what is available.
             if (paths == Paths::Pcom && !load.IsAllowed(*record)) continue;
             combined.Add(*record);

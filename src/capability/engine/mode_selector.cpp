@@ -8,6 +8,7 @@
 #include "capability/model/cap_table_file.h"
 #include "capability/model/capability_class.h"
 #include "capability/model/gpu_facts.h"
+#include "capability/model/model_tables.h"
 #include "capability/sysinfo/user_choices.h"
 #include "services/settings.h"
 
@@ -69,7 +70,7 @@ ModeSelector::Tables ModeSelector::ListRecords() const {
 bool ModeSelector::HasCandidates(const Tables& tables) {
     return std::ranges::any_of(tables, [](const Records& table) {
         const auto isEnough = [](const CapabilityRecord& record) {
-            return IsCandidate(record) && record.mode.usable != 2;
+            return IsCandidate(record) && record.mode.usable != kLesserCandidate;
         };
         return std::ranges::any_of(table, isEnough) || std::ranges::count_if(table, IsCandidate) > 1;
     });
