@@ -78,8 +78,14 @@ DeintMode OverlayFrames::ChooseDeinterlacer(const VideoSurface& picture) const {
 ///
 ///     several surfaces   the same picture, until the first field follows the second one
 ///     a single surface   only the second field, directly after the first one, is of the same picture
+///
+/// Players may draw a picture into a single surface once, and then show both fields. So if it was drawn
+/// before only one of two fields, that one begins a picture, whatever the order says: that misleads after a
+/// skipped or repeated field.
 bool OverlayFrames::IsSamePicture(const VideoSurface& picture, bool isOdd) const {
     if (last_ != picture.GetTicket() || remembered_ == 0) return false;
+    const bool isDrawn = picture.Version() != version_;
+    if (!takesTurns_ && isDrawn != wasDrawn_) return !isDrawn;
     const bool startsOdd = history_.back().startsOdd, isSecond = isOdd != startsOdd,
                wasFirst = wasOdd_ == startsOdd;
     const bool beginsAgain = !isSecond && !wasFirst;
@@ -121,6 +127,8 @@ Status OverlayFrames::Follow(VideoSurface& shown, bool isOdd, size_t count) {
     }
     last_ = shown.GetTicket();
     wasOdd_ = isOdd;
+    wasDrawn_ = shown.Version() != version_;
+    version_ = shown.Version();
     return status;
 }
 

@@ -72,6 +72,8 @@ private:
     size_t remembered_ = 0;        ///< how many of them are valid
     Ticket last_ = Ticket::None;   ///< surface of the last picture
     bool wasOdd_ = false;          ///< the lower field of it was shown last
+    bool wasDrawn_ = false;        ///< the surface was drawn between that field and the one before
+    uint32_t version_ = 0;         ///< of the surface, when that field was shown
     /// The application uses several surfaces: the last picture came in another one than that before it.
     bool takesTurns_ = false;
     int64_t flipped_ = 0;    ///< when a field was shown last, in ticks of `platform::Ticks`

@@ -727,6 +727,36 @@ TEST(Overlay, GoesOnEvenlyWhereFieldsAreWrittenOneByOne) {
     }
 }
 
+/// Players with a single surface may draw each picture once, and then show both fields. Whichever fields they
+/// begin with, skip or repeat, all later ones follow each other evenly.
+TEST(Overlay, IsSoonEvenAgainWherePicturesAreDrawnOnce) {
+    const std::vector<std::vector<int>> beginnings{
+        {1, 2, 3, 4, 5}, {0, 1, 2, 3, 5}, {0, 1, 2, 4, 5}, {2, 3, 3, 3, 4, 5}, {2, 3, 2, 3, 4, 5}};
+    for (const char* const method : {"2", "8"})
+        for (size_t i = 0; i < beginnings.size(); ++i) {
+            SCOPED_TRACE(testing::Message() << method << ", beginning " << i);
+            platform::ManualClock clock;
+            FieldPlayer player(method);
+            const sim::SurfaceView view = player.bed.dx9.View(player.surface);
+            std::vector<int> fields = beginnings[i];
+            for (int field = 6; field < 18; ++field) fields.push_back(field);
+            int drawn = 0;
+            uint32_t last = 0;
+            for (const int field : fields) {
+                if (std::exchange(drawn, field / 2) != field / 2) {
+                    for (uint32_t y = 0; y < kHeight; ++y)
+                        std::ranges::fill(view.Row(0, y), std::byte(50 + 20 * drawn + 10 * (y % 2)));
+                    Dx9VideoSurface::FindForGpu(player.bed.device, player.surface.resource, 0)->MarkWritten();
+                }
+                clock.Advance(platform::ms{20});
+                ASSERT_EQ(player.FlipField(field % 2 ? player.kOdd : player.kEven), kOk);
+                const uint32_t shown = player.ScreenAt(9, 8) & 0xFF;
+                EXPECT_TRUE(field <= 10 || shown > last) << "field " << field;
+                last = shown;
+            }
+        }
+}
+
 /// Motion-adaptive deinterlacers show fields one picture late. A progressive picture in between must not be
 /// followed by an older one.
 TEST(Overlay, NeverFallsBackBehindWholeFrames) {
