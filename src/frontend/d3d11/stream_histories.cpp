@@ -28,6 +28,8 @@ void StreamHistories::History::Add(const VideoSurface& picture) {
 }
 
 void StreamHistories::NoteVideos(std::span<VideoSurface* const> videos) {
+    // Players may draw a logo on its own between two frames of a film.
+    if (std::ranges::count(videos, nullptr) == std::ssize(videos)) return;
     for (size_t stream = 0; stream < videos.size(); ++stream)
         if (videos[stream]) TakeHistory(stream, videos);
     for (size_t stream = 0; stream < kStreams; ++stream) {
@@ -40,7 +42,8 @@ void StreamHistories::NoteVideos(std::span<VideoSurface* const> videos) {
 /// Gives a stream the history of the video that it shows now. Videos are recognised by their surfaces, which
 /// players use in turn:
 ///   - if the stream's own history knows the picture's surface, everything stays;
-///   - if another stream's history knows it, both histories are swapped;
+///   - if another stream's history knows it, both histories are swapped, unless only the own one was shown in
+///     the last frame: its video goes on, and has used this surface in the other stream before;
 ///   - if none does, the surface is new: the stream keeps a history of the picture's format and size,
 ///     or gets such a history of a video that is no longer shown.
 void StreamHistories::TakeHistory(size_t stream, std::span<VideoSurface* const> videos) {
@@ -56,7 +59,9 @@ void StreamHistories::TakeHistory(size_t stream, std::span<VideoSurface* const> 
         while (from < kStreams && (from == stream || staysAt(from) || !isVideo(from))) ++from;
         return from;
     };
-    const auto knowsSurface = [&](size_t other) { return histories_[other].Shows(picture); };
+    const auto knowsSurface = [&](size_t other) {
+        return histories_[other].Shows(picture) && (histories_[other].isShown || !histories_[stream].isShown);
+    };
     const auto isGone = [&](size_t other) {
         return !VideoAt(videos, other) && histories_[other].IsLike(picture);
     };

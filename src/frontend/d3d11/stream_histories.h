@@ -44,7 +44,7 @@ private:
         size_t next = 0;                                            ///< counts new surfaces
         SurfaceFormat format = SurfaceFormat::Invalid;
         std::array<uint32_t, 2> size{};
-        bool isShown = false;  ///< the last frame has shown it
+        bool isShown = false;  ///< the last frame with videos has shown it
     };
 
     void TakeHistory(size_t stream, std::span<VideoSurface* const> videos);

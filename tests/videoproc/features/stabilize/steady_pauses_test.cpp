@@ -370,6 +370,23 @@ TEST(SteadyPauses, ShowNothingOfAFilmThatLayBelowThem) {
     }
 }
 
+/// After a cross-fade, a film goes on alone in another stream, where it uses its surfaces again.
+TEST(SteadyPauses, StaySteadyAfterTheyHaveFadedIn) {
+    constexpr int kBelow = 40, kFade = 3, kSurfaces = 8, kDelay = 2;
+    for (const uint32_t logo : {0u, sim::kArgb8888}) {
+        platform::ManualClock clock;
+        Player11 player(sim::ChipFor(120, 20), {"steady", {}}, false);
+        player.logo = logo;
+        for (int picture = 0; picture < 4 * kSurfaces; ++picture) {
+            clock.Advance(platform::ms(40));
+            player.below = picture < kFade ? kBelow : 0;
+            const int shown = player.Show(1 + picture % kSurfaces, 0);
+            EXPECT_TRUE(picture < 2 * kSurfaces || shown == 1 + (picture - kDelay) % kSurfaces)
+                << shown << " in place of " << picture << ", logo " << logo;
+        }
+    }
+}
+
 /// Many players redraw nothing during a pause until the user changes a setting.
 TEST(SteadyPauses, ShowTheirOwnPicturesWhereTheUserSwitchesNoiseRemovalOff) {
     constexpr int kPause = 4;
