@@ -61,14 +61,14 @@ struct CapabilityCallbackRequest {
 };
 static_assert(sizeof(CapabilityCallbackRequest) == 28);
 
-/// What a `CapabilityRequest` asks for. The answer is written to `CapabilityDetails::answer`.
+/// What a `CapabilityRequest` asks for. Queries write their answer to `CapabilityDetails::answer`.
 enum class CapabilityQuestion : uint32_t {
     Supported = 1,   ///< `FeatureTableEntry`s: all that the GPU supports
     WouldRun,        ///< the same: what would run for the video that the details describe
     WouldRunAnyway,  ///< as `WouldRun`, features that may be too slow included
     Chosen,          ///< the same: what the user has chosen
     Settings,        ///< a `ProviderSetting` for each row of the control panel
-    RegisterTable,   ///< no query: `answer` is a `FeatureTableRegistration`
+    RegisterTable,   ///< no query: `CapabilityRequest::details` has a `FeatureTableRegistration`
 };
 
 /// A query, or the registration of a provider with a table.
@@ -78,7 +78,7 @@ struct CapabilityRequest {
     uint32_t reserved8 = 0;
     CapabilityQuestion question{};
     uint32_t detailSize = 0;     ///< bytes at `details`
-    Packed<uint64_t> details{};  ///< address of a `CapabilityDetails`
+    Packed<uint64_t> details{};  ///< address of a `CapabilityDetails` or `FeatureTableRegistration`
     int32_t result = 0;          ///< out: 0 success, -1 failure, -2 the answer needs more memory
 };
 static_assert(sizeof(CapabilityRequest) == 32);
