@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "compute/event_watch.h"
 #include "decode/decode_caps.h"
 #include "decode/decode_config.h"
 #include "encode/first/settings/config.h"
@@ -80,6 +81,14 @@ Status GpuDevice::Initialize() {
     borderColors_ = std::make_unique<BorderColorTable>(*this);
     RegisterInRegistry();
     return Status::Ok;
+}
+
+/// The thread that calls compute applications back makes and releases surfaces, which are in the host's list
+/// for a moment. So it ends before the list is emptied, and after the calls that could start it again.
+void GpuDevice::EndHosted() {
+    hosted_.EndThreads();
+    if (auto* const watch = parts_.Find<compute::EventWatch>()) watch->End();
+    hosted_.EndAll();
 }
 
 /// Destroys everything that may still need the host.

@@ -128,6 +128,8 @@ protected:
 
     /// Creates what both front ends need. Call `Teardown` before the device is destroyed, even if this fails.
     Status Initialize();
+    /// Destroys what the host has left on the device. Destructors call this first, and `Teardown` last.
+    void EndHosted();
     void Teardown();
 
     /// Replaces the configuration that follows from the settings.

@@ -44,6 +44,12 @@ public:
         return *static_cast<Part*>(entries_.back().object.get());
     }
 
+    /// Returns the part of this type, or null if there is none.
+    template <typename Part>
+    Part* Find() const {
+        return static_cast<Part*>(made_[kTypeOf<Part>].load());
+    }
+
     /// Destroys a part that isn't in use. The next `Get` creates a new one.
     template <typename Part>
     void End() {

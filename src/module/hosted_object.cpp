@@ -58,9 +58,12 @@ void HostedObjects::EndWhere(Condition condition) {
     }
 }
 
-void HostedObjects::EndAll() {
-    // Objects with threads go first, as the threads may use objects that aren't in the list yet.
+void HostedObjects::EndThreads() {
     EndWhere([](const HostedObject& object) { return object.MustEndFirst(); });
+}
+
+void HostedObjects::EndAll() {
+    EndThreads();  // first, as the threads may use objects that aren't in the list yet
     EndWhere([](const HostedObject&) { return true; });
 }
 

@@ -79,6 +79,8 @@ public:
     }
     /// Destroys all objects that the host has left: first those with threads, then the newest.
     void EndAll();
+    /// Destroys only those with threads (`MustEndFirst`).
+    void EndThreads();
 
 private:
     /// Destroys all objects for which `condition` is true, the newest first.

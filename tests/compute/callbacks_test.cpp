@@ -5,8 +5,11 @@
 #include <functional>
 #include <gtest/gtest.h>
 #include <thread>
+#include <utility>
 #include <vector>
 
+#include "module/hosted_object.h"
+#include "module/process_state.h"
 #include "simulator/host/testbed.h"
 #include "support/compute_application.h"
 
@@ -42,6 +45,13 @@ public:
     }
     int32_t Flush() { return app_.Call(0xC0000, queue_); }
     int32_t WaitFor(void* event) { return app_.Call(0xA0000, uint32_t{1}, &event); }
+    /// Releases all that the application has, and this event.
+    void Release(void* event) {
+        EXPECT_EQ(app_.Call(0xA0004, event), 0);
+        EXPECT_EQ(app_.Call(0x60004, buffer_), 0);
+        EXPECT_EQ(app_.Call(0x50002, queue_), 0);
+        EXPECT_EQ(app_.Call(0x40003, context_), 0);
+    }
 
 private:
     ComputeApplication app_;
@@ -162,6 +172,38 @@ TEST(Callbacks, MayCloseTheDeviceWhileOtherThreadsBeginCalls) {
                 });
             filler.CallBack(filler.Fill(), kSubmitted, callback);
         });
+}
+
+decltype(HostCallbacks::HostDestroyResource) hostDestroyResource = nullptr;
+std::atomic<bool> isMemoryEnding = false, isMemoryLost = false;
+
+/// The thread that calls back then has the last use of the context, and ends its memory as the device closes.
+TEST(Callbacks, MayReturnOnceAllElseWasReleasedAndTheDeviceCloses) {
+    sim::Testbed bed({.chip = sim::kChip130});
+    sim::Dx9Device& device = bed.OpenDx9();
+    std::atomic<bool> isCalled = false, isReleased = false;
+    std::function<void(int32_t)> callback = [&](int32_t) {
+        isCalled = true;
+        while (!isReleased) std::this_thread::yield();
+    };
+    Filler filler(device);
+    void* const event = filler.Fill();
+    filler.CallBack(event, kComplete, callback);
+    while (!isCalled) std::this_thread::yield();
+    filler.Release(event);
+    isMemoryEnding = isMemoryLost = false;
+    hostDestroyResource =
+        std::exchange(Host().HostDestroyResource, [](HostHandle host, HostHandle resource, Ticket surface) {
+            if (!isMemoryEnding.exchange(true)) {
+                std::this_thread::sleep_for(std::chrono::milliseconds(50));  // the device begins to close
+                isMemoryLost = !FindHostedObject(surface);
+            }
+            hostDestroyResource(host, resource, surface);
+        });
+    isReleased = true;
+    while (!isMemoryEnding) std::this_thread::yield();
+    device.CloseLibrary();
+    EXPECT_FALSE(isMemoryLost) << "the device has destroyed it, too";
 }
 
 /// Signals and callbacks come from several threads, and callbacks submit further commands.

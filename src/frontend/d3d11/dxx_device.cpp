@@ -49,7 +49,7 @@ DxxDevice::DxxDevice(AdapterCore& adapter, const DxxDeviceArgs& args, const DxxR
 /// Ends first what needs the device's parts: the host's objects with their threads, and then queued work. The
 /// context for the host's copies ends last, when nothing can copy any more.
 DxxDevice::~DxxDevice() {
-    Hosted().EndAll();
+    EndHosted();
     if (ThreadPool* const pool = Adapter().Pool()) pool->WaitIdle(WorkerKind::Dx11);
     Adapter().OnDeviceDestroyed(*this);
     Teardown();

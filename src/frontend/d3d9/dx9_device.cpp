@@ -68,7 +68,7 @@ Dx9GpuDevice::Dx9GpuDevice(AdapterCore& adapter, HostHandle hostDevice)
                 {std::make_unique<Dx9ResourceModule>(*this), std::make_unique<Dx9BlitModule>(*this)}) {}
 
 Dx9GpuDevice::~Dx9GpuDevice() {
-    Hosted().EndAll();
+    EndHosted();
     // Services of the adapter may still use the device's parts, so they let go of it first.
     Adapter().OnDeviceDestroyed(*this);
     Teardown();
