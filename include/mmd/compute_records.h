@@ -356,7 +356,8 @@ struct ComputeFlush {
     ComputeHandle queue = nullptr;
 };
 
-/// Submits all commands of a queue, and waits until the GPU has finished them.
+/// Submits all commands of a queue, and waits until the GPU has finished them. After a failure, some may stay
+/// in the queue and run with a later flush: the application's memory that they use must stay valid.
 struct ComputeFinish {
     static constexpr uint32_t kCommand = 0xC0001;
 
