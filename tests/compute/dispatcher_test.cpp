@@ -1,6 +1,7 @@
 #include "compute/dispatch/dispatcher.h"
 
 #include <algorithm>
+#include <atomic>
 #include <future>
 #include <thread>
 
@@ -420,12 +421,16 @@ TEST(Dispatcher, TellsWhatObjectsAre) {
     EXPECT_EQ(answer, 256u);
 
     void* const event = app.Make(ComputeCreateEvent::kCommand, &app.context);
-    const auto notify = [](void*, int32_t status, void* data) { *static_cast<uint64_t*>(data) = 7 + status; };
+    std::atomic<int32_t> told = 0;
+    const auto notify = [](void*, int32_t status, void* data) {
+        *static_cast<std::atomic<int32_t>*>(data) = 7 + status;
+    };
     EXPECT_EQ(app.Call(ComputeSetNotice::kCommand, event, int32_t{0},
-                       static_cast<void (*)(void*, int32_t, void*)>(notify), &answer, kNone),
+                       static_cast<void (*)(void*, int32_t, void*)>(notify), &told, kNone),
               kSuccess);
     EXPECT_EQ(app.Call(ComputeSetEvent::kCommand, event, int32_t{0}), kSuccess);
-    EXPECT_EQ(answer, 7u);
+    while (told == 0) std::this_thread::yield();  // the library's own thread may call back
+    EXPECT_EQ(told, 7);
 
     EXPECT_EQ(app.Call(ComputeSetArgument::kCommand, kernel, uint32_t{0}, uint64_t{8}, &sampler), -49);
     EXPECT_EQ(app.Call(ComputeMemoryInfo::kCommand, sampler, uint32_t{0x1102}, uint64_t{8}, &answer, kNone),
