@@ -20,7 +20,10 @@ public:
     }
     ExclusiveWork(const ExclusiveWork&) = delete;
     ExclusiveWork& operator=(const ExclusiveWork&) = delete;
-    ~ExclusiveWork() { Announce(false); }
+    ~ExclusiveWork() {
+        Announce(false);
+        notice_.device->OnWorkNotice(notice_);  // a listener may have unregistered since the beginning
+    }
 
 private:
     /// Notifies the registered objects. `begins` is false when the work has ended.

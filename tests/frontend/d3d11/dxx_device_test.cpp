@@ -3,9 +3,12 @@
 #include <algorithm>
 #include <cstring>
 #include <gtest/gtest.h>
+#include <memory>
 #include <thread>
 
 #include "frontend/d3d11/decoder_output_view.h"
+#include "frontend/d3d11/dxx_decoder.h"
+#include "frontend/exclusive_work.h"
 #include "gpu/packet_writer.h"
 #include "gpu/picture_flags.h"
 #include "gpu/video_surface.h"
@@ -252,6 +255,18 @@ TEST(DxxDevice, WorksBesideOthersOnSeveralThreads) {
     }
     EXPECT_TRUE(FirstPicture(bed.OpenDx9()) == expected);
     for (std::thread& thread : threads) thread.join();
+}
+
+/// Another thread may end its decoder while an encoder is made.
+TEST(DxxDevice, MakesFurtherDecodersAfterOneHasEndedMeanwhile) {
+    Testbed bed;
+    DxxDevice& device = *bed.OpenDx11().Library();
+    auto decoder = std::make_unique<DxxDecoder>(device);
+    {
+        const ExclusiveWork work(device, NoticeKind::DecodeDevice);
+        decoder.reset();
+    }
+    EXPECT_TRUE(device.WaitForOtherWork(NoticeKind::DecodeDevice, platform::ms(0)));
 }
 
 /// Games create the surfaces of their pictures on several threads.
