@@ -15,12 +15,15 @@ uint32_t ProviderAnswers::Ask(uint32_t providerId, uint32_t value, bool offered,
     if (!IsWanted()) return value;
     uint32_t answer = MapFeatureValueToProvider(providerId, value);
     const CapabilityProvider::Use registration = ProcessState::Get()->capabilityProvider.Get();
+    // Other blits and the provider's own threads may write into the table at any time.
+    const auto read = [](const uint32_t& field) {
+        return std::atomic_ref(const_cast<uint32_t&>(field)).load();
+    };
     if (registration->type == ProviderType::Callback && registration->callback) {
         answer = registration->callback(registration->context, providerId, answer, isOverridden, offered);
     } else if (registration->type == ProviderType::Table && !offered && !isOverridden && providerId >= 1 &&
-               providerId <= table_.size() && table_[providerId - 1].featureId != 0) {
-        // The provider may write into the table at any time, from its own threads.
-        answer = std::atomic_ref(const_cast<uint32_t&>(table_[providerId - 1].value)).load();
+               providerId <= table_.size() && read(table_[providerId - 1].featureId) != 0) {
+        answer = read(table_[providerId - 1].value);
     }
     return MapFeatureValueFromProvider(providerId, answer);
 }

@@ -252,6 +252,28 @@ TEST(QualityManager, LetsAProviderDecideAboutDetailsInLargerPictures) {
     provider.Register({});
 }
 
+/// Another thread may ask while a blit fills the provider's table. The thread sanitizer finds faults here.
+TEST(QualityManager, LetsAProviderAnswerWhileItsTableIsFilled) {
+    Computer computer({.chip = sim::kChip141});
+    CapabilityProvider& provider = ProcessState::Get()->capabilityProvider;
+    enum State : int { kUnfilled, kFilled, kAsked };
+    std::atomic<int> state = kUnfilled;
+    provider.Register({.type = ProviderType::Table,
+                       .context = &state,
+                       .tableCallback = [](void* context, FeatureTableNotice*) {
+                           auto& now = *static_cast<std::atomic<int>*>(context);
+                           now.store(kFilled,
+                                     std::memory_order_relaxed);  // doesn't order the threads' other accesses
+                           while (now.load(std::memory_order_relaxed) != kAsked) std::this_thread::yield();
+                       }});
+    std::thread blit([&] { computer.manager.ReportModesToProvider(1, 2); });
+    while (state.load(std::memory_order_relaxed) != kFilled) std::this_thread::yield();
+    EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), 0u);
+    state.store(kAsked, std::memory_order_relaxed);
+    blit.join();
+    provider.Register({});
+}
+
 /// The provider's memory may be freed as soon as it has unregistered.
 TEST(QualityManager, AsksNoProviderThatHasLeft) {
     Computer computer({.chip = sim::kChip141});
