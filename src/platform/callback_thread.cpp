@@ -37,6 +37,7 @@ struct CallbackThread::Worker {
 bool CallbackThread::Arm(const std::shared_ptr<CallbackEntry>& entry, int64_t due, int64_t period) {
     return OrNothing([&] {
         const std::scoped_lock lock(mutex_);
+        if (entry->isOver) return false;
         if (!worker_) {
             auto worker = std::make_unique<Worker>();
             worker->thread = NativeThread::Start([this, started = worker.get()] {
@@ -57,8 +58,9 @@ bool CallbackThread::Arm(const std::shared_ptr<CallbackEntry>& entry, int64_t du
     });
 }
 
-void CallbackThread::Remove(const CallbackEntry* entry) {
+void CallbackThread::Remove(CallbackEntry* entry) {
     std::unique_lock lock(mutex_);
+    entry->isOver = true;  // its callback may be running, and about to add it again
     if (!worker_) return;
     std::erase_if(worker_->entries, [&](const auto& other) { return other.get() == entry; });
     worker_->changed.notify_all();

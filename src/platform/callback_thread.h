@@ -18,16 +18,17 @@ struct CallbackEntry {
     const std::function<void()> callback;
     int64_t due = kNever;  ///< when it's called next
     int64_t period = 0;    ///< time between calls; 0: it's called once
+    bool isOver = false;   ///< it was removed, and can't be added again
 };
 
 /// A thread that makes all callbacks of a kind. It's started for the first entry and ends with the last one,
 /// so that nothing needs a destructor when the process ends.
 class CallbackThread {
 public:
-    /// Adds an entry or changes its times. Returns false if the thread can't be started.
+    /// Adds an entry or changes its times. Returns false if the thread can't be started, or after `Remove`.
     bool Arm(const std::shared_ptr<CallbackEntry>& entry, int64_t due, int64_t period = 0);
     /// Removes an entry, and waits until its callback has returned, except on the thread itself.
-    void Remove(const CallbackEntry* entry);
+    void Remove(CallbackEntry* entry);
 
     /// When the next callback is due, or `kNever`.
     int64_t NextDue();

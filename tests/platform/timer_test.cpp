@@ -86,6 +86,31 @@ TEST(Timer, MayDestroyItselfInItsCallback) {
     EXPECT_TRUE(ThreadsFallTo(threads));
 }
 
+TEST(Timer, IsOverEvenIfItsLastCallbackStartsItAgain) {
+    ManualResetEvent entered(false), leave(false);
+    std::atomic<int> calls = 0;
+    Timer other([] {});
+    EXPECT_TRUE(other.Start(ms{60'000}));  // the thread goes on
+    Timer* again = nullptr;
+    auto timer = std::make_unique<Timer>([&] {
+        ++calls;
+        entered.Set();
+        leave.Wait();
+        again->Start(ms{1});
+    });
+    again = timer.get();
+    EXPECT_TRUE(timer->Start(ms{0}));
+    entered.Wait();
+    const auto helper = NativeThread::Start([&] {
+        Sleep(ms{20});
+        leave.Set();
+        return 0u;
+    });
+    timer.reset();
+    Sleep(ms{20});
+    EXPECT_EQ(calls, 1);
+}
+
 TEST(Timer, DestructionWaitsForTheRunningCallbackAlone) {
     const size_t threads = ThreadCount();
     ManualResetEvent entered(false);
