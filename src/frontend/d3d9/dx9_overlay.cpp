@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <mutex>
 
 #include "capability/queue_pause.h"
 #include "frontend/d3d9/display_plane.h"
@@ -32,7 +33,8 @@ void Clip(float& start, float& end, float& sourceStart, float& sourceEnd, float 
 }
 
 /// The device's overlay that the display has refused to hide; null if there is none.
-struct LeftOverlay {
+struct LeftOverlay : ForAnyThread {
+    platform::Mutex lock;  ///< see `CallLock`
     Ref<Dx9Overlay> overlay;
 };
 
@@ -53,14 +55,17 @@ Dx9Overlay::~Dx9Overlay() {
     if (!Hide()) Plane()->GiveUp();
 }
 
+platform::Mutex& Dx9Overlay::CallLock(GpuDevice& device) { return device.Get<LeftOverlay>().lock; }
+
 bool Dx9Overlay::IsPlaneFree(GpuDevice& device) {
+    const std::scoped_lock lock(CallLock(device));
     const auto plane = device.Get<DisplayPlane>();
-    const Ref<Dx9Overlay> left = device.Get<LeftOverlay>()->overlay;
+    const Ref<Dx9Overlay> left = device.Get<LeftOverlay>().overlay;
     if (left && left->Hide()) HostedObjects::Take<Dx9Overlay>(left.GetTicket());
     return plane->IsFree();
 }
 
-void Dx9Overlay::HideLater() { device_.Get<LeftOverlay>()->overlay = this; }
+void Dx9Overlay::HideLater() { device_.Get<LeftOverlay>().overlay = this; }
 
 Status Dx9Overlay::Show(uint32_t displaySource, const HostOverlayPicture& picture) {
     displaySource_ = displaySource;

@@ -26,6 +26,9 @@ public:
 
     Dx9GpuDevice& Device() const { return device_; }
 
+    /// Calls for overlays hold this lock, so that `IsPlaneFree` on another thread doesn't destroy their
+    /// overlay. It's locked before all others.
+    static platform::Mutex& CallLock(GpuDevice& device);
     /// Whether a new overlay can have the plane. First retries to hide one that the display refused to hide.
     static bool IsPlaneFree(GpuDevice& device);
     /// Remembers the overlay for `IsPlaneFree`: the application is done, but the display refused to hide it.

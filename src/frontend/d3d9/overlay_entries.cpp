@@ -1,4 +1,5 @@
 #include <memory>
+#include <mutex>
 #include <new>
 
 #include "frontend/d3d9/dx9_device.h"
@@ -35,8 +36,9 @@ template <typename Request, typename Action>
 uint32_t WithOverlay(HostHandle host, void* argument, Action action) try {
     const auto* const request = static_cast<const Request*>(argument);
     if (host == 0 || !request || request->overlay == Ticket::None) return kInvalidArgument;
-    const Dx9GpuDevice* const device = Dx9GpuDevice::FromHostHandle(host);
+    Dx9GpuDevice* const device = Dx9GpuDevice::FromHostHandle(host);
     if (!device) return kFailed;
+    const std::scoped_lock lock(Dx9Overlay::CallLock(*device));
     auto* const overlay = Find<Dx9Overlay>(request->overlay);
     return overlay && &overlay->Device() == device ? action(*overlay, *request) : kInvalidArgument;
 } catch (const std::bad_alloc&) {

@@ -1,6 +1,8 @@
 #include <algorithm>
 #include <array>
+#include <chrono>
 #include <cstring>
+#include <functional>
 #include <gtest/gtest.h>
 #include <latch>
 #include <limits>
@@ -315,15 +317,15 @@ TEST(Overlay, MovesWithItsPictureAlsoWhileAllBuffersWait) {
             return 0u;
         });
         ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
-        const auto plane = player.bed.device.Get<DisplayPlane>();
-        ASSERT_EQ(plane->FlipsWithoutCallback(), flipsByStream);
+        const auto plane = [&] { return player.bed.device.Get<DisplayPlane>(); };  // with the device's lock
+        ASSERT_EQ(plane()->FlipsWithoutCallback(), flipsByStream);
         for (uint32_t picture = 2; picture < 8; ++picture) ASSERT_EQ(player.Flip(picture), kOk);
         player.bed.bed.faults.Reply(0x06001303, [](auto, auto) { return 0u; });
         EXPECT_EQ(player.Move(8, At(100, 50)), kOk);
         if (!flipsByStream) player.ExpectPicture(8, 100, 50);
         size_t drawn = 0;
-        for (size_t i = 0; i < plane->GetBufferCount(); ++i) {
-            const auto& buffer = static_cast<const Dx9VideoSurface&>(*plane->GetBuffer(i));
+        for (size_t i = 0; i < plane()->GetBufferCount(); ++i) {
+            const auto& buffer = static_cast<const Dx9VideoSurface&>(*plane()->GetBuffer(i));
             const sim::SurfaceView view = player.bed.dx9.View({buffer.Resource(), buffer.Subresource()});
             drawn += view.Row(0, 50)[4 * 100 + 2] == std::byte{8};
         }
@@ -360,6 +362,34 @@ TEST(Overlay, GivesWayWhenTheHostRefusedToHideIt) {
     player.ExpectPicture(2, 9, 9);
     player.overlay = left;
     EXPECT_EQ(player.Destroy(), kInvalidArgument);
+}
+
+/// The host repeats the call on another thread while the next video begins, which ends the old overlay, too.
+TEST(Overlay, EndsOnceIfTheHostRepeatsTheCallWhileTheNextVideoBegins) {
+    static std::function<void()> onHide;
+    static MmdllHostRecord::OverlayCall hide = nullptr;
+    Player player;
+    ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
+    player.bed.bed.faults.Fail(Callback::DestroyOverlay);
+    EXPECT_EQ(player.Destroy(), kFailed);
+    const Ticket left = player.overlay;
+    std::jthread host;
+    onHide = [&] {
+        if (host.joinable()) return;
+        host = std::jthread([&] {
+            EXPECT_EQ(player.bed.dx9.Call<DeviceEntry::DestroyOverlay>(HostDestroyOverlayRequest{left}),
+                      kInvalidArgument);
+        });
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));  // until it waits for this thread
+    };
+    hide = std::exchange(Host().HostDestroyOverlay, [](HostHandle device, void* record) {
+        onHide();
+        return hide(device, record);
+    });
+    EXPECT_EQ(player.Create(2, At(9, 9)), kOk);
+    host.join();
+    Host().HostDestroyOverlay = hide;
+    player.ExpectPicture(2, 9, 9);
 }
 
 /// The next video may need a surface of another size or format.
