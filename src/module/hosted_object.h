@@ -51,7 +51,8 @@ public:
 
     T* Get() const { return static_cast<T*>(FindHostedObject(ticket_)); }
     T* operator->() const { return Get(); }
-    explicit operator bool() const { return Get() != nullptr; }
+    /// Unlike `Get`, safe while another thread destroys the object.
+    explicit operator bool() const { return FindHostedObject(ticket_) != nullptr; }
     Ticket GetTicket() const { return ticket_; }
     /// Whether both refer to the same object, even if it was destroyed.
     bool operator==(const Ref&) const = default;

@@ -89,7 +89,7 @@ Status Unpack(VideoSurface& copy, VideoSurface& packed, bool hasFields) {
 /// multiple of four, again without a new time, so these count as new.
 bool SampleCopies::Copy::Shows(const BlitSample& sample, bool isDiscontinuous) const {
     VideoSurface& picture = *sample.surface;
-    if (!surface || source.Get() != &picture || version != picture.Version()) return false;
+    if (!surface || source != &picture || version != picture.Version()) return false;
     if (IsOfDecoder(picture)) return true;
     const bool tellsTime = !IsPacked(picture.GetFormat()) && !EndsWithinDword(picture) && sample.start != 0;
     return tellsTime && !isDiscontinuous && start == sample.start;
