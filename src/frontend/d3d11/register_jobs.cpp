@@ -119,8 +119,8 @@ private:
     PacketWriter& writer_;
 };
 
-/// Runs a job, and waits until its results can be read.
-Status RunProgram(DxxDevice& device, const Numbers& numbers, Surfaces surfaces) {
+/// Submits a job to the engine.
+Status SubmitProgram(DxxDevice& device, const Numbers& numbers, Surfaces surfaces) {
     constexpr uint32_t kBudget = 512;
     const auto hasPlane = [](VideoSurface* surface) { return surface->MainPlane() != nullptr; };
     // For older GPUs `WriteRawRegister` writes nothing: the job would seem to succeed without a result.
@@ -138,7 +138,13 @@ Status RunProgram(DxxDevice& device, const Numbers& numbers, Surfaces surfaces) 
     writer->TagPass(pass_tag::kRegisterJob);
     writer->EndCommands();
     writer->SubmitCommitted();
-    if (const Status status = watch.FailIfLost(Status::Ok); status != Status::Ok) return status;
+    return watch.FailIfLost(Status::Ok);
+}
+
+/// Runs a job, and waits until its results can be read. Other threads may use the device meanwhile.
+Status RunProgram(DxxDevice& device, const Numbers& numbers, Surfaces surfaces) {
+    const Status status = SubmitProgram(device, numbers, surfaces);
+    if (status != Status::Ok) return status;
     // Locking the results waits for the engine. If the host refuses the locks, the job succeeds all the same:
     // the application waits when it reads the results.
     const SurfaceLock result(*surfaces[kResult]), lastResult(*surfaces[kLastResult]);

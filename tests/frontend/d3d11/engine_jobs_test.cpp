@@ -1,6 +1,9 @@
 #include <array>
+#include <chrono>
+#include <future>
 #include <gtest/gtest.h>
 #include <memory>
+#include <thread>
 #include <vector>
 
 #include "decode/codecs/codec_profiles.h"
@@ -247,6 +250,23 @@ TEST(EngineJobs, RunByRegisters) {
     EXPECT_EQ(application.Send(kClose), 0u);
     EXPECT_EQ(application.Send(kNothing), kInvalid) << "without its stream";
     EXPECT_EQ(application.Send(106), 1u);
+}
+
+TEST(EngineJobs, RunByRegistersWhileOthersUseTheDevice) {
+    Application application(kRegisters);
+    ASSERT_EQ(application.Send(kOpen), 0u);
+    application.Put(8, application.Get<uint64_t>(24));
+    sim::Gpu& gpu = application.bed.gpu;
+    gpu.StandStill();
+    std::thread job([&] { EXPECT_EQ(application.Send(kRun, 11), 0u); });
+    constexpr uint64_t kFirstWork = 1;
+    while (gpu.IsDone(kFirstWork)) std::this_thread::yield();  // until the job is submitted
+    const auto other = std::async(std::launch::async, [&device = application.device] {
+        device.DestroySurface(device.CreateSurface({.width = 64, .height = 64}));
+    });
+    EXPECT_EQ(other.wait_for(std::chrono::seconds(5)), std::future_status::ready);
+    gpu.Release();
+    job.join();
 }
 
 TEST(EngineJobs, DontRunByRegistersOnGpusWithoutSuchWrites) {
