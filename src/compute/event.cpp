@@ -189,8 +189,9 @@ void Event::SetCallback(Execution execution, Callback callback, void* userData, 
 /// Finds the first callback that is due. Commands progress from `Queued`, the largest number, down to 0.
 Event::Progress Event::CheckProgress(Notice& due) {
     Execution status = RefreshStatus();
-    if (status == Execution::Queued && !isAbandoned_ && !std::exchange(wasSent_, true)) {
+    if (status == Execution::Queued && !isAbandoned_ && !wasSent_) {
         SubmitReady(*queue_);
+        wasSent_ = true;
         status = RefreshStatus();
     }
     for (auto passed = static_cast<int32_t>(Execution::Queued);

@@ -3,6 +3,7 @@
 #include <mutex>
 
 #include "platform/clock.h"
+#include "platform/no_throw.h"
 
 namespace mmd::compute {
 namespace {
@@ -68,7 +69,8 @@ bool EventWatch::Events::FollowAll(const ThreadControl& control) {
         std::list<Ref<Event>> event;
         TakeFirst(event);  // there is one: only this thread takes events out, and `Clear` follows its stop
         Event::Notice due;
-        const Event::Progress progress = event.front()->CheckProgress(due);
+        auto progress = Event::Progress::AtGpu;  // without memory, looks again in a millisecond
+        platform::OrNothing([&] { progress = event.front()->CheckProgress(due); });
         isGpuAtWork |= progress == Event::Progress::AtGpu;
         if (due.callback) {
             const std::scoped_lock lock(lock_);

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <functional>
 #include <gtest/gtest.h>
+#include <optional>
 #include <thread>
 #include <utility>
 #include <vector>
@@ -12,6 +13,7 @@
 #include "module/process_state.h"
 #include "simulator/host/testbed.h"
 #include "support/compute_application.h"
+#include "support/failing_heap.h"
 
 namespace mmd::compute::callbacks_test {
 namespace {
@@ -234,6 +236,27 @@ TEST(Callbacks, ComeOnceWhateverTheyDo) {
         while (told < 2 * kThreads * kRounds && std::chrono::steady_clock::now() < end)
             std::this_thread::yield();
         EXPECT_EQ(told, 2 * kThreads * kRounds);
+        device.CloseLibrary();
+    });
+}
+
+/// The library's thread that calls back has no memory for a moment.
+TEST(Callbacks, StillComeAfterALackOfMemory) {
+    OnBothHosts([]<typename Device>(Device& device) {
+        std::atomic<int> told = 0;
+        std::function<void(int32_t)> first = [&](int32_t) {
+            static thread_local std::optional<FailingHeap> heap;
+            heap.emplace(1);  // the thread's next allocation fails
+            ++told;
+        };
+        std::function<void(int32_t)> next = [&](int32_t) { ++told; };
+        Filler filler(device);
+        filler.CallBack(filler.Fill(), kComplete, first);
+        while (told == 0) std::this_thread::yield();
+        filler.CallBack(filler.Fill(), kComplete, next);
+        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+        while (told < 2 && std::chrono::steady_clock::now() < end) std::this_thread::yield();
+        EXPECT_EQ(told, 2);
         device.CloseLibrary();
     });
 }
