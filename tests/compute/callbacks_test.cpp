@@ -46,6 +46,7 @@ public:
         EXPECT_EQ(app_.Call(0xA0006, event, status, static_cast<Callback>(call), &callback, kNone), 0);
     }
     int32_t Flush() { return app_.Call(0xC0000, queue_); }
+    void Close() { app_.Close(); }
     int32_t WaitFor(void* event) { return app_.Call(0xA0000, uint32_t{1}, &event); }
     /// Releases all that the application has, and this event.
     void Release(void* event) {
@@ -174,6 +175,31 @@ TEST(Callbacks, MayCloseTheDeviceWhileOtherThreadsBeginCalls) {
                 });
             filler.CallBack(filler.Fill(), kSubmitted, callback);
         });
+}
+
+/// The first callback keeps the library's thread busy, so the second one comes in the call of `Signal`.
+TEST(Callbacks, MayMakeAComputeDeviceWhileAnotherClosesTheirs) {
+    OnBothHosts([]<typename Device>(Device& device) {
+        std::atomic<bool> isClosing = false, isClosed = false;
+        Filler filler(device);
+        std::function<void(int32_t)> close = [&](int32_t) {
+            isClosing = true;
+            while (isClosing) std::this_thread::yield();
+            filler.Close();
+            isClosed = true;
+        };
+        std::function<void(int32_t)> make = [&](int32_t) {
+            isClosing = false;
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+            ComputeApplication another(device);
+        };
+        filler.CallBack(filler.Fill(), kSubmitted, close);
+        while (!isClosing) std::this_thread::yield();
+        void* const signal = filler.MakeSignal();
+        filler.CallBack(signal, kComplete, make);
+        filler.Signal(signal);
+        while (!isClosed) std::this_thread::yield();
+    });
 }
 
 decltype(HostCallbacks::HostDestroyResource) hostDestroyResource = nullptr;

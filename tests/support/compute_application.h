@@ -28,7 +28,10 @@ public:
     }
     ComputeApplication(const ComputeApplication&) = delete;
     ComputeApplication& operator=(const ComputeApplication&) = delete;
-    ~ComputeApplication() {
+    ~ComputeApplication() { Close(); }
+
+    /// Ends the application's device for compute commands. Other threads may be in calls.
+    void Close() {
         if (dx9_ && *dx9_) dx9_->Call<DeviceEntry::DestroyExtensionDevice>(extension_);
         if (dx11_ && *dx11_) dx11_->Call(&DxxFunctionTable::DestroyDecoder, &channel_);
     }

@@ -53,6 +53,9 @@ void DestroyDecoder(DxxDevice*, const Ticket* place) {
     // Usually the next blit handles the events that the host has queued. An application that only decodes has
     // no blits, so handle the events here, too.
     DispatcherOf(device).HandleQueuedEvents(device);
+    // A device for compute commands waits until all threads have left its calls. Their callbacks may create
+    // or end decoders, which would wait for `work`.
+    if (command && command->MustEndFirst()) command.reset();
     const ExclusiveWork work(device, NoticeKind::DecodeDevice);
     command.reset();
     if (decoder) decoder->ReleaseDecoder();
