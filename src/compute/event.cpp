@@ -175,6 +175,7 @@ Event::Times Event::GetTimes() {
 }
 
 void Event::SetCallback(Execution execution, Callback callback, void* userData, void* object) {
+    const auto self = Ref<Event>::Share(this);  // the callback may release the last other use at once
     EventWatch* const watch = callback ? &context_.HostDevice().Get<EventWatch>() : nullptr;
     // Set the watch before the callback: if an event has none, the thread that notices its progress calls the
     // application back at once, in the middle of a call.

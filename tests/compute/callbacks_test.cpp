@@ -48,9 +48,10 @@ public:
     int32_t Flush() { return app_.Call(0xC0000, queue_); }
     void Close() { app_.Close(); }
     int32_t WaitFor(void* event) { return app_.Call(0xA0000, uint32_t{1}, &event); }
+    void ReleaseEvent(void* event) { EXPECT_EQ(app_.Call(0xA0004, event), 0); }
     /// Releases all that the application has, and this event.
     void Release(void* event) {
-        EXPECT_EQ(app_.Call(0xA0004, event), 0);
+        ReleaseEvent(event);
         EXPECT_EQ(app_.Call(0x60004, buffer_), 0);
         EXPECT_EQ(app_.Call(0x50002, queue_), 0);
         EXPECT_EQ(app_.Call(0x40003, context_), 0);
@@ -232,6 +233,31 @@ TEST(Callbacks, MayReturnOnceAllElseWasReleasedAndTheDeviceCloses) {
     while (!isMemoryEnding) std::this_thread::yield();
     device.CloseLibrary();
     EXPECT_FALSE(isMemoryLost) << "the device has destroyed it, too";
+}
+
+/// The first callback has the library's thread look at the event while the application asks for the second.
+TEST(Callbacks, MayReleaseTheirEventAtOnce) {
+    constexpr int kThreads = 8, kRounds = 1500;
+    sim::Testbed bed({.chip = sim::kChip130});
+    bed.journal.recording = false;
+    Filler filler(bed.OpenDx9());
+    std::vector<std::jthread> threads;
+    for (int thread = 0; thread < kThreads; ++thread)
+        threads.emplace_back([&] {
+            for (int round = 0; round < kRounds; ++round) {
+                void* const event = filler.MakeSignal();
+                std::atomic<bool> isReleased = false;
+                std::function<void(int32_t)> none = [](int32_t) {};
+                std::function<void(int32_t)> release = [&](int32_t) {
+                    filler.ReleaseEvent(event);
+                    isReleased = true;
+                };
+                filler.CallBack(event, kComplete, none);
+                filler.Signal(event);
+                filler.CallBack(event, kSubmitted, release);
+                while (!isReleased) std::this_thread::yield();
+            }
+        });
 }
 
 /// Signals and callbacks come from several threads, and callbacks submit further commands.
