@@ -311,6 +311,7 @@ private:
     Groups groups_;
     std::optional<Bindings> kept_;         ///< the copied arguments; empty: those of the kernel count
     std::vector<Ref<MemObject>> objects_;  ///< keeps the objects among the copied arguments
+    bool isBack_ = true;                   ///< all copies were written back
 };
 
 /// Takes the shared surfaces, writes the commands, and notes what they write.
@@ -324,22 +325,21 @@ bool NDRangeCommand::Execute() {
         ReturnSurfaces();
         return false;
     }
-    NoteBatch(kernel_.GetContext().HostDevice());
     NoteWritten();
+    // Before the command counts as done, as applications then read the surfaces.
+    ForEachShared([&](const MemObject& object, uint32_t) {
+        isBack_ = object.CopyToSharedSurface() == Status::Ok && isBack_;
+    });
+    NoteBatch(kernel_.GetContext().HostDevice());
     return true;
 }
 
-/// Writes back the copies that kernels use instead of some shared surfaces, and returns all shared surfaces
-/// to the host's applications. Returns false if a copy can't be written back: its contents are lost.
+/// Returns all shared surfaces to the host's applications. Returns false if a copy that the kernel used
+/// instead couldn't be written back: its contents are lost.
 bool NDRangeCommand::ReturnSurfaces() {
     const std::scoped_lock recording(kernel_.GetContext().HostDevice().GraphicsLock());
-    bool isBack = true;
-    ForEachShared([&](const MemObject& object, uint32_t) {
-        isBack = object.CopyToSharedSurface() == Status::Ok && isBack;
-    });
     ForEachShared([](const MemObject& object, uint32_t) { object.SharedSurface().EndGraphicsUse(); });
-    if (UsesSharedSurfaces()) NoteBatch(kernel_.GetContext().HostDevice());  // copying takes GPU work
-    return isBack;
+    return isBack_;
 }
 
 bool NDRangeCommand::UsesSharedSurfaces() const {

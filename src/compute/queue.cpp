@@ -86,9 +86,7 @@ public:
         TellEvent(command, Execution::Submitted);
         if (!command.UsesSharedSurfaces()) return CallStatus::Success;
         const CallStatus status = SubmitToGpu(*this);
-        const bool isBack = Try([&] { return command.ReturnSurfaces(); });
-        NoteBatch(command);  // returning surfaces can take GPU work, in a later batch
-        return isBack ? status : CallStatus::InvalidOperation;
+        return Try([&] { return command.ReturnSurfaces(); }) ? status : CallStatus::InvalidOperation;
     }
     CallStatus Flush() override { return SubmitToGpu(*this); }
     CallStatus Finish() override {
@@ -206,7 +204,7 @@ bool DeferredQueue::SendOldest(Command& command, bool isReady) {
 }
 
 /// Submits what is recorded, also by other threads. Then each command returns the surfaces that it shares
-/// with the host's applications. As this can take GPU work, the command may only be done with a later batch.
+/// with the host's applications.
 void DeferredQueue::SubmitRecorded() {
     const std::scoped_lock submitting(submitting_);
     Commands recorded;
@@ -217,7 +215,6 @@ void DeferredQueue::SubmitRecorded() {
     if (SubmitToGpu(*this) != CallStatus::Success) ++failures_;
     for (const CommandRef& command : recorded) {
         if (!Try([&] { return command->ReturnSurfaces(); })) ++failures_;
-        NoteBatch(*command);
     }
 }
 

@@ -26,7 +26,7 @@ public:
     /// Records the command's GPU work. Returns false if that fails.
     virtual bool Execute() = 0;
     /// Called once the GPU work has been submitted: gives surfaces back that the host's applications see,
-    /// too, with what the command has written. Returns false if that is lost.
+    /// too. Returns false if what the command has written there is lost.
     virtual bool ReturnSurfaces() { return true; }
     /// Whether there are such surfaces. Immediate queues submit these commands at once, others with a flush.
     virtual bool UsesSharedSurfaces() const { return false; }

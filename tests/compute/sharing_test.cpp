@@ -218,6 +218,29 @@ Ref<MemObject> ShareCopy(ComputeBed& bed, VideoSurface& video, uint32_t plane) {
     return image;
 }
 
+/// An application reads the surface once the first command is done, and only then allows the second.
+TEST(Sharing, PutsCopiesBackBeforeACommandIsDone) {
+    constexpr std::array<uint64_t, 3> kStart{}, kAll{64, 32, 1};
+    constexpr std::array<float, 4> kBlack{}, kWhite{1, 1, 1, 1};
+    ComputeBed bed;
+    const OwnedSurface video = bed.Make(64, 32, SurfaceFormat::NV12);
+    const Ref<MemObject> luma = ShareCopy(bed, *video, 0);
+    const auto queue = CommandQueue::Create(bed.context, 0).object;
+    const auto signal = Ref<Event>::Adopt(new Event(bed.context));
+    Event* const events[] = {signal.Get()};
+    Event* done = nullptr;
+    const auto fill = [&](const std::array<float, 4>& color, const WaitList& wait) {
+        return EnqueueFillImage(*luma, queue.Get(), color.data(), kStart.data(), kAll.data(), wait);
+    };
+    ASSERT_EQ(fill(kWhite, {.eventOut = &done}), CallStatus::Success);
+    ASSERT_EQ(fill(kBlack, {.count = 1, .events = events}), CallStatus::Success);
+    std::jthread flush([&] { queue->Flush(); });
+    while (done->RefreshStatus() != Execution::Complete) std::this_thread::yield();
+    done->Release();
+    EXPECT_EQ(ComputeBed::Read(*video)[0], std::byte{255});
+    signal->SetStatus(Execution::Complete);
+}
+
 /// Each object writes the whole surface back, including parts that it has never read from there.
 TEST(Sharing, KeepsPicturesWhoseCopyTheHostLost) {
     constexpr uint32_t kWidth = 64, kHeight = 32;
