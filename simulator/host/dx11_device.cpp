@@ -180,7 +180,7 @@ void Dx11Device::DestroyResource(HostHandle resource) {
     }
     if (place) {
         const auto slices = static_cast<uint32_t>(host_.allocations.CountSurfaces(resource));
-        for (uint32_t slice = 1; slice < slices; ++slice) Call(&Table::DestroySlice, *place, slice);
+        for (uint32_t slice = 0; slice < slices; ++slice) Call(&Table::DestroySlice, *place, slice);
         Call(&Table::DestroyResource, *place);
     }
     host_.allocations.DestroyResource(resource);

@@ -1,11 +1,13 @@
 #include "gpu/command_scope.h"
 
 #include <exception>
+#include <mutex>
 #include <new>
 
 #include "gpu/arrival_watch.h"
 #include "gpu/instruments/perf_monitor.h"
 #include "gpu/packet_writer.h"
+#include "gpu/video_surface.h"
 #include "module/device_base.h"
 #include "services/trace.h"
 
@@ -66,6 +68,14 @@ void SubmitPendingWork(GpuDevice& device) {
         const auto other = device.GetEngineWriter(EngineKind{kind});
         if (other && other->HasRefusedWork()) other->SubmitCommitted();
     }
+}
+
+void EndSurface(std::unique_ptr<VideoSurface> surface) {
+    // No other thread knows the surfaces of a `MakesSurfacesOnly`, which mustn't wait for the host's thread.
+    if (!surface || makesSurfacesOnly) return;
+    const std::scoped_lock turn(surface->Device().GraphicsLock());
+    SubmitPendingWork(surface->Device());
+    surface.reset();
 }
 
 MakesSurfacesOnly::MakesSurfacesOnly() { makesSurfacesOnly = true; }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 
 #include "module/engine_kinds.h"
 #include "platform/sync.h"
@@ -11,6 +12,7 @@ namespace mmd {
 class GpuDevice;
 class PacketWriter;
 class PerfMonitor;
+class VideoSurface;
 
 /// Writes one sequence of graphics commands: begins it with its construction, and ends it with its
 /// destruction. The commands run after the next `CommandWriter::SubmitCommitted`, which submits those of
@@ -37,6 +39,10 @@ private:
 /// Submits all graphics commands, and those of other engines that the host has refused to run so far. Called
 /// before a surface is released, as these commands may still reference it.
 void SubmitPendingWork(GpuDevice& device);
+
+/// Destroys a surface for the host, after `SubmitPendingWork`; null: does nothing. Holds the device's lock,
+/// so a surface that another thread finds by its ticket exists as long as that thread has the lock.
+void EndSurface(std::unique_ptr<VideoSurface> surface);
 
 /// While it lives, `SubmitPendingWork` does nothing on this thread. For a thread that makes and releases
 /// surfaces in parallel to the host's own: no commands reference these surfaces, and only the host's thread

@@ -1,12 +1,16 @@
 #include "compute/sharing.h"
 
+#include <chrono>
+#include <functional>
 #include <thread>
+#include <utility>
 
 #include "compute/compute_bed.h"
 #include "compute/copy_fill.h"
 #include "compute/create_object.h"
 #include "compute/host_access.h"
 #include "frontend/d3d11/dxx_device.h"
+#include "frontend/d3d11/dxx_surface.h"
 #include "gpu/picture_flags.h"
 #include "module/process_state.h"
 
@@ -47,6 +51,42 @@ TEST(Sharing, ShowsSurfacesOfTheHostsApplications) {
     EXPECT_EQ(pixels[2], std::byte{255});
     const OwnedSurface other = bed.Make(64, 32, SurfaceFormat::UYVY);
     EXPECT_EQ(share(other.get()).status, CallStatus::OutOfResources);
+}
+
+decltype(DxxRuntimeCallbacks::Evict) hostEvict = nullptr;
+std::function<void()> onEvict;
+
+/// An application ends the surface on another thread, as the GPU has done the command.
+TEST(Sharing, KeepsASurfaceUntilTheHostHasItBack) {
+    sim::Testbed bed({.chip = sim::kChip130});
+    sim::Dx11Device& device = bed.OpenDx11([](sim::Dx11Host::Records& records) {
+        hostEvict =
+            std::exchange(records.args.callbacks.Evict, [](HostHandle host, const DxxResidency* surfaces) {
+                if (const auto call = std::exchange(onEvict, {})) call();
+                return hostEvict(host, surfaces);
+            });
+    });
+    const sim::SurfaceHandle texture =
+        device.CreateSurface({.width = 64, .height = 32, .format = sim::kArgb8888, .count = 2});
+    const Ticket resource = *device.PlaceOf(texture.resource);
+    DxxVideoSurface* const slice = Find<DxxVideoSurface>(resource)->Slice(1);
+    KernelLibrary& library = *device.Library()->Get<KernelLibrary>().operator->();
+    const auto image = CreateMemFromD3D11Resource(library.GetContext(), slice, texture.resource).object;
+    ASSERT_TRUE(image);
+    bool isGone = false;
+    std::jthread other;
+    onEvict = [&, ticket = slice->GetTicket()] {
+        other = std::jthread([&] { device.Call(&DxxFunctionTable::DestroySlice, resource, 1u); });
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        isGone = !FindHostedObject(ticket);
+    };
+    constexpr std::array<float, 4> kRed{1, 0, 0, 1};
+    constexpr std::array<uint64_t, 3> kOrigin{}, kAll{64, 32, 1};
+    EXPECT_EQ(
+        EnqueueFillImage(*image, library.GetCommandQueue(), kRed.data(), kOrigin.data(), kAll.data(), {}),
+        CallStatus::Success);
+    EXPECT_TRUE(other.joinable());
+    EXPECT_FALSE(isGone);
 }
 
 /// Video processors leave pictures unimproved that the application has written itself.

@@ -1,6 +1,7 @@
 #include "encode/first/session.h"
 
 #include <algorithm>
+#include <mutex>
 #include <tuple>
 
 #include "encode/first/pictures/gop_manager.h"
@@ -727,6 +728,7 @@ engine::Picture Session::DescribePicture(const PictureRecord& record) const {
 
 /// Submits a picture to the engine, as the GOP manager has decided to code it.
 bool Session::Submit(const PictureRecord& record) {
+    const std::scoped_lock turn(device_.GraphicsLock());  // keeps surfaces from ending: see `EndSurface`
     const auto waiting = std::ranges::find(waiting_, record.request.frameId, &Waiting::frameId);
     Task* const task = engine_->AcquireTask();
     if (!task || waiting == waiting_.end()) return false;

@@ -17,10 +17,10 @@ Status EncodeSubmitter::Send(std::span<uint32_t> packets, std::span<const Packet
                              std::span<VideoSurface* const> surfaces,
                              const std::function<bool()>& isReported) {
     if (packets.size() > kMostDwords || addresses.size() > kMostAddresses) return Status::Failed;
+    const auto writer = device_.GetEngineWriter(engine_);
     const std::scoped_lock lock(fenceLock_);
     SurfaceFences::Fence* const fence = fences_.Take(device_);
     if (!fence) return Status::OutOfMemory;
-    const auto writer = device_.GetEngineWriter(engine_);
     const CommandLossWatch watch(writer->Kind());
     GpuJobContext& context = writer->Context();
     if (const Status status = context.MakeResident(surfaces); status != Status::Ok) return status;

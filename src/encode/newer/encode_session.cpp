@@ -1,6 +1,7 @@
 #include "encode/newer/encode_session.h"
 
 #include <algorithm>
+#include <mutex>
 #include <new>
 
 #include "encode/framework/completion_worker.h"
@@ -584,6 +585,7 @@ Status EncodeSession::Send(EncodeTask& task) {
 
 /// Submits a task's packets, without the surfaces that the application has destroyed while the task waited.
 Status EncodeSession::SendPackets(EncodeTask& task) {
+    const std::scoped_lock turn(device_.GraphicsLock());  // keeps surfaces from ending: see `EndSurface`
     PacketBuilder& packets = task.Packets();
     for (const auto& [packet, surface] : task.inPlace)
         if (!surface) packets.DisablePacket(packet);

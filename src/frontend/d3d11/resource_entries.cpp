@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <bit>
 #include <memory>
+#include <mutex>
 #include <new>
 
 #include "decode/decode_caps.h"
@@ -74,8 +75,7 @@ uint32_t CreateResource(DxxDevice* device, const DxxResourceArguments* record,
 }
 
 void DestroyResource(DxxDevice*, Ticket resource) {
-    const auto surface = HostedObjects::Take<DxxVideoSurface>(resource);
-    if (surface) SubmitPendingWork(surface->Device());
+    EndSurface(HostedObjects::Take<DxxVideoSurface>(resource));
 }
 
 /// If the library lays decode targets out itself, has the host allocate enough memory for any of its layouts.
@@ -128,8 +128,12 @@ uint32_t OpenSlice(DxxDevice*, const DxxSliceArguments* record, DxxSliceResult* 
     return kFailed;
 }
 
+/// The first slice is the resource itself, and ends with that.
 void DestroySlice(DxxDevice*, Ticket resource, uint32_t slice) {
-    if (auto* const surface = Find<DxxVideoSurface>(resource)) surface->CloseSlice(slice);
+    auto* const surface = Find<DxxVideoSurface>(resource);
+    if (!surface || slice == 0) return;
+    const std::scoped_lock turn(surface->Device().GraphicsLock());  // as in `EndSurface`
+    surface->CloseSlice(slice);
 }
 
 uint32_t SetSliceLayout(DxxDevice*, const DxxSliceLayout* record) {

@@ -136,8 +136,7 @@ bool Dx9VideoSurface::AskForLayoutMemory(HostAllocationRecord& allocation) const
 
 void Dx9VideoSurface::Destroy(GpuDevice* device, Ticket ticket) {
     if (!device) return;
-    const auto surface = HostedObjects::Take<VideoSurface>(ticket);
-    if (surface) SubmitPendingWork(surface->Device());  // commands that use it must run before it ends
+    EndSurface(HostedObjects::Take<VideoSurface>(ticket));
 }
 
 /// Gives an application access to a surface that the host can't map itself: a copy for the CPU.

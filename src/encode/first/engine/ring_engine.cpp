@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstring>
 #include <functional>
+#include <mutex>
 #include <new>
 
 #include "encode/first/engine/stream_filling.h"
@@ -603,6 +604,7 @@ Status RingEngine::WriteTasks(const Batch& batch, WrittenTasks& written) {
 
 /// Submits the tasks of a batch. If not all fit into the packets, the rest stays for the next batch.
 Status RingEngine::Send(const Batch& batch) {
+    const std::scoped_lock turn(device_.GraphicsLock());  // keeps surfaces from ending: see `EndSurface`
     WrittenTasks written;
     if (const Status status = WriteTasks(batch, written); status != Status::Ok) return status;
     if (worker_) worker_->Reserve();  // now, as it mustn't fail after the submission
