@@ -200,7 +200,7 @@ Status VideoSurface::UnlockCopy() {
 /// Returns the matrix and chroma siting of the picture, with defaults for what wasn't set.
 SampleCoding VideoSurface::Coding() const {
     constexpr uint64_t kStandardPixels = 768 * 576;
-    SampleCoding coding{coding_.matrix, GetChromaSiting()};
+    SampleCoding coding{matrix_, GetChromaSiting()};
     // Without a matrix, larger video than standard definition is BT.709. For BT.2020, applications say so.
     if (coding.matrix == SampleCoding::Matrix::Unspecified)
         coding.matrix = uint64_t{width_} * height_ > kStandardPixels ? SampleCoding::Matrix::Bt709

@@ -365,13 +365,16 @@ public:
     /// Further notes, as small records.
     SurfaceBlobSet& Blobs() { return blobs_; }
     /// In packed formats, the chroma of a pair of pixels lies at the left one.
-    ChromaSiting GetChromaSiting() const { return IsPacked(format_) ? ChromaSiting::Left : coding_.siting; }
-    void SetChromaSiting(ChromaSiting siting) { coding_.siting = siting; }
+    ChromaSiting GetChromaSiting() const { return IsPacked(format_) ? ChromaSiting::Left : siting_.load(); }
+    void SetChromaSiting(ChromaSiting siting) { siting_ = siting; }
     /// The picture's coding. If no matrix was set, it depends on the surface's size.
     SampleCoding Coding() const;
-    void SetCoding(const SampleCoding& coding) { coding_ = coding; }
+    void SetCoding(const SampleCoding& coding) {
+        matrix_ = coding.matrix;
+        siting_ = coding.siting;
+    }
     /// Removes the matrix before the surface is reused for another picture.
-    void ForgetMatrix() { coding_.matrix = {}; }
+    void ForgetMatrix() { matrix_ = {}; }
     // Programs read samples as numbers up to 1. What they read for full-range white depends on the picture:
     //     8-bit planes                                         1             `HasWhiteAt255`
     //     8-bit picture that programs wrote to 10-bit planes   1             `HasWhiteAt255`
@@ -444,7 +447,7 @@ private:
 
     std::array<SurfaceView, 3> views_;  ///< in the order of `PlaneRole`
     SurfaceBlobSet blobs_;
-    SampleCoding coding_;
+    SampleCoding::Matrix matrix_{};
     Ref<VideoSurface> original_;  ///< see `Original`; null if it's the surface itself
     uint32_t mostWidth_ = 0;      ///< size that there is memory for, once the picture is smaller
     uint32_t mostHeight_ = 0;
@@ -454,6 +457,7 @@ private:
     uint64_t accountedSize_ = 0;   ///< bytes in the device's statistics
     OwnedSurface cpuCopy_;         ///< the copy that `LockAllocation` locks; null until first needed
     // The next members are atomic, as GPU programs of other threads may read the surface at the same time.
+    std::atomic<ChromaSiting> siting_{};
     std::atomic<uint32_t> cpuCopyLocks_ = 0;      ///< how often `cpuCopy_` is locked
     std::atomic<bool> isCpuCopyCurrent_ = false;  ///< the copy has the surface's current picture
     std::atomic<bool> hasCpuChanges_ = false;  ///< the CPU may have changed the copy; the surface lacks that

@@ -14,6 +14,7 @@
 #include "simulator/host/testbed.h"
 #include "simulator/host/use_case_table.h"
 #include "simulator/player/stream_composer.h"
+#include "simulator/player/video_encoder.h"
 
 /// A camera's pictures are shown and recorded at the same time, each on its own thread. The user has switched
 /// on video improvements, which the preview must have and the recording must not.
@@ -161,6 +162,24 @@ TEST(PreviewAndRecording, GetWhatEachOfThemWants) {
                             CountDifferent(recorded, taken));
         }
     }
+}
+
+/// An encoder may read the same pictures. The thread sanitizer notices if the preview writes to them.
+TEST(PreviewAndRecording, ShareTheirPictures) {
+    sim::Testbed bed({.settings = {{"QorForceYUVCopyEnable", "1"}}});
+    sim::Dx11Device& device = bed.OpenDx11();
+    const sim::SurfaceHandle picture = device.CreateSurface({.width = kWide, .height = kHigh}),
+                             target = device.CreateSurface({.width = kWide, .height = kHigh});
+    const std::jthread recording([&] {
+        sim::VideoEncoder encoder(device, {.width = kWide, .height = kHigh});
+        for (int i = 0; i < 100; ++i) {
+            EXPECT_EQ(encoder.Encode(picture), 0u);
+            encoder.Take();
+        }
+    });
+    sim::StreamComposer preview(device, kContent);
+    const Ticket *const output = preview.Output(target), *const input = preview.Input(picture);
+    for (int i = 0; i < 100; ++i) EXPECT_EQ(preview.Blit(output, {input}), 0u);
 }
 
 }  // namespace
