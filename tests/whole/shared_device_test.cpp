@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <chrono>
 #include <cstdint>
 #include <cstdlib>
@@ -25,6 +26,7 @@
 #include "simulator/player/stream_composer.h"
 #include "simulator/player/video_blitter.h"
 #include "simulator/player/video_encoder.h"
+#include "support/all_features.h"
 #include "support/composing_application.h"
 #include "support/compute_application.h"
 #include "support/families.h"
@@ -369,6 +371,37 @@ TEST(SharedDevice, GivesEachThreadWhatItGetsAlone) {
             UseAny(kOnDx9, chip, seed);
             UseAny(kOnDx11, chip, seed);
         }
+}
+
+/// The features of a composed video read what the GPU has counted. Only their own thread waits for that.
+TEST(SharedDevice, GoesOnWhileAComposedFilmWaitsForTheGpu) {
+    sim::Testbed bed({.chip = sim::kChip130, .settings = AllFeatures()});
+    sim::Dx9Device& device = bed.OpenDx9();
+    const Scene scene(0);
+    const sim::SurfaceHandle picture = scene.Make(device, 0), text = scene.Make(device, 1, sim::kArgb8888),
+                             window = device.CreateSurface(
+                                 {.width = scene.width, .height = scene.height, .format = sim::kXrgb8888});
+    ComposingApplication app(device);
+    ASSERT_TRUE(app.Open());
+    const auto show = [&] { return ShowFrame(app, scene, picture, text, window); };
+    for (int i = 0; i < kPictures; ++i) ASSERT_TRUE(show());
+    bed.gpu.StandStill();
+    std::atomic<bool> isComposed = false, isShown = false;
+    {
+        const std::jthread composing([&] {
+            for (int i = 0; i < kPictures; ++i) show();
+            isComposed = true;
+        });
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        const std::jthread other([&] {
+            VideoWindow(device).Show(text);
+            isShown = true;
+        });
+        for (int i = 0; i < 5000 && !isShown; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        EXPECT_TRUE(isShown);
+        EXPECT_FALSE(isComposed) << "it should have to wait here";
+        bed.gpu.Release();
+    }
 }
 
 /// Fields are woven in a copy before they are shown, so the decoded picture keeps its own fields.

@@ -1,6 +1,5 @@
 #include "videoproc/frames/composition_session.h"
 
-#include <mutex>
 #include <utility>
 
 #include "capability/engine/deinterlacing.h"
@@ -330,7 +329,6 @@ void CompositionSession::RunFeatures(size_t view, VideoSurface& target) {
         VideoTime time = needsFeatures ? due : VideoTime{};
         time.colors = layers.colors[place].colors;
         time.rates.strength = needsFeatures ? rateStrength_ : 0;
-        const std::scoped_lock graphics(device_.GraphicsLock());
         // After a failure, the picture is shown without features.
         if (frames.Replace(result, time, isReduced ? &target : nullptr) != Status::Ok) continue;
         if (isReduced) {
