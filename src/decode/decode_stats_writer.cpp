@@ -5,7 +5,6 @@
 #include <cstring>
 
 #include "decode/decode_caps.h"
-#include "decode/status_history.h"
 #include "services/log_folder.h"
 #include "services/trace.h"
 
@@ -121,9 +120,6 @@ void DecodeStatsWriter::Complete(Ticket target, std::span<const std::byte> feedb
     Entry* const entry = Find(target);
     if (!entry) return;
     TakeFeedback(feedback, entry->record);
-    // If the engine hasn't reported, the picture's number and time are 0, like all other words.
-    constexpr size_t kNumberAndTime = 3;
-    std::ranges::replace(std::span(entry->record).subspan(kNumberAndTime, 2), PictureReport::kMissing, 0u);
     Keep(entry->record);
     entry->target = Ticket::None;
 }

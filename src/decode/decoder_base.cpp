@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <bit>
 #include <utility>
 
 #include "decode/decode_caps.h"
@@ -157,21 +156,15 @@ Status DecoderBase::CollectFeedback() {
 /// Adds the engine's report to the status history. If it isn't about this picture, counts an error instead.
 Status DecoderBase::KeepReport(FeedbackQueue::Picture& picture, const PictureReport& report) {
     PictureStatus& status = picture.status;
-    // A report may be missing once. But if the last one was wrong, too, assume that the engine doesn't know
-    // the stream.
-    const bool isMissing = report.feedbackNumber == PictureReport::kMissing;
-    engineKnowsStream_ = !isMissing || (engineKnowsStream_ && errorCount_ == 0);
-    if (status.bytes == 0) {
-        // Applications can't ask for this codec's reports, so missing ones are no error. Request a reset
-        // after 1, 2, 4, 8 and so on in a row, as the JPEG engine never reports, and resets are useless
-        // there.
-        errorCount_ = isMissing ? errorCount_ + 1 : 0;
-        if (!engineKnowsStream_ && std::has_single_bit(errorCount_)) resetRequested_ = true;
-        return Status::Ok;
+    // If the number is 0, the engine hasn't written the report. That may happen once. But if the last report
+    // was wrong, too, assume that the engine doesn't know the stream.
+    engineKnowsStream_ = report.feedbackNumber != 0 || (engineKnowsStream_ && errorCount_ == 0);
+    const bool hasStatus = status.bytes != 0;
+    if (hasStatus) {
+        if (!status.IsAbout(report)) return RecordError();
+        status.Add(report);
+        history_.Push(status);
     }
-    if (!status.IsAbout(report)) return RecordError();
-    status.Add(report);
-    history_.Push(status);
     errorCount_ = 0;
     return Status::Ok;
 }

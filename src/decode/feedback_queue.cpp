@@ -7,7 +7,6 @@
 #include "gpu/gpu_hang_watch.h"
 #include "gpu/surface_lock.h"
 #include "module/device_base.h"
-#include "services/bytes.h"
 
 namespace mmd {
 namespace {
@@ -44,12 +43,12 @@ void Put(std::vector<std::byte>& bytes, size_t offset, std::initializer_list<uin
 FeedbackLayout::FeedbackLayout(const DecodeCaps& caps) {
     if (caps.Has(DecodeFeature::LargeFeedback)) {
         template_.resize(kLargeBytes);
-        Put(template_, 0, {kLargeBytes, PictureReport::kMissing});
+        Put(template_, 0, {kLargeBytes});
         return;
     }
     if (!caps.Has(DecodeFeature::ItemFeedback)) {
         template_.resize(kSmallBytes);
-        Put(template_, 0, {kSmallBytes, PictureReport::kMissing});
+        Put(template_, 0, {kSmallBytes});
         logLevel_ = kSmallLogLevel;
         return;
     }
@@ -65,7 +64,6 @@ FeedbackLayout::FeedbackLayout(const DecodeCaps& caps) {
         template_.resize(offset + item.bytes);
         Put(template_, entry, {item.type, offset, item.bytes, 0});
         if (item.type == kFeedbackLog) logLevel_ = offset;  // the log's first word asks for a level
-        if (item.type == kFeedbackTimes) Put(template_, time_ = offset + 4, {PictureReport::kMissing});
         entry += kFeedbackEntry;
     }
     Put(template_, 0, {kFeedbackMark, static_cast<uint32_t>(template_.size()), count});
@@ -84,8 +82,6 @@ void FeedbackLayout::RequestStatistics() {
 PictureReport FeedbackLayout::Read(std::span<const std::byte> feedback) const {
     std::array<uint32_t, 3> words;
     std::memcpy(words.data(), feedback.subspan(report_, sizeof words).data(), sizeof words);
-    if (words[0] == 0 && At<uint32_t>(feedback, time_) == PictureReport::kMissing)
-        words[0] = PictureReport::kMissing;
     return {.feedbackNumber = words[0], .status = words[1], .affectedBlocks = words[2]};
 }
 

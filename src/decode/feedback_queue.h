@@ -18,8 +18,7 @@ class DecodeStatsWriter;
 
 /// The layout of feedback buffers, in which the engine reports on a picture. The GPU decides whether such a
 /// buffer is a block of 2 KiB, one of 128 KiB, or a list of items like that of `DecodeMessage::Form::Items`.
-/// Before the engine gets a buffer, the library copies the template there, which says what to report. One
-/// word that the engine always replaces is `PictureReport::kMissing` there, so that a missing report shows.
+/// Before the engine gets a buffer, the library copies the template there, which says what to report.
 class FeedbackLayout {
 public:
     explicit FeedbackLayout(const DecodeCaps& caps);
@@ -39,10 +38,7 @@ private:
     // Offsets in the buffer, in bytes.
     static constexpr size_t kReportInBlock = 4, kReportInItems = 12;
     size_t report_ = kReportInBlock;  ///< of the words with the fields of `PictureReport`
-    /// Of the time for decoding, which is `kMissing` in lists of items, as their number must be 0 at first.
-    /// In blocks, the number is `kMissing`, and this is 0.
-    size_t time_ = 0;
-    size_t logLevel_ = 0;  ///< of the value that `SetLogLevel` sets; 0: the layout has no log
+    size_t logLevel_ = 0;             ///< of the value that `SetLogLevel` sets; 0: the layout has no log
 };
 
 /// The pictures that the engine hasn't reported on yet, oldest first, and a ring of their feedback buffers.

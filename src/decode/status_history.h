@@ -11,9 +11,7 @@ namespace mmd {
 
 /// What the engine reports about a decoded picture, as far as applications can ask for it.
 struct PictureReport {
-    static constexpr uint32_t kMissing = UINT32_MAX;  ///< the number if the engine hasn't reported
-
-    uint32_t feedbackNumber = 0;  ///< the application's number for the picture, or `kMissing`
+    uint32_t feedbackNumber = 0;  ///< the application's number for the picture
     uint32_t status = 0;          ///< 0: decoded without errors
     uint32_t affectedBlocks = 0;  ///< number of blocks with errors
 };

@@ -45,14 +45,9 @@ struct DecoderStream : DecodeBed {
         const HostBuffer buffer{kind, data};
         return decoder.ExecuteBuffers({&buffer, 1});
     }
-    /// Ends the picture, and reports on it, as the engine would, with the number 0.
     Status End() {
-        Status status = decoder.EndPicture(*target);
-        if (status == Status::Ok) status = decoder.BuildDecodeMessage(submission);
-        constexpr size_t kNumber = 4;
-        if (status == Status::Ok)
-            std::ranges::fill(Look(DecodeBuffer::Feedback).subspan(kNumber, 4), std::byte{});
-        return status;
+        const Status status = decoder.EndPicture(*target);
+        return status == Status::Ok ? decoder.BuildDecodeMessage(submission) : status;
     }
 
     std::span<std::byte> Look(DecodeBuffer buffer) { return dx9.View(HandleOf(*submission[buffer])).bytes; }

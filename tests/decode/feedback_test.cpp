@@ -24,28 +24,32 @@ TEST(FeedbackLayout, TellsTheEngineWhatTheGpuKnows) {
     struct Case {
         DecodeFeatures features;
         uint32_t items;
-        uint32_t bytes, firstWord, count, report, logLevel;
+        uint32_t bytes, report, logLevel;
+        std::vector<uint32_t> words;  ///< from the buffer's start; all others must be 0
     };
     const Case cases[] = {
-        {{}, 0, 2048, 2048, 0, 4, 184},
-        {{LargeFeedback, ItemFeedback}, 0, 131072, 131072, 0, 4, 0},
-        {{ItemFeedback}, 0, 44, 44, 0, 12, 0},
-        {{ItemFeedback}, 0b10, 200, 44, 1, 12, 0},
-        {{ItemFeedback}, 0b1111111110, 81512, 44, 9, 12, 188 + 140 + 12 + 8800 + 65536 + 1024 + 4192 + 36},
+        {{}, 0, 2048, 4, 184, {2048}},
+        {{LargeFeedback, ItemFeedback}, 0, 131072, 4, 0, {131072}},
+        {{ItemFeedback}, 0, 44, 12, 0, {44, 44}},
+        {{ItemFeedback}, 0b10, 200, 12, 0, {44, 200, 1, 0, 0, 0, 0, 1, 60, 140}},
+        {{ItemFeedback}, 0b1111111110, 81512, 12, 79928, {44, 81512, 9,     0, 0, 0, 0,  //
+                                                          1,  188,   140,   0,           //
+                                                          9,  328,   12,    0,           //
+                                                          2,  340,   8800,  0,           //
+                                                          3,  9140,  65536, 0,           //
+                                                          4,  74676, 1024,  0,           //
+                                                          5,  75700, 4192,  0,           //
+                                                          6,  79892, 36,    0,           //
+                                                          7,  79928, 512,   0,           //
+                                                          8,  80440, 1072}},
     };
     for (const Case& test : cases) {
         SCOPED_TRACE(test.bytes);
         FeedbackLayout layout{DecodeCaps({.features = test.features, .feedbackItems = test.items})};
         std::vector<std::byte> block(layout.Template().begin(), layout.Template().end());
-        ASSERT_EQ(block.size(), test.bytes);
-        EXPECT_EQ(ReadU32(block, 0), test.firstWord);
-        EXPECT_EQ(ReadU32(block, 8), test.count);
-        if (test.count != 0) {
-            EXPECT_EQ(ReadU32(block, 4), test.bytes);
-            EXPECT_EQ(ReadU32(block, 28), 1u);
-            EXPECT_EQ(ReadU32(block, 32), 44 + 16 * test.count);
-            EXPECT_EQ(ReadU32(block, 36), 140u);
-        }
+        std::vector<uint32_t> words = test.words;
+        words.resize(test.bytes / sizeof(uint32_t));
+        ASSERT_TRUE(std::ranges::equal(block, std::as_bytes(std::span(words))));
 
         layout.SetLogLevel(9);
         if (test.logLevel != 0) {

@@ -62,8 +62,8 @@ struct Stream : SubmissionBed {
         WriteTargetDescription(environment, Target(), false, message);
         Fill(DecodeBuffer::Message, message.Bytes());
         Fill(DecodeBuffer::Bitstream, bitstream);
-        constexpr uint32_t kFeedbackBytes = 2048;
-        Fill(DecodeBuffer::Feedback, std::as_bytes(std::span(&kFeedbackBytes, 1)));
+        constexpr std::array<uint32_t, 512> kFeedback{2048};
+        Fill(DecodeBuffer::Feedback, std::as_bytes(std::span(kFeedback)));
     }
 
     const bool hasItems = environment.caps.Has(ItemMessage);
@@ -176,12 +176,12 @@ TEST(DecodeSubmitter, NotesDecodedTargets) {
     Stream stream;
     EXPECT_EQ(stream.submitter.SetExternalTarget(true), Status::Failed) << "no stream";
     ASSERT_EQ(stream.Open(), Status::Ok);
-    stream.PreparePicture(1);
     VideoSurface& target = stream.Target();
     std::array<std::byte, 24> record;
     record.fill(std::byte{9});
     target.Blobs().SetBlob(0, record);
     const auto expect = [&](int decoded, int external, bool accessible) {
+        stream.PreparePicture(1);
         ASSERT_EQ(stream.Submit(), Status::Ok);
         record[0] = std::byte(decoded);
         record[1] = std::byte(external);
@@ -211,6 +211,7 @@ TEST(DecodeSubmitter, AllocatesNothingForAPicture) {
     ASSERT_EQ(stream.Open(), Status::Ok);
     stream.PreparePicture(1);
     ASSERT_EQ(stream.Submit(), Status::Ok);
+    stream.PreparePicture(2);
     const size_t before = CountedAllocations();
     ASSERT_EQ(stream.Submit(), Status::Ok);
     EXPECT_EQ(CountedAllocations(), before);

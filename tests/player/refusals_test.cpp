@@ -1,9 +1,9 @@
 #include <gtest/gtest.h>
 #include <map>
 
-#include "mmd/h264_records.h"
 #include "player/film.h"
 #include "simulator/gpu/engines/decode_engine.h"
+#include "simulator/gpu/engines/streams.h"
 #include "simulator/player/macroblock_clip.h"
 #include "support/failing_heap.h"
 
@@ -91,26 +91,38 @@ TEST(Refusals, OfMemoryAtAnyStep) {
     }
 }
 
+/// Whether the codec's pictures have numbers. If the engine doesn't know a stream, its reports lack them, and
+/// the library opens the stream again. MPEG-2 and Motion JPEG films need a new decoder then.
+bool HasNumbers(const FilmOfCodec& film) {
+    const std::string_view name = film.name;
+    return !name.starts_with("mpeg2") && !name.starts_with("jpeg");
+}
+
 /// Direct3D 9 hosts can't report that they have dropped commands.
 TEST(Refusals, OfAStreamsStart) {
-    std::vector films(std::begin(kFilmOfEachCodec), std::end(kFilmOfEachCodec));
-    films.push_back({"mpeg2_main.m2v", sim::kChip142});  // its engine reports in lists of items
-    for (const FilmOfCodec& film : films) {
-        SCOPED_TRACE(film.name);
-        Testbed bed({.chip = film.chip});
+    for (const FilmOfCodec& codec : kFilmOfEachCodec) {
+        SCOPED_TRACE(codec.name);
+        const Film& film = Film::Get(codec.name);
+        Testbed bed({.chip = codec.chip});
+        sim::Dx9Device& device = bed.OpenDx9();
         bed.faults.Fail(Callback::CommitCommandBuffer);
-        Screening screening(bed.OpenDx9(), Film::Get(film.name));
-        for (size_t i = 0; i < kPictures; ++i) screening.player.DecodeNext();
-        screening.player.Decoder().TakeReports();
-        bed.gpu.TakeFaults();  // it got pictures of an unknown stream
-        screening.player.Rewind();
-        for (size_t i = 0; i < kPictures; ++i) EXPECT_TRUE(screening.Next());
+        {
+            Screening screening(device, film);
+            for (size_t i = 0; i < kPictures; ++i) screening.player.DecodeNext();
+            screening.player.Decoder().TakeReports();
+            bed.gpu.TakeFaults();  // it got pictures of an unknown stream
+            screening.player.Rewind();
+            for (size_t i = 0; i < kPictures && HasNumbers(codec); ++i) EXPECT_TRUE(screening.Next());
+        }
+        bed.gpu.TakeFaults();  // it had to close an unknown stream
+        ExpectStart(device, film);
     }
 }
 
 /// When the library notices that from the first picture, the engine hasn't come to the second one yet.
 TEST(Refusals, OfAStreamsStartWhereTheEngineIsLate) {
     for (const FilmOfCodec& codec : kFilmOfEachCodec) {
+        if (!HasNumbers(codec)) continue;
         SCOPED_TRACE(codec.name);
         const Film& film = Film::Get(codec.name);
         Testbed bed({.chip = codec.chip});
@@ -126,25 +138,31 @@ TEST(Refusals, OfAStreamsStartWhereTheEngineIsLate) {
     }
 }
 
-/// Some applications leave the numbers of their pictures at 0.
-TEST(Refusals, OfPicturesWithoutNumbers) {
-    Film film = Film::Get("h264_main.h264");
-    for (sim::Clip::Picture& picture : film.clip.pictures) {
-        Change<HostH264Parameters>(picture.buffers, sim::BufferKind::Parameters,
-                                   [](HostH264Parameters& parameters) { parameters.feedbackNumber = 0; });
+/// Decodes pictures, but leaves their feedback buffers as they are.
+class SilentEngine : public sim::DecodeEngine {
+    void Run(sim::Work& work) override {
+        std::span<std::byte> feedback;
+        for (const sim::EngineBuffer& buffer : ReadDecodeJob(work)) {
+            if (buffer.use == sim::EngineBuffer::Feedback) feedback = work.ResolveRest(buffer.address);
+        }
+        const std::vector<std::byte> before(feedback.begin(), feedback.end());
+        DecodeEngine::Run(work);
+        std::ranges::copy(before, feedback.begin());
     }
-    Testbed bed;
-    ClipPlayer player(bed.OpenDx9(), film.clip);
-    player.DecodeNext();
-    bed.gpu.SetEngine(sim::Engine::Decode, std::make_unique<sim::DecodeEngine>());  // the GPU was reset
-    for (size_t i = 0; i < kPictures; ++i) player.DecodeNext();
-    bed.gpu.TakeFaults();  // it got a picture of an unknown stream
-    player.Rewind();
-    player.DecodeNext();
-    EXPECT_TRUE(film.Shows(player.Show().at(0), 0));
+};
+
+/// The library doesn't need reports on pictures without numbers, and the engine may not write them.
+TEST(Refusals, OfReports) {
+    for (const FilmOfCodec& film : kFilmOfEachCodec) {
+        if (HasNumbers(film)) continue;
+        SCOPED_TRACE(film.name);
+        Testbed bed({.chip = film.chip});
+        bed.gpu.SetEngine(sim::Engine::Decode, std::make_unique<SilentEngine>());
+        ExpectFilm(bed.OpenDx9(), Film::Get(film.name));
+    }
 }
 
-/// Nor can they report that they defer commands until the next call.
+/// Direct3D 9 hosts can't report that they defer commands until the next call, either.
 TEST(Refusals, ToRunAPicturesCommandsAtOnce) {
     for (const FilmOfCodec& film : kFilmOfEachCodec) {
         SCOPED_TRACE(film.name);
@@ -160,6 +178,7 @@ TEST(Refusals, ToRunAPicturesCommandsAtOnce) {
 /// The host has reset the GPU, but keeps the device, and may drop all commands for a while.
 TEST(Refusals, OfStreamsThatTheEngineHasForgotten) {
     for (const FilmOfCodec& film : kFilmOfEachCodec) {
+        if (!HasNumbers(film)) continue;
         const std::string name = film.name;
         for (const int dropped : {0, 6}) {
             SCOPED_TRACE(name + ", " + std::to_string(dropped));
