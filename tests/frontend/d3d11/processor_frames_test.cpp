@@ -1354,10 +1354,13 @@ TEST(ProcessorFrames, GiveNoPictureUpThatTheHostDidntKeep) {
 
 TEST(ProcessorFrames, AnnounceWorkOnProtectedPictures) {
     Application app;
-    const Ticket* const output = app.Output(app.Surface(sim::kArgb8888, 0));
     for (const bool isProtected : {false, true}) {
-        const Ticket* const video = app.Input(
-            app.device.CreateSurface({.width = kWidth, .height = kHeight, .isProtected = isProtected}));
+        const auto make = [&](uint32_t format) {
+            return app.device.CreateSurface(
+                {.width = kWidth, .height = kHeight, .format = format, .isProtected = isProtected});
+        };
+        const Ticket *const output = app.Output(make(sim::kArgb8888)), *const video =
+                                                                           app.Input(make(sim::kNv12));
         const size_t before = app.bed.journal.calls.size();
         EXPECT_EQ(app.Blit(output, {video}), 0u);
         std::vector<int> modes;

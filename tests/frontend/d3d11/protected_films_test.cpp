@@ -262,19 +262,42 @@ TEST(ProtectedPictures, ArentForTheCpu) {
         }
 }
 
-/// The host copies packed pictures without regard to protection, so the library must refuse.
-TEST(ProtectedPictures, ArentCopiedWhereTheCpuReadsThem) {
+/// Work on protected pictures can't write to other surfaces, and the host copies packed pictures without
+/// regard to protection. So the library must refuse.
+TEST(ProtectedPictures, ArentShownOnOtherSurfaces) {
     ProcessorApplication app;
     constexpr std::byte kOld{7};
-    const auto make = [&](bool isProtected, std::byte value) {
+    const auto make = [&](uint32_t format, bool isProtected, std::byte value) {
         const sim::SurfaceHandle surface = app.device.CreateSurface(
-            {.width = 64, .height = 48, .format = sim::kYuy2, .isProtected = isProtected});
+            {.width = 64, .height = 48, .format = format, .isProtected = isProtected});
         std::ranges::fill(app.device.View(surface).bytes, value);
         return surface;
     };
-    const sim::SurfaceHandle film = make(true, std::byte{200}), screen = make(false, kOld);
-    EXPECT_NE(app.Blit(app.Output(screen), {app.Input(film)}), 0u);
-    EXPECT_EQ(std::ranges::count(app.device.View(screen).bytes, std::byte{200}), 0);
+    for (const uint32_t format : {sim::kYuy2, sim::kNv12, sim::kArgb8888})
+        for (const uint32_t shown : {sim::kYuy2, sim::kNv12, sim::kArgb8888}) {
+            const sim::SurfaceHandle film = make(format, true, std::byte{200}),
+                                     screen = make(shown, false, kOld);
+            EXPECT_NE(app.Blit(app.Output(screen), {app.Input(film)}), 0u) << format << " on " << shown;
+            const std::span<const std::byte> bytes = app.device.View(screen).bytes;
+            EXPECT_EQ(std::ranges::count(bytes, kOld), std::ssize(bytes));
+        }
+}
+
+/// Older hosts have no protected work, so frames arrive there.
+TEST(ProtectedPictures, AreShownOnOtherSurfacesWhereTheHostHasNoModes) {
+    sim::Testbed bed;
+    sim::Dx11Device& device = bed.OpenDx11(
+        [](sim::Dx11Host::Records& records) { records.args.callbacks.SetContextMode = nullptr; });
+    sim::StreamComposer app(device, ProcessorApplication::kContent, 0);
+    const auto make = [&](uint32_t format, bool isProtected) {
+        return device.CreateSurface(
+            {.width = 64, .height = 48, .format = format, .isProtected = isProtected});
+    };
+    const sim::SurfaceHandle film = make(sim::kNv12, true), screen = make(sim::kArgb8888, false);
+    constexpr std::byte kOld{7};
+    std::ranges::fill(device.View(screen).bytes, kOld);
+    EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(film)}), 0u);
+    EXPECT_EQ(std::ranges::count(device.View(screen).bytes, kOld), 0);
 }
 
 INSTANTIATE_TEST_SUITE_P(OnEachFamily, ProtectedFilms, testing::ValuesIn(sim::kChipOfEachFamily),
