@@ -100,20 +100,22 @@ bool ChromaRemapper::Prepare(const EnhancementRequest& request) {
 }
 
 void ChromaRemapper::Use(const ChromaRemapSettings& settings) {
-    const bool isNew = settings.change != settings_.change;
+    // Keep the settings last: if there is no memory for the table, the next picture starts it.
+    if (settings.change != settings_.change) StartTable(settings.change);
     settings_ = settings;
-    if (isNew) StartTable();
 }
 
-/// Computes the table for the present settings on a new thread, or here without one. Gives up an older one.
-void ChromaRemapper::StartTable() {
-    if (next_) next_->isStopped = true;
-    next_ = std::make_shared<Table>();
-    const auto work = [table = next_, change = settings_.change] {
+/// Computes a table on a new thread, or here without one. Gives up an older one, but not without memory.
+void ChromaRemapper::StartTable(const ChromaChange& change) {
+    const auto table = std::make_shared<Table>();
+    const auto work = [table, change] {
         table->isReady = FillChromaTable(change, table->bytes, table->isStopped);
         return 0u;
     };
-    worker_ = platform::NativeThread::Start(work);
+    std::function<uint32_t()> body = work;
+    if (next_) next_->isStopped = true;
+    next_ = table;
+    worker_ = platform::NativeThread::Start(std::move(body));
     if (!worker_) work();
 }
 

@@ -54,7 +54,7 @@ private:
         std::atomic<bool> isReady = false;
     };
 
-    void StartTable();
+    void StartTable(const ChromaChange& change);
     Status LoadTable();
 
     GpuDevice& device_;

@@ -1,8 +1,10 @@
 #include "videoproc/features/enhance/chroma_remapper.h"
 
 #include <chrono>
+#include <new>
 #include <thread>
 
+#include "support/failing_heap.h"
 #include "videoproc/scaling/picture_bed.h"
 
 namespace mmd::chroma_remapper_test {
@@ -49,13 +51,20 @@ TEST(ChromaTable, Stops) {
     EXPECT_FALSE(FillChromaTable({}, std::span<std::byte, kChromaTableBytes>(bytes), true));
 }
 
+/// Also if there was no memory for the table at first.
 TEST(ChromaRemapper, AppliesItsTableOnceThatIsReady) {
     const Table vivid(kVivid);
-    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130}) {
+    for (const auto& [chip, failing] :
+         {std::pair{sim::kChip110, 0}, {sim::kChip130, 0}, {sim::kChip130, 1}, {sim::kChip130, 2}}) {
         PictureBed bed(chip);
         const OwnedSurface source = bed.MakeNv12(64, 32), target = bed.Make(64, 32, SurfaceFormat::NV12);
         ChromaRemapper remapper(bed.device);
-        remapper.Use({.program = Shader::RemapChroma, .change = kVivid});
+        const ChromaRemapSettings settings{.program = Shader::RemapChroma, .change = kVivid};
+        if (failing != 0) {
+            const FailingHeap heap(static_cast<size_t>(failing));
+            EXPECT_THROW(remapper.Use(settings), std::bad_alloc);
+        }
+        remapper.Use(settings);
         const Pair had{bed.At(*source, 1, 10, 5), bed.At(*source, 1, 11, 5)};
         const Pair wanted = vivid.At(had[0], had[1]);
         Pair got{};
@@ -66,6 +75,32 @@ TEST(ChromaRemapper, AppliesItsTableOnceThatIsReady) {
             std::this_thread::sleep_for(std::chrono::milliseconds(2));
         }
         EXPECT_EQ(got, wanted);
+    }
+}
+
+/// The user tries other colours while memory has run out, and goes back to the first before these are ready.
+TEST(ChromaRemapper, FinishesItsTableIfThereIsNoMemoryForAnother) {
+    const Table vivid(kVivid);
+    for (const size_t failing : {1, 2}) {
+        PictureBed bed(sim::kChip130);
+        const OwnedSurface source = bed.MakeNv12(64, 32), target = bed.Make(64, 32, SurfaceFormat::NV12);
+        ChromaRemapper remapper(bed.device);
+        const ChromaRemapSettings settings{.program = Shader::RemapChroma, .change = kVivid};
+        remapper.Use(settings);
+        {
+            const FailingHeap heap(failing);
+            EXPECT_THROW(remapper.Use({.program = Shader::RemapChroma, .change = {.pullsHues = true}}),
+                         std::bad_alloc);
+        }
+        remapper.Use(settings);
+        const Pair wanted = vivid.At(bed.At(*source, 1, 10, 5), bed.At(*source, 1, 11, 5));
+        Pair got{};
+        for (int i = 0; i < 500 && got != wanted; ++i) {
+            ASSERT_EQ(remapper.Run({*target, *source, {0, 0, 64, 32}}), Status::Ok);
+            got = {bed.At(*target, 1, 10, 5), bed.At(*target, 1, 11, 5)};
+            std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        }
+        EXPECT_EQ(got, wanted) << failing;
     }
 }
 
