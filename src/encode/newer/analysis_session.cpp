@@ -68,7 +68,7 @@ Status AnalysisSession::CreateBuffers() {
     const auto& config = device_.Get<EncodeConfig>();
     const FrameSize size = SizeOfPictures();
     pictureBytes_ = config.MaxPictureBytes(PictureBytesOf(size));
-    const uint32_t codedPictures = std::max(config.outputBufferPictures, 1u);
+    const uint32_t codedPictures = config.outputBufferPictures;
     outputBytes_ = pictureBytes_ * codedPictures;
     const uint64_t lumaBytes = AlignUp(uint64_t{size.Pitch()} * size.height, kStep);
 

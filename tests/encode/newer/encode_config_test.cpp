@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "encode/film.h"
+#include "encode/interfaces/subjects.h"
 #include "module/device_base.h"
 #include "simulator/host/testbed.h"
 
@@ -34,6 +36,21 @@ TEST(EncodeConfig, KnowsTheEngineThatEncodes) {
         EXPECT_EQ(engineOf(0), c.first);
         EXPECT_EQ(engineOf(2), c.third);
         EXPECT_EQ(engineOf(3), std::nullopt);
+    }
+}
+
+TEST(EncodeConfig, AlwaysHasRoomForPictures) {
+    for (const auto& [chip, codec] : {std::pair{sim::kChip146, encode_test::kCodecs[0]},
+                                      {sim::kChip146, encode_test::kCodecs[1]},
+                                      {sim::kChip141, encode_test::kCodecs[2]}}) {
+        sim::Testbed bed({.chip = chip,
+                          .settings = {{"HevcEncEnable", "1"},
+                                       {"HevcEncWorstCaseNumOutputs", "0"},
+                                       {"KelHevcNumWorstCaseOutputs", "0"}}});
+        encode_test::PropertyFilm film(bed.OpenDx9(), codec);
+        ASSERT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
+        for (int i = 0; i < 3; ++i) EXPECT_EQ(film.Add(), 0u);
+        EXPECT_TRUE(film.ShowsAll()) << static_cast<uint32_t>(codec.interface);
     }
 }
 

@@ -60,6 +60,7 @@ EncodeConfig::EncodeConfig(GpuDevice& device) {
     OverrideBy(settings, Setting::KelEnableZam2, generationC);
     OverrideBy(settings, Setting::KelEnableZam3, generationD);
     OverrideBy(settings, Setting::KelHevcNumWorstCaseOutputs, outputBufferPictures);
+    outputBufferPictures = std::max(outputBufferPictures, 1u);
     logDumpEnabled = settings.IsOn(Setting::KelEnableLogDump);
     OverrideBy(settings, Setting::KelHevcFeedbackRingSize, feedbackRingSize);
     OverrideBy(settings, Setting::KelEnableAsw, canAnalyze);
@@ -82,7 +83,7 @@ std::optional<EngineKind> EncodeConfig::EngineOf(uint32_t instance) const {
 /// largest output buffer.
 uint32_t EncodeConfig::MaxPictureBytes(uint64_t pictureBytes) const {
     constexpr uint64_t kLargestBuffer = 0x4000000, kStep = 256;  // pictures take a multiple of `kStep` bytes
-    const uint64_t share = kLargestBuffer / std::max(outputBufferPictures, 1u) / kStep * kStep;
+    const uint64_t share = kLargestBuffer / outputBufferPictures / kStep * kStep;
     return static_cast<uint32_t>(std::min(share, AlignUp(pictureBytes, kStep)));
 }
 
@@ -92,6 +93,7 @@ Hevc106Config::Hevc106Config(GpuDevice& device) {
     isEnabled = settings.IsOn(Setting::HevcEncEnable);
     tellsSwizzleMode = VariantOf(device) >= GpuVariant::Gpu141a;  // older GPUs have no swizzle modes
     OverrideBy(settings, Setting::HevcEncWorstCaseNumOutputs, outputBufferPictures);
+    outputBufferPictures = std::max(outputBufferPictures, 2u);  // one place for reports always stays free
     dumpsLog = settings.IsOn(Setting::HevcEncEnableLogDump);
     fixesChroma = settings.IsOn(Setting::HevcEncEnableChromaBugWA);
 }
