@@ -35,7 +35,8 @@ struct PowerSupportAnswer {
 static_assert(sizeof(PowerSupportAnswer) == 28 && offsetof(PowerSupportAnswer, values) == 8);
 
 /// Parameters of `driver_request::kPowerState`: clocks that a context or a group of engines needs. They hold
-/// until the next request with the same `handle`.
+/// until the next request with the same `handle`. The library doesn't release power states: the driver has to
+/// end each with the last context that has its number (`HostContextRequest::flags`).
 struct PowerStateRequest {
     /// Values of `kind`; groups count from `kFirstGroup`.
     static constexpr uint32_t kContext = 3, kFirstGroup = 9;
@@ -107,7 +108,9 @@ struct EncoderClocks {
 static_assert(sizeof(EncoderClocks) == 24 && offsetof(EncoderClocks, lowestEngineAgain) == 20);
 
 /// Parameters of `driver_request::kEngineClocks`, with one of the three records above. The driver answers an
-/// `EngineClockAnswer`, or an `EngineActivityAnswer` if `kind` is about activity.
+/// `EngineClockAnswer`, or an `EngineActivityAnswer` if `kind` is about activity. Clocks hold until the next
+/// request for the engine. Encoders don't release theirs: the driver has to end them with the engine's
+/// context.
 template <typename Clocks>
 struct EngineClockRequest {
     /// Requests for clocks come in two modes; the second one's number follows.
