@@ -30,8 +30,8 @@
 // guess. The simulated GPU encodes protected surfaces as black; `FirstH264` has streams that show them.
 //
 // If pictures get lost on a network, the stream can go on from one that has arrived, without a key picture.
-// For that the application reserves long-term references (`kLongTermCount`, and 1 for `kLongTermMode`). Then
-// it
+// For that the application reserves long-term references (`kLongTermCount`, and 1 for `kLongTermMode`). With
+// `H264`, it first sets `kNumRefFrames` to one more than their number. Then it
 //
 // 1. sometimes makes a picture a long-term reference (`kMarkLongTerm`), but never under the number of the
 //    last one that its viewer has reported. `OutputProperty::LongTermIndex` says which pictures became
@@ -368,7 +368,8 @@ struct EncodeH264Property {
         kHeight = 3,
         kProfile = 4,  ///< profile_idc: 66, 77 or 100
         /// 10 times the level. The size has to fit it: set a higher level before a larger size, and a lower
-        /// one after a smaller size. Unless set: 41, or as high as the stream needs.
+        /// one after a smaller size. Unless set, it is 41, which fits up to 1920 x 1088 pixels; 3840 x 2160
+        /// needs 51. The stream then signals a higher one if its rates or references need that.
         kLevel = 5,
         /// constraint_set0_flag in bit 7, constraint_set1_flag in bit 6, and so on. Flags that aren't true of
         /// the stream are left out.
