@@ -18,7 +18,7 @@ struct DisplayRateEscape {
     static constexpr uint32_t kRequest = 0x00140028;
     enum Kind : uint32_t {
         kStart = 1,   ///< the first request
-        kUpdate = 3,  ///< another rate
+        kUpdate = 3,  ///< sent with each later frame, usually with the same rate
         kRelease = 2  ///< the display may have its own rate again
     };
 
