@@ -9,10 +9,13 @@
 #include "compute/copy_fill.h"
 #include "compute/create_object.h"
 #include "compute/host_access.h"
+#include "compute/kernel.h"
+#include "compute/nd_range.h"
 #include "frontend/d3d11/dxx_device.h"
 #include "frontend/d3d11/dxx_surface.h"
 #include "gpu/picture_flags.h"
 #include "module/process_state.h"
+#include "programs/kernels/kernel_name.h"
 
 namespace mmd::compute::sharing_test {
 namespace {
@@ -87,6 +90,43 @@ TEST(Sharing, KeepsASurfaceUntilTheHostHasItBack) {
         CallStatus::Success);
     EXPECT_TRUE(other.joinable());
     EXPECT_FALSE(isGone);
+}
+
+/// Another thread has recorded its command when the first one gives the surface back.
+TEST(Sharing, KeepsASurfaceUntilAllItsCommandsAreSubmitted) {
+    sim::Testbed bed({.chip = sim::kChip130});
+    sim::Dx11Device& device = bed.OpenDx11([](sim::Dx11Host::Records& records) {
+        hostEvict =
+            std::exchange(records.args.callbacks.Evict, [](HostHandle host, const DxxResidency* surfaces) {
+                if (const auto call = std::exchange(onEvict, {})) call();
+                return hostEvict(host, surfaces);
+            });
+    });
+    const sim::SurfaceHandle texture =
+        device.CreateSurface({.width = 64, .height = 32, .format = sim::kArgb8888});
+    auto* const surface = Find<DxxVideoSurface>(*device.PlaceOf(texture.resource));
+    KernelLibrary& library = *device.Library()->Get<KernelLibrary>().operator->();
+    const auto image = CreateMemFromD3D11Resource(library.GetContext(), surface, texture.resource).object;
+    const auto fill = library.GetContext()->GetBuiltInKernel(KernelName::FillImageFloat);
+    ASSERT_TRUE(image && fill);
+    fill->SetArg(0, image.Get());
+    fill->SetArg(1, std::array<uint32_t, 2>{64, 32});
+    fill->SetArg(2, std::array<uint32_t, 4>{});
+    constexpr std::array<uint64_t, 2> kAll{64, 32};
+    const auto prepare = [&] {
+        return PrepareNDRange(*fill, *library.GetCommandQueue(), {.dimensions = 2, .globalSize = kAll.data()},
+                              {})
+            .object;
+    };
+    const Ref<Command> first = prepare(), second = prepare();
+    const size_t before = bed.journal.submissions.size();
+    size_t submitted = 0;
+    onEvict = [&] { submitted = bed.journal.submissions.size() - before; };
+    EXPECT_TRUE(first->Execute());
+    device.Library()->MainWriter()->SubmitCommitted();
+    EXPECT_TRUE(second->Execute());
+    EXPECT_TRUE(first->ReturnSurfaces());
+    EXPECT_EQ(submitted, 2u);
 }
 
 /// Video processors leave pictures unimproved that the application has written itself.

@@ -5,6 +5,7 @@
 
 #include "frontend/d3d11/dxx_device.h"
 #include "frontend/d3d11/dxx_formats.h"
+#include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
 #include "module/adapter_info.h"
 #include "module/device_services.h"
@@ -196,8 +197,10 @@ void DxxVideoSurface::BeginGraphicsUse() {
     resident_ = Host().Residency().MakeResident(EngineKind::Graphics, {&entry, 1}) == Status::Ok;
 }
 
+/// Other threads may have recorded commands that use the surface, too, so these are submitted before.
 void DxxVideoSurface::EndGraphicsUse() {
     if (!resident_) return;
+    SubmitPendingWork(device_);
     const ResidentSurface entry{this};
     Host().Residency().Evict(EngineKind::Graphics, {&entry, 1});
     resident_ = false;
