@@ -161,32 +161,41 @@ void MemObject::PoolHostCopy(OwnedSurface copy) {
 }
 
 Status MemObject::CopyToHost(VideoSurface& copy) const {
-    const std::scoped_lock graphics(context_.HostDevice().GraphicsLock());
-    Status status = IsShared() ? PrepareShared(VideoSurface::kReadUse) : Status::Ok;
-    if (status == Status::Ok) status = CopyFromSharedSurface();
-    return status == Status::Ok ? CopySurface(copy, *surface_) : status;
+    return SubmitCopies([&] {
+        Status status = IsShared() ? PrepareShared(VideoSurface::kReadUse) : Status::Ok;
+        if (status == Status::Ok) status = CopyFromSharedSurface();
+        return status == Status::Ok ? CopySurface(copy, *surface_) : status;
+    });
 }
 
 Status MemObject::CopyFromHost(VideoSurface& copy) const {
-    const std::scoped_lock graphics(context_.HostDevice().GraphicsLock());
-    Status status = IsShared() ? PrepareShared(VideoSurface::kWriteUse) : Status::Ok;
-    if (status == Status::Ok) status = CopySurface(*surface_, copy);
-    if (status != Status::Ok) return status;
-    NoteWritten();
-    return CopyToSharedSurface();
+    return SubmitCopies([&] {
+        Status status = IsShared() ? PrepareShared(VideoSurface::kWriteUse) : Status::Ok;
+        if (status == Status::Ok) status = CopySurface(*surface_, copy);
+        if (status != Status::Ok) return status;
+        NoteWritten();
+        return CopyToSharedSurface();
+    });
 }
 
-/// Copies a surface on the GPU, and submits that at once: callers can wait for it, and learn if the commands
-/// don't get to the GPU.
-Status MemObject::CopySurface(VideoSurface& to, VideoSurface& from) const {
-    const SurfaceRect all{0, 0, static_cast<float>(from.GetWidth()), static_cast<float>(from.GetHeight())};
+/// Submits at once what `copy` records: callers can wait for it, and learn if it doesn't get to the GPU.
+template <typename Copy>
+Status MemObject::SubmitCopies(const Copy& copy) const {
     GpuDevice& device = surface_->Device();
+    const std::scoped_lock graphics(device.GraphicsLock());
     const CommandLossWatch watch;
     if (IsShared()) SharedSurface().BeginGraphicsUse();
-    const Status status = device.GetBlitModule().Blit(to, from, all, all);
+    const Status status = copy();
     device.MainWriter()->SubmitCommitted();
     if (IsShared()) SharedSurface().EndGraphicsUse();
     return watch.FailIfLost(status);
+}
+
+/// Records the copy of a whole surface. It runs with the next submission.
+Status MemObject::CopySurface(VideoSurface& to, VideoSurface& from) const {
+    const SurfaceRect all{0, 0, static_cast<float>(from.GetWidth()), static_cast<float>(from.GetHeight())};
+    const CommandLossWatch watch;
+    return watch.FailIfLost(surface_->Device().GetBlitModule().Blit(to, from, all, all));
 }
 
 bool MemObject::IsCopyOf(const VideoSurface& surface) const {

@@ -145,6 +145,8 @@ protected:
     ~MemObject() override;
 
 private:
+    template <typename Copy>
+    Status SubmitCopies(const Copy& copy) const;
     Status CopySurface(VideoSurface& to, VideoSurface& from) const;
 
     Context& context_;

@@ -318,10 +318,10 @@ private:
 bool NDRangeCommand::Execute() {
     const std::scoped_lock recording(kernel_.GetContext().HostDevice().GraphicsLock());
     Dispatch dispatch(kernel_, GetBindings(), groups_);
-    if (IsLost() || !dispatch.Prepare() || !TakeShared()) return false;
+    if (IsLost() || !dispatch.Prepare()) return false;
     const CommandLossWatch watch;  // notices commands that don't get to the GPU
     ForEachShared([](const MemObject& object, uint32_t) { object.SharedSurface().BeginGraphicsUse(); });
-    if (watch.FailIfLost(dispatch.Write()) != Status::Ok) {
+    if (!TakeShared() || watch.FailIfLost(dispatch.Write()) != Status::Ok) {
         ReturnSurfaces();
         return false;
     }

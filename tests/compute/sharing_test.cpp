@@ -321,6 +321,26 @@ TEST(Sharing, PutsCopiesBackBeforeACommandIsDone) {
     signal->SetStatus(Execution::Complete);
 }
 
+/// The copies before and after each kernel are submitted with it.
+TEST(Sharing, SubmitsKernelsAndTheirCopiesTogether) {
+    constexpr std::array<uint64_t, 3> kStart{}, kAll{64, 32, 1};
+    constexpr std::array<float, 4> kWhite{1, 1, 1, 1};
+    ComputeBed bed;
+    const OwnedSurface video = bed.Make(64, 32, SurfaceFormat::NV12);
+    const Ref<MemObject> luma = ShareCopy(bed, *video, 0);
+    const auto queue = CommandQueue::Create(bed.context, 0).object;
+    const auto fillTenTimes = [&] {
+        for (int i = 0; i < 10; ++i)
+            EXPECT_EQ(EnqueueFillImage(*luma, queue.Get(), kWhite.data(), kStart.data(), kAll.data(), {}),
+                      CallStatus::Success);
+        EXPECT_EQ(queue->Flush(), CallStatus::Success);
+    };
+    fillTenTimes();  // the first time, kernels and copies get their memory
+    const size_t before = bed.bed.journal.calls.size();
+    fillTenTimes();
+    EXPECT_LT(bed.bed.journal.Count(sim::Callback::ReleaseCommandBuffer, before), 5);
+}
+
 /// Each object writes the whole surface back, including parts that it has never read from there.
 TEST(Sharing, KeepsPicturesWhoseCopyTheHostLost) {
     constexpr uint32_t kWidth = 64, kHeight = 32;
