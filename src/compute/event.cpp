@@ -174,9 +174,13 @@ Event::Times Event::GetTimes() {
     return times_;
 }
 
-void Event::SetCallback(Execution execution, Callback callback, void* userData, void* object) {
+bool Event::SetCallback(Execution execution, Callback callback, void* userData, void* object) {
     const auto self = Ref<Event>::Share(this);  // the callback may release the last other use at once
     EventWatch* const watch = callback ? &context_.HostDevice().Get<EventWatch>() : nullptr;
+    // First all that can fail: once the callback is set, it may come.
+    std::list<Ref<Event>> followed;
+    if (watch) followed.push_back(self);
+    if (watch && !watch->Start()) return false;
     // Set the watch before the callback: if an event has none, the thread that notices its progress calls the
     // application back at once, in the middle of a call.
     if (watch) watch_ = watch;
@@ -184,7 +188,8 @@ void Event::SetCallback(Execution execution, Callback callback, void* userData, 
         std::scoped_lock lock(mutex_);
         notices_[static_cast<size_t>(execution)] = {callback, userData, object};
     }
-    if (watch && !watch->Add(*this)) watch_ = nullptr;
+    if (watch) watch->Add(followed);
+    return true;
 }
 
 /// Finds the first callback that is due. Commands progress from `Queued`, the largest number, down to 0.

@@ -103,8 +103,9 @@ public:
     Times GetTimes();
     /// Has the application called back, once, as soon as the command is at `execution` or beyond. A thread of
     /// the library does that if the application doesn't look at the event itself. For a command that won't
-    /// run, the callback gets a negative number. `object`: what it gets as the event; null: this one.
-    void SetCallback(Execution execution, Callback callback, void* userData, void* object = nullptr);
+    /// run, the callback gets a negative number. `object`: what it gets as the event; null: this one. Returns
+    /// false without that thread: then the callback never comes.
+    bool SetCallback(Execution execution, Callback callback, void* userData, void* object = nullptr);
 
     // For `EventWatch`.
 

@@ -19,17 +19,17 @@ void EventWatch::End() {
     events_->Clear();
 }
 
-bool EventWatch::Add(Event& event) {
-    std::list<Ref<Event>> followed{Ref<Event>::Share(&event)};
-    // The thread runs the callbacks of all events in `events_`. It shares that list, as it outlives the watch
-    // if a callback closes the device. `Start` does nothing if the thread runs already.
-    if (!thread_.Start([events = events_](ThreadControl& control) { events->Run(control); })) return false;
-    events_->Add(followed);
-    thread_.Wake();
-    return true;
+/// The thread runs the callbacks of all events in `events_`. It shares that list, as it outlives the watch if
+/// a callback closes the device.
+bool EventWatch::Start() {
+    return thread_.Start([events = events_](ThreadControl& control) { events->Run(control); });
 }
 
-/// Adds an event, which comes as an entry of a list, so that this needs no memory.
+void EventWatch::Add(std::list<Ref<Event>>& event) {
+    events_->Add(event);
+    thread_.Wake();
+}
+
 void EventWatch::Events::Add(std::list<Ref<Event>>& event) {
     const std::scoped_lock lock(lock_);
     events_.splice(events_.end(), event);

@@ -24,8 +24,10 @@ public:
     /// Whether this is the thread of a watch. Events then leave their callbacks to the watch.
     static bool IsWatchThread();
 
-    /// Follows an event. Returns false without a thread: then callbacks only run when the application asks.
-    bool Add(Event& event);
+    /// Has to succeed before `Add`. Does nothing if the thread runs already.
+    bool Start();
+    /// Follows an event, which comes as an entry of a list, so that this can't fail.
+    void Add(std::list<Ref<Event>>& event);
     /// Has the thread look at its events again, as one has got further.
     void Wake() { thread_.Wake(); }
 

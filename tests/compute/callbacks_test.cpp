@@ -39,11 +39,14 @@ public:
     void* MakeSignal() { return app_.Make(0xA0002, context_); }
     void Signal(void* event) { app_.Call(0xA0005, event, kComplete); }
     void CallBack(void* event, int32_t status, std::function<void(int32_t)>& callback) {
+        EXPECT_EQ(AskForCallback(event, status, callback), 0);
+    }
+    int32_t AskForCallback(void* event, int32_t status, std::function<void(int32_t)>& callback) {
         const auto call = [](void*, int32_t told, void* data) {
             (*static_cast<std::function<void(int32_t)>*>(data))(told);
         };
         using Callback = void (*)(void*, int32_t, void*);
-        EXPECT_EQ(app_.Call(0xA0006, event, status, static_cast<Callback>(call), &callback, kNone), 0);
+        return app_.Call(0xA0006, event, status, static_cast<Callback>(call), &callback, kNone);
     }
     int32_t Flush() { return app_.Call(0xC0000, queue_); }
     void Close() { app_.Close(); }
@@ -288,6 +291,32 @@ TEST(Callbacks, ComeOnceWhateverTheyDo) {
         while (told < 2 * kThreads * kRounds && std::chrono::steady_clock::now() < end)
             std::this_thread::yield();
         EXPECT_EQ(told, 2 * kThreads * kRounds);
+        device.CloseLibrary();
+    });
+}
+
+/// Each allocation of the call that asks for them fails once. Applications then release the callback's data.
+TEST(Callbacks, DontComeAfterARefusal) {
+    OnBothHosts([]<typename Device>(Device& device) {
+        std::atomic<int> told = 0;
+        std::function<void(int32_t)> callback = [&](int32_t) { ++told; };
+        Filler filler(device);
+        int refused = 0;
+        bool isOver = false;
+        for (size_t nth = 1; !isOver; ++nth) {
+            void* const signal = filler.MakeSignal();
+            {
+                const FailingHeap heap(nth);
+                refused += filler.AskForCallback(signal, kComplete, callback) != 0;
+                isOver = !heap.HasFailed();
+            }
+            filler.Signal(signal);
+            const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+            while (told < int(nth) - refused && std::chrono::steady_clock::now() < end)
+                std::this_thread::yield();
+            EXPECT_EQ(told, int(nth) - refused) << nth;
+        }
+        EXPECT_GT(refused, 0);
         device.CloseLibrary();
     });
 }

@@ -59,8 +59,8 @@ CallStatus SetEventCallback(Event* event, int32_t status, Event::Callback callba
                             void* object) {
     if (!event) return InvalidEvent;
     if (!IsExecution(status)) return InvalidValue;
-    event->SetCallback(static_cast<Execution>(status), callback, userData, object);
-    return Success;
+    const bool isSet = event->SetCallback(static_cast<Execution>(status), callback, userData, object);
+    return isSet ? Success : OutOfHostMemory;
 }
 
 constexpr CommandRow kEventCommands[] = {
