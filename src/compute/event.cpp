@@ -188,12 +188,16 @@ bool Event::SetCallback(Execution execution, Callback callback, void* userData, 
         std::scoped_lock lock(mutex_);
         notices_[static_cast<size_t>(execution)] = {callback, userData, object};
     }
+    if (watch) ++watchUses_;
     if (watch) watch->Add(followed);
     return true;
 }
 
 /// Finds the first callback that is due. Commands progress from `Queued`, the largest number, down to 0.
 Event::Progress Event::CheckProgress(Notice& due) {
+    // Read the uses of the watch first, as it may get another one meanwhile, and the status last.
+    const uint32_t watchUses = watchUses_;
+    const bool isForgotten = !queue_ && GetRefCount() == watchUses;  // nothing can signal it any more
     Execution status = RefreshStatus();
     if (status == Execution::Queued && !isAbandoned_ && !wasSent_) {
         SubmitReady(*queue_);
@@ -206,8 +210,10 @@ Event::Progress Event::CheckProgress(Notice& due) {
     if (!due.callback && isAbandoned_)
         due = TakeCallback(Execution::Complete, static_cast<int32_t>(CallStatus::InvalidOperation));
     if (due.callback) return Progress::Waits;  // for the callback, after which the watch looks again
-    const bool isForgotten = !queue_ && GetRefCount() == 1;  // only the watch has it, nothing can signal it
-    if (isAbandoned_ || isForgotten || status == Execution::Complete) return Progress::Told;
+    if (isAbandoned_ || isForgotten || status == Execution::Complete) {
+        --watchUses_;
+        return Progress::Told;
+    }
     const bool isAtGpu = queue_ && status == Execution::Submitted;
     if (isAtGpu) SubmitPendingWork(context_.HostDevice());  // it may still wait for its submission
     return isAtGpu ? Progress::AtGpu : Progress::Waits;

@@ -134,6 +134,7 @@ private:
     const Ref<CommandQueue> queue_;
     std::atomic<bool> isAbandoned_ = false;
     std::atomic<EventWatch*> watch_ = nullptr;  ///< null until there is a callback
+    std::atomic<uint32_t> watchUses_ = 0;       ///< uses of the event by the watch, one for each callback
     bool wasSent_ = false;                      ///< the watch has submitted the command
     mutable platform::Mutex mutex_;             ///< guards everything below
     Execution status_ = Execution::Submitted;   ///< user events begin so, as in OpenCL

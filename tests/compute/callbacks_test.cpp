@@ -9,6 +9,7 @@
 #include <utility>
 #include <vector>
 
+#include "compute/object.h"
 #include "module/hosted_object.h"
 #include "module/process_state.h"
 #include "simulator/host/testbed.h"
@@ -19,7 +20,7 @@ namespace mmd::compute::callbacks_test {
 namespace {
 
 constexpr uint64_t kNone = 0;
-constexpr int32_t kComplete = 0, kSubmitted = 2;
+constexpr int32_t kComplete = 0, kRunning = 1, kSubmitted = 2;
 
 /// An application that fills a buffer, and asks for a callback.
 template <typename Device>
@@ -261,6 +262,25 @@ TEST(Callbacks, MayReleaseTheirEventAtOnce) {
                 while (!isReleased) std::this_thread::yield();
             }
         });
+}
+
+/// Else the thread that calls back would look at such events until the device closes.
+TEST(Callbacks, DontKeepAnEventThatNothingCanSignal) {
+    OnBothHosts([]<typename Device>(Device& device) {
+        std::atomic<int> told = 0;
+        std::function<void(int32_t)> callback = [&](int32_t) { ++told; };
+        Filler filler(device);
+        void* const signal = filler.MakeSignal();
+        for (const int32_t status : {kRunning, kComplete}) filler.CallBack(signal, status, callback);
+        void* const next = filler.Fill();
+        filler.ReleaseEvent(signal);
+        filler.CallBack(next, kComplete, callback);  // has the thread look at its events
+        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+        while (Object::Find(signal) && std::chrono::steady_clock::now() < end) std::this_thread::yield();
+        EXPECT_EQ(Object::Find(signal), nullptr);
+        device.CloseLibrary();
+        EXPECT_LE(told, 1);
+    });
 }
 
 /// Signals and callbacks come from several threads, and callbacks submit further commands.
