@@ -88,7 +88,8 @@ MemObject::~MemObject() {
 
 bool MemObject::IsUsable() const {
     if (!IsShared()) return true;
-    if (!root_.foreign_) return false;  // the surface has ended
+    const std::scoped_lock graphics(context_.HostDevice().GraphicsLock());  // keeps the surface from ending
+    if (!root_.foreign_) return false;                                      // it has ended
     // If the host has laid the surface out anew, it has another first plane. Copies keep their planes.
     const ImagePlane& first = planes_[0];
     return planeCount_ == 0 || root_.copied_ || first.plane == FindSurfacePlane(*surface_, first.planeIndex);

@@ -16,6 +16,7 @@
 #include "gpu/picture_flags.h"
 #include "module/process_state.h"
 #include "programs/kernels/kernel_name.h"
+#include "support/compute_application.h"
 
 namespace mmd::compute::sharing_test {
 namespace {
@@ -207,6 +208,33 @@ TEST(Sharing, EndsWithTheSurface) {
     EXPECT_EQ(fill(*rest), CallStatus::Success);
     EXPECT_EQ(deferred->Finish(), CallStatus::Success);
     EXPECT_EQ(ComputeBed::Read(*other)[2], std::byte{255});
+}
+
+template <typename Device>
+void UseWhileSurfacesEnd(Device& device) {
+    constexpr int kRounds = 200;
+    constexpr std::array<uint64_t, 3> kOrigin{}, kAll{64, 32, 1};
+    constexpr std::array<float, 4> kWhite{1, 1, 1, 1};
+    ComputeApplication application(device);
+    void* const context = application.MakeContext();
+    void* const queue = application.Make(0x50000, context, uint64_t{0}, uint64_t{0});
+    for (int round = 0; round < kRounds; ++round) {
+        const sim::SurfaceHandle surface = device.CreateSurface({.width = 64, .height = 32});
+        void* const image = application.ShareLuma(context, surface);
+        const std::jthread other([&] { device.DestroySurface(surface); });
+        while (application.Call(0xD0009, queue, image, &kWhite, kOrigin.data(), kAll.data(), uint32_t{0},
+                                uint64_t{0}, uint64_t{0}) == 0)
+            application.Call(0xC0000, queue);
+        EXPECT_EQ(application.Call(0x60004, image), 0);
+    }
+}
+
+/// Applications destroy surfaces on one thread while another one still uses their images.
+TEST(Sharing, RefusesImagesWhoseSurfaceIsJustEnding) {
+    sim::Testbed bed({.chip = sim::kChip130});
+    bed.journal.recording = false;
+    UseWhileSurfacesEnd(bed.OpenDx9());
+    UseWhileSurfacesEnd(bed.OpenDx11());
 }
 
 /// Hosts refuse to release memory that is still locked.
