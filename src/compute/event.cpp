@@ -204,13 +204,14 @@ Event::Progress Event::CheckProgress(Notice& due) {
         wasSent_ = true;
         status = RefreshStatus();
     }
-    for (auto passed = static_cast<int32_t>(Execution::Queued);
-         !due.callback && passed >= static_cast<int32_t>(status); --passed)
-        due = TakeCallback(static_cast<Execution>(passed), passed);
-    if (!due.callback && isAbandoned_)
-        due = TakeCallback(Execution::Complete, static_cast<int32_t>(CallStatus::InvalidOperation));
+    // A command that won't run doesn't get further, so its other callbacks are due, too.
+    const bool isLost = isAbandoned_;
+    const auto reached = static_cast<int32_t>(status), last = isLost ? 0 : reached;
+    for (auto passed = static_cast<int32_t>(Execution::Queued); !due.callback && passed >= last; --passed)
+        due = TakeCallback(static_cast<Execution>(passed),
+                           passed >= reached ? passed : static_cast<int32_t>(CallStatus::InvalidOperation));
     if (due.callback) return Progress::Waits;  // for the callback, after which the watch looks again
-    if (isAbandoned_ || isForgotten || status == Execution::Complete) {
+    if (isLost || isForgotten || status == Execution::Complete) {
         --watchUses_;
         return Progress::Told;
     }

@@ -264,6 +264,36 @@ TEST(Callbacks, MayReleaseTheirEventAtOnce) {
         });
 }
 
+/// The command waits for a signal, and its surface ends before that.
+TEST(Callbacks, AllTellOfACommandThatWontRun) {
+    OnBothHosts([]<typename Device>(Device& device) {
+        constexpr std::array<uint64_t, 3> kOrigin{}, kAll{64, 32, 1};
+        constexpr std::array<float, 4> kWhite{1, 1, 1, 1};
+        static std::atomic<int> failed;
+        failed = 0;
+        ComputeApplication app(device);
+        void* const context = app.MakeContext();
+        void* const queue = app.Make(0x50000, context, kNone, kNone);
+        void* signal = app.Make(0xA0002, context);
+        void* event = nullptr;
+        const sim::SurfaceHandle surface = device.CreateSurface({.width = 64, .height = 32});
+        void* const image = app.ShareLuma(context, surface);
+        ASSERT_EQ(app.Call(0xD0009, queue, image, &kWhite, kOrigin.data(), kAll.data(), uint32_t{1}, &signal,
+                           &event),
+                  0);
+        using Callback = void (*)(void*, int32_t, void*);
+        const Callback count = [](void*, int32_t told, void*) { failed += told < 0; };
+        for (const int32_t status : {kSubmitted, kRunning, kComplete})
+            ASSERT_EQ(app.Call(0xA0006, event, status, count, kNone, kNone), 0);
+        device.DestroySurface(surface);
+        EXPECT_EQ(app.Call(0xA0005, signal, kComplete), 0);
+        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(5);
+        while (failed < 3 && std::chrono::steady_clock::now() < end) std::this_thread::yield();
+        EXPECT_EQ(failed, 3);
+        device.CloseLibrary();
+    });
+}
+
 /// Else the thread that calls back would look at such events until the device closes.
 TEST(Callbacks, DontKeepAnEventThatNothingCanSignal) {
     OnBothHosts([]<typename Device>(Device& device) {
