@@ -123,7 +123,8 @@ static_assert(sizeof(ComputeAdapterDeviceList) == 48 && offsetof(ComputeAdapterD
 /// Makes an image of a surface of the host's. While kernels use it, the application must neither draw on the
 /// surface nor destroy it. On Direct3D 9 it is the surface of the first sample, and the image is one of its
 /// planes. On Direct3D 11 it is the only resource, `plane` is its slice, and the image has all planes
-/// (`ComputeCreatePlane`). Protected surfaces read as zeros, and writes to them are lost.
+/// (`ComputeCreatePlane`). Protected surfaces read as zeros, and writes to them are lost. Once the surface is
+/// destroyed, the image is refused, commands that haven't begun are lost, and addresses of maps are invalid.
 struct ComputeSurfaceImage {
     static constexpr uint32_t kCommand = 0x3E80015;
     static constexpr uint32_t kDx11Command = 0x3E80003;  ///< number on Direct3D 11

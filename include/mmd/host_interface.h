@@ -29,7 +29,10 @@
 // Lifetimes. All records belong to the caller and needn't outlive the call; only the functions in the
 // callback record must stay valid until the library is unloaded. An adapter may be closed before its devices.
 // `DestroyDevice` ends everything that was made on the device, and no callback for it follows. Tickets of
-// objects that have ended are refused, and never used again.
+// objects that have ended are refused, and never used again. The host mustn't destroy a surface during a call
+// that works on it, such as the one that decodes into it. Encoders and compute commands may also use surfaces
+// of earlier calls. The host needn't know of that: destroying such a surface waits for a use that is under
+// way, and later ones fail or do without the surface.
 //
 // End of the process. A process may end at any moment and on any thread, whatever is open; nothing has to be
 // closed first. If the host unloads the library before it has closed all devices and adapters, the library

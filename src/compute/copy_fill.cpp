@@ -206,7 +206,10 @@ CallStatus CopyRows(CommandQueue* queue, bool toBuffer, MemObject* image, MemObj
     if (!image || !buffer) return CallStatus::InvalidMemObject;
     if (!IsInside(*image, origin, region)) return CallStatus::InvalidValue;
     const RowCopy copy{*queue, toBuffer, *buffer, offset, origin, region};
+    SurfaceUse use = image->Use();
+    if (!use) return CallStatus::InvalidMemObject;
     const bool isLinear = image->Planes().front().plane->IsLinear();
+    use.reset();  // the copy may wait for events
     return isLinear ? copy.Run(*image, wait) : copy.RunThroughRows(*image, wait);
 }
 

@@ -157,7 +157,8 @@ Result<MemObject> CreatePlaneImage(const Context* context, MemObject* image, uin
 Result<MemObject> CreateFormatView(const Context* context, MemObject* object, const ImageFormat* format) {
     if (const CallStatus status = CheckView(context, object); status != CallStatus::Success) return status;
     if (!format) return CallStatus::InvalidImageFormatDescriptor;
-    if (!object->CanReinterpretFormat(*format)) return CallStatus::InvalidOperation;
+    const SurfaceUse use = object->Use();
+    if (!use || !object->CanReinterpretFormat(*format)) return CallStatus::InvalidOperation;
     auto view = Ref<MemObject>::Adopt(new MemObject(*object));
     ImagePlane plane = object->Planes().front();
     RescalePlaneWidth(plane, *format);
@@ -174,7 +175,8 @@ Result<MemObject> CreateBufferView(const Context* context, MemObject* object) {
 }
 
 CallStatus ChangeFormat(MemObject* object, const ImageFormat* format) {
-    if (!object) return CallStatus::InvalidMemObject;
+    const SurfaceUse use = object ? object->Use() : SurfaceUse();
+    if (!use) return CallStatus::InvalidMemObject;
     if (!format || !object->CanReinterpretFormat(*format)) return CallStatus::InvalidOperation;
     ImagePlane plane = object->Planes().front();
     RescalePlaneWidth(plane, *format);

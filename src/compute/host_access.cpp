@@ -38,7 +38,7 @@ public:
         return image_.origin ? TransferImage(object_, image_) : TransferBuffer(object_, buffer_);
     }
     /// The queue drops the command if the host has ended the object's surface, or laid it out anew.
-    bool IsLost() const override { return !object_.IsUsable(); }
+    bool IsLost() const override { return !object_.Use(); }
 
 private:
     MemObject& object_;
@@ -57,7 +57,7 @@ public:
         : Command(object), object_(object), map_(std::move(map)), step_(step) {}
 
     bool Execute() override { return !step_ || (*map_.*step_)(); }
-    bool IsLost() const override { return step_ && !object_.IsUsable(); }
+    bool IsLost() const override { return step_ && !object_.Use(); }
 
 private:
     MemObject& object_;
@@ -116,8 +116,9 @@ std::shared_ptr<HostMap> Map(CommandQueue& queue, MemObject& object, const Objec
 }  // namespace
 
 bool TransferImage(MemObject& image, const ImageTransfer& transfer) {
+    const SurfaceUse use = image.Use();
     HostWindow window(image);
-    if (!window.Open()) return false;
+    if (!use || !window.Open()) return false;
     ObjectPart part;
     std::copy_n(transfer.origin, 3, part.origin.begin());
     std::copy_n(transfer.region, 3, part.region.begin());
@@ -134,8 +135,9 @@ bool TransferImage(MemObject& image, const ImageTransfer& transfer) {
 
 /// Copies a part of a buffer. Where a tiled surface's linear copy is shorter than its tiles, reads get zeros.
 bool TransferBuffer(MemObject& buffer, const BufferTransfer& transfer) {
+    const SurfaceUse use = buffer.Use();
     HostWindow window(buffer);
-    if (buffer.Planes().empty() || !window.Open()) return false;
+    if (!use || buffer.Planes().empty() || !window.Open()) return false;
     const std::span<std::byte> bytes = window.Bytes(transfer.offset, transfer.size);
     Move(transfer.host, 0, bytes.data(), bytes.size());
     if (transfer.host.destination)

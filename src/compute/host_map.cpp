@@ -6,7 +6,8 @@ namespace mmd::compute {
 
 bool HostMap::Begin(bool isLater) {
     const std::scoped_lock lock(lock_);
-    if (!(isLater ? window_.OpenEmpty() : window_.Open())) return false;
+    const SurfaceUse use = window_.Object().Use();
+    if (!use || !(isLater ? window_.OpenEmpty() : window_.Open())) return false;
     isMapped_ = true;       // so that `End` closes the window, also if this fails below
     if (part_.size != 0) {  // a buffer
         const std::span<std::byte> bytes = window_.Bytes(part_.offset, part_.size);
@@ -23,12 +24,16 @@ bool HostMap::Begin(bool isLater) {
 
 bool HostMap::Fetch() {
     const std::scoped_lock lock(lock_);
-    return !isMapped_ || window_.Fetch();
+    if (!isMapped_) return true;
+    const SurfaceUse use = window_.Object().Use();
+    return use && window_.Fetch();
 }
 
 bool HostMap::End() {
     const std::scoped_lock lock(lock_);
-    return !std::exchange(isMapped_, false) || window_.Close(writes_ ? &part_ : nullptr);
+    if (!std::exchange(isMapped_, false)) return true;
+    const SurfaceUse use = window_.Object().Use();
+    return window_.Close(writes_ ? &part_ : nullptr, use != nullptr);
 }
 
 }  // namespace mmd::compute

@@ -19,14 +19,12 @@ HostWindow::Plane PlaneIn(VideoSurface& surface, uint32_t index) {
 }  // namespace
 
 bool HostWindow::Open() {
-    if (!object_.IsUsable()) return false;
     isDirect_ = object_.HoldForHost();
     isFetched_ = isDirect_ || (TakeFilled(copy_) && copy_.surface->Lock(0) == Status::Ok);
     return isFetched_;
 }
 
 bool HostWindow::OpenEmpty() {
-    if (!object_.IsUsable()) return false;
     isDirect_ = object_.HoldForHost();
     return isDirect_ || (Take(copy_) && copy_.surface->Lock(0) == Status::Ok);
 }
@@ -34,7 +32,6 @@ bool HostWindow::OpenEmpty() {
 /// Fills a window that was opened empty. A direct one has its contents once the GPU has run what came before.
 /// Else the application has the address of the empty copy, so another copy is filled, and copied there.
 bool HostWindow::Fetch() {
-    if (!object_.IsUsable()) return false;
     if (isDirect_) {
         isFetched_ = AwaitGraphics(object_.Surface().Device()) == Status::Ok;
         return isFetched_;
@@ -55,18 +52,18 @@ bool HostWindow::Fetch() {
     return true;
 }
 
-bool HostWindow::Close(const ObjectPart* written) {
+bool HostWindow::Close(const ObjectPart* written, bool hasSurface) {
     const bool wasDirect = std::exchange(isDirect_, false),
                isWritten = std::exchange(isFetched_, false) && written;
-    if (!wasDirect && !copy_.surface) return true;       // it wasn't open
-    if (wasDirect && !object_.IsUsable()) return false;  // the memory that was locked is gone
+    if (!wasDirect && !copy_.surface) return true;  // it wasn't open
+    if (wasDirect && !hasSurface) return false;
     if (wasDirect) {
         if (isWritten) object_.NoteWritten();
         object_.Surface().UnlockShared();
         return true;
     }
     copy_.surface->Unlock();
-    const bool isBack = !isWritten || (object_.IsUsable() && WriteBack(*written));
+    const bool isBack = !isWritten || (hasSurface && WriteBack(*written));
     object_.PoolHostCopy(std::move(copy_.surface));
     return isBack;
 }

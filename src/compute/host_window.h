@@ -19,6 +19,7 @@ struct ObjectPart {
 
 /// Gives the CPU access to a memory object: to its surface itself or, where that isn't possible, to a copy.
 /// Each transfer or map has a window of its own: threads that open one wait for the GPU, not for each other.
+/// Callers keep the object's surface from ending (`MemObject::Use`).
 class HostWindow {
 public:
     /// Where the rows of a plane lie for the CPU.
@@ -34,13 +35,14 @@ public:
 
     MemObject& Object() const { return object_; }
 
-    /// Makes the contents accessible. Returns false without memory, or if the object isn't usable any more.
+    /// Makes the contents accessible. Returns false without memory.
     bool Open();
     /// For maps that wait for their turn: finds the address now, and Fetch brings the contents.
     bool OpenEmpty();
     bool Fetch();
     /// Ends the access. Writes the part `written` back, if there is one, and returns false if that fails.
-    bool Close(const ObjectPart* written = nullptr);
+    /// `hasSurface`: false if the object's surface has ended, and with it the memory that was locked.
+    bool Close(const ObjectPart* written = nullptr, bool hasSurface = true);
 
     // While the window is open.
 

@@ -188,7 +188,8 @@ CallStatus Kernel::SetArgPlaneImage(uint32_t index, MemObject* object, const Ima
 CallStatus Kernel::SetMemObject(uint32_t index, const void* value) {
     if (!value) return CallStatus::InvalidArgValue;
     auto* const object = ObjectAt<MemObject>(value);
-    if (!object) return CallStatus::InvalidMemObject;
+    const SurfaceUse use = object ? object->Use() : SurfaceUse();
+    if (!use) return CallStatus::InvalidMemObject;
     if (&object->GetContext() != &context_) return CallStatus::InvalidContext;
     const HwSurface* const plane = object->Planes().empty() ? nullptr : object->Planes().front().plane;
     return SetBuffer(index, object, plane, object->GetSize());

@@ -95,6 +95,11 @@ bool MemObject::IsUsable() const {
     return planeCount_ == 0 || root_.copied_ || first.plane == FindSurfacePlane(*surface_, first.planeIndex);
 }
 
+SurfaceUse MemObject::Use() const {
+    const std::scoped_lock graphics(context_.HostDevice().GraphicsLock());
+    return IsUsable() ? SharedSurface().Use() : SurfaceUse();
+}
+
 /// Shows all planes of the surface. Fails if there is none, or more than an object can have.
 CallStatus MemObject::AttachSurfacePlanes() {
     uint32_t count = 0;
@@ -262,6 +267,8 @@ void RescalePlaneWidth(ImagePlane& plane, const ImageFormat& format) {
 void MemObject::BecomeBuffer() {
     isBuffer = true;
     byteSize = 0;
+    const SurfaceUse use = Use();
+    if (!use) return;
     for (const ImagePlane& plane : Planes()) byteSize += plane.plane->GetAllocSizeBytes();
     if (planeCount_ != 0) byteSize = std::min(byteSize, CountBytesFrom(*planes_[0].plane));
 }

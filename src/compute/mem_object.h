@@ -69,6 +69,10 @@ public:
 
     /// False once the host's application has ended the shared surface, or the host has laid it out anew.
     bool IsUsable() const override;
+    /// Keeps a shared surface from ending while its planes are read, or the CPU accesses its memory. Null if
+    /// the object isn't usable. Don't wait for events with it: the thread that ends the surface may be the
+    /// one that completes them.
+    SurfaceUse Use() const;
 
     // The planes that the object shows.
 

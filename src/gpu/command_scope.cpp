@@ -73,7 +73,7 @@ void SubmitPendingWork(GpuDevice& device) {
 void EndSurface(std::unique_ptr<VideoSurface> surface) {
     // No other thread knows the surfaces of a `MakesSurfacesOnly`, which mustn't wait for the host's thread.
     if (!surface || makesSurfacesOnly) return;
-    const std::scoped_lock turn(surface->Device().GraphicsLock());
+    const auto turn = surface->AwaitUses();
     SubmitPendingWork(surface->Device());
     surface.reset();
 }

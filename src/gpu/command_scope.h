@@ -40,8 +40,10 @@ private:
 /// before a surface is released, as these commands may still reference it.
 void SubmitPendingWork(GpuDevice& device);
 
-/// Destroys a surface for the host, after `SubmitPendingWork`; null: does nothing. Holds the device's lock,
-/// so a surface that another thread finds by its ticket exists as long as that thread has the lock.
+/// Destroys a surface for the host, after `SubmitPendingWork`; null: does nothing. The host keeps a surface
+/// until the call to which it has passed the surface returns. Work that uses the surface later looks whether
+/// its ticket still finds it, and keeps it from ending meanwhile: by the device's lock or, if the thread
+/// waits for the GPU or the CPU accesses the memory, by a `SurfaceUse`. This function waits for both.
 void EndSurface(std::unique_ptr<VideoSurface> surface);
 
 /// While it lives, `SubmitPendingWork` does nothing on this thread. For a thread that makes and releases

@@ -12,6 +12,7 @@
 #include "module/adapter_info.h"
 #include "module/device_base.h"
 #include "module/device_services.h"
+#include "platform/clock.h"
 #include "services/trace.h"
 
 namespace mmd {
@@ -95,6 +96,27 @@ Status VideoSurface::LockShared() {
 void VideoSurface::UnlockShared() {
     const std::scoped_lock lock(sharedLockMutex_);
     if (--sharedLocks_ == 0 && isLockedByShared_) Unlock();
+}
+
+SurfaceUse VideoSurface::Use() {
+    if (isEnding_) return {};
+    ++uses_;
+    return SurfaceUse(this);
+}
+
+void SurfaceUseEnd::operator()(VideoSurface* surface) const {
+    const std::scoped_lock graphics(surface->device_.GraphicsLock());
+    --surface->uses_;
+}
+
+std::unique_lock<platform::Mutex> VideoSurface::AwaitUses() {
+    std::unique_lock graphics(device_.GraphicsLock());
+    isEnding_ = true;
+    for (; uses_ != 0; graphics.lock()) {
+        graphics.unlock();
+        platform::Sleep(platform::ms{1});
+    }
+    return graphics;
 }
 
 /// Creates the copy for the CPU, which gets tiled and stacked pictures as usual NV12.

@@ -7,6 +7,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <mutex>
 #include <span>
 #include <utility>
 
@@ -163,6 +164,12 @@ struct SurfaceRelease {
 /// A surface that the library made for itself. It has to be released before its device.
 using OwnedSurface = std::unique_ptr<VideoSurface, SurfaceRelease>;
 
+struct SurfaceUseEnd {
+    void operator()(VideoSurface* surface) const;
+};
+/// Keeps a surface of the host's from ending: `EndSurface` waits until the use is released.
+using SurfaceUse = std::unique_ptr<VideoSurface, SurfaceUseEnd>;
+
 /// Chroma siting: how many pixels to the right of the middle of its 2x2 block a chroma sample lies, and how
 /// many below it.
 struct ChromaSiting {
@@ -286,6 +293,10 @@ public:
     void UnlockShared();
     /// Guards against a `LockShared` while a surface is written.
     platform::Mutex& SharedLockMutex() { return sharedLockMutex_; }
+    /// Begins a use. Null if the surface is about to end. The caller has the graphics lock.
+    SurfaceUse Use();
+    /// Waits until all uses are released, and returns the graphics lock. `Use` returns null from now on.
+    std::unique_lock<platform::Mutex> AwaitUses();
     bool IsLockable() const { return lockable_; }
     /// Whether the host made the surface for the GPU only, and refuses all locks.
     virtual bool IsForGpuAlone() const { return false; }
@@ -432,6 +443,7 @@ protected:
 
 private:
     friend class ResourceModule;
+    friend SurfaceUseEnd;
 
     bool UsesUnderlays() const;
     Status CreateCpuCopy();
@@ -465,6 +477,8 @@ private:
     platform::Mutex sharedLockMutex_;          ///< guards the two below
     uint32_t sharedLocks_ = 0;                 ///< `LockShared` without `UnlockShared`
     bool isLockedByShared_ = false;            ///< the first `LockShared` has locked the surface
+    uint32_t uses_ = 0;                        ///< number of `SurfaceUse`s; the graphics lock guards it
+    bool isEnding_ = false;                    ///< `AwaitUses` was called; guarded in the same way
     std::unique_ptr<CpuPicture> cpuPicture_;   ///< the decoder's copy for the CPU; null without one
     std::unique_ptr<UnderlayEventView> underlayEvents_;  ///< null unless underlays are used
 };

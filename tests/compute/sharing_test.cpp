@@ -210,21 +210,56 @@ TEST(Sharing, EndsWithTheSurface) {
     EXPECT_EQ(ComputeBed::Read(*other)[2], std::byte{255});
 }
 
+/// Sends one of the commands for an image, which may wait for an event first. Returns the status.
+class ImageCommands {
+public:
+    explicit ImageCommands(ComputeApplication& application, uint64_t queueKind)
+        : application_(application),
+          context_(application.MakeContext()),
+          queue_(application.Make(0x50000, context_, uint64_t{0}, queueKind)),
+          buffer_(application.Make(0x60000, context_, uint64_t{0}, uint64_t{4096}, uint64_t{0})) {}
+
+    static constexpr int kCount = 4;
+    ComputeStatus Send(int command, void* image, const ComputeWait& wait = {}) {
+        const uint64_t* const at = kOrigin.data();
+        const uint64_t* const all = kAll.data();
+        switch (command) {
+            case 0: return Run(ComputeFillImage{{}, queue_, image, kWhite.data(), at, all, wait});
+            case 1: return Run(ComputeReadImage{{}, queue_, image, 1, at, all, 0, 0, bytes_.data(), wait});
+            case 2: return Run(ComputeWriteImage{{}, queue_, image, 1, at, all, 0, 0, bytes_.data(), wait});
+            default: return Run(ComputeCopyToBuffer{{}, queue_, image, buffer_, at, all, 0, wait});
+        }
+    }
+    void Flush() { Run(ComputeFlush{{}, queue_}); }
+    void* Context() const { return context_; }
+
+private:
+    static constexpr std::array<uint64_t, 3> kOrigin{}, kAll{64, 32, 1};
+    static constexpr std::array<float, 4> kWhite{1, 1, 1, 1};
+
+    template <typename Record>
+    ComputeStatus Run(const Record& record) {
+        return application_.Run(record).status;
+    }
+
+    ComputeApplication& application_;
+    void* const context_;
+    void* const queue_;
+    void* const buffer_;
+    std::vector<std::byte> bytes_ = std::vector<std::byte>(64 * 32);
+};
+constexpr uint64_t kDeferred = 0, kImmediate = 0x10000;
+
 template <typename Device>
 void UseWhileSurfacesEnd(Device& device) {
-    constexpr int kRounds = 200;
-    constexpr std::array<uint64_t, 3> kOrigin{}, kAll{64, 32, 1};
-    constexpr std::array<float, 4> kWhite{1, 1, 1, 1};
+    constexpr int kRounds = 400;
     ComputeApplication application(device);
-    void* const context = application.MakeContext();
-    void* const queue = application.Make(0x50000, context, uint64_t{0}, uint64_t{0});
+    ImageCommands commands(application, kDeferred);
     for (int round = 0; round < kRounds; ++round) {
         const sim::SurfaceHandle surface = device.CreateSurface({.width = 64, .height = 32});
-        void* const image = application.ShareLuma(context, surface);
+        void* const image = application.ShareLuma(commands.Context(), surface);
         const std::jthread other([&] { device.DestroySurface(surface); });
-        while (application.Call(0xD0009, queue, image, &kWhite, kOrigin.data(), kAll.data(), uint32_t{0},
-                                uint64_t{0}, uint64_t{0}) == 0)
-            application.Call(0xC0000, queue);
+        while (commands.Send(round % commands.kCount, image) == ComputeStatus::Success) commands.Flush();
         EXPECT_EQ(application.Call(0x60004, image), 0);
     }
 }
@@ -235,6 +270,54 @@ TEST(Sharing, RefusesImagesWhoseSurfaceIsJustEnding) {
     bed.journal.recording = false;
     UseWhileSurfacesEnd(bed.OpenDx9());
     UseWhileSurfacesEnd(bed.OpenDx11());
+}
+
+decltype(DxxRuntimeCallbacks::LockAllocation) hostLock = nullptr;
+std::function<void()> onLock;
+
+/// An application destroys the surface on another thread while the CPU reads or writes it.
+TEST(Sharing, KeepsASurfaceWhileTheCpuAccessesIt) {
+    sim::Testbed bed({.chip = sim::kChip130});
+    sim::Dx11Device& device = bed.OpenDx11([](sim::Dx11Host::Records& records) {
+        hostLock = std::exchange(records.args.callbacks.LockAllocation, [](auto... arguments) {
+            if (const auto call = std::exchange(onLock, {})) call();
+            return hostLock(arguments...);
+        });
+    });
+    ComputeApplication application(device);
+    ImageCommands commands(application, kImmediate);
+    for (const int command : {1, 2}) {
+        const sim::SurfaceHandle surface = device.CreateSurface({.width = 64, .height = 32});
+        void* const image = application.ShareLuma(commands.Context(), surface);
+        bool isGone = true;
+        std::jthread other;
+        onLock = [&, ticket = *device.PlaceOf(surface.resource)] {
+            other = std::jthread([&] { device.DestroySurface(surface); });
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));
+            isGone = !FindHostedObject(ticket);
+        };
+        EXPECT_EQ(commands.Send(command, image), ComputeStatus::Success);
+        EXPECT_FALSE(isGone);
+    }
+}
+
+/// The thread that destroys a surface may be the one that completes an event for which a command waits.
+TEST(Sharing, LetsASurfaceEndWhoseCommandWaitsForTheApplication) {
+    sim::Testbed bed({.chip = sim::kChip130});
+    sim::Dx9Device& device = bed.OpenDx9();
+    ComputeApplication application(device);
+    ImageCommands commands(application, kImmediate);
+    for (int command = 0; command < commands.kCount; ++command) {
+        const sim::SurfaceHandle surface = device.CreateSurface({.width = 64, .height = 32});
+        void* const image = application.ShareLuma(commands.Context(), surface);
+        void* const event = application.Make(ComputeCreateEvent::kCommand, commands.Context());
+        std::jthread waiting([&] {
+            EXPECT_NE(commands.Send(command, image, {.count = 1, .events = &event}), ComputeStatus::Success);
+        });
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        device.DestroySurface(surface);
+        application.Run(ComputeSetEvent{.event = event});
+    }
 }
 
 /// Hosts refuse to release memory that is still locked.

@@ -74,7 +74,8 @@ CallStatus GetImageInfo(const MemObject* image, const InfoQuery& query) {
                        kWidth = 0x1114, kHeight = 0x1115, kDepth = 0x1116, kArraySize = 0x1117,
                        kBuffer = 0x1118, kMipLevels = 0x1119, kSamples = 0x111A, kD3d11Subresource = 0x401F,
                        kTiling = 0x22001;
-    if (!image) return InvalidMemObject;
+    const SurfaceUse use = image ? image->Use() : SurfaceUse();
+    if (!use) return InvalidMemObject;
     const ImageDesc& desc = image->desc;
     switch (query.parameter) {
         case kFormat: return query.Answer(image->format);

@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <bit>
 #include <memory>
-#include <mutex>
 #include <new>
 
 #include "decode/decode_caps.h"
@@ -131,8 +130,9 @@ uint32_t OpenSlice(DxxDevice*, const DxxSliceArguments* record, DxxSliceResult* 
 /// The first slice is the resource itself, and ends with that.
 void DestroySlice(DxxDevice*, Ticket resource, uint32_t slice) {
     auto* const surface = Find<DxxVideoSurface>(resource);
-    if (!surface || slice == 0) return;
-    const std::scoped_lock turn(surface->Device().GraphicsLock());  // as in `EndSurface`
+    DxxVideoSurface* const ended = surface && slice != 0 ? surface->Slice(slice) : nullptr;
+    if (!ended) return;
+    const auto turn = ended->AwaitUses();  // as in `EndSurface`
     surface->CloseSlice(slice);
 }
 
