@@ -48,7 +48,7 @@ constexpr Chip ChipFor(uint32_t family, uint32_t revision) {
               .addressingEngine = family < 141 ? 10u : 13u,
               .addressingRegister = family < 141 ? 0u : 0x040830C2u,
               .engines = detail::kSeparateEngines};
-    if (family == 142 || family == 143 || family == 146) {
+    if (family >= 142) {
         const bool paired =
             (family == 142 && revision <= 130) || (family == 143 && (revision < 40 || revision >= 208));
         chip.engines = paired ? std::span<const uint8_t>(detail::kPairedEngines) : detail::kCombinedEngines;

@@ -183,7 +183,7 @@ constexpr std::pair<GpuVariant, const Traits*> kTraits[] = {
     {Gpu135a, &k135a}, {Gpu135b, &k135b}, {Gpu135c, &k135c}, {Gpu141a, &k141},  {Gpu141b, &k141},
     {Gpu142a, &k142a}, {Gpu142b, &k142b}, {Gpu143a, &k143a}, {Gpu143b, &k143b}, {Gpu143c, &k143c},
     {Gpu146, &k146}};
-static_assert(std::size(kTraits) == static_cast<size_t>(Gpu146) + 1, "each variant has an entry");
+static_assert(std::size(kTraits) == static_cast<size_t>(Newest) + 1, "each variant has an entry");
 
 const Traits& TraitsOf(GpuVariant variant) {
     return *std::ranges::find(kTraits, variant, &std::pair<GpuVariant, const Traits*>::first)->second;
@@ -200,12 +200,13 @@ void ApplyAdapter(Traits& traits, GpuVariant variant, const AdapterInfo& info) {
             break;
         case Gpu135a: traits.features.Set(ShortTargetDescription, info.GetRevisionId() == 1); break;
         case Gpu142b:
-        case Gpu146:
-            traits.features.Set(ThirdHostHeap, info.Hardware().hasThirdHostHeap);
-            traits.features.Set(FourthHostHeap, info.Hardware().hasFourthHostHeap);
-            if (variant == Gpu142b && info.Hardware().stagesDecoding) traits.heaps = AllIn(HeapType::Staging);
+            if (info.Hardware().stagesDecoding) traits.heaps = AllIn(HeapType::Staging);
             break;
         default: break;
+    }
+    if (variant == Gpu142b || variant >= Gpu146) {
+        traits.features.Set(ThirdHostHeap, info.Hardware().hasThirdHostHeap);
+        traits.features.Set(FourthHostHeap, info.Hardware().hasFourthHostHeap);
     }
     // Move messages from `Dynamic` to `Visible`, unless the host wants them to stay, or forbids requests to
     // the kernel-mode driver.

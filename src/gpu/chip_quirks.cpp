@@ -1,5 +1,7 @@
 #include "gpu/chip_quirks.h"
 
+#include <iterator>
+
 #include "gpu/surface_format.h"
 #include "module/adapter_hw_record.h"
 #include "module/adapter_info.h"
@@ -19,7 +21,6 @@ struct ChipQuirks::Defaults {
 /// the rates of 143b, whose rules it shares. All other variants begin with `PreEncodesUhd`, which `Init`
 /// takes from single chips; without `PreEncodes`, it has no effect.
 const ChipQuirks::Defaults& ChipQuirks::DefaultsOf(GpuVariant variant) {
-    using enum GpuVariant;
     using enum ChipTrait;
     static constexpr Defaults kOlder{.traits = {PreEncodesUhd}};
     static constexpr Defaults k130c{.traits = {HevcEncoder, PreEncodesUhd}, .blocksPerSecond = 61200};
@@ -57,18 +58,19 @@ const ChipQuirks::Defaults& ChipQuirks::DefaultsOf(GpuVariant variant) {
                                     .check = ChipCheck::ByRevision143b,
                                     .limitsSwizzleModes = true};
 
-    switch (variant) {
-        case Gpu130c: return k130c;
-        case Gpu141a:
-        case Gpu141b: return k141;
-        case Gpu142a: return k142a;
-        case Gpu142b: return k142b;
-        case Gpu143a: return k143a;
-        case Gpu143b:
-        case Gpu146: return k143b;
-        case Gpu143c: return k143c;
-        default: return kOlder;
-    }
+    /// In the order of `GpuVariant`.
+    static constexpr const Defaults* kDefaults[] = {
+        // 110a, 110b, 110c, 120a, 120b, 125a, 125b
+        &kOlder, &kOlder, &kOlder, &kOlder, &kOlder, &kOlder, &kOlder,
+        // 130a, 130b, 130c, 135a, 135b, 135c
+        &kOlder, &kOlder, &k130c, &kOlder, &kOlder, &kOlder,
+        // 141a, 141b, 142a, 142b
+        &k141, &k141, &k142a, &k142b,
+        // 143a, 143b, 143c, 146
+        &k143a, &k143b, &k143c, &k143b};
+    static_assert(std::size(kDefaults) == static_cast<size_t>(GpuVariant::Newest) + 1,
+                  "each variant has defaults");
+    return *kDefaults[static_cast<size_t>(variant)];
 }
 
 ChipQuirks::ChipQuirks(GpuVariant variant)

@@ -1,5 +1,7 @@
 #include "gpu/gpu_variant.h"
 
+#include <iterator>
+
 #include "services/trace.h"
 
 namespace mmd {
@@ -28,6 +30,7 @@ constexpr RevisionRange kRanges[] = {
     {143, 70, 191, GpuVariant::Gpu143c},        {143, 192, 207, GpuVariant::Gpu143b},
     {143, 208, 254, GpuVariant::Gpu143a},       {146, 1, 254, GpuVariant::Gpu146},
 };
+static_assert(std::rbegin(kRanges)->variant == GpuVariant::Newest, "the newest variant has the last range");
 
 }  // namespace
 

@@ -28,6 +28,7 @@ enum class GpuVariant : uint8_t {
     Gpu143b,
     Gpu143c,
     Gpu146,
+    Newest = Gpu146,  ///< with which the tables of variants end
 };
 
 /// Returns the variant of a GPU, or nothing if the library doesn't support it. An unknown revision of a known

@@ -191,7 +191,8 @@ constexpr PacketRules kPacketRules[] = {
     Rules141(kEngine141), Rules141(kEngine142b),
     // 143a, 143b, 143c, 146
     Rules143(kEngine142b), Rules143(kEngine143b), Rules143(kEngine143b), Rules143(kEngine143b)};
-static_assert(std::size(kPacketRules) == static_cast<size_t>(GpuVariant::Gpu146) + 1);
+static_assert(std::size(kPacketRules) == static_cast<size_t>(GpuVariant::Newest) + 1,
+              "each variant has rules");
 
 }  // namespace
 

@@ -67,7 +67,8 @@ constexpr PlaneRules kPlaneRules[] = {
     Rules141(JpegSet::From142a, /*newEngines=*/true), Rules141(JpegSet::From142b, /*newEngines=*/true),
     // 143a, 143b, 143c, 146
     kRules143, kRules143, kRules143, kRules143};
-static_assert(std::size(kPlaneRules) == static_cast<size_t>(GpuVariant::Gpu146) + 1);
+static_assert(std::size(kPlaneRules) == static_cast<size_t>(GpuVariant::Newest) + 1,
+              "each variant has rules");
 
 }  // namespace
 

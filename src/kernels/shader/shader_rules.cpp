@@ -1,6 +1,7 @@
 #include "kernels/shader/shader_rules.h"
 
 #include <algorithm>
+#include <iterator>
 
 namespace mmd {
 namespace {
@@ -24,6 +25,7 @@ constexpr Row kRows[] = {
     {GpuVariant::Gpu143a, {ShaderTable::From143a, InstructionSet::From143, PacketSet::From143, false}},
     {GpuVariant::Gpu146, {ShaderTable::From143b, InstructionSet::From143, PacketSet::From143, false}},
 };
+static_assert(std::rbegin(kRows)->last == GpuVariant::Newest, "the last row is also for the newest variant");
 
 }  // namespace
 
