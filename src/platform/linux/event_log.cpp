@@ -10,6 +10,8 @@
 #include "platform/machine.h"
 #include "platform/no_throw.h"
 
+extern const unsigned mmdSourcesChecksum;  // generated: src/CMakeLists.txt
+
 namespace mmd::platform {
 
 namespace {
@@ -23,7 +25,8 @@ std::string_view NameOf(Severity severity) {
     return "error";
 }
 
-/// Formats an event as a line of text, with its data in hexadecimal.
+/// Formats an event as a line of text, with its data in hexadecimal and the checksum of the library's
+/// sources.
 std::string LineOf(const LogEvent& event) {
     const std::time_t seconds = TimeOfDayMs() / 1000;
     std::tm utc{};
@@ -40,7 +43,7 @@ std::string LineOf(const LogEvent& event) {
         line += kDigits[std::to_integer<size_t>(value >> 4)];
         line += kDigits[std::to_integer<size_t>(value & std::byte{15})];
     }
-    return line += '\n';
+    return line += ' ' + std::to_string(mmdSourcesChecksum) + '\n';
 }
 
 }  // namespace
