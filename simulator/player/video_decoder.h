@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <ostream>
 #include <span>
 #include <vector>
 
@@ -26,6 +27,10 @@ struct PictureReport {
     uint32_t status = 0;
 
     bool operator==(const PictureReport&) const = default;
+    friend std::ostream& operator<<(std::ostream& out, const PictureReport& report) {
+        return out << "picture " << report.number << " on surface " << report.surface << ": status "
+                   << report.status;
+    }
 };
 
 /// An application's decoder, on Direct3D 9 or 11. It queries what the device can decode, creates a decoder

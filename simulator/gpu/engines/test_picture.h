@@ -1,5 +1,7 @@
 #pragma once
 
+#include <ostream>
+
 #include "simulator/gpu/engines/decode_target.h"
 
 namespace sim {
@@ -19,6 +21,10 @@ struct TestPicture {
     static TestPicture Read(ByteView luma, size_t pitch, uint32_t width);
 
     bool operator==(const TestPicture&) const = default;
+    friend std::ostream& operator<<(std::ostream& out, const TestPicture& picture) {
+        return out << "codec " << uint32_t{picture.codec} << ", feedback " << picture.feedbackNumber
+                   << ", checksum " << picture.checksum;
+    }
 };
 
 uint32_t Crc32(ByteView bytes);
