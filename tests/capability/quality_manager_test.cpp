@@ -163,6 +163,19 @@ TEST(QualityManager, FollowsStreamsThatBecomeIdle) {
     EXPECT_EQ(deinterlacing(), 8u);
 }
 
+TEST(QualityManager, DeinterlacesComposedVideosAsAlone) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip141}) {
+        Computer alone({.chip = chip}), composed({.chip = chip});
+        alone.manager.SetStreamInfoDX9(alone.device, Picture(1920, 1080, 64));
+        composed.manager.SetStreamInfoPCOM(composed.device, {.usesPcom = true,
+                                                             .isInterlaced = true,
+                                                             .mainArea = 1920 * 1080,
+                                                             .videos = Picture(1920, 1080, 64)});
+        EXPECT_EQ(composed.manager.QueryCurrent(Deinterlace), alone.manager.QueryCurrent(Deinterlace))
+            << "family " << chip.family;
+    }
+}
+
 /// A video that the GPU doesn't decode continues after a decoded one.
 TEST(QualityManager, GivesAFilmBackWhatAnotherTook) {
     Computer computer({.chip = sim::ChipFor(135, 1), .clocks = {.engine = 150}});
