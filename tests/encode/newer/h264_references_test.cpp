@@ -121,6 +121,20 @@ TEST(H264References, AreWhatDecodersKeep) {
     }
 }
 
+/// The latest picture is the most similar one.
+TEST(H264References, AreTheLatestLongTermPictureAfterALoss) {
+    for (const uint32_t latest : {0u, 1u}) {
+        H264Frames frames(
+            {.referenceFrames = 4, .temporalLayers = 1, .longTermCount = 2, .keepsLongTerm = true}, 1);
+        for (int i = 0; i < 2; ++i) ASSERT_TRUE(frames.Next({}));  // the first ones fill both indices
+        for (const uint32_t index : {1 - latest, latest})
+            ASSERT_TRUE(frames.Next({.marksLongTerm = true, .longTermIndex = index, .longTermMask = 3}));
+        const auto next = frames.Next({.dropsReferences = true, .longTermMask = 3});
+        ASSERT_TRUE(next);
+        EXPECT_EQ(next->slice.longTermReference, latest);
+    }
+}
+
 /// After a loss, decoders lack the old long-term picture that a new one replaces, so strict ones would find
 /// one too many.
 TEST(H264References, HaveRoomInDecodersThatLostSome) {
