@@ -1,6 +1,7 @@
 #include "encode/newer/analysis_session.h"
 
 #include <algorithm>
+#include <mutex>
 
 #include "encode/framework/picture_planes.h"
 #include "encode/framework/undo.h"
@@ -115,6 +116,7 @@ bool AnalysisSession::CanRead(VideoSurface* picture) const {
 
 /// Has the engine compare the input picture with the second one, and write results into the output buffer.
 Status AnalysisSession::Run() {
+    const std::scoped_lock turn(device_.GraphicsLock());  // keeps surfaces from ending: see `EndSurface`
     VideoSurface* const input = FindSurface(AnalysisProperty::kInputPicture);
     VideoSurface* const second = FindSurface(AnalysisProperty::kSecondPicture);
     VideoSurface* const output = FindSurface(AnalysisProperty::kOutputBuffer);

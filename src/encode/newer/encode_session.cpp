@@ -388,6 +388,7 @@ VideoUsability EncodeSession::UsabilityOfStream() const {
     VideoUsability usability = usability_;
     const SessionProperties& values = Properties();
     if (!usability.timing) usability.timing = TimingOfRate();
+    const std::scoped_lock turn(device_.GraphicsLock());  // keeps the picture from ending: see `EndSurface`
     const VideoSurface* const picture = SurfaceOf(interface_.inputPicture);
     if (picture && IsWindowRgb(picture->GetFormat())) {
         usability.signal = usability.SignalForRgb(values.Value(interface_.width),
@@ -476,6 +477,7 @@ Status EncodeSession::ChooseInput(EncodeTask& task) {
 
 /// Writes the packets of a picture and passes the task to the queue.
 Status EncodeSession::Submit(std::unique_ptr<EncodeTask> task) {
+    const std::scoped_lock turn(device_.GraphicsLock());  // keeps surfaces from ending: see `EndSurface`
     Status status = ChooseInput(*task);
     if (status == Status::Ok) {
         Write(*task);

@@ -4,9 +4,11 @@
 #include <gtest/gtest.h>
 #include <optional>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "encode/newer/settings/h264_properties.h"
+#include "module/process_state.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/property_encoder.h"
 #include "simulator/player/video_encoder.h"
@@ -94,6 +96,37 @@ bool ReleaseAtLock(const sim::Chip& chip, int nth) {
     onLock = {};
     EXPECT_EQ(taken, kPictures);
     return nth < 0;
+}
+
+decltype(MmdllHostRecord::HostQueryAllocationInfo) hostQuery = nullptr;
+std::function<void()> onQuery;
+
+/// The call that encodes a picture doesn't name it, so the host can't know that it has to keep the surface.
+TEST(EndedSurfaces, ExistAsLongAsAnEncoderReadsThem) {
+    sim::Testbed bed({.chip = sim::kChip146});
+    sim::Dx9Device& device = bed.OpenDx9();
+    sim::PropertyEncoder encoder(device, sim::PropertyEncoder::Interface::H264);
+    encoder.Set(H264Property::kWidth, kWidth);
+    encoder.Set(H264Property::kHeight, kHeight);
+    encoder.SetState(sim::PropertyEncoder::kRunning);
+    const sim::SurfaceHandle picture = device.CreateSurface({.width = kWidth, .height = kHeight});
+    encoder.SetSurface(H264Property::kInputPicture, picture);
+    hostQuery = std::exchange(Host().HostQueryAllocationInfo, [](auto... arguments) {
+        if (const auto call = std::exchange(onQuery, {})) call();
+        return hostQuery(arguments...);
+    });
+    std::atomic<bool> isGone = false;
+    std::jthread releasing;
+    onQuery = [&] {
+        releasing = std::jthread([&] {
+            device.DestroySurface(picture);
+            isGone = true;
+        });
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        EXPECT_FALSE(isGone);
+    };
+    EXPECT_EQ(encoder.Encode(), 0u);
+    EXPECT_TRUE(releasing.joinable());
 }
 
 TEST(EndedSurfaces, AreNotSubmittedByEncodersOfOtherThreads) {
