@@ -275,15 +275,19 @@ TEST(Sharing, RefusesImagesWhoseSurfaceIsJustEnding) {
 decltype(DxxRuntimeCallbacks::LockAllocation) hostLock = nullptr;
 std::function<void()> onLock;
 
-/// An application destroys the surface on another thread while the CPU reads or writes it.
-TEST(Sharing, KeepsASurfaceWhileTheCpuAccessesIt) {
-    sim::Testbed bed({.chip = sim::kChip130});
-    sim::Dx11Device& device = bed.OpenDx11([](sim::Dx11Host::Records& records) {
+sim::Dx11Device& OpenWithOnLock(sim::Testbed& bed) {
+    return bed.OpenDx11([](sim::Dx11Host::Records& records) {
         hostLock = std::exchange(records.args.callbacks.LockAllocation, [](auto... arguments) {
             if (const auto call = std::exchange(onLock, {})) call();
             return hostLock(arguments...);
         });
     });
+}
+
+/// An application destroys the surface on another thread while the CPU reads or writes it.
+TEST(Sharing, KeepsASurfaceWhileTheCpuAccessesIt) {
+    sim::Testbed bed({.chip = sim::kChip130});
+    sim::Dx11Device& device = OpenWithOnLock(bed);
     ComputeApplication application(device);
     ImageCommands commands(application, kImmediate);
     for (const int command : {1, 2}) {
@@ -299,6 +303,33 @@ TEST(Sharing, KeepsASurfaceWhileTheCpuAccessesIt) {
         EXPECT_EQ(commands.Send(command, image), ComputeStatus::Success);
         EXPECT_FALSE(isGone);
     }
+}
+
+/// The host destroys a whole array, without its slices before.
+TEST(Sharing, KeepsASliceWhileTheCpuAccessesIt) {
+    constexpr std::array<uint64_t, 3> kOrigin{}, kAll{64, 32, 1};
+    sim::Testbed bed({.chip = sim::kChip130});
+    sim::Dx11Device& device = OpenWithOnLock(bed);
+    const sim::SurfaceHandle texture =
+        device.CreateSurface({.width = 64, .height = 32, .format = sim::kArgb8888, .count = 2});
+    const Ticket resource = *device.PlaceOf(texture.resource);
+    DxxVideoSurface* const slice = Find<DxxVideoSurface>(resource)->Slice(1);
+    KernelLibrary& library = *device.Library()->Get<KernelLibrary>().operator->();
+    const auto image = CreateMemFromD3D11Resource(library.GetContext(), slice, texture.resource).object;
+    ASSERT_TRUE(image);
+    bool isGone = true;
+    std::jthread other;
+    onLock = [&, ticket = slice->GetTicket()] {
+        other = std::jthread([&] { device.Call(&DxxFunctionTable::DestroyResource, resource); });
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        isGone = !FindHostedObject(ticket);
+    };
+    std::vector<std::byte> bytes(size_t{64} * 32 * 4);
+    const ImageTransfer read{
+        .host = {.destination = bytes.data()}, .origin = kOrigin.data(), .region = kAll.data()};
+    EXPECT_EQ(EnqueueImageTransfer(library.GetCommandQueue(), image.Get(), read, true, {}),
+              CallStatus::Success);
+    EXPECT_FALSE(isGone);
 }
 
 /// The thread that destroys a surface may be the one that completes an event for which a command waits.

@@ -74,7 +74,11 @@ uint32_t CreateResource(DxxDevice* device, const DxxResourceArguments* record,
 }
 
 void DestroyResource(DxxDevice*, Ticket resource) {
-    EndSurface(HostedObjects::Take<DxxVideoSurface>(resource));
+    auto surface = HostedObjects::Take<DxxVideoSurface>(resource);
+    // Slices that the host hasn't destroyed before end with the resource.
+    for (uint32_t i = 1; surface && i < surface->Arguments().slices; ++i)
+        if (DxxVideoSurface* const slice = surface->Slice(i)) slice->AwaitUses();
+    EndSurface(std::move(surface));
 }
 
 /// If the library lays decode targets out itself, has the host allocate enough memory for any of its layouts.
