@@ -24,7 +24,7 @@
 // it until it ends. Devices are independent of each other, too, and any threads may open, query and close
 // adapters. The library calls back on its callers' threads and on threads of its own, several at a time.
 // Within a callback the host mustn't call entries, except `CreateSurface`, `SetSurfaceSize` and
-// `DestroySurface` while the library creates or destroys a resource.
+// `DestroySurface` for the resource that the library creates or destroys there.
 //
 // Lifetimes. All records belong to the caller and needn't outlive the call; only the functions in the
 // callback record must stay valid until the library is unloaded. An adapter may be closed before its devices.
