@@ -218,7 +218,9 @@ struct EncodeH264Usability {
     uint32_t cpb_cnt_minus1 = 0;
     uint32_t bit_rate_scale = 4;
     uint32_t cpb_size_scale = 6;
-    // Only the first entry of these arrays is used. Its rate is set by new rate settings.
+    // Only the first entry of these arrays is used. Its bit rate always follows from the rate settings,
+    // whatever the application writes here. The other two are set by new rate settings, and can be changed
+    // after that. If only `cpb_size_scale` changes, a buffer size from the rate settings is converted.
     std::array<uint32_t, 32> bit_rate_value_minus1{};
     std::array<uint32_t, 32> cpb_size_value_minus1{};
     std::array<uint32_t, 32> cbr_flag{};

@@ -202,7 +202,8 @@ TEST(EnginePackets, CarryWhatPlayersAreTold) {
     sim::Testbed bed;
     VideoEncoder encoder(bed.OpenDx9(), {.width = 320, .height = 240});
     ApplicationRecord record(544, {{84, 1}});
-    Words words{{19, 1}, {24, 9764}};  // the application can't set the rate here
+    // The application can't set the rate here. It stays 10 Mbit/s, in units of 512 bits as word 22 says.
+    Words words{{19, 1}, {24, 10'000'000 / 512 - 1}};
     const auto put = [&](size_t word, uint32_t value) {
         record.Put(8 + 4 * word, value);
         words[word] = value;

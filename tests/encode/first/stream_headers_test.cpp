@@ -64,22 +64,30 @@ public:
             for (const VideoEncoder::Output& output : encoder.Take()) pictures.push_back(output.data);
         }
     }
+    static ApplicationRecord RateRecord(uint32_t numerator, uint32_t denominator, uint32_t target,
+                                        uint32_t peak, uint32_t bufferBits = 1'000'000) {
+        constexpr uint32_t kVariable = 4;
+        return ApplicationRecord(
+            100,
+            {{8, kVariable}, {12, target}, {16, peak}, {20, numerator}, {24, denominator}, {44, bufferBits}});
+    }
     void SetRate(uint32_t numerator, uint32_t denominator, uint32_t target = 1'000'000,
                  uint32_t peak = 2'000'000) {
-        constexpr uint32_t kVariable = 4;
-        const ApplicationRecord rate(
-            100,
-            {{8, kVariable}, {12, target}, {16, peak}, {20, numerator}, {24, denominator}, {44, 1'000'000}});
+        const ApplicationRecord rate = RateRecord(numerator, denominator, target, peak);
         ASSERT_EQ(encoder.SetParameters(VideoEncoder::kRate, rate), 0u);
     }
     /// Changes VUI parameters.
     uint32_t Tell(ApplicationRecord::Words words) {
-        constexpr uint32_t kGetUsability = 18;
-        ApplicationRecord record(544), in(24), out(24);
-        out.Put(8, record.Address());
-        EXPECT_EQ(encoder.Command(kGetUsability, &in, &out), 0u);
-        for (const auto& [offset, word] : words) record.Put(offset, word);
-        return encoder.SetParameters(kUsability, record);
+        return encoder.SetParameters(kUsability, ChangedUsability(words));
+    }
+    /// Changes rate settings and VUI parameters in one call.
+    void SetRateAndTell(ApplicationRecord rate, ApplicationRecord::Words words) {
+        ApplicationRecord usability = ChangedUsability(words);
+        EncodeH264Items::Item items[]{{.kind = kUsability, .record = usability.Address()},
+                                      {.kind = VideoEncoder::kRate, .record = rate.Address()}};
+        ApplicationRecord in(sizeof(EncodeH264Items), {{8, 2}}), out(24);
+        in.Put(offsetof(EncodeH264Items, items), &items[0]);
+        ASSERT_EQ(encoder.Command(static_cast<uint32_t>(EncodeH264Command::SetParameters), &in, &out), 0u);
     }
     sim::ByteList Stream() const {
         sim::ByteList stream;
@@ -95,6 +103,15 @@ public:
     }
 
 private:
+    ApplicationRecord ChangedUsability(ApplicationRecord::Words words) {
+        constexpr uint32_t kGetUsability = 18;
+        ApplicationRecord record(544), in(24), out(24);
+        out.Put(8, record.Address());
+        EXPECT_EQ(encoder.Command(kGetUsability, &in, &out), 0u);
+        for (const auto& [offset, word] : words) record.Put(offset, word);
+        return record;
+    }
+
     sim::Testbed bed_;
     sim::Dx9Device& dx9_ = bed_.OpenDx9();
 
@@ -163,6 +180,46 @@ TEST(StreamHeaders, TellNewRatesInTheApplicationsUnits) {
         const strict::BufferModel::Schedule& buffer = usability->unitBuffer->schedules.at(0);
         EXPECT_NEAR(static_cast<double>(buffer.bitRate), 2'000'000, 64 << scale);
         EXPECT_NEAR(static_cast<double>(buffer.bufferBits), 1'000'000, 16 << scale);
+    }
+}
+
+/// An application may choose the units after the rate, together with it, or again during a recording.
+TEST(StreamHeaders, SignalTheSetBitRateAfterChangesOfItsUnits) {
+    constexpr size_t kRateScale = 96, kSizeScale = 100, kSize = 232;
+    for (const uint32_t layers : {0, 3}) {
+        SCOPED_TRACE(testing::Message() << "layers " << layers);
+        TellingFilm film({.width = kWidth, .height = kHeight, .layers = layers});
+        const auto setUnits = [&](uint32_t scale) {
+            ASSERT_EQ(film.Tell({{kBuffer, 1}, {kRateScale, scale}, {kSizeScale, scale}}), 0u);
+        };
+        const auto expectSignaled = [&](uint32_t bitRate, uint32_t bufferBits, uint32_t scale) {
+            SCOPED_TRACE(testing::Message() << bitRate << " bit/s, scale " << scale);
+            film.Add(1, {.type = VideoEncoder::Type::Idr});
+            const strict::h264::Stream stream = film.Read();
+            const auto& usability = stream.pictures.back().sequence.usability;
+            ASSERT_TRUE(usability && usability->unitBuffer);
+            const strict::BufferModel::Schedule& buffer = usability->unitBuffer->schedules.at(0);
+            EXPECT_NEAR(static_cast<double>(buffer.bitRate), bitRate, 64 << scale);
+            EXPECT_NEAR(static_cast<double>(buffer.bufferBits), bufferBits, 16 << scale);
+        };
+        film.SetRate(30, 1, 5'000'000, 10'000'000);
+        setUnits(0);
+        expectSignaled(10'000'000, 1'000'000, 0);
+        setUnits(8);
+        expectSignaled(10'000'000, 1'000'000, 8);
+        film.SetRate(30, 1, 3'000'000, 6'000'000);
+        expectSignaled(6'000'000, 1'000'000, 8);
+
+        film.SetRateAndTell(TellingFilm::RateRecord(30, 1, 4'000'000, 8'000'000, 2'000'000),
+                            {{kRateScale, 2}, {kSizeScale, 2}});
+        expectSignaled(8'000'000, 2'000'000, 2);
+        // With a fixed quantiser there is no new rate, so the last one stays.
+        ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kRate, ApplicationRecord(100, {{8, 0}})), 0u);
+        setUnits(5);
+        expectSignaled(8'000'000, 2'000'000, 5);
+        // The application may also signal a buffer size of its own.
+        ASSERT_EQ(film.Tell({{kSizeScale, 6}, {kSize, 499}}), 0u);
+        expectSignaled(8'000'000, 500 * 1024, 5);
     }
 }
 

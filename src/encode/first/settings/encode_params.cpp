@@ -213,6 +213,9 @@ uint32_t EncodeParams::DeriveFromRate(const EncodeParams& before, const ParamCon
 /// Copies the groups that `given` marks as changed, and updates and marks others that depend on them.
 void EncodeParams::Merge(const EncodeParams& given, const ParamContext& context) {
     const EncodeParams before = *this;
+    // These only differ if the stream turns to fields, and takes the parameters of its frames.
+    signaledPeakBitrate = given.signaledPeakBitrate;
+    signaledBufferBits = given.signaledBufferBits;
     // Copies a group if `given` marks it as changed, and returns whether it does.
     const auto take = [&](uint32_t group, auto& own, const auto& other) {
         if (!(given.changed & group)) return false;
@@ -245,10 +248,12 @@ void EncodeParams::Merge(const EncodeParams& given, const ParamContext& context)
     take(kSearchGroup, search, given.search);
     take(kSecondSearchGroup, secondSearch, given.secondSearch);
     take(kToolGroup, tools, given.tools);
-    if (take(kUsabilityGroup, usability, given.usability) && isFull &&
-        usability.cpb_cnt_minus1 != before.usability.cpb_cnt_minus1) {
-        changed |= kBufferTimingGroup;
-        ComputeDelays();
+    if (take(kUsabilityGroup, usability, given.usability)) {
+        ConvertBufferValues(before);
+        if (isFull && usability.cpb_cnt_minus1 != before.usability.cpb_cnt_minus1) {
+            changed |= kBufferTimingGroup;
+            ComputeDelays();
+        }
     }
     take(kBufferTimingGroup, bufferTiming, given.bufferTiming);
     take(kPictureTimingGroup, pictureTiming, given.pictureTiming);

@@ -74,6 +74,9 @@ struct ParamRecord {
     std::array<uint32_t, 2> switches{};  ///< passed on to the engine
     uint32_t sound = 0;                  ///< format of a display's sound, see `EncodeDisplaySettings`
     uint32_t extra = 0;                  ///< passed on to the engine
+    // What `usability` signals in the application's units. Both follow from the rate settings.
+    uint32_t signaledPeakBitrate = 0;  ///< bits per second
+    uint32_t signaledBufferBits = 0;
 };
 
 /// The groups of `ParamRecord`, in its order.
@@ -138,6 +141,11 @@ public:
 private:
     static constexpr uint32_t kHighestQp = 51;
 
+    struct BufferValues {
+        uint32_t bit_rate_value_minus1;
+        uint32_t cpb_size_value_minus1;
+    };
+
     /// Relative frame rate of a temporal layer: each has as many pictures as all layers below it together.
     static uint32_t PicturesOfLayer(uint32_t layer) { return layer == 0 ? 1 : 1u << (layer - 1); }
     void SetStreamDefaults(const ParamContext& context);
@@ -157,6 +165,8 @@ private:
     void ComputeTargets(uint32_t block);
     uint32_t DeriveFromRate(const EncodeParams& before, const ParamContext& context);
     void ComputeUsability();
+    BufferValues ComputeBufferValues() const;
+    void ConvertBufferValues(const EncodeParams& before);
     void ComputeDelays();
     void ComputeTimingFlags();
 };

@@ -191,18 +191,36 @@ void EncodeParams::ComputeUsability() {
     const bool isDivided = rate.rateDenominator % parts == 0;
     usability.num_units_in_tick = isDivided ? rate.rateDenominator / parts : rate.rateDenominator;
     usability.time_scale = 2 * rate.rateNumerator * (isDivided ? 1 : parts);
-    // Players receive data at the peak rate, which equals the target if the rate is constant. The usual
-    // scales, bit_rate_scale 4 and cpb_size_scale 6, stand for units of 1024 bits. Applications can set
-    // others, which only count with nal_hrd_parameters_present_flag.
+    // Players receive data at the peak rate, which equals the target if the rate is constant.
+    signaledPeakBitrate = rate.peakBitrate;
+    signaledBufferBits = rate.bufferBits;
+    const BufferValues values = ComputeBufferValues();
+    for (size_t i = 0; i <= std::min(usability.cpb_cnt_minus1, 31u); ++i) {
+        usability.bit_rate_value_minus1[i] = values.bit_rate_value_minus1;
+        usability.cpb_size_value_minus1[i] = values.cpb_size_value_minus1;
+        usability.cbr_flag[i] = rate.method == Rates::kConstant;
+    }
+}
+
+/// Returns the signalled bit rate and buffer size in the VUI's units.
+EncodeParams::BufferValues EncodeParams::ComputeBufferValues() const {
+    // The usual scales, bit_rate_scale 4 and cpb_size_scale 6, stand for units of 1024 bits. Applications can
+    // set others, which only count with nal_hrd_parameters_present_flag.
     const bool hasOwnScales = usability.nal_hrd_parameters_present_flag != 0;
     const uint32_t rateShift = hasOwnScales ? 6 + usability.bit_rate_scale : 10;
     const uint32_t sizeShift = hasOwnScales ? 4 + usability.cpb_size_scale : 10;
     const auto inUnits = [](uint32_t bits, uint32_t shift) { return std::max(bits >> shift, 1u) - 1; };
-    for (size_t i = 0; i <= std::min(usability.cpb_cnt_minus1, 31u); ++i) {
-        usability.bit_rate_value_minus1[i] = inUnits(rate.peakBitrate, rateShift);
-        usability.cpb_size_value_minus1[i] = inUnits(rate.bufferBits, sizeShift);
-        usability.cbr_flag[i] = rate.method == Rates::kConstant;
-    }
+    return {inUnits(signaledPeakBitrate, rateShift), inUnits(signaledBufferBits, sizeShift)};
+}
+
+/// Converts the signalled bit rate and buffer size into the units of a VUI that the application has just set.
+/// A buffer size stays if the application has chosen it, which shows in a value that doesn't follow from the
+/// parameters `before`. It can't choose the bit rate in the VUI.
+void EncodeParams::ConvertBufferValues(const EncodeParams& before) {
+    const BufferValues values = ComputeBufferValues();
+    usability.bit_rate_value_minus1[0] = values.bit_rate_value_minus1;
+    uint32_t& size = usability.cpb_size_value_minus1[0];
+    if (size == before.ComputeBufferValues().cpb_size_value_minus1) size = values.cpb_size_value_minus1;
 }
 
 /// Calculates how long players wait before they take the first picture out of their buffer: until it is as
