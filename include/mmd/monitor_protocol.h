@@ -21,7 +21,7 @@ enum class MonitorMessageKind : uint32_t {
     SystemState = 1,  ///< state of the video features, with the setting "GeneratePAMessages"
     Second = 2,
     Fourth = 4,
-    Performance = 5,  ///< performance of the GPU, with the setting "RealTimeMonitoring"
+    Performance = 5,  ///< performance of the GPU, with the setting "RealTimeMonitoring"; see below
     First65536 = 65537,
     Second65536 = 65538,
 };
@@ -45,5 +45,75 @@ constexpr MonitorScramble MonitorScrambleOf(MonitorMessageKind kind) {
     }
     return {};
 }
+
+// Messages of the kind `Performance` are JSON texts in ASCII, without white space. A device sends one at the
+// start of each frame of its video processors, about what it has done since the last one. They go to port
+// 5555 of this computer, or where the settings "RealTimeMonitorIP" and "RealTimeMonitorPort" say. Each device
+// has a link of its own, which tools recognise by the port that its datagrams come from.
+//
+// The text has these keys, in this order; their types stand in place of the values. All are always there,
+// except where a comment says when. Integers have 32 bits and a sign; 2,147,483,647 also stands for larger
+// values. "frame" is how many frames of the device had ended by then. Times are in seconds: those of the CPU
+// since the first one that the device has reported, and those of the GPU since its first one, which can make
+// them negative. The two clocks can't be compared.
+//
+//     {
+//       "jsonrpc": "2.0",
+//       "method": "reportPerformance",
+//       "id": integer,                  // number of the report, from 1 on
+//       "params": {
+//         "frame": integer,
+//         "memory": {                   // bytes of the device's surfaces
+//           "total": integer,
+//           // The same bytes by use.
+//           "decoder": integer,         // targets and input buffers of decoders
+//           "external": integer,        // others that belong to a resource of the host
+//           "internal": integer,        // all others
+//           // The same bytes by kind of memory.
+//           "system": integer,          // system memory
+//           "agp": integer,             // video memory that the CPU can access
+//           "local": integer,           // any video memory
+//           "nonLocal": integer,        // memory that the CPU writes and the GPU reads
+//           "pciGart": integer,         // memory that both access
+//           "localInvisible": integer,  // memory that only the GPU accesses
+//           "other": integer            // all other memory
+//         },
+//         "host": [                     // moments on the CPU: the first 1,024 since the last report
+//           {
+//             "frame": integer,
+//             "submission": integer,    // number of this "Flush", or of the next one, from 0 on
+//             "id": integer,            // 0: "BeginFrame", 1: "EndFrame", 2: "Flush"
+//             "timestamp": number,      // time of the CPU
+//             "name": string            // what `id` stands for. "Flush": graphics commands were submitted,
+//           },                          // or there were none to submit
+//           ...
+//         ],
+//         "compute": [                  // draws and kernels that the GPU has completed, up to 1,024
+//           {
+//             "frame": integer,         // when the commands were written
+//             "submission": integer,    // number of the "Flush" that submitted them
+//             "id": integer,            // number of the event, as in thread traces; -1: the work has none
+//             "begin": number,          // time of the GPU. Work of one command sequence has the same times:
+//             "end": number,            // those of its last draw or kernel
+//             "name": "Invalid"         // only there if `id` is -1
+//           },
+//           ...
+//         ],
+//         "completeFrame": boolean,     // false: some work is missing in "compute". It comes with a later
+//                                       // report, unless its times were lost
+//         "cac": {                      // only there with the setting "RealTimeCacMonitoring". Empty in the
+//                                       // first report, and if the driver doesn't return these values
+//           "frame": integer,
+//           "total": integer,           // load of the GPU; the driver chooses the unit of all loads
+//           "gpu": integer,             // load by graphics
+//           "wim": integer,             // load by video
+//           "sclk": integer,            // clock of the shader units, in MHz
+//           "dclk": integer,            // clock of the engine that decodes, in MHz
+//           "vclk": integer,            // clock of the engine that processes video, in MHz
+//           "start": number,            // time of the GPU when the measurement began
+//           "end": number               // time of the GPU when it ended
+//         }
+//       }
+//     }
 
 }  // namespace mmd

@@ -17,7 +17,7 @@ class TraceRecorder;
 struct FrameCount {
     uint32_t ended = 0;        ///< frames
     bool hasBegun = false;     ///< whether there was a first frame; earlier commands belong to none
-    uint32_t submissions = 0;  ///< submissions to the graphics engine
+    uint32_t submissions = 0;  ///< submissions of graphics commands, also those that had none to submit
 };
 
 /// Where times in reports begin: at the first one that was reported. 0 before that.
@@ -56,7 +56,7 @@ public:
     void AfterEndOfCommands(PacketWriter& writer);
     /// `CommandScope` calls this instead if it drops its commands.
     void AfterLostCommands();
-    /// `CommandWriter` calls these around a submission of graphics commands.
+    /// `CommandWriter` calls these around a submission of graphics commands, even an empty one.
     void BeforeFlush();
     void AfterFlush();
 

@@ -42,13 +42,13 @@ public:
 private:
     struct HostMoment {
         uint32_t frame;       ///< how many frames had ended
-        uint32_t submission;  ///< how many submissions there were
+        uint32_t submission;  ///< `FrameCount::submissions` at that time
         Moment moment;
         int64_t ticks;  ///< of the CPU's clock
     };
     struct Submission {
         uint32_t frame;       ///< how many frames had ended
-        uint32_t submission;  ///< how many submissions there were
+        uint32_t submission;  ///< `FrameCount::submissions` at that time
         uint32_t event;       ///< see perf_events.h
         uint64_t batch;       ///< of `GpuTimestamps`
     };
