@@ -93,6 +93,7 @@ private:
     bool HasOtherVideos() const;
     float AreaOfOtherVideos(float otherStreams) const;
     void AddOtherVideos(float otherStreams, float otherVideos, BandwidthTotals& totals);
+    void AddFadingVideos(BandwidthTotals& totals) const;
     void UpdatePcomAvailableModes(BandwidthInputs inputs);
     int FindAvailableLevel(const BandwidthInputs& inputs);
     uint32_t SourceRateOf(GpuDevice& device) const;

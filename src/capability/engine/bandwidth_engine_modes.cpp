@@ -213,6 +213,7 @@ Status BandwidthEngine::UpdateCurrentModes(GpuDevice& device) {
     ApplyRunningOverrides(GetSettings(), choices, user, current_);
     current_.suitability = best.passed;
     current_.MarkAllSet();
+    if (current_[CameraShake] != 0) AddFadingVideos(totals);
     StoreNeededClocks(totals);
     if (GetSettings().IsOn(Setting::RIR_ExportEnable)) {
         WriteSystemCsv(gpu_.family, gpu_.revision, adapter_.Info().Hardware().pciRevision, inputs_);
@@ -279,6 +280,21 @@ void BandwidthEngine::AddOtherVideos(float otherStreams, float otherVideos, Band
     const float main = shown.usesPcom ? shown.mainArea : PixelsIn(shown.main);
     inputs_.srcWidth = inputs_.srcOutWidth = LineOf(main + otherVideos);  // only the area matters
     inputs_.srcHeight = inputs_.srcOutHeight = 1;
+}
+
+/// Adds the clocks that it takes to stabilise what fades into the main video, which `AddOtherVideos` counts
+/// without features. The level is chosen before, or the main video could lose features during a fade.
+void BandwidthEngine::AddFadingVideos(BandwidthTotals& totals) const {
+    if (shown_.inputs.fadingArea <= 0) return;
+    BandwidthInputs fading = inputs_;
+    SetSource(fading, LineOf(shown_.inputs.fadingArea), /*height=*/1);
+    fading.multipleStream = 0;
+    BandwidthTotals plain, stabilized;  // level 3 is level 1 with stabilisation
+    model_.RunModel(/*level=*/1, fading, plain);
+    model_.RunModel(/*level=*/3, fading, stabilized);
+    const auto add = [](uint32_t& clock, uint32_t more) { clock += std::min(more, UINT32_MAX - clock); };
+    add(totals.gpuClockRequestHz, stabilized.gpuClockRequestHz - plain.gpuClockRequestHz);
+    add(totals.memClockRequestHz, stabilized.memClockRequestHz - plain.memClockRequestHz);
 }
 
 /// The frame rate for the model. Interlaced videos have 60 fields per second.

@@ -57,8 +57,10 @@ DecisionInputs InputsOf(const Dx11StreamDescriptor& streams) {
     for (const Dx11StreamDescriptor::Stream& stream :
          std::span(streams.streams).first(std::min<size_t>(streams.streamTotal, kDescribedStreams)))
         if (&stream != &main && stream.isEnabled) {
-            inputs.others[next++] = PictureOf(stream);
+            const PictureDescription picture = inputs.others[next++] = PictureOf(stream);
             inputs.hasOtherVideos = inputs.hasOtherVideos || (IsYuv(stream.format) && !stream.fades);
+            if (stream.fades && stream.format == SurfaceFormat::NV12)  // the only format that is stabilised
+                inputs.fadingArea += static_cast<float>(uint64_t{picture.width} * picture.height);
         }
     return inputs;
 }

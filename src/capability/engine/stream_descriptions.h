@@ -94,6 +94,7 @@ struct DecisionInputs {
     uint32_t streamCount = 0;
     std::array<PictureDescription, kDescribedStreams> others{};  ///< with Direct3D 9 also the main one
     bool hasOtherVideos = false;  ///< Direct3D 11: besides the main one and what fades into that
+    float fadingArea = 0;  ///< Direct3D 11: pixels of what fades into the main one and can be stabilised
     bool isInterlaced = false;
     uint32_t deinterlaceMode = 0;  ///< the mode that the application wants
     bool usesPcom = false;         ///< this and the next four are as in `ComposingReport`

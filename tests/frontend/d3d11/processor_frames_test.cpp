@@ -1996,6 +1996,45 @@ TEST(ProcessorFrames, TakeClocksOnlyWhileTheyPlay) {
     }
 }
 
+/// Both videos of a cross-fade are stabilised, each at 14 GPU cycles per pixel: here 16.13 MHz, for 60
+/// pictures a second on 16 compute units that are used for 3/4 of the time. If the GPU can't run that fast,
+/// both are stabilised at its highest clock.
+TEST(ProcessorFrames, TakeClocksForEachStabilizedVideoOfAFade) {
+    constexpr DriverClocks kAlone{4723, 7451};
+    const struct {
+        const char* highestHz;
+        uint32_t otherFormat;
+        DriverClocks fading;
+    } cases[] = {{"1200000000", sim::kNv12, {4723 + 778 + 1613, 9792}},
+                 {"1200000000", sim::kArgb8888, {4723 + 778, 9437}},  // RGB isn't stabilised
+                 {"60000000", sim::kNv12, {6000, 9792}}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message()
+                     << "format " << c.otherFormat << ", GPU with " << c.highestHz << " Hz");
+        platform::ManualClock time;
+        Application app(sim::kChip130, Application::kContent, 0,
+                        {{"QMXNextVideoSettings_NA", "1"},
+                         {"CameraShake_ENABLE_DEF", "1"},
+                         {"RIR_gpuClkHz", c.highestHz}});
+        for (const uint32_t stream : {0u, 1u}) app.Set(&Table::SetAutoProcessing, stream, 1);
+        app.Set(&Table::SetAlpha, 1u, 1, 0.5f);
+        const auto clocks = WatchClocks(app.bed);
+        const auto picture = [&](uint32_t format) {
+            return app.Input(app.device.CreateSurface({.width = 640, .height = 360, .format = format}));
+        };
+        const Ticket* const output = app.Output(app.Surface(sim::kNv12, 0));
+        const Ticket *const video = picture(sim::kNv12), *const other = picture(c.otherFormat);
+        const auto expectClocks = [&](const std::vector<const Ticket*>& shown, const DriverClocks& expected) {
+            EXPECT_EQ(app.Blit(output, shown), 0u);
+            EXPECT_NEAR(clocks->first, expected.first, 1) << shown.size() << " streams";
+            EXPECT_NEAR(clocks->second, expected.second, 1) << shown.size() << " streams";
+        };
+        expectClocks({video}, kAlone);
+        expectClocks({video, other}, c.fading);
+        expectClocks({video}, kAlone);
+    }
+}
+
 /// The user may change a setting while a frame is drawn. It applies from the next frame on, and never to a
 /// part of a frame.
 TEST(ProcessorFrames, HaveTheUsersColorsAsAWhole) {
