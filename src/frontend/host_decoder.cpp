@@ -12,6 +12,7 @@
 #include "module/device_services.h"
 #include "module/object_registry.h"
 #include "services/settings.h"
+#include "services/traced.h"
 
 namespace mmd {
 namespace {
@@ -71,10 +72,11 @@ uint32_t HostDecoder::StartDecoder(const Guid& profile, const DecodeStreamInfo& 
     }
     // Tell the capability manager first, for the decoder's clocks. Its refusal has a code of its own.
     const bool aboveSd = uint64_t{info.width} * info.height > kStandardDefinition;
-    if (QualityOf(device_).OpenDevice(device_, aboveSd) != Status::Ok) return host_result::kFailed;
+    if (QualityOf(device_).OpenDevice(device_, aboveSd) != Status::Ok)
+        return TraceRefusal(TraceCategory::Decoding, host_result::kFailed);
 
     decoder_ = std::move(decoder);
-    if (decoder_->Create(info) != Status::Ok) return failure;
+    if (decoder_->Create(info) != Status::Ok) return TraceRefusal(TraceCategory::Decoding, failure);
     // `DecodeSession` marks all decoded pictures, but this profile asks for the mark once more.
     if (profile == profile::kH264Vendor && decoder_->SetMarkDecoded(true) != Status::Ok) return failure;
     decoder_->SetHostNotify(true);

@@ -24,7 +24,7 @@
 #include "power/power_services.h"
 #include "services/settings.h"
 #include "services/thread_pool.h"
-#include "services/trace.h"
+#include "services/traced.h"
 #include "services/tweak_parameters.h"
 
 namespace mmd {
@@ -122,14 +122,13 @@ Status AdapterCore::CreateServices(const AdapterHwRecord& record) {
     variant_ = *variant;
 
     manager_ = CreateQualityManager();
-    if (const Status status = manager_->Initialize(*this); status != Status::Ok) {
-        TraceFailure(TraceCategory::Objects);  // only this failure is logged here
-        return status;
-    }
+    if (const Status status = manager_->Initialize(*this); status != Status::Ok)
+        return Traced(TraceCategory::Objects, status);
 
     quirks_ = std::make_unique<ChipQuirks>(variant_);
     quirks_->Init(*info_);
-    if (record.pipeCount > record.pipes.size()) return Status::Failed;  // an error of the host's
+    if (record.pipeCount > record.pipes.size())
+        return Traced(TraceCategory::Objects, Status::Failed);  // an error of the host's
     // Selects the first pipe whose pictures can be encoded, for the encoders.
     quirks_->SelectDisplayPipe(std::span(record.pipes).first(record.pipeCount));
     decodeCaps_ = std::make_unique<DecodeCaps>(DecodeCaps::ReadTraits(variant_, *settings_, *info_));

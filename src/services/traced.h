@@ -12,4 +12,12 @@ inline Status Traced(TraceCategory category, Status status,
     return status;
 }
 
+/// Returns `answer`, with which the caller refuses something, and logs the caller's place.
+template <typename Answer>
+Answer TraceRefusal(TraceCategory category, Answer answer,
+                    const std::source_location& place = std::source_location::current()) noexcept {
+    TraceFailure(category, place);
+    return answer;
+}
+
 }  // namespace mmd

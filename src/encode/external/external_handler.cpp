@@ -8,6 +8,7 @@
 #include "module/device_base.h"
 #include "module/device_services.h"
 #include "platform/dynamic_library.h"
+#include "services/traced.h"
 
 namespace mmd {
 namespace {
@@ -111,7 +112,8 @@ ExternalStatus ExternalHandler::CreateSession(ClientRecord command) {
                                                  .callback = {wanted.Get(&ExternalSessionRequest::context),
                                                               wanted.Get(&ExternalSessionRequest::onDone)}};
     auto session = std::make_unique<ExternalEncodeSession>(device_);
-    if (const Status status = session->Init(request); status != Status::Ok) return AnswerOf(status);
+    if (const Status status = session->Init(request); status != Status::Ok)
+        return TraceRefusal(TraceCategory::Encoders, AnswerOf(status));
     handle.Put(0, session.get());
     sessions_.push_back(std::move(session));
     return ExternalStatus::Ok;

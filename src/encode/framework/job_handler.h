@@ -12,7 +12,7 @@
 
 #include "encode/framework/interface_handler.h"
 #include "mmd/engine_job_records.h"
-#include "services/status.h"
+#include "services/traced.h"
 
 namespace mmd {
 
@@ -68,7 +68,7 @@ private:
         if (number == JobCommand::Open) {
             std::unique_ptr<Job> job;
             const JobStatus result = Open(command, job);
-            if (result != JobStatus::Ok) return result;
+            if (result != JobStatus::Ok) return TraceRefusal(TraceCategory::Encoders, result);
             jobs_.push_back(std::move(job));
             command.Put(kData, HandleOf(jobs_.back()));
             return result;

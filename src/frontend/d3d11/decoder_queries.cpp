@@ -47,10 +47,18 @@ uint64_t ConfigsOf(const DxxDevice& device, const DxxDecoderDescription& descrip
     return isPossible ? caps.GetSupportedConfigs(codec) : 0;
 }
 
+/// Whether the library knows the codec, but the GPU can't decode it at this size.
+bool IsTooLarge(const DxxDevice& device, const DxxDecoderDescription& description) {
+    const CodecFlag codec = FindCodec(description.profile);
+    return codec != CodecFlag::None &&
+           !DecodeCapsOf(device).IsSizeSupported(description.width, description.height, codec);
+}
+
 void GetConfigCount(DxxDevice* device, const DxxDecoderDescription* description, uint32_t* count) {
-    if (device && description && count) {
-        *count = static_cast<uint32_t>(std::popcount(ConfigsOf(*device, *description)));
-    }
+    if (!device || !description || !count) return;
+    *count = static_cast<uint32_t>(std::popcount(ConfigsOf(*device, *description)));
+    // Players that get 0 here don't try to create a decoder, which would log the refusal.
+    if (IsTooLarge(*device, *description)) TraceFailure(TraceCategory::Decoding);
 }
 
 void GetConfig(DxxDevice* device, const DxxDecoderDescription* description, uint32_t index,

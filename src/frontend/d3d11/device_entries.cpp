@@ -12,6 +12,7 @@
 #include "frontend/host_result.h"
 #include "module/process_state.h"
 #include "platform/own_library.h"
+#include "services/traced.h"
 
 namespace mmd {
 namespace {
@@ -61,7 +62,8 @@ MMD_TAIL_CALL void DestroyDevice(DxxDevice* device) {
 /// Creates a device for the host whose callbacks are in `record`. `table` gets the device and its entries.
 uint32_t CreateDevice(const DxxDeviceArgs& record, DxxFunctionTable& table) {
     const auto args = Adapt(record);
-    if (!args || !HasRequired(args->callbacks)) return kInvalidArgument;
+    if (!args || !HasRequired(args->callbacks))
+        return TraceRefusal(TraceCategory::Arguments, kInvalidArgument);
     // All devices of a process have the same host. Optional callbacks that are missing here, such as those
     // for synchronisation objects, are taken from an earlier device.
     const DxxRuntimeCallbacks callbacks = ProcessState::Get()->dxxHost.Merge(args->callbacks);

@@ -15,6 +15,7 @@
 #include "frontend/d3d11/register_jobs.h"
 #include "frontend/host_result.h"
 #include "frontend/shader_test.h"
+#include "services/trace.h"
 
 namespace mmd {
 namespace {
@@ -157,6 +158,7 @@ std::unique_ptr<DxxCommand> DxxCommand::Create(DxxDevice& device, const DxxDecod
     const bool hasInterfaceNumber = description.profile == private_device::kEncoders;
     auto encoder = MakeEncoderInterface(device, hasInterfaceNumber ? description.width : kLibraryLoader);
     if (encoder) return std::make_unique<DxxEncoderInterfaceCommand>(device, std::move(encoder));
+    TraceFailure(TraceCategory::Encoders);
     result = kFailed;
     return nullptr;
 }

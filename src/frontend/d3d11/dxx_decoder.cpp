@@ -23,7 +23,7 @@
 #include "module/adapter_info.h"
 #include "module/device_services.h"
 #include "services/settings.h"
-#include "services/trace.h"
+#include "services/traced.h"
 #include "videoproc/scaling/debug_text.h"
 
 namespace mmd {
@@ -130,16 +130,18 @@ uint32_t DxxDecoder::CreateDecoder(const DxxDecoderArguments& arguments) try {
                                 .codec = FindCodec(description.profile)};
     const Settings& settings = SettingsOf(device_);
     const DecodeCaps& caps = DecodeCapsOf(device_);
-    if (info.codec == CodecFlag::None) return kInvalidArgument;  // no profile of the library's
-    if (!caps.IsSizeSupported(info.width, info.height, info.codec) || !caps.HasCodec(info.codec)) {
-        return kFailed;  // this GPU can't decode it
-    }
+    if (info.codec == CodecFlag::None)
+        return TraceRefusal(TraceCategory::Decoding, kInvalidArgument);  // no profile of the library's
+    if (!caps.IsSizeSupported(info.width, info.height, info.codec) || !caps.HasCodec(info.codec))
+        return TraceRefusal(TraceCategory::Decoding, kFailed);  // this GPU can't decode it
     // Nothing decodes this profile, though it is listed: a decoder can be created, but refuses pictures.
     if (info.codec == CodecFlag::Private14) return kOk;
     // Without a format, the decoder uses its own.
     const bool isNamed = description.format != 0;
-    if (isNamed && !caps.IsTargetFormat(info.codec, info.format)) return kFailed;
-    if (IsRefused(info)) return kOutOfMemory;  // by the kernel-mode driver or a setting
+    if (isNamed && !caps.IsTargetFormat(info.codec, info.format))
+        return TraceRefusal(TraceCategory::Decoding, kFailed);
+    if (IsRefused(info))
+        return TraceRefusal(TraceCategory::Decoding, kOutOfMemory);  // by the kernel-mode driver or a setting
 
     const uint32_t result =
         StartDecoder(description.profile, info, settings.IsOn(Setting::EnableMTDecoder), kFailed);

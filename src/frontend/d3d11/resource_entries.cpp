@@ -16,7 +16,7 @@
 #include "gpu/surface_layout_policy.h"
 #include "module/device_services.h"
 #include "services/settings.h"
-#include "services/trace.h"
+#include "services/traced.h"
 
 namespace mmd {
 namespace {
@@ -122,7 +122,7 @@ uint32_t OpenSlice(DxxDevice*, const DxxSliceArguments* record, DxxSliceResult* 
     auto* const resource = Find<DxxVideoSurface>(arguments->resource);
     DxxVideoSurface* const slice =
         resource ? resource->OpenSlice(arguments->slice, arguments->width, arguments->height) : nullptr;
-    if (!slice) return kFailed;
+    if (!slice) return TraceRefusal(TraceCategory::Surfaces, kFailed);
     result->swizzleModes = SwizzleModesFor(*resource, arguments->swizzleModes);
     if (AskForLayoutMemory(*slice, *arguments, *result)) return kOk;
     resource->CloseSlice(arguments->slice);

@@ -11,6 +11,7 @@
 #include "frontend/host_result.h"
 #include "frontend/shader_test.h"
 #include "module/adapter_core.h"
+#include "services/trace.h"
 
 namespace mmd {
 namespace {
@@ -31,6 +32,7 @@ uint32_t EncoderCommand::Create(const HostExtensionRequest& request) {
     // The device processes no video. Applications pass the number of an encoder interface as its width.
     const uint32_t interfaceId = request.video.width;
     encoder_ = InterfaceHandler::Create(Device(), interfaceId);
+    if (!encoder_) TraceFailure(TraceCategory::Encoders);
     return encoder_ ? host_result::kOk : host_result::kFailed;
 }
 

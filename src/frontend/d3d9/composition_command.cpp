@@ -10,6 +10,7 @@
 #include "frontend/host_result.h"
 #include "module/adapter_info.h"
 #include "module/device_services.h"
+#include "services/traced.h"
 #include "videoproc/frames/caps/composition_caps.h"
 
 namespace mmd {
@@ -91,7 +92,7 @@ CompositionResult CompositionCommand::OpenSession(const CompositionOpening& open
     Opening adapted = opening;
     if (toOverlay) adapted.flags = (opening.flags & ~(kToOverlay | Opening::kTellsFlips)) | kToHost;
     CompositionResult result = session_.Open(adapted, opened, /*hasPairs=*/toOverlay);
-    if (result != CompositionResult::Ok) return result;
+    if (result != CompositionResult::Ok) return TraceRefusal(TraceCategory::VideoProcessing, result);
     overlay_.Close();
     display_.MoveTo(DisplaySourceOf(opening.window));
     if (!toOverlay) return result;

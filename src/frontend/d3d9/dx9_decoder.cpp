@@ -17,6 +17,7 @@
 #include "mmd/decoder_names.h"
 #include "module/device_services.h"
 #include "services/settings.h"
+#include "services/traced.h"
 
 namespace mmd {
 namespace {
@@ -68,11 +69,14 @@ uint32_t Dx9Decoder::CreateDecoder(const HostDecodeDeviceRequest& request) try {
     const DecodeStreamInfo info = DescribeStream(request);
     const DecodeCaps& caps = DecodeCapsOf(device_);
     if (info.codec == CodecFlag::None || !caps.IsSizeSupported(info.width, info.height, info.codec))
-        return kFailed;
+        return TraceRefusal(TraceCategory::Decoding, kFailed);
     // A codec that the GPU lacks gets no decoder, but the call succeeds, as hosts expect. So does `Private6`:
-    // hosts find this private profile in the library's list, though nothing decodes it.
+    // hosts find this private profile in the library's list, though nothing decodes it. A missing codec is
+    // logged here, because the calls that refuse its pictures aren't.
+    if (!caps.HasCodec(info.codec)) TraceFailure(TraceCategory::Decoding);
     if (!caps.HasCodec(info.codec) || info.codec == CodecFlag::Private6) return kOk;
-    if (IsRefused(info)) return kFailed;  // by the kernel-mode driver or a setting
+    if (IsRefused(info))
+        return TraceRefusal(TraceCategory::Decoding, kFailed);  // by the kernel-mode driver or a setting
 
     // Hosts also get `kOutOfMemory` if the engine doesn't accept the stream.
     const bool hasThread = SettingsOf(device_).IsOn(Setting::EnableDx9MTDecoder);

@@ -19,7 +19,7 @@
 #include "module/device_services.h"
 #include "module/process_state.h"
 #include "services/settings.h"
-#include "services/trace.h"
+#include "services/traced.h"
 
 namespace mmd {
 namespace {
@@ -87,7 +87,7 @@ Ticket Dx9VideoSurface::Create(GpuDevice* device, const HostCreateArguments* arg
     }
     if (arguments->flags & HostCreateArguments::kOverlay && isOfApplication) {
         allocation->flags &= ~uint32_t{kNoOverlay};
-        if (!surface->UseOverlayPlane()) return Ticket::None;
+        if (!surface->UseOverlayPlane()) return TraceRefusal(TraceCategory::Surfaces, Ticket::None);
     }
     if (surface->needsPhysicalAccess_) allocation->flags |= kPhysicalAccess;
     // On some GPUs the library may lay out decode targets itself, in a way that suits the decode engine.

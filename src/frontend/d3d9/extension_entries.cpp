@@ -12,6 +12,7 @@
 #include "frontend/d3d9/extension_device.h"
 #include "frontend/d3d9/video_process_command.h"
 #include "frontend/host_result.h"
+#include "services/traced.h"
 
 namespace mmd {
 namespace {
@@ -64,7 +65,7 @@ uint32_t MmdCreateExtensionDevice(HostHandle host, void* argument) try {
     if (!device || !request->guid) return kInvalidArgument;
 
     const auto* const kind = std::ranges::find(kExtensionKinds, *request->guid, &ExtensionKind::guid);
-    if (kind == std::end(kExtensionKinds)) return kNotImplemented;
+    if (kind == std::end(kExtensionKinds)) return TraceRefusal(TraceCategory::Arguments, kNotImplemented);
     auto extension = kind->make(*device);
     const uint32_t result = extension->Create(*request);
     if (result == kOk)

@@ -10,6 +10,7 @@
 #include "mmd/host_interface.h"
 #include "module/device_services.h"
 #include "power/event_dispatcher.h"
+#include "services/traced.h"
 
 namespace mmd {
 namespace {
@@ -21,9 +22,11 @@ uint32_t MmdCreateOverlay(HostHandle host, void* argument) try {
     if (host == 0 || !request) return kInvalidArgument;
     request->overlay = Ticket::None;
     Dx9GpuDevice* const device = Dx9GpuDevice::FromHostHandle(host);
-    if (!device || !Dx9Overlay::IsPlaneFree(*device)) return kFailed;
+    if (!device) return kFailed;
+    if (!Dx9Overlay::IsPlaneFree(*device)) return TraceRefusal(TraceCategory::DisplayPlanes, kFailed);
     auto overlay = std::make_unique<Dx9Overlay>(*device);
-    if (overlay->Show(request->displaySource, request->picture) != Status::Ok) return kFailed;
+    if (overlay->Show(request->displaySource, request->picture) != Status::Ok)
+        return TraceRefusal(TraceCategory::DisplayPlanes, kFailed);
     request->overlay = device->Hosted().Add(std::move(overlay));
     return kOk;
 } catch (const std::bad_alloc&) {

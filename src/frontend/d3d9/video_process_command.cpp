@@ -16,7 +16,7 @@
 #include "module/device_services.h"
 #include "module/process_state.h"
 #include "power/event_dispatcher.h"
-#include "services/trace.h"
+#include "services/traced.h"
 #include "videoproc/blit/stream_description.h"
 #include "videoproc/frames/caps/processor_caps.h"
 
@@ -123,7 +123,7 @@ uint32_t VideoProcessCommand::Execute(const HostExtensionBlit& blit) {
     if (target->RefreshAllocation() != Status::Ok) return kFailed;
 
     NoteChromaSiting(*target, blit.format);
-    if (!ReadSamples(blit)) return kFailed;
+    if (!ReadSamples(blit)) return TraceRefusal(TraceCategory::VideoProcessing, kFailed);
     ReadBlit(blit);
     if (params_.pictures.empty()) return kFailed;  // subtitles alone aren't a video
     FindProgress(params_);

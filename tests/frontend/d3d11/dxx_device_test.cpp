@@ -2,20 +2,30 @@
 
 #include <algorithm>
 #include <cstring>
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <memory>
 #include <thread>
+#include <utility>
+#include <vector>
 
+#include "encode/newer/settings/h264_properties.h"
 #include "frontend/d3d11/decoder_output_view.h"
 #include "frontend/d3d11/dxx_decoder.h"
 #include "frontend/exclusive_work.h"
 #include "gpu/packet_writer.h"
 #include "gpu/picture_flags.h"
 #include "gpu/video_surface.h"
+#include "services/trace.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/clip_player.h"
+#include "simulator/player/property_encoder.h"
+#include "simulator/player/stream_composer.h"
+#include "simulator/player/video_encoder.h"
+#include "support/composing_application.h"
 #include "support/failing_heap.h"
 #include "support/main_film.h"
+#include "support/small_applications.h"
 
 namespace mmd::dxx_device_test {
 namespace {
@@ -86,16 +96,177 @@ TEST(DxxDevice, HasDecodersForTheFormatsThatItOffers) {
     }
 }
 
-/// The event log is for problems only.
-TEST(DxxDevice, NotesNothingWhereAllGoesWell) {
-    size_t events = 0;
+/// A place in the library's source: the number of the file (`SourceFileId`), and the line.
+using SourcePlace = std::pair<uint32_t, uint32_t>;
+
+/// Runs applications with all groups of the event log switched on. Returns the places that were logged.
+std::vector<SourcePlace> PlacesLoggedBy(void (*applications)(Testbed& bed),
+                                        const sim::Chip& chip = sim::kChip130) {
+    std::vector<SourcePlace> places;
     {
-        Testbed bed({.settings = {{"DebugLogLevels", std::string(88, '1')}}});
-        bed.Machine().onEvent = [&](const platform::LogEvent&) { ++events; };
-        FirstPicture(bed.OpenDx11());
-        FirstPicture(bed.OpenDx9());
+        Testbed bed({.chip = chip, .settings = {{"DebugLogLevels", std::string(44, 'F')}}});
+        bed.Machine().onEvent = [&](const platform::LogEvent& event) {
+            constexpr size_t kEntryBytes = 16, kFile = 8, kLine = 12;  // size, and offsets in an entry
+            for (size_t at = 0; at < event.data.size(); at += kEntryBytes)
+                places.emplace_back(sim::ReadU32(event.data, at + kFile),
+                                    sim::ReadU32(event.data, at + kLine));
+        };
+        applications(bed);
+    }  // the log is complete once the library has been closed
+    return places;
+}
+
+/// Plays a video in a window.
+template <typename Device>
+void PlayVideo(Device& device) {
+    sim::ClipPlayer player(device, MainFilm());
+    const VideoWindow window(device);
+    while (player.HasNext()) {
+        const sim::SurfaceHandle picture = player.NextTarget();
+        EXPECT_EQ(player.DecodeNext(), 0u);
+        EXPECT_EQ(window.Show(picture), 0u);
+        player.Decoder().TakeReports();
     }
-    EXPECT_EQ(events, 0u);
+}
+
+constexpr uint32_t kSize = 128;  // width and height of recorded and composed pictures
+
+void RecordWithFirstEngine(Testbed& bed) {
+    sim::Dx9Device& device = bed.OpenDx9();
+    const sim::SurfaceHandle picture = device.CreateSurface({.width = kSize, .height = kSize});
+    sim::VideoEncoder encoder(device, {.width = kSize, .height = kSize});
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(encoder.Encode(picture), 0u);
+    EXPECT_EQ(encoder.Finish(), 0u);
+    EXPECT_FALSE(encoder.Take().empty());
+    EXPECT_TRUE(encoder.Take().empty());
+}
+
+void RecordWithNewerEngine(Testbed& bed) {
+    using Property = H264Property;
+    sim::Dx11Device& device = bed.OpenDx11();
+    const sim::SurfaceHandle picture = device.CreateSurface({.width = kSize, .height = kSize});
+    sim::PropertyEncoder encoder(device, sim::PropertyEncoder::Interface::H264);
+    EXPECT_EQ(encoder.Set(Property::kWidth, kSize), 0u);
+    EXPECT_EQ(encoder.Set(Property::kHeight, kSize), 0u);
+    EXPECT_EQ(encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_EQ(encoder.SetSurface(Property::kInputPicture, picture), 0u);
+        EXPECT_EQ(encoder.Encode(), 0u);
+    }
+    EXPECT_TRUE(encoder.Poll());
+    while (encoder.Poll()) {
+    }
+}
+
+/// Composes a video and a graphics layer.
+void ComposeWithDx11(Testbed& bed) {
+    sim::Dx11Device& device = bed.OpenDx11();
+    const auto create = [&](uint32_t format) {
+        return device.CreateSurface({.width = kSize, .height = kSize, .format = format});
+    };
+    sim::StreamComposer composer(device, {.inputWidth = kSize, .inputHeight = kSize});
+    const Ticket *const video = composer.Input(create(sim::kNv12)), *const text = composer.Input(
+                                                                        create(sim::kArgb8888));
+    EXPECT_EQ(composer.Blit(composer.Output(create(sim::kArgb8888)), {video, text}), 0u);
+}
+
+void ComposeWithDx9(Testbed& bed) {
+    sim::Dx9Device& device = bed.OpenDx9();
+    const sim::SurfaceHandle video = device.CreateSurface({.width = kSize, .height = kSize}),
+                             window = device.CreateSurface(
+                                 {.width = kSize, .height = kSize, .format = sim::kXrgb8888});
+    constexpr CompositionRect kAll{0, 0, kSize, kSize};
+    CompositionStreams streams;
+    streams.count = 1;
+    streams.views[0][0].surface = 1;  // the first one that comes with the call
+    streams.views[0][0].source = streams.views[0][0].destination = kAll;
+    ComposingApplication application(device);
+    EXPECT_TRUE(application.Open());
+    EXPECT_TRUE(application.Show(window, kAll, streams, {video}));
+}
+
+/// The event log is for problems only: users who look for one mustn't find lines that mean nothing.
+TEST(DxxDevice, NotesNothingWhereAllGoesWell) {
+    struct Case {
+        const char* name;
+        sim::Chip chip;
+        void (*applications)(Testbed& bed);
+    };
+    const Case cases[] = {
+        {"video with Direct3D 9", sim::kChip130, [](Testbed& bed) { PlayVideo(bed.OpenDx9()); }},
+        {"video with Direct3D 11", sim::kChip130, [](Testbed& bed) { PlayVideo(bed.OpenDx11()); }},
+        {"recording with the first encode engine", sim::kChip130, RecordWithFirstEngine},
+        {"recording with a newer encode engine", sim::kChip146, RecordWithNewerEngine},
+        {"composed frame with Direct3D 9", sim::kChip130, ComposeWithDx9},
+        {"composed frame with Direct3D 11", sim::kChip130, ComposeWithDx11},
+    };
+    for (const Case& ordinary : cases) {
+        SCOPED_TRACE(ordinary.name);
+        EXPECT_THAT(PlacesLoggedBy(ordinary.applications, ordinary.chip), testing::IsEmpty());
+    }
+}
+
+/// Players query whether the video can be decoded, and give up if it can't.
+TEST(DxxDevice, NotesOnceThatAVideoIsTooWide) {
+    constexpr uint32_t kTooWide = 20'000;
+    const auto dx9 = [](Testbed& bed) {
+        EXPECT_FALSE(sim::VideoDecoder(bed.OpenDx9(), MainFilm().stream, kTooWide, 64));
+    };
+    const auto dx11 = [](Testbed& bed) {
+        EXPECT_FALSE(sim::VideoDecoder(bed.OpenDx11(), MainFilm().stream, kTooWide, 64));
+    };
+    EXPECT_THAT(PlacesLoggedBy(dx9), testing::SizeIs(1)) << "Direct3D 9";
+    EXPECT_THAT(PlacesLoggedBy(dx11), testing::SizeIs(1)) << "Direct3D 11";
+}
+
+/// Users who look for the cause of a refusal find the source file that refused.
+TEST(DxxDevice, NotesWhatItRefuses) {
+    using sim::PropertyEncoder;
+    constexpr sim::Chip kUnknown = sim::ChipFor(110, 70), kWithoutEncoder = sim::ChipFor(143, 70);
+    struct Case {
+        const char* name;
+        const char* file;
+        sim::Chip chip;
+        void (*refuse)(Testbed& bed);
+    };
+    const Case cases[] = {
+        {"unknown GPU with Direct3D 9", "src/gpu/gpu_variant.cpp", kUnknown,
+         [](Testbed& bed) { EXPECT_FALSE(bed.OpenAdapter()); }},
+        {"unknown GPU with Direct3D 11", "src/gpu/gpu_variant.cpp", kUnknown,
+         [](Testbed& bed) { EXPECT_FALSE(bed.OpenDx11()); }},
+        {"decoder for a video that is too wide, with Direct3D 9", "src/frontend/d3d9/dx9_decoder.cpp",
+         sim::kChip130,
+         [](Testbed& bed) {
+             const HostDecodeConfig config;
+             HostDecodeDeviceRequest request{
+                 .profile = &profile::kH264, .width = 20'000, .height = 64, .config = &config};
+             EXPECT_EQ(bed.OpenDx9().Call<DeviceEntry::CreateDecodeDevice>(request), kFailed);
+         }},
+        {"decoder for a video that is too wide, with Direct3D 11", "src/frontend/d3d11/dxx_decoder.cpp",
+         sim::kChip130,
+         [](Testbed& bed) {
+             const DxxDecoderArguments arguments{
+                 .description = {.profile = profile::kH264, .width = 20'000, .height = 64}, .config = {}};
+             Ticket decoder = Ticket::None;
+             EXPECT_EQ(bed.OpenDx11().Call(&DxxFunctionTable::CreateDecoder, &arguments, &decoder), kFailed);
+         }},
+        {"frame without a picture, with Direct3D 9", "src/frontend/d3d9/video_process_command.cpp",
+         sim::kChip130,
+         [](Testbed& bed) { EXPECT_NE(VideoWindow(bed.OpenDx9()).Show(sim::SurfaceHandle()), 0u); }},
+        {"unknown encoder with Direct3D 9", "src/frontend/d3d9/command_devices.cpp", sim::kChip130,
+         [](Testbed& bed) { EXPECT_FALSE(sim::EncoderChannel(bed.OpenDx9(), 0)); }},
+        {"unknown encoder with Direct3D 11", "src/frontend/d3d11/dxx_command.cpp", sim::kChip130,
+         [](Testbed& bed) { EXPECT_FALSE(sim::EncoderChannel(bed.OpenDx11(), 0)); }},
+        {"encoder that the GPU lacks", "src/encode/newer/commands/codec_handler.cpp", kWithoutEncoder,
+         [](Testbed& bed) {
+             EXPECT_FALSE(PropertyEncoder(bed.OpenDx11(), PropertyEncoder::Interface::Hevc));
+         }},
+    };
+    for (const Case& refused : cases) {
+        SCOPED_TRACE(refused.name);
+        EXPECT_THAT(PlacesLoggedBy(refused.refuse, refused.chip),
+                    testing::Contains(testing::Key(SourceFileId(refused.file))));
+    }
 }
 
 TEST(DxxDevice, TakesArgumentsOfItsOwnSizeAsTheyAre) {

@@ -6,7 +6,7 @@
 #include "encode/first/settings/config.h"
 #include "mmd/h264_encoder_settings.h"
 #include "module/device_base.h"
-#include "services/trace.h"
+#include "services/traced.h"
 
 namespace mmd::first {
 namespace {
@@ -135,10 +135,11 @@ ClientStatus H264Handler::CreateSession(ClientRecord command, ClientRecord in) {
         case EncodeH264Codec::WithLayers:
             status = plays ? ClientStatus::InvalidArgument : ReadLayerStream(params, request);
             break;
-        case EncodeH264Codec::Entropy: return ClientStatus::UnknownCommand;  // can be described, but not used
-        default: return ClientStatus::Failed;
+        case EncodeH264Codec::Entropy:  // can be described, but not used
+            return TraceRefusal(TraceCategory::Encoders, ClientStatus::UnknownCommand);
+        default: return TraceRefusal(TraceCategory::Encoders, ClientStatus::Failed);
     }
-    if (status != ClientStatus::Ok) return status;
+    if (status != ClientStatus::Ok) return TraceRefusal(TraceCategory::Encoders, status);
     std::unique_ptr<Session> session;
     if (plays) {
         session = std::make_unique<PlaybackSession>(device_, std::move(onPicture));
@@ -152,7 +153,8 @@ ClientStatus H264Handler::CreateSession(ClientRecord command, ClientRecord in) {
 
 /// Starts the session, and writes its handle into the command.
 ClientStatus H264Handler::Begin(ClientRecord command, std::unique_ptr<Client> client) {
-    if (const Status status = client->session->Init(); status != Status::Ok) return ClientStatusOf(status);
+    if (const Status status = client->session->Init(); status != Status::Ok)
+        return TraceRefusal(TraceCategory::Encoders, ClientStatusOf(status));
     command.Put(kCommandSession, client.get());
     clients_.push_back(std::move(client));
     return ClientStatus::Ok;

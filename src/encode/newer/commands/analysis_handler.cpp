@@ -3,6 +3,7 @@
 #include "encode/newer/settings/analysis_properties.h"
 #include "encode/newer/settings/encode_config.h"
 #include "module/device_base.h"
+#include "services/traced.h"
 
 namespace mmd {
 namespace {
@@ -39,10 +40,11 @@ bool AnalysisHandler::AcceptsVersion(uint16_t major, uint16_t minor) const {
 
 std::unique_ptr<PropertyHandler::Client> AnalysisHandler::Create(Request) {
     const auto engine = FindAnalysisEngine(device_);
-    if (!device_.Get<EncodeConfig>().canAnalyze || !engine) return nullptr;
+    if (!device_.Get<EncodeConfig>().canAnalyze || !engine)
+        return TraceRefusal(TraceCategory::Encoders, nullptr);
     auto client = std::make_unique<AnalysisClient>();
     client->session = std::make_unique<AnalysisSession>(device_, *engine);
-    if (client->session->Open() != Status::Ok) return nullptr;
+    if (client->session->Open() != Status::Ok) return TraceRefusal(TraceCategory::Encoders, nullptr);
     return client;
 }
 

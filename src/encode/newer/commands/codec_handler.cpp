@@ -4,6 +4,7 @@
 
 #include "encode/newer/settings/encode_config.h"
 #include "module/device_base.h"
+#include "services/traced.h"
 
 namespace mmd {
 namespace {
@@ -28,10 +29,11 @@ ClientStatus SetUsabilityPart(std::optional<T>& part, ClientRecord values, size_
 /// Creates a session on the engine that the application asks for by its number. Null if the GPU has none.
 std::unique_ptr<PropertyHandler::Client> CodecHandler::Create(Request request) {
     if (request.instance < 0 || static_cast<size_t>(request.instance) >= interface_.instances.size())
-        return nullptr;
+        return TraceRefusal(TraceCategory::Encoders, nullptr);
     auto client = std::make_unique<EncodeClient>();
     client->session = interface_.create(device_, interface_.instances[static_cast<size_t>(request.instance)]);
-    if (!client->session || client->session->Open(std::move(request.onPicture)) != Status::Ok) return nullptr;
+    if (!client->session || client->session->Open(std::move(request.onPicture)) != Status::Ok)
+        return TraceRefusal(TraceCategory::Encoders, nullptr);
     return client;
 }
 

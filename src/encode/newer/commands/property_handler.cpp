@@ -4,6 +4,8 @@
 #include <array>
 #include <new>
 
+#include "services/traced.h"
+
 namespace mmd {
 
 /// Executes the command in the application's record. False if the interface has no command of that number.
@@ -66,7 +68,8 @@ ClientStatus PropertyHandler::CreateClient(ClientRecord command, bool hasNotice)
     Request request{.minor = static_cast<uint16_t>(version),
                     .major = static_cast<uint16_t>(version >> 16),
                     .instance = command.Get(&PropertySessionRequest::instance)};
-    if (!AcceptsVersion(request.major, request.minor)) return ClientStatus::WrongVersion;
+    if (!AcceptsVersion(request.major, request.minor))
+        return TraceRefusal(TraceCategory::Encoders, ClientStatus::WrongVersion);
     if (const ClientRecord notice =
             hasNotice ? command.Follow(&PropertyNoticedRequest::notice) : ClientRecord()) {
         const auto [context, function] = notice.Get<PropertyNotice>(0);
@@ -90,7 +93,7 @@ ClientStatus PropertyHandler::SetState(Client& client, uint32_t state) {
     if (state == PropertyStateChange::kHeld && client.state == PropertyStateChange::kIdle)
         return ClientStatus::NotAllowed;
     if (state == PropertyStateChange::kRunning && !session.IsRunning() && session.Start() != Status::Ok) {
-        return ClientStatus::Failed;
+        return TraceRefusal(TraceCategory::Encoders, ClientStatus::Failed);
     }
     client.state = state;
     return ClientStatus::Ok;
