@@ -278,6 +278,7 @@ Status QualityManager::DecideForBlit(GpuDevice& device, bool isShown, const Requ
             // After a pause, the decoders get their clocks back with the first blit.
             if (isFirst) engine.ResumeClocks(device);
             if (ModesOfBlit()) ModesOfBlit()->modes_.Store(engine);
+            if (isShown && IsTraced(TraceCategory::CapabilityEngine)) engine.TraceTurnedOff(GetUserChoices());
             return status;
         });
     });

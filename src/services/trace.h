@@ -64,11 +64,16 @@ extern constinit std::array<std::atomic<bool>, kTraceCategoryCount> traceEnabled
 void RecordTrace(const std::source_location& place) noexcept;
 }  // namespace detail
 
+/// Whether trace points of this category are switched on.
+inline bool IsTraced(TraceCategory category) noexcept {
+    return detail::traceEnabled[static_cast<size_t>(category)].load(std::memory_order_relaxed);
+}
+
 /// Logs that something failed or was unexpected here, if the category is switched on. The system's event log
 /// gets the source file and line, and no text.
 inline void TraceFailure(TraceCategory category,
                          const std::source_location& place = std::source_location::current()) noexcept {
-    if (detail::traceEnabled[static_cast<size_t>(category)].load(std::memory_order_relaxed)) [[unlikely]] {
+    if (IsTraced(category)) [[unlikely]] {
         detail::RecordTrace(place);
     }
 }

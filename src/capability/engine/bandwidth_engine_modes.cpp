@@ -188,6 +188,7 @@ int BandwidthEngine::FindLevelCap() const {
 Status BandwidthEngine::UpdateCurrentModes(GpuDevice& device) {
     DebugPrint("Enter UpdateCurrentModes\n");
     current_ = {};
+    turnedOff_.Restart();
     const DecisionInputs& shown = shown_.inputs;
     if (shown.main.width == 0 || shown.main.height == 0) {
         DebugPrint(
@@ -197,12 +198,15 @@ Status BandwidthEngine::UpdateCurrentModes(GpuDevice& device) {
     }
     const UserChoices choices = adapter_.Quality().GetUserChoices();
     const FeatureModes user = ReadUserModes(choices);
-    model_.SetMaxLevelOverride(FindLevelCap());
+    const int cap = FindLevelCap();
+    turnedOff_.Follow(FeaturesUpToLevel(cap));
+    model_.SetMaxLevelOverride(cap);
     FillDisplayInputs(inputs_, adapter_.Info(), device);
 
     BandwidthTotals totals;
     const BestLevel best = FindCurrentLevel(device, user[CameraShake] != 0, totals);
     current_ = FeaturesOfLevel(best.level);
+    turnedOff_.Follow(current_);
     // At levels 4 and 5, a single large program does these three, but not for interlaced videos.
     if (shown.isInterlaced && (best.level == 4 || best.level == 5)) {
         current_[Denoise] = DenoiseModes::kPlain;
@@ -211,6 +215,7 @@ Status BandwidthEngine::UpdateCurrentModes(GpuDevice& device) {
     }
     ApplyUserModes(choices, user);
     ApplyRunningOverrides(GetSettings(), choices, user, current_);
+    turnedOff_.Follow(current_);
     current_.suitability = best.passed;
     current_.MarkAllSet();
     if (current_[CameraShake] != 0) AddFadingVideos(totals);

@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "capability/engine/feature_modes.h"
+#include "capability/engine/vq_feature_rules.h"
 #include "module/adapter_info.h"
 #include "power/held_clocks.h"
 #include "services/status.h"
@@ -131,6 +132,9 @@ public:
         SendStateReport(device, "the underlay changes", ReportSubject::Anything);
     }
 
+    /// Logs which rules have turned off improvements that the user wants for the video that is shown.
+    void TraceTurnedOff(const UserChoices& choices) { turnedOff_.Log(ReadUserModes(choices), supported_); }
+
     /// Sends the engine's state to a developers' tool. `event` says what has happened.
     virtual void SendStateReport(GpuDevice& device, std::string_view event, ReportSubject subject) = 0;
 
@@ -174,6 +178,7 @@ protected:
     FeatureModes available_;
     FeatureModes pcomAvailable_;
     FeatureModes current_;
+    TurnedOffTrace turnedOff_;      ///< follows the decisions about `current_`
     bool isPanelTold_ = true;       ///< the control panel knows the supported and available modes
     bool needsPermission_ = false;  ///< most features need the user's permission (Direct3D 11)
     uint32_t underlayState_ = 0;    ///< as `SetUnderlayState` got it, for reports

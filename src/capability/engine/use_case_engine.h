@@ -102,7 +102,7 @@ private:
                                         const UserChoices& choices) const;
     void FinishOffered(FeatureModes& modes, const FeatureModes& user, const GpuFacts& gpu,
                        bool hasDevice = true) const;
-    void FinishCurrent(FeatureModes& modes, const FeatureModes& wanted, const GpuFacts& gpu) const;
+    void FinishCurrent(FeatureModes& modes, const FeatureModes& wanted, const GpuFacts& gpu);
     void ApplyPlatformRules(FeatureModes& modes, const GpuFacts& gpu, bool hasDevice) const;
     EngineClocks FindLeastClocks(GpuDevice& device, const GpuFacts& gpu) const;
     EngineClocks AddOtherVideos(EngineClocks clocks, const GpuFacts& gpu) const;

@@ -206,13 +206,15 @@ FeatureModes UseCaseEngine::WantedModes(const UserChoices& choices) const {
 }
 
 /// Applies settings, the application's method of deinterlacing and platform rules to the modes that will run.
-void UseCaseEngine::FinishCurrent(FeatureModes& modes, const FeatureModes& wanted,
-                                  const GpuFacts& gpu) const {
+void UseCaseEngine::FinishCurrent(FeatureModes& modes, const FeatureModes& wanted, const GpuFacts& gpu) {
     ApplyModeOverrides(GetSettings(), wanted, modes);
+    turnedOff_.Follow(modes);
     LimitDeinterlacing(modes, shown_.inputs);
     if (gpu.spansDisplays) modes[LCDOverdrive] = 0;
     ApplyPlatformRules(modes, gpu, /*hasDevice=*/true);
+    turnedOff_.Follow(modes);
     if (shown_.source == Source::Direct3D11) CutForDx11(gpu.family, modes);
+    turnedOff_.Follow(modes);
 }
 
 /// Whether features may run for the shown video. If they need the user's permission, `ChooseModes` tests that
@@ -278,17 +280,24 @@ EngineClocks UseCaseEngine::FindClocks(GpuDevice& device, const GpuFacts& gpu,
 /// Chooses the use case for the shown streams, and returns the modes that are left of it after all rules.
 /// Stores the clocks that it needs. Returns no modes if the video is shown without improvements.
 FeatureModes UseCaseEngine::ChooseModes(GpuDevice& device) {
+    turnedOff_.Restart();
     if (!IsProcessed()) {
+        turnedOff_.Follow({});
         needed_ = {};
         return {};
     }
-    if (shown_.isBypassed || IsVideoQualityForbidden(adapter_) || !isShownKnown_) return {};
+    if (shown_.isBypassed || IsVideoQualityForbidden(adapter_) || !isShownKnown_) {
+        turnedOff_.Follow({});
+        return {};
+    }
 
     const GpuFacts gpu = adapter_.Quality().GetFacts(&device);
     const UserChoices choices = adapter_.Quality().GetUserChoices();
     const ModeSelector::Situation situation = SituationOf(device, gpu, choices);
     FeatureModes wanted = WantedModes(choices);
+    turnedOff_.Follow(wanted);
     ModeSelector::Choice choice = selector_.ChooseCurrentModes(wanted, shown_.inputs, situation);
+    turnedOff_.Follow(choice.modes);
     // Without the user's permission, the video is only deinterlaced, which needs no clocks.
     const bool isAllowed = IsVideoQualityAllowed();
     needed_ = isAllowed ? FindClocks(device, gpu, choice.clocks.value_or(EngineClocks{})) : EngineClocks{};
@@ -317,6 +326,7 @@ FeatureModes UseCaseEngine::ChooseModes(GpuDevice& device) {
     if (isAllowed) return modes;
     FeatureModes onlyDeinterlaced;
     onlyDeinterlaced.Set(Deinterlace, modes[Deinterlace]);
+    turnedOff_.Follow(onlyDeinterlaced);
     return onlyDeinterlaced;
 }
 

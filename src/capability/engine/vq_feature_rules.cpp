@@ -7,6 +7,7 @@
 #include "capability/quality_manager.h"
 #include "module/adapter_core.h"
 #include "services/settings.h"
+#include "services/trace.h"
 
 namespace mmd {
 namespace {
@@ -84,6 +85,38 @@ static_assert([] {
     }
     return true;
 }());
+
+void TurnedOffTrace::Follow(const FeatureModes& left, const std::source_location& rule) {
+    for (size_t i = 0; i < kVqFeatureCount; ++i) {
+        if (left[static_cast<VqFeature>(i)] != 0) {
+            rules_[i] = {};  // a later rule may turn on what an earlier one has turned off
+        } else if (rules_[i].line() == 0) {
+            rules_[i] = rule;
+        }
+    }
+}
+
+void TurnedOffTrace::Log(const FeatureModes& wanted, const FeatureModes& supported) {
+    // The log only has lines of source, so the line of each call names the improvement.
+    const auto log = [&](VqFeature feature,
+                         const std::source_location& name = std::source_location::current()) {
+        const auto i = static_cast<size_t>(feature);
+        const uint_least32_t line = rules_[i].line();
+        if (line == 0 || line == loggedLines_[i] || wanted[feature] == 0 || supported[feature] == 0) return;
+        loggedLines_[i] = line;
+        TraceFailure(TraceCategory::CapabilityEngine, name);
+        TraceFailure(TraceCategory::CapabilityEngine, rules_[i]);
+    };
+    log(Denoise);
+    log(MosquitoNR);
+    log(DeBlock);
+    log(FalseContour);
+    log(DynamicContrast);
+    log(CameraShake);
+    log(FrameRateConv);
+    const bool hasSuperRes = rules_[static_cast<size_t>(SuperRes)].line() == 0;  // enhances details, too
+    if (!hasSuperRes) log(DetailEnhance);
+}
 
 void OverrideLimits(const Settings& settings, FeatureModes::ComposingLimits& limits) {
     const auto replace = [&](uint32_t& limit, Setting setting) {

@@ -1,7 +1,9 @@
 #pragma once
 
 #include <array>
+#include <cstdint>
 #include <optional>
+#include <source_location>
 
 #include "capability/engine/feature_modes.h"
 #include "capability/sysinfo/user_choices.h"
@@ -33,6 +35,29 @@ inline const VqFeatureRule& RuleOf(VqFeature feature) {
 /// Converts the user's choices to modes, except for stabilisation, which each engine does differently.
 /// Deinterlacing is unset if the user leaves the method to the library.
 FeatureModes ModesOf(const UserChoices& choices);
+
+/// Logs which rule turns off an improvement that the user wants, such as noise reduction. A rule is whatever
+/// limits the features that run: a setting, a missing permission, or the GPU's speed.
+class TurnedOffTrace {
+public:
+    /// Begins a decision: all features are on until a rule turns them off.
+    void Restart() { rules_ = {}; }
+
+    /// Takes the modes that are left after a rule. The log shows the call and the lines before it, so those
+    /// have to be the rule's.
+    void Follow(const FeatureModes& left, const std::source_location& rule = std::source_location::current());
+
+    /// Logs the improvements that are off after the last rule, although they are on in `wanted` and the GPU
+    /// supports them. Doesn't repeat that for the same rule: while an application shows two videos
+    /// alternately, each frame needs a decision.
+    void Log(const FeatureModes& wanted, const FeatureModes& supported);
+
+private:
+    /// The rule that turned each `VqFeature` off; line 0 if the feature is on.
+    std::array<std::source_location, kVqFeatureCount> rules_;
+    /// The line of the rule that was last logged for each `VqFeature`; 0 if none was.
+    std::array<uint_least32_t, kVqFeatureCount> loggedLines_{};
+};
 
 /// Replaces limits of frames that kernels compose by those in the settings.
 void OverrideLimits(const Settings& settings, FeatureModes::ComposingLimits& limits);

@@ -99,12 +99,14 @@ TEST(DxxDevice, HasDecodersForTheFormatsThatItOffers) {
 /// A place in the library's source: the number of the file (`SourceFileId`), and the line.
 using SourcePlace = std::pair<uint32_t, uint32_t>;
 
-/// Runs applications with all groups of the event log switched on. Returns the places that were logged.
+/// Runs applications with all groups of the event log switched on. Returns the places that were logged. The
+/// user wants no noise reduction, or the log would say that Direct3D 11 applications haven't allowed it.
 std::vector<SourcePlace> PlacesLoggedBy(void (*applications)(Testbed& bed),
                                         const sim::Chip& chip = sim::kChip130) {
     std::vector<SourcePlace> places;
     {
-        Testbed bed({.chip = chip, .settings = {{"DebugLogLevels", std::string(44, 'F')}}});
+        Testbed bed(
+            {.chip = chip, .settings = {{"DebugLogLevels", std::string(44, 'F')}, {"Denoise_ENABLE", "0"}}});
         bed.Machine().onEvent = [&](const platform::LogEvent& event) {
             constexpr size_t kEntryBytes = 16, kFile = 8, kLine = 12;  // size, and offsets in an entry
             for (size_t at = 0; at < event.data.size(); at += kEntryBytes)
