@@ -1,7 +1,11 @@
+#include <csignal>
+#include <cstdlib>
+#include <ctime>
 #include <gtest/gtest.h>
 #include <iostream>
 #include <mutex>
 #include <string>
+#include <unistd.h>
 
 #include "simulator/gpu/engines/complaints.h"
 #include "simulator/gpu/shading/dispatch.h"
@@ -31,6 +35,36 @@ private:
     static inline std::string& notes = *new std::string;
 };
 
+/// Prints the name of a test that hangs or aborts, which --gtest_brief hides.
+class UnfinishedTest : public testing::EmptyTestEventListener {
+public:
+    UnfinishedTest() {
+        std::signal(SIGABRT, PrintAndAbort);
+        // The thread sanitizer delays most signals until the thread's next system call, but not SIGABRT.
+        sigevent event{};
+        event.sigev_notify = SIGEV_SIGNAL;
+        event.sigev_signo = SIGABRT;
+        timer_t timer{};
+        timer_create(CLOCK_MONOTONIC, &event, &timer);
+        const itimerspec limit{{}, {.tv_sec = 1750, .tv_nsec = 0}};  // CTest kills the program after 1800 s
+        timer_settime(timer, 0, &limit, nullptr);
+    }
+
+private:
+    void OnTestStart(const testing::TestInfo& info) override {
+        message =
+            std::string("The program was aborted in ") + info.test_suite_name() + '.' + info.name() + '\n';
+    }
+    static void PrintAndAbort(int) {
+        std::signal(SIGABRT, SIG_DFL);
+        static_cast<void>(!write(STDERR_FILENO, message.data(), message.size()));
+        std::abort();
+    }
+
+    // never freed, as the program may also hang when it ends
+    static inline std::string& message = *new std::string;
+};
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -39,6 +73,7 @@ int main(int argc, char** argv) {
     sim::useManyCores = false;
     sim::reportDamage = DamageNotes::Add;
     testing::UnitTest::GetInstance()->listeners().Append(new DamageNotes);
+    if (GTEST_FLAG_GET(brief)) testing::UnitTest::GetInstance()->listeners().Append(new UnfinishedTest);
     HeedThreadlessTests();
     return RUN_ALL_TESTS();
 }
