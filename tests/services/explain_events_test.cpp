@@ -16,6 +16,8 @@ extern const unsigned mmdSourcesChecksum;
 namespace mmd::explain_events_test {
 namespace {
 
+const std::string kExplainEvents = "'" MMD_SCRIPTS "/explain-events' ";
+
 std::string OutputOf(const std::string& command) {
     const std::unique_ptr<std::FILE, int (*)(std::FILE*)> pipe(popen(command.c_str(), "r"), pclose);
     std::string text;
@@ -35,16 +37,16 @@ TEST(ExplainEvents, ShowsTheSourceThatHasNoticedSomething) {
         logger.ApplySettings(LoadedSettings({{"DebugLogLevels", std::string(44, 'F').c_str()}}));
         for (int i = 0; i < 2; ++i) Settings().GetValue(Setting{Settings::kIdCount});
     }
-    const std::string log = folder + "mmd-events.log", text = OutputOf(MMD_SCRIPTS "/explain-events " + log);
+    const std::string log = folder + "mmd-events.log", text = OutputOf(kExplainEvents + log);
     EXPECT_NE(text.find("src/services/settings.h:"), std::string::npos) << text;
     EXPECT_NE(text.find(", 2 times\n"), std::string::npos) << text;
     EXPECT_NE(text.find("  TraceFailure(TraceCategory::Settings);\n"), std::string::npos) << text;
     // It warns if the sources have changed since this program was built.
-    const std::string checksum = OutputOf(MMD_SCRIPTS "/explain-events --checksum /dev/stdout");
+    const std::string checksum = OutputOf(kExplainEvents + "--checksum /dev/stdout");
     const bool isSame = checksum.find(std::to_string(mmdSourcesChecksum)) != std::string::npos;
     EXPECT_EQ(text.find("other sources") == std::string::npos, isSame) << text;
     OutputOf("sed -i 's/.$//' " + log);  // now the log has another checksum
-    EXPECT_NE(OutputOf(MMD_SCRIPTS "/explain-events " + log).find("other sources"), std::string::npos);
+    EXPECT_NE(OutputOf(kExplainEvents + log).find("other sources"), std::string::npos);
     std::filesystem::remove_all(folder);
 }
 

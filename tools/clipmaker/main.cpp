@@ -91,7 +91,8 @@ std::string WriteScalingLists(const fs::path& path) {
 }
 
 std::vector<Clip> Clips(const fs::path& folder) {
-    const std::string lists = WriteScalingLists(folder / "scaling_lists.txt");
+    // A relative path, as options end at a space, which may occur in the project's path.
+    const std::string lists = WriteScalingLists(fs::proximate(folder / "scaling_lists.txt"));
     const std::string h264Lists = "cqm4iy=" + Ramp(4, 8, 3) + " cqm4ic=" + Ramp(4, 10, 3) +
                                   " cqm4py=" + Ramp(4, 9, 2) + " cqm4pc=" + Ramp(4, 12, 2) +
                                   " cqm8i=" + Ramp(8, 7, 2) + " cqm8p=" + Ramp(8, 11, 1);
