@@ -3,7 +3,7 @@
 #include <array>
 #include <cstdint>
 
-#include "mmd/host_interface.h"
+#include "module/process_state.h"
 
 namespace sim {
 

@@ -52,7 +52,7 @@ class DriverRequest : public EscapeBlock<kSize> {
 public:
     explicit DriverRequest(uint32_t command, std::initializer_list<uint32_t> parameters = {}) {
         using Frame = DriverRequestFrame;
-        const Frame frame{.bytes = static_cast<uint32_t>(kSize - sizeof(Frame::bytes)),
+        const Frame frame{.bytes = static_cast<uint32_t>(kSize - offsetof(Frame, headBytes)),
                           .command = command,
                           .parameterBytes = static_cast<uint32_t>(kSize - offsetof(Frame, parameterBytes))};
         // Requests without parameters end before the last field, `parameterBytes`.

@@ -5,7 +5,7 @@
 namespace mmd::compute {
 namespace {
 
-using enum CallStatus;
+using enum ComputeStatus;
 
 /// Whether an application's number is one of Execution.
 bool IsExecution(int32_t status) { return status >= 0 && status <= static_cast<int32_t>(Execution::Queued); }

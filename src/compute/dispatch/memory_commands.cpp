@@ -11,7 +11,7 @@
 namespace mmd::compute {
 namespace {
 
-using enum CallStatus;
+using enum ComputeStatus;
 
 Result<MemObject> CreateBuffer(Context* context, uint64_t flags, uint64_t size, const void* data) {
     return CreateBuffer(context, {.flags = flags, .data = data}, size);

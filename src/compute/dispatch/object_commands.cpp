@@ -9,7 +9,7 @@
 namespace mmd::compute {
 namespace {
 
-using enum CallStatus;
+using enum ComputeStatus;
 
 void AnswerFixedNumber(void* block) { DispatchBlock(block, 0).Answer(uint64_t{0x60001}); }
 void Accept(void*) {}

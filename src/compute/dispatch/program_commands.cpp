@@ -9,7 +9,7 @@
 namespace mmd::compute {
 namespace {
 
-using enum CallStatus;
+using enum ComputeStatus;
 
 /// A text of an application. Without a length it ends with a zero, else with a zero or its length.
 std::string_view TextAt(const char* text, uint64_t length) {

@@ -93,8 +93,8 @@ public:
 private:
     bool IsHostMode() const { return mode_ == PlaneMode::Host; }
     bool FlipsCarryState() const {
-        using enum OverlayAbilitiesRecord::Ability;
-        return (abilities_ & (kTakesStates | kTakesRecords)) != 0;
+        using Abilities = OverlayAbilitiesRecord;
+        return (abilities_ & (Abilities::kTakesStates | Abilities::kTakesRecords)) != 0;
     }
     void Describe(const VideoSurface& surface);
     OverlayDescription MakeDescription(OverlayDescription::Flags flag) const;

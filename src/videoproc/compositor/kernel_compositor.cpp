@@ -62,7 +62,7 @@ compute::ChannelOrder OrderOf(const ComposeStep& step, const VideoSurface& pictu
 /// Adds an input's images: one for graphics, or luma and chroma of a video. RGB read as video is bound twice.
 void AddPicture(KernelLaunch& launch, const ComposeStep& step, const ComposeInput& input,
                 bool usesHdrKernel) {
-    using enum compute::ChannelOrder;
+    using enum ComputeChannelOrder;
     const HwSurface &first = *input.surface->GetPlane(input.view)->GetPlaneResource(0),
                     &chroma = input.isVideo ? input.Chroma() : first;
     const SurfaceFormat format = input.surface->GetFormat();

@@ -39,7 +39,7 @@ std::vector<Interface> Offered(Device& device) {
 }
 
 TEST(OfferedSessions, WorkOnEachGpuAndHost) {
-    using enum Interface;
+    using enum sim::PropertyEncoder::Interface;
     struct Gpu {
         sim::Chip chip;
         std::vector<Interface> offered;

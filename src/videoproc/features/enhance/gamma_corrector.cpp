@@ -14,8 +14,8 @@ bool CanCorrectGamma(GpuDevice& device) { return KernelsOf(device).Find(KernelNa
 /// Runs the kernel, which converts to RGB, raises that to the power `gamma`, and converts it back. A work
 /// item does four pixels of two lines, which share a line of chroma.
 Status CorrectGamma(VideoSurface& target, VideoSurface& source, const CscMatrix& toRgb, float gamma) {
-    using enum compute::ChannelOrder;
-    using enum compute::ChannelType;
+    using enum ComputeChannelOrder;
+    using enum ComputeChannelType;
     using Numbers = std::array<float, 12>;
     const HwSurface &luma = *source.MainPlane(), &newLuma = *target.MainPlane();
     const HwSurface *const chroma = FindPlane(source, 1), *const newChroma = FindPlane(target, 1);

@@ -25,7 +25,7 @@ Status BlurLuma(GpuDevice& device, KernelName kernel, const HwSurface& target, c
 /// vector as two components, the newer one as a single value: hence `vectorOrder` and `vectorType`.
 void AddPictures(KernelLaunch& launch, const PictureBetween& step, compute::ChannelOrder vectorOrder,
                  compute::ChannelType vectorType) {
-    using enum compute::ChannelOrder;
+    using enum ComputeChannelOrder;
     constexpr auto kSamples = compute::ChannelType::UnormInt8;
     for (const size_t plane : {0u, 1u})
         for (VideoSurface* const picture : {&step.newer, &step.older})

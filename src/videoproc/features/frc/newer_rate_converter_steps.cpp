@@ -9,7 +9,7 @@
 namespace mmd::newer_rate {
 namespace {
 
-using enum compute::ChannelOrder;
+using enum ComputeChannelOrder;
 
 /// Adds a vector field, or the mask of difficult blocks, as an image with a 32-bit value for each block.
 void AddVectors(KernelLaunch& launch, const HwSurface& field) {

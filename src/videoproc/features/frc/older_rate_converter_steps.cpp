@@ -13,7 +13,7 @@
 namespace mmd::older_rate {
 namespace {
 
-using enum compute::ChannelOrder;
+using enum ComputeChannelOrder;
 
 void AddFields(KernelLaunch& launch, std::span<const HwSurface* const> fields) {
     for (const HwSurface* const field : fields) launch.Buffer(*field);
