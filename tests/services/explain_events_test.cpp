@@ -42,7 +42,10 @@ TEST(ExplainEvents, ShowsTheSourceThatHasNoticedSomething) {
     EXPECT_NE(text.find(", 2 times\n"), std::string::npos) << text;
     EXPECT_NE(text.find("  TraceFailure(TraceCategory::Settings);\n"), std::string::npos) << text;
     // It warns if the sources have changed since this program was built.
-    const std::string checksum = OutputOf(kExplainEvents + "--checksum /dev/stdout");
+    const std::string generated = folder + "new/sources.cpp";  // not all build tools make the folder before
+    const std::string checksum =
+        OutputOf(kExplainEvents + "--checksum " + generated + " && cat " + generated);
+    EXPECT_NE(checksum, "");
     const bool isSame = checksum.find(std::to_string(mmdSourcesChecksum)) != std::string::npos;
     EXPECT_EQ(text.find("other sources") == std::string::npos, isSame) << text;
     OutputOf("sed -i 's/.$//' " + log);  // now the log has another checksum
