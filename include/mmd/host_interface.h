@@ -32,7 +32,7 @@
 // objects that have ended are refused, and never used again. The host mustn't destroy a surface during a call
 // that works on it, such as the one that decodes into it. Encoders and compute commands may also use surfaces
 // of earlier calls. The host needn't know of that: destroying such a surface waits for a use that is under
-// way, and later ones fail or do without the surface.
+// way, which may still call the host for the surface, and later ones fail or do without it.
 //
 // End of the process. A process may end at any moment and on any thread, whatever is open; nothing has to be
 // closed first. If the host unloads the library before it has closed all devices and adapters, the library

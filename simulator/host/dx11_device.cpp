@@ -170,18 +170,13 @@ uint32_t Dx11Device::SendLayout(SurfaceHandle surface) {
 
 void Dx11Device::DestroyResource(HostHandle resource) {
     using Table = mmd::DxxFunctionTable;
-    std::unique_ptr<mmd::Ticket> place;
-    {
-        const std::scoped_lock lock(placesLock_);
-        if (const auto found = places_.find(resource); found != places_.end()) {
-            place = std::move(found->second);
-            places_.erase(found);
-        }
-    }
-    if (place) {
+    if (const mmd::Ticket* const place = PlaceOf(resource)) {
         const auto slices = static_cast<uint32_t>(host_.allocations.CountSurfaces(resource));
         for (uint32_t slice = 0; slice < slices; ++slice) Call(&Table::DestroySlice, *place, slice);
         Call(&Table::DestroyResource, *place);
+        // Until here, threads of the library that still use the resource may have called the host for it.
+        const std::scoped_lock lock(placesLock_);
+        places_.erase(resource);
     }
     host_.allocations.DestroyResource(resource);
 }

@@ -246,7 +246,7 @@ private:
     void* const context_;
     void* const queue_;
     void* const buffer_;
-    std::vector<std::byte> bytes_ = std::vector<std::byte>(64 * 32);
+    std::vector<std::byte> bytes_ = std::vector<std::byte>(64 * 32 * 4);
 };
 constexpr uint64_t kDeferred = 0, kImmediate = 0x10000;
 
@@ -284,15 +284,18 @@ sim::Dx11Device& OpenWithOnLock(sim::Testbed& bed) {
     });
 }
 
-/// An application destroys the surface on another thread while the CPU reads or writes it.
+/// An application destroys the surface on another thread while the CPU reads or writes it or, if the host
+/// refuses the lock, a copy that the host makes.
 TEST(Sharing, KeepsASurfaceWhileTheCpuAccessesIt) {
     sim::Testbed bed({.chip = sim::kChip130});
     sim::Dx11Device& device = OpenWithOnLock(bed);
     ComputeApplication application(device);
     ImageCommands commands(application, kImmediate);
-    for (const int command : {1, 2}) {
-        const sim::SurfaceHandle surface = device.CreateSurface({.width = 64, .height = 32});
+    for (const auto& [command, refusals] : {std::pair{1, 0}, {1, 1}, {2, 0}, {2, 1}}) {
+        const sim::SurfaceHandle surface =
+            device.CreateSurface({.width = 128, .height = 32, .format = sim::kYuy2});  // the host copies YUY2
         void* const image = application.ShareLuma(commands.Context(), surface);
+        bed.faults.Fail(sim::Callback::DxxLockAllocation, refusals);
         bool isGone = true;
         std::jthread other;
         onLock = [&, ticket = *device.PlaceOf(surface.resource)] {
