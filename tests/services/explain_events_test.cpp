@@ -1,6 +1,7 @@
 #include <array>
 #include <cstdio>
 #include <filesystem>
+#include <fstream>
 #include <gtest/gtest.h>
 #include <memory>
 #include <string>
@@ -26,10 +27,15 @@ std::string OutputOf(const std::string& command) {
     return text;
 }
 
-TEST(ExplainEvents, ShowsTheSourceThatHasNoticedSomething) {
+std::string MakeFolder() {
     const std::string folder = std::filesystem::temp_directory_path() /
                                ("mmd_events_" + std::to_string(platform::CurrentThreadId()) + "/");
     std::filesystem::create_directories(folder);
+    return folder;
+}
+
+TEST(ExplainEvents, ShowsTheSourceThatHasNoticedSomething) {
+    const std::string folder = MakeFolder();
     {
         platform::ScopedMachine machine({});
         machine->temporaryDirectory = folder;
@@ -50,6 +56,18 @@ TEST(ExplainEvents, ShowsTheSourceThatHasNoticedSomething) {
     EXPECT_EQ(text.find("other sources") == std::string::npos, isSame) << text;
     OutputOf("sed -i 's/.$//' " + log);  // now the log has another checksum
     EXPECT_NE(OutputOf(kExplainEvents + log).find("other sources"), std::string::npos);
+    std::filesystem::remove_all(folder);
+}
+
+/// Some editors put a broken link beside a header while it is edited. The build mustn't fail then.
+TEST(ExplainEvents, CountsSourcesWhileOneIsEdited) {
+    const std::string folder = MakeFolder();
+    for (const char* const part : {"scripts", "src"}) std::filesystem::create_directories(folder + part);
+    std::filesystem::copy(MMD_SCRIPTS "/explain-events", folder + "scripts");
+    std::ofstream(folder + "src/edited.h") << "int edited;\n";
+    std::filesystem::create_symlink("editor@computer", folder + "src/.#edited.h");
+    OutputOf(folder + "scripts/explain-events --checksum " + folder + "sources.cpp");
+    EXPECT_TRUE(std::filesystem::exists(folder + "sources.cpp"));
     std::filesystem::remove_all(folder);
 }
 
