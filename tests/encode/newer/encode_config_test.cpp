@@ -46,7 +46,8 @@ TEST(EncodeConfig, AlwaysHasRoomForPictures) {
         sim::Testbed bed({.chip = chip,
                           .settings = {{"HevcEncEnable", "1"},
                                        {"HevcEncWorstCaseNumOutputs", "0"},
-                                       {"KelHevcNumWorstCaseOutputs", "0"}}});
+                                       {"KelHevcNumWorstCaseOutputs", "0"},
+                                       {"KelHevcFeedbackRingSize", "0"}}});
         encode_test::PropertyFilm film(bed.OpenDx9(), codec);
         ASSERT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
         for (int i = 0; i < 3; ++i) EXPECT_EQ(film.Add(), 0u);

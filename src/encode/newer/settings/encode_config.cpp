@@ -63,6 +63,7 @@ EncodeConfig::EncodeConfig(GpuDevice& device) {
     outputBufferPictures = std::max(outputBufferPictures, 1u);
     logDumpEnabled = settings.IsOn(Setting::KelEnableLogDump);
     OverrideBy(settings, Setting::KelHevcFeedbackRingSize, feedbackRingSize);
+    feedbackRingSize = std::max(feedbackRingSize, 2u);  // one place always stays free
     OverrideBy(settings, Setting::KelEnableAsw, canAnalyze);
     OverrideBy(settings, Setting::KelEnableQpMap, qpMap);
     OverrideBy(settings, Setting::KelEnable8KEncoding, encodes8K);
