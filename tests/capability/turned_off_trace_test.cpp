@@ -97,17 +97,30 @@ TEST(TurnedOffImprovements, AreLoggedWithTheRule) {
 }
 
 /// Each frame then needs a new decision. The log has room for 2048 places, and would soon lose all others.
-TEST(TurnedOffImprovements, AreLoggedOnceWhileTwoVideosAlternate) {
+TEST(TurnedOffImprovements, AreLoggedOnceForEachRuleWhileVideosAlternate) {
     for (const sim::Chip& chip : {kChipWithUseCases, kChipWithLevels}) {
         SCOPED_TRACE(testing::Message() << "GPU family " << chip.family << ", revision " << chip.revision);
         LoggingComputer computer(chip);
+        const auto showDx11 = [&](bool isAutomatic, bool isProtected) {
+            Dx11StreamDescriptor video{.enabledCount = 1, .streamTotal = 1, .restrictsLevels = isProtected};
+            video.streams[0] = {.isEnabled = true,
+                                .source = {0, 0, 1280, 720},
+                                .format = SurfaceFormat::NV12,
+                                .isAutomatic = isAutomatic};
+            EXPECT_EQ(computer.computer.manager.SetStreamInfoDX11(computer.computer.device, video),
+                      Status::Ok);
+        };
         for (int frame = 0; frame < 10; ++frame) {
             computer.Show(Picture(720, 576));
             EXPECT_TRUE(computer.ReducesNoise());
             computer.Show(BypassedVideo());
             EXPECT_FALSE(computer.ReducesNoise());
+            showDx11(/*isAutomatic=*/false, /*isProtected=*/false);
+            EXPECT_FALSE(computer.ReducesNoise());
+            showDx11(/*isAutomatic=*/true, /*isProtected=*/true);
         }
-        EXPECT_EQ(computer.Logged().size(), 2u) << testing::PrintToString(computer.Logged());
+        // On each GPU, these videos meet two rules. For each, one place names noise reduction.
+        EXPECT_EQ(computer.Logged().size(), 4u) << testing::PrintToString(computer.Logged());
     }
 }
 

@@ -102,8 +102,12 @@ void TurnedOffTrace::Log(const FeatureModes& wanted, const FeatureModes& support
                          const std::source_location& name = std::source_location::current()) {
         const auto i = static_cast<size_t>(feature);
         const uint_least32_t line = rules_[i].line();
-        if (line == 0 || line == loggedLines_[i] || wanted[feature] == 0 || supported[feature] == 0) return;
-        loggedLines_[i] = line;
+        if (line == 0 || wanted[feature] == 0 || supported[feature] == 0) return;
+        // Finds the rule or, if it wasn't logged yet, the first free entry.
+        const auto entry = std::ranges::find_if(
+            loggedLines_[i], [line](uint_least32_t logged) { return logged == line || logged == 0; });
+        if (entry == loggedLines_[i].end() || *entry == line) return;
+        *entry = line;
         TraceFailure(TraceCategory::CapabilityEngine, name);
         TraceFailure(TraceCategory::CapabilityEngine, rules_[i]);
     };

@@ -48,15 +48,17 @@ public:
     void Follow(const FeatureModes& left, const std::source_location& rule = std::source_location::current());
 
     /// Logs the improvements that are off after the last rule, although they are on in `wanted` and the GPU
-    /// supports them. Doesn't repeat that for the same rule: while an application shows two videos
-    /// alternately, each frame needs a decision.
+    /// supports them. Logs each rule only once for an improvement: while an application shows two videos
+    /// alternately, each frame needs a decision, and each video may have a rule of its own.
     void Log(const FeatureModes& wanted, const FeatureModes& supported);
 
 private:
+    static constexpr size_t kMostRules = 8;  ///< as many as an engine has; further ones wouldn't be logged
+
     /// The rule that turned each `VqFeature` off; line 0 if the feature is on.
     std::array<std::source_location, kVqFeatureCount> rules_;
-    /// The line of the rule that was last logged for each `VqFeature`; 0 if none was.
-    std::array<uint_least32_t, kVqFeatureCount> loggedLines_{};
+    /// The lines of the rules that were logged for each `VqFeature`; 0 for unused entries, which are last.
+    std::array<std::array<uint_least32_t, kMostRules>, kVqFeatureCount> loggedLines_{};
 };
 
 /// Replaces limits of frames that kernels compose by those in the settings.
