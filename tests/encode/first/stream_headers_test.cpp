@@ -32,7 +32,8 @@ enum UsabilityField : size_t {
     kTiming = 72,
     kTimeScale = 80,
     kBuffer = 88,
-    kLengths = 488,  // four of them
+    kBufferSize = 232,  // cpb_size_value_minus1
+    kLengths = 488,     // four of them
     kStructure = 508,
     kRestriction = 512,
     kLongestVector = 528,
@@ -185,7 +186,7 @@ TEST(StreamHeaders, TellNewRatesInTheApplicationsUnits) {
 
 /// An application may choose the units after the rate, together with it, or again during a recording.
 TEST(StreamHeaders, SignalTheSetBitRateAfterChangesOfItsUnits) {
-    constexpr size_t kRateScale = 96, kSizeScale = 100, kSize = 232;
+    constexpr size_t kRateScale = 96, kSizeScale = 100;
     for (const uint32_t layers : {0, 3}) {
         SCOPED_TRACE(testing::Message() << "layers " << layers);
         TellingFilm film({.width = kWidth, .height = kHeight, .layers = layers});
@@ -218,7 +219,7 @@ TEST(StreamHeaders, SignalTheSetBitRateAfterChangesOfItsUnits) {
         setUnits(5);
         expectSignaled(8'000'000, 2'000'000, 5);
         // The application may also signal a buffer size of its own.
-        ASSERT_EQ(film.Tell({{kSizeScale, 6}, {kSize, 499}}), 0u);
+        ASSERT_EQ(film.Tell({{kSizeScale, 6}, {kBufferSize, 499}}), 0u);
         expectSignaled(8'000'000, 500 * 1024, 5);
     }
 }
@@ -309,6 +310,7 @@ TEST(StreamHeaders, SayNothingThatTheStandardDoesNotKnow) {
     for (size_t length = kLengths; length < kLengths + 16; length += 4) {
         EXPECT_EQ(film.Tell({{kBuffer, 1}, {length, 32}}), VideoEncoder::kFailed) << length;
     }
+    EXPECT_EQ(film.Tell({{kBuffer, 1}, {kBufferSize, UINT32_MAX}}), VideoEncoder::kFailed);
     constexpr uint32_t kCrop = 44, kPair = 2;
     for (const auto& [side, most] : {std::pair{0u, kWidth / kPair - 1}, {2u, kHeight / kPair - 1}}) {
         for (const uint32_t first : {0u, most, UINT32_MAX}) {

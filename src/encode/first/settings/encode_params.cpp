@@ -79,6 +79,8 @@ bool EncodeParams::IsUsabilityValid(const ParamContext& context) const {
             return false;
     }
     if (usability.timing_info_present_flag != 0 && usability.time_scale == 0) return false;
+    if (usability.nal_hrd_parameters_present_flag != 0 && usability.cpb_size_value_minus1[0] == UINT32_MAX)
+        return false;  // the only value that the syntax element ue(v) can't hold
     const uint32_t aspect = usability.aspect_ratio_idc;
     return usability.num_units_in_tick != 0 && (aspect <= kLastAspect || aspect == kExtendedSar) &&
            std::ranges::all_of(kLimits, fits) &&
