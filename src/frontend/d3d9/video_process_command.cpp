@@ -120,7 +120,8 @@ uint32_t VideoProcessCommand::Execute(const HostExtensionBlit& blit) {
     // Null if the application has destroyed the target since it was set.
     VideoSurface* const target = target_.Get();
     if (!target || !blit.samples || blit.sampleCount == 0 || blit.sampleCount > kMostSamples) return kFailed;
-    if (target->RefreshAllocation() != Status::Ok) return kFailed;
+    if (target->RefreshAllocation() != Status::Ok)
+        return TraceRefusal(TraceCategory::VideoProcessing, kFailed);
 
     NoteChromaSiting(*target, blit.format);
     if (!ReadSamples(blit)) return TraceRefusal(TraceCategory::VideoProcessing, kFailed);

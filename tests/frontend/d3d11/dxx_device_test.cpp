@@ -255,6 +255,15 @@ TEST(DxxDevice, NotesWhatItRefuses) {
         {"frame without a picture, with Direct3D 9", "src/frontend/d3d9/video_process_command.cpp",
          sim::kChip130,
          [](Testbed& bed) { EXPECT_NE(VideoWindow(bed.OpenDx9()).Show(sim::SurfaceHandle()), 0u); }},
+        {"frame for a window whose memory the host doesn't tell, with Direct3D 9",
+         "src/frontend/d3d9/video_process_command.cpp", sim::kChip130,
+         [](Testbed& bed) {
+             sim::Dx9Device& device = bed.OpenDx9();
+             const VideoWindow window(device);
+             const sim::SurfaceHandle picture = device.CreateSurface({.width = kSize, .height = kSize});
+             bed.faults.Fail(sim::Callback::QueryAllocationInfo);
+             EXPECT_NE(window.Show(picture), 0u);
+         }},
         {"unknown encoder with Direct3D 9", "src/frontend/d3d9/command_devices.cpp", sim::kChip130,
          [](Testbed& bed) { EXPECT_FALSE(sim::EncoderChannel(bed.OpenDx9(), 0)); }},
         {"unknown encoder with Direct3D 11", "src/frontend/d3d11/dxx_command.cpp", sim::kChip130,
