@@ -57,8 +57,10 @@ bool IsTooLarge(const DxxDevice& device, const DxxDecoderDescription& descriptio
 void GetConfigCount(DxxDevice* device, const DxxDecoderDescription* description, uint32_t* count) {
     if (!device || !description || !count) return;
     *count = static_cast<uint32_t>(std::popcount(ConfigsOf(*device, *description)));
-    // Players that get 0 here don't try to create a decoder, which would log the refusal.
-    if (IsTooLarge(*device, *description)) TraceFailure(TraceCategory::Decoding);
+    // Players that get 0 here don't try to create a decoder, which would log the refusal. Some ask for each
+    // codec in many sizes, and would fill the log.
+    if (IsTooLarge(*device, *description) && device->IsFirstTooLargeVideo())
+        TraceFailure(TraceCategory::Decoding);
 }
 
 void GetConfig(DxxDevice* device, const DxxDecoderDescription* description, uint32_t index,

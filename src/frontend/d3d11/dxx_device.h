@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <memory>
 
 #include "frontend/d3d11/dxx_engines.h"
@@ -23,6 +24,8 @@ public:
     HostHandle GraphicsContext() const { return graphicsContext_; }
     const DxxEngines& Engines() const { return engines_; }
     const DxxResidencyModule& Residency() const { return residency_; }
+    /// Whether the log is to say that a video is too large: true for the first call only.
+    bool IsFirstTooLargeVideo() { return !hasTooLargeVideo_.exchange(true); }
 
     /// Sends an escape through the host. Of `options.word`, the host only learns whether it is set.
     uint32_t Escape(uint32_t code, std::span<const std::byte> input, std::span<std::byte> output,
@@ -41,6 +44,7 @@ private:
     const HostHandle graphicsContext_;
     const DxxEngines engines_;
     const DxxResidencyModule residency_{*this};
+    std::atomic<bool> hasTooLargeVideo_ = false;
 };
 
 }  // namespace mmd

@@ -208,7 +208,7 @@ TEST(DxxDevice, NotesNothingWhereAllGoesWell) {
     }
 }
 
-/// Players query whether the video can be decoded, and give up if it can't.
+/// Players query whether the video can be decoded, and give up if it can't. Some query many sizes.
 TEST(DxxDevice, NotesOnceThatAVideoIsTooWide) {
     constexpr uint32_t kTooWide = 20'000;
     const auto dx9 = [](Testbed& bed) {
@@ -217,8 +217,18 @@ TEST(DxxDevice, NotesOnceThatAVideoIsTooWide) {
     const auto dx11 = [](Testbed& bed) {
         EXPECT_FALSE(sim::VideoDecoder(bed.OpenDx11(), MainFilm().stream, kTooWide, 64));
     };
+    const auto manySizes = [](Testbed& bed) {
+        sim::Dx11Device& device = bed.OpenDx11();
+        for (uint32_t width = kTooWide; width < kTooWide + 10; ++width) {
+            const DxxDecoderDescription description{.profile = profile::kH264, .width = width, .height = 64};
+            uint32_t configs = 1;
+            device.Call(&DxxFunctionTable::GetDecoderConfigCount, &description, &configs);
+            EXPECT_EQ(configs, 0u);
+        }
+    };
     EXPECT_THAT(PlacesLoggedBy(dx9), testing::SizeIs(1)) << "Direct3D 9";
     EXPECT_THAT(PlacesLoggedBy(dx11), testing::SizeIs(1)) << "Direct3D 11";
+    EXPECT_THAT(PlacesLoggedBy(manySizes), testing::SizeIs(1)) << "Direct3D 11, many sizes";
 }
 
 /// Users who look for the cause of a refusal find the source file that refused.
