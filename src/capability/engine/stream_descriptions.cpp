@@ -59,7 +59,10 @@ DecisionInputs InputsOf(const Dx11StreamDescriptor& streams) {
         if (&stream != &main && stream.isEnabled) {
             const PictureDescription picture = inputs.others[next++] = PictureOf(stream);
             inputs.hasOtherVideos = inputs.hasOtherVideos || (IsYuv(stream.format) && !stream.fades);
-            if (stream.fades && stream.format == SurfaceFormat::NV12)  // the only format that is stabilised
+            // Only NV12 is stabilised. YUY2 is converted to that if the frame is YUV, too.
+            const bool becomesNv12 = IsNv12Layout(stream.format) || (stream.format == SurfaceFormat::YUY2 &&
+                                                                     streams.outputKind == OutputKind::Yuv);
+            if (stream.fades && becomesNv12)
                 inputs.fadingArea += static_cast<float>(uint64_t{picture.width} * picture.height);
         }
     return inputs;

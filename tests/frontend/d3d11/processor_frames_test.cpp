@@ -2000,17 +2000,21 @@ TEST(ProcessorFrames, TakeClocksOnlyWhileTheyPlay) {
 /// pictures a second on 16 compute units that are used for 3/4 of the time. If the GPU can't run that fast,
 /// both are stabilised at its highest clock.
 TEST(ProcessorFrames, TakeClocksForEachStabilizedVideoOfAFade) {
-    constexpr DriverClocks kAlone{4723, 7451};
+    constexpr DriverClocks kAlone{4723, 7451}, kBothStabilized{4723 + 778 + 1613, 9792};
+    constexpr uint32_t kTileMode = 9;
     const struct {
-        const char* highestHz;
-        uint32_t otherFormat;
+        const char* name;
+        sim::SurfaceDescription other;
         DriverClocks fading;
-    } cases[] = {{"1200000000", sim::kNv12, {4723 + 778 + 1613, 9792}},
-                 {"1200000000", sim::kArgb8888, {4723 + 778, 9437}},  // RGB isn't stabilised
-                 {"60000000", sim::kNv12, {6000, 9792}}};
+        const char* highestHz = "1200000000";
+    } cases[] = {
+        {"NV12", {.format = sim::kNv12}, kBothStabilized},
+        {"tiled NV12", {.format = sim::kNv12, .tiling = kTileMode, .isForUnderlay = true}, kBothStabilized},
+        {"YUY2, which becomes NV12 as the output", {.format = sim::kYuy2}, kBothStabilized},
+        {"RGB, which isn't stabilised", {.format = sim::kArgb8888}, {4723 + 778, 9437}},
+        {"slow GPU", {.format = sim::kNv12}, {6000, 9792}, "60000000"}};
     for (const auto& c : cases) {
-        SCOPED_TRACE(testing::Message()
-                     << "format " << c.otherFormat << ", GPU with " << c.highestHz << " Hz");
+        SCOPED_TRACE(c.name);
         platform::ManualClock time;
         Application app(sim::kChip130, Application::kContent, 0,
                         {{"QMXNextVideoSettings_NA", "1"},
@@ -2019,11 +2023,15 @@ TEST(ProcessorFrames, TakeClocksForEachStabilizedVideoOfAFade) {
         for (const uint32_t stream : {0u, 1u}) app.Set(&Table::SetAutoProcessing, stream, 1);
         app.Set(&Table::SetAlpha, 1u, 1, 0.5f);
         const auto clocks = WatchClocks(app.bed);
-        const auto picture = [&](uint32_t format) {
-            return app.Input(app.device.CreateSurface({.width = 640, .height = 360, .format = format}));
+        app.bed.gpu.GetMemory().SetTiles(
+            [](uint64_t, uint32_t x, uint32_t y, uint32_t pitch) { return uint64_t{y} * pitch + x; });
+        const auto picture = [&](sim::SurfaceDescription description) {
+            description.width = 640;
+            description.height = 360;
+            return app.Input(app.device.CreateSurface(description));
         };
         const Ticket* const output = app.Output(app.Surface(sim::kNv12, 0));
-        const Ticket *const video = picture(sim::kNv12), *const other = picture(c.otherFormat);
+        const Ticket *const video = picture({.format = sim::kNv12}), *const other = picture(c.other);
         const auto expectClocks = [&](const std::vector<const Ticket*>& shown, const DriverClocks& expected) {
             EXPECT_EQ(app.Blit(output, shown), 0u);
             EXPECT_NEAR(clocks->first, expected.first, 1) << shown.size() << " streams";
