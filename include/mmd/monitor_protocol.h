@@ -67,7 +67,8 @@ constexpr MonitorScramble MonitorScrambleOf(MonitorMessageKind kind) {
 //           "total": integer,
 //           // The same bytes by use.
 //           "decoder": integer,         // targets and input buffers of decoders
-//           "external": integer,        // others that belong to a resource of the host
+//           "external": integer,        // others of the application; with Direct3D 11, only those that
+//                                       // other devices may use, too
 //           "internal": integer,        // all others
 //           // The same bytes by kind of memory.
 //           "system": integer,          // system memory
