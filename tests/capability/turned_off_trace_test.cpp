@@ -96,6 +96,16 @@ TEST(TurnedOffImprovements, AreLoggedWithTheRule) {
     }
 }
 
+TEST(TurnedOffImprovements, AreLoggedIfTheyChangeColors) {
+    for (const char* const wanted : {"Fleshtone_ENABLE", "StaticGamma_ENABLE"}) {
+        SCOPED_TRACE(wanted);
+        LoggingComputer computer(kChipWithUseCases,
+                                 {{"Denoise_ENABLE", "0"}, {wanted, "1"}, {"Cm_DisablePostProcessing", "1"}});
+        computer.Show(Picture(1280, 720));
+        EXPECT_EQ(computer.Logged().size(), 2u) << testing::PrintToString(computer.Logged());
+    }
+}
+
 /// Each frame then needs a new decision. The log has room for 2048 places, and would soon lose all others.
 TEST(TurnedOffImprovements, AreLoggedOnceForEachRuleWhileVideosAlternate) {
     for (const sim::Chip& chip : {kChipWithUseCases, kChipWithLevels}) {

@@ -118,6 +118,12 @@ void TurnedOffTrace::Log(const FeatureModes& wanted, const FeatureModes& support
     log(DynamicContrast);
     log(CameraShake);
     log(FrameRateConv);
+    log(ColorVibrance);
+    log(FleshtoneEnhance);
+    log(BlueStretch);
+    log(ColorStretch);
+    log(StaticGamma);
+    log(ComprArtifRemov);
     const bool hasSuperRes = rules_[static_cast<size_t>(SuperRes)].line() == 0;  // enhances details, too
     if (!hasSuperRes) log(DetailEnhance);
 }
