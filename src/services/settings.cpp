@@ -27,11 +27,19 @@ constexpr SettingRow kSettings[] = {
 #include "services/setting_list.inc"
 #undef MMD_SETTING
 };
-static_assert(std::ranges::all_of(kSettings,
-                                  [](const SettingRow& row) {
-                                      return static_cast<uint32_t>(row.id) < Settings::kIdCount &&
-                                             std::ranges::count(kSettings, row.id, &SettingRow::id) == 1;
-                                  }),
+
+/// Whether each setting has a place of its own among the values. Comparing each row with all others would
+/// take the compiler seconds.
+constexpr bool HaveOwnPlaces() {
+    std::array<bool, Settings::kIdCount> isTaken{};
+    for (const SettingRow& row : kSettings) {
+        const auto index = static_cast<uint32_t>(row.id);
+        if (index >= isTaken.size() || isTaken[index]) return false;
+        isTaken[index] = true;
+    }
+    return true;
+}
+static_assert(HaveOwnPlaces(),
               "A setting has no place of its own: raise Settings::kIdCount, or give it another number");
 
 /// Names of the text settings in the registry, in the order of `TextSetting`. `url0` is a web site.
