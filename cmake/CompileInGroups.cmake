@@ -1,9 +1,23 @@
 # Compiles up to eight sources of a folder as one, since most of the time goes into the headers that they share.
 # Names in unnamed namespaces must therefore differ within a folder. Without MMD_GROUPS missing includes show.
 option(MMD_GROUPS "Compile sources in groups" ON)
+
+# `ARGN` may name a header that often changes. The sources that include it come first in their folder, so that they
+# share few groups, and only these are compiled anew.
 function(compile_in_groups target)
     get_target_property(sources ${target} SOURCES)
     list(FILTER sources INCLUDE REGEX "\\.cpp$")
+    set(including "")
+    foreach(source IN LISTS sources)
+        if(ARGN AND EXISTS ${source})  # generated sources may not be there yet
+            file(STRINGS ${source} found REGEX "^#include \"${ARGN}\"" LIMIT_COUNT 1)
+            if(found)
+                list(APPEND including ${source})
+            endif()
+        endif()
+    endforeach()
+    list(PREPEND sources ${including})
+    list(REMOVE_DUPLICATES sources)
     set(folders "")
     foreach(source IN LISTS sources)
         cmake_path(GET source PARENT_PATH folder)

@@ -385,17 +385,17 @@ void SystemStateExporter::Send(GpuDevice& device, const SystemState& state, std:
 }
 
 bool WriteSystemCsv(uint32_t family, uint32_t revision, uint32_t pciRevision, const BandwidthInputs& inputs) {
-    constexpr uint32_t kHzPerMHz = 1'000'000;
+    constexpr uint32_t kMHz = 1'000'000;
     // The file has a number and a value on each line. These values have the numbers from 2 on.
     const uint32_t values[] = {family,
                                revision,
                                pciRevision,
                                inputs.memWidthPerChannel,
                                inputs.memChannels,
-                               inputs.memClockHz / kHzPerMHz,
+                               inputs.memClockHz / kMHz,
                                inputs.memType,
                                inputs.memSizeMB,
-                               inputs.gpuClockHz / kHzPerMHz,
+                               inputs.gpuClockHz / kMHz,
                                inputs.gpuEngines,
                                inputs.actualDstWidth,
                                inputs.actualDstHeight,
