@@ -10,22 +10,28 @@
 namespace mmd::debug_levels_test {
 namespace {
 
-TEST(DebugLevels, HoldFromTheFirstAdapterToTheLast) {
-    EXPECT_FALSE(IsWimLogLevelEnabled(0, 0xFF));
-    EXPECT_EQ(GetGlobalLogLevels().general[0], 0x61);
+/// Each kind of message or dump has a byte of levels: one bit for each level.
+constexpr uint8_t kAnyLevel = 0xFF;
+constexpr uint8_t kDefaultLevels = 0x61;  // errors, and the levels 5 and 6
+
+TEST(DebugLevels, ApplyUntilTheLastAdapterCloses) {
+    EXPECT_FALSE(IsWimLogLevelEnabled(0, kAnyLevel));
+    EXPECT_EQ(GetGlobalLogLevels().general[0], kDefaultLevels);
 
     DebugLevels levels;
-    EXPECT_FALSE(IsWimLogLevelEnabled(0, 0xFF));
+    EXPECT_FALSE(IsWimLogLevelEnabled(0, kAnyLevel));
 
+    // Settings have two hexadecimal digits for each kind, from kind 0 on. "Wim" are decoders, "Vp" is video
+    // processing and "Qor" encoders.
     DebugLevels::Use first = levels.Apply(LoadedSettings(
         {{"WimDebugLogLevels", "0800"}, {"VpDebugLogLevels", "0000000001"}, {"QorDebugLogLevels", "7f"}}));
     EXPECT_TRUE(IsWimLogLevelEnabled(0, 8));
     EXPECT_FALSE(IsWimLogLevelEnabled(0, 1));
-    EXPECT_FALSE(IsWimLogLevelEnabled(1, 0xFF));
-    EXPECT_FALSE(IsWimLogLevelEnabled(6, 0xFF));
+    EXPECT_FALSE(IsWimLogLevelEnabled(1, kAnyLevel));
+    EXPECT_FALSE(IsWimLogLevelEnabled(6, kAnyLevel)) << "decoders have only the kinds 0 to 5";
     EXPECT_TRUE(IsVpLogLevelEnabled(4, 1));
     EXPECT_EQ(GetGlobalLogLevels().encoder[0], 0x7F);
-    EXPECT_EQ(GetGlobalLogLevels().general[21], 0x61);
+    EXPECT_EQ(GetGlobalLogLevels().general[21], kDefaultLevels);
 
     // A second adapter changes only the levels in its own settings.
     DebugLevels::Use second = levels.Apply(
@@ -33,17 +39,19 @@ TEST(DebugLevels, HoldFromTheFirstAdapterToTheLast) {
     EXPECT_TRUE(IsWimLogLevelEnabled(0, 8));
     EXPECT_TRUE(IsVpLogLevelEnabled(0, 2));
     EXPECT_FALSE(IsVpLogLevelEnabled(4, 1));
-    EXPECT_EQ(GetGlobalLogLevels().GetLevelBits(99), 4);
-    EXPECT_EQ(GetGlobalLogLevels().GetLevelBits(0), 0x10);
+    constexpr uint32_t kObjectsCategory = 99, kVideoCategory = 0;
+    EXPECT_EQ(GetGlobalLogLevels().GetLevelBits(kObjectsCategory), 4) << "from DebugLogLevels";
+    EXPECT_EQ(GetGlobalLogLevels().GetLevelBits(kVideoCategory), 0x10) << "from VQDebugLogLevels";
 
+    // Both adapters are closed, one after the other.
     first = {};
     EXPECT_TRUE(IsWimLogLevelEnabled(0, 8));
     second = {};
     EXPECT_FALSE(IsWimLogLevelEnabled(0, 8));
-    EXPECT_EQ(GetGlobalLogLevels().general[0], 0x61);
+    EXPECT_EQ(GetGlobalLogLevels().general[0], kDefaultLevels);
 }
 
-TEST(LogFolder, IsTheTemporaryFolderUntilAnAdapterChooses) {
+TEST(LogFolder, IsTheTemporaryFolderUntilAValidPathIsSet) {
     platform::ScopedMachine machine({});
     machine->temporaryDirectory = "/somewhere";
     EXPECT_EQ(GetLogFolder(), "/somewhere/");
@@ -51,6 +59,7 @@ TEST(LogFolder, IsTheTemporaryFolderUntilAnAdapterChooses) {
     LogFolder folder;
     EXPECT_EQ(GetLogFolder(), "/somewhere/");
     folder.Set("/logs/");
+    // Invalid paths change nothing.
     folder.Set("");
     folder.Set(std::string(LogFolder::kLongestPath + 1, 'x'));
     EXPECT_EQ(GetLogFolder(), "/logs/");

@@ -10,7 +10,7 @@
 namespace mmd::debug_print_test {
 namespace {
 
-TEST(DebugPrint, LinesGoWhereTheFlagsSay) {
+TEST(DebugPrint, WritesLinesToDebuggerAndFileIfSwitchedOn) {
     const std::filesystem::path folder = std::filesystem::path(testing::TempDir()) / "debug_print_test";
     std::filesystem::remove_all(folder);
     std::filesystem::create_directory(folder);
@@ -20,12 +20,13 @@ TEST(DebugPrint, LinesGoWhereTheFlagsSay) {
     machine->process = platform::ProcessInfo{.id = 0x2b0};
     machine->onDebugOutput = [&lines](std::string_view line) { lines.emplace_back(line); };
 
-    DebugPrint("nobody listens\n");
+    DebugPrint("printing is switched off\n");
     SetDebugPrintFlags(kPrintToDebugger | kPrintToFile);
     DebugPrint("%s %d\n", "100%s", 5);
     DebugPrint("%s", std::string(3000, 'x').c_str());
     SetDebugPrintFlags(0);
 
+    // Each line begins with the time, the thread and the process, and is cut after 2,047 characters.
     ASSERT_EQ(lines.size(), 2u);
     double seconds = 0;
     unsigned thread = 0;
@@ -36,6 +37,7 @@ TEST(DebugPrint, LinesGoWhereTheFlagsSay) {
     EXPECT_EQ(lines[0].substr(static_cast<size_t>(length)), "    100%s 5\n");
     EXPECT_EQ(lines[1].size(), 2047u);
 
+    // Each thread has a file of its own, with the lines that the debugger got.
     char name[64];
     std::snprintf(name, sizeof(name), "RIRDebugPrintT%04xP02b0.txt", thread);
     std::stringstream written;

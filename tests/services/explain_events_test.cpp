@@ -19,6 +19,7 @@ namespace {
 
 const std::string kExplainEvents = "'" MMD_SCRIPTS "/explain-events' ";
 
+/// Runs a shell command and returns what it prints.
 std::string OutputOf(const std::string& command) {
     const std::unique_ptr<std::FILE, int (*)(std::FILE*)> pipe(popen(command.c_str(), "r"), pclose);
     std::string text;
@@ -34,33 +35,36 @@ std::string MakeFolder() {
     return folder;
 }
 
-TEST(ExplainEvents, ShowsTheSourceThatHasNoticedSomething) {
+TEST(ExplainEventsScript, ShowsTheSourceLinesOfLoggedFailures) {
     const std::string folder = MakeFolder();
+    // Reading a setting that doesn't exist logs a failure. It is done twice.
     {
         platform::ScopedMachine machine({});
         machine->temporaryDirectory = folder;
         Logger logger;
-        logger.ApplySettings(LoadedSettings({{"DebugLogLevels", std::string(44, 'F').c_str()}}));
+        const std::string allLevels(44, 'F');  // two digits for each of the 22 groups of categories
+        logger.ApplySettings(LoadedSettings({{"DebugLogLevels", allLevels.c_str()}}));
         for (int i = 0; i < 2; ++i) Settings().GetValue(Setting{Settings::kIdCount});
     }
     const std::string log = folder + "mmd-events.log", text = OutputOf(kExplainEvents + log);
     EXPECT_NE(text.find("src/services/settings.h:"), std::string::npos) << text;
     EXPECT_NE(text.find(", 2 times\n"), std::string::npos) << text;
     EXPECT_NE(text.find("  TraceFailure(TraceCategory::Settings);\n"), std::string::npos) << text;
-    // It warns if the sources have changed since this program was built.
+    // The script warns if the sources have changed since this program was built.
     const std::string generated = folder + "new/sources.cpp";  // not all build tools make the folder before
     const std::string checksum =
         OutputOf(kExplainEvents + "--checksum " + generated + " && cat " + generated);
     EXPECT_NE(checksum, "");
     const bool isSame = checksum.find(std::to_string(mmdSourcesChecksum)) != std::string::npos;
     EXPECT_EQ(text.find("other sources") == std::string::npos, isSame) << text;
-    OutputOf("sed -i 's/.$//' " + log);  // now the log has another checksum
+    OutputOf("sed -i 's/.$//' " + log);  // changes the checksum at the end of the log's lines
     EXPECT_NE(OutputOf(kExplainEvents + log).find("other sources"), std::string::npos);
     std::filesystem::remove_all(folder);
 }
 
-/// Some editors put a broken link beside a header while it is edited. The build mustn't fail then.
-TEST(ExplainEvents, CountsSourcesWhileOneIsEdited) {
+/// While a file is edited, some editors put a broken link beside it. The build, which runs the script for the
+/// checksum of all sources, mustn't fail then.
+TEST(ExplainEventsScript, WritesTheChecksumDespiteAnEditorsBrokenLink) {
     const std::string folder = MakeFolder();
     for (const char* const part : {"scripts", "src"}) std::filesystem::create_directories(folder + part);
     std::filesystem::copy(MMD_SCRIPTS "/explain-events", folder + "scripts");

@@ -8,7 +8,7 @@
 namespace mmd::json_test {
 namespace {
 
-TEST(JsonWriter, PutsTokensInTheirPlaces) {
+TEST(JsonWriter, WritesNestedObjectsAndArrays) {
     JsonWriter writer;
     writer.BeginObject();
     writer.WriteKey("a");
@@ -27,21 +27,21 @@ TEST(JsonWriter, PutsTokensInTheirPlaces) {
     EXPECT_EQ(writer.Text(), R"({"a":-1,"list":[true,[],{"b":"\t\"\/\\x"}]})");
 }
 
-TEST(JsonWriter, LeavesOutWhatHasNoPlace) {
+TEST(JsonWriter, LeavesOutTokensThatWouldMakeTheTextInvalid) {
     JsonWriter writer;
-    writer.End();
-    writer.WriteKey("no object");
+    writer.End();                  // left out: nothing has begun
+    writer.WriteKey("no object");  // left out
     writer.BeginObject();
-    writer.WriteInt(1);
+    writer.WriteInt(1);  // left out: a key has to come first
     writer.WriteKey("a");
-    writer.WriteKey("b");
+    writer.WriteKey("b");  // left out: the value of "a" has to come first
     writer.WriteInt(2);
     writer.End();
-    writer.WriteInt(3);
+    writer.WriteInt(3);  // left out: the text is complete
     EXPECT_EQ(writer.Text(), R"({"a":2})");
 }
 
-TEST(JsonWriter, KeepsNumbersExact) {
+TEST(JsonWriter, WritesAllDigitsOfDoublesAndZeroForNonFiniteOnes) {
     const std::pair<double, const char*> cases[] = {
         {1, "1"},
         {0.1, "0.10000000000000001"},
@@ -57,7 +57,7 @@ TEST(JsonWriter, KeepsNumbersExact) {
     }
 }
 
-TEST(JsonReader, WalksThroughATextAsWritten) {
+TEST(JsonReader, ReadsKeysAndValuesInOrderAndSkipsNestedOnes) {
     JsonReader reader(" { \"a\\n\" : 12 , \"skip\" : [1.5e3, {\"x\":[null,true]}, []], \"b\":\"\\u\\\"\" } ");
     ASSERT_TRUE(reader.BeginObject());
     EXPECT_EQ(reader.NextKey(), "a\n");
@@ -72,30 +72,31 @@ TEST(JsonReader, WalksThroughATextAsWritten) {
     EXPECT_EQ(reader.PeekType(), JsonReader::Type::None);
 }
 
-bool Answers(std::string_view text, int32_t id) {
+/// Whether the text is accepted as the tool's answer to the report with this id.
+bool IsAnswer(std::string_view text, int32_t id) {
     JsonReader reader(text);
     return JsonRpcClient::CheckResponse(reader, id);
 }
 
-TEST(JsonRpcClient, KnowsTheAnswerToItsReport) {
+TEST(JsonRpcClient, AcceptsOnlyResultsWithTheIdOfItsReport) {
     constexpr std::string_view kAnswer = R"({"jsonrpc":"2.0","more":[{}],"id":7,"result":{"a":1}})";
     JsonReader reader(kAnswer);
     ASSERT_TRUE(JsonRpcClient::CheckResponse(reader, 7));
     EXPECT_TRUE(reader.BeginObject()) << "the reader stands at the result";
-    EXPECT_FALSE(Answers(kAnswer, 8));
-    EXPECT_FALSE(Answers(R"({"jsonrpc":"1.0","id":7,"result":1})", 7));
-    EXPECT_FALSE(Answers(R"({"jsonrpc":"2.0","id":"7","result":1})", 7));
-    EXPECT_FALSE(Answers(R"({"jsonrpc":"2.0","error":{"code":-3,"message":"no"},"id":7})", 7));
+    EXPECT_FALSE(IsAnswer(kAnswer, 8));
+    EXPECT_FALSE(IsAnswer(R"({"jsonrpc":"1.0","id":7,"result":1})", 7));
+    EXPECT_FALSE(IsAnswer(R"({"jsonrpc":"2.0","id":"7","result":1})", 7));
+    EXPECT_FALSE(IsAnswer(R"({"jsonrpc":"2.0","error":{"code":-3,"message":"no"},"id":7})", 7));
     // Reading must end, however the text is truncated or garbled.
     for (size_t length = 0; length < kAnswer.size(); ++length) {
-        Answers(kAnswer.substr(0, length), 7);
+        IsAnswer(kAnswer.substr(0, length), 7);
         for (const char letter : {'"', '[', '{', ']', 't', ' '}) {
             std::string garbled(kAnswer);
             garbled[length] = letter;
-            Answers(garbled, 7);
+            IsAnswer(garbled, 7);
         }
     }
-    EXPECT_FALSE(Answers("{\"x\":" + std::string(100'000, '['), 7));
+    EXPECT_FALSE(IsAnswer("{\"x\":" + std::string(100'000, '['), 7));
 }
 
 }  // namespace

@@ -13,23 +13,24 @@
 namespace mmd::logger_test {
 namespace {
 
-struct Entry {
+/// A trace point in the data of an event: where in the sources a failure was noticed.
+struct LoggedPlace {
     uint32_t marker;
     uint32_t version;
-    uint32_t file;
+    uint32_t file;  ///< a hash of its path
     uint32_t line;
 };
 
-std::vector<Entry> EntriesOf(const platform::LogEvent& event) {
-    EXPECT_EQ(event.data.size() % sizeof(Entry), 0u);
-    std::vector<Entry> entries(event.data.size() / sizeof(Entry));
+std::vector<LoggedPlace> LoggedPlacesOf(const platform::LogEvent& event) {
+    EXPECT_EQ(event.data.size() % sizeof(LoggedPlace), 0u);
+    std::vector<LoggedPlace> entries(event.data.size() / sizeof(LoggedPlace));
     std::memcpy(entries.data(), event.data.data(), event.data.size());
     return entries;
 }
 
-class LoggerTest : public testing::Test {
+class EventLogger : public testing::Test {
 protected:
-    LoggerTest() {
+    EventLogger() {
         machine_->onEvent = [this](const platform::LogEvent& event) {
             const std::scoped_lock lock(lock_);
             events_.push_back(event);
@@ -41,7 +42,7 @@ protected:
     platform::ScopedMachine machine_{platform::Machine()};
 };
 
-TEST_F(LoggerTest, ReportsThePlacesOfTracePointsAtTheEnd) {
+TEST_F(EventLogger, ReportsFilesAndLinesOfFailuresWhenItIsDestroyed) {
     const std::string thread = std::to_string(platform::CurrentThreadId());
     uint32_t line = 0;
     {
@@ -52,7 +53,7 @@ TEST_F(LoggerTest, ReportsThePlacesOfTracePointsAtTheEnd) {
         line = __LINE__ + 1;
         TraceFailure(TraceCategory::Threads);
         TraceFailure(static_cast<TraceCategory>(30));  // this category can't be switched on
-        logger.Log(7, 70000);
+        logger.Log(/*fileId=*/7, /*line=*/70000);      // only 16 bits of the line are logged
         EXPECT_TRUE(events_.empty());
     }
     TraceFailure(TraceCategory::Threads);
@@ -64,7 +65,7 @@ TEST_F(LoggerTest, ReportsThePlacesOfTracePointsAtTheEnd) {
     EXPECT_EQ(event.category, 1u);
     EXPECT_EQ(event.id, 1440u);
     EXPECT_EQ(event.text, "MmdInfo");
-    const auto entries = EntriesOf(event);
+    const auto entries = LoggedPlacesOf(event);
     ASSERT_EQ(entries.size(), 2u);
     EXPECT_EQ(entries[0].marker, 0xDEADBEEFu);
     EXPECT_EQ(entries[0].version, 0x02EB0001u);
@@ -74,20 +75,20 @@ TEST_F(LoggerTest, ReportsThePlacesOfTracePointsAtTheEnd) {
     EXPECT_EQ(entries[1].line, 70000u & 0xFFFF);
 }
 
-TEST_F(LoggerTest, AnEmptyLoggerReportsNothing) {
+TEST_F(EventLogger, ReportsNoEventWithoutFailures) {
     { const Logger logger; }
     EXPECT_TRUE(events_.empty());
 }
 
-TEST_F(LoggerTest, LevelsSwitchGroupsOfCategories) {
+TEST_F(EventLogger, LogsCategoriesWhoseGroupHasTheErrorLevel) {
     const struct {
-        const char* levels;
+        const char* levels;  // two hexadecimal digits for each group; bit 0 is the level of errors
         uint32_t category;
         bool recorded;
     } kCases[] = {
         {"01", 99, true},
         {"01", 56, false},
-        {"FE", 99, false},                  // contains only levels without trace points
+        {"FE", 99, false},                  // all levels except errors
         {"00000000000000000001", 0, true},  // the tenth group
         {"00000000000000000001", 22, true},
         {"00000000000000000001", 23, false},
@@ -106,48 +107,49 @@ TEST_F(LoggerTest, LevelsSwitchGroupsOfCategories) {
             logger.ApplySettings(Settings());
             TraceFailure(static_cast<TraceCategory>(category));
         }
-        EXPECT_EQ(events_.size(), recorded ? 1u : 0u) << levels << " " << category;
+        EXPECT_EQ(events_.size(), recorded ? 1u : 0u) << "levels " << levels << ", category " << category;
     }
 }
 
-TEST_F(LoggerTest, WhenFullTheOldestRecordGoes) {
+TEST_F(EventLogger, DropsTheOldestRecordWhenFull) {
     {
         Logger logger;
-        for (uint32_t line = 0; line <= Logger::kCapacity; ++line) logger.Log(1, line);
+        for (uint32_t line = 0; line <= Logger::kCapacity; ++line) logger.Log(/*fileId=*/1, line);
         EXPECT_TRUE(events_.empty());
     }
     ASSERT_EQ(events_.size(), 1u);
-    const auto entries = EntriesOf(events_[0]);
+    const auto entries = LoggedPlacesOf(events_[0]);
     ASSERT_EQ(entries.size(), Logger::kCapacity);
     EXPECT_EQ(entries.front().line, 1u);
     EXPECT_EQ(entries.back().line, Logger::kCapacity);
 }
 
-TEST_F(LoggerTest, WhenFullAllRecordsAreReportedIfTheSettingsSaySo) {
+TEST_F(EventLogger, ReportsAllRecordsWhenFullWithEmptyLogQueueOnFull) {
     constexpr uint32_t kThreads = 4;
-    constexpr uint32_t kEach = 3000;
+    constexpr uint32_t kEach = 3000;  // records of each thread
     {
         Logger logger;
         logger.ApplySettings(LoadedSettings({{"EmptyLogQueueOnFull", "1"}}));
         std::vector<std::jthread> threads;
         for (uint32_t thread = 0; thread < kThreads; ++thread) {
             threads.emplace_back([&logger, thread] {
-                for (uint32_t line = 0; line < kEach; ++line) logger.Log(thread, line);
+                for (uint32_t line = 0; line < kEach; ++line) logger.Log(/*fileId=*/thread, line);
             });
         }
     }
     std::vector<uint32_t> counts(kThreads);
     for (const platform::LogEvent& event : events_) {
-        const auto entries = EntriesOf(event);
+        const auto entries = LoggedPlacesOf(event);
         EXPECT_LE(entries.size(), Logger::kCapacity);
-        for (const Entry& entry : entries) ++counts.at(entry.file);
+        for (const LoggedPlace& entry : entries) ++counts.at(entry.file);
     }
     EXPECT_EQ(counts, std::vector<uint32_t>(kThreads, kEach));
     EXPECT_EQ(events_.size(), kThreads * kEach / Logger::kCapacity + 1);
 }
 
-TEST_F(LoggerTest, EventsCarryTheTextOfTheirLevel) {
+TEST_F(EventLogger, GivesEventsTheTextAndSeverityOfTheirLevel) {
     const auto log = platform::EventLog::Open("test");
+    // Warning, information, error, and an unknown level, which counts as an error.
     for (const uint32_t level : {1, 2, 0, 3}) ReportLogEvent(*log, static_cast<LogEventLevel>(level), {});
     ASSERT_EQ(events_.size(), 4u);
     EXPECT_EQ(events_[0].text, "MmdWarning");

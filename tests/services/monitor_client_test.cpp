@@ -10,33 +10,40 @@
 namespace mmd::monitor_client_test {
 namespace {
 
-TEST(RealTimeMonitorClient, CutsMessagesIntoDatagrams) {
+constexpr size_t kDatagramBytes = 1280;
+constexpr size_t kMostMessageBytes = 1264;  // of a message in one datagram, after the header
+
+TEST(PerformanceToolConnection, SplitsMessagesIntoNumberedDatagrams) {
     MonitorTool tool(MonitorMessageKind::Performance);
     const auto client =
         RealTimeMonitorClient::Create(MonitorTool::kAddress, tool.Port(), MonitorMessageKind::Performance);
     ASSERT_TRUE(client);
-    const std::string text(2999, 'x');
+    const std::string text(2999, 'x');  // two full datagrams, and 471 bytes in the third
     for (uint32_t message = 0; message < 2; ++message) {
         ASSERT_TRUE(client->Send(std::as_bytes(std::span(text))));
         for (uint32_t index = 0; index < 3; ++index) {
             const auto datagram = tool.TakeDatagram();
             ASSERT_TRUE(datagram);
-            ASSERT_EQ(datagram->size(), 1280u);
+            ASSERT_EQ(datagram->size(), kDatagramBytes);
             MonitorDatagramHeader header;
             std::memcpy(&header, datagram->data(), sizeof(header));
             EXPECT_EQ(header.message, message);
             EXPECT_EQ(header.count, 3u);
             EXPECT_EQ(header.index, index);
-            EXPECT_EQ(header.bytes, index < 2 ? 1264u : 471u);
-            const auto rest = std::span(*datagram).subspan(sizeof(header) + (index < 2 ? 1264 : 472));
+            EXPECT_EQ(header.bytes, index < 2 ? kMostMessageBytes : 471u);
+            // Scrambling works on 32-bit values, so the last one ends at byte 472. Zeros follow.
+            const auto rest =
+                std::span(*datagram).subspan(sizeof(header) + (index < 2 ? kMostMessageBytes : 472));
             EXPECT_TRUE(std::ranges::all_of(rest, [](std::byte b) { return b == std::byte{0}; }));
         }
     }
 }
 
-TEST(RealTimeMonitorClient, ScramblesByItsKind) {
+/// `TakeMessage` descrambles as the tool does.
+TEST(PerformanceToolConnection, ScramblesEachKindOfMessageAsTheToolExpects) {
+    constexpr MonitorMessageKind kUnscrambledKind{3};
     for (const MonitorMessageKind kind :
-         {MonitorMessageKind::SystemState, MonitorMessageKind::Performance, MonitorMessageKind{3}}) {
+         {MonitorMessageKind::SystemState, MonitorMessageKind::Performance, kUnscrambledKind}) {
         MonitorTool tool(kind);
         const auto client = RealTimeMonitorClient::Create(MonitorTool::kAddress, tool.Port(), kind);
         ASSERT_TRUE(client);
@@ -47,8 +54,9 @@ TEST(RealTimeMonitorClient, ScramblesByItsKind) {
     }
 }
 
-TEST(RealTimeMonitorClient, NeedsAnAddress) {
-    EXPECT_FALSE(RealTimeMonitorClient::Create(0xFFFFFFFF, 5555, MonitorMessageKind::Performance));
+TEST(PerformanceToolConnection, FailsWithoutAValidAddress) {
+    constexpr uint32_t kNoAddress = 0xFFFFFFFF;
+    EXPECT_FALSE(RealTimeMonitorClient::Create(kNoAddress, /*port=*/5555, MonitorMessageKind::Performance));
 }
 
 }  // namespace

@@ -22,6 +22,7 @@ std::vector<std::byte> Bytes(std::string_view text) {
     return {bytes.begin(), bytes.end()};
 }
 
+/// The settings of a device whose registry key has these values.
 Settings LoadedFrom(std::vector<platform::StoredValue> values) {
     platform::Machine machine;
     machine.keys[kDeviceKey] = std::move(values);
@@ -31,10 +32,11 @@ Settings LoadedFrom(std::vector<platform::StoredValue> values) {
     return settings;
 }
 
-TEST(Settings, OverridesStandBeforeTheirDefaults) {
+TEST(Settings, UseTheDefaultUnlessTheRegistryHasAnOverride) {
     const Settings fresh;
     EXPECT_EQ(fresh.GetValue(Setting::Denoise), Settings::kNotSet);
-    EXPECT_EQ(fresh.GetValueOrDefault(Setting::Denoise, Setting::Denoise_DEF), 64u);
+    EXPECT_EQ(fresh.GetValueOrDefault(Setting::Denoise, Setting::Denoise_DEF), 64u)
+        << "the built-in strength";
     // Settings whose id differs from their position in the list.
     EXPECT_EQ(fresh.GetValue(Setting::HevcEncEnableCmodel), 0u);
     EXPECT_EQ(fresh.GetValue(Setting::KelDisableLocalBuffer), 0u);
@@ -45,7 +47,7 @@ TEST(Settings, OverridesStandBeforeTheirDefaults) {
     EXPECT_EQ(set.GetValueOrDefault(Setting::Denoise, Setting::Denoise_DEF), 0u);
 }
 
-TEST(Settings, NumbersAreReadFromText) {
+TEST(Settings, ReadDecimalHexadecimalAndOctalNumbersFromText) {
     const struct {
         const char* text;
         uint32_t value;
@@ -71,13 +73,14 @@ TEST(Settings, NumbersAreReadFromText) {
     }
 }
 
-TEST(Settings, TextsAreTakenWhateverTheirEncodingAndNumbersAreNot) {
+/// "Binary" registry values are texts in UTF-16.
+TEST(Settings, AcceptRegistryTextsInUtf8AndUtf16ButNoNumbers) {
     const Settings settings = LoadedFrom({
         {"Denoise", ValueType::Number, Bytes({"\5\0\0\0", 4})},
         {"EnableMMDQueues", ValueType::Binary, Bytes({"0\0", 2})},
         {"TPActive", ValueType::Binary, Bytes("1")},
         {"Detail", ValueType::ExpandableText,
-         Bytes({"3\0"
+         Bytes({"3\0"  // the text ends here
                 "4",
                 3})},
         {"WimDownsamplingRatio", ValueType::Text, Bytes("2")},
@@ -93,7 +96,9 @@ TEST(Settings, TextsAreTakenWhateverTheirEncodingAndNumbersAreNot) {
     EXPECT_EQ(settings.GetText(TextSetting::DebugLogLevels), std::nullopt);
 }
 
-TEST(Settings, LongValuesAreSkippedAndLongerOnesEndTheReading) {
+/// Names and values are read into buffers of 256 bytes. Registries may rely on what happens to longer ones.
+TEST(Settings, SkipTextsOf255BytesAndStopReadingAtLongerOnes) {
+    // The second value, Denoise, shows whether reading goes on after the first one.
     const auto read = [](platform::StoredValue first) {
         return LoadedFrom({std::move(first), {"Denoise", ValueType::Text, Bytes("1")}});
     };
@@ -110,7 +115,7 @@ TEST(Settings, LongValuesAreSkippedAndLongerOnesEndTheReading) {
     EXPECT_EQ(read({std::string(256, 'n')}).GetValue(Setting::Denoise), Settings::kNotSet);
 }
 
-TEST(Settings, KeysAreFoundFromTheDevicePath) {
+TEST(Settings, AreReadFromTheKeysOfTheDeviceAndOfWebSites) {
     platform::Machine machine;
     machine.SetText(kDeviceKey, "Denoise", "1");
     machine.SetText(kDeviceKey, "Detail", "1");
@@ -135,36 +140,54 @@ TEST(Settings, KeysAreFoundFromTheDevicePath) {
     EXPECT_TRUE(settings.Load("SYSTEM\\NoSuchDevice\\" + std::string(300, 'x')));
 }
 
-TEST(Settings, NamesAndIds) {
+/// For tools in which users enter a setting's name.
+TEST(Settings, AreFoundByTheStartOfANameAndNamedByTheirId) {
     EXPECT_EQ(Settings::FindIdByName("DetailX"), Setting::Detail);
     EXPECT_EQ(Settings::FindIdByName("denoiseauto"), Setting::Denoise);
     EXPECT_EQ(Settings::FindIdByName("Denois"), std::nullopt);
     EXPECT_EQ(Settings::GetNameById(Setting::Pulldown3to2), "3to2pulldown");
-    EXPECT_EQ(Settings::GetNameById(static_cast<Setting>(131)), std::nullopt);
+    EXPECT_EQ(Settings::GetNameById(static_cast<Setting>(131)), std::nullopt) << "no setting has this id";
 }
 
-/// A kernel-mode driver with a single value in its registry key.
+/// A kernel-mode driver with a single value in its registry key, at which a request must be aimed.
 class RegistryDriver : public DriverEscapes {
 public:
+    static constexpr uint32_t kReadValue = 0x0040010D;
+    static constexpr uint32_t kWriteValue = 0x00400116;
+    static constexpr uint32_t kText = 1;  ///< type of a value in UTF-16
+
+    // Offsets in a request, in bytes. Name, data and subkey are pointers.
+    static constexpr size_t kFollowingBytes = 0;
+    static constexpr size_t kHeadBytes = 4;
+    static constexpr size_t kCommand = 8;
+    static constexpr size_t kParameterBytes = 20;
+    static constexpr size_t kType = 24;
+    static constexpr size_t kName = 28;
+    static constexpr size_t kDataBytes = 36;
+    static constexpr size_t kData = 44;
+    static constexpr size_t kSubkey = 52;
+    static constexpr size_t kRootKey = 60;
+
     uint32_t Escape(uint32_t code, std::span<const std::byte> input, std::span<std::byte> output,
                     EscapeOptions) override {
         EXPECT_EQ(code, kDriverRequest);
         EXPECT_EQ(input.size(), 100u);
         EXPECT_EQ(output.size(), 84u);
-        EXPECT_EQ(At<uint32_t>(output, 0), 80u);
-        EXPECT_EQ(At<uint32_t>(input, 0), 96u);
-        EXPECT_EQ(At<uint32_t>(input, 4), 16u);
-        EXPECT_EQ(At<uint32_t>(input, 20), 80u);
-        EXPECT_EQ(At<uint32_t>(input, 60), 0x80000002u);
-        command = At<uint32_t>(input, 8);
-        type = At<uint32_t>(input, 24);
-        if (std::string_view(At<const char*>(input, 28)) != name) return 1;
-        const char* givenSubkey = At<const char*>(input, 52);
-        if ((givenSubkey ? givenSubkey : "") != subkey) return 1;
+        EXPECT_EQ(At<uint32_t>(output, kFollowingBytes), 80u);
+        EXPECT_EQ(At<uint32_t>(input, kFollowingBytes), 96u);
+        EXPECT_EQ(At<uint32_t>(input, kHeadBytes), 16u);
+        EXPECT_EQ(At<uint32_t>(input, kParameterBytes), 80u);
+        EXPECT_EQ(At<uint32_t>(input, kRootKey), 0x80000002u) << "the registry's key for the whole computer";
+        command = At<uint32_t>(input, kCommand);
+        type = At<uint32_t>(input, kType);
+        constexpr uint32_t kRefused = 1;
+        if (std::string_view(At<const char*>(input, kName)) != name) return kRefused;
+        const char* givenSubkey = At<const char*>(input, kSubkey);
+        if ((givenSubkey ? givenSubkey : "") != subkey) return kRefused;
 
-        const auto size = At<uint32_t>(input, 36);
-        auto* data = At<std::byte*>(input, 44);
-        if (command == 0x0040010D) {
+        const auto size = At<uint32_t>(input, kDataBytes);
+        auto* data = At<std::byte*>(input, kData);
+        if (command == kReadValue) {
             std::memcpy(data, value.data(), std::min<size_t>(size, value.size()));
         } else {
             value.assign(data, data + size);
@@ -182,11 +205,11 @@ public:
     std::string name;
     std::string subkey;
     std::vector<std::byte> value;
-    uint32_t command = 0;
-    uint32_t type = 0;
+    uint32_t command = 0;  ///< of the last request
+    uint32_t type = 0;     ///< of the last request
 };
 
-TEST(Settings, DriverValuesGoThroughTheDriver) {
+TEST(Settings, ReadAndWriteDriverValuesByDriverRequests) {
     RegistryDriver driver;
     driver.name = "Device Description";
     driver.subkey = "Settings";
@@ -196,11 +219,12 @@ TEST(Settings, DriverValuesGoThroughTheDriver) {
     };
     setText(u"Caf\u00E9");
 
+    // Texts are converted to UTF-8. A refused request leaves the output unchanged.
     std::array<char, 256> text{};
     const auto out = std::as_writable_bytes(std::span(text));
     ASSERT_TRUE(Settings::ReadDriverValue(driver, "Device Description", out, "Settings"));
     EXPECT_STREQ(text.data(), "Caf\u00E9");
-    EXPECT_EQ(driver.type, 1u);
+    EXPECT_EQ(driver.type, RegistryDriver::kText);
 
     EXPECT_FALSE(Settings::ReadDriverValue(driver, "Device Description", out));
     EXPECT_STREQ(text.data(), "Caf\u00E9");
@@ -212,12 +236,13 @@ TEST(Settings, DriverValuesGoThroughTheDriver) {
     ASSERT_TRUE(Settings::ReadDriverValue(driver, "Device Description", out.first(4), "Settings"));
     EXPECT_EQ(std::string(text.data()), "xxx");
 
+    // Other types are passed as they are.
     constexpr auto kNumber = static_cast<DriverValueType>(4);
     driver.subkey = "";
     uint32_t number = 0x12345678;
     EXPECT_TRUE(Settings::WriteDriverValue(driver, "Device Description", kNumber,
                                            std::as_bytes(std::span(&number, 1))));
-    EXPECT_EQ(driver.command, 0x00400116u);
+    EXPECT_EQ(driver.command, RegistryDriver::kWriteValue);
     EXPECT_EQ(driver.type, 4u);
     number = 0;
     EXPECT_TRUE(Settings::ReadDriverValue(driver, "Device Description",

@@ -29,10 +29,11 @@ private:
     std::function<void()> call_;
 };
 
+/// The pool has a worker for each kind of task. Tasks here are letters: a task belongs to the letter's owner,
+/// and records the letter when it runs. `Ran` returns the recorded letters.
 class ThreadPoolTest : public testing::Test {
 protected:
-    /// Pushes a task for each letter. A task belongs to the letter's owner, and records the letter when it
-    /// runs.
+    /// Pushes a task for each letter.
     void Push(WorkerKind kind, std::string_view letters) {
         for (const char letter : letters) {
             pool_->Push(kind, std::make_unique<CallTask>(Owner(letter), [this, letter] { Note(letter); }));
@@ -54,11 +55,12 @@ protected:
         const std::scoped_lock lock(lock_);
         ran_ += letter;
     }
+    /// The letters of the tasks that have run since the last call, in order.
     std::string Ran() {
         const std::scoped_lock lock(lock_);
         return std::exchange(ran_, {});
     }
-    /// The tasks that are still in the queue.
+    /// Runs the tasks that are still in the queue, and returns their letters.
     std::string Remaining(WorkerKind kind) {
         pool_->Resume(kind);
         pool_->WaitIdle(kind);
@@ -71,7 +73,7 @@ protected:
     std::unique_ptr<ThreadPool> pool_ = std::make_unique<ThreadPool>();
 };
 
-TEST_F(ThreadPoolTest, EveryKindRunsItsTasksInOrder) {
+TEST_F(ThreadPoolTest, RunsTasksOfEachKindInOrder) {
     for (const WorkerKind kind : kAllKinds) {
         Push(kind, "ABC");
         pool_->PushAndWait(kind, std::make_unique<CallTask>(nullptr, [this] { Note('.'); }));
@@ -79,8 +81,8 @@ TEST_F(ThreadPoolTest, EveryKindRunsItsTasksInOrder) {
     }
 }
 
-TEST_F(ThreadPoolTest, SomeKindsWaitToBeWoken) {
-    constexpr ms kLongEnough(20);
+TEST_F(ThreadPoolTest, StartsEventsAndCapabilityRequestsOnlyAfterAWake) {
+    constexpr ms kLongEnough(20);  // for a task that wrongly runs at once
     for (const WorkerKind kind : {WorkerKind::Events, WorkerKind::CapabilityRequests}) {
         Push(kind, "AB");
         std::this_thread::sleep_for(kLongEnough);
@@ -97,17 +99,17 @@ TEST_F(ThreadPoolTest, SomeKindsWaitToBeWoken) {
     EXPECT_EQ(Ran(), "D") << "events need a wake for each batch, requests only the first";
 }
 
-TEST_F(ThreadPoolTest, WaitingWorksWithoutAThread) {
+TEST_F(ThreadPoolTest, WaitIdleRunsTheTasksItselfIfTheThreadCantStart) {
     Push(WorkerKind::Events, "AB");
     {
-        const FailingHeap heap(1);
+        const FailingHeap heap(/*nth=*/1);  // the thread can't start without memory
         pool_->WaitIdle(WorkerKind::Events);
         EXPECT_TRUE(heap.HasFailed());
     }
     EXPECT_EQ(Ran(), "AB");
 }
 
-TEST_F(ThreadPoolTest, OnlyResumeEndsAPause) {
+TEST_F(ThreadPoolTest, StaysPausedDuringWakePurgeAndFlushUntilResumed) {
     for (const WorkerKind kind : kAllKinds) {
         Push(kind, "A");
         pool_->WaitIdle(kind);
@@ -122,7 +124,7 @@ TEST_F(ThreadPoolTest, OnlyResumeEndsAPause) {
     }
 }
 
-TEST_F(ThreadPoolTest, OverlappingPausesEndWithTheLast) {
+TEST_F(ThreadPoolTest, ResumesWhenTheLastOfOverlappingPausesEnds) {
     constexpr WorkerKind kKind = WorkerKind::CapabilityRequests;
     pool_->Pause(kKind);
     pool_->Pause(kKind);
@@ -135,7 +137,7 @@ TEST_F(ThreadPoolTest, OverlappingPausesEndWithTheLast) {
     EXPECT_EQ(Ran(), "A");
 }
 
-TEST_F(ThreadPoolTest, PauseAndPurgeWaitForTheRunningTask) {
+TEST_F(ThreadPoolTest, PauseAndPurgeReturnAfterTheRunningTaskEnds) {
     for (const bool purge : {false, true}) {
         release_.Reset();
         Block(WorkerKind::Power, 'A');
@@ -154,7 +156,7 @@ TEST_F(ThreadPoolTest, PauseAndPurgeWaitForTheRunningTask) {
     }
 }
 
-TEST_F(ThreadPoolTest, FlushRunsOneOwnersTasksEvenDuringAPause) {
+TEST_F(ThreadPoolTest, FlushRunsOnlyOneOwnersTasksEvenDuringAPause) {
     pool_->Pause(WorkerKind::CapabilityRequests);
     Push(WorkerKind::CapabilityRequests, "ABA");
     pool_->Flush(WorkerKind::CapabilityRequests, Owner('A'));
@@ -162,20 +164,21 @@ TEST_F(ThreadPoolTest, FlushRunsOneOwnersTasksEvenDuringAPause) {
     EXPECT_EQ(Remaining(WorkerKind::CapabilityRequests), "B");
 }
 
-TEST_F(ThreadPoolTest, FlushLeavesWhatArrivesMeanwhile) {
+/// Each task pushes another one, so a flush that also ran those would never end.
+TEST_F(ThreadPoolTest, FlushDoesntRunTasksThatArriveMeanwhile) {
     pool_->Pause(WorkerKind::CapabilityRequests);
     int runs = 0;
     std::function<void()> renew = [&] {
         ++runs;
         pool_->Push(WorkerKind::CapabilityRequests, std::make_unique<CallTask>(Owner('A'), renew));
     };
-    renew();
+    renew();  // called directly, it only pushes the first task
     pool_->Flush(WorkerKind::CapabilityRequests, Owner('A'));
-    EXPECT_EQ(runs, 2);
+    EXPECT_EQ(runs, 2) << "the direct call, and the task that was there before the flush";
     pool_->PurgeAll(WorkerKind::CapabilityRequests);
 }
 
-TEST_F(ThreadPoolTest, PurgeCancelsOneOwnersTasksOrAll) {
+TEST_F(ThreadPoolTest, PurgeCancelsOneOwnersTasksAndPurgeAllCancelsEveryTask) {
     Push(WorkerKind::Events, "ABAB");
     pool_->Purge(WorkerKind::Events, Owner('A'));
     EXPECT_EQ(Remaining(WorkerKind::Events), "BB");
@@ -184,7 +187,7 @@ TEST_F(ThreadPoolTest, PurgeCancelsOneOwnersTasksOrAll) {
     EXPECT_EQ(Remaining(WorkerKind::Events), "");
 }
 
-TEST_F(ThreadPoolTest, PurgeGetsPastAWorkerThatNeverRests) {
+TEST_F(ThreadPoolTest, PurgeEndsTasksThatKeepPushingNewOnes) {
     std::atomic<int> runs = 0;
     std::function<void()> renew = [&] {
         ++runs;
@@ -198,19 +201,19 @@ TEST_F(ThreadPoolTest, PurgeGetsPastAWorkerThatNeverRests) {
     EXPECT_EQ(runs, runsBefore);
 }
 
-TEST_F(ThreadPoolTest, MovesOneOwnersTasksBehindThoseOfTheOtherKind) {
+TEST_F(ThreadPoolTest, MoveTasksAppendsOneOwnersTasksToAnotherQueue) {
     pool_->Pause(WorkerKind::Dx11);
     pool_->Pause(WorkerKind::TraceDumps);
     Push(WorkerKind::Dx11, "AxAyA");
     Push(WorkerKind::TraceDumps, "z");
-    pool_->MoveTasks(WorkerKind::Dx11, WorkerKind::Dx11, Owner('A'));
+    pool_->MoveTasks(WorkerKind::Dx11, WorkerKind::Dx11, Owner('A'));  // changes nothing
     pool_->MoveTasks(WorkerKind::Dx11, WorkerKind::TraceDumps, Owner('A'));
     EXPECT_EQ(Remaining(WorkerKind::Dx11), "xy");
     EXPECT_EQ(Remaining(WorkerKind::TraceDumps), "zAAA");
 }
 
-TEST_F(ThreadPoolTest, CancelsWhatIsQueuedAtItsEnd) {
-    const auto held = std::make_shared<int>();
+TEST_F(ThreadPoolTest, DestructorFinishesRunningTasksAndCancelsQueuedOnes) {
+    const auto held = std::make_shared<int>();  // by a cancelled task until it is destroyed
     Block(WorkerKind::TraceDumps, 'A');
     Push(WorkerKind::TraceDumps, "B");
     pool_->Push(WorkerKind::Events, std::make_unique<CallTask>(nullptr, [held] { ADD_FAILURE(); }));
@@ -224,11 +227,11 @@ TEST_F(ThreadPoolTest, CancelsWhatIsQueuedAtItsEnd) {
     EXPECT_EQ(held.use_count(), 1);
 }
 
-// Each task runs or is cancelled, and two tasks of one kind never run at the same time.
-TEST_F(ThreadPoolTest, KeepsItsPromisesUnderLoad) {
+/// Four threads push tasks, while they also flush, purge, pause and wake.
+TEST_F(ThreadPoolTest, NeverRunsTwoTasksOfOneKindAtOnceNorLosesOneUnderLoad) {
     constexpr int kRounds = 60;
     std::array<std::atomic<int>, kWorkerKindCount> running{};
-    const auto token = std::make_shared<std::atomic<int>>();
+    const auto token = std::make_shared<std::atomic<int>>();  // shared by all tasks; counts those that ran
     const auto work = [&](char owner) {
         for (int i = 0; i < kRounds; ++i) {
             for (const WorkerKind kind : kAllKinds) {
@@ -255,7 +258,7 @@ TEST_F(ThreadPoolTest, KeepsItsPromisesUnderLoad) {
     for (const char owner : {'A', 'B', 'C', 'D'}) threads.emplace_back(work, owner);
     for (std::thread& thread : threads) thread.join();
     for (const WorkerKind kind : kAllKinds) pool_->WaitIdle(kind);
-    EXPECT_EQ(token.use_count(), 1) << "a task is left";
+    EXPECT_EQ(token.use_count(), 1) << "a task has neither run nor been cancelled";
     EXPECT_GT(*token, 0);
 }
 

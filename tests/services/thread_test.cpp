@@ -13,7 +13,7 @@ void WaitForEnd(const Thread& thread) {
     while (thread.IsRunning()) platform::Sleep(ms(1));
 }
 
-TEST(Thread, WakesItsBodyUntilItIsToEnd) {
+TEST(WorkerThread, RunsARoundForEachWakeUntilItIsStopped) {
     std::atomic<int> rounds = 0;
     ManualResetEvent worked(false);
     Thread thread;
@@ -30,26 +30,26 @@ TEST(Thread, WakesItsBodyUntilItIsToEnd) {
         worked.Reset();
         EXPECT_EQ(rounds, i);
     }
-    EXPECT_TRUE(thread.Stop()) << "a sleeping thread hears of it";
+    EXPECT_TRUE(thread.Stop()) << "a thread that waits for a wake ends, too";
     EXPECT_EQ(rounds, 3);
 }
 
-TEST(Thread, StartsOnceUntilItIsStopped) {
+TEST(WorkerThread, StartsAgainOnlyAfterAStop) {
     std::atomic<int> starts = 0;
     const auto count = [&](ThreadControl&) { ++starts; };
     Thread thread;
     ASSERT_TRUE(thread.Start(count));
     WaitForEnd(thread);
     EXPECT_TRUE(thread.Start(count));
-    EXPECT_EQ(starts, 1);
+    EXPECT_EQ(starts, 1) << "Start without a Stop before changes nothing";
 
-    EXPECT_FALSE(thread.Stop()) << "it had ended by itself";
+    EXPECT_FALSE(thread.Stop()) << "the thread had ended on its own";
     EXPECT_TRUE(thread.Start(count));
     thread.Stop();
     EXPECT_EQ(starts, 2);
 }
 
-TEST(Thread, OutlivesAStopThatRunsOutOfTime) {
+TEST(WorkerThread, KeepsRunningWhenStopTimesOutAndEndsAfterTerminate) {
     struct Shared {
         ManualResetEvent goOn{false};
         ManualResetEvent ended{false};
