@@ -13,7 +13,7 @@ SurfaceAddressingOptions RandomOptions(Dice& dice) {
             .keepThickModes = dice.Once(4)};
 }
 
-/// The kind of a table's entries, up to the index `last`.
+/// The kind of a table's entries, up to the index `last`. `modeCode` is the register's code of a tile mode.
 struct EntryKind {
     uint32_t last = 0;
     uint32_t modeCode = 0;
@@ -38,6 +38,8 @@ EnginePtr RandomEngine6(Dice& dice) {
     return MakeEngine({.engine = 6,
                        .familyId = kFamilies[dice.Below(std::size(kFamilies))],
                        .options = RandomOptions(dice),
+                       // Codes of pipes, banks, interleave, row size, group size and split size, each at its
+                       // first bit.
                        .configWord = dice.Below(4) << 1 | dice.Below(2) << 4 | dice.Below(2) << 6 |
                                      dice.Below(8) << 8 | dice.Below(4) << 11 | dice.Below(4) << 14});
 }
@@ -48,6 +50,8 @@ EnginePtr RandomEngine8(Dice& dice) {
                        .familyId = kFamilies[dice.Below(std::size(kFamilies))],
                        .revision = dice.Below(100),
                        .options = RandomOptions(dice),
+                       // Codes of pipes, pipe interleave, bank interleave, two rules that assign pipes, row
+                       // size, and the pipes of plain tiles.
                        .configWord = dice.Below(4) | dice.Below(2) << 4 | dice.Below(4) << 8 |
                                      dice.Below(2) << 12 | dice.Below(2) << 16 | dice.Below(3) << 28 |
                                      dice.Below(2) << 30,
@@ -66,6 +70,7 @@ EnginePtr RandomFamily110(Dice& dice) {
     for (uint32_t i = 0; i < std::size(tileModes); ++i) {
         if (i > kind->last) ++kind;
         const uint32_t banksCode = dice.Below(4);
+        // Type, mode, pipe configuration, tile split, bank width and height, macro aspect and banks.
         tileModes[i] = static_cast<uint32_t>(kind->type) | kind->modeCode << 2 | (pipeConfig - 1) << 6 |
                        dice.Below(7) << 11 | dice.Below(4) << 14 | dice.Below(4) << 16 |
                        dice.Below(std::min(banksCode + 2, 4u)) << 18 | banksCode << 20;
@@ -93,12 +98,14 @@ EnginePtr RandomFamilies120To135(Dice& dice) {
     for (uint32_t i = 0; i < std::size(tileModes); ++i) {
         if (i > kind->last) ++kind;
         const uint32_t depthSplit = i < 5 ? i : dice.Below(7);
+        // Mode, pipe configuration, tile split of depth, type, and tile split of others.
         tileModes[i] = kind->modeCode << 2 | (pipeConfig - 1) << 6 | depthSplit << 11 |
                        static_cast<uint32_t>(kind->type) << 22 | dice.Below(4) << 25;
     }
     uint32_t macroModes[16] = {};
     for (uint32_t& word : macroModes) {
         const uint32_t banksCode = dice.Below(4);
+        // Bank width and height, macro aspect and banks.
         word = dice.Below(4) | dice.Below(4) << 2 | dice.Below(std::min(banksCode + 2, 4u)) << 4 |
                banksCode << 6;
     }

@@ -10,6 +10,7 @@
 
 namespace mmd {
 
+/// Callbacks with which the library takes its memory from the heap.
 inline SurfaceAddressingClient HeapClient() {
     return {.allocate = [](const AddressingMemRequest& request) { return std::calloc(1, request.byteCount); },
             .release = [](const AddressingMemRequest& request) { std::free(request.memory); }};
@@ -46,6 +47,7 @@ public:
 
     uint32_t Below(uint32_t limit) { return static_cast<uint32_t>(random_() % limit); }
     uint32_t Between(uint32_t first, uint32_t last) { return first + Below(last - first + 1); }
+    /// True once in so many calls, on average.
     bool Once(uint32_t in) { return Below(in) == 0; }
 
 private:
@@ -67,13 +69,18 @@ inline EnginePtr MakeFamily130(const uint32_t (&tileModes)[32], const uint32_t (
     return MakeEngine({.engine = 10,
                        .familyId = 130,
                        .revision = 90,
-                       .configWord = 1 << 28,
+                       .configWord = 1 << 28,  // memory rows of 2 KiB
                        .bankCode = 1,
                        .tileModeRegs = tileModes,
                        .macroModeRegs = macroModes});
 }
 
+/// The number of a random pipe configuration, which says how pixels are distributed over the GPU's pipes.
 uint32_t PickPipeConfig(Dice& dice);
+
+/// With these two pipe configurations, some shapes of tiles have fewer addresses than elements. The library
+/// lays such surfaces out, but refuses to address their elements.
+inline bool MayLackAddresses(uint32_t pipeConfig) { return pipeConfig == 8 || pipeConfig == 15; }
 
 /// An addressing engine, for tests that run on all of them.
 struct EngineCase {

@@ -8,6 +8,9 @@
 namespace mmd::banked_fragment_mask_test {
 namespace {
 
+// A fragment mask says for each sample of a pixel which of the pixel's stored values (fragments) it has.
+
+/// The mask as a surface, whose elements are the masks of single pixels.
 PixelSurface SurfaceOf(const FragmentMaskLayout& layout) {
     return {.bpp = std::bit_ceil(layout.format.bits),
             .pitch = layout.pitch,
@@ -19,11 +22,12 @@ PixelSurface SurfaceOf(const FragmentMaskLayout& layout) {
             .tileInfo = layout.tileInfo};
 }
 
-class FragmentMask : public testing::TestWithParam<EngineCase> {};
+class FragmentMaskAddressing : public testing::TestWithParam<EngineCase> {};
 
-TEST_P(FragmentMask, EachSampleHasItsOwnPlace) {
+/// Lays out masks of random sizes on GPUs with random registers, then converts random samples.
+TEST_P(FragmentMaskAddressing, ConvertsEachSampleToAnAddressAndBack) {
     Dice dice(9);
-    int laidOut = 0;
+    int laidOut = 0;  // the others are refused, as no GPU has such masks
     for (int round = 0; round < 1000; ++round) {
         const EnginePtr library = GetParam().make(dice);
         if (!library) continue;
@@ -46,8 +50,7 @@ TEST_P(FragmentMask, EachSampleHasItsOwnPlace) {
         ASSERT_GE(layout.height, input.height);
 
         const PixelSurface mask = SurfaceOf(layout);
-        const bool mayCollide = layout.tileInfo.pipeConfig == 8 || layout.tileInfo.pipeConfig == 15;
-        if (mayCollide && !engine.OpenTiledSurface(mask)) continue;
+        if (MayLackAddresses(layout.tileInfo.pipeConfig) && !engine.OpenTiledSurface(mask)) continue;
         for (int i = 0; i < 10; ++i) {
             const ElementCoord coord{.x = dice.Below(layout.pitch),
                                      .y = dice.Below(layout.height),
@@ -64,16 +67,16 @@ TEST_P(FragmentMask, EachSampleHasItsOwnPlace) {
     EXPECT_GT(laidOut, 300);
 }
 
-INSTANTIATE_TEST_SUITE_P(Engines, FragmentMask, testing::ValuesIn(kEngineCases),
+INSTANTIATE_TEST_SUITE_P(Engines, FragmentMaskAddressing, testing::ValuesIn(kEngineCases),
                          [](const auto& test) { return std::string(test.param.name); });
 
 /// These offsets were calculated independently. A test that only converts there and back would miss errors in
 /// both directions.
-TEST(FragmentMaskPlaces, StayWhereTheyAre) {
+TEST(FragmentMaskOffsets, EqualIndependentlyCalculatedOnes) {
     struct Case {
-        size_t engine;
-        uint32_t seed;
-        std::array<uint64_t, 3> bytes;
+        size_t engine;                  // index in `kEngineCases`
+        uint32_t seed;                  // of the GPU's random registers
+        std::array<uint64_t, 3> bytes;  // expected offsets of the elements in `kPlaces`
     };
     constexpr Case kCases[] = {{0, 1, {1550, 35016, 210699}}, {0, 2, {6158, 48008, 261707}},
                                {1, 4, {569, 41955, 254767}},  {1, 5, {569, 25187, 162863}},
@@ -106,14 +109,14 @@ TEST(FragmentMaskPlaces, StayWhereTheyAre) {
     }
 }
 
-TEST(FragmentMaskFormat, DependsOnSamplesAndFragments) {
+TEST(FragmentMaskFormat, GrowsWithTheNumberOfSamplesAndFragments) {
     Dice dice(1);
     const EnginePtr library = RandomFamily110(dice);
     struct Case {
         uint32_t samples = 0;
-        uint32_t frags = 0;
-        FragmentMaskFormat resolved{};
-        FragmentMaskFormat unresolved{};
+        uint32_t frags = 0;               // 0: as many as samples
+        FragmentMaskFormat resolved{};    // bits of an element, and elements of a pixel
+        FragmentMaskFormat unresolved{};  // the same
     };
     const Case cases[] = {
         {2, 2, {8, 1}, {1, 8}},  {4, 4, {8, 1}, {2, 4}},    {8, 0, {32, 1}, {4, 8}},

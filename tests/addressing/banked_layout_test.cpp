@@ -13,6 +13,7 @@ using enum AddressingStatus;
 
 class LayoutTest : public testing::Test {
 protected:
+    /// Returns the layout. Fails the test if the request is refused.
     SurfaceLayoutOutput LayOut(const SurfaceLayoutInput& input) {
         SurfaceLayoutOutput output;
         EXPECT_EQ(ComputeSurfaceLayout(*library_, input, output), Success);
@@ -27,14 +28,16 @@ SurfaceAddressingCreateInput Engine8() {
     return {.engine = 8, .familyId = 100, .configWord = 2 | 1 << 28, .bankCode = 1};
 }
 
-/// Engine 10 with the same memory. All macro tiles have 2 x 2 micro tiles in each bank.
-class Engine10 : public LayoutTest {
+/// Engine 10 of family 110, with the memory of `Engine8`. All macro tiles have 2 x 2 micro tiles in each
+/// bank. Surfaces use one of the 32 entries in the hardware's table of tile modes.
+class SurfaceLayoutOnGpuFamily110 : public LayoutTest {
 protected:
     void SetUp() override {
         constexpr uint32_t kModeCodes[32] = {4, 4, 4, 4, 2, 4, 4, 4, 1, 2, 4, 4, 4, 2, 4, 4,
                                              4, 4, 3, 8, 7, 4, 4, 4, 4, 4, 7, 7, 7, 7, 7, 7};
         for (uint32_t i = 0; i < 32; ++i) {
-            const uint32_t type = i < 8 ? 2 : i < 13 ? 0 : 1;
+            const uint32_t type = i < 8 ? 2 : i < 13 ? 0 : 1;  // depth, display, thin
+            // Type, mode, pipe configuration, tile split, bank width and height, macro aspect and banks.
             words_[i] = type | kModeCodes[i] << 2 | 4 << 6 | 5 << 11 | 1 << 14 | 1 << 16 | 1 << 18 | 2 << 20;
         }
         library_ = MakeEngine(input_);
@@ -50,7 +53,7 @@ protected:
                                         .tileModeRegs = words_};
 };
 
-TEST(SurfaceAddressingCreation, RefusesWhatItCannotServe) {
+TEST(SurfaceAddressingCreation, FailsForInvalidCallbacksFamiliesAndRegisters) {
     struct Case {
         const char* name = "";
         AddressingStatus expected = Success;
@@ -85,9 +88,9 @@ TEST(SurfaceAddressingCreation, RefusesWhatItCannotServe) {
     }
 }
 
-TEST(SurfaceAddressingCreation, ReturnsAllMemoryToTheClient) {
-    static int blocks = 0;
-    static uint64_t handles = 0;
+TEST(SurfaceAddressingCreation, FreesAllMemoryThroughTheClientsCallback) {
+    static int blocks = 0;        // allocated, and not yet released
+    static uint64_t handles = 0;  // sum of the client handles that the callbacks got
     SurfaceAddressingCreateInput input = Engine8();
     input.client = {.allocate =
                         [](const AddressingMemRequest& request) {
@@ -107,25 +110,26 @@ TEST(SurfaceAddressingCreation, ReturnsAllMemoryToTheClient) {
     EXPECT_EQ(blocks, 1);
     output.library.reset();
     EXPECT_EQ(blocks, 0);
-    EXPECT_EQ(handles, 42u);
+    EXPECT_EQ(handles, 42u) << "each callback must get the client's handle, 21";
 }
 
-TEST_F(Engine10, RefusesTablesThatAreTooLong) {
+TEST_F(SurfaceLayoutOnGpuFamily110, RefusesTileModeTablesOfMoreThan32Entries) {
     input_.tileModeRegCount = 33;
     EXPECT_FALSE(MakeEngine(input_));
 }
 
-TEST_F(Engine10, FormatsBecomeElements) {
+TEST_F(SurfaceLayoutOnGpuFamily110, ConvertsPixelFormatsToElementSizeAndPitch) {
     struct Case {
-        uint32_t format = 0;
-        uint32_t width = 0;
+        uint32_t format = 0;  // the library's format code
+        uint32_t width = 0;   // in pixels
         uint32_t height = 0;
-        uint32_t bits = 0;
-        uint32_t pitch = 0;
-        uint32_t pixelPitch = 0;
+        uint32_t bits = 0;        // of an element
+        uint32_t pitch = 0;       // in elements
+        uint32_t pixelPitch = 0;  // in pixels
         uint32_t pixelHeight = 0;
     };
     const Case cases[] = {
+        // Format, width, height; bits, pitch, pitch in pixels, height in pixels.
         {1, 100, 5, 8, 100, 100, 5},   // bytes
         {44, 100, 4, 8, 300, 100, 4},  // three bytes
         {50, 10, 10, 128, 3, 12, 12},  // compressed blocks of 4 x 4
@@ -143,24 +147,25 @@ TEST_F(Engine10, FormatsBecomeElements) {
     }
 }
 
-TEST_F(Engine10, SlicesShareTheSizeAndTheLastTakesThePadding) {
+/// Six slices are padded to eight.
+TEST_F(SurfaceLayoutOnGpuFamily110, SizeOfTheLastSliceIncludesPaddingToAPowerOfTwo) {
     SurfaceLayoutInput input{.bpp = 8, .width = 64, .height = 64, .numSlices = 6, .slice = 2};
     input.flags.pow2Pad = true;
     EXPECT_EQ(LayOut(input).sliceSize, 4096u);
     input.slice = 5;
     EXPECT_EQ(LayOut(input).sliceSize, 3 * 4096u);
     input.flags.volume = true;
-    EXPECT_EQ(LayOut(input).sliceSize, 8 * 4096u);
+    EXPECT_EQ(LayOut(input).sliceSize, 8 * 4096u) << "for volumes, the size of all slices";
 }
 
-TEST_F(Engine10, SurfacesUseTheTableEntryOfTheirKind) {
+TEST_F(SurfaceLayoutOnGpuFamily110, FindsTheHardwareTileModeEntryForEachKindOfSurface) {
     struct Case {
         uint32_t bits = 0;
         uint32_t samples = 1;
         TileMode mode = TileMode::MacroThin;
         TileType type = TileType::Display;
         SurfaceLayoutFlags flags{};
-        uint32_t entry = 0;
+        uint32_t entry = 0;  // expected index in the hardware's table of tile modes
     };
     const Case cases[] = {
         {.bits = 32, .entry = 12},
@@ -190,7 +195,8 @@ TEST_F(Engine10, SurfacesUseTheTableEntryOfTheirKind) {
     }
 }
 
-TEST_F(Engine10, WantedEntriesGiveWayToThoseWithTheSurfacesOrder) {
+/// Callers may ask for an entry of the table of tile modes. Entries 9 and 12 have tiles in display order.
+TEST_F(SurfaceLayoutOnGpuFamily110, ReplacesRequestedDisplayTilesFor128BitElements) {
     input_.options.useTileIndex = true;
     library_ = MakeEngine(input_);
     SurfaceLayoutInput input{.bpp = 32, .width = 256, .height = 256, .tileIndex = 12};
@@ -202,7 +208,7 @@ TEST_F(Engine10, WantedEntriesGiveWayToThoseWithTheSurfacesOrder) {
     EXPECT_EQ(LayOut(input).tileIndex, 13u);
 }
 
-TEST_F(Engine10, RoundedTilesHaveNoTableEntry) {
+TEST_F(SurfaceLayoutOnGpuFamily110, ReportsNoTileModeEntryIfTheTileHadToBeEnlarged) {
     const SurfaceLayoutInput input{.tileMode = TileMode::MacroThin, .bpp = 8, .width = 64, .height = 64};
     EXPECT_EQ(LayOut(input).tileIndex, 10u);
     input_.configWord |= 1 << 4;  // an interleave of 512 bytes, more than a bank's part of the macro tile
@@ -211,7 +217,7 @@ TEST_F(Engine10, RoundedTilesHaveNoTableEntry) {
     EXPECT_EQ(LayOut(input).tileIndex, kNoIndex);
 }
 
-TEST_F(Engine10, ChoosesTheModeWhenAsked) {
+TEST_F(SurfaceLayoutOnGpuFamily110, AutoTileModeChoosesSmallerTilesForSmallerSurfaces) {
     SurfaceLayoutInput input{
         .tileMode = TileMode::AutoTileMode, .bpp = 32, .width = 1024, .height = 1024, .numSlices = 16};
     input.flags.volume = true;
@@ -222,7 +228,7 @@ TEST_F(Engine10, ChoosesTheModeWhenAsked) {
     EXPECT_EQ(LayOut(input).tileMode, TileMode::MicroThin) << "a macro tile would be mostly padding";
 }
 
-TEST_F(Engine10, SmallMipLevelsLeaveMacroTiles) {
+TEST_F(SurfaceLayoutOnGpuFamily110, SmallMipLevelsUseMicroTilesInsteadOfMacroTiles) {
     SurfaceLayoutInput input{.tileMode = TileMode::MacroThin,
                              .bpp = 32,
                              .width = 1024,
@@ -237,7 +243,7 @@ TEST_F(Engine10, SmallMipLevelsLeaveMacroTiles) {
     EXPECT_EQ(LayOut(input).pitch, 16u);
 }
 
-TEST_F(Engine10, RightEyeFollowsTheLeft) {
+TEST_F(SurfaceLayoutOnGpuFamily110, StereoSurfacesStoreTheRightEyeAfterTheLeft) {
     StereoInfo eyes;
     SurfaceLayoutInput input{.tileMode = TileMode::MacroThin, .bpp = 32, .width = 640, .height = 360};
     input.flags.stereo = true;
@@ -262,7 +268,7 @@ TEST_F(Engine10, RightEyeFollowsTheLeft) {
     }
 }
 
-TEST_F(Engine10, RefusesWhatCannotBeLaidOut) {
+TEST_F(SurfaceLayoutOnGpuFamily110, RefusesInvalidSizesFormatsAndTileModes) {
     struct Case {
         const char* name = "";
         SurfaceLayoutInput input{};
@@ -287,7 +293,12 @@ TEST_F(Engine10, RefusesWhatCannotBeLaidOut) {
           .bpp = 8,
           .width = 8,
           .height = 8,
-          .tileInfo = {4, 1, 1, 8, 64, 5}}},
+          .tileInfo = {.banks = 4,
+                       .bankWidth = 1,
+                       .bankHeight = 1,
+                       .macroAspect = 8,
+                       .tileSplitBytes = 64,
+                       .pipeConfig = 5}}},
     };
     for (const Case& test : cases) {
         SurfaceLayoutOutput output;
@@ -295,7 +306,7 @@ TEST_F(Engine10, RefusesWhatCannotBeLaidOut) {
     }
 }
 
-TEST_F(Engine10, RefusesElementsOutsideTheSurface) {
+TEST_F(SurfaceLayoutOnGpuFamily110, RefusesElementsOutsideTheSurface) {
     const PixelSurface surface{.bpp = 32, .pitch = 64, .height = 32, .tileMode = TileMode::MicroThin};
     const TileModeAddressing& engine = TileModes(*library_);
     PixelAddress address;
@@ -307,7 +318,8 @@ TEST_F(Engine10, RefusesElementsOutsideTheSurface) {
     EXPECT_EQ(engine.CoordFromAddress(surface, {.byte = 0, .bit = 8}, coord), InvalidParameter);
 }
 
-TEST_F(Engine10, FindsElementsOfSlicesThatDontFillATile) {
+/// Thick tiles hold four slices, so the last of five slices begins a tile that it doesn't fill.
+TEST_F(SurfaceLayoutOnGpuFamily110, ConvertsAddressesBackInAPartlyFilledThickTile) {
     const PixelSurface surface{
         .bpp = 32, .pitch = 64, .height = 32, .numSlices = 5, .tileMode = TileMode::MicroThick};
     const TileModeAddressing& engine = TileModes(*library_);
@@ -319,7 +331,7 @@ TEST_F(Engine10, FindsElementsOfSlicesThatDontFillATile) {
     EXPECT_EQ(coord, last);
 }
 
-TEST_F(Engine10, TileParametersHaveRegisterCodes) {
+TEST_F(SurfaceLayoutOnGpuFamily110, ConvertsTileParametersToRegisterCodesAndBack) {
     const TileModeAddressing& engine = TileModes(*library_);
     const TileInfo info{.banks = 8,
                         .bankWidth = 2,
@@ -336,27 +348,33 @@ TEST_F(Engine10, TileParametersHaveRegisterCodes) {
     EXPECT_EQ(engine.RegisterFieldsToTileInfo(codes, back), Success);
     EXPECT_EQ(back, info);
 
+    // A value that isn't a power of two has no code.
     TileInfo odd = info;
     odd.tileSplitBytes = 1000;
     EXPECT_EQ(engine.TileInfoToRegisterFields(odd, codes), InvalidParameter);
     EXPECT_EQ(codes.tileSplitBytes, 0u);
 }
 
-TEST_F(Engine10, SwizzlesAreJoinedBanksAndPipes) {
+/// A swizzle says on which bank and pipe of the memory a surface begins.
+TEST_F(SurfaceLayoutOnGpuFamily110, CombinesTheFirstBankAndPipeInOneSwizzleValue) {
     const TileModeAddressing& engine = TileModes(*library_);
-    const TileInfo info{.banks = 8, .pipeConfig = 5};
+    const TileInfo info{.banks = 8, .pipeConfig = 5};  // four pipes: the lowest two bits of the value
     EXPECT_EQ(engine.JoinSwizzle({.bank = 1, .pipe = 0}, info), 4u);
     for (uint32_t i = 0; i < 32; ++i) {
         const BankSwizzle swizzle{.bank = i / 4, .pipe = i % 4};
         EXPECT_EQ(engine.SplitSwizzle(engine.JoinSwizzle(swizzle, info), info), swizzle);
     }
-    EXPECT_EQ(engine.ComputeSurfaceSwizzle(TileMode::MacroThin, info, 3, false), 1u * 4);
-    EXPECT_EQ(engine.ComputeSurfaceSwizzle(TileMode::Macro3dThin, info, 3, true), 3u * 4 + 3);
+    EXPECT_EQ(engine.ComputeSurfaceSwizzle(TileMode::MacroThin, info, /*surfaceIndex=*/3, false), 1u * 4);
+    EXPECT_EQ(engine.ComputeSurfaceSwizzle(TileMode::Macro3dThin, info, /*surfaceIndex=*/3, true),
+              3u * 4 + 3);
 }
 
-/// Engine 10 of family 130. All macro tiles have the same shape, except those for tiles of 256 bytes.
-class Engine10Macro : public LayoutTest {
+/// Engine 10 of family 130, whose hardware has two tables: one of tile modes, and one with the shapes of
+/// macro tiles. All macro tiles have the same shape, except those for micro tiles of 256 bytes.
+class SurfaceLayoutOnGpuFamily130 : public LayoutTest {
 protected:
+    /// `wideShape` is the bank width of macro tiles for micro tiles of 256 bytes, as a logarithm. The others
+    /// have 2.
     void Make(uint32_t wideShape) {
         constexpr uint32_t kModeCodes[32] = {4, 4, 4, 4, 4, 2,  5, 5, 1, 2, 4,  5, 5, 2, 4, 12,
                                              5, 5, 3, 3, 7, 13, 9, 9, 7, 8, 14, 2, 4, 5, 5, 4};
@@ -365,15 +383,17 @@ protected:
         uint32_t tileModes[32] = {};
         uint32_t macroModes[16] = {};
         for (uint32_t i = 0; i < 32; ++i) {
+            // Mode, pipe configuration, tile split of depth, and type.
             tileModes[i] = kModeCodes[i] << 2 | 4 << 6 | (i < 5 ? i : 0) << 11 | kTypes[i] << 22;
         }
+        // Bank width, bank height and banks.
         for (uint32_t i = 0; i < 16; ++i) macroModes[i] = (i == 2 ? wideShape : 2) | 2 << 2 | 2 << 6;
         library_ = MakeFamily130(tileModes, macroModes);
         ASSERT_TRUE(library_);
     }
 };
 
-TEST_F(Engine10Macro, SurfacesUseTheTableEntryOfTheirKind) {
+TEST_F(SurfaceLayoutOnGpuFamily130, FindsBothHardwareTableEntriesForEachKindOfSurface) {
     Make(2);
     struct Case {
         uint32_t bits = 0;
@@ -381,8 +401,8 @@ TEST_F(Engine10Macro, SurfacesUseTheTableEntryOfTheirKind) {
         TileMode mode = TileMode::MacroThin;
         TileType type = TileType::Display;
         SurfaceLayoutFlags flags{};
-        uint32_t entry = 0;
-        uint32_t macroMode = kNoIndex;
+        uint32_t entry = 0;             // expected index in the table of tile modes
+        uint32_t macroMode = kNoIndex;  // expected index in the table of macro tiles
     };
     const Case cases[] = {
         {.bits = 32, .entry = 10, .macroMode = 2},
@@ -410,7 +430,7 @@ TEST_F(Engine10Macro, SurfacesUseTheTableEntryOfTheirKind) {
     }
 }
 
-TEST_F(Engine10Macro, SmallLevelsOfVolumesKeepThickTiles) {
+TEST_F(SurfaceLayoutOnGpuFamily130, SmallMipLevelsOfVolumesUseThickTiles) {
     Make(2);
     SurfaceLayoutInput input{.tileMode = TileMode::MacroThick,
                              .bpp = 8,
@@ -426,7 +446,8 @@ TEST_F(Engine10Macro, SmallLevelsOfVolumesKeepThickTiles) {
     EXPECT_EQ(LayOut(input).tileMode, TileMode::MicroThick);
 }
 
-TEST_F(Engine10Macro, EquationsNameTheCoordinateBits) {
+/// An equation says for each bit of an element's address which bits of its coordinates are XORed.
+TEST_F(SurfaceLayoutOnGpuFamily130, AddressEquationsXorTheExpectedCoordinateBits) {
     Make(2);
     const auto x = [](uint32_t bit) { return MakeAddressTerm(Axis::X, bit); };
     const auto y = [](uint32_t bit) { return MakeAddressTerm(Axis::Y, bit); };
@@ -447,7 +468,7 @@ TEST_F(Engine10Macro, EquationsNameTheCoordinateBits) {
     EXPECT_EQ(library_->GetEquationTable()[LayOut(input).equationIndex], macro);
 }
 
-TEST_F(Engine10Macro, SplitTilesHaveNoEquation) {
+TEST_F(SurfaceLayoutOnGpuFamily130, SplitTilesHaveNoAddressEquation) {
     Make(2);
     SurfaceLayoutInput input{.tileMode = TileMode::MacroThin, .bpp = 32, .width = 64, .height = 64};
     input.flags.equation = true;
@@ -457,7 +478,7 @@ TEST_F(Engine10Macro, SplitTilesHaveNoEquation) {
     EXPECT_EQ(LayOut(input).equationIndex, kNoIndex);
 }
 
-TEST_F(Engine10Macro, DepthMakesRoomForItsStencil) {
+TEST_F(SurfaceLayoutOnGpuFamily130, DepthUsesMicroTilesWithoutAMatchingStencilTile) {
     SurfaceLayoutInput input{.tileMode = TileMode::MacroThin, .bpp = 32, .width = 1024, .height = 1024};
     input.flags = {.depth = true, .depthBySize = true, .stencilMatch = true};
     Make(2);
@@ -468,7 +489,7 @@ TEST_F(Engine10Macro, DepthMakesRoomForItsStencil) {
     EXPECT_EQ(LayOut(input).stencilTileIndex, 5u);
 }
 
-TEST(Engine6, AdjustsModesToTheMemory) {
+TEST(SurfaceLayoutOnGpuEngine6, ReplacesTileModesThatDontSuitMemoryOrSamples) {
     // Four pipes and banks, an interleave of 512 bytes, and splits of 1 KiB.
     const EnginePtr library = MakeEngine({.engine = 6, .familyId = 81, .configWord = 2 << 1 | 1 << 6});
     ASSERT_TRUE(library);
@@ -479,6 +500,7 @@ TEST(Engine6, AdjustsModesToTheMemory) {
         TileMode given = TileMode::LinearGeneral;
     };
     const Case cases[] = {
+        // Requested mode, samples, slices; the mode of the layout.
         {TileMode::MacroThinAspect4, 1, 1, TileMode::MacroThinAspect2},
         {TileMode::MicroThin, 4, 1, TileMode::MacroThin},
         {TileMode::MacroThick, 1, 8, TileMode::MacroThick},
@@ -495,11 +517,11 @@ TEST(Engine6, AdjustsModesToTheMemory) {
                                         .numSlices = test.slices},
                                        layout),
                   Success);
-        EXPECT_EQ(layout.tileMode, test.given) << static_cast<int>(test.asked);
+        EXPECT_EQ(layout.tileMode, test.given) << "requested tile mode " << static_cast<int>(test.asked);
     }
 }
 
-TEST(Engine8, LaysOutDepthOverLongInterleaves) {
+TEST(SurfaceLayoutOnGpuEngine8, LaysOutDepthWhenTheInterleaveExceedsTheWidestMacroTile) {
     // On a single pipe, 4 KiB on each of 16 banks would need a wider macro tile than there is.
     const EnginePtr library =
         MakeEngine({.engine = 8, .familyId = 100, .configWord = 1 << 4 | 3 << 8 | 2 << 28, .bankCode = 2});
@@ -511,7 +533,7 @@ TEST(Engine8, LaysOutDepthOverLongInterleaves) {
     EXPECT_EQ(layout.tileInfo.macroAspect, 8u);
 }
 
-TEST(Engine8, PlainThinTilesFollowEachOther) {
+TEST(SurfaceLayoutOnGpuEngine8, PlainThinTilesAreStoredOneAfterTheOther) {
     const EnginePtr library = MakeEngine(Engine8());
     SurfaceLayoutOutput layout;
     SurfaceLayoutInput input{.tileMode = TileMode::PlainThin, .bpp = 32, .width = 100, .height = 60};
@@ -527,16 +549,21 @@ TEST(Engine8, PlainThinTilesFollowEachOther) {
     EXPECT_EQ(ComputeSurfaceLayout(*library, input, layout), InvalidParameter);
 }
 
-TEST(SurfaceAddressingHolder, SpeaksTheSystemsCodes) {
+/// The rest of the system has other codes for formats and tile modes than the addressing library. The
+/// arguments are width, height, format, tile mode, whether the surface is for displays, and whether it has a
+/// display's minimal pitch. `word` is the part of the surface's descriptor with the tile parameters.
+TEST(SurfaceAddressingHolder, TranslatesFormatsAndTileModesAndPacksTileParameters) {
     SurfaceLayoutOutput layout;
     uint32_t word = 0xFFFFFFFF;
     uint32_t tileMode = 99;
+    // Without a library, or with an unknown GPU, nothing is written.
     EXPECT_FALSE(SurfaceAddressingHolder().ComputeLayout(64, 64, 1, 0, false, false, layout, word, tileMode));
     EXPECT_FALSE(SurfaceAddressingHolder(MakeEngine({.engine = 6, .familyId = 73}))
                      .ComputeLayout(64, 64, 1, 0, false, false, layout, word, tileMode));
     EXPECT_EQ(word, 0xFFFFFFFF);
     EXPECT_EQ(tileMode, 99u);
 
+    // Format 13 has 32 bits. The word's fields are logarithms, each at its first bit.
     const SurfaceAddressingHolder holder(MakeEngine(Engine8()));
     ASSERT_TRUE(holder.ComputeLayout(1920, 1080, 13, 7, true, false, layout, word, tileMode));
     EXPECT_EQ(layout.tileMode, TileMode::MacroThin);
@@ -551,6 +578,7 @@ TEST(SurfaceAddressingHolder, SpeaksTheSystemsCodes) {
     EXPECT_EQ(word >> 16 & 15, 15u) << "the other bits belong to the caller";
     EXPECT_EQ(word >> 25, 127u);
 
+    // Unknown formats become bytes, and unknown tile modes linear.
     ASSERT_TRUE(holder.ComputeLayout(100, 10, 99, 99, false, false, layout, word, tileMode));
     EXPECT_EQ(layout.tileMode, TileMode::LinearGeneral);
     EXPECT_EQ(layout.bpp, 8u);

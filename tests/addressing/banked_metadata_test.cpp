@@ -9,9 +9,10 @@
 namespace mmd::banked_metadata_test {
 namespace {
 
-class TileMetadata : public testing::TestWithParam<EngineCase> {};
+/// Metadata describe each tile of 8 x 8 elements, for instance whether it is cleared or compressed.
+class TileMetadataAddressing : public testing::TestWithParam<EngineCase> {};
 
-TEST_P(TileMetadata, EachTileHasItsOwnEntry) {
+TEST_P(TileMetadataAddressing, GivesEachTileADifferentAddress) {
     Dice dice(5);
     for (int round = 0; round < 250; ++round) {
         const EnginePtr library = GetParam().make(dice);
@@ -32,7 +33,7 @@ TEST_P(TileMetadata, EachTileHasItsOwnEntry) {
                      << (request.engineBlock ? ", engine's block" : ""));
         MetadataLayout layout;
         ASSERT_EQ(engine.ComputeMetadataLayout(request, layout), AddressingStatus::Success);
-        std::set<std::pair<uint64_t, uint32_t>> entries;
+        std::set<std::pair<uint64_t, uint32_t>> entries;  // byte and bit at which a tile's metadata begin
         for (uint32_t z = 0; z < request.numSlices; ++z) {
             for (uint32_t y = 0; y < request.height; y += 8) {
                 for (uint32_t x = 0; x < request.pitch; x += 8) {
@@ -42,7 +43,7 @@ TEST_P(TileMetadata, EachTileHasItsOwnEntry) {
                     ASSERT_TRUE(entries.emplace(address.byte, address.bit).second) << x << ", " << y;
                     ASSERT_LE(address.byte * 8 + address.bit + layout.bitsPerTile, layout.size * 8);
                     ElementCoord back;
-                    if ((x / 8 + y / 8) % 16 != 0) continue;
+                    if ((x / 8 + y / 8) % 16 != 0) continue;  // converting back is slow, so only some tiles
                     ASSERT_EQ(engine.CoordFromMetadataAddress(request, address, back),
                               AddressingStatus::Success);
                     ASSERT_EQ(back, (ElementCoord{x, y, z}));
@@ -52,15 +53,17 @@ TEST_P(TileMetadata, EachTileHasItsOwnEntry) {
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(Engines, TileMetadata, testing::ValuesIn(kEngineCases),
+INSTANTIATE_TEST_SUITE_P(Engines, TileMetadataAddressing, testing::ValuesIn(kEngineCases),
                          [](const auto& test) { return std::string(test.param.name); });
 
-/// Family 130 with four pipes, eight banks, and the same macro tile mode for all sizes.
-class CompressionKeys : public testing::Test {
+/// Family 130 with four pipes, eight banks, and the same macro tile mode for all sizes. It has a key for each
+/// tile, which says how the tile's data are compressed.
+class CompressionKeyAddressing : public testing::Test {
 protected:
     void SetUp() override {
         uint32_t tileModes[32] = {};
         uint32_t macroModes[16] = {};
+        // Mode, pipe configuration and type; then bank width, bank height and banks.
         for (uint32_t i = 0; i < 32; ++i) tileModes[i] = 4 << 2 | 4 << 6 | 1 << 22;
         for (uint32_t& word : macroModes) word = 1 | 1 << 2 | 2 << 6;
         library_ = MakeFamily130(tileModes, macroModes);
@@ -78,13 +81,13 @@ protected:
     EnginePtr library_;
 };
 
-TEST_F(CompressionKeys, TileMetadataNeedsAPipeConfiguration) {
+TEST_F(CompressionKeyAddressing, RefusesTileMetadataWithAnUnknownPipeConfiguration) {
     const MetadataRequest request{.pitch = 64, .height = 64, .tileInfo = {.banks = 8, .pipeConfig = 3}};
     PixelAddress address;
     EXPECT_EQ(Engine().MetadataAddressFromCoord(request, {}, address), AddressingStatus::InvalidParameter);
 }
 
-TEST_F(CompressionKeys, EachTileHasItsOwnKey) {
+TEST_F(CompressionKeyAddressing, GivesEachTileDifferentColorAndDepthKeys) {
     const PixelSurface surface{
         .bpp = 32, .pitch = 256, .height = 256, .tileMode = TileMode::MacroThin, .tileInfo = tile_};
     std::set<std::pair<uint64_t, uint32_t>> colorKeys;
@@ -98,7 +101,8 @@ TEST_F(CompressionKeys, EachTileHasItsOwnKey) {
             PixelAddress key;
             ASSERT_EQ(Engine().ComputeColorKeyAddress(input, key), AddressingStatus::Success);
             EXPECT_TRUE(colorKeys.emplace(key.byte, key.bit).second);
-            EXPECT_EQ(key.byte / 256 % 4, element.byte / 256 % 4) << "the key lies on its tile's pipe";
+            // The four pipes change every 256 bytes.
+            EXPECT_EQ(key.byte / 256 % 4, element.byte / 256 % 4) << "the key must lie on its tile's pipe";
             ASSERT_EQ(Engine().ComputeDepthKeyAddress(input, key), AddressingStatus::Success);
             EXPECT_TRUE(depthKeys.insert(key.byte).second);
             EXPECT_EQ(key.byte % 4, 0u);
@@ -106,17 +110,18 @@ TEST_F(CompressionKeys, EachTileHasItsOwnKey) {
             EXPECT_EQ(Engine().ComputeColorKeyAddress(input, key), AddressingStatus::NotSupported);
         }
     }
+    // 32 x 32 tiles, each with a depth key of four bytes.
     EXPECT_EQ(depthKeys.size(), 1024u);
     EXPECT_EQ(*depthKeys.rbegin(), 1023u * 4);
 }
 
-TEST_F(CompressionKeys, SizeFollowsTheSurface) {
+TEST_F(CompressionKeyAddressing, NeedsOneByteOfKeysForEach256BytesOfTheSurface) {
     struct Case {
         uint32_t samples = 1;
-        uint64_t surfSize = 0;
-        uint64_t bytes = 0;
-        uint64_t clearBytes = 0;
-        bool wasAligned = false;
+        uint64_t surfSize = 0;    // in bytes
+        uint64_t bytes = 0;       // of all keys
+        uint64_t clearBytes = 0;  // of the keys that a fast clear writes
+        bool wasAligned = false;  // whether the keys fill all pipes without padding
     };
     const Case cases[] = {
         {1, 1 << 20, 4096, 4096, true},

@@ -8,7 +8,7 @@
 namespace mmd::banked_surface_test {
 namespace {
 
-class BankedSurface : public testing::TestWithParam<EngineCase> {
+class TiledSurfaceAddressing : public testing::TestWithParam<EngineCase> {
 protected:
     /// Lays out random surfaces with random configurations, and calls `check` for the successful ones.
     template <class Check>
@@ -77,14 +77,13 @@ protected:
     Dice dice_{1};
 };
 
-/// With two pipe configurations, some tile shapes have fewer addresses than elements. Their layouts have a
-/// size, but no addresses.
+/// Whether the surface has fewer addresses than elements, so that these can't be addressed.
 bool LacksAddresses(const TileModeAddressing& engine, const SurfaceLayoutOutput& layout) {
-    const bool mayCollide = layout.tileInfo.pipeConfig == 8 || layout.tileInfo.pipeConfig == 15;
-    return mayCollide && IsMacroTiled(layout.tileMode) && !engine.OpenTiledSurface(ToPixelSurface(layout));
+    return MayLackAddresses(layout.tileInfo.pipeConfig) && IsMacroTiled(layout.tileMode) &&
+           !engine.OpenTiledSurface(ToPixelSurface(layout));
 }
 
-TEST_P(BankedSurface, EachElementHasItsOwnAddress) {
+TEST_P(TiledSurfaceAddressing, ConvertsEachElementToAnAddressAndBack) {
     ForRandomSurfaces(4000, [this](const SurfaceAddressingLib& library, const SurfaceLayoutInput& input,
                                    const SurfaceLayoutOutput& layout) {
         const TileModeAddressing& engine = TileModes(library);
@@ -108,11 +107,13 @@ TEST_P(BankedSurface, EachElementHasItsOwnAddress) {
     });
 }
 
+/// The value of the coordinate bit that the term of an equation stands for. No term is 0.
 uint64_t EvaluateTerm(uint8_t term, const uint32_t (&coord)[3]) {
     return term & 1 ? coord[term >> 1 & 3] >> (term >> 3) & 1 : 0;
 }
 
-TEST_P(BankedSurface, EquationsGiveTheAddresses) {
+/// An equation says for each bit of an address in a block which bits of the coordinates are XORed.
+TEST_P(TiledSurfaceAddressing, AddressEquationsAgreeWithTheCalculatedAddresses) {
     int checked = 0;
     ForRandomSurfaces(4000, [&](const SurfaceAddressingLib& library, const SurfaceLayoutInput&,
                                 const SurfaceLayoutOutput& layout) {
@@ -144,7 +145,8 @@ TEST_P(BankedSurface, EquationsGiveTheAddresses) {
     EXPECT_EQ(checked > 100, hasEquations) << checked;
 }
 
-TEST_P(BankedSurface, ColumnTablesGiveTheAddresses) {
+/// The address is the XOR of a value for the column and one for the row.
+TEST_P(TiledSurfaceAddressing, ColumnTablesAgreeWithTheCalculatedAddresses) {
     ForRandomSurfaces(500, [this](const SurfaceAddressingLib& library, const SurfaceLayoutInput&,
                                   const SurfaceLayoutOutput& layout) {
         const auto surface = TileModes(library).OpenTiledSurface(ToPixelSurface(layout));
@@ -159,11 +161,12 @@ TEST_P(BankedSurface, ColumnTablesGiveTheAddresses) {
     });
 }
 
-TEST_P(BankedSurface, SlicesCanBeUsedAsSurfacesOfTheirOwn) {
+TEST_P(TiledSurfaceAddressing, EachSliceCanBeAddressedAsASeparateSurface) {
     ForRandomSurfaces(2000, [this](const SurfaceAddressingLib& library, const SurfaceLayoutInput&,
                                    const SurfaceLayoutOutput& layout) {
         const TileModeAddressing& engine = TileModes(library);
         if (!IsMacroTiled(layout.tileMode) || LacksAddresses(engine, layout)) return;
+        // The bank and the pipe on which the surface begins.
         const BankSwizzle base = engine.SplitSwizzle(dice_.Below(4096), layout.tileInfo);
         PixelSurface whole = ToPixelSurface(layout);
         whole.bankSwizzle = base.bank;
@@ -174,6 +177,7 @@ TEST_P(BankedSurface, SlicesCanBeUsedAsSurfacesOfTheirOwn) {
         ASSERT_EQ(engine.ComputeSliceSwizzle(layout.tileMode, layout.tileInfo,
                                              engine.JoinSwizzle(base, layout.tileInfo), coord.z, 0, joined),
                   AddressingStatus::Success);
+        // The same slice, or the slices of one thick tile, with the bank and pipe on which they begin.
         PixelSurface slice = whole;
         slice.numSlices = thickness;
         slice.bankSwizzle = engine.SplitSwizzle(joined, layout.tileInfo).bank;
@@ -190,7 +194,7 @@ TEST_P(BankedSurface, SlicesCanBeUsedAsSurfacesOfTheirOwn) {
     });
 }
 
-TEST_P(BankedSurface, RightEyeIsASurfaceOfItsOwn) {
+TEST_P(TiledSurfaceAddressing, RightEyeCanBeAddressedAsASeparateSurface) {
     ForRandomSurfaces(3000, [this](const SurfaceAddressingLib& library, const SurfaceLayoutInput& input,
                                    const SurfaceLayoutOutput&) {
         const TileModeAddressing& engine = TileModes(library);
@@ -224,7 +228,7 @@ TEST_P(BankedSurface, RightEyeIsASurfaceOfItsOwn) {
     });
 }
 
-INSTANTIATE_TEST_SUITE_P(Engines, BankedSurface, testing::ValuesIn(kEngineCases),
+INSTANTIATE_TEST_SUITE_P(Engines, TiledSurfaceAddressing, testing::ValuesIn(kEngineCases),
                          [](const auto& test) { return std::string(test.param.name); });
 
 }  // namespace

@@ -40,7 +40,7 @@ int ForEachSurface(const SwizzledAddressing& library, const SwizzledSurface& bas
     return accepted;
 }
 
-class SwizzledFamilies : public testing::TestWithParam<uint32_t> {
+class SwizzledSurfaceAddressing : public testing::TestWithParam<uint32_t> {
 protected:
     /// GPUs with few and many pipes, banks and shader engines, with each interleave size.
     std::vector<SwizzledGpu> Gpus() const {
@@ -61,7 +61,9 @@ protected:
     }
 };
 
-TEST_P(SwizzledFamilies, EveryElementOfABlockHasItsOwnOffset) {
+/// Each bit of an offset is the XOR of coordinate bits. If these are independent, no two elements share an
+/// offset.
+TEST_P(SwizzledSurfaceAddressing, GivesEachElementOfABlockADifferentOffset) {
     for (const SwizzledGpu& gpu : Gpus()) {
         SCOPED_TRACE(Describe(gpu));
         const auto library = CreateSwizzled(gpu);
@@ -75,6 +77,7 @@ TEST_P(SwizzledFamilies, EveryElementOfABlockHasItsOwnOffset) {
                 library->FindPatternRow(surface.kind, surface.swizzleMode, elementLog2, surface.fragments);
             const uint64_t inBlock =
                 layout.block.CoordBits() | LowCoordBits(Axis::Sample, Log2(surface.fragments));
+            // The lowest bits of the row, which choose the byte of an element, are empty.
             ASSERT_EQ(std::popcount(inBlock), static_cast<int>(row.size() - elementLog2));
             EXPECT_EQ(RowRank(row, inBlock), row.size() - elementLog2);
             if (layout.equationIndex == kNoEquation) return;
@@ -87,7 +90,8 @@ TEST_P(SwizzledFamilies, EveryElementOfABlockHasItsOwnOffset) {
     }
 }
 
-TEST_P(SwizzledFamilies, EquationsSayTheSameAsThePatterns) {
+/// Equations are the form in which callers get the patterns.
+TEST_P(SwizzledSurfaceAddressing, AddressEquationsAgreeWithTheSwizzlePatterns) {
     std::mt19937_64 random(1);
     for (const SwizzledGpu& gpu : Gpus()) {
         SCOPED_TRACE(Describe(gpu));
@@ -152,7 +156,7 @@ void ExpectNoOverlap(const SwizzledAddressing& library, const SwizzledSurface& s
     }
 }
 
-TEST_P(SwizzledFamilies, ElementsOfAllLevelsAndSlicesLieApart) {
+TEST_P(SwizzledSurfaceAddressing, ElementsOfMipLevelsAndSlicesNeverOverlap) {
     struct Case {
         SwizzleConfig config;
         SwizzledSurface size;
@@ -176,7 +180,9 @@ TEST_P(SwizzledFamilies, ElementsOfAllLevelsAndSlicesLieApart) {
     }
 }
 
-TEST_P(SwizzledFamilies, SliceIsASurfaceOfItsOwnThroughItsXor) {
+/// A value that is XORed onto the offsets chooses the pipe and the bank on which a surface begins. Each slice
+/// of an array has another one.
+TEST_P(SwizzledSurfaceAddressing, EachSliceCanBeAddressedAsASeparateSurface) {
     for (const SwizzledGpu& gpu : Gpus()) {
         SCOPED_TRACE(Describe(gpu));
         const auto library = CreateSwizzled(gpu);
@@ -209,8 +215,8 @@ TEST_P(SwizzledFamilies, SliceIsASurfaceOfItsOwnThroughItsXor) {
     }
 }
 
-TEST_P(SwizzledFamilies, RightEyeFollowsBelowTheLeftOne) {
-    int shifted = 0;
+TEST_P(SwizzledSurfaceAddressing, StereoSurfacesStoreTheRightEyeBelowTheLeft) {
+    int shifted = 0;  // surfaces whose right eye begins on another pipe or bank
     for (SwizzledGpu gpu : Gpus()) {
         SCOPED_TRACE(Describe(gpu));
         const auto library = CreateSwizzled(gpu);
@@ -238,7 +244,8 @@ TEST_P(SwizzledFamilies, RightEyeFollowsBelowTheLeftOne) {
     EXPECT_GT(shifted, 100);
 }
 
-INSTANTIATE_TEST_SUITE_P(, SwizzledFamilies, testing::Values(141u, 143u), testing::PrintToStringParamName());
+INSTANTIATE_TEST_SUITE_P(GpuFamilies, SwizzledSurfaceAddressing, testing::Values(141u, 143u),
+                         testing::PrintToStringParamName());
 
 }  // namespace
 }  // namespace mmd::swizzled_addressing_test

@@ -11,11 +11,13 @@ using Status = AddressingStatus;
 struct ChoiceCase {
     const char* surface;
     std::function<void(SwizzleModeRequest&)> change;
-    uint32_t mode;
+    uint32_t mode;  ///< the expected choice; 0 if there is none
     Status status = Status::Success;
 };
 
-/// Each case changes one property of a plane with 1,000 x 1,000 elements of 32 bits.
+/// Expects the modes of `cases`, each of which changes something of a plane with 1,000 x 1,000 elements of 32
+/// bits. Format 50 has compressed blocks, and 47 three components. Forbidden blocks are a sum of 1 for 256
+/// bytes, 2 for 4 KiB and 4 for 64 KiB.
 void ExpectChoices(const SwizzledGpu& gpu, std::initializer_list<ChoiceCase> cases) {
     const auto library = CreateSwizzled(gpu);
     for (const ChoiceCase& entry : cases) {
@@ -28,7 +30,7 @@ void ExpectChoices(const SwizzledGpu& gpu, std::initializer_list<ChoiceCase> cas
     }
 }
 
-TEST(SwizzleModeChoice143, SuitsTheSurface) {
+TEST(SwizzleModeChoiceOnGpuFamily143, DependsOnUseSizeAndFormatOfTheSurface) {
     const auto volume = [](auto& r) {
         r.kind = ResourceKind::Volume;
         r.width = r.height = 200;
@@ -37,42 +39,45 @@ TEST(SwizzleModeChoice143, SuitsTheSurface) {
     ExpectChoices(
         {.family = 143},
         {
-            {"texture", [](auto&) {}, 26},
-            {"colour target", [](auto& r) { r.flags.colorTarget = true; }, 27},
+            {"texture", [](auto&) {}, kMode64kDX},
+            {"colour target", [](auto& r) { r.flags.colorTarget = true; }, kMode64kRX},
             {"colour target that stays on its pipe", [](auto& r) { r.flags.colorTarget = r.noXor = true; },
-             10},
-            {"four samples", [](auto& r) { r.samples = 4; }, 27},
-            {"depth with four samples", [](auto& r) { r.samples = 4, r.flags.depth = true; }, 24},
-            {"partly resident", [](auto& r) { r.flags.partiallyResident = true; }, 18},
+             kMode64kD},
+            {"four samples", [](auto& r) { r.samples = 4; }, kMode64kRX},
+            {"depth with four samples", [](auto& r) { r.samples = 4, r.flags.depth = true; }, kMode64kZX},
+            {"partly resident", [](auto& r) { r.flags.partiallyResident = true; }, kMode64kDT},
             {"partly resident in standard order",
-             [](auto& r) { r.flags.partiallyResident = true, r.allowedTypes = kTypeS; }, 17},
+             [](auto& r) { r.flags.partiallyResident = true, r.allowedTypes = kTypeS; }, kMode64kST},
             {"partly resident depth", [](auto& r) { r.flags.partiallyResident = r.flags.depth = true; }, 0,
              Status::NotSupported},
-            {"standard order without XOR", [](auto& r) { r.noXor = true, r.allowedTypes = kTypeS; }, 9},
-            {"type that it can't have", [](auto& r) { r.allowedTypes = kTypeZ; }, 26},
-            {"one-dimensional", [](auto& r) { r.kind = ResourceKind::Line, r.forbiddenBlocks = 7; }, 0},
-            {"icon", [](auto& r) { r.width = 8, r.height = 8; }, 2},
-            {"small", [](auto& r) { r.width = r.height = 41; }, 22},
-            {"small with tight padding", [](auto& r) { r.width = r.height = 41, r.tightPadding = true; }, 2},
-            {"small blocks wanted", [](auto& r) { r.sizeLimit = 4096; }, 22},
-            {"no block left", [](auto& r) { r.forbiddenBlocks = 7; }, 0},
+            {"standard order without XOR", [](auto& r) { r.noXor = true, r.allowedTypes = kTypeS; },
+             kMode64kS},
+            {"type that it can't have", [](auto& r) { r.allowedTypes = kTypeZ; }, kMode64kDX},
+            {"one-dimensional", [](auto& r) { r.kind = ResourceKind::Line, r.forbiddenBlocks = 7; },
+             kModeLinear},
+            {"icon", [](auto& r) { r.width = 8, r.height = 8; }, kMode256D},
+            {"small", [](auto& r) { r.width = r.height = 41; }, kMode4kDX},
+            {"small with tight padding", [](auto& r) { r.width = r.height = 41, r.tightPadding = true; },
+             kMode256D},
+            {"small blocks wanted", [](auto& r) { r.sizeLimit = 4096; }, kMode4kDX},
+            {"no block left", [](auto& r) { r.forbiddenBlocks = 7; }, kModeLinear},
             {"depth without a block", [](auto& r) { r.forbiddenBlocks = 4, r.flags.depth = true; }, 0,
              Status::NotSupported},
-            {"compressed format", [](auto& r) { r.format = 50, r.allowedTypes = kTypeS; }, 26},
-            {"volume", volume, 25},
-            {"volume as colour target", [&](auto& r) { volume(r), r.flags.colorTarget = true; }, 24},
-            {"compressed volume", [&](auto& r) { volume(r), r.format = 50; }, 26},
+            {"compressed format", [](auto& r) { r.format = 50, r.allowedTypes = kTypeS; }, kMode64kDX},
+            {"volume", volume, kMode64kSX},
+            {"volume as colour target", [&](auto& r) { volume(r), r.flags.colorTarget = true; }, kMode64kZX},
+            {"compressed volume", [&](auto& r) { volume(r), r.format = 50; }, kMode64kDX},
             {"compressed volume in small blocks",
-             [&](auto& r) { volume(r), r.format = 50, r.sizeLimit = 4096; }, 21},
+             [&](auto& r) { volume(r), r.format = 50, r.sizeLimit = 4096; }, kMode4kSX},
             {"fragment mask", [](auto& r) { r.samples = 8, r.fragments = 4, r.flags.fragmentMask = true; },
-             24},
+             kMode64kZX},
             {"256-bit elements", [](auto& r) { r.bitsPerElement = 256; }, 0, Status::InvalidParameter},
             {"three components wider than any surface",
              [](auto& r) { r.format = 47, r.width = 0x60000000, r.height = 1; }, 0, Status::NotSupported},
         });
 }
 
-TEST(SwizzleModeChoice141, SuitsTheSurface) {
+TEST(SwizzleModeChoiceOnGpuFamily141, DependsOnUseSizeAndFormatOfTheSurface) {
     const auto volume = [](auto& r) {
         r.kind = ResourceKind::Volume;
         r.width = r.height = 200;
@@ -81,25 +86,27 @@ TEST(SwizzleModeChoice141, SuitsTheSurface) {
     ExpectChoices(
         {.family = 141},
         {
-            {"texture", [](auto&) {}, 25},
-            {"texture of wide elements", [](auto& r) { r.bitsPerElement = 128; }, 26},
-            {"without XOR", [](auto& r) { r.noXor = true; }, 9},
-            {"partly resident", [](auto& r) { r.flags.partiallyResident = true; }, 17},
-            {"stereo", [](auto& r) { r.flags.stereo = true; }, 17},
-            {"depth", [](auto& r) { r.flags.depth = true; }, 24},
+            {"texture", [](auto&) {}, kMode64kSX},
+            {"texture of wide elements", [](auto& r) { r.bitsPerElement = 128; }, kMode64kDX},
+            {"without XOR", [](auto& r) { r.noXor = true; }, kMode64kS},
+            {"partly resident", [](auto& r) { r.flags.partiallyResident = true; }, kMode64kST},
+            {"stereo", [](auto& r) { r.flags.stereo = true; }, kMode64kST},
+            {"depth", [](auto& r) { r.flags.depth = true; }, kMode64kZX},
             {"deep pixels that mustn't be spread",
-             [](auto& r) { r.flags.depth = r.strictBlocks = true, r.samples = 2; }, 8},
-            {"icon", [](auto& r) { r.width = 8, r.height = 8; }, 1},
-            {"wasteful 64 KiB blocks", [](auto& r) { r.width = r.height = 60; }, 21},
-            {"smallest size", [](auto& r) { r.width = r.height = 160, r.smallestSize = true; }, 21},
-            {"two thirds more padding", [](auto& r) { r.width = r.height = 192, r.tightPadding = true; }, 21},
+             [](auto& r) { r.flags.depth = r.strictBlocks = true, r.samples = 2; }, kMode64kZ},
+            {"icon", [](auto& r) { r.width = 8, r.height = 8; }, kMode256S},
+            {"wasteful 64 KiB blocks", [](auto& r) { r.width = r.height = 60; }, kMode4kSX},
+            {"smallest size", [](auto& r) { r.width = r.height = 160, r.smallestSize = true; }, kMode4kSX},
+            {"two thirds more padding", [](auto& r) { r.width = r.height = 192, r.tightPadding = true; },
+             kMode4kSX},
             {"type that it can't have", [](auto& r) { r.allowedTypes = kTypeZ; }, 0,
              Status::InvalidParameter},
-            {"one-dimensional", [](auto& r) { r.kind = ResourceKind::Line; }, 0},
+            {"one-dimensional", [](auto& r) { r.kind = ResourceKind::Line; }, kModeLinear},
             {"tiny elements", [](auto& r) { r.bitsPerElement = 4; }, 0, Status::InvalidParameter},
-            {"compressed format", [](auto& r) { r.format = 50; }, 26},
-            {"compressed format in no block", [](auto& r) { r.format = 50, r.forbiddenBlocks = 6; }, 0},
-            {"volume", volume, 24},
+            {"compressed format", [](auto& r) { r.format = 50; }, kMode64kDX},
+            {"compressed format in no block", [](auto& r) { r.format = 50, r.forbiddenBlocks = 6; },
+             kModeLinear},
+            {"volume", volume, kMode64kZX},
             {"volume of wide elements in standard order",
              [&](auto& r) { volume(r), r.bitsPerElement = 128, r.allowedTypes = kTypeS; }, 0,
              Status::InvalidParameter},
@@ -108,11 +115,11 @@ TEST(SwizzleModeChoice141, SuitsTheSurface) {
     const auto display = [](auto& r) { r.flags.display = true; };
     const auto rotated = [](auto& r) { r.flags.rotatedDisplay = true; };
     ExpectChoices({.family = 141, .revision = 1},
-                  {{"display", display, 26}, {"rotated display", rotated, 27}});
+                  {{"display", display, kMode64kDX}, {"rotated display", rotated, kMode64kRX}});
     ExpectChoices(
         {.family = 142, .revision = 1},
-        {{"display", display, 25},
-         {"display of 64 bits", [](auto& r) { r.flags.display = true, r.bitsPerElement = 64; }, 26}});
+        {{"display", display, kMode64kSX},
+         {"display of 64 bits", [](auto& r) { r.flags.display = true, r.bitsPerElement = 64; }, kMode64kDX}});
 }
 
 }  // namespace

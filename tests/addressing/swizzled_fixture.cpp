@@ -21,6 +21,7 @@ SurfaceAddressingCreateInput CreateInput(const SwizzledGpu& gpu) {
     input.familyId = gpu.family;
     input.revision = gpu.revision;
     input.client = HeapClient();
+    // The register's fields, each at its first bit.
     input.configWord = config.pipes | (config.interleave - 8) << 3 | config.maxCompressedFragments << 6 |
                        config.banks << 12 | config.engines << 19 | config.backendsPerEngine << 26;
     input.varBlockLog2 = gpu.varBlockLog2;

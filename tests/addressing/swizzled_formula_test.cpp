@@ -43,6 +43,7 @@ uint64_t Fold(uint64_t value, uint32_t count, bool thick) {
     return value ^ Reverse(Compact(above), count) ^ Reverse(Compact(above >> 1), count);
 }
 
+/// The offset of an element in the 256 bytes of a thin tile.
 uint64_t ThinTileOffset(SwizzleType type, uint32_t elementLog2, uint64_t x, uint64_t y) {
     const uint64_t xBytes = x << elementLog2;
     if (type == SwizzleType::Standard) {
@@ -57,6 +58,7 @@ uint64_t ThinTileOffset(SwizzleType type, uint32_t elementLog2, uint64_t x, uint
     return ((spread & 15) | (y & 1) << 4 | (spread & ~uint64_t{15}) << 1) & 255;
 }
 
+/// The offset of an element in blocks of one slice, before it is spread over pipes and banks.
 uint64_t ThinOffset(SwizzleMode mode, uint32_t blockLog2, uint32_t elementLog2, uint32_t fragmentsLog2,
                     const ElementCoord& at) {
     if (mode.type == SwizzleType::Depth) {
@@ -78,6 +80,7 @@ uint64_t ThinOffset(SwizzleMode mode, uint32_t blockLog2, uint32_t elementLog2, 
     return (value & ((uint64_t{1} << sampleStart) - 1)) | sample;
 }
 
+/// The offset of an element in blocks of several slices, before it is spread over pipes and banks.
 uint64_t ThickOffset(uint32_t elementLog2, const ElementCoord& at) {
     const uint64_t xBytes = uint64_t{at.x} << elementLog2;
     const uint64_t tops[] = {(at.z >> 2 & 1) | (at.y >> 2 & 1) << 1, (at.z >> 2 & 1) | (at.y >> 2 & 1) << 1,
@@ -87,6 +90,7 @@ uint64_t ThickOffset(uint32_t elementLog2, const ElementCoord& at) {
            Interleave({at.z >> tile.z, at.y >> tile.y, at.x >> tile.x}) << 10;
 }
 
+/// The final offset of an element in its block.
 uint64_t BlockOffset(const SwizzledGpu& gpu, SwizzleMode mode, uint32_t blockLog2, bool thick,
                      uint32_t elementLog2, uint32_t fragmentsLog2, const ElementCoord& at) {
     const uint64_t inBlock = (uint64_t{1} << blockLog2) - 1;
@@ -108,7 +112,7 @@ uint64_t BlockOffset(const SwizzledGpu& gpu, SwizzleMode mode, uint32_t blockLog
     return offset & inBlock;
 }
 
-TEST(SwizzledFormulas, AgreeWithThePatterns) {
+TEST(SwizzlePatterns, GiveTheSameOffsetsAsAnIndependentFormula) {
     std::mt19937 random(3);
     const auto below = [&random](uint32_t limit) { return static_cast<uint32_t>(random() % limit); };
     for (int round = 0; round < 100; ++round) {
@@ -121,10 +125,12 @@ TEST(SwizzledFormulas, AgreeWithThePatterns) {
         for (int i = 0; i < 2000; ++i) {
             const uint32_t swizzleMode = 1 + below(31), elementLog2 = below(5);
             const ResourceKind kind = below(2) ? ResourceKind::Plane : ResourceKind::Volume;
+            // Modes 1 to 3, with blocks of 256 bytes, have one fragment.
             const uint32_t fragmentsLog2 = kind == ResourceKind::Plane && swizzleMode > 3 ? below(4) : 0;
             SwizzleMode mode = GetSwizzleMode(swizzleMode);
             const bool thick = library->IsThick(kind, swizzleMode);
             const BitRow row = library->FindPatternRow(kind, swizzleMode, elementLog2, 1u << fragmentsLog2);
+            // The formula lacks rotated modes, and depth in thick blocks.
             if (row.size() == 0 || mode.type == SwizzleType::Render) continue;
             if (thick && mode.type == SwizzleType::Depth) continue;
             if (kind == ResourceKind::Volume) mode.type = SwizzleType::Standard;

@@ -16,6 +16,10 @@ namespace {
 
 using Status = AddressingStatus;
 
+// Metadata describe the tiles of a surface: how they are compressed, which depth they have, or which
+// fragments the samples of their pixels use ("mask").
+
+/// GPUs with few and many pipes, and with each interleave size.
 std::vector<SwizzledGpu> Gpus(uint32_t family) {
     std::vector<SwizzledGpu> gpus;
     for (uint32_t interleave = 8; interleave < (family == 141 ? 12u : 11u); ++interleave) {
@@ -43,8 +47,8 @@ std::string Describe(MetadataKind kind, const SwizzledMetaSurface& surface) {
 }
 
 /// Expects that each tile of the surface has metadata of its own, within the reported size.
-void ExpectOwnMetadata(const SwizzledAddressing& library, MetadataKind kind,
-                       const SwizzledMetaSurface& surface) {
+void ExpectSeparateMetadataForEachTile(const SwizzledAddressing& library, MetadataKind kind,
+                                       const SwizzledMetaSurface& surface) {
     SCOPED_TRACE(Describe(kind, surface));
     SwizzledMetaLayout layout;
     ASSERT_EQ(library.ComputeMetaInfo(kind, surface, layout), Status::Success);
@@ -72,8 +76,8 @@ void ExpectOwnMetadata(const SwizzledAddressing& library, MetadataKind kind,
 
 /// Expects one byte of compression metadata for each 256 bytes of data, on the same pipe if `surface` asks
 /// for that.
-void ExpectMetadataToFollowData(const SwizzledAddressing& library, const SwizzledMetaSurface& surface,
-                                uint32_t interleave, uint32_t pipes, std::mt19937& random) {
+void ExpectOneByteForEach256BytesOfData(const SwizzledAddressing& library, const SwizzledMetaSurface& surface,
+                                        uint32_t interleave, uint32_t pipes, std::mt19937& random) {
     SCOPED_TRACE(Describe(MetadataKind::Compression, surface));
     const SwizzledSurface data{.swizzleMode = surface.swizzleMode,
                                .kind = surface.kind,
@@ -83,8 +87,8 @@ void ExpectMetadataToFollowData(const SwizzledAddressing& library, const Swizzle
                                .slices = surface.slices};
     SwizzledLevelMap map;
     ASSERT_EQ(library.MapMipLevel(data, 0, 0, map), Status::Success);
-    std::map<uint64_t, uint64_t> byteOf;
-    std::map<uint64_t, uint64_t> dataOf;
+    std::map<uint64_t, uint64_t> byteOf;  // the metadata's offset for each 256 bytes of data
+    std::map<uint64_t, uint64_t> dataOf;  // the reverse
     for (int i = 0; i < 200; ++i) {
         const SwizzledMetaAddressRequest request{
             .surface = surface,
@@ -97,12 +101,13 @@ void ExpectMetadataToFollowData(const SwizzledAddressing& library, const Swizzle
         ASSERT_EQ(byteOf.emplace(offset / 256, address.offset).first->second, address.offset);
         ASSERT_EQ(dataOf.emplace(address.offset, offset / 256).first->second, offset / 256);
         if (surface.pipeAligned) {
-            ASSERT_EQ((address.offset ^ offset) >> interleave & (pipes - 1), 0u) << "another pipe";
+            ASSERT_EQ((address.offset ^ offset) >> interleave & (pipes - 1), 0u)
+                << "the metadata are on another pipe than the data";
         }
     }
 }
 
-TEST(SwizzledMetadata143, FollowsTheData) {
+TEST(SwizzledMetadataOnGpuFamily143, HasOneByteForEach256BytesOfData) {
     std::mt19937 random(6);
     for (const SwizzledGpu& gpu : Gpus(143)) {
         SCOPED_TRACE(Describe(gpu));
@@ -110,25 +115,25 @@ TEST(SwizzledMetadata143, FollowsTheData) {
         for (uint32_t bits = 8; bits <= 128; bits *= 2) {
             for (const bool pipeAligned : {false, true}) {
                 const SwizzledMetaSurface surface{.pipeAligned = pipeAligned,
-                                                  .swizzleMode = 27,
+                                                  .swizzleMode = kMode64kRX,
                                                   .bitsPerElement = bits,
                                                   .width = 300,
                                                   .height = 60,
                                                   .slices = 2};
-                ExpectMetadataToFollowData(*library, surface, gpu.config.interleave, 1u << gpu.config.pipes,
-                                           random);
+                ExpectOneByteForEach256BytesOfData(*library, surface, gpu.config.interleave,
+                                                   1u << gpu.config.pipes, random);
                 if (testing::Test::HasFatalFailure()) return;
             }
         }
     }
 }
 
-TEST(SwizzledMetadata141, FollowsTheData) {
+TEST(SwizzledMetadataOnGpuFamily141, HasOneByteForEach256BytesOfData) {
     std::mt19937 random(7);
     for (const SwizzledGpu& gpu : Gpus(141)) {
         SCOPED_TRACE(Describe(gpu));
         const auto library = CreateSwizzled(gpu);
-        for (uint32_t swizzleMode = 4; swizzleMode < 32; ++swizzleMode) {
+        for (uint32_t swizzleMode = kMode4kZ; swizzleMode < 32; ++swizzleMode) {
             for (const ResourceKind kind : {ResourceKind::Plane, ResourceKind::Volume}) {
                 const SwizzledMetaSurface surface{.pipeAligned = random() % 2 == 0,
                                                   .backendAligned = random() % 2 == 0,
@@ -141,16 +146,16 @@ TEST(SwizzledMetadata141, FollowsTheData) {
                 if (library->FindPatternRow(kind, swizzleMode, 0, 1).size() == 0) continue;
                 // Metadata can be aligned to up to 32 pipes, and no more than the block has.
                 const uint32_t pipesLog2 = gpu.config.pipes + gpu.config.engines;
-                const bool follows = pipesLog2 <= 5 && swizzleMode % 16 / 4 != 1;
-                ExpectMetadataToFollowData(*library, surface, gpu.config.interleave,
-                                           follows ? 1u << pipesLog2 : 1, random);
+                const bool follows = pipesLog2 <= 5 && swizzleMode % 16 / 4 != 1;  // no blocks of 4 KiB
+                ExpectOneByteForEach256BytesOfData(*library, surface, gpu.config.interleave,
+                                                   follows ? 1u << pipesLog2 : 1, random);
                 if (testing::Test::HasFatalFailure()) return;
             }
         }
     }
 }
 
-TEST(SwizzledMetadata141, EveryTileHasItsOwn) {
+TEST(SwizzledMetadataOnGpuFamily141, GivesEachTileADifferentAddress) {
     for (const SwizzledGpu& gpu : Gpus(141)) {
         SCOPED_TRACE(Describe(gpu));
         const auto library = CreateSwizzled(gpu);
@@ -179,13 +184,13 @@ TEST(SwizzledMetadata141, EveryTileHasItsOwn) {
                                        .slices = surface.slices,
                                        .fragments = surface.fragments};
             if (library->ValidateSurfaceParams(data) != Status::Success) continue;
-            ExpectOwnMetadata(*library, kind, surface);
+            ExpectSeparateMetadataForEachTile(*library, kind, surface);
             if (testing::Test::HasFatalFailure()) return;
         }
     }
 }
 
-TEST(SwizzledMetadata141, LiesOnThePipeOfDepthAndFragmentMask) {
+TEST(SwizzledMetadataOnGpuFamily141, DepthAndMaskMetadataUseThePipeOfTheirPixels) {
     std::mt19937 random(9);
     for (const SwizzledGpu& gpu : Gpus(141)) {
         const uint32_t pipesLog2 = gpu.config.pipes + gpu.config.engines;
@@ -194,16 +199,20 @@ TEST(SwizzledMetadata141, LiesOnThePipeOfDepthAndFragmentMask) {
         const auto library = CreateSwizzled(gpu);
         // Eight samples with four fragments need a mask of 32 bits, whatever the surface's own element size
         // is.
-        const SwizzledMetaSurface depth{
-            .pipeAligned = true, .swizzleMode = 24, .bitsPerElement = 32, .width = 300, .height = 300};
+        const SwizzledMetaSurface depth{.pipeAligned = true,
+                                        .swizzleMode = kMode64kZX,
+                                        .bitsPerElement = 32,
+                                        .width = 300,
+                                        .height = 300};
         SwizzledMetaSurface mask = depth;
         mask.bitsPerElement = 128;
         mask.samples = 8;
         mask.fragments = 4;
         SwizzledLevelMap map;
-        ASSERT_EQ(library->MapMipLevel({.swizzleMode = 24, .bitsPerElement = 32, .width = 300, .height = 300},
-                                       0, 0, map),
-                  Status::Success);
+        ASSERT_EQ(
+            library->MapMipLevel(
+                {.swizzleMode = kMode64kZX, .bitsPerElement = 32, .width = 300, .height = 300}, 0, 0, map),
+            Status::Success);
         for (int i = 0; i < 50; ++i) {
             const ElementCoord at{static_cast<uint32_t>(random() % 300),
                                   static_cast<uint32_t>(random() % 300)};
@@ -220,7 +229,7 @@ TEST(SwizzledMetadata141, LiesOnThePipeOfDepthAndFragmentMask) {
     }
 }
 
-TEST(SwizzledMetadata141, FindsThePixelsOfDepthMetadata) {
+TEST(SwizzledMetadataOnGpuFamily141, ConvertsDepthMetadataAddressesBackToPixels) {
     std::mt19937 random(8);
     for (const SwizzledGpu& gpu : Gpus(141)) {
         SCOPED_TRACE(Describe(gpu));
@@ -229,7 +238,7 @@ TEST(SwizzledMetadata141, FindsThePixelsOfDepthMetadata) {
         for (int i = 0; i < 50; ++i) {
             const SwizzledMetaSurface surface{.pipeAligned = random() % 2 == 0,
                                               .backendAligned = random() % 2 == 0,
-                                              .swizzleMode = random() % 2 ? 24u : 8u,
+                                              .swizzleMode = random() % 2 ? kMode64kZX : kMode64kZ,
                                               .bitsPerElement = random() % 2 ? 32u : 16u,
                                               .width = 3000,
                                               .height = 2000,
@@ -253,8 +262,9 @@ TEST(SwizzledMetadata141, FindsThePixelsOfDepthMetadata) {
     }
 }
 
-void ExpectLevelsApart(const SwizzledAddressing& library, MetadataKind kind,
-                       const SwizzledMetaSurface& surface) {
+/// Fails if the metadata of two mip levels overlap, or if a level doesn't fit into the layout.
+void ExpectMipLevelsDontOverlap(const SwizzledAddressing& library, MetadataKind kind,
+                                const SwizzledMetaSurface& surface) {
     SwizzledMetaLayout layout;
     ASSERT_EQ(library.ComputeMetaInfo(kind, surface, layout), Status::Success);
     for (uint32_t i = 0; i < surface.mipLevels; ++i) {
@@ -274,7 +284,7 @@ void ExpectLevelsApart(const SwizzledAddressing& library, MetadataKind kind,
     }
 }
 
-TEST(SwizzledMetadata141, MipLevelsLieApart) {
+TEST(SwizzledMetadataOnGpuFamily141, MipLevelsNeverOverlap) {
     for (const uint32_t backends : {0u, 3u, 4u}) {
         const auto library = CreateSwizzled({.family = 141,
                                              .config = {.pipes = 2,
@@ -289,7 +299,7 @@ TEST(SwizzledMetadata141, MipLevelsLieApart) {
                 for (uint32_t bits = 8; bits <= 128; bits *= 4) {
                     const SwizzledMetaSurface surface{.pipeAligned = true,
                                                       .backendAligned = true,
-                                                      .swizzleMode = 25,
+                                                      .swizzleMode = kMode64kSX,
                                                       .kind = kind,
                                                       .bitsPerElement = bits,
                                                       .width = width,
@@ -299,7 +309,7 @@ TEST(SwizzledMetadata141, MipLevelsLieApart) {
                     SCOPED_TRACE(Describe(MetadataKind::Compression, surface) + ", " + std::to_string(width));
                     for (const MetadataKind meta : {MetadataKind::Compression, MetadataKind::Depth}) {
                         if (meta == MetadataKind::Depth && kind == ResourceKind::Volume) continue;
-                        ExpectLevelsApart(*library, meta, surface);
+                        ExpectMipLevelsDontOverlap(*library, meta, surface);
                     }
                 }
             }
@@ -307,30 +317,30 @@ TEST(SwizzledMetadata141, MipLevelsLieApart) {
     }
 }
 
-TEST(SwizzledMetadata143, EveryTileHasItsOwn) {
+TEST(SwizzledMetadataOnGpuFamily143, GivesEachTileADifferentAddress) {
     for (const SwizzledGpu& gpu : Gpus(143)) {
         SCOPED_TRACE(Describe(gpu));
         const auto library = CreateSwizzled(gpu);
         for (const MetadataKind kind : {MetadataKind::Depth, MetadataKind::Mask}) {
             for (uint32_t samples = 1; samples <= 8; samples *= 2) {
                 const SwizzledMetaSurface surface{.pipeAligned = true,
-                                                  .swizzleMode = 24,
+                                                  .swizzleMode = kMode64kZX,
                                                   .bitsPerElement = 32,
                                                   .width = 1100,
                                                   .height = 300,
                                                   .slices = 2,
                                                   .samples = samples};
-                ExpectOwnMetadata(*library, kind, surface);
+                ExpectSeparateMetadataForEachTile(*library, kind, surface);
                 if (testing::Test::HasFatalFailure()) return;
             }
         }
     }
 }
 
-TEST(SwizzledMetadata143, SizesFollowTheConfiguration) {
+TEST(SwizzledMetadataOnGpuFamily143, SizesMatchKnownValuesWithAndWithoutMipLevels) {
     const auto library = CreateSwizzled({.family = 143, .config = {.pipes = 2, .interleave = 8}});
     SwizzledMetaSurface surface{
-        .pipeAligned = true, .swizzleMode = 24, .bitsPerElement = 32, .width = 64, .height = 64};
+        .pipeAligned = true, .swizzleMode = kMode64kZX, .bitsPerElement = 32, .width = 64, .height = 64};
     SwizzledMetaLayout layout;
     ASSERT_EQ(library->ComputeMetaInfo(MetadataKind::Depth, surface, layout), Status::Success);
     EXPECT_EQ(layout.baseAlign, 8192u);
@@ -349,7 +359,7 @@ TEST(SwizzledMetadata143, SizesFollowTheConfiguration) {
     EXPECT_EQ(layout.sliceSize, 11 * 8192u);
 }
 
-TEST(SwizzledMetadata141, SizesFollowTheConfiguration) {
+TEST(SwizzledMetadataOnGpuFamily141, SizesMatchKnownValuesForSeveralGpuConfigurations) {
     const auto sizes = [](const SwizzleConfig& config, MetadataKind kind,
                           const SwizzledMetaSurface& surface) {
         SwizzledMetaLayout layout;
@@ -357,7 +367,7 @@ TEST(SwizzledMetadata141, SizesFollowTheConfiguration) {
                   Status::Success);
         return layout;
     };
-    SwizzledMetaSurface surface{.swizzleMode = 9, .bitsPerElement = 32, .width = 10, .height = 10};
+    SwizzledMetaSurface surface{.swizzleMode = kMode64kS, .bitsPerElement = 32, .width = 10, .height = 10};
     SwizzledMetaLayout layout = sizes({.interleave = 8}, MetadataKind::Depth, surface);
     EXPECT_EQ(layout.pitch, 256u);
     EXPECT_EQ(layout.height, 256u);
@@ -375,7 +385,7 @@ TEST(SwizzledMetadata141, SizesFollowTheConfiguration) {
 
     // More fragments than the compressed ones need a larger alignment.
     surface = {.pipeAligned = true,
-               .swizzleMode = 27,
+               .swizzleMode = kMode64kRX,
                .bitsPerElement = 32,
                .width = 10,
                .height = 10,
@@ -387,11 +397,11 @@ TEST(SwizzledMetadata141, SizesFollowTheConfiguration) {
     EXPECT_EQ(sizes({.pipes = 2, .interleave = 8}, MetadataKind::Compression, surface).totalSize, 1024u);
 }
 
-TEST(SwizzledMetadata141, LiesOnItsRenderBackend) {
+TEST(SwizzledMetadataOnGpuFamily141, DepthMetadataIsOnTheRenderBackendOfItsTile) {
     const auto library =
         CreateSwizzled({.family = 141, .config = {.pipes = 0, .interleave = 8, .backendsPerEngine = 2}});
     const SwizzledMetaSurface surface{
-        .backendAligned = true, .swizzleMode = 9, .bitsPerElement = 32, .width = 200, .height = 200};
+        .backendAligned = true, .swizzleMode = kMode64kS, .bitsPerElement = 32, .width = 200, .height = 200};
     for (uint32_t y = 0; y < 200; y += 16) {
         for (uint32_t x = 0; x < 200; x += 16) {
             SwizzledMetaAddress address;
@@ -411,6 +421,8 @@ struct Refusal {
     Status expected;
 };
 
+/// Expects that each change of a valid request makes the GPU's library refuse it. Depth and masks are
+/// requested in `depthMode`, and compression in `colorMode`.
 void ExpectRefusals(uint32_t family, uint32_t depthMode, uint32_t colorMode,
                     const std::vector<Refusal>& refusals) {
     const auto library = CreateSwizzled({.family = family});
@@ -429,7 +441,7 @@ void ExpectRefusals(uint32_t family, uint32_t depthMode, uint32_t colorMode,
     }
 }
 
-TEST(SwizzledMetadata, RefusesWhatItCannotAddress) {
+TEST(SwizzledMetadata, RefusesInvalidSurfacesAndElementsOutsideOfThem) {
     using enum MetadataKind;
     const std::vector<Refusal> both = {
         {"outside the surface", Depth, [](auto& r) { r.element.x = 4096; }, Status::InvalidParameter},
@@ -440,26 +452,27 @@ TEST(SwizzledMetadata, RefusesWhatItCannotAddress) {
         {"16 fragments", Mask, [](auto& r) { r.surface.samples = 16; }, Status::InvalidParameter},
         {"no such mode", Depth, [](auto& r) { r.surface.swizzleMode = 32; }, Status::InvalidParameter},
     };
-    ExpectRefusals(141, 24, 25, both);
-    ExpectRefusals(143, 24, 27, both);
+    ExpectRefusals(141, kMode64kZX, kMode64kSX, both);
+    ExpectRefusals(143, kMode64kZX, kMode64kRX, both);
     ExpectRefusals(
-        141, 24, 25,
+        141, kMode64kZX, kMode64kSX,
         {{"levels", Compression, [](auto& r) { r.surface.mipLevels = 2; }, Status::UnsupportedMipCount},
          {"linear metadata", Compression, [](auto& r) { r.surface.linear = true; },
           Status::UnsupportedMipCount},
          {"first axis", Compression, [](auto& r) { r.firstAxis = 2; }, Status::UnsupportedMipCount},
-         {"linear surface", Compression, [](auto& r) { r.surface.swizzleMode = 0; },
+         {"linear surface", Compression, [](auto& r) { r.surface.swizzleMode = kModeLinear; },
           Status::InvalidParameter},
          {"24 bits", Compression, [](auto& r) { r.surface.bitsPerElement = 24; }, Status::InvalidParameter}});
     ExpectRefusals(
-        143, 24, 27,
+        143, kMode64kZX, kMode64kRX,
         {{"levels", Compression, [](auto& r) { r.surface.mipLevels = 2; }, Status::NotSupported},
          {"fragments", Compression, [](auto& r) { r.surface.samples = 2; }, Status::NotSupported},
          {"samples that share a fragment", Compression,
           [](auto& r) { r.surface.samples = 2, r.surface.fragments = 1; }, Status::NotSupported},
          {"first axis", Compression, [](auto& r) { r.firstAxis = 1; }, Status::NotSupported},
-         {"another mode", Compression, [](auto& r) { r.surface.swizzleMode = 25; }, Status::NotSupported},
-         {"depth in another mode", Depth, [](auto& r) { r.surface.swizzleMode = 25; },
+         {"another mode", Compression, [](auto& r) { r.surface.swizzleMode = kMode64kSX; },
+          Status::NotSupported},
+         {"depth in another mode", Depth, [](auto& r) { r.surface.swizzleMode = kMode64kSX; },
           Status::InvalidParameter},
          {"off its pipe", Mask, [](auto& r) { r.surface.pipeAligned = false; }, Status::InvalidParameter},
          {"volume", Mask, [](auto& r) { r.surface.kind = ResourceKind::Volume; }, Status::InvalidParameter}});

@@ -9,13 +9,16 @@
 namespace mmd::swizzled_patterns_test {
 namespace {
 
+/// A pattern with the bits of an element's address: "x3^y3" is the XOR of bit 3 of both coordinates, and 0 a
+/// bit of a byte in the element. PipePatternRow gets the interleave as a logarithm, the pipes as one, and the
+/// element's size.
 struct KnownRow {
     std::string_view name;
     std::span<const uint64_t> row;
     std::string_view text;
 };
 
-TEST(SwizzlePatterns, HoldTheKnownRows) {
+TEST(SwizzlePatterns, HaveTheKnownAddressBitsInEachMode) {
     const KnownRow known[] = {
         {"64kS", kPattern64kS[0], "x0 x1 x2 x3 y0 y1 y2 y3 y4 x4 y5 x5 y6 x6 y7 x7"},
         {"64kD", kPattern64kD[3], "0 0 0 x0 y0 x1 x2 y1 y2 x3 y3 x4 y4 x5 y5 x6"},
@@ -77,7 +80,7 @@ TEST(SwizzlePatterns, HoldTheKnownRows) {
     for (const KnownRow& entry : known) EXPECT_EQ(RowText(entry.row), entry.text) << entry.name;
 }
 
-TEST(SwizzlePatterns, OnePipeNeedsNoEquations) {
+TEST(SwizzlePatterns, SpreadNothingOverPipesOnGpusWithASinglePipe) {
     for (uint32_t interleave = 8; interleave < 11; ++interleave) {
         for (uint32_t element = 0; element < kPatternElementSizes; ++element) {
             const size_t row = PipePatternRow(interleave, 0, element);

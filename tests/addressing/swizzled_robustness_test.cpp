@@ -7,7 +7,7 @@
 namespace mmd::swizzled_robustness_test {
 namespace {
 
-/// Random numbers, most of them plausible, some arbitrary.
+/// Random numbers, most of them plausible: 0, or up to the limit. Some are arbitrary.
 class Numbers {
 public:
     uint32_t operator()(uint32_t limit) {
@@ -23,9 +23,9 @@ private:
     std::mt19937 random_{11};
 };
 
-TEST(SwizzledRobustness, AnyRequestGetsAnAnswer) {
+TEST(SwizzledSurfaceRequests, NeverReturnAddressesOutsideTheSurfaceForRandomValues) {
     Numbers number;
-    int answered = 0;
+    int answered = 0;  // valid requests, for which the library returned an address
     for (int round = 0; round < 400; ++round) {
         const auto library = CreateSwizzled({.family = round % 2 ? 141u : 143u,
                                              .revision = number(200),

@@ -10,6 +10,7 @@ namespace {
 
 using Status = AddressingStatus;
 
+/// Creates the GPU's addressing library after a change of its input, and returns whether that succeeded.
 Status Create(const SwizzledGpu& gpu, std::function<void(SurfaceAddressingCreateInput&)> change = {}) {
     SurfaceAddressingCreateInput input = CreateInput(gpu);
     if (change) change(input);
@@ -19,9 +20,10 @@ Status Create(const SwizzledGpu& gpu, std::function<void(SurfaceAddressingCreate
     return status;
 }
 
-TEST(SwizzledCreation, TakesOnlyWhatGpusHave) {
+TEST(SwizzledAddressingCreation, FailsForUnknownFamiliesAndRegisterValues) {
     for (const uint32_t family : {141u, 142u, 143u, 146u}) {
         EXPECT_EQ(Create({.family = family}), Status::Success);
+        // Pipes, interleave, banks and back ends that are too many.
         for (const uint32_t badField : {6u, 7u, 4u << 3, 5u << 12, 3u << 26}) {
             EXPECT_EQ(Create({.family = family}, [=](auto& input) { input.configWord = badField; }),
                       Status::InvalidRegisters)
@@ -35,70 +37,76 @@ TEST(SwizzledCreation, TakesOnlyWhatGpusHave) {
     EXPECT_EQ(Create({.family = 143, .config = {.interleave = 11}}), Status::InvalidRegisters);
 }
 
-TEST(SwizzledCreation, BuildsTheEquationsOfAllModes) {
+TEST(SwizzledAddressingCreation, BuildsAddressEquationsForAllSwizzleModes) {
     const auto library143 = CreateSwizzled({.family = 143});
     EXPECT_EQ(library143->GetEquationTable().size(), 110u);
     EXPECT_EQ(library143->FamilyClass(), 9u);
     EXPECT_EQ(library143->GetMaxBaseAlignment(), 65536u);
-    EXPECT_EQ(library143->GetEquationIndex(ResourceKind::Line, 24, 32), kNoEquation);
-    EXPECT_EQ(library143->GetEquationIndex(ResourceKind::Volume, 6, 32), kNoEquation);
+    EXPECT_EQ(library143->GetEquationIndex(ResourceKind::Line, kMode64kZX, 32), kNoEquation);
+    EXPECT_EQ(library143->GetEquationIndex(ResourceKind::Volume, kMode4kD, 32), kNoEquation);
 
     const auto library141 = CreateSwizzled({.family = 141});
     EXPECT_EQ(library141->GetEquationTable().size(), 245u);
     EXPECT_EQ(library141->FamilyClass(), 8u);
-    EXPECT_EQ(library141->GetEquationIndex(ResourceKind::Plane, 4, 128), kNoEquation);
-    EXPECT_NE(library141->GetEquationIndex(ResourceKind::Plane, 4, 64), kNoEquation);
+    EXPECT_EQ(library141->GetEquationIndex(ResourceKind::Plane, kMode4kZ, 128), kNoEquation);
+    EXPECT_NE(library141->GetEquationIndex(ResourceKind::Plane, kMode4kZ, 64), kNoEquation);
 }
 
-TEST(SwizzledPatterns141, HoldTheKnownRows) {
+TEST(SwizzlePatternsOnGpuFamily141, HaveTheKnownAddressBits) {
     const auto library = CreateSwizzled({.family = 141, .config = {.pipes = 2, .interleave = 8, .banks = 1}});
     const auto row = [&](ResourceKind kind, uint32_t mode, uint32_t elementLog2) {
         return RowText(library->FindPatternRow(kind, mode, elementLog2, 1));
     };
-    EXPECT_EQ(row(ResourceKind::Plane, 5, 2), "0 0 x0 x1 y0 y1 y2 x2 y3 x3 y4 x4");
-    EXPECT_EQ(row(ResourceKind::Plane, 3, 0), "y0 y1 y2 x1 x0 x2 x3 y3");
-    EXPECT_EQ(row(ResourceKind::Plane, 22, 3), "0 0 0 x0 y0 x1 x2 y1 x4^y2^z1 x3^y3^z0 x4^y3^z2 x4");
-    EXPECT_EQ(row(ResourceKind::Volume, 5, 4), "0 0 0 0 y0 y1 z0 z1 x0 x1 z2 y2");
+    // For elements of 2^elementLog2 bytes. "x4^y2" is the XOR of two coordinate bits.
+    EXPECT_EQ(row(ResourceKind::Plane, kMode4kS, 2), "0 0 x0 x1 y0 y1 y2 x2 y3 x3 y4 x4");
+    EXPECT_EQ(row(ResourceKind::Plane, kMode256R, 0), "y0 y1 y2 x1 x0 x2 x3 y3");
+    EXPECT_EQ(row(ResourceKind::Plane, kMode4kDX, 3), "0 0 0 x0 y0 x1 x2 y1 x4^y2^z1 x3^y3^z0 x4^y3^z2 x4");
+    EXPECT_EQ(row(ResourceKind::Volume, kMode4kS, 4), "0 0 0 0 y0 y1 z0 z1 x0 x1 z2 y2");
 }
 
+/// The value is XORed onto all offsets of a surface, so that surfaces begin on different pipes and banks.
 TEST(SwizzledPipeBankXor, SpreadsSurfacesOverPipesAndBanks) {
     const auto library143 =
         CreateSwizzled({.family = 143, .config = {.pipes = 2, .interleave = 9, .engines = 1}});
     const auto xor143 = [&](uint32_t mode) {
         return library143->ComputePipeBankXor({.surfaceIndex = 0xFFFF, .swizzleMode = mode});
     };
-    EXPECT_EQ(xor143(24), 7u);
-    EXPECT_EQ(xor143(17), 0u);
-    EXPECT_EQ(xor143(9), 0u);
-    EXPECT_EQ(xor143(99), 0u);
+    EXPECT_EQ(xor143(kMode64kZX), 7u);
+    EXPECT_EQ(xor143(kMode64kST), 0u);
+    EXPECT_EQ(xor143(kMode64kS), 0u);
+    EXPECT_EQ(xor143(99), 0u) << "no such mode";
 
     struct Case {
-        uint32_t banks, index, format, expected;
+        uint32_t banks, index, format, expected;  // the banks are a logarithm; the index is the surface's
     };
     for (const Case& known :
          {Case{4, 2, 13, 4}, {4, 2, 28, 8}, {3, 5, 13, 7}, {1, 3, 13, 1}, {0, 3, 13, 0}}) {
         const auto library = CreateSwizzled(
             {.family = 141, .config = {.pipes = 2, .interleave = 8, .banks = known.banks, .engines = 1}});
-        PipeBankXorRequest request{.surfaceIndex = known.index, .swizzleMode = 25, .format = known.format};
+        PipeBankXorRequest request{
+            .surfaceIndex = known.index, .swizzleMode = kMode64kSX, .format = known.format};
         EXPECT_EQ(library->ComputePipeBankXor(request), known.expected << 3) << known.banks;
-        request.swizzleMode = 9;
+        request.swizzleMode = kMode64kS;
         EXPECT_EQ(library->ComputePipeBankXor(request), 0u) << "not a mode that is spread";
     }
 
     const auto eightPipes = CreateSwizzled({.family = 143, .config = {.pipes = 3, .interleave = 8}});
-    EXPECT_EQ(eightPipes->ComputeSlicePipeBankXor({.swizzleMode = 25, .bitsPerElement = 32, .slice = 1}), 4u);
+    EXPECT_EQ(
+        eightPipes->ComputeSlicePipeBankXor({.swizzleMode = kMode64kSX, .bitsPerElement = 32, .slice = 1}),
+        4u);
 }
 
-TEST(SwizzledLayout143, MipTailComesFirstAndLevelZeroLast) {
+TEST(SwizzledLayoutOnGpuFamily143, StoresTheMipTailFirstAndLevelZeroLast) {
     const auto library = CreateSwizzled({.family = 143});
     SwizzledLayout layout;
     const SwizzledSurface surface{
-        .swizzleMode = 9, .bitsPerElement = 32, .width = 1000, .height = 1000, .mipLevels = 10};
+        .swizzleMode = kMode64kS, .bitsPerElement = 32, .width = 1000, .height = 1000, .mipLevels = 10};
     ASSERT_EQ(library->ComputeSurfaceInfo(surface, layout), Status::Success);
     EXPECT_EQ(layout.pitch, 1024u);
     EXPECT_EQ(layout.firstTailLevel, 4u);
     EXPECT_FALSE(layout.startsInTail);
-    EXPECT_EQ(layout.sliceSize, (64u + 16 + 4 + 1 + 1) * 65536);
+    EXPECT_EQ(layout.sliceSize, (64u + 16 + 4 + 1 + 1) * 65536) << "blocks of levels 0 to 3, and of the tail";
+    // Where each level begins: its first block, and its offset in the block of the tail.
     const uint64_t blocks[] = {22, 6, 2, 1, 0, 0, 0, 0, 0, 0};
     const uint32_t tailOffsets[] = {0, 0, 0, 0, 32768, 16384, 8192, 4096, 2048, 1536};
     for (uint32_t i = 0; i < surface.mipLevels; ++i) {
@@ -107,10 +115,10 @@ TEST(SwizzledLayout143, MipTailComesFirstAndLevelZeroLast) {
     }
 }
 
-TEST(SwizzledLayout143, TailHasRoomForTwelveLevels) {
+TEST(SwizzledLayoutOnGpuFamily143, MipTailHoldsUpTo12Levels) {
     const auto library = CreateSwizzled({.family = 143});
     SwizzledLayout layout;
-    SwizzledSurface column{.swizzleMode = 27,
+    SwizzledSurface column{.swizzleMode = kMode64kRX,
                            .kind = ResourceKind::Volume,
                            .bitsPerElement = 8,
                            .width = 1,
@@ -126,11 +134,11 @@ TEST(SwizzledLayout143, TailHasRoomForTwelveLevels) {
     EXPECT_EQ(library->ComputeSurfaceInfo(column, layout), Status::InvalidParameter);
 }
 
-TEST(SwizzledLayout141, MipLevelsLieSideBySide) {
+TEST(SwizzledLayoutOnGpuFamily141, PlacesMipLevelsSideBySide) {
     const auto library = CreateSwizzled({.family = 141});
     SwizzledLayout layout;
     SwizzledSurface surface{
-        .swizzleMode = 9, .bitsPerElement = 32, .width = 1000, .height = 500, .mipLevels = 9};
+        .swizzleMode = kMode64kS, .bitsPerElement = 32, .width = 1000, .height = 500, .mipLevels = 9};
     ASSERT_EQ(library->ComputeSurfaceInfo(surface, layout), Status::Success);
     EXPECT_TRUE(layout.chainGrowsDown);
     EXPECT_EQ(layout.chainPitch, 8u * 128);
@@ -152,10 +160,10 @@ TEST(SwizzledLayout141, MipLevelsLieSideBySide) {
     EXPECT_EQ(layout.surfaceSize, 65536u);
 }
 
-TEST(SwizzledLayout141, LevelsOfVolumesHaveHalfTheSlices) {
+TEST(SwizzledLayoutOnGpuFamily141, EachMipLevelOfAVolumeHasHalfTheSlices) {
     const auto library = CreateSwizzled({.family = 141});
     SwizzledLayout layout;
-    const SwizzledSurface volume{.swizzleMode = 10,
+    const SwizzledSurface volume{.swizzleMode = kMode64kD,
                                  .kind = ResourceKind::Volume,
                                  .bitsPerElement = 32,
                                  .width = 300,
@@ -167,11 +175,11 @@ TEST(SwizzledLayout141, LevelsOfVolumesHaveHalfTheSlices) {
     for (uint32_t i = 0; i < volume.mipLevels; ++i) EXPECT_EQ(layout.levels[i].depth, kSlices[i]) << i;
 }
 
-TEST(SwizzledLayout141, HonoursARequestedPitch) {
+TEST(SwizzledLayoutOnGpuFamily141, UsesOnlyAlignedPitchesThatAreWideEnough) {
     const auto library = CreateSwizzled({.family = 141});
     SwizzledLayout layout;
     SwizzledSurface surface{
-        .swizzleMode = 9, .bitsPerElement = 32, .width = 300, .height = 300, .requestedPitch = 512};
+        .swizzleMode = kMode64kS, .bitsPerElement = 32, .width = 300, .height = 300, .requestedPitch = 512};
     ASSERT_EQ(library->ComputeSurfaceInfo(surface, layout), Status::Success);
     EXPECT_EQ(layout.pitch, 512u);
     uint64_t offset = 0;
@@ -185,12 +193,15 @@ TEST(SwizzledLayout141, HonoursARequestedPitch) {
     surface.mipLevels = 2;
     EXPECT_EQ(library->ComputeSurfaceInfo(surface, layout), Status::Success) << "only for a single level";
 
-    surface = {
-        .swizzleMode = 9, .bitsPerElement = 32, .width = 1, .height = 1u << 31, .requestedPitch = 1u << 31};
+    surface = {.swizzleMode = kMode64kS,
+               .bitsPerElement = 32,
+               .width = 1,
+               .height = 1u << 31,
+               .requestedPitch = 1u << 31};
     EXPECT_EQ(library->ComputeSurfaceInfo(surface, layout), Status::InvalidParameter) << "size overflows";
 }
 
-TEST(SwizzledLayout141, PartlyResidentSurfacesStartOnWholePages) {
+TEST(SwizzledLayoutOnGpuFamily141, AlignsPartlyResidentSurfacesTo64KiB) {
     const auto library = CreateSwizzled({.family = 141});
     SwizzledSurface surface{.kind = ResourceKind::Line, .bitsPerElement = 32, .width = 1000};
     surface.flags.partiallyResident = true;
@@ -199,7 +210,7 @@ TEST(SwizzledLayout141, PartlyResidentSurfacesStartOnWholePages) {
     EXPECT_EQ(layout.baseAlign, 65536u);
 }
 
-TEST(SwizzledLayout, LinearSurfacesKeepOnePitch) {
+TEST(SwizzledLayout, LinearMipLevelsShareThePitchOfLevelZero) {
     for (const uint32_t family : {141u, 143u}) {
         const auto library = CreateSwizzled({.family = family});
         const SwizzledSurface surface{
@@ -208,17 +219,19 @@ TEST(SwizzledLayout, LinearSurfacesKeepOnePitch) {
         const SwizzledAddressRequest request{
             .surface = surface, .element = {.x = 5, .y = 2, .z = 1}, .mipLevel = 1};
         ASSERT_EQ(library->ComputeSurfaceAddress(request, offset), Status::Success);
+        // A pitch of 56 elements of 12 bytes; level 0 has 12 padded rows, and level 1 has 8.
         const uint32_t level0 = 56 * 12 * 12, level1 = 56 * 8 * 12;
         EXPECT_EQ(offset, level0 + (level0 + level1) + (2 * 56 + 5) * 12u) << family;
     }
 }
 
+/// A change that makes a valid surface invalid.
 struct Refusal {
     const char* why;
     std::function<void(SwizzledSurface&)> change;
 };
 
-TEST(SwizzledValidation, RefusesWhatCannotBeLaidOut) {
+TEST(SwizzledSurfaceValidation, RefusesSurfacesThatTheGpuCantStore) {
     const std::vector<Refusal> both = {
         {"no width", [](auto& s) { s.width = 0; }},
         {"no height", [](auto& s) { s.height = 0; }},
@@ -227,9 +240,10 @@ TEST(SwizzledValidation, RefusesWhatCannotBeLaidOut) {
         {"256-bit elements", [](auto& s) { s.bitsPerElement = 256; }},
         {"17 samples", [](auto& s) { s.samples = 17, s.fragments = 1; }},
         {"16 fragments", [](auto& s) { s.samples = 16; }},
-        {"3 fragments", [](auto& s) { s.swizzleMode = 27, s.fragments = 3; }},
+        {"3 fragments", [](auto& s) { s.swizzleMode = kMode64kRX, s.fragments = 3; }},
         {"more levels than a full chain", [](auto& s) { s.mipLevels = 8; }},
-        {"fragments and levels", [](auto& s) { s.swizzleMode = 27, s.fragments = 2, s.mipLevels = 2; }},
+        {"fragments and levels",
+         [](auto& s) { s.swizzleMode = kMode64kRX, s.fragments = 2, s.mipLevels = 2; }},
         {"larger than GPU memory",
          [](auto& s) {
              s.width = s.height = 1u << 24;
@@ -237,36 +251,38 @@ TEST(SwizzledValidation, RefusesWhatCannotBeLaidOut) {
          }},
         {"size that overflows", [](auto& s) { s.width = 0xFFFFFFFF; }},
         {"depth in standard order", [](auto& s) { s.flags.depth = true; }},
-        {"linear depth", [](auto& s) { s.swizzleMode = 0, s.flags.depth = true; }},
-        {"linear 4-bit elements", [](auto& s) { s.swizzleMode = 0, s.bitsPerElement = 4; }},
+        {"linear depth", [](auto& s) { s.swizzleMode = kModeLinear, s.flags.depth = true; }},
+        {"linear 4-bit elements", [](auto& s) { s.swizzleMode = kModeLinear, s.bitsPerElement = 4; }},
         {"partly resident in 256-byte blocks",
-         [](auto& s) { s.swizzleMode = 1, s.flags.partiallyResident = true; }},
+         [](auto& s) { s.swizzleMode = kMode256S, s.flags.partiallyResident = true; }},
         {"partly resident, spread by position",
-         [](auto& s) { s.swizzleMode = 25, s.flags.partiallyResident = true; }},
+         [](auto& s) { s.swizzleMode = kMode64kSX, s.flags.partiallyResident = true; }},
         {"depth volume",
-         [](auto& s) { s.kind = ResourceKind::Volume, s.swizzleMode = 24, s.flags.depth = true; }},
-        {"volume in 256-byte blocks", [](auto& s) { s.kind = ResourceKind::Volume, s.swizzleMode = 1; }},
+         [](auto& s) { s.kind = ResourceKind::Volume, s.swizzleMode = kMode64kZX, s.flags.depth = true; }},
+        {"volume in 256-byte blocks",
+         [](auto& s) { s.kind = ResourceKind::Volume, s.swizzleMode = kMode256S; }},
         {"colour with fragments in depth order",
-         [](auto& s) { s.swizzleMode = 24, s.fragments = 2, s.flags.colorTarget = true; }},
+         [](auto& s) { s.swizzleMode = kMode64kZX, s.fragments = 2, s.flags.colorTarget = true; }},
         {"one-dimensional in standard order", [](auto& s) { s.kind = ResourceKind::Line; }},
     };
     const std::vector<Refusal> only143 = {
-        {"mode of other families", [](auto& s) { s.swizzleMode = 8; }},
+        {"mode of other families", [](auto& s) { s.swizzleMode = kMode64kZ; }},
         {"fragments in standard order", [](auto& s) { s.fragments = 2; }},
-        {"volume in a mode for planes", [](auto& s) { s.kind = ResourceKind::Volume, s.swizzleMode = 10; }},
+        {"volume in a mode for planes",
+         [](auto& s) { s.kind = ResourceKind::Volume, s.swizzleMode = kMode64kD; }},
     };
     const std::vector<Refusal> only141 = {
         {"display of a late revision", [](auto& s) { s.flags.display = true; }},
-        {"levels in 256-byte blocks", [](auto& s) { s.swizzleMode = 1, s.mipLevels = 2; }},
+        {"levels in 256-byte blocks", [](auto& s) { s.swizzleMode = kMode256S, s.mipLevels = 2; }},
         {"partly resident in variable blocks",
-         [](auto& s) { s.swizzleMode = 13, s.flags.partiallyResident = true; }},
-        {"rotated 128-bit elements", [](auto& s) { s.swizzleMode = 27, s.bitsPerElement = 128; }},
-        {"rotated volume", [](auto& s) { s.kind = ResourceKind::Volume, s.swizzleMode = 27; }},
-        {"fragments in small blocks", [](auto& s) { s.swizzleMode = 5, s.samples = 8; }},
+         [](auto& s) { s.swizzleMode = kModeVarS, s.flags.partiallyResident = true; }},
+        {"rotated 128-bit elements", [](auto& s) { s.swizzleMode = kMode64kRX, s.bitsPerElement = 128; }},
+        {"rotated volume", [](auto& s) { s.kind = ResourceKind::Volume, s.swizzleMode = kMode64kRX; }},
+        {"fragments in small blocks", [](auto& s) { s.swizzleMode = kMode4kS, s.samples = 8; }},
     };
     for (const uint32_t family : {141u, 143u}) {
         const auto library = CreateSwizzled({.family = family, .config = {.pipes = 2, .interleave = 10}});
-        const SwizzledSurface good{.swizzleMode = 9, .bitsPerElement = 32, .width = 64, .height = 64};
+        const SwizzledSurface good{.swizzleMode = kMode64kS, .bitsPerElement = 32, .width = 64, .height = 64};
         ASSERT_EQ(library->ValidateSurfaceParams(good), Status::Success);
         std::vector<Refusal> refusals = both;
         const auto& own = family == 141 ? only141 : only143;
@@ -291,16 +307,17 @@ TEST(SwizzledValidation, RefusesWhatCannotBeLaidOut) {
     // Only families 141 and 142 refuse a pipe-bank XOR that the mode can't have.
     const auto library = CreateSwizzled({.family = 141});
     SwizzledAddressRequest request{
-        .surface = {.swizzleMode = 9, .bitsPerElement = 32, .width = 64, .height = 64}, .pipeBankXor = 1};
+        .surface = {.swizzleMode = kMode64kS, .bitsPerElement = 32, .width = 64, .height = 64},
+        .pipeBankXor = 1};
     uint64_t offset = 0;
     EXPECT_EQ(library->ComputeSurfaceAddress(request, offset), Status::InvalidParameter);
-    request.surface.swizzleMode = 25;
+    request.surface.swizzleMode = kMode64kSX;
     EXPECT_EQ(library->ComputeSurfaceAddress(request, offset), Status::Success);
     request.pipeBankXor = 256;
     EXPECT_EQ(library->ComputeSurfaceAddress(request, offset), Status::InvalidParameter);
 
     // Stereo needs an equation, and 128-bit elements have none in depth order.
-    SwizzledSurface stereo{.swizzleMode = 24, .bitsPerElement = 128, .width = 64, .height = 64};
+    SwizzledSurface stereo{.swizzleMode = kMode64kZX, .bitsPerElement = 128, .width = 64, .height = 64};
     stereo.flags.stereo = true;
     SwizzledLayout layout;
     EXPECT_EQ(library->ComputeSurfaceInfo(stereo, layout), Status::Failure);
@@ -309,15 +326,17 @@ TEST(SwizzledValidation, RefusesWhatCannotBeLaidOut) {
     EXPECT_EQ(library->ComputeSurfaceInfo(stereo, layout), Status::InvalidParameter);
 }
 
-TEST(SwizzledValidation, EarlyRevisionsDisplaySomeModes) {
+TEST(SwizzledSurfaceValidation, AcceptsSomeDisplayModesOnlyOnEarlyRevisions) {
     struct Case {
         uint32_t family, revision, mode, bits;
         bool accepted;
     };
     const Case cases[] = {
-        {141, 39, 6, 32, true},  {141, 40, 6, 32, false},  {141, 39, 2, 32, true},   {141, 39, 2, 64, false},
-        {141, 39, 5, 32, false}, {141, 39, 6, 128, false}, {142, 1, 5, 32, true},    {142, 0, 5, 32, false},
-        {142, 130, 5, 32, true}, {142, 131, 5, 32, false}, {142, 130, 6, 32, false}, {142, 130, 6, 64, true},
+        // Family, revision, mode, bits of an element, whether it can be displayed.
+        {141, 39, kMode4kD, 32, true},   {141, 40, kMode4kD, 32, false},  {141, 39, kMode256D, 32, true},
+        {141, 39, kMode256D, 64, false}, {141, 39, kMode4kS, 32, false},  {141, 39, kMode4kD, 128, false},
+        {142, 1, kMode4kS, 32, true},    {142, 0, kMode4kS, 32, false},   {142, 130, kMode4kS, 32, true},
+        {142, 131, kMode4kS, 32, false}, {142, 130, kMode4kD, 32, false}, {142, 130, kMode4kD, 64, true},
     };
     for (const Case& entry : cases) {
         const auto library = CreateSwizzled({.family = entry.family, .revision = entry.revision});
@@ -325,8 +344,8 @@ TEST(SwizzledValidation, EarlyRevisionsDisplaySomeModes) {
             .swizzleMode = entry.mode, .bitsPerElement = entry.bits, .width = 64, .height = 64};
         surface.flags.rotatedDisplay = true;
         EXPECT_EQ(library->ValidateSurfaceParams(surface) == Status::Success, entry.accepted)
-            << entry.family << " revision " << entry.revision << ", mode " << entry.mode << ", "
-            << entry.bits;
+            << "family " << entry.family << ", revision " << entry.revision << ", mode " << entry.mode << ", "
+            << entry.bits << " bits";
     }
 }
 
