@@ -19,10 +19,10 @@
 namespace mmd::compute::callbacks_test {
 namespace {
 
-constexpr uint64_t kNone = 0;
-constexpr int32_t kComplete = 0, kRunning = 1, kSubmitted = 2;
+constexpr uint64_t kNone = 0;                                   // a null pointer
+constexpr int32_t kComplete = 0, kRunning = 1, kSubmitted = 2;  // states of a command
 
-/// An application that fills a buffer, and asks for a callback.
+/// An application that fills a buffer, and has the library call it back when the event of a command changes.
 template <typename Device>
 class Filler {
 public:
@@ -32,65 +32,71 @@ public:
     void* Fill(std::vector<void*> events = {}) {
         const std::array<uint32_t, 4> color{};
         void* event = nullptr;
-        EXPECT_EQ(app_.Call(0xD0004, queue_, buffer_, &color, uint64_t{4}, uint64_t{0}, uint64_t{4096},
-                            uint32_t(events.size()), events.empty() ? nullptr : events.data(), &event),
+        EXPECT_EQ(app_.Call(ComputeFillBuffer::kCommand, queue_, buffer_, &color, uint64_t{4}, uint64_t{0},
+                            uint64_t{4096}, uint32_t(events.size()), events.empty() ? nullptr : events.data(),
+                            &event),
                   0);
         return event;
     }
-    void* MakeSignal() { return app_.Make(0xA0002, context_); }
-    void Signal(void* event) { app_.Call(0xA0005, event, kComplete); }
+    /// An event that the application signals itself.
+    void* MakeSignal() { return app_.Make(ComputeCreateEvent::kCommand, context_); }
+    void Signal(void* event) { app_.Call(ComputeSetEvent::kCommand, event, kComplete); }
+    /// Has the library run `callback` when the event's command reaches the state.
     void CallBack(void* event, int32_t status, std::function<void(int32_t)>& callback) {
-        EXPECT_EQ(AskForCallback(event, status, callback), 0);
+        EXPECT_EQ(RequestCallback(event, status, callback), 0);
     }
-    int32_t AskForCallback(void* event, int32_t status, std::function<void(int32_t)>& callback) {
-        const auto call = [](void*, int32_t told, void* data) {
-            (*static_cast<std::function<void(int32_t)>*>(data))(told);
+    /// The same, but the request may fail. Returns its status.
+    int32_t RequestCallback(void* event, int32_t status, std::function<void(int32_t)>& callback) {
+        const auto call = [](void*, int32_t reached, void* data) {
+            (*static_cast<std::function<void(int32_t)>*>(data))(reached);
         };
         using Callback = void (*)(void*, int32_t, void*);
-        return app_.Call(0xA0006, event, status, static_cast<Callback>(call), &callback, kNone);
+        return app_.Call(ComputeSetNotice::kCommand, event, status, static_cast<Callback>(call), &callback,
+                         kNone);
     }
-    int32_t Flush() { return app_.Call(0xC0000, queue_); }
+    int32_t Flush() { return app_.Call(ComputeFlush::kCommand, queue_); }
     void Close() { app_.Close(); }
-    int32_t WaitFor(void* event) { return app_.Call(0xA0000, uint32_t{1}, &event); }
-    void ReleaseEvent(void* event) { EXPECT_EQ(app_.Call(0xA0004, event), 0); }
+    int32_t WaitFor(void* event) { return app_.Call(ComputeWaitForEvents::kCommand, uint32_t{1}, &event); }
+    void ReleaseEvent(void* event) { EXPECT_EQ(app_.Call(ComputeUse::kReleaseEvent, event), 0); }
     /// Releases all that the application has, and this event.
     void Release(void* event) {
         ReleaseEvent(event);
-        EXPECT_EQ(app_.Call(0x60004, buffer_), 0);
-        EXPECT_EQ(app_.Call(0x50002, queue_), 0);
-        EXPECT_EQ(app_.Call(0x40003, context_), 0);
+        EXPECT_EQ(app_.Call(ComputeUse::kReleaseMemory, buffer_), 0);
+        EXPECT_EQ(app_.Call(ComputeUse::kReleaseQueue, queue_), 0);
+        EXPECT_EQ(app_.Call(ComputeUse::kReleaseContext, context_), 0);
     }
 
 private:
     ComputeApplication app_;
     void* const context_ = app_.MakeContext();
-    void* const queue_ = app_.Make(0x50000, context_, kNone, kNone);
-    void* const buffer_ = app_.Make(0x60000, context_, kNone, uint64_t{4096}, kNone);
+    void* const queue_ = app_.Make(ComputeCreateQueue::kCommand, context_, kNone, kNone);
+    void* const buffer_ = app_.Make(ComputeCreateBuffer::kCommand, context_, kNone, uint64_t{4096}, kNone);
 };
 
+/// Runs the test on a Direct3D 9 and on a Direct3D 11 device.
 template <typename Test>
 void OnBothHosts(Test test) {
     for (const bool isNewer : {false, true}) {
-        SCOPED_TRACE(isNewer);
+        SCOPED_TRACE(isNewer ? "Direct3D 11" : "Direct3D 9");
         sim::Testbed bed({.chip = sim::kChip130});
         isNewer ? test(bed.OpenDx11()) : test(bed.OpenDx9());
     }
 }
 
-TEST(Callbacks, DontKeepADeviceWhoseCommandsWaitForEver) {
+TEST(ComputeEventCallbacks, AreDroppedWhenTheDeviceClosesBeforeTheirEvents) {
     OnBothHosts([]<typename Device>(Device& device) {
-        std::atomic<int> told = 0;
-        std::function<void(int32_t)> callback = [&](int32_t) { ++told; };
+        std::atomic<int> called = 0;
+        std::function<void(int32_t)> callback = [&](int32_t) { ++called; };
         Filler filler(device);
         void* const signal = filler.MakeSignal();
         filler.CallBack(signal, kComplete, callback);
         filler.CallBack(filler.Fill({signal}), kComplete, callback);
         device.CloseLibrary();
-        EXPECT_EQ(told, 0);
+        EXPECT_EQ(called, 0);
     });
 }
 
-TEST(Callbacks, MayCloseTheDevice) {
+TEST(ComputeEventCallbacks, MayCloseTheDevice) {
     OnBothHosts([]<typename Device>(Device& device) {
         std::atomic<bool> isClosed = false;
         std::function<void(int32_t)> callback = [&](int32_t) {
@@ -103,8 +109,8 @@ TEST(Callbacks, MayCloseTheDevice) {
     });
 }
 
-/// Also if the callback comes on the application's own thread.
-TEST(Callbacks, MayCloseTheDeviceDuringTheCallThatCausesThem) {
+/// The callback may then run on the application's own thread, inside of the call.
+TEST(ComputeEventCallbacks, MayCloseTheDeviceDuringTheCallThatTriggersThem) {
     for (const bool isSignal : {false, true})
         OnBothHosts([&]<typename Device>(Device& device) {
             std::atomic<bool> isClosed = false;
@@ -126,7 +132,7 @@ TEST(Callbacks, MayCloseTheDeviceDuringTheCallThatCausesThem) {
 }
 
 /// The call submits a hundred fills while the library's thread notices the signal.
-TEST(Callbacks, MayCloseTheDeviceWhileAnotherThreadIsInACall) {
+TEST(ComputeEventCallbacks, MayCloseTheDeviceWhileAnotherThreadIsInACall) {
     OnBothHosts([]<typename Device>(Device& device) {
         std::atomic<bool> isClosed = false;
         std::function<void(int32_t)> none = [](int32_t) {};
@@ -145,7 +151,7 @@ TEST(Callbacks, MayCloseTheDeviceWhileAnotherThreadIsInACall) {
     });
 }
 
-TEST(Callbacks, MayCloseTheDeviceWhileAnotherThreadWaitsForEver) {
+TEST(ComputeEventCallbacks, MayCloseTheDeviceWhileAnotherThreadWaitsForAnEvent) {
     OnBothHosts([]<typename Device>(Device& device) {
         std::atomic<bool> waits = false, isClosed = false;
         std::function<void(int32_t)> callback = [&](int32_t) {
@@ -163,7 +169,7 @@ TEST(Callbacks, MayCloseTheDeviceWhileAnotherThreadWaitsForEver) {
     });
 }
 
-TEST(Callbacks, MayCloseTheDeviceWhileOtherThreadsBeginCalls) {
+TEST(ComputeEventCallbacks, MayCloseTheDeviceWhileOtherThreadsStartCalls) {
     for (int round = 0; round < 15; ++round)
         OnBothHosts([]<typename Device>(Device& device) {
             std::atomic<bool> isClosed = false;
@@ -183,7 +189,7 @@ TEST(Callbacks, MayCloseTheDeviceWhileOtherThreadsBeginCalls) {
 }
 
 /// The first callback keeps the library's thread busy, so the second one comes in the call of `Signal`.
-TEST(Callbacks, MayMakeAComputeDeviceWhileAnotherClosesTheirs) {
+TEST(ComputeEventCallbacks, MayOpenAComputeDeviceWhileAnotherCallbackClosesOne) {
     OnBothHosts([]<typename Device>(Device& device) {
         std::atomic<bool> isClosing = false, isClosed = false;
         Filler filler(device);
@@ -210,8 +216,10 @@ TEST(Callbacks, MayMakeAComputeDeviceWhileAnotherClosesTheirs) {
 decltype(HostCallbacks::HostDestroyResource) hostDestroyResource = nullptr;
 std::atomic<bool> isMemoryEnding = false, isMemoryLost = false;
 
-/// The thread that calls back then has the last use of the context, and ends its memory as the device closes.
-TEST(Callbacks, MayReturnOnceAllElseWasReleasedAndTheDeviceCloses) {
+/// The application has released everything while a callback runs. The library's thread then has the last
+/// reference to the context, and releases its memory at the same time as the closing device, which once did
+/// so twice.
+TEST(ComputeEventCallbacks, MayHoldTheLastReferenceWhileTheDeviceCloses) {
     sim::Testbed bed({.chip = sim::kChip130});
     sim::Dx9Device& device = bed.OpenDx9();
     std::atomic<bool> isCalled = false, isReleased = false;
@@ -236,11 +244,12 @@ TEST(Callbacks, MayReturnOnceAllElseWasReleasedAndTheDeviceCloses) {
     isReleased = true;
     while (!isMemoryEnding) std::this_thread::yield();
     device.CloseLibrary();
-    EXPECT_FALSE(isMemoryLost) << "the device has destroyed it, too";
+    EXPECT_FALSE(isMemoryLost) << "the closing device has also destroyed the surface";
 }
 
-/// The first callback has the library's thread look at the event while the application asks for the second.
-TEST(Callbacks, MayReleaseTheirEventAtOnce) {
+/// Because of the first callback, the library's thread checks the event while the application requests the
+/// second one.
+TEST(ComputeEventCallbacks, MayReleaseTheirEventDuringTheRequestForTheCallback) {
     constexpr int kThreads = 8, kRounds = 1500;
     sim::Testbed bed({.chip = sim::kChip130});
     bed.journal.recording = false;
@@ -265,7 +274,7 @@ TEST(Callbacks, MayReleaseTheirEventAtOnce) {
 }
 
 /// The command waits for a signal, and its surface ends before that.
-TEST(Callbacks, AllTellOfACommandThatWontRun) {
+TEST(ComputeEventCallbacks, ReportAnErrorIfTheCommandsSurfaceIsDestroyed) {
     OnBothHosts([]<typename Device>(Device& device) {
         constexpr std::array<uint64_t, 3> kOrigin{}, kAll{64, 32, 1};
         constexpr std::array<float, 4> kWhite{1, 1, 1, 1};
@@ -273,20 +282,20 @@ TEST(Callbacks, AllTellOfACommandThatWontRun) {
         failed = 0;
         ComputeApplication app(device);
         void* const context = app.MakeContext();
-        void* const queue = app.Make(0x50000, context, kNone, kNone);
-        void* signal = app.Make(0xA0002, context);
+        void* const queue = app.Make(ComputeCreateQueue::kCommand, context, kNone, kNone);
+        void* signal = app.Make(ComputeCreateEvent::kCommand, context);
         void* event = nullptr;
         const sim::SurfaceHandle surface = device.CreateSurface({.width = 64, .height = 32});
         void* const image = app.ShareLuma(context, surface);
-        ASSERT_EQ(app.Call(0xD0009, queue, image, &kWhite, kOrigin.data(), kAll.data(), uint32_t{1}, &signal,
-                           &event),
+        ASSERT_EQ(app.Call(ComputeFillImage::kCommand, queue, image, &kWhite, kOrigin.data(), kAll.data(),
+                           uint32_t{1}, &signal, &event),
                   0);
         using Callback = void (*)(void*, int32_t, void*);
-        const Callback count = [](void*, int32_t told, void*) { failed += told < 0; };
+        const Callback count = [](void*, int32_t reached, void*) { failed += reached < 0; };
         for (const int32_t status : {kSubmitted, kRunning, kComplete})
-            ASSERT_EQ(app.Call(0xA0006, event, status, count, kNone, kNone), 0);
+            ASSERT_EQ(app.Call(ComputeSetNotice::kCommand, event, status, count, kNone, kNone), 0);
         device.DestroySurface(surface);
-        EXPECT_EQ(app.Call(0xA0005, signal, kComplete), 0);
+        EXPECT_EQ(app.Call(ComputeSetEvent::kCommand, signal, kComplete), 0);
         const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(5);
         while (failed < 3 && std::chrono::steady_clock::now() < end) std::this_thread::yield();
         EXPECT_EQ(failed, 3);
@@ -294,36 +303,36 @@ TEST(Callbacks, AllTellOfACommandThatWontRun) {
     });
 }
 
-/// Else the thread that calls back would look at such events until the device closes.
-TEST(Callbacks, DontKeepAnEventThatNothingCanSignal) {
+/// The library's thread would otherwise check such events until the device closes.
+TEST(ComputeEventCallbacks, DontKeepAnEventAliveThatNothingCanSignal) {
     OnBothHosts([]<typename Device>(Device& device) {
-        std::atomic<int> told = 0;
-        std::function<void(int32_t)> callback = [&](int32_t) { ++told; };
+        std::atomic<int> called = 0;
+        std::function<void(int32_t)> callback = [&](int32_t) { ++called; };
         Filler filler(device);
         void* const signal = filler.MakeSignal();
         for (const int32_t status : {kRunning, kComplete}) filler.CallBack(signal, status, callback);
         void* const next = filler.Fill();
         filler.ReleaseEvent(signal);
-        filler.CallBack(next, kComplete, callback);  // has the thread look at its events
+        filler.CallBack(next, kComplete, callback);  // has the thread check its events
         const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
         while (Object::Find(signal) && std::chrono::steady_clock::now() < end) std::this_thread::yield();
         EXPECT_EQ(Object::Find(signal), nullptr);
         device.CloseLibrary();
-        EXPECT_LE(told, 1);
+        EXPECT_LE(called, 1);
     });
 }
 
 /// Signals and callbacks come from several threads, and callbacks submit further commands.
-TEST(Callbacks, ComeOnceWhateverTheyDo) {
+TEST(ComputeEventCallbacks, RunExactlyOnceWhileSeveralThreadsSignalEvents) {
     OnBothHosts([]<typename Device>(Device& device) {
         constexpr int kThreads = 3, kRounds = 40;
-        std::atomic<int> told = 0;
+        std::atomic<int> called = 0;
         Filler filler(device);
-        std::function<void(int32_t)> last = [&](int32_t) { ++told; };
+        std::function<void(int32_t)> last = [&](int32_t) { ++called; };
         std::function<void(int32_t)> first = [&](int32_t) {
             filler.Flush();
             filler.CallBack(filler.Fill(), kComplete, last);
-            ++told;
+            ++called;
         };
         {
             std::vector<std::jthread> threads;
@@ -338,18 +347,19 @@ TEST(Callbacks, ComeOnceWhateverTheyDo) {
                 });
         }
         const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
-        while (told < 2 * kThreads * kRounds && std::chrono::steady_clock::now() < end)
+        while (called < 2 * kThreads * kRounds && std::chrono::steady_clock::now() < end)
             std::this_thread::yield();
-        EXPECT_EQ(told, 2 * kThreads * kRounds);
+        EXPECT_EQ(called, 2 * kThreads * kRounds);
         device.CloseLibrary();
     });
 }
 
-/// Each allocation of the call that asks for them fails once. Applications then release the callback's data.
-TEST(Callbacks, DontComeAfterARefusal) {
+/// Each allocation of the call that requests the callback fails once. After a failed request, applications
+/// release the data that the callback would use.
+TEST(ComputeEventCallbacks, NeverRunIfTheRequestForThemFailed) {
     OnBothHosts([]<typename Device>(Device& device) {
-        std::atomic<int> told = 0;
-        std::function<void(int32_t)> callback = [&](int32_t) { ++told; };
+        std::atomic<int> called = 0;
+        std::function<void(int32_t)> callback = [&](int32_t) { ++called; };
         Filler filler(device);
         int refused = 0;
         bool isOver = false;
@@ -357,14 +367,14 @@ TEST(Callbacks, DontComeAfterARefusal) {
             void* const signal = filler.MakeSignal();
             {
                 const FailingHeap heap(nth);
-                refused += filler.AskForCallback(signal, kComplete, callback) != 0;
+                refused += filler.RequestCallback(signal, kComplete, callback) != 0;
                 isOver = !heap.HasFailed();
             }
             filler.Signal(signal);
             const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
-            while (told < int(nth) - refused && std::chrono::steady_clock::now() < end)
+            while (called < int(nth) - refused && std::chrono::steady_clock::now() < end)
                 std::this_thread::yield();
-            EXPECT_EQ(told, int(nth) - refused) << nth;
+            EXPECT_EQ(called, int(nth) - refused) << nth;
         }
         EXPECT_GT(refused, 0);
         device.CloseLibrary();
@@ -372,22 +382,22 @@ TEST(Callbacks, DontComeAfterARefusal) {
 }
 
 /// The library's thread that calls back has no memory for a moment.
-TEST(Callbacks, StillComeAfterALackOfMemory) {
+TEST(ComputeEventCallbacks, StillRunAfterAFailedAllocation) {
     OnBothHosts([]<typename Device>(Device& device) {
-        std::atomic<int> told = 0;
+        std::atomic<int> called = 0;
         std::function<void(int32_t)> first = [&](int32_t) {
             static thread_local std::optional<FailingHeap> heap;
             heap.emplace(1);  // the thread's next allocation fails
-            ++told;
+            ++called;
         };
-        std::function<void(int32_t)> next = [&](int32_t) { ++told; };
+        std::function<void(int32_t)> next = [&](int32_t) { ++called; };
         Filler filler(device);
         filler.CallBack(filler.Fill(), kComplete, first);
-        while (told == 0) std::this_thread::yield();
+        while (called == 0) std::this_thread::yield();
         filler.CallBack(filler.Fill(), kComplete, next);
         const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
-        while (told < 2 && std::chrono::steady_clock::now() < end) std::this_thread::yield();
-        EXPECT_EQ(told, 2);
+        while (called < 2 && std::chrono::steady_clock::now() < end) std::this_thread::yield();
+        EXPECT_EQ(called, 2);
         device.CloseLibrary();
     });
 }

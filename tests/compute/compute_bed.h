@@ -16,7 +16,7 @@ namespace mmd::compute {
 /// The number of GPUs in `sim::kChipOfEachFamily` that have the built-in kernels: up to family 142.
 inline constexpr size_t kChipsWithBuiltIns = 7;
 
-/// A device that runs kernels, and the surfaces for them.
+/// A device that runs kernels, with its compute context and a queue that submits each command at once.
 struct ComputeBed : SurfaceBed {
     explicit ComputeBed(const sim::HostDescription& description = {}) : SurfaceBed(description) {}
 

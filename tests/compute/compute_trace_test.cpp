@@ -8,6 +8,10 @@ namespace {
 
 using Action = TraceObject::Action;
 
+// An application's numbers for the parameters of a trace.
+constexpr uint32_t kTokenMask = 1, kTargetUnit = 2, kUnknownParameter = 5, kCounterStages = 11;
+
+/// A trace of what the GPU's threads do. Its actions are commands of a queue.
 struct TraceBed : ComputeBed {
     using ComputeBed::ComputeBed;
 
@@ -31,11 +35,13 @@ struct TraceBed : ComputeBed {
     const Ref<TraceObject> trace = made.object;
 };
 
-TEST(ComputeTrace, RecordsWhatRunsBetweenItsCommands) {
+TEST(ComputeThreadTrace, RefusesActionsThatDontSuitItsState) {
     TraceBed bed;
     ASSERT_TRUE(bed.trace);
     uint32_t count = 0;
-    ASSERT_EQ(bed.trace->GetInfo({.parameter = 0, .size = 4, .value = &count}), CallStatus::Success);
+    constexpr uint32_t kBufferCount = 0;
+    ASSERT_EQ(bed.trace->GetInfo({.parameter = kBufferCount, .size = 4, .value = &count}),
+              CallStatus::Success);
     ASSERT_GT(count, 0u);
     EXPECT_EQ(bed.Send(bed.queue, Action::Begin), CallStatus::InvalidOperation) << "without buffers";
     for (const Action action : {Action::End, Action::Pause, Action::Resume})
@@ -44,21 +50,22 @@ TEST(ComputeTrace, RecordsWhatRunsBetweenItsCommands) {
 
     EXPECT_EQ(bed.SetBuffers(count + 1), CallStatus::InvalidOperation);
     ASSERT_EQ(bed.SetBuffers(count), CallStatus::Success);
-    EXPECT_EQ(bed.trace->SetParameter(1, 0x100), CallStatus::InvalidValue);
-    EXPECT_EQ(bed.trace->SetParameter(5, 0), CallStatus::InvalidValue);
-    EXPECT_EQ(bed.trace->SetParameter(11, 0x1F), CallStatus::Success);
+    EXPECT_EQ(bed.trace->SetParameter(kTokenMask, 0x100), CallStatus::InvalidValue) << "it has eight bits";
+    EXPECT_EQ(bed.trace->SetParameter(kUnknownParameter, 0), CallStatus::InvalidValue);
+    EXPECT_EQ(bed.trace->SetParameter(kCounterStages, 0x1F), CallStatus::Success);
+    // All actions are possible in this order.
     for (const Action action : {Action::Begin, Action::Pause, Action::Pause, Action::Resume, Action::End})
         EXPECT_EQ(bed.Send(bed.queue, action), CallStatus::Success) << static_cast<uint32_t>(action);
     EXPECT_EQ(bed.queue.Finish(), CallStatus::Success);
     EXPECT_EQ(bed.Send(bed.queue, Action::End), CallStatus::InvalidOperation);
 }
 
-TEST(ComputeTrace, HoldsNothingUpThatTheGpuRefuses) {
+TEST(ComputeThreadTrace, InvalidTargetUnitFailsOnlyTheNextFlush) {
     TraceBed bed;
-    const auto deferred = CommandQueue::Create(bed.context, 0).object;
+    const auto deferred = CommandQueue::Create(bed.context, /*properties=*/0).object;
     ASSERT_EQ(bed.SetBuffers(2), CallStatus::Success);
-    constexpr uint32_t kTargetUnit = 2;
-    EXPECT_EQ(bed.trace->SetParameter(kTargetUnit, 16), CallStatus::Success) << "there are 16 of them";
+    EXPECT_EQ(bed.trace->SetParameter(kTargetUnit, 16), CallStatus::Success)
+        << "the GPU has only the units 0 to 15, but that is checked when the trace begins";
     EXPECT_EQ(bed.Send(*deferred, Action::Begin), CallStatus::Success);
     EXPECT_EQ(deferred->Flush(), CallStatus::InvalidOperation);
     EXPECT_EQ(deferred->Flush(), CallStatus::Success);
@@ -68,7 +75,7 @@ TEST(ComputeTrace, HoldsNothingUpThatTheGpuRefuses) {
     EXPECT_EQ(deferred->Finish(), CallStatus::Success);
 }
 
-TEST(ComputeTrace, NeedsAGpuOfUpToSixteenEngines) {
+TEST(ComputeThreadTrace, CannotBeCreatedOnGpusWithMoreThan16ShaderEngines) {
     for (const uint32_t engines : {16u, 17u}) {
         sim::Chip chip = sim::kChip120;
         chip.shaderEngines = engines;

@@ -11,18 +11,22 @@
 
 namespace mmd::compute {
 
-/// A container with a single kernel, written by a test.
+/// Address spaces of a kernel's pointers, as containers number them.
+constexpr uint32_t kGlobal = 4, kLocal = 7;
+
+/// A container, the file with compiled kernels that applications load. It has a single kernel, and is written
+/// by a test. `src/compute/container.cpp` reads its chunks.
 class TestContainer {
 public:
     struct Argument {
         std::string_view name;
-        uint32_t type = 8;
-        uint32_t width = 1;
+        uint32_t type = 8;    ///< 8: 32-bit unsigned numbers
+        uint32_t width = 1;   ///< elements of a vector
         uint32_t memory = 0;  ///< the address space of a pointer; 0 for a value
-        uint32_t buffer = 0;
+        uint32_t buffer = 0;  ///< slot in which the GPU finds a buffer
         uint32_t elementBytes = 4;
-        uint32_t offset = 0;
-        uint32_t access = 0;
+        uint32_t offset = 0;  ///< of the value in the kernel's block of arguments, in bytes
+        uint32_t access = 0;  ///< of an image: 2 read, 3 written
     };
 
     /// `id` is the number of the kernel whose code the container uses.

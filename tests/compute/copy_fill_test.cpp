@@ -9,6 +9,7 @@
 namespace mmd::compute::copy_fill_test {
 namespace {
 
+/// Shows an NV12 surface to kernels, as an image of two planes.
 Ref<MemObject> WrapNv12(Context& context, VideoSurface& surface) {
     auto image = Ref<MemObject>::Adopt(new MemObject(context, surface));
     EXPECT_EQ(image->AttachSurfacePlanes(), CallStatus::Success);
@@ -22,7 +23,7 @@ Ref<MemObject> WrapNv12(Context& context, VideoSurface& surface) {
     return image;
 }
 
-TEST(CopyImage, MovesAllPlanesOnEveryGpuThatCan) {
+TEST(CopyImage, CopiesBothPlanesOfNv12OnEachGpuWithBuiltInKernels) {
     for (size_t i = 0; i < std::size(sim::kChipOfEachFamily); ++i) {
         SCOPED_TRACE(i);
         ComputeBed bed({.chip = sim::kChipOfEachFamily[i]});
@@ -45,7 +46,7 @@ TEST(CopyImage, MovesAllPlanesOnEveryGpuThatCan) {
 }
 
 /// Tests all formats of images that an application may create.
-TEST(CopyImage, MovesElementsOfEachKind) {
+TEST(CopyImage, CopiesImagesOfEachFormat) {
     ComputeBed bed;
     for (const SupportedFormat& supported : SupportedFormats()) {
         SCOPED_TRACE(static_cast<uint32_t>(supported.format.order));
@@ -66,14 +67,14 @@ TEST(CopyImage, MovesElementsOfEachKind) {
 }
 
 /// After the event, the application may use the planes in another queue.
-TEST(CopyImage, TellsWhenAllPlanesAreThere) {
+TEST(CopyImage, EventCompletesAfterBothPlanesAreCopied) {
     ComputeBed bed;
     const OwnedSurface source = bed.Make(64, 32, SurfaceFormat::NV12),
                        target = bed.Make(64, 32, SurfaceFormat::NV12);
     bed.FillWithNoise(*source);
     constexpr std::array<uint64_t, 3> kOrigin{}, kAll{64, 32, 1};
     const auto from = WrapNv12(bed.context, *source), to = WrapNv12(bed.context, *target);
-    const auto deferred = CommandQueue::Create(bed.context, 0).object;
+    const auto deferred = CommandQueue::Create(bed.context, /*properties=*/0).object;
     Event* copied = nullptr;
     ASSERT_EQ(EnqueueCopyImage(deferred.Get(), from.Get(), to.Get(), kOrigin.data(), kOrigin.data(),
                                kAll.data(), {.eventOut = &copied}),
@@ -84,15 +85,15 @@ TEST(CopyImage, TellsWhenAllPlanesAreThere) {
 }
 
 struct FillCase {
-    ImageFormat format;
-    SurfaceFormat surface;
-    std::array<uint32_t, 4> color;
-    std::vector<uint8_t> element;
+    ImageFormat format;             // of the image
+    SurfaceFormat surface;          // in whose memory the image is
+    std::array<uint32_t, 4> color;  // red, green, blue, alpha, as integers or floats
+    std::vector<uint8_t> element;   // expected bytes of each element
 };
 
 constexpr uint32_t kHalf = 0x3F000000, kWhole = 0x3F800000;  // 0.5 and 1 as floats
 
-TEST(FillImage, WritesElementsOfEachKind) {
+TEST(FillImage, ConvertsTheColorToTheFormatOfTheImage) {
     using Order = ChannelOrder;
     using Type = ChannelType;
     const FillCase kCases[] = {
@@ -119,11 +120,12 @@ TEST(FillImage, WritesElementsOfEachKind) {
         const OwnedSurface surface = bed.Make(64, 32, c.surface);
         bed.FillWithNoise(*surface);
         std::vector<std::byte> expected = bed.Read(*surface);
-        const auto image = ShowPlaneAsImage(bed.context, *surface, 0, c.format);
+        const auto image = ShowPlaneAsImage(bed.context, *surface, /*plane=*/0, c.format);
         constexpr std::array<uint64_t, 3> kOrigin{3, 5, 0}, kRegion{10, 9, 1};
         ASSERT_EQ(EnqueueFillImage(*image, &bed.queue, c.color.data(), kOrigin.data(), kRegion.data(), {}),
                   CallStatus::Success);
         ASSERT_EQ(bed.queue.Finish(), CallStatus::Success);
+        // Only the region changes.
         const size_t bytes = c.element.size();
         for (size_t y = 5; y < 14; ++y)
             for (size_t x = 3; x < 13; ++x)
@@ -132,12 +134,14 @@ TEST(FillImage, WritesElementsOfEachKind) {
     }
 }
 
+/// Two buffers of 4,096 bytes. The source contains noise, and the target zeros.
 struct Buffers : ComputeBed {
     Buffers() {
         FillWithNoise(*source);
         noise = Read(*source);
     }
 
+    /// Expects that the command was enqueued, runs it, and returns the contents of the target.
     std::vector<std::byte> Run(CallStatus status) {
         EXPECT_EQ(status, CallStatus::Success);
         EXPECT_EQ(queue.Finish(), CallStatus::Success);
@@ -145,15 +149,16 @@ struct Buffers : ComputeBed {
     }
 
     OwnedSurface source = Make(1024, 4, SurfaceFormat::X8), target = Make(1024, 4, SurfaceFormat::X8);
-    Ref<MemObject> from = ShowPlaneAsBuffer(context, *source, 0), to = ShowPlaneAsBuffer(context, *target, 0);
+    Ref<MemObject> from = ShowPlaneAsBuffer(context, *source, /*plane=*/0),
+                   to = ShowPlaneAsBuffer(context, *target, /*plane=*/0);
     std::vector<std::byte> noise;  // contents of the source
 };
 
-TEST(FillBuffer, RepeatsItsPattern) {
+TEST(FillBuffer, RepeatsThePatternAndRefusesInvalidRanges) {
     Buffers bed;
     constexpr std::array<uint8_t, 16> kPattern{1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16};
     struct Case {
-        uint64_t pattern, offset, size;
+        uint64_t pattern, offset, size;  // in bytes
     };
     for (const Case& c :
          {Case{2, 4, 12}, Case{2, 2, 12}, Case{1, 3, 5}, Case{4, 8, 200}, Case{16, 16, 160}}) {
@@ -164,6 +169,7 @@ TEST(FillBuffer, RepeatsItsPattern) {
             expected)
             << c.pattern << " bytes at " << c.offset;
     }
+    // Patterns of a wrong size, unaligned ranges, and ranges that end outside of the buffer.
     const uint64_t end = bed.to->byteSize;
     for (const Case& c : {Case{3, 0, 12}, Case{256, 0, 256}, Case{4, 2, 4}, Case{4, 0, end + 4},
                           Case{4, end, 4}, Case{4, ~uint64_t{3}, 8}})
@@ -172,19 +178,23 @@ TEST(FillBuffer, RepeatsItsPattern) {
             << c.pattern << " bytes at " << c.offset;
 }
 
-TEST(CopyBuffer, MovesRangesAndRectangles) {
+TEST(CopyBuffer, CopiesRangesAndRectanglesAndRefusesInvalidOnes) {
     Buffers bed;
     std::vector<std::byte> expected(bed.noise.size());
     std::copy_n(&bed.noise[100], 200, &expected[8]);
-    EXPECT_EQ(bed.Run(EnqueueCopyBuffer(&bed.queue, bed.from.Get(), bed.to.Get(), 100, 8, 200, {})),
+    EXPECT_EQ(bed.Run(EnqueueCopyBuffer(&bed.queue, bed.from.Get(), bed.to.Get(), /*sourceOffset=*/100,
+                                        /*targetOffset=*/8, /*size=*/200, {})),
               expected);
 
+    // A rectangle of three rows with 16 bytes. The buffers have rows of 64 and 128 bytes.
     constexpr std::array<uint64_t, 3> kFrom{4, 1, 0}, kTo{8, 2, 0}, kRegion{16, 3, 1};
-    const BufferRect from{bed.from.Get(), kFrom.data(), 64, 0}, to{bed.to.Get(), kTo.data(), 128, 0};
+    const BufferRect from{.buffer = bed.from.Get(), .origin = kFrom.data(), .rowPitch = 64, .slicePitch = 0},
+        to{.buffer = bed.to.Get(), .origin = kTo.data(), .rowPitch = 128, .slicePitch = 0};
     for (size_t y = 0; y < 3; ++y)
         std::copy_n(&bed.noise[64 * (1 + y) + 4], 16, &expected[128 * (2 + y) + 8]);
     EXPECT_EQ(bed.Run(EnqueueCopyBufferRect(&bed.queue, from, to, kRegion.data(), {})), expected);
 
+    // Sizes that aren't multiples of four, ranges outside of the buffer, and an overlap are refused.
     const auto copy = [&](MemObject* target, uint64_t source, uint64_t place, uint64_t size) {
         return EnqueueCopyBuffer(&bed.queue, bed.from.Get(), target, source, place, size, {});
     };
@@ -199,29 +209,29 @@ TEST(CopyBuffer, MovesRangesAndRectangles) {
               CallStatus::InvalidValue);
 }
 
-TEST(CopyImage, ToABufferAndBack) {
+TEST(CopyImage, CopiesARegionToABufferAndBack) {
     Buffers bed;
     constexpr ImageFormat kRgba{ChannelOrder::RGBA, ChannelType::UnormInt8};
     constexpr std::array<uint64_t, 3> kOrigin{2, 3, 0}, kRegion{5, 4, 1};
     const OwnedSurface picture = bed.Make(64, 32, SurfaceFormat::ARGB8888);
     bed.FillWithNoise(*picture, 5);
     std::vector<std::byte> pixels = bed.Read(*picture);
-    const auto image = ShowPlaneAsImage(bed.context, *picture, 0, kRgba);
+    const auto image = ShowPlaneAsImage(bed.context, *picture, /*plane=*/0, kRgba);
 
     std::vector<std::byte> expected(bed.noise.size());
     for (size_t y = 0; y < 4; ++y) std::copy_n(&pixels[4 * (64 * (3 + y) + 2)], 20, &expected[12 + 20 * y]);
     EXPECT_EQ(bed.Run(EnqueueCopyImageToBuffer(&bed.queue, image.Get(), bed.to.Get(), kOrigin.data(),
-                                               kRegion.data(), 12, {})),
+                                               kRegion.data(), /*offset=*/12, {})),
               expected)
-        << "rows follow each other, and nothing comes behind them";
+        << "the rows must follow each other, and the bytes after them mustn't change";
 
     for (size_t y = 0; y < 4; ++y) std::copy_n(&bed.noise[8 + 20 * y], 20, &pixels[4 * (64 * (3 + y) + 2)]);
-    bed.Run(EnqueueCopyBufferToImage(&bed.queue, bed.from.Get(), image.Get(), 8, kOrigin.data(),
+    bed.Run(EnqueueCopyBufferToImage(&bed.queue, bed.from.Get(), image.Get(), /*offset=*/8, kOrigin.data(),
                                      kRegion.data(), {}));
     EXPECT_EQ(bed.Read(*picture), pixels);
 }
 
-TEST(FillBuffer, ReachesTheEndOfEachBuffer) {
+TEST(FillBuffer, FillsTheLastByteOfBuffersOfOddSize) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130}) {
         SCOPED_TRACE(chip.family);
         ComputeBed bed({.chip = chip});
@@ -230,7 +240,8 @@ TEST(FillBuffer, ReachesTheEndOfEachBuffer) {
         expected.fill(kPattern[0]);
         const auto buffer = CreateBuffer(&bed.context, {}, filled.size()).object;
         ASSERT_TRUE(buffer);
-        EXPECT_EQ(EnqueueFillBuffer(*buffer, &bed.queue, kPattern.data(), 1, 0, filled.size(), {}),
+        EXPECT_EQ(EnqueueFillBuffer(*buffer, &bed.queue, kPattern.data(), /*patternSize=*/1, /*offset=*/0,
+                                    filled.size(), {}),
                   CallStatus::Success);
         EXPECT_EQ(bed.queue.Finish(), CallStatus::Success);
         EXPECT_TRUE(TransferBuffer(*buffer, {.host = {.destination = filled.data()}, .size = filled.size()}));
@@ -238,13 +249,13 @@ TEST(FillBuffer, ReachesTheEndOfEachBuffer) {
     }
 }
 
-TEST(CopyImage, MovesPackedPixelsToTheHostsSurfaces) {
+TEST(CopyImage, CopiesYuy2ToASurfaceOfTheHost) {
     ComputeBed bed;
     constexpr ImageFormat kFormat{ChannelOrder::Yuy2, ChannelType::UnormInt8};
     constexpr ImageDesc kShape{.width = 64, .height = 16};
     const auto own = CreateImage(&bed.context, {}, &kFormat, &kShape).object;
     const OwnedSurface surface = bed.Make(64, 16, SurfaceFormat::YUY2);
-    const auto shared = CreateMemFromD3D11Resource(&bed.context, surface.get(), 1).object;
+    const auto shared = CreateMemFromD3D11Resource(&bed.context, surface.get(), /*resource=*/1).object;
     ASSERT_TRUE(own && shared);
     ComputeBed::FillWithNoise(own->Surface());
     const std::array<uint64_t, 3> origin{}, all{own->desc.width, 16, 1};
@@ -256,7 +267,7 @@ TEST(CopyImage, MovesPackedPixelsToTheHostsSurfaces) {
 }
 
 /// Tests all formats of images that an application may create, in three widths up to the largest.
-TEST(Images, AreAllForKernels) {
+TEST(ComputeImages, CanBeFilledUpToTheRightEdgeInEachFormatAndWidth) {
     const auto blackenCorner = [](KernelLibrary& library, const SupportedFormat& format, uint32_t width) {
         const ImageDesc shape{.width = width, .height = 4};
         const auto image = CreateImage(library.GetContext(), {}, &format.format, &shape).object;
@@ -297,7 +308,7 @@ TEST(Images, AreAllForKernels) {
 }
 
 /// Older GPUs support smaller images.
-TEST(Images, AreNoLargerThanTheGpuKnows) {
+TEST(ComputeImages, AreRefusedIfLargerThanTheGpuSupports) {
     constexpr ImageFormat kFloats{ChannelOrder::RGBA, ChannelType::Float},
         kBytes{ChannelOrder::R, ChannelType::UnormInt8};
     constexpr ImageDesc kShape{.width = 2048, .height = 2};

@@ -17,10 +17,14 @@
 namespace mmd::compute::dispatcher_test {
 namespace {
 
+// Status codes of the public interface.
 enum : int32_t { kSuccess = 0, kBadValue = -30, kBadOperation = -59 };
+constexpr int32_t kOutOfResources = -5, kBadFormat = -10, kNotCompiled = -15, kBadPlatform = -32,
+                  kBadDevice = -33, kBadContext = -34, kBadQueue = -36, kBadMemory = -38, kBadImageSize = -40,
+                  kBadSampler = -41, kBadProgram = -44, kBadKernel = -48, kBadArgument = -49, kBadEvent = -58;
 
-/// An application that uses the interface's own declarations. Parameters are laid out as its compiler does
-/// it.
+/// An application that sends commands to the compute runtime by their public numbers. Parameters are laid out
+/// in memory as the application's compiler does it.
 struct Application : ComputeBed {
     using ComputeBed::ComputeBed;
 
@@ -50,15 +54,17 @@ struct Application : ComputeBed {
 constexpr uint64_t kNone = 0;  // a null pointer
 using Size = std::array<uint64_t, 3>;
 
-TEST(Dispatcher, AnswersOnlyItsCommands) {
+TEST(ComputeDispatcher, RunsKnownCommandsAndIgnoresOthers) {
     Application app;
     std::array<uint64_t, 4> block{7, 7, 7, 7};
     for (const uint32_t command : {0x20000u, 0x13880007u, 0x7FFFFFFFu})
         EXPECT_FALSE(app.Send(command, block));
-    EXPECT_FALSE(Dispatch(nullptr, 0x110000, &block));
+    EXPECT_FALSE(Dispatch(nullptr, 0x110000, &block)) << "without a device";
     EXPECT_EQ(block[0], 7u);
-    EXPECT_TRUE(app.Send(0, block));
+    constexpr uint32_t kVersion = 0;
+    EXPECT_TRUE(app.Send(kVersion, block));
     EXPECT_EQ(block[0], 0x60001u);
+    // Known commands that the runtime doesn't support: dividing a device and a buffer.
     EXPECT_EQ(app.Call(0x30000), kBadOperation);
     EXPECT_EQ(app.Make(0x60001), nullptr);
 }
@@ -68,23 +74,24 @@ struct NullCase {
     std::vector<uint32_t> commands;
 };
 
-TEST(Dispatcher, RefusesNullHandles) {
+/// The status depends on the kind of object that a command needs first.
+TEST(ComputeDispatcher, RefusesNullHandles) {
     const NullCase kStatuses[] = {
         {kSuccess, {0x110000, 0xA0000}},
         {kBadValue,
          {0x10000, 0x20001, 0x13880009, 0x1388000A, 0x1388000B, 0x1388000C, 0x1388000D, 0x1388000E}},
-        {-32, {0x10001}},
-        {-33, {0x30001, 0x30002}},
-        {-34, {0x40002, 0x40003, 0x60005}},
-        {-36, {0x50001, 0x50002, 0xC0000, 0xC0001, 0xD0005, 0xD0006, 0xD000A, 0xD000B, 0xD000C}},
-        {-38,
+        {kBadPlatform, {0x10001}},
+        {kBadDevice, {0x30001, 0x30002}},
+        {kBadContext, {0x40002, 0x40003, 0x60005}},
+        {kBadQueue, {0x50001, 0x50002, 0xC0000, 0xC0001, 0xD0005, 0xD0006, 0xD000A, 0xD000B, 0xD000C}},
+        {kBadMemory,
          {0x60003, 0x60004, 0x60006, 0x60007, 0xD0000, 0xD0002, 0xD0004, 0xD0007, 0xD0008, 0xD0009, 0xD000F,
           0x13880005}},
-        {-41, {0x70001, 0x70002, 0x70003}},
-        {-44, {0x80003, 0x80004, 0x80005, 0x80006, 0x80009, 0x90001}},
-        {-48, {0x90002, 0x90003, 0x90004, 0x90005, 0x90006, 0x90007, 0xE0000}},
-        {-58, {0xA0001, 0xA0003, 0xA0004, 0xA0005, 0xA0006, 0xB0000}},
-        {kBadOperation,
+        {kBadSampler, {0x70001, 0x70002, 0x70003}},
+        {kBadProgram, {0x80003, 0x80004, 0x80005, 0x80006, 0x80009, 0x90001}},
+        {kBadKernel, {0x90002, 0x90003, 0x90004, 0x90005, 0x90006, 0x90007, 0xE0000}},
+        {kBadEvent, {0xA0001, 0xA0003, 0xA0004, 0xA0005, 0xA0006, 0xB0000}},
+        {kBadOperation,  // unsupported commands
          {0x30000, 0x40004, 0x50003, 0x60008, 0x80008, 0x8000A, 0xD0001, 0xD0003, 0xD0010, 0xE0001, 0xE0002,
           0xF0000, 0xF0001, 0x100000}},
     };
@@ -103,8 +110,8 @@ TEST(Dispatcher, RefusesNullHandles) {
     }
 }
 
-/// Uses the interface as an application does, without any knowledge of the library.
-TEST(Dispatcher, RunsAnApplicationsKernels) {
+/// Goes through all steps of an application, from the list of platforms to the release of its objects.
+TEST(ComputeDispatcher, BuildsAndRunsAnApplicationsKernel) {
     Application app;
     uint64_t platform = 0;
     uint32_t count = 0;
@@ -113,36 +120,41 @@ TEST(Dispatcher, RunsAnApplicationsKernels) {
     EXPECT_EQ(app.Call(ComputePlatforms::kCommand, count, &platform, kNone), kSuccess);
     EXPECT_EQ(platform, 1u);
     std::array<char, 26> version{};
-    EXPECT_EQ(app.Call(ComputePlatformInfo::kCommand, platform, uint32_t{0x901}, uint64_t{26}, version.data(),
-                       kNone),
+    EXPECT_EQ(app.Call(ComputePlatformInfo::kCommand, platform, uint32_t{ComputePlatformInfo::kVersion},
+                       uint64_t{26}, version.data(), kNone),
               kSuccess);
     EXPECT_STREQ(version.data(), "OpenCL 1.2 Vyr-Zup(1.6.0)");
-    EXPECT_EQ(app.Call(ComputePlatformInfo::kCommand, uint64_t{2}, uint32_t{0x901}, uint64_t{26},
-                       version.data(), kNone),
-              -32);
+    EXPECT_EQ(app.Call(ComputePlatformInfo::kCommand, uint64_t{2}, uint32_t{ComputePlatformInfo::kVersion},
+                       uint64_t{26}, version.data(), kNone),
+              kBadPlatform);
 
     const auto owner = Ref<Device>::Adopt(new Device(app.device));
     Device* const gpu = owner.Get();
     uint64_t threads = 0;
-    EXPECT_EQ(app.Call(ComputeDeviceInfo::kCommand, gpu, uint32_t{0x1004}, uint64_t{8}, &threads, kNone),
+    EXPECT_EQ(app.Call(ComputeDeviceInfo::kCommand, gpu, uint32_t{ComputeDeviceInfo::kMostThreads},
+                       uint64_t{8}, &threads, kNone),
               kSuccess);
     EXPECT_EQ(threads, 256u);
-    EXPECT_EQ(app.Call(ComputeDeviceInfo::kCommand, gpu, uint32_t{0x1006}, uint64_t{8}, &threads, kNone),
+    constexpr uint32_t kUnknownQuestion = 0x1006;
+    EXPECT_EQ(app.Call(ComputeDeviceInfo::kCommand, gpu, kUnknownQuestion, uint64_t{8}, &threads, kNone),
               kBadValue);
 
+    // Creates two buffers, of which one gets data.
     void* const context = app.Make(ComputeCreateContext::kCommand, kNone, uint32_t{1}, &gpu, kNone, kNone);
     ASSERT_TRUE(context);
     void* const queue = app.Make(ComputeCreateQueue::kCommand, context, gpu, uint64_t{0});
     std::vector<uint32_t> data(1000);
     for (size_t i = 0; i < data.size(); ++i) data[i] = uint32_t(i * i);
+    constexpr uint64_t kReadWriteCopy = 0x21;  // the buffer begins with a copy of the data
     void* const source =
-        app.Make(ComputeCreateBuffer::kCommand, context, uint64_t{0x21}, uint64_t{4000}, data.data());
+        app.Make(ComputeCreateBuffer::kCommand, context, kReadWriteCopy, uint64_t{4000}, data.data());
     void* const target = app.Make(ComputeCreateBuffer::kCommand, context, uint64_t{0}, uint64_t{4000}, kNone);
     ASSERT_TRUE(queue && source && target);
 
+    // Builds a program with the code of the kernel `copyBuffer`, number 2.
     TestContainer container(2);
-    container.arguments = {{.name = "source", .memory = 4, .buffer = 12},
-                           {.name = "target", .memory = 4, .buffer = 13, .offset = 16},
+    container.arguments = {{.name = "source", .memory = kGlobal, .buffer = 12},
+                           {.name = "target", .memory = kGlobal, .buffer = 13, .offset = 16},
                            {.name = "from", .offset = 32},
                            {.name = "to", .offset = 48},
                            {.name = "count", .offset = 64}};
@@ -155,11 +167,12 @@ TEST(Dispatcher, RunsAnApplicationsKernels) {
     void* const kernel = app.Make(ComputeCreateKernel::kCommand, program, "kernel");
     ASSERT_TRUE(kernel);
     uint32_t qualifier = 0;
-    EXPECT_EQ(app.Call(ComputeArgumentInfo::kCommand, kernel, uint32_t{0}, uint32_t{0x1196}, uint64_t{4},
-                       &qualifier, kNone),
+    EXPECT_EQ(app.Call(ComputeArgumentInfo::kCommand, kernel, uint32_t{0},
+                       uint32_t{ComputeArgumentInfo::kMemory}, uint64_t{4}, &qualifier, kNone),
               kSuccess);
     EXPECT_EQ(qualifier, 0x119Bu) << "global";
 
+    // Sets the arguments: two buffers, from, to and count. A repeated call allocates no memory.
     EXPECT_EQ(app.Call(ComputeSetArgument::kCommand, kernel, uint32_t{0}, uint64_t{8}, &source), kSuccess);
     EXPECT_EQ(app.Call(ComputeSetArgument::kCommand, kernel, uint32_t{1}, uint64_t{8}, &target), kSuccess);
     const std::array<uint32_t, 3> numbers{0, 0, 1000};
@@ -169,7 +182,9 @@ TEST(Dispatcher, RunsAnApplicationsKernels) {
         app.Call(ComputeSetArgument::kCommand, kernel, uint32_t{4}, uint64_t{4}, &numbers[2]);
     };
     EXPECT_EQ(AllocationsOnceSteady(setCount), 0u);
-    EXPECT_EQ(app.Call(ComputeUse::kReleaseMemory, source), kSuccess) << "the kernel has it";
+    EXPECT_EQ(app.Call(ComputeUse::kReleaseMemory, source), kSuccess) << "the kernel keeps a reference";
+
+    // Runs the kernel, waits for its event, and asks when it ran.
     const uint64_t items = 1000;
     void* event = nullptr;
     ASSERT_EQ(app.Call(ComputeRunKernel::kCommand, queue, kernel, uint32_t{1}, kNone, &items, kNone,
@@ -178,16 +193,20 @@ TEST(Dispatcher, RunsAnApplicationsKernels) {
     ASSERT_TRUE(event);
     EXPECT_EQ(app.Call(ComputeWaitForEvents::kCommand, uint32_t{1}, &event), kSuccess);
     int32_t execution = -1;
-    EXPECT_EQ(app.Call(ComputeEventInfo::kCommand, event, uint32_t{0x11D3}, uint64_t{4}, &execution, kNone),
+    EXPECT_EQ(app.Call(ComputeEventInfo::kCommand, event, uint32_t{ComputeEventInfo::kProgress}, uint64_t{4},
+                       &execution, kNone),
               kSuccess);
     EXPECT_EQ(execution, 0);
     uint64_t start = 0, end = 0;
-    EXPECT_EQ(app.Call(ComputeEventTimes::kCommand, event, uint32_t{0x1282}, uint64_t{8}, &start, kNone),
+    EXPECT_EQ(app.Call(ComputeEventTimes::kCommand, event, uint32_t{ComputeEventTimes::kStart}, uint64_t{8},
+                       &start, kNone),
               kSuccess);
-    EXPECT_EQ(app.Call(ComputeEventTimes::kCommand, event, uint32_t{0x1283}, uint64_t{8}, &end, kNone),
+    EXPECT_EQ(app.Call(ComputeEventTimes::kCommand, event, uint32_t{ComputeEventTimes::kEnd}, uint64_t{8},
+                       &end, kNone),
               kSuccess);
     EXPECT_LT(start, end);
 
+    // Reads the result, and releases all objects.
     std::vector<uint32_t> result(1000);
     EXPECT_EQ(app.Call(ComputeReadBuffer::kCommand, queue, target, uint32_t{1}, uint64_t{0}, uint64_t{4000},
                        result.data(), uint32_t{0}, kNone, kNone),
@@ -206,31 +225,35 @@ TEST(Dispatcher, RunsAnApplicationsKernels) {
 struct CreateCase {
     uint64_t flags;
     ImageFormat format;
-    uint32_t type;
-    int32_t status;
+    uint32_t type;   // 0x10F1: two-dimensional, 0x10F2: three-dimensional, 0x10F4: one-dimensional
+    int32_t status;  // expected
 };
 
-TEST(Dispatcher, MakesImagesThatCanBe) {
+TEST(ComputeDispatcher, CreatesOnlyValidImagesAndBuffers) {
     using Order = ChannelOrder;
     using Type = ChannelType;
     constexpr ImageFormat kRgba{Order::RGBA, Type::UnormInt8};
+    // Flags that exclude each other, or that need memory of the application.
+    constexpr uint64_t kTwoAccesses = 3, kTwoHostAccesses = 0x180, kUseMemory = 8, kCopyMemory = 0x20;
+    constexpr uint32_t k2d = 0x10F1, k3d = 0x10F2, k1d = 0x10F4;
     Application app;
     for (const CreateCase& c :
-         {CreateCase{0, kRgba, 0x10F1, kSuccess}, CreateCase{3, kRgba, 0x10F1, kBadValue},
-          CreateCase{0x180, kRgba, 0x10F1, kBadValue}, CreateCase{8, kRgba, 0x10F1, kBadValue},
-          CreateCase{0x20, kRgba, 0x10F1, kBadValue}, CreateCase{0, kRgba, 0x10F2, -40},
-          CreateCase{0, {Order::RGB, Type::UnormInt8}, 0x10F1, -10},
-          CreateCase{0, kRgba, 0x10F4, kSuccess}}) {
+         {CreateCase{0, kRgba, k2d, kSuccess}, CreateCase{kTwoAccesses, kRgba, k2d, kBadValue},
+          CreateCase{kTwoHostAccesses, kRgba, k2d, kBadValue}, CreateCase{kUseMemory, kRgba, k2d, kBadValue},
+          CreateCase{kCopyMemory, kRgba, k2d, kBadValue}, CreateCase{0, kRgba, k3d, kBadImageSize},
+          CreateCase{0, {Order::RGB, Type::UnormInt8}, k2d, kBadFormat},
+          CreateCase{0, kRgba, k1d, kSuccess}}) {
         const ImageDesc desc{.type = c.type, .width = 64, .height = 32};
         void* const image =
             app.Make(ComputeCreateImage::kCommand, &app.context, c.flags, &c.format, &desc, kNone);
-        EXPECT_EQ(app.status, c.status) << c.flags << ' ' << c.type;
+        EXPECT_EQ(app.status, c.status) << "flags " << c.flags << ", type " << std::hex << c.type;
         ASSERT_EQ(image != nullptr, c.status == kSuccess);
         if (!image) continue;
         uint64_t height = 0;
-        EXPECT_EQ(app.Call(ComputeImageInfo::kCommand, image, uint32_t{0x1115}, uint64_t{8}, &height, kNone),
+        EXPECT_EQ(app.Call(ComputeImageInfo::kCommand, image, uint32_t{ComputeImageInfo::kHeight},
+                           uint64_t{8}, &height, kNone),
                   kSuccess);
-        EXPECT_EQ(height, c.type == 0x10F1 ? 32u : 1u);
+        EXPECT_EQ(height, c.type == k2d ? 32u : 1u);
         EXPECT_EQ(app.Call(ComputeUse::kReleaseMemory, image), kSuccess);
     }
     for (const auto& [size, made] : {std::pair{uint64_t{1}, true},
@@ -240,14 +263,16 @@ TEST(Dispatcher, MakesImagesThatCanBe) {
                                      {~uint64_t{0}, false}}) {
         void* const buffer = app.Make(ComputeCreateBuffer::kCommand, &app.context, uint64_t{0}, size, kNone);
         EXPECT_EQ(buffer != nullptr, made) << size;
-        EXPECT_EQ(app.status, made ? kSuccess : -5);
+        EXPECT_EQ(app.status, made ? kSuccess : kOutOfResources);
         if (!buffer) continue;
         uint64_t bytes = 0;
-        EXPECT_EQ(app.Call(ComputeMemoryInfo::kCommand, buffer, uint32_t{0x1102}, uint64_t{8}, &bytes, kNone),
+        EXPECT_EQ(app.Call(ComputeMemoryInfo::kCommand, buffer, uint32_t{ComputeMemoryInfo::kSize},
+                           uint64_t{8}, &bytes, kNone),
                   kSuccess);
         EXPECT_EQ(bytes, size);
         EXPECT_EQ(app.Call(ComputeUse::kReleaseMemory, buffer), kSuccess);
     }
+    // The list of all formats may be longer than the application's memory for it.
     std::array<ImageFormat, 10> formats{};
     uint32_t count = 0;
     EXPECT_EQ(app.Call(ComputeImageFormats::kCommand, &app.context, uint64_t{0}, uint32_t{0}, uint32_t{10},
@@ -258,7 +283,7 @@ TEST(Dispatcher, MakesImagesThatCanBe) {
 }
 
 /// Pictures are written and read in an application's layout, with the planes one after the other.
-TEST(Dispatcher, MovesPicturesOfEachVideoFormat) {
+TEST(ComputeDispatcher, WritesAndReadsImagesOfEachVideoFormat) {
     struct Format {
         ImageFormat format;
         uint64_t width;  // in elements of the whole image
@@ -287,14 +312,14 @@ TEST(Dispatcher, MovesPicturesOfEachVideoFormat) {
     }
 }
 
-TEST(Dispatcher, MapsMemory) {
+TEST(ComputeDispatcher, MapsAnImageForTheCpuAndWritesItBack) {
     Application app;
     const ImageFormat format{ChannelOrder::RGBA, ChannelType::UnormInt8};
     const ImageDesc desc{.width = 64, .height = 32};
     void* const image =
         app.Make(ComputeCreateImage::kCommand, &app.context, uint64_t{0}, &format, &desc, kNone);
     const Size origin{3, 2, 0}, region{4, 4, 1}, all{64, 32, 1}, start{};
-    const std::array<uint32_t, 4> color{0x3F800000, 0, 0, 0x3F800000};
+    const std::array<uint32_t, 4> color{0x3F800000, 0, 0, 0x3F800000};  // opaque red; 1.0 as a float
     EXPECT_EQ(app.Call(ComputeFillImage::kCommand, &app.queue, image, &color, &start, &all, uint32_t{0},
                        kNone, kNone),
               kSuccess);
@@ -304,10 +329,12 @@ TEST(Dispatcher, MapsMemory) {
                                                flags, &origin, &region, &pitch, &slice, uint32_t{0}, kNone,
                                                kNone));
     };
-    EXPECT_EQ(map(3), nullptr);
+    // The image is mapped twice, for reading and for writing, at the same address.
+    constexpr uint64_t kRead = 1, kWrite = 2;
+    EXPECT_EQ(map(kRead | kWrite), nullptr);
     EXPECT_EQ(app.status, kBadOperation);
-    uint32_t* const first = map(1);
-    uint32_t* const second = map(2);
+    uint32_t* const first = map(kRead);
+    uint32_t* const second = map(kWrite);
     ASSERT_TRUE(first && first == second);
     EXPECT_EQ(*first, 0xFF0000FFu) << "what the GPU wrote before";
     EXPECT_EQ(slice, 0u);
@@ -324,11 +351,13 @@ TEST(Dispatcher, MapsMemory) {
               kSuccess);
     EXPECT_EQ(pixel, 0x12345678u);
 
+    // The same memory as an image of single bytes is four times as wide.
     void* const view = app.Make(ComputeCreateFormatView::kCommand, &app.context, image,
                                 std::array{ImageFormat{ChannelOrder::R, ChannelType::UnormInt8}}.data());
     ASSERT_EQ(app.status, kSuccess);
     uint64_t width = 0;
-    EXPECT_EQ(app.Call(ComputeImageInfo::kCommand, view, uint32_t{0x1114}, uint64_t{8}, &width, kNone),
+    EXPECT_EQ(app.Call(ComputeImageInfo::kCommand, view, uint32_t{ComputeImageInfo::kWidth}, uint64_t{8},
+                       &width, kNone),
               kSuccess);
     EXPECT_EQ(width, 256u);
     EXPECT_EQ(app.Call(ComputeUse::kReleaseMemory, image), kSuccess);
@@ -336,7 +365,7 @@ TEST(Dispatcher, MapsMemory) {
 }
 
 /// Copies bytes through two buffers, a part of a third one, and two images.
-TEST(Dispatcher, CopiesBetweenObjects) {
+TEST(ComputeDispatcher, CopiesBetweenBuffersAndImages) {
     constexpr uint64_t kWidth = 16, kHeight = 8, kRow = 4 * kWidth, kBytes = kRow * kHeight;
     constexpr Size kStart{}, kAll{kWidth, kHeight, 1}, kRows{kRow, kHeight, 1}, kThirdRow{0, 2, 0};
     Application app;
@@ -353,6 +382,7 @@ TEST(Dispatcher, CopiesBetweenObjects) {
     std::vector<uint8_t> data(kBytes);
     for (size_t i = 0; i < kBytes; ++i) data[i] = uint8_t(i * 7 + i / 64);
 
+    // Runs a command of the queue, which waits for no events.
     const auto send = [&](uint32_t command, const auto&... parameters) {
         EXPECT_EQ(app.Call(command, &app.queue, parameters..., uint32_t{0}, kNone, kNone), kSuccess)
             << std::hex << command;
@@ -370,6 +400,7 @@ TEST(Dispatcher, CopiesBetweenObjects) {
     EXPECT_EQ(std::memcmp(mapped, data.data(), kBytes), 0);
     send(ComputeUnmap::kCommand, objects[0], mapped);
 
+    // Writes and reads an image directly.
     std::ranges::reverse(data);
     std::vector<uint8_t> read(kBytes);
     send(ComputeWriteImage::kCommand, objects[3], uint32_t{1}, &kStart, &kAll, kNone, kNone, data.data());
@@ -378,7 +409,7 @@ TEST(Dispatcher, CopiesBetweenObjects) {
     for (void* const object : objects) EXPECT_EQ(app.Call(ComputeUse::kReleaseMemory, object), kSuccess);
 }
 
-TEST(Dispatcher, TellsWhatObjectsAre) {
+TEST(ComputeDispatcher, AnswersQueriesAboutEachKindOfObject) {
     Application app;
     uint64_t answer = 0;
     const auto ask = [&](uint32_t command, void* object, uint32_t question, uint64_t size) {
@@ -386,40 +417,46 @@ TEST(Dispatcher, TellsWhatObjectsAre) {
         EXPECT_EQ(app.Call(command, object, question, size, &answer, kNone), kSuccess) << std::hex << command;
         return answer;
     };
-    void* const sampler = app.Make(ComputeCreateSampler::kCommand, &app.context, uint32_t{1},
-                                   uint32_t{0x1131}, uint32_t{0x1141});
-    EXPECT_EQ(ask(ComputeSamplerInfo::kCommand, sampler, 0x1154, 4), 0x1141u);
+    void* const sampler =
+        app.Make(ComputeCreateSampler::kCommand, &app.context, uint32_t{1},
+                 uint32_t{ComputeCreateSampler::kClampToEdge}, uint32_t{ComputeCreateSampler::kLinear});
+    EXPECT_EQ(ask(ComputeSamplerInfo::kCommand, sampler, ComputeSamplerInfo::kFilter, 4), 0x1141u)
+        << "bilinear";
 
+    // An NV12 image, its chroma plane, and a buffer over both planes.
     const ImageFormat format{ChannelOrder::Nv12, ChannelType::UnormInt8},
         bytes{ChannelOrder::R, ChannelType::UnsignedInt8};
     const ImageDesc desc{.width = 64, .height = 32};
     void* const image =
         app.Make(ComputeCreateImage::kCommand, &app.context, uint64_t{0}, &format, &desc, kNone);
     void* const chroma = app.Make(ComputeCreatePlane::kCommand, &app.context, image, uint32_t{1});
-    EXPECT_EQ(ask(ComputeImageInfo::kCommand, chroma, 0x1114, 8), 32u);
+    EXPECT_EQ(ask(ComputeImageInfo::kCommand, chroma, ComputeImageInfo::kWidth, 8), 32u);
     EXPECT_EQ(app.Call(ComputeChangeFormat::kCommand, chroma, &bytes), kSuccess);
-    EXPECT_EQ(ask(ComputeImageInfo::kCommand, chroma, 0x1114, 8), 64u);
+    EXPECT_EQ(ask(ComputeImageInfo::kCommand, chroma, ComputeImageInfo::kWidth, 8), 64u);
     void* const buffer = app.Make(ComputeCreateBufferView::kCommand, &app.context, image);
-    EXPECT_GE(ask(ComputeMemoryInfo::kCommand, buffer, 0x1102, 8), 64u * 48);
+    EXPECT_GE(ask(ComputeMemoryInfo::kCommand, buffer, ComputeMemoryInfo::kSize, 8), 64u * 48);
 
+    // Programs and kernels.
+    constexpr uint32_t kCreateFromSource = 0x80000;
     const char* const text = "kernel";
-    void* const source = app.Make(0x80000, &app.context, uint32_t{1}, &text, kNone);
-    EXPECT_EQ(app.Call(ComputeBuildProgram::kCommand, source), -15) << "texts aren't compiled";
+    void* const source = app.Make(kCreateFromSource, &app.context, uint32_t{1}, &text, kNone);
+    EXPECT_EQ(app.Call(ComputeBuildProgram::kCommand, source), kNotCompiled) << "source code isn't supported";
     const std::vector<std::byte> container = TestContainer(2).Pack();
     const std::byte* const binary = container.data();
     const uint64_t length = container.size();
     void* const program =
         app.Make(ComputeCreateProgram::kCommand, &app.context, uint32_t{1}, kNone, &length, &binary, kNone);
     EXPECT_EQ(app.Call(ComputeBuildProgram::kCommand, program), kSuccess);
-    EXPECT_EQ(ask(ComputeProgramInfo::kCommand, program, 0x1167, 8), 1u);
+    EXPECT_EQ(ask(ComputeProgramInfo::kCommand, program, ComputeProgramInfo::kKernelCount, 8), 1u);
     void* kernel = nullptr;
     EXPECT_EQ(app.Call(ComputeCreateKernels::kCommand, program, uint32_t{1}, &kernel, kNone), kSuccess);
-    EXPECT_EQ(ask(ComputeKernelInfo::kCommand, kernel, 0x1191, 4), 0u);
-    EXPECT_EQ(
-        app.Call(ComputeGroupInfo::kCommand, kernel, kNone, uint32_t{0x11B0}, uint64_t{8}, &answer, kNone),
-        kSuccess);
+    EXPECT_EQ(ask(ComputeKernelInfo::kCommand, kernel, ComputeKernelInfo::kArguments, 4), 0u);
+    EXPECT_EQ(app.Call(ComputeGroupInfo::kCommand, kernel, kNone, uint32_t{ComputeGroupInfo::kMostThreads},
+                       uint64_t{8}, &answer, kNone),
+              kSuccess);
     EXPECT_EQ(answer, 256u);
 
+    // An event of the application, which calls it back.
     void* const event = app.Make(ComputeCreateEvent::kCommand, &app.context);
     std::atomic<int32_t> told = 0;
     const auto notify = [](void*, int32_t status, void* data) {
@@ -432,10 +469,12 @@ TEST(Dispatcher, TellsWhatObjectsAre) {
     while (told == 0) std::this_thread::yield();  // the library's own thread may call back
     EXPECT_EQ(told, 7);
 
-    EXPECT_EQ(app.Call(ComputeSetArgument::kCommand, kernel, uint32_t{0}, uint64_t{8}, &sampler), -49);
-    EXPECT_EQ(app.Call(ComputeMemoryInfo::kCommand, sampler, uint32_t{0x1102}, uint64_t{8}, &answer, kNone),
-              -38)
-        << "of another kind";
+    // The kernel has no arguments, and a sampler isn't memory.
+    EXPECT_EQ(app.Call(ComputeSetArgument::kCommand, kernel, uint32_t{0}, uint64_t{8}, &sampler),
+              kBadArgument);
+    EXPECT_EQ(app.Call(ComputeMemoryInfo::kCommand, sampler, uint32_t{ComputeMemoryInfo::kSize}, uint64_t{8},
+                       &answer, kNone),
+              kBadMemory);
     for (const auto& [command, object] : {std::pair<uint32_t, void*>{ComputeUse::kReleaseSampler, sampler},
                                           {ComputeUse::kReleaseMemory, image},
                                           {ComputeUse::kReleaseMemory, chroma},
@@ -448,19 +487,20 @@ TEST(Dispatcher, TellsWhatObjectsAre) {
 }
 
 /// The objects would be released with their own device, while this one still uses them.
-TEST(Dispatcher, RefusesObjectsOfAnotherDevice) {
-    constexpr int32_t kBadContext = -34;
-    constexpr uint32_t kImage = 19, kSampler = 22, kGlobal = 4;
+TEST(ComputeDispatcher, RefusesObjectsOfAnotherDevice) {
+    constexpr uint32_t kImage = 19, kSampler = 22;  // types of arguments
     Application app;
     KernelLibrary& library = *app.bed.OpenDx11().Library()->Get<KernelLibrary>().operator->();
     Context* const context = library.GetContext();
     const ImageFormat format{ChannelOrder::R, ChannelType::UnormInt8};
     const ImageDesc desc{.width = 16, .height = 16};
     void* const own = app.Make(ComputeCreateBuffer::kCommand, &app.context, uint64_t{0}, uint64_t{64}, kNone);
+    // Objects of a Direct3D 11 device are used with this Direct3D 9 device.
     void* const strangers[] = {
         app.Make(ComputeCreateBuffer::kCommand, context, uint64_t{0}, uint64_t{64}, kNone),
         app.Make(ComputeCreateImage::kCommand, context, uint64_t{0}, &format, &desc, kNone),
-        app.Make(ComputeCreateSampler::kCommand, context, uint32_t{1}, uint32_t{0x1131}, uint32_t{0x1141})};
+        app.Make(ComputeCreateSampler::kCommand, context, uint32_t{1},
+                 uint32_t{ComputeCreateSampler::kClampToEdge}, uint32_t{ComputeCreateSampler::kLinear})};
 
     TestContainer container;
     container.arguments = {{.name = "buffer", .memory = kGlobal},
@@ -478,6 +518,7 @@ TEST(Dispatcher, RefusesObjectsOfAnotherDevice) {
                        kNone, &items, kNone, uint32_t{0}, kNone, kNone),
               kBadContext);
 
+    // Reads, copies and maps a buffer of the other device.
     uint32_t word = 0;
     EXPECT_EQ(app.Call(ComputeReadBuffer::kCommand, &app.queue, strangers[0], uint32_t{1}, kNone, uint64_t{4},
                        &word, uint32_t{0}, kNone, kNone),
@@ -490,6 +531,7 @@ TEST(Dispatcher, RefusesObjectsOfAnotherDevice) {
               nullptr);
     EXPECT_EQ(app.status, kBadContext);
 
+    // A trace refuses buffers and queues of the other device.
     const auto gpu = Ref<Device>::Adopt(new Device(app.device));
     void* const trace = app.Make(ComputeCreateTrace::kCommand, gpu.Get());
     ASSERT_TRUE(trace);
@@ -509,8 +551,8 @@ TEST(Dispatcher, RefusesObjectsOfAnotherDevice) {
     EXPECT_EQ(app.Call(ComputeUse::kReleaseSampler, strangers[2]), kSuccess);
 }
 
-/// Whichever allocation fails, some calls fail, nothing leaks, and later calls succeed.
-TEST(Dispatcher, GoesOnAfterMissingMemory) {
+/// Each allocation fails once. Some calls then fail, but no memory leaks, and later calls succeed.
+TEST(ComputeDispatcher, WorksAgainAfterAnyFailedAllocation) {
     Application app;
     const auto owner = Ref<Device>::Adopt(new Device(app.device));
     Device* const gpu = owner.Get();
@@ -518,6 +560,8 @@ TEST(Dispatcher, GoesOnAfterMissingMemory) {
     const ImageDesc desc{.width = 16, .height = 16};
     const Size start{}, all{16, 16, 1};
     const std::array<uint32_t, 4> color{7, 7, 7, 7};
+    // Creates all objects, fills an image, copies it to a buffer, and returns whether the buffer has the
+    // color.
     const auto paintAndRead = [&](uint64_t properties) {
         uint64_t pitch = 0;
         std::array<uint32_t, 256> pixels{};
@@ -561,9 +605,9 @@ TEST(Dispatcher, GoesOnAfterMissingMemory) {
     }
 }
 
-/// Destroys a queue whose commands wait for the application's signal, and then the device with everything
-/// that is left.
-TEST(Dispatcher, LeavesNothingThatGoesWithoutMemory) {
+/// Destroys a queue whose commands wait for the application's signal, and then the device with all remaining
+/// objects. All allocations of these calls fail.
+TEST(ComputeDispatcher, ReleasesWaitingQueuesWithoutAllocatingMemory) {
     Application app;
     Device* const gpu = &app.device.Get<HostGpu>().Gpu();
     void* const context = app.Make(ComputeCreateContext::kCommand, kNone, uint32_t{1}, &gpu, kNone, kNone);
@@ -575,21 +619,21 @@ TEST(Dispatcher, LeavesNothingThatGoesWithoutMemory) {
                        uint64_t{1024}, uint32_t{1}, &signal, kNone),
               kSuccess);
     {
-        const FailingHeap heap(1);
+        const FailingHeap heap(/*nth=*/1);
         EXPECT_EQ(app.Call(ComputeUse::kReleaseQueue, queue), kSuccess);
     }
-    const FailingHeap heap(1);
+    const FailingHeap heap(/*nth=*/1);
     app.dx9.CloseLibrary();
 }
 
-/// The application is about to signal the event that the remaining commands wait for, so the call mustn't
-/// block.
-TEST(Dispatcher, LetsAnApplicationGoOn) {
+/// Flushing, waiting for an earlier event, and an asynchronous map must return before the application signals
+/// the event of a later command, as it may do so on the same thread.
+TEST(ComputeDispatcher, DoesntBlockWhileCommandsWaitForTheApplicationsSignal) {
     Application app;
     const OwnedSurface visible = app.SurfaceBed::Make(8, 1, SurfaceFormat::X8),
                        hidden = app.MakeHidden(8, 1, SurfaceFormat::X8);
     for (VideoSurface* const surface : {visible.get(), hidden.get()}) {
-        const auto buffer = ShowPlaneAsBuffer(app.context, *surface, 0);
+        const auto buffer = ShowPlaneAsBuffer(app.context, *surface, /*plane=*/0);
         void* const queue = app.Make(ComputeCreateQueue::kCommand, &app.context, kNone, uint64_t{0});
         void* const signal = app.Make(ComputeCreateEvent::kCommand, &app.context);
         void *filled = nullptr, *fetched = nullptr;
@@ -623,7 +667,7 @@ TEST(Dispatcher, LetsAnApplicationGoOn) {
 }
 
 /// Several threads share a context and its built-in kernels, each with a queue of its own.
-TEST(Dispatcher, ServesSeveralThreads) {
+TEST(ComputeDispatcher, RunsCommandsOfSeveralThreads) {
     constexpr uint32_t kThreads = 4, kRounds = 200;
     Application app;
     void* const buffer = app.Make(ComputeCreateBuffer::kCommand, &app.context, uint64_t{0},

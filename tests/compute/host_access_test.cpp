@@ -15,7 +15,7 @@ namespace mmd::compute::host_access_test {
 namespace {
 
 /// Decoded pictures may be tiled, so the CPU reads and writes them through a copy.
-TEST(HostAccess, ReachesPicturesThroughTheirCopies) {
+TEST(CpuAccessToComputeMemory, ReadsAndMapsDecodedPicturesThroughACopy) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip142, sim::kChip146}) {
         SCOPED_TRACE(chip.family);
         ComputeBed bed({.chip = chip});
@@ -24,14 +24,15 @@ TEST(HostAccess, ReachesPicturesThroughTheirCopies) {
         const std::vector<std::byte> luma = ComputeBed::Read(*surface),
                                      chroma = ComputeBed::Read(*surface, 1);
         surface->SetNeedsCpuCopy(true);
-        const auto image = CreateMemFromD3D11Resource(&bed.context, surface.get(), 1).object;
+        const auto image = CreateMemFromD3D11Resource(&bed.context, surface.get(), /*resource=*/1).object;
         ASSERT_TRUE(image);
 
         constexpr std::array<uint64_t, 3> kStart{}, kAll{64, 32, 1};
         std::vector<std::byte> read(64 * 48);
         const ImageTransfer out{
             .host = {.destination = read.data()}, .origin = kStart.data(), .region = kAll.data()};
-        EXPECT_EQ(EnqueueImageTransfer(&bed.queue, image.Get(), out, true, {}), CallStatus::Success);
+        EXPECT_EQ(EnqueueImageTransfer(&bed.queue, image.Get(), out, /*blocking=*/true, {}),
+                  CallStatus::Success);
         EXPECT_TRUE(std::equal(luma.begin(), luma.end(), read.begin()));
         EXPECT_TRUE(std::equal(chroma.begin(), chroma.end(), read.begin() + 64 * 32));
 
@@ -40,13 +41,14 @@ TEST(HostAccess, ReachesPicturesThroughTheirCopies) {
             uint64_t pitch = 0;
             const Mapped mapped = EnqueueMapImage(
                 &bed.queue, *image.Get(),
-                {.flags = flags, .origin = kPixel.data(), .region = kOne.data(), .rowPitchOut = &pitch}, true,
-                {});
+                {.flags = flags, .origin = kPixel.data(), .region = kOne.data(), .rowPitchOut = &pitch},
+                /*blocking=*/true, {});
             ASSERT_TRUE(mapped.address);
             EXPECT_EQ(*mapped.address, luma[64 * 5 + 7]);
             EXPECT_EQ(mapped.address[pitch], luma[64 * 6 + 7]);
             *mapped.address = ~luma[64 * 5 + 7];
             EXPECT_EQ(EnqueueUnmap(&bed.queue, image.Get(), nullptr, {}), CallStatus::Success);
+            // Only maps for writing change the picture.
             surface->SetNeedsCpuCopy(false);
             EXPECT_EQ(ComputeBed::Read(*surface)[64 * 5 + 7] == luma[64 * 5 + 7], flags == kMapRead);
             surface->SetNeedsCpuCopy(true);
@@ -56,14 +58,14 @@ TEST(HostAccess, ReachesPicturesThroughTheirCopies) {
 }
 
 /// Memory that only the GPU can access is read and written through a staging surface.
-TEST(HostAccess, ReachesMemoryOfTheGpu) {
+TEST(CpuAccessToComputeMemory, ReadsAndWritesMemoryThatOnlyTheGpuCanAccess) {
     constexpr uint32_t kWidth = 64, kHeight = 32;
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip142, sim::kChip146})
         for (const SurfaceFormat format : {SurfaceFormat::ARGB8888, SurfaceFormat::NV12}) {
             SCOPED_TRACE(testing::Message() << chip.family << ' ' << static_cast<uint32_t>(format));
             ComputeBed bed({.chip = chip});
             const OwnedSurface hidden = bed.MakeHidden(kWidth, kHeight, format);
-            const auto image = CreateMemFromD3D11Resource(&bed.context, hidden.get(), 1).object;
+            const auto image = CreateMemFromD3D11Resource(&bed.context, hidden.get(), /*resource=*/1).object;
             ASSERT_TRUE(image);
             constexpr std::array<uint64_t, 3> kStart{}, kAll{kWidth, kHeight, 1}, kPixel{8, 4, 0},
                 kOne{1, 1, 1};
@@ -74,7 +76,7 @@ TEST(HostAccess, ReachesMemoryOfTheGpu) {
             const auto transfer = [&](const auto& host) {
                 return EnqueueImageTransfer(&bed.queue, image.Get(),
                                             {.host = host, .origin = kStart.data(), .region = kAll.data()},
-                                            true, {});
+                                            /*blocking=*/true, {});
             };
             using Host = decltype(ImageTransfer::host);
             ASSERT_EQ(transfer(Host{.source = written.data()}), CallStatus::Success);
@@ -85,7 +87,7 @@ TEST(HostAccess, ReachesMemoryOfTheGpu) {
             const Mapped mapped = EnqueueMapImage(
                 &bed.queue, *image.Get(),
                 {.flags = kMapWrite, .origin = kPixel.data(), .region = kOne.data(), .rowPitchOut = &pitch},
-                true, {});
+                /*blocking=*/true, {});
             ASSERT_TRUE(mapped.address);
             const size_t at = format == SurfaceFormat::NV12 ? 4 * kWidth + 8 : (4 * kWidth + 8) * 4;
             EXPECT_EQ(*mapped.address, written[at]);
@@ -97,57 +99,68 @@ TEST(HostAccess, ReachesMemoryOfTheGpu) {
 }
 
 /// Applications sometimes forget to unmap a buffer.
-TEST(HostAccess, SeesTheGpusWorkInMappedMemory) {
+TEST(CpuAccessToComputeMemory, ReadsTheGpusLatestDataWhileTheBufferIsMapped) {
     ComputeBed bed;
     const OwnedSurface surface = bed.Make(4096, 1, SurfaceFormat::X8);
     {
-        const auto buffer = ShowPlaneAsBuffer(bed.context, *surface, 0);
-        ASSERT_TRUE(EnqueueMapBuffer(&bed.queue, *buffer, {kMapRead, 0, 4}, true, {}).address);
+        const auto buffer = ShowPlaneAsBuffer(bed.context, *surface, /*plane=*/0);
+        ASSERT_TRUE(EnqueueMapBuffer(&bed.queue, *buffer, {.flags = kMapRead, .offset = 0, .size = 4},
+                                     /*blocking=*/true, {})
+                        .address);
         bed.bed.gpu.Hold();
         const uint32_t written = 9;
-        ASSERT_EQ(EnqueueFillBuffer(*buffer, &bed.queue, &written, 4, 0, 4096, {}), CallStatus::Success);
+        ASSERT_EQ(EnqueueFillBuffer(*buffer, &bed.queue, &written, /*patternSize=*/4, /*offset=*/0,
+                                    /*size=*/4096, {}),
+                  CallStatus::Success);
         std::thread release([&] {
             std::this_thread::sleep_for(std::chrono::milliseconds(10));
             bed.bed.gpu.Release();
         });
         uint32_t read = 0;
         const BufferTransfer transfer{.host = {.destination = &read}, .size = 4};
-        EXPECT_EQ(EnqueueBufferTransfer(&bed.queue, buffer.Get(), transfer, true, {}), CallStatus::Success);
+        EXPECT_EQ(EnqueueBufferTransfer(&bed.queue, buffer.Get(), transfer, /*blocking=*/true, {}),
+                  CallStatus::Success);
         release.join();
         EXPECT_EQ(read, written);
     }
-    EXPECT_FALSE(surface->IsLocked()) << "the map ends with its object";
+    EXPECT_FALSE(surface->IsLocked()) << "releasing the buffer must end its map";
 }
 
-/// The same if the CPU has a copy of memory that only the GPU can access.
-TEST(HostAccess, SeesTheGpusWorkWhileACopyIsMapped) {
+/// The CPU has a copy of memory that only the GPU can access. Reads must not use the old copy.
+TEST(CpuAccessToComputeMemory, ReadsTheGpusLatestDataWhileACopyIsMapped) {
     ComputeBed bed;
     const OwnedSurface hidden = bed.MakeHidden(4096, 1, SurfaceFormat::X8);
-    const auto buffer = ShowPlaneAsBuffer(bed.context, *hidden, 0);
-    const Mapped mapped = EnqueueMapBuffer(&bed.queue, *buffer, {kMapRead, 0, 4}, true, {});
+    const auto buffer = ShowPlaneAsBuffer(bed.context, *hidden, /*plane=*/0);
+    const Mapped mapped = EnqueueMapBuffer(&bed.queue, *buffer, {.flags = kMapRead, .offset = 0, .size = 4},
+                                           /*blocking=*/true, {});
     ASSERT_TRUE(mapped.address);
     for (const uint32_t written : {9u, 10u}) {
-        ASSERT_EQ(EnqueueFillBuffer(*buffer, &bed.queue, &written, 4, 0, 4096, {}), CallStatus::Success);
+        ASSERT_EQ(EnqueueFillBuffer(*buffer, &bed.queue, &written, /*patternSize=*/4, /*offset=*/0,
+                                    /*size=*/4096, {}),
+                  CallStatus::Success);
         uint32_t read = 0;
         const BufferTransfer transfer{.host = {.destination = &read}, .offset = 64, .size = 4};
-        EXPECT_EQ(EnqueueBufferTransfer(&bed.queue, buffer.Get(), transfer, true, {}), CallStatus::Success);
+        EXPECT_EQ(EnqueueBufferTransfer(&bed.queue, buffer.Get(), transfer, /*blocking=*/true, {}),
+                  CallStatus::Success);
         EXPECT_EQ(read, written);
     }
 }
 
 /// A kernel in another queue still has to write the buffer when the map is requested.
-TEST(HostAccess, MapsWhatTheEventsOfItsWaitListBring) {
+TEST(CpuAccessToComputeMemory, MapContainsDataWrittenBeforeTheEventsItWaitsFor) {
     for (const bool isBlocking : {true, false}) {
         ComputeBed bed;
         const OwnedSurface hidden = bed.MakeHidden(4096, 1, SurfaceFormat::X8);
-        const auto buffer = ShowPlaneAsBuffer(bed.context, *hidden, 0);
-        const auto other = CommandQueue::Create(bed.context, 0).object;
+        const auto buffer = ShowPlaneAsBuffer(bed.context, *hidden, /*plane=*/0);
+        const auto other = CommandQueue::Create(bed.context, /*properties=*/0).object;
         const uint32_t written = 0x01020304;
         Event *filled = nullptr, *mappedEvent = nullptr;
-        ASSERT_EQ(EnqueueFillBuffer(*buffer, other.Get(), &written, 4, 0, 4096, {.eventOut = &filled}),
+        ASSERT_EQ(EnqueueFillBuffer(*buffer, other.Get(), &written, /*patternSize=*/4, /*offset=*/0,
+                                    /*size=*/4096, {.eventOut = &filled}),
                   CallStatus::Success);
         const Mapped mapped =
-            EnqueueMapBuffer(&bed.queue, *buffer, {kMapWrite, 0, 4}, isBlocking, {1, &filled, &mappedEvent});
+            EnqueueMapBuffer(&bed.queue, *buffer, {.flags = kMapWrite, .offset = 0, .size = 4}, isBlocking,
+                             {1, &filled, &mappedEvent});
         ASSERT_TRUE(mapped.address);
         EXPECT_TRUE(mappedEvent->Wait());
         EXPECT_EQ(std::memcmp(mapped.address, &written, 4), 0);
@@ -155,30 +168,35 @@ TEST(HostAccess, MapsWhatTheEventsOfItsWaitListBring) {
         EXPECT_EQ(EnqueueUnmap(&bed.queue, buffer.Get(), nullptr, {}), CallStatus::Success);
         uint32_t read = 0;
         const BufferTransfer transfer{.host = {.destination = &read}, .size = 4};
-        EXPECT_EQ(EnqueueBufferTransfer(&bed.queue, buffer.Get(), transfer, true, {}), CallStatus::Success);
+        EXPECT_EQ(EnqueueBufferTransfer(&bed.queue, buffer.Get(), transfer, /*blocking=*/true, {}),
+                  CallStatus::Success);
         EXPECT_EQ(read, 0x01020309u);
         for (Event* const event : {filled, mappedEvent}) event->Release();
     }
 }
 
-/// The CPU's write and the kernel both wait for a signal when the application requests the map.
-TEST(HostAccess, KeepsWhatIsWrittenBeforeTheTurnOfAMap) {
+/// The CPU's write and the kernel both wait for a signal when the application requests the map. The map
+/// mustn't restore the older data that it found then.
+TEST(CpuAccessToComputeMemory, MapContainsWritesThatWereEnqueuedBeforeIt) {
     for (const bool isTiled : {false, true}) {
         SCOPED_TRACE(isTiled);
         ComputeBed bed;
         const OwnedSurface surface =
             isTiled ? bed.Make(512, 16, SurfaceFormat::NV12) : bed.MakeHidden(8192, 1, SurfaceFormat::X8);
         surface->SetNeedsCpuCopy(isTiled);
-        const auto buffer = ShowPlaneAsBuffer(bed.context, *surface, 0);
-        const auto deferred = CommandQueue::Create(bed.context, 0).object;
+        const auto buffer = ShowPlaneAsBuffer(bed.context, *surface, /*plane=*/0);
+        const auto deferred = CommandQueue::Create(bed.context, /*properties=*/0).object;
         const auto signal = Ref<Event>::Adopt(new Event(bed.context));
         Event* const events[] = {signal.Get()};
         const uint32_t byCpu = 0x01010101, byKernel = 0x02020202, mappedValue = 0x03030303;
         const BufferTransfer write{.host = {.source = &byCpu}, .size = 4};
-        ASSERT_EQ(EnqueueBufferTransfer(deferred.Get(), buffer.Get(), write, false, {1, events}),
+        ASSERT_EQ(EnqueueBufferTransfer(deferred.Get(), buffer.Get(), write, /*blocking=*/false, {1, events}),
                   CallStatus::Success);
-        ASSERT_EQ(EnqueueFillBuffer(*buffer, deferred.Get(), &byKernel, 4, 4, 4, {}), CallStatus::Success);
-        const Mapped mapped = EnqueueMapBuffer(deferred.Get(), *buffer, {kMapWrite, 0, 12}, false, {});
+        ASSERT_EQ(EnqueueFillBuffer(*buffer, deferred.Get(), &byKernel, /*patternSize=*/4, /*offset=*/4,
+                                    /*size=*/4, {}),
+                  CallStatus::Success);
+        const Mapped mapped = EnqueueMapBuffer(
+            deferred.Get(), *buffer, {.flags = kMapWrite, .offset = 0, .size = 12}, /*blocking=*/false, {});
         ASSERT_TRUE(mapped.address);
         signal->SetStatus(Execution::Complete);
         ASSERT_EQ(deferred->Finish(), CallStatus::Success);
@@ -188,23 +206,27 @@ TEST(HostAccess, KeepsWhatIsWrittenBeforeTheTurnOfAMap) {
         std::memcpy(mapped.address + 8, &mappedValue, 4);
         ASSERT_EQ(EnqueueUnmap(deferred.Get(), buffer.Get(), mapped.address, {}), CallStatus::Success);
         const BufferTransfer read{.host = {.destination = seen.data()}, .size = sizeof(seen)};
-        ASSERT_EQ(EnqueueBufferTransfer(&bed.queue, buffer.Get(), read, true, {}), CallStatus::Success);
+        ASSERT_EQ(EnqueueBufferTransfer(&bed.queue, buffer.Get(), read, /*blocking=*/true, {}),
+                  CallStatus::Success);
         EXPECT_EQ(seen, (std::array{byCpu, byKernel, mappedValue}));
     }
 }
 
 /// Each map covers a part of the buffer, and one of them lasts longer.
-TEST(HostAccess, BringsEachMapBackWhenItEnds) {
+TEST(CpuAccessToComputeMemory, UnmapWritesOnlyItsOwnRangeBack) {
     ComputeBed bed;
     const OwnedSurface hidden = bed.MakeHidden(4096, 1, SurfaceFormat::X8);
-    const auto buffer = ShowPlaneAsBuffer(bed.context, *hidden, 0);
+    const auto buffer = ShowPlaneAsBuffer(bed.context, *hidden, /*plane=*/0);
     const auto map = [&](uint64_t offset) {
-        return EnqueueMapBuffer(&bed.queue, *buffer, {kMapWrite, offset, 4}, true, {}).address;
+        return EnqueueMapBuffer(&bed.queue, *buffer, {.flags = kMapWrite, .offset = offset, .size = 4},
+                                /*blocking=*/true, {})
+            .address;
     };
     const auto read = [&] {
         std::array<uint8_t, 12> bytes{};
         const BufferTransfer transfer{.host = {.destination = bytes.data()}, .size = bytes.size()};
-        EXPECT_EQ(EnqueueBufferTransfer(&bed.queue, buffer.Get(), transfer, true, {}), CallStatus::Success);
+        EXPECT_EQ(EnqueueBufferTransfer(&bed.queue, buffer.Get(), transfer, /*blocking=*/true, {}),
+                  CallStatus::Success);
         return std::array{bytes[0], bytes[4], bytes[8]};
     };
     std::byte *const first = map(0), *const second = map(4);
@@ -215,20 +237,23 @@ TEST(HostAccess, BringsEachMapBackWhenItEnds) {
     EXPECT_EQ(EnqueueUnmap(&bed.queue, buffer.Get(), first, {}), CallStatus::Success);
     EXPECT_EQ(read(), (std::array<uint8_t, 3>{1, 0, 0}));
     const uint32_t written = 3;
-    ASSERT_EQ(EnqueueFillBuffer(*buffer, &bed.queue, &written, 4, 8, 4, {}), CallStatus::Success);
+    ASSERT_EQ(
+        EnqueueFillBuffer(*buffer, &bed.queue, &written, /*patternSize=*/4, /*offset=*/8, /*size=*/4, {}),
+        CallStatus::Success);
     EXPECT_EQ(EnqueueUnmap(&bed.queue, buffer.Get(), second, {}), CallStatus::Success);
     EXPECT_EQ(read(), (std::array<uint8_t, 3>{1, 2, 3}));
 }
 
 /// The application continues to write until it signals the event.
-TEST(HostAccess, UnmapsOnceItsEventsHaveCome) {
+TEST(CpuAccessToComputeMemory, UnmapWritesDataBackAfterTheEventsItWaitsFor) {
     ComputeBed bed;
     const OwnedSurface hidden = bed.MakeHidden(4096, 1, SurfaceFormat::X8);
-    const auto buffer = ShowPlaneAsBuffer(bed.context, *hidden, 0);
-    const auto deferred = CommandQueue::Create(bed.context, 0).object;
+    const auto buffer = ShowPlaneAsBuffer(bed.context, *hidden, /*plane=*/0);
+    const auto deferred = CommandQueue::Create(bed.context, /*properties=*/0).object;
     const auto signal = Ref<Event>::Adopt(new Event(bed.context));
     Event* const events[] = {signal.Get()};
-    const Mapped mapped = EnqueueMapBuffer(&bed.queue, *buffer, {kMapWrite, 0, 4}, true, {});
+    const Mapped mapped = EnqueueMapBuffer(&bed.queue, *buffer, {.flags = kMapWrite, .offset = 0, .size = 4},
+                                           /*blocking=*/true, {});
     ASSERT_EQ(EnqueueUnmap(deferred.Get(), buffer.Get(), mapped.address, {1, events}), CallStatus::Success);
     EXPECT_EQ(buffer->CountMaps(), 0u);
     *mapped.address = std::byte{7};
@@ -236,36 +261,41 @@ TEST(HostAccess, UnmapsOnceItsEventsHaveCome) {
     ASSERT_EQ(deferred->Finish(), CallStatus::Success);
     std::byte read{};
     const BufferTransfer transfer{.host = {.destination = &read}, .size = 1};
-    ASSERT_EQ(EnqueueBufferTransfer(&bed.queue, buffer.Get(), transfer, true, {}), CallStatus::Success);
+    ASSERT_EQ(EnqueueBufferTransfer(&bed.queue, buffer.Get(), transfer, /*blocking=*/true, {}),
+              CallStatus::Success);
     EXPECT_EQ(read, std::byte{7});
 }
 
 /// While one thread waits for its result, another one must be able to create, use and release its own
 /// objects.
-TEST(HostAccess, WaitsForTheGpuAlone) {
+TEST(CpuAccessToComputeMemory, WaitsForTheGpuWithoutBlockingOtherThreads) {
     for (const bool isTiled : {false, true}) {
         SCOPED_TRACE(isTiled);
         ComputeBed bed;
         const OwnedSurface surface = bed.Make(512, 16, SurfaceFormat::NV12);
         surface->SetNeedsCpuCopy(isTiled);
-        const auto buffer = ShowPlaneAsBuffer(bed.context, *surface, 0);
+        const auto buffer = ShowPlaneAsBuffer(bed.context, *surface, /*plane=*/0);
         const uint32_t written = 0x05050505;
         bed.bed.gpu.StandStill();
-        ASSERT_EQ(EnqueueFillBuffer(*buffer, &bed.queue, &written, 4, 0, 4096, {}), CallStatus::Success);
+        ASSERT_EQ(EnqueueFillBuffer(*buffer, &bed.queue, &written, /*patternSize=*/4, /*offset=*/0,
+                                    /*size=*/4096, {}),
+                  CallStatus::Success);
         std::atomic<bool> hasRead = false;
         uint32_t read = 0;
         std::thread reader([&] {
             const BufferTransfer transfer{.host = {.destination = &read}, .size = 4};
-            EXPECT_EQ(EnqueueBufferTransfer(&bed.queue, buffer.Get(), transfer, true, {}),
+            EXPECT_EQ(EnqueueBufferTransfer(&bed.queue, buffer.Get(), transfer, /*blocking=*/true, {}),
                       CallStatus::Success);
             hasRead = true;
         });
         std::this_thread::sleep_for(std::chrono::milliseconds(20));  // until it waits
         for (int i = 0; i < 20; ++i) {
             const auto own = CreateBuffer(&bed.context, {}, 4096).object;
-            const auto queue = CommandQueue::Create(bed.context, 0).object;
+            const auto queue = CommandQueue::Create(bed.context, /*properties=*/0).object;
             ASSERT_TRUE(own && queue);
-            EXPECT_EQ(EnqueueFillBuffer(*own, queue.Get(), &written, 4, 0, 4096, {}), CallStatus::Success);
+            EXPECT_EQ(EnqueueFillBuffer(*own, queue.Get(), &written, /*patternSize=*/4, /*offset=*/0,
+                                        /*size=*/4096, {}),
+                      CallStatus::Success);
             EXPECT_EQ(queue->Flush(), CallStatus::Success);
         }
         EXPECT_FALSE(hasRead);
@@ -276,34 +306,36 @@ TEST(HostAccess, WaitsForTheGpuAlone) {
 }
 
 /// The CPU reads a tiled picture again before the events of the first map have come.
-TEST(HostAccess, ReadsTilesBesideAMapThatWaits) {
+TEST(CpuAccessToComputeMemory, ReadsATiledPictureWhileAMapOfItIsPending) {
     ComputeBed bed;
     const OwnedSurface surface = bed.Make(64, 16, SurfaceFormat::NV12);
     ComputeBed::FillWithNoise(*surface);
     const std::byte first = ComputeBed::Read(*surface)[0];
     surface->SetNeedsCpuCopy(true);
-    const auto buffer = ShowPlaneAsBuffer(bed.context, *surface, 0);
-    const auto deferred = CommandQueue::Create(bed.context, 0).object;
+    const auto buffer = ShowPlaneAsBuffer(bed.context, *surface, /*plane=*/0);
+    const auto deferred = CommandQueue::Create(bed.context, /*properties=*/0).object;
     const auto signal = Ref<Event>::Adopt(new Event(bed.context));
     Event* const events[] = {signal.Get()};
-    ASSERT_TRUE(
-        EnqueueMapBuffer(deferred.Get(), *buffer, {kMapRead, 0, 4}, false, {.count = 1, .events = events})
-            .address);
+    ASSERT_TRUE(EnqueueMapBuffer(deferred.Get(), *buffer, {.flags = kMapRead, .offset = 0, .size = 4},
+                                 /*blocking=*/false, {.count = 1, .events = events})
+                    .address);
     std::byte read{};
     const BufferTransfer transfer{.host = {.destination = &read}, .size = 1};
-    EXPECT_EQ(EnqueueBufferTransfer(&bed.queue, buffer.Get(), transfer, true, {}), CallStatus::Success);
+    EXPECT_EQ(EnqueueBufferTransfer(&bed.queue, buffer.Get(), transfer, /*blocking=*/true, {}),
+              CallStatus::Success);
     EXPECT_EQ(read, first);
     EXPECT_EQ(EnqueueUnmap(&bed.queue, buffer.Get(), nullptr, {}), CallStatus::Success);
     signal->SetStatus(Execution::Complete);
     EXPECT_EQ(deferred->Finish(), CallStatus::Success);
 }
 
-TEST(HostAccess, TellsWhatDoesNotComeBackFromAMap) {
+TEST(CpuAccessToComputeMemory, UnmapFailsIfDataCannotBeWrittenBack) {
     ComputeBed bed;
     const OwnedSurface hidden = bed.MakeHidden(4096, 1, SurfaceFormat::X8);
-    const auto buffer = ShowPlaneAsBuffer(bed.context, *hidden, 0);
+    const auto buffer = ShowPlaneAsBuffer(bed.context, *hidden, /*plane=*/0);
     for (const bool isRefused : {true, false}) {
-        const Mapped mapped = EnqueueMapBuffer(&bed.queue, *buffer, {kMapWrite, 0, 4}, true, {});
+        const Mapped mapped = EnqueueMapBuffer(
+            &bed.queue, *buffer, {.flags = kMapWrite, .offset = 0, .size = 4}, /*blocking=*/true, {});
         ASSERT_TRUE(mapped.address);
         *mapped.address = std::byte{5};
         if (isRefused) bed.bed.faults.Fail(sim::Callback::Blt);
@@ -311,19 +343,20 @@ TEST(HostAccess, TellsWhatDoesNotComeBackFromAMap) {
                   isRefused ? CallStatus::InvalidOperation : CallStatus::Success);
         std::byte read{};
         const BufferTransfer transfer{.host = {.destination = &read}, .size = 1};
-        EXPECT_EQ(EnqueueBufferTransfer(&bed.queue, buffer.Get(), transfer, true, {}), CallStatus::Success);
+        EXPECT_EQ(EnqueueBufferTransfer(&bed.queue, buffer.Get(), transfer, /*blocking=*/true, {}),
+                  CallStatus::Success);
         EXPECT_EQ(read == std::byte{5}, !isRefused);
     }
 }
 
 /// A tiled picture that is locked already still has to be accessed through a copy.
-TEST(HostAccess, GoesThroughACopyOfTilesThatAreLockedAlready) {
+TEST(CpuAccessToComputeMemory, UsesACopyOfTiledSurfacesThatAreAlreadyLocked) {
     for (const bool isTiled : {false, true}) {
         SCOPED_TRACE(isTiled);
         ComputeBed bed;
         const OwnedSurface surface = bed.Make(64, 64, SurfaceFormat::ARGB8888);
         if (isTiled) surface->MainPlane()->tileMode = surface->MainPlane()->hostTileMode = 4;
-        const auto image = CreateMemFromD3D11Resource(&bed.context, surface.get(), 1).object;
+        const auto image = CreateMemFromD3D11Resource(&bed.context, surface.get(), /*resource=*/1).object;
         const SurfaceLock lock(*surface);
         HostWindow window(*image.Get());
         ASSERT_TRUE(window.Open());
@@ -335,43 +368,45 @@ TEST(HostAccess, GoesThroughACopyOfTilesThatAreLockedAlready) {
 }
 
 /// A buffer over the planes of a picture covers their memory, and nothing after it.
-TEST(HostAccess, EndsWithTheSurface) {
+TEST(CpuAccessToComputeMemory, BufferOverAPictureCoversOnlyItsPlanes) {
     constexpr uint32_t kPitch = 256, kHeight = 32;
     ComputeBed bed;
     const OwnedSurface surface = bed.Make(kPitch, kHeight, SurfaceFormat::NV12);
     ComputeBed::FillWithNoise(*surface);
     std::vector<std::byte> expected = ComputeBed::Read(*surface);
     const std::vector<std::byte> chroma = ComputeBed::Read(*surface, 1);
-    const auto image = CreateMemFromD3D11Resource(&bed.context, surface.get(), 1).object;
+    const auto image = CreateMemFromD3D11Resource(&bed.context, surface.get(), /*resource=*/1).object;
     const auto buffer = CreateBufferView(&bed.context, image.Get()).object;
-    EXPECT_EQ(ShowPlaneAsBuffer(bed.context, *surface, 1)->byteSize, chroma.size());
+    EXPECT_EQ(ShowPlaneAsBuffer(bed.context, *surface, /*plane=*/1)->byteSize, chroma.size());
     expected.insert(expected.end(), chroma.begin(), chroma.end());
     ASSERT_EQ(buffer->byteSize, expected.size());
     std::vector<std::byte> read(expected.size());
     const BufferTransfer transfer{.host = {.destination = read.data()}, .size = read.size()};
-    EXPECT_EQ(EnqueueBufferTransfer(&bed.queue, buffer.Get(), transfer, true, {}), CallStatus::Success);
+    EXPECT_EQ(EnqueueBufferTransfer(&bed.queue, buffer.Get(), transfer, /*blocking=*/true, {}),
+              CallStatus::Success);
     EXPECT_EQ(read, expected);
 }
 
 /// Only the host's swizzle mode is set here. Descriptors don't contain it, so the simulated GPU copies linear
 /// rows, for which the pitch of a tiled surface must not be used.
-TEST(HostAccess, CopiesTilesAsRows) {
+TEST(CpuAccessToComputeMemory, CopiesTiledImagesToBuffersAsLinearRows) {
     constexpr std::array<uint64_t, 3> kOrigin{4, 3, 0}, kRegion{8, 5, 1};
     ComputeBed bed({.chip = sim::kChip142});
     const OwnedSurface surface = bed.Make(64, 32, SurfaceFormat::ARGB8888);
     ComputeBed::FillWithNoise(*surface);
     const std::vector<std::byte> before = ComputeBed::Read(*surface);
-    const auto image = CreateMemFromD3D11Resource(&bed.context, surface.get(), 1).object;
+    const auto image = CreateMemFromD3D11Resource(&bed.context, surface.get(), /*resource=*/1).object;
     surface->MainPlane()->hostSwizzleMode = 4;
     image->desc.rowPitch = 1024;
     const auto buffer = CreateBuffer(&bed.context, {}, 4096).object;
     std::array<std::byte, 8 * 5 * 4> rows;
     const auto transfer = [&](HostMemory host) {
-        return EnqueueBufferTransfer(&bed.queue, buffer.Get(), {host, 64, rows.size()}, true, {});
+        return EnqueueBufferTransfer(&bed.queue, buffer.Get(), {host, 64, rows.size()}, /*blocking=*/true,
+                                     {});
     };
     Event* event = nullptr;
     ASSERT_EQ(EnqueueCopyImageToBuffer(&bed.queue, image.Get(), buffer.Get(), kOrigin.data(), kRegion.data(),
-                                       64, {.eventOut = &event}),
+                                       /*offset=*/64, {.eventOut = &event}),
               CallStatus::Success);
     EXPECT_EQ(event->GetCommandType(), 0x11F9u);
     event->Release();
@@ -381,7 +416,7 @@ TEST(HostAccess, CopiesTilesAsRows) {
         rows[i] = ~rows[i];
     }
     ASSERT_EQ(transfer({.source = rows.data()}), CallStatus::Success);
-    ASSERT_EQ(EnqueueCopyBufferToImage(&bed.queue, buffer.Get(), image.Get(), 64, kOrigin.data(),
+    ASSERT_EQ(EnqueueCopyBufferToImage(&bed.queue, buffer.Get(), image.Get(), /*offset=*/64, kOrigin.data(),
                                        kRegion.data(), {.eventOut = &event}),
               CallStatus::Success);
     EXPECT_EQ(event->GetCommandType(), 0x11FAu);
@@ -395,18 +430,21 @@ TEST(HostAccess, CopiesTilesAsRows) {
 }
 
 /// A tiled surface may need more memory than the linear copy that the CPU gets.
-TEST(HostAccess, EndsWithTheCopyOfTiles) {
+TEST(CpuAccessToComputeMemory, ReadsZerosBeyondTheLinearCopyOfATiledSurface) {
     ComputeBed bed;
     const OwnedSurface surface = bed.Make(64, 64, SurfaceFormat::ARGB8888);
     surface->MainPlane()->tileMode = surface->MainPlane()->hostTileMode = 4;
     surface->MainPlane()->paddedHeight = 4096;
-    const auto buffer = ShowPlaneAsBuffer(bed.context, *surface, 0);
+    const auto buffer = ShowPlaneAsBuffer(bed.context, *surface, /*plane=*/0);
     std::vector<std::byte> read(buffer->byteSize, std::byte{1});
     const BufferTransfer transfer{.host = {.destination = read.data()}, .size = read.size()};
-    EXPECT_EQ(EnqueueBufferTransfer(&bed.queue, buffer.Get(), transfer, true, {}), CallStatus::Success);
+    EXPECT_EQ(EnqueueBufferTransfer(&bed.queue, buffer.Get(), transfer, /*blocking=*/true, {}),
+              CallStatus::Success);
     EXPECT_EQ(read.back(), std::byte{0});
     const auto map = [&](uint64_t size) {
-        return EnqueueMapBuffer(&bed.queue, *buffer, {kMapRead, 0, size}, true, {}).status;
+        return EnqueueMapBuffer(&bed.queue, *buffer, {.flags = kMapRead, .offset = 0, .size = size},
+                                /*blocking=*/true, {})
+            .status;
     };
     EXPECT_EQ(map(read.size()), CallStatus::OutOfResources);
     EXPECT_EQ(map(64 * 64 * 4), CallStatus::Success);

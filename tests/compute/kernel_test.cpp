@@ -9,15 +9,17 @@
 namespace mmd::compute::kernel_test {
 namespace {
 
-constexpr uint32_t kUchar = 6, kUshort = 7, kUint = 8, kFloat = 10, kImage = 19;
-constexpr uint32_t kGlobal = 4, kLocal = 7;
+// Types of arguments, as containers number them.
+constexpr uint32_t kInt = 4, kUchar = 6, kUshort = 7, kUint = 8, kFloat = 10, kImage = 19;
 
+/// Builds the container's program, and creates its kernel.
 Ref<Kernel> Make(ComputeBed& bed, const TestContainer& container) {
     const auto program = Ref<Program>::Adopt(new Program(bed.context, container.Pack()));
     EXPECT_EQ(program->Build(), CallStatus::Success);
     return program->CreateKernel(container.name).object;
 }
 
+/// What the GPU will read at this offset in the kernel's block of arguments.
 template <typename T>
 T ValueAt(const Kernel& kernel, uint32_t offset) {
     T value;
@@ -25,10 +27,11 @@ T ValueAt(const Kernel& kernel, uint32_t offset) {
     return value;
 }
 
-TEST(KernelArguments, AreRefusedWhenTheyDontFit) {
+TEST(KernelArguments, AreRefusedIfSizeOrTypeDoesntFit) {
     ComputeBed bed;
     TestContainer container;
-    container.arguments = {{.name = "int4", .type = 4, .width = 4},
+    // The block of arguments has 1,024 bytes.
+    container.arguments = {{.name = "int4", .type = kInt, .width = 4},
                            {.name = "buffer", .memory = kGlobal, .offset = 1020},
                            {.name = "image", .type = kImage, .offset = 32, .access = 2},
                            {.name = "plain", .type = kImage, .offset = 64},
@@ -36,7 +39,7 @@ TEST(KernelArguments, AreRefusedWhenTheyDontFit) {
     const auto kernel = Make(bed, container);
     const OwnedSurface surface = bed.Make(64, 4, SurfaceFormat::ARGB8888);
     const auto image =
-        ShowPlaneAsImage(bed.context, *surface, 0, {ChannelOrder::BGRA, ChannelType::UnormInt8});
+        ShowPlaneAsImage(bed.context, *surface, /*plane=*/0, {ChannelOrder::BGRA, ChannelType::UnormInt8});
     MemObject *const object = image.Get(), *const none = nullptr;
     constexpr std::array<uint32_t, 4> kNumbers{1, 2, 3, 4};
     EXPECT_EQ(kernel->SetArg(5, kNumbers), CallStatus::InvalidArgIndex);
@@ -45,7 +48,7 @@ TEST(KernelArguments, AreRefusedWhenTheyDontFit) {
     EXPECT_EQ(kernel->SetArg(0, kNumbers), CallStatus::Success);
     EXPECT_EQ(kernel->SetArg(1, none), CallStatus::InvalidMemObject);
     EXPECT_EQ(kernel->SetArg(1, object), CallStatus::OutOfHostMemory)
-        << "its address reaches behind the block";
+        << "the buffer's address ends after the block";
     EXPECT_EQ(kernel->SetArg(2, none), CallStatus::InvalidMemObject);
     EXPECT_EQ(kernel->SetArg(2, object), CallStatus::Success);
     EXPECT_EQ(kernel->SetArg(3, object), CallStatus::InvalidArgValue) << "neither read nor written";
@@ -55,10 +58,10 @@ TEST(KernelArguments, AreRefusedWhenTheyDontFit) {
     const Bindings::Image& bound = kernel->GetBindings().images.at(0);
     EXPECT_EQ(bound.binding.selects[0], ComponentSelect::Z) << "blue comes first";
     EXPECT_EQ(bound.binding.format, HwFormat::R8G8B8A8);
-    EXPECT_EQ(ValueAt<uint32_t>(*kernel, 32), 64u);
+    EXPECT_EQ(ValueAt<uint32_t>(*kernel, 32), 64u) << "the image's width";
 }
 
-TEST(KernelArguments, LongVectorsOfSmallNumbersAreSpread) {
+TEST(KernelArguments, PlaceEachFourElementsOfSmallVectorsIn16Bytes) {
     ComputeBed bed;
     TestContainer container;
     container.arguments = {{.name = "bytes", .type = kUchar, .width = 8},
@@ -74,7 +77,7 @@ TEST(KernelArguments, LongVectorsOfSmallNumbersAreSpread) {
     EXPECT_EQ(ValueAt<float>(*kernel, 96 + 28), 7.0f);
 }
 
-TEST(KernelArguments, LocalMemoryFollowsTheKernelsOwn) {
+TEST(KernelArguments, PlaceLocalMemoryAfterTheKernelsOwn) {
     ComputeBed bed;
     TestContainer container;
     container.localBytes = 1024;
@@ -84,9 +87,9 @@ TEST(KernelArguments, LocalMemoryFollowsTheKernelsOwn) {
     const auto kernel = Make(bed, container);
     EXPECT_EQ(kernel->SetArg(0, 256, nullptr), CallStatus::Success);
     EXPECT_EQ(kernel->SetArg(2, 512, nullptr), CallStatus::Success);
-    EXPECT_EQ(kernel->GetBindings().localBytes, 1792u);
+    EXPECT_EQ(kernel->GetBindings().localBytes, 1792u) << "1024 + 256 + 512";
     EXPECT_EQ(kernel->SetArg(0, 128, nullptr), CallStatus::Success);
-    EXPECT_EQ(ValueAt<uint32_t>(*kernel, 32), 1152u);
+    EXPECT_EQ(ValueAt<uint32_t>(*kernel, 32), 1152u) << "where the second argument's memory begins";
     EXPECT_EQ(kernel->GetBindings().localBytes, 1664u);
 
     EXPECT_EQ(kernel->SetArg(1, uint32_t{}), CallStatus::Success);
@@ -97,8 +100,9 @@ TEST(KernelArguments, LocalMemoryFollowsTheKernelsOwn) {
         << "more than any group can have";
 }
 
-/// Containers from other compilers may declare several kinds for an argument.
-TEST(KernelArguments, ThatSaySeveralKindsAreOfOne) {
+/// Containers from other compilers may declare an argument as a pointer and as an image. Images in global
+/// memory are images, and all in local memory is local.
+TEST(KernelArguments, WithContradictoryTypesInTheContainerAreAccepted) {
     constexpr auto kLine = static_cast<uint32_t>(ArgType::Image1dBuffer);
     ComputeBed bed;
     TestContainer container;
@@ -107,9 +111,9 @@ TEST(KernelArguments, ThatSaySeveralKindsAreOfOne) {
                            {.name = "local", .type = kLine, .memory = kLocal, .offset = 64}};
     const auto kernel = Make(bed, container);
     const OwnedSurface surface = bed.Make(64, 4, SurfaceFormat::ARGB8888);
-    const auto buffer = ShowPlaneAsBuffer(bed.context, *surface, 0);
+    const auto buffer = ShowPlaneAsBuffer(bed.context, *surface, /*plane=*/0);
     const auto image =
-        ShowPlaneAsImage(bed.context, *surface, 0, {ChannelOrder::BGRA, ChannelType::UnormInt8});
+        ShowPlaneAsImage(bed.context, *surface, /*plane=*/0, {ChannelOrder::BGRA, ChannelType::UnormInt8});
     EXPECT_EQ(kernel->SetArg(0, buffer.Get()), CallStatus::Success);
     EXPECT_EQ(kernel->SetArg(1, image.Get()), CallStatus::Success);
     EXPECT_EQ(kernel->SetArg(2, 256, nullptr), CallStatus::Success);
@@ -119,20 +123,20 @@ TEST(KernelArguments, ThatSaySeveralKindsAreOfOne) {
     EXPECT_EQ(ValueAt<uint32_t>(*kernel, 32), 64u) << "the image's width";
 }
 
-TEST(KernelArguments, OfOneSlotAreAddresses) {
+TEST(KernelArguments, WithTheSameBufferSlotArePassedAsAddresses) {
     ComputeBed bed;
     TestContainer container;
     container.arguments = {{.name = "a", .memory = kGlobal, .buffer = 12},
                            {.name = "b", .memory = kGlobal, .buffer = 12, .offset = 16}};
     const auto kernel = Make(bed, container);
     const OwnedSurface surface = bed.Make(1024, 1, SurfaceFormat::X8);
-    const auto buffer = ShowPlaneAsBuffer(bed.context, *surface, 0);
+    const auto buffer = ShowPlaneAsBuffer(bed.context, *surface, /*plane=*/0);
     MemObject* const object = buffer.Get();
     EXPECT_EQ(kernel->SetArg(1, object), CallStatus::Success);
     EXPECT_EQ(ValueAt<uint64_t>(*kernel, 16), surface->MainPlane()->GetGpuAddress());
 }
 
-TEST(Kernel, IsKnownToToolsByItsName) {
+TEST(ComputeKernel, GetsItsLibraryIdFromItsName) {
     ComputeBed bed({.chip = sim::kChip130});
     TestContainer container;
     for (const auto& [name, id] :
@@ -142,19 +146,19 @@ TEST(Kernel, IsKnownToToolsByItsName) {
     }
     const Kernel* const second = bed.library.GetKernel(KernelName::NewerSearch);
     ASSERT_TRUE(second);
-    EXPECT_EQ(second->libraryId, 34u) << "the library tells those of one name apart";
+    EXPECT_EQ(second->libraryId, 34u) << "two kernels have the same name as number 13";
 }
 
-/// The code of `copyBuffer` reads its source from the program's data, and that of `fillBufferUint` its
-/// pattern.
-TEST(Kernel, ReadsTheDataOfItsProgram) {
+/// The code of the kernel `copyBuffer` (number 2) gets its source from the program's data, as a buffer, and
+/// that of `fillBufferUint` (10) its pattern, as constants.
+TEST(ComputeKernel, ReadsConstantDataStoredInItsProgram) {
     ComputeBed bed;
     const OwnedSurface surface = bed.Make(1024, 1, SurfaceFormat::X8);
-    const auto buffer = ShowPlaneAsBuffer(bed.context, *surface, 0);
+    const auto buffer = ShowPlaneAsBuffer(bed.context, *surface, /*plane=*/0);
     MemObject* const object = buffer.Get();
     for (const bool isBuffer : {true, false}) {
         TestContainer container(isBuffer ? 2 : 10);
-        container.dataBinding = isBuffer ? 2 : 1;
+        container.dataBinding = isBuffer ? 2 : 1;  // as a buffer, or as constants
         container.dataSlot = isBuffer ? 12 : 2;
         container.data = {isBuffer, 2, 3, 4};
         container.arguments = {
@@ -202,10 +206,10 @@ const RangeCase kRanges[] = {
     {"large groups", 2, {1024, 1}, {512, 1}, CallStatus::Success, {512, 1, 1}},
 };
 
-TEST(NDRange, IsDividedIntoGroups) {
+TEST(KernelDispatch, DividesTheItemsIntoWorkGroups) {
     ComputeBed bed;
     const OwnedSurface surface = bed.Make(64, 4, SurfaceFormat::X8);
-    const auto buffer = ShowPlaneAsBuffer(bed.context, *surface, 0);
+    const auto buffer = ShowPlaneAsBuffer(bed.context, *surface, /*plane=*/0);
     const auto kernel = bed.context.GetBuiltInKernel(KernelName::CopyBuffer);
     ASSERT_TRUE(kernel);
     constexpr uint64_t kOne = 1;
@@ -229,6 +233,7 @@ TEST(NDRange, IsDividedIntoGroups) {
         std::array<uint32_t, 3> threads{};
         for (size_t at = 0; at < sent.dwords.size(); at += sim::PacketLength(sent.dwords[at])) {
             const sim::Packet packet{std::span(sent.dwords).subspan(at, sim::PacketLength(sent.dwords[at]))};
+            // Three registers have the threads of a group. Packets count registers from the first one on.
             constexpr uint32_t kThreads = 0x2E07 - 0x2C00;
             if (packet.GetOpcode() != sim::Opcode::SetShReg || packet.words[1] - kThreads >= 3) continue;
             threads[packet.words[1] - kThreads] = packet.words[2];
@@ -237,7 +242,7 @@ TEST(NDRange, IsDividedIntoGroups) {
     }
 }
 
-TEST(NDRange, RunsAnApplicationsKernelInGroupsOfTheSizeThatItDemands) {
+TEST(KernelDispatch, AcceptsOnlyTheWorkGroupSizeThatTheKernelRequires) {
     ComputeBed bed({.chip = sim::kChip146});
     TestContainer container(2);  // the code of `copyBuffer`, which the library lacks on this GPU
     container.groupSize = {8, 8, 1};
@@ -249,7 +254,7 @@ TEST(NDRange, RunsAnApplicationsKernelInGroupsOfTheSizeThatItDemands) {
     const auto kernel = Make(bed, container);
     const OwnedSurface surface = bed.Make(1024, 2, SurfaceFormat::X8);
     bed.FillWithNoise(*surface);
-    const auto buffer = ShowPlaneAsBuffer(bed.context, *surface, 0);
+    const auto buffer = ShowPlaneAsBuffer(bed.context, *surface, /*plane=*/0);
     MemObject* const object = buffer.Get();
     for (uint32_t i = 0; i < 2; ++i) ASSERT_EQ(kernel->SetArg(i, object), CallStatus::Success);
     constexpr std::array<uint32_t, 3> kFromToCount{0, 64, 32};
@@ -265,6 +270,7 @@ TEST(NDRange, RunsAnApplicationsKernelInGroupsOfTheSizeThatItDemands) {
     EXPECT_EQ(enqueue(kRight.data()), CallStatus::Success);
     ASSERT_EQ(bed.queue.Finish(), CallStatus::Success);
     const std::vector<std::byte> bytes = bed.Read(*surface);
+    // 32 dwords were copied from the start to dword 64.
     EXPECT_TRUE(std::equal(bytes.begin(), bytes.begin() + 128, bytes.begin() + 256));
 }
 

@@ -10,6 +10,7 @@
 namespace mmd::compute::launch_test {
 namespace {
 
+// Formats of a luma plane, a chroma plane and a display.
 constexpr ImageFormat kR8{ChannelOrder::R, ChannelType::UnormInt8};
 constexpr ImageFormat kRG8{ChannelOrder::RG, ChannelType::UnormInt8};
 constexpr ImageFormat kRgba8{ChannelOrder::RGBA, ChannelType::UnormInt8};
@@ -34,7 +35,7 @@ struct Pictures {
 };
 
 /// A decoded picture, its copy, and an RGB surface whose red has the picture's luma.
-Pictures Work(const sim::Clip& clip, const sim::Chip& chip) {
+Pictures DecodeCopyAndCompose(const sim::Clip& clip, const sim::Chip& chip) {
     ComputeBed bed({.chip = chip});
     sim::ClipPlayer player(bed.dx9, clip);
     const sim::SurfaceHandle handle = player.NextTarget();
@@ -47,6 +48,8 @@ Pictures Work(const sim::Clip& clip, const sim::Chip& chip) {
     const auto wrap = [&](VideoSurface& surface, uint32_t plane, const ImageFormat& format) {
         return ShowPlaneAsImage(bed.context, surface, plane, format);
     };
+    // Copy luma and chroma. The arguments are both images, the first pixel, the steps between samples, the
+    // size, and where the picture lies in the target.
     for (uint32_t plane = 0; plane < 2; ++plane) {
         const ImageFormat& format = plane == 0 ? kR8 : kRG8;
         const auto from = wrap(picture, plane, format), to = wrap(*copy, plane, format);
@@ -58,6 +61,7 @@ Pictures Work(const sim::Clip& clip, const sim::Chip& chip) {
                          kNone, kNone),
                   CallStatus::Success);
     }
+    // Compose the picture onto the RGB surface, with a matrix that leaves luma and chroma as they are.
     const auto luma = wrap(picture, 0, kR8), chroma = wrap(picture, 1, kRG8), screen = wrap(*rgb, 0, kRgba8);
     MemObject *const y = luma.Get(), *const uv = chroma.Get(), *const target = screen.Get();
     using Row = std::array<float, 4>;
@@ -71,17 +75,17 @@ Pictures Work(const sim::Clip& clip, const sim::Chip& chip) {
             bed.Read(*rgb)};
 }
 
-TEST(Launches, GiveEqualPicturesOnAllGpus) {
+TEST(BuiltInKernels, CopyAndComposePicturesIdenticallyOnAllGpus) {
     const sim::Clip clip = sim::OpenClip("h264_main.h264");
     Pictures first;
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         SCOPED_TRACE(chip.family);
-        const Pictures pictures = Work(clip, chip);
+        const Pictures pictures = DecodeCopyAndCompose(clip, chip);
         ASSERT_TRUE(pictures.copiedLuma == pictures.luma);
         ASSERT_TRUE(pictures.copiedChroma == pictures.chroma);
         ASSERT_EQ(pictures.composed.size(), 4 * pictures.luma.size());
         for (size_t i = 0; i < pictures.luma.size(); ++i)
-            ASSERT_EQ(pictures.composed[4 * i + 2], pictures.luma[i]);
+            ASSERT_EQ(pictures.composed[4 * i + 2], pictures.luma[i]) << "red of pixel " << i;
         EXPECT_NE(std::ranges::min(pictures.luma), std::ranges::max(pictures.luma));
         if (first.luma.empty()) first = pictures;
         EXPECT_TRUE(pictures == first);

@@ -6,6 +6,10 @@
 namespace mmd::compute::program_test {
 namespace {
 
+// A container is the file with compiled kernels that applications load. It consists of nested chunks: FILE,
+// PROG, KERN for each kernel (with its name, KNAM), KARG for each argument, SAAI for each sampler, CSDA for
+// its code.
+
 using progpack::ChunkWriter;
 
 std::vector<std::byte> BytesOf(const ChunkWriter& out) {
@@ -21,12 +25,13 @@ std::vector<std::byte> PackKernel(Fill fill) {
     return BytesOf(out);
 }
 
+/// Returns whether the library accepts the container.
 CallStatus Read(std::span<const std::byte> container) {
     ProgramBinary binary;
     return ReadContainer(container, binary);
 }
 
-TEST(Container, IsRefusedWhereverItIsCut) {
+TEST(KernelContainer, IsRefusedIfTruncatedAtAnyByte) {
     ComputeBed bed;
     const std::span<const std::byte> whole = KernelsOf(bed.device).GetContainer(1);
     ASSERT_EQ(Read(whole), CallStatus::Success);
@@ -64,7 +69,7 @@ const Rule kRules[] = {
     {"something before the name", [](ChunkWriter& out) { out.Number("LDSS", 4); }, kBad},
     {"a name with a zero inside", [](ChunkWriter& out) { out.Text("KNAM", std::string_view("a\0b", 3)); },
      kBad},
-    {"a number of two dwords",
+    {"a size of local memory that has two numbers",
      [](ChunkWriter& out) {
          out.Text("KNAM", "k");
          out.Words("LDSS", std::array<uint32_t, 2>{});
@@ -143,14 +148,14 @@ const Rule kRules[] = {
      kGood},
 };
 
-TEST(Container, FollowsItsRules) {
+TEST(KernelContainer, IsAcceptedOnlyIfAllItsChunksAreValid) {
     for (const Rule& rule : kRules) EXPECT_EQ(Read(PackKernel(rule.write)), rule.status) << rule.what;
     ChunkWriter empty;
     empty.Group("FILE", [] {});
     EXPECT_EQ(Read(BytesOf(empty)), kGood);
 }
 
-TEST(Container, KernelsOfOneNameAreOne) {
+TEST(KernelContainer, MergesKernelsOfTheSameName) {
     ChunkWriter out;
     out.Group("FILE", [&] {
         out.Group("PROG", [&] {
@@ -174,44 +179,49 @@ TEST(Container, KernelsOfOneNameAreOne) {
     EXPECT_EQ(binary.kernels[0].arguments[1].type, ArgType::Sampler);
 }
 
-TEST(Program, TellsWhatItHolds) {
+TEST(KernelProgram, ReportsItsContainerAndKernelsOnceItIsBuilt) {
     ComputeBed bed;
     TestContainer container;
     container.arguments = {{.name = "a"}};
     std::vector<std::byte> bytes = container.Pack();
-    bytes.resize(bytes.size() + 2);  // ignored
+    bytes.resize(bytes.size() + 2);  // less than a dword, which is ignored
     const auto program = Ref<Program>::Adopt(new Program(bed.context, bytes));
+    constexpr uint32_t kBinarySizes = 0x1165, kBinaries = 0x1166, kKernelCount = 0x1167,
+                       kKernelNames = 0x1168, kUnknown = 0x1169;
     const auto ask = [&](uint32_t parameter, auto& value) {
         return program->GetInfo({.parameter = parameter, .size = sizeof(value), .value = &value});
     };
     uint64_t number = 1;
-    EXPECT_EQ(ask(0x1165, number), CallStatus::Success);
+    EXPECT_EQ(ask(kBinarySizes, number), CallStatus::Success);
     EXPECT_EQ(number, 0u) << "nothing is built yet";
     ASSERT_EQ(program->Build(), CallStatus::Success);
     const auto kernel = program->CreateKernel("kernel").object;
     ASSERT_TRUE(kernel);
     EXPECT_EQ(program->CreateKernel("Kernel").status, CallStatus::InvalidKernelName);
     ASSERT_EQ(program->Build(), CallStatus::Success);
-    EXPECT_EQ(kernel->Info().arguments[0].name, "a") << "it keeps what the first build made";
+    EXPECT_EQ(kernel->Info().arguments[0].name, "a") << "the kernel must survive the second build";
 
-    EXPECT_EQ(ask(0x1165, number), CallStatus::Success);
+    // Once the program is built, all questions have answers.
+    EXPECT_EQ(ask(kBinarySizes, number), CallStatus::Success);
     EXPECT_EQ(number, bytes.size() - 2);
     std::array<char, 7> names{};
-    EXPECT_EQ(ask(0x1168, names), CallStatus::Success);
+    EXPECT_EQ(ask(kKernelNames, names), CallStatus::Success);
     EXPECT_STREQ(names.data(), "kernel");
     std::vector<std::byte> copy(bytes.size());
     void* place = copy.data();
-    EXPECT_EQ(ask(0x1166, place), CallStatus::Success);
+    EXPECT_EQ(ask(kBinaries, place), CallStatus::Success);
     EXPECT_TRUE(std::equal(copy.begin(), copy.end() - 2, bytes.begin()));
     uint8_t tooSmall;
-    EXPECT_EQ(ask(0x1167, tooSmall), CallStatus::InvalidValue);
-    EXPECT_EQ(ask(0x1169, number), CallStatus::InvalidValue);
+    EXPECT_EQ(ask(kKernelCount, tooSmall), CallStatus::InvalidValue);
+    EXPECT_EQ(ask(kUnknown, number), CallStatus::InvalidValue);
 
+    // Source code isn't compiled.
     const auto text = Ref<Program>::Adopt(new Program(bed.context, bytes, {.isText = true}));
     EXPECT_EQ(text->Build(), CallStatus::CompileProgramFailure);
 }
 
-TEST(Program, NamesArgumentTypes) {
+TEST(KernelProgram, NamesArgumentTypesAsInSourceCode) {
+    // `size` is the bytes of what a pointer points to, or the elements of a vector.
     const auto name = [](ArgType type, bool isPointer, uint32_t size) {
         KernelArgInfo argument{.type = type, .isPointer = isPointer};
         (isPointer ? argument.elementBytes : argument.width) = size;

@@ -13,15 +13,18 @@
 namespace mmd::compute::queue_test {
 namespace {
 
-constexpr uint32_t kWords = 4096;
+constexpr uint32_t kWords = 4096;  // 32-bit elements of the buffer
 
+/// `queue` submits each command at once, and `deferred` only with a flush or a wait.
 struct QueueBed : ComputeBed {
     using ComputeBed::ComputeBed;
 
     /// Writes `value` to one 32-bit element of the buffer.
     CallStatus Write(CommandQueue& to, uint32_t place, uint32_t value, const WaitList& wait = {}) {
-        return EnqueueFillBuffer(*buffer, &to, &value, 4, 4 * uint64_t{place}, 4, wait);
+        return EnqueueFillBuffer(*buffer, &to, &value, /*patternSize=*/4, 4 * uint64_t{place}, /*size=*/4,
+                                 wait);
     }
+    /// The buffer's elements at the moment.
     std::vector<uint32_t> Words() {
         const std::vector<std::byte> bytes = Read(*surface);
         std::vector<uint32_t> words(kWords);
@@ -30,12 +33,12 @@ struct QueueBed : ComputeBed {
     }
 
     OwnedSurface surface = Make(4 * kWords, 1, SurfaceFormat::X8);
-    Ref<MemObject> buffer = ShowPlaneAsBuffer(context, *surface, 0);
-    Ref<CommandQueue> deferred = CommandQueue::Create(context, 0).object;
+    Ref<MemObject> buffer = ShowPlaneAsBuffer(context, *surface, /*plane=*/0);
+    Ref<CommandQueue> deferred = CommandQueue::Create(context, /*properties=*/0).object;
 };
 
 /// The GPU runs the commands late, and the calls must not wait for it.
-TEST(Queue, EachOfThousandsOfDispatchesFindsItsConstants) {
+TEST(ComputeQueue, KeepsTheConstantsOfThousandsOfPendingDispatches) {
     for (const char* timestamps : {"1", "0"}) {
         QueueBed bed({.settings = {{"EnablePerformanceTesting", timestamps}}});
         bed.bed.gpu.Hold();
@@ -47,18 +50,20 @@ TEST(Queue, EachOfThousandsOfDispatchesFindsItsConstants) {
     }
 }
 
-TEST(Queue, DeferredCommandsKeepTheirArguments) {
+TEST(ComputeQueue, KeepsArgumentsOfDeferredCommandsUntilTheFlush) {
     QueueBed bed;
-    for (uint32_t i = 0; i < 2047; ++i) ASSERT_EQ(bed.Write(*bed.deferred, i, i + 1), CallStatus::Success);
+    constexpr uint32_t kMostDeferred = 2047;  // commands
+    for (uint32_t i = 0; i < kMostDeferred; ++i)
+        ASSERT_EQ(bed.Write(*bed.deferred, i, i + 1), CallStatus::Success);
     EXPECT_EQ(bed.Write(*bed.deferred, 0, 0), CallStatus::OutOfHostMemory);
     EXPECT_EQ(bed.Words()[0], 0u) << "nothing runs before the flush";
     bed.buffer = nullptr;  // the commands keep a reference
     ASSERT_EQ(bed.deferred->Finish(), CallStatus::Success);
     const std::vector<uint32_t> words = bed.Words();
-    for (uint32_t i = 0; i < 2047; ++i) ASSERT_EQ(words[i], i + 1);
+    for (uint32_t i = 0; i < kMostDeferred; ++i) ASSERT_EQ(words[i], i + 1);
 }
 
-TEST(Queue, TakesCommandsWhileAFlushWaits) {
+TEST(ComputeQueue, AcceptsCommandsWhileAFlushWaitsForAnEvent) {
     QueueBed bed;
     const auto signal = Ref<Event>::Adopt(new Event(bed.context));
     Event* const events[] = {signal.Get()};
@@ -76,9 +81,9 @@ TEST(Queue, TakesCommandsWhileAFlushWaits) {
 }
 
 /// Two queues have commands that wait for each other's events. Each queue is finished by a thread of its own.
-TEST(Queue, FinishesBesideAnotherThatWaitsForIt) {
+TEST(ComputeQueue, FinishesWhenTwoQueuesWaitForEachOthersEvents) {
     QueueBed bed;
-    const auto second = CommandQueue::Create(bed.context, 0).object;
+    const auto second = CommandQueue::Create(bed.context, /*properties=*/0).object;
     for (uint32_t round = 0; round < 50; ++round) {
         Event* made[3]{};
         ASSERT_EQ(bed.Write(*second, 0, round, {.eventOut = &made[0]}), CallStatus::Success);
@@ -96,9 +101,9 @@ TEST(Queue, FinishesBesideAnotherThatWaitsForIt) {
 }
 
 /// The application signals the event for the remaining commands after it has released the queue.
-TEST(Queue, SendsTheRestWhenItsEventsCome) {
+TEST(ComputeQueue, SubmitsWaitingCommandsWhenTheirEventIsSignalled) {
     QueueBed bed;
-    CommandQueue* const queue = CommandQueue::Create(bed.context, 0).object.Detach();
+    CommandQueue* const queue = CommandQueue::Create(bed.context, /*properties=*/0).object.Detach();
     const auto signal = Ref<Event>::Adopt(new Event(bed.context));
     Event* const events[] = {signal.Get()};
     ASSERT_EQ(bed.Write(*queue, 0, 1), CallStatus::Success);
@@ -114,12 +119,12 @@ TEST(Queue, SendsTheRestWhenItsEventsCome) {
 }
 
 /// This happens for example if the GPU hangs. The test bed would report the queue's memory as a leak.
-TEST(Queue, GoesWithWhatItCantSend) {
+TEST(ComputeQueue, CanBeReleasedWithCommandsThatTheHostRefuses) {
     QueueBed bed;
-    CommandQueue* const queue = CommandQueue::Create(bed.context, 0).object.Detach();
+    CommandQueue* const queue = CommandQueue::Create(bed.context, /*properties=*/0).object.Detach();
     Event* event = nullptr;
     ASSERT_EQ(bed.Write(*queue, 0, 7, {.eventOut = &event}), CallStatus::Success);
-    bed.bed.faults.Fail(sim::Callback::LockAllocation, 1000);
+    bed.bed.faults.Fail(sim::Callback::LockAllocation, /*times=*/1000);
     EXPECT_NE(queue->Flush(), CallStatus::Success);
     queue->Drop();
     queue->Release();
@@ -128,29 +133,31 @@ TEST(Queue, GoesWithWhatItCantSend) {
 }
 
 /// After a failed wait, the application may free the memory that the command uses.
-TEST(Queue, ForgetsWhatItsCallerWaitedFor) {
+TEST(ComputeQueue, DropsABlockingReadThatFailed) {
     QueueBed bed;
     ASSERT_EQ(bed.Write(bed.queue, 0, 7), CallStatus::Success);
     uint32_t read = 1;
     const BufferTransfer transfer{.host = {.destination = &read}, .size = 4};
-    bed.bed.faults.Fail(sim::Callback::LockAllocation, 1000);
-    EXPECT_EQ(EnqueueBufferTransfer(bed.deferred.Get(), bed.buffer.Get(), transfer, true, {}),
+    bed.bed.faults.Fail(sim::Callback::LockAllocation, /*times=*/1000);
+    EXPECT_EQ(EnqueueBufferTransfer(bed.deferred.Get(), bed.buffer.Get(), transfer, /*blocking=*/true, {}),
               CallStatus::InvalidOperation);
-    bed.bed.faults.Fail(sim::Callback::LockAllocation, 0);
+    bed.bed.faults.Fail(sim::Callback::LockAllocation, /*times=*/0);
     EXPECT_EQ(bed.deferred->Finish(), CallStatus::Success);
     EXPECT_EQ(read, 1u);
 }
 
-/// Later commands may depend on something that the waiting application still has to do.
-TEST(Queue, SendsNothingBehindALostCommandForWhoWaitsForThat) {
+/// The first command's surface is destroyed, so the command is lost. Later commands may depend on something
+/// that the waiting application still has to do.
+TEST(ComputeQueue, WaitingForALostCommandDoesntSubmitLaterOnes) {
     QueueBed bed;
     OwnedSurface shared = bed.Make(64, 1, SurfaceFormat::X8);
-    const auto image = CreateMemFromD3D11Resource(&bed.context, shared.get(), 1).object;
+    const auto image = CreateMemFromD3D11Resource(&bed.context, shared.get(), /*resource=*/1).object;
     const auto view = CreateBufferView(&bed.context, image.Get()).object;
     uint32_t read = 0;
     const BufferTransfer transfer{.host = {.destination = &read}, .size = 4};
     Event *lost = nullptr, *next = nullptr;
-    ASSERT_EQ(EnqueueBufferTransfer(bed.deferred.Get(), view.Get(), transfer, false, {.eventOut = &lost}),
+    ASSERT_EQ(EnqueueBufferTransfer(bed.deferred.Get(), view.Get(), transfer, /*blocking=*/false,
+                                    {.eventOut = &lost}),
               CallStatus::Success);
     ASSERT_EQ(bed.Write(*bed.deferred, 0, 7, {.eventOut = &next}), CallStatus::Success);
     shared.reset();
@@ -160,26 +167,29 @@ TEST(Queue, SendsNothingBehindALostCommandForWhoWaitsForThat) {
     for (Event* const event : {lost, next}) event->Release();
 }
 
-TEST(Queue, ObjectsMayGoBeforeTheirCommandsAreSent) {
+TEST(ComputeQueue, FinishesCopiesWhoseBuffersWereReleased) {
     ComputeBed bed;
     OwnedSurface source = bed.Make(256, 1, SurfaceFormat::X8), target = bed.Make(256, 1, SurfaceFormat::X8);
     bed.FillWithNoise(*source);
     const std::vector<std::byte> expected = bed.Read(*source);
     {
-        const auto from = ShowPlaneAsBuffer(bed.context, *source, 0);
-        const auto to = ShowPlaneAsBuffer(bed.context, *target, 0);
-        ASSERT_EQ(EnqueueCopyBuffer(&bed.queue, from.Get(), to.Get(), 0, 0, 256, {}), CallStatus::Success);
+        const auto from = ShowPlaneAsBuffer(bed.context, *source, /*plane=*/0);
+        const auto to = ShowPlaneAsBuffer(bed.context, *target, /*plane=*/0);
+        ASSERT_EQ(EnqueueCopyBuffer(&bed.queue, from.Get(), to.Get(), /*sourceOffset=*/0, /*targetOffset=*/0,
+                                    /*size=*/256, {}),
+                  CallStatus::Success);
     }
     source.reset();
     EXPECT_EQ(bed.Read(*target), expected);
 }
 
-TEST(Events, FollowTheirCommands) {
+TEST(ComputeEvents, ReportWhetherTheirCommandIsQueuedSubmittedOrComplete) {
     QueueBed bed;
     Event* made = nullptr;
     ASSERT_EQ(bed.Write(*bed.deferred, 0, 7, {.eventOut = &made}), CallStatus::Success);
     const auto event = Ref<Event>::Adopt(made);
-    EXPECT_EQ(event->GetCommandType(), 0x1207u);
+    constexpr uint32_t kFillBuffer = 0x1207;
+    EXPECT_EQ(event->GetCommandType(), kFillBuffer);
     EXPECT_EQ(event->RefreshStatus(), Execution::Queued);
     bed.bed.gpu.Hold();
     ASSERT_EQ(bed.deferred->Flush(), CallStatus::Success);
@@ -197,7 +207,7 @@ struct Notice {
     CommandQueue* queue;
 };
 
-TEST(Events, CallbacksRunOnceAndMayUseTheQueue) {
+TEST(ComputeEvents, CallbacksRunOnceAndMayUseTheQueue) {
     QueueBed bed;
     std::atomic<int> calls = 0;
     Event* made = nullptr;
@@ -219,7 +229,7 @@ TEST(Events, CallbacksRunOnceAndMayUseTheQueue) {
 }
 
 /// The application neither flushes the queue nor queries the event.
-TEST(Events, CallApplicationsBackThatDoNothingElse) {
+TEST(ComputeEvents, RunCallbacksEvenIfTheApplicationNeverFlushes) {
     QueueBed bed;
     std::promise<int32_t> told;
     const auto tell = [](void*, int32_t execution, void* data) {
@@ -243,30 +253,32 @@ TEST(Events, CallApplicationsBackThatDoNothingElse) {
 
     // The command's surface is destroyed before the command runs.
     OwnedSurface shared = bed.Make(64, 1, SurfaceFormat::X8);
-    const auto image = CreateMemFromD3D11Resource(&bed.context, shared.get(), 1).object;
+    const auto image = CreateMemFromD3D11Resource(&bed.context, shared.get(), /*resource=*/1).object;
     const auto view = CreateBufferView(&bed.context, image.Get()).object;
     Event* event = nullptr;
     uint32_t value = 0;
     const BufferTransfer transfer{.host = {.destination = &value}, .size = 4};
-    ASSERT_EQ(EnqueueBufferTransfer(bed.deferred.Get(), view.Get(), transfer, false, {.eventOut = &event}),
+    ASSERT_EQ(EnqueueBufferTransfer(bed.deferred.Get(), view.Get(), transfer, /*blocking=*/false,
+                                    {.eventOut = &event}),
               CallStatus::Success);
     shared.reset();
     EXPECT_LT(wait(*event), 0);
     event->Release();
 }
 
-/// Another thread has submitted more work since then.
-TEST(Events, WaitForTheirOwnWorkOnly) {
+/// The GPU runs the first command, while that of the other queue is still pending.
+TEST(ComputeEvents, CompleteWithoutWaitingForLaterWorkOfOtherQueues) {
     QueueBed bed;
-    const auto other = CommandQueue::Create(bed.context, 0).object;
+    const auto other = CommandQueue::Create(bed.context, /*properties=*/0).object;
     const OwnedSurface surface = bed.Make(64, 1, SurfaceFormat::X8);
-    const auto buffer = ShowPlaneAsBuffer(bed.context, *surface, 0);
+    const auto buffer = ShowPlaneAsBuffer(bed.context, *surface, /*plane=*/0);
     bed.bed.gpu.Hold();
     const uint32_t value = 1;
     Event *first = nullptr, *second = nullptr;
     ASSERT_EQ(bed.Write(*bed.deferred, 0, 7, {.eventOut = &first}), CallStatus::Success);
     ASSERT_EQ(bed.deferred->Flush(), CallStatus::Success);
-    ASSERT_EQ(EnqueueFillBuffer(*buffer, other.Get(), &value, 4, 0, 4, {.eventOut = &second}),
+    ASSERT_EQ(EnqueueFillBuffer(*buffer, other.Get(), &value, /*patternSize=*/4, /*offset=*/0, /*size=*/4,
+                                {.eventOut = &second}),
               CallStatus::Success);
     ASSERT_EQ(other->Flush(), CallStatus::Success);
     while (first->RefreshStatus() != Execution::Complete) ASSERT_TRUE(bed.bed.gpu.RunNext());
@@ -276,13 +288,13 @@ TEST(Events, WaitForTheirOwnWorkOnly) {
     for (Event* const event : {first, second}) event->Release();
 }
 
-TEST(Events, CallbacksMayGiveTheLastUsesBack) {
+TEST(ComputeEvents, CallbacksMayReleaseTheLastReferences) {
     QueueBed bed;
     for (const Execution state : {Execution::Submitted, Execution::Complete}) {
         struct Uses {
             CommandQueue* queue;
             std::promise<void> areBack{};
-        } uses{CommandQueue::Create(bed.context, 0).object.Detach()};
+        } uses{CommandQueue::Create(bed.context, /*properties=*/0).object.Detach()};
         Event* event = nullptr;
         ASSERT_EQ(bed.Write(*uses.queue, 0, 7, {.eventOut = &event}), CallStatus::Success);
         const auto release = [](void* object, int32_t, void* data) {
@@ -297,7 +309,7 @@ TEST(Events, CallbacksMayGiveTheLastUsesBack) {
     }
 }
 
-TEST(Events, CommandsWaitForThem) {
+TEST(ComputeEvents, DelayCommandsThatWaitForThem) {
     QueueBed bed;
     Event* made = nullptr;
     ASSERT_EQ(bed.Write(bed.queue, 0, 7, {.eventOut = &made}), CallStatus::Success);
@@ -317,6 +329,7 @@ TEST(Events, CommandsWaitForThem) {
     EXPECT_EQ(bed.Write(bed.queue, 1, 2, {.count = 1, .events = &made}), CallStatus::Success);
     EXPECT_EQ(bed.Words()[1], 2u);
 
+    // Null events, and events of another context, are refused.
     Event* const none[] = {nullptr};
     EXPECT_EQ(bed.Write(bed.queue, 0, 9, {.count = 1, .events = none}), CallStatus::InvalidEventWaitList);
     EXPECT_EQ(bed.Write(bed.queue, 0, 9, {.count = 1}), CallStatus::InvalidEventWaitList);

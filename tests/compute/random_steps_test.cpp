@@ -11,7 +11,7 @@
 #include "simulator/host/testbed.h"
 #include "support/compute_application.h"
 
-// Random operations of a queue on buffers and images, compared with simple loops that do the same in system
+// Random commands of a queue for buffers and images, compared with simple loops that do the same in system
 // memory.
 
 namespace mmd::random_steps_test {
@@ -21,7 +21,7 @@ using Status = ComputeStatus;
 using Place = std::array<uint64_t, 3>;
 
 /// A buffer, or a linear image, and its expected contents.
-struct Twin {
+struct Mirrored {
     ComputeHandle object = nullptr;
     uint64_t width = 0, height = 1, element = 1;
     std::vector<uint8_t> bytes{};
@@ -42,6 +42,7 @@ struct Rows {
     uint8_t* to;
     uint64_t toPitch, bytes, count;
 };
+/// Copies the rows, which may overlap.
 void Move(const Rows& rows) {
     std::vector<uint8_t> moved;
     for (uint64_t y = 0; y < rows.count; ++y)
@@ -51,17 +52,19 @@ void Move(const Rows& rows) {
         std::copy_n(&moved[y * rows.bytes], rows.bytes, rows.to + y * rows.toPitch);
 }
 
-class Walk {
+/// A queue with two buffers and two images, which gets random commands.
+class RandomCommands {
 public:
     template <typename Device>
-    Walk(Device& device, uint32_t seed) : random_(seed), app_(device), context_(app_.MakeContext()) {
+    RandomCommands(Device& device, uint32_t seed)
+        : random_(seed), app_(device), context_(app_.MakeContext()) {
         Status status{};
         queue_ = app_.Run(ComputeCreateQueue{.context = context_,
-                                             .properties = Up(1) * ComputeCreateQueue::kImmediate,
+                                             .properties = RandomUpTo(1) * ComputeCreateQueue::kImmediate,
                                              .status = &status})
                      .queue;
-        for (Twin& buffer : buffers_) {
-            buffer = {.width = 256 + 4 * Up(500)};
+        for (Mirrored& buffer : buffers_) {
+            buffer = {.width = 256 + 4 * RandomUpTo(500)};
             buffer.object =
                 app_.Run(ComputeCreateBuffer{.context = context_, .size = buffer.width, .status = &status})
                     .buffer;
@@ -73,10 +76,12 @@ public:
                                                               {Order::RG, Type::UnsignedInt16},
                                                               {Order::RGBA, Type::UnsignedInt32}}};
         constexpr std::array kElements{1, 4, 4, 16};
-        const size_t format = Up(kFormats.size() - 1);
+        const size_t format = RandomUpTo(kFormats.size() - 1);
         channelBytes_ = std::array{1, 1, 2, 4}[format];
-        for (Twin& image : images_) {
-            image = {.width = 4 + 4 * Up(15), .height = 2 + Up(30), .element = uint64_t(kElements[format])};
+        for (Mirrored& image : images_) {
+            image = {.width = 4 + 4 * RandomUpTo(15),
+                     .height = 2 + RandomUpTo(30),
+                     .element = uint64_t(kElements[format])};
             const ComputeImageShape shape{.width = image.width, .height = image.height};
             image.object =
                 app_
@@ -85,25 +90,26 @@ public:
                     .image;
         }
         EXPECT_EQ(status, Status::Success);
-        for (Twin* const twin : All()) {
+        for (Mirrored* const twin : All()) {
             twin->bytes.resize(twin->width * twin->height * twin->element);
             const Part all{.region = {twin->width, twin->height, 1}};
             twin->IsBuffer() ? WriteBuffer(*twin, 0, twin->width) : WriteImage(*twin, all);
         }
     }
-    ~Walk() {
-        for (Twin* const twin : All()) Release(ComputeUse::kReleaseMemory, twin->object);
+    ~RandomCommands() {
+        for (Mirrored* const twin : All()) Release(ComputeUse::kReleaseMemory, twin->object);
         Release(ComputeUse::kReleaseQueue, queue_);
         Release(ComputeUse::kReleaseContext, context_);
     }
 
+    /// Runs a random command, and does the same to the expected contents.
     void Step() {
-        Twin &from = buffers_[Up(1)], &to = buffers_[Up(1)], &picture = images_[Up(1)],
-             &other = images_[Up(1)];
-        switch (Up(9)) {
+        Mirrored &from = buffers_[RandomUpTo(1)], &to = buffers_[RandomUpTo(1)],
+                 &picture = images_[RandomUpTo(1)], &other = images_[RandomUpTo(1)];
+        switch (RandomUpTo(9)) {
             case 0: {
-                const uint64_t offset = Up(to.width - 1);
-                return WriteBuffer(to, offset, 1 + Up(to.width - offset - 1));
+                const uint64_t offset = RandomUpTo(to.width - 1);
+                return WriteBuffer(to, offset, 1 + RandomUpTo(to.width - offset - 1));
             }
             case 1: return WriteImage(picture, PartOf(picture));
             case 2: return FillBuffer(to);
@@ -113,11 +119,12 @@ public:
             case 6: return CopyImage(picture, other);
             case 7: return CopyBetween(picture, to, true);
             case 8: return CopyBetween(picture, from, false);
-            default: return Up(1) == 0 ? MapBuffer(to) : MapImage(picture);
+            default: return RandomUpTo(1) == 0 ? MapBuffer(to) : MapImage(picture);
         }
     }
+    /// Fails the test if a buffer or an image doesn't have the expected contents.
     void Check() {
-        for (Twin* const twin : All()) {
+        for (Mirrored* const twin : All()) {
             std::vector<uint8_t> seen(twin->bytes.size());
             if (twin->IsBuffer()) {
                 Expect(app_.Run(ComputeReadBuffer{
@@ -135,8 +142,9 @@ public:
     }
 
 private:
-    uint64_t Up(uint64_t to) { return std::uniform_int_distribution<uint64_t>(0, to)(random_); }
-    std::array<Twin*, 4> All() { return {&buffers_[0], &buffers_[1], &images_[0], &images_[1]}; }
+    /// A random number from 0 to `to`.
+    uint64_t RandomUpTo(uint64_t to) { return std::uniform_int_distribution<uint64_t>(0, to)(random_); }
+    std::array<Mirrored*, 4> All() { return {&buffers_[0], &buffers_[1], &images_[0], &images_[1]}; }
     template <typename Record>
     static void Expect(const Record& done, Status wanted = Status::Success) {
         EXPECT_EQ(done.status, wanted) << std::hex << done.kCommand;
@@ -148,21 +156,21 @@ private:
         return noise;
     }
     /// A random part of an image, whose left edge and width are multiples of `step` elements.
-    Part PartOf(const Twin& image, uint64_t step = 1) {
-        Part part{.origin = {step * Up(image.width / step - 1), Up(image.height - 1), 0}};
-        part.region[0] = step * (1 + Up((image.width - part.origin[0]) / step - 1));
-        part.region[1] = 1 + Up(image.height - part.origin[1] - 1);
+    Part PartOf(const Mirrored& image, uint64_t step = 1) {
+        Part part{.origin = {step * RandomUpTo(image.width / step - 1), RandomUpTo(image.height - 1), 0}};
+        part.region[0] = step * (1 + RandomUpTo((image.width - part.origin[0]) / step - 1));
+        part.region[1] = 1 + RandomUpTo(image.height - part.origin[1] - 1);
         return part;
     }
 
-    void WriteBuffer(Twin& buffer, uint64_t offset, uint64_t size) {
+    void WriteBuffer(Mirrored& buffer, uint64_t offset, uint64_t size) {
         const std::vector<uint8_t> noise = Noise(size);
         Expect(app_.Run(ComputeWriteBuffer{
             .queue = queue_, .buffer = buffer.object, .offset = offset, .size = size, .data = noise.data()}));
         std::ranges::copy(noise, buffer.At(offset, 0));
     }
-    void WriteImage(Twin& image, const Part& part) {
-        const uint64_t row = part.region[0] * image.element, pitch = row + image.element * Up(3);
+    void WriteImage(Mirrored& image, const Part& part) {
+        const uint64_t row = part.region[0] * image.element, pitch = row + image.element * RandomUpTo(3);
         std::vector<uint8_t> noise = Noise(pitch * part.region[1]);
         Expect(app_.Run(ComputeWriteImage{.queue = queue_,
                                           .image = image.object,
@@ -173,10 +181,10 @@ private:
         Move({noise.data(), pitch, image.At(part.origin[0], part.origin[1]), image.width * image.element, row,
               part.region[1]});
     }
-    void FillBuffer(Twin& buffer) {
-        const uint64_t size = uint64_t{1} << Up(7);
-        const uint64_t offset = size * Up(buffer.width / size - 1),
-                       bytes = size * (1 + Up((buffer.width - offset) / size - 1));
+    void FillBuffer(Mirrored& buffer) {
+        const uint64_t size = uint64_t{1} << RandomUpTo(7);
+        const uint64_t offset = size * RandomUpTo(buffer.width / size - 1),
+                       bytes = size * (1 + RandomUpTo((buffer.width - offset) / size - 1));
         const std::vector<uint8_t> pattern = Noise(size);
         Expect(app_.Run(ComputeFillBuffer{.queue = queue_,
                                           .buffer = buffer.object,
@@ -186,10 +194,11 @@ private:
                                           .size = bytes}));
         for (uint64_t i = 0; i < bytes; ++i) *buffer.At(offset + i, 0) = pattern[i % size];
     }
-    void FillImage(Twin& image) {
+    void FillImage(Mirrored& image) {
         const Part part = PartOf(image);
         std::array<uint32_t, 4> color{};
-        for (uint32_t& channel : color) channel = uint32_t(Up((uint64_t{1} << (8 * channelBytes_)) - 1));
+        for (uint32_t& channel : color)
+            channel = uint32_t(RandomUpTo((uint64_t{1} << (8 * channelBytes_)) - 1));
         Expect(app_.Run(ComputeFillImage{.queue = queue_,
                                          .image = image.object,
                                          .color = color.data(),
@@ -201,9 +210,10 @@ private:
                     std::memcpy(image.At(part.origin[0] + x, part.origin[1] + y) + i * channelBytes_,
                                 &color[i], channelBytes_);
     }
-    void CopyBuffer(Twin& from, Twin& to) {
-        const uint64_t size = 4 * (1 + Up(std::min(from.width, to.width) / 4 - 1)),
-                       source = 4 * Up((from.width - size) / 4), target = 4 * Up((to.width - size) / 4);
+    void CopyBuffer(Mirrored& from, Mirrored& to) {
+        const uint64_t size = 4 * (1 + RandomUpTo(std::min(from.width, to.width) / 4 - 1)),
+                       source = 4 * RandomUpTo((from.width - size) / 4),
+                       target = 4 * RandomUpTo((to.width - size) / 4);
         const bool touches = &from == &to && source <= target + size && target <= source + size;
         Expect(app_.Run(ComputeCopyBuffer{.queue = queue_,
                                           .source = from.object,
@@ -214,11 +224,11 @@ private:
                touches ? Status::MemCopyOverlap : Status::Success);
         if (!touches) Move({from.At(source, 0), 0, to.At(target, 0), 0, size, 1});
     }
-    void CopyRect(Twin& from, Twin& to) {
+    void CopyRect(Mirrored& from, Mirrored& to) {
         if (&from == &to) return;
-        const Place region{4 * (1 + Up(7)), 1 + Up(3), 1};
-        const std::array pitches{region[0] + 4 * Up(4), region[0] + 4 * Up(4)};
-        const Place source{4 * Up(4), Up(1), 0}, target{4 * Up(4), Up(1), 0};
+        const Place region{4 * (1 + RandomUpTo(7)), 1 + RandomUpTo(3), 1};
+        const std::array pitches{region[0] + 4 * RandomUpTo(4), region[0] + 4 * RandomUpTo(4)};
+        const Place source{4 * RandomUpTo(4), RandomUpTo(1), 0}, target{4 * RandomUpTo(4), RandomUpTo(1), 0};
         Expect(app_.Run(ComputeCopyRect{.queue = queue_,
                                         .source = from.object,
                                         .target = to.object,
@@ -230,12 +240,12 @@ private:
         Move({from.At(source[0] + source[1] * pitches[0], 0), pitches[0],
               to.At(target[0] + target[1] * pitches[1], 0), pitches[1], region[0], region[1]});
     }
-    void CopyImage(Twin& from, Twin& to) {
+    void CopyImage(Mirrored& from, Mirrored& to) {
         if (&from == &to) return;
         Part part = PartOf(from);
         for (size_t i = 0; i < 2; ++i)
             part.region[i] = std::min(part.region[i], i == 0 ? to.width : to.height);
-        const Place target{Up(to.width - part.region[0]), Up(to.height - part.region[1]), 0};
+        const Place target{RandomUpTo(to.width - part.region[0]), RandomUpTo(to.height - part.region[1]), 0};
         Expect(app_.Run(ComputeCopyImage{.queue = queue_,
                                          .source = from.object,
                                          .target = to.object,
@@ -245,11 +255,11 @@ private:
         Move({from.At(part.origin[0], part.origin[1]), from.width * from.element, to.At(target[0], target[1]),
               to.width * to.element, part.region[0] * from.element, part.region[1]});
     }
-    void CopyBetween(Twin& image, Twin& buffer, bool isToBuffer) {
+    void CopyBetween(Mirrored& image, Mirrored& buffer, bool isToBuffer) {
         const Part part = PartOf(image, 4);
         const uint64_t row = part.region[0] * image.element, size = row * part.region[1];
         if (size > buffer.width) return;
-        const uint64_t offset = 4 * Up((buffer.width - size) / 4);
+        const uint64_t offset = 4 * RandomUpTo((buffer.width - size) / 4);
         uint8_t* const pixels = image.At(part.origin[0], part.origin[1]);
         const uint64_t pitch = image.width * image.element;
         if (isToBuffer) {
@@ -269,11 +279,12 @@ private:
                                            .region = part.region.data()}));
         Move({buffer.At(offset, 0), row, pixels, pitch, row, part.region[1]});
     }
-    void Unmap(const Twin& twin, const void* address) {
+    void Unmap(const Mirrored& twin, const void* address) {
         Expect(app_.Run(ComputeUnmap{.queue = queue_, .object = twin.object, .address = address}));
     }
-    void MapBuffer(Twin& buffer) {
-        const uint64_t offset = Up(buffer.width - 1), size = 1 + Up(buffer.width - offset - 1);
+    void MapBuffer(Mirrored& buffer) {
+        const uint64_t offset = RandomUpTo(buffer.width - 1),
+                       size = 1 + RandomUpTo(buffer.width - offset - 1);
         Status status{};
         auto* const address =
             static_cast<uint8_t*>(app_.Run(ComputeMapBuffer{.queue = queue_,
@@ -285,10 +296,10 @@ private:
                                       .address);
         ASSERT_TRUE(address && status == Status::Success);
         EXPECT_TRUE(std::equal(address, address + size, buffer.At(offset, 0)));
-        *address = *buffer.At(offset, 0) = uint8_t(Up(255));
+        *address = *buffer.At(offset, 0) = uint8_t(RandomUpTo(255));
         Unmap(buffer, address);
     }
-    void MapImage(Twin& image) {
+    void MapImage(Mirrored& image) {
         const Part part = PartOf(image);
         uint64_t pitch = 0;
         Status status{};
@@ -306,7 +317,7 @@ private:
             uint8_t *const seen = address + y * pitch, *const row =
                                                            image.At(part.origin[0], part.origin[1] + y);
             EXPECT_TRUE(std::equal(seen, seen + part.region[0] * image.element, row));
-            *seen = *row = uint8_t(Up(255));
+            *seen = *row = uint8_t(RandomUpTo(255));
         }
         Unmap(image, address);
     }
@@ -315,12 +326,12 @@ private:
     ComputeApplication app_;
     void* const context_;
     ComputeHandle queue_ = nullptr;
-    std::array<Twin, 2> buffers_, images_;
+    std::array<Mirrored, 2> buffers_, images_;
     uint64_t channelBytes_ = 1;
 };
 
-/// MMD_STEPS sets the number of random runs.
-TEST(RandomSteps, DoWhatPlainLoopsDo) {
+/// The environment variable MMD_STEPS sets the number of random runs on each GPU.
+TEST(RandomComputeCommands, GiveTheSameResultsAsLoopsOnTheCpu) {
     constexpr int kSteps = 100;
     const char* const wanted = std::getenv("MMD_STEPS");
     const uint32_t walks = wanted ? uint32_t(std::strtoul(wanted, nullptr, 10)) : 20;
@@ -331,13 +342,13 @@ TEST(RandomSteps, DoWhatPlainLoopsDo) {
         sim::Dx11Device& dx11 = bed.OpenDx11();
         for (uint32_t seed = 0; seed < walks && !HasFailure(); ++seed) {
             SCOPED_TRACE(testing::Message() << chip.family << ", seed " << seed);
-            const auto go = [&](Walk walk) {
+            const auto go = [&](RandomCommands walk) {
                 for (int step = 0; step < kSteps && !HasFailure(); ++step) {
                     walk.Step();
                     if (step % 5 == 4) walk.Check();
                 }
             };
-            seed % 2 == 0 ? go(Walk(dx9, seed)) : go(Walk(dx11, seed));
+            seed % 2 == 0 ? go(RandomCommands(dx9, seed)) : go(RandomCommands(dx11, seed));
         }
     }
 }

@@ -7,8 +7,9 @@
 namespace mmd::compute::refusal_test {
 namespace {
 
-/// The host refuses each callback once. Lost work must be reported, and the next command must succeed.
-TEST(Compute, FollowsARefusalOfTheHost) {
+/// Each callback of the host fails once. The application fills a buffer and reads it, five times: a call must
+/// fail if the value doesn't arrive, and the next ones must succeed.
+TEST(ComputeQueue, ReportsLostWorkAndRecoversWhenAHostCallbackFails) {
     using enum sim::Callback;
     for (const char* timestamps : {"1", "0"})
         for (const sim::Callback callback :
@@ -19,14 +20,17 @@ TEST(Compute, FollowsARefusalOfTheHost) {
                 ComputeBed bed({.settings = {{"EnablePerformanceTesting", timestamps}}});
                 const auto buffer = CreateBuffer(&bed.context, {}, 4096).object;
                 ASSERT_TRUE(buffer);
-                bed.bed.faults.Fail(callback, 1, after);
+                bed.bed.faults.Fail(callback, /*times=*/1, after);
                 int failures = 0;
                 for (uint32_t value = 1; value <= 5; ++value) {
-                    const CallStatus filled = EnqueueFillBuffer(*buffer, &bed.queue, &value, 4, 0, 4096, {});
+                    const CallStatus filled = EnqueueFillBuffer(
+                        *buffer, &bed.queue, &value, /*patternSize=*/4, /*offset=*/0, /*size=*/4096, {});
                     uint32_t seen = 0;
-                    const CallStatus read = EnqueueBufferTransfer(
-                        &bed.queue, buffer.Get(), {.host = {.destination = &seen}, .offset = 4092, .size = 4},
-                        true, {});
+                    const CallStatus read = EnqueueBufferTransfer(&bed.queue, buffer.Get(),
+                                                                  {.host = {.destination = &seen},
+                                                                   .offset = 4092,
+                                                                   .size = 4},  // the buffer's last value
+                                                                  /*blocking=*/true, {});
                     const bool isDone = filled == CallStatus::Success && read == CallStatus::Success;
                     EXPECT_EQ(isDone, seen == value);
                     failures += !isDone;
@@ -36,12 +40,12 @@ TEST(Compute, FollowsARefusalOfTheHost) {
         }
 }
 
-TEST(Compute, TellsThatTheHostDoesntLetCommandsRun) {
+TEST(ComputeQueue, FinishFailsIfTheHostRefusesToSubmitCommands) {
     sim::Testbed bed({.chip = sim::kChip143});
     KernelLibrary& library = *bed.OpenDx11().Library()->Get<KernelLibrary>().operator->();
     for (const uint64_t properties : {uint64_t{0}, uint64_t{CommandQueue::kImmediate}}) {
         const auto queue = CommandQueue::Create(*library.GetContext(), properties).object;
-        bed.faults.Fail(sim::Callback::DxxReleaseCommandBuffer, 2);
+        bed.faults.Fail(sim::Callback::DxxReleaseCommandBuffer, /*times=*/2);
         EXPECT_EQ(queue->Finish(), CallStatus::InvalidOperation);
         EXPECT_EQ(queue->Finish(), CallStatus::Success);
     }

@@ -21,7 +21,9 @@
 namespace mmd::compute::sharing_test {
 namespace {
 
-TEST(Sharing, ShowsSurfacesOfTheHostsApplications) {
+// An application shares the surfaces of its Direct3D device with the compute runtime, as images for kernels.
+
+TEST(SharedSurfaces, BecomeComputeImagesIfDeviceAndFormatFit) {
     constexpr uint64_t kResource = 0x1234;
     ComputeBed bed;
     const auto share = [&](VideoSurface* surface) {
@@ -29,11 +31,13 @@ TEST(Sharing, ShowsSurfacesOfTheHostsApplications) {
     };
     EXPECT_EQ(share(nullptr).status, CallStatus::InvalidD3d11Resource);
     const OwnedSurface video = bed.Make(64, 32, SurfaceFormat::P010);
-    EXPECT_EQ(CreateMemFromD3D11Resource(&bed.context, video.get(), 0).status,
+    EXPECT_EQ(CreateMemFromD3D11Resource(&bed.context, video.get(), /*resource=*/0).status,
               CallStatus::InvalidD3d11Resource);
-    EXPECT_EQ(CreateMemFromD3D11Resource(nullptr, video.get(), 1).status, CallStatus::InvalidContext);
+    EXPECT_EQ(CreateMemFromD3D11Resource(nullptr, video.get(), /*resource=*/1).status,
+              CallStatus::InvalidContext);
     Context* const stranger = bed.bed.OpenDx11().Library()->Get<KernelLibrary>()->GetContext();
-    EXPECT_EQ(CreateMemFromD3D11Resource(stranger, video.get(), 1).status, CallStatus::InvalidContext)
+    EXPECT_EQ(CreateMemFromD3D11Resource(stranger, video.get(), /*resource=*/1).status,
+              CallStatus::InvalidContext)
         << "of another device";
     const auto p010 = share(video.get()).object;
     ASSERT_TRUE(p010 && p010->Planes().size() == 2);
@@ -60,8 +64,9 @@ TEST(Sharing, ShowsSurfacesOfTheHostsApplications) {
 decltype(DxxRuntimeCallbacks::Evict) hostEvict = nullptr;
 std::function<void()> onEvict;
 
-/// An application ends the surface on another thread, as the GPU has done the command.
-TEST(Sharing, KeepsASurfaceUntilTheHostHasItBack) {
+/// After a command, the library ends its access with the callback `Evict`. In that moment, another thread of
+/// the application destroys the surface.
+TEST(SharedSurfaces, StayAliveUntilTheHostsEvictCallbackReturns) {
     sim::Testbed bed({.chip = sim::kChip130});
     sim::Dx11Device& device = bed.OpenDx11([](sim::Dx11Host::Records& records) {
         hostEvict =
@@ -93,8 +98,8 @@ TEST(Sharing, KeepsASurfaceUntilTheHostHasItBack) {
     EXPECT_FALSE(isGone);
 }
 
-/// Another thread has recorded its command when the first one gives the surface back.
-TEST(Sharing, KeepsASurfaceUntilAllItsCommandsAreSubmitted) {
+/// Two threads have recorded commands for a surface, and the first one ends its access.
+TEST(SharedSurfaces, StayResidentUntilAllTheirCommandsAreSubmitted) {
     sim::Testbed bed({.chip = sim::kChip130});
     sim::Dx11Device& device = bed.OpenDx11([](sim::Dx11Host::Records& records) {
         hostEvict =
@@ -130,8 +135,9 @@ TEST(Sharing, KeepsASurfaceUntilAllItsCommandsAreSubmitted) {
     EXPECT_EQ(submitted, 2u);
 }
 
-/// Video processors leave pictures unimproved that the application has written itself.
-TEST(Sharing, TellsWhichPicturesTheApplicationHasWritten) {
+/// Video processors don't improve pictures that the application has written itself. The steps up to `Map`
+/// only read.
+TEST(SharedSurfaces, BypassVideoProcessingOnceTheApplicationWritesThem) {
     constexpr std::array<uint64_t, 3> kOrigin{}, kAll{64, 32, 1};
     const std::byte one{};
     std::vector<std::byte> seen(size_t{64} * 32);
@@ -139,11 +145,12 @@ TEST(Sharing, TellsWhichPicturesTheApplicationHasWritten) {
     for (const Step step :
          {Step::Share, Step::Copy, Step::Read, Step::Map, Step::CopyOver, Step::Write, Step::MapToWrite}) {
         ComputeBed bed;
-        const OwnedSurface film = bed.Make(64, 32, SurfaceFormat::NV12),
+        const OwnedSurface video = bed.Make(64, 32, SurfaceFormat::NV12),
                            other = bed.Make(64, 32, SurfaceFormat::X8);
-        const auto image =
-                       CreateMemFromDx9Surface(&bed.context, film.get(), 1, MemObject::kReadWrite, 0).object,
-                   rest = CreateMemFromD3D11Resource(&bed.context, other.get(), 2).object;
+        const auto image = CreateMemFromDx9Surface(&bed.context, video.get(), /*resource=*/1,
+                                                   MemObject::kReadWrite, /*plane=*/0)
+                               .object,
+                   rest = CreateMemFromD3D11Resource(&bed.context, other.get(), /*resource=*/2).object;
         ASSERT_TRUE(image && rest);
         const auto copy = [&](MemObject& from, MemObject& to) {
             return EnqueueCopyImage(&bed.queue, &from, &to, kOrigin.data(), kOrigin.data(), kAll.data(), {});
@@ -151,7 +158,7 @@ TEST(Sharing, TellsWhichPicturesTheApplicationHasWritten) {
         const auto transfer = [&](HostMemory host, const std::array<uint64_t, 3>& region) {
             return EnqueueImageTransfer(&bed.queue, image.Get(),
                                         {.host = host, .origin = kOrigin.data(), .region = region.data()},
-                                        true, {});
+                                        /*blocking=*/true, {});
         };
         const auto map = [&](uint64_t flags) {
             uint64_t pitch = 0;
@@ -159,7 +166,7 @@ TEST(Sharing, TellsWhichPicturesTheApplicationHasWritten) {
                 EnqueueMapImage(
                     &bed.queue, *image,
                     {.flags = flags, .origin = kOrigin.data(), .region = kAll.data(), .rowPitchOut = &pitch},
-                    true, {})
+                    /*blocking=*/true, {})
                     .address;
             return EnqueueUnmap(&bed.queue, image.Get(), address, {});
         };
@@ -172,27 +179,28 @@ TEST(Sharing, TellsWhichPicturesTheApplicationHasWritten) {
         if (step == Step::MapToWrite) status = map(kMapWrite);
         EXPECT_EQ(status, CallStatus::Success);
         EXPECT_EQ(bed.queue.Finish(), CallStatus::Success);
-        EXPECT_EQ(PictureFlags(*film).isBypassed, step >= Step::CopyOver) << int(step);
+        EXPECT_EQ(PictureFlags(*video).isBypassed, step >= Step::CopyOver) << "step " << int(step);
     }
 }
 
-/// Applications may destroy their surfaces at any time.
-TEST(Sharing, EndsWithTheSurface) {
+/// An application destroys a surface that is mapped, and that a pending command of the queue uses.
+TEST(SharedSurfaces, FailTheirCommandsOnceDestroyed) {
     constexpr std::array<uint64_t, 3> kOrigin{}, kAll{64, 32, 1};
     constexpr std::array<float, 4> kRed{1, 0, 0, 1};
     ComputeBed bed;
-    const auto deferred = CommandQueue::Create(bed.context, 0).object;
+    const auto deferred = CommandQueue::Create(bed.context, /*properties=*/0).object;
     OwnedSurface surface = bed.Make(64, 32, SurfaceFormat::ARGB8888);
     const OwnedSurface other = bed.Make(64, 32, SurfaceFormat::ARGB8888);
-    const auto image = CreateMemFromD3D11Resource(&bed.context, surface.get(), 1).object;
-    const auto rest = CreateMemFromD3D11Resource(&bed.context, other.get(), 2).object;
+    const auto image = CreateMemFromD3D11Resource(&bed.context, surface.get(), /*resource=*/1).object;
+    const auto rest = CreateMemFromD3D11Resource(&bed.context, other.get(), /*resource=*/2).object;
     const auto fill = [&](MemObject& target, const WaitList& wait = {}) {
         return EnqueueFillImage(target, deferred.Get(), kRed.data(), kOrigin.data(), kAll.data(), wait);
     };
     uint64_t pitch = 0;
     const ImageMap map{
         .flags = kMapWrite, .origin = kOrigin.data(), .region = kAll.data(), .rowPitchOut = &pitch};
-    ASSERT_TRUE(EnqueueMapImage(&bed.queue, *image, map, true, {}).address);
+    ASSERT_TRUE(EnqueueMapImage(&bed.queue, *image, map, /*blocking=*/true, {}).address);
+    // The second command waits for the first one, which is lost with its surface.
     Event* lost = nullptr;
     ASSERT_EQ(fill(*image, {.eventOut = &lost}), CallStatus::Success);
     ASSERT_EQ(fill(*rest, {.count = 1, .events = &lost}), CallStatus::Success);
@@ -200,7 +208,7 @@ TEST(Sharing, EndsWithTheSurface) {
     EXPECT_EQ(deferred->Finish(), CallStatus::InvalidOperation);
     EXPECT_FALSE(lost->Wait());
     lost->Release();
-    EXPECT_EQ(EnqueueMapImage(&bed.queue, *image, map, true, {}).address, nullptr);
+    EXPECT_EQ(EnqueueMapImage(&bed.queue, *image, map, /*blocking=*/true, {}).address, nullptr);
     EXPECT_EQ(Resolve<MemObject>(image.Get()), nullptr);
 
     // The queue continues with the commands that are still possible.
@@ -210,23 +218,28 @@ TEST(Sharing, EndsWithTheSurface) {
     EXPECT_EQ(ComputeBed::Read(*other)[2], std::byte{255});
 }
 
-/// Sends one of the commands for an image, which may wait for an event first. Returns the status.
+/// Commands of an application for an image.
 class ImageCommands {
 public:
     explicit ImageCommands(ComputeApplication& application, uint64_t queueKind)
         : application_(application),
           context_(application.MakeContext()),
-          queue_(application.Make(0x50000, context_, uint64_t{0}, queueKind)),
-          buffer_(application.Make(0x60000, context_, uint64_t{0}, uint64_t{4096}, uint64_t{0})) {}
+          queue_(application.Make(ComputeCreateQueue::kCommand, context_, uint64_t{0}, queueKind)),
+          buffer_(application.Make(ComputeCreateBuffer::kCommand, context_, uint64_t{0}, uint64_t{4096},
+                                   uint64_t{0})) {}
 
     static constexpr int kCount = 4;
+    static constexpr int kRead = 1, kWrite = 2;
+    /// Sends the command with this number, which may wait for an event first. Returns the status.
     ComputeStatus Send(int command, void* image, const ComputeWait& wait = {}) {
         const uint64_t* const at = kOrigin.data();
         const uint64_t* const all = kAll.data();
         switch (command) {
             case 0: return Run(ComputeFillImage{{}, queue_, image, kWhite.data(), at, all, wait});
-            case 1: return Run(ComputeReadImage{{}, queue_, image, 1, at, all, 0, 0, bytes_.data(), wait});
-            case 2: return Run(ComputeWriteImage{{}, queue_, image, 1, at, all, 0, 0, bytes_.data(), wait});
+            case kRead:
+                return Run(ComputeReadImage{{}, queue_, image, 1, at, all, 0, 0, bytes_.data(), wait});
+            case kWrite:
+                return Run(ComputeWriteImage{{}, queue_, image, 1, at, all, 0, 0, bytes_.data(), wait});
             default: return Run(ComputeCopyToBuffer{{}, queue_, image, buffer_, at, all, 0, wait});
         }
     }
@@ -248,8 +261,9 @@ private:
     void* const buffer_;
     std::vector<std::byte> bytes_ = std::vector<std::byte>(64 * 32 * 4);
 };
-constexpr uint64_t kDeferred = 0, kImmediate = 0x10000;
+constexpr uint64_t kDeferred = 0, kImmediate = 0x10000;  // kinds of queues
 
+/// Sends commands for surfaces until these are refused, while another thread destroys the surface.
 template <typename Device>
 void UseWhileSurfacesEnd(Device& device) {
     constexpr int kRounds = 400;
@@ -260,12 +274,12 @@ void UseWhileSurfacesEnd(Device& device) {
         void* const image = application.ShareLuma(commands.Context(), surface);
         const std::jthread other([&] { device.DestroySurface(surface); });
         while (commands.Send(round % commands.kCount, image) == ComputeStatus::Success) commands.Flush();
-        EXPECT_EQ(application.Call(0x60004, image), 0);
+        EXPECT_EQ(application.Call(ComputeUse::kReleaseMemory, image), 0);
     }
 }
 
 /// Applications destroy surfaces on one thread while another one still uses their images.
-TEST(Sharing, RefusesImagesWhoseSurfaceIsJustEnding) {
+TEST(SharedSurfaces, RefuseCommandsWhileAnotherThreadDestroysThem) {
     sim::Testbed bed({.chip = sim::kChip130});
     bed.journal.recording = false;
     UseWhileSurfacesEnd(bed.OpenDx9());
@@ -275,6 +289,7 @@ TEST(Sharing, RefusesImagesWhoseSurfaceIsJustEnding) {
 decltype(DxxRuntimeCallbacks::LockAllocation) hostLock = nullptr;
 std::function<void()> onLock;
 
+/// Opens a device whose host runs `onLock`, once, before it locks a surface for the CPU.
 sim::Dx11Device& OpenWithOnLock(sim::Testbed& bed) {
     return bed.OpenDx11([](sim::Dx11Host::Records& records) {
         hostLock = std::exchange(records.args.callbacks.LockAllocation, [](auto... arguments) {
@@ -286,12 +301,15 @@ sim::Dx11Device& OpenWithOnLock(sim::Testbed& bed) {
 
 /// An application destroys the surface on another thread while the CPU reads or writes it or, if the host
 /// refuses the lock, a copy that the host makes.
-TEST(Sharing, KeepsASurfaceWhileTheCpuAccessesIt) {
+TEST(SharedSurfaces, StayAliveWhileTheCpuAccessesThem) {
     sim::Testbed bed({.chip = sim::kChip130});
     sim::Dx11Device& device = OpenWithOnLock(bed);
     ComputeApplication application(device);
     ImageCommands commands(application, kImmediate);
-    for (const auto& [command, refusals] : {std::pair{1, 0}, {1, 1}, {2, 0}, {2, 1}}) {
+    for (const auto& [command, refusals] : {std::pair{ImageCommands::kRead, 0},
+                                            {ImageCommands::kRead, 1},
+                                            {ImageCommands::kWrite, 0},
+                                            {ImageCommands::kWrite, 1}}) {
         const sim::SurfaceHandle surface =
             device.CreateSurface({.width = 128, .height = 32, .format = sim::kYuy2});  // the host copies YUY2
         void* const image = application.ShareLuma(commands.Context(), surface);
@@ -308,8 +326,8 @@ TEST(Sharing, KeepsASurfaceWhileTheCpuAccessesIt) {
     }
 }
 
-/// The host destroys a whole array, without its slices before.
-TEST(Sharing, KeepsASliceWhileTheCpuAccessesIt) {
+/// The host destroys a whole array at once, without destroying its slices first.
+TEST(SharedSurfaces, ArraySlicesStayAliveWhileTheCpuAccessesThem) {
     constexpr std::array<uint64_t, 3> kOrigin{}, kAll{64, 32, 1};
     sim::Testbed bed({.chip = sim::kChip130});
     sim::Dx11Device& device = OpenWithOnLock(bed);
@@ -330,13 +348,13 @@ TEST(Sharing, KeepsASliceWhileTheCpuAccessesIt) {
     std::vector<std::byte> bytes(size_t{64} * 32 * 4);
     const ImageTransfer read{
         .host = {.destination = bytes.data()}, .origin = kOrigin.data(), .region = kAll.data()};
-    EXPECT_EQ(EnqueueImageTransfer(library.GetCommandQueue(), image.Get(), read, true, {}),
+    EXPECT_EQ(EnqueueImageTransfer(library.GetCommandQueue(), image.Get(), read, /*blocking=*/true, {}),
               CallStatus::Success);
     EXPECT_FALSE(isGone);
 }
 
 /// The thread that destroys a surface may be the one that completes an event for which a command waits.
-TEST(Sharing, LetsASurfaceEndWhoseCommandWaitsForTheApplication) {
+TEST(SharedSurfaces, CanBeDestroyedWhileTheirCommandWaitsForAnEvent) {
     sim::Testbed bed({.chip = sim::kChip130});
     sim::Dx9Device& device = bed.OpenDx9();
     ComputeApplication application(device);
@@ -355,24 +373,25 @@ TEST(Sharing, LetsASurfaceEndWhoseCommandWaitsForTheApplication) {
 }
 
 /// Hosts refuse to release memory that is still locked.
-TEST(Sharing, UnlocksSurfacesThatEndWhileTheyAreMapped) {
+TEST(SharedSurfaces, AreUnlockedIfDestroyedWhileMapped) {
     constexpr std::array<uint64_t, 3> kOrigin{}, kAll{64, 32, 1};
     ComputeBed bed;
     const sim::SurfaceHandle surface = bed.dx9.CreateSurface({.width = 64, .height = 32});
     const auto image =
         CreateMemFromDx9Surface(&bed.context, Dx9VideoSurface::FindForGpu(bed.device, surface.resource, 0),
-                                surface.resource, 1, 0)
+                                surface.resource, 1, /*plane=*/0)
             .object;
     ASSERT_TRUE(image);
     uint64_t pitch = 0;
     const ImageMap map{
         .flags = kMapWrite, .origin = kOrigin.data(), .region = kAll.data(), .rowPitchOut = &pitch};
-    ASSERT_TRUE(EnqueueMapImage(&bed.queue, *image, map, true, {}).address);
+    ASSERT_TRUE(EnqueueMapImage(&bed.queue, *image, map, /*blocking=*/true, {}).address);
     bed.dx9.DestroySurface(surface);  // the test bed would report a remaining lock
 }
 
-/// Programs with their own kernels get linear copies of the decoder's tiled pictures.
-TEST(Sharing, KeepsCopiesOfTiledPicturesInStep) {
+/// Applications that register with the capability provider run kernels of their own, which can't read tiled
+/// pictures. They get linear copies.
+TEST(SharedTiledPictures, AlwaysMatchTheirLinearCopies) {
     constexpr uint32_t kWidth = 64, kHeight = 32;
     constexpr std::array<uint64_t, 3> kStart{}, kAll{kWidth, kHeight, 1}, kLeft{kWidth / 2, kHeight, 1};
     ComputeBed bed;
@@ -381,7 +400,9 @@ TEST(Sharing, KeepsCopiesOfTiledPicturesInStep) {
     video->SetFormat(SurfaceFormat::NV12Tiled);
     std::vector<std::byte> expected = ComputeBed::Read(*video);
     const std::vector<std::byte> chroma = ComputeBed::Read(*video, 1);
-    const auto share = [&] { return CreateMemFromD3D11Resource(&bed.context, video.get(), 1).object; };
+    const auto share = [&] {
+        return CreateMemFromD3D11Resource(&bed.context, video.get(), /*resource=*/1).object;
+    };
     EXPECT_EQ(&share()->Surface(), video.get());
 
     CapabilityProvider& provider = ProcessState::Get()->capabilityProvider;
@@ -393,9 +414,9 @@ TEST(Sharing, KeepsCopiesOfTiledPicturesInStep) {
     EXPECT_EQ(image->Planes()[1].format.order, ChannelOrder::RG);
     EXPECT_EQ(image->Planes()[1].desc.width, kWidth / 2);
 
-    const auto luma = CreatePlaneImage(&bed.context, image.Get(), 0).object;
+    const auto luma = CreatePlaneImage(&bed.context, image.Get(), /*plane=*/0).object;
     ASSERT_TRUE(luma);
-    const auto deferred = CommandQueue::Create(bed.context, 0).object;
+    const auto deferred = CommandQueue::Create(bed.context, /*properties=*/0).object;
     std::vector<std::byte> seen(expected.size());
     for (CommandQueue* const queue : {&bed.queue, deferred.Get()}) {
         const float grey = queue == &bed.queue ? 1.0f : 0.2f;
@@ -404,7 +425,7 @@ TEST(Sharing, KeepsCopiesOfTiledPicturesInStep) {
                   CallStatus::Success);
         // The next command sees the change, and so does the application's own device.
         const OwnedSurface other = bed.Make(kWidth, kHeight, SurfaceFormat::X8);
-        const auto copy = CreateMemFromD3D11Resource(&bed.context, other.get(), 2).object;
+        const auto copy = CreateMemFromD3D11Resource(&bed.context, other.get(), /*resource=*/2).object;
         ASSERT_EQ(
             EnqueueCopyImage(queue, luma.Get(), copy.Get(), kStart.data(), kStart.data(), kAll.data(), {}),
             CallStatus::Success);
@@ -422,8 +443,8 @@ TEST(Sharing, KeepsCopiesOfTiledPicturesInStep) {
     expected = ComputeBed::Read(*video);
     const auto transfer = [&](HostMemory host, const std::array<uint64_t, 3>& region) {
         return EnqueueImageTransfer(&bed.queue, luma.Get(),
-                                    {.host = host, .origin = kStart.data(), .region = region.data()}, true,
-                                    {});
+                                    {.host = host, .origin = kStart.data(), .region = region.data()},
+                                    /*blocking=*/true, {});
     };
     ASSERT_EQ(transfer({.destination = seen.data()}, kAll), CallStatus::Success);
     EXPECT_EQ(seen, expected);
@@ -433,24 +454,25 @@ TEST(Sharing, KeepsCopiesOfTiledPicturesInStep) {
     EXPECT_EQ(ComputeBed::Read(*video), expected);
 }
 
-/// A plane of a tiled picture, as programs with their own kernels get it.
+/// A plane of a tiled picture, as applications with their own kernels get it: in a linear copy.
 Ref<MemObject> ShareCopy(ComputeBed& bed, VideoSurface& video, uint32_t plane) {
     video.SetFormat(SurfaceFormat::NV12Tiled);
     CapabilityProvider& provider = ProcessState::Get()->capabilityProvider;
     provider.Register({.tableCallback = [](void*, FeatureTableNotice*) {}});
-    auto image = CreateMemFromDx9Surface(&bed.context, &video, 1, MemObject::kReadWrite, plane).object;
+    auto image =
+        CreateMemFromDx9Surface(&bed.context, &video, /*resource=*/1, MemObject::kReadWrite, plane).object;
     provider.Register({});
     return image;
 }
 
 /// An application reads the surface once the first command is done, and only then allows the second.
-TEST(Sharing, PutsCopiesBackBeforeACommandIsDone) {
+TEST(SharedTiledPictures, AreUpdatedFromTheirCopyBeforeACommandCompletes) {
     constexpr std::array<uint64_t, 3> kStart{}, kAll{64, 32, 1};
     constexpr std::array<float, 4> kBlack{}, kWhite{1, 1, 1, 1};
     ComputeBed bed;
     const OwnedSurface video = bed.Make(64, 32, SurfaceFormat::NV12);
     const Ref<MemObject> luma = ShareCopy(bed, *video, 0);
-    const auto queue = CommandQueue::Create(bed.context, 0).object;
+    const auto queue = CommandQueue::Create(bed.context, /*properties=*/0).object;
     const auto signal = Ref<Event>::Adopt(new Event(bed.context));
     Event* const events[] = {signal.Get()};
     Event* done = nullptr;
@@ -467,13 +489,13 @@ TEST(Sharing, PutsCopiesBackBeforeACommandIsDone) {
 }
 
 /// The copies before and after each kernel are submitted with it.
-TEST(Sharing, SubmitsKernelsAndTheirCopiesTogether) {
+TEST(SharedTiledPictures, AreCopiedInTheSubmissionOfTheKernel) {
     constexpr std::array<uint64_t, 3> kStart{}, kAll{64, 32, 1};
     constexpr std::array<float, 4> kWhite{1, 1, 1, 1};
     ComputeBed bed;
     const OwnedSurface video = bed.Make(64, 32, SurfaceFormat::NV12);
     const Ref<MemObject> luma = ShareCopy(bed, *video, 0);
-    const auto queue = CommandQueue::Create(bed.context, 0).object;
+    const auto queue = CommandQueue::Create(bed.context, /*properties=*/0).object;
     const auto fillTenTimes = [&] {
         for (int i = 0; i < 10; ++i)
             EXPECT_EQ(EnqueueFillImage(*luma, queue.Get(), kWhite.data(), kStart.data(), kAll.data(), {}),
@@ -483,11 +505,13 @@ TEST(Sharing, SubmitsKernelsAndTheirCopiesTogether) {
     fillTenTimes();  // the first time, kernels and copies get their memory
     const size_t before = bed.bed.journal.calls.size();
     fillTenTimes();
+    // Ten submissions or more would mean that kernels are submitted one by one.
     EXPECT_LT(bed.bed.journal.Count(sim::Callback::ReleaseCommandBuffer, before), 5);
 }
 
-/// Each object writes the whole surface back, including parts that it has never read from there.
-TEST(Sharing, KeepsPicturesWhoseCopyTheHostLost) {
+/// A command first copies the whole picture, changes the left half, and copies all back. If the host refuses
+/// one of the steps, the right half mustn't change.
+TEST(SharedTiledPictures, StayIntactIfCopyingThemFails) {
     constexpr uint32_t kWidth = 64, kHeight = 32;
     constexpr std::array<uint64_t, 3> kStart{}, kLeft{kWidth / 2, kHeight, 1};
     constexpr std::array<float, 4> kWhite{1, 1, 1, 1};
@@ -500,7 +524,7 @@ TEST(Sharing, KeepsPicturesWhoseCopyTheHostLost) {
         SCOPED_TRACE(refused);
         ComputeBed::FillWithNoise(*video, static_cast<uint32_t>(refused));
         const std::vector<std::byte> expected = ComputeBed::Read(*video);
-        bed.bed.faults.Fail(sim::Callback::AddAllocationRefEx, 1, refused);
+        bed.bed.faults.Fail(sim::Callback::AddAllocationRefEx, /*times=*/1, refused);
         const bool isDone = EnqueueFillImage(*luma, &bed.queue, kWhite.data(), kStart.data(), kLeft.data(),
                                              {}) == CallStatus::Success &&
                             bed.queue.Finish() == CallStatus::Success;
@@ -514,7 +538,7 @@ TEST(Sharing, KeepsPicturesWhoseCopyTheHostLost) {
 }
 
 /// Applications may open each plane separately, or the same one twice, and kernels may write both at once.
-TEST(Sharing, ShowsTheSameCopyToAll) {
+TEST(SharedTiledPictures, HaveOneLinearCopyForAllTheirImages) {
     constexpr uint32_t kWidth = 64, kHeight = 32;
     constexpr std::array<uint64_t, 3> kStart{}, kAll{kWidth, kHeight, 1}, kHalf{kWidth / 2, kHeight / 2, 1};
     constexpr std::array<float, 4> kWhite{1, 1, 1, 1};
@@ -525,7 +549,7 @@ TEST(Sharing, ShowsTheSameCopyToAll) {
                          again = ShareCopy(bed, *video, 0);
     ASSERT_TRUE(luma && chroma && again);
 
-    const auto queue = CommandQueue::Create(bed.context, 0).object;
+    const auto queue = CommandQueue::Create(bed.context, /*properties=*/0).object;
     std::vector<std::byte> seen(size_t{kWidth} * kHeight);
     ASSERT_EQ(EnqueueFillImage(*luma, queue.Get(), kWhite.data(), kStart.data(), kAll.data(), {}),
               CallStatus::Success);
@@ -534,7 +558,7 @@ TEST(Sharing, ShowsTheSameCopyToAll) {
     ASSERT_EQ(EnqueueImageTransfer(
                   queue.Get(), again.Get(),
                   {.host = {.destination = seen.data()}, .origin = kStart.data(), .region = kAll.data()},
-                  false, {}),
+                  /*blocking=*/false, {}),
               CallStatus::Success);
     ASSERT_EQ(queue->Finish(), CallStatus::Success);
     const std::vector<std::byte> white(seen.size(), std::byte{255});
@@ -544,14 +568,14 @@ TEST(Sharing, ShowsTheSameCopyToAll) {
 }
 
 /// Each thread has its own picture and queue on the same GPU.
-TEST(Sharing, PutsCopiesBackFromSeveralThreads) {
+TEST(SharedTiledPictures, AreUpdatedFromTheirCopiesOnSeveralThreads) {
     constexpr std::array<uint64_t, 3> kStart{}, kAll{64, 32, 1};
     ComputeBed bed;
     const std::array videos{bed.Make(64, 32, SurfaceFormat::NV12), bed.Make(64, 32, SurfaceFormat::NV12)};
     const std::array images{ShareCopy(bed, *videos[0], 0), ShareCopy(bed, *videos[1], 0)};
     std::array<int, 2> failures{};
     const auto fill = [&](size_t i) {
-        const auto queue = CommandQueue::Create(bed.context, 0).object;
+        const auto queue = CommandQueue::Create(bed.context, /*properties=*/0).object;
         for (int value = 1; value <= 50; ++value) {
             const float grey = static_cast<float>(value) / 255;
             const std::array<float, 4> color{grey, grey, grey, grey};

@@ -19,11 +19,8 @@
 namespace mmd::compute::threads_test {
 namespace {
 
-constexpr uint64_t kNone = 0;
-constexpr uint32_t kReleaseMemory = 0x60004, kReleaseQueue = 0x50002, kReleaseContext = 0x40003,
-                   kReleaseProgram = 0x80004, kReleaseKernel = 0x90003, kCopyImage = 0xD000A,
-                   kReadImage = 0xD0007, kCreateImage = 0x60002, kCreateQueue = 0x50000;
-constexpr uint64_t kImmediate = 0x10000;
+constexpr uint64_t kNone = 0;             // a null pointer
+constexpr uint64_t kImmediate = 0x10000;  // the queue submits its commands without a flush
 using Size = std::array<uint64_t, 3>;
 
 constexpr uint32_t kWidth = 64, kHeight = 16;  // of the filtered part
@@ -34,6 +31,7 @@ struct Picture {
     uint32_t width = 0, height = 0;
     std::vector<uint8_t> luma;
 
+    /// The luma of a part of kWidth x kHeight pixels.
     std::vector<uint8_t> Part(uint64_t left, uint64_t top) const {
         std::vector<uint8_t> part;
         for (uint64_t y = top; y < top + kHeight; ++y)
@@ -42,6 +40,7 @@ struct Picture {
     }
 };
 
+/// Decodes up to `count` pictures, and reads their luma.
 template <typename Device>
 std::vector<Picture> Decode(sim::ClipPlayer& player, Device& device, size_t count) {
     std::vector<Picture> pictures;
@@ -63,6 +62,7 @@ std::vector<Picture> Decode(sim::ClipPlayer& player, Device& device, size_t coun
     return pictures;
 }
 
+/// The largest difference between two bytes.
 int Difference(const std::vector<uint8_t>& one, const std::vector<uint8_t>& other) {
     int largest = 0;
     for (size_t i = 0; i < one.size(); ++i) largest = std::max(largest, std::abs(one[i] - other[i]));
@@ -70,10 +70,10 @@ int Difference(const std::vector<uint8_t>& one, const std::vector<uint8_t>& othe
 }
 
 /// A video in a window of the application.
-class Film {
+class PlayedVideo {
 public:
     template <typename Device>
-    explicit Film(Device& device)
+    explicit PlayedVideo(Device& device)
         : player_(device, MainFilm()),
           window_(device.CreateSurface({.width = 160, .height = 96, .format = sim::kArgb8888})),
           draw_(Processor(device, window_)),
@@ -135,29 +135,31 @@ public:
     bool Filter(const Picture& picture) {
         if (Random(8) == 0) EndContext();
         if (!context_) context_ = app_.MakeContext();
-        void* const queue = app_.Make(kCreateQueue, context_, kNone, Random(2) * kImmediate);
+        void* const queue = app_.Make(ComputeCreateQueue::kCommand, context_, kNone, Random(2) * kImmediate);
         void* const source = app_.ShareLuma(context_, picture.surface);
         const ImageFormat format{ChannelOrder::R, ChannelType::UnormInt8};
         const ImageDesc desc{.width = kWidth, .height = kHeight};
         std::array<void*, 2> made;
-        for (void*& image : made) image = app_.Make(kCreateImage, context_, kNone, &format, &desc, kNone);
+        for (void*& image : made)
+            image = app_.Make(ComputeCreateImage::kCommand, context_, kNone, &format, &desc, kNone);
         const Size start{}, all{kWidth, kHeight, 1},
             place{Random(picture.width - kWidth), Random(picture.height - kHeight), 0};
         const auto copy = [&](void* from, const Size& origin, void* to) {
-            return app_.Call(kCopyImage, queue, from, to, &origin, &start, &all, uint32_t{0}, kNone, kNone);
+            return app_.Call(ComputeCopyImage::kCommand, queue, from, to, &origin, &start, &all, uint32_t{0},
+                             kNone, kNone);
         };
         bool isDone = copy(source, place, made[0]) == 0 && copy(made[0], start, made[1]) == 0;
-        app_.Call(kReleaseMemory, source);
-        app_.Call(kReleaseMemory, made[0]);
+        app_.Call(ComputeUse::kReleaseMemory, source);
+        app_.Call(ComputeUse::kReleaseMemory, made[0]);
         std::vector<uint8_t> seen(kWidth * kHeight);
-        isDone &= app_.Call(kReadImage, queue, made[1], uint32_t{1}, &start, &all, kNone, kNone, seen.data(),
-                            uint32_t{0}, kNone, kNone) == 0;
-        app_.Call(kReleaseMemory, made[1]);
-        app_.Call(kReleaseQueue, queue);
+        isDone &= app_.Call(ComputeReadImage::kCommand, queue, made[1], uint32_t{1}, &start, &all, kNone,
+                            kNone, seen.data(), uint32_t{0}, kNone, kNone) == 0;
+        app_.Call(ComputeUse::kReleaseMemory, made[1]);
+        app_.Call(ComputeUse::kReleaseQueue, queue);
         return isDone && seen == picture.Part(place[0], place[1]);
     }
     void EndContext() {
-        if (context_) app_.Call(kReleaseContext, std::exchange(context_, nullptr));
+        if (context_) app_.Call(ComputeUse::kReleaseContext, std::exchange(context_, nullptr));
     }
     uint64_t Random(uint64_t end) { return random_() % end; }
 
@@ -191,7 +193,7 @@ void ComputeOnThreads(Device& device, uint32_t count, const std::function<void()
     for (std::thread& thread : threads) thread.join();
 }
 
-TEST(Threads, MakeAndEndWhatTheyNeedForEachPicture) {
+TEST(ComputeOnSeveralThreads, CopiesPicturesCorrectlyWithNewObjectsForEachPicture) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip142}) {
         SCOPED_TRACE(chip.family);
         sim::Testbed bed({.chip = chip});
@@ -201,17 +203,17 @@ TEST(Threads, MakeAndEndWhatTheyNeedForEachPicture) {
 }
 
 template <typename Device>
-void ComputeBesideFilm(Device& device) {
-    constexpr int kNoiseFilter = 4;  // it continues from the last picture
-    Film film(device);
+void ComputeDuringPlayback(Device& device) {
+    constexpr int kNoiseFilter = 4;  // largest change by the noise filter, which remembers the last picture
+    PlayedVideo film(device);
     const std::vector<uint8_t> shown = film.Play();
     ComputeOnThreads(device, 20, [&] { EXPECT_LE(Difference(film.Play(), shown), kNoiseFilter); });
 }
 
-TEST(Threads, ComputeWhileTheirDeviceShowsAFilm) {
+TEST(ComputeOnSeveralThreads, DoesntDisturbVideoPlaybackOnTheSameDevice) {
     sim::Testbed bed({.chip = sim::kChip130});
-    ComputeBesideFilm(bed.OpenDx9());
-    ComputeBesideFilm(bed.OpenDx11());
+    ComputeDuringPlayback(bed.OpenDx9());
+    ComputeDuringPlayback(bed.OpenDx11());
 }
 
 }  // namespace

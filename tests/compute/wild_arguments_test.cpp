@@ -4,13 +4,14 @@
 #include "compute/compute_bed.h"
 #include "compute/container.h"
 #include "compute/dispatch/dispatcher.h"
+#include "mmd/compute_records.h"
 #include "support/failing_heap.h"
 
 namespace mmd::compute::wild_arguments_test {
 namespace {
 
-/// A command and the kinds of its parameters. Numbers are arbitrary, handles may belong to any kind of
-/// object, and pointers are valid, as the library can't check them.
+/// A command, and a letter for the kind of each of its parameters (see `Parameter`). Numbers are arbitrary,
+/// handles may belong to any kind of object, and pointers are valid, as the library can't check them.
 struct Command {
     uint32_t code;
     std::string_view parameters;
@@ -20,9 +21,9 @@ struct Command {
 enum Parameter : char {
     kHandle = 'h',
     kQueue = 'Q',
-    kObject = 'B',  ///< a buffer or an image
-    kWord = 'u',
-    kLong = 'q',
+    kObject = 'B',   ///< a buffer or an image
+    kWord = 'u',     ///< a 32-bit number
+    kLong = 'q',     ///< a 64-bit number
     kNumbers = 'n',  ///< three numbers
     kPitch = 'p',    ///< of the rows in that memory
     kMemory = 'm',
@@ -34,76 +35,77 @@ enum Parameter : char {
 };
 
 constexpr Command kCommands[] = {
-    {0x10000, "umm"},
-    {0x20001, "huqmm"},
-    {0x50000, "hhq", true},
-    {0xC0000, "h"},
-    {0xC0001, "h"},
-    {0x60000, "hqqm", true},
-    {0x60002, "hqfdm", true},
-    {0x60005, "hquumm"},
-    {0x60006, "huqmm"},
-    {0x60007, "huqmm"},
-    {0x13880002, "hhu", true},
-    {0x13880003, "hhf", true},
-    {0x13880004, "hh", true},
-    {0x13880005, "hf"},
-    {0x13880006, "hqfdum", true},
-    {0x70000, "huuu", true},
-    {0x70003, "huqmm"},
-    {0x80005, "h"},
-    {0x80009, "huqmm"},
-    {0x90000, "hs", true},
-    {0x90004, "huqv"},
-    {0x90005, "huqmm"},
-    {0x90006, "huuqmm"},
-    {0x90007, "hhuqmm"},
-    {0xA0001, "huqmm"},
-    {0xB0000, "huqmm"},
-    {0xD0000, "QBuqqmw"},
-    {0xD0002, "QBuqqmw"},
-    {0xD0004, "QBmqqqw"},
-    {0xD0005, "QBBqqqw"},
-    {0xD0006, "QBBnnnqqqqw"},
-    {0xD0007, "QBunnppmw"},
-    {0xD0008, "QBunnppmw"},
-    {0xD0009, "QBmnnw"},
-    {0xD000A, "QBBnnnw"},
-    {0xD000B, "QBBnnqw"},
-    {0xD000C, "QBBqnnw"},
-    {0xD000D, "QBuqqqw", true},
-    {0xD000E, "QBuqnnmmw", true},
-    {0xD000F, "QBmw"},
-    {0xE0000, "hhunnnw"},
+    {ComputePlatforms::kCommand, "umm"},
+    {ComputeDeviceInfo::kCommand, "huqmm"},
+    {ComputeCreateQueue::kCommand, "hhq", true},
+    {ComputeFlush::kCommand, "h"},
+    {ComputeFinish::kCommand, "h"},
+    {ComputeCreateBuffer::kCommand, "hqqm", true},
+    {ComputeCreateImage::kCommand, "hqfdm", true},
+    {ComputeImageFormats::kCommand, "hquumm"},
+    {ComputeMemoryInfo::kCommand, "huqmm"},
+    {ComputeImageInfo::kCommand, "huqmm"},
+    {ComputeCreatePlane::kCommand, "hhu", true},
+    {ComputeCreateFormatView::kCommand, "hhf", true},
+    {ComputeCreateBufferView::kCommand, "hh", true},
+    {ComputeChangeFormat::kCommand, "hf"},
+    {ComputeCreateLaidOutImage::kCommand, "hqfdum", true},
+    {ComputeCreateSampler::kCommand, "huuu", true},
+    {ComputeSamplerInfo::kCommand, "huqmm"},
+    {ComputeBuildProgram::kCommand, "h"},
+    {ComputeProgramInfo::kCommand, "huqmm"},
+    {ComputeCreateKernel::kCommand, "hs", true},
+    {ComputeSetArgument::kCommand, "huqv"},
+    {ComputeKernelInfo::kCommand, "huqmm"},
+    {ComputeArgumentInfo::kCommand, "huuqmm"},
+    {ComputeGroupInfo::kCommand, "hhuqmm"},
+    {ComputeEventInfo::kCommand, "huqmm"},
+    {ComputeEventTimes::kCommand, "huqmm"},
+    {ComputeReadBuffer::kCommand, "QBuqqmw"},
+    {ComputeWriteBuffer::kCommand, "QBuqqmw"},
+    {ComputeFillBuffer::kCommand, "QBmqqqw"},
+    {ComputeCopyBuffer::kCommand, "QBBqqqw"},
+    {ComputeCopyRect::kCommand, "QBBnnnqqqqw"},
+    {ComputeReadImage::kCommand, "QBunnppmw"},
+    {ComputeWriteImage::kCommand, "QBunnppmw"},
+    {ComputeFillImage::kCommand, "QBmnnw"},
+    {ComputeCopyImage::kCommand, "QBBnnnw"},
+    {ComputeCopyToBuffer::kCommand, "QBBnnqw"},
+    {ComputeCopyToImage::kCommand, "QBBqnnw"},
+    {ComputeMapBuffer::kCommand, "QBuqqqw", true},
+    {ComputeMapImage::kCommand, "QBuqnnmmw", true},
+    {ComputeUnmap::kCommand, "QBmw"},
+    {ComputeRunKernel::kCommand, "hhunnnw"},
 };
 
 class WildApplication : public ComputeBed {
 public:
     explicit WildApplication(const sim::Chip& chip) : ComputeBed({.chip = chip}) {
         handles_ = {new Device(device)};
-        Make(0x50000, &context, nullptr, uint64_t{0});
-        Make(0x50000, &context, nullptr, uint64_t{0x10000});
+        Make(ComputeCreateQueue::kCommand, &context, nullptr, uint64_t{0});
+        Make(ComputeCreateQueue::kCommand, &context, nullptr, uint64_t{ComputeCreateQueue::kImmediate});
         for (const uint64_t size : {uint64_t{64}, uint64_t{4096}, uint64_t{5000}})
-            Make(0x60000, &context, uint64_t{0}, size, nullptr);
+            Make(ComputeCreateBuffer::kCommand, &context, uint64_t{0}, size, nullptr);
         constexpr ImageFormat kFormats[] = {{ChannelOrder::RGBA, ChannelType::UnormInt8},
                                             {ChannelOrder::Nv12, ChannelType::UnormInt8},
                                             {ChannelOrder::R, ChannelType::Float}};
         const ImageDesc desc{.width = 64, .height = 16};
         for (const ImageFormat& format : kFormats)
-            Make(0x60002, &context, uint64_t{0}, &format, &desc, nullptr);
+            Make(ComputeCreateImage::kCommand, &context, uint64_t{0}, &format, &desc, nullptr);
         TestContainer container(2);
-        container.arguments = {{.name = "source", .memory = 4, .buffer = 12},
-                               {.name = "target", .memory = 4, .buffer = 13, .offset = 16}};
+        container.arguments = {{.name = "source", .memory = kGlobal, .buffer = 12},
+                               {.name = "target", .memory = kGlobal, .buffer = 13, .offset = 16}};
         const std::vector<std::byte> bytes = container.Pack();
         const std::byte* const binary = bytes.data();
         const uint64_t length = bytes.size();
-        Make(0x80001, &context, uint32_t{1}, nullptr, &length, &binary, nullptr);
+        Make(ComputeCreateProgram::kCommand, &context, uint32_t{1}, nullptr, &length, &binary, nullptr);
     }
     ~WildApplication() {
         std::ranges::shuffle(handles_, random_);
         for (Object* const object : handles_) Release(object);
     }
 
+    /// Sends the command with random parameters. Keeps the objects that it creates, for later commands.
     void Send(const Command& command) {
         std::array<std::byte, 256> block{};
         next_ = command.makesObject ? 8 : 4;
@@ -120,7 +122,8 @@ public:
         if (event) handles_.push_back(event);
         Object* made = nullptr;
         if (command.makesObject) std::memcpy(&made, block.data(), sizeof(made));
-        const bool isMapped = command.code == 0xD000D || command.code == 0xD000E;
+        const bool isMapped =
+            command.code == ComputeMapBuffer::kCommand || command.code == ComputeMapImage::kCommand;
         if (made && !isMapped) handles_.push_back(made);
         if (handles_.size() > 200) ReleaseLast();
     }
@@ -131,7 +134,7 @@ private:
     void Release(Object* object) {
         const bool isQueue = dynamic_cast<CommandQueue*>(object);
         std::array<uint64_t, 2> block{0, reinterpret_cast<uint64_t>(object)};
-        Dispatch(&device, isQueue ? 0x50002 : 0x60004, &block);
+        Dispatch(&device, isQueue ? ComputeUse::kReleaseQueue : ComputeUse::kReleaseMemory, &block);
     }
     void ReleaseLast() {
         Release(handles_.back());
@@ -244,7 +247,7 @@ private:
     Object* value_ = nullptr;
 };
 
-TEST(Dispatcher, SurvivesWildArguments) {
+TEST(ComputeDispatcher, SurvivesRandomArguments) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip135, sim::kChip142}) {
         WildApplication application(chip);
         std::mt19937 random(2);
