@@ -16,14 +16,17 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::Pair;
 
-constexpr uint32_t kUserData = 0x2E40;
+constexpr uint32_t kUserData = 0x2E40;  // the first register with a program's arguments
 
-/// A binding table, and a plane for its entries.
+/// A table of what the next program reads and writes, and a plane for its entries. The host gets a reference
+/// for each address in the commands.
 struct TableBed : PlaneBed {
     explicit TableBed(const sim::Chip& chip) : PlaneBed(chip) {}
 
+    /// A descriptor of the plane, as a buffer of so many dwords.
     BufferDescriptor Buffer(uint32_t words) const {
-        return DescribeBuffer(plane.GetGpuAddress(), 4, words, 0x27FAC);
+        constexpr uint32_t kFormat = 0x27FAC;  // dwords
+        return DescribeBuffer(plane.GetGpuAddress(), /*stride=*/4, words, kFormat);
     }
     /// The references that the last sequence made for the table and its entries, by the codes of both halves
     /// of the address.
@@ -41,7 +44,7 @@ struct TableBed : PlaneBed {
 
 struct TableCase {
     const char* name;
-    uint32_t width;
+    uint32_t width;  // dwords of an entry
     void (*set)(BindingTable& table, HostHandle allocation, const BufferDescriptor& words, uint32_t index);
     void (BindingTable::*write)(uint32_t firstRegister, uint32_t count) const;
 };
@@ -63,13 +66,15 @@ const TableCase kTableCases[] = {
      &BindingTable::WriteComputeBufferTable},
 };
 
-TEST(BindingTable, ProgramsFindEachTableByItsAddress) {
+TEST(ShaderBindings, ShadersFindEachDescriptorTableByItsAddress) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip141, sim::kChip143}) {
         TableBed bed(chip);
         for (const TableCase& c : kTableCases) {
             for (uint32_t before = 0; before < 9; ++before) {
-                SCOPED_TRACE(c.name + std::string(" behind ") + std::to_string(before));
+                SCOPED_TRACE(c.name + std::string(" after ") + std::to_string(before) + " dwords");
                 uint64_t address = 0;
+                // Sets the entries 0 and 2, writes the table's address to two registers, and copies that to
+                // the plane.
                 bed.Run([&](PacketWriter& writer) {
                     bed.table.Reset();
                     c.set(bed.table, bed.plane.allocation, bed.Buffer(1), 2);
@@ -88,14 +93,15 @@ TEST(BindingTable, ProgramsFindEachTableByItsAddress) {
                 ASSERT_FALSE(bytes.empty());
                 const auto* const words = reinterpret_cast<const uint32_t*>(bytes.data());
                 EXPECT_TRUE(std::ranges::equal(bed.Buffer(2), std::span(words, 4)));
-                EXPECT_EQ(std::count(words + c.width, words + 2 * c.width, 0u), c.width) << "nobody set it";
+                EXPECT_EQ(std::count(words + c.width, words + 2 * c.width, 0u), c.width)
+                    << "entry 1 wasn't set";
                 EXPECT_TRUE(std::ranges::equal(bed.Buffer(1), std::span(words + 2 * c.width, 4)));
             }
         }
     }
 }
 
-TEST(BindingTable, TheHostHearsWhatAnAddressBelongsTo) {
+TEST(ShaderBindings, ReportTheKindOfEachReferencedAddressToTheHost) {
     for (const sim::Chip& chip : {sim::kChip141, sim::kChip143}) {
         const bool isNewer = chip.family >= 143;
         TableBed bed(chip);
@@ -113,6 +119,7 @@ TEST(BindingTable, TheHostHearsWhatAnAddressBelongsTo) {
             bed.table.WriteResource(kUserData, 4, 2);
             bed.table.WriteResourceTable(kUserData, 2);
         });
+        // The host's codes for the low and the high half of an address.
         const auto image = Pair(5, isNewer ? 170 : 0), buffer = Pair(48, 98);
         EXPECT_THAT(bed.References(), ElementsAre(image, buffer, image, buffer, buffer));
 
@@ -130,26 +137,35 @@ TEST(BindingTable, TheHostHearsWhatAnAddressBelongsTo) {
     }
 }
 
-TEST(BindingTable, ProgramsSampleAsTheyWereTold) {
+TEST(ShaderBindings, SamplersHaveTheRequestedFilterAndBorderColor) {
     constexpr std::array kColor{0.25f, 0.5f, 0.75f, 1.0f};
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip141, sim::kChip143}) {
         TableBed bed(chip);
-        const uint32_t newer = chip.family >= 143 ? 1u << 29 : 0;
+        const uint32_t newer = chip.family >= 143 ? 1u << 29 : 0;  // only these GPUs have this bit
         bed.Run(
             [&](PacketWriter&) {
-                bed.table.SetSampler(3, {{2, 2, 2}, 1, 1});
-                bed.table.SetSampler(5, {{6, 6, 6}, 1, 1, &kColor});
-                bed.table.SetSampler(6, {{2, 2, 2}, 1, 1, &kColor});
+                // Address mode 2 repeats the edge, and 6 shows the border color. All are bilinear, until a
+                // test setting makes them point samplers.
+                bed.table.SetSampler(3, {.addressModes = {2, 2, 2}, .magnification = 1, .minification = 1});
+                bed.table.SetSampler(5, {.addressModes = {6, 6, 6},
+                                         .magnification = 1,
+                                         .minification = 1,
+                                         .borderColor = &kColor});
+                bed.table.SetSampler(6, {.addressModes = {2, 2, 2},
+                                         .magnification = 1,
+                                         .minification = 1,
+                                         .borderColor = &kColor});
                 bed.device.GetBlitTestSettings().profiling = BlitTestSettings::kPointSampling;
-                bed.table.SetSampler(7, {{0, 1, 2}, 1, 1});
+                bed.table.SetSampler(7, {.addressModes = {0, 1, 2}, .magnification = 1, .minification = 1});
                 for (const uint32_t index : {3, 5, 6, 7})
                     bed.table.WriteSampler(kUserData + 4 * (index - 3), 4, index);
             },
-            EngineKind::Graphics, true);
+            EngineKind::Graphics, /*wantPreamble=*/true);
         ProgramView program(bed);
         const auto sampler = [&](uint32_t index) {
             return program.RegistersFrom(kUserData + 4 * (index - 3), 4);
         };
+        // The descriptor's dwords: address modes, 0, filters, and the number of the border color.
         EXPECT_THAT(sampler(3), ElementsAre(0x92, 0, 0x500000 | newer, 3));
         EXPECT_THAT(sampler(6), ElementsAre(0x92, 0, 0x500000 | newer, 6));
         EXPECT_THAT(sampler(7), ElementsAre(0x88, 0, newer, 7));
@@ -164,17 +180,19 @@ TEST(BindingTable, ProgramsSampleAsTheyWereTold) {
     }
 }
 
-TEST(BindingTable, SamplersHaveATableToo) {
+TEST(ShaderBindings, WriteSamplersAsATable) {
     TableBed bed(sim::kChip130);
-    bed.table.SetSampler(1, {{2, 2, 2}, 1, 1});
+    bed.table.SetSampler(1, {.addressModes = {2, 2, 2}, .magnification = 1, .minification = 1});
     bed.Run([&](PacketWriter&) { bed.table.WriteSamplerTable(kUserData, 2); });
-    constexpr std::array<uint32_t, 8> kTable{0, 0, 0, 0, 0x92, 0, 0x500000, 1};
+    constexpr std::array<uint32_t, 8> kTable{0,    0, 0,        0,
+                                             0x92, 0, 0x500000, 1};  // an empty entry, and the sampler
     EXPECT_FALSE(std::ranges::search(bed.Sent().dwords, kTable).empty());
     EXPECT_THAT(bed.Sent().references, IsEmpty());
 }
 
-TEST(BindingTable, PlacesThatItLacksStayOut) {
+TEST(ShaderBindings, IgnoreSlotsThatDontExist) {
     TableBed bed(sim::kChip130);
+    // There are fewer than 32 slots of each kind, and eight render targets.
     bed.table.SetBuffer(bed.plane.allocation, bed.Buffer(1), 32);
     bed.table.SetSampler(~0u, {});
     bed.table.SetExportFormat(1, 32);
@@ -189,7 +207,7 @@ TEST(BindingTable, PlacesThatItLacksStayOut) {
 }
 
 /// Otherwise the host would write an address after the end of the commands.
-TEST(BindingTable, WhatFindsNoRoomIsNotNamedEither) {
+TEST(ShaderBindings, ReferenceNoMemoryIfTheCommandBufferIsFull) {
     TableBed bed(sim::kChip143);
     bed.Run([&](PacketWriter& writer) {
         bed.table.SetBuffer(bed.plane.allocation, bed.Buffer(1), 0);

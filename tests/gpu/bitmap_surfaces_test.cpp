@@ -8,16 +8,19 @@
 namespace mmd::bitmap_surfaces_test {
 namespace {
 
+// Offsets in a bitmap file, in bytes.
+constexpr size_t kWidth = 18, kHeight = 22, kBitsPerPixel = 28, kCompression = 30, kPixels = 54;
+
 /// A bitmap file whose pixel in column x of row y, counted from the top, is {x, y, 7, 9}.
 std::vector<std::byte> MakeBitmap(int32_t width, int32_t height, uint16_t bits, uint16_t compression = 0) {
     const size_t rowBytes = (static_cast<size_t>(width) * bits / 8 + 3) / 4 * 4;
-    std::vector<std::byte> file(54 + rowBytes * static_cast<size_t>(height));
-    std::memcpy(&file[18], &width, 4);
-    std::memcpy(&file[22], &height, 4);
-    std::memcpy(&file[28], &bits, 2);
-    std::memcpy(&file[30], &compression, 2);
+    std::vector<std::byte> file(kPixels + rowBytes * static_cast<size_t>(height));
+    std::memcpy(&file[kWidth], &width, 4);
+    std::memcpy(&file[kHeight], &height, 4);
+    std::memcpy(&file[kBitsPerPixel], &bits, 2);
+    std::memcpy(&file[kCompression], &compression, 2);
     for (int32_t y = 0; y < height; ++y) {
-        std::byte* row = &file[54 + rowBytes * static_cast<size_t>(height - 1 - y)];
+        std::byte* row = &file[kPixels + rowBytes * static_cast<size_t>(height - 1 - y)];
         for (int32_t x = 0; x < width; ++x, row += bits / 8) {
             const std::array pixel{std::byte(x), std::byte(y), std::byte{7}, std::byte{9}};
             std::memcpy(row, pixel.data(), bits / 8);
@@ -26,13 +29,14 @@ std::vector<std::byte> MakeBitmap(int32_t width, int32_t height, uint16_t bits, 
     return file;
 }
 
+/// One file after the other. The library loads four surfaces from such data.
 std::vector<std::byte> Join(std::initializer_list<std::vector<std::byte>> files) {
     std::vector<std::byte> joined;
     for (const auto& file : files) joined.insert(joined.end(), file.begin(), file.end());
     return joined;
 }
 
-TEST(BitmapSurfaces, HoldTheFilesPictures) {
+TEST(BitmapSurfaces, ContainThePixelsOfTheirFiles) {
     SurfaceBed bed;
     std::array<OwnedSurface, 4> surfaces;
     const auto files =
@@ -51,14 +55,15 @@ TEST(BitmapSurfaces, HoldTheFilesPictures) {
     }
 }
 
-TEST(BitmapSurfaces, ComeFromWholeFilesOnly) {
+TEST(BitmapSurfaces, CannotBeLoadedFromDamagedOrUnsupportedFiles) {
     SurfaceBed bed;
     const std::vector<std::byte> good = MakeBitmap(5, 3, 24);
     std::vector<std::byte> upsideDown = good;
     const int32_t height = -3;
-    std::memcpy(&upsideDown[22], &height, 4);
+    std::memcpy(&upsideDown[kHeight], &height, 4);
     std::vector<std::byte> endsEarly = Join({good, good, good, good});
     endsEarly.pop_back();
+    // Three files, a truncated one, 16 bits, compression, a negative height, and no data.
     for (const auto& data :
          {Join({good, good, good}), endsEarly, Join({MakeBitmap(5, 3, 16), good, good, good}),
           Join({good, MakeBitmap(5, 3, 24, 1), good, good}), Join({upsideDown, good, good, good}),

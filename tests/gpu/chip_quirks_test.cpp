@@ -8,7 +8,7 @@
 namespace mmd::chip_quirks_test {
 namespace {
 
-TEST(ChipQuirks, AreCorrectedByThePciIdsOfAChip) {
+TEST(EncoderTraitsOfChips, DependOnPciDeviceIdAndRevision) {
     using enum GpuVariant;
     struct Case {
         GpuVariant variant;
@@ -16,6 +16,7 @@ TEST(ChipQuirks, AreCorrectedByThePciIdsOfAChip) {
         bool is686C, preEncodesUhd, buffersCodedPictures;
     };
     const Case cases[] = {
+        // GPU, PCI device id and revision; the expected traits.
         {Gpu130c, 0x686C, 50, false, true, false},   {Gpu141a, 0x686C, 0, true, true, false},
         {Gpu141b, 0x686D, 0, false, true, false},    {Gpu142b, 0x1636, 227, false, false, false},
         {Gpu142b, 0x1638, 226, false, false, false}, {Gpu142b, 0x1638, 227, false, true, false},
@@ -24,7 +25,8 @@ TEST(ChipQuirks, AreCorrectedByThePciIdsOfAChip) {
         {Gpu146, 0, 207, false, false, true},        {Gpu143c, 0, 60, false, false, false},
     };
     for (const Case& chip : cases) {
-        SCOPED_TRACE(testing::Message() << chip.device << " " << chip.revision);
+        SCOPED_TRACE(testing::Message()
+                     << "device " << std::hex << chip.device << std::dec << ", revision " << chip.revision);
         ChipQuirks quirks(chip.variant);
         quirks.Init(
             AdapterInfo({.deviceIds = 0xABCD0000 | chip.device, .pciRevision = chip.revision}, {}, {}));
@@ -34,8 +36,10 @@ TEST(ChipQuirks, AreCorrectedByThePciIdsOfAChip) {
     }
 }
 
-TEST(ChipQuirks, SelectTheFirstPipeWithAnEncoder) {
+TEST(EncoderTraitsOfChips, SelectTheFirstDisplayPipeThatCanBeEncoded) {
     constexpr uint32_t kNoEncoder = DisplayPipe::kEncoder;
+    // Only pipes of type 3 with a second word of 1 count. The third one lacks an encoder, the last one a
+    // decoder.
     const DisplayPipe pipes[] = {{.type = 2, .words = {0, 1}},
                                  {.type = 3, .words = {1, 0}},
                                  {.type = 3, .words = {0, 1}, .missing = kNoEncoder},
@@ -46,6 +50,7 @@ TEST(ChipQuirks, SelectTheFirstPipeWithAnEncoder) {
     capturing.SelectDisplayPipe(std::span(pipes).first(3));
     EXPECT_EQ(capturing.GetSelectedDisplayPipe(), 3u);
 
+    // This chip can't encode the pictures of a display pipe.
     ChipQuirks older(GpuVariant::Gpu143a);
     older.SelectDisplayPipe(pipes);
     EXPECT_EQ(older.GetSelectedDisplayPipe(), 0u);

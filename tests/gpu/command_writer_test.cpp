@@ -19,9 +19,10 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 using Words = std::vector<uint32_t>;
 
-constexpr uint32_t kNop = 0xFFFF1000;
+constexpr uint32_t kNop = 0xFFFF1000;        // a command that does nothing
+constexpr uint32_t kRequestedDwords = 5000;  // that a sequence asks for
 
-TEST(CommandWriter, SeveralSequencesMakeOneSubmission) {
+TEST(CommandWriter, SubmitsSeveralSequencesOfCommandsTogether) {
     StreamDevice gpu(sim::kChip130);
     for (const uint32_t filler : {0x80000001, 0x80000002}) {
         gpu.writer.BeginCommands(10, false);
@@ -35,7 +36,7 @@ TEST(CommandWriter, SeveralSequencesMakeOneSubmission) {
     EXPECT_THAT(gpu.context.dwords, ElementsAre(0x80000001, kNop, 0x80000002, kNop));
 }
 
-TEST(CommandWriter, AnAbortedSequenceLeavesNothingBehind) {
+TEST(CommandWriter, DiscardsTheCommandsOfAnAbortedSequence) {
     StreamDevice gpu(sim::kChip130);
     gpu.writer.BeginCommands(10, false);
     gpu.writer.WriteDwords({kNop});
@@ -49,7 +50,7 @@ TEST(CommandWriter, AnAbortedSequenceLeavesNothingBehind) {
     EXPECT_THAT(gpu.context.registerTags, IsEmpty());
 }
 
-TEST(CommandWriter, AsksForRoomForTheStreamsBeginningToo) {
+TEST(CommandWriter, RequestsSpaceForTheInitialCommandsOfAStream) {
     StreamDevice gpu(sim::kChip130);
     const auto run = [&](bool wantPreamble) {
         EXPECT_EQ(gpu.Run([](PacketWriter& w) { w.WriteDwords({kNop}); }, wantPreamble), NoFaults());
@@ -57,18 +58,19 @@ TEST(CommandWriter, AsksForRoomForTheStreamsBeginningToo) {
     };
     const size_t preamble = run(true) - 1;
     EXPECT_GT(preamble, 20u);
-    EXPECT_EQ(gpu.context.requestedDwords, 5000u + 1000u) << "an estimate at first";
+    EXPECT_EQ(gpu.context.requestedDwords, kRequestedDwords + 1000u) << "an estimate at first";
     EXPECT_EQ(run(false), 1u);
-    EXPECT_EQ(gpu.context.requestedDwords, 5000u + preamble);
+    EXPECT_EQ(gpu.context.requestedDwords, kRequestedDwords + preamble);
     EXPECT_EQ(run(true), preamble + 1);
 
+    // Only streams of the graphics engine have initial commands.
     StreamDevice engine(sim::kChip130, EngineKind::Decode);
-    engine.Run([](PacketWriter& w) { w.WriteDwords({kNop}); }, true);
-    EXPECT_EQ(engine.context.requestedDwords, 5000u);
+    engine.Run([](PacketWriter& w) { w.WriteDwords({kNop}); }, /*wantPreamble=*/true);
+    EXPECT_EQ(engine.context.requestedDwords, kRequestedDwords);
     EXPECT_THAT(engine.context.dwords, ElementsAre(kNop));
 }
 
-TEST(CommandWriter, WritesNothingWithoutABufferOrRoom) {
+TEST(CommandWriter, WritesNothingWithoutACommandBufferOrSpaceInIt) {
     StreamDevice gpu(sim::kChip130);
     gpu.context.acquireStatus = Status::Failed;
     gpu.Run(
@@ -81,6 +83,7 @@ TEST(CommandWriter, WritesNothingWithoutABufferOrRoom) {
         true);
     EXPECT_THAT(gpu.context.dwords, IsEmpty());
 
+    // A buffer of four dwords. After the first three, only a single one fits.
     gpu.context.acquireStatus = Status::Ok;
     gpu.context.capacity = 4;
     gpu.Run([](PacketWriter& w) {
@@ -92,17 +95,17 @@ TEST(CommandWriter, WritesNothingWithoutABufferOrRoom) {
     EXPECT_THAT(gpu.context.dwords, ElementsAre(kNop, kNop, kNop, 0x80000001));
 }
 
-TEST(CommandWriter, TagsASubmissionWithItsPasses) {
+TEST(CommandWriter, ReportsTheTaggedPassesOfEachSubmission) {
     StreamDevice gpu(sim::kChip130);
     gpu.Run([](PacketWriter& w) {
-        for (const uint32_t bit : {0, 49, 50, 64}) w.TagPass(bit);
+        for (const uint32_t bit : {0, 49, 50, 64}) w.TagPass(bit);  // tags from 50 on are ignored
     });
     gpu.Run([](PacketWriter&) {});
     EXPECT_THAT(gpu.context.registerTags, ElementsAre(uint64_t{1} << 49 | 1));
 }
 
 /// Another thread that asks for a writer in the meantime has to wait.
-TEST(CommandWriter, IsOneThreadsAtATime) {
+TEST(CommandWriter, CanBeUsedByOnlyOneThreadAtATime) {
     StreamDevice gpu(sim::kChip130);
     std::future<void> other;
     {
@@ -113,7 +116,8 @@ TEST(CommandWriter, IsOneThreadsAtATime) {
     EXPECT_EQ(other.wait_for(platform::ms(60'000)), std::future_status::ready);
 }
 
-TEST(CommandWriter, MarksJobsOfEnginesWhoseFencesItTracks) {
+TEST(CommandWriter, WritesFenceMarkersOnlyForEnginesWhoseFencesAreTracked) {
+    // Has the host track the fences of all engines except the graphics engine.
     const auto tracks = [](sim::Testbed& bed) {
         adapter_b::kEngineFlags.Put(bed.recordB, adapter_b::kFollowsEncoders);
     };
@@ -129,7 +133,7 @@ TEST(CommandWriter, MarksJobsOfEnginesWhoseFencesItTracks) {
     EXPECT_THAT(run(untracked), IsEmpty());
 }
 
-TEST(CommandWriter, ASteadySequenceAllocatesNothing) {
+TEST(CommandWriter, AllocatesNoMemoryForRepeatedSequences) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip141, sim::kChip146}) {
         StreamDevice gpu(chip);
         const HwSurface data = gpu.CreatePlane(64);

@@ -28,6 +28,7 @@ struct DeviceStream : SurfaceBed {
     /// The values that the last submission writes to register `first` and those after it; empty if there are
     /// none.
     std::vector<uint32_t> RegistersFrom(uint32_t first) const;
+    /// GPU memory from this address on.
     std::span<const uint32_t> WordsAt(uint64_t address, size_t count);
 
     const platform::Locked<PacketWriter> lockedWriter = device.MainWriter();

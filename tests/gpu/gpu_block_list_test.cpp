@@ -10,13 +10,13 @@
 namespace mmd::gpu_block_list_test {
 namespace {
 
-TEST(ConstantRegisters, GoToTheirPlaces) {
+TEST(ShaderConstantRegisters, AreWrittenByNumberAndTheLastValueWins) {
     std::vector<ConstantRegister> constants{{3, {30, 31, 32, 33}}, {0, {1, 2, 3, 4}}};
     EXPECT_EQ(CountConstantRegisters({}), 0u);
     EXPECT_EQ(CountConstantRegisters(constants), 4u);
     constants.push_back({3, {5, 6, 7, 8}});
     constants.push_back({4, {9, 9, 9, 9}});
-    constants.push_back({~0u, {9, 9, 9, 9}});
+    constants.push_back({~0u, {9, 9, 9, 9}});  // like register 4, this one doesn't fit into the block below
     EXPECT_EQ(CountConstantRegisters(constants), size_t{1} << 32);
 
     std::array<uint32_t, 4 * 4> block{};
@@ -25,15 +25,18 @@ TEST(ConstantRegisters, GoToTheirPlaces) {
 }
 
 /// Draws with constants, which are stored in blocks of memory. The command stream holds their addresses.
-class ConstantBlocks : public testing::Test {
+class ShaderConstantBlocks : public testing::Test {
 protected:
     static constexpr uint32_t kPlaces = 256;  // two sets of this size fit twice into a block
-    static constexpr uint32_t kPixelData = 0x2C0C, kVertexData = 0x2C4C;
+    static constexpr uint32_t kPixelData = 0x2C0C, kVertexData = 0x2C4C;  // registers with shaders' arguments
 
+    /// The first and the last constant of a set.
     static std::vector<ConstantRegister> Constants(uint32_t value) {
         return {{0, {value, value, value, value}}, {kPlaces - 1, {value, value, value, value}}};
     }
 
+    /// Writes constants for a draw, `value` for the pixel shader and its complement for the vertex shader.
+    /// Their addresses go to registers that differ for each value.
     void Draw(uint32_t value) {
         ASSERT_EQ(stream.writer.ReserveConstants(), Status::Ok);
         ASSERT_EQ(stream.writer.WriteConstantData(Constants(value), Constants(~value)), Status::Ok);
@@ -56,7 +59,7 @@ protected:
     DeviceStream stream{sim::kChip130};
 };
 
-TEST_F(ConstantBlocks, KeepTheConstantsOfAllDrawsOfASubmission) {
+TEST_F(ShaderConstantBlocks, KeepTheConstantsOfAllDrawsInASubmission) {
     constexpr uint32_t kDraws = 20;
     stream.Run([&](PacketWriter&) {
         for (uint32_t i = 0; i < kDraws; ++i) Draw(i);
@@ -67,7 +70,7 @@ TEST_F(ConstantBlocks, KeepTheConstantsOfAllDrawsOfASubmission) {
     }
 }
 
-TEST_F(ConstantBlocks, AreTakenAgainOnlyWhenTheGpuHasReadThem) {
+TEST_F(ShaderConstantBlocks, AreReusedOnlyAfterTheGpuHasReadThem) {
     const auto draw = [&](uint32_t value) {
         stream.Run([&](PacketWriter&) { Draw(value); });
         return AddressIn(kPixelData + value);
@@ -80,7 +83,7 @@ TEST_F(ConstantBlocks, AreTakenAgainOnlyWhenTheGpuHasReadThem) {
     EXPECT_EQ(draw(3), second);
 }
 
-TEST_F(ConstantBlocks, AreAskedForAgainAfterAFailure) {
+TEST_F(ShaderConstantBlocks, AreAllocatedAgainAfterAFailure) {
     stream.Run([&](PacketWriter& w) {
         stream.bed.faults.FailAllocation(1);
         EXPECT_NE(w.ReserveConstants(), Status::Ok);

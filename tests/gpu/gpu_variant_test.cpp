@@ -5,12 +5,12 @@
 namespace mmd::gpu_variant_test {
 namespace {
 
-TEST(GpuVariant, FollowsFamilyAndRevision) {
+TEST(GpuVariant, IsFoundByGpuFamilyAndRevision) {
     using enum GpuVariant;
     struct Case {
         uint32_t family;
         uint32_t revision;
-        std::optional<GpuVariant> variant;
+        std::optional<GpuVariant> variant;  // none: the library doesn't support the GPU
     };
     const Case cases[] = {
         {110, 19, Gpu110a},  {110, 70, {}},       {120, 19, {}},       {125, 64, Gpu125a},
@@ -20,7 +20,8 @@ TEST(GpuVariant, FollowsFamilyAndRevision) {
         {146, 0, {}},        {146, 1, Gpu146},    {115, 1, {}},        {90, 1, {}},
     };
     for (const Case& c : cases)
-        EXPECT_EQ(FindGpuVariant(c.family, c.revision), c.variant) << c.family << " " << c.revision;
+        EXPECT_EQ(FindGpuVariant(c.family, c.revision), c.variant)
+            << "family " << c.family << ", revision " << c.revision;
 }
 
 }  // namespace

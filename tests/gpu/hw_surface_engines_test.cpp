@@ -27,7 +27,7 @@ struct Listener : sim::VideoEngine {
     Found& found;
 };
 
-TEST(HwSurface, TheDecodeEngineHearsOfBuffers) {
+TEST(SurfacePlane, SendsItsAddressToTheDecodeEngine) {
     for (const sim::Chip& chip : kPlaneChips) {
         PlaneBed bed(chip);
         std::vector<EngineBuffer> buffers;
@@ -41,6 +41,7 @@ TEST(HwSurface, TheDecodeEngineHearsOfBuffers) {
             },
             KindFor(chip, EngineKind::Decode, EngineKind::NewDecode));
         const uint64_t address = plane.GetGpuAddress();
+        // The last numbers are the positions of the commands in the stream, in dwords.
         EXPECT_THAT(buffers, ElementsAre(EngineBuffer{EngineBuffer::Message, address, 5},
                                          EngineBuffer{EngineBuffer::Bitstream, address + 512, 11}))
             << NameOf(chip);
@@ -49,16 +50,17 @@ TEST(HwSurface, TheDecodeEngineHearsOfBuffers) {
 
 /// The fields of a decode message that describe the target.
 JpegPicture DescribePicture(const VideoSurface& target, uint32_t bytes) {
+    constexpr size_t kBitstreamBytes = 22, kLumaPitch = 28, kChromaOffset = 34, kChromaPitch = 38;  // dwords
     const SurfaceView& frame = *const_cast<VideoSurface&>(target).GetPlane(PlaneRole::Frame);
     std::array<uint32_t, 41> message{};
-    message[22] = bytes;
-    message[28] = frame.GetPlaneResource(0)->pitch;
-    message[38] = frame.GetPlaneResource(1)->pitch;
-    message[34] = static_cast<uint32_t>(frame.GetPlaneResource(1)->offset);
+    message[kBitstreamBytes] = bytes;
+    message[kLumaPitch] = frame.GetPlaneResource(0)->pitch;
+    message[kChromaPitch] = frame.GetPlaneResource(1)->pitch;
+    message[kChromaOffset] = static_cast<uint32_t>(frame.GetPlaneResource(1)->offset);
     return JpegPicture::FromMessage(std::as_bytes(std::span(message)));
 }
 
-TEST(HwSurface, TheJpegEngineDecodesIntoThePlane) {
+TEST(SurfacePlane, ReceivesThePictureOfTheJpegEngine) {
     for (const sim::Chip& chip : kPlaneChips) {
         SCOPED_TRACE(NameOf(chip));
         constexpr uint32_t kStart = 256, kBytes = 300;
@@ -78,6 +80,7 @@ TEST(HwSurface, TheJpegEngineDecodesIntoThePlane) {
             },
             engine);
         const sim::SurfaceView result = bed.dx9.View(bed.HandleOf(*target));
+        // The first and the last chroma value show that the whole picture is written.
         const bool hasEngine = chip.family >= 130;
         EXPECT_EQ(bed.bed.journal.submissions.empty(), !hasEngine);
         const auto shown = sim::TestPicture::Read(result.bytes, result.layout.Pitch(), result.layout.Pitch());
@@ -87,10 +90,10 @@ TEST(HwSurface, TheJpegEngineDecodesIntoThePlane) {
     }
 }
 
-TEST(HwSurface, EachJpegEngineHasItsOwnRegisters) {
+TEST(SurfacePlane, ProgramsTheRegistersOfEachGenerationOfJpegEngine) {
     struct Case {
         sim::Chip chip;
-        std::vector<std::pair<uint32_t, uint32_t>> registers;
+        std::vector<std::pair<uint32_t, uint32_t>> registers;  // expected numbers and values
     };
     const Case cases[] = {
         {sim::kChip130, {{0x3A1E, 0x30353}, {0x3A1C, 0x53}}},

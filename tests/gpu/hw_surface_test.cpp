@@ -17,7 +17,7 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 using enum SurfaceFormat;
 
-constexpr uint32_t kUserData = 0x2E40;
+constexpr uint32_t kUserData = 0x2E40;  // the first register with a program's arguments
 
 /// A plane, and the host's view of its surface.
 struct PlaneCase {
@@ -38,6 +38,7 @@ struct PlaneCase {
     }
 };
 
+/// Calls `check` for each plane of a frame, and of its fields, in each of these formats.
 template <typename Check>
 void ForEachPlane(PlaneBed& bed, std::initializer_list<SurfaceFormat> formats, const Check& check) {
     for (const SurfaceFormat format : formats) {
@@ -64,7 +65,7 @@ std::optional<sim::Image> ReadBoundImage(PlaneBed& bed) {
     return image;
 }
 
-TEST(HwSurface, ProgramsReadThePlaneThatIsBound) {
+TEST(SurfacePlane, CanBeReadByShadersWhenBoundAsTexture) {
     for (const sim::Chip& chip : kPlaneChips) {
         SCOPED_TRACE(NameOf(chip));
         PlaneBed bed(chip);
@@ -91,7 +92,7 @@ TEST(HwSurface, ProgramsReadThePlaneThatIsBound) {
     }
 }
 
-TEST(HwSurface, ProgramsDrawToThePlaneThatIsBound) {
+TEST(SurfacePlane, CanBeDrawnToByShadersWhenBoundAsRenderTarget) {
     for (const sim::Chip& chip : kPlaneChips) {
         SCOPED_TRACE(NameOf(chip));
         PlaneBed bed(chip);
@@ -113,7 +114,7 @@ TEST(HwSurface, ProgramsDrawToThePlaneThatIsBound) {
     }
 }
 
-TEST(HwSurface, ComputeProgramsWriteImagesInPlaceOfTargets) {
+TEST(SurfacePlane, IsWrittenAsAnImageByComputeShaders) {
     using sim::Channel;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip141, sim::kChip143}) {
         SCOPED_TRACE(NameOf(chip));
@@ -133,7 +134,7 @@ TEST(HwSurface, ComputeProgramsWriteImagesInPlaceOfTargets) {
     }
 }
 
-TEST(HwSurface, TexturesCanBeOtherThanThePlane) {
+TEST(SurfacePlane, CanBeBoundAsTextureOfAnotherSizeAndFormat) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip141, sim::kChip143}) {
         SCOPED_TRACE(NameOf(chip));
         PlaneBed bed(chip);
@@ -156,15 +157,15 @@ TEST(HwSurface, TexturesCanBeOtherThanThePlane) {
         EXPECT_EQ(tiny->height, 2u);
         const auto row = bind({.format = HwFormat::R8G8, .height = 1});
         ASSERT_TRUE(row);
-        EXPECT_EQ(row->height, 1u) << "behind it may be nothing";
+        EXPECT_EQ(row->height, 1u) << "memory after the row may not exist";
     }
 }
 
 struct BufferCase {
     const char* name;
     void (*bind)(const HwSurface& plane, BindingTable& table);
-    /// The fields after the address for the families 110, 130, 141 and 143 and their successors: stride,
-    /// length, element format.
+    /// What follows the address in the descriptor: stride, length, element format. A row for each generation:
+    /// families 110, 130, 141 and 143, with their successors.
     std::array<std::array<uint32_t, 3>, 4> words;
 };
 
@@ -207,7 +208,7 @@ const BufferCase kBufferCases[] = {
        {1u << 31, 512, 0x21E16FAC}}}},
 };
 
-TEST(HwSurface, ProgramsReadTheBufferThatIsBound) {
+TEST(SurfacePlane, HasABufferDescriptorForEachGpuGeneration) {
     for (const sim::Chip& chip : kPlaneChips) {
         const size_t generation = chip.family < 130 ? 0 : chip.family < 141 ? 1 : chip.family < 143 ? 2 : 3;
         PlaneBed bed(chip);
@@ -222,23 +223,24 @@ TEST(HwSurface, ProgramsReadTheBufferThatIsBound) {
     }
 }
 
-TEST(HwSurface, BuffersCanCoverAllMemory) {
+TEST(SurfacePlane, CanBeBoundAsABufferOverAllMemory) {
     PlaneBed bed(sim::kChip141);
     const OwnedSurface surface = bed.Make(256, 1, XRGB8888);
     bed.Run([&](PacketWriter& writer) {
         surface->MainPlane()->BindWritableBuffer(writer.Bindings(), 0, 4, 1, 0x100000000, true);
         writer.Bindings().WriteWritableResource(kUserData, 4, 0);
     });
+    // The address is 4 GiB, and the length the largest possible one.
     EXPECT_THAT(ProgramView(bed).RegistersFrom(kUserData, 4), ElementsAre(0, 0x40001, ~0u, 0x27FAC));
 }
 
-TEST(HwSurface, ColorsLeaveAProgramInTheFormOfTheirTarget) {
+TEST(SurfacePlane, ChoosesTheShaderExportFormatOfARenderTarget) {
     using enum NumberKind;
     struct Case {
         HwFormat format;
         NumberKind number;
         ChannelOrder order;
-        uint32_t form;
+        uint32_t form;  // the hardware's code of the form in which shaders output colors
     };
     constexpr ChannelOrder kRgba = ChannelOrder::Rgba, kBgra = ChannelOrder::Bgra;
     constexpr Case kCases[] = {
@@ -265,7 +267,7 @@ TEST(HwSurface, ColorsLeaveAProgramInTheFormOfTheirTarget) {
     }
 }
 
-TEST(HwSurface, NumbersThatAFormatLacksSpoilNothingElse) {
+TEST(SurfacePlane, UnsupportedNumberTypeInvalidatesOnlyTheElementFormat) {
     PlaneBed bed(sim::kChip143);
     const OwnedSurface surface = bed.Make(64, 32, R32G32);
     bed.Run([&](PacketWriter& writer) {
@@ -273,12 +275,13 @@ TEST(HwSurface, NumbersThatAFormatLacksSpoilNothingElse) {
                                           {.format = HwFormat::R32G32});  // as fractions
         writer.Bindings().WriteResource(kUserData, 8, 0);
     });
+    // The descriptor's second and third dword: format, and width and height less 1.
     const auto words = ProgramView(bed).RegistersFrom(kUserData, 8);
     EXPECT_EQ(words[1], 0x1FFu << 20 | 3u << 30);  // invalid element format; still 64 wide
     EXPECT_EQ(words[2], 15 | 31 << 14 | 1u << 31);
 }
 
-TEST(HwSurface, CachesGiveBackTheWholePlane) {
+TEST(SurfacePlane, FlushesCachesForAllOfItsMemory) {
     struct Case {
         sim::Chip chip;
         std::vector<uint32_t> packet;  // up to the size
@@ -304,12 +307,12 @@ TEST(HwSurface, CachesGiveBackTheWholePlane) {
     }
 }
 
-TEST(HwSurface, RectanglesShrinkWithThePlane) {
+TEST(SurfacePlane, ScalesRectanglesToChromaAndOtherElementSizes) {
     PlaneBed bed(sim::kChip130);
     const OwnedSurface surface = bed.Make(64, 32, NV12);
     const SurfaceView& frame = *surface->GetPlane(PlaneRole::Frame);
     const HwSurface &luma = *frame.GetPlaneResource(0), &chroma = *frame.GetPlaneResource(1);
-    const SurfaceRect rect{8, 4, 24, 20};
+    const SurfaceRect rect{8, 4, 24, 20};  // left, top, right, bottom
     const auto fields = [](const SurfaceRect& r) { return std::array{r.left, r.top, r.right, r.bottom}; };
     EXPECT_THAT(fields(luma.ScaleRectToSurface(rect)), ElementsAre(8, 4, 24, 20));
     EXPECT_THAT(fields(chroma.ScaleRectToSurface(rect)), ElementsAre(4, 2, 12, 10));
@@ -325,6 +328,8 @@ TEST(HwSurface, RectanglesShrinkWithThePlane) {
     EXPECT_TRUE(rect.HasSizeOf({0, 0, 16, 16}));
     EXPECT_FALSE(rect.HasSizeOf({0, 0, 16, 15}));
 
+    // Rectangles are aligned if each row begins and ends at a multiple of four bytes. Tiled planes have no
+    // such rows.
     EXPECT_TRUE(luma.IsRectDwordAligned(rect));
     EXPECT_FALSE(luma.IsRectDwordAligned({6, 4, 22, 20}));
     EXPECT_FALSE(luma.IsRectDwordAligned({8, 4, 22, 20}));

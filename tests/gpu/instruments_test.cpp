@@ -80,12 +80,15 @@ struct Computer {
         bed.emplace(description);
     }
 
+    /// Submits a command of the job with this number, which reports and traces show.
     void Draw(uint32_t job) {
         const CommandScope scope(bed->device);
         Monitor().OnJob(job);
         bed->device.MainWriter()->WriteNop();
     }
+    /// The device's instruments.
     PerfMonitor& Monitor() { return bed->device.GetPerfMonitor(); }
+    /// The next report that the tool has received, or null.
     json TakeReport() {
         const auto text = tool.TakeMessage();
         return text ? json::parse(*text) : json();
@@ -107,12 +110,12 @@ std::vector<TracedMarker> MarkersOf(const std::string& file) {
     TraceFileHeader header;
     EXPECT_GE(file.size(), sizeof(header));
     std::memcpy(&header, file.data(), sizeof(header));
-    EXPECT_EQ(header.magic, 0x4D4D5454u);
+    EXPECT_EQ(header.magic, 0x4D4D5454u) << "TTMM";
     EXPECT_EQ(header.size, sizeof(header) + header.engines * sizeof(TraceFileEngine));
     std::vector<TraceFileEngine> engines(header.engines);
     std::memcpy(engines.data(), &file[sizeof(header)], engines.size() * sizeof(TraceFileEngine));
     EXPECT_EQ(engines.back().offset + engines.back().bytes, file.size());
-    constexpr size_t kRecord = 32;
+    constexpr size_t kRecord = 32;  // bytes; the first dword has the marker's kind and value
     std::vector<TracedMarker> markers;
     for (size_t at = 0; at < engines.at(0).bytes; at += kRecord) {
         uint32_t marker;
@@ -122,6 +125,7 @@ std::vector<TracedMarker> MarkersOf(const std::string& file) {
     return markers;
 }
 
+/// The values of all markers of one kind.
 std::vector<uint32_t> ValuesOf(const std::vector<TracedMarker>& markers, TraceMarker kind) {
     std::vector<uint32_t> values;
     for (const TracedMarker& marker : markers) {
@@ -134,7 +138,7 @@ const Settings kEverything{{"EnableThreadTracing", "2"}, {"ThreadTracingFrameCou
                            {"RealTimeMonitoring", "1"},  {"RealTimeCacMonitoring", "1"},
                            {"SoftwareCounters", "2"},    {"ThreadTracingPerfCounters", "12,x34;;56"}};
 
-TEST(Instruments, TellTheSameOfEachFrame) {
+TEST(PerformanceInstruments, ReportsAndTracesShowTheSameWorkForEachFrame) {
     constexpr int kFrames = 3;
     for (const sim::Chip& chip : kPlaneChips) {
         Computer computer(kEverything, chip);
@@ -142,6 +146,7 @@ TEST(Instruments, TellTheSameOfEachFrame) {
         std::map<int, std::vector<uint32_t>> reported;
         for (int frame = 0; frame <= kFrames; ++frame) {
             monitor.BeginFrame();
+            // Each frame begins with a report about the frame before.
             const json report = computer.TakeReport();
             ASSERT_TRUE(report.is_object()) << chip.family;
             EXPECT_EQ(report["id"], frame + 1);
@@ -164,6 +169,7 @@ TEST(Instruments, TellTheSameOfEachFrame) {
             computer.bed->device.MainWriter()->SubmitCommitted();
         }
         computer.bed.reset();  // all traces are written when this returns
+        // There is a trace for each frame, with the same submissions as the reports.
         const auto traces = computer.folder.Traces("mmd_solid_tt_frame=");
         ASSERT_EQ(traces.size(), kFrames + 1u) << chip.family;
         for (int frame = 0; frame < kFrames; ++frame) {
@@ -175,6 +181,7 @@ TEST(Instruments, TellTheSameOfEachFrame) {
             EXPECT_EQ(ValuesOf(markers, TraceMarker::SubmissionEnd), reported[frame]);
             EXPECT_EQ(ValuesOf(markers, TraceMarker::EngineClock).size(), 1u);
         }
+        // The software counters write tables, with a heading and a row for each frame.
         EXPECT_TRUE(computer.folder.Read("mmd.csv").starts_with("Timestamp,Frames,Pictures\r\n"));
         const std::string frames = computer.folder.Read("CounterFrames.csv");
         EXPECT_EQ(std::ranges::count(frames, '\n'), 1 + kFrames + 1);
@@ -206,7 +213,7 @@ private:
     Folder locales_;
 };
 
-TEST(Instruments, WriteNumbersForMachines) {
+TEST(PerformanceInstruments, WriteDecimalPointsInEachLocale) {
     const GermanNumbers german;
     Computer computer(kEverything);
     for (int frame = 0; frame < 3; ++frame) {
@@ -217,20 +224,20 @@ TEST(Instruments, WriteNumbersForMachines) {
     }
     computer.bed.reset();
     const std::string counts = computer.folder.Read("mmd.csv");
-    const std::string last = counts.substr(counts.find('\n') + 1);
+    const std::string last = counts.substr(counts.find('\n') + 1);  // timestamp, frames, pictures
     EXPECT_EQ(std::ranges::count(last, ','), 2) << last;
     EXPECT_TRUE(last.ends_with(",3,0\r\n")) << last;
 }
 
-TEST(Instruments, WatchAPlayer) {
+TEST(PerformanceInstruments, MeasureEachPictureOfAVideoPlayer) {
     constexpr int kPictures = 4;
     const GermanNumbers german;
-    const sim::Clip film = sim::OpenClip("h264_main.h264");
-    const uint32_t width = film.pictures[0].width, height = film.pictures[0].height;
+    const sim::Clip video = sim::OpenClip("h264_main.h264");
+    const uint32_t width = video.pictures[0].width, height = video.pictures[0].height;
     const HostRect whole{0, 0, int32_t(width), int32_t(height)};
     Computer computer(kEverything);
     sim::Dx9Device& dx9 = computer.bed->dx9;
-    std::optional<sim::VideoDecoder> decoder(std::in_place, dx9, film.stream, width, height);
+    std::optional<sim::VideoDecoder> decoder(std::in_place, dx9, video.stream, width, height);
     const auto picture = dx9.CreateSurface({.width = width, .height = height, .use = sim::Use::DecodeTarget});
     const auto window = dx9.CreateSurface({.width = width, .height = height, .format = sim::kXrgb8888});
     std::optional<sim::VideoBlitter> blitter(std::in_place, dx9, window);
@@ -245,8 +252,9 @@ TEST(Instruments, WatchAPlayer) {
         ASSERT_TRUE(report.is_object());
         for (const json& work : report["params"]["compute"]) reported[work["frame"]].push_back(work["id"]);
     };
+    // Decode and show some pictures. Each time, the library sends a report.
     for (int frame = 0; frame < kPictures; ++frame) {
-        EXPECT_EQ(decoder->Decode(picture, film.pictures[frame].buffers), 0u);
+        EXPECT_EQ(decoder->Decode(picture, video.pictures[frame].buffers), 0u);
         EXPECT_EQ(blitter->Blit({sample}, {.target = whole}), 0u);
         computer.bed->device.MainWriter()->SubmitCommitted();
         takeReport();
@@ -257,6 +265,7 @@ TEST(Instruments, WatchAPlayer) {
     blitter.reset();
     computer.bed.reset();
 
+    // Traces and reports have the same work for each picture.
     for (int frame = 0; frame < kPictures; ++frame) {
         const auto traces = computer.folder.Traces("mmd_solid_tt_frame=" + std::to_string(frame));
         ASSERT_EQ(traces.size(), 1u);
@@ -270,7 +279,7 @@ TEST(Instruments, WatchAPlayer) {
     EXPECT_EQ(std::ranges::count(pictures, '\n'), 1 + kPictures - 1) << pictures;
 }
 
-TEST(Instruments, ReportWhatTheGpuHasDoneByThen) {
+TEST(PerformanceInstruments, ReportOnlyWorkThatTheGpuHasFinished) {
     Computer computer(Settings{{"RealTimeMonitoring", "1"}});
     const auto report = [&] {
         computer.Monitor().BeginFrame();
@@ -279,6 +288,7 @@ TEST(Instruments, ReportWhatTheGpuHasDoneByThen) {
         return params;
     };
     report();
+    // The GPU runs the first of three submissions before the next report, and the others later.
     sim::Gpu& gpu = computer.bed->bed.gpu;
     gpu.Hold();
     for (uint32_t event : {1u, 2u, 5000u}) {
@@ -294,15 +304,15 @@ TEST(Instruments, ReportWhatTheGpuHasDoneByThen) {
     EXPECT_EQ(rest["completeFrame"], true);
     ASSERT_EQ(rest["compute"].size(), 2u);
     EXPECT_FALSE(rest["compute"][0].contains("name"));
-    EXPECT_EQ(rest["compute"][1]["name"], "Invalid");
+    EXPECT_EQ(rest["compute"][1]["name"], "Invalid") << "there is no job 5000";
     EXPECT_EQ(rest["compute"][1]["submission"], int(rest["compute"][0]["submission"]) + 1);
     for (int i = 0; i < 1100; ++i) computer.Draw(1);
     computer.bed->device.MainWriter()->SubmitCommitted();
-    EXPECT_EQ(report()["compute"].size(), 1024u) << "there is room for no more";
+    EXPECT_EQ(report()["compute"].size(), 1024u) << "a report has at most so many entries";
 }
 
 /// If the host drops some commands, tools still see the rest of the video.
-TEST(Instruments, ReportNothingOfWorkThatNeverRan) {
+TEST(PerformanceInstruments, ReportNoWorkThatTheHostRefused) {
     Computer computer(Settings{{"RealTimeMonitoring", "1"}});
     for (const Callback refused : {Callback::AcquireCommandBuffer, Callback::CommitCommandBuffer}) {
         computer.Monitor().BeginFrame();
@@ -319,7 +329,7 @@ TEST(Instruments, ReportNothingOfWorkThatNeverRan) {
     }
 }
 
-TEST(Instruments, ReportWorkThatNobodyNamed) {
+TEST(PerformanceInstruments, ReportWorkWithoutAJobNumberAsInvalid) {
     Computer computer(Settings{{"RealTimeMonitoring", "1"}});
     computer.Monitor().BeginFrame();
     computer.TakeReport();
@@ -332,12 +342,12 @@ TEST(Instruments, ReportWorkThatNobodyNamed) {
     EXPECT_EQ(work[0]["name"], "Invalid");
 }
 
-TEST(Instruments, FailAlone) {
+TEST(PerformanceInstruments, OneFailingInstrumentDoesntStopTheOthers) {
     Computer computer({{"EnableThreadTracing", "1"},
                        {"ThreadTracingFilters", "3;67"},  // this section doesn't exist
                        {"SoftwareCounters", "1"},
                        {"RealTimeMonitoring", "1"},
-                       {"RealTimeMonitorIP", "-1"}});
+                       {"RealTimeMonitorIP", "-1"}});  // no valid address
     computer.Monitor().BeginFrame();
     computer.Draw(1);
     EXPECT_TRUE(computer.Monitor().Timestamps());
@@ -347,7 +357,7 @@ TEST(Instruments, FailAlone) {
     EXPECT_TRUE(second.GetPerfMonitor().Timestamps());
 }
 
-TEST(Instruments, CountTheFramesOfAllDevices) {
+TEST(PerformanceInstruments, CountTheFramesOfAllDevicesTogether) {
     Computer computer(Settings{{"SoftwareCounters", "1"}});
     GpuDevice& second = *computer.bed->bed.OpenDx9().Library();
     for (int i = 0; i < 3; ++i) computer.Monitor().BeginFrame();
@@ -362,7 +372,7 @@ TEST(Instruments, CountTheFramesOfAllDevices) {
 }
 
 /// The last device may be closed on one thread while the next one is opened on another.
-TEST(Instruments, CountForDevicesThatFollowEachOther) {
+TEST(PerformanceInstruments, SharedCountersSurviveDevicesThatCloseAndOpenAtOnce) {
     const Folder folder;
     platform::Machine machine;
     machine.temporaryDirectory = folder.path.string();
@@ -379,7 +389,8 @@ TEST(Instruments, CountForDevicesThatFollowEachOther) {
     EXPECT_EQ(missing, 0);
 }
 
-TEST(Instruments, LeaveNoFileThatTheDiskHasNoRoomFor) {
+/// A limit for the size of files stands for a full disk.
+TEST(PerformanceInstruments, DeleteATraceFileThatDoesntFitOnTheDisk) {
     const Folder folder;
     const TraceDump dump{.header = {}, .engines = {std::vector<std::byte>(100'000)}};
     rlimit limit{};
@@ -408,7 +419,8 @@ void RunFrames(Computer& computer) {
     }
 }
 
-TEST(Instruments, SurviveEachRefusalOfTheHost) {
+TEST(PerformanceInstruments, SurviveEachFailingHostCallback) {
+    // Count the calls of each callback, then have each of them fail once.
     std::map<Callback, int> calls;
     {
         Computer computer(kEverything);
@@ -432,13 +444,13 @@ TEST(Instruments, SurviveEachRefusalOfTheHost) {
     }
 }
 
-TEST(ThreadTraces, AreOneForEachSequence) {
+TEST(ThreadTraces, HaveAFileForEachSequenceOfCommands) {
     for (const char* async : {"0", "1"}) {
         Computer computer({{"EnableThreadTracing", "1"}, {"ThreadTracingDumpAsync", async}});
         {
             const CommandScope scope(computer.bed->device);
-            computer.Monitor().OnJob(58);
-            computer.Monitor().OnKernel(102);
+            computer.Monitor().OnJob(58);      // event 57
+            computer.Monitor().OnKernel(102);  // event 381
         }
         computer.Draw(283);  // this job has no event
         computer.bed.reset();
@@ -451,7 +463,7 @@ TEST(ThreadTraces, AreOneForEachSequence) {
     }
 }
 
-TEST(ThreadTraces, ShowWhereEachSequenceEnds) {
+TEST(ThreadTraces, MarkTheEndOfEachSequenceOfCommands) {
     Computer computer(Settings{{"EnableThreadTracing", "2"}});
     computer.Monitor().BeginFrame();
     computer.Draw(58);
@@ -462,12 +474,12 @@ TEST(ThreadTraces, ShowWhereEachSequenceEnds) {
     computer.Monitor().EndFrame();
     const auto names = computer.folder.Traces("mmd_solid_tt_frame=0");
     ASSERT_EQ(names.size(), 1u);
-    const std::vector<uint32_t> ends{57, 57};
+    const std::vector<uint32_t> ends{57, 57};  // the event of job 58; the second sequence has no job
     EXPECT_EQ(ValuesOf(MarkersOf(computer.folder.Read(names[0])), TraceMarker::SubmissionEnd), ends);
 }
 
 /// Applications may compute on one thread while another one shows a video.
-TEST(ThreadTraces, HaveMarkersOfSeveralThreads) {
+TEST(ThreadTraces, ContainAllMarkersOfTwoThreads) {
     constexpr int kTimes = 200;
     Computer computer(Settings{{"EnableThreadTracing", "2"}});
     computer.Monitor().BeginFrame();
@@ -489,9 +501,10 @@ TEST(ThreadTraces, HaveMarkersOfSeveralThreads) {
         EXPECT_EQ(ValuesOf(markers, kind).size(), kTimes);
 }
 
-TEST(ThreadTraces, HoldWhatWasChosen) {
+TEST(ThreadTraces, ContainOnlyTheSectionsAndEventsInTheSettings) {
     Computer sections({{"EnableThreadTracing", "2"}, {"ThreadTracingFilters", "3;7 12"}});
     sections.Monitor().BeginFrame();
+    // The sections 3, 7 and 12 are selected, and 8 isn't.
     for (const uint32_t section : {7u, 8u, 3u}) {
         const PerfScope outer(sections.bed->device, section);
         const PerfScope again(sections.bed->device, section);
@@ -515,7 +528,7 @@ TEST(ThreadTraces, HoldWhatWasChosen) {
     EXPECT_EQ(ValuesOf(markers, TraceMarker::SubmissionBegin), std::vector<uint32_t>{4});
 }
 
-TEST(ThreadTraces, CoverTheFramesOfTheirWindow) {
+TEST(ThreadTraces, CoverOnlyTheFramesInTheSettings) {
     Computer computer(
         {{"EnableThreadTracing", "2"}, {"ThreadTracingFrameStart", "1"}, {"ThreadTracingFrameCount", "2"}});
     for (int frame = 0; frame < 5; ++frame) {
@@ -558,7 +571,7 @@ private:
     const int listener_ = socket(AF_INET, SOCK_STREAM, 0);
 };
 
-TEST(ThreadTraces, GoToATraceHost) {
+TEST(ThreadTraces, AreSentToATraceHostInsteadOfFiles) {
     const TraceHost host;
     {
         Computer computer({{"EnableThreadTracing", "1"}, {"ThreadTracingHostAddress", host.address}});
@@ -574,7 +587,7 @@ TEST(ThreadTraces, GoToATraceHost) {
     close(peer);
 }
 
-TEST(ThreadTraces, GoIntoFilesOnceTheirHostIsGone) {
+TEST(ThreadTraces, AreWrittenToFilesAfterTheTraceHostDisconnects) {
     const TraceHost host;
     Computer computer({{"EnableThreadTracing", "1"},
                        {"ThreadTracingDumpAsync", "0"},

@@ -30,7 +30,7 @@ constexpr sim::Chip kChips[] = {
 };
 
 /// Copies registers to memory, one after the other, so that a test can read them.
-void Reveal(PacketWriter& w, const HwSurface& data, std::initializer_list<uint32_t> numbers) {
+void CopyRegistersToMemory(PacketWriter& w, const HwSurface& data, std::initializer_list<uint32_t> numbers) {
     uint32_t offset = 0;
     for (const uint32_t number : numbers) {
         w.WriteCopyData(CopyEnd::FromRegister(number), CopyEnd::Memory(data, offset));
@@ -38,41 +38,44 @@ void Reveal(PacketWriter& w, const HwSurface& data, std::initializer_list<uint32
     }
 }
 
+/// Writes packets, runs them on a simulated GPU, and expects their effect on memory.
 struct PacketCase {
     const char* name;
-    /// `d` has 64 values that count up from 100, `a` is its address.
+    /// `d` is memory with 64 dwords that count up from 100, and `a` its address.
     void (*write)(PacketWriter& w, const HwSurface& d, uint64_t a);
     std::vector<std::pair<uint32_t, uint32_t>> words;  // expected data afterwards: {index, value}
-    uint32_t firstFamily = 110;
+    uint32_t firstFamily = 110;                        // the first GPU family with such packets
 };
 
+// Registers are known by their numbers. Those from 0x2000, 0x2C00, 0xA000 and 0xC000 on have packets of their
+// own: configuration, shaders, context, and user configuration.
 const PacketCase kPacketCases[] = {
     {"context registers",
      [](auto& w, auto& d, auto) {
          w.SetContextReg(0xA2AA, 1);
          w.SetContextRegRange(0xA3FE, Words{2, 3});
-         Reveal(w, d, {0xA2AA, 0xA3FE, 0xA3FF});
+         CopyRegistersToMemory(w, d, {0xA2AA, 0xA3FE, 0xA3FF});
      },
      {{0, 1}, {1, 2}, {2, 3}, {3, 103}}},
     {"config registers",
      [](auto& w, auto& d, auto) {
          w.SetConfigReg(0x2000, 1);
          w.SetConfigRegRange(0x2AFE, Words{2, 3});
-         Reveal(w, d, {0x2000, 0x2AFE, 0x2AFF});
+         CopyRegistersToMemory(w, d, {0x2000, 0x2AFE, 0x2AFF});
      },
      {{0, 1}, {1, 2}, {2, 3}}},
     {"shader registers",
      [](auto& w, auto& d, auto) {
          w.SetShReg(0x2C00, 1);
          w.SetShRegRange(0x2FFD, Words{2, 3});
-         Reveal(w, d, {0x2C00, 0x2FFD, 0x2FFE});
+         CopyRegistersToMemory(w, d, {0x2C00, 0x2FFD, 0x2FFE});
      },
      {{0, 1}, {1, 2}, {2, 3}}},
     {"user configuration registers",
      [](auto& w, auto& d, auto) {
          w.SetUconfigReg(0xC242, 1);
          w.SetUconfigRegRange(0xFFFE, Words{2, 3});
-         Reveal(w, d, {0xC242, 0xFFFE, 0xFFFF});
+         CopyRegistersToMemory(w, d, {0xC242, 0xFFFE, 0xFFFF});
      },
      {{0, 1}, {1, 2}, {2, 3}},
      120},
@@ -80,7 +83,7 @@ const PacketCase kPacketCases[] = {
      [](auto& w, auto& d, auto) {
          w.SetComputeThreadCounts(8, 4, 2);
          w.SetComputeScratchSize(0x1003, 0x200100);
-         Reveal(w, d, {0x2E07, 0x2E08, 0x2E09, 0x2E18});
+         CopyRegistersToMemory(w, d, {0x2E07, 0x2E08, 0x2E09, 0x2E18});
      },
      {{0, 8}, {1, 4}, {2, 2}, {3, 3 | 0x100 << 4}}},
 
@@ -89,7 +92,7 @@ const PacketCase kPacketCases[] = {
          const uint32_t offset = w.Context().NextOffset() + 4 * (1 + 70);
          w.WriteNopData(70, Words{7, 8, 9});
          w.SetShRegOffset(0x2E40, offset, 0);
-         Reveal(w, d, {0x2E40, 0x2E41});
+         CopyRegistersToMemory(w, d, {0x2E40, 0x2E41});
          w.WriteCpDma({.destination = d.allocation,
                        .destinationAddress = d.GetGpuAddress() + 8,
                        .source = d.allocation,  // the stream needs no reference of its own
@@ -201,14 +204,14 @@ const PacketCase kPacketCases[] = {
          w.WriteRelocation({.allocation = d.allocation, .lowKind = 149});
          w.WriteCondWriteRegister(0x3A00, 0, 0, ~0u, MemorySpace::Memory, a + 8, 8);
          w.WriteCondWriteRegister(0x3A00, 0, 0, ~0u, MemorySpace::Register, 0x3A01, 9);
-         Reveal(w, d, {0x3A00, 0x3C38});
+         CopyRegistersToMemory(w, d, {0x3A00, 0x3C38});
          w.WriteCopyData(CopyEnd::FromRegister(0x3A01), CopyEnd::Memory(d, 12));
      },
      {{0, 6}, {1, 7}, {2, 8}, {3, 9}},
      130},
 };
 
-TEST(PacketWriter, PacketsDoTheirWorkOnEveryGpu) {
+TEST(PacketWriter, WritesPacketsThatWorkOnEachGpu) {
     for (const sim::Chip& chip : kChips) {
         StreamDevice gpu(chip);
         const HwSurface data = gpu.CreatePlane(64);
@@ -229,7 +232,7 @@ TEST(PacketWriter, PacketsDoTheirWorkOnEveryGpu) {
     }
 }
 
-TEST(PacketWriter, TheClockIsReadOnceTheWorkBeforeIsDone) {
+TEST(PacketWriter, ReadsTheClockAfterEarlierWorkIsDone) {
     StreamDevice gpu(sim::kChip143);
     const HwSurface data = gpu.CreatePlane(4);
     gpu.Run([&](PacketWriter& w) {
@@ -244,7 +247,7 @@ TEST(PacketWriter, TheClockIsReadOnceTheWorkBeforeIsDone) {
     EXPECT_GT(times[1], times[0]);
 }
 
-TEST(PacketWriter, CopiesMoreThanOnePacketCanHold) {
+TEST(PacketWriter, SplitsLargeCopiesIntoSeveralPackets) {
     StreamDevice gpu(sim::kChip130);
     constexpr uint32_t kWords = 0x180000;
     const HwSurface from = gpu.CreatePlane(kWords), to = gpu.CreatePlane(kWords);
@@ -260,20 +263,21 @@ TEST(PacketWriter, CopiesMoreThanOnePacketCanHold) {
     EXPECT_TRUE(std::ranges::equal(WordsOf(from), WordsOf(to)));
 }
 
-TEST(PacketWriter, TrianglesAreDrawnFromTheIndicesInTheStream) {
+TEST(PacketWriter, DrawsTrianglesFromIndicesInTheCommandStream) {
     StreamDevice gpu(sim::kChip143);
     EXPECT_EQ(gpu.Run([](PacketWriter& w) {
         w.WriteNop();
         w.DrawTriangles(Words{0, 4});
     }),
               NoFaults());
+    // A NOP of one dword; a NOP with the indices of two triangles; and a draw of these six indices.
     const uint64_t indices = gpu.gpu.chunk.address + 4 * 3;
     EXPECT_THAT(gpu.context.dwords, ElementsAre(0xC0001000, 0, 0xC0051000, 0, 1, 2, 4, 5, 6, 0xC0042700, 6,
                                                 uint32_t(indices), uint32_t(indices >> 32), 6, 0));
 }
 
-// Fields that the simulated GPU ignores.
-TEST(PacketWriter, TellsTheHardwareWhatItIsDealingWith) {
+/// The simulated GPU ignores some fields, so their values are compared here.
+TEST(PacketWriter, EncodesPacketsAsEachGpuFamilyExpects) {
     struct Case {
         sim::Chip chip;
         void (*write)(PacketWriter& w);
@@ -314,23 +318,26 @@ TEST(PacketWriter, TellsTheHardwareWhatItIsDealingWith) {
     }
 }
 
-TEST(PacketWriter, StreamsBeginInAKnownState) {
-    constexpr uint32_t kLeftOver = 0xA0FF;
+TEST(PacketWriter, ResetsTheGpusStateAtTheStartOfAStream) {
+    constexpr uint32_t kLeftOver = 0xA0FF;  // a register that an earlier stream has changed
     for (const sim::Chip& chip : kChips) {
         SCOPED_TRACE(NameOf(chip));
         StreamDevice gpu(chip);
         const HwSurface data = gpu.CreatePlane(64);
         const auto reveal = [&](PacketWriter& w) {
-            Reveal(w, data, {kLeftOver, 0xA206, 0xA08E, 0xA30E, 0xA001, 0xA20C, 0x2E16});
+            CopyRegistersToMemory(w, data, {kLeftOver, 0xA206, 0xA08E, 0xA30E, 0xA001, 0xA20C, 0x2E16});
         };
         gpu.Run([](PacketWriter& w) { w.SetContextReg(kLeftOver, 1); });
         EXPECT_EQ(gpu.Run(reveal, true), NoFaults());
+        // Whether these registers have their initial values, in the order above. The third one has the render
+        // targets that draws write to.
         const uint32_t targets = chip.family < 143 ? ~0u : 15;
         EXPECT_THAT(WordsOf(data).first(7), ElementsAre(0, 768, targets, ~0u, 1, 0, 0));
 
-        gpu.device.GetBlitTestSettings().profiling = 4;
+        constexpr uint32_t kDrawNothing = 4;
+        gpu.device.GetBlitTestSettings().profiling = kDrawNothing;
         gpu.Run(reveal, true);
-        EXPECT_EQ(WordsOf(data)[2], chip.family < 143 ? 0 : 15) << "draws that are only timed";
+        EXPECT_EQ(WordsOf(data)[2], chip.family < 143 ? 0 : 15) << "draws that are only timed write nothing";
 
         gpu.Run([](PacketWriter& w) { w.SetContextReg(kLeftOver, 1); });
         EXPECT_EQ(gpu.Run(
@@ -345,8 +352,9 @@ TEST(PacketWriter, StreamsBeginInAKnownState) {
     }
 }
 
-/// Also after a stream that had no space for all of its initial commands.
-TEST(PacketWriter, StreamsBeginAlike) {
+/// One of the streams has a buffer that is too small for all initial commands. The next ones must have them
+/// again.
+TEST(PacketWriter, WritesTheSameInitialCommandsForEachStream) {
     for (const sim::Chip& chip : kChips)
         for (const bool isCompute : {false, true}) {
             SCOPED_TRACE(NameOf(chip) + (isCompute ? ", computing" : ""));
@@ -366,12 +374,12 @@ TEST(PacketWriter, StreamsBeginAlike) {
         }
 }
 
-TEST(PacketWriter, MistakesInAStreamComeOut) {
+TEST(SimulatedGpu, ReportsFaultsInCommandStreams) {
     struct Case {
         const char* name;
         void (*write)(PacketWriter& w, HwSurface& data);
-        void (*spoil)(StreamContext& context);
-        FaultKind fault;
+        void (*spoil)(StreamContext& context);  // damages the stream before it runs
+        FaultKind fault;                        // that the GPU must report
     };
     const auto writeWord = [](PacketWriter& w, HwSurface& d) {
         w.WriteWriteData(d.allocation, d.GetGpuAddress(), Words{1});
@@ -396,9 +404,10 @@ TEST(PacketWriter, MistakesInAStreamComeOut) {
     }
 }
 
-TEST(PacketWriter, APacketIsWrittenWholeOrNotAtAll) {
+TEST(PacketWriter, WritesNoPartOfAPacketThatDoesntFitTheBuffer) {
     StreamDevice gpu(sim::kChip130);
     const HwSurface data = gpu.CreatePlane(4);
+    // Only the last packet fits into a buffer of 20 dwords.
     gpu.context.capacity = 20;
     EXPECT_EQ(gpu.Run([&](PacketWriter& w) {
         w.WriteWriteData(data.allocation, data.GetGpuAddress(), Words(17, 1));
@@ -413,7 +422,7 @@ TEST(PacketWriter, APacketIsWrittenWholeOrNotAtAll) {
     EXPECT_EQ(WordsOf(data)[0], 2u);
 }
 
-TEST(PacketWriter, MoreThanALengthFieldHoldsIsNotWritten) {
+TEST(PacketWriter, RefusesDataTooLongForThePacketsLengthField) {
     StreamDevice gpu(sim::kChip130);
     const auto run = [&](size_t words) {
         EXPECT_EQ(gpu.Run([&](PacketWriter& w) { w.WriteNopData(0, Words(words)); }), NoFaults());
@@ -423,9 +432,9 @@ TEST(PacketWriter, MoreThanALengthFieldHoldsIsNotWritten) {
     EXPECT_EQ(run(16384), 0u);
 }
 
-TEST(PacketWriter, NamesBuffersToTheDecodeEngine) {
+TEST(PacketWriter, SendsBufferAddressesToTheDecodeEngine) {
     using sim::EngineBuffer;
-    constexpr std::array<uint8_t, 3> kOnlySecondDecoder{4, 9, 35};
+    constexpr std::array<uint8_t, 3> kOnlySecondDecoder{4, 9, 35};  // the host's numbers of the GPU's engines
     std::vector<sim::Chip> chips(std::begin(kChips), std::end(kChips));
     chips.push_back(ChipFor(141, 40));
     chips.back().engines = kOnlySecondDecoder;
@@ -448,9 +457,11 @@ TEST(PacketWriter, NamesBuffersToTheDecodeEngine) {
     }
 }
 
-TEST(PacketWriter, WritesRegistersOfTheJpegEngineWithConditionAndType) {
+TEST(PacketWriter, WritesJpegEngineRegistersWithConditionAndType) {
     StreamDevice gpu(sim::kChip143, EngineKind::Jpeg);
-    gpu.Run([](PacketWriter& w) { w.WriteRawRegister(0x4000, 6, 3, 9); });
+    gpu.Run([](PacketWriter& w) {
+        w.WriteRawRegister(/*number=*/0x4000, /*condition=*/6, /*type=*/3, /*value=*/9);
+    });
     sim::Work& work = gpu.gpu.Touch(gpu.context.dwords, sim::Engine::Jpeg);
     const auto accesses = ReadRegisterAccesses(work);
     ASSERT_EQ(accesses.size(), 1u);

@@ -20,18 +20,19 @@ namespace {
 
 using sim::Callback;
 
-void Work(GpuDevice& device) {
+/// Records a batch of commands, which belong to job 1.
+void RecordBatch(GpuDevice& device) {
     const CommandScope scope(device);
     device.GetPerfMonitor().OnJob(1);
     device.MainWriter()->WriteNop();
 }
 
-TEST(GpuTimestamps, TellWhenTheGpuHasWorked) {
+TEST(GpuTimestamps, RecordBeginAndEndOfEachBatchOfCommands) {
     for (const sim::Chip& chip : kPlaneChips) {
         SurfaceBed bed({.chip = chip});
         bed.bed.gpu.Hold();
-        Work(bed.device);
-        Work(bed.device);
+        RecordBatch(bed.device);
+        RecordBatch(bed.device);
         bed.device.MainWriter()->SubmitCommitted();
         const GpuTimestamps* ring = bed.device.GetPerfMonitor().Timestamps();
         ASSERT_TRUE(ring);
@@ -44,11 +45,11 @@ TEST(GpuTimestamps, TellWhenTheGpuHasWorked) {
         EXPECT_LT(ring->Find(1)->begin, ring->Find(1)->end);
         EXPECT_LT(ring->Find(1)->end, ring->Find(2)->begin);
         EXPECT_FALSE(ring->Find(3));
-        EXPECT_EQ(GpuTicksToSeconds(InfoOf(bed.device), 250'000'000), 2.5);
+        EXPECT_EQ(GpuTicksToSeconds(InfoOf(bed.device), 250'000'000), 2.5) << "the clock runs at 100 MHz";
     }
 }
 
-TEST(GpuTimestamps, ForgetTheOldest) {
+TEST(GpuTimestamps, KeepOnlyTheNewestBatches) {
     SurfaceBed bed;
     const auto ring = GpuTimestamps::Create(bed.device);
     ASSERT_TRUE(ring);
@@ -63,7 +64,7 @@ TEST(GpuTimestamps, ForgetTheOldest) {
         writer->SubmitCommitted();
     };
     for (int i = 0; i < 128; ++i) run(GpuTimestamps::kCapacity / 128, true);
-    EXPECT_TRUE(ring->IsDone(1)) << "its entry serves the next batch";
+    EXPECT_TRUE(ring->IsDone(1)) << "a newer batch uses its entry";
     EXPECT_FALSE(ring->Find(1));
     const auto second = ring->Find(2);
     ASSERT_TRUE(second);
@@ -76,7 +77,7 @@ TEST(GpuTimestamps, ForgetTheOldest) {
 }
 
 /// Applications compute on one thread, show videos on another and decode on a third.
-TEST(PerfMonitor, SeveralThreadsStartAndUseIt) {
+TEST(PerformanceMonitor, CanBeStartedAndUsedByThreeThreadsAtOnce) {
     for (int round = 0; round < 4; ++round) {
         SurfaceBed bed;
         PerfMonitor& monitor = bed.device.GetPerfMonitor();
@@ -90,61 +91,62 @@ TEST(PerfMonitor, SeveralThreadsStartAndUseIt) {
                                          monitor.BeginFrame();
                                          monitor.EndFrame();
                                      }),
-                                     repeat([&] { Work(bed.device); }),
+                                     repeat([&] { RecordBatch(bed.device); }),
                                      repeat([&] { monitor.CountPicture(); })};
     }
 }
 
 /// Kernels wait for the batch of commands that last read their constants. If the host refuses a batch, that
 /// wait must end.
-TEST(GpuTimestamps, NobodyWaitsForCommandsThatTheHostRefuses) {
+TEST(GpuTimestamps, CountCommandsThatTheHostRefusesAsDone) {
     sim::Testbed bed({.chip = sim::kChip143});
     GpuDevice& device = *bed.OpenDx11().Library();
-    Work(device);
+    RecordBatch(device);
     const GpuTimestamps& ring = *device.GetPerfMonitor().Timestamps();
     bed.faults.Fail(Callback::DxxCommitCommandBuffer);
-    Work(device);
+    RecordBatch(device);
     device.MainWriter()->SubmitCommitted();
     EXPECT_TRUE(ring.IsDone(ring.Newest()));
-    Work(device);
+    RecordBatch(device);
     device.MainWriter()->SubmitCommitted();
     EXPECT_TRUE(ring.Find(2));
 }
 
-TEST(PerfMonitor, StartsNothingWithoutASetting) {
+TEST(PerformanceMonitor, RecordsNoTimestampsIfTheSettingIsOff) {
     SurfaceBed bed({.settings = {{"EnablePerformanceTesting", "0"}}});
-    Work(bed.device);
+    RecordBatch(bed.device);
     EXPECT_FALSE(bed.device.GetPerfMonitor().Timestamps());
 }
 
-TEST(PerfMonitor, CommandsGoWithoutTheInstrumentThatFails) {
+TEST(PerformanceMonitor, SubmitsCommandsEvenIfTimestampsGetNoMemory) {
     SurfaceBed bed;
     PerfMonitor& monitor = bed.device.GetPerfMonitor();
     bed.bed.faults.Fail(Callback::CreateResource);
-    Work(bed.device);
-    Work(bed.device);
-    EXPECT_FALSE(monitor.Timestamps()) << "one try";
+    RecordBatch(bed.device);
+    RecordBatch(bed.device);
+    EXPECT_FALSE(monitor.Timestamps()) << "they aren't tried again until the monitor stops";
     bed.device.MainWriter()->SubmitCommitted();
     EXPECT_FALSE(bed.bed.journal.submissions.empty());
     monitor.Stop();
-    Work(bed.device);
+    RecordBatch(bed.device);
     EXPECT_TRUE(monitor.Timestamps());
 }
 
-TEST(PerfMonitor, MeasuresWhatIsSubmittedAtOnce) {
+TEST(PerformanceMonitor, MeasuresCommandsThatAreSubmittedOneByOne) {
     SurfaceBed bed({.settings = {{"SubmitOnDraw", "1"}}});
     PerfMonitor& monitor = bed.device.GetPerfMonitor();
-    Work(bed.device);
+    RecordBatch(bed.device);
     EXPECT_EQ(bed.bed.journal.submissions.size(), 1u);
     const double seconds = monitor.LastSubmissionSeconds();
     EXPECT_GT(seconds, 0);
     // A sequence without a command buffer never ends, so it isn't counted.
     bed.bed.faults.Fail(Callback::AcquireCommandBuffer);
-    Work(bed.device);
+    RecordBatch(bed.device);
     EXPECT_EQ(monitor.Timestamps()->Newest(), 1u);
 }
 
-TEST(PerfEvents, AreJobsAndKernels) {
+TEST(PerformanceEvents, HaveAUniqueNumberForEachJobAndKernel) {
+    // Numbers of jobs and kernels, and those of their events in reports and traces.
     const std::pair<uint32_t, uint32_t> jobs[] = {
         {0, kNoPerfEvent},  {1, 1}, {58, 57}, {88, 87}, {279, 206}, {342, 314}, {203, kNoPerfEvent},
         {357, kNoPerfEvent}};

@@ -41,6 +41,14 @@ public:
     std::vector<uint32_t> order;
 };
 
+// Registers of the first display pipe. Those of the second one are 0x300 further on.
+constexpr uint32_t kEnable = 0x1A1C, kFormatBits = 0x1A1F, kAddress = 0x1A20, kAddressHigh = 0x1A22,
+                   kBottomRight = 0x1A26, kUpdateLock = 0x1A27, kFlipControl = 0x1A29, kPendingFlips = 0x1A2A,
+                   kUnlockNotice = 0x1AEF, kSecondPipe = 0x300;
+// Registers of early displays.
+constexpr uint32_t kEarlyEnable = 0x1860, kEarlyAddress = 0x1864, kEarlyUpdateLock = 0x186B,
+                   kEarlyUnlockNotice = 0x194D, kEarlyKeyControl = 0x18C0, kEarlyOverlayKey = 0x18C8;
+
 constexpr PlaneRequest kRgb{.format = SurfaceFormat::XRGB8888,
                             .width = 64,
                             .height = 32,
@@ -48,12 +56,14 @@ constexpr PlaneRequest kRgb{.format = SurfaceFormat::XRGB8888,
                             .fewestSurfaces = 3,
                             .mode = PlaneMode::InStream};
 
+/// The request with another mode and format.
 PlaneRequest With(PlaneRequest request, PlaneMode mode, SurfaceFormat format = SurfaceFormat::XRGB8888) {
     request.mode = mode;
     request.format = format;
     return request;
 }
 
+/// A device, whose display registers are read and written by their numbers.
 struct Bench {
     explicit Bench(const sim::Chip& chip = sim::kChip130) : bed({.chip = chip}) {}
 
@@ -63,41 +73,41 @@ struct Bench {
     RegisterDevice device{bed};
 };
 
-TEST(PlaneRing, ShowsASurfaceWithAllItsSettingsAtOnce) {
+TEST(DisplayPlane, WritesAllRegistersOfAFlipUnderOneLock) {
     struct Case {
         sim::Chip chip;
         bool isEarly;
-        std::map<uint32_t, uint32_t> expected;
+        std::map<uint32_t, uint32_t> expected;  // registers and their values
     };
     const uint32_t pitch = 64;
     const Case cases[] = {
         {sim::kChip130,
          false,
-         {{0x1A1C, 1},
-          {0x1A1D, 0x100002},
-          {0x1A1F, 0x400},
+         {{kEnable, 1},
+          {0x1A1D, 0x100002},  // format and memory layout
+          {kFormatBits, 0x400},
           {0x1A21, pitch},
-          {0x1A25, 0x20003},
-          {0x1A26, 0x280017},
-          {0x1A27, 0},
-          {0x1A29, 1},
-          {0x1AEF, 16},
-          {0x1A53, 4},
-          {0x1A54, 0xFFFF0000},
+          {0x1A25, 0x20003},         // left and top edge
+          {kBottomRight, 0x280017},  // right and bottom edge
+          {kUpdateLock, 0},
+          {kFlipControl, 1},
+          {kUnlockNotice, 16},
+          {0x1A53, 4},           // colour key: on
+          {0x1A54, 0xFFFF0000},  // its mask, and the three components
           {0x1A55, 0x110011},
           {0x1A56, 0x220022},
           {0x1A57, 0x330033}}},
         {sim::kChip130,
          true,
-         {{0x1860, 1},
+         {{kEarlyEnable, 1},
           {0x1861, 0x100002},
           {0x1866, pitch},
           {0x1869, 0x20003},
           {0x186A, 0x280017},
-          {0x186B, 0},
+          {kEarlyUpdateLock, 0},
           {0x186D, 1},
-          {0x194D, 16},
-          {0x18C0, 2},
+          {kEarlyUnlockNotice, 16},
+          {kEarlyKeyControl, 2},
           {0x18C7, 0xFFFF0000},
           {0x18C4, 0x110011},
           {0x18C5, 0x220022},
@@ -105,7 +115,7 @@ TEST(PlaneRing, ShowsASurfaceWithAllItsSettingsAtOnce) {
     };
     for (const auto& [chip, isEarly, expected] : cases) {
         Bench bench(chip);
-        bench[0x1A1F] = 0x7F0;
+        bench[kFormatBits] = 0x7F0;
         PlaneRing plane(bench.device, isEarly ? PlaneRegisters::kEarly : PlaneRegisters::Of(chip.family));
         ASSERT_EQ(plane.Create(kRgb), Status::Ok);
         plane.SetDestination({2, 3, 40, 23});
@@ -114,67 +124,68 @@ TEST(PlaneRing, ShowsASurfaceWithAllItsSettingsAtOnce) {
         plane.CommitIndex(1);
         for (const auto& [number, value] : expected) EXPECT_EQ(bench[number], value) << std::hex << number;
         const uint64_t address = plane.GetSurface(1)->MainPlane()->GetGpuAddress();
-        EXPECT_EQ(bench[isEarly ? 0x1864 : 0x1A20], uint32_t(address));
-        EXPECT_EQ(bench[0x1A22], isEarly ? 0 : uint32_t(address >> 32));
+        EXPECT_EQ(bench[isEarly ? kEarlyAddress : kAddress], uint32_t(address));
+        EXPECT_EQ(bench[kAddressHigh], isEarly ? 0 : uint32_t(address >> 32));
         EXPECT_EQ(plane.GetCurrentIndex(), 1u);
         // The display applies the registers that are written between the lock and the unlock.
-        const uint32_t lock = isEarly ? 0x186B : 0x1A27;
+        const uint32_t lock = isEarly ? kEarlyUpdateLock : kUpdateLock;
         const auto first = std::ranges::find(bench.device.order, lock);
-        EXPECT_LT(first, std::ranges::find(bench.device.order, isEarly ? 0x1860u : 0x1A1Cu));
+        EXPECT_LT(first, std::ranges::find(bench.device.order, isEarly ? kEarlyEnable : kEnable));
         EXPECT_EQ(std::ranges::count(bench.device.order, lock), 2);
-        EXPECT_EQ(bench.device.order.back(), isEarly ? 0x194Du : 0x1AEFu);
+        EXPECT_EQ(bench.device.order.back(), isEarly ? kEarlyUnlockNotice : kUnlockNotice);
     }
 }
 
-TEST(PlaneRing, FlipsInTheStreamWhileNothingElseChanges) {
+TEST(DisplayPlane, FlipsByTheCommandStreamIfOnlyTheSurfaceChanges) {
     Bench bench;
     PlaneRing plane(bench.device);
     ASSERT_EQ(plane.Create(kRgb), Status::Ok);
     plane.CommitIndex(2);
     EXPECT_TRUE(bench.device.order.empty());
     const auto& dwords = bench.bed.bed.journal.submissions.back().dwords;
-    const auto flip = std::ranges::find(dwords, 0x1A29u);
+    const auto flip = std::ranges::find(dwords, kFlipControl);
     ASSERT_GE(dwords.end() - flip, 6);
     const uint64_t address = plane.GetSurface(2)->MainPlane()->GetGpuAddress();
     EXPECT_EQ(std::vector(flip, flip + 6),
-              (std::vector<uint32_t>{0x1A29, 0x20, 0x1A22, uint32_t(address >> 32), 0x1A20,
+              (std::vector<uint32_t>{kFlipControl, 0x20, kAddressHigh, uint32_t(address >> 32), kAddress,
                                      uint32_t(address) | 1}));
     EXPECT_EQ(plane.GetCurrentIndex(), 1u);
 
     PlaneRing immediate(bench.device);
     ASSERT_EQ(immediate.Create(With(kRgb, PlaneMode::Immediate)), Status::Ok);
     immediate.CommitIndex(3);
-    EXPECT_EQ(bench[0x1A20], uint32_t(immediate.GetSurface(3)->MainPlane()->GetGpuAddress()));
+    EXPECT_EQ(bench[kAddress], uint32_t(immediate.GetSurface(3)->MainPlane()->GetGpuAddress()));
     EXPECT_EQ(immediate.GetCurrentIndex(), 0u);
 }
 
-TEST(PlaneRing, WaitsForTheDisplayButNotForever) {
+TEST(DisplayPlane, StopsWaitingForADisplayUpdateThatNeverEnds) {
     Bench bench;
     PlaneRing plane(bench.device);
     ASSERT_EQ(plane.Create(kRgb), Status::Ok);
-    bench[0x1A2A] = 1;
+    bench[kPendingFlips] = 1;
     EXPECT_FALSE(plane.IsFlipPending());
-    bench[0x1A2A] = 2;
+    bench[kPendingFlips] = 2;
     EXPECT_TRUE(plane.IsFlipPending());
     plane.SetPipes(2);
     EXPECT_FALSE(plane.IsFlipPending());
-    bench[0x1D2A] = 2;
+    bench[kPendingFlips + kSecondPipe] = 2;
     EXPECT_TRUE(plane.IsFlipPending());
-    bench[0x1D27] = 2;  // an update that never ends
+    bench[kUpdateLock + kSecondPipe] = 2;  // an update that never ends
     plane.SetDestination({0, 0, 8, 8});
     plane.CommitIndex(0);
-    EXPECT_EQ(bench[0x1D26], 0x80008u);
+    EXPECT_EQ(bench[kBottomRight + kSecondPipe], 0x80008u);
     plane.Disable();
-    EXPECT_EQ(bench[0x1D26], 0u);
+    EXPECT_EQ(bench[kBottomRight + kSecondPipe], 0u);
 }
 
-TEST(PlaneRing, KeysSplitColorsByFormat) {
+TEST(DisplayPlane, SplitsColorKeysIntoTheComponentsOfItsFormat) {
     struct Case {
         SurfaceFormat format;
         uint32_t color;
-        std::array<uint32_t, 3> expected;
+        std::array<uint32_t, 3>
+            expected;  // for each component, the lowest and the highest value (upper half)
     };
-    const uint32_t all = 1023 << 16;
+    const uint32_t all = 1023 << 16;  // from 0 to 1023
     const Case cases[] = {
         {SurfaceFormat::XRGB8888, 0x112233, {0x110011, 0x220022, 0x330033}},
         {SurfaceFormat::RGB565, 0x0821 | 0x1000, {0x30003, 0x10001, 0x10001}},
@@ -188,15 +199,16 @@ TEST(PlaneRing, KeysSplitColorsByFormat) {
         ASSERT_EQ(plane.Create(With(kRgb, PlaneMode::Immediate, format)), Status::Ok) << uint32_t(format);
         plane.SetOverlayKey(color);
         plane.CommitIndex(0);
-        EXPECT_EQ(bench[0x18C0], 0x10300u);
-        for (uint32_t i = 0; i < 3; ++i) EXPECT_EQ(bench[0x18C8 + i], expected[i]) << uint32_t(format);
+        EXPECT_EQ(bench[kEarlyKeyControl], 0x10300u);
+        for (uint32_t i = 0; i < 3; ++i)
+            EXPECT_EQ(bench[kEarlyOverlayKey + i], expected[i]) << uint32_t(format);
         plane.SetOverlayKey({});
         plane.CommitIndex(0);
-        EXPECT_EQ(bench[0x18C0], 0u);
+        EXPECT_EQ(bench[kEarlyKeyControl], 0u);
     }
 }
 
-TEST(PlaneRing, KeepsItsRingUntilItIsReleased) {
+TEST(DisplayPlane, RefusesOtherSettingsUntilItsSurfacesAreReleased) {
     Bench bench;
     PlaneRing plane(bench.device);
     EXPECT_EQ(plane.Create(With(kRgb, PlaneMode::None)), Status::Failed);

@@ -20,13 +20,13 @@ public:
     StreamContext(GpuDevice& device, EngineKind kind, sim::GpuStream& stream)
         : GpuJobContext(device, kind), stream_(stream) {}
 
-    uint32_t capacity = 0x10000;
+    uint32_t capacity = 0x10000;  ///< dwords of a buffer
     Status acquireStatus = Status::Ok;
-    uint32_t requestedDwords = 0;
-    uint32_t submissions = 0;
-    std::vector<uint32_t> markers{};
-    std::vector<uint64_t> registerTags{};
-    bool discards = false;  ///< released commands are dropped
+    uint32_t requestedDwords = 0;          ///< of the last buffer
+    uint32_t submissions = 0;              ///< so far
+    std::vector<uint32_t> markers{};       ///< fence markers, so far
+    std::vector<uint64_t> registerTags{};  ///< a bit for each tagged pass, for each submission
+    bool discards = false;                 ///< released commands are dropped
     /// The last submission, and the faults that the GPU has reported for it.
     std::vector<uint32_t> dwords{};
     std::vector<sim::Relocation> relocations{};

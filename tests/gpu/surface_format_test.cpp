@@ -6,7 +6,7 @@
 namespace mmd::surface_format_test {
 namespace {
 
-TEST(SurfaceFormat, HasANameForEachCode) {
+TEST(SurfaceFormat, HasANameForEachFormatAndSwizzleMode) {
     EXPECT_EQ(GetSurfaceFormatName(SurfaceFormat::R32), "R32");
     EXPECT_EQ(GetSurfaceFormatName(SurfaceFormat::P010), "P010");
     EXPECT_EQ(GetSurfaceFormatName(SurfaceFormat{36}), "Invalid");
@@ -15,7 +15,7 @@ TEST(SurfaceFormat, HasANameForEachCode) {
     EXPECT_EQ(GetSwizzleModeName(32), "SwizzleModeLinear");
 }
 
-TEST(SurfaceFormat, ComesBackFromTheNumberThatItGoesBy) {
+TEST(SurfaceFormat, ConvertsToDirect3dFormatsAndBack) {
     std::set<uint32_t> numbers;
     for (uint32_t code = 1; code <= 40; ++code) {
         const SurfaceFormat format{code};
@@ -33,7 +33,7 @@ TEST(SurfaceFormat, ComesBackFromTheNumberThatItGoesBy) {
     EXPECT_EQ(SurfaceFormatFromD3dFormat(Fourcc("NV11")), SurfaceFormat::Invalid);
 }
 
-TEST(HwFormat, CountsElementsOfAnotherSize) {
+TEST(HardwareFormat, ConvertsElementCountsBetweenElementSizes) {
     EXPECT_EQ(ConvertCountBetweenFormats(7, HwFormat::R8G8B8A8, HwFormat::R8), 2u);
     EXPECT_EQ(ConvertCountBetweenFormats(7, HwFormat::R8, HwFormat::R8G8B8A8), 28u);
     EXPECT_EQ(ConvertCountBetweenFormats(7, HwFormat::None, HwFormat::R8), 0u);

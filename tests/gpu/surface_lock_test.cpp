@@ -16,7 +16,7 @@ OwnedSurface MakeSurface(SurfaceBed& bed) {
     return surface;
 }
 
-TEST(SurfaceLock, ReachesTheSurfaceAsLongAsItLives) {
+TEST(SurfaceLock, GivesAccessToTheMemoryUntilItIsReleased) {
     SurfaceBed bed;
     const OwnedSurface surface = MakeSurface(bed);
     {
@@ -31,7 +31,7 @@ TEST(SurfaceLock, ReachesTheSurfaceAsLongAsItLives) {
             EXPECT_NE(second.Result(), Status::Ok);
             EXPECT_TRUE(second.Bytes().empty());
         }
-        EXPECT_TRUE(surface->IsLocked()) << "the lock that failed has ended the other one";
+        EXPECT_TRUE(surface->IsLocked()) << "the failed second lock has released the first one";
     }
     EXPECT_FALSE(surface->IsLocked());
 
@@ -41,17 +41,17 @@ TEST(SurfaceLock, ReachesTheSurfaceAsLongAsItLives) {
     EXPECT_TRUE(lock.Bytes().empty());
 }
 
-TEST(SurfaceLock, WaitsUntilNobodyUsesTheSurface) {
+TEST(SurfaceLock, WaitsUntilTheGpuNoLongerUsesTheSurface) {
     SurfaceBed bed;
     const OwnedSurface surface = MakeSurface(bed);
     bed.bed.faults.Busy(bed.HandleOf(*surface), 3);
     EXPECT_EQ(WaitUntilIdle(*surface), Status::Ok);
     EXPECT_EQ(surface->Lock(VideoSurface::kDoNotWait), Status::Ok) << "it was still busy, or stays locked";
-    EXPECT_NE(WaitUntilIdle(*surface), Status::Ok) << "who has a lock waits for itself";
+    EXPECT_NE(WaitUntilIdle(*surface), Status::Ok) << "the caller would wait for its own lock";
     surface->Unlock();
 }
 
-TEST(SurfaceLock, DoesntWaitForALostGpu) {
+TEST(SurfaceLock, StopsWaitingIfTheGpuHangs) {
     const platform::ManualClock clock;
     SurfaceBed bed;
     const OwnedSurface surface = MakeSurface(bed);

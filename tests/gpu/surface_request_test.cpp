@@ -23,7 +23,7 @@ std::optional<HostCreateRecord> Ask(SurfaceBed& bed, const SurfaceRequest& reque
     return call ? std::optional(call->Record<HostCreateRecord>()) : std::nullopt;
 }
 
-TEST(SurfaceRequest, PacksSmallElementsIntoLargerOnes) {
+TEST(SurfaceRequest, PacksOneAndTwoByteElementsIntoFourBytes) {
     SurfaceBed bed;
     const auto bytes = Ask(bed, {}, 7, SurfaceFormat::X8);
     const auto pairs = Ask(bed, {}, 7, SurfaceFormat::XX88);
@@ -33,26 +33,27 @@ TEST(SurfaceRequest, PacksSmallElementsIntoLargerOnes) {
     EXPECT_EQ(pairs->width, 4u);
 }
 
-TEST(SurfaceRequest, TellsTheHostItsFlags) {
+TEST(SurfaceRequest, TranslatesItsFlagsForTheHost) {
     struct Case {
-        uint32_t request, host;
+        uint32_t request, host;  // flags of the library, and those in the host's record
     };
     constexpr Case kCases[] = {{0x8000, 0x2}, {0x4, 0x4},     {0xC, 0x4},      {0x8, 0x8},
                                {0x40, 0x1},   {0x800, 0x400}, {0x2000, 0x800}, {0x5031, 0}};
     SurfaceBed older({.chip = sim::kChip130});
     for (const auto& [request, host] : kCases)
-        EXPECT_EQ(Ask(older, {.flags = request})->flags, host) << request;
+        EXPECT_EQ(Ask(older, {.flags = request})->flags, host) << "flags " << request;
     const auto extra = Ask(older, {.flags = SurfaceRequest::kUseHostWord, .hostWord = 77});
     EXPECT_EQ(extra->flags, 0x20u);
     EXPECT_EQ(extra->word72, 77u);
 }
 
-TEST(SurfaceRequest, NamesTheSwizzleAsTheGpuKnowsIt) {
+TEST(SurfaceRequest, DescribesTheMemoryLayoutForEachGpuGeneration) {
     constexpr uint32_t kUseLayout = SurfaceRequest::kUseLayout;
     SurfaceBed older({.chip = sim::kChip130});
     EXPECT_EQ(Ask(older, {.flags = kUseLayout, .layoutOrAlignment = 0x30010})->swizzle, 0x10010u);
     EXPECT_EQ(Ask(older, {.flags = SurfaceRequest::kDefaultSwizzle})->swizzle, 25186u);
 
+    // Newer GPUs have swizzle modes. The request has one bit for each.
     SurfaceBed newer({.chip = sim::kChip143});
     EXPECT_EQ(Ask(newer, {.flags = kUseLayout, .layoutOrAlignment = 1u << 27})->swizzle, 27u);
     EXPECT_EQ(Ask(newer, {.flags = kUseLayout})->swizzle, 0u);
@@ -61,7 +62,7 @@ TEST(SurfaceRequest, NamesTheSwizzleAsTheGpuKnowsIt) {
 }
 
 /// Hosts tile pictures unless the flags of a request forbid it.
-TEST(SurfaceRequest, TellsWhereRowsAreWanted) {
+TEST(SurfaceRequest, AsksForLinearMemoryIfTheCpuAccessesIt) {
     constexpr uint32_t kLinear = 1;
     const struct {
         sim::Chip chip;
@@ -87,11 +88,11 @@ TEST(SurfaceRequest, TellsWhereRowsAreWanted) {
     }
 }
 
-TEST(SurfaceRequest, PrefersHeapsByItsUse) {
+TEST(SurfaceRequest, ListsMemoryHeapsInOrderOfPreference) {
     struct Case {
         HeapType heapType;
-        uint32_t count;
-        Heaps heaps;
+        uint32_t count;  // of heaps
+        Heaps heaps;     // the host's numbers, the preferred heap first
     };
     constexpr Case kCases[] = {
         {HeapType::HostsChoice, 4, {2, 3, 1, 0}},
@@ -119,7 +120,7 @@ TEST(SurfaceRequest, PrefersHeapsByItsUse) {
     }
 }
 
-TEST(SurfaceRequest, FallsBackToTheDefaultHeap) {
+TEST(SurfaceRequest, UsesTheDefaultHeapUnlessOneIsRequested) {
     struct Case {
         sim::HostDescription description;
         Heaps heaps;
@@ -137,7 +138,7 @@ TEST(SurfaceRequest, FallsBackToTheDefaultHeap) {
 
 /// The library requests larger elements, each of which holds several small ones. All small elements must be
 /// filled, up to the last one.
-TEST(SurfaceRequest, FillsSmallElementsUpToTheLast) {
+TEST(SurfaceRequest, FillsSurfacesOfOneAndTwoByteElementsCompletely) {
     for (const SurfaceFormat format : {SurfaceFormat::X8, SurfaceFormat::XX88}) {
         SurfaceBed bed;
         OwnedSurface surface;

@@ -34,7 +34,7 @@ std::vector<const HwSurface*> PlanesOf(VideoSurface& surface) {
     return planes;
 }
 
-TEST(TargetLayout, KeepsPlanesApartInsideTheirMemory) {
+TEST(DecodeTargetLayout, PlanesNeitherOverlapNorExceedTheirMemory) {
     struct Size {
         uint32_t width, height;
     };
@@ -73,12 +73,13 @@ TEST(TargetLayout, KeepsPlanesApartInsideTheirMemory) {
     }
 }
 
-TEST(TargetLayout, IsForPicturesThatTheHostMadeRoomFor) {
+TEST(DecodeTargetLayout, IsUsedOnlyIfTheHostReservedMemoryForIt) {
+    constexpr uint32_t kReserved = 0x100;  // a flag of the host's record: the layout has a size of its own
     struct Case {
         const char* what;
         sim::HostDescription description;
         uint32_t format;
-        uint32_t flags;
+        uint32_t flags;  // expected in the host's record
     };
     const Case kCases[] = {
         {"by default", {.chip = sim::kChip130}, sim::kNv12, 0x800},
@@ -103,7 +104,7 @@ TEST(TargetLayout, IsForPicturesThatTheHostMadeRoomFor) {
         const HostCreateArguments arguments{.format = each.format, .pool = 2};
         HostAllocationRecord record{.width = 1920, .height = 1080, .resource = 1};
         const Ticket surface = Dx9VideoSurface::Create(&bed.device, &arguments, 0, &record);
-        const bool hasRoom = each.flags & 0x100;
+        const bool hasRoom = each.flags & kReserved;
         EXPECT_EQ(record.flags, each.flags);
         EXPECT_EQ(record.layoutSize >= 1920 * 1080 * 3 / 2, hasRoom);
         EXPECT_EQ(record.layoutAlignment != 0, hasRoom);
@@ -119,7 +120,7 @@ TEST(TargetLayout, IsForPicturesThatTheHostMadeRoomFor) {
     }
 }
 
-TEST(TargetLayout, HasFixedAlignmentsWithoutTheLibrary) {
+TEST(DecodeTargetLayout, HasFixedAlignmentsWithoutTheAddressingLibrary) {
     SurfaceBed bed({.chip = sim::kChip135, .settings = {{"Devazizev", "1"}}});
     TargetLayout layout;
     ASSERT_EQ(bed.device.Get<SurfaceLayoutPolicy>().ComputeNv12Layout(1920, 1080, NV12Stacked, layout),
@@ -133,7 +134,7 @@ TEST(TargetLayout, HasFixedAlignmentsWithoutTheLibrary) {
               Status::Failed);
 }
 
-TEST(TargetLayout, FollowsTheDecodeEngine) {
+TEST(DecodeTargetLayout, DependsOnTheDecodeEngineOfTheGpu) {
     struct Case {
         sim::Chip chip;
         HwFormat luma;

@@ -10,12 +10,15 @@ namespace {
 
 using State = UnderlayEventView::State;
 
+// An underlay is video that a display shows below the desktop's picture. Events say whether that is possible.
+
+/// Sends an event about the device's underlay to all objects that have registered for it.
 void Publish(NoticeKind kind, GpuDevice& device, State state) {
     RegistryNotice notice{.kind = kind, .device = &device, .value = static_cast<uint32_t>(state)};
     ObjectRegistry::Get()->Publish(notice);
 }
 
-TEST(UnderlayEventView, StartsWithTheEnginesAnswer) {
+TEST(VideoUnderlayState, StartsWithTheAnswerOfTheCapabilityEngine) {
     for (const std::optional<bool> possible :
          {std::optional<bool>{}, std::optional(false), std::optional(true)}) {
         const sim::Testbed bed;
@@ -28,7 +31,7 @@ TEST(UnderlayEventView, StartsWithTheEnginesAnswer) {
     }
 }
 
-TEST(UnderlayEventView, FollowsTheNoticesForItsDevice) {
+TEST(VideoUnderlayState, ChangesOnlyWithEventsOfItsOwnDevice) {
     const sim::Testbed bed;
     RecordingAdapter adapter(bed, {.isUnderlayPossible = true});
     NamedDevice device(adapter, 'A');
@@ -48,7 +51,7 @@ TEST(UnderlayEventView, FollowsTheNoticesForItsDevice) {
     EXPECT_EQ(view.GetState(), State::Allowed);
 }
 
-TEST(UnderlayEventView, HearsNothingWhenTheSettingsSaySo) {
+TEST(VideoUnderlayState, IgnoresEventsIfSwitchedOffInTheSettings) {
     for (const char* setting : {"EnableEventDispatcher", "EnableUnderlayEvents"}) {
         const sim::Testbed bed({.settings = {{setting, "0"}}});
         RecordingAdapter adapter(bed, {.isUnderlayPossible = true});

@@ -17,12 +17,15 @@ namespace {
 
 using sim::Callback;
 
+constexpr uint32_t kHostFailure = 0x80004005;  // the error code that hosts get
+
+/// A value that differs between neighbouring bytes, rows and planes.
 std::byte PixelByte(size_t plane, uint32_t row, size_t column) {
     return std::byte(plane * 89 + row * 31 + column * 7 + column / 256);
 }
 
 /// Writes every plane through its CPU address, and compares the host's view of the surface.
-void WriteAndLookFromOutside(SurfaceBed& bed, VideoSurface& surface) {
+void ExpectHostToSeeCpuWrites(SurfaceBed& bed, VideoSurface& surface) {
     SCOPED_TRACE(std::string(GetSurfaceFormatName(surface.GetFormat())) + ' ' +
                  std::to_string(surface.GetWidth()) + " x " + std::to_string(surface.GetHeight()));
     ASSERT_EQ(surface.Lock(VideoSurface::kDiscard), Status::Ok);
@@ -58,7 +61,7 @@ void WriteAndLookFromOutside(SurfaceBed& bed, VideoSurface& surface) {
     }
 }
 
-TEST(VideoSurface, LiesWhereTheHostSeesIt) {
+TEST(VideoSurface, CpuWritesReachTheMemoryThatTheHostSees) {
     using enum SurfaceFormat;
     struct Size {
         uint32_t width, height;
@@ -75,26 +78,27 @@ TEST(VideoSurface, LiesWhereTheHostSeesIt) {
                                         {.heapType = HeapType::Visible}),
                           Status::Ok);
                 EXPECT_EQ(surface->GetWidth(), width);
-                WriteAndLookFromOutside(bed, *surface);
+                ExpectHostToSeeCpuWrites(bed, *surface);
             }
         }
     }
 }
 
-TEST(VideoSurface, TakesTheBuffersOfADecoder) {
+TEST(VideoSurface, SupportsTheFormatsOfDecodersBuffers) {
     SurfaceBed bed;
     for (uint32_t number = 150; number <= 158; ++number) {
         Dx9VideoSurface* buffer =
             bed.Create({.width = 40, .height = 3, .format = number, .use = sim::Use::CompressedBuffer});
         ASSERT_TRUE(buffer);
         EXPECT_EQ(SurfaceFormatToD3dFormat(buffer->GetFormat()), number);
-        WriteAndLookFromOutside(bed, *buffer);
+        ExpectHostToSeeCpuWrites(bed, *buffer);
     }
 }
 
-TEST(VideoSurface, RefusesWhatTheHostHasNoFormatFor) {
+TEST(VideoSurface, CannotBeCreatedInFormatsThatTheHostLacks) {
     SurfaceBed bed;
     OwnedSurface surface;
+    // Codes of `SurfaceFormat`.
     for (const uint32_t code : {0, 9, 17, 25, 26, 27, 29, 31, 32, 35, 36}) {
         EXPECT_EQ(CreateSurface(bed.device, surface, 64, 48, SurfaceFormat{code}, PictureRequest(false)),
                   Status::Failed)
@@ -110,7 +114,7 @@ TEST(VideoSurface, RefusesWhatTheHostHasNoFormatFor) {
     EXPECT_EQ(surface->GetFormat(), SurfaceFormat::NV12);
 }
 
-TEST(VideoSurface, SeesFieldsAsEverySecondLine) {
+TEST(VideoSurface, FieldPlanesContainEverySecondLine) {
     SurfaceBed bed;
     VideoSurface& surface = *bed.Create({.width = 720, .height = 486});
     const HwSurface& frame = *surface.GetPlane(PlaneRole::Frame)->GetPlaneResource(1);
@@ -132,7 +136,7 @@ TEST(VideoSurface, SeesFieldsAsEverySecondLine) {
                      ->GetPlaneResource(0));
 }
 
-TEST(VideoSurface, SurvivesRefusalsOfTheHost) {
+TEST(VideoSurface, ReportsFailedHostCallbacksAndWorksAfterwards) {
     const auto create = [](SurfaceBed& bed) {
         OwnedSurface surface;
         const Status status =
@@ -158,11 +162,12 @@ TEST(VideoSurface, SurvivesRefusalsOfTheHost) {
     EXPECT_EQ(surface->Lock(0), Status::Failed);
     EXPECT_EQ(surface->Lock(VideoSurface::kDoNotWait), Status::Busy);
     EXPECT_FALSE(surface->IsLocked());
-    WriteAndLookFromOutside(bed, *surface);
+    ExpectHostToSeeCpuWrites(bed, *surface);
 }
 
-/// Each callback is refused once while the next commands begin, which may then not be written at all.
-TEST(VideoSurface, GoesOnlyAfterCommandsThatNameIt) {
+/// The GPU reports a fault if a command writes to memory that no longer exists. Each callback fails once
+/// while other commands begin, which may then not be written at all.
+TEST(VideoSurface, IsDestroyedOnlyAfterItsCommandsAreSubmitted) {
     using enum sim::Callback;
     for (const sim::Callback refused : {AcquireCommandBuffer, GetCommandBufferSize, AddAllocationRefEx,
                                         AddAllocationRefEx2, QueryContextInfo}) {
@@ -186,7 +191,7 @@ TEST(VideoSurface, GoesOnlyAfterCommandsThatNameIt) {
     }
 }
 
-TEST(VideoSurface, LeavesNothingBehindWhenMemoryIsShort) {
+TEST(VideoSurface, CreationFailsCleanlyAtEachFailedAllocation) {
     SurfaceBed bed;
     for (size_t nth = 1;; ++nth) {
         OwnedSurface surface;
@@ -199,7 +204,7 @@ TEST(VideoSurface, LeavesNothingBehindWhenMemoryIsShort) {
     }
 }
 
-TEST(VideoSurface, WaitsForTheGpuUnlessToldOtherwise) {
+TEST(VideoSurface, LockReturnsBusyInsteadOfWaitingIfAsked) {
     SurfaceBed bed;
     VideoSurface& surface = *bed.Create({.width = 64, .height = 48});
     bed.bed.faults.Busy(bed.HandleOf(surface), 2);
@@ -209,7 +214,7 @@ TEST(VideoSurface, WaitsForTheGpuUnlessToldOtherwise) {
     surface.Unlock();
 }
 
-TEST(VideoSurface, KnowsThatItIsLinear) {
+TEST(VideoSurface, IsLinearIfTheHostDoesntTileIt) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         SurfaceBed bed({.chip = chip});
         OwnedSurface bytes;
@@ -223,7 +228,7 @@ TEST(VideoSurface, KnowsThatItIsLinear) {
     }
 }
 
-TEST(VideoSurface, TellsEnginesHowTheHostTilesIt) {
+TEST(VideoSurface, TakesItsTileOrSwizzleModeFromTheHost) {
     static decltype(HostCallbacks::HostQueryAllocationInfo) ask;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         SurfaceBed bed({.chip = chip});
@@ -245,7 +250,8 @@ TEST(VideoSurface, TellsEnginesHowTheHostTilesIt) {
     }
 }
 
-TEST(VideoSurface, KeepsRecordsOfOthers) {
+TEST(VideoSurface, AttachedRecordsKeepTheSizeOfTheFirstOne) {
+    // Hosts attach records to a surface, by numbers below 10.
     SurfaceBlobSet blobs;
     EXPECT_TRUE(blobs.Blob(3).empty());
     const std::array<std::byte, 12> first{std::byte{1}};
@@ -259,9 +265,11 @@ TEST(VideoSurface, KeepsRecordsOfOthers) {
     EXPECT_TRUE(blobs.Blob(10).empty());
 }
 
-TEST(VideoSurface, CountsItsMemory) {
+TEST(VideoSurface, AddsItsSizeToTheMemoryStatistics) {
     SurfaceBed bed;
     const SurfaceMemoryStats& stats = bed.device.GetResourceModule().Stats();
+    // The counters that aren't 0, by their numbers: 0 total, 1 decode targets, 2 shared surfaces, and from 4
+    // on one for each heap.
     const auto counters = [&] {
         std::map<size_t, int64_t> counted;
         for (size_t i = 0; i < stats.kCounters; ++i) {
@@ -284,19 +292,22 @@ TEST(VideoSurface, CountsItsMemory) {
     EXPECT_EQ(counters(), Counters{});
 }
 
-/// Pictures in a layout of the GPU's own are copied for applications that lock them.
-class SurfaceCopy : public testing::Test {
+/// Pictures whose memory layout only the GPU understands are copied for applications that lock them.
+class CpuCopyOfSurface : public testing::Test {
 protected:
-    SurfaceCopy() { surface_.SetNeedsCpuCopy(true); }
+    CpuCopyOfSurface() { surface_.SetNeedsCpuCopy(true); }
 
+    /// The first byte of the surface, not of its copy.
     std::byte& FirstByte() { return bed_.dx9.View(handle_).bytes[0]; }
+    /// Locks the surface as an application. Returns the address of the copy, or null if that fails.
     std::byte* Lock(uint32_t flags = 0) {
         HostLockArguments lock{.flags = flags};
         const uint32_t result = bed_.bed.Entries().LockSurface(&bed_.device, surface_.GetTicket(), &lock);
-        EXPECT_EQ(result, lock.data ? 0 : 0x80004005);
+        EXPECT_EQ(result, lock.data ? 0 : kHostFailure);
         EXPECT_EQ(lock.pitch, lock.data ? 256u : 0u);
         return static_cast<std::byte*>(lock.data);
     }
+    /// Ends the newest lock. Fails the test if the host gets another answer.
     void Unlock(uint32_t answer = 0) {
         EXPECT_EQ(bed_.bed.Entries().UnlockSurface(&bed_.device, surface_.GetTicket(), this), answer);
     }
@@ -306,7 +317,7 @@ protected:
     VideoSurface& surface_ = *Dx9VideoSurface::FindForGpu(bed_.device, handle_.resource, 0);
 };
 
-TEST_F(SurfaceCopy, GoesBackWithTheLastUnlock) {
+TEST_F(CpuCopyOfSurface, IsWrittenBackAtTheLastUnlock) {
     FirstByte() = std::byte{1};
     std::byte* data = Lock(HostLockArguments::kReadOnly);
     ASSERT_TRUE(data);
@@ -327,11 +338,12 @@ TEST_F(SurfaceCopy, GoesBackWithTheLastUnlock) {
     bed_.dx9.DestroySurface(handle_);
 }
 
-TEST_F(SurfaceCopy, KeepsChangesThatCantGoBack) {
+TEST_F(CpuCopyOfSurface, KeepsChangesThatCouldNotBeWrittenBack) {
+    // Writes the value to the copy, but the host refuses to copy it back.
     const auto failToWrite = [&](uint8_t value) {
         *Lock() = std::byte{value};
         bed_.bed.faults.Fail(Callback::Blt);
-        Unlock(0x80004005);
+        Unlock(kHostFailure);
         EXPECT_NE(FirstByte(), std::byte{value});
     };
     failToWrite(1);
@@ -339,10 +351,12 @@ TEST_F(SurfaceCopy, KeepsChangesThatCantGoBack) {
     Unlock();
     EXPECT_EQ(FirstByte(), std::byte{1});
 
+    // The next use by the GPU writes the change back.
     failToWrite(2);
     surface_.AnnounceUse(VideoSurface::kReadUse);
     EXPECT_EQ(FirstByte(), std::byte{2});
 
+    // If the GPU writes the surface, the change is lost.
     failToWrite(3);
     FirstByte() = std::byte{4};
     surface_.AnnounceUse(VideoSurface::kWriteUse);
@@ -351,7 +365,7 @@ TEST_F(SurfaceCopy, KeepsChangesThatCantGoBack) {
     Unlock();
 }
 
-TEST_F(SurfaceCopy, IsTakenAnewAfterTheGpuHasWritten) {
+TEST_F(CpuCopyOfSurface, IsRefreshedAfterTheGpuHasWrittenTheSurface) {
     FirstByte() = std::byte{1};
     *Lock(HostLockArguments::kReadOnly) = std::byte{9};
     Unlock();
@@ -365,7 +379,7 @@ TEST_F(SurfaceCopy, IsTakenAnewAfterTheGpuHasWritten) {
     Unlock();
 }
 
-TEST_F(SurfaceCopy, IsRefusedAsAWhole) {
+TEST_F(CpuCopyOfSurface, LockFailsIfTheCopyCannotBeMade) {
     for (const Callback refused : {Callback::CreateResource, Callback::Blt, Callback::LockAllocation}) {
         bed_.bed.faults.Fail(refused);
         EXPECT_FALSE(Lock());
@@ -377,7 +391,7 @@ TEST_F(SurfaceCopy, IsRefusedAsAWhole) {
     EXPECT_FALSE(Lock());
 }
 
-TEST_F(SurfaceCopy, HasAllPlanes) {
+TEST_F(CpuCopyOfSurface, ContainsLumaAndChroma) {
     VideoSurface& picture = *bed_.Create({.width = 64, .height = 8});
     bed_.dx9.View(bed_.HandleOf(picture)).Row(1, 3)[5] = std::byte{77};
     std::byte* data = nullptr;
