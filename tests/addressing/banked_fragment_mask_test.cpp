@@ -8,6 +8,9 @@
 namespace mmd::banked_fragment_mask_test {
 namespace {
 
+// These GPUs store surfaces in micro tiles of 8 x 8 elements: pixels, or compressed blocks. Macro tiles
+// spread the micro tiles over the parallel parts of GPU memory, its pipes (channels) and their banks.
+
 // A fragment mask says for each sample of a pixel which of the pixel's stored values (fragments) it has.
 
 /// The mask as a surface, whose elements are the masks of single pixels.
@@ -64,7 +67,7 @@ TEST_P(FragmentMaskAddressing, ConvertsEachSampleToAnAddressAndBack) {
             ASSERT_EQ(back, coord);
         }
     }
-    EXPECT_GT(laidOut, 300);
+    EXPECT_GT(laidOut, 300);  // else too little was tested
 }
 
 INSTANTIATE_TEST_SUITE_P(Engines, FragmentMaskAddressing, testing::ValuesIn(kEngineCases),

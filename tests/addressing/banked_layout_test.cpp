@@ -9,6 +9,9 @@
 namespace mmd::banked_layout_test {
 namespace {
 
+// These GPUs store surfaces in micro tiles of 8 x 8 elements: pixels, or compressed blocks. Macro tiles
+// spread the micro tiles over the parallel parts of GPU memory, its pipes (channels) and their banks.
+
 using enum AddressingStatus;
 
 class LayoutTest : public testing::Test {
@@ -33,6 +36,7 @@ SurfaceAddressingCreateInput Engine8() {
 class SurfaceLayoutOnGpuFamily110 : public LayoutTest {
 protected:
     void SetUp() override {
+        // Entries 0 to 7 are for depth, 8 to 12 for displays, and the others for textures and colour targets.
         constexpr uint32_t kModeCodes[32] = {4, 4, 4, 4, 2, 4, 4, 4, 1, 2, 4, 4, 4, 2, 4, 4,
                                              4, 4, 3, 8, 7, 4, 4, 4, 4, 4, 7, 7, 7, 7, 7, 7};
         for (uint32_t i = 0; i < 32; ++i) {
@@ -339,6 +343,8 @@ TEST_F(SurfaceLayoutOnGpuFamily110, ConvertsTileParametersToRegisterCodesAndBack
                         .macroAspect = 1,
                         .tileSplitBytes = 1024,
                         .pipeConfig = 5};
+    // Logarithms: of the banks from 2 on, of the tile split from 64 bytes on. Pipe configurations count from
+    // 0.
     const TileInfo expected{
         .banks = 2, .bankWidth = 1, .bankHeight = 2, .macroAspect = 0, .tileSplitBytes = 4, .pipeConfig = 4};
     TileInfo codes;
@@ -348,7 +354,7 @@ TEST_F(SurfaceLayoutOnGpuFamily110, ConvertsTileParametersToRegisterCodesAndBack
     EXPECT_EQ(engine.RegisterFieldsToTileInfo(codes, back), Success);
     EXPECT_EQ(back, info);
 
-    // A value that isn't a power of two has no code.
+    // 1000 isn't a power of two, so it has no code.
     TileInfo odd = info;
     odd.tileSplitBytes = 1000;
     EXPECT_EQ(engine.TileInfoToRegisterFields(odd, codes), InvalidParameter);
@@ -376,6 +382,8 @@ protected:
     /// `wideShape` is the bank width of macro tiles for micro tiles of 256 bytes, as a logarithm. The others
     /// have 2.
     void Make(uint32_t wideShape) {
+        // Entries 0 to 7 are for depth, 8 to 12 for displays, 13 to 18 for textures, 19 to 26 mostly for
+        // volumes, and 27 to 30 for rotated displays.
         constexpr uint32_t kModeCodes[32] = {4, 4, 4, 4, 4, 2,  5, 5, 1, 2, 4,  5, 5, 2, 4, 12,
                                              5, 5, 3, 3, 7, 13, 9, 9, 7, 8, 14, 2, 4, 5, 5, 4};
         constexpr uint32_t kTypes[32] = {2, 2, 2, 2, 2, 2, 2, 2, 0, 0, 0, 0, 0, 1, 1, 1,
@@ -454,6 +462,7 @@ TEST_F(SurfaceLayoutOnGpuFamily130, AddressEquationsXorTheExpectedCoordinateBits
     SurfaceLayoutInput input{
         .tileMode = TileMode::MicroThin, .bpp = 8, .width = 64, .height = 64, .tileType = TileType::Rotated};
     input.flags.equation = true;
+    // Bit 0 of an address in a rotated tile is bit 0 of y, and so on.
     const AddressEquation rotated{.addr = {y(0), y(1), y(2), x(1), x(0), x(2)}, .numBits = 6};
     EXPECT_EQ(library_->GetEquationTable()[LayOut(input).equationIndex], rotated);
 

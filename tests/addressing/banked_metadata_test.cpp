@@ -9,6 +9,9 @@
 namespace mmd::banked_metadata_test {
 namespace {
 
+// These GPUs store surfaces in micro tiles of 8 x 8 elements: pixels, or compressed blocks. Macro tiles
+// spread the micro tiles over the parallel parts of GPU memory, its pipes (channels) and their banks.
+
 /// Metadata describe each tile of 8 x 8 elements, for instance whether it is cleared or compressed.
 class TileMetadataAddressing : public testing::TestWithParam<EngineCase> {};
 

@@ -8,6 +8,9 @@
 namespace mmd::banked_surface_test {
 namespace {
 
+// These GPUs store surfaces in micro tiles of 8 x 8 elements: pixels, or compressed blocks. Macro tiles
+// spread the micro tiles over the parallel parts of GPU memory, its pipes (channels) and their banks.
+
 class TiledSurfaceAddressing : public testing::TestWithParam<EngineCase> {
 protected:
     /// Lays out random surfaces with random configurations, and calls `check` for the successful ones.
@@ -26,9 +29,10 @@ protected:
             ASSERT_NO_FATAL_FAILURE(check(*engine, input, layout));
             ++laidOut;
         }
-        EXPECT_GT(laidOut, rounds / 3);
+        EXPECT_GT(laidOut, rounds / 3);  // else too little was tested
     }
 
+    /// A request for a surface with random properties, many of which GPUs refuse.
     SurfaceLayoutInput RandomSurface() {
         SurfaceLayoutInput input{.tileMode = static_cast<TileMode>(dice_.Below(26)),
                                  .bpp = 8u << dice_.Below(5)};

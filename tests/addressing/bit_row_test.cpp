@@ -47,7 +47,7 @@ TEST(AddressBitRow, FindsTheCoordinatesOfAddressesForRandomFullRankRows) {
         EXPECT_EQ(SolveRow(row, EvaluateRow(row, coord), free, coord), coord);
         ++solved;
     }
-    EXPECT_GT(solved, 400);
+    EXPECT_GT(solved, 400);  // else too little was tested
 }
 
 TEST(AddressBitRow, XorOfTheTablesForXAndYIsTheAddress) {

@@ -12,6 +12,11 @@
 namespace mmd::swizzled_addressing_test {
 namespace {
 
+// These GPUs cut surfaces into blocks, and a swizzle mode says how the elements of a block are scattered:
+// each bit of an element's offset is the XOR of some bits of its coordinates. Blocks may also be spread over
+// the parallel parts of GPU memory, its pipes (channels) and their banks. A GPU's `config` has the number of
+// each, as base-2 logarithms.
+
 /// Calls `check` for surfaces of this size in each swizzle mode, kind, element size and fragment count that
 /// the GPU accepts. Returns the number of accepted ones.
 template <typename Check>
@@ -86,7 +91,7 @@ TEST_P(SwizzledSurfaceAddressing, GivesEachElementOfABlockADifferentOffset) {
             EXPECT_EQ(EvaluateEquation(equation, last.x << elementLog2, last.y, last.z),
                       EvaluateRow(row, PackCoord(last)));
         });
-        EXPECT_GT(surfaces, 100);
+        EXPECT_GT(surfaces, 100);  // else too little was tested
     }
 }
 
@@ -176,7 +181,7 @@ TEST_P(SwizzledSurfaceAddressing, ElementsOfMipLevelsAndSlicesNeverOverlap) {
         const int surfaces = ForEachSurface(*library, size, [&](const SwizzledSurface& surface) {
             if (!HasFatalFailure()) ExpectNoOverlap(*library, surface);
         });
-        EXPECT_GT(surfaces, 50);
+        EXPECT_GT(surfaces, 50);  // else too little was tested
     }
 }
 
@@ -206,6 +211,7 @@ TEST_P(SwizzledSurfaceAddressing, EachSliceCanBeAddressedAsASeparateSurface) {
                           AddressingStatus::Success);
                 const uint64_t start =
                     library->ComputeSubresourceOffset({.slice = request, .sliceSize = layout.sliceSize});
+                // The offset in the array is where the slice begins, and the offset in the slice alone.
                 for (const ElementCoord at : {ElementCoord{0, 0}, {255, 3}, {17, 290}, {299, 299}}) {
                     const ElementCoord inArray{at.x, at.y, slice};
                     ASSERT_EQ(array.Offset(inArray), start + alone.Offset(at)) << "slice " << slice;
@@ -241,7 +247,7 @@ TEST_P(SwizzledSurfaceAddressing, StereoSurfacesStoreTheRightEyeBelowTheLeft) {
             }
         });
     }
-    EXPECT_GT(shifted, 100);
+    EXPECT_GT(shifted, 100);  // else too little was tested
 }
 
 INSTANTIATE_TEST_SUITE_P(GpuFamilies, SwizzledSurfaceAddressing, testing::Values(141u, 143u),

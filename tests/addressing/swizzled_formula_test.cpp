@@ -12,6 +12,11 @@
 namespace mmd::swizzled_formula_test {
 namespace {
 
+// These GPUs cut surfaces into blocks, and a swizzle mode says how the elements of a block are scattered:
+// each bit of an element's offset is the XOR of some bits of its coordinates. Blocks may also be spread over
+// the parallel parts of GPU memory, its pipes (channels) and their banks. A GPU's `config` has the number of
+// each, as base-2 logarithms.
+
 /// Interleaves the bits of the values, the first value's lowest bit first.
 uint64_t Interleave(std::initializer_list<uint64_t> values) {
     uint64_t result = 0;

@@ -14,6 +14,11 @@
 namespace mmd::swizzled_metadata_test {
 namespace {
 
+// These GPUs cut surfaces into blocks, and a swizzle mode says how the elements of a block are scattered:
+// each bit of an element's offset is the XOR of some bits of its coordinates. Blocks may also be spread over
+// the parallel parts of GPU memory, its pipes (channels) and their banks. A GPU's `config` has the number of
+// each, as base-2 logarithms.
+
 using Status = AddressingStatus;
 
 // Metadata describe the tiles of a surface: how they are compressed, which depth they have, or which
@@ -197,8 +202,9 @@ TEST(SwizzledMetadataOnGpuFamily141, DepthAndMaskMetadataUseThePipeOfTheirPixels
         if (pipesLog2 > 5) continue;
         SCOPED_TRACE(Describe(gpu));
         const auto library = CreateSwizzled(gpu);
-        // Eight samples with four fragments need a mask of 32 bits, whatever the surface's own element size
-        // is.
+        // Both kinds of metadata must be on the pipe on which a pixel of 32 bits is. The bits of an offset
+        // above the interleave choose the pipe. Eight samples with four fragments need a mask of 32 bits,
+        // whatever the surface's own element size is.
         const SwizzledMetaSurface depth{.pipeAligned = true,
                                         .swizzleMode = kMode64kZX,
                                         .bitsPerElement = 32,
@@ -408,12 +414,15 @@ TEST(SwizzledMetadataOnGpuFamily141, DepthMetadataIsOnTheRenderBackendOfItsTile)
             ASSERT_EQ(library->ComputeMetaAddress(MetadataKind::Depth,
                                                   {.surface = surface, .element = {.x = x, .y = y}}, address),
                       Status::Success);
+            // The GPU distributes blocks of 16 x 16 pixels to four render back ends. Metadata change the back
+            // end every 256 bytes.
             const uint32_t backend = ((y >> 4 ^ x >> 5) & 1) | ((x >> 4 ^ y >> 5) & 1) << 1;
             ASSERT_EQ(address.offset >> 8 & 3, backend) << x << ", " << y;
         }
     }
 }
 
+/// A change that makes a valid request invalid, and the error that it causes.
 struct Refusal {
     const char* why;
     MetadataKind kind;
@@ -452,10 +461,10 @@ TEST(SwizzledMetadata, RefusesInvalidSurfacesAndElementsOutsideOfThem) {
         {"16 fragments", Mask, [](auto& r) { r.surface.samples = 16; }, Status::InvalidParameter},
         {"no such mode", Depth, [](auto& r) { r.surface.swizzleMode = 32; }, Status::InvalidParameter},
     };
-    ExpectRefusals(141, kMode64kZX, kMode64kSX, both);
-    ExpectRefusals(143, kMode64kZX, kMode64kRX, both);
+    ExpectRefusals(/*family=*/141, kMode64kZX, kMode64kSX, both);
+    ExpectRefusals(/*family=*/143, kMode64kZX, kMode64kRX, both);
     ExpectRefusals(
-        141, kMode64kZX, kMode64kSX,
+        /*family=*/141, kMode64kZX, kMode64kSX,
         {{"levels", Compression, [](auto& r) { r.surface.mipLevels = 2; }, Status::UnsupportedMipCount},
          {"linear metadata", Compression, [](auto& r) { r.surface.linear = true; },
           Status::UnsupportedMipCount},
@@ -464,7 +473,7 @@ TEST(SwizzledMetadata, RefusesInvalidSurfacesAndElementsOutsideOfThem) {
           Status::InvalidParameter},
          {"24 bits", Compression, [](auto& r) { r.surface.bitsPerElement = 24; }, Status::InvalidParameter}});
     ExpectRefusals(
-        143, kMode64kZX, kMode64kRX,
+        /*family=*/143, kMode64kZX, kMode64kRX,
         {{"levels", Compression, [](auto& r) { r.surface.mipLevels = 2; }, Status::NotSupported},
          {"fragments", Compression, [](auto& r) { r.surface.samples = 2; }, Status::NotSupported},
          {"samples that share a fragment", Compression,

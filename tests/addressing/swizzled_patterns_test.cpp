@@ -9,6 +9,11 @@
 namespace mmd::swizzled_patterns_test {
 namespace {
 
+// These GPUs cut surfaces into blocks, and a swizzle mode says how the elements of a block are scattered:
+// each bit of an element's offset is the XOR of some bits of its coordinates. Blocks may also be spread over
+// the parallel parts of GPU memory, its pipes (channels) and their banks. A GPU's `config` has the number of
+// each, as base-2 logarithms.
+
 /// A pattern with the bits of an element's address: "x3^y3" is the XOR of bit 3 of both coordinates, and 0 a
 /// bit of a byte in the element. PipePatternRow gets the interleave as a logarithm, the pipes as one, and the
 /// element's size.

@@ -7,6 +7,11 @@
 namespace mmd::swizzled_robustness_test {
 namespace {
 
+// These GPUs cut surfaces into blocks, and a swizzle mode says how the elements of a block are scattered:
+// each bit of an element's offset is the XOR of some bits of its coordinates. Blocks may also be spread over
+// the parallel parts of GPU memory, its pipes (channels) and their banks. A GPU's `config` has the number of
+// each, as base-2 logarithms.
+
 /// Random numbers, most of them plausible: 0, or up to the limit. Some are arbitrary.
 class Numbers {
 public:
@@ -124,7 +129,7 @@ TEST(SwizzledSurfaceRequests, NeverReturnAddressesOutsideTheSurfaceForRandomValu
             }
         }
     }
-    EXPECT_GT(answered, 1000);
+    EXPECT_GT(answered, 1000);  // else too little was tested
 }
 
 }  // namespace

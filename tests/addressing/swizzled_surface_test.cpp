@@ -8,6 +8,11 @@
 namespace mmd::swizzled_surface_test {
 namespace {
 
+// These GPUs cut surfaces into blocks, and a swizzle mode says how the elements of a block are scattered:
+// each bit of an element's offset is the XOR of some bits of its coordinates. Blocks may also be spread over
+// the parallel parts of GPU memory, its pipes (channels) and their banks. A GPU's `config` has the number of
+// each, as base-2 logarithms.
+
 using Status = AddressingStatus;
 
 /// Creates the GPU's addressing library after a change of its input, and returns whether that succeeded.
@@ -37,6 +42,8 @@ TEST(SwizzledAddressingCreation, FailsForUnknownFamiliesAndRegisterValues) {
     EXPECT_EQ(Create({.family = 143, .config = {.interleave = 11}}), Status::InvalidRegisters);
 }
 
+/// There is an equation for each kind of surface, mode and element size that the GPU family has, with a few
+/// exceptions.
 TEST(SwizzledAddressingCreation, BuildsAddressEquationsForAllSwizzleModes) {
     const auto library143 = CreateSwizzled({.family = 143});
     EXPECT_EQ(library143->GetEquationTable().size(), 110u);

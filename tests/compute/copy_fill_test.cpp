@@ -268,6 +268,8 @@ TEST(CopyImage, CopiesYuy2ToASurfaceOfTheHost) {
 
 /// Tests all formats of images that an application may create, in three widths up to the largest.
 TEST(ComputeImages, CanBeFilledUpToTheRightEdgeInEachFormatAndWidth) {
+    // Fills the last five columns with black, except for the first row, and expects that nothing else
+    // changes.
     const auto blackenCorner = [](KernelLibrary& library, const SupportedFormat& format, uint32_t width) {
         const ImageDesc shape{.width = width, .height = 4};
         const auto image = CreateImage(library.GetContext(), {}, &format.format, &shape).object;

@@ -23,6 +23,13 @@ constexpr int32_t kOutOfResources = -5, kBadFormat = -10, kNotCompiled = -15, kB
                   kBadDevice = -33, kBadContext = -34, kBadQueue = -36, kBadMemory = -38, kBadImageSize = -40,
                   kBadSampler = -41, kBadProgram = -44, kBadKernel = -48, kBadArgument = -49, kBadEvent = -58;
 
+// Numbers of questions about objects, and of settings for samplers.
+constexpr uint32_t kPlatformVersion = 0x901, kDeviceThreads = 0x1004, kMemorySize = 0x1102,
+                   kImageWidth = 0x1114, kImageHeight = 0x1115, kClampToEdge = 0x1131, kLinear = 0x1141,
+                   kSamplerFilter = 0x1154, kProgramKernels = 0x1167, kKernelArguments = 0x1191,
+                   kArgumentMemory = 0x1196, kGroupThreads = 0x11B0, kEventProgress = 0x11D3,
+                   kStartTime = 0x1282, kEndTime = 0x1283;
+
 /// An application that sends commands to the compute runtime by their public numbers. Parameters are laid out
 /// in memory as the application's compiler does it.
 struct Application : ComputeBed {
@@ -51,7 +58,9 @@ struct Application : ComputeBed {
     int32_t status = 0;
 };
 
-constexpr uint64_t kNone = 0;  // a null pointer
+/// A null pointer. Commands of a queue end with the number of events that they wait for, a list of these, and
+/// an address for their own event, so `uint32_t{0}, kNone, kNone` means no events.
+constexpr uint64_t kNone = 0;
 using Size = std::array<uint64_t, 3>;
 
 TEST(ComputeDispatcher, RunsKnownCommandsAndIgnoresOthers) {
@@ -74,7 +83,9 @@ struct NullCase {
     std::vector<uint32_t> commands;
 };
 
-/// The status depends on the kind of object that a command needs first.
+/// The commands get no parameters, so all their handles are null. The status depends on the kind of object
+/// that a command needs first. The upper half of a command's number says what it is about, such as 6 for
+/// buffers and images.
 TEST(ComputeDispatcher, RefusesNullHandles) {
     const NullCase kStatuses[] = {
         {kSuccess, {0x110000, 0xA0000}},
@@ -120,19 +131,18 @@ TEST(ComputeDispatcher, BuildsAndRunsAnApplicationsKernel) {
     EXPECT_EQ(app.Call(ComputePlatforms::kCommand, count, &platform, kNone), kSuccess);
     EXPECT_EQ(platform, 1u);
     std::array<char, 26> version{};
-    EXPECT_EQ(app.Call(ComputePlatformInfo::kCommand, platform, uint32_t{ComputePlatformInfo::kVersion},
-                       uint64_t{26}, version.data(), kNone),
+    EXPECT_EQ(app.Call(ComputePlatformInfo::kCommand, platform, kPlatformVersion, uint64_t{26},
+                       version.data(), kNone),
               kSuccess);
     EXPECT_STREQ(version.data(), "OpenCL 1.2 Vyr-Zup(1.6.0)");
-    EXPECT_EQ(app.Call(ComputePlatformInfo::kCommand, uint64_t{2}, uint32_t{ComputePlatformInfo::kVersion},
-                       uint64_t{26}, version.data(), kNone),
+    EXPECT_EQ(app.Call(ComputePlatformInfo::kCommand, uint64_t{2}, kPlatformVersion, uint64_t{26},
+                       version.data(), kNone),
               kBadPlatform);
 
     const auto owner = Ref<Device>::Adopt(new Device(app.device));
     Device* const gpu = owner.Get();
     uint64_t threads = 0;
-    EXPECT_EQ(app.Call(ComputeDeviceInfo::kCommand, gpu, uint32_t{ComputeDeviceInfo::kMostThreads},
-                       uint64_t{8}, &threads, kNone),
+    EXPECT_EQ(app.Call(ComputeDeviceInfo::kCommand, gpu, kDeviceThreads, uint64_t{8}, &threads, kNone),
               kSuccess);
     EXPECT_EQ(threads, 256u);
     constexpr uint32_t kUnknownQuestion = 0x1006;
@@ -167,8 +177,8 @@ TEST(ComputeDispatcher, BuildsAndRunsAnApplicationsKernel) {
     void* const kernel = app.Make(ComputeCreateKernel::kCommand, program, "kernel");
     ASSERT_TRUE(kernel);
     uint32_t qualifier = 0;
-    EXPECT_EQ(app.Call(ComputeArgumentInfo::kCommand, kernel, uint32_t{0},
-                       uint32_t{ComputeArgumentInfo::kMemory}, uint64_t{4}, &qualifier, kNone),
+    EXPECT_EQ(app.Call(ComputeArgumentInfo::kCommand, kernel, uint32_t{0}, kArgumentMemory, uint64_t{4},
+                       &qualifier, kNone),
               kSuccess);
     EXPECT_EQ(qualifier, 0x119Bu) << "global";
 
@@ -193,23 +203,18 @@ TEST(ComputeDispatcher, BuildsAndRunsAnApplicationsKernel) {
     ASSERT_TRUE(event);
     EXPECT_EQ(app.Call(ComputeWaitForEvents::kCommand, uint32_t{1}, &event), kSuccess);
     int32_t execution = -1;
-    EXPECT_EQ(app.Call(ComputeEventInfo::kCommand, event, uint32_t{ComputeEventInfo::kProgress}, uint64_t{4},
-                       &execution, kNone),
+    EXPECT_EQ(app.Call(ComputeEventInfo::kCommand, event, kEventProgress, uint64_t{4}, &execution, kNone),
               kSuccess);
     EXPECT_EQ(execution, 0);
     uint64_t start = 0, end = 0;
-    EXPECT_EQ(app.Call(ComputeEventTimes::kCommand, event, uint32_t{ComputeEventTimes::kStart}, uint64_t{8},
-                       &start, kNone),
-              kSuccess);
-    EXPECT_EQ(app.Call(ComputeEventTimes::kCommand, event, uint32_t{ComputeEventTimes::kEnd}, uint64_t{8},
-                       &end, kNone),
-              kSuccess);
+    EXPECT_EQ(app.Call(ComputeEventTimes::kCommand, event, kStartTime, uint64_t{8}, &start, kNone), kSuccess);
+    EXPECT_EQ(app.Call(ComputeEventTimes::kCommand, event, kEndTime, uint64_t{8}, &end, kNone), kSuccess);
     EXPECT_LT(start, end);
 
     // Reads the result, and releases all objects.
     std::vector<uint32_t> result(1000);
-    EXPECT_EQ(app.Call(ComputeReadBuffer::kCommand, queue, target, uint32_t{1}, uint64_t{0}, uint64_t{4000},
-                       result.data(), uint32_t{0}, kNone, kNone),
+    EXPECT_EQ(app.Call(ComputeReadBuffer::kCommand, queue, target, /*blocking=*/uint32_t{1}, uint64_t{0},
+                       uint64_t{4000}, result.data(), uint32_t{0}, kNone, kNone),
               kSuccess);
     EXPECT_EQ(result, data);
     for (const auto& [command, object] : {std::pair<uint32_t, void*>{ComputeUse::kReleaseEvent, event},
@@ -250,8 +255,7 @@ TEST(ComputeDispatcher, CreatesOnlyValidImagesAndBuffers) {
         ASSERT_EQ(image != nullptr, c.status == kSuccess);
         if (!image) continue;
         uint64_t height = 0;
-        EXPECT_EQ(app.Call(ComputeImageInfo::kCommand, image, uint32_t{ComputeImageInfo::kHeight},
-                           uint64_t{8}, &height, kNone),
+        EXPECT_EQ(app.Call(ComputeImageInfo::kCommand, image, kImageHeight, uint64_t{8}, &height, kNone),
                   kSuccess);
         EXPECT_EQ(height, c.type == k2d ? 32u : 1u);
         EXPECT_EQ(app.Call(ComputeUse::kReleaseMemory, image), kSuccess);
@@ -266,8 +270,7 @@ TEST(ComputeDispatcher, CreatesOnlyValidImagesAndBuffers) {
         EXPECT_EQ(app.status, made ? kSuccess : kOutOfResources);
         if (!buffer) continue;
         uint64_t bytes = 0;
-        EXPECT_EQ(app.Call(ComputeMemoryInfo::kCommand, buffer, uint32_t{ComputeMemoryInfo::kSize},
-                           uint64_t{8}, &bytes, kNone),
+        EXPECT_EQ(app.Call(ComputeMemoryInfo::kCommand, buffer, kMemorySize, uint64_t{8}, &bytes, kNone),
                   kSuccess);
         EXPECT_EQ(bytes, size);
         EXPECT_EQ(app.Call(ComputeUse::kReleaseMemory, buffer), kSuccess);
@@ -302,8 +305,8 @@ TEST(ComputeDispatcher, WritesAndReadsImagesOfEachVideoFormat) {
         ASSERT_TRUE(image);
         const Size origin{}, region{f.width, 32, 1}, outside{f.width, 33, 1};
         const auto read = [&](const Size& size) {
-            return app.Call(ComputeReadImage::kCommand, &app.queue, image, uint32_t{1}, &origin, &size,
-                            uint64_t{0}, uint64_t{0}, copy.data(), uint32_t{0}, kNone, kNone);
+            return app.Call(ComputeReadImage::kCommand, &app.queue, image, /*blocking=*/uint32_t{1}, &origin,
+                            &size, uint64_t{0}, uint64_t{0}, copy.data(), uint32_t{0}, kNone, kNone);
         };
         EXPECT_EQ(read(region), kSuccess);
         EXPECT_EQ(copy, picture);
@@ -325,9 +328,9 @@ TEST(ComputeDispatcher, MapsAnImageForTheCpuAndWritesItBack) {
               kSuccess);
     uint64_t pitch = 0, slice = 1;
     const auto map = [&](uint64_t flags) {
-        return static_cast<uint32_t*>(app.Make(ComputeMapImage::kCommand, &app.queue, image, uint32_t{1},
-                                               flags, &origin, &region, &pitch, &slice, uint32_t{0}, kNone,
-                                               kNone));
+        return static_cast<uint32_t*>(app.Make(ComputeMapImage::kCommand, &app.queue, image,
+                                               /*blocking=*/uint32_t{1}, flags, &origin, &region, &pitch,
+                                               &slice, uint32_t{0}, kNone, kNone));
     };
     // The image is mapped twice, for reading and for writing, at the same address.
     constexpr uint64_t kRead = 1, kWrite = 2;
@@ -346,8 +349,8 @@ TEST(ComputeDispatcher, MapsAnImageForTheCpuAndWritesItBack) {
               kBadValue);
     uint32_t pixel = 0;
     const Size below{3, 3, 0}, one{1, 1, 1};
-    EXPECT_EQ(app.Call(ComputeReadImage::kCommand, &app.queue, image, uint32_t{1}, &below, &one, uint64_t{0},
-                       uint64_t{0}, &pixel, uint32_t{0}, kNone, kNone),
+    EXPECT_EQ(app.Call(ComputeReadImage::kCommand, &app.queue, image, /*blocking=*/uint32_t{1}, &below, &one,
+                       uint64_t{0}, uint64_t{0}, &pixel, uint32_t{0}, kNone, kNone),
               kSuccess);
     EXPECT_EQ(pixel, 0x12345678u);
 
@@ -356,9 +359,7 @@ TEST(ComputeDispatcher, MapsAnImageForTheCpuAndWritesItBack) {
                                 std::array{ImageFormat{ChannelOrder::R, ChannelType::UnormInt8}}.data());
     ASSERT_EQ(app.status, kSuccess);
     uint64_t width = 0;
-    EXPECT_EQ(app.Call(ComputeImageInfo::kCommand, view, uint32_t{ComputeImageInfo::kWidth}, uint64_t{8},
-                       &width, kNone),
-              kSuccess);
+    EXPECT_EQ(app.Call(ComputeImageInfo::kCommand, view, kImageWidth, uint64_t{8}, &width, kNone), kSuccess);
     EXPECT_EQ(width, 256u);
     EXPECT_EQ(app.Call(ComputeUse::kReleaseMemory, image), kSuccess);
     EXPECT_EQ(app.Call(ComputeUse::kReleaseMemory, view), kSuccess);
@@ -387,15 +388,18 @@ TEST(ComputeDispatcher, CopiesBetweenBuffersAndImages) {
         EXPECT_EQ(app.Call(command, &app.queue, parameters..., uint32_t{0}, kNone, kNone), kSuccess)
             << std::hex << command;
     };
-    send(ComputeWriteBuffer::kCommand, objects[0], uint32_t{1}, uint64_t{64}, kBytes, data.data());
+    // The data goes from each object to the next one, and in the end to the second half of the first buffer.
+    send(ComputeWriteBuffer::kCommand, objects[0], /*blocking=*/uint32_t{1}, uint64_t{64}, kBytes,
+         data.data());
     send(ComputeCopyBuffer::kCommand, objects[0], objects[1], uint64_t{64}, 2 * kRow, kBytes);
     send(ComputeCopyRect::kCommand, objects[1], objects[2], &kThirdRow, &kStart, &kRows, kRow, kNone, kRow,
          kNone);
     send(ComputeCopyToImage::kCommand, objects[2], objects[3], uint64_t{0}, &kStart, &kAll);
     send(ComputeCopyImage::kCommand, objects[3], objects[4], &kStart, &kStart, &kAll);
     send(ComputeCopyToBuffer::kCommand, objects[4], objects[0], &kStart, &kAll, uint64_t{kBytes});
-    void* const mapped = app.Make(ComputeMapBuffer::kCommand, &app.queue, objects[0], uint32_t{1},
-                                  uint64_t{1}, kBytes, kBytes, uint32_t{0}, kNone, kNone);
+    void* const mapped =
+        app.Make(ComputeMapBuffer::kCommand, &app.queue, objects[0], /*blocking=*/uint32_t{1}, uint64_t{1},
+                 kBytes, kBytes, uint32_t{0}, kNone, kNone);
     ASSERT_TRUE(mapped);
     EXPECT_EQ(std::memcmp(mapped, data.data(), kBytes), 0);
     send(ComputeUnmap::kCommand, objects[0], mapped);
@@ -403,8 +407,10 @@ TEST(ComputeDispatcher, CopiesBetweenBuffersAndImages) {
     // Writes and reads an image directly.
     std::ranges::reverse(data);
     std::vector<uint8_t> read(kBytes);
-    send(ComputeWriteImage::kCommand, objects[3], uint32_t{1}, &kStart, &kAll, kNone, kNone, data.data());
-    send(ComputeReadImage::kCommand, objects[3], uint32_t{1}, &kStart, &kAll, kNone, kNone, read.data());
+    send(ComputeWriteImage::kCommand, objects[3], /*blocking=*/uint32_t{1}, &kStart, &kAll, kNone, kNone,
+         data.data());
+    send(ComputeReadImage::kCommand, objects[3], /*blocking=*/uint32_t{1}, &kStart, &kAll, kNone, kNone,
+         read.data());
     EXPECT_EQ(read, data);
     for (void* const object : objects) EXPECT_EQ(app.Call(ComputeUse::kReleaseMemory, object), kSuccess);
 }
@@ -418,10 +424,8 @@ TEST(ComputeDispatcher, AnswersQueriesAboutEachKindOfObject) {
         return answer;
     };
     void* const sampler =
-        app.Make(ComputeCreateSampler::kCommand, &app.context, uint32_t{1},
-                 uint32_t{ComputeCreateSampler::kClampToEdge}, uint32_t{ComputeCreateSampler::kLinear});
-    EXPECT_EQ(ask(ComputeSamplerInfo::kCommand, sampler, ComputeSamplerInfo::kFilter, 4), 0x1141u)
-        << "bilinear";
+        app.Make(ComputeCreateSampler::kCommand, &app.context, uint32_t{1}, kClampToEdge, kLinear);
+    EXPECT_EQ(ask(ComputeSamplerInfo::kCommand, sampler, kSamplerFilter, 4), 0x1141u) << "bilinear";
 
     // An NV12 image, its chroma plane, and a buffer over both planes.
     const ImageFormat format{ChannelOrder::Nv12, ChannelType::UnormInt8},
@@ -430,11 +434,11 @@ TEST(ComputeDispatcher, AnswersQueriesAboutEachKindOfObject) {
     void* const image =
         app.Make(ComputeCreateImage::kCommand, &app.context, uint64_t{0}, &format, &desc, kNone);
     void* const chroma = app.Make(ComputeCreatePlane::kCommand, &app.context, image, uint32_t{1});
-    EXPECT_EQ(ask(ComputeImageInfo::kCommand, chroma, ComputeImageInfo::kWidth, 8), 32u);
+    EXPECT_EQ(ask(ComputeImageInfo::kCommand, chroma, kImageWidth, 8), 32u);
     EXPECT_EQ(app.Call(ComputeChangeFormat::kCommand, chroma, &bytes), kSuccess);
-    EXPECT_EQ(ask(ComputeImageInfo::kCommand, chroma, ComputeImageInfo::kWidth, 8), 64u);
+    EXPECT_EQ(ask(ComputeImageInfo::kCommand, chroma, kImageWidth, 8), 64u);
     void* const buffer = app.Make(ComputeCreateBufferView::kCommand, &app.context, image);
-    EXPECT_GE(ask(ComputeMemoryInfo::kCommand, buffer, ComputeMemoryInfo::kSize, 8), 64u * 48);
+    EXPECT_GE(ask(ComputeMemoryInfo::kCommand, buffer, kMemorySize, 8), 64u * 48);
 
     // Programs and kernels.
     constexpr uint32_t kCreateFromSource = 0x80000;
@@ -447,12 +451,11 @@ TEST(ComputeDispatcher, AnswersQueriesAboutEachKindOfObject) {
     void* const program =
         app.Make(ComputeCreateProgram::kCommand, &app.context, uint32_t{1}, kNone, &length, &binary, kNone);
     EXPECT_EQ(app.Call(ComputeBuildProgram::kCommand, program), kSuccess);
-    EXPECT_EQ(ask(ComputeProgramInfo::kCommand, program, ComputeProgramInfo::kKernelCount, 8), 1u);
+    EXPECT_EQ(ask(ComputeProgramInfo::kCommand, program, kProgramKernels, 8), 1u);
     void* kernel = nullptr;
     EXPECT_EQ(app.Call(ComputeCreateKernels::kCommand, program, uint32_t{1}, &kernel, kNone), kSuccess);
-    EXPECT_EQ(ask(ComputeKernelInfo::kCommand, kernel, ComputeKernelInfo::kArguments, 4), 0u);
-    EXPECT_EQ(app.Call(ComputeGroupInfo::kCommand, kernel, kNone, uint32_t{ComputeGroupInfo::kMostThreads},
-                       uint64_t{8}, &answer, kNone),
+    EXPECT_EQ(ask(ComputeKernelInfo::kCommand, kernel, kKernelArguments, 4), 0u);
+    EXPECT_EQ(app.Call(ComputeGroupInfo::kCommand, kernel, kNone, kGroupThreads, uint64_t{8}, &answer, kNone),
               kSuccess);
     EXPECT_EQ(answer, 256u);
 
@@ -472,8 +475,7 @@ TEST(ComputeDispatcher, AnswersQueriesAboutEachKindOfObject) {
     // The kernel has no arguments, and a sampler isn't memory.
     EXPECT_EQ(app.Call(ComputeSetArgument::kCommand, kernel, uint32_t{0}, uint64_t{8}, &sampler),
               kBadArgument);
-    EXPECT_EQ(app.Call(ComputeMemoryInfo::kCommand, sampler, uint32_t{ComputeMemoryInfo::kSize}, uint64_t{8},
-                       &answer, kNone),
+    EXPECT_EQ(app.Call(ComputeMemoryInfo::kCommand, sampler, kMemorySize, uint64_t{8}, &answer, kNone),
               kBadMemory);
     for (const auto& [command, object] : {std::pair<uint32_t, void*>{ComputeUse::kReleaseSampler, sampler},
                                           {ComputeUse::kReleaseMemory, image},
@@ -499,8 +501,7 @@ TEST(ComputeDispatcher, RefusesObjectsOfAnotherDevice) {
     void* const strangers[] = {
         app.Make(ComputeCreateBuffer::kCommand, context, uint64_t{0}, uint64_t{64}, kNone),
         app.Make(ComputeCreateImage::kCommand, context, uint64_t{0}, &format, &desc, kNone),
-        app.Make(ComputeCreateSampler::kCommand, context, uint32_t{1},
-                 uint32_t{ComputeCreateSampler::kClampToEdge}, uint32_t{ComputeCreateSampler::kLinear})};
+        app.Make(ComputeCreateSampler::kCommand, context, uint32_t{1}, kClampToEdge, kLinear)};
 
     TestContainer container;
     container.arguments = {{.name = "buffer", .memory = kGlobal},
@@ -520,14 +521,14 @@ TEST(ComputeDispatcher, RefusesObjectsOfAnotherDevice) {
 
     // Reads, copies and maps a buffer of the other device.
     uint32_t word = 0;
-    EXPECT_EQ(app.Call(ComputeReadBuffer::kCommand, &app.queue, strangers[0], uint32_t{1}, kNone, uint64_t{4},
-                       &word, uint32_t{0}, kNone, kNone),
+    EXPECT_EQ(app.Call(ComputeReadBuffer::kCommand, &app.queue, strangers[0], /*blocking=*/uint32_t{1}, kNone,
+                       uint64_t{4}, &word, uint32_t{0}, kNone, kNone),
               kBadContext);
     EXPECT_EQ(app.Call(ComputeCopyBuffer::kCommand, &app.queue, own, strangers[0], kNone, kNone, uint64_t{4},
                        uint32_t{0}, kNone, kNone),
               kBadContext);
-    EXPECT_EQ(app.Make(ComputeMapBuffer::kCommand, &app.queue, strangers[0], uint32_t{1}, uint64_t{1}, kNone,
-                       uint64_t{4}, uint32_t{0}, kNone, kNone),
+    EXPECT_EQ(app.Make(ComputeMapBuffer::kCommand, &app.queue, strangers[0], /*blocking=*/uint32_t{1},
+                       uint64_t{1}, kNone, uint64_t{4}, uint32_t{0}, kNone, kNone),
               nullptr);
     EXPECT_EQ(app.status, kBadContext);
 
@@ -577,11 +578,12 @@ TEST(ComputeDispatcher, WorksAgainAfterAnyFailedAllocation) {
         if (event)
             app.Call(ComputeCopyToBuffer::kCommand, queue, image, buffer, &start, &all, uint64_t{0},
                      uint32_t{1}, &event, &other);
-        const void* const mapped = app.Make(ComputeMapImage::kCommand, queue, image, uint32_t{0}, uint64_t{1},
-                                            &start, &all, &pitch, kNone, uint32_t{0}, kNone, kNone);
+        const void* const mapped =
+            app.Make(ComputeMapImage::kCommand, queue, image, /*blocking=*/uint32_t{0}, uint64_t{1}, &start,
+                     &all, &pitch, kNone, uint32_t{0}, kNone, kNone);
         if (mapped) app.Call(ComputeUnmap::kCommand, queue, image, mapped, uint32_t{0}, kNone, kNone);
-        app.Call(ComputeReadBuffer::kCommand, queue, buffer, uint32_t{1}, uint64_t{0}, uint64_t{1024},
-                 pixels.data(), uint32_t{0}, kNone, kNone);
+        app.Call(ComputeReadBuffer::kCommand, queue, buffer, /*blocking=*/uint32_t{1}, uint64_t{0},
+                 uint64_t{1024}, pixels.data(), uint32_t{0}, kNone, kNone);
         for (const auto& [command, object] : {std::pair<uint32_t, void*>{ComputeUse::kReleaseEvent, event},
                                               {ComputeUse::kReleaseEvent, other},
                                               {ComputeUse::kReleaseMemory, buffer},
@@ -649,8 +651,8 @@ TEST(ComputeDispatcher, DoesntBlockWhileCommandsWaitForTheApplicationsSignal) {
         auto before = std::async(std::launch::async, [&] {
             EXPECT_EQ(app.Call(ComputeFlush::kCommand, queue), kSuccess);
             EXPECT_EQ(app.Call(ComputeWaitForEvents::kCommand, uint32_t{1}, &filled), kSuccess);
-            mapped = app.Make(ComputeMapBuffer::kCommand, queue, buffer.Get(), uint32_t{0}, uint64_t{1},
-                              uint64_t{0}, uint64_t{8}, uint32_t{0}, kNone, &fetched);
+            mapped = app.Make(ComputeMapBuffer::kCommand, queue, buffer.Get(), /*blocking=*/uint32_t{0},
+                              uint64_t{1}, uint64_t{0}, uint64_t{8}, uint32_t{0}, kNone, &fetched);
         });
         EXPECT_EQ(before.wait_for(std::chrono::seconds(10)), std::future_status::ready);
         EXPECT_EQ(app.Call(ComputeSetEvent::kCommand, signal, int32_t{0}), kSuccess);
@@ -687,7 +689,7 @@ TEST(ComputeDispatcher, RunsCommandsOfSeveralThreads) {
     for (uint32_t i = 0; i < kThreads; ++i) threads.emplace_back(work, i);
     for (std::thread& thread : threads) thread.join();
     std::vector<uint32_t> result(kThreads * kRounds);
-    EXPECT_EQ(app.Call(ComputeReadBuffer::kCommand, &app.queue, buffer, uint32_t{1}, uint64_t{0},
+    EXPECT_EQ(app.Call(ComputeReadBuffer::kCommand, &app.queue, buffer, /*blocking=*/uint32_t{1}, uint64_t{0},
                        uint64_t{4 * result.size()}, result.data(), uint32_t{0}, kNone, kNone),
               kSuccess);
     for (uint32_t i = 0; i < result.size(); ++i) ASSERT_EQ(result[i], i);

@@ -396,8 +396,8 @@ TEST(CpuAccessToComputeMemory, CopiesTiledImagesToBuffersAsLinearRows) {
     ComputeBed::FillWithNoise(*surface);
     const std::vector<std::byte> before = ComputeBed::Read(*surface);
     const auto image = CreateMemFromD3D11Resource(&bed.context, surface.get(), /*resource=*/1).object;
-    surface->MainPlane()->hostSwizzleMode = 4;
-    image->desc.rowPitch = 1024;
+    surface->MainPlane()->hostSwizzleMode = 4;  // any mode but 0 is tiled
+    image->desc.rowPitch = 1024;                // of the tiled surface; its linear rows have 256 bytes
     const auto buffer = CreateBuffer(&bed.context, {}, 4096).object;
     std::array<std::byte, 8 * 5 * 4> rows;
     const auto transfer = [&](HostMemory host) {
@@ -408,8 +408,11 @@ TEST(CpuAccessToComputeMemory, CopiesTiledImagesToBuffersAsLinearRows) {
     ASSERT_EQ(EnqueueCopyImageToBuffer(&bed.queue, image.Get(), buffer.Get(), kOrigin.data(), kRegion.data(),
                                        /*offset=*/64, {.eventOut = &event}),
               CallStatus::Success);
-    EXPECT_EQ(event->GetCommandType(), 0x11F9u);
+    constexpr uint32_t kCopyImageToBuffer = 0x11F9, kCopyBufferToImage = 0x11FA;
+    EXPECT_EQ(event->GetCommandType(), kCopyImageToBuffer);
     event->Release();
+
+    // The buffer has the region's five rows of 32 bytes. They are inverted, and copied back.
     ASSERT_EQ(transfer({.destination = rows.data()}), CallStatus::Success);
     for (size_t i = 0; i < rows.size(); ++i) {
         ASSERT_EQ(rows[i], before[4 * (64 * (3 + i / 32) + 4) + i % 32]) << i;
@@ -419,8 +422,10 @@ TEST(CpuAccessToComputeMemory, CopiesTiledImagesToBuffersAsLinearRows) {
     ASSERT_EQ(EnqueueCopyBufferToImage(&bed.queue, buffer.Get(), image.Get(), /*offset=*/64, kOrigin.data(),
                                        kRegion.data(), {.eventOut = &event}),
               CallStatus::Success);
-    EXPECT_EQ(event->GetCommandType(), 0x11FAu);
+    EXPECT_EQ(event->GetCommandType(), kCopyBufferToImage);
     event->Release();
+
+    // Only the region has changed.
     const std::vector<std::byte> after = ComputeBed::Read(*surface);
     for (size_t i = 0; i < after.size(); ++i) {
         const size_t x = i / 4 % 64, y = i / 256;

@@ -212,6 +212,7 @@ TEST(KernelDispatch, DividesTheItemsIntoWorkGroups) {
     const auto buffer = ShowPlaneAsBuffer(bed.context, *surface, /*plane=*/0);
     const auto kernel = bed.context.GetBuiltInKernel(KernelName::CopyBuffer);
     ASSERT_TRUE(kernel);
+    // Without a queue, without arguments, and with an invalid list of events.
     constexpr uint64_t kOne = 1;
     EXPECT_EQ(EnqueueNDRangeKernel(*kernel, nullptr, {}), CallStatus::InvalidCommandQueue);
     EXPECT_EQ(EnqueueNDRangeKernel(*kernel, &bed.queue, {.dimensions = 1, .globalSize = &kOne}),
@@ -260,6 +261,7 @@ TEST(KernelDispatch, AcceptsOnlyTheWorkGroupSizeThatTheKernelRequires) {
     constexpr std::array<uint32_t, 3> kFromToCount{0, 64, 32};
     for (uint32_t i = 0; i < 3; ++i) ASSERT_EQ(kernel->SetArg(2 + i, kFromToCount[i]), CallStatus::Success);
 
+    // The kernel requires groups of 8 x 8 threads.
     constexpr std::array<uint64_t, 2> kItems{64, 8}, kRight{8, 8}, kWrong{16, 4};
     const auto enqueue = [&](const uint64_t* local) {
         return EnqueueNDRangeKernel(*kernel, &bed.queue,

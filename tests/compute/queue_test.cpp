@@ -19,9 +19,10 @@ constexpr uint32_t kWords = 4096;  // 32-bit elements of the buffer
 struct QueueBed : ComputeBed {
     using ComputeBed::ComputeBed;
 
-    /// Writes `value` to one 32-bit element of the buffer.
-    CallStatus Write(CommandQueue& to, uint32_t place, uint32_t value, const WaitList& wait = {}) {
-        return EnqueueFillBuffer(*buffer, &to, &value, /*patternSize=*/4, 4 * uint64_t{place}, /*size=*/4,
+    /// Has the queue write `value` to the buffer's element `index`, once the events in `wait` are complete.
+    /// `wait` may also ask for the command's own event.
+    CallStatus Write(CommandQueue& to, uint32_t index, uint32_t value, const WaitList& wait = {}) {
+        return EnqueueFillBuffer(*buffer, &to, &value, /*patternSize=*/4, 4 * uint64_t{index}, /*size=*/4,
                                  wait);
     }
     /// The buffer's elements at the moment.
@@ -85,6 +86,7 @@ TEST(ComputeQueue, FinishesWhenTwoQueuesWaitForEachOthersEvents) {
     QueueBed bed;
     const auto second = CommandQueue::Create(bed.context, /*properties=*/0).object;
     for (uint32_t round = 0; round < 50; ++round) {
+        // The commands wait for each other in turns: second, deferred, second.
         Event* made[3]{};
         ASSERT_EQ(bed.Write(*second, 0, round, {.eventOut = &made[0]}), CallStatus::Success);
         ASSERT_EQ(bed.Write(*bed.deferred, 1, round, {1, &made[0], &made[1]}), CallStatus::Success);
@@ -310,6 +312,7 @@ TEST(ComputeEvents, CallbacksMayReleaseTheLastReferences) {
 }
 
 TEST(ComputeEvents, DelayCommandsThatWaitForThem) {
+    // The second command waits for the first one, and for a signal by another thread.
     QueueBed bed;
     Event* made = nullptr;
     ASSERT_EQ(bed.Write(bed.queue, 0, 7, {.eventOut = &made}), CallStatus::Success);
@@ -323,7 +326,7 @@ TEST(ComputeEvents, DelayCommandsThatWaitForThem) {
     ASSERT_EQ(bed.queue.Finish(), CallStatus::Success);
     EXPECT_EQ(bed.Words()[0], 8u);
 
-    // Deferred commands of another queue are submitted.
+    // Waiting for a deferred command of another queue submits it, so that 2 is written after 1.
     ASSERT_EQ(bed.Write(*bed.deferred, 1, 1, {.eventOut = &made}), CallStatus::Success);
     const auto held = Ref<Event>::Adopt(made);
     EXPECT_EQ(bed.Write(bed.queue, 1, 2, {.count = 1, .events = &made}), CallStatus::Success);

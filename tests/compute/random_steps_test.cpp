@@ -20,10 +20,10 @@ namespace {
 using Status = ComputeStatus;
 using Place = std::array<uint64_t, 3>;
 
-/// A buffer, or a linear image, and its expected contents.
+/// A buffer, or a linear image, and its expected contents. Buffers have a single row.
 struct Mirrored {
     ComputeHandle object = nullptr;
-    uint64_t width = 0, height = 1, element = 1;
+    uint64_t width = 0, height = 1, element = 1;  // in elements; and the bytes of an element
     std::vector<uint8_t> bytes{};
 
     bool IsBuffer() const { return height == 1; }
@@ -35,7 +35,7 @@ struct Part {
     Place origin{}, region{0, 0, 1};
 };
 
-/// The same number of bytes in each row, at two addresses.
+/// Rows that are copied from one address to another. All numbers are in bytes, except for the count.
 struct Rows {
     uint8_t* from;
     uint64_t fromPitch;
@@ -43,7 +43,7 @@ struct Rows {
     uint64_t toPitch, bytes, count;
 };
 /// Copies the rows, which may overlap.
-void Move(const Rows& rows) {
+void CopyRows(const Rows& rows) {
     std::vector<uint8_t> moved;
     for (uint64_t y = 0; y < rows.count; ++y)
         moved.insert(moved.end(), rows.from + y * rows.fromPitch,
@@ -75,7 +75,7 @@ public:
                                                               {Order::RGBA, Type::UnsignedInt8},
                                                               {Order::RG, Type::UnsignedInt16},
                                                               {Order::RGBA, Type::UnsignedInt32}}};
-        constexpr std::array kElements{1, 4, 4, 16};
+        constexpr std::array kElements{1, 4, 4, 16};  // bytes of an element in each format
         const size_t format = RandomUpTo(kFormats.size() - 1);
         channelBytes_ = std::array{1, 1, 2, 4}[format];
         for (Mirrored& image : images_) {
@@ -90,14 +90,14 @@ public:
                     .image;
         }
         EXPECT_EQ(status, Status::Success);
-        for (Mirrored* const twin : All()) {
-            twin->bytes.resize(twin->width * twin->height * twin->element);
-            const Part all{.region = {twin->width, twin->height, 1}};
-            twin->IsBuffer() ? WriteBuffer(*twin, 0, twin->width) : WriteImage(*twin, all);
+        for (Mirrored* const mirrored : All()) {
+            mirrored->bytes.resize(mirrored->width * mirrored->height * mirrored->element);
+            const Part all{.region = {mirrored->width, mirrored->height, 1}};
+            mirrored->IsBuffer() ? WriteBuffer(*mirrored, 0, mirrored->width) : WriteImage(*mirrored, all);
         }
     }
     ~RandomCommands() {
-        for (Mirrored* const twin : All()) Release(ComputeUse::kReleaseMemory, twin->object);
+        for (Mirrored* const mirrored : All()) Release(ComputeUse::kReleaseMemory, mirrored->object);
         Release(ComputeUse::kReleaseQueue, queue_);
         Release(ComputeUse::kReleaseContext, context_);
     }
@@ -124,20 +124,20 @@ public:
     }
     /// Fails the test if a buffer or an image doesn't have the expected contents.
     void Check() {
-        for (Mirrored* const twin : All()) {
-            std::vector<uint8_t> seen(twin->bytes.size());
-            if (twin->IsBuffer()) {
+        for (Mirrored* const mirrored : All()) {
+            std::vector<uint8_t> seen(mirrored->bytes.size());
+            if (mirrored->IsBuffer()) {
                 Expect(app_.Run(ComputeReadBuffer{
-                    .queue = queue_, .buffer = twin->object, .size = seen.size(), .data = seen.data()}));
+                    .queue = queue_, .buffer = mirrored->object, .size = seen.size(), .data = seen.data()}));
             } else {
-                const Place start{}, all{twin->width, twin->height, 1};
+                const Place start{}, all{mirrored->width, mirrored->height, 1};
                 Expect(app_.Run(ComputeReadImage{.queue = queue_,
-                                                 .image = twin->object,
+                                                 .image = mirrored->object,
                                                  .origin = start.data(),
                                                  .region = all.data(),
                                                  .data = seen.data()}));
             }
-            ASSERT_TRUE(seen == twin->bytes) << (twin->IsBuffer() ? "a buffer" : "an image");
+            ASSERT_TRUE(seen == mirrored->bytes) << (mirrored->IsBuffer() ? "a buffer" : "an image");
         }
     }
 
@@ -145,6 +145,7 @@ private:
     /// A random number from 0 to `to`.
     uint64_t RandomUpTo(uint64_t to) { return std::uniform_int_distribution<uint64_t>(0, to)(random_); }
     std::array<Mirrored*, 4> All() { return {&buffers_[0], &buffers_[1], &images_[0], &images_[1]}; }
+    /// Fails the test if the command has another status.
     template <typename Record>
     static void Expect(const Record& done, Status wanted = Status::Success) {
         EXPECT_EQ(done.status, wanted) << std::hex << done.kCommand;
@@ -178,8 +179,8 @@ private:
                                           .region = part.region.data(),
                                           .rowPitch = pitch,
                                           .data = noise.data()}));
-        Move({noise.data(), pitch, image.At(part.origin[0], part.origin[1]), image.width * image.element, row,
-              part.region[1]});
+        CopyRows({noise.data(), pitch, image.At(part.origin[0], part.origin[1]), image.width * image.element,
+                  row, part.region[1]});
     }
     void FillBuffer(Mirrored& buffer) {
         const uint64_t size = uint64_t{1} << RandomUpTo(7);
@@ -222,7 +223,7 @@ private:
                                           .targetOffset = target,
                                           .size = size}),
                touches ? Status::MemCopyOverlap : Status::Success);
-        if (!touches) Move({from.At(source, 0), 0, to.At(target, 0), 0, size, 1});
+        if (!touches) CopyRows({from.At(source, 0), 0, to.At(target, 0), 0, size, 1});
     }
     void CopyRect(Mirrored& from, Mirrored& to) {
         if (&from == &to) return;
@@ -237,8 +238,8 @@ private:
                                         .region = region.data(),
                                         .sourceRowPitch = pitches[0],
                                         .targetRowPitch = pitches[1]}));
-        Move({from.At(source[0] + source[1] * pitches[0], 0), pitches[0],
-              to.At(target[0] + target[1] * pitches[1], 0), pitches[1], region[0], region[1]});
+        CopyRows({from.At(source[0] + source[1] * pitches[0], 0), pitches[0],
+                  to.At(target[0] + target[1] * pitches[1], 0), pitches[1], region[0], region[1]});
     }
     void CopyImage(Mirrored& from, Mirrored& to) {
         if (&from == &to) return;
@@ -252,8 +253,9 @@ private:
                                          .sourceOrigin = part.origin.data(),
                                          .targetOrigin = target.data(),
                                          .region = part.region.data()}));
-        Move({from.At(part.origin[0], part.origin[1]), from.width * from.element, to.At(target[0], target[1]),
-              to.width * to.element, part.region[0] * from.element, part.region[1]});
+        CopyRows({from.At(part.origin[0], part.origin[1]), from.width * from.element,
+                  to.At(target[0], target[1]), to.width * to.element, part.region[0] * from.element,
+                  part.region[1]});
     }
     void CopyBetween(Mirrored& image, Mirrored& buffer, bool isToBuffer) {
         const Part part = PartOf(image, 4);
@@ -269,7 +271,7 @@ private:
                                                 .origin = part.origin.data(),
                                                 .region = part.region.data(),
                                                 .offset = offset}));
-            return Move({pixels, pitch, buffer.At(offset, 0), row, row, part.region[1]});
+            return CopyRows({pixels, pitch, buffer.At(offset, 0), row, row, part.region[1]});
         }
         Expect(app_.Run(ComputeCopyToImage{.queue = queue_,
                                            .buffer = buffer.object,
@@ -277,10 +279,10 @@ private:
                                            .offset = offset,
                                            .origin = part.origin.data(),
                                            .region = part.region.data()}));
-        Move({buffer.At(offset, 0), row, pixels, pitch, row, part.region[1]});
+        CopyRows({buffer.At(offset, 0), row, pixels, pitch, row, part.region[1]});
     }
-    void Unmap(const Mirrored& twin, const void* address) {
-        Expect(app_.Run(ComputeUnmap{.queue = queue_, .object = twin.object, .address = address}));
+    void Unmap(const Mirrored& mirrored, const void* address) {
+        Expect(app_.Run(ComputeUnmap{.queue = queue_, .object = mirrored.object, .address = address}));
     }
     void MapBuffer(Mirrored& buffer) {
         const uint64_t offset = RandomUpTo(buffer.width - 1),

@@ -152,8 +152,8 @@ public:
         app_.Call(ComputeUse::kReleaseMemory, source);
         app_.Call(ComputeUse::kReleaseMemory, made[0]);
         std::vector<uint8_t> seen(kWidth * kHeight);
-        isDone &= app_.Call(ComputeReadImage::kCommand, queue, made[1], uint32_t{1}, &start, &all, kNone,
-                            kNone, seen.data(), uint32_t{0}, kNone, kNone) == 0;
+        isDone &= app_.Call(ComputeReadImage::kCommand, queue, made[1], /*blocking=*/uint32_t{1}, &start,
+                            &all, kNone, kNone, seen.data(), uint32_t{0}, kNone, kNone) == 0;
         app_.Call(ComputeUse::kReleaseMemory, made[1]);
         app_.Call(ComputeUse::kReleaseQueue, queue);
         return isDone && seen == picture.Part(place[0], place[1]);

@@ -28,8 +28,8 @@ struct TableBed : PlaneBed {
         constexpr uint32_t kFormat = 0x27FAC;  // dwords
         return DescribeBuffer(plane.GetGpuAddress(), /*stride=*/4, words, kFormat);
     }
-    /// The references that the last sequence made for the table and its entries, by the codes of both halves
-    /// of the address.
+    /// What the host was told about each address in the last commands: a code for the low half of the
+    /// address, and one for the high half.
     std::vector<std::pair<uint32_t, uint32_t>> References() const {
         std::vector<std::pair<uint32_t, uint32_t>> kinds;
         for (const sim::Relocation& reference : Sent().references)
@@ -88,6 +88,7 @@ TEST(ShaderBindings, ShadersFindEachDescriptorTableByItsAddress) {
                 });
                 const auto pixels = bed.dx9.View(bed.HandleOf(*bed.surface)).bytes;
                 std::memcpy(&address, pixels.data(), sizeof(address));
+                // The table must be aligned, and contain both entries with an empty one between them.
                 EXPECT_EQ(address % 32, 0u);
                 const auto bytes = bed.bed.gpu.GetMemory().Resolve(address, 12 * c.width);
                 ASSERT_FALSE(bytes.empty());
@@ -107,17 +108,18 @@ TEST(ShaderBindings, ReportTheKindOfEachReferencedAddressToTheHost) {
         TableBed bed(chip);
         const auto bind = [&](ImageAccess access) {
             bed.table.Reset();
-            bed.plane.BindImage(bed.table, 0, {.format = HwFormat::R8G8B8A8, .access = access});
+            bed.plane.BindImage(bed.table, /*slot=*/0, {.format = HwFormat::R8G8B8A8, .access = access});
             if (access == ImageAccess::Read)
-                bed.table.SetResource(bed.plane.allocation, Widen(bed.Buffer(1)), 2);
+                bed.table.SetResource(bed.plane.allocation, Widen(bed.Buffer(1)), /*slot=*/2);
             else
-                bed.plane.BindWritableBuffer(bed.table, 2, 4, 1, 0);
+                bed.plane.BindWritableBuffer(bed.table, /*slot=*/2, /*elementSize=*/4, /*elements=*/1,
+                                             /*start=*/0);
         };
         bed.Run([&](PacketWriter&) {
             bind(ImageAccess::Read);
-            bed.table.WriteResource(kUserData, 8, 0);
-            bed.table.WriteResource(kUserData, 4, 2);
-            bed.table.WriteResourceTable(kUserData, 2);
+            bed.table.WriteResource(kUserData, /*dwords=*/8, /*slot=*/0);
+            bed.table.WriteResource(kUserData, /*dwords=*/4, /*slot=*/2);
+            bed.table.WriteResourceTable(kUserData, /*registers=*/2);
         });
         // The host's codes for the low and the high half of an address.
         const auto image = Pair(5, isNewer ? 170 : 0), buffer = Pair(48, 98);
@@ -125,9 +127,9 @@ TEST(ShaderBindings, ReportTheKindOfEachReferencedAddressToTheHost) {
 
         bed.Run([&](PacketWriter&) {
             bind(ImageAccess::Write);
-            bed.table.WriteWritableResource(kUserData, 8, 0);
-            bed.table.WriteWritableResource(kUserData, 4, 2);
-            bed.table.WriteWritableResourceTable(kUserData, 2);
+            bed.table.WriteWritableResource(kUserData, /*dwords=*/8, /*slot=*/0);
+            bed.table.WriteWritableResource(kUserData, /*dwords=*/4, /*slot=*/2);
+            bed.table.WriteWritableResourceTable(kUserData, /*registers=*/2);
         });
         const auto writtenImage = Pair(1, isNewer ? 195 : 0);
         if (isNewer)
@@ -158,7 +160,7 @@ TEST(ShaderBindings, SamplersHaveTheRequestedFilterAndBorderColor) {
                 bed.device.GetBlitTestSettings().profiling = BlitTestSettings::kPointSampling;
                 bed.table.SetSampler(7, {.addressModes = {0, 1, 2}, .magnification = 1, .minification = 1});
                 for (const uint32_t index : {3, 5, 6, 7})
-                    bed.table.WriteSampler(kUserData + 4 * (index - 3), 4, index);
+                    bed.table.WriteSampler(kUserData + 4 * (index - 3), /*dwords=*/4, index);
             },
             EngineKind::Graphics, /*wantPreamble=*/true);
         ProgramView program(bed);
@@ -183,7 +185,7 @@ TEST(ShaderBindings, SamplersHaveTheRequestedFilterAndBorderColor) {
 TEST(ShaderBindings, WriteSamplersAsATable) {
     TableBed bed(sim::kChip130);
     bed.table.SetSampler(1, {.addressModes = {2, 2, 2}, .magnification = 1, .minification = 1});
-    bed.Run([&](PacketWriter&) { bed.table.WriteSamplerTable(kUserData, 2); });
+    bed.Run([&](PacketWriter&) { bed.table.WriteSamplerTable(kUserData, /*registers=*/2); });
     constexpr std::array<uint32_t, 8> kTable{0,    0, 0,        0,
                                              0x92, 0, 0x500000, 1};  // an empty entry, and the sampler
     EXPECT_FALSE(std::ranges::search(bed.Sent().dwords, kTable).empty());
@@ -193,15 +195,15 @@ TEST(ShaderBindings, WriteSamplersAsATable) {
 TEST(ShaderBindings, IgnoreSlotsThatDontExist) {
     TableBed bed(sim::kChip130);
     // There are fewer than 32 slots of each kind, and eight render targets.
-    bed.table.SetBuffer(bed.plane.allocation, bed.Buffer(1), 32);
+    bed.table.SetBuffer(bed.plane.allocation, bed.Buffer(1), /*slot=*/32);
     bed.table.SetSampler(~0u, {});
-    bed.table.SetExportFormat(1, 32);
+    bed.table.SetExportFormat(/*format=*/1, /*target=*/32);
     const auto writer = bed.device.MainWriter();
-    bed.plane.BindRenderTarget(*writer, 8, HwFormat::R8G8B8A8);
+    bed.plane.BindRenderTarget(*writer, /*target=*/8, HwFormat::R8G8B8A8);
     bed.Run([&](PacketWriter&) {
-        bed.table.WriteBuffer(kUserData, 4, 32);
-        bed.table.WriteBuffer(kUserData, 0, 0);
-        bed.table.WriteBufferTable(kUserData, 2);  // empty
+        bed.table.WriteBuffer(kUserData, /*dwords=*/4, /*slot=*/32);
+        bed.table.WriteBuffer(kUserData, /*dwords=*/0, /*slot=*/0);
+        bed.table.WriteBufferTable(kUserData, /*registers=*/2);  // empty
     });
     EXPECT_THAT(bed.References(), IsEmpty());
 }
@@ -210,11 +212,11 @@ TEST(ShaderBindings, IgnoreSlotsThatDontExist) {
 TEST(ShaderBindings, ReferenceNoMemoryIfTheCommandBufferIsFull) {
     TableBed bed(sim::kChip143);
     bed.Run([&](PacketWriter& writer) {
-        bed.table.SetBuffer(bed.plane.allocation, bed.Buffer(1), 0);
+        bed.table.SetBuffer(bed.plane.allocation, bed.Buffer(1), /*slot=*/0);
         while (writer.EnsureRoom(3)) writer.WriteNop();
-        bed.table.WriteBuffer(kUserData, 4, 0);
-        bed.table.WriteBufferTable(kUserData, 2);
-        bed.plane.BindRenderTarget(writer, 0, HwFormat::R8G8B8A8);
+        bed.table.WriteBuffer(kUserData, /*dwords=*/4, /*slot=*/0);
+        bed.table.WriteBufferTable(kUserData, /*registers=*/2);
+        bed.plane.BindRenderTarget(writer, /*target=*/0, HwFormat::R8G8B8A8);
     });
     EXPECT_THAT(bed.References(), IsEmpty());
 }

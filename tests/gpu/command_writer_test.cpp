@@ -25,7 +25,7 @@ constexpr uint32_t kRequestedDwords = 5000;  // that a sequence asks for
 TEST(CommandWriter, SubmitsSeveralSequencesOfCommandsTogether) {
     StreamDevice gpu(sim::kChip130);
     for (const uint32_t filler : {0x80000001, 0x80000002}) {
-        gpu.writer.BeginCommands(10, false);
+        gpu.writer.BeginCommands(/*dwords=*/10, /*wantPreamble=*/false);
         gpu.writer.WriteDwords({filler, kNop});
         gpu.writer.SubmitCommitted();  // too early
         gpu.writer.EndCommands();
@@ -38,10 +38,10 @@ TEST(CommandWriter, SubmitsSeveralSequencesOfCommandsTogether) {
 
 TEST(CommandWriter, DiscardsTheCommandsOfAnAbortedSequence) {
     StreamDevice gpu(sim::kChip130);
-    gpu.writer.BeginCommands(10, false);
+    gpu.writer.BeginCommands(/*dwords=*/10, /*wantPreamble=*/false);
     gpu.writer.WriteDwords({kNop});
     gpu.writer.EndCommands();
-    gpu.writer.BeginCommands(10, true);
+    gpu.writer.BeginCommands(/*dwords=*/10, /*wantPreamble=*/true);
     gpu.writer.WriteDwords({0x80000001});
     gpu.writer.TagPass(3);
     gpu.writer.AbortCommands();
@@ -80,7 +80,7 @@ TEST(CommandWriter, WritesNothingWithoutACommandBufferOrSpaceInIt) {
             w.WriteDwords({kNop});
             w.WriteNop();
         },
-        true);
+        /*wantPreamble=*/true);
     EXPECT_THAT(gpu.context.dwords, IsEmpty());
 
     // A buffer of four dwords. After the first three, only a single one fits.
@@ -141,17 +141,18 @@ TEST(CommandWriter, AllocatesNoMemoryForRepeatedSequences) {
         const Words values(200);
         const auto run = [&] {
             PacketWriter& w = gpu.writer;
-            w.BeginCommands(5000, true);
+            w.BeginCommands(/*dwords=*/5000, /*wantPreamble=*/true);
             w.SetContextRegRange(0xA000, values);
             w.WriteWriteData(data.allocation, data.GetGpuAddress(), {values.data(), 4});
-            w.WriteNopData(3, values);
+            w.WriteNopData(/*zeros=*/3, values);
             w.SetPrimitiveType(17);
             w.DrawTriangles(values);
             w.TagPass(1);
             w.EndCommands();
             w.SubmitCommitted();
         };
-        EXPECT_EQ(AllocationsOnceSteady(run, 1, 10), 0u) << chip.family;
+        // The first sequence may still allocate memory, the next ten must not.
+        EXPECT_EQ(AllocationsOnceSteady(run, /*first=*/1, /*rounds=*/10), 0u) << chip.family;
     }
 }
 

@@ -40,15 +40,17 @@ protected:
     void Draw(uint32_t value) {
         ASSERT_EQ(stream.writer.ReserveConstants(), Status::Ok);
         ASSERT_EQ(stream.writer.WriteConstantData(Constants(value), Constants(~value)), Status::Ok);
-        stream.writer.Bindings().WriteBuffer(kPixelData + value, 4, 0);
-        stream.writer.Bindings().WriteVertexStageBuffer(kVertexData + value, 4, 0);
+        stream.writer.Bindings().WriteBuffer(kPixelData + value, /*dwords=*/4, /*slot=*/0);
+        stream.writer.Bindings().WriteVertexStageBuffer(kVertexData + value, /*dwords=*/4, /*slot=*/0);
     }
 
+    /// The address in the descriptor that the last submission wrote to these registers.
     uint64_t AddressIn(uint32_t firstRegister) {
         const auto descriptor = stream.RegistersFrom(firstRegister);
         return descriptor.empty() ? 0 : descriptor[0] | uint64_t{descriptor[1] & 0xFFFF} << 32;
     }
 
+    /// Fails the test if the first and last constant at that address aren't `value`.
     void ExpectConstants(uint32_t firstRegister, uint32_t value) {
         const auto words = stream.WordsAt(AddressIn(firstRegister), 4 * kPlaces);
         ASSERT_EQ(words.size(), 4 * kPlaces);
@@ -75,6 +77,7 @@ TEST_F(ShaderConstantBlocks, AreReusedOnlyAfterTheGpuHasReadThem) {
         stream.Run([&](PacketWriter&) { Draw(value); });
         return AddressIn(kPixelData + value);
     };
+    // While the GPU is stopped, each draw needs a new block.
     stream.bed.gpu.Hold();
     const uint64_t first = draw(0), second = draw(1);
     EXPECT_NE(first, second);

@@ -36,8 +36,8 @@ TEST(SurfacePlane, SendsItsAddressToTheDecodeEngine) {
         const HwSurface& plane = *surface->MainPlane();
         bed.Run(
             [&](PacketWriter&) {
-                plane.SendDecodeCommand(EngineBuffer::Message, 0);
-                plane.SendDecodeCommand(EngineBuffer::Bitstream, 512);
+                plane.SendDecodeCommand(EngineBuffer::Message, /*start=*/0);
+                plane.SendDecodeCommand(EngineBuffer::Bitstream, /*start=*/512);
             },
             KindFor(chip, EngineKind::Decode, EngineKind::NewDecode));
         const uint64_t address = plane.GetGpuAddress();

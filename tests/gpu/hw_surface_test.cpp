@@ -78,10 +78,10 @@ TEST(SurfacePlane, CanBeReadByShadersWhenBoundAsTexture) {
                          const bool isInteger = c.plane.format == HwFormat::R32G32;
                          bed.Run([&](PacketWriter& writer) {
                              c.plane.BindTexture(
-                                 writer.Bindings(), 3,
+                                 writer.Bindings(), /*slot=*/3,
                                  {.format = c.plane.format,
                                   .numberClass = isInteger ? NumberClass::Integer : NumberClass::Normalized});
-                             writer.Bindings().WriteResource(kUserData, 8, 3);
+                             writer.Bindings().WriteResource(kUserData, /*dwords=*/8, /*slot=*/3);
                          });
                          const auto image = ReadBoundImage(bed);
                          ASSERT_TRUE(image);
@@ -101,7 +101,7 @@ TEST(SurfacePlane, CanBeDrawnToByShadersWhenBoundAsRenderTarget) {
                      [&](const PlaneCase& c) {
                          bed.Run([&](PacketWriter& writer) {
                              other->MainPlane()->BindRenderTarget(writer, 0, HwFormat::R8G8B8A8);
-                             c.plane.BindRenderTarget(writer, 3, c.plane.format);
+                             c.plane.BindRenderTarget(writer, /*target=*/3, c.plane.format);
                          });
                          ProgramView program(bed);
                          const auto first = ReadTarget(program.work, program.registers, 0);
@@ -123,8 +123,9 @@ TEST(SurfacePlane, IsWrittenAsAnImageByComputeShaders) {
         const HwSurface& plane = *surface->MainPlane();
         bed.Run([&](PacketWriter& writer) {
             writer.SetComputeStream(true);
-            plane.BindRenderTarget(writer, 2, HwFormat::R8G8B8A8, NumberKind::Unset, ChannelOrder::Bgra);
-            writer.Bindings().WriteWritableResource(kUserData, 8, 2);
+            plane.BindRenderTarget(writer, /*target=*/2, HwFormat::R8G8B8A8, NumberKind::Unset,
+                                   ChannelOrder::Bgra);
+            writer.Bindings().WriteWritableResource(kUserData, /*dwords=*/8, /*slot=*/2);
         });
         const auto image = ReadBoundImage(bed);
         ASSERT_TRUE(image);
@@ -142,7 +143,7 @@ TEST(SurfacePlane, CanBeBoundAsTextureOfAnotherSizeAndFormat) {
         const auto bind = [&](const TextureBinding& texture) {
             bed.Run([&](PacketWriter& writer) {
                 surface->MainPlane()->BindTexture(writer.Bindings(), 0, texture);
-                writer.Bindings().WriteResource(kUserData, 8, 0);
+                writer.Bindings().WriteResource(kUserData, /*dwords=*/8, /*slot=*/0);
             });
             return ReadBoundImage(bed);
         };
@@ -172,8 +173,8 @@ struct BufferCase {
 const BufferCase kBufferCases[] = {
     {"elements",
      [](auto& plane, auto& table) {
-         plane.BindWritableBuffer(table, 5, 6, 100, 256);
-         table.WriteWritableResource(kUserData, 4, 5);
+         plane.BindWritableBuffer(table, /*slot=*/5, /*elementSize=*/6, /*elements=*/100, /*start=*/256);
+         table.WriteWritableResource(kUserData, /*dwords=*/4, /*slot=*/5);
      },
      {{{0x40000, 150, 0x127FAC},
        {0x40000, 600, 0x127FAC},
@@ -181,8 +182,8 @@ const BufferCase kBufferCases[] = {
        {0x40000, 150, 0x21016FAC}}}},
     {"constants",
      [](auto& plane, auto& table) {
-         plane.BindConstants(table, 300, 256, 1);
-         table.WriteBuffer(kUserData, 4, 1);
+         plane.BindConstants(table, /*bytes=*/300, /*start=*/256, /*slot=*/1);
+         table.WriteBuffer(kUserData, /*dwords=*/4, /*slot=*/1);
      },
      {{{0x100000, 32, 0x74FAC},
        {0x100000, 512, 0x74FAC},
@@ -190,8 +191,8 @@ const BufferCase kBufferCases[] = {
        {0x100000, 32, 0x2104BFAC}}}},
     {"constants of vertex programs",
      [](auto& plane, auto& table) {
-         plane.BindVertexConstants(table, 300, 256);
-         table.WriteVertexStageBuffer(kUserData, 4, 0);
+         plane.BindVertexConstants(table, /*bytes=*/300, /*start=*/256);
+         table.WriteVertexStageBuffer(kUserData, /*dwords=*/4, /*slot=*/0);
      },
      {{{0x100000, 32, 0x74FAC},
        {0x100000, 512, 0x74FAC},
@@ -199,8 +200,8 @@ const BufferCase kBufferCases[] = {
        {0x100000, 512, 0x2104BFAC}}}},
     {"shares of threads",
      [](auto& plane, auto& table) {
-         plane.BindThreadMemory(table, 300, 256, 0);
-         table.WriteComputeBufferTable(kUserData, 2);
+         plane.BindThreadMemory(table, /*bytes=*/300, /*start=*/256, /*slot=*/0);
+         table.WriteComputeBufferTable(kUserData, /*registers=*/2);
      },
      {{{1u << 31, 512, 0xEA7FAC},
        {1u << 31, 512, 0xEA7FAC},
@@ -228,7 +229,7 @@ TEST(SurfacePlane, CanBeBoundAsABufferOverAllMemory) {
     const OwnedSurface surface = bed.Make(256, 1, XRGB8888);
     bed.Run([&](PacketWriter& writer) {
         surface->MainPlane()->BindWritableBuffer(writer.Bindings(), 0, 4, 1, 0x100000000, true);
-        writer.Bindings().WriteWritableResource(kUserData, 4, 0);
+        writer.Bindings().WriteWritableResource(kUserData, /*dwords=*/4, /*slot=*/0);
     });
     // The address is 4 GiB, and the length the largest possible one.
     EXPECT_THAT(ProgramView(bed).RegistersFrom(kUserData, 4), ElementsAre(0, 0x40001, ~0u, 0x27FAC));
@@ -273,7 +274,7 @@ TEST(SurfacePlane, UnsupportedNumberTypeInvalidatesOnlyTheElementFormat) {
     bed.Run([&](PacketWriter& writer) {
         surface->MainPlane()->BindTexture(writer.Bindings(), 0,
                                           {.format = HwFormat::R32G32});  // as fractions
-        writer.Bindings().WriteResource(kUserData, 8, 0);
+        writer.Bindings().WriteResource(kUserData, /*dwords=*/8, /*slot=*/0);
     });
     // The descriptor's second and third dword: format, and width and height less 1.
     const auto words = ProgramView(bed).RegistersFrom(kUserData, 8);
@@ -319,6 +320,7 @@ TEST(SurfacePlane, ScalesRectanglesToChromaAndOtherElementSizes) {
     EXPECT_THAT(fields(luma.ScaleRectToFormatWidth(rect, HwFormat::R8G8B8A8)), ElementsAre(2, 4, 6, 20));
     EXPECT_THAT(fields(luma.ScaleRectToFormatWidth(rect, HwFormat::R8, HwFormat::R8G8)),
                 ElementsAre(16, 4, 48, 20));
+    // Two-byte elements are half as many with four bytes, rounded up.
     HwSurface any = chroma;
     for (any.width = 1; any.width <= 16384; ++any.width) {
         const SurfaceRect all{0, 0, static_cast<float>(any.width), 1};

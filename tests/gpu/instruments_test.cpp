@@ -405,7 +405,7 @@ TEST(PerformanceInstruments, DeleteATraceFileThatDoesntFitOnTheDisk) {
     EXPECT_TRUE(fs::is_empty(folder.path));
 }
 
-/// Runs two frames with whichever instruments there are.
+/// Runs two frames, in which all instruments that are switched on measure two jobs.
 void RunFrames(Computer& computer) {
     for (int frame = 0; frame < 2; ++frame) {
         computer.Monitor().BeginFrame();
@@ -438,7 +438,7 @@ TEST(PerformanceInstruments, SurviveEachFailingHostCallback) {
             // bed would report.
             if (callback == Callback::UnlockAllocation || callback == Callback::AddAllocationRefEx)
                 computer.bed->bed.onProblem = [](const std::string&) {};
-            computer.bed->bed.faults.Fail(callback, 1, after);
+            computer.bed->bed.faults.Fail(callback, /*times=*/1, after);
             RunFrames(computer);
         }
     }

@@ -90,7 +90,7 @@ const PacketCase kPacketCases[] = {
     {"data in the stream, by its address",
      [](auto& w, auto& d, auto) {
          const uint32_t offset = w.Context().NextOffset() + 4 * (1 + 70);
-         w.WriteNopData(70, Words{7, 8, 9});
+         w.WriteNopData(/*zeros=*/70, Words{7, 8, 9});
          w.SetShRegOffset(0x2E40, offset, 0);
          CopyRegistersToMemory(w, d, {0x2E40, 0x2E41});
          w.WriteCpDma({.destination = d.allocation,
@@ -127,10 +127,10 @@ const PacketCase kPacketCases[] = {
     {"packets on a condition",
      [](auto& w, auto& d, auto a) {
          w.WriteWriteData(d.allocation, a, Words{0});
-         w.WriteCondExec(d.allocation, a, 5);
+         w.WriteCondExec(d.allocation, a, /*skippedDwords=*/5);
          w.WriteWriteData(d.allocation, a + 4, Words{1});
          w.WriteWriteData(d.allocation, a + 8, Words{1});
-         w.WriteCondExec(d.allocation, a + 8, 5);
+         w.WriteCondExec(d.allocation, a + 8, /*skippedDwords=*/5);
          w.WriteWriteData(d.allocation, a + 12, Words{1});
      },
      {{1, 101}, {2, 1}, {3, 1}}},
@@ -328,7 +328,7 @@ TEST(PacketWriter, ResetsTheGpusStateAtTheStartOfAStream) {
             CopyRegistersToMemory(w, data, {kLeftOver, 0xA206, 0xA08E, 0xA30E, 0xA001, 0xA20C, 0x2E16});
         };
         gpu.Run([](PacketWriter& w) { w.SetContextReg(kLeftOver, 1); });
-        EXPECT_EQ(gpu.Run(reveal, true), NoFaults());
+        EXPECT_EQ(gpu.Run(reveal, /*wantPreamble=*/true), NoFaults());
         // Whether these registers have their initial values, in the order above. The third one has the render
         // targets that draws write to.
         const uint32_t targets = chip.family < 143 ? ~0u : 15;
@@ -336,7 +336,7 @@ TEST(PacketWriter, ResetsTheGpusStateAtTheStartOfAStream) {
 
         constexpr uint32_t kDrawNothing = 4;
         gpu.device.GetBlitTestSettings().profiling = kDrawNothing;
-        gpu.Run(reveal, true);
+        gpu.Run(reveal, /*wantPreamble=*/true);
         EXPECT_EQ(WordsOf(data)[2], chip.family < 143 ? 0 : 15) << "draws that are only timed write nothing";
 
         gpu.Run([](PacketWriter& w) { w.SetContextReg(kLeftOver, 1); });
@@ -345,7 +345,7 @@ TEST(PacketWriter, ResetsTheGpusStateAtTheStartOfAStream) {
                           w.SetComputeStream(true);
                           reveal(w);
                       },
-                      true),
+                      /*wantPreamble=*/true),
                   NoFaults());
         EXPECT_EQ(WordsOf(data)[0], 1u) << "compute programs leave the state of draws alone";
         EXPECT_EQ(WordsOf(data)[6], ~0u);
@@ -365,10 +365,10 @@ TEST(PacketWriter, WritesTheSameInitialCommandsForEachStream) {
             };
             fresh.Run(begin, true);
             gpu.context.capacity = static_cast<uint32_t>(fresh.context.dwords.size()) - 8;
-            gpu.Run(begin, true);
+            gpu.Run(begin, /*wantPreamble=*/true);
             gpu.context.capacity = fresh.context.capacity;
             for (int i = 0; i < 2; ++i) {
-                EXPECT_EQ(gpu.Run(begin, true), NoFaults());
+                EXPECT_EQ(gpu.Run(begin, /*wantPreamble=*/true), NoFaults());
                 EXPECT_EQ(gpu.context.dwords, fresh.context.dwords) << i;
             }
         }
@@ -411,7 +411,7 @@ TEST(PacketWriter, WritesNoPartOfAPacketThatDoesntFitTheBuffer) {
     gpu.context.capacity = 20;
     EXPECT_EQ(gpu.Run([&](PacketWriter& w) {
         w.WriteWriteData(data.allocation, data.GetGpuAddress(), Words(17, 1));
-        w.WriteNopData(1, Words(19));
+        w.WriteNopData(/*zeros=*/1, Words(19));
         w.DrawTriangles(Words(5));
         w.WriteRegisterRun(0x1A20, Words(20));
         w.WriteWriteData(data.allocation, data.GetGpuAddress(), Words{2});
@@ -425,7 +425,7 @@ TEST(PacketWriter, WritesNoPartOfAPacketThatDoesntFitTheBuffer) {
 TEST(PacketWriter, RefusesDataTooLongForThePacketsLengthField) {
     StreamDevice gpu(sim::kChip130);
     const auto run = [&](size_t words) {
-        EXPECT_EQ(gpu.Run([&](PacketWriter& w) { w.WriteNopData(0, Words(words)); }), NoFaults());
+        EXPECT_EQ(gpu.Run([&](PacketWriter& w) { w.WriteNopData(/*zeros=*/0, Words(words)); }), NoFaults());
         return gpu.context.dwords.size();
     };
     EXPECT_EQ(run(16383), 16384u);

@@ -213,10 +213,10 @@ TEST(DisplayPlane, RefusesOtherSettingsUntilItsSurfacesAreReleased) {
     PlaneRing plane(bench.device);
     EXPECT_EQ(plane.Create(With(kRgb, PlaneMode::None)), Status::Failed);
     EXPECT_EQ(plane.Create(With(kRgb, PlaneMode::InStream, SurfaceFormat::P010)), Status::Failed);
-    bench.bed.bed.faults.Fail(sim::Callback::CreateResource, 1, 2);
+    bench.bed.bed.faults.Fail(sim::Callback::CreateResource, /*times=*/1, /*after=*/2);
     EXPECT_EQ(plane.Create(kRgb), Status::Failed) << "two surfaces are not enough";
     EXPECT_EQ(plane.GetSurface(0), nullptr);
-    bench.bed.bed.faults.Fail(sim::Callback::CreateResource, 1, 3);
+    bench.bed.bed.faults.Fail(sim::Callback::CreateResource, /*times=*/1, /*after=*/3);
     EXPECT_EQ(plane.Create(kRgb), Status::Ok);
     EXPECT_EQ(plane.GetSurfaceCount(), 3u);
     EXPECT_EQ(plane.Create(kRgb), Status::Ok);

@@ -24,6 +24,7 @@ void StreamContext::Commit() {
     pending_ = 0;
 }
 
+/// Runs the commands that were written since the last call, unless the test wants them to be dropped.
 bool StreamContext::ReleaseBuffer() {
     ++submissions;
     if (discards) {

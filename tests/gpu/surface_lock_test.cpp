@@ -8,6 +8,7 @@
 namespace mmd::surface_lock_test {
 namespace {
 
+/// A surface that the CPU can access.
 OwnedSurface MakeSurface(SurfaceBed& bed) {
     OwnedSurface surface;
     EXPECT_EQ(
@@ -26,6 +27,7 @@ TEST(SurfaceLock, GivesAccessToTheMemoryUntilItIsReleased) {
         EXPECT_EQ(lock.Bytes().data(), memory.data());
         EXPECT_EQ(lock.Bytes().size(), memory.size());
 
+        // A surface can't be locked twice.
         {
             const SurfaceLock second(*surface);
             EXPECT_NE(second.Result(), Status::Ok);
@@ -35,6 +37,7 @@ TEST(SurfaceLock, GivesAccessToTheMemoryUntilItIsReleased) {
     }
     EXPECT_FALSE(surface->IsLocked());
 
+    // A lock can also be released before its object ends.
     SurfaceLock lock(*surface);
     EXPECT_EQ(lock.Unlock(), Status::Ok);
     EXPECT_FALSE(surface->IsLocked());

@@ -134,7 +134,7 @@ TEST(DecodeTargetLayout, HasFixedAlignmentsWithoutTheAddressingLibrary) {
               Status::Failed);
 }
 
-TEST(DecodeTargetLayout, DependsOnTheDecodeEngineOfTheGpu) {
+TEST(DecodeTargetLayout, HasTwoChromaPlanesIfTheDecodeEngineReadsTwo) {
     struct Case {
         sim::Chip chip;
         HwFormat luma;

@@ -158,7 +158,7 @@ TEST(VideoSurface, ReportsFailedHostCallbacksAndWorksAfterwards) {
     EXPECT_FALSE(create(bed));
     const OwnedSurface surface = create(bed);
     ASSERT_TRUE(surface);
-    bed.bed.faults.Fail(Callback::LockAllocation, 2);
+    bed.bed.faults.Fail(Callback::LockAllocation, /*times=*/2);
     EXPECT_EQ(surface->Lock(0), Status::Failed);
     EXPECT_EQ(surface->Lock(VideoSurface::kDoNotWait), Status::Busy);
     EXPECT_FALSE(surface->IsLocked());
@@ -229,6 +229,7 @@ TEST(VideoSurface, IsLinearIfTheHostDoesntTileIt) {
 }
 
 TEST(VideoSurface, TakesItsTileOrSwizzleModeFromTheHost) {
+    // Replaces the host's answers about its memory layout.
     static decltype(HostCallbacks::HostQueryAllocationInfo) ask;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         SurfaceBed bed({.chip = chip});
@@ -280,13 +281,14 @@ TEST(VideoSurface, AddsItsSizeToTheMemoryStatistics) {
     const sim::SurfaceHandle target =
         bed.dx9.CreateSurface({.width = 256, .height = 8, .use = sim::Use::DecodeTarget});
     using Counters = std::map<size_t, int64_t>;
-    EXPECT_EQ(counters(), (Counters{{0, 3072}, {1, 3072}, {6, 3072}}));
+    constexpr int64_t kBytes = 3072;  // of an NV12 surface: 256 x 8 pixels of 1.5 bytes
+    EXPECT_EQ(counters(), (Counters{{0, kBytes}, {1, kBytes}, {6, kBytes}}));
     VideoSurface& surface = *Find<VideoSurface>(bed.dx9.Facts(target).library);
     surface.SetHeapType(HeapType::Staging);
-    EXPECT_EQ(counters(), (Counters{{0, 3072}, {1, 3072}, {10, 3072}}));
+    EXPECT_EQ(counters(), (Counters{{0, kBytes}, {1, kBytes}, {10, kBytes}}));
     surface.SetAccountedSize(1000);
     const sim::SurfaceHandle other = bed.dx9.CreateSurface({.width = 256, .height = 8, .pool = 4});
-    EXPECT_EQ(counters(), (Counters{{0, 4072}, {1, 1000}, {2, 3072}, {7, 3072}, {10, 1000}}));
+    EXPECT_EQ(counters(), (Counters{{0, 1000 + kBytes}, {1, 1000}, {2, kBytes}, {7, kBytes}, {10, 1000}}));
     bed.dx9.DestroySurface(target);
     bed.dx9.DestroySurface(other);
     EXPECT_EQ(counters(), Counters{});

@@ -21,8 +21,8 @@ TEST(DebugLevels, ApplyUntilTheLastAdapterCloses) {
     DebugLevels levels;
     EXPECT_FALSE(IsWimLogLevelEnabled(0, kAnyLevel));
 
-    // Settings have two hexadecimal digits for each kind, from kind 0 on. "Wim" are decoders, "Vp" is video
-    // processing and "Qor" encoders.
+    // Settings have two hexadecimal digits for each kind, from kind 0 on: here level 8 for kind 0 of decoders
+    // ("Wim"), level 1 for kind 4 of video processing ("Vp"), and seven levels for encoders ("Qor").
     DebugLevels::Use first = levels.Apply(LoadedSettings(
         {{"WimDebugLogLevels", "0800"}, {"VpDebugLogLevels", "0000000001"}, {"QorDebugLogLevels", "7f"}}));
     EXPECT_TRUE(IsWimLogLevelEnabled(0, 8));
