@@ -73,7 +73,7 @@ TEST(ShaderDraw, RunsTwoNewShadersInOneSubmission) {
     }
 }
 
-TEST(ShaderDraw, WorksAgainAfterAFailedHostCall) {
+TEST(ShaderDraw, DrawsTheNextPictureAfterAFailedHostCall) {
     using enum sim::Callback;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130}) {
         for (const sim::Callback callback :
@@ -104,7 +104,7 @@ constexpr std::byte kFirstByte{4};
 
 /// If the host defers commands, the GPU copies the code of new programs later. The next draws must wait for
 /// that.
-TEST(ShaderDraw, WorksAfterTheHostHasDeferredCommands) {
+TEST(ShaderDraw, DrawsWithNewShadersWhileTheHostDefersCommands) {
     sim::Testbed bed({.chip = sim::kChip110});
     sim::Dx11Device& dx11 = bed.OpenDx11();
     OwnedSurface first, second;

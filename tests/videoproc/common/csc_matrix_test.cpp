@@ -57,7 +57,7 @@ TEST(ColorConversion, HostGetsAnEquivalentMatrix) {
 
 /// Ten-bit values are four times those of eight bits, except in the full range, where both end with the
 /// largest value.
-TEST(ColorConversion, SupportsTenBitVideo) {
+TEST(ColorConversion, MapsTenBitBlackAndWhiteToRgb) {
     struct Case {
         ColorConversion conversion;
         float black, white;  ///< ten-bit luma
@@ -85,7 +85,7 @@ TEST(ColorConversion, SupportsTenBitVideo) {
         }
 }
 
-TEST(ColorConversion, CanBeInverted) {
+TEST(ColorConversion, InverseMatrixRestoresTheOriginalColor) {
     constexpr Color kColor{0.7f, 0.3f, 0.5f};
     for (const ColorConversion toYuv : {RgbToBt709, RgbToBt601, StudioRgbToBt709, StudioRgbToBt601,
                                         RgbToBt2020, RgbToFullBt2020, RgbToFullBt601, StudioRgbToFullBt601}) {

@@ -342,8 +342,8 @@ TEST(HdrConversion, DoesNotBlendPixelsOutsideTheSourceRectangle) {
         constexpr TenBits kDarkGrey{{200, 512, 512}}, kBright{{900, 600, 400}};
         const OwnedSurface source = bed.MakeP010({kDarkGrey, kBright}),
                            target = bed.Make(3 * kPatch, kPatch, SurfaceFormat::P010);
-        const SurfaceRect film{0, 0, kPatch, kPatch};
-        EXPECT_EQ(HdrBlit(bed.device).Run(*target, *source, WholeRect(*target), film, {kPqVideo, kPqVideo}),
+        const SurfaceRect left{0, 0, kPatch, kPatch};
+        EXPECT_EQ(HdrBlit(bed.device).Run(*target, *source, WholeRect(*target), left, {kPqVideo, kPqVideo}),
                   Status::Ok);
         for (uint32_t x = 0; x < 3 * kPatch; ++x) {
             EXPECT_NEAR(bed.At(*target, x, 8)[0], 50, 0.5) << "GPU " << chip.family << ", column " << x;
@@ -411,7 +411,7 @@ TEST(HdrToSdrFilter, DoesNotShiftChroma) {
 }
 
 /// One setting chooses a single pass or several, the other one whether, and by what, tones are mapped.
-TEST(HdrConversion, MapsTonesAsTheSettingsSay) {
+TEST(HdrConversion, AppliesTheToneMappingModeFromTheSettings) {
     using Settings = decltype(sim::HostDescription::settings);
     const double nits = 203;
     const std::vector<TenBits> grey{TenBits::Of({NitsToPq(nits), NitsToPq(nits), NitsToPq(nits)})};

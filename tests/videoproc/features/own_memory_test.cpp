@@ -61,14 +61,14 @@ TEST(IntermediateSurfaces, LieInGpuMemoryUnlessTheCpuReadsThem) {
 
 /// GPU programs can't access surfaces above a certain width. The memory of such a request must not be kept,
 /// or later, small surfaces would get the same long rows.
-TEST(ScratchSurfaces, CanBeUsedAgainAfterARequestThatWasTooWide) {
+TEST(ScratchSurfaces, CanBeAllocatedAfterARequestThatWasTooWide) {
     PictureBed bed(sim::kChip130);
-    const OwnedSurface film = bed.MakeNv12(64, 48);
+    const OwnedSurface picture = bed.MakeNv12(64, 48);
     constexpr uint32_t kTooWide = 16386;
     OwnedSurface kept;
     EXPECT_NE(EnsureScratch(bed.device, kept, kTooWide, 2, SurfaceFormat::XRGB8888, false), Status::Ok);
     ASSERT_EQ(EnsureScratch(bed.device, kept, 64, 2, SurfaceFormat::XRGB8888, false), Status::Ok);
-    EXPECT_EQ(BlitSurface(*kept, *film), Status::Ok);
+    EXPECT_EQ(BlitSurface(*kept, *picture), Status::Ok);
 }
 
 }  // namespace

@@ -18,7 +18,7 @@ namespace {
 // they have run.
 
 /// Features use some surfaces as plain memory, also the part of it that lies outside the picture.
-TEST(LinearCopies, IncludeTheMemoryOutsideThePicture) {
+TEST(LinearCopiesOfTiledSurfaces, IncludeTheMemoryOutsideThePicture) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip142}) {
         SCOPED_TRACE(testing::Message() << "GPU " << chip.family);
         SurfaceBed bed({.chip = chip, .tilesPictures = true});
@@ -45,7 +45,7 @@ TEST(LinearCopies, IncludeTheMemoryOutsideThePicture) {
 }
 
 /// Programs that address memory directly get the pitch of the tiled surface as an argument.
-TEST(LinearCopies, HaveThePitchOfTheTiledSurface) {
+TEST(LinearCopiesOfTiledSurfaces, KeepTheOriginalPitch) {
     constexpr uint32_t kWidth = 100, kHeight = 40;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip141}) {
         SCOPED_TRACE(testing::Message() << "GPU " << chip.family);
@@ -82,7 +82,7 @@ TEST(LinearCopies, HaveThePitchOfTheTiledSurface) {
 }
 
 /// One thread of an application may read pictures while another one shows a video.
-TEST(LinearCopies, AreNotMixedUpBetweenThreads) {
+TEST(LinearCopiesOfTiledSurfaces, AreNotMixedUpBetweenThreads) {
     SurfaceBed bed({.chip = sim::kChip130, .tilesPictures = true});
     struct Video {
         VideoSurface *from, *to;  ///< a picture, and where it is copied
@@ -112,7 +112,7 @@ TEST(LinearCopies, AreNotMixedUpBetweenThreads) {
     EXPECT_EQ(bed.Look(*videos[1].to).Row(0, 63)[31], kSecond);
 }
 
-TEST(LinearCopies, FailWithOutOfMemoryAndWorkAgainLater) {
+TEST(LinearCopiesOfTiledSurfaces, ReportOutOfMemoryAndSucceedOnTheNextAttempt) {
     SurfaceBed bed({.chip = sim::kChip130, .tilesPictures = true});
     const sim::SurfaceDescription picture{.width = 64, .height = 32, .format = sim::kNv12};
     VideoSurface *const from = bed.Create(picture), *const to = bed.Create(picture);

@@ -8,7 +8,10 @@
 namespace mmd::dynamic_contrast_variant_test {
 namespace {
 
-TEST(CombinedEnhancer, DelaysVideoByOnePictureExceptAfterSeeks) {
+// A single program of newer GPUs denoises, sharpens and adjusts contrast. It shows each picture when the next
+// one arrives.
+
+TEST(CombinedDenoiseSharpenContrast, DelaysVideoByOnePictureExceptAfterSeeks) {
     FeatureBed bed(sim::kChip130);
     CombinedEnhancer enhancer(bed.device);
     std::vector<OwnedSurface> video;
@@ -28,7 +31,7 @@ TEST(CombinedEnhancer, DelaysVideoByOnePictureExceptAfterSeeks) {
     EXPECT_EQ(show(0), bed.BytesOf(*video[2]));
 }
 
-TEST(CombinedEnhancer, ShowsTheNewPictureAtOnceIfTheSizeChanges) {
+TEST(CombinedDenoiseSharpenContrast, ShowsTheNewPictureAtOnceIfTheSizeChanges) {
     FeatureBed bed(sim::kChip130);
     CombinedEnhancer enhancer(bed.device);
     const OwnedSurface large = bed.Dull(20, 80), target = bed.Target();
@@ -39,7 +42,7 @@ TEST(CombinedEnhancer, ShowsTheNewPictureAtOnceIfTheSizeChanges) {
     EXPECT_EQ(bed.BytesOf(*smallTarget), bed.BytesOf(*small));
 }
 
-TEST(CombinedEnhancer, ReducesNoiseSharpensAndRaisesContrast) {
+TEST(CombinedDenoiseSharpenContrast, ReducesNoiseSharpensAndRaisesContrast) {
     FeatureBed bed(sim::kChip141);
     std::mt19937 random(1);
     std::normal_distribution<float> noise(0, 4);
@@ -72,7 +75,7 @@ TEST(CombinedEnhancer, ReducesNoiseSharpensAndRaisesContrast) {
     EXPECT_GT(bed.At(*target, 0, 316, 4) - bed.At(*target, 0, 4, 4), 49);
 }
 
-TEST(CombinedEnhancer, ReducesNoiseInMovingScenesWithoutGhosting) {
+TEST(CombinedDenoiseSharpenContrast, ReducesNoiseInMovingScenesWithoutGhosting) {
     FeatureBed bed(sim::kChip130);
     CombinedEnhancer enhancer(bed.device);
     std::mt19937 random(1);
@@ -101,22 +104,23 @@ TEST(CombinedEnhancer, ReducesNoiseInMovingScenesWithoutGhosting) {
     EXPECT_GT(bed.Likeness(*target, truth), bed.Likeness(source, truth) + 0.5);
 }
 
-TEST(CombinedEnhancer, ContrastCanBeSwitchedOnDuringPlayback) {
+TEST(CombinedDenoiseSharpenContrast, ContrastCanBeSwitchedOnDuringPlayback) {
     using Maker = ContrastTableSettings::Maker;
     for (const Maker maker : {Maker::CurveKernel, Maker::CpuCurve}) {
         FeatureBed bed(sim::kChip130);
         CombinedEnhancer enhancer(bed.device);
         const OwnedSurface dull = bed.Dull(90, 150), dark = bed.Dull(20, 60), target = bed.Target();
-        // Processes `picture`, and returns the luma range of the output, which shows `film`.
-        const auto rangeOf = [&](const VideoSurface& film, VideoSurface& picture, bool hasContrast,
+        // Processes `picture`, and returns the luma range of the output, which shows `scene`.
+        const auto rangeOf = [&](const VideoSurface& scene, VideoSurface& picture, bool hasContrast,
                                  bool isRepeated = false) {
             EXPECT_EQ(enhancer.Process(*target, picture, WholeRect(*target),
                                        {.hasContrast = hasContrast, .table = {.maker = maker}}, isRepeated),
                       Status::Ok);
-            const auto curve = bed.CurveOf(*target, film);
+            const auto curve = bed.CurveOf(*target, scene);
             const auto known = [](int luma) { return luma >= 0; };
             return *std::find_if(curve.rbegin(), curve.rend(), known) - *std::ranges::find_if(curve, known);
         };
+        // Without contrast adjustment, the range stays that of the picture, 90 to 150.
         for (int i = 0; i < 2; ++i) EXPECT_EQ(rangeOf(*dull, *dull, false), 60);
         EXPECT_EQ(rangeOf(*dull, *dull, true, true), 60);  // while the picture is repeated
         for (int i = 0; i < 2; ++i) rangeOf(*dull, *dull, true);
@@ -128,7 +132,7 @@ TEST(CombinedEnhancer, ContrastCanBeSwitchedOnDuringPlayback) {
 }
 
 /// Ten-bit video gets the same contrast curve, in finer steps.
-TEST(CombinedEnhancer, EnhancesTenBitVideoLikeEightBitVideo) {
+TEST(CombinedDenoiseSharpenContrast, EnhancesTenBitVideoLikeEightBitVideo) {
     FeatureBed bed(sim::kChip130);
     const OwnedSurface picture = bed.Dull(90, 150), target = bed.Target();
     const OwnedSurface deep = bed.Make(FeatureBed::kWidth, FeatureBed::kHeight, SurfaceFormat::P010),

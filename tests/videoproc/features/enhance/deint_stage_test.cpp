@@ -13,6 +13,9 @@ namespace {
 constexpr size_t kLumaPlane = 0, kChromaPlane = 1;  // of NV12 pictures
 constexpr float kIdentical = 99;                    // PSNR of equal pictures, in dB
 
+// `Bob` interpolates the missing lines of a field. The other modes take them from the fields around it, where
+// nothing moves: `MA1` from the field before, `MA2` and `EdgeAdaptive` from one on each side, `FiveFields`
+// from two on each side.
 using enum DeintMode;
 
 constexpr uint32_t kWidth = 130, kHeight = 96;  // the last group of four pixels in a row is incomplete
@@ -150,11 +153,11 @@ OwnedSurface Shoot(FieldBed& bed, uint32_t width, std::array<int, 2> times, cons
     return picture;
 }
 
-/// Deinterlaces the second field of the second one of three pictures. `film` draws each picture for the times
+/// Deinterlaces the second field of the second one of three pictures. `draw` draws each picture for the times
 /// of its two fields.
-template <typename Film>
-OwnedSurface DeinterlaceMiddle(FieldBed& bed, DeintMode mode, const Film& film) {
-    const std::array pictures{film({0, 1}), film({2, 3}), film({4, 5})};
+template <typename Draw>
+OwnedSurface DeinterlaceMiddle(FieldBed& bed, DeintMode mode, const Draw& draw) {
+    const std::array pictures{draw({0, 1}), draw({2, 3}), draw({4, 5})};
     OwnedSurface frame = bed.Make(pictures[0]->GetWidth(), kHeight, SurfaceFormat::NV12);
     DeintStage stage(bed.device);
     for (const bool isOdd : {false, true}) {
@@ -168,14 +171,14 @@ OwnedSurface DeinterlaceMiddle(FieldBed& bed, DeintMode mode, const Film& film) 
 TEST(Deinterlacer, MotionAdaptiveModeKeepsMoreDetailThanBobInStaticScenes) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip143}) {
         FieldBed bed(chip);
-        const auto film = [&](std::array<int, 2> times) {
+        const auto draw = [&](std::array<int, 2> times) {
             return Shoot(bed, kWidth, times, [](float x, float y, int) {
                 return 120 + 25 * std::sin(x / 4) * std::sin(y / 1.5f);
             });
         };
-        const OwnedSurface truth = film({3, 3});
-        EXPECT_GT(bed.Likeness(*DeinterlaceMiddle(bed, MA1, film), *truth),
-                  bed.Likeness(*DeinterlaceMiddle(bed, Bob, film), *truth) + 3);
+        const OwnedSurface truth = draw({3, 3});
+        EXPECT_GT(bed.Likeness(*DeinterlaceMiddle(bed, MA1, draw), *truth),
+                  bed.Likeness(*DeinterlaceMiddle(bed, Bob, draw), *truth) + 3);
     }
 }
 
@@ -183,18 +186,18 @@ TEST(Deinterlacer, MotionAdaptiveModeKeepsMoreDetailThanBobInStaticScenes) {
 TEST(Deinterlacer, LeavesNoDotsWhereRaindropsCrossStaticTexture) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         FieldBed bed(chip);
-        const auto film = [&](std::array<int, 2> times) {
+        const auto draw = [&](std::array<int, 2> times) {
             return Shoot(bed, kWidth, times, [](float x, float y, int time) {
                 const float drop =
                     std::fmod(y + 31 * std::floor(x / 3) + 40 * static_cast<float>(time), 200.0f);
                 return drop < 20 && std::fmod(x, 3.0f) == 0 ? 200 : 60 + 60 * FilmNoise(x, y);
             });
         };
-        const OwnedSurface truth = film({3, 3});
-        const float bob = bed.Likeness(*DeinterlaceMiddle(bed, Bob, film), *truth);
+        const OwnedSurface truth = draw({3, 3});
+        const float bob = bed.Likeness(*DeinterlaceMiddle(bed, Bob, draw), *truth);
         for (const DeintMode mode : {MA2, EdgeAdaptive, FiveFields}) {
             if (mode == FiveFields && chip.family == 143) continue;  // these GPUs lack its programs
-            EXPECT_GT(bed.Likeness(*DeinterlaceMiddle(bed, mode, film), *truth), bob + 5)
+            EXPECT_GT(bed.Likeness(*DeinterlaceMiddle(bed, mode, draw), *truth), bob + 5)
                 << "mode " << int(mode);
         }
     }
@@ -233,15 +236,15 @@ TEST(Deinterlacer, DrawsAllLinesOfObjectsThatReappearAtTheSamePosition) {
 TEST(Deinterlacer, EdgeAdaptiveModeBeatsMotionAdaptiveModeOnMovingDiagonalEdges) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         FieldBed bed(chip);
-        const auto film = [&](std::array<int, 2> times) {
+        const auto draw = [&](std::array<int, 2> times) {
             return Shoot(bed, kWidth, times, [](float x, float y, int time) {
                 const float side = 9 * std::sin((x + y - 9 * static_cast<float>(time)) / 6);
                 return 120 + 90 * std::clamp(side, -1.0f, 1.0f);
             });
         };
-        const OwnedSurface truth = film({3, 3});
-        EXPECT_GT(bed.Likeness(*DeinterlaceMiddle(bed, EdgeAdaptive, film), *truth),
-                  bed.Likeness(*DeinterlaceMiddle(bed, MA2, film), *truth) + 3);
+        const OwnedSurface truth = draw({3, 3});
+        EXPECT_GT(bed.Likeness(*DeinterlaceMiddle(bed, EdgeAdaptive, draw), *truth),
+                  bed.Likeness(*DeinterlaceMiddle(bed, MA2, draw), *truth) + 3);
     }
 }
 
@@ -279,6 +282,7 @@ TEST(Deinterlacer, FallsBackToSimplerModesForOtherFormatsOrMissingFields) {
         return stage.Choose(EdgeAdaptive,
                             FieldBed::Around({a.get(), b.get(), hasNext ? a.get() : nullptr}, true));
     };
+    // The wanted mode needs the next field, and is for NV12 only. P010 isn't supported at all.
     EXPECT_EQ(choose(SurfaceFormat::NV12, true), EdgeAdaptive);
     EXPECT_EQ(choose(SurfaceFormat::NV12, false), MA1);
     EXPECT_EQ(choose(SurfaceFormat::YUY2, true), MA1);

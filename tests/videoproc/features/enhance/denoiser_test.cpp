@@ -25,6 +25,9 @@ constexpr float kIdentical = 99;  // PSNR of equal pictures, in dB
 constexpr uint32_t kWidth = 132, kHeight = 96;
 constexpr DenoiseSettings kUsual{.isOn = true, .level = 0.64f};
 
+// The denoiser averages static parts of a picture with the pictures before. It returns null, or leaves fields
+// as they are, if there is nothing to compare with.
+
 /// Makes noisy test videos.
 struct DenoiserBed : FieldBed {
     using FieldBed::FieldBed;
@@ -207,8 +210,8 @@ TEST_P(DenoiserOnEachGpu, KeepsFineTextureOfInterlacedPans) {
             std::ranges::rotate(truths, truths.begin() + 1);
             std::ranges::rotate(pictures, pictures.begin() + 1);
             const auto shots = static_cast<float>(time);
-            for (auto* const film : {&truths, &pictures})
-                film->back() = bed.View(kAcross, kDown, bark, 1.35f * shots, 0.4f * shots);
+            for (auto* const video : {&truths, &pictures})
+                video->back() = bed.View(kAcross, kDown, bark, 1.35f * shots, 0.4f * shots);
             if (noise > 0) bed.AddNoise(*pictures.back(), noise);
             for (const bool isOdd : {false, true}) {
                 if (!pictures[0]) continue;
@@ -381,7 +384,7 @@ TEST(Denoiser, ForgetsTheMeasuredNoiseWhenSwitchedOff) {
     EXPECT_EQ(denoiser.NoiseLevel(), other.NoiseLevel());
 }
 
-TEST(NoiseEstimator, MeasuresTheNoiseOfEachVideoAlthoughThingsMove) {
+TEST(NoiseEstimator, MeasuresNoiseIndependentlyOfMotion) {
     DenoiserBed bed(sim::kChip130);
     NoiseEstimator noise(bed.device);
     std::vector<float> levels;

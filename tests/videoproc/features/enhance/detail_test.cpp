@@ -173,7 +173,7 @@ TEST(DetailEnhancer, SharpensLessAtLowLevelsAndForUpscaledVideo) {
     EXPECT_NEAR(find(1, uhd, sd).edgeStrength / most.edgeStrength, 0.55f, 1e-3f);
 }
 
-TEST(LaplacianFilter, WeightsAddUpToZeroSoFlatAreasStay) {
+TEST(LaplacianFilter, WeightsAddUpToZeroSoFlatAreasStayUnchanged) {
     constexpr size_t kCentre = 60;  // of 11 by 11 weights
     for (const float sigma : {0.35f, 1.4f}) {
         const LaplacianFilter filter = BuildLaplacianFilter(sigma);

@@ -9,6 +9,7 @@ namespace {
 
 constexpr size_t kLumaPlane = 0, kChromaPlane = 1;  // of NV12 pictures
 
+/// The methods that compute the new luma for each luma, from the histogram of the picture before.
 using Maker = ContrastTableSettings::Maker;
 
 /// The lowest and the highest luma of the dull pictures.
@@ -156,11 +157,11 @@ TEST(DynamicContrast, MeasuresOnlyTheVisiblePartOfTheVideo) {
             std::ranges::fill(bed.Row(*barred, kLumaPlane, y), std::byte{16});
         // Shows two areas of a video, and returns a row of the second one. `shown`: the part that isn't
         // covered.
-        const auto show = [&](VideoSurface& film, const SurfaceRect& before, const SurfaceRect& now,
+        const auto show = [&](VideoSurface& video, const SurfaceRect& before, const SurfaceRect& now,
                               const std::optional<SurfaceRect>& shown) {
             DynamicContrast contrast(bed.device);
             for (const SurfaceRect& area : {before, now})
-                EXPECT_EQ(contrast.Process(*target, film, area, {.table = {.maker = maker}}, false, shown),
+                EXPECT_EQ(contrast.Process(*target, video, area, {.table = {.maker = maker}}, false, shown),
                           Status::Ok);
             bed.device.MainWriter()->SubmitCommitted();
             const auto row = bed.Row(*target, kLumaPlane, 10);

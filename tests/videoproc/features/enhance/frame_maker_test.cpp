@@ -19,6 +19,10 @@ namespace {
 constexpr size_t kLumaPlane = 0, kChromaPlane = 1;  // of NV12 pictures
 constexpr float kIdentical = 99;                    // PSNR of equal pictures, in dB
 
+// `FrameMaker` makes a progressive frame of each picture, before any other feature runs: it deinterlaces the
+// picture or restores the film that its fields carry, and may denoise or enhance it. `Process` replaces a
+// picture by its frame.
+
 /// How long a frame and a field are shown, in units of 100 ns.
 constexpr int64_t kFrame = 333'667, kField = kFrame / 2;
 
@@ -54,6 +58,13 @@ private:
     std::array<OwnedSurface, 3> pictures_;
     int next_ = 0;
 };
+
+/// The parameters of a call that shows the progressive frame with this index.
+BlitParams ParamsFor(VideoSurface& frame, int index) {
+    BlitParams params;
+    AddSamples(params, {{index * kFrame, (index + 1) * kFrame, &frame}});
+    return params;
+}
 
 TEST(Deinterlacing, RestoresFilmPicturesOnceThePulldownIsFound) {
     StreamBed bed(sim::kChip130);
@@ -113,8 +124,7 @@ TEST(Deinterlacing, DrawsIdenticalFramesToSeveralTargets) {
         // The same for progressive frames.
         for (int i = 0; i < 6; ++i) {
             const OwnedSurface frame = bed.Pan({i, i});
-            BlitParams params;
-            AddSamples(params, {{(200 + i) * kFrame, (201 + i) * kFrame, frame.get()}});
+            BlitParams params = ParamsFor(*frame, 200 + i);
             VideoSurface* wanted = frame.get();
             ASSERT_EQ(once.Process(wanted, params, settings), Status::Ok);
             EXPECT_EQ(wanted != frame.get(), i > 0);
@@ -131,7 +141,7 @@ TEST(Deinterlacing, DrawsIdenticalFramesToSeveralTargets) {
 
 /// The program that denoises, sharpens and adjusts contrast shows each picture when the next one arrives. A
 /// picture that is drawn again, for another target, isn't the next one.
-TEST(CombinedEnhancement, DelaysVideoByOnePictureOnEveryTarget) {
+TEST(CombinedDenoiseSharpenContrast, DelaysVideoByOnePictureOnEveryTarget) {
     StreamBed bed(sim::kChip130);
     FrameMaker once(bed.device), twice(bed.device);
     const FrameSettings settings{.enhancer = {.hasContrast = true,
@@ -140,8 +150,7 @@ TEST(CombinedEnhancement, DelaysVideoByOnePictureOnEveryTarget) {
                                               .table = {.maker = ContrastTableSettings::Maker::CurveKernel}}};
     for (int i = 1; i < 8; ++i) {
         const OwnedSurface frame = bed.Pan({i, i});
-        BlitParams params;
-        AddSamples(params, {{i * kFrame, (i + 1) * kFrame, frame.get()}});
+        BlitParams params = ParamsFor(*frame, i);
         VideoSurface* wanted = frame.get();
         ASSERT_EQ(once.Process(wanted, params, settings), Status::Ok);
         for (int target = 0; target < 3; ++target) {
@@ -156,7 +165,7 @@ TEST(CombinedEnhancement, DelaysVideoByOnePictureOnEveryTarget) {
 
 /// Combined enhancement usually delays the video by one picture. After a seek, or if an application draws
 /// thumbnails with a player for each, there would be a picture from another place.
-TEST(CombinedEnhancement, ShowsTheNewPictureRightAfterASeek) {
+TEST(CombinedDenoiseSharpenContrast, ShowsTheNewPictureRightAfterASeek) {
     StreamBed bed(sim::kChip130);
     FrameMaker stage(bed.device);
     PlaybackWatch watch;
@@ -165,8 +174,7 @@ TEST(CombinedEnhancement, ShowsTheNewPictureRightAfterASeek) {
          // time 0.
          {std::pair{1, 1}, {2, 2}, {3, 3}, {100, 100}, {200, 200}, {300, 300}, {50, 0}, {80, 0}}) {
         const OwnedSurface frame = bed.Pan({place, place});  // is destroyed with its player
-        BlitParams params;
-        AddSamples(params, {{time * kFrame, (time + 1) * kFrame, frame.get()}});
+        BlitParams params = ParamsFor(*frame, time);
         params.playback = watch.Follow(params);
         VideoSurface* picture = frame.get();
         ASSERT_EQ(stage.Process(picture, params, {.enhancer = {.noiseLevel = 0.5f}}), Status::Ok);
@@ -176,20 +184,19 @@ TEST(CombinedEnhancement, ShowsTheNewPictureRightAfterASeek) {
 }
 
 /// Neither seeks nor backward playback may change the brightness.
-TEST(CombinedEnhancement, ContrastStaysConstantAfterSeeksWithinAScene) {
+TEST(CombinedDenoiseSharpenContrast, ContrastStaysConstantAfterSeeksWithinAScene) {
     FeatureBed bed(sim::kChip130);
     FrameMaker stage(bed.device);
     const FrameSettings settings{
         .enhancer = {.hasContrast = true, .table = {.maker = ContrastTableSettings::Maker::CpuCurve}}};
-    const OwnedSurface film = bed.Dull(90, 150);
-    constexpr int kPlayed = 8;  // frames before the first seek
-    std::vector<int> last;      // the new luma for each luma
+    const OwnedSurface video = bed.Dull(90, 150);  // of low contrast
+    constexpr int kPlayed = 8;                     // frames before the first seek
+    std::vector<int> last;                         // the new luma for each luma
     for (const int frame : {1, 2, 3, 4, 5, 6, 7, 8, 100, 101, 99, 98, 97, 98}) {
-        BlitParams params;
-        AddSamples(params, {{frame * kFrame, (frame + 1) * kFrame, film.get()}});
-        VideoSurface* picture = film.get();
+        BlitParams params = ParamsFor(*video, frame);
+        VideoSurface* picture = video.get();
         ASSERT_EQ(stage.Process(picture, params, settings), Status::Ok);
-        const auto curve = bed.CurveOf(*picture, *film);
+        const auto curve = bed.CurveOf(*picture, *video);
         const std::vector<int> now(curve.begin(), curve.end());
         if (frame > kPlayed) {
             // The range from 90 to 150 stays enlarged.
@@ -201,15 +208,14 @@ TEST(CombinedEnhancement, ContrastStaysConstantAfterSeeksWithinAScene) {
     }
 }
 
-TEST(CombinedEnhancement, ShowsTheOriginalFrameIfAnAllocationFails) {
+TEST(CombinedDenoiseSharpenContrast, ShowsTheOriginalFrameIfAnAllocationFails) {
     FeatureBed bed(sim::kChip130);
     FrameMaker stage(bed.device);
     const FrameSettings settings{
         .enhancer = {.hasContrast = true, .table = {.maker = ContrastTableSettings::Maker::CpuCurve}}};
     for (int i = 1; i < 4; ++i) {
         const OwnedSurface frame = bed.Dull(90, 150);
-        BlitParams params;
-        AddSamples(params, {{i * kFrame, (i + 1) * kFrame, frame.get()}});
+        BlitParams params = ParamsFor(*frame, i);
         VideoSurface* picture = frame.get();
         const bool lacksMemory = i == 1;
         if (lacksMemory) bed.bed.faults.Fail(sim::Callback::CreateResource);
@@ -218,7 +224,7 @@ TEST(CombinedEnhancement, ShowsTheOriginalFrameIfAnAllocationFails) {
     }
 }
 
-TEST(CombinedEnhancement, ShowsTheDeinterlacedFieldIfAnAllocationFails) {
+TEST(CombinedDenoiseSharpenContrast, ShowsTheDeinterlacedFieldIfAnAllocationFails) {
     StreamBed bed(sim::kChip130);
     FrameMaker stage(bed.device), plain(bed.device);
     FrameSettings settings{.deinterlacing = DeintMode::Bob};
@@ -239,17 +245,16 @@ TEST(CombinedEnhancement, ShowsTheDeinterlacedFieldIfAnAllocationFails) {
 
 /// The program for contrast and detail also reduces noise, so the denoiser keeps no history while that runs.
 /// Afterwards, its first picture has none to compare with, and is shown as it is.
-TEST(Denoising, RestartsWithoutHistoryAfterCombinedEnhancement) {
+TEST(Denoising, StartsWithoutHistoryAfterAnotherFilterHasReplacedIt) {
     StreamBed bed(sim::kChip130);
     FrameMaker stage(bed.device);
-    constexpr int kCombined = 3,
-                  kRestart = 5;  // pictures that begin to be sharpened, and to be denoised again
+    constexpr int kCombined = 3;  // the picture with which combined enhancement begins
+    constexpr int kRestart = 5;   // the picture with which denoising begins again
     for (int i = 1; i < 8; ++i) {
         FrameSettings settings{.denoise = {.isOn = true, .level = 0.5f}};
         if (i >= kCombined && i < kRestart) settings.enhancer.detailLevel = 0.5f;
         const OwnedSurface frame = bed.Pan({i, i});
-        BlitParams params;
-        AddSamples(params, {{i * kFrame, (i + 1) * kFrame, frame.get()}});
+        BlitParams params = ParamsFor(*frame, i);
         VideoSurface* picture = frame.get();
         ASSERT_EQ(stage.Process(picture, params, settings), Status::Ok);
         EXPECT_EQ(picture == frame.get(), i == 1 || i == kRestart) << "picture " << i;
@@ -258,7 +263,7 @@ TEST(Denoising, RestartsWithoutHistoryAfterCombinedEnhancement) {
 
 /// If deinterlacing is off, the single fields aren't denoised, so the program for contrast, detail and noise
 /// has to do that as for progressive video.
-TEST(Denoising, WorksOnInterlacedVideoWhileDeinterlacingIsOff) {
+TEST(Denoising, StaysOnForInterlacedVideoWhileDeinterlacingIsOff) {
     StreamBed bed(sim::HostDescription{.settings = {{"DI_METHOD", "0"},
                                                     {"DeintAutoDetect_DEF", "0"},
                                                     {"DeintMethod_DEF", "0"},
@@ -267,27 +272,27 @@ TEST(Denoising, WorksOnInterlacedVideoWhileDeinterlacingIsOff) {
     QualityOf(bed.device).SetStreamInfoDX9(bed.device, streams);
     const FeatureSettings features(bed.device);
     ASSERT_EQ(FindDeinterlacing(features), DeintMode::None);
-    BlitParams film = bed.Around(1, false);
-    ASSERT_TRUE(film.ShowsField());
-    const float interlaced = ReadFrameSettings(features, bed.device, film).enhancer.noiseLevel;
-    film.deinterlacer = DeintMode::None;
+    BlitParams params = bed.Around(1, false);
+    ASSERT_TRUE(params.ShowsField());
+    const float interlaced = ReadFrameSettings(features, bed.device, params).enhancer.noiseLevel;
+    params.deinterlacer = DeintMode::None;
     EXPECT_GT(interlaced, 0);
-    EXPECT_EQ(interlaced, ReadFrameSettings(features, bed.device, film).enhancer.noiseLevel);
+    EXPECT_EQ(interlaced, ReadFrameSettings(features, bed.device, params).enhancer.noiseLevel);
 }
 
-/// Other modes stay.
-TEST(Deinterlacing, ReplacesEdgeAdaptiveModeByBobIfDevelopersWantThat) {
+/// The edge-adaptive mode interpolates missing lines along edges. To compare, developers can switch that off.
+TEST(Deinterlacing, DeveloperSettingReplacesEdgeAdaptiveModeByBob) {
     TweakTool tool;
     constexpr uint32_t kFiveFieldsBit = 64;
     tool.Set(0, "DeinterlaceMethod", kFiveFieldsBit);  // allows all modes
     tool.Set(1, "LinesForEdges", 1);
     StreamBed bed(sim::HostDescription{.settings = {{"TPActive", "1"}}});
-    BlitParams film = bed.Around(1, false);
+    BlitParams params = bed.Around(1, false);
     for (const auto& [chosen, wanted] : {std::pair{DeintMode::FiveFields, DeintMode::FiveFields},
                                          {DeintMode::EdgeAdaptive, DeintMode::Bob},
                                          {DeintMode::MA2, DeintMode::MA2}}) {
-        film.deinterlacer = chosen;
-        EXPECT_EQ(ReadFrameSettings(FeatureSettings(bed.device), bed.device, film).deinterlacing, wanted)
+        params.deinterlacer = chosen;
+        EXPECT_EQ(ReadFrameSettings(FeatureSettings(bed.device), bed.device, params).deinterlacing, wanted)
             << "mode " << static_cast<int>(chosen);
     }
 }

@@ -23,6 +23,10 @@ HistogramContrastSettings Settings(bool usesHistogram) {
     return settings;
 }
 
+// GPUs without compute shaders measure luma by drawing smaller and smaller pictures, each of which adds up
+// blocks of the one before. `Count` makes a histogram, `Measure` finds black, white, mean and deviation. Both
+// return the result for the picture before, as the GPU needs time.
+
 TEST(LumaMeasurement, CountsEachPixelOfTheChosenAreaOnce) {
     FeatureBed bed(sim::kChip110);
     const OwnedSurface picture =
@@ -55,11 +59,11 @@ TEST(LumaMeasurement, CountsEachPixelOfTheChosenAreaOnce) {
 
 TEST(LumaMeasurement, IgnoresBlackBarsAndRowPadding) {
     FeatureBed bed(sim::kChip110);
-    for (const SurfaceRect& film : {SurfaceRect{0, 0, 318, 190}, {5, 13, 303, 152}, {2, 3, 10, 9}}) {
+    for (const SurfaceRect& video : {SurfaceRect{0, 0, 318, 190}, {5, 13, 303, 152}, {2, 3, 10, 9}}) {
         const OwnedSurface picture = bed.Paint(
             [&](float x, float y) {
-                const bool isFilm = x >= film.left && x < film.right && y >= film.top && y < film.bottom;
-                return isFilm ? 100 : y < film.top ? 0 : 255;
+                const bool isVideo = x >= video.left && x < video.right && y >= video.top && y < video.bottom;
+                return isVideo ? 100 : y < video.top ? 0 : 255;
             },
             [](uint32_t, uint32_t) {
                 return std::pair{128, 128};
@@ -67,13 +71,13 @@ TEST(LumaMeasurement, IgnoresBlackBarsAndRowPadding) {
         LumaPyramid meter(bed.device);
         std::optional<LumaStatistics> measures;
         for (int i = 0; i < 2; ++i)
-            ASSERT_EQ(meter.Measure(*picture->MainPlane(), film, measures), Status::Ok);
+            ASSERT_EQ(meter.Measure(*picture->MainPlane(), video, measures), Status::Ok);
         ASSERT_TRUE(measures);
         constexpr uint32_t kLuma = 400;  // 100 in ten bits
-        EXPECT_EQ(measures->black, kLuma) << film.right;
-        EXPECT_EQ(measures->white, kLuma) << film.right;
-        EXPECT_NEAR(measures->mean, kLuma, 1) << film.right;
-        EXPECT_LE(measures->spread, 1) << film.right;
+        EXPECT_EQ(measures->black, kLuma) << video.right;
+        EXPECT_EQ(measures->white, kLuma) << video.right;
+        EXPECT_NEAR(measures->mean, kLuma, 1) << video.right;
+        EXPECT_LE(measures->spread, 1) << video.right;
     }
 }
 
@@ -181,10 +185,10 @@ TEST(HistogramContrast, IgnoresBlackBars) {
         if (y < kBegin || y >= kEnd) std::ranges::fill(bed.Row(*barred, kLumaPlane, y), std::byte{16});
     const SurfaceRect shown{0, kBegin, FeatureBed::kWidth, kEnd};
     // Returns a row of the output for a video, of which only the part `shown` is visible.
-    const auto rowOf = [&](VideoSurface& film) {
+    const auto rowOf = [&](VideoSurface& video) {
         HistogramContrast contrast(bed.device);
         for (int i = 0; i < 2; ++i)
-            EXPECT_EQ(contrast.Process(*target, film, WholeRect(film), Settings(true), false, shown),
+            EXPECT_EQ(contrast.Process(*target, video, WholeRect(video), Settings(true), false, shown),
                       Status::Ok);
         bed.device.MainWriter()->SubmitCommitted();
         const auto row = bed.Row(*target, kLumaPlane, 96);

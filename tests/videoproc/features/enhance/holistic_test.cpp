@@ -35,6 +35,8 @@ struct BlockScene {
     OwnedSurface picture;  ///< with artefacts
 };
 
+// `Analyze` finds the edges between blocks, and `Run` smooths them by a strength from 0 to 1.
+
 TEST(Deblocker, SmoothsBlockEdgesButKeepsEdgesOfTheScene) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip141}) {
         FeatureBed bed(chip);
@@ -45,6 +47,7 @@ TEST(Deblocker, SmoothsBlockEdgesButKeepsEdgesOfTheScene) {
         for (const float strength : {0.05f, 0.5f}) {
             ASSERT_EQ(deblocker.Analyze(*scene.picture, WholeRect(*target), strength), Status::Ok);
             ASSERT_EQ(deblocker.Run(*target, *scene.picture, WholeRect(*target)), Status::Ok);
+            // The PSNR against the clean scene rises.
             EXPECT_GT(bed.Likeness(*target, *scene.truth), last + 0.1);
             last = bed.Likeness(*target, *scene.truth);
         }
@@ -63,7 +66,7 @@ TEST(Deblocker, SmoothsMoreWithEachStepOfItsStrength) {
     for (const float strength : {0.1f, 0.3f, 0.5f, 0.7f, 0.9f, 1.0f}) {
         ASSERT_EQ(deblocker.Analyze(*scene.picture, WholeRect(*target), strength), Status::Ok);
         ASSERT_EQ(deblocker.Run(*target, *scene.picture, WholeRect(*target)), Status::Ok);
-        EXPECT_LT(bed.Likeness(*target, *scene.picture), last - 0.05) << strength;
+        EXPECT_LT(bed.Likeness(*target, *scene.picture), last - 0.05) << "strength " << strength;
         last = bed.Likeness(*target, *scene.picture);
     }
 }
@@ -157,17 +160,17 @@ TEST(Deblocker, SmoothsAllBlocksOfFullHdVideo) {
     constexpr uint32_t kAcross = 1920, kDown = 1080;
     FeatureBed bed(sim::kChip130);
     const OwnedSurface target = bed.Target(kAcross, kDown),
-                       film = bed.Paint([](uint32_t x, uint32_t) { return 90 + 4 * int(x / 8 % 2); }, Grey,
-                                        kAcross, kDown);
+                       video = bed.Paint([](uint32_t x, uint32_t) { return 90 + 4 * int(x / 8 % 2); }, Grey,
+                                         kAcross, kDown);
     const auto stepAt = [&](const VideoSurface& picture, uint32_t x, uint32_t y) {
         return std::abs(bed.At(picture, kLumaPlane, x, y) - bed.At(picture, kLumaPlane, x - 1, y));
     };
     Deblocker deblocker(bed.device);
-    ASSERT_EQ(deblocker.Analyze(*film, WholeRect(*film), 0.5f), Status::Ok);
-    ASSERT_EQ(deblocker.Run(*target, *film, WholeRect(*film)), Status::Ok);
+    ASSERT_EQ(deblocker.Analyze(*video, WholeRect(*video), 0.5f), Status::Ok);
+    ASSERT_EQ(deblocker.Run(*target, *video, WholeRect(*video)), Status::Ok);
     for (const uint32_t y : {20u, kDown - 20})
         for (const uint32_t x : {16u, kAcross - 16})
-            EXPECT_LT(stepAt(*target, x, y), stepAt(*film, x, y)) << x << ' ' << y;
+            EXPECT_LT(stepAt(*target, x, y), stepAt(*video, x, y)) << x << ' ' << y;
 }
 
 TEST(Deblocker, DerivesItsStrengthFromThePictureIfNoneIsSet) {
@@ -177,6 +180,7 @@ TEST(Deblocker, DerivesItsStrengthFromThePictureIfNoneIsSet) {
     for (const int depth : {0, 3, 12}) {  // of the artefacts; 0: none
         const BlockScene scene(bed, depth);
         Deblocker deblocker(bed.device);
+        // The strength is measured in the first picture, and known with the second one.
         for (int i = 0; i < 2; ++i) {
             EXPECT_FALSE(deblocker.Strength());
             ASSERT_EQ(deblocker.Analyze(*scene.picture, WholeRect(*target), {}), Status::Ok);
@@ -353,7 +357,7 @@ TEST(LowDetailDetector, RecognisesVideoThatWasUpscaledBeforeEncoding) {
 }
 
 /// The noise of an upscaled video is as coarse as the pixels of its small original.
-TEST(MosquitoNoiseRemover, CleansUpscaledVideoBetterIfItKnowsThatItWasUpscaled) {
+TEST(MosquitoNoiseRemover, RemovesMoreNoiseFromVideoMarkedAsUpscaled) {
     FeatureBed bed(sim::kChip130);
     std::mt19937 random(3);
     std::uniform_int_distribution<int> noise(-12, 12);

@@ -50,7 +50,7 @@ TEST(Denoiser, OutputIsIndependentOfGpuDelayAndEarlierVideos) {
         });
 }
 
-TEST(CombinedEnhancer, OutputIsIndependentOfGpuDelayAndEarlierVideos) {
+TEST(CombinedDenoiseSharpenContrast, OutputIsIndependentOfGpuDelayAndEarlierVideos) {
     ExpectReproducibleOutput(sim::kChip130, [](FeatureBed& bed) {
         return [enhancer = std::make_unique<CombinedEnhancer>(bed.device)](VideoSurface& to,
                                                                            VideoSurface& from) {

@@ -274,7 +274,7 @@ TEST(Stabilizer, ContinuesAfterAFailedAllocation) {
 
 /// The CPU writes some memory for the shaders only once. If the host refuses access, it must be written
 /// later.
-TEST(StabilizedPicture, IsDrawnCorrectlyAfterAFailedMemoryLock) {
+TEST(StabilizedPicture, IsDrawnAfterAFailedMemoryLock) {
     using sim::Callback;
     for (const Callback lock : {Callback::LockAllocation, Callback::LockAllocationEx}) {
         StabilizerBed bed(sim::kChip130);
