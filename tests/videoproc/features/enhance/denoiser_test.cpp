@@ -285,7 +285,7 @@ TEST_P(DenoiserOnEachGpu, DoesNotMixTopAndBottomFieldsAfterAFailedCall) {
             EXPECT_EQ(bed.At(denoised.At(0)->Surface(), kLumaPlane, 20, 20), int(kLines[field % 2]))
                 << "call " << refused << " failed, field " << field;
         }
-        EXPECT_GE(replaced, 11) << "fields that were denoised";
+        EXPECT_GE(replaced, 11) << "call " << refused << " failed; too few fields were denoised";
     }
 }
 

@@ -167,7 +167,9 @@ TEST(HistogramContrast, StaysEnabledWhileThePictureIsZoomed) {
             return std::to_integer<int>(*high) - std::to_integer<int>(*low);
         };
         EXPECT_EQ(rangeFor(0), kRange);  // the first picture has no measurement before it
-        for (const float edge : {0, 4, 8, 12}) EXPECT_GT(rangeFor(edge), kRange + 4) << edge;
+        for (const float edge : {0, 4, 8, 12})
+            EXPECT_GT(rangeFor(edge), kRange + 4)
+                << (usesHistogram ? "by histogram" : "by black and white") << ", cropped by " << edge;
         contrast.Restart();
         EXPECT_EQ(rangeFor(16), kRange);
         EXPECT_GT(rangeFor(16), kRange + 4);
