@@ -10,10 +10,12 @@ namespace {
 
 struct NameCase {
     const char* text;
-    std::array<uint32_t, 9> numbers;  // on each GPU of `kChipOfEachFamily`
+    /// The kernel's number on GPUs of the families 110, 120, 125, 130, 135, 141, 142, 143 and 146; 0: it has
+    /// none.
+    std::array<uint32_t, 9> numbers;
 };
 
-TEST(KernelLibrary, KnowsTheKernelsOfEachGpu) {
+TEST(ComputeKernelLibrary, FindsKernelsByNameOnEachGpu) {
     constexpr NameCase kNames[] = {
         {"copyImage", {1, 1, 1, 1, 1, 1, 1, 0, 0}},
         {"FullSearch16x16", {12, 12, 12, 12, 12, 12, 12, 0, 0}},  // kernel 33 has the same name
@@ -27,7 +29,8 @@ TEST(KernelLibrary, KnowsTheKernelsOfEachGpu) {
         compute::ComputeBed bed({.chip = sim::kChipOfEachFamily[i]});
         for (const NameCase& c : kNames)
             EXPECT_EQ(uint32_t(KernelsOf(bed.device).NameOf(c.text)), c.numbers[i])
-                << c.text << " on GPU " << i;
+                << c.text << " on GPU " << sim::kChipOfEachFamily[i].family;
+        // Invalid numbers have no kernel and no program.
         EXPECT_EQ(bed.library.GetKernel(KernelName::None), nullptr);
         EXPECT_EQ(bed.library.GetKernel(KernelName{programs::kKernelNumbers}), nullptr);
         EXPECT_EQ(bed.library.GetProgram(programs::kKernelPrograms), nullptr);
@@ -35,26 +38,27 @@ TEST(KernelLibrary, KnowsTheKernelsOfEachGpu) {
     }
 }
 
-/// Kernels that can't be built are never used.
-TEST(KernelLibrary, MakesWhatItLists) {
+/// Some kernels are listed for GPUs that have no program for them.
+TEST(ComputeKernelLibrary, CanBuildEachKernelThatItLists) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
-        SCOPED_TRACE(testing::Message() << "family " << chip.family);
+        SCOPED_TRACE(testing::Message() << "GPU " << chip.family);
         compute::ComputeBed bed({.chip = chip});
-        const bool isFirst = chip.family == 110 || chip.family == 120;
+        const bool isOldGpu = chip.family == 110 || chip.family == 120;
         for (const programs::ListedKernel& kernel : programs::kListedKernels) {
             const auto id = uint32_t(kernel.name);
+            // 110 to 139 compose HDR video, of which old GPUs only have the plain ones.
             const bool isPlainHdr = id == 110 || (id >= 112 && id <= 114) || id == 116 || id == 117;
             const bool isMissing =
-                id == 115 || (id >= 144 && id <= 147) || (isFirst && id >= 110 && id <= 139 && !isPlainHdr);
+                id == 115 || (id >= 144 && id <= 147) || (isOldGpu && id >= 110 && id <= 139 && !isPlainHdr);
             EXPECT_EQ(bed.library.GetKernel(kernel.name) != nullptr,
                       KernelsOf(bed.device).Find(kernel.name) && !isMissing)
-                << id;
+                << "kernel " << id;
         }
     }
 }
 
 /// Frames are planned with the available kernels, so the answer must not change while memory is short.
-TEST(KernelLibrary, KnowsWhatItHasWithoutMemory) {
+TEST(ComputeKernelLibrary, ListsTheSameKernelsWhileMemoryIsShort) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip146}) {
         sim::Testbed bed({.chip = chip});
         KernelLibrary& library = *bed.OpenDx9().Library()->Get<KernelLibrary>().operator->();
@@ -68,25 +72,30 @@ TEST(KernelLibrary, KnowsWhatItHasWithoutMemory) {
         const std::vector<KernelName> without = listAll();
         EXPECT_EQ(library.GetContext(), nullptr);
         bed.faults = {};
-        EXPECT_EQ(without, listAll()) << chip.family;
+        EXPECT_EQ(without, listAll()) << "GPU " << chip.family;
     }
 }
 
-TEST(KernelLibrary, BuildsAProgramOnce) {
+TEST(ComputeKernelLibrary, BuildsEachProgramOnlyOnce) {
     compute::ComputeBed bed;
-    compute::Program* const program = bed.library.GetProgram(1);
+    constexpr uint32_t kProgram = 1;  // any program
+    compute::Program* const program = bed.library.GetProgram(kProgram);
     ASSERT_TRUE(program);
     const ComputeObjects copy = bed.library.GetComputeObjects(KernelName::CopyBuffer);
     ASSERT_TRUE(copy);
     EXPECT_EQ(copy.kernel, bed.library.GetKernel(KernelName::CopyBuffer));
     EXPECT_NE(copy.kernel, bed.library.GetKernel(KernelName::CopyBufferRect));
-    EXPECT_EQ(program, bed.library.GetProgram(1));
+    EXPECT_EQ(program, bed.library.GetProgram(kProgram));
     EXPECT_FALSE(bed.library.GetComputeObjects(KernelName::None));
     EXPECT_TRUE(KernelsOf(bed.device).Find(KernelName::FillPlaneLight));
     EXPECT_EQ(bed.library.GetKernel(KernelName::FillPlaneLight), nullptr) << "listed, but no program has it";
 }
 
-TEST(KernelLibrary, AlignsRectanglesToItems) {
+/// Each work item processes some pixels in a row, and a GPU runs whole groups of items. They must cover the
+/// range.
+TEST(ComputeKernelLibrary, AlignsWorkRangesToWorkGroups) {
+    // Returns the first item and the number of items for a range of pixels. `span`: pixels for each item;
+    // `local`: items of a group.
     const auto align = [](uint64_t offset, uint64_t size, uint64_t span, uint64_t local) {
         const ItemRange items = AlignNDRangeToLocalSize({.size = {size, 1, 1}, .offset = {offset, 0, 0}},
                                                         {local, 1, 1}, {span, 1, 1});

@@ -19,6 +19,7 @@ struct LayerVertex {
 };
 static_assert(sizeof(LayerVertex) == 60);
 
+/// How `LayerVertex` lies in memory, for the GPU.
 constexpr std::array<VertexElement, 8> kLayout = [] {
     std::array<VertexElement, 8> layout{{{.type = VertexType::Short2}}};
     for (uint32_t i = 1; i < layout.size(); ++i)
@@ -30,6 +31,7 @@ ConstantRegister Constant(uint32_t index, const std::array<float, 4>& value) {
     return {index, std::bit_cast<std::array<uint32_t, 4>>(value)};
 }
 
+/// Draws with the shaders that compose up to seven layers.
 struct ComposeBed : DrawBed {
     explicit ComposeBed(const sim::Chip& chip) : DrawBed(chip) {
         vertices = Make(4 * sizeof(LayerVertex), 1, SurfaceFormat::X8);
@@ -46,6 +48,7 @@ struct ComposeBed : DrawBed {
         }
         std::memcpy(Row(*vertices, 0, 0).data(), all.data(), sizeof(all));
     }
+    /// Draws all layers with the bound shader.
     Status Draw(PacketWriter& writer) {
         constexpr uint32_t kFirst[] = {0};
         return shaders.DrawRectangles(writer, {*vertices->MainPlane(), 4, sizeof(LayerVertex) / 4}, kFirst);
@@ -54,6 +57,7 @@ struct ComposeBed : DrawBed {
     OwnedSurface vertices;
 };
 
+/// Converts an NV12 picture to RGB.
 void DrawVideo(ComposeBed& bed, VideoSurface& video, VideoSurface& target) {
     const CommandScope scope(bed.device);
     EXPECT_EQ(bed.shaders.BindShader(*scope, Shader::ComposeVideoUnbent, kLayout), Status::Ok);
@@ -66,6 +70,7 @@ void DrawVideo(ComposeBed& bed, VideoSurface& video, VideoSurface& target) {
     constexpr float kLuma = 1.1643835f, kOffset = -16 * kLuma / 255, kHalf = -128.0f / 255;
     const ConstantRegister constants[] = {
         Constant(0, {1, 0, 0, 0}),
+        // The matrix from studio-range BT.601 to RGB.
         Constant(3, {kLuma, 0, 1.5960271f, kOffset + kHalf * 1.5960271f}),
         Constant(4, {kLuma, -0.3917616f, -0.812968f, kOffset - kHalf * (0.3917616f + 0.812968f)}),
         Constant(5, {kLuma, 2.017231f, 0, kOffset + kHalf * 2.017231f}),
@@ -92,23 +97,28 @@ std::vector<uint8_t> ShowVideo(const sim::Chip& chip) {
     return bed.Pixels(*target, 0, kHeight);
 }
 
-TEST(CompositionDraw, ShowsVideoAlikeOnAllGpus) {
+TEST(CompositionShader, ConvertsNv12VideoToTheSameRgbOnAllGpus) {
     const std::vector<uint8_t> expected = ShowVideo(kComposingChips[0]);
     ASSERT_EQ(expected.size(), 4 * kWidth * kHeight);
-    // Column 12 of the first row: Y 76, Cb 200, Cr 90.
-    const uint8_t* const pixel = &expected[4 * 12];
-    EXPECT_NEAR(pixel[0], 1.164 * (76 - 16) + 2.017 * (200 - 128), 1) << "blue";
-    EXPECT_NEAR(pixel[1], 1.164 * (76 - 16) - 0.392 * (200 - 128) - 0.813 * (90 - 128), 1) << "green";
-    EXPECT_NEAR(pixel[2], 1.164 * (76 - 16) + 1.596 * (90 - 128), 1) << "red";
-    for (const sim::Chip& chip : kComposingChips) EXPECT_EQ(ShowVideo(chip), expected) << chip.family;
+    // The first GPU converts by the formula of BT.601, and the others in the same way.
+    constexpr size_t kColumn = 12;  // of the first row
+    constexpr int kY = 76, kU = 200, kV = 90;
+    const uint8_t* const pixel = &expected[4 * kColumn];
+    EXPECT_NEAR(pixel[0], 1.164 * (kY - 16) + 2.017 * (kU - 128), 1) << "blue";
+    EXPECT_NEAR(pixel[1], 1.164 * (kY - 16) - 0.392 * (kU - 128) - 0.813 * (kV - 128), 1) << "green";
+    EXPECT_NEAR(pixel[2], 1.164 * (kY - 16) + 1.596 * (kV - 128), 1) << "red";
+    for (const sim::Chip& chip : kComposingChips)
+        EXPECT_EQ(ShowVideo(chip), expected) << "GPU " << chip.family;
 }
 
+/// Converts an RGB picture to NV12.
 void DrawOnNv12(ComposeBed& bed, VideoSurface& picture, VideoSurface& target) {
     const CommandScope scope(bed.device);
     EXPECT_EQ(bed.shaders.BindShader(*scope, Shader::ComposePlaneToNv12, kLayout), Status::Ok);
     picture.MainPlane()->BindTexture(scope->Bindings(), 0, {.format = HwFormat::R8G8B8A8, .filter = 1});
     const ConstantRegister constants[] = {
         Constant(0, {1, 0, 0, 0}),
+        // The matrix from RGB to studio-range BT.601.
         Constant(10, {0.257f, 0.504f, 0.098f, 0.0625f}),
         Constant(11, {-0.148f, -0.291f, 0.439f, 0.5f}),
         Constant(12, {0.439f, -0.368f, -0.071f, 0.5f}),
@@ -121,9 +131,9 @@ void DrawOnNv12(ComposeBed& bed, VideoSurface& picture, VideoSurface& target) {
     EXPECT_EQ(bed.Draw(*scope), Status::Ok);
 }
 
-TEST(CompositionDraw, DividesAPictureIntoThePlanesOfNv12) {
+TEST(CompositionShader, ConvertsRgbPicturesToNv12Planes) {
     for (const sim::Chip& chip : kComposingChips) {
-        SCOPED_TRACE(chip.family);
+        SCOPED_TRACE(testing::Message() << "GPU " << chip.family);
         ComposeBed bed(chip);
         const OwnedSurface picture = bed.Make(kWidth, kHeight, SurfaceFormat::ARGB8888);
         const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
@@ -140,10 +150,12 @@ TEST(CompositionDraw, DividesAPictureIntoThePlanesOfNv12) {
             const auto at = [&](uint32_t plane, uint32_t row, uint32_t column) {
                 return std::to_integer<int>(bed.Row(*target, plane, row)[column]);
             };
-            EXPECT_NEAR(at(0, 10, x), 16, 1);
-            EXPECT_NEAR(at(0, 10, x + 1), 235, 1);
-            EXPECT_NEAR(at(0, 11, x), 81, 1);
-            EXPECT_NEAR(at(0, 11, x + 1), 81, 1);
+            constexpr int kBlack = 16, kWhite = 235, kRed = 81;  // luma
+            EXPECT_NEAR(at(0, 10, x), kBlack, 1);
+            EXPECT_NEAR(at(0, 10, x + 1), kWhite, 1);
+            EXPECT_NEAR(at(0, 11, x), kRed, 1);
+            EXPECT_NEAR(at(0, 11, x + 1), kRed, 1);
+            // U and V are the mean of two grey and two red pixels.
             EXPECT_NEAR(at(1, 5, x), 128 - 0.148 * 255 / 2, 2);
             EXPECT_NEAR(at(1, 5, x + 1), 128 + 0.439 * 255 / 2, 2);
         }

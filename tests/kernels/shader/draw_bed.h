@@ -13,17 +13,18 @@
 
 namespace mmd {
 
-/// A GPU for each way in which programs are loaded.
+/// A GPU for each way in which the code of shaders is loaded.
 inline constexpr sim::Chip kShaderChips[] = {
     sim::kChip110,          sim::kChip120, sim::kChip125,         sim::ChipFor(130, 0),
     sim::kChip130,          sim::kChip135, sim::ChipFor(135, 1),  sim::kChip141,
     sim::ChipFor(142, 145), sim::kChip143, sim::ChipFor(143, 70), sim::kChip146,
 };
 
-/// A device for tests that draw.
+/// Draws with the shader library alone, without the layers above it.
 struct DrawBed : SurfaceBed {
     explicit DrawBed(const sim::Chip& chip) : SurfaceBed({.chip = chip}) {}
 
+    /// The bytes of a plane's first rows.
     std::vector<uint8_t> Pixels(const VideoSurface& surface, size_t plane, uint32_t rows) {
         std::vector<uint8_t> all;
         for (uint32_t row = 0; row < rows; ++row)
@@ -38,6 +39,7 @@ struct DrawBed : SurfaceBed {
         const CommandScope scope(device);
         return FillInScope(*scope, plane, format, color);
     }
+    /// The same within the caller's `CommandScope`, like `CopyInScope`.
     Status FillInScope(PacketWriter& writer, const HwSurface& plane, HwFormat format,
                        const std::array<float, 4>& color) {
         if (const Status status = shaders.BindShader(writer, Shader::Fill); status != Status::Ok)

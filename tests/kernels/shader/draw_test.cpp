@@ -20,7 +20,8 @@ bool IsFilled(DrawBed& bed, const VideoSurface& surface, size_t plane, const std
     return !pixels.empty();
 }
 
-TEST(Draw, FillsTargetsThatWantTheirColorsInDifferentForms) {
+/// Formats take colours in different forms, for which the code of the shader is patched.
+TEST(ShaderDraw, FillsRgbAndNv12TargetsWithAColor) {
     for (const sim::Chip& chip : kShaderChips) {
         SCOPED_TRACE(NameOf(chip));
         DrawBed bed(chip);
@@ -36,7 +37,7 @@ TEST(Draw, FillsTargetsThatWantTheirColorsInDifferentForms) {
         EXPECT_TRUE(IsFilled(bed, *rgb, 0, {255, 128, 0, 255}));
         EXPECT_TRUE(IsFilled(bed, *nv12, 0, {64}));
 
-        // The second draw finds the program in the right form already.
+        // The second fill of a format finds the code patched already.
         EXPECT_EQ(bed.Fill(*rgb->MainPlane(), HwFormat::R8G8B8A8, {}), Status::Ok);
         EXPECT_EQ(bed.Fill(*rgb->MainPlane(), HwFormat::R8G8B8A8, {0, 1, 1, 0}), Status::Ok);
         bed.Submit();
@@ -44,9 +45,13 @@ TEST(Draw, FillsTargetsThatWantTheirColorsInDifferentForms) {
     }
 }
 
-constexpr std::array<float, 4> kOrange{1, 0.5f, 0, 1};
+// Colours for the shader, and as bytes of a pixel.
+constexpr std::array<float, 4> kOrange{1, 0.5f, 0, 1}, kCyan{0, 1, 1, 0};
+const std::vector<uint8_t> kOrangePixel{255, 128, 0, 255}, kCyanPixel{0, 255, 255, 0};
 
-TEST(Draw, NewProgramsOfOneSubmissionKeepTheirCode) {
+/// The code of both shaders is loaded for the first time. The second one mustn't replace the first one before
+/// that has run.
+TEST(ShaderDraw, RunsTwoNewShadersInOneSubmission) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip141}) {
         for (const bool oneScope : {false, true}) {
             SCOPED_TRACE(NameOf(chip));
@@ -63,41 +68,43 @@ TEST(Draw, NewProgramsOfOneSubmissionKeepTheirCode) {
                 EXPECT_EQ(bed.Copy(*first->MainPlane(), *second->MainPlane()), Status::Ok);
             }
             bed.Submit();
-            EXPECT_TRUE(IsFilled(bed, *second, 0, {255, 128, 0, 255}));
+            EXPECT_TRUE(IsFilled(bed, *second, 0, kOrangePixel));
         }
     }
 }
 
-TEST(Draw, FollowsARefusalOfTheHost) {
+TEST(ShaderDraw, DrawsTheNextPictureAfterAFailedHostCall) {
     using enum sim::Callback;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130}) {
         for (const sim::Callback callback :
              {CreateResource, LockAllocation, AcquireCommandBuffer, AddAllocationRefEx2}) {
             for (const int after : {0, 1, 2, 3, 9}) {
-                SCOPED_TRACE(NameOf(chip) + ", " + sim::NameOf(callback) + " after " + std::to_string(after));
+                SCOPED_TRACE(NameOf(chip) + ", " + sim::NameOf(callback) + " fails after " +
+                             std::to_string(after) + " calls");
                 DrawBed bed(chip);
                 const OwnedSurface target = bed.Make(32, 8, SurfaceFormat::ARGB8888);
                 bed.bed.faults.Fail(callback, 1, after);
                 int failures = 0;
                 for (int tries = 0; tries < 4; ++tries) {
                     const bool isOrange = tries % 2 == 0;
-                    bed.Fill(*target->MainPlane(), HwFormat::R8G8B8A8,
-                             isOrange ? kOrange : std::array<float, 4>{0, 1, 1, 0});
+                    bed.Fill(*target->MainPlane(), HwFormat::R8G8B8A8, isOrange ? kOrange : kCyan);
                     bed.Submit();
-                    const bool isFilled = IsFilled(bed, *target, 0,
-                                                   isOrange ? std::vector<uint8_t>{255, 128, 0, 255}
-                                                            : std::vector<uint8_t>{0, 255, 255, 0});
+                    const bool isFilled = IsFilled(bed, *target, 0, isOrange ? kOrangePixel : kCyanPixel);
                     failures += !isFilled;
                 }
-                EXPECT_LE(failures, 1) << "the next draw is right";
+                EXPECT_LE(failures, 1) << "only the draw with the failed call may be wrong";
             }
         }
     }
 }
 
+/// A colour, and its first byte in memory.
+constexpr uint32_t kPixel = 0x01020304;
+constexpr std::byte kFirstByte{4};
+
 /// If the host defers commands, the GPU copies the code of new programs later. The next draws must wait for
 /// that.
-TEST(Draw, FollowsCommandsThatTheHostDoesntLetRun) {
+TEST(ShaderDraw, DrawsWithNewShadersWhileTheHostDefersCommands) {
     sim::Testbed bed({.chip = sim::kChip110});
     sim::Dx11Device& dx11 = bed.OpenDx11();
     OwnedSurface first, second;
@@ -106,7 +113,7 @@ TEST(Draw, FollowsCommandsThatTheHostDoesntLetRun) {
                                 {.heapType = HeapType::Visible}),
                   Status::Ok);
     const SurfaceRect all{0, 0, 32, 8};
-    const auto fill = [&] { return FillPlane(*first->MainPlane(), all, 0x01020304); };
+    const auto fill = [&] { return FillPlane(*first->MainPlane(), all, kPixel); };
     const auto copy = [&] { return ScalePlane(*second->MainPlane(), *first->MainPlane(), all, all); };
     EXPECT_EQ(fill(), Status::Ok);
     bed.faults.Fail(sim::Callback::DxxReleaseCommandBuffer, 2);
@@ -114,12 +121,12 @@ TEST(Draw, FollowsCommandsThatTheHostDoesntLetRun) {
     EXPECT_EQ(copy(), Status::Ok);
     dx11.Library()->MainWriter()->SubmitCommitted();
     const auto& shown = static_cast<const DxxVideoSurface&>(*second);
-    EXPECT_EQ(dx11.View({shown.Resource(), 0}).Row(0, 7)[31 * 4], std::byte{4});
+    EXPECT_EQ(dx11.View({shown.Resource(), 0}).Row(0, 7)[31 * 4], kFirstByte);
 }
 
-/// If constants need a new block, a draw submits the commands before it. If these are lost, so may be the
-/// code of the bound program.
-TEST(Draw, DoesntRunCodeThatWasLostMeanwhile) {
+/// If a draw needs a new block of memory for its constants, it first submits the commands before it. If the
+/// host drops these, the code of the shader may not have been loaded.
+TEST(ShaderDraw, ReloadsShaderCodeThatWasLostWithDroppedCommands) {
     sim::Testbed bed({.chip = sim::kChip110});
     sim::Dx11Device& dx11 = bed.OpenDx11();
     OwnedSurface surface;
@@ -127,14 +134,14 @@ TEST(Draw, DoesntRunCodeThatWasLostMeanwhile) {
                             {.heapType = HeapType::Visible}),
               Status::Ok);
     bed.faults.Fail(sim::Callback::DxxReleaseCommandBuffer, 2);
-    constexpr int kUntilBlocksAreFull = 100;
-    for (int i = 0; i < kUntilBlocksAreFull; ++i) FillPlane(*surface->MainPlane(), {0, 0, 32, 8}, 0x01020304);
+    constexpr int kUntilBlocksAreFull = 100;  // draws
+    for (int i = 0; i < kUntilBlocksAreFull; ++i) FillPlane(*surface->MainPlane(), {0, 0, 32, 8}, kPixel);
     dx11.Library()->MainWriter()->SubmitCommitted();
     const auto& shown = static_cast<const DxxVideoSurface&>(*surface);
-    EXPECT_EQ(dx11.View({shown.Resource(), 0}).Row(0, 7)[31 * 4], std::byte{4});
+    EXPECT_EQ(dx11.View({shown.Resource(), 0}).Row(0, 7)[31 * 4], kFirstByte);
 }
 
-TEST(Draw, BringsNewProgramsToABusyGpu) {
+TEST(ShaderDraw, LoadsNewShadersWhileTheGpuIsBusy) {
     for (const sim::Chip& chip : {sim::kChip125, sim::kChip142}) {
         SCOPED_TRACE(NameOf(chip));
         DrawBed bed(chip);
@@ -150,13 +157,12 @@ TEST(Draw, BringsNewProgramsToABusyGpu) {
         EXPECT_EQ(bed.Copy(*rgb->MainPlane(), *copy->MainPlane()), Status::Ok);
         bed.Submit();
         bed.bed.gpu.Release();
-        EXPECT_TRUE(IsFilled(bed, *copy, 0, {255, 128, 0, 255}));
+        EXPECT_TRUE(IsFilled(bed, *copy, 0, kOrangePixel));
         EXPECT_TRUE(IsFilled(bed, *nv12, 0, {64}));
     }
 }
 
-/// The host gives up waiting, and closes the device in the end.
-TEST(Draw, FailsOnAGpuThatHangs) {
+TEST(ShaderDraw, FailsInsteadOfWaitingForeverForAHungGpu) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip142}) {
         SCOPED_TRACE(NameOf(chip));
         DrawBed bed(chip);
@@ -165,7 +171,7 @@ TEST(Draw, FailsOnAGpuThatHangs) {
         bed.bed.gpu.Hold();
         EXPECT_EQ(bed.Fill(*target->MainPlane(), HwFormat::R8G8B8A8, kOrange), Status::Ok);
         bed.Submit();
-        bed.bed.faults.Fail(sim::Callback::LockAllocation, 1000);
+        bed.bed.faults.Fail(sim::Callback::LockAllocation, 1000);  // the host gives up waiting
         for (int tries = 0; tries < 3; ++tries) {
             EXPECT_NE(bed.Copy(*target->MainPlane(), *copy->MainPlane()), Status::Ok);
             bed.Submit();
@@ -173,11 +179,12 @@ TEST(Draw, FailsOnAGpuThatHangs) {
     }
 }
 
-TEST(Draw, AdvancesEightTargetsAtOnce) {
+TEST(ShaderDraw, WritesToEightRenderTargetsAtOnce) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip125}) {
         SCOPED_TRACE(NameOf(chip));
         DrawBed bed(chip);
         std::vector<OwnedSurface> sources, targets;
+        // Eight surfaces with four 32-bit counts in each pixel. The shader adds up 4 by 4 pixels of each.
         for (uint32_t i = 0; i < 8; ++i) {
             sources.push_back(bed.Make(8, 8, SurfaceFormat::X32B32G32R32F));
             targets.push_back(bed.Make(2, 2, SurfaceFormat::X32B32G32R32F));
@@ -208,23 +215,24 @@ TEST(Draw, AdvancesEightTargetsAtOnce) {
         for (uint32_t i = 0; i < 8; ++i) {
             std::array<uint32_t, 8> counts;
             std::memcpy(counts.data(), bed.Row(*targets[i], 0, 1).data(), sizeof(counts));
-            const uint32_t sum = 1600 * i;
+            const uint32_t sum = 16 * 100 * i;
             EXPECT_EQ(counts, (std::array<uint32_t, 8>{sum, sum + 16, sum + 32, sum + 48, sum, sum + 16,
                                                        sum + 32, sum + 48}));
         }
     }
 }
 
-TEST(Dispatch, RunsComputeShadersWhereTheyExist) {
+TEST(ShaderDispatch, RunsComputeShadersOnGpusThatHaveThem) {
     for (const sim::Chip& chip : kShaderChips) {
         SCOPED_TRACE(NameOf(chip));
         DrawBed bed(chip);
-        const bool exists = chip.family >= 130 && chip.family <= 142;
+        const bool exists = chip.family >= 130 && chip.family <= 142;  // the GPU has compute shaders
         ASSERT_EQ(bed.shaders.HasProgram(Shader::CopyElements), exists);
         if (!exists) continue;
         const OwnedSurface source = bed.Make(64, 8, SurfaceFormat::ARGB8888);
         const OwnedSurface target = bed.Make(64, 8, SurfaceFormat::ARGB8888);
-        std::ranges::fill(bed.Row(*source, 0, 7), std::byte{77});
+        constexpr std::byte kCopied{77};
+        std::ranges::fill(bed.Row(*source, 0, 7), kCopied);
         {
             const CommandScope scope(bed.device);
             ASSERT_EQ(bed.shaders.BindShader(*scope, Shader::CopyElements), Status::Ok);
@@ -233,15 +241,15 @@ TEST(Dispatch, RunsComputeShadersWhereTheyExist) {
                                            {.format = HwFormat::R8G8B8A8, .access = ImageAccess::Write});
             const ConstantRegister size[] = {{0, {64, 8, 1, 2}}, {5, {}}};
             ASSERT_EQ(scope->WriteConstantData(size), Status::Ok);
-            EXPECT_EQ(bed.shaders.Dispatch(*scope, {4, 2, 1}, {16, 4}), Status::Ok);
+            EXPECT_EQ(bed.shaders.Dispatch(*scope, /*groups=*/{4, 2, 1}, /*threads=*/{16, 4}), Status::Ok);
         }
         bed.Submit();
-        EXPECT_EQ(bed.Row(*target, 0, 7)[255], std::byte{77});
+        EXPECT_EQ(bed.Row(*target, 0, 7)[255], kCopied);
         EXPECT_EQ(bed.Row(*target, 0, 6)[255], std::byte{0});
     }
 }
 
-TEST(Dispatch, GivesThreadsTheirOwnMemory) {
+TEST(ShaderDispatch, AllocatesScratchMemoryForEachThread) {
     DrawBed bed(sim::kChip130);
     bed.bed.onProblem = [](const std::string&) {};  // the simulated GPU can't run this program
     {
@@ -249,29 +257,34 @@ TEST(Dispatch, GivesThreadsTheirOwnMemory) {
         ASSERT_EQ(bed.shaders.BindShader(*scope, Shader::DrawSmoothChroma), Status::Ok);
         const ConstantRegister size{};
         ASSERT_EQ(scope->WriteConstantData({&size, 1}), Status::Ok);
-        EXPECT_EQ(bed.shaders.Dispatch(*scope, {1, 1, 1}, {16, 4}), Status::Ok);
+        EXPECT_EQ(bed.shaders.Dispatch(*scope, /*groups=*/{1, 1, 1}, /*threads=*/{16, 4}), Status::Ok);
     }
     bed.Submit();
-    // A wavefront has 64 threads, with 160 dwords for each.
+    // Finds the last command that sets the register with the size of the scratch memory.
     const std::vector<uint32_t>& sent = bed.bed.journal.submissions.back().dwords;
-    const uint32_t set[] = {0xC0017602, 0x218};
-    const auto place = std::ranges::find_end(sent, set);
-    ASSERT_EQ(place.size(), 2u);
-    EXPECT_EQ(place.end()[0] >> 12, 160 * 64 / 256);
-    EXPECT_GT(place.end()[0] & 0xFFF, 0u);
+    constexpr uint32_t kSetRegister = 0xC0017602, kScratchSize = 0x218;
+    const uint32_t set[] = {kSetRegister, kScratchSize};
+    const auto command = std::ranges::find_end(sent, set);
+    ASSERT_EQ(command.size(), 2u);
+    // In bits 12 and up: dwords for each wavefront of 64 threads, in units of 256. In the lower bits:
+    // wavefronts.
+    constexpr uint32_t kDwordsForEachThread = 160;
+    EXPECT_EQ(command.end()[0] >> 12, kDwordsForEachThread * 64 / 256);
+    EXPECT_GT(command.end()[0] & 0xFFF, 0u);
 
     for (const uint32_t tooMuch : {0x8000u, 0x4000000u})
         EXPECT_EQ(bed.device.Get<ComputeScratch>()->Bind(tooMuch), Status::NotSupported);
 }
 
-TEST(Draw, RefusesWhatItHasNoProgramFor) {
-    DrawBed bed(sim::kChip146);
+TEST(ShaderDraw, FailsWithoutAShaderForTheGpu) {
+    DrawBed bed(sim::kChip146);  // has no pixel shaders
     const CommandScope scope(bed.device);
     EXPECT_EQ(bed.shaders.BindShader(*scope, Shader::Fill), Status::Failed);
     EXPECT_EQ(bed.shaders.BindShader(*scope, Shader{9999}), Status::Failed);
     EXPECT_EQ(bed.shaders.GetProgramInfo(Shader::Fill), nullptr);
     EXPECT_EQ(bed.shaders.DrawQuad(*scope), Status::Failed);
-    EXPECT_EQ(bed.shaders.Dispatch(*scope, {1, 1, 1}, {8, 8}), Status::Failed);
+    EXPECT_EQ(bed.shaders.Dispatch(*scope, /*groups=*/{1, 1, 1}, /*threads=*/{8, 8}), Status::Failed);
+    // A compute shader can be bound, but not drawn with.
     EXPECT_EQ(bed.shaders.BindShader(*scope, Shader::ScaleByTaps22), Status::Ok);
     EXPECT_EQ(bed.shaders.DrawQuad(*scope), Status::Failed);
 }

@@ -11,12 +11,15 @@
 namespace mmd::fetch_subroutine_test {
 namespace {
 
-constexpr uint32_t kStride = 96;
+constexpr uint32_t kStride = 96;  // bytes from vertex to vertex
 
-/// Runs the fetch subroutine of a vertex shader, with a buffer of vertices and a table with its descriptor.
+/// Vertex shaders call a small program, the fetch subroutine, that loads the vertex. The driver generates its
+/// code for each layout of vertices. This class runs it, with a buffer of vertices and a table with the
+/// buffer's descriptor.
 class FetchRun {
 public:
     FetchRun(uint32_t family) : stream_({.family = family, .revision = 0}) {
+        // The descriptor of buffer 1: address and stride, the size in bytes, and the format.
         const uint32_t words[] = {Low(vertices_.address), High(vertices_.address) | kStride << 16,
                                   4 * kStride, 0};
         std::memcpy(&table_.bytes[16], words, sizeof(words));
@@ -25,6 +28,7 @@ public:
                               : InstructionSet::From143;
     }
 
+    /// Writes an element into a vertex.
     void Put(uint32_t vertex, uint32_t offset, std::span<const std::byte> element) {
         std::memcpy(&vertices_.bytes[vertex * kStride + offset], element.data(), element.size());
     }
@@ -32,6 +36,7 @@ public:
                              std::span<const VertexElement> layout) const {
         return GenerateFetch(set_, kProgram, inputs, layout);
     }
+    /// Runs the code for a vertex, and returns the registers that it has filled.
     sim::VectorRegisters Run(const FetchSubroutine& fetch, uint32_t vertex) {
         std::memcpy(code_.bytes.data(), fetch.code.data(), 4 * fetch.code.size());
         sim::RegisterFile registers;
@@ -63,6 +68,7 @@ private:
 
 using Element = std::array<std::byte, 16>;
 
+/// The values, one after the other in memory.
 template <typename... Parts>
 Element Bytes(Parts... parts) {
     Element bytes{};
@@ -74,7 +80,7 @@ Element Bytes(Parts... parts) {
 struct TypeCase {
     VertexType type;
     Element element;
-    std::array<float, 4> values;  // as a program gets them that reads four components
+    std::array<float, 4> values;  // that a shader gets that reads four components
 };
 
 const TypeCase kTypes[] = {
@@ -101,38 +107,42 @@ const TypeCase kTypes[] = {
      {1, -2, 3, 0}},
 };
 
-TEST(FetchSubroutine, LoadsEachTypeAtEachPlaceInEachWidth) {
-    for (const uint32_t family : {110, 130, 143}) {
+TEST(VertexFetch, LoadsEachVertexTypeAtAnyOffset) {
+    constexpr uint32_t kRegister = 4, kBuffer = 1, kVertex = 2;
+    for (const uint32_t family : {110, 130, 143}) {  // with different instruction sets
         FetchRun run(family);
         for (const TypeCase& item : kTypes) {
             for (const uint32_t offset : {0u, 64u, 68u}) {
-                run.Put(2, offset, item.element);
+                run.Put(kVertex, offset, item.element);
                 for (uint32_t components = 1; components <= 4; ++components) {
                     SCOPED_TRACE(testing::Message()
-                                 << family << ", type " << static_cast<uint32_t>(item.type) << " at "
-                                 << offset << ", " << components << " components");
-                    const FetchTarget input{4, components};
-                    const VertexElement element{1, item.type, offset};
-                    const auto registers = run.Run(run.Generate({&input, 1}, {&element, 1}), 2);
+                                 << "GPU " << family << ", type " << static_cast<uint32_t>(item.type)
+                                 << " at offset " << offset << ", " << components << " components");
+                    const FetchTarget input{kRegister, components};
+                    const VertexElement element{kBuffer, item.type, offset};
+                    const auto registers = run.Run(run.Generate({&input, 1}, {&element, 1}), kVertex);
                     for (uint32_t i = 0; i < components; ++i)
-                        EXPECT_FLOAT_EQ(std::bit_cast<float>(registers[4 + i]), item.values[i]);
+                        EXPECT_FLOAT_EQ(std::bit_cast<float>(registers[kRegister + i]), item.values[i]);
                 }
             }
         }
     }
 }
 
-TEST(FetchSubroutine, LoadsADescriptorOnceForNeighboursAndFillsWhatNoBufferHas) {
+TEST(VertexFetch, LoadsEachBufferDescriptorOnceAndFillsMissingInputs) {
     FetchRun run(110);
     run.Put(0, 0, Bytes(1.0f, 2.0f));
+    // The first register and the number of components of each input. The layout has no element for the third
+    // one.
     const FetchTarget inputs[] = {{4, 1}, {8, 2}, {12, 4}};
     const VertexElement layout[] = {{1, VertexType::Float1, 4}, {1, VertexType::Float2, 0}};
     const FetchSubroutine fetch = run.Generate(inputs, layout);
-    // Descriptor, wait, two loads of two dwords, four constants, wait, return.
+    // Load the descriptor, wait, two loads of two dwords each, four constants, wait, return.
     EXPECT_EQ(fetch.code.size(), 12u);
     const auto registers = run.Run(fetch, 0);
     EXPECT_EQ(std::bit_cast<float>(registers[4]), 2);
     EXPECT_EQ(std::bit_cast<float>(registers[9]), 2);
+    // Missing inputs are {0, 0, 0, 1}.
     EXPECT_EQ(std::bit_cast<float>(registers[12]), 0);
     EXPECT_EQ(std::bit_cast<float>(registers[15]), 1);
 
@@ -141,7 +151,7 @@ TEST(FetchSubroutine, LoadsADescriptorOnceForNeighboursAndFillsWhatNoBufferHas) 
     EXPECT_EQ(run.Generate({&nothing, 1}, {&element, 1}).code.size(), 1u) << "only the return";
 }
 
-TEST(FetchSubroutine, RaisesTheRegistersOfItsProgramButNeverLowersThem) {
+TEST(VertexFetch, RaisesButNeverLowersTheRegisterCountsOfItsShader) {
     const FetchSubroutine fetch{{0}, 20, 11};
     EXPECT_EQ(RaiseRegisterCounts(0xC0000, fetch), 0xC0000u | 2 << 6 | 2);
     EXPECT_EQ(RaiseRegisterCounts(0xC0000 | 9 << 6 | 30, fetch), 0xC0000u | 9 << 6 | 30);

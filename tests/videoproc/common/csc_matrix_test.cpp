@@ -11,19 +11,21 @@ namespace {
 
 using enum ColorConversion;
 
-using Color = std::array<float, 3>;
+using Color = std::array<float, 3>;  // from 0 to 1
 
+/// Fails if a component differs by more than the tolerance, by default an 8-bit step.
 void ExpectNear(const Color& got, const Color& wanted, float tolerance = 0.004f) {
-    for (size_t i = 0; i < got.size(); ++i) EXPECT_NEAR(got[i], wanted[i], tolerance) << i;
+    for (size_t i = 0; i < got.size(); ++i) EXPECT_NEAR(got[i], wanted[i], tolerance) << "component " << i;
 }
 
-TEST(CscMatrix, KeepsBlackAndWhite) {
+TEST(ColorConversion, MapsBlackAndWhiteOfEachYuvRangeToRgb) {
     struct Case {
         ColorConversion conversion;
-        float black, white;  ///< luma
-        float darkest = 0, brightest = 1;
+        float black, white;                ///< luma
+        float darkest = 0, brightest = 1;  ///< what they become in RGB
     };
-    constexpr float kBlack = 16.0f / 255, kWhite = 235.0f / 255;
+    constexpr float kBlack = 16.0f / 255, kWhite = 235.0f / 255;  // studio range
+    constexpr float kGrey = 0.502f;                               // U and V
     constexpr Case kCases[] = {
         {Bt601ToRgb, kBlack, kWhite},
         {Bt709ToStudioRgb, kBlack, kWhite, kBlack, kWhite},
@@ -34,29 +36,31 @@ TEST(CscMatrix, KeepsBlackAndWhite) {
     };
     for (const auto& [conversion, black, white, darkest, brightest] : kCases) {
         const CscMatrix matrix(conversion);
-        ExpectNear(matrix.Convert({black, 0.502f, 0.502f}), {darkest, darkest, darkest});
-        ExpectNear(matrix.Convert({white, 0.502f, 0.502f}), {brightest, brightest, brightest}, 0.006f);
+        ExpectNear(matrix.Convert({black, kGrey, kGrey}), {darkest, darkest, darkest});
+        ExpectNear(matrix.Convert({white, kGrey, kGrey}), {brightest, brightest, brightest}, 0.006f);
     }
 }
 
-TEST(CscMatrix, TellsTheHostTheSameColors) {
+/// The host converts colours itself where it shows the video: it adds offsets to 8-bit values, then
+/// multiplies them.
+TEST(ColorConversion, HostGetsAnEquivalentMatrix) {
     const CscMatrix matrix(Bt601ToRgb, {.brightness = 10, .contrast = 0.5f, .hue = 30});
     const auto& [offsets, factors, id] = matrix.ForHost();
     EXPECT_EQ(id, 0u);
     constexpr Color kColor{120, 90, 200};
     Color converted{};
     for (size_t i = 0; i < 3; ++i)
-        for (size_t part = 0; part < 3; ++part)
-            converted[i] += factors[i][part] * (kColor[part] + offsets[part]) / 255;
+        for (size_t component = 0; component < 3; ++component)
+            converted[i] += factors[i][component] * (kColor[component] + offsets[component]) / 255;
     ExpectNear(converted, matrix.Convert({120.0f / 255, 90.0f / 255, 200.0f / 255}), 1e-5f);
 }
 
 /// Ten-bit values are four times those of eight bits, except in the full range, where both end with the
 /// largest value.
-TEST(CscMatrix, KnowsTheCodesOfTenBits) {
+TEST(ColorConversion, MapsTenBitBlackAndWhiteToRgb) {
     struct Case {
         ColorConversion conversion;
-        float black, white;
+        float black, white;  ///< ten-bit luma
     };
     SurfaceBed bed;
     OwnedSurface deep;
@@ -65,45 +69,48 @@ TEST(CscMatrix, KnowsTheCodesOfTenBits) {
     for (const auto& [conversion, black, white] :
          {Case{Bt709ToRgb, 64, 940}, {Bt2020ToRgb, 64, 940}, {FullBt2020ToRgb, 0, 1023}})
         for (const bool isWhite : {false, true}) {
-            SCOPED_TRACE(testing::Message() << static_cast<int>(conversion) << ", " << isWhite);
-            constexpr float kCode = 64.0f / 65535, kHalfCode = 0.0005f;
-            const Color held{(isWhite ? white : black) * kCode, 512 * kCode, 512 * kCode};
-            const float part = isWhite ? 1 : 0;
+            SCOPED_TRACE(testing::Message() << "conversion " << static_cast<int>(conversion)
+                                            << (isWhite ? ", white" : ", black"));
+            constexpr float kStep = 64.0f / 65535;  // of a ten-bit value at the upper end of 16 bits
+            constexpr float kHalfStep = 0.0005f;
+            const Color yuv{(isWhite ? white : black) * kStep, 512 * kStep, 512 * kStep};
+            const float level = isWhite ? 1 : 0;
             Color sums{};
             const CscMatrix toRgb = CscMatrix(conversion).For(*deep);
             for (size_t i = 0; i < 3; ++i)
-                for (size_t k = 0; k < 4; ++k) sums[i] += toRgb.Rows()[i][k] * (k < 3 ? held[k] : 1);
-            ExpectNear(sums, {part, part, part}, 2 * kHalfCode);
-            ExpectNear(CscMatrix(InverseOf(conversion)).For(*deep).Convert({part, part, part}), held,
-                       2 * kHalfCode);
+                for (size_t k = 0; k < 4; ++k) sums[i] += toRgb.Rows()[i][k] * (k < 3 ? yuv[k] : 1);
+            ExpectNear(sums, {level, level, level}, 2 * kHalfStep);
+            ExpectNear(CscMatrix(InverseOf(conversion)).For(*deep).Convert({level, level, level}), yuv,
+                       2 * kHalfStep);
         }
 }
 
-TEST(CscMatrix, HasAWayBack) {
+TEST(ColorConversion, InverseMatrixRestoresTheOriginalColor) {
     constexpr Color kColor{0.7f, 0.3f, 0.5f};
     for (const ColorConversion toYuv : {RgbToBt709, RgbToBt601, StudioRgbToBt709, StudioRgbToBt601,
                                         RgbToBt2020, RgbToFullBt2020, RgbToFullBt601, StudioRgbToFullBt601}) {
-        SCOPED_TRACE(static_cast<int>(toYuv));
+        SCOPED_TRACE(testing::Message() << "conversion " << static_cast<int>(toYuv));
         EXPECT_EQ(InverseOf(InverseOf(toYuv)), toYuv);
         ExpectNear(CscMatrix(InverseOf(toYuv)).Convert(CscMatrix(toYuv).Convert(kColor)), kColor, 0.02f);
     }
     EXPECT_EQ(InverseOf(OtherToRgb), OtherToRgb);
 }
 
-TEST(CscMatrix, AdjustsColors) {
+TEST(ColorConversion, AppliesBrightnessContrastHueAndSaturation) {
     constexpr Color kYuv{0.5f, 0.4f, 0.7f};
     const auto convert = [&](const ColorControls& colors) {
         return CscMatrix(FullBt601ToRgb, colors).Convert(kYuv);
     };
+    // Without saturation, only luma is left, which brightness and contrast change.
     ExpectNear(convert({.saturation = 0}), {0.5f, 0.5f, 0.5f});
     ExpectNear(convert({.brightness = 51, .saturation = 0}), {0.7f, 0.7f, 0.7f});
     ExpectNear(convert({.contrast = 0.5f, .saturation = 0}), {0.25f, 0.25f, 0.25f});
-    // A hue of 180 degrees exchanges the colours.
+    // A hue of 180 degrees gives the complementary colour: U and V lie on the other side of grey.
     ExpectNear(convert({.hue = 180}), CscMatrix(FullBt601ToRgb).Convert({0.5f, 0.604f, 0.304f}));
-    EXPECT_EQ(CscMatrix(Bt601ToStudioRgb).ConvertPacked(0x7FEB8080), 0x7FEBEBEBu);
+    EXPECT_EQ(CscMatrix(Bt601ToStudioRgb).ConvertPacked(0x7FEB8080), 0x7FEBEBEBu);  // alpha and white
 }
 
-TEST(CscMatrix, SuitsItsSource) {
+TEST(ColorConversion, IsChosenByPictureSizeRangeAndMatrix) {
     struct Case {
         uint32_t width, height;
         RgbRange range;
@@ -126,11 +133,11 @@ TEST(CscMatrix, SuitsItsSource) {
         ASSERT_EQ(
             CreateSurface(bed.device, surface, width, height, SurfaceFormat::NV12, PictureRequest(false)),
             Status::Ok);
-        EXPECT_EQ(CscMatrix(*surface, {}, range, matrix).Conversion(), wanted) << width;
+        EXPECT_EQ(CscMatrix(*surface, {}, range, matrix).Conversion(), wanted) << width << " by " << height;
     }
 }
 
-TEST(GamutMatrix, ChangesPrimariesAndKeepsWhite) {
+TEST(GamutConversion, ChangesPrimariesButKeepsWhite) {
     const auto apply = [](const Matrix3& m, const Color& c) {
         Color result{};
         for (size_t i = 0; i < 3; ++i)

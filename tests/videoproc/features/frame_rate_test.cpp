@@ -17,12 +17,13 @@ namespace {
 constexpr uint32_t kWidth = 320, kHeight = 192;
 
 /// A video whose background moves to the left and up, and a disc to the right. It can be drawn for any time.
-struct Film {
-    float panX = -6, panY = -2, discX = 4;
-    float cut = 1000;                    ///< the picture with which another scene begins
-    float radius = 40, brightness = 30;  ///< of the disc
-    float flashing = 0;                  ///< width of a region on the left with random lights in each picture
+struct Video {
+    float panX = -6, panY = -2, discX = 4;  ///< speeds in pixels from picture to picture
+    float cut = 1000;                       ///< the picture with which another scene begins
+    float radius = 40, brightness = 30;     ///< of the disc
+    float flashing = 0;  ///< width of a region on the left with random lights in each picture
 
+    /// The luma of a pixel. `time` counts pictures.
     uint8_t At(float time, float x, float y) const {
         const float right = x - kWidth / 2.0f - discX * time + 60, below = y - kHeight / 2.0f;
         const bool isDisc = right * right + below * below < radius * radius;
@@ -34,6 +35,7 @@ struct Film {
     }
 };
 
+/// A part of a picture, in pixels.
 struct Area {
     uint32_t left, top, right, bottom;
 };
@@ -42,11 +44,11 @@ constexpr Area kInner{16, 16, kWidth - 16, kHeight - 16};
 
 /// PSNR of a picture against the video at a time, in dB.
 template <typename At>
-double LikenessOf(const Area& area, const Film& film, float time, At at) {
+double LikenessOf(const Area& area, const Video& video, float time, At at) {
     double sum = 1;
     for (uint32_t y = area.top; y < area.bottom; ++y)
         for (uint32_t x = area.left; x < area.right; ++x) {
-            const double error = at(x, y) - film.At(time, static_cast<float>(x), static_cast<float>(y));
+            const double error = at(x, y) - video.At(time, static_cast<float>(x), static_cast<float>(y));
             sum += error * error;
         }
     return 10 * std::log10(255.0 * 255 * (area.right - area.left) * (area.bottom - area.top) / sum);
@@ -55,36 +57,40 @@ double LikenessOf(const Area& area, const Film& film, float time, At at) {
 struct RateBed : PictureBed {
     using PictureBed::PictureBed;
 
-    void Draw(VideoSurface& picture, const Film& film, float time) {
+    /// Draws a picture of the video.
+    void Draw(VideoSurface& picture, const Video& video, float time) {
         for (uint32_t y = 0; y < picture.GetHeight(); ++y) {
             const auto row = Row(picture, 0, y);
             for (uint32_t x = 0; x < picture.GetWidth(); ++x)
-                row[x] = std::byte(film.At(time, static_cast<float>(x), static_cast<float>(y)));
+                row[x] = std::byte(video.At(time, static_cast<float>(x), static_cast<float>(y)));
             if (y % 2 == 0) std::ranges::fill(Row(picture, 1, y / 2), std::byte{128});
         }
     }
-    double Quality(VideoSurface& picture, const Film& film, float time, const Area& area = kInner) {
+    /// PSNR of a picture against the video at a time, in dB.
+    double Quality(VideoSurface& picture, const Video& video, float time, const Area& area = kInner) {
         device.MainWriter()->SubmitCommitted();
         std::vector<std::span<std::byte>> rows(area.bottom);
         for (uint32_t y = area.top; y < area.bottom; ++y) rows[y] = Row(picture, 0, y);
-        return LikenessOf(area, film, time, [&](uint32_t x, uint32_t y) {
+        return LikenessOf(area, video, time, [&](uint32_t x, uint32_t y) {
             return static_cast<float>(std::to_integer<int>(rows[y][x]));
         });
     }
 };
 
-/// All motion vectors but those at the edges must be correct to a pixel.
-TEST(MotionEstimator, FindsWhatMoves) {
+/// The background pans to the left and up, and a disc moves to the right. All motion vectors must be correct
+/// to a pixel, except for those at the edges of the picture and of the disc.
+TEST(MotionEstimator, FindsTheVectorsOfBackgroundAndMovingObject) {
     for (const auto& [kernels, levels] :
          {std::pair{MotionEstimator::kPlain, 5u}, {MotionEstimator::kGlobalMotion, 5u}}) {
         RateBed bed(sim::kChip130);
         MotionEstimator estimator(bed.device, kernels, levels);
+        // The estimator reads from here how much the scene has changed: not at all.
         OwnedSurface noChange = bed.Make(64, 1, SurfaceFormat::X8);
-        const Film film{.discX = 10};
+        const Video video{.discX = 10};
         std::vector<OwnedSurface> pictures;
         for (int time = 0; time < 3; ++time) {
             VideoSurface& picture = *pictures.emplace_back(bed.Make(kWidth, kHeight, SurfaceFormat::NV12));
-            bed.Draw(picture, film, static_cast<float>(time));
+            bed.Draw(picture, video, static_cast<float>(time));
             ASSERT_EQ(estimator.PushFrame(picture), Status::Ok);
             if (kernels.hasModel) {
                 for (const auto direction : {MotionEstimator::kToOlder, MotionEstimator::kToNewer})
@@ -99,16 +105,18 @@ TEST(MotionEstimator, FindsWhatMoves) {
         for (const auto direction : {MotionEstimator::kToOlder, MotionEstimator::kToNewer}) {
             const MotionField& field = estimator.FinestField(direction);
             const int sign = direction == MotionEstimator::kToOlder ? 1 : -1;
+            constexpr uint32_t kBlock = 8;  // pixels to each side of the blocks that have a vector
             uint32_t wrong = 0;
-            for (uint32_t y = 2; y < kHeight / 8 - 2; ++y)
-                for (uint32_t x = 2; x < kWidth / 8 - 2; ++x) {
+            for (uint32_t y = 2; y < kHeight / kBlock - 2; ++y)
+                for (uint32_t x = 2; x < kWidth / kBlock - 2; ++x) {
                     std::array<int16_t, 2> vector;  // in half pixels
                     std::memcpy(vector.data(), &bed.Row(*field.vectors, 0, y)[4 * x], sizeof(vector));
-                    const auto isAt = [&](int16_t part, float moved) {
-                        return std::abs(static_cast<float>(part) + 2 * static_cast<float>(sign) * moved) <= 2;
+                    const auto isNear = [&](int16_t component, float speed) {
+                        return std::abs(static_cast<float>(component) +
+                                        2 * static_cast<float>(sign) * speed) <= 2;
                     };
-                    const bool isBackground = isAt(vector[0], film.panX) && isAt(vector[1], film.panY);
-                    const bool isDisc = isAt(vector[0], film.discX) && isAt(vector[1], 0);
+                    const bool isBackground = isNear(vector[0], video.panX) && isNear(vector[1], video.panY);
+                    const bool isDisc = isNear(vector[0], video.discX) && isNear(vector[1], 0);
                     wrong += !isBackground && !isDisc;
                 }
             EXPECT_LT(wrong, 60u) << "only at the disc's edge";
@@ -116,8 +124,9 @@ TEST(MotionEstimator, FindsWhatMoves) {
     }
 }
 
-/// A frame-rate converter with a video.
+/// A frame-rate converter that shows a video.
 struct Converter : RateBed {
+    /// `isTuned`: developers' settings count.
     Converter(const sim::Chip& chip, RateRatio wanted, bool isTuned = false)
         : RateBed(sim::HostDescription{.chip = chip, .settings = {{"TPActive", isTuned ? "1" : "0"}}}),
           ratio(wanted) {
@@ -130,12 +139,13 @@ struct Converter : RateBed {
     }
 
     /// Converts the next frame of the output.
-    void Show(const Film& film, uint32_t width = kWidth, uint32_t height = kHeight) {
-        phase = phase % (ratio == RateRatio::TwoForOne ? 2 : 5) + 1;
+    void Show(const Video& video, uint32_t width = kWidth, uint32_t height = kHeight) {
+        const uint32_t cycle = ratio == RateRatio::TwoForOne ? 2 : 5;  // output frames
+        phase = phase % cycle + 1;
         if (!output || output->GetWidth() != width) output = Make(width, height, SurfaceFormat::NV12);
         device.MainWriter()->SubmitCommitted();  // the last frame may still be written to the target
         const bool isNew = RateConverter::IsNewInputPhase(ratio, phase);
-        if (isNew) Draw(*output, film, static_cast<float>(++newest));
+        if (isNew) Draw(*output, video, static_cast<float>(++newest));
         ASSERT_EQ(history.Add(*output, isNew), Status::Ok);
         ASSERT_EQ(converter->Filter({.settings = settings,
                                      .history = history,
@@ -153,16 +163,17 @@ struct Converter : RateBed {
     FrameHistory history;
     OwnedSurface output;
     VideoSurface* shown = nullptr;
-    uint32_t phase = 0;
-    int newest = -1;
+    uint32_t phase = 0;  ///< number of the output frame in its cycle, from 1 on
+    int newest = -1;     ///< index of the newest picture
 };
 
-/// Interpolated frames must be much closer to the true motion than the nearer picture, or a blend of both.
-TEST(FrameRateConversion, FindsWhatLiesBetween) {
+/// Interpolated frames must be much closer to the true motion than the nearer picture, or a blend of both
+/// pictures.
+TEST(FrameRateConversion, InterpolatesMotionBetterThanBlendingOrRepeatingPictures) {
     struct Showing {
         sim::Chip chip;
         RateRatio ratio;
-        std::vector<float> delays;  ///< delay of each frame in a cycle, against the newest picture
+        std::vector<float> delays;  ///< of each frame in a cycle, in pictures before the newest one
     };
     const Showing kShowings[] = {
         {sim::kChip110, RateRatio::TwoForOne, {2, 1.5f}},
@@ -170,41 +181,43 @@ TEST(FrameRateConversion, FindsWhatLiesBetween) {
         {sim::kChip130, RateRatio::TwoForOne, {2, 1.5f}},
         {sim::kChip141, RateRatio::FiveForTwo, {2.4f, 2, 1.6f, 2.2f, 1.8f}},
     };
-    const Film film;
-    // Behind the disc, the background is uncovered.
+    const Video video;
+    // The area behind the moving disc, where the background is uncovered and has no counterpart in the older
+    // picture.
     const auto uncovered = [&](float time) {
-        const auto edge = static_cast<uint32_t>(kWidth / 2 - 60 - 40 + film.discX * time);
+        const auto edge = static_cast<uint32_t>(kWidth / 2 - 60 - 40 + video.discX * time);
         return Area{edge - 10, kHeight / 2 - 20, edge + 6, kHeight / 2 + 20};
     };
-    /// The better result of a blend and of the nearer picture.
+    // The PSNR of the nearer picture or of a blend of both, whichever is better.
     const auto simple = [&](float time, const Area& area) {
         const float before = std::floor(time), share = time - before;
-        const auto mix = [&](float part) {
-            return LikenessOf(area, film, time, [&](uint32_t x, uint32_t y) {
+        const auto blend = [&](float part) {
+            return LikenessOf(area, video, time, [&](uint32_t x, uint32_t y) {
                 const auto at = [&](float when) {
-                    return static_cast<float>(film.At(when, static_cast<float>(x), static_cast<float>(y)));
+                    return static_cast<float>(video.At(when, static_cast<float>(x), static_cast<float>(y)));
                 };
                 return (1 - part) * at(before) + part * at(before + 1);
             });
         };
-        return std::max(mix(share), mix(std::round(share)));
+        return std::max(blend(share), blend(std::round(share)));
     };
     for (const auto& [chip, ratio, delays] : kShowings) {
-        SCOPED_TRACE(chip.family);
+        SCOPED_TRACE(testing::Message() << "GPU " << chip.family);
         Converter converter(chip, ratio);
-        std::array<double, 2> gains{};
-        int between = 0;
+        std::array<double, 2> gains{};  // of the PSNR, in dB: in the whole picture, and in the uncovered area
+        int between = 0;                // interpolated frames
         for (size_t frame = 0; frame < 6 * delays.size(); ++frame) {
-            converter.Show(film);
-            if (frame < 4 * delays.size()) continue;
+            converter.Show(video);
+            if (frame < 4 * delays.size()) continue;  // the converter has to learn the motion first
             const float time = static_cast<float>(converter.newest) - delays[frame % delays.size()];
             // Vectors are rounded to whole pixels, so times that are a little off may fit better.
             const auto quality = [&](const Area& area) {
                 double best = 0;
                 for (const float late : {-0.04f, 0.0f, 0.04f})
-                    best = std::max(best, converter.Quality(*converter.shown, film, time + late, area));
+                    best = std::max(best, converter.Quality(*converter.shown, video, time + late, area));
                 return best;
             };
+            // Some frames show a picture as it is.
             if (std::fabs(time - std::round(time)) < 0.01f) {
                 EXPECT_GT(quality(kInner), 40) << "frame " << frame;
                 continue;
@@ -219,114 +232,123 @@ TEST(FrameRateConversion, FindsWhatLiesBetween) {
     }
 }
 
-/// If an object's motion can't be followed, it must stay where the nearer picture has it, without a second
-/// copy.
-TEST(FrameRateConversion, KeepsSmallBallsWhole) {
+/// A ball moves by its own width in each picture, which is too fast for the motion search. Each frame must
+/// show it where one of the two pictures has it, and not at both positions.
+TEST(FrameRateConversion, ShowsFastSmallObjectsOnlyOnce) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130}) {
         Converter converter(chip, RateRatio::TwoForOne);
-        const Film film{.panX = 0, .panY = 0, .discX = 14, .radius = 7, .brightness = 70};
+        const Video video{.panX = 0, .panY = 0, .discX = 14, .radius = 7, .brightness = 70};
         for (int frame = 0; frame < 16; ++frame) {
-            converter.Show(film);
-            if (frame < 8) continue;
+            converter.Show(video);
+            if (frame < 8) continue;  // the first frames show fewer pictures
             const auto newest = static_cast<float>(converter.newest);
-            EXPECT_GT(std::max(converter.Quality(*converter.shown, film, newest - 2),
-                               converter.Quality(*converter.shown, film, newest - 1)),
+            EXPECT_GT(std::max(converter.Quality(*converter.shown, video, newest - 2),
+                               converter.Quality(*converter.shown, video, newest - 1)),
                       40)
-                << chip.family << ", frame " << frame;
+                << "GPU " << chip.family << ", frame " << frame;
         }
     }
 }
 
-/// If large parts of the picture have no motion that can be followed, a higher strength still interpolates
-/// the rest.
-TEST(FrameRateConversion, GoesOnLongerWithHigherStrengths) {
-    constexpr Area kCalm{kWidth * 3 / 5 + 48, 16, kWidth - 16, kHeight - 16};
+/// Random lights flash in three fifths of the picture, where there is no motion to find. With a low strength,
+/// the converter then gives up for the whole picture; with a high one, it still interpolates the rest.
+TEST(FrameRateConversion, InterpolatesFlickeringScenesOnlyAtHighStrength) {
+    constexpr Area kWithoutFlashes{kWidth * 3 / 5 + 48, 16, kWidth - 16, kHeight - 16};
     TweakTool tool;
-    std::array<double, 2> qualities{};
+    std::array<double, 2> qualities{};  // PSNR in dB, with a low and with a high strength
     for (const bool isStrong : {false, true}) {
         tool.Set(0, "FrcStrength", isStrong ? 100 : -1);  // negative values count as 0
         Converter converter(sim::kChip130, RateRatio::TwoForOne, true);
-        const Film film{.discX = 0, .flashing = kWidth * 3 / 5};
-        for (int frame = 0; frame < 16; ++frame) converter.Show(film);
-        qualities[isStrong] =
-            converter.Quality(*converter.shown, film, static_cast<float>(converter.newest) - 1.5f, kCalm);
+        const Video video{.discX = 0, .flashing = kWidth * 3 / 5};
+        for (int frame = 0; frame < 16; ++frame) converter.Show(video);
+        qualities[isStrong] = converter.Quality(*converter.shown, video,
+                                                static_cast<float>(converter.newest) - 1.5f, kWithoutFlashes);
     }
     EXPECT_GT(qualities[1], 35);
     EXPECT_GT(qualities[1], qualities[0] + 10);
 }
 
 /// At a cut, a frame shows the end of one scene or the beginning of the next, but no blend.
-TEST(FrameRateConversion, KeepsScenesApart) {
+TEST(FrameRateConversion, DoesNotBlendScenesAtACut) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130}) {
         Converter converter(chip, RateRatio::TwoForOne);
-        const Film film{.cut = 8};
+        const Video video{.cut = 8};
         for (int frame = 0; frame < 28; ++frame) {
-            converter.Show(film);
+            converter.Show(video);
+            // The frame must resemble some picture, or the middle between two, except for the one across the
+            // cut.
+            constexpr int kAcrossCut = 15;  // in half pictures
             double quality = 0;
             for (int step = 0; step <= 2 * converter.newest; ++step)
-                if (step != 15)
+                if (step != kAcrossCut)
                     quality = std::max(
-                        quality, converter.Quality(*converter.shown, film, static_cast<float>(step) / 2));
-            EXPECT_GT(quality, 30) << "family " << chip.family << ", frame " << frame;
+                        quality, converter.Quality(*converter.shown, video, static_cast<float>(step) / 2));
+            EXPECT_GT(quality, 30) << "GPU " << chip.family << ", frame " << frame;
         }
     }
 }
 
-TEST(FrameRateConversion, GoesOnWhereMemoryRanOut) {
+TEST(FrameRateConversion, ContinuesInterpolatingAfterAFailedAllocation) {
     Converter converter(sim::kChip110, RateRatio::TwoForOne);
-    const Film film;
+    const Video video;
     for (int frame = 0; frame < 24; ++frame) {
-        constexpr int kRefused = 4, kHistory = 1;  // the history allocates its memory first
-        if (frame == kRefused) converter.bed.faults.Fail(sim::Callback::CreateResource, 1, kHistory);
-        converter.Show(film);
+        // In this frame, the second allocation fails; the first one is for the history of pictures.
+        constexpr int kFailing = 4, kFirstCalls = 1;
+        if (frame == kFailing) converter.bed.faults.Fail(sim::Callback::CreateResource, 1, kFirstCalls);
+        converter.Show(video);
         ASSERT_FALSE(HasFatalFailure()) << "frame " << frame;
     }
-    EXPECT_GT(converter.Quality(*converter.shown, film, static_cast<float>(converter.newest) - 1.5f), 30);
+    EXPECT_GT(converter.Quality(*converter.shown, video, static_cast<float>(converter.newest) - 1.5f), 30);
 }
 
-TEST(FrameRateConversion, BeginsAnewWithAnotherSize) {
+TEST(FrameRateConversion, RestartsWithoutArtefactsWhenThePictureSizeChanges) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130}) {
         Converter converter(chip, RateRatio::FiveForTwo);
-        const Film film{.panX = 0, .panY = 0, .discX = 0};
-        for (int frame = 0; frame < 20; ++frame) converter.Show(film, 2 * kWidth, kHeight);
+        const Video video{.panX = 0, .panY = 0, .discX = 0};
+        for (int frame = 0; frame < 20; ++frame) converter.Show(video, 2 * kWidth, kHeight);
         for (int frame = 0; frame < 20; ++frame) {
-            converter.Show(film);
-            EXPECT_GT(converter.Quality(*converter.shown, film, 0), 50)
-                << "family " << chip.family << ", frame " << frame;
+            converter.Show(video);
+            EXPECT_GT(converter.Quality(*converter.shown, video, 0), 50)
+                << "GPU " << chip.family << ", frame " << frame;
         }
     }
 }
 
 /// Programs process four pixels at once, and not all of these widths are a multiple of four.
-TEST(FrameRateConversion, ReachesTheEdgesOfAnySize) {
+TEST(FrameRateConversion, FillsPicturesOfAnySizeToTheirEdges) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130})
         for (const auto& [width, height] : {std::pair{kWidth + 2, kHeight + 2}, {8u, 48u}, {2u, 2u}}) {
             Converter converter(chip, RateRatio::FiveForTwo);
-            const Film film{.panX = 0, .panY = 0, .discX = 0};
+            const Video video{.panX = 0, .panY = 0, .discX = 0};
             for (int frame = 0; frame < 20; ++frame) {
                 converter.output.reset();  // no output yet
-                converter.Show(film, width, height);
-                ASSERT_GT(converter.Quality(*converter.shown, film, 0, {0, 0, width, height}), 45)
-                    << "family " << chip.family << ", width " << width << ", frame " << frame;
+                converter.Show(video, width, height);
+                ASSERT_GT(converter.Quality(*converter.shown, video, 0, {0, 0, width, height}), 45)
+                    << "GPU " << chip.family << ", width " << width << ", frame " << frame;
             }
         }
 }
 
-/// Players with a ring of surfaces show five frames for two pictures. Some count the frames that they show.
-TEST(PhaseWatch, FollowsThePicturesWhateverIsCounted) {
+/// To show 24 pictures a second at 60 Hz, players ask for five frames for each two pictures, and pass the
+/// phase: the number of the frame in its cycle, 1 to 5. Some only count the frames that they show, while they
+/// choose pictures by a clock. The phase then has to be corrected by the pictures.
+TEST(FrameRatePhase, IsCorrectedIfThePlayerMiscountsFrames) {
     constexpr uint32_t kSurfaces = 8;
     struct Frame {
-        uint32_t picture, number, told, wanted;
-        bool goesOn = true;
+        uint32_t picture;         ///< index of the picture that the player passes
+        uint32_t number;          ///< of the output frame; 0 if the player passes none
+        uint32_t passed;          ///< the phase that the player passes
+        uint32_t wanted;          ///< the corrected phase
+        bool isContinued = true;  ///< playback goes on from the frame before, without a seek
     };
-    const std::vector<Frame> films[] = {
+    const std::vector<Frame> playbacks[] = {
         {{10, 25, 1, 1, false},
          {10, 26, 2, 2},
          {10, 27, 3, 3},
          {11, 28, 4, 4},
          {11, 29, 5, 5},
          {12, 30, 1, 1}},
-        // A pause, during which some players count on.
+        // A pause, during which the player continues to count frames.
         {{10, 25, 1, 1, false},
          {10, 26, 2, 2},
          {10, 27, 3, 3},
@@ -350,29 +372,32 @@ TEST(PhaseWatch, FollowsThePicturesWhateverIsCounted) {
         {{10, 25, 1, 1, false}, {10, 26, 2, 2}, {11 + 3 * kSurfaces, 88, 4, 4, false}},
         // One frame back, and then faster.
         {{10, 25, 1, 1, false}, {10, 26, 2, 2}, {10, 25, 1, 1, false}, {11, 28, 4, 4}, {12, 31, 2, 2}}};
-    for (const std::vector<Frame>& film : films) {
+    for (const std::vector<Frame>& playback : playbacks) {
         PhaseWatch watch;
-        for (const Frame& frame : film) {
+        for (const Frame& frame : playback) {
             std::vector<PhaseWatch::Picture> pictures;
             for (uint32_t i = frame.picture - 2; i <= frame.picture + 3; ++i)
-                // the ring starts with picture 10
+                // The player decodes into a ring of surfaces, which starts with picture 10.
                 pictures.emplace_back(Ticket{1 + std::max(i, 10u) % kSurfaces}, 0);
-            RateConversion rates{.ratio = RateRatio::FiveForTwo, .phase = frame.told};
+            RateConversion rates{.ratio = RateRatio::FiveForTwo, .phase = frame.passed};
             EXPECT_EQ(watch.Follow(rates, frame.number, pictures, 2) != PhaseWatch::Step::Jumps,
-                      frame.goesOn);
+                      frame.isContinued);
             EXPECT_EQ(rates.phase, frame.wanted)
-                << "film " << &film - films << ", frame " << &frame - &film[0];
+                << "playback " << &playback - playbacks << ", frame " << &frame - &playback[0];
         }
     }
 }
 
-/// Browsers pass pictures without neighbours. Each one has a new version, and may change earlier than the
+/// Browsers pass only the present picture, always in the same surface. A new one may come earlier than the
 /// phase says.
-TEST(PhaseWatch, GoesOnWithPicturesThatComeAlone) {
+TEST(FrameRatePhase, IsCorrectedIfPicturesArriveWithoutNeighbours) {
     struct Frame {
-        uint32_t picture, number, told, wanted;
+        uint32_t picture;  ///< index of the picture that the browser passes
+        uint32_t number;   ///< of the output frame
+        uint32_t passed;   ///< the phase that the browser passes
+        uint32_t wanted;   ///< the corrected phase
     };
-    const std::pair<RateRatio, std::vector<Frame>> films[] = {
+    const std::pair<RateRatio, std::vector<Frame>> playbacks[] = {
         {RateRatio::FiveForTwo,
          {{10, 27, 3, 3},
           {10, 28, 4, 3},
@@ -391,20 +416,21 @@ TEST(PhaseWatch, GoesOnWithPicturesThatComeAlone) {
         // A pause with counting, and a seek.
         {RateRatio::TwoForOne,
          {{10, 20, 1, 1}, {10, 21, 2, 2}, {10, 22, 1, 2}, {10, 23, 2, 2}, {90, 181, 2, 2}}}};
-    for (const auto& [ratio, film] : films) {
+    for (const auto& [ratio, playback] : playbacks) {
         PhaseWatch watch;
-        for (const Frame& frame : film) {
-            RateConversion rates{.ratio = ratio, .phase = frame.told};
+        for (const Frame& frame : playback) {
+            RateConversion rates{.ratio = ratio, .phase = frame.passed};
             watch.Follow(rates, frame.number, {{Ticket{1}, frame.picture}}, 0);
             EXPECT_EQ(rates.phase, frame.wanted) << "frame " << frame.number;
         }
     }
 }
 
-TEST(RateWatch, FindsNoRateWherePicturesHaveNoEnd) {
+TEST(FrameRateDetection, FindsNoRateIfPicturesHaveNoEndTime) {
     RateWatch watch;
+    constexpr int64_t kFrameTime = 160'000;  // in units of 100 ns
     for (int64_t frame = 0; frame < 6; ++frame)
-        EXPECT_FALSE(watch.FindRates(frame * 160'000, 0, std::numeric_limits<int64_t>::max()).IsWanted())
+        EXPECT_FALSE(watch.FindRates(frame * kFrameTime, 0, std::numeric_limits<int64_t>::max()).IsWanted())
             << frame;
 }
 

@@ -17,8 +17,9 @@ using programs::TransferFunction;
 
 /// A colour in P010: ten-bit luma, U and V.
 struct TenBits {
-    std::array<int, 3> codes{};
+    std::array<int, 3> codes{};  ///< studio range: luma from 64 to 940, U and V from 64 to 960
 
+    /// Converts a BT.2020 colour from 0 to 1.
     static TenBits Of(const Color& rgb) {
         const double y = 0.2627 * rgb[0] + 0.678 * rgb[1] + 0.0593 * rgb[2];
         const auto whole = [](double value) { return static_cast<int>(std::lround(value)); };
@@ -46,11 +47,12 @@ std::vector<Color> PatchesInNits() {
     return patches;
 }
 
-constexpr uint32_t kPatch = 16;
+constexpr uint32_t kPatch = 16;  // width and height of each patch of colour, in pixels
 
 struct HdrBed : PictureBed {
     using PictureBed::PictureBed;
 
+    /// A picture with these patches side by side.
     OwnedSurface MakeP010(const std::vector<TenBits>& patches) {
         const auto count = static_cast<uint32_t>(patches.size());
         OwnedSurface picture = Make(kPatch * count, kPatch, SurfaceFormat::P010);
@@ -62,6 +64,7 @@ struct HdrBed : PictureBed {
             }
         return picture;
     }
+    /// Writes and reads a 16-bit value of a surface.
     void Store(const VideoSurface& surface, size_t plane, uint32_t x, uint32_t y, int value) {
         const auto row = Row(surface, plane, y);
         row[2 * x] = std::byte(value);
@@ -72,39 +75,46 @@ struct HdrBed : PictureBed {
     }
 };
 
-constexpr PictureColors kWidePq{PictureColors::Matrix::Bt2020, true, TransferFunction::Pq};
-constexpr PictureColors kPlain{PictureColors::Matrix::Bt709};
+/// HDR video, and what SDR displays show.
+constexpr PictureColors kPqVideo{
+    .matrix = PictureColors::Matrix::Bt2020, .isStudio = true, .curve = TransferFunction::Pq};
+constexpr PictureColors kSdr{.matrix = PictureColors::Matrix::Bt709};
+constexpr double kSdrPeak = 80;  // of SDR displays, in nits
 
-/// The expected colour on an SDR display, from 0 to 1.
+/// The expected colour on an SDR display, from 0 to 1. The video was mastered for `darkest` to `brightest`,
+/// and the display has the peak luminance `most`, all in nits.
 Color ShownOf(const TenBits& sample, TransferFunction curve, double darkest, double brightest, double most) {
     Color light = sample.Rgb();
     if (curve == TransferFunction::Hlg) {
         light = HlgToNits(light);
     } else {
-        for (double& part : light)
-            part = curve == TransferFunction::Pq ? PqToNits(part) : 80 * LightOfVideo(part);
+        for (double& component : light)
+            component = curve == TransferFunction::Pq ? PqToNits(component) : 80 * LightOfVideo(component);
     }
     if (curve != TransferFunction::Sdr) {
         const double greatest = std::max({light[0], light[1], light[2], 1e-9});
         const double factor = MapTone(greatest, darkest, brightest, most) / greatest;
-        for (double& part : light) part *= factor;
+        for (double& component : light) component *= factor;
     }
     light = Mix(kWideToBt709, light);
-    for (double& part : light)
-        part = VideoOf(std::clamp(part / (curve == TransferFunction::Sdr ? 80 : most), 0.0, 1.0));
+    for (double& component : light)
+        component = VideoOf(std::clamp(component / (curve == TransferFunction::Sdr ? 80 : most), 0.0, 1.0));
     return light;
 }
 
+/// The patches in a video with this transfer function.
 std::vector<TenBits> PatchesOf(TransferFunction curve) {
     std::vector<TenBits> patches;
     for (Color color : PatchesInNits()) {
-        for (double& part : color)
-            part = curve == TransferFunction::Pq ? NitsToPq(part) : std::pow(std::min(part / 1000, 1.0), 0.4);
+        for (double& component : color)
+            component = curve == TransferFunction::Pq ? NitsToPq(component)
+                                                      : std::pow(std::min(component / 1000, 1.0), 0.4);
         patches.push_back(TenBits::Of(color));
     }
     return patches;
 }
 
+/// Converts RGB from 0 to 1 to 8-bit Y, U and V of BT.709, in studio range.
 Color Bt709Of(const Color& rgb) {
     const double y = 0.2126 * rgb[0] + 0.7152 * rgb[1] + 0.0722 * rgb[2];
     return {16 + 219 * y, 128 + 224 * (rgb[2] - y) / 1.8556, 128 + 224 * (rgb[0] - y) / 1.5748};
@@ -115,7 +125,7 @@ struct FilterBed : HdrBed {
 
     /// Tone-maps a picture to an SDR display, by its metadata.
     void Convert(VideoSurface& source, VideoSurface& target, const PictureColors& colors,
-                 const HdrMetadata* stream = nullptr, const PictureColors& targetColors = kPlain) {
+                 const HdrMetadata* stream = nullptr, const PictureColors& targetColors = kSdr) {
         const Settings& settings = SettingsOf(device);
         EXPECT_EQ(filter.Run({.target = &target,
                               .source = &source,
@@ -129,7 +139,7 @@ struct FilterBed : HdrBed {
                               .keepsTones = colors.curve == TransferFunction::Sdr}),
                   Status::Ok);
     }
-    /// In 8-bit steps: red, green and blue, or luma, U and V.
+    /// The colour of a pixel in 8-bit steps: red, green and blue, or luma, U and V.
     Color At(const VideoSurface& picture, uint32_t x, uint32_t y) {
         const auto byte = [&](size_t plane, uint32_t column, uint32_t row) {
             return double(PictureBed::At(picture, plane, column, row));
@@ -147,12 +157,12 @@ struct FilterBed : HdrBed {
     HdrCombinedFilter filter{device};
 };
 
-TEST(HdrCombinedFilter, ShowsAllLightOnPlainDisplays) {
+TEST(HdrToSdrFilter, ToneMapsPqAndHlgVideoByThePublishedFormulas) {
     constexpr SurfaceFormat kTargets[] = {SurfaceFormat::XRGB8888, SurfaceFormat::NV12, SurfaceFormat::P010};
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         FilterBed bed(chip);
-        const bool isThere = chip.family == 130 || chip.family >= 141;
-        ASSERT_EQ(HdrCombinedFilter::IsAvailable(bed.device), isThere) << chip.family;
+        const bool isThere = chip.family == 130 || chip.family >= 141;  // the GPU has the filter's shader
+        ASSERT_EQ(HdrCombinedFilter::IsAvailable(bed.device), isThere) << "GPU " << chip.family;
         if (!isThere) continue;
         for (const TransferFunction curve :
              {TransferFunction::Sdr, TransferFunction::Pq, TransferFunction::Hlg}) {
@@ -160,22 +170,23 @@ TEST(HdrCombinedFilter, ShowsAllLightOnPlainDisplays) {
             const OwnedSurface source = bed.MakeP010(patches);
             for (const SurfaceFormat format : kTargets) {
                 const bool isRgb = format == SurfaceFormat::XRGB8888;
-                for (const uint32_t divisor : {1u, 2u, isRgb ? 16u : 4u}) {
+                for (const uint32_t divisor : {1u, 2u, isRgb ? 16u : 4u}) {  // by which it is downscaled
                     const OwnedSurface target =
                         bed.Make(source->GetWidth() / divisor, kPatch / divisor, format);
                     bed.Convert(*source, *target, {PictureColors::Matrix::Bt2020, true, curve});
                     for (uint32_t i = 0; i < patches.size(); ++i) {
                         const bool isHlg = curve == TransferFunction::Hlg;
-                        Color shown = ShownOf(patches[i], curve, isHlg ? 0.05 : 0, isHlg ? 1000 : 4000, 80);
+                        Color shown =
+                            ShownOf(patches[i], curve, isHlg ? 0.05 : 0, isHlg ? 1000 : 4000, kSdrPeak);
                         shown =
                             isRgb ? Color{255 * shown[0], 255 * shown[1], 255 * shown[2]} : Bt709Of(shown);
                         const Color is =
                             bed.At(*target, (i * kPatch + kPatch / 2) / divisor, kPatch / divisor / 2);
-                        for (size_t part = 0; part < 3; ++part)
-                            EXPECT_NEAR(is[part], shown[part], 1)
-                                << "family " << chip.family << ", curve " << int(curve) << ", format "
-                                << uint32_t(format) << ", 1/" << divisor << ", patch " << i << ", part "
-                                << part;
+                        for (size_t component = 0; component < 3; ++component)
+                            EXPECT_NEAR(is[component], shown[component], 1)
+                                << "GPU " << chip.family << ", curve " << int(curve) << ", format "
+                                << uint32_t(format) << ", 1/" << divisor << ", patch " << i << ", component "
+                                << component;
                     }
                 }
             }
@@ -183,29 +194,29 @@ TEST(HdrCombinedFilter, ShowsAllLightOnPlainDisplays) {
     }
 }
 
-/// Converts a half float, except for subnormal numbers.
+/// Converts a half float to a number. Subnormal ones aren't supported.
 double HalfOf(int bits) {
     const double value = std::ldexp(1 + (bits & 0x3FF) / 1024.0, (bits >> 10 & 0x1F) - 15);
     return (bits & 0x8000) != 0 ? -value : value;
 }
 
-/// HDR displays get linear light, or values of their transfer function.
-TEST(HdrBlit, ShowsLightOnBrightDisplays) {
-    constexpr PictureColors kHlg{PictureColors::Matrix::Bt2020, true, TransferFunction::Hlg};
-    constexpr PictureColors kLinear{PictureColors::Matrix::Bt709, false, TransferFunction::Linear},
+/// HDR displays take linear light as half floats, or ten-bit values of the PQ transfer function.
+TEST(HdrConversion, KeepsLuminanceUpToThePeakOfAnHdrDisplay) {
+    constexpr PictureColors kHlgVideo{PictureColors::Matrix::Bt2020, true, TransferFunction::Hlg};
+    constexpr PictureColors kLinearRgb{PictureColors::Matrix::Bt709, false, TransferFunction::Linear},
         kPqRgb{PictureColors::Matrix::Bt2020, false, TransferFunction::Pq};
-    constexpr double kMost = 500;
+    constexpr double kPeak = 500;  // of the display, in nits
     struct Case {
         sim::Chip chip;
         PictureColors colors;
-        uint32_t divisor;
+        uint32_t divisor;  ///< by which the picture is downscaled
     };
     std::vector<Case> cases;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip141, sim::kChip142, sim::kChip143, sim::kChip146})
-        for (const PictureColors& colors : {kWidePq, kHlg})
+        for (const PictureColors& colors : {kPqVideo, kHlgVideo})
             for (const uint32_t divisor : {1u, 2u, 16u}) cases.push_back({chip, colors, divisor});
     for (const auto& [chip, colors, divisor] : cases) {
-        // Separate passes, where they exist, give the same result.
+        // Setting 0 asks for separate passes instead of a single one. Both must give the same result.
         const bool isInSteps = colors.curve == TransferFunction::Pq;
         FilterBed bed(sim::HostDescription{.chip = chip,
                                            .settings = {{"HDREnableCombinedFilter", isInSteps ? "0" : "1"}}});
@@ -223,120 +234,125 @@ TEST(HdrBlit, ShowsLightOnBrightDisplays) {
                       Status::Ok);
         };
         show(*deep, kPqRgb);
-        show(*light, kLinear);
+        show(*light, kLinearRgb);
         for (uint32_t i = 0; i < patches.size(); ++i) {
-            SCOPED_TRACE(testing::Message()
-                         << chip.family << ", HLG " << isHlg << ", 1/" << divisor << ", patch " << i);
+            SCOPED_TRACE(testing::Message() << "GPU " << chip.family << (isHlg ? ", HLG" : ", PQ") << ", 1/"
+                                            << divisor << ", patch " << i);
             Color wanted = patches[i].Rgb();
             if (isHlg) {
                 wanted = HlgToNits(wanted);
             } else {
-                for (double& part : wanted) part = PqToNits(part);
+                for (double& component : wanted) component = PqToNits(component);
             }
             const double greatest = std::max({wanted[0], wanted[1], wanted[2], 1e-9});
-            const double mapped = MapTone(greatest, isHlg ? 0.05 : 0, isHlg ? 1000 : 4000, kMost);
-            for (double& part : wanted) part *= mapped / greatest;
+            const double mapped = MapTone(greatest, isHlg ? 0.05 : 0, isHlg ? 1000 : 4000, kPeak);
+            for (double& component : wanted) component *= mapped / greatest;
             const uint32_t x = (i * kPatch + kPatch / 2) / divisor, y = height / 2;
             const int packed = bed.LoadWord(*deep, 0, 2 * x, y) | bed.LoadWord(*deep, 0, 2 * x + 1, y) << 16;
-            for (int part = 0; part < 3; ++part)
-                EXPECT_NEAR(packed >> 10 * part & 0x3FF,
-                            1023 * NitsToPq(std::clamp(wanted[size_t(part)], 0.0, kMost)), 4)
-                    << "code " << part;
+            for (int component = 0; component < 3; ++component)
+                EXPECT_NEAR(packed >> 10 * component & 0x3FF,
+                            1023 * NitsToPq(std::clamp(wanted[size_t(component)], 0.0, kPeak)), 4)
+                    << "PQ value of component " << component;
+            // Linear light has the primaries of BT.709, and 1 stands for 80 nits.
             const Color narrow = Mix(kWideToBt709, wanted);
-            for (uint32_t part = 0; part < 3; ++part) {
-                const double is = HalfOf(bed.LoadWord(*light, 0, 4 * x + part, y));
-                const double share = std::clamp(narrow[part], 0.0, kMost) / 80;
-                EXPECT_NEAR(is, share, 0.01 + 0.02 * share) << "light " << part;
+            for (uint32_t component = 0; component < 3; ++component) {
+                const double is = HalfOf(bed.LoadWord(*light, 0, 4 * x + component, y));
+                const double share = std::clamp(narrow[component], 0.0, kPeak) / kSdrPeak;
+                EXPECT_NEAR(is, share, 0.01 + 0.02 * share) << "linear light of component " << component;
             }
         }
     }
 }
 
-/// A stream must not be shown with the transfer function of an earlier one.
-TEST(HdrCombinedFilter, FollowsStreamsThatChange) {
+/// A video must not be shown with the tone curve of an earlier one.
+TEST(HdrToSdrFilter, AdaptsWhenTheMasteringLuminanceChanges) {
     FilterBed bed(sim::kChip141);
     const double nits = 900;
     const std::vector<TenBits> grey{TenBits::Of({NitsToPq(nits), NitsToPq(nits), NitsToPq(nits)})};
     const OwnedSurface source = bed.MakeP010(grey),
                        target = bed.Make(kPatch, kPatch, SurfaceFormat::XRGB8888);
+    // The peak luminance of the displays that the videos were mastered on, in nits.
     for (const double brightest : {1000.0, 4000.0, 10000.0, 1000.0}) {
         const HdrMetadata stream{.range = {0, static_cast<float>(brightest)}};
-        bed.Convert(*source, *target, kWidePq, &stream);
+        bed.Convert(*source, *target, kPqVideo, &stream);
         EXPECT_NEAR(bed.At(*target, 8, 8)[1],
-                    255 * ShownOf(grey[0], TransferFunction::Pq, 0, brightest, 80)[1], 1)
-            << brightest;
+                    255 * ShownOf(grey[0], TransferFunction::Pq, 0, brightest, kSdrPeak)[1], 1)
+            << "mastered for " << brightest << " nits";
     }
 }
 
 /// The separate passes for developers can't downscale as much as the combined filter does.
-TEST(HdrBlit, ShrinksPicturesToNearlyNothing) {
+TEST(HdrConversion, CanDownscaleToASinglePixelWidth) {
     HdrBed bed(sim::HostDescription{.chip = sim::kChip130, .settings = {{"HDREnableCombinedFilter", "0"}}});
-    const double code = NitsToPq(40);
-    const OwnedSurface source = bed.MakeP010(std::vector(8, TenBits::Of({code, code, code})));
+    const double grey = NitsToPq(40);
+    const OwnedSurface source = bed.MakeP010(std::vector(8, TenBits::Of({grey, grey, grey})));
     for (const uint32_t width : {1u, 2u, 4u}) {
         const OwnedSurface target = bed.Make(width, kPatch, SurfaceFormat::XRGB8888);
         EXPECT_EQ(HdrBlit(bed.device)
-                      .Run(*target, *source, WholeRect(*target), WholeRect(*source), {kWidePq, kPlain}),
+                      .Run(*target, *source, WholeRect(*target), WholeRect(*source), {kPqVideo, kSdr}),
                   Status::Ok)
-            << width;
+            << "width " << width;
     }
 }
 
 /// Applications confuse units, or pass uninitialised memory as metadata.
-TEST(HdrMetadata, IsIgnoredWhereNoScreenIsLikeThat) {
+TEST(HdrMetadata, ImpossibleLuminanceIsReplacedByDefaults) {
     constexpr float kNone = std::numeric_limits<float>::quiet_NaN();
     const PictureBed bed;
     const Settings& settings = SettingsOf(bed.device);
     constexpr struct {
-        LuminanceRange told, used;
+        LuminanceRange given, used;  ///< darkest and brightest, in nits
     } kCases[]{{{0.005f, 1000}, {0.005f, 1000}},
                {{1.5f, 300}, {1.5f, 300}},
-               {{0, 0}, {0, 4000}},
-               {{500, 4000}, {0, 4000}},
+               {{0, 0}, {0, 4000}},       // nothing is known
+               {{500, 4000}, {0, 4000}},  // no display has such a bright black
                {{50, 1000}, {0, 1000}},
-               {{0, 10'000'000}, {0, 10'000}},
-               {{1000, 0.05f}, {0, 4000}},
-               {{0, 1}, {0, 4000}},
+               {{0, 10'000'000}, {0, 10'000}},  // given in units of 0.0001 nits
+               {{1000, 0.05f}, {0, 4000}},      // the wrong way round
+               {{0, 1}, {0, 4000}},             // too dark
                {{kNone, kNone}, {0, 4000}},
                {{-1, 600}, {0, 600}}};
-    for (const auto& [told, used] : kCases) {
-        const HdrMetadata metadata{.range = told};
+    for (const auto& [given, used] : kCases) {
+        const HdrMetadata metadata{.range = given};
         EXPECT_EQ(ChooseStreamMetadata(settings, &metadata, SurfaceFormat::P010).range, used)
-            << told.least << " to " << told.most;
+            << given.least << " to " << given.most;
     }
+    // The primaries are those of BT.709, but white is purple.
     constexpr ColorPrimaries kPurple{{0.64f, 0.33f}, {0.3f, 0.6f}, {0.15f, 0.06f}, {0.3f, 0.2f}};
+    constexpr float kUsualWhiteY = 0.329f;
     const HdrMetadata purple{kPurple, {0, 500}};
-    EXPECT_EQ(ChooseDisplayMetadata(settings, &purple, SurfaceFormat::P010).primaries.white[1], 0.329f);
+    EXPECT_EQ(ChooseDisplayMetadata(settings, &purple, SurfaceFormat::P010).primaries.white[1], kUsualWhiteY);
 }
 
-/// Also for displays with a high black level, a brighter input never gives a darker output.
-TEST(TransferCurves, NeverFall) {
+/// This must also hold for displays with a high black level.
+TEST(ToneCurves, NeverMapBrighterInputToDarkerOutput) {
     for (const LuminanceRange& display : {LuminanceRange{0, 80}, {20, 10'000}, {2, 1000}})
-        for (const LuminanceRange& made : {LuminanceRange{0, 4000}, {2, 1000}, {0, 100}}) {
-            const CurveTable tones = MakeToneCurve(made, display);
+        for (const LuminanceRange& mastered : {LuminanceRange{0, 4000}, {2, 1000}, {0, 100}}) {
+            const CurveTable tones = MakeToneCurve(mastered, display);
             for (size_t i = 1; i < tones.size(); ++i)
-                ASSERT_GE(tones[i], tones[i - 1] - 1e-6f) << display.most << ", " << made.most << ", " << i;
+                ASSERT_GE(tones[i], tones[i - 1] - 1e-6f)
+                    << "for " << display.most << " nits, mastered for " << mastered.most << ", at " << i;
         }
 }
 
-/// Bright bars next to the source rectangle don't bleed in.
-TEST(HdrBlit, ShowsNothingBesideThePart) {
+TEST(HdrConversion, DoesNotBlendPixelsOutsideTheSourceRectangle) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         FilterBed bed(chip);
-        const OwnedSurface source = bed.MakeP010({TenBits{{200, 512, 512}}, TenBits{{900, 600, 400}}}),
+        // Only the left half, a dark grey, is shown, three times as wide. The right half is bright.
+        constexpr TenBits kDarkGrey{{200, 512, 512}}, kBright{{900, 600, 400}};
+        const OwnedSurface source = bed.MakeP010({kDarkGrey, kBright}),
                            target = bed.Make(3 * kPatch, kPatch, SurfaceFormat::P010);
-        const SurfaceRect film{0, 0, kPatch, kPatch};
-        EXPECT_EQ(HdrBlit(bed.device).Run(*target, *source, WholeRect(*target), film, {kWidePq, kWidePq}),
+        const SurfaceRect left{0, 0, kPatch, kPatch};
+        EXPECT_EQ(HdrBlit(bed.device).Run(*target, *source, WholeRect(*target), left, {kPqVideo, kPqVideo}),
                   Status::Ok);
         for (uint32_t x = 0; x < 3 * kPatch; ++x) {
-            EXPECT_NEAR(bed.At(*target, x, 8)[0], 50, 0.5) << chip.family << ", column " << x;
-            EXPECT_NEAR(bed.At(*target, x, 8)[1], 128, 0.5) << chip.family << ", column " << x;
+            EXPECT_NEAR(bed.At(*target, x, 8)[0], 50, 0.5) << "GPU " << chip.family << ", column " << x;
+            EXPECT_NEAR(bed.At(*target, x, 8)[1], 128, 0.5) << "GPU " << chip.family << ", column " << x;
         }
     }
 }
 
-/// Ten-bit RGB and half floats are converted to luma and chroma.
-TEST(HdrCombinedFilter, TakesRgb) {
+TEST(HdrToSdrFilter, ConvertsTenBitAndHalfFloatRgbToYuv) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         FilterBed bed(chip);
         const OwnedSurface deep = bed.Make(kPatch, kPatch, SurfaceFormat::RGB2101010),
@@ -347,22 +363,24 @@ TEST(HdrCombinedFilter, TakesRgb) {
         for (uint32_t y = 0; y < kPatch; ++y)
             for (uint32_t x = 0; x < 4 * kPatch; ++x)
                 bed.Row(*deep, 0, y)[x] = std::byte(packed >> x % 4 * 8);
-        bed.Convert(*deep, *target, kPlain);
+        bed.Convert(*deep, *target, kSdr);
         const Color wanted = Bt709Of({0.6, 0.4, 0.2}), is = bed.At(*target, 8, 8);
-        for (size_t part = 0; part < 3; ++part) EXPECT_NEAR(is[part], wanted[part], 1) << part;
+        for (size_t component = 0; component < 3; ++component)
+            EXPECT_NEAR(is[component], wanted[component], 1) << "component " << component;
 
-        // 80 nits, of a peak brightness of 4,000.
+        // All half floats are 1, which stands for 80 nits. The peak luminance is 4,000 nits.
         for (uint32_t y = 0; y < kPatch; ++y)
             for (uint32_t x = 0; x < 8 * kPatch; ++x)
                 bed.Row(*light, 0, y)[x] = std::byte(x % 2 == 0 ? 0 : 0x3C);
         bed.Convert(*light, *target, {PictureColors::Matrix::Bt709, false, TransferFunction::Linear});
-        EXPECT_NEAR(bed.At(*target, 8, 8)[0], 16 + 219 * VideoOf(MapTone(80, 0, 4000, 80) / 80), 1);
+        EXPECT_NEAR(bed.At(*target, 8, 8)[0], 16 + 219 * VideoOf(MapTone(80, 0, 4000, kSdrPeak) / kSdrPeak),
+                    1);
     }
 }
 
-/// Chroma that changes from column to column isn't shifted.
-TEST(HdrCombinedFilter, KeepsChromaInPlace) {
-    constexpr uint32_t kWidth = 160, kStep = 2;
+/// The pictures have a horizontal gradient of blue, in which a shift would change all values.
+TEST(HdrToSdrFilter, DoesNotShiftChroma) {
+    constexpr uint32_t kWidth = 160, kStep = 2;  // by which blue or chroma grows, in ten-bit values
     for (const ChromaSiting siting : {ChromaSiting::Middle, ChromaSiting::Left}) {
         FilterBed bed(sim::kChip146);
         const OwnedSurface planes = bed.Make(kWidth, kPatch, SurfaceFormat::P010),
@@ -379,53 +397,58 @@ TEST(HdrCombinedFilter, KeepsChromaInPlace) {
                 bed.Store(*rgb, 0, 2 * x + 1, y, static_cast<int>(packed >> 16));
             }
         const auto chromaAt = [&](uint32_t x) { return bed.LoadWord(*target, 1, x, 4) / 64.0; };
-        bed.Convert(*planes, *target, kPlain);
+        bed.Convert(*planes, *target, kSdr);
         for (uint32_t x = 10; x < kWidth - 10; x += 2)
-            EXPECT_NEAR(chromaAt(x), 430 + kStep * x / 2.0, 0.3) << siting.right << ", column " << x;
-        bed.Convert(*rgb, *target, kPlain);
+            EXPECT_NEAR(chromaAt(x), 430 + kStep * x / 2.0, 0.3)
+                << "siting " << siting.right << ", column " << x;
+        bed.Convert(*rgb, *target, kSdr);
         for (uint32_t x = 10; x < kWidth - 10; x += 2) {
             const double blue = 300 + kStep * (x + (siting == ChromaSiting::Middle ? 0.5 : 0));
             EXPECT_NEAR(chromaAt(x), 512 + 896 * (blue - 500) / 1023 / 2, 0.3)
-                << siting.right << ", column " << x;
+                << "siting " << siting.right << ", column " << x;
         }
     }
 }
 
-/// The blit chooses the conversion that a stream needs, in one pass or in several.
-TEST(HdrBlit, FollowsSettingsAndDescriptions) {
+/// One setting chooses a single pass or several, the other one whether, and by what, tones are mapped.
+TEST(HdrConversion, AppliesTheToneMappingModeFromTheSettings) {
     using Settings = decltype(sim::HostDescription::settings);
     const double nits = 203;
     const std::vector<TenBits> grey{TenBits::Of({NitsToPq(nits), NitsToPq(nits), NitsToPq(nits)})};
+    // Shows a grey of 203 nits on an SDR display, and returns its green.
     const auto shownWith = [&](const Settings& settings) {
         FilterBed bed(sim::HostDescription{.chip = sim::kChip130, .settings = settings});
         const OwnedSurface source = bed.MakeP010(grey),
                            target = bed.Make(kPatch, kPatch, SurfaceFormat::XRGB8888);
         HdrBlit blit(bed.device);
-        const HdrDescriptions descriptions{.source = kWidePq, .target = kPlain};
+        const HdrDescriptions descriptions{.source = kPqVideo, .target = kSdr};
         EXPECT_TRUE(blit.IsNeeded(*target, *source, descriptions));
         EXPECT_EQ(blit.Run(*target, *source, WholeRect(*target), WholeRect(*source), descriptions),
                   Status::Ok);
         return bed.At(*target, 8, 8)[1];
     };
-    const double mapped = 255 * ShownOf(grey[0], TransferFunction::Pq, 0, 4000, 80)[1];
+    constexpr int kWhite = 255;  // all that is brighter than an SDR display is clipped
+    const double mapped = 255 * ShownOf(grey[0], TransferFunction::Pq, 0, 4000, kSdrPeak)[1];
     EXPECT_NEAR(shownWith({}), mapped, 1);
     EXPECT_NEAR(shownWith({{"HDREnableCombinedFilter", "0"}}), mapped, 1.5);
     EXPECT_NEAR(shownWith({{"HDREnableCombinedFilter", "0"}, {"ToneMapper_Enable", "1"}}), mapped, 1.5);
-    EXPECT_NEAR(shownWith({{"ToneMapper_Enable", "0"}}), 255, 0);
-    // A picture without anything brighter needs less headroom above its grey.
+    EXPECT_NEAR(shownWith({{"ToneMapper_Enable", "0"}}), kWhite, 0);
+    // 2 maps by the picture itself. As nothing in it is brighter than the grey, that may stay brighter.
     EXPECT_GT(
         shownWith({{"HDREnableCombinedFilter", "0"}, {"ToneMapper_Enable", "2"}, {"EnableVisualizer", "88"}}),
         mapped + 20);
-    EXPECT_NEAR(shownWith({{"HDREnableCombinedFilter", "0"}, {"ToneMapper_Enable", "0"}}), 255, 0);
+    EXPECT_NEAR(shownWith({{"HDREnableCombinedFilter", "0"}, {"ToneMapper_Enable", "0"}}), kWhite, 0);
 }
 
-/// Developers who look at the single passes get the same picture as users.
-TEST(HdrBlit, ShowsTheSameInSteps) {
+/// Developers who look at the single passes must see the same picture as users, who get the faster single
+/// pass.
+TEST(HdrConversion, GivesTheSamePictureInOnePassAndInSeveral) {
     constexpr ColorPrimaries kNarrow{{0.64f, 0.33f}, {0.3f, 0.6f}, {0.15f, 0.06f}, {0.3127f, 0.329f}},
         kWide{{0.708f, 0.292f}, {0.17f, 0.797f}, {0.131f, 0.046f}, {0.3127f, 0.329f}};
-    const HdrMetadata plain{kNarrow, {0, 80}}, better{kNarrow, {0, 500}};
-    constexpr PictureColors kWidePlain{PictureColors::Matrix::Bt2020, true};
+    const HdrMetadata sdrDisplay{kNarrow, {0, 80}}, hdrDisplay{kNarrow, {0, 500}};
+    constexpr PictureColors kWideSdr{PictureColors::Matrix::Bt2020, true};
     const std::vector<TenBits> patches = PatchesOf(TransferFunction::Pq);
+    // `atOnce`: "1" converts in a single pass, "0" in several.
     const auto shownWith = [&](const char* mode, const char* atOnce, const HdrDescriptions& descriptions,
                                SurfaceFormat format) {
         FilterBed bed(sim::HostDescription{.chip = sim::kChip130,
@@ -443,50 +466,52 @@ TEST(HdrBlit, ShowsTheSameInSteps) {
         return shown;
     };
     const struct {
-        const char* mode;
+        const char* mode;  ///< 1 maps tones by the video's metadata, 2 by the picture, 3 to the display
         HdrDescriptions descriptions;
         SurfaceFormat format = SurfaceFormat::XRGB8888;
     } cases[] = {
-        {"3", {kWidePq, kPlain, HdrMetadata{kWide, {0, 4000}}, plain}},
-        {"3", {kWidePq, kPlain, HdrMetadata{kWide, {0, 4000}}, better}},
-        {"3", {kWidePq, kPlain, HdrMetadata{kWide, {0, 400}}, better}},
-        {"3", {kWidePlain, kPlain, HdrMetadata{kWide, {0, 400}}, better}},
-        {"3", {kWidePq, kPlain, HdrMetadata{kWide, {0, 4000}}, plain}, SurfaceFormat::ABGR8888},
+        {"3", {kPqVideo, kSdr, HdrMetadata{kWide, {0, 4000}}, sdrDisplay}},
+        {"3", {kPqVideo, kSdr, HdrMetadata{kWide, {0, 4000}}, hdrDisplay}},
+        {"3", {kPqVideo, kSdr, HdrMetadata{kWide, {0, 400}}, hdrDisplay}},
+        {"3", {kWideSdr, kSdr, HdrMetadata{kWide, {0, 400}}, hdrDisplay}},
+        {"3", {kPqVideo, kSdr, HdrMetadata{kWide, {0, 4000}}, sdrDisplay}, SurfaceFormat::ABGR8888},
         // If metadata are required but missing, there is no tone mapping.
-        {"1", {kWidePq, kPlain}},
-        {"2", {kWidePq, kPlain}},
-        {"3", {kWidePq, kPlain}},
+        {"1", {kPqVideo, kSdr}},
+        {"2", {kPqVideo, kSdr}},
+        {"3", {kPqVideo, kSdr}},
     };
     for (const auto& [mode, descriptions, format] : cases) {
         const std::vector<Color> atOnce = shownWith(mode, "1", descriptions, format),
                                  inSteps = shownWith(mode, "0", descriptions, format);
         const double most = descriptions.stream ? descriptions.stream->range.most : 10000;
         for (size_t i = 0; i < atOnce.size(); ++i)
-            for (size_t part = 0; part < 3 && PatchesInNits()[i][0] <= most; ++part)
-                EXPECT_NEAR(atOnce[i][part], inSteps[i][part], 2)
-                    << "mode " << mode << ", up to " << most << ", patch " << i << ", part " << part;
+            for (size_t component = 0; component < 3 && PatchesInNits()[i][0] <= most; ++component)
+                EXPECT_NEAR(atOnce[i][component], inSteps[i][component], 2)
+                    << "mode " << mode << ", up to " << most << ", patch " << i << ", component "
+                    << component;
     }
 }
 
 /// A single blit object handles changing streams and displays, with the same result as a new one.
-TEST(HdrBlit, FollowsStreamsAndDisplaysThatChange) {
+TEST(HdrConversion, AdaptsWhenStreamOrDisplayMetadataChange) {
     constexpr ColorPrimaries kNarrow{{0.64f, 0.33f}, {0.3f, 0.6f}, {0.15f, 0.06f}, {0.3127f, 0.329f}},
         kWide{{0.708f, 0.292f}, {0.17f, 0.797f}, {0.131f, 0.046f}, {0.3127f, 0.329f}};
-    const HdrMetadata dim{kWide, {0, 1000}}, bright{kWide, {0, 4000}}, plain{kNarrow, {0, 80}},
-        better{kNarrow, {0, 500}}, wide{kWide, {0, 500}};
-    constexpr PictureColors kHlg{PictureColors::Matrix::Bt2020, true, TransferFunction::Hlg},
-        kWidePlain{PictureColors::Matrix::Bt2020, true};
+    // Displays that videos were mastered on, and displays that show them.
+    const HdrMetadata dim{kWide, {0, 1000}}, bright{kWide, {0, 4000}}, sdrDisplay{kNarrow, {0, 80}},
+        hdrDisplay{kNarrow, {0, 500}}, wideDisplay{kWide, {0, 500}};
+    constexpr PictureColors kHlgVideo{PictureColors::Matrix::Bt2020, true, TransferFunction::Hlg},
+        kWideSdr{PictureColors::Matrix::Bt2020, true};
     constexpr PictureColors kWideTarget{PictureColors::Matrix::Bt2020};
-    const HdrDescriptions changes[] = {{kWidePq, kPlain, dim, plain},
-                                       {kWidePq, kPlain, bright, plain},
-                                       {kWidePq, kPlain, bright, better},
-                                       {kWidePq, kWideTarget, bright, better},
-                                       {kWidePq, kWideTarget, bright, wide},
-                                       {kWidePlain, kPlain, dim, plain},
-                                       {kHlg, kPlain, dim, better},
-                                       {kWidePq, kPlain, dim, plain},
-                                       {kWidePq, kPlain, {}, {}},
-                                       {kWidePq, kPlain, dim, wide}};
+    const HdrDescriptions changes[] = {{kPqVideo, kSdr, dim, sdrDisplay},
+                                       {kPqVideo, kSdr, bright, sdrDisplay},
+                                       {kPqVideo, kSdr, bright, hdrDisplay},
+                                       {kPqVideo, kWideTarget, bright, hdrDisplay},
+                                       {kPqVideo, kWideTarget, bright, wideDisplay},
+                                       {kWideSdr, kSdr, dim, sdrDisplay},
+                                       {kHlgVideo, kSdr, dim, hdrDisplay},
+                                       {kPqVideo, kSdr, dim, sdrDisplay},
+                                       {kPqVideo, kSdr, {}, {}},
+                                       {kPqVideo, kSdr, dim, wideDisplay}};
     for (const bool isAtOnce : {true, false}) {
         FilterBed bed(sim::HostDescription{.chip = sim::kChip130,
                                            .settings = {{"HDREnableCombinedFilter", isAtOnce ? "1" : "0"}}});
@@ -501,47 +526,49 @@ TEST(HdrBlit, FollowsStreamsAndDisplaysThatChange) {
                 shown.push_back(bed.At(*target, i * kPatch + kPatch / 2, kPatch / 2));
             return shown;
         };
+        const char* const passes = isAtOnce ? "in one pass" : "in several passes";
         HdrBlit blit(bed.device);
         std::vector<Color> before;
         for (const HdrDescriptions& change : changes) {
             HdrBlit fresh(bed.device);
             const std::vector<Color> shown = show(blit, change);
             const ptrdiff_t place = &change - changes;
-            EXPECT_EQ(shown, show(fresh, change)) << isAtOnce << ", change " << place;
-            EXPECT_NE(shown, before) << isAtOnce << ", change " << place;
+            EXPECT_EQ(shown, show(fresh, change)) << passes << ", change " << place;
+            EXPECT_NE(shown, before) << passes << ", change " << place;
             before = shown;
         }
     }
 }
 
-/// The debug text about tone mapping appears only if that is a separate pass.
-TEST(HdrBlit, TellsDevelopersWhatIsDoneToThePicture) {
-    constexpr uint32_t kWidth = 480, kHeight = 330;
-    constexpr PictureColors kWidePlain{PictureColors::Matrix::Bt2020, true};
+/// Tone mapping is only named if it is a separate pass.
+TEST(HdrConversion, ShowsItsPassesInDebugText) {
+    constexpr uint32_t kWidth = 480, kHeight = 330, kTextTop = 250, kTextHeight = 11;
+    constexpr PictureColors kWideSdr{PictureColors::Matrix::Bt2020, true};
+    constexpr TenBits kBlack{{64, 512, 512}};
     const struct {
-        const char* atOnce;
+        const char* atOnce;  ///< "1" converts in a single pass, "0" in several
         PictureColors colors;
         const char* text;
-    } cases[] = {{"1", kWidePq, "HDR processing : Bypass"},
-                 {"0", kWidePq, "HDR processing : tone+color mapping"},
-                 {"0", kWidePlain, "HDR processing : clolor mapping only"}};
+    } cases[] = {{"1", kPqVideo, "HDR processing : Bypass"},
+                 {"0", kPqVideo, "HDR processing : tone+color mapping"},
+                 {"0", kWideSdr, "HDR processing : clolor mapping only"}};
     for (const auto& [atOnce, colors, text] : cases) {
         FilterBed bed(sim::HostDescription{
             .chip = sim::kChip130,
             .settings = {{"HDREnableCombinedFilter", atOnce}, {"EnableVisualizer", "3"}}});
-        const OwnedSurface black = bed.MakeP010({TenBits{{64, 512, 512}}}),
+        const OwnedSurface black = bed.MakeP010({kBlack}),
                            shown = bed.Make(kWidth, kHeight, SurfaceFormat::XRGB8888),
                            wanted = bed.Make(kWidth, kHeight, SurfaceFormat::XRGB8888);
         EXPECT_EQ(HdrBlit(bed.device)
                       .Run(*shown, *black, WholeRect(*shown), WholeRect(*black),
-                           {.source = colors, .target = kPlain}),
+                           {.source = colors, .target = kSdr}),
                   Status::Ok);
         ASSERT_EQ(FillSurface(*wanted, 0xFF000000), Status::Ok);
-        ASSERT_EQ(DrawDebugText(*wanted, text, {.x = 10, .y = 250}), Status::Ok);
+        ASSERT_EQ(DrawDebugText(*wanted, text, {.x = 10, .y = kTextTop}), Status::Ok);
         bed.device.MainWriter()->SubmitCommitted();
-        for (uint32_t y = 250; y < 261; ++y)
+        for (uint32_t y = kTextTop; y < kTextTop + kTextHeight; ++y)
             for (uint32_t x = 0; x < kWidth; ++x)
-                ASSERT_NEAR(bed.At(*shown, x, y)[0], bed.At(*wanted, x, y)[0], 3) << text << ", " << x;
+                ASSERT_NEAR(bed.At(*shown, x, y)[0], bed.At(*wanted, x, y)[0], 3) << text << ", column " << x;
     }
 }
 

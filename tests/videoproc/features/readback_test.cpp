@@ -12,13 +12,14 @@ namespace {
 
 using Numbers = std::array<uint8_t, 64>;
 
+/// Lets the GPU write numbers, as features do that measure pictures, and the CPU read them.
 struct ReadbackBed : SurfaceBed {
     ReadbackBed() : SurfaceBed({.chip = sim::kChip130}) {
         EXPECT_EQ(CreateSurface(device, source, 64, 1, SurfaceFormat::X8, {.heapType = HeapType::Visible}),
                   Status::Ok);
     }
 
-    /// Makes the GPU fill the memory with this number.
+    /// Makes the GPU fill the present picture's memory with this number.
     void Write(uint8_t number) {
         {
             const SurfaceLock lock(*source);
@@ -27,7 +28,7 @@ struct ReadbackBed : SurfaceBed {
         HwSurface* const target = numbers.Target(false);
         ASSERT_TRUE(target);
         EXPECT_EQ(ComputePass(device, Shader::CopyElements)
-                      .Constants({{1, {64, 1}}})
+                      .Constants({{/*slot=*/1, /*size=*/{64, 1}}})
                       .Image(*source->MainPlane(), {HwFormat::R8})
                       .Target(*target)
                       .Run({4, 1}, {16, 4}),
@@ -39,22 +40,24 @@ struct ReadbackBed : SurfaceBed {
     Readback<Numbers> numbers{device};
 };
 
-TEST(Readback, GivesWhatThePictureBeforeCounted) {
+TEST(GpuReadback, ReturnsTheNumbersOfThePreviousPicture) {
     ReadbackBed bed;
+    constexpr int kNothing = -1;
+    // Ends a picture, and returns the number that the CPU gets.
     const auto next = [&] {
         const auto numbers = bed.numbers.Next();
-        return numbers ? numbers->back() : -1;
+        return numbers ? numbers->back() : kNothing;
     };
     bed.Write(5);
-    EXPECT_EQ(next(), -1);
+    EXPECT_EQ(next(), kNothing);
     bed.Write(6);
     EXPECT_EQ(next(), 5);
     EXPECT_EQ(next(), 6);
-    EXPECT_EQ(next(), -1);
+    EXPECT_EQ(next(), kNothing);  // the last picture had no numbers
 }
 
-/// Programs add to the memory's contents, so it must be zero after a restart.
-TEST(Readback, BeginsWithZerosAfterAJump) {
+/// Features add to the memory's contents, so it mustn't hold numbers from before a seek.
+TEST(GpuReadback, ReturnsZerosAfterAReset) {
     ReadbackBed bed;
     bed.Write(5);
     bed.numbers.Reset();
@@ -65,7 +68,7 @@ TEST(Readback, BeginsWithZerosAfterAJump) {
 
 /// In a tiled surface, a few rows are spread over the memory of eight or more, and the address that programs
 /// get also holds the swizzle of the tiles.
-TEST(ClearOnGpu, ClearsAllTilesAndNothingElse) {
+TEST(ClearOnGpu, FillsTheWholeMemoryOfATiledSurfaceWithZeros) {
     constexpr uint32_t kWidth = 64, kRows = 16;
     SurfaceBed bed({.chip = sim::kChip130});
     const OwnedSurface surface = bed.Make(kWidth, kRows, SurfaceFormat::ARGB8888);
@@ -73,13 +76,15 @@ TEST(ClearOnGpu, ClearsAllTilesAndNothingElse) {
         const SurfaceLock lock(*surface);
         std::ranges::fill(lock.Bytes(), std::byte{0xFF});
     }
-    ASSERT_TRUE(surface->FitPicture(kWidth, 6));
-    surface->MainPlane()->tileSwizzle = 2;
+    constexpr uint32_t kUsedRows = 6, kSwizzle = 2;
+    ASSERT_TRUE(surface->FitPicture(kWidth, kUsedRows));
+    surface->MainPlane()->tileSwizzle = kSwizzle;
     ASSERT_EQ(ClearOnGpu(*surface), Status::Ok);
     bed.device.MainWriter()->SubmitCommitted();
     const SurfaceLock lock(*surface);
-    ASSERT_EQ(lock.Bytes().size(), kWidth * kRows * 4);
-    EXPECT_EQ(std::ranges::count(lock.Bytes(), std::byte{}), kWidth * kRows * 4);
+    constexpr uint32_t kBytes = kWidth * kRows * 4;
+    ASSERT_EQ(lock.Bytes().size(), kBytes);
+    EXPECT_EQ(std::ranges::count(lock.Bytes(), std::byte{}), kBytes);
 }
 
 }  // namespace

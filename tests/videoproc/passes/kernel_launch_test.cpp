@@ -11,12 +11,14 @@
 namespace mmd::kernel_launch_test {
 namespace {
 
-/// The CPU may read pictures on one thread while another one shows a video. Both use the same kernels.
-TEST(KernelLaunch, KeepsItsArgumentsWhileOtherThreadsRunTheKernel) {
+/// One thread of an application may read pictures while another one shows a video. Both run the same kernels,
+/// whose arguments are shared until the kernel runs, so the second thread has to wait.
+TEST(ComputeKernel, DoesNotMixArgumentsOfTwoThreads) {
     constexpr uint32_t kWidth = 64, kHeight = 32;
     SurfaceBed bed({.chip = sim::kChip143});
-    const OwnedSurface film = bed.Make(kWidth, kHeight, SurfaceFormat::NV12),
-                       copy = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
+    const OwnedSurface first = bed.Make(kWidth, kHeight, SurfaceFormat::NV12),
+                       second = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
+    // Sets the arguments of a fill with this luma, from 0 to 1.
     const auto prepare = [&](KernelLaunch& launch, const VideoSurface& surface, float luma) {
         launch.Image(*surface.MainPlane(), compute::ChannelOrder::R)
             .Set(std::array{luma, 0.0f, 0.0f, 0.0f}, 0, 0);
@@ -24,19 +26,20 @@ TEST(KernelLaunch, KeepsItsArgumentsWhileOtherThreadsRunTheKernel) {
     std::future<Status> other;
     {
         KernelLaunch launch(bed.device, KernelName::FillPlane);
-        prepare(launch, *film, 0.2f);
+        prepare(launch, *first, 0.2f);
         other = std::async(std::launch::async, [&] {
-            KernelLaunch second(bed.device, KernelName::FillPlane);
-            prepare(second, *copy, 0.8f);
-            return second.Run(kWidth, kHeight);
+            KernelLaunch later(bed.device, KernelName::FillPlane);
+            prepare(later, *second, 0.8f);
+            return later.Run(kWidth, kHeight);
         });
+        // Gives the other thread time to change the arguments, if nothing prevents that.
         other.wait_for(std::chrono::milliseconds(50));
         EXPECT_EQ(launch.Run(kWidth, kHeight), Status::Ok);
     }
     EXPECT_EQ(other.get(), Status::Ok);
     bed.device.MainWriter()->SubmitCommitted();
-    EXPECT_EQ(bed.Look(*film).Row(0, 20)[40], std::byte{51});
-    EXPECT_EQ(bed.Look(*copy).Row(0, 20)[40], std::byte{204});
+    EXPECT_EQ(bed.Look(*first).Row(0, 20)[40], std::byte{51});    // 0.2 * 255
+    EXPECT_EQ(bed.Look(*second).Row(0, 20)[40], std::byte{204});  // 0.8 * 255
 }
 
 }  // namespace

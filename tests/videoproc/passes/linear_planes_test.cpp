@@ -14,11 +14,13 @@
 namespace mmd::row_planes_test {
 namespace {
 
-/// Features address their memory from row to row without padding, so they also use memory outside the
-/// picture.
-TEST(LinearPlanes, HoldWhatLiesBesideThePicture) {
+// Some programs need linear memory. For tiled surfaces, they get a linear copy, which is written back after
+// they have run.
+
+/// Features use some surfaces as plain memory, also the part of it that lies outside the picture.
+TEST(LinearCopiesOfTiledSurfaces, IncludeTheMemoryOutsideThePicture) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip142}) {
-        SCOPED_TRACE(chip.family);
+        SCOPED_TRACE(testing::Message() << "GPU " << chip.family);
         SurfaceBed bed({.chip = chip, .tilesPictures = true});
         VideoSurface* const memory = bed.Create({.width = 8, .height = 16, .format = sim::kArgb8888});
         ASSERT_FALSE(memory->MainPlane()->IsLinear());
@@ -34,18 +36,19 @@ TEST(LinearPlanes, HoldWhatLiesBesideThePicture) {
         ASSERT_TRUE(copy);
         const auto seen = bytesOf(copy->owner->Surface());
         EXPECT_TRUE(std::ranges::equal(seen, tiles));
-        std::ranges::fill(seen, std::byte{99});
+        // All that a program writes into the copy gets into the surface.
+        constexpr std::byte kWritten{99};
+        std::ranges::fill(seen, kWritten);
         EXPECT_EQ(linear.WriteBack(), Status::Ok);
-        EXPECT_EQ(std::ranges::count(bytesOf(*memory), std::byte{99}), std::ssize(seen));
+        EXPECT_EQ(std::ranges::count(bytesOf(*memory), kWritten), std::ssize(seen));
     }
 }
 
-/// Programs that address memory directly were given the pitch of the tiled surface, so the linear copy must
-/// have the same.
-TEST(LinearPlanes, KeepThePitchOfTilesInMemory) {
+/// Programs that address memory directly get the pitch of the tiled surface as an argument.
+TEST(LinearCopiesOfTiledSurfaces, KeepTheOriginalPitch) {
     constexpr uint32_t kWidth = 100, kHeight = 40;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip141}) {
-        SCOPED_TRACE(chip.family);
+        SCOPED_TRACE(testing::Message() << "GPU " << chip.family);
         SurfaceBed bed({.chip = chip, .tilesPictures = true});
         VideoSurface* const surface =
             bed.Create({.width = kWidth, .height = kHeight, .format = sim::kNv12, .rowStep = 64});
@@ -65,62 +68,68 @@ TEST(LinearPlanes, KeepThePitchOfTilesInMemory) {
         const auto bytes =
             bed.bed.gpu.GetMemory().Resolve(memory->GetGpuAddress(), size_t{plane.pitch} * kHeight);
         ASSERT_FALSE(bytes.empty());
-        EXPECT_EQ(bytes[31 * plane.pitch + 99], std::byte(3 * 99 + 7 * 31));
+        constexpr uint32_t kX = 99, kY = 31;
+        EXPECT_EQ(bytes[kY * plane.pitch + kX], std::byte(3 * kX + 7 * kY));
 
-        bytes[31 * plane.pitch + 99] = std::byte{5};
+        // Only the written byte changes in the surface.
+        constexpr std::byte kWritten{5};
+        bytes[kY * plane.pitch + kX] = kWritten;
         EXPECT_EQ(linear.WriteBack(), Status::Ok);
         bed.device.MainWriter()->SubmitCommitted();
-        EXPECT_EQ(bed.Look(*surface).Row(0, 31)[99], std::byte{5});
-        EXPECT_EQ(bed.Look(*surface).Row(0, 30)[99], std::byte(3 * 99 + 7 * 30));
+        EXPECT_EQ(bed.Look(*surface).Row(0, kY)[kX], kWritten);
+        EXPECT_EQ(bed.Look(*surface).Row(0, kY - 1)[kX], std::byte(3 * kX + 7 * (kY - 1)));
     }
 }
 
-/// The CPU may read pictures on one thread while another one shows a video.
-TEST(LinearPlanes, ServeSeveralThreads) {
+/// One thread of an application may read pictures while another one shows a video.
+TEST(LinearCopiesOfTiledSurfaces, AreNotMixedUpBetweenThreads) {
     SurfaceBed bed({.chip = sim::kChip130, .tilesPictures = true});
-    struct Film {
-        VideoSurface *from, *to;
+    struct Video {
+        VideoSurface *from, *to;  ///< a picture, and where it is copied
     };
-    const auto makeFilm = [&](uint32_t width, uint32_t height, std::byte luma) {
+    const auto makeVideo = [&](uint32_t width, uint32_t height, std::byte luma) {
         const sim::SurfaceDescription picture{.width = width, .height = height, .format = sim::kNv12};
-        const Film film{bed.Create(picture), bed.Create(picture)};
-        std::ranges::fill(bed.Look(*film.from).Row(0, height - 1), luma);
-        return film;
+        const Video video{bed.Create(picture), bed.Create(picture)};
+        std::ranges::fill(bed.Look(*video.from).Row(0, height - 1), luma);
+        return video;
     };
-    const std::array films{makeFilm(64, 32, std::byte{50}), makeFilm(32, 64, std::byte{90})};
-    const auto copyFields = [](const Film& film) {
+    const constexpr std::byte kFirst{50}, kSecond{90};  // luma of the last rows
+    const std::array videos{makeVideo(64, 32, kFirst), makeVideo(32, 64, kSecond)};
+    const auto copyFields = [](const Video& video) {
+        // Single fields can't be addressed in tiled surfaces, so they are copied.
         const auto field = [](VideoSurface& surface) -> const HwSurface& {
             return *surface.GetPlane(PlaneRole::BottomField)->GetPlaneResource(0);
         };
-        const HwSurface &to = field(*film.to), &from = field(*film.from);
+        const HwSurface &to = field(*video.to), &from = field(*video.from);
         for (int i = 0; i < 40; ++i)
             EXPECT_EQ(ScalePlane(to, from, WholeRect(to), WholeRect(from)), Status::Ok);
     };
-    std::thread other([&] { copyFields(films[0]); });
-    copyFields(films[1]);
+    std::thread other([&] { copyFields(videos[0]); });
+    copyFields(videos[1]);
     other.join();
     bed.device.MainWriter()->SubmitCommitted();
-    EXPECT_EQ(bed.Look(*films[0].to).Row(0, 31)[63], std::byte{50});
-    EXPECT_EQ(bed.Look(*films[1].to).Row(0, 63)[31], std::byte{90});
+    EXPECT_EQ(bed.Look(*videos[0].to).Row(0, 31)[63], kFirst);
+    EXPECT_EQ(bed.Look(*videos[1].to).Row(0, 63)[31], kSecond);
 }
 
-TEST(LinearPlanes, AreAFailureWhileTheHostRefusesThem) {
+TEST(LinearCopiesOfTiledSurfaces, ReportOutOfMemoryAndSucceedOnTheNextAttempt) {
     SurfaceBed bed({.chip = sim::kChip130, .tilesPictures = true});
     const sim::SurfaceDescription picture{.width = 64, .height = 32, .format = sim::kNv12};
     VideoSurface *const from = bed.Create(picture), *const to = bed.Create(picture);
-    std::ranges::fill(bed.Look(*from).Row(0, 11), std::byte{99});
+    constexpr std::byte kLuma{99};
+    std::ranges::fill(bed.Look(*from).Row(0, 11), kLuma);
     const auto copyField = [&] {
         return ComputePass(bed.device, Shader::CopyElements)
-            .Constants({{1, {64, 16}}})
+            .Constants({{/*slot=*/1, /*size=*/{64, 16}}})
             .Image(*from->GetPlane(PlaneRole::BottomField)->GetPlaneResource(0), {HwFormat::R8})
             .Target(*to->MainPlane())
-            .Run({4, 4}, {16, 4});
+            .Run(/*groups=*/{4, 4}, /*threads=*/{16, 4});
     };
     bed.bed.faults.Fail(sim::Callback::CreateResource);
     EXPECT_EQ(copyField(), Status::OutOfMemory);
     EXPECT_EQ(copyField(), Status::Ok);
     bed.device.MainWriter()->SubmitCommitted();
-    EXPECT_EQ(bed.Look(*to).Row(0, 5)[63], std::byte{99});
+    EXPECT_EQ(bed.Look(*to).Row(0, 5)[63], kLuma);  // line 11 is the sixth one of its field
 }
 
 }  // namespace

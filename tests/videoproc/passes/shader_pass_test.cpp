@@ -20,8 +20,10 @@ constexpr SurfaceRect kAll{0, 0, kWidth, kHeight};
 
 constexpr sim::Chip kChips[] = {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip135, sim::kChip141};
 
+/// The same value in all components of a constant.
 std::array<float, 4> Grey(float value) { return {value, value, value, value}; }
 
+/// Puts the values into the shader's constant registers, from the first one on.
 std::vector<ConstantRegister> Constants(const std::vector<std::array<float, 4>>& values) {
     std::vector<ConstantRegister> constants;
     for (const auto& value : values)
@@ -39,6 +41,7 @@ std::vector<ConstantRegister> RgbMatrix() {
                       {1, 0, 0, 0}});
 }
 
+/// Runs passes on surfaces whose bytes a test chooses.
 struct PassBed : SurfaceBed {
     explicit PassBed(const sim::Chip& chip) : SurfaceBed({.chip = chip}) {}
 
@@ -61,27 +64,32 @@ struct PassBed : SurfaceBed {
     }
 };
 
+/// A plane of an NV12 picture: 0 is luma, 1 is chroma.
 const HwSurface* Plane(const OwnedSurface& surface, size_t index) {
     return surface->GetPlane(PlaneRole::Frame)->GetPlaneResource(index);
 }
 
-TEST(ShaderPass, ShowsUnscaledVideoToTheColumn) {
+TEST(ShaderPass, ConvertsUnscaledVideoToRgbWithoutBlurringColumns) {
     for (const sim::Chip& chip : kChips) {
-        SCOPED_TRACE(chip.family);
+        SCOPED_TRACE(testing::Message() << "GPU " << chip.family);
         PassBed bed(chip);
+        // Black and white columns alternate.
+        constexpr int kBlack = 16, kWhite = 235, kGrey = 128;
         const auto columns = [](size_t plane, uint32_t x, uint32_t) {
-            return plane == 1 ? 128 : x % 2 ? 235 : 16;
+            return plane == 1 ? kGrey : x % 2 ? kWhite : kBlack;
         };
         const OwnedSurface nv12 = bed.Make(SurfaceFormat::NV12, kWidth, kHeight, columns);
         const OwnedSurface yuy2 =
             bed.Make(SurfaceFormat::YUY2, kWidth, kHeight, [](size_t, uint32_t x, uint32_t) {
-                return x % 2 ? 128 : x % 4 ? 235 : 16;
+                return x % 2 ? kGrey : x % 4 ? kWhite : kBlack;
             });
         const OwnedSurface target = bed.Make(SurfaceFormat::ARGB8888);
         const std::vector<ConstantRegister> matrix = RgbMatrix();
         const auto expectColumns = [&] {
-            for (uint32_t x = 0; x < 4 * kWidth; ++x)
-                ASSERT_EQ(bed.At(*target, 0, x, 5), x % 4 == 3 || x / 4 % 2 ? 255 : 0) << x;
+            for (uint32_t x = 0; x < 4 * kWidth; ++x) {
+                const bool isAlpha = x % 4 == 3, isWhite = x / 4 % 2;
+                ASSERT_EQ(bed.At(*target, 0, x, 5), isAlpha || isWhite ? 255 : 0) << "byte " << x;
+            }
         };
         bed.Run(passes::kNv12ToRgb, {.targets = {target->MainPlane()},
                                      .images = {Plane(nv12, 0), Plane(nv12, 1)},
@@ -102,17 +110,17 @@ TEST(ShaderPass, ShowsUnscaledVideoToTheColumn) {
     }
 }
 
-TEST(ShaderPass, CopiesPicturesTurnedAndScaled) {
+TEST(ShaderPass, RotatesAndDownscalesPictures) {
     PassBed bed(sim::kChip130);
     const OwnedSurface source = bed.Make(SurfaceFormat::ARGB8888, 8, 8, [](size_t, uint32_t x, uint32_t y) {
-        return x / 4 * 16 + y;  // column and row
+        return x / 4 * 16 + y;  // in hexadecimal, the column and the row
     });
     const struct {
-        uint32_t rotation;
-        int topLeft, topRight;
-    } kTurns[] = {{0, 0x00, 0x70}, {90, 0x07, 0x00}, {180, 0x77, 0x07}, {270, 0x70, 0x77}};
-    for (const auto& [rotation, topLeft, topRight] : kTurns) {
-        SCOPED_TRACE(rotation);
+        uint32_t rotation;      ///< clockwise, in degrees
+        int topLeft, topRight;  ///< expected pixels
+    } kRotations[] = {{0, 0x00, 0x70}, {90, 0x07, 0x00}, {180, 0x77, 0x07}, {270, 0x70, 0x77}};
+    for (const auto& [rotation, topLeft, topRight] : kRotations) {
+        SCOPED_TRACE(testing::Message() << rotation << " degrees");
         const OwnedSurface target = bed.Make(SurfaceFormat::ARGB8888, 8, 8);
         const SurfaceRect all{0, 0, 8, 8};
         bed.Run(passes::Copy(), {.targets = {target->MainPlane()},
@@ -121,7 +129,7 @@ TEST(ShaderPass, CopiesPicturesTurnedAndScaled) {
                                  .from = all,
                                  .rotation = rotation});
         EXPECT_EQ(bed.At(*target, 0, 0, 0), topLeft);
-        EXPECT_EQ(bed.At(*target, 0, 28, 0), topRight);
+        EXPECT_EQ(bed.At(*target, 0, 4 * 7, 0), topRight);
     }
     // At half the size, each pixel is the mean of four.
     const OwnedSurface small = bed.Make(SurfaceFormat::ARGB8888, 4, 4);
@@ -132,14 +140,16 @@ TEST(ShaderPass, CopiesPicturesTurnedAndScaled) {
     EXPECT_NEAR(bed.At(*small, 0, 4, 1), (0x22 + 0x23 + 0x32 + 0x33) / 4, 1);
 }
 
-TEST(ShaderPass, ScalesByWeights) {
+TEST(ShaderPass, ScalesByATableOfFilterWeights) {
     PassBed bed(sim::kChip141);
     const auto ramp = [](size_t, uint32_t x, uint32_t y) { return 4 * x + 3 * y; };
     const OwnedSurface source = bed.Make(SurfaceFormat::NV12, kWidth, kHeight, ramp);
-    const OwnedSurface weights = bed.Make(SurfaceFormat::XRGB8888, 512, 2);
+    // A row for each direction, with four weights for each phase. Here they interpolate linearly.
+    constexpr uint32_t kPhases = 128;
+    const OwnedSurface weights = bed.Make(SurfaceFormat::XRGB8888, 4 * kPhases, 2);
     for (uint32_t row = 0; row < 2; ++row)
-        for (uint32_t phase = 0; phase < 128; ++phase) {  // linear interpolation
-            const float t = static_cast<float>(phase) / 128;
+        for (uint32_t phase = 0; phase < kPhases; ++phase) {
+            const float t = static_cast<float>(phase) / kPhases;
             const std::array<float, 4> taps{0, 1 - t, t, 0};
             std::memcpy(&bed.Row(*weights, 0, row)[16 * phase], taps.data(), sizeof(taps));
         }
@@ -155,16 +165,19 @@ TEST(ShaderPass, ScalesByWeights) {
     scale(1);
     EXPECT_EQ(bed.At(*target, 0, 10, 5), ramp(0, 10, 5));
     scale(2);
+    // At twice the size, pixels lie a quarter of a source pixel beside those of the source.
     EXPECT_NEAR(bed.At(*target, 0, 20, 10), 4 * 9.75 + 3 * 4.75, 1);
     EXPECT_NEAR(bed.At(*target, 0, 21, 11), 4 * 10.25 + 3 * 5.25, 1);
 }
 
-TEST(ShaderPass, PutsOverlaysOnTheirPartOfLumaAndChroma) {
+TEST(ShaderPass, DrawsOverlaysIntoLumaAndChromaAtTheirPosition) {
     PassBed bed(sim::kChip120);
-    const OwnedSurface target = bed.Make(SurfaceFormat::NV12, kWidth, kHeight,
-                                         [](size_t plane, uint32_t, uint32_t) { return plane ? 128 : 40; });
+    constexpr int kLuma = 40, kGrey = 128, kV = 90, kU = 200, kY = 160;
+    const OwnedSurface target =
+        bed.Make(SurfaceFormat::NV12, kWidth, kHeight,
+                 [](size_t plane, uint32_t, uint32_t) { return plane ? kGrey : kLuma; });
     const OwnedSurface overlay = bed.Make(SurfaceFormat::AYUV8888, 8, 8, [](size_t, uint32_t x, uint32_t) {
-        constexpr int kVuya[] = {90, 200, 160, 255};
+        constexpr int kVuya[] = {kV, kU, kY, 255};
         return kVuya[x % 4];
     });
     const SurfaceRect all{0, 0, 8, 8};
@@ -176,43 +189,47 @@ TEST(ShaderPass, PutsOverlaysOnTheirPartOfLumaAndChroma) {
                                         .images = {Plane(target, 1), overlay->MainPlane()},
                                         .to = {2, 2, 6, 6},
                                         .from = all});
-    EXPECT_EQ(bed.At(*target, 0, 3, 4), 40);
-    EXPECT_EQ(bed.At(*target, 0, 4, 4), 160);
-    EXPECT_EQ(bed.At(*target, 0, 12, 11), 40);
-    EXPECT_EQ(bed.At(*target, 1, 4, 2), 200);
-    EXPECT_EQ(bed.At(*target, 1, 5, 2), 90);
-    EXPECT_EQ(bed.At(*target, 1, 12, 2), 128);
+    // Luma to the left of the overlay, in it and to the right of it; then chroma in it and to the right of
+    // it.
+    EXPECT_EQ(bed.At(*target, 0, 3, 4), kLuma);
+    EXPECT_EQ(bed.At(*target, 0, 4, 4), kY);
+    EXPECT_EQ(bed.At(*target, 0, 12, 11), kLuma);
+    EXPECT_EQ(bed.At(*target, 1, 4, 2), kU);
+    EXPECT_EQ(bed.At(*target, 1, 5, 2), kV);
+    EXPECT_EQ(bed.At(*target, 1, 12, 2), kGrey);
 }
 
-TEST(OverlayPass, ShowsAVideoWithItsBorderBelowAnOverlay) {
+TEST(OverlayBlend, DrawsTheOverlayOverVideoAndBackground) {
     for (const sim::Chip& chip : kChips) {
-        SCOPED_TRACE(chip.family);
+        SCOPED_TRACE(testing::Message() << "GPU " << chip.family);
         PassBed bed(chip);
         const OwnedSurface video =
             bed.Make(SurfaceFormat::NV12, kWidth, kHeight,
                      [](size_t plane, uint32_t, uint32_t) { return plane == 0 ? 235 : 128; });
         const OwnedSurface overlay =
             bed.Make(SurfaceFormat::AYUV8888, 8, 8, [](size_t, uint32_t x, uint32_t) {
-                constexpr int kGrey[] = {128, 128, 100, 255};
-                return kGrey[x % 4];
+                constexpr int kVuya[] = {128, 128, 100, 255};
+                return kVuya[x % 4];
             });
         const OwnedSurface target = bed.Make(SurfaceFormat::ARGB8888);
-        // Four columns are left of the video, and the layer covers eight columns in its middle.
+        // The first four columns are background, and the overlay covers the columns 12 to 19.
+        constexpr uint32_t kBlackYuv = 0x108080;
+        constexpr int kOverlayGrey = 98;  // luma 100 as RGB
         EXPECT_EQ(BlendToRgb(*target, kAll, {*video, kAll, {4, 0, kWidth + 4, kHeight}},
-                             {*overlay, {0, 0, 8, 8}, {12, 4, 20, 12}}, 0x108080,
-                             CscMatrix(ColorConversion::Bt601ToRgb), 1),
+                             {*overlay, {0, 0, 8, 8}, {12, 4, 20, 12}}, kBlackYuv,
+                             CscMatrix(ColorConversion::Bt601ToRgb), /*gamma=*/1),
                   Status::Ok);
         bed.device.MainWriter()->SubmitCommitted();
-        EXPECT_NEAR(bed.At(*target, 0, 4 * 1, 8), 0, 1);
-        EXPECT_EQ(bed.At(*target, 0, 4 * 6, 8), 255);
-        EXPECT_EQ(bed.At(*target, 0, 4 * 12, 8), 98);
-        EXPECT_EQ(bed.At(*target, 0, 4 * 12 + 2, 8), 98);
-        EXPECT_EQ(bed.At(*target, 0, 4 * 19 + 2, 11), 98);
+        EXPECT_NEAR(bed.At(*target, 0, 4 * 1, 8), 0, 1) << "background";
+        EXPECT_EQ(bed.At(*target, 0, 4 * 6, 8), 255) << "video";
+        EXPECT_EQ(bed.At(*target, 0, 4 * 12, 8), kOverlayGrey);
+        EXPECT_EQ(bed.At(*target, 0, 4 * 12 + 2, 8), kOverlayGrey);
+        EXPECT_EQ(bed.At(*target, 0, 4 * 19 + 2, 11), kOverlayGrey);
         EXPECT_EQ(bed.At(*target, 0, 4 * 20 + 2, 11), 255);
     }
 }
 
-TEST(ShaderPass, FindsNoProgramOnNewGpus) {
+TEST(ShaderPass, FailsOnGpusWithoutPixelShaders) {
     PassBed bed(sim::kChip146);
     const OwnedSurface target = bed.Make(SurfaceFormat::ARGB8888);
     EXPECT_EQ(RunPass(bed.device, passes::kFill, {.targets = {target->MainPlane()}, .to = kAll}),

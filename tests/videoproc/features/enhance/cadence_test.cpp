@@ -8,40 +8,50 @@
 namespace mmd::cadence_test {
 namespace {
 
-/// A history that ends with `fields`, with unclear fields ('x') before them.
+constexpr float kIdentical = 99;  // PSNR of equal pictures, in dB
+
+// Pulldown makes two or more fields of each film picture. A symbol says which neighbours of a field show the
+// same film picture: 'p' the previous field, 'n' the next one, 'o' both; 'x' is unknown.
+
+/// A history that ends with the symbols `fields`; those before them are unknown.
 CadenceHistory HistoryOf(std::string_view fields) {
     CadenceHistory history;
     history.fill('x');
     std::ranges::copy(fields, history.end() - static_cast<ptrdiff_t>(fields.size()));
     return history;
 }
+/// The first `fields` symbols of a cycle that repeats.
 std::string Repeated(std::string_view cycle, size_t fields) {
     std::string all;
     for (size_t i = 0; i < fields; ++i) all += cycle[i % cycle.size()];
     return all;
 }
 
-TEST(CadencePatterns, FindCycleAndRun) {
+TEST(PulldownPatterns, AreFoundInFieldHistoriesWithTheirTypeAndPhase) {
+    constexpr uint32_t k22 = 1, k32 = 2, k55 = 6;  // types of 2:2, 3:2 and 5:5 pulldown
+    // Expected: the type, the position in the cycle, and how many fields follow it.
     EXPECT_EQ(MatchCadence(HistoryOf("")), CadenceMatch{});
-    EXPECT_EQ(MatchCadence(HistoryOf(Repeated("pn", 24))), (CadenceMatch{1, 1, 24}));
-    EXPECT_EQ(MatchCadence(HistoryOf(Repeated("np", 24))), (CadenceMatch{1, 2, 24}));
-    EXPECT_EQ(MatchCadence(HistoryOf(Repeated("pnopn", 30))), (CadenceMatch{2, 1, 30}));
+    EXPECT_EQ(MatchCadence(HistoryOf(Repeated("pn", 24))), (CadenceMatch{k22, 1, 24}));
+    EXPECT_EQ(MatchCadence(HistoryOf(Repeated("np", 24))), (CadenceMatch{k22, 2, 24}));
+    EXPECT_EQ(MatchCadence(HistoryOf(Repeated("pnopn", 30))), (CadenceMatch{k32, 1, 30}));
     EXPECT_EQ(MatchCadence(HistoryOf(Repeated("pnopn", 127))).runLength, 100u);
-    EXPECT_EQ(MatchCadence(HistoryOf(Repeated("nooop", 20))), (CadenceMatch{6, 2, 20}));
+    EXPECT_EQ(MatchCadence(HistoryOf(Repeated("nooop", 20))), (CadenceMatch{k55, 2, 20}));
     EXPECT_EQ(MatchCadence(HistoryOf(Repeated("pnopn", 14))), CadenceMatch{});
 }
 
-TEST(CadencePatterns, GoOnFromKnownWindowsAlone) {
-    // Collects the windows of the cycles after which 'p' may follow, and those after which 'n' may.
+TEST(PulldownPatterns, AcceptOnlyFieldsThatContinueAKnownCycle) {
+    // Of all ten successive symbols that the cycles have, collects those after which 'p' may follow, and
+    // those after which 'n' may.
     constexpr std::string_view kCycles[] = {"pn",           "pnopn", "pnpnpnpnoo", "pnpnopnopn",
                                             "pnpnopnpnpno", "pnooo", "pnoooopnoo", "pnoooooopnooooo"};
+    constexpr size_t kHistory = 15, kCompared = 10;  // symbols
     std::set<std::string> previous, next;
     for (const std::string_view cycle : kCycles)
         for (size_t start = 0; start < cycle.size(); ++start) {
-            const std::string all = Repeated(cycle, 60).substr(start, 15);
+            const std::string all = Repeated(cycle, 60).substr(start, kHistory);
             const CadenceHistory history = HistoryOf(all);
-            if (AcceptsPreviousSymbol(history, 'p')) previous.insert(all.substr(5));
-            if (AcceptsNextSymbol(history, 'n')) next.insert(all.substr(5));
+            if (AcceptsPreviousSymbol(history, 'p')) previous.insert(all.substr(kHistory - kCompared));
+            if (AcceptsNextSymbol(history, 'n')) next.insert(all.substr(kHistory - kCompared));
             EXPECT_FALSE(AcceptsRepeatSymbol(history, 'x') || AcceptsPreviousSymbol(history, 'n'));
         }
     EXPECT_EQ(previous.size(), 18u);
@@ -50,7 +60,8 @@ TEST(CadencePatterns, GoOnFromKnownWindowsAlone) {
     EXPECT_FALSE(AcceptsRepeatSymbol(HistoryOf("pnpnpnpnp"), 'o'));
 }
 
-TEST(CadenceDetector, WeavesFilmToTheBit) {
+TEST(PulldownDetector, RestoresTheOriginalFilmPicturesBitExactly) {
+    constexpr int kFields = 250;
     for (const auto& [chip, grain] : {std::pair{sim::kChip110, 0.0f},
                                       {sim::kChip130, 120.0f},
                                       {sim::kChip141, 0.0f},
@@ -60,8 +71,9 @@ TEST(CadenceDetector, WeavesFilmToTheBit) {
         CadenceDetector detector(bed.device);
         const OwnedSurface frame = bed.Make(FilmBed::kWidth, FilmBed::kHeight, SurfaceFormat::NV12);
         std::array<OwnedSurface, 3> pictures{bed.Pair(0), bed.Pair(1), bed.Pair(2)};
-        int woven = 0, wrong = 0, locked = 0;
-        constexpr int kFields = 250;
+        // Fields while the pulldown is known for certain, those of them that were woven, and those woven
+        // wrongly.
+        int locked = 0, woven = 0, wrong = 0;
         for (int field = 2; field < kFields; ++field) {
             const FieldWindow window =
                 FieldBed::Around({pictures[0].get(), pictures[1].get(), pictures[2].get()}, field % 2 != 0);
@@ -72,13 +84,15 @@ TEST(CadenceDetector, WeavesFilmToTheBit) {
                 ++woven;
                 EXPECT_EQ(detector.WeaveFields(*frame, window), Status::Ok);
                 wrong +=
-                    bed.Likeness(*frame, *bed.Pan({FilmPictureOf(field), FilmPictureOf(field)})) < 99 ? 1 : 0;
+                    bed.Likeness(*frame, *bed.Pan({FilmPictureOf(field), FilmPictureOf(field)})) < kIdentical
+                        ? 1
+                        : 0;
             }
             if (field % 2 == 0) continue;
             std::ranges::rotate(pictures, pictures.begin() + 1);
             pictures[2] = bed.Pair(field / 2 + 2);
         }
-        EXPECT_GT(locked, 100) << chip.family;
+        EXPECT_GT(locked, 100) << "GPU " << chip.family;
         EXPECT_EQ(woven, locked);
         EXPECT_EQ(wrong, 0);
         EXPECT_EQ(detector.Match().type, kCadence32);
@@ -86,11 +100,12 @@ TEST(CadenceDetector, WeavesFilmToTheBit) {
     }
 }
 
-/// After missing or unmeasured fields, fields of different pictures must never be woven.
-TEST(CadenceDetector, WeavesNothingWrongAfterGaps) {
-    for (const int skipped : {0, 1, 4})
+/// Some fields are skipped, or the GPU's measurement of one is lost. The position in the pulldown cycle may
+/// then be wrong, which would weave fields of different film pictures.
+TEST(PulldownDetector, NeverWeavesFieldsOfDifferentPicturesAfterSkippedFields) {
+    for (const int skipped : {0, 1, 4})  // 0: the host refuses to read a measurement
         for (const int gap : {121, 123}) {
-            SCOPED_TRACE(testing::Message() << skipped << " skipped at " << gap);
+            SCOPED_TRACE(testing::Message() << skipped << " fields skipped, from field " << gap);
             FilmBed bed(sim::kChip130);
             CadenceDetector detector(bed.device);
             const OwnedSurface frame = bed.Make(FilmBed::kWidth, FilmBed::kHeight, SurfaceFormat::NV12);
@@ -105,7 +120,7 @@ TEST(CadenceDetector, WeavesNothingWrongAfterGaps) {
                 if (field >= gap + skipped && detector.WeaveFields(*frame, window) == Status::Ok) {
                     ++woven;
                     const int time = FilmPictureOf(field);
-                    EXPECT_EQ(bed.Likeness(*frame, *bed.Pan({time, time})), 99) << field;
+                    EXPECT_EQ(bed.Likeness(*frame, *bed.Pan({time, time})), kIdentical) << "field " << field;
                 }
                 if (field % 2 == 0) continue;
                 std::ranges::rotate(pictures, pictures.begin() + 1);
@@ -115,8 +130,8 @@ TEST(CadenceDetector, WeavesNothingWrongAfterGaps) {
         }
 }
 
-/// A late GPU returns its measurements late, but each for a single field.
-TEST(CadenceDetector, KnowsFilmsWhileTheGpuLags) {
+/// A late GPU also returns late how much the fields differ. No measurement may count for a wrong field.
+TEST(PulldownDetector, RestoresFilmPicturesWhileTheGpuLags) {
     FilmBed bed(sim::kChip130);
     CadenceDetector detector(bed.device);
     std::array<OwnedSurface, 3> pictures{bed.Pair(0), bed.Pair(1), bed.Pair(2)};
@@ -137,25 +152,27 @@ TEST(CadenceDetector, KnowsFilmsWhileTheGpuLags) {
     bed.device.MainWriter()->SubmitCommitted();
     bed.bed.gpu.Release();
     EXPECT_GT(woven.size(), 50u);
-    for (const auto& [frame, time] : woven) EXPECT_EQ(bed.Likeness(*frame, *bed.Pan({time, time})), 99);
+    for (const auto& [frame, time] : woven)
+        EXPECT_EQ(bed.Likeness(*frame, *bed.Pan({time, time})), kIdentical);
 }
 
-TEST(CadenceDetector, LeavesVideoAlone) {
-    for (const float speed : {7.0f, 0.7f}) {
+TEST(PulldownDetector, FindsNoFilmInInterlacedVideo) {
+    constexpr uint32_t kNone = 0;             // type of the pulldown
+    for (const float speed : {7.0f, 0.7f}) {  // in pixels from field to field
         FilmBed bed(sim::kChip130);
         bed.grain = 20;
         bed.speed = speed;
         CadenceDetector detector(bed.device);
-        const auto film = [&](int index) { return bed.Pan({2 * index, 2 * index + 1}); };
-        std::array<OwnedSurface, 3> pictures{film(0), film(1), film(2)};
+        const auto video = [&](int index) { return bed.Pan({2 * index, 2 * index + 1}); };
+        std::array<OwnedSurface, 3> pictures{video(0), video(1), video(2)};
         for (int i = 3; i < 32; ++i) {
             for (const bool isOdd : {false, true})
                 detector.Detect(
                     FieldBed::Around({pictures[0].get(), pictures[1].get(), pictures[2].get()}, isOdd));
-            EXPECT_EQ(detector.Match().type, 0u);
+            EXPECT_EQ(detector.Match().type, kNone);
             EXPECT_EQ(detector.Partner(), FilmPartner::None);
             std::ranges::rotate(pictures, pictures.begin() + 1);
-            pictures[2] = film(i);
+            pictures[2] = video(i);
         }
     }
 }

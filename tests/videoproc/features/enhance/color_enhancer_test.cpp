@@ -10,52 +10,63 @@
 namespace mmd::color_enhancer_test {
 namespace {
 
+constexpr size_t kLumaPlane = 0, kChromaPlane = 1;  // of NV12 pictures
+constexpr float kIdentical = 99;                    // PSNR of equal pictures, in dB
+
 using Pair = std::pair<int, int>;
 
 /// U and V of the test colours, from left to right.
 constexpr Pair kSkin{117, 153}, kRed{105, 190}, kBlue{190, 115}, kGreen{80, 80}, kGrey{128, 128};
 constexpr std::array kColors{kSkin, kRed, kBlue, kGreen, kGrey};
 
+/// Indices in `kColors`.
+enum : size_t { Skin, Red, Blue, Green, Grey };
+
 struct ColorBed : FeatureBed {
     using FeatureBed::FeatureBed;
 
+    /// A picture with five vertical bars in the test colours.
     OwnedSurface Colors(int luma) {
         return Paint([=](uint32_t, uint32_t) { return luma; },
                      [](uint32_t x, uint32_t) { return kColors[x / 32]; });
     }
+    /// U and V in the middle of a bar.
     Pair ColorOf(const VideoSurface& picture, size_t color) {
         const auto x = static_cast<uint32_t>(64 * color + 32);
-        return {At(picture, 1, x, 40), At(picture, 1, x + 1, 40)};
+        return {At(picture, kChromaPlane, x, 40), At(picture, kChromaPlane, x + 1, 40)};
     }
 };
 
-double Strength(const Pair& color) { return std::hypot(color.first - 128, color.second - 128); }
+/// The distance of a colour from grey.
+double Saturation(const Pair& color) { return std::hypot(color.first - 128, color.second - 128); }
 
-TEST(ColorEnhancer, StrengthensAllColorsButTheFilmsSkin) {
+TEST(ColorEnhancer, RaisesSaturationButSparesSkinTones) {
     std::mt19937 random(1);
-    std::normal_distribution<double> hue(1.98, 0.1), strength(27, 5);
+    std::normal_distribution<double> hue(1.98, 0.1), saturation(27, 5);  // of skin, the hue in radians
     ColorBed bed(sim::kChip130);
     const OwnedSurface target = bed.Target();
     const OwnedSurface picture = bed.Paint([](uint32_t, uint32_t) { return 110; },
                                            [&](uint32_t x, uint32_t) {
                                                if (x >= 64) return kColors[x / 32];
-                                               const double angle = hue(random), length = strength(random);
+                                               const double angle = hue(random), length = saturation(random);
                                                return Pair(128 + std::lround(length * std::cos(angle)),
                                                            128 + std::lround(length * std::sin(angle)));
                                            });
-    const auto skinStrength = [&](const VideoSurface& surface) {
+    // The mean saturation of skin, which fills the left bar.
+    const auto skinSaturation = [&](const VideoSurface& surface) {
         bed.device.MainWriter()->SubmitCommitted();
         double sum = 0;
         for (uint32_t y = 0; y < 96; ++y)
             for (uint32_t x = 0; x < 128; x += 2) {
-                const auto row = bed.Row(surface, 1, y);
-                sum += Strength({std::to_integer<int>(row[x]), std::to_integer<int>(row[x + 1])}) / (64 * 96);
+                const auto row = bed.Row(surface, kChromaPlane, y);
+                sum +=
+                    Saturation({std::to_integer<int>(row[x]), std::to_integer<int>(row[x + 1])}) / (64 * 96);
             }
         return sum;
     };
-    const double natural = skinStrength(*picture);
+    const double natural = skinSaturation(*picture);
     for (const bool learnsOnCpu : {false, true}) {
-        double lastGreen = Strength(kGreen), plainChange = 0;
+        double lastGreen = Saturation(kGreen), plainChange = 0;
         for (const float gain : {1.2f, 1.4f}) {
             for (const float skin : {0.0f, 1.0f}) {
                 ColorEnhancer enhancer(bed.device);
@@ -65,23 +76,26 @@ TEST(ColorEnhancer, StrengthensAllColorsButTheFilmsSkin) {
                             *target, *picture, WholeRect(*picture),
                             {.sectors = MakeUniformSectors(gain), .skin = skin, .learnsOnCpu = learnsOnCpu}),
                         Status::Ok);
-                const double change = skinStrength(*target) - natural;
+                // Protected skin changes by at most 40 % of what it would otherwise.
+                const double change = skinSaturation(*target) - natural;
                 if (skin == 0) plainChange = change;
                 EXPECT_GT(plainChange, 0.5);
                 EXPECT_LE(change, skin == 0 ? change : 0.4 * plainChange);
-                EXPECT_EQ(bed.ColorOf(*target, 4), kGrey);
-                EXPECT_EQ(bed.At(*target, 0, 100, 100), 110);
+                EXPECT_EQ(bed.ColorOf(*target, Grey), kGrey);
+                EXPECT_EQ(bed.At(*target, kLumaPlane, 100, 100), 110);
             }
-            EXPECT_GT(Strength(bed.ColorOf(*target, 3)), lastGreen + 1);
-            lastGreen = Strength(bed.ColorOf(*target, 3));
+            EXPECT_GT(Saturation(bed.ColorOf(*target, Green)), lastGreen + 1);
+            lastGreen = Saturation(bed.ColorOf(*target, Green));
         }
     }
 }
 
 /// Colours that are already saturated would clip, and so would very dark and very bright ones.
-TEST(ColorEnhancer, HelpsDullColorsMost) {
+TEST(ColorEnhancer, RaisesSaturationMostForUnsaturatedColors) {
     FeatureBed bed(sim::kChip130);
     const OwnedSurface target = bed.Target();
+    // Asks for twice the saturation, and returns the factor by which that of a bluish colour grows.
+    // `distance`: U - 128.
     const auto gainOf = [&](int luma, int distance) {
         const OwnedSurface picture = bed.Paint([=](uint32_t, uint32_t) { return luma; },
                                                [=](uint32_t, uint32_t) { return Pair(128 + distance, 128); });
@@ -89,17 +103,19 @@ TEST(ColorEnhancer, HelpsDullColorsMost) {
         EXPECT_EQ(
             enhancer.Process(*target, *picture, WholeRect(*picture), {.sectors = MakeUniformSectors(2)}),
             Status::Ok);
-        return static_cast<double>(bed.At(*target, 1, 80, 40) - 128) / distance;
+        return static_cast<double>(bed.At(*target, kChromaPlane, 80, 40) - 128) / distance;
     };
-    EXPECT_NEAR(gainOf(150, 20), 2, 0.1);
-    EXPECT_NEAR(gainOf(150, 40), 2, 0.1);
-    EXPECT_LT(gainOf(150, 80), 1.4);
-    EXPECT_LT(gainOf(20, 20), 1.3);
-    EXPECT_EQ(gainOf(250, 20), 1);
+    constexpr int kDark = 20, kMedium = 150, kBright = 250;  // luma
+    EXPECT_NEAR(gainOf(kMedium, 20), 2, 0.1);
+    EXPECT_NEAR(gainOf(kMedium, 40), 2, 0.1);
+    EXPECT_LT(gainOf(kMedium, 80), 1.4);
+    EXPECT_LT(gainOf(kDark, 20), 1.3);
+    EXPECT_EQ(gainOf(kBright, 20), 1);
 }
 
-/// Also if a step of the slider changes a colour by less than an 8-bit step.
-TEST(ColorEnhancer, MakesDullColorsMoreVividWithEachStep) {
+/// A step of the user's slider changes colours by less than an 8-bit step, so the mean of many pixels must be
+/// right.
+TEST(ColorEnhancer, RaisesSaturationInProportionToItsGain) {
     FeatureBed bed(sim::kChip130);
     const OwnedSurface target = bed.Target(),
                        picture = bed.Paint([](uint32_t, uint32_t) { return 150; },
@@ -111,39 +127,40 @@ TEST(ColorEnhancer, MakesDullColorsMoreVividWithEachStep) {
                                    {.sectors = MakeUniformSectors(static_cast<float>(gain))}),
                   Status::Ok);
         bed.device.MainWriter()->SubmitCommitted();
-        double u = 0, v = 0;
+        double u = 0, v = 0;  // means of 64 rows with 32 samples each
         for (uint32_t y = 0; y < 64; ++y)
             for (uint32_t x = 0; x < 64; x += 2) {
-                u += bed.At(*target, 1, x, y) / 2048.0;
-                v += bed.At(*target, 1, x + 1, y) / 2048.0;
+                u += bed.At(*target, kChromaPlane, x, y) / 2048.0;
+                v += bed.At(*target, kChromaPlane, x + 1, y) / 2048.0;
             }
         EXPECT_NEAR(u, 128 + 11 * gain, 0.07) << step;
         EXPECT_NEAR(v, 128 - 10 * gain, 0.07) << step;
     }
 }
 
-TEST(ColorEnhancer, TurnsOneHueAndLeavesTheOthers) {
+TEST(ColorEnhancer, ShiftsTheHueOfRedsWithoutChangingOtherColors) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip142}) {
         ColorBed bed(chip);
         const OwnedSurface picture = bed.Colors(110), target = bed.Target();
         ColorEnhancer enhancer(bed.device);
         std::array<SectorAdjustment, 6> adjustments;
-        adjustments[0] = {.degrees = 20, .gain = 1};
+        constexpr size_t kReds = 0;  // the first of six sectors of hue
+        adjustments[kReds] = {.degrees = 20, .gain = 1};
         ASSERT_EQ(enhancer.Process(*target, *picture, WholeRect(*picture),
                                    {.sectors = MakeOwnSectors(adjustments)}),
                   Status::Ok);
-        const auto [u, v] = bed.ColorOf(*target, 1);
+        const auto [u, v] = bed.ColorOf(*target, Red);
         EXPECT_NEAR(std::atan2(v - 128, u - 128) - std::atan2(62, -23), 20 * 3.1416 / 180, 0.02);
-        EXPECT_NEAR(Strength({u, v}), Strength(kRed), 1);
-        for (const size_t other : {2u, 3u, 4u}) EXPECT_EQ(bed.ColorOf(*target, other), kColors[other]);
+        EXPECT_NEAR(Saturation({u, v}), Saturation(kRed), 1);
+        for (const size_t other : {Blue, Green, Grey}) EXPECT_EQ(bed.ColorOf(*target, other), kColors[other]);
     }
 }
 
-TEST(ColorEnhancer, BringsSkinBackToItsHueAndLeavesOtherColors) {
-    constexpr double kNatural = 2.122;  // the natural hue of skin, in radians
+TEST(ColorEnhancer, MovesTintedSkinTowardsItsNaturalHue) {
+    constexpr double kNatural = 2.122;  // the hue that skin should have, in radians
     std::mt19937 random(2);
     std::normal_distribution<double> near(0, 0.08), strength(27, 4);
-    for (const double hue : {1.9, 2.35}) {
+    for (const double hue : {1.9, 2.35}) {  // of skin in a tinted video
         ColorBed bed(sim::kChip130);
         const OwnedSurface target = bed.Target();
         const OwnedSurface picture = bed.Paint([](uint32_t, uint32_t) { return 110; },
@@ -154,13 +171,15 @@ TEST(ColorEnhancer, BringsSkinBackToItsHueAndLeavesOtherColors) {
                                                    return Pair(128 + std::lround(length * std::cos(angle)),
                                                                128 + std::lround(length * std::sin(angle)));
                                                });
+        // How far the mean hue of skin is from the natural one.
         const auto distance = [&](const VideoSurface& surface) {
             bed.device.MainWriter()->SubmitCommitted();
             double sum = 0;
             for (uint32_t y = 40; y < 56; ++y)
                 for (uint32_t x = 0; x < 128; x += 2)
-                    sum +=
-                        std::atan2(bed.At(surface, 1, x + 1, y) - 128, bed.At(surface, 1, x, y) - 128) / 1024;
+                    sum += std::atan2(bed.At(surface, kChromaPlane, x + 1, y) - 128,
+                                      bed.At(surface, kChromaPlane, x, y) - 128) /
+                           1024;
             return std::abs(sum - kNatural);
         };
         double last = distance(*picture);
@@ -169,14 +188,15 @@ TEST(ColorEnhancer, BringsSkinBackToItsHueAndLeavesOtherColors) {
             for (int i = 0; i < 3; ++i)
                 ASSERT_EQ(enhancer.Process(*target, *picture, WholeRect(*picture), {.skin = skin}),
                           Status::Ok);
-            EXPECT_LT(distance(*target), 0.85 * last) << hue << " " << skin;
+            EXPECT_LT(distance(*target), 0.85 * last) << "hue " << hue << ", strength " << skin;
             last = distance(*target);
-            for (const size_t other : {2u, 3u, 4u}) EXPECT_EQ(bed.ColorOf(*target, other), kColors[other]);
+            for (const size_t other : {Blue, Green, Grey})
+                EXPECT_EQ(bed.ColorOf(*target, other), kColors[other]);
         }
     }
 }
 
-TEST(ColorEnhancer, TakesNoFlowersForSkin) {
+TEST(ColorEnhancer, DoesNotMistakeOrangeFlowersForSkin) {
     ColorBed bed(sim::kChip130);
     const auto flower = [](uint32_t x, uint32_t y) {
         return Pair(82 + int(x % 5), 178 + int((x + 3 * y) % 7));  // orange
@@ -186,24 +206,25 @@ TEST(ColorEnhancer, TakesNoFlowersForSkin) {
     ColorEnhancer enhancer(bed.device);
     for (int i = 0; i < 30; ++i)
         ASSERT_EQ(enhancer.Process(*target, *picture, WholeRect(*picture), {.skin = 1}), Status::Ok);
-    EXPECT_GT(bed.Likeness(*target, *picture, 1), 55);
+    EXPECT_GT(bed.Likeness(*target, *picture, kChromaPlane), 55);  // PSNR in dB: hardly any change
 }
 
-TEST(ColorEnhancer, MakesOnlyBrightGreysBluer) {
+TEST(ColorEnhancer, AddsBlueToBrightGreysOnly) {
     ColorBed bed(sim::kChip130);
     ColorEnhancer enhancer(bed.device);
+    constexpr int kBright = 240;
     const OwnedSurface target = bed.Target();
-    for (const int luma : {100, 240}) {
+    for (const int luma : {100, kBright}) {
         const OwnedSurface picture = bed.Colors(luma);
         ASSERT_EQ(enhancer.Process(*target, *picture, WholeRect(*picture), {.stretchesWhite = true}),
                   Status::Ok);
-        EXPECT_EQ(bed.ColorOf(*target, 4), luma == 240 ? Pair(138, 123) : kGrey);
-        EXPECT_EQ(bed.ColorOf(*target, 2), kBlue);
+        EXPECT_EQ(bed.ColorOf(*target, Grey), luma == kBright ? Pair(138, 123) : kGrey);
+        EXPECT_EQ(bed.ColorOf(*target, Blue), kBlue);
     }
 }
 
-TEST(ColorEnhancer, KnowsNothingOfOtherPictures) {
-    ExpectOwnPicturesOnly(sim::kChip130, [](FeatureBed& bed) {
+TEST(ColorEnhancer, OutputIsIndependentOfGpuDelayAndEarlierVideos) {
+    ExpectReproducibleOutput(sim::kChip130, [](FeatureBed& bed) {
         return
             [enhancer = std::make_unique<ColorEnhancer>(bed.device)](VideoSurface& to, VideoSurface& from) {
                 return enhancer->Process(to, from, WholeRect(from),
@@ -212,7 +233,7 @@ TEST(ColorEnhancer, KnowsNothingOfOtherPictures) {
     });
 }
 
-TEST(ColorEnhancer, ShowsTheSameOnASecondTarget) {
+TEST(ColorEnhancer, DrawsIdenticalPicturesToSeveralTargets) {
     // The light changes, and with it the skin tones.
     const auto shoot = [](FeatureBed& bed, int i) {
         std::mt19937 random(3);
@@ -225,7 +246,7 @@ TEST(ColorEnhancer, ShowsTheSameOnASecondTarget) {
                          });
     };
     for (const bool learnsOnCpu : {false, true})
-        ExpectSameOnSecondTarget(
+        ExpectSamePictureOnEachTarget(
             sim::kChip130,
             [learnsOnCpu](FeatureBed& bed) {
                 return [learnsOnCpu, enhancer = std::make_unique<ColorEnhancer>(bed.device)](
@@ -240,7 +261,7 @@ TEST(ColorEnhancer, ShowsTheSameOnASecondTarget) {
 }
 
 /// The hue of brown wood is close to that of skin.
-TEST(ColorEnhancer, LeavesWoodBrown) {
+TEST(ColorEnhancer, DoesNotMistakeBrownWoodForSkin) {
     FeatureBed bed(sim::kChip120);
     const OwnedSurface wood = bed.Paint([](uint32_t x, uint32_t) { return 70 + int(x % 40); },
                                         [](uint32_t x, uint32_t y) {
@@ -250,11 +271,11 @@ TEST(ColorEnhancer, LeavesWoodBrown) {
     ColorEnhancer enhancer(bed.device);
     for (int i = 0; i < 8; ++i)
         ASSERT_EQ(enhancer.Process(*target, *wood, WholeRect(*wood), {.skin = 1}), Status::Ok);
-    EXPECT_GT(bed.Likeness(*target, *wood, 1), 45);
+    EXPECT_GT(bed.Likeness(*target, *wood, kChromaPlane), 45);
 }
 
 /// Colours that lose all of their saturation mustn't turn into their opposite.
-TEST(ColorEnhancer, TakesColorAwayDownToGrey) {
+TEST(ColorEnhancer, NeverInvertsColorsWhenSaturationIsRemoved) {
     FeatureBed bed(sim::kChip130);
     const OwnedSurface colors = bed.Paint([](uint32_t, uint32_t) { return 110; },
                                           [](uint32_t x, uint32_t) {
@@ -269,15 +290,19 @@ TEST(ColorEnhancer, TakesColorAwayDownToGrey) {
     ASSERT_EQ(enhancer.Process(*target, *colors, WholeRect(*colors), {.sectors = MakeOwnSectors(none)}),
               Status::Ok);
     for (uint32_t x = 0; x < FeatureBed::kWidth; x += 2) {
-        const int u = bed.At(*target, 1, x, 9) - 128, v = bed.At(*target, 1, x + 1, 9) - 128;
-        const int oldU = bed.At(*colors, 1, x, 9) - 128, oldV = bed.At(*colors, 1, x + 1, 9) - 128;
+        const int u = bed.At(*target, kChromaPlane, x, 9) - 128,
+                  v = bed.At(*target, kChromaPlane, x + 1, 9) - 128;
+        const int oldU = bed.At(*colors, kChromaPlane, x, 9) - 128,
+                  oldV = bed.At(*colors, kChromaPlane, x + 1, 9) - 128;
+        // The dot product is positive for similar colours. Rounding may make it slightly negative near grey.
         EXPECT_GE(u * oldU + v * oldV, -60) << x;
     }
 }
 
-/// If the host refuses to reference memory, or silently drops commands, the table must be calculated again.
-TEST(ColorEnhancer, MakesLostTablesAnew) {
-    constexpr int kNames = 48;  // references while a picture is shown
+/// The GPU computes a table of new colours once. If the host refuses to reference its memory, or drops the
+/// commands, the next picture must compute it again.
+TEST(ColorEnhancer, RecomputesItsColorTablesAfterTheHostDroppedCommands) {
+    constexpr int kReferences = 48, kCommits = 4;  // calls to the host for each picture
     ColorBed bed(sim::kChip130);
     const OwnedSurface picture = bed.Colors(110), wanted = bed.Target(), target = bed.Target();
     const auto show = [&](ColorEnhancer& enhancer, VideoSurface& to) {
@@ -285,21 +310,23 @@ TEST(ColorEnhancer, MakesLostTablesAnew) {
     };
     ColorEnhancer usual(bed.device);
     ASSERT_EQ(show(usual, *wanted), Status::Ok);
-    for (const auto& [callback, calls] :
-         {std::pair{sim::Callback::AddAllocationRefEx, kNames}, {sim::Callback::CommitCommandBuffer, 4}})
+    for (const auto& [callback, calls] : {std::pair{sim::Callback::AddAllocationRefEx, kReferences},
+                                          {sim::Callback::CommitCommandBuffer, kCommits}})
         for (int call = 0; call < calls; ++call) {
             ColorEnhancer enhancer(bed.device);
             bed.bed.faults.Fail(callback, 1, call);
             show(enhancer, *target);
             bed.device.MainWriter()->SubmitCommitted();
-            bed.bed.faults.Fail(callback, 1, INT_MAX);
+            bed.bed.faults.Fail(callback, 1, INT_MAX);  // never
             ASSERT_EQ(show(enhancer, *target), Status::Ok);
-            EXPECT_EQ(bed.Likeness(*target, *wanted, 1), 99) << sim::NameOf(callback) << ' ' << call;
+            EXPECT_EQ(bed.Likeness(*target, *wanted, kChromaPlane), kIdentical)
+                << sim::NameOf(callback) << " failed at call " << call;
         }
 }
 
-/// Tables have the protection of their picture, so both kinds of pictures have tables of their own.
-TEST(ColorEnhancer, ColorsPicturesAfterProtectedOnes) {
+/// The table of new colours lies in protected memory for protected pictures, and must be made again for
+/// others.
+TEST(ColorEnhancer, GivesTheSameColorsAfterAProtectedPicture) {
     ColorBed bed(sim::kChip130);
     const OwnedSurface picture = bed.Colors(110), wanted = bed.Target(), target = bed.Target();
     std::array<OwnedSurface, 2> secret;
@@ -313,25 +340,28 @@ TEST(ColorEnhancer, ColorsPicturesAfterProtectedOnes) {
                                    {target.get(), picture.get()}})
         ASSERT_EQ(enhancer.Process(*to, *from, WholeRect(*from), {.sectors = MakeUniformSectors(1.2f)}),
                   Status::Ok);
-    EXPECT_EQ(bed.Likeness(*target, *wanted, 1), 99);
+    EXPECT_EQ(bed.Likeness(*target, *wanted, kChromaPlane), kIdentical);
 }
 
-TEST(ChromaCorrector, KeepsTheColorsOfBothSides) {
+/// The corrector takes levels from 0 to 10.
+constexpr uint32_t kHighestLevel = 10;
+
+TEST(ChromaCorrector, KeepsTheChromaAtBothPictureBorders) {
     FeatureBed bed(sim::kChip130);
     const OwnedSurface picture = bed.Paint([](uint32_t, uint32_t) { return 100; },
                                            [](uint32_t, uint32_t) { return Pair(90, 170); }),
                        target = bed.Target();
-    const HwSurface &from = *FindPlane(*picture, 1), &to = *FindPlane(*target, 1);
-    ASSERT_EQ(
-        CorrectChroma(to, *picture->MainPlane(), from, FindPlanePart(from, to, WholeRect(*picture)), 10),
-        Status::Ok);
+    const HwSurface &from = *FindPlane(*picture, kChromaPlane), &to = *FindPlane(*target, kChromaPlane);
+    ASSERT_EQ(CorrectChroma(to, *picture->MainPlane(), from, FindPlanePart(from, to, WholeRect(*picture)),
+                            kHighestLevel),
+              Status::Ok);
     for (const uint32_t x : {0u, 1u, FeatureBed::kWidth - 2, FeatureBed::kWidth - 1})
-        EXPECT_EQ(bed.At(*target, 1, x, 7), x % 2 == 0 ? 90 : 170) << x;
+        EXPECT_EQ(bed.At(*target, kChromaPlane, x, 7), x % 2 == 0 ? 90 : 170) << x;
 }
 
-TEST(ChromaCorrector, BringsColorsBackToTheirEdge) {
+TEST(ChromaCorrector, MovesNoisyChromaBackToTheEdgesOfLuma) {
     FeatureBed bed(sim::kChip130);
-    // Chroma is shifted by one pair against its object, and noisy. The object has a texture.
+    // The edge of chroma is one sample too far right, and its V is noisy. Luma has a texture.
     const auto luma = [](uint32_t x, uint32_t y) {
         return (x < 160 ? 60 : 180) + 6 * int((x / 2 + y / 2 * 3) % 4);
     };
@@ -341,30 +371,30 @@ TEST(ChromaCorrector, BringsColorsBackToTheirEdge) {
         });
     };
     const OwnedSurface truth = paint(80, 0), picture = paint(81, 6), target = bed.Target();
-    double last = bed.Likeness(*picture, *truth, 1);
-    for (const uint32_t level : {2u, 10u}) {
-        const HwSurface &from = *FindPlane(*picture, 1), &to = *FindPlane(*target, 1);
+    double last = bed.Likeness(*picture, *truth, kChromaPlane);
+    for (const uint32_t level : {2u, kHighestLevel}) {
+        const HwSurface &from = *FindPlane(*picture, kChromaPlane), &to = *FindPlane(*target, kChromaPlane);
         ASSERT_EQ(CorrectChroma(to, *picture->MainPlane(), from, FindPlanePart(from, to, WholeRect(*picture)),
                                 level),
                   Status::Ok);
-        EXPECT_GT(bed.Likeness(*target, *truth, 1), last + 1) << level;
-        last = bed.Likeness(*target, *truth, 1);
+        EXPECT_GT(bed.Likeness(*target, *truth, kChromaPlane), last + 1) << level;
+        last = bed.Likeness(*target, *truth, kChromaPlane);
     }
 }
 
-/// Fine chroma detail isn't an error. Chroma that bleeds over luma edges is moved back, more so at higher
-/// levels.
-TEST(ChromaCorrector, MendsSoftAndLateColorsAndLeavesSharpOnes) {
+/// Fine chroma detail isn't an error, and must stay. Chroma that bleeds over the edges of luma is moved back,
+/// the more so the higher the level.
+TEST(ChromaCorrector, SharpensBlurredChromaAndMovesShiftedChromaBack) {
     FeatureBed bed(sim::kChip130);
     const auto thing = [](uint32_t x, uint32_t y) { return (x / 24 + y / 20) % 2 != 0; };
-    // Equally wide on both sides of edges, in pairs of pixels.
-    const auto paint = [&](int smear, int delay = 0) {
+    // A chequerboard whose chroma is blurred by `smear` samples in both directions, and shifted to the right.
+    const auto paint = [&](int smear, int shift = 0) {
         return bed.Paint([=](uint32_t x, uint32_t y) { return thing(x, y) ? 170 : 70; },
                          [=](uint32_t x, uint32_t y) {
                              int sum = 0;
                              const int count = 2 * smear + 1;
                              for (int i = -smear; i <= smear; ++i)
-                                 sum += thing(2 * uint32_t(std::clamp(int(x) + i - delay, 0,
+                                 sum += thing(2 * uint32_t(std::clamp(int(x) + i - shift, 0,
                                                                       int(FeatureBed::kWidth) / 2 - 1)),
                                               2 * y);
                              return Pair(100 + 50 * sum / count, 128 + 30 * sum / count);
@@ -372,47 +402,47 @@ TEST(ChromaCorrector, MendsSoftAndLateColorsAndLeavesSharpOnes) {
     };
     const OwnedSurface truth = paint(0), soft = paint(1), target = bed.Target();
     const auto correct = [&](VideoSurface& picture, uint32_t level) {
-        const HwSurface &from = *FindPlane(picture, 1), &to = *FindPlane(*target, 1);
+        const HwSurface &from = *FindPlane(picture, kChromaPlane), &to = *FindPlane(*target, kChromaPlane);
         EXPECT_EQ(
             CorrectChroma(to, *picture.MainPlane(), from, FindPlanePart(from, to, WholeRect(picture)), level),
             Status::Ok);
-        return bed.Likeness(*target, *truth, 1);
+        return bed.Likeness(*target, *truth, kChromaPlane);
     };
-    double last = bed.Likeness(*soft, *truth, 1);
-    for (const uint32_t level : {1u, 4u, 7u, 10u}) {
+    double last = bed.Likeness(*soft, *truth, kChromaPlane);
+    for (const uint32_t level : {1u, 4u, 7u, kHighestLevel}) {
         EXPECT_GT(correct(*truth, level), 50) << level;
         const double now = correct(*soft, level);
         EXPECT_GT(now, last + 0.1) << level;
         last = now;
     }
-    const OwnedSurface late = paint(0, 2);
-    EXPECT_LT(bed.Likeness(*late, *truth, 1), 30);
-    EXPECT_GT(correct(*late, 10), 40);
+    const OwnedSurface shifted = paint(0, 2);
+    EXPECT_LT(bed.Likeness(*shifted, *truth, kChromaPlane), 30);
+    EXPECT_GT(correct(*shifted, kHighestLevel), 40);
 }
 
-TEST(ChromaCorrector, MendsLateColorsOfThingsOutOfFocus) {
+TEST(ChromaCorrector, MovesShiftedChromaBackWhereLumaIsBlurred) {
     FeatureBed bed(sim::kChip130);
-    const auto paint = [&](float delay) {
+    const auto paint = [&](float shift) {
         const auto thing = [](float x, uint32_t y) {
             const float near = std::sin(x / 31 + float(y) / 40), far = std::sin(x / 11 - float(y) / 23);
             return std::tanh(3 * near) + far / 3;
         };
         return bed.Paint([=](uint32_t x, uint32_t y) { return std::lround(120 + 50 * thing(float(x), y)); },
                          [=](uint32_t x, uint32_t y) {
-                             const float color = thing(2 * (float(x) - delay) + 0.5f, 2 * y);
+                             const float color = thing(2 * (float(x) - shift) + 0.5f, 2 * y);
                              return Pair(std::lround(128 - 30 * color), std::lround(128 + 40 * color));
                          });
     };
-    const OwnedSurface truth = paint(0), late = paint(1), target = bed.Target();
+    const OwnedSurface truth = paint(0), shifted = paint(1), target = bed.Target();
     const auto correct = [&](VideoSurface& picture) {
-        const HwSurface &from = *FindPlane(picture, 1), &to = *FindPlane(*target, 1);
-        EXPECT_EQ(
-            CorrectChroma(to, *picture.MainPlane(), from, FindPlanePart(from, to, WholeRect(picture)), 10),
-            Status::Ok);
-        return bed.Likeness(*target, *truth, 1);
+        const HwSurface &from = *FindPlane(picture, kChromaPlane), &to = *FindPlane(*target, kChromaPlane);
+        EXPECT_EQ(CorrectChroma(to, *picture.MainPlane(), from, FindPlanePart(from, to, WholeRect(picture)),
+                                kHighestLevel),
+                  Status::Ok);
+        return bed.Likeness(*target, *truth, kChromaPlane);
     };
     EXPECT_GT(correct(*truth), 45);
-    EXPECT_GT(correct(*late), bed.Likeness(*late, *truth, 1) + 6);
+    EXPECT_GT(correct(*shifted), bed.Likeness(*shifted, *truth, kChromaPlane) + 6);
 }
 
 }  // namespace

@@ -8,27 +8,30 @@
 namespace mmd::dynamic_contrast_variant_test {
 namespace {
 
-TEST(CombinedEnhancer, ShowsEachPictureOneLate) {
+// A single program of newer GPUs denoises, sharpens and adjusts contrast. It shows each picture when the next
+// one arrives.
+
+TEST(CombinedDenoiseSharpenContrast, DelaysVideoByOnePictureExceptAfterSeeks) {
     FeatureBed bed(sim::kChip130);
     CombinedEnhancer enhancer(bed.device);
-    std::vector<OwnedSurface> film;
-    for (const int low : {20, 60, 100}) film.push_back(bed.Dull(low, low + 60));
+    std::vector<OwnedSurface> video;
+    for (const int low : {20, 60, 100}) video.push_back(bed.Dull(low, low + 60));
     const OwnedSurface target = bed.Target();
     const auto show = [&](size_t picture) {
-        EXPECT_EQ(enhancer.Process(*target, *film[picture], WholeRect(*target), {}), Status::Ok);
+        EXPECT_EQ(enhancer.Process(*target, *video[picture], WholeRect(*target), {}), Status::Ok);
         return bed.BytesOf(*target);
     };
-    EXPECT_EQ(show(0), bed.BytesOf(*film[0]));
-    EXPECT_EQ(show(1), bed.BytesOf(*film[0]));
-    EXPECT_EQ(show(2), bed.BytesOf(*film[1]));
+    EXPECT_EQ(show(0), bed.BytesOf(*video[0]));  // the first picture is shown twice
+    EXPECT_EQ(show(1), bed.BytesOf(*video[0]));
+    EXPECT_EQ(show(2), bed.BytesOf(*video[1]));
     for (const size_t picture : {1u, 0u, 2u}) {
         enhancer.Jump();
-        EXPECT_EQ(show(picture), bed.BytesOf(*film[picture]));
+        EXPECT_EQ(show(picture), bed.BytesOf(*video[picture]));
     }
-    EXPECT_EQ(show(0), bed.BytesOf(*film[2]));
+    EXPECT_EQ(show(0), bed.BytesOf(*video[2]));
 }
 
-TEST(CombinedEnhancer, ShowsNothingOfPicturesOfAnotherSize) {
+TEST(CombinedDenoiseSharpenContrast, ShowsTheNewPictureAtOnceIfTheSizeChanges) {
     FeatureBed bed(sim::kChip130);
     CombinedEnhancer enhancer(bed.device);
     const OwnedSurface large = bed.Dull(20, 80), target = bed.Target();
@@ -39,7 +42,7 @@ TEST(CombinedEnhancer, ShowsNothingOfPicturesOfAnotherSize) {
     EXPECT_EQ(bed.BytesOf(*smallTarget), bed.BytesOf(*small));
 }
 
-TEST(CombinedEnhancer, CleansSharpensAndStretches) {
+TEST(CombinedDenoiseSharpenContrast, ReducesNoiseSharpensAndRaisesContrast) {
     FeatureBed bed(sim::kChip141);
     std::mt19937 random(1);
     std::normal_distribution<float> noise(0, 4);
@@ -55,9 +58,11 @@ TEST(CombinedEnhancer, CleansSharpensAndStretches) {
             EXPECT_EQ(enhancer.Process(*target, *noisy, WholeRect(*target), settings), Status::Ok);
         }
     };
+    // Noise: the PSNR against the clean picture rises by at least 1.5 dB.
     play({.noiseLevel = 0.64f});
     EXPECT_GT(bed.Likeness(*target, *truth), bed.Likeness(*noisy, *truth) + 1.5);
 
+    // Detail: the step between two squares of the picture grows with the level.
     const auto edge = [&] { return bed.At(*target, 0, 8, 4) - bed.At(*target, 0, 7, 4); };
     int last = 0;
     for (const float level : {0.3f, 0.9f}) {
@@ -65,11 +70,12 @@ TEST(CombinedEnhancer, CleansSharpensAndStretches) {
         EXPECT_GT(edge(), last);
         last = edge();
     }
+    // Contrast: the picture gets brighter from left to right, by more than before.
     play({.hasContrast = true, .table = {.maker = ContrastTableSettings::Maker::CurveKernel}});
     EXPECT_GT(bed.At(*target, 0, 316, 4) - bed.At(*target, 0, 4, 4), 49);
 }
 
-TEST(CombinedEnhancer, CleansWhatMovesWithoutATrail) {
+TEST(CombinedDenoiseSharpenContrast, ReducesNoiseInMovingScenesWithoutGhosting) {
     FeatureBed bed(sim::kChip130);
     CombinedEnhancer enhancer(bed.device);
     std::mt19937 random(1);
@@ -93,25 +99,28 @@ TEST(CombinedEnhancer, CleansWhatMovesWithoutATrail) {
         EXPECT_EQ(enhancer.Process(*target, *noisy.back(), WholeRect(*target), {.noiseLevel = 0.64f}),
                   Status::Ok);
     }
-    const VideoSurface &truth = *clean[8], &seen = *noisy[8];  // the output is one picture late
-    EXPECT_GT(bed.Likeness(*target, truth), bed.Likeness(seen, truth) + 0.5);
+    // The output is delayed by one picture, so it shows the last one but one.
+    const VideoSurface &truth = *clean[8], &source = *noisy[8];
+    EXPECT_GT(bed.Likeness(*target, truth), bed.Likeness(source, truth) + 0.5);
 }
 
-TEST(CombinedEnhancer, TakesContrastUpWithAnyPicture) {
+TEST(CombinedDenoiseSharpenContrast, ContrastCanBeSwitchedOnDuringPlayback) {
     using Maker = ContrastTableSettings::Maker;
     for (const Maker maker : {Maker::CurveKernel, Maker::CpuCurve}) {
         FeatureBed bed(sim::kChip130);
         CombinedEnhancer enhancer(bed.device);
         const OwnedSurface dull = bed.Dull(90, 150), dark = bed.Dull(20, 60), target = bed.Target();
-        const auto rangeOf = [&](const VideoSurface& film, VideoSurface& picture, bool hasContrast,
+        // Processes `picture`, and returns the luma range of the output, which shows `scene`.
+        const auto rangeOf = [&](const VideoSurface& scene, VideoSurface& picture, bool hasContrast,
                                  bool isRepeated = false) {
             EXPECT_EQ(enhancer.Process(*target, picture, WholeRect(*target),
                                        {.hasContrast = hasContrast, .table = {.maker = maker}}, isRepeated),
                       Status::Ok);
-            const auto curve = bed.CurveOf(*target, film);
+            const auto curve = bed.CurveOf(*target, scene);
             const auto known = [](int luma) { return luma >= 0; };
             return *std::find_if(curve.rbegin(), curve.rend(), known) - *std::ranges::find_if(curve, known);
         };
+        // Without contrast adjustment, the range stays that of the picture, 90 to 150.
         for (int i = 0; i < 2; ++i) EXPECT_EQ(rangeOf(*dull, *dull, false), 60);
         EXPECT_EQ(rangeOf(*dull, *dull, true, true), 60);  // while the picture is repeated
         for (int i = 0; i < 2; ++i) rangeOf(*dull, *dull, true);
@@ -122,8 +131,8 @@ TEST(CombinedEnhancer, TakesContrastUpWithAnyPicture) {
     }
 }
 
-/// Ten-bit pictures get the same curve as eight-bit ones, in finer steps.
-TEST(CombinedEnhancer, KnowsTenBits) {
+/// Ten-bit video gets the same contrast curve, in finer steps.
+TEST(CombinedDenoiseSharpenContrast, EnhancesTenBitVideoLikeEightBitVideo) {
     FeatureBed bed(sim::kChip130);
     const OwnedSurface picture = bed.Dull(90, 150), target = bed.Target();
     const OwnedSurface deep = bed.Make(FeatureBed::kWidth, FeatureBed::kHeight, SurfaceFormat::P010),
@@ -134,6 +143,7 @@ TEST(CombinedEnhancer, KnowsTenBits) {
                 for (uint32_t x = 0; x < FeatureBed::kWidth; ++x) visit(plane, y, x);
     };
     forEach([&](size_t plane, uint32_t y, uint32_t x) {
+        // 16 bits a sample, with the value in the upper ones.
         bed.Row(*deep, plane, y)[2 * x] = std::byte{};
         bed.Row(*deep, plane, y)[2 * x + 1] = bed.Row(*picture, plane, y)[x];
     });
@@ -141,14 +151,14 @@ TEST(CombinedEnhancer, KnowsTenBits) {
                                             .noiseLevel = 0.5f,
                                             .detailLevel = 0.5f,
                                             .table = {.maker = ContrastTableSettings::Maker::CpuCurve}};
-    CombinedEnhancer plain(bed.device), fine(bed.device);
+    CombinedEnhancer eightBit(bed.device), tenBit(bed.device);
     for (int i = 0; i < 4; ++i) {
-        ASSERT_EQ(plain.Process(*target, *picture, WholeRect(*picture), settings), Status::Ok);
-        ASSERT_EQ(fine.Process(*deepTarget, *deep, WholeRect(*deep), settings), Status::Ok);
+        ASSERT_EQ(eightBit.Process(*target, *picture, WholeRect(*picture), settings), Status::Ok);
+        ASSERT_EQ(tenBit.Process(*deepTarget, *deep, WholeRect(*deep), settings), Status::Ok);
     }
-    EXPECT_LT(bed.Likeness(*target, *picture), 40);
+    EXPECT_LT(bed.Likeness(*target, *picture), 40);  // the video has changed at all
     bed.device.MainWriter()->SubmitCommitted();
-    int furthest = 0;
+    int furthest = 0;  // the largest difference, in 8-bit steps
     forEach([&](size_t plane, uint32_t y, uint32_t x) {
         const int got = std::to_integer<int>(bed.Row(*deepTarget, plane, y)[2 * x + 1]);
         furthest = std::max(furthest, std::abs(got - std::to_integer<int>(bed.Row(*target, plane, y)[x])));

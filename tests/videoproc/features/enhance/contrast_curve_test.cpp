@@ -9,7 +9,9 @@ namespace mmd::contrast_curve_test {
 namespace {
 
 constexpr uint32_t kPixels = 100'000;
+constexpr uint32_t kBins = 256;  // of the histograms
 
+/// The largest difference of two curves, as ten-bit luma.
 int FarthestApart(const ToneCurve& a, const ToneCurve& b) {
     int most = 0;
     for (size_t i = 0; i < a.size(); ++i)
@@ -17,12 +19,13 @@ int FarthestApart(const ToneCurve& a, const ToneCurve& b) {
     return most;
 }
 
-TEST(ContrastCurve, StretchesNewScenesAtOnceAndFollowsThemSlowly) {
+TEST(ContrastCurve, AdaptsAtOnceToNewScenesAndSlowlyWithinThem) {
+    // Ten-bit luma of a scene, of a later picture of it, and of another scene.
     const LumaStatistics scene{.black = 90, .white = 850, .mean = 400, .spread = 150, .pixels = kPixels};
     const LumaStatistics moved{.black = 40, .white = 940, .mean = 420, .spread = 160, .pixels = kPixels};
     const LumaStatistics other{.black = 60, .white = 1000, .mean = 900, .spread = 60, .pixels = kPixels};
     for (const bool adaptsToBlocks : {false, true}) {
-        ContrastCurve contrast(256), fresh(256);
+        ContrastCurve contrast(kBins), fresh(kBins);
         contrast.tuning.adaptsToBlocks = fresh.tuning.adaptsToBlocks = adaptsToBlocks;
         contrast.ComputeStatisticsCurve(scene);
         const ToneCurve curve = contrast.Curve();
@@ -30,8 +33,9 @@ TEST(ContrastCurve, StretchesNewScenesAtOnceAndFollowsThemSlowly) {
         EXPECT_LT(curve[90], 50u);
         EXPECT_GT(curve[850], 980u);
         // Saturation may grow by up to a fifth.
-        EXPECT_GT(contrast.ChromaGain(), 2048u);
-        EXPECT_LE(contrast.ChromaGain(), 2457u);
+        constexpr uint32_t kUnchanged = 2048, kFifthMore = 2457;
+        EXPECT_GT(contrast.ChromaGain(), kUnchanged);
+        EXPECT_LE(contrast.ChromaGain(), kFifthMore);
 
         contrast.ComputeStatisticsCurve(moved);
         const int step = FarthestApart(contrast.Curve(), curve);
@@ -44,8 +48,8 @@ TEST(ContrastCurve, StretchesNewScenesAtOnceAndFollowsThemSlowly) {
 }
 
 /// A histogram in which most pixels have about the same luma.
-std::array<float, 256> HistogramAround(float luma) {
-    std::array<float, 256> histogram;
+std::array<float, kBins> HistogramAround(float luma) {
+    std::array<float, kBins> histogram;
     for (size_t i = 0; i < histogram.size(); ++i) {
         const float distance = (static_cast<float>(i) - luma) / 20;
         histogram[i] = 50 + 1700 * std::exp(-distance * distance / 2);
@@ -53,11 +57,11 @@ std::array<float, 256> HistogramAround(float luma) {
     return histogram;
 }
 
-TEST(ContrastCurve, IsTheSameAfterAFlash) {
+TEST(ContrastCurve, IsRestoredAfterACameraFlash) {
     const LumaStatistics scene{.black = 90, .white = 850, .mean = 400, .spread = 150, .pixels = kPixels};
     const LumaStatistics flash{.black = 60, .white = 1000, .mean = 950, .spread = 60, .pixels = kPixels};
     for (const bool usesHistogram : {false, true}) {
-        ContrastCurve contrast(256);
+        ContrastCurve contrast(kBins);
         const auto show = [&](bool isFlash) {
             if (usesHistogram)
                 contrast.ComputeHistogramCurve(HistogramAround(isFlash ? 230 : 90), kPixels);
@@ -72,26 +76,28 @@ TEST(ContrastCurve, IsTheSameAfterAFlash) {
     }
 }
 
-TEST(ContrastCurve, ReachesThatOfTheSceneWhateverCameBefore) {
+TEST(ContrastCurve, ConvergesToTheSameCurveFromDifferentScenes) {
     constexpr int kPictures = 500;
-    ContrastCurve contrast(256), fresh(256);
+    ContrastCurve contrast(kBins), fresh(kBins);
     contrast.ComputeHistogramCurve(HistogramAround(110), kPixels);
     fresh.ComputeHistogramCurve(HistogramAround(90), kPixels);
     for (int i = 0; i < kPictures; ++i) contrast.ComputeHistogramCurve(HistogramAround(90), kPixels);
     EXPECT_LE(FarthestApart(contrast.Curve(), fresh.Curve()), 2);
 }
 
-TEST(ContrastCurve, GivesFrequentTonesMoreRoom) {
-    const std::array histogram = HistogramAround(100);
+TEST(ContrastCurve, GivesMoreRangeToFrequentLumaValues) {
+    const std::array histogram = HistogramAround(100);  // of eight-bit luma
     for (const bool blendsLinear : {true, false}) {
-        ContrastCurve contrast(256);
+        ContrastCurve contrast(kBins);
         contrast.tuning.makesPlainCurve = true;
         contrast.tuning.equalisation.blendsLinear = blendsLinear;
         contrast.ComputeHistogramCurve(histogram, kPixels);
+        // How much range the most frequent lumas get, around 400 in ten bits. They had 160.
         const auto riseOf = [](const ToneCurve& curve) { return curve[480] - curve[320]; };
         EXPECT_GT(riseOf(contrast.Curve()), 170u);
         EXPECT_GT(riseOf(contrast.PlainCurve()), riseOf(contrast.Curve()));
         EXPECT_TRUE(std::ranges::is_sorted(contrast.Curve()));
+        // Blending with a straight line limits how far lumas move.
         ToneCurve straight;
         for (uint32_t i = 0; i < straight.size(); ++i) straight[i] = i * 1020 / 1024;
         EXPECT_LE(FarthestApart(contrast.Curve(), straight), blendsLinear ? 52 : 110);

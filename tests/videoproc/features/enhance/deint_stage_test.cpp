@@ -10,11 +10,17 @@
 namespace mmd::deint_stage_test {
 namespace {
 
+constexpr size_t kLumaPlane = 0, kChromaPlane = 1;  // of NV12 pictures
+constexpr float kIdentical = 99;                    // PSNR of equal pictures, in dB
+
+// `Bob` interpolates the missing lines of a field. The other modes take them from the fields around it, where
+// nothing moves: `MA1` from the field before, `MA2` and `EdgeAdaptive` from one on each side, `FiveFields`
+// from two on each side.
 using enum DeintMode;
 
-constexpr uint32_t kWidth = 130, kHeight = 96;  // the width isn't a multiple of four
+constexpr uint32_t kWidth = 130, kHeight = 96;  // the last group of four pixels in a row is incomplete
 
-/// Three pictures of the scene, with six fields.
+/// Three interlaced pictures of a scene, with the six fields of the times 0 to 5.
 struct Scene {
     Scene(FieldBed& bed, bool isMoving, uint32_t width = kWidth, uint32_t height = kHeight)
         : pictures{bed.Film(width, height, {0, 1}, isMoving), bed.Film(width, height, {2, 3}, isMoving),
@@ -27,20 +33,22 @@ struct Scene {
     }
 
     std::array<OwnedSurface, 3> pictures;
-    std::array<OwnedSurface, 2> truth;
+    std::array<OwnedSurface, 2>
+        truth;  ///< progressive frames at the times of the second picture's two fields
 };
 
-struct DeintStageTest : testing::TestWithParam<sim::Chip> {
+struct DeinterlacerOnEachGpu : testing::TestWithParam<sim::Chip> {
     FieldBed bed{GetParam()};
     DeintStage stage{bed.device};
 };
-INSTANTIATE_TEST_SUITE_P(Gpus, DeintStageTest,
+INSTANTIATE_TEST_SUITE_P(Gpus, DeinterlacerOnEachGpu,
                          testing::Values(sim::kChip110, sim::kChip130, sim::kChip141, sim::kChip143,
                                          sim::kChip146));
 
-TEST_P(DeintStageTest, KeepsStillScenesWholeAndMovingOnesFreeOfCombs) {
+TEST_P(DeinterlacerOnEachGpu, RestoresStaticScenesAndLeavesNoCombingInMovingOnes) {
     const Scene still(bed, false), moving(bed, true);
     const OwnedSurface frame = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
+    // Deinterlaces one field, and returns the PSNR against the progressive frame, in dB.
     const auto run = [&](const Scene& scene, DeintMode mode, bool isOdd) {
         const FieldWindow window = scene.Around(isOdd);
         stage.Restart();
@@ -49,23 +57,27 @@ TEST_P(DeintStageTest, KeepsStillScenesWholeAndMovingOnesFreeOfCombs) {
         return bed.Likeness(*frame, *scene.truth[isOdd]);
     };
     for (const bool isOdd : {false, true}) {
+        // Bob loses the detail of a static scene; the adaptive modes restore it completely.
         EXPECT_LT(run(still, Bob, isOdd), 30);
         for (const DeintMode mode : {MA2, EdgeAdaptive}) {
             EXPECT_GT(run(still, mode, isOdd), 98) << int(mode);
-            EXPECT_GT(bed.Likeness(*frame, *still.truth[isOdd], 1), 98);
+            EXPECT_GT(bed.Likeness(*frame, *still.truth[isOdd], kChromaPlane), 98);
         }
+        // In a moving scene, weaving leaves combs. The adaptive modes must be better than both weaving and
+        // bob.
         const float woven = bed.Likeness(*moving.pictures[1], *moving.truth[isOdd]);
         const float bob = run(moving, Bob, isOdd);
         EXPECT_LT(woven, 26);
-        // a further picture makes the result no worse
-        EXPECT_GT(run(moving, MA1, isOdd), bob - 0.5f) << isOdd;
+        // `MA1` also reads the field before, which mustn't make the result worse than that of bob.
+        EXPECT_GT(run(moving, MA1, isOdd), bob - 0.5f) << (isOdd ? "odd field" : "even field");
         for (const DeintMode mode : {MA2, EdgeAdaptive}) {
-            EXPECT_GT(run(moving, mode, isOdd), std::max(woven, bob) + 3) << int(mode) << isOdd;
+            EXPECT_GT(run(moving, mode, isOdd), std::max(woven, bob) + 3)
+                << "mode " << int(mode) << (isOdd ? ", odd field" : ", even field");
         }
     }
 }
 
-TEST_P(DeintStageTest, FollowsMotionThroughOtherFramesSizesAndABusyGpu) {
+TEST_P(DeinterlacerOnEachGpu, OutputIsIndependentOfGpuDelayAndPicturesOfOtherSizes) {
     const Scene small(bed, true), large(bed, true, 200, 112);
     const auto show = [&](DeintStage& with, const Scene& scene, bool isOdd) {
         OwnedSurface frame =
@@ -80,19 +92,20 @@ TEST_P(DeintStageTest, FollowsMotionThroughOtherFramesSizesAndABusyGpu) {
     bed.bed.gpu.Release();
 
     DeintStage fresh(bed.device);
-    EXPECT_EQ(bed.Likeness(*show(fresh, small, false), *first), 99);
-    EXPECT_EQ(bed.Likeness(*first, *again), 99);
-    // The motion map of the last field is kept, however the frame was made.
-    EXPECT_EQ(bed.Likeness(*show(fresh, small, true), *second), 99);
+    EXPECT_EQ(bed.Likeness(*show(fresh, small, false), *first), kIdentical);
+    EXPECT_EQ(bed.Likeness(*first, *again), kIdentical);
+    // The second field needs the motion map of the first one. `UpdateMotion`, for fields that aren't shown,
+    // makes it, too.
+    EXPECT_EQ(bed.Likeness(*show(fresh, small, true), *second), kIdentical);
     fresh.Restart();
     EXPECT_EQ(fresh.UpdateMotion(MA2, small.Around(false)), Status::Ok);
-    EXPECT_EQ(bed.Likeness(*show(fresh, small, true), *second), 99);
+    EXPECT_EQ(bed.Likeness(*show(fresh, small, true), *second), kIdentical);
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
 }
 
-/// If the single fields of a surface can't be accessed, the whole frame is drawn. The result must be nearly
-/// the same.
-TEST(DeintPass, DrawsWholeFramesLikeTheirFields) {
+/// If the GPU can't access the single fields of a surface, the programs write the whole frame. Both ways must
+/// give nearly the same picture.
+TEST(DeinterlacingShaders, DrawTheSamePictureIntoWholeFramesAndSeparateFields) {
     using enum DeintProgram;
     FieldBed bed(sim::kChip110);
     const Scene scene(bed, true);
@@ -100,9 +113,10 @@ TEST(DeintPass, DrawsWholeFramesLikeTheirFields) {
     for (const DeintProgram program : {Bob, Previous, Motion, MotionChroma, Edges}) {
         const size_t plane = program == MotionChroma ? 1 : 0;
         const OwnedSurface whole = make(), joined = make(), wholeMap = make();
-        std::array maps{make(), make(), make()};
+        std::array maps{make(), make(), make()};  // motion maps of the last three fields
         for (const bool isOdd : {false, true}) {
-            SCOPED_TRACE(testing::Message() << static_cast<int>(program) << isOdd);
+            SCOPED_TRACE(testing::Message() << "program " << static_cast<int>(program)
+                                            << (isOdd ? ", odd field" : ", even field"));
             const FieldWindow window = scene.Around(isOdd);
             const auto planeOf = [plane](const SurfaceView* view) { return view->GetPlaneResource(plane); };
             DeintPlanes planes{.present = planeOf(window.At(0)),
@@ -113,6 +127,7 @@ TEST(DeintPass, DrawsWholeFramesLikeTheirFields) {
             const FieldArea all{{0, 0, static_cast<float>(planes.present->width),
                                  static_cast<float>(planes.present->height)}};
             EXPECT_EQ(RunDeintProgram(bed.device, program, planes, all, isOdd), Status::Ok);
+            // The same field again, written into the two fields of another frame.
             std::ranges::rotate(maps, maps.end() - 1);
             planes.newMap = maps[0]->MainPlane();
             planes.maps = {maps[2]->MainPlane(), maps[1]->MainPlane()};
@@ -126,22 +141,23 @@ TEST(DeintPass, DrawsWholeFramesLikeTheirFields) {
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
 }
 
-/// Draws an interlaced picture. `lumaAt` gives the luma of a pixel at the time of its line's field.
+/// Draws an interlaced picture. `lumaAt(x, y, time)` returns the luma of a pixel; `times` are those of the
+/// even and the odd lines, counted in fields.
 template <typename LumaAt>
 OwnedSurface Shoot(FieldBed& bed, uint32_t width, std::array<int, 2> times, const LumaAt& lumaAt) {
     OwnedSurface picture = bed.Make(width, kHeight, SurfaceFormat::NV12);
     for (uint32_t y = 0; y < kHeight; ++y)
         for (uint32_t x = 0; x < width; ++x)
-            bed.Row(*picture, 0, y)[x] =
+            bed.Row(*picture, kLumaPlane, y)[x] =
                 std::byte(std::lround(lumaAt(static_cast<float>(x), static_cast<float>(y), times[y % 2])));
     return picture;
 }
 
-/// Deinterlaces the second field of the second one of three pictures. `film` draws each picture for the times
+/// Deinterlaces the second field of the second one of three pictures. `draw` draws each picture for the times
 /// of its two fields.
-template <typename Film>
-OwnedSurface DeinterlaceMiddle(FieldBed& bed, DeintMode mode, const Film& film) {
-    const std::array pictures{film({0, 1}), film({2, 3}), film({4, 5})};
+template <typename Draw>
+OwnedSurface DeinterlaceMiddle(FieldBed& bed, DeintMode mode, const Draw& draw) {
+    const std::array pictures{draw({0, 1}), draw({2, 3}), draw({4, 5})};
     OwnedSurface frame = bed.Make(pictures[0]->GetWidth(), kHeight, SurfaceFormat::NV12);
     DeintStage stage(bed.device);
     for (const bool isOdd : {false, true}) {
@@ -152,46 +168,48 @@ OwnedSurface DeinterlaceMiddle(FieldBed& bed, DeintMode mode, const Film& film) 
     return frame;
 }
 
-TEST(DeintStage, TakesStillLinesFromTheFieldBefore) {
+TEST(Deinterlacer, MotionAdaptiveModeKeepsMoreDetailThanBobInStaticScenes) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip143}) {
         FieldBed bed(chip);
-        const auto film = [&](std::array<int, 2> times) {
+        const auto draw = [&](std::array<int, 2> times) {
             return Shoot(bed, kWidth, times, [](float x, float y, int) {
                 return 120 + 25 * std::sin(x / 4) * std::sin(y / 1.5f);
             });
         };
-        const OwnedSurface truth = film({3, 3});
-        EXPECT_GT(bed.Likeness(*DeinterlaceMiddle(bed, MA1, film), *truth),
-                  bed.Likeness(*DeinterlaceMiddle(bed, Bob, film), *truth) + 3);
+        const OwnedSurface truth = draw({3, 3});
+        EXPECT_GT(bed.Likeness(*DeinterlaceMiddle(bed, MA1, draw), *truth),
+                  bed.Likeness(*DeinterlaceMiddle(bed, Bob, draw), *truth) + 3);
     }
 }
 
 /// Raindrops fall in front of a static scene whose detail is finer than the lines of a field.
-TEST(DeintStage, LeavesNoDotsWhereItRains) {
+TEST(Deinterlacer, LeavesNoDotsWhereRaindropsCrossStaticTexture) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         FieldBed bed(chip);
-        const auto film = [&](std::array<int, 2> times) {
+        const auto draw = [&](std::array<int, 2> times) {
             return Shoot(bed, kWidth, times, [](float x, float y, int time) {
                 const float drop =
                     std::fmod(y + 31 * std::floor(x / 3) + 40 * static_cast<float>(time), 200.0f);
                 return drop < 20 && std::fmod(x, 3.0f) == 0 ? 200 : 60 + 60 * FilmNoise(x, y);
             });
         };
-        const OwnedSurface truth = film({3, 3});
-        const float spread = bed.Likeness(*DeinterlaceMiddle(bed, Bob, film), *truth);
+        const OwnedSurface truth = draw({3, 3});
+        const float bob = bed.Likeness(*DeinterlaceMiddle(bed, Bob, draw), *truth);
         for (const DeintMode mode : {MA2, EdgeAdaptive, FiveFields}) {
-            if (mode == FiveFields && chip.family == 143) continue;
-            EXPECT_GT(bed.Likeness(*DeinterlaceMiddle(bed, mode, film), *truth), spread + 5) << int(mode);
+            if (mode == FiveFields && chip.family == 143) continue;  // these GPUs lack its programs
+            EXPECT_GT(bed.Likeness(*DeinterlaceMiddle(bed, mode, draw), *truth), bob + 5)
+                << "mode " << int(mode);
         }
     }
 }
 
-/// Drops at the same position in successive fields of the same parity look like static lines.
-TEST(DeintStage, KeepsDropsWholeThatFallWhereOthersWere) {
+/// Two raindrops at the same position in successive fields of the same parity look like a static line of that
+/// field. The deinterlacer must still draw the lines between.
+TEST(Deinterlacer, DrawsAllLinesOfObjectsThatReappearAtTheSamePosition) {
     constexpr uint32_t kColumn = 21;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
         for (const DeintMode mode : {MA2, EdgeAdaptive, FiveFields}) {
-            if (mode == FiveFields && chip.family == 143) continue;
+            if (mode == FiveFields && chip.family == 143) continue;  // these GPUs lack its programs
             FieldBed bed(chip);
             std::vector<OwnedSurface> pictures;
             for (int time = 0; time < 8; time += 2)
@@ -207,53 +225,56 @@ TEST(DeintStage, KeepsDropsWholeThatFallWhereOthersWere) {
                     {pictures[i - 1].get(), pictures[i].get(), pictures[i + 1].get()}, field % 2 != 0);
                 ASSERT_EQ(stage.Deinterlace(mode, *frame, window), Status::Ok);
             }
-            const std::vector<std::byte> luma = bed.BytesOf(*frame, 0);
+            const std::vector<std::byte> luma = bed.BytesOf(*frame, kLumaPlane);
+            // The present field has the odd lines. All lines of the drop must be bright.
             for (const uint32_t y : {20u, 21u, 30u})
                 EXPECT_NEAR(std::to_integer<int>(luma[size_t{y} * kWidth + kColumn]), 200, 4)
-                    << chip.family << " " << int(mode) << " " << y;
+                    << "GPU " << chip.family << ", mode " << int(mode) << ", line " << y;
         }
 }
 
-TEST(DeintStage, FollowsSlantingEdges) {
+TEST(Deinterlacer, EdgeAdaptiveModeBeatsMotionAdaptiveModeOnMovingDiagonalEdges) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         FieldBed bed(chip);
-        const auto film = [&](std::array<int, 2> times) {
+        const auto draw = [&](std::array<int, 2> times) {
             return Shoot(bed, kWidth, times, [](float x, float y, int time) {
                 const float side = 9 * std::sin((x + y - 9 * static_cast<float>(time)) / 6);
                 return 120 + 90 * std::clamp(side, -1.0f, 1.0f);
             });
         };
-        const OwnedSurface truth = film({3, 3});
-        EXPECT_GT(bed.Likeness(*DeinterlaceMiddle(bed, EdgeAdaptive, film), *truth),
-                  bed.Likeness(*DeinterlaceMiddle(bed, MA2, film), *truth) + 3);
+        const OwnedSurface truth = draw({3, 3});
+        EXPECT_GT(bed.Likeness(*DeinterlaceMiddle(bed, EdgeAdaptive, draw), *truth),
+                  bed.Likeness(*DeinterlaceMiddle(bed, MA2, draw), *truth) + 3);
     }
 }
 
-TEST(DeintStage, FiveFieldsKeepStillScenesAndForgetMotion) {
+TEST(Deinterlacer, FiveFieldModeRestoresStaticScenesAfterMotionEnds) {
     FieldBed bed(sim::kChip130);
     DeintStage stage(bed.device);
-    for (const uint32_t width : {kWidth, 900u}) {  // there are separate programs for large pictures
-        const uint32_t height = width == kWidth ? kHeight : 600;
+    constexpr uint32_t kLargeWidth = 900, kLargeHeight = 600;  // for which the GPU has separate programs
+    for (const uint32_t width : {kWidth, kLargeWidth}) {
+        const uint32_t height = width == kWidth ? kHeight : kLargeHeight;
         const Scene still(bed, false, width, height), moving(bed, true, width, height);
         const OwnedSurface frame = bed.Make(width, height, SurfaceFormat::NV12);
-        const auto run = [&](const Scene& scene, int picture) {
-            const bool isOdd = picture % 2 != 0;
+        const auto run = [&](const Scene& scene, int field) {
+            const bool isOdd = field % 2 != 0;
             EXPECT_EQ(stage.Choose(FiveFields, scene.Around(isOdd)), FiveFields);
             EXPECT_EQ(stage.Deinterlace(FiveFields, *frame, scene.Around(isOdd)), Status::Ok);
             return bed.Likeness(*frame, *scene.truth[isOdd]);
         };
-        EXPECT_EQ(run(still, 0), 99);
-        EXPECT_EQ(bed.Likeness(*frame, *still.truth[0], 1), 99);
+        EXPECT_EQ(run(still, 0), kIdentical);
+        EXPECT_EQ(bed.Likeness(*frame, *still.truth[0], kChromaPlane), kIdentical);
         for (int i = 1; i < 7; ++i)
             EXPECT_GT(run(moving, i), bed.Likeness(*moving.pictures[1], *moving.truth[i % 2]) + 3);
+        // Two fields after the motion has ended, the static scene is complete again.
         run(still, 7);
         run(still, 8);
-        EXPECT_EQ(run(still, 9), 99);
+        EXPECT_EQ(run(still, 9), kIdentical);
     }
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
 }
 
-TEST(DeintStage, DoesWhatFormatAndFieldsAllow) {
+TEST(Deinterlacer, FallsBackToSimplerModesForOtherFormatsOrMissingFields) {
     FieldBed bed(sim::kChip130);
     const DeintStage stage(bed.device);
     const auto choose = [&](SurfaceFormat format, bool hasNext) {
@@ -261,13 +282,14 @@ TEST(DeintStage, DoesWhatFormatAndFieldsAllow) {
         return stage.Choose(EdgeAdaptive,
                             FieldBed::Around({a.get(), b.get(), hasNext ? a.get() : nullptr}, true));
     };
+    // The wanted mode needs the next field, and is for NV12 only. P010 isn't supported at all.
     EXPECT_EQ(choose(SurfaceFormat::NV12, true), EdgeAdaptive);
     EXPECT_EQ(choose(SurfaceFormat::NV12, false), MA1);
     EXPECT_EQ(choose(SurfaceFormat::YUY2, true), MA1);
     EXPECT_EQ(choose(SurfaceFormat::P010, true), None);
 }
 
-TEST(FieldWindow, PutsTheFieldsOfABlitInOrder) {
+TEST(FieldWindow, ListsFiveNeighbouringFieldsInTimeOrder) {
     FieldBed bed(sim::kChip130);
     std::array<OwnedSurface, 3> surfaces;
     BlitParams params;
@@ -277,9 +299,10 @@ TEST(FieldWindow, PutsTheFieldsOfABlitInOrder) {
     }
     params.current = 1;
     struct Case {
-        std::array<HostSampleFormat, 3> formats;
-        bool isOdd;
-        std::array<std::pair<size_t, PlaneRole>, 5> fields;
+        std::array<HostSampleFormat, 3> formats;  ///< of the three pictures
+        bool isOdd;                               ///< the blit shows the odd field of the second one
+        std::array<std::pair<size_t, PlaneRole>, 5>
+            fields;  ///< expected: index of the picture, and its field
     };
     using enum HostSampleFormat;
     using enum PlaneRole;
@@ -303,19 +326,20 @@ TEST(FieldWindow, PutsTheFieldsOfABlitInOrder) {
         const FieldWindow window = FindFields(params);
         EXPECT_EQ(window.isOdd, c.isOdd);
         for (size_t i = 0; i < 5; ++i)
-            EXPECT_EQ(window.fields[i], surfaces[c.fields[i].first]->GetPlane(c.fields[i].second)) << i;
+            EXPECT_EQ(window.fields[i], surfaces[c.fields[i].first]->GetPlane(c.fields[i].second))
+                << "case " << &c - cases << ", field " << i;
     }
     // The first picture's missing previous fields are replaced by later ones.
     for (BlitSample& picture : params.pictures) picture.format.fields = EvenFieldFirst;
     params.current = 0;
-    const auto place = [&](size_t picture, PlaneRole role) { return surfaces[picture]->GetPlane(role); };
+    const auto fieldOf = [&](size_t picture, PlaneRole role) { return surfaces[picture]->GetPlane(role); };
     params.showsOddField = false;
     EXPECT_EQ(FindFields(params).fields,
-              (std::array{place(1, TopField), place(0, BottomField), place(0, TopField),
-                          place(1, BottomField), static_cast<SurfaceView*>(nullptr)}));
+              (std::array{fieldOf(1, TopField), fieldOf(0, BottomField), fieldOf(0, TopField),
+                          fieldOf(1, BottomField), static_cast<SurfaceView*>(nullptr)}));
     params.showsOddField = true;
-    EXPECT_EQ(FindFields(params).At(-2), place(1, BottomField));
-    params.pictures.resize(1);
+    EXPECT_EQ(FindFields(params).At(-2), fieldOf(1, BottomField));
+    params.pictures.resize(1);  // now there are no later fields either
     EXPECT_EQ(FindFields(params).At(-2), nullptr);
 }
 

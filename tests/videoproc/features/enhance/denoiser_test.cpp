@@ -19,12 +19,20 @@
 namespace mmd::denoiser_test {
 namespace {
 
+constexpr size_t kLumaPlane = 0;  // of NV12 pictures
+constexpr float kIdentical = 99;  // PSNR of equal pictures, in dB
+
 constexpr uint32_t kWidth = 132, kHeight = 96;
 constexpr DenoiseSettings kUsual{.isOn = true, .level = 0.64f};
 
+// The denoiser averages static parts of a picture with the pictures before. It returns null, or leaves fields
+// as they are, if there is nothing to compare with.
+
+/// Makes noisy test videos.
 struct DenoiserBed : FieldBed {
     using FieldBed::FieldBed;
 
+    /// Adds random noise to both planes. `strength`: its standard deviation, in 8-bit steps.
     void AddNoise(const VideoSurface& picture, float strength = 4) {
         std::normal_distribution<float> noise(0, strength);
         for (size_t plane = 0; plane < 2; ++plane)
@@ -33,19 +41,21 @@ struct DenoiserBed : FieldBed {
                     value = std::byte(
                         std::clamp(std::to_integer<int>(value) + int(std::lround(noise(random))), 0, 255));
     }
+    /// A noisy progressive picture of the scene, through which a square may move.
     OwnedSurface Noisy(int time, bool isMoving, float strength = 4, uint32_t width = kWidth) {
         OwnedSurface picture = Film(width, kHeight, {time, time}, isMoving);
         AddNoise(*picture, strength);
         return picture;
     }
 
-    /// A grey picture with a part of the scene. Its first pixel shows the point `left`, `top`.
+    /// A grey picture of a part of a scene. `scene(x, y)` returns its luma; the first pixel shows `left`,
+    /// `top`.
     template <typename Scene>
     OwnedSurface View(uint32_t width, uint32_t height, const Scene& scene, float left, float top) {
         OwnedSurface picture = Make(width, height, SurfaceFormat::NV12);
         for (uint32_t y = 0; y < height; ++y)
             for (uint32_t x = 0; x < width; ++x)
-                Row(*picture, 0, y)[x] =
+                Row(*picture, kLumaPlane, y)[x] =
                     std::byte(std::lround(scene(static_cast<float>(x) + left, static_cast<float>(y) + top)));
         return picture;
     }
@@ -53,23 +63,23 @@ struct DenoiserBed : FieldBed {
     std::mt19937 random{7};
 };
 
-struct DenoiserTest : testing::TestWithParam<sim::Chip> {
+struct DenoiserOnEachGpu : testing::TestWithParam<sim::Chip> {
     DenoiserBed bed{GetParam()};
     Denoiser denoiser{bed.device};
 };
-INSTANTIATE_TEST_SUITE_P(Gpus, DenoiserTest,
+INSTANTIATE_TEST_SUITE_P(Gpus, DenoiserOnEachGpu,
                          testing::Values(sim::kChip110, sim::kChip130, sim::kChip141, sim::kChip143));
 
-TEST_P(DenoiserTest, StrongerLevelsLeaveLessNoiseInStillScenes) {
+TEST_P(DenoiserOnEachGpu, LeavesLessNoiseInStaticScenesWithHigherLevels) {
     const OwnedSurface truth = bed.Film(kWidth, kHeight, {0, 0}, false);
-    float last = 0;
+    float last = 0;  // PSNR of the last level against the clean picture, in dB
     for (const float level : {0.0f, 0.64f, 1.0f}) {
         denoiser.Restart();
         float noisy = 0, denoised = 0;
         for (int i = 0; i < 30; ++i) {
             const OwnedSurface picture = bed.Noisy(i, false);
             VideoSurface* const result = denoiser.DenoiseFrame(*picture, {.isOn = true, .level = level});
-            EXPECT_EQ(result != nullptr, i != 0);
+            EXPECT_EQ(result != nullptr, i != 0);  // the first picture has none to compare with
             noisy = bed.Likeness(*picture, *truth);
             if (result) denoised = bed.Likeness(*result, *truth);
         }
@@ -79,7 +89,8 @@ TEST_P(DenoiserTest, StrongerLevelsLeaveLessNoiseInStillScenes) {
     }
 }
 
-TEST_P(DenoiserTest, TakesStrongNoiseFromStillScenesAndLeavesCleanPansAlone) {
+TEST_P(DenoiserOnEachGpu, RemovesStrongNoiseButLeavesCleanPansUnchanged) {
+    // A picture of the static scene, moved to the left by `way` pixels.
     const auto shoot = [&](int way) {
         OwnedSurface picture = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
         for (int plane = 0; plane < 2; ++plane)
@@ -90,7 +101,8 @@ TEST_P(DenoiserTest, TakesStrongNoiseFromStillScenesAndLeavesCleanPansAlone) {
                         FieldBed::SceneAt(plane, x + way, y, 0, false);
         return picture;
     };
-    const auto show = [&](float noise, int speed) {
+    // Denoises a pan, and returns by how many dB the PSNR against the clean picture rises.
+    const auto gainOf = [&](float noise, int speed) {
         denoiser.Restart();
         float gain = 0;
         for (int i = 0; i < 9; ++i) {
@@ -101,14 +113,14 @@ TEST_P(DenoiserTest, TakesStrongNoiseFromStillScenesAndLeavesCleanPansAlone) {
         }
         return gain;
     };
-    EXPECT_GT(show(11, 0), 4);
-    EXPECT_EQ(show(0, 2), 0);
+    EXPECT_GT(gainOf(/*noise=*/11, /*speed=*/0), 4);
+    EXPECT_EQ(gainOf(/*noise=*/0, /*speed=*/2), 0);
 }
 
-/// Two takes of the same place look alike in many regions.
-TEST(Denoiser, TakesNothingOverACut) {
+/// Two takes of the same place look alike in many regions, so the cut is hard to notice.
+TEST(Denoiser, DoesNotMixPicturesAcrossASceneCut) {
     constexpr uint32_t kAcross = 640, kDown = 360;
-    constexpr int kCut = 5;
+    constexpr int kCut = 5;  // the first picture of the second take
     const auto place = [](float x, float y) {
         return 40 + 50 * FilmNoise(x / 60, y / 60) + 40 * FilmNoise(x / 3, y / 3);
     };
@@ -126,7 +138,7 @@ TEST(Denoiser, TakesNothingOverACut) {
     }
 }
 
-TEST_P(DenoiserTest, LeavesWhatMovesAndFillsTargets) {
+TEST_P(DenoiserOnEachGpu, ReducesNoiseInMovingScenesAndRestartsWhenTheSizeChanges) {
     OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
     const SurfaceRect all = WholeRect(*target);
     for (int i = 0; i < 5; ++i) {
@@ -137,17 +149,18 @@ TEST_P(DenoiserTest, LeavesWhatMovesAndFillsTargets) {
         if (i < 2) continue;
         EXPECT_GT(bed.Likeness(*target, *truth), bed.Likeness(*picture, *truth));
     }
-    // Pictures of another size have a history of their own.
-    const OwnedSurface wide = bed.Noisy(0, false, 4, 200);
+    // A picture of another size has no history, so it isn't denoised. Neither is the first one after the
+    // denoiser was off.
+    const OwnedSurface wide = bed.Noisy(0, false, 4, /*width=*/200);
     EXPECT_EQ(denoiser.DenoiseFrame(*wide, kUsual), nullptr);
     ASSERT_TRUE(denoiser.DenoiseFrame(*wide, kUsual));
-    EXPECT_EQ(bed.Likeness(*denoiser.DenoiseFrame(*wide, kUsual), *wide), 99);
+    EXPECT_EQ(bed.Likeness(*denoiser.DenoiseFrame(*wide, kUsual), *wide), kIdentical);
     EXPECT_EQ(denoiser.DenoiseFrame(*wide, {}), nullptr);
     EXPECT_EQ(denoiser.DenoiseFrame(*wide, kUsual), nullptr);
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
 }
 
-TEST_P(DenoiserTest, HandsDenoisedFieldsToTheDeinterlacer) {
+TEST_P(DenoiserOnEachGpu, ImprovesDeinterlacedVideoByDenoisingItsFields) {
     const OwnedSurface truth = bed.Film(kWidth, kHeight, {0, 0}, false);
     std::array<OwnedSurface, 8> pictures;
     for (OwnedSurface& picture : pictures) picture = bed.Noisy(0, false, 2);
@@ -158,7 +171,8 @@ TEST_P(DenoiserTest, HandsDenoisedFieldsToTheDeinterlacer) {
         EXPECT_EQ(stage.Deinterlace(DeintMode::MA2, *frame, window), Status::Ok);
         return bed.Likeness(*frame, *truth);
     };
-    // Some players show only one field of each picture.
+    // Some players show only one field of each picture. Denoising raises the PSNR of deinterlaced frames by 1
+    // dB.
     for (const std::vector<bool>& shown : {std::vector{false, true}, {false}, {true}}) {
         denoiser.Restart();
         size_t calls = 0;
@@ -168,22 +182,24 @@ TEST_P(DenoiserTest, HandsDenoisedFieldsToTheDeinterlacer) {
                     {pictures[i - 1].get(), pictures[i].get(), pictures[i + 1].get()}, isOdd);
                 FieldWindow denoised = window;
                 EXPECT_EQ(denoiser.DenoiseFields(denoised, kUsual), Status::Ok);
+                // The fields of the first two pictures only become the history.
                 EXPECT_EQ(denoised.fields != window.fields, ++calls > 2 * shown.size());
                 if (i < 6) continue;
                 EXPECT_GT(deinterlace(denoised), deinterlace(window) + 1);
             }
     }
-    // Some pictures are skipped.
+    // After skipped pictures, the fields stay as they are.
     FieldWindow window = FieldBed::Around({pictures[0].get(), pictures[1].get(), pictures[2].get()}, true);
     const FieldWindow before = window;
     EXPECT_EQ(denoiser.DenoiseFields(window, kUsual), Status::Ok);
     EXPECT_EQ(window.fields, before.fields);
 }
 
-/// Each field lacks the lines of the other one, so fine moving textures look new in each of them.
-TEST_P(DenoiserTest, KeepsPannedTexturesOfFields) {
+/// Each field lacks the lines of the other one, so fine texture that moves looks different in each of them.
+/// The denoiser mustn't take that for noise.
+TEST_P(DenoiserOnEachGpu, KeepsFineTextureOfInterlacedPans) {
     constexpr uint32_t kAcross = 320, kDown = 180;
-    constexpr double kHardly = 0.7 * kAcross * kDown / 2;  // sum of squared errors that isn't visible
+    constexpr double kInvisible = 0.7 * kAcross * kDown / 2;  // sum of squared errors of one field
     const auto bark = [](float x, float y) {
         return 60 + 40 * FilmNoise(x / 60, y / 60) + 30 * FilmNoise(x / 1.5f, y / 1.5f);
     };
@@ -194,8 +210,8 @@ TEST_P(DenoiserTest, KeepsPannedTexturesOfFields) {
             std::ranges::rotate(truths, truths.begin() + 1);
             std::ranges::rotate(pictures, pictures.begin() + 1);
             const auto shots = static_cast<float>(time);
-            for (auto* const film : {&truths, &pictures})
-                film->back() = bed.View(kAcross, kDown, bark, 1.35f * shots, 0.4f * shots);
+            for (auto* const video : {&truths, &pictures})
+                video->back() = bed.View(kAcross, kDown, bark, 1.35f * shots, 0.4f * shots);
             if (noise > 0) bed.AddNoise(*pictures.back(), noise);
             for (const bool isOdd : {false, true}) {
                 if (!pictures[0]) continue;
@@ -203,25 +219,27 @@ TEST_P(DenoiserTest, KeepsPannedTexturesOfFields) {
                     FieldBed::Around({pictures[0].get(), pictures[1].get(), pictures[2].get()}, isOdd);
                 EXPECT_EQ(denoiser.DenoiseFields(window, kUsual), Status::Ok);
                 if (time < 6) continue;
-                double before = 0, after = 0;
+                double before = 0, after = 0;  // squared errors without and with denoising
                 for (uint32_t y = 0; y < kDown / 2; ++y)
                     for (uint32_t x = 0; x < kAcross; ++x) {
                         const uint32_t line = 2 * y + uint32_t(isOdd);
-                        const int truth = bed.At(*truths[1], 0, x, line);
-                        before += std::pow(bed.At(*pictures[1], 0, x, line) - truth, 2);
-                        after += std::pow(bed.At(window.At(0)->Surface(), 0, x, y) - truth, 2);
+                        const int truth = bed.At(*truths[1], kLumaPlane, x, line);
+                        before += std::pow(bed.At(*pictures[1], kLumaPlane, x, line) - truth, 2);
+                        after += std::pow(bed.At(window.At(0)->Surface(), kLumaPlane, x, y) - truth, 2);
                     }
-                EXPECT_LE(after, 1.1 * before + kHardly) << "noise " << noise << ", picture " << time;
+                EXPECT_LE(after, 1.1 * before + kInvisible) << "noise " << noise << ", picture " << time;
             }
         }
     }
 }
 
-TEST_P(DenoiserTest, StartsFineTexturesWithoutLinesOfTheOtherField) {
+/// The picture is static random texture, whose lines all differ. Denoised fields must have exactly their own
+/// lines.
+TEST_P(DenoiserOnEachGpu, NeverMixesTopAndBottomFields) {
     const OwnedSurface picture = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
     uint32_t random = 1;
     for (uint32_t y = 0; y < kHeight; ++y)
-        for (std::byte& pixel : bed.Row(*picture, 0, y)) {
+        for (std::byte& pixel : bed.Row(*picture, kLumaPlane, y)) {
             random = random * 1664525 + 1013904223;
             pixel = std::byte(100 + (random >> 24) % 24);
         }
@@ -234,18 +252,22 @@ TEST_P(DenoiserTest, StartsFineTexturesWithoutLinesOfTheOtherField) {
         int differences = 0;
         for (uint32_t y = 0; y < kHeight / 2; ++y)
             for (uint32_t x = 0; x < kWidth; ++x)
-                differences += bed.At(denoised.At(0)->Surface(), 0, x, y) !=
-                               bed.At(*picture, 0, x, 2 * y + uint32_t(field % 2));
-        EXPECT_EQ(differences, 0) << field;
+                differences += bed.At(denoised.At(0)->Surface(), kLumaPlane, x, y) !=
+                               bed.At(*picture, kLumaPlane, x, 2 * y + uint32_t(field % 2));
+        EXPECT_EQ(differences, 0) << "field " << field;
     }
 }
 
-TEST_P(DenoiserTest, KeepsFieldsInTheirPlacesWhereOneWasRefused) {
-    constexpr std::array kLines{std::byte{60}, std::byte{180}};  // of even and odd lines
+/// The host refuses some call while the tenth field is denoised. Later fields must still have the luma of
+/// their own lines.
+TEST_P(DenoiserOnEachGpu, DoesNotMixTopAndBottomFieldsAfterAFailedCall) {
+    constexpr size_t kFailing = 9;                               // the field in which a call fails
+    constexpr std::array kLines{std::byte{60}, std::byte{180}};  // luma of even and odd lines
     std::array<OwnedSurface, 3> pictures;
     for (OwnedSurface& picture : pictures) {
         picture = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
-        for (uint32_t y = 0; y < kHeight; ++y) std::ranges::fill(bed.Row(*picture, 0, y), kLines[y % 2]);
+        for (uint32_t y = 0; y < kHeight; ++y)
+            std::ranges::fill(bed.Row(*picture, kLumaPlane, y), kLines[y % 2]);
     }
     for (int refused = 0; refused < 8; ++refused) {
         denoiser.Restart();
@@ -255,21 +277,22 @@ TEST_P(DenoiserTest, KeepsFieldsInTheirPlacesWhereOneWasRefused) {
             const FieldWindow window =
                 FieldBed::Around({pictures[0].get(), pictures[1].get(), pictures[2].get()}, field % 2 != 0);
             FieldWindow denoised = window;
-            if (field == 9) bed.bed.faults.Fail(sim::Callback::QueryContextInfo, 1, refused);
+            if (field == kFailing) bed.bed.faults.Fail(sim::Callback::QueryContextInfo, 1, refused);
             denoiser.DenoiseFields(denoised, kUsual);
             bed.bed.faults = {};
             if (denoised.fields == window.fields) continue;
             ++replaced;
-            EXPECT_EQ(bed.At(denoised.At(0)->Surface(), 0, 20, 20), int(kLines[field % 2]))
-                << refused << ": field " << field;
+            EXPECT_EQ(bed.At(denoised.At(0)->Surface(), kLumaPlane, 20, 20), int(kLines[field % 2]))
+                << "call " << refused << " failed, field " << field;
         }
-        EXPECT_GE(replaced, 11) << refused;
+        EXPECT_GE(replaced, 11) << "call " << refused << " failed; too few fields were denoised";
     }
 }
 
-TEST(Denoiser, MakesTheSameByKernelsAsByDrawing) {
+TEST(Denoiser, GivesIdenticalPicturesByComputeKernelsAndByPixelShaders) {
     constexpr uint32_t kOddWidth = 134;
-    std::array<std::vector<std::vector<std::byte>>, 2> made;
+    std::array<std::vector<std::vector<std::byte>>, 2>
+        made;  // planes of all output, by shaders and by kernels
     for (size_t byKernels = 0; byKernels < made.size(); ++byKernels) {
         DenoiserBed bed(sim::HostDescription{.chip = sim::kChip120,
                                              .settings = {{"EnableOCLShaders", byKernels != 0 ? "1" : "0"}}});
@@ -296,28 +319,31 @@ TEST(Denoiser, MakesTheSameByKernelsAsByDrawing) {
     EXPECT_TRUE(made[0] == made[1]);
 }
 
-TEST(Denoiser, KeepsProtectedPicturesApart) {
+/// Protected video must not get into memory that the CPU can read.
+TEST(Denoiser, NeverMixesProtectedAndUnprotectedPictures) {
     DenoiserBed bed(sim::kChip130);
     Denoiser denoiser(bed.device);
     const OwnedSurface picture = bed.Noisy(0, false);
-    std::array<OwnedSurface, 3> guarded;
-    for (OwnedSurface& copy : guarded) {
+    std::array<OwnedSurface, 3> secret;
+    for (OwnedSurface& copy : secret) {
         ASSERT_EQ(CreateSurface(bed.device, copy, kWidth, kHeight, SurfaceFormat::NV12,
                                 {.flags = SurfaceRequest::kProtected}),
                   Status::Ok);
         ASSERT_EQ(BlitSurface(*copy, *picture), Status::Ok);
     }
+    // The history of an unprotected picture doesn't count for a protected one.
     EXPECT_EQ(denoiser.DenoiseFrame(*picture, kUsual), nullptr);
-    EXPECT_EQ(denoiser.DenoiseFrame(*guarded[0], kUsual), nullptr);
-    VideoSurface* const result = denoiser.DenoiseFrame(*guarded[0], kUsual);
+    EXPECT_EQ(denoiser.DenoiseFrame(*secret[0], kUsual), nullptr);
+    VideoSurface* const result = denoiser.DenoiseFrame(*secret[0], kUsual);
     ASSERT_TRUE(result);
     EXPECT_TRUE(result->IsProtected());
-    EXPECT_EQ(bed.Likeness(*result, *picture), 99);
+    EXPECT_EQ(bed.Likeness(*result, *picture), kIdentical);
 
+    // The same for interlaced video.
     FieldWindow window, denoised;
     for (size_t i = 0; i < 5; ++i) {
-        std::ranges::rotate(guarded, guarded.begin() + (i > 0 && i % 2 == 0));
-        window = FieldBed::Around({guarded[0].get(), guarded[1].get(), guarded[2].get()}, i % 2 != 0);
+        std::ranges::rotate(secret, secret.begin() + (i > 0 && i % 2 == 0));
+        window = FieldBed::Around({secret[0].get(), secret[1].get(), secret[2].get()}, i % 2 != 0);
         denoised = window;
         EXPECT_EQ(denoiser.DenoiseFields(denoised, kUsual), Status::Ok);
     }
@@ -325,7 +351,7 @@ TEST(Denoiser, KeepsProtectedPicturesApart) {
     EXPECT_TRUE(denoised.At(1)->Surface().IsProtected());
 }
 
-TEST(Denoiser, GoesOnAfterItWasOffWhileTheFilmStoodStill) {
+TEST(Denoiser, ReturnsTheSamePausedPictureAfterBeingSwitchedOffAndOn) {
     DenoiserBed bed(sim::kChip130);
     Denoiser denoiser(bed.device);
     const OwnedSurface first = bed.Noisy(0, false), second = bed.Noisy(1, false),
@@ -334,29 +360,31 @@ TEST(Denoiser, GoesOnAfterItWasOffWhileTheFilmStoodStill) {
     VideoSurface* const denoised = denoiser.DenoiseFrame(*second, kUsual);
     ASSERT_TRUE(denoised);
     ASSERT_EQ(BlitSurface(*before, *denoised), Status::Ok);
-    EXPECT_FALSE(denoiser.DenoiseFrame(*second, {}, true));
-    VideoSurface* const again = denoiser.DenoiseFrame(*second, kUsual, true);
+    // The paused picture is drawn again, first without denoising.
+    EXPECT_FALSE(denoiser.DenoiseFrame(*second, {}, /*isRepeated=*/true));
+    VideoSurface* const again = denoiser.DenoiseFrame(*second, kUsual, /*isRepeated=*/true);
     ASSERT_TRUE(again);
-    EXPECT_EQ(bed.Likeness(*again, *before), 99);
+    EXPECT_EQ(bed.Likeness(*again, *before), kIdentical);
 }
 
-TEST(Denoiser, MeasuresAnewAfterItWasOff) {
+TEST(Denoiser, ForgetsTheMeasuredNoiseWhenSwitchedOff) {
     DenoiserBed bed(sim::kChip130);
     Denoiser denoiser(bed.device), other(bed.device);
     const auto show = [&](Denoiser& shown, int time, float noise, const DenoiseSettings& settings) {
         shown.DenoiseFrame(*bed.Noisy(time, true, noise), settings);
     };
     constexpr DenoiseSettings kMeasured{.isOn = true, .measures = true, .level = 0.64f};
-    for (int i = 0; i < 4; ++i) show(denoiser, i, 20, kMeasured);
-    show(denoiser, 4, 0, {});
+    constexpr float kNoisy = 20, kClean = 0;
+    for (int i = 0; i < 4; ++i) show(denoiser, i, kNoisy, kMeasured);
+    show(denoiser, 4, kClean, {});  // off
     for (int i = 5; i < 9; ++i) {
-        show(denoiser, i, 0, kMeasured);
-        show(other, i, 0, kMeasured);
+        show(denoiser, i, kClean, kMeasured);
+        show(other, i, kClean, kMeasured);
     }
     EXPECT_EQ(denoiser.NoiseLevel(), other.NoiseLevel());
 }
 
-TEST(NoiseEstimator, TellsHowNoisyEachStreamIs) {
+TEST(NoiseEstimator, MeasuresNoiseIndependentlyOfMotion) {
     DenoiserBed bed(sim::kChip130);
     NoiseEstimator noise(bed.device);
     std::vector<float> levels;
@@ -364,7 +392,7 @@ TEST(NoiseEstimator, TellsHowNoisyEachStreamIs) {
     // Each measurement contributes 2 / 11 to the estimated strength. The first one is available with the
     // third picture.
     const float part = 1 - std::pow(9.0f / 11, kPictures - 2.0f);
-    for (const float strength : {0.0f, 1.5f, 3.0f, 0.0f}) {
+    for (const float strength : {0.0f, 1.5f, 3.0f, 0.0f}) {  // of the noise, in 8-bit steps
         noise.Restart();
         for (int i = 0; i < kPictures; ++i) {
             const OwnedSurface picture = bed.Noisy(i, true, strength);
@@ -372,6 +400,7 @@ TEST(NoiseEstimator, TellsHowNoisyEachStreamIs) {
             EXPECT_EQ(noise.Level().has_value(), i > 1);
             EXPECT_EQ(noise.GetLevelBuffer() != nullptr, i > 0);
             if (i == 2) {
+                // 2 / 11 of the full strength for the noisiest video, and of 0.32 for the others.
                 EXPECT_NEAR(noise.Level().value_or(0), levels.size() == 2 ? 0.1818f : 0.0582f, 0.02f);
             }
             // Measurements of a late GPU aren't lost.
@@ -380,19 +409,20 @@ TEST(NoiseEstimator, TellsHowNoisyEachStreamIs) {
         }
         levels.push_back(noise.Level().value_or(0));
     }
-    EXPECT_NEAR(levels[0], 0.32f * part, 1e-4f) << "of a clean film, although things move";
+    EXPECT_NEAR(levels[0], 0.32f * part, 1e-4f) << "of a clean video in which things move";
     EXPECT_GT(levels[1], levels[0] + 0.02f);
     EXPECT_NEAR(levels[2], part, 0.05f);
     EXPECT_EQ(levels[3], levels[0]);
 }
 
-TEST(BlockDenoiser, StrongerLevelsLeaveLessNoise) {
+TEST(MotionCompensatedDenoiser, LeavesLessNoiseWithHigherLevels) {
     DenoiserBed bed(sim::kChip130);
     const OwnedSurface truth = bed.Film(kWidth, kHeight, {0, 0}, false);
     const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
-    OwnedSurface vectors;
+    OwnedSurface vectors;  // all zero: nothing has moved
     ASSERT_EQ(EnsureSurface(bed.device, vectors, 64, 1, SurfaceFormat::XRGB8888, false), Status::Ok);
-    const BlockMotion motion{*vectors->MainPlane(), 4, *target->MainPlane()};
+    const BlockMotion motion{
+        .vectors = *vectors->MainPlane(), .blocksAcross = 4, .last = *target->MainPlane()};
     float last = 0;
     for (const float level : {0.0f, 0.1f, 0.5f, 1.0f}) {
         BlockDenoiser denoiser(bed.device);
@@ -403,18 +433,20 @@ TEST(BlockDenoiser, StrongerLevelsLeaveLessNoise) {
         EXPECT_GT(likeness, last + 1) << level;
         last = likeness;
     }
+    // Without motion vectors, pictures are copied.
     const OwnedSurface picture = bed.Noisy(0, false);
     EXPECT_EQ(BlockDenoiser(bed.device).Denoise(*target, *picture, FindBlockWeights(1), nullptr), Status::Ok);
-    EXPECT_EQ(bed.Likeness(*target, *picture), 99);
+    EXPECT_EQ(bed.Likeness(*target, *picture), kIdentical);
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
 }
 
-TEST(BlockDenoiser, KeepsCleanFilmsAfterNoisyOnes) {
+TEST(MotionCompensatedDenoiser, LeavesCleanVideoUnchangedSoonAfterNoisyVideo) {
     DenoiserBed bed(sim::kChip120);
     const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
-    OwnedSurface vectors;
+    OwnedSurface vectors;  // all zero: nothing has moved
     ASSERT_EQ(EnsureSurface(bed.device, vectors, 64, 1, SurfaceFormat::XRGB8888, false), Status::Ok);
-    const BlockMotion motion{*vectors->MainPlane(), 4, *target->MainPlane()};
+    const BlockMotion motion{
+        .vectors = *vectors->MainPlane(), .blocksAcross = 4, .last = *target->MainPlane()};
     BlockDenoiser denoiser(bed.device);
     const auto show = [&](VideoSurface& picture) {
         EXPECT_EQ(denoiser.Denoise(*target, picture, FindBlockWeights(1), &motion), Status::Ok);
@@ -429,8 +461,9 @@ TEST(BlockDenoiser, KeepsCleanFilmsAfterNoisyOnes) {
 constexpr uint32_t kBlocksAcross = 9;
 
 /// The result of a motion search in which all blocks have moved by `way`, in half pixels.
-OwnedSurface MoveBlocks(DenoiserBed& bed, const std::array<int32_t, 2>& way) {
-    const std::vector<programs::BlockVector> blocks(kBlocksAcross * 6, {.vector = way});
+OwnedSurface MakeMotionVectors(DenoiserBed& bed, const std::array<int32_t, 2>& way) {
+    constexpr size_t kBlocksDown = 6;
+    const std::vector<programs::BlockVector> blocks(kBlocksAcross * kBlocksDown, {.vector = way});
     const auto bytes = std::as_bytes(std::span(blocks));
     OwnedSurface vectors;
     EXPECT_EQ(CreateSurface(bed.device, vectors, static_cast<uint32_t>(bytes.size() / 4), 1,
@@ -441,7 +474,7 @@ OwnedSurface MoveBlocks(DenoiserBed& bed, const std::array<int32_t, 2>& way) {
 }
 
 /// A meadow in a slow pan. It moves by fractions of a pixel, while the motion search finds half pixels only.
-TEST(BlockDenoiser, KeepsFineTextureInPans) {
+TEST(MotionCompensatedDenoiser, KeepsFineTextureInSlowPans) {
     DenoiserBed bed(sim::kChip120);
     const auto meadow = [](float x, float y) {
         float value = 120;
@@ -452,11 +485,12 @@ TEST(BlockDenoiser, KeepsFineTextureInPans) {
         }
         return std::clamp(value, 0.0f, 255.0f);
     };
-    const OwnedSurface vectors = MoveBlocks(bed, {3, 1});
+    const OwnedSurface vectors = MakeMotionVectors(bed, {3, 1});
     const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
-    const BlockMotion motion{*vectors->MainPlane(), kBlocksAcross, *target->MainPlane()};
+    const BlockMotion motion{
+        .vectors = *vectors->MainPlane(), .blocksAcross = kBlocksAcross, .last = *target->MainPlane()};
     BlockDenoiser denoiser(bed.device);
-    float gain = 0;
+    float gain = 0;  // of the PSNR by denoising, in dB
     for (int time = 0; time < 8; ++time) {
         const auto shots = static_cast<float>(time);
         const OwnedSurface truth = bed.View(kWidth, kHeight, meadow, 1.3f * shots, 0.6f * shots),
@@ -465,19 +499,21 @@ TEST(BlockDenoiser, KeepsFineTextureInPans) {
         ASSERT_EQ(denoiser.Denoise(*target, *noisy, FindBlockWeights(1), &motion), Status::Ok);
         gain = bed.Likeness(*target, *truth) - bed.Likeness(*noisy, *truth);
     }
-    EXPECT_GT(gain, -3) << "of what can hardly be told from noise";
+    // The texture can hardly be told from noise, so up to 3 dB may be lost.
+    EXPECT_GT(gain, -3);
 }
 
 /// In smooth noisy regions, a motion search may return any vector, also one that leads outside the picture.
-TEST(BlockDenoiser, TakesNoiseFromTheEdgesToo) {
+TEST(MotionCompensatedDenoiser, RemovesNoiseEvenIfVectorsLeadOutsideThePicture) {
     DenoiserBed bed(sim::kChip120);
-    const OwnedSurface vectors = MoveBlocks(bed, {0, -2 * int32_t{kHeight}});
+    const OwnedSurface vectors = MakeMotionVectors(bed, {0, -2 * int32_t{kHeight}});
     const auto sky = [](float, float y) { return 100 + y / 2; };
     const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12),
                        truth = bed.View(kWidth, kHeight, sky, 0, 0);
-    const BlockMotion motion{*vectors->MainPlane(), kBlocksAcross, *target->MainPlane()};
+    const BlockMotion motion{
+        .vectors = *vectors->MainPlane(), .blocksAcross = kBlocksAcross, .last = *target->MainPlane()};
     BlockDenoiser denoiser(bed.device);
-    float gain = 0;
+    float gain = 0;  // of the PSNR by denoising, in dB
     for (int time = 0; time < 12; ++time) {
         const OwnedSurface noisy = bed.View(kWidth, kHeight, sky, 0, 0);
         bed.AddNoise(*noisy);
@@ -487,9 +523,11 @@ TEST(BlockDenoiser, TakesNoiseFromTheEdgesToo) {
     EXPECT_GT(gain, 7);
 }
 
-TEST(TemporalBlend, LetsTheLastPictureShineThrough) {
+TEST(LcdOverdriveBlend, BlendsEachPictureWithThePreviousOnes) {
     FieldBed bed(sim::kChip110);
     TemporalBlend blend(bed.device);
+    // Blends a grey picture with the last ones, and returns the result. The new one has a weight of a
+    // quarter.
     const auto show = [&](uint32_t value, uint32_t width) {
         const OwnedSurface picture = bed.Make(width, 16, SurfaceFormat::XRGB8888);
         EXPECT_EQ(FillSurface(*picture, value * 0x010101), Status::Ok);
@@ -497,9 +535,9 @@ TEST(TemporalBlend, LetsTheLastPictureShineThrough) {
         return bed.At(*picture, 0, 4, 8);
     };
     EXPECT_EQ(show(200, 32), 200);
-    EXPECT_EQ(show(100, 32), 175);
+    EXPECT_EQ(show(100, 32), 175);  // 0.75 * 200 + 0.25 * 100
     EXPECT_NEAR(show(100, 32), 156, 1);
-    EXPECT_EQ(show(100, 64), 100);
+    EXPECT_EQ(show(100, 64), 100);  // another size begins anew
     blend.Restart();
     EXPECT_EQ(show(40, 64), 40);
 }

@@ -16,6 +16,9 @@
 namespace mmd::detail_test {
 namespace {
 
+constexpr size_t kLumaPlane = 0, kChromaPlane = 1;  // of NV12 pictures
+constexpr float kIdentical = 99;                    // PSNR of equal pictures, in dB
+
 constexpr uint32_t kWidth = 136, kHeight = 96;
 
 struct DetailBed : FieldBed {
@@ -27,13 +30,14 @@ struct DetailBed : FieldBed {
         OwnedSurface picture = Make(width, height, SurfaceFormat::NV12);
         for (uint32_t y = 0; y < height; ++y)
             for (uint32_t x = 0; x < width; ++x)
-                Row(*picture, 0, y)[x] = std::byte(std::lround(luma(int(x), int(y))));
-        for (uint32_t y = 0; y < height / 2; ++y) std::ranges::fill(Row(*picture, 1, y), std::byte{128});
+                Row(*picture, kLumaPlane, y)[x] = std::byte(std::lround(luma(int(x), int(y))));
+        for (uint32_t y = 0; y < height / 2; ++y)
+            std::ranges::fill(Row(*picture, kChromaPlane, y), std::byte{128});
         return picture;
     }
-    /// The mean difference between neighbours in a row.
+    /// How much fine detail a picture has: the mean difference of neighbouring pixels.
     float Contrast(const VideoSurface& picture) {
-        const std::vector<std::byte> luma = BytesOf(picture, 0);
+        const std::vector<std::byte> luma = BytesOf(picture, kLumaPlane);
         float sum = 0;
         for (size_t i = 1; i < luma.size(); ++i)
             sum += std::fabs(
@@ -43,11 +47,12 @@ struct DetailBed : FieldBed {
     EnhancementStep Step(VideoSurface& to, VideoSurface& from) { return {to, from, WholeRect(from)}; }
 };
 
+/// Fine texture of low contrast.
 float Texture(int x, int y) {
     return 120 + 14 * std::sin(static_cast<float>(x)) * std::cos(static_cast<float>(y));
 }
 
-TEST(DetailEnhancer, MakesTexturesStandOutAndKeepsFlatAreasAndEdges) {
+TEST(DetailEnhancer, SharpensTexturesMoreWithHigherGainButLeavesSharpEdges) {
     DetailBed bed(sim::kChip130);
     const OwnedSurface texture = bed.Draw(Texture), target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
     const OwnedSurface edge = bed.Draw([](int x, int) { return x < 60 ? 40 : 200; });
@@ -55,22 +60,29 @@ TEST(DetailEnhancer, MakesTexturesStandOutAndKeepsFlatAreasAndEdges) {
     for (const bool hasWideFilter : {false, true}) {
         float last = bed.Contrast(*texture);
         for (const float gain : {2.5f, 4.0f, 6.0f}) {
-            enhancer.Use({.limits = {10.0f / 255, 1.0f / 3, 0.95f, gain}, .hasWideFilter = hasWideFilter});
+            enhancer.Use({.limits = {.zeroCrossing = 10.0f / 255,
+                                     .edgeStrength = 1.0f / 3,
+                                     .overshoot = 0.95f,
+                                     .gain = gain},
+                          .hasWideFilter = hasWideFilter});
             ASSERT_EQ(enhancer.Run(bed.Step(*target, *texture)), Status::Ok);
             EXPECT_GT(bed.Contrast(*target), last * 1.05f) << gain;
             last = bed.Contrast(*target);
         }
         // With an overshoot limit of 0, a sharp edge stays as it is.
-        enhancer.Use({.limits = {10.0f / 255, 1.0f / 3, 0, 6}, .hasWideFilter = hasWideFilter});
+        enhancer.Use(
+            {.limits = {.zeroCrossing = 10.0f / 255, .edgeStrength = 1.0f / 3, .overshoot = 0, .gain = 6},
+             .hasWideFilter = hasWideFilter});
         ASSERT_EQ(enhancer.Run(bed.Step(*target, *edge)), Status::Ok);
-        EXPECT_EQ(bed.Likeness(*target, *edge), 99);
+        EXPECT_EQ(bed.Likeness(*target, *edge), kIdentical);
     }
+    // The next picture may have another size.
     const OwnedSurface other = bed.Draw(Texture, 64, 48), small = bed.Make(64, 48, SurfaceFormat::NV12);
     EXPECT_EQ(enhancer.Run(bed.Step(*small, *other)), Status::Ok);
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
 }
 
-/// A natural texture: waves in all directions, the finer the weaker.
+/// The luma of a natural texture: waves in all directions, the finer the weaker.
 float Grain(int x, int y) {
     float value = 120;
     for (int wave = 0; wave < 24; ++wave) {
@@ -83,6 +95,7 @@ float Grain(int x, int y) {
     }
     return std::clamp(value, 0.0f, 255.0f);
 }
+/// The same texture, blurred over three by three pixels.
 float SoftGrain(int x, int y) {
     float sum = 0;
     for (int i = -1; i <= 1; ++i)
@@ -91,7 +104,7 @@ float SoftGrain(int x, int y) {
     return sum / 16;
 }
 
-TEST(DetailEnhancer, GivesSharpAndSoftPicturesMoreWithEachStepOfTheSlider) {
+TEST(DetailEnhancer, SharpensMoreWithEachStepOfTheUsersSlider) {
     DetailBed bed(sim::kChip130);
     const FeatureSettings settings(bed.device);
     const OwnedSurface sharp = bed.Draw(Grain), soft = bed.Draw(SoftGrain),
@@ -111,8 +124,8 @@ TEST(DetailEnhancer, GivesSharpAndSoftPicturesMoreWithEachStepOfTheSlider) {
     }
 }
 
-TEST(DetailEnhancer, LeavesNoDotsAlongBlurredEdgesOfSoftPictures) {
-    constexpr int kWide = 320, kEdge = 240;
+TEST(DetailEnhancer, LeavesNoDotsAlongBlurredEdges) {
+    constexpr int kWide = 320, kEdge = 240;  // width of the picture, and the column of its edge
     DetailBed bed(sim::kChip130);
     const auto edge = [](int x, int y) {
         return 150 + 50 * std::tanh((static_cast<float>(x - kEdge) - 0.3f * static_cast<float>(y)) / 8);
@@ -123,23 +136,26 @@ TEST(DetailEnhancer, LeavesNoDotsAlongBlurredEdgesOfSoftPictures) {
     const OwnedSurface picture = bed.Draw([&](int x, int y) { return edge(x, y) + grain(x, y); }, kWide),
                        target = bed.Make(kWide, kHeight, SurfaceFormat::NV12);
     DetailEnhancer enhancer(bed.device);
-    enhancer.Use({.limits = {10.0f / 255, 40.0f / 255, 0.475f, 2}, .hasWideFilter = true});
+    enhancer.Use(
+        {.limits = {.zeroCrossing = 10.0f / 255, .edgeStrength = 40.0f / 255, .overshoot = 0.475f, .gain = 2},
+         .hasWideFilter = true});
     ASSERT_EQ(enhancer.Run(bed.Step(*target, *picture)), Status::Ok);
-    const std::vector<std::byte> luma = bed.BytesOf(*target, 0);
-    float worst = 0;
+    const std::vector<std::byte> luma = bed.BytesOf(*target, kLumaPlane);
+    float worst = 0;  // the largest distance to the smooth edge, in 8-bit steps
     for (int y = 8; y < int{kHeight} - 8; ++y)
         for (int x = kEdge - 40; x < kWide - 8; ++x)
             worst = std::max(worst, std::fabs(static_cast<float>(luma[size_t(y * kWide + x)]) - edge(x, y)));
     EXPECT_LT(worst, 2);
 }
 
-TEST(DetailEnhancer, FitsItsLimitsToLevelAndScaling) {
+TEST(DetailEnhancer, SharpensLessAtLowLevelsAndForUpscaledVideo) {
     DetailBed bed(sim::kChip130);
     const FeatureSettings settings(bed.device);
     const SurfaceRect hd{0, 0, 1280, 720};
     const auto find = [&](float level, const SurfaceRect& to, const SurfaceRect& from) {
         return FindDetailLimits(level, settings, to, from);
     };
+    // Without scaling, the gain doubles from the lowest to the highest level.
     const DetailLimits most = find(1, hd, hd), least = find(0.1f, hd, hd);
     EXPECT_NEAR(most.zeroCrossing, 25.0f / 255, 1e-4f);
     EXPECT_NEAR(least.edgeStrength, 40.0f / 255, 1e-4f);
@@ -147,40 +163,46 @@ TEST(DetailEnhancer, FitsItsLimitsToLevelAndScaling) {
     for (const float level : {0.09f, 0.3f, 0.6f})
         EXPECT_GE(find(level + 0.1f, hd, hd).overshoot, find(level, hd, hd).overshoot) << level;
     EXPECT_NEAR(find(0.05f, hd, hd).gain / most.gain, 1.25f / 6, 1e-3f);
-    EXPECT_NEAR(find(1, {0, 0, 2560, 1440}, hd).gain / most.gain, 0.7f, 1e-3f);
-    EXPECT_EQ(find(1, {0, 0, 25600, 720}, hd).gain, 0);
-    const SurfaceRect sd{0, 0, 768, 576};
+    // Enlarged videos are sharpened less, extremely enlarged ones not at all.
+    const SurfaceRect twiceAsLarge{0, 0, 2560, 1440}, twentyTimesAsWide{0, 0, 25600, 720};
+    EXPECT_NEAR(find(1, twiceAsLarge, hd).gain / most.gain, 0.7f, 1e-3f);
+    EXPECT_EQ(find(1, twentyTimesAsWide, hd).gain, 0);
+    // So are videos of standard definition.
+    const SurfaceRect sd{0, 0, 768, 576}, uhd{0, 0, 3840, 2160};
     EXPECT_NEAR(find(1, sd, sd).gain / most.gain, 0.65f, 1e-3f);
-    EXPECT_NEAR(find(1, {0, 0, 3840, 2160}, sd).edgeStrength / most.edgeStrength, 0.55f, 1e-3f);
+    EXPECT_NEAR(find(1, uhd, sd).edgeStrength / most.edgeStrength, 0.55f, 1e-3f);
 }
 
-TEST(LaplacianFilter, AddsUpToNothing) {
+TEST(LaplacianFilter, WeightsAddUpToZeroSoFlatAreasStayUnchanged) {
+    constexpr size_t kCentre = 60;  // of 11 by 11 weights
     for (const float sigma : {0.35f, 1.4f}) {
         const LaplacianFilter filter = BuildLaplacianFilter(sigma);
-        float size = 0;
-        for (const float weight : filter) size += std::fabs(weight);
+        float absoluteSum = 0;
+        for (const float weight : filter) absoluteSum += std::fabs(weight);
         EXPECT_NEAR(std::accumulate(filter.begin(), filter.end(), 0.0f), 0, 1e-5f);
-        EXPECT_NEAR(size, 1, 1e-5f);
-        EXPECT_LT(filter[60], -0.05f);
+        EXPECT_NEAR(absoluteSum, 1, 1e-5f);
+        EXPECT_LT(filter[kCentre], -0.05f);
     }
 }
 
-/// A bright bar, with or without the ringing that compression leaves next to it.
+/// The luma of a bright bar, with ringing next to it as compression leaves it. `ringing`: its strength in
+/// 8-bit steps.
 float Bar(int x, int y, float ringing) {
     const int distance = std::min(std::abs(x - 50), std::abs(x - 70));
     const float ring = x >= 50 && x <= 70 ? 0 : (distance + y) % 2 == 0 ? ringing : -ringing;
     return (x >= 50 && x < 70 ? 200 : 80) + (distance > 1 && distance < 7 ? ring : 0);
 }
 
-TEST(MosquitoNoiseReducer, StrongerLevelsLeaveLessRinging) {
+TEST(MosquitoNoiseReducer, LeavesLessRingingWithHigherStrength) {
     DetailBed bed(sim::kChip130);
+    constexpr uint32_t kNoDebanding = 0;
     const OwnedSurface truth = bed.Draw([](int x, int y) { return Bar(x, y, 0); });
     const OwnedSurface rings = bed.Draw([](int x, int y) { return Bar(x, y, 6); });
     const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
     MosquitoNoiseReducer reducer(bed.device);
     float last = bed.Likeness(*rings, *truth);
     for (const uint32_t strength : {30u, 60u, 100u}) {
-        reducer.Use(strength, 0);
+        reducer.Use(strength, kNoDebanding);
         ASSERT_EQ(reducer.Run(bed.Step(*target, *rings)), Status::Ok);
         EXPECT_GT(bed.Likeness(*target, *truth), last + 0.3f) << strength;
         last = bed.Likeness(*target, *truth);
@@ -188,12 +210,12 @@ TEST(MosquitoNoiseReducer, StrongerLevelsLeaveLessRinging) {
     // Texture far from edges isn't ringing.
     const OwnedSurface texture = bed.Draw([](int x, int y) { return std::lerp(120, Grain(x, y), 0.2f); });
     ASSERT_EQ(reducer.Run(bed.Step(*target, *texture)), Status::Ok);
-    EXPECT_EQ(bed.Likeness(*target, *texture), 99);
+    EXPECT_EQ(bed.Likeness(*target, *texture), kIdentical);
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
 }
 
-/// A sky with visible banding, above fine grain.
-TEST(MosquitoNoiseReducer, FillsUpSmoothAreasWithTooFewLevels) {
+/// The picture has a sky with visible banding, above a landscape of fine texture, which must stay.
+TEST(MosquitoNoiseReducer, SmoothsBandingButNotCleanGradients) {
     DetailBed bed(sim::kChip120);
     const auto sky = [](int x, int y) {
         return y < 60 ? 60 + 0.3f * static_cast<float>(x + y) : Grain(x, y);
@@ -204,18 +226,20 @@ TEST(MosquitoNoiseReducer, FillsUpSmoothAreasWithTooFewLevels) {
         return y < 60 ? 4 * std::floor(luma / 4) + 2 : luma;
     });
     MosquitoNoiseReducer reducer(bed.device);
-    reducer.Use(0, 50);
+    constexpr uint32_t kAgainstRinging = 0, kAgainstBanding = 50;  // percent
+    reducer.Use(kAgainstRinging, kAgainstBanding);
     ASSERT_EQ(reducer.Run(bed.Step(*target, *picture)), Status::Ok);
     EXPECT_GT(bed.Likeness(*target, *truth), bed.Likeness(*picture, *truth) + 2);
-    for (const uint32_t x : {0u, 40u, 90u}) EXPECT_EQ(bed.At(*target, 0, x, 80), bed.At(*picture, 0, x, 80));
+    for (const uint32_t x : {0u, 40u, 90u})
+        EXPECT_EQ(bed.At(*target, kLumaPlane, x, 80), bed.At(*picture, kLumaPlane, x, 80));
 
     // A clean gradient has steps from one value to the next, however far apart, and must not be changed.
     const OwnedSurface clean = bed.Draw([](int x, int y) { return 60 + 0.06f * static_cast<float>(x + y); });
     ASSERT_EQ(reducer.Run(bed.Step(*target, *clean)), Status::Ok);
-    EXPECT_EQ(bed.Likeness(*target, *clean), 99);
+    EXPECT_EQ(bed.Likeness(*target, *clean), kIdentical);
 }
 
-TEST(DrawnDetailEnhancer, DrawsDetailsOnOlderGpus) {
+TEST(DetailEnhancerForOlderGpus, SharpensTexturesMoreWithHigherLevels) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip141}) {
         DetailBed bed(chip);
         const OwnedSurface texture = bed.Draw(Texture),
@@ -223,7 +247,7 @@ TEST(DrawnDetailEnhancer, DrawsDetailsOnOlderGpus) {
         DrawnDetailEnhancer enhancer(bed.device);
         float last = bed.Contrast(*texture);
         for (const float level : {0.5f, 1.0f}) {
-            enhancer.Use(level, {});
+            enhancer.Use(/*detail=*/level, /*artefacts=*/{});
             ASSERT_EQ(enhancer.Run(bed.Step(*target, *texture)), Status::Ok);
             EXPECT_GT(bed.Contrast(*target), last * 1.04f);
             last = bed.Contrast(*target);
@@ -232,54 +256,61 @@ TEST(DrawnDetailEnhancer, DrawsDetailsOnOlderGpus) {
     }
 }
 
-TEST(DrawnDetailEnhancer, DrawsTheSameInEachWidth) {
+/// The shader reads dwords of four pixels, the last of which is incomplete for most widths.
+TEST(DetailEnhancerForOlderGpus, SharpensPicturesOfAnyWidthAlike) {
+    constexpr uint32_t kNarrowest = 853;
     DetailBed bed(sim::kChip110);
     DrawnDetailEnhancer enhancer(bed.device);
-    enhancer.Use(1, {});
+    enhancer.Use(/*detail=*/1, /*artefacts=*/{});
+    // Returns the first columns of a sharpened row.
     const auto enhance = [&](uint32_t width) {
         const OwnedSurface picture = bed.Make(width, kHeight, SurfaceFormat::NV12),
                            target = bed.Make(width, kHeight, SurfaceFormat::NV12);
-        // The last columns are the same, as if the picture continued.
+        // The last columns are equal, so the ends of all pictures should look alike.
         for (uint32_t y = 0; y < kHeight; ++y)
             for (uint32_t x = 0; x < width; ++x)
-                bed.Row(*picture, 0, y)[x] = std::byte(100 + std::min(x, 848u) * 7 % 19);
+                bed.Row(*picture, kLumaPlane, y)[x] = std::byte(100 + std::min(x, 848u) * 7 % 19);
         EXPECT_EQ(enhancer.Run(bed.Step(*target, *picture)), Status::Ok);
         bed.device.MainWriter()->SubmitCommitted();
-        const auto row = bed.Row(*target, 0, 9);
-        return std::vector(row.begin(), row.begin() + 853);
+        const auto row = bed.Row(*target, kLumaPlane, 9);
+        return std::vector(row.begin(), row.begin() + kNarrowest);
     };
     const std::vector<std::byte> wanted = enhance(856);
-    for (const uint32_t width : {853u, 854u, 855u}) EXPECT_TRUE(enhance(width) == wanted) << width;
+    for (const uint32_t width : {kNarrowest, 854u, 855u}) EXPECT_TRUE(enhance(width) == wanted) << width;
 }
 
-TEST(DrawnDetailEnhancer, TakesArtefactsAwayFirst) {
+/// Sharpening would amplify compression artefacts, so these are removed before it.
+TEST(DetailEnhancerForOlderGpus, RemovesRingingAndBlocking) {
     DetailBed bed(sim::kChip110);
     const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
-    const auto improve = [&](const auto& clean, const auto& damaged, ArtefactSettings settings) {
+    // Expects that the damaged picture gets more similar to the clean one, the more so the higher the level.
+    const auto expectCleaner = [&](const auto& clean, const auto& damaged, ArtefactSettings settings) {
         const OwnedSurface truth = bed.Draw(clean), picture = bed.Draw(damaged);
         float last = bed.Likeness(*picture, *truth);
         for (const float level : {0.4f, 1.0f}) {
             settings.ringing = settings.blocks = level;
             DrawnDetailEnhancer enhancer(bed.device);
-            enhancer.Use({}, settings);
+            enhancer.Use(/*detail=*/{}, settings);
             EXPECT_EQ(enhancer.Run(bed.Step(*target, *picture)), Status::Ok);
             EXPECT_GT(bed.Likeness(*target, *truth), last + 0.2f) << level;
             last = bed.Likeness(*target, *truth);
         }
     };
-    improve([](int x, int y) { return Bar(x, y, 0); }, [](int x, int y) { return Bar(x, y, 6); },
-            {.removesRinging = true});
-    // A gradient of which only the means of blocks are left.
-    improve([](int x, int) { return 40 + static_cast<float>(x); },
-            [](int x, int) { return 40 + static_cast<float>(x / 8 * 8) + 3.5f; }, {.removesBlocks = true});
+    expectCleaner([](int x, int y) { return Bar(x, y, 0); }, [](int x, int y) { return Bar(x, y, 6); },
+                  {.removesRinging = true});
+    // A gradient of which only the mean of each block, eight pixels wide, is left.
+    expectCleaner([](int x, int) { return 40 + static_cast<float>(x); },
+                  [](int x, int) { return 40 + static_cast<float>(x / 8 * 8) + 3.5f; },
+                  {.removesBlocks = true});
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
 }
 
-TEST(DrawnDetailEnhancer, CleansMoreWithHigherLevels) {
+TEST(DetailEnhancerForOlderGpus, TreatsLargerDifferencesAsRingingAtHigherLevels) {
     const auto find = [](float ringing) {
         return FindArtefactWeights({.removesRinging = true, .ringing = ringing});
     };
     const ArtefactWeights none = find(0), half = find(0.5f), all = find(1);
+    // Higher levels accept larger differences as ringing, and smooth them more.
     EXPECT_FLOAT_EQ(none.width, 0.005f);
     EXPECT_FLOAT_EQ(none.sharpness, 3);
     EXPECT_FLOAT_EQ(half.width, 0.04f);
@@ -287,11 +318,11 @@ TEST(DrawnDetailEnhancer, CleansMoreWithHigherLevels) {
     EXPECT_FLOAT_EQ(half.sharpness, 0);
     EXPECT_FLOAT_EQ(all.width, 0.09f);
     EXPECT_FLOAT_EQ(all.ringing, 0.05f);
-    EXPECT_EQ(all.blockPart, 0);
+    EXPECT_EQ(all.blockPart, 0);  // blocking wasn't to be removed
 }
 
-/// The integer values of a smooth sky have steps, which aren't detail.
-TEST(SuperResolution, MakesNoGrainOfSkies) {
+/// A smooth sky of integer values has visible steps, which aren't detail and mustn't be sharpened.
+TEST(SuperResolution, DoesNotAmplifyBandingInSkies) {
     DetailBed bed(sim::kChip130);
     const auto sky = [](int x, int y) {
         const double grain = (x * 7 + y * 13) % 5 / 5.0;  // noise of the camera
@@ -299,23 +330,31 @@ TEST(SuperResolution, MakesNoGrainOfSkies) {
     };
     const OwnedSurface plain = bed.Draw(sky), picture = bed.Draw(sky);
     SuperResolution feature(bed.device);
-    ASSERT_EQ(feature.Enhance(*picture, {.bands = FindDetailBands(6, 1280, 1)}), Status::Ok);
+    ASSERT_EQ(
+        feature.Enhance(*picture, {.bands = FindDetailBands(/*level=*/6, /*width=*/1280, /*enlargement=*/1)}),
+        Status::Ok);
     EXPECT_LT(bed.Contrast(*picture), 1.3 * bed.Contrast(*plain));
 }
 
-TEST(SuperResolution, AddsDetailByLevelAndComparesHalves) {
+TEST(SuperResolution, SharpensMoreAtHigherLevelsAndOffersSideBySideComparison) {
     DetailBed bed(sim::kChip130);
     SuperResolution feature(bed.device);
     const OwnedSurface plain = bed.Draw(Texture);
     float last = bed.Contrast(*plain);
-    for (const uint32_t level : {2u, 10u, 25u}) {  // levels beyond the last one aren't stronger
+    for (const uint32_t level : {2u, 10u, 25u}) {  // 10 is the highest; 25 must do the same
         const OwnedSurface picture = bed.Draw(Texture);
-        ASSERT_EQ(feature.Enhance(*picture, {.bands = FindDetailBands(level, 1280, 1)}), Status::Ok);
+        ASSERT_EQ(
+            feature.Enhance(*picture, {.bands = FindDetailBands(level, /*width=*/1280, /*enlargement=*/1)}),
+            Status::Ok);
         EXPECT_GT(bed.Contrast(*picture), last * (level > 10 ? 0.999f : 1.02f)) << level;
         last = bed.Contrast(*picture);
     }
-    const OwnedSurface enhanced = bed.Draw(Texture, 128);
-    SuperResolutionSettings settings{.bands = FindDetailBands(10, 640, 2.5f)};
+    // Developers can compare the original with the sharpened picture side by side. Each half is 64 pixels
+    // wide.
+    constexpr uint32_t kHalf = 64, kRow = 30;
+    const OwnedSurface enhanced = bed.Draw(Texture, 2 * kHalf);
+    SuperResolutionSettings settings{.bands =
+                                         FindDetailBands(/*level=*/10, /*width=*/640, /*enlargement=*/2.5f)};
     ASSERT_EQ(feature.Enhance(*enhanced, settings), Status::Ok);
     struct Halves {
         DetailComparison layout;
@@ -324,47 +363,55 @@ TEST(SuperResolution, AddsDetailByLevelAndComparesHalves) {
     };
     using enum DetailComparison;
     for (const auto& [layout, from, rightFrom] :
-         {Halves{RightHalf, 0, 64}, Halves{LeftHalfTwice, 0, 0}, Halves{RightHalfTwice, 64, 64},
-          Halves{MiddleTwice, 32, 32}}) {
-        const OwnedSurface picture = bed.Draw(Texture, 128), original = bed.Draw(Texture, 128);
+         {Halves{RightHalf, 0, kHalf}, Halves{LeftHalfTwice, 0, 0}, Halves{RightHalfTwice, kHalf, kHalf},
+          Halves{MiddleTwice, kHalf / 2, kHalf / 2}}) {
+        const OwnedSurface picture = bed.Draw(Texture, 2 * kHalf), original = bed.Draw(Texture, 2 * kHalf);
         settings.comparison = layout;
         ASSERT_EQ(feature.Enhance(*picture, settings), Status::Ok);
         for (const uint32_t x : {5u, 40u}) {
-            EXPECT_EQ(bed.At(*picture, 0, x, 30), bed.At(*original, 0, from + x, 30)) << int(layout);
-            EXPECT_EQ(bed.At(*picture, 0, 64 + x, 30), bed.At(*enhanced, 0, rightFrom + x, 30))
-                << int(layout);
+            EXPECT_EQ(bed.At(*picture, kLumaPlane, x, kRow), bed.At(*original, kLumaPlane, from + x, kRow))
+                << "layout " << int(layout);
+            EXPECT_EQ(bed.At(*picture, kLumaPlane, kHalf + x, kRow),
+                      bed.At(*enhanced, kLumaPlane, rightFrom + x, kRow))
+                << "layout " << int(layout);
         }
     }
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
 }
 
-TEST(BlockSearch, DropsVectorsThatFitNoNeighbour) {
-    constexpr uint32_t kAcross = 17, kDown = 5, kWords = 8, kColumn = 4;
+TEST(MotionSearch, ReplacesOutlierVectorsByThoseOfNeighbouringBlocks) {
+    constexpr uint32_t kAcross = 17, kDown = 5;  // blocks
+    constexpr uint32_t kRecordDwords = 8;        // for each block
+    constexpr uint32_t kVectorDword = 4;         // of a record: how far the block has moved horizontally
+    constexpr int kUsual = 6, kOutlier = -90;    // vectors
+    constexpr uint32_t kOutlierBlock = 2 * kAcross + 8;
     DetailBed bed(sim::kChip130);
-    const OwnedSurface vectors = bed.Make(kAcross * kDown * kWords, 1, SurfaceFormat::XRGB8888);
-    const auto write = [&](uint32_t block, int value) {
-        std::memcpy(&bed.Row(*vectors, 0, 0)[4 * (kWords * block + kColumn)], &value, sizeof(value));
+    const OwnedSurface vectors = bed.Make(kAcross * kDown * kRecordDwords, 1, SurfaceFormat::XRGB8888);
+    const auto writeVector = [&](uint32_t block, int value) {
+        std::memcpy(&bed.Row(*vectors, 0, 0)[4 * (kRecordDwords * block + kVectorDword)], &value,
+                    sizeof(value));
     };
-    for (uint32_t i = 0; i < kAcross * kDown; ++i) write(i, 6);
-    write(2 * kAcross + 8, -90);
+    for (uint32_t i = 0; i < kAcross * kDown; ++i) writeVector(i, kUsual);
+    writeVector(kOutlierBlock, kOutlier);
     OwnedSurface scratch;
     EXPECT_EQ(SmoothVectors(*vectors, scratch, kAcross, kDown), Status::Ok);
-    for (const uint32_t block : {0u, 2 * kAcross + 8, kAcross * kDown - 1})
-        EXPECT_EQ(bed.At(*vectors, 0, 4 * (kWords * block + kColumn), 0), 6);
+    for (const uint32_t block : {0u, kOutlierBlock, kAcross * kDown - 1})
+        EXPECT_EQ(bed.At(*vectors, 0, 4 * (kRecordDwords * block + kVectorDword), 0), kUsual);
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
 }
 
-TEST(SurfaceRectCopy, CopiesWholeWords) {
+TEST(SurfaceCopy, UsesAKernelOnlyIfRowsConsistOfWholeDwords) {
     DetailBed bed(sim::kChip130);
     const OwnedSurface source = bed.Film(64, 32, {0, 1}, true),
                        target = bed.Make(64, 32, SurfaceFormat::NV12);
     EXPECT_EQ(CopyPlanesByKernel(*target, *source), Status::Ok);
-    EXPECT_EQ(bed.Likeness(*target, *source) + bed.Likeness(*target, *source, 1), 198);
+    EXPECT_EQ(bed.Likeness(*target, *source) + bed.Likeness(*target, *source, kChromaPlane), 2 * kIdentical);
+    // The kernel copies neither between different sizes nor rows with a partial dword at the end.
     EXPECT_EQ(CopyPlanesByKernel(*bed.Make(66, 32, SurfaceFormat::NV12), *source), Status::NotSupported);
     const OwnedSurface odd = bed.Film(66, 32, {0, 1}, true), copy = bed.Make(66, 32, SurfaceFormat::NV12);
     EXPECT_EQ(CopyPlanesByKernel(*copy, *odd), Status::NotSupported);
-    EXPECT_EQ(CopyPicture(*copy, *odd), Status::Ok);
-    EXPECT_EQ(bed.Likeness(*copy, *odd), 99);
+    EXPECT_EQ(CopyPicture(*copy, *odd), Status::Ok);  // by a blit instead
+    EXPECT_EQ(bed.Likeness(*copy, *odd), kIdentical);
 }
 
 }  // namespace

@@ -7,16 +7,23 @@
 namespace mmd::dynamic_contrast_test {
 namespace {
 
+constexpr size_t kLumaPlane = 0, kChromaPlane = 1;  // of NV12 pictures
+
+/// The methods that compute the new luma for each luma, from the histogram of the picture before.
 using Maker = ContrastTableSettings::Maker;
+
+/// The lowest and the highest luma of the dull pictures.
+constexpr int kLow = 90, kHigh = 150;
 
 constexpr sim::Chip kChips[] = {sim::kChip110, sim::kChip130, sim::kChip141};
 
-TEST(DynamicContrast, StretchesDullPicturesFromTheSecondOn) {
+TEST(DynamicContrast, RaisesTheContrastOfDullVideosFromTheSecondPictureOn) {
     for (const sim::Chip& chip : kChips)
         for (const Maker maker : {Maker::EqualiserShader, Maker::CpuEqualiser, Maker::CpuCurve}) {
-            SCOPED_TRACE(chip.family * 10 + static_cast<int>(maker));
+            SCOPED_TRACE(testing::Message()
+                         << "GPU " << chip.family << ", method " << static_cast<int>(maker));
             FeatureBed bed(chip);
-            const OwnedSurface dull = bed.Dull(90, 150), target = bed.Target();
+            const OwnedSurface dull = bed.Dull(kLow, kHigh), target = bed.Target();
             DynamicContrast contrast(bed.device);
             const DynamicContrastSettings settings{.table = {.maker = maker}};
             const auto show = [&] {
@@ -24,67 +31,72 @@ TEST(DynamicContrast, StretchesDullPicturesFromTheSecondOn) {
                 return bed.CurveOf(*target, *dull);
             };
             auto curve = show();
-            EXPECT_EQ(curve[90], 90);
-            EXPECT_EQ(curve[150], 150);
+            // The first picture stays as it is: there is no histogram before it.
+            EXPECT_EQ(curve[kLow], kLow);
+            EXPECT_EQ(curve[kHigh], kHigh);
             curve = show();
-            EXPECT_GT(curve[150] - curve[90], 64);
-            EXPECT_TRUE(std::is_sorted(&curve[90], &curve[151]));
-            // Saturation stays or grows.
-            EXPECT_LE(bed.At(*target, 1, 0, 0), 108);
-            EXPECT_GE(bed.At(*target, 1, 1, 0), 148);
+            EXPECT_GT(curve[kHigh] - curve[kLow], 64);
+            EXPECT_TRUE(std::is_sorted(&curve[kLow], &curve[kHigh + 1]));
+            // Saturation stays or grows: U and V were 108 and 148, where 128 is grey.
+            EXPECT_LE(bed.At(*target, kChromaPlane, 0, 0), 108);
+            EXPECT_GE(bed.At(*target, kChromaPlane, 1, 0), 148);
             // Another video doesn't depend on this one.
             contrast.Restart();
             curve = show();
-            EXPECT_EQ(curve[150] - curve[90], 60);
+            EXPECT_EQ(curve[kHigh] - curve[kLow], kHigh - kLow);
         }
 }
 
+/// Expects that the first pictures after a seek to another scene get the contrast that they have in a video
+/// that has played this scene all the time.
 template <typename Contrast, typename Settings>
-void ExpectThatSuitsAfterAJump(const sim::Chip& chip, const Settings& settings) {
+void ExpectFittingContrastAfterSeek(const sim::Chip& chip, const Settings& settings) {
     FeatureBed bed(chip);
-    const OwnedSurface dull = bed.Dull(90, 150), dark = bed.Dull(30, 60), target = bed.Target();
+    const OwnedSurface dull = bed.Dull(kLow, kHigh), dark = bed.Dull(30, 60), target = bed.Target();
     const auto show = [&](Contrast& contrast, VideoSurface& picture, bool isRepeated = false) {
         EXPECT_EQ(contrast.Process(*target, picture, WholeRect(picture), settings, isRepeated), Status::Ok);
         return bed.CurveOf(*target, picture);
     };
-    Contrast steady(bed.device), jumping(bed.device);
+    Contrast playing(bed.device), seeking(bed.device);
     std::array<int, 256> wanted;
     for (int picture = 0; picture < 3; ++picture) {
-        wanted = show(steady, *dull);
-        show(jumping, *dark);
+        wanted = show(playing, *dull);
+        show(seeking, *dark);
     }
-    jumping.Jump();
+    seeking.Jump();
     for (const bool isRepeated : {false, true, false}) {
-        const auto curve = show(jumping, *dull, isRepeated);
-        EXPECT_NEAR(curve[90], wanted[90], 2);
-        EXPECT_NEAR(curve[150], wanted[150], 2);
+        const auto curve = show(seeking, *dull, isRepeated);
+        EXPECT_NEAR(curve[kLow], wanted[kLow], 2);
+        EXPECT_NEAR(curve[kHigh], wanted[kHigh], 2);
     }
 }
 
 /// A player that seeks while it's paused shows only one picture of the new scene, so its contrast must be
 /// right at once.
-TEST(DynamicContrast, SuitsAPictureAfterAJumpAtOnce) {
+TEST(DynamicContrast, AdaptsToTheNewSceneInTheFirstPictureAfterASeek) {
     for (const sim::Chip& chip : kChips)
         for (const Maker maker : {Maker::EqualiserShader, Maker::CpuEqualiser, Maker::CpuCurve}) {
-            SCOPED_TRACE(chip.family * 10 + static_cast<int>(maker));
-            ExpectThatSuitsAfterAJump<DynamicContrast>(chip,
-                                                       DynamicContrastSettings{.table = {.maker = maker}});
+            SCOPED_TRACE(testing::Message()
+                         << "GPU " << chip.family << ", method " << static_cast<int>(maker));
+            ExpectFittingContrastAfterSeek<DynamicContrast>(
+                chip, DynamicContrastSettings{.table = {.maker = maker}});
         }
     for (const Maker maker : {Maker::CurveKernel, Maker::CpuCurve}) {
-        SCOPED_TRACE(testing::Message() << "one picture late, " << static_cast<int>(maker));
-        ExpectThatSuitsAfterAJump<CombinedEnhancer>(
+        SCOPED_TRACE(testing::Message() << "CombinedEnhancer, method " << static_cast<int>(maker));
+        ExpectFittingContrastAfterSeek<CombinedEnhancer>(
             sim::kChip130, CombinedEnhancerSettings{.hasContrast = true, .table = {.maker = maker}});
     }
     for (const bool usesHistogram : {true, false}) {
-        SCOPED_TRACE(testing::Message() << "drawn, " << usesHistogram);
-        ExpectThatSuitsAfterAJump<HistogramContrast>(
+        SCOPED_TRACE(testing::Message() << "HistogramContrast, "
+                                        << (usesHistogram ? "by histogram" : "by black, white and mean"));
+        ExpectFittingContrastAfterSeek<HistogramContrast>(
             sim::kChip110, HistogramContrastSettings{
                                .adjustsContrast = true, .usesHistogram = usesHistogram, .hasDither = false});
     }
 }
 
-TEST(DynamicContrast, GivesTheSameTableOnGpuAndCpu) {
-    for (const Maker other : {Maker::CpuEqualiser, Maker::CpuCurve}) {
+TEST(DynamicContrast, ComputesTheSameLumaCurveOnGpuAndCpu) {
+    for (const Maker byCpu : {Maker::CpuEqualiser, Maker::CpuCurve}) {
         FeatureBed bed(sim::kChip130);
         // Many dark pixels, few bright ones.
         const OwnedSurface picture = bed.Paint(
@@ -94,9 +106,9 @@ TEST(DynamicContrast, GivesTheSameTableOnGpuAndCpu) {
             });
         const OwnedSurface flash = bed.Dull(200, 250);
         std::array<std::array<int, 256>, 2> curves;
-        for (size_t i = 0; i < curves.size(); ++i) {
-            const Maker maker = i == 0                         ? other
-                                : other == Maker::CpuEqualiser ? Maker::EqualiserShader
+        for (size_t i = 0; i < curves.size(); ++i) {  // first the CPU, then the GPU
+            const Maker maker = i == 0                         ? byCpu
+                                : byCpu == Maker::CpuEqualiser ? Maker::EqualiserShader
                                                                : Maker::CurveKernel;
             DynamicContrast contrast(bed.device);
             const OwnedSurface target = bed.Target();
@@ -106,18 +118,19 @@ TEST(DynamicContrast, GivesTheSameTableOnGpuAndCpu) {
                           Status::Ok);
             curves[i] = bed.CurveOf(*target, *picture);
         }
+        // Both agree, and have changed the picture at all.
         int moved = 0;
         for (int i = 0; i < 256; ++i) {
-            EXPECT_NEAR(curves[0][i], curves[1][i], 1) << i;
+            EXPECT_NEAR(curves[0][i], curves[1][i], 1) << "luma " << i;
             if (curves[0][i] >= 0) moved += std::abs(curves[0][i] - i);
         }
         EXPECT_GT(moved, 200);
     }
 }
 
-TEST(DynamicContrast, MakesItsTableInAnyWayAtAnyTime) {
+TEST(DynamicContrast, SwitchingBetweenGpuMethodsDoesNotChangeTheResult) {
     FeatureBed bed(sim::kChip130);
-    const OwnedSurface dull = bed.Dull(90, 150), target = bed.Target();
+    const OwnedSurface dull = bed.Dull(kLow, kHigh), target = bed.Target();
     DynamicContrast contrast(bed.device);
     const auto show = [&](Maker maker) {
         for (int i = 0; i < 2; ++i)
@@ -130,24 +143,28 @@ TEST(DynamicContrast, MakesItsTableInAnyWayAtAnyTime) {
     EXPECT_EQ(show(Maker::CurveKernel), wanted);
 }
 
-/// Videos may be cropped, and be partly or fully covered by a graphics layer.
-TEST(DynamicContrast, FollowsWhatWasShownOfThePictureBefore) {
+/// Players crop videos, and cover parts of them by a graphics layer. What the viewer doesn't see must not
+/// change the contrast of the rest.
+TEST(DynamicContrast, MeasuresOnlyTheVisiblePartOfTheVideo) {
     constexpr size_t kColumns = 160;
     constexpr float kRows = 96;
     const SurfaceRect corner{0, 0, kColumns, kRows}, top{0, 0, FeatureBed::kWidth, kRows};
     for (const Maker maker : {Maker::EqualiserShader, Maker::CpuEqualiser, Maker::CurveKernel}) {
         FeatureBed bed(sim::kChip130);
-        const OwnedSurface dull = bed.Dull(90, 150), barred = bed.Dull(90, 150), target = bed.Target();
+        const OwnedSurface dull = bed.Dull(kLow, kHigh), barred = bed.Dull(kLow, kHigh),
+                           target = bed.Target();
         for (uint32_t y = uint32_t(kRows); y < FeatureBed::kHeight; ++y)
-            std::ranges::fill(bed.Row(*barred, 0, y), std::byte{16});
-        const auto show = [&](VideoSurface& film, const SurfaceRect& before, const SurfaceRect& now,
+            std::ranges::fill(bed.Row(*barred, kLumaPlane, y), std::byte{16});
+        // Shows two areas of a video, and returns a row of the second one. `shown`: the part that isn't
+        // covered.
+        const auto show = [&](VideoSurface& video, const SurfaceRect& before, const SurfaceRect& now,
                               const std::optional<SurfaceRect>& shown) {
             DynamicContrast contrast(bed.device);
             for (const SurfaceRect& area : {before, now})
-                EXPECT_EQ(contrast.Process(*target, film, area, {.table = {.maker = maker}}, false, shown),
+                EXPECT_EQ(contrast.Process(*target, video, area, {.table = {.maker = maker}}, false, shown),
                           Status::Ok);
             bed.device.MainWriter()->SubmitCommitted();
-            const auto row = bed.Row(*target, 0, 10);
+            const auto row = bed.Row(*target, kLumaPlane, 10);
             return std::vector(row.begin(), row.begin() + kColumns);
         };
         const SurfaceRect all = WholeRect(*dull);
@@ -156,37 +173,40 @@ TEST(DynamicContrast, FollowsWhatWasShownOfThePictureBefore) {
     }
 }
 
-TEST(DynamicContrast, MovesLumasFartherTheStrongerItIs) {
+TEST(DynamicContrast, RaisesContrastMoreWithHigherStrength) {
     FeatureBed bed(sim::kChip130);
-    const OwnedSurface dull = bed.Dull(90, 150), target = bed.Target();
-    int last = 61;
+    const OwnedSurface dull = bed.Dull(kLow, kHigh), target = bed.Target();
+    int last = kHigh - kLow + 1;
     for (const float strength : {0.3f, 1.0f, 2.0f}) {
         DynamicContrast contrast(bed.device);
         for (int i = 0; i < 2; ++i)
             contrast.Process(*target, *dull, WholeRect(*dull),
                              {.table = {.equaliser = {.strength = strength}}});
         const auto curve = bed.CurveOf(*target, *dull);
-        EXPECT_GT(curve[150] - curve[90], last);
-        last = curve[150] - curve[90];
+        EXPECT_GT(curve[kHigh] - curve[kLow], last);
+        last = curve[kHigh] - curve[kLow];
     }
 }
 
-TEST(DynamicContrast, DrawsItsCurveOverThePicture) {
+TEST(DynamicContrast, DrawsItsCurveOverThePictureForDevelopers) {
     FeatureBed bed(sim::kChip130);
-    const OwnedSurface dull = bed.Dull(90, 150), target = bed.Target(), marked = bed.Target();
+    const OwnedSurface dull = bed.Dull(kLow, kHigh), target = bed.Target(), marked = bed.Target();
     DynamicContrast contrast(bed.device), drawing(bed.device);
     EXPECT_EQ(contrast.Process(*target, *dull, WholeRect(*dull), {}), Status::Ok);
     EXPECT_EQ(drawing.Process(*marked, *dull, WholeRect(*dull), {.showsCurve = true}), Status::Ok);
-    // Half as large on small pictures. Nothing has been measured yet, so the curve is linear.
+    // Nothing has been measured yet, so the curve is a white diagonal. On small pictures, it covers 128 by
+    // 128 pixels, half of its usual size. Below the line, the video stays visible.
+    constexpr uint32_t kGraphSize = 128;
     for (const uint32_t x : {10u, 64u, 120u}) {
-        EXPECT_EQ(bed.At(*marked, 0, x, 128 - x), 255) << x;
-        EXPECT_EQ(bed.At(*marked, 0, x, 128 - x + 8), bed.At(*target, 0, x, 128 - x + 8)) << x;
+        const uint32_t line = kGraphSize - x, below = line + 8;
+        EXPECT_EQ(bed.At(*marked, kLumaPlane, x, line), 255) << x;
+        EXPECT_EQ(bed.At(*marked, kLumaPlane, x, below), bed.At(*target, kLumaPlane, x, below)) << x;
     }
 }
 
-TEST(DynamicContrast, KnowsNothingOfOtherPictures) {
+TEST(DynamicContrast, OutputIsIndependentOfGpuDelayAndEarlierVideos) {
     for (const Maker maker : {Maker::EqualiserShader, Maker::CurveKernel, Maker::CpuEqualiser})
-        ExpectOwnPicturesOnly(sim::kChip130, [maker](FeatureBed& bed) {
+        ExpectReproducibleOutput(sim::kChip130, [maker](FeatureBed& bed) {
             return [maker, contrast = std::make_unique<DynamicContrast>(bed.device)](VideoSurface& to,
                                                                                      VideoSurface& from) {
                 return contrast->Process(to, from, WholeRect(from), {.table = {.maker = maker}});
@@ -194,9 +214,9 @@ TEST(DynamicContrast, KnowsNothingOfOtherPictures) {
         });
 }
 
-TEST(DynamicContrast, ShowsTheSameOnASecondTarget) {
+TEST(DynamicContrast, DrawsIdenticalPicturesToSeveralTargets) {
     for (const Maker maker : {Maker::EqualiserShader, Maker::CurveKernel, Maker::CpuEqualiser})
-        ExpectSameOnSecondTarget(sim::kChip130, [maker](FeatureBed& bed) {
+        ExpectSamePictureOnEachTarget(sim::kChip130, [maker](FeatureBed& bed) {
             return [maker, contrast = std::make_unique<DynamicContrast>(bed.device)](
                        VideoSurface& to, VideoSurface& from, bool isRepeated) {
                 return contrast->Process(to, from, WholeRect(from), {.table = {.maker = maker}}, isRepeated);

@@ -10,13 +10,14 @@
 
 namespace mmd {
 
-/// Pictures of a known content for the features that improve them.
+/// Makes test pictures for the features that improve videos, and reads what they have drawn.
 struct FeatureBed : PictureBed {
     using PictureBed::PictureBed;
 
     static constexpr uint32_t kWidth = 320, kHeight = 192;
 
-    /// Draws a picture from `luma` for each pixel and `chroma` for each pair.
+    /// Draws an NV12 picture. `luma` returns the value of each pixel; `chroma` returns U and V for each
+    /// sample of the chroma plane, which has half the width and height.
     OwnedSurface Paint(const std::function<int(uint32_t x, uint32_t y)>& luma,
                        const std::function<std::pair<int, int>(uint32_t x, uint32_t y)>& chroma,
                        uint32_t width = kWidth, uint32_t height = kHeight) {
@@ -32,7 +33,8 @@ struct FeatureBed : PictureBed {
             }
         return picture;
     }
-    /// A picture of low contrast: luma values from `low` to `high` in equal numbers, and two colours.
+    /// Draws a picture of low contrast. All luma values from `low` to `high` are equally frequent, and chroma
+    /// alternates between two unsaturated colours.
     OwnedSurface Dull(int low, int high, uint32_t width = kWidth, uint32_t height = kHeight) {
         return Paint(
             [=](uint32_t x, uint32_t y) { return low + int((x * 7 + y * 13) % uint32_t(high - low + 1)); },
@@ -41,6 +43,7 @@ struct FeatureBed : PictureBed {
             },
             width, height);
     }
+    /// Makes an empty picture for the output of a feature.
     OwnedSurface Target(uint32_t width = kWidth, uint32_t height = kHeight) {
         return Make(width, height, SurfaceFormat::NV12);
     }
@@ -67,17 +70,20 @@ struct FeatureBed : PictureBed {
     }
 };
 
-/// Expects that a feature's output depends neither on how late the GPU is, nor on targets of changing widths,
-/// nor on earlier pictures of another size. `make(bed)` returns a function that shows one picture.
+/// Plays the same five pictures under different conditions, and fails if the output changes: with targets of
+/// different pitches, with a GPU that runs its commands late, and after a video of another size. Also fails
+/// if a feature can't continue after an allocation has failed. `make(bed)` returns a function that processes
+/// a single picture: `Status(VideoSurface& target, VideoSurface& source)`.
 template <typename MakeFeature>
-void ExpectOwnPicturesOnly(const sim::Chip& chip, MakeFeature make) {
-    constexpr size_t kPictures = 5;
+void ExpectReproducibleOutput(const sim::Chip& chip, MakeFeature make) {
+    constexpr size_t kPictures = 5, kChromaPlane = 1;
+    constexpr float kIdentical = 99;  // PSNR of equal pictures, in dB
     FeatureBed bed(chip);
-    std::vector<OwnedSurface> film;
+    std::vector<OwnedSurface> video;
     for (size_t i = 0; i < kPictures; ++i)
-        film.push_back(bed.Dull(80 + 3 * static_cast<int>(i), 150 + 5 * static_cast<int>(i)));
+        video.push_back(bed.Dull(80 + 3 * static_cast<int>(i), 150 + 5 * static_cast<int>(i)));
     const auto play = [&](auto& feature, const std::vector<OwnedSurface>& targets) {
-        for (size_t i = 0; i < kPictures; ++i) EXPECT_EQ(feature(*targets[i], *film[i]), Status::Ok);
+        for (size_t i = 0; i < kPictures; ++i) EXPECT_EQ(feature(*targets[i], *video[i]), Status::Ok);
     };
     const auto makeTargets = [&](bool areMixed) {
         std::vector<OwnedSurface> targets;
@@ -89,9 +95,9 @@ void ExpectOwnPicturesOnly(const sim::Chip& chip, MakeFeature make) {
     const auto expectSame = [&](const std::vector<OwnedSurface>& wanted,
                                 const std::vector<OwnedSurface>& got) {
         for (size_t i = 0; i < kPictures; ++i) {
-            SCOPED_TRACE(i);
-            EXPECT_EQ(bed.Likeness(*wanted[i], *got[i]), 99);
-            EXPECT_EQ(bed.Likeness(*wanted[i], *got[i], 1), 99);
+            SCOPED_TRACE(testing::Message() << "picture " << i);
+            EXPECT_EQ(bed.Likeness(*wanted[i], *got[i]), kIdentical);
+            EXPECT_EQ(bed.Likeness(*wanted[i], *got[i], kChromaPlane), kIdentical);
         }
     };
     const std::vector<OwnedSurface> plain = makeTargets(false), mixed = makeTargets(true),
@@ -100,13 +106,13 @@ void ExpectOwnPicturesOnly(const sim::Chip& chip, MakeFeature make) {
     auto feature = make(bed);
     play(feature, plain);
     {
-        SCOPED_TRACE("two targets in turn");
+        SCOPED_TRACE("with targets of alternating widths");
         auto other = make(bed);
         play(other, mixed);
         expectSame(plain, mixed);
     }
     {
-        SCOPED_TRACE("a GPU that lags");
+        SCOPED_TRACE("with a GPU that runs its commands late");
         auto other = make(bed);
         bed.bed.gpu.Hold();
         play(other, late);
@@ -115,27 +121,30 @@ void ExpectOwnPicturesOnly(const sim::Chip& chip, MakeFeature make) {
         expectSame(plain, late);
     }
     {
-        SCOPED_TRACE("pictures of another size before");
+        SCOPED_TRACE("after pictures of another size");
         for (int i = 0; i < 2; ++i) EXPECT_EQ(feature(*smallTarget, *small), Status::Ok);
         play(feature, again);
         expectSame(plain, again);
     }
+    // Each allocation fails once. The feature must then still process the next picture.
     for (int refused = 1; refused < 16; ++refused) {
-        SCOPED_TRACE(testing::Message() << "without memory " << refused);
+        SCOPED_TRACE(testing::Message() << "after allocation " << refused << " has failed");
         auto other = make(bed);
         EXPECT_EQ(other(*smallTarget, *small), Status::Ok);
         bed.bed.faults.FailAllocation(refused);
-        other(*late[0], *film[0]);
+        other(*late[0], *video[0]);
         bed.bed.faults.FailAllocation(0);
         EXPECT_EQ(other(*smallTarget, *small), Status::Ok);
     }
 }
 
-/// Expects that a feature shows the same picture on a second target, and that the following pictures look as
-/// if it had been shown once. The function that `make(bed)` returns gets a flag for pictures that it has
-/// shown before.
+/// Draws each picture of a video to three targets, as players do for several displays, and fails unless all
+/// of them, and the pictures after them, look as if each had been drawn once. `make(bed)` returns a function
+/// that processes a single picture, `Status(VideoSurface& target, VideoSurface& source, bool isRepeated)`,
+/// where `isRepeated` means that `source` is the last picture again. `shoot(bed, i)` draws the video's
+/// pictures.
 template <typename MakeFeature, typename Shoot>
-void ExpectSameOnSecondTarget(const sim::Chip& chip, MakeFeature make, Shoot shoot) {
+void ExpectSamePictureOnEachTarget(const sim::Chip& chip, MakeFeature make, Shoot shoot) {
     FeatureBed bed(chip);
     auto once = make(bed), twice = make(bed);
     for (int i = 0; i < 5; ++i) {
@@ -144,14 +153,16 @@ void ExpectSameOnSecondTarget(const sim::Chip& chip, MakeFeature make, Shoot sho
         for (const bool isRepeated : {false, true, true}) {
             const OwnedSurface target = bed.Target();
             ASSERT_EQ(twice(*target, *picture, isRepeated), Status::Ok);
-            EXPECT_TRUE(bed.BytesOf(*target) == bed.BytesOf(*wanted)) << i << " " << isRepeated;
+            EXPECT_TRUE(bed.BytesOf(*target) == bed.BytesOf(*wanted))
+                << "picture " << i << (isRepeated ? ", repeated" : ", first target");
         }
     }
 }
+/// As above, with a video whose contrast rises.
 template <typename MakeFeature>
-void ExpectSameOnSecondTarget(const sim::Chip& chip, MakeFeature make) {
-    ExpectSameOnSecondTarget(chip, make,
-                             [](FeatureBed& bed, int i) { return bed.Dull(80 + 3 * i, 150 + 15 * i); });
+void ExpectSamePictureOnEachTarget(const sim::Chip& chip, MakeFeature make) {
+    ExpectSamePictureOnEachTarget(chip, make,
+                                  [](FeatureBed& bed, int i) { return bed.Dull(80 + 3 * i, 150 + 15 * i); });
 }
 
 }  // namespace mmd

@@ -8,13 +8,14 @@
 
 namespace mmd {
 
-/// A static scene with fine texture, through which a bright square moves.
+/// Makes interlaced test videos of a static scene with fine texture, through which a bright square may move.
 struct FieldBed : PictureBed {
     using PictureBed::PictureBed;
 
-    static constexpr int kSpeed = 6;  // pixels from field to field
-    static constexpr int kSquare = 24;
+    static constexpr int kSpeed = 6;    // of the square, in pixels from field to field
+    static constexpr int kSquare = 24;  // its width and height, in pixels
 
+    /// The value of a pixel. `component` 0 is luma, 1 and 2 are chroma; `time` counts fields.
     static std::byte SceneAt(int component, int x, int y, int time, bool isMoving) {
         const int left = 20 + kSpeed * time;
         if (isMoving && x >= left && x < left + kSquare && y >= 24 && y < 24 + kSquare)
@@ -25,7 +26,8 @@ struct FieldBed : PictureBed {
         return std::byte(std::lround(110 + texture + 30 * std::sin(across / 30 + down / 17)));
     }
 
-    /// An interlaced picture of the scene, with the times of its even and its odd lines.
+    /// An interlaced picture of the scene. `times` are those of its even and its odd lines, counted in
+    /// fields; with two equal times, the picture is progressive.
     OwnedSurface Film(uint32_t width, uint32_t height, std::array<int, 2> times, bool isMoving,
                       SurfaceFormat format = SurfaceFormat::NV12) {
         OwnedSurface picture = Make(width, height, format);
@@ -40,7 +42,8 @@ struct FieldBed : PictureBed {
         return picture;
     }
 
-    /// The fields around one field of the second picture. Even lines come first.
+    /// The fields around the even or the odd field of the second picture. In each picture, the field with the
+    /// even lines, the top field, comes first.
     static FieldWindow Around(std::array<VideoSurface*, 3> pictures, bool isOdd) {
         FieldWindow window{.isOdd = isOdd};
         for (size_t i = 0; i < window.fields.size(); ++i) {

@@ -8,14 +8,16 @@
 
 namespace mmd {
 
-/// The picture of a 24 fps film that a field shows after 3:2 pulldown: pictures last three and two fields by
-/// turns.
+/// The index of the film picture that a field shows after 3:2 pulldown of a 24 fps film. Pictures last three
+/// and two fields by turns, so ten fields show four pictures.
 inline int FilmPictureOf(int field) { return field / 5 * 2 + (field % 5 >= 3 ? 1 : 0); }
 
+/// Makes interlaced test videos of 24 fps films with 3:2 pulldown.
 struct FilmBed : FieldBed {
     using FieldBed::FieldBed;
 
-    /// An interlaced picture of a pan over stripes, with the times of its two fields.
+    /// An interlaced picture of a pan over stripes. `times` are those of its two fields, counted in film
+    /// pictures; with two equal times, the picture is progressive.
     OwnedSurface Pan(std::array<int, 2> times) {
         OwnedSurface picture = Make(kWidth, kHeight, SurfaceFormat::NV12);
         for (size_t plane = 0; plane < 2; ++plane)
@@ -32,7 +34,7 @@ struct FilmBed : FieldBed {
             }
         return picture;
     }
-    /// An interlaced picture with two successive fields of the film.
+    /// The interlaced picture with this index, which has two successive fields of the film.
     OwnedSurface Pair(int index) { return Pan({FilmPictureOf(2 * index), FilmPictureOf(2 * index + 1)}); }
 
     static constexpr uint32_t kWidth = 512, kHeight = 96;

@@ -16,12 +16,22 @@
 namespace mmd::frame_maker_test {
 namespace {
 
-constexpr int64_t kFrame = 333'667, kField = kFrame / 2;  // in units of 100 ns
+constexpr size_t kLumaPlane = 0, kChromaPlane = 1;  // of NV12 pictures
+constexpr float kIdentical = 99;                    // PSNR of equal pictures, in dB
 
-/// An interlaced stream as a video processor gets it, with the previous, the current and the next picture.
+// `FrameMaker` makes a progressive frame of each picture, before any other feature runs: it deinterlaces the
+// picture or restores the film that its fields carry, and may denoise or enhance it. `Process` replaces a
+// picture by its frame.
+
+/// How long a frame and a field are shown, in units of 100 ns.
+constexpr int64_t kFrame = 333'667, kField = kFrame / 2;
+
+/// An interlaced film as a video processor gets it: each call has the previous, the current and the next
+/// picture.
 struct StreamBed : FilmBed {
     using FilmBed::FilmBed;
 
+    /// The parameters of a call that shows the first or the second field of a picture.
     BlitParams Around(int picture, bool isSecond) {
         while (next_ < picture + 2) {
             std::ranges::rotate(pictures_, pictures_.begin() + 1);
@@ -42,18 +52,26 @@ struct StreamBed : FilmBed {
         return params;
     }
 
-    bool isVideo = false;  ///< interlaced video instead of film: each field shows a time of its own
+    bool isVideo = false;  ///< video from an interlaced camera instead of film: each field shows another time
 
 private:
     std::array<OwnedSurface, 3> pictures_;
     int next_ = 0;
 };
 
-TEST(FrameMaker, DeinterlacesUntilItKnowsTheFilm) {
+/// The parameters of a call that shows the progressive frame with this index.
+BlitParams ParamsFor(VideoSurface& frame, int index) {
+    BlitParams params;
+    AddSamples(params, {{index * kFrame, (index + 1) * kFrame, &frame}});
+    return params;
+}
+
+TEST(Deinterlacing, RestoresFilmPicturesOnceThePulldownIsFound) {
     StreamBed bed(sim::kChip130);
     FrameMaker stage(bed.device);
     const FrameSettings settings{.deinterlacing = DeintMode::MA2, .removesPulldown = true, .finds24 = true};
-    int equal = 0;
+    constexpr int kFound = 130;  // the field by which the pulldown must be found
+    int equal = 0;               // frames that are the original film picture
     std::optional<FilmCadence> last;
     for (int field = 2; field < 140; ++field) {
         const BlitParams params = bed.Around(field / 2, field % 2 != 0);
@@ -62,15 +80,16 @@ TEST(FrameMaker, DeinterlacesUntilItKnowsTheFilm) {
         VideoSurface* picture = params.Current().surface;
         ASSERT_EQ(stage.Process(picture, params, settings), Status::Ok);
         EXPECT_NE(picture, params.Current().surface);
-        if (field < 130) continue;
+        if (field < kFound) continue;
         const int film = FilmPictureOf(field);
-        equal += bed.Likeness(*picture, *bed.Pan({film, film})) == 99 ? 1 : 0;
+        equal += bed.Likeness(*picture, *bed.Pan({film, film})) == kIdentical ? 1 : 0;
         ASSERT_TRUE(stage.Pulldown());
         EXPECT_EQ(stage.Pulldown()->kind, FilmCadence::Kind::Film24);
+        // The position in the cycle of five fields goes on by one.
         EXPECT_EQ(stage.Pulldown()->phase, last ? last->phase % 5 + 1 : stage.Pulldown()->phase);
         last = stage.Pulldown();
     }
-    EXPECT_EQ(equal, 10);
+    EXPECT_EQ(equal, 10);  // all fields from then on
     // After a seek backwards, detection restarts.
     const BlitParams params = bed.Around(69, false);
     BlitParams early = params;
@@ -81,7 +100,7 @@ TEST(FrameMaker, DeinterlacesUntilItKnowsTheFilm) {
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
 }
 
-TEST(FrameMaker, ShowsTheSameOnASecondTarget) {
+TEST(Deinterlacing, DrawsIdenticalFramesToSeveralTargets) {
     for (const DeintMode mode : {DeintMode::MA2, DeintMode::FiveFields}) {
         StreamBed bed(sim::kChip130);
         FrameMaker once(bed.device), twice(bed.device);
@@ -97,15 +116,15 @@ TEST(FrameMaker, ShowsTheSameOnASecondTarget) {
                 VideoSurface* picture = params.Current().surface;
                 params.playback.isRepeated = target > 0;
                 ASSERT_EQ(twice.Process(picture, params, settings), Status::Ok);
-                ASSERT_EQ(bed.Likeness(*picture, *wanted), 99) << field << " on " << target;
+                ASSERT_EQ(bed.Likeness(*picture, *wanted), kIdentical)
+                    << "field " << field << ", target " << target;
             }
         }
         EXPECT_TRUE(once.Pulldown());
         // The same for progressive frames.
         for (int i = 0; i < 6; ++i) {
             const OwnedSurface frame = bed.Pan({i, i});
-            BlitParams params;
-            AddSamples(params, {{(200 + i) * kFrame, (201 + i) * kFrame, frame.get()}});
+            BlitParams params = ParamsFor(*frame, 200 + i);
             VideoSurface* wanted = frame.get();
             ASSERT_EQ(once.Process(wanted, params, settings), Status::Ok);
             EXPECT_EQ(wanted != frame.get(), i > 0);
@@ -113,14 +132,16 @@ TEST(FrameMaker, ShowsTheSameOnASecondTarget) {
                 VideoSurface* picture = frame.get();
                 params.playback.isRepeated = target > 0;
                 ASSERT_EQ(twice.Process(picture, params, settings), Status::Ok);
-                ASSERT_EQ(bed.Likeness(*picture, *wanted), 99) << i << " on " << target;
+                ASSERT_EQ(bed.Likeness(*picture, *wanted), kIdentical)
+                    << "picture " << i << ", target " << target;
             }
         }
     }
 }
 
-/// The contrast program shows each picture when the next one arrives.
-TEST(FrameMaker, StaysOnePictureLateOnASecondTarget) {
+/// The program that denoises, sharpens and adjusts contrast shows each picture when the next one arrives. A
+/// picture that is drawn again, for another target, isn't the next one.
+TEST(CombinedDenoiseSharpenContrast, DelaysVideoByOnePictureOnEveryTarget) {
     StreamBed bed(sim::kChip130);
     FrameMaker once(bed.device), twice(bed.device);
     const FrameSettings settings{.enhancer = {.hasContrast = true,
@@ -129,115 +150,120 @@ TEST(FrameMaker, StaysOnePictureLateOnASecondTarget) {
                                               .table = {.maker = ContrastTableSettings::Maker::CurveKernel}}};
     for (int i = 1; i < 8; ++i) {
         const OwnedSurface frame = bed.Pan({i, i});
-        BlitParams params;
-        AddSamples(params, {{i * kFrame, (i + 1) * kFrame, frame.get()}});
+        BlitParams params = ParamsFor(*frame, i);
         VideoSurface* wanted = frame.get();
         ASSERT_EQ(once.Process(wanted, params, settings), Status::Ok);
         for (int target = 0; target < 3; ++target) {
             VideoSurface* picture = frame.get();
             params.playback.isRepeated = target > 0;
             ASSERT_EQ(twice.Process(picture, params, settings), Status::Ok);
-            EXPECT_EQ(bed.Likeness(*picture, *wanted), 99) << i << " on " << target;
+            EXPECT_EQ(bed.Likeness(*picture, *wanted), kIdentical)
+                << "picture " << i << ", target " << target;
         }
     }
 }
 
-/// The viewer seeks, or the picture is one of many thumbnails, whose players are already closed.
-TEST(FrameMaker, ShowsAnotherPlaceOfAFilmAtOnce) {
+/// Combined enhancement usually delays the video by one picture. After a seek, or if an application draws
+/// thumbnails with a player for each, there would be a picture from another place.
+TEST(CombinedDenoiseSharpenContrast, ShowsTheNewPictureRightAfterASeek) {
     StreamBed bed(sim::kChip130);
     FrameMaker stage(bed.device);
     PlaybackWatch watch;
     for (const auto& [place, time] :
+         // Position in the film, and timestamp, in frames. The last two are thumbnails, which all have the
+         // time 0.
          {std::pair{1, 1}, {2, 2}, {3, 3}, {100, 100}, {200, 200}, {300, 300}, {50, 0}, {80, 0}}) {
         const OwnedSurface frame = bed.Pan({place, place});  // is destroyed with its player
-        BlitParams params;
-        AddSamples(params, {{time * kFrame, (time + 1) * kFrame, frame.get()}});
+        BlitParams params = ParamsFor(*frame, time);
         params.playback = watch.Follow(params);
         VideoSurface* picture = frame.get();
         ASSERT_EQ(stage.Process(picture, params, {.enhancer = {.noiseLevel = 0.5f}}), Status::Ok);
-        if (place <= 3) continue;
-        EXPECT_EQ(bed.Likeness(*picture, *frame), 99) << place;
+        if (place <= 3) continue;  // usual playback, with its delay
+        EXPECT_EQ(bed.Likeness(*picture, *frame), kIdentical) << "position " << place;
     }
 }
 
 /// Neither seeks nor backward playback may change the brightness.
-TEST(FrameMaker, KeepsContrastOverJumps) {
+TEST(CombinedDenoiseSharpenContrast, ContrastStaysConstantAfterSeeksWithinAScene) {
     FeatureBed bed(sim::kChip130);
     FrameMaker stage(bed.device);
     const FrameSettings settings{
         .enhancer = {.hasContrast = true, .table = {.maker = ContrastTableSettings::Maker::CpuCurve}}};
-    const OwnedSurface film = bed.Dull(90, 150);
-    std::vector<int> last;
+    const OwnedSurface video = bed.Dull(90, 150);  // of low contrast
+    constexpr int kPlayed = 8;                     // frames before the first seek
+    std::vector<int> last;                         // the new luma for each luma
     for (const int frame : {1, 2, 3, 4, 5, 6, 7, 8, 100, 101, 99, 98, 97, 98}) {
-        BlitParams params;
-        AddSamples(params, {{frame * kFrame, (frame + 1) * kFrame, film.get()}});
-        VideoSurface* picture = film.get();
+        BlitParams params = ParamsFor(*video, frame);
+        VideoSurface* picture = video.get();
         ASSERT_EQ(stage.Process(picture, params, settings), Status::Ok);
-        const auto curve = bed.CurveOf(*picture, *film);
+        const auto curve = bed.CurveOf(*picture, *video);
         const std::vector<int> now(curve.begin(), curve.end());
-        if (frame > 8) {
-            EXPECT_GT(now[150] - now[90], 64) << frame;
-            for (const size_t luma : {90u, 120u, 150u}) EXPECT_NEAR(now[luma], last[luma], 1) << frame;
+        if (frame > kPlayed) {
+            // The range from 90 to 150 stays enlarged.
+            EXPECT_GT(now[150] - now[90], 64) << "frame " << frame;
+            for (const size_t luma : {90u, 120u, 150u})
+                EXPECT_NEAR(now[luma], last[luma], 1) << "frame " << frame;
         }
         last = now;
     }
 }
 
-TEST(FrameMaker, ShowsFramesWhoseContrastCannotBeAdjusted) {
+TEST(CombinedDenoiseSharpenContrast, ShowsTheOriginalFrameIfAnAllocationFails) {
     FeatureBed bed(sim::kChip130);
     FrameMaker stage(bed.device);
     const FrameSettings settings{
         .enhancer = {.hasContrast = true, .table = {.maker = ContrastTableSettings::Maker::CpuCurve}}};
     for (int i = 1; i < 4; ++i) {
         const OwnedSurface frame = bed.Dull(90, 150);
-        BlitParams params;
-        AddSamples(params, {{i * kFrame, (i + 1) * kFrame, frame.get()}});
+        BlitParams params = ParamsFor(*frame, i);
         VideoSurface* picture = frame.get();
-        if (i == 1) bed.bed.faults.Fail(sim::Callback::CreateResource);
-        EXPECT_EQ(stage.Process(picture, params, settings), Status::Ok) << i;
-        EXPECT_EQ(picture == frame.get(), i == 1) << i;
+        const bool lacksMemory = i == 1;
+        if (lacksMemory) bed.bed.faults.Fail(sim::Callback::CreateResource);
+        EXPECT_EQ(stage.Process(picture, params, settings), Status::Ok) << "frame " << i;
+        EXPECT_EQ(picture == frame.get(), lacksMemory) << "frame " << i;
     }
 }
 
-TEST(FrameMaker, ShowsFieldsWhoseContrastCannotBeAdjusted) {
+TEST(CombinedDenoiseSharpenContrast, ShowsTheDeinterlacedFieldIfAnAllocationFails) {
     StreamBed bed(sim::kChip130);
     FrameMaker stage(bed.device), plain(bed.device);
     FrameSettings settings{.deinterlacing = DeintMode::Bob};
+    constexpr int kWithoutMemory = 3;  // the first field with enhancement
     for (int field = 2; field < 6; ++field) {
         const BlitParams params = bed.Around(field / 2, field % 2 != 0);
         VideoSurface *picture = params.Current().surface, *wanted = picture;
         ASSERT_EQ(plain.Process(wanted, params, {.deinterlacing = DeintMode::Bob}), Status::Ok);
-        if (field == 3) bed.bed.faults.Fail(sim::Callback::CreateResource);
-        EXPECT_EQ(stage.Process(picture, params, settings), Status::Ok) << field;
-        if (field <= 3) {
-            EXPECT_EQ(bed.Likeness(*picture, *wanted), 99) << field;
+        if (field == kWithoutMemory) bed.bed.faults.Fail(sim::Callback::CreateResource);
+        EXPECT_EQ(stage.Process(picture, params, settings), Status::Ok) << "field " << field;
+        if (field <= kWithoutMemory) {
+            EXPECT_EQ(bed.Likeness(*picture, *wanted), kIdentical) << "field " << field;
         }
         settings.enhancer = {.hasContrast = true, .table = {.maker = ContrastTableSettings::Maker::CpuCurve}};
     }
     EXPECT_FALSE(bed.bed.faults.TakeFailure(sim::Callback::CreateResource));
 }
 
-/// The contrast program also reduces noise, so no history is kept while it runs. Afterwards, the denoiser has
-/// to start again.
-TEST(FrameMaker, DenoisesFramesAnewAfterTheirContrastWasAdjusted) {
+/// The program for contrast and detail also reduces noise, so the denoiser keeps no history while that runs.
+/// Afterwards, its first picture has none to compare with, and is shown as it is.
+TEST(Denoising, StartsWithoutHistoryAfterAnotherFilterHasReplacedIt) {
     StreamBed bed(sim::kChip130);
     FrameMaker stage(bed.device);
-    constexpr int kAdjusted = 3, kAnew = 5;
+    constexpr int kCombined = 3;  // the picture with which combined enhancement begins
+    constexpr int kRestart = 5;   // the picture with which denoising begins again
     for (int i = 1; i < 8; ++i) {
         FrameSettings settings{.denoise = {.isOn = true, .level = 0.5f}};
-        if (i >= kAdjusted && i < kAnew) settings.enhancer.detailLevel = 0.5f;
+        if (i >= kCombined && i < kRestart) settings.enhancer.detailLevel = 0.5f;
         const OwnedSurface frame = bed.Pan({i, i});
-        BlitParams params;
-        AddSamples(params, {{i * kFrame, (i + 1) * kFrame, frame.get()}});
+        BlitParams params = ParamsFor(*frame, i);
         VideoSurface* picture = frame.get();
         ASSERT_EQ(stage.Process(picture, params, settings), Status::Ok);
-        EXPECT_EQ(picture == frame.get(), i == 1 || i == kAnew) << i;
+        EXPECT_EQ(picture == frame.get(), i == 1 || i == kRestart) << "picture " << i;
     }
 }
 
-/// If deinterlacing is off, the single fields aren't denoised, so the contrast program has to do it as for
-/// progressive videos.
-TEST(FrameMaker, CleansInterlacedFilmsAlsoForWhoWantsNoDeinterlacing) {
+/// If deinterlacing is off, the single fields aren't denoised, so the program for contrast, detail and noise
+/// has to do that as for progressive video.
+TEST(Denoising, StaysOnForInterlacedVideoWhileDeinterlacingIsOff) {
     StreamBed bed(sim::HostDescription{.settings = {{"DI_METHOD", "0"},
                                                     {"DeintAutoDetect_DEF", "0"},
                                                     {"DeintMethod_DEF", "0"},
@@ -246,32 +272,33 @@ TEST(FrameMaker, CleansInterlacedFilmsAlsoForWhoWantsNoDeinterlacing) {
     QualityOf(bed.device).SetStreamInfoDX9(bed.device, streams);
     const FeatureSettings features(bed.device);
     ASSERT_EQ(FindDeinterlacing(features), DeintMode::None);
-    BlitParams film = bed.Around(1, false);
-    ASSERT_TRUE(film.ShowsField());
-    const float interlaced = ReadFrameSettings(features, bed.device, film).enhancer.noiseLevel;
-    film.deinterlacer = DeintMode::None;
+    BlitParams params = bed.Around(1, false);
+    ASSERT_TRUE(params.ShowsField());
+    const float interlaced = ReadFrameSettings(features, bed.device, params).enhancer.noiseLevel;
+    params.deinterlacer = DeintMode::None;
     EXPECT_GT(interlaced, 0);
-    EXPECT_EQ(interlaced, ReadFrameSettings(features, bed.device, film).enhancer.noiseLevel);
+    EXPECT_EQ(interlaced, ReadFrameSettings(features, bed.device, params).enhancer.noiseLevel);
 }
 
-/// Developers can replace the method that follows edges by bob. Other methods stay.
-TEST(FrameMaker, LetsDevelopersReplaceTheMethodThatFollowsEdges) {
+/// The edge-adaptive mode interpolates missing lines along edges. To compare, developers can switch that off.
+TEST(Deinterlacing, DeveloperSettingReplacesEdgeAdaptiveModeByBob) {
     TweakTool tool;
-    tool.Set(0, "DeinterlaceMethod", 64);
+    constexpr uint32_t kFiveFieldsBit = 64;
+    tool.Set(0, "DeinterlaceMethod", kFiveFieldsBit);  // allows all modes
     tool.Set(1, "LinesForEdges", 1);
     StreamBed bed(sim::HostDescription{.settings = {{"TPActive", "1"}}});
-    BlitParams film = bed.Around(1, false);
+    BlitParams params = bed.Around(1, false);
     for (const auto& [chosen, wanted] : {std::pair{DeintMode::FiveFields, DeintMode::FiveFields},
                                          {DeintMode::EdgeAdaptive, DeintMode::Bob},
                                          {DeintMode::MA2, DeintMode::MA2}}) {
-        film.deinterlacer = chosen;
-        EXPECT_EQ(ReadFrameSettings(FeatureSettings(bed.device), bed.device, film).deinterlacing, wanted)
-            << static_cast<int>(chosen);
+        params.deinterlacer = chosen;
+        EXPECT_EQ(ReadFrameSettings(FeatureSettings(bed.device), bed.device, params).deinterlacing, wanted)
+            << "mode " << static_cast<int>(chosen);
     }
 }
 
-TEST(FrameMaker, ShowsDevelopersTheNoiseThatItMeasures) {
-    for (const char* const adapts : {"0", "1"}) {
+TEST(Denoising, ShowsTheNoiseLevelInDebugTextOnlyWhileItIsMeasured) {
+    for (const char* const adapts : {"0", "1"}) {  // whether the denoiser measures the noise and adapts to it
         StreamBed bed(sim::HostDescription{.chip = sim::kChip120,
                                            .settings = {{"CmMode_Denoise", "1"},
                                                         {"CmMode_HolisticAdapt", adapts},
@@ -285,20 +312,23 @@ TEST(FrameMaker, ShowsDevelopersTheNoiseThatItMeasures) {
     }
 }
 
-TEST(FrameMaker, MakesFramesOfAllFormatsOnAllGpus) {
+TEST(Deinterlacing, ShowsTheChosenFieldOfEachVideoFormatOnEachGpu) {
+    constexpr uint8_t kDark = 40, kBright = 200, kGrey = 128;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143}) {
         for (const SurfaceFormat format : {SurfaceFormat::NV12, SurfaceFormat::YUY2, SurfaceFormat::P010}) {
-            SCOPED_TRACE(testing::Message() << chip.family << " " << int(format));
+            SCOPED_TRACE(testing::Message() << "GPU " << chip.family << ", format " << int(format));
             PictureBed bed(chip);
             FrameMaker stage(bed.device);
-            // One of the 17 chroma lines belongs to no pair.
-            const OwnedSurface surface = bed.Make(64, 34, format);
-            const bool hasPairs = format != SurfaceFormat::YUY2;
-            for (uint32_t y = 0; hasPairs && y < 17; ++y)
-                std::ranges::fill(bed.Row(*surface, 1, y), std::byte{128});
-            // Each field has a single colour.
-            for (uint32_t y = 0; y < 34; ++y)
-                std::ranges::fill(bed.Row(*surface, 0, y), y % 2 == 0 ? std::byte{40} : std::byte{200});
+            // Of 17 lines of chroma, the last one belongs to no pair of fields.
+            constexpr uint32_t kLines = 34;
+            const OwnedSurface surface = bed.Make(64, kLines, format);
+            const bool hasChromaPlane = format != SurfaceFormat::YUY2;
+            for (uint32_t y = 0; hasChromaPlane && y < kLines / 2; ++y)
+                std::ranges::fill(bed.Row(*surface, kChromaPlane, y), std::byte{kGrey});
+            // The even field is dark, the odd one, which is shown, is bright.
+            for (uint32_t y = 0; y < kLines; ++y)
+                std::ranges::fill(bed.Row(*surface, kLumaPlane, y),
+                                  y % 2 == 0 ? std::byte{kDark} : std::byte{kBright});
             BlitParams params{.wantedDeinterlacer = DeintMode::FiveFields};
             BlitSample sample{0, kFrame, surface.get(), WholeRect(*surface), WholeRect(*surface)};
             sample.format.fields = HostSampleFormat::OddFieldFirst;
@@ -307,17 +337,20 @@ TEST(FrameMaker, MakesFramesOfAllFormatsOnAllGpus) {
             EXPECT_EQ(stage.Process(picture, params,
                                     {.deinterlacing = DeintMode::FiveFields, .removesPulldown = true}),
                       Status::Ok);
-            for (const uint32_t row : {0u, 9u, 33u}) EXPECT_EQ(bed.At(*picture, 0, 21, row), 200);
-            if (hasPairs) {
-                EXPECT_EQ(bed.At(*picture, 1, 21, 16), 128);
+            for (const uint32_t row : {0u, 9u, kLines - 1})
+                EXPECT_EQ(bed.At(*picture, kLumaPlane, 21, row), kBright);
+            if (hasChromaPlane) {
+                EXPECT_EQ(bed.At(*picture, kChromaPlane, 21, kLines / 2 - 1), kGrey);
             }
             EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
         }
     }
 }
 
-TEST(FrameMaker, StillScenesStandStillWhicheverFieldIsShown) {
-    constexpr uint32_t kLines = 64, kEdge = 2;
+/// The lines of the second field lie half a line lower. If that isn't considered, static scenes shake.
+TEST(Deinterlacing, DoesNotMakeStaticScenesBobUpAndDown) {
+    constexpr uint32_t kLines = 64,
+                       kEdge = 2;  // lines at the top and the bottom have no neighbour to interpolate with
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip142, sim::kChip143})
         for (const SurfaceFormat format :
              {SurfaceFormat::NV12, SurfaceFormat::YUY2, SurfaceFormat::P010, SurfaceFormat::XRGB8888}) {
@@ -329,7 +362,8 @@ TEST(FrameMaker, StillScenesStandStillWhicheverFieldIsShown) {
                     std::ranges::fill(bed.Row(*surface, plane, y),
                                       PictureBed::Sample(0, 0, static_cast<float>(y)));
             for (const auto fields : {HostSampleFormat::EvenFieldFirst, HostSampleFormat::OddFieldFirst}) {
-                SCOPED_TRACE(testing::Message() << chip.family << " " << int(format) << " " << int(fields));
+                SCOPED_TRACE(testing::Message() << "GPU " << chip.family << ", format " << int(format)
+                                                << ", field order " << int(fields));
                 BlitParams params{.wantedDeinterlacer = DeintMode::FiveFields};
                 BlitSample sample{0, kFrame, surface.get(), WholeRect(*surface), WholeRect(*surface)};
                 sample.format.fields = fields;
@@ -339,28 +373,30 @@ TEST(FrameMaker, StillScenesStandStillWhicheverFieldIsShown) {
                 ASSERT_EQ(stage.Process(picture, params, {.deinterlacing = DeintMode::Bob}), Status::Ok);
                 for (size_t plane = 0; plane < planes; ++plane)
                     for (uint32_t y = kEdge; y < (kLines >> plane) - kEdge; ++y)
-                        ASSERT_NEAR(bed.At(*picture, plane, 21, y), bed.At(*surface, plane, 21, y), 1) << y;
+                        ASSERT_NEAR(bed.At(*picture, plane, 21, y), bed.At(*surface, plane, 21, y), 1)
+                            << "plane " << plane << ", line " << y;
             }
         }
 }
 
-/// Television signals carry data in the first lines, which players crop. These lines must not bleed in.
-TEST(FrameMaker, MixesNoLinesFromBesideAPartWithIt) {
+/// Television signals carry data in the first lines, which players crop.
+TEST(Deinterlacing, DoesNotBlendCroppedLinesIntoThePicture) {
     constexpr uint32_t kLines = 64;
-    constexpr int kOwn = 100, kOthers = 235;
+    constexpr int kVisible = 100, kCropped = 235;  // luma and chroma
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
-        for (const uint32_t cut : {3u, 8u})
+        for (const uint32_t cut : {3u, 8u})  // lines at the top and at the bottom
             for (const auto fields : {HostSampleFormat::EvenFieldFirst, HostSampleFormat::OddFieldFirst}) {
-                SCOPED_TRACE(testing::Message() << chip.family << " " << cut << " " << int(fields));
+                SCOPED_TRACE(testing::Message() << "GPU " << chip.family << ", " << cut
+                                                << " lines cropped, field order " << int(fields));
                 PictureBed bed(chip);
                 const OwnedSurface surface = bed.Make(64, kLines, SurfaceFormat::NV12);
-                const auto isOwn = [&](uint32_t plane, uint32_t y) {
+                const auto isVisible = [&](uint32_t plane, uint32_t y) {
                     return (y + 1) << plane > cut && y << plane < kLines - cut;
                 };
                 for (uint32_t plane = 0; plane < 2; ++plane)
                     for (uint32_t y = 0; y < kLines >> plane; ++y)
                         std::ranges::fill(bed.Row(*surface, plane, y),
-                                          std::byte(isOwn(plane, y) ? kOwn : kOthers));
+                                          std::byte(isVisible(plane, y) ? kVisible : kCropped));
                 BlitParams params{.wantedDeinterlacer = DeintMode::FiveFields};
                 const SurfaceRect part{0, static_cast<float>(cut), 64, static_cast<float>(kLines - cut)};
                 BlitSample sample{0, kFrame, surface.get(), part, part};
@@ -371,18 +407,20 @@ TEST(FrameMaker, MixesNoLinesFromBesideAPartWithIt) {
                 ASSERT_EQ(stage.Process(picture, params, {.deinterlacing = DeintMode::Bob}), Status::Ok);
                 for (uint32_t plane = 0; plane < 2; ++plane)
                     for (uint32_t y = 0; y < kLines >> plane; ++y)
-                        if (isOwn(plane, y)) {
-                            EXPECT_EQ(bed.At(*picture, plane, 21, y), kOwn) << plane << ' ' << y;
+                        if (isVisible(plane, y)) {
+                            EXPECT_EQ(bed.At(*picture, plane, 21, y), kVisible)
+                                << "plane " << plane << ", line " << y;
                         }
             }
 }
 
 /// Videos may be edited from recordings with different field orders.
-TEST(FrameMaker, StillScenesStayWholeWhereTheOrderOfFieldsChanges) {
+TEST(Deinterlacing, KeepsStaticScenesCompleteWhereTheFieldOrderChanges) {
     using enum HostSampleFormat;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
         for (const DeintMode mode : {DeintMode::MA2, DeintMode::EdgeAdaptive, DeintMode::FiveFields})
-            for (const int first : {0, 1})
+            for (const int first :
+                 {0, 1})  // the field order of the first picture; the second one has the other
                 for (int field = 0; field < 4; ++field) {
                     StreamBed bed(chip);
                     bed.isVideo = true;
@@ -395,14 +433,15 @@ TEST(FrameMaker, StillScenesStayWholeWhereTheOrderOfFieldsChanges) {
                             (i + size_t(first)) % 2 == 0 ? EvenFieldFirst : OddFieldFirst;
                     VideoSurface* picture = params.Current().surface;
                     ASSERT_EQ(stage.Process(picture, params, {.deinterlacing = mode}), Status::Ok);
-                    EXPECT_EQ(bed.Likeness(*picture, *params.Current().surface), 99)
-                        << chip.family << " " << int(mode) << " " << first << " " << field;
+                    EXPECT_EQ(bed.Likeness(*picture, *params.Current().surface), kIdentical)
+                        << "GPU " << chip.family << ", mode " << int(mode) << ", first order " << first
+                        << ", field " << field;
                 }
 }
 
-/// Thin lines are in one field only. If a paused video returns to its first picture, all of its lines must be
-/// seen.
-TEST(FrameMaker, StillScenesAreWholeFromTheFirstPictureOn) {
+/// Thin horizontal lines are in one field only. If the viewer returns to the first picture and pauses there,
+/// such lines must be visible, though there are no earlier fields.
+TEST(Deinterlacing, ShowsAllLinesOfStaticScenesFromTheFirstPictureOn) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
         for (const DeintMode mode : {DeintMode::MA2, DeintMode::EdgeAdaptive, DeintMode::FiveFields}) {
             StreamBed bed(chip);
@@ -413,18 +452,20 @@ TEST(FrameMaker, StillScenesAreWholeFromTheFirstPictureOn) {
             const BlitParams params = bed.Around(0, false);
             VideoSurface* picture = params.Current().surface;
             ASSERT_EQ(stage.Process(picture, params, {.deinterlacing = mode}), Status::Ok);
-            EXPECT_EQ(bed.Likeness(*picture, *params.Current().surface), 99)
-                << chip.family << " " << static_cast<int>(mode);
+            EXPECT_EQ(bed.Likeness(*picture, *params.Current().surface), kIdentical)
+                << "GPU " << chip.family << ", mode " << static_cast<int>(mode);
         }
 }
 
 /// Players reuse a few surfaces. If they skip pictures or seek without correct times, a surface that was
 /// shown or analysed before may come where the next picture is expected.
-TEST(FrameMaker, ShowsNoOtherFieldsWhereSurfacesAreUsedInTurn) {
-    constexpr int kJump = 30;
+TEST(Deinterlacing, ShowsTheNewPictureWhenPlayersReuseItsSurface) {
+    constexpr int kSeek = 30;  // the picture before which the player seeks
     struct Player {
-        size_t surfaces;
-        int pastPictures, step, leap;
+        size_t surfaces;   ///< that it decodes into by turns
+        int pastPictures;  ///< pictures before the present one that it passes to the video processor
+        int step;          ///< 1: it shows each picture; 2: every second one
+        int leap;          ///< pictures that it seeks ahead, while timestamps go on as if it hadn't
     };
     for (const auto& [surfaces, pastPictures, step, leap] :
          {Player{2, 0, 2, 0}, Player{3, 1, 4, 0}, Player{4, 1, 1, 100}}) {
@@ -432,14 +473,14 @@ TEST(FrameMaker, ShowsNoOtherFieldsWhereSurfacesAreUsedInTurn) {
         FrameMaker stage(bed.device);
         struct Decoded {
             OwnedSurface surface;
-            int picture = -1;
+            int picture = -1;  ///< that the surface holds
         };
         std::vector<Decoded> pool(surfaces);
         for (Decoded& decoded : pool) decoded.surface = bed.Make(64, 32, SurfaceFormat::NV12);
-        const auto lightOf = [](int field) { return 20 + 30 * (field % 7); };
+        const auto lumaOf = [](int field) { return 20 + 30 * (field % 7); };
         for (int shown = 2; shown < 50; shown += step)
             for (const bool isSecond : {false, true}) {
-                const int leapt = shown < kJump ? 0 : leap;
+                const int leapt = shown < kSeek ? 0 : leap;
                 BlitParams params{.time = shown * kFrame + (isSecond ? kField : 0),
                                   .wantedDeinterlacer = DeintMode::FiveFields};
                 std::vector<BlitSample> samples;
@@ -448,8 +489,8 @@ TEST(FrameMaker, ShowsNoOtherFieldsWhereSurfacesAreUsedInTurn) {
                     if (std::exchange(picture, at + leapt) != at + leapt) {
                         surface->MarkWritten();
                         for (uint32_t y = 0; y < 32; ++y)
-                            std::ranges::fill(bed.Row(*surface, 0, y),
-                                              std::byte(lightOf(2 * picture + int(y % 2))));
+                            std::ranges::fill(bed.Row(*surface, kLumaPlane, y),
+                                              std::byte(lumaOf(2 * picture + int(y % 2))));
                     }
                     samples.push_back({at * kFrame, (at + 1) * kFrame, surface.get()});
                     samples.back().format.fields = HostSampleFormat::EvenFieldFirst;
@@ -459,16 +500,16 @@ TEST(FrameMaker, ShowsNoOtherFieldsWhereSurfacesAreUsedInTurn) {
                 ASSERT_EQ(stage.Process(picture, params,
                                         {.deinterlacing = DeintMode::Bob, .denoise = {.isOn = true}}),
                           Status::Ok);
-                EXPECT_EQ(bed.At(*picture, 0, 20, 16), lightOf(2 * (shown + leapt) + isSecond))
+                EXPECT_EQ(bed.At(*picture, kLumaPlane, 20, 16), lumaOf(2 * (shown + leapt) + isSecond))
                     << surfaces << " surfaces, picture " << shown << (isSecond ? ", second field" : "");
             }
     }
 }
 
-/// Moving stripes sometimes have the same brightness as before by chance. Only with the motion of earlier
-/// fields can the deinterlacer avoid dots there.
-TEST(FrameMaker, InterlacedFilmsHaveNoDotsAfterJumps) {
-    constexpr int kDot = 30;
+/// Moving stripes sometimes have the same brightness as before by chance, which looks as if nothing moved.
+/// The deinterlacer avoids dots there by the motion of earlier fields, but has none of these after a seek.
+TEST(Deinterlacing, LeavesNoDotsInMovingScenesAfterSeeks) {
+    constexpr int kDot = 30;  // smallest error of luma that is a visible dot
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
         for (const DeintMode mode : {DeintMode::MA2, DeintMode::EdgeAdaptive, DeintMode::FiveFields}) {
             StreamBed bed(chip);
@@ -477,25 +518,27 @@ TEST(FrameMaker, InterlacedFilmsHaveNoDotsAfterJumps) {
             FrameMaker stage(bed.device);
             for (int field = 0; field < 8; ++field) {
                 BlitParams params = bed.Around(field / 2, field % 2 != 0);
-                for (BlitSample& sample : params.pictures) sample.start += 100 * field * kFrame;
+                for (BlitSample& sample : params.pictures) sample.start += 100 * field * kFrame;  // a seek
                 VideoSurface* picture = params.Current().surface;
                 ASSERT_EQ(stage.Process(picture, params, {.deinterlacing = mode}), Status::Ok);
-                const std::vector<std::byte> shown = bed.BytesOf(*picture, 0),
-                                             wanted = bed.BytesOf(*bed.Pan({field, field}), 0);
+                const std::vector<std::byte> shown = bed.BytesOf(*picture, kLumaPlane),
+                                             wanted = bed.BytesOf(*bed.Pan({field, field}), kLumaPlane);
                 size_t dots = 0;
                 for (size_t i = 0; i < shown.size(); ++i) {
                     const int error = std::to_integer<int>(shown[i]) - std::to_integer<int>(wanted[i]);
                     dots += std::abs(error) > kDot ? 1 : 0;
                 }
-                EXPECT_EQ(dots, 0) << chip.family << " " << static_cast<int>(mode) << " " << field;
+                EXPECT_EQ(dots, 0) << "GPU " << chip.family << ", mode " << static_cast<int>(mode)
+                                   << ", field " << field;
             }
         }
 }
 
-TEST(FrameCadence, FindsFilmAmongFramesThatRepeat) {
-    constexpr int64_t kSixtieth = 166'667;
+TEST(PulldownDetection, FindsFilmInProgressiveVideoWithRepeatedFrames) {
+    constexpr int64_t kSixtieth = 166'667, kTwentyFifth = 400'000;  // of a second, in units of 100 ns
     FilmBed bed(sim::kChip130);
     FrameCadence cadence(bed.device);
+    constexpr int kFewestFrames = 90;  // before film counts as found
     std::optional<FilmCadence> film;
     for (int i = 0; i < 120; ++i) {
         const int picture = FilmPictureOf(i);
@@ -503,13 +546,14 @@ TEST(FrameCadence, FindsFilmAmongFramesThatRepeat) {
         const auto found = cadence.Detect(*frame, kSixtieth, {.finds24 = true});
         EXPECT_TRUE(!film || !found || found->phase == film->phase % 5 + 1);
         film = found;
-        EXPECT_FALSE(i < 90 && film);
+        EXPECT_FALSE(i < kFewestFrames && film);
     }
     ASSERT_TRUE(film);
     EXPECT_EQ(film->kind, FilmCadence::Kind::Film24);
+    // Film at its own frame rate has no pulldown.
     cadence.Restart();
     for (int i = 0; i < 120; i += 7)
-        EXPECT_FALSE(cadence.Detect(*bed.Pan({i, i}), 400'000, {.finds24 = true}));
+        EXPECT_FALSE(cadence.Detect(*bed.Pan({i, i}), kTwentyFifth, {.finds24 = true}));
 }
 
 }  // namespace

@@ -6,8 +6,11 @@
 namespace mmd::gamma_corrector_test {
 namespace {
 
-TEST(GammaCorrector, RaisesColorsToAPower) {
+constexpr size_t kLumaPlane = 0, kChromaPlane = 1;  // of NV12 pictures
+
+TEST(GammaCorrector, RaisesRedGreenAndBlueToThePowerOfGamma) {
     FeatureBed bed(sim::kChip130);
+    constexpr uint32_t kLastV = FeatureBed::kWidth - 1;  // in the last row of chroma
     const CscMatrix toRgb(ColorConversion::Bt709ToRgb);
     for (const auto& [y, u, v] : {std::array{64, 128, 128}, std::array{126, 110, 150}}) {
         const OwnedSurface picture = bed.Paint([&](uint32_t, uint32_t) { return y; },
@@ -15,12 +18,12 @@ TEST(GammaCorrector, RaisesColorsToAPower) {
                                                    return std::pair{u, v};
                                                });
         auto color = toRgb.Convert({float(y) / 255, float(u) / 255, float(v) / 255});
-        for (float& part : color) part = std::sqrt(part);
+        for (float& component : color) component = std::sqrt(component);  // the power of 0.5
         const auto wanted = CscMatrix(ColorConversion::RgbToBt709).Convert(color);
-        ASSERT_EQ(CorrectGamma(*picture, *picture, toRgb, 0.5f), Status::Ok);
-        EXPECT_NEAR(bed.At(*picture, 0, 30, 30), 255 * wanted[0], 1);
-        EXPECT_NEAR(bed.At(*picture, 1, 30, 30), 255 * wanted[1], 1);
-        EXPECT_NEAR(bed.At(*picture, 1, 319, 95), 255 * wanted[2], 1);
+        ASSERT_EQ(CorrectGamma(*picture, *picture, toRgb, /*gamma=*/0.5f), Status::Ok);
+        EXPECT_NEAR(bed.At(*picture, kLumaPlane, 30, 30), 255 * wanted[0], 1);
+        EXPECT_NEAR(bed.At(*picture, kChromaPlane, 30, 30), 255 * wanted[1], 1);
+        EXPECT_NEAR(bed.At(*picture, kChromaPlane, kLastV, 95), 255 * wanted[2], 1);
     }
 }
 

@@ -9,6 +9,13 @@
 namespace mmd::histogram_contrast_test {
 namespace {
 
+constexpr size_t kLumaPlane = 0, kChromaPlane = 1;  // of NV12 pictures
+
+/// The lowest and the highest luma of the dull pictures.
+constexpr int kLow = 60, kHigh = 160, kRange = kHigh - kLow;
+
+/// Settings whose output is easy to compare: without dithering, and without a delay by smoothing.
+/// `usesHistogram`: the contrast curve is made from a histogram, else from black, white and mean.
 HistogramContrastSettings Settings(bool usesHistogram) {
     HistogramContrastSettings settings{
         .adjustsContrast = true, .usesHistogram = usesHistogram, .hasDither = false};
@@ -16,7 +23,11 @@ HistogramContrastSettings Settings(bool usesHistogram) {
     return settings;
 }
 
-TEST(LumaPyramid, MeasuresEachPixelOnce) {
+// GPUs without compute shaders measure luma by drawing smaller and smaller pictures, each of which adds up
+// blocks of the one before. `Count` makes a histogram, `Measure` finds black, white, mean and deviation. Both
+// return the result for the picture before, as the GPU needs time.
+
+TEST(LumaMeasurement, CountsEachPixelOfTheChosenAreaOnce) {
     FeatureBed bed(sim::kChip110);
     const OwnedSurface picture =
         bed.Paint([](uint32_t x, uint32_t y) { return x == 300 && y == 190 ? 255
@@ -25,33 +36,34 @@ TEST(LumaPyramid, MeasuresEachPixelOnce) {
                   [](uint32_t, uint32_t) {
                       return std::pair{128, 128};
                   });
-    const SurfaceRect area{4, 4, 304, 192};
+    const SurfaceRect area{4, 4, 304, 192};  // 300 by 188 pixels
     LumaPyramid counter(bed.device), meter(bed.device);
     std::optional<CoarseHistogram> counts;
     std::optional<LumaStatistics> measures;
-    for (int i = 0; i < 2; ++i) {
+    for (int i = 0; i < 2; ++i) {  // the results come with the next picture
         EXPECT_EQ(counts.has_value(), false);
         ASSERT_EQ(counter.Count(*picture->MainPlane(), area, counts), Status::Ok);
         ASSERT_EQ(meter.Measure(*picture->MainPlane(), area, measures), Status::Ok);
     }
     ASSERT_TRUE(counts && measures);
-    EXPECT_EQ((*counts)[5], 196 * 188);
-    EXPECT_EQ((*counts)[12], 104 * 188 - 1);
-    EXPECT_EQ((*counts)[31], 1);
-    EXPECT_EQ(measures->black, 160);
-    EXPECT_EQ(measures->white, 1020);
+    // Each count is for eight values of luma: 40 to 47, 96 to 103, and 248 to 255.
+    EXPECT_EQ((*counts)[40 / 8], 196 * 188);
+    EXPECT_EQ((*counts)[100 / 8], 104 * 188 - 1);
+    EXPECT_EQ((*counts)[255 / 8], 1);
+    // These have ten bits.
+    EXPECT_EQ(measures->black, 4 * 40);
+    EXPECT_EQ(measures->white, 4 * 255);
     EXPECT_NEAR(measures->mean, 4 * (40 + 60 * 104.0 / 300), 1);
     EXPECT_NEAR(measures->spread, 4 * 28.6, 1);
 }
 
-/// Neither the bars around a video nor the padding of its rows count.
-TEST(LumaPyramid, MeasuresNothingBesideTheFilm) {
+TEST(LumaMeasurement, IgnoresBlackBarsAndRowPadding) {
     FeatureBed bed(sim::kChip110);
-    for (const SurfaceRect& film : {SurfaceRect{0, 0, 318, 190}, {5, 13, 303, 152}, {2, 3, 10, 9}}) {
+    for (const SurfaceRect& video : {SurfaceRect{0, 0, 318, 190}, {5, 13, 303, 152}, {2, 3, 10, 9}}) {
         const OwnedSurface picture = bed.Paint(
             [&](float x, float y) {
-                const bool isFilm = x >= film.left && x < film.right && y >= film.top && y < film.bottom;
-                return isFilm ? 100 : y < film.top ? 0 : 255;
+                const bool isVideo = x >= video.left && x < video.right && y >= video.top && y < video.bottom;
+                return isVideo ? 100 : y < video.top ? 0 : 255;
             },
             [](uint32_t, uint32_t) {
                 return std::pair{128, 128};
@@ -59,20 +71,21 @@ TEST(LumaPyramid, MeasuresNothingBesideTheFilm) {
         LumaPyramid meter(bed.device);
         std::optional<LumaStatistics> measures;
         for (int i = 0; i < 2; ++i)
-            ASSERT_EQ(meter.Measure(*picture->MainPlane(), film, measures), Status::Ok);
+            ASSERT_EQ(meter.Measure(*picture->MainPlane(), video, measures), Status::Ok);
         ASSERT_TRUE(measures);
-        EXPECT_EQ(measures->black, 400) << film.right;
-        EXPECT_EQ(measures->white, 400) << film.right;
-        EXPECT_NEAR(measures->mean, 400, 1) << film.right;
-        EXPECT_LE(measures->spread, 1) << film.right;
+        constexpr uint32_t kLuma = 400;  // 100 in ten bits
+        EXPECT_EQ(measures->black, kLuma) << video.right;
+        EXPECT_EQ(measures->white, kLuma) << video.right;
+        EXPECT_NEAR(measures->mean, kLuma, 1) << video.right;
+        EXPECT_LE(measures->spread, 1) << video.right;
     }
 }
 
-/// After a GPU hang, the results may be anything, and must be checked.
-TEST(LumaPyramid, TakesNoNumbersThatNoPictureHas) {
-    for (const int left : {0x7F, 0xFF}) {
+/// The GPU writes its measurements as floats. If it hangs before that, the memory may hold anything.
+TEST(LumaMeasurement, DiscardsImpossibleResultsAfterAGpuHang) {
+    for (const int garbage : {0x7F, 0xFF}) {  // in each byte: huge numbers, and no numbers
         FeatureBed bed(sim::kChip110);
-        const OwnedSurface picture = bed.Dull(60, 160);
+        const OwnedSurface picture = bed.Dull(kLow, kHigh);
         LumaPyramid counter(bed.device), meter(bed.device);
         std::optional<CoarseHistogram> counts;
         std::optional<LumaStatistics> measures;
@@ -80,19 +93,22 @@ TEST(LumaPyramid, TakesNoNumbersThatNoPictureHas) {
             ASSERT_EQ(counter.Count(*picture->MainPlane(), WholeRect(*picture), counts), Status::Ok);
             ASSERT_EQ(meter.Measure(*picture->MainPlane(), WholeRect(*picture), measures), Status::Ok);
             bed.device.MainWriter()->SubmitCommitted();
+            // Overwrites the results, which lie in the smallest surfaces.
             for (const sim::HostCall& call : bed.bed.journal.calls) {
                 if (call.callback != sim::Callback::CreateResource) continue;
                 const auto view = bed.bed.allocations.View({call.result});
-                const bool holdsNumbers = view && view->layout.width <= 2;
-                if (holdsNumbers) std::ranges::fill(view->bytes, std::byte(left));
+                const bool hasResults = view && view->layout.width <= 2;
+                if (hasResults) std::ranges::fill(view->bytes, std::byte(garbage));
             }
         }
-        EXPECT_FALSE(counts) << left;
-        EXPECT_FALSE(measures) << left;
+        EXPECT_FALSE(counts) << garbage;
+        EXPECT_FALSE(measures) << garbage;
     }
 }
 
-TEST(LumaPyramid, AddsUpBlocks) {
+TEST(LumaMeasurement, AddsUpBlocksButSkipsUnreadableAndInvalidOnes) {
+    // Four surfaces of 5 by 3 floats, of which 3 by 2 are added up.
+    constexpr uint32_t kAcross = 3, kDown = 2;
     FeatureBed bed(sim::kChip110);
     std::array<OwnedSurface, 4> surfaces;
     std::array<VideoSurface*, 4> blocks{};
@@ -101,82 +117,89 @@ TEST(LumaPyramid, AddsUpBlocks) {
         blocks[i] = surfaces[i].get();
         for (uint32_t y = 0; y < 3; ++y) {
             const std::array<float, 5> row{static_cast<float>(i), 1, 0.5f, 100, 100};
-            std::memcpy(bed.Row(*surfaces[i], 0, y).data(), row.data(), sizeof(row));
+            std::memcpy(bed.Row(*surfaces[i], kLumaPlane, y).data(), row.data(), sizeof(row));
         }
     }
     std::array<float, 4> sums{};
-    ASSERT_EQ(ReadBlockSums(blocks, 3, 2, sums), Status::Ok);
+    ASSERT_EQ(ReadBlockSums(blocks, kAcross, kDown, sums), Status::Ok);
     EXPECT_EQ(sums, (std::array{3.0f, 5.0f, 7.0f, 9.0f}));
 
+    // A sum stays as it was if its surface can't be read, or has impossible numbers.
     sums = {};
     bed.bed.faults.Fail(sim::Callback::LockAllocation);
-    EXPECT_NE(ReadBlockSums(blocks, 3, 2, sums), Status::Ok);
+    EXPECT_NE(ReadBlockSums(blocks, kAcross, kDown, sums), Status::Ok);
     EXPECT_EQ(sums, (std::array{0.0f, 5.0f, 7.0f, 9.0f}));
 
-    std::ranges::fill(bed.Row(*surfaces[1], 0, 0), std::byte{0xFF});
+    std::ranges::fill(bed.Row(*surfaces[1], kLumaPlane, 0), std::byte{0xFF});
     sums = {};
-    EXPECT_EQ(ReadBlockSums(blocks, 3, 2, sums), Status::Ok);
-    EXPECT_EQ(sums, (std::array{3.0f, 0.0f, 7.0f, 9.0f})) << "no number";
+    EXPECT_EQ(ReadBlockSums(blocks, kAcross, kDown, sums), Status::Ok);
+    EXPECT_EQ(sums, (std::array{3.0f, 0.0f, 7.0f, 9.0f})) << "with NaN";
 }
 
-TEST(HistogramContrast, ChangesLumasByItsCurve) {
+TEST(HistogramContrast, RaisesTheContrastOfDullVideos) {
     for (const bool usesHistogram : {true, false}) {
         FeatureBed bed(sim::kChip120);
-        const OwnedSurface dull = bed.Dull(60, 160), target = bed.Target();
+        const OwnedSurface dull = bed.Dull(kLow, kHigh), target = bed.Target();
         HistogramContrast contrast(bed.device);
         for (int i = 0; i < 2; ++i)
             ASSERT_EQ(contrast.Process(*target, *dull, WholeRect(*dull), Settings(usesHistogram)),
                       Status::Ok);
         const auto curve = bed.CurveOf(*target, *dull);
-        EXPECT_GT(curve[160] - curve[60], 104) << usesHistogram;
-        EXPECT_TRUE(std::is_sorted(&curve[60], &curve[161]));
+        EXPECT_GT(curve[kHigh] - curve[kLow], kRange + 4)
+            << (usesHistogram ? "by histogram" : "by black and white");
+        EXPECT_TRUE(std::is_sorted(&curve[kLow], &curve[kHigh + 1]));
     }
 }
 
-TEST(HistogramContrast, KeepsItsCurveWhileAPictureIsZoomed) {
+TEST(HistogramContrast, StaysEnabledWhileThePictureIsZoomed) {
     for (const bool usesHistogram : {true, false}) {
         FeatureBed bed(sim::kChip110);
-        const OwnedSurface dull = bed.Dull(60, 160), target = bed.Target();
+        const OwnedSurface dull = bed.Dull(kLow, kHigh), target = bed.Target();
         HistogramContrast contrast(bed.device);
+        // Shows the picture without `edge` pixels at each side, and returns the range of luma in a row of the
+        // output.
         const auto rangeFor = [&](float edge) {
             const SurfaceRect area{edge, edge, FeatureBed::kWidth - edge, FeatureBed::kHeight - edge};
             EXPECT_EQ(contrast.Process(*target, *dull, area, Settings(usesHistogram)), Status::Ok);
             bed.device.MainWriter()->SubmitCommitted();
-            const auto row = bed.Row(*target, 0, 96);
+            const auto row = bed.Row(*target, kLumaPlane, 96);
             const auto [low, high] = std::minmax_element(row.begin() + 60, row.begin() + 260);
             return std::to_integer<int>(*high) - std::to_integer<int>(*low);
         };
-        EXPECT_EQ(rangeFor(0), 100);
-        for (const float edge : {0, 4, 8, 12}) EXPECT_GT(rangeFor(edge), 104) << usesHistogram << edge;
+        EXPECT_EQ(rangeFor(0), kRange);  // the first picture has no measurement before it
+        for (const float edge : {0, 4, 8, 12})
+            EXPECT_GT(rangeFor(edge), kRange + 4)
+                << (usesHistogram ? "by histogram" : "by black and white") << ", cropped by " << edge;
         contrast.Restart();
-        EXPECT_EQ(rangeFor(16), 100);
-        EXPECT_GT(rangeFor(16), 104);
+        EXPECT_EQ(rangeFor(16), kRange);
+        EXPECT_GT(rangeFor(16), kRange + 4);
         // Measurements from before the feature was switched off don't count.
         EXPECT_EQ(contrast.Process(*target, *dull, WholeRect(*dull), {.hasDither = false}), Status::Ok);
-        EXPECT_EQ(rangeFor(16), 100);
+        EXPECT_EQ(rangeFor(16), kRange);
     }
 }
 
-TEST(HistogramContrast, CountsNoBarsBesideWhatIsShown) {
-    constexpr uint32_t kBegin = 13, kEnd = 150;
+TEST(HistogramContrast, IgnoresBlackBars) {
+    constexpr uint32_t kBegin = 13, kEnd = 150;  // lines between the bars
     FeatureBed bed(sim::kChip110);
-    const OwnedSurface dull = bed.Dull(60, 160), barred = bed.Dull(60, 160), target = bed.Target();
+    const OwnedSurface dull = bed.Dull(kLow, kHigh), barred = bed.Dull(kLow, kHigh), target = bed.Target();
     for (uint32_t y = 0; y < FeatureBed::kHeight; ++y)
-        if (y < kBegin || y >= kEnd) std::ranges::fill(bed.Row(*barred, 0, y), std::byte{16});
+        if (y < kBegin || y >= kEnd) std::ranges::fill(bed.Row(*barred, kLumaPlane, y), std::byte{16});
     const SurfaceRect shown{0, kBegin, FeatureBed::kWidth, kEnd};
-    const auto rowOf = [&](VideoSurface& film) {
+    // Returns a row of the output for a video, of which only the part `shown` is visible.
+    const auto rowOf = [&](VideoSurface& video) {
         HistogramContrast contrast(bed.device);
         for (int i = 0; i < 2; ++i)
-            EXPECT_EQ(contrast.Process(*target, film, WholeRect(film), Settings(true), false, shown),
+            EXPECT_EQ(contrast.Process(*target, video, WholeRect(video), Settings(true), false, shown),
                       Status::Ok);
         bed.device.MainWriter()->SubmitCommitted();
-        const auto row = bed.Row(*target, 0, 96);
+        const auto row = bed.Row(*target, kLumaPlane, 96);
         return std::vector(row.begin(), row.end());
     };
     EXPECT_EQ(rowOf(*barred), rowOf(*dull));
 }
 
-TEST(HistogramContrast, FollowsBlackAndWhiteSlowly) {
+TEST(HistogramContrast, AdaptsSlowlyWhenBlackAndWhiteLevelsChange) {
     TweakTool tool;
     tool.Set(0, "contrastByHistogram", 0);
     FeatureBed bed(sim::HostDescription{.chip = sim::kChip110, .settings = {{"TPActive", "1"}}});
@@ -191,6 +214,7 @@ TEST(HistogramContrast, FollowsBlackAndWhiteSlowly) {
     for (int i = 0; i < 2; ++i) lumaOf40(*dark);
     const int before = lumaOf40(*dark);
     int last = before;
+    // From picture to picture, the new luma for 40 changes by at most 1, but in the end by more than 3.
     for (int i = 0; i < 60; ++i) {
         const int now = lumaOf40(*brighter);
         EXPECT_NEAR(now, last, 1) << i;
@@ -199,7 +223,7 @@ TEST(HistogramContrast, FollowsBlackAndWhiteSlowly) {
     EXPECT_LT(last, before - 3);
 }
 
-TEST(HistogramContrast, BrightensByGammaAndKeepsGrey) {
+TEST(HistogramContrast, BrightensByGammaWithoutTintingGrey) {
     for (const bool keepsHue : {false, true}) {
         FeatureBed bed(sim::kChip120);
         const OwnedSurface picture = bed.Paint([](uint32_t x, uint32_t) { return int(16 + x % 220); },
@@ -212,13 +236,14 @@ TEST(HistogramContrast, BrightensByGammaAndKeepsGrey) {
                                    {.gamma = 0.5f, .keepsHue = keepsHue, .hasDither = false}),
                   Status::Ok);
         const auto curve = bed.CurveOf(*target, *picture);
+        // sqrt(64 / 255) * 255 is 128. To keep the hue, RGB is changed instead, whose black is at luma 16.
         EXPECT_NEAR(curve[64], keepsHue ? 118 : 128, 2);
-        EXPECT_NEAR(bed.At(*target, 1, 20, 20), 128, 1);
+        EXPECT_NEAR(bed.At(*target, kChromaPlane, 20, 20), 128, 1);
     }
 }
 
-TEST(HistogramContrast, KnowsNothingOfOtherPictures) {
-    ExpectOwnPicturesOnly(sim::kChip110, [](FeatureBed& bed) {
+TEST(HistogramContrast, OutputIsIndependentOfGpuDelayAndEarlierVideos) {
+    ExpectReproducibleOutput(sim::kChip110, [](FeatureBed& bed) {
         auto contrast = std::make_unique<HistogramContrast>(bed.device);
         contrast->Restart();
         return [contrast = std::move(contrast)](VideoSurface& to, VideoSurface& from) {
@@ -227,9 +252,10 @@ TEST(HistogramContrast, KnowsNothingOfOtherPictures) {
     });
 }
 
-TEST(HistogramContrast, ShowsANewStreamLikeTheFirstOne) {
+/// Also the dithering begins again.
+TEST(HistogramContrast, OutputAfterARestartEqualsThatOfANewInstance) {
     FeatureBed bed(sim::kChip110);
-    const OwnedSurface picture = bed.Dull(60, 160), target = bed.Target();
+    const OwnedSurface picture = bed.Dull(kLow, kHigh), target = bed.Target();
     HistogramContrastSettings settings = Settings(true);
     settings.hasDither = true;
     HistogramContrast fresh(bed.device), used(bed.device);
@@ -244,9 +270,9 @@ TEST(HistogramContrast, ShowsANewStreamLikeTheFirstOne) {
 
 /// The next video processor has the right curve from its first picture on, whatever the last one has shown:
 /// videos start at other positions, and some applications create a processor for each photo.
-TEST(HistogramContrast, GoesOnInTheNextVideoProcessor) {
+TEST(HistogramContrast, AdjustsTheFirstPictureOfTheNextVideoProcessorAtOnce) {
     FeatureBed bed(sim::kChip110);
-    const OwnedSurface picture = bed.Dull(60, 160), other = bed.Dull(20, 50), target = bed.Target();
+    const OwnedSurface picture = bed.Dull(kLow, kHigh), other = bed.Dull(20, 50), target = bed.Target();
     const auto show = [&](HistogramContrast& contrast, VideoSurface& shown) {
         EXPECT_EQ(contrast.Process(*target, shown, WholeRect(shown), Settings(true)), Status::Ok);
         return bed.BytesOf(*target);
@@ -268,9 +294,9 @@ TEST(HistogramContrast, GoesOnInTheNextVideoProcessor) {
     }
 }
 
-TEST(HistogramContrast, ShowsTheSameOnASecondTarget) {
+TEST(HistogramContrast, DrawsIdenticalPicturesToSeveralTargets) {
     for (const bool usesHistogram : {true, false})
-        ExpectSameOnSecondTarget(sim::kChip110, [usesHistogram](FeatureBed& bed) {
+        ExpectSamePictureOnEachTarget(sim::kChip110, [usesHistogram](FeatureBed& bed) {
             HistogramContrastSettings settings = Settings(usesHistogram);
             settings.hasDither = true;
             return [settings, contrast = std::make_unique<HistogramContrast>(bed.device)](

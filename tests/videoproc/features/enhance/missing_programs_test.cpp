@@ -4,10 +4,14 @@
 namespace mmd::missing_programs_test {
 namespace {
 
-/// All improvements are switched on. Those for which a GPU has no program must count as off.
-TEST(EnhancementStages, RunOnlyWhatTheGpuHas) {
+constexpr float kIdentical = 99;  // PSNR of equal pictures, in dB
+
+/// All improvements are switched on, on a GPU of each family. Those for which a GPU has no program must count
+/// as off.
+TEST(VideoEnhancement, SkipsFeaturesForWhichTheGpuHasNoShaders) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
-        SCOPED_TRACE(chip.family);
+        SCOPED_TRACE(testing::Message() << "GPU " << chip.family);
+        const bool hasPrograms = chip.family < 143;  // for any of the improvements
         FeatureBed bed(chip);
         const OwnedSurface picture = bed.Dull(90, 150), target = bed.Target();
         const FeatureSettings settings(bed.device);
@@ -22,7 +26,7 @@ TEST(EnhancementStages, RunOnlyWhatTheGpuHas) {
                                        .removesMosquitoNoiseFirst = true};
         BlitParams blit;
         blit.pictures = {{.surface = picture.get(), .source = WholeRect(*picture)}};
-        int active = 0;
+        int active = 0;  // stages that run
         for (const auto& stage : MakeEnhancementStages(bed.device)) {
             if (!stage->Prepare({settings, choice, blit})) continue;
             ++active;
@@ -30,11 +34,11 @@ TEST(EnhancementStages, RunOnlyWhatTheGpuHas) {
             if (stage->Writes() == EnhancedPlanes::None) continue;
             EXPECT_EQ(stage->Run({*target, *picture, WholeRect(*picture)}), Status::Ok);
         }
-        EXPECT_EQ(active > 0, chip.family < 143);
+        EXPECT_EQ(active > 0, hasPrograms);
         VideoSurface* shown = picture.get();
         EXPECT_EQ(EnhancementPipeline(bed.device).Run(shown, WholeRect(*picture), blit, *target), Status::Ok);
         ASSERT_TRUE(shown);
-        EXPECT_GE(bed.Likeness(*shown, *picture), chip.family < 143 ? 20 : 99);
+        EXPECT_GE(bed.Likeness(*shown, *picture), hasPrograms ? 20 : kIdentical);
     }
 }
 

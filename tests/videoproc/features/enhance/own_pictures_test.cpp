@@ -12,10 +12,10 @@
 namespace mmd::own_pictures_test {
 namespace {
 
-/// Runs a stage that writes only luma.
+/// Expects reproducible output of a stage that writes only luma. `settings` are passed to its `Use`.
 template <typename Stage, typename... Settings>
-void ExpectOfStage(const sim::Chip& chip, const Settings&... settings) {
-    ExpectOwnPicturesOnly(chip, [&](FeatureBed& bed) {
+void ExpectReproducibleStage(const sim::Chip& chip, const Settings&... settings) {
+    ExpectReproducibleOutput(chip, [&](FeatureBed& bed) {
         auto stage = std::make_unique<Stage>(bed.device);
         stage->Use(settings...);
         return [stage = std::move(stage)](VideoSurface& to, VideoSurface& from) {
@@ -25,52 +25,60 @@ void ExpectOfStage(const sim::Chip& chip, const Settings&... settings) {
     });
 }
 
-TEST(DetailFeatures, KnowNothingOfOtherPictures) {
-    ExpectOfStage<DetailEnhancer>(sim::kChip130,
-                                  DetailSettings{.limits = {0.04f, 0.3f, 0.5f, 4}, .hasWideFilter = true});
-    ExpectOfStage<MosquitoNoiseReducer>(sim::kChip130, 60u, 40u);
-    ExpectOfStage<DrawnDetailEnhancer>(
-        sim::kChip110, std::optional(0.5f),
+TEST(DetailEnhancement, OutputIsIndependentOfGpuDelayAndEarlierVideos) {
+    ExpectReproducibleStage<DetailEnhancer>(
+        sim::kChip130,
+        DetailSettings{.limits = {.zeroCrossing = 0.04f, .edgeStrength = 0.3f, .overshoot = 0.5f, .gain = 4},
+                       .hasWideFilter = true});
+    constexpr uint32_t kAgainstRinging = 60, kAgainstBanding = 40;  // percent
+    ExpectReproducibleStage<MosquitoNoiseReducer>(sim::kChip130, kAgainstRinging, kAgainstBanding);
+    ExpectReproducibleStage<DrawnDetailEnhancer>(
+        sim::kChip110, /*detail=*/std::optional(0.5f),
         ArtefactSettings{.removesRinging = true, .removesBlocks = true, .ringing = 0.6f, .blocks = 0.6f});
 }
 
-TEST(Denoiser, KnowsNothingOfOtherPictures) {
+TEST(Denoiser, OutputIsIndependentOfGpuDelayAndEarlierVideos) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130})
-        ExpectOwnPicturesOnly(chip, [](FeatureBed& bed) {
+        ExpectReproducibleOutput(chip, [](FeatureBed& bed) {
             return [denoiser = std::make_unique<Denoiser>(bed.device)](VideoSurface& to, VideoSurface& from) {
                 const SurfaceRect all = WholeRect(from);
                 const Status status =
                     denoiser->DenoiseFrame(to, all, from, all, {.isOn = true, .level = 0.64f});
-                // the first picture has none to compare with
+                // The first picture has none before it to compare with, and isn't denoised.
                 return status == Status::NotSupported ? BlitSurface(to, from, all, all) : status;
             };
         });
 }
 
-TEST(CombinedEnhancer, KnowsNothingOfOtherPictures) {
-    ExpectOwnPicturesOnly(sim::kChip130, [](FeatureBed& bed) {
-        return
-            [variant = std::make_unique<CombinedEnhancer>(bed.device)](VideoSurface& to, VideoSurface& from) {
-                return variant->Process(to, from, WholeRect(from),
-                                        {.hasContrast = true,
-                                         .noiseLevel = 0.5f,
-                                         .detailLevel = 0.5f,
-                                         .table = {.maker = ContrastTableSettings::Maker::CurveKernel}});
-            };
+TEST(CombinedDenoiseSharpenContrast, OutputIsIndependentOfGpuDelayAndEarlierVideos) {
+    ExpectReproducibleOutput(sim::kChip130, [](FeatureBed& bed) {
+        return [enhancer = std::make_unique<CombinedEnhancer>(bed.device)](VideoSurface& to,
+                                                                           VideoSurface& from) {
+            return enhancer->Process(to, from, WholeRect(from),
+                                     {.hasContrast = true,
+                                      .noiseLevel = 0.5f,
+                                      .detailLevel = 0.5f,
+                                      .table = {.maker = ContrastTableSettings::Maker::CurveKernel}});
+        };
     });
 }
 
-/// Also if pictures are shown twice.
-TEST(Features, DoNotWaitForAGpuThatLags) {
+/// Features read measurements of earlier pictures on the CPU. If they are late, a feature must use older ones
+/// instead of waiting, also while it repeats a picture. Otherwise the player would stutter.
+TEST(VideoEnhancement, DoesNotWaitForABusyGpu) {
     using Show = std::function<Status(VideoSurface & to, VideoSurface & from, bool isRepeated)>;
+    constexpr uint32_t kVectorDwords = 4096;  // enough for the vectors of all blocks
+    constexpr uint32_t kBlockSide = 16;       // in pixels
     FeatureBed bed(sim::kChip130);
-    OwnedSurface vectors;
-    ASSERT_EQ(EnsureSurface(bed.device, vectors, 4096, 1, SurfaceFormat::XRGB8888, false), Status::Ok);
+    OwnedSurface vectors;  // all zero: no block has moved
+    ASSERT_EQ(EnsureSurface(bed.device, vectors, kVectorDwords, 1, SurfaceFormat::XRGB8888, false),
+              Status::Ok);
     BlockDenoiser denoiser(bed.device);
     CombinedEnhancer contrast(bed.device);
     const Show shows[] = {
         [&](VideoSurface& to, VideoSurface& from, bool isRepeated) {
-            const BlockMotion motion{*vectors->MainPlane(), FeatureBed::kWidth / 16, *from.MainPlane()};
+            const BlockMotion motion{*vectors->MainPlane(), FeatureBed::kWidth / kBlockSide,
+                                     *from.MainPlane()};
             return denoiser.Denoise(to, from, FindBlockWeights(0.5f), &motion, isRepeated);
         },
         [&](VideoSurface& to, VideoSurface& from, bool isRepeated) {
@@ -83,9 +91,10 @@ TEST(Features, DoNotWaitForAGpuThatLags) {
     for (const Show& show : shows) {
         for (int i = 0; i < 3; ++i) ASSERT_EQ(show(*target, *picture, false), Status::Ok);
         bed.bed.gpu.Hold();
-        const uint64_t first = bed.bed.gpu.Submit({});
+        const uint64_t fence = bed.bed.gpu.Submit({});
         for (int i = 0; i < 6; ++i) ASSERT_EQ(show(*target, *picture, i % 2 == 1), Status::Ok);
-        EXPECT_FALSE(bed.bed.gpu.IsDone(first)) << &show - shows;
+        // Waiting for the GPU would have made it run the queued work.
+        EXPECT_FALSE(bed.bed.gpu.IsDone(fence)) << (&show == shows ? "denoiser" : "contrast");
         bed.device.MainWriter()->SubmitCommitted();
         bed.bed.gpu.Release();
     }

@@ -14,7 +14,7 @@
 namespace mmd::camera_path_estimator_test {
 namespace {
 
-constexpr float kWidth = 1920;
+constexpr float kWidth = 1920;  // of the video, in pixels
 
 /// A camera whose pictures move as a whole, by whole pixels.
 struct Camera {
@@ -22,65 +22,71 @@ struct Camera {
         settings.kind = kind;
         settings.reportsShake = true;
     }
-    /// Adds a picture whose contents have moved by `x` and `y` since the last one, but only in half of the
-    /// blocks with a `crowd`. After a `cut`, only a single block seems to match.
+    /// Adds a picture whose contents have moved by `x` and `y` since the last one. `restarts`: it begins
+    /// another video. `crowd`: half of the blocks move in directions of their own. `cut`: only a single block
+    /// seems to match.
     void Move(int x, int y, bool restarts = false, bool crowd = false, bool cut = false) {
         std::vector<programs::BlockVector> vectors;
         for (uint32_t row = 0; row < level.down; ++row)
             for (uint32_t column = 0; column < level.across; ++column) {
-                const bool isAstray = crowd && (row + column) % 2 == 0;
+                const bool isPerson = crowd && (row + column) % 2 == 0;
                 const std::array own{int32_t(column % 3 + 1), -int32_t(row % 3 + 1)};
+                // Other positions match much worse than the best one. Vectors count half pixels.
                 vectors.push_back({.next = 4000,
                                    .most = 9000,
                                    .isDoubtful = cut && row + column != 0,
-                                   .vector = {2 * (isAstray ? own[0] : x), 2 * (isAstray ? own[1] : y)},
+                                   .vector = {2 * (isPerson ? own[0] : x), 2 * (isPerson ? own[1] : y)},
                                    .middle = {int32_t(32 * column + 32), int32_t(32 * row + 32)}});
             }
         estimator.Estimate({.vectors = vectors, .level = level, .width = kWidth, .restarts = restarts},
                            settings, record);
     }
     /// How far the shown frame is moved by the correction, in pixels of the search level.
-    float Way() const {
+    float CorrectionLength() const {
         const FrameCorrection& shown = record.corrections[record.delay];
         return std::hypot(shown.x, shown.y) * static_cast<float>(level.width);
     }
 
-    const programs::SearchLevel level = DoubleLevels({.size = {1920, 1080}})[2];
+    const programs::SearchLevel level = DoubleLevels({.size = {1920, 1080}})[2];  // a quarter of the size
     PathSettings settings;
     CameraPathEstimator estimator;
     StabilizationFrameRecord record;
 };
 
-TEST(CameraPathEstimator, FollowsPansAndCalmsShakes) {
+TEST(CameraPathEstimator, CorrectsShakingButNotPans) {
     for (const auto kind : {PathSettings::Kind::SeparateParts, PathSettings::Kind::SharedMotion}) {
-        SCOPED_TRACE(static_cast<int>(kind));
+        SCOPED_TRACE(testing::Message() << "kind of path " << static_cast<int>(kind));
         Camera pan(kind), shake(kind);
-        float most = 0;
+        constexpr int kLearnt = 40;  // frames until the path is known
+        float most = 0;              // the longest correction
         for (int frame = 0; frame < 80; ++frame) {
             pan.Move(6, 0, frame == 0);
             shake.Move(frame % 2 == 0 ? 6 : -6, frame % 4 < 2 ? 4 : -4, frame == 0);
-            if (frame < 40) continue;
-            EXPECT_LT(pan.Way(), 0.3f) << frame;
+            if (frame < kLearnt) continue;
+            EXPECT_LT(pan.CorrectionLength(), 0.3f) << frame;
             EXPECT_FALSE(pan.record.isShaking);
-            most = std::max(most, shake.Way());
+            most = std::max(most, shake.CorrectionLength());
         }
         EXPECT_GT(most, 2.5f);
     }
 }
 
 /// Hands not only tremble, but also sway. A stabilised video never sways more than before, and doesn't jump.
-TEST(CameraPathEstimator, CalmsHandsThatSway) {
-    constexpr float kSway = 12;
+TEST(CameraPathEstimator, ReducesSlowSwayingWithoutSuddenJumps) {
+    constexpr float kSway = 12;  // in pixels to each side
+    // The camera's position. `period` counts frames.
     const auto at = [&](int frame, int period) {
         return static_cast<int>(
             std::lround(kSway * std::sin(2 * std::numbers::pi * static_cast<double>(frame) /
                                          static_cast<double>(period))));
     };
     for (const auto kind : {PathSettings::Kind::SeparateParts, PathSettings::Kind::SharedMotion})
-        for (const auto& [period, most] : {std::pair{12, 0.25f}, {24, 0.5f}, {36, 1.0f}, {48, 1.0f}}) {
-            SCOPED_TRACE(period);
+        for (const auto& [period, mostLeft] :  // the share of the swaying that may be left
+             {std::pair{12, 0.25f}, {24, 0.5f}, {36, 1.0f}, {48, 1.0f}}) {
+            SCOPED_TRACE(testing::Message() << "period of " << period << " frames");
             Camera camera(kind);
-            float farthest = 0, last = 0, fastest = 0;
+            float farthest = 0, last = 0,
+                  fastest = 0;  // position in the output, and speed in pixels for each frame
             for (int frame = 1; frame < 200; ++frame) {
                 camera.Move(at(frame, period) - at(frame - 1, period), 0, frame == 1);
                 const auto delay = static_cast<int>(camera.record.delay);
@@ -92,25 +98,25 @@ TEST(CameraPathEstimator, CalmsHandsThatSway) {
                 farthest = std::max(farthest, std::fabs(place));
                 fastest = std::max(fastest, way);
             }
-            EXPECT_LT(farthest, most * kSway);
+            EXPECT_LT(farthest, mostLeft * kSway);
             EXPECT_LT(fastest, 3);
         }
 }
 
 /// If a crowd moves in half of the picture, the rest isn't enough to find the camera's motion.
-TEST(CameraPathEstimator, LeavesCrowdsAlone) {
+TEST(CameraPathEstimator, CorrectsNothingIfHalfOfThePictureMovesOnItsOwn) {
     Camera camera(PathSettings::Kind::SeparateParts);
     for (int frame = 0; frame < 60; ++frame) {
-        camera.Move(frame % 2 == 0 ? 6 : -6, frame % 4 < 2 ? 4 : -4, frame == 0, true);
-        EXPECT_LT(camera.Way(), 0.1f) << frame;
+        camera.Move(frame % 2 == 0 ? 6 : -6, frame % 4 < 2 ? 4 : -4, frame == 0, /*crowd=*/true);
+        EXPECT_LT(camera.CorrectionLength(), 0.1f) << frame;
     }
 }
 
-/// After a cut, there is no motion yet, so the picture is only zoomed.
-TEST(CameraPathEstimator, BeginsAnewWithAnotherScene) {
+/// There is no earlier frame to compare with, so there is no motion to correct.
+TEST(CameraPathEstimator, OnlyZoomsTheFirstFrameOfANewVideo) {
     Camera camera(PathSettings::Kind::SharedMotion);
     for (int frame = 0; frame < 40; ++frame) camera.Move(frame % 2 == 0 ? 6 : -6, 0, frame == 0);
-    camera.Move(-300, 80, true);
+    camera.Move(-300, 80, /*restarts=*/true);
     for (const FrameCorrection& correction : camera.record.corrections) {
         EXPECT_FLOAT_EQ(correction.xx, camera.settings.zoom);
         EXPECT_EQ(correction.x, 0);
@@ -118,27 +124,30 @@ TEST(CameraPathEstimator, BeginsAnewWithAnotherScene) {
     }
 }
 
-/// Both scenes may be equally bright. In the end, noise hides all motion.
-TEST(CameraPathEstimator, TakesNoCutForAJolt) {
-    constexpr int kCut = 40, kNoise = 50, kShake = 6;
+/// A cut looks like a sudden large motion. In the last frames, noise hides all motion, and random vectors are
+/// found.
+TEST(CameraPathEstimator, DoesNotMistakeSceneCutsForCameraShake) {
+    constexpr int kCut = 40, kNoise = 50;  // the frames with which the other scene and the noise begin
+    constexpr int kShake = 6;              // in pixels
     for (const auto kind : {PathSettings::Kind::SeparateParts, PathSettings::Kind::SharedMotion}) {
         Camera camera(kind);
         for (int frame = 0; frame < 60; ++frame) {
             if (frame == kCut)
-                camera.Move(-40, 30, false, false, true);
+                camera.Move(-40, 30, false, false, /*cut=*/true);
             else if (frame >= kNoise)
-                camera.Move(frame * 37 % 80 - 40, frame * 53 % 60 - 30, false, false, true);
+                camera.Move(frame * 37 % 80 - 40, frame * 53 % 60 - 30, false, false, /*cut=*/true);
             else
                 camera.Move(frame % 2 == 0 ? kShake : -kShake, 0, frame == 0);
-            EXPECT_LT(camera.Way(), kShake) << frame;
+            EXPECT_LT(camera.CorrectionLength(), kShake) << frame;
         }
     }
 }
 
-TEST(BorderDetector, FindsWhereBarsEnd) {
+TEST(BlackBarDetector, FindsTheEdgesOfThePictureBetweenBars) {
     struct Case {
-        std::vector<uint8_t> marks;
-        BarEdges edges;
+        std::vector<uint8_t>
+            marks;  ///< of each line: 1 has picture, 2 and 4 are the last lines of a bar, 0 is inside one
+        BarEdges edges;  ///< expected: the first and the last line of the picture, and whether there are bars
     };
     const Case kCases[] = {
         {{1, 1, 1, 1, 1, 1, 1, 1}, {0, 7, true}},  {{0, 2, 1, 1, 1, 1, 2, 0}, {2, 5, true}},
@@ -153,55 +162,58 @@ TEST(BorderDetector, FindsWhereBarsEnd) {
     }
 }
 
-TEST(BorderDetector, MeasuresHowMuchPicturesChange) {
+TEST(SceneChangeMeter, RatesChangesOfMeanAndVarianceOfLuma) {
     TweakTool tool;
     PictureBed bed(sim::HostDescription{.chip = sim::kChip130, .settings = {{"TPActive", "1"}}});
+    // Returns how much a picture differs from one whose luma has mean and variance 100, from 0 to 1023.
     const auto measure = [&](uint32_t mean, uint32_t variance) {
         ChangeMeter meter;
         const FeatureSettings settings(bed.device);
         meter.Add(100, 100, settings);
-        EXPECT_EQ(meter.Level(), 1023u);
+        EXPECT_EQ(meter.Level(), 1023u);  // the first picture is a new scene
         meter.Add(mean, variance, settings);
         return meter.Level();
     };
-    tool.Set(0, "ShakeLargerChange", 1);
+    tool.Set(0, "ShakeLargerChange", 1);  // the larger one of both changes counts
     EXPECT_EQ(measure(105, 100), 28u);
     EXPECT_EQ(measure(105, 196), 45u);
     EXPECT_EQ(measure(101, 100), 0u);
-    tool.Set(0, "ShakeLargerChange", 0);  // both together
+    tool.Set(0, "ShakeLargerChange", 0);  // both changes count together
     EXPECT_EQ(measure(105, 100), 13u);
     EXPECT_EQ(measure(105, 196), 73u);
     EXPECT_EQ(measure(101, 100), 0u);
 }
 
-TEST(BorderDetector, BelievesInBarsThatStay) {
+TEST(BlackBarDetector, ReportsBarsOnlyAfterTheyHaveLastedForManyFrames) {
     PictureBed bed;
     const FeatureSettings settings(bed.device);
     BarKeeper keeper;
-    uint32_t first = 0, gone = 0;
+    constexpr ActiveArea kBetweenBars{0, 255, 18, 125}, kWhole{0, 255, 0, 143};
+    uint32_t first = 0, gone = 0;  // frames until the bars are reported, and until they aren't any more
     const auto add = [&](const ActiveArea& area, bool hasBars) {
         const BlackBars sure = keeper.Add({area, hasBars}, 100, {256, 144}, settings);
         return sure.exist ? sure.active : ActiveArea{};
     };
     for (uint32_t frame = 1; frame <= 300; ++frame) {
-        const ActiveArea area = add({0, 255, 18, 125}, true);
+        const ActiveArea area = add(kBetweenBars, true);
         if (first == 0 && area.bottom != 0) {
             first = frame;
-            EXPECT_EQ(area, (ActiveArea{0, 255, 18, 125}));
+            EXPECT_EQ(area, kBetweenBars);
         }
     }
     for (uint32_t frame = 1; gone == 0 && frame < 100; ++frame)
-        if (add({0, 255, 0, 143}, false).bottom == 0) gone = frame;
+        if (add(kWhole, false).bottom == 0) gone = frame;
     EXPECT_EQ(first, 80u);
     EXPECT_EQ(gone, 35u);
 }
 
-/// The bars of the last film don't count once they have vanished.
-TEST(BorderDetector, FindsOtherBarsAsSoon) {
+TEST(BlackBarDetector, FindsNewBarsEquallyFastWhateverBarsCameBefore) {
     constexpr int32_t kColumns = 240, kRows = 128;
     constexpr ActiveArea kCinema{0, kColumns - 1, 2, kRows - 3}, kOldFilm{30, kColumns - 31, 0, kRows - 1};
     PictureBed bed;
     const FeatureSettings settings(bed.device);
+    // Returns after how many frames bars at the left and the right are found, if there were other bars
+    // `before`.
     const auto findAfter = [&](const ActiveArea& before) {
         BarKeeper keeper;
         const auto add = [&](const ActiveArea& area, bool hasBars) {

@@ -18,57 +18,63 @@
 #include "simulator/player/video_blitter.h"
 #include "support/composing_application.h"
 
-// Several features may each delay pictures. With all combinations, the player must still show the picture at
-// which the user pauses, steps or seeks, and the last picture of the video.
+// Stabilisation shows each picture some pictures later, and other features may add to this delay. With all
+// combinations, the player must still show the picture at which the user pauses, steps or seeks, and the last
+// picture of the video. Each picture shows its own number, so tests can read which one the window has.
 
 namespace mmd::steady_pauses_test {
 namespace {
 
 using Settings = std::vector<std::pair<std::string, std::string>>;
 
-constexpr int kWidth = ProcessorApplication::kWidth, kHeight = ProcessorApplication::kHeight, kBits = 6;
+constexpr int kWidth = ProcessorApplication::kWidth, kHeight = ProcessorApplication::kHeight;
+constexpr int kBits = 6;  // of a picture's number
 
-enum class Film : uint8_t { Usual, WithFields, AtTwiceItsRate };
-int FramesOf(Film film) { return film == Film::Usual ? 1 : 2; }  ///< frames for each picture
+enum class Video : uint8_t { Progressive, Interlaced, AtDoubleRate };
+/// Frames that are shown for each picture.
+int FramesOf(Video video) { return video == Video::Progressive ? 1 : 2; }
 
 /// Features that are on besides stabilisation.
-struct Wish {
+struct FeatureSet {
     const char* name;
-    Settings modes;
-    Film film = Film::Usual;
+    Settings modes;  ///< for each feature, the bit of the method that runs
+    Video video = Video::Progressive;
 };
-const std::array<Wish, 12> kWishes{{
-    {"clean", {{"CmMode_Denoise", "4"}}},
-    {"sharp", {{"CmMode_DetailEnhance", "16"}}},
-    {"rich in contrast", {{"CmMode_DynamicContrast", "4"}}},
-    {"all three by shaders",
+const std::array<FeatureSet, 12> kFeatureSets{{
+    {"denoising", {{"CmMode_Denoise", "4"}}},
+    {"sharpening", {{"CmMode_DetailEnhance", "16"}}},
+    {"dynamic contrast", {{"CmMode_DynamicContrast", "4"}}},
+    {"denoising, sharpening and contrast by shaders",
      {{"CmMode_Denoise", "1"}, {"CmMode_DetailEnhance", "1"}, {"CmMode_DynamicContrast", "1"}}},
-    {"all three by kernels",
+    {"denoising, sharpening and contrast by kernels",
      {{"CmMode_Denoise", "2"}, {"CmMode_DetailEnhance", "4"}, {"CmMode_DynamicContrast", "2"}}},
-    {"colourful",
+    {"colour enhancement",
      {{"CmMode_ColorVibrance", "1"},
       {"CmMode_FleshtoneEnhance", "1"},
       {"CmMode_BlueStretch", "1"},
       {"CmMode_ColorStretch", "1"}}},
-    {"without artefacts",
+    {"artefact removal",
      {{"CmMode_MosquitoNR", "1"},
       {"CmMode_DeBlock", "1"},
       {"CmMode_FalseContour", "1"},
       {"CmMode_ComprArtifRemov", "1"}}},
-    {"without artefacts by kernels", {{"CmMode_MosquitoNR", "2"}, {"CmMode_FalseContour", "2"}}},
-    {"bright and fine", {{"CmMode_StaticGamma", "1"}, {"CmMode_SuperRes", "1"}}},
-    {"deinterlaced", {{"CmMode_Deinterlace", "64"}}, Film::WithFields},
-    {"deinterlaced and clean", {{"CmMode_Deinterlace", "64"}, {"CmMode_Denoise", "4"}}, Film::WithFields},
-    {"smoother", {{"CmMode_FrameRateConv", "2"}}, Film::AtTwiceItsRate},
+    {"artefact removal by kernels", {{"CmMode_MosquitoNR", "2"}, {"CmMode_FalseContour", "2"}}},
+    {"gamma and super resolution", {{"CmMode_StaticGamma", "1"}, {"CmMode_SuperRes", "1"}}},
+    {"deinterlacing", {{"CmMode_Deinterlace", "64"}}, Video::Interlaced},
+    {"deinterlacing and denoising",
+     {{"CmMode_Deinterlace", "64"}, {"CmMode_Denoise", "4"}},
+     Video::Interlaced},
+    {"frame-rate conversion", {{"CmMode_FrameRateConv", "2"}}, Video::AtDoubleRate},
 }};
 
-Settings SettingsFor(const Wish& wish) {
-    Settings settings = wish.modes;
+/// Also switches on stabilisation, the delay of which the tests are about.
+Settings SettingsFor(const FeatureSet& features) {
+    Settings settings = features.modes;
     settings.insert(settings.end(), {{"CmMode_CameraShake", "2"}, {"CmStrategyDecision", "3"}});
     return settings;
 }
 
-/// Draws the picture's number, with a column for each bit.
+/// Draws the picture's number, with a bright or a dark column for each bit.
 void Paint(const sim::SurfaceView& view, int number, bool isRgb) {
     const int bytes = isRgb ? 4 : 1;
     for (uint32_t y = 0; y < kHeight; ++y)
@@ -77,6 +83,7 @@ void Paint(const sim::SurfaceView& view, int number, bool isRgb) {
     if (isRgb) return;
     for (uint32_t y = 0; y < kHeight / 2; ++y) std::ranges::fill(view.Row(1, y), std::byte{128});
 }
+/// Reads the number of the picture that the window shows.
 int FindNumber(const sim::SurfaceView& window) {
     int number = 0;
     for (int bit = 0; bit < kBits; ++bit) {
@@ -86,18 +93,22 @@ int FindNumber(const sim::SurfaceView& window) {
     return number;
 }
 
+/// A player that uses Direct3D 9. `hasText`: it composes the video with subtitles, else it draws only the
+/// video.
 class Player9 {
 public:
-    Player9(const sim::Chip& chip, const Wish& wish, bool hasText)
-        : film_(wish.film), hasText_(hasText), bed_({.chip = chip, .settings = SettingsFor(wish)}) {
+    Player9(const sim::Chip& chip, const FeatureSet& features, bool hasText)
+        : video_(features.video), hasText_(hasText), bed_({.chip = chip, .settings = SettingsFor(features)}) {
         EXPECT_TRUE(composer_.Open());
     }
-    /// Returns the number of the picture that the window shows.
+    /// Shows a picture's first or second frame (`part` 0 or 1). Returns the number of the picture in the
+    /// window.
     int Show(int picture, int part) {
         hasText_ ? ShowBelowText(picture, part) : ShowAlone(picture, part);
         return FindNumber(dx9_.View(window_));
     }
-    void SwitchNoiseRemovalOff() {
+    /// As the control panel does when the user switches denoising off.
+    void SwitchDenoisingOff() {
         constexpr uint32_t kVideoSettings = 2;
         const std::array<std::byte, 128> nothing{};
         bed_.driver.Choose("DeNoise", {.isOn = false});
@@ -105,23 +116,24 @@ public:
         PoolOf(*dx9_.Library())->Flush(WorkerKind::CapabilityRequests, dx9_.Library());
     }
 
-    int retouched = 0;     ///< a picture that comes as RGB
-    int recolored = 0;     ///< a picture with full range
-    uint32_t logo = 0;     ///< format of a logo that follows each picture; 0: none
+    int retouched = 0;  ///< number of a picture that comes as RGB; 0: none
+    int recolored = 0;  ///< number of a picture whose YUV has full range; 0: none
+    uint32_t logo = 0;  ///< format of a logo that is drawn after each picture; 0: none
 
 private:
     static constexpr int64_t kDuration = 400'000;
     static constexpr HostRect kWhole{0, 0, kWidth, kHeight}, kLogo{0, 0, 16, 16};
 
     void ShowAlone(int picture, int part) {
-        const bool hasFields = film_ == Film::WithFields;
+        constexpr uint32_t kFullRangeBit = 12;
+        const bool hasFields = video_ == Video::Interlaced;
         std::vector<HostVideoSample> samples;
         for (int i = hasFields ? picture - 1 : picture; i <= picture; ++i)
             samples.push_back({.startTime = i * kDuration,
                                .endTime = (i + 1) * kDuration,
                                .format = uint32_t(hasFields ? HostSampleFormat::EvenFieldFirst
                                                             : HostSampleFormat::Progressive) |
-                                         uint32_t(i == recolored) << 12,
+                                         uint32_t(i == recolored) << kFullRangeBit,
                                .resource = PictureOf(i).resource,
                                .source = kWhole,
                                .destination = kWhole});
@@ -140,11 +152,12 @@ private:
     }
     void ShowBelowText(int picture, int part) {
         constexpr CompositionRect kAll{0, 0, kWidth, kHeight}, kText{0, 0, 16, 16};
+        constexpr uint32_t kFirstOfTwo = 17;  // phase of the first of two frames for each picture
         CompositionStreams streams;
         streams.count = 2;
         streams.views[0][0] = {
             .kind = picture == retouched ? CompositionStream::kPlane : CompositionStream::kMainVideo,
-            .field = film_ == Film::WithFields ? uint32_t(part + 1) : 0,
+            .field = video_ == Video::Interlaced ? uint32_t(part + 1) : 0,
             .flags = CompositionStream::kHasTimes | CompositionStream::kHasColors,
             .surface = 1,
             .source = kAll,
@@ -152,7 +165,7 @@ private:
             .range = picture != recolored,
             .startTime = uint64_t(picture * kDuration),
             .endTime = uint64_t((picture + 1) * kDuration),
-            .ratePhase = film_ == Film::AtTwiceItsRate ? uint32_t(part + 17) : 0};
+            .ratePhase = video_ == Video::AtDoubleRate ? kFirstOfTwo + uint32_t(part) : 0};
         streams.views[0][1] = {
             .kind = CompositionStream::kPlane, .surface = 1, .source = kText, .destination = kText};
         EXPECT_TRUE(composer_.Show(window_, kAll, streams, {PictureOf(picture), text_}));
@@ -168,7 +181,7 @@ private:
         return picture->second;
     }
 
-    const Film film_;
+    const Video video_;
     const bool hasText_;
     sim::Testbed bed_;
     sim::Dx9Device& dx9_ = bed_.OpenDx9();
@@ -179,29 +192,32 @@ private:
     sim::VideoBlitter blitter_{
         dx9_,
         window_,
-        {.guid = film_ == Film::WithFields ? &processor::kWithPrevious : &processor::kProgressive}};
+        {.guid = video_ == Video::Interlaced ? &processor::kWithPrevious : &processor::kProgressive}};
 };
 
+/// A player that uses Direct3D 11. `hasText`: it composes the video with subtitles.
 class Player11 {
 public:
-    Player11(const sim::Chip& chip, const Wish& wish, bool hasText)
-        : film_(wish.film),
+    Player11(const sim::Chip& chip, const FeatureSet& features, bool hasText)
+        : video_(features.video),
           app_(chip,
-               {.frameFormat = film_ == Film::WithFields,
+               {.frameFormat = video_ == Video::Interlaced,
                 .inputRate = {25, 1},
                 .inputWidth = kWidth,
                 .inputHeight = kHeight,
-                .outputRate = {uint32_t(25 * FramesOf(film_)), 1}},
-               film_ == Film::AtTwiceItsRate ? 2 : 0, SettingsFor(wish)) {
+                .outputRate = {uint32_t(25 * FramesOf(video_)), 1}},
+               video_ == Video::AtDoubleRate ? 2 : 0, SettingsFor(features)) {
         app_.Set(&DxxFunctionTable::SetAutoProcessing, 0u, 1);
-        app_.Set(&DxxFunctionTable::SetFrameFormat, 0u, uint32_t(film_ == Film::WithFields));
+        app_.Set(&DxxFunctionTable::SetFrameFormat, 0u, uint32_t(video_ == Video::Interlaced));
         app_.Set(&DxxFunctionTable::SetAlpha, 1u, 1, 1.0f);
         if (hasText) text_ = app_.Input(app_.Surface(sim::kArgb8888, 0));
     }
+    /// Shows a picture's first or second frame (`part` 0 or 1). Returns the number of the picture in the
+    /// window.
     int Show(int picture, int part) {
         constexpr uint32_t kFullBt601 = 7, kBt601 = 6, kBt709 = 8;
         app_.Set(&DxxFunctionTable::SetColorSpace, 0u, picture == recolored ? kFullBt601 : kBt601);
-        const Ticket* const past = film_ == Film::WithFields ? PictureOf(picture - 1) : nullptr;
+        const Ticket* const past = video_ == Video::Interlaced ? PictureOf(picture - 1) : nullptr;
         std::array streams{DxxProcessorStream{.isEnabled = 1,
                                               .outputIndex = uint32_t(part),
                                               .pastFrames = past != nullptr,
@@ -213,7 +229,7 @@ public:
             streams[0].input = PictureOf(below);
         }
         EXPECT_EQ(app_.Blit(output_, std::span(streams).first(text_ || below != 0 ? 2 : 1),
-                            uint32_t(FramesOf(film_) * picture + part)),
+                            uint32_t(FramesOf(video_) * picture + part)),
                   0u);
         if (logo != 0) {
             if (!logo_) logo_ = app_.Input(app_.Surface(logo, 0));
@@ -229,10 +245,10 @@ public:
         return FindNumber(app_.device.View(window_));
     }
 
-    int retouched = 0;     ///< a picture that comes as RGB
-    int recolored = 0;     ///< a picture with full range
-    int below = 0;         ///< a picture below the others, if any
-    uint32_t logo = 0;     ///< format of a logo that follows each picture; 0: none
+    int retouched = 0;  ///< number of a picture that comes as RGB; 0: none
+    int recolored = 0;  ///< number of a picture whose YUV has full range; 0: none
+    int below = 0;      ///< number of a picture of another video, below this one; 0: none
+    uint32_t logo = 0;  ///< format of a logo that is drawn after each picture; 0: none
 
 private:
     const Ticket* PictureOf(int number) {
@@ -244,19 +260,22 @@ private:
         return picture = app_.Input(surface);
     }
 
-    const Film film_;
+    const Video video_;
     ProcessorApplication app_;
     const sim::SurfaceHandle window_ = app_.Surface(sim::kArgb8888, 0);
     const Ticket *const output_ = app_.Output(window_), *text_ = nullptr, *logo_ = nullptr;
     std::map<int, const Ticket*> pictures_;
 };
 
+/// Plays a video, pauses, steps to the next picture, seeks, and plays to the end. Fails if the window doesn't
+/// show the last picture that the player has passed each time.
 template <typename Player>
-void ExpectOwnPictures(const sim::Chip& chip, const Wish& wish, bool hasText) {
-    constexpr int kPause = 4, kFar = 40, kLast = 43;
-    const int frames = FramesOf(wish.film);
+void ExpectNewestPictureWhenPaused(const sim::Chip& chip, const FeatureSet& features, bool hasText) {
+    constexpr int kPause = 4, kFar = 40, kLast = 43;  // numbers of pictures
+    const int frames = FramesOf(features.video);
     platform::ManualClock clock;
-    Player player(chip, wish, hasText);
+    Player player(chip, features, hasText);
+    // Returns the number of the picture that the window shows at the end.
     const auto play = [&](int first, int last) {
         int shown = 0;
         for (int picture = first; picture <= last; ++picture)
@@ -266,7 +285,8 @@ void ExpectOwnPictures(const sim::Chip& chip, const Wish& wish, bool hasText) {
             }
         return shown;
     };
-    const auto expectAfterAWhile = [&](int picture) {
+    // The player draws the paused picture again, as all do for some time.
+    const auto expectWhilePaused = [&](int picture) {
         int shown = 0;
         for (const int wait : {80, 260}) {
             clock.Advance(platform::ms(wait));
@@ -274,126 +294,139 @@ void ExpectOwnPictures(const sim::Chip& chip, const Wish& wish, bool hasText) {
         }
         EXPECT_EQ(shown, picture);
     };
-    EXPECT_LT(play(1, kPause), kPause) << "isn't steadied";
-    expectAfterAWhile(kPause);
+    EXPECT_LT(play(1, kPause), kPause) << "stabilisation should delay the video";
+    expectWhilePaused(kPause);
     for (const int next : {kPause + 1, kFar}) {
         clock.Advance(platform::ms(500));
         EXPECT_EQ(play(next, next), next);
     }
     play(kFar + 1, kLast);
-    expectAfterAWhile(kLast);
+    expectWhilePaused(kLast);
 }
 
-TEST(SteadyPauses, ShowTheirOwnPicturesWhateverElseTheUserHas) {
+TEST(StabilizedPlayback, ShowsThePausedPictureWithAnyOtherFeatureOn) {
+    // Each combination runs on the next one of these GPUs.
     constexpr std::array kChips{sim::ChipFor(120, 20),  sim::ChipFor(130, 80), sim::ChipFor(125, 1),
                                 sim::ChipFor(141, 0),   sim::ChipFor(120, 40), sim::ChipFor(130, 20),
                                 sim::ChipFor(125, 129), sim::ChipFor(135, 1),  sim::ChipFor(130, 60)};
-    size_t films = 0;
-    for (const Wish& wish : kWishes)
+    size_t videos = 0;
+    for (const FeatureSet& features : kFeatureSets)
         for (const bool is9 : {true, false})
             for (const bool hasText : {false, true}) {
-                const sim::Chip& chip = kChips[films++ % kChips.size()];
-                SCOPED_TRACE(wish.name + (' ' + sim::NameOf(chip)) +
-                             (is9 ? ", Direct3D 9" : ", Direct3D 11") + (hasText ? ", below a text" : ""));
-                (is9 ? ExpectOwnPictures<Player9> : ExpectOwnPictures<Player11>)(chip, wish, hasText);
+                const sim::Chip& chip = kChips[videos++ % kChips.size()];
+                SCOPED_TRACE(features.name + (' ' + sim::NameOf(chip)) +
+                             (is9 ? ", Direct3D 9" : ", Direct3D 11") + (hasText ? ", with subtitles" : ""));
+                (is9 ? ExpectNewestPictureWhenPaused<Player9>
+                     : ExpectNewestPictureWhenPaused<Player11>)(chip, features, hasText);
             }
 }
 
+/// Plays a video in which one picture comes as RGB, or with full range. Fails if the window shows an older
+/// picture after it, or if it shows that picture too early.
 template <typename Player>
-void ExpectOrder(bool hasText, bool isRgb) {
-    constexpr int kChanged = 8;
+void ExpectNoOlderPictureAfterAChange(bool hasText, bool isRgb) {
+    constexpr int kChanged = 8;  // number of that picture
     platform::ManualClock clock;
-    Player player(sim::ChipFor(130, 80), {"clean", {{"CmMode_Denoise", "4"}}}, hasText);
+    Player player(sim::ChipFor(130, 80), {"denoising", {{"CmMode_Denoise", "4"}}}, hasText);
     (isRgb ? player.retouched : player.recolored) = kChanged;
     for (int picture = 1; picture < kChanged + 6; ++picture) {
         clock.Advance(platform::ms(40));
         const int shown = player.Show(picture, 0);
         EXPECT_LE(shown, picture);
-        EXPECT_EQ(shown >= kChanged, picture >= kChanged) << shown << " in place of " << picture;
+        EXPECT_EQ(shown >= kChanged, picture >= kChanged) << shown << " instead of " << picture;
     }
-    // Users look at the same cut again.
+    // The user seeks back to the picture after the change.
     clock.Advance(platform::ms(40));
     EXPECT_EQ(player.Show(kChanged + 1, 0), kChanged + 1) << "after a seek";
 }
 
-/// No feature processes pictures that the user has edited and saved as RGB, so they aren't delayed, and the
-/// older ones must not follow them.
-TEST(SteadyPauses, ShowNoOlderPicturesAfterOneInRgb) {
+/// Pictures that the user has edited and saved as RGB aren't stabilised, so they are shown without delay. The
+/// delayed ones must not follow them.
+TEST(StabilizedPlayback, ShowsNoOlderPictureAfterAnRgbPicture) {
     for (const bool hasText : {false, true}) {
-        ExpectOrder<Player9>(hasText, true);
-        ExpectOrder<Player11>(hasText, true);
+        ExpectNoOlderPictureAfterAChange<Player9>(hasText, true);
+        ExpectNoOlderPictureAfterAChange<Player11>(hasText, true);
     }
 }
 
+/// Fails if a logo that the player draws over each picture makes the stabilised video appear without its
+/// usual delay.
 template <typename Player>
-void ExpectSteadyBesideLogo(uint32_t format, Film film) {
-    const int frames = FramesOf(film);
+void ExpectDelayDespiteLogo(uint32_t format, Video video) {
+    const int frames = FramesOf(video);
     platform::ManualClock clock;
-    Player player(sim::ChipFor(130, 80), {"steady", {{"CmMode_Denoise", "0"}}, film}, false);
+    Player player(sim::ChipFor(130, 80), {"only stabilisation", {{"CmMode_Denoise", "0"}}, video}, false);
     player.logo = format;
     for (int picture = 1; picture < 10; ++picture)
         for (int part = 0; part < frames; ++part) {
             clock.Advance(platform::ms(40 / frames));
-            EXPECT_EQ(player.Show(picture, part) < picture, picture > 1) << "only steadied ones come late";
+            EXPECT_EQ(player.Show(picture, part) < picture, picture > 1)
+                << "only stabilised pictures are delayed";
         }
 }
 
-/// Players draw logos and buttons through the video's own processor, with a blit of their own.
-TEST(SteadyPauses, StaySteadyBesideALogo) {
-    for (const auto& [format, film] : {std::pair{sim::kArgb8888, Film::Usual},
-                                       {sim::kArgb8888, Film::WithFields},
-                                       {sim::kYuy2, Film::Usual}}) {
-        SCOPED_TRACE(testing::Message() << format << ", film " << int(film));
-        ExpectSteadyBesideLogo<Player9>(format, film);
-        ExpectSteadyBesideLogo<Player11>(format, film);
+/// Players draw logos and buttons by further blits through the video's own processor. These must not look
+/// like pictures of another video, which would restart stabilisation.
+TEST(StabilizedPlayback, ContinuesWhenPlayersDrawALogoOverTheVideo) {
+    for (const auto& [format, video] : {std::pair{sim::kArgb8888, Video::Progressive},
+                                        {sim::kArgb8888, Video::Interlaced},
+                                        {sim::kYuy2, Video::Progressive}}) {
+        SCOPED_TRACE(testing::Message() << "logo of format " << format << ", video " << int(video));
+        ExpectDelayDespiteLogo<Player9>(format, video);
+        ExpectDelayDespiteLogo<Player11>(format, video);
     }
 }
 
-/// Delayed pictures would be shown with the colour space of the current one.
-TEST(SteadyPauses, ShowNoOlderPicturesInTheColorsOfANewOne) {
+/// A delayed picture would be shown with the colour range of the present one.
+TEST(StabilizedPlayback, ShowsNoOlderPictureAfterTheColorRangeChanges) {
     for (const bool hasText : {false, true}) {
-        ExpectOrder<Player9>(hasText, false);
-        ExpectOrder<Player11>(hasText, false);
+        ExpectNoOlderPictureAfterAChange<Player9>(hasText, false);
+        ExpectNoOlderPictureAfterAChange<Player11>(hasText, false);
     }
 }
 
-/// As at the end of a cross-fade, the lower video ends.
-TEST(SteadyPauses, ShowNothingOfAFilmThatLayBelowThem) {
-    constexpr int kBelow = 3, kFirst = 8, kEnd = 11;
+/// During the cross-fade, the new video is drawn over a picture of the old one.
+TEST(StabilizedPlayback, ShowsNothingOfTheOldVideoAfterACrossFade) {
+    constexpr int kBelow = 3;             // number of the old video's picture
+    constexpr int kFirst = 8, kEnd = 11;  // pictures of the new video during the cross-fade
     platform::ManualClock clock;
-    Player11 player(sim::ChipFor(120, 20), {"steady", {}}, false);
+    Player11 player(sim::ChipFor(120, 20), {"only stabilisation", {}}, false);
     for (int picture = 1; picture < kEnd + 6; ++picture) {
         clock.Advance(platform::ms(40));
         player.below = picture >= kFirst && picture < kEnd ? kBelow : 0;
         const int shown = player.Show(picture, 0);
-        EXPECT_TRUE(picture < kFirst || shown >= kFirst) << shown << " in place of " << picture;
+        EXPECT_TRUE(picture < kFirst || shown >= kFirst) << shown << " instead of " << picture;
     }
 }
 
-/// After a cross-fade, a film goes on alone in another stream, where it uses its surfaces again.
-TEST(SteadyPauses, StaySteadyAfterTheyHaveFadedIn) {
-    constexpr int kBelow = 40, kFade = 3, kSurfaces = 8, kDelay = 2;
+/// After the cross-fade, the player passes the new video as another stream, and reuses its surfaces. The
+/// window must then be two pictures late, as always while the video is stabilised.
+TEST(StabilizedPlayback, ContinuesAfterACrossFade) {
+    constexpr int kBelow = 40;  // number of the old video's picture
+    constexpr int kFade = 3;    // pictures that the cross-fade takes
+    constexpr int kSurfaces = 8, kDelay = 2;
     for (const uint32_t logo : {0u, sim::kArgb8888}) {
         platform::ManualClock clock;
-        Player11 player(sim::ChipFor(120, 20), {"steady", {}}, false);
+        Player11 player(sim::ChipFor(120, 20), {"only stabilisation", {}}, false);
         player.logo = logo;
         for (int picture = 0; picture < 4 * kSurfaces; ++picture) {
             clock.Advance(platform::ms(40));
             player.below = picture < kFade ? kBelow : 0;
             const int shown = player.Show(1 + picture % kSurfaces, 0);
             EXPECT_TRUE(picture < 2 * kSurfaces || shown == 1 + (picture - kDelay) % kSurfaces)
-                << shown << " in place of " << picture << ", logo " << logo;
+                << shown << " instead of " << picture << ", logo " << logo;
         }
     }
 }
 
-/// Many players redraw nothing during a pause until the user changes a setting.
-TEST(SteadyPauses, ShowTheirOwnPicturesWhereTheUserSwitchesNoiseRemovalOff) {
+/// Many players don't redraw a paused picture until the user changes a setting. The window still shows a
+/// delayed picture then, and must get the paused one.
+TEST(StabilizedPlayback, ShowsThePausedPictureWhenDenoisingIsSwitchedOff) {
     constexpr int kPause = 4;
     platform::ManualClock clock;
     Player9 player(
         sim::ChipFor(130, 80),
-        {"clean",
+        {"denoising",
          {{"QMXNextVideoSettings_NA", "1"}, {"CameraShake_ENABLE_DEF", "1"}, {"Denoise_ENABLE_DEF", "1"}}},
         false);
     for (int picture = 1; picture <= kPause; ++picture) {
@@ -401,7 +434,7 @@ TEST(SteadyPauses, ShowTheirOwnPicturesWhereTheUserSwitchesNoiseRemovalOff) {
         EXPECT_EQ(player.Show(picture, 0) < picture, picture > 1);
     }
     clock.Advance(platform::ms(500));
-    player.SwitchNoiseRemovalOff();
+    player.SwitchDenoisingOff();
     EXPECT_EQ(player.Show(kPause, 0), kPause);
 }
 

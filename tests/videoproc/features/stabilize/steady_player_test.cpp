@@ -20,46 +20,59 @@
 namespace mmd::steady_player_test {
 namespace {
 
-constexpr uint32_t kWidth = 480, kHeight = 272, kWindow = 22;
-constexpr float kZoom = 0.95f;
+constexpr uint32_t kWidth = 480, kHeight = 272;
+constexpr uint32_t kWindow = 22;  // format of the player's window: 8-bit RGB
+constexpr float kZoom = 0.95f;    // stabilised pictures are slightly enlarged
 constexpr platform::ms kFrameTime{40};
-constexpr int64_t kUsualDuration = kFrameTime.count() * (platform::kTicksPerSecond / 1000);
+constexpr int64_t kUsualDuration =
+    kFrameTime.count() * (platform::kTicksPerSecond / 1000);  // in units of 100 ns
 
-using Places = std::vector<ShakyFilm::Place>;
+constexpr int kLearnt = 26, kFrames = 36;  // frames until the camera's path is known, and of most tests
+constexpr int kDelay = 2;                  // by which the output is delayed, in frames
+/// The most that a stabilised video may shake, in pixels. Without stabilisation, it is above 10.
+constexpr float kSteady = 2.5f;
+/// The largest difference between a window and the picture that it should show, as `Difference` measures it.
+constexpr float kSamePicture = 12;
 
-void Paint(const sim::SurfaceView& view, const ShakyFilm& film, int frame) {
-    const ShakyFilm::Place place = film.At(frame);
+using Positions = std::vector<ShakyVideo::Position>;
+
+/// Draws a frame of the video into an NV12 surface.
+void Paint(const sim::SurfaceView& view, const ShakyVideo& video, int frame) {
+    const ShakyVideo::Position position = video.At(frame);
     for (uint32_t y = 0; y < kHeight; ++y)
         for (uint32_t x = 0; x < kWidth; ++x)
-            view.Row(0, y)[x] = std::byte(
-                int(ShakyFilm::Wall(static_cast<float>(x) + place.x, static_cast<float>(y) + place.y)));
+            view.Row(0, y)[x] = std::byte(int(
+                ShakyVideo::Wall(static_cast<float>(x) + position.x, static_cast<float>(y) + position.y)));
     for (uint32_t y = 0; y < kHeight / 2; ++y) std::ranges::fill(view.Row(1, y), std::byte{128});
 }
 
-/// Finds the position of the wall that the window shows. In grey pixels, all components are equal.
-ShakyFilm::Place FindShown(const sim::SurfaceView& window, const ShakyFilm::Place& near) {
+/// Finds the camera's position in the picture that the window shows. In grey pixels, all components are
+/// equal.
+ShakyVideo::Position FindShown(const sim::SurfaceView& window, const ShakyVideo::Position& near) {
     const auto luma = [&](uint32_t x, uint32_t y) {
         return 16 + static_cast<float>(std::to_integer<int>(window.Row(0, y)[4 * x + 1])) * 219 / 255;
     };
-    return ShakyFilm::Find(kWidth, kHeight, luma, kZoom, near);
+    return ShakyVideo::FindPosition(kWidth, kHeight, luma, kZoom, near);
 }
 
-/// The mean difference between the centre of the window and the wall at `place`.
-float Difference(const sim::SurfaceView& window, const ShakyFilm::Place& place) {
+/// The mean difference between the centre of the window and what a camera at `position` sees, in 8-bit steps.
+float Difference(const sim::SurfaceView& window, const ShakyVideo::Position& position) {
     float sum = 0;
     for (int y = -24; y < 24; ++y)
         for (int x = -24; x < 24; ++x) {
             const int grey = std::to_integer<int>(
                 window.Row(0, kHeight / 2 + uint32_t(y))[4 * (kWidth / 2 + uint32_t(x)) + 1]);
-            const auto at = [&](int part, uint32_t size, float from) {
-                return (static_cast<float>(part) + 0.5f) * kZoom - 0.5f + static_cast<float>(size) / 2 + from;
+            const auto at = [&](int pixel, uint32_t size, float from) {
+                return (static_cast<float>(pixel) + 0.5f) * kZoom - 0.5f + static_cast<float>(size) / 2 +
+                       from;
             };
             sum += std::fabs(16 + static_cast<float>(grey) * 219 / 255 -
-                             ShakyFilm::Wall(at(x, kWidth, place.x), at(y, kHeight, place.y)));
+                             ShakyVideo::Wall(at(x, kWidth, position.x), at(y, kHeight, position.y)));
         }
     return sum / (48 * 48);
 }
 
+/// A computer on which stabilisation is on.
 sim::HostDescription Computer(const sim::Chip& chip) {
     return {.chip = chip, .settings = {{"CmMode_CameraShake", "2"}, {"CmMode_FrameRateConv", "2"}}};
 }
@@ -68,11 +81,12 @@ sim::HostDescription Computer(const sim::Chip& chip) {
 struct Dx9Player {
     explicit Dx9Player(const sim::Chip& chip) : Dx9Player(Computer(chip)) {}
     explicit Dx9Player(const sim::HostDescription& computer) : bed(computer) {}
-    uint32_t Show(const ShakyFilm& film, int frame) {
-        const int kept = frame % ShakyFilm::kCycle;
+    /// Shows a frame of the video. Returns 0 if that succeeds, as all calls to the host.
+    uint32_t Show(const ShakyVideo& video, int frame) {
+        const int kept = frame % ShakyVideo::kCycle;
         if (!pictures.contains(kept)) {
             pictures[kept] = dx9.CreateSurface({.width = kWidth, .height = kHeight});
-            Paint(dx9.View(pictures[kept]), film, frame);
+            Paint(dx9.View(pictures[kept]), video, frame);
         }
         const HostVideoSample sample{.startTime = start + duration * frame,
                                      .endTime = start + duration * (frame + (tellsEnds ? 1 : 0)),
@@ -83,10 +97,10 @@ struct Dx9Player {
                                      .destination = shown};
         return blitter.Blit({sample}, {.targetTime = sample.startTime, .target = {0, 0, kWidth, kHeight}});
     }
-    void Play(const ShakyFilm& film, int first, int last, platform::ManualClock& clock) {
+    void Play(const ShakyVideo& video, int first, int last, platform::ManualClock& clock) {
         for (int frame = first; frame <= last; ++frame) {
             clock.Advance(kFrameTime);
-            EXPECT_EQ(Show(film, frame), 0u);
+            EXPECT_EQ(Show(video, frame), 0u);
         }
     }
     sim::SurfaceView Window() { return dx9.View(window); }
@@ -94,7 +108,7 @@ struct Dx9Player {
     HostRect shown{0, 0, kWidth, kHeight};  ///< source rectangle, and destination
     int64_t start = 0;                      ///< of the video, in the application's unit
     int64_t duration = 400;                 ///< of each picture
-    bool tellsEnds = true;
+    bool tellsEnds = true;                  ///< passes when pictures end
     sim::Testbed bed;
     sim::Dx9Device& dx9 = bed.OpenDx9();
     sim::SurfaceHandle window = dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = kWindow});
@@ -105,6 +119,8 @@ struct Dx9Player {
 /// An application that uses a Direct3D 11 video processor.
 struct Dx11Player {
     using Table = DxxFunctionTable;
+    /// The host's own names for the objects.
+    static constexpr HostHandle kProcessor{5}, kInputView{6}, kOutputView{7};
 
     /// Shows `forEach` frames for each picture. `rate` is the number of pictures a second that the
     /// application declares.
@@ -117,32 +133,33 @@ struct Dx11Player {
         EXPECT_EQ(device.Call(&Table::CreateEnumerator, &content, &enumerator), 0u);
         const DxxProcessorArguments arguments{.enumerator = &enumerator,
                                               .rateConversion = shows == 1 ? 0u : 2u};
-        EXPECT_EQ(device.Call(&Table::CreateProcessor, &arguments, &processor, HostHandle{5}), 0u);
+        EXPECT_EQ(device.Call(&Table::CreateProcessor, &arguments, &processor, kProcessor), 0u);
         window = device.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kArgb8888});
         const DxxProcessorOutputViewArguments view{
             .resource = device.PlaceOf(window.resource), .enumerator = &enumerator, .count = 1};
-        EXPECT_EQ(device.Call(&Table::CreateProcessorOutputView, &view, &output, HostHandle{7}), 0u);
+        EXPECT_EQ(device.Call(&Table::CreateProcessorOutputView, &view, &output, kOutputView), 0u);
     }
-    uint32_t Show(const ShakyFilm& film, int frame, bool knowsNext = false) {
-        const Ticket* const next = knowsNext ? Picture(film, frame + 1) : nullptr;
+    /// Shows a frame of the video. `knowsNext`: also passes the next one. Returns 0 if that succeeds.
+    uint32_t Show(const ShakyVideo& video, int frame, bool knowsNext = false) {
+        const Ticket* const next = knowsNext ? Picture(video, frame + 1) : nullptr;
         const DxxProcessorStream stream{.isEnabled = 1,
                                         .outputIndex = frames++ % shows,
                                         .futureFrames = knowsNext,
-                                        .input = Picture(film, frame),
+                                        .input = Picture(video, frame),
                                         .future = &next};
         return device.Call(&Table::BlitProcessor, &processor, &output,
                            static_cast<uint32_t>(static_cast<float>(frame) * pace), 1u, &stream);
     }
-    const Ticket* Picture(const ShakyFilm& film, int frame) {
-        std::unique_ptr<Ticket>& input = pictures[frame % ShakyFilm::kCycle];
+    const Ticket* Picture(const ShakyVideo& video, int frame) {
+        std::unique_ptr<Ticket>& input = pictures[frame % ShakyVideo::kCycle];
         if (!input) {
             const sim::SurfaceHandle picture =
                 device.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kNv12});
-            Paint(device.View(picture), film, frame);
+            Paint(device.View(picture), video, frame);
             const DxxInputViewArguments view{
                 .resource = device.PlaceOf(picture.resource), .enumerator = &enumerator, .count = 1};
             input = std::make_unique<Ticket>();
-            EXPECT_EQ(device.Call(&Table::CreateInputView, &view, input.get(), HostHandle{6}), 0u);
+            EXPECT_EQ(device.Call(&Table::CreateInputView, &view, input.get(), kInputView), 0u);
         }
         return input.get();
     }
@@ -158,171 +175,174 @@ struct Dx11Player {
     std::map<int, std::unique_ptr<Ticket>> pictures;
 };
 
-/// Plays the video and returns the shown positions. The output is two frames late.
+/// Plays the video, and returns the positions of the camera that the window shows from frame `first` on.
 template <typename Player>
-Places Play(Player& player, const ShakyFilm& film, int frames, int first) {
-    Places places;
+Positions Play(Player& player, const ShakyVideo& video, int frames, int first) {
+    Positions positions;
     for (int frame = 0; frame < frames; ++frame) {
-        EXPECT_EQ(player.Show(film, frame), 0u) << frame;
-        if (frame >= first) places.push_back(FindShown(player.Window(), film.At(frame - 2)));
+        EXPECT_EQ(player.Show(video, frame), 0u) << "frame " << frame;
+        if (frame >= first) positions.push_back(FindShown(player.Window(), video.At(frame - kDelay)));
     }
-    return places;
+    return positions;
 }
 
-TEST(SteadyPlayer, CalmsShakingFilmsThroughBothHosts) {
+TEST(StabilizedPlayback, ReducesCameraShakeWithDirect3d9AndDirect3d11) {
     platform::ManualClock clock;
-    const ShakyFilm film;
+    const ShakyVideo video;
     Dx9Player dx9(sim::kChip130);
-    EXPECT_LT(ShakyFilm::Unrest(Play(dx9, film, 36, 26)), 2.5f);
+    EXPECT_LT(ShakyVideo::Jitter(Play(dx9, video, kFrames, kLearnt)), kSteady);
     Dx11Player dx11(sim::kChip130);
-    EXPECT_LT(ShakyFilm::Unrest(Play(dx11, film, 36, 26)), 2.5f);
+    EXPECT_LT(ShakyVideo::Jitter(Play(dx11, video, kFrames, kLearnt)), kSteady);
 }
 
 /// Some applications always declare one picture a second.
-TEST(SteadyPlayer, CalmsFilmsOfFewPicturesASecond) {
+TEST(StabilizedPlayback, ReducesShakeIfApplicationsDeclareOnePicturePerSecond) {
     platform::ManualClock clock;
-    Dx11Player player(sim::kChip130, 1, 1);
-    EXPECT_LT(ShakyFilm::Unrest(Play(player, ShakyFilm(), 36, 26)), 2.5f);
+    Dx11Player player(sim::kChip130, /*forEach=*/1, /*rate=*/1);
+    EXPECT_LT(ShakyVideo::Jitter(Play(player, ShakyVideo(), kFrames, kLearnt)), kSteady);
 }
 
-/// Applications that record a video at a lower rate skip pictures, may take long for each one, and show them
-/// to the user, too.
-TEST(SteadyPlayer, CalmsFilmsOfWhichLatePlayersLeavePicturesOut) {
-    constexpr int kLeftOut = 8;
-    const ShakyFilm film;
+/// Applications that record a video at a lower rate skip pictures. They may take long for each one, and may
+/// show it to the user, too, by a second blit.
+TEST(StabilizedPlayback, ReducesShakeWhenPlayersSkipPictures) {
+    constexpr int kSkipped = 8;  // the player skips each eighth picture
+    const ShakyVideo video;
     for (const auto& [forEach, isWatched] :
          {std::pair(kFrameTime, false), {25 * kFrameTime, false}, {25 * kFrameTime, true}}) {
         platform::ManualClock clock;
         Dx9Player player(sim::kChip130);
-        Places places;
+        Positions positions;
         for (int frame = 0; frame < 42; ++frame) {
             clock.Advance(forEach);
-            if (frame % kLeftOut == 0) continue;
-            for (int window = 0; window <= isWatched; ++window) ASSERT_EQ(player.Show(film, frame), 0u);
-            // The output is two pictures late. Each position is near the centre.
-            if (frame >= 26) places.push_back(FindShown(player.Window(), {}));
+            if (frame % kSkipped == 0) continue;
+            for (int window = 0; window <= isWatched; ++window) ASSERT_EQ(player.Show(video, frame), 0u);
+            // All positions are near the centre.
+            if (frame >= kLearnt) positions.push_back(FindShown(player.Window(), {}));
         }
-        EXPECT_LT(ShakyFilm::Unrest(places), 2.5f) << forEach.count() << ' ' << isWatched;
+        EXPECT_LT(ShakyVideo::Jitter(positions), kSteady)
+            << forEach.count() << " ms for each picture" << (isWatched ? ", shown twice" : "");
     }
 }
 
-/// The earlier pictures must still be used to reduce noise.
-TEST(SteadyPlayer, ShowsNoNoiseWhereLatePlayersLeavePicturesOut) {
+/// Noise is reduced by the earlier pictures, which must still count after a gap.
+TEST(DenoisedPlayback, StillReducesNoiseWhenPlayersSkipPictures) {
     platform::ManualClock clock;
-    constexpr int kLeftOut = 10;
-    constexpr float kNoise = 5;
+    constexpr int kSkipped = 10;  // the picture that the player skips
+    constexpr float kNoise = 5;   // standard deviation, in 8-bit steps
     Dx9Player player(
         {.chip = sim::kChip130, .settings = {{"CmMode_CameraShake", "0"}, {"CmMode_Denoise", "2"}}});
     std::mt19937 random(1);
-    std::normal_distribution<float> filmed(120, kNoise);
-    for (int frame = 0; frame < kLeftOut + 2; ++frame) {
-        if (frame == kLeftOut) continue;
+    std::normal_distribution<float> luma(120, kNoise);
+    for (int frame = 0; frame < kSkipped + 2; ++frame) {
+        if (frame == kSkipped) continue;
         const sim::SurfaceHandle picture = player.dx9.CreateSurface({.width = kWidth, .height = kHeight});
         for (uint32_t y = 0; y < kHeight; ++y) {
             std::ranges::generate(player.dx9.View(picture).Row(0, y),
-                                  [&] { return std::byte(int(filmed(random))); });
+                                  [&] { return std::byte(int(luma(random))); });
             std::ranges::fill(player.dx9.View(picture).Row(1, y / 2), std::byte{128});
         }
-        player.pictures[frame % ShakyFilm::kCycle] = picture;
+        player.pictures[frame % ShakyVideo::kCycle] = picture;
         ASSERT_EQ(player.Show({}, frame), 0u);
-        if (frame + 1 < kLeftOut) continue;
+        if (frame + 1 < kSkipped) continue;
         const auto row = player.Window().Row(0, kHeight / 2);
         float sum = 0, squares = 0;
         for (uint32_t x = 0; x < kWidth; ++x) {
-            const auto luma = static_cast<float>(std::to_integer<int>(row[4 * x + 1])) * 219 / 255;
-            sum += luma / kWidth;
-            squares += luma * luma / kWidth;
+            const auto shown = static_cast<float>(std::to_integer<int>(row[4 * x + 1])) * 219 / 255;
+            sum += shown / kWidth;
+            squares += shown * shown / kWidth;
         }
-        EXPECT_LT(std::sqrt(squares - sum * sum), kNoise / 2) << frame;
+        EXPECT_LT(std::sqrt(squares - sum * sum), kNoise / 2) << "frame " << frame;
     }
 }
 
 /// Even a calm hand moves the camera by fractions of a pixel.
-TEST(SteadyPlayer, CalmsFilmsThatHardlyTremble) {
+TEST(StabilizedPlayback, ReducesShakeOfASinglePixel) {
     platform::ManualClock clock;
-    const ShakyFilm film{.shake = 1};
+    const ShakyVideo video{.shake = 1};
     Dx9Player player(sim::kChip120);
-    EXPECT_LT(ShakyFilm::Unrest(Play(player, film, 46, 26)), 0.3f);
+    EXPECT_LT(ShakyVideo::Jitter(Play(player, video, 46, kLearnt)), 0.3f);
 }
 
 /// Pixels outside the source rectangle, such as the other eye's view or cropped bars, must not count.
-TEST(SteadyPlayer, CalmsThePartThatIsShownAlone) {
+TEST(StabilizedPlayback, IgnoresPixelsOutsideTheSourceRectangle) {
     platform::ManualClock clock;
-    constexpr uint32_t kPart = 280;
-    const ShakyFilm film;
+    constexpr uint32_t kPart = 280;  // width of the source rectangle
+    const ShakyVideo video;
     Dx9Player player(sim::kChip120);
     player.shown.right = kPart;
-    Places places;
-    for (int frame = 0; frame < 36; ++frame) {
-        ASSERT_EQ(player.Show(film, frame), 0u);
+    Positions positions;
+    for (int frame = 0; frame < kFrames; ++frame) {
+        ASSERT_EQ(player.Show(video, frame), 0u);
         // The pictures are reused, so the hidden part has these colours whenever it's measured.
-        const sim::SurfaceView picture = player.dx9.View(player.pictures[frame % ShakyFilm::kCycle]);
+        const sim::SurfaceView picture = player.dx9.View(player.pictures[frame % ShakyVideo::kCycle]);
         for (uint32_t y = 0; y < kHeight / 2; ++y)
             std::ranges::fill(picture.Row(1, y).subspan(kPart, kWidth - kPart), std::byte{200});
-        if (frame < 26) continue;
+        if (frame < kLearnt) continue;
         const sim::SurfaceView window = player.Window();
-        const auto at = [&](uint32_t x, uint32_t y, uint32_t part) {
-            return std::to_integer<int>(window.Row(0, y)[4 * x + part]);
+        const auto at = [&](uint32_t x, uint32_t y, uint32_t component) {
+            return std::to_integer<int>(window.Row(0, y)[4 * x + component]);
         };
         const auto luma = [&](uint32_t x, uint32_t y) {
             return 16 + static_cast<float>(at(x, y, 1)) * 219 / 255;
         };
-        places.push_back(ShakyFilm::Find(kPart, kHeight, luma, kZoom, film.At(frame - 2)));
+        positions.push_back(ShakyVideo::FindPosition(kPart, kHeight, luma, kZoom, video.At(frame - kDelay)));
         for (uint32_t y = 0; y < kHeight; ++y)
             for (uint32_t x = 0; x < kPart; ++x)
                 ASSERT_NEAR(at(x, y, 1), at(x, y, 2), 2) << x << ", " << y << " has colours";
     }
-    EXPECT_LT(ShakyFilm::Unrest(places), 2.5f);
+    EXPECT_LT(ShakyVideo::Jitter(positions), kSteady);
     // On average, the centre of the source rectangle stays in the centre.
     float middle = 0;
-    for (const ShakyFilm::Place& place : places) middle += place.x / static_cast<float>(places.size());
+    for (const ShakyVideo::Position& position : positions)
+        middle += position.x / static_cast<float>(positions.size());
     EXPECT_NEAR(middle, 0, 3);
 }
 
-/// Applications that want two frames for each picture get the same one twice.
-TEST(SteadyPlayer, ShowsEachSteadyPictureTwice) {
+/// The application wants two frames for each picture. Stabilisation gives it the same one twice.
+TEST(StabilizedPlayback, RepeatsEachPictureUnchangedAtDoubleFrameRate) {
     platform::ManualClock clock;
-    const ShakyFilm film;
-    Dx11Player player(sim::kChip130, 2);
-    Places places;
-    for (int picture = 0; picture < 36; ++picture) {
-        std::array<ShakyFilm::Place, 2> shown;
-        for (ShakyFilm::Place& place : shown) {
-            ASSERT_EQ(player.Show(film, picture), 0u);
-            if (picture >= 26) place = FindShown(player.Window(), film.At(picture - 2));
+    const ShakyVideo video;
+    Dx11Player player(sim::kChip130, /*forEach=*/2);
+    Positions positions;
+    for (int picture = 0; picture < kFrames; ++picture) {
+        std::array<ShakyVideo::Position, 2> shown;
+        for (ShakyVideo::Position& position : shown) {
+            ASSERT_EQ(player.Show(video, picture), 0u);
+            if (picture >= kLearnt) position = FindShown(player.Window(), video.At(picture - kDelay));
         }
         EXPECT_EQ(shown[0].x, shown[1].x);
         EXPECT_EQ(shown[0].y, shown[1].y);
-        places.push_back(shown[0]);
+        positions.push_back(shown[0]);
     }
-    places.erase(places.begin(), places.begin() + 26);
-    EXPECT_LT(ShakyFilm::Unrest(places), 2.5f);
+    positions.erase(positions.begin(), positions.begin() + kLearnt);
+    EXPECT_LT(ShakyVideo::Jitter(positions), kSteady);
 }
 
-TEST(SteadyPlayer, CalmsThemWhenTheGpuLags) {
+TEST(StabilizedPlayback, ReducesShakeWhileTheGpuLags) {
     platform::ManualClock clock;
-    const ShakyFilm film;
+    const ShakyVideo video;
     Dx9Player player(sim::kChip130);
-    Places places;
+    Positions positions;
     for (int frame = 0; frame < 38; ++frame) {
         if (frame % 5 == 0) player.bed.gpu.Hold();
-        EXPECT_EQ(player.Show(film, frame), 0u);
+        EXPECT_EQ(player.Show(video, frame), 0u);
         if (frame % 5 == 0) player.bed.gpu.Release();
-        if (frame >= 26) places.push_back(FindShown(player.Window(), film.At(frame - 2)));
+        if (frame >= kLearnt) positions.push_back(FindShown(player.Window(), video.At(frame - kDelay)));
     }
-    EXPECT_LT(ShakyFilm::Unrest(places), 2.5f);
+    EXPECT_LT(ShakyVideo::Jitter(positions), kSteady);
 }
 
 /// The control panel has a switch for this comparison, but none for other demonstrations.
-TEST(SteadyPlayer, ShowsTheOriginalBesideTheSteadyFilm) {
+TEST(StabilizedPlayback, CanShowTheOriginalSideBySide) {
     platform::ManualClock clock;
-    const ShakyFilm film;
+    const ShakyVideo video;
+    // Returns the bytes of the window after some frames.
     const auto show = [&](const char* isBeside) {
         sim::HostDescription computer = Computer(sim::kChip130);
         computer.settings.insert(computer.settings.end(), {{"QMXNextVideoSettings_NA", "1"},
                                                            {"CameraShakeSideBySideDemo_DEF", isBeside}});
         Dx9Player player(computer);
-        for (int frame = 0; frame < 12; ++frame) EXPECT_EQ(player.Show(film, frame), 0u);
+        for (int frame = 0; frame < 12; ++frame) EXPECT_EQ(player.Show(video, frame), 0u);
         std::vector<std::byte> shown;
         for (uint32_t y = 0; y < kHeight; ++y) {
             const auto row = player.Window().Row(0, y);
@@ -335,42 +355,44 @@ TEST(SteadyPlayer, ShowsTheOriginalBesideTheSteadyFilm) {
 }
 
 /// The first picture of a new scene must not be blended with the last scene.
-TEST(SteadyPlayer, KeepsScenesApart) {
+TEST(StabilizedPlayback, DoesNotBlendScenesAtACut) {
     platform::ManualClock clock;
     Dx9Player player(sim::kChip130);
-    constexpr int kCut = 21;
-    const ShakyFilm film, other{.cut = 0};
+    constexpr int kCut = 21;  // the first frame of the other scene
+    const ShakyVideo video, other{.cut = 0};
     std::map<int, sim::SurfaceHandle> before;
     for (int frame = 0; frame < kCut + 7; ++frame) {
         if (frame == kCut) before = std::exchange(player.pictures, {});
-        EXPECT_EQ(player.Show(frame < kCut ? film : other, frame), 0u);
+        EXPECT_EQ(player.Show(frame < kCut ? video : other, frame), 0u);
         if (frame < kCut) continue;
-        const int shown = frame - 2;
-        const ShakyFilm& scene = shown < kCut ? film : other;
-        const ShakyFilm::Place wanted = scene.At(shown), found = FindShown(player.Window(), wanted);
+        const int shown = frame - kDelay;
+        const ShakyVideo& scene = shown < kCut ? video : other;
+        const ShakyVideo::Position wanted = scene.At(shown), found = FindShown(player.Window(), wanted);
         // A blend of both scenes, or the wrong scene, matches no position.
-        EXPECT_LT(Difference(player.Window(), found), 12) << frame;
+        EXPECT_LT(Difference(player.Window(), found), kSamePicture) << frame;
     }
 }
 
 /// A paused picture is processed once more until it's due. Processing it again after that would move it.
-TEST(SteadyPlayer, KeepsPausedFilmsInTheirSteadyPlace) {
+TEST(StabilizedPlayback, KeepsAPausedPictureAtItsStabilizedPosition) {
     constexpr int kPause = 21;
-    const ShakyFilm film;
+    const ShakyVideo video;
     platform::ManualClock clock;
     Dx9Player player(sim::kChip130);
     player.duration = kUsualDuration;
-    player.Play(film, 0, kPause, clock);
+    player.Play(video, 0, kPause, clock);
     clock.Advance(10 * kFrameTime);
-    EXPECT_EQ(player.Show(film, kPause), 0u);
-    const ShakyFilm::Place place = FindShown(player.Window(), film.At(kPause));
-    EXPECT_LT(std::hypot(place.x, place.y), 1.5f);
+    EXPECT_EQ(player.Show(video, kPause), 0u);
+    // The stabilised camera looks at the centre, {0, 0}.
+    const ShakyVideo::Position position = FindShown(player.Window(), video.At(kPause));
+    EXPECT_LT(std::hypot(position.x, position.y), 1.5f);
 }
 
-/// Some players don't advance their times during a pause, and others count in units of their own.
-TEST(SteadyPlayer, ShowsTheNewSceneAtOnceWhereAPausedFilmJumps) {
+/// Stabilisation delays the video by two frames, but after a seek, the user must see the new picture. Some
+/// players don't advance their times then, so the new picture may have the time of the paused one.
+TEST(StabilizedPlayback, ShowsTheNewPictureAtOnceAfterASeekWhilePaused) {
     constexpr int kPause = 12;
-    const ShakyFilm film, other{.cut = 0};
+    const ShakyVideo video, other{.cut = 0};
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130})
         for (const auto& [frame, knowsNext] :
              {std::pair(kPause, false), {kPause, true}, {kPause / 2, false}, {kPause + 8, false}}) {
@@ -378,32 +400,36 @@ TEST(SteadyPlayer, ShowsTheNewSceneAtOnceWhereAPausedFilmJumps) {
             Dx11Player player(chip);
             for (int before = 0; before <= kPause; ++before) {
                 clock.Advance(kFrameTime);
-                EXPECT_EQ(player.Show(film, before, knowsNext), 0u);
+                EXPECT_EQ(player.Show(video, before, knowsNext), 0u);
             }
             clock.Advance(10 * kFrameTime);
             player.pictures.clear();
             for (int repetition = 0; repetition < 3; ++repetition) {
                 EXPECT_EQ(player.Show(other, frame, knowsNext), 0u);
-                EXPECT_LT(Difference(player.Window(), FindShown(player.Window(), other.At(frame))), 12)
-                    << chip.family << ", frame " << frame << ' ' << knowsNext << ", repetition "
-                    << repetition;
+                EXPECT_LT(Difference(player.Window(), FindShown(player.Window(), other.At(frame))),
+                          kSamePicture)
+                    << "GPU " << chip.family << ", frame " << frame << (knowsNext ? ", with the next" : "")
+                    << ", repetition " << repetition;
             }
         }
 }
 
-/// The video advances by as much as in a late player, but not at the player's usual times.
-TEST(SteadyPlayer, ShowsTheNewSceneWhereAPausedFilmMovesByAFewPictures) {
-    constexpr int kPause = 12, kStep = 3;
-    const ShakyFilm film, other{.cut = 0};
+/// The new picture is only three frames later, as if the player had skipped two, and mustn't be delayed
+/// nevertheless.
+TEST(StabilizedPlayback, ShowsTheNewPictureAfterAShortSeekWhilePaused) {
+    constexpr int kPause = 12, kStep = 3;  // frames
+    const ShakyVideo video, other{.cut = 0};
     for (const int64_t duration : {int64_t{400}, kUsualDuration}) {
         platform::ManualClock clock;
         Dx9Player player(sim::kChip130);
         player.duration = duration;
+        // Shows a picture of the other scene, and expects it in the window.
         const auto expectOther = [&](int frame) {
             EXPECT_EQ(player.Show(other, frame), 0u);
-            EXPECT_LT(Difference(player.Window(), FindShown(player.Window(), other.At(frame))), 12) << frame;
+            EXPECT_LT(Difference(player.Window(), FindShown(player.Window(), other.At(frame))), kSamePicture)
+                << frame;
         };
-        player.Play(film, 0, kPause, clock);
+        player.Play(video, 0, kPause, clock);
         clock.Advance(10 * kFrameTime);
         player.pictures.clear();
         expectOther(kPause + kStep);
@@ -411,17 +437,17 @@ TEST(SteadyPlayer, ShowsTheNewSceneWhereAPausedFilmMovesByAFewPictures) {
         player.pictures.clear();
         for (int step = 2; step < 5; ++step) {
             clock.Advance(kFrameTime);
-            EXPECT_EQ(player.Show(film, kPause + step * kStep), 0u);
+            EXPECT_EQ(player.Show(video, kPause + step * kStep), 0u);
         }
         player.pictures.clear();
         EXPECT_EQ(player.Show(other, kPause + 5 * kStep), 0u);
         clock.Advance(10 * kFrameTime);
         expectOther(kPause + 5 * kStep);
-        // Nor may long seeks before the pause make a paused video look like a slow one.
+        // After several long seeks, a paused video may look like one that is played slowly.
         constexpr int kFar = 500;
         for (int jump = 1; jump < 5; ++jump) {
             clock.Advance(50 * kFrameTime);
-            EXPECT_EQ(player.Show(film, jump * kFar), 0u);
+            EXPECT_EQ(player.Show(video, jump * kFar), 0u);
         }
         clock.Advance(50 * kFrameTime);
         player.pictures.clear();
@@ -429,114 +455,119 @@ TEST(SteadyPlayer, ShowsTheNewSceneWhereAPausedFilmMovesByAFewPictures) {
     }
 }
 
-/// In the meantime, the video has advanced by the same time as the clock, as in late players.
-TEST(SteadyPlayer, ShowsTheNewSceneWhereAFilmMovesSoonAfterItWasPaused) {
+/// The new picture is later by as much as the clock has advanced, as if the player had skipped pictures. It
+/// must be shown at the latest when the player draws it again.
+TEST(StabilizedPlayback, ShowsTheNewPictureAfterASeekSoonAfterPausing) {
     constexpr int kPause = 12, kStep = 5;
-    const ShakyFilm film, other{.cut = 0};
+    const ShakyVideo video, other{.cut = 0};
     platform::ManualClock clock;
     Dx9Player player(sim::kChip130);
     player.duration = kUsualDuration;
-    player.Play(film, 0, kPause, clock);
+    player.Play(video, 0, kPause, clock);
     player.pictures.clear();
     for (const platform::ms wait : {kStep * kFrameTime, 20 * kFrameTime}) {
         clock.Advance(wait);
         EXPECT_EQ(player.Show(other, kPause + kStep), 0u);
     }
-    EXPECT_LT(Difference(player.Window(), FindShown(player.Window(), other.At(kPause + kStep))), 12);
+    EXPECT_LT(Difference(player.Window(), FindShown(player.Window(), other.At(kPause + kStep))),
+              kSamePicture);
 }
 
-/// Seeks repeatedly in a paused video, and redraws the window. Each position must be shown.
+/// Seeks repeatedly in a paused video, and redraws the window each time. Fails if that doesn't show the new
+/// picture.
 template <typename Player>
-void ExpectEachPlaceOfAPausedFilm() {
+void ExpectNewPictureAfterEachSeek() {
     constexpr int kStep = 3;
-    const ShakyFilm film, other{.cut = 0};
+    const ShakyVideo video, other{.cut = 0};
     platform::ManualClock clock;
     Player player(sim::kChip130);
     int frame = 0;
     for (; frame < 12; ++frame) {
         clock.Advance(kFrameTime);
-        EXPECT_EQ(player.Show(film, frame), 0u);
+        EXPECT_EQ(player.Show(video, frame), 0u);
     }
     for (int seek = 0; seek < 8; ++seek) {
         frame += kStep;
         player.pictures.clear();
-        const ShakyFilm& scene = seek % 2 == 0 ? other : film;
+        const ShakyVideo& scene = seek % 2 == 0 ? other : video;
         for (int repetition = 0; repetition < 2; ++repetition) {
             clock.Advance(25 * kFrameTime);
             EXPECT_EQ(player.Show(scene, frame), 0u);
-            EXPECT_LT(Difference(player.Window(), FindShown(player.Window(), scene.At(frame))), 12)
-                << seek << ", " << repetition;
+            EXPECT_LT(Difference(player.Window(), FindShown(player.Window(), scene.At(frame))), kSamePicture)
+                << "seek " << seek << ", repetition " << repetition;
         }
     }
 }
 
-TEST(SteadyPlayer, ShowsTheNewSceneWhereAPausedFilmMovesAgainAndAgain) {
+TEST(StabilizedPlayback, ShowsEachNewPictureDuringRepeatedSeeksWhilePaused) {
     platform::ManualClock clock;
-    ExpectEachPlaceOfAPausedFilm<Dx9Player>();
-    ExpectEachPlaceOfAPausedFilm<Dx11Player>();
+    ExpectNewPictureAfterEachSeek<Dx9Player>();
+    ExpectNewPictureAfterEachSeek<Dx11Player>();
 }
 
 /// Some players pass no times, or the same one for all pictures. Some don't redraw their windows while
 /// nothing changes.
-TEST(SteadyPlayer, ShowsTheNewSceneWhereAPausedFilmWithoutTimesMoves) {
-    const ShakyFilm film, other{.cut = 0};
+TEST(StabilizedPlayback, ShowsTheNewPictureAfterASeekWithoutTimestamps) {
+    const ShakyVideo video, other{.cut = 0};
     for (const auto& [start, pause] : {std::pair(0, 4), {0, 14}, {400, 14}}) {
         platform::ManualClock clock;
         Dx9Player player(sim::kChip130);
         player.start = start;
         player.duration = 0;
-        player.Play(film, 0, pause, clock);
-        EXPECT_GT(Difference(player.Window(), film.At(pause)), 12);  // the picture is stabilised
+        player.Play(video, 0, pause, clock);
+        EXPECT_GT(Difference(player.Window(), video.At(pause)), kSamePicture);  // the picture is stabilised
         for (int repetition = 0; repetition < 2; ++repetition) {
             clock.Advance(25 * kFrameTime);
-            EXPECT_EQ(player.Show(film, pause), 0u);
+            EXPECT_EQ(player.Show(video, pause), 0u);
         }
         for (int frame = pause + 1; frame < pause + 13; ++frame) {
-            const ShakyFilm& scene = (frame - pause) % 2 == 0 ? film : other;
+            const ShakyVideo& scene = (frame - pause) % 2 == 0 ? video : other;
             player.pictures.clear();
             EXPECT_EQ(player.Show(scene, frame), 0u);
-            EXPECT_LT(Difference(player.Window(), FindShown(player.Window(), scene.At(frame))), 12)
-                << start << ", " << pause << ", " << frame;
+            EXPECT_LT(Difference(player.Window(), FindShown(player.Window(), scene.At(frame))), kSamePicture)
+                << "all times are " << start << ", paused at " << pause << ", frame " << frame;
             clock.Advance(25 * kFrameTime);
         }
     }
 }
 
 /// Displays show more frames a second than videos have pictures, and applications count these frames.
-TEST(SteadyPlayer, GoesOnAfterAPauseWhateverTheDisplaysRate) {
-    constexpr int kFirst = 26, kPause = 32;
-    const ShakyFilm film;
-    for (const uint32_t pace : {1u, 2u, 3u}) {
+TEST(StabilizedPlayback, ReducesShakeAfterAPauseAtAnyDisplayRate) {
+    constexpr int kPause = 32;
+    const ShakyVideo video;
+    for (const uint32_t pace : {1u, 2u, 3u}) {  // frames of the display for each picture
         platform::ManualClock clock;
-        Dx11Player player(sim::kChip130, 1, 25 * pace);
+        Dx11Player player(sim::kChip130, /*forEach=*/1, /*rate=*/25 * pace);
         player.pace = static_cast<float>(pace);
-        Places places;
+        Positions positions;
         for (int frame = 0; frame < kPause + 8; ++frame) {
             clock.Advance(frame == kPause ? 25 * kFrameTime : kFrameTime);
-            ASSERT_EQ(player.Show(film, frame), 0u);
-            if (frame >= kFirst) places.push_back(FindShown(player.Window(), film.At(frame - 2)));
+            ASSERT_EQ(player.Show(video, frame), 0u);
+            if (frame >= kLearnt) positions.push_back(FindShown(player.Window(), video.At(frame - kDelay)));
         }
-        EXPECT_LT(ShakyFilm::Unrest(places), 2.5f) << pace;
+        EXPECT_LT(ShakyVideo::Jitter(positions), kSteady)
+            << pace << " frames of the display for each picture";
     }
 }
 
-/// If a video restarts, its last pictures are shown first. After other seeks backwards, even to before the
-/// first picture so far, the new scene is shown at once.
-TEST(SteadyPlayer, ShowsTheNewSceneWhereAFilmJumpsToBeforeItsFirstPicture) {
-    constexpr int kFirst = 50, kLast = 65, kBack = 10;
-    const ShakyFilm film, other{.cut = 0};
+/// If a video plays in a loop, its last two pictures are still shown after its restart. Other seeks
+/// backwards, even to before the first picture so far, must not be mistaken for that.
+TEST(StabilizedPlayback, ShowsTheNewPictureAfterSeekingBackBeyondTheFirstOne) {
+    constexpr int kFirst = 50, kLast = 65, kBack = 10;  // frames; the last one is the target of the seek
+    const ShakyVideo video, other{.cut = 0};
     platform::ManualClock clock;
     Dx9Player player(sim::kChip130);
     player.duration = kUsualDuration;
-    player.Play(film, kFirst, kLast, clock);
+    player.Play(video, kFirst, kLast, clock);
     player.pictures.clear();
     clock.Advance(kFrameTime);
     EXPECT_EQ(player.Show(other, kBack), 0u);
-    EXPECT_LT(Difference(player.Window(), FindShown(player.Window(), other.At(kBack))), 12);
+    EXPECT_LT(Difference(player.Window(), FindShown(player.Window(), other.At(kBack))), kSamePicture);
 }
 
-/// Also if the thumbnails' pictures follow each other closely in their video.
-TEST(SteadyPlayer, ShowsEachThumbnailAlone) {
+/// File managers draw thumbnails from successive pictures of a video into a single window. Each has a grey of
+/// its own.
+TEST(StabilizedPlayback, DoesNotMixPicturesOfDifferentThumbnails) {
     constexpr int kAcross = 3, kThumbnails = 9, kWide = kWidth / kAcross, kHigh = kHeight / kAcross;
     platform::ManualClock clock;
     Dx9Player player(sim::kChip130);
@@ -561,16 +592,16 @@ TEST(SteadyPlayer, ShowsEachThumbnailAlone) {
             0u);
         const auto row = player.Window().Row(0, uint32_t(top + kHigh / 2));
         EXPECT_NEAR(std::to_integer<int>(row[size_t(4 * (left + kWide / 2))]), (grey - 16) * 255 / 219, 3)
-            << i;
+            << "thumbnail " << i;
     }
 }
 
-/// However the player counts frames, and whether it redraws its window.
-TEST(SteadyPlayer, ShowsEachPictureToWhichAPausedFilmIsMoved) {
+/// The picture must be shown however the player counts frames, and although it draws each one only once.
+TEST(StabilizedPlayback, ShowsEachPictureWhenSteppingThroughAPausedVideo) {
     constexpr int64_t kOwnUnit = 400;
     struct Kind {
         const char* name;
-        int step;  ///< in pictures
+        int step;  ///< pictures from one frame to the next during playback
         platform::ms wait = kFrameTime;
         int64_t duration = 0;  ///< of a picture (Direct3D 9)
         float pace = 1;        ///< frames of the display for each picture (Direct3D 11)
@@ -586,7 +617,7 @@ TEST(SteadyPlayer, ShowsEachPictureToWhichAPausedFilmIsMoved) {
         {"each second picture (Direct3D 11)", 2, 2 * kFrameTime},
         {"frames of a display", 1, kFrameTime, 0, 2.5f},
     };
-    const ShakyFilm film, other{.cut = 0};
+    const ShakyVideo video, other{.cut = 0};
     for (const Kind& kind : kKinds) {
         SCOPED_TRACE(kind.name);
         platform::ManualClock clock;
@@ -594,16 +625,17 @@ TEST(SteadyPlayer, ShowsEachPictureToWhichAPausedFilmIsMoved) {
             int frame = 0;
             for (; frame < 14 * kind.step; frame += kind.step) {
                 clock.Advance(kind.wait);
-                ASSERT_EQ(player.Show(film, frame), 0u);
+                ASSERT_EQ(player.Show(video, frame), 0u);
             }
             for (const int step : {0, 1, 1, 3, 5, -1}) {
-                const ShakyFilm& scene = step % 2 == 0 ? film : other;
+                const ShakyVideo& scene = step % 2 == 0 ? video : other;
                 frame += step;
                 player.pictures.clear();
                 clock.Advance(25 * kFrameTime);
                 ASSERT_EQ(player.Show(scene, frame), 0u);
-                EXPECT_LT(Difference(player.Window(), FindShown(player.Window(), scene.At(frame))), 12)
-                    << step;
+                EXPECT_LT(Difference(player.Window(), FindShown(player.Window(), scene.At(frame))),
+                          kSamePicture)
+                    << "stepped by " << step;
             }
         };
         if (kind.duration != 0) {
@@ -619,53 +651,57 @@ TEST(SteadyPlayer, ShowsEachPictureToWhichAPausedFilmIsMoved) {
     }
 }
 
-/// When the delay begins, the last picture is shown once more, from a copy.
-TEST(SteadyPlayer, GoesOnWhereAFilmBeginsToComeLate) {
+/// To pass the next picture, too, players delay the video by one. They then show the last picture once more,
+/// from a copy.
+TEST(StabilizedPlayback, ReducesShakeWhenThePlayerStartsToDelayPictures) {
     platform::ManualClock clock;
-    constexpr int kFirst = 26, kCopied = 30;
-    const ShakyFilm film;
+    constexpr int kCopied = 30;  // the picture with which the delay begins
+    const ShakyVideo video;
     Dx11Player player(sim::kChip130);
-    Places places;
+    Positions positions;
     bool isLate = false;
     const auto show = [&](int frame) {
-        ASSERT_EQ(player.Show(film, frame, isLate), 0u);
-        if (frame >= kFirst) places.push_back(FindShown(player.Window(), film.At(frame - 2)));
+        ASSERT_EQ(player.Show(video, frame, isLate), 0u);
+        if (frame >= kLearnt) positions.push_back(FindShown(player.Window(), video.At(frame - kDelay)));
     };
-    for (int frame = 0; frame < kFirst + 12; ++frame) {
+    for (int frame = 0; frame < kLearnt + 12; ++frame) {
         show(frame);
         if (frame != kCopied) continue;
-        player.pictures.erase(frame % ShakyFilm::kCycle);
+        player.pictures.erase(frame % ShakyVideo::kCycle);
         isLate = true;
         show(frame);
     }
-    EXPECT_LT(ShakyFilm::Unrest(places), 2.5f);
+    EXPECT_LT(ShakyVideo::Jitter(positions), kSteady);
 }
 
-/// After a frame that the host refuses, the history is empty.
-TEST(SteadyPlayer, GoesOnAfterAFrameThatFails) {
+/// After a frame for which the host has no memory, the output must be that of a player that starts there.
+TEST(StabilizedPlayback, RestartsWithoutHistoryAfterAFailedFrame) {
     platform::ManualClock clock;
     constexpr int kFailing = 7;  // the last frame that allocates memory
-    const ShakyFilm film;
+    const ShakyVideo video;
     Dx9Player failing(sim::kChip130), beginning(sim::kChip130);
     for (int frame = 0; frame < kFailing + 4; ++frame) {
         if (frame == kFailing) failing.bed.faults.Fail(sim::Callback::CreateResource);
-        EXPECT_EQ(failing.Show(film, frame) == 0, frame != kFailing);
+        EXPECT_EQ(failing.Show(video, frame) == 0, frame != kFailing);
         if (frame <= kFailing) continue;
-        EXPECT_EQ(beginning.Show(film, frame), 0u);
-        const ShakyFilm::Place near = film.At(std::max(frame - 2, kFailing + 1)),
-                               found = FindShown(failing.Window(), near),
-                               wanted = FindShown(beginning.Window(), near);
-        EXPECT_NEAR(found.x, wanted.x, 1) << frame;
-        EXPECT_NEAR(found.y, wanted.y, 1) << frame;
+        EXPECT_EQ(beginning.Show(video, frame), 0u);
+        const ShakyVideo::Position near = video.At(std::max(frame - kDelay, kFailing + 1)),
+                                   found = FindShown(failing.Window(), near),
+                                   wanted = FindShown(beginning.Window(), near);
+        EXPECT_NEAR(found.x, wanted.x, 1) << "frame " << frame;
+        EXPECT_NEAR(found.y, wanted.y, 1) << "frame " << frame;
     }
 }
 
-/// Whether the control panel is told that the video shakes.
+/// Asks for the features' states as the control panel does, and returns whether it would report a shaking
+/// video.
 bool IsShakeReported(sim::Testbed& bed) {
+    constexpr size_t kMostStates = 200;
     std::vector<std::byte> request(VqEscapes::kHeader),
-        answer(VqEscapes::kHeader + 200 * sizeof(FeatureState));
+        answer(VqEscapes::kHeader + kMostStates * sizeof(FeatureState));
     for (std::vector<std::byte>* const block : {&request, &answer}) {
         const auto size = static_cast<uint32_t>(block->size() - sizeof(uint32_t));
+        // The header has the size twice.
         for (const size_t at : {0u, 4u}) std::memcpy(&(*block)[at], &size, sizeof(size));
     }
     EXPECT_EQ(bed.driver.Answer(VqEscapes::kStates, request, answer), 0u);
@@ -674,72 +710,78 @@ bool IsShakeReported(sim::Testbed& bed) {
         std::memcpy(&state, &answer[at], sizeof(state));
         if (std::string_view(state.name.data()) == "CS2MVStatus") return state.enabled != 0;
     }
-    ADD_FAILURE() << "no such row";
+    ADD_FAILURE() << "the stabiliser has no state";
     return false;
 }
 
-void ExpectUntouched(Dx9Player& player, int frame) {
+/// Fails if the window shows a frame other than exactly as the video has it.
+void ExpectUnchangedPicture(Dx9Player& player, int frame) {
+    constexpr uint32_t kRow = 130;
     const sim::SurfaceView window = player.Window(),
-                           picture = player.dx9.View(player.pictures[frame % ShakyFilm::kCycle]);
+                           picture = player.dx9.View(player.pictures[frame % ShakyVideo::kCycle]);
     for (uint32_t x = 100; x < 380; x += 9)
-        EXPECT_NEAR(std::to_integer<int>(window.Row(0, 130)[4 * x + 1]),
-                    (std::to_integer<int>(picture.Row(0, 130)[x]) - 16) * 255 / 219, 4);
+        EXPECT_NEAR(std::to_integer<int>(window.Row(0, kRow)[4 * x + 1]),
+                    (std::to_integer<int>(picture.Row(0, kRow)[x]) - 16) * 255 / 219, 4);
 }
 
-/// Developers can switch off the camera path, to see only the motion search. When it's switched on later, it
-/// starts there.
-TEST(SteadyPlayer, SteadiesNothingWithoutACameraPath) {
+/// Developers can switch off the camera's path, to see only the motion search. Once they switch it on again,
+/// the video is stabilised.
+TEST(StabilizedPlayback, LeavesPicturesUnchangedIfDevelopersDisableTheCameraPath) {
     TweakTool tool;
     platform::ManualClock clock;
     tool.Set(0, "ShakePath", 0);
     Dx9Player player({.chip = sim::kChip130, .settings = {{"CmMode_CameraShake", "2"}, {"TPActive", "1"}}});
-    const ShakyFilm film;
+    const ShakyVideo video;
     int frame = 0;
-    for (; frame < 12; ++frame) ASSERT_EQ(player.Show(film, frame), 0u);
-    ExpectUntouched(player, frame - 1);
+    for (; frame < 12; ++frame) ASSERT_EQ(player.Show(video, frame), 0u);
+    ExpectUnchangedPicture(player, frame - 1);
     tool.Set(0, "ShakePath", 1);
-    Places places;
-    for (const int first = frame; frame < first + 36; ++frame) {
-        ASSERT_EQ(player.Show(film, frame), 0u);
-        if (frame >= first + 26) places.push_back(FindShown(player.Window(), film.At(frame - 2)));
+    Positions positions;
+    for (const int first = frame; frame < first + kFrames; ++frame) {
+        ASSERT_EQ(player.Show(video, frame), 0u);
+        if (frame >= first + kLearnt)
+            positions.push_back(FindShown(player.Window(), video.At(frame - kDelay)));
     }
-    EXPECT_LT(ShakyFilm::Unrest(places), 2.5f);
+    EXPECT_LT(ShakyVideo::Jitter(positions), kSteady);
 }
 
-/// A shaking video is reported to the control panel, where the user can switch stabilisation on. The video
-/// itself isn't changed.
-TEST(SteadyPlayer, WatchesFilmsThatItMustNotSteady) {
+/// Stabilisation is off, but the control panel offers it to the user if a video shakes.
+TEST(ShakeDetection, ReportsShakingVideoToTheControlPanelWithoutChangingIt) {
     TweakTool tool;
     platform::ManualClock clock;
     tool.Set(0, "ShakeWatches", 1);
+    constexpr int kShown = 45;  // frames
     for (const float shake : {9.0f, 0.0f}) {
         Dx9Player player(
             {.chip = sim::kChip130,
              .settings = {{"CmMode_CameraShake", "0"}, {"QMXNextVideoSettings_NA", "1"}, {"TPActive", "1"}}});
-        const ShakyFilm film{.shake = shake};
-        for (int frame = 0; frame < 45; ++frame) ASSERT_EQ(player.Show(film, frame), 0u);
+        const ShakyVideo video{.shake = shake};
+        for (int frame = 0; frame < kShown; ++frame) ASSERT_EQ(player.Show(video, frame), 0u);
         EXPECT_EQ(IsShakeReported(player.bed), shake != 0);
+        // The state isn't sent for each frame.
         EXPECT_LE(
             std::ranges::count(player.bed.journal.escapes, VqEscapes::kSetState, &sim::EscapeCall::code), 5);
-        ExpectUntouched(player, 44);
+        ExpectUnchangedPicture(player, kShown - 1);
     }
 }
 
-/// Applications may search for motion and scale pictures themselves.
-TEST(SteadyPlayer, TakesSingleSteps) {
+/// Applications that stabilise videos themselves can let the GPU find the motion between two pictures, and
+/// scale them.
+TEST(StabilizationExtension, ComparesAndScalesPicturesForApplications) {
     platform::ManualClock clock;
     sim::Testbed bed(Computer(sim::kChip130));
     sim::Dx9Device& dx9 = bed.OpenDx9();
     HostExtensionRequest request{.guid = &StabilizationCommand::kGuid};
     ASSERT_EQ(dx9.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
-    const ShakyFilm film{.shake = 0, .panX = 5};
+    const ShakyVideo video{.shake = 0, .panX = 5};
     std::vector<HostVideoSample> samples(3);
+    // The memory for the vectors, and two successive pictures.
     std::array<sim::SurfaceHandle, 3> surfaces{
         dx9.CreateSurface({.width = 1024, .height = 1, .format = kWindow}),
         dx9.CreateSurface({.width = kWidth, .height = kHeight}),
         dx9.CreateSurface({.width = kWidth, .height = kHeight})};
     for (size_t i = 0; i < surfaces.size(); ++i) {
-        if (i > 0) Paint(dx9.View(surfaces[i]), film, static_cast<int>(i));
+        if (i > 0) Paint(dx9.View(surfaces[i]), video, static_cast<int>(i));
         samples[i].resource = surfaces[i].resource;
         samples[i].subresource = surfaces[i].subresource;
     }
@@ -750,9 +792,10 @@ TEST(SteadyPlayer, TakesSingleSteps) {
     blit.samples = samples.data();
     blit.sampleCount = 3;
     ASSERT_EQ(dx9.Call<DeviceEntry::ExtensionExecute>(blit), 0u);
+    constexpr size_t kBlock = 20;  // any block of the picture
     SteadyingBlock block;
-    std::memcpy(&block, &dx9.View(surfaces[0]).Row(0, 0)[20 * sizeof(block)], sizeof(block));
-    EXPECT_EQ(block.vector, (std::array{10, 0}));
+    std::memcpy(&block, &dx9.View(surfaces[0]).Row(0, 0)[kBlock * sizeof(block)], sizeof(block));
+    EXPECT_EQ(block.vector, (std::array{10, 0}));  // 5 pixels, in half pixels
 
     SteadyingScale scale{.from = {0, kHeight, 0, kWidth}, .to = {0, kHeight, 0, kWidth}};
     blit.function = static_cast<uint32_t>(SteadyingStep::Scale);
@@ -762,6 +805,7 @@ TEST(SteadyPlayer, TakesSingleSteps) {
     EXPECT_EQ(dx9.Call<DeviceEntry::ExtensionExecute>(blit), 0u);
     const auto luma = [&](size_t i) { return std::to_integer<int>(dx9.View(surfaces[i]).Row(0, 90)[200]); };
     EXPECT_NEAR(luma(1), luma(2), 3);
+    // Without a target, scaling fails.
     blit.sampleCount = 1;
     EXPECT_NE(dx9.Call<DeviceEntry::ExtensionExecute>(blit), 0u);
 }
