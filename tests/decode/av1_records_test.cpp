@@ -54,10 +54,10 @@ TEST(Av1GpuPictureParameters, ContainDerivedTilePositionsAndLosslessSegments) {
     EXPECT_EQ(record.rowStarts[1], 7u) << "the end of the last row";
     EXPECT_EQ(record.references[0], 9);
     EXPECT_EQ(record.references[1], 0x7F) << "no such slot";
-    EXPECT_EQ(record.restorationSizes, (std::array<uint8_t, 3>{1, 0, 0}));
+    EXPECT_EQ(record.restorationSizes, (std::array<uint8_t, 3>{1, 0, 0})) << "log2 of the size, minus 5";
     EXPECT_EQ(record.losslessSegments, 2) << "bit 1: quantiser 20 - 20 = 0 in segment 1";
-    EXPECT_EQ(record.lastSegment, 3);
-    EXPECT_EQ(record.segmentIdBeforeSkip, 1);
+    EXPECT_EQ(record.lastSegment, 3) << "the last one with a feature";
+    EXPECT_EQ(record.segmentIdBeforeSkip, 1) << "segment 3 has the feature 6, for skipped blocks";
     host.quantization.chromaAcDeltas[1] = 1;
     FillPictureRecord(host, record);
     EXPECT_EQ(record.losslessSegments, 0) << "chroma isn't lossless any longer";

@@ -35,6 +35,7 @@ TEST(DecodeBuffers, AreAllocatedAsNearlySquareSurfaces) {
 }
 
 TEST(DecodeBufferRing, AppendsAndPadsDataUpToItsCapacity) {
+    // Some GPUs' memory only takes writes of aligned 32-bit values.
     for (const bool copiesWords : {false, true}) {
         DecodeBed bed({}, {.copiesWords = copiesWords});
         DecodeBufferRing ring(bed.environment);
@@ -99,7 +100,7 @@ TEST(DecodeBufferRing, GrowsByAtLeastOneMebibyteWhenFull) {
         ASSERT_EQ(ring.PadTo(capacity + kMebibyte), Status::Ok);
         EXPECT_GE(ring.Capacity(), capacity + 0x200000) << "one mebibyte more than needed";
 
-        bed.bed.faults.FailAllocation(1);
+        bed.bed.faults.FailAllocation(1);  // the GPU has no memory for the next surface
         EXPECT_NE(ring.PadTo(ring.Capacity() + 1), Status::Ok);
         EXPECT_EQ(ring.Used(), capacity + kMebibyte) << "the failed call changed the contents";
     }
@@ -133,6 +134,7 @@ TEST(BitstreamPool, DividesItsBuffersAmongFourSizes) {
 TEST(BitstreamPool, UsesLargerBuffersWhileTheGpuReadsTheSmallOnes) {
     DecodeBed bed{{}};
     BitstreamPool pool(bed.environment);
+    // Two small buffers and a large one.
     ASSERT_EQ(pool.Create(Kind::RoundRobin, 3, {.maximum = 0x4000, .base = 0x800, .step = 0x400},
                           HeapType::Visible),
               Status::Ok);

@@ -103,7 +103,8 @@ TEST(DecodeCaps, ListTheCodecsAndLargestPicturesOfEachGpu) {
 }
 
 /// The numbers of the heaps for six kinds of buffers: bitstream, references, message, feedback, targets, and
-/// the engine's work memory.
+/// the engine's work memory. 2 is video memory that the CPU can access, 3 any video memory, 5 memory that
+/// both access often, 6 memory that only the GPU can access, 8 memory for copies that the CPU reads.
 std::string HeapsOf(const DecodeCaps& caps) {
     const DecodeHeaps& heaps = caps.Heaps();
     std::string text;

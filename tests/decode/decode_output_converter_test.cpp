@@ -71,12 +71,13 @@ TEST(DecodeOutputConverter, ReusesASurfaceAfterThirtyTwoPictures) {
     ASSERT_TRUE(first);
     EXPECT_EQ(first->GetFormat(), SurfaceFormat::YUY2);
     std::set<VideoSurface*> all{first};
-    while (all.size() < 32) ASSERT_TRUE(all.insert(take(target)).second);
+    constexpr size_t kSurfaces = 32;
+    while (all.size() < kSurfaces) ASSERT_TRUE(all.insert(take(target)).second);
     EXPECT_EQ(take(target), first);
     EXPECT_EQ(bed.converter.TakeSurface(*target, SurfaceFormat::NV12)->GetFormat(), SurfaceFormat::NV12);
 
     // A larger target needs a new surface. If its allocation fails, the next call tries again.
-    bed.bed.faults.FailAllocation(1);
+    bed.bed.faults.FailAllocation(1);  // the GPU has no memory for the next surface
     EXPECT_FALSE(take(larger));
     VideoSurface* const second = take(larger);
     ASSERT_TRUE(second);

@@ -77,18 +77,23 @@ TEST(DecodeTarget, IsTiledWhenASettingRequestsIt) {
 
     Words tiled = bed.Describe();
     EXPECT_EQ(bed.target->GetFormat(), NV12Tiled);
-    EXPECT_EQ(tiled.tileMode, 3u);
+    EXPECT_EQ(tiled.tileMode, 3u) << "the engine's number for its own tiling";
     EXPECT_EQ(tiled.tiledMark, 4u);
-    EXPECT_EQ(tiled.lumaPitch, bed.Plane(0).pitch * bed.Plane(0).bytesPerElement / 4);
+    EXPECT_EQ(tiled.lumaPitch, bed.Plane(0).pitch * bed.Plane(0).bytesPerElement / 4) << "in dwords";
     EXPECT_EQ(tiled.chromaPitch, tiled.lumaPitch);
     EXPECT_EQ(tiled.chromaOffset, bed.Plane(1).offset);
     tiled.chromaPitch = 0;
     constexpr bool kShort = true;
     EXPECT_EQ(bed.Describe(kShort), tiled) << "the short form has no pitch of chroma";
 
-    // The host's description of a plane's tiles, and the bits of it that the engine gets.
+    // The host's description of a plane's tiles, and the same values in the order of the decode engine, which
+    // gets only three bits of the tiles' split size.
     const std::pair<uint32_t, uint32_t> kTilingWords[] = {
-        {0x7, 0xE00}, {0x8, 0x1}, {1 << 15 | 1 << 25, 0x100000}, {0xF00F0000, 0}, {0x1F00000, 0x1F000}};
+        {0x7, 0xE00},                   // number of banks
+        {0x8, 0x1},                     // width of a bank
+        {1 << 15 | 1 << 25, 0x100000},  // highest bit of the split size, and type of the tiles
+        {0xF00F0000, 0},                // bits that describe something else
+        {0x1F00000, 0x1F000}};          // configuration of the memory pipes
     for (const auto& [word, packed] : kTilingWords) {
         const_cast<HwSurface&>(bed.Plane(1)).layoutWordA = word;
         EXPECT_EQ(bed.Describe().chromaTiling, packed);

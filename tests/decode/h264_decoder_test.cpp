@@ -146,7 +146,10 @@ TEST(H264Decoder, PassesProfileAndLevelToTheGpu) {
     }
 }
 
-/// At first, the decoder doesn't know how many references the stream has.
+/// At first, the decoder doesn't know how many references the stream has, and assumes as many as its level
+/// allows: 4 of 1920 x 1088 in level 4.1, or 16 in level 5.1. The engine needs memory for one picture more:
+/// 1.5 bytes for each pixel, and 192 for each macroblock, which may be in a separate work buffer. The older
+/// engine needs 32 further bytes for each macroblock of the size, and a stereo stream twice the pictures.
 TEST(H264Decoder, AllocatesLessMemoryForStreamsWithFewReferences) {
     struct Case {
         DecodeCaps::Traits traits;
@@ -196,9 +199,9 @@ TEST(H264Decoder, FallsBackToLevel41OnOlderGpusWhenMemoryIsShort) {
         int nth = 0;
         // Each time, a later allocation fails, until the decoder finds enough memory.
         do {
-            stream.bed.faults.FailAllocation(++nth);
+            stream.bed.faults.FailAllocation(++nth);  // of GPU memory
         } while (stream.decoder.Init() != Status::Ok);
-        stream.bed.faults.FailAllocation(0);
+        stream.bed.faults.FailAllocation(0);  // no more failures
         ASSERT_EQ(stream.Decode(), Status::Ok);
         EXPECT_EQ(ReadU32(stream.Record(), kLevel), codecs == 0 ? 41u : 51u);
     }

@@ -79,7 +79,8 @@ struct Stream : DecoderStream<HevcDecoder> {
 };
 
 /// At first, the decoder assumes the most references that a stream may have. After a reset, it has as much
-/// memory as the stream's parameters say.
+/// memory as the stream's parameters say: for references 1.5 bytes for each pixel of a picture, or 2.25 if
+/// the stream may have ten bits, and work memory for each macroblock.
 TEST(HevcDecoder, AllocatesMemoryByPictureSizeBitDepthAndReferences) {
     struct Need {
         uint32_t references, work;  ///< bytes of two buffers

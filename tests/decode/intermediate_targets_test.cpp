@@ -136,7 +136,9 @@ TEST(CpuCopiesOfDecodedPictures, AreScaledToTheRequestedSize) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         for (const Mode mode : {Mode::Shared, Mode::Kept}) {
             Application application({.intermediateMode = mode, .copiesAtOnce = false}, chip);
-            const Submitter::IntermediateRequest request{.scalingMode = 2, .width = 960, .height = 540};
+            constexpr uint32_t kWithFilter = 2;
+            const Submitter::IntermediateRequest request{
+                .scalingMode = kWithFilter, .width = 960, .height = 540};
             ASSERT_EQ(application.submitter.ConfigureIntermediateSurfaces(request, application.pitch),
                       Status::Ok);
             EXPECT_GE(application.pitch, 960u) << "the copy's width";
@@ -159,7 +161,7 @@ TEST(CpuCopiesOfDecodedPictures, KeepTheChromaSitingWhenDownscaled) {
     constexpr uint32_t kSide = 80,
                        kStep = 6;  // a square picture, whose chroma increases by 6 from sample to sample
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
-        for (const uint32_t scalingMode : {1u, 2u}) {
+        for (const uint32_t scalingMode : {1u, 2u}) {  // without and with a filter
             Application application({.intermediateMode = Mode::Kept, .copiesAtOnce = false}, chip);
             const Submitter::IntermediateRequest request{
                 .scalingMode = scalingMode, .width = kSide / 2, .height = kSide / 2};
@@ -191,10 +193,13 @@ TEST(CpuCopiesOfDecodedPictures, HaveTheRequestedSurfaceFormat) {
                     SCOPED_TRACE(testing::Message() << chip.family << ", mode " << static_cast<uint32_t>(mode)
                                                     << ", " << GetSurfaceFormatName(format) << ' ' << width);
                     Application application({.intermediateMode = mode}, chip);
-                    const Submitter::IntermediateRequest request{
-                        .format = format, .scalingMode = 2, .width = width, .height = Application::kHeight};
+                    const Submitter::IntermediateRequest request{.format = format,
+                                                                 .scalingMode = 2,  // with a filter
+                                                                 .width = width,
+                                                                 .height = Application::kHeight};
                     const Status status =
                         application.submitter.ConfigureIntermediateSurfaces(request, application.pitch);
+                    // Newer GPUs have no shader that writes YV12.
                     const bool isPossible = chip.family == 130 || format == SurfaceFormat::YUY2;
                     ASSERT_EQ(status, isPossible ? Status::Ok : Status::Failed);
                     if (!isPossible) continue;
@@ -260,7 +265,7 @@ TEST(CpuCopiesOfDecodedPictures, AreMadeAgainAfterAFailedResize) {
               Status::Ok);
     ASSERT_EQ(application.Decode(application.MakeTarget(), 1), Status::Ok);
     VideoSurface& target = application.MakeTarget(640, 480);
-    application.bed.faults.FailAllocation(1);
+    application.bed.faults.FailAllocation(1);  // the GPU has no memory for the next surface
     EXPECT_NE(application.submitter.ResizeIntermediateSurfaces(640, 480), Status::Ok);
     ASSERT_EQ(application.Decode(target, 2), Status::Ok);
     EXPECT_EQ(application.ReadOnce(target, 2 * 640, 480), 2u) << "rows of YUY2 have two bytes for each pixel";
@@ -274,7 +279,7 @@ TEST(CpuCopiesOfDecodedPictures, DoNotMakeDecodingFailWhenMemoryIsShort) {
         ASSERT_EQ(application.submitter.ConfigureIntermediateSurfaces({}, application.pitch), Status::Ok);
         ASSERT_EQ(application.Decode(application.MakeTarget(), 1), Status::Ok);
         VideoSurface& target = application.MakeTarget();
-        application.bed.faults.FailAllocation(1);
+        application.bed.faults.FailAllocation(1);  // the GPU has no memory for the copy
         EXPECT_EQ(application.Decode(target, 7), Status::Ok);
         EXPECT_EQ(application.ReadOnce(target), 7u);
     }

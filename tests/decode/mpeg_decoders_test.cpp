@@ -35,6 +35,8 @@ TEST(MpegDecoders, RefusePicturesLargerThanTheirCodecAllows) {
     }
 }
 
+/// MPEG-2 needs memory for four pictures of 1.5 bytes for each pixel, VC-1 further data for macroblocks and
+/// rows. With MPEG-4, the size is fixed: 30 MiB.
 TEST(MpegDecoders, AllocateTheReferenceMemoryThatTheirCodecNeeds) {
     for (const auto& [codec, bytes] : {std::pair(CodecFlag::Mpeg2, 2'073'600u),
                                        {CodecFlag::Vc1, 2'260'416u},
@@ -222,34 +224,34 @@ TEST(Vc1Decoder, ConvertsPictureParametersToTheGpusLayout) {
     const Case cases[] = {
         {"main profile", [](auto&) {}, 0, 1},
         {"advanced profile", advance, 0, 2},
-        {"chosen profile",
+        {"advanced profile, but the application chooses the main one",
          [](auto& p) {
              p.profile.isAdvanced = 1;
              p.choice = {.profile = 1, .isOn = 1};
          },
          0, 1},
-        {"no choice of a profile",
+        {"advanced profile, and an unknown choice",
          [](auto& p) {
              p.profile.isAdvanced = 1;
              p.choice = {.profile = 3, .isOn = 1};
          },
          0, 2},
-        {"display", [](auto& p) { p.display = 0xFF; }, 8, 0},
-        {"display, advanced",
+        {"display flags in the main profile", [](auto& p) { p.display = 0xFF; }, 8, 0},
+        {"display flags in the advanced profile",
          [](auto& p) {
              p.profile.isAdvanced = 1;
              p.display = 0xFF;
              p.choice.isOn = 1;
          },
          8, 0x1FE},
-        {"tools",
+        {"coding tools in the main profile",
          [](auto& p) {
              p.sequenceTools = p.quantizerAndFrames = p.filters = 0xFF;
              p.display = 0xFF;
              p.rangeMapping = 0x5A;
          },
          12, 0x5A3F0E3F},
-        {"tools, advanced",
+        {"coding tools in the advanced profile",
          [](auto& p) {
              p.profile.isAdvanced = 1;
              p.sequenceTools = p.quantizerAndFrames = p.filters = 0xFF;

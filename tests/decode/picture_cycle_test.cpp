@@ -495,13 +495,13 @@ TEST(BitstreamDecoder, CanBeInitializedAfterAnyGpuAllocationFailed) {
     Stream stream({ItemMessage, AuxBuffer}, {.numInputBuffers = 3, .disableRenaming = true});
     int nth = 1;
     for (;; ++nth) {
-        stream.bed.bed.faults.FailAllocation(nth);
+        stream.bed.bed.faults.FailAllocation(nth);  // of GPU memory
         if (stream.decoder.Init() == Status::Ok) break;
         EXPECT_FALSE(stream.decoder.IsInitialized());
         EXPECT_EQ(stream.decoder.BeginPicture(), Status::Failed);
     }
     EXPECT_GT(nth, 15) << "the decoder makes more buffers than that";
-    stream.bed.bed.faults.FailAllocation(0);
+    stream.bed.bed.faults.FailAllocation(0);  // no more failures
     EXPECT_EQ(stream.decoder.Init(), Status::Ok);
     ASSERT_EQ(stream.Decode(1), Status::Ok);
     stream.decoder.ReleaseBuffers();

@@ -257,7 +257,8 @@ TEST(DecodeSession, KeepsDecodingAfterStatusReportsAboutWrongPictures) {
     stream.bed.gpu.SetEngine(sim::Engine::Decode, std::move(engine));
     ASSERT_EQ(stream.Create(), Status::Ok);
     for (uint32_t number = 1; number < 20; ++number) {
-        if (number % 3 == 0) decodes.AnswerNext(0, number + 1000);
+        constexpr uint32_t kSuccess = 0;
+        if (number % 3 == 0) decodes.AnswerNext(kSuccess, number + 1000);  // another picture's number
         EXPECT_EQ(stream.Decode(number), Status::Ok);
         EXPECT_EQ(stream.Shown(), stream.Expected(number));
     }
@@ -361,7 +362,7 @@ TEST(DecodeSession, SurvivesEachFailingAllocation) {
         failed = stream.Create() != Status::Ok;
         refused += failed;
         stream.session.Destroy();
-        stream.bed.faults.FailAllocation(0);
+        stream.bed.faults.FailAllocation(0);  // no more failures
     }
     EXPECT_GT(refused, 5u) << "a session makes more allocations than that";
     // memory of the process

@@ -262,18 +262,18 @@ sim::ByteList CodeGrayMpeg4(uint32_t side) {
     out.Bits(1 << 3, 8);  // square samples, a rectangular shape
     out.Bits(1, 1);       // a marker
     out.Bits(kRate, 16);
-    out.Bits(0b101, 3);
+    out.Bits(0b101, 3);  // fixed_vop_rate between two markers
     for (int i = 0; i < 2; ++i) {
         out.Bits(side, 13);
         out.Flag(true);
     }
     out.Bits(0b0100100, 7);  // quantiser matrices, with the standard's defaults
-    out.Bits(0b1100, 4);
+    out.Bits(0b1100, 4);     // no complexity estimation, resync markers, data partitioning or scalability
     EndMpeg4Unit(out);
     out.Bits(kPicture, 32);
-    out.Bits(0b0001, 4);  // an intra picture
-    out.Bits(0, 5);
-    out.Bits(0b11000, 5);
+    out.Bits(0b0001, 4);   // an intra picture
+    out.Bits(0, 5);        // vop_time_increment
+    out.Bits(0b11000, 5);  // vop_coded, intra_dc_vlc_thr 0
     out.Bits(kQuantizer, 5);
     for (uint32_t i = 0; i < side / 16 * (side / 16); ++i) {
         out.Bits(0b100011, 6);  // no AC coefficients

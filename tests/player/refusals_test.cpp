@@ -312,7 +312,7 @@ TEST(DecoderRecovery, SwitchesToProtectedMemoryAfterAnAllocationFailed) {
             EXPECT_TRUE(std::ranges::equal(device.View(secret).bytes, device.View(plain).bytes));
         };
         expectBothPictures();
-        bed.faults.FailAllocation(1);
+        bed.faults.FailAllocation(1);  // there is no protected memory for the engine
         EXPECT_NE(decoder.Decode(secret, picture.buffers), 0u);
         expectBothPictures();
         bool hasFailed = true;

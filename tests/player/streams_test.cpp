@@ -233,23 +233,26 @@ ByteList CodeInCycles(bool slicesTell) {
         sim::AppendUnit(stream, out.Bytes());
         out = {};
     };
+    // The sequence parameter set.
     out.Bits(0x67 << 24 | kMain << 16 | kLevel10, 32);
     for (const uint32_t value : {0, 0, 1}) out.Unsigned(value);  // pic_order_cnt_type 1
-    out.Flag(!slicesTell);
-    out.Signed(-6);  // offset_for_non_ref_pic
-    out.Signed(0);
-    out.Unsigned(1);
-    out.Signed(8);  // offset_for_ref_frame
-    out.Unsigned(2);
-    out.Flag(false);
-    for (int side = 0; side < 2; ++side) out.Unsigned(3);
-    out.Bits(0b1100, 4);
+    out.Flag(!slicesTell);                                       // delta_pic_order_always_zero_flag
+    out.Signed(-6);                                              // offset_for_non_ref_pic
+    out.Signed(0);                                               // offset_for_top_to_bottom_field
+    out.Unsigned(1);                                             // num_ref_frames_in_pic_order_cnt_cycle
+    out.Signed(8);                                               // offset_for_ref_frame
+    out.Unsigned(2);                                             // max_num_ref_frames
+    out.Flag(false);                                             // gaps_in_frame_num_value_allowed_flag
+    for (int side = 0; side < 2; ++side) out.Unsigned(3);        // four macroblocks wide and high
+    out.Bits(0b1100, 4);  // frame_mbs_only_flag, direct_8x8_inference_flag; no cropping, no VUI
     close();
+    // The picture parameter set.
     out.Bits(0x68, 8);
-    out.Bits(0b1100'1110, 8);
+    out.Bits(0b1100'1110, 8);   // CAVLC, one slice group, one reference in each list
     out.Bits(0b10'111'000, 8);  // weighted_bipred_idc 2: implicit weights
     close();
 
+    // Writes the beginning of a slice. `difference` is delta_pic_order_cnt.
     const auto begin = [&](uint32_t unit, uint32_t type, uint32_t frameNum, int32_t difference) {
         out.Bits(unit, 8);
         for (const uint32_t value : {0u, type, 0u}) out.Unsigned(value);
@@ -257,6 +260,7 @@ ByteList CodeInCycles(bool slicesTell) {
         if (frameNum == 0) out.Unsigned(0);
         if (slicesTell) out.Signed(difference);
     };
+    // Codes all macroblocks as plain samples.
     const auto store = [&](uint32_t type, uint32_t luma) {
         for (uint32_t block = 0; block < kBlocks; ++block) {
             if (type == kStoredInP) out.Unsigned(0);
@@ -267,6 +271,9 @@ ByteList CodeInCycles(bool slicesTell) {
         }
         close();
     };
+    // In coding order: an IDR picture, a predicted picture, and a B picture between them, which isn't a
+    // reference. The bits after each beginning leave reference lists, marking and quantiser at their
+    // defaults.
     begin(0x65, 7, 0, 0);
     out.Bits(0b001, 3);
     store(kStored, 50);
@@ -275,7 +282,7 @@ ByteList CodeInCycles(bool slicesTell) {
     store(kStoredInP, 210);
     begin(0x01, 6, 2, 1);
     out.Bits(0b10001, 5);
-    out.Unsigned(kBlocks);
+    out.Unsigned(kBlocks);  // all macroblocks are skipped, and so predicted from both pictures
     close();
     return stream;
 }
