@@ -24,10 +24,12 @@ private:
     rlimit usual_{};
 };
 
-/// The simulated GPU can't handle exceptions, so errors must be returned.
-TEST(DecoderProgram, SaysThatNoDecoderIsToBeHad) {
+// The simulated GPU decodes with a software decoder, which runs in a process of its own.
+
+/// The simulated GPU can't handle exceptions, so `Decode` must return errors.
+TEST(SoftwareDecoderProcess, ReportsAnErrorWhenItCannotStart) {
     const sim::ByteList film = sim::LoadClip("h264_baseline.h264");
-    sim::DecoderProgram running, late;
+    sim::DecoderProgram running, late;  // the process of `late` can't start before files can be opened again
     const auto decode = [&](sim::DecoderProgram& decoder) {
         return decoder.Decode({.kind = sim::DecoderRequest::H264Film}, film).size();
     };
@@ -37,16 +39,16 @@ TEST(DecoderProgram, SaysThatNoDecoderIsToBeHad) {
         const FilesRunOut files;
         EXPECT_EQ(decode(late), 0u);
         EXPECT_NE(late.Trouble(), "");
-        EXPECT_EQ(decode(running), pictures) << "those that there are go on";
+        EXPECT_EQ(decode(running), pictures) << "a running process must keep decoding";
     }
     EXPECT_EQ(decode(late), pictures);
 }
 
-/// Several frames may come in one packet, with a list of their sizes. Only the first one must be decoded,
-/// with its own size.
-TEST(DecoderProgram, ReadsNothingBehindAPicture) {
+/// A packet may contain several frames (a superframe), and then ends with a list of their sizes. Only the
+/// first frame must be decoded.
+TEST(SoftwareDecoderProcess, DecodesOnlyTheFirstFrameOfAVp9Superframe) {
     const sim::ByteList small = sim::LoadClip("vp9_segments.vp9"), large = sim::LoadClip("vp9_main.vp9");
-    constexpr std::byte kTwoLongLengths{0xD9};
+    constexpr std::byte kTwoLongLengths{0xD9};  // marks a list of two sizes of four bytes
     sim::ByteList packet, list{kTwoLongLengths};
     for (const sim::ByteView frame : {sim::SplitPackets(small)[0], sim::SplitPackets(large)[0]}) {
         packet.insert(packet.end(), frame.begin(), frame.end());

@@ -26,11 +26,12 @@ using sim::NoFaults;
 using sim::TestPicture;
 using testing::ElementsAre;
 
+// GPUs whose messages have a fixed layout, a list of items, and a list of items with a table of buffers.
 constexpr GpuModel kFixedForm{.family = 130, .revision = 80};
 constexpr GpuModel kItemForm{.family = 143, .revision = 0};
 constexpr GpuModel kTableForm{.family = 146, .revision = 1};
 
-/// The uses of buffers in a job, and their position in the table: an entry, and a bit of the mask.
+/// The engine's numbers for what it uses a buffer for.
 enum Use : uint32_t {
     kMessage = 0,
     kTarget = 2,
@@ -40,16 +41,18 @@ enum Use : uint32_t {
     kMatrices = 516,
     kScaled = 517
 };
+/// The place of a buffer in the table of buffers.
 struct TablePlace {
     Use use;
-    uint32_t entry, mask;
+    uint32_t entry;  ///< index of its address
+    uint32_t mask;   ///< the bit that says whether the job has this buffer
 };
 constexpr TablePlace kTable[] = {{kMessage, 0, 1},     {kTarget, 2, 8},        {kBitstream, 4, 4},
                                  {kFeedback, 6, 0x10}, {kMatrices, 10, 0x200}, {kScaled, 11, 0x400},
                                  {kResidual, 15, 0x80}};
 
-/// Replaces the driver: writes messages and data to GPU memory, and passes their addresses to the decode
-/// engine.
+/// Replaces the driver: writes messages and data to GPU memory, and passes their addresses to the simulated
+/// decode engine.
 class Driver {
 public:
     explicit Driver(const GpuModel& model)
@@ -65,6 +68,7 @@ public:
     std::span<std::byte> operator[](Use use) { return buffers_[use].bytes; }
     sim::DecodeEngine& Engine() { return *engine_; }
 
+    /// Sends a message, and the buffers `others` with it. Returns the faults that the simulated GPU reports.
     std::vector<Fault> Send(const MessageContent& content, std::initializer_list<Use> others = {}) {
         std::ranges::copy(WriteMessage(form_, content), buffers_[kMessage].bytes.begin());
         std::vector<Use> uses{kMessage};
@@ -87,7 +91,8 @@ public:
         content.streamHandle = handle;
         return Send(content);
     }
-    /// Writes the header of one of the three layouts of feedback buffers.
+    /// Clears the feedback buffer, and writes the header that chooses one of its three layouts. A buffer that
+    /// begins with 2048 or 131072, its size in bytes, has a fixed layout.
     void PrepareFeedback(std::initializer_list<uint32_t> words) {
         std::ranges::fill(buffers_[kFeedback].bytes.first(256), std::byte{0});
         std::memcpy(buffers_[kFeedback].bytes.data(), words.begin(), words.size() * 4);
@@ -97,21 +102,26 @@ public:
     sim::GpuStream stream;
 
 private:
+    /// Writes the commands that pass the buffers' addresses to the engine and start it.
     std::vector<uint32_t> WriteJob(const std::vector<Use>& uses) {
         const auto low = [&](Use use) { return uint32_t(buffers_[use].address); };
         const auto high = [&](Use use) { return uint32_t(buffers_[use].address >> 32); };
         std::vector<uint32_t> words;
         if (stream.gpu.GetModel().family == 146) {
+            // A packet of 39 dwords: its header, the mask of buffers, and the addresses in two halves.
+            constexpr size_t kMask = 6, kHigh = 7, kLow = 8;
             words = {16, 0x30000001, 3, 156, 140, 1, 0};
             words.resize(39);
             for (const auto& [use, entry, mask] : kTable) {
                 if (std::ranges::find(uses, use) == uses.end()) continue;
-                words[6] |= mask;
-                words[7 + 2 * entry] = high(use);
-                words[8 + 2 * entry] = low(use);
+                words[kMask] |= mask;
+                words[kHigh + 2 * entry] = high(use);
+                words[kLow + 2 * entry] = low(use);
             }
             return words;
         }
+        // Pairs of a register and its value: two for the address, and one for the use. The last ones start
+        // the engine and end the job.
         const uint32_t base = stream.gpu.GetModel().family == 143 ? 0x500 : 0x3BC0;
         for (Use use : uses) {
             const uint32_t writes[] = {base + 4, low(use), base + 5, high(use), base + 3, 2 * use};
@@ -128,10 +138,10 @@ private:
 
 void Fill(std::span<std::byte> buffer, const ByteList& bytes) { std::ranges::copy(bytes, buffer.begin()); }
 
-/// Decodes a whole clip, as a driver does.
+/// Decodes a whole clip. Fails if a picture differs from `frames`, or if the GPU reports a fault.
 template <class Clip>
-void ExpectFilm(const GpuModel& model, const std::string& name, const std::vector<Frame>& frames,
-                ByteView stream) {
+void ExpectSamePictures(const GpuModel& model, const std::string& name, const std::vector<Frame>& frames,
+                        ByteView stream) {
     SCOPED_TRACE(testing::Message() << name << " on family " << model.family);
     const Clip clip(stream);
     Driver driver(model);
@@ -149,24 +159,25 @@ void ExpectFilm(const GpuModel& model, const std::string& name, const std::vecto
         content.bitstreamBytes = static_cast<uint32_t>(bitstream.size());
         content.target = surface.Fields();
         ASSERT_EQ(driver.Send(content, {kBitstream, kTarget, kFeedback, kMatrices}), NoFaults());
-        EXPECT_EQ(driver.Feedback(4), i + 1);
-        EXPECT_EQ(driver.Feedback(8), 0u);
+        constexpr size_t kNumber = 4, kStatus = 8;  // offsets in the feedback buffer
+        EXPECT_EQ(driver.Feedback(kNumber), i + 1);
+        EXPECT_EQ(driver.Feedback(kStatus), 0u);
         ASSERT_EQ(surface.Differences(driver[kTarget], frame), 0u) << "picture " << i;
     }
     EXPECT_EQ(driver.Close(), NoFaults());
 }
 
-TEST(DecodeEngine, DecodesFilmsOnEveryGeneration) {
+TEST(SimulatedDecodeEngine, DecodesH264AndHevcOnEachGpuGeneration) {
     const ByteList h264 = sim::LoadClip("h264_baseline.h264"), hevc = sim::LoadClip("hevc_main10.hevc");
     const std::vector<Frame> h264Frames = sim::LoadPictures("h264_baseline.h264"),
                              hevcFrames = sim::LoadPictures("hevc_main10.hevc");
     for (const GpuModel& model : {kFixedForm, kItemForm, kTableForm}) {
-        ExpectFilm<sim::H264Clip>(model, "H.264", h264Frames, h264);
-        ExpectFilm<sim::HevcClip>(model, "HEVC", hevcFrames, hevc);
+        ExpectSamePictures<sim::H264Clip>(model, "H.264", h264Frames, h264);
+        ExpectSamePictures<sim::HevcClip>(model, "HEVC", hevcFrames, hevc);
     }
 }
 
-/// A picture for which the engine draws a test picture.
+/// A message for a VC-1 picture. `structure` is 3 for a frame, 1 for a top field, 2 for a bottom field.
 MessageContent Vc1Picture(uint32_t structure = 3) {
     MessageContent content;
     content.codec = Codec::Vc1;
@@ -176,11 +187,14 @@ MessageContent Vc1Picture(uint32_t structure = 3) {
     content.bitstreamBytes = 256;
     content.target = Surface(320, 192).Fields();
     content.record.resize(36);
-    PutU32(content.record, 16, structure);
+    constexpr size_t kStructure = 16;  // offset in the engine's record for VC-1
+    PutU32(content.record, kStructure, structure);
     return content;
 }
 
-TEST(DecodeEngine, DrawsTestPicturesForOtherCodecs) {
+/// A test picture contains the codec, the picture's number, and a checksum of the bitstream. So tests of the
+/// driver can pass bitstreams that no decoder can read.
+TEST(SimulatedDecodeEngine, DrawsTestPicturesForUndecodableBitstreams) {
     Driver driver(kFixedForm);
     EXPECT_EQ(driver.Open(Codec::Vc1), NoFaults());
     Fill(driver[kBitstream], ByteList(256, std::byte{0x5A}));
@@ -191,22 +205,26 @@ TEST(DecodeEngine, DrawsTestPicturesForOtherCodecs) {
     EXPECT_EQ(driver.Send(Vc1Picture(), {kBitstream, kTarget, kFeedback}), NoFaults());
     EXPECT_EQ(TestPicture::Read(driver[kTarget], pitch, 320), expected);
 
+    // A bottom field leaves the lines of the top field as they are.
+    constexpr uint32_t kBottomField = 2;
     std::ranges::fill(driver[kTarget], std::byte{0});
-    EXPECT_EQ(driver.Send(Vc1Picture(2), {kBitstream, kTarget, kFeedback}), NoFaults());
+    EXPECT_EQ(driver.Send(Vc1Picture(kBottomField), {kBitstream, kTarget, kFeedback}), NoFaults());
     EXPECT_EQ(TestPicture::Read(driver[kTarget].subspan(pitch), 2 * pitch, 320), expected);
     EXPECT_TRUE(
         std::ranges::all_of(driver[kTarget].first(pitch), [](std::byte b) { return b == std::byte{0}; }));
 }
 
-TEST(DecodeEngine, DrawsTestPicturesIntoFields) {
+/// With H.264, the slice header says whether the picture is a field. The test writes the header of a bottom
+/// field, and then data that can't be decoded.
+TEST(SimulatedDecodeEngine, DrawsTestPicturesOfH264FieldsIntoTheirLines) {
     const ByteList stream = sim::LoadClip("h264_interlaced.h264");
     const sim::H264Clip clip(stream);
     MessageContent content = Describe(clip, 0);
     sim::BitWriter slice;
     slice.Bits(0x01, 8);  // nal_ref_idc 0
-    slice.Unsigned(0);
-    slice.Unsigned(7);
-    slice.Unsigned(0);
+    slice.Unsigned(0);    // first_mb_in_slice
+    slice.Unsigned(7);    // slice_type: intra
+    slice.Unsigned(0);    // pic_parameter_set_id
     slice.Bits(0, clip.Pictures()[0].sequence.log2MaxFrameNumMinus4 + 4);
     slice.Bits(3, 2);  // field_pic_flag and bottom_field_flag
     slice.Bits(static_cast<uint32_t>(clip.Pictures()[0].orderCount[1]),
@@ -226,16 +244,17 @@ TEST(DecodeEngine, DrawsTestPicturesIntoFields) {
     const size_t pitch = content.target.lumaPitch;
     const TestPicture expected{7, 0, sim::Crc32(bitstream)};
     EXPECT_EQ(TestPicture::Read(driver[kTarget].subspan(pitch), 2 * pitch, content.width), expected);
-    EXPECT_EQ(sim::ReadU32(driver[kTarget], 0), 0u);
+    EXPECT_EQ(sim::ReadU32(driver[kTarget], 0), 0u) << "the first line belongs to the top field";
 }
 
-TEST(DecodeEngine, DecodesMotionJpeg) {
+TEST(SimulatedDecodeEngine, DecodesMotionJpegIntoYuy2Surfaces) {
     const ByteList stream = sim::LoadClip("jpeg_422.mjpeg");
     const ByteView image = sim::jpeg::SplitImages(stream)[0];
     const Frame frame = DecodeJpeg(image);
     const auto header = sim::jpeg::ReadFrameHeader(image);
     ASSERT_TRUE(header);
-    EXPECT_THAT(header->sampling, ElementsAre(0x21, 0x11, 0x11));
+    EXPECT_THAT(header->sampling, ElementsAre(0x21, 0x11, 0x11)) << "4:2:2";
+    constexpr uint32_t kPitch = 384;  // in pixels
     for (const GpuModel& model : {kFixedForm, kItemForm}) {
         Driver driver(model);
         EXPECT_EQ(driver.Open(Codec::MotionJpeg), NoFaults());
@@ -246,17 +265,17 @@ TEST(DecodeEngine, DecodesMotionJpeg) {
         content.width = header->width;
         content.height = header->height;
         content.bitstreamBytes = static_cast<uint32_t>(image.size());
-        content.target = {384, 0, 0, 0};  // packed pixels
+        content.target = {kPitch, 0, 0, 0};  // without a plane for chroma
         EXPECT_EQ(driver.Send(content, {kBitstream, kTarget, kFeedback}), NoFaults());
         for (uint32_t i = 0; i < frame.width * frame.height; ++i) {
-            const size_t at = 2 * (i / frame.width * 384 + i % frame.width);
+            const size_t at = 2 * (i / frame.width * kPitch + i % frame.width);
             ASSERT_EQ(sim::ReadU8(driver[kTarget], at), frame.planes[0][i]);
             ASSERT_EQ(sim::ReadU8(driver[kTarget], at + 1), frame.planes[1 + i % 2][i]);
         }
     }
 }
 
-TEST(DecodeEngine, FillsScaledTargets) {
+TEST(SimulatedDecodeEngine, DownscalesPicturesIntoTheScaledTarget) {
     for (const GpuModel& model : {kFixedForm, kItemForm}) {
         Driver driver(model);
         const ByteList stream = sim::LoadClip("h264_baseline.h264");
@@ -272,40 +291,43 @@ TEST(DecodeEngine, FillsScaledTargets) {
         content.scaledHeight = content.height / 2;
         content.scaledTarget = Surface(content.scaledWidth, content.scaledHeight).Fields();
         EXPECT_EQ(driver.Send(content, {kBitstream, kScaled, kFeedback}), NoFaults());
-        size_t far = 0;
+        // Each sample must be the mean of four samples of the coded picture, which has 320 x 180.
+        size_t wrongSamples = 0;
         for (uint32_t y = 0; y < 90; ++y) {
             for (uint32_t x = 0; x < 160; ++x) {
                 const auto at = [&](uint32_t column, uint32_t row) {
                     return frame.planes[0][(2 * y + row) * frame.width + 2 * x + column];
                 };
                 const int mean = (at(0, 0) + at(1, 0) + at(0, 1) + at(1, 1) + 2) / 4;
-                far += std::abs(mean - int(sim::ReadU8(driver[kScaled],
-                                                       y * content.scaledTarget.lumaPitch + x))) > 1;
+                wrongSamples += std::abs(mean - int(sim::ReadU8(driver[kScaled],
+                                                                y * content.scaledTarget.lumaPitch + x))) > 1;
             }
         }
-        EXPECT_EQ(far, 0u);
+        EXPECT_EQ(wrongSamples, 0u);
     }
 }
 
-TEST(DecodeEngine, AnswersInEachLayout) {
+TEST(SimulatedDecodeEngine, WritesStatusReportsInEachFeedbackLayout) {
     Driver driver(kItemForm);
     driver.Open(Codec::Vc1);
     struct Layout {
-        std::initializer_list<uint32_t> words;
-        size_t number, status, time;
+        std::initializer_list<uint32_t> words;  ///< the header that the driver writes
+        size_t number, status, time;  ///< offsets of the picture's number, its status and decoding time
     };
-    // The items of a layout: the engine ignores the first one, and the second one is for times.
+    // The last layout has two items: the engine ignores the first one, and the second one is for times.
     const Layout layouts[] = {{{2048}, 4, 8, 20},
                               {{131072}, 4, 8, 20},
                               {{44, 240, 2, 0, 0, 0, 0, 9, 76, 12, 0, 1, 88, 140, 0}, 12, 16, 92}};
     for (const Layout& layout : layouts) {
         driver.PrepareFeedback(layout.words);
-        driver.Engine().AnswerNext(5);
+        constexpr uint32_t kSomeStatus = 5;
+        driver.Engine().AnswerNext(kSomeStatus);
         EXPECT_EQ(driver.Send(Vc1Picture(), {kBitstream, kTarget, kFeedback}), NoFaults());
         EXPECT_EQ(driver.Feedback(layout.number), 77u);
-        EXPECT_EQ(driver.Feedback(layout.status), 5u);
+        EXPECT_EQ(driver.Feedback(layout.status), kSomeStatus);
         EXPECT_GT(driver.Feedback(layout.time), 0u);
 
+        // The engine can also report another picture's number.
         driver.Engine().AnswerNext(0, 1234);
         driver.Send(Vc1Picture(), {kBitstream, kTarget, kFeedback});
         EXPECT_EQ(driver.Feedback(layout.number), 1234u);
@@ -313,32 +335,40 @@ TEST(DecodeEngine, AnswersInEachLayout) {
     }
 }
 
-TEST(DecodeEngine, ReportsMessagesOutOfPlace) {
+TEST(SimulatedDecodeEngine, ReportsInvalidDecodeMessages) {
     Driver driver(kFixedForm);
     const auto expectBad = [](const std::vector<Fault>& faults) {
         EXPECT_THAT(KindsOf(faults), ElementsAre(FaultKind::BadMessage));
     };
     driver.PrepareFeedback({2048});
+    // no stream is open
     expectBad(driver.Close());
     expectBad(driver.Send(Vc1Picture(), {kBitstream, kTarget, kFeedback}));
-    EXPECT_EQ(driver.Open(Codec::Vc1, 2), NoFaults());
-    expectBad(driver.Open(Codec::Vc1, 2));
+    // stream 2 is opened twice, and a picture is for stream 1
+    constexpr uint32_t kStream = 2;
+    EXPECT_EQ(driver.Open(Codec::Vc1, kStream), NoFaults());
+    expectBad(driver.Open(Codec::Vc1, kStream));
     expectBad(driver.Send(Vc1Picture(), {kBitstream, kTarget, kFeedback}));
+    // the bitstream is larger than its buffer
     MessageContent content = Vc1Picture();
-    content.streamHandle = 2;
+    content.streamHandle = kStream;
     EXPECT_EQ(driver.Send(content, {kBitstream, kTarget, kFeedback}), NoFaults());
     content.bitstreamBytes = 0x100001;
     expectBad(driver.Send(content, {kBitstream, kTarget, kFeedback}));
+    // there is no feedback buffer
     content = Vc1Picture();
-    content.streamHandle = 2;
+    content.streamHandle = kStream;
     expectBad(driver.Send(content, {kBitstream, kTarget}));
+    // the codec isn't that of the stream
     content.codec = Codec::Mpeg4;
     expectBad(driver.Send(content, {kBitstream, kTarget, kFeedback}));
+    // the stream was closed with its context
     driver.stream.gpu.CloseContext(0);
-    expectBad(driver.Close(2));
+    expectBad(driver.Close(kStream));
 }
 
-/// Writes to the registers of the JPEG engine that make it decode an image, for this GPU generation.
+/// Writes to the registers of the JPEG engine that make it decode an image. The newest GPU numbers the
+/// registers in another way, and the oldest one needs a packet for each write.
 std::vector<uint32_t> JpegCommands(const GpuModel& model, const Allocation& image, uint32_t bytes,
                                    const Allocation& target, const sim::PlaneFields& fields) {
     const auto low = [](const Allocation& a) { return uint32_t(a.address); };
@@ -348,6 +378,8 @@ std::vector<uint32_t> JpegCommands(const GpuModel& model, const Allocation& imag
     const auto number = [&](uint32_t offset, uint32_t newNumber) {
         return newest ? newNumber : base + offset;
     };
+    // The registers for the image, its size, the pitches and the address of the target, the offsets of both
+    // planes (with an index before each), and the start.
     const std::pair<uint32_t, uint32_t> writes[] = {{number(0x45A, 0x40E1), high(image)},
                                                     {number(0x45B, 0x40E0), low(image)},
                                                     {number(0x202, 0x4002), bytes / 4},
@@ -370,7 +402,7 @@ std::vector<uint32_t> JpegCommands(const GpuModel& model, const Allocation& imag
     return words;
 }
 
-TEST(JpegEngine, DecodesOnEveryGeneration) {
+TEST(SimulatedJpegEngine, DecodesImagesOnEachGpuGeneration) {
     const ByteList stream = sim::LoadClip("jpeg_420.mjpeg");
     const ByteView image = sim::jpeg::SplitImages(stream)[0];
     const Frame expected = DecodeJpeg(image);
@@ -392,6 +424,7 @@ TEST(JpegEngine, DecodesOnEveryGeneration) {
                           expected.planes[0][y * expected.width + x]);
             }
         }
+        // Without its first two bytes, the image can't be decoded, and the engine draws a test picture.
         std::ranges::fill(from.bytes.first(2), std::byte{0});
         EXPECT_EQ(run(), NoFaults());
         const TestPicture substitute{8, 0, sim::Crc32(from.bytes.first(bytes))};

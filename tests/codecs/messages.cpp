@@ -6,7 +6,14 @@ using sim::ByteList;
 using sim::Codec;
 using sim::MessageType;
 
+// The offsets in this file are those at which the engine expects the values. Each value's name says what it
+// is.
+
 namespace {
+
+/// The engine's types of items: fields that all codecs have, what holds for the whole stream, and the scaled
+/// output.
+constexpr uint32_t kPictureItem = 2, kStreamItem = 3, kOutputItem = 15;
 
 void Put(ByteList& bytes, size_t offset, uint32_t value, size_t size) {
     if (bytes.size() < offset + size) bytes.resize(offset + size);
@@ -18,14 +25,14 @@ void PutBytes(ByteList& bytes, size_t offset, const ByteList& from) {
     std::ranges::copy(from, bytes.begin() + static_cast<ptrdiff_t>(offset));
 }
 
-/// Types and sizes of the items for a picture of this codec.
+/// Types and sizes in bytes of the items for a picture of this codec.
 std::vector<std::pair<uint32_t, uint32_t>> ItemsOf(Codec codec) {
     switch (codec) {
         case Codec::H264:
-        case Codec::H264Next: return {{2, 188}, {6, 1124}, {3, 68}, {15, 168}};
-        case Codec::Hevc: return {{2, 188}, {13, 276}, {15, 168}};
-        case Codec::Vc1: return {{2, 188}, {7, 36}, {15, 168}};
-        default: return {{2, 188}, {15, 168}};
+        case Codec::H264Next: return {{kPictureItem, 188}, {6, 1124}, {kStreamItem, 68}, {kOutputItem, 168}};
+        case Codec::Hevc: return {{kPictureItem, 188}, {13, 276}, {kOutputItem, 168}};
+        case Codec::Vc1: return {{kPictureItem, 188}, {7, 36}, {kOutputItem, 168}};
+        default: return {{kPictureItem, 188}, {kOutputItem, 168}};
     }
 }
 
@@ -84,7 +91,7 @@ ByteList WriteItems(const MessageContent& content) {
         PutU32(bytes, 24 + 16 * i, type);
         PutU32(bytes, 28 + 16 * i, static_cast<uint32_t>(offset));
         PutU32(bytes, 32 + 16 * i, size);
-        if (type == 2) {
+        if (type == kPictureItem) {
             PutU32(bytes, offset, static_cast<uint32_t>(content.codec));
             PutU32(bytes, offset + 8, content.width);
             PutU32(bytes, offset + 12, content.height);
@@ -93,14 +100,14 @@ ByteList WriteItems(const MessageContent& content) {
             PutU32(bytes, offset + 104, content.target.chromaPitch);
             PutU32(bytes, offset + 136, content.target.lumaOffset);
             PutU32(bytes, offset + 144, content.target.chromaOffset);
-        } else if (type == 15 && content.scaledWidth > 0) {
+        } else if (type == kOutputItem && content.scaledWidth > 0) {
             PutU32(bytes, offset + 4, content.scaledTarget.lumaPitch);
             PutU32(bytes, offset + 8, content.scaledTarget.chromaPitch);
             PutU32(bytes, offset + 24, content.scaledTarget.lumaOffset);
             PutU32(bytes, offset + 32, content.scaledTarget.chromaOffset);
             PutU32(bytes, offset + 148, (content.height << 19) / content.scaledHeight * 32);
             PutU32(bytes, offset + 156, (content.width << 19) / content.scaledWidth * 32);
-        } else if (type != 3 && type != 15) {
+        } else if (type != kStreamItem && type != kOutputItem) {
             PutBytes(bytes, offset, content.record);
         }
         offset += size;
@@ -131,7 +138,8 @@ MessageContent Describe(const sim::H264Clip& clip, size_t index) {
     const sim::h264::SequenceSet& sequence = picture.sequence;
     const sim::h264::PictureSet& set = picture.set;
     ByteList record(1124);
-    PutU32(record, 4, 41);
+    constexpr uint32_t kLevel41 = 41;
+    PutU32(record, 4, kLevel41);
     PutU32(record, 8,
            sequence.direct8x8Inference | sequence.mbAdaptiveFields << 1 | sequence.frameMbsOnly << 2 |
                sequence.deltaOrderAlwaysZero << 3);

@@ -16,6 +16,7 @@ using sim::ByteView;
 using sim::Complaints;
 using sim::Frame;
 
+/// In place of a reference's surface: the picture has no such reference.
 constexpr uint32_t kNone = 0xFFFF;
 
 void PutMatrix(ByteList& record, size_t offset, const std::optional<std::array<uint8_t, 64>>& matrix) {
@@ -23,11 +24,15 @@ void PutMatrix(ByteList& record, size_t offset, const std::optional<std::array<u
     for (size_t i = 0; i < matrix->size(); ++i) PutU8(record, offset + i, (*matrix)[i]);
 }
 
+// The pictures of a codec, and how the driver describes them. `record` is the engine's record for the codec,
+// in which each value lies at the offset that the engine expects.
+
 struct Mpeg2 {
     using Clip = sim::Mpeg2Clip;
     using Decoder = sim::Mpeg2Picture;
     /// Decoders may round differently, and errors accumulate.
     static int Tolerance(const Clip::Picture&) { return 3; }
+    /// The parts of the bitstream that begin with a start code.
     static std::vector<ByteView> Units(const Clip::Picture& picture) { return picture.slices; }
 
     static MessageContent Describe(const Clip::Picture& picture) {
@@ -108,7 +113,7 @@ struct Mpeg4 {
     static bool IsBottom(const Clip::Picture&) { return false; }
 };
 
-/// Sends the pictures of a clip to a decoder of the engine, each with a surface of its own.
+/// Sends the pictures of a clip to a decoder of the simulated engine. Each picture has its own surface.
 template <class Codec>
 class Playback {
 public:
@@ -134,6 +139,7 @@ public:
         return true;
     }
 
+    /// The number of frames that differ from those of the encoder.
     size_t CountWrongFrames() const {
         const int tolerance = Codec::Tolerance(clip_.Pictures().front());
         size_t count = 0;
@@ -145,7 +151,7 @@ public:
     }
 
     size_t Pictures() const { return clip_.Pictures().size(); }
-    Complaints complaints;
+    Complaints complaints;  ///< what the engine has found wrong in the messages and bitstreams
 
 private:
     ByteList stream_;
@@ -155,8 +161,9 @@ private:
     typename Codec::Decoder decoder_;
 };
 
+/// Decodes clips. Fails if a frame differs from the encoder's, or if the engine complains.
 template <class Codec>
-void ExpectFilms(std::initializer_list<const char*> names) {
+void ExpectSameFrames(std::initializer_list<const char*> names) {
     for (const char* name : names) {
         SCOPED_TRACE(name);
         Playback<Codec> playback(name);
@@ -166,12 +173,12 @@ void ExpectFilms(std::initializer_list<const char*> names) {
     }
 }
 
-TEST(MpegPictures, ComeOutAsCoded) {
-    ExpectFilms<Mpeg2>({"mpeg2_main.m2v", "mpeg2_interlaced.m2v", "mpeg2_mixture.m2v"});
-    ExpectFilms<Mpeg4>({"mpeg4_main.m4v", "mpeg4_quarter.m4v", "mpeg4_interlaced.m4v"});
+TEST(SimulatedMpegDecoder, DecodesTheSameFramesAsTheEncoder) {
+    ExpectSameFrames<Mpeg2>({"mpeg2_main.m2v", "mpeg2_interlaced.m2v", "mpeg2_mixture.m2v"});
+    ExpectSameFrames<Mpeg4>({"mpeg4_main.m4v", "mpeg4_quarter.m4v", "mpeg4_interlaced.m4v"});
 }
 
-TEST(MpegPictures, MayHaveOddSizes) {
+TEST(SimulatedMpegDecoder, DecodesPicturesOfOddSize) {
     Playback<Mpeg4> playback("mpeg4_main.m4v");
     EXPECT_TRUE(playback.Send(0, [](MessageContent& content) {
         --content.width;
@@ -186,9 +193,10 @@ struct Flip {
     uint8_t bits;
 };
 
-/// Plays a clip with the same fault in all messages, and expects wrong pictures or complaints.
+/// Plays a clip once for each flip, with these bits flipped in all messages. Fails if all pictures are still
+/// correct and the engine doesn't complain.
 template <class Codec>
-void ExpectDamage(const char* name, std::initializer_list<Flip> flips) {
+void ExpectDamageFromEach(const char* name, std::initializer_list<Flip> flips) {
     for (const Flip& flip : flips) {
         Playback<Codec> playback(name);
         for (size_t i = 0; i < playback.Pictures(); ++i) {
@@ -200,47 +208,49 @@ void ExpectDamage(const char* name, std::initializer_list<Flip> flips) {
     }
 }
 
-TEST(MpegPictures, ShowWrongFields) {
-    ExpectDamage<Mpeg2>("mpeg2_interlaced.m2v", {{"forward reference", 4, 1},
-                                                 {"backward reference", 8, 1},
-                                                 {"intra matrix", 12, 1},
-                                                 {"other matrix", 13, 1},
-                                                 {"picture type", 146, 1},
-                                                 {"forward horizontal code", 148, 1},
-                                                 {"forward vertical code", 149, 1},
-                                                 {"backward horizontal code", 150, 1},
-                                                 {"backward vertical code", 151, 1},
-                                                 {"precision", 152, 1},
-                                                 {"structure", 153, 1},
-                                                 {"prediction and transform of frames", 155, 1},
-                                                 {"concealment vectors", 156, 1},
-                                                 {"quantizer", 157, 1},
-                                                 {"intra codes", 158, 1},
-                                                 {"scan", 159, 1}});
-    ExpectDamage<Mpeg4>("mpeg4_quarter.m4v", {{"forward reference", 4, 1},
-                                              {"backward reference", 8, 1},
-                                              {"time resolution", 24, 64},
-                                              {"intra matrix is there", 28, 8},
-                                              {"other matrix is there", 28, 16},
-                                              {"quarter samples", 28, 32},
-                                              {"matrices", 32, 1},
-                                              {"intra matrix", 37, 4},
-                                              {"other matrix", 101, 4},
-                                              {"picture type", 189, 1},
-                                              {"quantizer", 190, 1},
-                                              {"forward code", 196, 1}});
+/// If the engine ignored a field, tests of the driver couldn't find errors in it.
+TEST(SimulatedMpegDecoder, UsesEachPictureParameterFromTheDriver) {
+    ExpectDamageFromEach<Mpeg2>("mpeg2_interlaced.m2v", {{"forward reference", 4, 1},
+                                                         {"backward reference", 8, 1},
+                                                         {"intra matrix", 12, 1},
+                                                         {"other matrix", 13, 1},
+                                                         {"picture type", 146, 1},
+                                                         {"forward horizontal code", 148, 1},
+                                                         {"forward vertical code", 149, 1},
+                                                         {"backward horizontal code", 150, 1},
+                                                         {"backward vertical code", 151, 1},
+                                                         {"precision", 152, 1},
+                                                         {"structure", 153, 1},
+                                                         {"prediction and transform of frames", 155, 1},
+                                                         {"concealment vectors", 156, 1},
+                                                         {"quantizer", 157, 1},
+                                                         {"intra codes", 158, 1},
+                                                         {"scan", 159, 1}});
+    ExpectDamageFromEach<Mpeg4>("mpeg4_quarter.m4v", {{"forward reference", 4, 1},
+                                                      {"backward reference", 8, 1},
+                                                      {"time resolution", 24, 64},
+                                                      {"intra matrix is there", 28, 8},
+                                                      {"other matrix is there", 28, 16},
+                                                      {"quarter samples", 28, 32},
+                                                      {"matrices", 32, 1},
+                                                      {"intra matrix", 37, 4},
+                                                      {"other matrix", 101, 4},
+                                                      {"picture type", 189, 1},
+                                                      {"quantizer", 190, 1},
+                                                      {"forward code", 196, 1}});
 }
 
-/// Two fields are decoded together. If one is missing, the next frame must still be decoded.
-TEST(MpegPictures, GoOnAfterMissingOnes) {
+/// The simulated engine decodes both fields of a frame together.
+TEST(SimulatedMpegDecoder, DecodesTheNextFrameAfterAMissingField) {
     Playback<Mpeg2> playback("mpeg2_mixture.m2v");
-    constexpr size_t kFirstField = 6, kFields = 8;
+    constexpr size_t kFirstField = 6, kFields = 8;  // the clip has six frames, then eight fields, then frames
     for (size_t i = kFirstField; i < playback.Pictures(); ++i) {
         if (i == kFirstField + 3) continue;
         EXPECT_TRUE(playback.Send(i)) << "picture " << i;
     }
     constexpr size_t kFramesBefore = 6;
     EXPECT_EQ(playback.CountWrongFrames(), kFramesBefore + 1);
+    // A picture without its reference isn't decoded, but the next intra frame is.
     Playback<Mpeg2> late("mpeg2_mixture.m2v");
     EXPECT_FALSE(late.Send(1));
     EXPECT_TRUE(late.Send(kFirstField + kFields));

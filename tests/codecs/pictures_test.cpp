@@ -28,14 +28,15 @@ struct Hevc {
     using Decoder = sim::HevcPicture;
 };
 
-/// Sends the pictures of a clip as messages, and compares the result with the encoder's reconstruction.
+/// Sends the pictures of a clip to a decoder of the simulated engine, and compares the result with the
+/// encoder's reconstruction.
 template <class Codec>
 class Playback {
 public:
     explicit Playback(const std::string& name)
         : stream_(sim::LoadClip(name)), clip_(stream_), frames_(sim::LoadPictures(name)) {}
 
-    enum class Outcome { Same, Different, None };
+    enum class Outcome { Same, Different, None };  ///< `None`: there is no picture
 
     /// Decodes a picture. `change` may modify the message.
     Outcome Send(size_t index, Form form = Form::Fixed,
@@ -59,7 +60,7 @@ public:
 
     size_t Pictures() const { return clip_.Pictures().size(); }
     const typename Codec::Clip& Clip() const { return clip_; }
-    Complaints complaints;
+    Complaints complaints;  ///< what the engine has found wrong in the messages and bitstreams
 
 private:
     ByteList stream_;
@@ -68,6 +69,7 @@ private:
     typename Codec::Decoder decoder_;
 };
 
+/// Decodes a clip. Fails if a picture isn't the encoder's, or if the engine complains.
 template <class Codec>
 void ExpectSamePictures(const std::string& name, Form form) {
     SCOPED_TRACE(name);
@@ -78,7 +80,7 @@ void ExpectSamePictures(const std::string& name, Form form) {
     EXPECT_THAT(playback.complaints, IsEmpty());
 }
 
-TEST(Pictures, H264ComesOutAsCoded) {
+TEST(SimulatedDecoder, DecodesTheSameH264PicturesAsTheEncoder) {
     ExpectSamePictures<H264>("h264_baseline.h264", Form::Fixed);
     ExpectSamePictures<H264>("h264_main.h264", Form::Items);
     ExpectSamePictures<H264>("h264_high.h264", Form::Fixed);
@@ -87,7 +89,7 @@ TEST(Pictures, H264ComesOutAsCoded) {
     ExpectSamePictures<H264>("h264_interlaced.h264", Form::Items);
 }
 
-TEST(Pictures, HevcComesOutAsCoded) {
+TEST(SimulatedDecoder, DecodesTheSameHevcPicturesAsTheEncoder) {
     ExpectSamePictures<Hevc>("hevc_main.hevc", Form::Fixed);
     ExpectSamePictures<Hevc>("hevc_lists.hevc", Form::Items);
     ExpectSamePictures<Hevc>("hevc_default_lists.hevc", Form::Fixed);
@@ -105,9 +107,10 @@ void Apply(const Flip& flip, MessageContent& content) {
     content.record[flip.offset] ^= static_cast<std::byte>(flip.bits);
 }
 
-/// Plays a clip with the same fault in all messages, and expects a picture that is wrong or missing.
+/// Plays a clip once for each flip, with these bits flipped in all messages. Fails if all pictures are still
+/// correct.
 template <class Codec>
-void ExpectDamage(const std::string& name, std::initializer_list<Flip> flips) {
+void ExpectDamageFromEach(const std::string& name, std::initializer_list<Flip> flips) {
     for (const Flip& flip : flips) {
         Playback<Codec> playback(name);
         bool same = true;
@@ -119,46 +122,48 @@ void ExpectDamage(const std::string& name, std::initializer_list<Flip> flips) {
     }
 }
 
-TEST(Pictures, WrongH264FieldsShow) {
-    ExpectDamage<H264>("h264_high.h264", {{"entropy coding", 13, 1},
-                                          {"weighted prediction", 12, 64},
-                                          {"weighted biprediction", 12, 32},
-                                          {"deblocking control", 12, 8},
-                                          {"8 x 8 transform", 12, 1},
-                                          {"frame_num width", 19, 1},
-                                          {"order count width", 21, 1},
-                                          {"initial quantiser", 24, 2},
-                                          {"first chroma quantiser", 26, 4},
-                                          {"second chroma quantiser", 27, 4},
-                                          {"active references", 30, 1},
-                                          {"4 x 4 scaling", 36, 8},
-                                          {"8 x 8 scaling", 132, 8}});
+/// If the engine ignored a field, tests of the driver couldn't find errors in it.
+TEST(SimulatedDecoder, UsesEachH264PictureParameterFromTheDriver) {
+    ExpectDamageFromEach<H264>("h264_high.h264", {{"entropy coding", 13, 1},
+                                                  {"weighted prediction", 12, 64},
+                                                  {"weighted biprediction", 12, 32},
+                                                  {"deblocking control", 12, 8},
+                                                  {"8 x 8 transform", 12, 1},
+                                                  {"frame_num width", 19, 1},
+                                                  {"order count width", 21, 1},
+                                                  {"initial quantiser", 24, 2},
+                                                  {"first chroma quantiser", 26, 4},
+                                                  {"second chroma quantiser", 27, 4},
+                                                  {"active references", 30, 1},
+                                                  {"4 x 4 scaling", 36, 8},
+                                                  {"8 x 8 scaling", 132, 8}});
 }
 
-TEST(Pictures, WrongHevcFieldsShow) {
-    ExpectDamage<Hevc>("hevc_lists.hevc", {{"scaling", 0, 1},
-                                           {"asymmetric partitions", 0, 2},
-                                           {"sample adaptive offset", 0, 4},
-                                           {"temporal vectors", 0, 64},
-                                           {"sign hiding", 4, 4},
-                                           {"transform skip", 4, 32},
-                                           {"order count width", 11, 1},
-                                           {"coding block size", 14, 1},
-                                           {"transform size", 16, 1},
-                                           {"reference sets", 24, 7},
-                                           {"chroma quantiser", 28, 3},
-                                           {"initial quantiser", 116, 2},
-                                           {"16 x 16 scaling", 228, 8}});
+TEST(SimulatedDecoder, UsesEachHevcPictureParameterFromTheDriver) {
+    ExpectDamageFromEach<Hevc>("hevc_lists.hevc", {{"scaling", 0, 1},
+                                                   {"asymmetric partitions", 0, 2},
+                                                   {"sample adaptive offset", 0, 4},
+                                                   {"temporal vectors", 0, 64},
+                                                   {"sign hiding", 4, 4},
+                                                   {"transform skip", 4, 32},
+                                                   {"order count width", 11, 1},
+                                                   {"coding block size", 14, 1},
+                                                   {"transform size", 16, 1},
+                                                   {"reference sets", 24, 7},
+                                                   {"chroma quantiser", 28, 3},
+                                                   {"initial quantiser", 116, 2},
+                                                   {"16 x 16 scaling", 228, 8}});
 }
 
 /// Sends the pictures 0 to `index`, the last one with a fault.
 template <class Codec>
-void SendSpoiled(Playback<Codec>& playback, size_t index, const Flip& flip) {
+void SendWithFault(Playback<Codec>& playback, size_t index, const Flip& flip) {
     for (size_t i = 0; i < index; ++i) playback.Send(i);
     playback.Send(index, Form::Fixed, [&](MessageContent& content) { Apply(flip, content); });
 }
 
-TEST(Pictures, WrongH264ReferencesAreReported) {
+TEST(SimulatedDecoder, ReportsWrongH264ReferencesFromTheDriver) {
+    // An offset and the bits to flip there, and a part of the expected complaint.
     const std::pair<Flip, const char*> cases[] = {
         {{"", 260, 1}, "frame_num is not that of the slice"},
         {{"", 328, 2}, "order count is not that of the slice"},
@@ -170,12 +175,13 @@ TEST(Pictures, WrongH264ReferencesAreReported) {
     };
     for (const auto& [flip, complaint] : cases) {
         Playback<H264> playback("h264_main.h264");
-        SendSpoiled(playback, 3, flip);
+        SendWithFault(playback, 3, flip);
         EXPECT_THAT(playback.complaints, ElementsAre(HasSubstr(complaint)));
     }
 }
 
-TEST(Pictures, WrongHevcReferencesAreReported) {
+TEST(SimulatedDecoder, ReportsWrongHevcReferencesFromTheDriver) {
+    // An offset and the bits to flip there, and a part of the expected complaint.
     const std::pair<Flip, const char*> cases[] = {
         {{"", 140, 1}, "reference 0 has another order count"},
         {{"", 204, 1}, "not ordered by distance"},
@@ -183,13 +189,14 @@ TEST(Pictures, WrongHevcReferencesAreReported) {
     };
     for (const auto& [flip, complaint] : cases) {
         Playback<Hevc> playback("hevc_main.hevc");
-        SendSpoiled(playback, 3, flip);
+        SendWithFault(playback, 3, flip);
         EXPECT_THAT(playback.complaints, testing::Contains(HasSubstr(complaint)));
     }
 }
 
+/// Decodes a picture without its last slice. Fails if the engine doesn't report the damage.
 template <class Codec>
-void ExpectLostSlice(const std::string& name) {
+void ExpectReportOfMissingSlice(const std::string& name) {
     const ByteList stream = sim::LoadClip(name);
     const typename Codec::Clip clip(stream);
     const auto& picture = clip.Pictures()[0];
@@ -204,16 +211,18 @@ void ExpectLostSlice(const std::string& name) {
     EXPECT_THAT(complaints.damage, HasSubstr("missing")) << name;
 }
 
-TEST(Pictures, LackNoSliceInSilence) {
-    ExpectLostSlice<H264>("h264_main.h264");
-    ExpectLostSlice<Hevc>("hevc_main.hevc");
+TEST(SimulatedDecoder, ReportsMissingSlices) {
+    ExpectReportOfMissingSlice<H264>("h264_main.h264");
+    ExpectReportOfMissingSlice<Hevc>("hevc_main.hevc");
 }
 
-TEST(Pictures, H264StartsAtPicturesThatNeedNoOther) {
+/// The stream's first picture is missing.
+TEST(SimulatedDecoder, DecodesH264CorrectlyFromTheNextKeyFrame) {
     Playback<H264> playback("h264_main.h264");
     using Outcome = Playback<H264>::Outcome;
     for (size_t i = 1; i < playback.Pictures(); ++i) {
-        const bool afterKey = i >= 14;
+        constexpr size_t kNextKeyFrame = 14;
+        const bool afterKey = i >= kNextKeyFrame;
         playback.complaints.damage.clear();
         EXPECT_EQ(playback.Send(i) == Outcome::Same, afterKey) << "picture " << i;
         EXPECT_EQ(playback.complaints.damage.empty(), afterKey) << "picture " << i;
@@ -221,7 +230,9 @@ TEST(Pictures, H264StartsAtPicturesThatNeedNoOther) {
     EXPECT_THAT(playback.complaints, IsEmpty());
 }
 
-TEST(Pictures, HevcGoesOnWithoutThePicturesItLacks) {
+/// Leading pictures follow a random access point in the stream, but are shown before it. They may refer to
+/// pictures before it, which are missing after a seek.
+TEST(SimulatedDecoder, ReportsOnlyLeadingHevcPicturesAsDamagedAfterASeek) {
     Playback<Hevc> playback("hevc_main.hevc");
     using Outcome = Playback<Hevc>::Outcome;
     const auto& pictures = playback.Clip().Pictures();

@@ -30,7 +30,7 @@ Frame WithSharedChroma(Frame frame) {
     return frame;
 }
 
-TEST(JpegPicture, FillsTwoPlanes) {
+TEST(SimulatedJpegDecoder, DecodesImagesIntoNv12Surfaces) {
     const ByteList stream = sim::LoadClip("jpeg_420.mjpeg");
     const auto images = sim::jpeg::SplitImages(stream);
     ASSERT_EQ(images.size(), 6u);
@@ -46,14 +46,14 @@ TEST(JpegPicture, FillsTwoPlanes) {
     }
 }
 
-TEST(JpegPicture, FillsPackedPixels) {
+TEST(SimulatedJpegDecoder, DecodesImagesIntoYuy2Surfaces) {
     const ByteList stream = sim::LoadClip("jpeg_422.mjpeg");
     const ByteView image = sim::jpeg::SplitImages(stream).at(2);
     sim::JpegPicture decoder;
     sim::Complaints complaints;
     const auto picture = decoder.Decode(image, complaints);
     ASSERT_TRUE(picture);
-    constexpr uint32_t kPitch = 384;
+    constexpr uint32_t kPitch = 384;  // in pixels of two bytes
     ByteList memory(size_t{2} * kPitch * picture->Height());
     DecodeTarget(memory, {kPitch, 0, 0, 0}, picture->Width(), picture->Height()).Store(*picture);
     const Frame frame = DecodeJpeg(image);
@@ -68,14 +68,15 @@ TEST(JpegPicture, FillsPackedPixels) {
     EXPECT_EQ(differences, 0u);
 }
 
-TEST(JpegPicture, RefusesDamage) {
+TEST(SimulatedJpegDecoder, ReportsDamagedImages) {
     ByteList stream = sim::LoadClip("jpeg_422.mjpeg");
     sim::JpegPicture decoder;
     sim::Complaints complaints;
     EXPECT_FALSE(decoder.Decode({}, complaints));
     EXPECT_FALSE(std::exchange(complaints.damage, {}).empty());
-    EXPECT_FALSE(decoder.Decode(ByteView(stream).first(300), complaints));
+    EXPECT_FALSE(decoder.Decode(ByteView(stream).first(300), complaints)) << "the image is incomplete";
     EXPECT_FALSE(std::exchange(complaints.damage, {}).empty());
+    // a marker in the midst of the data
     stream[700] = std::byte{0xFF};
     stream[701] = std::byte{0xC3};
     decoder.Decode(stream, complaints);
@@ -84,7 +85,7 @@ TEST(JpegPicture, RefusesDamage) {
     EXPECT_EQ(complaints.damage, "");
 }
 
-/// A picture of one colour whose right half is brighter.
+/// A picture with the luma 100 in its left half, 200 in its right half, and 60 in both chroma planes.
 struct TwoHalves {
     explicit TwoHalves(uint32_t width, uint32_t height, uint32_t bitDepth = 8) {
         luma.resize(size_t{width} * height);
@@ -100,7 +101,10 @@ struct TwoHalves {
     PlanarPicture picture;
 };
 
-TEST(DecodeTarget, LeavesOutWhatTheSurfaceLacks) {
+// In these tests, the braces have the pitches of luma and chroma in samples, and the offsets of both planes
+// in bytes. Samples of ten bits are in the upper bits of 16.
+
+TEST(SimulatedDecodeTarget, OmitsRowsForWhichTheSurfaceHasNoSpace) {
     // The surface has 64 x 36 samples with a pitch of 64, so the last 12 rows of a 64 x 48 picture have no
     // space.
     constexpr uint32_t kPitch = 64, kRows = 36;
@@ -115,7 +119,8 @@ TEST(DecodeTarget, LeavesOutWhatTheSurfaceLacks) {
     EXPECT_EQ(sim::ReadU16(memory, size_t{2} * kPitch * kRows * 3 / 2), 0u);
 }
 
-TEST(DecodeTarget, KeepsToItsMemory) {
+/// The surfaces overlap, or lie partly or wholly outside the memory. Sanitizers find writes outside.
+TEST(SimulatedDecodeTarget, NeverWritesOutsideItsMemory) {
     const TwoHalves source(64, 48, 10);
     const sim::PlaneFields fields[] = {{64, 32, 0, 64 * 48},
                                        {64, 32, 0, 0},
@@ -131,20 +136,22 @@ TEST(DecodeTarget, KeepsToItsMemory) {
     }
 }
 
-TEST(DecodeTarget, Scales) {
+/// A picture of 64 x 48 and nine bits is scaled to 24 x 16 and eight bits, in a surface of 32 x 24.
+TEST(SimulatedDecodeTarget, ScalesPicturesAndConvertsThemToEightBits) {
     const TwoHalves source(64, 48, 9);
     ByteList memory(32 * 24 * 3 / 2);
     DecodeTarget(memory, {32, 16, 0, 32 * 24}, 32, 24).Store(source.picture, 24, 16);
-    EXPECT_EQ(sim::ReadU8(memory, 11), 50u);
-    EXPECT_EQ(sim::ReadU8(memory, 12), 100u);
-    EXPECT_EQ(sim::ReadU8(memory, 32 * 15 + 23), 100u);
-    EXPECT_EQ(sim::ReadU8(memory, 24), 0u);
-    EXPECT_EQ(sim::ReadU8(memory, 32 * 16), 0u);
-    EXPECT_EQ(sim::ReadU8(memory, 32 * 24), 30u);
+    EXPECT_EQ(sim::ReadU8(memory, 11), 50u) << "the end of the left half";
+    EXPECT_EQ(sim::ReadU8(memory, 12), 100u) << "the start of the right half";
+    EXPECT_EQ(sim::ReadU8(memory, 32 * 15 + 23), 100u) << "the last sample";
+    EXPECT_EQ(sim::ReadU8(memory, 24), 0u) << "right of the picture";
+    EXPECT_EQ(sim::ReadU8(memory, 32 * 16), 0u) << "below the picture";
+    EXPECT_EQ(sim::ReadU8(memory, 32 * 24), 30u) << "chroma";
 }
 
-/// Photos may have chroma for each column. In an odd width, the last column has a chroma sample of its own.
-TEST(DecodeTarget, HalvesOddSides) {
+/// Photos may have chroma for each column, of which the surface has every second one. If the width is odd,
+/// the last column has a chroma sample of its own.
+TEST(SimulatedDecodeTarget, SubsamplesTheChromaOfOddWidths) {
     std::array<uint8_t, 15> luma{}, chroma{10, 20, 30, 40, 90};
     const PlanarPicture photo{{{{luma.data(), 5, 5, 3}, {chroma.data(), 5, 5, 1}, {chroma.data(), 5, 5, 1}}}};
     ByteList memory(8 * 3 + 8 * 2);
@@ -153,9 +160,11 @@ TEST(DecodeTarget, HalvesOddSides) {
         EXPECT_EQ(sim::ReadU8(memory, 8 * 3 + 2 * pair), color) << pair;
 }
 
-TEST(TestPicture, SaysWhatTheEngineWasTold) {
+/// The simulated engine draws test pictures when it can't decode. Tests read from them what the engine was
+/// told.
+TEST(SimulatedTestPicture, ContainsTheCodecPictureNumberAndChecksum) {
     const TestPicture drawn{17, 0xC0FFEE01, sim::Crc32(std::as_bytes(std::span("123456789", 9)))};
-    EXPECT_EQ(drawn.checksum, 0xCBF43926);
+    EXPECT_EQ(drawn.checksum, 0xCBF43926) << "the usual check value of CRC-32";
     for (uint32_t width : {640u, 176u}) {
         const Surface surface(width, 288);
         ByteList memory(surface.Size());
@@ -163,8 +172,10 @@ TEST(TestPicture, SaysWhatTheEngineWasTold) {
         drawn.Draw(target);
         EXPECT_EQ(TestPicture::Read(memory, surface.Fields().lumaPitch, width), drawn);
 
+        // A second one in the bottom field leaves the top field as it is.
         const TestPicture second{3, 7, 9};
-        second.Draw(target.Field(true));
+        constexpr bool kBottom = true;
+        second.Draw(target.Field(kBottom));
         const size_t pitch = surface.Fields().lumaPitch;
         EXPECT_EQ(TestPicture::Read(ByteView(memory).subspan(pitch), 2 * pitch, width), second);
         EXPECT_EQ(sim::ReadU8(memory, pitch * 2), sim::ReadU8(memory, 0));

@@ -10,8 +10,12 @@ namespace {
 using sim::BitWriter;
 using sim::ByteList;
 
+// There are no VC-1 clips, so these tests write pictures bit by bit: intra pictures of a single colour.
+
 constexpr uint32_t kWidth = 176, kHeight = 96, kColumns = kWidth / 16, kRows = kHeight / 16;
-constexpr uint32_t kAdvanced = 2, kTop = 1, kBottom = 2, kFrame = 3, kNoSurface = 0xFFFF;
+// Values in the engine's record: profiles, structures of a picture, no reference, and flags of the sequence.
+constexpr uint32_t kSimple = 0, kMain = 1, kAdvanced = 2;
+constexpr uint32_t kTop = 1, kBottom = 2, kFrame = 3, kNoSurface = 0xFFFF;
 constexpr uint32_t kInterlaced = 1 << 5, kFastChromaVectors = 1 << 4;
 
 /// Writes the quantiser between a picture's type and its macroblocks.
@@ -35,6 +39,7 @@ void WriteBlocks(BitWriter& out, uint32_t brighter, uint32_t rows, bool choosesP
         } else {
             out.Flag(true);
         }
+        // no DC difference in the other five blocks
         out.Bits(7, 3);
         out.Bits(0, 4);
     }
@@ -60,8 +65,8 @@ void WriteNoPrediction(BitWriter& out, uint32_t rows) {
 
 ByteList MakeAdvancedPicture(uint32_t brighter) {
     BitWriter out;
-    out.Bits(0x10D, 32);
-    out.Bits(6, 3);  // intra
+    out.Bits(0x10D, 32);  // start code of a frame
+    out.Bits(6, 3);       // intra
     out.Flag(false);
     WriteQuantizer(out);
     WriteNoPrediction(out, kRows);
@@ -71,7 +76,7 @@ ByteList MakeAdvancedPicture(uint32_t brighter) {
 
 ByteList MakeField(uint32_t brighter, bool isSecond) {
     BitWriter out;
-    out.Bits(isSecond ? 0x10C : 0x10D, 32);
+    out.Bits(isSecond ? 0x10C : 0x10D, 32);  // start code of a field or a frame
     if (!isSecond) {
         out.Bits(3, 2);  // fields
         out.Bits(0, 3);  // both intra
@@ -84,7 +89,7 @@ ByteList MakeField(uint32_t brighter, bool isSecond) {
 }
 
 /// Decodes one picture. Returns the first luma samples of its first two lines, or nothing if there is no
-/// picture.
+/// picture. Fails if the lines of a field have more than one colour.
 std::vector<int> Decode(sim::Vc1Picture& decoder, uint32_t profile, uint32_t structure, ByteList data,
                         uint32_t forward = kNoSurface, std::string* damage = nullptr) {
     MessageContent content;
@@ -92,13 +97,15 @@ std::vector<int> Decode(sim::Vc1Picture& decoder, uint32_t profile, uint32_t str
     content.width = kWidth;
     content.height = kHeight;
     content.record.resize(36);
-    PutU32(content.record, 0, profile);
-    PutU32(content.record, 12, kFastChromaVectors);  // the simple profile needs it
-    PutU32(content.record, 8, structure == kFrame ? 0 : kInterlaced);
-    PutU32(content.record, 16, structure);
+    // offsets in the engine's record
+    constexpr size_t kProfile = 0, kSequence = 8, kTools = 12, kStructure = 16, kForward = 28, kBackward = 30;
+    PutU32(content.record, kProfile, profile);
+    PutU32(content.record, kTools, kFastChromaVectors);  // the simple profile needs it
+    PutU32(content.record, kSequence, structure == kFrame ? 0 : kInterlaced);
+    PutU32(content.record, kStructure, structure);
     PutU32(content.record, 20, 1);
-    PutU16(content.record, 28, forward);
-    PutU16(content.record, 30, kNoSurface);
+    PutU16(content.record, kForward, forward);
+    PutU16(content.record, kBackward, kNoSurface);
     data.resize((data.size() + 127) / 128 * 128);
     const ByteList message = WriteMessage(Form::Fixed, content);
     sim::Complaints complaints;
@@ -116,19 +123,19 @@ std::vector<int> Decode(sim::Vc1Picture& decoder, uint32_t profile, uint32_t str
     return lines;
 }
 
-TEST(Vc1Picture, DecodesEachProfile) {
+TEST(SimulatedVc1Decoder, DecodesEachProfile) {
     for (const uint32_t brighter : {1, 2}) {
         // The older profiles have a DC of 1024 for grey, which the transform multiplies by 9 / 64.
         const int old = 144 + static_cast<int>(brighter), expected = 128 + static_cast<int>(brighter);
         const std::vector<int> oldFlat{old, old}, flat{expected, expected};
         sim::Vc1Picture simple, main, advanced;
-        EXPECT_EQ(Decode(simple, 0, kFrame, MakeMainPicture(brighter)), oldFlat);
-        EXPECT_EQ(Decode(main, 1, kFrame, MakeMainPicture(brighter)), oldFlat);
+        EXPECT_EQ(Decode(simple, kSimple, kFrame, MakeMainPicture(brighter)), oldFlat);
+        EXPECT_EQ(Decode(main, kMain, kFrame, MakeMainPicture(brighter)), oldFlat);
         EXPECT_EQ(Decode(advanced, kAdvanced, kFrame, MakeAdvancedPicture(brighter)), flat);
     }
 }
 
-TEST(Vc1Picture, DecodesFieldsTogether) {
+TEST(SimulatedVc1Decoder, ReturnsAFrameAfterItsSecondField) {
     sim::Vc1Picture decoder;
     for (int frame = 0; frame < 2; ++frame) {
         EXPECT_TRUE(Decode(decoder, kAdvanced, kTop, MakeField(1, false)).empty());
@@ -136,12 +143,12 @@ TEST(Vc1Picture, DecodesFieldsTogether) {
     }
 }
 
-TEST(Vc1Picture, LeavesOutWhatLacksItsReference) {
-    constexpr uint32_t kElsewhere = 5;
+TEST(SimulatedVc1Decoder, ReportsPicturesWhoseReferenceIsMissing) {
+    constexpr uint32_t kElsewhere = 5;  // a surface without a picture
     sim::Vc1Picture decoder;
-    EXPECT_TRUE(Decode(decoder, 1, kFrame, MakeMainPicture(1), kElsewhere).empty());
-    EXPECT_FALSE(Decode(decoder, 1, kFrame, MakeMainPicture(1)).empty());
-    // Both fields report it, as the second one may never come.
+    EXPECT_TRUE(Decode(decoder, kMain, kFrame, MakeMainPicture(1), kElsewhere).empty());
+    EXPECT_FALSE(Decode(decoder, kMain, kFrame, MakeMainPicture(1)).empty());
+    // The decoder reports the missing reference for each field, as the second field may never come.
     for (const uint32_t field : {kTop, kBottom}) {
         std::string damage;
         Decode(decoder, kAdvanced, field, MakeField(1, field == kBottom), kElsewhere, &damage);
@@ -149,12 +156,12 @@ TEST(Vc1Picture, LeavesOutWhatLacksItsReference) {
     }
 }
 
-TEST(Vc1Picture, SaysWhatIsDamaged) {
+TEST(SimulatedVc1Decoder, ReportsDamagedBitstreams) {
     sim::Vc1Picture decoder;
     std::string damage;
-    EXPECT_FALSE(Decode(decoder, 1, kFrame, MakeMainPicture(1), kNoSurface, &damage).empty());
+    EXPECT_FALSE(Decode(decoder, kMain, kFrame, MakeMainPicture(1), kNoSurface, &damage).empty());
     EXPECT_EQ(damage, "");
-    Decode(decoder, 1, kFrame, ByteList(300, std::byte{0x5A}), kNoSurface, &damage);
+    Decode(decoder, kMain, kFrame, ByteList(300, std::byte{0x5A}), kNoSurface, &damage);
     EXPECT_NE(damage, "");
 }
 

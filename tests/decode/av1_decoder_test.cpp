@@ -18,9 +18,18 @@ using sim::ReadU32;
 using sim::ReadU8;
 using Bytes = std::vector<std::byte>;
 
+// Offsets in the engine's AV1 record, in bytes. For each tile, the record has the place and the size of the
+// tile's data in the bitstream.
 constexpr size_t kTiles = 1528;
+constexpr size_t kFirstTileOffset = kTiles, kFirstTileBytes = kTiles + 4;
+constexpr size_t kSecondTileOffset = kTiles + 8, kSecondTileBytes = kTiles + 12;
+constexpr size_t kOutputDepth = 996;
 
-/// A stream with its application, whose pictures have two tiles.
+/// Offset of the engine's report in the feedback buffer: the picture's number, a status, and the number of
+/// damaged blocks.
+constexpr size_t kReport = 4;
+
+/// An AV1 decoder with its application. The pictures have two tiles side by side.
 struct Stream : DecoderStream<Av1Decoder> {
     explicit Stream(DecodeFeatures features = {DecodeFeature::ItemMessage})
         : DecoderStream({.features = features}, {}, {}, 640, 360) {
@@ -53,7 +62,7 @@ struct Stream : DecoderStream<Av1Decoder> {
     HostAv1Parameters parameters;
 };
 
-TEST(Av1Decoder, FindsTilesOfAllCalls) {
+TEST(Av1Decoder, CollectsTilesThatArriveInSeparateCalls) {
     Stream stream;
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     ASSERT_EQ(stream.decoder.BeginPicture(), Status::Ok);
@@ -64,17 +73,18 @@ TEST(Av1Decoder, FindsTilesOfAllCalls) {
     ASSERT_EQ(stream.SendTiles(second), Status::Ok);
     ASSERT_EQ(stream.End(), Status::Ok);
     const sim::ByteView record = stream.Record();
-    EXPECT_EQ(ReadU32(record, kTiles), 2u);
-    EXPECT_EQ(ReadU32(record, kTiles + 4), 98u);
-    EXPECT_EQ(ReadU32(record, kTiles + 8), 101u) << "behind what came first";
-    EXPECT_EQ(ReadU32(record, kTiles + 12), 99u);
-    constexpr size_t kPicture = 40 + 4 * 16;
+    EXPECT_EQ(ReadU32(record, kFirstTileOffset), 2u);
+    EXPECT_EQ(ReadU32(record, kFirstTileBytes), 98u);
+    EXPECT_EQ(ReadU32(record, kSecondTileOffset), 101u) << "1 byte after the 100 bytes of the first call";
+    EXPECT_EQ(ReadU32(record, kSecondTileBytes), 99u);
+    constexpr size_t kPicture = 40 + 4 * 16;  // after the message's header and the list of its four items
+    constexpr size_t kHalfPitch = kPicture + 164;
     const sim::ByteView message = stream.Look(DecodeBuffer::Message);
-    EXPECT_EQ(ReadU32(message, kPicture + 164), 320u) << "half the pitch";
+    EXPECT_EQ(ReadU32(message, kHalfPitch), 320u) << "half the pitch of 640 pixels";
 }
 
-/// The engine's message has space for 256 tiles.
-TEST(Av1Decoder, RefusesMoreTilesThanTheEngineKnows) {
+/// The message to the engine has space for 256 tiles. In two columns, these are rows 0 to 127.
+TEST(Av1Decoder, RefusesPicturesWithMoreThan256Tiles) {
     Stream stream;
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     ASSERT_EQ(stream.decoder.BeginPicture(), Status::Ok);
@@ -83,8 +93,9 @@ TEST(Av1Decoder, RefusesMoreTilesThanTheEngineKnows) {
     EXPECT_EQ(stream.SendTiles(std::array{HostAv1Tile{.bytes = 7, .row = 128}}), Status::Failed);
 }
 
-/// The engine would look for the missing tile where the last picture had it.
-TEST(Av1Decoder, LeavesOutATileThatIsLost) {
+/// The record still has the tiles of the last picture. Without the check, the engine would decode a missing
+/// tile from the place of the last picture's tile.
+TEST(Av1Decoder, SendsMissingTilesWithSizeZero) {
     Stream stream;
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     ASSERT_EQ(stream.Decode(), Status::Ok);
@@ -93,21 +104,22 @@ TEST(Av1Decoder, LeavesOutATileThatIsLost) {
     const HostAv1Tile second[] = {{.bytes = 30, .column = 1}};
     ASSERT_EQ(stream.SendTiles(second), Status::Ok);
     ASSERT_EQ(stream.End(), Status::Ok);
-    EXPECT_EQ(ReadU32(stream.Record(), kTiles + 4), 0u);
-    EXPECT_EQ(ReadU32(stream.Record(), kTiles + 12), 30u);
+    EXPECT_EQ(ReadU32(stream.Record(), kFirstTileBytes), 0u);
+    EXPECT_EQ(ReadU32(stream.Record(), kSecondTileBytes), 30u);
 }
 
-TEST(Av1Decoder, RefusesWhatItCannotUse) {
+TEST(Av1Decoder, RefusesInvalidPictureParameters) {
     struct Case {
         const char* name;
         std::function<void(HostAv1Parameters&)> change;
         size_t bytes = sizeof(HostAv1Parameters);
     };
+    // Parameters have 912 bytes. The decoder was created for pictures of 640 x 360.
     const Case cases[] = {
         {"short parameters", [](auto&) {}, 911},
         {"long parameters", [](auto&) {}, 913},
-        {"no picture", [](auto& host) { host.height = 0; }},
-        {"a picture larger than its references", [](auto& host) { host.width = 641; }},
+        {"a picture without rows", [](auto& host) { host.height = 0; }},
+        {"a picture wider than its references", [](auto& host) { host.width = 641; }},
         {"an unknown bit depth", [](auto& host) { host.bitDepth = 200; }},
     };
     Stream stream;
@@ -130,45 +142,50 @@ TEST(Av1Decoder, RefusesWhatItCannotUse) {
     EXPECT_EQ(older.Decode(), Status::Failed) << "its messages have no place for the record";
 }
 
-TEST(Av1Decoder, TellsHowTenBitsComeOut) {
+/// The record has two flags for the depth of the coded picture (bytes 0 and 1) and two for a conversion to
+/// eight bits (bytes 2 and 3). Converted pictures have byte 1 set, too.
+TEST(Av1Decoder, PassesTheTargetsBitDepthToTheGpu) {
     Stream stream;
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     ASSERT_EQ(stream.Decode(), Status::Ok);
-    EXPECT_EQ(ReadU32(stream.Record(), 996), 0u);
+    EXPECT_EQ(ReadU32(stream.Record(), kOutputDepth), 0u);
     stream.parameters.bitDepth = 10;
     stream.MakeTarget(640, 360, SurfaceFormat::P010);
     ASSERT_EQ(stream.Decode(), Status::Ok);
-    EXPECT_EQ(ReadU32(stream.Record(), 996), 0x0101u);
+    EXPECT_EQ(ReadU32(stream.Record(), kOutputDepth), 0x0101u);
     stream.MakeTarget(640, 360, SurfaceFormat::NV12);
     ASSERT_EQ(stream.Decode(), Status::Ok);
-    EXPECT_EQ(ReadU32(stream.Record(), 996), 0x01010100u);
+    EXPECT_EQ(ReadU32(stream.Record(), kOutputDepth), 0x01010100u);
 }
 
-TEST(Av1Decoder, ReportsOnPictures) {
+/// A report with another picture's number shows that the engine has lost track of the stream.
+TEST(Av1Decoder, ReturnsStatusReportsOnlyForTheDecodedPicture) {
     Stream stream;
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     stream.parameters.picture = 5;
     stream.parameters.feedbackNumber = 0x12345678;
     ASSERT_EQ(stream.Decode(), Status::Ok);
     const uint32_t answer[] = {0x12345678, 2, 60};
-    std::memcpy(&stream.Look(DecodeBuffer::Feedback)[4], answer, sizeof answer);
+    std::memcpy(&stream.Look(DecodeBuffer::Feedback)[kReport], answer, sizeof answer);
+    // Offsets in the application's entry for a picture. There is space for two entries.
+    constexpr size_t kNumber = 0, kPictureIndex = 37, kStatusAndBlocks = 40, kEntryBytes = 45;
     Bytes reports(90);
     ASSERT_EQ(stream.decoder.ReadStatus(reports), Status::Ok);
-    EXPECT_EQ(ReadU32(reports, 0), 0x12345678u);
-    EXPECT_EQ(ReadU8(reports, 37), 5u);
-    EXPECT_EQ(ReadU32(reports, 40), 0x3C0002FFu);
-    EXPECT_EQ(ReadU32(reports, 45), 0u) << "there is no second one";
+    EXPECT_EQ(ReadU32(reports, kNumber), 0x12345678u);
+    EXPECT_EQ(ReadU8(reports, kPictureIndex), 5u);
+    EXPECT_EQ(ReadU32(reports, kStatusAndBlocks), 0x3C0002FFu) << "60 blocks, status 2, and a byte of 255";
+    EXPECT_EQ(ReadU32(reports, kEntryBytes), 0u) << "there is no second picture";
 
     ASSERT_EQ(stream.Decode(), Status::Ok);
     const uint32_t another[] = {0x12355678, 0, 60};
-    std::memcpy(&stream.Look(DecodeBuffer::Feedback)[4], another, sizeof another);
+    std::memcpy(&stream.Look(DecodeBuffer::Feedback)[kReport], another, sizeof another);
     ASSERT_EQ(stream.decoder.ReadStatus(reports), Status::Ok);
-    EXPECT_EQ(ReadU32(reports, 0), 0u) << "a report about another picture";
+    EXPECT_EQ(ReadU32(reports, kNumber), 0u) << "the report is about another picture";
     EXPECT_TRUE(stream.decoder.NeedsReset());
 }
 
-/// Film grain is on, whose patterns are calculated for each picture.
-TEST(Av1Decoder, AllocatesNothingForASteadyPicture) {
+/// The pictures have film grain, whose patterns the decoder calculates for each picture.
+TEST(Av1Decoder, DecodesWithoutHeapAllocationsOnceWarmedUp) {
     Stream stream;
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     stream.parameters.filmGrain.control.apply = 1;
@@ -177,13 +194,15 @@ TEST(Av1Decoder, AllocatesNothingForASteadyPicture) {
     EXPECT_EQ(AllocationsOnceSteady(step), 0u);
 }
 
-/// The engine reads the default probabilities from this buffer.
-TEST(Av1Probabilities, LieWhereTheEngineLooks) {
+/// The engine's work buffer begins with four records of default probabilities, one for each range of
+/// quantiser indices.
+TEST(Av1Decoder, WritesDefaultProbabilitiesToTheGpusWorkBuffer) {
     Stream stream;
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     ASSERT_EQ(stream.Decode(), Status::Ok);
     const sim::ByteView memory = stream.Look(DecodeBuffer::Work);
-    ASSERT_GE(memory.size(), 36'411'904u);
+    ASSERT_GE(memory.size(), 36'411'904u) << "the engine needs so many bytes";
+    // Some values of each table in the first record: offset in bytes, and probability.
     constexpr std::pair<size_t, uint32_t> kSome[] = {
         {0, 919},       {390, 15807},   {444, 0},       {522, 13699},  {1710, 16768},
         {1746, 8733},   {3084, 2237},   {3090, 16384},  {3258, 16384}, {10656, 28672},
@@ -191,12 +210,12 @@ TEST(Av1Probabilities, LieWhereTheEngineLooks) {
         {13696, 4096},  {13904, 17180}, {22190, 18030}, {22218, 108},  {22224, 0},
     };
     for (const auto& [offset, value] : kSome) EXPECT_EQ(ReadU16(memory, offset), value) << offset;
-    // The records differ only in their coefficient tables.
+    // The records differ only in the tables for coefficients, which come before those for modes.
     constexpr size_t kRecord = kAv1ProbabilityRecordBytes, kModes = 13'696;
     const auto modes = memory.subspan(kModes, kRecord - kModes);
     EXPECT_TRUE(std::ranges::equal(modes, memory.subspan(3 * kRecord + kModes, kRecord - kModes)));
     EXPECT_NE(ReadU16(memory, 3 * kRecord), ReadU16(memory, 0));
-    EXPECT_EQ(ReadU32(memory, 4 * kRecord), 0u);
+    EXPECT_EQ(ReadU32(memory, 4 * kRecord), 0u) << "after the last record";
 }
 
 }  // namespace

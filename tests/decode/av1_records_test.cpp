@@ -8,9 +8,10 @@
 namespace mmd::av1_records_test {
 namespace {
 
-/// Most fields of the record are tested by playing videos. These are the ones that the simulated engine
-/// doesn't read, and those of coding tools that the videos don't use.
-TEST(Av1Records, TellTheEngineWhatFilmsDoNotShow) {
+/// Tests that play videos cover most fields of the engine's record. These are the fields that the simulated
+/// engine doesn't read, and those of coding tools that the videos don't use.
+TEST(Av1GpuPictureParameters, ContainTheSyntaxElementsFromTheApplication) {
+    // Syntax element, then byte and value in the application's parameters, then byte and value in the record.
     constexpr RecordCase kCases[] = {
         {"seq_profile", 19, 1, 12, 1},
         {"context_update_id", 22, 3, 56, 3},
@@ -26,13 +27,13 @@ TEST(Av1Records, TellTheEngineWhatFilmsDoNotShow) {
         {"delta_q_res", 576, 0x06, 43, 8},
         {"qm_y", 583, 0xFF, 1, 0},
         {"cdef y_strengths", 596, 0xC5, 940, 0x17},
-        {"nothing", 0, 0, 52, 255},
-        {"nothing", 0, 0, 43, 1},
+        {"a constant that the engine expects", 0, 0, 52, 255},
+        {"delta_q_res of 0", 0, 0, 43, 1},
     };
     ExpectInPictureRecord<HostAv1Parameters, Av1PictureRecord>(kCases);
 }
 
-TEST(Av1Records, SayWhatFollowsFromTheParameters) {
+TEST(Av1GpuPictureParameters, ContainDerivedTilePositionsAndLosslessSegments) {
     HostAv1Parameters host;
     host.width = 1920;
     host.superResolution = 16;
@@ -48,20 +49,21 @@ TEST(Av1Records, SayWhatFollowsFromTheParameters) {
     host.segmentation.features[1][0] = -20;
     Av1PictureRecord record;
     FillPictureRecord(host, record);
-    EXPECT_EQ(record.codedWidth, 960u);
-    EXPECT_EQ(record.columnStarts[2], 14u);
-    EXPECT_EQ(record.rowStarts[1], 7u);
+    EXPECT_EQ(record.codedWidth, 960u) << "1920 * 8 / 16, as super-resolution widens the picture";
+    EXPECT_EQ(record.columnStarts[2], 14u) << "the end of the last column";
+    EXPECT_EQ(record.rowStarts[1], 7u) << "the end of the last row";
     EXPECT_EQ(record.references[0], 9);
     EXPECT_EQ(record.references[1], 0x7F) << "no such slot";
-    EXPECT_EQ(record.restorationSizes, (std::array<uint8_t, 3>{1, 0, 0}));
-    EXPECT_EQ(record.losslessSegments, 2);
-    EXPECT_EQ(record.lastSegment, 3);
-    EXPECT_EQ(record.segmentIdBeforeSkip, 1);
+    EXPECT_EQ(record.restorationSizes, (std::array<uint8_t, 3>{1, 0, 0})) << "log2 of the size, minus 5";
+    EXPECT_EQ(record.losslessSegments, 2) << "bit 1: quantiser 20 - 20 = 0 in segment 1";
+    EXPECT_EQ(record.lastSegment, 3) << "the last one with a feature";
+    EXPECT_EQ(record.segmentIdBeforeSkip, 1) << "segment 3 has the feature 6, for skipped blocks";
     host.quantization.chromaAcDeltas[1] = 1;
     FillPictureRecord(host, record);
-    EXPECT_EQ(record.losslessSegments, 0);
+    EXPECT_EQ(record.losslessSegments, 0) << "chroma isn't lossless any longer";
 }
 
+/// Parameters of film grain whose strength for luma is given by points: luma values and the strength there.
 Av1GrainRecord WithPoints(std::initializer_list<Av1GrainRecord::Point> points) {
     Av1GrainRecord grain{.apply = 1, .scalingShift = 8, .coefficientShift = 6, .seed = 1234};
     std::ranges::copy(points, grain.lumaPoints.begin());
@@ -69,10 +71,10 @@ Av1GrainRecord WithPoints(std::initializer_list<Av1GrainRecord::Point> points) {
     return grain;
 }
 
-TEST(Av1Grain, GrowsAlongStraightLines) {
+TEST(Av1FilmGrain, InterpolatesItsStrengthLinearlyBetweenPoints) {
     struct Case {
         std::initializer_list<Av1GrainRecord::Point> points;
-        uint16_t first, middle, last;
+        uint16_t first, middle, last;  ///< strength for the luma values 0, 128 and 255
     };
     const Case cases[] = {
         {{{64, 40}}, 40, 40, 40},
@@ -91,7 +93,7 @@ TEST(Av1Grain, GrowsAlongStraightLines) {
     }
 }
 
-TEST(Av1Grain, OfChromaMayFollowLuma) {
+TEST(Av1FilmGrain, UsesLumaStrengthForChromaWhenRequested) {
     Av1GrainRecord grain = WithPoints({{0, 20}, {255, 80}});
     Av1GrainTables tables;
     MakeGrain(grain, tables);

@@ -8,10 +8,10 @@
 namespace mmd::codec_profiles_test {
 namespace {
 
-TEST(CodecProfiles, EachStandsForItsCodec) {
+TEST(DecoderProfiles, MapEachGuidToItsCodec) {
     struct Case {
         Guid profile;
-        uint32_t codec;
+        uint32_t codec;  ///< a `CodecFlag`; 0: the library doesn't decode the profile
     };
     const Case cases[] = {
         {"bf22ad00-03ea-4690-8077-473346209b7e"_guid, 0x1},
@@ -57,16 +57,16 @@ TEST(CodecProfiles, EachStandsForItsCodec) {
 
     std::set<Guid> profiles;
     for (const CodecProfile& row : CodecProfileTable()) {
-        EXPECT_TRUE(profiles.insert(row.profile).second) << "a profile stands for one codec";
+        EXPECT_TRUE(profiles.insert(row.profile).second) << "the table has a profile twice";
         EXPECT_EQ(FindCodec(row.profile), row.isServed ? row.codec : CodecFlag::None);
     }
 }
 
-TEST(CodecProfiles, SettingsHidePublicHevc) {
+TEST(DecoderProfiles, SettingsDisableHevcMainAndMain10) {
     struct Case {
         std::initializer_list<std::pair<const char*, const char*>> settings;
-        bool main;
-        bool main10;
+        bool main;    ///< whether the Main profile is enabled
+        bool main10;  ///< whether the Main 10 profile is enabled
     };
     const Case cases[] = {
         {{}, true, true},
@@ -78,7 +78,7 @@ TEST(CodecProfiles, SettingsHidePublicHevc) {
         const Settings settings = LoadedSettings(test.settings);
         EXPECT_EQ(IsHevcProfileEnabled(settings, profile::kHevc), test.main);
         EXPECT_EQ(IsHevcProfileEnabled(settings, profile::kHevcMain10), test.main10);
-        EXPECT_FALSE(IsHevcProfileEnabled(settings, profile::kHevcVendor1));
+        EXPECT_FALSE(IsHevcProfileEnabled(settings, profile::kHevcVendor1)) << "neither Main nor Main 10";
     }
 }
 

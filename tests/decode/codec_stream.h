@@ -28,7 +28,7 @@ inline std::vector<std::byte> ToBytes(std::initializer_list<int> values) {
     return bytes;
 }
 
-/// A stream for the decoder of one codec, and the last message that it has built.
+/// A decoder of the type `Decoder` with its target, and the buffers that it has built for the last picture.
 template <typename Decoder>
 struct DecoderStream : DecodeBed {
     template <typename... Arguments>
@@ -41,17 +41,20 @@ struct DecoderStream : DecodeBed {
                   Status::Ok);
         decoder.SetOutputSurface(target.get());
     }
+    /// Passes a buffer from the application to the decoder.
     Status Send(SurfaceFormat kind, std::span<const std::byte> data) {
         const HostBuffer buffer{kind, data};
         return decoder.ExecuteBuffers({&buffer, 1});
     }
+    /// Ends the picture, and builds the buffers for the engine.
     Status End() {
         const Status status = decoder.EndPicture(*target);
         return status == Status::Ok ? decoder.BuildDecodeMessage(submission) : status;
     }
 
+    /// The contents of a buffer that the engine gets with the last picture.
     std::span<std::byte> Look(DecodeBuffer buffer) { return dx9.View(HandleOf(*submission[buffer])).bytes; }
-    /// The codec's part of the message.
+    /// The codec's own record in the message to the engine.
     sim::ByteView Record() { return sim::MessageView::Open(Look(DecodeBuffer::Message))->Record(); }
 
     OwnedSurface target;
@@ -59,7 +62,8 @@ struct DecoderStream : DecodeBed {
     DecodeSubmission submission;
 };
 
-/// A stream with its application. Its GPU has no special features, so messages have the fixed layout.
+/// The decoder of a codec, with a target of the pictures' size, and the calls of an application that decodes
+/// with it. The GPU has no special features, so messages to the engine have the fixed layout.
 struct CodecStream : DecodeBed {
     using Bytes = std::vector<std::byte>;
 
@@ -85,6 +89,7 @@ struct CodecStream : DecodeBed {
     Status SendMatrices(const auto& matrices) {
         return Send(SurfaceFormat::InverseQuantizationData, BytesOf(matrices));
     }
+    /// Passes a bitstream of one slice.
     Status SendSlice(const Bytes& data, uint16_t chopping = HostShortSlice::kWhole) {
         const HostSlice slice{.bits = static_cast<uint32_t>(8 * data.size()), .chopping = chopping};
         const Bytes slices = BytesOf(slice);
@@ -92,7 +97,7 @@ struct CodecStream : DecodeBed {
                                       {SurfaceFormat::SliceControlData, slices}};
         return decoder->ExecuteBuffers(buffers);
     }
-    /// Ends the picture, and returns its message.
+    /// Ends the picture, and returns its message to the engine.
     sim::MessageView End() {
         EXPECT_EQ(decoder->EndPicture(*target), Status::Ok);
         DecodeSubmission submission;
@@ -109,7 +114,8 @@ struct CodecStream : DecodeBed {
 
     OwnedSurface target;
     std::unique_ptr<DecoderBase> decoder;
-    std::map<DecodeBuffer, Bytes> sent;  ///< complete buffers of the last picture
+    std::map<DecodeBuffer, Bytes>
+        sent;  ///< contents of all buffers that the engine gets with the last picture
 };
 
 }  // namespace mmd

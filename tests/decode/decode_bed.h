@@ -7,7 +7,7 @@
 
 namespace mmd {
 
-/// A device for decoders whose GPU and settings a test makes up.
+/// A device for decoders. The test chooses the GPU's decode features and the configuration.
 struct DecodeBed : SurfaceBed {
     explicit DecodeBed(const DecodeCaps::Traits& traits, const DecodeConfig& settings = {},
                        const sim::HostDescription& description = {})

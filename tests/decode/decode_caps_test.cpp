@@ -31,9 +31,10 @@ private:
     AdapterCore* core_ = nullptr;
 };
 
+/// The `CodecFlag` that stands for a JPEG decoder in the display hardware. All of these GPUs have one.
 constexpr uint32_t kPipeJpeg = 0x80000;
 
-TEST(DecodeCaps, EachGpuHasItsCodecsAndSizes) {
+TEST(DecodeCaps, ListTheCodecsAndLargestPicturesOfEachGpu) {
     struct Size {
         uint32_t width;
         uint32_t height;
@@ -46,13 +47,14 @@ TEST(DecodeCaps, EachGpuHasItsCodecsAndSizes) {
     struct Case {
         uint32_t family;
         uint32_t revision;
-        uint32_t codecs;
-        Size h264, jpeg, hevc, vp9, av1;
-        uint32_t h264Bitstream;
+        uint32_t codecs;                  ///< a union of `CodecFlag`
+        Size h264, jpeg, hevc, vp9, av1;  ///< of the largest pictures
+        uint32_t h264Bitstream;           ///< size of the buffer for a picture's bitstream, in bytes
         uint32_t mpeg2Bitstream;
     };
     constexpr uint32_t kSmall = 1'843'200;
     constexpr uint32_t kLarge = 7'077'888;
+    // GPU family, revision, codecs; largest H.264, JPEG, HEVC, VP9 and AV1 pictures; sizes of two buffers
     const Case cases[] = {
         {110, 0, 0xF99F, k2K, k2K, k2K, k2K, k2K, kSmall, kSmall},
         {110, 20, 0xFB9F, k2K, k2K, k2K, k2K, k2K, kSmall, kSmall},
@@ -78,6 +80,7 @@ TEST(DecodeCaps, EachGpuHasItsCodecsAndSizes) {
         Adapter caps(sim::ChipFor(test.family, test.revision));
         EXPECT_EQ(caps->GetSupportedCodecs(), test.codecs | kPipeJpeg);
 
+        // Pictures of the largest size are supported, but none that are wider or higher by a pixel.
         const std::pair<CodecFlag, Size> limits[] = {
             {CodecFlag::MotionJpeg, test.jpeg},   {CodecFlag::HevcMain10, test.hevc},
             {CodecFlag::Vp9Profile2, test.vp9},   {CodecFlag::Av1, test.av1},
@@ -99,8 +102,9 @@ TEST(DecodeCaps, EachGpuHasItsCodecsAndSizes) {
     }
 }
 
-/// The heaps in the order of the host's lists: bitstream, references, message, feedback, targets, and the
-/// codecs' own buffers.
+/// The numbers of the heaps for six kinds of buffers: bitstream, references, message, feedback, targets, and
+/// the engine's work memory. 2 is video memory that the CPU can access, 3 any video memory, 5 memory that
+/// both access often, 6 memory that only the GPU can access, 8 memory for copies that the CPU reads.
 std::string HeapsOf(const DecodeCaps& caps) {
     const DecodeHeaps& heaps = caps.Heaps();
     std::string text;
@@ -111,12 +115,12 @@ std::string HeapsOf(const DecodeCaps& caps) {
     return text;
 }
 
-TEST(DecodeCaps, BuffersLieWhereTheGpuWantsThem) {
+TEST(DecodeCaps, ListTheMemoryHeapOfEachDecodeBufferByGpu) {
     using namespace adapter_b;
     struct Case {
         sim::Chip chip;
-        const char* heaps;
-        void (*patch)(sim::Testbed&) = nullptr;
+        const char* heaps;                       ///< as `HeapsOf` returns them
+        void (*patch)(sim::Testbed&) = nullptr;  ///< changes what the host says about the GPU
         TextSettings settings{};
     };
     const Case cases[] = {
@@ -146,11 +150,11 @@ TEST(DecodeCaps, BuffersLieWhereTheGpuWantsThem) {
     }
 }
 
-TEST(DecodeCaps, EnginesAreDrivenTheirOwnWay) {
+TEST(DecodeCaps, ListTheDecodeEngineFeaturesOfEachGpu) {
     struct Case {
         sim::Chip chip;
-        uint32_t commandAlignment;
-        uint32_t tileMode;
+        uint32_t commandAlignment;            ///< of the length of jobs, in dwords; 0: any length
+        uint32_t tileMode;                    ///< the engine's number for the tiling of targets
         std::vector<DecodeFeature> features;  ///< besides those of all GPUs
     };
     const Case cases[] = {
@@ -189,7 +193,9 @@ TEST(DecodeCaps, EnginesAreDrivenTheirOwnWay) {
     }
 }
 
-TEST(DecodeCaps, SettingsAndHostChangeThem) {
+/// Each case changes a setting, or what the host says about the GPU (`patch`), and checks one of the
+/// capabilities.
+TEST(DecodeCaps, ChangeWithSettingsAndTheHostsMemory) {
     struct Case {
         const char* what;
         sim::Chip chip;
@@ -202,17 +208,17 @@ TEST(DecodeCaps, SettingsAndHostChangeThem) {
         adapter_b::kHiddenBytes.Put(bed.recordB, 0);
     };
     const Case cases[] = {
-        {"only 0 takes a codec away",
+        {"a codec is only removed by 0",
          sim::kChip146,
          {{"VForceWimH264", "1"}, {"VForceWimAV1", "0"}},
          [](const DecodeCaps& caps) {
              return caps.HasCodec(CodecFlag::H264) && !caps.HasCodec(CodecFlag::Av1);
          }},
-        {"one codec at a time",
+        {"other codecs stay without VC-1",
          sim::kChip130,
          {{"VForceWimVC1", "0"}},
          [](const DecodeCaps& caps) { return caps.GetSupportedCodecs() == (0x3FCBB | kPipeJpeg); }},
-        {"JPEG off its engine",
+        {"JPEG isn't decoded by its own engine",
          sim::kChip143,
          {{"MJPEGDecodeMode", "0"}},
          [](const DecodeCaps& caps) { return !caps.Has(JpegEngine); }},
@@ -220,7 +226,7 @@ TEST(DecodeCaps, SettingsAndHostChangeThem) {
          sim::kChip143,
          {{"MJPEGDecodeMode", "2"}},
          [](const DecodeCaps& caps) { return caps.Has(JpegEngine); }},
-        {"no auxiliary output",
+        {"no CPU-readable copies of targets",
          sim::kChip143,
          {{"ADT_Disable", "1"}},
          [](const DecodeCaps& caps) { return !caps.Has(CpuReadableCopies); }},
@@ -228,7 +234,7 @@ TEST(DecodeCaps, SettingsAndHostChangeThem) {
          sim::kChip110,
          {{"VForceDisableVideoSizeCheck", "1"}},
          [](const DecodeCaps& caps) { return caps.IsSizeSupported(9999, 9999, CodecFlag::H264); }},
-        {"plain tiling",
+        {"linear luma",
          sim::kChip130,
          {{"WimTileFormat", "1"}, {"WimUVPlaneTileFormat", "9"}},
          [](const DecodeCaps& caps) {
@@ -241,7 +247,7 @@ TEST(DecodeCaps, SettingsAndHostChangeThem) {
          [](const DecodeCaps& caps) {
              return caps.GetTiling().luma == HwFormat::TiledLuma && caps.GetTiling().mode == 3;
          }},
-        {"one tiling only",
+        {"a GPU with only one tiling ignores the setting",
          sim::kChip110,
          {{"WimTileFormat", "1"}},
          [](const DecodeCaps& caps) { return caps.GetTiling().luma == HwFormat::TiledLuma; }},
@@ -271,7 +277,7 @@ TEST(DecodeCaps, SettingsAndHostChangeThem) {
          {},
          [](const DecodeCaps& caps) { return caps.GetH264Level51Mode() == 2; },
          kLittleMemory},
-        {"no decoder beside any pipe",
+        {"no decode engine",
          sim::kChip110,
          {},
          [](const DecodeCaps& caps) { return caps.GetSupportedCodecs() == (0x4800 | kPipeJpeg); },
@@ -283,11 +289,11 @@ TEST(DecodeCaps, SettingsAndHostChangeThem) {
     }
 }
 
-TEST(DecodeCaps, EachCodecHasItsConfigurations) {
+TEST(DecodeCaps, ListTheDecoderConfigurationsOfEachCodec) {
     struct Case {
         CodecFlag codec;
-        uint64_t configs;
-        uint32_t first;
+        uint64_t configs;  ///< a bit for the number of each configuration
+        uint32_t first;    ///< number of the default one
     };
     const auto bit = [](uint32_t number) { return uint64_t{1} << number; };
     const Case cases[] = {
@@ -302,11 +308,11 @@ TEST(DecodeCaps, EachCodecHasItsConfigurations) {
     }
 }
 
-TEST(DecodeCaps, OutputIsScaledAndConvertedWhereTheEngineCan) {
+TEST(DecodeCaps, RecommendAnOutputSizeAndFormatThatTheGpuSupports) {
     using enum SurfaceFormat;
     struct Case {
         sim::Chip chip;
-        const char* ratio;
+        const char* ratio;  ///< setting by which pictures are downscaled; empty: not set
         CodecFlag codec;
         PictureDescription decoded;
         PictureDescription recommended;
@@ -334,6 +340,8 @@ TEST(DecodeCaps, OutputIsScaledAndConvertedWhereTheEngineCan) {
         EXPECT_TRUE(caps->IsOutputDescriptionSupported(test.codec, test.decoded, output));
     }
 
+    // Outputs that the engine can't write: larger than the picture, too small, empty, or with another bit
+    // depth.
     struct Refusal {
         CodecFlag codec;
         PictureDescription decoded;
@@ -354,13 +362,15 @@ TEST(DecodeCaps, OutputIsScaledAndConvertedWhereTheEngineCan) {
     }
 }
 
-TEST(DecodeCaps, BuffersHoldAWholePicture) {
+TEST(DecodeCaps, ReturnBufferSizesThatFitAWholePicture) {
     struct Case {
         CodecFlag codec;
         uint32_t width;
         uint32_t height;
-        std::vector<std::pair<uint32_t, uint32_t>> buffers;  ///< kinds and sizes
+        std::vector<std::pair<uint32_t, uint32_t>> buffers;  ///< kinds and sizes in bytes
     };
+    // Kinds of buffers: 9 macroblocks, 10 residuals, 11 deblocking, 12 picture parameters, 13 matrices, 14
+    // slices, 15 bitstream.
     const Case cases[] = {
         {CodecFlag::Mpeg2Idct, 720, 480, {{12, 44}, {9, 43'232}, {10, 2'075'136}}},
         {CodecFlag::Vc1Idct, 17, 1, {{12, 44}, {9, 96}, {10, 4608}, {11, 18}}},

@@ -16,10 +16,10 @@ namespace {
 using BufferType = DecodeConfig::BufferType;
 using IntermediateMode = DecodeConfig::IntermediateMode;
 
-TEST(DecodeConfig, FollowsTheSettings) {
+TEST(DecodeConfig, UsesDefaultsUnlessSettingsReplaceThem) {
     struct Case {
         std::vector<std::pair<std::string, std::string>> settings;
-        bool (*holds)(const DecodeConfig& config);
+        bool (*holds)(const DecodeConfig& config);  ///< whether the configuration is as expected
     };
     const Case cases[] = {
         {{},
@@ -34,6 +34,7 @@ TEST(DecodeConfig, FollowsTheSettings) {
              return config.numInputBuffers == 4 && config.bitstreamBufferType == BufferType::OtherRing &&
                     config.intermediateMode == IntermediateMode::Shared;
          }},
+        // unknown values are ignored
         {{{"HWWim_BitstreamBufferType", "3"}, {"ADT_Mode", "5"}},
          [](const DecodeConfig& config) {
              return config.bitstreamBufferType == BufferType::Pool &&
@@ -42,6 +43,7 @@ TEST(DecodeConfig, FollowsTheSettings) {
         {{{"EnableDx9MTDecoder", "1"}}, [](const DecodeConfig& config) { return config.opensStreamLater; }},
         {{{"EnableDx9MTDecoder", "1"}, {"HWWim_DelayedCreate", "0"}},
          [](const DecodeConfig& config) { return !config.opensStreamLater; }},
+        // statistics need a pattern in the setting's other bits
         {{{"GetVS", "0x3"}}, [](const DecodeConfig& config) { return config.statistics == 0; }},
         {{{"GetVS", "0x5A3C9603"}}, [](const DecodeConfig& config) { return config.statistics == 1; }},
     };
@@ -51,18 +53,19 @@ TEST(DecodeConfig, FollowsTheSettings) {
     }
 }
 
-/// Newer GPUs mark protected pictures only by a flag.
-TEST(DecodeConfig, KeepsProtectedPicturesApartOnOlderGpus) {
+/// Newer GPUs keep protected pictures in the same heap as others, and mark them by a flag.
+TEST(DecodeConfig, PutsProtectedPicturesIntoVideoMemoryOnOlderGpus) {
     for (const auto& [chip, heap] :
          {std::pair(sim::kChip143, HeapType::Video), {sim::kChip146, HeapType::System}}) {
         sim::Testbed bed({.chip = chip});
         const AdapterInfo& info = InfoOf(*bed.OpenDx9().Library());
-        EXPECT_EQ(PictureHeap(info, HeapType::System, false), HeapType::System);
-        EXPECT_EQ(PictureHeap(info, HeapType::System, true), heap);
+        constexpr bool kProtected = true;
+        EXPECT_EQ(PictureHeap(info, HeapType::System, !kProtected), HeapType::System);
+        EXPECT_EQ(PictureHeap(info, HeapType::System, kProtected), heap);
     }
 }
 
-TEST(DecodeConfig, NoticesChangeItWhileTheDeviceLives) {
+TEST(DecodeConfig, ChangesAtRuntimeWhenANoticeIsPublished) {
     sim::Testbed bed({.settings = {{"EnableEventDispatcher", "1"}, {"EnableMmdUIO", "1"}}});
     const GpuDevice& device = *bed.OpenDx9().Library();
     const auto publish = [](NoticeKind kind, uint32_t value = 0) {

@@ -16,19 +16,27 @@ using Record = DecodeMessage::Record;
 using sim::MessageView;
 using sim::ReadU32;
 
+/// The offset of fields that a form of message doesn't have.
 constexpr uint32_t kNowhere = UINT32_MAX;
+
+// The first item of a message begins after the header, the list of items with an entry for each, and a gap.
+// All sizes are in bytes.
+constexpr uint32_t kHeaderAndGap = 40, kEntryBytes = 16;
+constexpr uint32_t kPictureBytes = 188, kHevcBytes = 276, kOutputBytes = 168;  // sizes of items
 
 DecodeMessage H264Message(Form form) {
     return {form, EngineCodec::NewH264, {Record::Picture, Record::H264, Record::Stream, Record::Output}};
 }
 
+/// Data of which neighbouring bytes differ.
 std::vector<std::byte> Ramp(size_t size) {
     std::vector<std::byte> bytes(size);
     for (size_t i = 0; i < size; ++i) bytes[i] = std::byte(i * 7 + i / 256 + 1);
     return bytes;
 }
 
-TEST(DecodeMessage, EngineReadsTheSameInBothForms) {
+/// The simulated engine reads the message.
+TEST(DecodeMessage, ContainsTheSameValuesInBothGpuLayouts) {
     for (const Form form : {Form::Block, Form::Items}) {
         DecodeMessage message = H264Message(form);
         const std::vector<std::byte> record = Ramp(1124);
@@ -42,6 +50,8 @@ TEST(DecodeMessage, EngineReadsTheSameInBothForms) {
         message.Set(Field::ChromaPitch, 1024);
         message.Set(Field::LumaOffset, 256);
         message.Set(Field::ChromaOffset, 0x220000);
+        // pitches of luma and chroma, tiling, two flags, offsets of luma (top, bottom) and chroma, and tiling
+        // again
         message.Set(Field::ScaledTarget, {960, 480, 0, 0, 0, 512, 0, 0x80000, 0, 0});
         message.Place(Record::H264, record);
 
@@ -67,12 +77,16 @@ TEST(DecodeMessage, EngineReadsTheSameInBothForms) {
     }
 }
 
-// The fields that the simulated engine doesn't read.
-TEST(DecodeMessage, PutsFieldsWhereEnginesLook) {
+/// These are the fields that the simulated engine doesn't read.
+TEST(DecodeMessage, WritesEachValueAtTheOffsetThatTheGpuExpects) {
     struct Case {
         Field field;
-        uint32_t block, item, offset;
+        uint32_t block;   ///< offset in a message that is one block, in bytes
+        uint32_t item;    ///< type of the item with the field, in a message of items
+        uint32_t offset;  ///< offset in this item, in bytes
     };
+    constexpr uint32_t kPictureItem = 2, kOutputItem = 15;          // types of items
+    constexpr uint32_t kPictureOffset = 104, kOutputOffset = 1484;  // where these items begin in the message
     constexpr Case kCases[] = {
         {Field::PictureFlags, kNowhere, 2, 4},
         {Field::ReferenceBytes, 36, 2, 20},
@@ -106,7 +120,10 @@ TEST(DecodeMessage, PutsFieldsWhereEnginesLook) {
             DecodeMessage message = H264Message(form);
             std::vector<std::byte> expected(message.Bytes().begin(), message.Bytes().end());
             uint32_t place = test.block;
-            if (form == Form::Items) place = test.item == 2 ? 104 : test.item == 15 ? 1484 : kNowhere;
+            if (form == Form::Items)
+                place = test.item == kPictureItem  ? kPictureOffset
+                        : test.item == kOutputItem ? kOutputOffset
+                                                   : kNowhere;
             if (form == Form::Items && place != kNowhere) place += test.offset;
             if (place != kNowhere) std::memcpy(&expected[place], &kValue, sizeof kValue);
             message.Set(test.field, kValue);
@@ -115,40 +132,46 @@ TEST(DecodeMessage, PutsFieldsWhereEnginesLook) {
     }
 }
 
-TEST(DecodeMessage, ListsItsItems) {
+TEST(DecodeMessage, BeginsWithTypeOffsetAndSizeOfEachItem) {
     const DecodeMessage message = H264Message(Form::Items);
     const std::span<const std::byte> bytes = message.Bytes();
     ASSERT_EQ(bytes.size(), 1652u);
     EXPECT_EQ(message.BufferBytes(), 1652u);
+    // a mark, the message's size, the number of items, the message's type, the stream, and the picture's
+    // number
     constexpr uint32_t kHeader[] = {40, 1652, 4, 1, 0, 0};
     for (size_t i = 0; i < std::size(kHeader); ++i) EXPECT_EQ(ReadU32(bytes, 4 * i), kHeader[i]);
+    // type, offset and size of each item, and 0
     constexpr uint32_t kDirectory[][4] = {
         {2, 104, 188, 0}, {6, 292, 1124, 0}, {3, 1416, 68, 0}, {15, 1484, 168, 0}};
     for (size_t i = 0; i < 16; ++i) EXPECT_EQ(ReadU32(bytes, 24 + 4 * i), kDirectory[i / 4][i % 4]) << i;
 }
 
-TEST(DecodeMessage, LeavesOutRecordsThatTheCodecHasNot) {
+TEST(DecodeMessage, IgnoresParametersOfOtherCodecs) {
     DecodeMessage message(Form::Items, EngineCodec::Hevc, {Record::Picture, Record::Hevc, Record::Output});
-    EXPECT_EQ(message.BufferBytes(), 40u + 3 * 16 + 188 + 276 + 168);
+    EXPECT_EQ(message.BufferBytes(),
+              kHeaderAndGap + 3 * kEntryBytes + kPictureBytes + kHevcBytes + kOutputBytes);
     const std::vector<std::byte> before(message.Bytes().begin(), message.Bytes().end());
     message.Place(Record::Stream, Ramp(68));
     message.Place(Record::References, Ramp(168));
     EXPECT_TRUE(std::ranges::equal(message.Bytes(), before));
-    // Data that is too long for a record must not reach the next one.
+    // Data that is too long for a record must not overwrite the next one.
+    constexpr uint32_t kFirstItem = 88;
     message.Place(Record::Hevc, Ramp(500));
-    EXPECT_EQ(ReadU32(message.Bytes(), 88 + 188 + 276), 0u);
+    EXPECT_EQ(ReadU32(message.Bytes(), kFirstItem + kPictureBytes + kHevcBytes), 0u);
 }
 
-TEST(DecodeMessage, KeepsTheOtherBitsOfAWord) {
+TEST(DecodeMessage, SettingAFlagKeepsTheOtherFlags) {
+    constexpr size_t kPictureFlags = 108;  // offset in the message
     DecodeMessage message = H264Message(Form::Items);
     message.SetBits(Field::PictureFlags, DecodeMessage::kInternalTargets, true);
     message.SetBits(Field::PictureFlags, DecodeMessage::kExternalBuffer, true);
-    EXPECT_EQ(ReadU32(message.Bytes(), 108), 0x21u);
+    EXPECT_EQ(ReadU32(message.Bytes(), kPictureFlags), 0x21u);
     message.SetBits(Field::PictureFlags, DecodeMessage::kExternalBuffer, false);
-    EXPECT_EQ(ReadU32(message.Bytes(), 108), 0x1u);
+    EXPECT_EQ(ReadU32(message.Bytes(), kPictureFlags), 0x1u);
 }
 
-TEST(DecodeMessage, OpensAndClosesStreams) {
+TEST(DecodeMessage, WritesMessagesThatOpenAndCloseAStream) {
     for (const Form form : {Form::Block, Form::Items}) {
         DecodeMessage message = H264Message(form);
         message.SetStreamHandle(9);
@@ -166,11 +189,13 @@ TEST(DecodeMessage, OpensAndClosesStreams) {
         EXPECT_EQ(view->Width(), 720u);
         EXPECT_EQ(view->Height(), 576u);
         if (form == Form::Block) {
-            EXPECT_EQ(ReadU32(buffer, 0), 3556u);
-            EXPECT_EQ(ReadU32(buffer, 40), 5'000'000u);
+            constexpr size_t kMessageBytes = 0, kReferenceBytes = 40;  // offsets in a block
+            EXPECT_EQ(ReadU32(buffer, kMessageBytes), 3556u);
+            EXPECT_EQ(ReadU32(buffer, kReferenceBytes), 5'000'000u);
         } else {
-            EXPECT_EQ(ReadU32(buffer, 4), 1652u) << "that of the pictures' messages";
-            EXPECT_EQ(ReadU32(buffer, 60), 0x300u);
+            constexpr size_t kMessageBytes = 4, kOption = 60;  // offsets in a message of items
+            EXPECT_EQ(ReadU32(buffer, kMessageBytes), 1652u) << "the size of the messages for pictures";
+            EXPECT_EQ(ReadU32(buffer, kOption), 0x300u);
         }
 
         message.WriteDestroy(buffer);
@@ -178,11 +203,12 @@ TEST(DecodeMessage, OpensAndClosesStreams) {
         ASSERT_TRUE(view);
         EXPECT_EQ(view->Type(), sim::MessageType::Destroy);
         EXPECT_EQ(view->StreamHandle(), 9u);
-        EXPECT_EQ(ReadU32(buffer, 28), 0u);
+        constexpr size_t kAfterTheHeader = 28;
+        EXPECT_EQ(ReadU32(buffer, kAfterTheHeader), 0u) << "left from the other message";
     }
 }
 
-TEST(DecodeMessage, ShortBlockOfMotionJpeg) {
+TEST(DecodeMessage, HasAShorterLayoutForMotionJpeg) {
     DecodeMessage message(Form::Items, EngineCodec::MotionJpeg,
                           {Record::Picture, Record::None, Record::Stream, Record::Output});
     EXPECT_EQ(message.BufferBytes(), 528u);
@@ -196,14 +222,14 @@ TEST(DecodeMessage, ShortBlockOfMotionJpeg) {
     message.Place(Record::Stream, Ramp(68));
 
     std::vector<uint32_t> expected(41);
-    expected[0] = 164;
-    expected[1] = 1;
-    expected[2] = 5;
-    expected[4] = 8;
-    expected[5] = 1;
-    expected[6] = 640;
-    expected[18] = 480;
-    expected[39] = expected[40] = 27;
+    expected[0] = 164;                 // size of the message in bytes
+    expected[1] = 1;                   // its type: decode a picture
+    expected[2] = 5;                   // stream
+    expected[4] = 8;                   // codec
+    expected[5] = 1;                   // flags
+    expected[6] = 640;                 // width
+    expected[18] = 480;                // height
+    expected[39] = expected[40] = 27;  // swizzle mode
     EXPECT_TRUE(std::ranges::equal(message.Bytes(), std::as_bytes(std::span(expected))));
 }
 

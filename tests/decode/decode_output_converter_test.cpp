@@ -22,8 +22,10 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-/// The passes that the GPU was asked for, by the formats of surfaces or the rows of planes.
+/// The passes that the converter has asked the GPU for, in words: with the formats of the surfaces, or the
+/// numbers of rows in the planes.
 std::vector<std::string> passes;
+/// What the GPU's passes return.
 Status answer = Status::Ok;
 
 Status Pack(VideoSurface& destination, VideoSurface& source, PlaneRole) {
@@ -41,6 +43,7 @@ Status Copy(HwSurface& destination, HwSurface& source) {
     return answer;
 }
 
+/// A converter whose GPU passes only record that they were called.
 struct ConverterBed : DecodeBed {
     ConverterBed() : DecodeBed({}) {
         passes.clear();
@@ -56,7 +59,8 @@ struct ConverterBed : DecodeBed {
     DecodeOutputConverter converter{environment, {Pack, Unpack, Copy}};
 };
 
-TEST(DecodeOutputConverter, SurfacesTakeTurns) {
+/// The engine decodes into these surfaces, which are then converted for the application's targets.
+TEST(DecodeOutputConverter, ReusesASurfaceAfterThirtyTwoPictures) {
     ConverterBed bed;
     const OwnedSurface target = bed.Create(SurfaceFormat::NV12);
     const OwnedSurface larger = bed.Create(SurfaceFormat::NV12, 640, 384);
@@ -67,11 +71,13 @@ TEST(DecodeOutputConverter, SurfacesTakeTurns) {
     ASSERT_TRUE(first);
     EXPECT_EQ(first->GetFormat(), SurfaceFormat::YUY2);
     std::set<VideoSurface*> all{first};
-    while (all.size() < 32) ASSERT_TRUE(all.insert(take(target)).second);
+    constexpr size_t kSurfaces = 32;
+    while (all.size() < kSurfaces) ASSERT_TRUE(all.insert(take(target)).second);
     EXPECT_EQ(take(target), first);
     EXPECT_EQ(bed.converter.TakeSurface(*target, SurfaceFormat::NV12)->GetFormat(), SurfaceFormat::NV12);
 
-    bed.bed.faults.FailAllocation(1);
+    // A larger target needs a new surface. If its allocation fails, the next call tries again.
+    bed.bed.faults.FailAllocation(1);  // the GPU has no memory for the next surface
     EXPECT_FALSE(take(larger));
     VideoSurface* const second = take(larger);
     ASSERT_TRUE(second);
@@ -79,7 +85,7 @@ TEST(DecodeOutputConverter, SurfacesTakeTurns) {
     EXPECT_EQ(second->GetHeight(), 384u);
 }
 
-TEST(DecodeOutputConverter, DrawsPicturesIntoTargets) {
+TEST(DecodeOutputConverter, PacksNv12ToYuy2AndUnpacksYuy2ToNv12) {
     struct Case {
         OutputConversion conversion;
         SurfaceFormat picture, target;
@@ -95,7 +101,7 @@ TEST(DecodeOutputConverter, DrawsPicturesIntoTargets) {
          {"unpack 192 to 192 and 96", "copy 192 to 192", "copy 96 to 96"}},
     };
     ConverterBed bed;
-    DecodeOutputConverter without(bed.environment);
+    DecodeOutputConverter withoutPasses(bed.environment);
     for (const Case& test : cases) {
         const OwnedSurface picture = bed.Create(test.picture), target = bed.Create(test.target);
         target->SetFormat(test.target);  // without a setting, the allocator creates a linear one
@@ -104,7 +110,7 @@ TEST(DecodeOutputConverter, DrawsPicturesIntoTargets) {
             return converter.Convert(test.conversion, PlaneRole::Frame, *picture, *target);
         };
         const Status failure = test.passes.empty() ? Status::Ok : Status::Failed;
-        EXPECT_EQ(convert(without), failure);
+        EXPECT_EQ(convert(withoutPasses), failure);
         answer = Status::Failed;
         EXPECT_EQ(convert(bed.converter), failure);
         EXPECT_FALSE(target->NeedsCpuCopy());
@@ -113,13 +119,14 @@ TEST(DecodeOutputConverter, DrawsPicturesIntoTargets) {
         passes.clear();
         EXPECT_EQ(convert(bed.converter), Status::Ok);
         EXPECT_EQ(passes, test.passes);
-        EXPECT_EQ(target->NeedsCpuCopy(), !test.passes.empty()) << "the CPU's copy is outdated";
+        EXPECT_EQ(target->NeedsCpuCopy(), !test.passes.empty()) << "a pass makes the CPU's copy outdated";
     }
 }
 
+/// A row of a picture: luma, Cb and Cr.
 using Samples = std::array<std::vector<int>, 3>;
 
-/// A row of a surface as luma and chroma. Two luma rows may share a chroma row.
+/// Reads a row of an NV12 or YUY2 surface. With NV12, two luma rows share a chroma row.
 Samples ReadRow(const sim::SurfaceView& surface, uint32_t y) {
     Samples row;
     const auto at = [&](size_t plane, uint32_t line, size_t byte) {
@@ -133,7 +140,7 @@ Samples ReadRow(const sim::SurfaceView& surface, uint32_t y) {
     return row;
 }
 
-/// The same row of an image that an image library has decoded.
+/// A row of an image that a software decoder has decoded, with as much chroma as `ReadRow` returns.
 Samples RowOf(const sim::Frame& image, uint32_t y) {
     Samples row;
     for (size_t x = 0; x < image.width; ++x) {
@@ -144,7 +151,9 @@ Samples RowOf(const sim::Frame& image, uint32_t y) {
     return row;
 }
 
-void ExpectAlike(const Samples& row, const Samples& wanted) {
+/// Fails if luma differs, or if a chroma plane differs by four steps of eight bits or more on average. Chroma
+/// is resampled, and so isn't exactly that of the image.
+void ExpectSimilarRows(const Samples& row, const Samples& wanted) {
     EXPECT_EQ(row[0], wanted[0]);
     for (const size_t part : {1, 2}) {
         int difference = 0;
@@ -153,8 +162,8 @@ void ExpectAlike(const Samples& row, const Samples& wanted) {
     }
 }
 
-/// Images may have more or less chroma than the target can hold.
-TEST(DecodeOutputConverter, BringsImagesIntoTargetsOfAnotherLayout) {
+/// The chroma subsampling of the images (4:2:2 and 4:2:0) isn't that of the target.
+TEST(DecodeOutputConverter, ConvertsJpegImagesBetweenYuy2AndNv12) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip141, sim::kChip143}) {
         for (const char* const film : {"jpeg_422.mjpeg", "jpeg_420.mjpeg"}) {
             SCOPED_TRACE(testing::Message() << film << " on " << chip.family);
@@ -169,15 +178,16 @@ TEST(DecodeOutputConverter, BringsImagesIntoTargetsOfAnotherLayout) {
                 ASSERT_EQ(player.DecodeNext(), 0u);
                 const sim::Frame wanted = sim::DecodeJpeg(picture.buffers[1].data);
                 for (const uint32_t y : {0u, 41u, 90u})
-                    ExpectAlike(ReadRow(device.View(target), y), RowOf(wanted, y));
+                    ExpectSimilarRows(ReadRow(device.View(target), y), RowOf(wanted, y));
             }
         }
     }
 }
 
-/// Targets may have more rows than the image. The engine doesn't write these, and they mustn't bleed into the
-/// image's last chroma line.
-TEST(DecodeOutputConverter, FiltersOnlyWithinImages) {
+/// Targets may have more rows than the image. The engine doesn't write these rows, and they mustn't bleed
+/// into the image's last chroma row when that is resampled.
+TEST(DecodeOutputConverter, DoesNotBlendRowsBelowTheImageIntoItsChroma) {
+    // The images, and the height that the test writes into their headers.
     constexpr std::pair<const char*, uint32_t> kImages[] = {{"jpeg_422.mjpeg", 179}, {"jpeg_420.mjpeg", 360}};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         for (const auto& [name, height] : kImages) {
@@ -199,13 +209,14 @@ TEST(DecodeOutputConverter, FiltersOnlyWithinImages) {
                                       .format = film.stream.format == sim::kNv12 ? sim::kYuy2 : sim::kNv12,
                                       .use = sim::Use::DecodeTarget});
             ASSERT_EQ(decoder.Decode(target, buffers), 0u);
-            ExpectAlike(ReadRow(device.View(target), height - 1), RowOf(sim::DecodeJpeg(image), height - 1));
+            ExpectSimilarRows(ReadRow(device.View(target), height - 1),
+                              RowOf(sim::DecodeJpeg(image), height - 1));
         }
     }
 }
 
-/// JPEG allows frame headers without a height: a marker after the scan has it then.
-TEST(DecodeOutputConverter, ConvertsImagesWithoutHeight) {
+/// JPEG allows frame headers with a height of 0: a marker after the scan says the height then.
+TEST(DecodeOutputConverter, ConvertsJpegImagesWithoutAHeightInTheirHeader) {
     const sim::Clip clip = sim::OpenClip("jpeg_420.mjpeg");
     const uint32_t width = clip.pictures[0].width, height = clip.pictures[0].height;
     sim::PictureBuffers buffers = clip.pictures[0].buffers;
@@ -218,14 +229,16 @@ TEST(DecodeOutputConverter, ConvertsImagesWithoutHeight) {
     sim::VideoDecoder decoder(device, clip.stream, width, height);
     const sim::SurfaceHandle target = device.CreateSurface(
         {.width = width, .height = height, .format = sim::kYuy2, .use = sim::Use::DecodeTarget});
+    constexpr uint32_t kSomeRow = 100;
     ASSERT_EQ(decoder.Decode(target, clip.pictures[0].buffers), 0u);
-    const Samples last = ReadRow(device.View(target), 100);
+    const Samples last = ReadRow(device.View(target), kSomeRow);
     ASSERT_EQ(decoder.Decode(target, buffers), 0u);
-    EXPECT_NE(ReadRow(device.View(target), 100), last) << "the target still has the last picture";
+    EXPECT_NE(ReadRow(device.View(target), kSomeRow), last) << "the target still has the last picture";
 }
 
-/// Some applications pass the parameters, which don't contain the subsampling, in a call of their own.
-TEST(DecodeOutputConverter, FollowsTheSamplingOfEachImage) {
+/// Only the image itself says its chroma subsampling. Some applications pass the parameters in an earlier
+/// call.
+TEST(DecodeOutputConverter, DetectsTheChromaSubsamplingOfEachJpegImage) {
     const std::array films{sim::OpenClip("jpeg_422.mjpeg"), sim::OpenClip("jpeg_420.mjpeg")};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         sim::Testbed bed({.chip = chip});
@@ -243,18 +256,20 @@ TEST(DecodeOutputConverter, FollowsTheSamplingOfEachImage) {
                 const sim::PictureBuffers& all = picture.buffers;
                 const sim::PictureBuffers calls[] = {{all[0]}, {all.begin() + 1, all.end()}};
                 ASSERT_EQ(decoder.Decode(target, calls), 0u);
-                ExpectAlike(ReadRow(device.View(target), 41),
-                            RowOf(sim::DecodeJpeg(picture.buffers[1].data), 41));
+                constexpr uint32_t kSomeRow = 41;
+                ExpectSimilarRows(ReadRow(device.View(target), kSomeRow),
+                                  RowOf(sim::DecodeJpeg(picture.buffers[1].data), kSomeRow));
             }
         }
         EXPECT_THAT(bed.gpu.TakeFaults(), IsEmpty());
     }
 }
 
-/// If the next image has more chroma, the engine would write past the end of the last one's surface.
-TEST(DecodeOutputConverter, KeepsImagesOutOfSurfacesForOthers) {
-    const sim::Clip plain = sim::OpenClip("jpeg_420.mjpeg"), rich = sim::OpenClip("jpeg_422.mjpeg");
-    const sim::Clip::Picture& picture = plain.pictures[0];
+/// The surface for the last image has less space for chroma. If the picture were decoded in spite of its
+/// second image, the engine would write past the end of this surface.
+TEST(DecodeOutputConverter, FailsPicturesWithTwoJpegImages) {
+    const sim::Clip clip420 = sim::OpenClip("jpeg_420.mjpeg"), clip422 = sim::OpenClip("jpeg_422.mjpeg");
+    const sim::Clip::Picture& picture = clip420.pictures[0];
     ConverterBed bed;
     const OwnedSurface target = bed.Create(SurfaceFormat::YUY2, picture.width, picture.height);
     DecodeSession session(bed.environment);
@@ -266,28 +281,29 @@ TEST(DecodeOutputConverter, KeepsImagesOutOfSurfacesForOthers) {
 
     const HostBuffer parameters{SurfaceFormat::PictureParamsData, picture.buffers[0].data};
     const HostBuffer image{SurfaceFormat::BitStreamData, picture.buffers[1].data};
-    const HostBuffer other{SurfaceFormat::BitStreamData, rich.pictures[0].buffers[1].data};
+    const HostBuffer other{SurfaceFormat::BitStreamData, clip422.pictures[0].buffers[1].data};
     session.BeginFrame();
     EXPECT_EQ(session.Execute(std::array{parameters, image}), Status::Ok);
     EXPECT_EQ(session.EndFrame(), Status::Ok);
     session.BeginFrame();
     EXPECT_EQ(session.Execute(std::array{parameters}), Status::Ok);
-    EXPECT_EQ(session.Execute(std::array{other, other}), Status::Failed) << "one too many";
+    EXPECT_EQ(session.Execute(std::array{other, other}), Status::Failed) << "two images for one picture";
     EXPECT_EQ(session.EndFrame(), Status::Failed);
     session.Destroy();
 }
 
-/// On some GPUs, decoders wait for the first pictures of a stream. The host refuses locks of pictures that
-/// aren't converted yet, and reports each attempt.
-TEST(DecodeOutputConverter, PicturesForTheGpuAloneArentAwaited) {
+/// On some GPUs, decoders wait for the first pictures of a stream by locking them. The simulated host refuses
+/// to lock pictures that aren't converted yet, and reports each attempt as a fault.
+TEST(DecodeOutputConverter, DoesNotLockPicturesBeforeTheirConversion) {
     sim::Clip film = sim::OpenClip("jpeg_422.mjpeg");
     film.stream.format = sim::kNv12;
     sim::Testbed bed({.chip = sim::ChipFor(130, 1)});
     EXPECT_EQ(sim::ClipPlayer(bed.OpenDx11(), film).DecodeNext(), 0u);
 }
 
-/// Cameras may send the two fields of a frame as separate images. The host refuses each of them once.
-TEST(DecodeOutputConverter, WeavesImagesOfFields) {
+/// Cameras may send the two fields of a frame as separate images. Decoding each field fails once before it
+/// succeeds, as the host has no command buffer.
+TEST(DecodeOutputConverter, WeavesTwoJpegImagesOfFieldsIntoAFrame) {
     for (const char* const name : {"jpeg_422.mjpeg", "jpeg_420.mjpeg"}) {
         const sim::Clip film = sim::OpenClip(name);
         const sim::Clip::Picture &first = film.pictures.front(), &last = film.pictures.back();

@@ -11,7 +11,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-TEST(DecodeStatsWriter, WritesManyRecordsAtATime) {
+TEST(DecodeStatsWriter, WritesRecordsToItsFileInBatches) {
     const std::string folder =
         testing::TempDir() + "stats_test_" + std::to_string(platform::CurrentProcess().id);
     fs::create_directories(folder);
@@ -19,11 +19,13 @@ TEST(DecodeStatsWriter, WritesManyRecordsAtATime) {
         platform::ScopedMachine machine({});
         machine->temporaryDirectory = folder;
         const std::string path = folder + "/WimStats.0000ABCD.bin";
+        // Sizes of the file's header and of a picture's record in bytes, and the number of records in a
+        // batch.
         constexpr size_t kHeader = 32, kRecord = 152, kBatch = 21'600;
-        constexpr Ticket first{1}, second{2};
+        constexpr Ticket first{1}, second{2};  // decode targets
         {
             DecodeStatsWriter writer(0xABCD);
-            writer.Complete(first, {});
+            writer.Complete(first, {});  // without a picture that has begun, this writes nothing
             for (uint32_t i = 0; i < kBatch; ++i) {
                 EXPECT_EQ(fs::file_size(path), kHeader);
                 writer.Begin(first, {.number = i});

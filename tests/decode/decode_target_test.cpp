@@ -11,7 +11,8 @@ namespace {
 
 using enum SurfaceFormat;
 
-/// Fields of a message, as 32-bit values at their offsets in the fixed layout.
+/// The description of a target in the message to the engine: 32-bit fields in the order of the message.
+/// "Marks" are flags, `other` is the bottom field.
 struct Words {
     uint32_t lumaPitch = 0, tileMode = 0, tiledMark = 0, stackedMark = 0;
     uint32_t lumaOffset = 0, otherLumaOffset = 0, chromaOffset = 0, otherChromaOffset = 0;
@@ -19,6 +20,8 @@ struct Words {
     bool operator==(const Words&) const = default;
 };
 
+/// A decode target of 1920 x 1088 pixels. `tiling` is a setting: "-1" leaves the surface as the host made it,
+/// "1" tiles it, "2" stores both fields separately.
 struct TargetBed : DecodeBed {
     explicit TargetBed(const char* tiling = "-1", const DecodeCaps::Traits& traits = {},
                        const sim::Chip& chip = sim::kChip130, const char* tilePitch = "0")
@@ -33,7 +36,8 @@ struct TargetBed : DecodeBed {
     Words Describe(bool isShort = false) {
         WriteTargetDescription(environment, *target, isShort, message);
         Words words;
-        std::memcpy(&words, &message.Bytes()[112], sizeof words);
+        constexpr size_t kTargetDescription = 112;  // offset in the message
+        std::memcpy(&words, &message.Bytes()[kTargetDescription], sizeof words);
         return words;
     }
     const HwSurface& Plane(size_t index, PlaneRole view = PlaneRole::Frame) const {
@@ -44,14 +48,14 @@ struct TargetBed : DecodeBed {
     DecodeMessage message{DecodeMessage::Form::Block, EngineCodec::H264, {}};
 };
 
-TEST(DecodeTarget, TellsThePlanesOfPlainPictures) {
+TEST(DecodeTarget, DescribesPitchOffsetAndTilingOfEachPlaneToTheGpu) {
     TargetBed bed;
     const uint32_t chromaOffset = static_cast<uint32_t>(bed.Plane(1).offset);
     EXPECT_GE(chromaOffset, 1920u * 1088);
     const Words plain{.lumaPitch = 2048, .chromaOffset = chromaOffset, .chromaPitch = 1024};
     EXPECT_EQ(bed.Describe(), plain);
 
-    // The host may have tiled the surface.
+    // The host may have tiled the surface. The numbers 13 and 9 are the host's for ways of tiling.
     Words tiled = plain;
     tiled.tileMode = 3;
     tiled.tiledMark = 4;
@@ -65,36 +69,44 @@ TEST(DecodeTarget, TellsThePlanesOfPlainPictures) {
     EXPECT_EQ(newer.Describe(), tiled);
 }
 
-TEST(DecodeTarget, LaysPicturesOutForTheEngine) {
+TEST(DecodeTarget, IsTiledWhenASettingRequestsIt) {
     TargetBed bed("1");
     ASSERT_EQ(bed.target->Lock(0), Status::Ok);
-    EXPECT_EQ(bed.Describe().tileMode, 0u) << "not while the CPU has it";
+    EXPECT_EQ(bed.Describe().tileMode, 0u) << "it can't change while the CPU has locked it";
     bed.target->Unlock();
 
     Words tiled = bed.Describe();
     EXPECT_EQ(bed.target->GetFormat(), NV12Tiled);
-    EXPECT_EQ(tiled.tileMode, 3u);
+    EXPECT_EQ(tiled.tileMode, 3u) << "the engine's number for its own tiling";
     EXPECT_EQ(tiled.tiledMark, 4u);
-    EXPECT_EQ(tiled.lumaPitch, bed.Plane(0).pitch * bed.Plane(0).bytesPerElement / 4);
+    EXPECT_EQ(tiled.lumaPitch, bed.Plane(0).pitch * bed.Plane(0).bytesPerElement / 4) << "in dwords";
     EXPECT_EQ(tiled.chromaPitch, tiled.lumaPitch);
     EXPECT_EQ(tiled.chromaOffset, bed.Plane(1).offset);
     tiled.chromaPitch = 0;
-    EXPECT_EQ(bed.Describe(true), tiled) << "short form";
+    constexpr bool kShort = true;
+    EXPECT_EQ(bed.Describe(kShort), tiled) << "the short form has no pitch of chroma";
 
+    // The host's description of a plane's tiles, and the same values in the order of the decode engine, which
+    // gets only three bits of the tiles' split size.
     const std::pair<uint32_t, uint32_t> kTilingWords[] = {
-        {0x7, 0xE00}, {0x8, 0x1}, {1 << 15 | 1 << 25, 0x100000}, {0xF00F0000, 0}, {0x1F00000, 0x1F000}};
+        {0x7, 0xE00},                   // number of banks
+        {0x8, 0x1},                     // width of a bank
+        {1 << 15 | 1 << 25, 0x100000},  // highest bit of the split size, and type of the tiles
+        {0xF00F0000, 0},                // bits that describe something else
+        {0x1F00000, 0x1F000}};          // configuration of the memory pipes
     for (const auto& [word, packed] : kTilingWords) {
         const_cast<HwSurface&>(bed.Plane(1)).layoutWordA = word;
         EXPECT_EQ(bed.Describe().chromaTiling, packed);
     }
 
+    // With one tiling for all planes, a setting can choose the pitch.
     TargetBed wide("1", {.tiling = kSharedTiling}, sim::kChip130, "2048");
     tiled = wide.Describe();
     EXPECT_EQ(tiled.lumaPitch, 2048u);
     EXPECT_EQ(tiled.chromaPitch, wide.Plane(1).pitch);
 }
 
-TEST(DecodeTarget, StacksFields) {
+TEST(DecodeTarget, StoresBothFieldsSeparatelyWhenASettingRequestsIt) {
     TargetBed bed("2");
     const Words words = bed.Describe();
     EXPECT_EQ(bed.target->GetFormat(), NV12Stacked);
@@ -106,7 +118,7 @@ TEST(DecodeTarget, StacksFields) {
     EXPECT_GT(words.chromaOffset, words.otherLumaOffset);
 }
 
-TEST(DecodeTarget, DescribesScaledTargets) {
+TEST(DecodeTarget, RefusesScaledOutputIfItsFieldsAreStoredSeparately) {
     using sim::MessageView;
     TargetBed plain;
     EXPECT_EQ(WriteScaledTargetDescription(plain.environment, *plain.target, plain.message), Status::Ok);
@@ -123,7 +135,7 @@ TEST(DecodeTarget, DescribesScaledTargets) {
     WriteTargetDescription(stacked.environment, *stacked.target, false, stacked.message);
     EXPECT_EQ(WriteScaledTargetDescription(stacked.environment, *stacked.target, stacked.message),
               Status::Failed)
-        << "but a picture before may have been";
+        << "the surface has separate fields from an earlier picture";
 
     TargetBed tiled("1");
     EXPECT_EQ(WriteScaledTargetDescription(tiled.environment, *tiled.target, tiled.message), Status::Ok);

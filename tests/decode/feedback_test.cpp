@@ -14,19 +14,24 @@ namespace {
 using enum DecodeFeature;
 using sim::ReadU32;
 
-PictureStatus Line(uint32_t number, uint8_t bytes = 8) {
+/// The status of the picture with this number. Its entry begins with the number, and has `bytes`.
+PictureStatus StatusOf(uint32_t number, uint8_t bytes = 8) {
     PictureStatus status{.feedbackNumber = number, .bytes = bytes};
     std::memcpy(status.entry.data(), &number, sizeof number);
     return status;
 }
 
-TEST(FeedbackLayout, TellsTheEngineWhatTheGpuKnows) {
+/// The library prepares the feedback buffer, and the engine fills it in. Newer engines write a list of items.
+TEST(DecodeFeedbackBuffer, HasSpaceForEachReportThatTheGpuSupports) {
     struct Case {
         DecodeFeatures features;
-        uint32_t items;
-        uint32_t bytes, report, logLevel;
-        std::vector<uint32_t> words;  ///< from the buffer's start; all others must be 0
+        uint32_t items;               ///< those that the GPU supports, a bit for each type
+        uint32_t bytes;               ///< expected size of the buffer
+        uint32_t report, logLevel;    ///< expected offsets; 0: the buffer has no log level
+        std::vector<uint32_t> words;  ///< expected at the buffer's start; all others must be 0
     };
+    // A list has the size of its header, that of the buffer and the number of items. After four zeros, the
+    // type, offset and size of each item follow, and a zero.
     const Case cases[] = {
         {{}, 0, 2048, 4, 184, {2048}},
         {{LargeFeedback, ItemFeedback}, 0, 131072, 4, 0, {131072}},
@@ -53,12 +58,12 @@ TEST(FeedbackLayout, TellsTheEngineWhatTheGpuKnows) {
 
         layout.SetLogLevel(9);
         if (test.logLevel != 0) {
-            EXPECT_EQ(ReadU32(layout.Template(), test.logLevel), 4u);
+            EXPECT_EQ(ReadU32(layout.Template(), test.logLevel), 4u) << "the highest level";
         } else {
             EXPECT_TRUE(std::ranges::equal(layout.Template(), block));
         }
 
-        constexpr uint32_t kAnswer[] = {0x12345, 2, 99};
+        constexpr uint32_t kAnswer[] = {0x12345, 2, 99};  // number of the picture, status, damaged blocks
         std::memcpy(&block[test.report], kAnswer, sizeof kAnswer);
         const PictureReport report = layout.Read(block);
         EXPECT_EQ(report.feedbackNumber, 0x12345u);
@@ -67,51 +72,57 @@ TEST(FeedbackLayout, TellsTheEngineWhatTheGpuKnows) {
     }
 }
 
-TEST(StatusHistory, GivesTheNewestFirstAndForgetsTheOldest) {
+TEST(DecodeStatusHistory, ReturnsTheLast512PicturesNewestFirst) {
     StatusHistory history;
-    std::array<std::byte, 20> out;
+    std::array<std::byte, 20> out;  // space for two entries and a half
     out.fill(std::byte{0xEE});
     history.Take(out);
     EXPECT_TRUE(std::ranges::all_of(out, [](std::byte value) { return value == std::byte{}; }));
 
-    for (uint32_t number = 1; number <= 5; ++number) history.Push(Line(number));
+    for (uint32_t number = 1; number <= 5; ++number) history.Push(StatusOf(number));
     out.fill(std::byte{0xEE});
     history.Take(out);
+    constexpr size_t kEntryBytes = 8;
     EXPECT_EQ(ReadU32(out, 0), 5u);
-    EXPECT_EQ(ReadU32(out, 8), 4u);
-    EXPECT_EQ(ReadU32(out, 16), 0u) << "no half lines";
+    EXPECT_EQ(ReadU32(out, kEntryBytes), 4u);
+    EXPECT_EQ(ReadU32(out, 16), 0u) << "an incomplete entry";
 
-    for (uint32_t number = 6; number <= 517; ++number) history.Push(Line(number));
-    std::vector<std::byte> all(8 * 600);
+    for (uint32_t number = 6; number <= 517; ++number) history.Push(StatusOf(number));
+    std::vector<std::byte> all(kEntryBytes * 600);
     history.Take(all);
     EXPECT_EQ(ReadU32(all, 0), 517u);
-    EXPECT_EQ(ReadU32(all, 8 * 511), 6u);
-    EXPECT_EQ(ReadU32(all, 8 * 512), 0u);
+    EXPECT_EQ(ReadU32(all, kEntryBytes * 511), 6u);
+    EXPECT_EQ(ReadU32(all, kEntryBytes * 512), 0u) << "older pictures are forgotten";
     history.Take(all);
-    EXPECT_EQ(ReadU32(all, 0), 0u);
+    EXPECT_EQ(ReadU32(all, 0), 0u) << "each picture is returned once";
 }
 
-TEST(PictureStatus, TakesTheEnginesAnswerIntoItsLastBytes) {
-    PictureStatus status = Line(7, 12);
+TEST(DecodeStatus, StoresTheGpusReportInItsLastFourBytes) {
+    PictureStatus status = StatusOf(7, 12);
     status.Add({.feedbackNumber = 7, .status = 3, .affectedBlocks = 0x1234});
     EXPECT_EQ(ReadU32(status.Entry(), 0), 7u);
-    EXPECT_EQ(ReadU32(status.Entry(), 8), 0x12340003u);
+    EXPECT_EQ(ReadU32(status.Entry(), 8), 0x12340003u) << "the number of blocks, and the status";
 }
 
+/// A queue for three pictures.
 class FeedbackQueueTest : public ::testing::Test {
 protected:
     FeedbackQueueTest() { EXPECT_EQ(queue.Create(3), Status::Ok); }
 
+    /// Adds a picture that the engine has already decoded.
     void Submit(uint32_t number) {
         ASSERT_EQ(queue.Open(), Status::Ok);
-        ASSERT_EQ(queue.Push({.status = Line(number)}), Status::Ok);
-        // Writes what the engine would report.
+        ASSERT_EQ(queue.Push({.status = StatusOf(number)}), Status::Ok);
+        // Write what the engine would report. The buffer begins with its size, then comes the picture's
+        // number.
         VideoSurface& buffer = *queue.NewestBuffer();
         ASSERT_EQ(buffer.Lock(0), Status::Ok);
         EXPECT_EQ(ReadU32({buffer.MainPlane()->cpuAddress, 4}, 0), 2048u);
         std::memcpy(buffer.MainPlane()->cpuAddress + 4, &number, sizeof number);
         buffer.Unlock();
     }
+    /// Returns the number of the oldest picture and removes it, or returns 0 if the engine hasn't reported on
+    /// it.
     uint32_t Take(bool wait = false) {
         FeedbackQueue::Picture picture;
         PictureReport report;
@@ -124,7 +135,7 @@ protected:
     FeedbackQueue queue{bed.environment};
 };
 
-TEST_F(FeedbackQueueTest, ReportsInOrderOfSubmission) {
+TEST_F(FeedbackQueueTest, ReturnsReportsInTheOrderOfSubmission) {
     for (uint32_t round = 0; round < 3; ++round) {
         for (uint32_t number = 1; number <= 3; ++number) Submit(10 * round + number);
         EXPECT_TRUE(queue.IsFull());
@@ -139,13 +150,14 @@ TEST_F(FeedbackQueueTest, ReportsInOrderOfSubmission) {
     }
 }
 
-TEST_F(FeedbackQueueTest, KeepsAPictureThatTheEngineWorksOn) {
+TEST_F(FeedbackQueueTest, ReturnsNoReportWhileTheGpuDecodesThePicture) {
     Submit(1);
     Submit(2);
     bed.bed.faults.Busy(bed.HandleOf(*queue.NewestBuffer()), 1);
     EXPECT_EQ(Take(), 1u);
     EXPECT_EQ(Take(), 0u);
-    EXPECT_EQ(Take(true), 2u);
+    constexpr bool kWait = true;
+    EXPECT_EQ(Take(kWait), 2u);
 }
 
 }  // namespace

@@ -23,7 +23,14 @@ using testing::ElementsAre;
 using Bytes = std::vector<std::byte>;
 using Views = H264Decoder::Views;
 
+/// Marks GPUs with the newer of two engines for H.264.
 constexpr uint32_t kNewEngine = CodecSet(CodecFlag::NewH264Engine);
+
+/// The offset of the size of the memory for references in the message that opens a stream.
+constexpr size_t kReferenceBytes = 40;
+// Offsets in the engine's H.264 record, in bytes.
+constexpr size_t kProfile = 0, kLevel = 4, kSequenceFlags = 8, kMaxReferences = 22, kScalingLists = 36;
+constexpr size_t kViewCount = 976, kCurrentView = 984, kAfterTheViews = 1116;
 
 /// Two slices, only the first of which has a start code.
 struct Slices {
@@ -32,7 +39,9 @@ struct Slices {
     std::array<HostShortSlice, 2> control{{{.location = 0, .bytes = 5}, {.location = 5, .bytes = 4}}};
 };
 
-/// A stream with its application, whose pictures have the decoder's size until a test changes that.
+/// An H.264 decoder with its application. The pictures have the decoder's size until a test changes that.
+/// `tellsViews` says how a stream of several views describes them: in the parameters (`Stereo`), or in a
+/// buffer of its own (`Private`).
 struct Stream : DecoderStream<H264Decoder> {
     explicit Stream(const DecodeCaps::Traits& traits = {.codecs = kNewEngine}, Views tellsViews = Views::None,
                     uint32_t width = 1920, uint32_t height = 1088,
@@ -74,6 +83,7 @@ struct Stream : DecoderStream<H264Decoder> {
         }
         return DecoderStream::End();
     }
+    /// Decodes a picture. Returns the first failure.
     Status Decode() {
         const std::function<Status()> steps[] = {
             [&] { return decoder.BeginPicture(); }, [&] { return SendParameters(); },
@@ -100,13 +110,15 @@ struct Stream : DecoderStream<H264Decoder> {
     HostH264Matrices matrices;
 };
 
-TEST(H264Decoder, TellsProfileAndLevel) {
+TEST(H264Decoder, PassesProfileAndLevelToTheGpu) {
     using Options = HostH264Parameters::Options;
     constexpr Options kAll{.forPicture = 2, .forEngine = 1, .hasProfile = 1};
     struct Case {
-        uint32_t level51Mode, width, height;
-        Options options;
-        uint32_t profile, level, flags;
+        uint32_t level51Mode;  ///< when level 5.1 is used: 0 never, 1 if the application says so, 2 for large
+                               ///< pictures
+        uint32_t width, height;
+        Options options;                 ///< how the application names the profile
+        uint32_t profile, level, flags;  ///< expected in the engine's record
     };
     const Case cases[] = {
         {1, 1920, 1088, {}, 0, 41, 0x04},
@@ -125,19 +137,25 @@ TEST(H264Decoder, TellsProfileAndLevel) {
         stream.parameters.profile = {.level = 50, .index = 1};
         ASSERT_EQ(stream.Decode(), Status::Ok);
         const Bytes record = stream.Record();
-        EXPECT_EQ(ReadU32(record, 0), test.profile);
-        EXPECT_EQ(ReadU32(record, 4), test.level);
-        EXPECT_EQ(ReadU32(record, 8), test.flags);
-        EXPECT_EQ(ReadU8(stream.Look(DecodeBuffer::Message), 3296), test.options.hasProfile);
+        EXPECT_EQ(ReadU32(record, kProfile), test.profile);
+        EXPECT_EQ(ReadU32(record, kLevel), test.level);
+        EXPECT_EQ(ReadU32(record, kSequenceFlags), test.flags);
+        constexpr size_t kExplicitProfile = 3296;  // offset in the message
+        EXPECT_EQ(ReadU8(stream.Look(DecodeBuffer::Message), kExplicitProfile), test.options.hasProfile);
         EXPECT_EQ(stream.submission.engineOption, test.options.hasProfile != 0);
     }
 }
 
-TEST(H264Decoder, AsksForTheEnginesMemory) {
+/// At first, the decoder doesn't know how many references the stream has, and assumes as many as its level
+/// allows: 4 of 1920 x 1088 in level 4.1, or 16 in level 5.1. The engine needs memory for one picture more:
+/// 1.5 bytes for each pixel, and 192 for each macroblock, which may be in a separate work buffer. The older
+/// engine needs 32 further bytes for each macroblock of the size, and a stereo stream twice the pictures.
+TEST(H264Decoder, AllocatesLessMemoryForStreamsWithFewReferences) {
     struct Case {
         DecodeCaps::Traits traits;
         Views views;
-        uint32_t atFirst, forTwoReferences, forWork;
+        uint32_t atFirst, forTwoReferences;  ///< bytes for references
+        uint32_t forWork;                    ///< bytes of a separate work buffer; 0: there is none
     };
     const Case cases[] = {
         {{.h264Level51Mode = 0}, Views::None, 23'761'920, 14'361'600, 0},
@@ -157,12 +175,12 @@ TEST(H264Decoder, AsksForTheEnginesMemory) {
     };
     for (const Case& test : cases) {
         Stream stream(test.traits, test.views);
-        const auto tellEngine = [&stream] {
+        const auto getReferenceBytes = [&stream] {
             EXPECT_EQ(stream.decoder.BuildCreateMessage(stream.submission), Status::Ok);
-            return ReadU32(stream.Look(DecodeBuffer::Message), 40);
+            return ReadU32(stream.Look(DecodeBuffer::Message), kReferenceBytes);
         };
         ASSERT_EQ(stream.decoder.Init(), Status::Ok);
-        EXPECT_EQ(tellEngine(), test.atFirst);
+        EXPECT_EQ(getReferenceBytes(), test.atFirst);
         stream.parameters.referenceFrames = 2;
         ASSERT_EQ(stream.Decode(), Status::Ok);
         const VideoSurface* const work = stream.submission[DecodeBuffer::Work];
@@ -170,34 +188,36 @@ TEST(H264Decoder, AsksForTheEnginesMemory) {
         if (work) {
             EXPECT_GE(stream.Look(DecodeBuffer::Work).size(), test.forWork);
         }
-        EXPECT_EQ(tellEngine(), test.forTwoReferences);
+        EXPECT_EQ(getReferenceBytes(), test.forTwoReferences);
     }
 }
 
-TEST(H264Decoder, MakesDoWithLessMemory) {
+/// Level 5.1 needs memory for more references.
+TEST(H264Decoder, FallsBackToLevel41OnOlderGpusWhenMemoryIsShort) {
     for (const uint32_t codecs : {0u, kNewEngine}) {
         Stream stream({.codecs = codecs});
         int nth = 0;
+        // Each time, a later allocation fails, until the decoder finds enough memory.
         do {
-            stream.bed.faults.FailAllocation(++nth);
+            stream.bed.faults.FailAllocation(++nth);  // of GPU memory
         } while (stream.decoder.Init() != Status::Ok);
-        stream.bed.faults.FailAllocation(0);
+        stream.bed.faults.FailAllocation(0);  // no more failures
         ASSERT_EQ(stream.Decode(), Status::Ok);
-        EXPECT_EQ(ReadU32(stream.Record(), 4), codecs == 0 ? 41u : 51u) << "only the older engine does";
+        EXPECT_EQ(ReadU32(stream.Record(), kLevel), codecs == 0 ? 41u : 51u);
     }
 }
 
-TEST(H264Decoder, KeepsItsMemoryWhenTold) {
+TEST(H264Decoder, LimitsReferencesWhenASettingForbidsMoreMemory) {
     Stream stream({.codecs = kNewEngine}, Views::None, 1920, 1088,
                   {.settings = {{"HWWim_DisableMemSizeChange", "1"}}});
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     stream.parameters.referenceFrames = 9;
     ASSERT_EQ(stream.Decode(), Status::Ok);
-    EXPECT_EQ(ReadU32(stream.Record(), 4), 41u);
-    EXPECT_EQ(ReadU8(stream.Record(), 22), 4u) << "there is no room for more references";
+    EXPECT_EQ(ReadU32(stream.Record(), kLevel), 41u);
+    EXPECT_EQ(ReadU8(stream.Record(), kMaxReferences), 4u) << "there is no memory for more references";
 }
 
-TEST(H264Decoder, WantsAResetWhenTheStreamChanges) {
+TEST(H264Decoder, NeedsAResetWhenSizeOrReferenceCountChange) {
     Stream stream({.codecs = kNewEngine}, Views::None, 640, 368);
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     struct Case {
@@ -210,7 +230,7 @@ TEST(H264Decoder, WantsAResetWhenTheStreamChanges) {
         {"no change", [] {}, false},
         {"more references", [&] { stream.parameters.referenceFrames = 5; }, true},
         {"another size", [&] { stream.SetSize(320, 192); }, true},
-        {"fields of the same size",
+        {"field pictures in frames of the last size",
          [&] {
              stream.SetSize(320, 96);
              stream.parameters.flags.frameMbsOnly = 0;
@@ -225,12 +245,12 @@ TEST(H264Decoder, WantsAResetWhenTheStreamChanges) {
         ASSERT_EQ(stream.Decode(), Status::Ok);
     }
     const Bytes message = stream.Look(DecodeBuffer::Message);
-    EXPECT_EQ(MessageView::Open(message)->Height(), 192u) << "of the frame";
+    EXPECT_EQ(MessageView::Open(message)->Height(), 192u) << "the frame's height, not the field's";
 }
 
-/// Interlaced frames are padded to a multiple of 32 rows, which not every application includes in the
-/// decoder's size.
-TEST(H264Decoder, TakesWideInterlacedFramesForWhole) {
+/// Interlaced frames are padded to a multiple of 32 rows: 816 become 832. Not every application includes this
+/// padding in the size of the decoder that it creates.
+TEST(H264Decoder, AcceptsInterlacedFramesPaddedToMultiplesOf32Rows) {
     Stream stream({.codecs = kNewEngine}, Views::None, 1920, 816);
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     stream.SetSize(1920, 832);
@@ -239,9 +259,11 @@ TEST(H264Decoder, TakesWideInterlacedFramesForWhole) {
     EXPECT_EQ(MessageView::Open(stream.Look(DecodeBuffer::Message))->Height(), 832u);
 }
 
-TEST(H264Decoder, PutsStartCodesBeforeSlices) {
+/// The engine finds slices by start codes (0, 0, 1), which applications may leave out. Parts of a slice that
+/// don't contain its beginning get none.
+TEST(H264Decoder, InsertsMissingStartCodesBeforeSlices) {
     struct Case {
-        std::initializer_list<int> slice, expected;
+        std::initializer_list<int> slice, expected;  ///< bytes from the application, and for the engine
         HostShortSlice::Chopping chopping = HostShortSlice::kWhole;
     };
     const Case cases[] = {
@@ -275,8 +297,7 @@ TEST(H264Decoder, PutsStartCodesBeforeSlices) {
     }
 }
 
-/// An invalid buffer, and the picture that fails because of it.
-TEST(H264Decoder, RefusesWhatItCannotUse) {
+TEST(H264Decoder, RefusesPicturesWithInvalidBuffers) {
     struct Case {
         const char* name;
         Views views;
@@ -290,6 +311,7 @@ TEST(H264Decoder, RefusesWhatItCannotUse) {
         stream.parameters.profile.index = 3;
         return stream.SendParameters();
     };
+    // Parameters have 1040 bytes, matrices 224, and descriptions of views 140.
     const Case cases[] = {
         {"short parameters", Views::None, withSize(1039)},
         {"long parameters", Views::None, withSize(1041)},
@@ -306,7 +328,7 @@ TEST(H264Decoder, RefusesWhatItCannotUse) {
          [](Stream& stream) { return stream.Send(SurfaceFormat::MacroBlockData, Bytes(140)); }},
         {"short views", Views::Private,
          [](Stream& stream) { return stream.Send(SurfaceFormat::MacroBlockData, Bytes(139)); }},
-        {"another kind", Views::Private,
+        {"a kind of buffer for other codecs", Views::Private,
          [](Stream& stream) { return stream.Send(SurfaceFormat::ResidualDifferenceData, Bytes(140)); }},
         {"a slice outside the bitstream", Views::None,
          [](Stream& stream) {
@@ -324,45 +346,51 @@ TEST(H264Decoder, RefusesWhatItCannotUse) {
     }
 }
 
-TEST(H264Decoder, KeepsWhatItKnowsOfViews) {
+TEST(H264Decoder, DescribesStereoViewsToTheGpu) {
+    // The views are described in the picture's parameters.
     Stream stereo({.codecs = kNewEngine}, Views::Stereo, 320, 192);
     ASSERT_EQ(stereo.decoder.Init(), Status::Ok);
     stereo.views->currentView = 1;
     stereo.parameters.options.hasProfile = 1;
     stereo.parameters.profile.index = 3;
     ASSERT_EQ(stereo.Decode(), Status::Ok);
-    EXPECT_EQ(ReadU32(stereo.Record(), 0), 4u) << "a profile with views";
-    EXPECT_EQ(ReadU32(stereo.Record(), 976), 2u);
-    EXPECT_EQ(ReadU32(stereo.Record(), 984), 0x10001u);
+    EXPECT_EQ(ReadU32(stereo.Record(), kProfile), 4u) << "the engine's number for a profile with views";
+    EXPECT_EQ(ReadU32(stereo.Record(), kViewCount), 2u);
+    EXPECT_EQ(ReadU32(stereo.Record(), kCurrentView), 0x10001u) << "view 1, in both halves of the value";
 
+    // The application passes a complete description once, which holds for all pictures after it.
     Stream given({.codecs = kNewEngine}, Views::Private, 320, 192);
     ASSERT_EQ(given.decoder.Init(), Status::Ok);
     ASSERT_EQ(given.Send(SurfaceFormat::MacroBlockData, Bytes(150, std::byte{0x5A})), Status::Ok);
     for (int i = 0; i < 2; ++i) {
         ASSERT_EQ(given.Decode(), Status::Ok);
         const Bytes record = given.Record();
-        EXPECT_THAT(std::span(record).subspan(976, 140), Each(std::byte{0x5A}));
-        EXPECT_EQ(ReadU32(record, 1116), 0u);
+        EXPECT_THAT(std::span(record).subspan(kViewCount, 140), Each(std::byte{0x5A}));
+        EXPECT_EQ(ReadU32(record, kAfterTheViews), 0u) << "the description is longer than its space";
     }
 }
 
-TEST(H264Decoder, GivesTheNewEngineListsAndFilters) {
+/// The scaler's coefficients depend on the sizes of the coded and the scaled picture.
+TEST(H264Decoder, SendsScalingListsAndScalerCoefficientsToNewerGpus) {
     Stream stream({.features = {ItemMessage, ScalerTable}, .codecs = kNewEngine}, Views::None, 640, 368);
     std::ranges::fill(stream.matrices.lists4x4[0], uint8_t{20});
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     ASSERT_EQ(stream.Decode(), Status::Ok);
     const Bytes record = stream.Record();
     Bytes lists = stream.Look(DecodeBuffer::Matrices);
-    lists.resize(224);
+    constexpr size_t kScalingListBytes = 224;
+    lists.resize(kScalingListBytes);
     EXPECT_EQ(ReadU8(lists, 0), 20u);
-    EXPECT_EQ(lists, Bytes(&record[36], &record[260]));
+    EXPECT_EQ(lists, Bytes(&record[kScalingLists], &record[260])) << "the record has the same lists";
     EXPECT_FALSE(stream.submission[DecodeBuffer::ScalerCoefficients]);
 
-    EXPECT_EQ(stream.decoder.PrepareScaler(641, 184), Status::NotSupported);
-    EXPECT_EQ(stream.decoder.PrepareScaler(320, 368), Status::Ok) << "one side may stay";
+    // From here on, the engine scales pictures of 640 x 368 down to half their width.
+    EXPECT_EQ(stream.decoder.PrepareScaler(641, 184), Status::NotSupported) << "wider than the picture";
+    EXPECT_EQ(stream.decoder.PrepareScaler(320, 368), Status::Ok) << "the height may stay";
     stream.decoder.SetScaledOutput(320, 368);
     ASSERT_EQ(stream.Decode(), Status::Ok);
-    EXPECT_FALSE(stream.submission[DecodeBuffer::Target]) << "there is no room for the whole picture";
+    EXPECT_FALSE(stream.submission[DecodeBuffer::Target]) << "the engine must not write the unscaled picture";
+    // Fails if the engine didn't get the coefficients for pictures of the size `from`.
     const auto expectFilters = [&stream](ScalerCoefficients::Size from) {
         ScalerCoefficients filters;
         ASSERT_EQ(filters.Build(from, {320, 368}), Status::Ok);
@@ -380,6 +408,7 @@ TEST(H264Decoder, GivesTheNewEngineListsAndFilters) {
     stream.decoder.SetScaledOutput(320, 402);
     EXPECT_EQ(stream.Decode(), Status::Failed) << "higher than the target";
 
+    // Engines whose messages have no list of items can't scale.
     Stream older({.features = {ScalerTable}}, Views::None, 640, 368);
     ASSERT_EQ(older.decoder.Init(), Status::Ok);
     EXPECT_EQ(older.decoder.PrepareScaler(320, 184), Status::NotSupported);
@@ -387,7 +416,8 @@ TEST(H264Decoder, GivesTheNewEngineListsAndFilters) {
     EXPECT_FALSE(older.submission[DecodeBuffer::Matrices]);
 }
 
-TEST(H264Decoder, KeepsReferencesUnlessTheProfileIsNamed) {
+/// With an explicit profile, the engine manages the references itself in one piece of memory.
+TEST(H264Decoder, StoresReferencesInSeparateSurfacesUnlessTheProfileIsExplicit) {
     Stream stream({.features = {ItemMessage, ArrayOfTextures}, .codecs = kNewEngine}, Views::None, 320, 192);
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     stream.parameters.picture = {.index = 0, .mark = 0};
@@ -399,30 +429,33 @@ TEST(H264Decoder, KeepsReferencesUnlessTheProfileIsNamed) {
     EXPECT_EQ(stream.submission.internalTargets[1], first);
     EXPECT_FALSE(stream.submission[DecodeBuffer::Reference]);
 
-    for (const uint8_t named : {1, 0}) {
-        stream.parameters.options.hasProfile = named;
+    for (const uint8_t hasProfile : {1, 0}) {
+        stream.parameters.options.hasProfile = hasProfile;
         ASSERT_EQ(stream.Decode(), Status::Ok);
-        EXPECT_EQ(stream.submission[DecodeBuffer::Reference] != nullptr, named != 0);
-        EXPECT_EQ(stream.submission.internalTargets[0] == nullptr, named != 0);
+        EXPECT_EQ(stream.submission[DecodeBuffer::Reference] != nullptr, hasProfile != 0);
+        EXPECT_EQ(stream.submission.internalTargets[0] == nullptr, hasProfile != 0);
     }
 }
 
-TEST(H264Decoder, ReportsOnPictures) {
+TEST(H264Decoder, ReturnsStatusReportsOfDecodedPictures) {
     Stream stream({}, Views::None, 320, 192);
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     stream.parameters.feedbackNumber = 0x12345;
     stream.parameters.picture = {.index = 3, .mark = 1};
     stream.parameters.flags.fieldPicture = 1;
     ASSERT_EQ(stream.Decode(), Status::Ok);
+    // What the engine reports: the picture's number, status 2, and 60 damaged blocks.
     const uint32_t answer[] = {0x12345, 2, 60};
-    std::memcpy(&stream.dx9.View(Stream::HandleOf(*stream.submission[DecodeBuffer::Feedback])).bytes[4],
+    constexpr size_t kReport = 4;  // offset in the feedback buffer
+    std::memcpy(&stream.dx9.View(Stream::HandleOf(*stream.submission[DecodeBuffer::Feedback])).bytes[kReport],
                 answer, sizeof answer);
     std::array<uint32_t, 3> report{};
     ASSERT_EQ(stream.decoder.ReadStatus(std::as_writable_bytes(std::span(report))), Status::Ok);
+    // The second value has the surface's index and mark (0x83), and that the picture is a field.
     EXPECT_THAT(report, ElementsAre(0x12345, 0xFF010183, 60 << 16 | 2));
 }
 
-TEST(H264Decoder, AllocatesNothingForASteadyPicture) {
+TEST(H264Decoder, DecodesWithoutHeapAllocationsOnceWarmedUp) {
     Stream stream({.codecs = kNewEngine}, Views::None, 320, 192);
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     const Slices slices;

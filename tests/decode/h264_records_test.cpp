@@ -13,6 +13,11 @@ namespace {
 
 using Bytes = std::vector<uint8_t>;
 
+// Offsets in the application's picture parameters, in bytes.
+constexpr size_t kRefFrameList = 16, kProfileAndLevel = 175, kFrameNumList = 176, kOptions = 227;
+constexpr size_t kRefFrames = 16;  ///< entries of `kRefFrameList`, of one byte each
+constexpr uint8_t kNoPicture = 0xFF;
+
 template <typename Record>
 Record FromBytes(const Bytes& bytes) {
     Record record;
@@ -21,6 +26,7 @@ Record FromBytes(const Bytes& bytes) {
     return record;
 }
 
+/// Converts the application's picture parameters to the engine's record.
 Bytes Describe(const Bytes& host) {
     H264PictureRecord record;
     FillPictureRecord(FromBytes<HostH264Parameters>(host), record);
@@ -28,7 +34,9 @@ Bytes Describe(const Bytes& host) {
     return {octets.begin(), octets.end()};
 }
 
-TEST(H264Records, TellTheEngineWhatTheApplicationSays) {
+/// Each syntax element changes a single byte of the record.
+TEST(H264GpuPictureParameters, ContainTheSyntaxElementsFromTheApplication) {
+    // Syntax element, then byte and value in the application's parameters, then byte and value in the record.
     constexpr RecordCase kCases[] = {
         {"residual_colour_transform_flag", 6, 0x04, 8, 0x10},
         {"chroma_format_idc", 6, 0x30, 16, 3},
@@ -39,8 +47,8 @@ TEST(H264Records, TellTheEngineWhatTheApplicationSays) {
         {"weighted_bipred_idc", 7, 0x06, 12, 0x30},
         {"frame_mbs_only_flag", 7, 0x10, 8, 0x04},
         {"transform_8x8_mode_flag", 7, 0x20, 12, 0x01},
-        {"what only helps the host", 6, 0x48, 8, 0},
-        {"what only helps the host", 7, 0xC8, 8, 0},
+        {"flags that only software decoders need", 6, 0x48, 8, 0},
+        {"flags that only software decoders need", 7, 0xC8, 8, 0},
         {"bit_depth_luma_minus8", 8, 2, 17, 2},
         {"bit_depth_chroma_minus8", 9, 3, 18, 3},
         {"num_ref_frames", 5, 4, 22, 4},
@@ -53,7 +61,7 @@ TEST(H264Records, TellTheEngineWhatTheApplicationSays) {
         {"pic_init_qp_minus26", 172, 0xFB, 24, 0xFB},
         {"num_ref_idx_l0_active_minus1", 173, 9, 30, 9},
         {"num_ref_idx_l1_active_minus1", 174, 10, 31, 10},
-        {"a profile without its mark", 175, 0xFF, 0, 0},
+        {"a profile without the flag for it", 175, 0xFF, 0, 0},
         {"FrameNumList", 207, 11, 325, 11},
         {"UsedForReferenceFlags", 211, 12, 1123, 12},
         {"NonExistingFrameFlags", 213, 13, 1117, 13},
@@ -69,12 +77,12 @@ TEST(H264Records, TellTheEngineWhatTheApplicationSays) {
         {"slice_group_map_type", 224, 6, 29, 6},
         {"deblocking_filter_control_present_flag", 225, 1, 12, 0x08},
         {"redundant_pic_cnt_present_flag", 226, 1, 12, 0x02},
-        {"options without their mark", 227, 0x7F, 8, 0},
+        {"options without the flag for them", 227, 0x7F, 8, 0},
         {"options", 227, 0x83, 8, 0xE0},
         {"slice_group_change_rate_minus1", 229, 15, 33, 15},
     };
     Bytes empty(sizeof(HostH264Parameters));
-    std::fill_n(&empty[16], 16, 0xFF);
+    std::fill_n(&empty[kRefFrameList], kRefFrames, kNoPicture);
     const Bytes before = Describe(empty);
     for (const RecordCase& test : kCases) {
         Bytes host = empty, expected = before;
@@ -84,23 +92,27 @@ TEST(H264Records, TellTheEngineWhatTheApplicationSays) {
     }
 }
 
-TEST(H264Records, ListReferences) {
+/// Entries of the list have the index of a picture, and bit 7 for long-term references.
+TEST(H264GpuPictureParameters, ListReferencePicturesAndTheirFrameNumbers) {
+    constexpr size_t kCount = 468, kList = 472, kFrameNumbers = 264;  // offsets in the record
     Bytes host(sizeof(HostH264Parameters));
-    std::fill_n(&host[16], 16, 0xFF);
-    host[16] = 0x83;
+    std::fill_n(&host[kRefFrameList], kRefFrames, kNoPicture);
+    host[kRefFrameList] = 0x83;
     host[18] = 0x7F;
-    host[176] = 0x21;
+    host[kFrameNumList] = 0x21;
     const Bytes record = Describe(host);
-    EXPECT_EQ(record[468], 2);
-    EXPECT_TRUE(std::equal(&host[16], &host[32], &record[472]));
-    EXPECT_EQ(Bytes(&record[264], &record[276]), (Bytes{0x21, 0, 0, 0x80, 0, 0, 0, 0x80, 0, 0, 0, 0}));
+    EXPECT_EQ(record[kCount], 2);
+    EXPECT_TRUE(std::equal(&host[kRefFrameList], &host[32], &record[kList]));
+    EXPECT_EQ(Bytes(&record[kFrameNumbers], &record[276]),
+              (Bytes{0x21, 0, 0, 0x80, 0, 0, 0, 0x80, 0, 0, 0, 0}));
 }
 
-TEST(H264Records, NameProfiles) {
+TEST(H264GpuPictureParameters, ContainTheProfileThatTheApplicationChooses) {
     Bytes host(sizeof(HostH264Parameters));
-    host[227] = 0x80;
+    host[kOptions] = 0x80;  // there is an explicit profile
+    // the application's number for a profile in two bits, and the engine's
     for (const auto& [index, code] : {std::pair{0, 0}, {1, 1}, {2, 2}, {3, 4}}) {
-        host[175] = static_cast<uint8_t>(index << 6 | 41);
+        host[kProfileAndLevel] = static_cast<uint8_t>(index << 6 | 41);
         EXPECT_EQ(Describe(host)[0], code);
     }
 }
@@ -113,15 +125,20 @@ HostH264Matrices DefaultLists() {
     return lists;
 }
 
-TEST(H264Records, SortScalingLists) {
+/// The engine needs the lists row by row. Applications pass them in the zigzag order of the stream, or
+/// already sorted into rows without saying so. Factors usually rise along the zigzag scan, so lists that
+/// never fall are taken to be in zigzag order.
+TEST(H264ScalingLists, AreConvertedFromZigzagToRasterOrder) {
     const HostH264Matrices lists = DefaultLists();
-    const HostH264Matrices sorted = SortScalingLists(lists, false);
+    constexpr bool kIsZigzag = true;  // the application says so
+    const HostH264Matrices sorted = SortScalingLists(lists, !kIsZigzag);
     const std::array<uint8_t, 16> rows{6, 13, 20, 28, 13, 20, 28, 32, 20, 28, 32, 37, 28, 32, 37, 42};
     for (const auto& list : sorted.lists4x4) EXPECT_EQ(list, rows);
     EXPECT_EQ(sorted.lists8x8[1][8], 6 + 2);
     EXPECT_EQ(sorted.lists8x8[1][7], 6 + 28);
     EXPECT_EQ(sorted.lists8x8[1][62], 6 + 62);
-    EXPECT_EQ(OctetsOf(SortScalingLists(sorted, false)), OctetsOf(sorted)) << "they fall somewhere";
+    EXPECT_EQ(OctetsOf(SortScalingLists(sorted, !kIsZigzag)), OctetsOf(sorted))
+        << "their factors fall, so they are taken for rows";
 
     struct Case {
         const char* name;
@@ -137,27 +154,34 @@ TEST(H264Records, SortScalingLists) {
     for (const Case& test : cases) {
         changed = lists;
         test.factor = 5;
-        EXPECT_EQ(OctetsOf(SortScalingLists(changed, false)) == OctetsOf(changed), test.isTakenForRows)
+        EXPECT_EQ(OctetsOf(SortScalingLists(changed, !kIsZigzag)) == OctetsOf(changed), test.isTakenForRows)
             << test.name;
-        EXPECT_NE(OctetsOf(SortScalingLists(changed, true)), OctetsOf(changed)) << test.name;
+        EXPECT_NE(OctetsOf(SortScalingLists(changed, kIsZigzag)), OctetsOf(changed)) << test.name;
     }
 }
 
-/// The fields after byte 230 of the picture parameters of a multi-view stream.
+/// The offset of the description of views in the picture parameters, in bytes.
+constexpr size_t kViews = 230;
+
+/// The description of views, filled with values that differ, except for the number of views and the current
+/// one.
 Bytes ViewsOf(uint8_t viewsMinus1, uint16_t current) {
     Bytes host(sizeof(HostH264Views));
     for (size_t i = 0; i < host.size(); ++i) host[i] = static_cast<uint8_t>(i * 7 + i / 256);
     host[0] = viewsMinus1;
-    host[2375 - 230] = static_cast<uint8_t>(current);
-    host[2376 - 230] = static_cast<uint8_t>(current >> 8);
+    host[2375 - kViews] = static_cast<uint8_t>(current);
+    host[2376 - kViews] = static_cast<uint8_t>(current >> 8);
     return host;
 }
 
-TEST(H264Records, DescribeTheCurrentView) {
+/// The engine's description has the number of views, the ID of the first one, the index of the current one
+/// (twice), and its four lists of references in other views.
+TEST(H264StereoViews, PassInterViewReferencesOfTheCurrentViewToTheGpu) {
     const Bytes host = ViewsOf(1, 1);
     const auto described = DescribeViews(FromBytes<HostH264Views>(host));
     ASSERT_TRUE(described);
-    const auto at = [&](size_t byte) { return host[byte - 230]; };
+    // the value at an offset in the picture parameters
+    const auto at = [&](size_t byte) { return host[byte - kViews]; };
     std::array<uint8_t, 140> expected{};
     expected[0] = 2;
     expected[4] = at(231);
@@ -165,6 +189,7 @@ TEST(H264Records, DescribeTheCurrentView) {
     expected[8] = expected[10] = 1;
     size_t list = 12;
     for (const size_t start : {263, 791, 1319, 1847}) {
+        // a count of one byte for each of 16 views, then the references of each view
         constexpr size_t kView = 1, kReferences = 16, kBytesOfView = 32;
         expected[list] = at(start + kView);
         for (size_t i = 0; i < 4; ++i) {
@@ -175,25 +200,28 @@ TEST(H264Records, DescribeTheCurrentView) {
     EXPECT_EQ(OctetsOf(*described), expected);
 }
 
-TEST(H264Records, KeepToTheListsOfViews) {
+TEST(H264StereoViews, AreRefusedIfTheCurrentViewDoesNotExist) {
     const auto describe = [](uint8_t viewsMinus1, uint16_t current) {
         return DescribeViews(FromBytes<HostH264Views>(ViewsOf(viewsMinus1, current)));
     };
-    EXPECT_FALSE(describe(1, 2));
-    EXPECT_FALSE(describe(255, 16));
-    EXPECT_FALSE(describe(1, 0x100));
+    EXPECT_FALSE(describe(1, 2)) << "the third of two views";
+    EXPECT_FALSE(describe(255, 16)) << "the parameters have lists for only 16 views";
+    EXPECT_FALSE(describe(1, 0x100)) << "the index has two bytes";
     const auto all = describe(255, 15);
     ASSERT_TRUE(all);
     EXPECT_EQ(all->viewCount, 256U);
     EXPECT_NE(all->references[3].views[14], 0);
 }
 
-TEST(H264Records, TellTheSizeOfFrames) {
+/// Applications should give the height of the frame, but some give that of a field. If the stream may have
+/// fields, the function guesses by the stream's size so far.
+TEST(H264FrameSize, IsCorrectWhenTheApplicationGivesTheHeightOfAField) {
     struct Case {
-        uint32_t mbsWide, mbsHigh;
-        bool frameMbsOnly;
-        H264FrameSize current, expected;
-        uint64_t mostRows = 1088;
+        uint32_t mbsWide, mbsHigh;  ///< the size that the application gives, in macroblocks
+        bool frameMbsOnly;          ///< the stream has no fields
+        H264FrameSize current;      ///< the stream's size so far
+        H264FrameSize expected;
+        uint64_t mostRows = 1088;  ///< for which the target has memory
     };
     const Case cases[] = {
         {120, 68, true, {1920, 1080}, {1920, 1088}},  {120, 34, true, {1920, 1088}, {1920, 544}},

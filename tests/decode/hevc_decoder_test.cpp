@@ -22,7 +22,12 @@ using sim::ReadU32;
 using testing::ElementsAre;
 using Bytes = std::vector<std::byte>;
 
-TEST(HevcDecoder, PlaysFilms) {
+/// The offset of the size of the memory for references in the message that opens a stream.
+constexpr size_t kReferenceBytes = 40;
+/// The offset of the output's bit depth in the engine's HEVC record.
+constexpr size_t kOutputDepth = 238;
+
+TEST(HevcDecoder, DecodesTheSameFramesAsASoftwareDecoder) {
     const std::string names[] = {"hevc_main.hevc", "hevc_lists.hevc", "hevc_default_lists.hevc",
                                  "hevc_main10.hevc"};
     for (const std::string& name : names) {
@@ -38,7 +43,7 @@ TEST(HevcDecoder, PlaysFilms) {
     }
 }
 
-/// A stream with its application, whose pictures have the decoder's size at first.
+/// An HEVC decoder with its application. The pictures have the decoder's size until a test changes that.
 struct Stream : DecoderStream<HevcDecoder> {
     explicit Stream(const DecodeCaps::Traits& traits = {}, bool isTenBit = false, uint32_t width = 1920,
                     uint32_t height = 1088, const DecodeConfig& settings = {})
@@ -70,12 +75,15 @@ struct Stream : DecoderStream<HevcDecoder> {
 
     const Bytes bitstream = Bytes(100, std::byte{0x33});
     HostHevcParameters parameters;
-    bool resets = true;
+    bool resets = true;  ///< whether `End` resets the decoder when it needs that
 };
 
-TEST(HevcDecoder, AsksForTheEnginesMemory) {
+/// At first, the decoder assumes the most references that a stream may have. After a reset, it has as much
+/// memory as the stream's parameters say: for references 1.5 bytes for each pixel of a picture, or 2.25 if
+/// the stream may have ten bits, and work memory for each macroblock.
+TEST(HevcDecoder, AllocatesMemoryByPictureSizeBitDepthAndReferences) {
     struct Need {
-        uint32_t references, work;
+        uint32_t references, work;  ///< bytes of two buffers
     };
     struct Case {
         const char* name;
@@ -87,11 +95,22 @@ TEST(HevcDecoder, AsksForTheEnginesMemory) {
         Need atFirst, later;
     };
     constexpr Need kAtFirst{53'268'480, 3'101'008}, kTenBitAtFirst{79'902'720, 2'287'104};
+    // Name, features of the GPU, whether the stream may have ten bits, size; maxPicturesMinus1,
+    // log2DiffCodingBlock, bitDepthMinus8; memory at first, and after the reset.
     const Case cases[] = {
         {"five pictures", {}, false, 1920, 1088, 4, 3, 0, kAtFirst, {15'667'200, 1'128'928}},
         {"one picture", {}, false, 1920, 1088, 0, 3, 0, kAtFirst, {6'266'880, 411'808}},
-        {"large ones", {}, false, 4096, 2176, 7, 3, 0, {106'954'752, 5'291'136}, {106'954'752, 5'945'872}},
-        {"filters",
+        {"eight large pictures",
+         {},
+         false,
+         4096,
+         2176,
+         7,
+         3,
+         0,
+         {106'954'752, 5'291'136},
+         {106'954'752, 5'945'872}},
+        {"scaler coefficients",
          {.features = {ScalerTable}},
          false,
          1920,
@@ -109,12 +128,13 @@ TEST(HevcDecoder, AsksForTheEnginesMemory) {
         Stream stream(test.traits, test.isTenBit, test.width, test.height);
         const auto expectReferences = [&stream](uint32_t bytes) {
             ASSERT_EQ(stream.decoder.BuildCreateMessage(stream.submission), Status::Ok);
-            EXPECT_EQ(ReadU32(stream.Look(DecodeBuffer::Message), 40), bytes);
+            EXPECT_EQ(ReadU32(stream.Look(DecodeBuffer::Message), kReferenceBytes), bytes);
         };
         const auto expectWork = [&stream](uint32_t bytes) {
             const size_t size = stream.Look(DecodeBuffer::Work).size();
             EXPECT_GE(size, bytes);
-            EXPECT_LT(size, bytes + 0x10000);
+            constexpr uint32_t kPadding = 0x10000;  // surfaces may be larger than their buffer needs
+            EXPECT_LT(size, bytes + kPadding);
         };
         ASSERT_EQ(stream.decoder.Init(), Status::Ok);
         expectReferences(test.atFirst.references);
@@ -130,7 +150,7 @@ TEST(HevcDecoder, AsksForTheEnginesMemory) {
     }
 }
 
-TEST(HevcDecoder, WantsAResetWhenItsMemoryNoLongerFits) {
+TEST(HevcDecoder, NeedsAResetWhenPicturesNeedADifferentAmountOfMemory) {
     Stream stream({}, true, 640, 384);
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     HostHevcParameters& parameters = stream.parameters;
@@ -157,7 +177,7 @@ TEST(HevcDecoder, WantsAResetWhenItsMemoryNoLongerFits) {
     EXPECT_EQ(MessageView::Open(stream.Look(DecodeBuffer::Message))->Height(), 352u);
 }
 
-TEST(HevcDecoder, RefusesWhatItCannotUse) {
+TEST(HevcDecoder, RefusesPicturesWithInvalidBuffers) {
     const auto withParameters = [](std::function<void(HostHevcParameters&)> change) {
         return [change](Stream& stream) {
             change(stream.parameters);
@@ -171,12 +191,13 @@ TEST(HevcDecoder, RefusesWhatItCannotUse) {
         const char* name;
         std::function<Status(Stream&)> send;
     };
+    // Parameters have 232 bytes, and matrices 1000.
     const Case cases[] = {
         {"short parameters", withSize(SurfaceFormat::PictureParamsData, 231)},
         {"long parameters", withSize(SurfaceFormat::PictureParamsData, 233)},
         {"short matrices", withSize(SurfaceFormat::InverseQuantizationData, 999)},
-        {"another kind", withSize(SurfaceFormat::MacroBlockData, 232)},
-        {"no picture", withParameters([](auto& host) { host.widthInMinBlocks = 0; })},
+        {"a kind of buffer for other codecs", withSize(SurfaceFormat::MacroBlockData, 232)},
+        {"a picture without columns", withParameters([](auto& host) { host.widthInMinBlocks = 0; })},
         {"tiny blocks", withParameters([](auto& host) { host.log2DiffCodingBlock = 0; })},
         {"huge blocks", withParameters([](auto& host) { host.log2MinCodingBlockMinus3 = 252; })},
     };
@@ -190,53 +211,59 @@ TEST(HevcDecoder, RefusesWhatItCannotUse) {
     }
 }
 
-TEST(HevcDecoder, WaitsForScalingLists) {
+TEST(HevcDecoder, RefusesPicturesUntilTheirScalingListsArrive) {
     Stream stream({}, false, 320, 192);
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     stream.parameters.tools.scalingLists = 1;
     EXPECT_EQ(stream.Decode(), DecoderBase::kPictureIncomplete);
     ASSERT_EQ(stream.Send(SurfaceFormat::InverseQuantizationData, Bytes(1000)), Status::Ok);
-    EXPECT_EQ(stream.Decode(), Status::Ok) << "once is enough";
+    EXPECT_EQ(stream.Decode(), Status::Ok) << "the lists hold for later pictures, too";
 }
 
-TEST(HevcDecoder, TellsHowTenBitsComeOut) {
+/// P010 targets have the ten bits of the coded picture. For NV12 targets, the engine converts the picture to
+/// eight.
+TEST(HevcDecoder, PassesTheTargetsBitDepthToTheGpu) {
     constexpr uint32_t kAsCoded = 0x0101, kConverted = 0x01010000;
+    // Parts of a message of three items, in bytes: header, list of items, and two of the items.
+    constexpr size_t kHeader = 40, kItemList = 3 * 16, kPictureItem = 188, kHevcItem = 276;
     for (const DecodeFeatures& features : {DecodeFeatures{HevcMark}, DecodeFeatures{ItemMessage}}) {
         Stream stream({.features = features}, true, 336, 192);
-        const auto expect = [&](uint32_t output, uint32_t scaledOutput) {
+        const auto expectDepth = [&](uint32_t output, uint32_t scaledOutput) {
             ASSERT_EQ(stream.Decode(), Status::Ok);
-            EXPECT_EQ(ReadU32(stream.Record().subspan(238), 0), output);
-            EXPECT_EQ(ReadU32(stream.Record(), 0), features.Has(HevcMark) ? 0x200u : 0u);
-            const size_t options = features.Has(ItemMessage) ? 40 + 3 * 16 + 188 + 276 + 160 : 3432;
+            EXPECT_EQ(ReadU32(stream.Record().subspan(kOutputDepth), 0), output);
+            EXPECT_EQ(ReadU32(stream.Record(), 0), features.Has(HevcMark) ? 0x200u : 0u)
+                << "a flag of some GPUs";
+            const size_t options =
+                features.Has(ItemMessage) ? kHeader + kItemList + kPictureItem + kHevcItem + 160 : 3432;
             EXPECT_EQ(ReadU32(stream.Look(DecodeBuffer::Message), options), scaledOutput);
         };
         ASSERT_EQ(stream.decoder.Init(), Status::Ok);
         stream.parameters.format.bitDepthLumaMinus8 = 2;
         stream.MakeTarget(336, 192, SurfaceFormat::P010);
-        expect(kAsCoded, 0);
+        expectDepth(kAsCoded, 0);
         stream.decoder.SetScaledOutput(168, 96);
-        expect(kAsCoded, kAsCoded);
+        expectDepth(kAsCoded, kAsCoded);
         stream.MakeTarget(336, 192, SurfaceFormat::NV12);
-        expect(kConverted, kConverted);
+        expectDepth(kConverted, kConverted);
         stream.decoder.SetScaledOutput(0, 0);
-        expect(kConverted, 0);
-        const size_t pitch = features.Has(ItemMessage) ? 40 + 3 * 16 + 72 : 52;
-        EXPECT_EQ(ReadU32(stream.Look(DecodeBuffer::Message), pitch), 352u) << "aligned for words";
+        expectDepth(kConverted, 0);
+        const size_t pitch = features.Has(ItemMessage) ? kHeader + kItemList + 72 : 52;
+        EXPECT_EQ(ReadU32(stream.Look(DecodeBuffer::Message), pitch), 352u) << "the width, rounded up";
         stream.parameters.format.bitDepthLumaMinus8 = 0;
-        expect(0, 0);
+        expectDepth(0, 0);
         stream.MakeTarget(336, 192, SurfaceFormat::P010);
-        expect(kAsCoded, 0);
+        expectDepth(kAsCoded, 0);
     }
     Stream eightBits({}, false, 320, 192);
     ASSERT_EQ(eightBits.decoder.Init(), Status::Ok);
     ASSERT_EQ(eightBits.Decode(), Status::Ok);
-    EXPECT_EQ(ReadU32(eightBits.Record().subspan(238), 0), 0u);
+    EXPECT_EQ(ReadU32(eightBits.Record().subspan(kOutputDepth), 0), 0u);
 }
 
-TEST(HevcDecoder, GivesTheEngineFilters) {
+TEST(HevcDecoder, SendsScalerCoefficientsToTheGpu) {
     Stream stream({.features = {ScalerTable}}, false, 640, 384);
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
-    EXPECT_EQ(stream.decoder.PrepareScaler(641, 192), Status::NotSupported);
+    EXPECT_EQ(stream.decoder.PrepareScaler(641, 192), Status::NotSupported) << "wider than the picture";
     ASSERT_EQ(stream.decoder.PrepareScaler(320, 192), Status::Ok);
     stream.decoder.SetScaledOutput(320, 192);
     ASSERT_EQ(stream.Decode(), Status::Ok);
@@ -249,21 +276,24 @@ TEST(HevcDecoder, GivesTheEngineFilters) {
     EXPECT_EQ(without.decoder.PrepareScaler(320, 192), Status::NotSupported);
 }
 
-/// Reports have space only for the lower half of the picture's number.
-TEST(HevcDecoder, ReportsOnPictures) {
+/// Reports to the application have space only for the lower 16 bits of the picture's number.
+TEST(HevcDecoder, ReturnsStatusReportsOfDecodedPictures) {
     Stream stream({}, false, 320, 192);
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     stream.parameters.feedbackNumber = 0x12345;
     stream.parameters.picture = {.index = 3, .mark = 1};
     ASSERT_EQ(stream.Decode(), Status::Ok);
+    // What the engine reports: the picture's number, status 2, and 60 damaged blocks.
     const uint32_t answer[] = {0x12345, 2, 60};
-    std::memcpy(&stream.Look(DecodeBuffer::Feedback)[4], answer, sizeof answer);
+    constexpr size_t kReport = 4;  // offset in the feedback buffer
+    std::memcpy(&stream.Look(DecodeBuffer::Feedback)[kReport], answer, sizeof answer);
     std::array<uint32_t, 2> report{};
     ASSERT_EQ(stream.decoder.ReadStatus(std::as_writable_bytes(std::span(report))), Status::Ok);
+    // The first value has the number, and the surface's index and mark (0x83).
     EXPECT_THAT(report, ElementsAre(0xFF832345, 60 << 16 | 2));
 }
 
-TEST(HevcDecoder, AllocatesNothingForASteadyPicture) {
+TEST(HevcDecoder, DecodesWithoutHeapAllocationsOnceWarmedUp) {
     Stream stream({}, false, 320, 192);
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     const auto step = [&] { ASSERT_EQ(stream.Decode(), Status::Ok); };

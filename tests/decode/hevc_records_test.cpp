@@ -7,8 +7,10 @@
 namespace mmd::hevc_records_test {
 namespace {
 
-/// Most fields of the record are tested by playing videos. These are the ones that the videos don't use.
-TEST(HevcRecords, TellTheEngineWhatFilmsDoNotShow) {
+/// Tests that play videos cover most fields of the engine's record. These are the ones that the videos don't
+/// use.
+TEST(HevcGpuPictureParameters, ContainTheSyntaxElementsFromTheApplication) {
+    // Syntax element, then byte and value in the application's parameters, then byte and value in the record.
     constexpr RecordCase kCases[] = {
         {"separate_colour_plane_flag", 4, 0x04, 1, 0x01},
         {"chroma_format_idc", 4, 0x02, 8, 2},
@@ -35,7 +37,7 @@ TEST(HevcRecords, TellTheEngineWhatFilmsDoNotShow) {
         {"constrained_intra_pred_flag", 28, 0x01, 4, 0x10},
         {"tiles_enabled_flag", 28, 0x80, 5, 0x08},
         {"slice_segment_header_extension_present_flag", 29, 0x80, 6, 0x08},
-        {"what only helps the host", 30, 0x07, 6, 0},
+        {"flags that only software decoders need", 30, 0x07, 6, 0},
         {"pps_cb_qp_offset", 32, 0xFD, 28, 0xFD},
         {"pps_cr_qp_offset", 33, 0xFC, 29, 0xFC},
         {"num_tile_columns_minus1", 34, 4, 33, 4},
@@ -50,7 +52,7 @@ TEST(HevcRecords, TellTheEngineWhatFilmsDoNotShow) {
         {"PicOrderCntValList", 199, 8, 199, 8},
         {"RefPicSetLtCurr", 223, 9, 227, 9},
         {"StatusReportFeedbackNumber", 228, 9, 228, 0},
-        {"nothing", 0, 0, 236, 255},
+        {"a constant that the engine expects", 0, 0, 236, 255},
     };
     ExpectInPictureRecord<HostHevcParameters, HevcPictureRecord>(kCases);
 }

@@ -15,6 +15,11 @@
 namespace mmd::intermediate_targets_test {
 namespace {
 
+// Applications can read decoded pictures with the CPU. As decode targets are in memory that the CPU can't
+// read well, the library copies them to other surfaces, and gives the application the copy when it locks the
+// target.
+
+/// Where the copies are: in a pool that all targets share, or in a surface for each target.
 using Mode = DecodeConfig::IntermediateMode;
 
 /// Replaces the engine: fills the target with the first byte of the message.
@@ -29,7 +34,7 @@ struct FillingEngine : sim::VideoEngine {
     }
 };
 
-/// An application that reads decoded pictures with the CPU. Each one is filled with its number.
+/// An application that reads decoded pictures with the CPU. All bytes of a picture are its number.
 struct Application : SubmissionBed {
     explicit Application(const DecodeConfig& settings = {}, const sim::Chip& chip = sim::kChip130)
         : SubmissionBed({.chip = chip}, settings), submitter(environment) {
@@ -52,7 +57,8 @@ struct Application : SubmissionBed {
         return submitter.Submit(submission, true);
     }
 
-    /// The number that the CPU reads at the end of the last row; 0 if it gets no access.
+    /// Locks the target, and returns the number that the CPU reads at the end of the last row; 0 if the lock
+    /// fails.
     uint32_t Read(VideoSurface& target, uint32_t width = kWidth, uint32_t height = kHeight) {
         HostLockArguments lock;
         if (bed.Entries().LockSurface(&device, target.GetTicket(), &lock) != 0) return 0;
@@ -62,6 +68,7 @@ struct Application : SubmissionBed {
         const HostLockArguments unlock;
         bed.Entries().UnlockSurface(&device, target.GetTicket(), &unlock);
     }
+    /// As `Read`, but unlocks the target.
     uint32_t ReadOnce(VideoSurface& target, uint32_t width = kWidth, uint32_t height = kHeight) {
         const uint32_t number = Read(target, width, height);
         Unlock(target);
@@ -73,17 +80,20 @@ struct Application : SubmissionBed {
     uint32_t pitch = 0;
 };
 
-TEST(IntermediateTargets, GiveTheCpuEachPicture) {
+TEST(CpuCopiesOfDecodedPictures, MatchTheDecodedPicture) {
     for (const Mode mode : {Mode::Shared, Mode::PerUse, Mode::Kept}) {
         for (const bool atOnce : {false, true}) {
-            SCOPED_TRACE(testing::Message() << "mode " << static_cast<uint32_t>(mode) << ", " << atOnce);
+            SCOPED_TRACE(testing::Message() << "mode " << static_cast<uint32_t>(mode) << ", copied "
+                                            << (atOnce ? "at once" : "when locked"));
             Application application(
                 {.intermediateMode = mode, .intermediateSurfaces = 2, .copiesAtOnce = atOnce});
             ASSERT_EQ(application.submitter.ConfigureIntermediateSurfaces({}, application.pitch), Status::Ok);
             for (int i = 0; i < 5; ++i) application.MakeTarget();
+            // Three rounds through five targets. The pictures' numbers are 10 to 14, 20 to 24, and 30 to 34.
             for (uint32_t round = 10; round < 40; round += 10) {
                 for (uint32_t i = 0; i < 5; ++i) {
-                    if (i == 4) application.bed.gpu.Hold();
+                    if (i == 4)
+                        application.bed.gpu.Hold();  // the last picture isn't decoded before it is read
                     ASSERT_EQ(application.Decode(*application.targets[i], round + i), Status::Ok);
                 }
                 for (uint32_t i = 0; i < 5; ++i) {
@@ -96,8 +106,8 @@ TEST(IntermediateTargets, GiveTheCpuEachPicture) {
     }
 }
 
-/// There are fewer CPU-readable surfaces than pictures.
-TEST(IntermediateTargets, GiveSeveralThreadsTheirPictures) {
+/// The threads compete for two surfaces, as there are fewer copies than pictures.
+TEST(CpuCopiesOfDecodedPictures, AreCorrectWhenSeveralThreadsReadThem) {
     constexpr uint32_t kRounds = 40, kTargets = 6, kReaders = 3;
     Application application(
         {.intermediateMode = Mode::Shared, .intermediateSurfaces = 2, .copiesAtOnce = false});
@@ -118,23 +128,26 @@ TEST(IntermediateTargets, GiveSeveralThreadsTheirPictures) {
     EXPECT_EQ(wrong, 0u);
 }
 
-TEST(IntermediateTargets, HaveTheSizeThatIsAskedFor) {
+TEST(CpuCopiesOfDecodedPictures, AreScaledToTheRequestedSize) {
     struct Case {
-        uint32_t width, height, shownHeight;
+        uint32_t width, height;  ///< of the target
+        uint32_t shownHeight;    ///< without the rows that pad the picture to whole macroblocks
     };
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         for (const Mode mode : {Mode::Shared, Mode::Kept}) {
             Application application({.intermediateMode = mode, .copiesAtOnce = false}, chip);
-            const Submitter::IntermediateRequest request{.scalingMode = 2, .width = 960, .height = 540};
+            constexpr uint32_t kWithFilter = 2;
+            const Submitter::IntermediateRequest request{
+                .scalingMode = kWithFilter, .width = 960, .height = 540};
             ASSERT_EQ(application.submitter.ConfigureIntermediateSurfaces(request, application.pitch),
                       Status::Ok);
-            EXPECT_GE(application.pitch, 960u);
+            EXPECT_GE(application.pitch, 960u) << "the copy's width";
             for (const auto& [width, height, shownHeight] :
                  {Case{1920, 1088, 1080}, {480, 368, 360}, {960, 540, 540}}) {
                 VideoSurface& target = application.MakeTarget(width, height);
                 ASSERT_EQ(application.Decode(target, 7), Status::Ok);
-                // Rows that pad the picture to whole macroblocks don't belong to it, though a filter may read
-                // them.
+                // A filter may read some of the padding, but it must not brighten the copy much: the picture
+                // has the value 7, and the padding 200.
                 for (uint32_t y = shownHeight; y < height; ++y)
                     std::ranges::fill(application.SurfaceBed::Look(target).Row(0, y), std::byte{200});
                 EXPECT_LT(application.ReadOnce(target, 960, 540), 60u) << height << " on " << chip.family;
@@ -143,11 +156,12 @@ TEST(IntermediateTargets, HaveTheSizeThatIsAskedFor) {
     }
 }
 
-/// Most videos have left-sited chroma, and applications expect the same in a copy.
-TEST(IntermediateTargets, KeepChromaInPlaceInAnotherSize) {
-    constexpr uint32_t kSide = 80, kStep = 6;
+/// Most videos have left-sited chroma, and applications expect the same siting in a copy.
+TEST(CpuCopiesOfDecodedPictures, KeepTheChromaSitingWhenDownscaled) {
+    constexpr uint32_t kSide = 80,
+                       kStep = 6;  // a square picture, whose chroma increases by 6 from sample to sample
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
-        for (const uint32_t scalingMode : {1u, 2u}) {
+        for (const uint32_t scalingMode : {1u, 2u}) {  // without and with a filter
             Application application({.intermediateMode = Mode::Kept, .copiesAtOnce = false}, chip);
             const Submitter::IntermediateRequest request{
                 .scalingMode = scalingMode, .width = kSide / 2, .height = kSide / 2};
@@ -162,7 +176,8 @@ TEST(IntermediateTargets, KeepChromaInPlaceInAnotherSize) {
             ASSERT_EQ(application.bed.Entries().LockSurface(&application.device, target.GetTicket(), &lock),
                       0u);
             const auto* const chroma = static_cast<const uint8_t*>(lock.data) + kSide / 2 * lock.pitch;
-            // the centre of a left pixel is half a pixel further left than that of the pair
+            // The centre of a left pixel is half a pixel further left than that of the pair. Some columns in
+            // row 10:
             for (int x = 4; x < 16; ++x)
                 EXPECT_NEAR(chroma[10 * lock.pitch + 2 * x], kStep * (2 * x + 0.25), 1.5) << chip.family;
             application.Unlock(target);
@@ -170,7 +185,7 @@ TEST(IntermediateTargets, KeepChromaInPlaceInAnotherSize) {
 }
 
 /// Applications may also ask for other formats than NV12.
-TEST(IntermediateTargets, HaveTheFormatThatIsAskedFor) {
+TEST(CpuCopiesOfDecodedPictures, HaveTheRequestedSurfaceFormat) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         for (const Mode mode : {Mode::Shared, Mode::PerUse, Mode::Kept}) {
             for (const SurfaceFormat format : {SurfaceFormat::YV12, SurfaceFormat::YUY2}) {
@@ -178,10 +193,13 @@ TEST(IntermediateTargets, HaveTheFormatThatIsAskedFor) {
                     SCOPED_TRACE(testing::Message() << chip.family << ", mode " << static_cast<uint32_t>(mode)
                                                     << ", " << GetSurfaceFormatName(format) << ' ' << width);
                     Application application({.intermediateMode = mode}, chip);
-                    const Submitter::IntermediateRequest request{
-                        .format = format, .scalingMode = 2, .width = width, .height = Application::kHeight};
+                    const Submitter::IntermediateRequest request{.format = format,
+                                                                 .scalingMode = 2,  // with a filter
+                                                                 .width = width,
+                                                                 .height = Application::kHeight};
                     const Status status =
                         application.submitter.ConfigureIntermediateSurfaces(request, application.pitch);
+                    // Newer GPUs have no shader that writes YV12.
                     const bool isPossible = chip.family == 130 || format == SurfaceFormat::YUY2;
                     ASSERT_EQ(status, isPossible ? Status::Ok : Status::Failed);
                     if (!isPossible) continue;
@@ -195,101 +213,104 @@ TEST(IntermediateTargets, HaveTheFormatThatIsAskedFor) {
     }
 }
 
-/// The application may keep a copy locked for any time.
-TEST(IntermediateTargets, LeaveTheCpuWhatItHasInHand) {
+/// The application may keep a copy locked for any time, and reads from its memory.
+TEST(CpuCopiesOfDecodedPictures, StayUnchangedWhileTheApplicationHasThemLocked) {
     for (const Mode mode : {Mode::Shared, Mode::PerUse, Mode::Kept}) {
         SCOPED_TRACE(static_cast<uint32_t>(mode));
         Application application({.intermediateMode = mode, .intermediateSurfaces = 1});
         ASSERT_EQ(application.submitter.ConfigureIntermediateSurfaces({}, application.pitch), Status::Ok);
         VideoSurface &first = application.MakeTarget(), &second = application.MakeTarget();
         HostLockArguments lock;
-        const auto inHand = [&] { return *static_cast<const volatile uint8_t*>(lock.data); };
+        const auto readLocked = [&] { return *static_cast<const volatile uint8_t*>(lock.data); };
         ASSERT_EQ(application.Decode(first, 1), Status::Ok);
         ASSERT_EQ(application.bed.Entries().LockSurface(&application.device, first.GetTicket(), &lock), 0u);
 
-        EXPECT_EQ(application.Decode(first, 2), Status::Failed);
-        ASSERT_EQ(application.Decode(second, 3), Status::Ok) << "the only surface of the pool is taken";
-        EXPECT_EQ(inHand(), 1u);
+        EXPECT_EQ(application.Decode(first, 2), Status::Failed) << "the target is locked";
+        ASSERT_EQ(application.Decode(second, 3), Status::Ok) << "the pool's only surface is locked";
+        EXPECT_EQ(readLocked(), 1u);
         EXPECT_EQ(application.ReadOnce(second), 3u);
         application.submitter.ReleaseIntermediateSurfaces();
         EXPECT_EQ(application.Decode(first, 2), Status::Failed);
-        EXPECT_EQ(inHand(), 1u);
+        EXPECT_EQ(readLocked(), 1u);
         application.Unlock(first);
         EXPECT_EQ(application.Decode(first, 4), Status::Ok);
     }
 }
 
-TEST(IntermediateTargets, KeepPicturesWhenTheSizeChanges) {
+TEST(CpuCopiesOfDecodedPictures, StayIntactWhenLaterCopiesHaveAnotherSize) {
     Application application({.intermediateMode = Mode::Shared});
     ASSERT_EQ(application.submitter.ConfigureIntermediateSurfaces({}, application.pitch), Status::Ok);
     VideoSurface& before = application.MakeTarget();
     ASSERT_EQ(application.Decode(before, 1), Status::Ok);
-    VideoSurface& inHand = application.MakeTarget();
-    ASSERT_EQ(application.Decode(inHand, 3), Status::Ok);
+    VideoSurface& locked = application.MakeTarget();
+    ASSERT_EQ(application.Decode(locked, 3), Status::Ok);
     HostLockArguments lock;
-    ASSERT_EQ(application.bed.Entries().LockSurface(&application.device, inHand.GetTicket(), &lock), 0u);
+    ASSERT_EQ(application.bed.Entries().LockSurface(&application.device, locked.GetTicket(), &lock), 0u);
     ASSERT_EQ(application.submitter.ResizeIntermediateSurfaces(640, 480), Status::Ok);
     EXPECT_EQ(*static_cast<const uint8_t*>(lock.data), 3u);
-    application.Unlock(inHand);
+    application.Unlock(locked);
     VideoSurface& after = application.MakeTarget(640, 480);
     ASSERT_EQ(application.Decode(after, 2), Status::Ok);
     EXPECT_EQ(application.ReadOnce(before), 1u);
     EXPECT_EQ(application.ReadOnce(after, 640, 480), 2u);
+    // A change at the end of the last row is only seen in a copy that has the target's size, not the new one.
     application.SurfaceBed::Look(before).Row(0, Application::kHeight - 1).back() = std::byte{4};
-    EXPECT_EQ(application.ReadOnce(before), 4u) << "a copy as large as the target";
+    EXPECT_EQ(application.ReadOnce(before), 4u);
 }
 
-TEST(IntermediateTargets, ComeBackAfterMemoryWasShortForAnotherSize) {
+TEST(CpuCopiesOfDecodedPictures, AreMadeAgainAfterAFailedResize) {
     Application application({.intermediateMode = Mode::Shared});
     ASSERT_EQ(application.submitter.ConfigureIntermediateSurfaces({.format = SurfaceFormat::YUY2},
                                                                   application.pitch),
               Status::Ok);
     ASSERT_EQ(application.Decode(application.MakeTarget(), 1), Status::Ok);
     VideoSurface& target = application.MakeTarget(640, 480);
-    application.bed.faults.FailAllocation(1);
+    application.bed.faults.FailAllocation(1);  // the GPU has no memory for the next surface
     EXPECT_NE(application.submitter.ResizeIntermediateSurfaces(640, 480), Status::Ok);
     ASSERT_EQ(application.Decode(target, 2), Status::Ok);
-    EXPECT_EQ(application.ReadOnce(target, 2 * 640, 480), 2u) << "in the format of the copies";
+    EXPECT_EQ(application.ReadOnce(target, 2 * 640, 480), 2u) << "rows of YUY2 have two bytes for each pixel";
 }
 
-/// The engine has already got the picture. If it were refused, the application would send it again, and the
-/// stream would have one too many.
-TEST(IntermediateTargets, AreNoReasonToRefuseAPicture) {
+/// The engine already has the picture when it is copied. If decoding failed now, the application would send
+/// the picture again, and the engine would decode it twice.
+TEST(CpuCopiesOfDecodedPictures, DoNotMakeDecodingFailWhenMemoryIsShort) {
     for (const Mode mode : {Mode::PerUse, Mode::Kept}) {
         Application application({.intermediateMode = mode});
         ASSERT_EQ(application.submitter.ConfigureIntermediateSurfaces({}, application.pitch), Status::Ok);
         ASSERT_EQ(application.Decode(application.MakeTarget(), 1), Status::Ok);
         VideoSurface& target = application.MakeTarget();
-        application.bed.faults.FailAllocation(1);
+        application.bed.faults.FailAllocation(1);  // the GPU has no memory for the copy
         EXPECT_EQ(application.Decode(target, 7), Status::Ok);
         EXPECT_EQ(application.ReadOnce(target), 7u);
     }
 }
 
-TEST(IntermediateTargets, TargetsOutliveThem) {
+TEST(CpuCopiesOfDecodedPictures, CanBeReleasedBeforeTheirTargets) {
     Application application({.intermediateMode = Mode::Shared});
     ASSERT_EQ(application.submitter.ConfigureIntermediateSurfaces({}, application.pitch), Status::Ok);
     VideoSurface& target = application.MakeTarget();
     ASSERT_EQ(application.Decode(target, 1), Status::Ok);
     application.submitter.ReleaseIntermediateSurfaces();
-    EXPECT_EQ(application.ReadOnce(target), 0u);
+    EXPECT_EQ(application.ReadOnce(target), 0u) << "the CPU can't lock the target any longer";
     ASSERT_EQ(application.Decode(target, 2), Status::Ok);
     EXPECT_FALSE(target.GetCpuPicture());
 
     ASSERT_EQ(application.submitter.ConfigureIntermediateSurfaces({}, application.pitch), Status::Ok);
     ASSERT_EQ(application.Decode(target, 3), Status::Ok);
-    application.targets.clear();  // the pool must not reference it any longer
+    application.targets.clear();  // the pool must not refer to the deleted target
     VideoSurface& next = application.MakeTarget();
     ASSERT_EQ(application.Decode(next, 4), Status::Ok);
     EXPECT_EQ(application.ReadOnce(next), 4u);
 }
 
-/// Decodes, locks, unlocks and changes settings in random order, on a GPU that is late.
-TEST(IntermediateTargets, ShowTheLastPictureWhateverHappens) {
+/// Decodes, locks, unlocks, replaces targets and switches copies on and off in random order. The GPU does its
+/// work late.
+TEST(CpuCopiesOfDecodedPictures, MatchTheLastPictureAfterRandomCalls) {
+    /// What the test knows of a target.
     struct Held {
-        uint32_t number = 0;
-        HostLockArguments lock;
-        bool hasCopy = false;
+        uint32_t number = 0;     ///< of its last picture
+        HostLockArguments lock;  ///< `lock.data` is null while the target isn't locked
+        bool hasCopy = false;    ///< a lock must succeed
     };
     std::mt19937 random(18);
     const auto choose = [&](uint32_t count) { return random() % count; };
@@ -306,13 +327,13 @@ TEST(IntermediateTargets, ShowTheLastPictureWhateverHappens) {
             auto& [number, lock, hasCopy] = held[index];
             OwnedSurface& target = application.targets[index];
             switch (choose(12)) {
-                case 0:
+                case 0:  // release all copies, and mostly ask for new ones
                     application.submitter.ReleaseIntermediateSurfaces();
                     for (Held& each : held) each.hasCopy = false;
                     isActive = choose(4) != 0 && application.submitter.ConfigureIntermediateSurfaces(
                                                      {}, application.pitch) == Status::Ok;
                     break;
-                case 1:
+                case 1:  // replace a target
                     held[index] = {};
                     target.reset();
                     ASSERT_EQ(CreateSurface(application.device, target, Application::kWidth,
@@ -323,7 +344,7 @@ TEST(IntermediateTargets, ShowTheLastPictureWhateverHappens) {
                 case 3: application.bed.gpu.Release(); break;
                 case 4:
                 case 5:
-                case 6:
+                case 6:  // unlock a target, or lock it
                     if (lock.data) {
                         application.Unlock(*target);
                         lock = {};
@@ -332,7 +353,7 @@ TEST(IntermediateTargets, ShowTheLastPictureWhateverHappens) {
                         lock = {};
                     }
                     break;
-                default: {
+                default: {  // decode a picture
                     const uint32_t next = 1 + step % 255;
                     const Status status = application.Decode(*target, next);
                     EXPECT_EQ(status, lock.data ? Status::Failed : Status::Ok) << step;
@@ -342,6 +363,7 @@ TEST(IntermediateTargets, ShowTheLastPictureWhateverHappens) {
                     break;
                 }
             }
+            // All locked copies still have the picture that they were locked with.
             for (const Held& each : held) {
                 if (each.lock.data) {
                     ASSERT_EQ(*static_cast<const uint8_t*>(each.lock.data), each.number) << step;
@@ -352,8 +374,8 @@ TEST(IntermediateTargets, ShowTheLastPictureWhateverHappens) {
     }
 }
 
-/// Not only decoders write to the targets.
-TEST(IntermediateTargets, FollowTheirTargets) {
+/// Not only decoders write to decode targets.
+TEST(CpuCopiesOfDecodedPictures, AreUpdatedAfterTheTargetIsOverwritten) {
     for (const Mode mode : {Mode::Shared, Mode::PerUse, Mode::Kept}) {
         Application application({.intermediateMode = mode});
         ASSERT_EQ(application.submitter.ConfigureIntermediateSurfaces({}, application.pitch), Status::Ok);
@@ -367,7 +389,7 @@ TEST(IntermediateTargets, FollowTheirTargets) {
     }
 }
 
-TEST(IntermediateTargets, RefuseWhatCannotBe) {
+TEST(CpuCopiesOfDecodedPictures, RefuseInvalidSizesAndExternalTargets) {
     Application application;
     const auto configure = [](Application& with, const Submitter::IntermediateRequest& request) {
         return with.submitter.ConfigureIntermediateSurfaces(request, with.pitch);
@@ -377,7 +399,7 @@ TEST(IntermediateTargets, RefuseWhatCannotBe) {
         << "too wide for any GPU";
     ASSERT_EQ(configure(application, {}), Status::Ok);
     ASSERT_EQ(application.submitter.SetExternalTarget(true), Status::Ok);
-    EXPECT_EQ(configure(application, {}), Status::Failed) << "the pictures are somebody else's";
+    EXPECT_EQ(configure(application, {}), Status::Failed) << "external targets have no copies";
 
     Application withoutMemory({.intermediateMode = Mode::Shared});
     withoutMemory.bed.faults.FailAllocation(1);

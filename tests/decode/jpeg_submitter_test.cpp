@@ -12,7 +12,7 @@ namespace {
 
 using sim::TestPicture;
 
-/// A GPU with a JPEG engine, and a stream for it.
+/// A stream for the GPU's JPEG engine. The submission has an image of 400 bytes.
 struct JpegStream : SubmissionBed {
     explicit JpegStream(const sim::Chip& chip) : SubmissionBed({.chip = chip}) {
         using Field = DecodeMessage::Field;
@@ -41,57 +41,58 @@ struct JpegStream : SubmissionBed {
     JpegDecodeSubmitter submitter{environment};
 };
 
-TEST(JpegDecodeSubmitter, DecodesOnEveryEngine) {
+TEST(JpegDecodeSubmitter, DecodesImagesOnEachGpuWithAJpegEngine) {
     for (const sim::Chip& chip :
          {sim::kChip141, sim::kChip142, sim::ChipFor(142, 145), sim::kChip143, sim::kChip146}) {
         SCOPED_TRACE(chip.family);
         JpegStream stream(chip);
         uint32_t handle = 0;
         ASSERT_EQ(stream.submitter.Init(handle), Status::Ok);
-        EXPECT_EQ(stream.submitter.Submit(stream.submission, false), Status::Ok) << "no picture";
+        constexpr bool kIsPicture = true;
+        EXPECT_EQ(stream.submitter.Submit(stream.submission, !kIsPicture), Status::Ok);
         EXPECT_TRUE(stream.bed.journal.submissions.empty());
         stream.submitter.SetMarkDecoded(true);
         EXPECT_EQ(stream.Submit(), Status::Ok);
         EXPECT_EQ(stream.Result(), stream.expected);
-        EXPECT_EQ(stream.target.Blobs().Blob(0)[0], std::byte{1});
+        EXPECT_EQ(stream.target.Blobs().Blob(0)[0], std::byte{1}) << "the target isn't marked as decoded";
     }
 }
 
-TEST(JpegDecodeSubmitter, RefusesWhatTheEngineCannotTake) {
+TEST(JpegDecodeSubmitter, SendsNothingToTheGpuIfASubmissionFails) {
     JpegStream stream(sim::kChip143);
-    EXPECT_EQ(stream.Submit(), Status::Failed) << "no stream";
+    EXPECT_EQ(stream.Submit(), Status::Failed) << "the stream isn't open";
     uint32_t handle = 0;
     ASSERT_EQ(stream.submitter.Init(handle), Status::Ok);
     ASSERT_EQ(stream.target.Lock(0), Status::Ok);
-    EXPECT_EQ(stream.Submit(), Status::Failed) << "the CPU has the target";
+    EXPECT_EQ(stream.Submit(), Status::Failed) << "the CPU has locked the target";
     stream.target.Unlock();
     VideoSurface& message = *stream.submission[DecodeBuffer::Message];
     ASSERT_EQ(message.Lock(0), Status::Ok);
-    EXPECT_EQ(stream.Submit(), Status::Failed) << "the CPU has the message";
+    EXPECT_EQ(stream.Submit(), Status::Failed) << "the CPU has locked the message";
     message.Unlock();
     stream.bed.faults.Fail(sim::Callback::AcquireCommandBuffer);
-    EXPECT_EQ(stream.Submit(), Status::Failed) << "no room for commands";
+    EXPECT_EQ(stream.Submit(), Status::Failed) << "the host has no command buffer";
     EXPECT_TRUE(stream.bed.journal.submissions.empty());
     EXPECT_EQ(stream.Submit(), Status::Ok);
     stream.submission[DecodeBuffer::Message] = nullptr;
-    EXPECT_EQ(stream.Submit(), Status::Failed);
+    EXPECT_EQ(stream.Submit(), Status::Failed) << "there is no message";
 }
 
-TEST(JpegDecodeSubmitter, ChecksRequestsForCopies) {
+TEST(JpegDecodeSubmitter, RefusesInvalidRequestsForCpuReadableCopies) {
     JpegStream stream(sim::kChip143);
     uint32_t handle = 0, pitch = 0;
     ASSERT_EQ(stream.submitter.Init(handle), Status::Ok);
     const auto configure = [&](const Submitter::IntermediateRequest& request) {
         return stream.submitter.ConfigureIntermediateSurfaces(request, pitch);
     };
-    EXPECT_EQ(configure({.scalingMode = 3, .height = 64}), Status::Failed);
+    EXPECT_EQ(configure({.scalingMode = 3, .height = 64}), Status::Failed) << "no width";
     EXPECT_EQ(configure({}), Status::Ok);
     EXPECT_EQ(stream.submitter.ResizeIntermediateSurfaces(64, 64), Status::Ok);
     EXPECT_EQ(stream.submitter.SetExternalTarget(true), Status::Ok);
-    EXPECT_EQ(configure({}), Status::Failed);
+    EXPECT_EQ(configure({}), Status::Failed) << "external targets have no copies";
 }
 
-TEST(JpegDecodeSubmitter, StreamsOfADeviceShareTheEngine) {
+TEST(JpegDecodeSubmitter, KeepsDecodingAfterAnotherStreamCloses) {
     JpegStream stream(sim::kChip143);
     JpegDecodeSubmitter other(stream.environment);
     uint32_t handle = 0;

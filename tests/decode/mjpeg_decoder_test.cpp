@@ -24,6 +24,7 @@ Bytes Join(std::initializer_list<Bytes> parts) {
     return bytes;
 }
 
+/// A segment of a JPEG file: its marker, its length, and the content.
 Bytes Segment(int marker, const Bytes& content) {
     const auto length = static_cast<int>(content.size() + 2);
     return Join({ToBytes({0xFF, marker, length >> 8, length & 0xFF}), content});
@@ -33,6 +34,8 @@ Bytes Segment(int marker, const Bytes& content) {
 const Bytes kStart = ToBytes({0xFF, 0xD8});
 Bytes Huffman(int table) { return Segment(0xC4, ToBytes({table})); }
 Bytes Quantization(int table) { return Segment(0xDB, ToBytes({table})); }
+/// A frame header. `luma` and `chroma` are sampling factors: horizontal in the upper four bits, vertical in
+/// the others. 0x22 and 0x11 are 4:2:0, 0x21 and 0x11 are 4:2:2.
 Bytes Frame(int luma, int chroma, int width = 64, int height = 32, int components = 3) {
     return Segment(0xC0, ToBytes({8, height >> 8, height & 0xFF, width >> 8, width & 0xFF, components, 1,
                                   luma, 0, 2, chroma, 1, 3, chroma, 1}));
@@ -45,8 +48,9 @@ Bytes GetUsualTables() {
     return {tables.begin(), tables.end()};
 }
 
-/// The image as a player shows it on a surface with subsampled chroma.
-sim::Frame Show(const Bytes& image, bool isPacked) {
+/// The image as a software decoder decodes it, with the chroma samples that an NV12 surface has, or a YUY2
+/// surface (`isPacked`).
+sim::Frame DecodeInSoftware(const Bytes& image, bool isPacked) {
     sim::Frame frame = sim::DecodeJpeg(image);
     for (size_t plane = 1; plane < frame.planes.size(); ++plane) {
         std::vector<uint16_t> samples;
@@ -60,7 +64,7 @@ sim::Frame Show(const Bytes& image, bool isPacked) {
     return frame;
 }
 
-TEST(MjpegDecoder, PlaysFilms) {
+TEST(MjpegDecoder, DecodesTheSameFramesAsASoftwareDecoder) {
     for (const char* name : {"jpeg_420.mjpeg", "jpeg_422.mjpeg"}) {
         const sim::Clip clip = sim::OpenClip(name);
         // The first GPU has no separate JPEG engine.
@@ -74,14 +78,15 @@ TEST(MjpegDecoder, PlaysFilms) {
             EXPECT_EQ(std::ranges::any_of(bed.journal.submissions, isForJpeg), chip.family != 130);
             for (size_t i = 0; i < frames.size(); ++i) {
                 const Bytes& image = clip.pictures[i].buffers[1].data;
-                EXPECT_TRUE(frames[i] == Show(image, clip.stream.format == sim::kYuy2)) << name << " " << i;
+                EXPECT_TRUE(frames[i] == DecodeInSoftware(image, clip.stream.format == sim::kYuy2))
+                    << name << " " << i;
             }
         }
     }
 }
 
-/// Cameras code all images with the standard's Huffman tables and leave them out.
-TEST(MjpegDecoder, PlaysFilmsWithoutHuffmanTables) {
+/// Cameras code all images with the standard's Huffman tables, and leave these tables out of the images.
+TEST(MjpegDecoder, UsesTheStandardHuffmanTablesWhenImagesHaveNone) {
     const sim::Clip complete = sim::OpenClip("jpeg_420.mjpeg");
     sim::Clip clip = complete;
     for (sim::Clip::Picture& picture : clip.pictures) {
@@ -98,7 +103,7 @@ TEST(MjpegDecoder, PlaysFilmsWithoutHuffmanTables) {
     EXPECT_TRUE(sim::ClipPlayer(bed.OpenDx9(), clip).Play() == expected);
 }
 
-/// A stream of small pictures with its application.
+/// A Motion JPEG decoder with its application. The images have 64 x 32 pixels.
 struct Stream : DecoderStream<MjpegDecoder> {
     explicit Stream(SurfaceFormat format = SurfaceFormat::NV12) : DecoderStream({}, {}, {}, 64, 32) {
         MakeTarget(64, 32, format);
@@ -119,28 +124,32 @@ struct Stream : DecoderStream<MjpegDecoder> {
     HostMjpegParameters parameters{.widthMinus1 = 63, .heightMinus1 = 31};
 };
 
-TEST(MjpegDecoder, CompletesImages) {
+/// The test passes the images one after another. The decoder remembers tables that come without an image, and
+/// inserts them into later images that lack them. `rest` is an image's header and data without tables.
+TEST(MjpegDecoder, InsertsEarlierTablesIntoImagesWithoutTables) {
     const Bytes comment = Segment(0xFE, ToBytes({0xFF, 0xDA, 0xFF, 0xDB}));
     const Bytes rest = Join({kPicture, kScan});
     struct Case {
         const char* name;
         Bytes image;
-        Bytes expected;  ///< empty for a stream of tables
+        Bytes expected;  ///< the image for the engine; empty if there are only tables
     };
     const Case cases[] = {
         {"no tables yet", Join({kStart, rest}), Join({kStart, GetUsualTables(), rest})},
         {"tables on their own", Join({kStart, Huffman(1), Quantization(2), Huffman(3)}), {}},
-        {"none of them", Join({kStart, comment, rest}),
+        {"an image without tables", Join({kStart, comment, rest}),
          Join({kStart, Huffman(1), Huffman(3), Quantization(2), comment, rest})},
-        {"half of them", Join({kStart, Huffman(4), rest}), Join({kStart, Quantization(2), Huffman(4), rest})},
-        {"the other half", Join({kStart, Quantization(5), rest}),
+        {"an image with a Huffman table only", Join({kStart, Huffman(4), rest}),
+         Join({kStart, Quantization(2), Huffman(4), rest})},
+        {"an image with a quantisation table only", Join({kStart, Quantization(5), rest}),
          Join({kStart, Huffman(1), Huffman(3), Quantization(5), rest})},
         {"other tables", Join({kStart, Quantization(6)}), {}},
         {"only one kind is known", Join({kStart, rest}),
          Join({kStart, GetUsualTables(), Quantization(6), rest})},
         {"all tables", Join({kStart, Quantization(7), Huffman(8), rest}),
          Join({kStart, Quantization(7), Huffman(8), rest})},
-        {"forgotten tables", Join({kStart, rest}), Join({kStart, GetUsualTables(), rest})},
+        {"tables are forgotten after a complete image", Join({kStart, rest}),
+         Join({kStart, GetUsualTables(), rest})},
     };
     Stream stream;
     for (const Case& test : cases) {
@@ -155,9 +164,10 @@ TEST(MjpegDecoder, CompletesImages) {
     }
 }
 
-TEST(MjpegDecoder, ChoosesAFormatForEachImage) {
+/// Images with more chroma than 4:2:0 need YUY2 surfaces.
+TEST(MjpegDecoder, ChoosesTheOutputFormatByTheChromaSubsampling) {
     struct Case {
-        int luma, chroma;
+        int luma, chroma;  ///< sampling factors, as for `Frame`
         SurfaceFormat format;
     };
     const Case cases[] = {{0x22, 0x11, SurfaceFormat::NV12}, {0x21, 0x11, SurfaceFormat::YUY2},
@@ -165,13 +175,14 @@ TEST(MjpegDecoder, ChoosesAFormatForEachImage) {
                           {0x22, 0x12, SurfaceFormat::YUY2}, {0x22, 0x21, SurfaceFormat::YUY2},
                           {0x41, 0x11, SurfaceFormat::YUY2}};
     Stream stream;
+    // 4:4:4, and images with a single component.
     const auto refuse = [&stream] {
         for (const Bytes& frame : {Frame(0x11, 0x11), Frame(0x21, 0x21), Frame(0x22, 0x11, 64, 32, 1)}) {
             EXPECT_EQ(stream.Decode(Join({kStart, frame, kScan})), Status::Failed);
         }
     };
     refuse();
-    EXPECT_FALSE(stream.decoder.NeedsIntermediateOutput(stream.target.get())) << "who knows";
+    EXPECT_FALSE(stream.decoder.NeedsIntermediateOutput(stream.target.get())) << "no image was accepted yet";
     for (const Case& test : cases) {
         EXPECT_EQ(stream.Decode(Join({kStart, Frame(test.luma, test.chroma), kScan})), Status::Ok);
         refuse();  // an unsupported format changes nothing
@@ -183,7 +194,7 @@ TEST(MjpegDecoder, ChoosesAFormatForEachImage) {
     }
 }
 
-TEST(MjpegDecoder, RefusesWhatTheEngineCannotUse) {
+TEST(MjpegDecoder, RefusesMalformedAndOversizedImages) {
     Bytes manyTables = kStart;
     for (int i = 0; i < 9; ++i) manyTables = Join({manyTables, Huffman(i)});
     const Bytes longTable = Segment(0xDB, Bytes(6700));
@@ -198,10 +209,11 @@ TEST(MjpegDecoder, RefusesWhatTheEngineCannotUse) {
     const auto withSize = [](SurfaceFormat kind, size_t size) {
         return [kind, size](Stream& stream) { return stream.Send(kind, Bytes(size)); };
     };
+    // Parameters have 44 bytes.
     const Case cases[] = {
         {"short parameters", withSize(SurfaceFormat::PictureParamsData, 43)},
         {"long parameters", withSize(SurfaceFormat::PictureParamsData, 45)},
-        {"another kind", withSize(SurfaceFormat::InverseQuantizationData, 44)},
+        {"a kind of buffer for other codecs", withSize(SurfaceFormat::InverseQuantizationData, 44)},
         {"a segment without an end", sending(Bytes(image.begin(), image.begin() + 10))},
         {"a segment without a length", sending(Join({kStart, ToBytes({0xFF, 0xDB, 0})}))},
         {"a segment that is shorter than its length",
@@ -219,38 +231,42 @@ TEST(MjpegDecoder, RefusesWhatTheEngineCannotUse) {
     }
     Stream stream;
     for (const Bytes& frame : {Frame(0x22, 0x11, 65, 32), Frame(0x22, 0x11, 64, 33)}) {
-        EXPECT_EQ(stream.Decode(Join({kStart, frame, kScan})), Status::Failed) << "larger than announced";
+        EXPECT_EQ(stream.Decode(Join({kStart, frame, kScan})), Status::Failed) << "larger than the decoder";
     }
     EXPECT_EQ(stream.Begin(), Status::Ok);
     EXPECT_EQ(stream.SendImage(Join({kStart, Frame(0x22, 0x11, 640, 480), kScan})), Status::Ok);
-    EXPECT_EQ(stream.SendImage(image), Status::Failed) << "the engine decodes the first one";
-    EXPECT_EQ(stream.End(), Status::Failed) << "and that is too large";
+    EXPECT_EQ(stream.SendImage(image), Status::Failed) << "a second image for the same picture";
+    EXPECT_EQ(stream.End(), Status::Failed) << "the first image is too large";
 }
 
 /// The engine would decode progressive and arithmetically coded images, and those with more than eight bits,
 /// to noise.
-TEST(MjpegDecoder, TakesOnlySequentialImages) {
+TEST(MjpegDecoder, RefusesProgressiveArithmeticAndTwelveBitImages) {
     constexpr struct {
-        int marker, bits;
+        int marker;  ///< of the frame header, which says how the image is coded: 0xC0 and 0xC1 are sequential
+        int bits;    ///< of a sample
         Status status;
     } kCases[] = {{0xC0, 8, Status::Ok},     {0xC1, 8, Status::Ok},     {0xC2, 8, Status::Failed},
                   {0xC3, 8, Status::Failed}, {0xC9, 8, Status::Failed}, {0xCA, 8, Status::Failed},
                   {0xC1, 12, Status::Failed}};
     for (const auto& [marker, bits, status] : kCases) {
         Bytes frame = kPicture;
-        frame[1] = std::byte(marker);
-        frame[4] = std::byte(bits);
+        constexpr size_t kMarker = 1, kBits = 4;  // offsets in the header
+        frame[kMarker] = std::byte(marker);
+        frame[kBits] = std::byte(bits);
         EXPECT_EQ(Stream().Decode(Join({kStart, frame, kScan})), status) << marker << ", " << bits;
     }
 }
 
-/// For packed surfaces, an image can fill the lines of a single field.
-TEST(MjpegDecoder, TellsTheEngineWhichLinesToFill) {
+/// With YUY2 surfaces, an image can be a single field.
+TEST(MjpegDecoder, WritesAFieldToEverySecondLineOfTheTarget) {
     struct Case {
-        uint8_t structure;
-        uint32_t pitchInLines, start;
+        uint8_t structure;      ///< what the image is
+        uint32_t pitchInLines;  ///< from a line of the image to the next, in lines of the target
+        uint32_t start;         ///< the target's line for the image's first one
         PlaneRole lines;
     };
+    constexpr size_t kPitch = 112, kLumaOffset = 128, kChromaOffset = 136;  // offsets in the message
     const Case cases[] = {{HostMjpegParameters::kFrame, 1, 0, PlaneRole::Frame},
                           {HostMjpegParameters::kTopField, 2, 0, PlaneRole::TopField},
                           {HostMjpegParameters::kBottomField, 2, 1, PlaneRole::BottomField}};
@@ -263,15 +279,15 @@ TEST(MjpegDecoder, TellsTheEngineWhichLinesToFill) {
         EXPECT_EQ(stream.Decode(Join({kStart, Frame(0x21, 0x11, 64, rows + 1), kScan})), Status::Failed);
         ASSERT_EQ(stream.Decode(Join({kStart, Frame(0x21, 0x11, 64, rows), kScan})), Status::Ok);
         const auto message = stream.Look(DecodeBuffer::Message);
-        EXPECT_EQ(ReadU32(message, 112), test.pitchInLines * lineBytes / 2);
-        EXPECT_EQ(ReadU32(message, 128), test.start * lineBytes);
-        EXPECT_EQ(ReadU32(message, 136), test.start * lineBytes);
+        EXPECT_EQ(ReadU32(message, kPitch), test.pitchInLines * lineBytes / 2) << "in pixels of two bytes";
+        EXPECT_EQ(ReadU32(message, kLumaOffset), test.start * lineBytes);
+        EXPECT_EQ(ReadU32(message, kChromaOffset), test.start * lineBytes);
         EXPECT_EQ(stream.submission.engineOption, test.lines != PlaneRole::Frame);
         EXPECT_EQ(stream.decoder.GetOutputLines(), test.lines);
     }
 }
 
-TEST(MjpegDecoder, AllocatesNothingForASteadyPicture) {
+TEST(MjpegDecoder, DecodesWithoutHeapAllocationsOnceWarmedUp) {
     Stream stream;
     const Bytes image = Join({kStart, kPicture, kScan});
     const HostBuffer buffers[] = {

@@ -17,9 +17,10 @@ using sim::ReadU8;
 using Bytes = std::vector<std::byte>;
 using Stream = CodecStream;
 
+/// The bitstream of a picture. Its contents don't matter, as the GPU doesn't decode here.
 const Bytes kData(100, std::byte{0x5A});
 
-TEST(MpegDecoders, KnowTheirLargestPictures) {
+TEST(MpegDecoders, RefusePicturesLargerThanTheirCodecAllows) {
     const DecodeBed bed({});
     const std::tuple<CodecFlag, uint32_t, uint32_t, bool> cases[] = {
         {CodecFlag::Mpeg2, 2048, 2048, true},       {CodecFlag::Mpeg2, 2049, 576, false},
@@ -34,7 +35,9 @@ TEST(MpegDecoders, KnowTheirLargestPictures) {
     }
 }
 
-TEST(MpegDecoders, AskForTheEnginesMemory) {
+/// MPEG-2 needs memory for four pictures of 1.5 bytes for each pixel, VC-1 further data for macroblocks and
+/// rows. With MPEG-4, the size is fixed: 30 MiB.
+TEST(MpegDecoders, AllocateTheReferenceMemoryThatTheirCodecNeeds) {
     for (const auto& [codec, bytes] : {std::pair(CodecFlag::Mpeg2, 2'073'600u),
                                        {CodecFlag::Vc1, 2'260'416u},
                                        {CodecFlag::Mpeg4, 31'457'280u},
@@ -43,12 +46,12 @@ TEST(MpegDecoders, AskForTheEnginesMemory) {
         DecodeSubmission submission;
         EXPECT_EQ(stream.decoder->BuildCreateMessage(submission), Status::Ok);
         const auto message = stream.dx9.View(Stream::HandleOf(*submission[DecodeBuffer::Message])).bytes;
-        constexpr size_t kReferenceBytes = 40;
+        constexpr size_t kReferenceBytes = 40;  // offset in the message that opens a stream
         EXPECT_EQ(ReadU32(message, kReferenceBytes), bytes);
     }
 }
 
-TEST(MpegDecoders, AllocateNothingForASteadyPicture) {
+TEST(MpegDecoders, DecodeWithoutHeapAllocationsOnceWarmedUp) {
     HostMpeg4Parameters mpeg4;
     mpeg4.width = 64;
     mpeg4.height = 32;
@@ -75,13 +78,13 @@ TEST(MpegDecoders, AllocateNothingForASteadyPicture) {
             stream.decoder->WithdrawPicture();
             EXPECT_EQ(stream.decoder->BeginPicture(), Status::Ok);
         };
-        EXPECT_EQ(AllocationsOnceSteady(step, 5, 35), 0u) << static_cast<uint32_t>(codec);
+        constexpr int kWarmUp = 5, kMeasured = 35;
+        EXPECT_EQ(AllocationsOnceSteady(step, kWarmUp, kMeasured), 0u) << static_cast<uint32_t>(codec);
     }
 }
 
-/// The report belongs to another picture. If the decoder restarted the stream, the next pictures would lack
-/// their references.
-TEST(MpegDecoders, KeepTheStreamAfterAWrongReport) {
+/// If the decoder restarted the stream, the next pictures would lack their references.
+TEST(MpegDecoders, DoNotResetAfterAStatusReportAboutAnotherPicture) {
     HostMpeg4Parameters mpeg4;
     mpeg4.width = 64;
     mpeg4.height = 32;
@@ -95,18 +98,19 @@ TEST(MpegDecoders, KeepTheStreamAfterAWrongReport) {
         EXPECT_EQ(stream.decoder->EndPicture(*stream.target), Status::Ok);
         DecodeSubmission submission;
         EXPECT_EQ(stream.decoder->BuildDecodeMessage(submission), Status::Ok);
-        constexpr size_t kNumber = 4;
+        constexpr size_t kNumber = 4;  // offset of the picture's number in the engine's report
         stream.dx9.View(Stream::HandleOf(*submission[DecodeBuffer::Feedback])).bytes[kNumber] = std::byte{9};
         Bytes report(12, std::byte{1});
         EXPECT_EQ(stream.decoder->ReadStatus(report), Status::Ok);
-        EXPECT_EQ(report, Bytes(12)) << "it's not about this picture";
+        EXPECT_EQ(report, Bytes(12)) << "the report isn't about this picture";
         EXPECT_FALSE(stream.decoder->NeedsReset());
     }
 }
 
-/// Tools switch the log on and off during playback.
-TEST(MpegDecoders, AskForTheEnginesLogOfBitstreamsOnly) {
-    constexpr size_t kLogLevel = 184;
+/// Tools switch the log on and off during playback. The engine has none for pictures that the application has
+/// parsed.
+TEST(MpegDecoders, EnableTheFirmwareLogOnlyForBitstreams) {
+    constexpr size_t kLogLevel = 184;  // offset in the feedback buffer
     const HostMpeg2Parameters mpeg2{.widthInMacroblocksMinus1 = 3, .heightInMacroblocksMinus1 = 1};
     Stream coded(CodecFlag::Vc1, 64, 32), parsed(CodecFlag::Mpeg2Idct, 64, 32);
     for (const uint32_t level : {3, 0}) {
@@ -124,14 +128,17 @@ TEST(MpegDecoders, AskForTheEnginesLogOfBitstreamsOnly) {
     }
 }
 
-TEST(Mpeg2Decoder, FramesAndFieldsShareAStream) {
+/// The parameters say in two bytes whether a picture is a frame or a field. Some applications set only one of
+/// them.
+TEST(Mpeg2Decoder, DecodesFramesAndFieldsInOneStream) {
     struct Case {
         uint32_t surfaceHeight;
-        uint16_t macroblocks;
-        uint8_t structure;
-        uint32_t height;
-        uint8_t first = 0;  ///< the first byte, if the second one has the structure
+        uint16_t macroblocks;  ///< the picture's height in macroblocks
+        uint8_t structure;     ///< whether it is a frame or a field
+        uint32_t height;       ///< expected in the message
+        uint8_t first = 0;     ///< the value of the first byte if only the second one has the structure
     };
+    constexpr size_t kStructure = 153;  // offset in the engine's record
     constexpr uint8_t kTop = HostMpeg2Parameters::kTopField, kFrame = HostMpeg2Parameters::kFrame;
     for (const Case& test : std::initializer_list<Case>{{1080, 68, kFrame, 1080},
                                                         {1080, 34, kTop, 540},
@@ -152,12 +159,13 @@ TEST(Mpeg2Decoder, FramesAndFieldsShareAStream) {
         EXPECT_EQ(stream.SendSlice(kData), Status::Ok);
         const MessageView message = stream.End();
         EXPECT_EQ(message.Height(), test.height);
-        EXPECT_EQ(ReadU8(message.Record(), 153), test.structure) << "also when only one place tells it";
-        EXPECT_EQ(message.BitstreamBytes(), kData.size()) << "nothing behind the slices";
+        EXPECT_EQ(ReadU8(message.Record(), kStructure), test.structure);
+        EXPECT_EQ(message.BitstreamBytes(), kData.size()) << "without padding";
     }
 }
 
-TEST(Mpeg2Decoder, FieldsNeedTwiceTheirLines) {
+/// The target changes after the field's parameters were read. The new one has space for one field only.
+TEST(Mpeg2Decoder, RefusesTargetsThatAreTooLowForBothFields) {
     Stream stream(CodecFlag::Mpeg2, 64, 64);
     HostMpeg2Parameters parameters{.widthInMacroblocksMinus1 = 3, .heightInMacroblocksMinus1 = 1};
     parameters.structure = HostMpeg2Parameters::kTopField;
@@ -169,20 +177,24 @@ TEST(Mpeg2Decoder, FieldsNeedTwiceTheirLines) {
         CreateSurface(stream.environment.device, lower, 64, 32, SurfaceFormat::NV12, PictureRequest(false)),
         Status::Ok);
     stream.decoder->SetOutputSurface(lower.get());
-    EXPECT_EQ(stream.decoder->EndPicture(*lower), Status::Failed) << "the target was another one before";
+    EXPECT_EQ(stream.decoder->EndPicture(*lower), Status::Failed) << "half as high as a frame";
     stream.decoder->SetOutputSurface(stream.target.get());
     EXPECT_EQ(stream.decoder->EndPicture(*stream.target), Status::Ok);
 }
 
-TEST(Mpeg2Decoder, MatricesHoldUntilThereAreNewOnes) {
+TEST(Mpeg2Decoder, KeepsQuantizerMatricesUntilNewOnesArrive) {
     Stream stream(CodecFlag::Mpeg2, 64, 32);
     const HostMpeg2Parameters parameters{.widthInMacroblocksMinus1 = 3, .heightInMacroblocksMinus1 = 1};
+    // Offsets in the engine's record: whether it has a matrix for intra and inter blocks, the first factor
+    // for intra blocks, and the last one for inter blocks.
+    constexpr size_t kHasIntra = 12, kHasInter = 13, kFirstIntra = 16, kLastInter = 143;
     const auto send = [&](const HostMpegMatrices* matrices) {
         EXPECT_EQ(stream.SendParameters(parameters), Status::Ok);
         if (matrices) stream.SendMatrices(*matrices);
         EXPECT_EQ(stream.SendSlice(kData), Status::Ok);
         const sim::ByteView record = stream.End().Record();
-        return std::array{ReadU8(record, 12), ReadU8(record, 13), ReadU8(record, 16), ReadU8(record, 143)};
+        return std::array{ReadU8(record, kHasIntra), ReadU8(record, kHasInter), ReadU8(record, kFirstIntra),
+                          ReadU8(record, kLastInter)};
     };
     HostMpegMatrices intra{.isNew = {1}}, inter{.isNew = {0, 1}};
     intra.coefficients[0].fill(0x108);
@@ -194,52 +206,52 @@ TEST(Mpeg2Decoder, MatricesHoldUntilThereAreNewOnes) {
     EXPECT_THAT(send(nullptr), testing::ElementsAre(1, 1, 8, 20));
 
     const Bytes all = BytesOf(intra);
-    constexpr size_t kForLuma = 260;
+    constexpr size_t kForLuma = 260;  // bytes of the matrices without those for chroma, which may be left out
     EXPECT_EQ(stream.Send(SurfaceFormat::InverseQuantizationData, {all.begin(), all.begin() + kForLuma}),
               Status::Ok);
     EXPECT_EQ(stream.Send(SurfaceFormat::InverseQuantizationData, {all.begin(), all.begin() + kForLuma - 1}),
               Status::Failed);
 }
 
-TEST(Vc1Decoder, BringsTheParametersIntoTheEnginesOrder) {
+TEST(Vc1Decoder, ConvertsPictureParametersToTheGpusLayout) {
     struct Case {
         const char* name;
         void (*change)(HostVc1Parameters& parameters);
-        size_t offset;
-        uint32_t word;
+        size_t offset;  ///< in the engine's record, in bytes
+        uint32_t word;  ///< expected 32-bit value there
     };
     const auto advance = [](HostVc1Parameters& p) { p.profile.isAdvanced = 1; };
     const Case cases[] = {
         {"main profile", [](auto&) {}, 0, 1},
         {"advanced profile", advance, 0, 2},
-        {"chosen profile",
+        {"advanced profile, but the application chooses the main one",
          [](auto& p) {
              p.profile.isAdvanced = 1;
              p.choice = {.profile = 1, .isOn = 1};
          },
          0, 1},
-        {"no choice of a profile",
+        {"advanced profile, and an unknown choice",
          [](auto& p) {
              p.profile.isAdvanced = 1;
              p.choice = {.profile = 3, .isOn = 1};
          },
          0, 2},
-        {"display", [](auto& p) { p.display = 0xFF; }, 8, 0},
-        {"display, advanced",
+        {"display flags in the main profile", [](auto& p) { p.display = 0xFF; }, 8, 0},
+        {"display flags in the advanced profile",
          [](auto& p) {
              p.profile.isAdvanced = 1;
              p.display = 0xFF;
              p.choice.isOn = 1;
          },
          8, 0x1FE},
-        {"tools",
+        {"coding tools in the main profile",
          [](auto& p) {
              p.sequenceTools = p.quantizerAndFrames = p.filters = 0xFF;
              p.display = 0xFF;
              p.rangeMapping = 0x5A;
          },
          12, 0x5A3F0E3F},
-        {"tools, advanced",
+        {"coding tools in the advanced profile",
          [](auto& p) {
              p.profile.isAdvanced = 1;
              p.sequenceTools = p.quantizerAndFrames = p.filters = 0xFF;
@@ -272,7 +284,8 @@ TEST(Vc1Decoder, BringsTheParametersIntoTheEnginesOrder) {
     }
 }
 
-TEST(Vc1Decoder, UnderstandsSizesInPixelsAndInMacroblocks) {
+/// In the simple and main profiles, some applications give the size in macroblocks.
+TEST(Vc1Decoder, AcceptsSizesInPixelsAndInMacroblocks) {
     struct Case {
         bool isAdvanced;
         uint16_t widthMinus1, heightMinus1;
@@ -294,10 +307,11 @@ TEST(Vc1Decoder, UnderstandsSizesInPixelsAndInMacroblocks) {
     EXPECT_FALSE(stream.decoder->NeedsReset());
 }
 
-TEST(Vc1Decoder, FramesBeginWithAStartCode) {
+/// The start code of a frame is 0, 0, 1, 0x0D. The simple and main profiles have none.
+TEST(Vc1Decoder, InsertsMissingStartCodesInTheAdvancedProfile) {
     struct Case {
         bool isAdvanced;
-        Bytes slice, sent;
+        Bytes slice, sent;  ///< bytes from the application, and for the engine
         HostShortSlice::Chopping chopping = HostShortSlice::kWhole;
     };
     const Case cases[] = {{true, ToBytes({0, 0, 1, 0x0B, 7}), ToBytes({0, 0, 1, 0x0B, 7})},
@@ -311,14 +325,17 @@ TEST(Vc1Decoder, FramesBeginWithAStartCode) {
             .widthMinus1 = 3, .heightMinus1 = 1, .profile = {.isAdvanced = test.isAdvanced}};
         EXPECT_EQ(stream.SendParameters(parameters), Status::Ok);
         EXPECT_EQ(stream.SendSlice(test.slice, test.chopping), Status::Ok);
-        EXPECT_EQ(stream.End().BitstreamBytes(), 128u);
+        EXPECT_EQ(stream.End().BitstreamBytes(), 128u) << "padded with zeros";
         Bytes& bitstream = stream.sent[DecodeBuffer::Bitstream];
         bitstream.resize(test.sent.size());
         EXPECT_EQ(bitstream, test.sent);
     }
 }
 
-TEST(Mpeg4Decoder, MatricesBelongToThePictureBeforeThem) {
+TEST(Mpeg4Decoder, IgnoresMatricesThatArriveBeforeThePictureParameters) {
+    // Offsets in the engine's record: flags, two of which say that there are matrices, the first factor for
+    // intra blocks, and the last one for inter blocks.
+    constexpr size_t kFlags = 28, kFirstIntra = 36, kLastInter = 163;
     Stream stream(CodecFlag::Mpeg4, 64, 32);
     HostMpeg4Parameters parameters{.width = 64, .height = 32};
     HostMpegMatrices matrices{.isNew = {1, 1}};
@@ -330,15 +347,15 @@ TEST(Mpeg4Decoder, MatricesBelongToThePictureBeforeThem) {
         if (isInOrder) stream.SendMatrices(matrices);
         EXPECT_EQ(stream.Send(SurfaceFormat::BitStreamData, kData), Status::Ok);
         const sim::ByteView record = stream.End().Record();
-        EXPECT_EQ(ReadU32(record, 28), isInOrder ? 0x205Au : 0x2042u);
-        EXPECT_EQ(ReadU8(record, 36), isInOrder ? 8u : 0u);
-        EXPECT_EQ(ReadU8(record, 163), isInOrder ? 16u : 0u);
+        EXPECT_EQ(ReadU32(record, kFlags), isInOrder ? 0x205Au : 0x2042u);
+        EXPECT_EQ(ReadU8(record, kFirstIntra), isInOrder ? 8u : 0u);
+        EXPECT_EQ(ReadU8(record, kLastInter), isInOrder ? 16u : 0u);
     }
     parameters.width = parameters.height = 4096;
     EXPECT_EQ(stream.SendParameters(parameters), Status::Failed) << "more than the engine's memory holds";
 }
 
-TEST(Mpeg4Decoder, TakesTheBuffersOfACallInAnyOrder) {
+TEST(Mpeg4Decoder, AcceptsTheBuffersOfOneCallInAnyOrder) {
     Stream stream(CodecFlag::Mpeg4, 64, 32);
     HostMpeg4Parameters parameters{.width = 64, .height = 32};
     HostMpegMatrices matrices{.isNew = {1, 0}};
@@ -348,13 +365,14 @@ TEST(Mpeg4Decoder, TakesTheBuffersOfACallInAnyOrder) {
                                   {SurfaceFormat::InverseQuantizationData, matrixBytes},
                                   {SurfaceFormat::PictureParamsData, parameterBytes}};
     EXPECT_EQ(stream.decoder->ExecuteBuffers(buffers), Status::Ok);
-    EXPECT_EQ(ReadU8(stream.End().Record(), 36), 8u);
+    constexpr size_t kFirstIntra = 36;  // the offset of the first factor for intra blocks
+    EXPECT_EQ(ReadU8(stream.End().Record(), kFirstIntra), 8u);
 }
 
-/// The parts of the private parameters, and their offsets in the engine's record.
-TEST(Mpeg4Decoder, HandsPrivateParametersOn) {
+/// With a private profile, applications pass parameters that are nearly the engine's record.
+TEST(Mpeg4Decoder, ConvertsPrivatePictureParametersToTheGpusLayout) {
     struct Part {
-        size_t from, to, bytes;
+        size_t from, to, bytes;  ///< offset in the parameters, offset in the record, and size
     };
     constexpr Part kParts[] = {{0, 0, 12},    {20, 16, 3},   {27, 24, 2},   {29, 28, 2},
                                {33, 32, 1},   {34, 36, 64},  {98, 100, 64}, {162, 164, 1},
@@ -363,21 +381,23 @@ TEST(Mpeg4Decoder, HandsPrivateParametersOn) {
     Bytes parameters(256);
     for (size_t i = 0; i < parameters.size(); ++i) parameters[i] = static_cast<std::byte>(i + 1);
     const auto put = [&](size_t offset, uint16_t value) { std::memcpy(&parameters[offset], &value, 2); };
-    put(23, 60);
-    put(25, 20);
+    constexpr size_t kWidth = 23, kHeight = 25;
+    put(kWidth, 60);
+    put(kHeight, 20);
     EXPECT_EQ(stream.Send(SurfaceFormat::PictureParamsData, parameters), Status::Ok);
-    EXPECT_EQ(stream.SendMatrices(HostMpegMatrices{}), Status::Failed) << "they are among the parameters";
+    EXPECT_EQ(stream.SendMatrices(HostMpegMatrices{}), Status::Failed)
+        << "the parameters already contain matrices";
     EXPECT_EQ(stream.Send(SurfaceFormat::BitStreamData, kData), Status::Ok);
 
     const MessageView message = stream.End();
     Bytes expected(216);
     for (const auto& [from, to, bytes] : kParts) std::copy_n(&parameters[from], bytes, &expected[to]);
     expected[12] = std::byte{3};
-    expected[20] = std::byte{64};
+    expected[20] = std::byte{64};  // width and height of the picture in whole macroblocks
     expected[22] = std::byte{32};
     expected[180] = parameters[175] & std::byte{7};
     EXPECT_TRUE(std::ranges::equal(message.Record(), expected));
-    EXPECT_EQ(message.FeedbackNumber(), 0x100F0E0Du);
+    EXPECT_EQ(message.FeedbackNumber(), 0x100F0E0Du) << "the parameters' bytes 12 to 15";
     EXPECT_EQ(std::pair(message.Width(), message.Height()), std::pair(60u, 20u));
 }
 

@@ -17,8 +17,8 @@ using sim::ReadU32;
 using Bytes = std::vector<std::byte>;
 using BufferType = DecodeConfig::BufferType;
 
-/// A simple codec, whose picture parameters are a number, a width and a height, and whose matrices have 64
-/// bytes.
+/// A decoder for a simple codec, to test what all decoders of bitstreams have in common. The codec's picture
+/// parameters are a number, a width and a height, and its matrices have 64 bytes.
 class SimpleDecoder : public VldDecoderBase {
 public:
     SimpleDecoder(const DecodeBed& bed, uint32_t width, uint32_t height)
@@ -60,6 +60,7 @@ private:
     std::array<std::byte, 128> coefficients_{};
 };
 
+/// The bytes of 32-bit values.
 template <typename... Words>
 Bytes WordsOf(Words... words) {
     const std::array<uint32_t, sizeof...(words)> all{static_cast<uint32_t>(words)...};
@@ -67,28 +68,33 @@ Bytes WordsOf(Words... words) {
     return {bytes.begin(), bytes.end()};
 }
 
+/// Where a slice lies in the bitstream.
 struct Slice {
     uint32_t offset, bytes;
 };
+/// The buffer by which an application says where the slices are.
 Bytes SliceControl(std::initializer_list<Slice> slices) {
-    Bytes control(22 * slices.size());
+    constexpr size_t kEntryBytes = 22, kBits = 4,
+                     kOffset = 8;  // an entry's size, and the offsets of two fields
+    Bytes control(kEntryBytes * slices.size());
     std::byte* entry = control.data();
     for (const auto& [offset, bytes] : slices) {
-        const uint32_t bits = bytes * 8 + 7;
-        std::memcpy(entry + 4, &bits, 4);
-        std::memcpy(entry + 8, &offset, 4);
-        entry += 22;
+        const uint32_t bits = bytes * 8 + 7;  // decoders must ignore the remainder
+        std::memcpy(entry + kBits, &bits, 4);
+        std::memcpy(entry + kOffset, &offset, 4);
+        entry += kEntryBytes;
     }
     return control;
 }
 
+/// Data of which neighbouring bytes differ.
 Bytes Ramp(size_t size) {
     Bytes bytes(size);
     for (size_t i = 0; i < size; ++i) bytes[i] = std::byte(i * 5 + i / 256 + 1);
     return bytes;
 }
 
-/// A stream with its application.
+/// A decoder of the simple codec with its application.
 struct Stream {
     explicit Stream(DecodeFeatures features = {}, const DecodeConfig& config = {}, uint32_t width = 320,
                     uint32_t height = 240, bool swaps = false)
@@ -125,11 +131,13 @@ struct Stream {
         return Status::Ok;
     }
     Status Decode(uint32_t number) { return Decode(number, number); }
+    /// Writes the engine's report on the last picture: its number, status 1, and 20 damaged blocks.
     void Answer(uint32_t number) {
         VideoSurface& feedback = *submission[DecodeBuffer::Feedback];
         ASSERT_EQ(feedback.Lock(0), Status::Ok);
         const uint32_t words[] = {number, 1, 20};
-        std::memcpy(feedback.MainPlane()->cpuAddress + 4, words, sizeof words);
+        constexpr size_t kReport = 4;  // offset in the buffer
+        std::memcpy(feedback.MainPlane()->cpuAddress + kReport, words, sizeof words);
         feedback.Unlock();
     }
 
@@ -149,7 +157,8 @@ struct Stream {
     DecodeSubmission submission;
 };
 
-TEST(PictureCycle, HandsEverythingToTheEngine) {
+/// The data must arrive whichever way the configuration collects them.
+TEST(BitstreamDecoder, SendsBitstreamMatricesAndTargetToTheGpu) {
     const DecodeFeatures items{ItemMessage, AuxBuffer, SizesTo256};
     const DecodeConfig configs[] = {
         {},
@@ -164,6 +173,8 @@ TEST(PictureCycle, HandsEverythingToTheEngine) {
             Stream stream(features, config);
             ASSERT_EQ(stream.decoder.Init(), Status::Ok);
             stream.decoder.SetStreamHandle(4711);
+            // Each picture has two bitstreams. The first one has two slices, which aren't in the order of
+            // their data.
             const Bytes first = Ramp(1001), second = Ramp(70), matrices = Ramp(64);
             for (uint32_t number = 1; number <= 40; ++number) {
                 ASSERT_EQ(stream.decoder.BeginPicture(), Status::Ok);
@@ -176,6 +187,7 @@ TEST(PictureCycle, HandsEverythingToTheEngine) {
                 stream.Answer(number);
             }
 
+            // The engine gets the slices one after another, padded to a multiple of 128 bytes.
             const DecodeSubmission& submission = stream.submission;
             Bytes bitstream(first.begin() + 500, first.end());
             bitstream.insert(bitstream.end(), first.begin(), first.begin() + 3);
@@ -189,6 +201,7 @@ TEST(PictureCycle, HandsEverythingToTheEngine) {
             EXPECT_EQ(submission[DecodeBuffer::Aux] != nullptr, features.Has(AuxBuffer));
             EXPECT_GE(GetBufferBytes(*submission[DecodeBuffer::Reference]), 320u * 240 * 6);
 
+            // The message describes the last of the 40 pictures.
             const Bytes message = Stream::ReadAll(submission[DecodeBuffer::Message]);
             const auto view = MessageView::Open(message);
             ASSERT_TRUE(view);
@@ -202,27 +215,30 @@ TEST(PictureCycle, HandsEverythingToTheEngine) {
     }
 }
 
-TEST(PictureCycle, TakesSlicesThatLieInTheBitstream) {
+TEST(BitstreamDecoder, RefusesSlicesOutsideTheBitstream) {
     Stream stream;
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     ASSERT_EQ(stream.decoder.BeginPicture(), Status::Ok);
     const Bytes bitstream = Ramp(100);
     EXPECT_EQ(stream.SendBitstream(bitstream, SliceControl({{60, 40}})), Status::Ok);
     EXPECT_EQ(stream.SendBitstream(bitstream, SliceControl({{60, 41}})), Status::Failed);
-    EXPECT_EQ(stream.SendBitstream(bitstream, SliceControl({{0xFFFFFFF0, 0x20}})), Status::Failed);
+    EXPECT_EQ(stream.SendBitstream(bitstream, SliceControl({{0xFFFFFFF0, 0x20}})), Status::Failed)
+        << "the end of the slice overflows to 16";
     EXPECT_EQ(stream.Send(SurfaceFormat::BitStreamData, bitstream), Status::Failed) << "no slice control";
-    EXPECT_EQ(stream.decoder.ExecuteBuffers({}), Status::Ok);
-    EXPECT_EQ(stream.Send(SurfaceFormat::PictureParamsData, Ramp(11)), Status::Failed);
+    EXPECT_EQ(stream.decoder.ExecuteBuffers({}), Status::Ok) << "no buffers at all";
+    EXPECT_EQ(stream.Send(SurfaceFormat::PictureParamsData, Ramp(11)), Status::Failed)
+        << "parameters have 12 bytes";
 }
 
-TEST(PictureCycle, ReversesTheBytesOfWordsForSomeEngines) {
-    Stream stream({}, {}, 320, 240, true);
+TEST(BitstreamDecoder, ReversesTheBytesOfEach32BitWordForSomeGpus) {
+    constexpr bool kSwaps = true;
+    Stream stream({}, {}, 320, 240, kSwaps);
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     const Bytes bitstream = Ramp(10'000);
     ASSERT_EQ(stream.decoder.BeginPicture(), Status::Ok);
     ASSERT_EQ(stream.SendParameters(1), Status::Ok);
     ASSERT_EQ(stream.SendBitstream(bitstream), Status::Ok);
-    EXPECT_EQ(bitstream, Ramp(10'000)) << "the host's buffer is not ours to change";
+    EXPECT_EQ(bitstream, Ramp(10'000)) << "the application's buffer was changed";
     ASSERT_EQ(stream.decoder.EndPicture(*stream.target), Status::Ok);
     ASSERT_EQ(stream.decoder.BuildDecodeMessage(stream.submission), Status::Ok);
     Bytes expected = bitstream;
@@ -230,7 +246,8 @@ TEST(PictureCycle, ReversesTheBytesOfWordsForSomeEngines) {
     EXPECT_EQ(Stream::Read(stream.submission[DecodeBuffer::Bitstream], expected.size()), expected);
 }
 
-TEST(PictureCycle, GrowsWithTheBitstreamUpToTheLimit) {
+/// The limit is 0x40000 bytes. The three bitstreams of the picture have 0x39000 together.
+TEST(BitstreamDecoder, RefusesBitstreamsAboveItsSizeLimit) {
     for (const BufferType type : {BufferType::Pool, BufferType::Ring}) {
         Stream stream({}, {.bitstreamBufferType = type});
         stream.decoder.bitstreamSizes_ = {.maximum = 0x40000, .base = 0x1000, .step = 0x4000};
@@ -250,7 +267,7 @@ TEST(PictureCycle, GrowsWithTheBitstreamUpToTheLimit) {
     }
 }
 
-TEST(PictureCycle, RefusesWhatItCannotSubmit) {
+TEST(BitstreamDecoder, RefusesIncompleteAndOversizedPictures) {
     Stream stream({RefusesEmptyBitstream});
     EXPECT_EQ(stream.decoder.BeginPicture(), Status::Failed) << "not initialised";
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
@@ -258,7 +275,7 @@ TEST(PictureCycle, RefusesWhatItCannotSubmit) {
 
     ASSERT_EQ(stream.decoder.BeginPicture(), Status::Ok);
     ASSERT_EQ(stream.SendBitstream(Ramp(10)), Status::Ok);
-    EXPECT_EQ(end(), DecoderBase::kPictureIncomplete);
+    EXPECT_EQ(end(), DecoderBase::kPictureIncomplete) << "no parameters";
     EXPECT_EQ(stream.decoder.BuildDecodeMessage(stream.submission), Status::Failed);
 
     ASSERT_EQ(stream.decoder.BeginPicture(), Status::Ok);
@@ -274,41 +291,44 @@ TEST(PictureCycle, RefusesWhatItCannotSubmit) {
 
     bool reusable = false;
     EXPECT_EQ(stream.decoder.QuerySurfaceBusy(stream.target.get(), reusable), Status::Ok);
-    EXPECT_TRUE(reusable) << "nothing was queued";
+    EXPECT_TRUE(reusable) << "no picture was submitted";
 }
 
-TEST(PictureCycle, ReportsWhatTheEngineSays) {
+TEST(BitstreamDecoder, ReturnsStatusReportsNewestFirst) {
     Stream stream;
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     // The engine's numbers may need more than 16 bits.
     for (const uint32_t number : {1u, 2u, 0x10003u}) ASSERT_EQ(stream.Decode(number), Status::Ok);
     Bytes status(24);
     ASSERT_EQ(stream.decoder.ReadStatus(status), Status::Ok);
-    EXPECT_EQ(status, WordsOf(0x10003, 20 << 16 | 1, 2, 20 << 16 | 1, 1, 20 << 16 | 1));
+    constexpr uint32_t kReport = 20 << 16 | 1;  // 20 damaged blocks, and status 1
+    EXPECT_EQ(status, WordsOf(0x10003, kReport, 2, kReport, 1, kReport));
 }
 
-TEST(PictureCycle, WantsAResetAfterWrongReports) {
+/// A report with another picture's number shows that the engine has lost track of the stream. The test lets
+/// the engine report on picture 6 instead of 5.
+TEST(BitstreamDecoder, FailsAfterFourStatusReportsAboutWrongPictures) {
     Stream stream;
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     bool reusable = false;
-    const auto collect = [&] { return stream.decoder.QuerySurfaceBusy(nullptr, reusable); };
+    const auto readReports = [&] { return stream.decoder.QuerySurfaceBusy(nullptr, reusable); };
     for (int i = 0; i < 3; ++i) {
         ASSERT_EQ(stream.Decode(5, 6), Status::Ok);
-        EXPECT_EQ(collect(), Status::Ok);
+        EXPECT_EQ(readReports(), Status::Ok);
         EXPECT_TRUE(stream.decoder.NeedsReset());
         ASSERT_EQ(stream.decoder.Reconfigure(), Status::Ok);
         EXPECT_FALSE(stream.decoder.NeedsReset());
     }
     ASSERT_EQ(stream.Decode(5, 6), Status::Ok);
-    EXPECT_EQ(collect(), Status::Failed);
-    EXPECT_EQ(collect(), Status::Ok) << "one answer for each picture";
+    EXPECT_EQ(readReports(), Status::Failed);
+    EXPECT_EQ(readReports(), Status::Ok) << "the report was already read";
     ASSERT_EQ(stream.Decode(7), Status::Ok);
-    EXPECT_EQ(collect(), Status::Ok);
+    EXPECT_EQ(readReports(), Status::Ok);
     ASSERT_EQ(stream.Decode(5, 6), Status::Ok);
-    EXPECT_EQ(collect(), Status::Ok) << "the good one counts";
+    EXPECT_EQ(readReports(), Status::Ok) << "after a correct report, the count starts from 0";
 }
 
-TEST(PictureCycle, KeepsNoBufferForPicturesThatCannotBegin) {
+TEST(BitstreamDecoder, UnlocksItsBufferWhenAPictureCannotBegin) {
     Stream stream({}, {.bitstreamBufferType = BufferType::Ring});
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     for (int i = 0; i < 4; ++i) ASSERT_EQ(stream.Decode(5, 6), Status::Ok);
@@ -316,22 +336,25 @@ TEST(PictureCycle, KeepsNoBufferForPicturesThatCannotBegin) {
     EXPECT_FALSE(stream.submission[DecodeBuffer::Bitstream]->IsLocked());
 }
 
-TEST(PictureCycle, WaitsWhenTooManyPicturesAreUnderway) {
+/// The queue has space for three pictures that the engine still decodes.
+TEST(BitstreamDecoder, WaitsForTheOldestPictureWhenItsQueueIsFull) {
     Stream stream({}, {.numInputBuffers = 1});
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     bool reusable = true;
     for (uint32_t number = 1; number <= 3; ++number) {
         ASSERT_EQ(stream.Decode(number), Status::Ok);
-        stream.bed.bed.faults.Busy(stream.bed.HandleOf(*stream.submission[DecodeBuffer::Feedback]), 5);
+        constexpr int kLocks = 5;  // so many locks find the feedback buffer busy
+        stream.bed.bed.faults.Busy(stream.bed.HandleOf(*stream.submission[DecodeBuffer::Feedback]), kLocks);
     }
     ASSERT_EQ(stream.decoder.QuerySurfaceBusy(nullptr, reusable), Status::Ok);
     EXPECT_FALSE(reusable);
     ASSERT_EQ(stream.Decode(4), Status::Ok);
     Bytes status(32);
     ASSERT_EQ(stream.decoder.ReadStatus(status), Status::Ok);
-    EXPECT_EQ(ReadU32(status, 0), 1u) << "a question must not cost a report";
-    EXPECT_EQ(ReadU32(status, 8), 0u);
+    EXPECT_EQ(ReadU32(status, 0), 1u) << "the call above must not drop the report";
+    EXPECT_EQ(ReadU32(status, 8), 0u) << "only the oldest picture is decoded";
 
+    // The target is busy until all of its pictures are decoded or withdrawn.
     ASSERT_EQ(stream.decoder.QuerySurfaceBusy(stream.target.get(), reusable), Status::Ok);
     EXPECT_FALSE(reusable);
     for (int i = 0; i < 3; ++i) stream.decoder.WithdrawPicture();
@@ -339,14 +362,14 @@ TEST(PictureCycle, WaitsWhenTooManyPicturesAreUnderway) {
     EXPECT_TRUE(reusable);
 }
 
-TEST(PictureCycle, ResizesTheEnginesMemory) {
+TEST(BitstreamDecoder, ReallocatesReferenceMemoryForLargerPictures) {
     Stream stream;
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     ASSERT_EQ(stream.Decode(1), Status::Ok);
     const VideoSurface* const before = stream.submission[DecodeBuffer::Reference];
     ASSERT_EQ(stream.decoder.Reconfigure(), Status::Ok);
     ASSERT_EQ(stream.Decode(2), Status::Ok);
-    EXPECT_EQ(stream.submission[DecodeBuffer::Reference], before);
+    EXPECT_EQ(stream.submission[DecodeBuffer::Reference], before) << "the size is still the same";
     stream.target.reset();
     ASSERT_EQ(CreateSurface(*stream.bed.dx9.Library(), stream.target, 640, 480, SurfaceFormat::NV12,
                             PictureRequest(false)),
@@ -359,7 +382,7 @@ TEST(PictureCycle, ResizesTheEnginesMemory) {
     EXPECT_GE(GetBufferBytes(*stream.submission[DecodeBuffer::Work]), 6400u);
 }
 
-TEST(PictureCycle, ScalesDown) {
+TEST(BitstreamDecoder, DownscalesPicturesIntoTheTarget) {
     Stream stream({ItemMessage}, {}, 8192, 4096);
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     stream.decoder.SetScaledOutput(4097, 1024);
@@ -370,17 +393,19 @@ TEST(PictureCycle, ScalesDown) {
     const Bytes message = Stream::ReadAll(stream.submission[DecodeBuffer::Message]);
     const auto view = MessageView::Open(message);
     ASSERT_TRUE(view);
-    EXPECT_EQ(view->ScaledWidth(), 4096u);
+    EXPECT_EQ(view->ScaledWidth(), 4096u) << "the message has the ratio, which rounds 4097";
     EXPECT_EQ(view->ScaledHeight(), 1024u);
     stream.decoder.SetScaledOutput(32, 1024);
-    EXPECT_EQ(stream.Decode(2), Status::Failed) << "no message can tell this ratio";
+    EXPECT_EQ(stream.Decode(2), Status::Failed) << "the ratio is too large for its field in the message";
 }
 
-TEST(PictureCycle, KeepsReferencesInSurfacesOfItsOwn) {
+TEST(BitstreamDecoder, StoresReferencesInSeparateSurfaces) {
     Stream stream({ItemMessage, SwizzleModes});
     stream.decoder.internalTargets = true;
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     using Indices = std::array<uint8_t, InternalTargets::kMostReferences>;
+    // Decodes the picture `index`, and returns the surfaces that the engine gets: that of the picture, then
+    // those of its references.
     const auto decode = [&](uint8_t index, std::initializer_list<uint8_t> references) {
         Indices indices;
         indices.fill(0xFF);
@@ -407,19 +432,22 @@ TEST(PictureCycle, KeepsReferencesInSurfacesOfItsOwn) {
     EXPECT_FALSE(third[2]);
 
     const Bytes message = Stream::ReadAll(stream.submission[DecodeBuffer::Message]);
+    // The last item of the message describes the references. Before it are the header, the list of five
+    // items, and the other four items.
     const size_t record = 40 + 5 * 16 + 188 + 1124 + 68 + 168;
+    constexpr size_t kRows = 8, kReferenceCount = 28, kTargetAddress = 32, kReferenceAddresses = 40;
     const auto address = [](VideoSurface* surface) {
         return static_cast<uint32_t>(surface->MainPlane()->GetGpuAddress());
     };
-    EXPECT_EQ(ReadU32(message, record + 8), 256u) << "rows, aligned";
-    EXPECT_EQ(ReadU32(message, record + 28), 2u);
-    EXPECT_EQ(ReadU32(message, record + 32), address(third[0]));
-    EXPECT_EQ(ReadU32(message, record + 40), address(third[1]));
-    EXPECT_EQ(ReadU32(message, record + 44), address(third[1])) << "in place of the missing one";
+    EXPECT_EQ(ReadU32(message, record + kRows), 256u) << "240, rounded up";
+    EXPECT_EQ(ReadU32(message, record + kReferenceCount), 2u);
+    EXPECT_EQ(ReadU32(message, record + kTargetAddress), address(third[0]));
+    EXPECT_EQ(ReadU32(message, record + kReferenceAddresses), address(third[1]));
+    EXPECT_EQ(ReadU32(message, record + 44), address(third[1])) << "instead of the missing reference";
 }
 
 /// The engine would read and write past the end of memory that was allocated for smaller pictures.
-TEST(PictureCycle, LargerPicturesNeedNewMemory) {
+TEST(BitstreamDecoder, RefusesLargerPicturesUntilItIsReset) {
     Stream stream({ItemMessage, SwizzleModes});
     stream.decoder.internalTargets = true;
     stream.decoder.references = {.index = 0};
@@ -436,7 +464,7 @@ TEST(PictureCycle, LargerPicturesNeedNewMemory) {
         EXPECT_EQ(stream.SendBitstream(Ramp(300)), Status::Ok);
     };
     send();
-    EXPECT_EQ(stream.decoder.EndPicture(*stream.target), Status::Failed) << "without a reset";
+    EXPECT_EQ(stream.decoder.EndPicture(*stream.target), Status::Failed) << "the decoder wasn't reset";
     send();
     ASSERT_EQ(stream.decoder.Reconfigure(), Status::Ok);
     ASSERT_EQ(stream.decoder.EndPicture(*stream.target), Status::Ok);
@@ -445,9 +473,9 @@ TEST(PictureCycle, LargerPicturesNeedNewMemory) {
     EXPECT_FALSE(stream.submission.internalTargets[1]);
 }
 
-TEST(PictureCycle, OpensAndClosesTheStream) {
+TEST(BitstreamDecoder, BuildsMessagesThatOpenAndCloseAStreamOnTheGpu) {
     Stream stream({ItemMessage, AuxBuffer});
-    EXPECT_EQ(stream.decoder.BuildCreateMessage(stream.submission), Status::Failed);
+    EXPECT_EQ(stream.decoder.BuildCreateMessage(stream.submission), Status::Failed) << "not initialised";
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     ASSERT_EQ(stream.decoder.BuildCreateMessage(stream.submission), Status::Ok);
     Bytes message = Stream::Read(stream.submission[DecodeBuffer::Message], 1024);
@@ -463,17 +491,17 @@ TEST(PictureCycle, OpensAndClosesTheStream) {
     EXPECT_EQ(view->Type(), sim::MessageType::Destroy);
 }
 
-TEST(PictureCycle, LeavesNothingBehindWhenMemoryIsShort) {
+TEST(BitstreamDecoder, CanBeInitializedAfterAnyGpuAllocationFailed) {
     Stream stream({ItemMessage, AuxBuffer}, {.numInputBuffers = 3, .disableRenaming = true});
     int nth = 1;
     for (;; ++nth) {
-        stream.bed.bed.faults.FailAllocation(nth);
+        stream.bed.bed.faults.FailAllocation(nth);  // of GPU memory
         if (stream.decoder.Init() == Status::Ok) break;
         EXPECT_FALSE(stream.decoder.IsInitialized());
         EXPECT_EQ(stream.decoder.BeginPicture(), Status::Failed);
     }
-    EXPECT_GT(nth, 15);
-    stream.bed.bed.faults.FailAllocation(0);
+    EXPECT_GT(nth, 15) << "the decoder makes more buffers than that";
+    stream.bed.bed.faults.FailAllocation(0);  // no more failures
     EXPECT_EQ(stream.decoder.Init(), Status::Ok);
     ASSERT_EQ(stream.Decode(1), Status::Ok);
     stream.decoder.ReleaseBuffers();
@@ -482,7 +510,7 @@ TEST(PictureCycle, LeavesNothingBehindWhenMemoryIsShort) {
     EXPECT_EQ(stream.Decode(2), Status::Ok);
 }
 
-TEST(PictureCycle, SurvivesAFullHeap) {
+TEST(BitstreamDecoder, CanBeInitializedAfterAnyHeapAllocationFailed) {
     Stream stream({ItemMessage, AuxBuffer}, {.numInputBuffers = 3});
     size_t nth = 1;
     for (bool failed = true; failed; ++nth) {
@@ -496,12 +524,12 @@ TEST(PictureCycle, SurvivesAFullHeap) {
         }
         stream.decoder.ReleaseBuffers();
     }
-    EXPECT_GT(nth, 10u);
+    EXPECT_GT(nth, 10u) << "the decoder allocates more often than that";
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     EXPECT_EQ(stream.Decode(1), Status::Ok);
 }
 
-TEST(PictureCycle, AllocatesNothingForASteadyPicture) {
+TEST(BitstreamDecoder, DecodesWithoutHeapAllocationsOnceWarmedUp) {
     Stream stream;
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     const Bytes parameters = WordsOf(1, 320, 240), bitstream = Ramp(5000),

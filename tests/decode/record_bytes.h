@@ -14,16 +14,17 @@ std::array<uint8_t, sizeof(Record)> OctetsOf(const Record& record) {
     return std::bit_cast<std::array<uint8_t, sizeof(Record)>>(record);
 }
 
-/// A byte of the application's record, and its effect on the engine's record.
+/// A byte of the application's picture parameters, and a byte that the engine's record has because of it.
 struct RecordCase {
-    const char* name;
-    size_t hostByte;
-    uint8_t hostValue;
-    size_t byte;
-    uint8_t value;
+    const char* name;   ///< the syntax element
+    size_t hostByte;    ///< offset in the application's parameters
+    uint8_t hostValue;  ///< value there
+    size_t byte;        ///< offset in the engine's record
+    uint8_t value;      ///< expected value there
 };
 
-/// Checks each case with a record whose other bytes are 0.
+/// Converts parameters for each case, of which only `hostByte` isn't 0. Fails if `byte` of the engine's
+/// record has another value than expected.
 template <typename HostRecord, typename Record>
 void ExpectInPictureRecord(std::span<const RecordCase> cases) {
     for (const RecordCase& test : cases) {

@@ -24,7 +24,8 @@ using sim::MessageType;
 using sim::TestPicture;
 using testing::ElementsAre;
 
-/// A session with an application that decodes.
+/// A decode session with an application. It uses a simple decoder, for which the simulated engine draws test
+/// pictures.
 struct Stream : DecodeBed {
     explicit Stream(const DecodeConfig& settings = {}, const DecodeCaps::Traits& traits = {},
                     const sim::HostDescription& description = {})
@@ -42,7 +43,7 @@ struct Stream : DecodeBed {
         return status;
     }
 
-    /// Passes a whole picture.
+    /// Passes the parameters and the bitstream of a picture.
     Status Execute(uint32_t number, uint32_t width = 320, uint32_t height = 240) {
         const PlainDecoder::Parameters parameters{number, width, height};
         const auto slice = PlainDecoder::SliceOf(uint32_t(bitstream.size()));
@@ -65,6 +66,7 @@ struct Stream : DecodeBed {
         const sim::SurfaceView view = dx9.View(HandleOf(*target));
         return TestPicture::Read(view.bytes, target->MainPlane()->pitch, target->GetWidth());
     }
+    /// The test picture that the engine draws for the picture `number`.
     TestPicture Expected(uint32_t number) const {
         return {static_cast<uint8_t>(PlainDecoder::kCodec), number, sim::Crc32(bitstream)};
     }
@@ -75,7 +77,7 @@ struct Stream : DecodeBed {
     DecodeSession session{environment, PlainDecoder::Find};
 };
 
-/// Replaces the engine: records what it gets, and reports nothing.
+/// Replaces the engine: records the messages and buffers that it gets, and reports nothing.
 class Listener : public sim::VideoEngine {
 public:
     struct Notes {
@@ -97,7 +99,7 @@ private:
     Notes& notes_;
 };
 
-TEST(DecodeSession, DecodesPictures) {
+TEST(DecodeSession, DecodesPicturesAndReturnsTheirStatus) {
     Stream stream;
     ASSERT_EQ(stream.Create(), Status::Ok);
     for (uint32_t number = 1; number <= 50; ++number) {
@@ -115,11 +117,11 @@ TEST(DecodeSession, DecodesPictures) {
     EXPECT_THAT(reports, ElementsAre(50, kIsTestPicture, 49, kIsTestPicture, 48, kIsTestPicture));
 }
 
-TEST(DecodeSession, TakesCallsInAnyOrder) {
+TEST(DecodeSession, KeepsDecodingAfterCallsInTheWrongOrder) {
     Stream stream;
     DecodeSession& session = stream.session;
     bool reusable = false;
-    const auto failEverything = [&] {
+    const auto expectAllCallsToFail = [&] {
         session.BeginFrame();
         EXPECT_EQ(stream.Execute(1), Status::Failed);
         EXPECT_EQ(session.EndFrame(), Status::Failed);
@@ -129,16 +131,18 @@ TEST(DecodeSession, TakesCallsInAnyOrder) {
         EXPECT_EQ(session.SetHostNotify(true), Status::Failed);
         EXPECT_EQ(session.GetWidth(), 0u);
     };
-    failEverything();
+    // Before the session is created, and after it is destroyed, all calls fail.
+    expectAllCallsToFail();
     session.Destroy();
     ASSERT_EQ(stream.Create(), Status::Ok);
     EXPECT_EQ(stream.Create(), Status::Failed) << "created twice";
 
+    // After each of these mistakes, the next picture must be decoded correctly.
     struct Case {
         const char* name;
         std::function<Status()> calls;
-        Status answer;
-        Status lastResult;
+        Status answer;      ///< expected from the last of the calls
+        Status lastResult;  ///< expected from `GetLastResult`
     };
     constexpr Status kFailed = Status::Failed;
     const Case cases[] = {
@@ -170,12 +174,12 @@ TEST(DecodeSession, TakesCallsInAnyOrder) {
         EXPECT_EQ(stream.Shown(), stream.Expected(number)) << "after " << test.name;
     }
     session.Destroy();
-    failEverything();
-    EXPECT_EQ(stream.Create(), Status::Ok) << "a destroyed session starts anew";
+    expectAllCallsToFail();
+    EXPECT_EQ(stream.Create(), Status::Ok) << "a destroyed session can be created again";
     EXPECT_EQ(stream.Decode(1), Status::Ok);
 }
 
-TEST(DecodeSession, OpensTheEnginesStream) {
+TEST(DecodeSession, ReopensItsGpuStreamWhenThePictureSizeChanges) {
     using enum MessageType;
     for (const bool delayed : {false, true}) {
         Listener::Notes notes;
@@ -188,7 +192,7 @@ TEST(DecodeSession, OpensTheEnginesStream) {
         EXPECT_EQ(messages.size(), delayed ? 0u : 1u);
         stream.session.Destroy();
         if (delayed) {
-            EXPECT_TRUE(messages.empty()) << "nothing to close";
+            EXPECT_TRUE(messages.empty()) << "no stream was opened";
         } else {
             EXPECT_THAT(messages, ElementsAre(Create, Destroy));
         }
@@ -202,8 +206,9 @@ TEST(DecodeSession, OpensTheEnginesStream) {
     }
 }
 
-TEST(DecodeSession, PassesAnExternalBufferOn) {
-    constexpr uint32_t kExternalBuffer = 1027;
+/// Applications can set several external buffers. The engine only gets the first one.
+TEST(DecodeSession, PassesTheApplicationsExternalBufferToTheGpu) {
+    constexpr uint32_t kExternalBuffer = 1027;  // the engine's number for this use of a buffer
     Listener::Notes notes;
     Stream stream;
     DecodeSession& session = stream.session;
@@ -213,10 +218,11 @@ TEST(DecodeSession, PassesAnExternalBufferOn) {
     ASSERT_EQ(
         CreateSurface(stream.environment.device, buffer, 1024, 1, SurfaceFormat::X8, PictureRequest(false)),
         Status::Ok);
+    // The arguments are the buffer's index, an offset in bytes, and the surface.
     EXPECT_EQ(session.SetExternalBuffer(0, 64, nullptr), Status::Failed);
     EXPECT_EQ(session.SetExternalBuffer(DecodeSession::kExternalBuffers, 64, buffer.get()), Status::Failed);
     EXPECT_EQ(session.SetExternalBuffer(0, (uint64_t{1} << 32) + 64, buffer.get()), Status::Failed)
-        << "outside";
+        << "after the end of the surface";
     EXPECT_EQ(session.SetExternalBuffer(3, 64, buffer.get()), Status::Ok);
     ASSERT_EQ(stream.Decode(1), Status::Ok);
     EXPECT_FALSE(notes.buffers.contains(kExternalBuffer));
@@ -229,7 +235,7 @@ TEST(DecodeSession, PassesAnExternalBufferOn) {
     EXPECT_FALSE(notes.buffers.contains(kExternalBuffer));
 }
 
-TEST(DecodeSession, TellsWhichSurfacesAreFree) {
+TEST(DecodeSession, ReportsTargetsAsBusyUntilTheyAreDecoded) {
     Stream stream;
     ASSERT_EQ(stream.Create(), Status::Ok);
     const auto isFree = [&](const VideoSurface* surface) {
@@ -244,32 +250,34 @@ TEST(DecodeSession, TellsWhichSurfacesAreFree) {
     EXPECT_TRUE(isFree(stream.target.get()));
 }
 
-TEST(DecodeSession, GoesOnAfterTheEnginesErrors) {
+TEST(DecodeSession, KeepsDecodingAfterStatusReportsAboutWrongPictures) {
     Stream stream;
     auto engine = std::make_unique<sim::DecodeEngine>();
     sim::DecodeEngine& decodes = *engine;
     stream.bed.gpu.SetEngine(sim::Engine::Decode, std::move(engine));
     ASSERT_EQ(stream.Create(), Status::Ok);
     for (uint32_t number = 1; number < 20; ++number) {
-        if (number % 3 == 0) decodes.AnswerNext(0, number + 1000);
+        constexpr uint32_t kSuccess = 0;
+        if (number % 3 == 0) decodes.AnswerNext(kSuccess, number + 1000);  // another picture's number
         EXPECT_EQ(stream.Decode(number), Status::Ok);
         EXPECT_EQ(stream.Shown(), stream.Expected(number));
     }
 }
 
-TEST(DecodeSession, KeepsPicturesWithinTheEnginesMemory) {
+/// The setting keeps the engine's memory at the size for the first pictures.
+TEST(DecodeSession, RefusesPicturesThatAreTooLargeForItsReferenceMemory) {
     Stream stream({}, {}, {.settings = {{"HWWim_DisableMemSizeChange", "1"}}});
     ASSERT_EQ(CreateSurface(stream.environment.device, stream.target, 640, 480, SurfaceFormat::NV12,
                             {.heapType = HeapType::Visible}),
               Status::Ok);
     ASSERT_EQ(stream.Create(), Status::Ok);
     ASSERT_EQ(stream.Decode(1), Status::Ok);
-    EXPECT_EQ(stream.Decode(2, 640, 480), Status::Failed) << "its references have no room";
+    EXPECT_EQ(stream.Decode(2, 640, 480), Status::Failed) << "the memory for references is too small";
     EXPECT_EQ(stream.Decode(3, 160, 128), Status::Ok);
     EXPECT_EQ(stream.Decode(4), Status::Ok);
 }
 
-TEST(DecodeSession, ScalesWhenAsked) {
+TEST(DecodeSession, DownscalesPicturesToTheRequestedSize) {
     Stream stream({},
                   {.features = {ItemMessage, SecondEngine, ShortPrefix},
                    .codecs = CodecSet(CodecFlag::Hevc),
@@ -278,12 +286,12 @@ TEST(DecodeSession, ScalesWhenAsked) {
     stream.info = {.width = 640, .height = 480, .codec = CodecFlag::Hevc};
     ASSERT_EQ(stream.Create(), Status::Ok);
     EXPECT_EQ(stream.Decode(1, 640, 480), Status::Failed) << "too large for the target";
-    EXPECT_EQ(stream.session.SetVideoDescription({1280, 960}), Status::Failed) << "nothing is enlarged";
+    EXPECT_EQ(stream.session.SetVideoDescription({1280, 960}), Status::Failed) << "the engine can't upscale";
     ASSERT_EQ(stream.session.SetVideoDescription({320, 240}), Status::Ok);
     ASSERT_EQ(stream.Decode(2, 640, 480), Status::Ok);
     EXPECT_EQ(stream.Shown(), stream.Expected(2));
     ASSERT_EQ(stream.session.SetVideoDescription({640, 480}), Status::Ok);
-    EXPECT_EQ(stream.Decode(3, 640, 480), Status::Failed) << "as large as it is coded";
+    EXPECT_EQ(stream.Decode(3, 640, 480), Status::Failed) << "too large for the target without scaling";
 }
 
 TEST(DecodeSession, RefusesCodecsWithoutADecoder) {
@@ -291,20 +299,20 @@ TEST(DecodeSession, RefusesCodecsWithoutADecoder) {
     stream.info.codec = PlainDecoder::kNoDecoder;
     ASSERT_EQ(stream.session.CreateSubmitter(stream.info), Status::Ok);
     EXPECT_EQ(stream.session.CreateDecoder(stream.info), Status::Failed);
-    EXPECT_EQ(stream.session.SetMarkDecoded(true), Status::Ok) << "the submitter stays";
+    EXPECT_EQ(stream.session.SetMarkDecoded(true), Status::Ok) << "the session still has its submitter";
     stream.info = {.width = PlainDecoder::kWidestPicture + 1, .height = 240, .codec = CodecFlag::Vc1};
     EXPECT_EQ(stream.session.CreateDecoder(stream.info), Status::Failed);
-    EXPECT_EQ(stream.session.SetMarkDecoded(true), Status::Failed) << "all is torn down";
+    EXPECT_EQ(stream.session.SetMarkDecoded(true), Status::Failed) << "the session no longer has a submitter";
 }
 
-TEST(DecodeSession, SurvivesEachRefusalOfTheHost) {
+TEST(DecodeSession, DecodesAgainAfterAnyCallbackOfTheHostFails) {
     constexpr Callback kCallbacks[] = {Callback::CreateResource,       Callback::LockAllocation,
                                        Callback::AcquireCommandBuffer, Callback::CreateContextEx,
                                        Callback::CreateSyncObject,     Callback::Escape,
                                        Callback::LockAllocationEx,     Callback::GetCommandBufferSize};
     for (const Callback callback : kCallbacks) {
         Stream stream;
-        const auto refuse = [&](const auto& calls) {
+        const auto callWithFailure = [&](const auto& calls) {
             stream.bed.faults.Fail(callback);
             calls();
             stream.bed.faults.TakeFailure(callback);
@@ -312,18 +320,20 @@ TEST(DecodeSession, SurvivesEachRefusalOfTheHost) {
                 ASSERT_EQ(stream.Create(), Status::Ok) << callback;
             }
         };
-        refuse([&] { stream.Create(); });
-        refuse([&] { stream.Decode(1); });
-        refuse([&] { stream.Decode(2, 160, 128); });
+        callWithFailure([&] { stream.Create(); });
+        callWithFailure([&] { stream.Decode(1); });
+        callWithFailure([&] { stream.Decode(2, 160, 128); });
         ASSERT_EQ(stream.Decode(3), Status::Ok) << callback;
         ASSERT_EQ(stream.Shown(), stream.Expected(3)) << callback;
     }
 }
 
-/// A tool that plans the GPU's time needs the new size also if the stream can't be opened.
-TEST(DecodeSession, TellsItsNewSizeAlsoWhenTheStreamDoesntOpen) {
+/// A tool that plans the GPU's time needs the new size also if the engine's stream can't be reopened.
+TEST(DecodeSession, ReportsItsNewSizeToToolsEvenIfTheStreamCannotReopen) {
+    // An address of this machine (127.x.y.z) that no other process uses.
     const uint32_t address = 0x7F | static_cast<uint32_t>(getpid()) << 8;
-    MonitorTool tool(MonitorMessageKind::SystemState, address, 1234);
+    constexpr int kPort = 1234;
+    MonitorTool tool(MonitorMessageKind::SystemState, address, kPort);
     const auto lastReport = [&] {
         std::string last;
         while (auto report = tool.TakeMessage()) last = *report;
@@ -335,7 +345,7 @@ TEST(DecodeSession, TellsItsNewSizeAlsoWhenTheStreamDoesntOpen) {
     ASSERT_EQ(stream.Create(), Status::Ok);
     ASSERT_EQ(stream.Decode(1), Status::Ok);
     EXPECT_THAT(lastReport(), testing::HasSubstr("{width:320;height:240;"));
-    constexpr int kEndOfOldStream = 1;
+    constexpr int kEndOfOldStream = 1;  // calls that succeed before the failure
     stream.bed.faults.Fail(Callback::AcquireCommandBuffer, 1, kEndOfOldStream);
     EXPECT_NE(stream.Decode(2, 160, 128), Status::Ok);
     EXPECT_THAT(lastReport(), testing::HasSubstr("{width:160;height:128;"));
@@ -343,6 +353,7 @@ TEST(DecodeSession, TellsItsNewSizeAlsoWhenTheStreamDoesntOpen) {
 }
 
 TEST(DecodeSession, SurvivesEachFailingAllocation) {
+    // GPU memory
     Stream stream;
     bool failed = true;
     size_t refused = 0;
@@ -351,9 +362,10 @@ TEST(DecodeSession, SurvivesEachFailingAllocation) {
         failed = stream.Create() != Status::Ok;
         refused += failed;
         stream.session.Destroy();
-        stream.bed.faults.FailAllocation(0);
+        stream.bed.faults.FailAllocation(0);  // no more failures
     }
-    EXPECT_GT(refused, 5u);
+    EXPECT_GT(refused, 5u) << "a session makes more allocations than that";
+    // memory of the process
     failed = true;
     for (size_t nth = 1; failed; ++nth) {
         {
@@ -370,11 +382,12 @@ TEST(DecodeSession, SurvivesEachFailingAllocation) {
     EXPECT_EQ(stream.Decode(1), Status::Ok);
 }
 
-TEST(DecodeSession, CutsStepsShort) {
+/// Developers measure the time of the other steps like this.
+TEST(DecodeSession, SkipsDecodingStepsThatASettingSwitchesOff) {
     struct Case {
         DecodeConfig::TossPoint point;
-        size_t submissions;
-        Status lastResult;
+        size_t submissions;  ///< that the engine gets: 1 if only its stream is opened
+        Status lastResult;   ///< of each picture
     };
     const Case cases[] = {
         {DecodeConfig::kCreateSubmitter, 0, Status::Ok},

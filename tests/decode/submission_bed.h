@@ -14,7 +14,7 @@
 
 namespace mmd {
 
-/// A device whose engines get submissions that tests write themselves.
+/// A device, and a submission to its decode engine whose buffers the test creates and fills.
 struct SubmissionBed : SurfaceBed {
     explicit SubmissionBed(const sim::HostDescription& description = {}, const DecodeConfig& settings = {})
         : SurfaceBed(description), config(settings) {}
@@ -29,6 +29,7 @@ struct SubmissionBed : SurfaceBed {
     VideoSurface& AddBytes(DecodeBuffer role) { return Add(role, SurfaceFormat::X8, 1024, 8); }
     VideoSurface& AddPicture(DecodeBuffer role) { return Add(role, SurfaceFormat::NV12, kWidth, kHeight); }
 
+    /// Writes data to a buffer of the submission, `start` bytes after its beginning.
     void Fill(DecodeBuffer role, std::span<const std::byte> data, size_t start = 0) {
         VideoSurface& surface = *submission[role];
         ASSERT_EQ(surface.Lock(0), Status::Ok);

@@ -25,7 +25,7 @@ constexpr sim::Chip kChips[] = {
     sim::kChip141, sim::kChip142, sim::kChip143, sim::ChipFor(142, 145), sim::kChip146, sim::ChipFor(143, 50),
 };
 
-/// A stream of pictures with arbitrary contents.
+/// A stream of the decode engine, and a submission with a picture for it.
 struct Stream : SubmissionBed {
     explicit Stream(const sim::Chip& chip = sim::kChip130, const DecodeConfig& settings = {})
         : SubmissionBed({.chip = chip}, settings) {
@@ -52,6 +52,7 @@ struct Stream : SubmissionBed {
         opening[DecodeBuffer::Message] = submission[DecodeBuffer::Message];
         return submitter.Submit(opening, false);
     }
+    /// Fills the submission's buffers for a picture.
     void PreparePicture(uint32_t number, std::span<const std::byte> bitstream = {}) {
         using Field = DecodeMessage::Field;
         message.Set(Field::FeedbackNumber, number);
@@ -62,7 +63,7 @@ struct Stream : SubmissionBed {
         WriteTargetDescription(environment, Target(), false, message);
         Fill(DecodeBuffer::Message, message.Bytes());
         Fill(DecodeBuffer::Bitstream, bitstream);
-        constexpr std::array<uint32_t, 512> kFeedback{2048};
+        constexpr std::array<uint32_t, 512> kFeedback{2048};  // begins with its size in bytes
         Fill(DecodeBuffer::Feedback, std::as_bytes(std::span(kFeedback)));
     }
 
@@ -86,9 +87,9 @@ private:
     std::map<uint32_t, uint64_t>& addresses_;
 };
 
-class EveryGpu : public testing::TestWithParam<sim::Chip> {};
+class DecodeSubmitterOnEachGpu : public testing::TestWithParam<sim::Chip> {};
 
-TEST_P(EveryGpu, DecodesPictures) {
+TEST_P(DecodeSubmitterOnEachGpu, DecodesPictures) {
     Stream stream(GetParam());
     ASSERT_EQ(stream.Open(), Status::Ok);
     const std::vector<std::byte> bitstream(300, std::byte{0x5A});
@@ -96,13 +97,16 @@ TEST_P(EveryGpu, DecodesPictures) {
     ASSERT_EQ(stream.Submit(), Status::Ok);
 
     const auto feedback = stream.Look(*stream.submission[DecodeBuffer::Feedback]);
-    EXPECT_EQ(sim::ReadU32(feedback, 4), 77u);
+    constexpr size_t kPictureNumber = 4;  // offset in the feedback buffer
+    EXPECT_EQ(sim::ReadU32(feedback, kPictureNumber), 77u);
     const TestPicture expected{static_cast<uint8_t>(EngineCodec::Vc1), 77, sim::Crc32(bitstream)};
     const uint32_t pitch = stream.Target().MainPlane()->pitch;
     EXPECT_EQ(TestPicture::Read(stream.Look(stream.Target()), pitch, Stream::kWidth), expected);
 }
 
-TEST_P(EveryGpu, FindsEveryBuffer) {
+TEST_P(DecodeSubmitterOnEachGpu, PassesTheAddressOfEachBufferToTheGpu) {
+    constexpr uint32_t kDeblocking = 515, kExternal = 1027;
+    // The engine's number for each use of a buffer.
     constexpr std::pair<uint32_t, DecodeBuffer> kUses[] = {
         {0, DecodeBuffer::Message},
         {1, DecodeBuffer::Reference},
@@ -114,12 +118,12 @@ TEST_P(EveryGpu, FindsEveryBuffer) {
         {512, DecodeBuffer::PictureParameters},
         {513, DecodeBuffer::MacroblockControl},
         {514, DecodeBuffer::Residual},
-        {515, DecodeBuffer::Deblocking},
+        {kDeblocking, DecodeBuffer::Deblocking},
         {516, DecodeBuffer::Matrices},
         {517, DecodeBuffer::ScaledTarget},
         {518, DecodeBuffer::Work},
         {1025, DecodeBuffer::ScalerCoefficients},
-        {1027, DecodeBuffer::External},
+        {kExternal, DecodeBuffer::External},
     };
     Stream stream(GetParam());
     std::map<uint32_t, uint64_t> found, expected;
@@ -131,56 +135,59 @@ TEST_P(EveryGpu, FindsEveryBuffer) {
     stream.submission.bitstreamOffset = 0x140;
     stream.submission.externalOffset = 0x80;
     expected[EngineBuffer::Bitstream] += 0x140;
-    expected[1027] += 0x80;
+    expected[kExternal] += 0x80;
     OwnedSurface reference;
     ASSERT_EQ(CreateSurface(stream.device, reference, 64, 64, SurfaceFormat::NV12, PictureRequest(false)),
               Status::Ok);
     stream.submission.internalTargets[0] = reference.get();
 
+    // The engine must get the addresses of all buffers, apart from what differs between GPUs.
     ASSERT_EQ(stream.Submit(), Status::Ok);
     const DecodeCaps& caps = stream.environment.caps;
-    if (caps.Has(BufferTable)) expected.erase(515);  // the table has no entry for it
-    const size_t named = expected.size() + caps.Has(ArrayOfTextures);
+    if (caps.Has(BufferTable)) expected.erase(kDeblocking);  // the table of buffers has no entry for this one
+    const size_t allocations = expected.size() + caps.Has(ArrayOfTextures);
     if (caps.Has(EndsJobs)) expected[EngineBuffer::EndOfJob] = 0;
     EXPECT_EQ(found, expected);
 
     const sim::SentWork& work = stream.bed.journal.submissions.back();
-    EXPECT_EQ(work.references.size(), named);
+    EXPECT_EQ(work.references.size(), allocations) << "the host must know which surfaces the job uses";
     if (caps.GetCommandAlignment() != 0 && !caps.Has(BufferTable)) {
         EXPECT_EQ(work.dwords.size() % caps.GetCommandAlignment(), 0u);
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(, EveryGpu, testing::ValuesIn(kChips), [](const auto& gpu) {
+INSTANTIATE_TEST_SUITE_P(, DecodeSubmitterOnEachGpu, testing::ValuesIn(kChips), [](const auto& gpu) {
     return std::to_string(gpu.param.family) + "r" + std::to_string(gpu.param.revision);
 });
 
-TEST(DecodeSubmitter, RefusesWhatTheEngineCannotTake) {
+TEST(DecodeSubmitter, SendsNothingToTheGpuIfASubmissionFails) {
     Stream stream;
-    EXPECT_EQ(stream.Submit(), Status::Failed) << "no stream";
+    EXPECT_EQ(stream.Submit(), Status::Failed) << "the stream isn't open";
     ASSERT_EQ(stream.Open(), Status::Ok);
     stream.PreparePicture(1);
     const size_t sent = stream.bed.journal.submissions.size();
 
     VideoSurface& target = stream.Target();
     ASSERT_EQ(target.Lock(0), Status::Ok);
-    EXPECT_EQ(stream.Submit(), Status::Failed) << "the CPU has the target";
+    EXPECT_EQ(stream.Submit(), Status::Failed) << "the CPU has locked the target";
     target.Unlock();
     stream.bed.faults.Fail(Callback::AcquireCommandBuffer);
-    EXPECT_EQ(stream.Submit(), Status::Failed) << "no room for commands";
+    EXPECT_EQ(stream.Submit(), Status::Failed) << "the host has no command buffer";
     EXPECT_EQ(stream.bed.journal.submissions.size(), sent);
     EXPECT_EQ(stream.Submit(), Status::Ok);
 }
 
-TEST(DecodeSubmitter, NotesDecodedTargets) {
+/// Each target has a record for other parts of the library, whose first bytes say whether a decoder has
+/// written the target, and whether it is external.
+TEST(DecodeSubmitter, MarksTargetsAsDecodedOrExternal) {
     Stream stream;
-    EXPECT_EQ(stream.submitter.SetExternalTarget(true), Status::Failed) << "no stream";
+    EXPECT_EQ(stream.submitter.SetExternalTarget(true), Status::Failed) << "the stream isn't open";
     ASSERT_EQ(stream.Open(), Status::Ok);
     VideoSurface& target = stream.Target();
     std::array<std::byte, 24> record;
     record.fill(std::byte{9});
     target.Blobs().SetBlob(0, record);
-    const auto expect = [&](int decoded, int external, bool accessible) {
+    const auto submitAndExpect = [&](int decoded, int external, bool accessible) {
         stream.PreparePicture(1);
         ASSERT_EQ(stream.Submit(), Status::Ok);
         record[0] = std::byte(decoded);
@@ -188,15 +195,15 @@ TEST(DecodeSubmitter, NotesDecodedTargets) {
         EXPECT_TRUE(std::ranges::equal(target.Blobs().Blob(0), record));
         EXPECT_EQ(target.NeedsCpuCopy(), accessible);
     };
-    expect(9, 0, false);
+    submitAndExpect(9, 0, false);
     stream.submitter.SetMarkDecoded(true);
     stream.submitter.SetHostNotify(true);
-    expect(1, 0, true);
+    submitAndExpect(1, 0, true);
     ASSERT_EQ(stream.submitter.SetExternalTarget(true), Status::Ok);
-    expect(0, 1, false);
+    submitAndExpect(0, 1, false);
 }
 
-TEST(DecodeSubmitter, DropsCommandsWhenTold) {
+TEST(DecodeSubmitter, SendsNoCommandsWhenASettingSwitchesThemOff) {
     Stream stream(sim::kChip130, {.tossPoints = DecodeConfig::kSendCommands});
     ASSERT_EQ(stream.Open(), Status::Ok);
     stream.PreparePicture(1);
@@ -206,7 +213,7 @@ TEST(DecodeSubmitter, DropsCommandsWhenTold) {
     EXPECT_EQ(stream.Target().Blobs().Blob(0)[0], std::byte{1});
 }
 
-TEST(DecodeSubmitter, AllocatesNothingForAPicture) {
+TEST(DecodeSubmitter, SubmitsPicturesWithoutHeapAllocations) {
     Stream stream;
     ASSERT_EQ(stream.Open(), Status::Ok);
     stream.PreparePicture(1);

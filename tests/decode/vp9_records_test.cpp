@@ -7,8 +7,10 @@
 namespace mmd::vp9_records_test {
 namespace {
 
-/// Most fields of the record are tested by playing videos. These are the ones that the videos don't use.
-TEST(Vp9Records, TellTheEngineWhatFilmsDoNotShow) {
+/// Tests that play videos cover most fields of the engine's record. These are the ones that the videos don't
+/// use.
+TEST(Vp9GpuPictureParameters, ContainTheSyntaxElementsFromTheApplication) {
+    // Syntax element, then byte and value in the application's parameters, then byte and value in the record.
     constexpr RecordCase kCases[] = {
         {"CurrPic", 0, 0x85, 6, 5},
         {"frame_type", 2, 0x01, 0, 0x02},
@@ -36,26 +38,27 @@ TEST(Vp9Records, TellTheEngineWhatFilmsDoNotShow) {
         {"log2_tile_rows", 193, 2, 79, 2},
         {"uncompressed_header_size_byte_aligned", 195, 1, 113, 1},
         {"first_partition_size", 197, 1, 109, 1},
-        {"nothing", 3, 0, 82, 1},
+        {"a constant that the engine expects", 3, 0, 82, 1},
     };
     ExpectInPictureRecord<HostVp9Parameters, Vp9PictureRecord>(kCases);
 }
 
-TEST(Vp9Records, HaveTheFilterLevelsOfEachSegment) {
+TEST(Vp9GpuPictureParameters, ContainTheLoopFilterLevelsOfEachSegment) {
     struct Case {
         const char* name;
-        int8_t level;
-        bool segments, absolute;
-        int16_t value;                // of segment 1
-        uint8_t intra, last, golden;  // levels in that segment; the one for golden in the second mode
+        int8_t level;                 ///< the picture's filter level
+        bool segments;                ///< whether segments have filter levels
+        bool absolute;                ///< they replace the picture's level, and aren't added to it
+        int16_t value;                ///< that of segment 1
+        uint8_t intra, last, golden;  ///< expected in segment 1, by reference; for golden, in the second mode
     };
     constexpr Case kCases[] = {
-        {"the picture's", 10, false, false, 20, 12, 10, 5},
-        {"its own", 10, true, true, 20, 22, 20, 15},
-        {"a difference", 10, true, false, -4, 8, 6, 1},
+        {"the picture's level", 10, false, false, 20, 12, 10, 5},
+        {"the segment's level", 10, true, true, 20, 22, 20, 15},
+        {"the segment's difference from the picture's level", 10, true, false, -4, 8, 6, 1},
         {"too small", 10, true, false, -40, 2, 0, 0},
         {"too large", 60, true, false, 40, 63, 63, 53},
-        {"steps go by the picture", 40, true, true, 10, 14, 10, 0},
+        {"deltas count double from a picture level of 32", 40, true, true, 10, 14, 10, 0},
         {"no level at all", -1, false, false, 0, 63, 0, 0},
     };
     for (const Case& test : kCases) {
@@ -81,7 +84,7 @@ TEST(Vp9Records, HaveTheFilterLevelsOfEachSegment) {
     }
 }
 
-TEST(Vp9Records, HaveSegmentsOnlyWhenTheyAreOn) {
+TEST(Vp9GpuPictureParameters, ContainSegmentsOnlyWhenSegmentationIsOn) {
     HostVp9Parameters host;
     host.treeProbabilities[6] = 7;
     host.predictionProbabilities[2] = 8;
@@ -91,6 +94,7 @@ TEST(Vp9Records, HaveSegmentsOnlyWhenTheyAreOn) {
     EXPECT_EQ(OctetsOf(DescribeSegments(host)), OctetsOf(Segments{}));
     host.segmentFlags = {.enabled = 1, .absoluteValues = 1};
     const auto bytes = OctetsOf(DescribeSegments(host));
+    // offsets and values of the bytes for segment 7, and for the probabilities
     constexpr std::pair<size_t, uint8_t> kExpected[] = {{28, 0xFE}, {29, 0xFF}, {30, 0xFD}, {31, 0x12},
                                                         {38, 7},    {41, 8},    {42, 1},    {50, 0xF}};
     for (const auto& [offset, value] : kExpected) EXPECT_EQ(bytes[offset], value) << offset;

@@ -12,7 +12,7 @@ namespace {
 
 using sim::ByteList;
 
-/// The stream without some data soon after its start.
+/// The stream without some data soon after its start: its second packet, or a tenth of its bytes.
 ByteList Cut(const std::string& name, const ByteList& stream) {
     size_t from = stream.size() / 10, size = from;
     if (name.ends_with(".vp9") || name.ends_with(".av1")) {
@@ -26,10 +26,10 @@ ByteList Cut(const std::string& name, const ByteList& stream) {
     return rest;
 }
 
-TEST(Damage, EndsWithTheNextKeyPicture) {
-    for (const auto& [name, chip] : kFilmsWithKeyPictures) {
+TEST(LossyStreamDecoding, IsCorrectAgainFromTheNextKeyFrame) {
+    for (const auto& [name, chip] : kVideosWithKeyFrames) {
         SCOPED_TRACE(name);
-        const Film& film = Film::Get(name);
+        const TestVideo& video = TestVideo::Get(name);
         const sim::Clip clip = sim::OpenClip(name, Cut(name, sim::LoadClip(name)));
         sim::Testbed bed({.chip = chip});
         sim::ClipPlayer player(bed.OpenDx9(), clip);
@@ -38,19 +38,21 @@ TEST(Damage, EndsWithTheNextKeyPicture) {
             player.DecodeNext();
             for (sim::Frame& frame : player.Show()) frames.push_back(std::move(frame));
         }
+        // The last four frames come after a key frame.
         ASSERT_GE(frames.size(), 4u);
         for (size_t i = 1; i <= 4; ++i) {
-            EXPECT_TRUE(film.Shows(frames[frames.size() - i], film.frames.size() - i)) << i;
+            EXPECT_TRUE(video.Matches(frames[frames.size() - i], video.frames.size() - i)) << i;
         }
     }
 }
 
-TEST(Damage, IsOverWhenAFilmBeginsAgain) {
-    const Film& film = Film::Get("mpeg4_main.m4v");
+TEST(LossyStreamDecoding, IsCorrectAgainAfterRewinding) {
+    const TestVideo& video = TestVideo::Get("mpeg4_main.m4v");
+    // Offsets in the second picture's bitstream, where the test writes a wrong byte.
     for (const size_t place : {1569, 2594, 3000}) {
         SCOPED_TRACE(place);
         sim::Testbed bed;
-        sim::ClipPlayer player(bed.OpenDx9(), film.clip);
+        sim::ClipPlayer player(bed.OpenDx9(), video.clip);
         player.DecodeNext();
         sim::PictureBuffers buffers = player.Next().buffers;
         const auto data = std::ranges::find(buffers, sim::BufferKind::Bitstream, &sim::PictureBuffer::kind);
@@ -59,20 +61,20 @@ TEST(Damage, IsOverWhenAFilmBeginsAgain) {
         player.Rewind();
         for (size_t shown = 0; shown < 4;) {
             ASSERT_EQ(player.DecodeNext(), 0u);
-            for (const sim::Frame& frame : player.Show()) EXPECT_TRUE(film.Shows(frame, shown++));
+            for (const sim::Frame& frame : player.Show()) EXPECT_TRUE(video.Matches(frame, shown++));
         }
     }
 }
 
 /// Applications need the report, as they may want to repeat the last intact picture instead.
-TEST(Damage, IsReported) {
+TEST(LossyStreamDecoding, ReportsOnlyTheDamagedPictureAsDamaged) {
     constexpr uint32_t kDamaged = 5;
     // Of the codecs with reports, AV1 is left out: its data can't be wrong, as any data decodes to a picture.
-    constexpr FilmOfCodec kFilms[] = {
+    constexpr FilmOfCodec kVideos[] = {
         {"h264_main.h264"}, {"hevc_main.hevc"}, {"vp9_main.vp9", sim::kChip143}};
-    for (const auto& [name, chip] : kFilms) {
+    for (const auto& [name, chip] : kVideos) {
         SCOPED_TRACE(name);
-        const sim::Clip& clip = Film::Get(name).clip;
+        const sim::Clip& clip = TestVideo::Get(name).clip;
         sim::Testbed bed({.chip = chip});
         sim::ClipPlayer player(bed.OpenDx9(), clip);
         while (player.NextNumber() < kDamaged) player.DecodeNext();
@@ -85,19 +87,19 @@ TEST(Damage, IsReported) {
     }
 }
 
-/// Pictures are also reported as damaged where the GPU can't do what their parameters ask for.
-TEST(Damage, IsReportedOfPicturesBeyondTheGpu) {
+/// The test changes the parameters to a coding tool that the GPU lacks: slice groups, or an unknown filter.
+TEST(LossyStreamDecoding, ReportsPicturesThatTheGpuCannotDecodeAsDamaged) {
     struct Case {
-        FilmOfCodec film;
-        size_t place;  ///< offset in the parameters
+        FilmOfCodec video;
+        size_t place;  ///< offset in the parameters, in bytes
         uint8_t value;
     };
-    for (const auto& [film, place, value] :
+    for (const auto& [video, place, value] :
          {Case{{"h264_main.h264"}, offsetof(HostH264Parameters, sliceGroupsMinus1), 1},
           Case{{"vp9_main.vp9", sim::kChip143}, offsetof(HostVp9Parameters, interpolation), 9}}) {
-        SCOPED_TRACE(film.name);
-        sim::Testbed bed({.chip = film.chip});
-        sim::ClipPlayer player(bed.OpenDx9(), Film::Get(film.name).clip);
+        SCOPED_TRACE(video.name);
+        sim::Testbed bed({.chip = video.chip});
+        sim::ClipPlayer player(bed.OpenDx9(), TestVideo::Get(video.name).clip);
         sim::PictureBuffers buffers = player.Next().buffers;
         const auto data = std::ranges::find(buffers, sim::BufferKind::Parameters, &sim::PictureBuffer::kind);
         data->data.at(place) = std::byte{value};
@@ -109,20 +111,21 @@ TEST(Damage, IsReportedOfPicturesBeyondTheGpu) {
     }
 }
 
-/// After a camera repeats its last second, or a viewer seeks back a little, all shown pictures are right.
-TEST(Damage, IsNoneWherePicturesComeAgain) {
+/// Cameras may repeat their last second, and viewers seek back a little.
+TEST(HevcDecoding, IsCorrectAfterShortSeeksBack) {
     const std::string name = "hevc_main.hevc";
-    const Film& film = Film::Get(name);
+    const TestVideo& video = TestVideo::Get(name);
     const ByteList stream = sim::LoadClip(name);
     const sim::HevcClip pictures(stream);
     const auto key = std::ranges::find_if(pictures.Pictures(),
                                           [](const auto& each) { return each.randomAccess && !each.idr; });
     ASSERT_NE(key, pictures.Pictures().end());
-    constexpr ptrdiff_t kStartCode = 3;
+    constexpr ptrdiff_t kStartCode = 3;  // bytes
     const auto startOf = [&](const sim::HevcClip::Picture& picture) {
         return stream.begin() + (picture.slices[0].data() - stream.data() - kStartCode);
     };
-    // The second time the stream jumps back right after the first reference picture behind the key picture.
+    // The stream seeks back to a key frame: from its end, and right after the first reference picture that
+    // follows this key frame.
     const auto next = std::find_if(key + 1, pictures.Pictures().end(),
                                    [&](const auto& each) { return each.orderCount > key->orderCount; });
     for (const auto end : {stream.end(), startOf(next[1])}) {
@@ -131,13 +134,13 @@ TEST(Damage, IsNoneWherePicturesComeAgain) {
         const sim::Clip clip = sim::OpenClip(name, twice);
         sim::Testbed bed;
         for (const sim::Frame& frame : sim::ClipPlayer(bed.OpenDx9(), clip).Play())
-            EXPECT_NE(std::ranges::find(film.frames, frame), film.frames.end());
+            EXPECT_NE(std::ranges::find(video.frames, frame), video.frames.end());
     }
 }
 
 /// A network may deliver pictures twice. In H.264 most repeated pictures would push others out of the DPB, so
-/// only one that doesn't is repeated.
-TEST(Damage, IsNoneWherePicturesComeTwice) {
+/// the test repeats only one that doesn't.
+TEST(LossyStreamDecoding, IsCorrectWhenPicturesArriveTwice) {
     struct Case {
         const char* name;
         size_t headers;      ///< units before the first picture
@@ -146,7 +149,7 @@ TEST(Damage, IsNoneWherePicturesComeTwice) {
     };
     for (const Case& test : {Case{"h264_entries.h264", 2, 1, 10, 10}, Case{"hevc_main.hevc", 3, 2, 0, 100}}) {
         SCOPED_TRACE(test.name);
-        const Film& film = Film::Get(test.name);
+        const TestVideo& video = TestVideo::Get(test.name);
         const ByteList stream = sim::LoadClip(test.name);
         const std::vector<sim::ByteView> units = sim::SplitUnits(stream);
         std::vector<ByteList> pictures(1);  // the headers, then one element for each picture
@@ -164,12 +167,12 @@ TEST(Damage, IsNoneWherePicturesComeTwice) {
         sim::Testbed bed;
         std::vector<sim::Frame> shown = sim::ClipPlayer(bed.OpenDx9(), clip).Play();
         shown.erase(std::unique(shown.begin(), shown.end()), shown.end());
-        EXPECT_TRUE(shown == film.frames);
+        EXPECT_TRUE(shown == video.frames);
     }
 }
 
-/// Each slice comes a second time after the next one.
-TEST(Damage, IsNoneWhereSlicesComeTwice) {
+/// Each slice arrives a second time after the next one.
+TEST(LossyStreamDecoding, IsCorrectWhenSlicesArriveTwice) {
     for (const char* name : {"h264_main.h264", "hevc_main.hevc"}) {
         SCOPED_TRACE(name);
         const ByteList stream = sim::LoadClip(name);
@@ -181,39 +184,38 @@ TEST(Damage, IsNoneWhereSlicesComeTwice) {
         }
         const sim::Clip clip = sim::OpenClip(name, twice);
         sim::Testbed bed;
-        EXPECT_TRUE(sim::ClipPlayer(bed.OpenDx9(), clip).Play() == Film::Get(name).frames);
+        EXPECT_TRUE(sim::ClipPlayer(bed.OpenDx9(), clip).Play() == TestVideo::Get(name).frames);
     }
 }
 
 /// An error may turn a header into one of another kind, which may be unknown.
-TEST(Damage, OfOneHeaderLeavesOtherPicturesWhole) {
+TEST(LossyStreamDecoding, IsCorrectForPicturesThatDoNotDependOnADamagedHeader) {
     struct Case {
         const char* name;
-        size_t unit, byte;
+        size_t unit, byte;    ///< place of the error: a unit of the stream, and a byte of this unit
         uint8_t error;        ///< flipped bits
-        size_t first, count;  ///< pictures in output order that don't depend on it
+        size_t first, count;  ///< range of pictures in output order that don't need the header
     };
     for (const auto& [name, unit, byte, error, first, count] :
          {Case{"hevc_main.hevc", 37, 0, 0x40, 0, 12}, Case{"mpeg4_main.m4v", 6, 1, 0x80, 20, 4},
           Case{"mpeg2_sizes.m2v", 1, 1, 0x80, 14, 4}}) {
         SCOPED_TRACE(name);
-        const Film& film = Film::Get(name);
+        const TestVideo& video = TestVideo::Get(name);
         ByteList stream = sim::LoadClip(name);
-        const bool isMpeg = film.mayDiffer != 0;
+        const bool isMpeg = video.mayDiffer != 0;
         const sim::ByteView wrong = (isMpeg ? sim::SplitMpegUnits(stream) : sim::SplitUnits(stream))[unit];
         stream[static_cast<size_t>(wrong.data() - stream.data()) + byte] ^= std::byte{error};
         const sim::Clip clip = sim::OpenClip(name, stream);
         sim::Testbed bed;
         const std::vector<sim::Frame> frames = sim::ClipPlayer(bed.OpenDx9(), clip).Play();
         for (size_t place = first; place < first + count; ++place) {
-            const auto isIt = [&](const sim::Frame& frame) { return film.Shows(frame, place); };
+            const auto isIt = [&](const sim::Frame& frame) { return video.Matches(frame, place); };
             EXPECT_TRUE(std::ranges::any_of(frames, isIt)) << place;
         }
     }
 }
 
-/// Offsets of all units or packets of a stream, including start codes and lengths, and the end of the last
-/// one.
+/// Offsets of all units or packets of a stream, including their start codes or lengths, and the stream's end.
 std::vector<size_t> FindParts(const std::string& name, const ByteList& stream) {
     const bool isMpeg = name.ends_with(".m2v"), hasPackets = name.ends_with(".vc1") || name.ends_with(".vp9");
     const std::vector<sim::ByteView> parts = hasPackets ? sim::SplitPackets(stream)
@@ -233,23 +235,25 @@ std::vector<sim::Frame> Play(const std::string& name, const sim::Chip& chip, con
     return sim::ClipPlayer(bed.OpenDx9(), clip).Play();
 }
 
-/// Damage ends also without a key picture, as soon as no picture refers to the damaged one.
-TEST(Damage, EndsWhereNothingRefersToIt) {
+/// This needs no key frame.
+TEST(LossyStreamDecoding, IsCorrectAgainWhenNoPictureRefersToTheLostOne) {
     struct Case {
         const char *what, *name;
         size_t end, next;  ///< the stream continues at part `next` after the parts before `end`
         size_t right;      ///< number of correct pictures at the end of the video
         sim::Chip chip = sim::kChip130;
     };
-    for (const Case& test : {Case{"a first field is lost", "vc1_fields.vc1", 0, 1, 4},
-                             {"a second field is lost", "vc1_fields.vc1", 1, 2, 4},
-                             {"fields come again, one of them alone", "vc1_fields.vc1", 6, 1, 5},
-                             {"slices come again in the next picture", "mpeg2_interlaced.m2v", 103, 94, 6},
-                             {"a picture's start is lost", "mpeg2_interlaced.m2v", 88, 89, 6},
-                             {"the key picture is lost before an intra one", "hevc_lists.hevc", 3, 4, 11},
-                             {"a picture is lost", "vp9_segments.vp9", 11, 12, 1, sim::kChip143}}) {
+    // what happens; name, end, next, right
+    for (const Case& test :
+         {Case{"a first field is lost", "vc1_fields.vc1", 0, 1, 4},
+          {"a second field is lost", "vc1_fields.vc1", 1, 2, 4},
+          {"fields are repeated, one of them without its partner", "vc1_fields.vc1", 6, 1, 5},
+          {"slices are repeated in the next picture", "mpeg2_interlaced.m2v", 103, 94, 6},
+          {"a picture's start is lost", "mpeg2_interlaced.m2v", 88, 89, 6},
+          {"the key frame is lost before an intra one", "hevc_lists.hevc", 3, 4, 11},
+          {"a picture is lost", "vp9_segments.vp9", 11, 12, 1, sim::kChip143}}) {
         SCOPED_TRACE(test.what);
-        const Film& film = Film::Get(test.name);
+        const TestVideo& video = TestVideo::Get(test.name);
         const ByteList whole = sim::LoadClip(test.name);
         const std::vector<size_t> starts = FindParts(test.name, whole);
         const auto placeOf = [&](size_t part) {
@@ -259,17 +263,19 @@ TEST(Damage, EndsWhereNothingRefersToIt) {
         stream.insert(stream.end(), placeOf(test.next), whole.end());
         const std::vector<sim::Frame> frames = Play(test.name, test.chip, stream);
         for (size_t i = 1; i <= test.right; ++i) {
-            EXPECT_TRUE(i <= frames.size() && film.Shows(frames[frames.size() - i], film.frames.size() - i))
+            EXPECT_TRUE(i <= frames.size() &&
+                        video.Matches(frames[frames.size() - i], video.frames.size() - i))
                 << i;
         }
     }
 }
 
-/// The video's first key picture must not be taken for a repetition, however soon it comes again.
-TEST(Damage, IsOverWhenAShortFilmBeginsAgain) {
+/// The stream has the first picture, the last one, and then the whole video. Its first key frame mustn't be
+/// taken for a picture that arrives twice.
+TEST(LossyStreamDecoding, IsCorrectWhenAVideoRestartsAfterTwoPictures) {
     for (const auto& [name, key] : {std::pair{"hevc_default_lists.hevc", 3}, {"h264_baseline.h264", 3}}) {
         SCOPED_TRACE(name);
-        const Film& film = Film::Get(name);
+        const TestVideo& video = TestVideo::Get(name);
         const ByteList whole = sim::LoadClip(name);
         const std::vector<size_t> starts = FindParts(name, whole);
         const auto placeOf = [&](size_t part) {
@@ -279,12 +285,13 @@ TEST(Damage, IsOverWhenAShortFilmBeginsAgain) {
         stream.insert(stream.end(), placeOf(starts.size() - 2), whole.end());
         stream.insert(stream.end(), whole.begin(), whole.end());
         std::vector<sim::Frame> frames = Play(name, sim::kChip130, stream);
-        ASSERT_GE(frames.size(), film.frames.size());
-        frames.erase(frames.begin(), frames.end() - std::ssize(film.frames));
-        EXPECT_TRUE(frames == film.frames);
+        ASSERT_GE(frames.size(), video.frames.size());
+        frames.erase(frames.begin(), frames.end() - std::ssize(video.frames));
+        EXPECT_TRUE(frames == video.frames);
     }
 }
 
+/// Makes a stream of packets, with the length before each.
 ByteList Join(std::span<const sim::ByteView> packets) {
     ByteList stream;
     for (const sim::ByteView packet : packets) {
@@ -296,16 +303,17 @@ ByteList Join(std::span<const sim::ByteView> packets) {
     return stream;
 }
 
-/// Networks may deliver packets twice, in the wrong order, or with an error in a header. Pictures that don't
-/// depend on these packets are still shown.
-TEST(Damage, StaysWithThePicturesOfWrongPackets) {
+/// Networks may deliver packets twice, in the wrong order, or with an error in a header.
+TEST(LossyStreamDecoding, IsCorrectForPicturesThatDoNotDependOnADamagedPacket) {
     struct Case {
         const char* name;
-        std::vector<size_t> packets, shown;
+        std::vector<size_t> packets;  ///< in the order in which they arrive
+        std::vector<size_t> shown;    ///< correct pictures, in output order
         size_t packet = 0, byte = 0;  ///< position of the error
         uint8_t error = 0;            ///< flipped bits
     };
-    constexpr uint8_t kOtherUnit = 0x10, kOtherProfile = 0x20;
+    constexpr uint8_t kOtherUnit = 0x10,
+                      kOtherProfile = 0x20;  // bits that change the type of a unit, or the profile
     const std::vector<size_t> ten{0, 1, 2, 3, 4, 5, 6, 7, 8, 9};
     for (const auto& [name, packets, shown, packet, byte, error] :
          {Case{"av1_main.av1", {0, 1, 2, 3, 4, 5, 6, 7, 8, 8, 9}, ten},
@@ -314,7 +322,7 @@ TEST(Damage, StaysWithThePicturesOfWrongPackets) {
           Case{"vp9_segments.vp9", ten, ten, 5, 0, kOtherProfile},
           Case{"vp9_resilient.vp9", ten, {0, 1, 2, 3, 4, 5}, 6, 0, kOtherProfile}}) {
         SCOPED_TRACE(name);
-        const Film& film = Film::Get(name);
+        const TestVideo& video = TestVideo::Get(name);
         ByteList stream = sim::LoadClip(name);
         const std::vector<sim::ByteView> all = sim::SplitPackets(stream);
         stream[static_cast<size_t>(all[packet].data() - stream.data()) + byte] ^= std::byte{error};
@@ -324,7 +332,7 @@ TEST(Damage, StaysWithThePicturesOfWrongPackets) {
         sim::Testbed bed({.chip = sim::kChip146});
         const std::vector<sim::Frame> frames = sim::ClipPlayer(bed.OpenDx9(), clip).Play();
         for (const size_t place : shown)
-            EXPECT_NE(std::ranges::find(frames, film.frames[place]), frames.end()) << place;
+            EXPECT_NE(std::ranges::find(frames, video.frames[place]), frames.end()) << place;
     }
 }
 

@@ -15,12 +15,13 @@ namespace {
 namespace fs = std::filesystem;
 using sim::ByteList;
 
-/// An empty folder for the library's logs.
-class LogFiles : public testing::Test {
+/// An empty folder for the files that the library writes about decoding if settings ask for them.
+class DecodeLogFiles : public testing::Test {
 protected:
-    LogFiles() { fs::create_directories(folder_); }
-    ~LogFiles() override { fs::remove_all(folder_); }
+    DecodeLogFiles() { fs::create_directories(folder_); }
+    ~DecodeLogFiles() override { fs::remove_all(folder_); }
 
+    /// A host with this GPU and these settings, whose logs are in the folder.
     sim::HostDescription With(const sim::Chip& chip,
                               std::vector<std::pair<std::string, std::string>> settings) const {
         settings.emplace_back("LoggerDirectoryPath", folder_);
@@ -42,11 +43,11 @@ protected:
         testing::TempDir() + "diagnostics_test_" + std::to_string(platform::CurrentProcess().id) + "/";
 };
 
-/// The layout of the engine's reports differs between these GPUs.
+/// GPUs whose decode engines report in different layouts.
 constexpr sim::Chip kReports[] = {sim::kChip110, sim::kChip130, sim::kChip143};
 
-/// Descrambles the records of a statistics file. Words 24 and 25 are zero in plain records, so the file shows
-/// the key and its step there.
+/// Descrambles the records of a statistics file. Each 32-bit value is scrambled with a key that grows by a
+/// constant step. Values 24 and 25 are zero before, so the file has the key itself there.
 std::vector<std::array<uint32_t, 38>> Decipher(const ByteList& file) {
     constexpr size_t kHeader = 32, kZeros = 24;
     std::vector<std::array<uint32_t, 38>> records((file.size() - kHeader) / sizeof(records[0]));
@@ -59,55 +60,63 @@ std::vector<std::array<uint32_t, 38>> Decipher(const ByteList& file) {
     return records;
 }
 
-TEST_F(LogFiles, HoldStatisticsOfEachPicture) {
-    const Film& film = Film::Get("h264_main.h264");
+TEST_F(DecodeLogFiles, ContainStatisticsOfEachPicture) {
+    // Indices of the 32-bit values in a record.
+    constexpr size_t kIndex = 0, kBitstreamBytes = 1, kHandle = 2, kNumber = 3, kTime = 4;
+    const TestVideo& video = TestVideo::Get("h264_main.h264");
     for (const sim::Chip& chip : kReports) {
         SCOPED_TRACE(chip.family);
         {
             sim::Testbed bed(With(chip, {{"GetVS", "0x5A3C9601"}}));
-            ExpectFilm(bed.OpenDx9(), film);
+            ExpectCorrectPlayback(bed.OpenDx9(), video);
         }
         ASSERT_THAT(Names(), testing::ElementsAre(testing::MatchesRegex("WimStats\\.[0-9A-F]{8}\\.bin")));
         const ByteList file = Read(Names()[0]);
         const uint32_t handle = static_cast<uint32_t>(std::stoul(Names()[0].substr(9, 8), nullptr, 16));
         EXPECT_EQ(std::memcmp(file.data(), "STAT\x08\0\0\0\xFF\xFF\xFF\x3F", 12), 0);
         const auto records = Decipher(file);
-        ASSERT_EQ(records.size(), film.clip.pictures.size());
+        ASSERT_EQ(records.size(), video.clip.pictures.size());
         for (uint32_t i = 0; i < records.size(); ++i) {
-            const size_t bitstream = film.clip.pictures[i].buffers[2].data.size();
-            EXPECT_EQ(records[i][0], i);
-            EXPECT_THAT(records[i][1], testing::AllOf(testing::Ge(bitstream), testing::Lt(bitstream + 128)));
-            EXPECT_EQ(records[i][2], handle);
-            EXPECT_EQ(records[i][3], i + 1) << "the engine's number of the picture";
-            EXPECT_GT(records[i][4], 0u) << "the time";
+            const size_t bitstream = video.clip.pictures[i].buffers[2].data.size();
+            constexpr size_t kPadding = 128;  // bitstreams are padded to a multiple of this
+            EXPECT_EQ(records[i][kIndex], i);
+            EXPECT_THAT(records[i][kBitstreamBytes],
+                        testing::AllOf(testing::Ge(bitstream), testing::Lt(bitstream + kPadding)));
+            EXPECT_EQ(records[i][kHandle], handle);
+            EXPECT_EQ(records[i][kNumber], i + 1) << "the engine's number of the picture";
+            EXPECT_GT(records[i][kTime], 0u);
         }
         fs::remove(folder_ + Names()[0]);
     }
 }
 
-/// A decoder that ends before it has collected its reports still logs those of the last pictures.
-TEST_F(LogFiles, HoldStatisticsOfTheLastPicturesAlone) {
+/// The setting logs only what the engine reports. The decoder closes before the application has asked for
+/// reports.
+TEST_F(DecodeLogFiles, ContainStatisticsOfTheLastPictureWhenTheDecoderCloses) {
     {
         sim::Testbed bed(With(sim::kChip130, {{"GetVS", "0x5A3C9603"}}));
-        sim::ClipPlayer player(bed.OpenDx9(), Film::Get("h264_main.h264").clip);
+        sim::ClipPlayer player(bed.OpenDx9(), TestVideo::Get("h264_main.h264").clip);
         EXPECT_EQ(player.Decoder().Decode(player.NextTarget(), player.Next().buffers), 0u);
     }
     ASSERT_EQ(Names().size(), 1u);
     const auto records = Decipher(Read(Names()[0]));
     ASSERT_EQ(records.size(), 1u);
-    EXPECT_EQ(records[0][3], 1u) << "the engine's number of the picture";
+    constexpr size_t kNumber = 3;  // index of the engine's number of the picture
+    EXPECT_EQ(records[0][kNumber], 1u);
 }
 
-TEST_F(LogFiles, HoldWhatWentThroughTheEngine) {
-    const Film& film = Film::Get("h264_baseline.h264");
+TEST_F(DecodeLogFiles, ContainTheBuffersOfEachDecodedPicture) {
+    const TestVideo& video = TestVideo::Get("h264_baseline.h264");
     {
         sim::Testbed bed(
             With(sim::kChip143, {{"WimDebugLogLevels", "FFFF03010101"}, {"Wimfirmwarelog", "3"}}));
-        Screening screening(bed.OpenDx9(), film);
-        for (int i = 0; i < 2; ++i) ASSERT_TRUE(screening.Next());
+        CheckedPlayback playback(bed.OpenDx9(), video);
+        for (int i = 0; i < 2; ++i) ASSERT_TRUE(playback.Next());
     }
     using testing::MatchesRegex;
-    // The pictures named X8 are the decode engine's reference memory.
+    // For each of the two pictures: the application's buffers (parameters, matrices, bitstream, slices), the
+    // engine's feedback, the decoded picture, and the engine's buffers. The pictures named X8 are its memory
+    // for references.
     EXPECT_THAT(
         Names(),
         testing::UnorderedElementsAre(
@@ -119,7 +128,7 @@ TEST_F(LogFiles, HoldWhatWentThroughTheEngine) {
             "HWWim_BitstreamBuffer.1.bin", "HWWim_ITScalingsBuffer.1.bin",
             MatchesRegex("HWWim_CreateMessage0x[0-9a-f]+\\.bin"),
             MatchesRegex("HWWim_DestroyMessage0x[0-9a-f]+\\.bin")));
-    const sim::PictureBuffers& buffers = film.clip.pictures[1].buffers;
+    const sim::PictureBuffers& buffers = video.clip.pictures[1].buffers;
     EXPECT_EQ(Read("streamname.1.pic"), buffers[0].data);
     EXPECT_EQ(Read("streamname.1.aux"), buffers[3].data);
     const ByteList& bitstream = buffers[2].data;
@@ -130,29 +139,32 @@ TEST_F(LogFiles, HoldWhatWentThroughTheEngine) {
     EXPECT_EQ(Read("streamname.1.fb").size(), 28u + 48 + 320) << "three parts of the firmware's log";
 
     const ByteList picture = Read("streamname.320x192.NV12.1.yuv");
-    const std::vector<uint16_t>& luma = film.frames[1].planes[0];
+    const std::vector<uint16_t>& luma = video.frames[1].planes[0];
     ASSERT_EQ(picture.size(), 320u * 192 * 3 / 2);
     EXPECT_TRUE(std::ranges::equal(luma, std::span(picture).first(luma.size()), {}, {},
                                    [](std::byte sample) { return std::to_integer<uint16_t>(sample); }));
 }
 
-TEST_F(LogFiles, HoldPicturesThatTheCpuCantRead) {
-    const Film& film = Film::Get("hevc_main10.hevc");
-    const std::vector<uint16_t>& luma = film.frames[0].planes[0];
+/// The library has to copy these pictures to other memory first. The engine is late, so the copy must wait
+/// for it.
+TEST_F(DecodeLogFiles, ContainDecodedPicturesFromMemoryThatTheCpuCannotRead) {
+    const TestVideo& video = TestVideo::Get("hevc_main10.hevc");
+    const std::vector<uint16_t>& luma = video.frames[0].planes[0];
     for (const bool isOn11 : {false, true}) {
         {
             sim::Testbed bed(With(sim::kChip143, {{"WimDebugLogLevels", "000001"}}));
             bed.gpu.Delay({sim::Engine::Decode});
-            sim::ClipPlayer player = isOn11 ? sim::ClipPlayer(bed.OpenDx11(), film.clip)
-                                            : sim::ClipPlayer(bed.OpenDx9(), film.clip);
+            sim::ClipPlayer player = isOn11 ? sim::ClipPlayer(bed.OpenDx11(), video.clip)
+                                            : sim::ClipPlayer(bed.OpenDx9(), video.clip);
             ASSERT_EQ(player.DecodeNext(), 0u);
         }
         ASSERT_EQ(Names().size(), 1u);
         const ByteList picture = Read(Names()[0]);
         ASSERT_GE(picture.size(), 3 * luma.size());
         size_t differences = 0;
+        // Samples of ten bits are in the upper bits of 16.
         for (size_t i = 0; i < luma.size(); ++i) differences += sim::ReadU16(picture, 2 * i) >> 6 != luma[i];
-        EXPECT_EQ(differences, 0u) << isOn11;
+        EXPECT_EQ(differences, 0u) << (isOn11 ? "Direct3D 11" : "Direct3D 9");
     }
 }
 

@@ -14,7 +14,8 @@ namespace {
 using sim::ByteList;
 using sim::Frame;
 
-constexpr uint32_t kWidth = 64, kHeight = 64, kBlocks = kWidth / 16 * (kHeight / 2 / 16);
+constexpr uint32_t kWidth = 64, kHeight = 64;                   // of a frame
+constexpr uint32_t kBlocks = kWidth / 16 * (kHeight / 2 / 16);  // macroblocks of a field
 
 /// Encodes the fields of H.264 frames one by one, with references that usual encoders don't choose. A field
 /// is either coded as plain samples, or each block copies an earlier field.
@@ -34,10 +35,10 @@ public:
 
     /// Codes one field of the frame as plain samples.
     void CodeSamples(const Frame& frame, bool isBottom) {
-        sim::BitWriter out = Begin(7, isBottom, false);
+        sim::BitWriter out = Begin(kIntra, isBottom, false);
         for (uint32_t block = 0; block < kBlocks; ++block) {
-            constexpr uint32_t kAsTheyAre = 25;
-            out.Unsigned(kAsTheyAre);
+            constexpr uint32_t kUncompressed = 25;  // mb_type I_PCM
+            out.Unsigned(kUncompressed);
             out.Bits(0, static_cast<uint32_t>(-out.Position() % 8));
             for (size_t plane = 0; plane < 3; ++plane) {
                 const uint32_t side = plane == 0 ? 16 : 8, columns = plane == 0 ? kWidth : kWidth / 2;
@@ -52,38 +53,41 @@ public:
     }
     /// Copies the last field of the same parity, or the first field of the same frame if `ownFrame`.
     void Repeat(bool isBottom, bool ownFrame) {
-        sim::BitWriter out = Begin(5, isBottom, ownFrame);
-        out.Unsigned(kBlocks);
+        sim::BitWriter out = Begin(kPredicted, isBottom, ownFrame);
+        out.Unsigned(kBlocks);  // mb_skip_run: all macroblocks are copied
         Finish(out);
     }
 
     ByteList stream;
 
 private:
+    static constexpr uint32_t kIntra = 7, kPredicted = 5;  // slice_type
+
     bool IsFirst() const { return fields_ == 0; }
 
+    /// Writes a slice header.
     sim::BitWriter Begin(uint32_t type, bool isBottom, bool changesList) {
         sim::BitWriter out;
-        out.Bits(IsFirst() ? 0x65 : 0x61, 8);
-        out.Unsigned(0);
+        out.Bits(IsFirst() ? 0x65 : 0x61, 8);  // an IDR slice, or another one that is a reference
+        out.Unsigned(0);                       // first_mb_in_slice
         out.Unsigned(type);
-        out.Unsigned(0);
-        out.Bits(fields_ / 2, 4);
-        out.Flag(true);
-        out.Flag(isBottom);
-        if (IsFirst()) out.Unsigned(0);
-        out.Bits(fields_, 4);  // pic_order_cnt_lsb
-        if (type == 5) {
-            out.Flag(false);
-            out.Flag(changesList);
+        out.Unsigned(0);                 // pic_parameter_set_id
+        out.Bits(fields_ / 2, 4);        // frame_num
+        out.Flag(true);                  // field_pic_flag
+        out.Flag(isBottom);              // bottom_field_flag
+        if (IsFirst()) out.Unsigned(0);  // idr_pic_id
+        out.Bits(fields_, 4);            // pic_order_cnt_lsb
+        if (type == kPredicted) {
+            out.Flag(false);        // num_ref_idx_active_override_flag
+            out.Flag(changesList);  // ref_pic_list_modification_flag_l0
             if (changesList) {
                 for (const uint32_t code : {0u, 0u, 3u})
                     out.Unsigned(code);  // the field just before this one
             }
         }
-        out.Bits(0, IsFirst() ? 2 : 1);
-        out.Signed(0);
-        out.Unsigned(1);  // disable_deblocking_filter_idc
+        out.Bits(0, IsFirst() ? 2 : 1);  // dec_ref_pic_marking
+        out.Signed(0);                   // slice_qp_delta
+        out.Unsigned(1);                 // disable_deblocking_filter_idc
         return out;
     }
     void Finish(sim::BitWriter& out) {
@@ -95,8 +99,8 @@ private:
     uint32_t fields_ = 0;
 };
 
-/// Chroma is the same in all lines: the two fields have different chroma siting, so copying one field to the
-/// other would shift the chroma.
+/// Draws a frame. Chroma is the same in all lines: the two fields have different chroma siting, so copying
+/// one field to the other would shift the chroma.
 Frame Draw(uint32_t seed) {
     Frame frame{kWidth, kHeight, {}};
     for (uint32_t i = 0; i < kWidth * kHeight; ++i) {
@@ -120,30 +124,34 @@ void CopyField(Frame& to, const Frame& from, bool toBottom, bool fromBottom) {
     }
 }
 
-TEST(Fields, OfH264ReferToEachOther) {
-    Film film;
+TEST(InterlacedDecoding, PredictsH264FieldsFromEarlierFields) {
+    TestVideo video;
     FieldCoder coder;
     const Frame first = Draw(1), third = Draw(2);
-    coder.CodeSamples(first, false);
-    coder.CodeSamples(first, true);
-    film.frames.push_back(first);
+    constexpr bool kTop = false, kBottom = true, kFromOwnFrame = true;
+    // Both fields are intra.
+    coder.CodeSamples(first, kTop);
+    coder.CodeSamples(first, kBottom);
+    video.frames.push_back(first);
 
-    coder.Repeat(false, false);
-    coder.Repeat(true, true);
-    film.frames.push_back(first);
-    CopyField(film.frames.back(), first, true, false);
+    // The top field copies that of the last frame, and the bottom field copies the new top field.
+    coder.Repeat(kTop, !kFromOwnFrame);
+    coder.Repeat(kBottom, kFromOwnFrame);
+    video.frames.push_back(first);
+    CopyField(video.frames.back(), first, true, false);
 
-    coder.CodeSamples(third, false);
-    coder.Repeat(true, false);
-    film.frames.push_back(third);
-    CopyField(film.frames.back(), film.frames[1], true, true);
+    // The top field is intra, and the bottom field copies that of the last frame.
+    coder.CodeSamples(third, kTop);
+    coder.Repeat(kBottom, !kFromOwnFrame);
+    video.frames.push_back(third);
+    CopyField(video.frames.back(), video.frames[1], true, true);
 
-    film.clip = sim::OpenClip("fields.h264", coder.stream);
-    film.clip.stream.report = {};  // don't read reports, as they mark bottom fields
+    video.clip = sim::OpenClip("fields.h264", coder.stream);
+    video.clip.stream.report = {};  // don't read reports, as they mark bottom fields
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip146}) {
         sim::Testbed bed({.chip = chip});
-        ExpectFilm(bed.OpenDx9(), film);
-        ExpectFilm(bed.OpenDx11(), film);
+        ExpectCorrectPlayback(bed.OpenDx9(), video);
+        ExpectCorrectPlayback(bed.OpenDx11(), video);
     }
 }
 
@@ -163,20 +171,21 @@ public:
         sim::mpeg2::WriteClosedGroup(stream);
     }
 
-    /// Codes an intra field. Luma must change by 64 to 127, or not at all, from 128 to the left half, and
-    /// from there to the right one, as the coder has only one code length for differences.
+    /// Codes an intra field of frame `frame` in output order. Luma must change by 64 to 127, or not at all,
+    /// from 128 to the left half, and from there to the right one, as the coder has only one code length for
+    /// differences.
     void CodeLuma(Structure structure, uint32_t frame, Halves luma) {
         Code(structure, PictureType::Intra, frame, [&](sim::BitWriter& out, uint32_t column) {
             const std::array<uint32_t, 5> values{128, luma.left, luma.left, luma.right, luma.right};
             const uint32_t last = values[column], value = values[column + 1];
             out.Flag(true);
             if (value == last) {
-                out.Bits(0b100, 3);
+                out.Bits(0b100, 3);  // the DC coefficient is that of the last block
             } else {
-                out.Bits(0b111110, 6);
+                out.Bits(0b111110, 6);  // a DC difference of seven bits
                 out.Bits(value > last ? value - last : value + 127 - last, 7);
             }
-            out.Bits(0b10, 2);
+            out.Bits(0b10, 2);  // no AC coefficients
             for (int block = 1; block < 4; ++block) out.Bits(0b100'10, 5);
             for (int block = 4; block < 6; ++block) out.Bits(0b00'10, 4);
         });
@@ -221,6 +230,7 @@ private:
     }
 };
 
+/// The frame of two fields.
 Frame Weave(Halves top, Halves bottom) {
     Frame frame{kWidth, kHeight, {}};
     for (uint32_t i = 0; i < kWidth * kHeight; ++i) {
@@ -231,36 +241,37 @@ Frame Weave(Halves top, Halves bottom) {
     return frame;
 }
 
-TEST(Fields, OfMpeg2ReferToEachOther) {
+TEST(InterlacedDecoding, PredictsMpeg2FieldsFromEarlierFields) {
     using enum sim::mpeg2::Structure;
     Mpeg2FieldCoder coder;
     coder.CodeLuma(TopField, 0, {40, 110});
     coder.CodeLuma(BottomField, 0, {60, 130});
     coder.CodeLuma(TopField, 2, {200, 120});
-    // the first field of this frame, and the second one of the last frame
+    // The left half copies the first field of this frame, and the right half the second field of the last
+    // frame.
     coder.Predict(BottomField, 2, {false, true});
+    // The frame between them is the mean of one field of each.
     coder.Mix(TopField, 1, true, false);
     coder.Mix(BottomField, 1, false, true);
     coder.Predict(BottomField, 3, {true, false});
     coder.Predict(TopField, 3, {false, true});
 
-    Film film;
-    film.frames = {Weave({40, 110}, {60, 130}), Weave({130, 125}, {120, 120}), Weave({200, 120}, {200, 130}),
-                   Weave({200, 120}, {200, 120})};
-    film.clip = sim::OpenClip("fields.m2v", coder.stream);
+    TestVideo video;
+    video.frames = {Weave({40, 110}, {60, 130}), Weave({130, 125}, {120, 120}), Weave({200, 120}, {200, 130}),
+                    Weave({200, 120}, {200, 120})};
+    video.clip = sim::OpenClip("fields.m2v", coder.stream);
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip142}) {
         sim::Testbed bed({.chip = chip});
-        ExpectFilm(bed.OpenDx9(), film);
-        ExpectFilm(bed.OpenDx11(), film);
+        ExpectCorrectPlayback(bed.OpenDx9(), video);
+        ExpectCorrectPlayback(bed.OpenDx11(), video);
     }
 }
 
-/// The library's own encoder writes the fields. Its simulated engine codes blocks as copies where an earlier
-/// field has the same contents.
-TEST(Fields, OfH264ComeBackFromTheEncoder) {
+/// The simulated encode engine codes blocks as copies where an earlier field has the same contents.
+TEST(InterlacedDecoding, DecodesFieldsFromTheLibrarysOwnH264Encoder) {
     using H264 = H264Property;
     using encode_test::DrawPicture;
-    Film film;
+    TestVideo video;
     ByteList stream;
     {
         sim::Testbed bed({.chip = sim::kChip146});
@@ -273,11 +284,12 @@ TEST(Fields, OfH264ComeBackFromTheEncoder) {
         ASSERT_EQ(encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
         const sim::SurfaceHandle surface =
             device.CreateSurface({.width = encode_test::kWidth, .height = encode_test::kHeight});
+        // Eight frames of two fields each, which are different pictures.
         for (uint32_t i = 0; i < 8; ++i) {
             Frame frame = DrawPicture(2 * i);
             CopyField(frame, DrawPicture(2 * i + 1), true, true);
             sim::DrawFrame(device.View(surface), frame);
-            film.frames.push_back(frame);
+            video.frames.push_back(frame);
             for (const bool isBottom : {false, true}) {
                 encoder.Set(H264::kIsBottomField, isBottom);
                 encoder.SetSurface(H264::kInputPicture, surface);
@@ -286,17 +298,18 @@ TEST(Fields, OfH264ComeBackFromTheEncoder) {
             }
         }
     }
-    film.clip = sim::OpenClip("fields.h264", stream);
-    film.clip.stream.report = {};  // don't read reports, as they mark bottom fields
+    video.clip = sim::OpenClip("fields.h264", stream);
+    video.clip.stream.report = {};  // don't read reports, as they mark bottom fields
     sim::Testbed bed;
-    ExpectFilm(bed.OpenDx9(), film);
-    ExpectFilm(bed.OpenDx11(), film);
+    ExpectCorrectPlayback(bed.OpenDx9(), video);
+    ExpectCorrectPlayback(bed.OpenDx11(), video);
 }
 
-/// Applications may read decoded frames in a packed format, where each line has chroma samples of its own:
-/// they must come from the nearest chroma line of the same field.
-TEST(Fields, KeepTheirColorsInCopiesForTheCpu) {
-    constexpr uint32_t kConfigureCopies = 150, kYuy2Copies = 2;
+/// Applications may ask for copies of decoded frames in YUY2, where each line has its own chroma samples.
+/// These must lie between the two nearest chroma lines of the same field.
+TEST(InterlacedDecoding, InterpolatesChromaWithinEachFieldForYuy2Copies) {
+    constexpr uint32_t kConfigureCopies = 150;  // the decoder function for CPU-readable copies
+    constexpr uint32_t kYuy2Copies = 2;         // its last argument: the format
     for (const FilmOfCodec& codec : {FilmOfCodec{"h264_interlaced.h264"},
                                      {"h264_interlaced.h264", sim::kChip143},
                                      {"h264_interlaced.h264", sim::kChip110},
@@ -304,10 +317,11 @@ TEST(Fields, KeepTheirColorsInCopiesForTheCpu) {
                                      {"mpeg4_interlaced.m4v"},
                                      {"vc1_fields.vc1"}}) {
         SCOPED_TRACE(codec.name);
-        const Film& film = Film::Get(codec.name);
+        const TestVideo& video = TestVideo::Get(codec.name);
         sim::Testbed bed({.chip = codec.chip});
         sim::Dx9Device& device = bed.OpenDx9();
-        sim::ClipPlayer player(device, film.clip);
+        sim::ClipPlayer player(device, video.clip);
+        // Ask for copies in YUY2.
         std::array<uint32_t, 10> in{};
         in.back() = kYuy2Copies;
         std::array<uint32_t, 2> out{};
@@ -318,17 +332,19 @@ TEST(Fields, KeepTheirColorsInCopiesForTheCpu) {
                                           .input = &input,
                                           .output = &output}),
                   0u);
+        // Decode some frames, with both of their fields, and lock them to get the copies.
         for (int i = 0; i < 4 && player.HasNext(); ++i) {
             const sim::Clip::Picture& picture = player.Next();
             const sim::SurfaceHandle target = player.NextTarget();
             ASSERT_EQ(player.DecodeNext(), 0u);
             while (player.HasNext() && player.Next().shown == picture.shown) player.DecodeNext();
-            const Frame& frame = film.frames[picture.shown];
+            const Frame& frame = video.frames[picture.shown];
             const Ticket ticket = device.Facts(target).library;
             HostLockArguments lock;
             ASSERT_EQ(bed.Entries().LockSurface(device.Library(), ticket, &lock), 0u);
             const uint32_t columns = frame.width / 2, rows = frame.height / 4;  // of a field's chroma
-            int worst = 0;
+            // Each Cb sample must lie between those of the nearest two chroma lines of its field.
+            int worst = 0;  // the most by which a sample lies outside this range
             for (uint32_t y = 0; y < frame.height; ++y) {
                 const auto* const line = static_cast<const uint8_t*>(lock.data) + size_t{y} * lock.pitch;
                 const uint32_t below = std::min((y / 2 + 1) / 2, rows - 1), above = below - (below != 0);
@@ -337,10 +353,11 @@ TEST(Fields, KeepTheirColorsInCopiesForTheCpu) {
                         return int{frame.planes[1][(2 * row + y % 2) * columns + x]};
                     };
                     const auto [least, most] = std::minmax({at(above), at(below)});
-                    worst = std::max({worst, least - line[4 * x + 1], line[4 * x + 1] - most});
+                    const uint8_t cb = line[4 * x + 1];
+                    worst = std::max({worst, least - cb, cb - most});
                 }
             }
-            EXPECT_LE(worst, 1 + film.mayDiffer) << "picture " << picture.shown;
+            EXPECT_LE(worst, 1 + video.mayDiffer) << "picture " << picture.shown;
             EXPECT_EQ(bed.Entries().UnlockSurface(device.Library(), ticket, &lock), 0u);
         }
     }

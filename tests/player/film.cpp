@@ -12,7 +12,7 @@ namespace {
 
 using sim::Frame;
 
-Film Open(const std::string& name) {
+TestVideo Open(const std::string& name) {
     constexpr int kOfOlderCodecs = 3;
     const bool isOlder = name.ends_with(".m2v") || name.ends_with(".m4v") || name.ends_with(".mjpeg");
     return {sim::OpenClip(name), sim::LoadPictures(name), isOlder ? kOfOlderCodecs : 0};
@@ -20,16 +20,16 @@ Film Open(const std::string& name) {
 
 }  // namespace
 
-const Film& Film::Get(const std::string& name) {
+const TestVideo& TestVideo::Get(const std::string& name) {
     static std::mutex lock;
-    static std::map<std::string, Film> films;
+    static std::map<std::string, TestVideo> videos;
     const std::scoped_lock guard(lock);
-    const auto [film, isNew] = films.try_emplace(name);
-    if (isNew) film->second = Open(name);
-    return film->second;
+    const auto [video, isNew] = videos.try_emplace(name);
+    if (isNew) video->second = Open(name);
+    return video->second;
 }
 
-bool Film::Shows(const Frame& frame, size_t place) const {
+bool TestVideo::Matches(const Frame& frame, size_t place) const {
     const Frame& expected = frames.at(place);
     return mayDiffer == 0 ? frame == expected : GetLargestDifference(frame, expected) <= mayDiffer;
 }
@@ -49,28 +49,28 @@ int GetLargestDifference(const Frame& one, const Frame& other) {
     return largest;
 }
 
-Screening::Screening(std::unique_ptr<sim::VideoPath> path, const Film& film)
-    : player(std::move(path), film.clip), film_(film) {
+CheckedPlayback::CheckedPlayback(std::unique_ptr<sim::VideoPath> path, const TestVideo& video)
+    : player(std::move(path), video.clip), video_(video) {
     EXPECT_EQ(player.Decoder().Result(), 0u);
 }
 
-bool Screening::Next() { return player.HasNext() && Next({&player.Next().buffers, 1}); }
+bool CheckedPlayback::Next() { return player.HasNext() && Next({&player.Next().buffers, 1}); }
 
-bool Screening::Next(std::span<const sim::PictureBuffers> calls) {
+bool CheckedPlayback::Next(std::span<const sim::PictureBuffers> calls) {
     const sim::PictureReport expected{player.NextNumber(), player.Next().surface, 0};
     EXPECT_EQ(player.DecodeNext(calls), 0u) << "picture " << expected.number;
-    if (film_.clip.stream.report.bytes != 0) {
+    if (video_.clip.stream.report.bytes != 0) {
         EXPECT_THAT(player.Decoder().TakeReports(), testing::ElementsAre(expected));
     }
     for (const Frame& frame : player.Show()) {
-        EXPECT_TRUE(film_.Shows(frame, shown_)) << "picture " << shown_ << " in output order";
+        EXPECT_TRUE(video_.Matches(frame, shown_)) << "picture " << shown_ << " in output order";
         ++shown_;
     }
     return !testing::Test::HasFailure();
 }
 
-void ExpectFilm(std::unique_ptr<sim::VideoPath> path, const Film& film) {
-    Screening screening(std::move(path), film);
-    while (screening.Next()) {
+void ExpectCorrectPlayback(std::unique_ptr<sim::VideoPath> path, const TestVideo& video) {
+    CheckedPlayback playback(std::move(path), video);
+    while (playback.Next()) {
     }
 }

@@ -19,10 +19,10 @@ namespace {
 
 using sim::Testbed;
 
-/// GPUs whose decode engines take messages in different layouts. The last one takes its buffers in a table.
+/// GPUs whose decode engines read messages in different layouts. The last one gets its buffers in a table.
 constexpr sim::Chip kForms[] = {sim::kChip110, sim::kChip130, sim::kChip143, sim::kChip146};
 
-TEST(Films, ComeOutAsCoded) {
+TEST(VideoDecoding, ReturnsTheSameFramesAsReferenceDecoders) {
     for (const char* name : {"h264_baseline.h264",   "h264_main.h264",
                              "h264_high.h264",       "h264_cavlc.h264",
                              "h264_references.h264", "h264_sizes.h264",
@@ -44,29 +44,28 @@ TEST(Films, ComeOutAsCoded) {
                              "mpeg4_packed.m4v",     "vc1_fields.vc1",
                              "h264_entries.h264",    "h264_interlaced_sizes.h264",
                              "h264_grey.h264",       "av1_wide.av1"}) {
-        const Film& film = Film::Get(name);
+        const TestVideo& video = TestVideo::Get(name);
         bool wasOnDx11 = false;
         for (const sim::Chip& chip : kForms) {
             SCOPED_TRACE(std::string(name) + " on " + std::to_string(chip.family));
             Testbed bed({.chip = chip});
             sim::Dx9Device& device = bed.OpenDx9();
-            if (!sim::IsOffered(device, film.clip.stream)) continue;
-            ExpectFilm(device, film);
+            if (!sim::IsOffered(device, video.clip.stream)) continue;
+            ExpectCorrectPlayback(device, video);
             // Below the two host interfaces the code is the same, so one GPU is enough for Direct3D 11.
-            if (!std::exchange(wasOnDx11, true)) ExpectFilm(bed.OpenDx11(), film);
+            if (!std::exchange(wasOnDx11, true)) ExpectCorrectPlayback(bed.OpenDx11(), video);
         }
     }
 }
 
-/// Some GPUs raise their clocks for decoders. After a pause, the clocks must be raised again before the next
-/// picture.
-TEST(Films, HaveTheirClocksWhileTheyPlay) {
-    constexpr DriverClocks kPlaying{30'000, 70'000};
+/// During a pause of two seconds, the clocks fall again.
+TEST(VideoDecoding, RaisesTheGpuClocksForTheNextPictureAfterAPause) {
+    constexpr DriverClocks kPlaying{30'000, 70'000};  // in units of 10 kHz
     const auto play = [&](Testbed& bed, platform::ManualClock& clock, auto& device) {
         const auto clocks = WatchClocks(bed);
-        Screening screening(device, Film::Get("h264_main.h264"));
+        CheckedPlayback playback(device, TestVideo::Get("h264_main.h264"));
         for (int i = 0; i < 3; ++i) {
-            ASSERT_TRUE(screening.Next());
+            ASSERT_TRUE(playback.Next());
             EXPECT_EQ(*clocks, kPlaying) << i;
             clock.Advance(std::chrono::seconds(2));
             EXPECT_EQ(*clocks, DriverClocks{}) << i;
@@ -78,10 +77,10 @@ TEST(Films, HaveTheirClocksWhileTheyPlay) {
     play(bed, clock, bed.OpenDx11());
 }
 
-constexpr uint32_t kWide = 3840, kHigh = 2160;
+constexpr uint32_t kWide = 3840, kHigh = 2160;  // pictures of 4K
 constexpr HostRect kWindow{0, 0, 640, 360};
 
-/// Opens a video processor. Each call of the returned function shows a picture.
+/// Opens a video processor. Each call of the returned function scales a picture into a window.
 std::function<void()> OpenProcessor(sim::Dx9Device& device) {
     constexpr uint32_t kXrgb = 22;
     const sim::SurfaceHandle picture = device.CreateSurface({.width = kWide, .height = kHigh});
@@ -110,22 +109,23 @@ std::function<void()> OpenProcessor(sim::Dx11Device& device) {
 
 /// Uncompressed pictures, as of a camera, take other clocks than a decoded video of the same size, and codecs
 /// differ, too. A video that was played before must not change the clocks of the next one.
-TEST(Films, LeaveTheNextOneItsClocks) {
+TEST(VideoDecoding, DoesNotAffectTheGpuClocksOfTheNextVideo) {
     const platform::ManualClock clock;
     const sim::SkippedPrograms onlyClocks;
-    const auto watch = [](auto open, const char* next, bool isBehindFilm) {
+    // Returns the clocks while the video `next` plays, or uncompressed pictures are shown if that is null.
+    const auto watch = [](auto open, const char* next, bool isAfterVideo) {
         Testbed bed({.chip = sim::ChipFor(135, 1)});
         auto& device = open(bed);
         const auto clocks = WatchClocks(bed);
         const auto show = OpenProcessor(device);
         const auto play = [&](const char* name, const std::function<void()>& showPicture) {
-            sim::VideoDecoder film(device, Film::Get(name).clip.stream, kWide, kHigh);
+            sim::VideoDecoder video(device, TestVideo::Get(name).clip.stream, kWide, kHigh);
             const sim::SurfaceHandle target =
                 device.CreateSurface({.width = kWide, .height = kHigh, .use = sim::Use::DecodeTarget});
-            EXPECT_EQ(film.Begin(target), 0u);
+            EXPECT_EQ(video.Begin(target), 0u);
             showPicture();
         };
-        if (isBehindFilm) play("jpeg_420.mjpeg", next ? show : OpenProcessor(device));
+        if (isAfterVideo) play("jpeg_420.mjpeg", next ? show : OpenProcessor(device));
         next ? play(next, show) : show();
         return *clocks;
     };
@@ -138,31 +138,30 @@ TEST(Films, LeaveTheNextOneItsClocks) {
 }
 
 /// Between pictures the computer sleeps for weeks, and its time of day is set forward and back.
-TEST(Films, GoOnAfterSleep) {
+TEST(VideoDecoding, ContinuesAfterTheComputerSleeps) {
     platform::ManualClock clock;
     for (const sim::Chip& chip : kForms) {
         SCOPED_TRACE(chip.family);
         Testbed bed({.chip = chip});
-        Screening screening(bed.OpenDx9(), Film::Get("h264_main.h264"));
+        CheckedPlayback playback(bed.OpenDx9(), TestVideo::Get("h264_main.h264"));
         std::chrono::minutes leap(1);
         do {
             clock.Suspend(std::chrono::hours(49 * 24));
             clock.ChangeTimeOfDay(leap);
             leap *= -2;
-        } while (screening.Next());
-        EXPECT_FALSE(screening.player.HasNext());
+        } while (playback.Next());
+        EXPECT_FALSE(playback.player.HasNext());
     }
 }
 
-/// Pictures are the same in protected memory. The simulated engine reports a fault if its reference memory
-/// isn't protected as the target is.
-TEST(Films, AreDecodedForProtectedTargets) {
+/// The simulated engine reports a fault if its memory for references isn't protected as the target is.
+TEST(VideoDecoding, ReturnsTheSamePicturesInProtectedMemory) {
     for (const auto& [name, keepsMemory] : {std::pair("h264_main.h264", "0"),
                                             {"hevc_main.hevc", "0"},
                                             {"mpeg2_main.m2v", "0"},
                                             {"hevc_main.hevc", "1"}}) {
         SCOPED_TRACE(testing::Message() << name << ", keeps its memory: " << keepsMemory);
-        const sim::Clip& clip = Film::Get(name).clip;
+        const sim::Clip& clip = TestVideo::Get(name).clip;
         std::vector<std::vector<std::byte>> pictures[2];
         for (const bool isProtected : {false, true}) {
             Testbed bed({.chip = sim::kChip143, .settings = {{"HWWim_DisableMemSizeChange", keepsMemory}}});
@@ -183,24 +182,25 @@ TEST(Films, AreDecodedForProtectedTargets) {
     }
 }
 
-TEST(Films, ComeOutSmallerWhenAsked) {
+TEST(VideoDecoding, DownscalesPicturesToHalfSizeOnRequest) {
     for (const char* name : {"h264_references.h264", "hevc_main.hevc", "h264_1080p.h264"}) {
         SCOPED_TRACE(name);
-        const Film& film = Film::Get(name);
-        const sim::Clip::Picture& picture = film.clip.pictures[0];
+        const TestVideo& video = TestVideo::Get(name);
+        const sim::Clip::Picture& picture = video.clip.pictures[0];
         const uint32_t width = picture.shownWidth / 2, height = picture.shownHeight / 2;
         Testbed bed({.chip = sim::kChip143});
         sim::Dx11Device& device = bed.OpenDx11();
-        sim::VideoDecoder decoder(device, film.clip.stream, picture.shownWidth, picture.shownHeight);
+        sim::VideoDecoder decoder(device, video.clip.stream, picture.shownWidth, picture.shownHeight);
         const Ticket ticket{decoder.Handle()};
         const DxxOutputDescription half{
-            .width = width, .height = height, .format = sim::DxgiFormatOf(film.clip.stream.format)};
+            .width = width, .height = height, .format = sim::DxgiFormatOf(video.clip.stream.format)};
         EXPECT_EQ(device.Call(&DxxFunctionTable::SetDecoderOutputFormat, &ticket, nullptr, &half, 0U), 0U);
         const sim::SurfaceHandle target =
             device.CreateSurface({.width = width, .height = height, .use = sim::Use::DecodeTarget});
         EXPECT_EQ(decoder.Decode(target, picture.buffers), 0U);
 
-        const sim::Frame& whole = film.frames[0];
+        // Each sample must be the mean of four samples of the coded picture.
+        const sim::Frame& whole = video.frames[0];
         const sim::Frame shown = sim::ReadFrame(device.View(target), width, height);
         for (const size_t plane : {0, 1, 2}) {
             const size_t columns = plane == 0 ? width : width / 2, pitch = 2 * columns;
@@ -215,43 +215,44 @@ TEST(Films, ComeOutSmallerWhenAsked) {
 }
 
 /// An application that is late skips a reference picture.
-TEST(Films, RecoverAfterALostPicture) {
-    for (const auto& [name, chip] : kFilmsWithKeyPictures) {
+TEST(VideoDecoding, IsCorrectFromTheNextKeyFrameAfterASkippedPicture) {
+    for (const auto& [name, chip] : kVideosWithKeyFrames) {
         SCOPED_TRACE(name);
-        const Film& film = Film::Get(name);
+        const TestVideo& video = TestVideo::Get(name);
         Testbed bed({.chip = chip});
-        sim::ClipPlayer player(bed.OpenDx9(), film.clip);
+        sim::ClipPlayer player(bed.OpenDx9(), video.clip);
         std::vector<sim::Frame> frames;
         for (size_t i = 0; player.HasNext(); ++i) {
             const std::span<const sim::PictureBuffers> nothing;
             EXPECT_EQ(i == 1 ? player.DecodeNext(nothing) : player.DecodeNext(), 0u);
             for (sim::Frame& frame : player.Show()) frames.push_back(std::move(frame));
         }
-        ASSERT_EQ(frames.size(), film.frames.size());
-        EXPECT_TRUE(film.Shows(frames.front(), 0));
-        EXPECT_FALSE(film.Shows(frames[2], 2));
-        EXPECT_TRUE(film.Shows(frames.back(), frames.size() - 1)) << "there was a key picture";
+        ASSERT_EQ(frames.size(), video.frames.size());
+        EXPECT_TRUE(video.Matches(frames.front(), 0));
+        EXPECT_FALSE(video.Matches(frames[2], 2));
+        EXPECT_TRUE(video.Matches(frames.back(), frames.size() - 1)) << "this picture follows a key frame";
     }
 }
 
-TEST(Films, PlayWithPrivateParameters) {
+TEST(Mpeg4Decoding, AcceptsPrivatePictureParameters) {
     for (const char* name : {"mpeg4_main.m4v", "mpeg4_quarter.m4v", "mpeg4_interlaced.m4v"}) {
-        Film film = Film::Get(name);
-        film.clip = sim::OpenPrivateMpeg4Clip(name);
+        TestVideo video = TestVideo::Get(name);
+        video.clip = sim::OpenPrivateMpeg4Clip(name);
         for (const sim::Chip& chip : {sim::kChip130, sim::kChip142}) {
             SCOPED_TRACE(std::string(name) + " on " + std::to_string(chip.family));
             Testbed bed({.chip = chip});
-            ExpectFilm(bed.OpenDx9(), film);
+            ExpectCorrectPlayback(bed.OpenDx9(), video);
         }
     }
 }
 
+/// Pads the data to whole bytes, as MPEG-4 does before a start code.
 void EndMpeg4Unit(sim::BitWriter& out) {
     out.Flag(false);
     while (out.Position() % 8 != 0) out.Flag(true);
 }
 
-/// An MPEG-4 key picture with quantiser matrices, whose blocks have only a DC coefficient, with a mean of
+/// An MPEG-4 key frame with quantiser matrices, whose blocks have only a DC coefficient, with a mean of
 /// 127.5.
 sim::ByteList CodeGrayMpeg4(uint32_t side) {
     constexpr uint32_t kLayer = 0x120, kPicture = 0x1B6, kAdvancedSimple = 17, kRate = 25, kQuantizer = 6;
@@ -259,20 +260,20 @@ sim::ByteList CodeGrayMpeg4(uint32_t side) {
     out.Bits(kLayer, 32);
     out.Bits(kAdvancedSimple, 9);
     out.Bits(1 << 3, 8);  // square samples, a rectangular shape
-    out.Bits(1, 1);
+    out.Bits(1, 1);       // a marker
     out.Bits(kRate, 16);
-    out.Bits(0b101, 3);
+    out.Bits(0b101, 3);  // fixed_vop_rate between two markers
     for (int i = 0; i < 2; ++i) {
         out.Bits(side, 13);
         out.Flag(true);
     }
     out.Bits(0b0100100, 7);  // quantiser matrices, with the standard's defaults
-    out.Bits(0b1100, 4);
+    out.Bits(0b1100, 4);     // no complexity estimation, resync markers, data partitioning or scalability
     EndMpeg4Unit(out);
     out.Bits(kPicture, 32);
-    out.Bits(0b0001, 4);  // an intra picture
-    out.Bits(0, 5);
-    out.Bits(0b11000, 5);
+    out.Bits(0b0001, 4);   // an intra picture
+    out.Bits(0, 5);        // vop_time_increment
+    out.Bits(0b11000, 5);  // vop_coded, intra_dc_vlc_thr 0
     out.Bits(kQuantizer, 5);
     for (uint32_t i = 0; i < side / 16 * (side / 16); ++i) {
         out.Bits(0b100011, 6);  // no AC coefficients
@@ -283,9 +284,9 @@ sim::ByteList CodeGrayMpeg4(uint32_t side) {
     return out.Bytes();
 }
 
-/// MPEG-4's mismatch control: where the sum of a block's coefficients is even, the last coefficient changes
-/// by one.
-TEST(Films, WithMpeg4MatricesHaveOddSums) {
+/// Where the sum of a block's coefficients is even, the last coefficient changes by one. This shows in the
+/// middle of a block, whose mean is 127.5.
+TEST(Mpeg4Decoding, AppliesMismatchControlWithQuantizerMatrices) {
     const sim::Clip clip = sim::OpenClip("gray.m4v", CodeGrayMpeg4(64));
     Testbed bed;
     const std::vector<sim::Frame> frames = sim::ClipPlayer(bed.OpenDx9(), clip).Play();
@@ -295,9 +296,10 @@ TEST(Films, WithMpeg4MatricesHaveOddSums) {
                 testing::ElementsAre(128, 127, 127, 128));
 }
 
-TEST(Films, OfMacroblocksComeClose) {
+/// The application parses the bitstream itself, and passes macroblocks with their coefficients.
+TEST(MacroblockDecoding, DiffersFromTheSourceByFourStepsAtMost) {
     constexpr size_t kFrames = 7;
-    std::vector<sim::Frame> frames = Film::Get("mpeg2_mixture.m2v").frames;
+    std::vector<sim::Frame> frames = TestVideo::Get("mpeg2_mixture.m2v").frames;
     frames.resize(kFrames);
     const sim::Clip clip = sim::MakeMacroblockClip(frames);
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip142}) {
@@ -316,14 +318,16 @@ TEST(Films, OfMacroblocksComeClose) {
 
 /// The second picture has only motion vectors: its top field copies the bottom field of the first picture,
 /// from half a sample further right, and its bottom field copies the new top field.
-TEST(Films, OfMacroblocksMayHaveFields) {
+TEST(MacroblockDecoding, PredictsFieldsFromEarlierFields) {
     using sim::MacroblockRecord;
-    const sim::Frame source = Film::Get("mpeg2_mixture.m2v").frames[0];
+    const sim::Frame source = TestVideo::Get("mpeg2_mixture.m2v").frames[0];
     sim::Clip clip = sim::MakeMacroblockClip({source});
-    for (const uint8_t structure : {1, 2}) {
+    // Add the two fields of the second picture to a clip with the first one.
+    constexpr uint8_t kTopField = 1, kBottomField = 2;
+    for (const uint8_t structure : {kTopField, kBottomField}) {
         sim::Clip::Picture field = clip.pictures[0];
         field.shown = field.surface = 1;
-        const bool isBottom = structure == 2;
+        const bool isBottom = structure == kBottomField;
         const uint32_t columns = source.width / 16, rows = (source.height / 2 + 15) / 16;
         Change<HostMpeg2Parameters>(field.buffers, sim::BufferKind::Parameters, [&](auto& record) {
             record.picture = 1;
@@ -339,7 +343,7 @@ TEST(Films, OfMacroblocksMayHaveFields) {
             records[i].type = MacroblockRecord::kForward | MacroblockRecord::kInParts;
             if (isBottom) continue;
             records[i].type |= 1 << MacroblockRecord::kFirstFieldSelect;
-            records[i].vectors[0].x = 1;
+            records[i].vectors[0].x = 1;  // in half samples
         }
         const sim::ByteView bytes = std::as_bytes(std::span(records));
         field.buffers[1] = {sim::BufferKind::Macroblocks, {bytes.begin(), bytes.end()}, columns * rows};
@@ -347,6 +351,8 @@ TEST(Films, OfMacroblocksMayHaveFields) {
         clip.pictures.push_back(std::move(field));
     }
     clip.order.push_back(2);
+    // Both fields of the second picture must have the mean of two neighbouring samples of the first one's
+    // bottom field.
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip142}) {
         Testbed bed({.chip = chip});
         const std::vector<sim::Frame> played = sim::ClipPlayer(bed.OpenDx9(), clip).Play();
@@ -361,11 +367,12 @@ TEST(Films, OfMacroblocksMayHaveFields) {
     }
 }
 
-/// The simulated engine can't decode these macroblocks, but draws the codec and a checksum of the
-/// coefficients that arrived.
-TEST(Films, OfVc1MacroblocksArrive) {
-    constexpr uint8_t kCodec = 6;
-    const sim::Clip clip = sim::ForVc1(sim::MakeMacroblockClip({Film::Get("mpeg2_mixture.m2v").frames[0]}));
+/// The simulated engine can't decode these macroblocks, but draws a test picture with the codec and a
+/// checksum of the coefficients that arrived.
+TEST(MacroblockDecoding, PassesVc1CoefficientsToTheEngine) {
+    constexpr uint8_t kCodec = 6;  // the engine's number for VC-1 in macroblocks
+    const sim::Clip clip =
+        sim::ForVc1(sim::MakeMacroblockClip({TestVideo::Get("mpeg2_mixture.m2v").frames[0]}));
     for (const sim::Chip& chip : {sim::kChip120, sim::ChipFor(130, 0)}) {
         SCOPED_TRACE(chip.family);
         Testbed bed({.chip = chip});
@@ -380,51 +387,51 @@ TEST(Films, OfVc1MacroblocksArrive) {
     }
 }
 
-/// With an odd picture height, the two fields together have one line more than the frame.
-TEST(Films, OfFieldsMayEndInTheMiddleOfALinePair) {
-    Film film = Film::Get("mpeg2_mixture.m2v");
-    for (sim::Clip::Picture& picture : film.clip.pictures) {
+/// The two fields together then have one line more than the frame.
+TEST(Mpeg2Decoding, IsCorrectForFieldsOfFramesWithOddHeight) {
+    TestVideo video = TestVideo::Get("mpeg2_mixture.m2v");
+    for (sim::Clip::Picture& picture : video.clip.pictures) {
         picture.height = picture.shownHeight - 1;
         picture.shownHeight -= 2;
     }
-    for (sim::Frame& frame : film.frames) {
+    for (sim::Frame& frame : video.frames) {
         frame.height -= 2;
         for (size_t i = 0; i < frame.planes.size(); ++i)
             frame.planes[i].resize(frame.width * frame.height / (i == 0 ? 1 : 4));
     }
     Testbed bed;
-    ExpectFilm(bed.OpenDx9(), film);
+    ExpectCorrectPlayback(bed.OpenDx9(), video);
     EXPECT_THAT(bed.gpu.TakeFaults(), testing::IsEmpty());
 }
 
-/// With this target height, each field has an odd number of luma and chroma lines.
-TEST(Films, OfFieldsFillTargetsOfAnyHeight) {
-    Film film = Film::Get("mpeg2_mixture.m2v");
-    for (sim::Clip::Picture& picture : film.clip.pictures) picture.height += 2;
+/// The target is two lines higher than the frame, so that a field has an odd number of luma and chroma lines.
+TEST(Mpeg2Decoding, IsCorrectForTargetsWithAnOddNumberOfFieldLines) {
+    TestVideo video = TestVideo::Get("mpeg2_mixture.m2v");
+    for (sim::Clip::Picture& picture : video.clip.pictures) picture.height += 2;
     Testbed bed;
-    ExpectFilm(bed.OpenDx9(), film);
+    ExpectCorrectPlayback(bed.OpenDx9(), video);
 }
 
-TEST(Films, FollowEachOtherInOneDecoder) {
-    Film films = Film::Get("h264_references.h264");
-    const Film& next = Film::Get("h264_cavlc.h264");
-    films.clip.stream.report = {};  // its numbers begin anew with the second clip
+TEST(VideoDecoding, PlaysTwoVideosInSuccessionWithOneDecoder) {
+    TestVideo videos = TestVideo::Get("h264_references.h264");
+    const TestVideo& next = TestVideo::Get("h264_cavlc.h264");
+    videos.clip.stream.report = {};  // don't read reports, whose numbers restart with the second clip
     for (const size_t picture : next.clip.order) {
-        films.clip.order.push_back(films.clip.pictures.size() + picture);
+        videos.clip.order.push_back(videos.clip.pictures.size() + picture);
     }
-    films.clip.pictures.insert(films.clip.pictures.end(), next.clip.pictures.begin(),
-                               next.clip.pictures.end());
-    films.frames.insert(films.frames.end(), next.frames.begin(), next.frames.end());
+    videos.clip.pictures.insert(videos.clip.pictures.end(), next.clip.pictures.begin(),
+                                next.clip.pictures.end());
+    videos.frames.insert(videos.frames.end(), next.frames.begin(), next.frames.end());
     Testbed bed;
-    ExpectFilm(bed.OpenDx9(), films);
+    ExpectCorrectPlayback(bed.OpenDx9(), videos);
 }
 
-TEST(Films, MayBeLarge) {
+TEST(VideoDecoding, PlaysH264In1080p) {
     Testbed bed;
-    ExpectFilm(bed.OpenDx9(), Film::Get("h264_1080p.h264"));
+    ExpectCorrectPlayback(bed.OpenDx9(), TestVideo::Get("h264_1080p.h264"));
 }
 
-/// A GPU for each way of decoding.
+/// GPUs that differ in their decode engines or in how these are controlled.
 constexpr sim::Chip kChips[] = {
     sim::kChip110,          sim::ChipFor(110, 20), sim::kChip120,         sim::kChip125,
     sim::ChipFor(130, 0),   sim::ChipFor(130, 40), sim::kChip130,         sim::ChipFor(135, 1),
@@ -433,29 +440,30 @@ constexpr sim::Chip kChips[] = {
     sim::kChip146,
 };
 
-TEST(Films, PlayOnEveryGpuThatHasTheirCodec) {
-    const std::pair<const char*, size_t> films[] = {
+TEST(VideoDecoding, WorksOnEachGpuThatSupportsTheCodec) {
+    // Each clip, and on how many of the GPUs it must play.
+    const std::pair<const char*, size_t> videos[] = {
         {"h264_baseline.h264", 17}, {"hevc_default_lists.hevc", 12}, {"hevc_main10.hevc", 9},
         {"jpeg_420.mjpeg", 13},     {"mpeg2_mixture.m2v", 15},       {"mpeg4_quarter.m4v", 13},
         {"vc1_blocks.vc1", 15},     {"vp9_segments.vp9", 6},         {"vp9_ten_bits.vp9", 6},
         {"av1_matrices.av1", 2},    {"av1_ten_bits.av1", 2}};
-    for (const auto& [name, gpus] : films) {
-        const Film& film = Film::Get(name);
+    for (const auto& [name, gpus] : videos) {
+        const TestVideo& video = TestVideo::Get(name);
         size_t played = 0;
         for (const sim::Chip& chip : kChips) {
             SCOPED_TRACE(std::string(name) + " on " + std::to_string(chip.family) + ", revision " +
                          std::to_string(chip.revision));
             Testbed bed({.chip = chip});
             sim::Dx9Device& device = bed.OpenDx9();
-            if (!sim::IsOffered(device, film.clip.stream)) continue;
-            ExpectFilm(device, film);
+            if (!sim::IsOffered(device, video.clip.stream)) continue;
+            ExpectCorrectPlayback(device, video);
             ++played;
         }
         EXPECT_EQ(played, gpus) << name;
     }
 }
 
-TEST(Films, DoNotDependOnSettings) {
+TEST(VideoDecoding, ReturnsTheSameFramesWithOtherBufferSettings) {
     const std::pair<const char*, const char*> cases[] = {
         {"EnableDx9MTDecoder", "1"},        {"HWWim_DelayedCreate", "1"},
         {"HWWim_BitstreamBufferType", "0"}, {"HWWim_UseIntermediateBuffers", "1"},
@@ -464,13 +472,13 @@ TEST(Films, DoNotDependOnSettings) {
         {"HWWim_DPBMemoryRegion", "1"},     {"HWWim_BitstreamMemoryRegion", "1"},
     };
     for (const auto& [setting, value] : cases) {
-        for (const FilmOfCodec& codec : kFilmOfEachCodec) {
+        for (const FilmOfCodec& codec : kVideoOfEachCodec) {
             SCOPED_TRACE(std::string(setting) + " in " + codec.name);
             for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
-                const Film& film = Film::Get(codec.name);
+                const TestVideo& video = TestVideo::Get(codec.name);
                 Testbed bed({.chip = chip, .settings = {{setting, value}}});
                 sim::Dx9Device& device = bed.OpenDx9();
-                if (sim::IsOffered(device, film.clip.stream)) ExpectFilm(device, film);
+                if (sim::IsOffered(device, video.clip.stream)) ExpectCorrectPlayback(device, video);
             }
         }
     }

@@ -8,8 +8,8 @@
 #include "platform/clock.h"
 #include "player/film.h"
 
-/// The GPU hangs. The host gives up each lock that waits for it, but only after some seconds, in which the
-/// application's window doesn't respond. So the library must not wait again and again.
+/// The GPU hangs. Locks that wait for the GPU time out, but only after some seconds, in which the
+/// application's window doesn't respond. So the library mustn't wait a second time while the GPU still hangs.
 namespace mmd::hangs_test {
 namespace {
 
@@ -28,7 +28,7 @@ constexpr Host kHosts[] = {
     {"Direct3D 11",
      [](Testbed& bed) -> Paths { return [&to = bed.OpenDx11()] { return MakeVideoPath(to); }; }}};
 
-/// Hangs the whole GPU, or only the decode engines.
+/// Makes the whole GPU hang, or only the decode engines.
 void Hang(Testbed& bed, bool isWhole) {
     if (isWhole)
         bed.gpu.Hold();
@@ -37,7 +37,8 @@ void Hang(Testbed& bed, bool isWhole) {
     bed.faults.GiveUpWaiting(true);
 }
 
-void GoOn(Testbed& bed) {
+/// Ends the hang.
+void Recover(Testbed& bed) {
     bed.faults.GiveUpWaiting(false);
     bed.gpu.Delay({});
     bed.gpu.Release();
@@ -52,28 +53,31 @@ void Decode(sim::ClipPlayer& player, int pictures) {
     }
 }
 
-/// Whatever is decoded, opened or closed during a hang, only one call waits, and none again until the GPU
-/// works again.
-TEST(Hangs, AreWaitedForOnce) {
+/// The application decodes, opens and closes decoders during the hang. Only the first of these calls may
+/// wait.
+TEST(GpuHangs, BlockOnlyOneDecoderCallUntilTheGpuRecovers) {
+    // Whether the whole GPU hangs, and a setting by which decoders have rings of buffers. Each codec is
+    // tested with one.
     constexpr std::pair<bool, const char*> kWays[] = {{true, "0"}, {false, "0"}, {false, "1"}};
     size_t way = 0;
-    for (const FilmOfCodec& codec : kFilmOfEachCodec)
+    for (const FilmOfCodec& codec : kVideoOfEachCodec)
         for (const Host& host : kHosts) {
             const auto& [isWhole, hasRings] = kWays[way++ % std::size(kWays)];
             SCOPED_TRACE(std::string(codec.name) + " through " + host.name + ", " +
-                         (isWhole ? "graphics, too, " : "") + hasRings);
+                         (isWhole ? "the whole GPU hangs" : "the decode engines hang") +
+                         ", rings: " + hasRings);
             Testbed bed({.chip = codec.chip,
                          .settings = {{"HWWim_NumInputBuffers", "8"}, {"HWWim_DisableRenaming", hasRings}}});
-            const Film& film = Film::Get(codec.name);
+            const TestVideo& video = TestVideo::Get(codec.name);
             const Paths open = host.open(bed);
-            sim::ClipPlayer player(open(), film.clip);
+            sim::ClipPlayer player(open(), video.clip);
             for (size_t hang = 1; hang <= 2; ++hang) {
                 Decode(player, 3);
                 Hang(bed, isWhole);
                 Decode(player, 100);
-                { const sim::ClipPlayer other(open(), film.clip); }
+                { const sim::ClipPlayer other(open(), video.clip); }
                 EXPECT_LE(bed.faults.WaitsInVain(), hang);
-                GoOn(bed);
+                Recover(bed);
             }
             player.Rewind();
             player.DecodeNext();  // one picture may be lost with the stream
@@ -82,41 +86,42 @@ TEST(Hangs, AreWaitedForOnce) {
             for (size_t shown = 0; player.HasNext() && shown < kEnough;) {
                 EXPECT_EQ(player.DecodeNext(), 0u);
                 for (const sim::Frame& frame : player.Show())
-                    EXPECT_TRUE(film.Shows(frame, shown++)) << shown;
+                    EXPECT_TRUE(video.Matches(frame, shown++)) << shown;
             }
         }
 }
 
-/// The GPU is late but works. A single refused lock must not be taken for a hang.
-TEST(Hangs, ArentSeenWhereTheHostRefusesALockOnce) {
+/// The GPU is late, but works. Each time, another lock of the host fails.
+TEST(GpuHangs, AreNotAssumedAfterASingleFailedLock) {
     constexpr int kPictures = 12;
     for (const auto& [host, callback] :
          {std::pair(kHosts[0], sim::Callback::LockAllocation), {kHosts[1], sim::Callback::DxxLockAllocation}})
         for (const char* const hasRings : {"0", "1"})
             for (int after = 0; after < 10 * kPictures; after += 11) {
-                SCOPED_TRACE(testing::Message() << host.name << ' ' << hasRings << ' ' << after);
+                SCOPED_TRACE(testing::Message()
+                             << host.name << ", rings: " << hasRings << ", after " << after << " locks");
                 Testbed bed(
                     {.settings = {{"HWWim_NumInputBuffers", "3"}, {"HWWim_DisableRenaming", hasRings}}});
-                sim::ClipPlayer player(host.open(bed)(), Film::Get("h264_main.h264").clip);
+                sim::ClipPlayer player(host.open(bed)(), TestVideo::Get("h264_main.h264").clip);
                 bed.gpu.Delay({Engine::Decode});
                 bed.faults.Fail(callback, 1, after);
                 int refused = 0;
                 for (int i = 0; i < kPictures; ++i, player.Rewind()) refused += player.DecodeNext() != 0;
-                EXPECT_LE(refused, 1);
+                EXPECT_LE(refused, 1) << "only the picture whose lock failed may be refused";
                 bed.gpu.Delay({});
             }
 }
 
-/// Decoders of one device are opened and closed during hangs, each on a thread of its own.
-TEST(Hangs, MayBeginAndEndAtAnyTime) {
+/// Three threads open and close decoders of one device meanwhile.
+TEST(GpuHangs, DoNotPreventDecodingAfterTheyEnd) {
     for (const Host& host : kHosts)
         for (const char* const hasRings : {"0", "1"}) {
-            SCOPED_TRACE(std::string(host.name) + hasRings);
+            SCOPED_TRACE(std::string(host.name) + ", rings: " + hasRings);
             Testbed bed({.settings = {{"HWWim_NumInputBuffers", "3"}, {"HWWim_DisableRenaming", hasRings}}});
             const Paths open = host.open(bed);
             std::atomic<bool> isOver = false;
             const auto play = [&](const char* name) {
-                const sim::Clip& clip = Film::Get(name).clip;
+                const sim::Clip& clip = TestVideo::Get(name).clip;
                 while (!isOver) {
                     sim::ClipPlayer player(open(), clip);
                     Decode(player, 12);
@@ -127,22 +132,24 @@ TEST(Hangs, MayBeginAndEndAtAnyTime) {
             for (int i = 0; i < 12; ++i) {
                 Hang(bed, i % 2 == 0);
                 std::this_thread::sleep_for(std::chrono::milliseconds(30));
-                GoOn(bed);
+                Recover(bed);
                 std::this_thread::sleep_for(std::chrono::milliseconds(10));
             }
             isOver = true;
             for (std::thread& player : players) player.join();
-            const Film& film = Film::Get("hevc_main.hevc");
-            sim::ClipPlayer player(open(), film.clip);
+            const TestVideo& video = TestVideo::Get("hevc_main.hevc");
+            sim::ClipPlayer player(open(), video.clip);
             EXPECT_EQ(player.DecodeNext(), 0u);
         }
 }
 
-/// An application that reads each decoded picture with the CPU.
+/// Decodes a picture several times during a hang, and reads it with the CPU. `lock` locks the target, and
+/// returns whether that succeeded. Fails if more than one lock waits, or if all calls take more than five
+/// seconds.
 template <typename Device, typename Lock>
 void ExpectReadersToWaitOnce(Testbed& bed, Device& device, const Lock& lock, bool isWhole) {
     const platform::ManualClock clock;
-    const sim::Clip& clip = Film::Get("h264_main.h264").clip;
+    const sim::Clip& clip = TestVideo::Get("h264_main.h264").clip;
     const sim::Clip::Picture& picture = clip.pictures[0];
     sim::VideoDecoder decoder(device, clip.stream, picture.width, picture.height);
     const sim::SurfaceHandle target = device.CreateSurface(
@@ -157,24 +164,28 @@ void ExpectReadersToWaitOnce(Testbed& bed, Device& device, const Lock& lock, boo
     for (int i = 0; i < 10; ++i) EXPECT_FALSE(read());
     EXPECT_LE(bed.faults.WaitsInVain(), 1u);
     EXPECT_LE(platform::Ticks() - start, 5 * platform::kTicksPerSecond);
-    GoOn(bed);
+    Recover(bed);
     EXPECT_TRUE(read());
 }
 
-TEST(Hangs, AreWaitedForOnceByWhoReadsPictures) {
+TEST(GpuHangs, BlockOnlyOneCallOfApplicationsThatReadPictures) {
     for (const bool isWhole : {true, false})
         for (const bool wantsCopies : {false, true}) {
-            SCOPED_TRACE(testing::Message() << isWhole << wantsCopies);
+            SCOPED_TRACE(testing::Message() << "whole GPU: " << isWhole << ", with copies: " << wantsCopies);
             Testbed bed;
             sim::Dx9Device& device = bed.OpenDx9();
-            bool asks = wantsCopies;
+            bool asks = wantsCopies;  // the first lock asks for CPU-readable copies of all targets
             const auto lock = [&](const sim::VideoDecoder& decoder, sim::SurfaceHandle target) {
+                constexpr uint32_t kConfigureCopies = 150;  // the decoder function for CPU-readable copies
                 std::array<uint32_t, 10> in{};
                 std::array<uint32_t, 2> out{};
                 const HostPrivateData input{in.data(), sizeof(in)}, output{out.data(), sizeof(out)};
                 if (std::exchange(asks, false))
-                    device.Call<DeviceEntry::DecodeExtensionExecute>(HostDecodeExtension{
-                        .decoder = decoder.Handle(), .function = 150, .input = &input, .output = &output});
+                    device.Call<DeviceEntry::DecodeExtensionExecute>(
+                        HostDecodeExtension{.decoder = decoder.Handle(),
+                                            .function = kConfigureCopies,
+                                            .input = &input,
+                                            .output = &output});
                 HostLockArguments how;
                 const Ticket ticket = device.Facts(target).library;
                 const bool isLocked = bed.Entries().LockSurface(device.Library(), ticket, &how) == 0;
@@ -184,7 +195,7 @@ TEST(Hangs, AreWaitedForOnceByWhoReadsPictures) {
             ExpectReadersToWaitOnce(bed, device, lock, isWhole);
         }
     for (const bool isWhole : {true, false}) {
-        SCOPED_TRACE(testing::Message() << "Direct3D 11 " << isWhole);
+        SCOPED_TRACE(testing::Message() << "Direct3D 11, whole GPU: " << isWhole);
         Testbed bed;
         sim::Dx11Device& device = bed.OpenDx11();
         const auto lock = [&](const sim::VideoDecoder&, sim::SurfaceHandle target) {

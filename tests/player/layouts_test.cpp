@@ -31,6 +31,9 @@
 namespace mmd::layouts_test {
 namespace {
 
+// A setting makes the library store decode targets in the decode engine's own tiling ("1"), or with separate
+// fields ("2"), instead of linearly.
+
 uint32_t Bits(uint32_t word, uint32_t first, uint32_t count) { return word >> first & ((1u << count) - 1); }
 
 /// Computes addresses in tiled surfaces of a device's GPU.
@@ -38,7 +41,8 @@ class Tiles {
 public:
     explicit Tiles(GpuDevice& device) {
         const AdapterInfo& info = InfoOf(device);
-        const uint32_t banks = device.ReadRegister(0x9D8);
+        constexpr uint32_t kMemoryBanks = 0x9D8, kAddressConfig = 0x263E;  // registers
+        const uint32_t banks = device.ReadRegister(kMemoryBanks);
         const SurfaceAddressingCreateInput input{
             .engine = 10,
             .familyId = info.GetFamilyId(),
@@ -47,7 +51,7 @@ public:
                 .allocate =
                     [](const AddressingMemRequest& request) { return ::operator new(request.byteCount); },
                 .release = [](const AddressingMemRequest& request) { ::operator delete(request.memory); }},
-            .configWord = device.ReadRegister(0x263E),
+            .configWord = device.ReadRegister(kAddressConfig),
             .bankCode = banks & 3,
             .rankCode = banks >> 2 & 1,
             .tileModeRegs = info.Hardware().TileModes().data(),
@@ -87,7 +91,8 @@ public:
         return AddressOf(last_->second, bits, x, y);
     }
 
-    /// For a plane as it's described to the decode engine in a message.
+    /// The offset of a byte in a plane that a message describes to the decode engine. `tiling` has several
+    /// fields.
     uint64_t operator()(const sim::TiledPlane& plane, uint32_t x, uint32_t y) {
         constexpr uint32_t kDwordTiles = 3;
         const uint32_t word = plane.tiling;
@@ -113,7 +118,7 @@ private:
     const std::pair<const Key, TiledSurface>* last_ = nullptr;
 };
 
-/// Address and tiling of a plane, from its descriptor.
+/// Address and tiling of a plane, from its descriptor for shaders.
 struct PlaneInTiles {
     explicit PlaneInTiles(const HwSurface& plane)
         : address(plane.GetGpuAddress()),
@@ -127,7 +132,7 @@ struct PlaneInTiles {
     HwFormat format;
 };
 
-/// The same for a plane as its descriptor describes it to the GPU's programs.
+/// The offset of a byte in a plane that a descriptor describes to the GPU's shaders.
 uint64_t AddressIn(Tiles& tiles, const PlaneInTiles& plane, uint32_t x, uint32_t y) {
     const uint32_t word = plane.layoutWordA;
     const TileInfo codes{.banks = Bits(word, 0, 3),
@@ -142,6 +147,7 @@ uint64_t AddressIn(Tiles& tiles, const PlaneInTiles& plane, uint32_t x, uint32_t
                            y);
 }
 
+/// Reads a tiled picture from the surface's memory. The result has the size of `like`.
 sim::Frame ReadPicture(Tiles& tiles, VideoSurface& surface, std::span<const std::byte> memory,
                        const sim::Frame& like) {
     const bool isStacked = surface.GetFormat() == SurfaceFormat::NV12Stacked;
@@ -176,6 +182,8 @@ Device& Open(sim::Testbed& bed) {
         return bed.OpenDx9();
 }
 
+/// A device whose decode targets are tiled, with a simulated GPU that can access them. `tiling` is the
+/// setting "1" or "2". Diagnostics write decoded pictures to the folder `logs`, if there is one.
 template <typename Device>
 struct TiledDeviceOf {
     TiledDeviceOf(const sim::Chip& chip, const char* tiling, const std::string& logs = {})
@@ -183,8 +191,8 @@ struct TiledDeviceOf {
                .settings = {{"HWWim_OverrideTiling", tiling},
                             {"WimDebugLogLevels", logs.empty() ? "0" : "000001"},
                             {"LoggerDirectoryPath", logs}}}) {
-        // Keeps macro tiles whole for elements of each size. Without these entries the oldest GPUs split
-        // them.
+        // These entries of the host's table keep macro tiles whole for elements of each size. Without them
+        // the oldest GPUs split macro tiles.
         constexpr uint32_t kMacroThin = 4 << 2, kWhole = 5 << 11;
         for (const size_t entry : {10, 11, 12})
             mmd::adapter_b::kTileModes[entry].Put(bed.recordB, kMacroThin | kWhole);
@@ -193,7 +201,7 @@ struct TiledDeviceOf {
         auto engine = std::make_unique<sim::DecodeEngine>();
         engine->SetTileAddress(std::ref(*tiles));
         bed.gpu.SetEngine(sim::Engine::Decode, std::move(engine));
-        // Programs read and write a plane from its first byte on, which tells which plane it is.
+        // Shaders access the first byte of a plane first. Its address shows which plane they use.
         bed.gpu.GetMemory().SetTiles([this, plane = std::optional<PlaneInTiles>()](
                                          uint64_t address, uint32_t x, uint32_t y, uint32_t) mutable {
             if (x == 0 && y == 0) plane = FindPlane(address);
@@ -253,6 +261,7 @@ private:
 
 using TiledDevice = TiledDeviceOf<sim::Dx9Device>;
 
+/// A GPU, the setting for tiling, and the format that decode targets get by it.
 struct Layout {
     sim::Chip chip;
     const char* setting;
@@ -267,13 +276,13 @@ constexpr Layout kLayouts[] = {
 /// picture, and the picture's index.
 template <typename Check>
 void InEachLayout(int pictures, const Check& check) {
-    const Film& film = Film::Get("h264_main.h264");
+    const TestVideo& video = TestVideo::Get("h264_main.h264");
     for (const auto& [chip, setting, format] : kLayouts) {
         SCOPED_TRACE(std::to_string(chip.family) + " with " + setting);
         TiledDevice tiled(chip, setting);
-        sim::ClipPlayer player(*tiled.device, film.clip);
+        sim::ClipPlayer player(*tiled.device, video.clip);
         for (int i = 0; i < pictures; ++i) {
-            const sim::Frame& expected = film.frames.at(player.Next().shown);
+            const sim::Frame& expected = video.frames.at(player.Next().shown);
             const sim::SurfaceHandle target = player.NextTarget();
             ASSERT_EQ(player.DecodeNext(), 0u);
             ASSERT_EQ(tiled.SurfaceOf(target).GetFormat(), format);
@@ -284,14 +293,14 @@ void InEachLayout(int pictures, const Check& check) {
     }
 }
 
-TEST(Layouts, OfTheEnginesOwnHoldPictures) {
+TEST(TiledDecodeTargets, ContainTheDecodedPictures) {
     InEachLayout(4, [](TiledDevice& tiled, sim::SurfaceHandle target, const sim::Frame& expected, int) {
         ASSERT_TRUE(ReadPicture(*tiled.tiles, tiled.SurfaceOf(target), tiled.device->View(target).bytes,
                                 expected) == expected);
     });
 }
 
-/// A lock of an application, which shows it a linear picture.
+/// An application's lock of a decode target. `view` is the linear picture that the application gets.
 struct Lock {
     Lock(TiledDevice& device, sim::SurfaceHandle surface, uint32_t flags = 0)
         : entries(device.bed.Entries()),
@@ -313,8 +322,9 @@ struct Lock {
     sim::SurfaceView view;
 };
 
-/// The host can't read these layouts, so the library converts them when applications lock a picture.
-TEST(Layouts, OfTheEnginesOwnReachApplications) {
+/// The host can't read tiled surfaces, so the library converts them. Changes by the application are written
+/// back.
+TEST(TiledDecodeTargets, AreLinearForApplicationsThatLockThem) {
     InEachLayout(3, [](TiledDevice& tiled, sim::SurfaceHandle target, const sim::Frame& expected, int i) {
         tiled.tiled = {target};
         {
@@ -322,8 +332,8 @@ TEST(Layouts, OfTheEnginesOwnReachApplications) {
             ASSERT_FALSE(lock.view.bytes.empty());
             EXPECT_TRUE(sim::ReadFrame(lock.view, expected.width, expected.height) == expected);
         }
-        if (i < 2) return;  // later pictures refer to it
-        sim::Frame changed = expected;
+        if (i < 2) return;              // later pictures refer to this one, so it mustn't change
+        sim::Frame changed = expected;  // with other values in a part of row 77
         {
             const Lock lock(tiled, target);
             for (uint32_t x = 0; x < 100; ++x) {
@@ -337,16 +347,16 @@ TEST(Layouts, OfTheEnginesOwnReachApplications) {
 }
 
 /// The host leaves copies and fills of tiled surfaces to the library.
-TEST(Layouts, OfTheEnginesOwnTakeCopiesAndFills) {
-    const Film& film = Film::Get("h264_main.h264");
-    const sim::Frame& picture = film.frames.at(film.clip.pictures[0].shown);
+TEST(TiledDecodeTargets, CanBeCopiedAndFilled) {
+    const TestVideo& video = TestVideo::Get("h264_main.h264");
+    const sim::Frame& picture = video.frames.at(video.clip.pictures[0].shown);
     for (const auto& [chip, setting, format] : kLayouts) {
         SCOPED_TRACE(std::to_string(chip.family) + " with " + setting);
         TiledDevice tiled(chip, setting);
         tiled.bed.gpu.Delay({sim::Engine::Decode});  // graphics has to wait for the picture
         sim::Dx9Device& device = *tiled.device;
         const MmdllEntryTable& entries = tiled.bed.Entries();
-        sim::ClipPlayer player(device, film.clip);
+        sim::ClipPlayer player(device, video.clip);
         const sim::SurfaceHandle target = player.NextTarget();
         ASSERT_EQ(player.DecodeNext(), 0u);
         tiled.tiled = {target};
@@ -359,16 +369,18 @@ TEST(Layouts, OfTheEnginesOwnTakeCopiesAndFills) {
                                          .source = device.Facts(from).library,
                                          .destinationRect = whole,
                                          .destination = device.Facts(to).library};
-            HostRequestResult result{.result = 99};
+            HostRequestResult result{.result = 99};  // the library must replace this value
             EXPECT_EQ(entries.BltSurface(device.Library(), &request, &result), 0u);
             return result.result;
         };
         const auto read = [&] {
             return ReadPicture(*tiled.tiles, tiled.SurfaceOf(target), device.View(target).bytes, picture);
         };
+        // Copy the target to a linear surface.
         EXPECT_EQ(copy(plain, target), 0u);
         EXPECT_TRUE(sim::ReadFrame(device.View(plain), picture.width, picture.height) == picture);
 
+        // Fill a part of the target with one colour: Y 0x51, Cb 0xF0 and Cr 0x5A.
         constexpr HostRect kPart{64, 32, 128, 96};
         const HostFillRequest fill{.rect = &kPart,
                                    .resource = target.resource,
@@ -387,10 +399,11 @@ TEST(Layouts, OfTheEnginesOwnTakeCopiesAndFills) {
                         static_cast<uint16_t>(fill.color >> (16 - 8 * plane) & 0xFF);
         }
         EXPECT_TRUE(read() == filled);
+        // Copy the linear surface back.
         EXPECT_EQ(copy(target, plain), 0u);
         EXPECT_TRUE(read() == picture);
 
-        // Give the two surfaces different chroma siting.
+        // Copies between surfaces of different chroma siting resample chroma, and must leave luma as it is.
         tiled.SurfaceOf(plain).SetChromaSiting(ChromaSiting::Left);
         tiled.SurfaceOf(target).SetChromaSiting(ChromaSiting::Middle);
         const SurfaceRect all = WholeRect(tiled.SurfaceOf(plain));
@@ -401,19 +414,21 @@ TEST(Layouts, OfTheEnginesOwnTakeCopiesAndFills) {
     }
 }
 
+/// Plays videos and photographs with linear and with tiled targets, while one of the GPU's engines is late.
+/// Fails if what the display shows differs.
 template <typename Device>
-void ShowInTime() {
+void ExpectSamePicturesWhenAnEngineIsLate() {
     using Engines = std::set<sim::Engine>;
     constexpr size_t kPictures = 3;
-    for (const sim::Clip* const film : {&MainFilm(), &Photographs()}) {
+    for (const sim::Clip* const video : {&MainFilm(), &Photographs()}) {
         for (const auto& [chip, setting, format] : kLayouts) {
             // On Direct3D 11, family 135 has tiles of single bytes, which the simulated host's tables lack.
             if (std::is_same_v<Device, sim::Dx11Device> && chip.family != 130) continue;
             SCOPED_TRACE(std::to_string(chip.family) + " with " + setting);
             sim::Testbed plain({.chip = chip});
             Device& device = Open<Device>(plain);
-            if (!sim::IsOffered(device, film->stream)) continue;
-            const std::vector<uint64_t> expected = WatchFilm(device, *film, kPictures);
+            if (!sim::IsOffered(device, video->stream)) continue;
+            const std::vector<uint64_t> expected = WatchFilm(device, *video, kPictures);
             EXPECT_FALSE(expected.empty());
             for (const Engines& late :
                  {Engines{sim::Engine::Graphics}, {sim::Engine::Decode, sim::Engine::Jpeg}}) {
@@ -422,23 +437,21 @@ void ShowInTime() {
                 const auto layOut = [&, target = format](sim::SurfaceHandle surface) {
                     tiled.LayOut(surface, target);
                 };
-                EXPECT_EQ(WatchFilm(*tiled.device, *film, kPictures, layOut), expected) << late.size();
+                EXPECT_EQ(WatchFilm(*tiled.device, *video, kPictures, layOut), expected) << late.size();
             }
         }
     }
 }
 
-/// Players must see the same as with linear pictures, whichever engine is late.
-TEST(Layouts, OfTheEnginesOwnAreShownInTime) {
-    ShowInTime<sim::Dx9Device>();
-    ShowInTime<sim::Dx11Device>();
+TEST(TiledDecodeTargets, AreShownOnlyAfterDecodingHasFinished) {
+    ExpectSamePicturesWhenAnEngineIsLate<sim::Dx9Device>();
+    ExpectSamePicturesWhenAnEngineIsLate<sim::Dx11Device>();
 }
 
-/// Diagnostics save the picture as a player would show it.
-TEST(Layouts, OfTheEnginesOwnAreSavedAsPlainPictures) {
+TEST(TiledDecodeTargets, AreSavedAsLinearPicturesByDiagnostics) {
     namespace fs = std::filesystem;
-    const Film& film = Film::Get("h264_main.h264");
-    const sim::Frame& picture = film.frames.at(film.clip.pictures[0].shown);
+    const TestVideo& video = TestVideo::Get("h264_main.h264");
+    const sim::Frame& picture = video.frames.at(video.clip.pictures[0].shown);
     const std::string folder =
         testing::TempDir() + "layouts_test_" + std::to_string(platform::CurrentProcess().id) + "/";
     for (const auto& [chip, setting, format] : kLayouts) {
@@ -446,7 +459,7 @@ TEST(Layouts, OfTheEnginesOwnAreSavedAsPlainPictures) {
         fs::create_directories(folder);
         {
             TiledDevice tiled(chip, setting, folder);
-            sim::ClipPlayer player(*tiled.device, film.clip);
+            sim::ClipPlayer player(*tiled.device, video.clip);
             tiled.tiled = {player.NextTarget()};
             ASSERT_EQ(player.DecodeNext(), 0u);
         }
@@ -466,10 +479,10 @@ TEST(Layouts, OfTheEnginesOwnAreSavedAsPlainPictures) {
 
 /// Cameras may send the two fields of a frame as separate images, whose lines the library has to weave into
 /// the tiled target.
-TEST(Layouts, OfTheEnginesOwnTakeImagesOfFields) {
+TEST(TiledDecodeTargets, ContainBothFieldsOfSeparateJpegImages) {
     for (const char* const name : {"jpeg_420.mjpeg", "jpeg_422.mjpeg"}) {
-        const sim::Clip film = sim::OpenClip(name);
-        const std::array images{&film.pictures.front(), &film.pictures.back()};
+        const sim::Clip video = sim::OpenClip(name);
+        const std::array images{&video.pictures.front(), &video.pictures.back()};
         const uint32_t width = images[0]->width, height = images[0]->height;
         const std::array fields{sim::DecodeJpeg(images[0]->buffers[1].data),
                                 sim::DecodeJpeg(images[1]->buffers[1].data)};
@@ -477,8 +490,8 @@ TEST(Layouts, OfTheEnginesOwnTakeImagesOfFields) {
             SCOPED_TRACE(std::string(name) + " on " + std::to_string(chip.family) + " with " + setting);
             TiledDevice tiled(chip, setting);
             sim::Dx9Device& device = *tiled.device;
-            if (!sim::IsOffered(device, film.stream)) continue;
-            sim::VideoDecoder decoder(device, film.stream, width, 2 * height);
+            if (!sim::IsOffered(device, video.stream)) continue;
+            sim::VideoDecoder decoder(device, video.stream, width, 2 * height);
             const sim::SurfaceHandle target =
                 device.CreateSurface({.width = width, .height = 2 * height, .use = sim::Use::DecodeTarget});
             tiled.LayOut(target, format);

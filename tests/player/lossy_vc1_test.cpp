@@ -9,7 +9,7 @@
 #include "player/film.h"
 #include "simulator/player/clip_file.h"
 
-// A VC-1 stream whose packets were lost, came twice, or have wrong bits.
+// Plays a VC-1 stream whose packets were lost, arrived twice, or have wrong bits.
 
 namespace mmd::lossy_vc1_test {
 namespace {
@@ -29,19 +29,22 @@ Frame Move(const Frame& frame, int step) {
     }
     return moved;
 }
+/// The mean of two pictures, as of a B picture.
 Frame Mean(Frame one, const Frame& other) {
     std::ranges::transform(one.planes[0], other.planes[0], one.planes[0].begin(),
                            [](int a, int b) { return static_cast<uint16_t>((a + b + 1) / 2); });
     return one;
 }
 
+/// The kinds of pictures in the clip: intra pictures, predicted ones, which move the last reference by two
+/// samples, and B pictures between two references.
 enum class Kind { Whole, Moved, Between };
 
-/// Predicts what a correct decoder shows. Keeps the last reference pictures; they have no value where damage
-/// has reached them.
+/// Calculates what a correct decoder shows. Keeps the reference pictures, without a value for those that are
+/// damaged.
 class Viewer {
 public:
-    /// Returns false for pictures that can't be decoded.
+    /// Decodes a picture into `shown`. Returns false for pictures whose references are missing.
     bool Take(Kind kind, const Frame& whole, bool isDamaged) {
         if (kind == Kind::Between) {
             if (anchors_.size() < 2) return false;
@@ -60,9 +63,10 @@ public:
         return true;
     }
 
-    std::optional<Frame> shown;
+    std::optional<Frame> shown;  ///< the last picture; empty if it is damaged
 
 private:
+    /// A reference picture.
     struct Anchor {
         std::optional<Frame> frame;
         bool isMoved = false;
@@ -70,11 +74,13 @@ private:
     std::vector<Anchor> anchors_;
 };
 
-TEST(LossyVc1, IsRightWhereverNoDamageReaches) {
+/// Each round loses, repeats and damages other packets. MMD_RANDOM_SESSIONS is the number of rounds, if it is
+/// set.
+TEST(LossyVc1Decoding, IsCorrectForPicturesWithIntactReferences) {
     const char* const wanted = std::getenv("MMD_RANDOM_SESSIONS");
     const uint32_t rounds = wanted ? static_cast<uint32_t>(std::atoi(wanted)) : 12;
     const char* const name = "vc1_blocks.vc1";
-    const Film& film = Film::Get(name);
+    const TestVideo& video = TestVideo::Get(name);
     const ByteList stream = sim::LoadClip(name);
     const std::vector<ByteView> packets = sim::SplitPackets(stream);
     sim::Testbed bed;
@@ -93,7 +99,7 @@ TEST(LossyVc1, IsRightWhereverNoDamageReaches) {
             const Kind kind = i != 0 && i % 2 == 0 ? Kind::Between
                               : number % 4 == 0    ? Kind::Whole
                                                    : Kind::Moved;
-            if (chance(10)) continue;
+            if (chance(10)) continue;  // the packet is lost
             for (int copies = chance(10) ? 2 : 1; copies > 0; --copies) {
                 ByteList packet(packets[i].begin(), packets[i].end());
                 const bool isDamaged = chance(10);
@@ -104,10 +110,11 @@ TEST(LossyVc1, IsRightWhereverNoDamageReaches) {
                 const auto bytes = std::as_bytes(std::span(&size, 1));
                 arrived.insert(arrived.end(), bytes.begin(), bytes.end());
                 arrived.insert(arrived.end(), packet.begin(), packet.end());
-                if (viewer.Take(kind, film.frames[std::min(number, film.frames.size() - 1)], isDamaged))
+                if (viewer.Take(kind, video.frames[std::min(number, video.frames.size() - 1)], isDamaged))
                     expected.push_back(viewer.shown);
             }
         }
+        // Play what has arrived. Damaged pictures may look like anything.
         const sim::Clip clip = sim::OpenClip(name, arrived);
         ASSERT_EQ(clip.pictures.size(), expected.size());
         sim::ClipPlayer player(device, clip);
@@ -115,7 +122,7 @@ TEST(LossyVc1, IsRightWhereverNoDamageReaches) {
             const sim::Clip::Picture& picture = player.Next();
             ASSERT_EQ(player.DecodeNext(), 0u);
             if (!expected[i]) continue;
-            ASSERT_LE(GetLargestDifference(player.Read(picture), *expected[i]), film.mayDiffer) << i;
+            ASSERT_LE(GetLargestDifference(player.Read(picture), *expected[i]), video.mayDiffer) << i;
         }
         bed.gpu.TakeFaults();
     }

@@ -20,18 +20,19 @@ using sim::PictureBuffers;
 using sim::Testbed;
 using sim::VideoDecoder;
 
+// Results of the host's calls.
 constexpr uint32_t kOk = 0, kOutOfMemory = 0x8007000E, kStillDrawing = 0x8876086D, kInvalidCall = 0x8876086C,
                    kFailed = 0x80004005;
 
-/// A host interface, and its error codes for senseless calls.
+/// A host interface, and its error codes for wrong calls.
 struct Host {
     const char* name;
     std::unique_ptr<sim::VideoPath> (*open)(Testbed& bed);
-    uint32_t refused;    ///< for buffers that make no sense
+    uint32_t refused;    ///< for invalid buffers
     uint32_t unbegun;    ///< for the end of a picture that wasn't begun
     uint32_t unwritten;  ///< for the end of a picture whose target no engine can write
-    /// for the end of a picture that can't be decoded; the interface may also report success and leave it
-    /// black
+    /// for the end of a picture that can't be decoded; the interface may also report success and leave the
+    /// picture black
     uint32_t unfinished;
 };
 constexpr Host kHosts[] = {
@@ -48,8 +49,8 @@ PictureBuffers Without(PictureBuffers buffers, std::initializer_list<BufferKind>
     return buffers;
 }
 
-/// A mistake that an application makes before it decodes a picture properly.
-struct Slip {
+/// A wrong call, or several, that an application makes before it decodes a picture correctly.
+struct Mistake {
     const char* name;
     void (*make)(const Host& host, VideoDecoder& decoder, sim::SurfaceHandle target,
                  const PictureBuffers& buffers);
@@ -59,7 +60,7 @@ uint32_t Execute(VideoDecoder& decoder, const PictureBuffers& buffers) {
     return decoder.Execute(decoder.Fill(buffers));
 }
 
-constexpr Slip kSlips[] = {
+constexpr Mistake kMistakes[] = {
     {"the end of no picture",
      [](auto& host, auto& decoder, auto, auto&) { EXPECT_EQ(decoder.End(), host.unbegun); }},
     {"a picture without a beginning",
@@ -99,22 +100,23 @@ constexpr Slip kSlips[] = {
      }},
 };
 
-TEST(Misuse, OfOnePictureSparesTheNext) {
+TEST(VideoDecoder, DecodesTheNextPictureAfterWrongCalls) {
     for (const Host& host : kHosts) {
-        for (const auto& [name, chip] : kFilmOfEachCodec) {
-            for (const Slip& slip : kSlips) {
-                SCOPED_TRACE(std::string(slip.name) + " in " + name + " through " + host.name);
+        for (const auto& [name, chip] : kVideoOfEachCodec) {
+            for (const Mistake& mistake : kMistakes) {
+                SCOPED_TRACE(std::string(mistake.name) + " in " + name + " through " + host.name);
                 Testbed bed({.chip = chip});
-                Screening screening(host.open(bed), Film::Get(name));
-                if (!screening.Next()) break;
-                slip.make(host, screening.player.Decoder(), screening.player.NextTarget(),
-                          screening.player.Next().buffers);
-                screening.Next();
+                CheckedPlayback playback(host.open(bed), TestVideo::Get(name));
+                if (!playback.Next()) break;
+                mistake.make(host, playback.player.Decoder(), playback.player.NextTarget(),
+                             playback.player.Next().buffers);
+                playback.Next();
             }
         }
     }
 }
 
+/// A buffer that an application has filled wrongly.
 struct Damage {
     const char* name;
     BufferKind kind;  ///< of the damaged buffer; not every codec has all kinds
@@ -123,7 +125,7 @@ struct Damage {
 
 /// Changes the location of a slice, which is in one of two record types.
 void ChangeSlice(const HostCompressedBuffer& buffer, std::span<std::byte> data, uint32_t location) {
-    constexpr uint32_t kBytes = 0x20;
+    constexpr uint32_t kBytes = 0x20;  // size of the slice
     if (buffer.dataSize % sizeof(HostSlice) == 0) {
         const HostSlice slice{.bits = 8 * kBytes, .location = location};
         std::memcpy(data.data(), &slice, sizeof(slice));
@@ -140,19 +142,21 @@ constexpr Damage kDamages[] = {
     {"empty matrices", BufferKind::Matrices, [](auto& buffer, auto, auto) { buffer.dataSize = 0; }},
     {"a picture in place of a buffer", BufferKind::Parameters,
      [](auto& buffer, auto, auto target) { buffer.resource = target.resource; }},
-    {"a slice behind the bitstream", BufferKind::SliceControl,
+    {"a slice after the end of the bitstream", BufferKind::SliceControl,
      [](auto& buffer, auto data, auto) { ChangeSlice(buffer, data, 0x100000); }},
-    {"a slice around the end of all numbers", BufferKind::SliceControl,
+    {"a slice whose end overflows 32 bits", BufferKind::SliceControl,
      [](auto& buffer, auto data, auto) { ChangeSlice(buffer, data, 0xFFFFFFF0); }},
 };
 
-void ExpectRefused(const Host& host, const FilmOfCodec& film, const Damage& damage) {
-    Testbed bed({.chip = film.chip});
-    Screening screening(host.open(bed), Film::Get(film.name));
-    if (!screening.Next()) return;
-    VideoDecoder& decoder = screening.player.Decoder();
-    const sim::SurfaceHandle target = screening.player.NextTarget();
-    const PictureBuffers& picture = screening.player.Next().buffers;
+/// Decodes a picture with the wrong buffer, and then correctly. Fails if the decoder accepts the buffer, or
+/// doesn't decode the correct picture.
+void ExpectRefused(const Host& host, const FilmOfCodec& video, const Damage& damage) {
+    Testbed bed({.chip = video.chip});
+    CheckedPlayback playback(host.open(bed), TestVideo::Get(video.name));
+    if (!playback.Next()) return;
+    VideoDecoder& decoder = playback.player.Decoder();
+    const sim::SurfaceHandle target = playback.player.NextTarget();
+    const PictureBuffers& picture = playback.player.Next().buffers;
     const auto damaged = std::ranges::find(picture, damage.kind, &sim::PictureBuffer::kind);
     if (damaged == picture.end()) return;
     std::vector<HostCompressedBuffer> buffers = decoder.Fill(picture);
@@ -161,11 +165,11 @@ void ExpectRefused(const Host& host, const FilmOfCodec& film, const Damage& dama
     EXPECT_EQ(decoder.Begin(target), kOk);
     EXPECT_EQ(decoder.Execute(buffers), host.refused);
     EXPECT_EQ(decoder.End(), host.unfinished);
-    screening.Next();
+    playback.Next();
 }
 
-/// With this logging switched on, the event log says that a picture was refused, and where in the code.
-TEST(Misuse, OfBuffersIsNoted) {
+/// With this logging switched on, the event log says that a picture was refused, and by which source file.
+TEST(VideoDecoder, LogsTheSourceFileThatRefusesABuffer) {
     for (const BufferKind kind : {BufferKind::Parameters, BufferKind::Matrices, BufferKind::Bitstream}) {
         std::vector<uint32_t> files;
         {
@@ -175,7 +179,7 @@ TEST(Misuse, OfBuffersIsNoted) {
                 for (size_t at = 0; at < event.data.size(); at += kRecordBytes)
                     files.push_back(sim::ReadU32(event.data, at + kFile));
             };
-            sim::ClipPlayer player(bed.OpenDx9(), Film::Get("h264_high.h264").clip);
+            sim::ClipPlayer player(bed.OpenDx9(), TestVideo::Get("h264_high.h264").clip);
             PictureBuffers buffers = player.Next().buffers;
             std::ranges::find(buffers, kind, &sim::PictureBuffer::kind)->data.resize(1);
             player.Decoder().Decode(player.NextTarget(), buffers);
@@ -185,25 +189,24 @@ TEST(Misuse, OfBuffersIsNoted) {
     }
 }
 
-TEST(Misuse, OfBuffersIsRefused) {
+TEST(VideoDecoder, RefusesInvalidBuffersAndDecodesTheNextPicture) {
     for (const Host& host : kHosts) {
-        for (const FilmOfCodec& film : kFilmOfEachCodec) {
-            const std::string name = film.name;
+        for (const FilmOfCodec& video : kVideoOfEachCodec) {
+            const std::string name = video.name;
             const bool findsSlices = name.ends_with(".hevc") || name.ends_with(".vp9");
             for (const Damage& damage : kDamages) {
                 SCOPED_TRACE(std::string(damage.name) + " in " + name + " through " + host.name);
                 if (damage.kind == BufferKind::SliceControl && findsSlices) continue;
-                ExpectRefused(host, film, damage);
+                ExpectRefused(host, video, damage);
             }
         }
     }
 }
 
-/// A picture is refused if its size or its number of references makes no sense. Decoding continues with the
-/// next one.
-TEST(Misuse, OfSizesSparesTheStream) {
+TEST(VideoDecoder, ContinuesAfterPicturesWithImpossibleSizeOrReferenceCount) {
+    // A clip, and a change of a picture's parameters.
     struct Nonsense {
-        const char* film;
+        const char* video;
         void (*write)(PictureBuffers& buffers);
     };
     constexpr Nonsense kNonsense[] = {
@@ -231,51 +234,55 @@ TEST(Misuse, OfSizesSparesTheStream) {
          }},
     };
     for (const Host& host : kHosts) {
-        for (const auto& [film, write] : kNonsense) {
-            SCOPED_TRACE(std::string(film) + " through " + host.name);
+        for (const auto& [video, write] : kNonsense) {
+            SCOPED_TRACE(std::string(video) + " through " + host.name);
             Testbed bed;
-            Screening screening(host.open(bed), Film::Get(film));
-            for (int i = 0; i < 3; ++i) ASSERT_TRUE(screening.Next());
-            const sim::Clip::Picture& picture = screening.player.Next();
+            CheckedPlayback playback(host.open(bed), TestVideo::Get(video));
+            // Play three pictures, then decode the next one with wrong parameters into another target.
+            for (int i = 0; i < 3; ++i) ASSERT_TRUE(playback.Next());
+            const sim::Clip::Picture& picture = playback.player.Next();
             PictureBuffers buffers = picture.buffers;
             write(buffers);
-            VideoDecoder& decoder = screening.player.Decoder();
+            VideoDecoder& decoder = playback.player.Decoder();
             const sim::SurfaceHandle target =
                 decoder.Device().CreateSurface({.width = picture.width, .height = picture.height});
             EXPECT_NE(decoder.Decode(target, buffers), kOk);
-            for (int i = 0; i < 6; ++i) ASSERT_TRUE(screening.Next());
+            // From this picture on, the application decodes correctly.
+            for (int i = 0; i < 6; ++i) ASSERT_TRUE(playback.Next());
             decoder.Device().DestroySurface(target);
         }
     }
 }
 
-TEST(Misuse, OfALockedTarget) {
+TEST(VideoDecoder, DecodesIntoTargetsThatTheApplicationHasLocked) {
     for (const Host& host : kHosts) {
         SCOPED_TRACE(host.name);
         Testbed bed;
-        Screening screening(host.open(bed), Film::Get("h264_main.h264"));
-        while (screening.player.HasNext() && !HasFailure()) {
-            const sim::SurfaceHandle target = screening.player.NextTarget();
+        CheckedPlayback playback(host.open(bed), TestVideo::Get("h264_main.h264"));
+        while (playback.player.HasNext() && !HasFailure()) {
+            const sim::SurfaceHandle target = playback.player.NextTarget();
             ASSERT_TRUE(bed.allocations.Lock(target, {}));
-            screening.Next();
+            playback.Next();
             EXPECT_TRUE(bed.allocations.Unlock(target));
         }
     }
 }
 
-/// The engine reports wrong picture numbers.
-TEST(Misuse, OfFeedbackByTheEngine) {
-    const Film& film = Film::Get("h264_baseline.h264");
-    constexpr int kNextKeyPicture = 6;
+/// The decoder resets the stream after a wrong report. After the fourth one in a row, it refuses a picture.
+/// From the next key frame on, all pictures must be correct.
+TEST(VideoDecoder, RecoversWhenTheGpuReportsWrongPictureNumbers) {
+    const TestVideo& video = TestVideo::Get("h264_baseline.h264");
+    constexpr int kNextKeyFrame = 6;
     for (const auto& [wrongAnswers, refusedPictures] : {std::pair(1, 0), {4, 1}}) {
         Testbed bed;
         auto newEngine = std::make_unique<sim::DecodeEngine>();
         sim::DecodeEngine& engine = *newEngine;
         bed.gpu.SetEngine(sim::Engine::Decode, std::move(newEngine));
-        sim::ClipPlayer player(bed.OpenDx9(), film.clip);
+        sim::ClipPlayer player(bed.OpenDx9(), video.clip);
         int refused = 0;
-        for (int i = 0; i < kNextKeyPicture; ++i) {
-            if (i < wrongAnswers) engine.AnswerNext(0, 1000);
+        for (int i = 0; i < kNextKeyFrame; ++i) {
+            constexpr uint32_t kWrongNumber = 1000;
+            if (i < wrongAnswers) engine.AnswerNext(0, kWrongNumber);
             refused += player.DecodeNext() == kOutOfMemory;
         }
         EXPECT_EQ(refused, refusedPictures);
@@ -283,7 +290,7 @@ TEST(Misuse, OfFeedbackByTheEngine) {
         while (player.HasNext()) {
             const size_t picture = player.Next().shown;
             EXPECT_EQ(player.DecodeNext(), kOk);
-            EXPECT_THAT(player.Show(), testing::ElementsAre(film.frames[picture]));
+            EXPECT_THAT(player.Show(), testing::ElementsAre(video.frames[picture]));
         }
     }
 }

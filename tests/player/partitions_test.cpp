@@ -16,18 +16,20 @@ using sim::BitWriter;
 using sim::ByteList;
 using sim::Frame;
 
-void ExpectOnBothHosts(const char* name, const ByteList& stream, std::vector<Frame> frames) {
-    const Film film{sim::OpenClip(name, stream), std::move(frames)};
+/// Plays a stream with Direct3D 9 and 11, on each of two GPUs that supports the codec. Fails if a frame is
+/// wrong.
+void ExpectCorrectOnBothHosts(const char* name, const ByteList& stream, std::vector<Frame> frames) {
+    const TestVideo video{sim::OpenClip(name, stream), std::move(frames)};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         sim::Testbed bed({.chip = chip});
         sim::Dx9Device& device = bed.OpenDx9();
-        if (!sim::IsOffered(device, film.clip.stream)) continue;
-        ExpectFilm(device, film);
-        ExpectFilm(bed.OpenDx11(), film);
+        if (!sim::IsOffered(device, video.clip.stream)) continue;
+        ExpectCorrectPlayback(device, video);
+        ExpectCorrectPlayback(bed.OpenDx11(), video);
     }
 }
 
-/// Codes an intra picture with tiles of different sizes, each in a slice of its own.
+/// Codes an intra picture with four tiles of different sizes, each in its own slice.
 void CodeInTiles(ByteList& stream, const Frame& frame, const sim::hevc::SequenceSet& sequence,
                  const sim::hevc::PictureSet& set) {
     constexpr uint32_t kBlock = 64;
@@ -68,7 +70,7 @@ void CodeInTiles(ByteList& stream, const Frame& frame, const sim::hevc::Sequence
     }
 }
 
-TEST(Partitions, OfHevcAreTiles) {
+TEST(HevcDecoding, SupportsTilesOfDifferentSizes) {
     sim::hevc::SequenceSet sequence;
     sequence.width = 320;
     sequence.height = 192;
@@ -77,7 +79,7 @@ TEST(Partitions, OfHevcAreTiles) {
     sim::hevc::PictureSet set;
     set.tiles = set.deblockingDisabled = true;
     set.uniformTiles = false;
-    set.columnWidthsMinus1 = {1};
+    set.columnWidthsMinus1 = {1};  // the left tiles are two blocks of 64 wide, the upper ones one block high
     set.rowHeightsMinus1 = {0};
     ByteList stream;
     sim::hevc::WriteVideoSet(stream, sequence);
@@ -88,12 +90,12 @@ TEST(Partitions, OfHevcAreTiles) {
         frames.push_back(encode_test::DrawPicture(number, sequence.width, sequence.height));
         CodeInTiles(stream, frames.back(), sequence, set);
     }
-    ExpectOnBothHosts("tiles.hevc", stream, frames);
+    ExpectCorrectOnBothHosts("tiles.hevc", stream, frames);
 }
 
 /// Two grey pictures, and two that copy them: one copies a long-term reference, the other a picture older
 /// than the last one.
-TEST(References, OfHevcMayBeOld) {
+TEST(HevcDecoding, SupportsLongTermAndOlderShortTermReferences) {
     using sim::hevc::SliceHeader;
     constexpr uint32_t kSide = 64;
     sim::hevc::SequenceSet sequence;
@@ -110,6 +112,7 @@ TEST(References, OfHevcMayBeOld) {
     sim::hevc::WritePictureSet(stream, set);
 
     std::vector<Frame> frames;
+    // Codes a picture of the brightness `luma`. Pictures that aren't intra copy one with the same brightness.
     const auto code = [&](uint16_t luma, SliceHeader slice) {
         const std::vector<uint16_t> grey(kSide * kSide / 4, 128);
         slice.first = true;
@@ -124,7 +127,7 @@ TEST(References, OfHevcMayBeOld) {
                                    isFirst ? sim::hevc::UnitHeader::kIdr : sim::hevc::UnitHeader::kTrailing,
                                    slice, sequence, set);
         if (!isIntra) {
-            out.Flag(false);
+            out.Flag(false);  // num_ref_idx_active_override_flag
             out.Unsigned(0);  // five_minus_max_num_merge_cand
         }
         out.Signed(sim::HevcBlocks::kQuantizer - 26);
@@ -140,16 +143,18 @@ TEST(References, OfHevcMayBeOld) {
             .Write(out);
         sim::AppendUnit(stream, out.Bytes());
     };
+    // The braces list references by their distance in output order, and whether the picture uses them.
     code(60, {});
     code(180, {.references = {{{-1, false}}}, .longTerm = {}});
     code(60, {.type = SliceHeader::kP, .references = {{{-1, false}}}, .longTerm = {{0, true, {}}}});
     code(180,
          {.type = SliceHeader::kP, .references = {{{-1, false}, {-2, true}}}, .longTerm = {{0, false, {}}}});
-    ExpectOnBothHosts("old.hevc", stream, frames);
+    ExpectCorrectOnBothHosts("old.hevc", stream, frames);
 }
 
-/// An intra picture of one colour, and a predicted one that copies it, both with data partitioning.
-TEST(Partitions, OfMpeg4KeepDataApart) {
+/// An intra picture of one colour, and a predicted one that copies it. With data partitioning, DC
+/// coefficients and motion vectors come before a marker, and all other coefficients after the marker.
+TEST(Mpeg4Decoding, SupportsDataPartitioning) {
     constexpr uint32_t kSide = 64, kBlocks = kSide / 16 * (kSide / 16), kBrighter = 5;
     sim::mpeg4::Layer layer;
     layer.width = layer.height = kSide;
@@ -170,19 +175,19 @@ TEST(Partitions, OfMpeg4KeepDataApart) {
             for (uint32_t i = 0; i < kBlocks; ++i) {
                 out.Flag(true);
                 if (i == 0) {
-                    out.Bits(2 << 3 | kBrighter, 6);
+                    out.Bits(2 << 3 | kBrighter, 6);  // a DC difference of three bits
                 } else {
-                    out.Bits(3, 3);
+                    out.Bits(3, 3);  // no DC difference
                 }
                 out.Bits(3 << 6 | 3 << 3 | 3, 9);  // DC differences of 0: like the neighbouring blocks
                 out.Bits(0xF, 4);                  // grey
             }
-            out.Bits(0x6B001, 19);
+            out.Bits(0x6B001, 19);                                  // dc_marker
             for (uint32_t i = 0; i < kBlocks; ++i) out.Bits(3, 5);  // no AC coefficients
         } else {
             out.Bits(1, 3);
-            out.Bits((1 << kBlocks) - 1, kBlocks);
-            out.Bits(0x1F001, 17);
+            out.Bits((1 << kBlocks) - 1, kBlocks);  // not_coded: each macroblock is copied
+            out.Bits(0x1F001, 17);                  // motion_marker
         }
         const auto last = static_cast<uint32_t>(8 - out.Position() % 8);
         out.Bits((1u << (last - 1)) - 1, last);
@@ -190,7 +195,7 @@ TEST(Partitions, OfMpeg4KeepDataApart) {
     }
     const std::vector<uint16_t> grey(kSide * kSide / 4, 128);
     const Frame frame{kSide, kSide, {std::vector<uint16_t>(kSide * kSide, 128 + kBrighter), grey, grey}};
-    ExpectOnBothHosts("partitions.m4v", stream, {frame, frame});
+    ExpectCorrectOnBothHosts("partitions.m4v", stream, {frame, frame});
 }
 
 }  // namespace

@@ -14,36 +14,38 @@ using sim::Callback;
 using sim::ClipPlayer;
 using sim::Testbed;
 
-constexpr size_t kPictures = 2;
+constexpr size_t kPictures = 2;  // that each test decodes at the start of a video
 
-/// An application that ignores all errors. Only the library runs out of memory, not the application.
-void PlayStart(sim::Dx9Device& device, const Film& film) {
+/// Decodes the first pictures like an application that ignores all errors. Only the library runs out of
+/// memory, not the application.
+void PlayStart(sim::Dx9Device& device, const TestVideo& video) {
     const sim::HostScope application;
-    ClipPlayer player(device, film.clip);
+    ClipPlayer player(device, video.clip);
     for (size_t i = 0; i < kPictures && player.Decoder(); ++i) player.DecodeNext();
     if (player.Decoder()) player.Decoder().TakeReports();
 }
 
-void ExpectStart(sim::Dx9Device& device, const Film& film) {
-    Screening screening(device, film);
-    for (size_t i = 0; i < kPictures; ++i) ASSERT_TRUE(screening.Next());
+/// Decodes the first pictures with a new decoder. Fails if they aren't correct.
+void ExpectCorrectStart(sim::Dx9Device& device, const TestVideo& video) {
+    CheckedPlayback playback(device, video);
+    for (size_t i = 0; i < kPictures; ++i) ASSERT_TRUE(playback.Next());
 }
 
-/// Callbacks that no host refuses: something would be left that can't be released.
+/// Callbacks that never fail in these tests: without them, something would be left that can't be released.
 constexpr Callback kNeverRefused[] = {
     Callback::DeviceFromHandle, Callback::DestroyResource,    Callback::UnlockAllocation,
     Callback::DestroyContext,   Callback::DestroyObject,      Callback::DestroySyncObject,
     Callback::ReleaseObject,    Callback::DxxDestroyResource, Callback::DxxUnlockAllocation};
 
-TEST(Refusals, OfTheHostAtAnyStep) {
-    constexpr int kSteps = 40;  // of a frequent callback, refuse about this many calls, one in each run
-    const Film& film = Film::Get("hevc_default_lists.hevc");
+TEST(DecoderRecovery, WorksAfterAnyCallbackOfTheHostFails) {
+    constexpr int kSteps = 40;  // of a frequent callback, about this many calls fail, one in each run
+    const TestVideo& video = TestVideo::Get("hevc_default_lists.hevc");
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         Testbed bed({.chip = chip, .settings = {{"HWWim_NumInputBuffers", "2"}}});
         sim::Dx9Device& device = bed.OpenDx9();
-        PlayStart(device, film);
+        PlayStart(device, video);
         bed.journal.calls.clear();
-        PlayStart(device, film);
+        PlayStart(device, video);
         std::map<Callback, int> calls;
         for (const sim::HostCall& call : bed.journal.calls) ++calls[call.callback];
         for (const auto& [callback, count] : calls) {
@@ -52,89 +54,94 @@ TEST(Refusals, OfTheHostAtAnyStep) {
                 SCOPED_TRACE(sim::NameOf(callback) + " " + std::to_string(i) + " on " +
                              std::to_string(chip.family));
                 bed.faults.Fail(callback, 1, i);
-                PlayStart(device, film);
+                PlayStart(device, video);
                 bed.faults = {};
                 bed.gpu.TakeFaults();  // commands may refer to objects that the host refused to create
-                ExpectStart(device, film);
+                ExpectCorrectStart(device, video);
                 if (HasFailure()) return;
             }
         }
     }
 }
 
-TEST(Refusals, OfMemoryAtAnyStep) {
-    const Film& film = Film::Get("hevc_default_lists.hevc");
+TEST(DecoderRecovery, WorksAfterAnyAllocationFails) {
+    const TestVideo& video = TestVideo::Get("hevc_default_lists.hevc");
     for (const char* multiThread : {"0", "1"}) {
         Testbed bed({.settings = {{"HWWim_NumInputBuffers", "2"}, {"EnableDx9MTDecoder", multiThread}}});
         sim::Dx9Device& device = bed.OpenDx9();
+        // memory of the process
         bool hasFailed = true;
         for (int nth = 1; hasFailed; ++nth) {
             SCOPED_TRACE(nth);
             {
                 const FailingHeap heap(nth);
-                PlayStart(device, film);
+                PlayStart(device, video);
                 hasFailed = heap.HasFailed();
             }
-            ExpectStart(device, film);
+            ExpectCorrectStart(device, video);
             if (HasFailure()) return;
         }
 
+        // GPU memory
         constexpr int kSurfaces = 30;  // more than a decoder needs with its buffers and targets
         for (int nth = 1; nth <= kSurfaces; ++nth) {
             SCOPED_TRACE(nth);
             bed.faults.FailAllocation(nth);
-            PlayStart(device, film);
+            PlayStart(device, video);
             bed.faults = {};
-            ExpectStart(device, film);
+            ExpectCorrectStart(device, video);
             if (HasFailure()) return;
         }
     }
 }
 
-/// Whether the codec's pictures have numbers. If the engine doesn't know a stream, its reports lack them, and
-/// the library opens the stream again. MPEG-2 and Motion JPEG films need a new decoder then.
-bool HasNumbers(const FilmOfCodec& film) {
-    const std::string_view name = film.name;
+/// Whether the codec's pictures have numbers. If the engine doesn't know a stream, its reports lack these
+/// numbers, and so the library opens the stream again. MPEG-2 and Motion JPEG have no numbers, and need a new
+/// decoder then.
+bool HasNumbers(const FilmOfCodec& video) {
+    const std::string_view name = video.name;
     return !name.starts_with("mpeg2") && !name.starts_with("jpeg");
 }
 
-/// Direct3D 9 hosts can't report that they have dropped commands.
-TEST(Refusals, OfAStreamsStart) {
-    for (const FilmOfCodec& codec : kFilmOfEachCodec) {
+/// Direct3D 9 hosts can't report that they have dropped commands. Here, they drop those that open the
+/// engine's stream.
+TEST(DecoderRecovery, ReopensStreamsWhoseFirstCommandsWereDropped) {
+    for (const FilmOfCodec& codec : kVideoOfEachCodec) {
         SCOPED_TRACE(codec.name);
-        const Film& film = Film::Get(codec.name);
+        const TestVideo& video = TestVideo::Get(codec.name);
         Testbed bed({.chip = codec.chip});
         sim::Dx9Device& device = bed.OpenDx9();
         bed.faults.Fail(Callback::CommitCommandBuffer);
         {
-            Screening screening(device, film);
-            for (size_t i = 0; i < kPictures; ++i) screening.player.DecodeNext();
-            screening.player.Decoder().TakeReports();
-            bed.gpu.TakeFaults();  // it got pictures of an unknown stream
-            screening.player.Rewind();
-            for (size_t i = 0; i < kPictures && HasNumbers(codec); ++i) EXPECT_TRUE(screening.Next());
+            CheckedPlayback playback(device, video);
+            for (size_t i = 0; i < kPictures; ++i) playback.player.DecodeNext();
+            playback.player.Decoder().TakeReports();
+            bed.gpu.TakeFaults();  // the engine got pictures of an unknown stream
+            playback.player.Rewind();
+            for (size_t i = 0; i < kPictures && HasNumbers(codec); ++i) EXPECT_TRUE(playback.Next());
         }
-        bed.gpu.TakeFaults();  // it had to close an unknown stream
-        ExpectStart(device, film);
+        bed.gpu.TakeFaults();  // the engine had to close an unknown stream
+        ExpectCorrectStart(device, video);
     }
 }
 
-/// When the library notices that from the first picture, the engine hasn't come to the second one yet.
-TEST(Refusals, OfAStreamsStartWhereTheEngineIsLate) {
-    for (const FilmOfCodec& codec : kFilmOfEachCodec) {
+/// The library notices from the report on the first picture that the stream isn't open. The engine hasn't
+/// processed the second picture by then.
+TEST(DecoderRecovery, ReopensStreamsWithDroppedCommandsOnASlowGpu) {
+    for (const FilmOfCodec& codec : kVideoOfEachCodec) {
         if (!HasNumbers(codec)) continue;
         SCOPED_TRACE(codec.name);
-        const Film& film = Film::Get(codec.name);
+        const TestVideo& video = TestVideo::Get(codec.name);
         Testbed bed({.chip = codec.chip});
         bed.gpu.Delay({sim::Engine::Decode}, std::chrono::hours{1});
         bed.faults.Fail(Callback::CommitCommandBuffer);
-        ClipPlayer player(bed.OpenDx9(), film.clip);
+        ClipPlayer player(bed.OpenDx9(), video.clip);
         for (size_t i = 0; i < kPictures; ++i) player.DecodeNext();
-        player.Read(film.clip.pictures[0]);  // waits for the engine
+        player.Read(video.clip.pictures[0]);  // waits for the engine
         player.Rewind();
         size_t shown = 0;
-        for (const sim::Frame& frame : player.Play()) EXPECT_TRUE(film.Shows(frame, shown++));
-        bed.gpu.TakeFaults();  // it got pictures of an unknown stream
+        for (const sim::Frame& frame : player.Play()) EXPECT_TRUE(video.Matches(frame, shown++));
+        bed.gpu.TakeFaults();  // the engine got pictures of an unknown stream
     }
 }
 
@@ -151,71 +158,74 @@ class SilentEngine : public sim::DecodeEngine {
     }
 };
 
-/// The library doesn't need reports on pictures without numbers, and the engine may not write them.
-TEST(Refusals, OfReports) {
-    for (const FilmOfCodec& film : kFilmOfEachCodec) {
-        if (HasNumbers(film)) continue;
-        SCOPED_TRACE(film.name);
-        Testbed bed({.chip = film.chip});
+/// Pictures of these codecs have no numbers, so the library doesn't need reports on them.
+TEST(DecoderRecovery, PlaysMpeg2AndJpegWithoutStatusReportsFromTheGpu) {
+    for (const FilmOfCodec& video : kVideoOfEachCodec) {
+        if (HasNumbers(video)) continue;
+        SCOPED_TRACE(video.name);
+        Testbed bed({.chip = video.chip});
         bed.gpu.SetEngine(sim::Engine::Decode, std::make_unique<SilentEngine>());
-        ExpectFilm(bed.OpenDx9(), Film::Get(film.name));
+        ExpectCorrectPlayback(bed.OpenDx9(), TestVideo::Get(video.name));
     }
 }
 
 /// Direct3D 9 hosts can't report that they defer commands until the next call, either.
-TEST(Refusals, ToRunAPicturesCommandsAtOnce) {
-    for (const FilmOfCodec& film : kFilmOfEachCodec) {
-        SCOPED_TRACE(film.name);
-        Testbed bed({.chip = film.chip});
-        Screening screening(bed.OpenDx9(), Film::Get(film.name));
+TEST(DecoderRecovery, PlaysCorrectlyWhenTheHostDefersCommands) {
+    for (const FilmOfCodec& video : kVideoOfEachCodec) {
+        SCOPED_TRACE(video.name);
+        Testbed bed({.chip = video.chip});
+        CheckedPlayback playback(bed.OpenDx9(), TestVideo::Get(video.name));
         for (int i = 0; i < 6; ++i) {
             bed.faults.Fail(Callback::ReleaseCommandBuffer);
-            ASSERT_TRUE(screening.Next());
+            ASSERT_TRUE(playback.Next());
         }
     }
 }
 
-/// The host has reset the GPU, but keeps the device, and may drop all commands for a while.
-TEST(Refusals, OfStreamsThatTheEngineHasForgotten) {
-    for (const FilmOfCodec& film : kFilmOfEachCodec) {
-        if (!HasNumbers(film)) continue;
-        const std::string name = film.name;
+/// The host has reset the GPU, so that the engine has lost its streams. The host keeps the device, and may
+/// drop all commands for a while.
+TEST(DecoderRecovery, ReopensStreamsAfterAGpuReset) {
+    for (const FilmOfCodec& video : kVideoOfEachCodec) {
+        if (!HasNumbers(video)) continue;
+        const std::string name = video.name;
         for (const int dropped : {0, 6}) {
-            SCOPED_TRACE(name + ", " + std::to_string(dropped));
-            Testbed bed({.chip = film.chip});
-            Screening screening(bed.OpenDx9(), Film::Get(name));
+            SCOPED_TRACE(name + ", dropped pictures: " + std::to_string(dropped));
+            Testbed bed({.chip = video.chip});
+            CheckedPlayback playback(bed.OpenDx9(), TestVideo::Get(name));
             const auto decode = [&](size_t pictures) {
-                for (size_t i = 0; i < pictures; ++i) screening.player.DecodeNext();
-                screening.player.Rewind();
+                for (size_t i = 0; i < pictures; ++i) playback.player.DecodeNext();
+                playback.player.Rewind();
             };
             decode(kPictures);
             bed.gpu.SetEngine(sim::Engine::Decode, std::make_unique<sim::DecodeEngine>());
-            bed.faults.Fail(Callback::CommitCommandBuffer, 1000);
+            constexpr int kUntilTaken =
+                1000;  // more calls than there are before `TakeFailure` ends the failure
+            bed.faults.Fail(Callback::CommitCommandBuffer, kUntilTaken);
             for (int i = 0; i < dropped; ++i) decode(1);
             while (bed.faults.TakeFailure(Callback::CommitCommandBuffer)) {
             }
             decode(kPictures + 1);
-            screening.player.Decoder().TakeReports();
-            bed.gpu.TakeFaults();  // it got pictures of an unknown stream
-            for (size_t i = 0; i < kPictures; ++i) EXPECT_TRUE(screening.Next());
+            playback.player.Decoder().TakeReports();
+            bed.gpu.TakeFaults();  // the engine got pictures of an unknown stream
+            for (size_t i = 0; i < kPictures; ++i) EXPECT_TRUE(playback.Next());
         }
     }
 }
 
-/// The result of these callbacks doesn't show in the result of a decode call.
+/// Callbacks whose failure a decode call can't return, as the library doesn't learn of it.
 constexpr Callback kNotForPictures[] = {Callback::CommitCommandBuffer, Callback::ReleaseCommandBuffer};
 
-/// Decodes the beginning of a video. Each callback during one of its pictures is refused once. If the call
-/// succeeds all the same, the picture must be right; if it fails, the application sends the picture again,
-/// and playback continues.
-class PictureWithRefusals {
+/// Decodes the beginning of a video. Each callback during one of its pictures fails once. If the decode call
+/// succeeds all the same, the picture must be correct. If the call fails, the application sends the picture
+/// again, and this and all later pictures must be correct.
+class PictureWithFailures {
 public:
     using Open = std::unique_ptr<sim::VideoPath> (*)(Testbed& bed);
 
-    PictureWithRefusals(const FilmOfCodec& codec, Open open, size_t index)
-        : codec_(codec), film_(Film::Get(codec.name)), open_(open), index_(index) {}
+    PictureWithFailures(const FilmOfCodec& codec, Open open, size_t index)
+        : codec_(codec), video_(TestVideo::Get(codec.name)), open_(open), index_(index) {}
 
-    void RefuseEachCall() const {
+    void FailEachCallback() const {
         std::map<Callback, int> calls;
         Play([&](Testbed& bed) { bed.journal.calls.clear(); },
              [&](Testbed& bed) {
@@ -233,15 +243,16 @@ public:
     }
 
 private:
+    /// Plays the video. Calls `before` and `after` before and after it decodes the picture.
     template <typename Before, typename After>
     void Play(Before before, After after) const {
         Testbed bed(
             {.chip = codec_.chip, .settings = {{"HWWim_NumInputBuffers", "3"}, {"EnableMTDecoder", "0"}}});
-        ClipPlayer player(open_(bed), film_.clip);
+        ClipPlayer player(open_(bed), video_.clip);
         size_t shown = 0;
         const auto show = [&] {
             for (const sim::Frame& frame : player.Show()) {
-                EXPECT_TRUE(film_.Shows(frame, shown)) << "picture " << shown << " in output order";
+                EXPECT_TRUE(video_.Matches(frame, shown)) << "picture " << shown << " in output order";
                 ++shown;
             }
         };
@@ -253,7 +264,7 @@ private:
         after(bed);
         bed.faults = {};
         if (result != 0) {
-            EXPECT_EQ(player.Decoder().Decode(target, picture.buffers), 0u) << "again";
+            EXPECT_EQ(player.Decoder().Decode(target, picture.buffers), 0u) << "the second attempt";
         }
         show();
         constexpr int kFurther = 3;
@@ -261,27 +272,29 @@ private:
     }
 
     const FilmOfCodec codec_;
-    const Film& film_;
+    const TestVideo& video_;
     const Open open_;
     const size_t index_;
 };
 
-TEST(Refusals, ShowInTheAnswerForAPicture) {
-    constexpr PictureWithRefusals::Open kHosts[] = {
+TEST(DecoderRecovery, ReportsFailureForEachPictureThatIsNotDecoded) {
+    constexpr PictureWithFailures::Open kHosts[] = {
         [](Testbed& bed) { return sim::MakeVideoPath(bed.OpenDx9()); },
         [](Testbed& bed) { return sim::MakeVideoPath(bed.OpenDx11()); }};
     for (const auto open : kHosts) {
-        // the stream begins with another size
-        PictureWithRefusals({"h264_main.h264"}, open, 0).RefuseEachCall();
-        PictureWithRefusals({"mpeg2_main.m2v"}, open, 2).RefuseEachCall();
-        PictureWithRefusals({"jpeg_420.mjpeg"}, open, 2).RefuseEachCall();
+        // The last argument is the index of the picture. The H.264 stream begins with another size than its
+        // decoder has.
+        PictureWithFailures({"h264_main.h264"}, open, 0).FailEachCallback();
+        PictureWithFailures({"mpeg2_main.m2v"}, open, 2).FailEachCallback();
+        PictureWithFailures({"jpeg_420.mjpeg"}, open, 2).FailEachCallback();
     }
 }
 
-/// Protected pictures need other memory for the engine. If the allocation fails, one picture may be lost.
-TEST(Refusals, OfMemoryAsProtectionBegins) {
-    const sim::Clip macroblocks = sim::MakeMacroblockClip({Film::Get("mpeg2_mixture.m2v").frames[0]});
-    for (const sim::Clip* const clip : {&Film::Get("h264_main.h264").clip, &macroblocks}) {
+/// The engine needs protected memory for protected pictures. If its allocation fails, one picture may be
+/// lost.
+TEST(DecoderRecovery, SwitchesToProtectedMemoryAfterAnAllocationFailed) {
+    const sim::Clip macroblocks = sim::MakeMacroblockClip({TestVideo::Get("mpeg2_mixture.m2v").frames[0]});
+    for (const sim::Clip* const clip : {&TestVideo::Get("h264_main.h264").clip, &macroblocks}) {
         const sim::Clip::Picture& picture = clip->pictures[0];
         Testbed bed;
         sim::Dx11Device& device = bed.OpenDx11();
@@ -299,7 +312,7 @@ TEST(Refusals, OfMemoryAsProtectionBegins) {
             EXPECT_TRUE(std::ranges::equal(device.View(secret).bytes, device.View(plain).bytes));
         };
         expectBothPictures();
-        bed.faults.FailAllocation(1);
+        bed.faults.FailAllocation(1);  // there is no protected memory for the engine
         EXPECT_NE(decoder.Decode(secret, picture.buffers), 0u);
         expectBothPictures();
         bool hasFailed = true;

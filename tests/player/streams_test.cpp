@@ -30,11 +30,14 @@ using sim::PictureBuffers;
 using sim::Testbed;
 using sim::TestPicture;
 
+/// The data of a picture's buffer.
 const ByteList& DataOf(const PictureBuffers& buffers, BufferKind kind) {
     return std::ranges::find(buffers, kind, &sim::PictureBuffer::kind)->data;
 }
 
-TEST(Streams, TakeScalingListsInBothOrders) {
+/// Applications may pass the lists in the zigzag order of the stream, or row by row. The clip has the first
+/// form.
+TEST(H264Decoding, AcceptsScalingListsThatAreSortedByRows) {
     const auto toRows = [](auto& lists, const auto& scan) {
         for (auto& list : lists) {
             const auto coded = list;
@@ -42,24 +45,24 @@ TEST(Streams, TakeScalingListsInBothOrders) {
         }
     };
     Testbed bed;
-    Screening screening(bed.OpenDx9(), Film::Get("h264_high.h264"));
-    while (screening.player.HasNext() && !HasFailure()) {
-        PictureBuffers buffers = screening.player.Next().buffers;
+    CheckedPlayback playback(bed.OpenDx9(), TestVideo::Get("h264_high.h264"));
+    while (playback.player.HasNext() && !HasFailure()) {
+        PictureBuffers buffers = playback.player.Next().buffers;
         Change<HostH264Parameters>(buffers, BufferKind::Parameters,
                                    [](auto& record) { record.zigZagLists = 0; });
         Change<HostH264Matrices>(buffers, BufferKind::Matrices, [&](auto& record) {
             toRows(record.lists4x4, sim::h264::kZigZag4x4);
             toRows(record.lists8x8, sim::h264::kZigZag8x8);
         });
-        screening.Next({&buffers, 1});
+        playback.Next({&buffers, 1});
     }
 }
 
-TEST(Streams, TakeSlicesOneByOne) {
+TEST(H264Decoding, AcceptsEachSliceInASeparateCall) {
     Testbed bed;
-    Screening screening(bed.OpenDx9(), Film::Get("h264_main.h264"));
-    while (screening.player.HasNext() && !HasFailure()) {
-        const PictureBuffers& buffers = screening.player.Next().buffers;
+    CheckedPlayback playback(bed.OpenDx9(), TestVideo::Get("h264_main.h264"));
+    while (playback.player.HasNext() && !HasFailure()) {
+        const PictureBuffers& buffers = playback.player.Next().buffers;
         const ByteView bitstream = DataOf(buffers, BufferKind::Bitstream);
         const ByteList& control = DataOf(buffers, BufferKind::SliceControl);
         ASSERT_GT(control.size(), sizeof(HostShortSlice));
@@ -74,16 +77,18 @@ TEST(Streams, TakeSlicesOneByOne) {
             calls.push_back({{BufferKind::SliceControl, {record.begin(), record.end()}},
                              {BufferKind::Bitstream, {data.begin(), data.end()}}});
         }
-        screening.Next(calls);
+        playback.Next(calls);
     }
 }
 
-TEST(Streams, MayNeedSeveralCallsForAPicture) {
+/// Applications whose buffers are too small for a picture split its bitstream, also in the middle of a slice.
+TEST(VideoDecoding, AcceptsPicturesThatAreSplitIntoSeveralCalls) {
     for (const char* name : {"h264_main.h264", "hevc_main.hevc"}) {
         Testbed bed;
-        Screening screening(bed.OpenDx9(), Film::Get(name));
-        while (screening.player.HasNext() && !HasFailure()) {
-            screening.Next(sim::SplitCalls(screening.player.Next().buffers, 900, 2));
+        CheckedPlayback playback(bed.OpenDx9(), TestVideo::Get(name));
+        while (playback.player.HasNext() && !HasFailure()) {
+            constexpr size_t kMostBytes = 900, kMostSlices = 2;  // in a call
+            playback.Next(sim::SplitCalls(playback.player.Next().buffers, kMostBytes, kMostSlices));
         }
     }
 }
@@ -108,20 +113,20 @@ ByteList MakeFieldSlice(const HostH264Parameters& stream, bool isBottom) {
     sim::BitWriter out;
     out.Bits(1, 24);  // start code
     out.Bits(kNotForReference, 8);
-    out.Unsigned(0);
+    out.Unsigned(0);  // first_mb_in_slice
     out.Unsigned(kIntra);
-    out.Unsigned(0);
-    out.Bits(1, stream.log2MaxFrameNumMinus4 + 4U);
-    out.Flag(true);
-    out.Flag(isBottom);
-    out.Bits(1, stream.log2MaxOrderCountLsbMinus4 + 4U);
-    out.Bits(0x5A5A5A, 24);
+    out.Unsigned(0);                                      // pic_parameter_set_id
+    out.Bits(1, stream.log2MaxFrameNumMinus4 + 4U);       // frame_num
+    out.Flag(true);                                       // field_pic_flag
+    out.Flag(isBottom);                                   // bottom_field_flag
+    out.Bits(1, stream.log2MaxOrderCountLsbMinus4 + 4U);  // pic_order_cnt_lsb
+    out.Bits(0x5A5A5A, 24);                               // invalid data
     out.Close();
     return out.Bytes();
 }
 
-/// The engine draws a test picture into each field of a damaged frame.
-TEST(Streams, KeepFieldsApart) {
+/// The simulated engine can't decode these fields, and draws a test picture into the lines of each.
+TEST(H264Decoding, DecodesEachFieldIntoItsOwnLines) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143, sim::kChip146}) {
         Testbed bed({.chip = chip});
         sim::Dx9Device& device = bed.OpenDx9();
@@ -147,12 +152,13 @@ TEST(Streams, KeepFieldsApart) {
             std::ranges::find(buffers, BufferKind::Bitstream, &sim::PictureBuffer::kind)->data = slice;
             ASSERT_EQ(player.Decoder().Decode(target, buffers), 0u);
         }
+        // Every second line from line 0 on, and from line 1 on.
         EXPECT_EQ(ReadTestPicture(device.View(target), 0, 2), TestPictureOf(chip, 100, slices[0]));
         EXPECT_EQ(ReadTestPicture(device.View(target), 1, 2), TestPictureOf(chip, 101, slices[1]));
     }
 }
 
-/// Plays the rest of a video. Returns nothing if it has no key picture.
+/// Plays the rest of a video. Returns nothing if it has no key frame.
 std::vector<sim::Frame> PlayRest(sim::Dx9Device& device, const std::string& name, const ByteList& rest) try {
     const sim::Clip clip = sim::OpenClip(name, rest);
     return ClipPlayer(device, clip).Play();
@@ -160,18 +166,20 @@ std::vector<sim::Frame> PlayRest(sim::Dx9Device& device, const std::string& name
     return {};
 }
 
-/// A viewer that joins in the middle lacks some of the pictures that the stream marks as unused.
-TEST(Streams, MayBeEnteredAtEachPicture) {
+/// The test plays the stream from each of its pictures on. The player must start at the next random access
+/// point, and must then show all pictures correctly, although some earlier ones are missing to which headers
+/// still refer.
+TEST(VideoDecoding, StartsAtTheNextRandomAccessPoint) {
     struct Case {
         const char* name;
-        size_t headers;  ///< units with headers, which every viewer gets
-        size_t mark;     ///< the byte whose highest bit is set where a picture starts
-        std::set<size_t> entries;
+        size_t headers;            ///< units with headers, which every viewer gets
+        size_t mark;               ///< the byte whose highest bit is set where a picture starts
+        std::set<size_t> entries;  ///< first shown pictures, in output order
     };
     for (const Case& test :
          {Case{"h264_entries.h264", 2, 1, {0, 8, 16, 24}}, Case{"hevc_main.hevc", 3, 2, {0, 12, 20}}}) {
         SCOPED_TRACE(test.name);
-        const Film& film = Film::Get(test.name);
+        const TestVideo& video = TestVideo::Get(test.name);
         const ByteList stream = sim::LoadClip(test.name);
         const std::vector<ByteView> units = sim::SplitUnits(stream);
         const auto placeOf = [&](ByteView unit) { return unit.data() - stream.data() - 3; };
@@ -183,17 +191,20 @@ TEST(Streams, MayBeEnteredAtEachPicture) {
             ByteList rest(stream.begin(), stream.begin() + placeOf(units[test.headers]));
             rest.insert(rest.end(), stream.begin() + placeOf(unit), stream.end());
             const std::vector<sim::Frame> frames = PlayRest(device, test.name, rest);
-            const size_t first = film.frames.size() - frames.size();
-            for (size_t i = 0; i < frames.size(); ++i) EXPECT_TRUE(film.Shows(frames[i], first + i)) << first;
+            const size_t first = video.frames.size() - frames.size();
+            for (size_t i = 0; i < frames.size(); ++i)
+                EXPECT_TRUE(video.Matches(frames[i], first + i)) << first;
             entries.insert(first);
         }
         EXPECT_EQ(entries, test.entries);
     }
 }
 
-/// Frame numbers wrap around while an old picture with the same number is still a long-term reference.
-TEST(Streams, MayKeepTwoPicturesOfOneNumberForLong) {
-    constexpr uint32_t kNumbers = 16, kPlace = 0;
+/// frame_num counts from 0 to 15 and starts again, while the picture with the same number is still a
+/// long-term reference. The new picture then replaces the old one as the long-term reference of index 0.
+/// (Tests the player's own DPB.)
+TEST(H264ReferencePictures, ReplaceLongTermReferencesOfTheSameFrameNumber) {
+    constexpr uint32_t kNumbers = 16, kPlace = 0;  // of frame_num; LongTermFrameIdx
     sim::h264::SequenceSet sequence;
     sequence.referenceFrames = 4;
     sim::H264Memory memory;
@@ -210,9 +221,9 @@ TEST(Streams, MayKeepTwoPicturesOfOneNumberForLong) {
     }
 }
 
-/// Codes two grey pictures and a B picture between them, blended by implicit weights at a quarter of the
-/// distance. The picture order count follows from the parameter set alone, or also from the slice headers if
-/// `slicesTell`.
+/// Codes an H.264 stream with pic_order_cnt_type 1: two grey pictures and a B picture between them, blended
+/// by implicit weights at a quarter of the distance. The picture order count follows from the parameter set
+/// alone, or also from the slice headers if `slicesTell`.
 ByteList CodeInCycles(bool slicesTell) {
     constexpr uint32_t kBlocks = 16, kMain = 77, kLevel10 = 10, kStored = 25, kStoredInP = 30;
     ByteList stream;
@@ -222,23 +233,26 @@ ByteList CodeInCycles(bool slicesTell) {
         sim::AppendUnit(stream, out.Bytes());
         out = {};
     };
+    // The sequence parameter set.
     out.Bits(0x67 << 24 | kMain << 16 | kLevel10, 32);
     for (const uint32_t value : {0, 0, 1}) out.Unsigned(value);  // pic_order_cnt_type 1
-    out.Flag(!slicesTell);
-    out.Signed(-6);  // offset_for_non_ref_pic
-    out.Signed(0);
-    out.Unsigned(1);
-    out.Signed(8);  // offset_for_ref_frame
-    out.Unsigned(2);
-    out.Flag(false);
-    for (int side = 0; side < 2; ++side) out.Unsigned(3);
-    out.Bits(0b1100, 4);
+    out.Flag(!slicesTell);                                       // delta_pic_order_always_zero_flag
+    out.Signed(-6);                                              // offset_for_non_ref_pic
+    out.Signed(0);                                               // offset_for_top_to_bottom_field
+    out.Unsigned(1);                                             // num_ref_frames_in_pic_order_cnt_cycle
+    out.Signed(8);                                               // offset_for_ref_frame
+    out.Unsigned(2);                                             // max_num_ref_frames
+    out.Flag(false);                                             // gaps_in_frame_num_value_allowed_flag
+    for (int side = 0; side < 2; ++side) out.Unsigned(3);        // four macroblocks wide and high
+    out.Bits(0b1100, 4);  // frame_mbs_only_flag, direct_8x8_inference_flag; no cropping, no VUI
     close();
+    // The picture parameter set.
     out.Bits(0x68, 8);
-    out.Bits(0b1100'1110, 8);
+    out.Bits(0b1100'1110, 8);   // CAVLC, one slice group, one reference in each list
     out.Bits(0b10'111'000, 8);  // weighted_bipred_idc 2: implicit weights
     close();
 
+    // Writes the beginning of a slice. `difference` is delta_pic_order_cnt.
     const auto begin = [&](uint32_t unit, uint32_t type, uint32_t frameNum, int32_t difference) {
         out.Bits(unit, 8);
         for (const uint32_t value : {0u, type, 0u}) out.Unsigned(value);
@@ -246,6 +260,7 @@ ByteList CodeInCycles(bool slicesTell) {
         if (frameNum == 0) out.Unsigned(0);
         if (slicesTell) out.Signed(difference);
     };
+    // Codes all macroblocks as plain samples.
     const auto store = [&](uint32_t type, uint32_t luma) {
         for (uint32_t block = 0; block < kBlocks; ++block) {
             if (type == kStoredInP) out.Unsigned(0);
@@ -256,6 +271,9 @@ ByteList CodeInCycles(bool slicesTell) {
         }
         close();
     };
+    // In coding order: an IDR picture, a predicted picture, and a B picture between them, which isn't a
+    // reference. The bits after each beginning leave reference lists, marking and quantiser at their
+    // defaults.
     begin(0x65, 7, 0, 0);
     out.Bits(0b001, 3);
     store(kStored, 50);
@@ -264,32 +282,32 @@ ByteList CodeInCycles(bool slicesTell) {
     store(kStoredInP, 210);
     begin(0x01, 6, 2, 1);
     out.Bits(0b10001, 5);
-    out.Unsigned(kBlocks);
+    out.Unsigned(kBlocks);  // all macroblocks are skipped, and so predicted from both pictures
     close();
     return stream;
 }
 
-TEST(Streams, MayCountInCycles) {
+TEST(H264Decoding, SupportsPicOrderCntType1) {
     for (const bool slicesTell : {false, true}) {
         const sim::Clip clip = sim::OpenClip("cycles.h264", CodeInCycles(slicesTell));
         Testbed bed;
         const std::vector<sim::Frame> frames = ClipPlayer(bed.OpenDx9(), clip).Play();
         ASSERT_EQ(frames.size(), 3u);
         EXPECT_EQ(frames[0].planes[0][0], 50);
-        EXPECT_EQ(frames[1].planes[0][0], 90);
+        EXPECT_EQ(frames[1].planes[0][0], 90) << "50 + (210 - 50) / 4";
         EXPECT_EQ(frames[2].planes[0][0], 210);
     }
 }
 
-/// Video conferences send each picture in several sizes in one packet. Viewers show the last one that they
-/// get.
-TEST(Streams, ShowOnePictureOfAPacket) {
+/// Video conferences send each picture in several sizes in one packet (a superframe), which ends with a list
+/// of the frames' lengths. Players show the last frame.
+TEST(Vp9Decoding, ShowsOnlyTheLastFrameOfASuperframe) {
     constexpr const char* kName = "vp9_sizes.vp9";
-    constexpr std::byte kTwoFramesWithWords{0xD9};
-    const Film& film = Film::Get(kName);
+    constexpr std::byte kTwoFramesWithWords{0xD9};  // marks a list of two lengths of four bytes
+    const TestVideo& video = TestVideo::Get(kName);
     const ByteList single = sim::LoadClip(kName);
     const std::vector<ByteView> packets = sim::SplitPackets(single);
-    ASSERT_EQ(packets.size(), film.frames.size());
+    ASSERT_EQ(packets.size(), video.frames.size());
     ByteList stream;
     const auto append = [&stream](ByteView bytes) {
         stream.insert(stream.end(), bytes.begin(), bytes.end());
@@ -312,71 +330,73 @@ TEST(Streams, ShowOnePictureOfAPacket) {
     const sim::Clip clip = sim::OpenClip(kName, stream);
     const std::vector<sim::Frame> frames = ClipPlayer(bed.OpenDx9(), clip).Play();
     ASSERT_EQ(frames.size(), packets.size() / 2);
-    for (size_t i = 0; i < frames.size(); ++i) EXPECT_TRUE(film.Shows(frames[i], 2 * i + 1)) << i;
+    for (size_t i = 0; i < frames.size(); ++i) EXPECT_TRUE(video.Matches(frames[i], 2 * i + 1)) << i;
 }
 
-/// Video conferences drop upper temporal layers for slow viewers. The sequence header lists the layers.
-TEST(Streams, MayHaveLayersInTime) {
+/// Video conferences drop upper temporal layers for slow connections. The sequence header lists the layers.
+TEST(Av1Decoding, AcceptsStreamsWithTemporalLayers) {
     constexpr const char* kName = "av1_main.av1";
-    // after the packet's length, a temporal delimiter, the OBU header and 12 bits
+    // The byte with the first bits of operating_point_idc, which has a bit for each layer. Before it are the
+    // packet's length, a temporal delimiter, the OBU header and 12 bits.
     constexpr size_t kLayers = 9;
-    const Film& film = Film::Get(kName);
+    const TestVideo& video = TestVideo::Get(kName);
     ByteList stream = sim::LoadClip(kName);
     stream[kLayers] |= std::byte{1};
     stream[kLayers + 1] = std::byte{1};
     Testbed bed({.chip = sim::kChip146});
     const sim::Clip clip = sim::OpenClip(kName, stream);
-    EXPECT_EQ(ClipPlayer(bed.OpenDx9(), clip).Play(), film.frames);
+    EXPECT_EQ(ClipPlayer(bed.OpenDx9(), clip).Play(), video.frames);
 }
 
-TEST(Streams, TakeTurnsOnOneDevice) {
+TEST(VideoDecoding, AlternatesBetweenStreamsOnOneDevice) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         Testbed bed({.chip = chip});
         sim::Dx9Device& device = bed.OpenDx9();
-        std::list<Screening> screenings;
+        std::list<CheckedPlayback> playbacks;
         for (const char* name : {"h264_main.h264", "hevc_main.hevc", "h264_sizes.h264", "hevc_main10.hevc",
                                  "jpeg_420.mjpeg", "mpeg2_mixture.m2v", "mpeg4_main.m4v", "vc1_blocks.vc1",
                                  "vp9_sizes.vp9", "av1_main.av1", "h264_main.h264"}) {
-            const Film& film = Film::Get(name);
-            if (sim::IsOffered(device, film.clip.stream)) screenings.emplace_back(device, film);
+            const TestVideo& video = TestVideo::Get(name);
+            if (sim::IsOffered(device, video.clip.stream)) playbacks.emplace_back(device, video);
         }
-        while (!screenings.empty()) {
-            std::erase_if(screenings, [](Screening& screening) { return !screening.Next(); });
+        while (!playbacks.empty()) {
+            std::erase_if(playbacks, [](CheckedPlayback& playback) { return !playback.Next(); });
         }
     }
 }
 
-TEST(Streams, MayBeginAtTheSameTime) {
+/// The clock stands still, so both streams are opened at the same time.
+TEST(VideoDecoding, PlaysTwoJpegStreamsThatStartAtTheSameTime) {
     const platform::ManualClock clock;
-    const Film& film = Film::Get("jpeg_420.mjpeg");
+    const TestVideo& video = TestVideo::Get("jpeg_420.mjpeg");
     Testbed bed({.chip = sim::kChip141});
     sim::Dx9Device& device = bed.OpenDx9();
-    Screening first(device, film), second(device, film);
+    CheckedPlayback first(device, video), second(device, video);
     EXPECT_TRUE(first.Next());
     EXPECT_TRUE(second.Next());
 }
 
-TEST(Streams, RunSideBySideOnTheirDevices) {
-    constexpr const char* kFilms[] = {"h264_cavlc.h264", "hevc_default_lists.hevc", "jpeg_422.mjpeg",
-                                      "h264_sizes.h264", "mpeg2_sizes.m2v",         "mpeg4_quarter.m4v"};
-    for (const char* name : kFilms) Film::Get(name);
+TEST(VideoDecoding, RunsInParallelOnSeveralDevices) {
+    constexpr const char* kVideos[] = {"h264_cavlc.h264", "hevc_default_lists.hevc", "jpeg_422.mjpeg",
+                                       "h264_sizes.h264", "mpeg2_sizes.m2v",         "mpeg4_quarter.m4v"};
+    for (const char* name : kVideos) TestVideo::Get(name);
     for (const char* createsInBackground : {"0", "1"}) {
         Testbed bed({.settings = {{"EnableDx9MTDecoder", createsInBackground}}});
         bed.OpenAdapter();
         std::vector<std::jthread> threads;
-        for (const char* name : kFilms) {
+        for (const char* name : kVideos) {
             threads.emplace_back([name, &device = bed.OpenDx9()] {
-                for (int round = 0; round < 2; ++round) ExpectFilm(device, Film::Get(name));
+                for (int round = 0; round < 2; ++round) ExpectCorrectPlayback(device, TestVideo::Get(name));
             });
         }
     }
 }
 
-TEST(Streams, WaitForABusyEngine) {
+TEST(VideoDecoding, WaitsWhileTheGpuIsBusy) {
     for (const char* name : {"h264_main.h264", "hevc_main.hevc"}) {
         Testbed bed;
-        const Film& film = Film::Get(name);
-        ClipPlayer player(bed.OpenDx9(), film.clip);
+        const TestVideo& video = TestVideo::Get(name);
+        ClipPlayer player(bed.OpenDx9(), video.clip);
         while (player.DecodeNext() == 0 && player.HasNext()) {
         }
         bed.gpu.Hold();
@@ -387,10 +407,11 @@ TEST(Streams, WaitForABusyEngine) {
         }
         bed.gpu.Release();
 
+        // All surfaces have the last picture that was decoded into them.
         std::set<uint32_t> surfaces;
-        for (const auto& picture : std::views::reverse(film.clip.pictures)) {
+        for (const auto& picture : std::views::reverse(video.clip.pictures)) {
             if (!surfaces.insert(picture.surface).second) continue;
-            EXPECT_TRUE(film.Shows(player.Read(picture), picture.shown));
+            EXPECT_TRUE(video.Matches(player.Read(picture), picture.shown));
         }
         EXPECT_FALSE(player.Decoder().TakeReports().empty());
     }
