@@ -16,7 +16,7 @@ namespace {
 
 using sim::Testbed;
 
-TEST(Adapter, OpensAndClosesRepeatedlyOnEachGpuFamily) {
+TEST(GpuAdapter, OpensAndClosesRepeatedlyOnEachGpuFamily) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Testbed bed({.chip = chip});
         for (int i = 0; i < 30; ++i) {
@@ -28,7 +28,7 @@ TEST(Adapter, OpensAndClosesRepeatedlyOnEachGpuFamily) {
     }
 }
 
-TEST(Adapter, OpensOnSeveralThreadsAtOnce) {
+TEST(GpuAdapter, OpensOnSeveralThreadsAtOnce) {
     Testbed bed({.settings = {{"DebugLogLevels", "01"}}});
     std::vector<std::thread> threads;
     for (int i = 0; i < 4; ++i) {
@@ -43,7 +43,7 @@ TEST(Adapter, OpensOnSeveralThreadsAtOnce) {
     for (std::thread& thread : threads) thread.join();
 }
 
-TEST(Adapter, RefusesUnknownGpusAndInvalidHostRecords) {
+TEST(GpuAdapter, RefusesUnknownGpusAndInvalidHostRecords) {
     struct Case {
         const char* what;
         void (*spoil)(Testbed& bed);
@@ -65,7 +65,7 @@ TEST(Adapter, RefusesUnknownGpusAndInvalidHostRecords) {
     }
 }
 
-TEST(Adapter, SurvivesEachFailingAllocation) {
+TEST(GpuAdapter, SurvivesEachFailingAllocation) {
     Testbed bed({.settings = {{"Denoise", "5"}}});
     const void* records[] = {nullptr, &bed.recordB};
     size_t refused = 0;
@@ -90,7 +90,7 @@ TEST(Adapter, SurvivesEachFailingAllocation) {
     EXPECT_TRUE(bed.OpenAdapter());
 }
 
-TEST(Adapter, ForgetsTheGpusEnginesWhenTheLibraryIsUnloaded) {
+TEST(GpuAdapter, ForgetsTheListOfEnginesWhenTheLibraryIsUnloaded) {
     for (int attach = 0; attach < 2; ++attach) {
         Testbed bed;
         // The process learns from the first adapter which engine decodes, so only the second one has it.
@@ -99,7 +99,7 @@ TEST(Adapter, ForgetsTheGpusEnginesWhenTheLibraryIsUnloaded) {
     }
 }
 
-TEST(Adapter, ReturnsTheClocksOfTheHostsTable) {
+TEST(GpuAdapter, ReturnsTheClocksOfTheHostsTable) {
     Testbed bed;
     adapter_b::kClockTable[0].Put(bed.recordB, {111, 222});
     adapter_b::kClockTable[17].Put(bed.recordB, {0, 333});

@@ -162,7 +162,7 @@ TEST(DriverQueries, ConvertMemoryNamesSuchAsGddr5ToTypeCodes) {
     }
 }
 
-TEST(DriverQueries, TruncateFirmwareStringsThatHaveNoEnd) {
+TEST(DriverQueries, TruncateUnterminatedFirmwareStrings) {
     Computer computer;
     auto& [bed, faults, driver, device, info] = computer;
     // The driver fills three fields completely, without a zero at their end: version, part number and date.
@@ -215,7 +215,7 @@ TEST(DriverQueries, ReturnSizeRotationAndIndexOfConnectedDisplays) {
     EXPECT_EQ(info.GetDisplayTarget(4)->rotation, 180u) << "a wrong answer changes nothing";
 }
 
-TEST(DriverQueries, ReturnTheDriversDesktopSizeUntilTheSystemsIsRead) {
+TEST(DriverQueries, ReturnTheOperatingSystemsDesktopSizeOnceItWasRead) {
     Computer computer({.displays = {{1920, 1080, 32, 60, false}}});
     auto& [bed, faults, driver, device, info] = computer;
     info.RefreshDisplayTargets(device);
@@ -245,7 +245,7 @@ TEST(DriverQueries, ReturnConsistentValuesWhileAnotherThreadRefreshesThem) {
     refresher.join();
 }
 
-TEST(DriverQueries, PreferDisplaySizesFromTheHostsEventToTheDrivers) {
+TEST(DriverQueries, PreferDisplaySizesOfTheHostToThoseOfTheDriver) {
     Computer computer({.settings = {{"EnableMMDQueues", "0"}}});
     auto& [bed, faults, driver, device, info] = computer;
     info.RefreshDisplayTargets(device);
@@ -333,7 +333,7 @@ TEST(DriverQueries, PassAnswerBuffersOfTheSizeThatTheDriverExpects) {
     }
 }
 
-TEST(DriverQueries, OfferUnderlaysOnlyIfHostDisplayPlaneAndSettingAllow) {
+TEST(DriverQueries, ReportUnderlaySupportOnlyIfHostDeviceAndSettingAllowIt) {
     struct Case {
         bool host, overlay;
         const char* setting;

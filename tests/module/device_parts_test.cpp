@@ -28,7 +28,7 @@ struct Newer : ForAnyThread {
     Older& older;
 };
 
-TEST(DeviceParts, AreCreatedOnceAndDestroyedAfterThePartsThatUseThem) {
+TEST(PerDeviceSingletons, AreCreatedOnceAndDestroyedAfterObjectsThatUseThem) {
     std::string lastWords;
     Older::lastWords = &lastWords;
     sim::Testbed bed;

@@ -37,7 +37,7 @@ void ExpectPixelsWithinTheirRow(Host& host) {
             ASSERT_LT(sim::InTiles(byte), host.Row(surface, plane, 7).size()) << plane;
 }
 
-TEST(SimulatedDirect3D9Host, ReleasesSurfacesAlsoAfterTheirDevice) {
+TEST(SimulatedDirect3D9Host, ReleasesASurfaceAfterItsDeviceWasClosed) {
     const sim::LoadedLibrary library(MMD_LIBRARY);
     sim::OutsideHost host;
     MmdllHostRecord callbacks = host.Callbacks();
@@ -52,7 +52,7 @@ TEST(SimulatedDirect3D9Host, ReleasesSurfacesAlsoAfterTheirDevice) {
     entries.CloseAdapter(adapter);
 }
 
-TEST(SimulatedDirect3D11Host, ReleasesSurfacesAlsoAfterTheirDevice) {
+TEST(SimulatedDirect3D11Host, ReleasesASurfaceAfterItsDeviceWasClosed) {
     const sim::LoadedLibrary library(MMD_LIBRARY);
     sim::OutsideDx11Host host;
     const auto create = library.Find<decltype(MmdDxxCreateDevice)>("MmdDxxCreateDevice");

@@ -100,7 +100,7 @@ TEST(Direct3D11ShaderTestDevice, FillsLumaAndReturnsTheYuvToRgbMatrix) {
 
 /// Applications create the devices for compute kernels, encoders and shader tests like decoders, with
 /// profiles of their own. Their decode calls do nothing; whether these succeed depends on the profile.
-TEST(Direct3D11NonVideoDecoders, AnswerDecodeCallsWithoutDecoding) {
+TEST(Direct3D11ComputeAndTestDevices, ReturnFixedResultsForDecodeCalls) {
     // columns: profile, result of the decode calls, result of an extension call without a command
     for (const auto& [profile, answer, toNoCommand] :
          {std::tuple(private_device::kCompute, kOk, kInvalidArgument),

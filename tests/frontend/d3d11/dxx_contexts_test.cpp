@@ -38,7 +38,7 @@ TEST(Direct3D11EngineContext, RequestsClocksAfterTheEngineIsRegistered) {
 }
 
 /// If one step fails, the steps before it are undone; otherwise the test bed reports a leak.
-TEST(Direct3D11EngineContext, ReleasesEverythingWhenAStepOfOpeningFails) {
+TEST(Direct3D11EngineContext, ReleasesContextAndStreamWhenOpeningFails) {
     struct Case {
         const char* what;
         EngineKind kind;
@@ -73,7 +73,7 @@ TEST(Direct3D11EngineContext, ReleasesEverythingWhenAStepOfOpeningFails) {
     }
 }
 
-TEST(Direct3D11EngineContext, FindsItsCommandAddressAfterTheHostRefusedTheFirstQuery) {
+TEST(Direct3D11EngineContext, AsksAgainWhenTheHostRefusesTheCommandAddress) {
     Testbed bed;
     GpuJobContext& context = bed.OpenDx11().Library()->MainWriter()->Context();
     bed.faults.Fail(Callback::DxxQueryContext);

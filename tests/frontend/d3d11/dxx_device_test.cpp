@@ -457,7 +457,7 @@ TEST(Direct3D11Device, DecodesCorrectlyWhileOtherThreadsOpenAndCloseDevices) {
 
 /// `ExclusiveWork` stands for another thread that creates an encoder. A decoder that ends meanwhile must not
 /// count as work for which later decoders wait.
-TEST(Direct3D11Device, CanCreateDecodersAfterOneWasDestroyedDuringOtherWork) {
+TEST(Direct3D11Device, DoesNotWaitForADecoderThatWasDestroyedDuringOtherWork) {
     Testbed bed;
     DxxDevice& device = *bed.OpenDx11().Library();
     auto decoder = std::make_unique<DxxDecoder>(device);

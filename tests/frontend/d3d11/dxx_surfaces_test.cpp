@@ -177,7 +177,8 @@ TEST(Direct3D11Surfaces, KeepCpuWritesWhenTheHostRefusesToCopyThemBack) {
         surface.AnnounceUse(VideoSurface::kReadUse);
         EXPECT_EQ(first, std::byte{9});
 
-        // The same for the other direction: the GPU has written, and its data are copied for the CPU.
+        // Now the GPU has written to the surface. If the host refuses to copy that for the CPU, the lock
+        // fails, and the next one gets the data.
         first = std::byte{5};
         surface.MarkWritten();
         bed.faults.Fail(Callback::DxxReleaseCommandBuffer, kBothTries);
@@ -219,7 +220,7 @@ struct GivenData {
 } given;
 decltype(DxxRuntimeCallbacks::CreateContext) hostCreateContext = nullptr;
 
-TEST(Direct3D11Surfaces, PassTheCreatedContextsDataToTheHostsCopyFunction) {
+TEST(Direct3D11SurfaceCopies, PassPointersIntoTheContextsDataToTheHost) {
     sim::Testbed bed;
     sim::Dx11Device& device = bed.OpenDx11([](sim::Dx11Host::Records& records) {
         hostCreateContext = std::exchange(records.args.callbacks.CreateContext,

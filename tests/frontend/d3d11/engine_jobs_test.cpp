@@ -81,7 +81,7 @@ struct Entry {
 };
 constexpr uint32_t kNumbers = 1, kFirstSurface = 2, kSecondSurface = 3, kThirdSurface = 4;
 
-TEST(EngineMessageJobs, SendNumbersAndThreeSurfaceAddressesToTheEngine) {
+TEST(GpuEngineJobsByMessage, SendNumbersAndThreeSurfaceAddressesToTheEngine) {
     Application application(kMessageInterface);
     ASSERT_EQ(application.Send(kOpen), 0u);
     const auto job = application.Get<uint64_t>(kData);
@@ -139,7 +139,7 @@ TEST(EngineMessageJobs, SendNumbersAndThreeSurfaceAddressesToTheEngine) {
     EXPECT_EQ(sent, (std::vector<uint32_t>{3, 3, 3, kOpenMessage, kCloseMessage, kRunMessage}));
 }
 
-TEST(EngineMessageJobs, NegotiateTheVersionAndPassValuesToTheKernelDriver) {
+TEST(GpuEngineJobsByMessage, NegotiateTheVersionAndPassValuesToTheKernelDriver) {
     Application application(kMessageInterface);
     // The library's version is 1.0: the major one is in the high half. It isn't told to applications
     // before 1.0.
@@ -189,7 +189,7 @@ TEST(EngineMessageJobs, NegotiateTheVersionAndPassValuesToTheKernelDriver) {
     EXPECT_EQ(application.Send(kAskForValue), kFailed) << "without a place for the answer";
 }
 
-TEST(EngineMessageJobs, OpenOnTheSecondTryAfterTheHostRefusedTheFirst) {
+TEST(GpuEngineJobsByMessage, OpenOnTheSecondTryAfterTheHostRefusedTheFirst) {
     for (const sim::Callback refused :
          {sim::Callback::DxxCreateContext, sim::Callback::DxxGetCommandBuffer}) {
         SCOPED_TRACE(sim::NameOf(refused));
@@ -249,7 +249,7 @@ enum : uint32_t { kExchangeVersions = 100, kOpen, kClose, kGetLimits, kRun, kDoN
 constexpr uint32_t kFailed = 0x80000001, kInvalid = 0x80000003, kWrongVersion = 0x8000000A;
 constexpr size_t kJobSurfaces = 11;  // eight pictures that the engine reads, and three results
 
-TEST(EngineRegisterJobs, WriteNumbersAndSurfaceAddressesToTheRegisters) {
+TEST(GpuEngineJobsByRegister, WriteNumbersAndSurfaceAddressesToTheRegisters) {
     Application application(kRegisterInterface);
     ASSERT_EQ(application.Send(kOpen), 0u);
     const auto job = application.Get<uint64_t>(kData);
@@ -306,7 +306,7 @@ TEST(EngineRegisterJobs, WriteNumbersAndSurfaceAddressesToTheRegisters) {
     EXPECT_EQ(application.Send(kUnknownCommand), Application::kNoSuchCommand);
 }
 
-TEST(EngineRegisterJobs, LetOtherThreadsCreateSurfacesWhileTheyRun) {
+TEST(GpuEngineJobsByRegister, LetOtherThreadsCreateSurfacesWhileTheyRun) {
     Application application(kRegisterInterface);
     ASSERT_EQ(application.Send(kOpen), 0u);
     application.Put(kJob, application.Get<uint64_t>(kData));
@@ -323,7 +323,7 @@ TEST(EngineRegisterJobs, LetOtherThreadsCreateSurfacesWhileTheyRun) {
     job.join();
 }
 
-TEST(EngineRegisterJobs, FailOnOldGpusWithoutRegisterWrites) {
+TEST(GpuEngineJobsByRegister, FailOnOldGpusWithoutRegisterWrites) {
     Application application(kRegisterInterface, sim::kChip130);
     ASSERT_EQ(application.Send(kOpen), 0u);
     application.Put(kJob, application.Get<uint64_t>(kData));

@@ -222,7 +222,7 @@ double ChangeByText(const sim::Chip& chip, const Mixture& mixture) {
 class VideosUnderInvisibleLayers : public testing::TestWithParam<sim::Chip> {};
 
 /// Tests a twentieth of all combinations, or as many as MMD_MIXTURES says.
-TEST_P(VideosUnderInvisibleLayers, LookTheSameAsWithoutTheLayer) {
+TEST_P(VideosUnderInvisibleLayers, LookTheSameAsWithoutLayers) {
     constexpr double kVisible = 3,
                      kMost = 6;  // changes in 8-bit steps; few combinations may exceed the first
     constexpr size_t kUsual = kMixtures / 20,

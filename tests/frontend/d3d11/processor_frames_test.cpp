@@ -39,6 +39,11 @@ constexpr uint32_t kStudioPq = 13;  // colour space of HDR video
 constexpr uint32_t kHdr10 = 1;      // type of HDR metadata
 constexpr Color kWhite{255, 255, 255}, kBlack{};
 
+/// The user has set a gamma of 220 %. A luma of 80 is then shown as 146 on RGB outputs, and as 141 on YUV
+/// outputs.
+const std::vector<std::pair<std::string, std::string>> kUserGamma{
+    {"StaticGamma_ENABLE", "1"}, {"StaticGamma", "220"}, {"CmMode_StaticGamma", "1"}};
+
 /// The calls of one callback after the journal's first `first` calls.
 std::vector<sim::HostCall> CallsOf(const sim::Journal& journal, Callback callback, size_t first) {
     std::vector<sim::HostCall> found;
@@ -101,7 +106,7 @@ TEST(VideoProcessor, ShowsFullRangeVideoDescribedByColorSpaceOrByFlags) {
 }
 
 /// A video and partly overlapping layers above it.
-TEST(VideoProcessor, AllocatesNoMoreHeapMemoryWhenFramesWithLayersRepeat) {
+TEST(VideoProcessor, AllocatesNoHeapMemoryForRepeatedFramesWithLayers) {
     for (const auto& [chip, isInTiles] : {std::pair{sim::kChip130, false},
                                           {sim::kChip146, false},
                                           {sim::kChip130, true},
@@ -336,8 +341,7 @@ TEST(VideoProcessor, AppliesTheUsersGammaAndRangeOnceUnderAnyNumberOfLayers) {
 /// The user's gamma curve begins with a linear segment, at each size of the video.
 TEST(VideoProcessor, AppliesTheSameGammaNearBlackAtEachVideoSize) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip143}) {
-        Application app(chip, Application::kContent, /*rateConversion=*/0,
-                        {{"StaticGamma_ENABLE", "1"}, {"StaticGamma", "220"}, {"CmMode_StaticGamma", "1"}});
+        Application app(chip, Application::kContent, /*rateConversion=*/0, kUserGamma);
         const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
         const Ticket* const video = app.Input(app.Surface(sim::kNv12, 18));
         app.Set(&Table::SetAutoProcessing, kStream0, kOn);
@@ -399,7 +403,7 @@ TEST(VideoProcessor, ShowsRotatedVideosThatAreScaledBeyondTheLargestSurface) {
 
 /// A video whose colours are linear gradients, so a formula gives the colour at each point: blue changes from
 /// the left, red from the top.
-struct EvenColors {
+struct ColorGradients {
     using Place = std::array<double, 2>;  ///< distance from the upper left corner, to the right and down
 
     double first, step;  ///< value at the edge, and change for each pixel
@@ -435,7 +439,7 @@ struct EvenColors {
 TEST(VideoProcessor, ResamplesChromaForTheOutputsSitingAtEachRotation) {
     struct Space {
         uint32_t number;
-        EvenColors::Place chroma;
+        ColorGradients::Place chroma;
     };
     // The colour spaces of a pair differ only in their chroma siting. Each has its number, and the position
     // of a chroma sample among its four pixels.
@@ -445,7 +449,7 @@ TEST(VideoProcessor, ResamplesChromaForTheOutputsSitingAtEachRotation) {
                                                   {kLeft, kLeft},           {kWideLeft, kWideCorner},
                                                   {kWideCorner, kWideLeft}, {kWideCorner, kWideCorner}};
     constexpr HostRect kWindow{6, 4, 62, 46};
-    constexpr EvenColors kColors{40, 2.7};
+    constexpr ColorGradients kColors{40, 2.7};
     constexpr int32_t kEdge = 3;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
         for (const uint32_t format : {sim::kNv12, sim::kP010})
@@ -469,11 +473,11 @@ TEST(VideoProcessor, ResamplesChromaForTheOutputsSitingAtEachRotation) {
                         EXPECT_EQ(
                             app.Blit(app.Output(screen), {app.Input(kColors.Draw(app, format, had.chroma))}),
                             0u);
-                        EvenColors::Place off{};
+                        ColorGradients::Place off{};
                         int count = 0;
                         for (int32_t y = kEdge; y < std::min(height, int32_t(kHeight) - top) / 2 - kEdge; ++y)
                             for (int32_t x = kEdge; x < width / 2 - kEdge; ++x, ++count) {
-                                const EvenColors::Place shown = kColors.Shown(
+                                const ColorGradients::Place shown = kColors.Shown(
                                     {(2 * x + wanted.chroma[0]) * scale, (2 * y + wanted.chroma[1]) * scale},
                                     quarters);
                                 const auto row = app.device.View(screen).Row(1, uint32_t(top / 2 + y));
@@ -495,7 +499,7 @@ TEST(VideoProcessor, KeepsChromaOfRotatedVideosAlignedOnRgbOutputs) {
     struct Case {
         std::optional<uint32_t> space;  ///< empty: the application sets none
         uint32_t output;
-        EvenColors::Place chroma;
+        ColorGradients::Place chroma;
         double luma, blue, red;  ///< the value for a grey of 128, and the change for each step of chroma
         uint32_t format = sim::kNv12;
     };
@@ -505,7 +509,7 @@ TEST(VideoProcessor, KeepsChromaOfRotatedVideosAlignedOnRgbOutputs) {
                                {15, 17, {0.5, 0.5}, 130.4, 2.1418, 1.6787},
                                {{}, 0, {0.5, 1}, 130.4, 2.0172, 1.596},
                                {{}, 0, {0.5, 1}, 131, 2.0172, 1.596, sim::kP010}};
-    constexpr EvenColors kColors{90, 1.2};
+    constexpr ColorGradients kColors{90, 1.2};
     constexpr uint32_t kEdge = 6;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
         for (const Case& c : kCases)
@@ -521,11 +525,11 @@ TEST(VideoProcessor, KeepsChromaOfRotatedVideosAlignedOnRgbOutputs) {
                 const sim::SurfaceHandle screen = app.Surface(sim::kXrgb8888, 0);
                 EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(kColors.Draw(app, c.format, c.chroma))}),
                           0u);
-                EvenColors::Place off{};
+                ColorGradients::Place off{};
                 int count = 0;
                 for (uint32_t y = kEdge; y < std::min(height, kHeight) - kEdge; ++y)
                     for (uint32_t x = kEdge; x < width - kEdge; ++x, ++count) {
-                        const EvenColors::Place shown = kColors.Shown({x + 0.5, y + 0.5}, quarters);
+                        const ColorGradients::Place shown = kColors.Shown({x + 0.5, y + 0.5}, quarters);
                         const Color pixel = app.PixelAt(screen, x, y);
                         off[0] += 128 + (pixel[0] - c.luma) / c.blue - shown[0];
                         off[1] += 128 + (pixel[2] - c.luma) / c.red - shown[1];
@@ -575,8 +579,7 @@ TEST(VideoProcessor, SplitsTheScreenInDemoModeWhicheverStreamIsTheVideo) {
 /// The result is the same whichever of two videos is the first stream, also if they change their positions.
 TEST(VideoProcessor, AppliesTheUsersGammaToTwoVideosInAnyOrder) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130}) {
-        Application app(chip, Application::kContent, /*rateConversion=*/0,
-                        {{"StaticGamma_ENABLE", "1"}, {"StaticGamma", "220"}, {"CmMode_StaticGamma", "1"}});
+        Application app(chip, Application::kContent, /*rateConversion=*/0, kUserGamma);
         const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
         const Ticket* const video = app.Input(app.Surface(sim::kNv12, 80));
         const HostRect large{0, 0, 40, 48}, small{40, 0, 64, 48};
@@ -740,9 +743,7 @@ TEST(VideoProcessor, AppliesTheUsersGammaToSdrOutputsButNotToHdrOutputs) {
         const std::span<const Case> all(kCases);
         for (const auto& [space, source, display, format, value] : chip.family == 135 ? all.last(3) : all) {
             SCOPED_TRACE(testing::Message() << chip.family << ": " << space << " on " << display);
-            Application app(
-                chip, Application::kContent, /*rateConversion=*/0,
-                {{"StaticGamma_ENABLE", "1"}, {"StaticGamma", "220"}, {"CmMode_StaticGamma", "1"}});
+            Application app(chip, Application::kContent, /*rateConversion=*/0, kUserGamma);
             app.Set(&Table::SetColorSpace, kStream0, space);
             app.Set(&Table::SetOutputColorSpace, display);
             const sim::SurfaceHandle screen =
@@ -756,9 +757,8 @@ TEST(VideoProcessor, AppliesTheUsersGammaToSdrOutputsButNotToHdrOutputs) {
 }
 
 /// Applications create new processors during playback, for example if the window's size changes.
-TEST(VideoProcessor, AppliesTheUsersGammaAlsoAfterItWasCreatedAgain) {
-    Application app(sim::kChip120, Application::kContent, /*rateConversion=*/0,
-                    {{"StaticGamma_ENABLE", "1"}, {"StaticGamma", "220"}, {"CmMode_StaticGamma", "1"}});
+TEST(VideoProcessor, AppliesTheUsersGammaAfterBeingCreatedAgain) {
+    Application app(sim::kChip120, Application::kContent, /*rateConversion=*/0, kUserGamma);
     const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
     const Ticket *const output = app.Output(screen), *const video = app.Input(app.Surface(sim::kNv12, 80));
     for (int i = 0; i < 3; ++i) {
@@ -780,8 +780,7 @@ void ExpectLuma(Application& app, uint8_t video, int shown) {
 
 TEST(VideoProcessor, AppliesTheUsersGammaAfterTheApplicationsContrast) {
     constexpr uint32_t kContrast = 1;
-    Application app(sim::kChip130, Application::kContent, /*rateConversion=*/0,
-                    {{"StaticGamma_ENABLE", "1"}, {"StaticGamma", "220"}, {"CmMode_StaticGamma", "1"}});
+    Application app(sim::kChip130, Application::kContent, /*rateConversion=*/0, kUserGamma);
     app.Set(&Table::SetFilter, kStream0, kContrast, kOn, 150);
     ExpectLuma(app, 80, 166);
 }
@@ -789,8 +788,7 @@ TEST(VideoProcessor, AppliesTheUsersGammaAfterTheApplicationsContrast) {
 /// The first GPUs' gamma programs assume studio range.
 TEST(VideoProcessor, AppliesTheUsersGammaToFullRangeVideosOnOldGpus) {
     constexpr uint32_t kFullBt601 = 7;
-    Application app(sim::kChip110, Application::kContent, /*rateConversion=*/0,
-                    {{"StaticGamma_ENABLE", "1"}, {"StaticGamma", "220"}, {"CmMode_StaticGamma", "1"}});
+    Application app(sim::kChip110, Application::kContent, /*rateConversion=*/0, kUserGamma);
     for (const uint32_t stream : {0u, 1u}) app.Set(&Table::SetAutoProcessing, stream, kOn);
     app.Set(&Table::SetColorSpace, kStream0, kFullBt601);
     app.Set(&Table::SetOutputColorSpace, kFullBt601);
@@ -799,8 +797,7 @@ TEST(VideoProcessor, AppliesTheUsersGammaToFullRangeVideosOnOldGpus) {
 
 TEST(VideoProcessor, KeepsBlackAndWhiteOfBt2020VideosWithTheUsersGamma) {
     constexpr uint32_t kBt2020 = 15;
-    Application app(sim::kChip130, Application::kContent, /*rateConversion=*/0,
-                    {{"StaticGamma_ENABLE", "1"}, {"StaticGamma", "220"}, {"CmMode_StaticGamma", "1"}});
+    Application app(sim::kChip130, Application::kContent, /*rateConversion=*/0, kUserGamma);
     app.Set(&Table::SetColorSpace, kStream0, kBt2020);
     app.Set(&Table::SetOutputColorSpace, kBt2020);
     const sim::SurfaceHandle screen = app.Surface(sim::kNv12, 0);
@@ -851,7 +848,7 @@ TEST(VideoProcessor, ConvertsHdrVideosToStudioRangeRgbWithAndWithoutALayer) {
 }
 
 /// On RGB outputs in full range (0) and studio range (2), where black is 0 and 16.
-TEST(VideoProcessor, ShowsHdrVideosAtHalfTheirValuesWithHalfAlpha) {
+TEST(VideoProcessor, BlendsHdrVideosWithBlackAtHalfAlpha) {
     const HostRect middle{16, 12, 48, 36};
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120}) {
         for (const auto& [rgb, black] : {std::pair{0u, 0}, {2u, 16}}) {
@@ -991,7 +988,7 @@ TEST(VideoProcessor, ShowsBt2020VideosEquallyWithAndWithoutALayer) {
 }
 
 /// Older applications describe colours by bits.
-TEST(VideoProcessor, ConvertsToTheRangeInTheOutputsColorFlags) {
+TEST(VideoProcessor, ConvertsToFullOrStudioRangeByTheOutputsColorFlags) {
     constexpr uint32_t kStudioRgb = 0x2, kBt709 = 0x4, kFullYuv = 0x20,
                        kAll = kStudioRgb | kFullYuv;  // flags
     struct Case {
@@ -1338,7 +1335,7 @@ TEST(VideoProcessor, KeepsTheChromaOfEachFieldOfInterlacedYuy2Videos) {
     }
 }
 
-TEST(VideoProcessor, MakesNeighbouringPicturesResidentWithTheOutput) {
+TEST(VideoProcessor, MakesPreviousAndNextPicturesResidentTogetherWithTheOutput) {
     Application app;
     const Ticket* const output = app.Output(app.Surface(sim::kArgb8888, 0));
     std::array<const Ticket*, 3> pictures{};
@@ -1469,7 +1466,7 @@ TEST(VideoProcessor, ProtectsPicturesThatItKeepsForLaterFramesOfProtectedVideos)
 
 /// Unprotected pictures are shown without protected neighbours, which their work would read as black, and
 /// protected ones without unprotected neighbours.
-TEST(VideoProcessor, IgnoresNeighbouringPicturesWithDifferentProtection) {
+TEST(VideoProcessor, IgnoresPreviousAndNextPicturesWithDifferentProtection) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
         for (const uint32_t format : {sim::kNv12, sim::kYuy2})
             for (const bool isProtected : {false, true}) {
@@ -1689,8 +1686,8 @@ TEST(VideoProcessor, LetsNoLumaBleedInFromCroppedBlackBars) {
         }
 }
 
-/// The same for chroma, whose siting may change by a rotation or by the conversion of packed formats to
-/// 4:2:0.
+/// The cropped bars have another chroma than the video. Rotations, and conversions of packed formats to
+/// 4:2:0, change the chroma siting, so they read samples next to each other.
 TEST(VideoProcessor, LetsNoChromaBleedInFromCroppedBars) {
     struct Case {
         uint32_t format, output;
@@ -1758,7 +1755,8 @@ TEST(VideoProcessor, SharpensUpscaledVideosEquallyWithAndWithoutALayer) {
     }
 }
 
-/// The feature that keeps chroma within luma edges works also if it's the only one.
+/// The video's chroma changes 4 pixels to the right of its luma. The feature that corrects this must run even
+/// if it's the only one.
 TEST(VideoProcessor, CorrectsChromaBleedingAlsoUnderALayer) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip142}) {
         std::vector<int> colors;

@@ -162,7 +162,7 @@ TEST(HdrVideoProcessing, ShowsSdrWhiteAt80NitsWithEachDeveloperSetting) {
 }
 
 /// The application passes the background in the colour space of the output.
-TEST(HdrVideoProcessing, TakesTheBackgroundInTheOutputsColorSpace) {
+TEST(HdrVideoProcessing, DoesNotConvertTheBackgroundColor) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         ProcessorApplication app(chip);
         app.Set(&Table::SetOutputColorSpace, kLinearRgb);
@@ -679,7 +679,7 @@ TEST(HdrVideoProcessing, WritesTheSameColorsForBothEyesInStereo) {
         }
 }
 
-/// Also if each eye has a picture of its own.
+/// Each eye has a picture of its own; both are equal here, with a chroma edge in the middle.
 TEST(HdrVideoProcessing, KeepsChromaAlignedInBothOfSeparateStereoViews) {
     constexpr uint32_t kSeparate = 3;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {

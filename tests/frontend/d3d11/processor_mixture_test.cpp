@@ -600,7 +600,7 @@ TEST(VideoProcessor, AppliesBrightnessContrastHueAndSaturationByFormula) {
             }
 }
 
-TEST(VideoProcessor, AllocatesNoMoreHeapMemoryWhenRandomFramesRepeat) {
+TEST(VideoProcessor, AllocatesNoHeapMemoryForRepeatedRandomFrames) {
     const sim::SkippedPrograms quick;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip146})
         for (uint32_t seed = 0; seed < 24; ++seed) {

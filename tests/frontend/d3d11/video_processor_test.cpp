@@ -857,7 +857,7 @@ TEST(VideoProcessor, RefusesDestroyedSurfacesMissingViewsAndTooManyStreams) {
 }
 
 /// Without a list of neighbours, their number may be anything.
-TEST(VideoProcessor, IgnoresTheNumberOfNeighbouringPicturesWithoutTheirList) {
+TEST(VideoProcessor, IgnoresTheCountOfPreviousAndNextPicturesWithoutTheirList) {
     Application app;
     const Ticket* const output = app.Output(app.Surface(sim::kArgb8888, 0));
     const Ticket* const video = app.Input(app.Surface(sim::kNv12, 180));
@@ -991,7 +991,7 @@ TEST(VideoProcessor, DerivesLeftOrTopLeftChromaSitingFromTheColorSpace) {
 }
 
 /// GPUs of family 110 deinterlace a picture without its neighbours.
-TEST(VideoProcessor, ReportsDeinterlacingModesAndTheNeighbouringPicturesTheyNeed) {
+TEST(VideoProcessor, ReportsDeinterlacingModesAndHowManyOtherPicturesTheyNeed) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Application app(chip, {.frameFormat = 1, .inputWidth = kWidth, .inputHeight = kHeight});
         DxxRateConversion told;
