@@ -16,7 +16,7 @@ namespace {
 
 using sim::Testbed;
 
-TEST(AdapterCore, OpensEveryFamilyAgainAndAgain) {
+TEST(GpuAdapter, OpensAndClosesRepeatedlyOnEachGpuFamily) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Testbed bed({.chip = chip});
         for (int i = 0; i < 30; ++i) {
@@ -28,7 +28,7 @@ TEST(AdapterCore, OpensEveryFamilyAgainAndAgain) {
     }
 }
 
-TEST(AdapterCore, OpensOnSeveralThreadsAtOnce) {
+TEST(GpuAdapter, OpensOnSeveralThreadsAtOnce) {
     Testbed bed({.settings = {{"DebugLogLevels", "01"}}});
     std::vector<std::thread> threads;
     for (int i = 0; i < 4; ++i) {
@@ -43,28 +43,29 @@ TEST(AdapterCore, OpensOnSeveralThreadsAtOnce) {
     for (std::thread& thread : threads) thread.join();
 }
 
-TEST(AdapterCore, RefusesWhatItCannotDrive) {
+TEST(GpuAdapter, RefusesUnknownGpusAndInvalidHostRecords) {
     struct Case {
         const char* what;
         void (*spoil)(Testbed& bed);
     };
     const Case cases[] = {
-        {"family", [](Testbed& bed) { adapter_a::kFamily.Put(bed.recordA, 115); }},
-        {"revision", [](Testbed& bed) { adapter_a::kRevision.Put(bed.recordA, 255); }},
-        {"registry path", [](Testbed& bed) { adapter_a::kRegistryPath.Put(bed.recordA, "\\VIDEO"); }},
-        {"display pipes", [](Testbed& bed) { adapter_b::kPipeCount.Put(bed.recordB, 5); }},
+        {"unknown GPU family", [](Testbed& bed) { adapter_a::kFamily.Put(bed.recordA, 115); }},
+        {"unknown GPU revision", [](Testbed& bed) { adapter_a::kRevision.Put(bed.recordA, 255); }},
+        {"wrong registry path", [](Testbed& bed) { adapter_a::kRegistryPath.Put(bed.recordA, "\\VIDEO"); }},
+        {"too many display pipes", [](Testbed& bed) { adapter_b::kPipeCount.Put(bed.recordB, 5); }},
     };
     for (const Case& spoiled : cases) {
         Testbed bed({.chip = sim::kChip143});
         spoiled.spoil(bed);
         EXPECT_FALSE(bed.OpenAdapter()) << spoiled.what;
+        // The next adapter opens with correct records.
         bed.recordA = Testbed({.chip = sim::kChip143}).recordA;
         bed.recordB = Testbed({.chip = sim::kChip143}).recordB;
         EXPECT_TRUE(bed.OpenAdapter()) << spoiled.what;
     }
 }
 
-TEST(AdapterCore, SurvivesEachFailingAllocation) {
+TEST(GpuAdapter, SurvivesEachFailingAllocation) {
     Testbed bed({.settings = {{"Denoise", "5"}}});
     const void* records[] = {nullptr, &bed.recordB};
     size_t refused = 0;
@@ -89,7 +90,7 @@ TEST(AdapterCore, SurvivesEachFailingAllocation) {
     EXPECT_TRUE(bed.OpenAdapter());
 }
 
-TEST(AdapterCore, StartsCleanAfterTheLastDetach) {
+TEST(GpuAdapter, ForgetsTheListOfEnginesWhenTheLibraryIsUnloaded) {
     for (int attach = 0; attach < 2; ++attach) {
         Testbed bed;
         // The process learns from the first adapter which engine decodes, so only the second one has it.
@@ -98,7 +99,7 @@ TEST(AdapterCore, StartsCleanAfterTheLastDetach) {
     }
 }
 
-TEST(AdapterCore, KeepsTheHostsClockTable) {
+TEST(GpuAdapter, ReturnsTheClocksOfTheHostsTable) {
     Testbed bed;
     adapter_b::kClockTable[0].Put(bed.recordB, {111, 222});
     adapter_b::kClockTable[17].Put(bed.recordB, {0, 333});

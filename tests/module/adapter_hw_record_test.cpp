@@ -9,6 +9,7 @@
 namespace mmd::adapter_hw_record_test {
 namespace {
 
+/// The two records in which a host describes a GPU. `SetEngines` lists the host's numbers of its engines.
 struct HostRecords {
     HostAdapterRecordA a;
     HostAdapterRecordB b;
@@ -26,7 +27,11 @@ struct HostRecords {
     }
 };
 
-TEST(AdapterHwRecord, FindsTheUnitsOfEachFamily) {
+// Offsets in the host's second record: the number of display pipes, their descriptions of 32 bytes each, and
+// two values for each engine in the list, which are 1 for a usable engine.
+constexpr size_t kPipeCount = 0x36EC, kPipes = 0x366C, kPipeBytes = 32, kEngineInstances = 0x318C;
+
+TEST(GpuHardwareRecord, ContainsMemorySizeAndShaderUnitsOfEachGpuFamily) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         SCOPED_TRACE(chip.family);
         const AdapterHwRecord record = HostRecords({.chip = chip}).Build();
@@ -39,12 +44,13 @@ TEST(AdapterHwRecord, FindsTheUnitsOfEachFamily) {
     }
 }
 
-TEST(AdapterHwRecord, TakesEachFieldFromTheFamilysOwnPlace) {
+/// Fields with a number in their names are only stored, as just the host knows their meaning.
+TEST(GpuHardwareRecord, ReadsTheHostsFieldsAtTheOffsetsOfEachGpuFamily) {
     struct Case {
         uint32_t family;
         uint32_t secondRasterState, word35, firstSecondMask;
-        size_t arrayB;
-        bool flag357, flag429;
+        size_t macroTileModes;
+        bool flag357, hasSwizzleModes;
         uint32_t word111;
     };
     constexpr Case kCases[] = {
@@ -53,13 +59,16 @@ TEST(AdapterHwRecord, TakesEachFieldFromTheFamilysOwnPlace) {
         {146, 1, 20, 30, 16, false, true, 5},
     };
     HostRecords host({});
-    host.b.Put(0xD14, 1u);
-    host.b.Put(0xD28, 2u);
-    host.b.Put(0xCA8, 3u);
-    host.b.Put(0xD2C, 4u);
-    host.b.Put(0xC40, 20u);
-    host.b.Put(0xC20, 30u);
-    host.b.Put(0xC44, 5u << 6);
+    // Offsets in the host's second record. First those of families up to 140, then those of later ones.
+    constexpr size_t kSecondRasterState = 0xD14, kWord35 = 0xD28, kShaderUnits = 0xCA8, kFlags = 0xD2C;
+    constexpr size_t kLaterWord35 = 0xC40, kLaterShaderUnits = 0xC20, kLaterFlags = 0xC44;
+    host.b.Put(kSecondRasterState, 1u);
+    host.b.Put(kWord35, 2u);
+    host.b.Put(kShaderUnits, 3u);
+    host.b.Put(kFlags, 4u);
+    host.b.Put(kLaterWord35, 20u);
+    host.b.Put(kLaterShaderUnits, 30u);
+    host.b.Put(kLaterFlags, 5u << 6);
     for (const Case& expected : kCases) {
         SCOPED_TRACE(expected.family);
         adapter_a::kFamily.Put(host.a, expected.family);
@@ -68,30 +77,32 @@ TEST(AdapterHwRecord, TakesEachFieldFromTheFamilysOwnPlace) {
         EXPECT_EQ(record.secondRasterState, expected.secondRasterState);
         EXPECT_EQ(record.hwWord35, expected.word35);
         EXPECT_EQ(record.secondUnitMasks[0], expected.firstSecondMask);
-        EXPECT_EQ(record.macroTileModeCount, expected.arrayB);
+        EXPECT_EQ(record.macroTileModeCount, expected.macroTileModes);
         EXPECT_EQ(record.hwFlag357, expected.flag357);
-        EXPECT_EQ(record.hasSwizzleModes, expected.flag429);
+        EXPECT_EQ(record.hasSwizzleModes, expected.hasSwizzleModes);
         EXPECT_EQ(record.hwWord111, expected.word111);
         EXPECT_EQ(record.shaderEngines, 0u) << "the host marks the shader engines as not valid";
     }
 }
 
-TEST(AdapterHwRecord, KeepsTheLargerMemorySize) {
+TEST(GpuHardwareRecord, TakesTheLargerOfTwoReportedMemorySizes) {
     HostRecords host({.visibleMemory = 1, .hiddenMemory = 2});
     adapter_a::kMemoryBytes.Put(host.a, 0x80000000u);
     EXPECT_EQ(host.Build().memorySize, 0x80000000u);
 }
 
-TEST(EngineIdTable, FollowsTheHostsEngineList) {
+TEST(GpuEngineTable, AssignsTheHostsEnginesToTheirKindsAndDisplayPipes) {
+    /// Bits of the engines that a display pipe lacks, and a bit for each of its encoders.
     struct Pipe {
         uint32_t missing, encoders;
     };
     struct Case {
-        std::vector<uint8_t> list;
+        std::vector<uint8_t> list;  ///< the host's numbers of the GPU's engines
+        /// An `EngineKind`, and the host's number of the engine that serves it.
         std::vector<std::pair<size_t, uint32_t>> hostEngines;
-        Pipe first, second;
-        int32_t decodeInstance;
-        bool combinedCores;
+        Pipe first, second;      ///< display pipes
+        int32_t decodeInstance;  ///< the pipe whose decoder is used, or -1
+        bool combinedCores;      ///< whether there are engines that both decode and encode
     };
     constexpr uint32_t kDecoder = DisplayPipe::kDecoder;
     constexpr uint32_t kEncoder = DisplayPipe::kEncoder;
@@ -114,7 +125,7 @@ TEST(EngineIdTable, FollowsTheHostsEngineList) {
         {{41, 48}, {{18, 48}}, {kJpeg, 8}, {kJpeg, 8}, -1, true},
     };
     HostRecords host({});
-    host.b.Put(0x36EC, 2u);
+    host.b.Put(kPipeCount, 2u);
     for (const Case& expected : cases) {
         SCOPED_TRACE(testing::PrintToString(expected.list));
         host.SetEngines(expected.list);
@@ -130,19 +141,20 @@ TEST(EngineIdTable, FollowsTheHostsEngineList) {
     }
 }
 
-TEST(EngineIdTable, TellsPresenceByTheEnginesOfEarlierAdapters) {
+/// All adapters of a process share the table, which learns from the first one which engine decodes.
+TEST(GpuEngineTable, ReportsTheDecodeEngineOnlyFromTheSecondAdapterOn) {
     constexpr size_t kDecode = 1;
     HostRecords host({.chip = sim::kChip130});
     EngineIdTable engines;
     EXPECT_FALSE(BuildHwRecord(host.a, host.b, engines).enginePresent[kDecode]);
     EXPECT_TRUE(BuildHwRecord(host.a, host.b, engines).enginePresent[kDecode]);
 
-    // The host lists the engine, but only one half of its instance.
-    host.b.Put(0x318C + 4, 0u);
+    // The host lists the engine, but only one of its two values says that it is usable.
+    host.b.Put(kEngineInstances + 4, 0u);
     EXPECT_FALSE(BuildHwRecord(host.a, host.b, engines).enginePresent[kDecode]);
 }
 
-TEST(EngineIdTable, KeepsTheEnginesOfDifferentGpusApart) {
+TEST(GpuEngineTable, DoesNotMixTheEnginesOfTwoGpus) {
     const HostRecords paired({.chip = sim::kChip143}), combined({.chip = sim::kChip146});
     EngineIdTable engines;
     for (const HostRecords* const gpu : {&paired, &combined, &paired}) {
@@ -152,12 +164,13 @@ TEST(EngineIdTable, KeepsTheEnginesOfDifferentGpusApart) {
     }
 }
 
-TEST(AdapterHwRecord, KeepsNoDisplayPipeWhenThereAreTooMany) {
+TEST(GpuHardwareRecord, ContainsNoDisplayPipesWhenTheHostReportsMoreThanFour) {
     HostRecords host({});
-    host.b.Put(0x366C + 32 * 3, 7u);
-    host.b.Put(0x36EC, 4u);
-    EXPECT_EQ(host.Build().pipes[3].type, 7u);
-    host.b.Put(0x36EC, 5u);
+    constexpr uint32_t kType = 7;
+    host.b.Put(kPipes + kPipeBytes * 3, kType);
+    host.b.Put(kPipeCount, 4u);
+    EXPECT_EQ(host.Build().pipes[3].type, kType);
+    host.b.Put(kPipeCount, 5u);
     const AdapterHwRecord record = host.Build();
     EXPECT_EQ(record.pipeCount, 5u);
     EXPECT_EQ(record.pipes[0].type, 0u);

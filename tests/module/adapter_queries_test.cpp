@@ -59,11 +59,19 @@ struct Computer {
     AdapterInfo& info;
 };
 
+// Messages to the kernel-mode driver.
+constexpr uint32_t kUsage = 0x01000B03, kDisplay = 0x01002203, kSwitchableGraphics = 0x03003D03,
+                   kDisplayValues = 0x08000103, kPowerManaged = 0x0022000F, kDisplayScaling = 0x00400105,
+                   kFirmwareAndMemory = 0x00400132, kReportedClocks = 0x0040013F, kPowerSupport = 0x00C00001,
+                   kClocks = 0x00C00003, kNominalClocks = 0x00C0001F, kLevelClocks = 0x00C00028,
+                   kClockPair = 0x00C0003F, kSensors = 0x00C0009B;
+
+// Clocks as the library returns them, in units of 10 kHz, and as the simulated GPU has them, in MHz.
 constexpr uint32_t kEngine = 120000, kMemory = 175000, kVideo = 60000, kDecode = 70000;
 const sim::HostDescription kWithClocks{
     .clocks = {.engine = 1200, .memory = 1750, .video = 600, .decode = 700}};
 
-TEST(AdapterQueries, ReadsTheDriversClocks) {
+TEST(DriverQueries, ReturnTheDriversClocksOrNothingWhenItRefuses) {
     Computer computer(kWithClocks);
     auto& [bed, faults, driver, device, info] = computer;
 
@@ -81,7 +89,7 @@ TEST(AdapterQueries, ReadsTheDriversClocks) {
     EXPECT_TRUE(info.QueryClocksDirect(&device, nominal));
     EXPECT_EQ(nominal.memory, kMemory);
 
-    for (uint32_t command : {0x00C00003, 0x00C0003F, 0x0040013F, 0x00C00028, 0x00C0001F}) {
+    for (uint32_t command : {kClocks, kClockPair, kReportedClocks, kLevelClocks, kNominalClocks}) {
         faults.FailEscape(command);
     }
     EXPECT_FALSE(info.GetClocks(device));
@@ -89,41 +97,44 @@ TEST(AdapterQueries, ReadsTheDriversClocks) {
     EXPECT_FALSE(info.QueryReportedClocks(device));
     EXPECT_FALSE(info.GetClockLimits(device));
     EXPECT_FALSE(info.QueryClocksDirect(&device, nominal));
-    EXPECT_EQ(nominal.engine, 1200u) << "the host's own number";
+    EXPECT_EQ(nominal.engine, 1200u) << "a refused query leaves the host's value, in MHz";
 }
 
-TEST(AdapterQueries, AsksTheSensorsWhenTheDriverSaysSo) {
+TEST(DriverQueries, ReadClocksFromTheSensorsWhenTheDriverRefusesThem) {
     Computer computer(kWithClocks);
-    computer.faults.FailEscape(0x00C00003, 3, 2);
+    constexpr uint32_t kAskSensorsInstead = 3;
+    constexpr int kQueries = 2;
+    computer.faults.FailEscape(kClocks, kAskSensorsInstead, kQueries);
     EXPECT_EQ(computer.info.GetClocks(computer.device)->memory, kMemory);
-    computer.faults.FailEscape(0x00C0009B);
+    computer.faults.FailEscape(kSensors);
     EXPECT_FALSE(computer.info.GetClocks(computer.device));
 }
 
-TEST(AdapterQueries, ConvertsTheHostsClockTable) {
-    const uint32_t firstLevel = kEngine * 12 / 20;
+TEST(DriverQueries, TakeClocksFromTheHostsTableInsteadOfTheDriver) {
+    const uint32_t firstLevel = kEngine * 12 / 20;  // the table's first level has 60 % of the highest clock
     for (const sim::Chip& chip :
          {sim::kChip130, sim::ChipFor(141, 10), sim::ChipFor(141, 20), sim::kChip143}) {
-        SCOPED_TRACE(chip.family * 1000 + chip.revision);
+        SCOPED_TRACE(testing::Message() << "family " << chip.family << ", revision " << chip.revision);
         sim::HostDescription description = kWithClocks;
         description.chip = chip;
         Computer computer(description);
         computer.device.usesClockTable = true;
         EXPECT_EQ(computer.info.GetClocks(computer.device)->engine, firstLevel);
         EXPECT_EQ(computer.info.GetClockLimits(computer.device)->engine, firstLevel);
-        EXPECT_EQ(computer.bed.journal.Last(0x00C00003), nullptr);
+        EXPECT_EQ(computer.bed.journal.Last(kClocks), nullptr) << "the driver was asked, too";
     }
 }
 
-TEST(AdapterQueries, ReachesTheDriverWithoutADevice) {
+TEST(DriverQueries, ReadNominalClocksWithoutADeviceThroughASystemLibrary) {
     struct Library {
         static int32_t Escape(const char* display, uint32_t requestSize, const void* request,
                               uint32_t answerSize, void* answer) {
             const auto* words = static_cast<const uint32_t*>(request);
             if (std::string_view(display) != "\\\\.\\DISPLAY2") return -1;
-            if (requestSize != 28 || answerSize != 28 || words[1] != 0x00C0001F) return -1;
-            static_cast<uint32_t*>(answer)[2] = 5;
-            static_cast<uint32_t*>(answer)[4] = 6;
+            constexpr uint32_t kBytes = 28;
+            if (requestSize != kBytes || answerSize != kBytes || words[1] != kNominalClocks) return -1;
+            static_cast<uint32_t*>(answer)[2] = 5;  // engine clock
+            static_cast<uint32_t*>(answer)[4] = 6;  // memory clock
             return 0;
         }
     };
@@ -140,7 +151,7 @@ TEST(AdapterQueries, ReachesTheDriverWithoutADevice) {
     EXPECT_FALSE(computer.info.QueryClocksDirect(nullptr, clocks));
 }
 
-TEST(AdapterQueries, KnowsTheMemoryByItsName) {
+TEST(DriverQueries, ConvertMemoryNamesSuchAsGddr5ToTypeCodes) {
     const std::pair<const char*, uint32_t> kNames[] = {{"DDR2", 1},  {"DDR4", 128}, {"GDDR5", 32},
                                                        {"GDDR6", 0}, {"HBM", 64},   {"HBM2", 0}};
     for (const auto& [name, code] : kNames) {
@@ -151,10 +162,11 @@ TEST(AdapterQueries, KnowsTheMemoryByItsName) {
     }
 }
 
-TEST(AdapterQueries, KeepsFirmwareTextsWithinTheirFields) {
+TEST(DriverQueries, TruncateUnterminatedFirmwareStrings) {
     Computer computer;
     auto& [bed, faults, driver, device, info] = computer;
-    faults.Reply(0x00400132, [](std::span<const std::byte>, std::span<std::byte> output) {
+    // The driver fills three fields completely, without a zero at their end: version, part number and date.
+    faults.Reply(kFirmwareAndMemory, [](std::span<const std::byte>, std::span<std::byte> output) {
         std::memset(&output[16], 'v', 24);
         std::memset(&output[40], 'p', 64);
         std::memset(&output[104], 'd', 24);
@@ -165,12 +177,12 @@ TEST(AdapterQueries, KeepsFirmwareTextsWithinTheirFields) {
     EXPECT_EQ(info.GetFirmwareInfo().partNumber, std::string(63, 'p'));
     EXPECT_EQ(info.GetFirmwareInfo().date, std::string(23, 'd'));
 
-    faults.FailEscape(0x00400132);
+    faults.FailEscape(kFirmwareAndMemory);
     EXPECT_FALSE(info.QueryMemoryInfo(device));
     EXPECT_EQ(info.GetFirmwareInfo().date.size(), 23u) << "a refusal changes nothing";
 }
 
-TEST(AdapterQueries, DescribesDisplays) {
+TEST(DriverQueries, ReturnSizeRotationAndIndexOfConnectedDisplays) {
     Computer computer({.displays = {{1920, 1080, 32, 60, false}, {2560, 1440, 32, 60, false}}});
     auto& [bed, faults, driver, device, info] = computer;
     EXPECT_EQ(info.GetMaxTargetSize().width, 0u);
@@ -182,8 +194,8 @@ TEST(AdapterQueries, DescribesDisplays) {
     EXPECT_EQ(info.GetMaxTargetSize().width, 2560u);
     EXPECT_EQ(info.GetDesktopArea(device), 1920u * 1080 + 2560 * 1440);
 
-    // Only the last two displays are connected, and one of them is rotated.
-    faults.Reply(0x01002203, [](std::span<const std::byte> input, std::span<std::byte> output) {
+    // Only displays 4 and 5 are connected, and display 4 is rotated by two quarter turns.
+    faults.Reply(kDisplay, [](std::span<const std::byte> input, std::span<std::byte> output) {
         uint32_t index;
         std::memcpy(&index, &input[4], sizeof(index));
         const uint32_t connected = index >= 4, rotation = index == 4 ? 2 : 0;
@@ -196,12 +208,14 @@ TEST(AdapterQueries, DescribesDisplays) {
     EXPECT_EQ(info.GetDisplayTargetIndex(4), 0u);
     EXPECT_EQ(info.GetDisplayTargetIndex(5), 1u);
 
-    computer.Reply(0x01002203, {{16, 4}});
+    // The driver's rotation is invalid: 0 to 3 quarter turns are allowed.
+    constexpr size_t kRotation = 16;
+    computer.Reply(kDisplay, {{kRotation, 4}});
     EXPECT_FALSE(info.RefreshDisplayTargets(device));
-    EXPECT_EQ(info.GetDisplayTarget(4)->rotation, 180u);
+    EXPECT_EQ(info.GetDisplayTarget(4)->rotation, 180u) << "a wrong answer changes nothing";
 }
 
-TEST(AdapterQueries, TakesDesktopSizesFromTheDriverOrTheSystem) {
+TEST(DriverQueries, ReturnTheOperatingSystemsDesktopSizeOnceItWasRead) {
     Computer computer({.displays = {{1920, 1080, 32, 60, false}}});
     auto& [bed, faults, driver, device, info] = computer;
     info.RefreshDisplayTargets(device);
@@ -213,7 +227,7 @@ TEST(AdapterQueries, TakesDesktopSizesFromTheDriverOrTheSystem) {
     EXPECT_FALSE(info.GetDesktopSize(1));
 }
 
-TEST(AdapterQueries, AnswersWhileAnotherThreadRefreshes) {
+TEST(DriverQueries, ReturnConsistentValuesWhileAnotherThreadRefreshesThem) {
     Computer computer;
     auto& [bed, faults, driver, device, info] = computer;
     std::thread refresher([&info, &device] {
@@ -231,49 +245,55 @@ TEST(AdapterQueries, AnswersWhileAnotherThreadRefreshes) {
     refresher.join();
 }
 
-TEST(AdapterQueries, PrefersWhatTheHostToldOfTheDisplays) {
+TEST(DriverQueries, PreferDisplaySizesOfTheHostToThoseOfTheDriver) {
     Computer computer({.settings = {{"EnableMMDQueues", "0"}}});
     auto& [bed, faults, driver, device, info] = computer;
     info.RefreshDisplayTargets(device);
     EXPECT_EQ(info.GetSixtyHzNormalizedPixelCount(device), 1920u * 1080);
     EXPECT_EQ(info.GetTargetRefreshRate(device, 0), 0u);
 
+    // The host's event lists three displays. Each has flags, the refresh rate in Hz, width and height. The
+    // last one has no refresh rate, and doesn't count.
+    constexpr uint32_t kDisplaysChanged = 5;
     struct {
         uint32_t header[8]{0, 3};
         uint32_t displays[3][16]{{0, 120, 1000, 600}, {4, 60, 100, 100}, {0, 0, 5000, 5000}};
     } event;
-    EventDispatcher::Post(&device, 5, &event);
-    EXPECT_EQ(info.GetSixtyHzNormalizedPixelCount(device), 1'210'000u);
-    EXPECT_EQ(info.GetDesktopArea(device), 610'000u);
+    EventDispatcher::Post(&device, kDisplaysChanged, &event);
+    EXPECT_EQ(info.GetSixtyHzNormalizedPixelCount(device), 1'210'000u) << "2 * 1000 * 600 + 100 * 100";
+    EXPECT_EQ(info.GetDesktopArea(device), 610'000u) << "1000 * 600 + 100 * 100";
     EXPECT_TRUE(info.GetDesktopSpanFlag(device));
     EXPECT_EQ(info.GetTargetRefreshRate(device, 0), 120u);
 }
 
-TEST(AdapterQueries, ReadsTheDriversStates) {
+TEST(DriverQueries, ReturnOverlaysDecodersPowerAndScalingStates) {
     Computer computer;
     auto& [bed, faults, driver, device, info] = computer;
     EXPECT_FALSE(info.HasSwitchableGraphics(device));
     EXPECT_FALSE(info.IsPowerManaged(device));
 
-    computer.Reply(0x01000B03, {{12, 2}, {16, 3}});
-    computer.Reply(0x03003D03, {{8, 1}});
-    computer.Reply(0x0022000F, {{8, 5}});
-    computer.Reply(0x08000103, {{0, 2}, {4, 2}, {8, 9}});
-    computer.Reply(0x00400105, {{44, 77}, {52, 3}});
-    computer.Reply(0x00C00001, {{8, 1}});
+    // The driver's answers: offsets of their fields, and values.
+    computer.Reply(kUsage, {{12, 2}, {16, 3}});  // overlays, and decoders
+    computer.Reply(kSwitchableGraphics, {{8, 1}});
+    computer.Reply(kPowerManaged, {{8, 5}});
+    computer.Reply(kDisplayValues, {{0, 2}, {4, 2}, {8, 9}});
+    computer.Reply(kDisplayScaling, {{44, 77}, {52, 3}});
+    computer.Reply(kPowerSupport, {{8, 1}});
     EXPECT_EQ(info.GetOverlaysInUse(device), 2u);
     EXPECT_EQ(info.GetActiveDecodeContexts(device), 3u);
     EXPECT_TRUE(info.HasSwitchableGraphics(device));
     EXPECT_TRUE(info.IsPowerManaged(device));
     EXPECT_EQ(info.QueryDisplayValues(device), (std::array<uint32_t, 3>{0, 2, 9}));
-    EXPECT_EQ(bed.journal.Last(0x08000103)->input[0], std::byte{1});
+    EXPECT_EQ(bed.journal.Last(kDisplayValues)->input[0], std::byte{1});
     EXPECT_TRUE(info.RefreshDisplayScaling(device));
     EXPECT_EQ(info.GetDisplayCheckWord(), 77u);
     EXPECT_EQ(info.GetDisplayScalingMode(), 2u);
     EXPECT_TRUE(info.RefreshDisplayPowerFlag(device));
     EXPECT_TRUE(info.KeepsQualityOnBattery());
 
-    for (uint32_t code : {0x01000B03, 0x03003D03, 0x0022000F, 0x08000103, 0x00400105, 0x00C00001}) {
+    // The driver refuses each of these queries.
+    for (uint32_t code :
+         {kUsage, kSwitchableGraphics, kPowerManaged, kDisplayValues, kDisplayScaling, kPowerSupport}) {
         faults.FailEscape(code, 1, 2);
     }
     EXPECT_EQ(info.GetOverlaysInUse(device), 0u);
@@ -287,19 +307,19 @@ TEST(AdapterQueries, ReadsTheDriversStates) {
 }
 
 /// The driver checks the size of the answer's buffer, and the first values in it.
-TEST(AdapterQueries, MakesRoomForAnswers) {
+TEST(DriverQueries, PassAnswerBuffersOfTheSizeThatTheDriverExpects) {
     struct Case {
         uint32_t command;
         void (*ask)(Computer& computer);
         std::vector<uint32_t> offered;  ///< size of the buffer in bytes, and its first values
     };
     const Case kCases[] = {
-        {0x00400132, [](Computer& c) { c.info.QueryMemoryInfo(c.device); }, {196, 192, 0, 0}},
-        {0x0022000F, [](Computer& c) { c.info.IsPowerManaged(c.device); }, {36, 32, 32, 0}},
-        {0x0040013F, [](Computer& c) { c.info.QueryReportedClocks(c.device); }, {36, 32, 32, 0}},
-        {0x00C0003F, [](Computer& c) { c.info.QueryClockPair(c.device); }, {40, 36, 36, 0}},
-        {0x00C00001, [](Computer& c) { c.info.RefreshDisplayPowerFlag(c.device); }, {28, 20, 20, 0}},
-        {0x00C00001, [](Computer& c) { QueryPowerEscapeSupport(c.device); }, {24, 20, 20, 0}}};
+        {kFirmwareAndMemory, [](Computer& c) { c.info.QueryMemoryInfo(c.device); }, {196, 192, 0, 0}},
+        {kPowerManaged, [](Computer& c) { c.info.IsPowerManaged(c.device); }, {36, 32, 32, 0}},
+        {kReportedClocks, [](Computer& c) { c.info.QueryReportedClocks(c.device); }, {36, 32, 32, 0}},
+        {kClockPair, [](Computer& c) { c.info.QueryClockPair(c.device); }, {40, 36, 36, 0}},
+        {kPowerSupport, [](Computer& c) { c.info.RefreshDisplayPowerFlag(c.device); }, {28, 20, 20, 0}},
+        {kPowerSupport, [](Computer& c) { QueryPowerEscapeSupport(c.device); }, {24, 20, 20, 0}}};
     for (const Case& c : kCases) {
         Computer computer;
         std::vector<uint32_t> offered;
@@ -313,12 +333,13 @@ TEST(AdapterQueries, MakesRoomForAnswers) {
     }
 }
 
-TEST(AdapterQueries, OffersUnderlaysOnlyWhenNothingSpeaksAgainstThem) {
+TEST(DriverQueries, ReportUnderlaySupportOnlyIfHostDeviceAndSettingAllowIt) {
     struct Case {
         bool host, overlay;
         const char* setting;
         bool supported;
     };
+    // columns: host supports underlays, device has a display plane, user's setting, result
     for (const Case& c : {Case{true, true, "1", true}, Case{false, true, "1", false},
                           Case{true, false, "1", false}, Case{true, true, "0", false}}) {
         Computer computer({.settings = {{"UnderlayHWSupport", c.setting}}, .underlay = c.host});
@@ -327,7 +348,7 @@ TEST(AdapterQueries, OffersUnderlaysOnlyWhenNothingSpeaksAgainstThem) {
     }
 }
 
-TEST(AdapterInfo, KnowsItsPlacesAndPipes) {
+TEST(DriverQueries, ReturnTheRegistryPathDriverFolderAndProcess) {
     sim::HostDescription description;
     description.machine.systemDirectory = "/driver/";
     description.machine.process = platform::ProcessInfo{.id = 7, .imagePath = "/apps/player"};
@@ -341,8 +362,9 @@ TEST(AdapterInfo, KnowsItsPlacesAndPipes) {
     EXPECT_FALSE(info.LacksDecoder(kDisplayPipeCount));
 }
 
-TEST(AdapterQueries, SortsSystemsByGeneration) {
+TEST(DriverQueries, ConvertOperatingSystemVersionsToGenerations) {
     Computer computer;
+    // major version, minor version and service pack; then the generation
     const std::pair<platform::SystemVersion, uint32_t> kSystems[] = {
         {{6, 0, 2}, 3}, {{6, 1, 1}, 4}, {{6, 3, 0}, 5}, {{10, 0, 0}, 6}};
     for (const auto& [system, generation] : kSystems) {
@@ -352,12 +374,13 @@ TEST(AdapterQueries, SortsSystemsByGeneration) {
     }
 }
 
-TEST(AdapterQueries, KnowsTheDepthOfFormats) {
+TEST(DriverQueries, ReturnBitsPerPixelOfSurfaceFormats) {
     const auto fourcc = [](const char* text) {
         uint32_t code;
         std::memcpy(&code, text, 4);
         return code;
     };
+    // Direct3D 9's number of a format, or its four-character code, and the bits per pixel; 0 if not known.
     const std::pair<uint32_t, uint32_t> kFormats[] = {{19, 0},
                                                       {20, 24},
                                                       {22, 32},

@@ -9,10 +9,12 @@
 namespace mmd::device_parts_test {
 namespace {
 
+/// The text that the other parts write when they are created and destroyed.
 struct Diary : ForAnyThread {
     std::string text;
 };
 
+/// Copies the diary to `lastWords` at its end, as the diary itself ends after that.
 struct Older : ForAnyThread {
     explicit Older(GpuDevice& device) : diary(device.Get<Diary>()) { diary.text += "older "; }
     ~Older() { lastWords->append(diary.text + "older goes"); }
@@ -26,7 +28,7 @@ struct Newer : ForAnyThread {
     Older& older;
 };
 
-TEST(DeviceParts, AreMadeOnceAndOutliveWhatUsesThem) {
+TEST(PerDeviceSingletons, AreCreatedOnceAndDestroyedAfterObjectsThatUseThem) {
     std::string lastWords;
     Older::lastWords = &lastWords;
     sim::Testbed bed;

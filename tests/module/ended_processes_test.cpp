@@ -88,7 +88,7 @@ void Compute(Device& device) {
 constexpr std::string_view kText = "not written before the end";
 
 /// Ends the process while all devices are working.
-[[noreturn]] void EndAtWork(const std::string& file, bool isOnOtherThread) {
+[[noreturn]] void ExitWhileDevicesWork(const std::string& file, bool isOnOtherThread) {
     static Desktop& desktop = *new Desktop;
     desktop.Start(Play<sim::Dx9Device>);
     desktop.Start(Play<sim::Dx11Device>);
@@ -102,14 +102,16 @@ constexpr std::string_view kText = "not written before the end";
     std::exit(0);
 }
 
-TEST(EndedProcesses, LeaveWhatTheirApplicationsWrote) {
+/// `ExitWhileDevicesWork` runs in a process of its own. Its text is written to the file only by an orderly
+/// exit.
+TEST(ProcessExit, SucceedsAndFlushesFilesWhileTheLibraryIsWorking) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     // Threads of the ended processes aren't joined.
     setenv("TSAN_OPTIONS", "report_thread_leaks=0", 0);
     const std::string file = testing::TempDir() + "ended_process.txt";
     for (const bool isOnOtherThread : {false, true}) {
         std::filesystem::remove(file);
-        EXPECT_EXIT(EndAtWork(file, isOnOtherThread), testing::ExitedWithCode(0), "");
+        EXPECT_EXIT(ExitWhileDevicesWork(file, isOnOtherThread), testing::ExitedWithCode(0), "");
         std::ifstream written(file);
         EXPECT_EQ(std::string(std::istreambuf_iterator(written), {}), kText);
     }

@@ -14,8 +14,9 @@ namespace {
 
 using sim::Callback;
 
+/// `kEngine` is the number of an `EngineKind`.
 template <uint32_t kEngine>
-Status UseEngine(GpuDevice& device) {
+Status OpenAndCloseEngine(GpuDevice& device) {
     GpuJobContext& context = device.GetEngineWriter(EngineKind{kEngine})->Context();
     EngineStream stream;
     const Status status = context.Open({}, stream);
@@ -47,12 +48,15 @@ Status FillSharedSurface(GpuDevice& device) {
     return status;
 }
 
-constexpr Status (*kUses[])(GpuDevice&) = {
-    UseEngine<1>, UseEngine<2>, UseEngine<4>, UseEngine<8>, UseEngine<12>, Draw, FillSharedSurface,
+/// Tasks for which the library calls the host.
+constexpr Status (*kTasks[])(GpuDevice&) = {
+    OpenAndCloseEngine<1>, OpenAndCloseEngine<2>,  OpenAndCloseEngine<4>,
+    OpenAndCloseEngine<8>, OpenAndCloseEngine<12>, Draw,
+    FillSharedSurface,
 };
 
 /// Whether the callback releases something, which leaks if the host refuses.
-bool EndsSomething(Callback callback) {
+bool ReleasesSomething(Callback callback) {
     switch (callback) {
         case Callback::UnlockAllocation:
         case Callback::DestroyContext:
@@ -62,7 +66,7 @@ bool EndsSomething(Callback callback) {
     }
 }
 
-class HostRefusals : public testing::Test {
+class RefusedHostCallbacks : public testing::Test {
 protected:
     /// Runs `check` for each callback with a host of its own, which reports all leaks.
     template <typename Check>
@@ -75,31 +79,32 @@ protected:
             check(callback);
         }
     }
-    static void Allow(sim::Testbed& bed, Callback callback) {
-        if (EndsSomething(callback)) bed.onProblem = [](const std::string&) {};
+    /// Accepts the leak that a refusal of this callback causes.
+    static void AllowLeakBy(sim::Testbed& bed, Callback callback) {
+        if (ReleasesSomething(callback)) bed.onProblem = [](const std::string&) {};
     }
 };
 
-TEST_F(HostRefusals, SpoilNothingButTheCallThatMeetsThem) {
+TEST_F(RefusedHostCallbacks, DoNotAffectLaterCallsOfTheLibrary) {
     ForEachCallback([](Callback callback) {
         sim::Testbed bed;
-        Allow(bed, callback);
+        AllowLeakBy(bed, callback);
         GpuDevice& device = *bed.OpenDx9().Library();
-        for (const auto use : kUses) {
+        for (const auto task : kTasks) {
             bed.faults.Fail(callback);
-            use(device);
+            task(device);
             bed.faults.TakeFailure(callback);
-            EXPECT_EQ(use(device), Status::Ok) << "use " << &use - kUses;
+            EXPECT_EQ(task(device), Status::Ok) << "task " << &task - kTasks;
         }
     });
 }
 
-TEST_F(HostRefusals, OfAWholeCallbackAreSurvived) {
+TEST_F(RefusedHostCallbacks, DoNotCrashTheLibraryWhenACallbackIsMissing) {
     ForEachCallback([](Callback callback) {
         sim::Testbed bed({.faults = sim::FaultPlan().Without(callback)});
-        Allow(bed, callback);
+        AllowLeakBy(bed, callback);
         GpuDevice& device = *bed.OpenDx9().Library();
-        for (const auto use : kUses) use(device);
+        for (const auto task : kTasks) task(device);
     });
 }
 

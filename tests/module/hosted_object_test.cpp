@@ -11,12 +11,13 @@
 namespace mmd::hosted_object_test {
 namespace {
 
-class HostedObjectTest : public testing::Test {
+class ObjectsCreatedByTheHost : public testing::Test {
 protected:
-    HostedObjectTest() { ProcessAttach(); }
-    ~HostedObjectTest() override { ProcessDetach(); }
+    ObjectsCreatedByTheHost() { ProcessAttach(); }
+    ~ObjectsCreatedByTheHost() override { ProcessDetach(); }
 
-    /// An object that records its destruction, and may destroy another one before.
+    /// An object that adds its name to `ended` when it is destroyed. If it refers to another one, that one is
+    /// destroyed first.
     struct Letter : HostedObject {
         Letter(char letter, std::string& diary) : name(letter), ended(diary) {}
         ~Letter() override {
@@ -39,7 +40,8 @@ protected:
     HostedObjects objects;
 };
 
-TEST_F(HostedObjectTest, EndsWithItsOwner) {
+TEST_F(ObjectsCreatedByTheHost, AreDestroyedNewestFirstTogetherWithTheirDevice) {
+    // The objects of a device end with `EndAll`, except for those that the library has taken over.
     const Ref<Letter> a = &Add('a');
     Add('b').other = a;
     Add('c');
@@ -49,7 +51,7 @@ TEST_F(HostedObjectTest, EndsWithItsOwner) {
 
     auto own = HostedObjects::Take<Letter>(ticket);
     ASSERT_TRUE(own);
-    EXPECT_FALSE(HostedObjects::Take<Letter>(ticket)) << "the library's own";
+    EXPECT_FALSE(HostedObjects::Take<Letter>(ticket)) << "the library has already taken the object over";
     objects.EndAll();
     EXPECT_EQ(ended, "cb");
     EXPECT_TRUE(a);
@@ -57,6 +59,7 @@ TEST_F(HostedObjectTest, EndsWithItsOwner) {
     EXPECT_FALSE(a);
     EXPECT_FALSE(HostedObjects::Take<Letter>(ticket));
 
+    // An object may destroy a newer one, and one with a worker thread ends before all others.
     Add('d').other = &Add('e');
     objects.EndAll();
     EXPECT_EQ(ended, "cbaed");
@@ -64,10 +67,10 @@ TEST_F(HostedObjectTest, EndsWithItsOwner) {
     Add('f').hasWorker = true;
     Add('g');
     objects.EndAll();
-    EXPECT_EQ(ended, "cbaedfg") << "the worker might still use the other one";
+    EXPECT_EQ(ended, "cbaedfg") << "the worker thread of f might still use g";
 }
 
-TEST_F(HostedObjectTest, TicketsNeverStandForAnother) {
+TEST_F(ObjectsCreatedByTheHost, AreNeverFoundByHandlesOfDestroyedObjects) {
     constexpr size_t kObjects = 3000;
     std::set<Ticket> old;
     for (int round = 0; round < 3; ++round) {
@@ -83,7 +86,7 @@ TEST_F(HostedObjectTest, TicketsNeverStandForAnother) {
     }
 }
 
-TEST_F(HostedObjectTest, ComesAndGoesOnSeveralThreads) {
+TEST_F(ObjectsCreatedByTheHost, CanBeCreatedAndDestroyedOnSeveralThreads) {
     std::vector<std::jthread> threads;
     for (int i = 0; i < 4; ++i) {
         threads.emplace_back([this] {

@@ -9,7 +9,7 @@ namespace mmd::include_order_test {
 namespace {
 
 /// The library's folders with their layer. A folder may include from its own layer and from those below.
-const std::map<std::string, int> kFloors{
+const std::map<std::string, int> kLayers{
     {"platform", 0},  {"services", 1}, {"module", 2},   {"addressing", 2}, {"gpu", 3},
     {"kernels", 4},   {"compute", 4},  {"power", 5},    {"capability", 5}, {"decode", 6},
     {"videoproc", 6}, {"encode", 6},   {"frontend", 7},
@@ -28,7 +28,7 @@ const std::set<std::string> kExceptions{
 
 std::string FolderOf(const std::string& path) { return path.substr(0, path.find('/')); }
 
-TEST(IncludeOrder, LeadsDownwards) {
+TEST(SourceFolders, IncludeOnlyFromTheirOwnAndLowerLayers) {
     const std::filesystem::path root = MMD_SOURCES;
     std::set<std::string> upward;
     size_t files = 0;
@@ -36,18 +36,18 @@ TEST(IncludeOrder, LeadsDownwards) {
         const std::string extension = entry.path().extension();
         if (extension != ".h" && extension != ".cpp") continue;
         const std::string file = std::filesystem::relative(entry.path(), root);
-        ASSERT_TRUE(kFloors.contains(FolderOf(file))) << file << " lies in a folder without a floor";
+        ASSERT_TRUE(kLayers.contains(FolderOf(file))) << file << " lies in a folder without a layer";
         ++files;
         std::ifstream text(entry.path());
         for (std::string line; std::getline(text, line);) {
             constexpr std::string_view kInclude = "#include \"";
             if (!line.starts_with(kInclude)) continue;
-            const auto included = kFloors.find(FolderOf(line.substr(kInclude.size())));
-            if (included == kFloors.end() || kComposers.contains(file)) continue;
-            if (included->second > kFloors.at(FolderOf(file))) upward.insert(file + " -> " + included->first);
+            const auto included = kLayers.find(FolderOf(line.substr(kInclude.size())));
+            if (included == kLayers.end() || kComposers.contains(file)) continue;
+            if (included->second > kLayers.at(FolderOf(file))) upward.insert(file + " -> " + included->first);
         }
     }
-    EXPECT_GT(files, 100u);
+    EXPECT_GT(files, 100u) << "the library's sources weren't found";
     EXPECT_EQ(upward, kExceptions);
 }
 

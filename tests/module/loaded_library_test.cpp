@@ -19,7 +19,7 @@
 namespace mmd::loaded_library_test {
 namespace {
 
-TEST(LoadedLibrary, ServesAdaptersAndLeavesMemoryWhenClosed) {
+TEST(SharedLibrary, IsUnloadedWhenTheHostHasClosedItsDevices) {
     for (int load = 0; load < 3; ++load) {
         {
             const sim::LoadedLibrary library(MMD_LIBRARY);
@@ -44,7 +44,7 @@ TEST(LoadedLibrary, ServesAdaptersAndLeavesMemoryWhenClosed) {
     }
 }
 
-TEST(LoadedLibrary, DecodesForDirect3D11) {
+TEST(SharedLibrary, DecodesWithDirect3D11EachTimeItIsLoaded) {
     const sim::Clip clip = sim::OpenClip("h264_main.h264");
     const HostAdapterRecordA a = sim::MakeAdapterRecordA({});
     const HostAdapterRecordB b = sim::MakeAdapterRecordB({});
@@ -64,7 +64,7 @@ TEST(LoadedLibrary, DecodesForDirect3D11) {
 
 /// The library stays in memory as long as a host has an object of it, even if the host has closed the
 /// library.
-TEST(LoadedLibrary, StaysForThoseWhoUseIt) {
+TEST(SharedLibrary, StaysLoadedUntilTheHostClosesItsLastDevice) {
     const sim::Clip clip = sim::OpenClip("h264_main.h264");
     const HostAdapterRecordA a = sim::MakeAdapterRecordA({});
     const HostAdapterRecordB b = sim::MakeAdapterRecordB({});
@@ -82,6 +82,8 @@ TEST(LoadedLibrary, StaysForThoseWhoUseIt) {
         library.reset();
         EXPECT_EQ(player.DecodeNext(), 0u);
     };
+
+    // Each device goes on decoding after the host has closed the library.
     sim::Dx9Device& older = dx9.OpenDevice(adapter);
     sim::Dx11Device& newer =
         dx11.OpenDevice(library->Find<decltype(MmdDxxCreateDevice)>("MmdDxxCreateDevice"), a, b);
@@ -95,7 +97,8 @@ TEST(LoadedLibrary, StaysForThoseWhoUseIt) {
     EXPECT_TRUE(host.Problems().empty());
 }
 
-/// Checks without a reference of its own, which might be the last one afterwards.
+/// Looks at the process's memory map. `sim::LoadedLibrary::IsLoaded` would open the library for a moment, and
+/// so might be the one that unloads it.
 bool IsInMemory() {
     std::ifstream maps("/proc/self/maps");
     for (std::string line; std::getline(maps, line);)
@@ -103,13 +106,15 @@ bool IsInMemory() {
     return false;
 }
 
-/// An application's callback may close the last object that kept the library in memory, on the library's own
-/// thread.
-TEST(LoadedLibrary, StaysForThreadsThatCloseIt) {
+/// The library calls an application back when compute commands have been submitted. This callback may close
+/// the last object that kept the library in memory, on the library's own thread.
+TEST(SharedLibrary, StaysLoadedWhileItsOwnThreadClosesTheLastDevice) {
+    constexpr uint32_t kCreateUserEvent = 0xA0002,
+                       kSetEventCallback = 0xA0006;  // commands of the compute runtime
     const HostAdapterRecordA a = sim::MakeAdapterRecordA({});
     const HostAdapterRecordB b = sim::MakeAdapterRecordB({});
     for (const bool isNewer : {false, true}) {
-        SCOPED_TRACE(isNewer);
+        SCOPED_TRACE(isNewer ? "Direct3D 11" : "Direct3D 9");
         sim::Host host({});
         sim::Dx9Host dx9(host);
         sim::Dx11Host dx11(host);
@@ -126,13 +131,13 @@ TEST(LoadedLibrary, StaysForThreadsThatCloseIt) {
             const auto call = [](void*, int32_t, void* data) {
                 (*static_cast<std::function<void()>*>(data))();
             };
-            void* const signal = application.Make(0xA0002, application.MakeContext());
+            void* const signal = application.Make(kCreateUserEvent, application.MakeContext());
             constexpr int32_t kSubmitted = 2;
             using Callback = void (*)(void*, int32_t, void*);
             // The callback may come on this thread, so the library must stay until the thread ends.
             std::thread([&] {
-                EXPECT_EQ(application.Call(0xA0006, signal, kSubmitted, static_cast<Callback>(call), &close,
-                                           uint64_t{0}),
+                EXPECT_EQ(application.Call(kSetEventCallback, signal, kSubmitted, static_cast<Callback>(call),
+                                           &close, uint64_t{0}),
                           0);
             }).join();
             const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
@@ -158,7 +163,7 @@ TEST(LoadedLibrary, StaysForThreadsThatCloseIt) {
     }
 }
 
-TEST(LoadedLibrary, TellsFeatureLevelsWithoutAnAdapter) {
+TEST(SharedLibrary, ReturnsTheHighestVideoFeatureLevelOfAGpuWithoutAnAdapter) {
     const sim::LoadedLibrary library(MMD_LIBRARY);
     const auto ask = library.Find<decltype(TQVideoCommandDispatcher)>("TQVideoCommandDispatcher");
     ASSERT_TRUE(ask);

@@ -11,10 +11,11 @@ constexpr NoticeKind kKind = NoticeKind::UnderlayChange;
 /// A pointer that stands for a device. It's never dereferenced.
 GpuDevice* Device(char letter) { return reinterpret_cast<GpuDevice*>(uintptr_t(letter)); }
 
-class ObjectRegistryTest : public testing::Test {
+class DeviceNotifications : public testing::Test {
 protected:
-    struct Owner : TrackedObject {
-        Owner(char letter, std::string& heard) : name(letter), log(heard) {}
+    /// A receiver that logs its own name and the device's for each notification, and adds 1 to the value.
+    struct Receiver : TrackedObject {
+        Receiver(char letter, std::string& heard) : name(letter), log(heard) {}
         void OnRegistryNotification(RegistryNotice& notice) override {
             log += name;
             log += notice.device ? static_cast<char>(reinterpret_cast<uintptr_t>(notice.device)) : '-';
@@ -25,22 +26,24 @@ protected:
         std::string& log;
     };
 
+    /// Sends a notification; null stands for all devices. Returns the log: "Ax " if receiver A got it for
+    /// device x.
     std::string Publish(GpuDevice* device, NoticeKind kind = kKind) {
         log_.clear();
         RegistryNotice notice{.kind = kind, .device = device};
         registry_.Publish(notice);
         EXPECT_EQ(notice.device, device);
-        EXPECT_EQ(notice.value, log_.size() / 3) << "answers come back";
+        EXPECT_EQ(notice.value, log_.size() / 3) << "each receiver adds 1";
         return log_;
     }
 
     ObjectRegistry registry_;
     std::string log_;
-    Owner a_{'A', log_};
-    Owner b_{'B', log_};
+    Receiver a_{'A', log_};
+    Receiver b_{'B', log_};
 };
 
-TEST_F(ObjectRegistryTest, ReachesWhoRegisteredForTheDevice) {
+TEST_F(DeviceNotifications, ReachReceiversThatRegisteredForTheDeviceAndKind) {
     registry_.Register(&a_, Device('x'), kKind);
     registry_.Register(&b_, Device('x'), kKind);
     registry_.Register(&a_, Device('y'), kKind);
@@ -58,7 +61,7 @@ TEST_F(ObjectRegistryTest, ReachesWhoRegisteredForTheDevice) {
     EXPECT_EQ(Publish(nullptr), "Ay Bx ");
 }
 
-TEST_F(ObjectRegistryTest, ServesOwnersWithoutADevice) {
+TEST_F(DeviceNotifications, ReachReceiversThatRegisteredWithoutADevice) {
     registry_.Register(&a_, nullptr, NoticeKind::DecodeTossPoints);
     EXPECT_EQ(Publish(nullptr, NoticeKind::DecodeTossPoints), "A- ");
     EXPECT_EQ(Publish(Device('x'), NoticeKind::DecodeTossPoints), "");

@@ -10,11 +10,11 @@ namespace {
 
 using testing::IsEmpty;
 
-constexpr uint32_t kXrgb8888 = 22;
+constexpr uint32_t kXrgb8888 = 22;  // Direct3D 9's number of the format
 
 /// Programs release their objects in any order, often by destructors at their end. `open` creates a device.
 template <typename Host, typename Open>
-void GiveBackLate(Host& host, const Open& open) {
+void ReleaseSurfaceAfterItsDevice(Host& host, const Open& open) {
     ASSERT_TRUE(open());
     const auto surface = host.CreateSurface(64, 64, kXrgb8888);
     ASSERT_TRUE(surface);
@@ -28,8 +28,8 @@ void GiveBackLate(Host& host, const Open& open) {
 
 /// Each pixel must be in its row, whatever the width is.
 template <typename Host>
-void ReachAllPixels(Host& host) {
-    constexpr uint32_t kNv12 = 0x3231564E, kWidth = 720;
+void ExpectPixelsWithinTheirRow(Host& host) {
+    constexpr uint32_t kNv12 = 0x3231564E /* "NV12" */, kWidth = 720;
     const auto surface = host.CreateSurface(kWidth, 16, kNv12, 0, {.isTiled = true});
     ASSERT_TRUE(surface);
     for (const uint32_t plane : {0, 1})
@@ -37,7 +37,7 @@ void ReachAllPixels(Host& host) {
             ASSERT_LT(sim::InTiles(byte), host.Row(surface, plane, 7).size()) << plane;
 }
 
-TEST(OutsideHost, GivesAndTakesSurfaces) {
+TEST(SimulatedDirect3D9Host, ReleasesASurfaceAfterItsDeviceWasClosed) {
     const sim::LoadedLibrary library(MMD_LIBRARY);
     sim::OutsideHost host;
     MmdllHostRecord callbacks = host.Callbacks();
@@ -45,20 +45,20 @@ TEST(OutsideHost, GivesAndTakesSurfaces) {
     const void* const records[] = {nullptr, &host.RecordB()};
     AdapterCore* const adapter = entries.OpenAdapter(nullptr, &host.RecordA(), records);
     ASSERT_TRUE(adapter);
-    GiveBackLate(host, [&] { return host.OpenDevice(entries, adapter); });
+    ReleaseSurfaceAfterItsDevice(host, [&] { return host.OpenDevice(entries, adapter); });
     ASSERT_TRUE(host.OpenDevice(entries, adapter));
-    ReachAllPixels(host);
+    ExpectPixelsWithinTheirRow(host);
     host.CloseDevice();
     entries.CloseAdapter(adapter);
 }
 
-TEST(OutsideDx11Host, GivesAndTakesSurfaces) {
+TEST(SimulatedDirect3D11Host, ReleasesASurfaceAfterItsDeviceWasClosed) {
     const sim::LoadedLibrary library(MMD_LIBRARY);
     sim::OutsideDx11Host host;
     const auto create = library.Find<decltype(MmdDxxCreateDevice)>("MmdDxxCreateDevice");
-    GiveBackLate(host, [&] { return host.OpenDevice(create); });
+    ReleaseSurfaceAfterItsDevice(host, [&] { return host.OpenDevice(create); });
     ASSERT_TRUE(host.OpenDevice(create));
-    ReachAllPixels(host);
+    ExpectPixelsWithinTheirRow(host);
     host.CloseDevice();
 }
 

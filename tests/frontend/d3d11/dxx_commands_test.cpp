@@ -16,10 +16,10 @@ namespace {
 using Table = DxxFunctionTable;
 constexpr uint32_t kOk = 0, kFailed = 0x80004005, kUnexpected = 0x8000FFFF, kInvalidArgument = 0x80070057;
 
-/// An application uses slices of a texture array in the compute runtime.
-TEST(DxxCommands, MakeImagesOfSlices) {
-    constexpr uint32_t kMakeImage = 0x3E80003, kSlices = 3;
-    constexpr int32_t kNotOneResource = -1007;
+/// Applications run kernels of their own on video surfaces. A slice is chosen by `plane` in the request.
+TEST(Direct3D11ComputeDevice, CreatesAnImageOfEachTextureArraySlice) {
+    constexpr uint32_t kCreateImageOfSurface = 0x3E80003, kSlices = 3;
+    constexpr int32_t kInvalidD3d11Resource = -1007;
     sim::Testbed bed;
     sim::Dx11Device& device = bed.OpenDx11();
     const sim::SurfaceHandle texture = device.CreateSurface({.width = 64, .height = 32, .count = kSlices});
@@ -33,7 +33,7 @@ TEST(DxxCommands, MakeImagesOfSlices) {
     ComputeStatus status{1};
     ComputeSurfaceImage request{.context = device.Library()->Get<KernelLibrary>()->GetContext(),
                                 .status = &status};
-    DxxDecoderExtension command{.function = kMakeImage,
+    DxxDecoderExtension command{.function = kCreateImageOfSurface,
                                 .output = &request,
                                 .outputSize = sizeof(request),
                                 .resourceCount = 1,
@@ -49,14 +49,14 @@ TEST(DxxCommands, MakeImagesOfSlices) {
     }
     request.plane = kSlices;
     EXPECT_EQ(device.Call(&Table::DecoderExtension, &channel, &command), kOk);
-    EXPECT_EQ(static_cast<int32_t>(status), kNotOneResource) << "no such slice";
+    EXPECT_EQ(static_cast<int32_t>(status), kInvalidD3d11Resource) << "no such slice";
     command.resources = nullptr;
     EXPECT_EQ(device.Call(&Table::DecoderExtension, &channel, &command), kFailed);
     device.Call(&Table::DestroyDecoder, &channel);
 }
 
-TEST(DxxCommands, RunJobs) {
-    constexpr uint32_t kFillLuma = 45;
+TEST(Direct3D11ShaderTestDevice, FillsLumaAndReturnsTheYuvToRgbMatrix) {
+    constexpr uint32_t kFillLumaJob = 45;
     sim::Testbed bed;
     sim::Dx11Device& device = bed.OpenDx11();
     const sim::SurfaceHandle picture = device.CreateSurface({.width = 64, .height = 32});
@@ -65,25 +65,27 @@ TEST(DxxCommands, RunJobs) {
     const DxxDecoderArguments arguments{.description = {.profile = private_device::kShaderTests},
                                         .config = {}};
     ASSERT_EQ(device.Call(&Table::CreateDecoder, &arguments, &channel), kOk);
-    // in read-only memory, as the library must not write to it
-    static constexpr uint32_t kValue = 77;
-    DxxDecoderExtension command{.function = kFillLuma,
-                                .input = &kValue,
-                                .inputSize = sizeof(kValue),
+    // The input lies in read-only memory, so that the test crashes if the library writes to it.
+    static constexpr uint32_t kLuma = 77;
+    DxxDecoderExtension command{.function = kFillLumaJob,
+                                .input = &kLuma,
+                                .inputSize = sizeof(kLuma),
                                 .resourceCount = 1,
                                 .resources = &place};
     EXPECT_EQ(device.Call(&Table::DecoderExtension, &channel, &command), kOk);
-    EXPECT_EQ(device.View(picture).Row(0, 31)[63], std::byte{kValue});
+    EXPECT_EQ(device.View(picture).Row(0, 31)[63], std::byte{kLuma}) << "the last luma sample";
     command.inputSize = 2;
-    EXPECT_EQ(device.Call(&Table::DecoderExtension, &channel, &command), kFailed);
+    EXPECT_EQ(device.Call(&Table::DecoderExtension, &channel, &command), kFailed)
+        << "the input is shorter than its 32-bit value";
 
-    // The library writes the conversion's matrix to the address that the tool passes.
+    // A job that converts NV12 to RGB writes the conversion's matrix to the output that the tool passes.
+    constexpr uint32_t kConvertToRgbJob = 61;
     const sim::SurfaceHandle rgb =
         device.CreateSurface({.width = 64, .height = 32, .format = sim::kXrgb8888});
     const std::array places{device.PlaceOf(rgb.resource), place};
     static constexpr std::array<float, 12> kGamma{1};
     std::array<float, 12> matrix{};
-    command = {.function = 61,
+    command = {.function = kConvertToRgbJob,
                .input = kGamma.data(),
                .inputSize = sizeof(kGamma),
                .output = matrix.data(),
@@ -91,13 +93,16 @@ TEST(DxxCommands, RunJobs) {
                .resourceCount = 2,
                .resources = places.data()};
     EXPECT_EQ(device.Call(&Table::DecoderExtension, &channel, &command), kOk);
-    EXPECT_NEAR(matrix[0], 1.164f, 0.001f);
+    constexpr float kStudioToFullRange = 1.164f;  // 255 / (235 - 16), the factor of luma
+    EXPECT_NEAR(matrix[0], kStudioToFullRange, 0.001f);
     device.Call(&Table::DestroyDecoder, &channel);
 }
 
-/// Such a device is created and destroyed like a decoder, but decodes nothing, even where a call succeeds.
-TEST(DxxCommands, HaveNoPictures) {
-    for (const auto& [profile, answer, toNothing] :
+/// Applications create the devices for compute kernels, encoders and shader tests like decoders, with
+/// profiles of their own. Their decode calls do nothing; whether these succeed depends on the profile.
+TEST(Direct3D11ComputeAndTestDevices, ReturnFixedResultsForDecodeCalls) {
+    // columns: profile, result of the decode calls, result of an extension call without a command
+    for (const auto& [profile, answer, toNoCommand] :
          {std::tuple(private_device::kCompute, kOk, kInvalidArgument),
           {private_device::kEncoderLibraries, kOk, kUnexpected},
           {private_device::kShaderTests, kFailed, kFailed}}) {
@@ -112,9 +117,9 @@ TEST(DxxCommands, HaveNoPictures) {
         EXPECT_EQ(device.Call(&Table::SubmitDecoderBuffers, &channel, 0u, nullptr), answer);
         EXPECT_EQ(device.Call(&Table::SubmitDecoderBuffers56, &channel, 0u, nullptr), kFailed);
         EXPECT_EQ(device.Call(&Table::SubmitDecoderBuffers64, &channel, 0u, nullptr), kFailed);
-        EXPECT_EQ(device.Call(&Table::DecoderExtension, &channel, nullptr), toNothing);
+        EXPECT_EQ(device.Call(&Table::DecoderExtension, &channel, nullptr), toNoCommand);
         device.Call(&Table::DestroyDecoder, &channel);
-        EXPECT_EQ(device.Call(&Table::DecoderEndFrame, &channel), kFailed) << "it is gone";
+        EXPECT_EQ(device.Call(&Table::DecoderEndFrame, &channel), kFailed) << "after DestroyDecoder";
     }
 }
 

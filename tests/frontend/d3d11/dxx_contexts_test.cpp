@@ -25,7 +25,9 @@ GpuJobContext& ContextOf(sim::Dx11Device& device, EngineKind kind) {
     return device.Library()->GetEngineWriter(kind)->Context();
 }
 
-TEST(DxxContext, AsksForTheClocksOfItsEngineInTheEnd) {
+/// Clocks are in units of 10 kHz. Each case has a GPU, its engine, and the requested engine and memory
+/// clocks. Only the decode engine is registered with the host.
+TEST(Direct3D11EngineContext, RequestsClocksAfterTheEngineIsRegistered) {
     ExpectClocks(
         {{sim::ChipFor(130, 80), kBlitEngine, {{100'000, 100'000}}},
          {sim::ChipFor(130, 80), EngineKind::Decode, {{0, 0}}}},
@@ -36,21 +38,22 @@ TEST(DxxContext, AsksForTheClocksOfItsEngineInTheEnd) {
 }
 
 /// If one step fails, the steps before it are undone; otherwise the test bed reports a leak.
-TEST(DxxContext, OpensWithItsClocksOrNotAtAll) {
+TEST(Direct3D11EngineContext, ReleasesContextAndStreamWhenOpeningFails) {
     struct Case {
         const char* what;
         EngineKind kind;
         void (*refuse)(sim::FaultPlan& faults);
     };
     const Case cases[] = {
-        {"context", EngineKind::Decode, [](auto& faults) { faults.Fail(Callback::DxxCreateContext); }},
-        {"stream", EngineKind::Decode, [](auto& faults) { faults.Fail(Callback::DxxRegisterEngine); }},
-        {"query", kSecondEncoder, [](auto& faults) { faults.FailEscape(kClockQuery); }},
-        {"request", EngineKind::Decode,
+        {"no context", EngineKind::Decode, [](auto& faults) { faults.Fail(Callback::DxxCreateContext); }},
+        {"no stream", EngineKind::Decode, [](auto& faults) { faults.Fail(Callback::DxxRegisterEngine); }},
+        {"the driver's clocks are unknown", kSecondEncoder,
+         [](auto& faults) { faults.FailEscape(kClockQuery); }},
+        {"the driver refuses the clocks", EngineKind::Decode,
          [](auto& faults) {
              const auto refusals = std::make_shared<uint8_t>(1);
              faults.Reply(kClockRequest, [refusals](auto, std::span<std::byte> answer) {
-                 constexpr size_t kResult = 20;
+                 constexpr size_t kResult = 20;  // offset in the answer; other values than 0 are errors
                  answer[kResult] = std::byte{std::exchange(*refusals, uint8_t{0})};
                  return 0u;
              });
@@ -70,16 +73,16 @@ TEST(DxxContext, OpensWithItsClocksOrNotAtAll) {
     }
 }
 
-TEST(DxxContext, KnowsItsStreamAfterARefusal) {
+TEST(Direct3D11EngineContext, AsksAgainWhenTheHostRefusesTheCommandAddress) {
     Testbed bed;
     GpuJobContext& context = bed.OpenDx11().Library()->MainWriter()->Context();
     bed.faults.Fail(Callback::DxxQueryContext);
-    ASSERT_EQ(context.AcquireBuffer(100, 1), Status::Ok);
+    ASSERT_EQ(context.AcquireBuffer(/*dwords=*/100, /*allocations=*/1), Status::Ok);
     EXPECT_NE(context.StreamAddress(), 0u);
     EXPECT_TRUE(context.ReleaseBuffer());
 }
 
-TEST(DxxContext, ServesHostsThatEndStreamsThemselves) {
+TEST(Direct3D11EngineContext, OpensStreamsWhenTheHostHasNoUnregisterCallback) {
     Testbed bed({.faults = sim::FaultPlan().Without(Callback::DxxUnregisterEngine)});
     bed.onProblem = [](const std::string&) {};  // the streams are never ended
     GpuJobContext& context = ContextOf(bed.OpenDx11(), EngineKind::Decode);
@@ -89,22 +92,23 @@ TEST(DxxContext, ServesHostsThatEndStreamsThemselves) {
     context.Close(stream);
 }
 
-TEST(DxxContext, TellsTheHostOfGraphicsWork) {
+TEST(Direct3D11EngineContext, ReportsEachGraphicsCommandBufferToTheHost) {
     Testbed bed({.cachedClocks = true});
     DxxDevice& device = *bed.OpenDx11().Library();
     for (size_t buffers = 1; buffers <= 2; ++buffers) {
-        device.MainWriter()->BeginCommands(100, false);
+        device.MainWriter()->BeginCommands(/*dwords=*/100, /*wantPreamble=*/false);
         device.MainWriter()->EnsureRoom(1);
         device.MainWriter()->AbortCommands();
         EXPECT_EQ(bed.journal.Count(Callback::DxxSendEngineValues), buffers);
     }
+    constexpr uint32_t kGraphicsWork = 5;  // which of the engine's values; 1 means that there is such work
     EXPECT_THAT(bed.contexts.GetEngineValues(device.GraphicsContext()),
-                testing::ElementsAre(testing::Pair(5, 1)));
+                testing::ElementsAre(testing::Pair(kGraphicsWork, 1)));
 }
 
 /// Each encoder has a stream of its own, but they share the context of their engine, which stays until the
 /// last one is closed.
-TEST(DxxContext, OpensForEachEncoder) {
+TEST(Direct3D11EngineContext, StaysOpenUntilTheLastEncoderStreamCloses) {
     constexpr EngineKind kFirstEncoder{4};
     Testbed bed;
     DxxDevice& device = *bed.OpenDx11().Library();
@@ -113,6 +117,8 @@ TEST(DxxContext, OpensForEachEncoder) {
     for (EngineStream* const stream : {&first, &second})
         ASSERT_EQ(loads.Open(device, kFirstEncoder, 0, {}, *stream), Status::Ok);
     EXPECT_NE(first.handle, second.handle);
+    // The record that creates the context: its size, the host's number of the engine, the size of a command
+    // buffer, and the most allocations and references to them in a buffer.
     const auto words = bed.journal.Last(Callback::DxxCreateContext)->Record<std::array<uint32_t, 16>>();
     EXPECT_THAT(std::span(words).first(5), testing::ElementsAre(64, 5, 4096, 5, 5));
     loads.Close(device, kFirstEncoder, first);
@@ -120,9 +126,9 @@ TEST(DxxContext, OpensForEachEncoder) {
     loads.Close(device, kFirstEncoder, second);
 }
 
-/// When the driver is told that a stream ends, it waits for the engine. If the engine is busy, the stream is
-/// left to end with its context.
-TEST(DxxContext, LeavesStreamsOfABusyEngineToTheEndOfTheirContext) {
+/// The driver waits for the engine when it closes a stream's fence. If the engine is busy, the library
+/// doesn't ask for that, and the stream ends with its context.
+TEST(Direct3D11EngineContext, DoesNotWaitForABusyEngineWhenAStreamCloses) {
     constexpr uint32_t kCloseFence = 0x03004E03;
     for (const bool isBusy : {false, true}) {
         Testbed bed({.chip = sim::kChip146});
@@ -131,7 +137,7 @@ TEST(DxxContext, LeavesStreamsOfABusyEngineToTheEndOfTheirContext) {
         EngineStream stream;
         ASSERT_EQ(writer->Context().Open({}, stream), Status::Ok);
         if (isBusy) bed.gpu.Hold();
-        writer->BeginCommands(100, false);
+        writer->BeginCommands(/*dwords=*/100, /*wantPreamble=*/false);
         writer->WriteEngineData0(0);
         writer->EndCommands();
         writer->SubmitCommitted();
@@ -141,17 +147,17 @@ TEST(DxxContext, LeavesStreamsOfABusyEngineToTheEndOfTheirContext) {
     }
 }
 
-/// The host then provides no command buffer. The next request must succeed.
-TEST(DxxContext, GoesOnAfterTheHostRefusedToPrepare) {
+/// If `DxxPrepareCommandBuffer` fails, there is no command buffer. The next request must succeed.
+TEST(Direct3D11EngineContext, GetsACommandBufferAfterTheHostRefusedOne) {
     Testbed bed;
     GpuJobContext& context = ContextOf(bed.OpenDx11(), EngineKind::Graphics);
     bed.faults.Fail(sim::Callback::DxxPrepareCommandBuffer);
-    EXPECT_EQ(context.AcquireBuffer(100, 4), Status::Failed);
-    EXPECT_EQ(context.AcquireBuffer(100, 4), Status::Ok);
+    EXPECT_EQ(context.AcquireBuffer(/*dwords=*/100, /*allocations=*/4), Status::Failed);
+    EXPECT_EQ(context.AcquireBuffer(/*dwords=*/100, /*allocations=*/4), Status::Ok);
     EXPECT_TRUE(context.ReleaseBuffer());
 }
 
-TEST(DxxContext, NamesTheStreamBeforeItsWork) {
+TEST(Direct3D11EngineContext, SendsTheStreamHandleWithItsWorkloadToTheDriver) {
     constexpr uint32_t kWork = 12;
     Testbed bed;
     GpuJobContext& context = ContextOf(bed.OpenDx11(), EngineKind::Decode);
@@ -160,7 +166,8 @@ TEST(DxxContext, NamesTheStreamBeforeItsWork) {
     EXPECT_EQ(context.SetWorkload(stream, kWork), 0u);
     std::array<uint32_t, 3> words{};
     std::memcpy(words.data(), bed.journal.escapes.back().input.data(), sizeof(words));
-    EXPECT_EQ(words, (std::array<uint32_t, 3>{64, stream.handle, kWork}));
+    constexpr uint32_t kRecordBytes = 64;
+    EXPECT_EQ(words, (std::array<uint32_t, 3>{kRecordBytes, stream.handle, kWork}));
     context.Close(stream);
 }
 

@@ -34,17 +34,18 @@ using Records = sim::Dx11Host::Records;
 using sim::Testbed;
 
 constexpr uint32_t kFailed = 0x80004005, kInvalidArgument = 0x80070057;
+constexpr uint32_t kDxgiNv12 = 103, kDxgiP010 = 104;  // numbers of these formats in Direct3D 11
 
 /// Decodes the first picture of the video.
 template <typename Device>
-sim::Frame FirstPicture(Device& device) {
+sim::Frame DecodeFirstPicture(Device& device) {
     sim::ClipPlayer player(device, MainFilm());
     EXPECT_EQ(player.DecodeNext(), 0u);
     return player.Read(MainFilm().pictures[0]);
 }
 
-/// Changes the records to those of an older host, with fewer callbacks and table entries. The remaining
-/// arguments follow right after the shorter list of callbacks.
+/// Changes the records to those of an older host, whose tables of callbacks and of entries have fewer bytes.
+/// The remaining arguments follow right after the shorter list of callbacks.
 void MakeOlder(Records& records, uint32_t callbacks, uint32_t table) {
     constexpr size_t kCallbacks = offsetof(DxxDeviceArgs, callbacks);
     constexpr size_t kRest = offsetof(DxxDeviceArgs, recordA);
@@ -55,26 +56,26 @@ void MakeOlder(Records& records, uint32_t callbacks, uint32_t table) {
     records.table.size = table;
 }
 
-TEST(DxxDevice, ServesHostsOfAllAges) {
+TEST(Direct3D11Device, DecodesWithOlderHostsThatPassFewerCallbacks) {
     struct Age {
         sim::Chip chip;
-        uint32_t callbacks, table;
+        uint32_t callbacks, table;  // bytes
     };
     for (const Age& age : {Age{sim::kChip130, 368, 1064},
                            {sim::kChip130, 328, 1064},
                            {sim::kChip130, 328, 608},
                            {sim::kChip143, 240, 608}}) {
-        SCOPED_TRACE(age.callbacks);
+        SCOPED_TRACE(testing::Message() << age.callbacks << " bytes of callbacks");
         Testbed bed({.chip = age.chip});
         sim::Dx11Device& device =
             bed.OpenDx11([&](Records& records) { MakeOlder(records, age.callbacks, age.table); });
         ASSERT_TRUE(device) << std::hex << device.Result();
         EXPECT_EQ(device.Table().size, age.table);
-        EXPECT_TRUE(FirstPicture(device) == FirstPicture(bed.OpenDx9()));
+        EXPECT_TRUE(DecodeFirstPicture(device) == DecodeFirstPicture(bed.OpenDx9()));
     }
 }
 
-TEST(DxxDevice, HasDecodersForTheFormatsThatItOffers) {
+TEST(Direct3D11Device, CreatesDecodersForExactlyTheFormatsItReports) {
     using Table = DxxFunctionTable;
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Testbed bed({.chip = chip});
@@ -106,6 +107,7 @@ std::vector<SourcePlace> PlacesLoggedBy(void (*applications)(Testbed& bed),
     std::vector<SourcePlace> places;
     {
         Testbed bed(
+            // "DebugLogLevels" has one hexadecimal digit for each group: F logs all of it.
             {.chip = chip, .settings = {{"DebugLogLevels", std::string(44, 'F')}, {"Denoise_ENABLE", "0"}}});
         bed.Machine().onEvent = [&](const platform::LogEvent& event) {
             constexpr size_t kEntryBytes = 16, kFile = 8, kLine = 12;  // size, and offsets in an entry
@@ -188,7 +190,7 @@ void ComposeWithDx9(Testbed& bed) {
 }
 
 /// The event log is for problems only: users who look for one mustn't find lines that mean nothing.
-TEST(DxxDevice, NotesNothingWhereAllGoesWell) {
+TEST(DriverEventLog, StaysEmptyWhenPlaybackEncodingAndComposingSucceed) {
     struct Case {
         const char* name;
         sim::Chip chip;
@@ -209,7 +211,7 @@ TEST(DxxDevice, NotesNothingWhereAllGoesWell) {
 }
 
 /// Players query whether the video can be decoded, and give up if it can't. Some query many sizes.
-TEST(DxxDevice, NotesOnceThatAVideoIsTooWide) {
+TEST(DriverEventLog, GetsOneEntryWhenAVideoIsTooWideToDecode) {
     constexpr uint32_t kTooWide = 20'000;
     const auto dx9 = [](Testbed& bed) {
         EXPECT_FALSE(sim::VideoDecoder(bed.OpenDx9(), MainFilm().stream, kTooWide, 64));
@@ -232,7 +234,7 @@ TEST(DxxDevice, NotesOnceThatAVideoIsTooWide) {
 }
 
 /// Users who look for the cause of a refusal find the source file that refused.
-TEST(DxxDevice, NotesWhatItRefuses) {
+TEST(DriverEventLog, NamesTheSourceFileThatRefusedARequest) {
     using sim::PropertyEncoder;
     constexpr sim::Chip kUnknown = sim::ChipFor(110, 70), kWithoutEncoder = sim::ChipFor(143, 70);
     struct Case {
@@ -265,7 +267,7 @@ TEST(DxxDevice, NotesWhatItRefuses) {
         {"frame without a picture, with Direct3D 9", "src/frontend/d3d9/video_process_command.cpp",
          sim::kChip130,
          [](Testbed& bed) { EXPECT_NE(VideoWindow(bed.OpenDx9()).Show(sim::SurfaceHandle()), 0u); }},
-        {"frame for a window whose memory the host doesn't tell, with Direct3D 9",
+        {"frame for a window whose memory the host doesn't describe, with Direct3D 9",
          "src/frontend/d3d9/video_process_command.cpp", sim::kChip130,
          [](Testbed& bed) {
              sim::Dx9Device& device = bed.OpenDx9();
@@ -290,34 +292,37 @@ TEST(DxxDevice, NotesWhatItRefuses) {
     }
 }
 
-TEST(DxxDevice, TakesArgumentsOfItsOwnSizeAsTheyAre) {
+TEST(Direct3D11Device, IgnoresTheCallbackTableSizeWhenTheArgumentsHaveFullSize) {
     Testbed bed;
     EXPECT_TRUE(bed.OpenDx11([](Records& records) { records.args.callbacks.size = 0; }));
 }
 
-TEST(DxxDevice, RefusesArgumentsThatContradictThemselves) {
+TEST(Direct3D11Device, RefusesCreationArgumentsWithWrongSizesOrMissingRecords) {
     struct Case {
+        const char* name;
         void (*spoil)(Records& records);
         uint32_t result;
     };
     const Case cases[] = {
-        {[](Records& r) { r.args.size = 35; }, kInvalidArgument},
-        {[](Records& r) { r.args.size = 300; }, kInvalidArgument},
-        {[](Records& r) { --r.args.size, r.args.callbacks.size = ~0u; }, kInvalidArgument},
-        {[](Records& r) { --r.args.size, r.args.callbacks.size = 0; }, kInvalidArgument},
-        {[](Records& r) { r.args.recordB = nullptr; }, kFailed},
+        {"no size of the callbacks", [](Records& r) { r.args.size = 35; }, kInvalidArgument},
+        {"shorter than its callbacks", [](Records& r) { r.args.size = 300; }, kInvalidArgument},
+        {"callbacks of 4 GiB", [](Records& r) { --r.args.size, r.args.callbacks.size = ~0u; },
+         kInvalidArgument},
+        {"callbacks without their size", [](Records& r) { --r.args.size, r.args.callbacks.size = 0; },
+         kInvalidArgument},
+        {"no second record of the GPU", [](Records& r) { r.args.recordB = nullptr; }, kFailed},
     };
     Testbed bed;
     for (const Case& spoiled : cases) {
         sim::Dx11Device& device = bed.OpenDx11(spoiled.spoil);
         EXPECT_FALSE(device);
-        EXPECT_EQ(device.Result(), spoiled.result) << &spoiled - cases;
+        EXPECT_EQ(device.Result(), spoiled.result) << spoiled.name;
     }
     EXPECT_EQ(MmdDxxCreateDevice(nullptr, nullptr), kFailed);
 }
 
-TEST(DxxDevice, NeedsTheFirstTwentyCallbacksOnly) {
-    constexpr size_t kFirst = 8, kOptional = 168, kEnd = 368;
+TEST(Direct3D11Device, RequiresEachOfTheFirstTwentyHostCallbacksButNoOthers) {
+    constexpr size_t kFirst = 8, kOptional = 168, kEnd = 368;  // offsets in the table of callbacks
     for (size_t offset = kFirst; offset < kEnd; offset += sizeof(void*)) {
         const auto missing = static_cast<sim::Callback>(sim::kDxxCallbacks + offset);
         SCOPED_TRACE(sim::NameOf(missing));
@@ -332,7 +337,7 @@ TEST(DxxDevice, NeedsTheFirstTwentyCallbacksOnly) {
     }
 }
 
-TEST(DxxDevice, DecodesIntoTheSlicesOfOneResource) {
+TEST(Direct3D11Decoder, WritesOnlyTheChosenSliceOfATextureArray) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         SCOPED_TRACE(chip.family);
         Testbed bed({.chip = chip});
@@ -346,7 +351,7 @@ TEST(DxxDevice, DecodesIntoTheSlicesOfOneResource) {
         };
         const sim::Frame untouched = show(1);
         ASSERT_EQ(decoder.Decode({targets.resource, 2}, picture.buffers), 0u);
-        const sim::Frame expected = FirstPicture(device);
+        const sim::Frame expected = DecodeFirstPicture(device);
         EXPECT_TRUE(show(2) == expected);
         EXPECT_TRUE(show(1) == untouched);
         EXPECT_EQ(decoder.Begin({targets.resource, 3}), kFailed) << "no such slice";
@@ -356,7 +361,7 @@ TEST(DxxDevice, DecodesIntoTheSlicesOfOneResource) {
 }
 
 /// Targets that are shown on an underlay may have the same layout as others.
-TEST(DxxDevice, DecodesIntoTargetsForUnderlays) {
+TEST(Direct3D11Decoder, DecodesIntoSurfacesForDisplayUnderlays) {
     for (const sim::Chip& chip : {sim::kChip130, sim::ChipFor(135, 1), sim::ChipFor(135, 33), sim::kChip135,
                                   sim::kChip141, sim::kChip143, sim::kChip146}) {
         SCOPED_TRACE(chip.family);
@@ -372,16 +377,16 @@ TEST(DxxDevice, DecodesIntoTargetsForUnderlays) {
             EXPECT_EQ(decoder.Decode(target, picture.buffers), 0u);
         }
         EXPECT_TRUE(ReadFrame(device.View(target), picture.shownWidth, picture.shownHeight) ==
-                    FirstPicture(device));
+                    DecodeFirstPicture(device));
         device.DestroySurface(target);
     }
 }
 
-TEST(DxxDevice, ShowsBlackForPicturesWithoutData) {
+TEST(Direct3D11Decoder, FillsTheTargetWithBlackWhenAPictureHasNoSliceData) {
     Testbed bed;
     sim::ClipPlayer player(bed.OpenDx11(), MainFilm());
     const sim::SurfaceHandle target = player.NextTarget();
-    const sim::PictureBuffers parameters{player.Next().buffers[0]};
+    const sim::PictureBuffers parameters{player.Next().buffers[0]};  // without the slices' buffers
     EXPECT_EQ(player.Decoder().Decode(target, parameters), 0u);
     const sim::Frame shown = player.Read(MainFilm().pictures[0]);
     const auto isFilled = [](const auto& plane, uint16_t value) {
@@ -392,10 +397,10 @@ TEST(DxxDevice, ShowsBlackForPicturesWithoutData) {
 }
 
 /// Direct3D 11 hosts get reports for all codecs, while Direct3D 9 hosts ask for fewer.
-TEST(DxxDevice, ReportsOnMpeg4) {
+TEST(Direct3D11Decoder, ReportsTheStatusOfDecodedMpeg4Pictures) {
     Testbed bed;
     sim::Clip clip = sim::OpenClip("mpeg4_main.m4v");
-    clip.stream.report = {.bytes = 12, .surface = 2, .status = 8};
+    clip.stream.report = {.bytes = 12, .surface = 2, .status = 8};  // size of a report, and offsets in it
     sim::ClipPlayer player(bed.OpenDx11(), clip);
     const uint32_t number = player.NextNumber();
     ASSERT_EQ(player.DecodeNext(), 0u);
@@ -404,27 +409,28 @@ TEST(DxxDevice, ReportsOnMpeg4) {
     EXPECT_EQ(reports[0], (sim::PictureReport{.number = number}));
 }
 
-TEST(DxxDevice, FollowsABufferThatALockHasMoved) {
+TEST(GpuBuffer, IsWrittenAtItsNewAddressAfterADiscardingLock) {
     Testbed bed;
     GpuDevice& device = *bed.OpenDx11().Library();
     OwnedSurface buffer;
     ASSERT_EQ(CreateSurface(device, buffer, 256, 1, SurfaceFormat::X8, kWrittenByCpu), Status::Ok);
-    const auto write = [&](uint32_t value) {
+    const auto writeByGpu = [&](uint32_t value) {
         const auto writer = device.MainWriter();
         const HwSurface& plane = *buffer->MainPlane();
-        writer->BeginCommands(500, false);
+        writer->BeginCommands(/*dwords=*/500, /*wantPreamble=*/false);
         writer->WriteWriteData(plane.allocation, plane.GetGpuAddress(), std::array{value});
         writer->EndCommands();
         writer->SubmitCommitted();
     };
+    // The GPU hasn't written the first value yet, so a lock that discards the contents gets other memory.
     bed.gpu.Hold();
-    write(1);
+    writeByGpu(1);
     const uint64_t before = buffer->MainPlane()->GetGpuAddress();
     ASSERT_EQ(buffer->Lock(VideoSurface::kDiscard), Status::Ok) << "without waiting";
     EXPECT_NE(buffer->MainPlane()->GetGpuAddress(), before);
     std::memset(buffer->MainPlane()->cpuAddress, 0, 256);
     buffer->Unlock();
-    write(2);
+    writeByGpu(2);
     ASSERT_EQ(buffer->Lock(0), Status::Ok);
     uint32_t value = 0;
     std::memcpy(&value, buffer->MainPlane()->cpuAddress, sizeof(value));
@@ -432,25 +438,26 @@ TEST(DxxDevice, FollowsABufferThatALockHasMoved) {
     buffer->Unlock();
 }
 
-TEST(DxxDevice, WorksBesideOthersOnSeveralThreads) {
+TEST(Direct3D11Device, DecodesCorrectlyWhileOtherThreadsOpenAndCloseDevices) {
     Testbed bed({.chip = sim::kChip143});
-    const sim::Frame expected = FirstPicture(bed.OpenDx9());
+    const sim::Frame expected = DecodeFirstPicture(bed.OpenDx9());
     std::vector<std::thread> threads;
     for (int i = 0; i < 3; ++i) {
         threads.emplace_back([&] {
             for (int round = 0; round < 3; ++round) {
                 sim::Dx11Device& device = bed.OpenDx11();
-                EXPECT_TRUE(FirstPicture(device) == expected);
+                EXPECT_TRUE(DecodeFirstPicture(device) == expected);
                 bed.CloseDx11(device);
             }
         });
     }
-    EXPECT_TRUE(FirstPicture(bed.OpenDx9()) == expected);
+    EXPECT_TRUE(DecodeFirstPicture(bed.OpenDx9()) == expected);
     for (std::thread& thread : threads) thread.join();
 }
 
-/// Another thread may end its decoder while an encoder is made.
-TEST(DxxDevice, MakesFurtherDecodersAfterOneHasEndedMeanwhile) {
+/// `ExclusiveWork` stands for another thread that creates an encoder. A decoder that ends meanwhile must not
+/// count as work for which later decoders wait.
+TEST(Direct3D11Device, DoesNotWaitForADecoderThatWasDestroyedDuringOtherWork) {
     Testbed bed;
     DxxDevice& device = *bed.OpenDx11().Library();
     auto decoder = std::make_unique<DxxDecoder>(device);
@@ -462,7 +469,7 @@ TEST(DxxDevice, MakesFurtherDecodersAfterOneHasEndedMeanwhile) {
 }
 
 /// Games create the surfaces of their pictures on several threads.
-TEST(DxxDevice, ThreadsMakeSurfacesOfOneDevice) {
+TEST(Direct3DDevices, CreateAndDestroySurfacesOnFourThreadsAtOnce) {
     Testbed bed;
     const auto load = [](auto& device) {
         std::vector<std::jthread> threads;
@@ -483,12 +490,12 @@ TEST(DxxDevice, ThreadsMakeSurfacesOfOneDevice) {
 
 /// The library creates the decoder on a thread of its own. If memory is missing there, that thread must not
 /// submit the host's pending commands.
-TEST(DxxDevice, LeavesCommandsToTheHostsThreadWhereDecodersFindNoMemory) {
-    for (const int missing : {1, 2}) {  // if the second allocation fails, the first one is released again
+TEST(Direct3D11Decoder, SubmitsNoCommandsOnItsOwnThreadWhenMemoryIsShort) {
+    for (const int missing : {1, 2}) {  // which allocation fails; the second one releases the first again
         Testbed bed;
         sim::Dx11Device& device = bed.OpenDx11();
         const auto writer = device.Library()->MainWriter();
-        writer->BeginCommands(500, false);
+        writer->BeginCommands(/*dwords=*/500, /*wantPreamble=*/false);
         writer->WriteNop();
         writer->EndCommands();
         bed.faults.FailAllocation(missing);
@@ -500,19 +507,19 @@ TEST(DxxDevice, LeavesCommandsToTheHostsThreadWhereDecodersFindNoMemory) {
         for (const sim::HostCall& call : bed.journal.calls) {
             EXPECT_TRUE(call.callback != sim::Callback::DxxReleaseCommandBuffer ||
                         call.thread == std::this_thread::get_id())
-                << missing;
+                << "allocation " << missing;
         }
     }
 }
 
 /// A call was reported as refused, but the host runs its commands later. The engine must not get the
 /// beginning or end of a stream twice.
-TEST(DxxDevice, BeginsAndEndsStreamsOnceWhereTheHostHoldsThemBack) {
+TEST(Direct3D11Decoder, BeginsAndEndsEachStreamOnceWhenTheHostDefersCommands) {
     constexpr int kBothTries = 2;
     // The second clip restarts its stream with the first picture.
     for (const char* const name : {"mpeg2_interlaced.m2v", "h264_references.h264"}) {
         const sim::Clip film = sim::OpenClip(name);
-        for (int nth = 0; nth < 8; ++nth) {
+        for (int nth = 0; nth < 8; ++nth) {  // successful submissions before the one that is refused
             SCOPED_TRACE(testing::Message() << name << ", submission " << nth);
             Testbed bed;
             sim::Dx11Device& device = bed.OpenDx11();
@@ -528,8 +535,8 @@ TEST(DxxDevice, BeginsAndEndsStreamsOnceWhereTheHostHoldsThemBack) {
     }
 }
 
-/// Otherwise the host would keep the targets in GPU memory for good.
-TEST(DxxDevice, GivesUpTargetsOfPicturesThatFindNoMemory) {
+/// The host keeps targets in GPU memory from `DxxMakeResident` to `DxxEvict`. Each allocation fails once.
+TEST(Direct3D11Decoder, EvictsItsTargetsWhenAnAllocationFails) {
     sim::Clip film = sim::OpenClip("jpeg_422.mjpeg");
     film.stream.format = sim::kNv12;
     bool hasFailed = true;
@@ -544,29 +551,33 @@ TEST(DxxDevice, GivesUpTargetsOfPicturesThatFindNoMemory) {
         }
         EXPECT_EQ(bed.journal.Count(sim::Callback::DxxMakeResident),
                   bed.journal.Count(sim::Callback::DxxEvict))
-            << nth;
+            << "allocation " << nth;
     }
 }
 
-TEST(DxxDevice, HalvesPicturesWhileItDecodesThem) {
+TEST(Direct3D11Decoder, DownscalesPicturesToHalfSizeWhileDecoding) {
     Testbed bed({.chip = sim::kChip143});
     sim::Dx11Device& device = bed.OpenDx11();
-    const sim::Frame whole = FirstPicture(device);
+    const sim::Frame whole = DecodeFirstPicture(device);
     const sim::Clip::Picture& picture = MainFilm().pictures[0];
     const uint32_t width = picture.width / 2, height = picture.height / 2;
     const sim::SurfaceHandle target =
         device.CreateSurface({.width = width, .height = height, .use = sim::Use::DecodeTarget});
     sim::VideoDecoder decoder(device, MainFilm().stream, picture.width, picture.height);
     const Ticket handle{decoder.Handle()};
-    const DxxOutputDescription half{.width = width, .height = height, .format = 103};
+    const DxxOutputDescription half{.width = width, .height = height, .format = kDxgiNv12};
     const auto request = [&](uint32_t colorSpace) {
         return device.Call(&DxxFunctionTable::SetDecoderOutputFormat, &handle, nullptr, &half, colorSpace);
     };
-    EXPECT_EQ(request(10), kFailed);
-    EXPECT_EQ(device.Table().SetDecoderOutputFormat(nullptr, &handle, nullptr, &half, 0), kFailed);
-    ASSERT_EQ(request(0), 0u);
+    constexpr uint32_t kBt709 = 0, kBt2020 = 10;  // colour spaces
+    EXPECT_EQ(request(kBt2020), kFailed) << "decoders don't support this colour space";
+    EXPECT_EQ(device.Table().SetDecoderOutputFormat(nullptr, &handle, nullptr, &half, kBt709), kFailed)
+        << "without a device";
+    ASSERT_EQ(request(kBt709), 0u);
     ASSERT_EQ(decoder.Decode(target, picture.buffers), 0u);
     const sim::Frame small = ReadFrame(device.View(target), whole.width / 2, whole.height / 2);
+
+    // Each sample is the mean of four. Every seventh line is checked, which saves time.
     for (uint32_t y = 0; y < small.height; y += 7) {
         for (uint32_t x = 0; x < small.width; ++x) {
             const uint16_t* const source = &whole.planes[0][2 * y * whole.width + 2 * x];
@@ -576,7 +587,7 @@ TEST(DxxDevice, HalvesPicturesWhileItDecodesThem) {
     }
 }
 
-TEST(DxxDevice, ConvertsWhatItSaysItDoes) {
+TEST(Direct3D11Decoder, AcceptsExactlyTheOutputFormatsItReportsAsSupported) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143, sim::kChip146}) {
         for (const char* name : {"h264_main.h264", "hevc_main10.hevc", "vp9_ten_bits.vp9"}) {
             Testbed bed({.chip = chip});
@@ -589,12 +600,12 @@ TEST(DxxDevice, ConvertsWhatItSaysItDoes) {
             DxxScalingQuery scaling{.profile = input.profile, .width = width, .height = height};
             device.Call(&DxxFunctionTable::GetDecoderCaps, scaling.kKind, uint32_t{sizeof(scaling)},
                         static_cast<void*>(&scaling));
-            for (const uint32_t part : {1u, 2u}) {
-                for (const uint32_t format : {103u, 104u}) {
-                    SCOPED_TRACE(testing::Message()
-                                 << chip.family << ' ' << name << ' ' << part << ' ' << format);
+            for (const uint32_t divisor : {1u, 2u}) {  // full size, and half size
+                for (const uint32_t format : {kDxgiNv12, kDxgiP010}) {
+                    SCOPED_TRACE(testing::Message() << chip.family << ' ' << name << ", size 1/" << divisor
+                                                    << ", format " << format);
                     const DxxOutputDescription output{
-                        .width = width / part, .height = height / part, .format = format};
+                        .width = width / divisor, .height = height / divisor, .format = format};
                     DxxConversionQuery query{.input = &input, .output = &output};
                     device.Call(&DxxFunctionTable::GetDecoderCaps, query.kKind, uint32_t{sizeof(query)},
                                 static_cast<void*>(&query));
@@ -603,7 +614,7 @@ TEST(DxxDevice, ConvertsWhatItSaysItDoes) {
                     const uint32_t result =
                         device.Call(&DxxFunctionTable::SetDecoderOutputFormat, &handle, nullptr, &output, 0u);
                     EXPECT_EQ(query.isSupported, result == 0);
-                    if (part == 2 && format == input.format) {
+                    if (divisor == 2 && format == input.format) {
                         EXPECT_EQ(scaling.flags & DxxScalingQuery::kScales, result == 0 ? 1u : 0u);
                     }
                 }
@@ -612,7 +623,7 @@ TEST(DxxDevice, ConvertsWhatItSaysItDoes) {
     }
 }
 
-TEST(DxxDevice, TakesTwoBitsOffWhileItDecodes) {
+TEST(Direct3D11Decoder, ConvertsTenBitHevcToNv12ByDroppingTheTwoLowestBits) {
     const sim::Clip film = sim::OpenClip("hevc_main10.hevc");
     const sim::Clip::Picture& picture = film.pictures[0];
     Testbed bed({.chip = sim::kChip143});
@@ -629,16 +640,17 @@ TEST(DxxDevice, TakesTwoBitsOffWhileItDecodes) {
         EXPECT_EQ(decoder.Decode(target, picture.buffers), 0u);
         return ReadFrame(device.View(target), picture.width, picture.height);
     };
-    sim::Frame expected = decode(sim::kP010, 104);
+    sim::Frame expected = decode(sim::kP010, kDxgiP010);
     for (auto& plane : expected.planes) {
         for (uint16_t& sample : plane) sample >>= 2;
     }
-    EXPECT_TRUE(decode(sim::Fourcc("NV12"), 103) == expected);
+    EXPECT_TRUE(decode(sim::Fourcc("NV12"), kDxgiNv12) == expected);
 }
 
-/// A conversion draws, and draws need the address of their commands. If the host doesn't tell it, the picture
-/// is refused, and the commands that were written so far must not run after their surfaces are released.
-TEST(DxxDevice, RefusesConvertedPicturesWithoutThePlaceOfCommands) {
+/// A conversion draws, and draws need the GPU address of their commands. If the host doesn't return it, the
+/// picture is refused, and the commands that were written so far must not run after their surfaces are
+/// released.
+TEST(Direct3D11Decoder, FailsToConvertPicturesWhenTheHostHidesTheCommandAddress) {
     sim::Clip film = sim::OpenClip("jpeg_422.mjpeg");
     film.stream.format = sim::kNv12;
     Testbed bed({.chip = sim::kChip130});
@@ -650,10 +662,11 @@ TEST(DxxDevice, RefusesConvertedPicturesWithoutThePlaceOfCommands) {
     bed.OpenDx11();
 }
 
-TEST(DxxDevice, RefusesConvertedPicturesThatTheHostKeepsFromAnEngine) {
+TEST(Direct3D11Decoder, FailsToConvertAPictureThatTheHostCannotMakeResident) {
     sim::Clip film = sim::OpenClip("jpeg_422.mjpeg");
     film.stream.format = sim::kNv12;
-    for (const int engine : {0, 1}) {  // the decode engine, and graphics
+    for (const int engine :
+         {0, 1}) {  // makes the target resident first for the decode engine, then for graphics
         Testbed bed;
         sim::ClipPlayer player(bed.OpenDx11(), film);
         bed.faults.Fail(sim::Callback::DxxMakeResident, 2, engine);
@@ -662,7 +675,7 @@ TEST(DxxDevice, RefusesConvertedPicturesThatTheHostKeepsFromAnEngine) {
     }
 }
 
-TEST(DxxDevice, LeavesLocksOfPlainSurfacesToTheHost) {
+TEST(Direct3D11Device, LeavesLockingOfRgbSurfacesToTheHost) {
     Testbed bed;
     sim::Dx11Device& device = bed.OpenDx11();
     const sim::SurfaceHandle surface =
@@ -670,14 +683,15 @@ TEST(DxxDevice, LeavesLocksOfPlainSurfacesToTheHost) {
     const DxxLockArguments lock{.resource = *device.PlaceOf(surface.resource)};
     DxxLockedMemory memory;
     const size_t before = bed.journal.calls.size();
-    EXPECT_EQ(device.Call(&DxxFunctionTable::LockResource, &lock, &memory), 1u);
-    EXPECT_EQ(device.Call(&DxxFunctionTable::UnlockResource, &lock), 1u);
-    EXPECT_EQ(bed.journal.calls.size(), before);
+    constexpr uint32_t kLeftToHost = 1;
+    EXPECT_EQ(device.Call(&DxxFunctionTable::LockResource, &lock, &memory), kLeftToHost);
+    EXPECT_EQ(device.Call(&DxxFunctionTable::UnlockResource, &lock), kLeftToHost);
+    EXPECT_EQ(bed.journal.calls.size(), before) << "the library called the host";
 }
 
 /// With several streams, video processors choose their features by the decoded one, so converted pictures
 /// must count as decoded.
-TEST(DxxDevice, MarksConvertedPicturesAsDecoded) {
+TEST(Direct3D11Decoder, MarksConvertedPicturesAsDecoded) {
     sim::Clip film = sim::OpenClip("jpeg_422.mjpeg");
     film.stream.format = sim::kNv12;
     Testbed bed;
@@ -689,13 +703,13 @@ TEST(DxxDevice, MarksConvertedPicturesAsDecoded) {
     EXPECT_TRUE(PictureFlags(target).isDecoded);
 }
 
-TEST(DxxDevice, DescribesTargetsToDevelopers) {
+TEST(Direct3D11Decoder, DrawsDebugTextOnPicturesWhenTheVisualizerSettingIsOn) {
     const auto decode = [](const char* isWanted) {
         Testbed bed({.chip = sim::kChip143, .settings = {{"EnableVisualizer", isWanted}}});
-        return FirstPicture(bed.OpenDx11());
+        return DecodeFirstPicture(bed.OpenDx11());
     };
     const sim::Frame plain = decode("0"), described = decode("1");
-    constexpr uint32_t kFirstRow = 50, kEndRow = 71;
+    constexpr uint32_t kFirstRow = 50, kEndRow = 71;  // rows of luma that the text covers
     bool hasText = false;
     for (uint32_t y = 0; y < plain.height; ++y) {
         const auto row = [&](const sim::Frame& frame) {

@@ -35,6 +35,8 @@ public:
         Add("view", [this] { dx11_.Call(&Table::DestroyOutputView, &view_); });
     }
 
+    /// Decodes a picture. It must succeed as long as all objects are there, and each call must fail without
+    /// the device or the decoder.
     void Step() override {
         const bool isDead = IsGone("device") || IsGone("decoder");
         const bool hasTarget = !IsGone("target") && !IsGone("view");
@@ -58,9 +60,9 @@ private:
     Ticket view_ = Ticket::None;
 };
 
-TEST(DxxLifetimes, DecodersEndInAnyOrder) {
+TEST(Direct3D11ObjectLifetimes, DecoderTargetAndDeviceMayBeDestroyedInAnyOrder) {
     for (const char* multiThread : {"0", "1"}) {
-        DestroyInEveryOrder([&] { return std::make_unique<DecodingScene>(multiThread); }, 1);
+        DestroyInEveryOrder([&] { return std::make_unique<DecodingScene>(multiThread); }, /*steps=*/1);
     }
 }
 
@@ -70,6 +72,7 @@ struct Player {
         const DxxProcessorContent content{.inputWidth = 64, .inputHeight = 64};
         dx11.Call(&Table::CreateEnumerator, &content, &enumerator);
         const DxxProcessorArguments arguments{.enumerator = &enumerator};
+        // The handles 5 to 7 are the host's, which the library only keeps.
         dx11.Call(&Table::CreateProcessor, &arguments, &processor, HostHandle{5});
         const DxxInputViewArguments input{
             .resource = dx11.PlaceOf(video.resource), .enumerator = &enumerator, .count = 1};
@@ -93,6 +96,7 @@ struct Player {
     uint32_t frame = 0;
 };
 
+/// A Direct3D 11 application that shows frames, which must succeed exactly as long as all objects are there.
 class ShowingScene : public Scene {
 public:
     ShowingScene() {
@@ -117,14 +121,14 @@ private:
     Player player_{bed_.OpenDx11()};
 };
 
-TEST(DxxLifetimes, ProcessorsEndInAnyOrder) {
-    DestroyInEveryOrder([] { return std::make_unique<ShowingScene>(); }, 1);
+TEST(Direct3D11ObjectLifetimes, VideoProcessorViewsAndSurfacesMayBeDestroyedInAnyOrder) {
+    DestroyInEveryOrder([] { return std::make_unique<ShowingScene>(); }, /*steps=*/1);
 }
 
 /// An application with everything at once that a Direct3D 11 host can create.
-class Desk : public Scene {
+class EverythingScene : public Scene {
 public:
-    explicit Desk(const sim::HostDescription& description) : bed_(description) {
+    explicit EverythingScene(const sim::HostDescription& description) : bed_(description) {
         Add("device", [this] { dx11_.CloseLibrary(); });
         Add("video", [this] { dx11_.DestroySurface(player_.video); });
         Add("screen", [this] { dx11_.DestroySurface(player_.screen); });
@@ -167,7 +171,8 @@ public:
 private:
     /// Opens a job on the channel. Whether a channel of another kind accepts it doesn't matter here.
     void OpenJob(const Ticket& channel) {
-        constexpr std::array<uint32_t, 2> kOpen{4, 101};  // jobs by messages, and by registers
+        constexpr std::array<uint32_t, 2> kOpen{4,
+                                                101};  // command to open a job by messages, and by registers
         for (const uint32_t number : kOpen) {
             std::array<uint32_t, 64> record{number};
             const struct {
@@ -196,16 +201,16 @@ private:
     std::array<Ticket, 4> channels_{};
 };
 
-TEST(DxxLifetimes, EverythingEndsInAnyOrder) {
+TEST(Direct3D11ObjectLifetimes, AllKindsOfObjectsMayBeDestroyedInRandomOrder) {
     for (const char* multiThread : {"0", "1"}) {
         const sim::HostDescription description{.chip = sim::kChip143,
                                                .settings = {{"EnableMTDecoder", multiThread}}};
-        DestroyInRandomOrders([&] { return std::make_unique<Desk>(description); }, 2, 25);
+        DestroyInRandomOrders([&] { return std::make_unique<EverythingScene>(description); }, 2, 25);
     }
 }
 
 /// Each callback is refused once, early or late in the life of a decoder and a video processor.
-TEST(DxxLifetimes, SurviveHostsThatRefuse) {
+TEST(Direct3D11ObjectLifetimes, NothingCrashesWhenTheHostRefusesAnyCallbackOnce) {
     using enum sim::Callback;
     for (const sim::Callback callback :
          {DxxEscape,           DxxQueryDeviceState,    DxxAllocateMemory,       DxxFreeMemory,
@@ -236,8 +241,9 @@ TEST(DxxLifetimes, SurviveHostsThatRefuse) {
     }
 }
 
-/// The output is the same on a GPU that is late.
-TEST(DxxLifetimes, ProcessorsNeedNoIdleGpu) {
+/// The video is a grey of 180. `Hold` delays the GPU's work, so that frames are composed while earlier ones
+/// are pending.
+TEST(Direct3D11ObjectLifetimes, VideoProcessorShowsTheSameFrameOnABusyGpu) {
     sim::Testbed bed;
     Player player(bed.OpenDx11());
     const auto paint = [&](uint8_t value) {
@@ -262,7 +268,7 @@ TEST(DxxLifetimes, ProcessorsNeedNoIdleGpu) {
     EXPECT_EQ(shown(), expected);
 }
 
-TEST(DxxLifetimes, ProcessorsEndOnThreadsOfTheirOwn) {
+TEST(Direct3D11ObjectLifetimes, VideoProcessorsMayBeDestroyedOnSeveralThreads) {
     sim::Testbed bed({.chip = sim::kChip146});
     std::vector<std::jthread> threads;
     for (int i = 0; i < 3; ++i) {

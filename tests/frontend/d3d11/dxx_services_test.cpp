@@ -11,17 +11,22 @@ namespace {
 
 using Table = DxxFunctionTable;
 
-TEST(DxxServices, ListTheWantedEventsInShortRecordsToo) {
+TEST(Direct3D11EventList, ReturnsTheFullCountWhenTheRecordHoldsFewerEvents) {
     sim::Testbed bed;
     sim::Dx11Device& device = bed.OpenDx11();
-    DxxEventList list{.size = 24, .events = {9, 9, 9, 9, 9}};
+    constexpr uint32_t kSizeForFour = 24, kUnchanged = 9;  // size and count come before the events
+    DxxEventList list{.size = kSizeForFour,
+                      .events = {kUnchanged, kUnchanged, kUnchanged, kUnchanged, kUnchanged}};
     EXPECT_EQ(device.Call(&Table::GetSupportedEvents, nullptr, &list), 0u);
-    EXPECT_EQ(list.size, 24u);
+    EXPECT_EQ(list.size, kSizeForFour);
     EXPECT_EQ(list.count, 5u);
-    EXPECT_EQ(list.events, (std::array{1u, 2u, 5u, 6u, 9u})) << "there is no room for the fifth";
+    EXPECT_EQ(list.events, (std::array{1u, 2u, 5u, 6u, kUnchanged}))
+        << "the record has no space for the fifth";
 }
 
-TEST(DxxServices, HaveAThousandSlotsForQueries) {
+/// One more query is begun than there are slots. `EndQuery` returns how many other queries still run, or 0 if
+/// the query hasn't begun.
+TEST(Direct3D11Queries, AreRefusedWhileAllSlotsAreInUse) {
     sim::Testbed bed;
     sim::Dx11Device& device = bed.OpenDx11();
     QuerySlots& slots = device.Library()->Get<QuerySlots>();

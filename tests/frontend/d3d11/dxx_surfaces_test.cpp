@@ -27,12 +27,12 @@ using sim::Callback;
 constexpr SurfaceRequest kLarge{.heapType = HeapType::GpuOnly,
                                 .flags = SurfaceRequest::kUseHeapType | DxxResourceModule::kMayBeInPieces};
 
-TEST(DxxSurfaces, PutLargeMemoryTogetherFromPieces) {
+TEST(Direct3D11Surfaces, LargeGpuOnlyBuffersConsistOfSeveralAllocations) {
     struct Case {
         uint32_t width, height;
         SurfaceRequest request;
         SurfaceFormat format;
-        size_t allocations;  ///< number of allocations, with that of the address range
+        size_t allocations;  ///< with that of the address range; 0 if the surface is a single resource
     };
     SurfaceRequest visible = kLarge;
     visible.heapType = HeapType::Visible;
@@ -50,7 +50,7 @@ TEST(DxxSurfaces, PutLargeMemoryTogetherFromPieces) {
         // The GPU can address the last bytes.
         const auto writer = device.MainWriter();
         const HwSurface& plane = *surface->MainPlane();
-        writer->BeginCommands(500, false);
+        writer->BeginCommands(/*dwords=*/500, /*wantPreamble=*/false);
         const uint64_t last = plane.GetGpuAddress() + uint64_t{row.width} * row.height - 4;
         writer->WriteWriteData(plane.allocation, last, std::array{7u});
         writer->EndCommands();
@@ -61,8 +61,9 @@ TEST(DxxSurfaces, PutLargeMemoryTogetherFromPieces) {
     }
 }
 
-/// The host refuses any other kind of access, and the journal lists it as a misuse.
-TEST(DxxSurfaces, GiveTheCpuWhatItWasAskedFor) {
+/// The host refuses any other kind of access, and the simulated host's journal lists it as a misuse. A lock
+/// that discards the contents writes only.
+TEST(Direct3D11Surfaces, CanBeLockedOnlyForTheCpuAccessChosenAtCreation) {
     struct Case {
         CpuUse use;
         Status lock, discard;
@@ -89,7 +90,7 @@ TEST(DxxSurfaces, GiveTheCpuWhatItWasAskedFor) {
 }
 
 /// The host has no surfaces that end within a chroma sample, so the library rounds the size up.
-TEST(DxxSurfaces, HoldPicturesOfAnySize) {
+TEST(Direct3D11Surfaces, SupportOddWidthsAndHeightsInYuvFormats) {
     sim::Testbed bed;
     GpuDevice& device = *bed.OpenDx11().Library();
     for (const SurfaceFormat format : {SurfaceFormat::NV12, SurfaceFormat::P010, SurfaceFormat::YUY2}) {
@@ -102,10 +103,10 @@ TEST(DxxSurfaces, HoldPicturesOfAnySize) {
     }
 }
 
-TEST(DxxSurfaces, GiveAllPiecesBackWhenOneIsMissing) {
+TEST(Direct3D11Surfaces, FreeTheirOtherAllocationsWhenOneFails) {
     struct Refusal {
         Callback which;
-        int after;
+        int after;  // successful calls before the refused one
     };
     for (const Refusal& refusal : {Refusal{Callback::DxxAllocateMemory, 0},
                                    {Callback::DxxAllocateMemory, 1},
@@ -120,9 +121,12 @@ TEST(DxxSurfaces, GiveAllPiecesBackWhenOneIsMissing) {
     }
 }
 
-TEST(DxxSurfaces, LieAsEncodersReadThem) {
+/// The host offers tilings, of which the library takes one. On some GPUs encoders can't read RGB pictures
+/// with a rotated 64 KiB tiling.
+TEST(Direct3D11Surfaces, UseATilingThatEncodersCanReadForRgbPictures) {
     using Table = DxxFunctionTable;
-    constexpr uint32_t kEncodes = DxxResourceArguments::kEncodes, kRgb = 87, kNv12 = 103;
+    constexpr uint32_t kEncodes = DxxResourceArguments::kEncodes;
+    constexpr uint32_t kRgb = 87, kNv12 = 103;  // Direct3D 11's numbers of the formats
     constexpr uint32_t kLinear = 1, kStandard4K = 1 << 5, kRotated64K = 1 << 27;
     struct Case {
         sim::Chip chip;
@@ -155,7 +159,7 @@ TEST(DxxSurfaces, LieAsEncodersReadThem) {
 
 /// The CPU's changes to a copy are written back by commands that the host may refuse to run. They must not be
 /// lost.
-TEST(DxxSurfaces, KeepChangesThatTheHostLost) {
+TEST(Direct3D11Surfaces, KeepCpuWritesWhenTheHostRefusesToCopyThemBack) {
     constexpr int kBothTries = 2;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         sim::Testbed bed({.chip = chip});
@@ -173,6 +177,8 @@ TEST(DxxSurfaces, KeepChangesThatTheHostLost) {
         surface.AnnounceUse(VideoSurface::kReadUse);
         EXPECT_EQ(first, std::byte{9});
 
+        // Now the GPU has written to the surface. If the host refuses to copy that for the CPU, the lock
+        // fails, and the next one gets the data.
         first = std::byte{5};
         surface.MarkWritten();
         bed.faults.Fail(Callback::DxxReleaseCommandBuffer, kBothTries);
@@ -191,7 +197,7 @@ uint32_t LockWithoutAddress(HostHandle device, const DxxLockRequest* request, Dx
     return result;
 }
 
-TEST(DxxSurfaces, DontStayLockedWhereTheHostTellsNoAddress) {
+TEST(Direct3D11Surfaces, AreUnlockedWhenTheHostsLockReturnsNoAddress) {
     sim::Testbed bed;
     sim::Dx11Device& device = bed.OpenDx11([](sim::Dx11Host::Records& records) {
         hostLock = std::exchange(records.args.callbacks.LockAllocation, LockWithoutAddress);
@@ -207,14 +213,14 @@ TEST(DxxSurfaces, DontStayLockedWhereTheHostTellsNoAddress) {
     EXPECT_NE(surface.Unlock(), Status::Ok);
 }
 
-/// The arguments in which a host that copies on a context of its own finds the caller's data.
+/// Data that the library passes to the host: when it creates a context, and for a copy on that context.
 struct GivenData {
     const void* toContext = nullptr;
     std::array<const void*, 3> toCopy{};
 } given;
 decltype(DxxRuntimeCallbacks::CreateContext) hostCreateContext = nullptr;
 
-TEST(DxxSurfaces, BringTheHostAllDataForItsCopies) {
+TEST(Direct3D11SurfaceCopies, PassPointersIntoTheContextsDataToTheHost) {
     sim::Testbed bed;
     sim::Dx11Device& device = bed.OpenDx11([](sim::Dx11Host::Records& records) {
         hostCreateContext = std::exchange(records.args.callbacks.CreateContext,
@@ -235,12 +241,13 @@ TEST(DxxSurfaces, BringTheHostAllDataForItsCopies) {
                             .source = surfaceOf(device.CreateSurface({.width = 64, .height = 32}))};
     ASSERT_EQ(device.Library()->GetBlitModule().HostBltEx(blit), Status::Ok);
     const auto* const start = static_cast<const std::byte*>(given.toContext);
-    EXPECT_EQ(given.toCopy, (std::array<const void*, 3>{start + 8, start + 72, start + 136}));
+    constexpr size_t kFirst = 8, kSecond = 72, kThird = 136;  // offsets of the parts in the context's data
+    EXPECT_EQ(given.toCopy, (std::array<const void*, 3>{start + kFirst, start + kSecond, start + kThird}));
 }
 
 /// Commands that the host defers still write to the surface. Its memory must not be reused before they have
-/// run.
-TEST(DxxSurfaces, AreGoneOnlyAfterWorkThatTheHostHeldBack) {
+/// run: the simulated GPU reports writes to freed memory.
+TEST(Direct3D11Surfaces, KeepTheirMemoryUntilDeferredDrawsHaveRun) {
     constexpr int kBothTries = 2;
     sim::Testbed bed;
     sim::Dx11Device& device = bed.OpenDx11();
@@ -259,8 +266,9 @@ TEST(DxxSurfaces, AreGoneOnlyAfterWorkThatTheHostHeldBack) {
     writer->SubmitCommitted();
 }
 
-/// The same for decode targets, also if the picture was reported as failed.
-TEST(DxxSurfaces, AreGoneOnlyAfterPicturesThatTheHostHeldBack) {
+/// The host defers the decode engine's commands, and the picture is reported as failed. The engine writes to
+/// the target later, which must still exist.
+TEST(Direct3D11Surfaces, KeepTheirMemoryUntilDeferredDecodingHasRun) {
     constexpr int kBothTries = 2;
     sim::Testbed bed;
     sim::Dx11Device& device = bed.OpenDx11();
@@ -285,7 +293,7 @@ TEST(DxxSurfaces, AreGoneOnlyAfterPicturesThatTheHostHeldBack) {
 }
 
 /// Large pictures are decoded into memory that the CPU can't see.
-TEST(DxxSurfaces, LieWhereTheirArrayDoes) {
+TEST(Direct3D11Surfaces, SlicesOfLargeDecodeTargetsLieInGpuOnlyMemory) {
     sim::Testbed bed;
     sim::Dx11Device& device = bed.OpenDx11();
     const SurfaceMemoryStats& stats = device.Library()->GetResourceModule().Stats();
@@ -296,7 +304,7 @@ TEST(DxxSurfaces, LieWhereTheirArrayDoes) {
     EXPECT_FALSE(FindAt<DxxVideoSurface>(device.PlaceOf(targets.resource))->Slice(1)->IsLockable());
 }
 
-TEST(DxxSurfaces, LearnWhenAnEngineHasFinishedItsJob) {
+TEST(Direct3D11EngineContext, IsReportedAsHealthyOnlyWhileTheDecodeEngineIsDone) {
     sim::Testbed bed;
     adapter_b::kEngineFlags.Put(bed.recordB, adapter_b::kMarksJobs);
     sim::Dx11Device& device = bed.OpenDx11();

@@ -24,7 +24,9 @@ using Table = DxxFunctionTable;
 constexpr uint32_t kHalfFloat = 113, kWidth = ProcessorApplication::kWidth,
                    kHeight = ProcessorApplication::kHeight;
 
-/// A format, and the number of a colour space if the application sets one.
+/// A format, and the number of a colour space if the application sets one: RGB in full (0) and studio range
+/// (2), linear RGB (1), BT.601 in studio (6) and full range (7), BT.709 (8), BT.2020 (10), PQ as RGB (12) and
+/// YUV (13), and HLG (18).
 struct Kind {
     uint32_t format;
     std::optional<uint32_t> space{};
@@ -48,6 +50,7 @@ constexpr std::array<Kind, 9> kOutputs{{{sim::kArgb8888},
                                         {sim::kNv12, 8},
                                         {sim::kP010, 13}}};
 
+/// What is adjusted in the video: contrast by the application, the rest by the user.
 enum class Wish : uint8_t { None, Contrast, Colors, Range, Gamma, Detail };
 constexpr size_t kWishes = 6;
 using Settings = std::vector<std::pair<std::string, std::string>>;
@@ -74,14 +77,15 @@ constexpr std::array<Size, 4> kSizes{{{kWidth, kHeight},
 
 constexpr size_t kMixtures = kFilms.size() * kOutputs.size() * kWishes * kSizes.size();
 
+/// One of all combinations of the lists above.
 struct Mixture {
-    Kind film, output;
+    Kind video, output;
     Wish wish;
     Size size;
 
     explicit Mixture(size_t number) {
         const auto next = [&](size_t count) { return std::exchange(number, number / count) % count; };
-        film = kFilms[next(kFilms.size())];
+        video = kFilms[next(kFilms.size())];
         output = kOutputs[next(kOutputs.size())];
         wish = Wish(next(kWishes));
         size = kSizes[next(kSizes.size())];
@@ -92,7 +96,7 @@ std::ostream& operator<<(std::ostream& text, const Mixture& mixture) {
     const auto tell = [&](const Kind& kind) {
         text << kind.format << " space " << (kind.space ? int(*kind.space) : -1);
     };
-    tell(mixture.film);
+    tell(mixture.video);
     text << ' ' << mixture.size.width << (mixture.size.part ? " in part" : "") << " on ";
     tell(mixture.output);
     return text << " wish " << int(mixture.wish);
@@ -102,9 +106,9 @@ std::ostream& operator<<(std::ostream& text, const Mixture& mixture) {
 /// of a video move to the right.
 sim::SurfaceHandle Paint(ProcessorApplication& app, uint32_t format, uint32_t width, uint32_t height,
                          uint32_t moved = 0) {
-    const sim::SurfaceHandle film =
+    const sim::SurfaceHandle video =
         app.device.CreateSurface({.width = width, .height = height, .format = format});
-    const auto view = app.device.View(film);
+    const auto view = app.device.View(video);
     const auto store = [&](size_t plane, uint32_t row, size_t index, double value) {
         const auto code = uint16_t(std::lround(value * 4));
         const auto to = view.Row(plane, row);
@@ -130,7 +134,7 @@ sim::SurfaceHandle Paint(ProcessorApplication& app, uint32_t format, uint32_t wi
                 if (y % 2 == 0) store(1, y / 2, column, chroma);
             }
         }
-    return film;
+    return video;
 }
 
 /// All values of the output, in 8-bit steps.
@@ -165,39 +169,42 @@ std::vector<double> Read(ProcessorApplication& app, sim::SurfaceHandle screen, u
     return codes;
 }
 
-void SetFilm(ProcessorApplication& app, uint32_t stream, Wish wish, const Kind& film,
+void SetFilm(ProcessorApplication& app, uint32_t stream, Wish wish, const Kind& video,
              const std::optional<HostRect>& part) {
     constexpr uint32_t kContrast = 1;
-    if (wish == Wish::Contrast) app.Set(&Table::SetFilter, stream, kContrast, 1, 90);
-    if (film.space) app.Set(&Table::SetColorSpace, stream, *film.space);
-    if (part) app.Set(&Table::SetSourceRect, stream, 1, &*part);
+    if (wish == Wish::Contrast) app.Set(&Table::SetFilter, stream, kContrast, kOn, 90);
+    if (video.space) app.Set(&Table::SetColorSpace, stream, *video.space);
+    if (part) app.Set(&Table::SetSourceRect, stream, kOn, &*part);
 }
 
-void SetState(ProcessorApplication& app, Wish wish, const Kind& film, const Kind& output,
+void SetState(ProcessorApplication& app, Wish wish, const Kind& video, const Kind& output,
               const std::optional<HostRect>& part) {
     const auto hear = [&] {
         PoolOf(*app.device.Library())->Flush(WorkerKind::CapabilityRequests, app.device.Library());
     };
     if (wish == Wish::Colors) {
         app.bed.driver.Choose("Brightness", {.value = 12});
-        app.bed.driver.Choose("Preset", {.option = 1 << 7});
+        constexpr uint32_t kOwnMixture = 1 << 7;  // the preset for which the brightness applies
+        app.bed.driver.Choose("Preset", {.option = kOwnMixture});
         const std::array<std::byte, 128> nothing{};
-        app.bed.Entries().PostEvent(app.device.Library(), 2, nothing.data());
+        constexpr uint32_t kVideoSettings = 2;  // the host's event that tells of changes
+        app.bed.Entries().PostEvent(app.device.Library(), kVideoSettings, nothing.data());
         hear();
     }
-    SetFilm(app, 0, wish, film, part);
+    SetFilm(app, 0, wish, video, part);
     if (output.space) app.Set(&Table::SetOutputColorSpace, *output.space);
-    for (const uint32_t stream : {0u, 1u}) app.Set(&Table::SetAutoProcessing, stream, 1);
-    app.Set(&Table::SetAlpha, 1u, 1, 1.0f);
+    for (const uint32_t stream : {0u, 1u}) app.Set(&Table::SetAutoProcessing, stream, kOn);
+    app.Set(&Table::SetAlpha, kStream1, kOn, 1.0f);
 }
 
 /// The greatest change of the video by the layer, in 8-bit steps.
 double ChangeByText(const sim::Chip& chip, const Mixture& mixture) {
-    ProcessorApplication app(chip, ProcessorApplication::kContent, 0, SettingsFor(mixture.wish));
-    SetState(app, mixture.wish, mixture.film, mixture.output, mixture.size.part);
+    ProcessorApplication app(chip, ProcessorApplication::kContent, /*rateConversion=*/0,
+                             SettingsFor(mixture.wish));
+    SetState(app, mixture.wish, mixture.video, mixture.output, mixture.size.part);
     const auto& [width, height, part] = mixture.size;
-    const Ticket *const film = app.Input(Paint(app, mixture.film.format, width, height)),
-                        *const text = app.Input(app.Surface(sim::kArgb8888, 0));
+    const Ticket *const video = app.Input(Paint(app, mixture.video.format, width, height)),
+                        *const layer = app.Input(app.Surface(sim::kArgb8888, 0));
     const auto show = [&](const std::vector<const Ticket*>& shown) {
         const sim::SurfaceHandle screen =
             app.device.CreateSurface({.width = kWidth, .height = kHeight, .format = mixture.output.format});
@@ -205,18 +212,19 @@ double ChangeByText(const sim::Chip& chip, const Mixture& mixture) {
         PoolOf(*app.device.Library())->Flush(WorkerKind::CapabilityRequests, app.device.Library());
         return Read(app, screen, mixture.output.format);
     };
-    show({film});  // from this frame on, the user's settings apply
-    const std::vector<double> alone = show({film}), under = show({film, text});
+    show({video});  // from this frame on, the user's settings apply
+    const std::vector<double> alone = show({video}), under = show({video, layer});
     double most = 0;
     for (size_t i = 0; i < alone.size(); ++i) most = std::max(most, std::abs(alone[i] - under[i]));
     return most;
 }
 
-class FilmsUnderText : public testing::TestWithParam<sim::Chip> {};
+class VideosUnderInvisibleLayers : public testing::TestWithParam<sim::Chip> {};
 
 /// Tests a twentieth of all combinations, or as many as MMD_MIXTURES says.
-TEST_P(FilmsUnderText, LookAsTheyDoAlone) {
-    constexpr double kVisible = 3, kMost = 6;
+TEST_P(VideosUnderInvisibleLayers, LookTheSameAsWithoutLayers) {
+    constexpr double kVisible = 3,
+                     kMost = 6;  // changes in 8-bit steps; few combinations may exceed the first
     constexpr size_t kUsual = kMixtures / 20,
                      // has no common divisor with the number of combinations, so each one is tried once
         kStep = 1031;
@@ -242,7 +250,7 @@ HostRect SomeOf(uint32_t right, uint32_t bottom, std::mt19937& random) {
 
 /// A video that is shown twice at the same time: alone, and with invisible graphics layers.
 struct Sequence {
-    Kind film, output;
+    Kind video, output;
     Wish wish;
     uint32_t width, height;              ///< of the video
     uint32_t windowWidth, windowHeight;  ///< of the output
@@ -256,7 +264,7 @@ struct Sequence {
         const auto even = [&](uint32_t least, uint32_t most) {
             return least + 2 * uint32_t(below((most - least) / 2 + 1));
         };
-        film = kFilms[below(kFilms.size())];
+        video = kFilms[below(kFilms.size())];
         output = kOutputs[below(kOutputs.size())];
         wish = Wish(below(kWishes));
         windowWidth = even(64, 200);
@@ -280,7 +288,7 @@ std::ostream& operator<<(std::ostream& text, const Sequence& sequence) {
             text << name << rect->left << ' ' << rect->top << ' ' << rect->right << ' ' << rect->bottom
                  << ',';
     };
-    tell(sequence.film);
+    tell(sequence.video);
     text << ' ' << sequence.width << " x " << sequence.height << (sequence.hasFields ? " in fields," : ",");
     tellRect(" part ", sequence.part);
     text << " on ";
@@ -306,16 +314,16 @@ public:
           sequence_(sequence),
           place_(sequence.place) {
         Resize(sequence.windowWidth, sequence.windowHeight);
-        SetState(*this, sequence_.wish, sequence_.film, sequence_.output, sequence_.part);
+        SetState(*this, sequence_.wish, sequence_.video, sequence_.output, sequence_.part);
         for (uint32_t stream = 0; stream <= kMostTexts + 1; ++stream) {
-            Set(&Table::SetAutoProcessing, stream, 1);
-            Set(&Table::SetAlpha, stream, 1, 1.0f);
+            Set(&Table::SetAutoProcessing, stream, kOn);
+            Set(&Table::SetAlpha, stream, kOn, 1.0f);
         }
         SetStream(0, true);
         device.Call(&Table::GetRateConversion, &enumerator, 0u, &neighbours_);
         for (uint32_t i = 0; i < kPictures; ++i)
             pictures_.push_back(
-                Input(Paint(*this, sequence.film.format, sequence.width, sequence.height, 3 * i)));
+                Input(Paint(*this, sequence.video.format, sequence.width, sequence.height, 3 * i)));
         text_ = Input(device.CreateSurface({.width = kWidth,
                                             .height = kHeight,
                                             .format = sim::kArgb8888,
@@ -340,7 +348,7 @@ public:
 
     /// Shows a frame with invisible layers at `texts`, `below` of which lie below the video. Returns the
     /// values of the output.
-    std::vector<double> Show(uint32_t picture, uint32_t field, std::span<const HostRect> texts,
+    std::vector<double> Show(uint32_t picture, uint32_t field, std::span<const HostRect> layers,
                              uint32_t below) {
         if (below != film_) {
             SetStream(film_, false);
@@ -349,7 +357,7 @@ public:
         }
         const std::vector past = Neighbours(picture, -int(neighbours_.pastFrames), neighbours_.pastFrames),
                           future = Neighbours(picture, 1, neighbours_.futureFrames);
-        std::vector<DxxProcessorStream> streams(texts.size() + 1, {.isEnabled = 1, .input = text_});
+        std::vector<DxxProcessorStream> streams(layers.size() + 1, {.isEnabled = 1, .input = text_});
         streams[film_] = {.isEnabled = 1,
                           .outputIndex = field,
                           .pastFrames = uint32_t(past.size()),
@@ -357,8 +365,8 @@ public:
                           .past = past.data(),
                           .input = pictures_[picture % kPictures],
                           .future = future.data()};
-        for (uint32_t i = 0; i < texts.size(); ++i)
-            Set(&Table::SetDestinationRect, i + (i >= film_), 1, &texts[i]);
+        for (uint32_t i = 0; i < layers.size(); ++i)
+            Set(&Table::SetDestinationRect, i + (i >= film_), kOn, &layers[i]);
         if (refuses_) {
             // Each refusal may cost a frame.
             constexpr int kMostFrames = 500;
@@ -376,15 +384,15 @@ public:
 private:
     void SetStream(uint32_t stream, bool isFilm) {
         // Once a colour space is set, it can't be unset, so layers get one as well.
-        const Kind text{.format = 0, .space = sequence_.film.space ? std::optional(0u) : std::nullopt};
-        SetFilm(*this, stream, isFilm ? sequence_.wish : Wish::None, isFilm ? sequence_.film : text,
+        const Kind layer{.format = 0, .space = sequence_.video.space ? std::optional(0u) : std::nullopt};
+        SetFilm(*this, stream, isFilm ? sequence_.wish : Wish::None, isFilm ? sequence_.video : layer,
                 isFilm ? sequence_.part : std::nullopt);
         if (!isFilm) {
-            for (uint32_t filter = 0; filter < 4; ++filter) Set(&Table::SetFilter, stream, filter, 0, 0);
-            Set(&Table::SetSourceRect, stream, 0, static_cast<const HostRect*>(nullptr));
+            for (uint32_t filter = 0; filter < 4; ++filter) Set(&Table::SetFilter, stream, filter, kOff, 0);
+            Set(&Table::SetSourceRect, stream, kOff, static_cast<const HostRect*>(nullptr));
         }
         Set(&Table::SetDestinationRect, stream, int{isFilm && place_}, place_ ? &*place_ : nullptr);
-        Set(&Table::SetRotation, stream, 1, isFilm ? sequence_.quarters : 0);
+        Set(&Table::SetRotation, stream, kOn, isFilm ? sequence_.quarters : 0);
         Set(&Table::SetFrameFormat, stream, uint32_t{isFilm && sequence_.hasFields});
     }
 
@@ -415,24 +423,24 @@ double ChangeByTexts(const sim::Chip& chip, const Sequence& sequence, std::mt199
     const auto below = [&](uint32_t count) { return int32_t(random() % count); };
     Screening alone(chip, sequence), under(chip, sequence);
     if (hasRefusals) under.Refuse();
-    std::vector<HostRect> texts;
+    std::vector<HostRect> layers;
     uint32_t lower = 0;  ///< number of layers below the video
     uint32_t picture = Screening::kPictures, width = sequence.windowWidth, height = sequence.windowHeight;
     double most = 0;
     for (uint32_t frame = 0; frame < kFrames; ++frame) {
         if (below(3) == 0) {
-            texts.clear();
-            if (below(3) == 0) texts.push_back({0, 0, int32_t(width), int32_t(height)});
+            layers.clear();
+            if (below(3) == 0) layers.push_back({0, 0, int32_t(width), int32_t(height)});
             for (int i = below(Screening::kMostTexts); i > 0; --i) {
                 const int32_t left = below(width - 1), top = below(height - 1);
-                texts.push_back({left, top, left + 1 + below(width - uint32_t(left)),
-                                 top + 1 + below(height - uint32_t(top))});
+                layers.push_back({left, top, left + 1 + below(width - uint32_t(left)),
+                                  top + 1 + below(height - uint32_t(top))});
             }
-            lower = below(2) == 0 ? uint32_t(below(uint32_t(texts.size()) + 1)) : 0;
+            lower = below(2) == 0 ? uint32_t(below(uint32_t(layers.size()) + 1)) : 0;
         }
         for (uint32_t field = 0; field < (sequence.hasFields ? 2 : 1); ++field) {
             const std::vector<double> first = alone.Show(picture, field, {}, 0),
-                                      second = under.Show(picture, field, texts, lower);
+                                      second = under.Show(picture, field, layers, lower);
             for (size_t i = 0; i < first.size(); ++i) most = std::max(most, std::abs(first[i] - second[i]));
         }
         if (below(16) == 0) {
@@ -450,13 +458,13 @@ double ChangeByTexts(const sim::Chip& chip, const Sequence& sequence, std::mt199
     return most;
 }
 
-constexpr double kMostChange = 6;
+constexpr double kMostChange = 6;  // in 8-bit steps
 
 /// MMD_SEQUENCES sets the number of seeds, MMD_FIRST_SEQUENCE the first one.
 std::vector<uint32_t> SeedsOr(std::vector<uint32_t> usual) {
     const auto read = [](const char* name) {
-        const char* const text = std::getenv(name);
-        return text ? uint32_t(std::strtoul(text, nullptr, 10)) : 0;
+        const char* const layer = std::getenv(name);
+        return layer ? uint32_t(std::strtoul(layer, nullptr, 10)) : 0;
     };
     const uint32_t count = read("MMD_SEQUENCES");
     if (count == 0) return usual;
@@ -465,7 +473,7 @@ std::vector<uint32_t> SeedsOr(std::vector<uint32_t> usual) {
     return seeds;
 }
 
-TEST_P(FilmsUnderText, LookAsTheyDoAloneWhileTextsComeAndGo) {
+TEST_P(VideosUnderInvisibleLayers, LookTheSameWhileLayersAppearAndDisappear) {
     // Odd positions on HDR outputs in YUV, the user's gamma, no colour space, a rotated video, protected
     // layers.
     for (const uint32_t seed : SeedsOr({1, 4, 47, 114, 158, 165, 203})) {
@@ -475,8 +483,9 @@ TEST_P(FilmsUnderText, LookAsTheyDoAloneWhileTextsComeAndGo) {
     }
 }
 
-/// Features without a history must show a correct frame right after a refusal.
-TEST_P(FilmsUnderText, AreWholeAfterEachRefusal) {
+/// The host refuses each callback once before each frame. Deinterlacing and sharpening use earlier frames, so
+/// they are left out.
+TEST_P(VideosUnderInvisibleLayers, AreCorrectRightAfterTheHostRefusedCalls) {
     for (const uint32_t seed : SeedsOr({0, 3, 34})) {
         std::mt19937 random(seed);
         const Sequence sequence(random);
@@ -485,7 +494,7 @@ TEST_P(FilmsUnderText, AreWholeAfterEachRefusal) {
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(Families, FilmsUnderText, testing::ValuesIn(FamiliesForFilms()),
+INSTANTIATE_TEST_SUITE_P(Families, VideosUnderInvisibleLayers, testing::ValuesIn(FamiliesForFilms()),
                          [](const auto& chip) { return std::to_string(chip.param.family); });
 
 }  // namespace

@@ -35,7 +35,8 @@ public:
         CapabilityRecord record = sim::PlainUseCase();
         record.features.denoise = 1;
         record.features.cameraShake = 2;
-        const std::vector<std::byte> table = sim::UseCaseTable({{37, 0, 0, 0}}, {record});
+        constexpr uint32_t kFamily110 = 37;  // the table's class for these GPUs, with record 0 only
+        const std::vector<std::byte> table = sim::UseCaseTable({{kFamily110, 0, 0, 0}}, {record});
         std::filesystem::create_directory(folder);
         std::ofstream(folder / "oxqumd6a.cap", std::ios::binary)
             .write(reinterpret_cast<const char*>(table.data()), static_cast<std::streamsize>(table.size()));
@@ -47,11 +48,12 @@ public:
     const std::filesystem::path folder = testing::TempDir() + "cameras_" + std::to_string(getpid());
 };
 
+/// An application that shows and records a camera's pictures, with a video processor for each.
 class Camera {
 public:
     Camera(const sim::Chip& chip, const UseCases& cases, bool trembles, uint32_t count)
         : bed_(Describe(chip, cases, trembles)), preview_(device_, kContent), recorder_(device_, kContent) {
-        preview_.Set(&Table::SetAutoProcessing, 0u, 1);
+        preview_.Set(&Table::SetAutoProcessing, /*stream=*/0u, /*enable=*/1);
         for (uint32_t i = 0; i < count; ++i) pictures_.push_back(Take(trembles ? i : 0));
     }
 
@@ -84,7 +86,7 @@ private:
 
     /// Takes a picture in low light, with noise.
     sim::SurfaceHandle Take(uint32_t number) {
-        constexpr int kTremble[] = {0, 3, -2, 4, -3, 1, -4, 2};
+        constexpr int kTremble[] = {0, 3, -2, 4, -3, 1, -4, 2};  // pixels that the camera has moved
         const sim::SurfaceHandle picture = device_.CreateSurface({.width = kWide, .height = kHigh});
         const sim::SurfaceView view = device_.View(picture);
         const int right = kTremble[number % 8], down = kTremble[number * 3 % 8];
@@ -140,14 +142,14 @@ uint32_t CountDifferent(const Pictures& some, const Pictures& others) {
 }
 
 /// MMD_CAMERA_PICTURES sets the number of pictures.
-TEST(PreviewAndRecording, GetWhatEachOfThemWants) {
+TEST(CameraVideo, IsImprovedInThePreviewButNotInTheRecording) {
     const char* const wanted = std::getenv("MMD_CAMERA_PICTURES");
     const uint32_t count = wanted ? static_cast<uint32_t>(std::atoi(wanted)) : 12;
     const UseCases cases;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip125, sim::ChipFor(130, 60),
                                   sim::kChip130, sim::ChipFor(135, 1), sim::kChip141}) {
         for (const bool trembles : {false, true}) {
-            const std::string what = NameOf(chip) + (trembles ? ", steadied" : ", cleaned");
+            const std::string what = NameOf(chip) + (trembles ? ", stabilised" : ", denoised");
             SCOPED_TRACE(what);
             const Pictures improved = Camera(chip, cases, trembles, count).Preview();
             Camera camera(chip, cases, trembles, count);
@@ -165,7 +167,7 @@ TEST(PreviewAndRecording, GetWhatEachOfThemWants) {
 }
 
 /// An encoder may read the same pictures. The thread sanitizer notices if the preview writes to them.
-TEST(PreviewAndRecording, ShareTheirPictures) {
+TEST(CameraVideo, IsNotWrittenByThePreviewWhileAnEncoderReadsIt) {
     sim::Testbed bed({.settings = {{"QorForceYUVCopyEnable", "1"}}});
     sim::Dx11Device& device = bed.OpenDx11();
     const sim::SurfaceHandle picture = device.CreateSurface({.width = kWide, .height = kHigh}),

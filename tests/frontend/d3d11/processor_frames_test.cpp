@@ -20,14 +20,29 @@
 namespace mmd::processor_frames_test {
 namespace {
 
+// Most pictures here have a single colour, so a test reads one pixel or sample: `Row(0, 20)[20]` is byte 20
+// in line 20 of plane 0, which has luma or whole pixels. Plane 1 of NV12 and P010 has Cb and Cr in turn.
+// `sim::Fill` takes 0xYYUUVV for YUV formats. Layers are RGB pictures above a video, such as subtitles. A
+// layer whose bytes are all 0 is transparent, so the video must look as without it.
+//
+// Settings: `CmMode_X` says how feature X runs; 0 is off. The three with `StaticGamma` are the user's gamma
+// correction, in percent. `DynamicRange` with `CmMode_ColorRange` is the user's choice of studio range RGB.
+// If `QMXNextVideoSettings_NA` is 1, `X_ENABLE_DEF` switches features on instead of the user's control panel.
+
 using Application = ProcessorApplication;
 using Color = Application::Color;
 using Table = DxxFunctionTable;
 using sim::Callback;
 
 constexpr uint32_t kWidth = Application::kWidth, kHeight = Application::kHeight;
-constexpr uint32_t kStudioPq = 13, kHdr10 = 1;
+constexpr uint32_t kStudioPq = 13;  // colour space of HDR video
+constexpr uint32_t kHdr10 = 1;      // type of HDR metadata
 constexpr Color kWhite{255, 255, 255}, kBlack{};
+
+/// The user has set a gamma of 220 %. A luma of 80 is then shown as 146 on RGB outputs, and as 141 on YUV
+/// outputs.
+const std::vector<std::pair<std::string, std::string>> kUserGamma{
+    {"StaticGamma_ENABLE", "1"}, {"StaticGamma", "220"}, {"CmMode_StaticGamma", "1"}};
 
 /// The calls of one callback after the journal's first `first` calls.
 std::vector<sim::HostCall> CallsOf(const sim::Journal& journal, Callback callback, size_t first) {
@@ -40,91 +55,93 @@ std::vector<sim::HostCall> CallsOf(const sim::Journal& journal, Callback callbac
 
 /// Bars around pictures are black, also after the video has ended and only a graphics layer is left, which
 /// keeps its opacity.
-TEST(ProcessorFrames, AreBlackAroundTheirPictures) {
+TEST(VideoProcessor, FillsTheTargetAroundPicturesWithBlack) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         SCOPED_TRACE(chip.family);
         Application app(chip);
-        const Ticket *const video = app.Input(app.Surface(sim::kNv12, 126)), *const text =
+        const Ticket *const video = app.Input(app.Surface(sim::kNv12, 126)), *const layer =
                                                                                  app.Input(app.Surface(
                                                                                      sim::kArgb8888, 0));
         const HostRect middle{16, 12, 48, 36}, target{8, 0, 56, 48};
-        app.Set(&Table::SetTargetRect, 1, &target);
-        for (const uint32_t stream : {0u, 1u}) app.Set(&Table::SetDestinationRect, stream, 1, &middle);
-        app.Set(&Table::SetAlpha, 1u, 1, 1.0f);
+        app.Set(&Table::SetTargetRect, kOn, &target);
+        for (const uint32_t stream : {0u, 1u}) app.Set(&Table::SetDestinationRect, stream, kOn, &middle);
+        app.Set(&Table::SetAlpha, kStream1, kOn, 1.0f);
         for (const DxxSize size : {DxxSize{}, DxxSize{32, 24}}) {
             SCOPED_TRACE(size.width);
-            app.Set(&Table::SetConstriction, 1, size);
+            app.Set(&Table::SetConstriction, kOn, size);
             for (const std::vector<const Ticket*>& shown :
-                 {std::vector{text}, {video}, {video, text}, {video, video}}) {
+                 {std::vector{layer}, {video}, {video, layer}, {video, video}}) {
                 const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 255);
                 EXPECT_EQ(app.Blit(app.Output(screen), shown), 0u);
                 EXPECT_EQ(app.PixelAt(screen, 10, 20), kBlack);
                 EXPECT_EQ(app.PixelAt(screen, 4, 20), kWhite) << "beside the target";
-                EXPECT_NEAR(app.PixelAt(screen, 30, 20)[1], shown[0] == text ? 0 : 128, 2);
+                EXPECT_NEAR(app.PixelAt(screen, 30, 20)[1], shown[0] == layer ? 0 : 128, 2);
             }
         }
     }
 }
 
-/// Full-range red, with the matrix of BT.709.
-TEST(ProcessorFrames, HaveFullRangeColorsHoweverTheyAreTold) {
-    constexpr uint32_t kFullBt709 = 9, kBits = 0x24;
+/// Applications describe colours by the number of a colour space, and older ones by flags. The video is red
+/// in full range, with the matrix of BT.709.
+TEST(VideoProcessor, ShowsFullRangeVideoDescribedByColorSpaceOrByFlags) {
+    constexpr uint32_t kFullBt709 = 9;  // colour space
+    constexpr uint32_t kBits = 0x24;    // flags: 0x20 for full range, and 4 for BT.709
     Application app;
-    const sim::SurfaceHandle film = app.Surface(sim::kNv12, 54), screen = app.Surface(sim::kArgb8888, 0);
+    const sim::SurfaceHandle video = app.Surface(sim::kNv12, 54), screen = app.Surface(sim::kArgb8888, 0);
     for (uint32_t row = 0; row < kHeight / 2; ++row)
         for (uint32_t x = 0; x < kWidth; ++x)
-            app.device.View(film).Row(1, row)[x] = std::byte(x % 2 == 0 ? 99 : 255);
+            app.device.View(video).Row(1, row)[x] = std::byte(x % 2 == 0 ? 99 : 255);
     const auto expectRed = [&] {
-        EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(film)}), 0u);
+        EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(video)}), 0u);
         const Color shown = app.PixelAt(screen, 20, 20);
         for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(shown[i], i == 2 ? 255 : 0, 2);
     };
-    app.Set(&Table::SetColorSpace, 0u, kFullBt709);
-    app.Set(&Table::SetOutputColorSpace, 0u);
+    app.Set(&Table::SetColorSpace, kStream0, kFullBt709);
+    app.Set(&Table::SetOutputColorSpace, kSdrRgb);
     expectRed();
-    const uint32_t film709 = kBits, plain = 0;
-    app.Set(&Table::SetColorBits, 0u, &film709);
-    app.Set(&Table::SetOutputColorBits, &plain);
+    const uint32_t video709 = kBits, fullRgb = 0;
+    app.Set(&Table::SetColorBits, kStream0, &video709);
+    app.Set(&Table::SetOutputColorBits, &fullRgb);
     expectRed();
 }
 
 /// A video and partly overlapping layers above it.
-TEST(ProcessorFrames, TakeNoNewMemoryOnceTheyAreSteady) {
+TEST(VideoProcessor, AllocatesNoHeapMemoryForRepeatedFramesWithLayers) {
     for (const auto& [chip, isInTiles] : {std::pair{sim::kChip130, false},
                                           {sim::kChip146, false},
                                           {sim::kChip130, true},
                                           {sim::kChip146, true}}) {
         SCOPED_TRACE(testing::Message() << chip.family << (isInTiles ? " in tiles" : ""));
-        Application app(chip, Application::kContent, 0, {}, isInTiles);
+        Application app(chip, Application::kContent, /*rateConversion=*/0, {}, isInTiles);
         const Ticket* const output = app.Output(app.Surface(sim::kXrgb8888, 0));
-        const std::array films{app.Input(app.Surface(sim::kNv12, 90)),
-                               app.Input(app.Surface(sim::kNv12, 99))};
+        const std::array videos{app.Input(app.Surface(sim::kNv12, 90)),
+                                app.Input(app.Surface(sim::kNv12, 99))};
         std::vector<DxxProcessorStream> streams(8);
         for (int32_t i = 1; i < 8; ++i) {
             const HostRect place{4 * i, 3 * i, 4 * i + 24, 3 * i + 20};
-            app.Set(&Table::SetDestinationRect, uint32_t(i), 1, &place);
-            app.Set(&Table::SetAlpha, uint32_t(i), 1, 0.9f);
+            app.Set(&Table::SetDestinationRect, uint32_t(i), kOn, &place);
+            app.Set(&Table::SetAlpha, uint32_t(i), kOn, 0.9f);
             streams[size_t(i)] = {.isEnabled = 1, .input = app.Input(app.Surface(sim::kArgb8888, 200))};
         }
         uint32_t frame = 0;
         const auto show = [&] {
-            streams[0] = {.isEnabled = 1, .input = films[frame % 2]};
+            streams[0] = {.isEnabled = 1, .input = videos[frame % 2]};
             EXPECT_EQ(app.Blit(output, streams, frame++), 0u);
         };
-        EXPECT_EQ(AllocationsOnceSteady(show, 20), 0u);
+        EXPECT_EQ(AllocationsOnceSteady(show, /*first=*/20), 0u);
     }
 }
 
 /// A video also counts as single if the application passes another stream that is switched off, and if the
 /// video is translucent.
-TEST(ProcessorFrames, AreBlackAroundAVideoWhoseNeighboursAreOff) {
+TEST(VideoProcessor, ShowsBlackAroundAVideoBesideDisabledStreams) {
     Application app;
     const DxxProcessorStream on{.isEnabled = 1, .input = app.Input(app.Surface(sim::kNv12, 126))}, off{};
     const HostRect middle{16, 12, 48, 36};
     for (const float alpha : {1.0f, 0.5f}) {
         for (const uint32_t stream : {0u, 1u}) {
-            app.Set(&Table::SetDestinationRect, stream, 1, &middle);
-            app.Set(&Table::SetAlpha, stream, 1, alpha);
+            app.Set(&Table::SetDestinationRect, stream, kOn, &middle);
+            app.Set(&Table::SetAlpha, stream, kOn, alpha);
         }
         for (const std::vector<DxxProcessorStream>& shown : {std::vector{on}, {on, off}, {off, on}}) {
             const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 255);
@@ -136,11 +153,11 @@ TEST(ProcessorFrames, AreBlackAroundAVideoWhoseNeighboursAreOff) {
 }
 
 /// A source rectangle outside the picture, or one with a negative size, shows nothing.
-TEST(ProcessorFrames, ShowTheirBackgroundInsteadOfEmptyParts) {
+TEST(VideoProcessor, ShowsTheBackgroundForEmptySourceRectangles) {
     constexpr float kRed[]{1, 0, 0, 1};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         Application app(chip);
-        app.Set(&Table::SetBackground, 0, kRed);
+        app.Set(&Table::SetBackground, /*isYuv=*/0, kRed);
         const Ticket* const video = app.Input(app.Surface(sim::kNv12, 126));
         const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
         const auto show = [&](const HostRect& part, const std::vector<const Ticket*>& shown) {
@@ -154,13 +171,13 @@ TEST(ProcessorFrames, ShowTheirBackgroundInsteadOfEmptyParts) {
              {HostRect{40, 4, 10, 40}, {10, 40, 40, 4}, {50, 40, 20, 4}, {80, 4, 99, 40}, {4, -9, 40, 0}}) {
             SCOPED_TRACE(testing::Message() << chip.family << ": " << part.left << " " << part.top);
             EXPECT_EQ(show(part, {video}), (Color{0, 0, 255}));
-            app.Set(&Table::SetSourceRect, 0u, 0, &part);
+            app.Set(&Table::SetSourceRect, kStream0, kOff, &part);
             EXPECT_EQ(show(part, {video, app.Input(app.Surface(sim::kArgb8888, 255))}), grey);
         }
     }
 }
 
-TEST(ProcessorFrames, ShowNothingWhereTheyMissTheirOutput) {
+TEST(VideoProcessor, DrawsNothingWhenTheTargetRectangleIsEmptyOrOutside) {
     const std::array<float, 4> white{1, 1, 1, 1};
     constexpr HostRect kOutside{100, 0, 120, 48}, kNowhere{20, 20, 20, 30}, kCorner{0, 0, 8, 8};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
@@ -170,13 +187,13 @@ TEST(ProcessorFrames, ShowNothingWhereTheyMissTheirOutput) {
             const sim::SurfaceHandle screen =
                 app.device.CreateSurface({.width = kWidth, .height = kHeight, .format = format});
             std::ranges::fill(app.device.View(screen).Row(0, 20), std::byte{77});
-            app.Set(&Table::SetBackground, 0, white.data());
+            app.Set(&Table::SetBackground, /*isYuv=*/0, white.data());
             for (const HostRect& target : {kOutside, kNowhere}) {
-                app.Set(&Table::SetTargetRect, 1, &target);
+                app.Set(&Table::SetTargetRect, kOn, &target);
                 for (const int32_t hasPlace : {0, 1}) {
                     SCOPED_TRACE(testing::Message()
                                  << chip.family << ", " << format << ", " << target.left << ' ' << hasPlace);
-                    app.Set(&Table::SetDestinationRect, 0u, hasPlace, &kCorner);
+                    app.Set(&Table::SetDestinationRect, kStream0, hasPlace, &kCorner);
                     for (const size_t streams : {0, 1, 2})
                         EXPECT_EQ(app.Blit(app.Output(screen), std::vector(streams, video)), 0u) << streams;
                 }
@@ -187,13 +204,14 @@ TEST(ProcessorFrames, ShowNothingWhereTheyMissTheirOutput) {
     }
 }
 
-TEST(ProcessorFrames, HaveTheColorsOfTheirOutput) {
+TEST(VideoProcessor, ConvertsToTheYuvMatrixAndRangeOfTheOutput) {
     constexpr uint32_t kRgb = 0, kBt601 = 6, kFullBt601 = 7, kBt709 = 8, kFullBt709 = 9;
     struct Case {
-        uint32_t format, from, to;
+        uint32_t format, from, to;    // format of the picture, and the colour spaces of picture and output
         std::array<int, 3> expected;  // Y, Cb, Cr
         bool isDeep = false;          // the output has ten bits
     };
+    // A red RGB picture, and the brightest luma, 255, of videos.
     constexpr Case kCases[] = {{sim::kArgb8888, kRgb, kBt601, {82, 90, 240}},
                                {sim::kArgb8888, kRgb, kBt709, {63, 102, 240}},
                                {sim::kArgb8888, kRgb, kFullBt601, {76, 85, 255}},
@@ -213,7 +231,7 @@ TEST(ProcessorFrames, HaveTheColorsOfTheirOutput) {
                         app.device.View(picture).Row(0, y)[4 * x] =
                             app.device.View(picture).Row(0, y)[4 * x + 1] = std::byte{};
             }
-            app.Set(&Table::SetColorSpace, 0u, from);
+            app.Set(&Table::SetColorSpace, kStream0, from);
             app.Set(&Table::SetOutputColorSpace, to);
             EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(picture)}), 0u);
             const auto at = [&](size_t plane, size_t x) {  // the high byte of 16-bit samples
@@ -228,11 +246,11 @@ TEST(ProcessorFrames, HaveTheColorsOfTheirOutput) {
 }
 
 /// Input and output may each have full or studio RGB, with an alpha channel or without.
-TEST(ProcessorFrames, KeepBlackAndWhiteInEachRangeOfRgb) {
+TEST(VideoProcessor, ConvertsBlackAndWhiteBetweenFullAndStudioRangeRgb) {
     constexpr uint32_t kFull = 0, kStudio = 2, kFullBt601 = 5, kBt601 = 6;
     constexpr struct {
         uint32_t format, from, to;
-        std::array<int, 2> had, shown;
+        std::array<int, 2> had, shown;  // the values of black and white, in the picture and in the output
     } kCases[] = {{sim::kArgb8888, kFull, kStudio, {0, 255}, {16, 235}},
                   {sim::kArgb8888, kStudio, kStudio, {16, 235}, {16, 235}},
                   {sim::kArgb8888, kStudio, kFull, {16, 235}, {0, 255}},
@@ -245,9 +263,9 @@ TEST(ProcessorFrames, KeepBlackAndWhiteInEachRangeOfRgb) {
                     SCOPED_TRACE(testing::Message() << chip.family << ": " << from << " to " << to << ' '
                                                     << hasAlpha << ' ' << had[i]);
                     Application app(chip);
-                    app.Set(&Table::SetColorSpace, 0u, from);
+                    app.Set(&Table::SetColorSpace, kStream0, from);
                     app.Set(&Table::SetOutputColorSpace, to);
-                    if (hasAlpha) app.Set(&Table::SetAlpha, 0u, 1, 1.0f);
+                    if (hasAlpha) app.Set(&Table::SetAlpha, kStream0, kOn, 1.0f);
                     const sim::SurfaceHandle picture = app.Surface(sim::kArgb8888, uint8_t(had[i])),
                                              screen = app.Surface(format, 99);
                     for (uint32_t y = 0; y < kHeight; ++y)
@@ -259,12 +277,12 @@ TEST(ProcessorFrames, KeepBlackAndWhiteInEachRangeOfRgb) {
 }
 
 /// In the full range, white is 1023 in ten bits, which isn't four times the 255 of eight bits.
-TEST(ProcessorFrames, KeepWhiteOfTheFullRangeInAnyDepth) {
+TEST(VideoProcessor, ConvertsFullRangeWhiteBetweenEightAndTenBits) {
     constexpr uint32_t kFullBt709 = 9;
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const auto& [had, wanted] : {std::pair{sim::kNv12, sim::kP010}, {sim::kP010, sim::kNv12}}) {
             Application app(chip);
-            app.Set(&Table::SetColorSpace, 0u, kFullBt709);
+            app.Set(&Table::SetColorSpace, kStream0, kFullBt709);
             app.Set(&Table::SetOutputColorSpace, kFullBt709);
             const sim::SurfaceHandle target = app.Surface(wanted, 0);
             ASSERT_EQ(app.Blit(app.Output(target), {app.Input(app.Surface(had, 255))}), 0u);
@@ -278,10 +296,10 @@ TEST(ProcessorFrames, KeepWhiteOfTheFullRangeInAnyDepth) {
 
 /// The user's colour controls are applied exactly once, whatever other features run and whatever lies over
 /// the video.
-TEST(ProcessorFrames, HaveTheUsersColorsUnderOtherPictures) {
+TEST(VideoProcessor, AppliesTheUsersGammaAndRangeOnceUnderAnyNumberOfLayers) {
     struct Wish {
         std::vector<std::pair<std::string, std::string>> settings;
-        int rgb, luma;
+        int rgb, luma;  // expected for a luma of 80, on RGB and YUV outputs
     };
     const Wish wishes[] = {
         {{{"StaticGamma_ENABLE", "1"},
@@ -304,16 +322,16 @@ TEST(ProcessorFrames, HaveTheUsersColorsUnderOtherPictures) {
         for (const uint32_t format : {sim::kArgb8888, sim::kNv12}) {
             for (const auto& [settings, rgb, luma] : wishes) {
                 SCOPED_TRACE(testing::Message() << chip.family << ' ' << format << ' ' << rgb);
-                Application app(chip, Application::kContent, 0, settings);
+                Application app(chip, Application::kContent, /*rateConversion=*/0, settings);
                 const sim::SurfaceHandle screen = app.Surface(format, 0);
                 std::vector<const Ticket*> shown{app.Input(app.Surface(sim::kNv12, 80))};
-                for (uint32_t texts = 0; texts < 4; ++texts) {
+                for (uint32_t layers = 0; layers < 4; ++layers) {
                     EXPECT_EQ(app.Blit(app.Output(screen), shown), 0u);
                     EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(0, 20)[20]),
                                 format == sim::kNv12 ? luma : rgb, 2)
-                        << texts;
+                        << layers;
                     shown.push_back(app.Input(app.Surface(sim::kArgb8888, 0)));
-                    app.Set(&Table::SetAlpha, texts + 1, 1, 1.0f);
+                    app.Set(&Table::SetAlpha, layers + 1, kOn, 1.0f);
                 }
             }
         }
@@ -321,17 +339,16 @@ TEST(ProcessorFrames, HaveTheUsersColorsUnderOtherPictures) {
 }
 
 /// The user's gamma curve begins with a linear segment, at each size of the video.
-TEST(ProcessorFrames, HaveOneCurveNearBlack) {
+TEST(VideoProcessor, AppliesTheSameGammaNearBlackAtEachVideoSize) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip143}) {
-        Application app(chip, Application::kContent, 0,
-                        {{"StaticGamma_ENABLE", "1"}, {"StaticGamma", "220"}, {"CmMode_StaticGamma", "1"}});
+        Application app(chip, Application::kContent, /*rateConversion=*/0, kUserGamma);
         const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
-        const Ticket* const film = app.Input(app.Surface(sim::kNv12, 18));
-        app.Set(&Table::SetAutoProcessing, 0u, 1);
+        const Ticket* const video = app.Input(app.Surface(sim::kNv12, 18));
+        app.Set(&Table::SetAutoProcessing, kStream0, kOn);
         for (const int32_t width : {64, 32, 50}) {
             const HostRect place{0, 0, width, 48};
-            app.Set(&Table::SetDestinationRect, 0u, 1, &place);
-            EXPECT_EQ(app.Blit(app.Output(screen), {film}), 0u);
+            app.Set(&Table::SetDestinationRect, kStream0, kOn, &place);
+            EXPECT_EQ(app.Blit(app.Output(screen), {video}), 0u);
             EXPECT_NEAR(app.PixelAt(screen, 20, 20)[0], 21, 1) << chip.family << ' ' << width;
         }
     }
@@ -339,7 +356,7 @@ TEST(ProcessorFrames, HaveOneCurveNearBlack) {
 
 /// Four pixels of a 4:2:0 output share a chroma sample, also if they belong to different pictures. With left
 /// siting, the pixels on the right contribute a quarter.
-TEST(ProcessorFrames, ShareColorsWithTurnedPictures) {
+TEST(VideoProcessor, BlendsTheSharedChromaSamplesAtEdgesOfRotatedLayers) {
     constexpr int32_t kLeft = 21, kSize = 16;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
         for (const uint32_t quarters : {1u, 2u, 3u}) {
@@ -350,35 +367,35 @@ TEST(ProcessorFrames, ShareColorsWithTurnedPictures) {
                 for (uint32_t x = 0; x < kWidth; ++x)
                     for (size_t i = 1; i < 3; ++i) app.device.View(blue).Row(0, y)[4 * x + i] = {};
             const HostRect place{kLeft, 10, kLeft + kSize, 10 + kSize};
-            app.Set(&Table::SetDestinationRect, 1u, 1, &place);
-            app.Set(&Table::SetRotation, 1u, 1, quarters);
+            app.Set(&Table::SetDestinationRect, kStream1, kOn, &place);
+            app.Set(&Table::SetRotation, kStream1, kOn, quarters);
             EXPECT_EQ(
                 app.Blit(app.Output(screen), {app.Input(app.Surface(sim::kNv12, 100)), app.Input(blue)}), 0u);
             const auto blueAt = [&](size_t pair) {
                 return std::to_integer<int>(app.device.View(screen).Row(1, 8)[2 * pair]);
             };
-            EXPECT_NEAR(blueAt(9), 128, 1);
+            EXPECT_NEAR(blueAt(9), 128, 1) << "only the grey video";
             EXPECT_NEAR(blueAt(10), (3 * 128 + 240) / 4, 2) << chip.family << ' ' << quarters;
-            EXPECT_NEAR(blueAt(11), 240, 1);
+            EXPECT_NEAR(blueAt(11), 240, 1) << "only the blue layer";
         }
 }
 
 /// The scaled video as a whole would be larger than surfaces can be, but only a part of it is seen.
-TEST(ProcessorFrames, ShowPartsOfTurnedFilms) {
+TEST(VideoProcessor, ShowsRotatedVideosThatAreScaledBeyondTheLargestSurface) {
     constexpr int32_t kHalf = 10000;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
         for (const uint32_t quarters : {1u, 2u, 3u}) {
             Application app(chip);
-            const sim::SurfaceHandle film = app.Surface(sim::kNv12, 235),
+            const sim::SurfaceHandle video = app.Surface(sim::kNv12, 235),
                                      screen = app.Surface(sim::kArgb8888, 0);
             // After the rotation, this quarter of the video is at the upper left. It's black.
             const uint32_t left = quarters == 1 ? 0 : kWidth / 2, top = quarters == 3 ? 0 : kHeight / 2;
             for (uint32_t y = top; y < top + kHeight / 2; ++y)
-                std::ranges::fill(app.device.View(film).Row(0, y).subspan(left, kWidth / 2), std::byte{16});
+                std::ranges::fill(app.device.View(video).Row(0, y).subspan(left, kWidth / 2), std::byte{16});
             const HostRect place{32 - kHalf, 24 - kHalf, 32 + kHalf, 24 + kHalf};
-            app.Set(&Table::SetDestinationRect, 0u, 1, &place);
-            app.Set(&Table::SetRotation, 0u, 1, quarters);
-            EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(film)}), 0u);
+            app.Set(&Table::SetDestinationRect, kStream0, kOn, &place);
+            app.Set(&Table::SetRotation, kStream0, kOn, quarters);
+            EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(video)}), 0u);
             EXPECT_LT(app.PixelAt(screen, 4, 4)[1], app.PixelAt(screen, 60, 44)[1] - 15)
                 << chip.family << ' ' << quarters;
         }
@@ -386,7 +403,7 @@ TEST(ProcessorFrames, ShowPartsOfTurnedFilms) {
 
 /// A video whose colours are linear gradients, so a formula gives the colour at each point: blue changes from
 /// the left, red from the top.
-struct EvenColors {
+struct ColorGradients {
     using Place = std::array<double, 2>;  ///< distance from the upper left corner, to the right and down
 
     double first, step;  ///< value at the edge, and change for each pixel
@@ -394,44 +411,45 @@ struct EvenColors {
     double At(double pixel) const { return first + step * pixel; }
     /// `chroma` is the position of a chroma sample among its four pixels.
     sim::SurfaceHandle Draw(Application& app, uint32_t format, const Place& chroma) const {
-        const sim::SurfaceHandle film = app.Surface(format, 128);
+        const sim::SurfaceHandle video = app.Surface(format, 128);
         for (uint32_t y = 0; y < kHeight / 2; ++y)
             for (uint32_t x = 0; x < kWidth / 2; ++x)
                 for (uint32_t i = 0; i < 2; ++i) {
                     const double value = At(2 * (i == 0 ? x : y) + chroma[i]);
-                    const auto row = app.device.View(film).Row(1, y);
+                    const auto row = app.device.View(video).Row(1, y);
                     const auto code = uint16_t(std::lround(value * 256));
                     if (format == sim::kP010)
                         std::memcpy(&row[4 * x + 2 * i], &code, sizeof(code));
                     else
                         row[2 * x + i] = std::byte(std::lround(value));
                 }
-        return film;
+        return video;
     }
     /// The point of the video that is seen at a point of the output, after a rotation without scaling.
     Place Shown(const Place& at, uint32_t quarters) const {
         const auto& [x, y] = at;
-        const std::array<Place, 4> film{
+        const std::array<Place, 4> video{
             {{x, y}, {y, kHeight - x}, {kWidth - x, kHeight - y}, {kWidth - y, x}}};
-        return {At(film[quarters][0]), At(film[quarters][1])};
+        return {At(video[quarters][0]), At(video[quarters][1])};
     }
 };
 
 /// Chroma is resampled for the output's siting, however the video is rotated, also if the window is a part of
 /// its target.
-TEST(ProcessorFrames, HaveChromaWhereTheirOutputHasIt) {
+TEST(VideoProcessor, ResamplesChromaForTheOutputsSitingAtEachRotation) {
     struct Space {
         uint32_t number;
-        EvenColors::Place chroma;
+        ColorGradients::Place chroma;
     };
-    // The colour spaces of a pair differ only in their chroma siting.
+    // The colour spaces of a pair differ only in their chroma siting. Each has its number, and the position
+    // of a chroma sample among its four pixels.
     constexpr Space kMiddle{5, {1, 1}}, kLeft{7, {0.5, 1}}, kWideLeft{10, {0.5, 1}},
         kWideCorner{15, {0.5, 0.5}};
     constexpr std::pair<Space, Space> kPairs[] = {{kLeft, kMiddle},         {kMiddle, kLeft},
                                                   {kLeft, kLeft},           {kWideLeft, kWideCorner},
                                                   {kWideCorner, kWideLeft}, {kWideCorner, kWideCorner}};
     constexpr HostRect kWindow{6, 4, 62, 46};
-    constexpr EvenColors kColors{40, 2.7};
+    constexpr ColorGradients kColors{40, 2.7};
     constexpr int32_t kEdge = 3;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
         for (const uint32_t format : {sim::kNv12, sim::kP010})
@@ -440,26 +458,26 @@ TEST(ProcessorFrames, HaveChromaWhereTheirOutputHasIt) {
                     for (const int32_t scale : {1, 2}) {
                         Application app(chip);
                         app.Set(&Table::SetOutputColorSpace, wanted.number);
-                        app.Set(&Table::SetColorSpace, 0u, had.number);
-                        app.Set(&Table::SetRotation, 0u, 1, quarters);
+                        app.Set(&Table::SetColorSpace, kStream0, had.number);
+                        app.Set(&Table::SetRotation, kStream0, kOn, quarters);
                         const bool isPart = scale != 1;
-                        if (isPart) app.Set(&Table::SetTargetRect, 1, &kWindow);
+                        if (isPart) app.Set(&Table::SetTargetRect, kOn, &kWindow);
                         // Constricted frames are first drawn to another surface.
-                        if (isPart) app.Set(&Table::SetConstriction, 1, DxxSize{kWidth, kHeight});
+                        if (isPart) app.Set(&Table::SetConstriction, kOn, DxxSize{kWidth, kHeight});
                         const int32_t left = isPart ? 10 : 0, top = isPart ? 8 : 0;
                         const int32_t width = int32_t(quarters % 2 != 0 ? kHeight : kWidth) / scale,
                                       height = int32_t(quarters % 2 != 0 ? kWidth : kHeight) / scale;
                         const HostRect place{left, top, left + width, top + height};
-                        app.Set(&Table::SetDestinationRect, 0u, 1, &place);
+                        app.Set(&Table::SetDestinationRect, kStream0, kOn, &place);
                         const sim::SurfaceHandle screen = app.Surface(format, 0);
                         EXPECT_EQ(
                             app.Blit(app.Output(screen), {app.Input(kColors.Draw(app, format, had.chroma))}),
                             0u);
-                        EvenColors::Place off{};
+                        ColorGradients::Place off{};
                         int count = 0;
                         for (int32_t y = kEdge; y < std::min(height, int32_t(kHeight) - top) / 2 - kEdge; ++y)
                             for (int32_t x = kEdge; x < width / 2 - kEdge; ++x, ++count) {
-                                const EvenColors::Place shown = kColors.Shown(
+                                const ColorGradients::Place shown = kColors.Shown(
                                     {(2 * x + wanted.chroma[0]) * scale, (2 * y + wanted.chroma[1]) * scale},
                                     quarters);
                                 const auto row = app.device.View(screen).Row(1, uint32_t(top / 2 + y));
@@ -477,40 +495,41 @@ TEST(ProcessorFrames, HaveChromaWhereTheirOutputHasIt) {
                     }
 }
 
-TEST(ProcessorFrames, ShowColorsOfTurnedFilmsInTheirPlace) {
+TEST(VideoProcessor, KeepsChromaOfRotatedVideosAlignedOnRgbOutputs) {
     struct Case {
         std::optional<uint32_t> space;  ///< empty: the application sets none
         uint32_t output;
-        EvenColors::Place chroma;
+        ColorGradients::Place chroma;
         double luma, blue, red;  ///< the value for a grey of 128, and the change for each step of chroma
         uint32_t format = sim::kNv12;
     };
+    // columns: colour spaces of video and output, chroma siting, then three constants of the YUV matrix
     constexpr Case kCases[] = {{5, 0, {1, 1}, 128, 1.772, 1.402},
                                {7, 0, {0.5, 1}, 128, 1.772, 1.402},
                                {15, 17, {0.5, 0.5}, 130.4, 2.1418, 1.6787},
                                {{}, 0, {0.5, 1}, 130.4, 2.0172, 1.596},
                                {{}, 0, {0.5, 1}, 131, 2.0172, 1.596, sim::kP010}};
-    constexpr EvenColors kColors{90, 1.2};
+    constexpr ColorGradients kColors{90, 1.2};
     constexpr uint32_t kEdge = 6;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
         for (const Case& c : kCases)
             for (uint32_t quarters = 0; quarters < 4; ++quarters) {
                 Application app(chip);
                 app.Set(&Table::SetOutputColorSpace, c.output);
-                if (c.space) app.Set(&Table::SetColorSpace, 0u, *c.space);
-                app.Set(&Table::SetRotation, 0u, 1, quarters);
+                if (c.space) app.Set(&Table::SetColorSpace, kStream0, *c.space);
+                app.Set(&Table::SetRotation, kStream0, kOn, quarters);
                 const uint32_t width = quarters % 2 != 0 ? kHeight : kWidth,
                                height = quarters % 2 != 0 ? kWidth : kHeight;
                 const HostRect place{0, 0, int32_t(width), int32_t(height)};
-                app.Set(&Table::SetDestinationRect, 0u, 1, &place);
+                app.Set(&Table::SetDestinationRect, kStream0, kOn, &place);
                 const sim::SurfaceHandle screen = app.Surface(sim::kXrgb8888, 0);
                 EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(kColors.Draw(app, c.format, c.chroma))}),
                           0u);
-                EvenColors::Place off{};
+                ColorGradients::Place off{};
                 int count = 0;
                 for (uint32_t y = kEdge; y < std::min(height, kHeight) - kEdge; ++y)
                     for (uint32_t x = kEdge; x < width - kEdge; ++x, ++count) {
-                        const EvenColors::Place shown = kColors.Shown({x + 0.5, y + 0.5}, quarters);
+                        const ColorGradients::Place shown = kColors.Shown({x + 0.5, y + 0.5}, quarters);
                         const Color pixel = app.PixelAt(screen, x, y);
                         off[0] += 128 + (pixel[0] - c.luma) / c.blue - shown[0];
                         off[1] += 128 + (pixel[2] - c.luma) / c.red - shown[1];
@@ -523,32 +542,34 @@ TEST(ProcessorFrames, ShowColorsOfTurnedFilmsInTheirPlace) {
 
 /// Older applications describe colours by bits. For a small video with standard colours, the bits must not be
 /// taken for the number of a colour space.
-TEST(ProcessorFrames, HaveTheUsersGammaWhereColorsAreToldByBits) {
+TEST(VideoProcessor, AppliesTheUsersGammaToVideosDescribedByColorFlags) {
     constexpr uint32_t kStudioYuv = 0x10, kBt709 = 0x4;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip141}) {
-        Application app(chip, Application::kContent, 0,
+        Application app(chip, Application::kContent, /*rateConversion=*/0,
                         {{"StaticGamma_ENABLE", "1"}, {"StaticGamma", "220"}});
         const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
-        const Ticket* const film = app.Input(app.Surface(sim::kNv12, 80));
-        app.Set(&Table::SetAutoProcessing, 0u, 1);
+        const Ticket* const video = app.Input(app.Surface(sim::kNv12, 80));
+        app.Set(&Table::SetAutoProcessing, kStream0, kOn);
         for (const uint32_t bits : {kStudioYuv, kStudioYuv | kBt709}) {
-            app.Set(&Table::SetColorBits, 0u, &bits);
-            for (int i = 0; i < 2; ++i) EXPECT_EQ(app.Blit(app.Output(screen), {film}), 0u);
+            app.Set(&Table::SetColorBits, kStream0, &bits);
+            for (int i = 0; i < 2; ++i) EXPECT_EQ(app.Blit(app.Output(screen), {video}), 0u);
             EXPECT_NEAR(app.PixelAt(screen, 20, 20)[0], 146, 1) << bits;
         }
     }
 }
 
-/// A line separates the two halves, with and without improvements, that the demo mode compares.
-TEST(ProcessorFrames, DemonstrateTheirFilmWhereverItIsNamed) {
+/// The demo mode shows a video with improvements in one half and without them in the other. A dark line
+/// separates them in the middle.
+TEST(VideoProcessor, SplitsTheScreenInDemoModeWhicheverStreamIsTheVideo) {
     for (const bool isFirst : {true, false}) {
-        Application app(sim::kChip130, Application::kContent, 0, {{"CmMode_DemoMode", "2"}});
+        Application app(sim::kChip130, Application::kContent, /*rateConversion=*/0,
+                        {{"CmMode_DemoMode", "2"}});
         const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
         std::vector<const Ticket*> shown{app.Input(app.Surface(sim::kNv12, 126))};
         if (!isFirst) shown.insert(shown.begin(), app.Input(app.Surface(sim::kArgb8888, 255)));
         const HostRect corner{0, 0, 8, 8};
-        app.Set(&Table::SetDestinationRect, 0u, isFirst ? 0 : 1, &corner);
-        app.Set(&Table::SetAutoProcessing, isFirst ? 0u : 1u, 1);
+        app.Set(&Table::SetDestinationRect, kStream0, isFirst ? 0 : 1, &corner);
+        app.Set(&Table::SetAutoProcessing, isFirst ? 0u : 1u, kOn);
         for (int i = 0; i < 2; ++i) EXPECT_EQ(app.Blit(app.Output(screen), shown), 0u);
         EXPECT_LT(app.PixelAt(screen, kWidth / 2, 40)[1], 16) << isFirst;
         EXPECT_GT(app.PixelAt(screen, kWidth / 4, 40)[1], 100) << isFirst;
@@ -556,62 +577,61 @@ TEST(ProcessorFrames, DemonstrateTheirFilmWhereverItIsNamed) {
 }
 
 /// The result is the same whichever of two videos is the first stream, also if they change their positions.
-TEST(ProcessorFrames, HaveTheUsersColorsInAnyOrder) {
+TEST(VideoProcessor, AppliesTheUsersGammaToTwoVideosInAnyOrder) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130}) {
-        Application app(chip, Application::kContent, 0,
-                        {{"StaticGamma_ENABLE", "1"}, {"StaticGamma", "220"}, {"CmMode_StaticGamma", "1"}});
+        Application app(chip, Application::kContent, /*rateConversion=*/0, kUserGamma);
         const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
-        const Ticket* const film = app.Input(app.Surface(sim::kNv12, 80));
+        const Ticket* const video = app.Input(app.Surface(sim::kNv12, 80));
         const HostRect large{0, 0, 40, 48}, small{40, 0, 64, 48};
         for (const uint32_t largeStream : {0u, 1u}) {
-            for (uint32_t i = 0; i < 2; ++i) app.Set(&Table::SetAutoProcessing, i, 1);
-            app.Set(&Table::SetDestinationRect, largeStream, 1, &large);
-            app.Set(&Table::SetDestinationRect, 1 - largeStream, 1, &small);
-            EXPECT_EQ(app.Blit(app.Output(screen), {film, film}), 0u);
+            for (uint32_t i = 0; i < 2; ++i) app.Set(&Table::SetAutoProcessing, i, kOn);
+            app.Set(&Table::SetDestinationRect, largeStream, kOn, &large);
+            app.Set(&Table::SetDestinationRect, 1 - largeStream, kOn, &small);
+            EXPECT_EQ(app.Blit(app.Output(screen), {video, video}), 0u);
             for (const uint32_t x : {10u, 50u})
                 EXPECT_NEAR(app.PixelAt(screen, x, 20)[0], 146, 2) << chip.family << ' ' << largeStream;
         }
     }
 }
 
-/// Shows a dark video on a YUV output, with a graphics layer from frame `text` to frame `end`. With the
-/// user's gamma it must be equally bright in all frames, although some are made of several pictures, some of
-/// which had a layer.
+/// Shows a video with a luma of 80 on a YUV output, with a graphics layer from frame `layer` to frame `end`.
+/// Fails if the user's gamma isn't applied exactly once to each frame, which makes 141 of it. Some features
+/// make a frame of several pictures, some of which had a layer.
 template <typename Film>
-void ExpectOneGamma(Application& app, uint32_t text, uint32_t end, uint32_t frames, Film film) {
-    app.Set(&Table::SetAlpha, 1u, 1, 1.0f);
+void ExpectOneGamma(Application& app, uint32_t layer, uint32_t end, uint32_t frames, Film video) {
+    app.Set(&Table::SetAlpha, kStream1, kOn, 1.0f);
     const sim::SurfaceHandle screen = app.Surface(sim::kNv12, 0);
     const Ticket* const above = app.Input(app.Surface(sim::kArgb8888, 0));
     for (uint32_t frame = 0; frame < frames; ++frame) {
-        std::vector<DxxProcessorStream> shown{{.isEnabled = 1, .input = app.Input(film())}};
-        if (frame >= text && frame < end) shown.push_back({.isEnabled = 1, .input = above});
+        std::vector<DxxProcessorStream> shown{{.isEnabled = 1, .input = app.Input(video())}};
+        if (frame >= layer && frame < end) shown.push_back({.isEnabled = 1, .input = above});
         EXPECT_EQ(app.Blit(app.Output(screen), shown, frame), 0u);
         EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(0, 20)[20]), 141, 2) << frame;
     }
 }
 
-TEST(ProcessorFrames, HaveTheUsersGammaOnceWhileFilmsAreSteadied) {
+TEST(VideoProcessor, AppliesTheUsersGammaOnceToStabilizedVideos) {
     constexpr int32_t kAll = 1 << 20;
-    Application app(sim::kChip130, Application::kContent, 0,
+    Application app(sim::kChip130, Application::kContent, /*rateConversion=*/0,
                     {{"StaticGamma_ENABLE", "1"},
                      {"StaticGamma", "220"},
                      {"CmMode_StaticGamma", "1"},
                      {"CameraShake_ENABLE", "1"},
                      {"CmMode_CameraShake", "1"}});
-    for (const uint32_t stream : {0u, 1u}) app.Set(&Table::SetAutoProcessing, stream, 1);
+    for (const uint32_t stream : {0u, 1u}) app.Set(&Table::SetAutoProcessing, stream, kOn);
     ExpectOneGamma(app, 2, 4, 6, [&] {
-        const sim::SurfaceHandle film = app.device.CreateSurface({.width = 128, .height = 72});
-        sim::Fill(app.device.View(film), {0, 0, kAll, kAll}, 0x50'80'80);
-        return film;
+        const sim::SurfaceHandle video = app.device.CreateSurface({.width = 128, .height = 72});
+        sim::Fill(app.device.View(video), {0, 0, kAll, kAll}, 0x50'80'80);
+        return video;
     });
 }
 
 /// Pulldown detection keeps pictures for a while before it shows them.
-TEST(ProcessorFrames, HaveTheUsersGammaOnceWhereFilmMayTurnUp) {
+TEST(VideoProcessor, AppliesTheUsersGammaOnceDuringPulldownDetection) {
     TweakTool tool;
     tool.Set(0, "FrcWithModel", 1);
     tool.Set(1, "FindFilm24", 1);
-    Application app(sim::kChip130, Application::kContent, 0,
+    Application app(sim::kChip130, Application::kContent, /*rateConversion=*/0,
                     {{"TPActive", "1"},
                      {"StaticGamma_ENABLE", "1"},
                      {"StaticGamma", "220"},
@@ -622,19 +642,19 @@ TEST(ProcessorFrames, HaveTheUsersGammaOnceWhereFilmMayTurnUp) {
 
 /// Skin tones are learnt from statistics of the CPU or the GPU, with the same result. Some hosts let the CPU
 /// write only to surfaces that were created for that.
-TEST(ProcessorFrames, HaveTheSameSkinWhoeverLearnsIt) {
+TEST(VideoProcessor, EnhancesSkinTonesEquallyWithCpuAndGpuStatistics) {
     TweakTool tool;
     tool.Set(0, "ColoursByHue", 1);
     std::array<std::vector<std::byte>, 2> seen;
     for (const bool isOnGpu : {false, true}) {
         tool.Set(1, "ColorStatisticsOnGpu", isOnGpu);
-        Application app(sim::kChip130, Application::kContent, 0,
+        Application app(sim::kChip130, Application::kContent, /*rateConversion=*/0,
                         {{"TPActive", "1"}, {"CmMode_FleshtoneEnhance", "1"}, {"CmMode_ColorVibrance", "1"}});
-        app.Set(&Table::SetAutoProcessing, 0u, 1);
-        const sim::SurfaceHandle screen = app.Surface(sim::kNv12, 0), film = app.Surface(sim::kNv12, 0);
-        sim::Fill(app.device.View(film), {0, 0, 1 << 20, 1 << 20}, 0x6E'75'99);
+        app.Set(&Table::SetAutoProcessing, kStream0, kOn);
+        const sim::SurfaceHandle screen = app.Surface(sim::kNv12, 0), video = app.Surface(sim::kNv12, 0);
+        sim::Fill(app.device.View(video), {0, 0, 1 << 20, 1 << 20}, 0x6E'75'99);
         for (int frame = 0; frame < 4; ++frame)
-            EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(film)}), 0u) << isOnGpu;
+            EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(video)}), 0u) << isOnGpu;
         const auto row = app.device.View(screen).Row(1, 10);
         seen[isOnGpu].assign(row.begin(), row.begin() + kWidth);
     }
@@ -643,7 +663,7 @@ TEST(ProcessorFrames, HaveTheSameSkinWhoeverLearnsIt) {
 
 /// Stabilised videos are zoomed and shown some frames later. A layer that comes or goes must not make them
 /// jump.
-TEST(ProcessorFrames, StaySteadyUnderAText) {
+TEST(VideoProcessor, KeepsStabilizedVideosInPlaceWhenALayerAppears) {
     constexpr uint32_t kFilmWidth = 128, kFilmHeight = 72;
     struct Case {
         sim::Chip chip;
@@ -653,23 +673,23 @@ TEST(ProcessorFrames, StaySteadyUnderAText) {
          {Case{sim::kChip142, {{"CameraShake_ENABLE", "1"}, {"CmMode_CameraShake", "1"}}},
           Case{sim::kChip130, {{"QMXNextVideoSettings_NA", "1"}, {"CameraShake_ENABLE_DEF", "1"}}}}) {
         std::array<std::vector<int>, 2> seen;
-        for (const bool hasText : {false, true}) {
-            Application app(chip, Application::kContent, 0, settings);
-            app.Set(&Table::SetAutoProcessing, 0u, 1);
-            app.Set(&Table::SetAlpha, 1u, 1, 1.0f);
+        for (const bool hasLayer : {false, true}) {
+            Application app(chip, Application::kContent, /*rateConversion=*/0, settings);
+            app.Set(&Table::SetAutoProcessing, kStream0, kOn);
+            app.Set(&Table::SetAlpha, kStream1, kOn, 1.0f);
             const sim::SurfaceHandle screen = app.Surface(sim::kNv12, 0);
-            const Ticket* const text = app.Input(app.Surface(sim::kArgb8888, 0));
+            const Ticket* const layer = app.Input(app.Surface(sim::kArgb8888, 0));
             for (uint32_t frame = 0; frame < 10; ++frame) {
-                const sim::SurfaceHandle film =
+                const sim::SurfaceHandle video =
                     app.device.CreateSurface({.width = kFilmWidth, .height = kFilmHeight});
-                sim::Fill(app.device.View(film), {0, 0, 1 << 20, 1 << 20}, 0x80'80'80);
+                sim::Fill(app.device.View(video), {0, 0, 1 << 20, 1 << 20}, 0x80'80'80);
                 for (uint32_t y = 0; y < kFilmHeight; ++y)
                     for (uint32_t x = 0; x < kFilmWidth; ++x)
-                        app.device.View(film).Row(0, y)[x] = std::byte(60 + x / 2 + y / 2 + 6 * frame);
-                std::vector<const Ticket*> shown{app.Input(film)};
-                if (hasText && (frame == 6 || frame == 7)) shown.push_back(text);
+                        app.device.View(video).Row(0, y)[x] = std::byte(60 + x / 2 + y / 2 + 6 * frame);
+                std::vector<const Ticket*> shown{app.Input(video)};
+                if (hasLayer && (frame == 6 || frame == 7)) shown.push_back(layer);
                 EXPECT_EQ(app.Blit(app.Output(screen), shown), 0u);
-                seen[hasText].push_back(std::to_integer<int>(app.device.View(screen).Row(0, 20)[20]));
+                seen[hasLayer].push_back(std::to_integer<int>(app.device.View(screen).Row(0, 20)[20]));
             }
         }
         for (size_t frame = 0; frame < seen[0].size(); ++frame)
@@ -678,10 +698,10 @@ TEST(ProcessorFrames, StaySteadyUnderAText) {
 }
 
 /// Stabilised photos are zoomed, too. Here two equal ones fade into each other: nothing may move.
-TEST(ProcessorFrames, KeepTheSizeOfPhotosThatFade) {
-    Application app(sim::kChip130, Application::kContent, 0,
+TEST(VideoProcessor, KeepsTheSizeOfStabilizedPhotosDuringACrossFade) {
+    Application app(sim::kChip130, Application::kContent, /*rateConversion=*/0,
                     {{"QMXNextVideoSettings_NA", "1"}, {"CameraShake_ENABLE_DEF", "1"}});
-    for (const uint32_t stream : {0u, 1u}) app.Set(&Table::SetAutoProcessing, stream, 1);
+    for (const uint32_t stream : {0u, 1u}) app.Set(&Table::SetAutoProcessing, stream, kOn);
     const sim::SurfaceHandle screen = app.Surface(sim::kNv12, 0);
     std::array<const Ticket*, 2> photos{};
     for (const Ticket*& photo : photos) {
@@ -697,19 +717,20 @@ TEST(ProcessorFrames, KeepTheSizeOfPhotosThatFade) {
     };
     const int before = show({photos[0]});
     for (const float alpha : {0.25f, 0.5f, 0.75f}) {
-        app.Set(&Table::SetAlpha, 1u, 1, alpha);
+        app.Set(&Table::SetAlpha, kStream1, kOn, alpha);
         EXPECT_NEAR(show({photos[0], photos[1]}), before, 1) << alpha;
     }
     EXPECT_NEAR(show({photos[1]}), before, 1);
 }
 
 /// The user's gamma applies to SDR outputs only. HDR displays show the video's own brightness.
-TEST(ProcessorFrames, HaveTheUsersGammaInAnyLight) {
+TEST(VideoProcessor, AppliesTheUsersGammaToSdrOutputsButNotToHdrOutputs) {
     constexpr uint32_t kFullBt601 = 7, kBt709 = 8, kPqRgb = 12;
     struct Case {
         uint32_t space, source, display, format;
         int value;
     };
+    // columns: colour space and format of the video, colour space and format of the output, expected value
     constexpr Case kCases[] = {{kStudioPq, sim::kP010, 0, sim::kArgb8888, 192},
                                {kStudioPq, sim::kP010, kBt709, sim::kNv12, 179},
                                {kStudioPq, sim::kP010, kStudioPq, sim::kP010, 100},
@@ -722,14 +743,12 @@ TEST(ProcessorFrames, HaveTheUsersGammaInAnyLight) {
         const std::span<const Case> all(kCases);
         for (const auto& [space, source, display, format, value] : chip.family == 135 ? all.last(3) : all) {
             SCOPED_TRACE(testing::Message() << chip.family << ": " << space << " on " << display);
-            Application app(
-                chip, Application::kContent, 0,
-                {{"StaticGamma_ENABLE", "1"}, {"StaticGamma", "220"}, {"CmMode_StaticGamma", "1"}});
-            app.Set(&Table::SetColorSpace, 0u, space);
+            Application app(chip, Application::kContent, /*rateConversion=*/0, kUserGamma);
+            app.Set(&Table::SetColorSpace, kStream0, space);
             app.Set(&Table::SetOutputColorSpace, display);
             const sim::SurfaceHandle screen =
                 app.device.CreateSurface({.width = kWidth, .height = kHeight, .format = format});
-            app.ShowAloneAndUnderText(screen, app.Surface(source, 100), [&] {
+            app.ShowAloneAndUnderLayer(screen, app.Surface(source, 100), [&] {
                 const auto row = app.device.View(screen).Row(0, 20);
                 EXPECT_NEAR(std::to_integer<int>(row[format == sim::kP010 ? 41 : 40]), value, 2);
             });
@@ -738,51 +757,48 @@ TEST(ProcessorFrames, HaveTheUsersGammaInAnyLight) {
 }
 
 /// Applications create new processors during playback, for example if the window's size changes.
-TEST(ProcessorFrames, HaveTheUsersGammaFromEachProcessor) {
-    Application app(sim::kChip120, Application::kContent, 0,
-                    {{"StaticGamma_ENABLE", "1"}, {"StaticGamma", "220"}, {"CmMode_StaticGamma", "1"}});
+TEST(VideoProcessor, AppliesTheUsersGammaAfterBeingCreatedAgain) {
+    Application app(sim::kChip120, Application::kContent, /*rateConversion=*/0, kUserGamma);
     const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
-    const Ticket *const output = app.Output(screen), *const film = app.Input(app.Surface(sim::kNv12, 80));
+    const Ticket *const output = app.Output(screen), *const video = app.Input(app.Surface(sim::kNv12, 80));
     for (int i = 0; i < 3; ++i) {
         sim::StreamComposer processor(app.device, Application::kContent);
-        processor.Set(&Table::SetAutoProcessing, 0u, 1);
-        EXPECT_EQ(processor.Blit(output, {film}), 0u);
+        processor.Set(&Table::SetAutoProcessing, kStream0, kOn);
+        EXPECT_EQ(processor.Blit(output, {video}), 0u);
         EXPECT_NEAR(app.PixelAt(screen, 20, 20)[0], 146, 1) << i;
     }
 }
 
-/// Expects this luma on a YUV output, alone and under a graphics layer.
-void ExpectLuma(Application& app, uint8_t film, int shown) {
+/// Shows a video with the luma `video`, and expects the luma `shown` on a YUV output, alone and under a
+/// layer.
+void ExpectLuma(Application& app, uint8_t video, int shown) {
     const sim::SurfaceHandle screen = app.Surface(sim::kNv12, 0);
-    app.ShowAloneAndUnderText(screen, app.Surface(sim::kNv12, film), [&] {
+    app.ShowAloneAndUnderLayer(screen, app.Surface(sim::kNv12, video), [&] {
         EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(0, 20)[40]), shown, 2);
     });
 }
 
-TEST(ProcessorFrames, HaveTheUsersGammaAfterTheApplicationsContrast) {
+TEST(VideoProcessor, AppliesTheUsersGammaAfterTheApplicationsContrast) {
     constexpr uint32_t kContrast = 1;
-    Application app(sim::kChip130, Application::kContent, 0,
-                    {{"StaticGamma_ENABLE", "1"}, {"StaticGamma", "220"}, {"CmMode_StaticGamma", "1"}});
-    app.Set(&Table::SetFilter, 0u, kContrast, 1, 150);
+    Application app(sim::kChip130, Application::kContent, /*rateConversion=*/0, kUserGamma);
+    app.Set(&Table::SetFilter, kStream0, kContrast, kOn, 150);
     ExpectLuma(app, 80, 166);
 }
 
 /// The first GPUs' gamma programs assume studio range.
-TEST(ProcessorFrames, OfTheFullRangeHaveTheUsersGammaOnOldGpus) {
+TEST(VideoProcessor, AppliesTheUsersGammaToFullRangeVideosOnOldGpus) {
     constexpr uint32_t kFullBt601 = 7;
-    Application app(sim::kChip110, Application::kContent, 0,
-                    {{"StaticGamma_ENABLE", "1"}, {"StaticGamma", "220"}, {"CmMode_StaticGamma", "1"}});
-    for (const uint32_t stream : {0u, 1u}) app.Set(&Table::SetAutoProcessing, stream, 1);
-    app.Set(&Table::SetColorSpace, 0u, kFullBt601);
+    Application app(sim::kChip110, Application::kContent, /*rateConversion=*/0, kUserGamma);
+    for (const uint32_t stream : {0u, 1u}) app.Set(&Table::SetAutoProcessing, stream, kOn);
+    app.Set(&Table::SetColorSpace, kStream0, kFullBt601);
     app.Set(&Table::SetOutputColorSpace, kFullBt601);
     ExpectLuma(app, 100, 167);
 }
 
-TEST(ProcessorFrames, KeepBlackAndWhiteOfWideColorsWithTheUsersGamma) {
+TEST(VideoProcessor, KeepsBlackAndWhiteOfBt2020VideosWithTheUsersGamma) {
     constexpr uint32_t kBt2020 = 15;
-    Application app(sim::kChip130, Application::kContent, 0,
-                    {{"StaticGamma_ENABLE", "1"}, {"StaticGamma", "220"}, {"CmMode_StaticGamma", "1"}});
-    app.Set(&Table::SetColorSpace, 0u, kBt2020);
+    Application app(sim::kChip130, Application::kContent, /*rateConversion=*/0, kUserGamma);
+    app.Set(&Table::SetColorSpace, kStream0, kBt2020);
     app.Set(&Table::SetOutputColorSpace, kBt2020);
     const sim::SurfaceHandle screen = app.Surface(sim::kNv12, 0);
     for (const uint8_t luma : {16, 235}) {
@@ -794,7 +810,7 @@ TEST(ProcessorFrames, KeepBlackAndWhiteOfWideColorsWithTheUsersGamma) {
 }
 
 /// Either the user or the application limits RGB to the studio range.
-TEST(ProcessorFrames, HaveTheRangeOfTheirDisplayInAnyColors) {
+TEST(VideoProcessor, OutputsStudioRangeRgbWhenTheUserOrApplicationAsksForIt) {
     constexpr uint32_t kStudioRgb = 2, kBt709 = 8, kBt2020 = 15;
     const std::vector<std::pair<std::string, std::string>> limits{{"DynamicRange", "1"},
                                                                   {"CmMode_ColorRange", "1"}};
@@ -802,46 +818,48 @@ TEST(ProcessorFrames, HaveTheRangeOfTheirDisplayInAnyColors) {
         for (const uint32_t space : {kBt709, kBt2020}) {
             for (const bool isUsers : {false, true}) {
                 SCOPED_TRACE(testing::Message() << chip.family << ": " << space << ' ' << isUsers);
-                Application app(chip, Application::kContent, 0, isUsers ? limits : decltype(limits){});
-                app.Set(&Table::SetColorSpace, 0u, space);
+                Application app(chip, Application::kContent, /*rateConversion=*/0,
+                                isUsers ? limits : decltype(limits){});
+                app.Set(&Table::SetColorSpace, kStream0, space);
                 if (!isUsers) app.Set(&Table::SetOutputColorSpace, kStudioRgb);
                 const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
-                app.ShowAloneAndUnderText(screen, app.Surface(sim::kNv12, 80),
-                                          [&] { EXPECT_NEAR(app.PixelAt(screen, 20, 20)[0], 80, 2); });
+                app.ShowAloneAndUnderLayer(screen, app.Surface(sim::kNv12, 80),
+                                           [&] { EXPECT_NEAR(app.PixelAt(screen, 20, 20)[0], 80, 2); });
             }
         }
     }
 }
 
 /// Some GPUs convert the transfer function of the lowest layer only.
-TEST(ProcessorFrames, HaveTheRangeOfTheirDisplayInItsLight) {
+TEST(VideoProcessor, ConvertsHdrVideosToStudioRangeRgbWithAndWithoutALayer) {
     constexpr uint32_t kStudioRgb = 2;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120}) {
         std::vector<int> shown;
         for (const uint32_t rgb : {0u, kStudioRgb}) {
             Application app(chip);
-            app.Set(&Table::SetColorSpace, 0u, kStudioPq);
+            app.Set(&Table::SetColorSpace, kStream0, kStudioPq);
             app.Set(&Table::SetOutputColorSpace, rgb);
             const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
-            app.ShowAloneAndUnderText(screen, app.Surface(sim::kNv12, 100),
-                                      [&] { shown.push_back(app.PixelAt(screen, 20, 20)[0]); });
+            app.ShowAloneAndUnderLayer(screen, app.Surface(sim::kNv12, 100),
+                                       [&] { shown.push_back(app.PixelAt(screen, 20, 20)[0]); });
         }
         for (const size_t i : {0, 1}) EXPECT_NEAR(shown[2 + i], 16 + shown[i] * 219 / 255, 1) << chip.family;
     }
 }
 
-TEST(ProcessorFrames, KeepTheirLightWhileTheyFade) {
+/// On RGB outputs in full range (0) and studio range (2), where black is 0 and 16.
+TEST(VideoProcessor, BlendsHdrVideosWithBlackAtHalfAlpha) {
     const HostRect middle{16, 12, 48, 36};
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120}) {
         for (const auto& [rgb, black] : {std::pair{0u, 0}, {2u, 16}}) {
             Application app(chip);
-            app.Set(&Table::SetColorSpace, 0u, kStudioPq);
+            app.Set(&Table::SetColorSpace, kStream0, kStudioPq);
             app.Set(&Table::SetOutputColorSpace, rgb);
-            app.Set(&Table::SetDestinationRect, 0u, 1, &middle);
+            app.Set(&Table::SetDestinationRect, kStream0, kOn, &middle);
             const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 255);
             std::vector<int> shown;
             for (const float alpha : {1.0f, 0.5f}) {
-                app.Set(&Table::SetAlpha, 0u, 1, alpha);
+                app.Set(&Table::SetAlpha, kStream0, kOn, alpha);
                 EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(app.Surface(sim::kNv12, 100))}), 0u);
                 EXPECT_EQ(app.PixelAt(screen, 10, 20), kBlack) << chip.family;
                 shown.push_back(app.PixelAt(screen, 30, 20)[0] - black);
@@ -851,9 +869,9 @@ TEST(ProcessorFrames, KeepTheirLightWhileTheyFade) {
     }
 }
 
-TEST(ProcessorFrames, HaveTheRangeOfTheirDisplayWithTheUsersGammaAlsoWhereFilmsLetOthersThrough) {
+TEST(VideoProcessor, KeepsStudioRangeRgbForTranslucentAndLumaKeyedVideos) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip135, sim::kChip146}) {
-        Application app(chip, Application::kContent, 0,
+        Application app(chip, Application::kContent, /*rateConversion=*/0,
                         {{"DynamicRange", "1"},
                          {"CmMode_ColorRange", "1"},
                          {"StaticGamma_ENABLE", "1"},
@@ -862,7 +880,7 @@ TEST(ProcessorFrames, HaveTheRangeOfTheirDisplayWithTheUsersGammaAlsoWhereFilmsL
         const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
         const Ticket* const black = app.Input(app.Surface(sim::kNv12, 16));
         for (const float alpha : {0.0f, 0.25f, 0.5f, 1.0f}) {
-            app.Set(&Table::SetAlpha, 1u, 1, alpha);
+            app.Set(&Table::SetAlpha, kStream1, kOn, alpha);
             for (const uint8_t luma : {16, 235}) {
                 EXPECT_EQ(app.Blit(app.Output(screen), {black, app.Input(app.Surface(sim::kNv12, luma))}),
                           0u);
@@ -872,25 +890,25 @@ TEST(ProcessorFrames, HaveTheRangeOfTheirDisplayWithTheUsersGammaAlsoWhereFilmsL
             }
         }
         for (const auto& [key, shown] : {std::pair{0.5f, 235}, {1.0f, 16}}) {
-            app.Set(&Table::SetLumaKey, 1u, 1, 0.0f, key);
+            app.Set(&Table::SetLumaKey, kStream1, kOn, 0.0f, key);
             EXPECT_EQ(app.Blit(app.Output(screen), {black, app.Input(app.Surface(sim::kNv12, 235))}), 0u);
             EXPECT_NEAR(app.PixelAt(screen, 20, 20)[0], shown, 1) << chip.family << " key " << key;
         }
     }
 }
 
-TEST(ProcessorFrames, KeepTenBitsUnderATextWhereFilmsAreImproved) {
+TEST(VideoProcessor, KeepsTenBitPrecisionOfDenoisedVideosUnderALayer) {
     constexpr int kCode = 402;
     for (const sim::Chip& chip : {sim::kChip125, sim::kChip130}) {
-        Application app(chip, Application::kContent, 0, {{"CmMode_Denoise", "1"}});
-        const sim::SurfaceHandle film = app.Surface(sim::kP010, kCode / 4),
+        Application app(chip, Application::kContent, /*rateConversion=*/0, {{"CmMode_Denoise", "1"}});
+        const sim::SurfaceHandle video = app.Surface(sim::kP010, kCode / 4),
                                  screen = app.device.CreateSurface(
                                      {.width = kWidth, .height = kHeight, .format = sim::kP010});
         for (uint32_t y = 0; y < kHeight; ++y)
             for (uint32_t x = 0; x < kWidth; ++x)
-                app.device.View(film).Row(0, y)[2 * x] = std::byte(kCode << 6 & 0xFF);
-        app.Set(&Table::SetAlpha, 1u, 1, 1.0f);
-        EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(film), app.Input(app.Surface(sim::kArgb8888, 0))}),
+                app.device.View(video).Row(0, y)[2 * x] = std::byte(kCode << 6 & 0xFF);
+        app.Set(&Table::SetAlpha, kStream1, kOn, 1.0f);
+        EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(video), app.Input(app.Surface(sim::kArgb8888, 0))}),
                   0u);
         const auto row = app.device.View(screen).Row(0, 20);
         EXPECT_NEAR(std::to_integer<int>(row[41]) << 2 | std::to_integer<int>(row[40]) >> 6, kCode, 1)
@@ -900,8 +918,9 @@ TEST(ProcessorFrames, KeepTenBitsUnderATextWhereFilmsAreImproved) {
 
 /// Some applications describe the colours of one side by bits, and those of the other by a colour space or
 /// not at all.
-TEST(ProcessorFrames, KeepTheirRangeWhereColorsAreToldInTwoWays) {
-    constexpr uint32_t kBits = 0x4, kStudioBits = 0x6, kStudioRgb = 2, kBt709 = 8, kBt2020 = 15;
+TEST(VideoProcessor, KeepsLumaWhenColorFlagsAndColorSpacesAreMixed) {
+    constexpr uint32_t kBits = 0x4, kStudioBits = 0x6;            // flags: 4 for BT.709, 2 for studio RGB
+    constexpr uint32_t kStudioRgb = 2, kBt709 = 8, kBt2020 = 15;  // colour spaces
     struct Case {
         std::optional<uint32_t> bits{}, space{}, outputBits{}, outputSpace{};
         uint32_t format = sim::kNv12;
@@ -918,12 +937,12 @@ TEST(ProcessorFrames, KeepTheirRangeWhereColorsAreToldInTwoWays) {
         for (const Case& told : cases) {
             SCOPED_TRACE(testing::Message() << chip.family << ": " << &told - cases);
             Application app(chip);
-            if (told.bits) app.Set(&Table::SetColorBits, 0u, &*told.bits);
-            if (told.space) app.Set(&Table::SetColorSpace, 0u, *told.space);
+            if (told.bits) app.Set(&Table::SetColorBits, kStream0, &*told.bits);
+            if (told.space) app.Set(&Table::SetColorSpace, kStream0, *told.space);
             if (told.outputBits) app.Set(&Table::SetOutputColorBits, &*told.outputBits);
             if (told.outputSpace) app.Set(&Table::SetOutputColorSpace, *told.outputSpace);
             const sim::SurfaceHandle screen = app.Surface(told.format, 0);
-            app.ShowAloneAndUnderText(screen, app.Surface(sim::kNv12, 200), [&] {
+            app.ShowAloneAndUnderLayer(screen, app.Surface(sim::kNv12, 200), [&] {
                 EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(0, 20)[20]), 200, 1);
             });
         }
@@ -932,7 +951,7 @@ TEST(ProcessorFrames, KeepTheirRangeWhereColorsAreToldInTwoWays) {
 
 /// Videos without a colour space have the default one for their size, and outputs without one have that of
 /// the video.
-TEST(ProcessorFrames, HaveTheSameColorsUnderATextWhicheverSideIsTold) {
+TEST(VideoProcessor, ShowsTheSameLumaUnderALayerWhenOnlyOneSideHasAColorSpace) {
     constexpr uint32_t kFullBt601 = 7;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         for (const uint32_t format : {sim::kNv12, sim::kP010}) {
@@ -942,9 +961,9 @@ TEST(ProcessorFrames, HaveTheSameColorsUnderATextWhicheverSideIsTold) {
                 if (isOutputTold)
                     app.Set(&Table::SetOutputColorSpace, kFullBt601);
                 else
-                    app.Set(&Table::SetColorSpace, 0u, kFullBt601);
+                    app.Set(&Table::SetColorSpace, kStream0, kFullBt601);
                 const sim::SurfaceHandle screen = app.Surface(format, 0);
-                app.ShowAloneAndUnderText(screen, app.Surface(format, 200), [&] {
+                app.ShowAloneAndUnderLayer(screen, app.Surface(format, 200), [&] {
                     const auto row = app.device.View(screen).Row(0, 20);
                     EXPECT_NEAR(std::to_integer<int>(row[format == sim::kP010 ? 41 : 40]),
                                 isOutputTold ? 214 : 200, 2);
@@ -954,23 +973,24 @@ TEST(ProcessorFrames, HaveTheSameColorsUnderATextWhicheverSideIsTold) {
     }
 }
 
-TEST(ProcessorFrames, HaveTheSameWideColorsUnderAText) {
+TEST(VideoProcessor, ShowsBt2020VideosEquallyWithAndWithoutALayer) {
     constexpr int32_t kAll = 1 << 20;
     constexpr uint32_t kBt2020 = 15;
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip141}) {
         Application app(chip);
-        app.Set(&Table::SetColorSpace, 0u, kBt2020);
+        app.Set(&Table::SetColorSpace, kStream0, kBt2020);
         const sim::SurfaceHandle picture = app.Surface(sim::kNv12, 0), screen = app.Surface(sim::kNv12, 0);
         sim::Fill(app.device.View(picture), {0, 0, kAll, kAll}, 0xB0'70'98);
-        app.ShowAloneAndUnderText(screen, picture, [&] {
+        app.ShowAloneAndUnderLayer(screen, picture, [&] {
             EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(0, 20)[40]), 180, 2) << chip.family;
         });
     }
 }
 
 /// Older applications describe colours by bits.
-TEST(ProcessorFrames, HaveTheRangeOfTheirOutput) {
-    constexpr uint32_t kStudioRgb = 0x2, kBt709 = 0x4, kFullYuv = 0x20, kAll = kStudioRgb | kFullYuv;
+TEST(VideoProcessor, ConvertsToFullOrStudioRangeByTheOutputsColorFlags) {
+    constexpr uint32_t kStudioRgb = 0x2, kBt709 = 0x4, kFullYuv = 0x20,
+                       kAll = kStudioRgb | kFullYuv;  // flags
     struct Case {
         uint32_t format, from, to;
         int expected;
@@ -986,11 +1006,11 @@ TEST(ProcessorFrames, HaveTheRangeOfTheirOutput) {
             Application app(chip);
             const sim::SurfaceHandle screen = app.Surface(format, 0);
             const Ticket* const video = app.Input(app.Surface(sim::kNv12, 235));
-            const Ticket* const text = app.Input(app.Surface(sim::kArgb8888, 126));
-            app.Set(&Table::SetColorBits, 0u, &from);
+            const Ticket* const layer = app.Input(app.Surface(sim::kArgb8888, 126));
+            app.Set(&Table::SetColorBits, kStream0, &from);
             app.Set(&Table::SetOutputColorBits, &to);
-            app.Set(&Table::SetDestinationRect, 1u, 1, &corner);
-            for (const std::vector<const Ticket*>& inputs : {std::vector{video}, {video, text}}) {
+            app.Set(&Table::SetDestinationRect, kStream1, kOn, &corner);
+            for (const std::vector<const Ticket*>& inputs : {std::vector{video}, {video, layer}}) {
                 EXPECT_EQ(app.Blit(app.Output(screen), inputs), 0u);
                 const auto row = app.device.View(screen).Row(0, 20);
                 EXPECT_NEAR(std::to_integer<int>(row[row.size() / 2]), expected, 1) << inputs.size();
@@ -1000,22 +1020,23 @@ TEST(ProcessorFrames, HaveTheRangeOfTheirOutput) {
 }
 
 /// If an application sets no colour space, the default for the video's size applies.
-TEST(ProcessorFrames, KeepTheUsualColorsBesideOthers) {
+TEST(VideoProcessor, KeepsTheColorsOfAVideoWhenASmallerOneAppears) {
     constexpr int32_t kAll = 1 << 20;
     const HostRect corner{0, 0, 8, 8}, whole{0, 0, 2048, 1024}, part{1000, 500, 1064, 548};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         Application app(chip);
-        const sim::SurfaceHandle film = app.device.CreateSurface({.width = 2048, .height = 1024}),
+        const sim::SurfaceHandle picture = app.device.CreateSurface({.width = 2048, .height = 1024}),
                                  screen = app.Surface(sim::kArgb8888, 0);
-        sim::Fill(app.device.View(film), {0, 0, kAll, kAll}, 0x51'5A'F0);  // red
-        const Ticket *const video = app.Input(film), *const text = app.Input(app.Surface(sim::kNv12, 126)),
+        sim::Fill(app.device.View(picture), {0, 0, kAll, kAll}, 0x51'5A'F0);  // red
+        const Ticket *const video = app.Input(picture),
+                            *const layer = app.Input(app.Surface(sim::kNv12, 126)),
                             *const output = app.Output(screen);
-        app.Set(&Table::SetDestinationRect, 1u, 1, &corner);
+        app.Set(&Table::SetDestinationRect, kStream1, kOn, &corner);
         for (const HostRect& shown : {whole, part}) {
-            app.Set(&Table::SetSourceRect, 0u, 1, &shown);
+            app.Set(&Table::SetSourceRect, kStream0, kOn, &shown);
             EXPECT_EQ(app.Blit(output, {video}), 0u);
             const Color alone = app.PixelAt(screen, 40, 20);
-            EXPECT_EQ(app.Blit(output, {video, text}), 0u);
+            EXPECT_EQ(app.Blit(output, {video, layer}), 0u);
             const Color beside = app.PixelAt(screen, 40, 20);
             for (size_t i = 0; i < alone.size(); ++i)
                 EXPECT_NEAR(beside[i], alone[i], 1) << chip.family << ", " << shown.left;
@@ -1025,7 +1046,7 @@ TEST(ProcessorFrames, KeepTheUsualColorsBesideOthers) {
 
 /// The desktop must keep its colours when a video comes whose default colour space is another one. Red has
 /// these values in BT.709.
-TEST(ProcessorFrames, KeepTheColorsOfDesktopsUnderFilms) {
+TEST(VideoProcessor, KeepsTheColorsOfADesktopWhenAVideoAppearsAboveIt) {
     constexpr HostRect kAll{0, 0, 1280, 720}, kCorner{0, 0, 64, 48};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         Application app(chip);
@@ -1034,10 +1055,11 @@ TEST(ProcessorFrames, KeepTheColorsOfDesktopsUnderFilms) {
         };
         const sim::SurfaceHandle desktop = make(sim::kXrgb8888), recorded = make(sim::kNv12);
         sim::Fill(app.device.View(desktop), kAll, 0xFF0000);
-        const Ticket *const below = app.Input(desktop), *const film = app.Input(app.Surface(sim::kNv12, 126)),
+        const Ticket *const below = app.Input(desktop),
+                            *const video = app.Input(app.Surface(sim::kNv12, 126)),
                             *const output = app.Output(recorded);
-        app.Set(&Table::SetDestinationRect, 1u, 1, &kCorner);
-        for (const std::vector<const Ticket*>& shown : {std::vector{below}, {below, film}}) {
+        app.Set(&Table::SetDestinationRect, kStream1, kOn, &kCorner);
+        for (const std::vector<const Ticket*>& shown : {std::vector{below}, {below, video}}) {
             ASSERT_EQ(app.Blit(output, shown), 0u);
             const sim::SurfaceView view = app.device.View(recorded);
             const std::array codes{view.Row(0, 360)[640], view.Row(1, 180)[640], view.Row(1, 180)[641]};
@@ -1050,7 +1072,7 @@ TEST(ProcessorFrames, KeepTheColorsOfDesktopsUnderFilms) {
 
 /// The blended parts of the layers lie below each other in an intermediate surface. One of them is as wide as
 /// surfaces can be.
-TEST(ProcessorFrames, HaveTextsBelowALineAsLongAsPicturesCanBe) {
+TEST(VideoProcessor, BlendsManyLayersTogetherWithOneOfMaximumWidth) {
     constexpr int32_t kLongest = 16384, kSide = 20;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip142, sim::kChip146}) {
         Application app(chip);
@@ -1063,16 +1085,16 @@ TEST(ProcessorFrames, HaveTextsBelowALineAsLongAsPicturesCanBe) {
         const sim::SurfaceHandle screen =
             app.device.CreateSurface({.width = kLongest, .height = 64, .format = sim::kNv12});
         std::vector shown{make(kLongest, 64, sim::kNv12, 0x10'80'80), make(kLongest, 2, sim::kArgb8888, ~0u)};
-        const Ticket* const text = make(kSide, kSide, sim::kArgb8888, ~0u);
+        const Ticket* const layer = make(kSide, kSide, sim::kArgb8888, ~0u);
         const auto leftOf = [](int32_t i) { return 100 + 1000 * i; };
         const HostRect line{0, 0, kLongest, 2};
-        app.Set(&Table::SetAlpha, 1u, 1, 1.0f);
-        app.Set(&Table::SetDestinationRect, 1u, 1, &line);
+        app.Set(&Table::SetAlpha, kStream1, kOn, 1.0f);
+        app.Set(&Table::SetDestinationRect, kStream1, kOn, &line);
         for (int32_t i = 0; i < 14; ++i) {
             const HostRect place{leftOf(i), 30, leftOf(i) + kSide, 30 + kSide};
             app.Set(&Table::SetAlpha, uint32_t(i) + 2, 1, 1.0f);
             app.Set(&Table::SetDestinationRect, uint32_t(i) + 2, 1, &place);
-            shown.push_back(text);
+            shown.push_back(layer);
         }
         ASSERT_EQ(app.Blit(app.Output(screen), shown), 0u) << chip.family;
         const auto lumaAt = [&](int32_t x, uint32_t y) {
@@ -1088,7 +1110,7 @@ TEST(ProcessorFrames, HaveTextsBelowALineAsLongAsPicturesCanBe) {
 
 /// Nothing may bleed in from outside the source rectangle, also at 1:1, where chroma is interpolated all the
 /// same.
-TEST(ProcessorFrames, HaveNothingOfTheColorsBesideAPart) {
+TEST(VideoProcessor, LetsNoChromaBleedInFromOutsideTheSourceRectangle) {
     // colour spaces, by their chroma siting or HDR
     constexpr uint32_t kLeft = 8, kBright = 13, kTopLeft = 15;
     constexpr int32_t kSide = 32;
@@ -1101,19 +1123,19 @@ TEST(ProcessorFrames, HaveNothingOfTheColorsBesideAPart) {
                     std::array<std::vector<std::byte>, 2> seen;
                     for (const bool isColored : {false, true}) {
                         Application app(chip);
-                        const sim::SurfaceHandle film = app.Surface(sim::kNv12, 126),
+                        const sim::SurfaceHandle video = app.Surface(sim::kNv12, 126),
                                                  screen = app.Surface(format, 0);
                         for (int32_t y = 0; y < 24; ++y)
                             for (int32_t x = 0; x < 64; ++x)
                                 if (isColored && ((x | 1) < left || x / 2 * 2 >= left + kSide ||
                                                   2 * y + 1 < top || 2 * y >= top + kSide))
-                                    app.device.View(film).Row(1, uint32_t(y))[size_t(x)] = std::byte(240);
+                                    app.device.View(video).Row(1, uint32_t(y))[size_t(x)] = std::byte(240);
                         const HostRect part{left, top, left + kSide, std::min(top + kSide, 48)},
                             place{0, 0, kSide, part.bottom - top};
-                        app.Set(&Table::SetColorSpace, 0u, space);
-                        app.Set(&Table::SetSourceRect, 0u, 1, &part);
-                        app.Set(&Table::SetDestinationRect, 0u, 1, &place);
-                        ASSERT_EQ(app.Blit(app.Output(screen), {app.Input(film)}), 0u);
+                        app.Set(&Table::SetColorSpace, kStream0, space);
+                        app.Set(&Table::SetSourceRect, kStream0, kOn, &part);
+                        app.Set(&Table::SetDestinationRect, kStream0, kOn, &place);
+                        ASSERT_EQ(app.Blit(app.Output(screen), {app.Input(video)}), 0u);
                         for (const size_t plane : {0, 1})
                             if (plane == 0 || format == sim::kNv12)
                                 for (uint32_t y = 0; y < 24; ++y)
@@ -1126,7 +1148,7 @@ TEST(ProcessorFrames, HaveNothingOfTheColorsBesideAPart) {
                 }
 }
 
-TEST(ProcessorFrames, EndWithTheLastRowOfOddOutputs) {
+TEST(VideoProcessor, FillsTheLastRowOfOutputsWithOddSizes) {
     constexpr uint32_t kHalfFloat = 113, kOddWidth = 79, kOddHeight = 39;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip146}) {
         for (const uint32_t format : {sim::kArgb8888, sim::kRgb2101010, kHalfFloat}) {
@@ -1145,11 +1167,12 @@ TEST(ProcessorFrames, EndWithTheLastRowOfOddOutputs) {
 
 /// 4:2:2 pictures are copied unchanged: each line keeps its own chroma, and the user's range for RGB doesn't
 /// apply.
-TEST(ProcessorFrames, KeepPackedPictures) {
+TEST(VideoProcessor, CopiesYuy2PicturesToYuy2OutputsUnchanged) {
     constexpr uint32_t kBt2020 = 15;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         SCOPED_TRACE(chip.family);
-        Application app(chip, Application::kContent, 0, {{"DynamicRange", "1"}, {"CmMode_ColorRange", "1"}});
+        Application app(chip, Application::kContent, /*rateConversion=*/0,
+                        {{"DynamicRange", "1"}, {"CmMode_ColorRange", "1"}});
         const auto make = [&] {
             return app.device.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kYuy2});
         };
@@ -1159,7 +1182,7 @@ TEST(ProcessorFrames, KeepPackedPictures) {
                 app.device.View(picture).Row(0, y)[i] = std::byte(i % 2 == 0 ? 100 : y % 2 == 0 ? 90 : 170);
         for (const bool isTold : {false, true}) {
             if (isTold) {
-                app.Set(&Table::SetColorSpace, 0u, kBt2020);
+                app.Set(&Table::SetColorSpace, kStream0, kBt2020);
                 app.Set(&Table::SetOutputColorSpace, kBt2020);
             }
             EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(picture)}), 0u);
@@ -1172,48 +1195,48 @@ TEST(ProcessorFrames, KeepPackedPictures) {
 }
 
 /// Both kinds of videos use the same intermediate surface.
-TEST(ProcessorFrames, KeepTheColorsOfTenBitsAfterPackedFilms) {
+TEST(VideoProcessor, ShowsP010VideosUnchangedAfterAYuy2Video) {
     constexpr HostRect kPart{20, 16, 40, 30}, kSmall{0, 0, 10, 8}, kWhole{0, 0, kWidth, kHeight};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         Application app(chip);
         const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0),
                                  packed = app.device.CreateSurface(
                                      {.width = kWidth, .height = kHeight, .format = sim::kYuy2});
-        const auto show = [&](sim::SurfaceHandle film, const HostRect& part, const HostRect& to) {
-            app.Set(&Table::SetSourceRect, 0u, 1, &part);
-            app.Set(&Table::SetDestinationRect, 0u, 1, &to);
-            EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(film)}), 0u);
+        const auto show = [&](sim::SurfaceHandle video, const HostRect& part, const HostRect& to) {
+            app.Set(&Table::SetSourceRect, kStream0, kOn, &part);
+            app.Set(&Table::SetDestinationRect, kStream0, kOn, &to);
+            EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(video)}), 0u);
             return app.PixelAt(screen, kWidth / 2, kHeight / 2);
         };
-        const sim::SurfaceHandle film = app.Surface(sim::kP010, 222);
-        const Color before = show(film, kPart, kWhole);
+        const sim::SurfaceHandle video = app.Surface(sim::kP010, 222);
+        const Color before = show(video, kPart, kWhole);
         show(packed, kWhole, kSmall);
-        EXPECT_EQ(show(film, kPart, kWhole), before) << chip.family;
+        EXPECT_EQ(show(video, kPart, kWhole), before) << chip.family;
     }
 }
 
-TEST(ProcessorFrames, HaveTextsInAllWidths) {
+TEST(VideoProcessor, BlendsALayerOntoOutputsOfMaximumWidth) {
     constexpr uint32_t kWidest = 16384;
     Application app;
-    const Ticket* const text = app.Input(app.Surface(sim::kArgb8888, 90));
-    app.Set(&Table::SetAlpha, 1u, 1, 1.0f);
+    const Ticket* const layer = app.Input(app.Surface(sim::kArgb8888, 90));
+    app.Set(&Table::SetAlpha, kStream1, kOn, 1.0f);
     for (const uint32_t width : {kWidest, kWidth}) {
         const auto make = [&] { return app.device.CreateSurface({.width = width, .height = 8}); };
         const sim::SurfaceHandle screen = make();
-        EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(make()), text}), 0u) << width;
+        EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(make()), layer}), 0u) << width;
         EXPECT_GT(std::to_integer<int>(app.device.View(screen).Row(0, 4)[width - 9]), 30) << width;
     }
 }
 
 /// Pictures are copied only if their values mean the same in the output's colour space.
-TEST(ProcessorFrames, HaveTheSameColorsUnderATextOnPackedOutputs) {
+TEST(VideoProcessor, ShowsTheSameLumaWithAndWithoutALayerOnYuy2Outputs) {
     constexpr int32_t kAll = 1 << 20;
     constexpr uint32_t kFullBt601 = 7, kBt709 = 8;
     const std::array<float, 4> black{0, 0, 0, 1};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         for (const bool hasGamma : {false, true}) {
             SCOPED_TRACE(testing::Message() << chip.family << ' ' << hasGamma);
-            Application app(chip, Application::kContent, 0,
+            Application app(chip, Application::kContent, /*rateConversion=*/0,
                             {{"StaticGamma_ENABLE", hasGamma ? "1" : "0"},
                              {"StaticGamma", "220"},
                              {"CmMode_StaticGamma", hasGamma ? "1" : "0"}});
@@ -1222,18 +1245,18 @@ TEST(ProcessorFrames, HaveTheSameColorsUnderATextOnPackedOutputs) {
             };
             const sim::SurfaceHandle picture = make(), screen = make();
             sim::Fill(app.device.View(picture), {0, 0, kAll, kAll}, 0xB0'70'98);
-            app.Set(&Table::SetColorSpace, 0u, kBt709);
+            app.Set(&Table::SetColorSpace, kStream0, kBt709);
             app.Set(&Table::SetOutputColorSpace, hasGamma ? kBt709 : kFullBt601);
-            app.ShowAloneAndUnderText(screen, picture, [&] {
+            app.ShowAloneAndUnderLayer(screen, picture, [&] {
                 EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(0, 20)[40]),
                             hasGamma ? 206 : 190, 2);
-                app.Set(&Table::SetBackground, 0, black.data());
+                app.Set(&Table::SetBackground, /*isYuv=*/0, black.data());
             });
         }
     }
 }
 
-TEST(ProcessorFrames, KeepBarsGreyOnPackedOutputs) {
+TEST(VideoProcessor, KeepsTheVideosChromaOutOfBlackBarsOnYuy2Outputs) {
     constexpr int kBar = 8;
     constexpr HostRect kFilm{0, kBar, kWidth, kHeight - kBar}, kText{40, 16, 56, 24};
     const std::array<float, 4> black{0, 0, 0, 1};
@@ -1244,12 +1267,12 @@ TEST(ProcessorFrames, KeepBarsGreyOnPackedOutputs) {
                                      {.width = kWidth, .height = kHeight, .format = sim::kYuy2});
         for (uint32_t y = 0; y < kHeight / 2; ++y)
             std::ranges::fill(app.device.View(video).Row(1, y), std::byte{200});
-        app.Set(&Table::SetBackground, 0, black.data());
-        app.Set(&Table::SetDestinationRect, 0u, 1, &kFilm);
-        app.Set(&Table::SetDestinationRect, 1u, 1, &kText);
-        const Ticket* const film = app.Input(video);
-        const Ticket* const text = app.Input(app.Surface(sim::kArgb8888, 255));
-        for (const auto& streams : {std::vector{film}, {film, text}}) {
+        app.Set(&Table::SetBackground, /*isYuv=*/0, black.data());
+        app.Set(&Table::SetDestinationRect, kStream0, kOn, &kFilm);
+        app.Set(&Table::SetDestinationRect, kStream1, kOn, &kText);
+        const Ticket* const picture = app.Input(video);
+        const Ticket* const layer = app.Input(app.Surface(sim::kArgb8888, 255));
+        for (const auto& streams : {std::vector{picture}, {picture, layer}}) {
             SCOPED_TRACE(testing::Message() << chip.family << ", " << streams.size());
             EXPECT_EQ(app.Blit(app.Output(screen), streams), 0u);
             const auto chromaAt = [&](uint32_t y) {
@@ -1264,14 +1287,14 @@ TEST(ProcessorFrames, KeepBarsGreyOnPackedOutputs) {
 }
 
 /// Only pixels of the target rectangle change, also if it begins or ends within a pair of pixels.
-TEST(ProcessorFrames, HaveTargetsOnPackedOutputs) {
+TEST(VideoProcessor, ChangesOnlyTheTargetRectangleOfYuy2Outputs) {
     constexpr HostRect kTarget{5, 7, 59, 41};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         Application app(chip);
         const sim::SurfaceHandle screen =
             app.device.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kYuy2});
         sim::Fill(app.device.View(screen), {0, 0, kWidth, kHeight}, 0x408080);
-        app.Set(&Table::SetTargetRect, 1, &kTarget);
+        app.Set(&Table::SetTargetRect, kOn, &kTarget);
         ASSERT_EQ(app.Blit(app.Output(screen), {app.Input(app.Surface(sim::kNv12, 120))}), 0u);
         for (const auto& [x, y, luma] : {std::tuple{4u, 20u, 64},
                                          {5u, 20u, 120},
@@ -1285,7 +1308,7 @@ TEST(ProcessorFrames, HaveTargetsOnPackedOutputs) {
     }
 }
 
-TEST(ProcessorFrames, KeepTheColorsOfPackedFields) {
+TEST(VideoProcessor, KeepsTheChromaOfEachFieldOfInterlacedYuy2Videos) {
     constexpr std::array kColors{90, 170};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         for (const uint32_t height : {kHeight, kHeight - 2, kHeight - 3}) {
@@ -1298,7 +1321,7 @@ TEST(ProcessorFrames, KeepTheColorsOfPackedFields) {
             for (uint32_t y = 0; y < height; ++y)
                 for (uint32_t i = 0; i < 2 * kWidth; ++i)
                     app.device.View(picture).Row(0, y)[i] = std::byte(i % 2 == 0 ? 100 : kColors[y % 2]);
-            app.Set(&Table::SetFrameFormat, 0u, 1u);
+            app.Set(&Table::SetFrameFormat, kStream0, 1u);
             for (const uint32_t field : {0u, 1u}) {
                 const DxxProcessorStream stream{
                     .isEnabled = 1, .outputIndex = field, .input = app.Input(picture)};
@@ -1312,7 +1335,7 @@ TEST(ProcessorFrames, KeepTheColorsOfPackedFields) {
     }
 }
 
-TEST(ProcessorFrames, KeepAllPicturesInMemory) {
+TEST(VideoProcessor, MakesPreviousAndNextPicturesResidentTogetherWithTheOutput) {
     Application app;
     const Ticket* const output = app.Output(app.Surface(sim::kArgb8888, 0));
     std::array<const Ticket*, 3> pictures{};
@@ -1329,17 +1352,18 @@ TEST(ProcessorFrames, KeepAllPicturesInMemory) {
     const auto released = CallsOf(app.bed.journal, Callback::DxxEvict, before);
     ASSERT_EQ(kept.size(), released.size());
     ASSERT_FALSE(kept.empty());
+    // The output and three pictures.
     EXPECT_EQ(kept.front().Record<DxxResidency>().count, 4u);
     EXPECT_EQ(released.back().Record<DxxResidency>().count, 4u);
 }
 
 /// The library evicts only pictures that the host has made resident for it, as others may still use them.
-TEST(ProcessorFrames, GiveNoPictureUpThatTheHostDidntKeep) {
+TEST(VideoProcessor, EvictsOnlyPicturesThatTheHostHasMadeResident) {
     Application app;
     const Ticket *const output = app.Output(app.Surface(sim::kArgb8888, 0)),
                         *const video = app.Input(app.Surface(sim::kNv12, 126)),
                         *const above = app.Input(app.Surface(sim::kArgb8888, 200));
-    app.Set(&Table::SetAlpha, 1u, 1, 0.5f);
+    app.Set(&Table::SetAlpha, kStream1, kOn, 0.5f);
     for (const int refused : {1, 2}) {
         const size_t before = app.bed.journal.calls.size();
         app.bed.faults.Fail(Callback::DxxMakeResident, refused);
@@ -1352,7 +1376,7 @@ TEST(ProcessorFrames, GiveNoPictureUpThatTheHostDidntKeep) {
     }
 }
 
-TEST(ProcessorFrames, AnnounceWorkOnProtectedPictures) {
+TEST(VideoProcessor, SwitchesTheHostToProtectedModeForProtectedPictures) {
     Application app;
     for (const bool isProtected : {false, true}) {
         const auto make = [&](uint32_t format) {
@@ -1366,14 +1390,16 @@ TEST(ProcessorFrames, AnnounceWorkOnProtectedPictures) {
         std::vector<int> modes;
         for (const sim::HostCall& call : CallsOf(app.bed.journal, Callback::DxxSetContextMode, before))
             modes.push_back(call.Record<DxxContextMode>().mode);
+        // 1 begins protected work, and 0 ends it.
         EXPECT_EQ(modes, isProtected ? (std::vector{1, 0}) : std::vector<int>{});
     }
 }
 
 /// Work on protected pictures may write to protected surfaces only, so intermediate surfaces must be
 /// protected, too.
-TEST(ProcessorFrames, ProtectWhatTheyMakeOfProtectedPictures) {
-    constexpr uint32_t kMark = 0x40, kBytes = 61;
+TEST(VideoProcessor, ProtectsIntermediateSurfacesOfProtectedPictures) {
+    constexpr uint32_t kProtected = 0x40;  // flag of a surface that the library creates
+    constexpr uint32_t kBytes = 61;        // format of buffers that have no picture
     for (const uint32_t format : {sim::kArgb8888, sim::kNv12}) {
         Application app(sim::kChip146);
         const auto guarded = [&](uint32_t kind) {
@@ -1383,9 +1409,9 @@ TEST(ProcessorFrames, ProtectWhatTheyMakeOfProtectedPictures) {
         const Ticket *const video = app.Input(guarded(sim::kNv12)),
                             *const output = app.Output(guarded(format)),
                             *const above = app.Input(app.Surface(sim::kArgb8888, 200));
-        app.Set(&Table::SetFilter, 0u, 0u, 1, 20);
-        app.Set(&Table::SetRotation, 1u, 1, 1u);
-        app.Set(&Table::SetAlpha, 1u, 1, 0.5f);
+        app.Set(&Table::SetFilter, kStream0, kBrightnessFilter, kOn, 20);
+        app.Set(&Table::SetRotation, kStream1, kOn, 1u);
+        app.Set(&Table::SetAlpha, kStream1, kOn, 0.5f);
         const size_t before = app.bed.journal.calls.size();
         EXPECT_EQ(app.Blit(output, {video, above}), 0u);
         EXPECT_EQ(app.Blit(output, {video}), 0u);
@@ -1394,15 +1420,16 @@ TEST(ProcessorFrames, ProtectWhatTheyMakeOfProtectedPictures) {
         for (const sim::HostCall& call : made) {
             const auto record = call.Record<DxxCreateRecord>();
             const bool isPicture = record.height != 1 && record.format != kBytes;
-            EXPECT_TRUE(!isPicture || (record.flags & kMark) != 0) << record.width << " x " << record.height;
+            EXPECT_TRUE(!isPicture || (record.flags & kProtected) != 0)
+                << record.width << " x " << record.height;
         }
     }
 }
 
-/// The same for features that keep pictures of a video for later frames.
-TEST(ProcessorFrames, ProtectWhatTheyKeepOfProtectedFilms) {
-    constexpr uint32_t kMark = 0x40, kNv12 = 103;
-    constexpr uint32_t kWide = 160, kHigh = 128;  // smaller videos aren't stabilised
+/// Some features keep pictures of a video for later frames. These copies must be protected, too.
+TEST(VideoProcessor, ProtectsPicturesThatItKeepsForLaterFramesOfProtectedVideos) {
+    constexpr uint32_t kProtected = 0x40, kNv12 = 103;  // flag, and Direct3D 11's number of the format
+    constexpr uint32_t kWide = 160, kHigh = 128;        // smaller videos aren't stabilised
     struct Case {
         const char* feature;
         uint32_t rate;
@@ -1413,7 +1440,7 @@ TEST(ProcessorFrames, ProtectWhatTheyKeepOfProtectedFilms) {
          {Case{"CmMode_FrameRateConv", 2, 6}, {"CmMode_CameraShake", 0, 1}}) {
         Application app(sim::kChip130, Application::kContent, rate,
                         {{"CmMode_Denoise", "1"}, {feature, "2"}});
-        app.Set(&Table::SetAutoProcessing, 0u, 1);
+        app.Set(&Table::SetAutoProcessing, kStream0, kOn);
         const auto guarded = [&](uint32_t format) {
             return app.device.CreateSurface(
                 {.width = kWide, .height = kHigh, .format = format, .isProtected = true});
@@ -1430,7 +1457,8 @@ TEST(ProcessorFrames, ProtectWhatTheyKeepOfProtectedFilms) {
             const auto record = call.Record<DxxCreateRecord>();
             if (record.format != kNv12) continue;
             ++pictures;
-            EXPECT_NE(record.flags & kMark, 0u) << feature << ": " << record.width << " x " << record.height;
+            EXPECT_NE(record.flags & kProtected, 0u)
+                << feature << ": " << record.width << " x " << record.height;
         }
         EXPECT_GE(pictures, least) << feature;
     }
@@ -1438,7 +1466,7 @@ TEST(ProcessorFrames, ProtectWhatTheyKeepOfProtectedFilms) {
 
 /// Unprotected pictures are shown without protected neighbours, which their work would read as black, and
 /// protected ones without unprotected neighbours.
-TEST(ProcessorFrames, LeaveOutNeighboursBeyondAChangeOfProtection) {
+TEST(VideoProcessor, IgnoresPreviousAndNextPicturesWithDifferentProtection) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
         for (const uint32_t format : {sim::kNv12, sim::kYuy2})
             for (const bool isProtected : {false, true}) {
@@ -1447,7 +1475,7 @@ TEST(ProcessorFrames, LeaveOutNeighboursBeyondAChangeOfProtection) {
                 for (const uint32_t neighbours : {0u, 1u}) {
                     Application app(chip);
                     constexpr uint32_t kTopFirst = 1;
-                    app.Set(&Table::SetFrameFormat, 0u, kTopFirst);
+                    app.Set(&Table::SetFrameFormat, kStream0, kTopFirst);
                     const auto make = [&](uint32_t of, bool isHidden) {
                         const sim::SurfaceHandle surface = app.device.CreateSurface(
                             {.width = kWidth, .height = kHeight, .format = of, .isProtected = isHidden});
@@ -1473,7 +1501,7 @@ TEST(ProcessorFrames, LeaveOutNeighboursBeyondAChangeOfProtection) {
 }
 
 /// Features write intermediate pictures with the same chroma siting as the video's.
-TEST(ProcessorFrames, KeepTheirColorsInPlaceWhereFilmsAreImproved) {
+TEST(VideoProcessor, KeepsChromaAlignedWhenItInterpolatesOrSharpens) {
     constexpr uint32_t kChromaAtTheLeft = 8;
     struct Case {
         const char *feature, *mode;
@@ -1485,15 +1513,15 @@ TEST(ProcessorFrames, KeepTheirColorsInPlaceWhereFilmsAreImproved) {
         for (const char* const chosen : {"0", mode}) {
             Application app(sim::kChip130, Application::kContent, rate,
                             {{"CmMode_Denoise", "1"}, {feature, chosen}});
-            const sim::SurfaceHandle film = app.Surface(sim::kNv12, 120),
+            const sim::SurfaceHandle video = app.Surface(sim::kNv12, 120),
                                      screen = app.Surface(sim::kArgb8888, 0);
             for (uint32_t row = 0; row < kHeight / 2; ++row)
-                std::ranges::fill(app.device.View(film).Row(1, row).first(kWidth / 2), std::byte{170});
-            app.Set(&Table::SetAutoProcessing, 0u, 1);
-            app.Set(&Table::SetColorSpace, 0u, kChromaAtTheLeft);
+                std::ranges::fill(app.device.View(video).Row(1, row).first(kWidth / 2), std::byte{170});
+            app.Set(&Table::SetAutoProcessing, kStream0, kOn);
+            app.Set(&Table::SetColorSpace, kStream0, kChromaAtTheLeft);
             for (uint32_t frame = 0; frame < 12; ++frame) {
                 const DxxProcessorStream stream{
-                    .isEnabled = 1, .outputIndex = frame, .input = app.Input(film)};
+                    .isEnabled = 1, .outputIndex = frame, .input = app.Input(video)};
                 EXPECT_EQ(app.Blit(app.Output(screen), std::span(&stream, 1), frame), 0u);
             }
             std::vector<Color>& row = rows.emplace_back();
@@ -1504,9 +1532,10 @@ TEST(ProcessorFrames, KeepTheirColorsInPlaceWhereFilmsAreImproved) {
     }
 }
 
-/// Some HDR frames are first drawn to a surface of their own, which is kept until frames of another kind are
-/// shown.
-TEST(ProcessorFrames, AppearAtOnceWhenStreamsAreBright) {
+/// Some HDR frames are first drawn to an intermediate surface, which is kept until frames of another kind are
+/// shown. So a new one is created when they are shown again. `streamLight` and `displayLight` are the peak
+/// brightness of videos and display in nits; 0 if the application doesn't say.
+TEST(VideoProcessor, CreatesAtMostOneIntermediateSurfaceForHdrStreams) {
     struct Case {
         size_t streams;
         uint32_t space, streamLight, displayLight;
@@ -1531,11 +1560,11 @@ TEST(ProcessorFrames, AppearAtOnceWhenStreamsAreBright) {
         };
         const HostRect place{16, 12, 48, 36};
         for (uint32_t i = 0; i < row.streams; ++i) {
-            app.Set(&Table::SetDestinationRect, i, 1, &place);
+            app.Set(&Table::SetDestinationRect, i, kOn, &place);
             app.Set(&Table::SetColorSpace, i, row.space);
             tell(row.streamLight, &Table::SetLightData, i);
         }
-        app.Set(&Table::SetOutputColorSpace, 0u);
+        app.Set(&Table::SetOutputColorSpace, kSdrRgb);
         tell(row.displayLight, &Table::SetOutputLightData);
         const std::vector inputs(row.streams, video);
         EXPECT_EQ(app.Blit(output, inputs), 0u);
@@ -1549,9 +1578,9 @@ TEST(ProcessorFrames, AppearAtOnceWhenStreamsAreBright) {
     }
 }
 
-TEST(ProcessorFrames, HaveNoLinesWhereBarsOfSharpenedVideosAreCutOff) {
+TEST(VideoProcessor, ShowsNoEdgeLinesWhenBlackBarsOfSharpenedVideosAreCropped) {
     constexpr int kBar = 8;
-    Application app(sim::kChip130, Application::kContent, 0,
+    Application app(sim::kChip130, Application::kContent, /*rateConversion=*/0,
                     {{"W7VideoExperience_ENABLE_DEF", "1"},
                      {"QMXNextVideoSettings_NA", "1"},
                      {"Detail_ENABLE_DEF", "1"},
@@ -1560,9 +1589,9 @@ TEST(ProcessorFrames, HaveNoLinesWhereBarsOfSharpenedVideosAreCutOff) {
     for (uint32_t y = 0; y < kHeight; ++y)
         if (y < kBar || y >= kHeight - kBar)
             std::ranges::fill(app.device.View(video).Row(0, y), std::byte{16});
-    const HostRect film{0, kBar, int(kWidth), int(kHeight) - kBar}, corner{0, 0, 16, 16};
-    app.Set(&Table::SetSourceRect, 0u, 1, &film);
-    app.Set(&Table::SetDestinationRect, 1u, 1, &corner);
+    const HostRect picture{0, kBar, int(kWidth), int(kHeight) - kBar}, corner{0, 0, 16, 16};
+    app.Set(&Table::SetSourceRect, kStream0, kOn, &picture);
+    app.Set(&Table::SetDestinationRect, kStream1, kOn, &corner);
     const Ticket *const output = app.Output(screen), *const input = app.Input(video);
     for (int i = 0; i < 4; ++i) ASSERT_EQ(app.Blit(output, {input, input}), 0u);
     const int middle = app.PixelAt(screen, 40, kHeight / 2)[1];
@@ -1573,7 +1602,7 @@ TEST(ProcessorFrames, HaveNoLinesWhereBarsOfSharpenedVideosAreCutOff) {
 
 /// Contrast enhancement uses statistics of the visible part only: black bars and other hidden pixels mustn't
 /// count.
-TEST(ProcessorFrames, KeepTheirContrastUnderATextWhateverPartIsShown) {
+TEST(VideoProcessor, EnhancesContrastOfCroppedVideosEquallyWithAndWithoutALayer) {
     constexpr int kHalf = kHeight / 2, kRight = int(kWidth);
     constexpr HostRect kUpper{0, 0, kRight, kHalf}, kBeyond{0, 0, kRight, 2 * int(kHeight)};
     struct Case {
@@ -1582,16 +1611,17 @@ TEST(ProcessorFrames, KeepTheirContrastUnderATextWhateverPartIsShown) {
     };
     const Case cases[] = {{.source = kUpper}, {.destination = kBeyond}, {.source = kUpper, .rate = 2}};
     for (const sim::Chip& chip : {sim::kChip125, sim::kChip130}) {
-        for (const Case& film : cases) {
-            const auto play = [&](bool hasText) {
-                Application app(chip, Application::kContent, film.rate,
+        for (const Case& video : cases) {
+            const auto play = [&](bool hasLayer) {
+                Application app(chip, Application::kContent, video.rate,
                                 {{"CmMode_DynamicContrast", "2"}, {"CmMode_FrameRateConv", "2"}});
-                if (film.source) app.Set(&Table::SetSourceRect, 0u, 1, &*film.source);
-                if (film.destination) app.Set(&Table::SetDestinationRect, 0u, 1, &*film.destination);
-                for (const uint32_t stream : {0u, 1u}) app.Set(&Table::SetAutoProcessing, stream, 1);
-                app.Set(&Table::SetAlpha, 1u, 1, 1.0f);
+                if (video.source) app.Set(&Table::SetSourceRect, kStream0, kOn, &*video.source);
+                if (video.destination)
+                    app.Set(&Table::SetDestinationRect, kStream0, kOn, &*video.destination);
+                for (const uint32_t stream : {0u, 1u}) app.Set(&Table::SetAutoProcessing, stream, kOn);
+                app.Set(&Table::SetAlpha, kStream1, kOn, 1.0f);
                 const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
-                const Ticket* const text = app.Input(app.Surface(sim::kArgb8888, 0));
+                const Ticket* const layer = app.Input(app.Surface(sim::kArgb8888, 0));
                 std::vector<int> dark;
                 for (uint32_t frame = 0; frame < 8; ++frame) {
                     const sim::SurfaceHandle picture = app.Surface(sim::kNv12, 16);
@@ -1599,7 +1629,7 @@ TEST(ProcessorFrames, KeepTheirContrastUnderATextWhateverPartIsShown) {
                         std::ranges::fill(app.device.View(picture).Row(0, row), std::byte(60 + row));
                     std::vector<DxxProcessorStream> shown{
                         {.isEnabled = 1, .outputIndex = frame, .input = app.Input(picture)}};
-                    if (hasText) shown.push_back({.isEnabled = 1, .input = text});
+                    if (hasLayer) shown.push_back({.isEnabled = 1, .input = layer});
                     EXPECT_EQ(app.Blit(app.Output(screen), shown, frame), 0u);
                     dark.push_back(app.PixelAt(screen, 20, 4)[1]);
                 }
@@ -1609,14 +1639,14 @@ TEST(ProcessorFrames, KeepTheirContrastUnderATextWhateverPartIsShown) {
             EXPECT_NE(alone.back(), alone.front());
             for (size_t i = 0; i < alone.size(); ++i)
                 EXPECT_NEAR(beneath[i], alone[i], 1)
-                    << chip.family << ": " << &film - cases << ", frame " << i;
+                    << chip.family << ": " << &video - cases << ", frame " << i;
         }
     }
 }
 
 /// Applications crop black bars also between two pixels with a common chroma sample, and bars may be only one
 /// pixel wide. Nothing may bleed in from them.
-TEST(ProcessorFrames, HaveNothingOfTheBarsThatAreCutOff) {
+TEST(VideoProcessor, LetsNoLumaBleedInFromCroppedBlackBars) {
     constexpr uint32_t kRight = kWidth - 1, kBottom = kHeight - 1, kMiddle = 20;
     struct Case {
         HostRect part;
@@ -1630,11 +1660,11 @@ TEST(ProcessorFrames, HaveNothingOfTheBarsThatAreCutOff) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const auto& [part, format] : kCases) {
             Application app(chip);
-            app.Set(&Table::SetSourceRect, 0u, 1, &part);
-            const sim::SurfaceHandle film = app.device.CreateSurface(
+            app.Set(&Table::SetSourceRect, kStream0, kOn, &part);
+            const sim::SurfaceHandle video = app.device.CreateSurface(
                                          {.width = kWidth, .height = kHeight, .format = format}),
                                      screen = app.Surface(sim::kArgb8888, 0);
-            const sim::SurfaceView picture = app.device.View(film);
+            const sim::SurfaceView picture = app.device.View(video);
             std::ranges::fill(picture.bytes, std::byte{128});
             const size_t step = format == sim::kYuy2 ? 2 : 1;
             for (int y = 0; y < int(kHeight); ++y)
@@ -1642,7 +1672,7 @@ TEST(ProcessorFrames, HaveNothingOfTheBarsThatAreCutOff) {
                     const bool isShown = x >= part.left && x < part.right && y >= part.top && y < part.bottom;
                     picture.Row(0, uint32_t(y))[step * size_t(x)] = std::byte(isShown ? 150 : 16);
                 }
-            app.ShowAloneAndUnderText(screen, film, [&] {
+            app.ShowAloneAndUnderLayer(screen, video, [&] {
                 for (const auto& [x, y] : {std::pair{0u, 0u},
                                            {0u, kMiddle},
                                            {kMiddle, 0u},
@@ -1656,9 +1686,9 @@ TEST(ProcessorFrames, HaveNothingOfTheBarsThatAreCutOff) {
         }
 }
 
-/// The same for chroma, whose siting may change by a rotation or by the conversion of packed formats to
-/// 4:2:0.
-TEST(ProcessorFrames, HaveNoColorsOfTheBarsThatAreCutOff) {
+/// The cropped bars have another chroma than the video. Rotations, and conversions of packed formats to
+/// 4:2:0, change the chroma siting, so they read samples next to each other.
+TEST(VideoProcessor, LetsNoChromaBleedInFromCroppedBars) {
     struct Case {
         uint32_t format, output;
         HostRect part, place;
@@ -1670,21 +1700,21 @@ TEST(ProcessorFrames, HaveNoColorsOfTheBarsThatAreCutOff) {
         for (const auto& [format, output, part, place, quarters] : kCases) {
             SCOPED_TRACE(testing::Message() << chip.family << ", turned " << quarters);
             Application app(chip);
-            const sim::SurfaceHandle film = app.Surface(format, 128), screen = app.Surface(output, 0);
+            const sim::SurfaceHandle video = app.Surface(format, 128), screen = app.Surface(output, 0);
             const bool isPacked = format == sim::kYuy2;
             for (uint32_t y = 0; y < kHeight / (isPacked ? 1 : 2); ++y) {
                 const auto line = int(isPacked ? y : 2 * y);
-                const auto chroma = app.device.View(film).Row(isPacked ? 0 : 1, y);
+                const auto chroma = app.device.View(video).Row(isPacked ? 0 : 1, y);
                 for (size_t x = isPacked; x < (isPacked ? 2 : 1) * kWidth; x += isPacked ? 2 : 1) {
                     const auto column = int(isPacked ? x / 2 : x);
                     const bool isShown = line >= part.top && line < part.bottom && column < part.right;
                     chroma[x] = std::byte(isShown ? 128 : 230);
                 }
             }
-            app.Set(&Table::SetSourceRect, 0u, 1, &part);
-            app.Set(&Table::SetDestinationRect, 0u, 1, &place);
-            app.Set(&Table::SetRotation, 0u, 1, quarters);
-            EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(film)}), 0u);
+            app.Set(&Table::SetSourceRect, kStream0, kOn, &part);
+            app.Set(&Table::SetDestinationRect, kStream0, kOn, &place);
+            app.Set(&Table::SetRotation, kStream0, kOn, quarters);
+            EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(video)}), 0u);
             for (auto y = uint32_t(place.top); y < uint32_t(place.bottom); ++y)
                 for (auto x = uint32_t(place.left); x < uint32_t(place.right); ++x) {
                     const bool hasPlanes = output == sim::kNv12;
@@ -1697,20 +1727,21 @@ TEST(ProcessorFrames, HaveNoColorsOfTheBarsThatAreCutOff) {
 }
 
 /// Upscaled videos are sharpened less, whether they are scaled before or during composition.
-TEST(ProcessorFrames, KeepTheirSharpnessUnderATextWhileTheyAreEnlarged) {
+TEST(VideoProcessor, SharpensUpscaledVideosEquallyWithAndWithoutALayer) {
     constexpr HostRect kPart{0, 0, kWidth / 4, kHeight / 4};
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130}) {
-        Application app(chip, Application::kContent, 0,
+        Application app(chip, Application::kContent, /*rateConversion=*/0,
                         {{"CmMode_DetailEnhance", "4"}, {"CmMode_DynamicContrast", "0"}});
-        for (const uint32_t stream : {0u, 1u}) app.Set(&Table::SetAutoProcessing, stream, 1);
-        app.Set(&Table::SetSourceRect, 0u, 1, &kPart);
-        const sim::SurfaceHandle film = app.Surface(sim::kNv12, 110), screen = app.Surface(sim::kArgb8888, 0);
+        for (const uint32_t stream : {0u, 1u}) app.Set(&Table::SetAutoProcessing, stream, kOn);
+        app.Set(&Table::SetSourceRect, kStream0, kOn, &kPart);
+        const sim::SurfaceHandle video = app.Surface(sim::kNv12, 110),
+                                 screen = app.Surface(sim::kArgb8888, 0);
         for (uint32_t row = 0; row < kHeight; ++row)
             for (uint32_t x = 0; x < kWidth; ++x)
-                app.device.View(film).Row(0, row)[x] =
+                app.device.View(video).Row(0, row)[x] =
                     std::byte(uint8_t(std::lround(120 + 15 * std::sin(x * 0.8))));
         std::vector<int> steps;
-        app.ShowAloneAndUnderText(screen, film, [&] {
+        app.ShowAloneAndUnderLayer(screen, video, [&] {
             int least = 255, most = 0;
             for (uint32_t x = 0; x < kWidth; ++x) {
                 const int value = app.PixelAt(screen, x, kHeight / 2)[1];
@@ -1724,23 +1755,24 @@ TEST(ProcessorFrames, KeepTheirSharpnessUnderATextWhileTheyAreEnlarged) {
     }
 }
 
-/// The feature that keeps chroma within luma edges works also if it's the only one.
-TEST(ProcessorFrames, KeepTheirColorsWithinEdgesUnderAText) {
+/// The video's chroma changes 4 pixels to the right of its luma. The feature that corrects this must run even
+/// if it's the only one.
+TEST(VideoProcessor, CorrectsChromaBleedingAlsoUnderALayer) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip142}) {
         std::vector<int> colors;
         for (const char* const notAvailable : {"1", "0"}) {
-            Application app(chip, Application::kContent, 0,
+            Application app(chip, Application::kContent, /*rateConversion=*/0,
                             {{"QMXNextVideoSettings_NA", "1"},
                              {"ChromaCorrector_NA", notAvailable},
                              {"ChromaCorrectorStrenghth_DEF", "100"}});
-            const sim::SurfaceHandle film = app.Surface(sim::kNv12, 60),
+            const sim::SurfaceHandle video = app.Surface(sim::kNv12, 60),
                                      screen = app.Surface(sim::kArgb8888, 0);
             for (uint32_t row = 0; row < kHeight; ++row) {
-                std::ranges::fill(app.device.View(film).Row(0, row).subspan(32, 32), std::byte{160});
-                std::ranges::fill(app.device.View(film).Row(1, row / 2).subspan(36, 32), std::byte{160});
+                std::ranges::fill(app.device.View(video).Row(0, row).subspan(32, 32), std::byte{160});
+                std::ranges::fill(app.device.View(video).Row(1, row / 2).subspan(36, 32), std::byte{160});
             }
-            app.ShowAloneAndUnderText(screen, film,
-                                      [&] { colors.push_back(app.PixelAt(screen, 34, 20)[0]); });
+            app.ShowAloneAndUnderLayer(screen, video,
+                                       [&] { colors.push_back(app.PixelAt(screen, 34, 20)[0]); });
         }
         EXPECT_GT(std::abs(colors[2] - colors[0]), 10) << chip.family;
         EXPECT_NEAR(colors[3], colors[2], 2) << chip.family;
@@ -1748,14 +1780,14 @@ TEST(ProcessorFrames, KeepTheirColorsWithinEdgesUnderAText) {
 }
 
 /// Upright and wide photos by turns: each soon has its contrast adjusted, whether it is stabilised or not.
-TEST(ProcessorFrames, AdjustTheContrastOfEachPhoto) {
+TEST(VideoProcessor, EnhancesTheContrastOfEachPhotoInASlideshow) {
     platform::ManualClock clock;
     for (const char* const isSteadied : {"0", "1"}) {
         Application app(sim::kChip130, {.inputWidth = 128, .inputHeight = 128, .outputRate = {25, 1}}, 0,
                         {{"QMXNextVideoSettings_NA", "1"},
                          {"DynamicContrast_ENABLE_DEF", "1"},
                          {"CameraShake_ENABLE_DEF", isSteadied}});
-        app.Set(&Table::SetAutoProcessing, 0u, 1);
+        app.Set(&Table::SetAutoProcessing, kStream0, kOn);
         const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
         uint32_t frame = 0;
         for (const uint32_t width : {128u, 96u, 128u}) {
@@ -1781,19 +1813,19 @@ TEST(ProcessorFrames, AdjustTheContrastOfEachPhoto) {
 }
 
 /// No feature improves such videos when they are shown alone on RGB, so none may under a layer.
-TEST(ProcessorFrames, LeavePackedFilmsAsTheyAreUnderAText) {
+TEST(VideoProcessor, DoesNotEnhanceYuy2VideosUnderALayer) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip146}) {
-        Application app(chip, Application::kContent, 0, {{"CmMode_DynamicContrast", "2"}});
-        for (const uint32_t stream : {0u, 1u}) app.Set(&Table::SetAutoProcessing, stream, 1);
-        app.Set(&Table::SetAlpha, 1u, 1, 1.0f);
+        Application app(chip, Application::kContent, /*rateConversion=*/0, {{"CmMode_DynamicContrast", "2"}});
+        for (const uint32_t stream : {0u, 1u}) app.Set(&Table::SetAutoProcessing, stream, kOn);
+        app.Set(&Table::SetAlpha, kStream1, kOn, 1.0f);
         const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
-        const Ticket* const text = app.Input(app.Surface(sim::kArgb8888, 0));
+        const Ticket* const layer = app.Input(app.Surface(sim::kArgb8888, 0));
         for (uint32_t frame = 0; frame < 6; ++frame) {
-            const sim::SurfaceHandle film =
+            const sim::SurfaceHandle video =
                 app.device.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kYuy2});
-            sim::Fill(app.device.View(film), {0, 0, int(kWidth), int(kHeight)}, 0xBC'80'80);
-            std::vector<DxxProcessorStream> shown{{.isEnabled = 1, .input = app.Input(film)}};
-            if (frame > 0) shown.push_back({.isEnabled = 1, .input = text});
+            sim::Fill(app.device.View(video), {0, 0, int(kWidth), int(kHeight)}, 0xBC'80'80);
+            std::vector<DxxProcessorStream> shown{{.isEnabled = 1, .input = app.Input(video)}};
+            if (frame > 0) shown.push_back({.isEnabled = 1, .input = layer});
             EXPECT_EQ(app.Blit(app.Output(screen), shown, frame), 0u);
             EXPECT_NEAR(app.PixelAt(screen, 20, 20)[1], 200, 1) << chip.family << ": frame " << frame;
         }
@@ -1802,7 +1834,7 @@ TEST(ProcessorFrames, LeavePackedFilmsAsTheyAreUnderAText) {
 
 /// With further streams, even disabled ones, a frame is drawn to its output directly instead of to another
 /// surface. It must look the same.
-TEST(ProcessorFrames, LoseNothingBesideTheirOutput) {
+TEST(VideoProcessor, DrawsEqualHdrFramesDirectlyAndThroughAnIntermediateSurface) {
     constexpr uint32_t kHalfFloat = 113, kPqRgb = 12;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         for (const uint32_t format : {sim::kArgb8888, sim::kAbgr8888, sim::kRgb2101010, sim::kBiased2101010,
@@ -1818,7 +1850,7 @@ TEST(ProcessorFrames, LoseNothingBesideTheirOutput) {
                 }
             }
             const HostRect corner{40, 32, 64, 48};
-            app.Set(&Table::SetDestinationRect, 1u, 1, &corner);
+            app.Set(&Table::SetDestinationRect, kStream1, kOn, &corner);
             for (const uint32_t i : {0u, 1u}) app.Set(&Table::SetColorSpace, i, kStudioPq);
             app.Set(&Table::SetOutputColorSpace, kPqRgb);
             std::vector<std::vector<std::byte>> rows;
@@ -1837,16 +1869,17 @@ TEST(ProcessorFrames, LoseNothingBesideTheirOutput) {
 }
 
 /// Four pixels share a chroma sample, also if the target rectangle ends between them.
-TEST(ProcessorFrames, MixWithNothingElseBesideTheirTarget) {
+TEST(VideoProcessor, LetsNoBackgroundBleedOutOfTheTargetRectangle) {
     Application app(sim::kChip146);
     const sim::SurfaceHandle screen = app.Surface(sim::kP010, 128);
     const HostRect place{0, 3, kWidth, kHeight};
     const std::array<float, 4> white{1, 1, 1, 1};
     const DxxLightData light{.mostLuminance = 400};
-    app.Set(&Table::SetTargetRect, 1, &place);
-    app.Set(&Table::SetBackground, 0, white.data());
-    app.Set(&Table::SetRotation, 0u, 1, 2u);
-    app.Set(&Table::SetLightData, 0u, kHdr10, uint32_t(sizeof(light)), static_cast<const void*>(&light));
+    app.Set(&Table::SetTargetRect, kOn, &place);
+    app.Set(&Table::SetBackground, /*isYuv=*/0, white.data());
+    app.Set(&Table::SetRotation, kStream0, kOn, 2u);
+    app.Set(&Table::SetLightData, kStream0, kHdr10, uint32_t(sizeof(light)),
+            static_cast<const void*>(&light));
     app.Set(&Table::SetOutputLightData, kHdr10, uint32_t(sizeof(light)), static_cast<const void*>(&light));
     EXPECT_EQ(app.Blit(app.Output(screen), std::vector(3, app.Input(app.Surface(sim::kP010, 128)))), 0u);
     for (const uint32_t y : {0u, 1u, 2u})
@@ -1854,7 +1887,7 @@ TEST(ProcessorFrames, MixWithNothingElseBesideTheirTarget) {
 }
 
 /// Videos are converted to the output's transfer function, both alone and with other streams.
-TEST(ProcessorFrames, ShowVideosInTheLightOfTheDisplay) {
+TEST(VideoProcessor, ConvertsTransferFunctionsEquallyWithAndWithoutALayer) {
     constexpr uint32_t kHalfFloat = 113, kLinearRgb = 1, kPqRgb = 12, kBt709 = 8, kStudioHlg = 18;
     struct Case {
         uint32_t space, format, display;
@@ -1868,13 +1901,13 @@ TEST(ProcessorFrames, ShowVideosInTheLightOfTheDisplay) {
         for (const auto& [space, format, display] : kCases) {
             SCOPED_TRACE(testing::Message() << chip.family << ": " << space << " on " << display);
             Application app(chip);
-            const sim::SurfaceHandle film = app.Surface(sim::kP010, 120);
-            app.Set(&Table::SetColorSpace, 0u, space);
+            const sim::SurfaceHandle video = app.Surface(sim::kP010, 120);
+            app.Set(&Table::SetColorSpace, kStream0, space);
             app.Set(&Table::SetOutputColorSpace, display);
             std::vector<std::vector<std::byte>> pixels;
             const sim::SurfaceHandle screen =
                 app.device.CreateSurface({.width = kWidth, .height = kHeight, .format = format});
-            app.ShowAloneAndUnderText(screen, film, [&] {
+            app.ShowAloneAndUnderLayer(screen, video, [&] {
                 const auto pixel = app.device.View(screen).Row(0, 20).subspan(160, 8);
                 pixels.emplace_back(pixel.begin(), pixel.end());
             });
@@ -1883,9 +1916,9 @@ TEST(ProcessorFrames, ShowVideosInTheLightOfTheDisplay) {
     }
 }
 
-/// The host refuses one call during the first frame. The frame fails, or has the right transfer function, and
-/// the next one is right.
-TEST(ProcessorFrames, FailRatherThanChangeTheirLight) {
+/// The host refuses one call during the first frame: each call in turn, after a frame without refusals (-1)
+/// has shown what is expected. The first frame either fails or is correct, and the next one is correct.
+TEST(VideoProcessor, ShowsNoFrameWithWrongHdrConversionWhenTheHostRefusesACall) {
     struct Case {
         const sim::Chip& chip;
         uint32_t picture, space, screen, display;
@@ -1904,7 +1937,7 @@ TEST(ProcessorFrames, FailRatherThanChangeTheirLight) {
                 Application app(chip);
                 const std::vector inputs(2, app.Input(app.Surface(picture, 120)));
                 const HostRect place{8, 8, 56, 40};
-                app.Set(&Table::SetDestinationRect, 1u, 1, &place);
+                app.Set(&Table::SetDestinationRect, kStream1, kOn, &place);
                 for (const uint32_t i : {0u, 1u}) app.Set(&Table::SetColorSpace, i, space);
                 app.Set(&Table::SetOutputColorSpace, display);
                 const sim::SurfaceHandle shown =
@@ -1932,13 +1965,13 @@ TEST(ProcessorFrames, FailRatherThanChangeTheirLight) {
         }
 }
 
-TEST(ProcessorFrames, HaveSharpEdgesWhenTheyAreConstricted) {
+TEST(VideoProcessor, FillsExactlyTheTargetRectangleWhenTheOutputIsConstricted) {
     constexpr HostRect kTarget{5, 7, 58, 41};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         Application app(chip);
         const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
-        app.Set(&Table::SetTargetRect, 1, &kTarget);
-        app.Set(&Table::SetConstriction, 1, DxxSize{40, 30});
+        app.Set(&Table::SetTargetRect, kOn, &kTarget);
+        app.Set(&Table::SetConstriction, kOn, DxxSize{40, 30});
         const Ticket* const white = app.Input(app.Surface(sim::kArgb8888, 255));
         EXPECT_EQ(app.Blit(app.Output(screen), {white}), 0u);
         for (const auto& [x, y] : {std::pair{5u, 7u}, {57u, 20u}, {30u, 40u}})
@@ -1950,7 +1983,7 @@ TEST(ProcessorFrames, HaveSharpEdgesWhenTheyAreConstricted) {
 
 /// The default colour space depends on the size: that of the output counts, not that of the smaller
 /// constricted frame.
-TEST(ProcessorFrames, HaveTheColorsOfLargeOutputsWhenTheyAreConstricted) {
+TEST(VideoProcessor, ChoosesTheColorSpaceByTheOutputsSizeWhenConstricted) {
     constexpr int kBlue = 32;  // in BT.709; in BT.601 it would be 41
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip146})
         for (const DxxSize size : {DxxSize{}, DxxSize{640, 360}}) {
@@ -1968,18 +2001,18 @@ TEST(ProcessorFrames, HaveTheColorsOfLargeOutputsWhenTheyAreConstricted) {
         }
 }
 
-TEST(ProcessorFrames, AreNeverDrawnLargerThanSurfacesCanBe) {
+TEST(VideoProcessor, RefusesConstrictionSizesBeyondTheLargestSurface) {
     Application app;
     const Ticket* const output = app.Output(app.Surface(sim::kNv12, 0));
     const Ticket* const video = app.Input(app.Surface(sim::kNv12, 120));
-    app.Set(&Table::SetConstriction, 1, DxxSize{0x80000000, 2});
+    app.Set(&Table::SetConstriction, kOn, DxxSize{0x80000000, 2});
     EXPECT_NE(app.Blit(output, {video}), 0u);
-    app.Set(&Table::SetConstriction, 0, DxxSize{});
+    app.Set(&Table::SetConstriction, kOff, DxxSize{});
     EXPECT_EQ(app.Blit(output, {video}), 0u);
 }
 
 /// The library requests higher clocks with the first picture, and again with the first one after a pause.
-TEST(ProcessorFrames, TakeClocksOnlyWhileTheyPlay) {
+TEST(VideoProcessor, RequestsGpuClocksOnlyDuringPlayback) {
     platform::ManualClock clock;
     Application app;
     const auto clocks = WatchClocks(app.bed);
@@ -1999,7 +2032,7 @@ TEST(ProcessorFrames, TakeClocksOnlyWhileTheyPlay) {
 /// Both videos of a cross-fade are stabilised, each at 14 GPU cycles per pixel: here 16.13 MHz, for 60
 /// pictures a second on 16 compute units that are used for 3/4 of the time. If the GPU can't run that fast,
 /// both are stabilised at its highest clock.
-TEST(ProcessorFrames, TakeClocksForEachStabilizedVideoOfAFade) {
+TEST(VideoProcessor, RequestsHigherGpuClocksWhileTwoStabilizedVideosCrossFade) {
     constexpr DriverClocks kAlone{4723, 7451}, kBothStabilized{4723 + 778 + 1613, 9792};
     constexpr uint32_t kTileMode = 9;
     const struct {
@@ -2016,12 +2049,12 @@ TEST(ProcessorFrames, TakeClocksForEachStabilizedVideoOfAFade) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
         platform::ManualClock time;
-        Application app(sim::kChip130, Application::kContent, 0,
+        Application app(sim::kChip130, Application::kContent, /*rateConversion=*/0,
                         {{"QMXNextVideoSettings_NA", "1"},
                          {"CameraShake_ENABLE_DEF", "1"},
                          {"RIR_gpuClkHz", c.highestHz}});
-        for (const uint32_t stream : {0u, 1u}) app.Set(&Table::SetAutoProcessing, stream, 1);
-        app.Set(&Table::SetAlpha, 1u, 1, 0.5f);
+        for (const uint32_t stream : {0u, 1u}) app.Set(&Table::SetAutoProcessing, stream, kOn);
+        app.Set(&Table::SetAlpha, kStream1, kOn, 0.5f);
         const auto clocks = WatchClocks(app.bed);
         app.bed.gpu.GetMemory().SetTiles(
             [](uint64_t, uint32_t x, uint32_t y, uint32_t pitch) { return uint64_t{y} * pitch + x; });
@@ -2045,16 +2078,17 @@ TEST(ProcessorFrames, TakeClocksForEachStabilizedVideoOfAFade) {
 
 /// The user may change a setting while a frame is drawn. It applies from the next frame on, and never to a
 /// part of a frame.
-TEST(ProcessorFrames, HaveTheUsersColorsAsAWhole) {
+TEST(VideoProcessor, AppliesChangesOfBrightnessToWholeFramesOnly) {
     constexpr uint32_t kStreams = 15, kColumn = 4;
-    Application app(sim::kChip146, Application::kContent, 0, {{"QMXNextVideoSettings_NA", "1"}});
+    Application app(sim::kChip146, Application::kContent, /*rateConversion=*/0,
+                    {{"QMXNextVideoSettings_NA", "1"}});
     const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
     const Ticket* const output = app.Output(screen);
     const std::vector<const Ticket*> videos(kStreams, app.Input(app.Surface(sim::kNv12, 100)));
     for (uint32_t i = 0; i < kStreams; ++i) {
         const HostRect column{static_cast<int32_t>(i * kColumn), 0, static_cast<int32_t>((i + 1) * kColumn),
                               kHeight};
-        app.Set(&Table::SetDestinationRect, i, 1, &column);
+        app.Set(&Table::SetDestinationRect, i, kOn, &column);
     }
     std::jthread user([&](const std::stop_token& stop) {
         HostVideoSettings settings{.hasUsualColors = 0};

@@ -12,13 +12,16 @@
 namespace mmd::processor_light_test {
 namespace {
 
+// SDR pictures are shown on HDR outputs so that their white has 80 nits. The expected values are calculated
+// by the published formulas of the transfer functions PQ and HLG. "Linear RGB" has 1.0 for 80 nits.
+
 using Table = DxxFunctionTable;
 using namespace light_formulas;
 using Light = Color;
 
 double HalfOf(uint16_t bits) { return std::ldexp(1 + (bits & 0x3FF) / 1024.0, (bits >> 10 & 0x1F) - 15); }
 
-constexpr uint32_t kHalfFloat = 113;
+constexpr uint32_t kHalfFloat = 113;                // format with 16-bit floats
 constexpr std::array<int, 3> kColor{180, 120, 60};  // red, green, blue
 
 /// Draws `kColor` in an SDR format.
@@ -72,7 +75,7 @@ Light ReadPixel(ProcessorApplication& app, sim::SurfaceHandle screen, uint32_t f
     return {(packed & 0x3FF) / 1023.0, (packed >> 10 & 0x3FF) / 1023.0, (packed >> 20 & 0x3FF) / 1023.0};
 }
 
-// Colour spaces.
+// Direct3D 11's numbers of colour spaces. `kUntold`: the application sets none.
 constexpr uint32_t kUntold = 0, kLinearRgb = 1, kBt709 = 8, kPqRgb = 12, kStudioPq = 13, kWideRgb = 17,
                    kStudioHlg = 18, kFullHlg = 19;
 
@@ -89,7 +92,7 @@ Light EncodedFor(uint32_t space, Light light, bool isVideo) {
 
 /// White of SDR pictures has 80 nits in each output format, alone and with other streams, and colours don't
 /// get more saturated.
-TEST(ProcessorLight, OfPlainPicturesIsTheSameOnAllDisplays) {
+TEST(HdrVideoProcessing, ShowsSdrWhiteAt80NitsInEachOutputFormat) {
     constexpr std::pair<uint32_t, uint32_t> kOutputs[]{
         {sim::kRgb2101010, kPqRgb},   {kHalfFloat, kLinearRgb},       {kHalfFloat, kUntold},
         {sim::kP010, kStudioPq},      {sim::kP010, kStudioHlg},       {sim::kRgb2101010, kWideRgb},
@@ -105,7 +108,7 @@ TEST(ProcessorLight, OfPlainPicturesIsTheSameOnAllDisplays) {
                     for (uint32_t i = 0; i < 2; ++i) app.Set(&Table::SetColorSpace, i, isRgb ? 0 : kBt709);
                     if (space != kUntold) app.Set(&Table::SetOutputColorSpace, space);
                     const HostRect corner{40, 32, 64, 48};
-                    app.Set(&Table::SetDestinationRect, 1u, 1, &corner);
+                    app.Set(&Table::SetDestinationRect, kStream1, kOn, &corner);
                     const sim::SurfaceHandle screen = app.device.CreateSurface(
                         {.width = app.kWidth, .height = app.kHeight, .format = shown});
                     const Ticket* const picture = app.Input(MakePicture(app, format));
@@ -124,13 +127,13 @@ TEST(ProcessorLight, OfPlainPicturesIsTheSameOnAllDisplays) {
 }
 
 /// For eight-bit outputs, the picture is converted and downscaled in one pass.
-TEST(ProcessorLight, OfDesktopsThatGetSmallerIsThatOfTheDisplay) {
+TEST(HdrVideoProcessing, ConvertsDownscaledSdrDesktopsToPq) {
     constexpr HostRect kSmaller{0, 0, 48, 36};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip141, sim::kChip146}) {
         SCOPED_TRACE(chip.family);
         ProcessorApplication app(chip);
         app.Set(&Table::SetOutputColorSpace, kPqRgb);
-        app.Set(&Table::SetDestinationRect, 0u, 1, &kSmaller);
+        app.Set(&Table::SetDestinationRect, kStream0, kOn, &kSmaller);
         const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
         ASSERT_EQ(app.Blit(app.Output(screen), {app.Input(MakePicture(app, sim::kArgb8888))}), 0u);
         Light wanted;
@@ -143,11 +146,11 @@ TEST(ProcessorLight, OfDesktopsThatGetSmallerIsThatOfTheDisplay) {
 }
 
 /// Developer settings can split the conversion into several passes, or switch tone mapping off.
-TEST(ProcessorLight, OfPlainWhiteIsTheSameInAnySteps) {
+TEST(HdrVideoProcessing, ShowsSdrWhiteAt80NitsWithEachDeveloperSetting) {
     for (const char* const isAtOnce : {"0", "1"})
         for (const char* const mapsTones : {"0", "1", "2", "3"}) {
             ProcessorApplication app(
-                sim::kChip130, ProcessorApplication::kContent, 0,
+                sim::kChip130, ProcessorApplication::kContent, /*rateConversion=*/0,
                 {{"HDREnableCombinedFilter", isAtOnce}, {"ToneMapper_Enable", mapsTones}});
             app.Set(&Table::SetOutputColorSpace, kPqRgb);
             const sim::SurfaceHandle screen = app.device.CreateSurface(
@@ -159,39 +162,39 @@ TEST(ProcessorLight, OfPlainWhiteIsTheSameInAnySteps) {
 }
 
 /// The application passes the background in the colour space of the output.
-TEST(ProcessorLight, OfTheBackgroundIsAsGiven) {
+TEST(HdrVideoProcessing, DoesNotConvertTheBackgroundColor) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         ProcessorApplication app(chip);
         app.Set(&Table::SetOutputColorSpace, kLinearRgb);
         const std::array<float, 4> color{0.8f, 0.8f, 0.8f, 1};
-        app.Set(&Table::SetBackground, 0, color.data());
+        app.Set(&Table::SetBackground, /*isYuv=*/0, color.data());
         const HostRect corner{0, 0, 16, 16};
-        app.Set(&Table::SetDestinationRect, 0u, 1, &corner);
+        app.Set(&Table::SetDestinationRect, kStream0, kOn, &corner);
         const sim::SurfaceHandle screen =
             app.device.CreateSurface({.width = app.kWidth, .height = app.kHeight, .format = kHalfFloat});
         ASSERT_EQ(app.Blit(app.Output(screen), {app.Input(MakePicture(app, sim::kArgb8888))}), 0u);
         EXPECT_NEAR(ReadPixel(app, screen, kHalfFloat)[0], 0.8, 0.01) << chip.family;
         const std::array<float, 4> none{std::nanf(""), 0.8f, 0.8f, 1};
-        app.Set(&Table::SetBackground, 0, none.data());
+        app.Set(&Table::SetBackground, /*isYuv=*/0, none.data());
         ASSERT_EQ(app.Blit(app.Output(screen), {app.Input(MakePicture(app, sim::kArgb8888))}), 0u);
         EXPECT_NEAR(ReadPixel(app, screen, kHalfFloat)[0], 0, 0.01) << chip.family;
     }
 }
 
-TEST(ProcessorLight, OfPlainPicturesIsTheSameAboveBrightVideos) {
+TEST(HdrVideoProcessing, ShowsSdrLayersAtTheirOwnBrightnessAboveHdrVideos) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143, sim::kChip146})
         for (const uint32_t format : {sim::kArgb8888, sim::kRgb2101010}) {
             ProcessorApplication app(chip);
-            app.Set(&Table::SetColorSpace, 0u, kStudioPq);
-            app.Set(&Table::SetColorSpace, 1u, kUntold);
+            app.Set(&Table::SetColorSpace, kStream0, kStudioPq);
+            app.Set(&Table::SetColorSpace, kStream1, kUntold);
             app.Set(&Table::SetOutputColorSpace, kPqRgb);
-            app.Set(&Table::SetLumaKey, 1u, 1, 0.0f, 1.0f);
+            app.Set(&Table::SetLumaKey, kStream1, kOn, 0.0f, 1.0f);
             const HostRect part{16, 8, 64, 48};
-            app.Set(&Table::SetDestinationRect, 1u, 1, &part);
+            app.Set(&Table::SetDestinationRect, kStream1, kOn, &part);
             const sim::SurfaceHandle screen = app.device.CreateSurface(
                 {.width = app.kWidth, .height = app.kHeight, .format = sim::kRgb2101010});
-            const Ticket* const film = app.Input(app.Surface(sim::kP010, 120));
-            ASSERT_EQ(app.Blit(app.Output(screen), {film, app.Input(MakePicture(app, format))}), 0u);
+            const Ticket* const video = app.Input(app.Surface(sim::kP010, 120));
+            ASSERT_EQ(app.Blit(app.Output(screen), {video, app.Input(MakePicture(app, format))}), 0u);
             const Light is = ReadPixel(app, screen, sim::kRgb2101010);
             for (size_t i = 0; i < is.size(); ++i)
                 EXPECT_NEAR(is[i], NitsToPq(80 * Mix(kBt709ToWide, {0.456, 0.188, 0.045})[i]), 0.03)
@@ -201,14 +204,14 @@ TEST(ProcessorLight, OfPlainPicturesIsTheSameAboveBrightVideos) {
 
 /// Some GPUs have no program that converts HDR videos to YUV outputs in one pass. The video has 27 nits, and
 /// white is at 203.
-TEST(ProcessorLight, OfBrightVideosIsTheSameUnderATextOnPlanes) {
+TEST(HdrVideoProcessing, ConvertsHdrVideosToSdrYuvEquallyWithAndWithoutALayer) {
     for (const uint32_t space : {kStudioPq, kStudioHlg}) {
         ProcessorApplication app(sim::kChip120);
-        app.Set(&Table::SetColorSpace, 0u, space);
+        app.Set(&Table::SetColorSpace, kStream0, space);
         app.Set(&Table::SetOutputColorSpace, kBt709);
         const sim::SurfaceHandle screen = app.Surface(sim::kP010, 0);
-        app.ShowAloneAndUnderText(screen, app.Surface(sim::kP010, 100),
-                                  [&] { EXPECT_NEAR(ReadPixel(app, screen, sim::kP010)[0], 0.4, 0.01); });
+        app.ShowAloneAndUnderLayer(screen, app.Surface(sim::kP010, 100),
+                                   [&] { EXPECT_NEAR(ReadPixel(app, screen, sim::kP010)[0], 0.4, 0.01); });
     }
 }
 
@@ -219,20 +222,20 @@ std::vector<double> ShowSlope(const sim::Chip& chip, uint32_t space, uint32_t fo
     using Settings = std::vector<std::pair<std::string, std::string>>;
     constexpr double kWidth = ProcessorApplication::kWidth;
     ProcessorApplication app(
-        chip, ProcessorApplication::kContent, 0,
+        chip, ProcessorApplication::kContent, /*rateConversion=*/0,
         hasGamma ? Settings{{"StaticGamma_ENABLE", "1"}, {"StaticGamma", "220"}, {"CmMode_StaticGamma", "1"}}
                  : Settings{});
-    app.Set(&Table::SetColorSpace, 0u, space);
+    app.Set(&Table::SetColorSpace, kStream0, space);
     app.Set(&Table::SetOutputColorSpace, shownSpace);
-    const sim::SurfaceHandle film = app.Surface(sim::kP010, 120), screen = app.Surface(format, 0);
+    const sim::SurfaceHandle video = app.Surface(sim::kP010, 120), screen = app.Surface(format, 0);
     for (uint32_t y = 0; y < ProcessorApplication::kHeight / 2; ++y)
         for (size_t x = 0; x < ProcessorApplication::kWidth; x += 2) {
             const double place = static_cast<double>(x) + 0.5;  // HDR videos have left-sited chroma
             const double part = (isMirrored ? kWidth - place : place) / kWidth - 0.5;
             const auto code = static_cast<uint16_t>(std::lround(512 + 150 * part) << 6);
-            std::memcpy(&app.device.View(film).Row(1, y)[2 * x], &code, sizeof(code));
+            std::memcpy(&app.device.View(video).Row(1, y)[2 * x], &code, sizeof(code));
         }
-    for (int frame = 0; frame < 2; ++frame) EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(film)}), 0u);
+    for (int frame = 0; frame < 2; ++frame) EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(video)}), 0u);
     std::vector<double> row;
     const bool hasPlanes = format == sim::kNv12;
     const auto bytes = app.device.View(screen).Row(hasPlanes ? 1 : 0, 10);
@@ -242,19 +245,19 @@ std::vector<double> ShowSlope(const sim::Chip& chip, uint32_t space, uint32_t fo
 }
 
 /// A mirrored video must look like the mirror image of the original, whichever chroma siting both sides have.
-TEST(ProcessorLight, LeavesColorsInTheirPlace) {
+TEST(HdrVideoProcessing, KeepsChromaAlignedForEachChromaSiting) {
     constexpr uint32_t kRgb = 0, kMiddle = 5, kLeft = 7;  // chroma siting of YUV
     constexpr struct {
-        uint32_t film, format, space;
+        uint32_t video, format, space;
         bool hasGamma = false;
     } kShown[] = {{kStudioPq, sim::kArgb8888, kRgb},
                   {kStudioPq, sim::kArgb8888, kRgb, true},
                   {kStudioPq, sim::kNv12, kMiddle},
                   {kFullHlg, sim::kNv12, kLeft}};
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143, sim::kChip146})
-        for (const auto& [film, format, space, hasGamma] : kShown) {
-            const std::vector<double> usual = ShowSlope(chip, film, format, space, hasGamma, false),
-                                      mirrored = ShowSlope(chip, film, format, space, hasGamma, true);
+        for (const auto& [video, format, space, hasGamma] : kShown) {
+            const std::vector<double> usual = ShowSlope(chip, video, format, space, hasGamma, false),
+                                      mirrored = ShowSlope(chip, video, format, space, hasGamma, true);
             double difference = 0, slope = 0;
             for (size_t i = 8; i < usual.size() - 8; ++i) {
                 const size_t other = usual.size() - 1 - i;
@@ -264,13 +267,13 @@ TEST(ProcessorLight, LeavesColorsInTheirPlace) {
             }
             const double pixels = format == sim::kNv12 ? 2 : 1;
             EXPECT_NEAR(difference / slope / 2 * pixels, 0, 0.25)
-                << chip.family << ": " << film << " on " << format << " space " << space << ' ' << hasGamma;
+                << chip.family << ": " << video << " on " << format << " space " << space << ' ' << hasGamma;
         }
 }
 
 /// With a subtitle, chroma stays in place, too. On GPUs that can compose the video's transfer function, the
 /// subtitle needs only a few more programs.
-TEST(ProcessorLight, LeavesColorsOfFilmsInTheirPlaceUnderTexts) {
+TEST(HdrVideoProcessing, KeepsChromaAlignedUnderSubtitles) {
     constexpr uint32_t kHdr10 = 1, kMostMore = 3;
     const DxxLightData display{.red = {35400, 14600},
                                .green = {8500, 39850},
@@ -280,23 +283,23 @@ TEST(ProcessorLight, LeavesColorsOfFilmsInTheirPlaceUnderTexts) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip142, sim::kChip143}) {
         SCOPED_TRACE(chip.family);
         ProcessorApplication app(chip);
-        app.Set(&Table::SetColorSpace, 0u, kStudioPq);
-        app.Set(&Table::SetColorSpace, 1u, kUntold);
+        app.Set(&Table::SetColorSpace, kStream0, kStudioPq);
+        app.Set(&Table::SetColorSpace, kStream1, kUntold);
         app.Set(&Table::SetOutputColorSpace, kPqRgb);
         const auto data = static_cast<const void*>(&display);
         app.Set(&Table::SetOutputLightData, kHdr10, uint32_t(sizeof(display)), data);
-        app.Set(&Table::SetLightData, 0u, kHdr10, uint32_t(sizeof(display)), data);
-        const sim::SurfaceHandle film = app.Surface(sim::kP010, 120),
+        app.Set(&Table::SetLightData, kStream0, kHdr10, uint32_t(sizeof(display)), data);
+        const sim::SurfaceHandle video = app.Surface(sim::kP010, 120),
                                  screen = app.Surface(sim::kRgb2101010, 0);
         for (uint32_t y = 0; y < app.kHeight / 2; ++y)
             for (uint32_t x = 0; x < app.kWidth; x += 2) {
                 const auto code = static_cast<uint16_t>((352 + 5 * x) << 6);
-                std::memcpy(&app.device.View(film).Row(1, y)[2 * x], &code, sizeof(code));
+                std::memcpy(&app.device.View(video).Row(1, y)[2 * x], &code, sizeof(code));
             }
         uint32_t programs = 0, alone = 0;
         std::vector<int> usual;
         app.bed.gpu.Watch([&](const sim::ProgramStart&) { ++programs; });
-        app.ShowAloneAndUnderText(screen, film, [&] {
+        app.ShowAloneAndUnderLayer(screen, video, [&] {
             std::vector<int> blue;
             for (uint32_t x = 4; x < app.kWidth - 4; ++x) {
                 uint32_t pixel = 0;
@@ -314,20 +317,20 @@ TEST(ProcessorLight, LeavesColorsOfFilmsInTheirPlaceUnderTexts) {
 }
 
 /// During a cross-fade, the brightness stays between those of both videos.
-TEST(ProcessorLight, OfFilmsThatFadeInLiesBetweenBoth) {
+TEST(HdrVideoProcessing, CrossFadesFromHdrToSdrVideoWithoutBrightnessJumps) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip146})
         for (const uint32_t format : {sim::kNv12, sim::kYuy2}) {
             ProcessorApplication app(chip);
-            app.Set(&Table::SetColorSpace, 0u, kStudioPq);
-            app.Set(&Table::SetColorSpace, 1u, kBt709);
+            app.Set(&Table::SetColorSpace, kStream0, kStudioPq);
+            app.Set(&Table::SetColorSpace, kStream1, kBt709);
             app.Set(&Table::SetOutputColorSpace, kPqRgb);
             const sim::SurfaceHandle screen = app.Surface(sim::kRgb2101010, 0);
-            const std::vector films{app.Input(app.Surface(sim::kP010, 120)),
-                                    app.Input(MakePicture(app, format))};
+            const std::vector videos{app.Input(app.Surface(sim::kP010, 120)),
+                                     app.Input(MakePicture(app, format))};
             Light before{1, 1, 1};
             for (const float alpha : {0.0f, 0.25f, 0.5f, 0.75f, 1.0f}) {
-                app.Set(&Table::SetAlpha, 1u, 1, alpha);
-                ASSERT_EQ(app.Blit(app.Output(screen), films), 0u);
+                app.Set(&Table::SetAlpha, kStream1, kOn, alpha);
+                ASSERT_EQ(app.Blit(app.Output(screen), videos), 0u);
                 const Light shown = ReadPixel(app, screen, sim::kRgb2101010);
                 EXPECT_LT(shown[2], before[2]) << chip.family << ": " << format << " at " << alpha;
                 before = shown;
@@ -342,23 +345,23 @@ TEST(ProcessorLight, OfFilmsThatFadeInLiesBetweenBoth) {
 }
 
 /// The dark parts of a keyed video show the one below. Each has its own transfer function.
-TEST(ProcessorLight, OfKeyedFilmsIsTheirOwnOverOthers) {
+TEST(HdrVideoProcessing, ShowsHdrVideoThroughTheLumaKeyOfAnSdrVideo) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip143, sim::kChip146})
         for (const uint32_t format : {sim::kNv12, sim::kYuy2}) {
             SCOPED_TRACE(std::to_string(chip.family) + ", " + std::to_string(format));
             ProcessorApplication app(chip);
-            app.Set(&Table::SetColorSpace, 0u, kStudioPq);
-            app.Set(&Table::SetColorSpace, 1u, kBt709);
+            app.Set(&Table::SetColorSpace, kStream0, kStudioPq);
+            app.Set(&Table::SetColorSpace, kStream1, kBt709);
             app.Set(&Table::SetOutputColorSpace, kPqRgb);
             const sim::SurfaceHandle screen = app.Surface(sim::kRgb2101010, 0);
             const sim::SurfaceHandle above = MakePicture(app, format);
-            const std::vector films{app.Input(MakeGrey(app, sim::kP010, 120)), app.Input(above)};
+            const std::vector videos{app.Input(MakeGrey(app, sim::kP010, 120)), app.Input(above)};
             Light light;
             for (size_t i = 0; i < 3; ++i) light[i] = 80 * LightOfVideo(kColor[i] / 255.0);
             const Light own = Mix(kBt709ToWide, light);
             for (const bool isSeenThrough : {false, true}) {
-                app.Set(&Table::SetLumaKey, 1u, 1, 0.0f, isSeenThrough ? 0.9f : 0.1f);
-                ASSERT_EQ(app.Blit(app.Output(screen), films), 0u);
+                app.Set(&Table::SetLumaKey, kStream1, kOn, 0.0f, isSeenThrough ? 0.9f : 0.1f);
+                ASSERT_EQ(app.Blit(app.Output(screen), videos), 0u);
                 const Light shown = ReadPixel(app, screen, sim::kRgb2101010);
                 for (size_t i = 0; i < 3; ++i)
                     EXPECT_NEAR(shown[i], isSeenThrough ? (120 - 16) / 219.0 : NitsToPq(own[i]), 0.03)
@@ -368,22 +371,22 @@ TEST(ProcessorLight, OfKeyedFilmsIsTheirOwnOverOthers) {
 }
 
 /// GPUs without programs for transfer functions leave the values unchanged on outputs without a colour space.
-TEST(ProcessorLight, StaysWhereNoProgramChangesIt) {
+TEST(HdrVideoProcessing, LeavesHlgValuesUnchangedOnGpusWithoutHdrPrograms) {
     for (const sim::Chip& chip : {sim::kChip125, sim::kChip135}) {
         SCOPED_TRACE(chip.family);
         ProcessorApplication app(chip);
-        app.Set(&Table::SetColorSpace, 0u, kFullHlg);
+        app.Set(&Table::SetColorSpace, kStream0, kFullHlg);
         const sim::SurfaceHandle screen = app.Surface(sim::kNv12, 0);
-        app.ShowAloneAndUnderText(screen, app.Surface(sim::kNv12, 180), [&] {
+        app.ShowAloneAndUnderLayer(screen, app.Surface(sim::kNv12, 180), [&] {
             EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(0, 20)[20]), 180, 1);
         });
     }
 }
 
-TEST(ProcessorLight, OfDesktopsWithWideColorsIsTheSameOnBrightDisplays) {
+TEST(HdrVideoProcessing, ConvertsBt2020DesktopsToPq) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         ProcessorApplication app(chip);
-        app.Set(&Table::SetColorSpace, 0u, kWideRgb);
+        app.Set(&Table::SetColorSpace, kStream0, kWideRgb);
         app.Set(&Table::SetOutputColorSpace, kPqRgb);
         const sim::SurfaceHandle screen = app.Surface(sim::kRgb2101010, 0);
         ASSERT_EQ(app.Blit(app.Output(screen), {app.Input(MakePicture(app, sim::kArgb8888))}), 0u);
@@ -394,7 +397,7 @@ TEST(ProcessorLight, OfDesktopsWithWideColorsIsTheSameOnBrightDisplays) {
 }
 
 /// Pixels aren't blended with their neighbours, so letters stay sharp.
-TEST(ProcessorLight, OfDesktopsIsItsOwnForEachPixel) {
+TEST(HdrVideoProcessing, ConvertsEachDesktopPixelWithoutBlendingNeighbours) {
     constexpr uint32_t kRed = 0xFFFF0000, kBlue = 0xFF0000FF;
     constexpr std::pair<uint32_t, uint32_t> kSpaces[]{
         {kUntold, kPqRgb}, {kUntold, kFullHlg}, {kFullHlg, kPqRgb}};
@@ -402,7 +405,7 @@ TEST(ProcessorLight, OfDesktopsIsItsOwnForEachPixel) {
         for (const auto& [had, wanted] : kSpaces)
             for (const bool isRed : {false, true}) {
                 ProcessorApplication app(chip);
-                app.Set(&Table::SetColorSpace, 0u, had);
+                app.Set(&Table::SetColorSpace, kStream0, had);
                 app.Set(&Table::SetOutputColorSpace, wanted);
                 const sim::SurfaceHandle picture = app.Surface(sim::kArgb8888, 0),
                                          screen = app.Surface(sim::kRgb2101010, 0);
@@ -428,7 +431,7 @@ TEST(ProcessorLight, OfDesktopsIsItsOwnForEachPixel) {
 }
 
 /// Videos are tone-mapped if they were made for brighter displays, or if they are in HLG.
-TEST(ProcessorLight, OfVideosFitsTheDisplay) {
+TEST(HdrVideoProcessing, ToneMapsVideosToThePeakBrightnessOfTheDisplay) {
     constexpr uint32_t kHdr10 = 1, kNits = 400;
     constexpr uint8_t kLuma = 170;
     const DxxLightData display{.mostLuminance = kNits};
@@ -442,13 +445,13 @@ TEST(ProcessorLight, OfVideosFitsTheDisplay) {
                     app.Set(&Table::SetOutputColorSpace, isHlg ? kFullHlg : kPqRgb);
                     app.Set(&Table::SetOutputLightData, kHdr10, uint32_t(sizeof(display)),
                             static_cast<const void*>(&display));
-                    app.Set(&Table::SetLightData, 0u, kHdr10, uint32_t(isHlg ? sizeof(display) : 0),
+                    app.Set(&Table::SetLightData, kStream0, kHdr10, uint32_t(isHlg ? sizeof(display) : 0),
                             static_cast<const void*>(&display));  // is ignored for HLG
                     const HostRect corner{40, 32, 64, 48};
-                    app.Set(&Table::SetDestinationRect, 1u, 1, &corner);
+                    app.Set(&Table::SetDestinationRect, kStream1, kOn, &corner);
                     const sim::SurfaceHandle screen = app.Surface(sim::kRgb2101010, 0);
-                    const Ticket* const film = app.Input(MakeGrey(app, format, kLuma));
-                    ASSERT_EQ(app.Blit(app.Output(screen), std::vector(streams, film)), 0u);
+                    const Ticket* const video = app.Input(MakeGrey(app, format, kLuma));
+                    ASSERT_EQ(app.Blit(app.Output(screen), std::vector(streams, video)), 0u);
                     const double code = (kLuma - 16) / 219.0;
                     const double nits = isHlg ? HlgToNits({code, code, code})[0] : PqToNits(code);
                     const double shown = MapTone(nits, isHlg ? 0.05 : 0, isHlg ? 1000 : 4000, kNits);
@@ -459,7 +462,7 @@ TEST(ProcessorLight, OfVideosFitsTheDisplay) {
 }
 
 /// White stays neutral, whatever white point the display has.
-TEST(ProcessorLight, OfWhiteHasNoColor) {
+TEST(HdrVideoProcessing, KeepsWhiteNeutralWhateverTheDisplaysWhitePoint) {
     constexpr uint32_t kHdr10 = 1, kStudioWide = 10;
     constexpr uint8_t kWhite = 235;
     const DxxLightData cinema{.red = {34000, 16000},
@@ -470,7 +473,7 @@ TEST(ProcessorLight, OfWhiteHasNoColor) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
         for (const uint32_t space : {kStudioWide, kStudioPq}) {
             ProcessorApplication app(chip);
-            app.Set(&Table::SetColorSpace, 0u, space);
+            app.Set(&Table::SetColorSpace, kStream0, space);
             app.Set(&Table::SetOutputColorSpace, space == kStudioPq ? kPqRgb : kWideRgb);
             app.Set(&Table::SetOutputLightData, kHdr10, uint32_t(sizeof(cinema)),
                     static_cast<const void*>(&cinema));
@@ -482,14 +485,14 @@ TEST(ProcessorLight, OfWhiteHasNoColor) {
 }
 
 /// The source rectangle is copied through other surfaces, which must keep its opacity.
-TEST(ProcessorLight, OfEnlargedPartsIsThatOfTheWhole) {
+TEST(HdrVideoProcessing, KeepsTheColorsOfUpscaledSourceRectangles) {
     const HostRect part{20, 10, 50, 40};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143, sim::kChip146}) {
         const auto show = [&](bool isPart) {
             ProcessorApplication app(chip);
             app.Set(&Table::SetOutputColorSpace, kPqRgb);
-            app.Set(&Table::SetAlpha, 0u, 1, 1.0f);
-            app.Set(&Table::SetSourceRect, 0u, int{isPart}, &part);
+            app.Set(&Table::SetAlpha, kStream0, kOn, 1.0f);
+            app.Set(&Table::SetSourceRect, kStream0, int{isPart}, &part);
             const sim::SurfaceHandle screen = app.Surface(sim::kRgb2101010, 0);
             EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(MakePicture(app, sim::kRgb2101010))}), 0u);
             return ReadPixel(app, screen, sim::kRgb2101010);
@@ -500,20 +503,20 @@ TEST(ProcessorLight, OfEnlargedPartsIsThatOfTheWhole) {
 }
 
 /// Composed frames crop the video between two of its pixels.
-TEST(ProcessorLight, OfZoomedVideosStaysInItsPlaceUnderAText) {
+TEST(HdrVideoProcessing, KeepsZoomedVideosInPlaceUnderALayer) {
     const HostRect zoomed{-28, 0, ProcessorApplication::kWidth + 28, ProcessorApplication::kHeight};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         SCOPED_TRACE(chip.family);
         ProcessorApplication app(chip);
-        app.Set(&Table::SetColorSpace, 0u, kStudioPq);
+        app.Set(&Table::SetColorSpace, kStream0, kStudioPq);
         app.Set(&Table::SetOutputColorSpace, kUntold);
-        app.Set(&Table::SetDestinationRect, 0u, 1, &zoomed);
-        const sim::SurfaceHandle film = app.Surface(sim::kNv12, 0), screen = app.Surface(sim::kArgb8888, 0);
+        app.Set(&Table::SetDestinationRect, kStream0, kOn, &zoomed);
+        const sim::SurfaceHandle video = app.Surface(sim::kNv12, 0), screen = app.Surface(sim::kArgb8888, 0);
         for (uint32_t y = 0; y < app.kHeight; ++y)
             for (uint32_t x = 0; x < app.kWidth; ++x)
-                app.device.View(film).Row(0, y)[x] = std::byte(40 + 2 * x);
+                app.device.View(video).Row(0, y)[x] = std::byte(40 + 2 * x);
         std::vector<int> shown;
-        app.ShowAloneAndUnderText(screen, film, [&] {
+        app.ShowAloneAndUnderLayer(screen, video, [&] {
             for (uint32_t x = 0; x < app.kWidth; x += 8) shown.push_back(app.PixelAt(screen, x, 20)[1]);
         });
         const size_t count = shown.size() / 2;
@@ -523,18 +526,18 @@ TEST(ProcessorLight, OfZoomedVideosStaysInItsPlaceUnderAText) {
 
 /// HDR outputs have 4:4:4 chroma, which is interpolated from that of the video. Nothing may bleed in from
 /// outside the source rectangle.
-TEST(ProcessorLight, OfPartsHasNothingOfTheColorsBesideThem) {
+TEST(HdrVideoProcessing, LetsNoChromaBleedInFromOutsideTheSourceRectangle) {
     constexpr uint32_t kTop = 20;
     for (const sim::Chip& chip : {sim::kChip142, sim::kChip146}) {
         SCOPED_TRACE(chip.family);
         ProcessorApplication app(chip);
         const HostRect part{0, kTop, ProcessorApplication::kWidth, ProcessorApplication::kHeight};
-        app.Set(&Table::SetColorSpace, 0u, kStudioHlg);
-        app.Set(&Table::SetSourceRect, 0u, 1, &part);
-        const sim::SurfaceHandle film = app.Surface(sim::kNv12, 150), screen = app.Surface(kHalfFloat, 0);
+        app.Set(&Table::SetColorSpace, kStream0, kStudioHlg);
+        app.Set(&Table::SetSourceRect, kStream0, kOn, &part);
+        const sim::SurfaceHandle video = app.Surface(sim::kNv12, 150), screen = app.Surface(kHalfFloat, 0);
         for (uint32_t row = 0; row < kTop / 2; ++row)
-            std::ranges::fill(app.device.View(film).Row(1, row), std::byte{90});
-        app.ShowAloneAndUnderText(screen, film, [&] {
+            std::ranges::fill(app.device.View(video).Row(1, row), std::byte{90});
+        app.ShowAloneAndUnderLayer(screen, video, [&] {
             const auto view = app.device.View(screen);
             EXPECT_TRUE(std::ranges::equal(view.Row(0, 0), view.Row(0, kTop)));
         });
@@ -542,15 +545,15 @@ TEST(ProcessorLight, OfPartsHasNothingOfTheColorsBesideThem) {
 }
 
 /// All intermediate results use the same memory, also for videos with a luma key.
-TEST(ProcessorLight, OfPicturesThatZoomSlowlyTakesNoNewSurfaces) {
+TEST(HdrVideoProcessing, CreatesNoNewSurfacesDuringASlowZoom) {
     constexpr int32_t kSide = 256, kSteps = 12;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
         for (const uint32_t format : {sim::kArgb8888, sim::kNv12}) {
             SCOPED_TRACE(testing::Message() << chip.family << ", format " << format);
             ProcessorApplication app(chip);
             const bool isFilm = format == sim::kNv12;
-            app.Set(&Table::SetColorSpace, 0u, isFilm ? kBt709 : kUntold);
-            app.Set(&Table::SetLumaKey, 0u, int32_t{isFilm}, 0.0f, 0.1f);
+            app.Set(&Table::SetColorSpace, kStream0, isFilm ? kBt709 : kUntold);
+            app.Set(&Table::SetLumaKey, kStream0, int32_t{isFilm}, 0.0f, 0.1f);
             app.Set(&Table::SetOutputColorSpace, kPqRgb);
             const sim::SurfaceHandle picture = app.device.CreateSurface(
                                          {.width = kSide, .height = kSide, .format = format}),
@@ -560,8 +563,8 @@ TEST(ProcessorLight, OfPicturesThatZoomSlowlyTakesNoNewSurfaces) {
             const auto zoom = [&](int32_t step) {
                 const HostRect part{step, step, kSide - step, kSide - step},
                     place{0, 0, 64 - step, 48 - step};
-                app.Set(&Table::SetSourceRect, 0u, 1, &part);
-                app.Set(&Table::SetDestinationRect, 0u, 1, &place);
+                app.Set(&Table::SetSourceRect, kStream0, kOn, &part);
+                app.Set(&Table::SetDestinationRect, kStream0, kOn, &place);
                 ASSERT_EQ(app.Blit(output, {input}), 0u);
                 for (const double light : ReadPixel(app, screen, sim::kRgb2101010))
                     EXPECT_NEAR(light, NitsToPq(80), 0.01) << "step " << step;
@@ -580,13 +583,13 @@ TEST(ProcessorLight, OfPicturesThatZoomSlowlyTakesNoNewSurfaces) {
 }
 
 /// Menus are often small parts of large pictures, and only these parts may be copied.
-TEST(ProcessorLight, OfPartsTakesNoMemoryForTheWhole) {
+TEST(HdrVideoProcessing, AllocatesMemoryForTheSourceRectangleOnly) {
     constexpr uint32_t kSide = 1024, kMostBytes = 1 << 20;
     constexpr HostRect kPart{501, 301, 517, 313};
     ProcessorApplication app(sim::kChip146);
-    app.Set(&Table::SetColorSpace, 0u, kUntold);
+    app.Set(&Table::SetColorSpace, kStream0, kUntold);
     app.Set(&Table::SetOutputColorSpace, kPqRgb);
-    app.Set(&Table::SetSourceRect, 0u, 1, &kPart);
+    app.Set(&Table::SetSourceRect, kStream0, kOn, &kPart);
     const sim::SurfaceHandle menus = app.device.CreateSurface(
                                  {.width = kSide, .height = kSide, .format = sim::kArgb8888}),
                              screen = app.Surface(sim::kRgb2101010, 0);
@@ -605,14 +608,14 @@ TEST(ProcessorLight, OfPartsTakesNoMemoryForTheWhole) {
     for (const double part : ReadPixel(app, screen, sim::kRgb2101010)) EXPECT_NEAR(part, NitsToPq(80), 0.01);
 }
 
-TEST(ProcessorLight, OfStreamsEndsWithThem) {
+TEST(HdrVideoProcessing, DrawsVideosOnlyWithinTheirDestinationRectangles) {
     constexpr uint32_t kWidth = 62, kHeight = 46;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         ProcessorApplication app(chip);
         for (uint32_t i = 0; i < 2; ++i) app.Set(&Table::SetColorSpace, i, kStudioPq);
         app.Set(&Table::SetOutputColorSpace, kStudioPq);
         const HostRect part{21, 13, 40, 31};
-        app.Set(&Table::SetDestinationRect, 1u, 1, &part);
+        app.Set(&Table::SetDestinationRect, kStream1, kOn, &part);
         const sim::SurfaceHandle screen =
             app.device.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kP010});
         const Ticket* const dark = app.Input(MakeGrey(app, sim::kP010, 50));
@@ -629,7 +632,7 @@ TEST(ProcessorLight, OfStreamsEndsWithThem) {
 }
 
 /// Linear RGB has values from 0 to the white of SDR displays, whatever the brightness of the display is.
-TEST(ProcessorLight, OfHalfFloatsIsTheSameOnPlainDisplays) {
+TEST(HdrVideoProcessing, ConvertsLinearHalfFloatsToSdrWhateverTheDisplaysPeak) {
     constexpr uint16_t kQuarter = 0x3400;
     constexpr uint32_t kHdr10 = 1;
     const DxxLightData display{.mostLuminance = 1000};
@@ -650,7 +653,7 @@ TEST(ProcessorLight, OfHalfFloatsIsTheSameOnPlainDisplays) {
     }
 }
 
-TEST(ProcessorLight, IsTheSameForBothEyes) {
+TEST(HdrVideoProcessing, WritesTheSameColorsForBothEyesInStereo) {
     constexpr uint32_t kSideBySide = 1;
     struct Case {
         uint32_t format;
@@ -660,8 +663,8 @@ TEST(ProcessorLight, IsTheSameForBothEyes) {
         for (const auto& [format, isScreenProtected] :
              {Case{sim::kNv12}, {sim::kNv12, true}, {sim::kArgb8888}}) {
             ProcessorApplication app(chip);
-            app.Set(&Table::SetStereoFormat, 0u, 1, kSideBySide, 1, 1, 0u, 0);
-            app.Set(&Table::SetStereoOutput, 1);
+            app.Set(&Table::SetStereoFormat, kStream0, kOn, kSideBySide, 1, 1, 0u, 0);
+            app.Set(&Table::SetStereoOutput, kOn);
             app.Set(&Table::SetOutputColorSpace, kPqRgb);
             const sim::SurfaceHandle screen = app.device.CreateSurface({.width = app.kWidth,
                                                                         .height = app.kHeight,
@@ -676,14 +679,14 @@ TEST(ProcessorLight, IsTheSameForBothEyes) {
         }
 }
 
-/// Also if each eye has a picture of its own.
-TEST(ProcessorLight, HasItsColorsInTheSamePlaceForBothEyes) {
+/// Each eye has a picture of its own; both are equal here, with a chroma edge in the middle.
+TEST(HdrVideoProcessing, KeepsChromaAlignedInBothOfSeparateStereoViews) {
     constexpr uint32_t kSeparate = 3;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         ProcessorApplication app(chip);
-        app.Set(&Table::SetStereoFormat, 0u, 1, kSeparate, 1, 1, 0u, 0);
-        app.Set(&Table::SetStereoOutput, 1);
-        app.Set(&Table::SetColorSpace, 0u, kBt709);
+        app.Set(&Table::SetStereoFormat, kStream0, kOn, kSeparate, 1, 1, 0u, 0);
+        app.Set(&Table::SetStereoOutput, kOn);
+        app.Set(&Table::SetColorSpace, kStream0, kBt709);
         const auto makeView = [&] {
             const sim::SurfaceHandle picture = app.Surface(sim::kNv12, 100);
             for (uint32_t y = 0; y < app.kHeight / 2; ++y)
@@ -699,18 +702,18 @@ TEST(ProcessorLight, HasItsColorsInTheSamePlaceForBothEyes) {
 }
 
 /// An earlier video has set the chroma siting of the stream, which must not apply to RGB.
-TEST(ProcessorLight, OfRgbKeepsItsEdges) {
+TEST(HdrVideoProcessing, IgnoresTheChromaSitingOfAnEarlierVideoForRgb) {
     const auto show = [](bool hasVideoBefore) {
         ProcessorApplication app(sim::kChip146);
         app.Set(&Table::SetOutputColorSpace, kStudioPq);
         const sim::SurfaceHandle screen = app.Surface(sim::kP010, 128);
         if (hasVideoBefore) {
-            app.Set(&Table::SetColorSpace, 0u, kBt709);
-            app.Set(&Table::SetAlpha, 0u, 1, 0.9f);
+            app.Set(&Table::SetColorSpace, kStream0, kBt709);
+            app.Set(&Table::SetAlpha, kStream0, kOn, 0.9f);
             EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(MakePicture(app, sim::kNv12))}), 0u);
-            app.Set(&Table::SetAlpha, 0u, 0, 0.0f);
+            app.Set(&Table::SetAlpha, kStream0, kOff, 0.0f);
         }
-        app.Set(&Table::SetColorSpace, 0u, kWideRgb);
+        app.Set(&Table::SetColorSpace, kStream0, kWideRgb);
         const sim::SurfaceHandle picture = MakePicture(app, sim::kRgb2101010);
         for (uint32_t y = 0; y < app.kHeight; ++y)
             std::ranges::fill(app.device.View(picture).Row(0, y).first(size_t{4} * 31), std::byte{});
@@ -723,17 +726,17 @@ TEST(ProcessorLight, OfRgbKeepsItsEdges) {
 
 /// Pixels next to the target rectangle share chroma samples with pixels inside, so old contents could be
 /// blended in.
-TEST(ProcessorLight, OfTransparentPicturesKeepsNothingBesideThem) {
+TEST(HdrVideoProcessing, BlendsNoOldPixelsIntoTheEdgesOfTranslucentPictures) {
     const auto show = [](bool hasFrameBefore) {
         ProcessorApplication app(sim::kChip146);
         app.Set(&Table::SetOutputColorSpace, kStudioPq);
         const std::array<float, 4> grey{0.5f, 0.5f, 0.5f, 1};
-        app.Set(&Table::SetBackground, 0, grey.data());
-        app.Set(&Table::SetAlpha, 0u, 1, 0.6f);
+        app.Set(&Table::SetBackground, /*isYuv=*/0, grey.data());
+        app.Set(&Table::SetAlpha, kStream0, kOn, 0.6f);
         const Ticket* const picture = app.Input(MakePicture(app, sim::kArgb8888));
         if (hasFrameBefore) app.Blit(app.Output(app.Surface(sim::kP010, 128)), {picture});
         const HostRect target{7, 5, 41, 33};
-        app.Set(&Table::SetTargetRect, 1, &target);
+        app.Set(&Table::SetTargetRect, kOn, &target);
         const sim::SurfaceHandle screen = app.Surface(sim::kP010, 128);
         EXPECT_EQ(app.Blit(app.Output(screen), {picture}), 0u);
         const auto chroma = app.device.View(screen).Row(1, 10);
@@ -743,7 +746,7 @@ TEST(ProcessorLight, OfTransparentPicturesKeepsNothingBesideThem) {
 }
 
 /// The edges of a frame must not contain pixels of an earlier one.
-TEST(ProcessorLight, OfOneFrameStaysThere) {
+TEST(HdrVideoProcessing, ShowsNoPixelsOfEarlierFramesAtTheEdges) {
     constexpr uint32_t kWidth = 63, kHeight = 47;
     ProcessorApplication app(sim::kChip146);
     app.Set(&Table::SetOutputColorSpace, kPqRgb);

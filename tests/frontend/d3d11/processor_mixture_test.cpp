@@ -21,11 +21,13 @@ namespace {
 using namespace light_formulas;
 using Table = DxxFunctionTable;
 
-constexpr uint32_t kHalfFloat = 113;
+// Random frames are composed by the video processor and by the formulas in this file, and compared.
+
+constexpr uint32_t kHalfFloat = 113;  // format with 16-bit floats
 
 enum class Curve : uint8_t { Plain, Pq, Linear, Hlg };
 
-/// The properties of a numbered colour space.
+/// The properties of a colour space, which has Direct3D 11's number. "Wide": BT.2020 primaries. "Plain": SDR.
 struct Space {
     uint32_t number = 0;
     Curve curve{};
@@ -44,6 +46,7 @@ bool IsVideo(uint32_t format) { return format == sim::kNv12 || format == sim::kY
 /// squares by any filter.
 constexpr int kSquare = 16, kColumns = 4, kRows = 3;
 
+/// An input of the video processor: a picture with its position and settings.
 struct Stream {
     uint32_t format = 0;
     Space space{};
@@ -70,6 +73,7 @@ struct Stream {
     }
 };
 
+/// What the video processor has to compose, from the lowest stream to the highest.
 struct Frame {
     uint32_t format = 0;
     Space space{};
@@ -229,8 +233,8 @@ Color WantedAt(const Frame& frame, int column, int row) {
 
 constexpr std::array<float, 2> kKey{0.3f, 0.5f};
 
-/// The same in the components of the output's format.
-Color HeldAt(const Frame& frame, int column, int row) {
+/// `WantedAt`, in the components of the output's format: YUV or RGB.
+Color WantedInOutputFormat(const Frame& frame, int column, int row) {
     Color held = WantedAt(frame, column, row);
     if (!IsVideo(frame.format)) return held;
     held = ToYuv(held, frame.space);
@@ -427,7 +431,7 @@ void SetState(ProcessorApplication& app, const Frame& frame) {
     };
     constexpr uint32_t kHdr10 = 1;
     app.Set(&Table::SetOutputColorSpace, frame.space.number);
-    app.Set(&Table::SetBackground, 0, frame.background.data());
+    app.Set(&Table::SetBackground, /*isYuv=*/0, frame.background.data());
     if (frame.brightest) {
         const DxxLightData display = light(*frame.brightest);
         app.Set(&Table::SetOutputLightData, kHdr10, uint32_t(sizeof(display)),
@@ -438,10 +442,10 @@ void SetState(ProcessorApplication& app, const Frame& frame) {
         app.Set(&Table::SetColorSpace, i, stream.space.number);
         const HostRect to{stream.left * kSquare, stream.top * kSquare,
                           (stream.left + stream.columns) * kSquare, (stream.top + stream.rows) * kSquare};
-        app.Set(&Table::SetDestinationRect, i, 1, &to);
-        app.Set(&Table::SetRotation, i, 1, stream.quarters);
-        if (stream.alpha) app.Set(&Table::SetAlpha, i, 1, *stream.alpha);
-        if (stream.key) app.Set(&Table::SetLumaKey, i, 1, (*stream.key)[0], (*stream.key)[1]);
+        app.Set(&Table::SetDestinationRect, i, kOn, &to);
+        app.Set(&Table::SetRotation, i, kOn, stream.quarters);
+        if (stream.alpha) app.Set(&Table::SetAlpha, i, kOn, *stream.alpha);
+        if (stream.key) app.Set(&Table::SetLumaKey, i, kOn, (*stream.key)[0], (*stream.key)[1]);
         if (stream.brightest) {
             const DxxLightData made = light(*stream.brightest);
             app.Set(&Table::SetLightData, i, kHdr10, uint32_t(sizeof(made)), static_cast<const void*>(&made));
@@ -449,10 +453,12 @@ void SetState(ProcessorApplication& app, const Frame& frame) {
     }
 }
 
+/// Has the video processor compose the frame, and fails if a square differs from the formulas by more
+/// than 1.5 %.
 void ExpectAsInFormulas(const sim::Chip& chip, const Frame& frame, bool isInTiles = false) {
     constexpr double kRounded = 0.015;
     SCOPED_TRACE(testing::Message() << chip.family << ": " << frame.Text());
-    ProcessorApplication app(chip, ProcessorApplication::kContent, 0, {}, isInTiles);
+    ProcessorApplication app(chip, ProcessorApplication::kContent, /*rateConversion=*/0, {}, isInTiles);
     SetState(app, frame);
     const sim::SurfaceHandle screen =
         app.device.CreateSurface({.width = app.kWidth, .height = app.kHeight, .format = frame.format});
@@ -462,7 +468,7 @@ void ExpectAsInFormulas(const sim::Chip& chip, const Frame& frame, bool isInTile
     for (int row = 0; row < kRows; ++row)
         for (int column = 0; column < kColumns; ++column) {
             const Color is = ReadAt(app, screen, frame.format, column, row),
-                        wanted = HeldAt(frame, column, row);
+                        wanted = WantedInOutputFormat(frame, column, row);
             for (size_t i = 0; i < is.size(); ++i)
                 EXPECT_NEAR(is[i], wanted[i], kRounded * std::max(1.0, wanted[i]))
                     << column << ", " << row << ": " << i;
@@ -470,7 +476,7 @@ void ExpectAsInFormulas(const sim::Chip& chip, const Frame& frame, bool isInTile
 }
 
 /// Random combinations of streams, formats and colour spaces match the published formulas.
-TEST(ProcessorMixtures, AreWhatTheFormulasSay) {
+TEST(VideoProcessor, ComposesRandomStreamsByThePublishedColorFormulas) {
     constexpr uint32_t kFrames = 60;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip142, sim::kChip143, sim::kChip146})
         for (uint32_t seed = 0; seed < kFrames; ++seed) {
@@ -480,7 +486,7 @@ TEST(ProcessorMixtures, AreWhatTheFormulasSay) {
 }
 
 /// Chroma stays aligned with luma, however the pictures are rotated.
-TEST(ProcessorMixtures, KeepColorsInPlaceAsTheyTurn) {
+TEST(VideoProcessor, KeepsChromaAlignedWhenHdrPicturesAreRotated) {
     constexpr std::array<int, 4> kRed{500, 300, 300, 3}, kBlue{300, 300, 500, 3};
     for (const sim::Chip& chip : {sim::kChip142, sim::kChip143, sim::kChip146})
         for (const Space& wanted : {kBt709, kHlg})
@@ -532,7 +538,7 @@ Stream OfferedStream(uint32_t format, const Space& space) {
 }
 
 /// Each GPU tests a part of all combinations that it offers, or all if MMD_MIXTURES is set.
-TEST(ProcessorMixtures, AreShownWhereverTheyAreOffered) {
+TEST(VideoProcessor, ConvertsBetweenAllFormatsAndColorSpacesThatItOffers) {
     const size_t step = std::getenv("MMD_MIXTURES") ? 1 : 11;
     size_t next = 0, shown = 0;
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
@@ -558,7 +564,7 @@ TEST(ProcessorMixtures, AreShownWhereverTheyAreOffered) {
 }
 
 /// Contrast scales around black, also if brightness has raised it; hue and saturation don't change luma.
-TEST(ProcessorMixtures, ChangeAsFarAsFiltersGo) {
+TEST(VideoProcessor, AppliesBrightnessContrastHueAndSaturationByFormula) {
     constexpr std::array kFilm{110.0, 112.0, 146.0};
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (uint32_t filter = 0; filter < 4; ++filter)
@@ -568,7 +574,8 @@ TEST(ProcessorMixtures, ChangeAsFarAsFiltersGo) {
                 app.device.Call(&Table::GetFilterRange, &app.enumerator, filter, &range);
                 const int level = int(range.least + part * (range.most - range.least));
                 SCOPED_TRACE(testing::Message() << chip.family << ": filter " << filter << " at " << level);
-                std::array controls{0.0, 1.0, 0.0, 1.0};  // brightness, contrast, hue, saturation
+                // Brightness, contrast, hue and saturation, as the filters 0 to 3.
+                std::array controls{0.0, 1.0, 0.0, 1.0};
                 controls[filter] = double(level) * range.step;
                 DxxFilterRange raised;
                 app.device.Call(&Table::GetFilterRange, &app.enumerator, 0u, &raised);
@@ -579,21 +586,21 @@ TEST(ProcessorMixtures, ChangeAsFarAsFiltersGo) {
                     (kFilm[0] - 16 + brightness) * contrast + 16,
                     (u * std::cos(angle) + v * std::sin(angle)) * contrast * saturation + 128,
                     (v * std::cos(angle) - u * std::sin(angle)) * contrast * saturation + 128};
-                Stream film{.format = sim::kNv12, .space = kBt709};
-                film.codes.assign(kColumns * kRows, {int(kFilm[0]), int(kFilm[1]), int(kFilm[2])});
-                app.Set(&Table::SetColorSpace, 0u, kBt709.number);
+                Stream video{.format = sim::kNv12, .space = kBt709};
+                video.codes.assign(kColumns * kRows, {int(kFilm[0]), int(kFilm[1]), int(kFilm[2])});
+                app.Set(&Table::SetColorSpace, kStream0, kBt709.number);
                 app.Set(&Table::SetOutputColorSpace, kBt709.number);
-                if (filter == 1) app.Set(&Table::SetFilter, 0u, 0u, 1, raised.most / 4);
-                app.Set(&Table::SetFilter, 0u, filter, 1, level);
+                if (filter == 1) app.Set(&Table::SetFilter, kStream0, 0u, kOn, raised.most / 4);
+                app.Set(&Table::SetFilter, kStream0, filter, kOn, level);
                 const sim::SurfaceHandle screen = app.Surface(sim::kNv12, 0);
-                ASSERT_EQ(app.Blit(app.Output(screen), {app.Input(Paint(app, film))}), 0u);
+                ASSERT_EQ(app.Blit(app.Output(screen), {app.Input(Paint(app, video))}), 0u);
                 const Color is = ReadAt(app, screen, sim::kNv12, 1, 1);
                 for (size_t i = 0; i < 3; ++i)
                     EXPECT_NEAR(is[i] * 255.75, std::clamp(wanted[i], 0.0, 255.0), 2) << i;
             }
 }
 
-TEST(ProcessorMixtures, TakeNothingFromTheHeapOnceTheyAreSteady) {
+TEST(VideoProcessor, AllocatesNoHeapMemoryForRepeatedRandomFrames) {
     const sim::SkippedPrograms quick;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip146})
         for (uint32_t seed = 0; seed < 24; ++seed) {
@@ -613,9 +620,9 @@ TEST(ProcessorMixtures, TakeNothingFromTheHeapOnceTheyAreSteady) {
 
 /// Videos are converted to the display's gamut and tone-mapped to its range, in the same way with subtitles
 /// and without.
-TEST(ProcessorMixtures, KeepTheColorsOfFilms) {
+TEST(VideoProcessor, ToneMapsVideosEquallyWithAndWithoutSubtitles) {
     constexpr struct {
-        Kind film, output;
+        Kind video, output;
         std::optional<int> brightest = 4000;
     } kShown[] = {{{sim::kP010, kWide}, {sim::kP010, kWide}},
                   {{sim::kNv12, kWide}, {sim::kArgb8888, kWideRgb}},
@@ -623,17 +630,17 @@ TEST(ProcessorMixtures, KeepTheColorsOfFilms) {
                   {{sim::kP010, kPq}, {sim::kArgb8888, kPqRgb}, std::nullopt},
                   {{sim::kP010, kPq}, {sim::kP010, kHlg}}};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
-        for (const auto& [film, output, brightest] : kShown)
-            for (const bool hasText : {false, true}) {
+        for (const auto& [video, output, brightest] : kShown)
+            for (const bool hasLayer : {false, true}) {
                 Frame frame{.format = output.first, .space = output.second, .brightest = brightest};
-                Stream picture{.format = film.first, .space = film.second, .brightest = 400};
-                const double unit = MostOf(film.first) == 255 ? 0.25 : 1;
+                Stream picture{.format = video.first, .space = video.second, .brightest = 400};
+                const double unit = MostOf(video.first) == 255 ? 0.25 : 1;
                 for (int i = 0; i < kColumns * kRows; ++i) {
-                    const Color yuv = ToYuv({0.7, 0.05 * i, 0.1}, film.second);
+                    const Color yuv = ToYuv({0.7, 0.05 * i, 0.1}, video.second);
                     picture.codes.push_back({int(yuv[0] * unit), int(yuv[1] * unit), int(yuv[2] * unit)});
                 }
                 frame.streams = {picture};
-                if (hasText)
+                if (hasLayer)
                     frame.streams.push_back({.format = sim::kArgb8888,
                                              .space = kPlainRgb,
                                              .top = kRows - 1,
@@ -645,43 +652,46 @@ TEST(ProcessorMixtures, KeepTheColorsOfFilms) {
             }
 }
 
-/// The same for the colour controls of the user and the application, which are applied before the conversion.
-TEST(ProcessorMixtures, KeepTheAdjustmentsOfFilms) {
+/// The colour controls of the user or the application are applied before the conversion to the output.
+TEST(VideoProcessor, AppliesColorControlsEquallyWithAndWithoutSubtitles) {
     constexpr std::pair<Kind, Kind> kShown[] = {{{sim::kNv12, kBt709}, {sim::kArgb8888, kPlainRgb}},
                                                 {{sim::kP010, kPq}, {sim::kArgb8888, kPlainRgb}},
                                                 {{sim::kP010, kPq}, {sim::kP010, kBt709}}};
     constexpr uint32_t kContrast = 1;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
-        for (const auto& [film, output] : kShown)
+        for (const auto& [video, output] : kShown)
             for (const bool isByUser : {false, true}) {
-                const auto show = [&](bool hasText, bool isAdjusted) {
+                const auto show = [&](bool hasLayer, bool isAdjusted) {
                     ProcessorApplication app(chip);
                     if (isAdjusted && isByUser) {
                         app.bed.driver.Choose("Brightness", {.value = 30});
-                        app.bed.driver.Choose("Preset", {.option = 1 << 7});
+                        constexpr uint32_t kOwnMixture = 1
+                                                         << 7;  // the preset for which the brightness applies
+                        app.bed.driver.Choose("Preset", {.option = kOwnMixture});
                         const std::array<std::byte, 128> nothing{};
-                        app.bed.Entries().PostEvent(app.device.Library(), 2, nothing.data());
+                        constexpr uint32_t kVideoSettings = 2;  // the host's event that tells of changes
+                        app.bed.Entries().PostEvent(app.device.Library(), kVideoSettings, nothing.data());
                         PoolOf(*app.device.Library())
                             ->Flush(WorkerKind::CapabilityRequests, app.device.Library());
                     }
-                    if (isAdjusted && !isByUser) app.Set(&Table::SetFilter, 0u, kContrast, 1, 70);
-                    app.Set(&Table::SetColorSpace, 0u, film.second.number);
+                    if (isAdjusted && !isByUser) app.Set(&Table::SetFilter, kStream0, kContrast, kOn, 70);
+                    app.Set(&Table::SetColorSpace, kStream0, video.second.number);
                     app.Set(&Table::SetOutputColorSpace, output.second.number);
                     const HostRect corner{48, 32, 64, 48};
-                    app.Set(&Table::SetDestinationRect, 1u, 1, &corner);
-                    const Color yuv = ToYuv({0.5, 0.4, 0.3}, film.second);
-                    const double unit = MostOf(film.first) == 255 ? 0.25 : 1;
-                    Stream picture{.format = film.first, .space = film.second};
+                    app.Set(&Table::SetDestinationRect, kStream1, kOn, &corner);
+                    const Color yuv = ToYuv({0.5, 0.4, 0.3}, video.second);
+                    const double unit = MostOf(video.first) == 255 ? 0.25 : 1;
+                    Stream picture{.format = video.first, .space = video.second};
                     picture.codes.assign(kColumns * kRows,
                                          {int(yuv[0] * unit), int(yuv[1] * unit), int(yuv[2] * unit)});
                     std::vector pictures{app.Input(Paint(app, picture))};
-                    if (hasText) pictures.push_back(app.Input(app.Surface(sim::kArgb8888, 200)));
+                    if (hasLayer) pictures.push_back(app.Input(app.Surface(sim::kArgb8888, 200)));
                     const sim::SurfaceHandle screen = app.Surface(output.first, 0);
                     EXPECT_EQ(app.Blit(app.Output(screen), pictures), 0u);
                     return ReadAt(app, screen, output.first, 0, 0)[0];
                 };
-                SCOPED_TRACE(testing::Message() << chip.family << ": " << film.first << " on " << output.first
-                                                << ", by the user: " << isByUser);
+                SCOPED_TRACE(testing::Message() << chip.family << ": " << video.first << " on "
+                                                << output.first << ", by the user: " << isByUser);
                 const double alone = show(false, true);
                 EXPECT_NEAR(show(true, true), alone, 0.01);
                 // A YUV output isn't adjusted to the user's settings, as the application that shows it does
@@ -692,27 +702,27 @@ TEST(ProcessorMixtures, KeepTheAdjustmentsOfFilms) {
 }
 
 /// The user may choose studio RGB, where black is 16.
-TEST(ProcessorMixtures, KeepTheRangeOfFilms) {
-    constexpr uint32_t kPlain = 8, kBright = 13;
+TEST(VideoProcessor, ShowsBlackAs16WhenTheUserChoosesStudioRangeRgb) {
+    constexpr uint32_t kPlain = 8, kBright = 13;  // colour spaces: BT.709 and PQ
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
-        for (const auto& [space, hasText] :
+        for (const auto& [space, hasLayer] :
              {std::pair{kPlain, false}, {kPlain, true}, {kBright, false}, {kBright, true}}) {
             ProcessorApplication app(
-                chip, ProcessorApplication::kContent, 0,
+                chip, ProcessorApplication::kContent, /*rateConversion=*/0,
                 {{"DynamicRange_DEF", "1"}, {"CmSupp_ColorRange", "1"}, {"CmMode_ColorRange", "1"}});
             const HostRect corner{48, 32, 64, 48};
-            app.Set(&Table::SetDestinationRect, 1u, 1, &corner);
-            app.Set(&Table::SetColorSpace, 0u, space);
-            app.Set(&Table::SetOutputColorSpace, 0u);
+            app.Set(&Table::SetDestinationRect, kStream1, kOn, &corner);
+            app.Set(&Table::SetColorSpace, kStream0, space);
+            app.Set(&Table::SetOutputColorSpace, kSdrRgb);
             std::vector pictures{app.Input(app.Surface(sim::kNv12, 16))};
-            if (hasText) pictures.push_back(app.Input(app.Surface(sim::kArgb8888, 200)));
+            if (hasLayer) pictures.push_back(app.Input(app.Surface(sim::kArgb8888, 200)));
             const sim::SurfaceHandle screen =
                 app.device.CreateSurface({.width = 64, .height = 48, .format = sim::kAbgr8888});
             for (int frame = 0; frame < 2; ++frame) {
                 EXPECT_EQ(app.Blit(app.Output(screen), pictures), 0u);
                 PoolOf(*app.device.Library())->Flush(WorkerKind::CapabilityRequests, app.device.Library());
             }
-            EXPECT_EQ(app.PixelAt(screen, 8, 8)[1], 16) << chip.family << ": " << space << ", " << hasText;
+            EXPECT_EQ(app.PixelAt(screen, 8, 8)[1], 16) << chip.family << ": " << space << ", " << hasLayer;
         }
 }
 

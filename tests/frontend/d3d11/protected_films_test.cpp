@@ -21,11 +21,12 @@ using Bytes = std::vector<std::byte>;
 constexpr uint32_t kWide = 160, kHigh = 128;  // smaller videos aren't stabilised
 constexpr uint32_t kPictures = 3;             // of each part of a video
 
+/// Video features that the user has switched on, by settings. `CmMode_X` says how feature X runs; 0 is off.
 struct Wish {
     std::vector<std::pair<std::string, std::string>> settings;
-    uint32_t rate = 0;
-    /// needs statistics that the CPU reads, so it can't run on protected pictures
-    bool needsNumbers = false;
+    uint32_t rate = 0;  ///< index of the library's rate conversion; 2 interpolates frames
+    /// The feature needs statistics that the CPU reads, so it can't run on protected pictures.
+    bool needsStatistics = false;
 };
 
 const std::vector<Wish>& Wishes() {
@@ -53,15 +54,15 @@ const std::vector<Wish>& Wishes() {
 }
 
 /// A video with protected and unprotected parts.
-class Film : public ProcessorApplication {
+class Player : public ProcessorApplication {
 public:
-    Film(const sim::Chip& chip, const Wish& wish, bool hasFields)
+    Player(const sim::Chip& chip, const Wish& wish, bool hasFields)
         : ProcessorApplication(
               chip,
               {.frameFormat = hasFields, .inputWidth = kWide, .inputHeight = kHigh, .outputRate = {50, 1}},
               wish.rate, wish.settings),
           hasFields_(hasFields) {
-        Set(&Table::SetAutoProcessing, 0u, 1);
+        Set(&Table::SetAutoProcessing, kStream0, kOn);
     }
 
     /// Returns all frames of the next part. `seed` determines the contents of its pictures.
@@ -92,7 +93,7 @@ public:
 
     /// All unprotected memory, except for commands and the memory in which the GPU writes timestamps.
     std::vector<Bytes> PlainMemory() {
-        constexpr size_t kTimes = 4096 * 33;
+        constexpr size_t kTimes = 4096 * 33;  // size of the memory for timestamps, in bytes
         std::vector<Bytes> memory;
         for (const auto& block : bed.gpu.GetMemory().All())
             if (!block->isProtected && !block->planes.empty() && block->bytes.size() != kTimes)
@@ -115,7 +116,7 @@ private:
     uint32_t frame_ = 0;
 };
 
-class ProtectedFilms : public testing::TestWithParam<sim::Chip> {
+class ProtectedVideo : public testing::TestWithParam<sim::Chip> {
 protected:
     /// Tests a fifth of all features, with progressive and interlaced videos, or all if MMD_ALL_WISHES is
     /// set.
@@ -137,26 +138,28 @@ protected:
     }
 };
 
-TEST_P(ProtectedFilms, LookLikeOthers) {
+TEST_P(ProtectedVideo, LooksLikeUnprotectedVideoWithEachFeature) {
     ForEachWish([](const Wish& wish, bool hasFields) {
-        if (wish.needsNumbers) return;
+        if (wish.needsStatistics) return;
         const auto show = [&](bool isProtected) {
-            return Film(GetParam(), wish, hasFields).Show(isProtected, 5);
+            return Player(GetParam(), wish, hasFields).Show(isProtected, 5);
         };
         EXPECT_EQ(show(true), show(false));
     });
 }
 
 /// Protected pictures leave no trace in later videos or in unprotected memory.
-TEST_P(ProtectedFilms, LeaveNoTrace) {
+TEST_P(ProtectedVideo, LeavesNoTraceInLaterVideosOrUnprotectedMemory) {
     ForEachWish([](const Wish& wish, bool hasFields) {
+        // Two players show protected videos with different contents, and the same unprotected video. Whatever
+        // differs then comes from the protected pictures.
         std::vector<Bytes> shown, memory;
         for (const uint32_t seed : {5u, 11u}) {
-            Film film(GetParam(), wish, hasFields);
-            film.Show(true, seed);
-            shown.push_back(film.Show(false, 3));
-            film.Show(true, seed + 1);
-            const std::vector<Bytes> plain = film.PlainMemory();
+            Player video(GetParam(), wish, hasFields);
+            video.Show(true, seed);
+            shown.push_back(video.Show(false, 3));
+            video.Show(true, seed + 1);
+            const std::vector<Bytes> plain = video.PlainMemory();
             if (memory.empty()) {
                 memory = plain;
                 continue;
@@ -168,9 +171,9 @@ TEST_P(ProtectedFilms, LeaveNoTrace) {
         // Some GPUs enhance colours by a table that a thread calculates during playback, so it may apply one
         // picture later. A real trace would be there each time.
         const auto showBehind = [&](uint32_t seed) {
-            Film film(GetParam(), wish, hasFields);
-            film.Show(true, seed);
-            return film.Show(false, 3);
+            Player video(GetParam(), wish, hasFields);
+            video.Show(true, seed);
+            return video.Show(false, 3);
         };
         for (int i = 0; i < 30 && shown[0] != shown[1]; ++i) shown = {showBehind(5), showBehind(11)};
         EXPECT_TRUE(shown[0] == shown[1]);
@@ -179,14 +182,14 @@ TEST_P(ProtectedFilms, LeaveNoTrace) {
 
 /// Some programs can't read a tiled layer directly, and get a copy of it. In work on protected pictures, this
 /// copy must be protected, too.
-TEST(ProtectedFrames, ShowTextsThatLieInTiles) {
+TEST(ProtectedPictures, ShowTiledLayersLikeUnprotectedPicturesDo) {
     constexpr uint32_t kWidth = ProcessorApplication::kWidth, kHeight = ProcessorApplication::kHeight;
     constexpr HostRect kCorner{0, 0, 40, 30};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
-        ProcessorApplication app(chip, ProcessorApplication::kContent, 0, {}, true);
-        app.Set(&Table::SetDestinationRect, 1u, 1, &kCorner);
-        app.Set(&Table::SetAlpha, 1u, 1, 1.0f);
-        const Ticket* const text = app.Input(app.Surface(sim::kArgb8888, 200));
+        ProcessorApplication app(chip, ProcessorApplication::kContent, /*rateConversion=*/0, {}, true);
+        app.Set(&Table::SetDestinationRect, kStream1, kOn, &kCorner);
+        app.Set(&Table::SetAlpha, kStream1, kOn, 1.0f);
+        const Ticket* const layer = app.Input(app.Surface(sim::kArgb8888, 200));
         std::vector<ProcessorApplication::Color> seen;
         for (const bool isProtected : {true, false}) {
             const auto make = [&](uint32_t format) {
@@ -194,28 +197,28 @@ TEST(ProtectedFrames, ShowTextsThatLieInTiles) {
                     {.width = kWidth, .height = kHeight, .format = format, .isProtected = isProtected});
             };
             const sim::SurfaceHandle screen = make(sim::kArgb8888);
-            EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(make(sim::kNv12)), text}), 0u);
+            EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(make(sim::kNv12)), layer}), 0u);
             seen.push_back(app.PixelAt(screen, 20, 15));
         }
         EXPECT_EQ(seen[0], seen[1]) << chip.family;
     }
 }
 
-/// The refusal comes at the beginning or the end of protected playback.
-TEST(ProtectedFilmsOnBadHosts, LookTheSameThoughTheHostRefusesOnceToChangeItsMode) {
+/// The host refuses to begin or to end its mode for protected work; -1 refuses nothing.
+TEST(ProtectedPictures, LookTheSameWhenTheHostRefusesOneModeChange) {
     std::vector<Bytes> shown;
     for (const int after : {-1, 0, 1}) {
-        Film film(sim::kChip143, {}, false);
-        if (after >= 0) film.bed.faults.Fail(sim::Callback::DxxSetContextMode, 1, after);
-        shown.push_back(film.Show(true, 5));
-        const Bytes plain = film.Show(false, 3);
+        Player video(sim::kChip143, {}, false);
+        if (after >= 0) video.bed.faults.Fail(sim::Callback::DxxSetContextMode, 1, after);
+        shown.push_back(video.Show(true, 5));
+        const Bytes plain = video.Show(false, 3);
         shown.back().insert(shown.back().end(), plain.begin(), plain.end());
         EXPECT_TRUE(shown.back() == shown[0]) << after;
     }
 }
 
 /// If the host fills or copies in the wrong mode, the result is lost, and the test bed reports it.
-TEST(ProtectedFilmsOnBadHosts, AreRefusedWhileTheHostDoesNotChangeItsModeAndThenRight) {
+TEST(ProtectedPictures, AreRefusedUntilTheHostSwitchesToProtectedMode) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
         for (int times = 0; times < 9; ++times) {
             SCOPED_TRACE(testing::Message() << chip.family << ", refused " << times << " times");
@@ -224,11 +227,11 @@ TEST(ProtectedFilmsOnBadHosts, AreRefusedWhileTheHostDoesNotChangeItsModeAndThen
                 return app.device.CreateSurface(
                     {.width = 64, .height = 48, .format = format, .isProtected = true});
             };
-            const sim::SurfaceHandle film = make(sim::kNv12), screen = make(sim::kArgb8888);
+            const sim::SurfaceHandle video = make(sim::kNv12), screen = make(sim::kArgb8888);
             for (const size_t plane : {0, 1})
                 for (uint32_t y = 0; y < 48 / (plane + 1); ++y)
-                    std::ranges::fill(app.device.View(film).Row(plane, y), std::byte(plane ? 128 : 126));
-            const auto show = [&] { return app.Blit(app.Output(screen), {app.Input(film)}); };
+                    std::ranges::fill(app.device.View(video).Row(plane, y), std::byte(plane ? 128 : 126));
+            const auto show = [&] { return app.Blit(app.Output(screen), {app.Input(video)}); };
             app.bed.faults.Fail(sim::Callback::DxxSetContextMode, times);
             for (int refused = 0; show() != 0; ++refused) ASSERT_LT(refused, times);
             EXPECT_EQ(app.PixelAt(screen, 30, 20), (ProcessorApplication::Color{128, 128, 128}));
@@ -237,7 +240,7 @@ TEST(ProtectedFilmsOnBadHosts, AreRefusedWhileTheHostDoesNotChangeItsModeAndThen
 
 /// The host refuses to lock pictures that it knows as protected. Where the CPU can't read a picture directly,
 /// the library makes a copy, and has to refuse that itself.
-TEST(ProtectedPictures, ArentForTheCpu) {
+TEST(ProtectedPictures, CannotBeLockedByTheCpu) {
     for (const char* const name : {"jpeg_422.mjpeg", "h264_main.h264"})
         for (const bool isInTiles : {false, true}) {
             SCOPED_TRACE(testing::Message() << name << (isInTiles ? " in tiles" : ""));
@@ -264,7 +267,7 @@ TEST(ProtectedPictures, ArentForTheCpu) {
 
 /// Work on protected pictures can't write to other surfaces, and the host copies packed pictures without
 /// regard to protection. So the library must refuse.
-TEST(ProtectedPictures, ArentShownOnOtherSurfaces) {
+TEST(ProtectedPictures, CannotBeCopiedToUnprotectedSurfaces) {
     ProcessorApplication app;
     constexpr std::byte kOld{7};
     const auto make = [&](uint32_t format, bool isProtected, std::byte value) {
@@ -275,32 +278,32 @@ TEST(ProtectedPictures, ArentShownOnOtherSurfaces) {
     };
     for (const uint32_t format : {sim::kYuy2, sim::kNv12, sim::kArgb8888})
         for (const uint32_t shown : {sim::kYuy2, sim::kNv12, sim::kArgb8888}) {
-            const sim::SurfaceHandle film = make(format, true, std::byte{200}),
+            const sim::SurfaceHandle video = make(format, true, std::byte{200}),
                                      screen = make(shown, false, kOld);
-            EXPECT_NE(app.Blit(app.Output(screen), {app.Input(film)}), 0u) << format << " on " << shown;
+            EXPECT_NE(app.Blit(app.Output(screen), {app.Input(video)}), 0u) << format << " on " << shown;
             const std::span<const std::byte> bytes = app.device.View(screen).bytes;
             EXPECT_EQ(std::ranges::count(bytes, kOld), std::ssize(bytes));
         }
 }
 
 /// Older hosts have no protected work, so frames arrive there.
-TEST(ProtectedPictures, AreShownOnOtherSurfacesWhereTheHostHasNoModes) {
+TEST(ProtectedPictures, MayBeCopiedToUnprotectedSurfacesOnHostsWithoutProtectedMode) {
     sim::Testbed bed;
     sim::Dx11Device& device = bed.OpenDx11(
         [](sim::Dx11Host::Records& records) { records.args.callbacks.SetContextMode = nullptr; });
-    sim::StreamComposer app(device, ProcessorApplication::kContent, 0);
+    sim::StreamComposer app(device, ProcessorApplication::kContent, /*rateConversion=*/0);
     const auto make = [&](uint32_t format, bool isProtected) {
         return device.CreateSurface(
             {.width = 64, .height = 48, .format = format, .isProtected = isProtected});
     };
-    const sim::SurfaceHandle film = make(sim::kNv12, true), screen = make(sim::kArgb8888, false);
+    const sim::SurfaceHandle video = make(sim::kNv12, true), screen = make(sim::kArgb8888, false);
     constexpr std::byte kOld{7};
     std::ranges::fill(device.View(screen).bytes, kOld);
-    EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(film)}), 0u);
+    EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(video)}), 0u);
     EXPECT_EQ(std::ranges::count(device.View(screen).bytes, kOld), 0);
 }
 
-INSTANTIATE_TEST_SUITE_P(OnEachFamily, ProtectedFilms, testing::ValuesIn(sim::kChipOfEachFamily),
+INSTANTIATE_TEST_SUITE_P(OnEachFamily, ProtectedVideo, testing::ValuesIn(sim::kChipOfEachFamily),
                          [](const auto& row) { return std::to_string(row.param.family); });
 
 }  // namespace

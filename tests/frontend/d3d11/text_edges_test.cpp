@@ -12,9 +12,11 @@
 namespace mmd::text_edges_test {
 namespace {
 
-constexpr uint32_t kHalfFloat = 113, kWidth = ProcessorApplication::kWidth;
+constexpr uint32_t kHalfFloat = 113;  // format with 16-bit floats
+constexpr uint32_t kWidth = ProcessorApplication::kWidth;
 
-/// A format, and the number of a colour space.
+/// A format, and the number of a colour space: SDR RGB (0), linear RGB (1), BT.709 (8), PQ as RGB (12) and
+/// YUV (13).
 struct Output {
     uint32_t format, space;
 };
@@ -40,86 +42,91 @@ double CodeAt(ProcessorApplication& app, sim::SurfaceHandle screen, uint32_t for
     }
 }
 
-TEST(EnlargedTexts, FadeIntoTheFilmWithoutADarkEdge) {
+/// The left half of the layer is white, and the right half is transparent. From left to right, the brightness
+/// must fall from white to the video's, and not below.
+TEST(GraphicsLayers, FadeIntoTheVideoWithoutADarkEdgeWhenUpscaled) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const Output& output : kOutputs) {
             SCOPED_TRACE(testing::Message() << chip.family << ' ' << output.format << ' ' << output.space);
             ProcessorApplication app(chip);
-            const sim::SurfaceHandle text =
+            const sim::SurfaceHandle layer =
                 app.device.CreateSurface({.width = 16, .height = 12, .format = sim::kArgb8888});
             for (uint32_t y = 0; y < 12; ++y)
-                std::ranges::fill(app.device.View(text).Row(0, y).subspan(0, 4 * 8), std::byte(255));
+                std::ranges::fill(app.device.View(layer).Row(0, y).subspan(0, 4 * 8), std::byte(255));
             const sim::SurfaceHandle screen = app.device.CreateSurface(
                 {.width = kWidth, .height = ProcessorApplication::kHeight, .format = output.format});
             app.Set(&DxxFunctionTable::SetOutputColorSpace, output.space);
-            app.Set(&DxxFunctionTable::SetAlpha, 1u, 1, 1.0f);
+            app.Set(&DxxFunctionTable::SetAlpha, kStream1, kOn, 1.0f);
             ASSERT_EQ(
-                app.Blit(app.Output(screen), {app.Input(app.Surface(sim::kNv12, 180)), app.Input(text)}), 0u);
-            const double film = CodeAt(app, screen, output.format, kWidth - 1);
+                app.Blit(app.Output(screen), {app.Input(app.Surface(sim::kNv12, 180)), app.Input(layer)}),
+                0u);
+            const double video = CodeAt(app, screen, output.format, kWidth - 1);
             double last = CodeAt(app, screen, output.format, 0);
-            EXPECT_GT(last, film + 3);
+            EXPECT_GT(last, video + 3);
             for (uint32_t x = 0; x < kWidth; ++x) {
                 const double code = CodeAt(app, screen, output.format, x);
                 EXPECT_LE(code, last + 1) << x;
-                EXPECT_GE(code, film - 1) << x;
+                EXPECT_GE(code, video - 1) << x;
                 last = code;
             }
         }
 }
 
-TEST(EnlargedTexts, OfHalfFloatsFadeIntoTheFilmWithoutADarkEdge) {
+TEST(GraphicsLayers, FadeIntoTheVideoWithoutADarkEdgeWhenUpscaledInHalfFloat) {
     constexpr uint32_t kTextWidth = 16, kTextHeight = 12, kLetter = 8;
     constexpr uint16_t kOne = 0x3C00;
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         SCOPED_TRACE(chip.family);
         ProcessorApplication app(chip);
-        const sim::SurfaceHandle text =
+        const sim::SurfaceHandle layer =
             app.device.CreateSurface({.width = kTextWidth, .height = kTextHeight, .format = kHalfFloat});
         for (uint32_t y = 0; y < kTextHeight; ++y)
             for (size_t i = 0; i < 4 * kLetter; ++i)
-                std::memcpy(&app.device.View(text).Row(0, y)[2 * i], &kOne, sizeof(kOne));
+                std::memcpy(&app.device.View(layer).Row(0, y)[2 * i], &kOne, sizeof(kOne));
         const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
-        app.Set(&DxxFunctionTable::SetAlpha, 1u, 1, 1.0f);
-        ASSERT_EQ(app.Blit(app.Output(screen), {app.Input(app.Surface(sim::kNv12, 180)), app.Input(text)}),
+        app.Set(&DxxFunctionTable::SetAlpha, kStream1, kOn, 1.0f);
+        ASSERT_EQ(app.Blit(app.Output(screen), {app.Input(app.Surface(sim::kNv12, 180)), app.Input(layer)}),
                   0u);
-        const double film = CodeAt(app, screen, sim::kArgb8888, kWidth - 1);
+        const double video = CodeAt(app, screen, sim::kArgb8888, kWidth - 1);
         double last = CodeAt(app, screen, sim::kArgb8888, 0);
-        EXPECT_GT(last, film + 3);
+        EXPECT_GT(last, video + 3);
         for (uint32_t x = 0; x < kWidth; ++x) {
             const double code = CodeAt(app, screen, sim::kArgb8888, x);
             EXPECT_LE(code, last + 1) << x;
-            EXPECT_GE(code, film - 1) << x;
+            EXPECT_GE(code, video - 1) << x;
             last = code;
         }
     }
 }
 
 /// The layer has one column in four with four times the brightness of white; the others are invisible.
-TEST(SmallTexts, OfHalfFloatsKeepAllOfTheirFineLines) {
+TEST(GraphicsLayers, KeepTheBrightnessOfFineLinesWhenDownscaledInHalfFloat) {
     constexpr uint32_t kRatio = 4;
     constexpr std::array<uint16_t, 4> kLamp{0x4400, 0x4400, 0x4400, 0x3C00};
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         ProcessorApplication app(chip);
-        const sim::SurfaceHandle text =
+        const sim::SurfaceHandle layer =
             app.device.CreateSurface({.width = kRatio * kWidth,
                                       .height = kRatio * ProcessorApplication::kHeight,
                                       .format = kHalfFloat});
         for (uint32_t y = 0; y < kRatio * ProcessorApplication::kHeight; ++y)
             for (uint32_t x = 0; x < kRatio * kWidth; x += kRatio)
-                std::memcpy(&app.device.View(text).Row(0, y)[sizeof(kLamp) * x], &kLamp, sizeof(kLamp));
+                std::memcpy(&app.device.View(layer).Row(0, y)[sizeof(kLamp) * x], &kLamp, sizeof(kLamp));
         const sim::SurfaceHandle screen = app.device.CreateSurface(
             {.width = kWidth, .height = ProcessorApplication::kHeight, .format = kHalfFloat});
         app.Set(&DxxFunctionTable::SetOutputColorSpace, 1u);
-        app.Set(&DxxFunctionTable::SetAlpha, 1u, 1, 1.0f);
-        ASSERT_EQ(app.Blit(app.Output(screen), {app.Input(app.Surface(sim::kNv12, 16)), app.Input(text)}),
+        app.Set(&DxxFunctionTable::SetAlpha, kStream1, kOn, 1.0f);
+        ASSERT_EQ(app.Blit(app.Output(screen), {app.Input(app.Surface(sim::kNv12, 16)), app.Input(layer)}),
                   0u);
         for (uint32_t x = 2; x + 2 < kWidth; ++x)
             EXPECT_NEAR(CodeAt(app, screen, kHalfFloat, x), 255, 3) << chip.family << ", " << x;
     }
 }
 
-/// In 4:2:0 outputs four pixels share a chroma sample. At odd positions some of them belong to the video.
-/// Where the colour space has left-sited chroma, the pixel before the pair contributes, too.
+/// In 4:2:0 outputs four pixels share a chroma sample. At odd positions some of them belong to the video, and
+/// others to the red layer. Fails if a sample isn't the mean of its pixels. Where the colour space has
+/// left-sited chroma
+/// (`isLeft`), the pixel before the pair contributes, too.
 void ExpectSharedColors(uint32_t space, bool isLeft, uint32_t quarters = 0) {
     constexpr int kSide = 5, kFilm = 128;
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
@@ -127,21 +134,22 @@ void ExpectSharedColors(uint32_t space, bool isLeft, uint32_t quarters = 0) {
             SCOPED_TRACE(testing::Message()
                          << chip.family << " at " << left << ", " << top << ", turned " << quarters);
             ProcessorApplication app(chip);
-            app.Set(&DxxFunctionTable::SetRotation, 1u, 1, quarters);
+            app.Set(&DxxFunctionTable::SetRotation, kStream1, kOn, quarters);
             app.Set(&DxxFunctionTable::SetOutputColorSpace, space);
-            app.Set(&DxxFunctionTable::SetColorSpace, 0u, space);
-            const sim::SurfaceHandle text = app.Surface(sim::kArgb8888, 0),
+            app.Set(&DxxFunctionTable::SetColorSpace, kStream0, space);
+            const sim::SurfaceHandle layer = app.Surface(sim::kArgb8888, 0),
                                      screen = app.Surface(sim::kNv12, 0);
             for (uint32_t y = 0; y < kSide; ++y)
                 for (uint32_t x = 0; x < kSide; ++x)
                     for (const uint32_t byte : {2u, 3u})
-                        app.device.View(text).Row(0, y)[4 * x + byte] = std::byte(255);
+                        app.device.View(layer).Row(0, y)[4 * x + byte] = std::byte(255);
             const HostRect part{0, 0, kSide, kSide}, place{left, top, left + kSide, top + kSide};
-            app.Set(&DxxFunctionTable::SetAlpha, 1u, 1, 1.0f);
-            app.Set(&DxxFunctionTable::SetSourceRect, 1u, 1, &part);
-            app.Set(&DxxFunctionTable::SetDestinationRect, 1u, 1, &place);
+            app.Set(&DxxFunctionTable::SetAlpha, kStream1, kOn, 1.0f);
+            app.Set(&DxxFunctionTable::SetSourceRect, kStream1, kOn, &part);
+            app.Set(&DxxFunctionTable::SetDestinationRect, kStream1, kOn, &place);
             ASSERT_EQ(
-                app.Blit(app.Output(screen), {app.Input(app.Surface(sim::kNv12, 100)), app.Input(text)}), 0u);
+                app.Blit(app.Output(screen), {app.Input(app.Surface(sim::kNv12, 100)), app.Input(layer)}),
+                0u);
             const auto overlap = [](int pixel, int first) {
                 return std::max(std::min(pixel + 2, first + kSide) - std::max(pixel, first), 0);
             };
@@ -161,7 +169,7 @@ void ExpectSharedColors(uint32_t space, bool isLeft, uint32_t quarters = 0) {
         }
 }
 
-TEST(Texts, ShareTheirColorsWithTheFilmAtOddPlaces) {
+TEST(GraphicsLayers, BlendSharedChromaSamplesWithTheVideoAtOddPositions) {
     constexpr uint32_t kInTheMiddle = 5, kOnTheLeft = 6;
     ExpectSharedColors(kInTheMiddle, false);
     for (const uint32_t quarters : {0u, 1u, 2u}) ExpectSharedColors(kOnTheLeft, true, quarters);
@@ -169,7 +177,7 @@ TEST(Texts, ShareTheirColorsWithTheFilmAtOddPlaces) {
 
 /// Several scaled layers share an intermediate surface. Pixels next to each layer may hold anything, and must
 /// not bleed into it.
-TEST(EnlargedTexts, StayAsTheyAreWhenOthersCome) {
+TEST(GraphicsLayers, LookTheSameWhenAnotherUpscaledLayerIsAdded) {
     constexpr uint32_t kSide = 24;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip146})
         for (const uint32_t format : {sim::kArgb8888, sim::kNv12})
@@ -188,40 +196,40 @@ TEST(EnlargedTexts, StayAsTheyAreWhenOthersCome) {
                 };
                 paint({});
                 std::vector<const Ticket*> shown{app.Input(app.Surface(sim::kNv12, 90))};
-                std::array<std::vector<std::byte>, 2> texts;
-                for (uint32_t i = 0; i < texts.size(); ++i) {
+                std::array<std::vector<std::byte>, 2> layers;
+                for (uint32_t i = 0; i < layers.size(); ++i) {
                     const auto left = int32_t(2 + 30 * i);
                     const HostRect place{left, 4, left + int32_t(kSide), 4 + int32_t(kSide)};
-                    app.Set(&DxxFunctionTable::SetAlpha, i + 1, 1, 1.0f);
-                    app.Set(&DxxFunctionTable::SetSourceRect, i + 1, 1, &part);
-                    app.Set(&DxxFunctionTable::SetDestinationRect, i + 1, 1, &place);
+                    app.Set(&DxxFunctionTable::SetAlpha, i + 1, kOn, 1.0f);
+                    app.Set(&DxxFunctionTable::SetSourceRect, i + 1, kOn, &part);
+                    app.Set(&DxxFunctionTable::SetDestinationRect, i + 1, kOn, &place);
                     shown.push_back(app.Input(letters));
                     ASSERT_EQ(app.Blit(app.Output(screen), shown), 0u);
                     paint(part);
                     for (uint32_t y = 0; y < kSide + 8; ++y) {
                         const auto row = app.device.View(screen).Row(0, y);
                         const auto first = row.first((kSide + 4) * (format == sim::kNv12 ? 1 : 4));
-                        texts[i].insert(texts[i].end(), first.begin(), first.end());
+                        layers[i].insert(layers[i].end(), first.begin(), first.end());
                     }
                 }
-                for (size_t i = 0; i < texts[0].size(); ++i)
-                    ASSERT_NEAR(std::to_integer<int>(texts[0][i]), std::to_integer<int>(texts[1][i]), 1)
+                for (size_t i = 0; i < layers[0].size(); ++i)
+                    ASSERT_NEAR(std::to_integer<int>(layers[0][i]), std::to_integer<int>(layers[1][i]), 1)
                         << chip.family << ' ' << format << " from " << part.left << ", byte " << i;
             }
 }
 
 /// Each layer is downscaled horizontally only, and stored below the one before. Nothing of the wider layer
 /// may bleed into the narrower one.
-TEST(EnlargedTexts, HaveNothingOfOthersInThemWhereTheyAreNarrower) {
+TEST(GraphicsLayers, ContainNoPixelsOfWiderLayersWhenDownscaled) {
     constexpr HostRect kParts[]{{0, 0, 6, 1}, {0, 0, 24, 1}}, kPlaces[]{{10, 2, 11, 8}, {4, 10, 7, 46}};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         ProcessorApplication app(chip);
         const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
         std::vector<const Ticket*> shown{app.Input(app.Surface(sim::kNv12, 16))};
         for (uint32_t i = 0; i < 2; ++i) {
-            app.Set(&DxxFunctionTable::SetAlpha, i + 1, 1, 1.0f);
-            app.Set(&DxxFunctionTable::SetSourceRect, i + 1, 1, &kParts[i]);
-            app.Set(&DxxFunctionTable::SetDestinationRect, i + 1, 1, &kPlaces[i]);
+            app.Set(&DxxFunctionTable::SetAlpha, i + 1, kOn, 1.0f);
+            app.Set(&DxxFunctionTable::SetSourceRect, i + 1, kOn, &kParts[i]);
+            app.Set(&DxxFunctionTable::SetDestinationRect, i + 1, kOn, &kPlaces[i]);
             shown.push_back(app.Input(app.Surface(sim::kArgb8888, 255)));
         }
         ASSERT_EQ(app.Blit(app.Output(screen), shown), 0u);

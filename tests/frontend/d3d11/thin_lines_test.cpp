@@ -8,18 +8,20 @@
 namespace mmd::thin_lines_test {
 namespace {
 
-/// Lines have different positions relative to the scaled pixels, but each must add the same brightness in
-/// total, which follows from the scaling ratio.
-TEST(ThinLines, KeepTheirLightWhateverSizeAPictureHas) {
-    constexpr int kGround = 60, kLine = 200;
-    constexpr uint32_t kWidth = ProcessorApplication::kWidth, kAside = 6;
+/// A picture with four bright lines, each one pixel wide, is downscaled to 64 pixels, as a video and as a
+/// graphics layer. The lines have different positions relative to the scaled pixels, but each must add the
+/// same brightness in total, which follows from the scaling ratio.
+TEST(DownscaledThinLines, KeepTheirTotalBrightnessAtEveryPictureWidth) {
+    constexpr int kGround = 60, kLine = 200;  // grey values of the background and the lines
+    constexpr uint32_t kWidth = ProcessorApplication::kWidth;
+    constexpr uint32_t kAside = 6;  // pixels left and right of a line that may get some of its brightness
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const bool isText : {false, true})
             for (const uint32_t width : {76u, 100u, 116u, 127u, 150u, 180u}) {
                 ProcessorApplication app(chip);
                 const sim::SurfaceHandle picture = app.device.CreateSurface(
                     {.width = width, .height = (width + 1) * 3 / 4, .format = sim::kArgb8888});
-                const double size = double(kWidth) / width;
+                const double size = double(kWidth) / width;  // scaling ratio
                 std::vector<uint32_t> lines;
                 for (uint32_t i = 0; i < 4; ++i) lines.push_back(uint32_t((10 + 14 * i) / size) + i % 2);
                 for (uint32_t y = 0; y < (width + 1) * 3 / 4; ++y)
@@ -34,7 +36,7 @@ TEST(ThinLines, KeepTheirLightWhateverSizeAPictureHas) {
                 const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
                 std::vector<const Ticket*> shown{app.Input(picture)};
                 if (isText) shown.insert(shown.begin(), app.Input(app.Surface(sim::kNv12, 16)));
-                app.Set(&DxxFunctionTable::SetAlpha, 1u, 1, 1.0f);
+                app.Set(&DxxFunctionTable::SetAlpha, kStream1, kOn, 1.0f);
                 ASSERT_EQ(app.Blit(app.Output(screen), shown), 0u);
                 for (const uint32_t line : lines) {
                     const auto middle = uint32_t((line + 0.5) * size);

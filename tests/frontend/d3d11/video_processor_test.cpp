@@ -23,6 +23,13 @@
 namespace mmd::video_processor_test {
 namespace {
 
+// Most pictures here have a single colour, so a test reads one pixel or sample: `Row(0, 20)[20]` is byte 20
+// in line 20 of plane 0, which has luma or whole pixels. Plane 1 of NV12 and P010 has Cb and Cr in turn.
+//
+// Settings: `CmMode_X` says how feature X runs; 0 is off. If `QMXNextVideoSettings_NA` is 1, `X_ENABLE_DEF`
+// switches features on instead of the user's control panel: `FrameRateConv` interpolates frames,
+// `CameraShake` stabilises.
+
 using Application = ProcessorApplication;
 using Table = DxxFunctionTable;
 using Color = Application::Color;
@@ -33,37 +40,37 @@ constexpr Color kRed{0, 0, 255}, kWhite{255, 255, 255}, kBlack{};
 
 /// A surface that the host has tiled for a display plane can't be drawn to directly: frames are composed
 /// elsewhere and copied as a whole.
-TEST(VideoProcessor, CopiesFramesToSwizzledPlanes) {
+TEST(VideoProcessor, CopiesFramesToDisplayPlanesWithASwizzledLayout) {
     for (const sim::Chip& chip : {sim::kChip141, sim::kChip142}) {
         SCOPED_TRACE(chip.family);
         Application app(chip);
         constexpr uint32_t kPitch = 256;
-        const auto swizzle = [](uint32_t x) { return x ^ 64; };
+        const auto swizzle = [](uint32_t x) { return x ^ 64; };  // swaps blocks of 64 bytes in each line
         app.bed.gpu.GetMemory().SetTiles([&](uint64_t, uint32_t x, uint32_t y, uint32_t pitch) {
             return uint64_t{y} * pitch + swizzle(x);
         });
-        const sim::SurfaceHandle film = app.Surface(sim::kNv12, 0);
+        const sim::SurfaceHandle video = app.Surface(sim::kNv12, 0);
         for (uint32_t y = 0; y < kHeight; ++y)
-            for (uint32_t x = 0; x < kWidth; ++x) app.device.View(film).Row(0, y)[x] = std::byte(16 + x + y);
-        constexpr uint32_t kMode = 9;
+            for (uint32_t x = 0; x < kWidth; ++x) app.device.View(video).Row(0, y)[x] = std::byte(16 + x + y);
+        constexpr uint32_t kLinear = 0, kSwizzled = 9;
         const auto show = [&](uint32_t tiling) {
             const sim::SurfaceHandle screen = app.device.CreateSurface(
                 {.width = kWidth, .height = kHeight, .tiling = tiling, .isForUnderlay = true});
             app.bed.journal.calls.clear();
-            EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(film)}), 0u);
+            EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(video)}), 0u);
             return screen;
         };
-        const auto asked = [&] {
+        const auto countIntermediateSurfaces = [&] {
             return std::ranges::count_if(app.bed.journal.calls, [](const sim::HostCall& call) {
                 const auto record = call.Record<DxxCreateRecord>();
                 return call.callback == sim::Callback::DxxCreateResource && record.width == kWidth &&
                        record.height == kHeight;
             });
         };
-        const sim::SurfaceView plain = app.device.View(show(0));
-        EXPECT_EQ(asked(), 0);
-        const sim::SurfaceView swizzled = app.device.View(show(kMode));
-        EXPECT_EQ(asked(), 1);
+        const sim::SurfaceView plain = app.device.View(show(kLinear));
+        EXPECT_EQ(countIntermediateSurfaces(), 0);
+        const sim::SurfaceView swizzled = app.device.View(show(kSwizzled));
+        EXPECT_EQ(countIntermediateSurfaces(), 1);
         for (size_t plane = 0; plane < 2; ++plane)
             for (uint32_t y = 0; y < kHeight / (plane + 1); ++y)
                 for (uint32_t x = 0; x < kWidth; ++x) {
@@ -73,7 +80,7 @@ TEST(VideoProcessor, CopiesFramesToSwizzledPlanes) {
     }
 }
 
-TEST(VideoProcessor, ShowsStreamsAsTheyAreSet) {
+TEST(VideoProcessor, AppliesTheRectanglesLumaKeyAndContrastOfEachStream) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         SCOPED_TRACE(chip.family);
         Application app(chip);
@@ -83,23 +90,26 @@ TEST(VideoProcessor, ShowsStreamsAsTheyAreSet) {
                             *const second = app.Input(app.Surface(sim::kNv12, 16));
         const HostRect inner{8, 0, 56, 48}, corner{40, 32, 64, 48};
         constexpr float kRedColor[]{1, 0, 0, 1};
-        app.Set(&Table::SetBackground, 0, kRedColor);
-        app.Set(&Table::SetDestinationRect, 0u, 1, &inner);
-        app.Set(&Table::SetDestinationRect, 1u, 1, &corner);
+        app.Set(&Table::SetBackground, /*isYuv=*/0, kRedColor);
+        app.Set(&Table::SetDestinationRect, kStream0, kOn, &inner);
+        app.Set(&Table::SetDestinationRect, kStream1, kOn, &corner);
         EXPECT_EQ(app.Blit(output, {video, second}), 0u);
-        EXPECT_EQ(app.PixelAt(screen, 2, 10), kRed);
-        EXPECT_EQ(app.PixelAt(screen, 30, 10), kWhite);
-        EXPECT_EQ(app.PixelAt(screen, 50, 40), kBlack);
+        EXPECT_EQ(app.PixelAt(screen, 2, 10), kRed) << "the background";
+        EXPECT_EQ(app.PixelAt(screen, 30, 10), kWhite) << "the first video";
+        EXPECT_EQ(app.PixelAt(screen, 50, 40), kBlack) << "the second video";
 
-        app.Set(&Table::SetDestinationRect, 1u, 2, &corner);  // only 1 switches the rectangle on
-        app.Set(&Table::SetLumaKey, 1u, 1, 0.0f, 0.5f);
-        app.Set(&Table::SetFilter, 0u, 1u, 1, 0);  // contrast 0
+        // The second video covers the frame, and its dark parts are keyed: the first one shows through, which
+        // is black without contrast.
+        app.Set(&Table::SetDestinationRect, kStream1, 2, &corner);  // only 1 switches the rectangle on
+        app.Set(&Table::SetLumaKey, kStream1, kOn, 0.0f, 0.5f);
+        app.Set(&Table::SetFilter, kStream0, kContrastFilter, kOn, 0);
         EXPECT_EQ(app.Blit(output, {video, second}), 0u);
         EXPECT_EQ(app.PixelAt(screen, 50, 40), kBlack);
         EXPECT_EQ(app.PixelAt(screen, 2, 10), kRed) << "through the key";
 
-        app.Set(&Table::SetFilter, 0u, 1u, 0, 0);
-        app.Set(&Table::SetConstriction, 1, DxxSize{32, 24});
+        // A constricted frame is drawn in that size and upscaled.
+        app.Set(&Table::SetFilter, kStream0, kContrastFilter, kOff, 0);
+        app.Set(&Table::SetConstriction, kOn, DxxSize{32, 24});
         EXPECT_EQ(app.Blit(output, {video}), 0u);
         EXPECT_EQ(app.PixelAt(screen, 2, 10), kRed);
         EXPECT_EQ(app.PixelAt(screen, 30, 10), kWhite);
@@ -107,10 +117,11 @@ TEST(VideoProcessor, ShowsStreamsAsTheyAreSet) {
 }
 
 /// A red video is red in each RGB format, whether it fills the output or not.
-TEST(VideoProcessor, ShowsVideosOnEachKindOfRgb) {
+TEST(VideoProcessor, ShowsRedVideoAsRedInEachRgbFormat) {
     struct Case {
         uint32_t format, redShift, blueShift, mask;
     };
+    // columns: format, positions of red and blue in a pixel, largest value
     constexpr Case kCases[] = {
         {sim::kArgb8888, 16, 0, 0xFF}, {sim::kAbgr8888, 0, 16, 0xFF}, {sim::kRgb2101010, 0, 20, 0x3FF}};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
@@ -123,9 +134,10 @@ TEST(VideoProcessor, ShowsVideosOnEachKindOfRgb) {
                                              {.width = kWidth, .height = kHeight, .format = format});
                 for (uint32_t row = 0; row < kHeight / 2; ++row)
                     for (uint32_t x = 0; x < kWidth; ++x)
+                        // Cb and Cr of red
                         app.device.View(video).Row(1, row)[x] = std::byte(x % 2 == 0 ? 102 : 240);
                 const HostRect inner{left, 0, kWidth, kHeight};
-                app.Set(&Table::SetDestinationRect, 0u, 1, &inner);
+                app.Set(&Table::SetDestinationRect, kStream0, kOn, &inner);
                 EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(video)}), 0u);
                 uint32_t pixel = 0;
                 std::memcpy(&pixel, &app.device.View(screen).Row(0, 20)[size_t{4} * 30], sizeof(pixel));
@@ -136,31 +148,35 @@ TEST(VideoProcessor, ShowsVideosOnEachKindOfRgb) {
     }
 }
 
-TEST(VideoProcessor, ShowsEachEyeItsView) {
+/// The left half of the video, which is for the left eye, is white, and the right half is black. The output
+/// has a slice for each eye.
+TEST(VideoProcessor, WritesTheRightViewOfASideBySideVideoOnlyInStereo) {
     Application app;
     const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0, 2), video = app.Surface(sim::kNv12, 235);
     for (uint32_t row = 0; row < kHeight; ++row)
         std::ranges::fill(app.device.View(video).Row(0, row).subspan(kWidth / 2, kWidth / 2), std::byte{16});
     constexpr uint32_t kSideBySide = 1;
-    app.Set(&Table::SetStereoFormat, 0u, 1, kSideBySide, 1, 1, 0u, 0);
+    app.Set(&Table::SetStereoFormat, kStream0, kOn, kSideBySide, 1, 1, 0u, 0);
     EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(video)}), 0u);
     EXPECT_EQ(app.PixelAt(screen, 60, 10), kWhite) << "only the first view";
-    app.Set(&Table::SetStereoOutput, 1);
-    EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(video)}), kInvalidArgument);
+    app.Set(&Table::SetStereoOutput, kOn);
+    EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(video)}), kInvalidArgument) << "only one slice";
     EXPECT_EQ(app.Blit(app.Output(screen, 2), {app.Input(video)}), 0u);
     EXPECT_EQ(app.PixelAt(screen, 60, 10), kWhite);
     EXPECT_EQ(app.PixelAt({screen.resource, 1}, 20, 10), kBlack);
 }
 
 /// A developer setting leaves blits to the host, to show what is left without the library's programs.
-TEST(VideoProcessor, LeavesPartsToTheHostWhereDevelopersWantIt) {
+TEST(VideoProcessor, LetsTheHostScaleRgbWhenADeveloperSettingAsksForIt) {
+    // The setting's value, and how many copies the host makes.
     for (const auto& [mode, blits] : {std::pair{"0", 0}, {"1", 1}, {"2", 0}}) {
-        Application app(sim::kChip130, Application::kContent, 0, {{"DX11_1_VpBltMode", mode}});
+        Application app(sim::kChip130, Application::kContent, /*rateConversion=*/0,
+                        {{"DX11_1_VpBltMode", mode}});
         const sim::SurfaceHandle picture = app.Surface(sim::kArgb8888, 200),
                                  screen = app.Surface(sim::kArgb8888, 0);
         const HostRect place{8, 4, 40, 20};
-        app.Set(&Table::SetDestinationRect, 0u, 1, &place);
-        app.Set(&Table::SetSourceRect, 0u, 1, &place);
+        app.Set(&Table::SetDestinationRect, kStream0, kOn, &place);
+        app.Set(&Table::SetSourceRect, kStream0, kOn, &place);
         app.bed.journal.calls.clear();
         EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(picture)}), 0u);
         EXPECT_EQ(app.bed.journal.Count(sim::Callback::DxxBlt), blits) << mode;
@@ -169,9 +185,10 @@ TEST(VideoProcessor, LeavesPartsToTheHostWhereDevelopersWantIt) {
 }
 
 /// The host opens a slice of a texture array first, and provides its address later.
-TEST(VideoProcessor, RefusesSlicesWithoutMemory) {
+TEST(VideoProcessor, RefusesTextureSlicesWithoutMemory) {
     for (const char* const mode : {"0", "2"}) {
-        Application app(sim::kChip110, Application::kContent, 0, {{"DX11_1_VpBltMode", mode}});
+        Application app(sim::kChip110, Application::kContent, /*rateConversion=*/0,
+                        {{"DX11_1_VpBltMode", mode}});
         const sim::SurfaceHandle whole = app.Surface(sim::kArgb8888, 0, 2), bare{whole.resource, 1};
         const DxxSliceArguments opened{.resource = *app.device.PlaceOf(whole.resource),
                                        .slice = bare.subresource,
@@ -187,7 +204,7 @@ TEST(VideoProcessor, RefusesSlicesWithoutMemory) {
     }
 }
 
-TEST(VideoProcessor, ShowsBothEyesOnEachGpu) {
+TEST(VideoProcessor, WritesBothViewsOfEachStereoFormat) {
     enum Format : uint32_t { kSideBySide = 1, kTopAndBottom, kSeparate };
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const uint32_t format : {kSideBySide, kTopAndBottom, kSeparate}) {
@@ -203,8 +220,8 @@ TEST(VideoProcessor, ShowsBothEyesOnEachGpu) {
             };
             if (format == kSideBySide) darken(0, kWidth / 2);
             if (format == kTopAndBottom) darken(kHeight / 2, 0);
-            app.Set(&Table::SetStereoFormat, 0u, 1, format, 1, 1, 0u, 0);
-            app.Set(&Table::SetStereoOutput, 1);
+            app.Set(&Table::SetStereoFormat, kStream0, kOn, format, 1, 1, 0u, 0);
+            app.Set(&Table::SetStereoOutput, kOn);
             const DxxProcessorStream stream{.isEnabled = 1,
                                             .input = app.Input(video),
                                             .inputRight = app.Input(app.Surface(sim::kNv12, 16))};
@@ -217,34 +234,36 @@ TEST(VideoProcessor, ShowsBothEyesOnEachGpu) {
 }
 
 /// HDR pictures are tone-mapped to an SDR display by the brightness in their metadata.
-TEST(VideoProcessor, FitsLightToTheDisplay) {
+TEST(VideoProcessor, ToneMapsHdrVideoByThePeakBrightnessInItsMetadata) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         SCOPED_TRACE(chip.family);
         Application app(chip);
-        constexpr uint32_t kPlain = 0, kStudioPq = 13, kHdr10 = 1;
+        constexpr uint32_t kPlain = 0, kStudioPq = 13;  // colour spaces: SDR RGB, and PQ video
+        constexpr uint32_t kHdr10 = 1;                  // type of the metadata
         const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
         const Ticket *const output = app.Output(screen), *const video =
                                                              app.Input(app.Surface(sim::kP010, 120));
+        // The grey that is shown for a video with this peak brightness, in nits.
         const auto greyFor = [&](uint32_t brightest) {
             const DxxLightData light{.mostLuminance = brightest};
-            app.Set(&Table::SetLightData, 0u, kHdr10, uint32_t(sizeof(light)),
+            app.Set(&Table::SetLightData, kStream0, kHdr10, uint32_t(sizeof(light)),
                     static_cast<const void*>(&light));
             EXPECT_EQ(app.Blit(output, {video}), 0u);
             return app.PixelAt(screen, 20, 20)[1];
         };
         app.Set(&Table::SetOutputColorSpace, kPlain);
-        app.Set(&Table::SetColorSpace, 0u, kStudioPq);
+        app.Set(&Table::SetColorSpace, kStream0, kStudioPq);
         const int narrow = greyFor(200), wide = greyFor(4000);
         EXPECT_GT(narrow, wide + 10);
         EXPECT_EQ(greyFor(200), narrow);
         const uint32_t wrongType = 0;
-        app.Set(&Table::SetLightData, 0u, wrongType, 0u, static_cast<const void*>(nullptr));
+        app.Set(&Table::SetLightData, kStream0, wrongType, 0u, static_cast<const void*>(nullptr));
         EXPECT_EQ(app.Blit(output, {video}), 0u);
-        EXPECT_EQ(app.PixelAt(screen, 20, 20)[1], wide) << "4,000 nits are usual";
+        EXPECT_EQ(app.PixelAt(screen, 20, 20)[1], wide) << "without metadata, 4,000 nits are assumed";
 
         // The result is the same in a frame with another stream.
         const HostRect corner{40, 32, 64, 48};
-        app.Set(&Table::SetDestinationRect, 1u, 1, &corner);
+        app.Set(&Table::SetDestinationRect, kStream1, kOn, &corner);
         EXPECT_EQ(app.Blit(output, {video, app.Input(app.Surface(sim::kNv12, 16))}), 0u);
         EXPECT_NEAR(app.PixelAt(screen, 20, 20)[1], wide, 2);
         EXPECT_EQ(app.PixelAt(screen, 50, 40), kBlack);
@@ -252,8 +271,10 @@ TEST(VideoProcessor, FitsLightToTheDisplay) {
 }
 
 /// Whatever the metadata say, brighter values stay brighter, and grey stays grey.
-TEST(VideoProcessor, IsNotMisledByMetadata) {
-    constexpr uint32_t kStudioPq = 13, kHdr10 = 1, kMost = UINT32_MAX, kNit = 10'000;
+TEST(VideoProcessor, KeepsGreyNeutralAndBrightnessInOrderWithInvalidHdrMetadata) {
+    constexpr uint32_t kStudioPq = 13;                     // colour space of the video
+    constexpr uint32_t kHdr10 = 1;                         // type of the metadata
+    constexpr uint32_t kMost = UINT32_MAX, kNit = 10'000;  // the least luminance is in units of 1/10,000 nit
     constexpr DxxLightData kUsual{.red = {34000, 16000},
                                   .green = {13250, 34500},
                                   .blue = {7500, 3000},
@@ -264,21 +285,21 @@ TEST(VideoProcessor, IsNotMisledByMetadata) {
         void (*change)(DxxLightData& told);
     };
     constexpr Case kCases[] = {
-        {"zeros", [](auto& told) { told = {}; }},
-        {"no brightest light", [](auto& told) { told.mostLuminance = 0; }},
+        {"all zeros", [](auto& told) { told = {}; }},
+        {"no peak brightness", [](auto& told) { told.mostLuminance = 0; }},
         {"brighter than the sun", [](auto& told) { told.mostLuminance = kMost; }},
-        {"a dark that is brighter", [](auto& told) { told.leastLuminance = 2000 * kNit; }},
-        {"one light", [](auto& told) { told.leastLuminance = 1000 * kNit; }},
-        {"no white", [](auto& told) { told.white = {}; }},
-        {"a white among the reds",
+        {"least luminance above the peak", [](auto& told) { told.leastLuminance = 2000 * kNit; }},
+        {"least luminance equal to the peak", [](auto& told) { told.leastLuminance = 1000 * kNit; }},
+        {"no white point", [](auto& told) { told.white = {}; }},
+        {"white point beyond red",
          [](auto& told) {
              told.white = {45000, 2500};
          }},
-        {"one primary", [](auto& told) { told.red = told.blue = told.green; }},
+        {"three equal primaries", [](auto& told) { told.red = told.blue = told.green; }},
     };
     Application app;
-    app.Set(&Table::SetOutputColorSpace, 0u);
-    app.Set(&Table::SetColorSpace, 0u, kStudioPq);
+    app.Set(&Table::SetOutputColorSpace, kSdrRgb);
+    app.Set(&Table::SetColorSpace, kStream0, kStudioPq);
     const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
     const Ticket *const output = app.Output(screen), *const dark = app.Input(app.Surface(sim::kP010, 90)),
                         *const bright = app.Input(app.Surface(sim::kP010, 150));
@@ -288,7 +309,7 @@ TEST(VideoProcessor, IsNotMisledByMetadata) {
             DxxLightData stream = kUsual, display = kUsual;
             change(isDisplay ? display : stream);
             const auto size = uint32_t(sizeof(DxxLightData));
-            app.Set(&Table::SetLightData, 0u, kHdr10, size, static_cast<const void*>(&stream));
+            app.Set(&Table::SetLightData, kStream0, kHdr10, size, static_cast<const void*>(&stream));
             app.Set(&Table::SetOutputLightData, kHdr10, size, static_cast<const void*>(&display));
             EXPECT_EQ(app.Blit(output, {dark}), 0u);
             const Color first = app.PixelAt(screen, 20, 20);
@@ -303,8 +324,10 @@ TEST(VideoProcessor, IsNotMisledByMetadata) {
 
 /// The user's contrast enhancement works in each output format, and if the video covers only a part of the
 /// output.
-TEST(VideoProcessor, ImprovesVideosInEachFrame) {
+TEST(VideoProcessor, EnhancesContrastEquallyInEachRgbFormatAndPosition) {
     constexpr uint32_t kBigWidth = 640, kBigHeight = 368;
+    // The range of green values in a line of the output. `wanted`: mode of contrast enhancement, "0" for
+    // none.
     const auto contrastOf = [&](uint32_t format, int32_t left, const char* wanted) {
         Application app(sim::kChip130, {.inputWidth = kBigWidth, .inputHeight = kBigHeight}, 0,
                         {{"CmMode_DynamicContrast", wanted}, {"VQOnDX11", "1"}});
@@ -318,7 +341,7 @@ TEST(VideoProcessor, ImprovesVideosInEachFrame) {
             std::ranges::fill(app.device.View(video).Row(1, y / 2), std::byte{128});
         }
         const HostRect place{left, 0, left + int32_t(kBigWidth), kBigHeight};
-        app.Set(&Table::SetDestinationRect, 0u, 1, &place);
+        app.Set(&Table::SetDestinationRect, kStream0, kOn, &place);
         const Ticket *const output = app.Output(screen), *const input = app.Input(video);
         for (int i = 0; i < 6; ++i) EXPECT_EQ(app.Blit(output, {input}), 0u);
         int least = 255, most = 0;
@@ -335,8 +358,9 @@ TEST(VideoProcessor, ImprovesVideosInEachFrame) {
     EXPECT_NEAR(contrastOf(sim::kArgb8888, 8, "2"), improved, 4);
 }
 
-TEST(VideoProcessor, FollowsTheUsersChanges) {
-    constexpr uint32_t kOwnMixture = 1 << 7, kVideoSettings = 2;
+TEST(VideoProcessor, AppliesTheUsersNewBrightnessToTheNextFrame) {
+    constexpr uint32_t kOwnMixture = 1 << 7;  // the preset for which the user's brightness applies
+    constexpr uint32_t kVideoSettings = 2;    // the host's event that tells of changes
     Application app;
     const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
     const Ticket *const output = app.Output(screen), *const video = app.Input(app.Surface(sim::kNv12, 100));
@@ -352,16 +376,16 @@ TEST(VideoProcessor, FollowsTheUsersChanges) {
 }
 
 /// The target also has values below black, which is 384, and above white, which is 894.
-TEST(VideoProcessor, LeavesRoomBeyondBlackAndWhite) {
+TEST(VideoProcessor, WritesBlackAs384AndWhiteAs894InBiasedTenBitRgb) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         SCOPED_TRACE(chip.family);
         Application app(chip);
         const sim::SurfaceHandle screen =
             app.device.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kBiased2101010});
         const std::array<float, 4> black{0, 0, 0, 1};
-        app.Set(&Table::SetBackground, 0, black.data());
+        app.Set(&Table::SetBackground, /*isYuv=*/0, black.data());
         const HostRect left{0, 0, 24, kHeight};
-        app.Set(&Table::SetDestinationRect, 0u, 1, &left);
+        app.Set(&Table::SetDestinationRect, kStream0, kOn, &left);
         EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(app.Surface(sim::kNv12, 235))}), 0u);
         const auto redAt = [&](size_t x) {
             uint32_t pixel = 0;
@@ -374,10 +398,10 @@ TEST(VideoProcessor, LeavesRoomBeyondBlackAndWhite) {
 }
 
 /// Orange, from and to each RGB format, with a black bar between two pictures.
-TEST(VideoProcessor, ShowsRgbWithRoomBeyondBlackAndWhite) {
+TEST(VideoProcessor, ConvertsBetweenBiasedAndPlainTenBitRgb) {
     constexpr std::array<double, 3> kOrange{1, 0.5, 0};
     constexpr double kTenBits = 1023, kBlackStep = 384, kWhiteStep = 894;
-    constexpr uint32_t kFullRgb = 0, kStudioRgb = 2;
+    constexpr uint32_t kFullRgb = 0, kStudioRgb = 2;  // colour spaces
     const auto rangeOf = [&](uint32_t format) {
         return format == sim::kBiased2101010 ? std::pair(kBlackStep, kWhiteStep) : std::pair(0.0, kTenBits);
     };
@@ -402,8 +426,8 @@ TEST(VideoProcessor, ShowsRgbWithRoomBeyondBlackAndWhite) {
                             std::memcpy(&app.device.View(picture).Row(0, y)[4 * x], &pixel, sizeof(pixel));
                     const HostRect left{0, 0, 20, kHeight}, right{40, 0, kWidth, kHeight};
                     app.Set(&Table::SetOutputColorSpace, space);
-                    app.Set(&Table::SetDestinationRect, 0u, 1, &left);
-                    app.Set(&Table::SetDestinationRect, 1u, 1, &right);
+                    app.Set(&Table::SetDestinationRect, kStream0, kOn, &left);
+                    app.Set(&Table::SetDestinationRect, kStream1, kOn, &right);
                     EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(picture), app.Input(picture)}), 0u);
                     for (const size_t x : {10, 30, 50}) {
                         std::memcpy(&pixel, &app.device.View(screen).Row(0, 20)[4 * x], sizeof(pixel));
@@ -418,9 +442,9 @@ TEST(VideoProcessor, ShowsRgbWithRoomBeyondBlackAndWhite) {
                 }
 }
 
-/// On an HDR display, HDR pictures look the same in each format.
-TEST(VideoProcessor, ShowsBrightPicturesInEachFormat) {
-    constexpr uint32_t kPqRgb = 12, kStudioPq = 13;
+/// An HDR video on an HDR display. The first format's green, from 0 to 1, is what the others must have.
+TEST(VideoProcessor, WritesTheSameHdrBrightnessInEachRgbFormat) {
+    constexpr uint32_t kPqRgb = 12, kStudioPq = 13;  // colour spaces
     struct Case {
         uint32_t format, greenShift, greenBits;
     };
@@ -434,7 +458,7 @@ TEST(VideoProcessor, ShowsBrightPicturesInEachFormat) {
                 const sim::SurfaceHandle screen =
                     app.device.CreateSurface({.width = kWidth, .height = kHeight, .format = format});
                 app.Set(&Table::SetOutputColorSpace, kPqRgb);
-                app.Set(&Table::SetColorSpace, 0u, kStudioPq);
+                app.Set(&Table::SetColorSpace, kStream0, kStudioPq);
                 EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(app.Surface(sim::kP010, luma))}), 0u);
                 uint32_t pixel = 0;
                 std::memcpy(&pixel, &app.device.View(screen).Row(0, 20)[size_t{4} * 30], sizeof(pixel));
@@ -449,22 +473,23 @@ TEST(VideoProcessor, ShowsBrightPicturesInEachFormat) {
 }
 
 /// The requested field is shown by default on each GPU, whatever frame format the processor was created for.
-TEST(VideoProcessor, ShowsTheFieldThatIsDue) {
+/// The top field is white, and the bottom field is black.
+TEST(VideoProcessor, ShowsTheRequestedFieldOfInterlacedVideo) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
-        for (const uint32_t madeFor : {0u, 1u}) {
-            SCOPED_TRACE(testing::Message() << chip.family << " for " << madeFor);
+        for (const uint32_t madeFor : {kProgressive, kTopFieldFirst}) {
+            SCOPED_TRACE(testing::Message() << chip.family << ", created for frame format " << madeFor);
             Application app(chip, {.frameFormat = madeFor, .inputWidth = kWidth, .inputHeight = kHeight});
             const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0),
                                      video = app.Surface(sim::kNv12, 235);
             for (uint32_t row = 1; row < kHeight; row += 2)
                 std::ranges::fill(app.device.View(video).Row(0, row), std::byte{16});
             const Ticket *const output = app.Output(screen), *const input = app.Input(video);
-            for (const uint32_t format : {1u, 2u}) {
-                app.Set(&Table::SetFrameFormat, 0u, format);
+            for (const uint32_t format : {kTopFieldFirst, kBottomFieldFirst}) {
+                app.Set(&Table::SetFrameFormat, kStream0, format);
                 for (const uint32_t field : {0u, 1u}) {
                     const DxxProcessorStream stream{.isEnabled = 1, .outputIndex = field, .input = input};
                     EXPECT_EQ(app.Blit(output, std::span(&stream, 1)), 0u);
-                    const bool isTop = (format == 1) == (field == 0);
+                    const bool isTop = (format == kTopFieldFirst) == (field == 0);
                     for (const uint32_t line : {20u, 21u})
                         EXPECT_EQ(app.PixelAt(screen, 20, line), isTop ? kWhite : kBlack) << format << field;
                 }
@@ -474,21 +499,23 @@ TEST(VideoProcessor, ShowsTheFieldThatIsDue) {
 
 /// If the application passes the neighbouring pictures that the library asks for, each field is seen once and
 /// in time: in steady playback, after a seek, and where the video changes between interlaced and progressive.
-TEST(VideoProcessor, ShowsEachFieldOnceAndInTime) {
+TEST(VideoProcessor, ShowsEachFieldOnceAndInOrderAlsoAfterSeeks) {
     struct Picture {
         uint32_t number;
         bool hasFields;
     };
-    std::vector<std::vector<Picture>> parts;  // between two seeks
+    // The parts between two seeks: number of the first picture, and for each one 1 if it's interlaced.
+    std::vector<std::vector<Picture>> parts;
     for (const auto& [first, fields] :
          {std::pair{0u, "111110001111"}, {40u, "1111"}, {3u, "0001"}, {9u, "11"}}) {
         parts.emplace_back();
         for (uint32_t i = 0; fields[i] != 0; ++i) parts.back().push_back({first + i, fields[i] == '1'});
     }
+    // Each field has a luma of its own, which tells it apart.
     const auto lumaOf = [](uint32_t picture, uint32_t field) { return 40 + picture % 8 * 22 + field * 11; };
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
-        for (const uint32_t madeFor : {0u, 1u}) {
-            SCOPED_TRACE(testing::Message() << chip.family << " for fields " << madeFor);
+        for (const uint32_t madeFor : {kProgressive, kTopFieldFirst}) {
+            SCOPED_TRACE(testing::Message() << chip.family << ", created for frame format " << madeFor);
             Application app(chip, {.frameFormat = madeFor, .inputWidth = kWidth, .inputHeight = kHeight});
             DxxRateConversion asked;
             app.device.Call(&Table::GetRateConversion, &app.enumerator, 0u, &asked);
@@ -506,7 +533,7 @@ TEST(VideoProcessor, ShowsEachFieldOnceAndInTime) {
                 }
                 for (uint32_t i = 0; i < part.size(); ++i) {
                     const auto& [number, hasFields] = part[i];
-                    app.Set(&Table::SetFrameFormat, 0u, uint32_t{hasFields});
+                    app.Set(&Table::SetFrameFormat, kStream0, uint32_t{hasFields});
                     DxxProcessorStream stream{.isEnabled = 1, .input = inputs[i]};
                     stream.pastFrames = std::min(asked.pastFrames, i);
                     stream.past = &inputs[i - stream.pastFrames];
@@ -524,15 +551,15 @@ TEST(VideoProcessor, ShowsEachFieldOnceAndInTime) {
         }
 }
 
-/// Static lines keep their full vertical resolution, whatever video lies below the layer.
-TEST(VideoProcessor, KeepsTheLinesOfFieldsThatStandStill) {
+/// The upper layer is an interlaced video whose lines are dark and bright in turn, and which doesn't move.
+TEST(VideoProcessor, KeepsTheFullVerticalResolutionOfStaticInterlacedVideo) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip143}) {
         SCOPED_TRACE(chip.family);
         Application app(chip);
         const HostRect corner{0, 0, 32, 24};
-        app.Set(&Table::SetFrameFormat, 1u, 1u);
-        app.Set(&Table::SetSourceRect, 1u, 1, &corner);
-        app.Set(&Table::SetDestinationRect, 1u, 1, &corner);
+        app.Set(&Table::SetFrameFormat, kStream1, uint32_t{kTopFieldFirst});
+        app.Set(&Table::SetSourceRect, kStream1, kOn, &corner);
+        app.Set(&Table::SetDestinationRect, kStream1, kOn, &corner);
         const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0), lines = app.Surface(sim::kNv12, 60);
         for (uint32_t y = 1; y < kHeight; y += 2)
             std::ranges::fill(app.device.View(lines).Row(0, y), std::byte{200});
@@ -549,13 +576,13 @@ TEST(VideoProcessor, KeepsTheLinesOfFieldsThatStandStill) {
             streams[1].outputIndex = frame % 2;
             ASSERT_EQ(app.Blit(app.Output(screen), streams, frame), 0u);
         }
-        EXPECT_NEAR(app.PixelAt(screen, 10, 10)[1], 51, 2);
-        EXPECT_NEAR(app.PixelAt(screen, 10, 11)[1], 214, 2);
+        EXPECT_NEAR(app.PixelAt(screen, 10, 10)[1], 51, 2) << "(60 - 16) * 255 / 219";
+        EXPECT_NEAR(app.PixelAt(screen, 10, 11)[1], 214, 2) << "(200 - 16) * 255 / 219";
     }
 }
 
 /// Applications may switch the improvements off and on again (automatic processing).
-TEST(VideoProcessor, ImprovesPicturesWheneverItMay) {
+TEST(VideoProcessor, SwitchesImprovementsOnAndOffWithAutomaticProcessing) {
     for (const sim::Chip& chip : {sim::kChip130, sim::ChipFor(130, 20), sim::kChip141}) {
         SCOPED_TRACE(testing::Message() << chip.family << " " << chip.revision);
         Application app(chip);
@@ -563,7 +590,7 @@ TEST(VideoProcessor, ImprovesPicturesWheneverItMay) {
         const Ticket* const picture = app.Input(app.Surface(sim::kNv12, 100));
         std::vector<FeatureModes> modes;
         for (const int32_t isOn : {1, 0, 1}) {
-            app.Set(&Table::SetAutoProcessing, 0u, isOn);
+            app.Set(&Table::SetAutoProcessing, kStream0, isOn);
             EXPECT_EQ(app.Blit(output, {picture}), 0u);
             AdapterCore& adapter = app.device.Library()->Adapter();
             adapter.Pool()->Flush(WorkerKind::CapabilityRequests, app.device.Library());
@@ -582,7 +609,7 @@ struct FieldsApplication : Application {
     FieldsApplication()
         : Application(sim::kChip120, {.frameFormat = kFields, .inputWidth = kWidth, .inputHeight = kHeight},
                       0, {{"W7VideoExperience_ENABLE_DEF", "1"}}) {
-        Set(&Table::SetFrameFormat, 0u, kFields);
+        Set(&Table::SetFrameFormat, kStream0, kFields);
     }
     bool Deinterlaces() {
         return device.Library()->Adapter().Quality().QueryCurrent(VqFeature::Deinterlace) != 0;
@@ -590,7 +617,7 @@ struct FieldsApplication : Application {
 };
 
 /// The features in use depend on the video, so players that share a device must not get each other's.
-TEST(VideoProcessor, GivesEachFilmItsOwnModes) {
+TEST(VideoProcessor, DeinterlacesOneVideoWhileAProgressiveOnePlaysOnTheSameDevice) {
     FieldsApplication app;
     sim::StreamComposer other(app.device, Application::kContent);
     const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0), video = app.Surface(sim::kNv12, 100);
@@ -603,10 +630,10 @@ TEST(VideoProcessor, GivesEachFilmItsOwnModes) {
 
 /// The largest stream decides which features run, also one with extreme coordinates, whose size would
 /// overflow.
-TEST(VideoProcessor, TakesEndlessStreamsForLarge) {
+TEST(VideoProcessor, TreatsAStreamWithExtremeCoordinatesAsTheLargest) {
     FieldsApplication app;
     const HostRect endless{INT32_MIN, INT32_MIN, INT32_MAX, INT32_MAX};
-    app.Set(&Table::SetDestinationRect, 0u, 1, &endless);
+    app.Set(&Table::SetDestinationRect, kStream0, kOn, &endless);
     const Ticket* const video = app.Input(app.Surface(sim::kNv12, 100));
     EXPECT_EQ(app.Blit(app.Output(app.Surface(sim::kArgb8888, 0)), {video, video}), 0u);
     EXPECT_TRUE(app.Deinterlaces());
@@ -615,13 +642,15 @@ TEST(VideoProcessor, TakesEndlessStreamsForLarge) {
 /// A grey wave pattern that moves to the left and never repeats.
 int WaveAt(double x) { return static_cast<int>(120 + 45 * std::sin(x / 7) + 45 * std::sin(x / 11.3)); }
 
-/// In interpolated frames, everything is half way between two pictures.
-TEST(VideoProcessor, ShowsFilmsAtTwiceTheirRate) {
+/// The video has 10 pictures, which move by 8 pixels each, for 20 frames. The movement in a frame is found by
+/// comparing it with the pattern in all positions; in interpolated frames, it's half way between two
+/// pictures.
+TEST(VideoProcessor, InterpolatesMotionAtTwiceTheVideosFrameRate) {
     platform::ManualClock clock;  // with real time, a busy computer would look like a paused player
     constexpr uint32_t kTwice = 2, kLarge = 320, kHigh = 192, kStep = 8;
     Application app(sim::kChip130, Application::kContent, kTwice,
                     {{"QMXNextVideoSettings_NA", "1"}, {"FrameRateConv_ENABLE_DEF", "1"}});
-    app.Set(&Table::SetAutoProcessing, 0u, 1);
+    app.Set(&Table::SetAutoProcessing, kStream0, kOn);
     const auto make = [&](uint32_t format) {
         return app.device.CreateSurface({.width = kLarge, .height = kHigh, .format = format});
     };
@@ -646,7 +675,7 @@ TEST(VideoProcessor, ShowsFilmsAtTwiceTheirRate) {
         ASSERT_EQ(app.Blit(output, std::span(&stream, 1), frame) != 0, frame == kRefused);
         app.device.Library()->Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, app.device.Library());
         if (frame < 12) continue;
-        std::array<double, 160> errors{};
+        std::array<double, 160> errors{};  // for each movement in pixels
         for (uint32_t shift = 0; shift < errors.size(); ++shift)
             for (uint32_t x = 40; x < kLarge - 40; ++x)
                 errors[shift] +=
@@ -658,16 +687,16 @@ TEST(VideoProcessor, ShowsFilmsAtTwiceTheirRate) {
 
 /// Players that pass the following pictures that the library asks for see each frame in time, also after a
 /// seek. After a missed frame, the next one takes at most twice as many programs.
-TEST(VideoProcessor, ShowsFilmsAtOtherRatesInTime) {
+TEST(VideoProcessor, ShowsInterpolatedFramesAtTheRightTimeAlsoAfterSeeks) {
     platform::ManualClock clock;  // with real time, a busy computer would look like a paused player
     constexpr uint32_t kLarge = 320, kHigh = 64, kStep = 8;
-    // The third player counts the display's frames, but chooses pictures by a clock that is ahead by a part
-    // of a frame.
+    // Columns: index of the library's rate conversion; so many frames for so many pictures; and the third
+    // player counts the display's frames, but chooses pictures by a clock that is ahead by a part of a frame.
     for (const auto& [conversion, frames, pictures, ahead] :
          {std::array{1u, 5u, 2u, 0u}, {2u, 2u, 1u, 0u}, {1u, 5u, 2u, 1u}}) {
         Application app(sim::kChip130, {.inputWidth = kLarge, .inputHeight = kHigh, .outputRate = {60, 1}},
                         conversion, {{"QMXNextVideoSettings_NA", "1"}, {"FrameRateConv_ENABLE_DEF", "1"}});
-        app.Set(&Table::SetAutoProcessing, 0u, 1);
+        app.Set(&Table::SetAutoProcessing, kStream0, kOn);
         DxxRateConversion asked;
         app.device.Call(&Table::GetRateConversion, &app.enumerator, conversion, &asked);
         const auto make = [&](uint32_t format) {
@@ -734,9 +763,10 @@ TEST(VideoProcessor, ShowsFilmsAtOtherRatesInTime) {
 
 /// The history for interpolated frames must not be used after a seek. Stabilised videos still show their last
 /// pictures before they continue at the new position.
-TEST(VideoProcessor, ShowsNothingOfBeforeWhenAFilmJumps) {
+TEST(VideoProcessor, StopsShowingOldPicturesAfterASeek) {
     platform::ManualClock clock;  // with real time, a busy computer would look like a paused player
-    constexpr uint32_t kTwice = 2, kWide = 96, kHigh = 80, kFrames = 8, kLate = 2;
+    constexpr uint32_t kTwice = 2, kWide = 96, kHigh = 80, kFrames = 8;
+    constexpr uint32_t kLate = 2;  // frames by which stabilisation delays a video
     for (const uint32_t rate : {0u, kTwice}) {
         SCOPED_TRACE(rate);
         Application app(sim::kChip130, {.inputWidth = kWide, .inputHeight = kHigh, .outputRate = {25, 1}},
@@ -766,14 +796,14 @@ TEST(VideoProcessor, ShowsNothingOfBeforeWhenAFilmJumps) {
 }
 
 /// Players reuse a few surfaces, and some count frames on over a seek, so neither reveals it.
-TEST(VideoProcessor, ShowsNothingOfBeforeWhenSurfacesGoOnInTurn) {
+TEST(VideoProcessor, StopsShowingOldPicturesAfterASeekWithReusedSurfaces) {
     platform::ManualClock clock;  // with real time, a busy computer would look like a paused player
     constexpr uint32_t kTwice = 2, kWide = 96, kHigh = 80;
-    constexpr int kJump = 8;
+    constexpr int kJump = 8;  // number of the first picture after the seek
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130}) {
         Application app(chip, {.inputWidth = kWide, .inputHeight = kHigh, .outputRate = {60, 1}}, kTwice,
                         {{"QMXNextVideoSettings_NA", "1"}, {"FrameRateConv_ENABLE_DEF", "1"}});
-        app.Set(&Table::SetAutoProcessing, 0u, 1);
+        app.Set(&Table::SetAutoProcessing, kStream0, kOn);
         const auto make = [&](uint32_t format) {
             return app.device.CreateSurface({.width = kWide, .height = kHigh, .format = format});
         };
@@ -811,15 +841,15 @@ TEST(VideoProcessor, ShowsNothingOfBeforeWhenSurfacesGoOnInTurn) {
     }
 }
 
-TEST(VideoProcessor, RefusesWhatIsGone) {
+TEST(VideoProcessor, RefusesDestroyedSurfacesMissingViewsAndTooManyStreams) {
     Application app;
     const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0), video = app.Surface(sim::kNv12, 235);
     const Ticket *const output = app.Output(screen), *const input = app.Input(video);
     EXPECT_EQ(app.Blit(nullptr, {input}), kInvalidArgument);
     EXPECT_EQ(app.Blit(output, {nullptr}), kFailed);
-    EXPECT_EQ(app.Blit(output, std::vector(17, input)), kFailed);
+    EXPECT_EQ(app.Blit(output, std::vector(17, input)), kFailed) << "there may be 16 streams";
     const HostRect rect{0, 0, 8, 8};
-    app.Set(&Table::SetSourceRect, 16u, 1, &rect);  // there is no stream 16
+    app.Set(&Table::SetSourceRect, 16u, kOn, &rect);  // there is no stream 16
     app.device.DestroySurface(video);
     EXPECT_EQ(app.Blit(output, {input}), kFailed);
     app.device.Call(&Table::DestroyProcessor, &app.processor);
@@ -827,11 +857,11 @@ TEST(VideoProcessor, RefusesWhatIsGone) {
 }
 
 /// Without a list of neighbours, their number may be anything.
-TEST(VideoProcessor, LosesNoTimeOverMissingNeighbours) {
+TEST(VideoProcessor, IgnoresTheCountOfPreviousAndNextPicturesWithoutTheirList) {
     Application app;
     const Ticket* const output = app.Output(app.Surface(sim::kArgb8888, 0));
-    const Ticket* const film = app.Input(app.Surface(sim::kNv12, 180));
-    const DxxProcessorStream stream{.isEnabled = 1, .pastFrames = ~0u, .futureFrames = ~0u, .input = film};
+    const Ticket* const video = app.Input(app.Surface(sim::kNv12, 180));
+    const DxxProcessorStream stream{.isEnabled = 1, .pastFrames = ~0u, .futureFrames = ~0u, .input = video};
     const std::clock_t start = std::clock();
     EXPECT_EQ(app.Blit(output, std::span(&stream, 1), 0), 0u);
     EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC / 2);
@@ -841,25 +871,25 @@ TEST(VideoProcessor, LosesNoTimeOverMissingNeighbours) {
 TEST(VideoProcessor, RefusesYuvWithAlpha) {
     Application app;
     const Ticket* const screen = app.Output(app.Surface(sim::kArgb8888, 0));
-    const Ticket *const film = app.Input(app.Surface(sim::kNv12, 180)),
-                        *const text = app.Input(app.device.CreateSurface(
+    const Ticket *const video = app.Input(app.Surface(sim::kNv12, 180)),
+                        *const layer = app.Input(app.device.CreateSurface(
                             {.width = kWidth, .height = kHeight, .format = sim::kAyuv}));
-    EXPECT_EQ(app.Blit(screen, {text}), kFailed);
-    EXPECT_EQ(app.Blit(screen, {film, text}), kFailed);
-    EXPECT_EQ(app.Blit(screen, {film}), 0u);
+    EXPECT_EQ(app.Blit(screen, {layer}), kFailed);
+    EXPECT_EQ(app.Blit(screen, {video, layer}), kFailed);
+    EXPECT_EQ(app.Blit(screen, {video}), 0u);
 }
 
 /// A buffer with compressed data isn't a picture, and is smaller than one.
-TEST(VideoProcessor, RefusesTheInputOfDecoders) {
+TEST(VideoProcessor, RefusesBuffersOfCompressedData) {
     Application app;
     const sim::SurfaceHandle data = app.device.CreateSurface(
         {.width = 4096, .height = 1, .format = sim::kBitstream, .use = sim::Use::CompressedBuffer});
-    const Ticket *const screen = app.Output(app.Surface(sim::kArgb8888, 0)), *const film =
+    const Ticket *const screen = app.Output(app.Surface(sim::kArgb8888, 0)), *const video =
                                                                                  app.Input(app.Surface(
                                                                                      sim::kNv12, 180));
     EXPECT_EQ(app.Blit(screen, {app.Input(data)}), kFailed);
-    EXPECT_EQ(app.Blit(screen, {film, app.Input(data)}), kFailed);
-    EXPECT_EQ(app.Blit(app.Output(data), {film}), kFailed);
+    EXPECT_EQ(app.Blit(screen, {video, app.Input(data)}), kFailed);
+    EXPECT_EQ(app.Blit(app.Output(data), {video}), kFailed);
 }
 
 TEST(VideoProcessor, RefusesSurfacesOfOtherDevices) {
@@ -882,29 +912,33 @@ TEST(VideoProcessor, RefusesSurfacesOfOtherDevices) {
     EXPECT_EQ(app.Blit(&screen, {input}), kFailed);
 }
 
-TEST(VideoProcessor, TellsWhatItCanDo) {
+TEST(VideoProcessor, ReportsSupportedFormatsColorConversionsAndFilterRanges) {
     Application app(sim::kChip146);
     const auto uses = [&](uint32_t format) {
         uint32_t flags = 0;
         app.device.Call(&Table::CheckProcessorFormat, &app.enumerator, format, &flags);
         return flags;
     };
-    EXPECT_EQ(uses(87), 3u);
-    EXPECT_EQ(uses(106), 1u);
-    EXPECT_EQ(uses(104), 3u);
-    EXPECT_EQ(uses(2), 0u);
+    // Direct3D 11's numbers of formats and colour spaces.
+    constexpr uint32_t kBgra = 87, kP010 = 104, kNv12 = 103, k420Opaque = 106, kRgb10 = 24, kFloat32 = 2;
+    constexpr uint32_t kRgb = 0, kBt709 = 8, kPqRgb = 12, kPq = 13, kHlg = 18;
+    constexpr uint32_t kAsInput = 1, kAsBoth = 3;
+    EXPECT_EQ(uses(kBgra), kAsBoth);
+    EXPECT_EQ(uses(k420Opaque), kAsInput);
+    EXPECT_EQ(uses(kP010), kAsBoth);
+    EXPECT_EQ(uses(kFloat32), 0u);
     const auto converts = [&](uint32_t from, uint32_t fromColors, uint32_t to, uint32_t toColors) {
         DxxColorConversion conversion{from, fromColors, to, toColors, 7};
         app.device.Call(&Table::CheckColorConversion, &app.enumerator, &conversion);
         return conversion.isSupported;
     };
-    EXPECT_EQ(converts(103, 8, 87, 0), 1u);
-    EXPECT_EQ(converts(103, 8, 104, 8), 0u);
-    EXPECT_EQ(converts(104, 13, 24, 12), 1u);
-    EXPECT_EQ(converts(104, 18, 87, 0), 0u);  // unless a setting allows it
-    EXPECT_EQ(converts(87, 0, 87, 0), 0u);
+    EXPECT_EQ(converts(kNv12, kBt709, kBgra, kRgb), 1u);
+    EXPECT_EQ(converts(kNv12, kBt709, kP010, kBt709), 0u);
+    EXPECT_EQ(converts(kP010, kPq, kRgb10, kPqRgb), 1u);
+    EXPECT_EQ(converts(kP010, kHlg, kBgra, kRgb), 0u);  // unless a setting allows it
+    EXPECT_EQ(converts(kBgra, kRgb, kBgra, kRgb), 0u);
     DxxFilterRange range;
-    app.device.Call(&Table::GetFilterRange, &app.enumerator, 1u, &range);
+    app.device.Call(&Table::GetFilterRange, &app.enumerator, kContrastFilter, &range);
     EXPECT_EQ(range.most, 200);
     EXPECT_EQ(range.usual, 100);
     DxxProcessorCaps caps;
@@ -912,38 +946,41 @@ TEST(VideoProcessor, TellsWhatItCanDo) {
     EXPECT_EQ(caps.streams, 16u);
     EXPECT_GE(caps.rateConversions, 1u);
     const FailingHeap heap(1);
-    EXPECT_EQ(uses(104), 3u) << "also while memory is short";
+    EXPECT_EQ(uses(kP010), kAsBoth) << "also while memory is short";
 }
 
-TEST(VideoProcessor, MakesNoPicturesOfTenBitsWhereItTakesNone) {
+TEST(VideoProcessor, OffersP010OutputOnlyOnGpusThatSupportP010) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Application app(chip);
         uint32_t uses = 0;
-        app.device.Call(&Table::CheckProcessorFormat, &app.enumerator, 104u, &uses);
-        DxxColorConversion conversion{24, 17, 104, 10, 7};
+        constexpr uint32_t kP010 = 104, kRgb10 = 24;          // Direct3D 11's numbers of formats
+        constexpr uint32_t kBt2020Rgb = 17, kBt2020Yuv = 10;  // and of colour spaces
+        app.device.Call(&Table::CheckProcessorFormat, &app.enumerator, kP010, &uses);
+        DxxColorConversion conversion{kRgb10, kBt2020Rgb, kP010, kBt2020Yuv, 7};
         app.device.Call(&Table::CheckColorConversion, &app.enumerator, &conversion);
         EXPECT_EQ(conversion.isSupported, uses == 0 ? 0u : 1u) << chip.family;
     }
 }
 
 /// GPUs without programs that convert transfer functions show the values as they are.
-TEST(VideoProcessor, ShowsFilmsOfAnyLightBesideBars) {
+TEST(VideoProcessor, ShowsHdrVideoBetweenBlackBarsOnEachGpu) {
     constexpr HostRect kPlace{8, 8, 40, 40};
-    constexpr uint32_t kWide = 10, kPq = 13, kHlg = 18;
+    constexpr uint32_t kWide = 10, kPq = 13, kHlg = 18;  // colour spaces with BT.2020 primaries
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const uint32_t space : {kWide, kPq, kHlg}) {
             SCOPED_TRACE(testing::Message() << chip.family << ' ' << space);
             Application app(chip);
             const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
-            app.Set(&Table::SetColorSpace, 0u, space);
-            app.Set(&Table::SetDestinationRect, 0u, 1, &kPlace);
+            app.Set(&Table::SetColorSpace, kStream0, space);
+            app.Set(&Table::SetDestinationRect, kStream0, kOn, &kPlace);
             EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(app.Surface(sim::kNv12, 150))}), 0u);
             EXPECT_GT(app.PixelAt(screen, 20, 20), (Color{100, 100, 100}));
             EXPECT_EQ(app.PixelAt(screen, 50, 20), kBlack);
         }
 }
 
-TEST(VideoProcessor, KnowsWhereColorSpacesHaveTheirChroma) {
+/// The numbers are Direct3D 11's for colour spaces.
+TEST(VideoProcessor, DerivesLeftOrTopLeftChromaSitingFromTheColorSpace) {
     const auto sitingOf = [](uint32_t space) {
         return ProcessorColors{ProcessorColors::Kind::Space, space}.Siting();
     };
@@ -953,24 +990,28 @@ TEST(VideoProcessor, KnowsWhereColorSpacesHaveTheirChroma) {
         EXPECT_EQ(sitingOf(space), ChromaSiting::TopLeft) << space;
 }
 
-TEST(VideoProcessor, TellsHowItMakesFramesOfFields) {
+/// GPUs of family 110 deinterlace a picture without its neighbours.
+TEST(VideoProcessor, ReportsDeinterlacingModesAndHowManyOtherPicturesTheyNeed) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Application app(chip, {.frameFormat = 1, .inputWidth = kWidth, .inputHeight = kHeight});
         DxxRateConversion told;
         app.device.Call(&Table::GetRateConversion, &app.enumerator, 0u, &told);
         const bool hasNeighbours = chip.family != 110;
+        // Bits of `processor`: 2 and 4 are kinds of deinterlacing, 0x10 removes pulldown.
         EXPECT_EQ(told.processor, hasNeighbours ? 0x16u : 0x2u) << chip.family;
-        EXPECT_EQ(told.telecine, hasNeighbours ? 0xFFu : 0u) << chip.family;
+        EXPECT_EQ(told.telecine, hasNeighbours ? 0xFFu : 0u) << chip.family << ", known cadences";
         EXPECT_EQ(told.pastFrames + told.futureFrames, hasNeighbours ? 2u : 0u) << chip.family;
     }
 }
 
-TEST(VideoProcessor, OffersOtherRatesJustWhereItHasThem) {
+/// Besides the conversion that shows each picture once, some GPUs offer two that interpolate frames.
+TEST(VideoProcessor, OffersFrameRateConversionOnlyWhenGpuAndUserAllowIt) {
     platform::ManualClock clock;  // with real time, a busy computer would look like a paused player
     constexpr uint32_t kNewPictures = 2;
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const char* const isWanted : {"0", "1"}) {
-            Application app(chip, Application::kContent, 0, {{"FrameRateConv_ENABLE_DEF", isWanted}});
+            Application app(chip, Application::kContent, /*rateConversion=*/0,
+                            {{"FrameRateConv_ENABLE_DEF", isWanted}});
             DxxProcessorCaps caps;
             app.device.Call(&Table::GetProcessorCaps, &app.enumerator, &caps);
             const bool isThere = chip.family == 120 || chip.family == 130 || chip.family == 141;
@@ -979,9 +1020,16 @@ TEST(VideoProcessor, OffersOtherRatesJustWhereItHasThem) {
         }
 }
 
-TEST(VideoProcessor, TakesProvidersOfCapabilities) {
+/// A feature provider is an application's function that may change which video features run for a frame. It's
+/// registered through an extension of the video processor. Both records have unaligned fields, so they are
+/// written by their offsets.
+TEST(VideoProcessor, CallsTheApplicationsFeatureProviderForEachFrame) {
     constexpr Guid kProvider = "ef00f9ac-1c38-4a82-b5f9-ac2079b12c6f"_guid, kOther{};
-    constexpr uint32_t kTable = 2, kRegister = 6;
+    constexpr uint32_t kTable = 2;     // kind of provider: one that gets all features in a table
+    constexpr uint32_t kRegister = 6;  // the request
+    constexpr uint32_t kTableBytes = 24, kRequestBytes = 32, kAnswerBytes = 28;
+    // Offsets in the table: the function, its first argument, and the numbers that the library returns.
+    constexpr size_t kFunction = 0, kContext = 8, kProcessorNumber = 16, kDeviceNumber = 20;
     Application app;
     Ticket second{};
     const DxxProcessorArguments arguments{.enumerator = &app.enumerator};
@@ -990,36 +1038,40 @@ TEST(VideoProcessor, TakesProvidersOfCapabilities) {
         *static_cast<FeatureTableNotice*>(told) = *notice;
     };
     FeatureTableNotice told{};
-    EscapeBlock<24> table;
-    table.Put(0, function);
-    table.Put(8, &told);
-    EscapeBlock<32> request{32, kTable, 0, kRegister, 24};
-    request.Put(20, table.Bytes().data());
+    EscapeBlock<kTableBytes> table;
+    table.Put(kFunction, function);
+    table.Put(kContext, &told);
+    EscapeBlock<kRequestBytes> request{kRequestBytes, kTable, 0, kRegister, kTableBytes};
+    constexpr size_t kTableAddress = 20;
+    request.Put(kTableAddress, table.Bytes().data());
     const auto call = [&](auto entry, const Guid& kind, uint32_t size) {
         return app.device.Call(entry, &second, &kind, size, static_cast<void*>(request.Bytes().data()));
     };
-    EXPECT_EQ(call(&Table::SetOutputExtension, kOther, 32), kFailed);
-    EXPECT_EQ(call(&Table::SetOutputExtension, kProvider, 31), kFailed) << "shorter than it says";
-    ASSERT_EQ(call(&Table::SetOutputExtension, kProvider, 32), 0u);
-    EXPECT_EQ(table.At<uint32_t>(16), 1u) << "the second processor";
+    EXPECT_EQ(call(&Table::SetOutputExtension, kOther, kRequestBytes), kFailed);
+    EXPECT_EQ(call(&Table::SetOutputExtension, kProvider, kRequestBytes - 1), kFailed)
+        << "shorter than it says";
+    ASSERT_EQ(call(&Table::SetOutputExtension, kProvider, kRequestBytes), 0u);
+    EXPECT_EQ(table.At<uint32_t>(kProcessorNumber), 1u) << "the second processor, counted from 0";
 
-    EXPECT_EQ(call(&Table::GetOutputExtension, kProvider, 27), kFailed);
-    ASSERT_EQ(call(&Table::GetOutputExtension, kProvider, 28), 0u);
-    EXPECT_EQ(request.At<FeatureTableCallback>(12), function);
-    EXPECT_EQ(request.At<void*>(20), &told);
-    request.Put(4, 1u);
-    EXPECT_EQ(call(&Table::GetOutputExtension, kProvider, 28), kFailed);
+    // The application can ask for the registered function, but only as a provider with a table.
+    constexpr size_t kKind = 4, kAnswerFunction = 12, kAnswerContext = 20;  // offsets in the answer
+    EXPECT_EQ(call(&Table::GetOutputExtension, kProvider, kAnswerBytes - 1), kFailed);
+    ASSERT_EQ(call(&Table::GetOutputExtension, kProvider, kAnswerBytes), 0u);
+    EXPECT_EQ(request.At<FeatureTableCallback>(kAnswerFunction), function);
+    EXPECT_EQ(request.At<void*>(kAnswerContext), &told);
+    request.Put(kKind, 1u);
+    EXPECT_EQ(call(&Table::GetOutputExtension, kProvider, kAnswerBytes), kFailed);
 
     const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0), video = app.Surface(sim::kNv12, 235);
     ASSERT_EQ(app.Blit(app.Output(screen), {app.Input(video)}), 0u);
-    EXPECT_EQ(told.count, 31u) << "what runs for the blit";
-    EXPECT_EQ(told.device, table.At<uint32_t>(20));
+    EXPECT_EQ(told.count, 31u) << "the number of features";
+    EXPECT_EQ(told.device, table.At<uint32_t>(kDeviceNumber));
     EXPECT_EQ(told.processor, 0u) << "the first processor";
 }
 
 /// Pictures without a stream alpha are opaque, whatever their own alpha channel says, and however much they
 /// are downscaled.
-TEST(VideoProcessor, ShowsPicturesWithoutAStreamsAlphaOpaque) {
+TEST(VideoProcessor, IgnoresThePixelsAlphaWithoutAStreamAlpha) {
     constexpr int32_t kSide = 50;
     constexpr uint32_t kSeen = 0x806020;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
@@ -1035,9 +1087,9 @@ TEST(VideoProcessor, ShowsPicturesWithoutAStreamsAlphaOpaque) {
                 std::ranges::copy(std::as_bytes(std::span(row)), app.device.View(picture).Row(0, y).begin());
             const HostRect all{0, 0, static_cast<int32_t>(side), static_cast<int32_t>(side)},
                 window{0, 0, kSide, kSide};
-            app.Set(&Table::SetSourceRect, 0u, 1, &all);
-            app.Set(&Table::SetDestinationRect, 0u, 1, &window);
-            app.Set(&Table::SetTargetRect, 1, &window);
+            app.Set(&Table::SetSourceRect, kStream0, kOn, &all);
+            app.Set(&Table::SetDestinationRect, kStream0, kOn, &window);
+            app.Set(&Table::SetTargetRect, kOn, &window);
             EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(picture)}), 0u);
             uint32_t pixel = 0;
             std::memcpy(&pixel, &app.device.View(screen).Row(0, 20)[size_t{4} * 30], sizeof(pixel));
