@@ -8,10 +8,10 @@
 namespace mmd::first::config_test {
 namespace {
 
-TEST(Config, LetsSettingsDecide) {
+TEST(H264EncoderConfig, FollowsTheSettingsForStreamKindsAndRecordings) {
     struct Case {
         decltype(sim::HostDescription::settings) settings;
-        uint32_t modes;
+        uint32_t modes;  ///< a bit for each kind of stream: 2 has temporal layers
         bool plays, records;
     };
     const Case cases[] = {
