@@ -17,15 +17,15 @@ namespace {
 using encode_test::kCodecs;
 using encode_test::PropertyFilm;
 
-/// The 32-bit values of a packet that aren't 0, by their index.
+/// The 32-bit values of a packet that aren't 0, by their index: {1, 320} means that the second value is 320.
 using Words = std::map<size_t, uint32_t>;
-constexpr uint32_t kMinus1 = UINT32_MAX, kMinus4 = UINT32_MAX - 3;
+constexpr uint32_t kMinus1 = UINT32_MAX, kMinus4 = UINT32_MAX - 3;  // signed values
 
 struct Engine {
     const char* name;
     const PropertyFilm::Codec& codec;
     sim::Chip chip;
-    std::map<uint32_t, Words> packets;  ///< by type
+    std::map<uint32_t, Words> packets;  ///< expected packets by type
 };
 
 /// Sets properties that all engines get in the same fields.
@@ -59,6 +59,8 @@ void Choose(sim::PropertyEncoder& encoder) {
         for (const auto& [id, value] : ofH264) EXPECT_EQ(encoder.Set(id, value), 0u) << id;
     }
 }
+
+// Packets with these properties, which several engines have.
 const Words kMethod{{0, 1}, {1, 5}};
 const Words kRate{{0, 1'000'000}, {1, 2'000'000}, {2, 50}, {3, 3}, {4, 3'000'000}, {5, 60'000}, {6, 120'000}};
 const Words kQuantizer{{0, 27}, {1, 11}, {2, 41}, {3, 90'000}, {6, 1}};
@@ -68,9 +70,14 @@ const Words kHevcDeblocking{{2, kMinus1}, {3, 2}, {4, 3}, {5, kMinus4}};
 const Words kH264Options{{0, 1}, {2, 2}, {3, 1}, {4, 1}, {5, 100}, {6, 41}};
 const Words kH264Deblocking{{1, kMinus1}, {2, 2}};
 
-// The second picture, and the index at which engines keep it.
+// The second picture: that it is predicted, its size in bytes, both pitches, and the index at which engines
+// keep it.
 const Words kPicture{{0, 1}, {1, 115'200}, {6, 512}, {7, 256}, {10, 1}};
 
+// Types of packets: 3 picture size, 6 to 8 rate control and quantisers, from 0x100001 on settings of HEVC,
+// from 0x200001 on those of H.264. The first encode engine has 11 picture, 13 reference buffers, 14 output
+// buffer, 16 buffer for reports; later ones 15, 17, 18 and 21. The decode engine numbers them in another way:
+// 6, 7, 14 or 15 settings of HEVC, 8 to 10 rate control, from 12 on the picture and the buffers.
 const Engine kEngines[] = {
     {"first encode engine, H.264",
      kCodecs[1],
@@ -202,7 +209,7 @@ const Engine kEngines[] = {
       {19, {{2, 460'800}}},
       {20, {{2, 8}}}}}};
 
-TEST(EnginePackets, HaveTheirWordsWhereEachEngineLooks) {
+TEST(EncodeEnginePackets, HaveEachSettingAtTheOffsetThatTheEngineExpects) {
     for (const auto& [name, codec, chip, expected] : kEngines) {
         SCOPED_TRACE(name);
         sim::Testbed bed({.chip = chip, .settings = {{"HevcEncEnable", "1"}}});
@@ -216,13 +223,13 @@ TEST(EnginePackets, HaveTheirWordsWhereEachEngineLooks) {
         for (const auto& [type, words] : expected) {
             std::vector<Words> found;
             for (const std::vector<uint32_t>& payload : packets[type]) {
-                Words& told = found.emplace_back();
+                Words& values = found.emplace_back();
                 for (size_t i = 0; i < payload.size(); ++i) {
-                    if (payload[i] != 0) told[i] = payload[i];
+                    if (payload[i] != 0) values[i] = payload[i];
                 }
             }
             EXPECT_TRUE(std::ranges::count(found, words) != 0)
-                << std::hex << type << " is " << testing::PrintToString(found);
+                << "packet " << std::hex << type << " has " << testing::PrintToString(found);
         }
     }
 }
