@@ -252,7 +252,7 @@ template <typename Film>
 void EncodeThroughRefusal(Film& film, sim::FaultPlan& faults, sim::Callback callback, int after,
                           int pictures) {
     ASSERT_EQ(film.Add(), 0u);
-    faults.Fail(callback, 1, after);
+    faults.Fail(callback, /*times=*/1, after);
     for (int i = 0; i < pictures; ++i) film.Add();
     while (faults.TakeFailure(callback)) {
     }

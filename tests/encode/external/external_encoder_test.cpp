@@ -76,6 +76,8 @@ struct Application {
     std::unique_ptr<InterfaceHandler> interface = InterfaceHandler::Create(device, kExternal);
 };
 
+/// Each submission references a surface. The host must get it with the value that the application has given,
+/// and the callback the number of each finished submission.
 TEST(ExternalEncoderInterface, SubmitsCommandsAndReportsWhenTheyAreDone) {
     Application application(sim::kChip142);
     std::atomic<uint64_t> done = 0;
@@ -145,7 +147,7 @@ TEST(ExternalEncoderInterface, ReportsCommandsAsDoneAlthoughTheHostRefusesLocks)
     ASSERT_NE(session, 0u);
     ApplicationRecord submission = application.Submission();
     // The first lock, with which the commands are written, succeeds.
-    application.bed.faults.Fail(sim::Callback::LockAllocation, 3, 1);
+    application.bed.faults.Fail(sim::Callback::LockAllocation, /*times=*/3, /*after=*/1);
     ASSERT_EQ(application.Call(kSubmit, reinterpret_cast<const void*>(session), submission.Address()), 0u);
     encode_test::AwaitCount(done, 1);
     EXPECT_EQ(done, 1u);
@@ -186,6 +188,8 @@ uint32_t WriteCommands(uint32_t picture, uint32_t* commands) {
     return 16;
 }
 
+/// The application has the driver load its encoder library, lets that write commands, and submits them. They
+/// must reach the GPU unchanged.
 TEST(ExternalEncoderInterface, LoadsTheEncoderLibraryAndSubmitsItsCommands) {
     constexpr const char* kLibrary = "vyrenc64.dll";
     platform::Machine machine;
@@ -243,6 +247,7 @@ TEST(LibraryInterface, LoadsTheLibraryOnlyIfItIsInstalled) {
     }
 }
 
+/// GPUs of family 141 encode on their decode engine, which these commands can't reach.
 TEST(ExternalEncoderInterface, RefusesSessionsOnGpusWithoutAnEncodeEngine) {
     Application old(sim::kChip141);
     std::array<uint32_t, 32> report{};

@@ -8,6 +8,8 @@
 namespace mmd::first::config_test {
 namespace {
 
+/// Settings can remove kinds of streams, or the whole encoder. Playing recorded streams excludes making
+/// recordings.
 TEST(H264EncoderConfig, FollowsTheSettingsForStreamKindsAndRecordings) {
     struct Case {
         decltype(sim::HostDescription::settings) settings;

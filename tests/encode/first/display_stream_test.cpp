@@ -10,6 +10,7 @@
 #include "encode/film.h"
 #include "encode/first/displays/display_tables.h"
 #include "encode/first/engine/stream_filling.h"
+#include "encode/first/record_fields.h"
 #include "encode/first/settings/config.h"
 #include "encode/first/transport_reader.h"
 #include "encode/framework/interface_handler.h"
@@ -28,15 +29,21 @@ namespace {
 
 using encode_test::SumOfSection;
 using encode_test::TransportReader;
+using encode_test::record_fields::kCount;
+using encode_test::record_fields::kRecord;
+using encode_test::record_fields::kValue;
 using sim::ApplicationRecord;
+
+/// Offsets in a command's record.
+enum CommandField : size_t { kNumber = 0, kSession = 8, kStatus = 16, kInput = 24, kOutput = 32 };
 
 /// The commands and records with which an application uses a display's session: those for displays, or those
 /// for other sessions.
 struct Language {
-    uint32_t start, getOutputs, release, destroy;
-    uint32_t recordBytes;
-    size_t data, size;  // offsets of an output's data and size in its record
-    size_t type = 0;    // offset of its type, if the record has one
+    uint32_t start, getOutputs, release, destroy;  // commands
+    uint32_t recordBytes;                          // of an output
+    size_t data, size;                             // offsets of an output's data and size in its record
+    size_t type = 0;                               // offset of its type, if the record has one
 };
 constexpr Language kOfDisplays{.start = 54,
                                .getOutputs = 57,
@@ -50,13 +57,13 @@ constexpr Language kOfAll{
     .start = 7, .getOutputs = 15, .release = 16, .destroy = 6, .recordBytes = 56, .data = 16, .size = 24};
 
 constexpr uint32_t kWidth = 640, kHeight = 480;     // of the display
-constexpr uint32_t kLargePictureBytes = 1'800'000;  // the largest picture that the engine can produce
+constexpr uint32_t kLargePictureBytes = 1'800'000;  // of a picture, almost as many as the engine allows
 
 /// An application that encodes the contents of a display.
 class DisplayFilm {
 public:
-    static constexpr uint32_t kPackets = 1,
-                              kVideoAlone = 4;  // kinds of output: transport packets, or plain H.264
+    // Kinds of output: video and audio in transport packets, or plain H.264.
+    static constexpr uint32_t kPackets = 1, kVideoAlone = 4;
 
     DisplayFilm(GpuDevice& device, uint32_t width, uint32_t height, const Language& language = kOfDisplays,
                 uint32_t kind = kVideoAlone)
@@ -65,7 +72,7 @@ public:
         // Offsets in the display's record.
         constexpr size_t kFlavour = 12, kDisplayWidth = 16, kDisplayHeight = 20, kProfile = 24, kLevel = 28,
                          kRateNumerator = 32, kRateDenominator = 36, kKind = 44;
-        ApplicationRecord version(12, {{8, 0x60000}});  // version 6
+        ApplicationRecord version(12, {{kValue, 0x60000}});  // version 6
         Call(kExchangeVersions, version);
         ApplicationRecord display(72, {{kFlavour, DisplayStream::kSecond},
                                        {kDisplayWidth, width},
@@ -87,27 +94,30 @@ public:
 
     /// Encodes the next picture.
     uint32_t Add() {
-        ApplicationRecord request(16, {{8, 1}});
+        ApplicationRecord request(16, {{kValue, 1}});
         return Call(language_.start, request);
     }
     /// Sets a constant bit rate, in bits per second. It limits the size of the pictures.
     uint32_t SetConstantRate(uint32_t bits) {
         constexpr uint32_t kSetParameters = 53, kConstant = 3;
-        constexpr size_t kMethod = 20, kBitRate = 24, kPeakBitRate = 28, kPeriod = 32;  // offsets
+        constexpr size_t kMethod = 20, kBitRate = 24, kPeakBitRate = 28,
+                         kPeriod = 32;   // offsets in the settings
+        constexpr size_t kSettings = 8;  // offset of their address
         ApplicationRecord rate(100,
                                {{kMethod, kConstant}, {kBitRate, bits}, {kPeakBitRate, bits}, {kPeriod, 60}}),
             in(24);
-        return Call(kSetParameters, in.Put(8, rate.Address()));
+        return Call(kSetParameters, in.Put(kSettings, rate.Address()));
     }
     /// Fetches and releases the outputs that are ready, `most` at once.
     void Collect(uint32_t most = 4) {
-        ApplicationRecord records(language_.recordBytes * most), in(24, {{8, most}}), release(12);
+        ApplicationRecord records(language_.recordBytes * most), in(24, {{kCount, most}}), release(12);
+        constexpr size_t kPicture = 8;  // offset of the picture's number in an output's record
         for (uint32_t i = 0; i < most; ++i) {
             records.Put(size_t{i} * language_.recordBytes, language_.recordBytes);
         }
-        out_.Put(16, records.Address());
+        out_.Put(kRecord, records.Address());
         ASSERT_EQ(Call(language_.getOutputs, in), 0u);
-        const uint32_t count = out_.Get(8);
+        const uint32_t count = out_.Get(kCount);
         for (uint32_t i = 0; i < count; ++i) {
             const size_t record = size_t{i} * language_.recordBytes;
             const auto* const data = records.Get<const std::byte*>(record + language_.data);
@@ -115,11 +125,11 @@ public:
                 language_.type != 0 && records.Get(record + language_.type) == kSecondOutput;
             sim::ByteList& to = isSecond ? sound : stream;
             to.insert(to.end(), data, data + records.Get(record + language_.size));
-            const bool isLast =
-                i + 1 == count || records.Get(record + language_.recordBytes + 8) != records.Get(record + 8);
+            const bool isLast = i + 1 == count || records.Get(record + language_.recordBytes + kPicture) !=
+                                                      records.Get(record + kPicture);
             if (!isLast) continue;  // both outputs of a picture have its number
             ++(records.Get(record + offsetof(EncodeDisplayOutput, status)) == kLost ? lost : pictures);
-            EXPECT_EQ(Call(language_.release, release.Put(8, records.Get(record + 8))), 0u);
+            EXPECT_EQ(Call(language_.release, release.Put(kValue, records.Get(record + kPicture))), 0u);
         }
     }
 
@@ -136,11 +146,11 @@ private:
     static constexpr uint32_t kSecondOutput = 5, kLost = 2;
 
     uint32_t Call(uint32_t number, const void* in) {
-        ApplicationRecord command(40, {{0, number}});
-        command.Put(8, display_).Put(24, in).Put(32, out_.Address());
+        ApplicationRecord command(40, {{kNumber, number}});
+        command.Put(kSession, display_).Put(kInput, in).Put(kOutput, out_.Address());
         interface_->Execute(ClientRecord(command.Address()), {});
-        if (number == kCreate) display_ = command.Get<uint64_t>(8);
-        return command.Get(16);
+        if (number == kCreate) display_ = command.Get<uint64_t>(kSession);
+        return command.Get(kStatus);
     }
 
     const Language language_;
@@ -169,7 +179,7 @@ TEST(WirelessDisplayEncoder, EncodesThePicturesThatTheDisplayShows) {
         encode_test::UseOldDisplayEngine(bed.recordB);
         DisplayFilm film(*bed.OpenDx9().Library(), kWidth, kHeight);
         ASSERT_EQ(film.result, 0u);
-        if (refused != 0) bed.faults.Fail(sim::Callback::AcquireCommandBuffer, 1, refused);
+        if (refused != 0) bed.faults.Fail(sim::Callback::AcquireCommandBuffer, /*times=*/1, refused);
         size_t accepted = 0;
         for (uint32_t picture = 0; picture < 20; ++picture) {
             accepted += film.Add() == 0;
@@ -242,6 +252,8 @@ TEST(WirelessDisplayEncoder, KeepsLargePicturesUntilTheApplicationFetchesThem) {
             }
 }
 
+/// Small pictures follow while large ones still wait in the output buffer, so the space for them can't be
+/// estimated by the latest bit rate alone.
 TEST(WirelessDisplayEncoder, DoesNotOverwriteLargePicturesWithLaterSmallOnes) {
     sim::Testbed bed({.settings = {{"QorNumFeedbackH264Display", "64"}}});
     encode_test::UseOldDisplayEngine(bed.recordB);
@@ -321,12 +333,13 @@ TEST(WirelessDisplayEncoder, ReportsAFailedPictureAsLostWhenNewSettingsFollow) {
     auto& [bed, engine, film] = display;
     ASSERT_EQ(film.Add(), 0u);
     ASSERT_EQ(film.SetConstantRate(1'000'000), 0u);
-    engine.GiveNothing(true, 1);
+    engine.GiveNothing(true, /*fault=*/1);
     bed.gpu.Release();
     film.Collect();
     EXPECT_EQ(film.lost, 1u);
 }
 
+/// After the loss, the next picture must be decodable on its own.
 TEST(WirelessDisplayEncoder, ReportsPicturesDroppedByTheHostAsLost) {
     sim::Testbed bed;
     encode_test::UseOldDisplayEngine(bed.recordB);
@@ -334,7 +347,7 @@ TEST(WirelessDisplayEncoder, ReportsPicturesDroppedByTheHostAsLost) {
     ASSERT_EQ(film.Add(), 0u);
     film.Collect();
     // The host drops 40 pictures, more than the engine can report.
-    bed.faults.Fail(sim::Callback::CommitCommandBuffer, 1000);
+    bed.faults.Fail(sim::Callback::CommitCommandBuffer, /*times=*/1000);
     for (int i = 0; i < 40; ++i) EXPECT_EQ(film.Add(), 0u);
     while (bed.faults.TakeFailure(sim::Callback::CommitCommandBuffer)) {
     }
@@ -351,7 +364,7 @@ TEST(WirelessDisplayEncoder, KeepsUnfetchedPicturesWhenLaterOnesAreLost) {
     encode_test::UseOldDisplayEngine(bed.recordB);
     DisplayFilm film(*bed.OpenDx9().Library(), kWidth, kHeight);
     for (int i = 0; i < 3; ++i) ASSERT_EQ(film.Add(), 0u);
-    bed.faults.Fail(sim::Callback::CommitCommandBuffer, 2);
+    bed.faults.Fail(sim::Callback::CommitCommandBuffer, /*times=*/2);
     for (int i = 0; i < 2; ++i) ASSERT_EQ(film.Add(), 0u);
     ASSERT_EQ(film.SetConstantRate(100'000'000), 0u);
     ASSERT_EQ(film.Add(), 0u);
@@ -421,6 +434,7 @@ TEST(WirelessDisplayEncoder, ReturnsEachPictureOnceOrReportsItAsLostInRandomSess
     }
 }
 
+/// Without colours in the VUI, players would guess them by the size, each in its own way.
 TEST(WirelessDisplayEncoder, SignalsBt601ForSmallAndBt709ForLargeDisplays) {
     constexpr uint32_t kBt709 = 1, kBt601 = 6;  // matrix_coefficients
     for (const auto& [width, height, matrix] : {std::tuple(640u, 480u, kBt601), {1280u, 720u, kBt709}}) {
@@ -445,13 +459,14 @@ TEST(WirelessDisplayEncoder, SignalsBt601ForSmallAndBt709ForLargeDisplays) {
 TEST(WirelessDisplayEncoder, CanBeCreatedIfTheLibraryReportsItAsSupported) {
     const auto isOffered = [](GpuDevice& device) {
         constexpr uint32_t kQuery = 25, kDisplays = 3, kYes = 1;
-        constexpr uint32_t kFirstH264 = 101;         // the encoder's interface
-        constexpr size_t kInput = 24, kOutput = 32;  // offsets of the records' addresses in a command
-        ApplicationRecord in(24, {{8, kDisplays}}), answer(12), out(16), command(40, {{0, kQuery}});
-        out.Put(8, answer.Address());
+        constexpr uint32_t kFirstH264 = 101;  // the encoder's interface
+        constexpr size_t kAnswer = 8;
+        ApplicationRecord in(24, {{kValue, kDisplays}}), answer(12), out(16),
+            command(40, {{kNumber, kQuery}});
+        out.Put(kAnswer, answer.Address());
         command.Put(kInput, in.Address()).Put(kOutput, out.Address());
         InterfaceHandler::Create(device, kFirstH264)->Execute(ClientRecord(command.Address()), {});
-        return answer.Get(8) == kYes;
+        return answer.Get(kValue) == kYes;
     };
     for (const bool hasOldEngine : {false, true}) {
         sim::Testbed bed;
@@ -592,7 +607,7 @@ TEST(WirelessDisplayEncoder, SharesAMemoryBufferWithTheKernelModeDriver) {
             if (refused == kShare) {  // all commands but `kSize` fail, whose record has 20 bytes
                 bed.faults.Reply(kEscape, [](std::span<const std::byte> in, std::span<std::byte> out) {
                     if (in.size() != 20) return 1u;
-                    out[9] = std::byte{16};  // 4 KiB
+                    out[9] = std::byte{16};  // the second byte of the size: 4 KiB
                     return 0u;
                 });
             }
@@ -628,6 +643,8 @@ TEST(WirelessDisplayEncoder, SharesAMemoryBufferWithTheKernelModeDriver) {
     }
 }
 
+/// An application may start a display's stream and fetch its outputs with the commands that it uses for other
+/// streams.
 TEST(WirelessDisplayEncoder, AcceptsTheCommandsOfOrdinaryH264Streams) {
     sim::Testbed bed;
     encode_test::UseOldDisplayEngine(bed.recordB);

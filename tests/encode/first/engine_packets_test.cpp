@@ -64,8 +64,8 @@ TEST(H264EnginePackets, HaveTheFieldsOfStreamsAndPicturesAtPublishedOffsets) {
         // 10 and 11: macroblocks in a slice and in an intra refresh, 22: references
         {kPictureSettings,
          {{{10, 320}, {11, 320}, {15, 12}, {18, 64}, {21, 1}, {22, 2}, {23, 1}, {24, 1}, {25, 1}}}},
-        // 0: a variable rate, 1 and 2: bits per second and its peak, 3 / 9: pictures per second,
-        // 13 and 14: bits per picture
+        // 0: a variable rate, 1 and 2: bits per second and its peak, 3 / 9: pictures per second, 13 and 14:
+        // bits per picture
         {kRateSettings,
          {{{0, 4},
            {1, 10'000'000},
@@ -109,8 +109,7 @@ TEST(H264EnginePackets, HaveTheFieldsOfStreamsAndPicturesAtPublishedOffsets) {
         {kPictureTiming, {{{1, 3000}, {4, 1}, {7, 0x100}}}},
         {kRegions, {{{4, 1}, {8, 20}, {9, 20}, {14, 15}, {15, 15}}}},
         // An IDR picture and a P picture. 16: type, 17: IDR, 20: reference; 54 to 58: reference picture; 71
-        // and
-        // 72: where the reconstructed picture is stored; 78 to 80: numbers; 81 and 82: upcoming I and P
+        // and 72: where the reconstructed picture is stored; 78 to 80: numbers; 81 and 82: upcoming I and P
         // pictures
         {kPicture,
          {{{0, 17},     {2, 204'800}, {11, 244},   {12, 512},   {13, 512},     {14, 0x01010000},

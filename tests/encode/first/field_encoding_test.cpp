@@ -105,28 +105,30 @@ TEST(H264FieldEncoding, OutputsBothFieldsOfAFrameTogetherInRandomSessions) {
                                                              {kBFrames, bFrames}});
         };
         ASSERT_EQ(fields.encoder.SetParameters(VideoEncoder::kPictures, settings()), 0u);
-        for (int i = 0; i < 40; ++i) {
+        constexpr int kFields = 40;
+        for (int i = 0; i < kFields; ++i) {
+            const bool isLast = i == kFields - 1;
             constexpr Type kTypes[] = {Type::Disposable, Type::I, Type::P, Type::Idr};
             const Type type = dice.Chance(80) ? Type::Automatic : kTypes[dice.Up(3)];
             if (refuses && dice.Chance(20)) {
                 using enum sim::Callback;
                 constexpr std::array kCalls{AcquireCommandBuffer, AddAllocationRefEx2, DeviceFromHandle,
                                             LockAllocation};
-                bed.faults.Fail(kCalls[dice.Up(3)], 1, static_cast<int>(dice.Up(8)));
+                bed.faults.Fail(kCalls[dice.Up(3)], /*times=*/1, static_cast<int>(dice.Up(8)));
             }
             fields.reconstructed = dice.Chance(40) ? reconstructed : sim::SurfaceHandle{};
-            uint32_t status = fields.Add(type, i == 39);
+            uint32_t status = fields.Add(type, isLast);
             if (status != 0 && fields.reconstructed.resource != 0) {
                 // A non-reference field can't be reconstructed.
                 fields.reconstructed = {};
-                if (!refuses && i % 2 != 0 && i != 39 && dice.Chance(50)) {
+                if (!refuses && i % 2 != 0 && !isLast && dice.Chance(50)) {
                     fields.SkipField();
                     continue;
                 }
-                status = fields.Add(type, i == 39);
+                status = fields.Add(type, isLast);
             }
             for (int again = 0; refuses && status != 0 && again < 4; ++again)
-                status = fields.Add(type, i == 39);
+                status = fields.Add(type, isLast);
             ASSERT_EQ(status, 0u) << i;
             if (dice.Chance(10)) {
                 const uint32_t result = fields.encoder.SetParameters(VideoEncoder::kPictures, settings());
@@ -223,7 +225,8 @@ TEST(H264FieldEncoding, LosesOnlyOneFrameWhenTheHostDropsAField) {
     Fields fields(bed.OpenDx9());
     for (int i = 0; i < 10; ++i) {
         if (i == 4)
-            bed.faults.Fail(sim::Callback::CommitCommandBuffer, 1, 2);  // drops the field, not its copy
+            bed.faults.Fail(sim::Callback::CommitCommandBuffer, /*times=*/1,
+                            /*after=*/2);  // drops the field, not its copy
         ASSERT_EQ(fields.Add(VideoEncoder::Type::P), 0u);
     }
     EXPECT_EQ(fields.coded.size(), 8u) << "both fields of the frame are lost, but no others";
@@ -239,7 +242,8 @@ TEST(H264FieldEncoding, SendsSettingsAgainAfterALossIsNoticedBetweenTwoFields) {
             ApplicationRecord(kPictureSettingsBytes, {{kFlags, kHasBFrames}, {kCabac, 1}, {kBFrames, 2}})),
         0u);
     for (int i = 0; i < 4; ++i) ASSERT_EQ(fields.Add(), 0u);
-    bed.faults.Fail(sim::Callback::CommitCommandBuffer, 1, 2);  // drops the field, not its copy
+    bed.faults.Fail(sim::Callback::CommitCommandBuffer, /*times=*/1,
+                    /*after=*/2);  // drops the field, not its copy
     ASSERT_EQ(fields.Add(), 0u);
     const auto before = CountSettings(bed);
     for (int i = 0; i < 7; ++i) ASSERT_EQ(fields.Add(), 0u);
@@ -370,7 +374,8 @@ TEST(H264FieldEncoding, ReportsBothFieldsOfALostIdrFrameAsLost) {
     std::vector<std::pair<uint32_t, uint32_t>> outputs;  // status and type
     for (int i = 0; i < 8; ++i) {
         if (i == 4)
-            bed.faults.Fail(sim::Callback::CommitCommandBuffer, 1, 2);  // drops the field, not its copy
+            bed.faults.Fail(sim::Callback::CommitCommandBuffer, /*times=*/1,
+                            /*after=*/2);  // drops the field, not its copy
         using enum VideoEncoder::Part;
         const auto type = i == 4 ? VideoEncoder::Type::Idr : VideoEncoder::Type::Automatic;
         EXPECT_EQ(encoder.Encode(surface, {.type = type, .part = i % 2 == 0 ? TopField : BottomField}), 0u);

@@ -22,6 +22,8 @@ struct Coded final : PictureSink {
                                           // and P of an intra refresh
 };
 
+/// Three frames with two fields each, of which the second one waits as a B frame. The stream ends with the
+/// third frame, to which the B frame refers.
 TEST(GopManager, CodesBothFieldsOfTheLastFrameBeforeTheDelayedBFields) {
     Coded coded;
     GopManager manager(
@@ -135,6 +137,7 @@ struct Decoder final : PictureSink {
     size_t most = 0;                 // most frames that were in the DPB
 };
 
+/// The session has three reference frames, also while B frames need a second one.
 TEST(GopManager, NeverKeepsMoreReferencesThanTheDecodersDpbHolds) {
     // Codes 20 frames. From the tenth on, the number of B frames or the types change. Returns the size of the
     // fullest DPB.

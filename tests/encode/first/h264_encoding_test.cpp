@@ -139,18 +139,23 @@ TEST(H264Encoder, SubmitsNoPairsOfPicturesToASingleEngineInstance) {
     EXPECT_TRUE(film.ShowsAll());
 }
 
+/// B frames are coded after the frame that follows them. Decoders must restore the order.
 TEST(H264Encoder, EncodesBFramesThatDecodeInDisplayOrder) {
     for (const uint32_t bFrames : {1, 2, 5}) {
         SCOPED_TRACE(testing::Message() << bFrames << " B frames");
         Testbed bed;
         StreamFilm film(bed.OpenDx9());
-        ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, PictureSettings(0, bFrames)), 0u);
+        ASSERT_EQ(
+            film.encoder.SetParameters(VideoEncoder::kPictures, PictureSettings(/*idrPeriod=*/0, bFrames)),
+            0u);
         for (int i = 0; i < 17; ++i) ASSERT_EQ(film.Add(), 0u) << i;
         EXPECT_TRUE(film.ShowsAll());
         EXPECT_GT(std::ranges::count(film.types, uint32_t{kBPicture}), 5);
     }
 }
 
+/// Pictures of a temporal layer may refer to lower layers only. Some pictures also become long-term
+/// references.
 TEST(H264Encoder, OutputStaysDecodableWithoutTheUpperTemporalLayers) {
     for (const auto& [layers, longTerm] :
          {std::pair{1u, 0u}, {2u, 0u}, {3u, 0u}, {4u, 0u}, {2u, 1u}, {3u, 1u}, {4u, 1u}, {4u, 2u}}) {
@@ -188,8 +193,9 @@ TEST(H264Encoder, OutputStaysDecodableWithoutDisposablePictures) {
         kPictureSettingsBytes,
         {{kFlags, kHasPicOrderCntType}, {kCabac, 1}, {kPicOrderCntType, kFromFrameNumbers}});
     // Expected are the pictures that remain of 30: with B frames, these are dropped, too.
-    for (const auto& [settings, remaining] :
-         {std::pair{PictureSettings(0, 0), 16u}, {PictureSettings(0, 2), 9u}, {inOrder, 23u}}) {
+    for (const auto& [settings, remaining] : {std::pair{PictureSettings(/*idrPeriod=*/0, /*bFrames=*/0), 16u},
+                                              {PictureSettings(/*idrPeriod=*/0, /*bFrames=*/2), 9u},
+                                              {inOrder, 23u}}) {
         SCOPED_TRACE(testing::Message() << remaining << " remaining pictures");
         Testbed bed;
         StreamFilm film(bed.OpenDx9());
@@ -232,6 +238,7 @@ void EncodeRandomRequests(Device& device, sim::Gpu& gpu, encode_test::Dice& dice
     EXPECT_TRUE(bFrames == 0 ? film.ShowsAll() : film.HasAll());
 }
 
+/// Picture types, long-term references and B frames are chosen at random, on Direct3D 9 and 11.
 TEST(H264Encoder, OutputsEachAcceptedPictureOfRandomRequests) {
     const auto [first, end] = encode_test::RandomSeeds(40);
     for (uint32_t seed = first; seed < end && !HasFailure(); ++seed) {
@@ -297,17 +304,18 @@ TEST(H264Encoder, OutputsEachAcceptedPictureWhenADirect3D9CallbackFails) {
                 Testbed bed;
                 StreamFilm film(bed.OpenDx9(), {.width = kWidth, .height = kHeight, .layers = layers});
                 const auto settings =
-                    layers == 0 ? PictureSettings(0, bFrames)
+                    layers == 0 ? PictureSettings(/*idrPeriod=*/0, bFrames)
                                 : sim::ApplicationRecord(kLayerSettingsBytes, {{kHighestLayer, layers - 1}});
                 const auto item = layers == 0 ? VideoEncoder::kPictures : VideoEncoder::kLayers;
                 ASSERT_EQ(film.encoder.SetParameters(item, settings), 0u);
-                encode_test::EncodeThroughRefusal(film, bed.faults, callback, after, 10);
+                encode_test::EncodeThroughRefusal(film, bed.faults, callback, after, /*pictures=*/10);
                 if (HasFailure()) return;
             }
         }
     }
 }
 
+/// Each callback fails once, after none to seven successful calls.
 TEST(H264Encoder, OutputsEachAcceptedPictureWhenADirect3D11CallbackFails) {
     using enum sim::Callback;
     for (const uint32_t bFrames : {0, 2}) {
@@ -317,9 +325,9 @@ TEST(H264Encoder, OutputsEachAcceptedPictureWhenADirect3D11CallbackFails) {
                 SCOPED_TRACE(sim::NameOf(callback) + " after " + std::to_string(after));
                 Testbed bed;
                 StreamFilm film(bed.OpenDx11());
-                const auto settings = PictureSettings(0, bFrames);
+                const auto settings = PictureSettings(/*idrPeriod=*/0, bFrames);
                 ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
-                encode_test::EncodeThroughRefusal(film, bed.faults, callback, after, 10);
+                encode_test::EncodeThroughRefusal(film, bed.faults, callback, after, /*pictures=*/10);
                 if (HasFailure()) return;
             }
         }
@@ -334,7 +342,7 @@ TEST(H264Encoder, EncodesPicturesInPairsOnTwoEngineInstances) {
                                   {"QorForceDualTaskSubmitStart", "1"},
                                   {"QorForceDualTaskSubmitEnd", "24"}}});
         StreamFilm film(bed.OpenDx9(), {.width = kWidth, .height = kHeight, .layers = layers});
-        const auto settings = layers == 0 ? PictureSettings(0, 2)
+        const auto settings = layers == 0 ? PictureSettings(/*idrPeriod=*/0, /*bFrames=*/2)
                                           : sim::ApplicationRecord(kLayerSettingsBytes, {{kHighestLayer, 3}});
         const auto item = layers == 0 ? VideoEncoder::kPictures : VideoEncoder::kLayers;
         ASSERT_EQ(film.encoder.SetParameters(item, settings), 0u);
@@ -345,6 +353,8 @@ TEST(H264Encoder, EncodesPicturesInPairsOnTwoEngineInstances) {
     }
 }
 
+/// The engine stops after one more picture, and ignores all tasks until the library tells it to continue. The
+/// library must submit the missing ones again.
 TEST(H264Encoder, LosesNoPictureWhenTheEngineStopsAndIsRestarted) {
     struct Case {
         const char* instances;
@@ -376,6 +386,8 @@ TEST(H264Encoder, EncodesPicturesWhoseSurfaceIsDestroyedDirectlyAfterTheCall) {
     }
 }
 
+/// The application closes the session while five pictures are pending on a GPU that makes no progress.
+/// Another session must work later.
 TEST(H264Encoder, EndsTheSessionAlthoughTheEngineHangs) {
     Testbed bed;
     sim::Dx9Device& dx9 = bed.OpenDx9();
@@ -407,6 +419,7 @@ TEST(H264Encoder, ReturnsEmptyOutputsWhenADebugSettingSkipsTheEngine) {
     }
 }
 
+/// With this test setting, applications can use the encoder, but get no outputs.
 TEST(H264Encoder, SubmitsNothingToTheEngineWhenASettingDisablesSubmissions) {
     Testbed bed({.settings = {{"QorDisableTaskSubmission", "1"}}});
     const auto encode = [](auto& device) {
@@ -421,6 +434,7 @@ TEST(H264Encoder, SubmitsNothingToTheEngineWhenASettingDisablesSubmissions) {
     for (const sim::SentWork& work : bed.journal.submissions) EXPECT_NE(work.engine, sim::Engine::Packets);
 }
 
+/// Allocations would cost time in each picture, and could fail in the middle of a recording.
 TEST(H264Encoder, AllocatesNoHeapMemoryPerPicture) {
     Testbed bed;
     sim::Dx9Device& dx9 = bed.OpenDx9();
@@ -431,9 +445,10 @@ TEST(H264Encoder, AllocatesNoHeapMemoryPerPicture) {
         ASSERT_EQ(encoder.Encode(surface), 0u);
         ASSERT_EQ(encoder.Take().size(), 1u);
     };
-    EXPECT_EQ(AllocationsOnceSteady(step, 10, 5), 0u);
+    EXPECT_EQ(AllocationsOnceSteady(step, /*first=*/10, /*rounds=*/5), 0u);
 }
 
+/// Three threads have a device each, and two streams of different sizes on it.
 TEST(H264Encoder, EncodesSeveralStreamsOnSeveralThreads) {
     Testbed bed;
     bed.OpenAdapter();
@@ -451,6 +466,7 @@ TEST(H264Encoder, EncodesSeveralStreamsOnSeveralThreads) {
     threads.emplace_back(encode, &bed.OpenDx11());
 }
 
+/// The callbacks come on a thread of the library, so the test waits for them.
 TEST(H264Encoder, CallsTheApplicationBackAfterEachPicture) {
     Testbed bed;
     std::atomic<int> pictures = 0;
@@ -493,6 +509,7 @@ TEST(H264Encoder, RefusesACallbackIfTheHostHasNoSyncObjects) {
     EXPECT_EQ(encoder.Result(), VideoEncoder::kFailed);
 }
 
+/// Decoders couldn't play such streams, or the engine couldn't encode them.
 TEST(H264Encoder, RefusesInvalidSizesProfilesLevelsAndReferenceCounts) {
     struct Case {
         const char* name;
@@ -511,6 +528,7 @@ TEST(H264Encoder, RefusesInvalidSizesProfilesLevelsAndReferenceCounts) {
     }
 }
 
+/// The application fetches no outputs until the encoder has no more space for them.
 TEST(H264Encoder, IsBusyUntilOutputsAreReleased) {
     Testbed bed;
     sim::Dx9Device& dx9 = bed.OpenDx9();

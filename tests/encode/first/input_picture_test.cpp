@@ -11,6 +11,7 @@
 namespace mmd::first::input_picture_test {
 namespace {
 
+/// The bottom field of a frame consists of its odd lines.
 TEST(EncoderInputPicture, CopyOfAFieldHasOnlyTheLinesOfThatField) {
     constexpr uint32_t kSize = 64;
     SurfaceBed bed({.chip = sim::kChip110});

@@ -117,6 +117,8 @@ sim::ByteList Collect(sim::VideoEncoder& encoder) {
     return stream;
 }
 
+/// For tests of the engine, the library can submit recorded packets and pictures instead of those of the
+/// application. The test writes the files itself.
 TEST(EncoderPlayback, OutputsTheSameBytesAsTheRecordedSession) {
     // Encode six pictures, and restart the stream after the third.
     const Folder folder;

@@ -193,7 +193,8 @@ void EncodeRandomSession(sim::Testbed& bed, Device& device, Dice& dice, const Tr
         if (trouble.lag && dice.Chance(30)) bed.gpu.Release();
         if (trouble.refusals && dice.Chance(15)) {
             const uint32_t which = dice.Up(kOfDx9.size() - 1);
-            bed.faults.Fail(isDx11 ? kOfDx11[which] : kOfDx9[which], 1, static_cast<int>(dice.Up(12)));
+            bed.faults.Fail(isDx11 ? kOfDx11[which] : kOfDx9[which], /*times=*/1,
+                            static_cast<int>(dice.Up(12)));
         }
         if (!isDx11 && trouble.drops && dice.Chance(10)) {
             const auto times = static_cast<int>(1 + dice.Up(2)), after = static_cast<int>(dice.Up(6));
@@ -280,7 +281,7 @@ TEST(H264EncoderUnderFaults, ReportsPicturesDroppedByTheHostAsLost) {
         SCOPED_TRACE(testing::Message() << instances << " engine instances");
         sim::Testbed bed({.settings = {{"QorForceNumInstances", instances}}});
         sim::Dx9Device& dx9 = bed.OpenDx9();
-        bed.faults.Fail(sim::Callback::CommitCommandBuffer, 3);
+        bed.faults.Fail(sim::Callback::CommitCommandBuffer, /*times=*/3);
         VideoEncoder encoder(dx9, {.width = kWidth, .height = kHeight});
         const sim::SurfaceHandle surface = dx9.CreateSurface({.width = kWidth, .height = kHeight});
         using Outputs = std::vector<std::pair<uint32_t, uint32_t>>;  // status and type
@@ -305,7 +306,7 @@ TEST(H264EncoderUnderFaults, ReportsPicturesDroppedByTheHostAsLost) {
         for (int i = 0; i < 20; ++i) ASSERT_EQ(encode(1), Outputs{kP});
         bed.faults.Fail(sim::Callback::CommitCommandBuffer);
         EXPECT_EQ(encode(3), (Outputs{kLostPicture, kIdr, kP})) << "an IDR picture must follow the lost one";
-        bed.faults.Fail(sim::Callback::CommitCommandBuffer, 3);
+        bed.faults.Fail(sim::Callback::CommitCommandBuffer, /*times=*/3);
         EXPECT_EQ(encode(4), (Outputs{kLostPicture, kLostPicture, kIdr, kP}))
             << "the host drops two pictures and the stream's new start";
         bed.faults.Fail(sim::Callback::CommitCommandBuffer);
@@ -316,7 +317,9 @@ TEST(H264EncoderUnderFaults, ReportsPicturesDroppedByTheHostAsLost) {
         EXPECT_EQ(encode(1), Outputs{kP})
             << "no picture refers to a disposable one, so no IDR picture is needed";
         bed.faults.Fail(sim::Callback::CommitCommandBuffer);
-        EXPECT_EQ(encoder.SetParameters(VideoEncoder::kPictures, PictureSettings(0, 0)), 0u);
+        EXPECT_EQ(
+            encoder.SetParameters(VideoEncoder::kPictures, PictureSettings(/*idrPeriod=*/0, /*bFrames=*/0)),
+            0u);
         EXPECT_EQ(encode(2), (Outputs{kIdr, kP})) << "the dropped settings must be sent again";
     }
 }
@@ -397,7 +400,7 @@ TEST(H264EncoderUnderFaults, SendsTheTemporalLayersAtOnceAfterAGpuReset) {
 TEST(H264EncoderUnderFaults, SendsChangedSettingsAfterTheRepeatedStartOfALostStream) {
     sim::Testbed bed;
     sim::Dx9Device& dx9 = bed.OpenDx9();
-    bed.faults.Fail(sim::Callback::CommitCommandBuffer, 3);
+    bed.faults.Fail(sim::Callback::CommitCommandBuffer, /*times=*/3);
     StillEncoder still(dx9);
     ASSERT_EQ(still.Encode().status, kLost);
     EXPECT_EQ(still.encoder.SetParameters(VideoEncoder::kRate, RateSettings(kVariableRate, 30)), 0u);
@@ -468,7 +471,9 @@ TEST(H264Encoder, OutputsAllPicturesWhenTheNumberOfBFramesChanges) {
         sim::Testbed bed;
         StreamFilm film(bed.OpenDx9());
         for (const uint32_t bFrames : {from, to, from}) {
-            ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, PictureSettings(0, bFrames)), 0u);
+            ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures,
+                                                 PictureSettings(/*idrPeriod=*/0, bFrames)),
+                      0u);
             for (int i = 0; i < 5; ++i) ASSERT_EQ(film.Add(), 0u);
         }
         EXPECT_TRUE(film.HasAll()) << from << " to " << to << " B frames";
@@ -502,10 +507,10 @@ TEST(H264EncoderUnderFaults, SwitchesToProtectedReferencesWhenACallbackIsRefused
             StreamFilm film(bed.OpenDx11(), {.width = kWidth, .height = kHeight, .isWireless = true});
             film.endsSurfaces = true;
             const uint32_t bFrames = after % 2 * 2;  // some pictures wait while the references change
-            film.encoder.SetParameters(VideoEncoder::kPictures, PictureSettings(0, bFrames));
+            film.encoder.SetParameters(VideoEncoder::kPictures, PictureSettings(/*idrPeriod=*/0, bFrames));
             for (int i = 0; i < 3; ++i) ASSERT_EQ(film.Add(), 0u);
             film.marksSurfaces = true;
-            bed.faults.Fail(callback, 1, after);
+            bed.faults.Fail(callback, /*times=*/1, after);
             int refused = 0;
             for (int i = 0; i < 4; ++i) refused += film.Add() != 0;
             EXPECT_LT(refused, 2);
@@ -527,7 +532,9 @@ TEST(H264Encoder, RefusesSurfacesThatCannotHoldTheReconstructedPicture) {
         sim::Testbed bed;
         sim::Dx9Device& dx9 = bed.OpenDx9();
         StreamFilm film(dx9);
-        ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, PictureSettings(0, bFrames)), 0u);
+        ASSERT_EQ(
+            film.encoder.SetParameters(VideoEncoder::kPictures, PictureSettings(/*idrPeriod=*/0, bFrames)),
+            0u);
         for (int i = 0; i < 4; ++i) ASSERT_EQ(film.Add(), 0u);
         const sim::SurfaceHandle picture = dx9.CreateSurface({.width = kWidth, .height = kHeight});
         std::vector surfaces{dx9.CreateSurface({.width = kWidth / 2, .height = kHeight / 2})};
@@ -551,7 +558,8 @@ bool EncodeWithoutMemory(Device& device, VideoEncoder::Properties stream, uint32
     stream.onPicture = [](void* context) { ++*static_cast<std::atomic<uint32_t>*>(context); };
     stream.context = &notices;
     StreamFilm film(device, stream);
-    if (bFrames != 0) film.encoder.SetParameters(VideoEncoder::kPictures, PictureSettings(0, bFrames));
+    if (bFrames != 0)
+        film.encoder.SetParameters(VideoEncoder::kPictures, PictureSettings(/*idrPeriod=*/0, bFrames));
     film.endsSurfaces = true;
     film.failingAllocation = nth;
     for (int i = 0; i < 6; ++i) {
@@ -567,6 +575,7 @@ bool EncodeWithoutMemory(Device& device, VideoEncoder::Properties stream, uint32
     return hasFailed;
 }
 
+/// Tries each allocation of the library, in four kinds of streams.
 TEST(H264EncoderUnderFaults, OutputsEachAcceptedPictureWhenAnAllocationFails) {
     const VideoEncoder::Properties plain{.width = kWidth, .height = kHeight};
     VideoEncoder::Properties layers = plain, wireless = plain;
@@ -601,9 +610,9 @@ TEST(H264Encoder, CodesMoreBPicturesInARowThanTheEngineCanReport) {
             SCOPED_TRACE(testing::Message() << "the engine can report " << reports << " - 1 pictures");
             sim::Testbed bed({.settings = {{"QorNumFeedbackH264Full", reports}}});
             StreamFilm film(bed.OpenDx9());
-            ASSERT_EQ(
-                film.encoder.SetParameters(VideoEncoder::kPictures, PictureSettings(0, asksForEach ? 1 : 64)),
-                0u);
+            ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures,
+                                                 PictureSettings(/*idrPeriod=*/0, asksForEach ? 1 : 64)),
+                      0u);
             for (int i = 0; i < 40; ++i)
                 ASSERT_EQ(film.Add({.type = asksForEach && i != 0 ? Type::B : Type::Automatic}), 0u) << i;
             EXPECT_TRUE(film.HasAll());
@@ -618,7 +627,9 @@ TEST(H264Encoder, EncodesPicturesInPairsWithFewReportSlots) {
                                    {"QorForceDualTaskSubmitStart", "1"},
                                    {"QorForceDualTaskSubmitEnd", "20"}}});
     StreamFilm film(bed.OpenDx9());
-    ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, PictureSettings(0, 2)), 0u);
+    ASSERT_EQ(
+        film.encoder.SetParameters(VideoEncoder::kPictures, PictureSettings(/*idrPeriod=*/0, /*bFrames=*/2)),
+        0u);
     for (int i = 0; i < 30; ++i) {
         for (int again = 0; film.Add() != 0; ++again) ASSERT_LT(again, 2) << i;
     }

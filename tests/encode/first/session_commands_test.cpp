@@ -70,8 +70,8 @@ struct Application {
         ApplicationRecord in(16, {{kValue, version << 16}});
         return Run(kExchangeVersions, in);
     }
-    /// Encodes a frame or one of its fields (a `Structure`). If `reconstructed` is set, the engine writes
-    /// the reconstructed picture there.
+    /// Encodes a frame or one of its fields (a `Structure`). If `reconstructed` is set, the engine writes the
+    /// reconstructed picture there.
     uint32_t Encode(uint32_t structure, sim::SurfaceHandle reconstructed = {}) {
         constexpr size_t kStructure = 12;  // offset in the picture's record
         constexpr uint32_t kPictureItem = 1, kInputItem = 2, kReconstructedItem = 5;  // kinds of items
@@ -121,6 +121,8 @@ ApplicationRecord RateSettings(uint32_t bitrate, ApplicationRecord::Words more =
     return record;
 }
 
+/// Only the first picture shows that the application encodes fields. The library then restarts the stream,
+/// and must send the settings again.
 TEST(H264EncoderCommands, KeepTheBitRateWhenAStreamSwitchesToFields) {
     Application application;
     constexpr uint32_t kRate = 3'000'000;
@@ -134,7 +136,7 @@ TEST(H264EncoderCommands, KeepTheBitRateWhenAStreamSwitchesToFields) {
     ASSERT_EQ(application.encoder.SetParameters(VideoEncoder::kRate, keeps), 0u);
     // The host refuses the beginning of the new stream, then its settings.
     for (const int after : {1, 2}) {
-        application.bed.faults.Fail(sim::Callback::AcquireCommandBuffer, 1, after);
+        application.bed.faults.Fail(sim::Callback::AcquireCommandBuffer, /*times=*/1, after);
         EXPECT_EQ(application.Encode(kTopField), VideoEncoder::kFailed);
     }
     for (const uint32_t structure : {kTopField, kBottomField, kTopField, kBottomField})
@@ -192,6 +194,7 @@ TEST(H264EncoderCommands, SelectAnotherMotionSearchForNarrowPictures) {
     EXPECT_EQ(searchKind(160, 128), 2u);
 }
 
+/// Applications up to version 3 request temporal layers by a flag in the record of an ordinary stream.
 TEST(H264EncoderCommands, CreateTemporalLayersForApplicationsOfVersion3) {
     Application application;
     ASSERT_EQ(application.Speak(3), 0u);
@@ -261,7 +264,7 @@ TEST(H264EncoderCommands, RefusePicturesAfterAFailedRestartUntilOneSucceeds) {
     EXPECT_EQ(application.encoder.Take().size(), 2u);
     ASSERT_EQ(restart(1), 0u);
     // The host refuses the second submission: the old stream ends, but the new one doesn't begin.
-    application.bed.faults.Fail(sim::Callback::AcquireCommandBuffer, 1, 1);
+    application.bed.faults.Fail(sim::Callback::AcquireCommandBuffer, /*times=*/1, /*after=*/1);
     EXPECT_EQ(restart(1), VideoEncoder::kFailed);
     EXPECT_EQ(application.Encode(kFrame), VideoEncoder::kFailed);
     EXPECT_EQ(application.Run(kControl, start), VideoEncoder::kFailed);
@@ -293,6 +296,7 @@ TEST(H264EncoderCommands, ChangeTemporalLayersOnlyWhenALayerPatternBegins) {
     EXPECT_EQ(encoder.SetParameters(VideoEncoder::kLayers, marksBase), VideoEncoder::kFailed);
 }
 
+/// Otherwise the application would read settings that the engine has never got.
 TEST(H264EncoderCommands, KeepThePictureSettingsWhenTheHostRefusesNewOnes) {
     Application application;
     const auto pictures = [](uint32_t idrPeriod) {
@@ -301,7 +305,7 @@ TEST(H264EncoderCommands, KeepThePictureSettingsWhenTheHostRefusesNewOnes) {
             {{kFlags, kHasBFrames}, {kCabac, 1}, {kIdrPeriod, idrPeriod}, {kBFrames, 2}});
     };
     ASSERT_EQ(application.encoder.SetParameters(VideoEncoder::kPictures, pictures(40)), 0u);
-    application.bed.faults.Fail(sim::Callback::AcquireCommandBuffer, 1);
+    application.bed.faults.Fail(sim::Callback::AcquireCommandBuffer, /*times=*/1);
     EXPECT_EQ(application.encoder.SetParameters(VideoEncoder::kPictures, pictures(80)),
               VideoEncoder::kFailed);
     EXPECT_EQ(application.Read(kGetPictures, kIdrPeriod), 40u);
@@ -343,6 +347,8 @@ TEST(H264EncoderCommands, ReturnOutputsThroughTheCommandsForDisplaysToo) {
     EXPECT_EQ(application.out.Get(kValue), 0u);
 }
 
+/// Applications can compare it with their picture, to measure the quality. Two fields fill the surface one
+/// after the other.
 TEST(H264EncoderCommands, WriteTheReconstructedPictureIntoTheApplicationsSurface) {
     for (const std::vector<uint32_t>& structures :
          {std::vector<uint32_t>{kFrame}, {kTopField, kBottomField}}) {
@@ -363,6 +369,7 @@ TEST(H264EncoderCommands, WriteTheReconstructedPictureIntoTheApplicationsSurface
     }
 }
 
+/// Some of the six pictures wait for space in the engine, and get their packets later.
 TEST(H264EncoderCommands, SendConsecutivePictureNumbersWhileTheEngineIsBusy) {
     Application application;
     application.bed.gpu.Hold();
@@ -433,9 +440,10 @@ TEST(H264EncoderCommands, LoseNoPictureOfASlowEngineWhenTheStreamRestarts) {
     EXPECT_EQ(recorder.Take().size(), kPictures);
     EXPECT_EQ(notices, kPictures);
 
-    // If the engine hangs, the application must be told which pictures are lost, including delayed B
-    // frames.
-    ASSERT_EQ(recorder.SetParameters(VideoEncoder::kPictures, encode_test::PictureSettings(0, 2)), 0u);
+    // If the engine hangs, the application must be told which pictures are lost, including delayed B frames.
+    ASSERT_EQ(recorder.SetParameters(VideoEncoder::kPictures,
+                                     encode_test::PictureSettings(/*idrPeriod=*/0, /*bFrames=*/2)),
+              0u);
     application.bed.gpu.StandStill();
     for (uint32_t i = 0; i < kPictures; ++i) ASSERT_EQ(recorder.Encode(application.surface), 0u);
     const uint32_t before = platform::UptimeMs();

@@ -138,6 +138,7 @@ private:
     sim::SurfaceHandle surface_;
 };
 
+/// The size isn't a multiple of whole macroblocks, so it needs a crop.
 TEST(H264Stream, SignalsSizeFrameRateColorsAndBufferSize) {
     for (const uint32_t profile : {66, 77, 100}) {
         SCOPED_TRACE(testing::Message() << "profile_idc " << profile);
@@ -247,9 +248,9 @@ TEST(H264Stream, SignalsTheColorSpaceToWhichRgbWasConverted) {
         for (const uint32_t fullRange : {0, 1}) {
             SCOPED_TRACE(testing::Message() << bFrames << " B frames, video_full_range_flag " << fullRange);
             HeaderFilm film;
-            ASSERT_EQ(
-                film.encoder.SetParameters(VideoEncoder::kPictures, encode_test::PictureSettings(0, bFrames)),
-                0u);
+            ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures,
+                                                 encode_test::PictureSettings(/*idrPeriod=*/0, bFrames)),
+                      0u);
             ASSERT_EQ(
                 film.SetVui({{kSignalInfo, 1}, {kFullRange, fullRange}, {kColorInfo, 1}, {kMatrix, kBt709}}),
                 0u);
@@ -283,9 +284,9 @@ TEST(H264Stream, CarriesTheTimecodeOfEachPicture) {
     for (const uint32_t bFrames : {0, 2}) {
         SCOPED_TRACE(testing::Message() << bFrames << " B frames");
         HeaderFilm film;
-        ASSERT_EQ(
-            film.encoder.SetParameters(VideoEncoder::kPictures, encode_test::PictureSettings(0, bFrames)),
-            0u);
+        ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures,
+                                             encode_test::PictureSettings(/*idrPeriod=*/0, bFrames)),
+                  0u);
         ASSERT_EQ(film.SetVui({{kStructureInfo, 1}}), 0u);
         constexpr uint32_t kPictures = 7;
         for (uint32_t i = 0; i < kPictures; ++i) {
@@ -346,7 +347,9 @@ TEST(H264Stream, RefusesHeaderValuesThatTheStandardForbids) {
     // If the application declares too small a DPB, the size follows from the pictures.
     ASSERT_EQ(film.SetVui({{kRestrictionInfo, 1}, {kBuffered, 0}}), 0u);
     film.Add(2);
-    ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, encode_test::PictureSettings(0, 2)), 0u);
+    ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures,
+                                         encode_test::PictureSettings(/*idrPeriod=*/0, /*bFrames=*/2)),
+              0u);
     film.Add(4);
     EXPECT_EQ(film.Read().faults, strict::Faults{});
     EXPECT_EQ(film.Read().pictures.back().sequence.usability->restriction->reordered, 1u);
@@ -356,7 +359,9 @@ TEST(H264Stream, RefusesHeaderValuesThatTheStandardForbids) {
 /// ignored.
 TEST(H264Stream, HasNoBFramesOrFieldsInBaselineProfile) {
     HeaderFilm film({.width = kWidth, .height = kHeight, .profile = kBaseline});
-    ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, encode_test::PictureSettings(0, 2)), 0u);
+    ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures,
+                                         encode_test::PictureSettings(/*idrPeriod=*/0, /*bFrames=*/2)),
+              0u);
     EXPECT_EQ(film.Encode({.part = VideoEncoder::Part::TopField}), VideoEncoder::kFailed);
     film.Add(6);
     const strict::h264::Stream stream = film.Read();
@@ -512,7 +517,9 @@ TEST(H264Stream, StaysValidWhenTheNumberOfTemporalLayersChanges) {
 /// A viewer that drops the upper layers, as this test does, sees gaps in the frame numbers.
 TEST(H264Stream, SignalsFrameNumberGapsWhenTemporalLayersStartLater) {
     HeaderFilm film({.width = kWidth, .height = kHeight, .layers = 4});
-    ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, encode_test::PictureSettings(0, 0)), 0u);
+    ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures,
+                                         encode_test::PictureSettings(/*idrPeriod=*/0, /*bFrames=*/0)),
+              0u);
     for (const uint32_t highest : {0, 1, 3, 0, 2}) {
         ASSERT_EQ(
             film.encoder.SetParameters(VideoEncoder::kLayers,
@@ -533,7 +540,9 @@ TEST(H264Stream, SignalsFrameNumberGapsWhenTemporalLayersStartLater) {
 /// New layers and new headers that were set before the same picture need one IDR picture, not two.
 TEST(H264Stream, NeedsOnlyOneIdrPictureWhenLayersAndHeadersChangeTogether) {
     HeaderFilm film({.width = kWidth, .height = kHeight, .layers = 4});
-    ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, encode_test::PictureSettings(0, 0)), 0u);
+    ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures,
+                                         encode_test::PictureSettings(/*idrPeriod=*/0, /*bFrames=*/0)),
+              0u);
     const auto setLayers = [&](uint32_t highest) {
         const ApplicationRecord pattern(
             kLayerSettingsBytes, {{kFlags, kHasWholeUnits}, {kHighestLayer, highest}, {kWholeUnits, 1}});
@@ -689,6 +698,7 @@ TEST(H264Stream, SignalsThatNoFramesAreReorderedInLowLatencyMode) {
     }
 }
 
+/// With type 2, the picture order count follows from frame_num, so decoders needn't wait for later pictures.
 TEST(H264Stream, HasThePicOrderCntTypeThatTheApplicationChose) {
     for (const uint32_t order : {0, 2}) {
         for (const uint32_t layers : {0, 3}) {

@@ -253,6 +253,7 @@ TEST(EncoderInterface, GivesTheLongTermIndexOfARefusedPictureToTheNextOne) {
     }
 }
 
+/// Allocations would cost time in each picture, and could fail in the middle of a recording.
 TEST(EncoderInterface, AllocatesNoHeapMemoryPerPicture) {
     for (const Subject& subject : kCodecs) {
         SCOPED_TRACE(subject.name);
@@ -267,7 +268,7 @@ TEST(EncoderInterface, AllocatesNoHeapMemoryPerPicture) {
             while (encoder.PollStatus() == 0) ++pieces;
             EXPECT_GT(pieces, 0);
         };
-        EXPECT_EQ(AllocationsOnceSteady(code, 20, 5), 0u);
+        EXPECT_EQ(AllocationsOnceSteady(code, /*first=*/20, /*rounds=*/5), 0u);
     }
 }
 

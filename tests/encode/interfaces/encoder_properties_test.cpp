@@ -56,6 +56,7 @@ Allowed GetAllowed(PropertyEncoder& encoder, uint32_t id, bool isAlone) {
     return allowed;
 }
 
+/// Applications ask for the range or the choices of a property to show them to their users.
 TEST(EncoderProperties, AcceptExactlyTheValuesThatTheyReportAsAllowed) {
     for (const Subject& subject : kSubjects) {
         SCOPED_TRACE(subject.name);
@@ -208,6 +209,7 @@ TEST(EncoderProperties, KeepTheMotionSearchTuningAfterARestart) {
     }
 }
 
+/// The DPB of a level holds a certain number of macroblocks: fewer references of larger pictures.
 TEST(EncoderProperties, LimitWidthReferencesAndLayersByTheLevel) {
     using enum H264Property::Id;
     Bed bed(kSubjects[0]);
@@ -240,6 +242,7 @@ TEST(EncoderProperties, AllowOnlyRateControlMethodsOfTheEngine) {
     }
 }
 
+/// `kLayerSelect` chooses the layer whose bit rate is read and written. The size belongs to the whole stream.
 TEST(EncoderProperties, ApplyToTheSelectedTemporalLayer) {
     using enum H264Property::Id;
     Bed bed(kSubjects[0]);
@@ -253,6 +256,7 @@ TEST(EncoderProperties, ApplyToTheSelectedTemporalLayer) {
     EXPECT_EQ(value.value, 10'000'000u) << "the lowest layer must keep its bit rate";
 }
 
+/// After each poll, an application reads properties of the output.
 TEST(EncoderProperties, ReturnNumberAndTypeOfTheLastOutput) {
     constexpr uint32_t kPictureNumber = 96, kPictureKind = 104;  // properties
     constexpr uint32_t kIntra = 1, kAskForIntra = 2;

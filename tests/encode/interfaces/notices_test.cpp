@@ -40,6 +40,7 @@ struct Leaver {
     }
 };
 
+/// The library mustn't wait for the callback in which it is called.
 TEST(EncoderCallbacks, MayCloseTheirSessionOnTheFirstEncodeEngine) {
     sim::Testbed bed;
     sim::Dx9Device& device = bed.OpenDx9();
@@ -69,7 +70,7 @@ TEST(EncoderCallbacks, ComeAlsoForPicturesThatTheHostDrops) {
     int settings = 1;  // submitted before the first picture
     for (const uint32_t status : {kLost, kReady, kLost, kReady}) {
         if (status == kLost)
-            bed.faults.Fail(sim::Callback::CommitCommandBuffer, 1, std::exchange(settings, 0));
+            bed.faults.Fail(sim::Callback::CommitCommandBuffer, /*times=*/1, std::exchange(settings, 0));
         ASSERT_EQ(encoder.Encode(picture), 0u);
         bed.gpu.Release();
         ASSERT_TRUE(isCalled.Wait(ms(5000)));
@@ -84,6 +85,7 @@ TEST(EncoderCallbacks, ComeAlsoForPicturesThatTheHostDrops) {
     }
 }
 
+/// The session is stopped in the callback, and started again for a second picture.
 TEST(EncoderCallbacks, MayStopTheirSessionOnNewerEncodeEngines) {
     sim::Testbed bed({.chip = sim::kChip146});
     sim::Dx9Device& device = bed.OpenDx9();
@@ -130,6 +132,8 @@ TEST(EncoderCallbacks, DoNotWaitForTheNextPictureToBeEncoded) {
     bed.gpu.Release();
 }
 
+/// Here an encoder library of the application writes the packets, and the callback comes after each
+/// submission.
 TEST(EncoderCallbacks, MayCloseTheSessionOfAnExternalEncoder) {
     sim::Testbed bed({.chip = sim::kChip142});
     constexpr uint32_t kExternal = 201;  // the interface's number

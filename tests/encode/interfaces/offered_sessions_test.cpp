@@ -39,6 +39,7 @@ std::vector<Interface> Offered(Device& device) {
     return offered;
 }
 
+/// Lists which encoders each GPU generation has, on both Direct3D versions.
 TEST(EncoderSessions, EncodeThroughEachInterfaceThatAGpuOffers) {
     using enum sim::PropertyEncoder::Interface;
     struct Gpu {
@@ -237,7 +238,7 @@ TEST(EncoderSessions, ContinueAfterTheHostDropsPictures) {
             ASSERT_EQ(film.Add(), 0u);
         }
         film.collects = false;
-        app.bed.faults.Fail(sim::Callback::CommitCommandBuffer, 1000);
+        app.bed.faults.Fail(sim::Callback::CommitCommandBuffer, /*times=*/1000);
         for (int picture = 0; picture < pictures; ++picture) ASSERT_EQ(film.Add(), 0u);
         while (app.bed.faults.TakeFailure(sim::Callback::CommitCommandBuffer)) {
         }
@@ -359,7 +360,7 @@ TEST(EncoderSessions, LoseOnlyThePictureThatTheHostDrops) {
                 Application app(codec);
                 PropertyFilm& film = app.film;
                 app.bed.gpu.Delay({sim::Engine::Packets});
-                app.bed.faults.Fail(callback, 1, after);
+                app.bed.faults.Fail(callback, /*times=*/1, after);
                 ASSERT_EQ(app.Start(), 0u);
                 film.collects = false;
                 constexpr int kPictures = 6;
@@ -467,7 +468,7 @@ TEST(EncoderSessions, LeaveNoDeferredCommandsBehindWhenTheyClose) {
             SCOPED_TRACE(testing::Message() << encode_test::NameOf(codec.interface) << " after " << after);
             Application app(codec);
             app.bed.gpu.Delay({sim::Engine::Packets, sim::Engine::Decode});
-            app.bed.faults.Fail(sim::Callback::ReleaseCommandBuffer, 1, after);
+            app.bed.faults.Fail(sim::Callback::ReleaseCommandBuffer, /*times=*/1, after);
             ASSERT_EQ(app.Start(), 0u);
             app.film.collects = false;
             for (int i = 0; i < 7; ++i) ASSERT_EQ(app.film.Add(), 0u);
@@ -483,7 +484,7 @@ TEST(EncoderSessions, LoseNoPictureWhoseCommandsADirect3D11HostDefers) {
             SCOPED_TRACE(testing::Message() << encode_test::NameOf(codec.interface) << " after " << after);
             sim::Testbed bed({.chip = sim::kChip146, .settings = {{"HevcEncEnable", "1"}}});
             PropertyFilm film(bed.OpenDx11(), codec);
-            bed.faults.Fail(sim::Callback::DxxReleaseCommandBuffer, 2, after);
+            bed.faults.Fail(sim::Callback::DxxReleaseCommandBuffer, /*times=*/2, after);
             ASSERT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
             for (int i = 0; i < 4; ++i) EXPECT_EQ(film.Add(), 0u);
             EXPECT_TRUE(film.ShowsAll());
@@ -526,7 +527,7 @@ TEST(EncoderSessions, SubmitWaitingPicturesAgainWhenTheHostRefusesThem) {
         app.bed.gpu.Hold();
         for (int i = 0; i < kPictures; ++i) ASSERT_EQ(film.Add(), 0u);
         app.bed.gpu.Release();
-        app.bed.faults.Fail(sim::Callback::AcquireCommandBuffer, 10);
+        app.bed.faults.Fail(sim::Callback::AcquireCommandBuffer, /*times=*/10);
         int coded = 0;
         for (int noticed = 0; coded < kPictures; ++noticed) {
             app.AwaitNotices(noticed + 1);

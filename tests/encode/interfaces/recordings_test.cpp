@@ -257,6 +257,7 @@ private:
     Recording recording_;
 };
 
+/// Sixty windows of random colours and formats for each kind of stream.
 TEST(ScreenRecordings, KeepColorsAndSizeOnTheFirstEncodeEngine) {
     using enum FirstSession::Kind;
     const auto [first, end] = encode_test::RandomSeeds(2);
@@ -460,6 +461,7 @@ private:
     Recording recording_;
 };
 
+/// Fifty windows of random colours and formats for each encoder.
 TEST(ScreenRecordings, KeepColorsAndSizeOnNewerEncodeEngines) {
     const auto [first, end] = encode_test::RandomSeeds(2);
     for (const NewerEncoder& encoder : kNewerEncoders) {

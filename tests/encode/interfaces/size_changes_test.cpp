@@ -127,7 +127,7 @@ std::vector<Step> RecordWithSizeChange(const Kind& kind, const Step* refused) {
     }
     encodeThree(kSizes[0]);
     bed.journal.calls.clear();
-    if (refused) bed.faults.Fail(refused->first, 1, refused->second);
+    if (refused) bed.faults.Fail(refused->first, /*times=*/1, refused->second);
     EXPECT_TRUE(tryThrice([&] { return recorder->Resize(kSizes[1]); }));
     encodeThree(kSizes[1]);
     std::vector<Step> steps;

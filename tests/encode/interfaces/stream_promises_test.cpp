@@ -123,6 +123,8 @@ void ExpectLevelAndRate(PropertyEncoder::Interface interface, uint32_t writeSet,
     }
 }
 
+/// A level limits size, macroblocks per second, bit rate and DPB. If the default or the chosen one is too low
+/// for the settings, the stream must signal the lowest one that suffices.
 TEST(EncodedStreams, SignalTheH264LevelAndFrameRateThatTheSettingsNeed) {
     using P = H264;
     const Case cases[] = {
@@ -166,6 +168,8 @@ TEST(EncodedStreams, SignalTheH264LevelAndFrameRateThatTheSettingsNeed) {
     ExpectLevelAndRate(PropertyEncoder::Interface::H264, kWriteH264Set, cases, strict::h264::ReadSequenceSet);
 }
 
+/// By default the lowest level that suffices for size, frame rate, bit rate and DPB is signalled. A level
+/// that the application chooses is raised if it is too low.
 TEST(EncodedStreams, SignalTheHevcLevelAndFrameRateThatTheSettingsNeed) {
     using P = Hevc102;
     const Case cases[] = {
@@ -199,6 +203,8 @@ TEST(EncodedStreams, SignalTheHevcLevelAndFrameRateThatTheSettingsNeed) {
     ExpectLevelAndRate(PropertyEncoder::Interface::Hevc, kWriteHevcSet, cases, strict::hevc::ReadSequenceSet);
 }
 
+/// Some players refuse streams with such values. The encoder refuses them when they are set, or when the
+/// session starts.
 TEST(EncodedStreams, NeverSignalValuesThatTheStandardsForbid) {
     sim::Testbed bed({.chip = sim::kChip146});
     PropertyEncoder encoder(bed.OpenDx9(), PropertyEncoder::Interface::H264);

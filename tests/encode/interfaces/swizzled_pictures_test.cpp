@@ -114,6 +114,7 @@ void RecordWithAll(sim::Testbed& bed, Device& device, const Gpu& gpu, uint32_t m
     recorder.RecordOnFirstEngine();
 }
 
+/// All encoders of each GPU generation, on both Direct3D versions.
 TEST(TiledSurfaces, AreEncodedCorrectlyInEachTilingMode) {
     for (const Gpu& gpu : kGpus) {
         for (const bool isReadable : {true, false}) {

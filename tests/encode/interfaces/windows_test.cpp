@@ -116,6 +116,7 @@ uint32_t RecordWithAll(Device& device) {
     return encoders;
 }
 
+/// All RGB formats that windows have, on each GPU generation.
 TEST(WindowRecordings, HaveTheColorsOfTheWindowWithEveryEncoder) {
     // GPUs with their number of encoders.
     const std::pair<sim::Chip, uint32_t> gpus[] = {
@@ -140,9 +141,9 @@ TEST(WindowRecordings, HaveTheColorsOfTheWindowIfTheEngineReadsRgbItself) {
     sim::Dx9Device& dx9 = bed.OpenDx9();
     for (const uint32_t format : {sim::kArgb8888, sim::kAbgr8888, sim::kRgb2101010}) {
         SCOPED_TRACE(testing::Message() << "format " << format);
-        constexpr uint32_t kRgb = 1, kWithoutTable = 1;
+        constexpr uint32_t kDeclared = 1, kWithoutTable = 1;
         PropertyFilm film(dx9, encode_test::kCodecs[1]);
-        ASSERT_EQ(film.encoder.Set(H264::kInputKind, kRgb), 0u);
+        ASSERT_EQ(film.encoder.Set(H264::kInputKind, kDeclared), 0u);
         ASSERT_EQ(film.encoder.Set(H264::kInputOption, kWithoutTable), 0u);
         ASSERT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
         ASSERT_EQ(film.encoder.SetSurface(H264::kInputPicture, MakeWindow(dx9, format)), 0u);
@@ -229,6 +230,8 @@ std::vector<strict::SignalInformation> ReadVui(const sim::ByteList& stream, bool
     return vui;
 }
 
+/// chroma_sample_loc_type says where chroma lies between the pixels. For RGB, the library must place it
+/// there. Of a video, whose chroma can't be moved, the stream may signal only what the application says.
 TEST(WindowRecordings, HaveChromaSamplesWhereTheStreamSignalsThem) {
     constexpr std::optional<uint32_t> kPlaces[]{{}, 0, 1, 2, 3, 4, 5};  // chroma_sample_loc_type, or none
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip142, sim::kChip146}) {
@@ -312,7 +315,7 @@ TEST(WindowRecordings, HaveNoHalfConvertedPictureWhenACallbackIsRefused) {
                     0u);
                 ASSERT_EQ(recording.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
                 ASSERT_EQ(recording.encoder.SetSurface(H264Property::kInputPicture, window), 0u);
-                bed.faults.Fail(callback, 1, after);
+                bed.faults.Fail(callback, /*times=*/1, after);
                 size_t accepted = 0;
                 for (int i = 0; i < 3; ++i) accepted += recording.encoder.Encode() == 0;
                 bed.faults = {};

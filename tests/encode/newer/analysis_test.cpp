@@ -49,6 +49,7 @@ struct Bed {
     PropertyEncoder analysis;
 };
 
+/// The engine compares two pictures without encoding them, by settings that it remembers.
 TEST(PictureAnalysis, SendsOnlyChangedSettingsToTheEngine) {
     for (const sim::Chip& chip : {sim::kChip143, sim::kChip146}) {
         SCOPED_TRACE(testing::Message() << "GPU family " << chip.family);
@@ -96,6 +97,8 @@ TEST(PictureAnalysis, SendsOnlyChangedSettingsToTheEngine) {
     }
 }
 
+/// A picture of 1920 x 1088 pixels has 8160 macroblocks, for each of which the outputs have one, four or
+/// eight bytes. The last kind of output always has a single byte.
 TEST(PictureAnalysis, ReportsOffsetsAndSizesOfItsOutputs) {
     /// A part of the output buffer.
     struct Part {
@@ -130,6 +133,7 @@ TEST(PictureAnalysis, ReportsOffsetsAndSizesOfItsOutputs) {
     }
 }
 
+/// The changed quantiser was part of a submission that never reached the engine.
 TEST(PictureAnalysis, SendsSettingsAgainAfterAnAllocationFails) {
     Testbed bed({.chip = sim::kChip146});
     sim::Dx11Device& dx11 = bed.OpenDx11();
@@ -149,6 +153,7 @@ TEST(PictureAnalysis, SendsSettingsAgainAfterAnAllocationFails) {
     EXPECT_TRUE(PacketsOf(bed.journal.submissions, first).contains(kQuantizerPacket));
 }
 
+/// The engine would write after the end of a buffer that is too small.
 TEST(PictureAnalysis, RefusesMissingPicturesAndUnsuitableOutputBuffers) {
     Bed bed;
     EXPECT_EQ(bed.analysis.Command(kRun), PropertyEncoder::kNotAllowed);

@@ -22,6 +22,7 @@ std::string Entry(uint32_t kind, uint32_t id, uint32_t size, const std::string& 
     return Word(kind) + Word(id) + Word(size) + values;
 }
 
+/// Encode engines convert pictures by tables from a file of the driver, which may be damaged.
 TEST(FormatConversionFile, ReturnsTheRequestedTableUnlessTheFileIsInvalid) {
     std::string folder = fs::temp_directory_path() / "mmdXXXXXX";
     folder = std::string(mkdtemp(folder.data())) + "/";

@@ -12,6 +12,8 @@ namespace {
 
 using Settings = decltype(sim::HostDescription::settings);
 
+/// Some GPUs encode on their decode engine. Others have up to three instances of an encode engine, which the
+/// host knows by numbers.
 TEST(EncoderConfig, SelectsTheEncodeEngineByGpuAndSettings) {
     struct Case {
         sim::Chip chip;
@@ -40,6 +42,8 @@ TEST(EncoderConfig, SelectsTheEncodeEngineByGpuAndSettings) {
     }
 }
 
+/// The settings are the sizes of the buffers for outputs and reports. A session with size 0 could encode
+/// nothing.
 TEST(EncoderConfig, KeepsSpaceForPicturesWhenSettingsAskForNone) {
     for (const auto& [chip, codec] : {std::pair{sim::kChip146, encode_test::kCodecs[0]},
                                       {sim::kChip146, encode_test::kCodecs[1]},
@@ -56,6 +60,7 @@ TEST(EncoderConfig, KeepsSpaceForPicturesWhenSettingsAskForNone) {
     }
 }
 
+/// Later revisions of a GPU lack encoding of a smaller copy for large pictures, or need more memory.
 TEST(EncoderConfig, EnablesFeaturesByThePciRevision) {
     struct Case {
         sim::Chip chip;

@@ -11,6 +11,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
+/// Each engine reports its statistics in another order, so the log names each value.
 TEST(EncoderLog, WritesALineOfStatisticsForEachEngineReport) {
     struct Case {
         PacketEngine engine;

@@ -264,6 +264,8 @@ TEST(H264FieldPairs, RestartWithAnIdrPictureWhenTheFieldOrderChanges) {
     EXPECT_EQ(coded, expected);
 }
 
+/// Each picture of a cycle refreshes a band of columns. With a loop filter, bands overlap by one column,
+/// which the filter would damage otherwise.
 TEST(H264IntraRefresh, CoversEachColumnOncePerCycle) {
     for (const uint32_t columns : {7u, 20u, 120u, 121u, 255u}) {
         for (uint32_t period = 1; period <= 12; ++period) {

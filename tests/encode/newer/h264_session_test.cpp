@@ -83,6 +83,8 @@ struct RandomSession : encode_test::Dice {
     uint32_t layers = 1, longTerm = 0;
 };
 
+/// Temporal layers, long-term references and picture types are chosen at random. A wrong reference would show
+/// in the decoded pictures.
 TEST(H264EncodeSession, OutputDecodesToTheInputWithRandomReferences) {
     const auto [first, end] = encode_test::RandomSeeds(12);
     for (uint32_t i = 0; i < kChips.size(); ++i) {
@@ -119,12 +121,13 @@ TEST(H264EncodeSession, OutputsEachAcceptedPictureWhenACallbackFails) {
             film.encoder.Set(H264::kActiveTemporalLayers, 4);
             ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
             film.collects = after % 3 != 0;
-            encode_test::EncodeThroughRefusal(film, bed.faults, callback, after, 10);
+            encode_test::EncodeThroughRefusal(film, bed.faults, callback, after, /*pictures=*/10);
             if (HasFailure()) return;
         }
     }
 }
 
+/// The application may then set other properties and try again.
 TEST(H264EncodeSession, StaysIdleWhenAnAllocationFailsAtTheStart) {
     Testbed bed({.chip = sim::kChip146});
     Film film(bed.OpenDx9());
@@ -171,6 +174,7 @@ TEST(H264EncodeSession, CopiesPicturesThatWaitForTheEngine) {
     EXPECT_TRUE(film.ShowsAll());
 }
 
+/// A picture may come in several outputs, but the callback is only for the last one.
 TEST(H264EncodeSession, CallsTheApplicationBackOncePerPicture) {
     Testbed bed({.chip = sim::kChip143});
     std::atomic<int> pictures = 0;
@@ -293,6 +297,7 @@ TEST(H264EncodeSession, EncodesFieldsOfCopiedPictures) {
     }
 }
 
+/// A second field may refer to the first one and to the frame before, so decoders need space for both frames.
 TEST(H264EncodeSession, SignalsAtLeastTwoReferenceFramesForFields) {
     constexpr uint32_t kWriteSequenceSet = 11;
     Testbed bed({.chip = sim::kChip146});
@@ -334,6 +339,8 @@ TEST(H264EncodeSession, SendsChangedQuantizersOfLayersWithoutPictures) {
     EXPECT_EQ(quantizers[0][kQpWord], kNewQp);
 }
 
+/// The engine would write into memory that belongs to something else. Without such a surface, the session
+/// continues.
 TEST(H264EncodeSession, RefusesDestroyedOrTooSmallSurfacesForReconstructedPictures) {
     Testbed bed({.chip = sim::kChip146});
     sim::Dx9Device& dx9 = bed.OpenDx9();

@@ -9,6 +9,8 @@
 namespace mmd::hevc_references_test {
 namespace {
 
+/// Each picture of a cycle refreshes a band of columns. With a loop filter, bands overlap by one column,
+/// which the filter would damage otherwise.
 TEST(HevcIntraRefresh, CoversEachColumnOncePerCycle) {
     /// Flags of a case: periods are counted by the application's picture numbers, there is no loop filter
     /// between columns, and the decode engine's own interface is used.

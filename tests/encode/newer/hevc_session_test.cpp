@@ -92,6 +92,7 @@ TEST(HevcEncodeSession, OutputDecodesToTheInputOnEachEngine) {
     }
 }
 
+/// Some engines read ten-bit pictures themselves, others get copies.
 TEST(HevcEncodeSession, EncodesTenBitPictures) {
     constexpr uint32_t kDefaultKind = 0, kCopied = 1;  // kinds of input
     for (const auto& [chip, kind] : {std::pair{sim::kChip143, kDefaultKind},
@@ -222,6 +223,8 @@ private:
     uint32_t layers_ = 1, longTerm_ = 0;
 };
 
+/// Temporal layers, long-term references and picture types are chosen at random. A wrong reference would show
+/// in the decoded pictures.
 TEST(HevcEncodeSession, OutputDecodesToTheInputWithRandomReferences) {
     const auto [first, end] = encode_test::RandomSeeds(4);
     for (const auto& [name, ids, chip, settings] : kEngines) {
@@ -269,7 +272,7 @@ TEST(HevcEncodeSession, OutputsEachAcceptedPictureWhenADirect3D9CallbackFails) {
                 ASSERT_EQ(film.encoder.Set(ids->layers, 3), 0u);
                 ASSERT_EQ(film.encoder.Set(ids->activeLayers, 3), 0u);
                 ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
-                encode_test::EncodeThroughRefusal(film, bed.faults, callback, after, 8);
+                encode_test::EncodeThroughRefusal(film, bed.faults, callback, after, /*pictures=*/8);
                 if (HasFailure()) return;
             }
         }
@@ -289,13 +292,14 @@ TEST(HevcEncodeSession, OutputsEachAcceptedPictureWhenADirect3D11CallbackFails) 
                 Film film(bed.OpenDx11(), *ids);
                 film.collects = collects;
                 ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
-                encode_test::EncodeThroughRefusal(film, bed.faults, callback, after, 8);
+                encode_test::EncodeThroughRefusal(film, bed.faults, callback, after, /*pictures=*/8);
                 if (HasFailure()) return;
             }
         }
     }
 }
 
+/// The engine stops after one more picture, and the application stops the session. Later sessions must work.
 TEST(HevcEncodeSession, StopsAndStartsAgainAfterTheEngineHangs) {
     for (const auto& [name, ids, chip, settings] : {kEngines[1], kEngines[4]}) {
         SCOPED_TRACE(name);
@@ -325,6 +329,7 @@ std::vector<uint32_t> UnitTypes(sim::ByteView stream) {
     return types;
 }
 
+/// The application requests an IDR picture for the third picture. HDR metadata come as an SEI message.
 TEST(HevcEncodeSession, WritesParameterSetsAndMetadataBeforeEachIdrPicture) {
     constexpr uint32_t kVideoSet = 32, kSequenceSet = 33, kPictureSet = 34, kDelimiter = 35, kMessage = 39,
                        kTrailing = 1, kIdr = 20;  // nal_unit_type
@@ -362,6 +367,7 @@ TEST(HevcEncodeSession, WritesParameterSetsAndMetadataBeforeEachIdrPicture) {
     }
 }
 
+/// The session must continue after each refused picture.
 TEST(HevcEncodeSession, RefusesInvalidLongTermReferencesAndInputFormats) {
     for (const auto& [name, ids, chip, settings] : {kEngines[0], kEngines[3], kEngines[4]}) {
         SCOPED_TRACE(name);

@@ -30,6 +30,7 @@ std::unique_ptr<PacketBuilder> Begin(PacketEngine engine, const HwSurface& sessi
     return packets;
 }
 
+/// Engines have the same kinds of packets, but with other numbers, and with the fields in another order.
 TEST(EncodePacketBuilder, WritesTheTaskHeadersThatEachEngineExpects) {
     struct Case {
         PacketEngine engine;
@@ -55,6 +56,7 @@ TEST(EncodePacketBuilder, WritesTheTaskHeadersThatEachEngineExpects) {
     }
 }
 
+/// An older engine has fewer packets, and shorter ones.
 TEST(EncodePacketBuilder, LeavesOutPacketsAndFieldsThatTheEngineLacks) {
     Bed bed;
     const auto packets = Begin(PacketEngine::GenerationB, bed.plane);
@@ -75,6 +77,7 @@ TEST(EncodePacketBuilder, LeavesOutPacketsAndFieldsThatTheEngineLacks) {
     EXPECT_EQ(packets->Finish(), Status::NotSupported) << "the engine can't write this unit";
 }
 
+/// The builder must stop before the end of the command buffer, and return the first failure, not a later one.
 TEST(EncodePacketBuilder, FailsWithOutOfMemoryWhenThereAreTooManyPackets) {
     Bed bed;
     const auto packets = Begin(PacketEngine::GenerationD, bed.plane);
@@ -90,6 +93,7 @@ TEST(EncodePacketBuilder, FailsWithOutOfMemoryWhenThereAreTooManyPackets) {
     EXPECT_EQ(packets->Finish(), Status::OutOfMemory);
 }
 
+/// The host needs this to synchronise the engine with others that use the same memory.
 TEST(EncodePacketBuilder, ListsTheMemoryThatTheEngineReadsAndWrites) {
     Bed bed;
     const auto packets = Begin(PacketEngine::GenerationD, bed.plane);

@@ -79,6 +79,7 @@ struct Session {
                                 }};
 };
 
+/// Four tasks for an engine that has space for two.
 TEST(EncodeTaskQueue, ReturnsOutputsInOrderAndSubmitsWaitingTasks) {
     Session session;
     for (int i = 0; i < 4; ++i) ASSERT_EQ(session.Submit(), Status::Ok);
@@ -91,6 +92,7 @@ TEST(EncodeTaskQueue, ReturnsOutputsInOrderAndSubmitsWaitingTasks) {
     session.engine.finished = 4;
 }
 
+/// Tasks can fail before they are queued, while their commands are written, or when these are submitted.
 TEST(EncodeTaskQueue, ReturnsNoOutputOfTasksThatWereRefused) {
     Session session;
     EXPECT_EQ(session.Submit(Task::Kind::Unready), Status::Busy);
@@ -143,6 +145,8 @@ TEST(EncodeTaskQueue, ReturnsEachAcceptedTaskWhenAnAllocationFails) {
     }
 }
 
+/// Twenty tasks are pending when the session stops. If the library waited for each of them, the application
+/// would look hung.
 TEST(EncodeTaskQueue, ReleasesAllTasksOfAHungEngineAfterOneTimeout) {
     Task::alive = Task::released = 0;
     {

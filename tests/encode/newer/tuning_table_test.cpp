@@ -38,6 +38,8 @@ SessionProperties PropertiesWith(const std::vector<std::pair<Ids::Id, int64_t>>&
     return graph;
 }
 
+/// If the application declares the format of its pictures, the engine converts them to that of the stream by
+/// a table, whose number depends on both. Without a declared format, it is table 0.
 TEST(FormatConversionTable, IsChosenByTheFormatsOfInputAndStream) {
     struct Case {
         std::vector<std::pair<Ids::Id, int64_t>> values;

@@ -116,6 +116,7 @@ TEST(SimpleEncoder, EncodesPicturesAndRefusesUnsuitableSurfaces) {
     EncodePictures(dx11, dx11.OpenDx11());
 }
 
+/// An application that asks for a picture that the engine never got would otherwise wait for ever.
 TEST(SimpleEncoder, ReportsPicturesDroppedByTheHostAsFailed) {
     sim::Testbed bed;
     sim::Dx9Device& device = bed.OpenDx9();
@@ -145,6 +146,7 @@ TEST(SimpleEncoder, RequestsACommandBufferOf32KilobytesFromTheHost) {
     EXPECT_EQ(request.allocationCount, 128u);
 }
 
+/// Applications ask for both before they create an encoder.
 TEST(SimpleEncoder, ReportsItsVersionAndTheLargestPictures) {
     sim::Testbed bed;
     Application application(bed.OpenDx9());
