@@ -468,6 +468,7 @@ TEST(WirelessDisplayEncoder, CanBeCreatedIfTheLibraryReportsItAsSupported) {
         InterfaceHandler::Create(device, kFirstH264)->Execute(ClientRecord(command.Address()), {});
         return answer.Get(kValue) == kYes;
     };
+    // The host has an encode engine for displays, or only the one that also encodes other pictures.
     for (const bool hasOldEngine : {false, true}) {
         sim::Testbed bed;
         if (hasOldEngine) encode_test::UseOldDisplayEngine(bed.recordB);

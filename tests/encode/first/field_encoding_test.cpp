@@ -275,12 +275,14 @@ TEST(H264FieldEncoding, AppliesNewSettingsOnlyAfterBothFieldsOfAFrame) {
     const ApplicationRecord settings(kPictureSettingsBytes,
                                      {{kFlags, kHasBFrames}, {kCabac, 1}, {kBFrames, 2}});
     ASSERT_EQ(fields.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
+    // The second of two frames waits as a B frame. Then comes the first field of a P frame.
     for (int i = 0; i < 4; ++i) ASSERT_EQ(fields.Add(), 0u);
     ASSERT_EQ(fields.Add(VideoEncoder::Type::P), 0u);
     const auto before = CountSettings(bed);
     EXPECT_EQ(fields.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
     ASSERT_EQ(fields.Add(), 0u);
     EXPECT_EQ(CountSettings(bed), before);
+    // The waiting frame was coded after both fields of the P frame. The next frame comes with the settings.
     const std::vector<uint32_t>& given = fields.given;
     EXPECT_EQ(fields.coded,
               (std::vector<uint32_t>{given[0], given[1], given[4], given[5], given[2], given[3]}));
@@ -323,7 +325,8 @@ TEST(H264FieldEncoding, IgnoresACropThatWouldRemoveTheWholeField) {
     EXPECT_EQ(stream.pictures[0].sequence.Height(), kHeight);
 }
 
-/// Frames need one reference, and two for B pictures. Fields need one more.
+/// The application reserves as many references as frames need: one, or two with B frames. Fields need one
+/// more, which the library must add.
 TEST(H264FieldEncoding, WorksWithAsFewReferencesAsFramesNeed) {
     for (const uint32_t references : {1, 2}) {
         SCOPED_TRACE(testing::Message() << references << " references");

@@ -386,6 +386,7 @@ TEST(H264EncoderUnderFaults, SendsTheTemporalLayersAtOnceAfterAGpuReset) {
     };
     setLayers(3);
     for (int i = 0; i < 2; ++i) EXPECT_EQ(still.Encode().status, kReady);
+    // A new engine doesn't know the stream. The library notices that after two pictures.
     encode_test::ReplaceEngine<sim::FirstEncodeEngine>(bed);
     for (int i = 0; i < 2; ++i) EXPECT_EQ(still.Encode().status, kLost);
     bed.gpu.TakeFaults();  // pictures of an unknown stream
@@ -393,7 +394,7 @@ TEST(H264EncoderUnderFaults, SendsTheTemporalLayersAtOnceAfterAGpuReset) {
     const auto [pictures, faults] = strict::h264::Read(still.Encode().data);
     EXPECT_EQ(faults, strict::Faults{});
     ASSERT_EQ(pictures.size(), 1u);
-    EXPECT_TRUE(pictures[0].sequence.allowsGaps);
+    EXPECT_TRUE(pictures[0].sequence.allowsGaps) << "viewers without the upper layers see gaps in frame_num";
 }
 
 /// An application that is told of a loss may lower the bit rate before it continues.
@@ -467,6 +468,7 @@ TEST(H264EncoderUnderFaults, AcceptsALongTermReferenceDirectlyAfterALoss) {
 
 /// The first pictures after the change may refer only to what decoders still have.
 TEST(H264Encoder, OutputsAllPicturesWhenTheNumberOfBFramesChanges) {
+    // B frames between two others, before and after the change.
     for (const auto& [from, to] : {std::pair{3u, 1u}, {3u, 0u}, {1u, 0u}, {0u, 3u}, {1u, 3u}}) {
         sim::Testbed bed;
         StreamFilm film(bed.OpenDx9());
