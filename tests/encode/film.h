@@ -28,6 +28,18 @@ namespace mmd::encode_test {
 
 inline constexpr uint32_t kWidth = 320, kHeight = 240;
 
+/// The name of an encoder interface, for messages of tests.
+inline const char* NameOf(sim::PropertyEncoder::Interface interface) {
+    using enum sim::PropertyEncoder::Interface;
+    switch (interface) {
+        case Hevc: return "HEVC";
+        case H264: return "H.264";
+        case DecodeEngineHevc: return "HEVC, decode engine's own interface";
+        case Analysis: return "analysis";
+    }
+    return "unknown";
+}
+
 /// Draws a picture in which each block's colour follows one bit of the number, so that successive pictures
 /// have much in common.
 inline sim::Frame DrawPicture(uint32_t number, uint32_t width = kWidth, uint32_t height = kHeight,
@@ -58,15 +70,17 @@ inline sim::Frame DrawPicture(uint32_t number, uint32_t width = kWidth, uint32_t
 /// Draws an RGB picture with two colours side by side.
 inline void DrawTwoColors(const sim::SurfaceView& surface) {
     const auto width = static_cast<int32_t>(kWidth), height = static_cast<int32_t>(kHeight);
-    sim::Fill(surface, {0, 0, width / 2, height}, 0xFFC83C1E);
-    sim::Fill(surface, {width / 2, 0, width, height}, 0xFF1E3CC8);
+    constexpr uint32_t kLeft = 0xFFC83C1E, kRight = 0xFF1E3CC8;  // alpha, red, green, blue
+    sim::Fill(surface, {0, 0, width / 2, height}, kLeft);
+    sim::Fill(surface, {width / 2, 0, width, height}, kRight);
 }
 
-/// Whether the decoder shows only this picture, with the default colour space of small videos.
+/// Whether the decoder shows only the picture of `DrawTwoColors`, converted to BT.601 in studio range, which
+/// is the default of small videos.
 inline testing::AssertionResult ShowsTwoColors(const std::vector<sim::Frame>& shown,
                                                bool hasTenBits = false) {
-    constexpr int kColors[3][2] = {{101, 74}, {94, 194}, {192, 105}};
-    if (shown.size() != 1) return testing::AssertionFailure() << shown.size() << " pictures";
+    constexpr int kColors[3][2] = {{101, 74}, {94, 194}, {192, 105}};  // Y, Cb and Cr of left and right
+    if (shown.size() != 1) return testing::AssertionFailure() << shown.size() << " pictures instead of one";
     for (size_t plane = 0; plane < 3; ++plane) {
         const std::vector<uint16_t>& samples = shown[0].planes[plane];
         const size_t columns = plane == 0 ? kWidth : kWidth / 2;
@@ -74,8 +88,9 @@ inline testing::AssertionResult ShowsTwoColors(const std::vector<sim::Frame>& sh
             const int scale = hasTenBits ? 4 : 1,
                       wanted = scale * kColors[plane][i % columns / (columns / 2)];
             if (std::abs(samples[i] - wanted) > 2 * scale) {
-                return testing::AssertionFailure() << samples[i] << " for " << wanted << " at " << i % columns
-                                                   << ", " << i / columns << " of plane " << plane;
+                return testing::AssertionFailure()
+                       << samples[i] << " instead of " << wanted << " at " << i % columns << ", "
+                       << i / columns << " of plane " << plane;
             }
         }
     }
@@ -91,7 +106,7 @@ public:
         std::vector<sim::Frame> (*decode)(sim::ByteView stream);
     };
     struct Options {
-        int32_t mode = 0;
+        int32_t mode = 0;  ///< number of the engine instance; 0: any
         const sim::PropertyEncoder::Callback* callback = nullptr;
         bool hasTenBits = false;
         uint32_t slices = 1;  ///< array size of the pictures' resource; the last slice is encoded
@@ -113,6 +128,7 @@ public:
         EXPECT_EQ(encoder.Set(codec.height, kHeight), 0u);
     }
 
+    /// Encodes the next picture, and fetches what is ready. Returns the encoder's status.
     uint32_t Add() {
         const sim::Frame frame = DrawPicture(number_++, kWidth, kHeight, hasTenBits_);
         sim::DrawFrame(view_(), frame);
@@ -122,11 +138,12 @@ public:
         if (collects) Collect();
         return status;
     }
+    /// Fetches the outputs that are ready.
     void Collect() { encoder.Collect(stream); }
     /// Skips the next picture.
     void Skip() { ++number_; }
     std::vector<sim::Frame> Decode(sim::ByteView other) const { return codec_.decode(other); }
-    /// Doesn't expect the last accepted picture in the stream.
+    /// `ShowsAll` won't expect the last accepted picture in the stream.
     void ForgetLast() { given_.pop_back(); }
     /// Whether a decoder shows all accepted pictures in their order.
     testing::AssertionResult ShowsAll() {
@@ -134,11 +151,11 @@ public:
         const std::vector<sim::Frame> shown = codec_.decode(stream);
         for (size_t i = 0; i < std::min(shown.size(), given_.size()); ++i) {
             if (shown[i] != given_[i]) {
-                return testing::AssertionFailure() << "picture " << i << " is another one";
+                return testing::AssertionFailure() << "picture " << i << " differs from the input";
             }
         }
         if (shown.size() == given_.size()) return testing::AssertionSuccess();
-        return testing::AssertionFailure() << shown.size() << " pictures of " << given_.size();
+        return testing::AssertionFailure() << shown.size() << " instead of " << given_.size() << " pictures";
     }
 
     sim::PropertyEncoder encoder;
@@ -178,8 +195,8 @@ Engine& ReplaceEngine(sim::Testbed& bed) {
 /// Displays have an encode engine of their own, or share that of other pictures. From now on, the host has
 /// only the shared one.
 inline void UseOldDisplayEngine(HostAdapterRecordB& record) {
-    constexpr uint8_t kDisplayEngine = 9;
-    constexpr size_t kInstances = 0x318C;
+    constexpr uint8_t kDisplayEngine = 9;  // a type of engines
+    constexpr size_t kInstances = 0x318C;  // offset of the number of engines of each type, eight bytes apart
     const auto engines = ListedEngines(record);
     const auto place = std::ranges::find(engines, kDisplayEngine) - engines.begin();
     record.Put(kInstances + 8 * static_cast<size_t>(place), 0u);
@@ -196,7 +213,9 @@ class Dice {
 public:
     explicit Dice(uint32_t seed) : random_(seed) {}
 
+    /// A number from 0 up to `to`.
     uint32_t Up(uint32_t to) { return std::uniform_int_distribution<uint32_t>(0, to)(random_); }
+    /// Whether something happens that has this probability.
     bool Chance(uint32_t percent) { return Up(99) < percent; }
 
 private:
@@ -214,24 +233,26 @@ inline std::pair<uint32_t, uint32_t> RandomSeeds(uint32_t usual) {
 
 /// Whether the bands of an intra refresh cycle, {mode, first column, columns}, are adjacent and cover the
 /// picture. `overlap` is the number of columns that each band adds for the loop filter.
-inline testing::AssertionResult CoverOnce(std::span<const std::array<uint32_t, 3>> wave, uint32_t columns,
+inline testing::AssertionResult CoverOnce(std::span<const std::array<uint32_t, 3>> bands, uint32_t columns,
                                           uint32_t overlap) {
     uint32_t next = 0;
-    for (const auto& [mode, first, count] : wave) {
-        if (first != next) return testing::AssertionFailure() << "from " << first << ", not " << next;
+    for (const auto& [mode, first, count] : bands) {
+        if (first != next)
+            return testing::AssertionFailure()
+                   << "a band begins with column " << first << " instead of " << next;
         next = first + count - overlap;
     }
     if (next + overlap == columns || next == columns) return testing::AssertionSuccess();
-    return testing::AssertionFailure() << "ends at " << next << " of " << columns;
+    return testing::AssertionFailure() << "the last band ends with column " << next << " of " << columns;
 }
 
-/// Encodes while the host refuses `callback` once, after `after` calls. The picture is either refused as well
-/// or encoded correctly.
+/// Encodes while the host refuses `callback` once, after `after` calls. Expects that all pictures that the
+/// encoder accepts are output and decode correctly.
 template <typename Film>
 void EncodeThroughRefusal(Film& film, sim::FaultPlan& faults, sim::Callback callback, int after,
                           int pictures) {
     ASSERT_EQ(film.Add(), 0u);
-    faults.Fail(callback, 1, after);
+    faults.Fail(callback, /*times=*/1, after);
     for (int i = 0; i < pictures; ++i) film.Add();
     while (faults.TakeFailure(callback)) {
     }

@@ -18,61 +18,85 @@ namespace {
 
 using sim::ApplicationRecord;
 
-void Count(void* context, uint64_t number) { *static_cast<std::atomic<uint64_t>*>(context) = number; }
+// The commands and records of the interface with which an application submits packets that an encoder library
+// of its own has written. Offsets are in bytes.
+enum Command : uint32_t {
+    kDescribeEngines = 2,
+    kCreate = 3,
+    kDestroy = 4,
+    kSubmit = 5,
+    kLoadLibrary = 6,
+    kFreeLibrary = 7,
+    kUnknown = 12,
+};
+enum CommandField : size_t { kNumber = 0, kStatus = 4, kFirst = 8, kSecond = 16 };
+enum SessionField : size_t { kEngine = 0, kKind = 4, kContext = 8, kOnDone = 16 };
+enum SubmissionField : size_t { kCommands = 0, kBytes = 8, kResourceCount = 12, kResources = 16 };
+constexpr uint32_t kInvalidArgument = 0x80000002;
 
-struct Bridge {
-    explicit Bridge(const sim::Chip& chip, const platform::Machine& machine = {})
+/// The callback for finished submissions, which stores the number of the latest one.
+void StoreNumber(void* context, uint64_t number) { *static_cast<std::atomic<uint64_t>*>(context) = number; }
+
+/// An application that uses this interface.
+struct Application {
+    explicit Application(const sim::Chip& chip, const platform::Machine& machine = {})
         : bed({.chip = chip, .machine = machine}), device(*bed.OpenDx9().Library()) {}
     /// Opens a Direct3D 11 device on a host with these faults.
-    Bridge(const sim::Chip& chip, const sim::FaultPlan& faults)
+    Application(const sim::Chip& chip, const sim::FaultPlan& faults)
         : bed({.chip = chip, .faults = faults}), device(*bed.OpenDx11().Library()) {}
 
     uint32_t Call(uint32_t number, const void* first = nullptr, const void* second = nullptr,
                   std::span<VideoSurface* const> surfaces = {}) {
-        ApplicationRecord command(24, {{0, number}});
-        command.Put(8, first).Put(16, second).Put(0, number);
-        bridge->Execute(ClientRecord(command.Address()), surfaces);
-        return command.Get(4);
+        ApplicationRecord command(24, {{kNumber, number}});
+        command.Put(kFirst, first).Put(kSecond, second).Put(kNumber, number);
+        interface->Execute(ClientRecord(command.Address()), surfaces);
+        return command.Get(kStatus);
     }
 
-    /// Opens a session that counts finished work in `done`. Returns 0 if there is none.
+    /// Opens a session that stores the number of the latest finished submission in `done`. Returns 0 if that
+    /// fails.
     uint64_t Open(std::atomic<uint64_t>& done) {
         ApplicationRecord wanted(24);
-        wanted.Put(0, 0u).Put(4, 1u).Put(8, &done).Put(16, &Count);
+        wanted.Put(kEngine, 0u).Put(kKind, 1u).Put(kContext, &done).Put(kOnDone, &StoreNumber);
         uint64_t session = 0;
-        return Call(3, wanted.Address(), &session) == 0 ? session : 0;
+        return Call(kCreate, wanted.Address(), &session) == 0 ? session : 0;
     }
 
     /// A submission of four 32-bit values for the engine.
     ApplicationRecord Submission() const {
         ApplicationRecord submission(24);
-        submission.Put(0, commands.data()).Put(8, static_cast<uint32_t>(sizeof(commands)));
+        submission.Put(kCommands, commands.data()).Put(kBytes, static_cast<uint32_t>(sizeof(commands)));
         return submission;
     }
 
     const std::array<uint32_t, 4> commands{1, 2, 3, 4};
     sim::Testbed bed;
     GpuDevice& device;
-    std::unique_ptr<InterfaceHandler> bridge = InterfaceHandler::Create(device, 201);
+    static constexpr uint32_t kExternal = 201;  // the interface's number
+    std::unique_ptr<InterfaceHandler> interface = InterfaceHandler::Create(device, kExternal);
 };
 
-TEST(ExternalEncoder, PassesCommandsOnAndTellsWhenTheyAreDone) {
-    Bridge bridge(sim::kChip142);
+/// Each submission references a surface. The host must get it with the value that the application has given,
+/// and the callback the number of each finished submission.
+TEST(ExternalEncoderInterface, SubmitsCommandsAndReportsWhenTheyAreDone) {
+    Application application(sim::kChip142);
     std::atomic<uint64_t> done = 0;
-    const uint64_t session = bridge.Open(done);
+    const uint64_t session = application.Open(done);
     ASSERT_NE(session, 0u);
 
     OwnedSurface picture;
-    ASSERT_EQ(CreateSurface(bridge.device, picture, 64, 32, SurfaceFormat::NV12, PictureRequest(false)),
+    ASSERT_EQ(CreateSurface(application.device, picture, 64, 32, SurfaceFormat::NV12, PictureRequest(false)),
               Status::Ok);
     VideoSurface* const surfaces[] = {picture.get()};
+    // A value that the host gets with the reference to the surface, and that graphics shares the surface.
     const std::array<uint32_t, 6> resource{0, 0, 0, 0, 77, 5};
-    ApplicationRecord submission = bridge.Submission();
-    submission.Put(12, 1u).Put(16, resource.data());
+    ApplicationRecord submission = application.Submission();
+    submission.Put(kResourceCount, 1u).Put(kResources, resource.data());
     const auto* const handle = reinterpret_cast<const void*>(session);
     for (uint64_t i = 1; i <= 12; ++i) {
-        ASSERT_EQ(bridge.Call(5, handle, submission.Address(), surfaces), 0u);
-        const sim::SentWork& sent = bridge.bed.journal.submissions.back();
+        ASSERT_EQ(application.Call(kSubmit, handle, submission.Address(), surfaces), 0u);
+        // The packets have their size in bytes, the surface's value, and its address.
+        const sim::SentWork& sent = application.bed.journal.submissions.back();
         ASSERT_EQ(sent.dwords.size(), 22u);
         EXPECT_EQ(sent.dwords[3], 88u);
         EXPECT_EQ(sent.dwords[11], 77u);
@@ -80,145 +104,162 @@ TEST(ExternalEncoder, PassesCommandsOnAndTellsWhenTheyAreDone) {
         encode_test::AwaitCount(done, i);
         EXPECT_EQ(done, i);
     }
-    submission.Put(12, 2u);
-    EXPECT_NE(bridge.Call(5, handle, submission.Address(), surfaces), 0u) << "more records than surfaces";
-    EXPECT_EQ(bridge.Call(4, handle), 0u);
-    EXPECT_NE(bridge.Call(4, handle), 0u) << "the session has ended";
+    submission.Put(kResourceCount, 2u);
+    EXPECT_NE(application.Call(kSubmit, handle, submission.Address(), surfaces), 0u)
+        << "more records than surfaces";
+    EXPECT_EQ(application.Call(kDestroy, handle), 0u);
+    EXPECT_NE(application.Call(kDestroy, handle), 0u) << "the session has ended";
 }
 
-/// The memory of the commands is reused once they are reported as done.
-TEST(ExternalEncoder, TellsNothingAsDoneBeforeItIs) {
+/// The application reuses its memory once a submission is reported as done. The host may lack functions for
+/// synchronisation, or refuse to wait.
+TEST(ExternalEncoderInterface, ReportsCommandsAsDoneOnlyAfterTheGpuHasFinished) {
     using enum sim::Callback;
     const sim::FaultPlan plans[] = {sim::FaultPlan(), sim::FaultPlan().Without(DxxCreateSyncObject),
                                     sim::FaultPlan().Without(DxxSignalSyncObject),
                                     sim::FaultPlan().Without(DxxWaitSyncObject),
                                     sim::FaultPlan().Fail(DxxWaitSyncObject)};
     for (const sim::FaultPlan& faults : plans) {
-        SCOPED_TRACE(&faults - plans);
-        Bridge bridge(sim::kChip142, faults);
+        constexpr const char* kFaults[] = {"no fault", "no sync objects", "no signals", "no waits",
+                                           "a refused wait"};
+        SCOPED_TRACE(kFaults[&faults - plans]);
+        Application application(sim::kChip142, faults);
         std::atomic<uint64_t> done = 0;
-        const uint64_t session = bridge.Open(done);
+        const uint64_t session = application.Open(done);
         ASSERT_NE(session, 0u);
-        ApplicationRecord submission = bridge.Submission();
-        bridge.bed.gpu.Hold();
-        ASSERT_EQ(bridge.Call(5, reinterpret_cast<const void*>(session), submission.Address()), 0u);
+        ApplicationRecord submission = application.Submission();
+        application.bed.gpu.Hold();
+        ASSERT_EQ(application.Call(kSubmit, reinterpret_cast<const void*>(session), submission.Address()),
+                  0u);
         encode_test::AwaitCount(done, 1);
         EXPECT_EQ(done, 1u);
-        EXPECT_TRUE(bridge.bed.gpu.IsDone(bridge.bed.journal.submissions.back().number));
-        bridge.bed.gpu.Release();
+        EXPECT_TRUE(application.bed.gpu.IsDone(application.bed.journal.submissions.back().number));
+        application.bed.gpu.Release();
     }
 }
 
-/// Without fences, the library asks the host about the memory of the commands.
-TEST(ExternalEncoder, AsksAgainWhatIsDoneWhereTheHostRefuses) {
-    Bridge bridge(sim::kChip142);
+/// Without fences, the library locks the memory of the commands to find out whether the GPU still uses it.
+/// The host refuses three of these locks.
+TEST(ExternalEncoderInterface, ReportsCommandsAsDoneAlthoughTheHostRefusesLocks) {
+    Application application(sim::kChip142);
     std::atomic<uint64_t> done = 0;
-    const uint64_t session = bridge.Open(done);
+    const uint64_t session = application.Open(done);
     ASSERT_NE(session, 0u);
-    ApplicationRecord submission = bridge.Submission();
-    // after the lock with which the commands are written
-    bridge.bed.faults.Fail(sim::Callback::LockAllocation, 3, 1);
-    ASSERT_EQ(bridge.Call(5, reinterpret_cast<const void*>(session), submission.Address()), 0u);
+    ApplicationRecord submission = application.Submission();
+    // The first lock, with which the commands are written, succeeds.
+    application.bed.faults.Fail(sim::Callback::LockAllocation, /*times=*/3, /*after=*/1);
+    ASSERT_EQ(application.Call(kSubmit, reinterpret_cast<const void*>(session), submission.Address()), 0u);
     encode_test::AwaitCount(done, 1);
     EXPECT_EQ(done, 1u);
-    EXPECT_FALSE(bridge.bed.faults.TakeFailure(sim::Callback::LockAllocation));
+    EXPECT_FALSE(application.bed.faults.TakeFailure(sim::Callback::LockAllocation));
 }
 
-/// Accepted commands reach the engine and are reported. Refused ones never reach it.
-TEST(ExternalEncoder, LosesNoNoticeWhenMemoryRunsShort) {
+/// Accepted submissions must reach the engine and be reported as done. Refused ones must never reach it.
+TEST(ExternalEncoderInterface, ReportsEachAcceptedSubmissionWhenAnAllocationFails) {
     bool hasFailed = true;
     for (size_t nth = 1; hasFailed; ++nth) {
-        SCOPED_TRACE(nth);
-        Bridge bridge(sim::kChip142);
+        SCOPED_TRACE(testing::Message() << "allocation " << nth);
+        Application application(sim::kChip142);
         std::atomic<uint64_t> done = 0;
-        const uint64_t session = bridge.Open(done);
+        const uint64_t session = application.Open(done);
         ASSERT_NE(session, 0u);
-        ApplicationRecord submission = bridge.Submission();
-        ApplicationRecord command(24, {{0, 5}});
-        command.Put(8, session).Put(16, submission.Address());
-        const size_t before = bridge.bed.journal.submissions.size();
+        ApplicationRecord submission = application.Submission();
+        ApplicationRecord command(24, {{kNumber, kSubmit}});
+        command.Put(kFirst, session).Put(kSecond, submission.Address());
+        const size_t before = application.bed.journal.submissions.size();
         {
             const FailingHeap heap(nth);
-            bridge.bridge->Execute(ClientRecord(command.Address()), {});
+            application.interface->Execute(ClientRecord(command.Address()), {});
             hasFailed = heap.HasFailed();
         }
-        const uint64_t accepted = command.Get(4) == 0;
-        EXPECT_EQ(bridge.bed.journal.submissions.size() - before, accepted);
-        EXPECT_EQ(bridge.Call(5, reinterpret_cast<const void*>(session), submission.Address()), 0u);
+        const uint64_t accepted = command.Get(kStatus) == 0;
+        EXPECT_EQ(application.bed.journal.submissions.size() - before, accepted);
+        EXPECT_EQ(application.Call(kSubmit, reinterpret_cast<const void*>(session), submission.Address()),
+                  0u);
         encode_test::AwaitCount(done, accepted + 1);
         EXPECT_EQ(done, accepted + 1);
     }
 }
 
-/// Stands for an encoder library of the application, which knows the engine's commands.
+/// Stands for a function of the application's encoder library, which knows the engine's commands. Returns
+/// their size in bytes.
 uint32_t WriteCommands(uint32_t picture, uint32_t* commands) {
     for (uint32_t i = 0; i < 4; ++i) commands[i] = picture << 8 | i;
     return 16;
 }
 
-TEST(ExternalEncoder, ServesTheLibraryOfAnApplication) {
+/// The application has the driver load its encoder library, lets that write commands, and submits them. They
+/// must reach the GPU unchanged.
+TEST(ExternalEncoderInterface, LoadsTheEncoderLibraryAndSubmitsItsCommands) {
     constexpr const char* kLibrary = "vyrenc64.dll";
     platform::Machine machine;
     machine.libraries[kLibrary]["WriteCommands"] = reinterpret_cast<void*>(&WriteCommands);
-    Bridge bridge(sim::kChip143, machine);
+    Application application(sim::kChip143, machine);
     uint64_t library = 0;
-    ASSERT_EQ(bridge.Call(6, &library), 0u);
+    ASSERT_EQ(application.Call(kLoadLibrary, &library), 0u);
     ASSERT_NE(library, 0u);
     const auto loaded = platform::DynamicLibrary::Open(kLibrary);
     ASSERT_TRUE(loaded);
     const auto write = reinterpret_cast<decltype(&WriteCommands)>(loaded->Find("WriteCommands"));
 
     std::atomic<uint64_t> done = 0;
-    const uint64_t session = bridge.Open(done);
+    const uint64_t session = application.Open(done);
     ASSERT_NE(session, 0u);
     const auto* const handle = reinterpret_cast<const void*>(session);
     for (uint32_t picture = 1; picture <= 3; ++picture) {
         std::array<uint32_t, 4> commands{};
         ApplicationRecord submission(24);
-        submission.Put(8, write(picture, commands.data())).Put(0, commands.data());
-        ASSERT_EQ(bridge.Call(5, handle, submission.Address()), 0u);
-        // The packets hold the address of the commands.
-        const std::vector<uint32_t>& packets = bridge.bed.journal.submissions.back().dwords;
+        submission.Put(kBytes, write(picture, commands.data())).Put(kCommands, commands.data());
+        ASSERT_EQ(application.Call(kSubmit, handle, submission.Address()), 0u);
+        // The packets have the address of the commands, and their size.
+        const std::vector<uint32_t>& packets = application.bed.journal.submissions.back().dwords;
         ASSERT_EQ(packets.size(), 9u);
         const uint64_t address = packets[6] | uint64_t{packets[7]} << 32;
-        const auto memory = bridge.bed.gpu.GetMemory().Resolve(address, packets[8]);
+        const auto memory = application.bed.gpu.GetMemory().Resolve(address, packets[8]);
         ASSERT_EQ(memory.size(), sizeof commands);
         EXPECT_EQ(std::memcmp(memory.data(), commands.data(), memory.size()), 0);
     }
     encode_test::AwaitCount(done, 3);
     EXPECT_EQ(done, 3u);
-    EXPECT_EQ(bridge.Call(4, handle), 0u);
-    EXPECT_EQ(bridge.Call(7, reinterpret_cast<const void*>(library)), 0u);
+    EXPECT_EQ(application.Call(kDestroy, handle), 0u);
+    EXPECT_EQ(application.Call(kFreeLibrary, reinterpret_cast<const void*>(library)), 0u);
 }
 
-TEST(KelLibrary, IsLoadedForItsApplication) {
+/// Another interface, whose only command loads a library for the application.
+TEST(LibraryInterface, LoadsTheLibraryOnlyIfItIsInstalled) {
     platform::Machine machine;
     machine.libraries["vyrkel64.dll"]["WriteCommands"] = reinterpret_cast<void*>(&WriteCommands);
     for (const bool isThere : {true, false}) {
-        Bridge bridge(sim::kChip143, isThere ? machine : platform::Machine{});
-        const auto loader = InterfaceHandler::Create(bridge.device, 1);
+        Application application(sim::kChip143, isThere ? machine : platform::Machine{});
+        constexpr uint32_t kLibraries = 1;  // the interface's number
+        constexpr uint32_t kLoad = 1;       // its only command
+        constexpr size_t kLibrary = 8;      // offset of the handle in the answer
+        const auto loader = InterfaceHandler::Create(application.device, kLibraries);
         ApplicationRecord answer(16), command(24);
-        command.Put(0, 1u).Put(16, answer.Address());
+        command.Put(kNumber, kLoad).Put(kSecond, answer.Address());
         EXPECT_TRUE(loader->Execute(ClientRecord(command.Address()), {}));
-        EXPECT_EQ(command.Get(4), isThere ? 0u : 0x80000000u);
-        EXPECT_EQ(answer.Get<uint64_t>(8) != 0, isThere);
-        command.Put(0, 2u);
+        constexpr uint32_t kFailed = 0x80000000, kNotSupported = 0x80000004;
+        EXPECT_EQ(command.Get(kStatus), isThere ? 0u : kFailed);
+        EXPECT_EQ(answer.Get<uint64_t>(kLibrary) != 0, isThere);
+        command.Put(kNumber, kLoad + 1);
         EXPECT_FALSE(loader->Execute(ClientRecord(command.Address()), {}));
-        EXPECT_EQ(command.Get(4), 0x80000004u);
+        EXPECT_EQ(command.Get(kStatus), kNotSupported);
     }
 }
 
-TEST(ExternalEncoder, RefusesWhatItCannotServe) {
-    Bridge old(sim::kChip141);
+/// GPUs of family 141 encode on their decode engine, which these commands can't reach.
+TEST(ExternalEncoderInterface, RefusesSessionsOnGpusWithoutAnEncodeEngine) {
+    Application old(sim::kChip141);
     std::array<uint32_t, 32> report{};
-    EXPECT_EQ(old.Call(2, report.data()), 0u);
-    EXPECT_EQ(report[3], 0u) << "no engines";
+    constexpr size_t kEngineCount = 3;
+    EXPECT_EQ(old.Call(kDescribeEngines, report.data()), 0u);
+    EXPECT_EQ(report[kEngineCount], 0u);
     ApplicationRecord wanted(24);
-    wanted.Put(4, 1u).Put(16, &Count);
+    wanted.Put(kKind, 1u).Put(kOnDone, &StoreNumber);
     uint64_t session = 0;
-    EXPECT_EQ(old.Call(3, wanted.Address(), &session), 0x80000002u);
-    EXPECT_EQ(old.Call(12), 0x80000002u);
-    EXPECT_EQ(old.Call(7), 0x80000002u);
+    EXPECT_EQ(old.Call(kCreate, wanted.Address(), &session), kInvalidArgument);
+    EXPECT_EQ(old.Call(kUnknown), kInvalidArgument);
+    EXPECT_EQ(old.Call(kFreeLibrary), kInvalidArgument) << "without a library";
 }
 
 }  // namespace

@@ -8,10 +8,12 @@
 namespace mmd::first::config_test {
 namespace {
 
-TEST(Config, LetsSettingsDecide) {
+/// Settings can remove kinds of streams, or the whole encoder. Playing recorded streams excludes making
+/// recordings.
+TEST(H264EncoderConfig, FollowsTheSettingsForStreamKindsAndRecordings) {
     struct Case {
         decltype(sim::HostDescription::settings) settings;
-        uint32_t modes;
+        uint32_t modes;  ///< a bit for each kind of stream: 2 has temporal layers
         bool plays, records;
     };
     const Case cases[] = {

@@ -10,6 +10,7 @@
 #include "encode/film.h"
 #include "encode/first/displays/display_tables.h"
 #include "encode/first/engine/stream_filling.h"
+#include "encode/first/record_fields.h"
 #include "encode/first/settings/config.h"
 #include "encode/first/transport_reader.h"
 #include "encode/framework/interface_handler.h"
@@ -28,64 +29,95 @@ namespace {
 
 using encode_test::SumOfSection;
 using encode_test::TransportReader;
+using encode_test::record_fields::kCount;
+using encode_test::record_fields::kRecord;
+using encode_test::record_fields::kValue;
 using sim::ApplicationRecord;
+
+/// Offsets in a command's record.
+enum CommandField : size_t { kNumber = 0, kSession = 8, kStatus = 16, kInput = 24, kOutput = 32 };
 
 /// The commands and records with which an application uses a display's session: those for displays, or those
 /// for other sessions.
 struct Language {
-    uint32_t start, getOutputs, release, destroy;
-    uint32_t recordBytes;
-    size_t data, size;  // offsets of an output's data and size in its record
-    size_t type = 0;    // offset of its type, if the record has one
+    uint32_t start, getOutputs, release, destroy;  // commands
+    uint32_t recordBytes;                          // of an output
+    size_t data, size;                             // offsets of an output's data and size in its record
+    size_t type = 0;                               // offset of its type, if the record has one
 };
-constexpr Language kOfDisplays{54, 57, 58, 51, 80, 24, 32, 16}, kOfAll{7, 15, 16, 6, 56, 16, 24};
+constexpr Language kOfDisplays{.start = 54,
+                               .getOutputs = 57,
+                               .release = 58,
+                               .destroy = 51,
+                               .recordBytes = 80,
+                               .data = 24,
+                               .size = 32,
+                               .type = 16};
+constexpr Language kOfAll{
+    .start = 7, .getOutputs = 15, .release = 16, .destroy = 6, .recordBytes = 56, .data = 16, .size = 24};
+
+constexpr uint32_t kWidth = 640, kHeight = 480;     // of the display
+constexpr uint32_t kLargePictureBytes = 1'800'000;  // of a picture, almost as many as the engine allows
 
 /// An application that encodes the contents of a display.
 class DisplayFilm {
 public:
+    // Kinds of output: video and audio in transport packets, or plain H.264.
     static constexpr uint32_t kPackets = 1, kVideoAlone = 4;
 
     DisplayFilm(GpuDevice& device, uint32_t width, uint32_t height, const Language& language = kOfDisplays,
                 uint32_t kind = kVideoAlone)
-        : language_(language), interface_(InterfaceHandler::Create(device, 101)) {
+        : language_(language), interface_(InterfaceHandler::Create(device, kFirstH264)) {
         constexpr uint32_t kBaseline = 66;
-        ApplicationRecord version(12, {{8, 0x60000}});
+        // Offsets in the display's record.
+        constexpr size_t kFlavour = 12, kDisplayWidth = 16, kDisplayHeight = 20, kProfile = 24, kLevel = 28,
+                         kRateNumerator = 32, kRateDenominator = 36, kKind = 44;
+        ApplicationRecord version(12, {{kValue, 0x60000}});  // version 6
         Call(kExchangeVersions, version);
-        ApplicationRecord display(72, {{12, DisplayStream::kSecond},
-                                       {16, width},
-                                       {20, height},
-                                       {24, kBaseline},
-                                       {28, 40},
-                                       {32, 60000},
-                                       {36, 1001},
-                                       {44, kind}});
+        ApplicationRecord display(72, {{kFlavour, DisplayStream::kSecond},
+                                       {kDisplayWidth, width},
+                                       {kDisplayHeight, height},
+                                       {kProfile, kBaseline},
+                                       {kLevel, 40},
+                                       {kRateNumerator, 60000},
+                                       {kRateDenominator, 1001},
+                                       {kKind, kind}});
         result = Call(kCreate, display);
     }
     ~DisplayFilm() {
         if (display_ == 0) return;
-        out_.Put(4, UINT32_MAX);
+        constexpr size_t kFlags = 4;  // of optional fields in the answer
+        out_.Put(kFlags, UINT32_MAX);
         EXPECT_EQ(Call(language_.destroy, reinterpret_cast<const void*>(display_)), 0u);
-        EXPECT_EQ(out_.Get(4), 0u) << "nothing optional was answered";
+        EXPECT_EQ(out_.Get(kFlags), 0u) << "the answer has no optional fields";
     }
 
     /// Encodes the next picture.
     uint32_t Add() {
-        ApplicationRecord request(16, {{8, 1}});
+        ApplicationRecord request(16, {{kValue, 1}});
         return Call(language_.start, request);
     }
+    /// Sets a constant bit rate, in bits per second. It limits the size of the pictures.
     uint32_t SetConstantRate(uint32_t bits) {
         constexpr uint32_t kSetParameters = 53, kConstant = 3;
-        ApplicationRecord rate(100, {{20, kConstant}, {24, bits}, {28, bits}, {32, 60}}), in(24);
-        return Call(kSetParameters, in.Put(8, rate.Address()));
+        constexpr size_t kMethod = 20, kBitRate = 24, kPeakBitRate = 28,
+                         kPeriod = 32;   // offsets in the settings
+        constexpr size_t kSettings = 8;  // offset of their address
+        ApplicationRecord rate(100,
+                               {{kMethod, kConstant}, {kBitRate, bits}, {kPeakBitRate, bits}, {kPeriod, 60}}),
+            in(24);
+        return Call(kSetParameters, in.Put(kSettings, rate.Address()));
     }
+    /// Fetches and releases the outputs that are ready, `most` at once.
     void Collect(uint32_t most = 4) {
-        ApplicationRecord records(language_.recordBytes * most), in(24, {{8, most}}), release(12);
+        ApplicationRecord records(language_.recordBytes * most), in(24, {{kCount, most}}), release(12);
+        constexpr size_t kPicture = 8;  // offset of the picture's number in an output's record
         for (uint32_t i = 0; i < most; ++i) {
             records.Put(size_t{i} * language_.recordBytes, language_.recordBytes);
         }
-        out_.Put(16, records.Address());
+        out_.Put(kRecord, records.Address());
         ASSERT_EQ(Call(language_.getOutputs, in), 0u);
-        const uint32_t count = out_.Get(8);
+        const uint32_t count = out_.Get(kCount);
         for (uint32_t i = 0; i < count; ++i) {
             const size_t record = size_t{i} * language_.recordBytes;
             const auto* const data = records.Get<const std::byte*>(record + language_.data);
@@ -93,11 +125,11 @@ public:
                 language_.type != 0 && records.Get(record + language_.type) == kSecondOutput;
             sim::ByteList& to = isSecond ? sound : stream;
             to.insert(to.end(), data, data + records.Get(record + language_.size));
-            const bool isLast =
-                i + 1 == count || records.Get(record + language_.recordBytes + 8) != records.Get(record + 8);
+            const bool isLast = i + 1 == count || records.Get(record + language_.recordBytes + kPicture) !=
+                                                      records.Get(record + kPicture);
             if (!isLast) continue;  // both outputs of a picture have its number
             ++(records.Get(record + offsetof(EncodeDisplayOutput, status)) == kLost ? lost : pictures);
-            EXPECT_EQ(Call(language_.release, release.Put(8, records.Get(record + 8))), 0u);
+            EXPECT_EQ(Call(language_.release, release.Put(kValue, records.Get(record + kPicture))), 0u);
         }
     }
 
@@ -109,15 +141,16 @@ public:
     size_t lost = 0;      ///< pictures that were reported as lost
 
 private:
+    static constexpr uint32_t kFirstH264 = 101;  // the number of the encoder's interface
     enum Command : uint32_t { kExchangeVersions = 49, kCreate = 50 };
     static constexpr uint32_t kSecondOutput = 5, kLost = 2;
 
     uint32_t Call(uint32_t number, const void* in) {
-        ApplicationRecord command(40, {{0, number}});
-        command.Put(8, display_).Put(24, in).Put(32, out_.Address());
+        ApplicationRecord command(40, {{kNumber, number}});
+        command.Put(kSession, display_).Put(kInput, in).Put(kOutput, out_.Address());
         interface_->Execute(ClientRecord(command.Address()), {});
-        if (number == kCreate) display_ = command.Get<uint64_t>(8);
-        return command.Get(16);
+        if (number == kCreate) display_ = command.Get<uint64_t>(kSession);
+        return command.Get(kStatus);
     }
 
     const Language language_;
@@ -126,7 +159,7 @@ private:
     ApplicationRecord out_{64};
 };
 
-/// Expects the first `count` pictures of a display.
+/// Expects the first `count` pictures that the simulated engine captures of the display, whose rows differ.
 void ExpectDisplay(const std::vector<sim::Frame>& frames, size_t count) {
     ASSERT_EQ(frames.size(), count);
     for (uint32_t picture = 0; picture < count; ++picture) {
@@ -138,15 +171,15 @@ void ExpectDisplay(const std::vector<sim::Frame>& frames, size_t count) {
     }
 }
 
-/// Each accepted picture is in the stream, whatever the host refuses.
-TEST(DisplayStream, ShowsTheDisplay) {
+/// Each accepted picture is in the stream, also if the host refuses one submission.
+TEST(WirelessDisplayEncoder, EncodesThePicturesThatTheDisplayShows) {
     for (const int refused : {0, 1, 4}) {
-        SCOPED_TRACE(refused);
+        SCOPED_TRACE(testing::Message() << "refused submission: " << refused);
         sim::Testbed bed;
         encode_test::UseOldDisplayEngine(bed.recordB);
-        DisplayFilm film(*bed.OpenDx9().Library(), 640, 480);
+        DisplayFilm film(*bed.OpenDx9().Library(), kWidth, kHeight);
         ASSERT_EQ(film.result, 0u);
-        if (refused != 0) bed.faults.Fail(sim::Callback::AcquireCommandBuffer, 1, refused);
+        if (refused != 0) bed.faults.Fail(sim::Callback::AcquireCommandBuffer, /*times=*/1, refused);
         size_t accepted = 0;
         for (uint32_t picture = 0; picture < 20; ++picture) {
             accepted += film.Add() == 0;
@@ -158,13 +191,13 @@ TEST(DisplayStream, ShowsTheDisplay) {
 }
 
 /// The application requests more pictures than the engine can report before it fetches any.
-TEST(DisplayStream, LosesNoPictureThatItHasAccepted) {
-    for (const bool is11 : {false, true}) {
-        SCOPED_TRACE(is11);
+TEST(WirelessDisplayEncoder, ReturnsAllAcceptedPicturesToASlowApplication) {
+    for (const bool isDx11 : {false, true}) {
+        SCOPED_TRACE(isDx11 ? "Direct3D 11" : "Direct3D 9");
         sim::Testbed bed;
         encode_test::UseOldDisplayEngine(bed.recordB);
         bed.gpu.Delay({sim::Engine::Packets, sim::Engine::Registers}, std::chrono::milliseconds(20));
-        DisplayFilm film(is11 ? *bed.OpenDx11().Library() : *bed.OpenDx9().Library(), 640, 480);
+        DisplayFilm film(isDx11 ? *bed.OpenDx11().Library() : *bed.OpenDx9().Library(), kWidth, kHeight);
         ASSERT_EQ(film.result, 0u);
         size_t accepted = 0;
         for (int round = 0; round < 2; ++round) {
@@ -176,7 +209,7 @@ TEST(DisplayStream, LosesNoPictureThatItHasAccepted) {
                     EXPECT_EQ(answer, static_cast<uint32_t>(ClientStatus::Busy));
                 }
             }
-            EXPECT_GE(accepted, before + 12);
+            EXPECT_GE(accepted, before + 12) << "the engine has space for more reports";
             platform::WaitUntil(
                 [&] {
                     film.Collect();
@@ -190,14 +223,17 @@ TEST(DisplayStream, LosesNoPictureThatItHasAccepted) {
 
 /// Only a few pictures of this size fit into the engine's output buffer. The library doesn't know their size
 /// beforehand, and the engine may be late.
-TEST(DisplayStream, KeepsLargePicturesUntilTheyAreTaken) {
+TEST(WirelessDisplayEncoder, KeepsLargePicturesUntilTheApplicationFetchesThem) {
     for (const bool isDx11 : {false, true})
         for (const bool isHeld : {false, true})
             for (const size_t small : {0u, 3u}) {
-                SCOPED_TRACE(testing::Message() << isDx11 << isHeld << small);
+                SCOPED_TRACE(testing::Message()
+                             << (isDx11 ? "Direct3D 11" : "Direct3D 9") << (isHeld ? ", late GPU, " : ", ")
+                             << small << " small pictures first");
                 sim::Testbed bed({.settings = {{"QorNumFeedbackH264Display", "64"}}});
                 encode_test::UseOldDisplayEngine(bed.recordB);
-                DisplayFilm film(isDx11 ? *bed.OpenDx11().Library() : *bed.OpenDx9().Library(), 640, 480);
+                DisplayFilm film(isDx11 ? *bed.OpenDx11().Library() : *bed.OpenDx9().Library(), kWidth,
+                                 kHeight);
                 for (size_t i = 1; i <= small; ++i) {
                     ASSERT_EQ(film.Add(), 0u);
                     while (film.pictures < i) film.Collect();
@@ -216,10 +252,12 @@ TEST(DisplayStream, KeepsLargePicturesUntilTheyAreTaken) {
             }
 }
 
-TEST(DisplayStream, KeepsLargePicturesWhereLaterOnesAreSmaller) {
+/// Small pictures follow while large ones still wait in the output buffer, so the space for them can't be
+/// estimated by the latest bit rate alone.
+TEST(WirelessDisplayEncoder, DoesNotOverwriteLargePicturesWithLaterSmallOnes) {
     sim::Testbed bed({.settings = {{"QorNumFeedbackH264Display", "64"}}});
     encode_test::UseOldDisplayEngine(bed.recordB);
-    DisplayFilm film(*bed.OpenDx11().Library(), 640, 480);
+    DisplayFilm film(*bed.OpenDx11().Library(), kWidth, kHeight);
     bed.gpu.Hold();
     size_t accepted = 0;
     for (const auto& [rate, count] : {std::pair(100'000'000u, 15), {34'000'000u, 60}}) {
@@ -232,15 +270,15 @@ TEST(DisplayStream, KeepsLargePicturesWhereLaterOnesAreSmaller) {
 }
 
 /// Without a bit rate, a picture may have any size up to the engine's limit, which is known only afterwards.
-TEST(DisplayStream, KeepsLargePicturesWhereTheGpuIsLate) {
+TEST(WirelessDisplayEncoder, DoesNotOverwriteLargePicturesWhenTheGpuIsLate) {
     for (const bool isDx11 : {false, true}) {
-        SCOPED_TRACE(isDx11);
+        SCOPED_TRACE(isDx11 ? "Direct3D 11" : "Direct3D 9");
         sim::Testbed bed;
         encode_test::UseOldDisplayEngine(bed.recordB);
         auto& engine = encode_test::ReplaceEngine<sim::FirstEncodeEngine>(bed);
-        DisplayFilm film(isDx11 ? *bed.OpenDx11().Library() : *bed.OpenDx9().Library(), 640, 480);
+        DisplayFilm film(isDx11 ? *bed.OpenDx11().Library() : *bed.OpenDx9().Library(), kWidth, kHeight);
         size_t accepted = 0;
-        for (const uint32_t bytes : {0u, 1'800'000u, 0u, 1'800'000u}) {
+        for (const uint32_t bytes : {0u, kLargePictureBytes, 0u, kLargePictureBytes}) {
             engine.FillPictures(bytes);
             bed.gpu.StandStill();
             const size_t before = accepted;
@@ -253,7 +291,7 @@ TEST(DisplayStream, KeepsLargePicturesWhereTheGpuIsLate) {
     }
 }
 
-/// The GPU is late from the second picture on. Its engine reports on settings, too.
+/// A display whose GPU is late from the second picture on. The engine also writes reports on settings.
 struct LateDisplay {
     LateDisplay() {
         engine.ReportSettings();
@@ -269,20 +307,20 @@ struct LateDisplay {
 
     sim::Testbed bed;
     sim::FirstEncodeEngine& engine = EngineOf(bed);
-    DisplayFilm film{*bed.OpenDx9().Library(), 640, 480};
+    DisplayFilm film{*bed.OpenDx9().Library(), kWidth, kHeight};
 };
 
 /// The report on settings that come before a picture doesn't free space in the output buffer.
-TEST(DisplayStream, KeepsLargePicturesBehindSettings) {
+TEST(WirelessDisplayEncoder, DoesNotOverwriteLargePicturesAfterSettingsChange) {
     LateDisplay display;
     auto& [bed, engine, film] = display;
-    engine.FillPictures(1'800'000);
+    engine.FillPictures(kLargePictureBytes);
     ASSERT_EQ(film.SetConstantRate(1'000'000), 0u);
-    size_t accepted = 1;
+    size_t accepted = 1;  // the first one, of `LateDisplay`
     for (int round = 0; round < 2; ++round) {
         for (int i = 0; i < 5; ++i) accepted += film.Add() == 0;
-        EXPECT_EQ(accepted, 4u);
-        EXPECT_TRUE(bed.gpu.RunNext());
+        EXPECT_EQ(accepted, 4u) << "three large pictures fill the output buffer";
+        EXPECT_TRUE(bed.gpu.RunNext());  // the settings, then a picture
     }
     bed.gpu.Release();
     while (film.pictures < accepted) film.Collect();
@@ -290,24 +328,26 @@ TEST(DisplayStream, KeepsLargePicturesBehindSettings) {
 }
 
 /// The report on settings that come after a failed picture doesn't belong to that picture.
-TEST(DisplayStream, TellsOfPicturesThatFailBeforeSettings) {
+TEST(WirelessDisplayEncoder, ReportsAFailedPictureAsLostWhenNewSettingsFollow) {
     LateDisplay display;
     auto& [bed, engine, film] = display;
     ASSERT_EQ(film.Add(), 0u);
     ASSERT_EQ(film.SetConstantRate(1'000'000), 0u);
-    engine.GiveNothing(true, 1);
+    engine.GiveNothing(true, /*fault=*/1);
     bed.gpu.Release();
     film.Collect();
     EXPECT_EQ(film.lost, 1u);
 }
 
-TEST(DisplayStream, TellsOfPicturesThatTheHostHasDropped) {
+/// After the loss, the next picture must be decodable on its own.
+TEST(WirelessDisplayEncoder, ReportsPicturesDroppedByTheHostAsLost) {
     sim::Testbed bed;
     encode_test::UseOldDisplayEngine(bed.recordB);
-    DisplayFilm film(*bed.OpenDx9().Library(), 640, 480);
+    DisplayFilm film(*bed.OpenDx9().Library(), kWidth, kHeight);
     ASSERT_EQ(film.Add(), 0u);
     film.Collect();
-    bed.faults.Fail(sim::Callback::CommitCommandBuffer, 1000);
+    // The host drops 40 pictures, more than the engine can report.
+    bed.faults.Fail(sim::Callback::CommitCommandBuffer, /*times=*/1000);
     for (int i = 0; i < 40; ++i) EXPECT_EQ(film.Add(), 0u);
     while (bed.faults.TakeFailure(sim::Callback::CommitCommandBuffer)) {
     }
@@ -319,12 +359,12 @@ TEST(DisplayStream, TellsOfPicturesThatTheHostHasDropped) {
 }
 
 /// The engine may have forgotten the stream, but a restart would overwrite outputs that weren't fetched yet.
-TEST(DisplayStream, KeepsPicturesThatWaitWhereOthersAreLost) {
+TEST(WirelessDisplayEncoder, KeepsUnfetchedPicturesWhenLaterOnesAreLost) {
     sim::Testbed bed;
     encode_test::UseOldDisplayEngine(bed.recordB);
-    DisplayFilm film(*bed.OpenDx9().Library(), 640, 480);
+    DisplayFilm film(*bed.OpenDx9().Library(), kWidth, kHeight);
     for (int i = 0; i < 3; ++i) ASSERT_EQ(film.Add(), 0u);
-    bed.faults.Fail(sim::Callback::CommitCommandBuffer, 2);
+    bed.faults.Fail(sim::Callback::CommitCommandBuffer, /*times=*/2);
     for (int i = 0; i < 2; ++i) ASSERT_EQ(film.Add(), 0u);
     ASSERT_EQ(film.SetConstantRate(100'000'000), 0u);
     ASSERT_EQ(film.Add(), 0u);
@@ -334,13 +374,13 @@ TEST(DisplayStream, KeepsPicturesThatWaitWhereOthersAreLost) {
 }
 
 /// A stream of audio only may be silent for a long time, and the engine may fail to encode pictures.
-TEST(DisplayStream, GoesOnAfterPicturesWithoutOutputs) {
+TEST(WirelessDisplayEncoder, ContinuesAfterPicturesWithoutOutput) {
     for (const uint32_t fault : {0u, 1u}) {
-        SCOPED_TRACE(fault);
+        SCOPED_TRACE(fault != 0 ? "the engine reports failures" : "the engine reports pictures without data");
         sim::Testbed bed;
         encode_test::UseOldDisplayEngine(bed.recordB);
         auto& engine = encode_test::ReplaceEngine<sim::FirstEncodeEngine>(bed);
-        DisplayFilm film(*bed.OpenDx9().Library(), 640, 480);
+        DisplayFilm film(*bed.OpenDx9().Library(), kWidth, kHeight);
         constexpr size_t kPictures = 10;
         for (const bool givesNothing : {true, false}) {
             engine.GiveNothing(givesNothing, fault);
@@ -354,26 +394,27 @@ TEST(DisplayStream, GoesOnAfterPicturesWithoutOutputs) {
     }
 }
 
-/// Whatever the application, the host and the GPU do, each accepted picture is returned once and in order, or
-/// reported as lost.
-TEST(DisplayStream, TellsOfEachPictureOnRoughHosts) {
+/// The application changes the rate and fetches outputs at random times, while the host refuses or drops
+/// commands and the GPU is late. Each accepted picture must be returned once and in order, or reported as
+/// lost.
+TEST(WirelessDisplayEncoder, ReturnsEachPictureOnceOrReportsItAsLostInRandomSessions) {
     using enum sim::Callback;
     constexpr std::array kOfDx9{ReleaseCommandBuffer, CommitCommandBuffer, AcquireCommandBuffer};
     constexpr std::array kOfDx11{DxxReleaseCommandBuffer, DxxCommitCommandBuffer, DxxGetCommandBuffer};
     const auto [first, end] = encode_test::RandomSeeds(4);
     for (uint32_t seed = first; seed < end; ++seed) {
-        SCOPED_TRACE(seed);
+        SCOPED_TRACE(testing::Message() << "seed " << seed);
         const bool isDx11 = seed % 2 != 0;
         encode_test::Dice dice(seed);
         sim::Testbed bed;
         encode_test::UseOldDisplayEngine(bed.recordB);
         auto& engine = encode_test::ReplaceEngine<sim::FirstEncodeEngine>(bed);
         if (seed / 2 % 2 != 0) engine.ReportSettings();
-        DisplayFilm film(isDx11 ? *bed.OpenDx11().Library() : *bed.OpenDx9().Library(), 640, 480);
+        DisplayFilm film(isDx11 ? *bed.OpenDx11().Library() : *bed.OpenDx9().Library(), kWidth, kHeight);
         size_t accepted = 0;
         for (int step = 0; step < 100; ++step) {
             if (dice.Chance(10)) film.SetConstantRate(1'000'000 * (1 + dice.Up(99)));
-            if (dice.Chance(10)) engine.FillPictures(dice.Chance(30) ? 1'800'000 : 0);
+            if (dice.Chance(10)) engine.FillPictures(dice.Chance(30) ? kLargePictureBytes : 0);
             if (dice.Chance(10)) bed.gpu.StandStill();
             if (dice.Chance(10)) bed.gpu.Release();
             if (dice.Chance(10)) bed.faults.Fail((isDx11 ? kOfDx11 : kOfDx9)[dice.Up(2)]);
@@ -393,10 +434,11 @@ TEST(DisplayStream, TellsOfEachPictureOnRoughHosts) {
     }
 }
 
-TEST(DisplayStream, TellsItsColours) {
-    constexpr uint32_t kBt709 = 1, kBt601 = 6;
+/// Without colours in the VUI, players would guess them by the size, each in its own way.
+TEST(WirelessDisplayEncoder, SignalsBt601ForSmallAndBt709ForLargeDisplays) {
+    constexpr uint32_t kBt709 = 1, kBt601 = 6;  // matrix_coefficients
     for (const auto& [width, height, matrix] : {std::tuple(640u, 480u, kBt601), {1280u, 720u, kBt709}}) {
-        SCOPED_TRACE(width);
+        SCOPED_TRACE(testing::Message() << width << " x " << height);
         sim::Testbed bed;
         encode_test::UseOldDisplayEngine(bed.recordB);
         DisplayFilm film(*bed.OpenDx9().Library(), width, height);
@@ -412,35 +454,40 @@ TEST(DisplayStream, TellsItsColours) {
     }
 }
 
-/// Where the library reports that displays can be encoded, it works.
-TEST(DisplayStream, IsThereWhereItIsOffered) {
+/// If the library answers that displays can be encoded, an application can create such a stream, and only
+/// then.
+TEST(WirelessDisplayEncoder, CanBeCreatedIfTheLibraryReportsItAsSupported) {
     const auto isOffered = [](GpuDevice& device) {
         constexpr uint32_t kQuery = 25, kDisplays = 3, kYes = 1;
-        ApplicationRecord in(24, {{8, kDisplays}}), answer(12), out(16), command(40, {{0, kQuery}});
-        out.Put(8, answer.Address());
-        command.Put(24, in.Address()).Put(32, out.Address());
-        InterfaceHandler::Create(device, 101)->Execute(ClientRecord(command.Address()), {});
-        return answer.Get(8) == kYes;
+        constexpr uint32_t kFirstH264 = 101;  // the encoder's interface
+        constexpr size_t kAnswer = 8;
+        ApplicationRecord in(24, {{kValue, kDisplays}}), answer(12), out(16),
+            command(40, {{kNumber, kQuery}});
+        out.Put(kAnswer, answer.Address());
+        command.Put(kInput, in.Address()).Put(kOutput, out.Address());
+        InterfaceHandler::Create(device, kFirstH264)->Execute(ClientRecord(command.Address()), {});
+        return answer.Get(kValue) == kYes;
     };
+    // The host has an encode engine for displays, or only the one that also encodes other pictures.
     for (const bool hasOldEngine : {false, true}) {
         sim::Testbed bed;
         if (hasOldEngine) encode_test::UseOldDisplayEngine(bed.recordB);
         for (GpuDevice* const device :
              std::array<GpuDevice*, 2>{bed.OpenDx9().Library(), bed.OpenDx11().Library()}) {
-            const bool canBe = DisplayFilm(*device, 640, 480).result == 0;
+            const bool canBe = DisplayFilm(*device, kWidth, kHeight).result == 0;
             EXPECT_EQ(isOffered(*device), canBe);
         }
     }
 }
 
-/// Only the picture that was requested before the loss is noticed may be missing.
-TEST(DisplayStream, StartsOnceMoreWhereTheHostHasDroppedItsStart) {
+/// Only the picture that was requested before the library notices the loss may be missing.
+TEST(WirelessDisplayEncoder, RestartsTheStreamIfTheHostDropsItsStart) {
     sim::Testbed bed;
     bed.onProblem = [](const std::string&) {};  // the engine may report the first picture
     encode_test::UseOldDisplayEngine(bed.recordB);
     GpuDevice& device = *bed.OpenDx9().Library();
     bed.faults.Fail(sim::Callback::CommitCommandBuffer);
-    DisplayFilm film(device, 640, 480);
+    DisplayFilm film(device, kWidth, kHeight);
     for (int i = 0; i < 4; ++i) {
         EXPECT_EQ(film.Add(), 0u);
         film.Collect();
@@ -449,11 +496,12 @@ TEST(DisplayStream, StartsOnceMoreWhereTheHostHasDroppedItsStart) {
     EXPECT_EQ(film.lost, 1u);
 }
 
-/// The host has reset the GPU, but keeps the device.
-TEST(DisplayStream, GoesOnWithAnEngineThatHasForgottenIt) {
+/// The host has reset the GPU, but keeps the device. A new simulated engine, which doesn't know the stream,
+/// stands for that. The library notices the loss after two pictures.
+TEST(WirelessDisplayEncoder, RestartsTheStreamAfterAGpuReset) {
     sim::Testbed bed;
     encode_test::UseOldDisplayEngine(bed.recordB);
-    DisplayFilm film(*bed.OpenDx9().Library(), 640, 480);
+    DisplayFilm film(*bed.OpenDx9().Library(), kWidth, kHeight);
     for (int i = 0; i < 8; ++i) {
         if (i == 3) encode_test::ReplaceEngine<sim::FirstEncodeEngine>(bed);
         EXPECT_EQ(film.Add(), 0u);
@@ -467,22 +515,24 @@ TEST(DisplayStream, GoesOnWithAnEngineThatHasForgottenIt) {
 /// Video and audio, each alone, as two outputs, or multiplexed into one transport stream. An application that
 /// fetches a single output at a time gets all of them, too, and the engine's records may be longer than
 /// usual.
-TEST(DisplayStream, HasVideoAndSound) {
+TEST(WirelessDisplayEncoder, OutputsVideoAndAudioSeparatelyOrAsATransportStream) {
     struct Kind {
         uint32_t number;
         bool hasVideo, hasSound, isPacked;
     };
+    constexpr uint32_t kVideoPid = 0x1011, kSoundPid = 0x1100;
     constexpr Kind kKinds[] = {{1, true, true, true},   {2, true, true, false}, {3, true, false, true},
                                {4, true, false, false}, {5, false, true, true}, {6, false, true, false}};
-    constexpr uint32_t kPictures = 7, kSoundBytes = 1920, kSoundTicks = 900;
+    constexpr uint32_t kPictures = 7;
+    constexpr uint32_t kSoundBytes = 1920, kSoundTicks = 900;  // of a block of audio: 10 ms, in 1/90,000 s
     for (const Kind& kind : kKinds) {
         for (const uint32_t most : {1u, 4u}) {
             for (const uint32_t constantRate : {0u, 40'000'000u}) {
-                SCOPED_TRACE(testing::Message()
-                             << kind.number << ", " << most << " at a time, " << constantRate);
+                SCOPED_TRACE(testing::Message() << "kind " << kind.number << ", " << most
+                                                << " outputs at a time, " << constantRate << " bit/s");
                 sim::Testbed bed({.settings = {{"QorExtraFeedbackSize", most == 4 ? "6" : "0"}}});
                 encode_test::UseOldDisplayEngine(bed.recordB);
-                DisplayFilm film(*bed.OpenDx9().Library(), 640, 480, kOfDisplays, kind.number);
+                DisplayFilm film(*bed.OpenDx9().Library(), kWidth, kHeight, kOfDisplays, kind.number);
                 ASSERT_EQ(film.result, 0u);
                 if (constantRate != 0) {
                     ASSERT_EQ(film.SetConstantRate(constantRate), 0u);
@@ -498,10 +548,10 @@ TEST(DisplayStream, HasVideoAndSound) {
                     TransportReader reader;
                     reader.Take(film.stream);
                     EXPECT_EQ(reader.faults, std::vector<std::string>{});
-                    video = reader.parts[0x1011].data;
-                    sound = reader.parts[0x1100].data;
+                    video = reader.parts[kVideoPid].data;
+                    sound = reader.parts[kSoundPid].data;
                     if (kind.hasVideo) {
-                        EXPECT_EQ(reader.parts[0x1011].times.size(), kPictures);
+                        EXPECT_EQ(reader.parts[kVideoPid].times.size(), kPictures);
                     }
                 }
                 if (kind.hasVideo) {
@@ -510,6 +560,8 @@ TEST(DisplayStream, HasVideoAndSound) {
                 } else {
                     EXPECT_TRUE(video.empty());
                 }
+                // As many blocks of audio as the pictures last, at 60,000 / 1001 pictures a second. Each has
+                // its number in the first byte, after a header if it is in packets.
                 const size_t blocks = kPictures * 1001 * 90'000 / 60'000 / kSoundTicks + 1;
                 const size_t header = kind.isPacked ? 4 : 0;
                 EXPECT_EQ(sound.size(), kind.hasSound ? blocks * (kSoundBytes + header) : 0);
@@ -521,49 +573,57 @@ TEST(DisplayStream, HasVideoAndSound) {
     }
 }
 
-/// Expects two pairs of memory areas after the references of a picture with 480 rows.
-void ExpectAreas(std::span<const uint32_t> start) {
-    constexpr uint32_t kSession = 0x1000001, kScratch = 0x5000002, kStreamKind = 0x1000003, kBytes = 27904;
+/// Expects that a stream's first submission gives the engine two pairs of memory areas to share with the
+/// driver, after the references of a picture with 480 rows.
+void ExpectSharedAreas(std::span<const uint32_t> start) {
+    constexpr uint32_t kSession = 0x1000001, kScratch = 0x5000002, kStreamKind = 0x1000003;  // packets
+    constexpr uint32_t kBytes = 27904;                                                       // of each area
+    constexpr size_t kPitch = 6,
+                     kHasSharedMemory = 5;  // indices of 32-bit values in the first and the last packet
     const auto find = [start](uint32_t packet, size_t word) {
         return *(std::ranges::find(start, packet) + static_cast<ptrdiff_t>(1 + word));
     };
-    const uint32_t pitch = find(kSession, 6), begin = (3 * pitch * 480 + 255) / 256 * 256;
+    const uint32_t pitch = find(kSession, kPitch), begin = (3 * pitch * 480 + 255) / 256 * 256;
     const std::array<uint32_t, 16> expected{
         begin, kBytes, begin + kBytes, kBytes, 0, 0, 0, 0, begin + 2 * kBytes, kBytes, begin + 3 * kBytes,
         kBytes};
     for (size_t i = 0; i < expected.size(); ++i) EXPECT_EQ(find(kScratch, i), expected[i]) << i;
-    EXPECT_EQ(find(kStreamKind, 5), 1u);
+    EXPECT_EQ(find(kStreamKind, kHasSharedMemory), 1u);
 }
 
 /// Engines may share memory with the kernel-mode driver. No known GPU has one that does.
-TEST(DisplayStream, SharesMemoryWithTheDriver) {
-    constexpr uint32_t kEscape = 0x02000000, kSize = 0x150052, kShare = 0x150050, kEnd = 0x150051;
-    for (const bool is11 : {false, true}) {
+TEST(WirelessDisplayEncoder, SharesAMemoryBufferWithTheKernelModeDriver) {
+    constexpr uint32_t kEscape = 0x02000000;  // a call of the kernel-mode driver,
+    constexpr uint32_t kSize = 0x150052, kShare = 0x150050, kEnd = 0x150051;  // with these commands
+    for (const bool isDx11 : {false, true}) {
         for (const uint32_t refused : {0u, kSize, kShare}) {
-            SCOPED_TRACE(testing::Message() << is11 << ", refused: " << refused);
+            SCOPED_TRACE(testing::Message() << (isDx11 ? "Direct3D 11" : "Direct3D 9")
+                                            << ", refused command: " << std::hex << refused);
             sim::Testbed bed;
             encode_test::UseOldDisplayEngine(bed.recordB);
-            GpuDevice& device = is11 ? *bed.OpenDx11().Library() : *bed.OpenDx9().Library();
+            GpuDevice& device = isDx11 ? *bed.OpenDx11().Library() : *bed.OpenDx9().Library();
             device.Get<Config>().hasDriverBuffer = true;
             bed.journal.recording = true;
             if (refused == kSize) bed.faults.FailEscape(kEscape);
-            if (refused == kShare) {
+            if (refused == kShare) {  // all commands but `kSize` fail, whose record has 20 bytes
                 bed.faults.Reply(kEscape, [](std::span<const std::byte> in, std::span<std::byte> out) {
                     if (in.size() != 20) return 1u;
-                    out[9] = std::byte{16};  // 4 KiB
+                    out[9] = std::byte{16};  // the second byte of the size: 4 KiB
                     return 0u;
                 });
             }
             {
-                DisplayFilm film(device, 640, 480);
+                DisplayFilm film(device, kWidth, kHeight);
                 EXPECT_EQ(film.result == 0, refused == 0);
-                if (film.result == 0) ExpectAreas(bed.journal.submissions.back().dwords);
+                if (film.result == 0) ExpectSharedAreas(bed.journal.submissions.back().dwords);
                 for (uint32_t i = 0; film.result == 0 && i < 3; ++i) {
                     ASSERT_EQ(film.Add(), 0u);
                     film.Collect();
                 }
                 if (film.result == 0) ExpectDisplay(sim::DecodeH264(film.stream), 3);
             }
+            // The driver is asked for the size, gets the memory, and hears of the end. A record begins with
+            // its size in bytes, that of its header, and the command.
             std::vector<std::vector<uint32_t>> sent;
             for (const sim::EscapeCall& call : bed.journal.escapes) {
                 if (call.code != kEscape) continue;
@@ -584,10 +644,12 @@ TEST(DisplayStream, SharesMemoryWithTheDriver) {
     }
 }
 
-TEST(DisplayStream, TakesTheCommandsOfOtherStreams) {
+/// An application may start a display's stream and fetch its outputs with the commands that it uses for other
+/// streams.
+TEST(WirelessDisplayEncoder, AcceptsTheCommandsOfOrdinaryH264Streams) {
     sim::Testbed bed;
     encode_test::UseOldDisplayEngine(bed.recordB);
-    DisplayFilm film(*bed.OpenDx9().Library(), 640, 480, kOfAll);
+    DisplayFilm film(*bed.OpenDx9().Library(), kWidth, kHeight, kOfAll);
     ASSERT_EQ(film.result, 0u);
     for (int i = 0; i < 5; ++i) {
         ASSERT_EQ(film.Add(), 0u);
@@ -598,11 +660,12 @@ TEST(DisplayStream, TakesTheCommandsOfOtherStreams) {
     constexpr uint32_t kGetPictures = 8, kSetParameters = 12, kEncode = 13, kReInitialize = 17;
     for (const uint32_t command : {kGetPictures, kSetParameters, kEncode, kReInitialize}) {
         ApplicationRecord in(40);
-        EXPECT_EQ(film.Call(command, in), 0x80000000u) << command;
+        constexpr uint32_t kFailed = 0x80000000;
+        EXPECT_EQ(film.Call(command, in), kFailed) << "command " << command;
     }
 }
 
-TEST(DisplayStream, RefusesMoreRecordsThanMemoryHolds) {
+TEST(WirelessDisplayEncoder, RefusesSettingsWhoseBufferSizeOverflows32Bits) {
     // These sizes would overflow 32 bits and become small.
     const std::pair<const char*, const char*> settings[] = {{"QorNumFeedbackH264Display", "1431655766"},
                                                             {"QorExtraFeedbackSize", "4294966528"}};
@@ -610,18 +673,19 @@ TEST(DisplayStream, RefusesMoreRecordsThanMemoryHolds) {
         SCOPED_TRACE(name);
         sim::Testbed bed({.settings = {{name, value}}});
         encode_test::UseOldDisplayEngine(bed.recordB);
-        EXPECT_NE(DisplayFilm(*bed.OpenDx9().Library(), 640, 480).result, 0u);
+        EXPECT_NE(DisplayFilm(*bed.OpenDx9().Library(), kWidth, kHeight).result, 0u);
     }
     sim::Testbed bed({.settings = {{settings[1].first, settings[1].second}}});
-    EXPECT_FALSE(sim::VideoEncoder(bed.OpenDx9(), {.width = 640, .height = 480}));
+    EXPECT_FALSE(sim::VideoEncoder(bed.OpenDx9(), {.width = kWidth, .height = kHeight}));
 }
 
-/// Records that a correct engine never writes: two outputs that both wrap around the ring, one that begins
-/// after its end, and more padding than there is space.
-TEST(DisplayStream, SurvivesWildRecords) {
+/// The engine's reports give the place and size of each output in a ring buffer. These are some that a
+/// correct engine never writes: two outputs that both wrap around the ring, one that begins after its end,
+/// and more padding than there is space. The library mustn't read or write outside of the ring.
+TEST(WirelessDisplayEncoder, StaysWithinTheOutputBufferOnInvalidEngineReports) {
     sim::Testbed bed;
     encode_test::UseOldDisplayEngine(bed.recordB);
-    DisplayFilm film(*bed.OpenDx9().Library(), 640, 480, kOfDisplays, DisplayFilm::kPackets);
+    DisplayFilm film(*bed.OpenDx9().Library(), kWidth, kHeight, kOfDisplays, DisplayFilm::kPackets);
     ASSERT_EQ(film.result, 0u);
     const std::vector<uint32_t>& start = bed.journal.submissions.back().dwords;
     const auto memoryOf = [&](uint32_t packet, uint32_t recordBytes) {
@@ -629,17 +693,20 @@ TEST(DisplayStream, SurvivesWildRecords) {
         if (start.end() - found < 4) return std::span<std::byte>{};
         return bed.gpu.GetMemory().Resolve(uint64_t{found[1]} << 32 | found[2], found[3] * recordBytes);
     };
+    constexpr uint32_t kOutput = 0x5000004,
+                       kReports = 0x5000005;  // packets with the address and size of a buffer
     constexpr uint32_t kRecordBytes = 768;
-    const std::span<std::byte> output = memoryOf(0x5000004, 1), feedback = memoryOf(0x5000005, kRecordBytes);
+    const std::span<std::byte> output = memoryOf(kOutput, 1), feedback = memoryOf(kReports, kRecordBytes);
     ASSERT_FALSE(output.empty() || feedback.empty());
     const auto size = static_cast<uint32_t>(output.size());
     output[size - 8] = std::byte{1};
     output[size - 4] = std::byte{2};
+    // Status, whether there is a first and a second output, start, size, and bytes of padding.
     const std::array<uint32_t, 6> records[] = {
         {0, 1, 0, size - 8, 16, 0}, {0, 1, 0, size, 16, 0}, {0, 1, 0, size - 4, 4096, 0xFFFFFFF0}};
     for (size_t i = 0; i < std::size(records); ++i)
         std::memcpy(&feedback[8 + i * kRecordBytes], &records[i], sizeof records[i]);
-    feedback[4] = std::byte{std::size(records)};
+    feedback[4] = std::byte{std::size(records)};  // number of reports that the engine has written
 
     film.Collect();
     ASSERT_EQ(film.stream.size(), 16u + 4096);
@@ -647,12 +714,14 @@ TEST(DisplayStream, SurvivesWildRecords) {
     EXPECT_EQ(film.stream[16], std::byte{2});
 }
 
-/// With its check sum included, the CRC of a section is 0.
-TEST(DisplayStream, TellsReceiversWhatItHolds) {
+/// The tables say which streams the transport stream contains. With its checksum included, the CRC of a table
+/// is 0.
+TEST(WirelessDisplayEncoder, WritesTransportStreamTablesWithValidChecksums) {
     for (const auto flavour : {DisplayStream::kFirst, DisplayStream::kSecond, DisplayStream::kThird}) {
-        for (const uint32_t audio : {0x1241u, 0x2002u, 0x0003u}) {
+        for (const uint32_t audio : {0x1241u, 0x2002u, 0x0003u}) {  // LPCM, AAC and AC-3
             const DisplayStream stream{.flavour = flavour, .profile = 66, .protection = 0x21, .audio = audio};
             for (const DisplayTable& table : {MakeProgramAssociation(), MakeProgramMap(stream)}) {
+                // A packet's header has five bytes, the section after it its length in the third.
                 const size_t size = 3 + static_cast<size_t>(table[7]);
                 ASSERT_LT(5 + size, table.size());
                 EXPECT_EQ(SumOfSection(std::span(table).subspan(5, size)), 0u);
@@ -662,24 +731,31 @@ TEST(DisplayStream, TellsReceiversWhatItHolds) {
     }
 }
 
-TEST(DisplayStream, FillsPacketsUp) {
-    std::vector<std::byte> picture(188, std::byte{0xAA});
+TEST(WirelessDisplayEncoder, PadsPicturesWithValidTransportPackets) {
+    // One packet with the start of a picture: a header of four bytes, and a PES header. The PID is 0x1011,
+    // the packet's number 7.
+    constexpr size_t kPacketBytes = 188;
+    std::vector<std::byte> picture(kPacketBytes, std::byte{0xAA});
     const uint8_t start[] = {0x47, 0x50, 0x11, 0x17, 0, 0, 1, 0xE0, 0, 0, 0x80, 0x80, 5, 1, 2, 3, 4, 5};
     std::ranges::transform(start, picture.begin(), [](uint8_t byte) { return std::byte{byte}; });
     const std::vector<std::byte> filled = AppendStuffing(picture, 200, 0x1011);
-    ASSERT_EQ(filled.size(), 3u * 188);
+    ASSERT_EQ(filled.size(), 3 * kPacketBytes);
     EXPECT_TRUE(std::equal(picture.begin(), picture.end(), filled.begin()));
-    EXPECT_EQ(filled[188 + 3], std::byte{0x18}) << "the next packet's number";
-    EXPECT_TRUE(std::equal(picture.begin() + 4, picture.begin() + 18, filled.begin() + 188 + 4));
-    EXPECT_EQ(filled[376 + 3], std::byte{0x39});
-    EXPECT_EQ(filled[376 + 4], std::byte{29});
-    EXPECT_TRUE(AppendStuffing(picture, 187, 0x1011).empty());
+    EXPECT_EQ(filled[kPacketBytes + 3], std::byte{0x18}) << "the second packet has number 8";
+    EXPECT_TRUE(std::equal(picture.begin() + 4, picture.begin() + 18, filled.begin() + kPacketBytes + 4))
+        << "the second packet has the same PES header";
+    EXPECT_EQ(filled[2 * kPacketBytes + 3], std::byte{0x39})
+        << "the third has number 9 and an adaptation field";
+    EXPECT_EQ(filled[2 * kPacketBytes + 4], std::byte{29}) << "length of the adaptation field";
+    EXPECT_TRUE(AppendStuffing(picture, kPacketBytes - 1, 0x1011).empty())
+        << "less than the picture already has";
 
     constexpr uint32_t kFull = 170 + 184;  // fills two packets, the first of which has the PES header
-    EXPECT_EQ(AppendStuffing(picture, kFull, 0x1011).back(), std::byte{0x80}) << "the unit's end";
+    EXPECT_EQ(AppendStuffing(picture, kFull, 0x1011).back(), std::byte{0x80})
+        << "the stop bit after the filler data";
     const std::vector<std::byte> longer = AppendStuffing(picture, kFull + 1, 0x1011);
-    EXPECT_EQ(longer[3 * 188 + 4], std::byte{0});
-    EXPECT_EQ(longer[3 * 188 + 5], std::byte{0xFF}) << "an empty adaptation field has no flags";
+    EXPECT_EQ(longer[3 * kPacketBytes + 4], std::byte{0});
+    EXPECT_EQ(longer[3 * kPacketBytes + 5], std::byte{0xFF}) << "an empty adaptation field has no flags";
 }
 
 }  // namespace

@@ -18,7 +18,24 @@ namespace {
 using sim::ApplicationRecord;
 using sim::VideoEncoder;
 
-/// The 32-bit values of a packet that aren't 0, by their index.
+/// Types of packets. `k...Settings` carry what applications set.
+enum Packet : uint32_t {
+    kSession = 0x1000001,
+    kPicture = 0x3000001,
+    kPictureSettings = 0x4000002,
+    kRateSettings = 0x4000005,
+    kSearchSettings = 0x4000007,
+    kSecondSearchSettings = 0x4000008,
+    kVui = 0x4000009,
+    kBufferTiming = 0x400000A,
+    kPictureTiming = 0x400000B,
+    kRegions = 0x400000C,
+    kSwitches = 0x400000D,
+    kExtraWord = 0x5000010,
+};
+
+/// The 32-bit values of a packet that aren't 0, by their index: {4, 320} means that the fifth value is 320. A
+/// failing test prints them in this form, too.
 using Words = std::map<size_t, uint32_t>;
 
 Words WordsOf(const std::vector<uint32_t>& payload) {
@@ -29,9 +46,9 @@ Words WordsOf(const std::vector<uint32_t>& payload) {
     return words;
 }
 
-constexpr uint32_t kNone = 0xFFFFFFFF;
+constexpr uint32_t kNone = 0xFFFFFFFF;  // a buffer that the picture doesn't have
 
-TEST(EnginePackets, TellOfAStreamAndItsPictures) {
+TEST(H264EnginePackets, HaveTheFieldsOfStreamsAndPicturesAtPublishedOffsets) {
     sim::Testbed bed;
     sim::Dx9Device& dx9 = bed.OpenDx9();
     VideoEncoder encoder(dx9, {.width = 320, .height = 244, .profile = 66, .level = 21});
@@ -41,11 +58,15 @@ TEST(EnginePackets, TellOfAStreamAndItsPictures) {
         ASSERT_EQ(encoder.Take().size(), 1u);
     }
     const std::map<uint32_t, std::vector<Words>> expected{
-        {0x1000001,
+        // 1: profile_idc, 2: level, 4: width, 5: height, 6 and 7: pitches in bytes
+        {kSession,
          {{{0, 1}, {1, 66}, {2, 21}, {4, 320}, {5, 244}, {6, 512}, {7, 512}, {8, 32}, {9, 0x01000201}}}},
-        {0x4000002,
+        // 10 and 11: macroblocks in a slice and in an intra refresh, 22: references
+        {kPictureSettings,
          {{{10, 320}, {11, 320}, {15, 12}, {18, 64}, {21, 1}, {22, 2}, {23, 1}, {24, 1}, {25, 1}}}},
-        {0x4000005,
+        // 0: a variable rate, 1 and 2: bits per second and its peak, 3 / 9: pictures per second, 13 and 14:
+        // bits per picture
+        {kRateSettings,
          {{{0, 4},
            {1, 10'000'000},
            {2, 10'000'000},
@@ -63,7 +84,7 @@ TEST(EnginePackets, TellOfAStreamAndItsPictures) {
            {17, 51},
            {21, 4},
            {22, 2}}}},
-        {0x4000007,
+        {kSearchSettings,
          {{{0, 1},
            {1, 1},
            {2, 1},
@@ -77,14 +98,20 @@ TEST(EnginePackets, TellOfAStreamAndItsPictures) {
            {17, 1},
            {18, 4},
            {19, 4}}}},
-        {0x4000008, {{{13, 1}, {14, 4}, {15, 5}, {16, 5}}}},
-        {0x4000009, {{{7, 5},    {10, 2},   {11, 2},  {12, 2},    {16, 1},    {17, 1},   {18, 60},
-                      {19, 1},   {22, 4},   {23, 6},  {24, 9764}, {56, 9764}, {120, 23}, {121, 23},
-                      {122, 23}, {123, 24}, {127, 1}, {128, 2},   {129, 1},   {130, 16}, {131, 16}}}},
-        {0x400000A, {{{1, 60}, {3, 67'500}, {35, 22'500}}}},
-        {0x400000B, {{{1, 3000}, {4, 1}, {7, 0x100}}}},
-        {0x400000C, {{{4, 1}, {8, 20}, {9, 20}, {14, 15}, {15, 15}}}},
-        {0x3000001,
+        {kSecondSearchSettings, {{{13, 1}, {14, 4}, {15, 5}, {16, 5}}}},
+        // In the order of the standard, from aspect_ratio_info_present_flag on.
+        {kVui, {{{7, 5},    {10, 2},   {11, 2},  {12, 2},    {16, 1},    {17, 1},   {18, 60},
+                 {19, 1},   {22, 4},   {23, 6},  {24, 9764}, {56, 9764}, {120, 23}, {121, 23},
+                 {122, 23}, {123, 24}, {127, 1}, {128, 2},   {129, 1},   {130, 16}, {131, 16}}}},
+        // 1: pictures between two messages, 3 and 35: delays in 1/90,000 s
+        {kBufferTiming, {{{1, 60}, {3, 67'500}, {35, 22'500}}}},
+        // 1: duration of a picture in 1/90,000 s
+        {kPictureTiming, {{{1, 3000}, {4, 1}, {7, 0x100}}}},
+        {kRegions, {{{4, 1}, {8, 20}, {9, 20}, {14, 15}, {15, 15}}}},
+        // An IDR picture and a P picture. 16: type, 17: IDR, 20: reference; 54 to 58: reference picture; 71
+        // and 72: where the reconstructed picture is stored; 78 to 80: numbers; 81 and 82: upcoming I and P
+        // pictures
+        {kPicture,
          {{{0, 17},     {2, 204'800}, {11, 244},   {12, 512},   {13, 512},     {14, 0x01010000},
            {16, 3},     {17, 1},      {20, 1},     {57, kNone}, {58, kNone},   {63, kNone},
            {64, kNone}, {69, kNone},  {70, kNone}, {71, 256},   {72, 131'328}, {74, kNone},
@@ -96,20 +123,21 @@ TEST(EnginePackets, TellOfAStreamAndItsPictures) {
     const PacketList packets = PacketsOf(bed.journal.submissions);
     for (const auto& [type, payloads] : expected) {
         const auto found = packets.find(type);
-        ASSERT_NE(found, packets.end()) << std::hex << type;
+        ASSERT_NE(found, packets.end()) << "packet " << std::hex << type;
         std::vector<Words> words;
         std::ranges::transform(found->second, std::back_inserter(words), WordsOf);
-        EXPECT_EQ(words, payloads) << std::hex << type;
+        EXPECT_EQ(words, payloads) << "packet " << std::hex << type;
     }
 }
 
-/// Each field of the application's records has a value of its own in this test.
-TEST(EnginePackets, CarryWhatApplicationsChoose) {
+/// Each field of the application's records has a different value in this test, so that it can be found in the
+/// packet.
+TEST(H264EnginePackets, CarryEachSettingOfTheApplicationAtItsPublishedOffset) {
     struct Case {
-        uint32_t item;
-        ApplicationRecord::Words fields;
-        uint32_t packet;
-        Words words;
+        uint32_t item;                    ///< kind of settings, as applications number them
+        ApplicationRecord::Words fields;  ///< byte offsets and values in the application's record
+        uint32_t packet;                  ///< type of the packet that carries them
+        Words words;                      ///< its expected values
     };
     const Case cases[] = {
         {1,
@@ -117,7 +145,7 @@ TEST(EnginePackets, CarryWhatApplicationsChoose) {
           {32, 107},  {36, 108},  {40, 109}, {44, 10},  {48, 11},   {52, 12},   {56, 13},
           {60, 114},  {72, 115},  {88, 16},  {92, 117}, {100, 120}, {108, 118}, {112, 3},
           {116, 1},   {120, 119}, {124, 1},  {128, 121}},
-         0x4000002,
+         kPictureSettings,
          {{0, 101},  {1, 102},  {2, 103},  {3, 104},  {4, 105}, {5, 106}, {6, 10},   {7, 11},   {8, 12},
           {9, 13},   {10, 114}, {11, 118}, {13, 115}, {15, 12}, {16, 16}, {17, 117}, {18, 120}, {19, 3},
           {20, 119}, {21, 2},   {22, 3},   {23, 1},   {24, 1},  {25, 1},  {26, 121}}},
@@ -125,18 +153,18 @@ TEST(EnginePackets, CarryWhatApplicationsChoose) {
          {{4, 0xDFF}, {8, 4},    {12, 1'000'000}, {16, 2'000'000}, {20, 25},  {24, 1},   {28, 106}, {32, 7},
           {36, 8},    {40, 9},   {44, 3'000'000}, {48, 111},       {52, 12},  {56, 113}, {60, 14},  {64, 115},
           {68, 116},  {72, 117}, {76, 18},        {80, 19},        {88, 120}, {92, 121}},
-         0x4000005,
+         kRateSettings,
          {{0, 4},       {1, 1'000'000}, {2, 2'000'000}, {3, 25},   {4, 106},  {5, 7},
           {6, 8},       {7, 9},         {8, 3'000'000}, {9, 1},    {10, 12},  {11, 111},
           {13, 40'000}, {14, 80'000},   {16, 113},      {17, 14},  {18, 115}, {19, 116},
           {20, 117},    {21, 18},       {22, 19},       {24, 120}, {25, 121}}},
         {3,
          {{4, 1}, {8, 101}, {28, 106}, {84, 120}, {88, 121}, {100, 124}},
-         0x4000007,
+         kSearchSettings,
          {{0, 101}, {5, 106}, {19, 120}, {20, 121}, {23, 124}}},
         {4,
          {{4, 1}, {8, 101}, {20, 104}, {24, 111}, {28, 112}, {32, 113}, {36, 105}, {56, 110}},
-         0x4000008,
+         kSecondSearchSettings,
          {{0, 101},
           {3, 104},
           {4, 105},
@@ -150,7 +178,7 @@ TEST(EnginePackets, CarryWhatApplicationsChoose) {
           {16, 5}}},
         {6,
          {{8, 1}, {12, 101}, {16, 102}, {20, 103}, {144, 134}, {148, 135}, {272, 166}},
-         0x400000A,
+         kBufferTiming,
          {{0, 1}, {1, 101}, {2, 102}, {3, 103}, {34, 134}, {35, 135}, {66, 166}}},
         {7,
          {{8, 1},
@@ -165,7 +193,7 @@ TEST(EnginePackets, CarryWhatApplicationsChoose) {
           {56, 111},
           {60, 112},
           {68, 114}},
-         0x400000B,
+         kPictureTiming,
          {{0, 1},
           {1, 101},
           {2, 102},
@@ -180,13 +208,13 @@ TEST(EnginePackets, CarryWhatApplicationsChoose) {
           {15, 114}}},
         {8,
          {{8, 1}, {12, 101}, {24, 1}, {28, 105}, {40, 108}, {52, 111}, {64, 114}, {76, 117}},
-         0x400000C,
+         kRegions,
          {{0, 1}, {1, 101}, {4, 1}, {5, 105}, {8, 108}, {11, 111}, {14, 114}, {17, 117}}},
-        {9, {{8, 1}, {12, 101}}, 0x400000D, {{0, 1}, {1, 101}}},
-        {12, {{8, 101}}, 0x5000010, {{0, 101}}},
+        {9, {{8, 1}, {12, 101}}, kSwitches, {{0, 1}, {1, 101}}},
+        {12, {{8, 101}}, kExtraWord, {{0, 101}}},
     };
     for (const auto& [item, fields, packet, words] : cases) {
-        SCOPED_TRACE(item);
+        SCOPED_TRACE(testing::Message() << "settings of kind " << item);
         sim::Testbed bed;
         VideoEncoder encoder(bed.OpenDx9(), {.width = 320, .height = 240, .references = 3});
         const auto kind = static_cast<VideoEncoder::ParameterItem>(item);
@@ -197,25 +225,28 @@ TEST(EnginePackets, CarryWhatApplicationsChoose) {
     }
 }
 
-/// VUI fields are in the standard's order, after the size and the flags of the record.
-TEST(EnginePackets, CarryWhatPlayersAreTold) {
+/// In the application's record, VUI fields are in the standard's order, after the size and the flags.
+TEST(H264EnginePackets, CarryTheVuiFieldsInTheStandardsOrder) {
     sim::Testbed bed;
     VideoEncoder encoder(bed.OpenDx9(), {.width = 320, .height = 240});
-    ApplicationRecord record(544, {{84, 1}});
+    constexpr size_t kFixedFrameRate = 84;  // an offset, the default is 1
+    ApplicationRecord record(544, {{kFixedFrameRate, 1}});
     // The application can't set the rate here. It stays 10 Mbit/s, in units of 512 bits as word 22 says.
     Words words{{19, 1}, {24, 10'000'000 / 512 - 1}};
     const auto put = [&](size_t word, uint32_t value) {
         record.Put(8 + 4 * word, value);
         words[word] = value;
     };
+    // Flags can only be 0 or 1. Other fields get values from 1 to 5.
     for (const size_t flag : {0, 4, 6, 9, 13, 16, 20, 125, 126}) put(flag, 1);
     for (const size_t word : {1,  2,  3,  5,   7,   8,   10,  11,  12,  14,  15,  17,  18, 22,
                               23, 56, 88, 120, 123, 124, 127, 128, 129, 130, 131, 132, 133}) {
         put(word, 1 + word % 5);
     }
     words[133] = std::max(words[133], 2u);  // the DPB holds at least as many as the stream needs
-    ASSERT_EQ(encoder.SetParameters(static_cast<VideoEncoder::ParameterItem>(5), record), 0u);
-    EXPECT_EQ(WordsOf(PacketsOf(bed.journal.submissions)[0x4000009].back()), words);
+    constexpr uint32_t kVuiItem = 5;
+    ASSERT_EQ(encoder.SetParameters(static_cast<VideoEncoder::ParameterItem>(kVuiItem), record), 0u);
+    EXPECT_EQ(WordsOf(PacketsOf(bed.journal.submissions)[kVui].back()), words);
 }
 
 }  // namespace

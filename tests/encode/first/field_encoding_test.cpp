@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "encode/film.h"
+#include "encode/first/record_fields.h"
 #include "simulator/bitstream/h264_syntax.h"
 #include "simulator/bitstream/nal_units.h"
 #include "simulator/host/testbed.h"
@@ -17,6 +18,7 @@ namespace {
 
 using encode_test::kHeight;
 using encode_test::kWidth;
+using namespace encode_test::record_fields;
 using sim::ApplicationRecord;
 using sim::VideoEncoder;
 
@@ -47,24 +49,24 @@ public:
         for (const VideoEncoder::Output& output : encoder.Take()) {
             // An output comes again if the library couldn't be told that it was fetched.
             const bool isNew = std::ranges::find(coded, output.frameId) == coded.end();
-            if (output.status != 1 || !isNew) continue;
+            if (output.status != kReady || !isNew) continue;
             coded.push_back(output.frameId);
             stream.insert(stream.end(), output.data.begin(), output.data.end());
             for (const sim::ByteView unit : sim::SplitUnits(output.data)) {
                 if (sim::h264::UnitHeader(unit[0]).IsSlice())
-                    needed.push_back((unit[0] & std::byte{0x60}) != std::byte{0});
+                    areReferences.push_back((unit[0] & std::byte{0x60}) != std::byte{0});
             }
         }
     }
 
     /// Continues with the next frame.
-    void LeaveOutField() { ++next_; }
+    void SkipField() { ++next_; }
 
     VideoEncoder encoder;
     sim::SurfaceHandle reconstructed{};  // surface for the next reconstructed fields
     std::vector<uint32_t> given, coded;
     std::map<uint32_t, uint32_t> places;  // position of each accepted picture, in fields
-    std::vector<bool> needed;             // whether other pictures may refer to the coded ones
+    std::vector<bool> areReferences;      // of the coded fields: whether other pictures may refer to them
     sim::ByteList stream;
 
 private:
@@ -80,52 +82,53 @@ auto CountSettings(const sim::Testbed& bed) {
     });
 }
 
-/// The simulated engine reports missing references as faults. If the host refuses a field, the application
-/// can pass it again.
-TEST(FieldEncoding, ServesRandomRequests) {
+/// Fields with random types and settings. In each second session the host refuses callbacks, and the
+/// application passes a refused field again. The simulated engine reports missing references as faults.
+TEST(H264FieldEncoding, OutputsBothFieldsOfAFrameTogetherInRandomSessions) {
     using Type = VideoEncoder::Type;
     const auto [first, end] = encode_test::RandomSeeds(30);
     for (uint32_t seed = first; seed < end && !HasFailure(); ++seed) {
-        SCOPED_TRACE(seed);
+        SCOPED_TRACE(testing::Message() << "seed " << seed);
         encode_test::Dice dice(seed);
         sim::Testbed bed;
         sim::Dx9Device& dx9 = bed.OpenDx9();
         Fields fields(dx9);
         const sim::SurfaceHandle reconstructed = dx9.CreateSurface({.width = kWidth, .height = kHeight});
         const bool refuses = seed % 2 != 0;
-        constexpr uint32_t kOrder = 1, kBFrames = 1 << 7;
         const auto settings = [&] {
             const uint32_t bFrames = dice.Up(dice.Chance(20) ? 64 : 4);
-            return ApplicationRecord(132, {{4, kOrder | kBFrames},
-                                           {12, dice.Up(1)},
-                                           {32, dice.Up(3) * 6},
-                                           {36, dice.Up(2) * 5},
-                                           {84, bFrames == 0 ? 2 : 0},
-                                           {112, bFrames}});
+            return ApplicationRecord(kPictureSettingsBytes, {{kFlags, kHasPicOrderCntType | kHasBFrames},
+                                                             {kCabac, dice.Up(1)},
+                                                             {kIdrPeriod, dice.Up(3) * 6},
+                                                             {kIPeriod, dice.Up(2) * 5},
+                                                             {kPicOrderCntType, bFrames == 0 ? 2 : 0},
+                                                             {kBFrames, bFrames}});
         };
         ASSERT_EQ(fields.encoder.SetParameters(VideoEncoder::kPictures, settings()), 0u);
-        for (int i = 0; i < 40; ++i) {
+        constexpr int kFields = 40;
+        for (int i = 0; i < kFields; ++i) {
+            const bool isLast = i == kFields - 1;
             constexpr Type kTypes[] = {Type::Disposable, Type::I, Type::P, Type::Idr};
             const Type type = dice.Chance(80) ? Type::Automatic : kTypes[dice.Up(3)];
             if (refuses && dice.Chance(20)) {
                 using enum sim::Callback;
                 constexpr std::array kCalls{AcquireCommandBuffer, AddAllocationRefEx2, DeviceFromHandle,
                                             LockAllocation};
-                bed.faults.Fail(kCalls[dice.Up(3)], 1, static_cast<int>(dice.Up(8)));
+                bed.faults.Fail(kCalls[dice.Up(3)], /*times=*/1, static_cast<int>(dice.Up(8)));
             }
             fields.reconstructed = dice.Chance(40) ? reconstructed : sim::SurfaceHandle{};
-            uint32_t status = fields.Add(type, i == 39);
+            uint32_t status = fields.Add(type, isLast);
             if (status != 0 && fields.reconstructed.resource != 0) {
                 // A non-reference field can't be reconstructed.
                 fields.reconstructed = {};
-                if (!refuses && i % 2 != 0 && i != 39 && dice.Chance(50)) {
-                    fields.LeaveOutField();
+                if (!refuses && i % 2 != 0 && !isLast && dice.Chance(50)) {
+                    fields.SkipField();
                     continue;
                 }
-                status = fields.Add(type, i == 39);
+                status = fields.Add(type, isLast);
             }
             for (int again = 0; refuses && status != 0 && again < 4; ++again)
-                status = fields.Add(type, i == 39);
+                status = fields.Add(type, isLast);
             ASSERT_EQ(status, 0u) << i;
             if (dice.Chance(10)) {
                 const uint32_t result = fields.encoder.SetParameters(VideoEncoder::kPictures, settings());
@@ -135,6 +138,7 @@ TEST(FieldEncoding, ServesRandomRequests) {
                 for (int again = 0; again < 5; ++again) fields.Collect();
             }
         }
+        // All accepted fields are output, and those of a frame one after the other.
         bed.faults = {};
         EXPECT_EQ(fields.encoder.Finish(), 0u);
         for (int i = 0; i < 3; ++i) fields.Collect();
@@ -142,15 +146,17 @@ TEST(FieldEncoding, ServesRandomRequests) {
         ASSERT_EQ(fields.coded.size(), fields.given.size());
         for (size_t i = 0; i < fields.coded.size(); ++i) {
             const uint32_t place = fields.places.at(fields.coded[i]);
-            if (place % 2 == 0) continue;
+            if (place % 2 == 0) continue;  // a top field
             ASSERT_GT(i, 0u);
-            EXPECT_EQ(fields.places.at(fields.coded[i - 1]), place - 1) << "both fields come together";
+            EXPECT_EQ(fields.places.at(fields.coded[i - 1]), place - 1)
+                << "the top field isn't directly before its bottom field";
         }
     }
 }
 
-/// Whether one field or both are marked as disposable, only this frame may be dropped.
-TEST(FieldEncoding, LetsSingleFramesBeDropped) {
+/// The application marks one field or both as disposable. In both cases decoders may drop this frame, but no
+/// other.
+TEST(H264FieldEncoding, MarksBothFieldsOfADisposableFrameAsNonReference) {
     using enum VideoEncoder::Type;
     for (const VideoEncoder::Type second : {Automatic, Disposable}) {
         sim::Testbed bed;
@@ -159,12 +165,15 @@ TEST(FieldEncoding, LetsSingleFramesBeDropped) {
              {Automatic, Automatic, Disposable, second, Automatic, Automatic, Automatic, Automatic}) {
             ASSERT_EQ(fields.Add(type), 0u);
         }
-        EXPECT_EQ(fields.needed, (std::vector<bool>{true, true, false, false, true, true, true, true}));
+        EXPECT_EQ(fields.areReferences,
+                  (std::vector<bool>{true, true, false, false, true, true, true, true}));
     }
 }
 
-/// The engine can return only the reconstruction of reference pictures.
-TEST(FieldEncoding, GoesOnWhereFieldsAreGivenBack) {
+/// The engine can return only the reconstruction of reference pictures. If the application wants that of a
+/// second field whose first one was disposable, the field is refused, and the application continues with the
+/// next frame.
+TEST(H264FieldEncoding, RefusesToReconstructTheSecondFieldOfADisposableFrame) {
     using enum VideoEncoder::Type;
     sim::Testbed bed;
     sim::Dx9Device& dx9 = bed.OpenDx9();
@@ -172,25 +181,28 @@ TEST(FieldEncoding, GoesOnWhereFieldsAreGivenBack) {
     const sim::SurfaceHandle reconstructed = dx9.CreateSurface({.width = kWidth, .height = kHeight});
     fields.reconstructed = reconstructed;
     for (const VideoEncoder::Type type : {Automatic, Disposable, Automatic, Automatic}) {
-        EXPECT_EQ(fields.Add(type), 0u) << "the type is meant for the next frame, which can't have it";
+        EXPECT_EQ(fields.Add(type), 0u)
+            << "the type applies to the next frame, which can't be disposable as it is reconstructed";
     }
     fields.reconstructed = {};
     EXPECT_EQ(fields.Add(Disposable), 0u);
     fields.reconstructed = reconstructed;
     EXPECT_EQ(fields.Add(), VideoEncoder::kFailed);
-    fields.LeaveOutField();
+    fields.SkipField();
     for (int i = 0; i < 4; ++i) EXPECT_EQ(fields.Add(), 0u) << i;
-    EXPECT_EQ(fields.needed, (std::vector<bool>{true, true, true, true, false, true, true, true, true}));
+    EXPECT_EQ(fields.areReferences,
+              (std::vector<bool>{true, true, true, true, false, true, true, true, true}));
 }
 
 /// If the host refuses a second field, the application goes on with the next frame. It passes a refused first
 /// field again.
-TEST(FieldEncoding, GoesOnBehindARefusedField) {
+TEST(H264FieldEncoding, ContinuesWithTheNextFrameAfterARefusedField) {
     for (const uint32_t bFrames : {0, 1, 3}) {
-        SCOPED_TRACE(bFrames);
+        SCOPED_TRACE(testing::Message() << bFrames << " B frames");
         sim::Testbed bed;
         Fields fields(bed.OpenDx9());
-        const ApplicationRecord settings(132, {{4, 1 << 7}, {12, 1}, {112, bFrames}});
+        const ApplicationRecord settings(kPictureSettingsBytes,
+                                         {{kFlags, kHasBFrames}, {kCabac, 1}, {kBFrames, bFrames}});
         ASSERT_EQ(fields.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
         for (int i = 0; i < 23; ++i) {
             const bool isSecondRefused = i == 1 || i == 9 || i == 18, isRefused = isSecondRefused || i == 10;
@@ -198,7 +210,7 @@ TEST(FieldEncoding, GoesOnBehindARefusedField) {
             const uint32_t status = fields.Add();
             bed.faults = {};
             ASSERT_EQ(status != 0, isRefused) << i;
-            if (isSecondRefused) fields.LeaveOutField();
+            if (isSecondRefused) fields.SkipField();
         }
         EXPECT_EQ(fields.encoder.Finish(), 0u);
         fields.Collect();
@@ -208,25 +220,30 @@ TEST(FieldEncoding, GoesOnBehindARefusedField) {
     }
 }
 
-TEST(FieldEncoding, BeginsAnewWithTheFrameBehindALostField) {
+TEST(H264FieldEncoding, LosesOnlyOneFrameWhenTheHostDropsAField) {
     sim::Testbed bed;
     Fields fields(bed.OpenDx9());
     for (int i = 0; i < 10; ++i) {
-        if (i == 4) bed.faults.Fail(sim::Callback::CommitCommandBuffer, 1, 2);  // after its copy
+        if (i == 4)
+            bed.faults.Fail(sim::Callback::CommitCommandBuffer, /*times=*/1,
+                            /*after=*/2);  // drops the field, not its copy
         ASSERT_EQ(fields.Add(VideoEncoder::Type::P), 0u);
     }
-    EXPECT_EQ(fields.coded.size(), 8u);
+    EXPECT_EQ(fields.coded.size(), 8u) << "both fields of the frame are lost, but no others";
 }
 
 /// The lost field may have carried settings, and they can't be sent between two fields.
-TEST(FieldEncoding, SendsSettingsAgainWhenALossIsNoticedBetweenFields) {
+TEST(H264FieldEncoding, SendsSettingsAgainAfterALossIsNoticedBetweenTwoFields) {
     sim::Testbed bed;
     Fields fields(bed.OpenDx9());
-    ASSERT_EQ(fields.encoder.SetParameters(VideoEncoder::kPictures,
-                                           ApplicationRecord(132, {{4, 1 << 7}, {12, 1}, {112, 2}})),
-              0u);
+    ASSERT_EQ(
+        fields.encoder.SetParameters(
+            VideoEncoder::kPictures,
+            ApplicationRecord(kPictureSettingsBytes, {{kFlags, kHasBFrames}, {kCabac, 1}, {kBFrames, 2}})),
+        0u);
     for (int i = 0; i < 4; ++i) ASSERT_EQ(fields.Add(), 0u);
-    bed.faults.Fail(sim::Callback::CommitCommandBuffer, 1, 2);  // after its copy
+    bed.faults.Fail(sim::Callback::CommitCommandBuffer, /*times=*/1,
+                    /*after=*/2);  // drops the field, not its copy
     ASSERT_EQ(fields.Add(), 0u);
     const auto before = CountSettings(bed);
     for (int i = 0; i < 7; ++i) ASSERT_EQ(fields.Add(), 0u);
@@ -235,14 +252,16 @@ TEST(FieldEncoding, SendsSettingsAgainWhenALossIsNoticedBetweenFields) {
 
 /// The stream is started again between the two fields. The engine would code the second one without settings,
 /// as it doesn't know the old ones.
-TEST(FieldEncoding, SendsNewSettingsWhereTheFirstFieldIsLost) {
+TEST(H264FieldEncoding, SendsNewSettingsBetweenTwoFieldsIfTheFirstIsLost) {
     sim::Testbed bed;
     Fields fields(bed.OpenDx9());
-    bed.faults.Fail(sim::Callback::CommitCommandBuffer, 1, 5);  // after the starts, the settings and its copy
+    bed.faults.Fail(sim::Callback::CommitCommandBuffer, 1,
+                    5);  // drops the first field, not what comes before it
     ASSERT_EQ(fields.Add(), 0u);
     ASSERT_TRUE(fields.coded.empty());
     const auto before = CountSettings(bed);
-    EXPECT_EQ(fields.encoder.SetParameters(VideoEncoder::kPictures, ApplicationRecord(132)), 0u);
+    EXPECT_EQ(fields.encoder.SetParameters(VideoEncoder::kPictures, ApplicationRecord(kPictureSettingsBytes)),
+              0u);
     ASSERT_EQ(fields.Add(), 0u);
     EXPECT_EQ(CountSettings(bed), before + 1);
     bed.gpu.TakeFaults();  // the first field is missing
@@ -250,17 +269,20 @@ TEST(FieldEncoding, SendsNewSettingsWhereTheFirstFieldIsLost) {
 
 /// Settings apply after the frames that still wait, and these must not come between the two fields of another
 /// frame.
-TEST(FieldEncoding, TakesSettingsBehindWholeFrames) {
+TEST(H264FieldEncoding, AppliesNewSettingsOnlyAfterBothFieldsOfAFrame) {
     sim::Testbed bed;
     Fields fields(bed.OpenDx9());
-    const ApplicationRecord settings(132, {{4, 1 << 7}, {12, 1}, {112, 2}});
+    const ApplicationRecord settings(kPictureSettingsBytes,
+                                     {{kFlags, kHasBFrames}, {kCabac, 1}, {kBFrames, 2}});
     ASSERT_EQ(fields.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
+    // The second of two frames waits as a B frame. Then comes the first field of a P frame.
     for (int i = 0; i < 4; ++i) ASSERT_EQ(fields.Add(), 0u);
     ASSERT_EQ(fields.Add(VideoEncoder::Type::P), 0u);
     const auto before = CountSettings(bed);
     EXPECT_EQ(fields.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
     ASSERT_EQ(fields.Add(), 0u);
     EXPECT_EQ(CountSettings(bed), before);
+    // The waiting frame was coded after both fields of the P frame. The next frame comes with the settings.
     const std::vector<uint32_t>& given = fields.given;
     EXPECT_EQ(fields.coded,
               (std::vector<uint32_t>{given[0], given[1], given[4], given[5], given[2], given[3]}));
@@ -269,7 +291,7 @@ TEST(FieldEncoding, TakesSettingsBehindWholeFrames) {
 }
 
 /// A picture type that is requested for a second field applies to the next frame.
-TEST(FieldEncoding, GoesOnWhereThereAreNoBPictures) {
+TEST(H264FieldEncoding, AcceptsARequestForABFieldInStreamsWithoutBFrames) {
     sim::Testbed bed;
     Fields fields(bed.OpenDx9());
     for (const VideoEncoder::Type type : {VideoEncoder::Type::Automatic, VideoEncoder::Type::B,
@@ -278,22 +300,23 @@ TEST(FieldEncoding, GoesOnWhereThereAreNoBPictures) {
     }
 }
 
-/// Only the first picture shows that the stream consists of fields.
-TEST(FieldEncoding, RefreshesAsMuchAsAFieldHas) {
-    constexpr uint32_t kRefreshes = 6;
+/// Only the first picture shows that the stream consists of fields. By then, each picture of an intra refresh
+/// refreshes as many macroblocks as a frame has, and a field has only half of them.
+TEST(H264FieldEncoding, AcceptsTheFirstFieldWhenIntraRefreshIsOn) {
     sim::Testbed bed;
     Fields fields(bed.OpenDx9());
-    const ApplicationRecord settings(132, {{12, 1}, {32, 8}, {68, kRefreshes}});
+    const ApplicationRecord settings(kPictureSettingsBytes,
+                                     {{kCabac, 1}, {kIdrPeriod, 8}, {kRefreshMode, kIntraRefresh}});
     ASSERT_EQ(fields.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
     EXPECT_EQ(fields.Add(), 0u);
 }
 
 /// The crop removes this number of line pairs, which is half of a frame, but all of a field.
-TEST(FieldEncoding, ShowsAllWhereACropLeavesNothingOfAField) {
+TEST(H264FieldEncoding, IgnoresACropThatWouldRemoveTheWholeField) {
     sim::Testbed bed;
     Fields fields(bed.OpenDx9());
-    constexpr uint32_t kCropBottom = 56, kPairsOfField = 64;
-    const ApplicationRecord settings(132, {{12, 1}, {kCropBottom, kPairsOfField}});
+    constexpr uint32_t kPairsOfField = 64;
+    const ApplicationRecord settings(kPictureSettingsBytes, {{kCabac, 1}, {kCropBottom, kPairsOfField}});
     ASSERT_EQ(fields.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
     for (int i = 0; i < 2; ++i) EXPECT_EQ(fields.Add(), 0u);
     const strict::h264::Stream stream = strict::h264::Read(fields.stream);
@@ -302,13 +325,15 @@ TEST(FieldEncoding, ShowsAllWhereACropLeavesNothingOfAField) {
     EXPECT_EQ(stream.pictures[0].sequence.Height(), kHeight);
 }
 
-/// Frames need one reference, and two for B pictures. Fields need one more.
-TEST(FieldEncoding, HasMoreReferencesThanFrames) {
+/// The application reserves as many references as frames need: one, or two with B frames. Fields need one
+/// more, which the library must add.
+TEST(H264FieldEncoding, WorksWithAsFewReferencesAsFramesNeed) {
     for (const uint32_t references : {1, 2}) {
-        SCOPED_TRACE(references);
+        SCOPED_TRACE(testing::Message() << references << " references");
         sim::Testbed bed;
         Fields fields(bed.OpenDx9(), references);
-        const ApplicationRecord settings(132, {{4, 1 << 7}, {12, 1}, {112, references - 1}});
+        const ApplicationRecord settings(kPictureSettingsBytes,
+                                         {{kFlags, kHasBFrames}, {kCabac, 1}, {kBFrames, references - 1}});
         ASSERT_EQ(fields.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
         for (int i = 0; i < 6; ++i) ASSERT_EQ(fields.Add(), 0u) << i;
         EXPECT_EQ(fields.encoder.Finish(), 0u);
@@ -320,41 +345,49 @@ TEST(FieldEncoding, HasMoreReferencesThanFrames) {
 }
 
 /// An intra refresh cycle ends when each column was refreshed once.
-TEST(FieldEncoding, RefreshesEachColumnOnce) {
-    constexpr uint32_t kRefresh = 1 << 6, kRefreshes = 6, kRows = 8, kColumnsOfField = 4, kPeriod = 40;
+TEST(H264FieldEncoding, RefreshesEachMacroblockColumnOncePerIntraRefreshCycle) {
+    constexpr uint32_t kRows = 8;     // of macroblocks in a field
+    constexpr uint32_t kColumns = 4;  // refreshed with each field
+    constexpr uint32_t kPeriod = 40;
     sim::Testbed bed;
     Fields fields(bed.OpenDx9());
-    const ApplicationRecord settings(
-        132, {{4, kRefresh}, {12, 1}, {32, kPeriod}, {68, kRefreshes}, {108, kColumnsOfField * kRows}});
+    const ApplicationRecord settings(kPictureSettingsBytes, {{kFlags, kHasRefreshedMacroblocks},
+                                                             {kCabac, 1},
+                                                             {kIdrPeriod, kPeriod},
+                                                             {kRefreshMode, kIntraRefresh},
+                                                             {kRefreshedMacroblocks, kColumns * kRows}});
     ASSERT_EQ(fields.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
     for (uint32_t i = 0; i < 2 * kPeriod; ++i) ASSERT_EQ(fields.Add(), 0u);
-    uint32_t refreshing = 0;
+    uint32_t refreshing = 0;  // pictures of the intra refresh
     for (const sim::SentWork& work : bed.journal.submissions) {
         constexpr uint32_t kPicturePacket = 0x3000001;
-        constexpr ptrdiff_t kIsInWave = 1 + 340 / 4;
+        constexpr ptrdiff_t kIsInIntraRefresh = 1 + 340 / 4;  // distance from the packet's type
         const auto picture = std::ranges::find(work.dwords, kPicturePacket);
-        if (picture != work.dwords.end()) refreshing += picture[kIsInWave];
+        if (picture != work.dwords.end()) refreshing += picture[kIsInIntraRefresh];
     }
-    EXPECT_EQ(refreshing, kWidth / 16 / kColumnsOfField);
+    EXPECT_EQ(refreshing, kWidth / 16 / kColumns);
 }
 
-/// The second field of an IDR frame refers to the first one.
-TEST(FieldEncoding, TellsOfBothFieldsWhereAnIdrFrameIsLost) {
+/// The second field of an IDR frame refers to the first one, so it is lost, too.
+TEST(H264FieldEncoding, ReportsBothFieldsOfALostIdrFrameAsLost) {
     sim::Testbed bed;
     sim::Dx9Device& dx9 = bed.OpenDx9();
     VideoEncoder encoder(dx9, {.width = kWidth, .height = kHeight});
     const sim::SurfaceHandle surface = dx9.CreateSurface({.width = kWidth, .height = kHeight});
-    std::vector<std::pair<uint32_t, uint32_t>> outputs;
+    std::vector<std::pair<uint32_t, uint32_t>> outputs;  // status and type
     for (int i = 0; i < 8; ++i) {
-        if (i == 4) bed.faults.Fail(sim::Callback::CommitCommandBuffer, 1, 2);  // after its copy
+        if (i == 4)
+            bed.faults.Fail(sim::Callback::CommitCommandBuffer, /*times=*/1,
+                            /*after=*/2);  // drops the field, not its copy
         using enum VideoEncoder::Part;
         const auto type = i == 4 ? VideoEncoder::Type::Idr : VideoEncoder::Type::Automatic;
         EXPECT_EQ(encoder.Encode(surface, {.type = type, .part = i % 2 == 0 ? TopField : BottomField}), 0u);
         for (const VideoEncoder::Output& output : encoder.Take())
             outputs.push_back({output.status, output.type});
     }
-    constexpr std::pair kIdr{1u, 0u}, kP{1u, 2u}, kLost{2u, 0u};
-    EXPECT_EQ(outputs, (std::vector{kIdr, kP, kP, kP, kLost, kLost, kIdr, kP}));
+    constexpr std::pair<uint32_t, uint32_t> kIdr{kReady, kIdrPicture}, kP{kReady, kPPicture},
+        kLostField{kLost, 0u};
+    EXPECT_EQ(outputs, (std::vector{kIdr, kP, kP, kP, kLostField, kLostField, kIdr, kP}));
 }
 
 }  // namespace

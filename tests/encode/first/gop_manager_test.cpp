@@ -9,6 +9,7 @@
 namespace mmd::first::picture_order_test {
 namespace {
 
+/// Records what the manager sends to be coded.
 struct Coded final : PictureSink {
     bool Submit(const PictureRecord& picture) override {
         frames.push_back(picture.request.frameId);
@@ -16,11 +17,14 @@ struct Coded final : PictureSink {
         return true;
     }
 
-    std::vector<uint32_t> frames;
-    std::array<uint32_t, 4> remaining{};
+    std::vector<uint32_t> frames;         // numbers of the pictures, in coding order
+    std::array<uint32_t, 4> remaining{};  // I, P and B pictures that are expected in the rate control period,
+                                          // and P of an intra refresh
 };
 
-TEST(GopManager, EndsFieldStreamsWithBothFieldsOfTheLastFrameInOrder) {
+/// Three frames with two fields each, of which the second one waits as a B frame. The stream ends with the
+/// third frame, to which the B frame refers.
+TEST(GopManager, CodesBothFieldsOfTheLastFrameBeforeTheDelayedBFields) {
     Coded coded;
     GopManager manager(
         {.width = 64, .height = 64, .pitch = 256, .field = true, .allowsB = true, .references = 3}, 0, coded);
@@ -35,13 +39,15 @@ TEST(GopManager, EndsFieldStreamsWithBothFieldsOfTheLastFrameInOrder) {
     EXPECT_EQ(coded.frames, (std::vector<uint32_t>{0, 1, 4, 5, 2, 3}));
 }
 
-/// Rate control gets the number of coming pictures at the start, from time to time, and with each change.
-TEST(GopManager, CountsTheComingFields) {
+/// Rate control gets the number of upcoming pictures of each type at the start of a period, and with each
+/// change.
+TEST(GopManager, CodesAllFieldsWhileItPredictsPictureTypesForRateControl) {
     Coded coded;
     GopManager manager({.width = 64, .height = 64, .pitch = 256, .field = true, .references = 3}, 0, coded);
     const GopConfig config{.idrPeriod = 6, .countingPeriods = {8}, .counts = true};
     ASSERT_TRUE(manager.Configure(config));
     for (uint32_t i = 0; i < 30; ++i) {
+        // Settings change before the third and within the eleventh frame.
         if (i == 4 || i == 21) {
             ASSERT_TRUE(manager.Configure(config));
         }
@@ -54,8 +60,8 @@ TEST(GopManager, CountsTheComingFields) {
     EXPECT_EQ(coded.frames.size(), 30u);
 }
 
-/// Only a part of these pictures is simulated one by one.
-TEST(GopManager, CountsTheComingPicturesOfLongPeriods) {
+/// For such a long period, the manager doesn't go through all pictures, but calculates with IDR periods.
+TEST(GopManager, PredictsPictureTypesForLongRateControlPeriods) {
     Coded coded;
     GopManager manager({.width = 64, .height = 64, .pitch = 256}, 0, coded);
     ASSERT_TRUE(manager.Configure({.idrPeriod = 8, .countingPeriods = {800'000}, .counts = true}));
@@ -63,7 +69,7 @@ TEST(GopManager, CountsTheComingPicturesOfLongPeriods) {
     EXPECT_EQ(coded.remaining, (std::array<uint32_t, 4>{100'000, 700'000, 0, 0}));
 }
 
-TEST(GopManager, CountsToTheSameEndWhenAnApplicationAsksForAType) {
+TEST(GopManager, DoesNotExtendTheRateControlPeriodAfterARequestedIPicture) {
     Coded coded;
     GopManager manager({.width = 64, .height = 64, .pitch = 256}, 0, coded);
     ASSERT_TRUE(manager.Configure({.countingPeriods = {8}, .counts = true}));
@@ -74,8 +80,9 @@ TEST(GopManager, CountsToTheSameEndWhenAnApplicationAsksForAType) {
     EXPECT_EQ(coded.remaining, (std::array<uint32_t, 4>{1, 4, 0, 0}));
 }
 
-/// The picture replaces four that would have continued the intra refresh.
-TEST(GopManager, CountsTheComingPicturesBehindALostOne) {
+/// After a loss, an IDR picture is forced where an intra refresh cycle would begin, and replaces its four
+/// pictures.
+TEST(GopManager, PredictsPictureTypesAfterAForcedIdrPicture) {
     Coded coded;
     GopManager manager({.width = 64, .height = 64, .pitch = 256}, 0, coded);
     ASSERT_TRUE(
@@ -88,8 +95,8 @@ TEST(GopManager, CountsTheComingPicturesBehindALostOne) {
     EXPECT_EQ(coded.remaining, (std::array<uint32_t, 4>{1, 7, 0, 0}));
 }
 
-/// Only long-term pictures may be referred to, and there are none.
-TEST(GopManager, KeepsReferencesThatARefusedPictureWouldForget) {
+/// The refused picture may refer to long-term references only, and there are none.
+TEST(GopManager, KeepsAllReferencesWhenItRefusesAPicture) {
     for (const PictureType type : {PictureType::Automatic, PictureType::B, PictureType::I}) {
         Coded coded;
         GopManager manager({.width = 64, .height = 64, .pitch = 256, .allowsB = true, .references = 3}, 0,
@@ -98,7 +105,7 @@ TEST(GopManager, KeepsReferencesThatARefusedPictureWouldForget) {
         for (int i = 0; i < 2; ++i) ASSERT_TRUE(manager.AddPicture({}));
         PictureRequest masked;
         masked.type = type;
-        masked.longTermMask = uint16_t{1};
+        masked.longTermMask = uint16_t{1};  // only long-term reference 0
         EXPECT_FALSE(manager.AddPicture(masked));
         for (int i = 0; i < 5; ++i) ASSERT_TRUE(manager.AddPicture({})) << i;
         EXPECT_TRUE(manager.Flush());
@@ -111,25 +118,29 @@ struct Decoder final : PictureSink {
     bool Submit(const PictureRecord& picture) override {
         if (picture.type == PictureType::Idr) fields.clear();
         if (!picture.isReference) return true;
-        bool isTold = false;
+        bool hasMarking = false;  // else the oldest reference is dropped if there are three
         for (const Marking& marking : picture.markings) {
             if (marking.operation != Marking::kForget) continue;
-            isTold = true;
+            hasMarking = true;
+            // difference_of_pic_nums_minus1 counts fields.
             const auto frame = fields.find(picture.frameNumber - (marking.pictureDifference + 1) / 2);
             if (--frame->second == 0) fields.erase(frame);
         }
         const bool isNew = !fields.contains(picture.frameNumber);
-        if (isNew && !isTold && fields.size() == 3) fields.erase(fields.begin());
+        if (isNew && !hasMarking && fields.size() == 3) fields.erase(fields.begin());
         ++fields[picture.frameNumber];
         most = std::max(most, fields.size());
         return true;
     }
 
-    std::map<uint32_t, int> fields;  // by their frame number
-    size_t most = 0;
+    std::map<uint32_t, int> fields;  // number of reference fields, by frame_num
+    size_t most = 0;                 // most frames that were in the DPB
 };
 
-TEST(GopManager, LeavesDecodersRoomForBFrames) {
+/// The session has three reference frames, also while B frames need a second one.
+TEST(GopManager, NeverKeepsMoreReferencesThanTheDecodersDpbHolds) {
+    // Codes 20 frames. From the tenth on, the number of B frames or the types change. Returns the size of the
+    // fullest DPB.
     const auto code = [](uint32_t laterBFrames, PictureType laterType) {
         Decoder decoder;
         GopManager manager(

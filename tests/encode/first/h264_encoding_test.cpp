@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "encode/film.h"
+#include "encode/first/record_fields.h"
 #include "encode/first/settings/config.h"
 #include "encode/first/stream_film.h"
 #include "mmd/dxx_interface.h"
@@ -22,13 +23,14 @@ using encode_test::kHeight;
 using encode_test::kWidth;
 using encode_test::PictureSettings;
 using encode_test::StreamFilm;
+using namespace encode_test::record_fields;
 using sim::Testbed;
 using sim::VideoEncoder;
 using Type = VideoEncoder::Type;
 
-TEST(H264Encoding, GivesThePicturesBack) {
+TEST(H264Encoder, OutputDecodesToTheInputOnEachGpuFamily) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip141}) {
-        SCOPED_TRACE(chip.family);
+        SCOPED_TRACE(testing::Message() << "GPU family " << chip.family);
         Testbed bed({.chip = chip});
         StreamFilm film(bed.OpenDx9());
         ASSERT_TRUE(film.encoder) << film.encoder.Result();
@@ -37,7 +39,7 @@ TEST(H264Encoding, GivesThePicturesBack) {
     }
 }
 
-TEST(H264Encoding, ServesDirect3D11Applications) {
+TEST(H264Encoder, OutputDecodesToTheInputOnDirect3D11) {
     Testbed bed;
     StreamFilm film(bed.OpenDx11());
     ASSERT_TRUE(film.encoder) << film.encoder.Result();
@@ -45,10 +47,11 @@ TEST(H264Encoding, ServesDirect3D11Applications) {
     EXPECT_TRUE(film.ShowsAll());
 }
 
-/// Encodes a "direct" picture, which is coded separately: it has the position after an IDR picture, and the
-/// stream continues without it. No known GPU has an engine that can do this.
+/// Encodes an IDR picture, a "direct" picture and a P picture. A direct picture refers to surfaces of the
+/// application. It follows the IDR picture, and so does the P picture, as the stream continues without the
+/// direct one. No known GPU has an engine that can do this.
 template <typename Device>
-void CodePicturesByThemselves(Device& device) {
+void EncodeDirectPicture(Device& device) {
     GpuDevice& library = *device.Library();
     library.Get<Config>().takesDirectPictures = true;
     VideoEncoder encoder(device, {.width = kWidth, .height = kHeight});
@@ -67,6 +70,7 @@ void CodePicturesByThemselves(Device& device) {
     ASSERT_EQ(encode({.direct = {shown, shown}}), 0u);
     ASSERT_EQ(encode({}), 0u);
     ASSERT_EQ(coded.size(), 3u);
+    // Each of the other two is decodable directly after the IDR picture.
     for (const size_t second : {1u, 2u}) {
         sim::ByteList stream = coded[0];
         stream.insert(stream.end(), coded[second].begin(), coded[second].end());
@@ -74,18 +78,18 @@ void CodePicturesByThemselves(Device& device) {
     }
     EXPECT_NE(encode({.direct = {shown}}), 0u) << "the second surface is missing";
     library.Get<Config>().takesDirectPictures = false;
-    EXPECT_NE(encode({.direct = {shown, shown}}), 0u);
+    EXPECT_NE(encode({.direct = {shown, shown}}), 0u) << "an engine without direct pictures";
 }
-TEST(H264Encoding, CodesPicturesByThemselves) {
+TEST(H264Encoder, EncodesDirectPicturesThatTheStreamContinuesWithout) {
     Testbed bed;
-    CodePicturesByThemselves(bed.OpenDx9());
-    CodePicturesByThemselves(bed.OpenDx11());
+    EncodeDirectPicture(bed.OpenDx9());
+    EncodeDirectPicture(bed.OpenDx11());
 }
 
 /// Either the engine converts RGB, or the library does.
-TEST(H264Encoding, CodesRgb) {
+TEST(H264Encoder, EncodesRgbPictures) {
     for (const char* const copies : {"0", "1"}) {
-        SCOPED_TRACE(copies);
+        SCOPED_TRACE(copies[0] == '1' ? "the library converts" : "the engine converts");
         Testbed bed({.settings = {{"QorEnableYUVCopy", copies}}});
         sim::Dx9Device& dx9 = bed.OpenDx9();
         const sim::SurfaceHandle picture =
@@ -100,12 +104,12 @@ TEST(H264Encoding, CodesRgb) {
 }
 
 /// The host keeps the application's picture and its copy resident while graphics works with both.
-TEST(H264Encoding, TellsDirect3D11HostsWhatItCopies) {
+TEST(H264Encoder, KeepsInputAndCopyResidentOnDirect3D11) {
     Testbed bed({.settings = {{"QorForceYUVCopyEnable", "1"}}});
     StreamFilm film(bed.OpenDx11());
     const auto count = [&bed](sim::Callback callback) {
         return std::ranges::count_if(bed.journal.calls, [callback](const sim::HostCall& call) {
-            return call.callback == callback && call.Record<DxxResidency>().count == 2;
+            return call.callback == callback && call.Record<DxxResidency>().count == 2;  // picture and copy
         });
     };
     for (int i = 0; i < 3; ++i) ASSERT_EQ(film.Add(), 0u) << i;
@@ -114,47 +118,53 @@ TEST(H264Encoding, TellsDirect3D11HostsWhatItCopies) {
 }
 
 /// Displays have an encode engine of their own, which only Direct3D 11 hosts offer.
-TEST(H264Encoding, ServesWirelessDisplays) {
+TEST(H264Encoder, EncodesStreamsForWirelessDisplays) {
     Testbed bed;
     StreamFilm film(bed.OpenDx11(), {.width = kWidth, .height = kHeight, .isWireless = true});
     ASSERT_TRUE(film.encoder) << film.encoder.Result();
     for (int i = 0; i < 12; ++i) ASSERT_EQ(film.Add(), 0u) << i;
     EXPECT_TRUE(film.ShowsAll());
     StreamFilm other(bed.OpenDx9(), {.width = kWidth, .height = kHeight, .isWireless = true});
-    ASSERT_TRUE(other.encoder) << "an ordinary stream, as far as the other host goes";
+    ASSERT_TRUE(other.encoder) << "Direct3D 9 ignores the request, and encodes an ordinary stream";
     for (int i = 0; i < 12; ++i) ASSERT_EQ(other.Add(), 0u) << i;
     EXPECT_TRUE(other.ShowsAll());
 }
 
-/// Settings ask for pictures in pairs, for which the GPU would need two instances of its encode engine.
-TEST(H264Encoding, WaitsForNoPairsThatCannotRun) {
+/// Settings ask for pictures in pairs, for which the GPU would need two instances of its encode engine. The
+/// library mustn't wait for a second picture.
+TEST(H264Encoder, SubmitsNoPairsOfPicturesToASingleEngineInstance) {
     Testbed bed({.settings = {{"QorForceNumInstances", "1"}, {"QorForceDualTaskSubmitEnd", "100"}}});
     StreamFilm film(bed.OpenDx9());
     for (int i = 0; i < 5; ++i) ASSERT_EQ(film.Add(), 0u) << i;
     EXPECT_TRUE(film.ShowsAll());
 }
 
-TEST(H264Encoding, PutsPicturesInOrder) {
+/// B frames are coded after the frame that follows them. Decoders must restore the order.
+TEST(H264Encoder, EncodesBFramesThatDecodeInDisplayOrder) {
     for (const uint32_t bFrames : {1, 2, 5}) {
-        SCOPED_TRACE(bFrames);
+        SCOPED_TRACE(testing::Message() << bFrames << " B frames");
         Testbed bed;
         StreamFilm film(bed.OpenDx9());
-        ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, PictureSettings(0, bFrames)), 0u);
+        ASSERT_EQ(
+            film.encoder.SetParameters(VideoEncoder::kPictures, PictureSettings(/*idrPeriod=*/0, bFrames)),
+            0u);
         for (int i = 0; i < 17; ++i) ASSERT_EQ(film.Add(), 0u) << i;
         EXPECT_TRUE(film.ShowsAll());
-        EXPECT_GT(std::ranges::count(film.types, 3u), 5);
+        EXPECT_GT(std::ranges::count(film.types, uint32_t{kBPicture}), 5);
     }
 }
 
-TEST(H264Encoding, HasLayersThatCanBeLeftOut) {
+/// Pictures of a temporal layer may refer to lower layers only. Some pictures also become long-term
+/// references.
+TEST(H264Encoder, OutputStaysDecodableWithoutTheUpperTemporalLayers) {
     for (const auto& [layers, longTerm] :
          {std::pair{1u, 0u}, {2u, 0u}, {3u, 0u}, {4u, 0u}, {2u, 1u}, {3u, 1u}, {4u, 1u}, {4u, 2u}}) {
-        SCOPED_TRACE(testing::Message() << layers << " layers, " << longTerm << " kept pictures");
+        SCOPED_TRACE(testing::Message() << layers << " layers, " << longTerm << " long-term references");
         Testbed bed;
         StreamFilm film(bed.OpenDx9(),
                         {.width = kWidth, .height = kHeight, .longTerm = longTerm, .layers = 4});
         ASSERT_TRUE(film.encoder) << film.encoder.Result();
-        const sim::ApplicationRecord pattern(60, {{12, layers - 1}});
+        const sim::ApplicationRecord pattern(kLayerSettingsBytes, {{kHighestLayer, layers - 1}});
         ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kLayers, pattern), 0u);
         for (int i = 0; i < 33; ++i) {
             // The layer pattern alone determines which pictures are references.
@@ -168,40 +178,46 @@ TEST(H264Encoding, HasLayersThatCanBeLeftOut) {
             }
         }
         EXPECT_TRUE(film.ShowsAll());
+        // With the lowest `left` layers, decoders show each 2nd, 4th or 8th picture.
         for (uint32_t left = 1; left == 1 || left < layers; ++left) {
-            EXPECT_EQ(film.ShowWithoutUnneeded(1 << (layers - left)), (32 >> (layers - left)) + 1) << left;
+            EXPECT_EQ(film.ShowWithoutUnneeded(1 << (layers - left)), (32 >> (layers - left)) + 1)
+                << left << " layers left";
         }
     }
 }
 
 /// Decoders may drop the pictures that the application has marked as disposable.
-TEST(H264Encoding, LetsPicturesBeDropped) {
-    constexpr uint32_t kOrder = 1 << 0, kFromFrameNumbers = 2;
-    const sim::ApplicationRecord inOrder(132, {{4, kOrder}, {12, 1}, {84, kFromFrameNumbers}});
-    for (const auto& [settings, needed] :
-         {std::pair{PictureSettings(0, 0), 16u}, {PictureSettings(0, 2), 9u}, {inOrder, 23u}}) {
-        SCOPED_TRACE(needed);
+TEST(H264Encoder, OutputStaysDecodableWithoutDisposablePictures) {
+    constexpr uint32_t kFromFrameNumbers = 2;  // pictures are coded in output order
+    const sim::ApplicationRecord inOrder(
+        kPictureSettingsBytes,
+        {{kFlags, kHasPicOrderCntType}, {kCabac, 1}, {kPicOrderCntType, kFromFrameNumbers}});
+    // Expected are the pictures that remain of 30: with B frames, these are dropped, too.
+    for (const auto& [settings, remaining] : {std::pair{PictureSettings(/*idrPeriod=*/0, /*bFrames=*/0), 16u},
+                                              {PictureSettings(/*idrPeriod=*/0, /*bFrames=*/2), 9u},
+                                              {inOrder, 23u}}) {
+        SCOPED_TRACE(testing::Message() << remaining << " remaining pictures");
         Testbed bed;
         StreamFilm film(bed.OpenDx9());
         ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
-        // Two successive pictures each time.
+        // Of four pictures, two successive ones are disposable.
         for (int i = 0; i < 30; ++i) {
             ASSERT_EQ(film.Add({.type = i % 4 > 1 ? Type::Disposable : Type::Automatic}), 0u) << i;
         }
         EXPECT_TRUE(film.ShowsAll());
-        EXPECT_EQ(film.ShowWithoutUnneeded(), needed);
+        EXPECT_EQ(film.ShowWithoutUnneeded(), remaining);
     }
 }
 
 /// Encodes with random requests, while the GPU is late now and then, and surfaces are created and destroyed.
 template <typename Device>
-void EncodeByChance(Device& device, sim::Gpu& gpu, encode_test::Dice& dice) {
+void EncodeRandomRequests(Device& device, sim::Gpu& gpu, encode_test::Dice& dice) {
     const uint32_t longTerm = dice.Up(1) * (1 + dice.Up(2));
     StreamFilm film(device, {.width = kWidth, .height = kHeight, .longTerm = longTerm});
     const uint32_t bFrames = longTerm != 0 ? 0 : dice.Up(3);
     const auto settings = PictureSettings(dice.Up(2) * 9, bFrames);
     ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
-    uint32_t kept = 0;
+    uint32_t accepted = 0;
     film.endsSurfaces = dice.Chance(30);
     for (int i = 0; i < 30; ++i) {
         if (dice.Chance(10)) gpu.Hold();
@@ -215,32 +231,33 @@ void EncodeByChance(Device& device, sim::Gpu& gpu, encode_test::Dice& dice) {
         } else if (longTerm != 0 && i > 5 && request.type == Type::P && dice.Chance(50)) {
             request.useOnly = 1u << dice.Up(longTerm - 1);
         }
-        kept += film.Add(request) == 0;
+        accepted += film.Add(request) == 0;
     }
     gpu.Release();
-    EXPECT_GT(kept, 15u);
+    EXPECT_GT(accepted, 15u);
     EXPECT_TRUE(bFrames == 0 ? film.ShowsAll() : film.HasAll());
 }
 
-TEST(H264Encoding, ServesRandomRequests) {
+/// Picture types, long-term references and B frames are chosen at random, on Direct3D 9 and 11.
+TEST(H264Encoder, OutputsEachAcceptedPictureOfRandomRequests) {
     const auto [first, end] = encode_test::RandomSeeds(40);
     for (uint32_t seed = first; seed < end && !HasFailure(); ++seed) {
-        SCOPED_TRACE(seed);
+        SCOPED_TRACE(testing::Message() << "seed " << seed);
         encode_test::Dice dice(seed);
         Testbed bed({.settings = {{"QorForceNumInstances", std::to_string(1 + dice.Up(1))}}});
         if (seed % 4 == 0) {
-            EncodeByChance(bed.OpenDx11(), bed.gpu, dice);
+            EncodeRandomRequests(bed.OpenDx11(), bed.gpu, dice);
         } else {
-            EncodeByChance(bed.OpenDx9(), bed.gpu, dice);
+            EncodeRandomRequests(bed.OpenDx9(), bed.gpu, dice);
         }
     }
 }
 
 /// Temporal layers are added and removed, and pictures are kept as long-term references.
-TEST(H264Encoding, ServesRandomRequestsInLayers) {
+TEST(H264Encoder, OutputsEachAcceptedPictureOfRandomRequestsWithTemporalLayers) {
     const auto [first, end] = encode_test::RandomSeeds(10);
     for (uint32_t seed = first; seed < end && !HasFailure(); ++seed) {
-        SCOPED_TRACE(seed);
+        SCOPED_TRACE(testing::Message() << "seed " << seed);
         encode_test::Dice dice(seed);
         Testbed bed({.settings = {{"QorForceNumInstances", std::to_string(1 + dice.Up(1))}}});
         const uint32_t longTerm = dice.Up(1) * (1 + dice.Up(1));
@@ -255,7 +272,9 @@ TEST(H264Encoding, ServesRandomRequestsInLayers) {
         for (int i = 0; i < 60; ++i) {
             if (dice.Chance(10)) {
                 const uint32_t highest = dice.Up(3), wholeUnits = dice.Up(1);
-                const sim::ApplicationRecord pattern(60, {{4, 1}, {12, highest}, {52, wholeUnits}});
+                const sim::ApplicationRecord pattern(
+                    kLayerSettingsBytes,
+                    {{kFlags, kHasWholeUnits}, {kHighestLayer, highest}, {kWholeUnits, wholeUnits}});
                 EXPECT_EQ(film.encoder.SetParameters(VideoEncoder::kLayers, pattern), 0u) << i;
             }
             VideoEncoder::Request request;
@@ -272,7 +291,7 @@ TEST(H264Encoding, ServesRandomRequestsInLayers) {
 }
 
 /// If the host refuses a callback, the picture is either refused as well or encoded correctly.
-TEST(H264Encoding, SurvivesRefusalsOfTheHost) {
+TEST(H264Encoder, OutputsEachAcceptedPictureWhenADirect3D9CallbackFails) {
     using enum sim::Callback;
     struct Case {
         uint32_t bFrames, layers;
@@ -284,18 +303,20 @@ TEST(H264Encoding, SurvivesRefusalsOfTheHost) {
                 SCOPED_TRACE(sim::NameOf(callback) + " after " + std::to_string(after));
                 Testbed bed;
                 StreamFilm film(bed.OpenDx9(), {.width = kWidth, .height = kHeight, .layers = layers});
-                const auto settings = layers == 0 ? PictureSettings(0, bFrames)
-                                                  : sim::ApplicationRecord(60, {{12, layers - 1}});
+                const auto settings =
+                    layers == 0 ? PictureSettings(/*idrPeriod=*/0, bFrames)
+                                : sim::ApplicationRecord(kLayerSettingsBytes, {{kHighestLayer, layers - 1}});
                 const auto item = layers == 0 ? VideoEncoder::kPictures : VideoEncoder::kLayers;
                 ASSERT_EQ(film.encoder.SetParameters(item, settings), 0u);
-                encode_test::EncodeThroughRefusal(film, bed.faults, callback, after, 10);
+                encode_test::EncodeThroughRefusal(film, bed.faults, callback, after, /*pictures=*/10);
                 if (HasFailure()) return;
             }
         }
     }
 }
 
-TEST(H264Encoding, SurvivesRefusalsOfDirect3D11Hosts) {
+/// Each callback fails once, after none to seven successful calls.
+TEST(H264Encoder, OutputsEachAcceptedPictureWhenADirect3D11CallbackFails) {
     using enum sim::Callback;
     for (const uint32_t bFrames : {0, 2}) {
         for (const sim::Callback callback :
@@ -304,9 +325,9 @@ TEST(H264Encoding, SurvivesRefusalsOfDirect3D11Hosts) {
                 SCOPED_TRACE(sim::NameOf(callback) + " after " + std::to_string(after));
                 Testbed bed;
                 StreamFilm film(bed.OpenDx11());
-                const auto settings = PictureSettings(0, bFrames);
+                const auto settings = PictureSettings(/*idrPeriod=*/0, bFrames);
                 ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
-                encode_test::EncodeThroughRefusal(film, bed.faults, callback, after, 10);
+                encode_test::EncodeThroughRefusal(film, bed.faults, callback, after, /*pictures=*/10);
                 if (HasFailure()) return;
             }
         }
@@ -315,23 +336,26 @@ TEST(H264Encoding, SurvivesRefusalsOfDirect3D11Hosts) {
 
 /// With these settings, pictures go to the engine's two instances in pairs. A picture that doesn't depend on
 /// its neighbour may be finished first.
-TEST(H264Encoding, CodesPicturesSideBySide) {
+TEST(H264Encoder, EncodesPicturesInPairsOnTwoEngineInstances) {
     for (const uint32_t layers : {0, 4}) {
         Testbed bed({.settings = {{"QorForceNumInstances", "2"},
                                   {"QorForceDualTaskSubmitStart", "1"},
                                   {"QorForceDualTaskSubmitEnd", "24"}}});
         StreamFilm film(bed.OpenDx9(), {.width = kWidth, .height = kHeight, .layers = layers});
-        const auto settings = layers == 0 ? PictureSettings(0, 2) : sim::ApplicationRecord(60, {{12, 3}});
+        const auto settings = layers == 0 ? PictureSettings(/*idrPeriod=*/0, /*bFrames=*/2)
+                                          : sim::ApplicationRecord(kLayerSettingsBytes, {{kHighestLayer, 3}});
         const auto item = layers == 0 ? VideoEncoder::kPictures : VideoEncoder::kLayers;
         ASSERT_EQ(film.encoder.SetParameters(item, settings), 0u);
         for (int i = 0; i < 40; ++i) {
             ASSERT_EQ(film.Add({.type = i % 5 > 2 ? Type::I : Type::Automatic}), 0u) << i;
         }
-        EXPECT_TRUE(film.HasAll()) << layers;
+        EXPECT_TRUE(film.HasAll()) << layers << " layers";
     }
 }
 
-TEST(H264Encoding, RecoversAnEngineThatStops) {
+/// The engine stops after one more picture, and ignores all tasks until the library tells it to continue. The
+/// library must submit the missing ones again.
+TEST(H264Encoder, LosesNoPictureWhenTheEngineStopsAndIsRestarted) {
     struct Case {
         const char* instances;
         uint32_t layers;
@@ -341,16 +365,16 @@ TEST(H264Encoding, RecoversAnEngineThatStops) {
         auto& engine = encode_test::ReplaceEngine<sim::FirstEncodeEngine>(bed);
         StreamFilm film(bed.OpenDx9(), {.width = kWidth, .height = kHeight, .layers = layers});
         for (int i = 0; i < 4; ++i) ASSERT_EQ(film.Add(), 0u);
-        engine.StopAfter(1);
+        engine.StopAfter(1);  // one more picture
         for (int i = 0; i < 6; ++i) ASSERT_EQ(film.Add(), 0u);
         EXPECT_TRUE(film.ShowsAll());
     }
 }
 
 /// Each picture has a surface of its own, which is destroyed as soon as the picture was accepted.
-TEST(H264Encoding, ForgetsSurfacesThatGo) {
+TEST(H264Encoder, EncodesPicturesWhoseSurfaceIsDestroyedDirectlyAfterTheCall) {
     for (const bool isBusy : {false, true}) {
-        SCOPED_TRACE(isBusy);
+        SCOPED_TRACE(isBusy ? "the GPU is busy" : "the GPU is idle");
         Testbed bed;
         StreamFilm film(bed.OpenDx9());
         film.endsSurfaces = true;
@@ -362,7 +386,9 @@ TEST(H264Encoding, ForgetsSurfacesThatGo) {
     }
 }
 
-TEST(H264Encoding, EndsAlthoughItsEngineHangs) {
+/// The application closes the session while five pictures are pending on a GPU that makes no progress.
+/// Another session must work later.
+TEST(H264Encoder, EndsTheSessionAlthoughTheEngineHangs) {
     Testbed bed;
     sim::Dx9Device& dx9 = bed.OpenDx9();
     {
@@ -378,9 +404,9 @@ TEST(H264Encoding, EndsAlthoughItsEngineHangs) {
 }
 
 /// The setting skips the engine, to measure how long everything else takes.
-TEST(H264Encoding, CanDoWithoutItsEngine) {
-    constexpr const char* kAllPretended = "80";
-    Testbed bed({.settings = {{"QorTossPoints", kAllPretended}}});
+TEST(H264Encoder, ReturnsEmptyOutputsWhenADebugSettingSkipsTheEngine) {
+    constexpr const char* kNoEngine = "80";  // the library pretends that the engine has finished
+    Testbed bed({.settings = {{"QorTossPoints", kNoEngine}}});
     sim::Dx9Device& dx9 = bed.OpenDx9();
     VideoEncoder encoder(dx9, {.width = kWidth, .height = kHeight});
     const sim::SurfaceHandle surface = dx9.CreateSurface({.width = kWidth, .height = kHeight});
@@ -388,12 +414,13 @@ TEST(H264Encoding, CanDoWithoutItsEngine) {
         ASSERT_EQ(encoder.Encode(surface), 0u) << i;
         const std::vector<VideoEncoder::Output> outputs = encoder.Take();
         ASSERT_EQ(outputs.size(), 1u);
-        EXPECT_EQ(outputs[0].status, 1u);
+        EXPECT_EQ(outputs[0].status, kReady);
         EXPECT_TRUE(outputs[0].data.empty());
     }
 }
 
-TEST(H264Encoding, KeepsEverythingFromTheEngineWhereSettingsSaySo) {
+/// With this test setting, applications can use the encoder, but get no outputs.
+TEST(H264Encoder, SubmitsNothingToTheEngineWhenASettingDisablesSubmissions) {
     Testbed bed({.settings = {{"QorDisableTaskSubmission", "1"}}});
     const auto encode = [](auto& device) {
         VideoEncoder encoder(device, {.width = kWidth, .height = kHeight});
@@ -407,7 +434,8 @@ TEST(H264Encoding, KeepsEverythingFromTheEngineWhereSettingsSaySo) {
     for (const sim::SentWork& work : bed.journal.submissions) EXPECT_NE(work.engine, sim::Engine::Packets);
 }
 
-TEST(H264Encoding, AllocatesNothingOnceSteady) {
+/// Allocations would cost time in each picture, and could fail in the middle of a recording.
+TEST(H264Encoder, AllocatesNoHeapMemoryPerPicture) {
     Testbed bed;
     sim::Dx9Device& dx9 = bed.OpenDx9();
     VideoEncoder encoder(dx9, {.width = 1920, .height = 1080});
@@ -417,10 +445,11 @@ TEST(H264Encoding, AllocatesNothingOnceSteady) {
         ASSERT_EQ(encoder.Encode(surface), 0u);
         ASSERT_EQ(encoder.Take().size(), 1u);
     };
-    EXPECT_EQ(AllocationsOnceSteady(step, 10, 5), 0u);
+    EXPECT_EQ(AllocationsOnceSteady(step, /*first=*/10, /*rounds=*/5), 0u);
 }
 
-TEST(H264Encoding, ServesManyStreamsAtOnce) {
+/// Three threads have a device each, and two streams of different sizes on it.
+TEST(H264Encoder, EncodesSeveralStreamsOnSeveralThreads) {
     Testbed bed;
     bed.OpenAdapter();
     const auto encode = [](auto* device) {
@@ -437,7 +466,8 @@ TEST(H264Encoding, ServesManyStreamsAtOnce) {
     threads.emplace_back(encode, &bed.OpenDx11());
 }
 
-TEST(H264Encoding, TellsWhenAPictureIsReady) {
+/// The callbacks come on a thread of the library, so the test waits for them.
+TEST(H264Encoder, CallsTheApplicationBackAfterEachPicture) {
     Testbed bed;
     std::atomic<int> pictures = 0;
     const auto count = [](void* context) { ++*static_cast<std::atomic<int>*>(context); };
@@ -449,15 +479,17 @@ TEST(H264Encoding, TellsWhenAPictureIsReady) {
     EXPECT_TRUE(film.ShowsAll());
 }
 
-TEST(H264Encoding, WaitsForNothingThatTheHostHasRefusedToSignal) {
+/// The host refuses to signal the fence after the second picture. A wait for that value would never end.
+TEST(H264Encoder, WaitsOnlyForFenceValuesThatTheHostWillSignal) {
     using enum sim::Callback;
     Testbed bed;
     StreamFilm film(bed.OpenDx11());
     ASSERT_EQ(film.Add(), 0u);
     bed.faults.Fail(DxxSignalSyncObject);
     ASSERT_EQ(film.Add(), 0u);
-    sim::ApplicationRecord waiting(16, {{4, 1}}), count(16);
-    EXPECT_EQ(film.encoder.Command(14, &waiting, &count), 0u);
+    constexpr uint32_t kCountOutputs = 14;
+    sim::ApplicationRecord waiting(16, {{kFlags, kWaits}}), count(16);
+    EXPECT_EQ(film.encoder.Command(kCountOutputs, &waiting, &count), 0u);
 
     uint32_t signalled = 0, waitedFor = UINT32_MAX;
     for (const sim::HostCall& call : bed.journal.calls) {
@@ -467,17 +499,18 @@ TEST(H264Encoding, WaitsForNothingThatTheHostHasRefusedToSignal) {
         if (call.callback == DxxWaitSyncObject) waitedFor = call.Record<DxxSyncWait>().value;
     }
     EXPECT_EQ(waitedFor, signalled);
-    EXPECT_NE(signalled, 0u) << "reached before there was any work";
+    EXPECT_NE(signalled, 0u) << "a fence has this value before there is any work";
 }
 
-TEST(H264Encoding, RefusesToTellWhereTheHostKnowsNoEndOfWork) {
+TEST(H264Encoder, RefusesACallbackIfTheHostHasNoSyncObjects) {
     Testbed bed({.syncObjects = false});
     const auto nothing = [](void*) {};
     const VideoEncoder encoder(bed.OpenDx9(), {.width = kWidth, .height = kHeight, .onPicture = nothing});
     EXPECT_EQ(encoder.Result(), VideoEncoder::kFailed);
 }
 
-TEST(H264Encoding, RefusesWhatNoStreamCanBe) {
+/// Decoders couldn't play such streams, or the engine couldn't encode them.
+TEST(H264Encoder, RefusesInvalidSizesProfilesLevelsAndReferenceCounts) {
     struct Case {
         const char* name;
         VideoEncoder::Properties properties;
@@ -495,7 +528,8 @@ TEST(H264Encoding, RefusesWhatNoStreamCanBe) {
     }
 }
 
-TEST(H264Encoding, IsBusyUntilOutputsAreReleased) {
+/// The application fetches no outputs until the encoder has no more space for them.
+TEST(H264Encoder, IsBusyUntilOutputsAreReleased) {
     Testbed bed;
     sim::Dx9Device& dx9 = bed.OpenDx9();
     VideoEncoder encoder(dx9, {.width = kWidth, .height = kHeight});

@@ -11,13 +11,15 @@
 namespace mmd::first::input_picture_test {
 namespace {
 
-TEST(InputPicture, CopiesOfFieldsShowTheLinesOfTheField) {
+/// The bottom field of a frame consists of its odd lines.
+TEST(EncoderInputPicture, CopyOfAFieldHasOnlyTheLinesOfThatField) {
     constexpr uint32_t kSize = 64;
     SurfaceBed bed({.chip = sim::kChip110});
     const OwnedSurface frame = bed.Make(kSize, kSize, SurfaceFormat::NV12);
     {
         const SurfaceLock lock(*frame);
         const HwSurface& luma = *frame->MainPlane();
+        // Each line has its number as luma.
         for (uint32_t y = 0; y < kSize; ++y)
             std::fill_n(luma.cpuAddress + y * luma.pitch, kSize, std::byte{static_cast<uint8_t>(y)});
     }
@@ -38,9 +40,12 @@ TEST(InputPicture, CopiesOfFieldsShowTheLinesOfTheField) {
     }
 }
 
-/// Relative values are added to the absolute ones, in whatever order the maps are passed.
-TEST(InputPicture, JoinsTheMapsOfItsMacroblocks) {
-    constexpr uint32_t kWidth = 2048, kHeight = 2560, kCount = kWidth / 16 * (kHeight / 16);
+/// An application may pass several maps with a value for each macroblock: quantisers, and offsets that are
+/// added to them or to the picture's quantiser. The engine gets one map, whatever their order.
+TEST(EncoderInputPicture, AddsUpTheQuantizerMapsOfTheApplication) {
+    constexpr uint32_t kWidth = 2048, kHeight = 2560, kCount = kWidth / 16 * (kHeight / 16);  // macroblocks
+    constexpr uint32_t kQuantizers = 1, kOffsets = 2;                                         // kinds of maps
+    constexpr uint32_t kHeaderBytes = 64;  // of the engine's map
     SurfaceBed bed({.chip = sim::kChip141});
     const OwnedSurface frame = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
     const AllocationPool::Kind kind{.width = 1024,
@@ -51,29 +56,32 @@ TEST(InputPicture, JoinsTheMapsOfItsMacroblocks) {
     const InputPicture::Source source{pool, pool, pool, kWidth, kHeight};
     const std::vector<std::byte> base(kCount, std::byte{200}), more(kCount, std::byte{100});
     struct Case {
-        std::vector<std::pair<uint32_t, const std::vector<std::byte>*>> maps;
+        std::vector<std::pair<uint32_t, const std::vector<std::byte>*>> maps;  ///< kind and values
+        // Of the engine's map: its kind, and the value of all macroblocks.
         uint32_t kind;
-        uint8_t number;
+        uint8_t value;
     };
-    const Case cases[] = {{{{1, &base}}, 1, 200},
-                          {{{2, &base}, {2, &more}}, 2, 44},
-                          {{{2, &more}, {1, &more}, {1, &base}}, 1, 44}};
-    for (const auto& [maps, mapKind, number] : cases) {
+    const Case cases[] = {{{{kQuantizers, &base}}, kQuantizers, 200},
+                          // 200 + 100 = 44 in eight bits
+                          {{{kOffsets, &base}, {kOffsets, &more}}, kOffsets, 44},
+                          // The second map of quantisers replaces the first.
+                          {{{kOffsets, &more}, {kQuantizers, &more}, {kQuantizers, &base}}, kQuantizers, 44}};
+    for (const auto& [maps, mapKind, value] : cases) {
         InputPicture picture;
         ASSERT_EQ(picture.Take(source, *frame, {.copies = false}), Status::Ok);
         for (const auto& [given, values] : maps) {
             ASSERT_EQ(picture.AddMap(source, given, *values), Status::Ok);
         }
         ASSERT_EQ(picture.Prepare(), Status::Ok);
-        EXPECT_EQ(picture.MapBytes(), kCount + 64);
+        EXPECT_EQ(picture.MapBytes(), kCount + kHeaderBytes);
         const auto bytes =
             bed.bed.gpu.GetMemory().Resolve(picture.MapPlane()->GetGpuAddress(), picture.MapBytes());
         ASSERT_EQ(bytes.size(), picture.MapBytes());
         EXPECT_EQ(bytes[0], std::byte{static_cast<uint8_t>(mapKind)});
-        EXPECT_EQ(bytes[64], std::byte{number});
-        EXPECT_EQ(bytes[63 + kCount], std::byte{number});
+        EXPECT_EQ(bytes[kHeaderBytes], std::byte{value});
+        EXPECT_EQ(bytes[kHeaderBytes - 1 + kCount], std::byte{value});
         const std::vector<std::byte> wrong(kCount - 1);
-        EXPECT_NE(picture.AddMap(source, 1, wrong), Status::Ok);
+        EXPECT_NE(picture.AddMap(source, kQuantizers, wrong), Status::Ok) << "a value is missing";
     }
 }
 

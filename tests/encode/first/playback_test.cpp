@@ -6,6 +6,7 @@
 #include <string>
 
 #include "encode/film.h"
+#include "encode/first/record_fields.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/video_encoder.h"
 
@@ -15,6 +16,7 @@ namespace {
 namespace fs = std::filesystem;
 using encode_test::DrawPicture;
 using encode_test::kWidth;
+using namespace encode_test::record_fields;
 
 constexpr uint32_t kPictures = 6;
 constexpr uint32_t kHeight = 248;  // the last macroblocks are half empty
@@ -43,6 +45,7 @@ struct Folder {
     fs::path path;
 };
 
+/// The name of a recorded file, such as "qorIBPackage_000012.bin".
 std::string NameOf(const char* kind, size_t number) {
     return std::string(kind) + (number < 10 ? "_00000" : "_0000") + std::to_string(number) + ".bin";
 }
@@ -50,30 +53,62 @@ std::string NameOf(const char* kind, size_t number) {
 /// Restarts the stream.
 uint32_t RestartStream(sim::VideoEncoder& encoder) {
     constexpr uint32_t kReInitialize = 17;
-    sim::ApplicationRecord stream(60, {{8, kWidth}, {12, kHeight}, {16, 77}, {20, 40}, {24, 30}, {28, 1}}),
-        in(24, {{8, 1}}), out(24);
-    in.Put(16, stream.Address());
+    sim::ApplicationRecord stream(kStreamChangeBytes, {{kStreamWidth, kWidth},
+                                                       {kStreamHeight, kHeight},
+                                                       {kProfile, kMain},
+                                                       {kLevel, 40},
+                                                       {kStreamRateNumerator, 30},
+                                                       {kStreamRateDenominator, 1}}),
+        in(kNumberBytes, {{kCodec, 1}}), out(kNumberBytes);
+    in.Put(kRecord, stream.Address());
     return encoder.Command(kReInitialize, &in, &out);
 }
 
-/// The relocations of a recorded submission: which of its values are addresses.
-std::vector<uint32_t> PatchesFor(std::span<const uint32_t> packets) {
-    std::vector<uint32_t> patches;
+/// Types of packets that contain addresses.
+enum Packet : uint32_t {
+    kPicture = 0x3000001,
+    kReferences = 0x5000001,
+    kOutput = 0x5000004,
+    kReports = 0x5000005
+};
+
+/// What the library writes into a recorded submission before it submits it again. Offsets of the values
+/// follow, of an address those of its high and low half.
+enum Relocation : uint32_t {
+    kOutputAddress = 2,
+    kOutputBytes = 3,
+    kReportAddress = 4,
+    kReportCount = 5,
+    kReferenceAddress = 6,
+    kLumaAddress = 17,  // the offsets follow after the number of the input picture, as with `kChromaAddress`
+    kChromaAddress = 18,
+    kLumaPitch = 19,
+    kChromaPitch = 20,
+    kChromaRow = 21,
+    kOutputBytesPerPicture = 24,
+};
+
+/// The relocations for the packets of a submission.
+std::vector<uint32_t> RelocationsFor(std::span<const uint32_t> packets) {
+    std::vector<uint32_t> relocations;
     for (uint32_t at = 0; at < packets.size(); at += packets[at] / 4) {
         const uint32_t bytes = 4 * at;
-        const auto add = [&](std::initializer_list<uint32_t> patch) { patches.insert(patches.end(), patch); };
+        const auto add = [&](std::initializer_list<uint32_t> more) {
+            relocations.insert(relocations.end(), more);
+        };
         switch (packets[at + 1]) {
-            case 0x5000004: add({2, bytes + 8, bytes + 12, 3, bytes + 16}); break;
-            case 0x5000005: add({4, bytes + 8, bytes + 12, 5, bytes + 16}); break;
-            case 0x5000001: add({6, bytes + 8, bytes + 12}); break;
-            case 0x3000001:
-                add({17, 0, bytes + 36, bytes + 40, 18, 0, bytes + 44, bytes + 48, 21, bytes + 52});
-                add({19, bytes + 56, 20, bytes + 60, 24, bytes + 16});
+            case kOutput: add({kOutputAddress, bytes + 8, bytes + 12, kOutputBytes, bytes + 16}); break;
+            case kReports: add({kReportAddress, bytes + 8, bytes + 12, kReportCount, bytes + 16}); break;
+            case kReferences: add({kReferenceAddress, bytes + 8, bytes + 12}); break;
+            case kPicture:
+                add({kLumaAddress, 0, bytes + 36, bytes + 40});
+                add({kChromaAddress, 0, bytes + 44, bytes + 48, kChromaRow, bytes + 52});
+                add({kLumaPitch, bytes + 56, kChromaPitch, bytes + 60, kOutputBytesPerPicture, bytes + 16});
                 break;
             default: break;
         }
     }
-    return patches;
+    return relocations;
 }
 
 sim::ByteList Collect(sim::VideoEncoder& encoder) {
@@ -82,7 +117,10 @@ sim::ByteList Collect(sim::VideoEncoder& encoder) {
     return stream;
 }
 
-TEST(Playback, GivesTheRecordedStream) {
+/// For tests of the engine, the library can submit recorded packets and pictures instead of those of the
+/// application. The test writes the files itself.
+TEST(EncoderPlayback, OutputsTheSameBytesAsTheRecordedSession) {
+    // Encode six pictures, and restart the stream after the third.
     const Folder folder;
     std::vector<sim::ByteList> recorded;
     size_t number = 0, picture = 0;
@@ -101,12 +139,13 @@ TEST(Playback, GivesTheRecordedStream) {
                 recorded.push_back(Collect(encoder));
             }
         }
+        // Write the submissions, their relocations and the pictures as recordings.
         for (const sim::SentWork& work : bed.journal.submissions) {
             if (work.engine != sim::Engine::Packets) continue;
             ++number;
             folder.Write(NameOf("qorIBPackage", number), work.dwords);
-            folder.Write(NameOf("qorIBPatchInfo", number), PatchesFor(work.dwords));
-            const auto found = std::ranges::find(work.dwords, 0x3000001u);
+            folder.Write(NameOf("qorIBPatchInfo", number), RelocationsFor(work.dwords));
+            const auto found = std::ranges::find(work.dwords, uint32_t{kPicture});
             if (found == work.dwords.end()) continue;
             const sim::Frame frame = DrawPicture(static_cast<uint32_t>(picture++), kWidth, kHeight);
             std::ofstream file(folder.path / NameOf("qorIBInputPic", number), std::ios::binary);
@@ -119,6 +158,7 @@ TEST(Playback, GivesTheRecordedStream) {
     ASSERT_EQ(picture, kPictures);
     folder.Write("qorSessionInitParams.bin", std::array<uint32_t, 3>{kWidth, kHeight, 0});
 
+    // Play the recording. The application passes no pictures.
     sim::Testbed bed({.settings = {{"QorEnableIBPlayback", "1"}}});
     sim::Dx9Device& device = bed.OpenDx9();
     sim::VideoEncoder encoder(device, {});

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "encode/film.h"
+#include "encode/first/record_fields.h"
 #include "encode/first/stream_film.h"
 #include "platform/clock.h"
 #include "services/bytes.h"
@@ -23,6 +24,7 @@ namespace {
 
 using encode_test::kHeight;
 using encode_test::kWidth;
+using namespace encode_test::record_fields;
 using sim::ApplicationRecord;
 using sim::VideoEncoder;
 
@@ -33,10 +35,22 @@ enum Command : uint32_t {
     kGetPictures = 8,
     kGetRate = 9,
     kEncode = 13,
-    kReInitialize = 17,
+    kReInitialize = 17,  ///< restarts the stream with other properties
     kGetTiming = 20,
     kGetLayerRate = 24,
 };
+
+enum Structure : uint32_t { kFrame = 1, kTopField = 2, kBottomField = 3 };
+
+/// Properties of a stream of this size for `kReInitialize`, with 30 pictures in `denominator` seconds.
+ApplicationRecord NewStream(uint32_t denominator = 1) {
+    return ApplicationRecord(kStreamChangeBytes, {{kStreamWidth, kWidth},
+                                                  {kStreamHeight, kHeight},
+                                                  {kProfile, kMain},
+                                                  {kLevel, 40},
+                                                  {kStreamRateNumerator, 30},
+                                                  {kStreamRateDenominator, denominator}});
+}
 
 /// An application with a stream and a surface, which fills the records of its commands.
 struct Application {
@@ -44,24 +58,37 @@ struct Application {
         : encoder(dx9, properties), surface(dx9.CreateSurface({.width = kWidth, .height = kHeight})) {}
 
     uint32_t Run(uint32_t command, ApplicationRecord& in) { return encoder.Command(command, &in, &out); }
+    /// Restarts the stream.
+    uint32_t Restart(ApplicationRecord stream) { return RestartStream(encoder, stream, out); }
+    static uint32_t RestartStream(VideoEncoder& encoder, ApplicationRecord& stream, ApplicationRecord& out) {
+        ApplicationRecord in(kNumberBytes, {{kCodec, 1}});
+        in.Put(kRecord, stream.Address());
+        return encoder.Command(kReInitialize, &in, &out);
+    }
+    /// Says that the application was compiled for this version of the interface.
     uint32_t Speak(uint32_t version) {
-        ApplicationRecord in(16, {{8, version << 16}});
+        ApplicationRecord in(16, {{kValue, version << 16}});
         return Run(kExchangeVersions, in);
     }
-    /// Encodes a frame (`structure` 1) or one of its fields (2 and 3). If `seen` is set, the engine writes
-    /// the reconstructed picture there.
-    uint32_t Encode(uint32_t structure, sim::SurfaceHandle seen = {}) {
-        const uint32_t count = seen.resource != 0 ? 3 : 2;
-        ApplicationRecord picture(72, {{12, structure}}), items(48, {{0, 1}, {16, 2}, {32, 5}}),
-            in(24, {{8, count}});
+    /// Encodes a frame or one of its fields (a `Structure`). If `reconstructed` is set, the engine writes the
+    /// reconstructed picture there.
+    uint32_t Encode(uint32_t structure, sim::SurfaceHandle reconstructed = {}) {
+        constexpr size_t kStructure = 12;  // offset in the picture's record
+        constexpr uint32_t kPictureItem = 1, kInputItem = 2, kReconstructedItem = 5;  // kinds of items
+        constexpr size_t kItemBytes = 16;
+        const uint32_t count = reconstructed.resource != 0 ? 3 : 2;
+        ApplicationRecord picture(72, {{kStructure, structure}}),
+            items(3 * kItemBytes,
+                  {{0, kPictureItem}, {kItemBytes, kInputItem}, {2 * kItemBytes, kReconstructedItem}}),
+            in(kNumberBytes, {{kCount, count}});
         items.Put(8, picture.Address());
-        in.Put(16, items.Address());
-        const std::array surfaces{surface, seen};
+        in.Put(kRecord, items.Address());
+        const std::array surfaces{surface, reconstructed};
         return encoder.Command(kEncode, &in, &out, std::span(surfaces).first(count - 1));
     }
-    /// Reads a 32-bit value of a group of parameters.
+    /// Reads the 32-bit value at `offset` of the settings that `command` returns.
     uint32_t Read(uint32_t command, size_t offset, uint32_t layer = 0) {
-        ApplicationRecord group(600), in(24, {{8, layer}});
+        ApplicationRecord group(600), in(kNumberBytes, {{kValue, layer}});
         out.Put(8, group.Address());
         EXPECT_EQ(Run(command, in), 0u);
         return group.Get(offset);
@@ -82,100 +109,132 @@ struct Application {
     sim::SurfaceHandle surface;
 };
 
+/// A constant bit rate with 30 pictures a second, and the further fields `more`.
 ApplicationRecord RateSettings(uint32_t bitrate, ApplicationRecord::Words more = {}) {
-    ApplicationRecord record(96, {{8, 4}, {12, bitrate}, {16, bitrate}, {20, 30}, {24, 1}, {44, bitrate}});
+    ApplicationRecord record(kRateSettingsBytes, {{kMethod, kVariableRate},
+                                                  {kBitRate, bitrate},
+                                                  {kPeakBitRate, bitrate},
+                                                  {kFrameRateNumerator, 30},
+                                                  {kFrameRateDenominator, 1},
+                                                  {kBufferBits, bitrate}});
     for (const auto& [offset, word] : more) record.Put(offset, word);
     return record;
 }
 
-TEST(SessionCommands, KeepSettingsWhenAStreamTurnsToFields) {
+/// Only the first picture shows that the application encodes fields. The library then restarts the stream,
+/// and must send the settings again.
+TEST(H264EncoderCommands, KeepTheBitRateWhenAStreamSwitchesToFields) {
     Application application;
     constexpr uint32_t kRate = 3'000'000;
     ASSERT_EQ(application.encoder.SetParameters(VideoEncoder::kRate, RateSettings(kRate)), 0u);
-    // The picture size stays: only an application that has set parameters before can say so.
-    const ApplicationRecord keeps = RateSettings(kRate, {{4, 1 << 9}, {84, 1}});
+    // Pictures keep their size in bits when the frame rate changes. Only an application that has set a rate
+    // before can ask for that.
+    constexpr uint32_t kHasKeepsPictureSize = 1 << 9;
+    constexpr size_t kKeepsPictureSize = 84;
+    const ApplicationRecord keeps =
+        RateSettings(kRate, {{kFlags, kHasKeepsPictureSize}, {kKeepsPictureSize, 1}});
     ASSERT_EQ(application.encoder.SetParameters(VideoEncoder::kRate, keeps), 0u);
     // The host refuses the beginning of the new stream, then its settings.
     for (const int after : {1, 2}) {
-        application.bed.faults.Fail(sim::Callback::AcquireCommandBuffer, 1, after);
-        EXPECT_EQ(application.Encode(2), VideoEncoder::kFailed);
+        application.bed.faults.Fail(sim::Callback::AcquireCommandBuffer, /*times=*/1, after);
+        EXPECT_EQ(application.Encode(kTopField), VideoEncoder::kFailed);
     }
-    for (const uint32_t structure : {2, 3, 2, 3}) ASSERT_EQ(application.Encode(structure), 0u);
-    EXPECT_EQ(application.Read(kGetRate, 12), kRate);
+    for (const uint32_t structure : {kTopField, kBottomField, kTopField, kBottomField})
+        ASSERT_EQ(application.Encode(structure), 0u);
+    EXPECT_EQ(application.Read(kGetRate, kBitRate), kRate);
 }
 
-TEST(SessionCommands, KeepLongPeriodsOfRateControl) {
+TEST(H264EncoderCommands, AcceptRateControlPeriodsOfTenMinutes) {
     Application application;
-    constexpr uint32_t kPeriod = 18'000;
-    ASSERT_EQ(
-        application.encoder.SetParameters(VideoEncoder::kRate, RateSettings(1'000'000, {{28, kPeriod}})), 0u);
-    EXPECT_EQ(application.Read(kGetRate, 28), kPeriod);
+    constexpr uint32_t kPeriod = 18'000;  // pictures: ten minutes
+    ASSERT_EQ(application.encoder.SetParameters(VideoEncoder::kRate,
+                                                RateSettings(1'000'000, {{kRatePeriod, kPeriod}})),
+              0u);
+    EXPECT_EQ(application.Read(kGetRate, kRatePeriod), kPeriod);
 }
 
 /// Applications may read the frame rate of each temporal layer to share out the bits. Together, the layers
 /// must have the stream's frame rate.
-TEST(SessionCommands, ShareAStreamsPicturesAmongItsLayers) {
+TEST(H264EncoderCommands, ReturnFrameRatesOfTemporalLayersThatAddUpToThatOfTheStream) {
     Application application({.width = kWidth, .height = kHeight, .layers = 4});
-    const auto add = [&](uint32_t layers) {
+    const auto addFrameRates = [&](uint32_t layers) {
         double pictures = 0;
         for (uint32_t layer = 0; layer < layers; ++layer) {
-            pictures += static_cast<double>(application.Read(kGetLayerRate, 20, layer)) /
-                        application.Read(kGetLayerRate, 24, layer);
+            pictures += static_cast<double>(application.Read(kGetLayerRate, kFrameRateNumerator, layer)) /
+                        application.Read(kGetLayerRate, kFrameRateDenominator, layer);
         }
         return pictures;
     };
-    const double all = add(1);
+    const double all = addFrameRates(1);
     for (const uint32_t layers : {3, 4, 2, 1}) {
-        const ApplicationRecord pattern(60, {{12, layers - 1}});
+        const ApplicationRecord pattern(kLayerSettingsBytes, {{kHighestLayer, layers - 1}});
         ASSERT_EQ(application.encoder.SetParameters(VideoEncoder::kLayers, pattern), 0u);
-        EXPECT_DOUBLE_EQ(add(layers), all) << layers;
-        const ApplicationRecord ofStream(
-            100,
-            {{8, 4}, {12, 1'000'000}, {16, 1'000'000}, {20, static_cast<uint32_t>(all)}, {24, 1}, {44, 1}});
+        EXPECT_DOUBLE_EQ(addFrameRates(layers), all) << layers << " layers";
+        const ApplicationRecord ofStream(kLongRateSettingsBytes,
+                                         {{kMethod, kVariableRate},
+                                          {kBitRate, 1'000'000},
+                                          {kPeakBitRate, 1'000'000},
+                                          {kFrameRateNumerator, static_cast<uint32_t>(all)},
+                                          {kFrameRateDenominator, 1},
+                                          {kBufferBits, 1}});
         ASSERT_EQ(application.encoder.SetParameters(VideoEncoder::kRate, ofStream), 0u);
-        EXPECT_DOUBLE_EQ(add(layers), all) << layers;
+        EXPECT_DOUBLE_EQ(addFrameRates(layers), all) << layers << " layers";
     }
 }
 
 /// For narrow pictures, the engine needs another kind of motion search, from the first picture on.
-TEST(SessionCommands, HaveSearchesThatNarrowPicturesAllow) {
-    constexpr uint32_t kGetSearch = 10, kStepsWord = 5;
-    const auto read = [](uint32_t width, uint32_t height) {
-        return Application({.width = width, .height = height}).Read(kGetSearch, 8 + 4 * kStepsWord);
+TEST(H264EncoderCommands, SelectAnotherMotionSearchForNarrowPictures) {
+    constexpr uint32_t kGetSearch = 10;  // a command
+    constexpr size_t kSearchKind = 28;   // offset in the settings that it returns
+    const auto searchKind = [](uint32_t width, uint32_t height) {
+        return Application({.width = width, .height = height}).Read(kGetSearch, kSearchKind);
     };
-    EXPECT_EQ(read(96, 128), 1u);
-    EXPECT_EQ(read(160, 72), 1u);
-    EXPECT_EQ(read(160, 128), 2u);
+    EXPECT_EQ(searchKind(96, 128), 1u);
+    EXPECT_EQ(searchKind(160, 72), 1u);
+    EXPECT_EQ(searchKind(160, 128), 2u);
 }
 
-TEST(SessionCommands, ServeOldApplicationsWithLayers) {
+/// Applications up to version 3 request temporal layers by a flag in the record of an ordinary stream.
+TEST(H264EncoderCommands, CreateTemporalLayersForApplicationsOfVersion3) {
     Application application;
     ASSERT_EQ(application.Speak(3), 0u);
-    ApplicationRecord stream(92,
-                             {{8, kWidth}, {12, kHeight}, {16, 77}, {20, 40}, {28, 30}, {32, 1}, {36, 1}});
-    ApplicationRecord session(40, {{8, 1}});
-    session.Put(16, stream.Address());
+    // Records of version 3 have other offsets, and a field that asks for temporal layers.
+    constexpr size_t kOldRateNumerator = 28, kOldRateDenominator = 32, kHasOldLayers = 36;
+    ApplicationRecord stream(92, {{kStreamWidth, kWidth},
+                                  {kStreamHeight, kHeight},
+                                  {kProfile, kMain},
+                                  {kLevel, 40},
+                                  {kOldRateNumerator, 30},
+                                  {kOldRateDenominator, 1},
+                                  {kHasOldLayers, 1}});
+    ApplicationRecord session(40, {{kCodec, 1}});
+    session.Put(kRecord, stream.Address());
     ASSERT_EQ(application.encoder.Command(kCreateSession, &session, nullptr), 0u);
-    ASSERT_EQ(application.Encode(1), 0u);
-    EXPECT_EQ(application.Encode(2), VideoEncoder::kFailed) << "layers have no fields";
-    EXPECT_EQ(application.Encode(1), 0u) << "the stream goes on";
+    ASSERT_EQ(application.Encode(kFrame), 0u);
+    EXPECT_EQ(application.Encode(kTopField), VideoEncoder::kFailed) << "streams with layers have no fields";
+    EXPECT_EQ(application.Encode(kFrame), 0u) << "the stream continues after the refused field";
 
     ASSERT_EQ(application.Speak(18), 0u);
-    ApplicationRecord again(60, {{8, kWidth}, {12, kHeight}, {16, 77}, {20, 40}, {24, 30}, {28, 1}, {32, 1}});
-    ApplicationRecord in(24, {{8, 1}});
-    in.Put(16, again.Address());
-    EXPECT_EQ(application.Run(kReInitialize, in), 0u);
-    EXPECT_EQ(application.Encode(1), 0u);
+    constexpr size_t kHasLayersAgain = 32;  // offset of the same field in the record for a restart
+    ApplicationRecord again(kStreamChangeBytes, {{kStreamWidth, kWidth},
+                                                 {kStreamHeight, kHeight},
+                                                 {kProfile, kMain},
+                                                 {kLevel, 40},
+                                                 {kStreamRateNumerator, 30},
+                                                 {kStreamRateDenominator, 1},
+                                                 {kHasLayersAgain, 1}});
+    EXPECT_EQ(application.Restart(again), 0u);
+    EXPECT_EQ(application.Encode(kFrame), 0u);
 }
 
 /// Memory runs out while another session begins, or while this one restarts with the same properties. This
 /// one must continue.
-TEST(SessionCommands, BeginOnceThereIsMemory) {
+TEST(H264EncoderCommands, ContinueTheStreamAfterARestartRunsOutOfMemory) {
     Application application;
-    ApplicationRecord stream(60, {{8, kWidth}, {12, kHeight}, {16, 77}, {20, 40}, {24, 30}, {28, 1}});
-    ApplicationRecord in(24, {{8, 1}});
-    in.Put(16, stream.Address());
     for (const bool isNew : {true, false}) {
+        SCOPED_TRACE(isNew ? "another session begins" : "this session restarts");
+        ApplicationRecord stream = NewStream(), in(kNumberBytes, {{kCodec, 1}});
+        in.Put(kRecord, stream.Address());
         bool isMissing = true;
         for (size_t nth = 1; isMissing; ++nth) {
             const sim::HostScope host;
@@ -187,120 +246,134 @@ TEST(SessionCommands, BeginOnceThereIsMemory) {
             }
             isMissing = heap.HasFailed();
         }
-        EXPECT_EQ(application.Encode(1), 0u);
+        EXPECT_EQ(application.Encode(kFrame), 0u);
     }
 }
 
 /// The engine must not get pictures of a stream that it doesn't know.
-TEST(SessionCommands, EndStreamsThatCannotBeginAnew) {
+TEST(H264EncoderCommands, RefusePicturesAfterAFailedRestartUntilOneSucceeds) {
     Application application;
-    const auto beginAnew = [&](uint32_t rateDenominator) {
-        ApplicationRecord stream(
-            60, {{8, kWidth}, {12, kHeight}, {16, 77}, {20, 40}, {24, 30}, {28, rateDenominator}});
-        ApplicationRecord in(24, {{8, 1}});
-        in.Put(16, stream.Address());
-        return application.Run(kReInitialize, in);
+    const auto restart = [&](uint32_t rateDenominator) {
+        return application.Restart(NewStream(rateDenominator));
     };
-    ApplicationRecord start(16, {{8, 1}});
+    ApplicationRecord start(16, {{kValue, 1}});
     ASSERT_EQ(application.Run(kControl, start), 0u);
-    ASSERT_EQ(application.Encode(1), 0u);
-    EXPECT_EQ(beginAnew(0), VideoEncoder::kFailed) << "nobody can code that";
-    EXPECT_EQ(application.Encode(1), 0u) << "the old stream goes on";
+    ASSERT_EQ(application.Encode(kFrame), 0u);
+    EXPECT_EQ(restart(0), VideoEncoder::kFailed) << "a frame rate with denominator 0";
+    EXPECT_EQ(application.Encode(kFrame), 0u) << "the old stream continues";
     EXPECT_EQ(application.encoder.Take().size(), 2u);
-    ASSERT_EQ(beginAnew(1), 0u);
-    // the end of the old stream succeeds
-    application.bed.faults.Fail(sim::Callback::AcquireCommandBuffer, 1, 1);
-    EXPECT_EQ(beginAnew(1), VideoEncoder::kFailed);
-    EXPECT_EQ(application.Encode(1), VideoEncoder::kFailed);
+    ASSERT_EQ(restart(1), 0u);
+    // The host refuses the second submission: the old stream ends, but the new one doesn't begin.
+    application.bed.faults.Fail(sim::Callback::AcquireCommandBuffer, /*times=*/1, /*after=*/1);
+    EXPECT_EQ(restart(1), VideoEncoder::kFailed);
+    EXPECT_EQ(application.Encode(kFrame), VideoEncoder::kFailed);
     EXPECT_EQ(application.Run(kControl, start), VideoEncoder::kFailed);
-    ASSERT_EQ(beginAnew(1), 0u);
-    EXPECT_EQ(application.Encode(1), 0u);
+    ASSERT_EQ(restart(1), 0u);
+    EXPECT_EQ(application.Encode(kFrame), 0u);
 }
 
 /// A viewer that drops the highest layers must not lose more than these.
-TEST(SessionCommands, ChangeLayersOnlyWhereAPatternBegins) {
+TEST(H264EncoderCommands, ChangeTemporalLayersOnlyWhenALayerPatternBegins) {
     Application application({.width = kWidth, .height = kHeight, .layers = 4});
     VideoEncoder& encoder = application.encoder;
-    constexpr uint32_t kLayerPacket = 0x4000004;
-    ASSERT_EQ(encoder.SetParameters(VideoEncoder::kLayers, ApplicationRecord(60, {{12, 3}})), 0u);
-    for (int i = 0; i < 3; ++i) ASSERT_EQ(application.Encode(1), 0u);
+    constexpr uint32_t kLayerPacket = 0x4000004;  // tells the engine the number of layers
+    ASSERT_EQ(encoder.SetParameters(VideoEncoder::kLayers,
+                                    ApplicationRecord(kLayerSettingsBytes, {{kHighestLayer, 3}})),
+              0u);
+    // With four layers, a pattern has eight pictures. Layers change within the first one.
+    for (int i = 0; i < 3; ++i) ASSERT_EQ(application.Encode(kFrame), 0u);
     const size_t before = application.CountPackets(kLayerPacket);
-    ASSERT_EQ(encoder.SetParameters(VideoEncoder::kLayers, ApplicationRecord(60, {{12, 1}})), 0u);
+    ASSERT_EQ(encoder.SetParameters(VideoEncoder::kLayers,
+                                    ApplicationRecord(kLayerSettingsBytes, {{kHighestLayer, 1}})),
+              0u);
     ASSERT_EQ(encoder.SetParameters(VideoEncoder::kRate, RateSettings(1'000'000)), 0u);
-    for (int i = 3; i < 8; ++i) ASSERT_EQ(application.Encode(1), 0u);
+    for (int i = 3; i < 8; ++i) ASSERT_EQ(application.Encode(kFrame), 0u);
     EXPECT_EQ(application.CountPackets(kLayerPacket), before);
-    ASSERT_EQ(application.Encode(1), 0u);
+    ASSERT_EQ(application.Encode(kFrame), 0u);
     EXPECT_EQ(application.CountPackets(kLayerPacket), before + 1);
 
-    const ApplicationRecord marksBase(60, {{12, 1}, {48, 4}});
+    const ApplicationRecord marksBase(kLayerSettingsBytes, {{kHighestLayer, 1}, {kMarksBase, 4}});
     EXPECT_EQ(encoder.SetParameters(VideoEncoder::kLayers, marksBase), VideoEncoder::kFailed);
 }
 
-TEST(SessionCommands, LeaveSettingsAloneThatCannotBeTaken) {
+/// Otherwise the application would read settings that the engine has never got.
+TEST(H264EncoderCommands, KeepThePictureSettingsWhenTheHostRefusesNewOnes) {
     Application application;
     const auto pictures = [](uint32_t idrPeriod) {
-        constexpr uint32_t kBFrames = 1 << 7;
-        return ApplicationRecord(132, {{4, kBFrames}, {12, 1}, {32, idrPeriod}, {112, 2}});
+        return ApplicationRecord(
+            kPictureSettingsBytes,
+            {{kFlags, kHasBFrames}, {kCabac, 1}, {kIdrPeriod, idrPeriod}, {kBFrames, 2}});
     };
     ASSERT_EQ(application.encoder.SetParameters(VideoEncoder::kPictures, pictures(40)), 0u);
-    application.bed.faults.Fail(sim::Callback::AcquireCommandBuffer, 1);
+    application.bed.faults.Fail(sim::Callback::AcquireCommandBuffer, /*times=*/1);
     EXPECT_EQ(application.encoder.SetParameters(VideoEncoder::kPictures, pictures(80)),
               VideoEncoder::kFailed);
-    EXPECT_EQ(application.Read(kGetPictures, 32), 40u);
-    for (const uint32_t structure : {2, 3, 2}) ASSERT_EQ(application.Encode(structure), 0u);
+    EXPECT_EQ(application.Read(kGetPictures, kIdrPeriod), 40u);
+    for (const uint32_t structure : {kTopField, kBottomField, kTopField})
+        ASSERT_EQ(application.Encode(structure), 0u);
     EXPECT_EQ(application.encoder.SetParameters(VideoEncoder::kPictures, pictures(80)), 0u)
-        << "between the fields of a frame that waits, so they are for the next one";
-    EXPECT_EQ(application.Read(kGetPictures, 32), 80u);
-    EXPECT_EQ(application.Encode(3), 0u);
+        << "between the fields of a delayed frame: the settings apply from the next frame on";
+    EXPECT_EQ(application.Read(kGetPictures, kIdrPeriod), 80u);
+    EXPECT_EQ(application.Encode(kBottomField), 0u);
 }
 
-TEST(SessionCommands, CountTimeInRatesWithLargeNumbers) {
+TEST(H264EncoderCommands, ComputePictureDurationsOfFrameRatesWithLargeDenominators) {
     Application application;
-    const auto rate = RateSettings(3'000'000, {{20, 10'000'000}, {24, 333'333}});
+    const auto rate =
+        RateSettings(3'000'000, {{kFrameRateNumerator, 10'000'000}, {kFrameRateDenominator, 333'333}});
     ASSERT_EQ(application.encoder.SetParameters(VideoEncoder::kRate, rate), 0u);
-    constexpr size_t kTicksOfAPicture = 12;
+    constexpr size_t kTicksOfAPicture = 12;  // in 1/90,000 s: 90,000 * 333,333 / 10,000,000
     EXPECT_EQ(application.Read(kGetTiming, kTicksOfAPicture), 2999u);
 }
 
 /// Applications can read a stream's output also with the records for displays.
-TEST(SessionCommands, TellOfPicturesAsOfThoseOfDisplays) {
-    constexpr uint32_t kCount = 56, kGetOutputs = 57, kRelease = 58;
+TEST(H264EncoderCommands, ReturnOutputsThroughTheCommandsForDisplaysToo) {
+    constexpr uint32_t kCountOutputs = 56, kGetOutputs = 57, kRelease = 58;
+    constexpr size_t kPictureNumber = 8, kStatus = 12, kType = 16,
+                     kBytes = 32;   // offsets in the output's record
+    constexpr uint32_t kVideo = 4;  // its type
     Application application;
-    ASSERT_EQ(application.Encode(1), 0u);
-    ApplicationRecord in(24, {{8, 1}}), record(80), release(16);
-    ASSERT_EQ(application.Run(kCount, in), 0u);
-    EXPECT_EQ(application.out.Get(8), 1u);
-    application.out.Put(16, record.Address());
+    ASSERT_EQ(application.Encode(kFrame), 0u);
+    ApplicationRecord in(kNumberBytes, {{kValue, 1}}), record(80), release(16);
+    ASSERT_EQ(application.Run(kCountOutputs, in), 0u);
+    EXPECT_EQ(application.out.Get(kValue), 1u);
+    application.out.Put(kRecord, record.Address());
     ASSERT_EQ(application.Run(kGetOutputs, in), 0u);
-    EXPECT_EQ(record.Get(12), 1u);
-    EXPECT_EQ(record.Get(16), 4u) << "video alone";
-    EXPECT_GT(record.Get(32), 1000u);
-    EXPECT_EQ(application.Run(kRelease, release.Put(8, record.Get(8))), 0u);
-    EXPECT_EQ(application.Run(kCount, in), 0u);
-    EXPECT_EQ(application.out.Get(8), 0u);
+    EXPECT_EQ(record.Get(kStatus), kReady);
+    EXPECT_EQ(record.Get(kType), kVideo);
+    EXPECT_GT(record.Get(kBytes), 1000u);
+    EXPECT_EQ(application.Run(kRelease, release.Put(kValue, record.Get(kPictureNumber))), 0u);
+    EXPECT_EQ(application.Run(kCountOutputs, in), 0u);
+    EXPECT_EQ(application.out.Get(kValue), 0u);
 }
 
-TEST(SessionCommands, GiveWhatDecodersWillSee) {
-    for (const std::vector<uint32_t>& structures : {std::vector{1u}, {2u, 3u}}) {
+/// Applications can compare it with their picture, to measure the quality. Two fields fill the surface one
+/// after the other.
+TEST(H264EncoderCommands, WriteTheReconstructedPictureIntoTheApplicationsSurface) {
+    for (const std::vector<uint32_t>& structures :
+         {std::vector<uint32_t>{kFrame}, {kTopField, kBottomField}}) {
         Application application;
         sim::Dx9Device& dx9 = application.dx9;
         sim::DrawFrame(dx9.View(application.surface), encode_test::DrawPicture(0x5A));
-        const sim::SurfaceHandle seen = dx9.CreateSurface({.width = kWidth, .height = kHeight});
-        for (const uint32_t structure : structures) ASSERT_EQ(application.Encode(structure, seen), 0u);
+        const sim::SurfaceHandle reconstructed = dx9.CreateSurface({.width = kWidth, .height = kHeight});
+        for (const uint32_t structure : structures)
+            ASSERT_EQ(application.Encode(structure, reconstructed), 0u);
         for (const size_t plane : {0, 1}) {
             for (uint32_t row = 0; row < kHeight / (1 + plane); ++row) {
-                ASSERT_TRUE(std::ranges::equal(dx9.View(seen).Row(plane, row),
+                ASSERT_TRUE(std::ranges::equal(dx9.View(reconstructed).Row(plane, row),
                                                dx9.View(application.surface).Row(plane, row)))
-                    << "plane " << plane << ", row " << row << ", " << structures.size() << " pictures";
+                    << "plane " << plane << ", row " << row << ", "
+                    << (structures.size() == 1 ? "a frame" : "two fields");
             }
         }
     }
 }
 
-TEST(SessionCommands, NumberPicturesThatWaitForTheEngine) {
+/// Some of the six pictures wait for space in the engine, and get their packets later.
+TEST(H264EncoderCommands, SendConsecutivePictureNumbersWhileTheEngineIsBusy) {
     Application application;
     application.bed.gpu.Hold();
-    for (int i = 0; i < 6; ++i) ASSERT_EQ(application.Encode(1), 0u);
+    for (int i = 0; i < 6; ++i) ASSERT_EQ(application.Encode(kFrame), 0u);
     application.bed.gpu.Release();
     for (size_t taken = 0; taken < 6;) {
         const size_t count = application.encoder.Take().size();
@@ -308,7 +381,7 @@ TEST(SessionCommands, NumberPicturesThatWaitForTheEngine) {
         taken += count;
     }
     constexpr uint32_t kPicturePacket = 0x3000001;
-    constexpr ptrdiff_t kNumber = 1 + 312 / 4;
+    constexpr ptrdiff_t kNumber = 1 + 312 / 4;  // distance from the packet's type to the picture's number
     std::vector<uint32_t> numbers;
     for (const sim::SentWork& work : application.bed.journal.submissions) {
         for (auto at = work.dwords.begin();; ++at) {
@@ -320,28 +393,29 @@ TEST(SessionCommands, NumberPicturesThatWaitForTheEngine) {
     EXPECT_EQ(numbers, (std::vector<uint32_t>{0, 1, 2, 3, 4, 5}));
 }
 
-/// Also on hosts that have nothing to wait with, and while pictures still wait for the engine.
-TEST(SessionCommands, WaitForAnOutputWhileTheEngineIsSlow) {
+/// The command must wait also on hosts without synchronisation objects, and while pictures still wait for the
+/// engine.
+TEST(H264EncoderCommands, BlockUntilAnOutputIsReadyIfTheApplicationWants) {
     constexpr uint32_t kCountOutputs = 14, kPictures = 8;
     Application application;
     sim::Gpu& gpu = application.bed.gpu;
     gpu.Hold();
-    for (uint32_t i = 0; i < kPictures; ++i) ASSERT_EQ(application.Encode(1), 0u);
+    for (uint32_t i = 0; i < kPictures; ++i) ASSERT_EQ(application.Encode(kFrame), 0u);
     const std::jthread engine([&gpu](const std::stop_token& end) {
         for (; !end.stop_requested(); gpu.RunNext())
             std::this_thread::sleep_for(std::chrono::milliseconds(3));
     });
     for (size_t taken = 0; taken < kPictures;) {
-        ApplicationRecord waits(24, {{4, 1}});
+        ApplicationRecord waits(kNumberBytes, {{kFlags, kWaits}});
         ASSERT_EQ(application.Run(kCountOutputs, waits), 0u);
-        ASSERT_NE(application.out.Get(8), 0u) << "after " << taken;
+        ASSERT_NE(application.out.Get(kValue), 0u) << "no output after " << taken << " pictures";
         taken += application.encoder.Take().size();
     }
 }
 
 /// The pictures are kept however long the engine takes for all of them, and though the computer sleeps in
 /// between.
-TEST(SessionCommands, KeepPicturesOfASlowEngineWhenTheyBeginAnew) {
+TEST(H264EncoderCommands, LoseNoPictureOfASlowEngineWhenTheStreamRestarts) {
     struct SlowEngine final : sim::FirstEncodeEngine {
         void Run(sim::Work& work) override {
             platform::Sleep(platform::ms(300));
@@ -358,24 +432,23 @@ TEST(SessionCommands, KeepPicturesOfASlowEngineWhenTheyBeginAnew) {
                           {.width = kWidth, .height = kHeight, .onPicture = count, .context = &notices});
     application.bed.gpu.Hold();
     for (uint32_t i = 0; i < kPictures; ++i) ASSERT_EQ(recorder.Encode(application.surface), 0u);
+    // The computer sleeps for eight hours after some of the pictures.
     for (int i = 0; i < 4; ++i)
         application.bed.gpu.Submit({.done = [&clock] { clock.Suspend(std::chrono::hours(8)); }});
-    ApplicationRecord stream(60, {{8, kWidth}, {12, kHeight}, {16, 77}, {20, 40}, {24, 30}, {28, 1}});
-    ApplicationRecord in(24, {{8, 1}});
-    in.Put(16, stream.Address());
-    ASSERT_EQ(recorder.Command(kReInitialize, &in, &application.out), 0u);
+    ApplicationRecord stream = NewStream();
+    ASSERT_EQ(Application::RestartStream(recorder, stream, application.out), 0u);
     EXPECT_EQ(recorder.Take().size(), kPictures);
-
     EXPECT_EQ(notices, kPictures);
 
-    // If the engine hangs, the application must be told which pictures are lost, including those that waited
-    // for others.
-    ASSERT_EQ(recorder.SetParameters(VideoEncoder::kPictures, encode_test::PictureSettings(0, 2)), 0u);
+    // If the engine hangs, the application must be told which pictures are lost, including delayed B frames.
+    ASSERT_EQ(recorder.SetParameters(VideoEncoder::kPictures,
+                                     encode_test::PictureSettings(/*idrPeriod=*/0, /*bFrames=*/2)),
+              0u);
     application.bed.gpu.StandStill();
     for (uint32_t i = 0; i < kPictures; ++i) ASSERT_EQ(recorder.Encode(application.surface), 0u);
     const uint32_t before = platform::UptimeMs();
-    ASSERT_EQ(recorder.Command(kReInitialize, &in, &application.out), 0u);
-    EXPECT_LT(platform::UptimeMs() - before, 3000u) << "it is waited for once";
+    ASSERT_EQ(Application::RestartStream(recorder, stream, application.out), 0u);
+    EXPECT_LT(platform::UptimeMs() - before, 3000u) << "the library must wait for the engine only once";
     const std::vector<VideoEncoder::Output> lost = recorder.Take();
     EXPECT_EQ(lost.size(), kPictures);
     for (const VideoEncoder::Output& output : lost) EXPECT_EQ(output.status, EncodeH264Output::kLost);
@@ -384,8 +457,8 @@ TEST(SessionCommands, KeepPicturesOfASlowEngineWhenTheyBeginAnew) {
 }
 
 /// With this logging switched on, the event log says that a picture or a restart was refused.
-TEST(SessionCommands, NoteWhatTheyRefuse) {
-    std::vector<uint32_t> files;
+TEST(H264EncoderCommands, WriteRefusedPicturesAndRestartsToTheEventLog) {
+    std::vector<uint32_t> files;  // ids of the source files that the events name
     {
         constexpr const char* kOfEncoders = "0000000000000001";
         sim::Testbed bed({.settings = {{"DebugLogLevels", kOfEncoders}}});
@@ -397,28 +470,30 @@ TEST(SessionCommands, NoteWhatTheyRefuse) {
         sim::Dx9Device& dx9 = bed.OpenDx9();
         VideoEncoder encoder(dx9, {.width = kWidth, .height = kHeight});
         EXPECT_EQ(encoder.Encode(dx9.CreateSurface({.width = 64, .height = 64})), VideoEncoder::kFailed);
-        ApplicationRecord stream(60), in(24, {{8, 1}}), out(24);
-        in.Put(16, stream.Address());
+        ApplicationRecord stream(kStreamChangeBytes), in(kNumberBytes, {{kCodec, 1}}), out(kNumberBytes);
+        in.Put(kRecord, stream.Address());  // width and height are 0
         EXPECT_EQ(encoder.Command(kReInitialize, &in, &out), VideoEncoder::kFailed);
     }
     for (const char* const file : {"h264_handler.cpp", "session_commands.cpp"}) {
         const uint32_t id = SourceFileId(std::string("src/encode/first/commands/") + file);
-        EXPECT_NE(std::ranges::find(files, id), files.end()) << file;
+        EXPECT_NE(std::ranges::find(files, id), files.end()) << "no event of " << file;
     }
 }
 
 /// Records have grown with the versions of the interface. Memory after the end of an older application's
 /// record must be ignored, whatever the flags say.
-TEST(SessionCommands, KeepToWhatApplicationsKnow) {
+TEST(H264EncoderCommands, IgnoreFieldsThatAreNewerThanTheApplicationsVersion) {
     struct Case {
-        uint32_t version, pictures, rate, search;  ///< flags
+        uint32_t version;
+        uint32_t pictures, rate, search;  ///< flags of the fields that this version has, by record
     };
     constexpr Case kCases[] = {{2, 0, 0, 0},        {3, 0x7F, 3, 0},      {4, 0xD7, 0x1FF, 0},
                                {5, 0xD7, 0x1FF, 0}, {6, 0x3D7, 0x3FF, 1}, {7, 0x3D7, 0xFFF, 1}};
-    constexpr uint32_t kGetSearch = 10, kGetSecondSearch = 11, kFlags = 4, kAll = UINT32_MAX;
-    constexpr uint32_t kFullness = 52, kHighestQp = 60, kSecondWord = 92;
+    constexpr uint32_t kGetSearch = 10, kGetSecondSearch = 11, kAll = UINT32_MAX;
+    // Offsets of fields that came with versions 3, 4 and 7.
+    constexpr size_t kFullness = 52, kHighestQp = 60, kSecondWord = 92;
     for (const auto& [version, pictures, rate, search] : kCases) {
-        SCOPED_TRACE(version);
+        SCOPED_TRACE(testing::Message() << "version " << version);
         Application application;
         ASSERT_EQ(application.Speak(version), 0u);
         EXPECT_EQ(application.Read(kGetPictures, kFlags), pictures);
@@ -426,6 +501,7 @@ TEST(SessionCommands, KeepToWhatApplicationsKnow) {
         EXPECT_EQ(application.Read(kGetSearch, kFlags), search);
         EXPECT_EQ(application.Read(kGetSecondSearch, kFlags), search);
 
+        // The old application's record has all flags, and other data after its end.
         const ApplicationRecord all =
             RateSettings(1'000'000, {{kFlags, kAll}, {kFullness, 7}, {kHighestQp, 7}, {kSecondWord, 7}});
         ASSERT_EQ(application.encoder.SetParameters(VideoEncoder::kRate, all), 0u);
@@ -437,7 +513,7 @@ TEST(SessionCommands, KeepToWhatApplicationsKnow) {
 }
 
 /// All sessions share the engine, so none may leave it stopped.
-TEST(SessionCommands, EndSessionsOfAnEngineThatStopped) {
+TEST(H264EncoderCommands, LetTheNextSessionEncodeAfterTheEngineHasStopped) {
     Application application;
     auto& engine = encode_test::ReplaceEngine<sim::FirstEncodeEngine>(application.bed);
     {
@@ -450,19 +526,21 @@ TEST(SessionCommands, EndSessionsOfAnEngineThatStopped) {
     ASSERT_EQ(next.Encode(application.surface), 0u);
     const auto outputs = next.Take();
     ASSERT_EQ(outputs.size(), 1u);
-    EXPECT_EQ(outputs[0].status, 1u);
+    EXPECT_EQ(outputs[0].status, kReady);
 }
 
-/// Each record holds the address of the next one.
-TEST(SessionCommands, WriteNoPictureOverAnother) {
+/// Applications write into each record how long it is, and the next one begins after that. With a size of 0,
+/// the second picture would overwrite the first.
+TEST(H264EncoderCommands, RefuseOutputRecordsOfSizeZero) {
     Application application;
     for (int i = 0; i < 2; ++i) EXPECT_EQ(application.encoder.Encode(application.surface), 0u);
     constexpr uint32_t kGetOutputs = 15;
-    ApplicationRecord records(200, {{0, 0}}), in(24, {{8, 2}});
-    application.out.Put(16, records.Address());
+    constexpr size_t kSize = 0;  // offset of a record's size
+    ApplicationRecord records(200, {{kSize, 0}}), in(kNumberBytes, {{kCount, 2}});
+    application.out.Put(kRecord, records.Address());
     EXPECT_EQ(application.Run(kGetOutputs, in), VideoEncoder::kInvalid);
-    EXPECT_EQ(application.out.Get(8), 0u);
-    EXPECT_EQ(application.encoder.Take().size(), 2u) << "they are still there";
+    EXPECT_EQ(application.out.Get(kCount), 0u);
+    EXPECT_EQ(application.encoder.Take().size(), 2u) << "the outputs are still there";
 }
 
 }  // namespace

@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "encode/film.h"
+#include "encode/first/record_fields.h"
 #include "simulator/bitstream/h264_syntax.h"
 #include "simulator/bitstream/nal_units.h"
 #include "simulator/host/journal.h"
@@ -54,11 +55,13 @@ public:
     }
     void Collect() {
         for (sim::VideoEncoder::Output& output : encoder.Take()) {
-            if (output.status == 2 && mayLose) given_.erase(output.frameId);
+            if (output.status == record_fields::kLost && mayLose) given_.erase(output.frameId);
             // An output comes again if the library couldn't be told that it was fetched.
-            if (output.status != 1 || std::ranges::find(coded_, output.frameId) != coded_.end()) continue;
-            // an IDR picture, with which decoders restart
-            if (output.type == 0 || streams_.empty()) streams_.emplace_back();
+            if (output.status != record_fields::kReady ||
+                std::ranges::find(coded_, output.frameId) != coded_.end())
+                continue;
+            // Decoders restart with an IDR picture.
+            if (output.type == record_fields::kIdrPicture || streams_.empty()) streams_.emplace_back();
             streams_.back().insert(streams_.back().end(), output.data.begin(), output.data.end());
             types.push_back(output.type);
             coded_.push_back(output.frameId);
@@ -72,19 +75,21 @@ public:
         size_t shown = 0;
         for (const sim::ByteList& stream : streams_) {
             for (const sim::Frame& frame : sim::DecodeH264(stream)) {
-                if (expected == given_.end()) return testing::AssertionFailure() << "pictures too many";
+                if (expected == given_.end()) return testing::AssertionFailure() << "too many pictures";
                 if (frame != expected->second) {
                     const auto same =
                         std::ranges::find(given_, frame, &std::pair<const uint32_t, sim::Frame>::second);
                     const auto place = std::distance(given_.begin(), same);
-                    return testing::AssertionFailure() << "picture " << shown << " is " << place;
+                    return testing::AssertionFailure() << "decoded picture " << shown << " equals input "
+                                                       << place << " of " << given_.size();
                 }
                 ++expected;
                 ++shown;
             }
         }
         if (expected == given_.end()) return testing::AssertionSuccess();
-        return testing::AssertionFailure() << "only " << shown << " pictures of " << given_.size();
+        return testing::AssertionFailure()
+               << "only " << shown << " of " << given_.size() << " pictures decoded";
     }
 
     /// Whether decoders get each accepted picture right, and its picture order count is right. For streams
@@ -94,19 +99,21 @@ public:
         size_t place = 0;
         for (const sim::ByteList& stream : streams_) {
             for (const sim::Frame& frame : sim::DecodeH264AsCoded(stream)) {
-                if (place == coded_.size()) return testing::AssertionFailure() << "pictures too many";
+                if (place == coded_.size()) return testing::AssertionFailure() << "too many pictures";
                 if (frame != PartOf(given_[coded_[place]], frame.width, frame.height)) {
                     return testing::AssertionFailure() << "picture " << coded_[place] << ", coded as number "
-                                                       << place << ", is another one";
+                                                       << place << ", differs from the input";
                 }
                 ++place;
             }
         }
-        if (place != coded_.size()) return testing::AssertionFailure() << "only " << place << " pictures";
+        if (place != coded_.size())
+            return testing::AssertionFailure() << "only " << place << " pictures decoded";
         std::ranges::sort(shown_);
         const auto late = std::ranges::adjacent_find(shown_, std::greater(), &Shown::frameId);
         if (late == shown_.end()) return testing::AssertionSuccess();
-        return testing::AssertionFailure() << "picture " << late->frameId << " comes too late";
+        return testing::AssertionFailure()
+               << "picture " << late->frameId << " has a wrong picture order count";
     }
 
     strict::h264::Stream Read() const {
@@ -116,7 +123,7 @@ public:
     }
 
     /// Decodes the stream without its non-reference pictures, and returns the number of shown pictures; 0 if
-    /// some are wrong. With `step`, decoders may get no more than each `step`th picture.
+    /// one of them equals no later input. With `step`, decoders get no more than each `step`th picture.
     size_t ShowWithoutUnneeded(size_t step = 1) const {
         size_t shown = 0;
         auto expected = given_.begin();
@@ -139,12 +146,12 @@ public:
     }
 
     sim::VideoEncoder encoder;
-    std::vector<uint32_t> types;  // in coding order: 0 IDR, 1 I, 2 P, 3 B
+    std::vector<uint32_t> types;  // in coding order; each is a `record_fields::OutputType`
     bool collects = true;         // fetches finished outputs after each picture
     bool mayLose = false;         // pictures may be reported as lost
-    bool endsSurfaces = false;    // destroys surfaces once their pictures were accepted
-    bool marksSurfaces = false;   // applies to surfaces that are created from now on
-    // fails this allocation of the library in each picture, until one has failed
+    bool endsSurfaces = false;    // each picture has its own surface, destroyed after `Encode`
+    bool marksSurfaces = false;   // surfaces created from now on are protected
+    // In each picture, this allocation of the library fails (1: the first), until one has failed. 0: none.
     size_t failingAllocation = 0;
 
 private:
@@ -174,7 +181,7 @@ private:
         Collect();  // makes space for the pictures that the encoder still holds
         // With temporal layers, no picture waits for later ones.
         if (properties_.layers == 0 && encoder.Finish() != 0)
-            return testing::AssertionFailure() << "can't finish";
+            return testing::AssertionFailure() << "the last pictures can't be coded";
         // Pictures may wait for space, or for an engine that stopped.
         for (int idle = 0; idle < 3; ++idle) {
             const size_t before = coded_.size();
@@ -182,7 +189,8 @@ private:
             if (coded_.size() != before) idle = -1;
         }
         if (coded_.size() != given_.size()) {
-            return testing::AssertionFailure() << coded_.size() << " of " << given_.size() << " pictures";
+            return testing::AssertionFailure()
+                   << coded_.size() << " of " << given_.size() << " pictures were output";
         }
         const strict::Faults faults = Read().faults;
         if (!faults.empty()) return testing::AssertionFailure() << faults[0];
@@ -212,9 +220,13 @@ private:
     std::vector<sim::ByteList> streams_;
 };
 
+/// Settings with CABAC. `idrPeriod` is in pictures (0: only the first picture is an IDR picture), `bFrames`
+/// the number of B frames between two other frames.
 inline sim::ApplicationRecord PictureSettings(uint32_t idrPeriod, uint32_t bFrames) {
-    constexpr uint32_t kBFrames = 1 << 7;
-    return sim::ApplicationRecord(132, {{4, kBFrames}, {12, 1}, {32, idrPeriod}, {112, bFrames}});
+    using namespace record_fields;
+    return sim::ApplicationRecord(
+        kPictureSettingsBytes,
+        {{kFlags, kHasBFrames}, {kCabac, 1}, {kIdrPeriod, idrPeriod}, {kBFrames, bFrames}});
 }
 
 }  // namespace mmd::encode_test

@@ -22,33 +22,37 @@ using Status = PropertyEncoder::Status;
 /// The interfaces that encode streams.
 constexpr std::span kCodecs(kSubjects, 3);
 
+/// Commands that return two values about the engine.
+constexpr uint32_t kQueryH264Engine = 17, kQueryHevcEngine = 19;
+
 bool IsH264(const Subject& subject) { return subject.interface == PropertyEncoder::Interface::H264; }
 
 void SetSize(PropertyEncoder& encoder, const Subject& subject) {
     for (const auto& [picture, id, value] : subject.size) EXPECT_EQ(encoder.Set(id, value), 0u);
 }
 
-/// Applications may query the engine before they open a session.
-TEST(EncoderInterface, TellsAboutTheEngineWithoutASession) {
-    constexpr int32_t kNoMode = 9;
-    for (const auto& [interface, command] : {std::pair{PropertyEncoder::Interface::H264, 17u},
-                                             std::pair{PropertyEncoder::Interface::Hevc, 19u}}) {
+/// Applications may query the engine before they create a session. Here they can't create any, as there is no
+/// ninth engine instance.
+TEST(EncoderInterface, AnswersQueriesAboutTheEngineWithoutASession) {
+    constexpr int32_t kNoInstance = 9;
+    for (const auto& [interface, command] : {std::pair{PropertyEncoder::Interface::H264, kQueryH264Engine},
+                                             std::pair{PropertyEncoder::Interface::Hevc, kQueryHevcEngine}}) {
         Bed bed(kSubjects[0]);
-        PropertyEncoder encoder(bed.dx9, interface, kNoMode);
+        PropertyEncoder encoder(bed.dx9, interface, kNoInstance);
         ASSERT_FALSE(encoder);
         std::array<uint32_t, 2> words{};
         EXPECT_EQ(encoder.Command(command, words.data()), 0u);
-        EXPECT_EQ(encoder.Command(command), Status::kInvalid) << "without a place for the answer";
+        EXPECT_EQ(encoder.Command(command), Status::kInvalid) << "no address for the answer";
     }
 }
 
-/// The driver chooses clocks by the number of macroblocks a second.
-TEST(EncoderInterface, TellsTheDriverHowMuchThereIsToCode) {
+/// The kernel-mode driver chooses clocks by the number of macroblocks a second.
+TEST(EncoderInterface, ReportsTheMacroblocksPerSecondToTheDriver) {
     for (const auto& [interface, width, height, command] :
          {std::tuple{PropertyEncoder::Interface::H264, H264Property::kWidth + 0u, H264Property::kHeight + 0u,
-                     17u},
+                     kQueryH264Engine},
           std::tuple{PropertyEncoder::Interface::Hevc, Hevc102Property::kWidth + 0u,
-                     Hevc102Property::kHeight + 0u, 19u}}) {
+                     Hevc102Property::kHeight + 0u, kQueryHevcEngine}}) {
         Bed bed(kSubjects[0]);
         PropertyEncoder encoder(bed.dx9, interface);
         ASSERT_EQ(encoder.Set(width, 1920), 0u);
@@ -56,50 +60,54 @@ TEST(EncoderInterface, TellsTheDriverHowMuchThereIsToCode) {
         ASSERT_EQ(encoder.SetState(PropertyEncoder::kRunning), 0u);
         std::array<uint32_t, 2> words{};
         EXPECT_EQ(encoder.Command(command, words.data()), 0u);
-        EXPECT_EQ(words[0], 244'800u);
+        EXPECT_EQ(words[0], 244'800u) << "1920 x 1088 pixels / 256 * 30 pictures per second";
     }
 }
 
-/// Some GPUs encode on the decode engine only, which has no H.264.
-TEST(EncoderInterface, NeedsAnEngineThatKnowsTheCodec) {
+/// This GPU encodes on its decode engine only, which can't encode H.264. A setting offers the interface
+/// nevertheless.
+TEST(EncoderInterface, RefusesToStartWithoutAnEngineForTheCodec) {
     sim::Testbed bed({.chip = sim::kChip141, .settings = {{"KelEnableH264", "1"}}});
     PropertyEncoder encoder(bed.OpenDx9(), PropertyEncoder::Interface::H264);
     ASSERT_TRUE(encoder);
     EXPECT_EQ(encoder.SetState(PropertyEncoder::kRunning), Status::kFailed);
-    EXPECT_EQ(encoder.Set(H264Property::kWidth, 640), 0u) << "idle as before";
+    EXPECT_EQ(encoder.Set(H264Property::kWidth, 640), 0u) << "the session isn't idle after the refused start";
 }
 
-/// Without this check, the host would run the work on the graphics engine.
-TEST(EncoderInterface, NeedsAnEngineThatTheHostHas) {
+/// A host without the requested engine instance would run the work on the graphics engine.
+TEST(EncoderInterface, RefusesSessionsOnEngineInstancesThatTheHostLacks) {
     sim::Testbed bed({.chip = sim::kChip146, .settings = {{"KelZam3EncodeInstance", "1"}}});
     sim::Dx9Device& dx9 = bed.OpenDx9();
     constexpr int32_t kThirdEngine = 3;
-    for (int32_t mode = 0; mode <= kThirdEngine; ++mode) {
-        const PropertyEncoder encoder(dx9, PropertyEncoder::Interface::H264, mode);
-        EXPECT_EQ(static_cast<bool>(encoder), mode != kThirdEngine) << mode;
+    for (int32_t instance = 0; instance <= kThirdEngine; ++instance) {
+        const PropertyEncoder encoder(dx9, PropertyEncoder::Interface::H264, instance);
+        EXPECT_EQ(static_cast<bool>(encoder), instance != kThirdEngine) << "instance " << instance;
     }
 }
 
 /// An application may fetch the parameter sets, to transmit them separately.
-TEST(EncoderInterface, GivesTheParameterSetsOfItsStream) {
+TEST(EncoderInterface, ReturnsTheParameterSetsThatTheStreamWillHave) {
     for (const Subject& subject : kCodecs) {
         SCOPED_TRACE(subject.name);
         Bed bed(subject);
         PropertyEncoder encoder(bed.dx9, subject.interface);
         SetSize(encoder, subject);
         sim::ByteList sets;
-        for (uint32_t command = 11; command < (IsH264(subject) ? 13u : 14u); ++command) {
+        // These commands write the SPS and PPS of H.264, or the VPS, SPS and PPS of HEVC.
+        const uint32_t firstCommand = 11, endCommand = IsH264(subject) ? 13 : 14;
+        for (uint32_t command = firstCommand; command < endCommand; ++command) {
             uint32_t size = 0;
             struct {
                 void* set = nullptr;
                 void* size;
             } arguments{.size = &size};
-            ASSERT_EQ(encoder.Command(command, arguments), 0u) << "tells the length";
+            ASSERT_EQ(encoder.Command(command, arguments), 0u) << "without a buffer, only the size is asked";
             ASSERT_GT(size, 4u);
             sim::ByteList set(size);
             arguments.set = set.data();
             --size;
-            EXPECT_EQ(encoder.Command(command, arguments), Status::kFailed) << "too little room";
+            EXPECT_EQ(encoder.Command(command, arguments), Status::kFailed)
+                << "the buffer is a byte too small";
             EXPECT_EQ(size, set.size() - 1);
             ++size;
             EXPECT_EQ(encoder.Command(command, arguments), 0u);
@@ -114,15 +122,16 @@ TEST(EncoderInterface, GivesTheParameterSetsOfItsStream) {
     }
 }
 
-/// An application may set VUI parameters, and remove them again.
-TEST(EncoderInterface, TellsDecodersHowToShowItsStream) {
+/// An application sets the parts of the VUI one after the other, and removes each again.
+TEST(EncoderInterface, WritesTheVuiThatTheApplicationSets) {
     constexpr uint32_t kWriteSequenceSet = 11, kSetUsability = 16;
     Bed bed(kSubjects[0]);
     PropertyEncoder encoder(bed.dx9, PropertyEncoder::Interface::H264);
-    const auto say = [&](uint32_t part, const uint32_t* values) {
+    const auto setPart = [&](uint32_t part, const uint32_t* values) {
         const std::pair<uint64_t, const uint32_t*> arguments{part, values};
         return encoder.Command(kSetUsability, arguments);
     };
+    // Expects a sequence parameter set with this VUI.
     const auto expectSet = [&](VideoUsability usability) {
         if (!usability.timing) usability.timing = {.unitsInTick = 1, .timeScale = 60};
         std::array<std::byte, 256> set;
@@ -143,29 +152,32 @@ TEST(EncoderInterface, TellsDecodersHowToShowItsStream) {
                                     {.chromaLocation = VideoUsability::ChromaLocation{5, 1}},
                                     {.timing = EncodeTiming{5, 1, 2}}};
     for (uint32_t part = 0; part < std::size(parts); ++part) {
-        SCOPED_TRACE(part);
-        EXPECT_EQ(say(part, values.data()), 0u);
+        SCOPED_TRACE(testing::Message() << "part " << part);
+        EXPECT_EQ(setPart(part, values.data()), 0u);
         expectSet(parts[part]);
-        EXPECT_EQ(say(part, nullptr), 0u);
+        EXPECT_EQ(setPart(part, nullptr), 0u);
     }
     expectSet({});
-    EXPECT_EQ(say(std::size(parts), values.data()), Status::kInvalid);
+    EXPECT_EQ(setPart(std::size(parts), values.data()), Status::kInvalid) << "no such part";
     ASSERT_EQ(encoder.SetState(PropertyEncoder::kRunning), 0u);
-    EXPECT_EQ(say(0, values.data()), Status::kFailed);
+    EXPECT_EQ(setPart(0, values.data()), Status::kFailed) << "while the session runs";
 }
 
-/// The engine is tuned by single values or by a preset, whichever the application has set last.
-TEST(EncoderInterface, WeighsSpeedAgainstQuality) {
-    constexpr uint32_t kSetPreset = 9, kGoodPreset = 0x1000006, kUsualPreset = 0x1000007,
-                       kFastPreset = 0x1000008, kValues = 0x10000002;
+/// The engine gets the values of the tuning properties, or one of three presets between speed and quality:
+/// what the application has set last.
+TEST(EncoderInterface, SendsThePresetOrTuningThatWasSetLast) {
+    constexpr uint32_t kSetPreset = 9;  // a command
+    constexpr uint32_t kGoodPreset = 0x1000006, kUsualPreset = 0x1000007, kFastPreset = 0x1000008,
+                       kValues = 0x10000002;  // packets
     Bed bed(kSubjects[0]);
     PropertyEncoder encoder(bed.dx9, PropertyEncoder::Interface::H264);
+    // Expects only this one of the packets at the start of a session.
     const auto expectOnly = [&](uint32_t chosen) {
         const size_t first = bed.bed.journal.submissions.size();
         ASSERT_EQ(encoder.SetState(PropertyEncoder::kRunning), 0u);
         const PacketList packets = PacketsOf(bed.bed.journal.submissions, first);
         for (const uint32_t type : {kGoodPreset, kUsualPreset, kFastPreset, kValues})
-            EXPECT_EQ(packets.contains(type), type == chosen) << std::hex << type;
+            EXPECT_EQ(packets.contains(type), type == chosen) << "packet " << std::hex << type;
         EXPECT_EQ(encoder.Command(kSetPreset, 0u), Status::kNotAllowed);
         ASSERT_EQ(encoder.SetState(PropertyEncoder::kIdle), 0u);
     };
@@ -175,17 +187,18 @@ TEST(EncoderInterface, WeighsSpeedAgainstQuality) {
         EXPECT_EQ(encoder.Command(kSetPreset, level), 0u);
         expectOnly(preset);
     }
-    EXPECT_EQ(encoder.Command(kSetPreset, 7u), Status::kInvalid);
+    EXPECT_EQ(encoder.Command(kSetPreset, 7u), Status::kInvalid) << "no such preset";
     EXPECT_EQ(encoder.Set(H264Property::kTuning83, 3), 0u);
     expectOnly(kValues);
 }
 
-/// Each waiting picture may need memory for a copy, which must not grow without limit while a GPU hangs.
-TEST(EncoderInterface, AnswersBusyWhereNobodyPolls) {
+/// Each waiting picture may need memory for a copy, which must not grow without limit if the application
+/// doesn't fetch outputs.
+TEST(EncoderInterface, ReturnsBusyIfTheApplicationFetchesNoOutputs) {
     constexpr int kMost = 40;
     sim::Testbed bed({.chip = sim::kChip146, .settings = {{"HevcEncEnable", "1"}}});
     for (const encode_test::PropertyFilm::Codec& codec : encode_test::kCodecs) {
-        SCOPED_TRACE(static_cast<uint32_t>(codec.interface));
+        SCOPED_TRACE(encode_test::NameOf(codec.interface));
         encode_test::PropertyFilm film(bed.OpenDx9(), codec);
         ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
         film.collects = false;
@@ -198,11 +211,13 @@ TEST(EncoderInterface, AnswersBusyWhereNobodyPolls) {
     }
 }
 
-/// A picture of this type can't be a long-term reference, and is refused. The next picture gets its index.
-TEST(EncoderInterface, KeepsTheMarkOfARefusedPicture) {
+/// The application wants a picture of a type that can't become a long-term reference, so it is refused. The
+/// next picture becomes the long-term reference instead, although it isn't marked.
+TEST(EncoderInterface, GivesTheLongTermIndexOfARefusedPictureToTheNextOne) {
     struct Case {
         const Subject& subject;
-        uint32_t count, marks, index, type, outputIndex;
+        uint32_t count, marks, index, type;  ///< ids of properties
+        uint32_t outputIndex;                ///< id of the property with the output's long-term index
     };
     const Case cases[] = {
         {kSubjects[0], encode_test::H264::kLongTermCount, encode_test::H264::kMarkLongTerm,
@@ -228,16 +243,18 @@ TEST(EncoderInterface, KeepsTheMarkOfARefusedPicture) {
         for (int i = 0; i < 3; ++i) encode();
         encoder.Set(marks, 1);
         encoder.Set(index, 1);
-        encoder.Set(type, 4);
+        constexpr uint32_t kOtherPredicted = 4, kAutomatic = 0;
+        encoder.Set(type, kOtherPredicted);
         EXPECT_EQ(encoder.Encode(), Status::kFailed);
         encoder.Set(marks, 0);
-        encoder.Set(type, 0);
+        encoder.Set(type, kAutomatic);
         EXPECT_EQ(encode(), 1);
-        EXPECT_EQ(encode(), -1);
+        EXPECT_EQ(encode(), -1) << "only one picture gets the index";
     }
 }
 
-TEST(EncoderInterface, AllocatesNothingOnceSteady) {
+/// Allocations would cost time in each picture, and could fail in the middle of a recording.
+TEST(EncoderInterface, AllocatesNoHeapMemoryPerPicture) {
     for (const Subject& subject : kCodecs) {
         SCOPED_TRACE(subject.name);
         Bed bed(subject);
@@ -251,7 +268,7 @@ TEST(EncoderInterface, AllocatesNothingOnceSteady) {
             while (encoder.PollStatus() == 0) ++pieces;
             EXPECT_GT(pieces, 0);
         };
-        EXPECT_EQ(AllocationsOnceSteady(code, 20, 5), 0u);
+        EXPECT_EQ(AllocationsOnceSteady(code, /*first=*/20, /*rounds=*/5), 0u);
     }
 }
 

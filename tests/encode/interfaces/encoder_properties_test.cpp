@@ -20,7 +20,7 @@ using sim::PropertyEncoder;
 using Status = PropertyEncoder::Status;
 using H264 = H264Property;
 
-constexpr uint32_t kIds = 133;
+constexpr uint32_t kIds = 133;  // ids of properties are below this
 
 /// The limits or the choices of a property, as the library reports them to applications.
 struct Allowed {
@@ -28,13 +28,14 @@ struct Allowed {
     std::vector<uint64_t> values;  ///< minimum and maximum, or all choices
 };
 
-Allowed Ask(PropertyEncoder& encoder, uint32_t id, bool fixed) {
+/// Asks which values a property may have: with the present values of the others, or with any (`isAlone`).
+Allowed GetAllowed(PropertyEncoder& encoder, uint32_t id, bool isAlone) {
     constexpr uint32_t kGetRange = 6, kGetChoices = 7;
     struct {
-        uint32_t id, fixed;
+        uint32_t id, isAlone;
         void* first;
         void* second;
-    } arguments{id, fixed, nullptr, nullptr};
+    } arguments{id, isAlone, nullptr, nullptr};
     std::array<PropertyEncoder::Value, 16> values{};
     arguments.first = &values[0];
     arguments.second = &values[1];
@@ -55,7 +56,8 @@ Allowed Ask(PropertyEncoder& encoder, uint32_t id, bool fixed) {
     return allowed;
 }
 
-TEST(EncoderProperties, TakeWhatTheyAllowAndNothingElse) {
+/// Applications ask for the range or the choices of a property to show them to their users.
+TEST(EncoderProperties, AcceptExactlyTheValuesThatTheyReportAsAllowed) {
     for (const Subject& subject : kSubjects) {
         SCOPED_TRACE(subject.name);
         Bed bed(subject);
@@ -64,12 +66,13 @@ TEST(EncoderProperties, TakeWhatTheyAllowAndNothingElse) {
         for (const auto& [picture, id, value] : subject.size) EXPECT_EQ(encoder.Set(id, value), 0u);
         size_t readable = 0;
         for (uint32_t id = 0; id < kIds; ++id) {
-            SCOPED_TRACE(id);
+            SCOPED_TRACE(testing::Message() << "property " << id);
             PropertyEncoder::Value initial;
             if (encoder.Get(id, initial) != 0) continue;
-            const Allowed allowed = Ask(encoder, id, false);
+            const Allowed allowed = GetAllowed(encoder, id, false);
             if (allowed.values.empty()) continue;  // a property of the last output
             ++readable;
+            // Values outside of the range or the choices must be refused, as must another type.
             std::vector<uint64_t> wrong;
             if (allowed.isRange) {
                 const auto& [least, most] = std::array{allowed.values[0], allowed.values[1]};
@@ -78,14 +81,15 @@ TEST(EncoderProperties, TakeWhatTheyAllowAndNothingElse) {
             } else {
                 wrong.push_back(255);
             }
-            const Status refusal = id == subject.silent ? Status::kNotAllowed : Status::kInvalid;
+            const Status refusal = id == subject.readOnly ? Status::kNotAllowed : Status::kInvalid;
             for (const uint64_t value : wrong) EXPECT_EQ(encoder.Set(id, value), refusal) << value;
             PropertyEncoder::Value present, otherType = initial;
             otherType.type = PropertyEncoder::kHandle + 1;
             EXPECT_EQ(encoder.Set(id, otherType), refusal);
             EXPECT_EQ(encoder.Get(id, present), 0u);
             EXPECT_EQ(present.value, initial.value);
-            if (id == subject.silent || subject.tied.contains(id)) continue;
+            // Allowed values must be accepted.
+            if (id == subject.readOnly || subject.limitedByOthers.contains(id)) continue;
             for (const uint64_t value : allowed.values) EXPECT_EQ(encoder.Set(id, value), 0u) << value;
             EXPECT_EQ(encoder.Set(id, initial), 0u);
         }
@@ -96,26 +100,26 @@ TEST(EncoderProperties, TakeWhatTheyAllowAndNothingElse) {
 /// The packets that the engine got, and the output of the application.
 struct Outcome {
     PacketList packets;
-    size_t addresses = 0;
+    size_t addresses = 0;  ///< number of addresses in the packets
     sim::ByteList stream;
     bool operator==(const Outcome&) const = default;
 };
 
-/// Sets the property to another value than it has.
+/// Sets the property to another value than it has. Returns false if all are refused.
 bool Change(Bed& bed, PropertyEncoder& encoder, uint32_t id) {
     PropertyEncoder::Value value;
     if (encoder.Get(id, value) == Status::kNotAllowed) return encoder.SetSurface(id, bed.surface) == 0;
-    const auto telling = bed.subject.telling.find(id);
-    if (telling != bed.subject.telling.end()) return encoder.Set(id, telling->second) == 0;
-    const Allowed allowed = Ask(encoder, id, false);
+    const auto testValue = bed.subject.testValues.find(id);
+    if (testValue != bed.subject.testValues.end()) return encoder.Set(id, testValue->second) == 0;
+    const Allowed allowed = GetAllowed(encoder, id, false);
     std::vector<uint64_t> others = allowed.values;
     if (allowed.isRange) others = {allowed.values[0], static_cast<uint32_t>(allowed.values[0] + 1)};
     return std::ranges::any_of(
         others, [&](uint64_t other) { return other != value.value && encoder.Set(id, other) == 0; });
 }
 
-/// Records a short video with another value of the property `changed`. Returns nothing if there is no such
-/// session.
+/// Records a short video with the properties `needs`, and with another value of the property `changed`.
+/// Returns nothing if the session can't start.
 std::optional<Outcome> Record(Bed& bed, const Steps& needs, std::optional<uint32_t> changed) {
     constexpr uint32_t kPictures = 6, kAnalyze = 11;
     const Subject& subject = bed.subject;
@@ -129,7 +133,7 @@ std::optional<Outcome> Record(Bed& bed, const Steps& needs, std::optional<uint32
     };
     set(subject.size, 0);
     set(needs, 0);
-    if (changed && !Change(bed, encoder, *changed)) ADD_FAILURE() << "refuses all other values";
+    if (changed && !Change(bed, encoder, *changed)) ADD_FAILURE() << "the property can't be changed";
     if (encoder.SetState(PropertyEncoder::kRunning) != 0) return {};
     Outcome outcome;
     for (uint32_t picture = 1; picture <= kPictures; ++picture) {
@@ -151,9 +155,9 @@ std::optional<Outcome> Record(Bed& bed, const Steps& needs, std::optional<uint32
     return outcome;
 }
 
-/// A property must have an effect on the engine's packets or on the stream, except for some that are never
-/// read.
-TEST(EncoderProperties, HaveAnEffect) {
+/// Records a video twice, with two values of a property. The engine's packets or the streams must differ,
+/// except for properties that are known to have no effect.
+TEST(EncoderProperties, ChangeTheEnginePacketsOrTheStream) {
     for (const Subject& subject : kSubjects) {
         SCOPED_TRACE(subject.name);
         Bed bed(subject);
@@ -161,10 +165,10 @@ TEST(EncoderProperties, HaveAnEffect) {
         ASSERT_TRUE(plain);
         PropertyEncoder idle(bed.dx9, subject.interface);
         for (uint32_t id = 0; id < kIds; ++id) {
-            SCOPED_TRACE(id);
+            SCOPED_TRACE(testing::Message() << "property " << id);
             PropertyEncoder::Value value;
             const uint32_t status = idle.Get(id, value);
-            const Allowed allowed = Ask(idle, id, true);
+            const Allowed allowed = GetAllowed(idle, id, true);
             const bool holdsSurface = status == Status::kNotAllowed;
             const bool canChange = allowed.values.size() > 1 && allowed.values[0] != allowed.values[1];
             if (!holdsSurface && (status != 0 || !canChange)) continue;
@@ -176,13 +180,15 @@ TEST(EncoderProperties, HaveAnEffect) {
             const std::optional<Outcome> usual = isPlain ? plain : Record(bed, needs->second, {});
             ASSERT_TRUE(usual);
             const std::optional<Outcome> other = Record(bed, isPlain ? Steps{} : needs->second, id);
-            EXPECT_EQ(other != usual, !subject.unread.contains(id));
+            EXPECT_EQ(other != usual, !subject.withoutEffect.contains(id));
         }
     }
 }
 
-/// The motion search keeps its tuning in later sessions.
-TEST(EncoderProperties, OutliveSessions) {
+/// After a property of the motion search was changed, the second start of the session must send the same
+/// packets as the first.
+TEST(EncoderProperties, KeepTheMotionSearchTuningAfterARestart) {
+    // The index in `kSubjects`, and the property.
     constexpr std::pair<size_t, uint32_t> kTunings[] = {{0, H264::kTuning63},
                                                         {1, encode_test::Hevc102::kTuning75}};
     for (const auto& [subject, tuning] : kTunings) {
@@ -191,7 +197,7 @@ TEST(EncoderProperties, OutliveSessions) {
         PropertyEncoder encoder(bed.dx9, bed.subject.interface);
         for (const auto& [picture, id, value] : bed.subject.size) EXPECT_EQ(encoder.Set(id, value), 0u);
         ASSERT_TRUE(Change(bed, encoder, tuning));
-        std::array<std::vector<uint32_t>, 2> types;
+        std::array<std::vector<uint32_t>, 2> types;  // of the packets after each start
         for (std::vector<uint32_t>& each : types) {
             const size_t first = bed.bed.journal.submissions.size();
             ASSERT_EQ(encoder.SetState(PropertyEncoder::kRunning), 0u);
@@ -203,28 +209,31 @@ TEST(EncoderProperties, OutliveSessions) {
     }
 }
 
-TEST(EncoderProperties, LimitEachOther) {
+/// The DPB of a level holds a certain number of macroblocks: fewer references of larger pictures.
+TEST(EncoderProperties, LimitWidthReferencesAndLayersByTheLevel) {
     using enum H264Property::Id;
     Bed bed(kSubjects[0]);
     PropertyEncoder encoder(bed.dx9, PropertyEncoder::Interface::H264);
-    EXPECT_EQ(Ask(encoder, kLevel, false).values, (std::vector<uint64_t>{40, 41, 42, 50, 51, 52}));
-    EXPECT_EQ(Ask(encoder, kWidth, false).values, (std::vector<uint64_t>{112, 1920}));
+    // 1920 x 1088 needs level 4, which limits the width and the references.
+    EXPECT_EQ(GetAllowed(encoder, kLevel, false).values, (std::vector<uint64_t>{40, 41, 42, 50, 51, 52}));
+    EXPECT_EQ(GetAllowed(encoder, kWidth, false).values, (std::vector<uint64_t>{112, 1920}));
     EXPECT_EQ(encoder.Set(kWidth, 2048), Status::kInvalid);
     EXPECT_EQ(encoder.Set(kLevel, 31), Status::kInvalid);
-    EXPECT_EQ(Ask(encoder, kNumRefFrames, false).values, (std::vector<uint64_t>{1, 16})) << "at any level";
+    EXPECT_EQ(GetAllowed(encoder, kNumRefFrames, false).values, (std::vector<uint64_t>{1, 16}))
+        << "the highest level";
     EXPECT_EQ(encoder.Set(kLevel, 41), 0u);
-    EXPECT_EQ(Ask(encoder, kNumRefFrames, false).values, (std::vector<uint64_t>{1, 4}));
+    EXPECT_EQ(GetAllowed(encoder, kNumRefFrames, false).values, (std::vector<uint64_t>{1, 4}));
     EXPECT_EQ(encoder.Set(kTemporalLayerCount, 3), Status::kInvalid) << "too few references";
     EXPECT_EQ(encoder.Set(kNumRefFrames, 3), 0u);
     EXPECT_EQ(encoder.Set(kTemporalLayerCount, 3), 0u);
     EXPECT_EQ(encoder.Set(kLongTermCount, 1), 0u);
-    EXPECT_EQ(Ask(encoder, kNumRefFrames, false).values, (std::vector<uint64_t>{3, 4}));
+    EXPECT_EQ(GetAllowed(encoder, kNumRefFrames, false).values, (std::vector<uint64_t>{3, 4}));
     EXPECT_EQ(encoder.Set(kLevel, 51), 0u);
     EXPECT_EQ(encoder.Set(kWidth, 4096), 0u);
 }
 
 /// A setting makes a GPU use the packets of an older engine, which has fewer rate control methods.
-TEST(EncoderProperties, AllowWhatTheEngineKnows) {
+TEST(EncoderProperties, AllowOnlyRateControlMethodsOfTheEngine) {
     sim::Testbed bed({.chip = sim::kChip143, .settings = {{"KelEnableZam", "1"}}});
     PropertyEncoder encoder(bed.OpenDx9(), PropertyEncoder::Interface::H264);
     for (const auto& [id, most] : {std::pair{H264::kRateControlMethod, 3u}, {H264::kAdaptiveQp, 1u}}) {
@@ -233,21 +242,24 @@ TEST(EncoderProperties, AllowWhatTheEngineKnows) {
     }
 }
 
-TEST(EncoderProperties, BelongToTheSelectedLayer) {
+/// `kLayerSelect` chooses the layer whose bit rate is read and written. The size belongs to the whole stream.
+TEST(EncoderProperties, ApplyToTheSelectedTemporalLayer) {
     using enum H264Property::Id;
     Bed bed(kSubjects[0]);
     PropertyEncoder encoder(bed.dx9, PropertyEncoder::Interface::H264);
     ASSERT_EQ(encoder.Set(kLayerSelect, 2), 0u);
     EXPECT_EQ(encoder.Set(kTargetBitrate, 5'000'000), 0u);
     PropertyEncoder::Value value;
-    EXPECT_EQ(encoder.Get(kWidth, value), Status::kUnknown);
+    EXPECT_EQ(encoder.Get(kWidth, value), Status::kUnknown) << "the width belongs to the whole stream";
     ASSERT_EQ(encoder.Set(kLayerSelect, 0), 0u);
     EXPECT_EQ(encoder.Get(kTargetBitrate, value), 0u);
-    EXPECT_EQ(value.value, 10'000'000u);
+    EXPECT_EQ(value.value, 10'000'000u) << "the lowest layer must keep its bit rate";
 }
 
-TEST(EncoderProperties, TellAboutTheLastOutput) {
-    constexpr uint32_t kPictureNumber = 96, kPictureKind = 104, kIntra = 1;
+/// After each poll, an application reads properties of the output.
+TEST(EncoderProperties, ReturnNumberAndTypeOfTheLastOutput) {
+    constexpr uint32_t kPictureNumber = 96, kPictureKind = 104;  // properties
+    constexpr uint32_t kIntra = 1, kAskForIntra = 2;
     Bed bed(kSubjects[0]);
     PropertyEncoder encoder(bed.dx9, PropertyEncoder::Interface::H264);
     PropertyEncoder::Value value;
@@ -257,7 +269,7 @@ TEST(EncoderProperties, TellAboutTheLastOutput) {
     for (const auto& [when, id, size] : kSubjects[0].size) encoder.Set(id, size);
     ASSERT_EQ(encoder.SetState(PropertyEncoder::kRunning), 0u);
     encoder.SetSurface(H264::kInputPicture, bed.surface);
-    ASSERT_EQ(encoder.Set(H264::kPictureTypeRequest, 2), 0u);
+    ASSERT_EQ(encoder.Set(H264::kPictureTypeRequest, kAskForIntra), 0u);
     uint32_t last = 0;
     for (int i = 0; i < 2; ++i) {
         ASSERT_EQ(encoder.Encode(&last), 0u);
@@ -269,16 +281,17 @@ TEST(EncoderProperties, TellAboutTheLastOutput) {
     ASSERT_EQ(encoder.SetState(PropertyEncoder::kIdle), 0u);
     EXPECT_EQ(encoder.Get(kPictureNumber, value), Status::kNothingYet);
     EXPECT_EQ(encoder.Get(kPictureKind, value), 0u);
-    EXPECT_EQ(value.value, kIntra) << "is told for ever";
+    EXPECT_EQ(value.value, kIntra) << "the type stays readable after the session was stopped";
 }
 
-TEST(EncoderProperties, WantAPlaceForTheirChoices) {
+/// There are three profiles, and the application has space for two.
+TEST(EncoderProperties, ListNoMoreChoicesThanTheApplicationHasRoomFor) {
     constexpr uint32_t kGetChoices = 7;
     Bed bed(kSubjects[0]);
     PropertyEncoder encoder(bed.dx9, PropertyEncoder::Interface::H264);
     uint32_t count = 16;
     struct {
-        uint32_t id = H264::kProfile, fixed = 0;
+        uint32_t id = H264::kProfile, isAlone = 0;
         void* count;
         void* choices = nullptr;
     } arguments{.count = &count};
@@ -288,8 +301,8 @@ TEST(EncoderProperties, WantAPlaceForTheirChoices) {
     count = 2;
     EXPECT_EQ(encoder.Command(kGetChoices, arguments), 0u);
     EXPECT_EQ(count, 2u);
-    EXPECT_EQ(choices[1].value, 77u);
-    EXPECT_EQ(choices[2].value, 0u) << "more than there is room for";
+    EXPECT_EQ(choices[1].value, 77u) << "Main profile";
+    EXPECT_EQ(choices[2].value, 0u) << "written after the end";
 }
 
 }  // namespace

@@ -18,16 +18,16 @@ namespace {
 
 constexpr uint32_t kWidth = 192, kHeight = 128;
 
-/// Called whenever the library asks the host for a surface's memory.
+/// Called whenever the library locks a surface's memory through the host.
 std::function<void()> onLock;
-decltype(DxxRuntimeCallbacks::LockAllocation) lockAllocation;
+decltype(DxxRuntimeCallbacks::LockAllocation) lockAllocation;  // the host's own function
 
-/// Encodes pictures, and has each one written back to a surface of its own.
+/// An encoder that writes each reconstructed picture to a surface of the application.
 class FirstEncoder {
 public:
     explicit FirstEncoder(sim::Dx11Device& device) : encoder_(device, {.width = kWidth, .height = kHeight}) {}
-    uint32_t Encode(sim::SurfaceHandle picture, sim::SurfaceHandle written) {
-        return encoder_.Encode(picture, {.reconstructed = written});
+    uint32_t Encode(sim::SurfaceHandle picture, sim::SurfaceHandle reconstructed) {
+        return encoder_.Encode(picture, {.reconstructed = reconstructed});
     }
     size_t Take() { return encoder_.Take().size(); }
 
@@ -41,9 +41,9 @@ public:
         encoder_.Set(H264Property::kHeight, kHeight);
         encoder_.SetState(sim::PropertyEncoder::kRunning);
     }
-    uint32_t Encode(sim::SurfaceHandle picture, sim::SurfaceHandle written) {
+    uint32_t Encode(sim::SurfaceHandle picture, sim::SurfaceHandle reconstructed) {
         encoder_.SetSurface(H264Property::kInputPicture, picture);
-        encoder_.SetSurface(H264Property::kReconstructed, written);
+        encoder_.SetSurface(H264Property::kReconstructed, reconstructed);
         const uint32_t status = encoder_.Encode();
         encoder_.SetSurface(H264Property::kReconstructed, {});
         return status;
@@ -58,10 +58,11 @@ private:
     sim::PropertyEncoder encoder_;
 };
 
-/// Pictures wait for an engine that is late. While the library submits them, another thread releases the
-/// surfaces that they would be written to: at the `nth` lock. Returns false if there are fewer.
+/// Pictures wait for an engine that is late. While the library submits them, another thread destroys the
+/// surfaces to which the reconstructed pictures would be written: at the `nth` lock. The simulated host
+/// reports any misuse of a destroyed surface. Returns false if there are fewer locks.
 template <typename Encoder>
-bool ReleaseAtLock(const sim::Chip& chip, int nth) {
+bool DestroySurfacesAtLock(const sim::Chip& chip, int nth) {
     constexpr size_t kPictures = 8;
     sim::Testbed bed({.chip = chip, .settings = {{"KelHevcNumWorstCaseOutputs", "2"}}});
     sim::Dx11Device& device = bed.OpenDx11([](sim::Dx11Host::Records& records) {
@@ -98,11 +99,12 @@ bool ReleaseAtLock(const sim::Chip& chip, int nth) {
     return nth < 0;
 }
 
-decltype(MmdllHostRecord::HostQueryAllocationInfo) hostQuery = nullptr;
-std::function<void()> onQuery;
+decltype(MmdllHostRecord::HostQueryAllocationInfo) hostQuery = nullptr;  // the host's own function
+std::function<void()> onQuery;                                           // called before it, once
 
-/// The call that encodes a picture doesn't name it, so the host can't know that it has to keep the surface.
-TEST(EndedSurfaces, ExistAsLongAsAnEncoderReadsThem) {
+/// The call that encodes a picture doesn't name its surface, so the host can't know that it has to keep it.
+/// If another thread destroys it meanwhile, that must wait until the picture was read.
+TEST(DestroyedSurfaces, StayValidUntilTheEncoderHasReadThem) {
     sim::Testbed bed({.chip = sim::kChip146});
     sim::Dx9Device& device = bed.OpenDx9();
     sim::PropertyEncoder encoder(device, sim::PropertyEncoder::Interface::H264);
@@ -123,15 +125,17 @@ TEST(EndedSurfaces, ExistAsLongAsAnEncoderReadsThem) {
             isGone = true;
         });
         std::this_thread::sleep_for(std::chrono::milliseconds(50));
-        EXPECT_FALSE(isGone);
+        EXPECT_FALSE(isGone) << "the surface is destroyed while the encoder uses it";
     };
     EXPECT_EQ(encoder.Encode(), 0u);
     EXPECT_TRUE(releasing.joinable());
 }
 
-TEST(EndedSurfaces, AreNotSubmittedByEncodersOfOtherThreads) {
-    for (int nth = 0; ReleaseAtLock<FirstEncoder>(sim::kChip130, nth); ++nth) SCOPED_TRACE(nth);
-    for (int nth = 0; ReleaseAtLock<NewerEncoder>(sim::kChip146, nth); ++nth) SCOPED_TRACE(nth);
+TEST(DestroyedSurfaces, AreNotReferencedByLaterSubmissionsOfTheEncoder) {
+    for (int nth = 0; DestroySurfacesAtLock<FirstEncoder>(sim::kChip130, nth); ++nth)
+        SCOPED_TRACE(testing::Message() << "lock " << nth);
+    for (int nth = 0; DestroySurfacesAtLock<NewerEncoder>(sim::kChip146, nth); ++nth)
+        SCOPED_TRACE(testing::Message() << "lock " << nth);
 }
 
 }  // namespace

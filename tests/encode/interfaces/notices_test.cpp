@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "encode/film.h"
+#include "encode/first/record_fields.h"
 #include "encode/framework/interface_handler.h"
 #include "encode/newer/settings/h264_properties.h"
 #include "mmd/extension_records.h"
@@ -21,62 +22,71 @@ using platform::ms;
 using sim::ApplicationRecord;
 using sim::PropertyEncoder;
 
-constexpr ms kLong{20'000};
+constexpr ms kLongest{20'000};  // a wait that takes longer has failed
+constexpr uint32_t kWidth = 320, kHeight = 240;
 
-/// An application that ends its session in the notification about the first picture. As hosts demand, it
-/// calls the device only after the previous call has returned.
+/// An application that ends its session in the callback for the first picture, where a lock could block for
+/// ever. As hosts demand, it calls the device only after the previous call has returned.
 struct Leaver {
     std::function<void()> leave;
-    platform::ManualResetEvent returned{false}, gone{false};
+    platform::ManualResetEvent returned{false};  ///< the application's call that encodes the picture
+    platform::ManualResetEvent gone{false};      ///< the session has ended
 
     static void Notice(void* context) {
         auto& leaver = *static_cast<Leaver*>(context);
-        EXPECT_TRUE(leaver.returned.Wait(kLong));
+        EXPECT_TRUE(leaver.returned.Wait(kLongest));
         leaver.leave();
         leaver.gone.Set();
     }
 };
 
-TEST(EncoderNotices, MayEndTheirSessionOnTheFirstEngine) {
+/// The library mustn't wait for the callback in which it is called.
+TEST(EncoderCallbacks, MayCloseTheirSessionOnTheFirstEncodeEngine) {
     sim::Testbed bed;
     sim::Dx9Device& device = bed.OpenDx9();
     Leaver leaver;
     sim::VideoEncoder encoder(
-        device, {.width = 320, .height = 240, .onPicture = &Leaver::Notice, .context = &leaver});
+        device, {.width = kWidth, .height = kHeight, .onPicture = &Leaver::Notice, .context = &leaver});
     ASSERT_TRUE(encoder) << encoder.Result();
     const HostHandle extension = encoder.Extension();
     leaver.leave = [&] { device.Call<DeviceEntry::DestroyExtensionDevice>(extension); };
-    EXPECT_EQ(encoder.Encode(device.CreateSurface({.width = 320, .height = 240})), 0u);
+    EXPECT_EQ(encoder.Encode(device.CreateSurface({.width = kWidth, .height = kHeight})), 0u);
     leaver.returned.Set();
-    EXPECT_TRUE(leaver.gone.Wait(kLong));
+    EXPECT_TRUE(leaver.gone.Wait(kLongest));
 }
 
-/// The application fetches outputs only after a notification, and sends no other picture before. The host
-/// drops the first one, before the engine has started the session.
-TEST(EncoderNotices, TellOfPicturesThatTheHostHasDropped) {
+/// The application fetches outputs only after a callback, and sends no other picture before. The host drops
+/// the first picture, before the engine has started the session, and the third one.
+TEST(EncoderCallbacks, ComeAlsoForPicturesThatTheHostDrops) {
+    using namespace encode_test::record_fields;
     sim::Testbed bed;
     sim::Dx9Device& device = bed.OpenDx9();
-    platform::ManualResetEvent isTold{false};
-    const auto tell = [](void* context) { static_cast<platform::ManualResetEvent*>(context)->Set(); };
+    platform::ManualResetEvent isCalled{false};
+    const auto notice = [](void* context) { static_cast<platform::ManualResetEvent*>(context)->Set(); };
     bed.gpu.Hold();
-    sim::VideoEncoder encoder(device, {.width = 320, .height = 240, .onPicture = tell, .context = &isTold});
-    const sim::SurfaceHandle picture = device.CreateSurface({.width = 320, .height = 240});
+    sim::VideoEncoder encoder(
+        device, {.width = kWidth, .height = kHeight, .onPicture = notice, .context = &isCalled});
+    const sim::SurfaceHandle picture = device.CreateSurface({.width = kWidth, .height = kHeight});
     int settings = 1;  // submitted before the first picture
-    for (const uint32_t status : {2u, 1u, 2u, 1u}) {
-        if (status == 2) bed.faults.Fail(sim::Callback::CommitCommandBuffer, 1, std::exchange(settings, 0));
+    for (const uint32_t status : {kLost, kReady, kLost, kReady}) {
+        if (status == kLost)
+            bed.faults.Fail(sim::Callback::CommitCommandBuffer, /*times=*/1, std::exchange(settings, 0));
         ASSERT_EQ(encoder.Encode(picture), 0u);
         bed.gpu.Release();
-        ASSERT_TRUE(isTold.Wait(ms(5000)));
-        isTold.Reset();
+        ASSERT_TRUE(isCalled.Wait(ms(5000)));
+        isCalled.Reset();
         bed.gpu.Hold();
-        EXPECT_EQ(encoder.SetParameters(sim::VideoEncoder::kPictures, ApplicationRecord(132, {{12, 1}})), 0u);
+        EXPECT_EQ(encoder.SetParameters(sim::VideoEncoder::kPictures,
+                                        ApplicationRecord(kPictureSettingsBytes, {{kCabac, 1}})),
+                  0u);
         const std::vector<sim::VideoEncoder::Output> outputs = encoder.Take();
-        ASSERT_EQ(outputs.size(), 1u) << "though the engine has got settings meanwhile";
+        ASSERT_EQ(outputs.size(), 1u) << "the engine's report on the settings isn't one on the picture";
         EXPECT_EQ(outputs[0].status, status);
     }
 }
 
-TEST(EncoderNotices, MayEndTheirSessionOnNewerEngines) {
+/// The session is stopped in the callback, and started again for a second picture.
+TEST(EncoderCallbacks, MayStopTheirSessionOnNewerEncodeEngines) {
     sim::Testbed bed({.chip = sim::kChip146});
     sim::Dx9Device& device = bed.OpenDx9();
     Leaver leaver;
@@ -84,64 +94,75 @@ TEST(EncoderNotices, MayEndTheirSessionOnNewerEngines) {
     PropertyEncoder encoder(device, PropertyEncoder::Interface::H264, 0, &callback);
     ASSERT_TRUE(encoder);
     leaver.leave = [&] { EXPECT_EQ(encoder.SetState(PropertyEncoder::kIdle), 0u); };
-    encoder.Set(H264Property::kWidth, 320);
-    encoder.Set(H264Property::kHeight, 240);
+    encoder.Set(H264Property::kWidth, kWidth);
+    encoder.Set(H264Property::kHeight, kHeight);
     for (int i = 0; i < 2; ++i) {
         ASSERT_EQ(encoder.SetState(PropertyEncoder::kRunning), 0u);
-        encoder.SetSurface(H264Property::kInputPicture, device.CreateSurface({.width = 320, .height = 240}));
+        encoder.SetSurface(H264Property::kInputPicture,
+                           device.CreateSurface({.width = kWidth, .height = kHeight}));
         EXPECT_EQ(encoder.Encode(), 0u);
         leaver.returned.Set();
-        EXPECT_TRUE(leaver.gone.Wait(kLong));
+        EXPECT_TRUE(leaver.gone.Wait(kLongest));
         leaver.returned.Reset();
         leaver.gone.Reset();
     }
 }
 
-/// Engines may write fewer reports about a picture than they could, and already work on the next one.
-TEST(EncoderNotices, AreNotLateWhereReportsAreFew) {
+/// The application allows four outputs for each picture, but the engine writes only one. The callback for the
+/// first picture mustn't wait until the engine has finished the second.
+TEST(EncoderCallbacks, DoNotWaitForTheNextPictureToBeEncoded) {
     constexpr uint32_t kMostPieces = 4;
     sim::Testbed bed({.chip = sim::kChip143});
     encode_test::ReplaceEngine<sim::PacketEncodeEngine>(bed).SetManner({.mostReports = 1});
     sim::Dx9Device& device = bed.OpenDx9();
-    platform::ManualResetEvent isTold{false};
+    platform::ManualResetEvent isCalled{false};
     const PropertyEncoder::Callback callback{
-        &isTold, [](void* context) { static_cast<platform::ManualResetEvent*>(context)->Set(); }};
+        &isCalled, [](void* context) { static_cast<platform::ManualResetEvent*>(context)->Set(); }};
     PropertyEncoder encoder(device, PropertyEncoder::Interface::H264, 0, &callback);
-    encoder.Set(H264Property::kWidth, 320);
-    encoder.Set(H264Property::kHeight, 240);
+    encoder.Set(H264Property::kWidth, kWidth);
+    encoder.Set(H264Property::kHeight, kHeight);
     ASSERT_EQ(encoder.Set(H264Property::kOutputsPerPicture, kMostPieces), 0u);
     ASSERT_EQ(encoder.SetState(PropertyEncoder::kRunning), 0u);
-    encoder.SetSurface(H264Property::kInputPicture, device.CreateSurface({.width = 320, .height = 240}));
+    encoder.SetSurface(H264Property::kInputPicture,
+                       device.CreateSurface({.width = kWidth, .height = kHeight}));
     bed.gpu.Hold();
     for (int i = 0; i < 2; ++i) ASSERT_EQ(encoder.Encode(), 0u);
     EXPECT_TRUE(bed.gpu.RunNext());
-    EXPECT_TRUE(isTold.Wait(ms(5000))) << "of the first, before the second";
+    EXPECT_TRUE(isCalled.Wait(ms(5000))) << "the first picture is finished, the second isn't";
     bed.gpu.Release();
 }
 
-TEST(EncoderNotices, MayEndTheSessionOfAnExternalEncoder) {
+/// Here an encoder library of the application writes the packets, and the callback comes after each
+/// submission.
+TEST(EncoderCallbacks, MayCloseTheSessionOfAnExternalEncoder) {
     sim::Testbed bed({.chip = sim::kChip142});
-    const auto bridge = InterfaceHandler::Create(*bed.OpenDx9().Library(), 201);
+    constexpr uint32_t kExternal = 201;  // the interface's number
+    enum Command : uint32_t { kCreate = 3, kDestroy = 4, kSubmit = 5 };
+    const auto interface = InterfaceHandler::Create(*bed.OpenDx9().Library(), kExternal);
     const auto call = [&](uint32_t number, const void* first, const void* second) {
         ApplicationRecord command(24);
-        command.Put(0, number).Put(8, first).Put(16, second);
-        bridge->Execute(ClientRecord(command.Address()), {});
-        return command.Get(4);
+        constexpr size_t kNumber = 0, kStatus = 4, kFirst = 8, kSecond = 16;  // offsets
+        command.Put(kNumber, number).Put(kFirst, first).Put(kSecond, second);
+        interface->Execute(ClientRecord(command.Address()), {});
+        return command.Get(kStatus);
     };
     Leaver leaver;
     uint64_t session = 0;
-    leaver.leave = [&] { EXPECT_EQ(call(4, reinterpret_cast<const void*>(session), nullptr), 0u); };
+    leaver.leave = [&] { EXPECT_EQ(call(kDestroy, reinterpret_cast<const void*>(session), nullptr), 0u); };
+    // Offsets of the engine's index and kind, and of the callback with its argument.
+    constexpr size_t kEngine = 0, kKind = 4, kContext = 8, kFunction = 16;
     ApplicationRecord wanted(24);
-    wanted.Put(0, 0u).Put(4, 1u).Put(8, &leaver);
+    wanted.Put(kEngine, 0u).Put(kKind, 1u).Put(kContext, &leaver);
     wanted.Put(
-        16, +[](void* context, uint64_t) { Leaver::Notice(context); });
-    ASSERT_EQ(call(3, wanted.Address(), &session), 0u);
+        kFunction, +[](void* context, uint64_t) { Leaver::Notice(context); });
+    ASSERT_EQ(call(kCreate, wanted.Address(), &session), 0u);
     const std::array<uint32_t, 4> commands{1, 2, 3, 4};
+    constexpr size_t kCommands = 0, kBytes = 8, kResourceCount = 12;
     ApplicationRecord submission(24);
-    submission.Put(0, commands.data()).Put(8, 16u).Put(12, 0u);
-    EXPECT_EQ(call(5, reinterpret_cast<const void*>(session), submission.Address()), 0u);
+    submission.Put(kCommands, commands.data()).Put(kBytes, 16u).Put(kResourceCount, 0u);
+    EXPECT_EQ(call(kSubmit, reinterpret_cast<const void*>(session), submission.Address()), 0u);
     leaver.returned.Set();
-    EXPECT_TRUE(leaver.gone.Wait(kLong));
+    EXPECT_TRUE(leaver.gone.Wait(kLongest));
 }
 
 }  // namespace

@@ -22,12 +22,13 @@ using encode_test::kCodecs;
 using encode_test::PropertyFilm;
 using Interface = sim::PropertyEncoder::Interface;
 
-/// The interfaces that a device offers. All of them have to work.
+/// The interfaces that a device offers. Expects that each of them encodes correctly, from the third slice of
+/// a texture array.
 template <typename Device>
 std::vector<Interface> Offered(Device& device) {
     std::vector<Interface> offered;
     for (const PropertyFilm::Codec& codec : kCodecs) {
-        SCOPED_TRACE(static_cast<uint32_t>(codec.interface));
+        SCOPED_TRACE(encode_test::NameOf(codec.interface));
         PropertyFilm film(device, codec, {.slices = 3});
         if (!film.encoder) continue;
         offered.push_back(codec.interface);
@@ -38,7 +39,8 @@ std::vector<Interface> Offered(Device& device) {
     return offered;
 }
 
-TEST(OfferedSessions, WorkOnEachGpuAndHost) {
+/// Lists which encoders each GPU generation has, on both Direct3D versions.
+TEST(EncoderSessions, EncodeThroughEachInterfaceThatAGpuOffers) {
     using enum sim::PropertyEncoder::Interface;
     struct Gpu {
         sim::Chip chip;
@@ -57,7 +59,8 @@ TEST(OfferedSessions, WorkOnEachGpuAndHost) {
                         {sim::ChipFor(143, 70), {}},
                         {sim::kChip146, {Hevc, H264, DecodeEngineHevc}, true}};
     for (const auto& [chip, offered, wantsOwnInterface] : gpus) {
-        SCOPED_TRACE(std::to_string(chip.family) + "/" + std::to_string(chip.revision));
+        SCOPED_TRACE("GPU family " + std::to_string(chip.family) + ", revision " +
+                     std::to_string(chip.revision));
         sim::Testbed bed(
             {.chip = chip, .settings = {{"HevcEncEnable", std::to_string(int{wantsOwnInterface})}}});
         EXPECT_EQ(Offered(bed.OpenDx9()), offered);
@@ -65,9 +68,9 @@ TEST(OfferedSessions, WorkOnEachGpuAndHost) {
     }
 }
 
-/// Rows of zeros get longer in a stream, by emulation prevention. The test bed reports pictures that exceed
-/// the output buffer.
-TEST(OfferedSessions, HaveRoomForPicturesWithoutChroma) {
+/// Without chroma, a stream has many zeros, and emulation prevention makes it longer. The test bed reports
+/// pictures that exceed the output buffer.
+TEST(EncoderSessions, HaveSpaceForStreamsThatGrowByEmulationPrevention) {
     sim::Testbed bed({.chip = sim::kChip143});
     sim::Dx9Device& dx9 = bed.OpenDx9();
     const sim::SurfaceHandle surface =
@@ -77,7 +80,7 @@ TEST(OfferedSessions, HaveRoomForPicturesWithoutChroma) {
     for (const size_t chroma : {1, 2}) std::ranges::fill(frame.planes[chroma], uint16_t{0});
     sim::DrawFrame(dx9.View(surface), frame);
     for (const PropertyFilm::Codec& codec : {kCodecs[0], kCodecs[1]}) {
-        SCOPED_TRACE(static_cast<uint32_t>(codec.interface));
+        SCOPED_TRACE(encode_test::NameOf(codec.interface));
         PropertyFilm film(dx9, codec);
         EXPECT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
         film.encoder.SetSurface(codec.input, surface);
@@ -91,12 +94,13 @@ TEST(OfferedSessions, HaveRoomForPicturesWithoutChroma) {
 }
 
 /// Engines that read pictures directly assume the bit depth of the stream.
-TEST(OfferedSessions, ConvertPicturesOfAnotherDepth) {
+TEST(EncoderSessions, ConvertPicturesToTheBitDepthOfTheStream) {
     for (const sim::Chip& chip : {sim::ChipFor(142, 145), sim::kChip143, sim::kChip146}) {
         for (const auto& [codec, hasTenBits] :
              {std::pair(kCodecs[0], false), {kCodecs[0], true}, {kCodecs[1], true}}) {
-            SCOPED_TRACE(testing::Message() << chip.family << ", " << static_cast<uint32_t>(codec.interface)
-                                            << (hasTenBits ? " from ten bits" : " to ten bits"));
+            SCOPED_TRACE(testing::Message()
+                         << "GPU family " << chip.family << ", " << encode_test::NameOf(codec.interface)
+                         << (hasTenBits ? " from ten bits" : " to ten bits"));
             sim::Testbed bed({.chip = chip});
             PropertyFilm film(bed.OpenDx9(), codec, {.hasTenBits = hasTenBits});
             if (!hasTenBits) {
@@ -104,8 +108,8 @@ TEST(OfferedSessions, ConvertPicturesOfAnotherDepth) {
             }
             ASSERT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
             for (int i = 0; i < 2; ++i) ASSERT_EQ(film.Add(), 0u);
-            constexpr uint32_t kTableSelect = 12, kDepth = 5;
-            EXPECT_EQ(PacketsOf(bed.journal.submissions)[kTableSelect].back()[kDepth], hasTenBits ? 0u : 1u);
+            constexpr uint32_t kInputFormat = 12, kDepth = 5;  // a packet, and the index of the bit depth
+            EXPECT_EQ(PacketsOf(bed.journal.submissions)[kInputFormat].back()[kDepth], hasTenBits ? 0u : 1u);
             const std::vector<sim::Frame> shown = codec.decode(film.stream);
             ASSERT_EQ(shown.size(), 2u);
             const sim::Frame wanted = encode_test::DrawPicture(1);
@@ -119,8 +123,8 @@ TEST(OfferedSessions, ConvertPicturesOfAnotherDepth) {
     }
 }
 
-/// Textures for underlays may have the same layout as others.
-TEST(OfferedSessions, ReadTexturesForUnderlays) {
+/// Hosts mark textures that displays can show below others. They may have the same layout as the rest.
+TEST(EncoderSessions, EncodeTexturesMadeForUnderlays) {
     sim::Testbed bed({.chip = sim::kChip146});
     PropertyFilm film(bed.OpenDx11(), kCodecs[0], {.isForUnderlay = true});
     ASSERT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
@@ -128,11 +132,12 @@ TEST(OfferedSessions, ReadTexturesForUnderlays) {
     EXPECT_TRUE(film.ShowsAll());
 }
 
-/// On Direct3D 9, the library makes the engine wait for graphics, which copies the picture.
-TEST(OfferedSessions, WaitForCopiesOfTheirPictures) {
+/// The graphics engine copies the picture. On Direct3D 9, the library makes the encode engine wait for it.
+TEST(EncoderSessions, WaitUntilTheGraphicsEngineHasCopiedThePicture) {
     sim::Testbed bed({.chip = sim::kChip142});
     PropertyFilm film(bed.OpenDx9(), kCodecs[0]);
-    ASSERT_EQ(film.encoder.Set(encode_test::Hevc102::kInputKind, 1), 0u);
+    constexpr uint32_t kCopied = 1;  // a kind of input
+    ASSERT_EQ(film.encoder.Set(encode_test::Hevc102::kInputKind, kCopied), 0u);
     ASSERT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
     ASSERT_EQ(film.Add(), 0u);
     const sim::HostCall* const wait = bed.journal.Last(sim::Callback::ReleaseObject);
@@ -163,15 +168,15 @@ struct Application {
     PropertyFilm film;
 };
 
-/// If the start fails because memory is missing, nothing is left half done.
-TEST(OfferedSessions, StartAfterMemoryWasShort) {
+/// One allocation of the library fails at each start, whichever it is. The next start must succeed.
+TEST(EncoderSessions, StartAfterAnAllocationHasFailed) {
     for (const PropertyFilm::Codec& codec : kCodecs) {
-        SCOPED_TRACE(static_cast<uint32_t>(codec.interface));
+        SCOPED_TRACE(encode_test::NameOf(codec.interface));
         Application app(codec);
         PropertyFilm& film = app.film;
         bool isMissing = true;
         for (size_t nth = 1; isMissing; ++nth) {
-            SCOPED_TRACE(nth);
+            SCOPED_TRACE(testing::Message() << "allocation " << nth);
             {
                 const FailingHeap heap(nth);
                 app.Start();
@@ -185,14 +190,14 @@ TEST(OfferedSessions, StartAfterMemoryWasShort) {
     }
 }
 
-/// The loss is reported to the application. The next picture is coded as after a start, and only pictures
-/// that were coded before the loss was noticed are lost, too.
-TEST(OfferedSessions, GoOnAfterTheEngineHasLostAPicture) {
+/// The engine stops before a picture. The library must report the loss, and encode the next picture as after
+/// a start. If the GPU is late, the picture that was submitted before the library could notice the loss is
+/// lost, too.
+TEST(EncoderSessions, ContinueAfterTheEngineLosesAPicture) {
     for (size_t row = 0; row < 2 * std::size(kCodecs); ++row) {
         const PropertyFilm::Codec& codec = kCodecs[row / 2];
         const bool isLate = row % 2 != 0;
-        SCOPED_TRACE(testing::Message()
-                     << static_cast<uint32_t>(codec.interface) << (isLate ? ", late" : ""));
+        SCOPED_TRACE(testing::Message() << encode_test::NameOf(codec.interface) << (isLate ? ", late" : ""));
         Application app(codec, true);
         PropertyFilm& film = app.film;
         ASSERT_EQ(app.Start(), 0u);
@@ -212,17 +217,18 @@ TEST(OfferedSessions, GoOnAfterTheEngineHasLostAPicture) {
         EXPECT_TRUE(film.ShowsAll());
         const int accepted = app.hasNotices ? 10 : 0;
         app.AwaitNotices(accepted);
-        EXPECT_EQ(app.notices, accepted) << "one for each picture that was accepted";
+        EXPECT_EQ(app.notices, accepted) << "one notice for each accepted picture";
     }
 }
 
 /// Direct3D 9 hosts can drop commands silently: those of the first picture before the engine has started the
 /// session, or so many that later pictures find no space.
-TEST(OfferedSessions, GoOnAfterTheHostHasDroppedPictures) {
+TEST(EncoderSessions, ContinueAfterTheHostDropsPictures) {
     for (size_t i = 0; i < 2 * std::size(kCodecs); ++i) {
         const PropertyFilm::Codec& codec = kCodecs[i / 2];
         const int pictures = i % 2 == 0 ? 1 : 10;
-        SCOPED_TRACE(testing::Message() << static_cast<uint32_t>(codec.interface) << ", " << pictures);
+        SCOPED_TRACE(testing::Message()
+                     << encode_test::NameOf(codec.interface) << ", " << pictures << " dropped");
         Application app(codec, true);
         PropertyFilm& film = app.film;
         const bool isFirst = pictures == 1;
@@ -232,14 +238,14 @@ TEST(OfferedSessions, GoOnAfterTheHostHasDroppedPictures) {
             ASSERT_EQ(film.Add(), 0u);
         }
         film.collects = false;
-        app.bed.faults.Fail(sim::Callback::CommitCommandBuffer, 1000);
+        app.bed.faults.Fail(sim::Callback::CommitCommandBuffer, /*times=*/1000);
         for (int picture = 0; picture < pictures; ++picture) ASSERT_EQ(film.Add(), 0u);
         while (app.bed.faults.TakeFailure(sim::Callback::CommitCommandBuffer)) {
         }
         app.bed.gpu.Release();
         const int expected = app.hasNotices ? (isFirst ? 1 : 2) : 0;
         app.AwaitNotices(expected);
-        EXPECT_GE(app.notices, expected) << "for applications that ask only then";
+        EXPECT_GE(app.notices, expected) << "applications that poll only after a notice need one";
         for (int picture = 0; picture < pictures; ++picture) app.ExpectLost();
         film.collects = true;
         for (int picture = 0; picture < 3; ++picture) ASSERT_EQ(film.Add(), 0u);
@@ -247,30 +253,33 @@ TEST(OfferedSessions, GoOnAfterTheHostHasDroppedPictures) {
     }
 }
 
-/// The engine reports on a task that doesn't exist, and on a picture at an invalid position of the ring.
-TEST(OfferedSessions, GoOnAfterWrongReports) {
+/// The test changes the engine's last report, so that it names a task that doesn't exist, or an invalid
+/// offset in the output buffer. That picture must be reported as lost, and the next ones be encoded.
+TEST(EncoderSessions, ContinueAfterInvalidReportsOfTheEngine) {
     for (const PropertyFilm::Codec& codec : kCodecs) {
         const bool isOwn = codec.interface == Interface::DecodeEngineHevc;
         Application app(codec);
         PropertyFilm& film = app.film;
         sim::Testbed& bed = app.bed;
         ASSERT_EQ(app.Start(), 0u);
-        constexpr size_t kTask = 0, kOffset = 5;
+        constexpr size_t kTask = 0, kOffset = 5;  // indices of 32-bit values in a report
         for (const size_t word : {kTask, kOffset}) {
-            SCOPED_TRACE(std::to_string(static_cast<uint32_t>(codec.interface)) + ", word " +
-                         std::to_string(word));
+            SCOPED_TRACE(testing::Message() << encode_test::NameOf(codec.interface) << ", value " << word);
             film.collects = false;
             bed.gpu.Hold();
             ASSERT_EQ(film.Add(), 0u);
             bed.gpu.Release();
-            // Finds the packet with the address of the ring for reports.
+            // Finds the packet with the address of the ring for reports, its number of reports and their
+            // size.
+            const uint32_t ringPacket = isOwn ? 20 : 21;
             const std::vector<uint32_t>& words = bed.journal.submissions.back().dwords;
             size_t ring = 0;
-            while (words[ring + 1] != (isOwn ? 20 : 21)) ring += words[ring] / 4;
+            while (words[ring + 1] != ringPacket) ring += words[ring] / 4;
             ring += isOwn ? 2 : 3;
             const uint32_t recordBytes = isOwn ? 384 : words[ring + 3];
             const auto bytes = bed.gpu.GetMemory().Resolve(uint64_t{words[ring]} << 32 | words[ring + 1],
                                                            8 + words[ring + 2] * recordBytes);
+            // The ring begins with two indices, of which the second counts written reports.
             const size_t last = At<uint32_t>(bytes, 4) - 1;
             Put(bytes, 8 + last * recordBytes + 4 * word, 0x7FFFFFFFu);
             uint32_t status = 0;
@@ -284,11 +293,12 @@ TEST(OfferedSessions, GoOnAfterWrongReports) {
     }
 }
 
-/// The engine doesn't know the session until it's started again. Pictures that waited can't be used then.
-TEST(OfferedSessions, GoOnAfterTheEngineHasLostTheirStart) {
+/// The engine stops before the start of the session. Pictures that already wait can't be encoded, so they are
+/// lost, but the session must start again for later ones.
+TEST(EncoderSessions, ContinueAfterTheEngineLosesTheStartOfTheSession) {
     constexpr int kPictures = 12;
     for (const PropertyFilm::Codec& codec : kCodecs) {
-        SCOPED_TRACE(static_cast<uint32_t>(codec.interface));
+        SCOPED_TRACE(encode_test::NameOf(codec.interface));
         Application app(codec, true);
         PropertyFilm& film = app.film;
         app.bed.gpu.Hold();
@@ -307,15 +317,15 @@ TEST(OfferedSessions, GoOnAfterTheEngineHasLostTheirStart) {
         for (int i = 0; i < 3; ++i) ASSERT_EQ(film.Add(), 0u);
         EXPECT_TRUE(film.ShowsAll());
         app.AwaitNotices(app.hasNotices ? kPictures + 3 : 0);
-        EXPECT_EQ(app.notices, app.hasNotices ? kPictures + 3 : 0) << "one for each picture";
+        EXPECT_EQ(app.notices, app.hasNotices ? kPictures + 3 : 0) << "one notice for each picture";
     }
 }
 
 /// Before the engine has started the session, the host drops two pictures one after the other, so that the
 /// start is sent again. Then the engine loses the first start.
-TEST(OfferedSessions, NeedOnlyTheLastOfTheirStarts) {
+TEST(EncoderSessions, ContinueIfTheEngineExecutesOnlyTheRepeatedStart) {
     for (const PropertyFilm::Codec& codec : std::span(kCodecs).first(2)) {
-        SCOPED_TRACE(static_cast<uint32_t>(codec.interface));
+        SCOPED_TRACE(encode_test::NameOf(codec.interface));
         Application app(codec);
         PropertyFilm& film = app.film;
         app.bed.gpu.Hold();
@@ -337,45 +347,46 @@ TEST(OfferedSessions, NeedOnlyTheLastOfTheirStarts) {
     }
 }
 
-/// Direct3D 9 hosts can drop any buffer, or defer it until the next call. If the engine reports its progress,
-/// the library notices at once what is missing: only the picture in that buffer is lost, and no picture
-/// reaches the engine before its session.
-TEST(OfferedSessions, LoseNoMoreThanTheHostDrops) {
+/// Direct3D 9 hosts can drop any command buffer, or defer it until the next call. While the GPU works on, the
+/// library can notice at once what is missing: only the picture in that buffer is lost, and no picture
+/// reaches the engine before the start of the session.
+TEST(EncoderSessions, LoseOnlyThePictureThatTheHostDrops) {
     using enum sim::Callback;
     for (const PropertyFilm::Codec& codec : std::span(kCodecs).first(2)) {
         for (const sim::Callback callback : {CommitCommandBuffer, ReleaseCommandBuffer}) {
             for (int after = 0; after < 4; ++after) {
-                SCOPED_TRACE(testing::Message() << static_cast<uint32_t>(codec.interface)
+                SCOPED_TRACE(testing::Message() << encode_test::NameOf(codec.interface) << ", "
                                                 << sim::NameOf(callback) << " after " << after);
                 Application app(codec);
                 PropertyFilm& film = app.film;
                 app.bed.gpu.Delay({sim::Engine::Packets});
-                app.bed.faults.Fail(callback, 1, after);
+                app.bed.faults.Fail(callback, /*times=*/1, after);
                 ASSERT_EQ(app.Start(), 0u);
                 film.collects = false;
                 constexpr int kPictures = 6;
                 for (int i = 0; i < kPictures; ++i) ASSERT_EQ(film.Add(), 0u);
-                // The start of the session comes first, and is sent again.
-                const size_t come = kPictures - (callback == CommitCommandBuffer && after > 0);
-                const auto haveCome = [&] {
+                // The first buffer has the start of the session, which is sent again.
+                const size_t expected = kPictures - (callback == CommitCommandBuffer && after > 0);
+                const auto haveAll = [&] {
                     film.Collect();
-                    return film.Decode(film.stream).size() >= come;
+                    return film.Decode(film.stream).size() >= expected;
                 };
-                EXPECT_TRUE(platform::WaitUntil(haveCome, std::chrono::seconds(20)));
+                EXPECT_TRUE(platform::WaitUntil(haveAll, std::chrono::seconds(20)));
             }
         }
     }
 }
 
-/// The same for the graphics engine, which copies pictures that have to wait. If its copy is dropped, the
-/// picture must be refused, as otherwise the buffer's old contents would be encoded.
-TEST(OfferedSessions, CodeNoOtherPictureWhereTheHostDropsACopy) {
+/// The graphics engine copies pictures that have to wait for the encode engine. If a Direct3D 9 host drops
+/// the copy, the picture must be refused, as otherwise the buffer's old contents would be encoded. If the
+/// host only defers it, nothing may be lost.
+TEST(EncoderSessions, RefusePicturesWhoseCopyTheHostDrops) {
     using enum sim::Callback;
     for (const PropertyFilm::Codec& codec : std::span(kCodecs).first(2)) {
         for (const sim::Callback callback : {CommitCommandBuffer, ReleaseCommandBuffer}) {
             for (const bool isGraphicsLate : {false, true}) {
                 SCOPED_TRACE(testing::Message()
-                             << static_cast<uint32_t>(codec.interface) << sim::NameOf(callback)
+                             << encode_test::NameOf(codec.interface) << ", " << sim::NameOf(callback)
                              << (isGraphicsLate ? ", all engines late" : ""));
                 Application app(codec);
                 PropertyFilm& film = app.film;
@@ -386,7 +397,7 @@ TEST(OfferedSessions, CodeNoOtherPictureWhereTheHostDropsACopy) {
                 app.bed.gpu.Delay(late, std::chrono::seconds{1});
                 int refused = 0;
                 for (int i = 0; i < 12; ++i) {
-                    if (i >= 8) app.bed.faults.Fail(callback);
+                    if (i >= 8) app.bed.faults.Fail(callback);  // the last four pictures
                     refused += film.Add() != 0;
                     app.bed.faults = {};
                 }
@@ -399,16 +410,20 @@ TEST(OfferedSessions, CodeNoOtherPictureWhereTheHostDropsACopy) {
     }
 }
 
-/// The same if copies of earlier pictures are still pending, and if there is no memory to check the copy.
-TEST(OfferedSessions, CodeNoOtherPictureWhereTheHostDropsOneOfManyCopies) {
+/// The graphics engine hasn't finished the copies of earlier pictures when the host drops one, and an
+/// allocation may fail while the library checks that.
+TEST(EncoderSessions, RefuseAPictureWhoseCopyIsDroppedWhileOthersArePending) {
     struct Case {
-        int pictures, dropped, failedAllocation;
+        int pictures;          ///< that are copied
+        int dropped;           ///< the one whose copy the host drops
+        int failedAllocation;  ///< 0: none
     };
     for (const auto& [pictures, dropped, failedAllocation] :
          {Case{12, 7, 0}, {19, 18, 0}, {16, 14, 1}, {16, 14, 2}, {16, 14, 3}, {16, 14, 4}}) {
         for (const PropertyFilm::Codec& codec : std::span(kCodecs).first(2)) {
-            SCOPED_TRACE(testing::Message() << static_cast<uint32_t>(codec.interface) << ", " << dropped
-                                            << " of " << pictures << ", " << failedAllocation);
+            SCOPED_TRACE(testing::Message()
+                         << encode_test::NameOf(codec.interface) << ", " << dropped << " of " << pictures
+                         << " dropped, failed allocation: " << failedAllocation);
             sim::Testbed bed({.chip = sim::kChip146});
             auto& device = bed.OpenDx9();
             sim::PropertyEncoder encoder(device, codec.interface, 0, nullptr);
@@ -444,15 +459,16 @@ TEST(OfferedSessions, CodeNoOtherPictureWhereTheHostDropsOneOfManyCopies) {
     }
 }
 
-/// Deferred commands reference memory that is released with the session, so they must not reach the GPU
-/// later.
-TEST(OfferedSessions, EndAfterTheHostHasHeldCommandsBack) {
+/// The host defers the commands of a picture, and the application closes the session. These commands
+/// reference memory that is released then, so they must not reach the GPU later. The test bed reports it if
+/// they do.
+TEST(EncoderSessions, LeaveNoDeferredCommandsBehindWhenTheyClose) {
     for (const PropertyFilm::Codec& codec : {kCodecs[0], kCodecs[2]}) {
         for (int after = 0; after < 12; ++after) {
-            SCOPED_TRACE(testing::Message() << static_cast<uint32_t>(codec.interface) << " after " << after);
+            SCOPED_TRACE(testing::Message() << encode_test::NameOf(codec.interface) << " after " << after);
             Application app(codec);
             app.bed.gpu.Delay({sim::Engine::Packets, sim::Engine::Decode});
-            app.bed.faults.Fail(sim::Callback::ReleaseCommandBuffer, 1, after);
+            app.bed.faults.Fail(sim::Callback::ReleaseCommandBuffer, /*times=*/1, after);
             ASSERT_EQ(app.Start(), 0u);
             app.film.collects = false;
             for (int i = 0; i < 7; ++i) ASSERT_EQ(app.film.Add(), 0u);
@@ -462,13 +478,13 @@ TEST(OfferedSessions, EndAfterTheHostHasHeldCommandsBack) {
 
 /// Direct3D 11 hosts report that they defer commands. The engine gets them later, in addition to those of the
 /// next picture.
-TEST(OfferedSessions, LoseNothingThatADirect3D11HostHoldsBack) {
+TEST(EncoderSessions, LoseNoPictureWhoseCommandsADirect3D11HostDefers) {
     for (const PropertyFilm::Codec& codec : kCodecs) {
         for (int after = 0; after < 4; ++after) {
-            SCOPED_TRACE(testing::Message() << static_cast<uint32_t>(codec.interface) << " after " << after);
+            SCOPED_TRACE(testing::Message() << encode_test::NameOf(codec.interface) << " after " << after);
             sim::Testbed bed({.chip = sim::kChip146, .settings = {{"HevcEncEnable", "1"}}});
             PropertyFilm film(bed.OpenDx11(), codec);
-            bed.faults.Fail(sim::Callback::DxxReleaseCommandBuffer, 2, after);
+            bed.faults.Fail(sim::Callback::DxxReleaseCommandBuffer, /*times=*/2, after);
             ASSERT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
             for (int i = 0; i < 4; ++i) EXPECT_EQ(film.Add(), 0u);
             EXPECT_TRUE(film.ShowsAll());
@@ -476,10 +492,11 @@ TEST(OfferedSessions, LoseNothingThatADirect3D11HostHoldsBack) {
     }
 }
 
-/// The host has reset the GPU, but keeps the device.
-TEST(OfferedSessions, GoOnWithAnEngineThatHasForgottenThem) {
+/// The host has reset the GPU, but keeps the device. A new simulated engine, which doesn't know the session,
+/// stands for that.
+TEST(EncoderSessions, RestartAfterAGpuReset) {
     for (const PropertyFilm::Codec& codec : kCodecs) {
-        SCOPED_TRACE(static_cast<uint32_t>(codec.interface));
+        SCOPED_TRACE(encode_test::NameOf(codec.interface));
         Application app(codec);
         PropertyFilm& film = app.film;
         ASSERT_EQ(app.Start(), 0u);
@@ -497,12 +514,12 @@ TEST(OfferedSessions, GoOnWithAnEngineThatHasForgottenThem) {
     }
 }
 
-/// The host refuses commands when there is space for the waiting pictures. An application that fetches
-/// outputs only after a notification must still get them.
-TEST(OfferedSessions, GoOnWhenTheHostRefusesPicturesThatWaited) {
+/// Pictures wait for space in the engine. When there is some, the host refuses their submission ten times. An
+/// application that fetches outputs only after a notice must still get all of them.
+TEST(EncoderSessions, SubmitWaitingPicturesAgainWhenTheHostRefusesThem) {
     constexpr int kPictures = 6;
     for (const PropertyFilm::Codec& codec : std::span(kCodecs).first(2)) {
-        SCOPED_TRACE(static_cast<uint32_t>(codec.interface));
+        SCOPED_TRACE(encode_test::NameOf(codec.interface));
         Application app(codec, true);
         PropertyFilm& film = app.film;
         ASSERT_EQ(app.Start(), 0u);
@@ -510,11 +527,11 @@ TEST(OfferedSessions, GoOnWhenTheHostRefusesPicturesThatWaited) {
         app.bed.gpu.Hold();
         for (int i = 0; i < kPictures; ++i) ASSERT_EQ(film.Add(), 0u);
         app.bed.gpu.Release();
-        app.bed.faults.Fail(sim::Callback::AcquireCommandBuffer, 10);
+        app.bed.faults.Fail(sim::Callback::AcquireCommandBuffer, /*times=*/10);
         int coded = 0;
-        for (int told = 0; coded < kPictures; ++told) {
-            app.AwaitNotices(told + 1);
-            ASSERT_GT(app.notices, told) << "after " << coded << " pictures";
+        for (int noticed = 0; coded < kPictures; ++noticed) {
+            app.AwaitNotices(noticed + 1);
+            ASSERT_GT(app.notices, noticed) << "no notice after " << coded << " pictures";
             while (const auto output = film.encoder.Poll()) {
                 film.stream.insert(film.stream.end(), output->data.begin(), output->data.end());
                 coded += output->isLast;
@@ -524,6 +541,7 @@ TEST(OfferedSessions, GoOnWhenTheHostRefusesPicturesThatWaited) {
     }
 }
 
+/// Analyses three pictures, which come with a second picture and an output buffer.
 template <typename Device>
 void Analyze(Device& device, const encode_test::Subject& subject) {
     constexpr uint32_t kAnalyze = 11;
@@ -538,22 +556,21 @@ void Analyze(Device& device, const encode_test::Subject& subject) {
     }
 }
 
-/// Analyses pictures without encoding them.
-TEST(OfferedSessions, AnalyzePicturesOnEachHost) {
+TEST(EncoderSessions, AnalyzePicturesWithoutEncodingThem) {
     const encode_test::Subject& subject = encode_test::kSubjects[3];
     for (const sim::Chip& chip : {sim::kChip143, sim::kChip146}) {
-        SCOPED_TRACE(chip.family);
+        SCOPED_TRACE(testing::Message() << "GPU family " << chip.family);
         sim::Testbed bed({.chip = chip});
         Analyze(bed.OpenDx9(), subject);
         Analyze(bed.OpenDx11(), subject);
     }
 }
 
-/// A host that reports a picture's layout without a pitch gets an error, and the picture keeps its old
-/// layout.
-TEST(OfferedSessions, TakeNoPicturesWithoutPitch) {
+/// A host that reports a surface's layout without a pitch gets an error, and the surface keeps its old
+/// layout, with which it can still be encoded.
+TEST(EncoderSessions, KeepTheSurfaceLayoutWhenTheHostReportsNoPitch) {
     sim::Testbed oldBed({.chip = sim::kChip130}), newBed({.chip = sim::kChip146});
-    const auto forgetPitch = [](sim::Dx11Device& device) {
+    const auto reportWithoutPitch = [](sim::Dx11Device& device) {
         const sim::SurfaceHandle surface = device.CreateSurface({.width = 512, .height = 512});
         const sim::SurfaceFacts facts = device.Facts(surface);
         const DxxSliceLayout layout{.resource = *device.PlaceOf(surface.resource),
@@ -562,22 +579,23 @@ TEST(OfferedSessions, TakeNoPicturesWithoutPitch) {
                                     .allRows = 768,
                                     .chromaRow = 512,
                                     .lumaRows = 512};
-        EXPECT_EQ(device.Call(&DxxFunctionTable::SetSliceLayout, &layout), 0x80004005);
+        constexpr uint32_t kFailed = 0x80004005;
+        EXPECT_EQ(device.Call(&DxxFunctionTable::SetSliceLayout, &layout), kFailed);
         return surface;
     };
     sim::Dx11Device& oldDevice = oldBed.OpenDx11();
     sim::VideoEncoder encoder(oldDevice, {.width = 512, .height = 512});
-    EXPECT_EQ(encoder.Encode(forgetPitch(oldDevice)), 0u);
-    forgetPitch(newBed.OpenDx11());
+    EXPECT_EQ(encoder.Encode(reportWithoutPitch(oldDevice)), 0u);
+    reportWithoutPitch(newBed.OpenDx11());
     Analyze(newBed.OpenDx11(), encode_test::kSubjects[3]);
 }
 
 /// The GPU has other work first, at whose end the computer sleeps and its clock is changed. No picture may be
 /// missing afterwards, and a stopped engine isn't awaited for long.
-TEST(OfferedSessions, KeepPicturesWhileTheComputerSleeps) {
+TEST(EncoderSessions, LoseNoPictureWhileTheComputerSleeps) {
     constexpr int kPictures = 4;
     for (const PropertyFilm::Codec& codec : kCodecs) {
-        SCOPED_TRACE(static_cast<uint32_t>(codec.interface));
+        SCOPED_TRACE(encode_test::NameOf(codec.interface));
         platform::ManualClock clock;
         Application app(codec);
         app.film.collects = false;
@@ -598,8 +616,10 @@ TEST(OfferedSessions, KeepPicturesWhileTheComputerSleeps) {
             encode(std::chrono::minutes(minutes));
             int pictures = 0;
             while (const auto output = app.film.encoder.Poll()) pictures += output->isLast;
-            EXPECT_EQ(pictures, kPictures) << minutes;
+            EXPECT_EQ(pictures, kPictures) << "clock changed by " << minutes << " minutes";
         }
+        // The engine stops. Apart from the time in which the computer sleeps, the wait must end within five
+        // seconds.
         app.engine.StopAfter(0);
         const int64_t start = platform::Ticks();
         encode(std::chrono::minutes(-1));
@@ -608,10 +628,11 @@ TEST(OfferedSessions, KeepPicturesWhileTheComputerSleeps) {
     }
 }
 
-/// The user may be waiting for the application to close.
-TEST(OfferedSessions, WaitOnceForAGpuThatHangs) {
+/// The user may be waiting for the application to close, so the library may wait for the GPU only once, not
+/// for each picture: one second, or two on the decode engine.
+TEST(EncoderSessions, CloseAfterASingleTimeoutWhenTheGpuHangs) {
     for (const PropertyFilm::Codec& codec : kCodecs) {
-        SCOPED_TRACE(static_cast<uint32_t>(codec.interface));
+        SCOPED_TRACE(encode_test::NameOf(codec.interface));
         platform::ManualClock clock;
         Application app(codec, false);
         ASSERT_EQ(app.Start(), 0u);
@@ -629,11 +650,12 @@ TEST(OfferedSessions, WaitOnceForAGpuThatHangs) {
     }
 }
 
-/// The GPU hangs for one and a half seconds, then for ever. Each picture must be reported.
-TEST(OfferedSessions, TellOfEachPictureWhenTheyEnd) {
+/// The application stops the session while pictures are pending. The GPU hangs for one and a half seconds at
+/// first, and for ever the second time. Each picture must be returned, or reported as lost.
+TEST(EncoderSessions, ReturnOrReportEachPendingPictureWhenTheyStop) {
     constexpr int kPictures = 4;
     for (const PropertyFilm::Codec& codec : kCodecs) {
-        SCOPED_TRACE(static_cast<uint32_t>(codec.interface));
+        SCOPED_TRACE(encode_test::NameOf(codec.interface));
         platform::ManualClock clock;
         Application app(codec, true);
         app.film.collects = false;
@@ -651,9 +673,9 @@ TEST(OfferedSessions, TellOfEachPictureWhenTheyEnd) {
             int pictures = 0;
             while (isLost && app.film.encoder.PollStatus() == sim::PropertyEncoder::kFailed) ++pictures;
             while (const auto output = app.film.encoder.Poll()) pictures += output->isLast;
-            EXPECT_EQ(pictures, kPictures) << isLost;
+            EXPECT_EQ(pictures, kPictures) << (isLost ? "hangs for ever" : "hangs for a while");
             accepted += app.hasNotices ? 1 + kPictures : 0;
-            EXPECT_EQ(app.notices, accepted) << isLost;
+            EXPECT_EQ(app.notices, accepted) << (isLost ? "hangs for ever" : "hangs for a while");
             app.bed.gpu.Release();
         }
     }

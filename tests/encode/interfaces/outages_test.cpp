@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "encode/film.h"
+#include "encode/first/record_fields.h"
 #include "encode/newer/settings/h264_properties.h"
 #include "encode/newer/settings/hevc_properties.h"
 #include "simulator/host/testbed.h"
@@ -28,20 +29,22 @@ using sim::VideoEncoder;
 
 constexpr uint32_t kWidth = 192, kHeight = 128;
 
-/// How the application wants a picture to be coded: the long-term index under which it's kept, and that of
-/// the picture that it refers to.
+/// How the application wants a picture to be coded: the index under which it becomes a long-term reference,
+/// and that of the only reference that it may use.
 struct Wish {
     std::optional<uint32_t> keepAs{}, referTo{};
 };
 struct CodedPicture {
     sim::ByteList data{};
-    std::optional<uint32_t> keptAs{};
-    bool isAsWished = true;  ///< as far as the encoder reports it
+    std::optional<uint32_t> keptAs{};  ///< its index if it became a long-term reference
+    bool isAsWished = true;            ///< as far as the encoder reports it
 };
 
 struct Stream {
-    uint32_t layers, keptPictures;
-    uint32_t mode = 1;  ///< `kLongTermMode`, if the encoder has this property
+    uint32_t layers;        ///< temporal layers
+    uint32_t keptPictures;  ///< long-term references
+    uint32_t mode =
+        1;  ///< `kLongTermMode`: 0: a picture that refers to one long-term reference drops the others
 };
 
 class Encoder {
@@ -60,8 +63,9 @@ public:
         Set(Property::kWidth, kWidth);
         Set(Property::kHeight, kHeight);
         if constexpr (requires { Property::kNumRefFrames; }) {
-            constexpr std::array<uint32_t, 5> kOfLayers{0, 1, 1, 2, 4};
-            Set(Property::kNumRefFrames, kOfLayers[stream.layers] + stream.keptPictures);
+            // Short-term references that so many layers need.
+            constexpr std::array<uint32_t, 5> kForLayers{0, 1, 1, 2, 4};
+            Set(Property::kNumRefFrames, kForLayers[stream.layers] + stream.keptPictures);
         }
         if constexpr (requires { Property::kPocType; })
             Set(Property::kPocType, stream.layers % 3 == 0 ? 2 : 0);
@@ -118,8 +122,9 @@ public:
                             .height = kHeight,
                             .longTerm = stream.keptPictures,
                             .layers = stream.layers == 1 ? 0 : stream.layers}) {
-        const sim::ApplicationRecord pattern(60, {{12, stream.layers - 1}}),
-            withoutKeyPictures(132, {{12, 1}});
+        using namespace encode_test::record_fields;
+        const sim::ApplicationRecord pattern(kLayerSettingsBytes, {{kHighestLayer, stream.layers - 1}}),
+            withoutKeyPictures(kPictureSettingsBytes, {{kCabac, 1}});
         if (stream.layers != 1) {
             EXPECT_EQ(encoder_.SetParameters(VideoEncoder::kLayers, pattern), 0u);
         }
@@ -142,22 +147,24 @@ private:
 /// Decoders for a codec's streams, also without their upper layers.
 struct Player {
     std::vector<sim::Frame> (*decode)(sim::ByteView stream);
-    std::vector<uint32_t> (*tellLayers)(sim::ByteView stream);  ///< the temporal layer of each picture
+    std::vector<uint32_t> (*readLayers)(sim::ByteView stream);  ///< the temporal layer of each picture
     sim::ByteList (*dropLayers)(sim::ByteView stream, uint32_t highest);
 };
 template <auto kRead>
-std::vector<uint32_t> TellLayers(sim::ByteView stream) {
+std::vector<uint32_t> ReadLayers(sim::ByteView stream) {
     std::vector<uint32_t> layers;
     for (const auto& picture : kRead(stream).pictures) layers.push_back(picture.layer);
     return layers;
 }
-constexpr Player kH264Player{sim::DecodeH264, TellLayers<strict::h264::Read>, strict::h264::DropLayers};
-constexpr Player kHevcPlayer{sim::DecodeHevc, TellLayers<strict::hevc::Read>, strict::hevc::DropLayers};
+constexpr Player kH264Player{sim::DecodeH264, ReadLayers<strict::h264::Read>, strict::h264::DropLayers};
+constexpr Player kHevcPlayer{sim::DecodeHevc, ReadLayers<strict::hevc::Read>, strict::hevc::DropLayers};
 
-/// An application whose viewer reports what it has received, some pictures later.
-class Voyage : encode_test::Dice {
+/// An application that sends a stream to a viewer, and loses pictures on the way. The viewer reports what it
+/// has received, some pictures later. After a loss, the application has a picture refer to one that the
+/// viewer has.
+class LossyConnection : encode_test::Dice {
 public:
-    Voyage(sim::Dx9Device& device, Encoder& encoder, uint32_t keptPictures, uint32_t seed)
+    LossyConnection(sim::Dx9Device& device, Encoder& encoder, uint32_t keptPictures, uint32_t seed)
         : Dice(seed),
           device_(device),
           encoder_(encoder),
@@ -166,8 +173,9 @@ public:
           alwaysRefersToSeen_(Chance(50) && !encoder.forgets),
           loss_(Chance(50) ? 0 : Up(20)),
           kept_(keptPictures) {}
-    ~Voyage() { device_.DestroySurface(surface_); }
+    ~LossyConnection() { device_.DestroySurface(surface_); }
 
+    /// Sends pictures with `outages` during which all of them are lost.
     void Run(uint32_t outages) {
         for (uint32_t i = 0; i < outages; ++i) {
             Send(2 * delay_ + Up(20), true);
@@ -175,9 +183,10 @@ public:
         }
         Send(2 * delay_ + 20, true);
     }
-    /// A viewer that drops the layers above `highest` must see all other intact pictures.
-    void Show(const Player& player, uint32_t highest) const {
-        const std::vector<uint32_t> layers = player.tellLayers(stream_);
+    /// Expects that a viewer that drops the layers above `highest` sees all intact pictures of the other
+    /// layers.
+    void ExpectShown(const Player& player, uint32_t highest) const {
+        const std::vector<uint32_t> layers = player.readLayers(stream_);
         ASSERT_EQ(layers.size(), arrived_.size());
         const std::vector<sim::Frame> shown = player.decode(player.dropLayers(stream_, highest));
         auto next = shown.begin();
@@ -192,7 +201,8 @@ public:
 
 private:
     struct Picture {
-        bool hasArrived = false, isGood = false;
+        bool hasArrived = false;
+        bool isGood = false;  ///< it has arrived with all pictures that it refers to
     };
 
     void Send(uint32_t pictures, bool arrive) {
@@ -204,9 +214,10 @@ private:
         if (number >= delay_ && pictures_[number - delay_].hasArrived) heard_ = number - delay_;
         const std::optional<uint32_t> seen = LatestSeen();
         Wish wish{.keepAs = ChooseNumber(seen)};
-        const bool hasTrouble = heard_ && !pictures_[*heard_].isGood && lastCure_ <= *heard_;
-        if (alwaysRefersToSeen_ || hasTrouble) wish.referTo = seen;
-        if (wish.referTo) lastCure_ = number;
+        // The viewer has reported a broken picture that was sent after the last repair.
+        const bool needsRepair = heard_ && !pictures_[*heard_].isGood && lastRepair_ <= *heard_;
+        if (alwaysRefersToSeen_ || needsRepair) wish.referTo = seen;
+        if (wish.referTo) lastRepair_ = number;
 
         // Pictures that get lost change less often, which saves time.
         const sim::Frame frame = encode_test::DrawPicture(arrives ? number : number | 31, kWidth, kHeight);
@@ -216,7 +227,7 @@ private:
             wish.keepAs.reset();
             coded = encoder_.Encode(surface_, wish);
         }
-        ASSERT_TRUE(coded && coded->isAsWished) << number;
+        ASSERT_TRUE(coded && coded->isAsWished) << "picture " << number;
         for (uint32_t i = 0; i < kept_.size() && wish.referTo && encoder_.forgets; ++i)
             if (i != wish.referTo) kept_[i].reset();
         if (coded->keptAs) kept_.at(*coded->keptAs) = number;
@@ -255,29 +266,29 @@ private:
     std::vector<std::optional<uint32_t>> kept_;  ///< the picture under each index
     std::vector<Picture> pictures_;
     std::optional<uint32_t> heard_;  ///< the latest picture that the viewer has reported
-    uint32_t lastCure_ = 0;
-    bool viewerHasAll_ = true;  ///< the viewer has everything that the next picture needs
+    uint32_t lastRepair_ = 0;        ///< the latest picture that referred to one that the viewer has
+    bool viewerHasAll_ = true;       ///< the viewer has everything that the next picture needs
     sim::ByteList stream_;
     std::vector<std::pair<uint32_t, sim::Frame>> arrived_;
 };
 
-/// However many pictures are lost, players are right again from the first one that refers to a picture that
-/// they have. The same holds for players that drop upper layers.
+/// Streams with one to four layers lose pictures. From the first picture on that refers to one that the
+/// viewer has, it must see correct pictures again, also if it drops upper layers.
 template <class T>
-void Survive(const sim::Chip& chip, const Player& player) {
+void ExpectRecovery(const sim::Chip& chip, const Player& player) {
     constexpr uint32_t kOutages = 2, kLayers = 4;
     const auto [first, end] = encode_test::RandomSeeds(kLayers);
     sim::Testbed bed({.chip = chip, .settings = {{"HevcEncEnable", "1"}}});
     sim::Dx9Device& dx9 = bed.OpenDx9();
     for (uint32_t seed = first; seed < end && !testing::Test::HasFailure(); ++seed) {
-        SCOPED_TRACE(seed);
+        SCOPED_TRACE(testing::Message() << "seed " << seed);
         const Stream stream{.layers = 1 + seed % kLayers, .keptPictures = 2 + seed / kLayers % 3};
         T encoder(dx9, stream);
-        Voyage voyage(dx9, encoder, stream.keptPictures, seed);
-        voyage.Run(kOutages);
+        LossyConnection connection(dx9, encoder, stream.keptPictures, seed);
+        connection.Run(kOutages);
         for (uint32_t highest = 0; highest < stream.layers && !testing::Test::HasFailure(); ++highest) {
             SCOPED_TRACE(testing::Message() << highest + 1 << " of " << stream.layers << " layers");
-            voyage.Show(player, highest);
+            connection.ExpectShown(player, highest);
         }
     }
 }
@@ -287,33 +298,42 @@ using H264 = NewerEncoder<H264Property, Interface::H264>;
 using Hevc = NewerEncoder<Hevc102Property, Interface::Hevc>;
 using DecodeEngineHevc = NewerEncoder<Hevc106Property, Interface::DecodeEngineHevc>;
 
-TEST(Outages, OfH264End) { Survive<H264>(sim::kChip146, kH264Player); }
-TEST(Outages, OfHevcEnd) { Survive<Hevc>(sim::kChip146, kHevcPlayer); }
-TEST(Outages, OfTheDecodeEnginesOwnInterfaceEnd) { Survive<DecodeEngineHevc>(sim::kChip141, kHevcPlayer); }
-TEST(Outages, OfTheFirstEncoderEnd) { Survive<FirstEncoder>(sim::kChip130, kH264Player); }
+TEST(LossyNetworks, H264StreamsRecoverByLongTermReferences) {
+    ExpectRecovery<H264>(sim::kChip146, kH264Player);
+}
+TEST(LossyNetworks, HevcStreamsRecoverByLongTermReferences) {
+    ExpectRecovery<Hevc>(sim::kChip146, kHevcPlayer);
+}
+TEST(LossyNetworks, HevcStreamsOfTheDecodeEngineRecoverByLongTermReferences) {
+    ExpectRecovery<DecodeEngineHevc>(sim::kChip141, kHevcPlayer);
+}
+TEST(LossyNetworks, H264StreamsOfTheFirstEncodeEngineRecoverByLongTermReferences) {
+    ExpectRecovery<FirstEncoder>(sim::kChip130, kH264Player);
+}
 
-/// If a picture of an upper layer can't be kept, the next one of the lowest layer gets its index, unless it
-/// refers to the picture that is kept there.
+/// A picture of an upper layer can't become a long-term reference, so the next one of the lowest layer would
+/// get its index. But if that refers to the long-term reference with this index, it mustn't replace it.
 template <class T>
-void CountOnKeptPicture(const sim::Chip& chip) {
+void ReferToTheOnlyReference(const sim::Chip& chip) {
     sim::Testbed bed({.chip = chip, .settings = {{"HevcEncEnable", "1"}}});
     sim::Dx9Device& dx9 = bed.OpenDx9();
     const sim::SurfaceHandle picture = dx9.CreateSurface({.width = kWidth, .height = kHeight});
     T encoder(dx9, {.layers = 2, .keptPictures = 1});
     EXPECT_EQ(encoder.Encode(picture, {.keepAs = 0})->keptAs, 0u);
     EXPECT_EQ(encoder.Encode(picture, {.keepAs = 0})->keptAs, std::nullopt);
-    EXPECT_EQ(encoder.Encode(picture, {.referTo = 0})->keptAs, std::nullopt) << "the viewer may not get it";
+    EXPECT_EQ(encoder.Encode(picture, {.referTo = 0})->keptAs, std::nullopt)
+        << "the viewer may not receive this picture, and needs the old reference then";
 }
-TEST(Outages, LeaveWhatOthersReferTo) {
-    CountOnKeptPicture<H264>(sim::kChip146);
-    CountOnKeptPicture<Hevc>(sim::kChip146);
-    CountOnKeptPicture<DecodeEngineHevc>(sim::kChip141);
+TEST(LongTermReferences, AreNotReplacedByAPictureThatRefersToThem) {
+    ReferToTheOnlyReference<H264>(sim::kChip146);
+    ReferToTheOnlyReference<Hevc>(sim::kChip146);
+    ReferToTheOnlyReference<DecodeEngineHevc>(sim::kChip141);
 }
 
-/// Once a picture has referred to a single kept one, the others can't be used any more, unless the
-/// application has asked to keep them.
+/// Two pictures become long-term references, and a third one refers to the first of them only. Then the other
+/// one can't be used any more, unless the application has asked to keep it.
 template <class T>
-void ForgetPictures(const sim::Chip& chip) {
+void ReferToOneOfTwoReferences(const sim::Chip& chip) {
     sim::Testbed bed({.chip = chip, .settings = {{"HevcEncEnable", "1"}}});
     sim::Dx9Device& dx9 = bed.OpenDx9();
     const sim::SurfaceHandle picture = dx9.CreateSurface({.width = kWidth, .height = kHeight});
@@ -324,10 +344,10 @@ void ForgetPictures(const sim::Chip& chip) {
         EXPECT_EQ(encoder.Encode(picture, {.referTo = 1})->isAsWished, !encoder.forgets);
     }
 }
-TEST(Outages, LeaveOutWhatIsForgotten) {
-    ForgetPictures<H264>(sim::kChip146);
-    ForgetPictures<Hevc>(sim::kChip146);
-    ForgetPictures<DecodeEngineHevc>(sim::kChip141);
+TEST(LongTermReferences, AreDroppedAfterAPictureRefersOnlyToAnotherOne) {
+    ReferToOneOfTwoReferences<H264>(sim::kChip146);
+    ReferToOneOfTwoReferences<Hevc>(sim::kChip146);
+    ReferToOneOfTwoReferences<DecodeEngineHevc>(sim::kChip141);
 }
 
 }  // namespace

@@ -21,8 +21,9 @@
 #include "support/strict_h264.h"
 #include "support/strict_hevc.h"
 
-// Recordings during which the windows, their colours, sizes and rates change at any time. Players convert
-// each picture as the stream's VUI says.
+// Recordings of a desktop during which the recorded windows, their colour space, size and frame rate change
+// at any time. Each decoded picture is converted to RGB as the stream's VUI says, and compared with the
+// window.
 
 namespace mmd::recordings_test {
 namespace {
@@ -38,7 +39,7 @@ constexpr std::array<std::array<uint32_t, 2>, 3> kSizes{{{320, 240}, {254, 148},
 constexpr uint32_t kFormats[] = {sim::kXrgb8888, sim::kArgb8888, sim::kAbgr8888, sim::kRgb2101010,
                                  encode_test::kAbgr2101010};
 
-/// The contents of a recorded window, and its size.
+/// The two colours of a recorded window, side by side, and its size.
 struct Shot {
     Rgb left, right;
     uint32_t width, height;
@@ -50,6 +51,7 @@ struct Recording {
     std::vector<uint32_t> numbers;  ///< the number of each picture
 };
 
+/// Windows in all RGB formats, from which a random one is recorded each time.
 class Desktop : public encode_test::Dice {
 public:
     Desktop(sim::Dx9Device& device, uint32_t seed) : Dice(seed), device_(device) {
@@ -57,6 +59,7 @@ public:
             windows_.push_back(device.CreateSurface({.width = 352, .height = 256, .format = format}));
     }
 
+    /// Draws random colours into a random window, and stores them as `shot`.
     sim::SurfaceHandle Draw() {
         const auto color = [this] {
             return Rgb{static_cast<int>(Up(255)), static_cast<int>(Up(255)), static_cast<int>(Up(255))};
@@ -84,49 +87,52 @@ private:
     std::vector<sim::SurfaceHandle> windows_;
 };
 
-void ExpectShot(const Shot& shot, const sim::Frame& frame, const strict::SignalInformation& told) {
+/// Expects the window's colours and size in a decoded picture whose VUI is `vui`.
+void ExpectShot(const Shot& shot, const sim::Frame& frame, const strict::SignalInformation& vui) {
     ASSERT_EQ(frame.width, shot.width);
     ASSERT_EQ(frame.height, shot.height);
-    ASSERT_TRUE(told.hasSignal && told.event.hasColors);
+    ASSERT_TRUE(vui.hasSignal && vui.event.hasColors);
     // The lines of both fields.
     for (const uint32_t y : {0u, 1u, 2u, 3u, shot.height - 1, shot.height - 3}) {
-        EXPECT_TRUE(IsLike(ShownAt(frame, 0, y, told.event), shot.left)) << "line " << y;
-        EXPECT_TRUE(IsLike(ShownAt(frame, shot.width - 1, y, told.event), shot.right)) << "line " << y;
+        EXPECT_TRUE(IsLike(ShownAt(frame, 0, y, vui.event), shot.left)) << "line " << y;
+        EXPECT_TRUE(IsLike(ShownAt(frame, shot.width - 1, y, vui.event), shot.right)) << "line " << y;
     }
 }
 
 /// Expects each accepted picture once and in its colours. The two fields of a frame show the same window.
-void Check(const Recording& recording, const std::map<uint32_t, Shot>& given, bool isH264, bool codesFields) {
+void ExpectAllShots(const Recording& recording, const std::map<uint32_t, Shot>& given, bool isH264,
+                    bool codesFields) {
     ASSERT_EQ(recording.numbers.size(), given.size());
-    std::vector<strict::SignalInformation> told;
+    std::vector<strict::SignalInformation> vui;
     strict::Faults faults;
     std::vector<sim::Frame> frames;
     if (isH264) {
         const strict::h264::Stream stream = strict::h264::Read(recording.stream);
         faults = stream.faults;
-        for (const auto& picture : stream.pictures) told.emplace_back(*picture.sequence.usability);
+        for (const auto& picture : stream.pictures) vui.emplace_back(*picture.sequence.usability);
         frames = codesFields ? sim::DecodeH264(recording.stream) : sim::DecodeH264AsCoded(recording.stream);
     } else {
         const strict::hevc::Stream stream = strict::hevc::Read(recording.stream);
         faults = stream.faults;
-        for (const auto& picture : stream.pictures) told.emplace_back(*picture.sequence.usability);
+        for (const auto& picture : stream.pictures) vui.emplace_back(*picture.sequence.usability);
         frames = sim::DecodeHevc(recording.stream);
     }
     EXPECT_EQ(faults, strict::Faults{});
     const size_t fields = codesFields ? 2 : 1;
-    ASSERT_EQ(told.size(), given.size());
+    ASSERT_EQ(vui.size(), given.size());
     ASSERT_EQ(frames.size(), given.size() / fields);
     for (size_t i = 0; i < frames.size() && !testing::Test::HasFailure(); ++i) {
         SCOPED_TRACE("coded as number " + std::to_string(i));
         const auto shot = given.find(recording.numbers[fields * i]);
         ASSERT_NE(shot, given.end());
-        ExpectShot(shot->second, frames[i], told[fields * i]);
+        ExpectShot(shot->second, frames[i], vui[fields * i]);
     }
 }
 
 /// A session of the first encode engine.
 class FirstSession {
 public:
+    /// Plain frames, interlaced, with temporal layers, with intra refresh, or with B frames.
     enum class Kind { Frames, Fields, Layers, Refreshed, Reordered };
 
     FirstSession(sim::Dx9Device& device, Desktop& desktop, Kind kind)
@@ -139,6 +145,7 @@ public:
         ChoosePattern();
     }
 
+    /// Records so many pictures, and expects all of them.
     void Run(uint32_t pictures) {
         for (uint32_t i = 0; i < pictures && !testing::Test::HasFailure(); ++i) {
             if (desktop_.Chance(25)) ChangeColors();
@@ -154,37 +161,38 @@ public:
             EXPECT_EQ(encoder_.Finish(), 0u);
         }
         for (int i = 0; i < 8; ++i) Collect();
-        Check(recording_, given_, true, kind_ == Kind::Fields);
+        ExpectAllShots(recording_, given_, true, kind_ == Kind::Fields);
     }
 
 private:
     void ChoosePattern() {
-        constexpr uint32_t kRefreshes = 6;
+        constexpr uint32_t kMacroblocks = 45;  // refreshed in each picture
         const bool refreshes = kind_ == Kind::Refreshed, reorders = kind_ == Kind::Reordered;
         const EncodeH264PictureSettings settings{
             .flags = EncodeH264PictureSettings::kHasRefreshed | EncodeH264PictureSettings::kHasBFrames,
             .codesArithmetically = 1,
             .idrPeriod = refreshes || desktop_.Chance(50) ? 0 : 7 + desktop_.Up(20),
-            .refresh = refreshes ? kRefreshes : 0,
-            .refreshed = refreshes ? 45u : 0u,
+            .refresh = refreshes ? EncodeH264PictureSettings::kFirstRefresh : 0u,
+            .refreshed = refreshes ? kMacroblocks : 0u,
             .bFrames = reorders ? 1 + desktop_.Up(3) : 0};
         sim::ApplicationRecord record(sizeof settings);
         EXPECT_EQ(encoder_.SetParameters(VideoEncoder::kPictures, record.Put(0, settings)), 0u);
     }
     void ChangeColors() {
-        constexpr uint32_t kMatrices[] = {1, 2, 5, 6, 8, 9};
-        sim::ApplicationRecord record(sizeof(EncodeH264Usability)), in(24), out(24);
-        out.Put(8, record.Address());
+        constexpr uint32_t kMatrices[] = {1, 2, 5, 6, 8, 9};  // matrix_coefficients; 8 isn't supported
+        sim::ApplicationRecord record(sizeof(EncodeH264Usability)), in(sizeof(EncodeH264Number)),
+            out(sizeof(EncodeH264Number));
+        out.Put(offsetof(EncodeH264Place, record), record.Address());
         ASSERT_EQ(encoder_.Command(static_cast<uint32_t>(EncodeH264Command::GetUsability), &in, &out), 0u);
-        auto told = record.Get<EncodeH264Usability>(0);
-        told.video_signal_type_present_flag = desktop_.Chance(90);
-        told.video_full_range_flag = desktop_.Up(1);
-        told.colour_description_present_flag = desktop_.Chance(90);
-        told.matrix_coefficients = kMatrices[desktop_.Up(std::size(kMatrices) - 1)];
-        told.chroma_loc_info_present_flag = desktop_.Chance(50);
-        told.chroma_sample_loc_type_top_field = desktop_.Up(5);
+        auto usability = record.Get<EncodeH264Usability>(0);
+        usability.video_signal_type_present_flag = desktop_.Chance(90);
+        usability.video_full_range_flag = desktop_.Up(1);
+        usability.colour_description_present_flag = desktop_.Chance(90);
+        usability.matrix_coefficients = kMatrices[desktop_.Up(std::size(kMatrices) - 1)];
+        usability.chroma_loc_info_present_flag = desktop_.Chance(50);
+        usability.chroma_sample_loc_type_top_field = desktop_.Up(5);
         constexpr auto kUsability = static_cast<VideoEncoder::ParameterItem>(EncodeH264Items::kUsability);
-        Try([&] { return encoder_.SetParameters(kUsability, record.Put(0, told)); });
+        Try([&] { return encoder_.SetParameters(kUsability, record.Put(0, usability)); });
     }
     void ChangeRate() {
         const EncodeH264RateSettings rate{.bitrate = 1'000'000 + desktop_.Up(1'000'000),
@@ -220,7 +228,8 @@ private:
         request.insertsHeaders = desktop_.Chance(10);
         uint32_t number = 0;
         Try([&] { return encoder_.Encode(window_, request, &number); });
-        EXPECT_TRUE(given_.emplace(number, desktop_.shot).second) << "numbers begin anew";
+        EXPECT_TRUE(given_.emplace(number, desktop_.shot).second)
+            << "the picture number " << number << " comes twice";
     }
     /// Repeats a step while the encoder is busy, and fetches outputs to free space.
     void Try(auto step) {
@@ -233,7 +242,7 @@ private:
     }
     void Collect() {
         for (const VideoEncoder::Output& output : encoder_.Take()) {
-            ASSERT_EQ(output.status, 1u);
+            ASSERT_EQ(output.status, EncodeH264Output::kReady);
             recording_.numbers.push_back(output.frameId);
             recording_.stream.insert(recording_.stream.end(), output.data.begin(), output.data.end());
         }
@@ -248,12 +257,14 @@ private:
     Recording recording_;
 };
 
-TEST(Recordings, OfTheFirstEngineKeepTheirColours) {
+/// Sixty windows of random colours and formats for each kind of stream.
+TEST(ScreenRecordings, KeepColorsAndSizeOnTheFirstEncodeEngine) {
     using enum FirstSession::Kind;
     const auto [first, end] = encode_test::RandomSeeds(2);
     for (const auto kind : {Frames, Fields, Layers, Refreshed, Reordered}) {
         for (uint32_t seed = first; seed < end; ++seed) {
-            SCOPED_TRACE(testing::Message() << "kind " << static_cast<int>(kind) << ", seed " << seed);
+            constexpr const char* kNames[] = {"frames", "fields", "layers", "intra refresh", "B frames"};
+            SCOPED_TRACE(testing::Message() << kNames[static_cast<size_t>(kind)] << ", seed " << seed);
             sim::Testbed bed;
             sim::Dx9Device& device = bed.OpenDx9();
             Desktop desktop(device, seed);
@@ -264,7 +275,7 @@ TEST(Recordings, OfTheFirstEngineKeepTheirColours) {
 }
 
 /// An interface, and the ids of the properties that a recorder needs.
-struct Newer {
+struct NewerEncoder {
     const char* name;
     EncoderInterface interface;
     sim::Chip chip;
@@ -273,30 +284,31 @@ struct Newer {
     uint32_t references = 0, codesFields = 0, isBottom = 0;
 
     bool IsH264() const { return interface == EncoderInterface::H264; }
-    /// The newer interfaces have different numbers for some commands.
+    /// The interfaces of H.264 and HEVC have different numbers for some commands.
     uint32_t NumberOf(PropertyEncoderCommand h264, HevcEncoderCommand hevc) const {
         return IsH264() ? static_cast<uint32_t>(h264) : static_cast<uint32_t>(hevc);
     }
 };
 
+/// The encoder with the properties `P` on a GPU.
 template <class P>
-constexpr Newer On(const char* name, EncoderInterface interface, sim::Chip chip) {
-    Newer ids{.name = name,
-              .interface = interface,
-              .chip = chip,
-              .width = P::kWidth,
-              .height = P::kHeight,
-              .input = P::kInputPicture,
-              .type = P::kPictureTypeRequest,
-              .repeats = P::kRepeatHeaders,
-              .firstOutput = P::kFirstOutput,
-              .layers = P::kTemporalLayerCount,
-              .activeLayers = P::kActiveTemporalLayers,
-              .layerSelect = P::kLayerSelect,
-              .keyPeriod = P::kKeyPeriod,
-              .refreshMode = P::kRefreshMode,
-              .refreshPeriod = P::kRefreshPeriod,
-              .rate = P::kFrameRateNumerator};
+constexpr NewerEncoder On(const char* name, EncoderInterface interface, sim::Chip chip) {
+    NewerEncoder ids{.name = name,
+                     .interface = interface,
+                     .chip = chip,
+                     .width = P::kWidth,
+                     .height = P::kHeight,
+                     .input = P::kInputPicture,
+                     .type = P::kPictureTypeRequest,
+                     .repeats = P::kRepeatHeaders,
+                     .firstOutput = P::kFirstOutput,
+                     .layers = P::kTemporalLayerCount,
+                     .activeLayers = P::kActiveTemporalLayers,
+                     .layerSelect = P::kLayerSelect,
+                     .keyPeriod = P::kKeyPeriod,
+                     .refreshMode = P::kRefreshMode,
+                     .refreshPeriod = P::kRefreshPeriod,
+                     .rate = P::kFrameRateNumerator};
     if constexpr (requires { P::kFieldCoding; }) {
         ids.references = P::kNumRefFrames;
         ids.codesFields = P::kFieldCoding;
@@ -307,19 +319,20 @@ constexpr Newer On(const char* name, EncoderInterface interface, sim::Chip chip)
 
 using H264 = EncodeH264Property;
 using Hevc = EncodeHevcProperty;
-const Newer kNewer[] = {On<H264>("H.264, first engine", EncoderInterface::H264, sim::kChip142),
-                        On<H264>("H.264, second engine", EncoderInterface::H264, sim::kChip143),
-                        On<H264>("H.264, third engine", EncoderInterface::H264, sim::kChip146),
-                        On<Hevc>("HEVC, first engine", EncoderInterface::Hevc, sim::kChip142),
-                        On<Hevc>("HEVC, third engine", EncoderInterface::Hevc, sim::kChip146),
-                        On<Hevc>("HEVC, decode engine", EncoderInterface::Hevc, sim::kChip141),
-                        On<DecodeEngineHevcProperty>("HEVC, decode engine's own interface",
-                                                     EncoderInterface::DecodeEngineHevc, sim::kChip141)};
+const NewerEncoder kNewerEncoders[] = {
+    On<H264>("H.264, first engine", EncoderInterface::H264, sim::kChip142),
+    On<H264>("H.264, second engine", EncoderInterface::H264, sim::kChip143),
+    On<H264>("H.264, third engine", EncoderInterface::H264, sim::kChip146),
+    On<Hevc>("HEVC, first engine", EncoderInterface::Hevc, sim::kChip142),
+    On<Hevc>("HEVC, third engine", EncoderInterface::Hevc, sim::kChip146),
+    On<Hevc>("HEVC, decode engine", EncoderInterface::Hevc, sim::kChip141),
+    On<DecodeEngineHevcProperty>("HEVC, decode engine's own interface", EncoderInterface::DecodeEngineHevc,
+                                 sim::kChip141)};
 
 /// A session of a newer encoder, which uses the records of `mmd/property_encoder_records.h` directly.
 class NewerSession {
 public:
-    NewerSession(sim::Dx9Device& device, Desktop& desktop, const Newer& ids)
+    NewerSession(sim::Dx9Device& device, Desktop& desktop, const NewerEncoder& ids)
         : ids_(ids), desktop_(desktop), channel_(device, static_cast<uint32_t>(ids.interface)) {
         PropertySessionRequest request{.session = &session_};
         EXPECT_EQ(Send(request), ClientStatus::Ok);
@@ -329,7 +342,7 @@ public:
 
     void Run(uint32_t pictures) {
         for (uint32_t i = 0; i < pictures && !testing::Test::HasFailure(); ++i) {
-            if (desktop_.Chance(10)) Set(ids_.rate, 24 + desktop_.Up(36), mayBeFixed_);
+            if (desktop_.Chance(10)) Set(ids_.rate, 24 + desktop_.Up(36), true);  // some can't change it now
             if (desktop_.Chance(4) && !isSecondField_) Restart();
             Encode();
             if (desktop_.Chance(70)) Collect();
@@ -338,12 +351,10 @@ public:
         if (isSecondField_) Encode();
         Stop();
         Collect();
-        Check(recording_, given_, ids_.IsH264(), codesFields_);
+        ExpectAllShots(recording_, given_, ids_.IsH264(), codesFields_);
     }
 
 private:
-    static constexpr bool mayBeFixed_ = true;
-
     template <typename Record>
     ClientStatus Send(Record& record, std::span<const sim::SurfaceHandle> surfaces = {}) {
         record.command.session = session_;
@@ -366,6 +377,7 @@ private:
         EXPECT_TRUE(status == ClientStatus::Ok || mayFail) << property << " to " << value;
     }
 
+    /// Chooses random settings, and starts the session.
     void Start() {
         const bool refreshes = !codesFields_ && desktop_.Chance(30);
         const uint32_t layers = codesFields_ || refreshes ? 1 : 1 + desktop_.Up(3);
@@ -378,24 +390,24 @@ private:
         Set(ids_.keyPeriod, desktop_.Chance(50) ? 0 : 5 + desktop_.Up(20));
         Set(ids_.refreshMode, refreshes ? 1 + desktop_.Up(1) : 0);
         Set(ids_.refreshPeriod, 1 + desktop_.Up(7));
-        if (ids_.interface != EncoderInterface::DecodeEngineHevc) TellColors();
+        if (ids_.interface != EncoderInterface::DecodeEngineHevc) SetVui();
         PropertyStateChange run;
         ASSERT_EQ(Send(run), ClientStatus::Ok);
     }
-    void TellColors() {
-        constexpr uint32_t kMatrices[] = {1, 2, 5, 6, 8, 9};
+    void SetVui() {
+        constexpr uint32_t kMatrices[] = {1, 2, 5, 6, 8, 9};  // matrix_coefficients; 8 isn't supported
         const EncodeSignal signal{.isFullRange = desktop_.Up(1),
                                   .hasColors = desktop_.Chance(90),
                                   .matrix = kMatrices[desktop_.Up(std::size(kMatrices) - 1)]};
-        PropertyUsability tell{.part = PropertyUsability::kSignal,
-                               .values = desktop_.Chance(90) ? &signal : nullptr};
-        tell.command.number =
+        PropertyUsability change{.part = PropertyUsability::kSignal,
+                                 .values = desktop_.Chance(90) ? &signal : nullptr};
+        change.command.number =
             ids_.NumberOf(PropertyEncoderCommand::SetUsability, HevcEncoderCommand::SetUsability);
-        ASSERT_EQ(Send(tell), ClientStatus::Ok);
-        const std::array<uint32_t, 2> place{desktop_.Up(5), 0};
-        tell.part = PropertyUsability::kChromaLocation;
-        tell.values = desktop_.Chance(50) ? place.data() : nullptr;
-        ASSERT_EQ(Send(tell), ClientStatus::Ok);
+        ASSERT_EQ(Send(change), ClientStatus::Ok);
+        const std::array<uint32_t, 2> location{desktop_.Up(5), 0};
+        change.part = PropertyUsability::kChromaLocation;
+        change.values = desktop_.Chance(50) ? location.data() : nullptr;
+        ASSERT_EQ(Send(change), ClientStatus::Ok);
     }
     void Stop() {
         PropertyStateChange stop{.state = PropertyStateChange::kIdle};
@@ -419,7 +431,8 @@ private:
         PropertyEncode encode{.number = &number};
         encode.command.number = ids_.NumberOf(PropertyEncoderCommand::Encode, HevcEncoderCommand::Encode);
         ASSERT_EQ(Send(encode), ClientStatus::Ok);
-        EXPECT_TRUE(given_.emplace(number, desktop_.shot).second) << "numbers begin anew";
+        EXPECT_TRUE(given_.emplace(number, desktop_.shot).second)
+            << "the picture number " << number << " comes twice";
     }
     void Collect() {
         struct {
@@ -438,7 +451,7 @@ private:
         EXPECT_EQ(poll.command.status, ClientStatus::NothingYet);
     }
 
-    const Newer& ids_;
+    const NewerEncoder& ids_;
     Desktop& desktop_;
     const sim::EncoderChannel channel_;
     uint64_t session_ = 0;
@@ -448,9 +461,10 @@ private:
     Recording recording_;
 };
 
-TEST(Recordings, OfNewerEnginesKeepTheirColours) {
+/// Fifty windows of random colours and formats for each encoder.
+TEST(ScreenRecordings, KeepColorsAndSizeOnNewerEncodeEngines) {
     const auto [first, end] = encode_test::RandomSeeds(2);
-    for (const Newer& encoder : kNewer) {
+    for (const NewerEncoder& encoder : kNewerEncoders) {
         sim::Testbed bed({.chip = encoder.chip, .settings = {{"HevcEncEnable", "1"}}});
         sim::Dx9Device& device = bed.OpenDx9();
         for (uint32_t seed = first; seed < end; ++seed) {
@@ -462,10 +476,11 @@ TEST(Recordings, OfNewerEnginesKeepTheirColours) {
     }
 }
 
-/// A slide that is shown for half a second, full of letters that are five pixels wide.
-TEST(Recordings, KeepSmallWritingReadable) {
+/// A slide that is shown for half a second, full of letters that are five pixels wide. The last picture may
+/// differ from it by a tenth of the contrast.
+TEST(ScreenRecordings, KeepSmallTextReadable) {
     constexpr uint32_t kWidth = encode_test::kWidth, kHeight = encode_test::kHeight, kPictures = 15;
-    constexpr int kInk = 20, kPaper = 235, kFaint = 24;
+    constexpr int kInk = 20, kPaper = 235, kMostError = 24;
     sim::Frame slide{kWidth, kHeight, {}};
     slide.planes[0].assign(size_t{kWidth} * kHeight, kPaper);
     slide.planes[1].assign(slide.planes[0].size() / 4, 128);
@@ -482,7 +497,7 @@ TEST(Recordings, KeepSmallWritingReadable) {
     const sim::SurfaceHandle picture = device.CreateSurface({.width = kWidth, .height = kHeight});
     sim::DrawFrame(device.View(picture), slide);
     for (const PropertyFilm::Codec& codec : {encode_test::kCodecs[0], encode_test::kCodecs[1]}) {
-        SCOPED_TRACE(static_cast<uint32_t>(codec.interface));
+        SCOPED_TRACE(encode_test::NameOf(codec.interface));
         PropertyFilm film(device, codec);
         ASSERT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
         ASSERT_EQ(film.encoder.SetSurface(codec.input, picture), 0u);
@@ -493,8 +508,8 @@ TEST(Recordings, KeepSmallWritingReadable) {
         const std::vector<sim::Frame> shown = codec.decode(film.stream);
         ASSERT_EQ(shown.size(), kPictures);
         for (size_t i = 0; i < slide.planes[0].size(); ++i)
-            ASSERT_NEAR(shown.back().planes[0][i], slide.planes[0][i], kFaint)
-                << i % kWidth << ", " << i / kWidth;
+            ASSERT_NEAR(shown.back().planes[0][i], slide.planes[0][i], kMostError)
+                << "at " << i % kWidth << ", " << i / kWidth;
     }
 }
 

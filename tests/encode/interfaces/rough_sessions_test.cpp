@@ -28,14 +28,14 @@ using H264 = H264Property;
 using Hevc102 = Hevc102Property;
 using Hevc106 = Hevc106Property;
 
-/// An encoder, and the ids of the properties that cause difficult situations; 0 if it lacks one.
+/// An encoder, and the ids of the properties that cause difficult situations; 0 if it lacks a property.
 struct Encoder {
     const char* name;
     PropertyEncoder::Interface interface;
     sim::Chip chip;
     uint32_t width, height, input, type, layers, activeLayers, refreshMode, refreshPeriod;
     uint32_t keyPeriod, rate;
-    uint32_t pieces = 0;  ///< greatest number of reports for a picture
+    uint32_t pieces = 0;  ///< greatest number of outputs in which a picture comes
     uint32_t references = 0, reordered = 0, codesFields = 0, isBottom = 0;
     uint32_t written = 0, read = 0, readBuffer = 0, mapMode = 0, map = 0;
     uint32_t writesBuffer = 0, writtenBuffer = 0;
@@ -59,7 +59,7 @@ constexpr Encoder Basics(const char* name, sim::Chip chip, PropertyEncoder::Inte
             .rate = Property::kFrameRateNumerator,
             .written = Property::kReconstructed};
 }
-/// The same, with the additional properties of the encode engines.
+/// The properties of interfaces whose encode engine can read and write further surfaces.
 template <class Property>
 constexpr Encoder OnEngine(const char* name, sim::Chip chip, PropertyEncoder::Interface interface) {
     Encoder encoder = Basics<Property>(name, chip, interface);
@@ -109,6 +109,7 @@ public:
         : Dice(seed), ids_(encoder), bed_(bed), device_(device), encoder_(device, encoder.interface) {
         isH264_ = encoder.interface == PropertyEncoder::Interface::H264;
         codesFields_ = encoder.codesFields != 0 && seed % 3 == 2;
+        // The engine leaves out each nth picture, and reports others in several parts.
         manner_ = {.sparesEach = Chance(50) && !codesFields_ ? 2 + Up(5) : 0, .mostReports = 1 + Up(3)};
         engine.SetManner(manner_);
         pictures_.resize(kSurfaces);
@@ -121,6 +122,7 @@ public:
         for (const sim::SurfaceHandle surface : surfaces_) device_.DestroySurface(surface);
     }
 
+    /// Encodes so many pictures, and expects each of them once, in order and decodable.
     void Run(uint32_t pictures) {
         Start();
         for (uint32_t i = 0; i < pictures && !testing::Test::HasFailure(); ++i) {
@@ -132,18 +134,20 @@ public:
         }
         bed_.gpu.Release();
         Collect();
-        Check();
+        ExpectAllPictures();
         EXPECT_EQ(encoder_.SetState(PropertyEncoder::kIdle), 0u);
     }
 
 private:
     static constexpr size_t kSurfaces = 40;
 
+    /// A picture that the encoder has accepted.
     struct Expected {
         uint32_t number = 0;
         size_t surface = 0;
         sim::Frame frame;
-        bool hasData = false, isOut = false;
+        bool hasData = false;  ///< the engine hasn't left it out
+        bool isOut = false;    ///< its last output was fetched
     };
 
     sim::SurfaceHandle Create(uint32_t format) {
@@ -175,6 +179,7 @@ private:
         if (ids_.reordered != 0) encoder_.Set(ids_.reordered, Chance(50) ? 0 : Up(20));
         ASSERT_EQ(encoder_.SetState(PropertyEncoder::kRunning), 0u);
     }
+    /// Sets the further surfaces of the next picture, or none.
     void ChooseSurfaces() {
         const auto give = [this](uint32_t property, sim::SurfaceHandle surface, uint32_t percent) {
             if (property == 0) return;
@@ -222,7 +227,7 @@ private:
     void Collect() {
         while (auto output = encoder_.Poll()) {
             const auto next = std::ranges::find(expected_, false, &Expected::isOut);
-            ASSERT_NE(next, expected_.end()) << "more than was accepted";
+            ASSERT_NE(next, expected_.end()) << "an output that belongs to no accepted picture";
             ASSERT_EQ(output->picture, next->number);
             next->hasData |= !output->data.empty();
             next->isOut = output->isLast;
@@ -230,18 +235,19 @@ private:
             stream_.insert(stream_.end(), output->data.begin(), output->data.end());
         }
     }
-    void Check() {
+    void ExpectAllPictures() {
         size_t leftOut = 0;
         for (const Expected& picture : expected_) {
-            ASSERT_TRUE(picture.isOut) << "picture " << picture.number << " never came";
+            ASSERT_TRUE(picture.isOut) << "picture " << picture.number << " has no output";
             leftOut += !picture.hasData;
         }
         EXPECT_TRUE(leftOut == 0 || manner_.sparesEach != 0);
         const strict::Faults faults =
             isH264_ ? strict::h264::Read(stream_).faults : strict::hevc::Read(stream_).faults;
         for (const std::string& fault : faults) ADD_FAILURE() << fault;
-        if (codesFields_) return;  // no available decoder shows fields
+        if (codesFields_) return;  // no available decoder shows single fields
 
+        // Where the engine has left a picture out, it may repeat an earlier one.
         const std::vector<sim::Frame> shown = isH264_ ? sim::DecodeH264(stream_) : sim::DecodeHevc(stream_);
         ASSERT_EQ(shown.size(), expected_.size() - leftOut);
         auto frame = shown.begin();
@@ -252,7 +258,7 @@ private:
                 maySpare ? expected_.begin() : expected_.begin() + static_cast<std::ptrdiff_t>(i);
             const auto end = expected_.begin() + static_cast<std::ptrdiff_t>(i) + 1;
             EXPECT_NE(std::find_if(begin, end, [&](const Expected& own) { return own.frame == *frame; }), end)
-                << "picture " << i << " is another one";
+                << "picture " << i << " differs from the input";
             ++frame;
         }
     }
@@ -275,6 +281,7 @@ private:
     sim::ByteList stream_;
 };
 
+/// Runs random sessions of all encoders on devices that `open` returns.
 template <typename Device>
 void RunSessions(Device& (*open)(sim::Testbed& bed)) {
     const auto [first, end] = encode_test::RandomSeeds(3);
@@ -284,17 +291,18 @@ void RunSessions(Device& (*open)(sim::Testbed& bed)) {
         auto& engine = encode_test::ReplaceEngine<sim::PacketEncodeEngine>(bed);
         Device& device = open(bed);
         for (uint32_t seed = first; seed < end && !testing::Test::HasFailure(); ++seed) {
-            SCOPED_TRACE(seed);
+            SCOPED_TRACE(testing::Message() << "seed " << seed);
             Session<Device>(encoder, bed, device, engine, seed).Run(24);
         }
     }
 }
 
-/// Whatever is late or missing, each picture is returned once and in order, and players can show it.
-TEST(RoughSessions, LoseNoPictureOnDirect3D9) {
+/// The GPU is late, the application fetches outputs irregularly, and pictures have further surfaces. Each
+/// picture must be returned once and in order, and the stream must be decodable.
+TEST(EncodersWithRandomDelays, LoseNoPictureOnDirect3D9) {
     RunSessions<sim::Dx9Device>([](sim::Testbed& bed) -> sim::Dx9Device& { return bed.OpenDx9(); });
 }
-TEST(RoughSessions, LoseNoPictureOnDirect3D11) {
+TEST(EncodersWithRandomDelays, LoseNoPictureOnDirect3D11) {
     RunSessions<sim::Dx11Device>([](sim::Testbed& bed) -> sim::Dx11Device& { return bed.OpenDx11(); });
 }
 

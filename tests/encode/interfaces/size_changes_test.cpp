@@ -28,7 +28,7 @@ struct Size {
 };
 constexpr std::array<Size, 2> kSizes{{{256, 144}, {336, 208}}};
 
-/// Operations return 0 on success.
+/// An encoder of either generation. Operations return 0 on success.
 class Recorder {
 public:
     virtual ~Recorder() = default;
@@ -101,35 +101,35 @@ const Kind kKinds[] = {{"H.264, first engine", sim::kChip130},
 /// A step of a size change: a callback, and the number of its calls before this one.
 using Step = std::pair<sim::Callback, int>;
 
-/// Changes the size during a recording, while the host refuses the step `refused`, and the application tries
-/// again. Returns the host's steps if nothing is refused.
-std::vector<Step> Record(const Kind& kind, const Step* refused) {
+/// Changes the size after three pictures, while the host refuses the step `refused`, and the application
+/// tries again. Expects all pictures in the stream. Returns the host's steps if nothing is refused.
+std::vector<Step> RecordWithSizeChange(const Kind& kind, const Step* refused) {
     sim::Testbed bed({.chip = kind.chip, .settings = {{"HevcEncEnable", "1"}}});
     sim::Dx9Device& device = bed.OpenDx9();
     const std::unique_ptr<Recorder> recorder = kind.Open(device);
     std::vector<sim::Frame> given;
     sim::ByteList stream;
-    const auto insist = [](const std::function<uint32_t()>& work) {
+    const auto tryThrice = [](const std::function<uint32_t()>& work) {
         for (int i = 0; i < 3; ++i)
             if (work() == 0) return true;
         return false;
     };
-    const auto film = [&](const Size& size) {
+    const auto encodeThree = [&](const Size& size) {
         const sim::SurfaceHandle picture = device.CreateSurface({.width = size.width, .height = size.height});
         for (int i = 0; i < 3; ++i) {
             given.push_back(encode_test::DrawPicture(uint32_t(given.size()), size.width, size.height));
             sim::DrawFrame(device.View(picture), given.back());
-            EXPECT_TRUE(insist([&] { return recorder->Encode(picture); }));
+            EXPECT_TRUE(tryThrice([&] { return recorder->Encode(picture); }));
         }
     };
     if (kind.codec) {
         EXPECT_EQ(recorder->Resize(kSizes[0]), 0u);
     }
-    film(kSizes[0]);
+    encodeThree(kSizes[0]);
     bed.journal.calls.clear();
-    if (refused) bed.faults.Fail(refused->first, 1, refused->second);
-    EXPECT_TRUE(insist([&] { return recorder->Resize(kSizes[1]); }));
-    film(kSizes[1]);
+    if (refused) bed.faults.Fail(refused->first, /*times=*/1, refused->second);
+    EXPECT_TRUE(tryThrice([&] { return recorder->Resize(kSizes[1]); }));
+    encodeThree(kSizes[1]);
     std::vector<Step> steps;
     std::map<sim::Callback, int> counts;
     for (const sim::HostCall& call : bed.journal.calls)
@@ -138,20 +138,21 @@ std::vector<Step> Record(const Kind& kind, const Step* refused) {
     recorder->Collect(stream);
     const std::vector<sim::Frame> shown = kind.Decode(stream);
     EXPECT_EQ(shown.size(), given.size());
-    for (size_t i = 0; i < std::min(shown.size(), given.size()); ++i) EXPECT_TRUE(shown[i] == given[i]) << i;
+    for (size_t i = 0; i < std::min(shown.size(), given.size()); ++i)
+        EXPECT_TRUE(shown[i] == given[i]) << "picture " << i;
     return steps;
 }
 
 /// Refuses every ninth step, or each one if MMD_SIZE_CHANGES is set.
-TEST(SizeChanges, LoseNothingWhateverTheHostRefuses) {
-    const size_t apart = std::getenv("MMD_SIZE_CHANGES") ? 1 : 9;
+TEST(EncoderSizeChanges, LoseNoPictureWhenTheHostRefusesACallback) {
+    const size_t distance = std::getenv("MMD_SIZE_CHANGES") ? 1 : 9;
     for (const Kind& kind : kKinds) {
         SCOPED_TRACE(kind.name);
-        const std::vector<Step> steps = Record(kind, nullptr);
+        const std::vector<Step> steps = RecordWithSizeChange(kind, nullptr);
         EXPECT_FALSE(steps.empty());
-        for (size_t i = 0; i < steps.size(); i += apart) {
+        for (size_t i = 0; i < steps.size(); i += distance) {
             SCOPED_TRACE(testing::Message() << steps[i].first << " after " << steps[i].second);
-            Record(kind, &steps[i]);
+            RecordWithSizeChange(kind, &steps[i]);
             if (HasFailure()) return;
         }
     }

@@ -19,8 +19,8 @@
 #include "support/strict_h264.h"
 #include "support/strict_hevc.h"
 
-// The parameter sets and messages of the newer encoders must match what their streams contain, as the
-// standards demand.
+// The parameter sets and SEI messages of the newer encoders must match what their streams contain, as the
+// standards demand. The readers of `strict` report each violation as a fault.
 
 namespace mmd::stream_promises_test {
 namespace {
@@ -34,8 +34,10 @@ using sim::PropertyEncoder;
 
 enum H264Command : uint32_t { kWriteH264Set = 11, kSetH264Usability = 16 };
 enum HevcCommand : uint32_t { kWriteHevcSet = 12, kSetHevcUsability = 17, kSetDisplayMetadata = 18 };
+/// Parts of the VUI, as applications number them.
 enum UsabilityPart : uint64_t { kAspectRatio = 0, kSignal = 2, kChromaLocation = 3, kH264Timing = 4 };
 
+/// Fails for each violation of the standard.
 void ExpectNone(const strict::Faults& faults) {
     for (const std::string& fault : faults) ADD_FAILURE() << fault;
 }
@@ -50,16 +52,19 @@ uint32_t SetUsability(PropertyEncoder& encoder, uint32_t command, uint64_t part,
     return encoder.Command(command, arguments);
 }
 
+/// Switches SEI messages with the content light level on: for all pictures, or only for random access points.
 uint32_t SetContentLight(PropertyEncoder& encoder, bool onlyAtEntries) {
-    const std::array<uint32_t, 2> light{1000, 400};
+    constexpr uint64_t kContentLight = 1;
+    const std::array<uint32_t, 2> light{1000, 400};  // MaxCLL and MaxFALL
     const struct {
         uint64_t kind;
         const void* values;
         uint64_t onlyAtEntries;
-    } metadata{1, light.data(), onlyAtEntries};
+    } metadata{kContentLight, light.data(), onlyAtEntries};
     return encoder.Command(kSetDisplayMetadata, metadata);
 }
 
+/// Returns the parameter set that `command` writes.
 sim::ByteList WriteSet(PropertyEncoder& encoder, uint32_t command) {
     sim::ByteList set(1024);
     auto size = static_cast<uint32_t>(set.size());
@@ -86,9 +91,9 @@ public:
 
 struct Case {
     const char* name;
-    std::vector<std::pair<uint32_t, uint32_t>> settings;
-    uint32_t level;
-    double rate;
+    std::vector<std::pair<uint32_t, uint32_t>> settings;  ///< properties and their values, in this order
+    uint32_t level;  ///< that the stream must signal: 10 times the level for H.264, 30 times for HEVC
+    double rate;     ///< frames per second
 };
 
 /// The number of decoded pictures that players may hold before they show one. Without a restriction in the
@@ -99,8 +104,9 @@ uint32_t HeldBack(const strict::h264::SequenceSet& set) {
 }
 uint32_t HeldBack(const strict::hevc::SequenceSet& set) { return set.heldBack; }
 
-void ExpectPromises(PropertyEncoder::Interface interface, uint32_t writeSet, std::span<const Case> cases,
-                    auto readSet) {
+/// Expects the level and the frame rate of each case in the sequence parameter set.
+void ExpectLevelAndRate(PropertyEncoder::Interface interface, uint32_t writeSet, std::span<const Case> cases,
+                        auto readSet) {
     sim::Testbed bed({.chip = sim::kChip146});
     sim::Dx9Device& dx9 = bed.OpenDx9();
     for (const auto& [name, settings, level, rate] : cases) {
@@ -113,25 +119,27 @@ void ExpectPromises(PropertyEncoder::Interface interface, uint32_t writeSet, std
         ExpectNone(faults);
         EXPECT_EQ(set.level, level);
         EXPECT_NEAR(set.usability->PicturesPerSecond().value_or(0), rate, 0.001);
-        EXPECT_EQ(HeldBack(set), 0u) << "what is recorded is seen at once";
+        EXPECT_EQ(HeldBack(set), 0u) << "players must show each picture at once";
     }
 }
 
-TEST(StreamPromises, OfH264AreKept) {
+/// A level limits size, macroblocks per second, bit rate and DPB. If the default or the chosen one is too low
+/// for the settings, the stream must signal the lowest one that suffices.
+TEST(EncodedStreams, SignalTheH264LevelAndFrameRateThatTheSettingsNeed) {
     using P = H264;
     const Case cases[] = {
-        {"usual", {}, 41, 30},
-        {"fast", {{P::kFrameRateNumerator, 60}}, 42, 60},
-        {"not quite as fast",
+        {"defaults", {}, 41, 30},
+        {"60 frames per second", {{P::kFrameRateNumerator, 60}}, 42, 60},
+        {"29.97 frames per second",
          {{P::kFrameRateNumerator, 30000}, {P::kFrameRateDenominator, 1001}},
          41,
          30 / 1.001},
-        {"very fast", {{P::kFrameRateNumerator, 240}}, 52, 240},
-        {"fast with its upper layer",
+        {"240 frames per second", {{P::kFrameRateNumerator, 240}}, 52, 240},
+        {"60 frames per second with the upper layer",
          {{P::kTemporalLayerCount, 2}, {P::kLayerSelect, 1}, {P::kFrameRateNumerator, 60}},
          42,
          60},
-        {"without the fast layer any more",
+        {"upper layer with 60 frames per second removed again",
          {{P::kTemporalLayerCount, 2},
           {P::kLayerSelect, 1},
           {P::kFrameRateNumerator, 60},
@@ -139,37 +147,39 @@ TEST(StreamPromises, OfH264AreKept) {
           {P::kTemporalLayerCount, 1}},
          41,
          30},
-        {"with more bits", {{P::kRateControlMethod, 1}, {P::kPeakBitrate, 60'000'000}}, 50, 30},
-        {"with bits for which the high profile has room",
+        {"higher bit rate", {{P::kRateControlMethod, 1}, {P::kPeakBitrate, 60'000'000}}, 50, 30},
+        {"higher bit rate, which High profile allows at a lower level",
          {{P::kProfile, 100}, {P::kRateControlMethod, 1}, {P::kPeakBitrate, 60'000'000}},
          41,
          30},
-        {"wide", {{P::kHeight, 112}, {P::kWidth, 4096}, {P::kLevel, 32}}, 40, 30},
+        {"wide picture", {{P::kHeight, 112}, {P::kWidth, 4096}, {P::kLevel, 32}}, 40, 30},
         {"baseline", {{P::kProfile, 66}}, 41, 30},
-        {"with many pictures to keep", {{P::kNumRefFrames, 8}, {P::kLongTermCount, 7}}, 50, 30},
-        {"with all promises", {{P::kProfile, 100}, {P::kConstraintFlags, 255}}, 41, 30},
+        {"many long-term references", {{P::kNumRefFrames, 8}, {P::kLongTermCount, 7}}, 50, 30},
+        {"all constraint flags", {{P::kProfile, 100}, {P::kConstraintFlags, 255}}, 41, 30},
         {"fields",
          {{P::kHeight, 544}, {P::kLevel, 32}, {P::kFieldCoding, 1}, {P::kFrameRateNumerator, 50}},
          40,
          25},
-        {"small fields with all promises",
+        {"small fields, all constraint flags",
          {{P::kWidth, 320}, {P::kHeight, 112}, {P::kConstraintFlags, 255}, {P::kFieldCoding, 1}},
          41,
          15},
     };
-    ExpectPromises(PropertyEncoder::Interface::H264, kWriteH264Set, cases, strict::h264::ReadSequenceSet);
+    ExpectLevelAndRate(PropertyEncoder::Interface::H264, kWriteH264Set, cases, strict::h264::ReadSequenceSet);
 }
 
-TEST(StreamPromises, OfHevcAreKept) {
+/// By default the lowest level that suffices for size, frame rate, bit rate and DPB is signalled. A level
+/// that the application chooses is raised if it is too low.
+TEST(EncodedStreams, SignalTheHevcLevelAndFrameRateThatTheSettingsNeed) {
     using P = Hevc102;
     const Case cases[] = {
-        {"usual", {}, 120, 30},
-        {"fast", {{P::kFrameRateNumerator, 60}}, 123, 60},
-        {"fast with its upper layer",
+        {"defaults", {}, 120, 30},
+        {"60 frames per second", {{P::kFrameRateNumerator, 60}}, 123, 60},
+        {"60 frames per second with the upper layer",
          {{P::kTemporalLayerCount, 2}, {P::kLayerSelect, 1}, {P::kFrameRateNumerator, 60}},
          123,
          60},
-        {"without the fast layer any more",
+        {"upper layer with 60 frames per second removed again",
          {{P::kTemporalLayerCount, 2},
           {P::kLayerSelect, 1},
           {P::kFrameRateNumerator, 60},
@@ -177,59 +187,67 @@ TEST(StreamPromises, OfHevcAreKept) {
           {P::kTemporalLayerCount, 1}},
          120,
          30},
-        {"small", {{P::kWidth, 640}, {P::kHeight, 360}}, 63, 30},
-        {"with more bits", {{P::kRateControlMethod, 1}, {P::kPeakBitrate, 15'000'000}}, 123, 30},
-        {"in the high tier", {{P::kTier, 1}, {P::kWidth, 640}, {P::kHeight, 360}}, 120, 30},
-        {"chosen", {{P::kLevel, 153}}, 153, 30},
-        {"chosen, for pictures that grow when they are coded",
+        {"small picture", {{P::kWidth, 640}, {P::kHeight, 360}}, 63, 30},
+        {"higher bit rate", {{P::kRateControlMethod, 1}, {P::kPeakBitrate, 15'000'000}}, 123, 30},
+        {"High tier", {{P::kTier, 1}, {P::kWidth, 640}, {P::kHeight, 360}}, 120, 30},
+        {"level chosen by the application", {{P::kLevel, 153}}, 153, 30},
+        {"chosen level too low for the size in whole blocks",
          {{P::kWidth, 1360}, {P::kHeight, 720}, {P::kLevel, 93}},
          120,
          30},
-        {"chosen, with many pictures to keep",
+        {"chosen level too low for the long-term references",
          {{P::kWidth, 1280}, {P::kHeight, 704}, {P::kLevel, 93}, {P::kLongTermCount, 8}},
          120,
          30},
     };
-    ExpectPromises(PropertyEncoder::Interface::Hevc, kWriteHevcSet, cases, strict::hevc::ReadSequenceSet);
+    ExpectLevelAndRate(PropertyEncoder::Interface::Hevc, kWriteHevcSet, cases, strict::hevc::ReadSequenceSet);
 }
 
-TEST(StreamPromises, AreRefusedWherePlayersDoNotKnowThem) {
+/// Some players refuse streams with such values. The encoder refuses them when they are set, or when the
+/// session starts.
+TEST(EncodedStreams, NeverSignalValuesThatTheStandardsForbid) {
     sim::Testbed bed({.chip = sim::kChip146});
     PropertyEncoder encoder(bed.OpenDx9(), PropertyEncoder::Interface::H264);
     const auto set = [&](uint64_t part, const std::array<uint32_t, 6>& values) {
         return SetUsability(encoder, kSetH264Usability, part, values);
     };
+    // aspect_ratio_idc; 255: with sar_width and sar_height
     EXPECT_EQ(set(kAspectRatio, {99}), PropertyEncoder::kInvalid);
     EXPECT_EQ(set(kAspectRatio, {255, 0, 1}), PropertyEncoder::kInvalid);
     EXPECT_EQ(set(kAspectRatio, {255, 4, 3}), 0u);
+    // video_format, range, whether there are colours; colour_primaries, transfer_characteristics,
+    // matrix_coefficients
     EXPECT_EQ(set(kSignal, {6}), PropertyEncoder::kInvalid);
     EXPECT_EQ(set(kSignal, {5, 0, 1, 3, 1, 1}), PropertyEncoder::kInvalid);
     EXPECT_EQ(set(kSignal, {5, 0, 1, 9, 16, 9}), 0u);
+    // chroma_sample_loc_type; num_units_in_tick and time_scale
     EXPECT_EQ(set(kChromaLocation, {6, 0}), PropertyEncoder::kInvalid);
     EXPECT_EQ(set(kH264Timing, {0, 60}), PropertyEncoder::kInvalid);
     const sim::ByteList unit = WriteSet(encoder, kWriteH264Set);
     strict::Faults faults;
     const auto sequence = strict::h264::ReadSequenceSet(sim::SplitUnits(unit).at(0), faults);
     ExpectNone(faults);
-    EXPECT_EQ(sequence.usability->aspectRatio.width, 4u) << "what was refused changes nothing";
+    EXPECT_EQ(sequence.usability->aspectRatio.width, 4u) << "refused values must change nothing";
     EXPECT_EQ(sequence.usability->event.transfer, 16u);
 
+    // The Baseline profile has no CABAC.
     ASSERT_EQ(encoder.Set(H264::kProfile, 66), 0u);
     ASSERT_EQ(encoder.Set(H264::kCabacEntropyCoding, 1), 0u);
-    EXPECT_EQ(encoder.SetState(PropertyEncoder::kRunning), PropertyEncoder::kFailed) << "no such Baseline";
+    EXPECT_EQ(encoder.SetState(PropertyEncoder::kRunning), PropertyEncoder::kFailed) << "Baseline with CABAC";
 
+    // A default display window that crops all columns can't be shown. Its offsets are in pixel pairs.
     constexpr uint64_t kWindow = 4;
     HevcFilm hevc(bed.OpenDx9());
     for (const uint32_t right : {kWidth / 2, 4u}) {
         const std::array<uint32_t, 4> window{0, right, 0, 0};
         ASSERT_EQ(SetUsability(hevc.encoder, kSetHevcUsability, kWindow, window), 0u);
-        EXPECT_EQ(hevc.encoder.SetState(PropertyEncoder::kRunning) == 0, right == 4) << "nothing to show";
+        EXPECT_EQ(hevc.encoder.SetState(PropertyEncoder::kRunning) == 0, right == 4) << right << " pairs";
     }
 }
 
-/// Parameter sets and messages are requested for each picture, also for those that are dropped, and key
-/// pictures for some.
-TEST(StreamPromises, HoldWithoutUpperLayers) {
+/// The application requests parameter sets and SEI messages for each picture, also for those of dropped
+/// layers, and key pictures for some.
+TEST(EncodedStreams, StayValidWithoutTheirUpperTemporalLayers) {
     constexpr uint32_t kPictures = 34;
     sim::Testbed bed({.chip = sim::kChip146});
     H264Film h264(bed.OpenDx9());
@@ -258,16 +276,18 @@ TEST(StreamPromises, HoldWithoutUpperLayers) {
     const auto hevcPictures = strict::hevc::Read(hevc.stream).pictures;
     ASSERT_EQ(h264Pictures.size(), kPictures);
     ASSERT_EQ(hevcPictures.size(), kPictures);
+    // Requested key pictures are coded at once.
     for (uint32_t i = 0; i < kPictures; ++i) {
-        SCOPED_TRACE(i);
+        SCOPED_TRACE(testing::Message() << "picture " << i);
         const bool isKey = i == 0 || i == 5 || i == 6 || i == 21;
-        EXPECT_EQ(h264Pictures[i].isIdr, isKey) << "at once";
-        EXPECT_EQ(hevcPictures[i].type == strict::hevc::kIdr, isKey) << "at once";
-        EXPECT_EQ(h264Pictures[i].isIntra, isKey) << "others refer to it";
-        EXPECT_EQ(hevcPictures[i].isIntra, isKey) << "others refer to it";
+        EXPECT_EQ(h264Pictures[i].isIdr, isKey);
+        EXPECT_EQ(hevcPictures[i].type == strict::hevc::kIdr, isKey);
+        EXPECT_EQ(h264Pictures[i].isIntra, isKey);
+        EXPECT_EQ(hevcPictures[i].isIntra, isKey);
     }
+    // The streams without the layers above `layer`.
     for (uint32_t layer = 0; layer < 4; ++layer) {
-        SCOPED_TRACE(layer);
+        SCOPED_TRACE(testing::Message() << "up to layer " << layer);
         const auto isKept = [layer](const auto& picture) { return picture.layer <= layer; };
         const sim::ByteList less264 = strict::h264::DropLayers(h264.stream, layer),
                             lessHevc = strict::hevc::DropLayers(hevc.stream, layer);
@@ -278,29 +298,32 @@ TEST(StreamPromises, HoldWithoutUpperLayers) {
     }
 }
 
-/// A viewer that joins a stream at an intra refresh cycle sees correct pictures after its end. Pictures of
-/// another video stand for the references that the viewer lacks.
+/// Expects that a viewer that joins a stream at the start of an intra refresh cycle sees correct pictures
+/// after its end. Pictures of another stream stand for the references that the viewer lacks. The arguments
+/// are ids of properties, and a function that returns the pictures with a recovery point.
 template <typename Film>
-void JoinAtWave(uint32_t mode, uint32_t length, uint32_t layerCount, uint32_t activeLayers,
-                const auto& findWaves) {
-    constexpr uint32_t kWave = 4;  // pictures of the lowest layer
+void ExpectRecoveryAfterJoining(uint32_t mode, uint32_t length, uint32_t layerCount, uint32_t activeLayers,
+                                const auto& findCycles) {
+    constexpr uint32_t kCycle = 4;  // pictures of the lowest layer
     const sim::Chip chips[] = {sim::ChipFor(142, 1), sim::kChip143, sim::kChip146};
-    for (const auto& [layers, step] : {std::pair(1u, 1u), {3u, 4u}}) {
+    for (const auto& [layers, step] :
+         {std::pair(1u, 1u), {3u, 4u}}) {  // each 4th picture is in the lowest of 3 layers
         const sim::Chip& chip = chips[layers % std::size(chips)];
-        SCOPED_TRACE(std::to_string(layers) + " layers on " + std::to_string(chip.family));
+        SCOPED_TRACE(std::to_string(layers) + " layers on GPU family " + std::to_string(chip.family));
         sim::Testbed bed({.chip = chip});
         sim::Dx9Device& dx9 = bed.OpenDx9();
         Film film(dx9), other(dx9);
         for (Film* const each : {&other, &film}) {
             if (layerCount == H264::kTemporalLayerCount) each->encoder.Set(H264::kNumRefFrames, 4);
             ASSERT_EQ(each->encoder.Set(mode, 2), 0u);
-            ASSERT_EQ(each->encoder.Set(length, kWave), 0u);
+            ASSERT_EQ(each->encoder.Set(length, kCycle), 0u);
             ASSERT_EQ(each->encoder.Set(layerCount, layers), 0u);
             ASSERT_EQ(each->encoder.Set(activeLayers, layers), 0u);
             ASSERT_EQ(each->encoder.SetState(PropertyEncoder::kRunning), 0u);
         }
         for (uint32_t i = 0; i < 77; ++i) other.Skip();  // so that its pictures differ
-        const uint32_t begin = kWave * step, whole = (2 * kWave - 1) * step, end = 3 * kWave * step;
+        // The viewer sees the first cycle of the other stream, and the next two of this one.
+        const uint32_t begin = kCycle * step, whole = (2 * kCycle - 1) * step, end = 3 * kCycle * step;
         for (uint32_t i = 0; i < begin; ++i) ASSERT_EQ(other.Add(), 0u);
         sim::ByteList joined = other.stream;
         size_t joinedAt = 0;
@@ -308,55 +331,57 @@ void JoinAtWave(uint32_t mode, uint32_t length, uint32_t layerCount, uint32_t ac
             ASSERT_EQ(film.Add(), 0u);
             if (i + 1 == begin) joinedAt = film.stream.size();
         }
-        EXPECT_EQ(findWaves(film.stream, layers), (std::vector<uint32_t>{begin, 2 * begin}));
+        EXPECT_EQ(findCycles(film.stream, layers), (std::vector<uint32_t>{begin, 2 * begin}));
         joined.insert(joined.end(), film.stream.begin() + static_cast<std::ptrdiff_t>(joinedAt),
                       film.stream.end());
         const std::vector<sim::Frame> shown = film.Decode(joined), expected = film.Decode(film.stream);
         ASSERT_EQ(shown.size(), end);
-        EXPECT_NE(shown[begin], expected[begin]) << "or the test shows nothing";
+        EXPECT_NE(shown[begin], expected[begin]) << "the other stream's references must be visible at first";
         for (size_t i = whole; i < end; ++i) EXPECT_EQ(shown[i], expected[i]) << i;
     }
 }
 
+/// The pictures with a recovery point, at which intra refresh cycles begin. Expects `length` as the signalled
+/// distance to the cycle's last picture.
 template <typename Pictures, typename Point>
-std::vector<uint32_t> WavesIn(const Pictures& pictures, Point point, uint32_t length) {
-    std::vector<uint32_t> waves;
+std::vector<uint32_t> FindRecoveryPoints(const Pictures& pictures, Point point, uint32_t length) {
+    std::vector<uint32_t> cycles;
     for (uint32_t i = 0; i < pictures.size(); ++i) {
         if (!(pictures[i].*point)) continue;
-        EXPECT_EQ(static_cast<uint32_t>(*(pictures[i].*point)), length) << "until the wave's last picture";
-        waves.push_back(i);
+        EXPECT_EQ(static_cast<uint32_t>(*(pictures[i].*point)), length);
+        cycles.push_back(i);
     }
-    return waves;
+    return cycles;
 }
 
-TEST(StreamPromises, LetPlayersJoinH264AtWaves) {
+TEST(EncodedStreams, AreCorrectAfterOneIntraRefreshCycleInH264) {
     const auto find = [](const sim::ByteList& stream, uint32_t layers) {
         const auto [pictures, faults] = strict::h264::Read(stream);
         ExpectNone(faults);
-        return WavesIn(pictures, &strict::h264::Picture::recoveryFrames, layers == 1 ? 3 : 6);
+        return FindRecoveryPoints(pictures, &strict::h264::Picture::recoveryFrames, layers == 1 ? 3 : 6);
     };
-    JoinAtWave<H264Film>(H264::kRefreshMode, H264::kRefreshPeriod, H264::kTemporalLayerCount,
-                         H264::kActiveTemporalLayers, find);
+    ExpectRecoveryAfterJoining<H264Film>(H264::kRefreshMode, H264::kRefreshPeriod, H264::kTemporalLayerCount,
+                                         H264::kActiveTemporalLayers, find);
 }
 
 /// Switches intra refresh on, with new headers before each cycle.
 template <typename Properties, typename Film>
-void AskForWaves(Film& film, uint32_t pictures) {
+void SwitchIntraRefreshOn(Film& film, uint32_t pictures) {
     EXPECT_EQ(film.encoder.Set(Properties::kRefreshMode, 2), 0u);
     EXPECT_EQ(film.encoder.Set(Properties::kRefreshPeriod, pictures), 0u);
     EXPECT_EQ(film.encoder.Set(Properties::kHeaderRepeatMode, 1), 0u);
 }
 
-/// Viewers can join at any cycle, although decoders can't begin with every frame number. The GPU's decoder
-/// gets only what an application parses from the stream.
+/// Decodes the stream from each intra refresh cycle on, in software and with the GPU's decoder, and expects
+/// correct pictures after that cycle. Frame numbers and picture order counts begin anywhere then.
 template <typename Properties, typename Film>
-void BeginWithAnyWave(const std::string& name) {
-    constexpr uint32_t kWave = 4, kPictures = 5 * kWave;
+void DecodeFromEachCycle(const std::string& name) {
+    constexpr uint32_t kCycle = 4, kPictures = 5 * kCycle;
     SCOPED_TRACE(name);
     sim::Testbed bed({.chip = sim::kChip146});
     sim::Dx9Device& device = bed.OpenDx9();
     Film film(device);
-    AskForWaves<Properties>(film, kWave);
+    SwitchIntraRefreshOn<Properties>(film, kCycle);
     ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
     std::vector<size_t> starts;
     for (uint32_t i = 0; i < kPictures; ++i) {
@@ -364,11 +389,11 @@ void BeginWithAnyWave(const std::string& name) {
         ASSERT_EQ(film.Add(), 0u);
     }
     const std::vector<sim::Frame> all = film.Decode(film.stream);
-    for (uint32_t first = 0; first < kPictures; first += kWave) {
-        SCOPED_TRACE(first);
+    for (uint32_t first = 0; first < kPictures; first += kCycle) {
+        SCOPED_TRACE(testing::Message() << "from picture " << first);
         const sim::ByteView rest = sim::ByteView(film.stream).subspan(starts[first]);
         const sim::Clip clip = sim::OpenClip(name, rest);
-        const uint32_t whole = kPictures - first - kWave + 1;  // from the last picture of the cycle on
+        const uint32_t whole = kPictures - first - kCycle + 1;  // from the last picture of the cycle on
         for (const std::vector<sim::Frame>& shown :
              {film.Decode(rest), sim::ClipPlayer(device, clip).Play()}) {
             ASSERT_GE(shown.size(), whole);
@@ -377,25 +402,25 @@ void BeginWithAnyWave(const std::string& name) {
     }
 }
 
-TEST(StreamPromises, LetPlayersBeginWithAnyWave) {
-    BeginWithAnyWave<H264, H264Film>("waves.h264");
-    BeginWithAnyWave<Hevc102, HevcFilm>("waves.hevc");
+TEST(EncodedStreams, DecodeFromAnyIntraRefreshCycle) {
+    DecodeFromEachCycle<H264, H264Film>("waves.h264");
+    DecodeFromEachCycle<Hevc102, HevcFilm>("waves.hevc");
 }
 
-TEST(StreamPromises, LetPlayersJoinHevcAtWaves) {
+TEST(EncodedStreams, AreCorrectAfterOneIntraRefreshCycleInHevc) {
     const auto find = [](const sim::ByteList& stream, uint32_t layers) {
         const auto [pictures, faults] = strict::hevc::Read(stream);
         ExpectNone(faults);
-        return WavesIn(pictures, &strict::hevc::Picture::recoveryOrders, layers == 1 ? 3 : 12);
+        return FindRecoveryPoints(pictures, &strict::hevc::Picture::recoveryOrders, layers == 1 ? 3 : 12);
     };
-    JoinAtWave<HevcFilm>(Hevc102::kRefreshMode, Hevc102::kRefreshPeriod, Hevc102::kTemporalLayerCount,
-                         Hevc102::kActiveTemporalLayers, find);
+    ExpectRecoveryAfterJoining<HevcFilm>(Hevc102::kRefreshMode, Hevc102::kRefreshPeriod,
+                                         Hevc102::kTemporalLayerCount, Hevc102::kActiveTemporalLayers, find);
 }
 
-/// Also if a cycle is longer than the usual range of picture order counts, on engines that never see the
-/// parameter sets.
-TEST(StreamPromises, TellWhenLongHevcWavesEnd) {
-    constexpr uint32_t kWave = 12;
+/// A recovery point signals the last picture of its cycle by the picture order count. That must also fit if a
+/// cycle is longer than the usual range of these counts, and on engines that never get the parameter sets.
+TEST(EncodedStreams, SignalTheEndOfLongIntraRefreshCyclesInHevc) {
+    constexpr uint32_t kCycle = 12;  // pictures of the lowest layer
     struct Encoder {
         const encode_test::PropertyFilm::Codec& codec;
         sim::Chip chip;
@@ -410,37 +435,38 @@ TEST(StreamPromises, TellWhenLongHevcWavesEnd) {
          Hevc106::kTemporalLayerCount, Hevc106::kActiveTemporalLayers, Hevc106::kMaxMergeCandidates}};
     for (const auto& [codec, chip, mode, period, layerCount, activeLayers, candidates] : encoders) {
         for (const auto& [layers, active] : {std::pair(1u, 1u), {3u, 1u}, {3u, 3u}, {4u, 2u}}) {
-            SCOPED_TRACE(testing::Message() << static_cast<uint32_t>(codec.interface) << " on " << chip.family
+            SCOPED_TRACE(testing::Message() << encode_test::NameOf(codec.interface) << " on " << chip.family
                                             << ", " << active << " of " << layers << " layers");
             sim::Testbed bed({.chip = chip, .settings = {{"HevcEncEnable", "1"}}});
             encode_test::PropertyFilm film(bed.OpenDx9(), codec);
             for (const auto& [property, value] : {std::pair(mode, 2u),
-                                                  {period, kWave},
+                                                  {period, kCycle},
                                                   {layerCount, layers},
                                                   {activeLayers, active},
                                                   {candidates, 1 + (layers + active) % 5}}) {
                 ASSERT_EQ(film.encoder.Set(property, value), 0u);
             }
             ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
-            const uint32_t wave = kWave << (active - 1);
-            for (uint32_t i = 0; i < 2 * wave; ++i) ASSERT_EQ(film.Add(), 0u);
+            const uint32_t cycle = kCycle << (active - 1);
+            for (uint32_t i = 0; i < 2 * cycle; ++i) ASSERT_EQ(film.Add(), 0u);
             ASSERT_EQ(film.encoder.Set(activeLayers, layers), 0u);
             for (uint32_t i = 0; i < 4; ++i) ASSERT_EQ(film.Add(), 0u);
             EXPECT_TRUE(film.ShowsAll());
             const auto [pictures, faults] = strict::hevc::Read(film.stream);
             ExpectNone(faults);
-            ASSERT_EQ(pictures.size(), 2 * wave + 4);
-            EXPECT_EQ(pictures[wave].recoveryOrders, (kWave - 1) << (layers - 1));
+            ASSERT_EQ(pictures.size(), 2 * cycle + 4);
+            EXPECT_EQ(pictures[cycle].recoveryOrders, (kCycle - 1) << (layers - 1));
         }
     }
 }
 
-/// Players lose less of a picture with several slices.
-TEST(StreamPromises, HaveTheSlicesThatTheApplicationWants) {
+/// The application changes the number of blocks in a slice before each picture. HEVC slices also consist of
+/// segments, with three blocks each.
+TEST(EncodedStreams, HaveSlicesOfTheSizeThatTheApplicationSets) {
     struct Encoder {
         const encode_test::PropertyFilm::Codec& codec;
         sim::Chip chip;
-        uint32_t perSlice, perSegment, arithmetic;
+        uint32_t perSlice, perSegment, cabac;  // ids of properties
     };
     constexpr uint32_t kNone = 0;
     const Encoder encoders[] = {
@@ -453,8 +479,8 @@ TEST(StreamPromises, HaveTheSlicesThatTheApplicationWants) {
          kNone},
         {encode_test::kCodecs[2], sim::kChip141, Hevc106::kCtbsPerSlice, Hevc106::kCtbsPerSliceSegment,
          kNone}};
-    for (const auto& [codec, chip, perSlice, perSegment, arithmetic] : encoders) {
-        SCOPED_TRACE(testing::Message() << static_cast<uint32_t>(codec.interface) << " on " << chip.family);
+    for (const auto& [codec, chip, perSlice, perSegment, cabac] : encoders) {
+        SCOPED_TRACE(testing::Message() << encode_test::NameOf(codec.interface) << " on " << chip.family);
         sim::Testbed bed({.chip = chip, .settings = {{"HevcEncEnable", "1"}}});
         encode_test::PropertyFilm film(bed.OpenDx9(), codec);
         const bool isH264 = perSegment == kNone;
@@ -462,11 +488,11 @@ TEST(StreamPromises, HaveTheSlicesThatTheApplicationWants) {
         if (!isH264) {
             ASSERT_EQ(film.encoder.Set(perSegment, 3), 0u);
         }
-        if (arithmetic != kNone) {
-            ASSERT_EQ(film.encoder.Set(arithmetic, 1), 0u);
+        if (cabac != kNone) {
+            ASSERT_EQ(film.encoder.Set(cabac, 1), 0u);
         }
         ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
-        std::vector<ptrdiff_t> wanted;
+        std::vector<ptrdiff_t> wanted;  // slices or segments of each picture
         for (const uint32_t count : {blocks, blocks / 3, blocks / 4, 11u, blocks / 2 + 1, 2 * blocks}) {
             ASSERT_EQ(film.encoder.Set(perSlice, count), 0u);
             ASSERT_EQ(film.Add(), 0u);
@@ -486,23 +512,25 @@ TEST(StreamPromises, HaveTheSlicesThatTheApplicationWants) {
                     std::ranges::count_if(picture.units, [&](uint32_t unit) { return unit <= lastSlice; }));
             }
         };
+        constexpr uint32_t kLastH264Slice = 5,
+                           kLastHevcSlice = 31;  // nal_unit_type: up to here, units are slices
         if (isH264) {
-            count(strict::h264::Read(film.stream), 5);
+            count(strict::h264::Read(film.stream), kLastH264Slice);
         } else {
-            count(strict::hevc::Read(film.stream), 31);
+            count(strict::hevc::Read(film.stream), kLastHevcSlice);
         }
         EXPECT_EQ(units, wanted);
     }
 }
 
 /// Viewers that join at a cycle need the headers that otherwise come with key pictures.
-TEST(StreamPromises, ComeAgainWithEachWave) {
-    constexpr uint32_t kWave = 4, kPictures = 3 * kWave;
+TEST(EncodedStreams, RepeatTheParameterSetsWithEachIntraRefreshCycle) {
+    constexpr uint32_t kCycle = 4, kPictures = 3 * kCycle;
     sim::Testbed bed({.chip = sim::kChip146});
     H264Film h264(bed.OpenDx9());
-    AskForWaves<H264>(h264, kWave);
+    SwitchIntraRefreshOn<H264>(h264, kCycle);
     HevcFilm hevc(bed.OpenDx9());
-    AskForWaves<Hevc102>(hevc, kWave);
+    SwitchIntraRefreshOn<Hevc102>(hevc, kCycle);
     ASSERT_EQ(SetContentLight(hevc.encoder, true), 0u);
     for (PropertyEncoder* const encoder : {&h264.encoder, &hevc.encoder})
         ASSERT_EQ(encoder->SetState(PropertyEncoder::kRunning), 0u);
@@ -517,9 +545,9 @@ TEST(StreamPromises, ComeAgainWithEachWave) {
     ASSERT_EQ(h264Pictures.size(), kPictures);
     ASSERT_EQ(hevcPictures.size(), kPictures);
     for (uint32_t i = 0; i < kPictures; ++i) {
-        SCOPED_TRACE(i);
-        constexpr uint32_t kH264SequenceSet = 7;
-        const bool isEntry = i % kWave == 0;
+        SCOPED_TRACE(testing::Message() << "picture " << i);
+        constexpr uint32_t kH264SequenceSet = 7;  // nal_unit_type
+        const bool isEntry = i % kCycle == 0;
         EXPECT_EQ(std::ranges::count(h264Pictures[i].units, kH264SequenceSet), isEntry);
         EXPECT_EQ(std::ranges::count(hevcPictures[i].units, strict::hevc::kSequenceSet), isEntry);
         EXPECT_EQ(
@@ -530,7 +558,7 @@ TEST(StreamPromises, ComeAgainWithEachWave) {
 
 /// Applications often request a key picture for a new viewer, who needs the parameter sets, too. By default
 /// they come with key pictures only.
-TEST(StreamPromises, ComeWithKeyPicturesOnRequest) {
+TEST(EncodedStreams, HaveParameterSetsWithEachRequestedKeyPicture) {
     sim::Testbed bed({.chip = sim::kChip146, .settings = {{"HevcEncEnable", "1"}}});
     const uint32_t types[] = {Hevc102::kPictureTypeRequest, H264::kPictureTypeRequest,
                               Hevc106::kPictureTypeRequest};
@@ -538,7 +566,8 @@ TEST(StreamPromises, ComeWithKeyPicturesOnRequest) {
         const encode_test::PropertyFilm::Codec& codec = encode_test::kCodecs[i];
         for (const bool codesFields : {false, true}) {
             if (codesFields && codec.interface != encode_test::Interface::H264) continue;
-            SCOPED_TRACE(testing::Message() << static_cast<uint32_t>(codec.interface) << codesFields);
+            SCOPED_TRACE(testing::Message()
+                         << encode_test::NameOf(codec.interface) << (codesFields ? ", fields" : ", frames"));
             encode_test::PropertyFilm film(bed.OpenDx9(), codec);
             if (codesFields) {
                 ASSERT_EQ(film.encoder.Set(H264::kFieldCoding, 1), 0u);
@@ -553,13 +582,14 @@ TEST(StreamPromises, ComeWithKeyPicturesOnRequest) {
                 ASSERT_EQ(film.Add(), 0u);
             }
             EXPECT_EQ(film.Decode(film.stream).size(), codesFields ? 4 : 8u);
+            // A new viewer gets the stream from the key picture on.
             film.stream.erase(film.stream.begin(), film.stream.begin() + static_cast<ptrdiff_t>(joined));
             EXPECT_EQ(film.Decode(film.stream).size(), codesFields ? 2 : 4u);
         }
     }
 }
 
-TEST(StreamPromises, OfTheDecodeEnginesOwnInterfaceHaveARate) {
+TEST(EncodedStreams, SignalTheFrameRateWhenTheDecodeEngineEncodes) {
     sim::Testbed bed({.chip = sim::kChip141, .settings = {{"HevcEncEnable", "1"}}});
     encode_test::PropertyFilm film(bed.OpenDx9(), encode_test::kCodecs[2]);
     ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
@@ -569,8 +599,9 @@ TEST(StreamPromises, OfTheDecodeEnginesOwnInterfaceHaveARate) {
     EXPECT_EQ(pictures.at(0).sequence.usability->PicturesPerSecond(), 30);
 }
 
-/// The recordings have no periodic IDR pictures, and a message with each picture at which players can begin.
-TEST(StreamPromises, LetHevcRecordingsFollowEachOther) {
+/// The application stops and starts the session twice. There are no periodic IDR pictures, and an SEI message
+/// with each random access point.
+TEST(EncodedStreams, StayDecodableWhenAnHevcSessionIsRestarted) {
     sim::Testbed bed({.chip = sim::kChip146});
     HevcFilm film(bed.OpenDx9());
     ASSERT_EQ(film.encoder.Set(Hevc102::kIdrInterval, 0), 0u);
@@ -587,8 +618,9 @@ TEST(StreamPromises, LetHevcRecordingsFollowEachOther) {
     for (const auto& picture : pictures) EXPECT_EQ(picture.messages.size(), picture.IsRandomAccess());
 }
 
-/// If two successive IDR pictures have the same idr_pic_id, decoders may drop the second one as a repetition.
-TEST(StreamPromises, LetH264RecordingsFollowEachOther) {
+/// The application stops and starts the session twice. If two successive IDR pictures had the same
+/// idr_pic_id, decoders might drop the second one as a repetition.
+TEST(EncodedStreams, StayDecodableWhenAnH264SessionIsRestarted) {
     sim::Testbed bed({.chip = sim::kChip146});
     H264Film film(bed.OpenDx9());
     for (int recording = 0; recording < 3; ++recording) {
@@ -600,8 +632,9 @@ TEST(StreamPromises, LetH264RecordingsFollowEachOther) {
     ExpectNone(strict::h264::Read(film.stream).faults);
 }
 
-/// Decoders accept changed parameter sets only before an IDR picture.
-TEST(StreamPromises, ChangeWithIdrPictures) {
+/// Frame rate and peak bit rate change during the stream. Decoders accept changed parameter sets only before
+/// an IDR picture, so the next key picture must be one.
+TEST(EncodedStreams, ChangeTheirParameterSetsOnlyWithIdrPictures) {
     sim::Testbed bed({.chip = sim::kChip146});
     HevcFilm film(bed.OpenDx9());
     ASSERT_EQ(film.encoder.Set(Hevc102::kIdrInterval, 0), 0u);
@@ -617,18 +650,20 @@ TEST(StreamPromises, ChangeWithIdrPictures) {
     const auto [pictures, faults] = strict::hevc::Read(film.stream);
     ExpectNone(faults);
     ASSERT_EQ(pictures.size(), 18u);
+    // The types of the key pictures, with the frame rate and level that they signal.
     for (const auto& [picture, type, rate, level] : {std::tuple(4u, strict::hevc::kRandomAccess, 30, 93u),
                                                      {8u, strict::hevc::kIdr, 60, 93u},
                                                      {12u, strict::hevc::kIdr, 60, 123u},
                                                      {16u, strict::hevc::kRandomAccess, 60, 123u}}) {
-        SCOPED_TRACE(picture);
+        SCOPED_TRACE(testing::Message() << "picture " << picture);
         EXPECT_EQ(pictures[picture].type, type);
         EXPECT_EQ(pictures[picture].sequence.usability->PicturesPerSecond(), rate);
         EXPECT_EQ(pictures[picture].sequence.level, level);
     }
 }
 
-TEST(StreamPromises, OfBaselineHoldWithReorderedPictures) {
+/// The Baseline profile has neither B pictures nor weighted prediction.
+TEST(EncodedStreams, StayValidBaselineWhenBPicturesAreRequested) {
     sim::Testbed bed({.chip = sim::kChip146});
     H264Film film(bed.OpenDx9());
     ASSERT_EQ(film.encoder.Set(H264::kProfile, 66), 0u);
@@ -640,24 +675,26 @@ TEST(StreamPromises, OfBaselineHoldWithReorderedPictures) {
     ExpectNone(strict::h264::Read(film.stream).faults);
 }
 
-/// Pictures of a single colour must be shown as the VUI says that RGB was converted.
-TEST(StreamPromises, OfColoursHoldForRgb) {
+/// Decoded pictures must have the colours that follow from the VUI. Either the engine converts RGB, or the
+/// library does.
+TEST(EncodedStreams, SignalTheColorSpaceToWhichRgbWasConverted) {
     constexpr double kRed = 200, kGreen = 60, kBlue = 30;  // the left colour of `DrawTwoColors`
     struct Colours {
         const char* name;
-        std::optional<std::array<uint32_t, 6>> signal;
-        double red, blue;
+        std::optional<std::array<uint32_t, 6>> signal;  ///< that the application sets: an `EncodeSignal`
+        // What the stream must have.
+        double red, blue;  ///< parts of these colours in luma
         bool isFull;
-        uint32_t matrix;
+        uint32_t matrix;  ///< matrix_coefficients
     };
     const Colours cases[] = {
-        {"nothing said", {}, 0.299, 0.114, false, 6},
+        {"default", {}, 0.299, 0.114, false, 6},
         {"BT.709", std::array<uint32_t, 6>{5, 0, 1, 1, 1, 1}, 0.2126, 0.0722, false, 1},
         {"BT.709 of full range", std::array<uint32_t, 6>{5, 1, 1, 1, 1, 1}, 0.2126, 0.0722, true, 1},
         {"BT.601 of full range", std::array<uint32_t, 6>{5, 1, 1, 6, 6, 6}, 0.299, 0.114, true, 6},
         {"BT.2020", std::array<uint32_t, 6>{5, 0, 1, 9, 14, 9}, 0.2627, 0.0593, false, 9},
-        {"first high definition", std::array<uint32_t, 6>{5, 0, 1, 7, 7, 7}, 0.212, 0.087, false, 7},
-        {"what RGB can't become", std::array<uint32_t, 6>{5, 1, 1, 1, 1, 8}, 0.299, 0.114, true, 6},
+        {"SMPTE 240M", std::array<uint32_t, 6>{5, 0, 1, 7, 7, 7}, 0.212, 0.087, false, 7},
+        {"YCgCo, which isn't supported", std::array<uint32_t, 6>{5, 1, 1, 1, 1, 8}, 0.299, 0.114, true, 6},
     };
     constexpr uint32_t kWithoutTable = 1;  // other kinds of tuning need a file
     for (const auto& [chip, usage, tuning] : {std::tuple(sim::kChip146, 0u, 0u),
@@ -670,7 +707,8 @@ TEST(StreamPromises, OfColoursHoldForRgb) {
             dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kArgb8888});
         encode_test::DrawTwoColors(dx9.View(picture));
         for (const auto& [name, signal, red, blue, isFull, matrix] : cases) {
-            SCOPED_TRACE(testing::Message() << name << " on " << chip.family << " for usage " << usage);
+            SCOPED_TRACE(testing::Message()
+                         << name << " on GPU family " << chip.family << ", input kind " << usage);
             H264Film film(dx9);
             ASSERT_EQ(film.encoder.Set(H264::kInputKind, usage), 0u);
             ASSERT_EQ(film.encoder.Set(H264::kInputOption, tuning), 0u);
@@ -687,7 +725,8 @@ TEST(StreamPromises, OfColoursHoldForRgb) {
             EXPECT_EQ(pictures[0].sequence.usability->event.matrix, matrix);
             EXPECT_EQ(pictures[0].sequence.usability->event.isFullRange, isFull);
             if (usage == 0) {
-                EXPECT_EQ(pictures[0].sequence.usability->topChroma, 1u) << "between the pixels";
+                EXPECT_EQ(pictures[0].sequence.usability->topChroma, 1u)
+                    << "chroma is sited between the pixels";
             }
 
             const double luma = red * kRed + (1 - red - blue) * kGreen + blue * kBlue;

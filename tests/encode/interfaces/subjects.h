@@ -47,13 +47,13 @@ struct Subject {
     sim::Chip chip;
     /// number of readable properties; those that hold surfaces can't be read
     size_t readable;
-    std::optional<uint32_t> silent;  ///< a property that only returns a value
-    std::vector<uint32_t> surfaces;  ///< surfaces that each picture needs
-    Steps size;
-    std::set<uint32_t> tied;                 ///< properties with limits that depend on others
-    std::optional<uint32_t> layerSelect;     ///< selects the layer to which other properties apply
-    std::set<uint32_t> unread;               ///< properties that are never read
-    std::map<uint32_t, uint64_t> telling{};  ///< values to test with, where the default ones have no effect
+    std::optional<uint32_t> readOnly;           ///< a property that applications can't set
+    std::vector<uint32_t> surfaces;             ///< surfaces that each picture needs
+    Steps size;                                 ///< width and height, with what they need
+    std::set<uint32_t> limitedByOthers;         ///< properties whose limits depend on others
+    std::optional<uint32_t> layerSelect;        ///< selects the layer to which other properties apply
+    std::set<uint32_t> withoutEffect;           ///< properties that are stored, but never used
+    std::map<uint32_t, uint64_t> testValues{};  ///< values to test with, where others might have no effect
     /// Other properties that must be set for a property to have an effect.
     std::map<uint32_t, Steps> needs;
 };
@@ -63,15 +63,16 @@ inline const Subject kSubjects[] = {
      .interface = Interface::H264,
      .chip = sim::kChip146,
      .readable = 104,
-     .silent = H264::kFeedbackRingSize,
+     .readOnly = H264::kFeedbackRingSize,
      .surfaces = {H264::kInputPicture},
      .size = {{0, H264::kWidth, 192}, {0, H264::kHeight, 128}, {0, H264::kNumRefFrames, 16}},
-     .tied = {H264::kWidth, H264::kHeight, H264::kLevel, H264::kNumRefFrames, H264::kTemporalLayerCount,
-              H264::kLongTermCount},
+     .limitedByOthers = {H264::kWidth, H264::kHeight, H264::kLevel, H264::kNumRefFrames,
+                         H264::kTemporalLayerCount, H264::kLongTermCount},
      .layerSelect = H264::kLayerSelect,
-     .unread = {H264::kReserved17, H264::kReserved39, H264::kChromaQpOffset, H264::kSecondChromaQpOffset,
-                H264::kReserved95, H264::kReserved125, H264::kReserved126},
-     .telling = {{H264::kConstraintFlags, 12}},
+     .withoutEffect = {H264::kReserved17, H264::kReserved39, H264::kChromaQpOffset,
+                       H264::kSecondChromaQpOffset, H264::kReserved95, H264::kReserved125,
+                       H264::kReserved126},
+     .testValues = {{H264::kConstraintFlags, 12}},
      .needs =
          {{H264::kKeyNumberPeriod,
            {{0, H264::kPeriodsByNumber, 1}, {0, H264::kKeyNumberPeriod, 9}, {3, H264::kPictureNumber, 2}}},
@@ -101,13 +102,13 @@ inline const Subject kSubjects[] = {
      .interface = Interface::Hevc,
      .chip = sim::kChip146,
      .readable = 117,
-     .silent = Hevc102::kBlockRateLimit,
+     .readOnly = Hevc102::kBlockRateLimit,
      .surfaces = {Hevc102::kInputPicture},
      .size = {{0, Hevc102::kWidth, 256}, {0, Hevc102::kHeight, 144}},
-     .tied = {},
+     .limitedByOthers = {},
      .layerSelect = Hevc102::kLayerSelect,
-     .unread = {Hevc102::kReserved6, Hevc102::kReserved19, Hevc102::kReserved23, Hevc102::kReserved24,
-                Hevc102::kReserved46, Hevc102::kReserved99},
+     .withoutEffect = {Hevc102::kReserved6, Hevc102::kReserved19, Hevc102::kReserved23, Hevc102::kReserved24,
+                       Hevc102::kReserved46, Hevc102::kReserved99},
      .needs = {{Hevc102::kKeyNumberPeriod,
                 {{0, Hevc102::kPeriodsByNumber, 1},
                  {0, Hevc102::kKeyNumberPeriod, 9},
@@ -144,14 +145,14 @@ inline const Subject kSubjects[] = {
      .interface = Interface::DecodeEngineHevc,
      .chip = sim::kChip141,
      .readable = 98,
-     .silent = {},
+     .readOnly = {},
      .surfaces = {Hevc106::kInputPicture},
      .size = {{0, Hevc106::kWidth, 256}, {0, Hevc106::kHeight, 144}},
-     .tied = {},
+     .limitedByOthers = {},
      .layerSelect = Hevc106::kLayerSelect,
-     .unread = {Hevc106::kReserved6, Hevc106::kIdrInterval, Hevc106::kReserved18, Hevc106::kReserved22,
-                Hevc106::kReserved23, Hevc106::kReserved95},
-     .telling = {{Hevc106::kLevel, 93}},
+     .withoutEffect = {Hevc106::kReserved6, Hevc106::kIdrInterval, Hevc106::kReserved18, Hevc106::kReserved22,
+                       Hevc106::kReserved23, Hevc106::kReserved95},
+     .testValues = {{Hevc106::kLevel, 93}},
      .needs = {{Hevc106::kKeyNumberPeriod,
                 {{0, Hevc106::kPeriodsByNumber, 1},
                  {0, Hevc106::kKeyNumberPeriod, 9},
@@ -178,15 +179,18 @@ inline const Subject kSubjects[] = {
      .interface = Interface::Analysis,
      .chip = sim::kChip146,
      .readable = 52,
-     .silent = {},
+     .readOnly = {},
      .surfaces = {Analysis::kInputPicture, Analysis::kSecondPicture, Analysis::kOutputBuffer},
      .size = {{0, Analysis::kWidth, 256}, {0, Analysis::kHeight, 144}},
-     .tied = {},
+     .limitedByOthers = {},
      .layerSelect = {},
-     .unread = {35, 36},
+     .withoutEffect = {35, 36},
      .needs = {{Analysis::kSessionFlag13, {{0, Analysis::kStandard, Analysis::kHevc}}},
                {Analysis::kSessionFlag14, {{0, Analysis::kStandard, Analysis::kHevc}}}}},
 };
+
+/// A simulated GPU that has the interface of `subject`, with a Direct3D 9 device and a surface for all
+/// purposes.
 struct Bed {
     explicit Bed(const Subject& of)
         : subject(of),

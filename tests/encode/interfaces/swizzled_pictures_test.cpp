@@ -13,7 +13,8 @@
 #include "simulator/player/video_encoder.h"
 #include "support/packet_list.h"
 
-// Pictures that the host keeps tiled.
+// Surfaces that the host stores in tiles. Some tiling modes can be read by the encode engine, others are
+// copied first.
 
 namespace mmd::swizzled_pictures_test {
 namespace {
@@ -22,11 +23,12 @@ using encode_test::kHeight;
 using encode_test::kWidth;
 using encode_test::PropertyFilm;
 
-/// Any order of the pieces will do, as long as only the GPU's model knows it.
+/// In these tests, "tiled" means that neighbouring pieces of this size, in bytes, are swapped. Any order will
+/// do, as long as only the GPU's model knows it.
 constexpr uint32_t kPiece = 64;
 
-/// Draws a picture into a surface with this order.
-void Draw(const sim::SurfaceView& surface, const sim::Frame& picture) {
+/// Draws a picture into a tiled surface.
+void DrawTiled(const sim::SurfaceView& surface, const sim::Frame& picture) {
     sim::DrawFrame(surface, picture);
     for (size_t at = 0; at + 2 * kPiece <= surface.bytes.size(); at += 2 * kPiece) {
         const auto first = surface.bytes.begin() + static_cast<ptrdiff_t>(at);
@@ -37,10 +39,11 @@ void Draw(const sim::SurfaceView& surface, const sim::Frame& picture) {
 /// A GPU, and the position of the tiling in its packets.
 struct Gpu {
     sim::Chip chip;
-    uint32_t packet;
-    size_t mode;           ///< index of the value with the swizzle mode
-    uint32_t chromaPitch;  ///< in pairs of samples, or in samples
-    std::vector<uint32_t> readable, others;
+    uint32_t packet;       ///< type of the packet that describes a picture
+    size_t mode;           ///< index of its value with the tiling mode
+    uint32_t chromaPitch;  ///< expected in the packet: in pairs of samples, or in samples
+    std::vector<uint32_t> readable,
+        others;  ///< tiling modes that the engine can read, and some that are copied
 };
 const Gpu kGpus[] = {
     {sim::kChip130, 12, 9, 512, {}, {4, 10}},
@@ -51,6 +54,7 @@ const Gpu kGpus[] = {
     {sim::kChip146, 15, 8, 256, {1, 5, 9, 25, 27}, {10}},
 };
 
+/// An application that encodes one picture with each encoder from a surface with the tiling `mode`.
 template <typename Device>
 class Recorder {
 public:
@@ -60,28 +64,29 @@ public:
           surface_(device.CreateSurface(
               {.width = kWidth, .height = kHeight, .tiling = mode, .isForEncoder = true})) {}
 
-    void Record(const PropertyFilm::Codec& codec, const Gpu& gpu, uint32_t told) {
+    /// Expects the right picture, and `expectedMode` in the engine's packet; 0: linear.
+    void Record(const PropertyFilm::Codec& codec, const Gpu& gpu, uint32_t expectedMode) {
         PropertyFilm film(device_, codec);
         if (!film.encoder) return;
         ASSERT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
         ASSERT_EQ(film.encoder.SetSurface(codec.input, surface_), 0u);
         const size_t sent = bed_.journal.submissions.size();
-        Draw(device_.View(surface_), encode_test::DrawPicture(1));
+        DrawTiled(device_.View(surface_), encode_test::DrawPicture(1));
         ASSERT_EQ(film.encoder.Encode(), 0u);
         film.Collect();
         ExpectPicture(codec.decode(film.stream));
         const PacketList packets = PacketsOf(bed_.journal.submissions, sent);
         ASSERT_TRUE(packets.contains(gpu.packet));
         const std::vector<uint32_t>& picture = packets.at(gpu.packet)[0];
-        constexpr size_t kPitches = 6;
+        constexpr size_t kPitches = 6;  // of luma, then of chroma
         EXPECT_EQ(picture.at(kPitches), 512u);
         EXPECT_EQ(picture.at(kPitches + 1), gpu.chromaPitch);
-        EXPECT_EQ(picture.at(gpu.mode), told);
+        EXPECT_EQ(picture.at(gpu.mode), expectedMode);
     }
     void RecordOnFirstEngine() {
         sim::VideoEncoder encoder(device_, {.width = kWidth, .height = kHeight});
         if (!encoder) return;
-        Draw(device_.View(surface_), encode_test::DrawPicture(1));
+        DrawTiled(device_.View(surface_), encode_test::DrawPicture(1));
         ASSERT_EQ(encoder.Encode(surface_), 0u);
         const auto outputs = encoder.Take();
         ASSERT_EQ(outputs.size(), 1u);
@@ -100,27 +105,29 @@ private:
 };
 
 template <typename Device>
-void RecordWithAll(sim::Testbed& bed, Device& device, const Gpu& gpu, uint32_t mode, uint32_t told) {
+void RecordWithAll(sim::Testbed& bed, Device& device, const Gpu& gpu, uint32_t mode, uint32_t expectedMode) {
     Recorder recorder(bed, device, mode);
     for (const PropertyFilm::Codec& codec : {encode_test::kCodecs[0], encode_test::kCodecs[1]}) {
-        SCOPED_TRACE(testing::Message() << "interface " << static_cast<uint32_t>(codec.interface));
-        recorder.Record(codec, gpu, told);
+        SCOPED_TRACE(testing::Message() << "interface " << encode_test::NameOf(codec.interface));
+        recorder.Record(codec, gpu, expectedMode);
     }
     recorder.RecordOnFirstEngine();
 }
 
-TEST(SwizzledPictures, AreRecorded) {
+/// All encoders of each GPU generation, on both Direct3D versions.
+TEST(TiledSurfaces, AreEncodedCorrectlyInEachTilingMode) {
     for (const Gpu& gpu : kGpus) {
         for (const bool isReadable : {true, false}) {
             for (const uint32_t mode : isReadable ? gpu.readable : gpu.others) {
-                SCOPED_TRACE(testing::Message() << gpu.chip.family << ", mode " << mode);
+                SCOPED_TRACE(testing::Message()
+                             << "GPU family " << gpu.chip.family << ", tiling mode " << mode);
                 sim::Testbed bed({.chip = gpu.chip});
                 bed.gpu.GetMemory().SetTiles([](uint64_t, uint32_t x, uint32_t y, uint32_t pitch) {
                     return uint64_t{y} * pitch + (x ^ kPiece);
                 });
-                const uint32_t told = isReadable ? mode : 0;  // others are copied first
-                RecordWithAll(bed, bed.OpenDx9(), gpu, mode, told);
-                RecordWithAll(bed, bed.OpenDx11(), gpu, mode, told);
+                const uint32_t expectedMode = isReadable ? mode : 0;  // others are copied first
+                RecordWithAll(bed, bed.OpenDx9(), gpu, mode, expectedMode);
+                RecordWithAll(bed, bed.OpenDx11(), gpu, mode, expectedMode);
                 if (HasFatalFailure()) return;
             }
         }
@@ -128,17 +135,17 @@ TEST(SwizzledPictures, AreRecorded) {
 }
 
 /// Whether these bytes are in a linear surface of the GPU.
-bool HasInRows(const sim::Memory& memory, std::span<const std::byte> bytes) {
+bool HasLinearCopy(const sim::Memory& memory, std::span<const std::byte> bytes) {
     return std::ranges::any_of(memory.All(), [&](const sim::Memory::Pin& block) {
         const bool isInTiles = !block->planes.empty() && block->planes[0].tiledElement != 0;
         return !isInTiles && !std::ranges::search(block->bytes, bytes).empty();
     });
 }
 
-/// Engines support tiling for pictures only, so other tiled surfaces must be copied.
-TEST(SwizzledPictures, GoWithMapsAndSecondPicturesThatLieInTiles) {
+/// Engines support tiling for the input picture only. Other surfaces that belong to a picture must be copied.
+TEST(TiledSurfaces, AreCopiedIfTheyHoldQuantizerMapsOrSecondPictures) {
     struct Further {
-        uint32_t mapMode, map, picture;
+        uint32_t mapMode, map, picture;  // ids of properties
     };
     constexpr Further kOfHevc{encode_test::Hevc102::kQpMapMode, encode_test::Hevc102::kQpMapBuffer,
                               encode_test::Hevc102::kReadPicture},
@@ -146,7 +153,8 @@ TEST(SwizzledPictures, GoWithMapsAndSecondPicturesThatLieInTiles) {
                 encode_test::H264::kReadPicture};
     for (const sim::Chip& chip : {sim::kChip142, sim::kChip143, sim::kChip146}) {
         for (const PropertyFilm::Codec& codec : {encode_test::kCodecs[0], encode_test::kCodecs[1]}) {
-            SCOPED_TRACE(testing::Message() << chip.family << ", interface " << int(codec.interface));
+            SCOPED_TRACE(testing::Message()
+                         << "GPU family " << chip.family << ", " << encode_test::NameOf(codec.interface));
             sim::Testbed bed({.chip = chip, .tilesPictures = true});
             sim::Dx9Device& device = bed.OpenDx9();
             PropertyFilm film(device, codec);
@@ -163,8 +171,8 @@ TEST(SwizzledPictures, GoWithMapsAndSecondPicturesThatLieInTiles) {
             ASSERT_EQ(film.encoder.SetSurface(ids.map, map), 0u);
             ASSERT_EQ(film.encoder.SetSurface(ids.picture, picture), 0u);
             EXPECT_EQ(film.Add(), 0u);
-            EXPECT_TRUE(HasInRows(bed.gpu.GetMemory(), row));
-            EXPECT_TRUE(HasInRows(bed.gpu.GetMemory(), luma));
+            EXPECT_TRUE(HasLinearCopy(bed.gpu.GetMemory(), row));
+            EXPECT_TRUE(HasLinearCopy(bed.gpu.GetMemory(), luma));
             EXPECT_TRUE(film.ShowsAll());
         }
     }

@@ -19,7 +19,8 @@
 #include "support/strict_h264.h"
 #include "support/strict_hevc.h"
 
-// Recordings of windows in RGB formats.
+// Recordings of windows in RGB formats. Decoded pictures are converted to RGB as the stream's VUI says, and
+// compared with the window.
 
 namespace mmd::windows_test {
 namespace {
@@ -31,25 +32,29 @@ using encode_test::PropertyFilm;
 using encode_test::Rgb;
 using encode_test::ShownAt;
 
-constexpr Rgb kLeft{200, 60, 30}, kRight{30, 60, 200};
+constexpr Rgb kLeft{200, 60, 30}, kRight{30, 60, 200};  // the window's colours
 
+/// Creates a surface of this format with both colours.
 template <typename Device>
 sim::SurfaceHandle MakeWindow(Device& device, uint32_t format) {
-    constexpr bool kBeginsWithRed = std::is_same_v<Device, sim::Dx11Device>;
+    constexpr bool kHasRedInLowestBits = std::is_same_v<Device, sim::Dx11Device>;
     // Most windows are larger than the recorded part.
     const sim::SurfaceHandle window =
         device.CreateSurface({.width = kWidth + 8, .height = kHeight + 6, .format = format});
-    encode_test::DrawWindow(device.View(window), kWidth / 2, kLeft, kRight, kBeginsWithRed);
+    encode_test::DrawWindow(device.View(window), kWidth / 2, kLeft, kRight, kHasRedInLowestBits);
     return window;
 }
 
-void ExpectWindow(const std::vector<sim::Frame>& shown, const strict::SignalInformation& told,
+/// Expects a single picture with the window's colours.
+void ExpectWindow(const std::vector<sim::Frame>& shown, const strict::SignalInformation& vui,
                   bool hasTenBits = false) {
     ASSERT_EQ(shown.size(), 1u);
-    ASSERT_TRUE(told.hasSignal && told.event.hasColors && told.event.matrix != 2) << "players would guess";
+    constexpr uint32_t kUnspecified = 2;  // matrix_coefficients
+    ASSERT_TRUE(vui.hasSignal && vui.event.hasColors && vui.event.matrix != kUnspecified)
+        << "players would have to guess the colour space";
     for (const uint32_t y : {0u, kHeight - 1}) {
-        EXPECT_TRUE(IsLike(ShownAt(shown[0], 0, y, told.event, hasTenBits), kLeft));
-        EXPECT_TRUE(IsLike(ShownAt(shown[0], kWidth - 1, y, told.event, hasTenBits), kRight));
+        EXPECT_TRUE(IsLike(ShownAt(shown[0], 0, y, vui.event, hasTenBits), kLeft));
+        EXPECT_TRUE(IsLike(ShownAt(shown[0], kWidth - 1, y, vui.event, hasTenBits), kRight));
     }
 }
 
@@ -60,13 +65,12 @@ std::vector<uint32_t> WindowFormats() {
     return formats;
 }
 
-/// Records a window. Returns false if there is no such encoder.
+/// Records a window in each format with a newer encoder. Returns false if the GPU has no such encoder.
 template <typename Device>
 bool RecordByProperties(Device& device, const PropertyFilm::Codec& codec) {
     const bool isH264 = codec.interface == encode_test::Interface::H264;
     for (const uint32_t format : WindowFormats<Device>()) {
-        SCOPED_TRACE(testing::Message()
-                     << "interface " << static_cast<uint32_t>(codec.interface) << ", format " << format);
+        SCOPED_TRACE(testing::Message() << encode_test::NameOf(codec.interface) << ", format " << format);
         PropertyFilm film(device, codec);
         if (!film.encoder) return false;
         // HEVC engines with ten bits must keep the full precision.
@@ -86,6 +90,7 @@ bool RecordByProperties(Device& device, const PropertyFilm::Codec& codec) {
     return true;
 }
 
+/// The same with the first generation's encoder.
 template <typename Device>
 bool RecordOnFirstEngine(Device& device) {
     for (const uint32_t format : WindowFormats<Device>()) {
@@ -102,6 +107,7 @@ bool RecordOnFirstEngine(Device& device) {
     return true;
 }
 
+/// Returns the number of encoders that the GPU has.
 template <typename Device>
 uint32_t RecordWithAll(Device& device) {
     uint32_t encoders = RecordOnFirstEngine(device);
@@ -110,13 +116,16 @@ uint32_t RecordWithAll(Device& device) {
     return encoders;
 }
 
-TEST(Windows, AreRecordedByEveryEncoder) {
+/// All RGB formats that windows have, on each GPU generation.
+TEST(WindowRecordings, HaveTheColorsOfTheWindowWithEveryEncoder) {
+    // GPUs with their number of encoders.
     const std::pair<sim::Chip, uint32_t> gpus[] = {
         {sim::kChip110, 2}, {sim::kChip130, 3},         {sim::kChip135, 2},
         {sim::kChip141, 3}, {sim::kChip142, 4},         {sim::ChipFor(142, 145), 4},
         {sim::kChip143, 4}, {sim::ChipFor(143, 40), 4}, {sim::kChip146, 4}};
     for (const auto& [chip, encoders] : gpus) {
-        SCOPED_TRACE(std::to_string(chip.family) + "/" + std::to_string(chip.revision));
+        SCOPED_TRACE("GPU family " + std::to_string(chip.family) + ", revision " +
+                     std::to_string(chip.revision));
         sim::Testbed bed({.chip = chip, .settings = {{"HevcEncEnable", "1"}}});
         EXPECT_EQ(RecordWithAll(bed.OpenDx9()), encoders);
         EXPECT_EQ(RecordWithAll(bed.OpenDx11()), encoders);
@@ -124,16 +133,18 @@ TEST(Windows, AreRecordedByEveryEncoder) {
     }
 }
 
-/// Applications may declare the format of their pictures. The simulated engine supports eight-bit RGB only.
-TEST(Windows, AreNotTakenForOtherOnes) {
+/// If the application declares that its pictures are RGB, the engine reads them itself, and must be told the
+/// order of the colours. The simulated engine supports eight-bit RGB only, and reports others as faults.
+TEST(WindowRecordings, HaveTheColorsOfTheWindowIfTheEngineReadsRgbItself) {
     using H264 = encode_test::H264;
     sim::Testbed bed({.chip = sim::kChip143});
     sim::Dx9Device& dx9 = bed.OpenDx9();
     for (const uint32_t format : {sim::kArgb8888, sim::kAbgr8888, sim::kRgb2101010}) {
-        SCOPED_TRACE(format);
+        SCOPED_TRACE(testing::Message() << "format " << format);
+        constexpr uint32_t kDeclared = 1, kWithoutTable = 1;
         PropertyFilm film(dx9, encode_test::kCodecs[1]);
-        ASSERT_EQ(film.encoder.Set(H264::kInputKind, 1), 0u);
-        ASSERT_EQ(film.encoder.Set(H264::kInputOption, 1), 0u);
+        ASSERT_EQ(film.encoder.Set(H264::kInputKind, kDeclared), 0u);
+        ASSERT_EQ(film.encoder.Set(H264::kInputOption, kWithoutTable), 0u);
         ASSERT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
         ASSERT_EQ(film.encoder.SetSurface(H264::kInputPicture, MakeWindow(dx9, format)), 0u);
         ASSERT_EQ(film.encoder.Encode(), 0u);
@@ -149,9 +160,11 @@ TEST(Windows, AreNotTakenForOtherOnes) {
 /// A window whose red changes horizontally and whose blue changes vertically, so that the positions of chroma
 /// samples can be measured.
 struct Slopes {
-    static constexpr double kWidest = 12, kSteep = 20;
+    static constexpr double kWidest = 12;  ///< pixels in which the colour rises, before it falls again
+    static constexpr double kSteep = 20;   ///< change from one pixel to the next
     static constexpr uint32_t kRows = kHeight / 2;  ///< engines have no space for more
 
+    /// Red at this column, or blue at this row.
     static double At(double place) {
         const double within = std::fmod(place, 2 * kWidest);
         return 15 + kSteep * std::min(within, 2 * kWidest - within);
@@ -171,10 +184,10 @@ struct Slopes {
 };
 
 /// The mean error of chroma, compared with the window at the chroma location that the stream signals.
-double DistanceFromPlace(const sim::Frame& shown, const strict::SignalInformation& told) {
+double ChromaError(const sim::Frame& shown, const strict::SignalInformation& vui) {
     // Odd values of chroma_sample_loc_type are centred horizontally, even ones left-sited; each pair is
     // centred vertically, top or bottom.
-    const uint32_t place = told.hasChromaLocation ? told.topChroma : 0;
+    const uint32_t place = vui.hasChromaLocation ? vui.topChroma : 0;
     const double right = place % 2 * 0.5, below = std::array{0.5, 0.0, 1.0}.at(place / 2);
     double sum = 0, count = 0;
     for (uint32_t row = 4; row + 4 < Slopes::kRows / 2; ++row) {
@@ -193,29 +206,34 @@ double DistanceFromPlace(const sim::Frame& shown, const strict::SignalInformatio
     return sum / count;
 }
 
-/// Expects correct chroma in a recording of the window, a video's picture, and the window again.
-void ExpectPlaces(const std::vector<sim::Frame>& shown, const std::vector<strict::SignalInformation>& told,
-                  std::optional<uint32_t> place) {
+/// Expects the chroma location `place`, if the application has set any, in a recording of the window, a
+/// video's picture, and the window again.
+void ExpectChromaLocations(const std::vector<sim::Frame>& shown,
+                           const std::vector<strict::SignalInformation>& vui, std::optional<uint32_t> place) {
     ASSERT_EQ(shown.size(), 3u);
-    ASSERT_EQ(told.size(), 3u);
-    for (const size_t window : {0, 2}) EXPECT_LT(DistanceFromPlace(shown[window], told[window]), 2) << window;
-    EXPECT_EQ(told[0].topChroma, place.value_or(1));
-    EXPECT_EQ(told[1].hasChromaLocation, place.has_value()) << "the film's chroma is the application's";
-    EXPECT_EQ(told[1].topChroma, place.value_or(0));
+    ASSERT_EQ(vui.size(), 3u);
+    for (const size_t window : {0, 2})
+        EXPECT_LT(ChromaError(shown[window], vui[window]), 2) << "picture " << window;
+    EXPECT_EQ(vui[0].topChroma, place.value_or(1));
+    EXPECT_EQ(vui[1].hasChromaLocation, place.has_value()) << "only the application knows it of a video";
+    EXPECT_EQ(vui[1].topChroma, place.value_or(0));
 }
 
-std::vector<strict::SignalInformation> ReadSignals(const sim::ByteList& stream, bool isH264) {
-    std::vector<strict::SignalInformation> told;
+/// The VUI of each picture.
+std::vector<strict::SignalInformation> ReadVui(const sim::ByteList& stream, bool isH264) {
+    std::vector<strict::SignalInformation> vui;
     const auto read = [&](const auto& units) {
         EXPECT_EQ(units.faults, strict::Faults{});
-        for (const auto& picture : units.pictures) told.emplace_back(*picture.sequence.usability);
+        for (const auto& picture : units.pictures) vui.emplace_back(*picture.sequence.usability);
     };
     isH264 ? read(strict::h264::Read(stream)) : read(strict::hevc::Read(stream));
-    return told;
+    return vui;
 }
 
-TEST(Windows, HaveTheirColoursWhereTheStreamTells) {
-    constexpr std::optional<uint32_t> kPlaces[]{{}, 0, 1, 2, 3, 4, 5};
+/// chroma_sample_loc_type says where chroma lies between the pixels. For RGB, the library must place it
+/// there. Of a video, whose chroma can't be moved, the stream may signal only what the application says.
+TEST(WindowRecordings, HaveChromaSamplesWhereTheStreamSignalsThem) {
+    constexpr std::optional<uint32_t> kPlaces[]{{}, 0, 1, 2, 3, 4, 5};  // chroma_sample_loc_type, or none
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip142, sim::kChip146}) {
         sim::Testbed bed({.chip = chip, .settings = {{"HevcEncEnable", "1"}}});
         sim::Dx9Device& dx9 = bed.OpenDx9();
@@ -227,50 +245,56 @@ TEST(Windows, HaveTheirColoursWhereTheStreamTells) {
         for (const std::optional<uint32_t> place : kPlaces) {
             for (const PropertyFilm::Codec& codec : {encode_test::kCodecs[0], encode_test::kCodecs[1]}) {
                 const bool isH264 = codec.interface == encode_test::Interface::H264;
-                SCOPED_TRACE(testing::Message() << chip.family << ", " << (isH264 ? "H.264" : "HEVC")
-                                                << ", place " << testing::PrintToString(place));
+                SCOPED_TRACE(testing::Message()
+                             << "GPU family " << chip.family << ", " << (isH264 ? "H.264" : "HEVC")
+                             << ", chroma location " << testing::PrintToString(place));
                 PropertyFilm recording(dx9, codec);
                 if (!recording.encoder) continue;
                 const std::array<uint32_t, 2> location{place.value_or(0), place.value_or(0)};
+                constexpr uint32_t kSetH264Usability = 16, kSetHevcUsability = 17;
                 const struct {
                     uint64_t part;
                     const void* values;
                 } arguments{PropertyUsability::kChromaLocation, place ? location.data() : nullptr};
-                ASSERT_EQ(recording.encoder.Command(isH264 ? 16 : 17, arguments), 0u);
+                ASSERT_EQ(
+                    recording.encoder.Command(isH264 ? kSetH264Usability : kSetHevcUsability, arguments), 0u);
                 ASSERT_EQ(recording.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
                 for (const sim::SurfaceHandle picture : {window, film, window}) {
                     ASSERT_EQ(recording.encoder.SetSurface(codec.input, picture), 0u);
                     ASSERT_EQ(recording.encoder.Encode(), 0u);
                     recording.Collect();
                 }
-                ExpectPlaces(codec.decode(recording.stream), ReadSignals(recording.stream, isH264), place);
+                ExpectChromaLocations(codec.decode(recording.stream), ReadVui(recording.stream, isH264),
+                                      place);
             }
             SCOPED_TRACE(testing::Message()
-                         << chip.family << ", first encoder, place " << testing::PrintToString(place));
+                         << "GPU family " << chip.family << ", first encoder, chroma location "
+                         << testing::PrintToString(place));
             sim::VideoEncoder encoder(dx9, {.width = kWidth, .height = kHeight});
             if (!encoder) continue;
-            const EncodeH264Usability told{.chroma_loc_info_present_flag = place.has_value(),
-                                           .chroma_sample_loc_type_top_field = place.value_or(0),
-                                           .chroma_sample_loc_type_bottom_field = place.value_or(0)};
+            const EncodeH264Usability usability{.chroma_loc_info_present_flag = place.has_value(),
+                                                .chroma_sample_loc_type_top_field = place.value_or(0),
+                                                .chroma_sample_loc_type_bottom_field = place.value_or(0)};
             constexpr auto kUsability =
                 static_cast<sim::VideoEncoder::ParameterItem>(EncodeH264Items::kUsability);
-            sim::ApplicationRecord record(sizeof told);
-            ASSERT_EQ(encoder.SetParameters(kUsability, record.Put(0, told)), 0u);
+            sim::ApplicationRecord record(sizeof usability);
+            ASSERT_EQ(encoder.SetParameters(kUsability, record.Put(0, usability)), 0u);
             sim::ByteList stream;
             for (const sim::SurfaceHandle picture : {window, film, window}) {
                 ASSERT_EQ(encoder.Encode(picture), 0u);
                 encoder.Collect(stream);
             }
-            ExpectPlaces(sim::DecodeH264(stream), ReadSignals(stream, true), place);
+            ExpectChromaLocations(sim::DecodeH264(stream), ReadVui(stream, true), place);
         }
     }
 }
 
-/// Whatever the host refuses, no picture is encoded half converted.
-TEST(Windows, AreRecordedRightOrNotAtAll) {
+/// The host refuses a callback while the library converts the window. The picture is either refused or
+/// encoded with the right chroma, never half converted.
+TEST(WindowRecordings, HaveNoHalfConvertedPictureWhenACallbackIsRefused) {
     using enum sim::Callback;
-    constexpr uint32_t kOnTheLeft = 0;
-    const std::array<uint32_t, 2> location{kOnTheLeft, kOnTheLeft};
+    constexpr uint32_t kLeftSited = 0;
+    const std::array<uint32_t, 2> location{kLeftSited, kLeftSited};
     for (const sim::Chip& chip : {sim::kChip142, sim::kChip146}) {
         sim::Testbed bed({.chip = chip});
         sim::Dx9Device& dx9 = bed.OpenDx9();
@@ -280,25 +304,27 @@ TEST(Windows, AreRecordedRightOrNotAtAll) {
         for (const sim::Callback callback : {CreateResource, LockAllocation, AcquireCommandBuffer,
                                              AddAllocationRefEx2, QueryAllocationInfo}) {
             for (int after = 0; after < 12; after += 2) {
-                SCOPED_TRACE(testing::Message() << chip.family << ", callback "
+                SCOPED_TRACE(testing::Message() << "GPU family " << chip.family << ", callback "
                                                 << static_cast<uint32_t>(callback) << " after " << after);
                 PropertyFilm recording(dx9, encode_test::kCodecs[1]);
-                ASSERT_EQ(recording.encoder.Command(
-                              16, std::array<uint64_t, 2>{PropertyUsability::kChromaLocation,
-                                                          reinterpret_cast<uint64_t>(location.data())}),
-                          0u);
+                constexpr uint32_t kSetUsability = 16;
+                ASSERT_EQ(
+                    recording.encoder.Command(
+                        kSetUsability, std::array<uint64_t, 2>{PropertyUsability::kChromaLocation,
+                                                               reinterpret_cast<uint64_t>(location.data())}),
+                    0u);
                 ASSERT_EQ(recording.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
                 ASSERT_EQ(recording.encoder.SetSurface(H264Property::kInputPicture, window), 0u);
-                bed.faults.Fail(callback, 1, after);
+                bed.faults.Fail(callback, /*times=*/1, after);
                 size_t accepted = 0;
                 for (int i = 0; i < 3; ++i) accepted += recording.encoder.Encode() == 0;
                 bed.faults = {};
                 recording.Collect();
                 const std::vector<sim::Frame> shown = sim::DecodeH264(recording.stream);
-                const auto told = ReadSignals(recording.stream, true);
+                const auto vui = ReadVui(recording.stream, true);
                 EXPECT_GE(accepted, 2u);
                 ASSERT_EQ(shown.size(), accepted);
-                for (size_t i = 0; i < shown.size(); ++i) EXPECT_LT(DistanceFromPlace(shown[i], told[i]), 2);
+                for (size_t i = 0; i < shown.size(); ++i) EXPECT_LT(ChromaError(shown[i], vui[i]), 2);
             }
         }
     }

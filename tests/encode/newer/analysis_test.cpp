@@ -16,6 +16,7 @@ using sim::Testbed;
 using enum AnalysisProperty::Id;
 
 enum Command : uint32_t { kRestoreDefaults = 9, kDescribeOutput = 10, kRun = 11 };
+/// Packets for the engine, by the settings that they carry.
 enum PacketType : uint32_t {
     kQuantizerPacket = 8,
     kDefaultsPacket = 0x1000009,
@@ -48,11 +49,13 @@ struct Bed {
     PropertyEncoder analysis;
 };
 
-TEST(Analysis, SendsWhatHasChanged) {
+/// The engine compares two pictures without encoding them, by settings that it remembers.
+TEST(PictureAnalysis, SendsOnlyChangedSettingsToTheEngine) {
     for (const sim::Chip& chip : {sim::kChip143, sim::kChip146}) {
-        SCOPED_TRACE(chip.family);
+        SCOPED_TRACE(testing::Message() << "GPU family " << chip.family);
         Bed bed(chip);
         ASSERT_TRUE(bed.analysis);
+        // The first start sends defaults and the quantiser, and a run only what has changed since.
         const auto start = [&] { return bed.analysis.SetState(PropertyEncoder::kRunning); };
         const auto run = [&] { return bed.analysis.Command(kRun); };
 
@@ -69,7 +72,8 @@ TEST(Analysis, SendsWhatHasChanged) {
         packets = bed.Packets(run);
         EXPECT_EQ(packets[kQuantizerPacket][0][0], 30u);
 
-        EXPECT_EQ(bed.analysis.Set(kWidth, 1280), PropertyEncoder::kNotAllowed);
+        // The tuning of H.264 replaces the engine's defaults from the next start on.
+        EXPECT_EQ(bed.analysis.Set(kWidth, 1280), PropertyEncoder::kNotAllowed) << "while the session runs";
         EXPECT_EQ(bed.analysis.SetState(PropertyEncoder::kIdle), 0u);
         EXPECT_EQ(bed.analysis.Set(kH264Tuning39, 9), 0u);
         packets = bed.Packets(start);
@@ -77,9 +81,10 @@ TEST(Analysis, SendsWhatHasChanged) {
         EXPECT_EQ(packets[kModePacket][0][0], 5u);
         EXPECT_EQ(packets[kH264Packet][0][0], 9u);
         EXPECT_EQ(bed.analysis.SetState(PropertyEncoder::kIdle), 0u);
-        EXPECT_TRUE(bed.Packets(start).contains(kH264Packet)) << "the application can still read the 9";
+        EXPECT_TRUE(bed.Packets(start).contains(kH264Packet)) << "the tuning is still set";
         EXPECT_EQ(bed.analysis.SetState(PropertyEncoder::kIdle), 0u);
 
+        // HEVC has a tuning of its own, until the application restores the defaults.
         EXPECT_EQ(bed.analysis.Set(kStandard, AnalysisProperty::kHevc), 0u);
         EXPECT_EQ(bed.analysis.Set(kMode, 5), PropertyEncoder::kInvalid) << "only for H.264";
         EXPECT_EQ(bed.analysis.Set(kHevcTuning19, 7), 0u);
@@ -92,7 +97,10 @@ TEST(Analysis, SendsWhatHasChanged) {
     }
 }
 
-TEST(Analysis, TellsWhatTheOutputWillHold) {
+/// A picture of 1920 x 1088 pixels has 8160 macroblocks, for each of which the outputs have one, four or
+/// eight bytes. The last kind of output always has a single byte.
+TEST(PictureAnalysis, ReportsOffsetsAndSizesOfItsOutputs) {
+    /// A part of the output buffer.
     struct Part {
         uint32_t kind, offset, bytes;
         std::array<uint32_t, 29> rest;
@@ -100,7 +108,8 @@ TEST(Analysis, TellsWhatTheOutputWillHold) {
         bool operator==(const Part&) const = default;
     };
     struct Case {
-        uint32_t standard, granularity, parts;
+        uint32_t standard, granularity;
+        uint32_t parts;  ///< a bit for each kind; 0: a single part with everything
         std::vector<Part> expected;
     };
     const Case cases[] = {
@@ -113,7 +122,8 @@ TEST(Analysis, TellsWhatTheOutputWillHold) {
         std::array<Part, 3> parts{};
         uint32_t count = 0;
         const std::array<void*, 2> arguments{&parts, &count};
-        EXPECT_EQ(bed.analysis.Command(kDescribeOutput, arguments), PropertyEncoder::kFailed) << "idle";
+        EXPECT_EQ(bed.analysis.Command(kDescribeOutput, arguments), PropertyEncoder::kFailed)
+            << "before the start";
         EXPECT_EQ(bed.analysis.Set(kStandard, c.standard), 0u);
         EXPECT_EQ(bed.analysis.Set(kGranularity, c.granularity), 0u);
         EXPECT_EQ(bed.analysis.Set(kOutputParts, c.parts), 0u);
@@ -123,7 +133,8 @@ TEST(Analysis, TellsWhatTheOutputWillHold) {
     }
 }
 
-TEST(Analysis, SendsAgainWhatWasLostForWantOfMemory) {
+/// The changed quantiser was part of a submission that never reached the engine.
+TEST(PictureAnalysis, SendsSettingsAgainAfterAnAllocationFails) {
     Testbed bed({.chip = sim::kChip146});
     sim::Dx11Device& dx11 = bed.OpenDx11();
     PropertyEncoder analysis(dx11, PropertyEncoder::Interface::Analysis);
@@ -134,7 +145,7 @@ TEST(Analysis, SendsAgainWhatWasLostForWantOfMemory) {
     ASSERT_EQ(analysis.Set(kQp, 30), 0u);
     {
         const sim::HostScope application;
-        const FailingHeap heap(1);
+        const FailingHeap heap(1);  // the first allocation fails
         EXPECT_NE(analysis.Command(kRun), 0u);
     }
     const size_t first = bed.journal.submissions.size();
@@ -142,7 +153,8 @@ TEST(Analysis, SendsAgainWhatWasLostForWantOfMemory) {
     EXPECT_TRUE(PacketsOf(bed.journal.submissions, first).contains(kQuantizerPacket));
 }
 
-TEST(Analysis, RefusesWhatItCannotDo) {
+/// The engine would write after the end of a buffer that is too small.
+TEST(PictureAnalysis, RefusesMissingPicturesAndUnsuitableOutputBuffers) {
     Bed bed;
     EXPECT_EQ(bed.analysis.Command(kRun), PropertyEncoder::kNotAllowed);
     EXPECT_EQ(bed.analysis.SetState(PropertyEncoder::kHeld), PropertyEncoder::kNotAllowed);
@@ -151,37 +163,40 @@ TEST(Analysis, RefusesWhatItCannotDo) {
     bed.analysis.SetSurface(kSecondPicture, {});
     EXPECT_EQ(bed.analysis.Command(kRun), PropertyEncoder::kFailed) << "without a second picture";
 
+    // The output buffer must be linear and large enough, but isn't needed at all.
     Bed tight;
     ASSERT_EQ(tight.analysis.SetState(PropertyEncoder::kRunning), 0u);
     tight.analysis.SetSurface(kOutputBuffer, tight.dx9.CreateSurface({.width = 256, .height = 64}));
-    EXPECT_EQ(tight.analysis.Command(kRun), PropertyEncoder::kFailed) << "no room for the result";
+    EXPECT_EQ(tight.analysis.Command(kRun), PropertyEncoder::kFailed) << "the buffer is too small";
     tight.analysis.SetSurface(kOutputBuffer, tight.dx9.CreateSurface({.width = 256, .height = 200}));
-    EXPECT_EQ(tight.analysis.Command(kRun), 0u) << "both planes together have room";
+    EXPECT_EQ(tight.analysis.Command(kRun), 0u) << "both planes of the surface together are large enough";
     tight.analysis.SetSurface(kOutputBuffer,
                               tight.dx9.CreateSurface({.width = 256, .height = 200, .tiling = 9}));
-    EXPECT_EQ(tight.analysis.Command(kRun), PropertyEncoder::kFailed) << "it would lie in tiles";
+    EXPECT_EQ(tight.analysis.Command(kRun), PropertyEncoder::kFailed) << "the buffer is tiled";
     tight.analysis.SetSurface(kOutputBuffer, {});
-    EXPECT_EQ(tight.analysis.Command(kRun), 0u) << "nobody has to want the result";
+    EXPECT_EQ(tight.analysis.Command(kRun), 0u) << "without an output buffer";
 
     Bed oldest(sim::kChip142);
-    EXPECT_NE(oldest.analysis.SetState(PropertyEncoder::kRunning), 0u);
+    EXPECT_NE(oldest.analysis.SetState(PropertyEncoder::kRunning), 0u)
+        << "the first encode engine can't analyse";
 }
 
-TEST(Analysis, TakesPicturesWhoseMemoryHasAllRows) {
+/// The engine reads whole blocks. With 1080 rows, the memory must have 1088.
+TEST(PictureAnalysis, AcceptsPicturesWhoseMemoryIsPaddedToWholeBlocks) {
     Bed bed;
     ASSERT_EQ(bed.analysis.SetState(PropertyEncoder::kRunning), 0u);
     for (const auto& [rowStep, result] :
          {std::pair<uint32_t, uint32_t>{2, PropertyEncoder::kFailed}, {16, 0}}) {
-        const sim::SurfaceDescription television{.width = 1920, .height = 1080, .rowStep = rowStep};
+        const sim::SurfaceDescription picture{.width = 1920, .height = 1080, .rowStep = rowStep};
         for (const uint32_t property : {kInputPicture, kSecondPicture})
-            bed.analysis.SetSurface(property, bed.dx9.CreateSurface(television));
-        EXPECT_EQ(bed.analysis.Command(kRun), result) << rowStep;
+            bed.analysis.SetSurface(property, bed.dx9.CreateSurface(picture));
+        EXPECT_EQ(bed.analysis.Command(kRun), result) << "rows are a multiple of " << rowStep;
     }
 }
 
-TEST(Analysis, RunsWhereASettingNamesTheOldestEngineToo) {
+TEST(PictureAnalysis, WorksAlsoWhenASettingSelectsTheFirstEncodeEngine) {
     for (const sim::Chip& chip : {sim::kChip143, sim::kChip146}) {
-        Bed bed(chip, "KelEnableZam");
+        Bed bed(chip, "KelEnableZam");  // selects the first encode engine, which can't analyse
         EXPECT_EQ(bed.analysis.SetState(PropertyEncoder::kRunning), 0u) << chip.family;
         EXPECT_EQ(bed.analysis.Command(kRun), 0u) << chip.family;
     }

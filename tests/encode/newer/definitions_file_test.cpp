@@ -17,11 +17,13 @@ namespace {
 namespace fs = std::filesystem;
 
 std::string Word(uint32_t value) { return {reinterpret_cast<const char*>(&value), sizeof value}; }
+/// A table in the file: its kind, id and size, and then its values.
 std::string Entry(uint32_t kind, uint32_t id, uint32_t size, const std::string& values) {
     return Word(kind) + Word(id) + Word(size) + values;
 }
 
-TEST(DefinitionsFile, GivesTheTableThatWasAskedFor) {
+/// Encode engines convert pictures by tables from a file of the driver, which may be damaged.
+TEST(FormatConversionFile, ReturnsTheRequestedTableUnlessTheFileIsInvalid) {
     std::string folder = fs::temp_directory_path() / "mmdXXXXXX";
     folder = std::string(mkdtemp(folder.data())) + "/";
     sim::HostDescription description;
@@ -29,37 +31,41 @@ TEST(DefinitionsFile, GivesTheTableThatWasAskedFor) {
     sim::Testbed bed(description);
     GpuDevice& device = *bed.OpenDx11().Library();
     const SurfaceRequest request = EngineMemory(device, PacketEngine::GenerationD, true).table;
+    // The file begins with its version, 1.0, in a header of 128 bytes. Tables have kind 1, other entries are
+    // skipped.
     const std::string rest(122, '\0'), version = Word(1) + std::string(2, '\0');
-    const std::string minor = Word(1) + std::string("\1\0", 2);
+    const std::string otherVersion = Word(1) + std::string("\1\0", 2);
 
+    constexpr uint32_t kTable = 7;  // id of the requested table
     struct Case {
         const char* name;
         std::string file, table;  // an empty table means that the file is invalid
     };
     const std::string large(5000, 'x');
     const Case cases[] = {
-        {"behind others",
+        {"after other tables",
          version + rest + Entry(2, 7, 3, "abc") + Entry(1, 6, 2, "de") + Entry(1, 7, 4, "good"), "good"},
-        {"large", version + rest + Entry(1, 7, 5000, large), large},
-        {"another version", minor + rest + Entry(1, 7, 4, "good"), ""},
-        {"missing", version + rest + Entry(1, 6, 2, "de"), ""},
-        {"cut", version + rest + Entry(1, 7, 9, "good"), ""},
-        {"longer than any file", version + rest + Entry(1, 7, 0xFFFFFFFF, "good"), ""},
-        {"empty", version + rest + Entry(1, 7, 0, ""), ""},
+        {"large table", version + rest + Entry(1, 7, 5000, large), large},
+        {"another version", otherVersion + rest + Entry(1, 7, 4, "good"), ""},
+        {"no such table", version + rest + Entry(1, 6, 2, "de"), ""},
+        {"file ends within the table", version + rest + Entry(1, 7, 9, "good"), ""},
+        {"size larger than any file", version + rest + Entry(1, 7, 0xFFFFFFFF, "good"), ""},
+        {"empty table", version + rest + Entry(1, 7, 0, ""), ""},
         {"only a header", version, ""},
     };
     for (const auto& [name, file, table] : cases) {
         SCOPED_TRACE(name);
         std::ofstream(folder + "vyrefctb.dat", std::ios::binary) << file;
-        const DefinitionsTable loaded = LoadDefinitionsTable(device, 7, request);
+        const DefinitionsTable loaded = LoadDefinitionsTable(device, kTable, request);
         ASSERT_EQ(static_cast<bool>(loaded), !table.empty());
         if (!loaded) continue;
         EXPECT_EQ(loaded.bytes, table.size());
         const SurfaceLock lock(*loaded.buffer);
         EXPECT_EQ(std::string(reinterpret_cast<const char*>(lock.Bytes().data()), loaded.bytes), table);
     }
+    // Without the file, there is no table either.
     fs::remove_all(folder);
-    EXPECT_FALSE(LoadDefinitionsTable(device, 7, request));
+    EXPECT_FALSE(LoadDefinitionsTable(device, kTable, request));
 }
 
 }  // namespace

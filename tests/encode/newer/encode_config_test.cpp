@@ -12,11 +12,14 @@ namespace {
 
 using Settings = decltype(sim::HostDescription::settings);
 
-TEST(EncodeConfig, KnowsTheEngineThatEncodes) {
+/// Some GPUs encode on their decode engine. Others have up to three instances of an encode engine, which the
+/// host knows by numbers.
+TEST(EncoderConfig, SelectsTheEncodeEngineByGpuAndSettings) {
     struct Case {
         sim::Chip chip;
         Settings settings;
-        std::optional<uint32_t> first, third;
+        std::optional<uint32_t> first,
+            third;  ///< the host's numbers of the first and the third engine instance
     };
     const Case cases[] = {
         {sim::kChip141, {}, 12, {}},
@@ -26,7 +29,7 @@ TEST(EncodeConfig, KnowsTheEngineThatEncodes) {
         {sim::kChip142, {{"KelEnableZam", "0"}, {"KelEnableZam2", "0"}, {"KelEnableZam3", "0"}}, 12, {}},
     };
     for (const Case& c : cases) {
-        SCOPED_TRACE(c.chip.family);
+        SCOPED_TRACE(testing::Message() << "GPU family " << c.chip.family);
         sim::Testbed bed({.chip = c.chip, .settings = c.settings});
         const auto& config = bed.OpenDx9().Library()->Get<EncodeConfig>();
         const auto engineOf = [&](uint32_t instance) -> std::optional<uint32_t> {
@@ -39,7 +42,9 @@ TEST(EncodeConfig, KnowsTheEngineThatEncodes) {
     }
 }
 
-TEST(EncodeConfig, AlwaysHasRoomForPictures) {
+/// The settings are the sizes of the buffers for outputs and reports. A session with size 0 could encode
+/// nothing.
+TEST(EncoderConfig, KeepsSpaceForPicturesWhenSettingsAskForNone) {
     for (const auto& [chip, codec] : {std::pair{sim::kChip146, encode_test::kCodecs[0]},
                                       {sim::kChip146, encode_test::kCodecs[1]},
                                       {sim::kChip141, encode_test::kCodecs[2]}}) {
@@ -51,14 +56,15 @@ TEST(EncodeConfig, AlwaysHasRoomForPictures) {
         encode_test::PropertyFilm film(bed.OpenDx9(), codec);
         ASSERT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
         for (int i = 0; i < 3; ++i) EXPECT_EQ(film.Add(), 0u);
-        EXPECT_TRUE(film.ShowsAll()) << static_cast<uint32_t>(codec.interface);
+        EXPECT_TRUE(film.ShowsAll()) << encode_test::NameOf(codec.interface);
     }
 }
 
-TEST(EncodeConfig, FollowsThePciRevision) {
+/// Later revisions of a GPU lack encoding of a smaller copy for large pictures, or need more memory.
+TEST(EncoderConfig, EnablesFeaturesByThePciRevision) {
     struct Case {
         sim::Chip chip;
-        uint32_t revision;
+        uint32_t revision;  ///< PCI revision
         bool preEncodesUhd, buffersCodedPictures;
     };
     const Case cases[] = {{sim::kChip146, 0, true, false},
@@ -66,7 +72,7 @@ TEST(EncodeConfig, FollowsThePciRevision) {
                           {sim::kChip146, 50, false, true},
                           {sim::kChip142, 50, true, false}};
     for (Case c : cases) {
-        SCOPED_TRACE(testing::Message() << c.chip.family << " " << c.revision);
+        SCOPED_TRACE(testing::Message() << "GPU family " << c.chip.family << ", PCI revision " << c.revision);
         c.chip.pciRevision = c.revision;
         sim::Testbed bed({.chip = c.chip});
         const auto& config = bed.OpenDx9().Library()->Get<EncodeConfig>();

@@ -11,11 +11,13 @@ namespace {
 
 namespace fs = std::filesystem;
 
-TEST(EncodeLog, WritesALineForEachPiece) {
+/// Each engine reports its statistics in another order, so the log names each value.
+TEST(EncoderLog, WritesALineOfStatisticsForEachEngineReport) {
     struct Case {
         PacketEngine engine;
-        int fields;
-        std::string begin, later;  ///< each value of the record is its own index
+        int fields;         ///< names with a value
+        std::string begin;  ///< of each line
+        std::string later;  ///< somewhere in it
     };
     const Case cases[] = {
         {PacketEngine::GenerationB, 66,
@@ -29,10 +31,11 @@ TEST(EncodeLog, WritesALineForEachPiece) {
          "throughput(fps), 12820, temporal_layer_index, 64, enabled_filler_data, 7, ",
          "preencode_cycle_count, 95, encLMIHistBin0, 81, "},
     };
+    // Each value of the engine's report is its own index, so a line shows which value it takes for a name.
     FeedbackRecord record;
     for (uint32_t i = 0; i < record.words.size(); ++i) record.words[i] = i;
     for (const Case& c : cases) {
-        SCOPED_TRACE(c.fields);
+        SCOPED_TRACE(testing::Message() << c.fields << " fields");
         const fs::path path = fs::temp_directory_path() / ("mmd_encode_log_" + std::to_string(c.fields));
         fs::remove(path);
         const EncodeLog log(path, c.engine);

@@ -17,15 +17,55 @@ namespace {
 using encode_test::kCodecs;
 using encode_test::PropertyFilm;
 
-/// The 32-bit values of a packet that aren't 0, by their index.
+/// Types of packets. Those of the encode engines are the same for both codecs, but the first engine has other
+/// numbers.
+enum Packet : uint32_t {
+    kSize = 3,  ///< of the pictures, on all engines
+    kRateMethod = 6,
+    kRates = 7,
+    kQuantizers = 8,
+    kPictures = 15,
+    kReferences = 17,  ///< offsets of the reference pictures in the engine's memory
+    kOutput = 18,      ///< the buffer for the stream
+    kReports = 21,     ///< the buffer for reports
+    kFirstPicture = 11,
+    kFirstReferences = 13,
+    kFirstOutput = 14,
+    kFirstReports = 16,
+    // Settings of H.264, then of HEVC.
+    kSlices264 = 0x200001,
+    kOptions264 = 0x200002,
+    kReferences264 = 0x200003,
+    kFilter264 = 0x200004,
+    kSlices265 = 0x100001,
+    kTools265 = 0x100002,
+    kFilter265 = 0x100003,
+    // Packets of the decode engine, and those that only its own interface has.
+    kDecodeSlices = 6,
+    kDecodeTools = 7,
+    kDecodeRateMethod = 8,
+    kDecodeRates = 9,
+    kDecodeQuantizers = 10,
+    kDecodePicture = 12,
+    kDecodeFilter = 14,
+    kDecodeReferences = 16,
+    kDecodeOutput = 17,
+    kDecodeReports = 18,
+    kOwnPicture = 13,
+    kOwnFilter = 15,
+    kOwnOutput = 19,
+    kOwnReports = 20,
+};
+
+/// The 32-bit values of a packet that aren't 0, by their index: {1, 320} means that the second value is 320.
 using Words = std::map<size_t, uint32_t>;
-constexpr uint32_t kMinus1 = UINT32_MAX, kMinus4 = UINT32_MAX - 3;
+constexpr uint32_t kMinus1 = UINT32_MAX, kMinus4 = UINT32_MAX - 3;  // signed values
 
 struct Engine {
     const char* name;
     const PropertyFilm::Codec& codec;
     sim::Chip chip;
-    std::map<uint32_t, Words> packets;  ///< by type
+    std::map<uint32_t, Words> packets;  ///< expected packets by type
 };
 
 /// Sets properties that all engines get in the same fields.
@@ -59,7 +99,10 @@ void Choose(sim::PropertyEncoder& encoder) {
         for (const auto& [id, value] : ofH264) EXPECT_EQ(encoder.Set(id, value), 0u) << id;
     }
 }
+
+// Packets with these properties, which several engines have.
 const Words kMethod{{0, 1}, {1, 5}};
+// Bits per second, its peak, frame rate, buffer size, and bits per picture.
 const Words kRate{{0, 1'000'000}, {1, 2'000'000}, {2, 50}, {3, 3}, {4, 3'000'000}, {5, 60'000}, {6, 120'000}};
 const Words kQuantizer{{0, 27}, {1, 11}, {2, 41}, {3, 90'000}, {6, 1}};
 const Words kHevcSlices{{1, 20}, {2, 10}};
@@ -68,124 +111,130 @@ const Words kHevcDeblocking{{2, kMinus1}, {3, 2}, {4, 3}, {5, kMinus4}};
 const Words kH264Options{{0, 1}, {2, 2}, {3, 1}, {4, 1}, {5, 100}, {6, 41}};
 const Words kH264Deblocking{{1, kMinus1}, {2, 2}};
 
-// The second picture, and the index at which engines keep it.
+// The second picture: that it is predicted, its size in bytes, both pitches, and the index at which engines
+// keep it.
 const Words kPicture{{0, 1}, {1, 115'200}, {6, 512}, {7, 256}, {10, 1}};
 
 const Engine kEngines[] = {
     {"first encode engine, H.264",
      kCodecs[1],
      sim::ChipFor(142, 1),
-     {{3, {{0, 1}, {1, 320}, {2, 240}}},
-      {6, kMethod},
-      {7, kRate},
-      {8, kQuantizer},
-      {11, kPicture},
-      {13,
+     {{kSize, {{0, 1}, {1, 320}, {2, 240}}},
+      {kRateMethod, kMethod},
+      {kRates, kRate},
+      {kQuantizers, kQuantizer},
+      {kFirstPicture, kPicture},
+      {kFirstReferences,
        {{2, 1}, {3, 512}, {4, 512}, {5, 2}, {7, 122'880}, {8, 184'320}, {9, 307'200}, {74, 512}, {75, 512}}},
-      {14, {{0, 1}, {3, 345'600}}},
-      {16, {{0, 1}, {3, 16}, {4, 48}}},
-      {0x200001, {{1, 100}}},
-      {0x200002, kH264Options},
-      {0x200004, kH264Deblocking},
-      {0x200003, {{3, kMinus1}}}}},
+      {kFirstOutput, {{0, 1}, {3, 345'600}}},
+      {kFirstReports, {{0, 1}, {3, 16}, {4, 48}}},
+      {kSlices264, {{1, 100}}},
+      {kOptions264, kH264Options},
+      {kFilter264, kH264Deblocking},
+      {kReferences264, {{3, kMinus1}}}}},
     {"second encode engine, H.264",
      kCodecs[1],
      sim::kChip143,
-     {{3, {{0, 1}, {1, 320}, {2, 240}}},
-      {6, kMethod},
-      {7, kRate},
-      {8, kQuantizer},
-      {15, kPicture},
-      {17, {{3, 512}, {4, 512}, {5, 2}, {7, 122'880}, {8, 184'320}, {9, 307'200}, {74, 512}, {75, 512}}},
-      {18, {{0, 1}, {3, 345'600}}},
-      {21, {{0, 1}, {3, 16}, {4, 48}}},
-      {0x200001, {{1, 100}}},
-      {0x200002, kH264Options},
-      {0x200004, kH264Deblocking},
-      {0x200003, {{3, kMinus1}}}}},
+     {{kSize, {{0, 1}, {1, 320}, {2, 240}}},
+      {kRateMethod, kMethod},
+      {kRates, kRate},
+      {kQuantizers, kQuantizer},
+      {kPictures, kPicture},
+      {kReferences,
+       {{3, 512}, {4, 512}, {5, 2}, {7, 122'880}, {8, 184'320}, {9, 307'200}, {74, 512}, {75, 512}}},
+      {kOutput, {{0, 1}, {3, 345'600}}},
+      {kReports, {{0, 1}, {3, 16}, {4, 48}}},
+      {kSlices264, {{1, 100}}},
+      {kOptions264, kH264Options},
+      {kFilter264, kH264Deblocking},
+      {kReferences264, {{3, kMinus1}}}}},
     {"third encode engine, H.264",
      kCodecs[1],
      sim::kChip146,
-     {{3, {{0, 1}, {1, 320}, {2, 240}}},
-      {6, kMethod},
-      {7, kRate},
-      {8, kQuantizer},
-      {15, kPicture},
-      {17, {{3, 512}, {4, 512}, {5, 2}, {7, 122'880}, {8, 184'320}, {9, 307'200}, {75, 512}, {76, 512}}},
-      {18, {{0, 1}, {3, 345'600}}},
-      {21, {{0, 1}, {3, 16}, {4, 48}}},
-      {0x200001, {{1, 100}}},
-      {0x200002, kH264Options},
-      {0x200004, kH264Deblocking},
-      {0x200003, {{1, 2}, {3, 2}, {7, kMinus1}, {8, 2}, {12, kMinus1}, {13, 2}}}}},
+     {{kSize, {{0, 1}, {1, 320}, {2, 240}}},
+      {kRateMethod, kMethod},
+      {kRates, kRate},
+      {kQuantizers, kQuantizer},
+      {kPictures, kPicture},
+      {kReferences,
+       {{3, 512}, {4, 512}, {5, 2}, {7, 122'880}, {8, 184'320}, {9, 307'200}, {75, 512}, {76, 512}}},
+      {kOutput, {{0, 1}, {3, 345'600}}},
+      {kReports, {{0, 1}, {3, 16}, {4, 48}}},
+      {kSlices264, {{1, 100}}},
+      {kOptions264, kH264Options},
+      {kFilter264, kH264Deblocking},
+      {kReferences264, {{1, 2}, {3, 2}, {7, kMinus1}, {8, 2}, {12, kMinus1}, {13, 2}}}}},
     {"first encode engine, HEVC",
      kCodecs[0],
      sim::ChipFor(142, 1),
-     {{3, {{1, 320}, {2, 240}}},
-      {6, kMethod},
-      {7, kRate},
-      {8, kQuantizer},
-      {11, kPicture},
-      {13,
+     {{kSize, {{1, 320}, {2, 240}}},
+      {kRateMethod, kMethod},
+      {kRates, kRate},
+      {kQuantizers, kQuantizer},
+      {kFirstPicture, kPicture},
+      {kFirstReferences,
        {{2, 1}, {3, 512}, {4, 512}, {5, 2}, {7, 122'880}, {8, 184'320}, {9, 307'200}, {74, 512}, {75, 512}}},
-      {14, {{0, 1}, {3, 345'600}}},
-      {16, {{0, 1}, {3, 16}, {4, 48}}},
-      {0x100001, kHevcSlices},
-      {0x100002, kHevcTools},
-      {0x100003, kHevcDeblocking}}},
+      {kFirstOutput, {{0, 1}, {3, 345'600}}},
+      {kFirstReports, {{0, 1}, {3, 16}, {4, 48}}},
+      {kSlices265, kHevcSlices},
+      {kTools265, kHevcTools},
+      {kFilter265, kHevcDeblocking}}},
     {"second encode engine, HEVC",
      kCodecs[0],
      sim::kChip143,
-     {{3, {{1, 320}, {2, 240}}},
-      {6, kMethod},
-      {7, kRate},
-      {8, kQuantizer},
-      {15, kPicture},
-      {17, {{3, 512}, {4, 512}, {5, 2}, {7, 122'880}, {8, 184'320}, {9, 307'200}, {74, 512}, {75, 512}}},
-      {18, {{0, 1}, {3, 345'600}}},
-      {21, {{0, 1}, {3, 16}, {4, 48}}},
-      {0x100001, kHevcSlices},
-      {0x100002, kHevcTools},
-      {0x100003, kHevcDeblocking}}},
+     {{kSize, {{1, 320}, {2, 240}}},
+      {kRateMethod, kMethod},
+      {kRates, kRate},
+      {kQuantizers, kQuantizer},
+      {kPictures, kPicture},
+      {kReferences,
+       {{3, 512}, {4, 512}, {5, 2}, {7, 122'880}, {8, 184'320}, {9, 307'200}, {74, 512}, {75, 512}}},
+      {kOutput, {{0, 1}, {3, 345'600}}},
+      {kReports, {{0, 1}, {3, 16}, {4, 48}}},
+      {kSlices265, kHevcSlices},
+      {kTools265, kHevcTools},
+      {kFilter265, kHevcDeblocking}}},
     {"third encode engine, HEVC",
      kCodecs[0],
      sim::kChip146,
-     {{3, {{1, 320}, {2, 240}}},
-      {6, kMethod},
-      {7, kRate},
-      {8, kQuantizer},
-      {15, kPicture},
-      {17, {{3, 512}, {4, 512}, {5, 2}, {7, 122'880}, {8, 184'320}, {9, 307'200}, {75, 512}, {76, 512}}},
-      {18, {{0, 1}, {3, 345'600}}},
-      {21, {{0, 1}, {3, 16}, {4, 48}}},
-      {0x100001, kHevcSlices},
-      {0x100002, kHevcTools},
-      {0x100003, kHevcDeblocking}}},
+     {{kSize, {{1, 320}, {2, 240}}},
+      {kRateMethod, kMethod},
+      {kRates, kRate},
+      {kQuantizers, kQuantizer},
+      {kPictures, kPicture},
+      {kReferences,
+       {{3, 512}, {4, 512}, {5, 2}, {7, 122'880}, {8, 184'320}, {9, 307'200}, {75, 512}, {76, 512}}},
+      {kOutput, {{0, 1}, {3, 345'600}}},
+      {kReports, {{0, 1}, {3, 16}, {4, 48}}},
+      {kSlices265, kHevcSlices},
+      {kTools265, kHevcTools},
+      {kFilter265, kHevcDeblocking}}},
     {"decode engine",
      kCodecs[0],
      sim::kChip141,
-     {{3, {{0, 320}, {1, 240}}},
-      {6, kHevcSlices},
-      {7, kHevcTools},
-      {8, kMethod},
-      {9, kRate},
-      {10, kQuantizer},
-      {14, kHevcDeblocking},
-      {12, {{0, 1}, {1, 115'200}, {6, 512}, {7, 512}, {11, 1}}},
-      {16, {{4, 512}, {5, 512}, {6, 2}, {8, 122'880}, {9, 184'320}, {10, 307'200}, {75, 512}, {76, 512}}},
-      {17, {{0, 1}, {3, 345'600}}},
-      {18, {{0, 1}, {3, 16}, {4, 40}}}}},
+     {{kSize, {{0, 320}, {1, 240}}},
+      {kDecodeSlices, kHevcSlices},
+      {kDecodeTools, kHevcTools},
+      {kDecodeRateMethod, kMethod},
+      {kDecodeRates, kRate},
+      {kDecodeQuantizers, kQuantizer},
+      {kDecodeFilter, kHevcDeblocking},
+      {kDecodePicture, {{0, 1}, {1, 115'200}, {6, 512}, {7, 512}, {11, 1}}},
+      {kDecodeReferences,
+       {{4, 512}, {5, 512}, {6, 2}, {8, 122'880}, {9, 184'320}, {10, 307'200}, {75, 512}, {76, 512}}},
+      {kDecodeOutput, {{0, 1}, {3, 345'600}}},
+      {kDecodeReports, {{0, 1}, {3, 16}, {4, 40}}}}},
     {"decode engine's own interface",
      kCodecs[2],
      sim::kChip141,
-     {{3, {{0, 1}, {1, 320}, {2, 240}, {7, 512}, {8, 512}}},
-      {6, kHevcSlices},
-      {7, {{1, 1}, {3, 1}, {5, 1}, {6, 2}}},
-      {8, kMethod},
-      {9, kRate},
-      {10, kQuantizer},
-      {15, kHevcDeblocking},
-      {13,
+     {{kSize, {{0, 1}, {1, 320}, {2, 240}, {7, 512}, {8, 512}}},
+      {kDecodeSlices, kHevcSlices},
+      {kDecodeTools, {{1, 1}, {3, 1}, {5, 1}, {6, 2}}},
+      {kDecodeRateMethod, kMethod},
+      {kDecodeRates, kRate},
+      {kDecodeQuantizers, kQuantizer},
+      {kOwnFilter, kHevcDeblocking},
+      {kOwnPicture,
        {{0, 57'600},
         {7, 512},
         {8, 512},
@@ -199,10 +248,11 @@ const Engine kEngines[] = {
         {20, kMinus1},
         {21, kMinus1},
         {22, kMinus1}}},
-      {19, {{2, 460'800}}},
-      {20, {{2, 8}}}}}};
+      {kOwnOutput, {{2, 460'800}}},
+      {kOwnReports, {{2, 8}}}}}};
 
-TEST(EnginePackets, HaveTheirWordsWhereEachEngineLooks) {
+/// Encodes two pictures with settings that differ from the defaults.
+TEST(EncodeEnginePackets, HaveEachSettingAtTheOffsetThatTheEngineExpects) {
     for (const auto& [name, codec, chip, expected] : kEngines) {
         SCOPED_TRACE(name);
         sim::Testbed bed({.chip = chip, .settings = {{"HevcEncEnable", "1"}}});
@@ -216,13 +266,13 @@ TEST(EnginePackets, HaveTheirWordsWhereEachEngineLooks) {
         for (const auto& [type, words] : expected) {
             std::vector<Words> found;
             for (const std::vector<uint32_t>& payload : packets[type]) {
-                Words& told = found.emplace_back();
+                Words& values = found.emplace_back();
                 for (size_t i = 0; i < payload.size(); ++i) {
-                    if (payload[i] != 0) told[i] = payload[i];
+                    if (payload[i] != 0) values[i] = payload[i];
                 }
             }
             EXPECT_TRUE(std::ranges::count(found, words) != 0)
-                << std::hex << type << " is " << testing::PrintToString(found);
+                << "packet " << std::hex << type << " has " << testing::PrintToString(found);
         }
     }
 }

@@ -11,7 +11,7 @@
 namespace mmd::h264_references_test {
 namespace {
 
-/// A decoder's DPB, which finds the reference of a picture.
+/// A decoder's DPB. It finds the reference of a picture as the standard says, from the slice header alone.
 class Decoder {
 public:
     explicit Decoder(const H264ReferenceSettings& settings)
@@ -84,9 +84,11 @@ private:
     std::vector<Kept> kept_;
 };
 
-/// Whatever an application requests, decoders have the picture that another one refers to, and space for it.
-TEST(H264References, AreWhatDecodersKeep) {
-    constexpr std::array<uint32_t, 5> kOfLayers{0, 1, 1, 2, 4};
+/// Random streams with random requests for each picture. Decoders must still have the picture that another
+/// one refers to, and space for each new reference.
+TEST(H264References, AreStillInTheDecodersDpb) {
+    constexpr std::array<uint32_t, 5> kOfLayers{0, 1, 1, 2,
+                                                4};  // references that so many temporal layers need
     const auto [first, end] = encode_test::RandomSeeds(5000);
     for (uint32_t seed = first; seed < end; ++seed) {
         encode_test::Dice dice(seed);
@@ -100,7 +102,7 @@ TEST(H264References, AreWhatDecodersKeep) {
         settings.refresh.columns = 20;
         H264Frames frames(settings, 1 + dice.Up(settings.temporalLayers - 1));
         Decoder decoder(settings);
-        std::array<uint32_t, 17> places{};  // the picture under each long-term index
+        std::array<uint32_t, 17> places{};  // the picture in each buffer of the engine
         H264PictureRequest request{.activeLayers = 1 + dice.Up(settings.temporalLayers - 1)};
         for (uint32_t picture = 0; picture < 100; ++picture) {
             request.marksLongTerm = settings.longTermCount != 0 && dice.Chance(15);
@@ -113,15 +115,17 @@ TEST(H264References, AreWhatDecodersKeep) {
             ASSERT_TRUE(next);
             if (next->type != 0) {
                 const uint32_t expected = places[static_cast<size_t>(next->reference.place)];
-                ASSERT_EQ(decoder.ReferenceOf(next->slice), expected) << picture << " of session " << seed;
+                ASSERT_EQ(decoder.ReferenceOf(next->slice), expected)
+                    << "picture " << picture << " of session " << seed;
             }
-            ASSERT_TRUE(decoder.Take(picture, next->slice)) << picture << " of session " << seed;
+            ASSERT_TRUE(decoder.Take(picture, next->slice))
+                << "picture " << picture << " of session " << seed;
             places[next->place] = picture;
         }
     }
 }
 
-/// The latest picture is the most similar one.
+/// After a loss, a picture may refer to both long-term references. The latest one is the most similar.
 TEST(H264References, AreTheLatestLongTermPictureAfterALoss) {
     for (const uint32_t latest : {0u, 1u}) {
         H264Frames frames(
@@ -135,12 +139,13 @@ TEST(H264References, AreTheLatestLongTermPictureAfterALoss) {
     }
 }
 
-/// After a loss, decoders lack the old long-term picture that a new one replaces, so strict ones would find
-/// one too many.
-TEST(H264References, HaveRoomInDecodersThatLostSome) {
-    constexpr std::array<uint32_t, 5> kOfLayers{0, 1, 1, 2, 4};
+/// A decoder has lost the first picture with long-term index 1. The next one with this index replaces nothing
+/// there, so a strict decoder would find one reference too many.
+TEST(H264References, FitIntoTheDpbOfDecodersThatLostALongTermPicture) {
+    constexpr std::array<uint32_t, 5> kOfLayers{0, 1, 1, 2,
+                                                4};  // references that so many temporal layers need
     for (const uint32_t layers : {1u, 2u, 3u, 4u}) {
-        SCOPED_TRACE(layers);
+        SCOPED_TRACE(testing::Message() << layers << " layers");
         const H264ReferenceSettings settings{
             .referenceFrames = kOfLayers[layers] + 2, .temporalLayers = layers, .longTermCount = 2};
         H264Frames frames(settings, layers);
@@ -150,12 +155,12 @@ TEST(H264References, HaveRoomInDecodersThatLostSome) {
                 frames.Next({.activeLayers = layers, .marksLongTerm = picture % 16 == 0, .longTermIndex = 1});
             ASSERT_TRUE(next);
             const bool isLost = next->longTermIndex == 1 && picture < 16;
-            EXPECT_TRUE(isLost || decoder.Take(picture, next->slice)) << picture;
+            EXPECT_TRUE(isLost || decoder.Take(picture, next->slice)) << "picture " << picture;
         }
     }
 }
 
-/// Pairs fields as a decoder does that keeps two frames.
+/// Pairs fields as a decoder with two reference frames does, and expects the application's frames.
 class FieldDecoder {
 public:
     struct Coded {
@@ -175,7 +180,7 @@ public:
             if (slice.isIdr) frames_.clear();
         }
         const std::optional idrId = slice.isIdr ? std::optional(slice.idrId) : std::nullopt;
-        EXPECT_TRUE(!idrId || idrId != idrId_) << "the same picture once more";
+        EXPECT_TRUE(!idrId || idrId != idrId_) << "two successive IDR pictures with the same idr_pic_id";
         idrId_ = idrId;
         if (coded.reference) {
             EXPECT_EQ(coded.reference, Latest(parity) ? Latest(parity) : Latest(1 - parity));
@@ -202,12 +207,13 @@ private:
     std::optional<uint32_t> idrId_;  ///< idr_pic_id of the last field, if it was an IDR one
 };
 
-/// Whatever is requested, lost or left out, decoders combine the fields of each frame.
-TEST(H264References, PairFieldsOfTheSameFrame) {
+/// Fields with random types, of which some are lost or left out. Decoders must combine the two fields of a
+/// frame, and no others.
+TEST(H264FieldPairs, ConsistOfTheTwoFieldsOfOneFrame) {
     using enum H264SliceHeader::Field;
     const auto [first, end] = encode_test::RandomSeeds(2000);
     for (uint32_t seed = first; seed < end && !HasFailure(); ++seed) {
-        SCOPED_TRACE(seed);
+        SCOPED_TRACE(testing::Message() << "seed " << seed);
         encode_test::Dice dice(seed);
         H264Fields fields({.refresh = {.byPictureNumber = dice.Chance(20),
                                        .period = dice.Chance(50) ? 0 : dice.Up(9),
@@ -230,6 +236,7 @@ TEST(H264References, PairFieldsOfTheSameFrame) {
             EXPECT_TRUE(next->slice.isIdr || type != H264PictureRequest::kIdr || i % 2 != 0);
             waiting.push_back({next->slice, i / 2, {}});
             if (next->type != 0) waiting.back().reference = next->reference.orderCount;
+            // Several fields are coded at once, or lost, after which the stream restarts.
             if (dice.Chance(30)) continue;
             if (dice.Chance(10)) {
                 fields.RestartStream();
@@ -241,14 +248,15 @@ TEST(H264References, PairFieldsOfTheSameFrame) {
     }
 }
 
-/// If an application requests an IDR picture where the field order changes, it does so for both fields.
-TEST(H264References, PairFieldsWhoseOrderChanges) {
+/// The third frame begins with the bottom field. Its first field becomes an IDR picture, although the
+/// application requests one for both fields.
+TEST(H264FieldPairs, RestartWithAnIdrPictureWhenTheFieldOrderChanges) {
     using enum H264SliceHeader::Field;
     H264Fields fields({});
-    std::vector<std::pair<bool, uint32_t>> coded;
+    std::vector<std::pair<bool, uint32_t>> coded;  // whether it is an IDR picture, and frame_num
     for (const auto field : {Top, Bottom, Top, Bottom, Bottom, Top, Bottom, Top}) {
-        const bool isWanted = coded.size() / 2 == 2;
-        const auto next = fields.Next({.type = isWanted ? H264PictureRequest::kIdr : 0u, .field = field});
+        const bool wantsIdr = coded.size() / 2 == 2;
+        const auto next = fields.Next({.type = wantsIdr ? H264PictureRequest::kIdr : 0u, .field = field});
         coded.emplace_back(next->slice.isIdr, next->slice.frameNumber);
     }
     const std::vector<std::pair<bool, uint32_t>> expected{{true, 0}, {false, 0}, {false, 1}, {false, 1},
@@ -256,11 +264,15 @@ TEST(H264References, PairFieldsWhoseOrderChanges) {
     EXPECT_EQ(coded, expected);
 }
 
-TEST(H264References, RefreshEachColumnOncePerWave) {
+/// Each picture of a cycle refreshes a band of columns. With a loop filter, bands overlap by one column,
+/// which the filter would damage otherwise.
+TEST(H264IntraRefresh, CoversEachColumnOncePerCycle) {
     for (const uint32_t columns : {7u, 20u, 120u, 121u, 255u}) {
         for (uint32_t period = 1; period <= 12; ++period) {
+            // 1: periods are counted by the application's picture numbers; 2: no loop filter between columns.
             for (const uint32_t flags : {0u, 1u, 2u, 3u}) {
-                SCOPED_TRACE(testing::Message() << columns << " in " << period << ", case " << flags);
+                SCOPED_TRACE(testing::Message()
+                             << columns << " columns in " << period << " pictures, flags " << flags);
                 const H264ReferenceSettings settings{.refresh = {.byPictureNumber = (flags & 1) != 0,
                                                                  .period = 30,
                                                                  .numberPeriod = 5,
@@ -271,10 +283,10 @@ TEST(H264References, RefreshEachColumnOncePerWave) {
                 H264Frames frames(settings, 1);
                 uint32_t number = 0;
                 for (int i = 0; i < 2; ++i) {
-                    std::vector<std::array<uint32_t, 3>> wave(period);
-                    for (auto& band : wave) band = frames.Next({.frameNumber = number++})->refresh;
+                    std::vector<std::array<uint32_t, 3>> cycle(period);  // the band of each picture
+                    for (auto& band : cycle) band = frames.Next({.frameNumber = number++})->refresh;
                     ASSERT_TRUE(
-                        encode_test::CoverOnce(wave, columns, settings.refresh.refreshesNextColumn ? 1 : 0));
+                        encode_test::CoverOnce(cycle, columns, settings.refresh.refreshesNextColumn ? 1 : 0));
                 }
             }
         }
@@ -283,11 +295,11 @@ TEST(H264References, RefreshEachColumnOncePerWave) {
 
 /// Successive intra refresh cycles need no IDR picture between them, also if upper layers don't take part.
 /// Only a period that is longer than a cycle begins with one.
-TEST(H264References, NeedNoIdrPicturesBetweenWavesThatFillThePeriod) {
+TEST(H264IntraRefresh, NeedsNoIdrPictureBetweenSuccessiveCycles) {
     constexpr uint32_t kPeriod = 8;
     for (const uint32_t layers : {1u, 2u, 3u}) {
         for (const uint32_t length : {kPeriod - 1, kPeriod, kPeriod + 1}) {
-            SCOPED_TRACE(testing::Message() << layers << " layers, " << length);
+            SCOPED_TRACE(testing::Message() << layers << " layers, cycles of " << length << " pictures");
             H264Frames frames({.referenceFrames = 2,
                                .temporalLayers = layers,
                                .refresh = {.period = kPeriod,
@@ -298,43 +310,46 @@ TEST(H264References, NeedNoIdrPicturesBetweenWavesThatFillThePeriod) {
                               layers);
             for (uint32_t i = 0; i < 4 * kPeriod; ++i) {
                 const bool isIdr = length < kPeriod ? i % kPeriod == 0 : i == 0;
-                EXPECT_EQ(frames.Next({.activeLayers = layers})->slice.isIdr, isIdr) << i;
+                EXPECT_EQ(frames.Next({.activeLayers = layers})->slice.isIdr, isIdr) << "picture " << i;
             }
         }
     }
 }
 
-/// In three layers, the lowest one has every fourth picture, and every second frame_num.
-TEST(H264References, PromiseTheEndOfWavesInTheNumbersOfNewLayers) {
+/// A cycle takes four pictures of the lowest layer. Its recovery point counts frame_num until the last of
+/// them. When all three layers are active, the lowest one has every fourth picture, and every second
+/// frame_num.
+TEST(H264IntraRefresh, CountsRecoveryPointsInTheFrameNumbersOfAllActiveLayers) {
     H264Frames frames(
         {.referenceFrames = 2,
          .temporalLayers = 3,
          .refresh = {.intraRefreshMode = 2, .intraRefreshLength = 4, .layerStep = 4, .columns = 20}},
         1);
-    std::vector<std::optional<uint32_t>> promises;
+    std::vector<std::optional<uint32_t>> recoveryPoints;  // recovery_frame_cnt
     for (uint32_t i = 0; i <= 8; ++i)
-        promises.push_back(frames.Next({.activeLayers = i < 8 ? 1u : 3u})->recoveryFrameCount);
-    EXPECT_EQ(promises[4], 3u);
-    EXPECT_EQ(promises[8], 6u);
+        recoveryPoints.push_back(frames.Next({.activeLayers = i < 8 ? 1u : 3u})->recoveryFrameCount);
+    EXPECT_EQ(recoveryPoints[4], 3u);
+    EXPECT_EQ(recoveryPoints[8], 6u);
 }
 
 /// If intra refresh replaces IDR pictures, each period begins with one cycle, however pictures are counted.
-TEST(H264References, RefreshOnceAPeriod) {
-    constexpr uint32_t kPeriod = 30, kWave = 8, kColumns = 120;
+TEST(H264IntraRefresh, RunsOneCycleInEachPeriod) {
+    constexpr uint32_t kPeriod = 30, kCycle = 8, kColumns = 120;  // pictures, and columns of macroblocks
     for (const bool byPictureNumber : {false, true}) {
-        SCOPED_TRACE(byPictureNumber);
+        SCOPED_TRACE(byPictureNumber ? "the application numbers pictures" : "pictures are counted");
         H264Frames frames({.refresh = {.byPictureNumber = byPictureNumber,
                                        .period = kPeriod,
                                        .numberPeriod = kPeriod,
                                        .intraRefreshMode = 1,
-                                       .intraRefreshLength = kWave,
+                                       .intraRefreshLength = kCycle,
                                        .columns = kColumns}},
                           1);
         std::vector<std::array<uint32_t, 3>> bands;
         for (uint32_t i = 0; i < 3 * kPeriod; ++i) bands.push_back(frames.Next({.frameNumber = i})->refresh);
         for (uint32_t begin = 0; begin < bands.size(); begin += kPeriod) {
-            EXPECT_TRUE(encode_test::CoverOnce(std::span(bands).subspan(begin, kWave), kColumns, 1));
-            for (uint32_t i = kWave; i < kPeriod; ++i) EXPECT_EQ(bands[begin + i][0], 0u) << begin + i;
+            EXPECT_TRUE(encode_test::CoverOnce(std::span(bands).subspan(begin, kCycle), kColumns, 1));
+            for (uint32_t i = kCycle; i < kPeriod; ++i)
+                EXPECT_EQ(bands[begin + i][0], 0u) << "picture " << begin + i;
         }
     }
 }

@@ -38,11 +38,12 @@ public:
                        options) {}
 };
 
-constexpr std::array kChips{sim::ChipFor(142, 1), sim::kChip143, sim::kChip146};
+constexpr std::array kChips{sim::ChipFor(142, 1), sim::kChip143,
+                            sim::kChip146};  // one for each engine generation
 
-TEST(H264Session, GivesThePicturesBack) {
+TEST(H264EncodeSession, OutputDecodesToTheInputOnEachEngine) {
     for (const sim::Chip& chip : kChips) {
-        SCOPED_TRACE(chip.family);
+        SCOPED_TRACE(testing::Message() << "GPU family " << chip.family);
         Testbed bed({.chip = chip});
         Film film(bed.OpenDx9());
         ASSERT_TRUE(film.encoder) << std::hex << film.encoder.Result();
@@ -60,7 +61,7 @@ struct RandomSession : encode_test::Dice {
     void Prepare(PropertyEncoder& encoder) {
         layers = 1 + Up(3);
         longTerm = Chance(50) ? Up(4) : 0;
-        constexpr std::array<uint32_t, 5> kOfLayers{0, 1, 1, 2, 4};
+        constexpr std::array<uint32_t, 5> kOfLayers{0, 1, 1, 2, 4};  // references that so many layers need
         EXPECT_EQ(encoder.Set(H264::kNumRefFrames, kOfLayers[layers] + longTerm + Up(8)), 0u);
         EXPECT_EQ(encoder.Set(H264::kTemporalLayerCount, layers), 0u);
         EXPECT_EQ(encoder.Set(H264::kLongTermCount, longTerm), 0u);
@@ -82,13 +83,15 @@ struct RandomSession : encode_test::Dice {
     uint32_t layers = 1, longTerm = 0;
 };
 
-TEST(H264Session, KeepsReferencesWhateverIsWanted) {
+/// Temporal layers, long-term references and picture types are chosen at random. A wrong reference would show
+/// in the decoded pictures.
+TEST(H264EncodeSession, OutputDecodesToTheInputWithRandomReferences) {
     const auto [first, end] = encode_test::RandomSeeds(12);
     for (uint32_t i = 0; i < kChips.size(); ++i) {
         Testbed bed({.chip = kChips[i]});
         sim::Dx9Device& dx9 = bed.OpenDx9();
         for (uint32_t seed = first + i; seed < end && !HasFailure(); seed += kChips.size()) {
-            SCOPED_TRACE(seed);
+            SCOPED_TRACE(testing::Message() << "seed " << seed);
             RandomSession session(seed);
             Film film(dx9);
             session.Prepare(film.encoder);
@@ -103,7 +106,7 @@ TEST(H264Session, KeepsReferencesWhateverIsWanted) {
 }
 
 /// If the host refuses a callback, the picture is either refused as well or encoded correctly.
-TEST(H264Session, SurvivesRefusalsOfTheHost) {
+TEST(H264EncodeSession, OutputsEachAcceptedPictureWhenACallbackFails) {
     using enum sim::Callback;
     for (const sim::Callback callback :
          {AcquireCommandBuffer, AddAllocationRefEx2, DeviceFromHandle, QueryAllocationInfo}) {
@@ -118,43 +121,46 @@ TEST(H264Session, SurvivesRefusalsOfTheHost) {
             film.encoder.Set(H264::kActiveTemporalLayers, 4);
             ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
             film.collects = after % 3 != 0;
-            encode_test::EncodeThroughRefusal(film, bed.faults, callback, after, 10);
+            encode_test::EncodeThroughRefusal(film, bed.faults, callback, after, /*pictures=*/10);
             if (HasFailure()) return;
         }
     }
 }
 
-TEST(H264Session, StartsOnlyWhole) {
+/// The application may then set other properties and try again.
+TEST(H264EncodeSession, StaysIdleWhenAnAllocationFailsAtTheStart) {
     Testbed bed({.chip = sim::kChip146});
     Film film(bed.OpenDx9());
+    // The host refuses the first allocation of memory, then the second, and so on.
     int refused = 0;
     for (int nth = 1; nth < 20; ++nth) {
         bed.faults.FailAllocation(nth);
         if (film.encoder.SetState(PropertyEncoder::kRunning) == 0) break;
         ++refused;
-        EXPECT_EQ(film.encoder.Set(H264::kWidth, kWidth), 0u) << "idle again";
+        EXPECT_EQ(film.encoder.Set(H264::kWidth, kWidth), 0u) << "the session isn't idle after the failure";
         EXPECT_EQ(film.encoder.Encode(), PropertyEncoder::kNotAllowed);
     }
     EXPECT_GE(refused, 4);
     bed.faults.FailAllocation(0);
-    EXPECT_EQ(film.encoder.Set(H264::kWidth, kWidth), PropertyEncoder::kNotAllowed) << "fixed while it runs";
+    EXPECT_EQ(film.encoder.Set(H264::kWidth, kWidth), PropertyEncoder::kNotAllowed)
+        << "the size is fixed while the session runs";
     EXPECT_EQ(film.Add(), 0u);
     EXPECT_TRUE(film.ShowsAll());
 }
 
-TEST(H264Session, EndsAlthoughItsEngineHasStopped) {
+TEST(H264EncodeSession, StopsAlthoughTheEngineHangs) {
     Testbed bed({.chip = sim::kChip146});
     auto& engine = encode_test::ReplaceEngine<sim::PacketEncodeEngine>(bed);
     Film film(bed.OpenDx9());
     ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
     ASSERT_EQ(film.Add(), 0u);
     engine.StopAfter(0);
-    for (int i = 0; i < 6; ++i) EXPECT_EQ(film.Add(), 0u) << "waits";
+    for (int i = 0; i < 6; ++i) EXPECT_EQ(film.Add(), 0u) << "pictures wait for the engine";
     EXPECT_EQ(film.encoder.SetState(PropertyEncoder::kIdle), 0u);
 }
 
-/// Pictures that wait for space in the engine are copied, so that their surfaces may be changed or destroyed.
-TEST(H264Session, ForgetsSurfacesOfPicturesThatWait) {
+/// All pictures come on the same surface, which the application draws over while they wait for the engine.
+TEST(H264EncodeSession, CopiesPicturesThatWaitForTheEngine) {
     Testbed bed({.chip = sim::kChip146});
     sim::Dx9Device& dx9 = bed.OpenDx9();
     Film film(dx9);
@@ -164,17 +170,18 @@ TEST(H264Session, ForgetsSurfacesOfPicturesThatWait) {
     const sim::SurfaceHandle gone = dx9.CreateSurface({.width = kWidth, .height = kHeight});
     film.encoder.SetSurface(H264::kInputPicture, gone);
     dx9.DestroySurface(gone);
-    EXPECT_EQ(film.encoder.Encode(), PropertyEncoder::kFailed) << "a surface that has ended";
+    EXPECT_EQ(film.encoder.Encode(), PropertyEncoder::kFailed) << "a destroyed surface";
     EXPECT_TRUE(film.ShowsAll());
 }
 
-TEST(H264Session, TellsWhenAPictureIsReady) {
+/// A picture may come in several outputs, but the callback is only for the last one.
+TEST(H264EncodeSession, CallsTheApplicationBackOncePerPicture) {
     Testbed bed({.chip = sim::kChip143});
     std::atomic<int> pictures = 0;
     const PropertyEncoder::Callback count{&pictures,
                                           [](void* context) { ++*static_cast<std::atomic<int>*>(context); }};
     Film film(bed.OpenDx9(), {.callback = &count});
-    constexpr uint32_t kPieces = 4;  // reports for each picture
+    constexpr uint32_t kPieces = 4;  // outputs in which each picture may come
     ASSERT_EQ(film.encoder.Set(H264::kOutputsPerPicture, kPieces), 0u);
     ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
     for (int i = 0; i < 5; ++i) ASSERT_EQ(film.Add(), 0u);
@@ -183,56 +190,60 @@ TEST(H264Session, TellsWhenAPictureIsReady) {
     EXPECT_TRUE(film.ShowsAll());
 }
 
-TEST(H264Session, LogsWhatTheEngineSaysAboutEachPiece) {
+TEST(H264EncodeSession, WritesALogLineForEachReportOfTheEngine) {
+    constexpr int kReports = 3, kPictures = 8;  // reports for each picture
     const std::filesystem::path log = "kelh264_log.txt";
     std::filesystem::remove(log);
     Testbed bed({.chip = sim::kChip143, .settings = {{"KelEnableLogDump", "1"}}});
     Film film(bed.OpenDx9());
-    ASSERT_EQ(film.encoder.Set(H264::kOutputsPerPicture, 3), 0u);
+    ASSERT_EQ(film.encoder.Set(H264::kOutputsPerPicture, kReports), 0u);
     ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
-    for (int i = 0; i < 8; ++i) ASSERT_EQ(film.Add(), 0u);
+    for (int i = 0; i < kPictures; ++i) ASSERT_EQ(film.Add(), 0u);
     EXPECT_TRUE(film.ShowsAll());
     std::ifstream file(log);
-    EXPECT_EQ(std::count(std::istreambuf_iterator<char>(file), {}, '\n'), 3 * 8);
+    EXPECT_EQ(std::count(std::istreambuf_iterator<char>(file), {}, '\n'), kReports * kPictures);
     std::filesystem::remove(log);
 }
 
 /// Applications can get the reconstructed pictures without a decoder.
-TEST(H264Session, GivesCodedPictures) {
+TEST(H264EncodeSession, WritesReconstructedPicturesToTheApplicationsSurface) {
     for (const sim::Chip& chip : kChips) {
-        SCOPED_TRACE(chip.family);
+        SCOPED_TRACE(testing::Message() << "GPU family " << chip.family);
         Testbed bed({.chip = chip});
         sim::Dx9Device& dx9 = bed.OpenDx9();
         Film film(dx9);
         ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
-        const sim::SurfaceHandle written = dx9.CreateSurface({.width = 2 * kWidth, .height = 2 * kHeight});
-        ASSERT_EQ(film.encoder.SetSurface(H264::kReconstructed, written), 0u);
+        const sim::SurfaceHandle reconstructed =
+            dx9.CreateSurface({.width = 2 * kWidth, .height = 2 * kHeight});
+        ASSERT_EQ(film.encoder.SetSurface(H264::kReconstructed, reconstructed), 0u);
         for (uint32_t i = 0; i < 3; ++i) {
             ASSERT_EQ(film.Add(), 0u);
-            EXPECT_EQ(sim::ReadFrame(dx9.View(written), kWidth, kHeight), encode_test::DrawPicture(i));
+            EXPECT_EQ(sim::ReadFrame(dx9.View(reconstructed), kWidth, kHeight), encode_test::DrawPicture(i));
         }
     }
 }
 
-/// For certain uses, some engines need copies of the pictures, and others a file of tuning tables.
-TEST(H264Session, CodesCopiesWhereTheEngineWantsThem) {
-    constexpr uint32_t kCommonUse = 1;
+/// If the application declares the kind of its pictures, some engines get copies in the stream's format.
+/// Others read the pictures themselves, and need tables for the conversion from a file that is missing here.
+TEST(H264EncodeSession, NeedsConversionTablesOnlyOnEnginesThatReadPicturesThemselves) {
+    constexpr uint32_t kUsualKind = 1;
     struct Case {
         const char* name;
         sim::Chip chip;
-        int32_t mode;
+        int32_t mode;  ///< number of the engine instance; 0: any
         bool copies;
     };
     const Case cases[] = {{"oldest engine", sim::kChip142, 0, true},
-                          {"third instance of the next", sim::kChip143, 3, true},
-                          {"its first instance", sim::kChip143, 0, false},
+                          {"second engine, third instance", sim::kChip143, 3, true},
+                          {"second engine, first instance", sim::kChip143, 0, false},
                           {"newest engine", sim::kChip146, 0, false}};
     for (const auto& [name, chip, mode, copies] : cases) {
         SCOPED_TRACE(name);
         Testbed bed({.chip = chip});
         Film film(bed.OpenDx9(), {.mode = mode});
-        ASSERT_EQ(film.encoder.Set(H264::kInputKind, kCommonUse), 0u);
-        EXPECT_EQ(film.encoder.SetState(PropertyEncoder::kRunning) == 0, copies) << "needs a file of tables";
+        ASSERT_EQ(film.encoder.Set(H264::kInputKind, kUsualKind), 0u);
+        EXPECT_EQ(film.encoder.SetState(PropertyEncoder::kRunning) == 0, copies)
+            << "an engine that reads pictures itself must not start without tables";
         if (!copies) continue;
         for (int i = 0; i < 5; ++i) ASSERT_EQ(film.Add(), 0u) << i;
         EXPECT_TRUE(film.ShowsAll());
@@ -240,7 +251,7 @@ TEST(H264Session, CodesCopiesWhereTheEngineWantsThem) {
 }
 
 /// No available decoder shows fields, so only their headers are checked.
-TEST(H264Session, CodesFieldsFromThoseOfTheirParity) {
+TEST(H264EncodeSession, PredictsFieldsFromFieldsOfTheSameParity) {
     Testbed bed({.chip = sim::kChip146});
     Film film(bed.OpenDx9());
     ASSERT_EQ(film.encoder.Set(H264::kFieldCoding, 1), 0u);
@@ -251,9 +262,12 @@ TEST(H264Session, CodesFieldsFromThoseOfTheirParity) {
         film.encoder.Set(H264::kIsBottomField, i % 2);
         ASSERT_EQ(film.Add(), 0u);
     }
-    constexpr uint32_t kPicture = 15, kTypeWord = 0, kReferenceWord = 9;
+    constexpr uint32_t kPicture = 15, kTypeWord = 0,
+                       kReferenceWord = 9;  // a packet, and indices of its values
     constexpr uint32_t kIntra = 2, kPredicted = 1;
     PacketList packets = PacketsOf(bed.journal.submissions, first);
+    // Type, and the number of the field that it refers to. The third field has the parity of the first one,
+    // and so on.
     std::vector<std::pair<uint32_t, int32_t>> pictures;
     for (const auto& words : packets[kPicture]) {
         pictures.emplace_back(words[kTypeWord], static_cast<int32_t>(words[kReferenceWord]));
@@ -268,9 +282,9 @@ TEST(H264Session, CodesFieldsFromThoseOfTheirParity) {
 
 /// Waiting pictures are copied, and on some engines all are. This must also work for fields, whose height
 /// can't change during a session.
-TEST(H264Session, CodesFieldsOfCopies) {
+TEST(H264EncodeSession, EncodesFieldsOfCopiedPictures) {
     for (const bool copiesAll : {false, true}) {
-        SCOPED_TRACE(copiesAll);
+        SCOPED_TRACE(copiesAll ? "all are copied" : "waiting ones are copied");
         Testbed bed({.chip = copiesAll ? sim::kChip142 : sim::kChip146});
         Film film(bed.OpenDx9());
         ASSERT_EQ(film.encoder.Set(H264::kInputKind, copiesAll), 0u);
@@ -283,14 +297,15 @@ TEST(H264Session, CodesFieldsOfCopies) {
     }
 }
 
-TEST(H264Session, SaysThatFieldsNeedTwoReferenceFrames) {
+/// A second field may refer to the first one and to the frame before, so decoders need space for both frames.
+TEST(H264EncodeSession, SignalsAtLeastTwoReferenceFramesForFields) {
     constexpr uint32_t kWriteSequenceSet = 11;
     Testbed bed({.chip = sim::kChip146});
     Film film(bed.OpenDx9());
     struct Case {
-        uint32_t codesFields, chosen, told;
+        uint32_t codesFields, chosen, signalled;  ///< the last two: reference frames
     };
-    for (const auto& [codesFields, chosen, told] : {Case{1, 1, 2}, {1, 2, 2}, {1, 3, 3}, {0, 1, 1}}) {
+    for (const auto& [codesFields, chosen, signalled] : {Case{1, 1, 2}, {1, 2, 2}, {1, 3, 3}, {0, 1, 1}}) {
         EXPECT_EQ(film.encoder.Set(H264::kFieldCoding, codesFields), 0u);
         EXPECT_EQ(film.encoder.Set(H264::kNumRefFrames, chosen), 0u);
         sim::ByteList set(1024);
@@ -299,13 +314,16 @@ TEST(H264Session, SaysThatFieldsNeedTwoReferenceFrames) {
         EXPECT_EQ(film.encoder.Command(kWriteSequenceSet, arguments), 0u);
         set.resize(size);
         strict::Faults faults;
-        EXPECT_EQ(strict::h264::ReadSequenceSet(sim::SplitUnits(set).at(0), faults).referenceFrames, told);
+        EXPECT_EQ(strict::h264::ReadSequenceSet(sim::SplitUnits(set).at(0), faults).referenceFrames,
+                  signalled);
         EXPECT_EQ(faults, strict::Faults{});
     }
 }
 
-TEST(H264Session, TellsChangesOfLayersWithoutPictures) {
-    constexpr uint32_t kLayerQp = 8, kQpWord = 0, kNewQp = 33;
+/// The second layer isn't active, so there are no pictures with which its settings could be sent.
+TEST(H264EncodeSession, SendsChangedQuantizersOfLayersWithoutPictures) {
+    constexpr uint32_t kLayerQp = 8, kQpWord = 0,
+                       kNewQp = 33;  // a packet, the index of its quantiser, and a new value
     Testbed bed({.chip = sim::kChip146});
     Film film(bed.OpenDx9());
     ASSERT_EQ(film.encoder.Set(H264::kTemporalLayerCount, 2), 0u);
@@ -316,20 +334,22 @@ TEST(H264Session, TellsChangesOfLayersWithoutPictures) {
     ASSERT_EQ(film.encoder.Set(H264::kLayerSelect, 0), 0u);
     const size_t first = bed.journal.submissions.size();
     ASSERT_EQ(film.Add(), 0u);
-    const auto bounds = PacketsOf(bed.journal.submissions, first)[kLayerQp];
-    ASSERT_EQ(bounds.size(), 2u) << "the other layer's, and the picture's own";
-    EXPECT_EQ(bounds[0][kQpWord], kNewQp);
+    const auto quantizers = PacketsOf(bed.journal.submissions, first)[kLayerQp];
+    ASSERT_EQ(quantizers.size(), 2u) << "one for the changed layer, and one for the picture";
+    EXPECT_EQ(quantizers[0][kQpWord], kNewQp);
 }
 
-TEST(H264Session, RefusesPicturesWhoseOtherSurfacesHaveEndedOrAreTooSmall) {
+/// The engine would write into memory that belongs to something else. Without such a surface, the session
+/// continues.
+TEST(H264EncodeSession, RefusesDestroyedOrTooSmallSurfacesForReconstructedPictures) {
     Testbed bed({.chip = sim::kChip146});
     sim::Dx9Device& dx9 = bed.OpenDx9();
     Film film(dx9);
     ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
-    const sim::SurfaceHandle written = dx9.CreateSurface({.width = kWidth, .height = kHeight});
-    ASSERT_EQ(film.encoder.SetSurface(H264::kReconstructed, written), 0u);
+    const sim::SurfaceHandle reconstructed = dx9.CreateSurface({.width = kWidth, .height = kHeight});
+    ASSERT_EQ(film.encoder.SetSurface(H264::kReconstructed, reconstructed), 0u);
     ASSERT_EQ(film.Add(), 0u);
-    dx9.DestroySurface(written);
+    dx9.DestroySurface(reconstructed);
     EXPECT_EQ(film.Add(), PropertyEncoder::kFailed);
     const sim::SurfaceHandle small = dx9.CreateSurface({.width = kWidth, .height = kHeight / 2});
     ASSERT_EQ(film.encoder.SetSurface(H264::kReconstructed, small), 0u);

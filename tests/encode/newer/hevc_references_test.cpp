@@ -9,12 +9,17 @@
 namespace mmd::hevc_references_test {
 namespace {
 
-TEST(HevcReferences, RefreshEachColumnOncePerWave) {
-    enum Case : uint32_t { kByNumber = 1, kUnfiltered = 2, kOwnInterface = 4, kCases = 8 };
+/// Each picture of a cycle refreshes a band of columns. With a loop filter, bands overlap by one column,
+/// which the filter would damage otherwise.
+TEST(HevcIntraRefresh, CoversEachColumnOncePerCycle) {
+    /// Flags of a case: periods are counted by the application's picture numbers, there is no loop filter
+    /// between columns, and the decode engine's own interface is used.
+    enum Flag : uint32_t { kByNumber = 1, kUnfiltered = 2, kOwnInterface = 4, kCases = 8 };
     for (const uint32_t columns : {2u, 5u, 30u, 31u, 64u}) {
         for (uint32_t period = 1; period <= 12; ++period) {
             for (uint32_t flags = 0; flags < kCases; ++flags) {
-                SCOPED_TRACE(testing::Message() << columns << " in " << period << ", case " << flags);
+                SCOPED_TRACE(testing::Message()
+                             << columns << " columns in " << period << " pictures, flags " << flags);
                 const HevcReferenceSettings settings{
                     .isInterface106 = (flags & kOwnInterface) != 0,
                     .refresh = {.byPictureNumber = (flags & kByNumber) != 0,
@@ -27,13 +32,13 @@ TEST(HevcReferences, RefreshEachColumnOncePerWave) {
                 const uint32_t overlap = settings.refresh.refreshesNextColumn ? 1 : 0;
                 HevcReferences references(settings);
                 for (int i = 0; i < 2; ++i) {
-                    std::vector<std::array<uint32_t, 3>> wave;
+                    std::vector<std::array<uint32_t, 3>> cycle;  // the band of each picture
                     for (uint32_t picture = 0; picture < period; ++picture) {
                         HevcPicture decided;
                         ASSERT_EQ(references.Decide({}, decided), Status::Ok);
-                        wave.push_back(decided.refresh);
+                        cycle.push_back(decided.refresh);
                     }
-                    ASSERT_TRUE(encode_test::CoverOnce(wave, columns, overlap));
+                    ASSERT_TRUE(encode_test::CoverOnce(cycle, columns, overlap));
                 }
             }
         }
@@ -41,14 +46,14 @@ TEST(HevcReferences, RefreshEachColumnOncePerWave) {
 }
 
 /// If intra refresh replaces intra pictures, a cycle is completed even if the period is shorter.
-TEST(HevcReferences, RefreshOnceAPeriod) {
-    constexpr uint32_t kWave = 8, kColumns = 30;
+TEST(HevcIntraRefresh, CompletesOneCycleInEachPeriod) {
+    constexpr uint32_t kCycle = 8, kColumns = 30;  // pictures, and columns of blocks
     for (const uint32_t period : {3u, 30u}) {
-        SCOPED_TRACE(period);
+        SCOPED_TRACE(testing::Message() << "period of " << period << " pictures");
         HevcReferences references({.refresh = {.byPictureNumber = true,
                                                .numberPeriod = period,
                                                .intraRefreshMode = 1,
-                                               .intraRefreshLength = kWave,
+                                               .intraRefreshLength = kCycle,
                                                .columns = kColumns}});
         std::vector<std::array<uint32_t, 3>> bands;
         for (uint32_t i = 0; i < 90; ++i) {
@@ -60,8 +65,8 @@ TEST(HevcReferences, RefreshOnceAPeriod) {
         }
         const uint32_t distance = std::max(period, 9u);  // cycles begin at multiples of the period
         for (uint32_t begin = 0; begin < bands.size(); begin += distance) {
-            EXPECT_TRUE(encode_test::CoverOnce(std::span(bands).subspan(begin, kWave), kColumns, 1));
-            EXPECT_EQ(bands[begin + kWave][0], 0u);
+            EXPECT_TRUE(encode_test::CoverOnce(std::span(bands).subspan(begin, kCycle), kColumns, 1));
+            EXPECT_EQ(bands[begin + kCycle][0], 0u) << "intra refresh pauses after the cycle";
         }
     }
 }

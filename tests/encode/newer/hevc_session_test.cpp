@@ -80,7 +80,7 @@ const Engine kEngines[] = {
     {"decode engine's own interface", &kHevc106Ids, sim::kChip141, {{"HevcEncEnable", "1"}}},
 };
 
-TEST(HevcSession, GivesThePicturesBack) {
+TEST(HevcEncodeSession, OutputDecodesToTheInputOnEachEngine) {
     for (const auto& [name, ids, chip, settings] : kEngines) {
         SCOPED_TRACE(name);
         Testbed bed({.chip = chip, .settings = settings});
@@ -92,15 +92,16 @@ TEST(HevcSession, GivesThePicturesBack) {
     }
 }
 
-TEST(HevcSession, CodesTenBits) {
-    constexpr uint32_t kAsTheyAre = 0, kCopied = 1;
-    for (const auto& [chip, format] : {std::pair{sim::kChip143, kAsTheyAre},
-                                       {sim::kChip146, kAsTheyAre},
-                                       {sim::ChipFor(142, 145), kCopied}}) {
-        SCOPED_TRACE(chip.family);
+/// Some engines read ten-bit pictures themselves, others get copies.
+TEST(HevcEncodeSession, EncodesTenBitPictures) {
+    constexpr uint32_t kDefaultKind = 0, kCopied = 1;  // kinds of input
+    for (const auto& [chip, kind] : {std::pair{sim::kChip143, kDefaultKind},
+                                     {sim::kChip146, kDefaultKind},
+                                     {sim::ChipFor(142, 145), kCopied}}) {
+        SCOPED_TRACE(testing::Message() << "GPU family " << chip.family);
         Testbed bed({.chip = chip});
         Film film(bed.OpenDx9(), kHevc102Ids, true);
-        ASSERT_EQ(film.encoder.Set(Hevc102::kInputKind, format), 0u);
+        ASSERT_EQ(film.encoder.Set(Hevc102::kInputKind, kind), 0u);
         ASSERT_EQ(film.encoder.Set(Hevc102::kHasTenBits, 1), 0u);
         ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
         for (int i = 0; i < 8; ++i) ASSERT_EQ(film.Add(), 0u) << i;
@@ -109,20 +110,21 @@ TEST(HevcSession, CodesTenBits) {
 }
 
 /// Either the engine converts RGB, or the library does.
-TEST(HevcSession, CodesRgb) {
-    constexpr uint32_t kAsTheyAre = 0, kCopied = 1;
-    for (const auto& [chip, format, hasTenBits] : {std::tuple{sim::kChip143, kAsTheyAre, false},
-                                                   {sim::kChip146, kAsTheyAre, true},
-                                                   {sim::ChipFor(142, 145), kCopied, false},
-                                                   {sim::ChipFor(142, 145), kCopied, true}}) {
-        SCOPED_TRACE(testing::Message() << chip.family << ", " << hasTenBits);
+TEST(HevcEncodeSession, EncodesRgbPictures) {
+    constexpr uint32_t kDefaultKind = 0, kCopied = 1;  // kinds of input
+    for (const auto& [chip, kind, hasTenBits] : {std::tuple{sim::kChip143, kDefaultKind, false},
+                                                 {sim::kChip146, kDefaultKind, true},
+                                                 {sim::ChipFor(142, 145), kCopied, false},
+                                                 {sim::ChipFor(142, 145), kCopied, true}}) {
+        SCOPED_TRACE(testing::Message()
+                     << "GPU family " << chip.family << (hasTenBits ? ", ten bits" : ", eight bits"));
         Testbed bed({.chip = chip});
         sim::Dx9Device& dx9 = bed.OpenDx9();
         const sim::SurfaceHandle picture = dx9.CreateSurface(
             {.width = encode_test::kWidth, .height = encode_test::kHeight, .format = sim::kArgb8888});
         encode_test::DrawTwoColors(dx9.View(picture));
         Film film(dx9, kHevc102Ids);
-        ASSERT_EQ(film.encoder.Set(Hevc102::kInputKind, format), 0u);
+        ASSERT_EQ(film.encoder.Set(Hevc102::kInputKind, kind), 0u);
         ASSERT_EQ(film.encoder.Set(Hevc102::kHasTenBits, hasTenBits), 0u);
         ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
         ASSERT_EQ(film.encoder.SetSurface(Hevc102::kInputPicture, picture), 0u);
@@ -132,13 +134,14 @@ TEST(HevcSession, CodesRgb) {
     }
 }
 
-/// The application declares that its pictures have another bit depth than the stream.
-TEST(HevcSession, CodesEightBitsForTen) {
+/// The application declares that its pictures have eight bits, while the stream has ten.
+TEST(HevcEncodeSession, EncodesEightBitPicturesInATenBitStream) {
     Testbed bed({.chip = sim::kChip146});
     sim::Dx9Device& dx9 = bed.OpenDx9();
     encode_test::PropertyFilm film(dx9, {PropertyEncoder::Interface::Hevc, Hevc102::kWidth, Hevc102::kHeight,
                                          Hevc102::kInputPicture, sim::DecodeHevc});
-    for (const auto& [id, value] : {std::pair(Hevc102::kHasTenBits, 1u), {Hevc102::kInputKind, 4}})
+    constexpr uint32_t kEightBits = 4;  // a kind of input
+    for (const auto& [id, value] : {std::pair(Hevc102::kHasTenBits, 1u), {Hevc102::kInputKind, kEightBits}})
         ASSERT_EQ(film.encoder.Set(id, value), 0u) << id;
     ASSERT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
     ASSERT_EQ(film.Add(), 0u);
@@ -150,7 +153,7 @@ TEST(HevcSession, CodesEightBitsForTen) {
 }
 
 /// Applications can get the reconstructed pictures without a decoder.
-TEST(HevcSession, GivesCodedPictures) {
+TEST(HevcEncodeSession, WritesReconstructedPicturesToTheApplicationsSurface) {
     constexpr uint32_t kPictures = 3;
     for (const auto& [name, ids, chip, settings] : kEngines) {
         const bool hasTenBits = chip.family == 143 || chip.family == 146;
@@ -161,22 +164,23 @@ TEST(HevcSession, GivesCodedPictures) {
         if (hasTenBits) {
             ASSERT_EQ(film.encoder.Set(Hevc102::kHasTenBits, 1), 0u);
         }
-        const sim::SurfaceHandle coded = dx9.CreateSurface({.width = encode_test::kWidth,
-                                                            .height = encode_test::kHeight,
-                                                            .format = hasTenBits ? sim::kP010 : sim::kNv12});
+        const sim::SurfaceHandle reconstructed =
+            dx9.CreateSurface({.width = encode_test::kWidth,
+                               .height = encode_test::kHeight,
+                               .format = hasTenBits ? sim::kP010 : sim::kNv12});
         const uint32_t property =
             ids == &kHevc102Ids ? Hevc102::kReconstructed + 0u : Hevc106::kReconstructed + 0u;
-        ASSERT_EQ(film.encoder.SetSurface(property, coded), 0u);
+        ASSERT_EQ(film.encoder.SetSurface(property, reconstructed), 0u);
         ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
         for (uint32_t i = 0; i < kPictures; ++i) ASSERT_EQ(film.Add(), 0u);
         EXPECT_EQ(
-            sim::ReadFrame(dx9.View(coded), encode_test::kWidth, encode_test::kHeight),
+            sim::ReadFrame(dx9.View(reconstructed), encode_test::kWidth, encode_test::kHeight),
             encode_test::DrawPicture(kPictures - 1, encode_test::kWidth, encode_test::kHeight, hasTenBits));
         for (const uint32_t format : {hasTenBits ? sim::kNv12 : sim::kP010, sim::kYv12}) {
             const sim::SurfaceHandle other = dx9.CreateSurface(
                 {.width = encode_test::kWidth, .height = encode_test::kHeight, .format = format});
             ASSERT_EQ(film.encoder.SetSurface(property, other), 0u);
-            EXPECT_EQ(film.Add(), PropertyEncoder::kFailed) << "other samples";
+            EXPECT_EQ(film.Add(), PropertyEncoder::kFailed) << "a surface of another format";
         }
     }
 }
@@ -219,14 +223,16 @@ private:
     uint32_t layers_ = 1, longTerm_ = 0;
 };
 
-TEST(HevcSession, KeepsReferencesWhateverIsWanted) {
+/// Temporal layers, long-term references and picture types are chosen at random. A wrong reference would show
+/// in the decoded pictures.
+TEST(HevcEncodeSession, OutputDecodesToTheInputWithRandomReferences) {
     const auto [first, end] = encode_test::RandomSeeds(4);
     for (const auto& [name, ids, chip, settings] : kEngines) {
         SCOPED_TRACE(name);
         Testbed bed({.chip = chip, .settings = settings});
         sim::Dx9Device& dx9 = bed.OpenDx9();
         for (uint32_t seed = first; seed < end && !HasFailure(); ++seed) {
-            SCOPED_TRACE(seed);
+            SCOPED_TRACE(testing::Message() << "seed " << seed);
             RandomSession session(seed, *ids);
             Film film(dx9, *ids);
             session.Prepare(film.encoder);
@@ -241,7 +247,7 @@ TEST(HevcSession, KeepsReferencesWhateverIsWanted) {
 }
 
 /// An application may ask for more layers than its stream has, and gets all that there are.
-TEST(HevcSession, CodesAsManyLayersAsThereAre) {
+TEST(HevcEncodeSession, LimitsTheActiveTemporalLayersToThoseOfTheStream) {
     for (const auto& [name, ids, chip, settings] : {kEngines[2], kEngines[4]}) {
         SCOPED_TRACE(name);
         Testbed bed({.chip = chip, .settings = settings});
@@ -255,7 +261,7 @@ TEST(HevcSession, CodesAsManyLayersAsThereAre) {
 }
 
 /// If the host refuses a callback, the picture is either refused as well or encoded correctly.
-TEST(HevcSession, SurvivesRefusalsOfTheHost) {
+TEST(HevcEncodeSession, OutputsEachAcceptedPictureWhenADirect3D9CallbackFails) {
     using enum sim::Callback;
     for (const auto& [name, ids, chip, settings] : {kEngines[2], kEngines[4]}) {
         for (const sim::Callback callback : {AcquireCommandBuffer, DeviceFromHandle, QueryAllocationInfo}) {
@@ -266,15 +272,16 @@ TEST(HevcSession, SurvivesRefusalsOfTheHost) {
                 ASSERT_EQ(film.encoder.Set(ids->layers, 3), 0u);
                 ASSERT_EQ(film.encoder.Set(ids->activeLayers, 3), 0u);
                 ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
-                encode_test::EncodeThroughRefusal(film, bed.faults, callback, after, 8);
+                encode_test::EncodeThroughRefusal(film, bed.faults, callback, after, /*pictures=*/8);
                 if (HasFailure()) return;
             }
         }
     }
 }
 
-/// Also if pictures wait for space.
-TEST(HevcSession, SurvivesRefusalsOfDirect3D11Hosts) {
+/// The callback fails while the application fetches all outputs, or while pictures wait for space in the
+/// engine.
+TEST(HevcEncodeSession, OutputsEachAcceptedPictureWhenADirect3D11CallbackFails) {
     using enum sim::Callback;
     for (const auto& [name, ids, chip, settings] : {kEngines[2], kEngines[4]}) {
         for (const sim::Callback callback :
@@ -285,14 +292,15 @@ TEST(HevcSession, SurvivesRefusalsOfDirect3D11Hosts) {
                 Film film(bed.OpenDx11(), *ids);
                 film.collects = collects;
                 ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
-                encode_test::EncodeThroughRefusal(film, bed.faults, callback, after, 8);
+                encode_test::EncodeThroughRefusal(film, bed.faults, callback, after, /*pictures=*/8);
                 if (HasFailure()) return;
             }
         }
     }
 }
 
-TEST(HevcSession, EndsThoughTheEngineHasStopped) {
+/// The engine stops after one more picture, and the application stops the session. Later sessions must work.
+TEST(HevcEncodeSession, StopsAndStartsAgainAfterTheEngineHangs) {
     for (const auto& [name, ids, chip, settings] : {kEngines[1], kEngines[4]}) {
         SCOPED_TRACE(name);
         Testbed bed({.chip = chip, .settings = settings});
@@ -313,6 +321,7 @@ TEST(HevcSession, EndsThoughTheEngineHasStopped) {
     }
 }
 
+/// The nal_unit_type of all units of the stream.
 std::vector<uint32_t> UnitTypes(sim::ByteView stream) {
     std::vector<uint32_t> types;
     for (const sim::ByteView unit : sim::SplitUnits(stream))
@@ -320,14 +329,17 @@ std::vector<uint32_t> UnitTypes(sim::ByteView stream) {
     return types;
 }
 
-TEST(HevcSession, PutsHeadersWhereTheyAreWanted) {
-    constexpr uint32_t kDelimiter = 35, kMessage = 39, kTrailing = 1, kIdr = 20;
+/// The application requests an IDR picture for the third picture. HDR metadata come as an SEI message.
+TEST(HevcEncodeSession, WritesParameterSetsAndMetadataBeforeEachIdrPicture) {
+    constexpr uint32_t kVideoSet = 32, kSequenceSet = 33, kPictureSet = 34, kDelimiter = 35, kMessage = 39,
+                       kTrailing = 1, kIdr = 20;  // nal_unit_type
     constexpr uint32_t kSetDisplayMetadata = 18;
     struct {
-        uint32_t kind = 0;
+        uint32_t kind = 0;  // mastering display
         const void* values;
         uint32_t onlyWithIdr;
     } metadata{.values = nullptr, .onlyWithIdr = 1};
+    // Chromaticities of green, blue, red and white, and the luminance range.
     const std::array<uint32_t, 10> display{13250, 7500,  34000, 34500,    3000,
                                            16000, 15635, 16450, 10000000, 50};
     metadata.values = display.data();
@@ -335,14 +347,16 @@ TEST(HevcSession, PutsHeadersWhereTheyAreWanted) {
         SCOPED_TRACE(name);
         Testbed bed({.chip = chip, .settings = settings});
         Film film(bed.OpenDx9(), *ids);
-        ASSERT_EQ(film.encoder.Set(Hevc102::kHeaderRepeatMode, 2), 0u);
+        constexpr uint32_t kWithIdr = 2;
+        ASSERT_EQ(film.encoder.Set(Hevc102::kHeaderRepeatMode, kWithIdr), 0u);
         ASSERT_EQ(film.encoder.Command(kSetDisplayMetadata, metadata), 0u);
         ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
-        for (const uint32_t type : {0, 0, 1}) {
+        constexpr uint32_t kAutomatic = 0, kKeyPicture = 1;
+        for (const uint32_t type : {kAutomatic, kAutomatic, kKeyPicture}) {
             film.encoder.Set(ids->type, type);
             ASSERT_EQ(film.Add(), 0u);
         }
-        std::vector<uint32_t> start{kDelimiter, 32, 33, 34};
+        std::vector<uint32_t> start{kDelimiter, kVideoSet, kSequenceSet, kPictureSet};
         if (chip.family != 142) start.push_back(kMessage);  // the engine of family 142 can't write any
         start.push_back(kIdr);
         std::vector<uint32_t> expected = start;
@@ -353,7 +367,8 @@ TEST(HevcSession, PutsHeadersWhereTheyAreWanted) {
     }
 }
 
-TEST(HevcSession, RefusesWhatNoStreamCanBe) {
+/// The session must continue after each refused picture.
+TEST(HevcEncodeSession, RefusesInvalidLongTermReferencesAndInputFormats) {
     for (const auto& [name, ids, chip, settings] : {kEngines[0], kEngines[3], kEngines[4]}) {
         SCOPED_TRACE(name);
         Testbed bed({.chip = chip, .settings = settings});
@@ -361,27 +376,28 @@ TEST(HevcSession, RefusesWhatNoStreamCanBe) {
         Film film(dx9, *ids);
         ASSERT_EQ(film.encoder.Set(ids->longTermSlots, 16), 0u);
         EXPECT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), PropertyEncoder::kFailed)
-            << "more pictures than decoders keep";
+            << "more long-term references than the DPB holds";
         ASSERT_EQ(film.encoder.Set(ids->longTermSlots, 2), 0u);
         ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
         ASSERT_EQ(film.Add(), 0u);
         film.encoder.Set(ids->marksLongTerm, 1);
         film.encoder.Set(ids->longTermIndex, 2);
-        EXPECT_EQ(film.Add(), PropertyEncoder::kFailed) << "no such long-term picture";
+        EXPECT_EQ(film.Add(), PropertyEncoder::kFailed) << "a long-term index that is too high";
         film.encoder.Set(ids->longTermIndex, 1);
         for (const uint32_t format : {sim::kYuy2, sim::kYv12}) {
             const sim::SurfaceHandle picture =
                 dx9.CreateSurface({.width = 512, .height = 512, .format = format});
             film.encoder.SetSurface(ids->input, picture);
-            EXPECT_EQ(film.encoder.Encode(), PropertyEncoder::kFailed) << "samples of another kind";
+            EXPECT_EQ(film.encoder.Encode(), PropertyEncoder::kFailed) << "a format that can't be encoded";
         }
         EXPECT_EQ(film.Add(), 0u);
         EXPECT_TRUE(film.ShowsAll());
     }
 }
 
-/// Only encode engines are tuned by tables from a file, and read additional surfaces.
-TEST(HevcSession, NeedsNoTablesOnTheDecodeEngine) {
+/// Only encode engines convert pictures by tables from a file, and read a second picture. The decode engine
+/// must ignore both.
+TEST(HevcEncodeSession, NeedsNoConversionTablesOnTheDecodeEngine) {
     const auto& [name, ids, chip, settings] = kEngines[3];
     Testbed bed({.chip = chip, .settings = settings});
     sim::Dx9Device& dx9 = bed.OpenDx9();

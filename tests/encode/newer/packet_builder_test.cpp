@@ -10,6 +10,7 @@
 namespace mmd::packet_builder_test {
 namespace {
 
+/// A device with two buffers of 1024 bytes.
 struct Bed {
     Bed() : device(*bed.OpenDx9().Library()), plane(device), other(device) {
         plane.pitch = other.pitch = 256;
@@ -22,16 +23,20 @@ struct Bed {
     HwSurface plane, other;
 };
 
+/// Packets for an engine that begin with the headers of a task.
 std::unique_ptr<PacketBuilder> Begin(PacketEngine engine, const HwSurface& session) {
     auto packets = std::make_unique<PacketBuilder>(PacketDialect::Of(engine));
     packets->Begin({.sessionBuffer = &session, .streamId = 7, .task = 5, .records = 1});
     return packets;
 }
 
-TEST(PacketBuilder, SpeaksEachEnginesDialect) {
+/// Engines have the same kinds of packets, but with other numbers, and with the fields in another order.
+TEST(EncodePacketBuilder, WritesTheTaskHeadersThatEachEngineExpects) {
     struct Case {
         PacketEngine engine;
-        std::vector<uint32_t> words;  ///< of a task that ends a session
+        /// All values of a submission whose task ends a session. Each packet begins with its size in bytes
+        /// and its type. The addresses of buffers are still 0.
+        std::vector<uint32_t> words;
     };
     const Case cases[] = {
         {PacketEngine::GenerationD,
@@ -42,7 +47,7 @@ TEST(PacketBuilder, SpeaksEachEnginesDialect) {
     };
     Bed bed;
     for (const auto& [engine, words] : cases) {
-        SCOPED_TRACE(static_cast<int>(engine));
+        SCOPED_TRACE(testing::Message() << "engine " << static_cast<int>(engine));
         const auto packets = Begin(engine, bed.plane);
         packets->Write(Packet::EndSession);
         ASSERT_EQ(packets->Finish(), Status::Ok);
@@ -51,32 +56,36 @@ TEST(PacketBuilder, SpeaksEachEnginesDialect) {
     }
 }
 
-TEST(PacketBuilder, CutsPacketsAndLeavesOutWhatEnginesLack) {
+/// An older engine has fewer packets, and shorter ones.
+TEST(EncodePacketBuilder, LeavesOutPacketsAndFieldsThatTheEngineLacks) {
     Bed bed;
     const auto packets = Begin(PacketEngine::GenerationB, bed.plane);
     const size_t before = packets->Words().size();
+    // This engine has no such packet, and the next one without the fifth value.
     packets->Write(Packet::TableSelect, packet::TableSelect{1, 2, 3});
     EXPECT_EQ(packets->Words().size(), before);
     packets->Write(Packet::RateOptions, packet::RateOptions{1, 2, 3, 4, 5});
     const std::span words = packets->Words().subspan(before);
     EXPECT_EQ(std::vector(words.begin(), words.end()), (std::vector<uint32_t>{24, 9, 1, 2, 3, 4}));
 
+    // Bytes of a header unit are packed into 32-bit values.
     const std::vector unit(13, std::byte{0xA1});
     packets->WriteHeaderUnit(HeaderUnit::SequenceSet, unit);
     EXPECT_EQ(packets->Words().back(), 0xA1000000u) << "the first byte is the highest";
     EXPECT_EQ(packets->Words().size() - before, 6u + 8u);
     packets->WriteHeaderUnit(HeaderUnit::ContentLight, unit);
-    EXPECT_EQ(packets->Finish(), Status::NotSupported);
+    EXPECT_EQ(packets->Finish(), Status::NotSupported) << "the engine can't write this unit";
 }
 
-TEST(PacketBuilder, KeepsItsFirstFailure) {
+/// The builder must stop before the end of the command buffer, and return the first failure, not a later one.
+TEST(EncodePacketBuilder, FailsWithOutOfMemoryWhenThereAreTooManyPackets) {
     Bed bed;
     const auto packets = Begin(PacketEngine::GenerationD, bed.plane);
     for (int i = 0; i < 100; ++i)
         packets->Write(Packet::OutputRing, packet::OutputRing{},
                        {{&packet::OutputRing::address, &bed.plane}});
-    EXPECT_EQ(packets->Addresses().size(), 64u);
-    packets->Refuse();
+    EXPECT_EQ(packets->Addresses().size(), 64u) << "the most that the host accepts";
+    packets->Refuse();  // a second failure
     EXPECT_EQ(packets->Finish(), Status::OutOfMemory);
     packets->Begin({.sessionBuffer = &bed.plane});
     for (int i = 0; i < 1000; ++i) packets->Write(Packet::LayerQp);
@@ -84,7 +93,8 @@ TEST(PacketBuilder, KeepsItsFirstFailure) {
     EXPECT_EQ(packets->Finish(), Status::OutOfMemory);
 }
 
-TEST(PacketBuilder, TellsWhatTheEngineReadsAndWrites) {
+/// The host needs this to synchronise the engine with others that use the same memory.
+TEST(EncodePacketBuilder, ListsTheMemoryThatTheEngineReadsAndWrites) {
     Bed bed;
     const auto packets = Begin(PacketEngine::GenerationD, bed.plane);
     packets->Write(Packet::FeedbackRing, packet::ReportRing{}, {{&packet::ReportRing::address, &bed.plane}});
@@ -92,6 +102,7 @@ TEST(PacketBuilder, TellsWhatTheEngineReadsAndWrites) {
     packets->Write(Packet::OutputRing, packet::OutputRing{}, {{&packet::OutputRing::address, &bed.other}});
     std::vector<PacketBuilder::MemoryUse> read, written;
     packets->ListAllocations(read, written);
+    // Buffer, offset and size. The engine writes all reports, but of the indices before them only the second.
     using Uses = std::vector<PacketBuilder::MemoryUse>;
     EXPECT_EQ(read, (Uses{{&bed.other, 0, 1024}, {&bed.plane, 0, 1024}}));
     EXPECT_EQ(written, (Uses{{&bed.other, 0, 1024}, {&bed.plane, 8, 1016}, {&bed.plane, 4, 4}}));

@@ -54,6 +54,7 @@ struct Picture {
         return true;
     }
 
+    /// Whether no sample of luma differs by more than `mayDiffer`.
     bool IsLike(const Picture& other, int mayDiffer = 2) const {
         return std::ranges::equal(luma, other.luma, [mayDiffer](std::byte a, std::byte b) {
             return std::abs(std::to_integer<int>(a) - std::to_integer<int>(b)) <= mayDiffer;
@@ -68,6 +69,7 @@ void Append(sim::ByteList& stream, const NalUnit& unit) {
     stream.insert(stream.end(), unit.Bytes().begin(), unit.Bytes().end());
 }
 
+/// The packet with the slice header as the simulated engine reads it.
 sim::SliceHeaderPacket SendToEngine(PacketBuilder& packets, const SliceTemplate& header) {
     packets.WriteSliceHeader(header);
     return {packets.Words().subspan(2), false};
@@ -78,17 +80,17 @@ template <typename Sets>
 void ExpectShown(const std::vector<sim::Frame>& shown, const std::vector<Picture>& expected,
                  const Sets& sets) {
     ASSERT_EQ(shown.size(), expected.size());
-    for (size_t i = 0; i < shown.size(); ++i) EXPECT_TRUE(expected[i].Equals(shown[i])) << i;
+    for (size_t i = 0; i < shown.size(); ++i) EXPECT_TRUE(expected[i].Equals(shown[i])) << "picture " << i;
     EXPECT_EQ(shown[0].width, sets.width - 2 * sets.cropRight);
     EXPECT_EQ(shown[0].height, sets.height - 2 * sets.cropBottom);
 }
 
-TEST(StreamHeaders, OfH264AreRightForDecoders) {
+TEST(H264Headers, AreDecodableWithEachSetting) {
     struct Case {
         const char* name;
         H264ParameterSets sets;
-        uint32_t table = 0;
-        size_t mostBytes = SIZE_MAX;
+        uint32_t table = 0;           ///< cabac_init_idc
+        size_t mostBytes = SIZE_MAX;  ///< in a slice
     };
     const VideoUsability usability{.aspectRatio = VideoUsability::AspectRatio{255, 4, 3},
                                    .overscan = 1,
@@ -98,15 +100,15 @@ TEST(StreamHeaders, OfH264AreRightForDecoders) {
     const Case cases[] = {
         {"plain", {}},
         {"cropped", {.cropRight = 5, .cropBottom = 4}},
-        {"orders from numbers", {.orderCountType = 2}},
-        {"long orders", {.log2MaxOrderCountLsbMinus4 = 3}},
-        {"usability", {.usability = usability}},
-        {"high profile", {.profile = 100}},
-        {"arithmetic", {.usesCabac = true}},
-        {"second table", {.usesCabac = true}, 1},
-        {"third table", {.usesCabac = true, .constrainedIntra = true}, 2},
-        {"plain without room", {}, 0, 6000},
-        {"arithmetic without room", {.usesCabac = true}, 1, 6000},
+        {"pic_order_cnt_type 2", {.orderCountType = 2}},
+        {"longer picture order counts", {.log2MaxOrderCountLsbMinus4 = 3}},
+        {"VUI", {.usability = usability}},
+        {"High profile", {.profile = 100}},
+        {"CABAC", {.usesCabac = true}},
+        {"CABAC, second table", {.usesCabac = true}, 1},
+        {"CABAC, third table", {.usesCabac = true, .constrainedIntra = true}, 2},
+        {"CAVLC, few bytes", {}, 0, 6000},
+        {"CABAC, few bytes", {.usesCabac = true}, 1, 6000},
     };
     constexpr uint32_t kWidth = 320, kHeight = 192;
     for (const Case& test : cases) {
@@ -119,6 +121,8 @@ TEST(StreamHeaders, OfH264AreRightForDecoders) {
         Append(stream, WriteH264PictureSet(sets));
         std::array<Picture, 2> coded{Picture(kWidth, kHeight), Picture(kWidth, kHeight)};
         std::vector<Picture> expected;
+        // The library writes the headers, the simulated engine the macroblocks of an IDR picture and five P
+        // pictures.
         for (uint32_t number = 0; number < 6; ++number) {
             Picture input(kWidth, kHeight);
             input.Draw(number);
@@ -130,6 +134,7 @@ TEST(StreamHeaders, OfH264AreRightForDecoders) {
                                               .orderCount = 2 * number,
                                               .cabacInitIdc = test.table},
                                              header));
+            // The engine copies the header, and fills its gaps.
             PacketBuilder packets(PacketDialect::Of(PacketEngine::GenerationC));
             sim::BitWriter slice;
             SendToEngine(packets, header).Write(slice, [&](Gap gap) {
@@ -157,13 +162,14 @@ TEST(StreamHeaders, OfH264AreRightForDecoders) {
     }
 }
 
-TEST(StreamHeaders, OfHevcAreRightForDecoders) {
+TEST(HevcHeaders, AreDecodableWithEachSetting) {
     struct Case {
         const char* name;
         HevcParameterSets sets;
-        uint32_t table = 0, maxMergeCandidates = 5;
-        bool hasDetails = false;
-        size_t mostBytes = SIZE_MAX;
+        uint32_t table = 0;  ///< cabac_init_flag
+        uint32_t maxMergeCandidates = 5;
+        bool hasDetails = false;      ///< of the pictures
+        size_t mostBytes = SIZE_MAX;  ///< in a slice
     };
     const VideoUsability usability{.aspectRatio = VideoUsability::AspectRatio{255, 4, 3},
                                    .signal = EncodeSignal{5, 1, 1, 1, 1, 1},
@@ -173,16 +179,17 @@ TEST(StreamHeaders, OfHevcAreRightForDecoders) {
     const Case cases[] = {
         {"plain", {}},
         {"cropped", {.cropRight = 5, .cropBottom = 4}},
-        {"usability", {.usability = usability}},
-        {"offsets and filters", {.sampleAdaptiveOffset = true, .filtersAcrossSlices = true}},
-        {"filters", {.filtersAcrossSlices = true, .betaOffsetDiv2 = 6, .tcOffsetDiv2 = 6}},
+        {"VUI", {.usability = usability}},
+        {"sample adaptive offset and loop filter",
+         {.sampleAdaptiveOffset = true, .filtersAcrossSlices = true}},
+        {"loop filter", {.filtersAcrossSlices = true, .betaOffsetDiv2 = 6, .tcOffsetDiv2 = 6}},
         {"quantisers", {.qpDeltaEnabled = true, .cbQpOffset = 7, .crQpOffset = -12}},
         {"second table", {.transformSkip = true}, 1, 3},
-        {"no choice of vectors", {.deblockingDisabled = true}, 0, 1},
-        {"constrained", {.constrainedIntra = true, .log2MergeLevelMinus2 = 4}},
+        {"one merge candidate", {.deblockingDisabled = true}, 0, 1},
+        {"constrained intra prediction", {.constrainedIntra = true, .log2MergeLevelMinus2 = 4}},
         {"details", {}, 0, 5, true},
-        {"details, constrained", {.constrainedIntra = true}, 1, 5, true},
-        {"details without room", {}, 0, 5, true, 20000},
+        {"details, constrained intra prediction", {.constrainedIntra = true}, 1, 5, true},
+        {"details, few bytes", {}, 0, 5, true, 20000},
     };
     constexpr uint32_t kWidth = 320, kHeight = 176;  // the last blocks are smaller
     for (const Case& test : cases) {
@@ -196,6 +203,7 @@ TEST(StreamHeaders, OfHevcAreRightForDecoders) {
         }
         std::array<Picture, 2> coded{Picture(kWidth, kHeight), Picture(kWidth, kHeight)};
         std::vector<Picture> expected;
+        // The library writes the headers, the simulated engine the blocks of an IDR picture and five others.
         for (uint32_t number = 0; number < 6; ++number) {
             Picture input(kWidth, kHeight);
             input.Draw(number, test.hasDetails);
@@ -209,6 +217,7 @@ TEST(StreamHeaders, OfHevcAreRightForDecoders) {
             }
             SliceTemplate header;
             ASSERT_TRUE(WriteHevcSliceHeader(sets, record, header));
+            // The engine copies the header, and fills its gaps.
             PacketBuilder packets(PacketDialect::Of(PacketEngine::GenerationC));
             sim::BitWriter slice;
             SendToEngine(packets, header).Write(slice, [&](Gap gap) {
@@ -237,7 +246,8 @@ TEST(StreamHeaders, OfHevcAreRightForDecoders) {
             sim::AppendUnit(stream, slice.Bytes());
             EXPECT_LT(slice.Bytes().size(), test.mostBytes);
             if (test.mostBytes != SIZE_MAX && number == 0) {
-                EXPECT_GT(slice.Bytes().size(), test.mostBytes / 2) << "wastes its room";
+                EXPECT_GT(slice.Bytes().size(), test.mostBytes / 2)
+                    << "the picture could have used more of the allowed bytes";
             }
             if (!test.hasDetails) {
                 EXPECT_EQ(coded[number % 2].luma, input.luma);
@@ -250,9 +260,9 @@ TEST(StreamHeaders, OfHevcAreRightForDecoders) {
     }
 }
 
-/// In a noisy video, each picture changes everywhere, and needs more space than there is. The loss must not
-/// be visible in single places.
-TEST(StreamHeaders, OfNoisyPicturesLeaveRoomForAll) {
+/// In a noisy video, each picture changes everywhere, and needs more space than there is. The loss must be
+/// spread, not visible in single places.
+TEST(SimulatedH264Engine, SpreadsTheLossOverNoisyPictures) {
     constexpr uint32_t kWidth = 320, kHeight = 192, kNoise = 4, kSlope = 5;
     std::mt19937 random(1);
     std::array<Picture, 2> coded{Picture(kWidth, kHeight), Picture(kWidth, kHeight)};
@@ -274,14 +284,16 @@ TEST(StreamHeaders, OfNoisyPicturesLeaveRoomForAll) {
                 .mostBytes = kWidth * kHeight * 3 / 2};
             blocks.Write(slice);
             EXPECT_LE(slice.Bytes().size(), blocks.mostBytes);
-            EXPECT_TRUE(coded[number].IsLike(input, 16 / kSlope + kNoise + 1)) << number;
+            EXPECT_TRUE(coded[number].IsLike(input, 16 / kSlope + kNoise + 1)) << "picture " << number;
         }
     }
 }
 
-/// Only blocks that have hardly changed may be coded without samples, wherever they are.
-TEST(StreamHeaders, OfDetailedPicturesKeepWhatChanges) {
-    constexpr uint32_t kWidth = 320, kHeight = 192, kBlock = 16, kCalmRow = 9, kLittle = 34, kMuch = 60;
+/// A picture with more changes than there is space for. Only blocks that have hardly changed, here those of
+/// one row, may be coded without samples.
+TEST(SimulatedH264Engine, SkipsOnlyMacroblocksThatHardlyChange) {
+    constexpr uint32_t kWidth = 320, kHeight = 192, kBlock = 16, kCalmRow = 9;
+    constexpr uint32_t kLittle = 34, kMuch = 60;  // greatest change of a sample
     std::mt19937 random(1);
     Picture before(kWidth, kHeight), now(kWidth, kHeight), coded(kWidth, kHeight);
     for (size_t i = 0; i < now.luma.size(); ++i) {
@@ -304,12 +316,12 @@ TEST(StreamHeaders, OfDetailedPicturesKeepWhatChanges) {
 }
 
 /// Chroma of a field with the other parity lies between its rows, so the edges can't be copied unchanged.
-TEST(StreamHeaders, FieldsOfOtherParityKeepTheirChroma) {
+TEST(SimulatedH264Engine, KeepsChromaOfFieldsThatReferToTheOtherParity) {
     constexpr uint32_t kWidth = 320, kHeight = 192;
     Picture reference(kWidth, kHeight);
     reference.Draw(3);
     for (const int32_t shift : {0, 2, -2}) {
-        SCOPED_TRACE(shift);
+        SCOPED_TRACE(testing::Message() << "chroma shift " << shift);
         Picture coded(kWidth, kHeight);
         sim::BitWriter slice;
         const sim::H264Macroblocks blocks{.type = sim::H264Macroblocks::Type::P,
@@ -321,10 +333,12 @@ TEST(StreamHeaders, FieldsOfOtherParityKeepTheirChroma) {
                                           .chromaShift = shift};
         blocks.Write(slice);
         EXPECT_EQ(coded.chroma, reference.chroma);
-        EXPECT_EQ(slice.Bytes().size() > 1000, shift != 0) << "skips everything";
+        EXPECT_EQ(slice.Bytes().size() > 1000, shift != 0)
+            << "only a reference of the same parity can be copied";
     }
 }
 
+/// The bytes of a NAL unit with its start code, as text.
 std::string Hex(const NalUnit& unit) {
     std::string text;
     for (const std::byte byte : unit.Bytes()) {
@@ -335,15 +349,15 @@ std::string Hex(const NalUnit& unit) {
     return text;
 }
 
-/// NAL units that decoders skip or hardly read.
-TEST(StreamHeaders, KeepTheirBytes) {
+/// Decoders skip these units or hardly read them, so other tests wouldn't find a wrong one.
+TEST(StreamHeaders, HaveTheBytesThatTheStandardsDefine) {
     EXPECT_EQ(Hex(WriteH264Delimiter(true)), "000000010910");
     EXPECT_EQ(Hex(WriteH264Delimiter(false)), "000000010930");
     EXPECT_EQ(Hex(WriteH264Prefix(true, true, 0)), "000000016EC0800720");
     EXPECT_EQ(Hex(WriteH264Prefix(false, false, 2)), "000000010E808047");
     EXPECT_EQ(Hex(WriteHevcDelimiter(false, 2)), "00000001460330");
     EXPECT_EQ(Hex(WriteHevcContentLight({1000, 400})), "000000014E01900403E8019080");
-    EXPECT_EQ(WriteHevcMasteringDisplay({}).Bytes().size(), 44u) << "zeros are escaped";
+    EXPECT_EQ(WriteHevcMasteringDisplay({}).Bytes().size(), 44u) << "with emulation prevention";
     EXPECT_EQ(Hex(WriteHevcVideoSet(
                   {.level = 120, .hasTenBits = true, .layers = 4, .maxDecPicBufferingMinus1 = 4})),
               "0000000140010C07FFFF022000000300B0000003000003007800001702"

@@ -6,19 +6,22 @@
 namespace mmd::task_queue_test {
 namespace {
 
-/// An engine with space for the outputs of some tasks, which returns two pieces for each.
+/// An engine with space for the outputs of some tasks, which returns two outputs for each.
 struct Engine {
-    size_t room = 2;
-    Status answer = Status::Ok;
-    std::vector<uint32_t> sent{};
-    uint32_t finished = 0;  ///< number of the last finished task
+    size_t space = 2;              ///< number of tasks
+    Status answer = Status::Ok;    ///< to submissions
+    std::vector<uint32_t> sent{};  ///< numbers of the submitted tasks
+    uint32_t finished = 0;         ///< number of the last finished task
 };
 
+/// An output: one of the two parts of a picture.
 struct Piece {
     uint32_t picture = 0, part = 0;
     friend bool operator==(const Piece&, const Piece&) = default;
 };
 
+/// A task of the queue. Unready ones fail before they get a place in it, broken ones when their commands are
+/// finished.
 class Task {
 public:
     enum class Kind { Picture, Unready, Broken };
@@ -37,7 +40,7 @@ public:
     }
     Status Finish() { return kind_ == Kind::Broken ? Status::OutOfMemory : Status::Ok; }
     bool MayDispatch(std::span<const std::unique_ptr<Task>> inFlight) const {
-        return inFlight.size() < engine_.room;
+        return inFlight.size() < engine_.space;
     }
     TaskProgress PollOutput(Piece& piece) {
         if (part_ == 2) return TaskProgress::Done;
@@ -76,18 +79,21 @@ struct Session {
                                 }};
 };
 
-TEST(EncodeTaskQueue, GivesPiecesInOrderAndKeepsTheEngineBusy) {
+/// Four tasks for an engine that has space for two.
+TEST(EncodeTaskQueue, ReturnsOutputsInOrderAndSubmitsWaitingTasks) {
     Session session;
     for (int i = 0; i < 4; ++i) ASSERT_EQ(session.Submit(), Status::Ok);
-    EXPECT_EQ(session.engine.sent, (std::vector<uint32_t>{1, 2})) << "there is room for two";
+    EXPECT_EQ(session.engine.sent, (std::vector<uint32_t>{1, 2})) << "the engine has space for two";
     EXPECT_TRUE(session.Take().empty());
+    // Finished tasks make space for those that wait.
     session.engine.finished = 3;
     EXPECT_EQ(session.Take(), (std::vector<Piece>{{1, 0}, {1, 1}, {2, 0}, {2, 1}, {3, 0}, {3, 1}}));
     EXPECT_EQ(session.engine.sent, (std::vector<uint32_t>{1, 2, 3, 4}));
     session.engine.finished = 4;
 }
 
-TEST(EncodeTaskQueue, TakesBackWhatItCouldNotSend) {
+/// Tasks can fail before they are queued, while their commands are written, or when these are submitted.
+TEST(EncodeTaskQueue, ReturnsNoOutputOfTasksThatWereRefused) {
     Session session;
     EXPECT_EQ(session.Submit(Task::Kind::Unready), Status::Busy);
     EXPECT_EQ(session.Submit(Task::Kind::Broken), Status::OutOfMemory);
@@ -98,9 +104,9 @@ TEST(EncodeTaskQueue, TakesBackWhatItCouldNotSend) {
     EXPECT_TRUE(session.engine.sent.empty());
 
     // A task that already waits for space isn't affected when a later one is refused.
-    session.engine.room = 0;
+    session.engine.space = 0;
     ASSERT_EQ(session.Submit(), Status::Ok);
-    session.engine.room = 2;
+    session.engine.space = 2;
     session.engine.answer = Status::Failed;
     EXPECT_EQ(session.Submit(), Status::Failed);
     session.engine.answer = Status::Ok;
@@ -109,10 +115,10 @@ TEST(EncodeTaskQueue, TakesBackWhatItCouldNotSend) {
 }
 
 /// Whichever allocation fails, accepted tasks are returned completely and in order, and no others.
-TEST(EncodeTaskQueue, LosesNothingForWantOfMemory) {
+TEST(EncodeTaskQueue, ReturnsEachAcceptedTaskWhenAnAllocationFails) {
     bool isMissing = true;
     for (size_t nth = 1; isMissing; ++nth) {
-        SCOPED_TRACE(nth);
+        SCOPED_TRACE(testing::Message() << "allocation " << nth);
         Session session;
         std::vector<Piece> expected, pieces;
         expected.reserve(20);
@@ -139,17 +145,20 @@ TEST(EncodeTaskQueue, LosesNothingForWantOfMemory) {
     }
 }
 
-TEST(EncodeTaskQueue, ForgetsTasksOfAHungEngine) {
+/// Twenty tasks are pending when the session stops. If the library waited for each of them, the application
+/// would look hung.
+TEST(EncodeTaskQueue, ReleasesAllTasksOfAHungEngineAfterOneTimeout) {
     Task::alive = Task::released = 0;
     {
         Session session;
-        session.engine.room = 30;
+        session.engine.space = 30;
         for (int i = 0; i < 20; ++i) ASSERT_EQ(session.Submit(), Status::Ok);
         const int64_t start = platform::Ticks();
         session.queue.Reset();
-        EXPECT_LT(platform::Ticks() - start, 3 * platform::kTicksPerSecond) << "waits for one of them only";
+        EXPECT_LT(platform::Ticks() - start, 3 * platform::kTicksPerSecond)
+            << "the queue waits for each task";
         EXPECT_EQ(Task::released, 20);
-        EXPECT_EQ(Task::alive, 16) << "no more are kept";
+        EXPECT_EQ(Task::alive, 16) << "the pool keeps so many tasks to use them again";
     }
     EXPECT_EQ(Task::alive, 0);
 }

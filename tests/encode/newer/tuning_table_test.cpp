@@ -6,6 +6,7 @@
 namespace mmd::tuning_table_test {
 namespace {
 
+/// Numbers of the properties that describe the formats of input and stream.
 struct Ids {
     enum Id : uint8_t {
         kInputKind,
@@ -22,10 +23,11 @@ struct Ids {
     };
 };
 using enum Ids::Id;
-constexpr uint32_t kUnsupported = 99;
+constexpr uint32_t kUnsupported = 99;  // there is no table
 constexpr TuningProperties kProperties = TuningProperties::Of<Ids>();
 
-SessionProperties GraphWith(const std::vector<std::pair<Ids::Id, int64_t>>& values) {
+/// Properties with these values, and 0 for all others.
+SessionProperties PropertiesWith(const std::vector<std::pair<Ids::Id, int64_t>>& values) {
     static constexpr auto kTable = [] {
         std::array<Property, kCount> table{};
         for (uint8_t id = 0; id < kCount; ++id) table[id] = Range(id, Settable::Always, 0, 0, 15);
@@ -36,10 +38,12 @@ SessionProperties GraphWith(const std::vector<std::pair<Ids::Id, int64_t>>& valu
     return graph;
 }
 
-TEST(TuningTable, IsChosenByTheKindOfPictures) {
+/// If the application declares the format of its pictures, the engine converts them to that of the stream by
+/// a table, whose number depends on both. Without a declared format, it is table 0.
+TEST(FormatConversionTable, IsChosenByTheFormatsOfInputAndStream) {
     struct Case {
         std::vector<std::pair<Ids::Id, int64_t>> values;
-        uint32_t h264, hevc;
+        uint32_t h264, hevc;  ///< expected tables
     };
     // The engine's kinds 1 to 8 are numbered 4, 5, 6, 1, 2, 3, 7, 8 here.
     const Case cases[] = {
@@ -57,8 +61,8 @@ TEST(TuningTable, IsChosenByTheKindOfPictures) {
         {{{kInputKind, 1}, {kInputOption, 4}, {kOutputOption, 4}, {kHasTenBits, 1}}, 3, 8},
     };
     for (size_t i = 0; i < std::size(cases); ++i) {
-        SCOPED_TRACE(i);
-        const SessionProperties graph = GraphWith(cases[i].values);
+        SCOPED_TRACE(testing::Message() << "row " << i);
+        const SessionProperties graph = PropertiesWith(cases[i].values);
         EXPECT_EQ(ChooseH264Table(graph, kProperties).value_or(kUnsupported), cases[i].h264);
         EXPECT_EQ(ChooseHevcTable(graph, kProperties).value_or(kUnsupported), cases[i].hevc);
     }

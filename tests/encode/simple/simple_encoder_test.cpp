@@ -18,22 +18,33 @@ enum Status : uint32_t {
     kBusy = 0x80000005,
     kOther = 0x8000000A
 };
+// Byte offsets in the record of a command. The same places have other meanings in different commands.
+enum Field : size_t {
+    kNumber = 0,
+    kEncoder = 8,
+    kStatus = 16,
+    kArgument = 24,  ///< version, limits, new encoder, or picture whose state is queried
+    kWidth = 32,
+    kHeight = 36,
+    kPictureNumber = 104,  ///< address that the number of a new picture is written to
+};
 
-/// An application that uses the simple encoder.
+/// An application that uses the encoder interface without settings. The engine encodes each picture from
+/// three surfaces: the input, the reconstructed picture and the reference.
 class Application {
 public:
     /// Opens the encoder on a device of either host.
     template <typename Device>
-    explicit Application(Device& device) : channel_(device, 104) {
+    explicit Application(Device& device) : channel_(device, kSimple) {
         EXPECT_EQ(Send(kCreate), 0u);
-        encoder_ = Get<uint64_t>(24);
+        encoder_ = Get<uint64_t>(kArgument);
     }
 
     uint32_t Send(Command number, const std::vector<sim::SurfaceHandle>& surfaces = {}) {
-        Put(0, number);
-        Put(8, encoder_);
+        Put(kNumber, number);
+        Put(kEncoder, encoder_);
         channel_.Send(command_.data(), surfaces);
-        return Get<uint32_t>(16);
+        return Get<uint32_t>(kStatus);
     }
     template <typename T>
     void Put(size_t offset, const T& value) {
@@ -44,40 +55,43 @@ public:
         return ClientRecord(command_.data()).Get<T>(offset);
     }
     uint32_t Initialize(uint32_t width, uint32_t height) {
-        Put(32, width);
-        Put(36, height);
+        Put(kWidth, width);
+        Put(kHeight, height);
         return Send(kInitialize);
     }
     uint32_t Query(uint64_t picture) {
-        Put(24, picture);
+        Put(kArgument, picture);
         return Send(kQuery);
     }
 
 private:
+    static constexpr uint32_t kSimple = 104;  // the interface's number
     const sim::EncoderChannel channel_;
     uint64_t encoder_ = 0;
     std::array<std::byte, 128> command_{};
 };
 
+/// Encodes three pictures, and then passes surfaces that the engine can't read.
 template <typename Device>
-void CodePictureAfterPicture(sim::Testbed& bed, Device& device) {
+void EncodePictures(sim::Testbed& bed, Device& device) {
     Application application(device);
-    EXPECT_EQ(application.Initialize(1920, 1088), kRefused);
+    EXPECT_EQ(application.Initialize(1920, 1088), kRefused) << "more than 1080 rows";
     ASSERT_EQ(application.Initialize(1280, 720), 0u);
-    constexpr uint32_t kSizePacket = 3, kVersionWord = 3;
+    // The engine gets the size, and the pitches of its own pictures.
+    constexpr uint32_t kSessionPacket = 1, kSizePacket = 3, kVersionWord = 3;
     PacketList packets = PacketsOf(bed.journal.submissions);
     packets[kSizePacket][0].resize(13);
     EXPECT_EQ(packets[kSizePacket][0],
               (std::vector<uint32_t>{1280, 720, 0, 0, 0, 1280, 1280, 64, 0, 64, 0, 3, 0}));
-    EXPECT_EQ(packets[1][0][kVersionWord], 12u);
+    EXPECT_EQ(packets[kSessionPacket][0][kVersionWord], 12u);
 
     uint64_t picture = 0;
-    application.Put(104, &picture);
+    application.Put(kPictureNumber, &picture);
     EXPECT_EQ(application.Send(kEncode), kRefused) << "without surfaces";
     std::vector<sim::SurfaceHandle> surfaces;
     for (int i = 0; i < 3; ++i) surfaces.push_back(device.CreateSurface({.width = 1280, .height = 720}));
     for (uint64_t expected = 1; expected < 4; ++expected) {
-        EXPECT_EQ(application.Query(expected), kFailed) << "not there yet";
+        EXPECT_EQ(application.Query(expected), kFailed) << "the picture doesn't exist yet";
         EXPECT_EQ(application.Send(kEncode, surfaces), 0u);
         EXPECT_EQ(picture, expected);
         uint32_t status = kBusy;
@@ -85,30 +99,31 @@ void CodePictureAfterPicture(sim::Testbed& bed, Device& device) {
         EXPECT_EQ(status, 0u);
     }
     surfaces[2] = device.CreateSurface({.width = 64, .height = 64});
-    EXPECT_EQ(application.Send(kEncode, surfaces), 0u) << "the engine knows the size of the third";
+    EXPECT_EQ(application.Send(kEncode, surfaces), 0u) << "the reference may be smaller";
     for (sim::SurfaceHandle& surface : surfaces) {
-        const sim::SurfaceHandle inRows =
+        const sim::SurfaceHandle linear =
             std::exchange(surface, device.CreateSurface({.width = 1280, .height = 720, .tiling = 4}));
-        EXPECT_EQ(application.Send(kEncode, surfaces), kFailed) << "in tiles";
-        surface = inRows;
+        EXPECT_EQ(application.Send(kEncode, surfaces), kFailed) << "a tiled surface";
+        surface = linear;
     }
     std::swap(surfaces[1], surfaces[2]);
-    EXPECT_EQ(application.Send(kEncode, surfaces), kFailed) << "smaller than the picture";
+    EXPECT_EQ(application.Send(kEncode, surfaces), kFailed) << "the reconstructed picture doesn't fit";
 }
 
-TEST(SimpleEncoder, CodesPictureAfterPicture) {
+TEST(SimpleEncoder, EncodesPicturesAndRefusesUnsuitableSurfaces) {
     sim::Testbed dx9, dx11;
-    CodePictureAfterPicture(dx9, dx9.OpenDx9());
-    CodePictureAfterPicture(dx11, dx11.OpenDx11());
+    EncodePictures(dx9, dx9.OpenDx9());
+    EncodePictures(dx11, dx11.OpenDx11());
 }
 
-TEST(SimpleEncoder, TellsWhatTheEngineNeverGot) {
+/// An application that asks for a picture that the engine never got would otherwise wait for ever.
+TEST(SimpleEncoder, ReportsPicturesDroppedByTheHostAsFailed) {
     sim::Testbed bed;
     sim::Dx9Device& device = bed.OpenDx9();
     Application application(device);
     ASSERT_EQ(application.Initialize(320, 240), 0u);
     uint64_t picture = 0;
-    application.Put(104, &picture);
+    application.Put(kPictureNumber, &picture);
     const std::vector surfaces(3, device.CreateSurface({.width = 320, .height = 240}));
     for (const bool isDropped : {true, false}) {
         if (isDropped) bed.faults.Fail(sim::Callback::CommitCommandBuffer);
@@ -118,10 +133,10 @@ TEST(SimpleEncoder, TellsWhatTheEngineNeverGot) {
         bed.gpu.Release();
         EXPECT_EQ(application.Query(picture), isDropped ? kFailed : 0u);
     }
-    EXPECT_EQ(application.Query(1), kFailed) << "whatever was coded since";
+    EXPECT_EQ(application.Query(1), kFailed) << "a later picture must not hide the loss of the first";
 }
 
-TEST(SimpleEncoder, TellsTheHostHowLongItsCommandsMayBe) {
+TEST(SimpleEncoder, RequestsACommandBufferOf32KilobytesFromTheHost) {
     sim::Testbed bed;
     const Application application(bed.OpenDx11());
     const auto* const call = bed.journal.Last(sim::Callback::DxxCreateContext);
@@ -131,17 +146,19 @@ TEST(SimpleEncoder, TellsTheHostHowLongItsCommandsMayBe) {
     EXPECT_EQ(request.allocationCount, 128u);
 }
 
-TEST(SimpleEncoder, KnowsItsVersionAndLimits) {
+/// Applications ask for both before they create an encoder.
+TEST(SimpleEncoder, ReportsItsVersionAndTheLargestPictures) {
     sim::Testbed bed;
     Application application(bed.OpenDx9());
-    application.Put(24, 0x30000u);
+    // Version 3.0 is accepted, 3.1 isn't.
+    application.Put(kArgument, 0x30000u);
     EXPECT_EQ(application.Send(kVersion), 0u);
-    application.Put(24, 0x30001u);
+    application.Put(kArgument, 0x30001u);
     EXPECT_EQ(application.Send(kVersion), kOther);
     std::array<uint32_t, 4> limits{};
-    application.Put(24, &limits);
+    application.Put(kArgument, &limits);
     EXPECT_EQ(application.Send(kLimits), 0u);
-    EXPECT_EQ(limits, (std::array<uint32_t, 4>{0, 1920, 1080, 30}));
+    EXPECT_EQ(limits, (std::array<uint32_t, 4>{0, 1920, 1080, 30})) << "width, height, pictures per second";
 }
 
 }  // namespace
