@@ -12,7 +12,8 @@ namespace {
 
 using enum SurfaceFormat;
 
-/// Logs the calls that it gets, and fills the planes that it writes.
+/// A stage that fills the plane it writes. It logs its calls: its name for `Analyze`, the name in upper case
+/// for `Run`, and '|' for `Restart`. The stage 'x' never has work.
 class FillStage : public EnhancementStage {
 public:
     FillStage(std::string& log, char name, EnhancedPlanes planes, uint8_t value)
@@ -71,7 +72,7 @@ struct PipelineBed : PictureBed {
     std::optional<EnhancementPipeline> pipeline;
 };
 
-TEST(EnhancementPipeline, RunsStagesInTheirOrderAndCopiesWhatTheyLeave) {
+TEST(EnhancementPipeline, RunsItsStagesInOrderAndCopiesUntouchedPlanes) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         PipelineBed bed(chip);
         std::string log;
@@ -93,8 +94,9 @@ TEST(EnhancementPipeline, RunsStagesInTheirOrderAndCopiesWhatTheyLeave) {
     }
 }
 
-TEST(EnhancementPipeline, TellsItsStagesWhereAFilmBeginsAnew) {
-    constexpr int64_t kSecond = 10'000'000;
+/// The pictures' times jump forwards from 1 to 3 seconds, and back again.
+TEST(EnhancementPipeline, RestartsItsStagesAfterSeeks) {
+    constexpr int64_t kSecond = 10'000'000;  // in units of 100 ns
     PipelineBed bed(sim::kChip130);
     std::string log;
     EnhancementStages stages;
@@ -107,8 +109,9 @@ TEST(EnhancementPipeline, TellsItsStagesWhereAFilmBeginsAnew) {
     EXPECT_EQ(log, "aAaAaA|aAaA|aA");
 }
 
-/// If the user switches features off and on during a pause, the paused video must look the same again.
-TEST(EnhancementPipeline, LetsIdleStagesForgetTheFilmOnlyWhileItGoesOn) {
+/// If the user switches a feature off and on during a pause, the paused video must look the same again. So a
+/// stage without work keeps its history then (no '|' in the log), and loses it when the next picture comes.
+TEST(EnhancementPipeline, ResetsIdleStagesDuringPlaybackButNotDuringPauses) {
     PipelineBed bed(sim::kChip130);
     std::string log;
     EnhancementStages stages;
@@ -129,7 +132,7 @@ TEST(EnhancementPipeline, LetsIdleStagesForgetTheFilmOnlyWhileItGoesOn) {
 }
 
 /// Decoders reuse surfaces, and some paused players don't pass a new time after a seek.
-TEST(EnhancementPipeline, KnowsNoPictureThatIsWrittenAnew) {
+TEST(EnhancementPipeline, TreatsARewrittenSurfaceAsANewPicture) {
     PipelineBed bed(sim::kChip130);
     std::string log;
     EnhancementStages stages;
@@ -145,7 +148,8 @@ TEST(EnhancementPipeline, KnowsNoPictureThatIsWrittenAnew) {
     }
 }
 
-TEST(EnhancementPipeline, LeavesPicturesAloneThatCameFromABlit) {
+/// Such pictures have been improved already.
+TEST(EnhancementPipeline, SkipsPicturesThatAnEarlierBlitHasDrawn) {
     PipelineBed bed(sim::kChip130);
     RecordBlit(*bed.picture, {});
     std::string log;
