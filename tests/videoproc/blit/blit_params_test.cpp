@@ -18,7 +18,7 @@ struct Case {
     int64_t time;
     size_t current;  ///< index of the picture that is due
     uint32_t deinterlacer;
-    bool showsOddField;
+    bool showsOddField;        ///< whether its lower field is due
     bool changesSize = false;  ///< at the newest picture
     int64_t step = 400;        ///< from one picture to the next
     int64_t begin = 0;         ///< time of the first picture

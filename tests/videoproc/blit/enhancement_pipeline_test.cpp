@@ -10,6 +10,9 @@
 namespace mmd::enhancement_pipeline_test {
 namespace {
 
+// `bed.At` waits for the GPU, and returns a byte of a surface: its plane, offset in the line, and line are
+// given.
+
 using enum SurfaceFormat;
 
 /// A stage that fills the plane it writes. It logs its calls: its name for `Analyze`, the name in upper case

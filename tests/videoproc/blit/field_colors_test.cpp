@@ -7,7 +7,12 @@
 namespace mmd::field_colors_test {
 namespace {
 
+// `bed.At` waits for the GPU, and returns a byte of a surface: its plane, offset in the line, and line are
+// given.
+
 using enum SurfaceFormat;
+
+constexpr uint32_t kBlackYuv = 0xFF108080;  ///< alpha, Y, U, V
 
 constexpr uint32_t kWidth = 64, kHeight = 32;
 constexpr std::array kBlue{90, 170};  ///< U of the upper and of the lower field
@@ -30,7 +35,7 @@ TEST(InterlacedVideo, ShowsChromaOfEachFieldInItsOwnLines) {
             FieldBed bed(chip);
             VideoProcess process(bed.device);
             const OwnedSurface window = bed.Make(kWidth, kHeight, format);
-            BlitParams params{.target = WholeRect(*window), .background = 0xFF108080};
+            BlitParams params{.target = WholeRect(*window), .background = kBlackYuv};
             BlitSample sample{0, 400, bed.video.get(), WholeRect(*bed.video), WholeRect(*window)};
             sample.format.fields = HostSampleFormat::EvenFieldFirst;
             AddSamples(params, {sample});

@@ -15,17 +15,19 @@ namespace {
 
 using enum SurfaceFormat;
 
+constexpr uint32_t kBlackYuv = 0xFF108080;  ///< alpha, Y, U, V
+
 constexpr uint32_t kWidth = 480, kHeight = 270;
 
 /// One way to show the test picture.
 struct Blit {
     const char* name;
     SurfaceRect to{0, 0, kWidth, kHeight};
-    bool isUnscaled = false;
-    bool isAdjusted = false;
+    bool isUnscaled = false;  ///< shows a part of 320 x 160 pixels in its own size, else the whole picture
+    bool isAdjusted = false;  ///< by colour controls
     bool hasOverlay = false;
     HostSampleFormat fields = HostSampleFormat::Progressive;
-    SurfaceFormat video = NV12;
+    SurfaceFormat video = NV12;  ///< the format of the source
 };
 constexpr SurfaceRect kPart{20, 20, 20 + 320, 20 + 160};
 constexpr Blit kBlits[] = {
@@ -48,7 +50,7 @@ std::vector<std::byte> Show(FilmPictureBed& bed, SurfaceFormat format, const Bli
         EXPECT_EQ(BlitSurface(*other, *bed.picture), Status::Ok);
     }
     VideoSurface& video = other ? *other : *bed.picture;
-    BlitParams params{.target = {0, 0, kWidth, kHeight}, .background = 0xFF108080};
+    BlitParams params{.target = {0, 0, kWidth, kHeight}, .background = kBlackYuv};
     if (blit.isAdjusted) params.colors = {.brightness = 10, .contrast = 1.2f, .hue = 30, .saturation = 0.8f};
     const SurfaceRect from =
         blit.isUnscaled ? SurfaceRect{40, 30, 40 + 320, 30 + 160} : WholeRect(*bed.picture);

@@ -25,6 +25,10 @@
 namespace mmd::improved_films_test {
 namespace {
 
+// `tool.Set(entry, name, value)` writes an entry of the tweak tool's list of tuning values.
+// `bed.At` waits for the GPU, and returns a byte of a surface: its plane, offset in the line, and line are
+// given.
+
 using enum SurfaceFormat;
 using Settings = std::vector<std::pair<std::string, std::string>>;
 using Bytes = std::vector<std::byte>;
@@ -44,6 +48,10 @@ const Settings kWithMeasurements{{"CmMode_Deinterlace", "64"},     {"CmMode_Deno
                                  {"CmMode_HolisticAdapt", "1"},    {"CmMode_HolisticAdaptOptions", "7"}};
 
 const Settings kEnlarging{{"CmMode_Denoise", "1"}, {"CmMode_DetailEnhance", "8"}};
+
+// Arguments of `EnhancedBed::Show`: which of its two videos, and whether it is interlaced.
+constexpr int kPan = 0, kOtherPan = 1;
+constexpr bool kProgressive = false;
 
 /// Plays two noisy videos on a device whose user has switched on every feature, in the modes of `settings`.
 struct EnhancedBed : PictureBed {
@@ -110,7 +118,7 @@ struct EnhancedBed : PictureBed {
             samples.back().format.fields =
                 isInterlaced ? HostSampleFormat::EvenFieldFirst : HostSampleFormat::Progressive;
         }
-        AddSamples(params, samples, isInterlaced ? 1 : 0);
+        AddSamples(params, samples, /*futureSamples=*/isInterlaced ? 1 : 0);
         if (isAtDoubleRate)
             params.rates = {.ratio = RateRatio::TwoForOne, .phase = static_cast<uint32_t>(field % 2 + 1)};
         const sim::LibraryScope library(bed.journal);
@@ -153,7 +161,7 @@ TEST(EnhancedVideos, LookTheSameAfterOtherVideosAndOnABusyGpu) {
             VideoProcess alone(bed.device), other(bed.device), late(bed.device);
             for (int i = kFirst; i < kEnd; ++i) {
                 targets.push_back(bed.Make(200, 120, NV12));
-                ASSERT_EQ(bed.Show(alone, *targets.back(), 0, i, isInterlaced), Status::Ok);
+                ASSERT_EQ(bed.Show(alone, *targets.back(), kPan, i, isInterlaced), Status::Ok);
                 wanted.push_back(bed.BytesOf(*targets.back()));
             }
             const auto expectWanted = [&](const char* when) {
@@ -164,19 +172,19 @@ TEST(EnhancedVideos, LookTheSameAfterOtherVideosAndOnABusyGpu) {
             };
             // After the second video, and alternately with an RGB window.
             for (int i = kFirst; i < kEnd; ++i)
-                ASSERT_EQ(bed.Show(other, *window, 1, i, !isInterlaced), Status::Ok);
+                ASSERT_EQ(bed.Show(other, *window, kOtherPan, i, !isInterlaced), Status::Ok);
             for (int i = kFirst; i < kEnd; ++i) {
                 const OwnedSurface& target = targets[static_cast<size_t>(i - kFirst)];
-                ASSERT_EQ(bed.Show(other, *target, 0, i, isInterlaced), Status::Ok);
+                ASSERT_EQ(bed.Show(other, *target, kPan, i, isInterlaced), Status::Ok);
                 // The video pauses shortly before its end.
                 for (int again = 0; again < (i == kEnd - 2 ? 3 : 1); ++again)
-                    ASSERT_EQ(bed.Show(other, *window, 0, i, isInterlaced), Status::Ok);
+                    ASSERT_EQ(bed.Show(other, *window, kPan, i, isInterlaced), Status::Ok);
             }
             expectWanted("after another video, on two targets");
             // While the GPU is stopped.
             bed.bed.gpu.Hold();
             for (int i = kFirst; i < kEnd; ++i)
-                ASSERT_EQ(bed.Show(late, *targets[static_cast<size_t>(i - kFirst)], 0, i, isInterlaced),
+                ASSERT_EQ(bed.Show(late, *targets[static_cast<size_t>(i - kFirst)], kPan, i, isInterlaced),
                           Status::Ok);
             bed.device.MainWriter()->SubmitCommitted();
             bed.bed.gpu.Release();
@@ -200,13 +208,13 @@ TEST(EnhancedVideos, LookTheSameWhenReadFromCopies) {
             std::ptrdiff_t made = 0;
             for (int i = 2; i < 2 + kFrames; ++i) {
                 tool.Set(0, "", 0);
-                ASSERT_EQ(bed.Show(plain, *target, 0, i, isInterlaced), Status::Ok);
-                ASSERT_EQ(bed.Show(plain, *window, 0, i, isInterlaced), Status::Ok);
+                ASSERT_EQ(bed.Show(plain, *target, kPan, i, isInterlaced), Status::Ok);
+                ASSERT_EQ(bed.Show(plain, *window, kPan, i, isInterlaced), Status::Ok);
                 const Bytes wanted = bed.BytesOf(*target);
                 tool.Set(0, "DetiledFormat", 1);  // all pictures are read from copies
                 const size_t begin = bed.bed.journal.calls.size();
-                ASSERT_EQ(bed.Show(copies, *target, 0, i, isInterlaced), Status::Ok);
-                ASSERT_EQ(bed.Show(copies, *window, 0, i, isInterlaced), Status::Ok);
+                ASSERT_EQ(bed.Show(copies, *target, kPan, i, isInterlaced), Status::Ok);
+                ASSERT_EQ(bed.Show(copies, *window, kPan, i, isInterlaced), Status::Ok);
                 if (i >= kBegin) made += bed.CountNewSurfaces(begin);
                 ASSERT_TRUE(bed.BytesOf(*target) == wanted)
                     << "frame " << i << " on " << chip.family << (isInterlaced ? ", interlaced" : "");
@@ -231,8 +239,8 @@ TEST(EnhancedVideos, AllocateNoHeapMemoryAfterTheFirstFrames) {
                 int field = 2;
                 const auto show = [&] {
                     const sim::HostScope application;
-                    EXPECT_EQ(bed.Show(process, *target, 0, field, isInterlaced), Status::Ok);
-                    EXPECT_EQ(bed.Show(process, *window, 0, field++, isInterlaced), Status::Ok);
+                    EXPECT_EQ(bed.Show(process, *target, kPan, field, isInterlaced), Status::Ok);
+                    EXPECT_EQ(bed.Show(process, *window, kPan, field++, isInterlaced), Status::Ok);
                 };
                 EXPECT_EQ(AllocationsOnceSteady(show, /*first=*/40, /*rounds=*/12), 0u)
                     << settings->front().first << " on " << chip.family
@@ -262,7 +270,7 @@ TEST(EnhancedVideos, GetMoreContrastEvenIfStabilized) {
             // The difference between the lower and the upper part is 30 in the source.
             std::array<int, 6> contrasts;
             for (int time = 0; int& contrast : contrasts) {
-                ASSERT_EQ(bed.Show(process, *target, 0, time++, false), Status::Ok);
+                ASSERT_EQ(bed.Show(process, *target, kPan, time++, kProgressive), Status::Ok);
                 bed.device.MainWriter()->SubmitCommitted();
                 contrast =
                     bed.At(*target, 0, width / 2, height * 3 / 4) - bed.At(*target, 0, width / 2, height / 4);
@@ -282,14 +290,14 @@ TEST(EnhancedVideos, GetMoreContrastEvenIfPausedAtTheFirstPicture) {
         VideoProcess process(bed.device);
         for (int i = 0; i < 5; ++i) {
             bed.clock.Advance(platform::ms(33));
-            ASSERT_EQ(bed.Show(process, *target, 0, i, false), Status::Ok);
+            ASSERT_EQ(bed.Show(process, *target, kPan, i, kProgressive), Status::Ok);
         }
         // A seek to the other video's first picture, which is then repeated. The range from the darkest to
         // the brightest tenth of the pixels must grow.
         std::array<int, 2> ranges;
         for (int& range : ranges) {
             bed.clock.Advance(platform::ms(300));
-            ASSERT_EQ(bed.Show(process, *target, 1, 0, false), Status::Ok);
+            ASSERT_EQ(bed.Show(process, *target, kOtherPan, 0, kProgressive), Status::Ok);
             Bytes lumas = bed.BytesOf(*target);
             lumas.resize(EnhancedBed::kWidth * EnhancedBed::kHeight);
             std::ranges::sort(lumas);
@@ -316,7 +324,8 @@ TEST(EnhancedVideos, WaitOnlyOnceForAHangingGpuAndRecover) {
         const OwnedSurface target = bed.Make(200, 120, NV12), other = bed.Make(200, 120, NV12);
         VideoProcess steady(bed.device), process(bed.device);
         const auto show = [&](VideoProcess& by, VideoSurface& on, int first, int end) {
-            for (int i = first; i < end; ++i) EXPECT_EQ(bed.Show(by, on, 0, i, false), Status::Ok) << i;
+            for (int i = first; i < end; ++i)
+                EXPECT_EQ(bed.Show(by, on, kPan, i, kProgressive), Status::Ok) << i;
         };
         show(process, *target, 2, 10);
         bed.bed.gpu.Hold();
@@ -348,7 +357,7 @@ TEST(EnhancedVideos, ReuseTheirSurfacesWhileTheUserZooms) {
             const auto zoomed = static_cast<float>(i < 25 ? 2 * i : 100 - 2 * i);
             const SurfaceRect part{zoomed, zoomed / 2, EnhancedBed::kWidth - zoomed,
                                    EnhancedBed::kHeight - zoomed / 2};
-            ASSERT_EQ(bed.Show(process, *target, 0, i, false, part), Status::Ok);
+            ASSERT_EQ(bed.Show(process, *target, kPan, i, kProgressive, part), Status::Ok);
         }
         constexpr int kFew = 3;
         EXPECT_LE(bed.CountNewSurfaces(begin), kFew) << chip.family;
@@ -367,7 +376,7 @@ TEST(EnhancedVideos, CreateNoSurfacesWhilePlayedBackwards) {
             size_t begin = 0;
             for (int i = kLast; i > 2; --i) {
                 if (i == kBegin) begin = bed.bed.journal.calls.size();
-                ASSERT_EQ(bed.Show(process, *target, 0, i, isInterlaced), Status::Ok);
+                ASSERT_EQ(bed.Show(process, *target, kPan, i, isInterlaced), Status::Ok);
             }
             EXPECT_EQ(bed.CountNewSurfaces(begin), 0) << chip.family << (isInterlaced ? ", interlaced" : "");
         }
@@ -400,8 +409,8 @@ TEST(EnhancedVideos, LoseCompressionArtifactsEvenIfPlayedBackwards) {
     const OwnedSurface target = bed.Make(640, 320, NV12), other = bed.Make(640, 320, NV12);
     VideoProcess forwards(bed.device), backwards(bed.device);
     for (int i = 0; i < 6; ++i) {
-        ASSERT_EQ(bed.Show(forwards, *target, 0, i, false), Status::Ok);
-        ASSERT_EQ(bed.Show(backwards, *other, 0, 11 - i, false), Status::Ok);
+        ASSERT_EQ(bed.Show(forwards, *target, kPan, i, kProgressive), Status::Ok);
+        ASSERT_EQ(bed.Show(backwards, *other, kPan, 11 - i, kProgressive), Status::Ok);
     }
     EXPECT_FALSE(bed.BytesOf(*target) == bed.BytesOf(*bed.videos[0][0])) << "not enhanced at all";
     // The first picture was processed before anything was measured, and the denoiser's history keeps some of
@@ -418,6 +427,7 @@ TEST(EnhancedVideos, AreDenoisedEquallyForwardsBackwardsAndInTimeLapse) {
             sim::kChip130,
             {{"CmMode_Denoise", mode}, {"CmMode_DetailEnhance", "0"}, {"CmMode_DynamicContrast", "0"}});
         const OwnedSurface target = bed.Make(EnhancedBed::kWidth, EnhancedBed::kHeight, NV12);
+        constexpr int64_t kElsewhere = 5000 * kFrame;  // a time far from the ten pictures
         const auto show = [&](VideoProcess& process, int i, int64_t start) {
             VideoSurface& picture = *bed.videos[0][static_cast<size_t>(i)];
             BlitParams params{.target = WholeRect(*target), .time = start};
@@ -434,11 +444,11 @@ TEST(EnhancedVideos, AreDenoisedEquallyForwardsBackwardsAndInTimeLapse) {
                 for (int frame = 0; frame < 2; ++frame) show(process, i, start);
             }
             const Bytes played = bed.BytesOf(*target);
-            show(process, 0, 5000 * kFrame);
+            show(process, 0, kElsewhere);
             return std::pair(played, bed.BytesOf(*target));
         };
         VideoProcess other(bed.device);
-        show(other, 0, 5000 * kFrame);
+        show(other, 0, kElsewhere);
         const Bytes sought = bed.BytesOf(*target);
         const auto usual = play(kFrame, 1);
         EXPECT_FALSE(usual.first == bed.BytesOf(*bed.videos[0][9])) << "not denoised in mode " << mode;
@@ -462,10 +472,11 @@ TEST(EnhancedVideos, LookTheSameAfterACroppedBlit) {
         const OwnedSurface window = bed.Make(200, 120, XRGB8888), target = bed.Make(200, 120, NV12);
         VideoProcess alone(bed.device), other(bed.device);
         for (int i = 2; i < 12; ++i) {
-            ASSERT_EQ(bed.Show(alone, *target, 0, i, false), Status::Ok);
+            ASSERT_EQ(bed.Show(alone, *target, kPan, i, kProgressive), Status::Ok);
             const Bytes wanted = bed.BytesOf(*target);
-            ASSERT_EQ(bed.Show(other, *window, 0, i, false, SurfaceRect{40, 24, 104, 72}), Status::Ok);
-            ASSERT_EQ(bed.Show(other, *target, 0, i, false), Status::Ok);
+            ASSERT_EQ(bed.Show(other, *window, kPan, i, kProgressive, SurfaceRect{40, 24, 104, 72}),
+                      Status::Ok);
+            ASSERT_EQ(bed.Show(other, *target, kPan, i, kProgressive), Status::Ok);
             EXPECT_TRUE(bed.BytesOf(*target) == wanted) << changed << ", picture " << i;
         }
     }
@@ -476,12 +487,12 @@ TEST(EnhancedVideos, LookTheSameIfTheirOutputIsAlsoShown) {
     const OwnedSurface window = bed.Make(200, 120, XRGB8888), target = bed.Make(200, 120, NV12);
     VideoProcess alone(bed.device), other(bed.device);
     for (int i = 2; i < 8; ++i) {
-        ASSERT_EQ(bed.Show(alone, *target, 0, i, false), Status::Ok);
+        ASSERT_EQ(bed.Show(alone, *target, kPan, i, kProgressive), Status::Ok);
         const Bytes wanted = bed.BytesOf(*target);
         // The second process also gets its unpadded output as a picture. Decoded pictures are enhanced as
         // others are.
         PictureRecordOf(*bed.videos[0][static_cast<size_t>(i)])[kDecodedByte] = std::byte{1};
-        ASSERT_EQ(bed.Show(other, *target, 0, i, false), Status::Ok);
+        ASSERT_EQ(bed.Show(other, *target, kPan, i, kProgressive), Status::Ok);
         EXPECT_TRUE(bed.BytesOf(*target) == wanted) << "picture " << i;
         BlitParams again{.target = WholeRect(*window)};
         AddSamples(again, {{0, kFrame, target.get(), WholeRect(*target), WholeRect(*window)}});
@@ -495,12 +506,12 @@ TEST(EnhancedVideos, ContinueOrRestartAfterAFailedAllocation) {
     const OwnedSurface target = bed.Make(200, 120, NV12);
     constexpr int kFirst = 2, kRefused = 5;
     const auto showOn = [&](VideoProcess& process) {
-        EXPECT_EQ(bed.Show(process, *target, 0, kRefused, false), Status::Ok);
+        EXPECT_EQ(bed.Show(process, *target, kPan, kRefused, kProgressive), Status::Ok);
         return bed.BytesOf(*target);
     };
     const auto begin = [&](VideoProcess& process) {
         for (int i = kFirst; i < kRefused; ++i)
-            ASSERT_EQ(bed.Show(process, *target, 0, i, false), Status::Ok);
+            ASSERT_EQ(bed.Show(process, *target, kPan, i, kProgressive), Status::Ok);
     };
     // Both possible results: the next picture of a video, and the first one of a new video.
     VideoProcess steady(bed.device), fresh(bed.device);
@@ -514,7 +525,7 @@ TEST(EnhancedVideos, ContinueOrRestartAfterAFailedAllocation) {
         {
             const FailingHeap heap(nth);
             try {
-                bed.Show(process, *target, 0, kRefused, false);
+                bed.Show(process, *target, kPan, kRefused, kProgressive);
             } catch (const std::bad_alloc&) {
             }
             hasFailed = heap.HasFailed();
@@ -538,7 +549,7 @@ TEST(EnhancedVideos, AreDenoisedAutomaticallyDespiteALowUserLevel) {
                                         {"CmMode_FalseContour", "0"}});
         const OwnedSurface target = bed.Make(EnhancedBed::kWidth, EnhancedBed::kHeight, NV12);
         VideoProcess process(bed.device);
-        for (int i = 2; i < 10; ++i) ASSERT_EQ(bed.Show(process, *target, 0, i, false), Status::Ok);
+        for (int i = 2; i < 10; ++i) ASSERT_EQ(bed.Show(process, *target, kPan, i, kProgressive), Status::Ok);
         EXPECT_EQ(bed.BytesOf(*target) != bed.BytesOf(*bed.videos[0][9]), isAutomatic);
     }
 }
@@ -554,10 +565,10 @@ TEST(EnhancedVideos, LookTheSameInYuy2AfterABlitToRgb) {
     const OwnedSurface window = bed.Make(200, 120, XRGB8888), target = bed.Make(200, 120, NV12);
     VideoProcess alone(bed.device), other(bed.device);
     for (int i = 2; i < 8; ++i) {
-        ASSERT_EQ(bed.Show(alone, *target, 0, i, false), Status::Ok);
+        ASSERT_EQ(bed.Show(alone, *target, kPan, i, kProgressive), Status::Ok);
         const Bytes wanted = bed.BytesOf(*target);
-        ASSERT_EQ(bed.Show(other, *window, 0, i, false), Status::Ok);
-        ASSERT_EQ(bed.Show(other, *target, 0, i, false), Status::Ok);
+        ASSERT_EQ(bed.Show(other, *window, kPan, i, kProgressive), Status::Ok);
+        ASSERT_EQ(bed.Show(other, *target, kPan, i, kProgressive), Status::Ok);
         EXPECT_TRUE(bed.BytesOf(*target) == wanted) << "picture " << i;
     }
 }
@@ -682,7 +693,7 @@ TEST(EnhancedVideos, KeepAUniformColorUpToTheEdgesOfRgbTargets) {
                     {start, start + kFrame, picture.get(), WholeRect(*picture), WholeRect(*target)});
                 if (isInterlaced) samples.back().format.fields = HostSampleFormat::EvenFieldFirst;
             }
-            AddSamples(params, samples, 1);
+            AddSamples(params, samples, /*futureSamples=*/1);
             ASSERT_EQ(process.Blit(*target, params), Status::Ok);
         }
         bed.device.MainWriter()->SubmitCommitted();

@@ -7,7 +7,13 @@
 namespace mmd::odd_films_test {
 namespace {
 
+// `bed.At` waits for the GPU, and returns a byte of a surface: its plane, offset in the line, and line are
+// given.
+
 using enum SurfaceFormat;
+
+constexpr uint32_t kBlackYuv = 0xFF108080;  ///< alpha, Y, U, V
+
 using Color = std::array<int, 3>;
 
 constexpr Color kVideo{120, 90, 200}, kOverlay{60, 150, 100};  // Y, U, V
@@ -83,8 +89,8 @@ TEST(VideoProcessing, KeepsTenBitPrecisionBelowOverlays) {
 /// Videos and layers that end at the edge of the target fill it, and keep their positions.
 TEST(VideoProcessing, BlendsOverlaysOntoVideosOfOddSizes) {
     struct Case {
-        SurfaceFormat from, to;
-        bool isAdjusted = false;
+        SurfaceFormat from, to;   // of the video and the target
+        bool isAdjusted = false;  // by colour controls, which take another way
     };
     constexpr Case kCases[] = {{NV12, NV12}, {P010, P010}, {P010, NV12}, {YUY2, YUY2}, {YUY2, YUY2, true}};
     constexpr uint32_t kLeft = 14, kTop = 12;  // of the layer
@@ -189,7 +195,7 @@ TEST(VideoProcessing, DoesNotShiftChromaOfAdjustedVideosAtOddPositions) {
             const OwnedSurface video = bed.MakeNv12(kWidth, kHeight),
                                target = bed.Make(kWidth + 8, kHeight + 8, NV12);
             const auto x = static_cast<float>(left), y = static_cast<float>(top);
-            BlitParams params{.target = WholeRect(*target), .background = 0xFF108080};
+            BlitParams params{.target = WholeRect(*target), .background = kBlackYuv};
             params.colors = {.brightness = 1};
             AddSamples(params, {{.surface = video.get(),
                                  .source = {0, 0, static_cast<float>(width), kHeight},

@@ -19,14 +19,14 @@ TEST(PauseAndSeekDetection, RecognizesRepeatedPicturesPausesAndSeeks) {
                        other = bed.Make(64, 32, SurfaceFormat::NV12);
     struct Blit {
         VideoSurface& picture;
-        int64_t start, end;
-        bool isRepeated;
-        bool isImmediate = false;
-        int wait = 40;  ///< time since the last blit, in ms
+        int64_t start, end;        ///< of the picture, as the player says; 400 is the duration of one
+        bool isRepeated;           ///< expected
+        bool isImmediate = false;  ///< expected
+        int wait = 40;             ///< time since the last blit, in ms
         bool showsOddField = false;
-        bool isInterpolated = false;
-        bool showsField = true;
-        uint32_t player = 0;
+        bool isInterpolated = false;  ///< a second frame for the same picture
+        bool showsField = true;       ///< false: the whole frame
+        uint32_t player = 0;          ///< which of two players shows it
     };
     // picture, start, end, isRepeated, isImmediate, wait, showsOddField, isInterpolated, showsField, player
     const Blit blits[] = {
@@ -107,7 +107,7 @@ TEST(PauseAndSeekDetection, AsksForImmediateDisplayAtTwoPicturesPerSecond) {
         const int64_t start = i * platform::kTicksPerSecond / 2, frame = platform::kTicksPerSecond / 60;
         const PlaybackStep playback = watch.Follow(
             {.pictures = {{.start = start, .end = start + frame, .surface = &*pictures[i % 2]}}});
-        EXPECT_TRUE(i == 0 || playback.isImmediate) << "picture " << i;
+        EXPECT_TRUE(i == 0 || playback.isImmediate) << "picture " << i;  // nothing is known of the first one
     }
 }
 
@@ -143,7 +143,9 @@ TEST(PauseAndSeekDetection, DistinguishesSlidesFromSlowRecordings) {
             clock.Advance(platform::ms(wait));
             const PlaybackStep playback = watch.Follow(
                 {.pictures = {{.start = i * 400, .end = (i + 1) * 400, .surface = &*pictures[i % 2]}}});
-            EXPECT_EQ(playback.isImmediate, i == 1 || (i > 1 && wait == 3000)) << "picture " << i;
+            // The second picture comes before the player's pace is known.
+            constexpr int kSlides = 3000;
+            EXPECT_EQ(playback.isImmediate, i == 1 || (i > 1 && wait == kSlides)) << "picture " << i;
         }
     }
 }

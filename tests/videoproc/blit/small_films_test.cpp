@@ -17,7 +17,12 @@
 namespace mmd::small_films_test {
 namespace {
 
+// `bed.At` waits for the GPU, and returns a byte of a surface: its plane, offset in the line, and line are
+// given.
+
 using enum SurfaceFormat;
+
+constexpr uint32_t kBlackYuv = 0xFF108080;  ///< alpha, Y, U, V
 
 constexpr uint32_t kWidth = 384, kHeight = 256;
 constexpr int kGrey = 126;
@@ -89,7 +94,7 @@ struct DownscaleBed : PictureBed {
     }
     Status Show(VideoProcess& process, VideoSurface& target, VideoSurface& picture, const SurfaceRect& from,
                 const HdrDescriptions& hdr = {}) {
-        BlitParams params{.target = WholeRect(target), .background = 0xFF108080};
+        BlitParams params{.target = WholeRect(target), .background = kBlackYuv};
         params.hdr = hdr;
         const std::vector<BlitSample> samples{{0, 400, &picture, from, WholeRect(target)}};
         AddSamples(params, samples);
@@ -189,8 +194,8 @@ TEST(DownscaledVideos, KeepTheirBrightnessAfterAFailedAllocation) {
 /// Patterns that are finer than the new pixels fade to their mean, wherever they move, instead of shimmering.
 TEST(DownscaledVideos, AverageFinePatternsInsteadOfShimmering) {
     struct FormatPair {
-        SurfaceFormat had, wanted;
-        float most = 3;  ///< in percent of the range from black to white
+        SurfaceFormat had, wanted;  ///< of the video and the target
+        float most = 3;             ///< in percent of the range from black to white
     };
     constexpr float kFewTaps = 19;  // as percentage, for programs with only two or four taps
     const FormatPair formatPairs[] = {{NV12, NV12},
@@ -547,7 +552,7 @@ TEST(DownscaledVideos, AreStillShownAfterAFailedAllocation) {
                 const SurfaceFormat shown = IsRgb(format) ? format : XRGB8888;
                 const OwnedSurface video = bed.Make(100, 80, format), target = bed.Make(20, 16, shown);
                 bed.Draw(*video, [](uint32_t, uint32_t) { return kGrey; });
-                bed.bed.faults.Fail(sim::Callback::CreateResource, 1, refused);
+                bed.bed.faults.Fail(sim::Callback::CreateResource, /*times=*/1, /*after=*/refused);
                 ASSERT_EQ(bed.Show(process, *target, *video, WholeRect(*video)), Status::Ok);
                 left = bed.bed.faults.TakeFailure(sim::Callback::CreateResource);
                 const float wanted = IsRgb(format) ? kGrey : (kGrey - 16) * 255.0f / 219;

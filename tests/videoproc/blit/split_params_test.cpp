@@ -13,7 +13,7 @@ TEST(SideBySideDemo, ClipsEachPassToItsHalfOfTheTarget) {
     constexpr SurfaceRect kLeft{0, 0, 500, 576}, kRight{600, 0, 1024, 576};
     constexpr SurfaceRect kPart{64, 0, 464, 400}, kMiddle{112, 0, 912, 576};
     const struct {
-        SplitPass pass;
+        SplitPass pass;  // whether it draws the right half, and which part of the picture each half shows
         SurfaceRect from;
         SurfaceRect to;
         SurfaceRect newFrom;

@@ -158,13 +158,13 @@ double Smoothness(Player& player, const VideoSurface& shown) {
 }
 
 struct UserSetting {
-    const char* feature;  ///< as in the names of the settings that force its modes
-    const char* mode;
+    const char* feature;   ///< as in the names of the settings that force its modes
+    const char* mode;      ///< a bit for the way in which the feature runs
     const char* user;      ///< the setting that switches it on
     const char* strength;  ///< the setting for its level; null: it has none
     std::array<const char*, 2> levels;
-    Defect defect;
-    Measure measure;
+    Defect defect;              ///< what the video has, and the feature improves
+    Measure measure;            ///< by which the improvement is seen
     double leastGain;           ///< the least improvement of the measure from one level to the next
     uint32_t lastFamily = 142;  ///< the last GPU family that has programs for it
 };
@@ -245,6 +245,7 @@ constexpr UserSetting kUserSettings[] = {
 /// library has calculated a table: it plays until the measure reaches `leastGain`.
 double Measured(const sim::Chip& chip, const UserSetting& setting, const char* level,
                 double leastGain = -std::numeric_limits<double>::infinity()) {
+    // The detailed control panel, features also on battery, and no other feature.
     Settings settings{{"QMXNextVideoSettings_NA", "1"},
                       {"OverridePowerAllFeatures_DEF", "1"},
                       {"ChromaCorrector_ENABLE_DEF", "0"},

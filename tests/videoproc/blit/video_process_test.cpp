@@ -15,7 +15,12 @@
 namespace mmd::video_process_test {
 namespace {
 
+// `tool.Set(entry, name, value)` writes an entry of the tweak tool's list of tuning values.
+
 using enum SurfaceFormat;
+
+constexpr uint32_t kBlackYuv = 0xFF108080;  ///< alpha, Y, U, V
+
 using Color = std::array<int, 3>;
 
 constexpr std::array kPicture{120, 90, 200}, kOverlay{60, 150, 100};  // Y, U, V
@@ -189,7 +194,7 @@ TEST(VideoProcessing, AppliesTheUsersBrightnessToHdrVideo) {
     const OwnedSurface video = bed.Paint(P010, kPicture);
     const auto show = [&](SurfaceFormat format) {
         const OwnedSurface target = bed.Make(BlitBed::kWidth, BlitBed::kHeight, format);
-        BlitParams params{.target = WholeRect(*target), .background = 0xFF108080};
+        BlitParams params{.target = WholeRect(*target), .background = kBlackYuv};
         params.hdr.source = {PictureColors::Matrix::Bt2020, true, programs::TransferFunction::Pq};
         params.hdr.target = {PictureColors::Matrix::Bt709};
         BlitSample sample{
@@ -257,7 +262,7 @@ TEST(VideoProcessing, ShowsEqualColorsForAllFormatsSizesAndOverlays) {
                                      << chip.family << ' ' << GetSurfaceFormatName(from) << " to "
                                      << GetSurfaceFormatName(to) << " at " << place.left
                                      << (isAdjusted ? ", adjusted, " : ", ") << overlays << " overlays");
-                        BlitParams params{.target = {0, 0, 128, 96}, .background = 0xFF108080};
+                        BlitParams params{.target = {0, 0, 128, 96}, .background = kBlackYuv};
                         if (isAdjusted) params.colors = kAdjusted;
                         std::vector<BlitSample> samples{
                             {.surface = picture.get(), .source = all, .destination = place}};
@@ -428,7 +433,7 @@ TEST(VideoProcessing, DoesNotWaitForTheGpuAfterTheFirstFrame) {
                              << chip.family << " to " << GetSurfaceFormatName(format) << ' ' << overlays);
                 const SurfaceRect all = WholeRect(*picture);
                 const OwnedSurface target = bed.Make(128, 96, format);
-                BlitParams params{.target = WholeRect(*target), .background = 0xFF108080};
+                BlitParams params{.target = WholeRect(*target), .background = kBlackYuv};
                 // The second layer shares chroma samples with pixels next to it.
                 std::vector<BlitSample> samples(
                     1 + overlays,
@@ -457,14 +462,14 @@ TEST(VideoProcessing, DoesNotWaitForTheGpuAfterTheFirstFrame) {
 /// order. The pixels of the debug text are compared with the expected line.
 TEST(VideoProcessing, DebugTextNamesTheVideosColorSpace) {
     constexpr uint32_t kWidth = 480, kHeight = 180;
-    BlitBed bed({.settings = {{"EnableVisualizer", "1"}}});
+    BlitBed bed({.settings = {{"EnableVisualizer", "1"}}});  // turns on the debug text
     const OwnedSurface video = bed.Make(kWidth, kHeight, NV12), target = bed.Make(kWidth, kHeight, XRGB8888),
                        wanted = bed.Make(kWidth, kHeight, XRGB8888);
     ASSERT_EQ(FillSurface(*video, 0x108080), Status::Ok);
     VideoProcess process(bed.device);
     struct {
-        TransferMatrix video, window;
-        const char* name;
+        TransferMatrix video, window;  // as the formats of both say; {} if they don't
+        const char* name;              // in the debug text
     } const cases[] = {{{}, {}, "BT601"},
                        {TransferMatrix::Bt709, TransferMatrix::Bt601, "BT709"},
                        {{}, TransferMatrix::Bt2020, "BT2020"}};
@@ -596,7 +601,7 @@ TEST(VideoProcessing, ReusesCopiesOfRepeatedNv12PicturesButNotOfYuy2) {
         const auto copyOf = [&](VideoSurface& source, int64_t start) {
             BlitParams params = bed.Show(&source, {0, 0, 64, 32}, {0, 0, 128, 96});
             params.pictures[0].start = start;
-            EXPECT_EQ(copies.Replace(params, true), Status::Ok);
+            EXPECT_EQ(copies.Replace(params, /*wantsNv12=*/true), Status::Ok);
             return bed.PixelAt(*params.pictures[0].surface, 8, 8);
         };
         // Change a pixel of the picture, and see whether the copy has the old or the new value.

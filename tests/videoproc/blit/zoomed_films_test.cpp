@@ -10,6 +10,8 @@ namespace {
 
 using enum SurfaceFormat;
 
+constexpr uint32_t kBlackYuv = 0xFF108080;  ///< alpha, Y, U, V
+
 constexpr uint32_t kWidth = 160, kHeight = 90;
 
 /// Shows a picture and an overlay in a window, while both the zoom and the window's size change.
@@ -33,7 +35,7 @@ struct ZoomBed : PictureBed {
                                 const ColorControls& colors) {
         const auto smaller = static_cast<float>(frame < 25 ? 25 - frame : frame - 25);
         const SurfaceRect window{0, 0, 200 - 3 * smaller, 120 - smaller};
-        BlitParams params{.target = window, .background = 0xFF108080, .colors = colors};
+        BlitParams params{.target = window, .background = kBlackYuv, .colors = colors};
         std::vector<BlitSample> samples{{0, 400, &picture, PartAt(frame), window},
                                         {0, 0, overlay.get(), {0, 0, 64, 32}, {20, 20, 84, 52}}};
         samples[1].format.fields = HostSampleFormat::Overlay;

@@ -17,6 +17,9 @@
 namespace mmd::frame_composer_test {
 namespace {
 
+// `bed.At` waits for the GPU, and returns a byte of a surface: its plane, offset in the line, and line are
+// given.
+
 using enum SurfaceFormat;
 
 constexpr uint32_t kWidth = FrameBed::kWidth, kHeight = FrameBed::kHeight;
@@ -490,7 +493,7 @@ TEST(FrameComposer, WeightsColorsByAlphaWhenEnlargingOverlays) {
 TEST(FrameComposer, ReadsNothingOutsideTheSourceRectangle) {
     struct Case {
         SurfaceFormat format;
-        uint32_t start, end;
+        uint32_t start, end;  ///< edges of the source rectangle, horizontally and vertically
     };
     // RGB pixels share no chroma with their neighbours.
     constexpr Case kCases[] = {{NV12, 4, 12}, {NV12, 0, 11}, {ARGB8888, 3, 11}, {ABGR8888, 3, 11}};
@@ -655,7 +658,7 @@ TEST(FrameComposer, ConvertsBetweenSdrPqAndHlg) {
     constexpr int kPqWhite = 124;  // 80 nits
     struct Case {
         PictureColors stream, output;
-        int luma, shown;
+        int luma, shown;  ///< the video's luma, and the expected value of all components on the output
     };
     const Case cases[] = {{kPq, kPq, 77, 77},           {kPq, kPlain, kPqWhite, 169},
                           {kPlain, kPq, 255, kPqWhite}, {kHlg, kPlain, 102, 108},

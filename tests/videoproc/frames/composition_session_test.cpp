@@ -25,6 +25,9 @@
 namespace mmd::composition_session_test {
 namespace {
 
+// `bed.At` waits for the GPU, and returns a byte of a surface: its plane, offset in the line, and line are
+// given.
+
 using enum CompositionResult;
 using Stream = CompositionStream;
 
@@ -174,7 +177,7 @@ TEST(CompositionSession, RejectsInvalidStreams) {
     struct Case {
         std::string what;
         CompositionResult result;
-        std::function<void(SessionBed&)> add;
+        std::function<void(SessionBed&)> add;  ///< adds the streams
     };
     const Case cases[] = {
         {"no streams", Invalid, [](SessionBed&) {}},
@@ -327,7 +330,7 @@ TEST(CompositionSession, ReportsFailureIfTheFrameIsIncomplete) {
                 video.moreFlags = Stream::kIsReduced;
             else
                 video.source = {7, 5, 41, 31};
-            if (refused >= 0) bed.bed.faults.Fail(kCallback, 1, refused);
+            if (refused >= 0) bed.bed.faults.Fail(kCallback, /*times=*/1, /*after=*/refused);
             if (bed.Compose() == Ok) {
                 EXPECT_EQ(bed.PixelAt(bed.target, 20, 20), kWhite)
                     << "refused reference " << refused << (isReduced ? ", downscaled" : "");
@@ -823,6 +826,9 @@ TEST(CompositionSession, GammaDoesNotChangeBlackAndWhiteOfFullRangeVideo) {
     }
 }
 
+/// A mode of frame rate conversion; in the other one, only some GPUs interpolate frames.
+constexpr const char* kForAllVideos = "2";
+
 /// A host that shows a video of moving waves.
 struct WavesBed : SessionBed {
     explicit WavesBed(const sim::HostDescription& host) : SessionBed(host) {
@@ -855,11 +861,12 @@ struct WavesBed : SessionBed {
 /// clearly from the first.
 TEST(CompositionSession, InterpolatesEverySecondFrameAtDoubleRate) {
     platform::ManualClock clock;     // with real time, a busy computer would look like a paused player
-    constexpr uint32_t kFirst = 17;  // the phase of the first of two frames
+    constexpr uint32_t kFirst = 17;  // the phase of the first of two frames; the second one has 18
     for (const bool isTwice : {false, true}) {
-        WavesBed bed({.settings = {{"CmMode_FrameRateConv", "2"}}});
+        WavesBed bed({.settings = {{"CmMode_FrameRateConv", kForAllVideos}}});
         std::array<std::vector<std::byte>, 2> lines;
         for (uint32_t frame = 0; frame < 12; ++frame)
+            // Each picture is shown in two frames. From one picture to the next, the waves move by two steps.
             lines[frame % 2] = bed.Show(frame / 2 * 2, isTwice ? kFirst + frame % 2 : 0);
         int difference = 0;
         for (size_t i = 0; i < lines[0].size(); ++i)
@@ -885,6 +892,7 @@ TEST(CompositionSession, InterpolatesFramesIfItOffersRateConversion) {
             std::vector<std::byte> last;
             uint32_t repetitions = 0;
             for (uint32_t frame = 0; frame < kFrames; ++frame) {
+                // Five frames for two pictures, in the phases 1 to 5.
                 std::vector<std::byte> shown = bed.Show(frame * 2 / 5, 1 + frame % 5);
                 bed.device.Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, &bed.device);
                 if (frame >= kFrames - kMeasured) repetitions += shown == last;
@@ -900,8 +908,10 @@ TEST(CompositionSession, InterpolatesFramesIfItOffersRateConversion) {
 TEST(CompositionSession, NewVideosShowNothingOfEndedOnes) {
     platform::ManualClock clock;  // with real time, a busy computer would look like a paused player
     const auto play = [](bool hasFilmBefore) {
-        WavesBed bed({.settings = {{"CmMode_FrameRateConv", "2"}}});
-        const auto show = [&](uint32_t frame) { return bed.Show(frame / 2 * 2, 17 + frame % 2); };
+        WavesBed bed({.settings = {{"CmMode_FrameRateConv", kForAllVideos}}});
+        // Two frames for each picture, of which the second one is interpolated.
+        constexpr uint32_t kFirst = 17;
+        const auto show = [&](uint32_t frame) { return bed.Show(frame / 2 * 2, kFirst + frame % 2); };
         for (uint32_t frame = 0; hasFilmBefore && frame < 8; ++frame) show(frame);
         bed.session.EndVideos();
         std::vector<std::byte> lines;
@@ -941,6 +951,7 @@ TEST(CompositionSession, CountsAsVideoProcessorAndTurnsOnDeinterlacing) {
 /// Stabilised videos are zoomed. If graphics above them turned that off, they would jump whenever a menu
 /// opens.
 TEST(CompositionSession, StabilizesVideoUnderGraphicsButNotUnderVideo) {
+    // The user has switched stabilisation on, in the detailed control panel.
     SessionBed bed(sim::HostDescription{
         .settings = {{"QMXNextVideoSettings_NA", "1"}, {"CameraShake_ENABLE_DEF", "1"}}});
     const auto isStabilized = [&](VideoSurface* other, uint32_t kind) {

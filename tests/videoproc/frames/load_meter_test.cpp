@@ -10,8 +10,8 @@ namespace {
 
 constexpr int kSide = 24;  // width and height of the frame
 
-/// Counts the visible pixels of each layer one by one, for comparison. The main video is that of the last
-/// opaque layer with a video; all other layers are substreams.
+/// Counts the visible pixels of each layer one by one, for comparison. Opaque layers that show the main
+/// video's surface count as main, all others as substreams.
 ComposingReport CountPixelByPixel(const ViewLayers& layers) {
     ComposingReport report{.usesPcom = true};
     std::vector<int> visible(layers.all.size());

@@ -16,6 +16,9 @@
 namespace mmd::video_frames_test {
 namespace {
 
+// `bed.At` waits for the GPU, and returns a byte of a surface: its plane, offset in the line, and line are
+// given.
+
 /// A device that has chosen a deinterlacing mode for a small interlaced video.
 struct InterlacedBed : PictureBed {
     InterlacedBed() : PictureBed(sim::kChip130) {
@@ -57,7 +60,7 @@ TEST(ComposedVideos, ShowEachPictureInOrderWhenInterlacingChanges) {
     struct Playback {
         std::vector<bool> isInterlaced;  ///< of each picture; such pictures are shown twice, for each field
         std::vector<int> shown;          ///< the number of the picture that each frame must show
-        bool endsWithSeek = false;
+        bool endsWithSeek = false;       ///< before the last picture
     };
     const Playback playbacks[] = {
         {{true, true, true, true, false, false, true, true, false, true},
@@ -75,7 +78,7 @@ TEST(ComposedVideos, ShowEachPictureInOrderWhenInterlacingChanges) {
         for (size_t i = 0; i < playback.isInterlaced.size(); ++i) {
             clock.Advance(platform::ms(40));
             const bool isSeek = playback.endsWithSeek && i + 1 == playback.isInterlaced.size();
-            const int luma = 20 + 20 * int(i);
+            const int luma = 20 + 20 * int(i);  // by which the picture is recognised
             for (uint32_t y = 0; y < 48; ++y) std::ranges::fill(bed.Row(*video, 0, y), std::byte(luma));
             for (uint32_t field = 0; field <= uint32_t{playback.isInterlaced[i]}; ++field) {
                 FrameLayer picture{.surface = video.get()};

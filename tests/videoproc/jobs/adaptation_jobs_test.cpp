@@ -9,6 +9,9 @@
 namespace mmd::adaptation_jobs_test {
 namespace {
 
+// `bed.At` waits for the GPU, and returns a byte of a surface: its plane, offset in the line, and line are
+// given.
+
 using enum SurfaceFormat;
 
 constexpr uint32_t kWidth = 256, kHeight = 64;

@@ -15,6 +15,9 @@
 namespace mmd::blit_jobs_test {
 namespace {
 
+// `bed.At` waits for the GPU, and returns a byte of a surface: its plane, offset in the line, and line are
+// given.
+
 using enum SurfaceFormat;
 
 constexpr uint32_t kWidth = 64, kHeight = 32;

@@ -8,6 +8,9 @@
 namespace mmd::contrast_jobs_test {
 namespace {
 
+// `bed.At` waits for the GPU, and returns a byte of a surface: its plane, offset in the line, and line are
+// given.
+
 using enum SurfaceFormat;
 
 struct ContrastJobBed : JobBed<FeatureBed> {

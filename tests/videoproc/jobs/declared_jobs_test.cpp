@@ -21,9 +21,9 @@ namespace {
 /// writes.
 struct Declared {
     std::string_view name{};
-    size_t count = 1;  ///< number of 32-bit values
-    bool isWritten = false;
-    bool isByte = false;
+    size_t count = 1;        ///< number of 32-bit values
+    bool isWritten = false;  ///< it has a star
+    bool isByte = false;     ///< a parameter of a single byte
 };
 
 /// Parses a list of surfaces or parameters.

@@ -10,6 +10,9 @@
 namespace mmd::frame_rate_jobs_test {
 namespace {
 
+// `bed.At` waits for the GPU, and returns a byte of a surface: its plane, offset in the line, and line are
+// given.
+
 struct MotionBed : FeatureBed {
     using FeatureBed::FeatureBed;
     static constexpr uint32_t kBlocks = 16;

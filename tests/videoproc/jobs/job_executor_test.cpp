@@ -20,6 +20,9 @@
 namespace mmd::job_executor_test {
 namespace {
 
+// `bed.At` waits for the GPU, and returns a byte of a surface: its plane, offset in the line, and line are
+// given.
+
 using enum SurfaceFormat;
 
 constexpr uint32_t kWidth = 64, kHeight = 32;
@@ -191,12 +194,12 @@ TEST(VideoJobExecutor, RunsTheCommonJobsOnEveryGpu) {
 
         EXPECT_EQ(bed.Run(jobs::kCopy, {other.get(), video.get()}, WholeRects(11)), Status::Ok);
         EXPECT_EQ(bed.Middle(other), 235);
-        EXPECT_EQ(bed.Middle(other, 1), 128);
+        EXPECT_EQ(bed.Middle(other, /*plane=*/1), 128);
 
         EXPECT_EQ(bed.Run(jobs::kNv12ToYuy2, {packed.get(), video.get()}), Status::Ok);
         EXPECT_EQ(bed.Middle(packed), 235);
         EXPECT_EQ(bed.Run(jobs::kYuy2ToNv12, {other.get(), packed.get()}), Status::Ok);
-        EXPECT_EQ(bed.Middle(other, 1), 128);
+        EXPECT_EQ(bed.Middle(other, /*plane=*/1), 128);
 
         // The job returns the conversion matrix in its parameters.
         std::vector<uint32_t> words = WholeRects(20);
@@ -265,8 +268,8 @@ TEST(VideoJobExecutor, FailsForBuffersThatAreTooSmall) {
     // These jobs write a value to the first surface for each block, line or pixel of the others.
     struct Case {
         uint32_t job;
-        size_t surfaces, words;
-        uint32_t word;
+        size_t surfaces, words;  ///< how many the job takes
+        uint32_t word;           ///< the value of all parameters
     };
     for (const auto& [job, count, wordCount, word] :
          {Case{jobs::kSearchLargeBlocks, 3, 2, 0}, Case{jobs::kMeasureRows, 2, 0, 0},
@@ -414,7 +417,7 @@ TEST(VideoJobExecutor, DrawsConversionsFiltersAndOverlays) {
     EXPECT_EQ(bed.Run(jobs::kYv12ToAyuv, {ayuv.get(), planes.get()}), Status::Ok);
     EXPECT_EQ(bed.At(*ayuv, 0, 2, 3), 80);
     EXPECT_EQ(bed.Run(jobs::kNv12ToYv12Chroma, {planes.get(), video.get()}), Status::Ok);
-    EXPECT_EQ(bed.Middle(planes, 2), 128);
+    EXPECT_EQ(bed.Middle(planes, /*plane=*/2), 128);
 
     EXPECT_EQ(bed.Run(jobs::kBlendWithHistory, {target.get(), video.get(), target.get()}, {Bits(1)}),
               Status::Ok);
@@ -426,7 +429,7 @@ TEST(VideoJobExecutor, DrawsConversionsFiltersAndOverlays) {
          {jobs::kScaleLumaByPhases, jobs::kScaleChromaByPhases})  // without weights the result is black
         EXPECT_EQ(bed.Run(job, {target.get(), video.get(), weights.get()}), Status::Ok);
     EXPECT_EQ(bed.Middle(target), 0);
-    EXPECT_EQ(bed.Middle(target, 1), 0);
+    EXPECT_EQ(bed.Middle(target, /*plane=*/1), 0);
 
     for (const uint32_t job : {jobs::kOldOverlayOnNv12, jobs::kOverlayOnNv12}) {
         EXPECT_EQ(bed.Run(job, {video.get(), overlay.get()}), Status::Ok);

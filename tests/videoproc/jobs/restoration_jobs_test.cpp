@@ -9,6 +9,9 @@
 namespace mmd::restoration_jobs_test {
 namespace {
 
+// `bed.At` waits for the GPU, and returns a byte of a surface: its plane, offset in the line, and line are
+// given.
+
 using enum SurfaceFormat;
 
 using RestorationBed = JobBed<PictureBed>;

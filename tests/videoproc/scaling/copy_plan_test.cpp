@@ -105,7 +105,8 @@ TEST(SurfaceCopyPlan, CropsTheSourceIfOutsidePixelsWouldBleedIn) {
     constexpr SurfaceRect kFirst{0, 0, 32, 16}, kOther{8, 8, 40, 24};
     constexpr struct {
         SurfaceFormat had, wanted;
-        bool isScaled, isCut,
+        bool isScaled;  ///< to the whole target, else copied in its size
+        bool isCut,
             isCutForKernels;  ///< cropped before shaders, and before compute kernels, read it
     } kCases[] = {
         {NV12, NV12, false, false, false},     {NV12, NV12, true, true, true},

@@ -23,8 +23,8 @@ TEST(DownscalePlan, ChoosesTheIntermediateSizesForEachFilter) {
         const char* name;
         DownscaleRule rule;
         PictureSize size, wanted;
-        Sizes expected;  ///< after each step, before the caller scales to `wanted`
-        float subsampling = 1;
+        Sizes expected;         ///< after each step, before the caller scales to `wanted`
+        float subsampling = 1;  ///< pixels that share a chroma sample in each direction
     };
     const Case kCases[]{
         {"one sample covers a ratio of 1.15", downscale_rules::kSingleSample, {115, 115}, {100, 100}, {}},

@@ -35,7 +35,9 @@ TEST(EightTapWeights, SumToOneAndPeakAtTheCentre) {
 
 TEST(ScalerFilterResponse, MatchesKnownValuesForRatioAndSharpness) {
     const struct {
-        float ratio, sharpness, response;
+        float ratio;      // new size by old
+        float sharpness;  // the setting, from -50 to 50
+        float response;   // how sharp the filter is
     } kCases[] = {
         {1, 0, 1},
         {1, 25, 1.2572678f},

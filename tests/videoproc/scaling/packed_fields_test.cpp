@@ -17,7 +17,7 @@ TEST(InterlacedYuy2Conversion, WorksOnTwoThreadsAtOnce) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         SurfaceBed bed({.chip = chip});
         struct Video {
-            OwnedSurface planes, packed, expected;
+            OwnedSurface planes, packed, expected;  // NV12, and YUY2 made by several threads and by one
         };
         const auto makeVideo = [&](uint32_t width, uint32_t height) {
             Video video{bed.Make(width, height, SurfaceFormat::NV12),

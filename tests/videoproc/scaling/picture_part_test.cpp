@@ -11,6 +11,9 @@
 namespace mmd::picture_part_test {
 namespace {
 
+// `bed.At` waits for the GPU, and returns a byte of a surface: its plane, offset in the line, and line are
+// given.
+
 using enum SurfaceFormat;
 
 constexpr uint32_t kWidth = BlitBed::kWidth, kHeight = BlitBed::kHeight;

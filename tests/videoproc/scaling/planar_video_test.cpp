@@ -86,7 +86,7 @@ TEST_P(Yv12Video, KeepsPixelsOutsideTheRectangleWhenAFillFails) {
             const OwnedSurface planes = bed.Make(kSize.width, kSize.height, YV12);
             std::ranges::fill(bed.Look(*planes).bytes, kOld);
             bed.device.MainWriter()->SubmitCommitted();
-            bed.bed.faults.Fail(callback, 1, refused);
+            bed.bed.faults.Fail(callback, /*times=*/1, /*after=*/refused);
             FillByDrawing(*planes, {8, 60, 40, 70}, kFill);
             bed.device.MainWriter()->SubmitCommitted();
             left = bed.bed.faults.TakeFailure(callback);

@@ -14,6 +14,9 @@
 namespace mmd::polyphase_scaler_test {
 namespace {
 
+// `bed.At` waits for the GPU, and returns a byte of a surface: its plane, offset in the line, and line are
+// given.
+
 constexpr uint32_t kWidth = 192, kHeight = 128;                         // of the source
 constexpr float kLeastChromaPsnr = 42, kLeastChromaPsnrOfKernels = 41;  // in dB
 
@@ -40,7 +43,7 @@ TEST(PolyphaseScaler, EveryFilterScalesAccuratelyOnEveryGpu) {
                 const OwnedSurface target = bed.Make(width, height, SurfaceFormat::NV12);
                 EXPECT_EQ(scaler.Scale(*target, *source, WholeRect(*target), all, filter), Status::Ok);
                 EXPECT_GT(bed.Quality(*target, all), leastPsnr);
-                EXPECT_GT(bed.Quality(*target, all, 1), kLeastChromaPsnr);
+                EXPECT_GT(bed.Quality(*target, all, /*plane=*/1), kLeastChromaPsnr);
                 if (width != kWidth) continue;
                 // Unscaled pictures are copied exactly.
                 for (const uint32_t row : {0u, 77u, kHeight - 1})
@@ -157,7 +160,7 @@ TEST(PolyphaseScaler, ComputeKernelsScaleLumaAndChromaAccurately) {
             }
             EXPECT_EQ(status, Status::Ok) << chip.family;
             EXPECT_GT(bed.Quality(*target, all), leastPsnr);
-            EXPECT_GT(bed.Quality(*target, all, 1), kLeastChromaPsnrOfKernels);
+            EXPECT_GT(bed.Quality(*target, all, /*plane=*/1), kLeastChromaPsnrOfKernels);
         }
     }
 }
@@ -174,7 +177,7 @@ TEST(PolyphaseScaler, ComputeKernelsKeepLeftSitedChromaInPlace) {
     const SurfaceRect all = WholeRect(*source);
     EXPECT_EQ(PolyphaseScaler(bed.device).ScaleByKernel(*target, *source, WholeRect(*target), all, 1),
               Status::Ok);
-    EXPECT_GT(bed.Quality(*target, all, 1), kLeastChromaPsnrOfKernels);
+    EXPECT_GT(bed.Quality(*target, all, /*plane=*/1), kLeastChromaPsnrOfKernels);
 }
 
 /// GPU family 125 has no kernel for chroma and must draw it, even if the setting asks for kernels.
@@ -191,7 +194,7 @@ TEST(PolyphaseScaler, ScalesChromaWithoutLumaOnEveryGpu) {
                                        ChromaSiting::Middle),
                       Status::Ok)
                 << chip.family << ' ' << usesKernels;
-            EXPECT_GT(bed.Quality(*target, all, 1), kLeastChromaPsnrOfKernels)
+            EXPECT_GT(bed.Quality(*target, all, /*plane=*/1), kLeastChromaPsnrOfKernels)
                 << chip.family << ' ' << usesKernels;
         }
 }

@@ -13,6 +13,9 @@
 namespace mmd::scaling_blit_test {
 namespace {
 
+// `bed.At` waits for the GPU, and returns a byte of a surface: its plane, offset in the line, and line are
+// given.
+
 TEST(ScalingBlit, ScalesNv12ToTinyAndLargeSizes) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         PictureBed bed(chip);
@@ -321,7 +324,7 @@ TEST(DirectionalScaler, EnlargesLumaAndChromaTwofold) {
     EXPECT_EQ(scaler.Scale(*target, *source, WholeRect(*target), shown, CscMatrix()), Status::Ok);
     constexpr float kLeastPsnr = 45, kLeastChromaPsnr = 40;  // in dB
     EXPECT_GT(bed.Quality(*target, shown), kLeastPsnr);
-    EXPECT_GT(bed.Quality(*target, shown, 1), kLeastChromaPsnr);
+    EXPECT_GT(bed.Quality(*target, shown, /*plane=*/1), kLeastChromaPsnr);
     EXPECT_NEAR(bed.At(*target, 0, 100, 124), PictureBed::WaveAt(0, 49.75f, 61.75f), 2);
 
     const OwnedSurface cut = bed.Make(256, 127, SurfaceFormat::NV12);

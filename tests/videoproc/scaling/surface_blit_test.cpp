@@ -18,6 +18,9 @@
 namespace mmd::surface_blit_test {
 namespace {
 
+// `bed.At` waits for the GPU, and returns a byte of a surface: its plane, offset in the line, and line are
+// given.
+
 using enum SurfaceFormat;
 
 constexpr uint32_t kWidth = BlitBed::kWidth, kHeight = BlitBed::kHeight;
@@ -237,8 +240,8 @@ TEST(SurfaceBlit, DoesNotShiftLeftSitedChromaWhenScalingToRgb) {
 TEST(SurfaceBlit, DoesNotShiftChromaWhenUnpackingYuy2ToNv12) {
     constexpr uint32_t kStep = 6;
     struct Part {
-        PlaneRole role;
-        FrameLines lines;
+        PlaneRole role;        ///< the frame or a field
+        FrameLines lines;      ///< which lines of the frame that has
         uint32_t first, step;  ///< which chroma lines of the frame it has
     };
     constexpr Part kParts[] = {{PlaneRole::Frame, FrameLines::All, 0, 1},
@@ -307,7 +310,7 @@ TEST(SurfaceBlit, ConvertsBetweenAllFormatsOnEveryGpu) {
                 const auto got = bed.MiddleOf(*target);
                 for (size_t i = 0; i < 4; ++i) EXPECT_NEAR(got[i], first[i], 1);
                 if (second != std::array<int, 4>{}) {
-                    EXPECT_EQ(bed.MiddleOf(*target, 1), second);
+                    EXPECT_EQ(bed.MiddleOf(*target, /*plane=*/1), second);
                 }
             }
         }
@@ -326,7 +329,7 @@ TEST(SurfaceBlit, ScalesNv12AccuratelyWithTwoAndFourTaps) {
                 constexpr float kLeastPsnr = 42, kLeastPsnrUnscaled = 58;  // in dB
                 EXPECT_GT(bed.Quality(*target, WholeRect(*source)),
                           width == 192 ? kLeastPsnrUnscaled : kLeastPsnr);
-                EXPECT_GT(bed.Quality(*target, WholeRect(*source), 1), kLeastPsnr);
+                EXPECT_GT(bed.Quality(*target, WholeRect(*source), /*plane=*/1), kLeastPsnr);
             }
     }
 }
@@ -383,7 +386,7 @@ TEST(SurfaceBlit, ScalesBypassedVideosBilinearly) {
     const auto shownWith = [&](const BlitOptions& options) {
         const OwnedSurface target = bed.Make(192, 128, XRGB8888);
         EXPECT_EQ(BlitSurface(*target, *video, options), Status::Ok);
-        return bed.BytesOf(*target, 0);
+        return bed.BytesOf(*target, /*plane=*/0);
     };
     ScalingBlit scaler(bed.device);
     const VideoScaler videoScaler{scaler, {.filtersUnscaled = true}};
@@ -423,7 +426,7 @@ TEST(SurfaceBlit, ConvertsBetweenEightAndTenBitVideo) {
         EXPECT_EQ(bed.MiddleOf(*deep), (std::array{0, 235, 0, 235}));
         EXPECT_EQ(BlitSurface(*back, *deep), Status::Ok);
         EXPECT_EQ(bed.MiddleOf(*back), (std::array{235, 235, 235, 235}));
-        EXPECT_EQ(bed.MiddleOf(*back, 1), (std::array{90, 200, 90, 200}));
+        EXPECT_EQ(bed.MiddleOf(*back, /*plane=*/1), (std::array{90, 200, 90, 200}));
         // A ten-bit picture of half the width has as many bytes in a row as the eight-bit one, but is still
         // scaled.
         const OwnedSurface half = bed.Make(kWidth / 2, kHeight, P010),
@@ -432,7 +435,7 @@ TEST(SurfaceBlit, ConvertsBetweenEightAndTenBitVideo) {
         EXPECT_EQ(bed.MiddleOf(*half), (std::array{0, 235, 0, 235}));
         EXPECT_EQ(BlitSurface(*whole, *half), Status::Ok);
         EXPECT_EQ(bed.MiddleOf(*whole), (std::array{235, 235, 235, 235}));
-        EXPECT_EQ(bed.MiddleOf(*whole, 1), (std::array{90, 200, 90, 200}));
+        EXPECT_EQ(bed.MiddleOf(*whole, /*plane=*/1), (std::array{90, 200, 90, 200}));
         // An odd target rectangle also gets chroma in its last column and line.
         const OwnedSurface odd = bed.MakePlain(NV12, {0, 0, 0});
         EXPECT_EQ(BlitSurface(*odd, *deep, {1, 3, 28, 22}, {0, 0, 27, 19}), Status::Ok);
@@ -484,7 +487,7 @@ TEST(SurfaceBlit, FillsRectanglesInEachFormat) {
         EXPECT_EQ(bed.At(*surface, 0, 16, 7), 0) << "filled above the rectangle";
         EXPECT_EQ(bed.At(*surface, 0, 16, 24), 0) << "filled below the rectangle";
         if (second != std::array<int, 4>{}) {
-            EXPECT_EQ(bed.MiddleOf(*surface, 1), second);
+            EXPECT_EQ(bed.MiddleOf(*surface, /*plane=*/1), second);
         }
     }
     EXPECT_EQ(FillByDrawing(*bed.Make(kWidth, kHeight, P010), {0, 0, 8, 8}, 0), Status::Failed);
@@ -547,7 +550,7 @@ TEST(SurfaceBlit, ScalesFramesThatAreStoredAsSeparateFields) {
         ASSERT_EQ(BlitSurface(*target, *fields, {.fourTaps = true}), Status::Ok) << chip.family;
         constexpr float kLeastPsnr = 40, kLeastChromaPsnr = 34;  // in dB
         EXPECT_GT(bed.Quality(*target, WholeRect(*frame)), kLeastPsnr) << chip.family;
-        EXPECT_GT(bed.Quality(*target, WholeRect(*frame), 1), kLeastChromaPsnr) << chip.family;
+        EXPECT_GT(bed.Quality(*target, WholeRect(*frame), /*plane=*/1), kLeastChromaPsnr) << chip.family;
     }
 }
 
@@ -732,9 +735,10 @@ TEST(SurfaceBlit, DownscalesEquallyWellIfOneAllocationFails) {
             for (uint32_t y = 0; y < 240; ++y)
                 for (uint32_t x = 0; x < 320; ++x)
                     bed.Row(*source, 0, y)[x] = std::byte((7 * x * x + 3 * y * y) % 200 + 20);
-            if (refused >= 0) bed.bed.faults.Fail(sim::Callback::CreateResource, 1, refused);
+            if (refused >= 0)
+                bed.bed.faults.Fail(sim::Callback::CreateResource, /*times=*/1, /*after=*/refused);
             ASSERT_EQ(BlitSurface(*target, *source, {.fourTaps = true}), Status::Ok);
-            const std::vector<std::byte> shown = bed.BytesOf(*target, 0);
+            const std::vector<std::byte> shown = bed.BytesOf(*target, /*plane=*/0);
             if (refused < 0) expected = shown;
             EXPECT_EQ(shown, expected) << "GPU family " << chip.family << ", failed allocation " << refused;
         }

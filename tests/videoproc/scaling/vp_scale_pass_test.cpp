@@ -9,6 +9,9 @@
 namespace mmd::vp_scale_pass_test {
 namespace {
 
+// `bed.At` waits for the GPU, and returns a byte of a surface: its plane, offset in the line, and line are
+// given.
+
 constexpr int kU = 200, kV = 90;
 
 /// A device with a `VpScalePass`, which scales with six taps.
