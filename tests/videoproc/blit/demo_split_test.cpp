@@ -171,7 +171,7 @@ TEST(SideBySideDemo, DrawsItsLogoInEachTargetFormat) {
     size_t begin = 0;
     for (int i = 0; i < 12; ++i) {
         EXPECT_EQ(screen.blitter->SetWindow(windows[i % 2]), 0u);
-        if (i == 6) begin = screen.bed.journal.calls.size();
+        if (i == 6) begin = screen.bed.journal.calls.size();  // both windows have been shown three times
         screen.Show();
     }
     EXPECT_EQ(screen.bed.journal.Count(sim::Callback::CreateResource, begin), 0u);

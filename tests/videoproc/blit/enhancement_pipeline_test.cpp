@@ -127,6 +127,7 @@ TEST(EnhancementPipeline, ResetsIdleStagesDuringPlaybackButNotDuringPauses) {
         EXPECT_EQ(bed.Show(pipeline), Status::Ok);
         return stage.isKnown;
     };
+    // Two pictures; then the second one three times, as during a pause; then a third one three times.
     EXPECT_FALSE(show(0, false));
     EXPECT_FALSE(show(1, false));
     for (const bool isIdle : {true, true, false}) EXPECT_TRUE(show(1, isIdle));

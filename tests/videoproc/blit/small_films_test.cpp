@@ -25,7 +25,7 @@ using enum SurfaceFormat;
 constexpr uint32_t kBlackYuv = 0xFF108080;  ///< alpha, Y, U, V
 
 constexpr uint32_t kWidth = 384, kHeight = 256;
-constexpr int kGrey = 126;
+constexpr int kGrey = 126;  // as luma; on RGB targets, (126 - 16) * 255 / 219 = 128
 
 /// Offset of a pixel's luma, or of green in RGB, within its row.
 uint32_t LumaByte(SurfaceFormat format, uint32_t x) {

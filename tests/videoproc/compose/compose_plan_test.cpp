@@ -141,6 +141,7 @@ TEST(ComposePlan, UsesAsFewPassesAsPossible) {
     }
 }
 
+/// The source is twice as wide as the destination, and as high.
 TEST(FrameLayer, MapsPartsOfItsDestinationToItsSource) {
     const FrameLayer layer{.source = {100, 200, 300, 300}, .destination = {10, 20, 110, 120}};
     const SurfaceRect part = layer.SourceOf({20, 45, 60, 120});

@@ -153,6 +153,8 @@ TEST(CompositionSession, IgnoresAlphaOfAFullSizeBottomLayer) {
 TEST(CompositionSession, BlendsUpperLayersWithBlackAfterTheVideoBelowEnds) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip146}) {
         SessionBed bed(chip);
+        // White with an alpha of 51 becomes 51 over black. The key hides a luma of 100, so only black is
+        // left.
         VideoSurface &video = bed.Video(16), &text = bed.Plane(kWhite, 51), &keyed = bed.Video(100);
         for (const VideoSurface* const above : {&text, &keyed})
             for (const bool isPlaying : {true, false}) {
@@ -351,6 +353,7 @@ MemoryPicture InMemory(const std::vector<uint32_t>& pixels, uint32_t fourcc = Fo
             .data = reinterpret_cast<const std::byte*>(pixels.data())};
 }
 
+/// Applications may pass graphics as an address in their own memory, and say which part has changed.
 TEST(CompositionSession, UploadsChangedPartsOfPicturesInSystemMemory) {
     SessionBed bed;
     CompositionResult expected = Ok;

@@ -171,15 +171,16 @@ TEST(ArtifactRemovalJobs, RemoveMosquitoNoiseAroundEdges) {
         const OwnedSurface luma = map(), edges = map(), half = map(), spread = map(), noisy = map(),
                            texture = map(), between = map(), target = map(),
                            statistics = bed.Make(16, 1, XRGB8888);
-        // Compressed pictures also have blocking.
+        // An edge with noise next to it, and texture with the same pattern further away. Blocks of 8 x 8
+        // pixels differ a little, as in compressed pictures.
         for (uint32_t y = 0; y < kHeight; ++y)
             for (uint32_t x = 0; x < kWidth; ++x) {
                 const bool isTexture = x / 8 == kEdge / 8 - 5 || x / 8 == kEdge / 8 - 1 || x / 8 == kEdge / 8;
                 bed.Row(*luma, 0, y)[x] = std::byte((x < kEdge ? 40 : 200) + (x / 8 * 5 + y / 8 * 3) % 3 +
                                                     (isTexture ? (x + y) % 2 * 6 : 0));
             }
-        const std::vector<uint32_t> words{100, 0, kWidth,
-                                          kHeight};  // the first one is the strength in percent
+        // The strength in percent, a reserved value, and the picture's size.
+        const std::vector<uint32_t> words{100, 0, kWidth, kHeight};
         ASSERT_EQ(bed.Run(jobs::kFindEdges, {luma.get(), edges.get(), half.get()}, words), Status::Ok);
         ASSERT_EQ(bed.Run(jobs::kSpreadEdges, {half.get(), spread.get()}, words), Status::Ok);
         ASSERT_EQ(bed.Run(jobs::kFindMosquitoNoise,

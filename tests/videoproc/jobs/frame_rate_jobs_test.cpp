@@ -310,6 +310,7 @@ TEST(FrameRateConversionJobs, DetectSceneChangesByHistogramsOfZones) {
     }
 }
 
+/// The result is 1 for a picture that starts another scene than the one before.
 TEST(FrameRateConversionJobs, DetectSceneChangesByNineHistograms) {
     MotionBed bed(sim::kChip130);
     const OwnedSurface dark = bed.Dull(20, 60), bright = bed.Dull(150, 200);

@@ -46,6 +46,7 @@ uint32_t Bits(float value) { return std::bit_cast<uint32_t>(value); }
 
 // Further parameters of jobs that convert to RGB, after the rectangles.
 constexpr size_t kGamma = 16, kConversion = 17, kWeights = 19;
+constexpr size_t kLumaWeights = 10;  // of the job that scales luma only
 // Those of jobs that scale by taps.
 constexpr size_t kFilter = 8, kIsToRgb = 9;
 
@@ -96,6 +97,7 @@ TEST(VideoJobExecutor, FailsForMissingSurfacesAndParameters) {
                 EXPECT_EQ(run(), Status::Failed);
             }
         EXPECT_EQ(bed.Middle(surface), 50) << "a job has drawn all the same";
+        // No job has these numbers.
         for (const uint32_t unknown : {0u, 117u, 357u}) EXPECT_EQ(bed.Run(unknown, {}), Status::Failed);
     }
 }
@@ -142,7 +144,7 @@ TEST(VideoJobExecutor, NeverAccessesMemoryOutsideItsSurfaces) {
 /// Passes surfaces of other formats than the jobs expect. The simulated GPU reports each access to other
 /// memory as a fault.
 TEST(VideoJobExecutor, NeverAccessesMemoryOutsideSurfacesOfAnyFormat) {
-    constexpr uint32_t kFullRows = 256;  // without space after them
+    constexpr uint32_t kFullRows = 256;  // a width at which rows follow each other without a gap
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip141, sim::kChip143}) {
         ColorJobBed bed(chip);
         for (const SurfaceFormat format : {P010, YUY2, AYUV8888, YV12, R16G16B16A16F}) {
@@ -170,6 +172,7 @@ TEST(VideoJobExecutor, IgnoresExtraSurfacesForSomeJobs) {
         ColorJobBed bed(chip);
         const OwnedSurface video = bed.PaintAll(NV12, 235, 128), target = bed.PaintAll(NV12, 7),
                            other = bed.PaintAll(NV12, 9);
+        // Both rectangles, a filter of 4 x 4 taps, and a target that isn't RGB.
         const std::vector<uint32_t> taps{0, kHeight, 0, kWidth, 0, kHeight, 0, kWidth, 44, 0};
         EXPECT_EQ(bed.Run(jobs::kScaleByTaps, {target.get(), video.get(), other.get(), nullptr}, taps),
                   Status::Ok);
@@ -397,16 +400,16 @@ TEST(VideoJobExecutor, DrawsConversionsFiltersAndOverlays) {
 
     std::vector<uint32_t> words = WholeRects(20);
     // Scaling by weights: 1 is cubic, 2 fits the ratio, and other numbers are refused.
-    words[10] = Bits(1);
+    words[kLumaWeights] = Bits(1);
     EXPECT_EQ(bed.Run(jobs::kScaleLumaByWeights, {target.get(), video.get(), video.get()}, words),
               Status::Ok);
     EXPECT_EQ(bed.Middle(target), 80);
-    words[10] = Bits(3);
+    words[kLumaWeights] = Bits(3);
     EXPECT_EQ(bed.Run(jobs::kScaleLumaByWeights, {target.get(), video.get(), video.get()}, words),
               Status::Failed);
-    words[10] = 0;
-    words[kConversion] = Bits(1);  // keeps the range
-    for (const float kind : {1.0f, 2.0f, 1.7f}) {
+    words[kLumaWeights] = 0;
+    words[kConversion] = Bits(1);                  // keeps the range
+    for (const float kind : {1.0f, 2.0f, 1.7f}) {  // the last one doesn't exist
         words[kWeights] = Bits(kind);
         EXPECT_EQ(bed.Run(jobs::kToRgbByWeights, {rgb.get(), video.get(), video.get()}, words),
                   kind == 1.7f ? Status::Failed : Status::Ok);
@@ -434,7 +437,7 @@ TEST(VideoJobExecutor, DrawsConversionsFiltersAndOverlays) {
     for (const uint32_t job : {jobs::kOldOverlayOnNv12, jobs::kOverlayOnNv12}) {
         EXPECT_EQ(bed.Run(job, {video.get(), overlay.get()}), Status::Ok);
         EXPECT_EQ(bed.Middle(video), 255);
-        // Smaller pictures aren't scaled.
+        // Smaller overlays aren't scaled: this one ends at the pixel (16, 8).
         const OwnedSurface below = bed.PaintAll(NV12, 80, 128),
                            small = bed.Make(kWidth / 4, kHeight / 4, AYUV8888);
         for (uint32_t y = 0; y < kHeight / 4; ++y) std::ranges::fill(bed.Row(*small, 0, y), std::byte{255});
@@ -521,7 +524,7 @@ TEST(VideoJobExecutor, FailsForFiltersThatTheGpuLacks) {
         const OwnedSurface video = bed.PaintAll(NV12, 80, 128), target = bed.PaintAll(NV12, 7),
                            ayuv = bed.PaintAll(AYUV8888, 7), rgb = bed.PaintAll(XRGB8888, 7);
         std::vector<uint32_t> words = WholeRects(20);
-        words[10] = words[kGamma] = words[kWeights] = Bits(1);
+        words[kLumaWeights] = words[kGamma] = words[kWeights] = Bits(1);
         const Status wanted = chip.family == 130 ? Status::Ok : Status::Failed;
         EXPECT_EQ(bed.Run(jobs::kToRgbByWeights, {rgb.get(), video.get(), video.get()}, words), wanted);
         EXPECT_EQ(bed.Run(jobs::kScaleLumaByWeights, {target.get(), video.get(), video.get()}, words),
@@ -549,6 +552,7 @@ TEST(VideoJobExecutor, ComposesAsManyPicturesAsTheParametersSay) {
         EXPECT_EQ(bed.Run(jobs::kCompose, {target.get(), video.get(), video.get()}, words), Status::Ok);
         for (const auto& [x, shown] : {std::pair{10u, 255}, {35u, 0}, {50u, 255}})
             EXPECT_EQ(bed.At(*target, 0, 4 * x, 5), shown) << x;
+        // A picture too few, a surface too many, a parameter too few, and no picture at all.
         EXPECT_EQ(bed.Run(jobs::kCompose, {target.get(), video.get()}, words), Status::Failed);
         EXPECT_EQ(bed.Run(jobs::kCompose, {target.get(), video.get(), video.get(), nullptr}, words),
                   Status::Ok);

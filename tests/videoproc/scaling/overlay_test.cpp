@@ -73,6 +73,7 @@ TEST(AyuvOverlayBlend, CoversUyvyVideoFromOddToOddPixels) {
                            video = bed.Make(kWidth, kHeight, UYVY);
         Fill(bed, *overlay, kOverlay);
         Fill(bed, *video, {kVideoChroma, kVideoY, kVideoChroma, kVideoY});
+        // Covers the columns 9 to 22 of the video.
         ASSERT_EQ(BlendSubstream(*video, *overlay, {4, 2, 18, 10}, {9, 6, 23, 14}), Status::Ok);
         const auto row = bed.Row(*video, 0, 6);
         bed.At(*video, 0, 0, 0);  // submits the draws

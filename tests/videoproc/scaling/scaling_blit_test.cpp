@@ -46,7 +46,7 @@ TEST(ScalingBlit, DownscalingAveragesFineStripes) {
             for (uint32_t x = 0; x < 192; ++x) bed.Row(*source, 0, y)[x] = std::byte(x % 2 == 0 ? 235 : 16);
         ScalingBlit scaler(bed.device);
         EXPECT_EQ(scaler.Scale(*target, *source, WholeRect(*target), WholeRect(*source)), Status::Ok);
-        // The stripes' own contrast is 235 - 16.
+        // The stripes' own contrast is 235 - 16 = 219. Without a filter, all of it would be left.
         const int contrast = std::abs(bed.At(*target, 0, 30, 20) - bed.At(*target, 0, 31, 20));
         EXPECT_LT(contrast, 40) << chip.family;
     }
@@ -98,6 +98,8 @@ TEST(ScalingBlit, DownscalesWithTheRequestedFilter) {
     }
 }
 
+/// Chroma grows by the same step from each sample to the next. In a picture of half the size, each sample
+/// must have the value that the source has at its position.
 TEST(ScalingBlit, DoesNotShiftChromaAtOddTargetPositions) {
     constexpr uint32_t kSize = 80, kStep = 5;  // from one chroma sample to the next
     const SurfaceRect from{10, 10, 74, 74}, to{7, 9, 39, 41};

@@ -162,7 +162,7 @@ TEST(SurfaceBlit, GreyVideoStaysGreyWhenScaledToRgb) {
 /// U grows to the right. If it is sited at the left pixels instead of in the middle, each pixel gets a larger
 /// U, by the growth over half a pixel.
 TEST(SurfaceBlit, ShiftsChromaByItsSitingWhenConvertingToRgb) {
-    constexpr uint32_t kStep = 6;
+    constexpr uint32_t kStep = 6;                // how much U grows from one chroma sample to the next
     constexpr double kBlue = 2.017 * kStep / 2;  // how much blue grows from one pixel to the next (BT.601)
     std::array<int, 3> blues{};                  // by scale; all GPUs must show the same blue
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip142, sim::kChip143})
@@ -342,7 +342,7 @@ TEST(SurfaceBlit, ScalesAccuratelyIfWeightTablesCannotBeAllocated) {
         SCOPED_TRACE(chip.family);
         BlitBed bed(chip);
         const OwnedSurface video = bed.MakeNv12(96, 64), rgb = bed.Make(96, 64, ARGB8888),
-                           large = bed.Make(192, 128, ARGB8888), smaller = bed.Make(192, 128, NV12);
+                           large = bed.Make(192, 128, ARGB8888), largeVideo = bed.Make(192, 128, NV12);
         const SurfaceRect all = WholeRect(*video), to = WholeRect(*large);
         // The largest difference between the picture and the exact one.
         const auto errorOf = [&](const VideoSurface& picture) {
@@ -357,7 +357,7 @@ TEST(SurfaceBlit, ScalesAccuratelyIfWeightTablesCannotBeAllocated) {
                 }
             return most;
         };
-        // From a video to RGB.
+        // From a video to RGB: first with the bilinear filter, then with four taps.
         EXPECT_EQ(ConvertToRgb(*large, *video, to, all, {.matrix = &grey, .gamma = 1}), Status::Ok);
         const float plain = errorOf(*large);
         EXPECT_EQ(ConvertToRgb(*large, *video, to, all, {.fourTaps = true, .matrix = &grey, .gamma = 1}),
@@ -366,8 +366,8 @@ TEST(SurfaceBlit, ScalesAccuratelyIfWeightTablesCannotBeAllocated) {
         EXPECT_LT(errorOf(*large), 2);
         // From plane to plane, as when the surface for weights can't be created.
         bed.bed.faults.Fail(sim::Callback::CreateResource);
-        EXPECT_EQ(ScalingBlit(bed.device).Scale(*smaller, *video, to, all), Status::Ok);
-        EXPECT_LT(errorOf(*smaller), 2);
+        EXPECT_EQ(ScalingBlit(bed.device).Scale(*largeVideo, *video, to, all), Status::Ok);
+        EXPECT_LT(errorOf(*largeVideo), 2);
         // From RGB to RGB, whose alpha fades out at the edges.
         EXPECT_EQ(ConvertToRgb(*rgb, *video, all, all, {.matrix = &grey, .gamma = 1}), Status::Ok);
         bed.bed.faults.Fail(sim::Callback::CreateResource);
