@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 #include <optional>
 #include <string>
+#include <string_view>
 
 #include "mmd/extension_records.h"
 #include "mmd/logo_file.h"
@@ -19,6 +20,11 @@
 namespace mmd::demo_split_test {
 namespace {
 
+/// Values of the setting `CmMode_DemoMode`: off; the whole video without enhancements; and split into halves.
+constexpr const char *kOff = "0", *kPlain = "1", *kSplit = "2", *kFullSplit = "3";
+
+constexpr int kBlackLine = 16;  ///< luma below this is a black line, as the video has at least 90
+
 constexpr uint32_t kWidth = 640, kHeight = 368;
 constexpr HostRect kWhole{0, 0, kWidth, kHeight};
 
@@ -29,6 +35,7 @@ sim::HostDescription ComputerFor(const char* demo, bool hasProfile) {
                                            {"CmMode_DynamicContrast", "2"},
                                            {"Crispane_ENABLE_DEF", hasProfile ? "1" : "0"}}};
     host.machine.process.emplace().imagePath = "C:\\Player.exe";
+    // The profile's entry "MstrEnbl" is 1: the master switch is on.
     EscapeBlock<32> profile{0, 1};
     std::memcpy(&profile.Bytes()[8], "MstrEnbl", 8);
     profile.Put(24, 1u);
@@ -79,41 +86,45 @@ struct Screen {
 };
 
 /// The right half has the user's settings, the left one is shown without improvements.
-TEST(DemoSplit, ComparesTwoHalves) {
-    Screen usual("0"), plain("1"), split("2");
+TEST(SideBySideDemo, EnhancesOnlyTheRightHalf) {
+    Screen enhanced(kOff), plain(kPlain), split(kSplit);
+    // Compare some pixels. The split screen must be like the plain one on the left, like the enhanced one on
+    // the right.
+    constexpr int kVisible = 3;
     uint32_t differs = 0, wrong = 0;
     for (uint32_t y = 60; y < kHeight; y += 10)
         for (uint32_t x = 10; x < kWidth; x += 10) {
-            differs += std::abs(usual.At(x, y) - plain.At(x, y)) > 3;
+            differs += std::abs(enhanced.At(x, y) - plain.At(x, y)) > kVisible;
             if (x < kWidth / 2 || x > kWidth / 2 + 8)
-                wrong += std::abs(split.At(x, y) - (x < kWidth / 2 ? plain : usual).At(x, y)) > 3;
+                wrong += std::abs(split.At(x, y) - (x < kWidth / 2 ? plain : enhanced).At(x, y)) > kVisible;
         }
     EXPECT_GT(differs, 500u);
     EXPECT_LT(wrong, 20u);
-    EXPECT_LT(split.At(kWidth / 2, 200), 16) << "a line lies between them";
+    EXPECT_LT(split.At(kWidth / 2, 200), kBlackLine) << "no line between the halves";
 }
 
-/// Stabilised videos have a comparison with the original of their own. Then the split demo adds nothing,
-/// while the full one does.
-TEST(DemoSplit, ComparesSteadiedFilmsIfBothModesAreWished) {
-    for (const char* const demo : {"2", "3"}) {
+/// Stabilised videos have their own comparison with the original. Then the usual mode of the demo doesn't
+/// split them again, while the full mode does.
+TEST(SideBySideDemo, SplitsStabilizedVideosOnlyInTheFullMode) {
+    for (const char* const demo : {kSplit, kFullSplit}) {
         sim::HostDescription host = ComputerFor(demo, false);
         host.settings.insert(host.settings.end(), {{"CmMode_CameraShake", "2"},
                                                    {"QMXNextVideoSettings_NA", "1"},
                                                    {"CameraShakeSideBySideDemo_DEF", "1"}});
         Screen screen(host, sim::kNv12);
-        EXPECT_EQ(screen.At(kWidth / 2, 200) < 16, *demo == '3') << demo << ": a line lies between halves";
+        const bool hasLine = screen.At(kWidth / 2, 200) < kBlackLine;  // between the halves
+        EXPECT_EQ(hasLine, std::string_view(demo) == kFullSplit) << "mode " << demo;
     }
 }
 
 /// The user's colour settings are a part of the demonstration.
-TEST(DemoSplit, ShowsTheUsersColorsInTheBetterHalfAlone) {
-    constexpr uint32_t kBytes = 4, kOwnMixture = 1 << 7;
-    Screen screen("2", false, sim::kXrgb8888);
+TEST(SideBySideDemo, AppliesTheUsersColorsOnlyToTheRightHalf) {
+    constexpr uint32_t kBytes = 4, kCustomPreset = 1 << 7;
+    Screen screen(kSplit, false, sim::kXrgb8888);
     const auto green = [&](uint32_t x) { return screen.At(kBytes * x + 1, 200); };
     const int left = green(100), right = green(500);
     screen.bed.driver.Choose("Brightness", {.value = 500});
-    screen.bed.driver.Choose("Preset", {.option = kOwnMixture});
+    screen.bed.driver.Choose("Preset", {.option = kCustomPreset});
     screen.PostChange();
     for (int i = 0; i < 6; ++i) screen.Show();
     EXPECT_EQ(green(100), left);
@@ -121,34 +132,38 @@ TEST(DemoSplit, ShowsTheUsersColorsInTheBetterHalfAlone) {
 }
 
 /// The logo is in a corner of the improved half.
-TEST(DemoSplit, ShowsItsSignOnEachTarget) {
+TEST(SideBySideDemo, DrawsItsLogoInEachTargetFormat) {
     std::string name = std::filesystem::temp_directory_path() / "demoXXXXXX";
     const std::filesystem::path folder = std::string(mkdtemp(name.data())) + "/";
+    // Write a white bitmap file of 40 x 40 pixels with 24 bits each.
     constexpr uint32_t kHeaders = 54, kSide = 40;
     std::string bitmap(kHeaders + 3 * kSide * kSide, '\xFF');  // white
     const auto put = [&](size_t at, uint32_t value) { std::memcpy(&bitmap[at], &value, sizeof(value)); };
-    put(18, kSide);
-    put(22, kSide);
-    put(28, 24);
+    constexpr size_t kWidthOffset = 18, kHeightOffset = 22, kBitsOffset = 28;
+    put(kWidthOffset, kSide);
+    put(kHeightOffset, kSide);
+    put(kBitsOffset, 24);
     std::ofstream(folder / kDemoLogoFile, std::ios::binary) << bitmap;
     struct Target {
-        uint32_t format, pixel, part;
-        int white;  // luma, or blue
+        uint32_t format, pixel, part;  // bytes of a pixel, and the offset of luma or blue in it
+        int white;                     // its luma or blue
     };
     for (const auto& [format, pixel, part, white] : {Target{sim::kNv12, 1, 0, 235},
                                                      {sim::kYuy2, 2, 0, 235},
                                                      {sim::kAyuv, 4, 2, 235},
                                                      {sim::kXrgb8888, 4, 0, 255}}) {
-        sim::HostDescription host = ComputerFor("2", false);
+        sim::HostDescription host = ComputerFor(kSplit, false);
         host.machine.systemDirectory = folder;
         Screen split(host, format);
         std::ranges::fill(split.dx9.View(split.window).bytes, std::byte{});
         split.Show();
-        EXPECT_NEAR(split.At(pixel * (kWidth - 3) + part, 3), white, 2) << format;
-        EXPECT_LT(split.At(pixel * (kWidth - 3) + part, 60), 200) << format;
+        EXPECT_NEAR(split.At(pixel * (kWidth - 3) + part, 3), white, 2)
+            << "format " << format << ", in the corner";
+        EXPECT_LT(split.At(pixel * (kWidth - 3) + part, 60), 200)
+            << "format " << format << ", below the logo";
     }
     // Windows may alternate. The logo is kept in each format, so no new surfaces are needed.
-    sim::HostDescription host = ComputerFor("2", false);
+    sim::HostDescription host = ComputerFor(kSplit, false);
     host.machine.systemDirectory = folder;
     Screen screen(host, sim::kNv12);
     const sim::SurfaceHandle windows[] = {
@@ -156,25 +171,27 @@ TEST(DemoSplit, ShowsItsSignOnEachTarget) {
     size_t begin = 0;
     for (int i = 0; i < 12; ++i) {
         EXPECT_EQ(screen.blitter->SetWindow(windows[i % 2]), 0u);
-        if (i == 6) begin = screen.bed.journal.calls.size();
+        if (i == 6) begin = screen.bed.journal.calls.size();  // both windows have been shown three times
         screen.Show();
     }
     EXPECT_EQ(screen.bed.journal.Count(sim::Callback::CreateResource, begin), 0u);
     std::filesystem::remove_all(folder);
 }
 
-TEST(DemoSplit, FramesTheBetterHalfWithTheApplicationsOwnSettings) {
+TEST(SideBySideDemo, DrawsABorderForApplicationsWithAProfile) {
     for (const bool hasProfile : {false, true}) {
-        Screen split("2", hasProfile);
+        Screen split(kSplit, hasProfile);
+        // Pixels at the upper, the right and the lower edge of the right half.
         for (const auto& [x, y] : {std::pair{500u, 1u}, {kWidth - 1, 200u}, {500u, kHeight - 1}})
-            EXPECT_EQ(split.At(x, y) < 16, hasProfile) << x << ", " << y;
-        EXPECT_GT(split.At(100, 1), 16);
+            EXPECT_EQ(split.At(x, y) < kBlackLine, hasProfile) << x << ", " << y;
+        EXPECT_GT(split.At(100, 1), kBlackLine) << "the left half has a border";
     }
 }
 
-/// With and without a demonstration.
-TEST(DemoSplit, TellsTheControlPanelThatVideoIsShown) {
-    for (const char* const demo : {"0", "2"}) {
+/// The control panel asks to be notified once video plays. This must also work while the demo, which uses two
+/// video processors, is on.
+TEST(SideBySideDemo, ReportsPlaybackToTheControlPanelAfterTenSeconds) {
+    for (const char* const demo : {kOff, kSplit}) {
         platform::ManualClock clock;
         Screen screen(demo);
         screen.bed.driver.Choose("VideoProbe", {.level = 1});
@@ -187,7 +204,7 @@ TEST(DemoSplit, TellsTheControlPanelThatVideoIsShown) {
         clock.Advance(std::chrono::milliseconds(1));
         EXPECT_FALSE(isAnswered()) << "processors alone show nothing";
         screen.Show();
-        EXPECT_TRUE(isAnswered()) << demo << ": the next film counts from the first one on";
+        EXPECT_TRUE(isAnswered()) << "demo mode " << demo << ": the time of the first video counts, too";
     }
 }
 

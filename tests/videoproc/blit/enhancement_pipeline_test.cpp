@@ -10,9 +10,13 @@
 namespace mmd::enhancement_pipeline_test {
 namespace {
 
+// `bed.At` waits for the GPU, and returns a byte of a surface: its plane, offset in the line, and line are
+// given.
+
 using enum SurfaceFormat;
 
-/// Logs the calls that it gets, and fills the planes that it writes.
+/// A stage that fills the plane it writes. It logs its calls: its name for `Analyze`, the name in upper case
+/// for `Run`, and '|' for `Restart`. The stage 'x' never has work.
 class FillStage : public EnhancementStage {
 public:
     FillStage(std::string& log, char name, EnhancedPlanes planes, uint8_t value)
@@ -71,7 +75,7 @@ struct PipelineBed : PictureBed {
     std::optional<EnhancementPipeline> pipeline;
 };
 
-TEST(EnhancementPipeline, RunsStagesInTheirOrderAndCopiesWhatTheyLeave) {
+TEST(EnhancementPipeline, RunsItsStagesInOrderAndCopiesUntouchedPlanes) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         PipelineBed bed(chip);
         std::string log;
@@ -93,8 +97,9 @@ TEST(EnhancementPipeline, RunsStagesInTheirOrderAndCopiesWhatTheyLeave) {
     }
 }
 
-TEST(EnhancementPipeline, TellsItsStagesWhereAFilmBeginsAnew) {
-    constexpr int64_t kSecond = 10'000'000;
+/// The pictures' times jump forwards from 1 to 3 seconds, and back again.
+TEST(EnhancementPipeline, RestartsItsStagesAfterSeeks) {
+    constexpr int64_t kSecond = 10'000'000;  // in units of 100 ns
     PipelineBed bed(sim::kChip130);
     std::string log;
     EnhancementStages stages;
@@ -107,8 +112,9 @@ TEST(EnhancementPipeline, TellsItsStagesWhereAFilmBeginsAnew) {
     EXPECT_EQ(log, "aAaAaA|aAaA|aA");
 }
 
-/// If the user switches features off and on during a pause, the paused video must look the same again.
-TEST(EnhancementPipeline, LetsIdleStagesForgetTheFilmOnlyWhileItGoesOn) {
+/// If the user switches a feature off and on during a pause, the paused video must look the same again. So a
+/// stage without work keeps its history then (no '|' in the log), and loses it when the next picture comes.
+TEST(EnhancementPipeline, ResetsIdleStagesDuringPlaybackButNotDuringPauses) {
     PipelineBed bed(sim::kChip130);
     std::string log;
     EnhancementStages stages;
@@ -121,6 +127,7 @@ TEST(EnhancementPipeline, LetsIdleStagesForgetTheFilmOnlyWhileItGoesOn) {
         EXPECT_EQ(bed.Show(pipeline), Status::Ok);
         return stage.isKnown;
     };
+    // Two pictures; then the second one three times, as during a pause; then a third one three times.
     EXPECT_FALSE(show(0, false));
     EXPECT_FALSE(show(1, false));
     for (const bool isIdle : {true, true, false}) EXPECT_TRUE(show(1, isIdle));
@@ -129,7 +136,7 @@ TEST(EnhancementPipeline, LetsIdleStagesForgetTheFilmOnlyWhileItGoesOn) {
 }
 
 /// Decoders reuse surfaces, and some paused players don't pass a new time after a seek.
-TEST(EnhancementPipeline, KnowsNoPictureThatIsWrittenAnew) {
+TEST(EnhancementPipeline, TreatsARewrittenSurfaceAsANewPicture) {
     PipelineBed bed(sim::kChip130);
     std::string log;
     EnhancementStages stages;
@@ -145,7 +152,8 @@ TEST(EnhancementPipeline, KnowsNoPictureThatIsWrittenAnew) {
     }
 }
 
-TEST(EnhancementPipeline, LeavesPicturesAloneThatCameFromABlit) {
+/// Such pictures have been improved already.
+TEST(EnhancementPipeline, SkipsPicturesThatAnEarlierBlitHasDrawn) {
     PipelineBed bed(sim::kChip130);
     RecordBlit(*bed.picture, {});
     std::string log;

@@ -15,16 +15,19 @@ namespace {
 
 using enum SurfaceFormat;
 
+constexpr uint32_t kBlackYuv = 0xFF108080;  ///< alpha, Y, U, V
+
 constexpr uint32_t kWidth = 480, kHeight = 270;
 
+/// One way to show the test picture.
 struct Blit {
     const char* name;
     SurfaceRect to{0, 0, kWidth, kHeight};
-    bool isUnscaled = false;
-    bool isAdjusted = false;
-    bool hasText = false;
+    bool isUnscaled = false;  ///< shows a part of 320 x 160 pixels in its own size, else the whole picture
+    bool isAdjusted = false;  ///< by colour controls
+    bool hasOverlay = false;
     HostSampleFormat fields = HostSampleFormat::Progressive;
-    SurfaceFormat film = NV12;
+    SurfaceFormat video = NV12;  ///< the format of the source
 };
 constexpr SurfaceRect kPart{20, 20, 20 + 320, 20 + 160};
 constexpr Blit kBlits[] = {
@@ -32,35 +35,36 @@ constexpr Blit kBlits[] = {
     {.name = "unscaled", .to = kPart, .isUnscaled = true},
     {.name = "adjusted", .to = kPart, .isUnscaled = true, .isAdjusted = true},
     {.name = "letterboxed", .to = {0, 30, kWidth, kHeight - 30}},
-    {.name = "with a text", .to = kPart, .isUnscaled = true, .hasText = true},
+    {.name = "with an overlay", .to = kPart, .isUnscaled = true, .hasOverlay = true},
     {.name = "interlaced", .to = kPart, .isUnscaled = true, .fields = HostSampleFormat::EvenFieldFirst},
 };
 
+/// Draws the test picture in this way, and returns the target's bytes.
 std::vector<std::byte> Show(FilmPictureBed& bed, SurfaceFormat format, const Blit& blit) {
     const OwnedSurface target = bed.Make(kWidth, kHeight + kHeight % 2, format),
-                       text = bed.Make(64, 32, AYUV8888);
-    for (uint32_t y = 0; y < 32; ++y) std::ranges::fill(bed.Row(*text, 0, y), std::byte{200});
+                       overlay = bed.Make(64, 32, AYUV8888);
+    for (uint32_t y = 0; y < 32; ++y) std::ranges::fill(bed.Row(*overlay, 0, y), std::byte{200});
     OwnedSurface other;
-    if (blit.film != NV12) {
-        other = bed.Make(bed.picture->GetWidth(), bed.picture->GetHeight(), blit.film);
+    if (blit.video != NV12) {
+        other = bed.Make(bed.picture->GetWidth(), bed.picture->GetHeight(), blit.video);
         EXPECT_EQ(BlitSurface(*other, *bed.picture), Status::Ok);
     }
-    VideoSurface& film = other ? *other : *bed.picture;
-    BlitParams params{.target = {0, 0, kWidth, kHeight}, .background = 0xFF108080};
+    VideoSurface& video = other ? *other : *bed.picture;
+    BlitParams params{.target = {0, 0, kWidth, kHeight}, .background = kBlackYuv};
     if (blit.isAdjusted) params.colors = {.brightness = 10, .contrast = 1.2f, .hue = 30, .saturation = 0.8f};
     const SurfaceRect from =
         blit.isUnscaled ? SurfaceRect{40, 30, 40 + 320, 30 + 160} : WholeRect(*bed.picture);
     std::vector<BlitSample> samples{
-        {.start = 400, .end = 800, .surface = &film, .source = from, .destination = blit.to}};
+        {.start = 400, .end = 800, .surface = &video, .source = from, .destination = blit.to}};
     samples[0].format.fields = blit.fields;
-    if (blit.hasText) {
+    if (blit.hasOverlay) {
         samples.push_back(
-            {.surface = text.get(), .source = {0, 0, 64, 32}, .destination = {60, 60, 124, 92}});
+            {.surface = overlay.get(), .source = {0, 0, 64, 32}, .destination = {60, 60, 124, 92}});
         samples[1].format.fields = HostSampleFormat::Overlay;
     }
     AddSamples(params, samples);
     // The user's settings and the features of the GPU's class are left out here.
-    RecordBlit(film, params);
+    RecordBlit(video, params);
     EXPECT_EQ(VideoProcess(bed.device).Blit(*target, params), Status::Ok);
     bed.device.MainWriter()->SubmitCommitted();
     std::vector<std::byte> bytes;
@@ -91,52 +95,56 @@ int CountChanges(const std::vector<std::byte>& a, const std::vector<std::byte>& 
     return count;
 }
 
-TEST(FilmBlits, KeepTheirColorsAroundATextOnEachGpu) {
-    constexpr Blit kFilms[] = {
+/// A video with an overlay takes other programs than one without. Counts the bytes that differ between both:
+/// no more than the overlay's pixels have.
+TEST(VideoBlits, ChangeOnlyTheCoveredPixelsWhenAnOverlayIsAdded) {
+    constexpr Blit kVideos[] = {
         {.name = "unscaled", .to = kPart, .isUnscaled = true},
         {.name = "adjusted", .to = kPart, .isUnscaled = true, .isAdjusted = true},
         {.name = "letterboxed", .to = {0, 30, kWidth, kHeight - 30}},
         {.name = "scaled, adjusted", .isAdjusted = true},
         {.name = "interlaced", .fields = HostSampleFormat::EvenFieldFirst},
-        {.name = "ten bits", .film = P010},
-        {.name = "packed", .film = YUY2},
+        {.name = "ten bits", .video = P010},
+        {.name = "packed", .video = YUY2},
     };
-    constexpr int kText = 64 * 32;
+    constexpr int kOverlayPixels = 64 * 32;
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         FilmPictureBed bed(chip);
         for (const SurfaceFormat format : {XRGB8888, NV12, P010, YUY2})
-            for (const Blit& film : kFilms) {
-                if (format != XRGB8888 && !film.isUnscaled) continue;
+            for (const Blit& video : kVideos) {
+                if (format != XRGB8888 && !video.isUnscaled) continue;
                 SCOPED_TRACE(testing::Message()
-                             << chip.family << ' ' << film.name << " to " << GetSurfaceFormatName(format));
-                Blit withText = film;
-                withText.hasText = true;
-                const int changes = CountChanges(Show(bed, format, film), Show(bed, format, withText));
-                EXPECT_GT(changes, kText / 2);
+                             << chip.family << ' ' << video.name << " to " << GetSurfaceFormatName(format));
+                Blit withOverlay = video;
+                withOverlay.hasOverlay = true;
+                const int changes = CountChanges(Show(bed, format, video), Show(bed, format, withOverlay));
+                EXPECT_GT(changes, kOverlayPixels / 2);
+                // The bytes that two pixels have in the target, with their share of chroma.
                 const int bytesOfTwo = format == XRGB8888 ? 6 : format == YUY2 ? 4 : 3;
-                EXPECT_LE(changes, kText / 2 * bytesOfTwo);
+                EXPECT_LE(changes, kOverlayPixels / 2 * bytesOfTwo);
             }
     }
 }
 
-TEST(FilmBlits, ShowRgbUnderATextOnPackedWindows) {
+/// `Show` fails the test if the blit isn't possible.
+TEST(VideoBlits, BlendAnOverlayOntoRgbForYuy2Targets) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         SCOPED_TRACE(chip.family);
         FilmPictureBed bed(chip);
-        const Blit blit{.name = "of RGB", .hasText = true, .film = XRGB8888};
+        const Blit blit{.name = "of RGB", .hasOverlay = true, .video = XRGB8888};
         Show(bed, YUY2, blit);
     }
 }
 
-TEST(FilmBlits, LookTheSameOnGpusThatGoTheSameWay) {
+TEST(VideoBlits, LookIdenticalOnGpusWithTheSameFilters) {
     std::vector<std::unique_ptr<FilmPictureBed>> beds;
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         beds.push_back(std::make_unique<FilmPictureBed>(chip));
     for (const SurfaceFormat format : {XRGB8888, NV12, P010})
         for (const Blit& blit : kBlits) {
             SCOPED_TRACE(testing::Message() << blit.name << " to " << GetSurfaceFormatName(format));
-            // Newer GPUs use compute kernels, and each class of GPUs has its own scaling filters. One GPU
-            // lacks the filter for chroma.
+            // Pictures must be identical on GPUs that use the same programs. Newer GPUs use compute kernels,
+            // and each class of GPUs has its own scaling filters. One GPU lacks the filter for chroma.
             using Way = std::array<uint32_t, 4>;
             std::map<Way, std::vector<std::byte>> shown;
             for (const auto& bed : beds) {
@@ -149,6 +157,7 @@ TEST(FilmBlits, LookTheSameOnGpusThatGoTheSameWay) {
                 const auto [first, isNew] = shown.try_emplace(way, bytes);
                 EXPECT_TRUE(isNew || first->second == bytes) << way[1] << ' ' << way[2];
             }
+            // With other programs, they may differ slightly.
             for (const auto& [way, bytes] : shown)
                 EXPECT_LT(MeanDistance(shown.begin()->second, bytes), 1.5) << way[0] << ' ' << way[1];
         }

@@ -1,4 +1,4 @@
-// Videos with improvements must look the same, whatever was shown before or beside them.
+// Videos with enhancements must look the same, whatever was shown before or at the same time.
 
 #include <algorithm>
 #include <cstdlib>
@@ -25,26 +25,37 @@
 namespace mmd::improved_films_test {
 namespace {
 
+// `tool.Set(entry, name, value)` writes an entry of the tweak tool's list of tuning values.
+// `bed.At` waits for the GPU, and returns a byte of a surface: its plane, offset in the line, and line are
+// given.
+
 using enum SurfaceFormat;
 using Settings = std::vector<std::pair<std::string, std::string>>;
 using Bytes = std::vector<std::byte>;
 
-constexpr int64_t kFrame = 333'667;
+constexpr int64_t kFrame = 333'667;  ///< duration of a picture, in units of 100 ns
 
-const Settings kRemembers{
+// The settings choose the mode of each feature: those that mix pictures with the ones before, those that
+// measure a video's noise or artefacts first, and those that sharpen enlarged videos.
+const Settings kWithHistory{
     {"CmMode_Deinterlace", "8"},     {"CmMode_Pulldown", "1"},      {"CmMode_Denoise", "1"},
     {"CmMode_DetailEnhance", "2"},   {"CmMode_CameraShake", "1"},   {"QMXNextVideoSettings_NA", "1"},
     {"CmMode_DynamicContrast", "1"}, {"CmMode_ColorVibrance", "1"}, {"CmMode_FleshtoneEnhance", "1"}};
-const Settings kMeasures{{"CmMode_Deinterlace", "64"},     {"CmMode_Denoise", "2"},
-                         {"CmMode_DynamicContrast", "1"},  {"CmMode_ColorVibrance", "1"},
-                         {"CmMode_FleshtoneEnhance", "1"}, {"CmMode_MosquitoNR", "3"},
-                         {"CmMode_DeBlock", "1"},          {"CmMode_FalseContour", "3"},
-                         {"CmMode_HolisticAdapt", "1"},    {"CmMode_HolisticAdaptOptions", "7"}};
+const Settings kWithMeasurements{{"CmMode_Deinterlace", "64"},     {"CmMode_Denoise", "2"},
+                                 {"CmMode_DynamicContrast", "1"},  {"CmMode_ColorVibrance", "1"},
+                                 {"CmMode_FleshtoneEnhance", "1"}, {"CmMode_MosquitoNR", "3"},
+                                 {"CmMode_DeBlock", "1"},          {"CmMode_FalseContour", "3"},
+                                 {"CmMode_HolisticAdapt", "1"},    {"CmMode_HolisticAdaptOptions", "7"}};
 
-const Settings kEnlarges{{"CmMode_Denoise", "1"}, {"CmMode_DetailEnhance", "8"}};
+const Settings kEnlarging{{"CmMode_Denoise", "1"}, {"CmMode_DetailEnhance", "8"}};
 
-struct FilmsBed : PictureBed {
-    FilmsBed(const sim::Chip& chip, const Settings& settings)
+// Arguments of `EnhancedBed::Show`: which of its two videos, and whether it is interlaced.
+constexpr int kPan = 0, kOtherPan = 1;
+constexpr bool kProgressive = false;
+
+/// Plays two noisy videos on a device whose user has switched on every feature, in the modes of `settings`.
+struct EnhancedBed : PictureBed {
+    EnhancedBed(const sim::Chip& chip, const Settings& settings)
         : PictureBed(sim::HostDescription{.chip = chip, .settings = WithUser(settings)}) {
         // The available features depend on the stream, so it is described first.
         QualityManager& manager = QualityOf(device);
@@ -59,10 +70,10 @@ struct FilmsBed : PictureBed {
         manager.ReportModesToProvider(device.SerialNumber(), 1);
         PoolOf(device)->Flush(WorkerKind::CapabilityRequests, &device);
         EXPECT_NE(manager.QueryCurrent(VqFeature::Denoise), 0u);
-        for (int film = 0; film < 2; ++film)
-            for (int time = 0; time < kPictures; ++time) films[film].push_back(Shoot(film, time));
+        for (int video = 0; video < 2; ++video)
+            for (int time = 0; time < kPictures; ++time) videos[video].push_back(Shoot(video, time));
     }
-    ~FilmsBed() { QualityOf(device).RemoveVideoProcessor(); }
+    ~EnhancedBed() { QualityOf(device).RemoveVideoProcessor(); }
 
     /// The settings of a user who has switched on every feature.
     static Settings WithUser(Settings settings) {
@@ -73,40 +84,41 @@ struct FilmsBed : PictureBed {
             settings.emplace_back(name, "1");
         return settings;
     }
-    /// A noisy pan, whose two fields have different times.
-    OwnedSurface Shoot(int film, int time) {
-        const uint32_t width = film == 0 ? kWidth : 64;
+    /// A picture of a noisy pan, whose two fields have different times.
+    OwnedSurface Shoot(int video, int time) {
+        const uint32_t width = video == 0 ? kWidth : 64;
         OwnedSurface picture = Make(width, kHeight, NV12);
-        uint32_t noise = static_cast<uint32_t>(100 * film + time);
+        uint32_t noise = static_cast<uint32_t>(100 * video + time);
         for (size_t plane = 0; plane < 2; ++plane)
             for (uint32_t y = 0; y < kHeight >> plane; ++y)
                 for (std::byte& value : Row(*picture, plane, y).first(width)) {
                     const auto x = static_cast<float>(&value - Row(*picture, plane, y).data());
                     const auto moved = x + static_cast<float>(3 * time + static_cast<int>(y % 2));
                     noise = noise * 1664525 + 1013904223;
-                    value = std::byte(60 + 30 * film + static_cast<int>(noise >> 28) +
+                    value = std::byte(60 + 30 * video + static_cast<int>(noise >> 28) +
                                       static_cast<int>(90 * FilmNoise(moved / 9, static_cast<float>(y) / 7)));
                 }
         return picture;
     }
-    Status Show(VideoProcess& process, VideoSurface& target, int film, int field, bool hasFields,
+    /// Draws a picture of a video. `field` counts the fields of interlaced videos, else the pictures.
+    Status Show(VideoProcess& process, VideoSurface& target, int video, int field, bool isInterlaced,
                 const std::optional<SurfaceRect>& part = {}) {
-        const int present = hasFields || isAtDoubleRate ? field / 2 : field;
-        const int64_t start = hasTimes ? (100 * (1 - film) + 10 + present) * kFrame : 0;
+        const int present = isInterlaced || isAtDoubleRate ? field / 2 : field;
+        const int64_t start = hasTimes ? (100 * (1 - video) + 10 + present) * kFrame : 0;
         BlitParams params{.target = WholeRect(target),
                           .time = start,
-                          .wantedDeinterlacer = hasFields ? DeintMode::FiveFields : DeintMode::None};
-        if (hasFields && field % 2 != 0) params.time += kFrame / 2;
+                          .wantedDeinterlacer = isInterlaced ? DeintMode::FiveFields : DeintMode::None};
+        if (isInterlaced && field % 2 != 0) params.time += kFrame / 2;
         std::vector<BlitSample> samples;
-        for (int i = hasFields ? -1 : 0; i <= (hasFields ? 1 : 0); ++i) {
-            VideoSurface& picture = *films[film][static_cast<size_t>((present + i) % kPictures)];
+        for (int i = isInterlaced ? -1 : 0; i <= (isInterlaced ? 1 : 0); ++i) {
+            VideoSurface& picture = *videos[video][static_cast<size_t>((present + i) % kPictures)];
             const int64_t moved = hasTimes ? i * kFrame : 0;
             samples.push_back({start + moved, start + moved + kFrame, &picture,
                                part.value_or(WholeRect(picture)), WholeRect(target)});
             samples.back().format.fields =
-                hasFields ? HostSampleFormat::EvenFieldFirst : HostSampleFormat::Progressive;
+                isInterlaced ? HostSampleFormat::EvenFieldFirst : HostSampleFormat::Progressive;
         }
-        AddSamples(params, samples, hasFields ? 1 : 0);
+        AddSamples(params, samples, /*futureSamples=*/isInterlaced ? 1 : 0);
         if (isAtDoubleRate)
             params.rates = {.ratio = RateRatio::TwoForOne, .phase = static_cast<uint32_t>(field % 2 + 1)};
         const sim::LibraryScope library(bed.journal);
@@ -128,119 +140,126 @@ struct FilmsBed : PictureBed {
     static constexpr uint32_t kWidth = 160, kHeight = 96;
     static constexpr int kPictures = 12;
     platform::ManualClock clock;  ///< with real time, a slow computer would look like a paused player
-    std::vector<OwnedSurface> films[2];
+    std::vector<OwnedSurface> videos[2];
     bool hasTimes = true;
     bool isAtDoubleRate = false;  ///< an interpolated frame follows each picture
 };
 
-TEST(ImprovedFilms, LookTheSameWhateverIsShownBesideThem) {
+/// Plays the first video alone, then after the second one on two targets, and then on a GPU that runs all
+/// commands late.
+TEST(EnhancedVideos, LookTheSameAfterOtherVideosAndOnABusyGpu) {
     constexpr int kFirst = 2, kEnd = 11;
     // Not all GPUs measure the noise of a video.
     for (const auto& [chip, settings] :
-         {std::pair{sim::kChip120, &kMeasures}, std::pair{sim::kChip130, &kRemembers},
-          std::pair{sim::kChip143, &kMeasures}, std::pair{sim::kChip143, &kRemembers}}) {
-        FilmsBed bed(chip, *settings);
-        for (const bool hasFields : {false, true}) {
+         {std::pair{sim::kChip120, &kWithMeasurements}, std::pair{sim::kChip130, &kWithHistory},
+          std::pair{sim::kChip143, &kWithMeasurements}, std::pair{sim::kChip143, &kWithHistory}}) {
+        EnhancedBed bed(chip, *settings);
+        for (const bool isInterlaced : {false, true}) {
             std::vector<Bytes> wanted;
             std::vector<OwnedSurface> targets;
             const OwnedSurface window = bed.Make(200, 120, XRGB8888);
             VideoProcess alone(bed.device), other(bed.device), late(bed.device);
             for (int i = kFirst; i < kEnd; ++i) {
                 targets.push_back(bed.Make(200, 120, NV12));
-                ASSERT_EQ(bed.Show(alone, *targets.back(), 0, i, hasFields), Status::Ok);
+                ASSERT_EQ(bed.Show(alone, *targets.back(), kPan, i, isInterlaced), Status::Ok);
                 wanted.push_back(bed.BytesOf(*targets.back()));
             }
             const auto expectWanted = [&](const char* when) {
                 for (size_t i = 0; i < wanted.size(); ++i)
                     EXPECT_TRUE(bed.BytesOf(*targets[i]) == wanted[i])
-                        << when << ": picture " << i << (hasFields ? " of fields on " : " on ")
+                        << when << ": picture " << i << (isInterlaced ? " of fields on " : " on ")
                         << chip.family;
             };
+            // After the second video, and alternately with an RGB window.
             for (int i = kFirst; i < kEnd; ++i)
-                ASSERT_EQ(bed.Show(other, *window, 1, i, !hasFields), Status::Ok);
+                ASSERT_EQ(bed.Show(other, *window, kOtherPan, i, !isInterlaced), Status::Ok);
             for (int i = kFirst; i < kEnd; ++i) {
                 const OwnedSurface& target = targets[static_cast<size_t>(i - kFirst)];
-                ASSERT_EQ(bed.Show(other, *target, 0, i, hasFields), Status::Ok);
+                ASSERT_EQ(bed.Show(other, *target, kPan, i, isInterlaced), Status::Ok);
                 // The video pauses shortly before its end.
                 for (int again = 0; again < (i == kEnd - 2 ? 3 : 1); ++again)
-                    ASSERT_EQ(bed.Show(other, *window, 0, i, hasFields), Status::Ok);
+                    ASSERT_EQ(bed.Show(other, *window, kPan, i, isInterlaced), Status::Ok);
             }
-            expectWanted("after another film, on two targets");
+            expectWanted("after another video, on two targets");
+            // While the GPU is stopped.
             bed.bed.gpu.Hold();
             for (int i = kFirst; i < kEnd; ++i)
-                ASSERT_EQ(bed.Show(late, *targets[static_cast<size_t>(i - kFirst)], 0, i, hasFields),
+                ASSERT_EQ(bed.Show(late, *targets[static_cast<size_t>(i - kFirst)], kPan, i, isInterlaced),
                           Status::Ok);
             bed.device.MainWriter()->SubmitCommitted();
             bed.bed.gpu.Release();
-            expectWanted("on a GPU that lags");
+            expectWanted("on a GPU that runs late");
         }
     }
 }
 
-/// Programs can't read some pictures directly, and read copies instead.
-TEST(ImprovedFilms, LookTheSameAsCopiesAndNeedNoNewMemory) {
+/// Programs can't read some pictures directly, and read copies instead. After the first frames, that must not
+/// create new surfaces.
+TEST(EnhancedVideos, LookTheSameWhenReadFromCopies) {
     constexpr int kFrames = 50, kBegin = 10;
     TweakTool tool;
     for (const auto& [chip, settings] :
-         {std::pair{sim::kChip130, &kRemembers}, std::pair{sim::kChip143, &kMeasures}}) {
-        FilmsBed bed(chip, *settings);
+         {std::pair{sim::kChip130, &kWithHistory}, std::pair{sim::kChip143, &kWithMeasurements}}) {
+        EnhancedBed bed(chip, *settings);
         const OwnedSurface target = bed.Make(200, 120, NV12), window = bed.Make(200, 120, XRGB8888);
         bed.hasTimes = false;
-        for (const bool hasFields : {false, true}) {
+        for (const bool isInterlaced : {false, true}) {
             VideoProcess plain(bed.device), copies(bed.device);
             std::ptrdiff_t made = 0;
             for (int i = 2; i < 2 + kFrames; ++i) {
                 tool.Set(0, "", 0);
-                ASSERT_EQ(bed.Show(plain, *target, 0, i, hasFields), Status::Ok);
-                ASSERT_EQ(bed.Show(plain, *window, 0, i, hasFields), Status::Ok);
+                ASSERT_EQ(bed.Show(plain, *target, kPan, i, isInterlaced), Status::Ok);
+                ASSERT_EQ(bed.Show(plain, *window, kPan, i, isInterlaced), Status::Ok);
                 const Bytes wanted = bed.BytesOf(*target);
-                tool.Set(0, "DetiledFormat", 1);
+                tool.Set(0, "DetiledFormat", 1);  // all pictures are read from copies
                 const size_t begin = bed.bed.journal.calls.size();
-                ASSERT_EQ(bed.Show(copies, *target, 0, i, hasFields), Status::Ok);
-                ASSERT_EQ(bed.Show(copies, *window, 0, i, hasFields), Status::Ok);
+                ASSERT_EQ(bed.Show(copies, *target, kPan, i, isInterlaced), Status::Ok);
+                ASSERT_EQ(bed.Show(copies, *window, kPan, i, isInterlaced), Status::Ok);
                 if (i >= kBegin) made += bed.CountNewSurfaces(begin);
                 ASSERT_TRUE(bed.BytesOf(*target) == wanted)
-                    << "frame " << i << " on " << chip.family << hasFields;
+                    << "frame " << i << " on " << chip.family << (isInterlaced ? ", interlaced" : "");
             }
-            EXPECT_EQ(made, 0) << chip.family << hasFields;
+            EXPECT_EQ(made, 0) << "new surfaces on " << chip.family << (isInterlaced ? ", interlaced" : "");
         }
     }
 }
 
-TEST(ImprovedFilms, TakeNothingFromTheHeapOnceTheyRun) {
-    const Settings steadies{{"CmMode_CameraShake", "2"}, {"CmMode_Denoise", "1"}},
-        doubles{{"CmMode_FrameRateConv", "1"}, {"CmMode_Denoise", "1"}};
-    const sim::SkippedPrograms quick;
+TEST(EnhancedVideos, AllocateNoHeapMemoryAfterTheFirstFrames) {
+    const Settings stabilizing{{"CmMode_CameraShake", "2"}, {"CmMode_Denoise", "1"}},
+        doubling{{"CmMode_FrameRateConv", "1"}, {"CmMode_Denoise", "1"}};
+    const sim::SkippedPrograms quick;  // the GPU draws nothing, which is faster
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip143})
-        for (const Settings* const settings : {&kRemembers, &kMeasures, &kEnlarges, &steadies, &doubles}) {
-            FilmsBed bed(chip, *settings);
-            bed.isAtDoubleRate = settings == &doubles;
+        for (const Settings* const settings :
+             {&kWithHistory, &kWithMeasurements, &kEnlarging, &stabilizing, &doubling}) {
+            EnhancedBed bed(chip, *settings);
+            bed.isAtDoubleRate = settings == &doubling;
             const OwnedSurface target = bed.Make(200, 120, NV12), window = bed.Make(200, 120, XRGB8888);
-            for (const bool hasFields : {false, true}) {
+            for (const bool isInterlaced : {false, true}) {
                 VideoProcess process(bed.device);
                 int field = 2;
                 const auto show = [&] {
                     const sim::HostScope application;
-                    EXPECT_EQ(bed.Show(process, *target, 0, field, hasFields), Status::Ok);
-                    EXPECT_EQ(bed.Show(process, *window, 0, field++, hasFields), Status::Ok);
+                    EXPECT_EQ(bed.Show(process, *target, kPan, field, isInterlaced), Status::Ok);
+                    EXPECT_EQ(bed.Show(process, *window, kPan, field++, isInterlaced), Status::Ok);
                 };
-                EXPECT_EQ(AllocationsOnceSteady(show, 40, 12), 0u)
-                    << settings->front().first << " on " << chip.family << (hasFields ? " with fields" : "");
+                EXPECT_EQ(AllocationsOnceSteady(show, /*first=*/40, /*rounds=*/12), 0u)
+                    << settings->front().first << " on " << chip.family
+                    << (isInterlaced ? " with fields" : "");
             }
         }
 }
 
 /// Stabilised pictures are delayed, so their contrast must be adjusted later, too.
-TEST(ImprovedFilms, GetTheirContrastAlsoWhereTheyAreSteadied) {
+TEST(EnhancedVideos, GetMoreContrastEvenIfStabilized) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130})
         for (const auto& [width, height] : {std::array{62u, 64u}, {134, 62}, {320, 192}}) {
             SCOPED_TRACE(testing::Message() << width << 'x' << height << " on " << chip.family);
-            FilmsBed bed(chip, {{"CmMode_DynamicContrast", "2"},
-                                {"CmMode_CameraShake", chip.family == 110 ? "1" : "2"},
-                                {"CmMode_Denoise", "1"},
-                                {"CmMode_DetailEnhance", "0"}});
+            EnhancedBed bed(chip, {{"CmMode_DynamicContrast", "2"},
+                                   {"CmMode_CameraShake", chip.family == 110 ? "1" : "2"},
+                                   {"CmMode_Denoise", "1"},
+                                   {"CmMode_DetailEnhance", "0"}});
             const OwnedSurface target = bed.Make(width, height, NV12);
-            for (OwnedSurface& picture : bed.films[0]) {
+            for (OwnedSurface& picture : bed.videos[0]) {
                 picture = bed.Make(width, height, NV12);
                 for (uint32_t y = 0; y < height; ++y) {
                     std::ranges::fill(bed.Row(*picture, 0, y), std::byte(80 + 60 * y / height));
@@ -248,9 +267,10 @@ TEST(ImprovedFilms, GetTheirContrastAlsoWhereTheyAreSteadied) {
                 }
             }
             VideoProcess process(bed.device);
+            // The difference between the lower and the upper part is 30 in the source.
             std::array<int, 6> contrasts;
             for (int time = 0; int& contrast : contrasts) {
-                ASSERT_EQ(bed.Show(process, *target, 0, time++, false), Status::Ok);
+                ASSERT_EQ(bed.Show(process, *target, kPan, time++, kProgressive), Status::Ok);
                 bed.device.MainWriter()->SubmitCommitted();
                 contrast =
                     bed.At(*target, 0, width / 2, height * 3 / 4) - bed.At(*target, 0, width / 2, height / 4);
@@ -262,22 +282,24 @@ TEST(ImprovedFilms, GetTheirContrastAlsoWhereTheyAreSteadied) {
 
 /// The first picture is measured only after it was shown. If the video pauses there, its contrast must still
 /// be adjusted soon.
-TEST(ImprovedFilms, GetTheirContrastAlsoWhereTheyPauseAtOnce) {
+TEST(EnhancedVideos, GetMoreContrastEvenIfPausedAtTheFirstPicture) {
     for (const auto& [chip, mode] :
          {std::pair{sim::kChip120, "1"}, std::pair{sim::kChip130, "2"}, std::pair{sim::kChip130, "4"}}) {
-        FilmsBed bed(chip, {{"CmMode_DynamicContrast", mode}});
-        const OwnedSurface target = bed.Make(FilmsBed::kWidth, FilmsBed::kHeight, NV12);
+        EnhancedBed bed(chip, {{"CmMode_DynamicContrast", mode}});
+        const OwnedSurface target = bed.Make(EnhancedBed::kWidth, EnhancedBed::kHeight, NV12);
         VideoProcess process(bed.device);
         for (int i = 0; i < 5; ++i) {
             bed.clock.Advance(platform::ms(33));
-            ASSERT_EQ(bed.Show(process, *target, 0, i, false), Status::Ok);
+            ASSERT_EQ(bed.Show(process, *target, kPan, i, kProgressive), Status::Ok);
         }
+        // A seek to the other video's first picture, which is then repeated. The range from the darkest to
+        // the brightest tenth of the pixels must grow.
         std::array<int, 2> ranges;
         for (int& range : ranges) {
             bed.clock.Advance(platform::ms(300));
-            ASSERT_EQ(bed.Show(process, *target, 1, 0, false), Status::Ok);
+            ASSERT_EQ(bed.Show(process, *target, kOtherPan, 0, kProgressive), Status::Ok);
             Bytes lumas = bed.BytesOf(*target);
-            lumas.resize(FilmsBed::kWidth * FilmsBed::kHeight);
+            lumas.resize(EnhancedBed::kWidth * EnhancedBed::kHeight);
             std::ranges::sort(lumas);
             range = std::to_integer<int>(lumas[lumas.size() * 9 / 10]) -
                     std::to_integer<int>(lumas[lumas.size() / 10]);
@@ -286,21 +308,24 @@ TEST(ImprovedFilms, GetTheirContrastAlsoWhereTheyPauseAtOnce) {
     }
 }
 
-TEST(ImprovedFilms, GoOnWhileTheGpuHangs) {
-    const Settings measures{{"CmMode_DynamicContrast", "1"}, {"CmMode_Denoise", "1"}};
-    const Settings steadies{{"CmMode_CameraShake", "1"}, {"CmMode_Denoise", "1"}};
-    for (const auto& [chip, settings] : {std::pair{sim::kChip110, &measures},
-                                         {sim::kChip120, &measures},
-                                         {sim::kChip130, &measures},
-                                         {sim::kChip143, &measures},
-                                         {sim::kChip110, &steadies},
-                                         {sim::kChip130, &steadies}}) {
+/// Some features wait until the GPU has measured a picture. If each frame waited for the timeout, the player
+/// would hang, too. Once the GPU submissions again, the video must soon look as if nothing had happened.
+TEST(EnhancedVideos, WaitOnlyOnceForAHangingGpuAndRecover) {
+    const Settings measuring{{"CmMode_DynamicContrast", "1"}, {"CmMode_Denoise", "1"}};
+    const Settings stabilizing{{"CmMode_CameraShake", "1"}, {"CmMode_Denoise", "1"}};
+    for (const auto& [chip, settings] : {std::pair{sim::kChip110, &measuring},
+                                         {sim::kChip120, &measuring},
+                                         {sim::kChip130, &measuring},
+                                         {sim::kChip143, &measuring},
+                                         {sim::kChip110, &stabilizing},
+                                         {sim::kChip130, &stabilizing}}) {
         SCOPED_TRACE(testing::Message() << settings->front().first << " on " << chip.family);
-        FilmsBed bed(chip, *settings);
+        EnhancedBed bed(chip, *settings);
         const OwnedSurface target = bed.Make(200, 120, NV12), other = bed.Make(200, 120, NV12);
         VideoProcess steady(bed.device), process(bed.device);
         const auto show = [&](VideoProcess& by, VideoSurface& on, int first, int end) {
-            for (int i = first; i < end; ++i) EXPECT_EQ(bed.Show(by, on, 0, i, false), Status::Ok) << i;
+            for (int i = first; i < end; ++i)
+                EXPECT_EQ(bed.Show(by, on, kPan, i, kProgressive), Status::Ok) << i;
         };
         show(process, *target, 2, 10);
         bed.bed.gpu.Hold();
@@ -315,58 +340,60 @@ TEST(ImprovedFilms, GoOnWhileTheGpuHangs) {
         int most = 0;
         for (size_t i = 0; i < shown.size(); ++i)
             most = std::max(most, std::abs(std::to_integer<int>(shown[i]) - std::to_integer<int>(wanted[i])));
-        // noise of the video, amplified by the contrast: both processes leave it at different pixels
+        // Both processes leave some of the video's noise, at different pixels, and the contrast amplifies it.
         constexpr int kNoise = 8;
         EXPECT_LE(most, kNoise);
     }
 }
 
-TEST(ImprovedFilms, NeedNoNewMemoryWhileTheyAreZoomed) {
+TEST(EnhancedVideos, ReuseTheirSurfacesWhileTheUserZooms) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130}) {
-        FilmsBed bed(chip, kMeasures);
+        EnhancedBed bed(chip, kWithMeasurements);
         const OwnedSurface target = bed.Make(200, 120, NV12);
         VideoProcess process(bed.device);
         size_t begin = 0;
         for (int i = 0; i < 50; ++i) {
             if (i == 10) begin = bed.bed.journal.calls.size();
             const auto zoomed = static_cast<float>(i < 25 ? 2 * i : 100 - 2 * i);
-            const SurfaceRect part{zoomed, zoomed / 2, FilmsBed::kWidth - zoomed,
-                                   FilmsBed::kHeight - zoomed / 2};
-            ASSERT_EQ(bed.Show(process, *target, 0, i, false, part), Status::Ok);
+            const SurfaceRect part{zoomed, zoomed / 2, EnhancedBed::kWidth - zoomed,
+                                   EnhancedBed::kHeight - zoomed / 2};
+            ASSERT_EQ(bed.Show(process, *target, kPan, i, kProgressive, part), Status::Ok);
         }
-        EXPECT_LE(bed.CountNewSurfaces(begin), 3) << chip.family;
+        constexpr int kFew = 3;
+        EXPECT_LE(bed.CountNewSurfaces(begin), kFew) << chip.family;
     }
 }
 
 /// When a video is played backwards, each picture looks like a seek.
-TEST(ImprovedFilms, NeedNoNewMemoryWhileTheyArePlayedBackwards) {
+TEST(EnhancedVideos, CreateNoSurfacesWhilePlayedBackwards) {
     constexpr int kLast = 60, kBegin = 40;
     for (const auto& [chip, settings] :
-         {std::pair{sim::kChip130, &kRemembers}, std::pair{sim::kChip143, &kMeasures}})
-        for (const bool hasFields : {false, true}) {
-            FilmsBed bed(chip, *settings);
+         {std::pair{sim::kChip130, &kWithHistory}, std::pair{sim::kChip143, &kWithMeasurements}})
+        for (const bool isInterlaced : {false, true}) {
+            EnhancedBed bed(chip, *settings);
             const OwnedSurface target = bed.Make(200, 120, NV12);
             VideoProcess process(bed.device);
             size_t begin = 0;
             for (int i = kLast; i > 2; --i) {
                 if (i == kBegin) begin = bed.bed.journal.calls.size();
-                ASSERT_EQ(bed.Show(process, *target, 0, i, hasFields), Status::Ok);
+                ASSERT_EQ(bed.Show(process, *target, kPan, i, isInterlaced), Status::Ok);
             }
-            EXPECT_EQ(bed.CountNewSurfaces(begin), 0) << chip.family << hasFields;
+            EXPECT_EQ(bed.CountNewSurfaces(begin), 0) << chip.family << (isInterlaced ? ", interlaced" : "");
         }
 }
 
-/// The measured compression artefacts of a video stay known after seeks and steps.
-TEST(ImprovedFilms, AreCleanedWhileTheyArePlayedBackwards) {
-    FilmsBed bed(sim::kChip130, {{"CmMode_ComprArtifRemov", "1"},
-                                 {"CmMode_MosquitoNR", "1"},
-                                 {"CmMode_DeBlock", "1"},
-                                 {"CmMode_HolisticAdapt", "1"},
-                                 {"CmMode_HolisticAdaptOptions", "7"},
-                                 {"CmMode_FalseContour", "1"},
-                                 {"CmMode_Denoise", "1"},
-                                 {"CmMode_DetailEnhance", "0"}});
-    // The video is upscaled from a small one.
+/// Played backwards, each picture looks like a seek. What the library has measured of the video's compression
+/// artefacts must still hold then.
+TEST(EnhancedVideos, LoseCompressionArtifactsEvenIfPlayedBackwards) {
+    EnhancedBed bed(sim::kChip130, {{"CmMode_ComprArtifRemov", "1"},
+                                    {"CmMode_MosquitoNR", "1"},
+                                    {"CmMode_DeBlock", "1"},
+                                    {"CmMode_HolisticAdapt", "1"},
+                                    {"CmMode_HolisticAdaptOptions", "7"},
+                                    {"CmMode_FalseContour", "1"},
+                                    {"CmMode_Denoise", "1"},
+                                    {"CmMode_DetailEnhance", "0"}});
+    // The video is upscaled from a small noisy one.
     const OwnedSurface small = bed.Make(128, 64, NV12);
     uint32_t noise = 1;
     for (size_t plane = 0; plane < 2; ++plane)
@@ -375,17 +402,17 @@ TEST(ImprovedFilms, AreCleanedWhileTheyArePlayedBackwards) {
                 noise = noise * 1664525 + 1013904223;
                 value = std::byte(plane == 0 ? 60 + (noise >> 25) : 128);
             }
-    for (OwnedSurface& picture : bed.films[0]) {
+    for (OwnedSurface& picture : bed.videos[0]) {
         picture = bed.Make(640, 320, NV12);
         ASSERT_EQ(BlitSurface(*picture, *small), Status::Ok);
     }
     const OwnedSurface target = bed.Make(640, 320, NV12), other = bed.Make(640, 320, NV12);
     VideoProcess forwards(bed.device), backwards(bed.device);
     for (int i = 0; i < 6; ++i) {
-        ASSERT_EQ(bed.Show(forwards, *target, 0, i, false), Status::Ok);
-        ASSERT_EQ(bed.Show(backwards, *other, 0, 11 - i, false), Status::Ok);
+        ASSERT_EQ(bed.Show(forwards, *target, kPan, i, kProgressive), Status::Ok);
+        ASSERT_EQ(bed.Show(backwards, *other, kPan, 11 - i, kProgressive), Status::Ok);
     }
-    EXPECT_FALSE(bed.BytesOf(*target) == bed.BytesOf(*bed.films[0][0]));
+    EXPECT_FALSE(bed.BytesOf(*target) == bed.BytesOf(*bed.videos[0][0])) << "not enhanced at all";
     // The first picture was processed before anything was measured, and the denoiser's history keeps some of
     // it.
     EXPECT_TRUE(std::ranges::equal(bed.BytesOf(*target), bed.BytesOf(*other), [](auto one, auto another) {
@@ -394,18 +421,21 @@ TEST(ImprovedFilms, AreCleanedWhileTheyArePlayedBackwards) {
 }
 
 /// After a seek, the denoiser must not blend in the last position, which a paused player would keep showing.
-TEST(ImprovedFilms, LoseTheirNoiseAlsoBackwardsAndInTimeLapse) {
+TEST(EnhancedVideos, AreDenoisedEquallyForwardsBackwardsAndInTimeLapse) {
     for (const char* const mode : {"1", "2"}) {
-        FilmsBed bed(
+        EnhancedBed bed(
             sim::kChip130,
             {{"CmMode_Denoise", mode}, {"CmMode_DetailEnhance", "0"}, {"CmMode_DynamicContrast", "0"}});
-        const OwnedSurface target = bed.Make(FilmsBed::kWidth, FilmsBed::kHeight, NV12);
+        const OwnedSurface target = bed.Make(EnhancedBed::kWidth, EnhancedBed::kHeight, NV12);
+        constexpr int64_t kElsewhere = 5000 * kFrame;  // a time far from the ten pictures
         const auto show = [&](VideoProcess& process, int i, int64_t start) {
-            VideoSurface& picture = *bed.films[0][static_cast<size_t>(i)];
+            VideoSurface& picture = *bed.videos[0][static_cast<size_t>(i)];
             BlitParams params{.target = WholeRect(*target), .time = start};
             AddSamples(params, {{start, start + kFrame, &picture, WholeRect(picture), WholeRect(*target)}});
             EXPECT_EQ(process.Blit(*target, params), Status::Ok);
         };
+        // Plays ten pictures with this distance in time, seeks to the first one, and returns the last frame
+        // before the seek and that after it.
         const auto play = [&](int64_t step, int first) {
             VideoProcess process(bed.device);
             for (int i = first; i < 10; ++i) {
@@ -414,52 +444,55 @@ TEST(ImprovedFilms, LoseTheirNoiseAlsoBackwardsAndInTimeLapse) {
                 for (int frame = 0; frame < 2; ++frame) show(process, i, start);
             }
             const Bytes played = bed.BytesOf(*target);
-            show(process, 0, 5000 * kFrame);
+            show(process, 0, kElsewhere);
             return std::pair(played, bed.BytesOf(*target));
         };
         VideoProcess other(bed.device);
-        show(other, 0, 5000 * kFrame);
+        show(other, 0, kElsewhere);
         const Bytes sought = bed.BytesOf(*target);
         const auto usual = play(kFrame, 1);
-        EXPECT_FALSE(usual.first == bed.BytesOf(*bed.films[0][9])) << mode;
-        EXPECT_TRUE(usual.second == sought) << mode;
+        EXPECT_FALSE(usual.first == bed.BytesOf(*bed.videos[0][9])) << "not denoised in mode " << mode;
+        EXPECT_TRUE(usual.second == sought) << "old picture after a seek in mode " << mode;
         EXPECT_TRUE(play(-kFrame, 0) == usual) << mode;  // the first step may count as a seek
         EXPECT_TRUE(play(60 * kFrame, 0) == usual) << mode;
     }
 }
 
-/// Stabilised and interpolated frames are made of several pictures.
-TEST(ImprovedFilms, AreWholeAfterAPartWasShown) {
+/// Stabilised and interpolated frames are made of several pictures. A blit that shows only a part of the
+/// video must not leave incomplete ones behind.
+TEST(EnhancedVideos, LookTheSameAfterACroppedBlit) {
     for (const char* const changed : {"CmMode_CameraShake", "CmMode_FrameRateConv"}) {
-        FilmsBed bed(sim::kChip130, {{changed, "1"},
-                                     {"CmMode_ColorVibrance", "1"},
-                                     {"CmMode_Denoise", "1"},
-                                     {"CmMode_DetailEnhance", "0"},
-                                     {"CmMode_DynamicContrast", "0"},
-                                     {"CmMode_FleshtoneEnhance", "0"}});
+        EnhancedBed bed(sim::kChip130, {{changed, "1"},
+                                        {"CmMode_ColorVibrance", "1"},
+                                        {"CmMode_Denoise", "1"},
+                                        {"CmMode_DetailEnhance", "0"},
+                                        {"CmMode_DynamicContrast", "0"},
+                                        {"CmMode_FleshtoneEnhance", "0"}});
         bed.isAtDoubleRate = changed == std::string_view("CmMode_FrameRateConv");
         const OwnedSurface window = bed.Make(200, 120, XRGB8888), target = bed.Make(200, 120, NV12);
         VideoProcess alone(bed.device), other(bed.device);
         for (int i = 2; i < 12; ++i) {
-            ASSERT_EQ(bed.Show(alone, *target, 0, i, false), Status::Ok);
+            ASSERT_EQ(bed.Show(alone, *target, kPan, i, kProgressive), Status::Ok);
             const Bytes wanted = bed.BytesOf(*target);
-            ASSERT_EQ(bed.Show(other, *window, 0, i, false, SurfaceRect{40, 24, 104, 72}), Status::Ok);
-            ASSERT_EQ(bed.Show(other, *target, 0, i, false), Status::Ok);
+            ASSERT_EQ(bed.Show(other, *window, kPan, i, kProgressive, SurfaceRect{40, 24, 104, 72}),
+                      Status::Ok);
+            ASSERT_EQ(bed.Show(other, *target, kPan, i, kProgressive), Status::Ok);
             EXPECT_TRUE(bed.BytesOf(*target) == wanted) << changed << ", picture " << i;
         }
     }
 }
 
-TEST(ImprovedFilms, GoOnWhileWhatTheyBecameIsShownAgain) {
-    FilmsBed bed(sim::kChip130, kRemembers);
+TEST(EnhancedVideos, LookTheSameIfTheirOutputIsAlsoShown) {
+    EnhancedBed bed(sim::kChip130, kWithHistory);
     const OwnedSurface window = bed.Make(200, 120, XRGB8888), target = bed.Make(200, 120, NV12);
     VideoProcess alone(bed.device), other(bed.device);
     for (int i = 2; i < 8; ++i) {
-        ASSERT_EQ(bed.Show(alone, *target, 0, i, false), Status::Ok);
+        ASSERT_EQ(bed.Show(alone, *target, kPan, i, kProgressive), Status::Ok);
         const Bytes wanted = bed.BytesOf(*target);
-        // Decoded pictures are improved as others are.
-        PictureRecordOf(*bed.films[0][static_cast<size_t>(i)])[kDecodedByte] = std::byte{1};
-        ASSERT_EQ(bed.Show(other, *target, 0, i, false), Status::Ok);
+        // The second process also gets its unpadded output as a picture. Decoded pictures are enhanced as
+        // others are.
+        PictureRecordOf(*bed.videos[0][static_cast<size_t>(i)])[kDecodedByte] = std::byte{1};
+        ASSERT_EQ(bed.Show(other, *target, kPan, i, kProgressive), Status::Ok);
         EXPECT_TRUE(bed.BytesOf(*target) == wanted) << "picture " << i;
         BlitParams again{.target = WholeRect(*window)};
         AddSamples(again, {{0, kFrame, target.get(), WholeRect(*target), WholeRect(*window)}});
@@ -467,21 +500,24 @@ TEST(ImprovedFilms, GoOnWhileWhatTheyBecameIsShownAgain) {
     }
 }
 
-TEST(ImprovedFilms, BeginAnewWhereMemoryRanOut) {
-    FilmsBed bed(sim::kChip130, kRemembers);
+/// The picture after the failure must look as if the video had just begun, or as if nothing had happened.
+TEST(EnhancedVideos, ContinueOrRestartAfterAFailedAllocation) {
+    EnhancedBed bed(sim::kChip130, kWithHistory);
     const OwnedSurface target = bed.Make(200, 120, NV12);
     constexpr int kFirst = 2, kRefused = 5;
     const auto showOn = [&](VideoProcess& process) {
-        EXPECT_EQ(bed.Show(process, *target, 0, kRefused, false), Status::Ok);
+        EXPECT_EQ(bed.Show(process, *target, kPan, kRefused, kProgressive), Status::Ok);
         return bed.BytesOf(*target);
     };
     const auto begin = [&](VideoProcess& process) {
         for (int i = kFirst; i < kRefused; ++i)
-            ASSERT_EQ(bed.Show(process, *target, 0, i, false), Status::Ok);
+            ASSERT_EQ(bed.Show(process, *target, kPan, i, kProgressive), Status::Ok);
     };
+    // Both possible results: the next picture of a video, and the first one of a new video.
     VideoProcess steady(bed.device), fresh(bed.device);
     begin(steady);
     const Bytes next = showOn(steady), first = showOn(fresh);
+    // Fail at different allocations, until a picture takes fewer than that.
     bool hasFailed = true;
     for (size_t nth = 1; hasFailed; nth += 1 + nth / 2) {
         VideoProcess process(bed.device);
@@ -489,7 +525,7 @@ TEST(ImprovedFilms, BeginAnewWhereMemoryRanOut) {
         {
             const FailingHeap heap(nth);
             try {
-                bed.Show(process, *target, 0, kRefused, false);
+                bed.Show(process, *target, kPan, kRefused, kProgressive);
             } catch (const std::bad_alloc&) {
             }
             hasFailed = heap.HasFailed();
@@ -499,53 +535,54 @@ TEST(ImprovedFilms, BeginAnewWhereMemoryRanOut) {
     }
 }
 
-/// The user's own level applies only if the automatic mode is off.
-TEST(ImprovedFilms, LoseTheirNoiseByThemselves) {
+/// The user's level is so low that it changes nothing. It applies only if the automatic mode is off.
+TEST(EnhancedVideos, AreDenoisedAutomaticallyDespiteALowUserLevel) {
     for (const bool isAutomatic : {false, true}) {
-        FilmsBed bed(sim::kChip120, {{"Denoise_DEF", "1"},
-                                     {"DenoiseAuto_DEF", isAutomatic ? "1" : "0"},
-                                     {"CmMode_DetailEnhance", "0"},
-                                     {"CmMode_DynamicContrast", "0"},
-                                     {"CmMode_ColorVibrance", "0"},
-                                     {"CmMode_FleshtoneEnhance", "0"},
-                                     {"CmMode_MosquitoNR", "0"},
-                                     {"CmMode_DeBlock", "0"},
-                                     {"CmMode_FalseContour", "0"}});
-        const OwnedSurface target = bed.Make(FilmsBed::kWidth, FilmsBed::kHeight, NV12);
+        EnhancedBed bed(sim::kChip120, {{"Denoise_DEF", "1"},
+                                        {"DenoiseAuto_DEF", isAutomatic ? "1" : "0"},
+                                        {"CmMode_DetailEnhance", "0"},
+                                        {"CmMode_DynamicContrast", "0"},
+                                        {"CmMode_ColorVibrance", "0"},
+                                        {"CmMode_FleshtoneEnhance", "0"},
+                                        {"CmMode_MosquitoNR", "0"},
+                                        {"CmMode_DeBlock", "0"},
+                                        {"CmMode_FalseContour", "0"}});
+        const OwnedSurface target = bed.Make(EnhancedBed::kWidth, EnhancedBed::kHeight, NV12);
         VideoProcess process(bed.device);
-        for (int i = 2; i < 10; ++i) ASSERT_EQ(bed.Show(process, *target, 0, i, false), Status::Ok);
-        EXPECT_EQ(bed.BytesOf(*target) != bed.BytesOf(*bed.films[0][9]), isAutomatic);
+        for (int i = 2; i < 10; ++i) ASSERT_EQ(bed.Show(process, *target, kPan, i, kProgressive), Status::Ok);
+        EXPECT_EQ(bed.BytesOf(*target) != bed.BytesOf(*bed.videos[0][9]), isAutomatic);
     }
 }
 
-/// On RGB targets, packed videos aren't improved.
-TEST(ImprovedFilms, LookTheSameBesideOtherTargetsWhenTheyArePacked) {
-    FilmsBed bed(sim::kChip130, kRemembers);
-    for (OwnedSurface& picture : bed.films[0]) {
-        OwnedSurface packed = bed.Make(FilmsBed::kWidth, FilmsBed::kHeight, YUY2);
+/// On RGB targets, YUY2 videos aren't enhanced. That must not disturb the same video on an NV12 target.
+TEST(EnhancedVideos, LookTheSameInYuy2AfterABlitToRgb) {
+    EnhancedBed bed(sim::kChip130, kWithHistory);
+    for (OwnedSurface& picture : bed.videos[0]) {
+        OwnedSurface packed = bed.Make(EnhancedBed::kWidth, EnhancedBed::kHeight, YUY2);
         ASSERT_EQ(BlitSurface(*packed, *picture), Status::Ok);
         std::swap(packed, picture);
     }
     const OwnedSurface window = bed.Make(200, 120, XRGB8888), target = bed.Make(200, 120, NV12);
     VideoProcess alone(bed.device), other(bed.device);
     for (int i = 2; i < 8; ++i) {
-        ASSERT_EQ(bed.Show(alone, *target, 0, i, false), Status::Ok);
+        ASSERT_EQ(bed.Show(alone, *target, kPan, i, kProgressive), Status::Ok);
         const Bytes wanted = bed.BytesOf(*target);
-        ASSERT_EQ(bed.Show(other, *window, 0, i, false), Status::Ok);
-        ASSERT_EQ(bed.Show(other, *target, 0, i, false), Status::Ok);
+        ASSERT_EQ(bed.Show(other, *window, kPan, i, kProgressive), Status::Ok);
+        ASSERT_EQ(bed.Show(other, *target, kPan, i, kProgressive), Status::Ok);
         EXPECT_TRUE(bed.BytesOf(*target) == wanted) << "picture " << i;
     }
 }
 
-TEST(ImprovedFilms, StayFlatUpToTheirEdgesInEachSize) {
+TEST(EnhancedVideos, KeepAUniformColorUpToTheirEdges) {
     for (const auto& [settings, scale] :
-         {std::pair{&kRemembers, 1u}, std::pair{&kMeasures, 1u}, std::pair{&kEnlarges, 3u}}) {
-        FilmsBed bed(sim::kChip130, *settings);
+         {std::pair{&kWithHistory, 1u}, std::pair{&kWithMeasurements, 1u}, std::pair{&kEnlarging, 3u}}) {
+        EnhancedBed bed(sim::kChip130, *settings);
         for (const auto& [width, height] :
              {std::pair{161u, 97u}, std::pair{70u, 37u}, std::pair{854u, 48u}}) {
             const OwnedSurface picture = bed.Make(width, height, NV12),
                                target = bed.Make(scale * width, scale * height, NV12);
-            ASSERT_EQ(FillSurface(*picture, 0xFF78645A), Status::Ok);
+            constexpr uint32_t kColor = 0xFF78645A;  // alpha, Y, U, V
+            ASSERT_EQ(FillSurface(*picture, kColor), Status::Ok);
             VideoProcess process(bed.device);
             for (int64_t time = kFrame; time < 5 * kFrame; time += kFrame) {
                 BlitParams params{.target = WholeRect(*target), .time = time};
@@ -561,22 +598,23 @@ TEST(ImprovedFilms, StayFlatUpToTheirEdgesInEachSize) {
     }
 }
 
-TEST(ImprovedFilms, HaveNoLinesWhereBarsAreCutOff) {
-    constexpr uint32_t kBar = 10;
-    const Settings sharpens{{"CmMode_Denoise", "1"}, {"CmMode_DetailEnhance", "2"}};
-    const Settings sharpensSimply{{"CmMode_Denoise", "1"}, {"CmMode_DetailEnhance", "1"}};
+/// A sharpening filter that reads the black bars would brighten the lines next to them.
+TEST(EnhancedVideos, ShowNoLinesNextToCroppedBlackBars) {
+    constexpr uint32_t kBar = 10, kBlack = 0xFF108080, kGrey = 0xFF968080;  // height; alpha, Y, U, V
+    const Settings sharpening{{"CmMode_Denoise", "1"}, {"CmMode_DetailEnhance", "2"}};
+    const Settings sharpeningSimply{{"CmMode_Denoise", "1"}, {"CmMode_DetailEnhance", "1"}};
     for (const auto& [chip, settings] :
-         {std::pair{sim::kChip130, &sharpens}, std::pair{sim::kChip120, &sharpensSimply}}) {
+         {std::pair{sim::kChip130, &sharpening}, std::pair{sim::kChip120, &sharpeningSimply}}) {
         SCOPED_TRACE(chip.family);
-        FilmsBed bed(chip, *settings);
+        EnhancedBed bed(chip, *settings);
         const OwnedSurface picture = bed.Make(160, 96, NV12), target = bed.Make(160, 96 - 2 * kBar, NV12);
-        ASSERT_EQ(FillSurface(*picture, 0xFF108080), Status::Ok);
-        const SurfaceRect film{0, kBar, 160, 96 - kBar};
-        ASSERT_EQ(FillSurfaceRect(*picture, film, 0xFF968080), Status::Ok);
+        ASSERT_EQ(FillSurface(*picture, kBlack), Status::Ok);
+        const SurfaceRect video{0, kBar, 160, 96 - kBar};
+        ASSERT_EQ(FillSurfaceRect(*picture, video, kGrey), Status::Ok);
         VideoProcess process(bed.device);
         for (int64_t time = kFrame; time < 5 * kFrame; time += kFrame) {
             BlitParams params{.target = WholeRect(*target), .time = time};
-            AddSamples(params, {{time, time + kFrame, picture.get(), film, WholeRect(*target)}});
+            AddSamples(params, {{time, time + kFrame, picture.get(), video, WholeRect(*target)}});
             ASSERT_EQ(process.Blit(*target, params), Status::Ok);
         }
         const Bytes bytes = bed.BytesOf(*target);
@@ -586,41 +624,43 @@ TEST(ImprovedFilms, HaveNoLinesWhereBarsAreCutOff) {
     }
 }
 
-/// Decoders pad pictures to whole macroblocks.
-TEST(ImprovedFilms, AreSharpenedWithoutACopyWhereTheirSurfaceEndsLater) {
+/// Decoders pad pictures to whole macroblocks. The filter must neither read the padding nor need a cropped
+/// copy, which would be seen by more submissions.
+TEST(EnhancedVideos, AreSharpenedWithoutACopyIfTheSurfaceIsPadded) {
     constexpr uint32_t kEnd = 90;
     for (const char* const mode : {"1", "2"}) {
         SCOPED_TRACE(mode);
-        FilmsBed bed(sim::kChip130, {{"CmMode_Denoise", "1"}, {"CmMode_DetailEnhance", mode}});
+        EnhancedBed bed(sim::kChip130, {{"CmMode_Denoise", "1"}, {"CmMode_DetailEnhance", mode}});
         const OwnedSurface target = bed.Make(160, kEnd, NV12);
         const auto show = [&](uint32_t height) {
             const OwnedSurface picture = bed.MakeNv12(160, height);
             for (uint32_t y = kEnd; y < height; ++y)
                 std::ranges::fill(bed.Row(*picture, 0, y), std::byte{250});
             VideoProcess process(bed.device);
-            size_t works = 0;
+            size_t submissions = 0;
             for (int64_t time = kFrame; time < 4 * kFrame; time += kFrame) {
-                works = bed.bed.journal.submissions.size();
+                submissions = bed.bed.journal.submissions.size();
                 BlitParams params{.target = WholeRect(*target), .time = time};
                 AddSamples(params,
                            {{time, time + kFrame, picture.get(), WholeRect(*target), WholeRect(*target)}});
                 EXPECT_EQ(process.Blit(*target, params), Status::Ok);
             }
-            works = bed.bed.journal.submissions.size() - works;
-            return std::pair{bed.BytesOf(*target), works};
+            submissions = bed.bed.journal.submissions.size() - submissions;
+            return std::pair{bed.BytesOf(*target), submissions};
         };
-        const auto [own, leastWorks] = show(kEnd);
-        const auto [higher, works] = show(96);
+        // Once in a surface that ends with the picture, and once in one with six more lines.
+        const auto [unpadded, leastSubmissions] = show(kEnd);
+        const auto [padded, submissions] = show(96);
         const auto isNear = [](std::byte a, std::byte b) {
             return std::abs(std::to_integer<int>(a) - std::to_integer<int>(b)) <= 1;
         };
-        EXPECT_TRUE(std::ranges::equal(higher, own, isNear));
-        EXPECT_LE(works, leastWorks + 1);
+        EXPECT_TRUE(std::ranges::equal(padded, unpadded, isNear));
+        EXPECT_LE(submissions, leastSubmissions + 1);
     }
 }
 
-TEST(ImprovedFilms, NeedNoNewMemoryWhileTheirWindowLeavesTheScreen) {
-    FilmsBed bed(sim::kChip130, {{"CmMode_Denoise", "1"}, {"CmMode_DetailEnhance", "2"}});
+TEST(EnhancedVideos, CreateNoSurfacesWhileTheWindowLeavesTheScreen) {
+    EnhancedBed bed(sim::kChip130, {{"CmMode_Denoise", "1"}, {"CmMode_DetailEnhance", "2"}});
     const OwnedSurface picture = bed.MakeNv12(160, 96), target = bed.Make(160, 96, NV12);
     VideoProcess process(bed.device);
     const auto& calls = bed.bed.journal.calls;
@@ -635,33 +675,34 @@ TEST(ImprovedFilms, NeedNoNewMemoryWhileTheirWindowLeavesTheScreen) {
     EXPECT_EQ(bed.bed.journal.Count(sim::Callback::CreateResource, begin), 0u);
 }
 
-TEST(ImprovedFilms, KeepTheirColorsUpToTheEdgesOfRgbTargets) {
-    const Settings denoises{{"CmMode_Denoise", "1"}};
-    for (const bool hasFields : {false, true}) {
-        FilmsBed bed(sim::kChip110, hasFields ? denoises : kEnlarges);
-        // Its fields have an odd number of chroma lines.
+TEST(EnhancedVideos, KeepAUniformColorUpToTheEdgesOfRgbTargets) {
+    const Settings denoising{{"CmMode_Denoise", "1"}};
+    for (const bool isInterlaced : {false, true}) {
+        EnhancedBed bed(sim::kChip110, isInterlaced ? denoising : kEnlarging);
+        // The picture's fields have an odd number of chroma lines.
         const OwnedSurface picture = bed.Make(102, 50, NV12), target = bed.Make(261, 123, XRGB8888);
         ASSERT_EQ(FillSurface(*picture, 0xFF78645A), Status::Ok);
         VideoProcess process(bed.device);
         for (int64_t time = 2 * kFrame; time < 9 * kFrame; time += kFrame) {
             BlitParams params{.target = WholeRect(*target),
                               .time = time,
-                              .wantedDeinterlacer = hasFields ? DeintMode::FiveFields : DeintMode::None};
+                              .wantedDeinterlacer = isInterlaced ? DeintMode::FiveFields : DeintMode::None};
             std::vector<BlitSample> samples;
             for (const int64_t start : {time - kFrame, time, time + kFrame}) {
                 samples.push_back(
                     {start, start + kFrame, picture.get(), WholeRect(*picture), WholeRect(*target)});
-                if (hasFields) samples.back().format.fields = HostSampleFormat::EvenFieldFirst;
+                if (isInterlaced) samples.back().format.fields = HostSampleFormat::EvenFieldFirst;
             }
-            AddSamples(params, samples, 1);
+            AddSamples(params, samples, /*futureSamples=*/1);
             ASSERT_EQ(process.Blit(*target, params), Status::Ok);
         }
         bed.device.MainWriter()->SubmitCommitted();
         for (uint32_t y = 0; y < 123; ++y)
+            // Each component but alpha must be as in the middle.
             for (uint32_t i = 0; i < 4 * 261; i += i % 4 == 2 ? 2 : 1)
                 ASSERT_NEAR(std::to_integer<int>(bed.Row(*target, 0, y)[i]),
                             std::to_integer<int>(bed.Row(*target, 0, 60)[400 + i % 4]), 2)
-                    << hasFields << " " << i / 4 << " " << y;
+                    << (isInterlaced ? "interlaced, " : "") << i / 4 << ", " << y;
     }
 }
 

@@ -7,10 +7,16 @@
 namespace mmd::odd_films_test {
 namespace {
 
+// `bed.At` waits for the GPU, and returns a byte of a surface: its plane, offset in the line, and line are
+// given.
+
 using enum SurfaceFormat;
+
+constexpr uint32_t kBlackYuv = 0xFF108080;  ///< alpha, Y, U, V
+
 using Color = std::array<int, 3>;
 
-constexpr Color kFilm{120, 90, 200}, kText{60, 150, 100};
+constexpr Color kVideo{120, 90, 200}, kOverlay{60, 150, 100};  // Y, U, V
 
 /// The value of a byte in a plane of a picture with this colour. P010 has the lower byte first, which is 0
 /// here.
@@ -22,9 +28,10 @@ int ValueIn(SurfaceFormat format, size_t plane, size_t byte, const Color& color)
     return plane == 0 ? color[0] : color[1 + value % 2];
 }
 
-struct FilmBed : PictureBed {
+struct VideoBed : PictureBed {
     using PictureBed::PictureBed;
 
+    /// Makes a picture of one colour. The last chroma samples of odd sizes have it, too.
     OwnedSurface Paint(uint32_t width, uint32_t height, SurfaceFormat format, const Color& color) {
         OwnedSurface picture = Make(width, height, format);
         for (size_t plane = 0; FindPlane(*picture, plane); ++plane)
@@ -36,18 +43,19 @@ struct FilmBed : PictureBed {
     }
 };
 
-/// Ten-bit luma keeps its precision below and around a graphics layer.
-TEST(VideoProcess, KeepsTheDepthOfFilmsBelowTexts) {
+/// Each column of the video has another ten-bit luma. Below a translucent overlay and next to it, these must
+/// not be rounded to eight bits.
+TEST(VideoProcessing, KeepsTenBitPrecisionBelowOverlays) {
     constexpr uint32_t kWidth = 64, kHeight = 32;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143, sim::kChip146}) {
-        FilmBed bed(chip);
-        const OwnedSurface over = bed.Make(kWidth, kHeight, AYUV8888),
+        VideoBed bed(chip);
+        const OwnedSurface layer = bed.Make(kWidth, kHeight, AYUV8888),
                            video = bed.Make(kWidth, kHeight, P010), target = bed.Make(kWidth, kHeight, P010);
         for (uint32_t y = 0; y < kHeight; ++y) {
-            const std::span<std::byte> text = bed.Row(*over, 0, y), luma = bed.Row(*video, 0, y);
+            const std::span<std::byte> overlay = bed.Row(*layer, 0, y), luma = bed.Row(*video, 0, y);
             for (uint32_t x = 0; x < kWidth; ++x) {
-                text[4 * x + 2] = std::byte{240};
-                text[4 * x + 3] = std::byte(x < 16 ? 0 : 51);  // an alpha of a fifth
+                overlay[4 * x + 2] = std::byte{240};
+                overlay[4 * x + 3] = std::byte(x < 16 ? 0 : 51);  // an alpha of a fifth
                 const uint32_t code = (200 + x) << 6;
                 luma[2 * x] = std::byte(code);
                 luma[2 * x + 1] = std::byte(code >> 8);
@@ -58,7 +66,7 @@ TEST(VideoProcess, KeepsTheDepthOfFilmsBelowTexts) {
         // The video's pixel is three columns to the right and one line below the layer's.
         std::vector<BlitSample> samples{
             {.surface = video.get(), .source = all, .destination = all},
-            {.surface = over.get(), .source = {4, 2, 29, 11}, .destination = {7, 3, 32, 12}}};
+            {.surface = layer.get(), .source = {4, 2, 29, 11}, .destination = {7, 3, 32, 12}}};
         samples[0].format.fields = HostSampleFormat::Progressive;
         samples[1].format.fields = HostSampleFormat::Overlay;
         AddSamples(params, samples);
@@ -68,20 +76,21 @@ TEST(VideoProcess, KeepsTheDepthOfFilmsBelowTexts) {
         for (const uint32_t y : {2u, 5u, 12u})
             for (uint32_t x = 0; x < kWidth; ++x) {
                 const int got = bed.At(*target, 0, 2 * x + 1, y) << 8 | bed.At(*target, 0, 2 * x, y);
-                const int film = static_cast<int>(200 + x) * 64;
+                const int videoLuma = static_cast<int>(200 + x) * 64;
                 const bool isBelow = y == 5 && x >= 19 && x < 32;
-                constexpr int kCode = 64;
-                EXPECT_NEAR(got, isBelow ? (film * 4 + 240 * 256) / 5 : film, isBelow ? kCode : kCode / 8)
+                constexpr int kCode = 64;  // one ten-bit step in 16 bits
+                EXPECT_NEAR(got, isBelow ? (videoLuma * 4 + 240 * 256) / 5 : videoLuma,
+                            isBelow ? kCode : kCode / 8)
                     << chip.family << ": " << x << ", " << y;
             }
     }
 }
 
 /// Videos and layers that end at the edge of the target fill it, and keep their positions.
-TEST(VideoProcess, ShowsTextsOverFilmsOfAnySize) {
+TEST(VideoProcessing, BlendsOverlaysOntoVideosOfOddSizes) {
     struct Case {
-        SurfaceFormat from, to;
-        bool isAdjusted = false;
+        SurfaceFormat from, to;   // of the video and the target
+        bool isAdjusted = false;  // by colour controls, which take another way
     };
     constexpr Case kCases[] = {{NV12, NV12}, {P010, P010}, {P010, NV12}, {YUY2, YUY2}, {YUY2, YUY2, true}};
     constexpr uint32_t kLeft = 14, kTop = 12;  // of the layer
@@ -89,19 +98,19 @@ TEST(VideoProcess, ShowsTextsOverFilmsOfAnySize) {
          {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip142, sim::kChip143, sim::kChip146})
         for (const auto& [width, height] : {std::pair{31u, 25u}, {59u, 30u}, {44u, 29u}})
             for (const auto& [from, to, isAdjusted] : kCases) {
-                SCOPED_TRACE(testing::Message()
-                             << chip.family << ' ' << GetSurfaceFormatName(from) << " to "
-                             << GetSurfaceFormatName(to) << ' ' << width << " x " << height << isAdjusted);
-                FilmBed bed(chip);
-                const OwnedSurface film = bed.Paint(width, height, from, kFilm),
-                                   text = bed.Paint(width - kLeft, height - kTop, AYUV8888, kText),
+                SCOPED_TRACE(testing::Message() << chip.family << ' ' << GetSurfaceFormatName(from) << " to "
+                                                << GetSurfaceFormatName(to) << ' ' << width << " x " << height
+                                                << (isAdjusted ? ", adjusted" : ""));
+                VideoBed bed(chip);
+                const OwnedSurface video = bed.Paint(width, height, from, kVideo),
+                                   overlay = bed.Paint(width - kLeft, height - kTop, AYUV8888, kOverlay),
                                    target = bed.Make(width, height, to);
                 const SurfaceRect all = WholeRect(*target);
                 BlitParams params{.target = all};
                 if (isAdjusted) params.colors = {.contrast = 1, .saturation = 1.001f};
-                std::vector<BlitSample> samples{{.surface = film.get(), .source = all, .destination = all},
-                                                {.surface = text.get(),
-                                                 .source = WholeRect(*text),
+                std::vector<BlitSample> samples{{.surface = video.get(), .source = all, .destination = all},
+                                                {.surface = overlay.get(),
+                                                 .source = WholeRect(*overlay),
                                                  .destination = {kLeft, kTop, all.right, all.bottom}}};
                 samples[0].format.fields = HostSampleFormat::Progressive;
                 samples[1].format.fields = HostSampleFormat::Overlay;
@@ -116,26 +125,29 @@ TEST(VideoProcess, ShowsTextsOverFilmsOfAnySize) {
                             const bool isText = i / pixelBytes >= kLeft && y * shown.rowsOfPixels >= kTop;
                             if (to == P010 && i % 2 == 0) continue;
                             ASSERT_NEAR(std::to_integer<int>(bed.Row(*target, plane, y)[i]),
-                                        ValueIn(to, plane, i, isText ? kText : kFilm), 2)
+                                        ValueIn(to, plane, i, isText ? kOverlay : kVideo), 2)
                                 << "plane " << plane << ", byte " << i << " of line " << y;
                         }
                 }
             }
 }
 
-/// Each line of a packed target has chroma of its own, wherever the target rectangle ends.
-TEST(VideoProcess, ShowsWholeColorsInThePartOfAPackedTarget) {
+/// The frame is composed in 4:2:0, where two lines share chroma. The target rectangle may end between them.
+TEST(VideoProcessing, WritesChromaUpToTheLastLineOfYuy2TargetRectangles) {
     constexpr uint32_t kWidth = 64, kHeight = 48, kBegin = 8;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
         for (const uint32_t end : {22u, 23u}) {
-            FilmBed bed(chip);
-            const OwnedSurface film = bed.Paint(32, 24, NV12, kFilm), text = bed.Paint(8, 8, AYUV8888, kText),
+            VideoBed bed(chip);
+            const OwnedSurface video = bed.Paint(32, 24, NV12, kVideo),
+                               overlay = bed.Paint(8, 8, AYUV8888, kOverlay),
                                target = bed.Make(kWidth, kHeight, YUY2);
             const SurfaceRect all = WholeRect(*target);
             BlitParams params{.target = {kBegin, kBegin, kWidth, static_cast<float>(end)}};
             std::vector<BlitSample> samples{
-                {.surface = film.get(), .source = WholeRect(*film), .destination = all},
-                {.surface = text.get(), .source = WholeRect(*text), .destination = WholeRect(*text)}};
+                {.surface = video.get(), .source = WholeRect(*video), .destination = all},
+                {.surface = overlay.get(),
+                 .source = WholeRect(*overlay),
+                 .destination = WholeRect(*overlay)}};
             samples[0].format.fields = HostSampleFormat::Progressive;
             samples[1].format.fields = HostSampleFormat::Overlay;
             AddSamples(params, samples);
@@ -143,51 +155,52 @@ TEST(VideoProcess, ShowsWholeColorsInThePartOfAPackedTarget) {
             bed.device.MainWriter()->SubmitCommitted();
             for (uint32_t y = kBegin; y < end; ++y)
                 for (uint32_t i = 2 * kBegin; i < 2 * kWidth; ++i)
-                    ASSERT_NEAR(std::to_integer<int>(bed.Row(*target, 0, y)[i]), ValueIn(YUY2, 0, i, kFilm),
+                    ASSERT_NEAR(std::to_integer<int>(bed.Row(*target, 0, y)[i]), ValueIn(YUY2, 0, i, kVideo),
                                 2)
                         << chip.family << ", byte " << i << " of line " << y;
         }
 }
 
 /// The last pixel of an odd width has a chroma sample of its own.
-TEST(VideoProcess, ColorsEnlargedFilmsUpToTheLastPixelOfPackedTargets) {
+TEST(VideoProcessing, WritesTheLastChromaSampleOfOddWidthYuy2Targets) {
     constexpr uint32_t kWidth = 45, kHeight = 32;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
         for (const uint32_t left : {0u, 7u}) {
-            FilmBed bed(chip);
-            const OwnedSurface film = bed.Paint(32, 24, NV12, kFilm),
+            VideoBed bed(chip);
+            const OwnedSurface video = bed.Paint(32, 24, NV12, kVideo),
                                target = bed.Make(kWidth, kHeight, YUY2);
             const SurfaceRect to{static_cast<float>(left), 0, kWidth, kHeight};
             BlitParams params{.target = to};
             std::vector<BlitSample> samples{
-                {.surface = film.get(), .source = WholeRect(*film), .destination = to}};
+                {.surface = video.get(), .source = WholeRect(*video), .destination = to}};
             samples[0].format.fields = HostSampleFormat::Progressive;
             AddSamples(params, samples);
             ASSERT_EQ(VideoProcess(bed.device).Blit(*target, params), Status::Ok);
             bed.device.MainWriter()->SubmitCommitted();
             for (uint32_t i = 2 * left + 2; i < 2 * kWidth + 2; ++i) {
                 if (i == 2 * kWidth) continue;  // luma of no pixel
-                ASSERT_NEAR(bed.At(*target, 0, i, 9), ValueIn(YUY2, 0, i, kFilm), 2)
-                    << chip.family << ", byte " << i << " of a film from column " << left;
+                ASSERT_NEAR(bed.At(*target, 0, i, 9), ValueIn(YUY2, 0, i, kVideo), 2)
+                    << chip.family << ", byte " << i << " of a video from column " << left;
             }
         }
 }
 
-/// At odd positions in the target, other pixels share chroma samples than in the video.
-TEST(VideoProcess, KeepsTheColorsOfAdjustedFilmsInPlace) {
+/// At odd positions in the target, other pixels share a chroma sample than in the video, so chroma is
+/// resampled.
+TEST(VideoProcessing, DoesNotShiftChromaOfAdjustedVideosAtOddPositions) {
     constexpr uint32_t kWidth = 96, kHeight = 64;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
         for (const auto& [left, top, width] : {std::array{4u, 2u, kWidth}, {5u, 3u, kWidth}, {4u, 2u, 91u}}) {
-            FilmBed bed(chip);
-            const OwnedSurface film = bed.MakeNv12(kWidth, kHeight),
+            VideoBed bed(chip);
+            const OwnedSurface video = bed.MakeNv12(kWidth, kHeight),
                                target = bed.Make(kWidth + 8, kHeight + 8, NV12);
             const auto x = static_cast<float>(left), y = static_cast<float>(top);
-            BlitParams params{.target = WholeRect(*target), .background = 0xFF108080};
+            BlitParams params{.target = WholeRect(*target), .background = kBlackYuv};
             params.colors = {.brightness = 1};
-            AddSamples(params, {{.surface = film.get(),
+            AddSamples(params, {{.surface = video.get(),
                                  .source = {0, 0, static_cast<float>(width), kHeight},
                                  .destination = {x, y, x + static_cast<float>(width), y + kHeight},
-                                 .format = PictureFormat(2)}});
+                                 .format = PictureFormat(/*formatWord=*/2)}});  // progressive
             ASSERT_EQ(VideoProcess(bed.device).Blit(*target, params), Status::Ok);
             bed.device.MainWriter()->SubmitCommitted();
             for (uint32_t row = top / 2 + 1; row < (top + kHeight) / 2; ++row)
@@ -201,10 +214,10 @@ TEST(VideoProcess, KeepsTheColorsOfAdjustedFilmsInPlace) {
         }
 }
 
-/// Interlaced videos are read from copies with longer rows. Their edges must keep their chroma, and the size
-/// that determines the colour space must be the original one.
-TEST(VideoProcess, ShowsFieldsOfAnyWidthInTheirColors) {
-    constexpr std::array<int, 4> kShown{44, 78, 236, 255};  // kFilm in BT.601: blue, green, red
+/// Interlaced videos are read from copies with longer rows. Chroma at the edges must not change by that. The
+/// colour space depends on the size, and must be that of the original size.
+TEST(VideoProcessing, DeinterlacesOddWidthsWithoutChangingColors) {
+    constexpr std::array<int, 4> kShown{44, 78, 236, 255};  // kVideo in BT.601: blue, green, red
     struct Case {
         uint32_t width, height;
         SurfaceFormat from, to;
@@ -213,13 +226,13 @@ TEST(VideoProcess, ShowsFieldsOfAnyWidthInTheirColors) {
                                {53, 32, YUY2, NV12},     {778, 568, NV12, XRGB8888}, {55, 32, YUY2, NV12}};
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip141})
         for (const auto& [width, height, from, to] : kCases) {
-            FilmBed bed(chip);
-            const OwnedSurface film = bed.Paint(width, height, from, kFilm),
+            VideoBed bed(chip);
+            const OwnedSurface video = bed.Paint(width, height, from, kVideo),
                                target = bed.Make(width, height, to);
             const SurfaceRect all = WholeRect(*target);
             BlitParams params{.target = all};
             params.wantedDeinterlacer = DeintMode::Bob;
-            BlitSample sample{.surface = film.get(), .source = all, .destination = all};
+            BlitSample sample{.surface = video.get(), .source = all, .destination = all};
             sample.format.fields = HostSampleFormat::EvenFieldFirst;
             AddSamples(params, {sample});
             ASSERT_TRUE(params.ShowsField());
@@ -229,9 +242,9 @@ TEST(VideoProcess, ShowsFieldsOfAnyWidthInTheirColors) {
                 for (uint32_t y = 0; y < FindPlane(*target, plane)->height; ++y) {
                     const auto row = bed.Row(*target, plane, y);
                     for (size_t i = 0; i < row.size(); ++i) {
-                        if (to == XRGB8888 && i % 4 == 3) continue;
+                        if (to == XRGB8888 && i % 4 == 3) continue;  // unused
                         ASSERT_NEAR(std::to_integer<int>(row[i]),
-                                    to == XRGB8888 ? kShown[i % 4] : ValueIn(to, plane, i, kFilm), 3)
+                                    to == XRGB8888 ? kShown[i % 4] : ValueIn(to, plane, i, kVideo), 3)
                             << chip.family << ' ' << GetSurfaceFormatName(from) << ' ' << width << " x "
                             << height << ", plane " << plane << ", byte " << i << " of line " << y;
                     }
@@ -239,13 +252,16 @@ TEST(VideoProcess, ShowsFieldsOfAnyWidthInTheirColors) {
         }
 }
 
-/// Applications pass more pictures than a frame needs. The others must not take memory.
-TEST(VideoProcess, CopiesOnlyTheNearestPictures) {
+/// The deinterlacer reads the pictures before and after the current one. Applications may pass more of them,
+/// which must not take GPU memory.
+TEST(VideoProcessing, CopiesOnlyThePicturesThatTheDeinterlacerReads) {
     constexpr size_t kShown = 3;
+    // The number of memory blocks that a frame needs if the application passes the pictures from `first` to
+    // `last`.
     const auto blocksFor = [](size_t first, size_t last) {
-        FilmBed bed(sim::kChip130);
-        std::vector<OwnedSurface> film;
-        for (size_t i = 0; i <= kShown + 2; ++i) film.push_back(bed.Paint(54, 32, NV12, kFilm));
+        VideoBed bed(sim::kChip130);
+        std::vector<OwnedSurface> video;
+        for (size_t i = 0; i <= kShown + 2; ++i) video.push_back(bed.Paint(54, 32, NV12, kVideo));
         const OwnedSurface target = bed.Make(54, 32, XRGB8888);
         const SurfaceRect all = WholeRect(*target);
         BlitParams params{.target = all, .time = kShown * 400};
@@ -255,13 +271,13 @@ TEST(VideoProcess, CopiesOnlyTheNearestPictures) {
             const auto start = static_cast<int64_t>(i) * 400;
             samples.push_back({.start = start,
                                .end = start + 400,
-                               .surface = film[i].get(),
+                               .surface = video[i].get(),
                                .source = all,
                                .destination = all});
             samples.back().format.fields = HostSampleFormat::EvenFieldFirst;
         }
         AddSamples(params, samples);
-        EXPECT_EQ(params.Current().surface, film[kShown].get());
+        EXPECT_EQ(params.Current().surface, video[kShown].get());
         VideoProcess process(bed.device);
         EXPECT_EQ(process.Blit(*target, params), Status::Ok);
         return bed.bed.gpu.GetMemory().All().size();

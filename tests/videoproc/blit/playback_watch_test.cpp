@@ -10,26 +10,30 @@
 namespace mmd::film_watch_test {
 namespace {
 
-TEST(PlaybackWatch, KnowsPicturesAgainAndThoseThatStay) {
+/// Follows a sequence of blits. `isRepeated`: the blit must count as the same picture as before.
+/// `isImmediate`: it must be shown without the delay that some features have, because the player is paused or
+/// has made a seek.
+TEST(PauseAndSeekDetection, RecognizesRepeatedPicturesPausesAndSeeks) {
     PictureBed bed(sim::kChip130);
     const OwnedSurface surface = bed.Make(64, 32, SurfaceFormat::NV12),
                        other = bed.Make(64, 32, SurfaceFormat::NV12);
     struct Blit {
         VideoSurface& picture;
-        int64_t start, end;
-        bool isRepeated;
-        bool isAlone = false;
-        int wait = 40;  ///< time since the last blit, in ms
+        int64_t start, end;        ///< of the picture, as the player says; 400 is the duration of one
+        bool isRepeated;           ///< expected
+        bool isImmediate = false;  ///< expected
+        int wait = 40;             ///< time since the last blit, in ms
         bool showsOddField = false;
-        bool isFrameOfSlowFilm = false;
-        bool showsField = true;
-        uint32_t player = 0;
+        bool isInterpolated = false;  ///< a second frame for the same picture
+        bool showsField = true;       ///< false: the whole frame
+        uint32_t player = 0;          ///< which of two players shows it
     };
+    // picture, start, end, isRepeated, isImmediate, wait, showsOddField, isInterpolated, showsField, player
     const Blit blits[] = {
         {*surface, 0, 400, false},
         {*surface, 0, 400, true},
         {*surface, 0, 400, true},
-        {*surface, 0, 400, false},  // without a clock
+        {*surface, 0, 400, false},  // all times are equal, so it may be a new picture
         {*surface, 400, 800, false},
         {*surface, 400, 800, true},
         {*surface, 400, 800, false, false, 40, true},
@@ -68,14 +72,16 @@ TEST(PlaybackWatch, KnowsPicturesAgainAndThoseThatStay) {
                           .deinterlacer = blit.showsField ? DeintMode::Bob : DeintMode::None,
                           .showsOddField = blit.showsOddField};
         params.pictures[0].format.fields = HostSampleFormat::EvenFieldFirst;
-        if (blit.isFrameOfSlowFilm) params.rates = {.ratio = RateRatio::FiveForTwo, .phase = 2};
+        if (blit.isInterpolated) params.rates = {.ratio = RateRatio::FiveForTwo, .phase = 2};
         const PlaybackStep playback = watch.Follow(params);
         EXPECT_EQ(playback.isRepeated, blit.isRepeated) << "blit " << &blit - blits;
-        EXPECT_EQ(playback.isImmediate, blit.isAlone) << "blit " << &blit - blits;
+        EXPECT_EQ(playback.isImmediate, blit.isImmediate) << "blit " << &blit - blits;
     }
 }
 
-TEST(PlaybackWatch, KnowsDecodedPicturesWhateverFrameOfTheDisplayShowsThem) {
+/// Some players pass the time of the display's frame instead of the picture's. Decoders say when they write a
+/// surface.
+TEST(PauseAndSeekDetection, RecognizesDecodedPicturesDespiteNewTimes) {
     PictureBed bed(sim::kChip130);
     const OwnedSurface surface = bed.Make(64, 32, SurfaceFormat::NV12);
     PictureRecordOf(*surface)[kDecodedByte] = std::byte{1};
@@ -89,7 +95,8 @@ TEST(PlaybackWatch, KnowsDecodedPicturesWhateverFrameOfTheDisplayShowsThem) {
     }
 }
 
-TEST(PlaybackWatch, LetsNoPictureWaitForOthersThatComeSeldom) {
+/// If a feature held back a picture until the next one comes, it would appear half a second late.
+TEST(PauseAndSeekDetection, AsksForImmediateDisplayAtTwoPicturesPerSecond) {
     PictureBed bed(sim::kChip130);
     const std::array pictures{bed.Make(64, 32, SurfaceFormat::NV12), bed.Make(64, 32, SurfaceFormat::NV12)};
     platform::ManualClock clock;
@@ -100,12 +107,12 @@ TEST(PlaybackWatch, LetsNoPictureWaitForOthersThatComeSeldom) {
         const int64_t start = i * platform::kTicksPerSecond / 2, frame = platform::kTicksPerSecond / 60;
         const PlaybackStep playback = watch.Follow(
             {.pictures = {{.start = start, .end = start + frame, .surface = &*pictures[i % 2]}}});
-        EXPECT_TRUE(i == 0 || playback.isImmediate) << "picture " << i;
+        EXPECT_TRUE(i == 0 || playback.isImmediate) << "picture " << i;  // nothing is known of the first one
     }
 }
 
 /// A feature that delays a video by one picture has to show the last one when no other follows.
-TEST(PlaybackWatch, CountsPausesFromTheLastPictureThatCame) {
+TEST(PauseAndSeekDetection, MeasuresPausesFromTheLastNewPicture) {
     PictureBed bed(sim::kChip130);
     const std::array pictures{bed.Make(64, 32, SurfaceFormat::NV12), bed.Make(64, 32, SurfaceFormat::NV12)};
     platform::ManualClock clock;
@@ -119,12 +126,14 @@ TEST(PlaybackWatch, CountsPausesFromTheLastPictureThatCame) {
         const PlaybackStep playback = watch.Follow(
             {.pictures = {{.start = shown * 400, .end = (shown + 1) * 400, .surface = &*pictures[shown % 2]}},
              .lastNewPictureTime = lastNewPictureTime});
-        EXPECT_EQ(playback.isImmediate, i == kLast + 7) << "blit " << i;
+        constexpr int64_t kBlitsUntilPause = 7;
+        EXPECT_EQ(playback.isImmediate, i == kLast + kBlitsUntilPause) << "blit " << i;
     }
 }
 
-/// Both have only a sequence of pictures. When recording, each one may take a long time.
-TEST(PlaybackWatch, TellsSlidesFromRecordings) {
+/// Both show a sequence of pictures for seconds each. Slides must be shown without delay. When recording, two
+/// seconds are just the time that a picture takes, so it may be delayed.
+TEST(PauseAndSeekDetection, DistinguishesSlidesFromSlowRecordings) {
     PictureBed bed(sim::kChip130);
     const std::array pictures{bed.Make(64, 32, SurfaceFormat::NV12), bed.Make(64, 32, SurfaceFormat::NV12)};
     for (const int wait : {2000, 3000}) {
@@ -134,26 +143,28 @@ TEST(PlaybackWatch, TellsSlidesFromRecordings) {
             clock.Advance(platform::ms(wait));
             const PlaybackStep playback = watch.Follow(
                 {.pictures = {{.start = i * 400, .end = (i + 1) * 400, .surface = &*pictures[i % 2]}}});
-            EXPECT_EQ(playback.isImmediate, i == 1 || (i > 1 && wait == 3000)) << "picture " << i;
+            // The second picture comes before the player's pace is known.
+            constexpr int kSlides = 3000;
+            EXPECT_EQ(playback.isImmediate, i == 1 || (i > 1 && wait == kSlides)) << "picture " << i;
         }
     }
 }
 
-/// If all pictures come in one surface, a pause can't be distinguished from new pictures. If neighbours are
-/// passed as well, it can.
-TEST(PlaybackWatch, KnowsPausesOfFieldsWhateverIsCounted) {
+/// If the player passes the next picture, too, each repetition is recognised. If all pictures come in one
+/// surface, only the first repetitions are, and only if their times are equal.
+TEST(PauseAndSeekDetection, DetectsPausesOfInterlacedVideo) {
     PictureBed bed(sim::kChip130);
     const std::array pictures{bed.Make(64, 32, SurfaceFormat::NV12), bed.Make(64, 32, SurfaceFormat::NV12),
                               bed.Make(64, 32, SurfaceFormat::NV12)};
     for (const bool hasNext : {false, true})
-        for (const int64_t counted : {0, 400}) {
+        for (const int64_t timeStep : {0, 400}) {
             platform::ManualClock clock;
             PlaybackWatch watch;
             constexpr size_t kPause = 12, kFew = 2;
             for (size_t i = 0; i < 24; ++i) {
                 clock.Advance(platform::ms(20));
-                const size_t field = std::min(i, kPause);
-                const int64_t start = static_cast<int64_t>(i) * counted;
+                const size_t field = std::min(i, kPause);  // no new fields come after the twelfth
+                const int64_t start = static_cast<int64_t>(i) * timeStep;
                 const auto pictureAt = [&](size_t picture) {
                     BlitSample sample{.start = start,
                                       .end = start + 400,
@@ -165,7 +176,7 @@ TEST(PlaybackWatch, KnowsPausesOfFieldsWhateverIsCounted) {
                                   .deinterlacer = DeintMode::Bob,
                                   .showsOddField = field % 2 != 0};
                 if (hasNext) params.pictures.push_back(pictureAt(field / 2 + 1));
-                const bool isPause = i > kPause && (hasNext || (counted == 0 && i <= kPause + kFew));
+                const bool isPause = i > kPause && (hasNext || (timeStep == 0 && i <= kPause + kFew));
                 EXPECT_EQ(watch.Follow(params).isRepeated, isPause) << "blit " << i;
             }
         }

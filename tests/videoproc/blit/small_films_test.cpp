@@ -17,10 +17,15 @@
 namespace mmd::small_films_test {
 namespace {
 
+// `bed.At` waits for the GPU, and returns a byte of a surface: its plane, offset in the line, and line are
+// given.
+
 using enum SurfaceFormat;
 
+constexpr uint32_t kBlackYuv = 0xFF108080;  ///< alpha, Y, U, V
+
 constexpr uint32_t kWidth = 384, kHeight = 256;
-constexpr int kGrey = 126;
+constexpr int kGrey = 126;  // as luma; on RGB targets, (126 - 16) * 255 / 219 = 128
 
 /// Offset of a pixel's luma, or of green in RGB, within its row.
 uint32_t LumaByte(SurfaceFormat format, uint32_t x) {
@@ -33,7 +38,7 @@ uint32_t LumaByte(SurfaceFormat format, uint32_t x) {
     }
 }
 
-/// Writes a grey from 0 to 255 to a pixel whose components aren't bytes.
+/// Writes a grey from 0 to 255 to a pixel with components of ten bits, or of half floats.
 void SetWideGrey(std::span<std::byte> pixel, SurfaceFormat format, float grey) {
     if (format == RGB2101010) {
         const auto code = static_cast<uint32_t>(std::lround(grey * 1023 / 255));
@@ -48,6 +53,7 @@ void SetWideGrey(std::span<std::byte> pixel, SurfaceFormat format, float grey) {
     std::memcpy(pixel.data(), components.data(), sizeof(components));
 }
 
+/// Reads the luma or green of a pixel, in the range from 0 to 255.
 float GreyAt(std::span<const std::byte> row, SurfaceFormat format, uint32_t x) {
     if (format == RGB2101010) {
         uint32_t word = 0;
@@ -62,8 +68,8 @@ float GreyAt(std::span<const std::byte> row, SurfaceFormat format, uint32_t x) {
     return std::to_integer<uint8_t>(row[LumaByte(format, x)]);
 }
 
-struct SmallFilmBed : PictureBed {
-    explicit SmallFilmBed(const sim::Chip& chip) : PictureBed(chip) {}
+struct DownscaleBed : PictureBed {
+    explicit DownscaleBed(const sim::Chip& chip) : PictureBed(chip) {}
 
     /// Draws a grey picture with the values of `lumaAt`.
     template <typename LumaAt>
@@ -88,7 +94,7 @@ struct SmallFilmBed : PictureBed {
     }
     Status Show(VideoProcess& process, VideoSurface& target, VideoSurface& picture, const SurfaceRect& from,
                 const HdrDescriptions& hdr = {}) {
-        BlitParams params{.target = WholeRect(target), .background = 0xFF108080};
+        BlitParams params{.target = WholeRect(target), .background = kBlackYuv};
         params.hdr = hdr;
         const std::vector<BlitSample> samples{{0, 400, &picture, from, WholeRect(target)}};
         AddSamples(params, samples);
@@ -98,75 +104,79 @@ struct SmallFilmBed : PictureBed {
     }
 };
 
-TEST(SmallFilms, AreAsSharpAsBeforeAlongSidesThatKeepTheirLength) {
-    constexpr float kPeriod = 3, kMost = 2;
-    const auto lightAt = [](uint32_t, uint32_t y) {
+TEST(DownscaledVideos, StaySharpAlongAnUnscaledSide) {
+    constexpr float kPeriod = 3, kMostError = 2;
+    const auto lumaAt = [](uint32_t, uint32_t y) {
         return kGrey + 80 * std::cos(2 * std::numbers::pi_v<float> * static_cast<float>(y) / kPeriod);
     };
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143}) {
-        SmallFilmBed bed(chip);
+        DownscaleBed bed(chip);
         VideoProcess process(bed.device);
         const OwnedSurface photo = bed.Make(kWidth, kHeight, XRGB8888);
-        bed.Draw(*photo, lightAt);
+        bed.Draw(*photo, lumaAt);
         for (const uint32_t width : {kWidth / 3, kWidth / 8}) {
             const OwnedSurface target = bed.Make(width, kHeight, XRGB8888);
             ASSERT_EQ(bed.Show(process, *target, *photo, WholeRect(*photo)), Status::Ok);
             for (uint32_t y = 4; y + 4 < kHeight; ++y)
-                EXPECT_NEAR(GreyAt(bed.Row(*target, 0, y), XRGB8888, width / 2), lightAt(0, y), kMost)
+                EXPECT_NEAR(GreyAt(bed.Row(*target, 0, y), XRGB8888, width / 2), lumaAt(0, y), kMostError)
                     << chip.family << ", " << width << ", line " << y;
         }
     }
 }
 
-/// The other side is downscaled 2:1 meanwhile.
-TEST(SmallFilms, HaveNoGhostsOfLinesAlongSidesThatGrow) {
+/// The width is downscaled 2:1, and the height enlarged a little. The filter must leave no faint copies of a
+/// bright line.
+TEST(DownscaledVideos, ShowNoGhostLinesAlongAnEnlargedSide) {
     constexpr uint32_t kHigh = 100, kLine = 50;
-    constexpr int kMost = 3;
+    constexpr int kMostError = 3;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143}) {
-        SmallFilmBed bed(chip);
+        DownscaleBed bed(chip);
         VideoProcess process(bed.device);
-        const OwnedSurface film = bed.Make(224, kHigh, YUY2), target = bed.Make(110, kHigh + 6, YUY2);
-        bed.Draw(*film, [](uint32_t, uint32_t y) { return y == kLine ? 235.0f : 1.0f * kGrey; });
-        ASSERT_EQ(bed.Show(process, *target, *film, WholeRect(*film)), Status::Ok);
+        const OwnedSurface video = bed.Make(224, kHigh, YUY2), target = bed.Make(110, kHigh + 6, YUY2);
+        bed.Draw(*video, [](uint32_t, uint32_t y) { return y == kLine ? 235.0f : 1.0f * kGrey; });
+        ASSERT_EQ(bed.Show(process, *target, *video, WholeRect(*video)), Status::Ok);
         const uint32_t line = kLine * (kHigh + 6) / kHigh;
         for (uint32_t y = 0; y < kHigh + 6; ++y) {
             if (y + 1 >= line && y <= line + 1) continue;
-            EXPECT_NEAR(GreyAt(bed.Row(*target, 0, y), YUY2, 55), kGrey, kMost) << chip.family << ", " << y;
+            EXPECT_NEAR(GreyAt(bed.Row(*target, 0, y), YUY2, 55), kGrey, kMostError)
+                << chip.family << ", " << y;
         }
     }
 }
 
-/// The edge of the window may cut through a pixel of the video.
-TEST(SmallFilms, GoOnBeforeTheWindowAlongSidesThatGrow) {
-    constexpr float kStep = 16, kMost = 3;
+/// The width is enlarged tenfold while the height is downscaled. The window's edge cuts through a pixel of
+/// the video, so the source rectangle begins at half a pixel.
+TEST(DownscaledVideos, AreNotShiftedIfCroppedInTheMiddleOfAPixel) {
+    constexpr float kStep = 16, kMostError = 3;
     constexpr uint32_t kTimes = 10;
     constexpr SurfaceRect kPart{0.5f, 0, 10.5f, kHeight};
-    const auto lightAt = [](uint32_t x, uint32_t) {
+    const auto lumaAt = [](uint32_t x, uint32_t) {
         return 20 + kStep * static_cast<float>(std::min(x, 12u));
     };
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
         for (const SurfaceFormat format : {XRGB8888, NV12}) {
-            SmallFilmBed bed(chip);
+            DownscaleBed bed(chip);
             VideoProcess process(bed.device);
             const OwnedSurface photo = bed.Make(kWidth, kHeight, XRGB8888),
                                target = bed.Make(10 * kTimes, kHeight * 5 / 12, format);
-            bed.Draw(*photo, lightAt);
+            bed.Draw(*photo, lumaAt);
             ASSERT_EQ(bed.Show(process, *target, *photo, kPart), Status::Ok);
             for (uint32_t x = 0; x < 9 * kTimes; ++x) {
                 const float light = 20 + kStep * (static_cast<float>(x) + 0.5f) / kTimes;
                 EXPECT_NEAR(GreyAt(bed.Row(*target, 0, 50), format, x),
-                            format == NV12 ? 16 + light * 219 / 255 : light, kMost)
+                            format == NV12 ? 16 + light * 219 / 255 : light, kMostError)
                     << chip.family << ", " << x;
             }
         }
 }
 
-/// Without intermediate surfaces, one pass has to do what it can't do well.
-TEST(SmallFilms, KeepTheirLightWithoutMemoryForSteps) {
+/// Without an intermediate surface, a single pass has to downscale the picture. Its weights must still add up
+/// to 1.
+TEST(DownscaledVideos, KeepTheirBrightnessAfterAFailedAllocation) {
     constexpr uint32_t kSize = 100, kLarge = 327;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130})
         for (int refused = 1; refused < 5; ++refused) {
-            SmallFilmBed bed(chip);
+            DownscaleBed bed(chip);
             VideoProcess process(bed.device);
             const OwnedSurface photo = bed.Make(kLarge, kLarge, XRGB8888),
                                target = bed.Make(kSize, kSize, XRGB8888);
@@ -182,76 +192,80 @@ TEST(SmallFilms, KeepTheirLightWithoutMemoryForSteps) {
 }
 
 /// Patterns that are finer than the new pixels fade to their mean, wherever they move, instead of shimmering.
-TEST(SmallFilms, KeepTheLightOfFinePatterns) {
-    struct Way {
-        SurfaceFormat had, wanted;
-        float most = 3;  ///< in percent of the range from black to white
+TEST(DownscaledVideos, AverageFinePatternsInsteadOfShimmering) {
+    struct FormatPair {
+        SurfaceFormat had, wanted;  ///< of the video and the target
+        float most = 3;             ///< in percent of the range from black to white
     };
-    constexpr float kFewTaps = 19;  // the same for programs with two or four taps
-    const Way ways[] = {{NV12, NV12},
-                        {NV12, XRGB8888},
-                        {P010, P010},
-                        {YUY2, XRGB8888},
-                        {YUY2, YUY2},
-                        {UYVY, UYVY},
-                        {XRGB8888, XRGB8888, kFewTaps},
-                        {ARGB8888, XRGB8888, kFewTaps},
-                        {XRGB8888, ARGB8888, kFewTaps},
-                        {ABGR8888, ABGR8888, kFewTaps},
-                        {RGB2101010, RGB2101010, kFewTaps},
-                        {R16G16B16A16F, R16G16B16A16F, kFewTaps}};
+    constexpr float kFewTaps = 19;  // as percentage, for programs with only two or four taps
+    const FormatPair formatPairs[] = {{NV12, NV12},
+                                      {NV12, XRGB8888},
+                                      {P010, P010},
+                                      {YUY2, XRGB8888},
+                                      {YUY2, YUY2},
+                                      {UYVY, UYVY},
+                                      {XRGB8888, XRGB8888, kFewTaps},
+                                      {ARGB8888, XRGB8888, kFewTaps},
+                                      {XRGB8888, ARGB8888, kFewTaps},
+                                      {ABGR8888, ABGR8888, kFewTaps},
+                                      {RGB2101010, RGB2101010, kFewTaps},
+                                      {R16G16B16A16F, R16G16B16A16F, kFewTaps}};
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
-        for (const Way& way : ways) {
-            SmallFilmBed bed(chip);
+        for (const FormatPair& way : formatPairs) {
+            DownscaleBed bed(chip);
             VideoProcess process(bed.device);
-            const OwnedSurface film = bed.Make(kWidth, kHeight, way.had);
+            const OwnedSurface video = bed.Make(kWidth, kHeight, way.had);
             for (const float ratio : {1.6f, 1.9f, 2.4f, 3.0f, 5.0f, 8.0f, 16.0f}) {
                 const auto sizeOf = [&](uint32_t size) {
                     return static_cast<uint32_t>(static_cast<float>(size) / ratio) & ~1u;
                 };
                 const OwnedSurface target = bed.Make(sizeOf(kWidth), sizeOf(kHeight), way.wanted);
+                // Waves whose period is shorter than a pixel of the target.
                 for (const float period : {0.35f, 0.6f, 0.85f}) {
                     const float turns = 2 * std::numbers::pi_v<float> / std::max(period * ratio, 2.0f);
-                    bed.Draw(*film, [&](uint32_t x, uint32_t y) {
+                    bed.Draw(*video, [&](uint32_t x, uint32_t y) {
                         return kGrey + 50 * std::cos(turns * static_cast<float>(x)) +
                                50 * std::cos(turns * static_cast<float>(y) + 1);
                     });
-                    ASSERT_EQ(bed.Show(process, *target, *film, WholeRect(*film)), Status::Ok);
+                    ASSERT_EQ(bed.Show(process, *target, *video, WholeRect(*video)), Status::Ok);
                     const bool toRgb = IsPlainRgb(way.wanted) && !IsPlainRgb(way.had);
                     const float wanted = toRgb ? (kGrey - 16) * 255.0f / 219 : kGrey;
-                    float furthest = 0;
+                    float largestError = 0;
                     constexpr uint32_t kEdge = 3;
                     for (uint32_t y = kEdge; y + kEdge < target->GetHeight(); ++y)
                         for (uint32_t x = kEdge; x + kEdge < target->GetWidth(); ++x) {
                             const float luma = GreyAt(bed.Row(*target, 0, y), way.wanted, x);
-                            furthest = std::max(furthest, std::fabs(luma - wanted));
+                            largestError = std::max(largestError, std::fabs(luma - wanted));
                         }
-                    EXPECT_LE(furthest / 2.19f, way.most)
+                    constexpr float kPercent = 2.19f;  // of the range from 16 to 235
+                    EXPECT_LE(largestError / kPercent, way.most)
                         << GetSurfaceFormatName(way.had) << " to " << GetSurfaceFormatName(way.wanted)
-                        << " on " << chip.family << ", 1/" << ratio << ", " << period;
+                        << " on " << chip.family << ", 1/" << ratio << ", period " << period;
                 }
             }
         }
 }
 
-/// Programs that convert transfer functions have only a few taps of their own.
-TEST(SmallFilms, KeepTheirDetailAlsoInBrightLight) {
+/// Programs that convert HDR have only a few taps themselves, so other passes must downscale the video
+/// before.
+TEST(DownscaledVideos, KeepFineDetailInHdr) {
     constexpr PictureColors kPq{PictureColors::Matrix::Bt2020, true, programs::TransferFunction::Pq};
     constexpr float kPeriod = 4, kContrast = 40;  // in pixels of the target, and in 8-bit steps
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
         for (const float ratio : {1.6f, 2.0f, 3.0f, 5.0f}) {
-            SmallFilmBed bed(chip);
+            DownscaleBed bed(chip);
             VideoProcess process(bed.device);
             const auto sizeOf = [&](uint32_t size) { return static_cast<uint32_t>(size / ratio) & ~1u; };
-            const OwnedSurface film = bed.Make(kWidth, kHeight, P010),
+            const OwnedSurface video = bed.Make(kWidth, kHeight, P010),
                                target = bed.Make(sizeOf(kWidth), sizeOf(kHeight), RGB2101010);
             const float wave =
                 2 * std::numbers::pi_v<float> / kPeriod * static_cast<float>(target->GetWidth()) / kWidth;
-            bed.Draw(*film, [&](uint32_t x, uint32_t) {
+            bed.Draw(*video, [&](uint32_t x, uint32_t) {
                 return kGrey + kContrast * std::sin(wave * (static_cast<float>(x) + 0.5f));
             });
-            ASSERT_EQ(bed.Show(process, *target, *film, WholeRect(*film), {.source = kPq, .target = kPq}),
+            ASSERT_EQ(bed.Show(process, *target, *video, WholeRect(*video), {.source = kPq, .target = kPq}),
                       Status::Ok);
+            // Measure the wave's amplitude in a line of the target.
             float sum = 0, count = 0;
             constexpr uint32_t kEdge = 8;
             for (uint32_t x = kEdge; x + kEdge < target->GetWidth(); ++x) {
@@ -260,39 +274,40 @@ TEST(SmallFilms, KeepTheirDetailAlsoInBrightLight) {
                 count += std::sin(place) * std::sin(place);
             }
             const float contrast = sum / count / (kContrast * 255 / 219);
-            EXPECT_GE(contrast, 0.83f) << chip.family << ", 1/" << ratio;
+            constexpr float kLeastContrast = 0.83f;  // of the source's
+            EXPECT_GE(contrast, kLeastContrast) << chip.family << ", 1/" << ratio;
         }
 }
 
-/// Lamps are many times brighter than white. Filters with negative weights would leave black rings around
-/// them.
-TEST(SmallFilms, HaveNoBlackRingsAroundLamps) {
+/// In HDR, lamps are many times brighter than white. Filters with negative weights would leave black rings
+/// around them.
+TEST(DownscaledVideos, ShowNoDarkRingsAroundHdrHighlights) {
     constexpr float kLamp = 20 * 255;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
         for (const uint32_t ratio : {3u, 5u}) {
-            SmallFilmBed bed(chip);
+            DownscaleBed bed(chip);
             VideoProcess process(bed.device);
-            const OwnedSurface film = bed.Make(kWidth, kHeight, R16G16B16A16F),
+            const OwnedSurface video = bed.Make(kWidth, kHeight, R16G16B16A16F),
                                target = bed.Make(kWidth / ratio, kHeight / ratio, R16G16B16A16F);
-            bed.Draw(*film, [&](uint32_t x, uint32_t y) {
+            bed.Draw(*video, [&](uint32_t x, uint32_t y) {
                 return std::hypot(x - kWidth / 2.0f, y - kHeight / 2.0f) < 30 ? kLamp : kGrey;
             });
-            ASSERT_EQ(bed.Show(process, *target, *film, WholeRect(*film)), Status::Ok);
+            ASSERT_EQ(bed.Show(process, *target, *video, WholeRect(*video)), Status::Ok);
             for (uint32_t y = 0; y < target->GetHeight(); ++y)
                 for (uint32_t x = 0; x < target->GetWidth(); ++x)
                     ASSERT_GE(GreyAt(bed.Row(*target, 0, y), R16G16B16A16F, x), 0.95f * kGrey) << chip.family;
         }
 }
 
-/// Meanwhile, the CPU may read decoded pictures on other threads, also downscaled.
-TEST(SmallFilms, KeepTheirPictureWhileOtherThreadsCopyOthers) {
+/// While one thread shows a video, another one may copy decoded pictures for the CPU, also downscaled.
+TEST(DownscaledVideos, LookTheSameWhileAnotherThreadCopiesPictures) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
-        SmallFilmBed bed(chip);
+        DownscaleBed bed(chip);
         VideoProcess process(bed.device);
-        const OwnedSurface film = bed.MakeNv12(kWidth, kHeight), other = bed.Make(300, 400, NV12),
+        const OwnedSurface video = bed.MakeNv12(kWidth, kHeight), other = bed.Make(300, 400, NV12),
                            copy = bed.Make(60, 50, NV12), target = bed.Make(64, 48, XRGB8888);
         const auto show = [&] {
-            EXPECT_EQ(bed.Show(process, *target, *film, WholeRect(*film)), Status::Ok);
+            EXPECT_EQ(bed.Show(process, *target, *video, WholeRect(*video)), Status::Ok);
             const auto bytes = bed.Look(*target).bytes;
             return std::vector<std::byte>(bytes.begin(), bytes.end());
         };
@@ -308,102 +323,106 @@ TEST(SmallFilms, KeepTheirPictureWhileOtherThreadsCopyOthers) {
 }
 
 /// Source rectangles begin between two pixels if a video is partly outside its window, or zoomed.
-TEST(SmallFilms, AreAsSharpWhereTheyBeginBetweenTwoPixels) {
+TEST(DownscaledVideos, StaySharpIfCroppedBetweenTwoPixels) {
     constexpr float kRatio = 2.4f, kWave = 2 * std::numbers::pi_v<float> / 9;
-    const std::pair<SurfaceFormat, SurfaceFormat> ways[] = {
+    const std::pair<SurfaceFormat, SurfaceFormat> formatPairs[] = {
         {NV12, NV12}, {NV12, XRGB8888}, {YUY2, XRGB8888}, {XRGB8888, XRGB8888}};
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
-        for (const auto& [had, wanted] : ways)
+        for (const auto& [had, wanted] : formatPairs)
             for (const float begin : {0.0f, 20.3f, 20.5f, 20.8f}) {
                 SCOPED_TRACE(testing::Message()
                              << GetSurfaceFormatName(had) << " to " << GetSurfaceFormatName(wanted) << " on "
                              << chip.family << " from " << begin);
-                SmallFilmBed bed(chip);
+                DownscaleBed bed(chip);
                 VideoProcess process(bed.device);
-                const OwnedSurface film = bed.Make(kWidth, kHeight, had), target = bed.Make(120, 80, wanted);
-                const auto lightAt = [](float x, float y) {
+                const OwnedSurface video = bed.Make(kWidth, kHeight, had), target = bed.Make(120, 80, wanted);
+                const auto lumaAt = [](float x, float y) {
                     return kGrey + 40 * std::cos(kWave * x) + 40 * std::cos(kWave * y);
                 };
-                bed.Draw(*film, [&](uint32_t x, uint32_t y) {
+                bed.Draw(*video, [&](uint32_t x, uint32_t y) {
+                    // A pattern that is too fine for the target and must vanish.
                     const float tooFine = 25 * std::cos(2.3f * static_cast<float>(x + y));
-                    return lightAt(static_cast<float>(x), static_cast<float>(y)) + tooFine;
+                    return lumaAt(static_cast<float>(x), static_cast<float>(y)) + tooFine;
                 });
                 const SurfaceRect part{begin, begin, begin + 120 * kRatio, begin + 80 * kRatio};
-                ASSERT_EQ(bed.Show(process, *target, *film, part), Status::Ok);
+                ASSERT_EQ(bed.Show(process, *target, *video, part), Status::Ok);
                 const auto placeOf = [&](uint32_t pixel) {
                     return begin + (static_cast<float>(pixel) + 0.5f) * kRatio - 0.5f;
                 };
-                float furthest = 0;
+                float largestError = 0;
                 for (uint32_t y = 10; y < 70; ++y)
                     for (uint32_t x = 10; x < 110; ++x) {
-                        float light = lightAt(placeOf(x), placeOf(y));
+                        float light = lumaAt(placeOf(x), placeOf(y));
                         if (IsPlainRgb(wanted) && !IsPlainRgb(had)) light = (light - 16) * 255 / 219;
                         const auto shown = std::to_integer<int>(bed.Row(*target, 0, y)[LumaByte(wanted, x)]);
-                        furthest = std::max(furthest, std::fabs(static_cast<float>(shown) - light));
+                        largestError = std::max(largestError, std::fabs(static_cast<float>(shown) - light));
                     }
-                EXPECT_LE(furthest, IsWindowRgb(had) ? 23 : 8);
+                constexpr float kErrorOfRgb = 23, kErrorOfVideo = 8;  // filters for RGB have fewer taps
+                EXPECT_LE(largestError, IsWindowRgb(had) ? kErrorOfRgb : kErrorOfVideo);
             }
 }
 
 /// Small pictures can still show these waves, but softer filters would reduce them by a quarter. Programs for
 /// RGB have only a few taps.
-TEST(SmallFilms, KeepTheFinestDetailThatTheyCanHold) {
-    constexpr float kPixels = 2.8f, kSwing = 60;
-    const std::pair<SurfaceFormat, SurfaceFormat> ways[] = {
+TEST(DownscaledVideos, KeepTheContrastOfTheFinestVisibleWaves) {
+    constexpr float kPixels = 2.8f, kSwing = 60;  // the waves' period in the target, and their amplitude
+    const std::pair<SurfaceFormat, SurfaceFormat> formatPairs[] = {
         {NV12, NV12}, {NV12, XRGB8888}, {YUY2, XRGB8888}, {XRGB8888, XRGB8888}};
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
-        for (const auto& [had, wanted] : ways)
+        for (const auto& [had, wanted] : formatPairs)
             for (const uint32_t ratio : {2u, 4u, 8u}) {
-                SmallFilmBed bed(chip);
+                DownscaleBed bed(chip);
                 VideoProcess process(bed.device);
-                const OwnedSurface film = bed.Make(kWidth, kHeight, had),
+                const OwnedSurface video = bed.Make(kWidth, kHeight, had),
                                    target = bed.Make(kWidth / ratio, kHeight / ratio, wanted);
-                const auto lightAt = [&](float pixel) {
+                const auto lumaAt = [&](float pixel) {
                     return kGrey + kSwing * std::cos(2 * std::numbers::pi_v<float> / kPixels * pixel);
                 };
-                bed.Draw(*film, [&](uint32_t x, uint32_t) {
-                    return lightAt((static_cast<float>(x) + 0.5f) / static_cast<float>(ratio) - 0.5f);
+                bed.Draw(*video, [&](uint32_t x, uint32_t) {
+                    return lumaAt((static_cast<float>(x) + 0.5f) / static_cast<float>(ratio) - 0.5f);
                 });
-                ASSERT_EQ(bed.Show(process, *target, *film, WholeRect(*film)), Status::Ok);
+                ASSERT_EQ(bed.Show(process, *target, *video, WholeRect(*video)), Status::Ok);
                 const bool toRgb = IsPlainRgb(wanted) && !IsPlainRgb(had);
-                float furthest = 0;
+                float largestError = 0;
                 for (uint32_t x = 6; x + 6 < target->GetWidth(); ++x) {
                     float shown = GreyAt(bed.Row(*target, 0, target->GetHeight() / 2), wanted, x);
                     if (toRgb) shown = shown * 219 / 255 + 16;
-                    furthest = std::max(furthest, std::fabs(shown - lightAt(static_cast<float>(x))));
+                    largestError = std::max(largestError, std::fabs(shown - lumaAt(static_cast<float>(x))));
                 }
-                EXPECT_LE(furthest, (IsWindowRgb(had) ? 0.31f : 0.215f) * kSwing)
+                constexpr float kLostByRgb = 0.31f, kLostByVideo = 0.215f;  // of the amplitude
+                EXPECT_LE(largestError, (IsWindowRgb(had) ? kLostByRgb : kLostByVideo) * kSwing)
                     << GetSurfaceFormatName(had) << " to " << GetSurfaceFormatName(wanted) << " on "
                     << chip.family << ", 1/" << ratio;
             }
 }
 
 /// A bilinear filter would reduce these waves by a fifth.
-TEST(SmallFilms, KeepFineWavesWhereTheyAreHardlySmaller) {
+TEST(DownscaledVideos, KeepTheContrastOfFineWavesIfHardlySmaller) {
     constexpr uint32_t kWidthShown = 288;
     constexpr float kRatio = float{kWidth} / kWidthShown, kSwing = 60;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
         for (const SurfaceFormat format : {NV12, YUY2}) {
-            SmallFilmBed bed(chip);
+            DownscaleBed bed(chip);
             VideoProcess process(bed.device);
-            const OwnedSurface film = bed.Make(kWidth, kHeight, format),
+            const OwnedSurface video = bed.Make(kWidth, kHeight, format),
                                target = bed.Make(kWidthShown, kHeight * 3 / 4, format);
-            const auto lightAt = [](float x) {
+            const auto lumaAt = [](float x) {
                 return kGrey + kSwing * std::cos(2 * std::numbers::pi_v<float> / 4 * x);
             };
-            bed.Draw(*film, [&](uint32_t x, uint32_t) { return lightAt(static_cast<float>(x)); });
-            ASSERT_EQ(bed.Show(process, *target, *film, WholeRect(*film)), Status::Ok);
-            float furthest = 0;
+            bed.Draw(*video, [&](uint32_t x, uint32_t) { return lumaAt(static_cast<float>(x)); });
+            ASSERT_EQ(bed.Show(process, *target, *video, WholeRect(*video)), Status::Ok);
+            float largestError = 0;
             for (uint32_t x = 10; x + 10 < kWidthShown; ++x) {
-                const float wanted = lightAt((static_cast<float>(x) + 0.5f) * kRatio - 0.5f);
-                furthest = std::max(furthest, std::fabs(GreyAt(bed.Row(*target, 0, 50), format, x) - wanted));
+                const float wanted = lumaAt((static_cast<float>(x) + 0.5f) * kRatio - 0.5f);
+                largestError =
+                    std::max(largestError, std::fabs(GreyAt(bed.Row(*target, 0, 50), format, x) - wanted));
             }
-            EXPECT_LE(furthest, kSwing / 8) << GetSurfaceFormatName(format) << " on " << chip.family;
+            EXPECT_LE(largestError, kSwing / 8) << GetSurfaceFormatName(format) << " on " << chip.family;
         }
 }
 
 /// Composes in a session, as Direct3D 9 players do for graphics layers over videos.
-void ComposeInSession(VideoSurface& target, VideoSurface& film) {
+void ComposeInSession(VideoSurface& target, VideoSurface& video) {
     const auto whole = [](const VideoSurface& surface) {
         return CompositionRect{0, 0, int32_t(surface.GetWidth()), int32_t(surface.GetHeight())};
     };
@@ -415,17 +434,19 @@ void ComposeInSession(VideoSurface& target, VideoSurface& film) {
     CompositionStreams streams{.count = 1};
     streams.views[0][0] = {.flags = CompositionStream::kHasColors,
                            .surface = 1,
-                           .source = whole(film),
+                           .source = whole(video),
                            .destination = whole(target),
                            .matrix = 1};
-    std::array<VideoSurface*, 1> surfaces{&film};
+    std::array<VideoSurface*, 1> surfaces{&video};
     ASSERT_EQ(session.SetStreams(streams, 0, surfaces), CompositionResult::Ok);
     ASSERT_EQ(session.Blit({}), CompositionResult::Ok);
 }
 
-/// RGB windows can show colours as finely as luma, although videos have subsampled chroma.
-TEST(SmallFilms, KeepColorsAsFineAsTheWindowCanShowThem) {
-    enum class Way : uint8_t { Blit, Composed, InSession };
+/// RGB targets can show chroma as finely as luma. If a downscaled video was first converted to a small NV12
+/// picture, half of its chroma would be lost. That holds for blits, for the compositor, and for composition
+/// sessions.
+TEST(DownscaledVideos, KeepFineChromaDetailOnRgbTargets) {
+    enum class Method : uint8_t { Blit, Composed, InSession };
     constexpr float kWave = 2 * std::numbers::pi_v<float> / 12, kSwing = 25;
     // Some windows downscale videos in one direction only.
     constexpr std::pair<float, float> kRatios[] = {{1.6f, 1.6f}, {3.2f, 3.2f}, {0.8f, 3.2f}, {3.2f, 0.8f}};
@@ -433,14 +454,14 @@ TEST(SmallFilms, KeepColorsAsFineAsTheWindowCanShowThem) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
         for (const SurfaceFormat format : {NV12, P010, YUY2, UYVY})
             for (const auto& [across, down] : kRatios)
-                for (const Way way : {Way::Blit, Way::Composed, Way::InSession}) {
-                    const bool isKnown = format != UYVY || (way == Way::Blit && chip.family < 143);
+                for (const Method way : {Method::Blit, Method::Composed, Method::InSession}) {
+                    const bool isKnown = format != UYVY || (way == Method::Blit && chip.family < 143);
                     if (!isKnown) continue;
-                    SmallFilmBed bed(chip);
-                    const OwnedSurface film = bed.Make(kWidth, kHeight, format),
+                    DownscaleBed bed(chip);
+                    const OwnedSurface video = bed.Make(kWidth, kHeight, format),
                                        target = bed.Make(static_cast<uint32_t>(kWidth / across),
                                                          static_cast<uint32_t>(kHeight / down), XRGB8888);
-                    bed.Draw(*film, [](uint32_t, uint32_t) { return kGrey; });
+                    bed.Draw(*video, [](uint32_t, uint32_t) { return kGrey; });
                     const bool isPacked = IsPacked(format);
                     const uint32_t lines = isPacked ? 1 : 2, pair = format == NV12 ? 2 : 4,
                                    byte = format == NV12   ? 1
@@ -448,49 +469,51 @@ TEST(SmallFilms, KeepColorsAsFineAsTheWindowCanShowThem) {
                                                            : 3;
                     for (uint32_t y = 0; y < kHeight / lines; ++y)
                         for (uint32_t x = 0; x < kWidth / 2; ++x)
-                            bed.Row(*film, isPacked ? 0 : 1, y)[pair * x + byte] = std::byte(std::lround(
+                            bed.Row(*video, isPacked ? 0 : 1, y)[pair * x + byte] = std::byte(std::lround(
                                 128 + redAt(2 * static_cast<float>(x) + (isPacked ? 0.5f : 1),
                                             (static_cast<float>(y) + 0.5f) * static_cast<float>(lines))));
-                    if (way == Way::InSession) {
-                        ComposeInSession(*target, *film);
-                    } else if (way == Way::Composed) {
+                    if (way == Method::InSession) {
+                        ComposeInSession(*target, *video);
+                    } else if (way == Method::Composed) {
                         const FrameLayer layer{.kind = FrameLayer::Kind::Video,
-                                               .surface = film.get(),
-                                               .source = WholeRect(*film),
+                                               .surface = video.get(),
+                                               .source = WholeRect(*video),
                                                .destination = WholeOf(*target)};
                         ASSERT_EQ(FrameComposer(bed.device).Compose({&layer, 1}, *target), Status::Ok);
                     } else {
                         VideoProcess process(bed.device);
-                        ASSERT_EQ(bed.Show(process, *target, *film, WholeRect(*film)), Status::Ok);
+                        ASSERT_EQ(bed.Show(process, *target, *video, WholeRect(*video)), Status::Ok);
                     }
-                    float furthest = 0;
+                    float largestError = 0;
                     for (uint32_t y = 6; y + 6 < target->GetHeight(); ++y)
                         for (uint32_t x = 6; x + 6 < target->GetWidth(); ++x) {
                             const float red = redAt((static_cast<float>(x) + 0.5f) * across,
                                                     (static_cast<float>(y) + 0.5f) * down);
                             const float wanted = (kGrey - 16) * 255.0f / 219 + red * 1.402f * 255 / 224;
-                            furthest = std::max(
-                                furthest,
+                            largestError = std::max(
+                                largestError,
                                 std::fabs(static_cast<float>(bed.At(*target, 0, 4 * x + 2, y)) - wanted));
                         }
-                    EXPECT_LE(furthest, 0.3f * 2 * kSwing * 1.6f)
+                    // At most 30 % of the waves' amplitude: two waves, which red amplifies by 1.402 * 255 /
+                    // 224.
+                    EXPECT_LE(largestError, 0.3f * 2 * kSwing * 1.6f)
                         << GetSurfaceFormatName(format) << " on " << chip.family << ", 1/" << across
                         << " x 1/" << down
-                        << (way == Way::Blit       ? ""
-                            : way == Way::Composed ? ", composed"
-                                                   : ", in a session");
+                        << (way == Method::Blit       ? ""
+                            : way == Method::Composed ? ", composed"
+                                                      : ", in a session");
                 }
 }
 
-/// A window across several displays upscales the video's width and downscales its height. No surface can be
-/// twice as wide, and fine lines must not shimmer all the same.
-TEST(SmallFilms, KeepTheLightOfFineLinesInTheWidestWindows) {
+/// A window across several displays enlarges the video's width and downscales its height. An intermediate
+/// surface for two steps would have to be wider than any surface can be. Fine lines must still be averaged.
+TEST(DownscaledVideos, AverageFineLinesOnVeryWideTargets) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143}) {
-        SmallFilmBed bed(chip);
-        const OwnedSurface film = bed.Make(kWidth, kHeight, NV12), target = bed.Make(9000, 50, XRGB8888);
-        bed.Draw(*film, [](uint32_t, uint32_t y) { return kGrey + (y % 3 == 0 ? 100 : -50); });
+        DownscaleBed bed(chip);
+        const OwnedSurface video = bed.Make(kWidth, kHeight, NV12), target = bed.Make(9000, 50, XRGB8888);
+        bed.Draw(*video, [](uint32_t, uint32_t y) { return kGrey + (y % 3 == 0 ? 100 : -50); });
         VideoProcess process(bed.device);
-        ASSERT_EQ(bed.Show(process, *target, *film, WholeRect(*film)), Status::Ok);
+        ASSERT_EQ(bed.Show(process, *target, *video, WholeRect(*video)), Status::Ok);
         for (uint32_t y = 5; y < 45; ++y)
             EXPECT_NEAR(bed.At(*target, 0, 4 * 4500 + 1, y), (kGrey - 16) * 255 / 219, 8)
                 << chip.family << ", " << y;
@@ -498,16 +521,16 @@ TEST(SmallFilms, KeepTheLightOfFineLinesInTheWidestWindows) {
 }
 
 /// Only one column of a video is visible if it's nearly outside its window.
-TEST(SmallFilms, ShowTheRightPartInASingleColumn) {
+TEST(DownscaledVideos, ReadOnlyTheirSourceRectangleForASingleColumn) {
     constexpr uint32_t kLines = 100;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
         for (const SurfaceFormat format : {NV12, P010, YUY2}) {
-            SmallFilmBed bed(chip);
-            const OwnedSurface film = bed.Make(kWidth, kHeight, format),
+            DownscaleBed bed(chip);
+            const OwnedSurface video = bed.Make(kWidth, kHeight, format),
                                target = bed.Make(1, kLines, XRGB8888);
-            bed.Draw(*film, [](uint32_t x, uint32_t y) { return x < 4 && y < kLines + 4 ? kGrey : 230; });
+            bed.Draw(*video, [](uint32_t x, uint32_t y) { return x < 4 && y < kLines + 4 ? kGrey : 230; });
             const FrameLayer layer{.kind = FrameLayer::Kind::Video,
-                                   .surface = film.get(),
+                                   .surface = video.get(),
                                    .source = {0, 0, 2, kLines},
                                    .destination = WholeOf(*target)};
             ASSERT_EQ(FrameComposer(bed.device).Compose({&layer, 1}, *target), Status::Ok);
@@ -517,52 +540,52 @@ TEST(SmallFilms, ShowTheRightPartInASingleColumn) {
         }
 }
 
-/// The filters that need no memory are used, although they miss some of the pixels.
-TEST(SmallFilms, AreShownWhereMemoryRunsOut) {
+/// Instead, the library uses filters that need no further surfaces, although these skip some of the pixels.
+TEST(DownscaledVideos, AreStillShownAfterAFailedAllocation) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
         for (const SurfaceFormat format : {NV12, YUY2, XRGB8888, RGB2101010, R16G16B16A16F})
             for (int refused = 0, left = 0; left == 0; ++refused) {
                 SCOPED_TRACE(testing::Message()
                              << chip.family << ' ' << GetSurfaceFormatName(format) << ' ' << refused);
-                SmallFilmBed bed(chip);
+                DownscaleBed bed(chip);
                 VideoProcess process(bed.device);
                 const SurfaceFormat shown = IsRgb(format) ? format : XRGB8888;
-                const OwnedSurface film = bed.Make(100, 80, format), target = bed.Make(20, 16, shown);
-                bed.Draw(*film, [](uint32_t, uint32_t) { return kGrey; });
-                bed.bed.faults.Fail(sim::Callback::CreateResource, 1, refused);
-                ASSERT_EQ(bed.Show(process, *target, *film, WholeRect(*film)), Status::Ok);
+                const OwnedSurface video = bed.Make(100, 80, format), target = bed.Make(20, 16, shown);
+                bed.Draw(*video, [](uint32_t, uint32_t) { return kGrey; });
+                bed.bed.faults.Fail(sim::Callback::CreateResource, /*times=*/1, /*after=*/refused);
+                ASSERT_EQ(bed.Show(process, *target, *video, WholeRect(*video)), Status::Ok);
                 left = bed.bed.faults.TakeFailure(sim::Callback::CreateResource);
                 const float wanted = IsRgb(format) ? kGrey : (kGrey - 16) * 255.0f / 219;
                 EXPECT_NEAR(GreyAt(bed.Row(*target, 0, 8), shown, 10), wanted, 1);
             }
 }
 
-/// Also if the source rectangle begins between pixels, and for each chroma siting.
-TEST(SmallFilms, KeepTheirColorsInPlace) {
+/// U grows to the right, V downwards. The source rectangle also begins between pixels.
+TEST(DownscaledVideos, ShowNoChromaShiftForAnySitingOrCropping) {
     const auto chromaAt = [](float pixel) { return 19.5f + pixel / 2; };
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
         for (const auto had : {ChromaSiting::Middle, ChromaSiting::Left})
             for (const auto wanted : {ChromaSiting::Middle, ChromaSiting::Left})
                 for (const SurfaceRect& part :
                      {SurfaceRect{0, 0, kWidth, kHeight}, {37, 21, 357, 211}, {8.4f, 6.7f, 359.3f, 203}}) {
-                    SmallFilmBed bed(chip);
+                    DownscaleBed bed(chip);
                     VideoProcess process(bed.device);
-                    const OwnedSurface film = bed.Make(kWidth, kHeight, NV12),
+                    const OwnedSurface video = bed.Make(kWidth, kHeight, NV12),
                                        target = bed.Make(50, 30, NV12);
-                    film->SetChromaSiting(had);
+                    video->SetChromaSiting(had);
                     target->SetChromaSiting(wanted);
                     const auto siteOf = [](ChromaSiting siting) {
                         return siting == ChromaSiting::Left ? 0.5f : 1.0f;  // from the first pixel's edge
                     };
-                    bed.Draw(*film, [](uint32_t, uint32_t) { return kGrey; });
+                    bed.Draw(*video, [](uint32_t, uint32_t) { return kGrey; });
                     for (uint32_t y = 0; y < kHeight / 2; ++y)
                         for (uint32_t x = 0; x < kWidth / 2; ++x) {
-                            const auto row = bed.Row(*film, 1, y);
+                            const auto row = bed.Row(*video, 1, y);
                             row[2 * x] =
                                 std::byte(std::lround(chromaAt(2 * static_cast<float>(x) + siteOf(had))));
                             row[2 * x + 1] = std::byte(std::lround(chromaAt(2 * static_cast<float>(y) + 1)));
                         }
-                    ASSERT_EQ(bed.Show(process, *target, *film, part), Status::Ok);
+                    ASSERT_EQ(bed.Show(process, *target, *video, part), Status::Ok);
                     const float stepX = (part.right - part.left) / 50, stepY = (part.bottom - part.top) / 30;
                     for (const uint32_t place : {4u, 7u, 10u}) {
                         const float first = 2 * static_cast<float>(place);

@@ -5,13 +5,15 @@
 namespace mmd::split_params_test {
 namespace {
 
-TEST(SplitParams, GiveEachPassItsHalf) {
+/// The demo draws a picture in two passes, one for each half of the target. `from` and `to` are the picture's
+/// source and destination before the clipping, `newFrom` and `newTo` after it.
+TEST(SideBySideDemo, ClipsEachPassToItsHalfOfTheTarget) {
     using enum SplitLayout;
     constexpr SurfaceRect kNothing{}, kSource{0, 0, 714, 400}, kWhole{0, 0, 1024, 576};
     constexpr SurfaceRect kLeft{0, 0, 500, 576}, kRight{600, 0, 1024, 576};
     constexpr SurfaceRect kPart{64, 0, 464, 400}, kMiddle{112, 0, 912, 576};
     const struct {
-        SplitPass pass;
+        SplitPass pass;  // whether it draws the right half, and which part of the picture each half shows
         SurfaceRect from;
         SurfaceRect to;
         SurfaceRect newFrom;
@@ -35,8 +37,10 @@ TEST(SplitParams, GiveEachPassItsHalf) {
         {{false, Middles}, kPart, kMiddle, {164, 0, 364, 400}, {112, 0, 512, 576}},
     };
     for (const auto& [pass, from, to, newFrom, newTo] : cases) {
-        SCOPED_TRACE(testing::Message() << pass.isRight << " layout " << static_cast<uint32_t>(pass.layout)
-                                        << " to " << to.left << ".." << to.right);
+        SCOPED_TRACE(testing::Message()
+                     << (pass.isRight ? "right" : "left") << " half, layout "
+                     << static_cast<uint32_t>(pass.layout) << " to " << to.left << ".." << to.right);
+        // The video and the overlay must be clipped alike.
         const BlitSample sample{.source = from, .destination = to};
         BlitParams params{.target = kWhole, .pictures = {sample}, .overlays = {sample}};
         ApplyDemoSplit(params, pass);

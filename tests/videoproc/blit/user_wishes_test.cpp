@@ -21,7 +21,7 @@ namespace {
 using Settings = std::vector<std::pair<std::string, std::string>>;
 
 /// A quality problem of a video.
-enum class Fault : uint8_t { None, Noise, Ringing, Blocks, Contours, Dullness };
+enum class Defect : uint8_t { None, Noise, Ringing, Blocks, Contours, Dullness };
 
 constexpr uint32_t kWidth = FeatureBed::kWidth, kHeight = FeatureBed::kHeight;
 
@@ -33,12 +33,13 @@ int SceneAt(uint32_t x, uint32_t y) {
 int TextureAt(uint32_t x, uint32_t y) {
     return 110 + int(std::lround(24 * std::sin(x * 1.1) * std::cos(y * 0.9)));
 }
-/// Steps of one, three and five values.
+/// Stairs whose steps are one, three and five values high.
 int StairsAt(uint32_t x) {
     constexpr std::array kLevels{0, 1, 4};
     return 40 + int(x / 60) * 9 + kLevels[x / 20 % 3];
 }
 
+/// Plays a video with a quality problem, on a computer with these settings.
 struct Player : FeatureBed {
     explicit Player(const sim::Chip& chip, const Settings& settings)
         : FeatureBed(sim::HostDescription{.chip = chip, .settings = settings}) {
@@ -46,22 +47,23 @@ struct Player : FeatureBed {
     }
     ~Player() { device.Adapter().Quality().RemoveVideoProcessor(); }
 
-    /// The left half has the colour of skin in greenish light, the right half is green.
-    OwnedSurface Shoot(Fault fault) {
+    /// Makes a picture with this problem. The left half has the colour of skin in greenish light, the right
+    /// half is green.
+    OwnedSurface Shoot(Defect defect) {
         std::normal_distribution<double> noise(0, 4);
         const auto luma = [&](uint32_t x, uint32_t y) {
             const int value = SceneAt(x, y);
             const uint32_t fromFence = std::min((x + 50) % 80, 79 - x % 80);
-            switch (fault) {
-                case Fault::None: return TextureAt(x, y);
-                case Fault::Noise: return value + int(std::lround(noise(random)));
-                case Fault::Ringing:
+            switch (defect) {
+                case Defect::None: return TextureAt(x, y);
+                case Defect::Noise: return value + int(std::lround(noise(random)));
+                case Defect::Ringing:
                     // Compressed pictures also have blocking.
                     if (y < kHeight / 2) return value + int(x / 8 + y / 8) % 2;
                     return x % 80 >= 30 && fromFence < 6 ? value + ((x + y) % 2 == 0 ? 6 : -6) : value;
-                case Fault::Blocks: return value + 3 * (int(x / 8 * 5 + y / 8 * 3) % 9 - 4);
-                case Fault::Contours: return StairsAt(x);
-                case Fault::Dullness: return 90 + value / 5;
+                case Defect::Blocks: return value + 3 * (int(x / 8 * 5 + y / 8 * 3) % 9 - 4);
+                case Defect::Contours: return StairsAt(x);
+                case Defect::Dullness: return 90 + value / 5;
             }
             return value;
         };
@@ -73,13 +75,13 @@ struct Player : FeatureBed {
         };
         return Paint(luma, chroma);
     }
-    /// Plays on, and returns the last picture.
-    OwnedSurface Play(Fault fault) {
-        constexpr int64_t kFrame = 333'667;
+    /// Plays six more pictures, and returns the last frame.
+    OwnedSurface Play(Defect defect) {
+        constexpr int64_t kFrame = 333'667;  // in units of 100 ns
         OwnedSurface target = Target();
         OwnedSurface picture;
         for (int i = 0; i < 6; ++i) {
-            if (!picture || fault == Fault::Noise) picture = Shoot(fault);
+            if (!picture || defect == Defect::Noise) picture = Shoot(defect);
             time += kFrame;
             BlitParams params{.target = WholeRect(*target), .time = time};
             BlitSample sample{time, time + kFrame, picture.get(), WholeRect(*picture), WholeRect(*target)};
@@ -155,28 +157,36 @@ double Smoothness(Player& player, const VideoSurface& shown) {
     return -steps;
 }
 
-struct Wish {
-    const char* feature;  ///< as in the names of the settings that force its modes
-    const char* mode;
-    const char* user;  ///< the user's switch
-    const char* strength;
+struct UserSetting {
+    const char* feature;   ///< as in the names of the settings that force its modes
+    const char* mode;      ///< a bit for the way in which the feature runs
+    const char* user;      ///< the setting that switches it on
+    const char* strength;  ///< the setting for its level; null: it has none
     std::array<const char*, 2> levels;
-    Fault fault;
-    Measure measure;
-    double least;  ///< smallest improvement by each level
-    uint32_t lastFamily = 142;
+    Defect defect;              ///< what the video has, and the feature improves
+    Measure measure;            ///< by which the improvement is seen
+    double leastGain;           ///< the least improvement of the measure from one level to the next
+    uint32_t lastFamily = 142;  ///< the last GPU family that has programs for it
 };
-constexpr Wish kWishes[] = {
-    {"Denoise", "1", "Denoise_ENABLE", "Denoise_DEF", {"50", "100"}, Fault::Noise, NearnessToTruth, 0.5, 146},
-    {"Denoise", "2", "Denoise_ENABLE", "Denoise_DEF", {"20", "80"}, Fault::Noise, NearnessToTruth, 0.5, 130},
-    {"DetailEnhance", "1", "Detail_ENABLE", "Detail_DEF", {"50", "100"}, Fault::None, Sharpness, 0.5},
-    {"DetailEnhance", "2", "Detail_ENABLE", "Detail_DEF", {"20", "100"}, Fault::None, Sharpness, 0.5},
+constexpr UserSetting kUserSettings[] = {
+    {"Denoise",
+     "1",
+     "Denoise_ENABLE",
+     "Denoise_DEF",
+     {"50", "100"},
+     Defect::Noise,
+     NearnessToTruth,
+     0.5,
+     146},
+    {"Denoise", "2", "Denoise_ENABLE", "Denoise_DEF", {"20", "80"}, Defect::Noise, NearnessToTruth, 0.5, 130},
+    {"DetailEnhance", "1", "Detail_ENABLE", "Detail_DEF", {"50", "100"}, Defect::None, Sharpness, 0.5},
+    {"DetailEnhance", "2", "Detail_ENABLE", "Detail_DEF", {"20", "100"}, Defect::None, Sharpness, 0.5},
     {"ColorVibrance",
      "1",
      "ColorVibrance_ENABLE",
      "ColorVibrance_DEF",
      {"20", "100"},
-     Fault::None,
+     Defect::None,
      StrengthOfGreen,
      1},
     {"FleshtoneEnhance",
@@ -184,7 +194,7 @@ constexpr Wish kWishes[] = {
      "Fleshtone_ENABLE",
      "Fleshtone_DEF",
      {"30", "100"},
-     Fault::None,
+     Defect::None,
      NearnessToSkin,
      0.005,
      130},
@@ -193,7 +203,7 @@ constexpr Wish kWishes[] = {
      "MosquitoNoiseRemoval_ENABLE",
      "MosquitoNoiseRemoval_DEF",
      {"20", "100"},
-     Fault::Ringing,
+     Defect::Ringing,
      NearnessToTruth,
      0.15},
     {"MosquitoNR",
@@ -201,7 +211,7 @@ constexpr Wish kWishes[] = {
      "MosquitoNoiseRemoval_ENABLE",
      "MosquitoNoiseRemoval_DEF",
      {"20", "100"},
-     Fault::Ringing,
+     Defect::Ringing,
      NearnessToTruth,
      0.15},
     {"DeBlock",
@@ -209,7 +219,7 @@ constexpr Wish kWishes[] = {
      "Deblocking_ENABLE",
      "Deblocking_DEF",
      {"20", "60"},
-     Fault::Blocks,
+     Defect::Blocks,
      NearnessToTruth,
      0.1},
     {"FalseContour",
@@ -217,7 +227,7 @@ constexpr Wish kWishes[] = {
      "FalseContour_ENABLE",
      "FalseContourStrength_DEF",
      {"20", "100"},
-     Fault::Contours,
+     Defect::Contours,
      Smoothness,
      1},
     {"StaticGamma",
@@ -225,56 +235,61 @@ constexpr Wish kWishes[] = {
      "StaticGamma_ENABLE",
      "StaticGamma_DEF",
      {"130", "200"},
-     Fault::Dullness,
+     Defect::Dullness,
      Brightness,
      2},
-    {"DynamicContrast", "2", "DynamicContrast_ENABLE", nullptr, {}, Fault::Dullness, Contrast, 1},
+    {"DynamicContrast", "2", "DynamicContrast_ENABLE", nullptr, {}, Defect::Dullness, Contrast, 1},
 };
 
 /// Measures a video with only this feature on. For some features, the video has to play until a thread of the
-/// library has calculated a table: it plays until the measure reaches `least`.
-double Measured(const sim::Chip& chip, const Wish& wish, const char* level,
-                double least = -std::numeric_limits<double>::infinity()) {
+/// library has calculated a table: it plays until the measure reaches `leastGain`.
+double Measured(const sim::Chip& chip, const UserSetting& setting, const char* level,
+                double leastGain = -std::numeric_limits<double>::infinity()) {
+    // The detailed control panel, features also on battery, and no other feature.
     Settings settings{{"QMXNextVideoSettings_NA", "1"},
                       {"OverridePowerAllFeatures_DEF", "1"},
                       {"ChromaCorrector_ENABLE_DEF", "0"},
-                      {wish.user, level ? "1" : "0"}};
+                      {setting.user, level ? "1" : "0"}};
     for (const char* const feature :
          {"Denoise", "DetailEnhance", "ColorVibrance", "FleshtoneEnhance", "MosquitoNR", "DeBlock",
           "FalseContour", "StaticGamma", "DynamicContrast", "ColorStretch", "HolisticAdapt"})
         settings.emplace_back(std::string("CmMode_") + feature,
-                              level && feature == std::string_view(wish.feature) ? wish.mode : "0");
-    if (level && wish.strength) settings.emplace_back(wish.strength, level);
+                              level && feature == std::string_view(setting.feature) ? setting.mode : "0");
+    if (level && setting.strength) settings.emplace_back(setting.strength, level);
     Player player(chip, settings);
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+    constexpr std::chrono::seconds kTimeout{20};
+    const auto end = std::chrono::steady_clock::now() + kTimeout;
     for (;;) {
-        const double measured = wish.measure(player, *player.Play(wish.fault));
-        if (measured > least || std::chrono::steady_clock::now() > end) return measured;
+        const double measured = setting.measure(player, *player.Play(setting.defect));
+        if (measured > leastGain || std::chrono::steady_clock::now() > end) return measured;
     }
 }
 
-TEST(UserWishes, ShowTheMoreTheStrongerTheyAre) {
+TEST(UsersVideoSettings, ImproveThePictureMoreAtHigherLevels) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
-        for (const Wish& wish : kWishes) {
-            SCOPED_TRACE(testing::Message() << wish.feature << ' ' << wish.mode << " on " << chip.family);
-            const double off = Measured(chip, wish, nullptr);
-            if (chip.family > wish.lastFamily) {
-                EXPECT_EQ(Measured(chip, wish, "100"), off) << "without programs for it";
+        for (const UserSetting& setting : kUserSettings) {
+            SCOPED_TRACE(testing::Message()
+                         << setting.feature << ' ' << setting.mode << " on " << chip.family);
+            const double off = Measured(chip, setting, nullptr);
+            if (chip.family > setting.lastFamily) {
+                EXPECT_EQ(Measured(chip, setting, "100"), off) << "this GPU has no programs for it";
                 continue;
             }
-            const double leastLow = off + wish.least;
-            const double low = Measured(chip, wish, wish.levels[0] ? wish.levels[0] : "", leastLow);
+            const double leastLow = off + setting.leastGain;
+            const double low = Measured(chip, setting, setting.levels[0] ? setting.levels[0] : "", leastLow);
             EXPECT_GT(low, leastLow);
-            if (!wish.levels[1]) continue;
-            EXPECT_GT(Measured(chip, wish, wish.levels[1], low + wish.least), low + wish.least);
+            if (!setting.levels[1]) continue;
+            EXPECT_GT(Measured(chip, setting, setting.levels[1], low + setting.leastGain),
+                      low + setting.leastGain);
         }
 }
 
-/// Developers replace all images by tiny ones to measure what a blit costs without memory accesses.
-TEST(ImprovedFilms, RunWhereDevelopersMakeAllImagesTiny) {
+/// With the setting `BltProfiling`, developers replace all images by tiny ones, to measure what a blit costs
+/// without memory accesses. The test fails if a program reads or writes outside of these.
+TEST(EnhancedVideos, PlayInTheProfilingModeWithTinyImages) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         SCOPED_TRACE(chip.family);
-        Player(chip, {{"QMXNextVideoSettings_NA", "1"}, {"BltProfiling", "1"}}).Play(Fault::Noise);
+        Player(chip, {{"QMXNextVideoSettings_NA", "1"}, {"BltProfiling", "1"}}).Play(Defect::Noise);
     }
 }
 

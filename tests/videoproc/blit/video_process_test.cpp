@@ -15,14 +15,20 @@
 namespace mmd::video_process_test {
 namespace {
 
+// `tool.Set(entry, name, value)` writes an entry of the tweak tool's list of tuning values.
+
 using enum SurfaceFormat;
+
+constexpr uint32_t kBlackYuv = 0xFF108080;  ///< alpha, Y, U, V
+
 using Color = std::array<int, 3>;
 
-constexpr std::array kPicture{120, 90, 200}, kText{60, 150, 100};
+constexpr std::array kPicture{120, 90, 200}, kOverlay{60, 150, 100};  // Y, U, V
 constexpr ColorControls kAdjusted{.brightness = 10, .contrast = 1.2f, .hue = 30, .saturation = 0.8f};
 
 int ByteOf(float value) { return static_cast<int>(std::lround(std::clamp(value, 0.0f, 255.0f))); }
 
+/// Returns a colour as it should be with these colour controls.
 Color Adjust(const Color& yuv, const ColorControls& by) {
     const float angle = by.hue * std::numbers::pi_v<float> / 180, strength = by.contrast * by.saturation;
     const float u = static_cast<float>(yuv[1]) - 128, v = static_cast<float>(yuv[2]) - 128;
@@ -58,6 +64,7 @@ struct BlitBed : PictureBed {
         }
         return color;
     }
+    /// Makes a picture of one colour: Y, U, V, or the components of RGB, blue first.
     OwnedSurface Paint(SurfaceFormat format, const Color& color) {
         OwnedSurface surface = Make(kWidth, kHeight, format);
         for (uint32_t y = 0; y < kHeight; ++y)
@@ -73,54 +80,56 @@ struct BlitBed : PictureBed {
         return surface;
     }
     /// A graphics layer that is opaque in its left half.
-    OwnedSurface MakeText() {
-        OwnedSurface text = Make(kWidth, kHeight, AYUV8888);
+    OwnedSurface MakeOverlay() {
+        OwnedSurface overlay = Make(kWidth, kHeight, AYUV8888);
         for (uint32_t y = 0; y < kHeight; ++y) {
-            const auto row = Row(*text, 0, y);
-            const std::array pixel{kText[2], kText[1], kText[0], 255};
+            const auto row = Row(*overlay, 0, y);
+            const std::array pixel{kOverlay[2], kOverlay[1], kOverlay[0], 255};
             for (size_t i = 0; i < row.size() / 2; ++i) row[i] = std::byte(pixel[i % 4]);
         }
-        return text;
+        return overlay;
     }
 
     static constexpr uint32_t kWidth = 64, kHeight = 32;
 };
 
-struct Way {
+struct FormatPair {
     SurfaceFormat from;
     SurfaceFormat to;
 };
-constexpr Way kWays[] = {{NV12, XRGB8888}, {NV12, NV12}, {NV12, P010},     {YUY2, XRGB8888}, {YUY2, YUY2},
-                         {YUY2, NV12},     {P010, P010}, {P010, XRGB8888}, {UYVY, XRGB8888}, {UYVY, UYVY}};
+constexpr FormatPair kFormatPairs[] = {{NV12, XRGB8888}, {NV12, NV12}, {NV12, P010}, {YUY2, XRGB8888},
+                                       {YUY2, YUY2},     {YUY2, NV12}, {P010, P010}, {P010, XRGB8888},
+                                       {UYVY, XRGB8888}, {UYVY, UYVY}};
 
 /// Zoomed videos show nothing from outside their source rectangle, such as black bars.
-TEST(VideoProcess, ShowsNothingBesideThePartOfAFilm) {
+TEST(VideoProcessing, ReadsNothingOutsideTheSourceRectangle) {
     constexpr Color kBars{16, 128, 128};
     constexpr uint32_t kTop = 6, kBottom = 26;
     for (const sim::Chip& chip :
          {sim::kChip110, sim::kChip130, sim::kChip142, sim::kChip143, sim::kChip146}) {
         BlitBed bed(chip);
-        const OwnedSurface film = bed.Paint(NV12, kPicture), bars = bed.Paint(NV12, kBars),
-                           text = bed.MakeText();
+        const OwnedSurface video = bed.Paint(NV12, kPicture), bars = bed.Paint(NV12, kBars),
+                           overlay = bed.MakeOverlay();
         for (size_t plane = 0; plane < 2; ++plane)
             for (uint32_t y = 0; y < BlitBed::kHeight >> plane; ++y)
                 if (y < kTop >> plane || y >= kBottom >> plane)
-                    std::ranges::copy(bed.Row(*bars, plane, y), bed.Row(*film, plane, y).begin());
+                    std::ranges::copy(bed.Row(*bars, plane, y), bed.Row(*video, plane, y).begin());
         for (const SurfaceFormat format : {XRGB8888, NV12})
-            for (const bool hasText : {false, true}) {
-                SCOPED_TRACE(testing::Message()
-                             << chip.family << ' ' << GetSurfaceFormatName(format) << hasText);
+            for (const bool hasOverlay : {false, true}) {
+                SCOPED_TRACE(testing::Message() << chip.family << ' ' << GetSurfaceFormatName(format)
+                                                << (hasOverlay ? ", with an overlay" : ""));
+                // Enlarge the part between the bars to the whole target, with or without an overlay.
                 const OwnedSurface target = bed.Make(2 * BlitBed::kWidth, 2 * BlitBed::kHeight, format);
                 BlitParams params{.target = WholeRect(*target)};
-                std::vector<BlitSample> samples{{.surface = film.get(),
+                std::vector<BlitSample> samples{{.surface = video.get(),
                                                  .source = {0, kTop, BlitBed::kWidth, kBottom},
                                                  .destination = WholeRect(*target)}};
                 samples[0].format.fields = HostSampleFormat::Progressive;
-                if (hasText)
+                if (hasOverlay)
                     samples.push_back(
-                        {.surface = text.get(), .source = {0, 0, 8, 8}, .destination = {8, 8, 16, 16}});
+                        {.surface = overlay.get(), .source = {0, 0, 8, 8}, .destination = {8, 8, 16, 16}});
                 samples.back().format.fields =
-                    hasText ? HostSampleFormat::Overlay : HostSampleFormat::Progressive;
+                    hasOverlay ? HostSampleFormat::Overlay : HostSampleFormat::Progressive;
                 AddSamples(params, samples);
                 VideoProcess process(bed.device);
                 ASSERT_EQ(process.Blit(*target, params), Status::Ok);
@@ -133,8 +142,9 @@ TEST(VideoProcess, ShowsNothingBesideThePartOfAFilm) {
     }
 }
 
-/// RGB is converted to YUV planes for colour controls, where pixels share chroma samples.
-TEST(VideoProcess, ShowsNoColorsBesideThePartOfAnAdjustedDesktop) {
+/// For colour controls, RGB is converted to NV12, where pixels share chroma samples. The blue source
+/// rectangle in the red desktop must stay blue up to its corner.
+TEST(VideoProcessing, AdjustedRgbHasNoChromaFromOutsideTheSourceRectangle) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip142}) {
         BlitBed bed(chip);
         const OwnedSurface desktop = bed.Make(BlitBed::kWidth, BlitBed::kHeight, XRGB8888),
@@ -149,9 +159,9 @@ TEST(VideoProcess, ShowsNoColorsBesideThePartOfAnAdjustedDesktop) {
     }
 }
 
-/// The size determines the default colour space. That of the target counts, also if a small photo is
-/// converted to YUV on the way, or lies partly outside.
-TEST(VideoProcess, GivesSmallPhotosTheColorsOfLargeTargets) {
+/// Large videos are BT.709 by default, small ones BT.601. The target's size must decide, not that of a small
+/// photo, also if the photo is partly outside, or is converted to YUV first for colour controls.
+TEST(VideoProcessing, ConvertsRgbWithTheColorSpaceOfTheTargetsSize) {
     constexpr Color kGreen{144, 88, 63};  // in BT.709
     constexpr float kWidth = 64, kHeight = 32;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip146}) {
@@ -163,7 +173,7 @@ TEST(VideoProcess, GivesSmallPhotosTheColorsOfLargeTargets) {
                 for (const bool isAdjusted : {false, true}) {
                     if (format == UYVY && chip.family >= 143) continue;  // left to the host
                     SCOPED_TRACE(testing::Message() << chip.family << ", " << GetSurfaceFormatName(format)
-                                                    << ", " << left << isAdjusted);
+                                                    << ", at " << left << (isAdjusted ? ", adjusted" : ""));
                     const OwnedSurface target = bed.Make(1280, 720, format);
                     BlitParams params{.target = {0, 0, kWidth, kHeight}};
                     if (isAdjusted) params.colors = {.brightness = 0.1f};
@@ -177,48 +187,50 @@ TEST(VideoProcess, GivesSmallPhotosTheColorsOfLargeTargets) {
     }
 }
 
-TEST(VideoProcess, ShowsBrightFilmsInTheUsersColorsOnEachKindOfRgb) {
-    constexpr uint32_t kOwnMixture = 1 << 7, kVideoSettings = 2;
+/// The user's brightness must have the same effect on targets with red first and with blue first.
+TEST(VideoProcessing, AppliesTheUsersBrightnessToHdrVideo) {
+    constexpr uint32_t kCustomPreset = 1 << 7, kVideoSettings = 2;
     BlitBed bed(sim::kChip142);
-    const OwnedSurface film = bed.Paint(P010, kPicture);
+    const OwnedSurface video = bed.Paint(P010, kPicture);
     const auto show = [&](SurfaceFormat format) {
         const OwnedSurface target = bed.Make(BlitBed::kWidth, BlitBed::kHeight, format);
-        BlitParams params{.target = WholeRect(*target), .background = 0xFF108080};
+        BlitParams params{.target = WholeRect(*target), .background = kBlackYuv};
         params.hdr.source = {PictureColors::Matrix::Bt2020, true, programs::TransferFunction::Pq};
         params.hdr.target = {PictureColors::Matrix::Bt709};
         BlitSample sample{
-            .surface = film.get(), .source = params.target, .destination = {0, 8, BlitBed::kWidth, 24}};
+            .surface = video.get(), .source = params.target, .destination = {0, 8, BlitBed::kWidth, 24}};
         sample.format.fields = HostSampleFormat::Progressive;
         AddSamples(params, {sample});
         EXPECT_EQ(VideoProcess(bed.device).Blit(*target, params), Status::Ok);
+        // Green in the video, and in the black bar above it.
         return std::array{bed.PixelAt(*target, 10, 12)[1], bed.PixelAt(*target, 10, 2)[1]};
     };
     const auto [usual, bars] = show(ABGR8888);
     EXPECT_EQ(bars, 0);
     bed.bed.driver.Choose("Brightness", {.value = 500});
-    bed.bed.driver.Choose("Preset", {.option = kOwnMixture});
+    bed.bed.driver.Choose("Preset", {.option = kCustomPreset});
     const std::array<std::byte, 128> nothing{};
     bed.bed.Entries().PostEvent(&bed.device, kVideoSettings, nothing.data());
     EXPECT_GT(show(ABGR8888)[0], usual + 10);
     EXPECT_EQ(show(ABGR8888), show(ARGB8888));
 }
 
-/// Fine colours are the same in small windows, whichever component the format has first.
-TEST(VideoProcess, ShrinksBrightFilmsAlikeToEachKindOfRgb) {
+/// Fine chroma patterns must look the same whether the target has blue or red first.
+TEST(VideoProcessing, DownscalesHdrVideoEquallyForRgbAndBgrTargets) {
     constexpr uint32_t kWidth = 480, kHeight = 288, kTimes = 6;
     BlitBed bed(sim::kChip130);
-    const OwnedSurface film = bed.Make(kWidth, kHeight, P010);
-    ASSERT_EQ(FillSurface(*film, 0x788080), Status::Ok);
+    const OwnedSurface video = bed.Make(kWidth, kHeight, P010);
+    ASSERT_EQ(FillSurface(*video, 0x788080), Status::Ok);
     for (uint32_t y = 0; y < kHeight / 2; ++y)
         for (uint32_t x = 0; x < kWidth; ++x)
-            bed.Row(*film, 1, y)[2 * x + 1] = std::byte(x % 28 < 14 ? 90 : 160);
+            bed.Row(*video, 1, y)[2 * x + 1] = std::byte(x % 28 < 14 ? 90 : 160);
     const auto show = [&](SurfaceFormat format) {
         OwnedSurface target = bed.Make(kWidth / kTimes, kHeight / kTimes, format);
         BlitParams params{.target = WholeRect(*target)};
         params.hdr.source = {PictureColors::Matrix::Bt2020, true, programs::TransferFunction::Pq};
         params.hdr.target = {PictureColors::Matrix::Bt709};
         BlitSample sample{
-            .surface = film.get(), .source = WholeRect(*film), .destination = WholeRect(*target)};
+            .surface = video.get(), .source = WholeRect(*video), .destination = WholeRect(*target)};
         sample.format.fields = HostSampleFormat::Progressive;
         AddSamples(params, {sample});
         EXPECT_EQ(VideoProcess(bed.device).Blit(*target, params), Status::Ok);
@@ -231,58 +243,65 @@ TEST(VideoProcess, ShrinksBrightFilmsAlikeToEachKindOfRgb) {
     }
 }
 
-TEST(VideoProcess, ShowsTheSameColorsWhateverTheWay) {
+/// Draws a picture of one colour between bars, in its own size and enlarged, with and without colour controls
+/// and overlays. Each of these cases takes other programs.
+TEST(VideoProcessing, ShowsEqualColorsForAllFormatsSizesAndOverlays) {
     const SurfaceRect all{0, 0, BlitBed::kWidth, BlitBed::kHeight};
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         BlitBed bed(chip);
-        const OwnedSurface text = bed.MakeText();
-        for (const auto& [from, to] : kWays) {
+        const OwnedSurface overlay = bed.MakeOverlay();
+        for (const auto& [from, to] : kFormatPairs) {
             if (from == P010 && to == XRGB8888 && chip.family < 141) continue;
             const OwnedSurface picture = bed.Paint(from, kPicture);
             const OwnedSurface target = bed.Make(128, 96, to);
             VideoProcess process(bed.device);
             for (const SurfaceRect& place : {SurfaceRect{32, 32, 96, 64}, SurfaceRect{16, 16, 112, 80}})
                 for (const bool isAdjusted : {false, true})
-                    for (const size_t texts : {0u, 1u, 2u}) {
-                        SCOPED_TRACE(testing::Message() << chip.family << ' ' << GetSurfaceFormatName(from)
-                                                        << " to " << GetSurfaceFormatName(to) << " at "
-                                                        << place.left << ' ' << isAdjusted << ' ' << texts);
-                        BlitParams params{.target = {0, 0, 128, 96}, .background = 0xFF108080};
+                    for (const size_t overlays : {0u, 1u, 2u}) {
+                        SCOPED_TRACE(testing::Message()
+                                     << chip.family << ' ' << GetSurfaceFormatName(from) << " to "
+                                     << GetSurfaceFormatName(to) << " at " << place.left
+                                     << (isAdjusted ? ", adjusted, " : ", ") << overlays << " overlays");
+                        BlitParams params{.target = {0, 0, 128, 96}, .background = kBlackYuv};
                         if (isAdjusted) params.colors = kAdjusted;
                         std::vector<BlitSample> samples{
                             {.surface = picture.get(), .source = all, .destination = place}};
                         samples.back().format.fields = HostSampleFormat::Progressive;
-                        for (size_t i = 0; i < texts; ++i) {
+                        for (size_t i = 0; i < overlays; ++i) {
                             samples.push_back(
-                                {.surface = text.get(), .source = all, .destination = {48, 60, 112, 92}});
+                                {.surface = overlay.get(), .source = all, .destination = {48, 60, 112, 92}});
                             samples.back().format.fields = HostSampleFormat::Overlay;
                         }
                         AddSamples(params, samples);
                         // New GPUs can't read this layout.
-                        if (from == UYVY && chip.family >= 143 && (to != UYVY || texts != 0)) continue;
+                        if (from == UYVY && chip.family >= 143 && (to != UYVY || overlays != 0)) continue;
                         const Status status = process.Blit(*target, params);
                         EXPECT_EQ(status, Status::Ok);
                         if (status != Status::Ok) continue;
-                        const auto expect = [&](uint32_t x, uint32_t y, Color wanted) {
+                        const auto expectColor = [&](uint32_t x, uint32_t y, Color wanted) {
                             if (IsRgb(to)) wanted = ToRgb(wanted);
                             const Color got = bed.PixelAt(*target, x, y);
                             for (size_t i = 0; i < 3; ++i)
                                 EXPECT_NEAR(got[i], wanted[i], 3) << x << ' ' << y << " part " << i;
                         };
-                        const Color film = isAdjusted ? Adjust(kPicture, kAdjusted) : kPicture;
-                        expect(40, 40, film);
-                        expect(90, 60, film);
-                        // Bars are black, not grey.
-                        expect(4, 4, {16, 128, 128});
-                        if (texts != 0) expect(56, 70, kText);
+                        const Color video = isAdjusted ? Adjust(kPicture, kAdjusted) : kPicture;
+                        expectColor(40, 40, video);
+                        expectColor(90, 60, video);
+                        // The bars are black, also if the picture is adjusted.
+                        expectColor(4, 4, {16, 128, 128});
+                        if (overlays != 0) expectColor(56, 70, kOverlay);
                     }
         }
     }
 }
 
-struct FilmBed : BlitBed {
+constexpr Color kBackground{0x50, 0x90, 0x40};
+
+struct VideoBed : BlitBed {
     using BlitBed::BlitBed;
 
+    /// Describes a blit of this picture, or of none, to a target of 128 x 96 pixels with the background
+    /// above.
     BlitParams Show(VideoSurface* picture, const SurfaceRect& from, const SurfaceRect& to) {
         BlitParams params{.target = {0, 0, 128, 96}, .background = 0xFF509040};
         std::vector<BlitSample> samples;
@@ -295,11 +314,12 @@ struct FilmBed : BlitBed {
     }
 };
 
-/// GPUs without the kernels for separate passes use the combined filter, whatever developers choose.
-TEST(VideoProcess, ShowsBrightPicturesTheSameWayWithoutTheKernelsForSteps) {
+/// HDR conversion runs as one kernel or as several. This GPU has only the combined one, and must use it
+/// whatever the setting says.
+TEST(VideoProcessing, ConvertsHdrWithOneKernelIfSeparateOnesAreMissing) {
     const auto show = [](const char* isCombined) {
-        FilmBed bed(sim::HostDescription{.chip = sim::kChip143,
-                                         .settings = {{"HDREnableCombinedFilter", isCombined}}});
+        VideoBed bed(sim::HostDescription{.chip = sim::kChip143,
+                                          .settings = {{"HDREnableCombinedFilter", isCombined}}});
         const OwnedSurface picture = bed.Paint(P010, kPicture), target = bed.Make(128, 96, XRGB8888);
         BlitParams params = bed.Show(picture.get(), {0, 0, 64, 32}, {0, 0, 128, 96});
         params.hdr.source = {PictureColors::Matrix::Bt601, false, programs::TransferFunction::Pq};
@@ -311,9 +331,9 @@ TEST(VideoProcess, ShowsBrightPicturesTheSameWayWithoutTheKernelsForSteps) {
     EXPECT_NE(show("0"), ToRgb(kPicture));
 }
 
-TEST(VideoProcess, ShrinksRgbToThumbnails) {
+TEST(VideoProcessing, DownscalesHighBitDepthRgbToThumbnails) {
     for (const SurfaceFormat format : {RGB2101010, R16G16B16A16F}) {
-        FilmBed bed(sim::kChip143);
+        VideoBed bed(sim::kChip143);
         const OwnedSurface picture = bed.Make(3840, 64, format), target = bed.Make(64, 16, NV12);
         // White in either format.
         for (uint32_t y = 0; y < 64; ++y) {
@@ -324,16 +344,18 @@ TEST(VideoProcess, ShrinksRgbToThumbnails) {
         BlitParams params = bed.Show(picture.get(), {0, 0, 3840, 64}, {0, 0, 64, 16});
         params.target = {0, 0, 64, 16};
         ASSERT_EQ(VideoProcess(bed.device).Blit(*target, params), Status::Ok);
-        EXPECT_NEAR(bed.PixelAt(*target, 30, 8)[0], 235, 2) << uint32_t(format);
+        constexpr int kWhite = 235;  // in studio range
+        EXPECT_NEAR(bed.PixelAt(*target, 30, 8)[0], kWhite, 2) << uint32_t(format);
     }
 }
 
-TEST(VideoProcess, FillsWhatNoPictureCovers) {
+/// Without a picture, and with pictures whose destination is empty.
+TEST(VideoProcessing, FillsUncoveredPixelsWithTheBackgroundColor) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
         for (const SurfaceFormat format : {XRGB8888, NV12}) {
-            FilmBed bed(chip);
+            VideoBed bed(chip);
             const OwnedSurface picture = bed.Paint(NV12, kPicture), target = bed.Make(128, 96, format);
-            const OwnedSurface text = bed.MakeText();
+            const OwnedSurface overlay = bed.MakeOverlay();
             VideoProcess process(bed.device);
             const SurfaceRect all{0, 0, 64, 32};
             for (BlitParams params :
@@ -341,77 +363,82 @@ TEST(VideoProcess, FillsWhatNoPictureCovers) {
                   bed.Show(picture.get(), all, {20, 20, 10, 10})}) {
                 ASSERT_EQ(FillSurface(*target, 0), Status::Ok);
                 params.overlays.push_back(
-                    {.surface = text.get(), .source = all, .destination = {48, 60, 112, 92}});
+                    {.surface = overlay.get(), .source = all, .destination = {48, 60, 112, 92}});
                 ASSERT_EQ(process.Blit(*target, params), Status::Ok);
                 const auto wanted = [&](const Color& yuv) { return format == NV12 ? yuv : ToRgb(yuv); };
                 for (size_t i = 0; i < 3; ++i) {
-                    EXPECT_NEAR(bed.PixelAt(*target, 10, 90)[i], wanted({0x50, 0x90, 0x40})[i], 2);
-                    EXPECT_NEAR(bed.PixelAt(*target, 56, 70)[i], wanted(kText)[i], 3);
+                    EXPECT_NEAR(bed.PixelAt(*target, 10, 90)[i], wanted(kBackground)[i], 2);
+                    EXPECT_NEAR(bed.PixelAt(*target, 56, 70)[i], wanted(kOverlay)[i], 3);
                 }
             }
         }
 }
 
-/// Without a video below, layers share no chroma with the pixels next to them.
-TEST(VideoProcess, TextsEndAtAnyPixelWithoutAFilm) {
+/// The video is outside the target. If the overlay was blended in 4:2:0, it would share chroma with the pixel
+/// next to it.
+TEST(VideoProcessing, OverlaysWithoutVideoBelowCanEndAtOddPixels) {
     constexpr uint32_t kEnd = 37;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143}) {
-        FilmBed bed(chip);
+        VideoBed bed(chip);
         const OwnedSurface picture = bed.Paint(NV12, kPicture), target = bed.Make(128, 96, XRGB8888),
-                           text = bed.MakeText();
+                           overlay = bed.MakeOverlay();
         const SurfaceRect part{0, 0, 16, 8};
         BlitParams params = bed.Show(picture.get(), {0, 0, 64, 32}, {200, 10, 264, 42});
         params.overlays.push_back(
-            {.surface = text.get(), .source = part, .destination = {kEnd - 16, 9, kEnd, 17}});
+            {.surface = overlay.get(), .source = part, .destination = {kEnd - 16, 9, kEnd, 17}});
         ASSERT_EQ(VideoProcess(bed.device).Blit(*target, params), Status::Ok);
         for (size_t i = 0; i < 3; ++i) {
-            EXPECT_NEAR(bed.PixelAt(*target, kEnd - 1, 16)[i], ToRgb(kText)[i], 3) << chip.family;
-            EXPECT_NEAR(bed.PixelAt(*target, kEnd, 16)[i], ToRgb({0x50, 0x90, 0x40})[i], 3) << chip.family;
+            EXPECT_NEAR(bed.PixelAt(*target, kEnd - 1, 16)[i], ToRgb(kOverlay)[i], 3) << chip.family;
+            EXPECT_NEAR(bed.PixelAt(*target, kEnd, 16)[i], ToRgb(kBackground)[i], 3) << chip.family;
         }
     }
 }
 
-TEST(VideoProcess, ScalesOverlaysOnEachTarget) {
+TEST(VideoProcessing, ScalesOverlaysOntoEachTargetFormat) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip143})
         for (const SurfaceFormat format : {XRGB8888, NV12, YUY2})
-            for (const size_t texts : {1u, 2u}) {
+            for (const size_t overlays : {1u, 2u}) {
                 SCOPED_TRACE(testing::Message()
-                             << chip.family << " to " << GetSurfaceFormatName(format) << ' ' << texts);
-                FilmBed bed(chip);
+                             << chip.family << " to " << GetSurfaceFormatName(format) << ' ' << overlays);
+                VideoBed bed(chip);
                 const OwnedSurface picture = bed.Paint(format == YUY2 ? YUY2 : NV12, kPicture),
-                                   target = bed.Make(128, 96, format), text = bed.MakeText();
+                                   target = bed.Make(128, 96, format), overlay = bed.MakeOverlay();
                 const SurfaceRect all{0, 0, 64, 32};
                 BlitParams params = bed.Show(picture.get(), all, {0, 0, 128, 96});
                 params.overlays.assign(
-                    texts, {.surface = text.get(), .source = all, .destination = {0, 32, 128, 96}});
+                    overlays, {.surface = overlay.get(), .source = all, .destination = {0, 32, 128, 96}});
                 ASSERT_EQ(VideoProcess(bed.device).Blit(*target, params), Status::Ok);
-                const auto expect = [&](uint32_t x, uint32_t y, const Color& wanted) {
+                const auto expectColor = [&](uint32_t x, uint32_t y, const Color& wanted) {
                     for (size_t i = 0; i < 3; ++i)
                         EXPECT_NEAR(bed.PixelAt(*target, x, y)[i],
                                     (IsRgb(format) ? ToRgb(wanted) : wanted)[i], 3)
                             << x << ' ' << y;
                 };
-                expect(56, 90, kText);
-                expect(80, 90, kPicture);
-                expect(56, 20, kPicture);
+                // The overlay is opaque in its left half only, and begins at line 32.
+                expectColor(56, 90, kOverlay);
+                expectColor(80, 90, kPicture);
+                expectColor(56, 20, kPicture);
             }
 }
 
-TEST(VideoProcess, NeverWaitsForTheGpuOnceItHasWhatItNeeds) {
+/// The GPU is stopped for three frames. If the library waited for it in between, some of their commands would
+/// be missing from its queue.
+TEST(VideoProcessing, DoesNotWaitForTheGpuAfterTheFirstFrame) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         BlitBed bed(chip);
-        const OwnedSurface text = bed.MakeText(), picture = bed.Paint(NV12, kPicture);
+        const OwnedSurface overlay = bed.MakeOverlay(), picture = bed.Paint(NV12, kPicture);
         for (const SurfaceFormat format : {XRGB8888, NV12})
-            for (const size_t texts : {0u, 1u, 2u}) {
+            for (const size_t overlays : {0u, 1u, 2u}) {
                 SCOPED_TRACE(testing::Message()
-                             << chip.family << " to " << GetSurfaceFormatName(format) << ' ' << texts);
+                             << chip.family << " to " << GetSurfaceFormatName(format) << ' ' << overlays);
                 const SurfaceRect all = WholeRect(*picture);
                 const OwnedSurface target = bed.Make(128, 96, format);
-                BlitParams params{.target = WholeRect(*target), .background = 0xFF108080};
+                BlitParams params{.target = WholeRect(*target), .background = kBlackYuv};
                 // The second layer shares chroma samples with pixels next to it.
                 std::vector<BlitSample> samples(
-                    1 + texts, {.surface = text.get(), .source = all, .destination = {48, 60, 112, 92}});
-                if (texts == 2) samples[2].destination = {47, 59, 111, 91};
+                    1 + overlays,
+                    {.surface = overlay.get(), .source = all, .destination = {48, 60, 112, 92}});
+                if (overlays == 2) samples[2].destination = {47, 59, 111, 91};
                 for (BlitSample& sample : samples) sample.format.fields = HostSampleFormat::Overlay;
                 samples[0] = {.surface = picture.get(), .source = all, .destination = WholeRect(*target)};
                 samples[0].format.fields = HostSampleFormat::Progressive;
@@ -431,18 +458,18 @@ TEST(VideoProcess, NeverWaitsForTheGpuOnceItHasWhatItNeeds) {
     }
 }
 
-/// The colour space comes from the format word of the video, from that of the window, or from the video's
-/// size.
-TEST(VideoProcess, TellsDevelopersWhichColorsAFilmHas) {
+/// The colour space comes from the video's format, from that of the window, or from the video's size, in this
+/// order. The pixels of the debug text are compared with the expected line.
+TEST(VideoProcessing, DebugTextNamesTheVideosColorSpace) {
     constexpr uint32_t kWidth = 480, kHeight = 180;
-    BlitBed bed({.settings = {{"EnableVisualizer", "1"}}});
-    const OwnedSurface film = bed.Make(kWidth, kHeight, NV12), target = bed.Make(kWidth, kHeight, XRGB8888),
+    BlitBed bed({.settings = {{"EnableVisualizer", "1"}}});  // turns on the debug text
+    const OwnedSurface video = bed.Make(kWidth, kHeight, NV12), target = bed.Make(kWidth, kHeight, XRGB8888),
                        wanted = bed.Make(kWidth, kHeight, XRGB8888);
-    ASSERT_EQ(FillSurface(*film, 0x108080), Status::Ok);
+    ASSERT_EQ(FillSurface(*video, 0x108080), Status::Ok);
     VideoProcess process(bed.device);
     struct {
-        TransferMatrix film, window;
-        const char* name;
+        TransferMatrix video, window;  // as the formats of both say; {} if they don't
+        const char* name;              // in the debug text
     } const cases[] = {{{}, {}, "BT601"},
                        {TransferMatrix::Bt709, TransferMatrix::Bt601, "BT709"},
                        {{}, TransferMatrix::Bt2020, "BT2020"}};
@@ -450,11 +477,12 @@ TEST(VideoProcess, TellsDevelopersWhichColorsAFilmHas) {
         BlitParams params{.target = WholeRect(*target)};
         params.format.matrix = ofWindow;
         BlitSample sample{
-            .surface = film.get(), .source = WholeRect(*film), .destination = WholeRect(*target)};
+            .surface = video.get(), .source = WholeRect(*video), .destination = WholeRect(*target)};
         sample.format.fields = HostSampleFormat::Progressive;
         sample.format.matrix = ofFilm;
         AddSamples(params, {sample});
         ASSERT_EQ(process.Blit(*target, params), Status::Ok);
+        // Draw the expected line at the same position of another surface, and compare.
         const std::string line =
             "Source     : (0, 0, 480, 180), NV12, " + std::string(name) + ", Gamma_22, Full";
         ASSERT_EQ(DrawDebugText(*wanted, line, {.x = 10, .y = 145}), Status::Ok);
@@ -467,22 +495,24 @@ TEST(VideoProcess, TellsDevelopersWhichColorsAFilmHas) {
     }
 }
 
-TEST(VideoProcess, MarksWhatItMade) {
-    FilmBed bed(sim::kChip130);
+TEST(VideoProcessing, RecordsHowOftenATargetWasDrawn) {
+    VideoBed bed(sim::kChip130);
     const OwnedSurface picture = bed.Paint(NV12, kPicture), target = bed.Make(128, 96, NV12);
     VideoProcess process(bed.device);
     EXPECT_FALSE(ComesFromBlit(*target));
     for (uint32_t blit = 1; blit < 13; ++blit) {
         ASSERT_EQ(process.Blit(*target, bed.Show(picture.get(), {0, 0, 64, 32}, {0, 0, 128, 96})),
                   Status::Ok);
-        EXPECT_EQ(ReadBlitRecord(*target).blits, std::min(blit, 10u));
+        constexpr uint32_t kHighestCount = 10;
+        EXPECT_EQ(ReadBlitRecord(*target).blits, std::min(blit, kHighestCount));
     }
 }
 
-/// Tools choose filters by their numbers of horizontal and vertical taps.
-TEST(VideoProcess, ScalesWithTheFilterThatToolsWant) {
+/// The tool chooses filters by their numbers of horizontal and vertical taps, such as 84 for eight by four.
+/// The second number of each pair is that of the shader.
+TEST(VideoProcessing, ScalesWithTheFilterSetByTheTweakTool) {
     TweakTool tool;
-    FilmBed bed({.chip = sim::kChip130, .settings = {{"TPActive", "1"}}});
+    VideoBed bed({.chip = sim::kChip130, .settings = {{"TPActive", "1"}}});
     VideoProcess process(bed.device);
     const OwnedSurface picture = bed.Paint(NV12, kPicture), target = bed.Make(128, 96, XRGB8888);
     std::vector<uint32_t> programs;
@@ -499,12 +529,13 @@ TEST(VideoProcess, ScalesWithTheFilterThatToolsWant) {
         }
 }
 
-/// Also if the output is too large to be sharpened, so that it happens before scaling.
-TEST(VideoProcess, SharpensEnlargedPicturesOnce) {
+/// The second target is too large to be sharpened, so the picture is sharpened before scaling. A result that
+/// is shown again must not be sharpened a second time.
+TEST(VideoProcessing, SharpensEnlargedPicturesOnlyOnce) {
     TweakTool tool;
-    FilmBed bed({.chip = sim::kChip130, .settings = {{"TPActive", "1"}}});
+    VideoBed bed({.chip = sim::kChip130, .settings = {{"TPActive", "1"}}});
     VideoProcess process(bed.device);
-    const OwnedSurface film = bed.MakeNv12(64, 32);
+    const OwnedSurface video = bed.MakeNv12(64, 32);
     const auto show = [&](VideoSurface& picture, uint32_t width) {
         OwnedSurface target = bed.Make(width, 64, NV12);
         const SurfaceRect all = WholeRect(*target);
@@ -518,29 +549,30 @@ TEST(VideoProcess, SharpensEnlargedPicturesOnce) {
         return std::ranges::equal(bed.Row(a, 0, 20), bed.Row(b, 0, 20));
     };
     for (const uint32_t width : {128u, 5600u}) {
+        // Without sharpening, then with it, and then the sharpened result once more.
         tool.Set(0, "", 0);
-        const OwnedSurface plain = show(*film, width);
+        const OwnedSurface plain = show(*video, width);
         tool.Set(1, "BandStrength1", 4);
         tool.Set(2, "BandFactor1", 0.25f);
         tool.Set(3, "BandThreshold1", 12);
         tool.Set(0, "SharpensEnlarged", 1);
-        const OwnedSurface sharp = show(*film, width), again = show(*sharp, width);
-        EXPECT_FALSE(isSame(*sharp, *plain)) << width;
-        EXPECT_TRUE(isSame(*again, *sharp)) << width;
+        const OwnedSurface sharp = show(*video, width), again = show(*sharp, width);
+        EXPECT_FALSE(isSame(*sharp, *plain)) << "not sharpened at width " << width;
+        EXPECT_TRUE(isSame(*again, *sharp)) << "sharpened twice at width " << width;
     }
 }
 
-/// Applications may set the chroma siting only when a picture is shown. It may already have been copied as a
-/// neighbour of the one before.
-TEST(VideoProcess, KeepsTheColorsOfCopiesInPlace) {
-    FilmBed bed(sim::kChip130);
-    const OwnedSurface film = bed.Make(54, 32, NV12), target = bed.Make(108, 64, XRGB8888);
-    for (uint32_t y = 0; y < 32; ++y) std::ranges::fill(bed.Row(*film, 0, y), std::byte{120});
+/// Some pictures are read from copies. The application may set the chroma siting only when it shows a
+/// picture, after the copy was made for deinterlacing the picture before.
+TEST(VideoProcessing, AppliesAChangedChromaSitingToCopiedPictures) {
+    VideoBed bed(sim::kChip130);
+    const OwnedSurface video = bed.Make(54, 32, NV12), target = bed.Make(108, 64, XRGB8888);
+    for (uint32_t y = 0; y < 32; ++y) std::ranges::fill(bed.Row(*video, 0, y), std::byte{120});
     for (uint32_t y = 0; y < 16; ++y)
-        for (size_t x = 0; x < 54; ++x) bed.Row(*film, 1, y)[x] = std::byte(x % 8 < 4 ? 90 : 160);
-    PictureRecordOf(*film)[kDecodedByte] = std::byte{1};
+        for (size_t x = 0; x < 54; ++x) bed.Row(*video, 1, y)[x] = std::byte(x % 8 < 4 ? 90 : 160);
+    PictureRecordOf(*video)[kDecodedByte] = std::byte{1};
     const auto show = [&](VideoProcess& process) {
-        BlitParams params = bed.Show(film.get(), WholeRect(*film), WholeRect(*target));
+        BlitParams params = bed.Show(video.get(), WholeRect(*video), WholeRect(*target));
         params.target = WholeRect(*target);
         params.wantedDeinterlacer = params.deinterlacer = DeintMode::Bob;
         params.pictures[0].format.fields = HostSampleFormat::EvenFieldFirst;
@@ -551,52 +583,55 @@ TEST(VideoProcess, KeepsTheColorsOfCopiesInPlace) {
     };
     VideoProcess process(bed.device), other(bed.device);
     const auto before = show(process);
-    film->SetChromaSiting(ChromaSiting::Left);
+    video->SetChromaSiting(ChromaSiting::Left);
     const auto shown = show(process);
     EXPECT_NE(shown, before);
     EXPECT_EQ(shown, show(other));
 }
 
-/// The contents of packed surfaces may change while their time stays the same.
-TEST(VideoProcess, CopiesOnlyPlanesOnceForAsLongAsTheyAreShown) {
+/// YUY2 pictures may change while their time stays the same, so they are copied for each frame.
+TEST(VideoProcessing, ReusesCopiesOfRepeatedNv12PicturesButNotOfYuy2) {
     TweakTool tool;
-    tool.Set(0, "DetiledFormat", 1);
-    FilmBed bed({.chip = sim::kChip130, .settings = {{"TPActive", "1"}}});
+    tool.Set(0, "DetiledFormat", 1);  // all pictures are read from copies
+    VideoBed bed({.chip = sim::kChip130, .settings = {{"TPActive", "1"}}});
     for (const SurfaceFormat format : {YUY2, NV12}) {
         SCOPED_TRACE(static_cast<int>(format));
-        const OwnedSurface picture = bed.Paint(format, kPicture), other = bed.Paint(format, kText);
+        const OwnedSurface picture = bed.Paint(format, kPicture), other = bed.Paint(format, kOverlay);
         SampleCopies copies(bed.device);
         const auto copyOf = [&](VideoSurface& source, int64_t start) {
             BlitParams params = bed.Show(&source, {0, 0, 64, 32}, {0, 0, 128, 96});
             params.pictures[0].start = start;
-            EXPECT_EQ(copies.Replace(params, true), Status::Ok);
+            EXPECT_EQ(copies.Replace(params, /*wantsNv12=*/true), Status::Ok);
             return bed.PixelAt(*params.pictures[0].surface, 8, 8);
         };
+        // Change a pixel of the picture, and see whether the copy has the old or the new value.
         std::byte& luma = bed.Row(*picture, 0, 8)[format == YUY2 ? 16 : 8];
         EXPECT_EQ(copyOf(*picture, 40), kPicture);
         luma = std::byte{55};
         EXPECT_EQ(copyOf(*picture, 40)[0], format == YUY2 ? 55 : kPicture[0]);
         picture->AnnounceUse(VideoSurface::kWriteUse);
-        EXPECT_EQ(copyOf(*picture, 40)[0], 55) << "of another place in a paused film";
+        EXPECT_EQ(copyOf(*picture, 40)[0], 55) << "after a seek in a paused video";
         luma = std::byte{50};
         EXPECT_EQ(copyOf(*picture, 80)[0], 50) << "the next picture in this surface";
-        EXPECT_EQ(copyOf(*other, 80), kText);
+        EXPECT_EQ(copyOf(*other, 80), kOverlay);
         EXPECT_EQ(copyOf(*picture, 0)[0], 50);
         luma = std::byte{66};
-        EXPECT_EQ(copyOf(*picture, 0)[0], 66) << "nobody says when it is shown";
+        EXPECT_EQ(copyOf(*picture, 0)[0], 66) << "pictures without a time are copied again";
         PictureRecordOf(*picture)[kDecodedByte] = std::byte{1};
         luma = std::byte{70};
-        EXPECT_EQ(copyOf(*picture, 0)[0], 66) << "decoders say what they write";
+        EXPECT_EQ(copyOf(*picture, 0)[0], 66) << "decoders report when they write, and none did";
         picture->AnnounceUse(VideoSurface::kWriteUse);
         EXPECT_EQ(copyOf(*picture, 0)[0], 70);
     }
 }
 
-/// Film at 60 frames a second judders: its pictures last for three frames, then for two. Interpolated frames
-/// replace the repeated ones.
-TEST(VideoProcess, SmoothsFilmThatItFinds) {
-    constexpr uint32_t kWide = 512, kHigh = 96, kStep = 10, kFrames = 150;
-    constexpr int64_t kSixtieth = 166'667;
+/// Film at 60 frames a second judders: its pictures last for three frames, then for two. The library must
+/// detect that, and replace the repeated frames by interpolated ones, so that the picture moves equally far
+/// in each frame.
+TEST(VideoProcessing, InterpolatesFramesOf24HzFilmAt60Hz) {
+    constexpr uint32_t kWide = 512, kHigh = 96, kFrames = 150;
+    constexpr uint32_t kStep = 10;          // pixels that the scene moves from one picture to the next
+    constexpr int64_t kSixtieth = 166'667;  // of a second, in units of 100 ns
     TweakTool tool;
     platform::ManualClock clock;  // with real time, a busy computer would look like a pause
     tool.Set(0, "FrcWithModel", 1);
@@ -610,6 +645,7 @@ TEST(VideoProcess, SmoothsFilmThatItFinds) {
     OwnedSurface picture;
     std::vector<int> places;
     for (uint32_t frame = 0; frame < kFrames; ++frame) {
+        // A new picture comes after three and after two frames.
         if (frame % 5 == 0 || frame % 5 == 3) {
             const uint32_t moved = (frame / 5 * 2 + (frame % 5 >= 3 ? 1 : 0)) * kStep;
             picture = bed.Make(kWide, kHigh, NV12);
@@ -624,6 +660,7 @@ TEST(VideoProcess, SmoothsFilmThatItFinds) {
                              WholeRect(*picture)}});
         for (VideoSurface* const shown : {window.get(), target.get()})
             ASSERT_EQ(process.Blit(*shown, params), Status::Ok);
+        // Find out how far the scene has moved in each of the last 15 frames.
         if (frame < kFrames - 15) continue;
         bed.device.MainWriter()->SubmitCommitted();
         const auto row = bed.Row(*target, 0, 48);

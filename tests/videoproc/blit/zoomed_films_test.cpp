@@ -10,8 +10,11 @@ namespace {
 
 using enum SurfaceFormat;
 
+constexpr uint32_t kBlackYuv = 0xFF108080;  ///< alpha, Y, U, V
+
 constexpr uint32_t kWidth = 160, kHeight = 90;
 
+/// Shows a picture and an overlay in a window, while both the zoom and the window's size change.
 struct ZoomBed : PictureBed {
     explicit ZoomBed(const sim::Chip& chip) : PictureBed(chip) {
         const OwnedSurface waves = MakeNv12(kWidth, kHeight);
@@ -19,8 +22,8 @@ struct ZoomBed : PictureBed {
             pictures.push_back(Make(kWidth, kHeight, format));
             EXPECT_EQ(BlitSurface(*pictures.back(), *waves), Status::Ok);
         }
-        text = Make(64, 32, AYUV8888);
-        for (uint32_t y = 0; y < 32; ++y) std::ranges::fill(Row(*text, 0, y), std::byte{200});
+        overlay = Make(64, 32, AYUV8888);
+        for (uint32_t y = 0; y < 32; ++y) std::ranges::fill(Row(*overlay, 0, y), std::byte{200});
     }
     /// Zooms in and out again, while the picture moves.
     static SurfaceRect PartAt(int frame) {
@@ -32,9 +35,9 @@ struct ZoomBed : PictureBed {
                                 const ColorControls& colors) {
         const auto smaller = static_cast<float>(frame < 25 ? 25 - frame : frame - 25);
         const SurfaceRect window{0, 0, 200 - 3 * smaller, 120 - smaller};
-        BlitParams params{.target = window, .background = 0xFF108080, .colors = colors};
+        BlitParams params{.target = window, .background = kBlackYuv, .colors = colors};
         std::vector<BlitSample> samples{{0, 400, &picture, PartAt(frame), window},
-                                        {0, 0, text.get(), {0, 0, 64, 32}, {20, 20, 84, 52}}};
+                                        {0, 0, overlay.get(), {0, 0, 64, 32}, {20, 20, 84, 52}}};
         samples[1].format.fields = HostSampleFormat::Overlay;
         AddSamples(params, samples);
         EXPECT_EQ(process.Blit(target, params), Status::Ok);
@@ -44,11 +47,12 @@ struct ZoomBed : PictureBed {
     }
 
     std::vector<OwnedSurface> pictures;
-    OwnedSurface text;
+    OwnedSurface overlay;
 };
 
-/// Source rectangles of all sizes use the same memory.
-TEST(ZoomedFilms, NeedNoNewMemoryForEachFrame) {
+/// While the user zooms, each frame has another source rectangle. Surfaces that are created for each size
+/// would cost time. The reused ones must not show anything of the frames before.
+TEST(ZoomedVideos, ReuseTheirSurfacesWhenTheSizeChanges) {
     // Each intermediate surface grows a few times.
     constexpr std::ptrdiff_t kFew = 20;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143}) {
@@ -69,6 +73,7 @@ TEST(ZoomedFilms, NeedNoNewMemoryForEachFrame) {
                     const auto shown = bed.Show(process, *target, *bed.pictures[i], frame, colors);
                     made += bed.bed.journal.Count(sim::Callback::CreateResource, begin);
                     if (frame % 12 != 11) continue;
+                    // Compare with a new processor on another device, which has no surfaces of other frames.
                     VideoProcess alone(fresh.device);  // releases all memory when it's destroyed
                     std::ranges::copy(shown, fresh.Look(*other).bytes.begin());
                     EXPECT_TRUE(fresh.Show(alone, *other, *fresh.pictures[i], frame, colors) == shown)

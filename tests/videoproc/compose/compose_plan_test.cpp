@@ -16,21 +16,22 @@ namespace {
 constexpr int32_t kWidth = 1200, kHeight = 900;
 constexpr PixelRect kAll{0, 0, kWidth, kHeight};
 
-struct Sheet {
+/// Graphics of a single colour.
+struct PlainLayer {
     Color color{};
     float alpha = 1;
 };
 
-struct StackBed : FrameBed {
-    explicit StackBed(const sim::Chip& chip) : FrameBed(chip) {}
+struct LayerBed : FrameBed {
+    explicit LayerBed(const sim::Chip& chip) : FrameBed(chip) {}
 
-    FrameLayer Lay(const Sheet& sheet, const PixelRect& place) {
-        VideoSurface& plane = Plane(sheet.color, static_cast<int>(sheet.alpha * 255));
+    FrameLayer Lay(const PlainLayer& plain, const PixelRect& place) {
+        VideoSurface& plane = Plane(plain.color, static_cast<int>(plain.alpha * 255));
         return {.kind = FrameLayer::Kind::Graphics,
                 .surface = &plane,
                 .source = {0, 0, 16, 16},
                 .destination = place,
-                .replaces = sheet.alpha == 1};
+                .replaces = plain.alpha == 1};
     }
 
     const std::unique_ptr<Compositor> compositor =
@@ -40,8 +41,8 @@ struct StackBed : FrameBed {
 
 /// The expected colour at a point if all layers are blended there at once. The lowest layer at a point counts
 /// as opaque. Gaps between layers on the same line are black.
-Color ColorAt(const std::vector<FrameLayer>& layers, const std::vector<Sheet>& sheets, int32_t x, int32_t y,
-              const Color& before) {
+Color ColorAt(const std::vector<FrameLayer>& layers, const std::vector<PlainLayer>& plains, int32_t x,
+              int32_t y, const Color& before) {
     std::array<float, 3> color{};
     bool isSeen = false, isRightOfOne = false, isLeftOfOne = false;
     for (size_t i = 0; i < layers.size(); ++i) {
@@ -50,46 +51,50 @@ Color ColorAt(const std::vector<FrameLayer>& layers, const std::vector<Sheet>& s
         isRightOfOne |= x >= left;
         isLeftOfOne |= x < right;
         if (x < left || x >= right) continue;
-        const float alpha = isSeen ? sheets[i].alpha : 1;
+        const float alpha = isSeen ? plains[i].alpha : 1;
         for (size_t part = 0; part < 3; ++part)
-            color[part] += (static_cast<float>(sheets[i].color[part]) - color[part]) * alpha;
+            color[part] += (static_cast<float>(plains[i].color[part]) - color[part]) * alpha;
         isSeen = true;
     }
     if (!isSeen) return isRightOfOne && isLeftOfOne ? kBlack : before;
     return {static_cast<int>(color[0]), static_cast<int>(color[1]), static_cast<int>(color[2])};
 }
 
-TEST(ComposePlan, LooksAsIfAllWereBlendedAtOnce) {
+/// The plan divides the frame into passes, each of which blends some layers in some regions. Composes random
+/// layers by it, and compares the result with the expected colour in the middle of each square of 100 x 100
+/// pixels.
+TEST(ComposePlan, MatchesBlendingAllLayersInOnePass) {
     std::mt19937 random(7);
     const auto pick = [&](int32_t count) { return static_cast<int32_t>(random() % uint32_t(count)); };
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
         for (int frame = 0; frame < 9; ++frame) {
-            StackBed bed(chip);
+            LayerBed bed(chip);
             std::vector<FrameLayer> layers;
-            std::vector<Sheet> sheets;
-            const bool hasFloor = frame % 3 != 0;
+            std::vector<PlainLayer> plains;
+            const bool hasBackground = frame % 3 != 0;
             for (int32_t i = 0, count = 2 + pick(5); i < count; ++i) {
                 PixelRect place{pick(11) * 100, pick(8) * 100, 0, 0};
                 place.right = std::min(place.left + 100 + pick(11) * 100, kWidth);
                 place.bottom = std::min(place.top + 100 + pick(8) * 100, kHeight);
                 const std::array alphas{1.0f, 0.2f, 0.6f};
-                sheets.push_back({{pick(256), pick(256), pick(256)}, alphas[size_t(pick(3))]});
-                layers.push_back(bed.Lay(sheets.back(), (hasFloor && i == 0) || pick(6) == 0 ? kAll : place));
+                plains.push_back({{pick(256), pick(256), pick(256)}, alphas[size_t(pick(3))]});
+                layers.push_back(
+                    bed.Lay(plains.back(), (hasBackground && i == 0) || pick(6) == 0 ? kAll : place));
             }
-            // rotated layers are drawn one by one
-            if (hasFloor && frame % 2 == 0) layers.back().rotation = 90;
+            // Rotated layers need passes of their own.
+            if (hasBackground && frame % 2 == 0) layers.back().rotation = 90;
             const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::ARGB8888);
             const Color before{10, 200, 90};
             FillSurface(*target, 0xFF5AC80A);
             const auto steps = bed.plan.Make(layers, {*target}, *bed.compositor);
-            if (hasFloor) {
+            if (hasBackground) {
                 EXPECT_LE(steps.size(), layers.size());
             }
             ASSERT_EQ(bed.compositor->Draw(steps), Status::Ok);
             bed.device.MainWriter()->SubmitCommitted();
             for (int32_t y = 50; y < kHeight; y += 100)
                 for (int32_t x = 50; x < kWidth; x += 100) {
-                    const Color wanted = ColorAt(layers, sheets, x, y, before),
+                    const Color wanted = ColorAt(layers, plains, x, y, before),
                                 seen = bed.PixelAt(*target, uint32_t(x), uint32_t(y));
                     for (size_t part = 0; part < 3; ++part)
                         ASSERT_NEAR(seen[part], wanted[part], 3)
@@ -100,43 +105,44 @@ TEST(ComposePlan, LooksAsIfAllWereBlendedAtOnce) {
 
 struct Case {
     const char* what;
-    std::vector<std::pair<float, PixelRect>> sheets;  ///< opacity and position of each layer
+    std::vector<std::pair<float, PixelRect>> plains;  ///< opacity and position of each layer
     std::vector<size_t> places;                       ///< number of regions in each pass
     uint32_t rotation = 0;                            ///< of the highest layer
 };
 
-TEST(ComposePlan, DrawsNoMoreThanItHasTo) {
-    const PixelRect film{0, 100, kWidth, 800}, text{300, 700, 900, 780};
+/// Each pass blends some layers in some regions. `places` has the number of regions for each pass. Layers
+/// that others hide must not cost any.
+TEST(ComposePlan, UsesAsFewPassesAsPossible) {
+    const PixelRect video{0, 100, kWidth, 800}, subtitles{300, 700, 900, 780};
     const Case kCases[] = {
-        {"a text on a film", {{1, kAll}, {0.5f, text}}, {1, 1}},
-        {"a menu over all of a film", {{1, kAll}, {0.5f, kAll}}, {1}},
-        {"bars, a film, and a menu over both", {{1, kAll}, {1, film}, {0.5f, kAll}}, {2, 1}},
-        {"a film over another", {{1, kAll}, {1, kAll}}, {1}},
-        {"a turned film over a background", {{1, kAll}, {1, kAll}}, {1}, 90},
-        {"a small window on a film", {{1, kAll}, {1, text}}, {1, 1}},
-        {"a text half outside of a film", {{1, film}, {0.5f, {300, 700, 900, 880}}}, {1, 1, 1}},
-        {"windows in steps",
+        {"subtitles on a video", {{1, kAll}, {0.5f, subtitles}}, {1, 1}},
+        {"a menu over a whole video", {{1, kAll}, {0.5f, kAll}}, {1}},
+        {"black bars, a video, and a menu over both", {{1, kAll}, {1, video}, {0.5f, kAll}}, {2, 1}},
+        {"a video that hides another", {{1, kAll}, {1, kAll}}, {1}},
+        {"a rotated video over a background", {{1, kAll}, {1, kAll}}, {1}, 90},
+        {"a small opaque window on a video", {{1, kAll}, {1, subtitles}}, {1, 1}},
+        {"subtitles across the edge of a video", {{1, video}, {0.5f, {300, 700, 900, 880}}}, {1, 1, 1}},
+        {"three overlapping windows",
          {{1, kAll}, {0.5f, {0, 0, 500, 500}}, {0.5f, {100, 100, 600, 600}}, {0.5f, {200, 200, 700, 700}}},
          {1, 1, 1, 1}},
-        {"two films apart, with black between them",
-         {{1, {0, 0, 500, 900}}, {1, {700, 0, 1200, 900}}},
-         {1, 1, 1}},
+        {"two videos with black between them", {{1, {0, 0, 500, 900}}, {1, {700, 0, 1200, 900}}}, {1, 1, 1}},
     };
     for (const Case& c : kCases) {
-        StackBed bed(sim::kChip130);
+        LayerBed bed(sim::kChip130);
         const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::XRGB8888);
         std::vector<FrameLayer> layers;
-        for (const auto& [alpha, place] : c.sheets) layers.push_back(bed.Lay({kRed, alpha}, place));
+        for (const auto& [alpha, place] : c.plains) layers.push_back(bed.Lay({kRed, alpha}, place));
         layers.back().rotation = c.rotation;
         std::vector<size_t> places;
         const auto make = [&] { return bed.plan.Make(layers, {*target}, *bed.compositor); };
         for (const ComposeStep& step : make()) places.push_back(step.regions.size());
         EXPECT_EQ(places, c.places) << c.what;
-        EXPECT_EQ(AllocationsOnceSteady(make), 0u) << c.what;
+        EXPECT_EQ(AllocationsOnceSteady(make), 0u) << c.what << ": allocates for each frame";
     }
 }
 
-TEST(FrameLayer, ShowsPartsOfItsSourceInPartsOfItsPlace) {
+/// The source is twice as wide as the destination, and as high.
+TEST(FrameLayer, MapsPartsOfItsDestinationToItsSource) {
     const FrameLayer layer{.source = {100, 200, 300, 300}, .destination = {10, 20, 110, 120}};
     const SurfaceRect part = layer.SourceOf({20, 45, 60, 120});
     EXPECT_FLOAT_EQ(part.left, 120);
@@ -145,8 +151,9 @@ TEST(FrameLayer, ShowsPartsOfItsSourceInPartsOfItsPlace) {
     EXPECT_FLOAT_EQ(part.bottom, 300);
 }
 
-/// A part that starts before the picture would be taken for another one.
-TEST(FrameLayer, HasNoSurroundingsBeforeItsPicture) {
+/// The margin is what filters read around the source rectangle. A source rectangle with negative edges would
+/// not be recognised as a part of the picture.
+TEST(FrameLayer, MarginNeverBeginsOutsideThePicture) {
     for (int32_t width = 10; width <= 100; ++width) {
         FrameLayer layer{.source = {0, 0, 200, 200}, .destination = {-1, -1, width - 1, width - 1}};
         layer.unclippedSource = layer.source;

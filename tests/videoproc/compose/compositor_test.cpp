@@ -16,7 +16,7 @@ constexpr uint32_t kWidth = 96, kHeight = 64;
 
 using enum FrameLayer::Kind;
 
-/// Pictures of several formats, and a target.
+/// A device that makes videos and graphics of several formats, and draws them on a target of one format.
 struct Scene : PictureBed {
     Scene(const sim::Chip& chip, SurfaceFormat targetFormat) : PictureBed(chip), format(targetFormat) {}
 
@@ -40,8 +40,8 @@ struct Scene : PictureBed {
         });
     }
     /// Adds a graphics layer whose colours and alpha are smooth gradients.
-    VideoSurface& Plane(uint32_t width, uint32_t height,
-                        SurfaceFormat planeFormat = SurfaceFormat::ARGB8888) {
+    VideoSurface& Graphic(uint32_t width, uint32_t height,
+                          SurfaceFormat planeFormat = SurfaceFormat::ARGB8888) {
         return Keep(planeFormat, width, height, [&](VideoSurface& surface) {
             for (uint32_t y = 0; y < height; ++y)
                 for (uint32_t x = 0; x < width; ++x) {
@@ -130,6 +130,7 @@ FrameLayer With(FrameLayer layer, uint8_t alpha, uint32_t rotation = 0,
 constexpr PixelRect kAll{0, 0, kWidth, kHeight}, kMiddle{20, 10, 70, 50}, kCorner{60, 30, 92, 62};
 const FrameLayer kBackground{.kind = Color, .destination = kAll, .color = 0xFF102080};
 
+/// Layers from the lowest to the highest.
 struct SceneCase {
     std::string what;
     std::function<std::vector<FrameLayer>(Scene&)> layers;
@@ -137,44 +138,45 @@ struct SceneCase {
 
 const SceneCase kScenes[] = {
     {"a video", [](Scene& s) { return std::vector{Show(s.Video(kWidth, kHeight), kAll)}; }},
-    {"a packed video, smaller",
+    {"a YUY2 video over a part of the background",
      [](Scene& s) {
          return std::vector{kBackground, Show(s.Video(kWidth, kHeight, SurfaceFormat::YUY2), kMiddle)};
      }},
-    {"a video under three planes, one red first",
+    {"a video under three graphics, one of them ABGR",
      [](Scene& s) {
-         return std::vector{Show(s.Video(48, 32), kAll), With(Show(s.Plane(50, 40), kMiddle), 200),
-                            Show(s.Plane(32, 32, SurfaceFormat::ABGR8888), kCorner),
-                            Show(s.Plane(20, 20), {50, 25, 80, 55})};
+         return std::vector{Show(s.Video(48, 32), kAll), With(Show(s.Graphic(50, 40), kMiddle), 200),
+                            Show(s.Graphic(32, 32, SurfaceFormat::ABGR8888), kCorner),
+                            Show(s.Graphic(20, 20), {50, 25, 80, 55})};
      }},
-    {"a faint video and a keyed one",
+    {"a translucent video and one with a luma key",
      [](Scene& s) {
          return std::vector{Show(s.Video(kWidth, kHeight), kAll), With(Show(s.Video(50, 40), kMiddle), 128),
                             With(Show(s.Video(32, 32, SurfaceFormat::YUY2), kCorner), 255, 0,
                                  std::array<uint8_t, 2>{100, 140})};
      }},
-    {"a video under six planes",
+    {"a video under six graphics",
      [](Scene& s) {
          std::vector layers{Show(s.Video(kWidth, kHeight), kAll)};
          for (int32_t i = 0; i < 6; ++i)
-             layers.push_back(With(Show(s.Plane(40, 30), {8 * i, 5 * i, 8 * i + 40, 5 * i + 30}), 220));
+             layers.push_back(With(Show(s.Graphic(40, 30), {8 * i, 5 * i, 8 * i + 40, 5 * i + 30}), 220));
          return layers;
      }},
-    {"videos and planes by turns",
+    {"videos and graphics alternately",
      [](Scene& s) {
-         return std::vector{Show(s.Video(kWidth, kHeight), kAll), With(Show(s.Plane(50, 40), kMiddle), 200),
-                            With(Show(s.Video(48, 32), kAll), 128), With(Show(s.Plane(32, 32), kCorner), 60)};
+         return std::vector{Show(s.Video(kWidth, kHeight), kAll), With(Show(s.Graphic(50, 40), kMiddle), 200),
+                            With(Show(s.Video(48, 32), kAll), 128),
+                            With(Show(s.Graphic(32, 32), kCorner), 60)};
      }},
-    {"planes without a background",
+    {"graphics without a background",
      [](Scene& s) {
-         return std::vector{Show(s.Plane(50, 40), kMiddle), Show(s.Plane(32, 32), kCorner),
-                            With(Show(s.Plane(40, 30, SurfaceFormat::XRGB8888), {0, 0, 40, 30}), 200)};
+         return std::vector{Show(s.Graphic(50, 40), kMiddle), Show(s.Graphic(32, 32), kCorner),
+                            With(Show(s.Graphic(40, 30, SurfaceFormat::XRGB8888), {0, 0, 40, 30}), 200)};
      }},
-    {"a turned video under a turned plane",
+    {"a rotated video under rotated graphics",
      [](Scene& s) {
          return std::vector{With(Show(s.Video(kHeight, 40), kAll), 255, 90),
-                            With(Show(s.Plane(70, 30), kMiddle), 200, 270),
-                            With(Show(s.Plane(32, 32), kCorner), 255, 180)};
+                            With(Show(s.Graphic(70, 30), kMiddle), 200, 270),
+                            With(Show(s.Graphic(32, 32), kCorner), 255, 180)};
      }},
 };
 
@@ -187,12 +189,12 @@ size_t CountDifferences(const std::vector<int>& first, const std::vector<int>& s
     return count;
 }
 
-TEST(Compositors, DrawTheSameOnEveryGpu) {
+TEST(Compositors, DrawIdenticalPicturesOnEveryGpu) {
     for (const SceneCase& c : kScenes) {
         std::vector<int> expected;
         for (const sim::Chip& chip : sim::kChipOfEachFamily) {
             for (const bool withKernels : {false, true}) {
-                if (!withKernels && chip.family >= 143) continue;
+                if (!withKernels && chip.family >= kFirstKernelOnlyFamily) continue;
                 SCOPED_TRACE(c.what + (withKernels ? " by kernels on " : " drawn on ") +
                              std::to_string(chip.family));
                 Scene scene(chip, SurfaceFormat::ARGB8888);
@@ -206,11 +208,11 @@ TEST(Compositors, DrawTheSameOnEveryGpu) {
 }
 
 /// Calculates the expected pixels of unscaled layers from the pictures themselves.
-TEST(Compositors, BlendPlanesOverVideo) {
+TEST(Compositors, BlendGraphicsOverVideo) {
     for (const bool withKernels : {false, true}) {
         Scene scene(sim::kChip130, SurfaceFormat::ARGB8888);
         const CscMatrix matrix(ColorConversion::Bt709ToRgb);
-        VideoSurface &video = scene.Video(kWidth, kHeight), &plane = scene.Plane(50, 40);
+        VideoSurface &video = scene.Video(kWidth, kHeight), &plane = scene.Graphic(50, 40);
         const std::vector layers{Show(video, kAll, matrix), With(Show(plane, kMiddle), 100)};
         const std::vector<int> picture = scene.Draw(layers, withKernels);
         for (const auto& [x, y] : {std::pair{4u, 4u}, {30u, 20u}, {68u, 48u}, {80u, 50u}}) {
@@ -235,7 +237,9 @@ TEST(Compositors, BlendPlanesOverVideo) {
     }
 }
 
-TEST(Compositors, ReadChromaWhereItLies) {
+/// Chroma has an edge. With left-sited chroma, the first pixel to the right of the edge has all of the new
+/// colour. With chroma in the middle, three quarters of it.
+TEST(Compositors, RespectTheChromaSitingOfVideos) {
     constexpr uint32_t kEdge = 40;  // first pixel of the right half
     for (const ChromaSiting siting : {ChromaSiting::Middle, ChromaSiting::Left}) {
         Scene scene(sim::kChip130, SurfaceFormat::ARGB8888);
@@ -257,7 +261,7 @@ TEST(Compositors, ReadChromaWhereItLies) {
     }
 }
 
-TEST(Compositors, DrawOnOtherFormats) {
+TEST(Compositors, DrawEqualPicturesByShadersAndByKernels) {
     for (const SurfaceFormat format : {SurfaceFormat::NV12, SurfaceFormat::P010, SurfaceFormat::ABGR8888,
                                        SurfaceFormat::RGB2101010, SurfaceFormat::R16G16B16A16F}) {
         for (const SceneCase& c : kScenes) {
@@ -270,8 +274,8 @@ TEST(Compositors, DrawOnOtherFormats) {
                 const std::vector<int> picture = scene.Draw(layers, withKernels);
                 if (expected.empty()) expected = picture;
                 EXPECT_NE(std::ranges::min(picture), std::ranges::max(picture));
-                // Kernels convert through RGB for YUV targets, and at a layer's edge, a chroma sample mixes
-                // both sides.
+                // RGB must be equal. For YUV targets, kernels convert by way of RGB, and at a layer's edge, a
+                // chroma sample mixes both sides, so a few values may differ.
                 const bool isYuv = IsTwoPlane420(format);
                 EXPECT_LE(CountDifferences(picture, expected, isYuv ? 7 : 1),
                           isYuv ? picture.size() * layers.size() / 128 : 0);
@@ -280,8 +284,8 @@ TEST(Compositors, DrawOnOtherFormats) {
     }
 }
 
-/// Some displays get ten-bit YUV.
-TEST(Compositors, DrawTheSameForDisplays) {
+/// Some displays get ten-bit YUV. Compares it with the same scene in RGB, converted here.
+TEST(Compositors, DrawEqualColorsInRgbAndTenBitYuv) {
     const CscMatrix toYuv(ColorConversion::RgbToBt709);
     for (const SceneCase& c : kScenes) {
         SCOPED_TRACE(c.what);
@@ -299,9 +303,9 @@ TEST(Compositors, DrawTheSameForDisplays) {
     }
 }
 
-/// White and grey must have the same values in ten bits as in eight, shifted by two.
-TEST(Compositors, KeepWhiteAndGreyInOtherDepths) {
-    constexpr std::array kCodes{235, 128};
+/// In ten bits, white and grey must have four times their eight-bit values.
+TEST(Compositors, ConvertWhiteAndGreyExactlyBetweenBitDepths) {
+    constexpr std::array kCodes{235, 128};  // luma of white, and neutral chroma
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const auto& [from, to] : {std::pair{SurfaceFormat::NV12, SurfaceFormat::P010},
                                        {SurfaceFormat::P010, SurfaceFormat::NV12},
@@ -335,8 +339,8 @@ TEST(Compositors, KeepWhiteAndGreyInOtherDepths) {
         }
 }
 
-/// Lines of the other field must not show when a field is upscaled to the full height.
-TEST(Compositors, ShowASingleFieldOfAFilm) {
+/// The fields have different greys. When one is scaled to the full height, lines of the other must not show.
+TEST(Compositors, ScaleASingleFieldToTheFullHeight) {
     using enum SurfaceFormat;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip141, sim::kChip142})
         for (const SurfaceFormat had : {NV12, YUY2, P010})
@@ -345,7 +349,7 @@ TEST(Compositors, ShowASingleFieldOfAFilm) {
                     for (const PlaneRole field : {PlaneRole::TopField, PlaneRole::BottomField}) {
                         if (!withKernels && had == P010) continue;
                         Scene scene(chip, format);
-                        VideoSurface& film = scene.Keep(had, kWidth, kHeight, [&](VideoSurface& surface) {
+                        VideoSurface& video = scene.Keep(had, kWidth, kHeight, [&](VideoSurface& surface) {
                             const uint32_t bytes = had == NV12 ? 1 : 2;
                             for (uint32_t y = 0; y < kHeight; ++y)
                                 for (uint32_t x = 0; x < bytes * kWidth; ++x) {
@@ -357,7 +361,7 @@ TEST(Compositors, ShowASingleFieldOfAFilm) {
                                         scene.Row(surface, 1, y / 2)[x] = std::byte(isLuma ? 128 : other);
                                 }
                         });
-                        FrameLayer layer = Show(film, kAll, CscMatrix(ColorConversion::Bt709ToRgb));
+                        FrameLayer layer = Show(video, kAll, CscMatrix(ColorConversion::Bt709ToRgb));
                         layer.kind = Video;
                         layer.view = field;
                         layer.source.bottom = kHeight / 2;
@@ -367,9 +371,9 @@ TEST(Compositors, ShowASingleFieldOfAFilm) {
                         const size_t step = format == NV12 ? 1 : 4;
                         for (size_t i = 0; i < kWidth * kHeight * step; i += step)
                             ASSERT_NEAR(shown[i], wanted, 2)
-                                << chip.family << ", kernels " << withKernels << ", " << uint32_t(had)
-                                << " to " << uint32_t(format) << ", field " << uint32_t(field) << ", value "
-                                << i;
+                                << chip.family << (withKernels ? ", kernels, " : ", shaders, ")
+                                << uint32_t(had) << " to " << uint32_t(format) << ", field "
+                                << uint32_t(field) << ", value " << i;
                     }
 }
 

@@ -13,13 +13,14 @@ using Color = std::array<int, 3>;  // blue first
 
 inline constexpr Color kRed{0, 0, 255}, kBlue{255, 0, 0}, kWhite{255, 255, 255}, kBlack{};
 
-/// Pictures of a single colour, and a target.
+/// A device that makes pictures of a single colour, and a target for composed frames. It owns all of these.
 struct FrameBed : PictureBed {
     using PictureBed::PictureBed;
 
     static constexpr uint32_t kWidth = 64, kHeight = 48;
 
     VideoSurface& Keep(OwnedSurface surface) { return *surfaces.emplace_back(std::move(surface)); }
+    /// Makes graphics of this colour and alpha.
     VideoSurface& Plane(const Color& color, int alpha = 255, SurfaceFormat format = SurfaceFormat::ARGB8888) {
         VideoSurface& plane = Keep(Make(16, 16, format));
         for (uint32_t y = 0; y < 16; ++y)

@@ -17,27 +17,32 @@
 namespace mmd::frame_composer_test {
 namespace {
 
+// `bed.At` waits for the GPU, and returns a byte of a surface: its plane, offset in the line, and line are
+// given.
+
 using enum SurfaceFormat;
 
 constexpr uint32_t kWidth = FrameBed::kWidth, kHeight = FrameBed::kHeight;
 constexpr SurfaceRect kAll{0, 0, kWidth, kHeight};
 
+/// A stream that shows the whole surface in this rectangle.
 FrameStream Show(VideoSurface& surface, const SurfaceRect& to) {
     return {.views = {{{&surface, WholeRect(surface)}}}, .destination = to};
 }
 
-constexpr sim::Chip kBothWays[] = {sim::kChip125, sim::kChip146};  // by drawing, and by compute kernels
+/// The first GPU composes by drawing, the second one by compute kernels.
+constexpr sim::Chip kDrawingAndComputingGpus[] = {sim::kChip125, sim::kChip146};
 
-TEST(FrameComposer, LaysStreamsOverTheBackground) {
-    for (const sim::Chip& chip : kBothWays) {
+TEST(FrameComposer, BlendsVideosAndGraphicsOverTheBackground) {
+    for (const sim::Chip& chip : kDrawingAndComputingGpus) {
         SCOPED_TRACE(chip.family);
         FrameBed bed(chip);
         VideoSurface &target = bed.Target(), &video = bed.Video(235);
-        FrameStream faint = Show(bed.Plane(kRed), {0, 0, 8, 8});
-        faint.alpha = 0.5f;
+        FrameStream translucent = Show(bed.Plane(kRed), {0, 0, 8, 8});
+        translucent.alpha = 0.5f;
         FrameStream keyed = Show(bed.Video(100), {40, 16, 48, 24});
         keyed.key = {0.3f, 0.5f};
-        const std::vector streams{Show(video, {8, 0, 56, 40}), faint, keyed,
+        const std::vector streams{Show(video, {8, 0, 56, 40}), translucent, keyed,
                                   Show(bed.Plane(kBlue), {-8, 36, 16, 60})};
         FrameComposer composer(bed.device);
         EXPECT_EQ(composer.ComposeFrame({.outputs = {&target},
@@ -55,14 +60,16 @@ TEST(FrameComposer, LaysStreamsOverTheBackground) {
     }
 }
 
-TEST(FrameComposer, KeepsTheColorOfYuvBackgrounds) {
+/// Whatever matrix and range the frame has, a background in YUV must not be converted to RGB and back by
+/// another one.
+TEST(FrameComposer, WritesYuvBackgroundsUnchangedToNv12) {
     using Matrix = PictureColors::Matrix;
     constexpr int kColor[] = {120, 90, 190};
     const ComposedFrame::Background background{
         .color = {kColor[0] / 255.0f, kColor[1] / 255.0f, kColor[2] / 255.0f}, .isYuv = true};
     const std::optional<PictureColors> kColors[] = {
         {}, {{Matrix::Bt709}}, {{Matrix::FullBt601}}, {{Matrix::Bt2020}}, {{Matrix::Bt2020, true}}};
-    for (const sim::Chip& chip : kBothWays)
+    for (const sim::Chip& chip : kDrawingAndComputingGpus)
         for (const std::optional<PictureColors>& colors : kColors) {
             SCOPED_TRACE(testing::Message() << chip.family << " " << (colors ? int(colors->matrix) : -1));
             FrameBed bed(chip);
@@ -77,7 +84,7 @@ TEST(FrameComposer, KeepsTheColorOfYuvBackgrounds) {
         }
 }
 
-TEST(FrameComposer, ShowsBlackYuvBackgroundsAsBlackInAnyRgb) {
+TEST(FrameComposer, ConvertsBlackYuvBackgroundsToBlackRgb) {
     using Matrix = PictureColors::Matrix;
     for (const Matrix matrix : {Matrix::Bt601, Matrix::Bt709, Matrix::Bt2020}) {
         FrameBed bed(sim::kChip146);
@@ -93,8 +100,9 @@ TEST(FrameComposer, ShowsBlackYuvBackgroundsAsBlackInAnyRgb) {
     }
 }
 
-TEST(FrameComposer, KeysLumaOfAnyDepthExactly) {
-    for (const sim::Chip& chip : kBothWays)
+/// The video has a luma of 200. Only a key between 200 and 201 makes it transparent.
+TEST(FrameComposer, AppliesLumaKeysExactlyInEightAndTenBits) {
+    for (const sim::Chip& chip : kDrawingAndComputingGpus)
         for (const SurfaceFormat format : {NV12, P010}) {
             FrameBed bed(chip);
             VideoSurface &target = bed.Target(), &video = bed.Video(200, format);
@@ -113,10 +121,10 @@ TEST(FrameComposer, KeysLumaOfAnyDepthExactly) {
         }
 }
 
-/// Downscaling leaves values between two 8-bit steps, which must be rounded before they are compared with the
-/// key.
-TEST(FrameComposer, KeysFilmsThatGetSmaller) {
-    for (const sim::Chip& chip : kBothWays)
+/// The video has pixels with a luma of 100 and 101, whose mean lies between two 8-bit steps. It must be
+/// rounded to 100 before it is compared with the key.
+TEST(FrameComposer, RoundsDownscaledLumaBeforeApplyingTheKey) {
+    for (const sim::Chip& chip : kDrawingAndComputingGpus)
         for (const SurfaceFormat format : {NV12, YUY2}) {
             FrameBed bed(chip);
             VideoSurface &target = bed.Target(), &video = bed.Video(100, format);
@@ -137,20 +145,21 @@ TEST(FrameComposer, KeysFilmsThatGetSmaller) {
         }
 }
 
-/// Chroma of the video and of the frame is left-sited, but the video's pixels are larger.
-TEST(FrameComposer, KeepsTheColorsOfEnlargedFilmsInPlaceOnPlanes) {
+/// Chroma of the video and of the frame is left-sited. As the video's pixels are four times as large, the
+/// distance from their left edge differs.
+TEST(FrameComposer, DoesNotShiftChromaOfEnlargedVideosOnNv12) {
     constexpr uint32_t kRatio = 4, kSize = 32 * kRatio;
     constexpr double kFirst = 40, kStep = 12;
-    for (const sim::Chip& chip : kBothWays)
+    for (const sim::Chip& chip : kDrawingAndComputingGpus)
         for (const SurfaceFormat format : {NV12, P010}) {
             FrameBed bed(chip);
-            VideoSurface &film = bed.Video(100), &target = bed.Keep(bed.Make(kSize, kSize, format));
-            for (VideoSurface* const each : {&film, &target}) each->SetChromaSiting(ChromaSiting::Left);
+            VideoSurface &video = bed.Video(100), &target = bed.Keep(bed.Make(kSize, kSize, format));
+            for (VideoSurface* const each : {&video, &target}) each->SetChromaSiting(ChromaSiting::Left);
             for (uint32_t y = 0; y < 16; ++y)
                 for (uint32_t x = 0; x < 16; ++x)
-                    bed.Row(film, 1, y)[2 * x] = std::byte(static_cast<int>(kFirst + kStep * x));
+                    bed.Row(video, 1, y)[2 * x] = std::byte(static_cast<int>(kFirst + kStep * x));
             FrameComposer composer(bed.device);
-            const std::vector streams{Show(film, WholeRect(target))};
+            const std::vector streams{Show(video, WholeRect(target))};
             EXPECT_EQ(composer.ComposeFrame(
                           {.outputs = {&target}, .target = WholeRect(target), .streams = streams}),
                       Status::Ok);
@@ -163,16 +172,16 @@ TEST(FrameComposer, KeepsTheColorsOfEnlargedFilmsInPlaceOnPlanes) {
         }
 }
 
-TEST(FrameComposer, KeepsTheColorsOfPackedFilmsInPlaceOnPlanes) {
+TEST(FrameComposer, DoesNotShiftChromaOfYuy2VideosOnNv12) {
     constexpr int kStep = 12;
-    for (const sim::Chip& chip : kBothWays) {
+    for (const sim::Chip& chip : kDrawingAndComputingGpus) {
         FrameBed bed(chip);
-        VideoSurface &film = bed.Video(100, YUY2), &target = bed.Keep(bed.Make(kWidth, kHeight, NV12));
+        VideoSurface &video = bed.Video(100, YUY2), &target = bed.Keep(bed.Make(kWidth, kHeight, NV12));
         target.SetChromaSiting(ChromaSiting::Left);
-        for (uint32_t y = 0; y < film.GetHeight(); ++y)
-            for (uint32_t x = 0; x < 16; ++x) bed.Row(film, 0, y)[4 * x + 1] = std::byte(40 + kStep * x);
+        for (uint32_t y = 0; y < video.GetHeight(); ++y)
+            for (uint32_t x = 0; x < 16; ++x) bed.Row(video, 0, y)[4 * x + 1] = std::byte(40 + kStep * x);
         FrameComposer composer(bed.device);
-        const std::vector streams{Show(film, WholeRect(film))};
+        const std::vector streams{Show(video, WholeRect(video))};
         EXPECT_EQ(composer.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
                   Status::Ok);
         for (uint32_t x = 2; x < 14; ++x)
@@ -180,19 +189,19 @@ TEST(FrameComposer, KeepsTheColorsOfPackedFilmsInPlaceOnPlanes) {
     }
 }
 
-/// The mean of the video's blue lies between two 8-bit steps, and must not be rounded before the output.
-TEST(FrameComposer, KeepsTheTintOfFilmsThatGetSmaller) {
-    for (const sim::Chip& chip : kBothWays)
+/// The mean of the video's chroma, 100.5, must not be rounded before it is converted to RGB.
+TEST(FrameComposer, RoundsChromaOfDownscaledVideosOnlyOnce) {
+    for (const sim::Chip& chip : kDrawingAndComputingGpus)
         for (const SurfaceFormat format : {NV12, YUY2}) {
             FrameBed bed(chip);
-            VideoSurface &film = bed.Video(151, format), &target = bed.Target();
+            VideoSurface &video = bed.Video(151, format), &target = bed.Target();
             const bool isPacked = format == YUY2;
             for (uint32_t y = 0; y < (isPacked ? 32 : 16); ++y)
                 for (uint32_t pair = 0; pair < 16; ++pair)
-                    bed.Row(film, isPacked ? 0 : 1, y)[isPacked ? 4 * pair + 1 : 2 * pair] =
+                    bed.Row(video, isPacked ? 0 : 1, y)[isPacked ? 4 * pair + 1 : 2 * pair] =
                         std::byte(100 + pair % 2);
             FrameComposer composer(bed.device);
-            const std::vector streams{Show(film, {0, 0, 8, 8})};
+            const std::vector streams{Show(video, {0, 0, 8, 8})};
             EXPECT_EQ(composer.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
                       Status::Ok);
             constexpr double kBlue = (151 - 16) * 255 / 219.0 + (100.5 - 128) * 1.772 * 255 / 224;
@@ -203,15 +212,15 @@ TEST(FrameComposer, KeepsTheTintOfFilmsThatGetSmaller) {
 
 /// The videos are upscaled vertically and strongly downscaled horizontally. The last visible line lies
 /// between two lines of the video.
-TEST(FrameComposer, ShowsNarrowFilmsToTheEdgeOfTheFrame) {
+TEST(FrameComposer, ShowsTheLastLineOfVideosThatShrinkOnlyInWidth) {
     constexpr uint32_t kRatio = 8, kShown = 20 * kRatio;
-    for (const sim::Chip& chip : kBothWays) {
+    for (const sim::Chip& chip : kDrawingAndComputingGpus) {
         FrameBed bed(chip);
-        VideoSurface &film = bed.Video(16), &target = bed.Keep(bed.Make(12, kShown, ARGB8888));
+        VideoSurface &video = bed.Video(16), &target = bed.Keep(bed.Make(12, kShown, ARGB8888));
         for (uint32_t y = 0; y < 32; ++y)
-            std::ranges::fill(bed.Row(film, 0, y).first(32), std::byte(16 + 6 * y));
+            std::ranges::fill(bed.Row(video, 0, y).first(32), std::byte(16 + 6 * y));
         FrameComposer composer(bed.device);
-        const std::vector streams{Show(film, {0, 0, 12, 32 * kRatio})};
+        const std::vector streams{Show(video, {0, 0, 12, 32 * kRatio})};
         EXPECT_EQ(
             composer.ComposeFrame({.outputs = {&target}, .target = WholeRect(target), .streams = streams}),
             Status::Ok);
@@ -222,39 +231,40 @@ TEST(FrameComposer, ShowsNarrowFilmsToTheEdgeOfTheFrame) {
 }
 
 /// Side by side, the layers are wider than any surface.
-TEST(FrameComposer, ShrinksManyWideTexts) {
-    constexpr uint32_t kTexts = 6, kTextWidth = 4000, kTextHeight = 4, kShownWidth = 660;
-    for (const sim::Chip& chip : kBothWays) {
+TEST(FrameComposer, DownscalesManyVeryWideOverlays) {
+    constexpr uint32_t kOverlays = 6, kOverlayWidth = 4000, kOverlayHeight = 4, kShownWidth = 660;
+    for (const sim::Chip& chip : kDrawingAndComputingGpus) {
         FrameBed bed(chip);
-        VideoSurface& target = bed.Keep(bed.Make(kShownWidth, kTexts + 1, ARGB8888));
+        VideoSurface& target = bed.Keep(bed.Make(kShownWidth, kOverlays + 1, ARGB8888));
         std::vector streams{Show(bed.Video(16), WholeRect(target))};
-        for (uint32_t i = 0; i < kTexts; ++i) {
-            VideoSurface& text = bed.Keep(bed.Make(kTextWidth, kTextHeight, ARGB8888));
-            for (uint32_t y = 0; y < kTextHeight; ++y)
-                std::ranges::fill(bed.Row(text, 0, y), std::byte(100 + 20 * i));
+        for (uint32_t i = 0; i < kOverlays; ++i) {
+            VideoSurface& overlay = bed.Keep(bed.Make(kOverlayWidth, kOverlayHeight, ARGB8888));
+            for (uint32_t y = 0; y < kOverlayHeight; ++y)
+                std::ranges::fill(bed.Row(overlay, 0, y), std::byte(100 + 20 * i));
             const auto top = static_cast<float>(i);
-            streams.push_back(Show(text, {0, top, kShownWidth, top + 1}));
+            streams.push_back(Show(overlay, {0, top, kShownWidth, top + 1}));
             streams.back().alpha = 1;
         }
         FrameComposer composer(bed.device);
         EXPECT_EQ(
             composer.ComposeFrame({.outputs = {&target}, .target = WholeRect(target), .streams = streams}),
             Status::Ok);
-        for (uint32_t i = 0; i < kTexts; ++i) {
+        for (uint32_t i = 0; i < kOverlays; ++i) {
             const int alpha = static_cast<int>(100 + 20 * i);
             EXPECT_NEAR(bed.PixelAt(target, 330, i)[0], alpha * alpha / 255, 2) << chip.family;
         }
     }
 }
 
-/// Pixels are weighted with their alpha, so the colours of invisible pixels don't count.
-TEST(FrameComposer, ShrinksTextsWithTheirColorsAndAlpha) {
+/// When pixels are averaged, each must count by its alpha, so that the colours of invisible pixels don't
+/// show.
+TEST(FrameComposer, WeightsColorsByAlphaWhenDownscalingOverlays) {
     struct Pixel {
         Color color;
         int alpha;
     };
     constexpr Pixel kColumns[] = {{{0, 200, 250}, 255}, {kRed, 85}, {kWhite, 0}, {kBlack, 0}};
-    // over blue: the mean of an opaque pixel, one with an alpha of a third, and two invisible ones
+    // Over blue: the mean of an opaque pixel, one with an alpha of a third, and two invisible ones.
     constexpr Color kWanted{170, 50, 84};
     // With this setting, older GPUs prefer compute kernels, of which they have fewer.
     const sim::HostDescription older{.chip = sim::kChip130, .settings = {{"EnableOCLShaders", "1"}}};
@@ -276,13 +286,13 @@ TEST(FrameComposer, ShrinksTextsWithTheirColorsAndAlpha) {
                                 std::byte(color[format == ARGB8888 ? i : 2 - i]);
                         bed.Row(picture, 0, y)[4 * x + 3] = std::byte(alpha);
                     }
-                FrameStream text = Show(picture, kAll);
-                text.alpha = 1;
+                FrameStream overlay = Show(picture, kAll);
+                overlay.alpha = 1;
                 FrameComposer composer(bed.device);
                 ASSERT_EQ(composer.ComposeFrame({.outputs = {&target},
                                                  .target = kAll,
                                                  .background = {{.color = {0, 0, 1}}},
-                                                 .streams = {&text, 1}}),
+                                                 .streams = {&overlay, 1}}),
                           Status::Ok);
                 constexpr int kShown = 40;
                 Color light{};
@@ -294,7 +304,9 @@ TEST(FrameComposer, ShrinksTextsWithTheirColorsAndAlpha) {
             }
 }
 
-TEST(FrameComposer, ForgetsSmallTextsOfFramesForWhichMemoryRanOut) {
+/// The composer keeps downscaled overlays. The first frame shows the overlay much smaller, and fails at each
+/// allocation in turn. The next one must show it in its full size.
+TEST(FrameComposer, DoesNotReuseOverlaysOfAFrameWhoseAllocationFailed) {
     FrameBed bed(sim::kChip130);
     VideoSurface &target = bed.Target(), &picture = bed.Keep(bed.Make(kWidth, kHeight, ARGB8888));
     for (uint32_t y = 0; y < kHeight; ++y)
@@ -304,13 +316,14 @@ TEST(FrameComposer, ForgetsSmallTextsOfFramesForWhichMemoryRanOut) {
     for (size_t nth = 1; hasFailed; ++nth) {
         FrameComposer composer(bed.device);
         const auto show = [&](const SurfaceRect& to) {
-            FrameStream text = Show(picture, to);
-            text.alpha = 1;
+            FrameStream overlay = Show(picture, to);
+            overlay.alpha = 1;
             return composer.ComposeFrame({.outputs = {&target},
                                           .target = kAll,
                                           .background = {{.color = {0, 0, 1}}},
-                                          .streams = {&text, 1}});
+                                          .streams = {&overlay, 1}});
         };
+        // Show it downscaled while an allocation fails, and then in full size.
         {
             const FailingHeap heap(nth);
             try {
@@ -327,17 +340,17 @@ TEST(FrameComposer, ForgetsSmallTextsOfFramesForWhichMemoryRanOut) {
 
 /// Counts the allocations that the commands reference. The host's work grows with them.
 template <typename Draw>
-size_t CountNamed(FrameBed& bed, const Draw& draw) {
+size_t CountReferences(FrameBed& bed, const Draw& draw) {
     sim::Journal& journal = bed.bed.journal;
     journal.submissions.clear();
     EXPECT_EQ(draw(), Status::Ok);
     bed.device.MainWriter()->SubmitCommitted();
-    size_t named = 0;
-    for (const sim::SentWork& sent : journal.submissions) named += sent.references.size();
-    return named;
+    size_t references = 0;
+    for (const sim::SentWork& sent : journal.submissions) references += sent.references.size();
+    return references;
 }
 
-TEST(KernelCompositor, UnpacksAFilmOnceForAllPlacesThatShowIt) {
+TEST(KernelCompositor, UnpacksYuy2VideoOnceForSeveralDestinations) {
     FrameBed bed(sim::kChip143);
     KernelCompositor compositor(bed.device);
     ComposeStep step{.layers = {.videos = 1},
@@ -346,41 +359,45 @@ TEST(KernelCompositor, UnpacksAFilmOnceForAllPlacesThatShowIt) {
                                  .isVideo = true,
                                  .colorimetry = {.curve = programs::TransferFunction::Pq}}}};
     const auto draw = [&] { return compositor.Draw({&step, 1}); };
+    // Four regions must cost less than three times as much as one.
     const ComposeRegion place{{0, 0, 8, 8}, {{0, 0, 8, 8}}};
     step.regions.assign(1, place);
-    CountNamed(bed, draw);
-    const size_t one = CountNamed(bed, draw);
+    CountReferences(bed, draw);
+    const size_t one = CountReferences(bed, draw);
     step.regions.assign(4, place);
-    EXPECT_LT(CountNamed(bed, draw), 3 * one);
+    EXPECT_LT(CountReferences(bed, draw), 3 * one);
 }
 
-TEST(FrameComposer, ShrinksManyTextsTogether) {
+TEST(FrameComposer, DownscalesSeveralOverlaysInCommonPasses) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143, sim::kChip146}) {
         FrameBed bed(chip);
         VideoSurface& target = bed.Target();
         FrameComposer composer(bed.device);
-        const auto countNamed = [&](int texts) {
+        const auto countReferences = [&](int overlays) {
             std::vector<FrameStream> streams;
-            for (int i = 0; i < texts; ++i) {
+            for (int i = 0; i < overlays; ++i) {
                 const auto left = static_cast<float>(6 * i);
                 streams.push_back(
                     Show(bed.Keep(bed.Make(100, 100, ARGB8888)), {left, left, left + 6, left + 6}));
                 streams.back().alpha = 1;
             }
-            return CountNamed(bed, [&] {
+            return CountReferences(bed, [&] {
                 return composer.ComposeFrame({.outputs = {&target},
                                               .target = kAll,
                                               .background = {{.color = {0, 0, 1}}},
                                               .streams = streams});
             });
         };
-        countNamed(8);
-        EXPECT_LT(countNamed(8), 4 * countNamed(1)) << chip.family;
+        // Eight overlays must cost less than four times as much as one. The first frame also creates
+        // surfaces.
+        countReferences(8);
+        EXPECT_LT(countReferences(8), 4 * countReferences(1)) << chip.family;
     }
 }
 
-/// The composer has copies of layers in the format of each layer.
-TEST(FrameComposer, NeedsNoNewMemoryForTextsOfSeveralKinds) {
+/// The composer makes copies of overlays in the format of each. The second frame must not create new surfaces
+/// for them.
+TEST(FrameComposer, ReusesItsSurfacesForOverlaysOfSeveralFormats) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         FrameBed bed(chip);
         VideoSurface& target = bed.Target();
@@ -406,8 +423,9 @@ TEST(FrameComposer, NeedsNoNewMemoryForTextsOfSeveralKinds) {
     }
 }
 
-/// Layers that rotate or fly in are narrow at times, but keep their height.
-TEST(FrameComposer, SqueezesTextsInLittleMemory) {
+/// Overlays that rotate or fly in are narrow at times, but keep their height. Intermediate surfaces must not
+/// grow by the ratio of the width in both directions.
+TEST(FrameComposer, NarrowsOverlaysWithoutLargeIntermediateSurfaces) {
     constexpr uint32_t kRatio = 16;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         FrameBed bed(chip);
@@ -416,14 +434,14 @@ TEST(FrameComposer, SqueezesTextsInLittleMemory) {
         for (uint32_t y = 0; y < kHeight; ++y)
             for (uint32_t x = 0; x < 4 * picture.GetWidth(); ++x)
                 bed.Row(picture, 0, y)[x] = std::byte(x / 4 % 2 == 0 && y < kHeight / 2 ? 255 : 0);
-        FrameStream text = Show(picture, kAll);
-        text.alpha = 1;
+        FrameStream overlay = Show(picture, kAll);
+        overlay.alpha = 1;
         FrameComposer composer(bed.device);
         bed.bed.journal.calls.clear();
         ASSERT_EQ(composer.ComposeFrame({.outputs = {&target},
                                          .target = kAll,
                                          .background = {{.color = {0, 0, 1}}},
-                                         .streams = {&text, 1}}),
+                                         .streams = {&overlay, 1}}),
                   Status::Ok);
         uint64_t most = 0;  // pixels of the largest surface
         for (const sim::HostCall& call : bed.bed.journal.calls) {
@@ -439,19 +457,20 @@ TEST(FrameComposer, SqueezesTextsInLittleMemory) {
     }
 }
 
-/// A filter that averages colours and alpha separately would leave a dark seam between letters and shadows.
-TEST(FrameComposer, MixesLettersWithTheirShadowsAsMuchAsBothAreSeen) {
+/// The overlay has an opaque white letter next to a translucent black shadow. A filter that interpolates
+/// colours and alpha separately would leave a dark seam between them.
+TEST(FrameComposer, WeightsColorsByAlphaWhenEnlargingOverlays) {
     constexpr uint32_t kRatio = 4, kLetter = kWidth / kRatio / 2;
     constexpr float kShadow = 128, kBelow = 128, kWhole = 255;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         FrameBed bed(chip);
         VideoSurface& target = bed.Target();
-        const OwnedSurface text = bed.Make(kWidth / kRatio, kHeight / kRatio, ARGB8888);
+        const OwnedSurface overlay = bed.Make(kWidth / kRatio, kHeight / kRatio, ARGB8888);
         for (uint32_t y = 0; y < kHeight / kRatio; ++y)
             for (uint32_t x = 0; x < kWidth; ++x)
-                bed.Row(*text, 0, y)[x] = std::byte(x / 4 < kLetter ? 255 : x % 4 == 3 ? 128 : 0);
-        FrameStream shown = Show(*text, kAll);
-        shown.views[0].source = WholeRect(*text);
+                bed.Row(*overlay, 0, y)[x] = std::byte(x / 4 < kLetter ? 255 : x % 4 == 3 ? 128 : 0);
+        FrameStream shown = Show(*overlay, kAll);
+        shown.views[0].source = WholeRect(*overlay);
         shown.alpha = 1;
         ASSERT_EQ(FrameComposer(bed.device)
                       .ComposeFrame({.outputs = {&target},
@@ -459,6 +478,7 @@ TEST(FrameComposer, MixesLettersWithTheirShadowsAsMuchAsBothAreSeen) {
                                      .background = {{.color = {0.502f, 0.502f, 0.502f}}},
                                      .streams = {&shown, 1}}),
                   Status::Ok);
+        // Between the last column of the letter and the first one of the shadow, both are mixed.
         for (uint32_t x = 0; x < kWidth; ++x) {
             const float shadow =
                 std::clamp((float(x) + 0.5f) / kRatio - 0.5f - float(kLetter - 1), 0.0f, 1.0f);
@@ -469,15 +489,15 @@ TEST(FrameComposer, MixesLettersWithTheirShadowsAsMuchAsBothAreSeen) {
     }
 }
 
-/// Pixels outside the source rectangle don't bleed in.
-TEST(FrameComposer, ShowsNothingBesideThePartOfAPicture) {
+/// The source rectangle is white, and surrounded by black, which must not bleed in.
+TEST(FrameComposer, ReadsNothingOutsideTheSourceRectangle) {
     struct Case {
         SurfaceFormat format;
-        uint32_t start, end;
+        uint32_t start, end;  ///< edges of the source rectangle, horizontally and vertically
     };
     // RGB pixels share no chroma with their neighbours.
     constexpr Case kCases[] = {{NV12, 4, 12}, {NV12, 0, 11}, {ARGB8888, 3, 11}, {ABGR8888, 3, 11}};
-    for (const sim::Chip& chip : kBothWays)
+    for (const sim::Chip& chip : kDrawingAndComputingGpus)
         for (const auto& [format, start, end] : kCases) {
             SCOPED_TRACE(testing::Message()
                          << chip.family << ' ' << GetSurfaceFormatName(format) << " from " << start);
@@ -504,9 +524,10 @@ TEST(FrameComposer, ShowsNothingBesideThePartOfAPicture) {
         }
 }
 
-/// The first rectangle may not need a cropped copy of the picture, while a later one does.
-TEST(FrameComposer, ShowsAPartInSeveralPlaces) {
-    for (const sim::Chip& chip : kBothWays)
+/// For small destinations, the picture is cropped to a copy first; for others, it isn't. Both must look the
+/// same, in any order.
+TEST(FrameComposer, ShowsOneSourceRectangleAtSeveralDestinations) {
+    for (const sim::Chip& chip : kDrawingAndComputingGpus)
         for (const SurfaceFormat format : {NV12, ARGB8888}) {
             SCOPED_TRACE(testing::Message() << chip.family << ' ' << GetSurfaceFormatName(format));
             FrameBed bed(chip);
@@ -525,6 +546,7 @@ TEST(FrameComposer, ShowsAPartInSeveralPlaces) {
             FrameComposer composer(bed.device);
             ASSERT_EQ(composer.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
                       Status::Ok);
+            // All corners of each destination must be white.
             for (const FrameStream& stream : streams) {
                 const auto& [left, top, right, bottom] = stream.destination;
                 for (const float x : {left, right - 1})
@@ -534,8 +556,10 @@ TEST(FrameComposer, ShowsAPartInSeveralPlaces) {
         }
 }
 
-TEST(FrameComposer, TakesTheShapeOfAPictureFromTheSamePart) {
-    for (const sim::Chip& chip : kBothWays) {
+/// The matte is a second picture, whose alpha applies to the first one. It is opaque inside the source
+/// rectangle only.
+TEST(FrameComposer, AppliesTheSourceRectangleToTheMatteToo) {
+    for (const sim::Chip& chip : kDrawingAndComputingGpus) {
         FrameBed bed(chip);
         VideoSurface &target = bed.Target(), &shape = bed.Plane(kBlue, 0, ABGR8888);
         for (uint32_t y = 4; y < 12; ++y)
@@ -553,9 +577,10 @@ TEST(FrameComposer, TakesTheShapeOfAPictureFromTheSamePart) {
     }
 }
 
-/// The host lost the CPU's changes on their way to the picture. They must be there at the next use.
-TEST(FrameComposer, ShowsLateChangesInPartsOfPictures) {
-    for (const sim::Chip& chip : kBothWays) {
+/// The CPU writes a white picture, but the host fails to copy it to the GPU's memory. The frame must show it
+/// all the same.
+TEST(FrameComposer, RepeatsAFailedUploadBeforeItComposes) {
+    for (const sim::Chip& chip : kDrawingAndComputingGpus) {
         FrameBed bed(chip);
         VideoSurface &target = bed.Target(), &picture = bed.Video(16, YUY2);
         std::byte* data = nullptr;
@@ -577,34 +602,36 @@ TEST(FrameComposer, ShowsLateChangesInPartsOfPictures) {
 }
 
 /// A picture that is cropped at the frame's edge keeps its scale and position in each rotation.
-TEST(FrameComposer, CutsPicturesAtTheTarget) {
-    for (const sim::Chip& chip : kBothWays) {
+TEST(FrameComposer, ClipsRotatedPicturesWithoutMovingOrScalingThem) {
+    for (const sim::Chip& chip : kDrawingAndComputingGpus) {
         for (const uint32_t rotation : {0u, 90u, 180u, 270u}) {
             SCOPED_TRACE(testing::Message() << chip.family << " by " << rotation);
             FrameBed bed(chip);
             VideoSurface& video = bed.Keep(bed.MakeNv12(kWidth, kWidth));
             FrameStream stream = Show(video, {-16, -8, 48, 56});
             stream.rotation = rotation;
-            VideoSurface &cut = bed.Target(), &whole = bed.Keep(bed.Make(96, 96, ARGB8888));
+            VideoSurface &clipped = bed.Target(), &whole = bed.Keep(bed.Make(96, 96, ARGB8888));
             FrameComposer composer(bed.device);
-            EXPECT_EQ(composer.ComposeFrame({.outputs = {&cut}, .target = kAll, .streams = {&stream, 1}}),
+            EXPECT_EQ(composer.ComposeFrame({.outputs = {&clipped}, .target = kAll, .streams = {&stream, 1}}),
                       Status::Ok);
             stream.destination = {0, 0, 64, 64};
             EXPECT_EQ(composer.ComposeFrame(
                           {.outputs = {&whole}, .target = {0, 0, 96, 96}, .streams = {&stream, 1}}),
                       Status::Ok);
             for (const auto& [x, y] : {std::pair{0u, 0u}, {47u, 0u}, {20u, 30u}, {47u, 47u}})
-                EXPECT_EQ(bed.PixelAt(cut, x, y), bed.PixelAt(whole, x + 16, y + 8)) << x << ", " << y;
+                EXPECT_EQ(bed.PixelAt(clipped, x, y), bed.PixelAt(whole, x + 16, y + 8)) << x << ", " << y;
         }
     }
 }
 
-TEST(FrameComposer, ShowsColorsAsTheirStreamsSay) {
+/// `shown` is the value of all components in RGB, for a grey video with this luma.
+TEST(FrameComposer, ConvertsEachStreamByItsMatrixAndRange) {
     using enum PictureColors::Matrix;
     struct Case {
         PictureColors colors;
         int luma, shown;
     };
+    // The bool is studio range: of the RGB target, or with BT.2020, of the video.
     const Case cases[] = {{{Bt601}, 16, 0},      {{Bt709}, 235, 255},     {{Bt709, true}, 235, 235},
                           {{FullBt601}, 16, 16}, {{Bt2020, true}, 16, 0}, {{Bt2020, true}, 235, 255},
                           {{Bt2020}, 235, 235}};
@@ -623,7 +650,7 @@ TEST(FrameComposer, ShowsColorsAsTheirStreamsSay) {
 
 /// SDR content looks the same on SDR and HDR displays. On SDR displays, HDR videos have their white at 203
 /// nits.
-TEST(FrameComposer, ShowsLightOnEachDisplay) {
+TEST(FrameComposer, ConvertsBetweenSdrPqAndHlg) {
     using programs::TransferFunction;
     constexpr PictureColors kPq{.matrix = PictureColors::Matrix::Bt2020, .curve = TransferFunction::Pq},
         kHlg{.matrix = PictureColors::Matrix::Bt2020, .curve = TransferFunction::Hlg},
@@ -631,7 +658,7 @@ TEST(FrameComposer, ShowsLightOnEachDisplay) {
     constexpr int kPqWhite = 124;  // 80 nits
     struct Case {
         PictureColors stream, output;
-        int luma, shown;
+        int luma, shown;  ///< the video's luma, and the expected value of all components on the output
     };
     const Case cases[] = {{kPq, kPq, 77, 77},           {kPq, kPlain, kPqWhite, 169},
                           {kPlain, kPq, 255, kPqWhite}, {kHlg, kPlain, 102, 108},
@@ -641,7 +668,7 @@ TEST(FrameComposer, ShowsLightOnEachDisplay) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         FrameBed bed(chip);
         const auto kernels = bed.device.Get<KernelLibrary>();
-        // such GPUs show the values without a conversion
+        // GPUs without this kernel show the values without a conversion.
         if (!kernels->GetKernel(KernelName::ComposeNv12Light)) continue;
         ++capable;
         FrameComposer composer(bed.device, true);
@@ -665,13 +692,15 @@ TEST(FrameComposer, ShowsLightOnEachDisplay) {
             }
         }
     }
-    EXPECT_GE(capable, 3u);
+    constexpr size_t kLeastGpus = 3;
+    EXPECT_GE(capable, kLeastGpus);
 }
 
-/// Chroma of the frame is left-sited: it must be that of the left one of the pixels that share it.
-TEST(FrameComposer, PutsTheColorsOfPicturesWhereTheFrameHasItsOwn) {
+/// The target's chroma is left-sited, so it must be that of the left one of two pixels. Blue grows with each
+/// pixel.
+TEST(FrameComposer, ConvertsRgbToTheChromaSitingOfTheTarget) {
     constexpr uint32_t kStep = 16;
-    for (const sim::Chip& chip : kBothWays) {
+    for (const sim::Chip& chip : kDrawingAndComputingGpus) {
         FrameBed bed(chip);
         VideoSurface &picture = bed.Plane({0, 0, 0}), &target = bed.Keep(bed.Make(16, 16, NV12));
         target.SetChromaSiting(ChromaSiting::Left);
@@ -689,7 +718,8 @@ TEST(FrameComposer, PutsTheColorsOfPicturesWhereTheFrameHasItsOwn) {
     }
 }
 
-TEST(FrameComposer, KeepsVideoOnTwoPlanes) {
+/// Videos on YUV targets must not take the way over RGB, which would round them.
+TEST(FrameComposer, CopiesNv12VideoToP010AndBackExactly) {
     std::vector<sim::Chip> chips(std::begin(sim::kChipOfEachFamily), std::end(sim::kChipOfEachFamily));
     chips.push_back(sim::kChip110);
     chips.back().deviceId = 0x6610;  // this GPU needs another pass
@@ -713,14 +743,14 @@ TEST(FrameComposer, KeepsVideoOnTwoPlanes) {
 }
 
 /// Chroma samples cover two by two pixels. Pictures at odd positions must still be placed exactly.
-TEST(FrameComposer, PutsPicturesAtOddPlacesOfTwoPlanes) {
+TEST(FrameComposer, PlacesPicturesExactlyAtOddPositionsOfNv12) {
     constexpr SurfaceRect kTo{5, 7, 45, 39};
-    for (const sim::Chip& chip : kBothWays)
+    for (const sim::Chip& chip : kDrawingAndComputingGpus)
         for (const uint32_t rotation : {0u, 90u, 180u, 270u}) {
             SCOPED_TRACE(testing::Message() << chip.family << " by " << rotation);
             FrameBed bed(chip);
-            const bool isTurned = rotation % 180 == 90;
-            const uint32_t width = isTurned ? 32 : 40, height = isTurned ? 40 : 32;
+            const bool isSideways = rotation % 180 == 90;
+            const uint32_t width = isSideways ? 32 : 40, height = isSideways ? 40 : 32;
             VideoSurface &picture = bed.Keep(bed.Make(width, height, ARGB8888)), &rgb = bed.Target(),
                          &yuv = bed.Keep(bed.Make(kWidth, kHeight, NV12));
             for (uint32_t y = 0; y < height; ++y)
@@ -739,7 +769,8 @@ TEST(FrameComposer, PutsPicturesAtOddPlacesOfTwoPlanes) {
         }
 }
 
-TEST(FrameComposer, MixesChromaWithNothingOfEarlierFrames) {
+/// The first frame has red, the second one only greys, some of which begin at odd positions.
+TEST(FrameComposer, DoesNotBlendChromaOfEarlierFrames) {
     for (const uint32_t edge : {0u, 5u}) {
         FrameBed bed(sim::kChip146);
         FrameStream red = Show(bed.Plane(kRed), kAll), white = Show(bed.Plane(kWhite), {3, 9, 48, 25});
@@ -759,8 +790,8 @@ TEST(FrameComposer, MixesChromaWithNothingOfEarlierFrames) {
     }
 }
 
-/// Crossing pictures make thousands of overlapping parts, which must not fail.
-TEST(FrameComposer, ShowsAnyNumberOfCrossingPictures) {
+/// 160 overlays that cross each other make thousands of regions.
+TEST(FrameComposer, ComposesManyCrossingOverlays) {
     constexpr int kCount = 160;
     constexpr auto kSize = static_cast<float>(4 * kCount);
     FrameBed bed(sim::kChip130);
@@ -777,10 +808,10 @@ TEST(FrameComposer, ShowsAnyNumberOfCrossingPictures) {
               Status::Ok);
 }
 
-/// A chroma line gets its final value only when the last picture that covers it is drawn. Until then it must
-/// be neutral.
-TEST(FrameComposer, KeepsGreyAtOddPlacesOfTwoPlanes) {
-    for (const sim::Chip& chip : kBothWays) {
+/// Two grey overlays share a line of chroma, which gets its final value only with the second one. Until then,
+/// it must be neutral, or luma would change.
+TEST(FrameComposer, BlendsGreyAtOddPositionsWithoutChangingLuma) {
+    for (const sim::Chip& chip : kDrawingAndComputingGpus) {
         FrameBed bed(chip);
         VideoSurface &grey = bed.Plane({128, 128, 128}), &target = bed.Keep(bed.Make(kWidth, kHeight, NV12));
         std::vector streams{Show(bed.Video(126), kAll), Show(grey, {10, 3, 17, 5}),
@@ -793,9 +824,10 @@ TEST(FrameComposer, KeepsGreyAtOddPlacesOfTwoPlanes) {
     }
 }
 
-/// Blending must not use the chroma of the last frame next to rectangles that are drawn early.
-TEST(FrameComposer, BlendsPlanesWithChromaOfTheirFrame) {
-    for (const sim::Chip& chip : kBothWays) {
+/// The target has green chroma from the last frame. Everything in the new frame is grey, and must have
+/// neutral chroma.
+TEST(FrameComposer, BlendsOverlaysWithoutChromaOfTheLastFrame) {
+    for (const sim::Chip& chip : kDrawingAndComputingGpus) {
         FrameBed bed(chip);
         VideoSurface &grey = bed.Plane({20, 20, 20}), &target = bed.Keep(bed.Make(kWidth, kHeight, NV12));
         for (uint32_t y = 0; y < kHeight / 2; ++y) std::ranges::fill(bed.Row(target, 1, y), std::byte{16});
@@ -815,36 +847,37 @@ TEST(FrameComposer, BlendsPlanesWithChromaOfTheirFrame) {
     }
 }
 
-/// Subtitles often lie in the bar below the video, or across its edge.
-TEST(FrameComposer, ColorsTextsBesideTheFilmAsThoseOnIt) {
+/// Subtitles often lie in the black bar below the video, or across its edge. The red must be the same
+/// everywhere.
+TEST(FrameComposer, DrawsSubtitlesInOneColorAcrossTheEdgeOfAVideo) {
     constexpr int kFullRed = 240;
-    constexpr float kFilmHeight = 24;
-    for (const sim::Chip& chip : kBothWays)
+    constexpr float kVideoHeight = 24;
+    for (const sim::Chip& chip : kDrawingAndComputingGpus)
         for (const float top : {4.0f, 16.0f, 28.0f}) {
             FrameBed bed(chip);
             VideoSurface& target = bed.Keep(bed.Make(kWidth, kHeight, NV12));
             target.SetChromaSiting(ChromaSiting::Left);
-            const std::vector streams{Show(bed.Video(100), {0, 0, kWidth, kFilmHeight}),
+            const std::vector streams{Show(bed.Video(100), {0, 0, kWidth, kVideoHeight}),
                                       Show(bed.Plane(kRed), {10, top, 26, top + 16})};
             FrameComposer composer(bed.device);
             ASSERT_EQ(composer.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
                       Status::Ok);
             for (uint32_t y = 0; y < 8; ++y)
                 EXPECT_NEAR(bed.At(target, 1, 17, static_cast<uint32_t>(top) / 2 + y), kFullRed, 1)
-                    << chip.family << ", line " << y << " of a text at " << top;
+                    << chip.family << ", line " << y << " of subtitles at " << top;
         }
 }
 
-/// On YUV targets, each scaled layer is drawn as a shadow, which darkens what lies below, and as colours that
-/// are added. The shadow must come first, whatever layers lie between.
-TEST(FrameComposer, ShowsScaledTextsBesideOthersOnPlanes) {
+/// On YUV targets, scaled overlays are drawn in two passes: the first one darkens the pixels below, and the
+/// second one adds the overlay's colours. This order must also hold if there are other overlays in between.
+TEST(FrameComposer, DrawsScaledAndUnscaledOverlaysTogetherOnNv12) {
     constexpr PixelRect kCut{-8, -8, 24, 24}, kScaled[] = {{30, 2, 42, 14}, {4, 30, 36, 46}};
-    for (const sim::Chip& chip : kBothWays) {
+    for (const sim::Chip& chip : kDrawingAndComputingGpus) {
         FrameBed bed(chip);
         VideoSurface& target = bed.Keep(bed.Make(kWidth, kHeight, NV12));
         std::vector streams{Show(bed.Video(100), kAll)};
-        for (const PixelRect& text : {kCut, kScaled[0], PixelRect{46, 2, 62, 18}, kScaled[1]}) {
-            streams.push_back(Show(bed.Plane(kWhite), ToSurfaceRect(text)));
+        for (const PixelRect& overlay : {kCut, kScaled[0], PixelRect{46, 2, 62, 18}, kScaled[1]}) {
+            streams.push_back(Show(bed.Plane(kWhite), ToSurfaceRect(overlay)));
             streams.back().alpha = 1;
         }
         ASSERT_EQ(FrameComposer(bed.device)
@@ -855,27 +888,28 @@ TEST(FrameComposer, ShowsScaledTextsBesideOthersOnPlanes) {
     }
 }
 
-/// Video pixels away from the layers must keep their values, also those beyond black and white, and colours
-/// that RGB can't express.
-TEST(FrameComposer, LeavesFilmsAsTheyAreAroundTexts) {
-    constexpr PixelRect kTexts[] = {{5, 3, 16, 12}, {30, 20, 47, 31}};
-    for (const sim::Chip& chip : kBothWays)
+/// The video has random values, also beyond black and white, and colours that RGB can't express. Away from
+/// the overlays, all of these must be copied unchanged.
+TEST(FrameComposer, OverlaysDoNotChangeVideoPixelsAroundThem) {
+    constexpr PixelRect kOverlays[] = {{5, 3, 16, 12}, {30, 20, 47, 31}};
+    for (const sim::Chip& chip : kDrawingAndComputingGpus)
         for (const SurfaceFormat format : {NV12, P010})
             for (const ChromaSiting siting : {ChromaSiting::Middle, ChromaSiting::Left}) {
                 FrameBed bed(chip);
-                VideoSurface &film = bed.Keep(bed.Make(kWidth, kHeight, format)),
+                VideoSurface &video = bed.Keep(bed.Make(kWidth, kHeight, format)),
                              &target = bed.Keep(bed.Make(kWidth, kHeight, format));
-                for (VideoSurface* const each : {&film, &target}) each->SetChromaSiting(siting);
+                for (VideoSurface* const each : {&video, &target}) each->SetChromaSiting(siting);
                 const uint32_t bytes = format == P010 ? 2 : 1;
                 std::mt19937 random(5);
                 for (size_t plane = 0; plane < 2; ++plane)
                     for (uint32_t y = 0; y < kHeight >> plane; ++y)
                         for (uint32_t x = 0; x < bytes * kWidth; ++x)
-                            bed.Row(film, plane, y)[x] =
+                            bed.Row(video, plane, y)[x] =
                                 std::byte(random() & (x % bytes == bytes - 1 ? 0xFF : 0xC0));
-                std::vector streams{Show(film, kAll)};
-                for (const PixelRect& text : kTexts) {
-                    streams.push_back(Show(bed.Plane(kRed), ToSurfaceRect(text)));
+                // Two translucent overlays, and an invisible one that may not change anything.
+                std::vector streams{Show(video, kAll)};
+                for (const PixelRect& overlay : kOverlays) {
+                    streams.push_back(Show(bed.Plane(kRed), ToSurfaceRect(overlay)));
                     streams.back().alpha = 0.5f;
                 }
                 constexpr int kUnseen = 0;
@@ -884,30 +918,34 @@ TEST(FrameComposer, LeavesFilmsAsTheyAreAroundTexts) {
                 ASSERT_EQ(FrameComposer(bed.device)
                               .ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
                           Status::Ok);
+                // Compare all pixels that no overlay covers. Chroma may also change two pixels around one.
                 for (size_t plane = 0; plane < 2; ++plane)
                     for (uint32_t y = 0; y < kHeight >> plane; ++y)
                         for (uint32_t x = 0; x < kWidth; ++x) {
                             const auto left = static_cast<int32_t>(x), top = static_cast<int32_t>(y << plane);
                             const PixelRect own{left, top, left + 1, top + 1};
-                            const bool isUnderText = std::ranges::any_of(kTexts, [&](const PixelRect& text) {
-                                return !Intersect(own, plane == 0 ? text : Widened(AlignToChroma(text), 2))
-                                            .IsEmpty();
-                            });
+                            const bool isUnderOverlay =
+                                std::ranges::any_of(kOverlays, [&](const PixelRect& overlay) {
+                                    return !Intersect(own, plane == 0 ? overlay
+                                                                      : Widened(AlignToChroma(overlay), 2))
+                                                .IsEmpty();
+                                });
                             const auto codeOf = [&](VideoSurface& surface) {
                                 const int lower = format == P010 ? bed.At(surface, plane, 2 * x, y) >> 6 : 0;
                                 return bed.At(surface, plane, bytes * x + bytes - 1, y) << 2 | lower;
                             };
-                            if (isUnderText) continue;
-                            ASSERT_NEAR(codeOf(target), codeOf(film), format == P010 ? 1 : 0)
+                            if (isUnderOverlay) continue;
+                            ASSERT_NEAR(codeOf(target), codeOf(video), format == P010 ? 1 : 0)
                                 << chip.family << ' ' << GetSurfaceFormatName(format) << ' ' << plane << ": "
                                 << x << ", " << y;
                         }
             }
 }
 
-/// The covered video must not show either in the chroma samples that edge pixels share with the background.
-TEST(FrameComposer, ShowsNoColorsOfFilmsThatOthersHide) {
-    for (const sim::Chip& chip : kBothWays) {
+/// A green video is covered by a grey one at odd positions. There, edge pixels share chroma samples with the
+/// background, which must not become green.
+TEST(FrameComposer, HiddenVideosDoNotBleedIntoTheBackground) {
+    for (const sim::Chip& chip : kDrawingAndComputingGpus) {
         FrameBed bed(chip);
         VideoSurface &hidden = bed.Video(100), &target = bed.Keep(bed.Make(kWidth, kHeight, NV12));
         for (uint32_t y = 0; y < 16; ++y) std::ranges::fill(bed.Row(hidden, 1, y), std::byte{200});
@@ -925,8 +963,9 @@ TEST(FrameComposer, ShowsNoColorsOfFilmsThatOthersHide) {
     }
 }
 
-TEST(FrameComposer, KeepsTenBitsUnderOtherPictures) {
-    for (const sim::Chip& chip : kBothWays) {
+/// The overlay is invisible. Below it, ten-bit luma must not be rounded to eight bits.
+TEST(FrameComposer, KeepsTenBitPrecisionUnderOverlays) {
+    for (const sim::Chip& chip : kDrawingAndComputingGpus) {
         FrameBed bed(chip);
         VideoSurface &video = bed.Keep(bed.Make(kWidth, kHeight, P010)),
                      &target = bed.Keep(bed.Make(kWidth, kHeight, P010));
@@ -940,9 +979,9 @@ TEST(FrameComposer, KeepsTenBitsUnderOtherPictures) {
                     bed.Row(video, plane, y)[2 * x] = std::byte(word);
                     bed.Row(video, plane, y)[2 * x + 1] = std::byte(word >> 8);
                 }
-        FrameStream faint = Show(bed.Plane(kRed), {0, 0, kWidth, 16});
-        faint.alpha = 0.0f;
-        const std::vector streams{Show(video, kAll), faint};
+        FrameStream translucent = Show(bed.Plane(kRed), {0, 0, kWidth, 16});
+        translucent.alpha = 0.0f;
+        const std::vector streams{Show(video, kAll), translucent};
         FrameComposer composer(bed.device);
         EXPECT_EQ(composer.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
                   Status::Ok);
@@ -951,9 +990,10 @@ TEST(FrameComposer, KeepsTenBitsUnderOtherPictures) {
     }
 }
 
-/// For protected pictures, the host lets the GPU write to protected surfaces only. Intermediate copies of
-/// unprotected videos are made in separate work, so that they look the same.
-TEST(FrameComposer, ProtectsWhatItMakesOfTextsBesideProtectedPictures) {
+/// While the GPU reads protected pictures, it may write to protected surfaces only. So graphics that are
+/// converted for a frame with a protected video become protected, too. Unprotected videos are deinterlaced in
+/// a separate submission, and stay unprotected.
+TEST(FrameComposer, ProtectsConvertedGraphicsOfProtectedFrames) {
     FrameBed bed;
     OwnedSurface guarded;
     ASSERT_EQ(CreateSurface(bed.device, guarded, kWidth, kHeight, NV12,
@@ -981,14 +1021,15 @@ TEST(FrameComposer, ProtectsWhatItMakesOfTextsBesideProtectedPictures) {
     }
 }
 
-/// Rotated pictures are drawn one by one, over the background if there is one.
-TEST(FrameComposer, BlendsTurnedPicturesWithWhatTheTargetHolds) {
-    for (const sim::Chip& chip : kBothWays)
+/// Rotated pictures are drawn separately: over what the target contains, or over the frame's background if
+/// there is one.
+TEST(FrameComposer, BlendsRotatedPicturesWithTheTargetsContents) {
+    for (const sim::Chip& chip : kDrawingAndComputingGpus)
         for (const SurfaceFormat format : {ARGB8888, NV12}) {
             FrameBed bed(chip);
             VideoSurface& target = bed.Keep(bed.Make(kWidth, kHeight, format));
             FrameComposer composer(bed.device);
-            for (const uint8_t held : {235, 16, 126}) {
+            for (const uint8_t held : {235, 16, 126}) {  // the target's grey before
                 const uint32_t color = format == NV12 ? held << 16 | 0x8080u : 0x10101u * held;
                 EXPECT_EQ(FillSurface(target, color), Status::Ok);
                 std::vector streams{Show(bed.Plane(kWhite), {0, 0, 16, 16}),
@@ -1007,9 +1048,9 @@ TEST(FrameComposer, BlendsTurnedPicturesWithWhatTheTargetHolds) {
         }
 }
 
-/// Players leave a menu over the video after it has faded out.
-TEST(FrameComposer, DrawsNothingOfInvisibleTexts) {
-    for (const sim::Chip& chip : kBothWays) {
+/// Players leave a menu above the video after it has faded out. It must not cost any draws.
+TEST(FrameComposer, SkipsFullyTransparentOverlays) {
+    for (const sim::Chip& chip : kDrawingAndComputingGpus) {
         FrameBed bed(chip);
         VideoSurface& target = bed.Keep(bed.Make(kWidth, kHeight, NV12));
         std::vector streams{Show(bed.Video(235), kAll), Show(bed.Plane(kRed), {8, 8, 40, 40})};
@@ -1033,29 +1074,37 @@ TEST(FrameComposer, DrawsNothingOfInvisibleTexts) {
     }
 }
 
-/// Each frame looks as if it were the first one.
-TEST(FrameComposer, FollowsStreamsThatComeAndGo) {
-    for (const sim::Chip& chip : kBothWays) {
+/// The composer reuses what it has prepared for the frame before. Each frame must look like that of a new
+/// composer.
+TEST(FrameComposer, ShowsNothingOfEarlierFramesWhenStreamsChange) {
+    for (const sim::Chip& chip : kDrawingAndComputingGpus) {
         SCOPED_TRACE(chip.family);
         FrameBed bed(chip);
         const FrameStream video = Show(bed.Video(235), kAll), red = Show(bed.Plane(kRed), {8, 8, 24, 24}),
                           outside = Show(bed.Plane(kRed), {64, 0, 90, 20});
-        FrameStream moved = red, faint = red, blue = red, grey = video, turned = red;
+        FrameStream moved = red, translucent = red, blue = red, grey = video, rotated = red;
         moved.destination = {32, 8, 48, 24};
-        faint.alpha = 0.5f;
+        translucent.alpha = 0.5f;
         blue.views[0].surface = &bed.Plane(kBlue);
         grey.views[0].surface = &bed.Video(126, YUY2);
-        turned.rotation = 90;
-        const std::vector<std::vector<FrameStream>> frames{{video, red},    {video, red},
-                                                           {video},         {video, moved},
-                                                           {video, faint},  {video, blue},
-                                                           {video, turned}, {grey, red},
-                                                           {red},           {},
-                                                           {outside},       {video, red},
-                                                           {red, outside},  {video, moved, faint, blue, red}};
+        rotated.rotation = 90;
+        const std::vector<std::vector<FrameStream>> frames{{video, red},
+                                                           {video, red},
+                                                           {video},
+                                                           {video, moved},
+                                                           {video, translucent},
+                                                           {video, blue},
+                                                           {video, rotated},
+                                                           {grey, red},
+                                                           {red},
+                                                           {},
+                                                           {outside},
+                                                           {video, red},
+                                                           {red, outside},
+                                                           {video, moved, translucent, blue, red}};
         FrameComposer composer(bed.device);
         for (size_t i = 0; i < frames.size(); ++i) {
-            VideoSurface &target = bed.Target(), &alone = bed.Target();
+            VideoSurface &target = bed.Target(), &alone = bed.Target();  // `alone`: drawn by a new composer
             ComposedFrame frame{
                 .outputs = {&target}, .target = kAll, .background = {{}}, .streams = frames[i]};
             EXPECT_EQ(composer.ComposeFrame(frame), Status::Ok) << i;
@@ -1071,7 +1120,7 @@ TEST(FrameComposer, FollowsStreamsThatComeAndGo) {
     }
 }
 
-TEST(FrameComposer, ShowsEachEyeItsView) {
+TEST(FrameComposer, DrawsEachStereoViewToItsOutput) {
     FrameBed bed(sim::kChip130);
     FrameStream stream = Show(bed.Plane(kRed), kAll);
     VideoSurface &blue = bed.Plane(kBlue), &left = bed.Target(), &right = bed.Target();
@@ -1081,6 +1130,7 @@ TEST(FrameComposer, ShowsEachEyeItsView) {
               Status::Ok);
     EXPECT_EQ(bed.PixelAt(left, 30, 20), kRed);
     EXPECT_EQ(bed.PixelAt(right, 30, 20), kBlue);
+    // Without an output, there is nothing to draw to.
     EXPECT_EQ(composer.ComposeFrame({.target = kAll, .streams = {&stream, 1}}), Status::Failed);
 }
 

@@ -26,9 +26,9 @@ Color ToYuv(const Color& bgr) {
 struct Ramp {
     bool isVideo = false;
     int width = 0, height = 0;
-    PixelRect to{};
+    PixelRect to{};  ///< where it is shown
     double alpha = 1;
-    Color first{}, across{}, down{};
+    Color first{}, across{}, down{};  ///< of the first pixel, and how it changes to the right and down
 
     Color At(double x, double y) const {
         Color color;
@@ -86,8 +86,9 @@ std::vector<Ramp> MakeRamps(std::mt19937& random, int width, int height) {
     return ramps;
 }
 
-/// Four pixels share a chroma sample, except at the end of odd sizes.
-TEST(FrameComposer, FillsTwoPlanesOfAnySize) {
+/// Composes up to three random gradients on NV12 and P010 targets of random sizes, and compares each pixel.
+/// The last chroma samples of odd sizes belong to one or two pixels instead of four.
+TEST(FrameComposer, MatchesCalculatedColorsOnNv12TargetsOfAnySize) {
     constexpr uint32_t kFrames = 50;
     for (const sim::Chip& chip :
          {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip142, sim::kChip143, sim::kChip146})
@@ -100,7 +101,7 @@ TEST(FrameComposer, FillsTwoPlanesOfAnySize) {
                                             << height << ' ' << GetSurfaceFormatName(format));
             FrameBed bed(chip);
             VideoSurface& target = bed.Keep(bed.Make(uint32_t(width), uint32_t(height), format));
-            const bool isLeft = seed % 2 != 0;  // where videos mostly have their chroma
+            const bool isLeft = seed % 2 != 0;  // chroma siting
             target.SetChromaSiting(isLeft ? ChromaSiting::Left : ChromaSiting::Middle);
             const std::vector<Ramp> ramps = MakeRamps(random, width, height);
             std::vector<FrameStream> streams;
@@ -124,10 +125,11 @@ TEST(FrameComposer, FillsTwoPlanesOfAnySize) {
                 return std::to_integer<int>(
                     bed.Row(target, plane, uint32_t(y))[size_t(x) * bytes + bytes - 1]);
             };
+            // Blend the expected colours of each pixel, and of the chroma sample that begins there.
             for (int y = 0; y < height; ++y)
                 for (int x = 0; x < width; ++x) {
                     Color luma{}, chroma{};
-                    bool isMixed = false;  // shared with pixels of other pictures
+                    bool isMixed = false;  // the chroma sample also belongs to pixels of other pictures
                     const int nextX = std::min(x + 1, width - 1), nextY = std::min(y + 1, height - 1),
                               lastX = isLeft ? std::max(x - 1, 0) : x;
                     for (const Ramp& ramp : ramps) {

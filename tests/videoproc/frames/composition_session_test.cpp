@@ -25,12 +25,16 @@
 namespace mmd::composition_session_test {
 namespace {
 
+// `bed.At` waits for the GPU, and returns a byte of a surface: its plane, offset in the line, and line are
+// given.
+
 using enum CompositionResult;
 using Stream = CompositionStream;
 
 constexpr CompositionRect kAll{0, 0, FrameBed::kWidth, FrameBed::kHeight};
 
-/// A host that composes frames one after the other.
+/// A host that composes frames one after the other: `Add` the layers from the lowest to the highest, then
+/// `Compose`.
 struct SessionBed : FrameBed {
     explicit SessionBed(const sim::Chip& chip = sim::kChip130, uint32_t stereoMode = 0)
         : SessionBed(sim::HostDescription{.chip = chip}, stereoMode) {}
@@ -42,6 +46,7 @@ struct SessionBed : FrameBed {
         EXPECT_EQ(session.Open(opening, opened), Ok);
     }
 
+    /// Adds a layer that shows the whole surface at `to`. Callers may change it until the frame is composed.
     Stream& Add(VideoSurface* surface, const CompositionRect& to, uint32_t kind, size_t view = 0) {
         Stream& stream = streams.views[view][streams.count];
         stream = {.kind = kind, .destination = to};
@@ -73,14 +78,16 @@ struct SessionBed : FrameBed {
     std::array<VideoSurface*, CompositionStreams::kMost> surfaces{};
 };
 
-TEST(CompositionSession, ComposesStreams) {
+TEST(CompositionSession, BlendsLayersOfVideoGraphicsAndColor) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip146}) {
         SessionBed bed(chip);
+        // A white video, partly outside the frame, and a red layer that shows the video at a second position.
         const Stream& video = bed.Add(&bed.Video(235), {-16, 8, 32, 40}, Stream::kMainVideo);
         Stream& plane = bed.Add(&bed.Plane(kRed), {8, 8, 16, 16}, Stream::kPlane);
         plane.flags = Stream::kHasParts;
         plane.partCount = 1;
         plane.parts[0] = {0, {40, 40, 48, 60}};
+        // Two blue rectangles, one of them translucent, over the video.
         bed.Add(nullptr, {56, 0, 64, 8}, Stream::kPlane).flags = Stream::kIsColor;
         bed.streams.views[0][2].color = 0xFF0000FF;
         Stream& faint = bed.Add(nullptr, {20, 8, 28, 16}, Stream::kPlane);
@@ -91,20 +98,22 @@ TEST(CompositionSession, ComposesStreams) {
         EXPECT_EQ(bed.Compose(), Ok);
         EXPECT_EQ(bed.PixelAt(bed.target, 4, 20), kWhite);
         EXPECT_EQ(bed.PixelAt(bed.target, 12, 12), kRed);
-        EXPECT_EQ(bed.PixelAt(bed.target, 44, 44), kWhite) << "the video's second place";
+        EXPECT_EQ(bed.PixelAt(bed.target, 44, 44), kWhite) << "the video's second position";
         EXPECT_EQ(bed.PixelAt(bed.target, 60, 4), kBlue);
         EXPECT_EQ(bed.PixelAt(bed.target, 40, 20), kBlack);
         EXPECT_NEAR(bed.PixelAt(bed.target, 24, 12)[0], 255, 1);
         EXPECT_NEAR(bed.PixelAt(bed.target, 24, 12)[2], 255 - 102, 1) << "under a colour on " << chip.family;
-        // The host gets the rectangles and the matrix that are in use.
+        // The library writes back which rectangles and which matrix it uses. The video was cropped on the
+        // left.
         EXPECT_EQ(video.destination.left, 0);
         EXPECT_EQ(video.source.left, 32 * 16 / 48);
         EXPECT_EQ(video.matrix, 1u);
     }
 }
 
-/// An external program gets the features of each frame, and may change them.
-TEST(CompositionSession, KeepsItsFeaturesWhileAProgramListens) {
+/// An external tool may register a callback that gets the table of features for each frame, and may change
+/// them. This one only counts its calls.
+TEST(CompositionSession, RegisteringAMonitoringToolDoesNotTurnOffScaling) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130}) {
         SessionBed bed(chip);
         const QualityManager& manager = bed.device.Adapter().Quality();
@@ -129,8 +138,8 @@ TEST(CompositionSession, KeepsItsFeaturesWhileAProgramListens) {
     }
 }
 
-/// Hosts leave the alpha values of such pictures undefined, so they must be ignored.
-TEST(CompositionSession, ShowsAllOfALowestPictureThatFillsTheTarget) {
+/// Hosts leave the alpha values of the lowest layer undefined if it fills the target.
+TEST(CompositionSession, IgnoresAlphaOfAFullSizeBottomLayer) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip146}) {
         SessionBed bed(chip);
         bed.Add(&bed.Plane(kBlue, 0), kAll, Stream::kPlane);
@@ -139,14 +148,17 @@ TEST(CompositionSession, ShowsAllOfALowestPictureThatFillsTheTarget) {
     }
 }
 
-/// They are then blended with black.
-TEST(CompositionSession, ShowsTextsAndKeyedVideosAsTheyWereOnceTheFilmBelowHasEnded) {
+/// Graphics with alpha, and videos with a luma key, must look the same without the video below as over a
+/// black one.
+TEST(CompositionSession, BlendsUpperLayersWithBlackAfterTheVideoBelowEnds) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip146}) {
         SessionBed bed(chip);
-        VideoSurface &film = bed.Video(16), &text = bed.Plane(kWhite, 51), &keyed = bed.Video(100);
+        // White with an alpha of 51 becomes 51 over black. The key hides a luma of 100, so only black is
+        // left.
+        VideoSurface &video = bed.Video(16), &text = bed.Plane(kWhite, 51), &keyed = bed.Video(100);
         for (const VideoSurface* const above : {&text, &keyed})
             for (const bool isPlaying : {true, false}) {
-                if (isPlaying) bed.Add(&film, kAll, Stream::kMainVideo);
+                if (isPlaying) bed.Add(&video, kAll, Stream::kMainVideo);
                 if (above == &text) {
                     bed.Add(&text, kAll, Stream::kPlane);
                 } else {
@@ -157,16 +169,17 @@ TEST(CompositionSession, ShowsTextsAndKeyedVideosAsTheyWereOnceTheFilmBelowHasEn
                 }
                 EXPECT_EQ(bed.Compose(), Ok);
                 EXPECT_NEAR(bed.PixelAt(bed.target, 20, 20)[0], above == &text ? 51 : 0, 1)
-                    << chip.family << isPlaying;
+                    << "GPU family " << chip.family << (isPlaying ? ", over a video" : ", after its end");
             }
     }
 }
 
-TEST(CompositionSession, RefusesWhatItCannotShow) {
+/// `Invalid` is for streams that contradict the interface, `Refused` for those that can't be shown now.
+TEST(CompositionSession, RejectsInvalidStreams) {
     struct Case {
         std::string what;
         CompositionResult result;
-        std::function<void(SessionBed&)> add;
+        std::function<void(SessionBed&)> add;  ///< adds the streams
     };
     const Case cases[] = {
         {"no streams", Invalid, [](SessionBed&) {}},
@@ -208,14 +221,15 @@ TEST(CompositionSession, RefusesWhatItCannotShow) {
     }
 }
 
-TEST(CompositionSession, KeepsItsOrder) {
+TEST(CompositionSession, RejectsCallsInTheWrongOrder) {
     SessionBed bed;
+    // First comes the output, then the streams, then the blit.
     EXPECT_EQ(bed.session.Blit({}), Refused);
     EXPECT_EQ(bed.SetStreams(), Refused);
     EXPECT_EQ(bed.SetOutput(), Ok);
     EXPECT_EQ(bed.SetOutput(), Refused);
     bed.Add(&bed.Plane(kRed), kAll, Stream::kPlane);
-    EXPECT_EQ(bed.SetStreams(2), Invalid);
+    EXPECT_EQ(bed.SetStreams(/*view=*/2), Invalid);
     bed.streams.count = CompositionStreams::kMost + 1;
     EXPECT_EQ(bed.SetStreams(), Invalid);
     EXPECT_EQ(bed.session.Blit({}), Ok);  // without streams, the frame is black
@@ -230,7 +244,7 @@ TEST(CompositionSession, KeepsItsOrder) {
 }
 
 /// Hosts drop a frame that failed, and compose the next one.
-TEST(CompositionSession, GoesOnAfterAFrameThatFailed) {
+TEST(CompositionSession, ComposesTheNextFrameAfterAFailedOne) {
     SessionBed bed;
     bed.Add(&bed.Plane(kRed), {0, 0, 32, 48}, Stream::kPlane);
     bed.Add(&bed.Plane(kRed), kAll, Stream::kMainVideo);
@@ -239,6 +253,7 @@ TEST(CompositionSession, GoesOnAfterAFrameThatFailed) {
     EXPECT_EQ(bed.Compose(), Ok);
     EXPECT_EQ(bed.PixelAt(bed.target, 10, 10), kBlack) << "nothing is left of the first frame";
 
+    // A surface may be destroyed between `SetStreams` and the blit.
     bed.Add(&bed.Keep(bed.Make(16, 16, SurfaceFormat::ARGB8888)), kAll, Stream::kPlane);
     EXPECT_EQ(bed.SetOutput(), Ok);
     EXPECT_EQ(bed.SetStreams(), Ok);
@@ -260,23 +275,27 @@ TEST(CompositionSession, GoesOnAfterAFrameThatFailed) {
     EXPECT_EQ(bed.SetStreams(), Refused);
 }
 
-TEST(CompositionSession, TellsEndlessSourcesAsTheyAre) {
+/// The library writes back the source rectangle that it uses. In floats, the largest integers are rounded a
+/// little.
+TEST(CompositionSession, AcceptsAndReturnsSourceRectanglesOfMaximumSize) {
+    constexpr int32_t kNearlyMaximum = 0x7FFFFF00;
     SessionBed bed;
     Stream& video = bed.Add(&bed.Video(235), kAll, Stream::kMainVideo);
     video.source.right = video.source.bottom = INT32_MAX;
     EXPECT_EQ(bed.Compose(), Ok);
-    EXPECT_GT(video.source.right, 0x7FFFFF00);
-    EXPECT_GT(video.source.bottom, 0x7FFFFF00);
+    EXPECT_GT(video.source.right, kNearlyMaximum);
+    EXPECT_GT(video.source.bottom, kNearlyMaximum);
 
     Stream& reduced = bed.Add(&bed.Video(235), kAll, Stream::kMainVideo);
     reduced.source.right = reduced.source.bottom = INT32_MAX;
     reduced.moreFlags = Stream::kIsReduced;
     EXPECT_EQ(bed.Compose(), Ok);
-    EXPECT_GT(reduced.source.right, 0x7FFFFF00);
+    EXPECT_GT(reduced.source.right, kNearlyMaximum);
     EXPECT_EQ(bed.PixelAt(bed.target, 20, 20), kWhite);
 }
 
-TEST(CompositionSession, ComposesWhatItHasAfterMemoryRanOut) {
+/// The first allocation fails in the first frame, the second one in the next frame, and so on.
+TEST(CompositionSession, ComposesFramesAfterEachFailingAllocation) {
     SessionBed bed;
     VideoSurface& video = bed.Video(235);
     const auto setStreams = [&] {
@@ -299,8 +318,9 @@ TEST(CompositionSession, ComposesWhatItHasAfterMemoryRanOut) {
     EXPECT_EQ(bed.PixelAt(bed.target, 20, 20), kWhite);
 }
 
-/// A frame that is reported as successful must be complete, whichever reference the host refused.
-TEST(CompositionSession, TellsWhatTheGpuDidNotGet) {
+/// Before commands are submitted, the host must accept a reference to each surface. If it refuses one, the
+/// GPU lacks a part of the frame. A frame that is reported as successful must be complete.
+TEST(CompositionSession, ReportsFailureIfTheFrameIsIncomplete) {
     constexpr sim::Callback kCallback = sim::Callback::AddAllocationRefEx2;
     constexpr int kStep = 20;  // refuse every 20th reference, one in each run
     for (const bool isReduced : {false, true}) {
@@ -312,15 +332,19 @@ TEST(CompositionSession, TellsWhatTheGpuDidNotGet) {
                 video.moreFlags = Stream::kIsReduced;
             else
                 video.source = {7, 5, 41, 31};
-            if (refused >= 0) bed.bed.faults.Fail(kCallback, 1, refused);
+            if (refused >= 0) bed.bed.faults.Fail(kCallback, /*times=*/1, /*after=*/refused);
             if (bed.Compose() == Ok) {
-                EXPECT_EQ(bed.PixelAt(bed.target, 20, 20), kWhite) << refused << ' ' << isReduced;
+                EXPECT_EQ(bed.PixelAt(bed.target, 20, 20), kWhite)
+                    << "refused reference " << refused << (isReduced ? ", downscaled" : "");
             }
             if (refused < 0) references = bed.bed.journal.Count(kCallback);
         }
     }
 }
 
+constexpr uint32_t kRedPixel = 0xFFFF0000, kTransparentPixel = 0x00FF0000, kBluePixel = 0xFF0000FF;
+
+/// A picture of 8 x 8 pixels in the application's memory.
 MemoryPicture InMemory(const std::vector<uint32_t>& pixels, uint32_t fourcc = Fourcc("ARGB")) {
     return {.fourcc = fourcc,
             .width = 8,
@@ -329,11 +353,12 @@ MemoryPicture InMemory(const std::vector<uint32_t>& pixels, uint32_t fourcc = Fo
             .data = reinterpret_cast<const std::byte*>(pixels.data())};
 }
 
-TEST(CompositionSession, ReadsPicturesInMemory) {
+/// Applications may pass graphics as an address in their own memory, and say which part has changed.
+TEST(CompositionSession, UploadsChangedPartsOfPicturesInSystemMemory) {
     SessionBed bed;
     CompositionResult expected = Ok;
-    std::vector<uint32_t> pixels(8 * 8, 0xFFFF0000);
-    pixels.back() = 0x00FF0000;
+    std::vector<uint32_t> pixels(8 * 8, kRedPixel);
+    pixels.back() = kTransparentPixel;
     MemoryPicture picture = InMemory(pixels);
     const auto compose = [&](const CompositionRect& changed) {
         Stream& stream = bed.Add(nullptr, {0, 0, 8, 8}, Stream::kMemoryPicture);
@@ -343,7 +368,7 @@ TEST(CompositionSession, ReadsPicturesInMemory) {
         stream.changed = changed;
         EXPECT_EQ(bed.Compose(), expected);
     };
-    // A picture that wasn't fully read is read again the next time.
+    // An upload that failed is repeated completely with the next frame, though only a part has changed since.
     bed.bed.faults.Fail(sim::Callback::LockAllocation).Fail(sim::Callback::LockAllocationEx);
     expected = Refused;
     compose({});
@@ -352,20 +377,23 @@ TEST(CompositionSession, ReadsPicturesInMemory) {
     compose({0, 0, 2, 2});
     EXPECT_EQ(bed.PixelAt(bed.target, 4, 4), kRed);
     EXPECT_EQ(bed.PixelAt(bed.target, 7, 7), kBlack) << "transparent";
-    std::ranges::fill(pixels, 0xFF0000FF);
+    // Only the changed part is uploaded: the upper right quarter.
+    std::ranges::fill(pixels, kBluePixel);
     compose({4, -5, 100, 4});
     EXPECT_EQ(bed.PixelAt(bed.target, 6, 1), kBlue);
     EXPECT_EQ(bed.PixelAt(bed.target, 1, 1), kRed);
     EXPECT_EQ(bed.PixelAt(bed.target, 6, 6), kRed);
 
-    picture.pitch = 28;
+    picture.pitch = 28;  // less than the 32 bytes of a row
     expected = Refused;
-    compose({0, 0, 8, 8});  // the last row would end after the picture's memory
+    compose({0, 0, 8, 8});
 }
 
-TEST(CompositionSession, WaitsOnceForAGpuThatHangs) {
+/// Before an upload, the library waits until the GPU has read the previous version. If each frame waited for
+/// the timeout, the player would hang, too.
+TEST(CompositionSession, WaitsOnlyOnceForAHangingGpu) {
     SessionBed bed;
-    const std::vector<uint32_t> pixels(8 * 8, 0xFFFF0000);
+    const std::vector<uint32_t> pixels(8 * 8, kRedPixel);
     const MemoryPicture menu = InMemory(pixels);
     const auto compose = [&] {
         Stream& stream = bed.Add(nullptr, {0, 0, 8, 8}, Stream::kMemoryPicture);
@@ -385,9 +413,9 @@ TEST(CompositionSession, WaitsOnceForAGpuThatHangs) {
     EXPECT_EQ(bed.PixelAt(bed.target, 4, 4), kRed);
 }
 
-/// Only RGB pictures can be read from memory. For others, callers that ask for a new copy get `Refused`, and
-/// the rest `Invalid`, as there is no picture.
-TEST(CompositionSession, ReadsOnlyPixelsInMemory) {
+/// Only RGB pictures can be uploaded. For others, callers that mark the picture as changed get `Refused`, as
+/// the upload fails. The rest get `Invalid`, as there is no earlier upload.
+TEST(CompositionSession, RejectsYuvPicturesInSystemMemory) {
     SessionBed bed;
     const std::vector<uint32_t> pixels(8 * 8);
     for (const uint32_t fourcc : {Fourcc("NV12"), Fourcc("YUY2"), Fourcc("AYUV"), 1u})
@@ -403,9 +431,9 @@ TEST(CompositionSession, ReadsOnlyPixelsInMemory) {
 }
 
 /// New GPU memory may hold anything, so a picture is also copied if it's marked as unchanged.
-TEST(CompositionSession, ReadsNewPicturesInMemoryAlsoIfTheyAreNotChanged) {
+TEST(CompositionSession, UploadsNewPicturesEvenIfMarkedUnchanged) {
     SessionBed bed;
-    for (const auto& [id, pixel, color] : {std::tuple(5u, 0xFFFF0000u, kRed), {6u, 0xFF0000FFu, kBlue}}) {
+    for (const auto& [id, pixel, color] : {std::tuple(5u, kRedPixel, kRed), {6u, kBluePixel, kBlue}}) {
         const std::vector<uint32_t> pixels(8 * 8, pixel);
         const MemoryPicture picture = InMemory(pixels);
         Stream& stream = bed.Add(nullptr, {0, 0, 8, 8}, Stream::kMemoryPicture);
@@ -418,15 +446,18 @@ TEST(CompositionSession, ReadsNewPicturesInMemoryAlsoIfTheyAreNotChanged) {
     }
 }
 
-/// Each eye may have its own pictures, or both share one, which is read only once.
-TEST(CompositionSession, ReadsPicturesInMemoryForBothEyes) {
-    constexpr uint32_t kRows = 2;
+/// Each view may have its own picture, or both share one, which is uploaded only once. The library recognises
+/// shared pictures by `memoryId`.
+TEST(CompositionSession, UploadsSystemMemoryPicturesForBothStereoViews) {
+    constexpr uint32_t kRows = 2;  // the stereo mode with alternating rows
     SessionBed bed(sim::kChip130, kRows);
-    std::array<std::vector<uint32_t>, 2> pixels{std::vector<uint32_t>(64, 0xFFFF0000),
-                                                std::vector<uint32_t>(64, 0xFF0000FF)};
+    std::array<std::vector<uint32_t>, 2> pixels{std::vector<uint32_t>(64, kRedPixel),
+                                                std::vector<uint32_t>(64, kBluePixel)};
+    // Two different pictures may even have the same identifier, if both are marked as changed.
     for (const uint32_t otherId : {8u, 7u}) {
         for (const bool isShared : {false, true}) {
-            SCOPED_TRACE(testing::Message() << otherId << isShared);
+            SCOPED_TRACE(testing::Message()
+                         << "second view's id " << otherId << (isShared ? ", shared" : ""));
             constexpr uint32_t kViews = CompositionOutput::kFirstView | CompositionOutput::kSecondView;
             ASSERT_EQ(bed.session.SetOutput({.flags = kViews, .target = kAll}, &bed.target), Ok);
             std::array<MemoryPicture, 2> pictures;
@@ -448,8 +479,9 @@ TEST(CompositionSession, ReadsPicturesInMemoryForBothEyes) {
     }
 }
 
-/// Random streams must not cause faults on the GPU.
-TEST(CompositionSession, SurvivesAnyStreams) {
+/// Rectangles, alpha and keys are random, also outside of any surface. The simulated GPU fails the test if a
+/// program writes outside of its surfaces.
+TEST(CompositionSession, ComposesRandomStreamsWithoutFailing) {
     std::minstd_rand random(7);
     const auto pick = [&](auto... values) {
         const std::array all{values...};
@@ -465,6 +497,7 @@ TEST(CompositionSession, SurvivesAnyStreams) {
                                                     &bed.Plane(kRed), &bed.Plane(kBlue, 128)};
         const std::array<VideoSurface*, 2> targets{
             &bed.target, &bed.Keep(bed.Make(FrameBed::kWidth, FrameBed::kHeight, SurfaceFormat::NV12))};
+        // 150 frames with one to five streams each.
         size_t drawn = 0;
         for (int frame = 0; frame < 150; ++frame) {
             const CompositionOutput output{.target = random() % 2 ? kAll : rect()};
@@ -488,7 +521,7 @@ TEST(CompositionSession, SurvivesAnyStreams) {
 }
 
 /// The picture has a white and a black field. Each frame shows only the requested one.
-TEST(CompositionSession, MakesFramesOfFields) {
+TEST(CompositionSession, ShowsOnlyTheRequestedFieldOfAVideo) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip146}) {
         for (const SurfaceFormat format : {SurfaceFormat::NV12, SurfaceFormat::YUY2}) {
             SessionBed bed(chip);
@@ -503,7 +536,7 @@ TEST(CompositionSession, MakesFramesOfFields) {
                 std::ranges::fill(bed.Row(video, 1, y), std::byte{128});
             for (const uint32_t kind : {Stream::kMainVideo, Stream::kSecondVideo})
                 for (const bool hasTimes : {false, true})
-                    for (const uint32_t field : {1u, 2u}) {
+                    for (const uint32_t field : {1u, 2u}) {  // the upper field, the lower one
                         Stream& stream = bed.Add(&video, kAll, kind);
                         stream.field = field;
                         stream.flags = hasTimes ? uint32_t{Stream::kHasTimes} : 0;
@@ -519,8 +552,8 @@ TEST(CompositionSession, MakesFramesOfFields) {
     }
 }
 
-/// If each field became a frame of its own, static lines would flicker.
-TEST(CompositionSession, KeepsTheLinesOfStillScenes) {
+/// If each field were deinterlaced on its own, thin static lines would flicker.
+TEST(CompositionSession, WeavesBothFieldsOfStaticScenes) {
     constexpr int64_t kPicture = 400'000;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         SCOPED_TRACE(chip.family);
@@ -547,20 +580,22 @@ TEST(CompositionSession, KeepsTheLinesOfStillScenes) {
         for (int64_t picture = 1; picture < 10; ++picture)
             for (const uint32_t field : {1u, 2u}) {
                 const auto [even, odd] = show(picture, field);
-                if (picture < 5) continue;
-                EXPECT_NEAR(even, 51, 2) << picture << ", " << field;
-                EXPECT_NEAR(odd, 214, 2) << picture << ", " << field;
+                constexpr int kFirstPictures = 5;  // until the deinterlacer knows enough pictures
+                if (picture < kFirstPictures) continue;
+                // Luma 60 and 200 in full range.
+                EXPECT_NEAR(even, 51, 2) << "picture " << picture << ", field " << field;
+                EXPECT_NEAR(odd, 214, 2) << "picture " << picture << ", field " << field;
             }
-        // The last picture is shown, too, though none follows it.
+        // Deinterlaced videos are one picture late. The last one must still be shown, though none follows it.
         paint(235, 235);
         for (int i = 0; i < 10; ++i) show(10, 2);
         EXPECT_NEAR(show(10, 2)[1], 255, 2);
     }
 }
 
-/// If downscaled videos, such as the participants of a conference, lost whole lines, they would shimmer and
-/// show moiré patterns.
-TEST(CompositionSession, MixesTheLinesOfFilmsThatGetSmaller) {
+/// If downscaled videos, such as the participants of a conference, lost whole lines, they would shimmer.
+/// Black and white lines must become grey.
+TEST(CompositionSession, DownscalesVideosWithoutDroppingLines) {
     constexpr uint32_t kWidth = 164, kHeight = 122;
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip143}) {
         SCOPED_TRACE(chip.family);
@@ -582,17 +617,19 @@ TEST(CompositionSession, MixesTheLinesOfFilmsThatGetSmaller) {
     }
 }
 
-/// Photos have no alpha that would have to be downscaled with them.
-TEST(CompositionSession, KeepsTheLinesOfPhotosOverFilms) {
+/// The photo has one white column, in a different position each time. Its light must still be there after
+/// downscaling.
+TEST(CompositionSession, DownscalesPhotosOverVideoWithoutDroppingThinLines) {
     constexpr uint32_t kColumns = 250, kMargin = 16, kStep = 7;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143, sim::kChip146}) {
         SessionBed bed(chip);
-        VideoSurface &film = bed.Video(16), &photo = bed.Keep(bed.Make(kColumns, 1, SurfaceFormat::XRGB8888));
+        VideoSurface &video = bed.Video(16),
+                     &photo = bed.Keep(bed.Make(kColumns, 1, SurfaceFormat::XRGB8888));
         for (uint32_t line = kMargin; line < kColumns - kMargin; line += kStep) {
             const auto row = bed.Row(photo, 0, 0);
             std::ranges::fill(row, std::byte{0});
             std::ranges::fill(row.subspan(4 * line, 4), std::byte{255});
-            bed.Add(&film, kAll, Stream::kMainVideo);
+            bed.Add(&video, kAll, Stream::kMainVideo);
             bed.Add(&photo, kAll, Stream::kPlane);
             ASSERT_EQ(bed.Compose(), Ok);
             int light = 0;
@@ -602,7 +639,7 @@ TEST(CompositionSession, KeepsTheLinesOfPhotosOverFilms) {
     }
 }
 
-TEST(CompositionSession, ComposesForOutputsOfOtherFormats) {
+TEST(CompositionSession, ComposesToEachSupportedOutputFormat) {
     using enum SurfaceFormat;
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip146})
         for (const SurfaceFormat format : {RGB565, YUY2, YV12, AYUV8888, UYVY, RGB2101010}) {
@@ -624,15 +661,17 @@ TEST(CompositionSession, ComposesForOutputsOfOtherFormats) {
                 std::memcpy(&word, &bed.Row(output, 0, 24)[size_t{x} * bytes], bytes);
                 return word;
             };
-            // Grey, with red next to it.
+            // The left half is grey (luma 126), the right half red (luma 81). The RGB output has red in its
+            // lowest ten bits.
             const auto lumaAt = [&](uint32_t x) {
                 return format == AYUV8888 ? int(wordAt(x, 4) >> 16 & 0xFF)
                        : format == YUY2   ? int(wordAt(x, 2) & 0xFF)
                                           : int(wordAt(x, 1));
             };
             if (format == RGB2101010) {
-                EXPECT_NEAR(wordAt(10, 4) & 0x3FF, 513, 4);
-                EXPECT_EQ(wordAt(50, 4) & 0x3FFFFFFF, 0x3FFu);
+                constexpr uint32_t kRedBits = 0x3FF, kColorBits = 0x3FFFFFFF;
+                EXPECT_NEAR(wordAt(10, 4) & kRedBits, 513, 4);
+                EXPECT_EQ(wordAt(50, 4) & kColorBits, kRedBits);
             } else {
                 EXPECT_NEAR(lumaAt(10), 126, 1);
                 EXPECT_NEAR(lumaAt(50), 81, 2);
@@ -641,7 +680,7 @@ TEST(CompositionSession, ComposesForOutputsOfOtherFormats) {
 }
 
 /// The frame is composed in 4:2:0, where two lines share a chroma line, but may have an odd number of lines.
-TEST(CompositionSession, HasItsColorsUpToTheLastLine) {
+TEST(CompositionSession, WritesChromaOfTheLastLineOfOddHeights) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         SessionBed bed(chip);
         VideoSurface& output = bed.Keep(bed.Make(FrameBed::kWidth, FrameBed::kHeight, SurfaceFormat::YUY2));
@@ -650,14 +689,17 @@ TEST(CompositionSession, HasItsColorsUpToTheLastLine) {
         bed.Add(&bed.Plane(kRed), kPlace, Stream::kPlane);
         EXPECT_EQ(bed.SetStreams(), Ok);
         EXPECT_EQ(bed.session.Blit({}), Ok);
+        // U and V in the last line, 30, as in line 20.
         for (const size_t part : {21, 23})
             EXPECT_NEAR(bed.At(output, 0, 20 + part, 30), bed.At(output, 0, 20 + part, 20), 2) << chip.family;
     }
 }
 
-/// Frames that are composed in 4:2:0 must have their own colours at the edges, not those of the last frame.
-TEST(CompositionSession, KeepsNothingOfTheLastFrameAtItsEdges) {
+/// The frame is composed in 4:2:0, and upsampled to its output. At the edges, chroma of an earlier frame in
+/// the same buffer must not bleed in.
+TEST(CompositionSession, PreviousFrameDoesNotBleedIntoTheNextOne) {
     constexpr CompositionRect kPlace{8, 8, 56, 40};
+    // Returns the frame's pixels, with or without a red frame before it.
     const auto show = [&](bool isFirst) {
         SessionBed bed;
         VideoSurface& output =
@@ -682,7 +724,7 @@ TEST(CompositionSession, KeepsNothingOfTheLastFrameAtItsEdges) {
     EXPECT_EQ(show(false), show(true));
 }
 
-TEST(CompositionSession, MakesFramesOfFieldsAlsoAfterMemoryRanOut) {
+TEST(CompositionSession, DeinterlacesAfterAFailedAllocation) {
     SessionBed bed;
     VideoSurface& video = bed.Video(235);
     for (uint32_t y = 1; y < video.GetHeight(); y += 2)
@@ -690,6 +732,7 @@ TEST(CompositionSession, MakesFramesOfFieldsAlsoAfterMemoryRanOut) {
     bed.Add(&video, kAll, Stream::kMainVideo).field = 1;
     EXPECT_EQ(bed.SetOutput(), Ok);
     EXPECT_EQ(bed.SetStreams(), Ok);
+    // The fifth allocation fails. The video's even lines are white, its odd lines black.
     const auto failEarly = [&] {
         const FailingHeap heap(5);
         bed.session.Blit({});
@@ -699,15 +742,16 @@ TEST(CompositionSession, MakesFramesOfFieldsAlsoAfterMemoryRanOut) {
     EXPECT_EQ(bed.PixelAt(bed.target, 30, 21), kWhite);
 }
 
-/// The user may choose studio RGB, which doesn't apply to YUV targets. It holds from the first frame on.
-TEST(CompositionSession, LimitsTheRangeOfRgbAlone) {
+/// The user has chosen studio range, where black is 16 and white 235. A second video above the first one is
+/// translucent, or has a luma key that shows it or hides it.
+TEST(CompositionSession, UsersStudioRangeAppliesToRgbTargetsOnly) {
     constexpr std::array<uint8_t, 2> kNone{}, kDark{0, 100}, kBright{200, 255};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
         for (const auto& [format, gamma, contrast] : {std::tuple{SurfaceFormat::ARGB8888, "100", 1.0f},
                                                       {SurfaceFormat::ARGB8888, "220", 1.5f},
                                                       {SurfaceFormat::NV12, "100", 1.0f}}) {
             SessionBed bed(sim::HostDescription{.chip = chip,
-                                                .settings = {{"DynamicRange", "1"},
+                                                .settings = {{"DynamicRange", "1"},  // studio
                                                              {"CmMode_ColorRange", "1"},
                                                              {"StaticGamma_ENABLE", "1"},
                                                              {"StaticGamma", gamma},
@@ -715,9 +759,9 @@ TEST(CompositionSession, LimitsTheRangeOfRgbAlone) {
             VideoSurface& target = bed.Keep(bed.Make(FrameBed::kWidth, FrameBed::kHeight, format));
             for (const auto& [luma, alpha, key, shown] :
                  {std::tuple{16, 128u, kNone, 16}, {235, 255u, kDark, 235}, {235, 255u, kBright, 16}}) {
-                Stream& film = bed.Add(&bed.Video(16), kAll, Stream::kMainVideo);
-                film.flags = Stream::kHasControls;
-                film.contrast = contrast;
+                Stream& video = bed.Add(&bed.Video(16), kAll, Stream::kMainVideo);
+                video.flags = Stream::kHasControls;
+                video.contrast = contrast;
                 Stream& above = bed.Add(&bed.Video(luma), kAll, Stream::kSecondVideo);
                 above.flags = Stream::kHasAlpha | Stream::kHasKey;
                 above.alpha = alpha;
@@ -726,30 +770,34 @@ TEST(CompositionSession, LimitsTheRangeOfRgbAlone) {
                 EXPECT_EQ(bed.SetStreams(), Ok);
                 EXPECT_EQ(bed.session.Blit({}), Ok);
                 EXPECT_NEAR(bed.At(target, 0, 20, 20), shown, 1)
-                    << chip.family << ' ' << int(format) << ' ' << gamma << ' ' << int(key[1]);
+                    << "GPU family " << chip.family << ", format " << int(format) << ", gamma " << gamma
+                    << ", key up to " << int(key[1]);
             }
         }
 }
 
-/// The user's choice has priority over the host's range, from the first frame on.
-TEST(CompositionSession, GivesRgbTheRangeThatTheUserWants) {
+/// The user's choice must hold from the first frame on.
+TEST(CompositionSession, UsersRgbRangeOverridesTheHostsRange) {
+    // The setting's values are 1 for studio and 2 for full range. `shown` is black in that range.
     for (const auto& [wish, shown] : {std::pair{"1", 16}, {"2", 0}})
         for (const uint32_t range : {0, 1}) {
             SessionBed bed(
                 sim::HostDescription{.settings = {{"DynamicRange", wish}, {"CmMode_ColorRange", "1"}}});
             for (int frame = 0; frame < 2; ++frame) {
-                Stream& film = bed.Add(&bed.Video(16), kAll, Stream::kMainVideo);
-                film.flags = Stream::kHasColors;
-                film.range = range;
+                Stream& video = bed.Add(&bed.Video(16), kAll, Stream::kMainVideo);
+                video.flags = Stream::kHasColors;
+                video.range = range;
                 EXPECT_EQ(bed.Compose(), Ok);
-                EXPECT_NEAR(bed.At(bed.target, 0, 20, 20), shown, 1) << wish << ' ' << range << ' ' << frame;
+                EXPECT_NEAR(bed.At(bed.target, 0, 20, 20), shown, 1)
+                    << "user's range " << wish << ", host's range " << range << ", frame " << frame;
             }
         }
 }
 
-/// The user's preset has colour settings for videos, but those of the application have priority.
-TEST(CompositionSession, HeedsTheApplicationsColorsWhateverTheUserChose) {
-    constexpr uint32_t kVideoSettings = 2, kVivid = 1 << 4;
+/// The control panel's preset "vivid" has colour settings for videos, but those of the application have
+/// priority.
+TEST(CompositionSession, ApplicationsBrightnessOverridesTheUsersPreset) {
+    constexpr uint32_t kVideoSettings = 2, kVivid = 1 << 4;  // an event's number, and an option of the panel
     for (const bool hasPreset : {false, true}) {
         SessionBed bed(sim::kChip141);
         if (hasPreset) {
@@ -758,41 +806,47 @@ TEST(CompositionSession, HeedsTheApplicationsColorsWhateverTheUserChose) {
             bed.bed.Entries().PostEvent(&bed.device, kVideoSettings, nothing.data());
             ASSERT_TRUE(bed.device.Adapter().Panel().GetUserColors());
         }
-        Stream& film = bed.Add(&bed.Video(100), kAll, Stream::kMainVideo);
-        film.flags = Stream::kHasControls;
-        film.brightness = 50;
-        film.contrast = film.saturation = 1;
+        Stream& video = bed.Add(&bed.Video(100), kAll, Stream::kMainVideo);
+        video.flags = Stream::kHasControls;
+        video.brightness = 50;
+        video.contrast = video.saturation = 1;
         EXPECT_EQ(bed.Compose(), Ok);
         EXPECT_NEAR(bed.At(bed.target, 0, 20, 20), (100 + 50 - 16) * 255 / 219, 1) << hasPreset;
     }
 }
 
-/// Other applications may show full-range videos with the same settings.
-TEST(CompositionSession, KeepsBlackAndWhiteOfFullFilmsWithTheUsersGamma) {
+/// Gamma bends the range between black and white. With the limits of studio range, 0 and 255 would be clipped
+/// or moved.
+TEST(CompositionSession, GammaDoesNotChangeBlackAndWhiteOfFullRangeVideo) {
     SessionBed bed(sim::HostDescription{
         .settings = {{"StaticGamma_ENABLE", "1"}, {"StaticGamma", "220"}, {"CmMode_StaticGamma", "1"}}});
     for (const auto& [luma, shown] : {std::pair{0, kBlack}, {255, kWhite}}) {
-        Stream& film = bed.Add(&bed.Video(luma), kAll, Stream::kMainVideo);
-        film.flags = Stream::kHasColors;
-        film.range = 1;
+        Stream& video = bed.Add(&bed.Video(luma), kAll, Stream::kMainVideo);
+        video.flags = Stream::kHasColors;
+        video.range = 1;  // full
         EXPECT_EQ(bed.Compose(), Ok);
         EXPECT_EQ(bed.PixelAt(bed.target, 20, 20), shown);
     }
 }
 
+/// A mode of frame rate conversion; in the other one, only some GPUs interpolate frames.
+constexpr const char* kForAllVideos = "2";
+
 /// A host that shows a video of moving waves.
 struct WavesBed : SessionBed {
     explicit WavesBed(const sim::HostDescription& host) : SessionBed(host) {
-        for (uint32_t y = 0; y < kHigh / 2; ++y) std::ranges::fill(Row(film, 1, y), std::byte{128});
+        for (uint32_t y = 0; y < kHigh / 2; ++y) std::ranges::fill(Row(video, 1, y), std::byte{128});
     }
 
-    /// Shows a picture, and returns a line of the frame.
+    /// Shows a picture, and returns a line of the frame. `ratePhase` says which of several frames for the
+    /// same pictures is due: 0 for none, 1 to 5 for five frames of two pictures, 17 and 18 for two frames of
+    /// each.
     std::vector<std::byte> Show(uint32_t picture, uint32_t ratePhase) {
         for (uint32_t y = 0; y < kHigh; ++y)
             for (uint32_t x = 0; x < kLarge; ++x)
-                Row(film, 0, y)[x] = std::byte(126 + 90 * std::sin((x + 4 * picture) / 9.0) *
-                                                         std::cos((x + 4 * picture + y) / 31.0));
-        Add(&film, {0, 0, kLarge, kHigh}, Stream::kMainVideo).ratePhase = ratePhase;
+                Row(video, 0, y)[x] = std::byte(126 + 90 * std::sin((x + 4 * picture) / 9.0) *
+                                                          std::cos((x + 4 * picture + y) / 31.0));
+        Add(&video, {0, 0, kLarge, kHigh}, Stream::kMainVideo).ratePhase = ratePhase;
         EXPECT_EQ(session.SetOutput({.target = {0, 0, kLarge, kHigh}}, &screen), Ok);
         EXPECT_EQ(SetStreams(), Ok);
         EXPECT_EQ(session.Blit({}), Ok);
@@ -802,23 +856,26 @@ struct WavesBed : SessionBed {
     }
 
     static constexpr uint32_t kLarge = 320, kHigh = 192;
-    VideoSurface& film = Keep(Make(kLarge, kHigh, SurfaceFormat::NV12));
+    VideoSurface& video = Keep(Make(kLarge, kHigh, SurfaceFormat::NV12));
     VideoSurface& screen = Keep(Make(kLarge, kHigh, SurfaceFormat::ARGB8888));
 };
 
-/// If the host asks for two frames of each picture, the second one is interpolated.
-TEST(CompositionSession, ShowsFilmsAtTwiceTheirRate) {
-    platform::ManualClock clock;  // with real time, a busy computer would look like a paused player
-    constexpr uint32_t kFirst = 17;
+/// If the host asks for two frames of each picture, the second one must be interpolated, so it differs
+/// clearly from the first.
+TEST(CompositionSession, InterpolatesEverySecondFrameAtDoubleRate) {
+    platform::ManualClock clock;     // with real time, a busy computer would look like a paused player
+    constexpr uint32_t kFirst = 17;  // the phase of the first of two frames; the second one has 18
     for (const bool isTwice : {false, true}) {
-        WavesBed bed({.settings = {{"CmMode_FrameRateConv", "2"}}});
+        WavesBed bed({.settings = {{"CmMode_FrameRateConv", kForAllVideos}}});
         std::array<std::vector<std::byte>, 2> lines;
         for (uint32_t frame = 0; frame < 12; ++frame)
+            // Each picture is shown in two frames. From one picture to the next, the waves move by two steps.
             lines[frame % 2] = bed.Show(frame / 2 * 2, isTwice ? kFirst + frame % 2 : 0);
         int difference = 0;
         for (size_t i = 0; i < lines[0].size(); ++i)
             difference += std::abs(std::to_integer<int>(lines[0][i]) - std::to_integer<int>(lines[1][i]));
         difference /= int(WavesBed::kLarge);
+        // The mean difference of both frames, in the sum of all components.
         if (isTwice) {
             EXPECT_GT(difference, 20);
         } else {
@@ -827,8 +884,9 @@ TEST(CompositionSession, ShowsFilmsAtTwiceTheirRate) {
     }
 }
 
-/// If the library reports that it can make five frames of two pictures, each of these frames differs.
-TEST(CompositionSession, TellsWhetherFilmsGetOtherRates) {
+/// If the library reports that it can make five frames of two pictures, each of these frames must differ.
+/// Otherwise, six of ten frames repeat the one before.
+TEST(CompositionSession, InterpolatesFramesIfItOffersRateConversion) {
     platform::ManualClock clock;  // with real time, a busy computer would look like a paused player
     constexpr uint32_t kFrames = 20, kMeasured = 10;
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip125, sim::kChip130, sim::kChip143})
@@ -837,22 +895,26 @@ TEST(CompositionSession, TellsWhetherFilmsGetOtherRates) {
             std::vector<std::byte> last;
             uint32_t repetitions = 0;
             for (uint32_t frame = 0; frame < kFrames; ++frame) {
+                // Five frames for two pictures, in the phases 1 to 5.
                 std::vector<std::byte> shown = bed.Show(frame * 2 / 5, 1 + frame % 5);
                 bed.device.Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, &bed.device);
                 if (frame >= kFrames - kMeasured) repetitions += shown == last;
                 last = std::move(shown);
             }
             const bool isOffered = DescribeComposition(bed.device).rateConversions.count != 0;
-            EXPECT_EQ(repetitions, isOffered ? 0 : 6) << chip.family << ' ' << isWanted;
+            EXPECT_EQ(repetitions, isOffered ? 0 : 6)
+                << "GPU family " << chip.family << ", setting " << isWanted;
         }
 }
 
-/// The history of an ended video must not show in the next one.
-TEST(CompositionSession, BeginsAnewAfterTheEndOfAFilm) {
+/// Interpolated frames mix pictures. None may be of a video that has ended.
+TEST(CompositionSession, NewVideosShowNothingOfEndedOnes) {
     platform::ManualClock clock;  // with real time, a busy computer would look like a paused player
     const auto play = [](bool hasFilmBefore) {
-        WavesBed bed({.settings = {{"CmMode_FrameRateConv", "2"}}});
-        const auto show = [&](uint32_t frame) { return bed.Show(frame / 2 * 2, 17 + frame % 2); };
+        WavesBed bed({.settings = {{"CmMode_FrameRateConv", kForAllVideos}}});
+        // Two frames for each picture, of which the second one is interpolated.
+        constexpr uint32_t kFirst = 17;
+        const auto show = [&](uint32_t frame) { return bed.Show(frame / 2 * 2, kFirst + frame % 2); };
         for (uint32_t frame = 0; hasFilmBefore && frame < 8; ++frame) show(frame);
         bed.session.EndVideos();
         std::vector<std::byte> lines;
@@ -865,22 +927,23 @@ TEST(CompositionSession, BeginsAnewAfterTheEndOfAFilm) {
     EXPECT_TRUE(play(true) == play(false));
 }
 
-TEST(CompositionSession, HasClocksAndFeaturesForItsVideos) {
+/// The library only requests GPU clocks for features while there is a video processor.
+TEST(CompositionSession, CountsAsVideoProcessorAndTurnsOnDeinterlacing) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         SessionBed bed(chip);
         QualityManager& manager = bed.device.Adapter().Quality();
-        const auto holds = [&] {
+        const auto countProcessors = [&] {
             uint32_t count = 0;
             manager.WithEngine(
                 [&](const CapabilityEngine& engine) { count = engine.GetVideoProcessorCount(); });
             return count;
         };
-        EXPECT_EQ(holds(), 1u);
+        EXPECT_EQ(countProcessors(), 1u);
         {
             const CompositionSession second(bed.device);
-            EXPECT_EQ(holds(), 2u);
+            EXPECT_EQ(countProcessors(), 2u);
         }
-        EXPECT_EQ(holds(), 1u);
+        EXPECT_EQ(countProcessors(), 1u);
         VideoSurface& video = bed.Keep(bed.Make(720, 480, SurfaceFormat::NV12));
         bed.Add(&video, kAll, Stream::kMainVideo).field = 1;
         EXPECT_EQ(bed.Compose(), Ok);
@@ -888,32 +951,36 @@ TEST(CompositionSession, HasClocksAndFeaturesForItsVideos) {
     }
 }
 
-/// Stabilised videos are zoomed. If they weren't under graphics layers, they would jump whenever one comes or
-/// goes.
-TEST(CompositionSession, SteadiesFilmsUnderTextsToo) {
+/// Stabilised videos are zoomed. If graphics above them turned that off, they would jump whenever a menu
+/// opens.
+TEST(CompositionSession, StabilizesVideoUnderGraphicsButNotUnderVideo) {
+    // The user has switched stabilisation on, in the detailed control panel.
     SessionBed bed(sim::HostDescription{
         .settings = {{"QMXNextVideoSettings_NA", "1"}, {"CameraShake_ENABLE_DEF", "1"}}});
-    const auto steadies = [&](VideoSurface* other, uint32_t kind) {
+    const auto isStabilized = [&](VideoSurface* other, uint32_t kind) {
         bed.Add(&bed.Video(99), kAll, Stream::kMainVideo);
         if (other) bed.Add(other, {0, 0, 32, 24}, kind);
         EXPECT_EQ(bed.Compose(), Ok);
         return bed.device.Adapter().Quality().QueryCurrent(VqFeature::CameraShake) != 0;
     };
-    EXPECT_TRUE(steadies(nullptr, 0));
-    EXPECT_TRUE(steadies(&bed.Plane(kRed), Stream::kPlane));
-    EXPECT_FALSE(steadies(&bed.Video(150), Stream::kSecondVideo)) << "two films take too much";
+    EXPECT_TRUE(isStabilized(nullptr, 0));
+    EXPECT_TRUE(isStabilized(&bed.Plane(kRed), Stream::kPlane));
+    EXPECT_FALSE(isStabilized(&bed.Video(150), Stream::kSecondVideo))
+        << "two videos would take too much GPU time";
 }
 
-/// The covered area is reported, as videos over the main one take GPU time.
-TEST(CompositionSession, TellsHowMuchItsVideosCover) {
+/// The GPU's clocks depend on how many pixels of a second video are drawn over the main one.
+TEST(CompositionSession, RaisesThePowerLevelForLargeSecondVideos) {
     sim::HostDescription host{.chip = sim::ChipFor(130, 20), .settings = {{"Cm_PStateDelay", "0"}}};
-    // the driver sets clocks by performance levels
-    host.faults.Reply(0x00C00001, [](auto, auto) { return 0u; });
+    constexpr uint32_t kQueryPower = 0x00C00001;  // 0: the driver sets clocks by performance levels
+    host.faults.Reply(kQueryPower, [](auto, auto) { return 0u; });
     for (const int32_t width : {0, 16, 32}) {
         SessionBed bed(host);
         AdapterCore& adapter = bed.device.Adapter();
+        // The computer runs on battery, and decodes a video.
+        constexpr uint32_t kPowerEvent = 1;
         std::array<uint32_t, 256> battery{0, 1, 2};
-        bed.bed.Entries().PostEvent(&bed.device, 1, battery.data());
+        bed.bed.Entries().PostEvent(&bed.device, kPowerEvent, battery.data());
         adapter.Dispatcher().HandleQueuedEvents(bed.device);
         QualityManager& manager = adapter.Quality();
         manager.OpenDevice(bed.device, true);
@@ -928,26 +995,27 @@ TEST(CompositionSession, TellsHowMuchItsVideosCover) {
         adapter.Pool()->WaitIdle(WorkerKind::Power);
         EXPECT_EQ(adapter.PowerQueue().GetCurrentLevel(),
                   width == 32 ? DecodePowerLevel::High : DecodePowerLevel::Middle)
-            << width;
+            << "second video's width " << width;
         manager.CloseDevice(bed.device);
     }
 }
 
-/// A stereo frame has two pictures of one video, which count as one.
-TEST(CompositionSession, DecidesOnceAboutVideosForBothEyes) {
+/// Both views of a stereo frame have a picture of the same video. From the second frame on, nothing has
+/// changed, so the driver must get no new requests.
+TEST(CompositionSession, ChoosesFeaturesOnlyOnceForAStereoVideo) {
     constexpr uint32_t kRows = 2;
     SessionBed bed(sim::kChip120, kRows);
     VideoSurface& video = bed.Video(99);
     for (const bool isNew : {true, false}) {
         bed.Add(&video, kAll, Stream::kMainVideo);
-        bed.bed.journal.escapes.clear();
+        bed.bed.journal.escapes.clear();  // requests to the driver
         EXPECT_EQ(bed.Compose(), Ok);
         EXPECT_EQ(bed.bed.journal.escapes.empty(), !isNew);
     }
 }
 
-TEST(CompositionSession, CombinesTwoViews) {
-    constexpr uint32_t kRows = 2;
+TEST(CompositionSession, ComposesStereoViewsAndSingleViews) {
+    constexpr uint32_t kRows = 2;  // the stereo mode with alternating rows
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip146}) {
         SessionBed bed(chip, kRows);
         EXPECT_EQ(bed.SetOutput(), Ok);
@@ -956,15 +1024,17 @@ TEST(CompositionSession, CombinesTwoViews) {
             EXPECT_EQ(bed.SetStreams(view), Ok);
         }
         EXPECT_EQ(bed.session.Blit({}), Ok);
-        EXPECT_EQ(bed.Row(bed.target, 0, 10)[size_t{4} * 10 + 2], std::byte{255}) << "red, and at once";
+        EXPECT_EQ(bed.Row(bed.target, 0, 10)[size_t{4} * 10 + 2], std::byte{255})
+            << "red, before the commands are submitted by hand";
 
+        // A frame with the first view only, on a surface whose pixels begin with red.
         VideoSurface& redFirst = bed.Keep(bed.Make(64, 48, SurfaceFormat::ABGR8888));
         EXPECT_EQ(bed.session.SetOutput({.flags = CompositionOutput::kFirstView, .target = kAll}, &redFirst),
                   Ok);
         bed.Add(&bed.Plane(kRed), kAll, Stream::kPlane);
         EXPECT_EQ(bed.SetStreams(), Ok);
         EXPECT_EQ(bed.session.Blit({}), Ok);
-        EXPECT_EQ(bed.PixelAt(redFirst, 10, 10), kBlue) << "red, where others have blue";
+        EXPECT_EQ(bed.PixelAt(redFirst, 10, 10), kBlue) << "red comes first";
     }
 }
 

@@ -8,11 +8,12 @@
 namespace mmd::load_meter_test {
 namespace {
 
-constexpr int kSide = 24;
+constexpr int kSide = 24;  // width and height of the frame
 
-/// Counts the visible pixels of each layer one by one, for comparison.
-ComposingReport Count(const ViewLayers& layers) {
-    ComposingReport load{.usesPcom = true};
+/// Counts the visible pixels of each layer one by one, for comparison. Opaque layers that show the main
+/// video's surface count as main, all others as substreams.
+ComposingReport CountPixelByPixel(const ViewLayers& layers) {
+    ComposingReport report{.usesPcom = true};
     std::vector<int> visible(layers.all.size());
     const auto isMain = [&](const FrameLayer& layer) {
         return layers.lastVideos[0] && layer.surface == layers.all[*layers.lastVideos[0]].surface &&
@@ -20,7 +21,7 @@ ComposingReport Count(const ViewLayers& layers) {
     };
     for (int y = 0; y < kSide; ++y)
         for (int x = 0; x < kSide; ++x) {
-            std::array<bool, 2> shows{};
+            std::array<bool, 2> shows{};  // a substream, the main video
             for (size_t i = layers.all.size(); i-- > 0;) {
                 const FrameLayer& layer = layers.all[i];
                 if (!layer.destination.Contains({x, y, x + 1, y + 1})) continue;
@@ -28,21 +29,23 @@ ComposingReport Count(const ViewLayers& layers) {
                 shows[isMain(layer)] = true;
                 if (layer.IsOpaque()) break;
             }
-            load.mainTarget += shows[1];
-            load.substreamTarget += shows[0];
+            report.mainTarget += shows[1];
+            report.substreamTarget += shows[0];
         }
     for (size_t i = 0; i < visible.size(); ++i) {
         const FrameLayer& layer = layers.all[i];
         const auto& [left, top, right, bottom] = layer.destination;
         if (layer.destination.IsEmpty()) continue;
-        (isMain(layer) ? load.mainArea : load.substreamArea) += layer.source.right * layer.source.bottom *
-                                                                float(visible[i]) /
-                                                                float((right - left) * (bottom - top));
+        (isMain(layer) ? report.mainArea : report.substreamArea) += layer.source.right * layer.source.bottom *
+                                                                    float(visible[i]) /
+                                                                    float((right - left) * (bottom - top));
     }
-    return load;
+    return report;
 }
 
-TEST(LoadMeter, CountsWhatIsSeenOfAnyLayers) {
+/// GPU clocks depend on how many pixels of the layers are read and drawn. Pixels below opaque layers don't
+/// count.
+TEST(CompositionLoad, CountsTheVisiblePixelsOfRandomLayers) {
     FrameBed bed(sim::kChip130);
     VideoSurface* const surfaces[] = {&bed.Video(99), &bed.Video(99), &bed.Plane(kRed), nullptr};
     std::mt19937 random(1);
@@ -50,6 +53,7 @@ TEST(LoadMeter, CountsWhatIsSeenOfAnyLayers) {
     LoadMeter meter;
     for (int round = 0; round < 300; ++round) {
         ViewLayers layers;
+        // Up to twelve layers: videos, graphics and colours, some of them translucent or empty.
         for (int i = choose(12); i >= 0; --i) {
             VideoSurface* const surface = surfaces[choose(4)];
             const int left = choose(kSide), top = choose(kSide);
@@ -62,11 +66,11 @@ TEST(LoadMeter, CountsWhatIsSeenOfAnyLayers) {
             if (surface == surfaces[0]) layers.lastVideos[0] = layers.all.size();
             layers.Add(layer);
         }
-        const ComposingReport wanted = Count(layers), load = meter.Measure(layers);
-        EXPECT_EQ(load.mainTarget, wanted.mainTarget) << round;
-        EXPECT_EQ(load.substreamTarget, wanted.substreamTarget) << round;
-        EXPECT_FLOAT_EQ(load.mainArea, wanted.mainArea) << round;
-        EXPECT_FLOAT_EQ(load.substreamArea, wanted.substreamArea) << round;
+        const ComposingReport wanted = CountPixelByPixel(layers), report = meter.Measure(layers);
+        EXPECT_EQ(report.mainTarget, wanted.mainTarget) << round;
+        EXPECT_EQ(report.substreamTarget, wanted.substreamTarget) << round;
+        EXPECT_FLOAT_EQ(report.mainArea, wanted.mainArea) << round;
+        EXPECT_FLOAT_EQ(report.substreamArea, wanted.substreamArea) << round;
     }
 }
 

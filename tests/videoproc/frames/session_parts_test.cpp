@@ -39,8 +39,9 @@ double SourceOf(int pixel, int first, int last, int begin, int end) {
     return std::clamp(place, double(begin), end - 1.0);
 }
 
-/// However a stream is cropped by the frame, nothing bleeds in from outside its source rectangle.
-TEST(CompositionSession, ShowsNothingBesideThePartsOfItsStreams) {
+/// Shows a gradient at random positions, also partly outside the frame. Around the source rectangle, the
+/// picture is black or white, which must not bleed in.
+TEST(CompositionSession, ReadsNothingOutsideTheSourceRectangles) {
     constexpr int kWidth = FrameBed::kWidth, kHeight = FrameBed::kHeight, kFrames = 8;
     std::mt19937 random(31);
     const auto pick = [&](int from, int to) { return std::uniform_int_distribution(from, to)(random); };
@@ -55,7 +56,7 @@ TEST(CompositionSession, ShowsNothingBesideThePartsOfItsStreams) {
             ASSERT_EQ(session.Open({.flags = CompositionOpening::kDrawsToHostSurfaces}, opened),
                       CompositionResult::Ok);
             for (int frame = 0; frame < kFrames; ++frame) {
-                // Pixels with a common chroma sample.
+                // Choose a source rectangle that divides no chroma sample. `columns` and `lines` share one.
                 const int columns = isVideo ? 2 : 1, lines = format == NV12 ? 2 : 1;
                 const auto begin = [&](int step) {
                     return step * std::max(pick(-6, 6), 0);
@@ -64,11 +65,12 @@ TEST(CompositionSession, ShowsNothingBesideThePartsOfItsStreams) {
                 part.right = part.left + columns * pick(4, 17);
                 if (pick(0, 2) == 0) part.left = 0, part.right = kSide;
                 part.bottom = part.top + lines * pick(4, 17);
+                // Choose the destination, and compose the frame.
                 CompositionRect to{pick(-30, 30), pick(-30, 20)};
                 to.right = to.left + pick(20, 100);
                 to.bottom = to.top + pick(20, 100);
-                SCOPED_TRACE(testing::Message()
-                             << chip.family << ' ' << GetSurfaceFormatName(format) << ", frame " << frame);
+                SCOPED_TRACE(testing::Message() << "GPU family " << chip.family << ", "
+                                                << GetSurfaceFormatName(format) << ", frame " << frame);
 
                 CompositionStreams streams{.count = 1};
                 streams.views[0][0] = {.kind = isVideo ? Stream::kMainVideo : Stream::kPlane,
@@ -80,6 +82,7 @@ TEST(CompositionSession, ShowsNothingBesideThePartsOfItsStreams) {
                           CompositionResult::Ok);
                 ASSERT_EQ(session.SetStreams(streams, 0, surfaces), CompositionResult::Ok);
                 ASSERT_EQ(session.Blit({}), CompositionResult::Ok);
+                // Each visible pixel must have the gradient's value. Video has luma from 16 to 235.
                 for (int y = std::max(to.top, 0); y < std::min(to.bottom, kHeight); ++y)
                     for (int x = std::max(to.left, 0); x < std::min(to.right, kWidth); ++x) {
                         const double grey = GreyAt(SourceOf(x, to.left, to.right, part.left, part.right),
@@ -92,9 +95,9 @@ TEST(CompositionSession, ShowsNothingBesideThePartsOfItsStreams) {
         }
 }
 
-/// Hosts may ask the library to downscale a large video first, together with its bars, which must not bleed
-/// in.
-TEST(CompositionSession, ShowsNothingBesideReducedVideos) {
+/// Hosts may ask the library to downscale a large video before it is composed (`kIsReduced`). That includes
+/// the black bars outside its source rectangle, which must not bleed in.
+TEST(CompositionSession, BlackBarsDoNotBleedIntoDownscaledVideos) {
     constexpr int kWidth = 1000, kHeight = 1000;
     constexpr CompositionRect kPart{0, 202, kWidth, 798}, kTo{0, 0, kWidth, 2 * kHeight};
     FrameBed bed(sim::kChip130);
@@ -116,7 +119,7 @@ TEST(CompositionSession, ShowsNothingBesideReducedVideos) {
     ASSERT_EQ(session.SetStreams(streams, 0, surfaces), CompositionResult::Ok);
     ASSERT_EQ(session.Blit({}), CompositionResult::Ok);
     for (uint32_t y = 0; y < FrameBed::kHeight; ++y)
-        EXPECT_NEAR(bed.PixelAt(target, 9, y)[1], 128, 1) << "line " << y;
+        EXPECT_NEAR(bed.PixelAt(target, 9, y)[1], 128, 1) << "line " << y;  // luma 126 in full range
 }
 
 }  // namespace

@@ -16,18 +16,23 @@
 namespace mmd::video_frames_test {
 namespace {
 
-/// A device that has chosen a deinterlacing mode for a small video.
+// `bed.At` waits for the GPU, and returns a byte of a surface: its plane, offset in the line, and line are
+// given.
+
+/// A device that has chosen a deinterlacing mode for a small interlaced video.
 struct InterlacedBed : PictureBed {
     InterlacedBed() : PictureBed(sim::kChip130) {
-        const StreamDescriptor streams{
-            .deinterlaceMode = 64, .main = {64, 48, SurfaceFormat::NV12}, .streamCount = 1};
+        constexpr uint32_t kFiveFieldDeinterlacer = 64;
+        const StreamDescriptor streams{.deinterlaceMode = kFiveFieldDeinterlacer,
+                                       .main = {64, 48, SurfaceFormat::NV12},
+                                       .streamCount = 1};
         QualityOf(device).SetStreamInfoDX9(device, streams);
         PoolOf(device)->Flush(WorkerKind::CapabilityRequests, &device);
     }
 };
 
 /// Features process eight bits only, so ten-bit videos must bypass them.
-TEST(VideoFrames, KeepTheirTenBits) {
+TEST(ComposedVideos, StayTenBitByBypassingImprovements) {
     sim::Testbed bed({.chip = sim::kChip130});
     GpuDevice& device = *bed.OpenDx9().Library();
     for (const SurfaceFormat format : {SurfaceFormat::NV12, SurfaceFormat::P010}) {
@@ -42,54 +47,57 @@ TEST(VideoFrames, KeepTheirTenBits) {
             EXPECT_EQ(frames.Replace(picture, {}), Status::Ok);
         }
         EXPECT_EQ(picture.surface->GetFormat(), format);
-        EXPECT_EQ(picture.surface == video.get(), format == SurfaceFormat::P010) << "improved";
+        EXPECT_EQ(picture.surface == video.get(), format == SurfaceFormat::P010)
+            << "only eight-bit videos are replaced by improved ones";
     }
 }
 
-/// Deinterlaced pictures are delayed by one once the following picture is used, and stay so where progressive
-/// ones follow. Each picture must be shown, in order.
-TEST(VideoFrames, KeepTheirOrderWhereFieldsAndFramesTakeTurns) {
-    constexpr int64_t kTime = 400'000;
-    struct Film {
-        std::vector<bool> haveFields;
-        std::vector<int> shown;
-        bool endsWithSeek = false;
+/// Deinterlaced pictures are shown one picture late once the deinterlacer also uses the following picture,
+/// and stay late if progressive ones follow. No picture may be left out or shown out of order. A seek ends
+/// the delay.
+TEST(ComposedVideos, ShowEachPictureInOrderWhenInterlacingChanges) {
+    constexpr int64_t kTime = 400'000;  // of a picture, in units of 100 ns
+    struct Playback {
+        std::vector<bool> isInterlaced;  ///< of each picture; such pictures are shown twice, for each field
+        std::vector<int> shown;          ///< the number of the picture that each frame must show
+        bool endsWithSeek = false;       ///< before the last picture
     };
-    const Film films[] = {
+    const Playback playbacks[] = {
         {{true, true, true, true, false, false, true, true, false, true},
          {0, 0, 1, 1, 1, 1, 2, 2, 3, 4, 5, 5, 6, 6, 7, 9, 9},
          true},
         {{true, false, true, true, false, false}, {0, 0, 1, 1, 1, 2, 2, 3, 4}},
         {{true, true, false, false, true, false}, {0, 0, 1, 1, 2, 3, 3, 3, 4}},
         {{true, false, false, false, false, true, true, true}, {0, 0, 1, 2, 3, 4, 5, 5, 6, 6, 6, 6}}};
-    for (const Film& film : films) {
+    for (const Playback& playback : playbacks) {
         InterlacedBed bed;
         const OwnedSurface video = bed.Make(64, 48, SurfaceFormat::NV12);
         VideoFrames frames(bed.device);
         platform::ManualClock clock;
         std::vector<int> shown;
-        for (size_t i = 0; i < film.haveFields.size(); ++i) {
+        for (size_t i = 0; i < playback.isInterlaced.size(); ++i) {
             clock.Advance(platform::ms(40));
-            const bool isSeek = film.endsWithSeek && i + 1 == film.haveFields.size();
-            const int luma = 20 + 20 * int(i);
+            const bool isSeek = playback.endsWithSeek && i + 1 == playback.isInterlaced.size();
+            const int luma = 20 + 20 * int(i);  // by which the picture is recognised
             for (uint32_t y = 0; y < 48; ++y) std::ranges::fill(bed.Row(*video, 0, y), std::byte(luma));
-            for (uint32_t field = 0; field <= uint32_t{film.haveFields[i]}; ++field) {
+            for (uint32_t field = 0; field <= uint32_t{playback.isInterlaced[i]}; ++field) {
                 FrameLayer picture{.surface = video.get()};
                 const int64_t start = int64_t(i + 1) * kTime + isSeek * 100 * kTime;
-                const auto part = !film.haveFields[i] ? VideoTime::Part::Frame
-                                  : field == 0        ? VideoTime::Part::EvenField
-                                                      : VideoTime::Part::OddField;
+                const auto part = !playback.isInterlaced[i] ? VideoTime::Part::Frame
+                                  : field == 0              ? VideoTime::Part::EvenField
+                                                            : VideoTime::Part::OddField;
                 ASSERT_EQ(frames.Replace(picture, {part, start, start + kTime}), Status::Ok);
-                shown.push_back((bed.At(*picture.surface, 0, 20, 20) - 10) / 20);
+                shown.push_back((bed.At(*picture.surface, 0, 20, 20) - 10) / 20);  // from luma
             }
         }
-        EXPECT_EQ(shown, film.shown);
+        EXPECT_EQ(shown, playback.shown);
     }
 }
 
-/// After a step, the requested picture is shown, and not the one before, as during playback.
-TEST(VideoFrames, ShowThePictureThatTheUserStepsTo) {
-    constexpr int64_t kPicture = 400'000;
+/// During playback, deinterlaced videos are shown one picture late. A paused player that steps by one picture
+/// must get that picture itself.
+TEST(ComposedVideos, ShowTheRequestedPictureWhenThePlayerSteps) {
+    constexpr int64_t kPicture = 400'000;  // in units of 100 ns
     constexpr platform::ms kTime{40}, kPause{900};
     InterlacedBed bed;
     const OwnedSurface video = bed.Make(64, 48, SurfaceFormat::NV12);

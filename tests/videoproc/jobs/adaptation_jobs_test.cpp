@@ -9,13 +9,16 @@
 namespace mmd::adaptation_jobs_test {
 namespace {
 
+// `bed.At` waits for the GPU, and returns a byte of a surface: its plane, offset in the line, and line are
+// given.
+
 using enum SurfaceFormat;
 
 constexpr uint32_t kWidth = 256, kHeight = 64;
 
 using AdaptationJobBed = JobBed<FeatureBed>;
 
-TEST(AdaptationJobs, SmoothStepsOfChromaButNoStripes) {
+TEST(ArtifactRemovalJobs, SmoothChromaBandingButNotStripes) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip141}) {
         AdaptationJobBed bed(chip);
         // U has banding, V has stripes.
@@ -27,24 +30,29 @@ TEST(AdaptationJobs, SmoothStepsOfChromaButNoStripes) {
                       kWidth, kHeight);
         const OwnedSurface target = bed.Target(kWidth, kHeight);
         const OwnedSurface map = bed.Make(64 * 8, 1, XRGB8888), noise = bed.Make(256, 1, XRGB8888);
-        ASSERT_EQ(bed.Run(91, {picture.get(), map.get()}), Status::Ok);
-        std::vector<uint32_t> words{0, 0, 64, 0, 0, 0, 100};
-        ASSERT_EQ(bed.Run(92, {picture.get(), map.get(), noise.get(), target.get()}, words), Status::Ok);
+        ASSERT_EQ(bed.Run(jobs::kFindChromaBanding, {picture.get(), map.get()}), Status::Ok);
+        constexpr size_t kPitch = 2;                          // index of the map's pitch
+        std::vector<uint32_t> words{0, 0, 64, 0, 0, 0, 100};  // the last one is the strength
+        ASSERT_EQ(
+            bed.Run(jobs::kSmoothChromaBanding, {picture.get(), map.get(), noise.get(), target.get()}, words),
+            Status::Ok);
         const auto at = [&](uint32_t pair, uint32_t part) { return bed.At(*target, 1, 2 * pair + part, 9); };
+        // The steps from 100 to 104 become a slope. The stripes stay.
         EXPECT_EQ(at(8, 0), 100);
         EXPECT_EQ(at(15, 0), 102);
         EXPECT_EQ(at(16, 0), 103);
         EXPECT_EQ(at(24, 0), 104);
         for (uint32_t pair = 0; pair < 8; ++pair) EXPECT_EQ(at(pair, 1), pair % 4 < 2 ? 20 : 200);
         for (const uint32_t pitch : {63u, 74u, ~0u}) {  // too short, and beyond the surface
-            words[2] = pitch;
-            EXPECT_EQ(bed.Run(92, {picture.get(), map.get(), noise.get(), target.get()}, words),
+            words[kPitch] = pitch;
+            EXPECT_EQ(bed.Run(jobs::kSmoothChromaBanding,
+                              {picture.get(), map.get(), noise.get(), target.get()}, words),
                       Status::Failed);
         }
     }
 }
 
-TEST(AdaptationJobs, SmoothStepsOfLumaButNoStripes) {
+TEST(ArtifactRemovalJobs, SmoothLumaBandingButNotStripes) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip141}) {
         AdaptationJobBed bed(chip);
         // Banding above, stripes below.
@@ -59,13 +67,16 @@ TEST(AdaptationJobs, SmoothStepsOfLumaButNoStripes) {
                            noise = bed.Make(256, 1, XRGB8888), strength = bed.Make(1, 1, XRGB8888);
         constexpr uint32_t kMost = 100;
         std::memcpy(bed.Row(*strength, 0, 0).data(), &kMost, sizeof(kMost));
-        ASSERT_EQ(bed.Run(87, {picture.get(), map.get(), strength.get()}, std::vector<uint32_t>(6)),
+        ASSERT_EQ(bed.Run(jobs::kFindLumaBanding, {picture.get(), map.get(), strength.get()},
+                          std::vector<uint32_t>(6)),
                   Status::Ok);
-        ASSERT_EQ(bed.Run(90, {map.get(), smooth.get()}, {0, 64, 16, 64}), Status::Ok);
-        ASSERT_EQ(bed.Run(88, {picture.get(), smooth.get(), noise.get(), target.get(), strength.get()},
+        ASSERT_EQ(bed.Run(jobs::kSmoothBandingMap, {map.get(), smooth.get()}, {0, 64, 16, 64}), Status::Ok);
+        ASSERT_EQ(bed.Run(jobs::kSmoothLumaBanding,
+                          {picture.get(), smooth.get(), noise.get(), target.get(), strength.get()},
                           {0, 0, 64, 0, 0, 0, 0}),
                   Status::Ok);
         const auto at = [&](uint32_t x, uint32_t y) { return bed.At(*target, 0, x, y); };
+        // The steps from 100 to 104 become a slope. The stripes stay.
         EXPECT_EQ(at(16, 9), 100);
         EXPECT_EQ(at(31, 9), 102);
         EXPECT_EQ(at(48, 9), 104);
@@ -73,7 +84,7 @@ TEST(AdaptationJobs, SmoothStepsOfLumaButNoStripes) {
     }
 }
 
-TEST(AdaptationJobs, CopyRowsToMemory) {
+TEST(ArtifactRemovalJobs, CopyLumaToLinearMemory) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip142}) {
         AdaptationJobBed bed(chip);
         const OwnedSurface picture =
@@ -82,7 +93,7 @@ TEST(AdaptationJobs, CopyRowsToMemory) {
                           return std::pair{1, 2};
                       });
         const OwnedSurface copy = bed.Make(picture->GetWidth(), picture->GetHeight(), X8);
-        EXPECT_EQ(bed.Run(72, {copy.get(), picture.get()}), Status::Ok);
+        EXPECT_EQ(bed.Run(jobs::kCopyLumaToMemory, {copy.get(), picture.get()}), Status::Ok);
         bed.device.MainWriter()->SubmitCommitted();
         for (uint32_t y = 0; y < picture->GetHeight(); y += 7)
             EXPECT_TRUE(std::ranges::equal(bed.Row(*copy, 0, y).first(bed.kWidth),
@@ -90,7 +101,7 @@ TEST(AdaptationJobs, CopyRowsToMemory) {
     }
 }
 
-TEST(AdaptationJobs, FindTheFrequencyOfStripes) {
+TEST(ArtifactRemovalJobs, FindTheFrequencyOfStripes) {
     constexpr uint32_t kFrequency = 40, kLevels = 256, kSpectra = 2 * 128 * kLevels;
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip141}) {
         AdaptationJobBed bed(chip);
@@ -103,11 +114,12 @@ TEST(AdaptationJobs, FindTheFrequencyOfStripes) {
                 return std::pair{128, 128};
             },
             2 * kWidth, kHeight);
+        // Take samples, transform them, and average the power of each frequency.
         const OwnedSurface samples = bed.Make(kSpectra, 1, XRGB8888),
                            spectra = bed.Make(kSpectra, 1, XRGB8888), power = bed.Make(kLevels, 1, XRGB8888);
-        ASSERT_EQ(bed.Run(112, {samples.get(), picture.get()}), Status::Ok);
-        ASSERT_EQ(bed.Run(113, {spectra.get(), samples.get()}), Status::Ok);
-        ASSERT_EQ(bed.Run(114, {power.get(), spectra.get()}), Status::Ok);
+        ASSERT_EQ(bed.Run(jobs::kTakeSamples, {samples.get(), picture.get()}), Status::Ok);
+        ASSERT_EQ(bed.Run(jobs::kFindSpectra, {spectra.get(), samples.get()}), Status::Ok);
+        ASSERT_EQ(bed.Run(jobs::kFindMeanPower, {power.get(), spectra.get()}), Status::Ok);
         std::array<float, kLevels> levels;
         std::memcpy(&levels, bed.Row(*power, 0, 0).data(), sizeof(levels));
         // The mean is at index 0, and the spectrum of a real signal is symmetric.
@@ -119,7 +131,7 @@ TEST(AdaptationJobs, FindTheFrequencyOfStripes) {
     }
 }
 
-TEST(AdaptationJobs, SmoothTheEdgesOfBlocksButNotOfThings) {
+TEST(ArtifactRemovalJobs, SmoothBlockingButNotTheEdgesOfObjects) {
     constexpr uint32_t kBlocks = kWidth / 8 * (kHeight / 8);
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip141}) {
         AdaptationJobBed bed(chip);
@@ -130,22 +142,28 @@ TEST(AdaptationJobs, SmoothTheEdgesOfBlocksButNotOfThings) {
                     std::byte(100 + (x / 8 + y / 8) % 2 * 8 + (x < kWidth / 2 ? 0 : 100));
         const std::array maps{bed.Make(kBlocks, 1, XRGB8888), bed.Make(kBlocks, 1, XRGB8888),
                               bed.Make(kBlocks, 1, XRGB8888), bed.Make(kBlocks, 1, XRGB8888)};
+        ASSERT_EQ(bed.Run(jobs::kFindBlocking,
+                          {luma.get(), maps[0].get(), maps[1].get(), maps[2].get(), maps[3].get()}, {100}),
+                  Status::Ok);
         ASSERT_EQ(
-            bed.Run(93, {luma.get(), maps[0].get(), maps[1].get(), maps[2].get(), maps[3].get()}, {100}),
+            bed.Run(jobs::kSmoothLeftBlockEdges, {luma.get(), chroma.get(), maps[0].get(), maps[2].get()}),
             Status::Ok);
-        ASSERT_EQ(bed.Run(96, {luma.get(), chroma.get(), maps[0].get(), maps[2].get()}), Status::Ok);
+        // Blocks of 8 x 8 pixels differ by 8, and the object in the right half by 100. The first job smooths
+        // the blocks' left edges, the second one their upper edges.
         const auto step = [&](uint32_t x, uint32_t y, uint32_t right, uint32_t down) {
             return std::abs(bed.At(*luma, 0, x, y) - bed.At(*luma, 0, x - right, y - down));
         };
         EXPECT_LE(step(16, 20, 1, 0), 2);
         EXPECT_EQ(step(20, 16, 0, 1), 8);
         EXPECT_GE(step(kWidth / 2, 20, 1, 0), 90);
-        ASSERT_EQ(bed.Run(97, {luma.get(), chroma.get(), maps[1].get(), maps[3].get()}), Status::Ok);
+        ASSERT_EQ(
+            bed.Run(jobs::kSmoothUpperBlockEdges, {luma.get(), chroma.get(), maps[1].get(), maps[3].get()}),
+            Status::Ok);
         EXPECT_LE(step(20, 16, 0, 1), 2);
     }
 }
 
-TEST(AdaptationJobs, TakeNoiseAwayAroundEdges) {
+TEST(ArtifactRemovalJobs, RemoveMosquitoNoiseAroundEdges) {
     constexpr uint32_t kEdge = kWidth / 2;
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip141}) {
         AdaptationJobBed bed(chip);
@@ -153,26 +171,30 @@ TEST(AdaptationJobs, TakeNoiseAwayAroundEdges) {
         const OwnedSurface luma = map(), edges = map(), half = map(), spread = map(), noisy = map(),
                            texture = map(), between = map(), target = map(),
                            statistics = bed.Make(16, 1, XRGB8888);
-        // Compressed pictures also have blocking.
+        // An edge with noise next to it, and texture with the same pattern further away. Blocks of 8 x 8
+        // pixels differ a little, as in compressed pictures.
         for (uint32_t y = 0; y < kHeight; ++y)
             for (uint32_t x = 0; x < kWidth; ++x) {
                 const bool isTexture = x / 8 == kEdge / 8 - 5 || x / 8 == kEdge / 8 - 1 || x / 8 == kEdge / 8;
                 bed.Row(*luma, 0, y)[x] = std::byte((x < kEdge ? 40 : 200) + (x / 8 * 5 + y / 8 * 3) % 3 +
                                                     (isTexture ? (x + y) % 2 * 6 : 0));
             }
+        // The strength in percent, a reserved value, and the picture's size.
         const std::vector<uint32_t> words{100, 0, kWidth, kHeight};
-        ASSERT_EQ(bed.Run(115, {luma.get(), edges.get(), half.get()}, words), Status::Ok);
-        ASSERT_EQ(bed.Run(116, {half.get(), spread.get()}, words), Status::Ok);
-        ASSERT_EQ(
-            bed.Run(118, {edges.get(), spread.get(), noisy.get(), texture.get(), statistics.get()}, words),
-            Status::Ok);
-        ASSERT_EQ(bed.Run(119, {luma.get(), noisy.get(), between.get(), target.get()}, words), Status::Ok);
+        ASSERT_EQ(bed.Run(jobs::kFindEdges, {luma.get(), edges.get(), half.get()}, words), Status::Ok);
+        ASSERT_EQ(bed.Run(jobs::kSpreadEdges, {half.get(), spread.get()}, words), Status::Ok);
+        ASSERT_EQ(bed.Run(jobs::kFindMosquitoNoise,
+                          {edges.get(), spread.get(), noisy.get(), texture.get(), statistics.get()}, words),
+                  Status::Ok);
+        ASSERT_EQ(bed.Run(jobs::kAverageMosquitoNoise, {luma.get(), noisy.get(), between.get(), target.get()},
+                          words),
+                  Status::Ok);
         const auto step = [&](uint32_t x) {
             return std::abs(bed.At(*target, 0, x, 20) - bed.At(*target, 0, x + 1, 20));
         };
-        EXPECT_LE(step(kEdge - 4), 2);
-        EXPECT_EQ(step(kEdge - 40), 6);
-        EXPECT_GE(step(kEdge - 1), 140);
+        EXPECT_LE(step(kEdge - 4), 2);    // noise next to the edge
+        EXPECT_EQ(step(kEdge - 40), 6);   // texture far away from it
+        EXPECT_GE(step(kEdge - 1), 140);  // the edge itself
     }
 }
 

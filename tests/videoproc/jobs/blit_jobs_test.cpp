@@ -15,6 +15,9 @@
 namespace mmd::blit_jobs_test {
 namespace {
 
+// `bed.At` waits for the GPU, and returns a byte of a surface: its plane, offset in the line, and line are
+// given.
+
 using enum SurfaceFormat;
 
 constexpr uint32_t kWidth = 64, kHeight = 32;
@@ -22,7 +25,9 @@ constexpr uint32_t kWidth = 64, kHeight = 32;
 struct BlitJobBed : JobBed<PictureBed> {
     using JobBed::JobBed;
 
-    OwnedSurface Plain(SurfaceFormat format, int value, uint32_t width = kWidth, uint32_t height = kHeight) {
+    /// Makes a surface whose bytes all have this value.
+    OwnedSurface PaintAll(SurfaceFormat format, int value, uint32_t width = kWidth,
+                          uint32_t height = kHeight) {
         OwnedSurface surface = Make(width, height, format);
         for (size_t plane = 0; FindPlane(*surface, plane); ++plane)
             for (uint32_t y = 0; y < FindPlane(*surface, plane)->height; ++y)
@@ -44,84 +49,101 @@ struct BlitJobBed : JobBed<PictureBed> {
 
 uint32_t Word(float value) { return std::bit_cast<uint32_t>(value); }
 
+// Many jobs have a list of parameters that begins with the rectangles to read and to write. Each has top,
+// bottom, left and right as floats, and a reserved value. Then come:
+constexpr size_t kBottom = 1, kRight = 3;      // offsets in a rectangle
+constexpr size_t kSecondRect = 5;              // offset of the rectangle to write
+constexpr size_t kRotation = 10, kGamma = 16;  // in degrees; an exponent
+
+constexpr int kUntouched = 7;  ///< the value of all bytes of a target before a job
+
 /// The picture keeps its size, and a larger target keeps its contents around it.
-TEST(BlitJobs, ConvertPicturesAsTheyAre) {
+TEST(VideoConversionJobs, ConvertPicturesWithoutScalingThem) {
     BlitJobBed bed(sim::kChip120);
     const OwnedSurface video = bed.MakeNv12(kWidth, kHeight), planes = bed.Divide(*video);
-    for (const auto& [job, source] : {std::pair{42u, video.get()}, {43u, planes.get()}})
+    for (const auto& [job, source] :
+         {std::pair{jobs::kNv12ToAyuv, video.get()}, {jobs::kYv12ToAyuv, planes.get()}})
         for (const SurfaceFormat format : {AYUV8888, XRGB8888}) {
             SCOPED_TRACE(job);
-            const OwnedSurface target = bed.Plain(format, 7, kWidth + 16, kHeight + 16);
+            const OwnedSurface target = bed.PaintAll(format, kUntouched, kWidth + 16, kHeight + 16);
             ASSERT_EQ(bed.Run(job, {target.get(), source}), Status::Ok);
             for (const uint32_t y : {0u, 9u, kHeight - 1})
+                // Luma is the third byte of AYUV.
                 for (const uint32_t x : {0u, 21u, kWidth - 1})
                     EXPECT_EQ(bed.At(*target, 0, 4 * x + 2, y), bed.At(*video, 0, x, y)) << x << ' ' << y;
             // V and U, interpolated between four samples.
             for (const uint32_t part : {0u, 1u})
                 EXPECT_NEAR(bed.At(*target, 0, 4 * 21 + part, 9),
                             PictureBed::WaveAt(2 - static_cast<int>(part), 21, 9), 3);
-            EXPECT_EQ(bed.At(*target, 0, 4 * kWidth + 2, 9), 7);
-            EXPECT_EQ(bed.At(*target, 0, 2, kHeight), 7);
+            EXPECT_EQ(bed.At(*target, 0, 4 * kWidth + 2, 9), kUntouched);
+            EXPECT_EQ(bed.At(*target, 0, 2, kHeight), kUntouched);
         }
 
-    const OwnedSurface divided = bed.Plain(YV12, 7);
-    ASSERT_EQ(bed.Run(50, {divided.get(), video.get()}), Status::Ok);
-    EXPECT_EQ(bed.At(*divided, 0, 20, 9), 7) << "only chroma";
+    const OwnedSurface divided = bed.PaintAll(YV12, kUntouched);
+    ASSERT_EQ(bed.Run(jobs::kNv12ToYv12Chroma, {divided.get(), video.get()}), Status::Ok);
+    EXPECT_EQ(bed.At(*divided, 0, 20, 9), kUntouched) << "luma has changed, too";
     for (const size_t plane : {1u, 2u})
         for (uint32_t y = 0; y < kHeight / 2; ++y)
             EXPECT_TRUE(std::ranges::equal(bed.Row(*divided, plane, y).first(kWidth / 2),
                                            bed.Row(*planes, plane, y).first(kWidth / 2)))
                 << plane << ' ' << y;
 
-    const OwnedSurface packed = bed.Plain(YUY2, 7, kWidth + 16, kHeight);
-    ASSERT_EQ(bed.Run(51, {packed.get(), video.get()}), Status::Ok);
+    const OwnedSurface packed = bed.PaintAll(YUY2, kUntouched, kWidth + 16, kHeight);
+    ASSERT_EQ(bed.Run(jobs::kNv12ToYuy2, {packed.get(), video.get()}), Status::Ok);
     for (const uint32_t x : {0u, 21u, kWidth - 1})
         EXPECT_EQ(bed.At(*packed, 0, 2 * x, 9), bed.At(*video, 0, x, 9));
-    EXPECT_EQ(bed.At(*packed, 0, 2 * kWidth, 9), 7);
-    EXPECT_EQ(bed.Run(51, {planes.get(), video.get()}), Status::Failed);
+    EXPECT_EQ(bed.At(*packed, 0, 2 * kWidth, 9), kUntouched);
+    EXPECT_EQ(bed.Run(jobs::kNv12ToYuy2, {planes.get(), video.get()}), Status::Failed);
 }
 
-/// Layers keep their size. Only the program of older GPUs that also converts the video scales them to the
-/// video's size.
-TEST(BlitJobs, LayOneSurfaceOverAnother) {
+/// An overlay of half the size isn't scaled. The exception is the job that also converts the video to RGB,
+/// which scales the overlay to the video's size on older GPUs.
+TEST(VideoConversionJobs, BlendAnOverlayOntoVideo) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip143}) {
         SCOPED_TRACE(chip.family);
         BlitJobBed bed(chip);
-        const OwnedSurface text = bed.Plain(AYUV8888, 255, kWidth / 2, kHeight / 2);
-        for (const auto& [job, format, step] : {std::tuple{26u, NV12, 1u}, {27u, YUY2, 2u}}) {
-            const OwnedSurface video = bed.Plain(format, 80);
-            ASSERT_EQ(bed.Run(job, {video.get(), text.get()}), Status::Ok);
+        const OwnedSurface overlay = bed.PaintAll(AYUV8888, 255, kWidth / 2, kHeight / 2);
+        for (const auto& [job, format, step] :
+             {std::tuple{jobs::kOverlayOnNv12, NV12, 1u}, {jobs::kOverlayOnYuy2, YUY2, 2u}}) {
+            const OwnedSurface video = bed.PaintAll(format, 80);
+            ASSERT_EQ(bed.Run(job, {video.get(), overlay.get()}), Status::Ok);
             EXPECT_EQ(bed.At(*video, 0, step * 31, 15), 255) << job;
             EXPECT_EQ(bed.At(*video, 0, step * 32, 15), 80) << job;
             EXPECT_EQ(bed.At(*video, 0, step * 31, 16), 80) << job;
         }
-        const OwnedSurface video = bed.Plain(NV12, 128), rgb = bed.Plain(XRGB8888, 7, kWidth + 8, kHeight);
-        for (uint32_t y = 0; y < text->GetHeight(); ++y)
-            for (uint32_t x = 0; x < text->GetWidth(); ++x)
+        const OwnedSurface video = bed.PaintAll(NV12, 128),
+                           rgb = bed.PaintAll(XRGB8888, kUntouched, kWidth + 8, kHeight);
+        for (uint32_t y = 0; y < overlay->GetHeight(); ++y)
+            for (uint32_t x = 0; x < overlay->GetWidth(); ++x)
                 std::ranges::copy(std::array{std::byte{128}, std::byte{128}, std::byte{235}, std::byte{255}},
-                                  &bed.Row(*text, 0, y)[4 * x]);
+                                  &bed.Row(*overlay, 0, y)[4 * x]);
         std::vector<uint32_t> words(12, Word(1));
-        ASSERT_EQ(bed.Run(46, {rgb.get(), video.get(), text.get()}, words), Status::Ok);
+        ASSERT_EQ(bed.Run(jobs::kToRgbWithOverlay, {rgb.get(), video.get(), overlay.get()}, words),
+                  Status::Ok);
         EXPECT_NEAR(bed.At(*rgb, 0, 4 * 30, 14), 255, 1);
         EXPECT_NEAR(bed.At(*rgb, 0, 4 * 60, 28), chip.family == 143 ? 130 : 255, 1);
-        EXPECT_EQ(bed.At(*rgb, 0, 4 * kWidth, 9) == 7, chip.family != 143) << "what lies around the video";
+        EXPECT_EQ(bed.At(*rgb, 0, 4 * kWidth, 9) == 7, chip.family != 143) << "pixels outside the video";
     }
 }
 
-TEST(BlitJobs, MixAPictureWithItsHistory) {
+/// The result also replaces the history.
+TEST(VideoConversionJobs, BlendAPictureWithTheLastResult) {
     BlitJobBed bed(sim::kChip120);
-    const OwnedSurface target = bed.Plain(XRGB8888, 7, kWidth + 8, kHeight), now = bed.Plain(XRGB8888, 100),
-                       history = bed.Plain(XRGB8888, 200, kWidth, kHeight + 8);
-    ASSERT_EQ(bed.Run(48, {target.get(), now.get(), history.get()}, {Word(0.25f)}), Status::Ok);
+    const OwnedSurface target = bed.PaintAll(XRGB8888, kUntouched, kWidth + 8, kHeight),
+                       now = bed.PaintAll(XRGB8888, 100),
+                       history = bed.PaintAll(XRGB8888, 200, kWidth, kHeight + 8);
+    ASSERT_EQ(bed.Run(jobs::kBlendWithHistory, {target.get(), now.get(), history.get()}, {Word(0.25f)}),
+              Status::Ok);
     const int mixed = bed.At(*target, 0, 9, 9);
-    EXPECT_TRUE(mixed == 125 || mixed == 175) << mixed;
+    EXPECT_TRUE(mixed == 125 || mixed == 175) << mixed;  // a quarter of one, three quarters of the other
     EXPECT_EQ(bed.At(*history, 0, 9, 9), mixed);
-    EXPECT_EQ(bed.At(*target, 0, 4 * kWidth, 9), 7);
+    EXPECT_EQ(bed.At(*target, 0, 4 * kWidth, 9), kUntouched);
     EXPECT_EQ(bed.At(*history, 0, 9, kHeight), 200);
 }
 
-/// The filter has six taps for each of 64 phases. These weights average the two nearest samples.
-TEST(BlitJobs, ScaleByTheWeightsOfPhases) {
+/// The filter has six taps for each of 64 phases. These weights interpolate between the two nearest samples,
+/// so at half the width, each pixel is the mean of two.
+TEST(VideoConversionJobs, ScaleByTheGivenFilterWeights) {
     BlitJobBed bed(sim::kChip120);
     const OwnedSurface weights = bed.Make(64, 4, X32B32G32R32F), video = bed.MakeNv12(kWidth, kHeight);
     for (const uint32_t row : {0u, 2u})
@@ -131,7 +153,7 @@ TEST(BlitJobs, ScaleByTheWeightsOfPhases) {
             std::memcpy(&bed.Row(*weights, 0, row)[phase * sizeof(taps)], taps.data(), sizeof(taps));
         }
     const OwnedSurface half = bed.Make(kWidth / 2, kHeight, NV12);
-    for (const uint32_t job : {62u, 65u})
+    for (const uint32_t job : {jobs::kScaleLumaByPhases, jobs::kScaleChromaByPhases})
         ASSERT_EQ(bed.Run(job, {half.get(), video.get(), weights.get()}), Status::Ok);
     for (const uint32_t x : {0u, 10u, 30u}) {
         const int luma = bed.At(*video, 0, 2 * x, 9) + bed.At(*video, 0, 2 * x + 1, 9);
@@ -141,14 +163,16 @@ TEST(BlitJobs, ScaleByTheWeightsOfPhases) {
     }
 }
 
-/// Each sample is moved away from its neighbours by a part of the difference.
-TEST(BlitJobs, SharpenPicturesAsTheyAre) {
+/// Each sample is moved away from its neighbours by a part of the difference: horizontally by 0.5, vertically
+/// by 1.
+TEST(VideoConversionJobs, SharpenByTheGivenStrengths) {
     BlitJobBed bed(sim::kChip120);
-    const OwnedSurface video = bed.MakeNv12(kWidth, kHeight), luma = bed.Plain(NV12, 7, kWidth / 2, kHeight),
-                       packed = bed.Plain(YUY2, 7, kWidth + 16, kHeight);
+    const OwnedSurface video = bed.MakeNv12(kWidth, kHeight),
+                       luma = bed.PaintAll(NV12, kUntouched, kWidth / 2, kHeight),
+                       packed = bed.PaintAll(YUY2, kUntouched, kWidth + 16, kHeight);
     const std::vector<uint32_t> strengths{Word(0.5f), Word(1)};
-    ASSERT_EQ(bed.Run(63, {luma.get(), video.get()}, strengths), Status::Ok);
-    ASSERT_EQ(bed.Run(64, {packed.get(), video.get()}, strengths), Status::Ok);
+    ASSERT_EQ(bed.Run(jobs::kSharpenLuma, {luma.get(), video.get()}, strengths), Status::Ok);
+    ASSERT_EQ(bed.Run(jobs::kSharpenToYuy2, {packed.get(), video.get()}, strengths), Status::Ok);
     for (const uint32_t x : {5u, 20u, 30u}) {
         const auto at = [&](uint32_t column, uint32_t row) {
             return static_cast<float>(bed.At(*video, 0, column, row));
@@ -158,40 +182,42 @@ TEST(BlitJobs, SharpenPicturesAsTheyAre) {
         EXPECT_NEAR(bed.At(*luma, 0, x, 9), wanted, 1);
         EXPECT_NEAR(bed.At(*packed, 0, 2 * x, 9), wanted, 1);
     }
-    EXPECT_EQ(bed.At(*packed, 0, 2 * kWidth, 9), 7);
+    EXPECT_EQ(bed.At(*packed, 0, 2 * kWidth, 9), kUntouched);
 }
 
-/// A copy uses the layout of each surface.
-TEST(BlitJobs, CopyBetweenLayouts) {
+/// The bits must be converted, not just copied.
+TEST(VideoConversionJobs, CopyEightBitRgbToTenBitRgb) {
     BlitJobBed bed(sim::kChip120);
-    const OwnedSurface rgb = bed.Plain(XRGB8888, 255), deep = bed.Make(kWidth, kHeight, RGB2101010);
+    const OwnedSurface rgb = bed.PaintAll(XRGB8888, 255), deep = bed.Make(kWidth, kHeight, RGB2101010);
     std::vector<uint32_t> words(11);
-    for (const size_t first : {0u, 5u}) {
-        words[first + 1] = Word(kHeight);
-        words[first + 3] = Word(kWidth);
+    for (const size_t first : {size_t{0}, kSecondRect}) {
+        words[first + kBottom] = Word(kHeight);
+        words[first + kRight] = Word(kWidth);
     }
-    ASSERT_EQ(bed.Run(21, {deep.get(), rgb.get()}, words), Status::Ok);
+    ASSERT_EQ(bed.Run(jobs::kCopy, {deep.get(), rgb.get()}, words), Status::Ok);
     EXPECT_EQ(bed.At(*deep, 0, 9, 9), 255);
 }
 
-/// Parameters may be any number, also infinite.
-TEST(BlitJobs, RefusePlacesThatNoSurfaceHas) {
+/// Tools may pass any number, also infinite ones. `edge` is the index of the parameter that is replaced.
+TEST(VideoConversionJobs, FailForInfiniteOrHugeRectangles) {
     constexpr float kInfinite = std::numeric_limits<float>::infinity();
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip143}) {
         BlitJobBed bed(chip);
-        const OwnedSurface video = bed.Plain(NV12, 90), target = bed.Plain(NV12, 7),
-                           rgb = bed.Plain(XRGB8888, 7);
-        for (const auto& [job, second] : {std::pair{21u, 5u}, {39u, 5u}, {168u, 4u}}) {
-            const bool isWhole = job == 168;
+        const OwnedSurface video = bed.PaintAll(NV12, 90), target = bed.PaintAll(NV12, 7),
+                           rgb = bed.PaintAll(XRGB8888, kUntouched);
+        for (const auto& [job, second] :
+             {std::pair{jobs::kCopy, 5u}, {jobs::kToRgb, 5u}, {jobs::kScaleByTaps, 4u}}) {
+            const bool isWhole = job == jobs::kScaleByTaps;
             const auto code = [&](uint32_t value) { return isWhole ? value : Word(float(value)); };
             std::vector<uint32_t> words(18);
             for (const size_t first : {0u, second}) {
-                words[first + 1] = code(kHeight);
-                words[first + 3] = code(kWidth);
+                words[first + kBottom] = code(kHeight);
+                words[first + kRight] = code(kWidth);
             }
             (isWhole ? words[8] : words[16]) = isWhole ? 44 : Word(1);
+            // Replace one edge of a rectangle at a time. With the right one, the job succeeds.
             const auto run = [&] {
-                return bed.Run(job, {job == 39 ? rgb.get() : target.get(), video.get()}, words);
+                return bed.Run(job, {job == jobs::kToRgb ? rgb.get() : target.get(), video.get()}, words);
             };
             for (const size_t edge : {0u, 3u, second, second + 3})
                 for (const uint32_t value : {Word(1e20f), Word(-kInfinite), Word(NAN), 0x7FFFFFFFu}) {
@@ -204,19 +230,23 @@ TEST(BlitJobs, RefusePlacesThatNoSurfaceHas) {
     }
 }
 
-/// Tools can read back the conversion matrix, or whether compute kernels are used, also after a job that
-/// failed.
-TEST(BlitJobs, TellWhatToolsWantToKnow) {
+/// Jobs that convert to RGB return the matrix, and deinterlacing jobs return whether kernels were used. Here,
+/// all of them fail, as surfaces are missing.
+TEST(VideoConversionJobs, ReturnTheirAnswersEvenIfTheyFail) {
     BlitJobBed bed(sim::HostDescription{.chip = sim::kChip130, .settings = {{"EnableOCLShaders", "1"}}});
     const OwnedSurface video = bed.Make(kWidth, kHeight, NV12);
     const std::array surfaces{video.get()};
-    for (const uint32_t job : {19u, 20u, 39u, 40u, 46u, 61u}) {
+    for (const uint32_t job : {jobs::kApplyRgbCurveToLuma, jobs::kApplyRgbCurveToChroma, jobs::kToRgb,
+                               jobs::kToRgbByWeights, jobs::kToRgbWithOverlay, jobs::kUnscaledToRgb}) {
         std::vector<uint32_t> words(20);
         EXPECT_EQ(ExecuteJob({bed.device, job, surfaces, words}), Status::Failed);
         EXPECT_NE(words[0], 0u) << job;
     }
-    for (const uint32_t job : {1u, 3u, 22u}) {
-        for (const uint32_t way : {0u, 0x100u}) {  // field by field, and the whole frame
+    for (const uint32_t job :
+         {jobs::kDeinterlaceLuma, jobs::kDeinterlaceChroma, jobs::kDeinterlaceAlongEdges}) {
+        // The parameters are bytes: whether the field is odd, whether the whole frame is written, and whether
+        // kernels were used. The last byte must not change.
+        for (const uint32_t way : {0u, 0x100u}) {
             std::array words{0x22020001 | way};
             EXPECT_EQ(ExecuteJob({bed.device, job, surfaces, words}), Status::Failed);
             EXPECT_EQ(words[0], 0x22010001 | way) << job;
@@ -224,60 +254,62 @@ TEST(BlitJobs, TellWhatToolsWantToKnow) {
     }
 }
 
-/// Some jobs have only a few bytes of parameters. The tool's memory may end right after them.
-TEST(BlitJobs, UseTheirOwnBytesAlone) {
+/// Some jobs have only one to three bytes of parameters. The tool's memory may end right after them.
+TEST(VideoConversionJobs, AccessOnlyTheirOwnParameterBytes) {
     BlitJobBed bed(sim::HostDescription{.chip = sim::kChip130, .settings = {{"EnableOCLShaders", "1"}}});
-    const OwnedSurface frame = bed.Plain(NV12, 7), video = bed.Plain(NV12, 90);
+    const OwnedSurface frame = bed.PaintAll(NV12, 7), video = bed.PaintAll(NV12, 90);
     const std::vector<VideoSurface*> pair{frame.get(), video.get()}, fields(6, video.get());
     using Bytes = std::array<uint8_t, 4>;
     for (const std::optional<size_t> size : {std::optional<size_t>(), {1}}) {
         std::ranges::fill(bed.Row(*frame, 0, 9), std::byte{7});
         Bytes bytes{1, 5, 5, 5};
-        EXPECT_TRUE(RepeatVideoJob(bed.device, 343, pair, {.data = bytes.data(), .bytes = size}));
+        EXPECT_TRUE(
+            RepeatVideoJob(bed.device, jobs::kBobByKernel, pair, {.data = bytes.data(), .bytes = size}));
         EXPECT_EQ(bed.At(*frame, 0, 9, 9), 90);
         EXPECT_EQ(bytes, (Bytes{1, 5, 5, 5}));
     }
     Bytes bytes{1, 0, 5, 5};
-    RepeatVideoJob(bed.device, 1, fields, {.data = bytes.data(), .bytes = 3});
+    RepeatVideoJob(bed.device, jobs::kDeinterlaceLuma, fields, {.data = bytes.data(), .bytes = 3});
     EXPECT_EQ(bytes, (Bytes{1, 0, 1, 5}));
-    EXPECT_FALSE(RepeatVideoJob(bed.device, 1, fields, {.data = bytes.data(), .bytes = 2}));
+    EXPECT_FALSE(
+        RepeatVideoJob(bed.device, jobs::kDeinterlaceLuma, fields, {.data = bytes.data(), .bytes = 2}));
 }
 
 /// Compute kernels can't rotate pictures, but older GPUs can draw instead.
-TEST(BlitJobs, TurnPicturesWhereTheGpuDraws) {
+TEST(VideoConversionJobs, RotatePicturesEvenIfKernelsArePreferred) {
     for (const char* const usesKernels : {"0", "1"}) {
         BlitJobBed bed(
             sim::HostDescription{.chip = sim::kChip130, .settings = {{"EnableOCLShaders", usesKernels}}});
-        const OwnedSurface video = bed.Plain(NV12, 128), rgb = bed.Make(kWidth, kHeight, XRGB8888);
+        const OwnedSurface video = bed.PaintAll(NV12, 128), rgb = bed.Make(kWidth, kHeight, XRGB8888);
         for (uint32_t y = 0; y < kHeight; ++y)
             std::ranges::fill(bed.Row(*video, 0, y).first(kWidth / 2), std::byte{235});
         std::vector<uint32_t> words(18);
-        for (const size_t first : {0u, 5u}) {
-            words[first + 1] = Word(kHeight);
-            words[first + 3] = Word(kWidth);
+        for (const size_t first : {size_t{0}, kSecondRect}) {
+            words[first + kBottom] = Word(kHeight);
+            words[first + kRight] = Word(kWidth);
         }
-        words[10] = Word(180);
-        words[16] = Word(1);
-        ASSERT_EQ(bed.Run(39, {rgb.get(), video.get()}, words), Status::Ok);
+        words[kRotation] = Word(180);
+        words[kGamma] = Word(1);
+        ASSERT_EQ(bed.Run(jobs::kToRgb, {rgb.get(), video.get()}, words), Status::Ok);
         EXPECT_LT(bed.At(*rgb, 0, 4 * 9, 9), 140) << usesKernels;
         EXPECT_EQ(bed.At(*rgb, 0, 4 * 55, 9), 255) << usesKernels;
     }
 }
 
 /// Newer GPUs have only compute kernels here, so they refuse any rotation.
-TEST(BlitJobs, RefuseToTurnPicturesWithKernels) {
+TEST(VideoConversionJobs, FailToRotateOnGpusWithoutShaders) {
     BlitJobBed bed(sim::kChip143);
-    const OwnedSurface video = bed.Plain(NV12, 128), rgb = bed.Make(kWidth, kHeight, XRGB8888),
+    const OwnedSurface video = bed.PaintAll(NV12, 128), rgb = bed.Make(kWidth, kHeight, XRGB8888),
                        copy = bed.Make(kWidth, kHeight, NV12);
     std::vector<uint32_t> words(18);
-    for (const size_t first : {0u, 5u}) {
-        words[first + 1] = Word(kHeight);
-        words[first + 3] = Word(kWidth);
+    for (const size_t first : {size_t{0}, kSecondRect}) {
+        words[first + kBottom] = Word(kHeight);
+        words[first + kRight] = Word(kWidth);
     }
-    words[16] = Word(1);
+    words[kGamma] = Word(1);
     for (const float degrees : {0.0f, 90.0f}) {
-        words[10] = Word(degrees);
-        for (const auto& [job, target] : {std::pair{21u, copy.get()}, {39u, rgb.get()}}) {
+        words[kRotation] = Word(degrees);
+        for (const auto& [job, target] : {std::pair{jobs::kCopy, copy.get()}, {jobs::kToRgb, rgb.get()}}) {
             const std::array surfaces{target, video.get()};
             EXPECT_EQ(RepeatVideoJob(bed.device, job, surfaces, {.data = std::vector(words).data()}),
                       degrees == 0)
@@ -286,39 +318,47 @@ TEST(BlitJobs, RefuseToTurnPicturesWithKernels) {
     }
 }
 
-/// This job writes the matrix over its parameters, where the gamma was passed. When it runs several times,
-/// each run must get the original values.
-TEST(BlitJobs, RunAgainWithTheWordsThatTheyWereGiven) {
+/// The job returns the conversion matrix in place of its first parameter, which is the gamma. When a tool has
+/// it run three times, each run must get the original gamma.
+TEST(VideoConversionJobs, UseTheOriginalParametersInEachRepetition) {
     BlitJobBed bed(sim::kChip120);
-    const OwnedSurface video = bed.Plain(YV12, 128), rgb = bed.Make(kWidth, kHeight, XRGB8888);
+    const OwnedSurface video = bed.PaintAll(YV12, 128), rgb = bed.Make(kWidth, kHeight, XRGB8888);
     std::vector<uint32_t> words(12, Word(1));
     const std::array surfaces{rgb.get(), video.get()};
-    ASSERT_TRUE(RepeatVideoJob(bed.device, 61, surfaces, {.data = words.data()}, 3));
+    ASSERT_TRUE(
+        RepeatVideoJob(bed.device, jobs::kUnscaledToRgb, surfaces, {.data = words.data()}, /*repeat=*/3));
     EXPECT_NEAR(bed.At(*rgb, 0, 20, 9), (128 - 16) * 1.164, 1);
     EXPECT_NEAR(std::bit_cast<float>(words[0]), 1.164f, 0.001f);
 }
 
 struct FieldJob {
     uint32_t job;
-    uint32_t surfaces;
-    bool intoFrame;
-    bool ownLines;  ///< neighbouring fields are read at the current field's lines
-    size_t map;     ///< index of the surface for the motion map; 0 if there is none
+    uint32_t surfaces;  ///< their number
+    bool intoFrame;     ///< writes the whole frame, not just the missing lines
+    bool ownLines;      ///< neighbouring fields are read at the current field's lines
+    size_t map;         ///< index of the surface for the motion map; 0 if there is none
 };
 
-/// All lines of the pictures differ, so the result shows where each came from.
-TEST(BlitJobs, MakeFramesOfTheFieldsThatTheyAreGiven) {
-    constexpr FieldJob kDrawn[] = {
-        {1, 6, false, true, 4},   {1, 6, true, true, 4},   {22, 6, false, false, 4}, {22, 6, true, true, 4},
-        {28, 3, false, false, 0}, {28, 3, true, false, 0}, {5, 2, false, false, 0},  {5, 2, true, false, 0}};
-    constexpr FieldJob kComputed[] = {
-        {1, 6, false, false, 5}, {22, 6, false, false, 5}, {28, 3, false, false, 0}};
+/// Each line has a luma of 100 plus its number, so the result shows where it came from.
+TEST(VideoConversionJobs, DeinterlaceTheGivenFields) {
+    constexpr FieldJob kDrawn[] = {{jobs::kDeinterlaceLuma, 6, false, true, 4},
+                                   {jobs::kDeinterlaceLuma, 6, true, true, 4},
+                                   {jobs::kDeinterlaceAlongEdges, 6, false, false, 4},
+                                   {jobs::kDeinterlaceAlongEdges, 6, true, true, 4},
+                                   {jobs::kWeaveWithLastField, 3, false, false, 0},
+                                   {jobs::kWeaveWithLastField, 3, true, false, 0},
+                                   {jobs::kBob, 2, false, false, 0},
+                                   {jobs::kBob, 2, true, false, 0}};
+    constexpr FieldJob kComputed[] = {{jobs::kDeinterlaceLuma, 6, false, false, 5},
+                                      {jobs::kDeinterlaceAlongEdges, 6, false, false, 5},
+                                      {jobs::kWeaveWithLastField, 3, false, false, 0}};
     const auto check = [](const sim::Chip& chip, const FieldJob& row, uint32_t isOdd) {
         SCOPED_TRACE(testing::Message()
-                     << chip.family << " job " << row.job << ' ' << row.intoFrame << ' ' << isOdd);
+                     << chip.family << " job " << row.job << (row.intoFrame ? ", whole frame" : ", field")
+                     << (isOdd ? ", odd" : ", even"));
         BlitJobBed bed(chip);
         std::vector<OwnedSurface> owned;
-        for (uint32_t i = 0; i < row.surfaces; ++i) owned.push_back(bed.Plain(NV12, 0));
+        for (uint32_t i = 0; i < row.surfaces; ++i) owned.push_back(bed.PaintAll(NV12, 0));
         for (const size_t i : {1u, 2u, 3u})
             for (uint32_t y = 0; y < kHeight && i < row.surfaces; ++y)
                 std::ranges::fill(bed.Row(*owned[i], 0, y), std::byte(100 + y));
@@ -329,7 +369,8 @@ TEST(BlitJobs, MakeFramesOfTheFieldsThatTheyAreGiven) {
         for (const OwnedSurface& surface : owned) surfaces.push_back(surface.get());
         std::array<uint32_t, 1> words{isOdd | uint32_t{row.intoFrame} << 8};
         ASSERT_EQ(ExecuteJob({bed.device, row.job, surfaces, words}), Status::Ok);
-        EXPECT_EQ(words[0] >> 16, row.map == 5 ? 1u : 0u) << "which map is new";
+        EXPECT_EQ(words[0] >> 16, row.map == 5 ? 1u : 0u)
+            << "whether kernels were used, which write another map";
         for (const uint32_t line : {10u, 11u}) {
             const bool isOwn = line % 2 == isOdd;
             const int from = isOwn || !row.ownLines ? int(line) : isOdd ? int(line) + 1 : int(line) - 1;

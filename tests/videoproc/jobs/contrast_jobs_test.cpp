@@ -8,11 +8,15 @@
 namespace mmd::contrast_jobs_test {
 namespace {
 
+// `bed.At` waits for the GPU, and returns a byte of a surface: its plane, offset in the line, and line are
+// given.
+
 using enum SurfaceFormat;
 
 struct ContrastJobBed : JobBed<FeatureBed> {
     using JobBed::JobBed;
 
+    /// Reads a value from a buffer, by its index.
     template <typename T>
     T NumberAt(VideoSurface& surface, size_t index) {
         const SurfaceLock lock(surface);
@@ -24,31 +28,38 @@ struct ContrastJobBed : JobBed<FeatureBed> {
     OwnedSurface dull = Dull(90, 150), target = Target();
 };
 
-TEST(ContrastJobs, CountMakeATableAndApplyIt) {
+TEST(ContrastJobs, IncreaseContrastByAHistogram) {
     ContrastJobBed bed(sim::kChip130);
     const OwnedSurface counts = bed.Make(256, 1, XRGB8888), spent = bed.Make(256, 1, XRGB8888),
                        table = bed.Make(256, 1, XRGB8888), gain = bed.Make(16, 1, XRGB8888),
                        history = bed.Make(2052, 1, XRGB8888);
-    EXPECT_EQ(bed.Run(106, {counts.get(), bed.dull.get()}), Status::Ok);
+    EXPECT_EQ(bed.Run(jobs::kCountLumas, {counts.get(), bed.dull.get()}), Status::Ok);
+    // The picture has luma from 90 to 150.
     EXPECT_EQ(bed.NumberAt<uint32_t>(*counts, 89), 0);
     EXPECT_GT(bed.NumberAt<uint32_t>(*counts, 90), 900);
     const uint32_t pixels = bed.kWidth * bed.kHeight, one = std::bit_cast<uint32_t>(1.0f);
-    EXPECT_EQ(bed.Run(109, {counts.get(), table.get(), gain.get(), history.get()}, {pixels, one, one, 0}),
+    EXPECT_EQ(bed.Run(jobs::kMakeContrastTable, {counts.get(), table.get(), gain.get(), history.get()},
+                      {pixels, one, one, 0}),
               Status::Ok);
+    // Dark values get darker.
     EXPECT_LT(bed.NumberAt<float>(*table, 95), 94);
-    EXPECT_EQ(bed.Run(107, {bed.target.get(), table.get(), bed.dull.get(), counts.get()}), Status::Ok);
+    EXPECT_EQ(bed.Run(jobs::kApplyLumaTable, {bed.target.get(), table.get(), bed.dull.get(), counts.get()}),
+              Status::Ok);
     EXPECT_NEAR(bed.CurveOf(*bed.target, *bed.dull)[95], bed.NumberAt<float>(*table, 95), 0.6f);
     EXPECT_EQ(bed.NumberAt<uint32_t>(*counts, 90), 0);
 
+    // Chroma with half its strength: 108 becomes 118. Then a plain copy.
     const uint32_t half = std::bit_cast<uint32_t>(0.5f);
-    EXPECT_EQ(bed.Run(108, {bed.dull.get(), bed.target.get()}, {half}), Status::Ok);
+    EXPECT_EQ(bed.Run(jobs::kScaleChromaValues, {bed.dull.get(), bed.target.get()}, {half}), Status::Ok);
     EXPECT_EQ(bed.At(*bed.target, 1, 0, 0), 118);
-    EXPECT_EQ(bed.Run(190, {bed.target.get(), bed.dull.get()}), Status::Ok);
+    EXPECT_EQ(bed.Run(jobs::kCopyByTwoPrograms, {bed.target.get(), bed.dull.get()}), Status::Ok);
     EXPECT_EQ(bed.BytesOf(*bed.target), bed.BytesOf(*bed.dull));
 }
 
-TEST(ContrastJobs, DrawWhatComputesElsewhere) {
+/// The curve inverts luma.
+TEST(ContrastJobs, ApplyALumaCurveByShaders) {
     ContrastJobBed bed(sim::kChip120);
+    constexpr float kKeepsChroma = 2048;
     const OwnedSurface curve = bed.Make(256, 1, XRGB8888), noise = bed.Make(16, 16, X32B32G32R32F);
     {
         const SurfaceLock lock(*curve);
@@ -57,15 +68,19 @@ TEST(ContrastJobs, DrawWhatComputesElsewhere) {
             std::memcpy(&lock.Bytes()[4 * i], &inverted, 4);
         }
     }
-    EXPECT_EQ(bed.Run(17, {bed.target.get(), bed.dull.get(), curve.get(), noise.get()}, {0}), Status::Ok);
+    EXPECT_EQ(
+        bed.Run(jobs::kApplyLumaCurve, {bed.target.get(), bed.dull.get(), curve.get(), noise.get()}, {0}),
+        Status::Ok);
     EXPECT_EQ(bed.CurveOf(*bed.target, *bed.dull)[100], 155);
     // and back again
-    EXPECT_EQ(bed.Run(17, {bed.dull.get(), bed.target.get(), curve.get()}, {0}), Status::Ok);
+    EXPECT_EQ(bed.Run(jobs::kApplyLumaCurve, {bed.dull.get(), bed.target.get(), curve.get()}, {0}),
+              Status::Ok);
     EXPECT_EQ(bed.CurveOf(*bed.dull, *bed.target)[155], 100);
-    EXPECT_EQ(bed.Run(18, {bed.target.get(), bed.dull.get()}, {std::bit_cast<uint32_t>(2048.0f)}),
+    EXPECT_EQ(bed.Run(jobs::kMultiplyChroma, {bed.target.get(), bed.dull.get()},
+                      {std::bit_cast<uint32_t>(kKeepsChroma)}),
               Status::Ok);
     EXPECT_EQ(bed.At(*bed.target, 1, 1, 0), 148);
-    for (const uint32_t job : {19u, 20u})
+    for (const uint32_t job : {jobs::kApplyRgbCurveToLuma, jobs::kApplyRgbCurveToChroma})
         EXPECT_EQ(bed.Run(job, {bed.target.get(), bed.dull.get(), curve.get()}, std::vector<uint32_t>(12)),
                   Status::Ok);
     EXPECT_NEAR(bed.At(*bed.target, 1, 1, 0), 108, 2);
@@ -80,7 +95,7 @@ OwnedSurface Painted(FeatureBed& bed, int (*luma)(uint32_t x, uint32_t y)) {
         64, 32);
 }
 
-TEST(ContrastJobs, MeasureBlocks) {
+TEST(ContrastJobs, MeasureMeanRangeAndStepsOfBlocks) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip141}) {
         ContrastJobBed bed(chip);
         // A flat area, a gradient, and stripes.
@@ -88,24 +103,25 @@ TEST(ContrastJobs, MeasureBlocks) {
             return static_cast<int>(x < 16 ? 40 : x < 32 ? 4 * x : x % 2 * 100);
         });
         const OwnedSurface bytes = bed.Make(64, 32, NV12), floats = bed.Make(64, 32, XRGB8888);
+        // The jobs write a value for each block of 4 x 4 pixels. Check one of each area.
         const auto expect = [&](uint32_t job, const std::array<int, 3>& wanted) {
             SCOPED_TRACE(job);
             EXPECT_EQ(bed.Run(job, {bytes.get(), source.get()}), Status::Ok);
             for (uint32_t i = 0; i < 3; ++i) EXPECT_EQ(bed.At(*bytes, 0, 1 + 4 * i, 7), wanted[i]) << i;
         };
-        expect(6, {40, 86, 50});
-        expect(7, {0, 12, 100});
-        expect(8, {0, 0, 128});
-        EXPECT_EQ(bed.Run(6, {floats.get(), source.get()}), Status::Ok);
+        expect(jobs::kMeansOfBlocks, {40, 86, 50});
+        expect(jobs::kRangesOfBlocks, {0, 12, 100});
+        expect(jobs::kStepsInBlocks, {0, 0, 128});
+        EXPECT_EQ(bed.Run(jobs::kMeansOfBlocks, {floats.get(), source.get()}), Status::Ok);
         EXPECT_FLOAT_EQ(bed.NumberAt<float>(*floats, 9), 50.0f / 255);
         const OwnedSurface other = bed.Make(64, 32, ARGB8888);
-        EXPECT_EQ(bed.Run(6, {other.get(), source.get()}), Status::Failed);
+        EXPECT_EQ(bed.Run(jobs::kMeansOfBlocks, {other.get(), source.get()}), Status::Failed);
     }
 }
 
-/// The histogram of a picture is added up from those of blocks and of groups of blocks. It's the same,
-/// whatever surface format holds the counts.
-TEST(ContrastJobs, CountLumasInSteps) {
+/// The histogram of a picture is added up from those of blocks, and then of groups of blocks. The counts may
+/// be in surfaces of two formats, with equal results.
+TEST(ContrastJobs, AddUpTheLumaHistogramsOfBlocks) {
     constexpr size_t kCounts = 8;
     for (const SurfaceFormat format : {X32B32G32R32F, XRGB8888}) {
         ContrastJobBed bed(sim::kChip120);
@@ -128,9 +144,9 @@ TEST(ContrastJobs, CountLumasInSteps) {
             to.insert(to.end(), from.begin(), from.end());
             return ExecuteJob({bed.device, job, to, {}});
         };
-        ASSERT_EQ(run(14, blocks, {source.get()}), Status::Ok);
-        ASSERT_EQ(run(15, groups, blocks), Status::Ok);
-        ASSERT_EQ(run(16, all, groups), Status::Ok);
+        ASSERT_EQ(run(jobs::kCountLumasOfBlocks, blocks, {source.get()}), Status::Ok);
+        ASSERT_EQ(run(jobs::kAddBlockCounts, groups, blocks), Status::Ok);
+        ASSERT_EQ(run(jobs::kAddGroupCounts, all, groups), Status::Ok);
         // Each bin counts eight luma values.
         const auto count = [&](size_t luma) {
             const size_t bin = luma / 8;
@@ -142,8 +158,8 @@ TEST(ContrastJobs, CountLumasInSteps) {
     }
 }
 
-/// Bits of the first parameter switch the single steps of the enhancement.
-TEST(ContrastJobs, EnhanceTheLastPictureAsAsked) {
+/// The first parameter has a bit for denoising (1) and one for sharpening (2).
+TEST(ContrastJobs, DenoiseAndSharpenOnlyIfRequested) {
     ContrastJobBed bed(sim::kChip130);
     const auto paint = [&](int noise) {
         return bed.Paint(
@@ -156,11 +172,12 @@ TEST(ContrastJobs, EnhanceTheLastPictureAsAsked) {
     };
     const OwnedSurface last = paint(0), now = paint(3), next = bed.Target(), other = bed.Target();
     const auto run = [&](uint32_t modes) {
-        EXPECT_EQ(bed.Run(198,
+        EXPECT_EQ(bed.Run(jobs::kEnhanceLastPicture,
                           {bed.target.get(), now.get(), last.get(), other.get(), other.get(), other.get(),
                            next.get()},
                           {modes, std::bit_cast<uint32_t>(1.0f), std::bit_cast<uint32_t>(10.0f)}),
                   Status::Ok);
+        // Whether the bright line has become brighter, and whether there is less noise.
         return std::pair{bed.At(*bed.target, 0, 30, 5) > 120,
                          bed.Likeness(*next, *last) > bed.Likeness(*now, *last) + 3};
     };
@@ -170,14 +187,15 @@ TEST(ContrastJobs, EnhanceTheLastPictureAsAsked) {
     EXPECT_EQ(run(7), (std::pair{true, true}));
 }
 
-/// Only noise is averaged with the last picture, whatever threshold a tool gives.
-TEST(ContrastJobs, KeepWhatHasMoved) {
+/// The denoiser averages a picture with the one before. An object that wasn't there before must not be
+/// averaged, whatever threshold a tool passes.
+TEST(ContrastJobs, DenoiseWithoutBlurringMovedObjects) {
     ContrastJobBed bed(sim::kChip130);
-    const auto paint = [&](int noise, int thing) {
+    const auto paint = [&](int noise, int object) {
         return bed.Paint(
             [=](uint32_t x, uint32_t y) {
                 return 60 + ((x * x + 3 * y * y + x * y) % 7 < 3 ? noise : -noise) +
-                       (x / 24 == 5 && y / 24 == 2 ? thing : 0);
+                       (x / 24 == 5 && y / 24 == 2 ? object : 0);
             },
             [](uint32_t, uint32_t) {
                 return std::pair{128, 128};
@@ -186,9 +204,9 @@ TEST(ContrastJobs, KeepWhatHasMoved) {
     const OwnedSurface last = paint(0, 0), now = paint(6, 120), next = bed.Target(), other = bed.Target();
     for (const float threshold : {0.0f, 1.5f, 10.0f}) {
         const uint32_t word = std::bit_cast<uint32_t>(threshold);
-        EXPECT_EQ(bed.Run(32, {next.get(), now.get(), last.get()}, {word}), Status::Ok);
+        EXPECT_EQ(bed.Run(jobs::kDenoise, {next.get(), now.get(), last.get()}, {word}), Status::Ok);
         EXPECT_EQ(bed.At(*next, 0, 132, 60), bed.At(*now, 0, 132, 60)) << threshold;
-        EXPECT_EQ(bed.Run(198,
+        EXPECT_EQ(bed.Run(jobs::kEnhanceLastPicture,
                           {bed.target.get(), now.get(), last.get(), other.get(), other.get(), other.get(),
                            next.get()},
                           {1, 0, word}),
@@ -197,7 +215,7 @@ TEST(ContrastJobs, KeepWhatHasMoved) {
     }
 }
 
-TEST(ContrastJobs, FindWhatOneFrameHasAlone) {
+TEST(ContrastJobs, FindDotsAndScratchesOfASingleFrame) {
     ContrastJobBed bed(sim::kChip130);
     const OwnedSurface before = Painted(bed, [](uint32_t, uint32_t) { return 50; });
     // A dot, a scratch, and something new that stays.
@@ -205,8 +223,11 @@ TEST(ContrastJobs, FindWhatOneFrameHasAlone) {
         bed, [](uint32_t x, uint32_t y) { return (x == 20 && y == 9) || x == 30 || x > 40 ? 200 : 50; });
     const OwnedSurface next = Painted(bed, [](uint32_t x, uint32_t) { return x > 40 ? 200 : 50; });
     const OwnedSurface alone = bed.Make(64, 32, NV12), moved = bed.Make(64, 32, NV12);
+    // The first map has what only this frame shows, the second one what has changed for longer. The
+    // parameter's lowest byte leaves out dots, and the next one halves the maps' width.
     const auto run = [&](uint32_t switches) {
-        EXPECT_EQ(bed.Run(9, {alone.get(), moved.get(), before.get(), now.get(), next.get()}, {switches}),
+        EXPECT_EQ(bed.Run(jobs::kCompareThreeFrames,
+                          {alone.get(), moved.get(), before.get(), now.get(), next.get()}, {switches}),
                   Status::Ok);
         return std::array{bed.At(*alone, 0, 20, 9), bed.At(*alone, 0, 30, 9), bed.At(*alone, 0, 50, 9),
                           bed.At(*moved, 0, 30, 9), bed.At(*moved, 0, 50, 9)};

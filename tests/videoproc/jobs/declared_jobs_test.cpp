@@ -17,13 +17,16 @@
 namespace mmd::declared_jobs_test {
 namespace {
 
+/// A surface or a parameter in the table's text, such as "*counts of 1024 bytes". The star marks what the job
+/// writes.
 struct Declared {
     std::string_view name{};
-    size_t count = 1;  ///< number of 32-bit values
-    bool isWritten = false;
-    bool isByte = false;
+    size_t count = 1;        ///< number of 32-bit values
+    bool isWritten = false;  ///< it has a star
+    bool isByte = false;     ///< a parameter of a single byte
 };
 
+/// Parses a list of surfaces or parameters.
 std::vector<Declared> Read(std::string_view list) {
     std::vector<Declared> entries;
     for (const auto part : std::views::split(list, std::string_view(", "))) {
@@ -40,7 +43,8 @@ std::vector<Declared> Read(std::string_view list) {
     return entries;
 }
 
-TEST(DeclaredJobs, TellWhatEachOneTakes) {
+/// Compares the published table (`kVideoJobs`) with that by which the library checks jobs (`kJobLists`).
+TEST(VideoJobTable, ListsTheParametersOfEachJob) {
     std::map<uint32_t, JobRow> rows;
     for (const std::span<const JobRow>* const list : kJobLists)
         for (const JobRow& row : *list) EXPECT_TRUE(rows.emplace(row.id.Number(), row).second);
@@ -104,6 +108,8 @@ std::vector<uint32_t> ValuesFor(const Declared& word) {
     return std::vector<uint32_t>(word.count, value);
 }
 
+/// Returns the format of a surface by the first six letters of its description; NV12 if that says nothing
+/// else.
 SurfaceFormat FormatOf(std::string_view name) {
     static const std::map<std::string_view, SurfaceFormat> kFormats{
         {"RGB of", SurfaceFormat::RGB2101010}, {"RGB", SurfaceFormat::XRGB8888},
@@ -122,6 +128,7 @@ class Tool {
 public:
     explicit Tool(const sim::Chip& chip) : bed_(chip) {}
 
+    /// Runs a job on painted surfaces, checks which have changed, and returns whether the job succeeded.
     bool Run(const VideoJob& job, uint32_t targetHeight) {
         const bool hasMemory = job.surfaces.find("bytes") != job.surfaces.npos;
         const std::vector<Declared> declared = Read(job.surfaces);
@@ -198,12 +205,14 @@ private:
     PictureBed bed_;
 };
 
-TEST(DeclaredJobs, WriteWhatIsMarkedAlone) {
+/// Also runs each job on targets that are too low or too small.
+TEST(VideoJobTable, MarksEverySurfaceThatAJobWrites) {
     size_t done = 0;
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip141, sim::kChip143}) {
         Tool tool(chip);
         for (const VideoJob& job : kVideoJobs) {
             SCOPED_TRACE(testing::Message() << chip.family << ", job " << job.number);
+            // Jobs whose parameters are records can't run with values found by name.
             if (job.words.find("Job") != job.words.npos || job.words.find("streams") != job.words.npos)
                 continue;
             done += tool.Run(job, kHeight);
@@ -211,7 +220,8 @@ TEST(DeclaredJobs, WriteWhatIsMarkedAlone) {
             tool.RunInPlace(job);
         }
     }
-    EXPECT_GT(done, 250u);
+    constexpr size_t kMostOfThem = 250;  // some are refused, as a GPU lacks them or their values don't fit
+    EXPECT_GT(done, kMostOfThem);
 }
 
 }  // namespace

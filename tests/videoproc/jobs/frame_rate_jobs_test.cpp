@@ -5,19 +5,23 @@
 
 #include "videoproc/common/ensure_surface.h"
 #include "videoproc/features/enhance/feature_bed.h"
-#include "videoproc/jobs/job_executor.h"
+#include "videoproc/jobs/job_bed.h"
 
 namespace mmd::frame_rate_jobs_test {
 namespace {
 
-struct FilmBed : FeatureBed {
+// `bed.At` waits for the GPU, and returns a byte of a surface: its plane, offset in the line, and line are
+// given.
+
+struct MotionBed : FeatureBed {
     using FeatureBed::FeatureBed;
     static constexpr uint32_t kBlocks = 16;
 
     /// Motion vectors, in half pixels.
     using Vector = std::array<int16_t, 2>;
 
-    OwnedSurface Film(uint32_t right, uint32_t down) {
+    /// A picture of waves that have moved so far.
+    OwnedSurface Waves(uint32_t right, uint32_t down) {
         return Paint(
             [=](uint32_t x, uint32_t y) {
                 const auto wave = [](uint32_t at, float length) {
@@ -29,14 +33,16 @@ struct FilmBed : FeatureBed {
                 return std::pair{128, 128};
             });
     }
+    /// A buffer of 32-bit values that are 0.
     OwnedSurface Zeros(uint32_t width, uint32_t height) {
         OwnedSurface memory;
         EXPECT_EQ(EnsureSurface(device, memory, width, height, SurfaceFormat::XRGB8888, false), Status::Ok);
         return memory;
     }
-    OwnedSurface Field(uint32_t block) { return Zeros(kWidth / block, kHeight / block); }
-    Vector& VectorAt(const OwnedSurface& field, uint32_t x, uint32_t y) {
-        return reinterpret_cast<Vector*>(Row(*field, 0, y).data())[x];
+    /// A buffer with a vector for each block of this size, in pixels.
+    OwnedSurface VectorField(uint32_t block) { return Zeros(kWidth / block, kHeight / block); }
+    Vector& VectorAt(const OwnedSurface& vectors, uint32_t x, uint32_t y) {
+        return reinterpret_cast<Vector*>(Row(*vectors, 0, y).data())[x];
     }
     float NumberIn(const OwnedSurface& memory) {
         float number = -1;
@@ -51,101 +57,127 @@ struct FilmBed : FeatureBed {
     }
 };
 
-TEST(FrameRateJobs, FindHowBlocksMove) {
-    FilmBed bed(sim::kChip130);
-    const OwnedSurface now = bed.Film(0, 0), next = bed.Film(5, 3);
-    const OwnedSurface found = bed.Field(16), rest = bed.Field(16), smooth = bed.Field(16),
-                       smoothRest = bed.Field(16), fine = bed.Field(8), fineRest = bed.Field(8);
-    const FilmBed::Vector moved{10, 6}, wrong{-40, 30};
-    const OwnedSurface none = bed.Field(16), model = bed.Zeros(4, 1), noChange = bed.Zeros(4, 1);
-    ASSERT_EQ(bed.Run(153, {&now, &next, &found, &rest}), Status::Ok);
+/// The search runs from large to small blocks. Before each step, one vector is made wrong, and the step must
+/// correct it. There are two frame rate converters, so several jobs do the same.
+TEST(FrameRateConversionJobs, FindTheMotionVectorsOfBlocks) {
+    MotionBed bed(sim::kChip130);
+    const OwnedSurface now = bed.Waves(0, 0), next = bed.Waves(5, 3);
+    const OwnedSurface found = bed.VectorField(16), differences = bed.VectorField(16),
+                       smooth = bed.VectorField(16), smoothDifferences = bed.VectorField(16),
+                       fine = bed.VectorField(8), fineDifferences = bed.VectorField(8);
+    const MotionBed::Vector moved{10, 6}, wrong{-40, 30};
+    const OwnedSurface none = bed.VectorField(16), model = bed.Zeros(4, 1), noChange = bed.Zeros(4, 1);
+    // Search among large blocks: without further knowledge, with the vectors of earlier pictures, and with
+    // the motion of most blocks.
+    ASSERT_EQ(bed.Run(jobs::kSearchBlocks, {&now, &next, &found, &differences}), Status::Ok);
     EXPECT_EQ(bed.VectorAt(found, 9, 5), moved);
     bed.VectorAt(found, 9, 5) = wrong;
-    ASSERT_EQ(bed.Run(154, {&now, &next, &found, &none, &none, &none, &none, &rest, &noChange}, {1}),
+    ASSERT_EQ(bed.Run(jobs::kSearchBlocksWithHistory,
+                      {&now, &next, &found, &none, &none, &none, &none, &differences, &noChange}, {1}),
               Status::Ok);
     EXPECT_EQ(bed.VectorAt(found, 9, 5), moved);
     bed.VectorAt(found, 9, 5) = wrong;
-    ASSERT_EQ(bed.Run(329, {&now, &next, &found, &model, &none, &rest, &noChange}, {0, 1, 1, 0}), Status::Ok);
+    ASSERT_EQ(bed.Run(jobs::kSearchBlocksWithModel,
+                      {&now, &next, &found, &model, &none, &differences, &noChange}, {0, 1, 1, 0}),
+              Status::Ok);
     EXPECT_EQ(bed.VectorAt(found, 9, 5), moved);
-    for (const uint32_t job : {155u, 330u}) {
+    // Replace vectors that differ from all around them.
+    for (const uint32_t job : {jobs::kFilterVectors, jobs::kNewerFilterVectors}) {
         SCOPED_TRACE(job);
         bed.VectorAt(found, 9, 5) = wrong;
-        ASSERT_EQ(bed.Run(job, {&found, &rest, &smooth, &smoothRest}), Status::Ok);
+        ASSERT_EQ(bed.Run(job, {&found, &differences, &smooth, &smoothDifferences}), Status::Ok);
         EXPECT_EQ(bed.VectorAt(smooth, 9, 5), moved);
     }
-    for (const uint32_t job : {156u, 157u, 331u}) {
+    // Find the vectors of smaller blocks.
+    for (const uint32_t job : {jobs::kRefineVectorsOnce, jobs::kRefineVectors, jobs::kNewerRefineVectors}) {
         SCOPED_TRACE(job);
         bed.VectorAt(fine, 19, 11) = wrong;
-        ASSERT_EQ(bed.Run(job, {&now, &next, &smooth, &smoothRest, &fine, &fineRest},
-                          std::vector<uint32_t>(job == 331 ? 1 : 0, 1)),
+        ASSERT_EQ(bed.Run(job, {&now, &next, &smooth, &smoothDifferences, &fine, &fineDifferences},
+                          std::vector<uint32_t>(job == jobs::kNewerRefineVectors ? 1 : 0, 1)),
                   Status::Ok);
         EXPECT_EQ(bed.VectorAt(fine, 19, 11), moved);
     }
 }
 
-TEST(FrameRateJobs, FindWhatMostBlocksDo) {
-    FilmBed bed(sim::kChip130);
-    const OwnedSurface field = bed.Field(16), histogram = bed.Zeros(33 * 17, 1), sum = bed.Zeros(4, 1),
-                       model = bed.Zeros(4, 1), zeros = bed.Zeros(256, 1), completion = bed.Zeros(4, 1),
-                       noChange = bed.Zeros(4, 1);
+/// Most blocks move by (12, -4), a few by (12, 7). For pictures of a quarter of the size, that is (3, -1).
+TEST(FrameRateConversionJobs, FindTheMotionOfMostBlocks) {
+    MotionBed bed(sim::kChip130);
+    const OwnedSurface vectors = bed.VectorField(16), histogram = bed.Zeros(33 * 17, 1),
+                       sum = bed.Zeros(4, 1), model = bed.Zeros(4, 1), zeros = bed.Zeros(256, 1),
+                       completion = bed.Zeros(4, 1), noChange = bed.Zeros(4, 1);
     for (uint32_t y = 0; y < 12; ++y)
-        for (uint32_t x = 0; x < 20; ++x) bed.VectorAt(field, x, y) = {12, int16_t(x < 4 ? 7 : -4)};
+        for (uint32_t x = 0; x < 20; ++x) bed.VectorAt(vectors, x, y) = {12, int16_t(x < 4 ? 7 : -4)};
     const auto modelNow = [&] {
         std::array<float, 2> moved;
         std::memcpy(moved.data(), bed.Row(*model, 0, 0).data(), sizeof(moved));
         return moved;
     };
-    ASSERT_EQ(bed.Run(334, {&field, &histogram, &sum}, {16, 8, 33}), Status::Ok);
-    ASSERT_EQ(bed.Run(332, {&histogram, &sum, &model, &zeros, &completion}, {16, 8, 33}), Status::Ok);
+    // The parameters are the largest vector across and down, and the histogram's pitch.
+    ASSERT_EQ(bed.Run(jobs::kCountVectors, {&vectors, &histogram, &sum}, {16, 8, 33}), Status::Ok);
+    ASSERT_EQ(bed.Run(jobs::kFindMotionModel, {&histogram, &sum, &model, &zeros, &completion}, {16, 8, 33}),
+              Status::Ok);
     EXPECT_EQ(modelNow(), (std::array{12.0f, -4.0f}));
-    ASSERT_EQ(bed.Run(333, {&model, &noChange}, {3}), Status::Ok);
+    ASSERT_EQ(bed.Run(jobs::kStartMotionModel, {&model, &noChange}, {3}), Status::Ok);
     EXPECT_EQ(modelNow(), (std::array{3.0f, -1.0f}));
 }
 
-TEST(FrameRateJobs, RefuseMemoryThatIsTooSmall) {
-    FilmBed bed(sim::kChip130);
-    const OwnedSurface film = bed.Film(0, 0), field = bed.Field(16), small = bed.Field(32);
-    EXPECT_EQ(bed.Run(153, {&film, &film, &field, &small}), Status::Failed);
-    EXPECT_EQ(bed.Run(155, {&field, &field, &small, &field}), Status::Failed);
-    EXPECT_EQ(bed.Run(157, {&film, &film, &small, &small, &field, &small}), Status::Failed);
-    EXPECT_EQ(bed.Run(158, {&small, &film}), Status::Failed);
-    EXPECT_EQ(bed.Run(159, {&small, &small, &small, &small, &small}), Status::Failed);
+TEST(FrameRateConversionJobs, FailForBuffersThatAreTooSmall) {
+    MotionBed bed(sim::kChip130);
+    const OwnedSurface picture = bed.Waves(0, 0), vectors = bed.VectorField(16), small = bed.VectorField(32);
+    EXPECT_EQ(bed.Run(jobs::kSearchBlocks, {&picture, &picture, &vectors, &small}), Status::Failed);
+    EXPECT_EQ(bed.Run(jobs::kFilterVectors, {&vectors, &vectors, &small, &vectors}), Status::Failed);
+    EXPECT_EQ(bed.Run(jobs::kRefineVectors, {&picture, &picture, &small, &small, &vectors, &small}),
+              Status::Failed);
+    EXPECT_EQ(bed.Run(jobs::kCountZones, {&small, &picture}), Status::Failed);
+    EXPECT_EQ(bed.Run(jobs::kCompareZones, {&small, &small, &small, &small, &small}), Status::Failed);
     for (const uint32_t most : {64u, 0x80000000u})
-        EXPECT_EQ(bed.Run(334, {&field, &small, &small}, {most, most, 129}), Status::Failed);
+        EXPECT_EQ(bed.Run(jobs::kCountVectors, {&vectors, &small, &small}, {most, most, 129}),
+                  Status::Failed);
 }
 
 uint32_t Bits(float number) { return std::bit_cast<uint32_t>(number); }
 
-TEST(FrameRateJobs, MakePicturesBetweenOthers) {
-    FilmBed bed(sim::kChip130);
-    const OwnedSurface older = bed.Film(0, 0), newer = bed.Film(8, 4), truth = bed.Film(4, 2);
-    const OwnedSurface back = bed.Field(8), ahead = bed.Field(8), still = bed.Zeros(bed.kWidth / 8, 96),
-                       fallback = bed.Zeros(64, 1), statistics = bed.Zeros(64, 1), difficult = bed.Field(8);
+/// The picture moves by (8, 4) pixels, so it must have moved by (4, 2) in the middle. Both converters must
+/// show that.
+TEST(FrameRateConversionJobs, InterpolateAFrameBetweenTwoPictures) {
+    MotionBed bed(sim::kChip130);
+    const OwnedSurface older = bed.Waves(0, 0), newer = bed.Waves(8, 4), truth = bed.Waves(4, 2);
+    const OwnedSurface backwardVectors = bed.VectorField(8), forwardVectors = bed.VectorField(8),
+                       still = bed.Zeros(bed.kWidth / 8, 96), fallback = bed.Zeros(64, 1),
+                       statistics = bed.Zeros(64, 1), difficult = bed.VectorField(8);
     for (uint32_t y = 0; y < bed.kHeight / 8; ++y)
         for (uint32_t x = 0; x < bed.kWidth / 8; ++x) {
-            bed.VectorAt(back, x, y) = {-16, -8};
-            bed.VectorAt(ahead, x, y) = {16, 8};
+            bed.VectorAt(backwardVectors, x, y) = {-16, -8};
+            bed.VectorAt(forwardVectors, x, y) = {16, 8};
         }
-    const OwnedSurface forward = bed.Field(8), backward = bed.Field(8), between = bed.Target();
+    const OwnedSurface forward = bed.VectorField(8), backward = bed.VectorField(8), between = bed.Target();
+    // Converted vectors count 1/128 pixels.
     const auto expectTruth = [&](uint32_t job) {
         SCOPED_TRACE(job);
-        EXPECT_EQ(bed.VectorAt(forward, 3, 3), (FilmBed::Vector{-1024, -512}));
+        EXPECT_EQ(bed.VectorAt(forward, 3, 3), (MotionBed::Vector{-1024, -512}));
         for (uint32_t x = 20; x < 300; x += 7)
             EXPECT_NEAR(bed.At(*between, 0, x, 90), bed.At(*truth, 0, x, 90), 3) << x;
     };
-    ASSERT_EQ(bed.Run(161, {&back, &ahead, &forward, &backward}, {7, Bits(2)}), Status::Ok);
-    ASSERT_EQ(bed.Run(166,
+    ASSERT_EQ(
+        bed.Run(jobs::kShiftVectors, {&backwardVectors, &forwardVectors, &forward, &backward}, {7, Bits(2)}),
+        Status::Ok);
+    ASSERT_EQ(bed.Run(jobs::kInterpolate,
                       {&older, &newer, &forward, &backward, &forward, &backward, &still, &still, &between,
                        &fallback},
                       {1, 1, 0, 0, 8, Bits(0.5f)}),
               Status::Ok);
-    expectTruth(166);
+    expectTruth(jobs::kInterpolate);
     bed.VectorAt(forward, 3, 3) = {};
-    ASSERT_EQ(bed.Run(337, {&back, &ahead, &forward, &backward, &statistics, &fallback, &difficult}, {6, 0}),
-              Status::Ok);
+    ASSERT_EQ(
+        bed.Run(jobs::kNewerShiftVectors,
+                {&backwardVectors, &forwardVectors, &forward, &backward, &statistics, &fallback, &difficult},
+                {6, 0}),
+        Status::Ok);
     for (const uint32_t judgesBlocks : {0u, 1u}) {
+        // The parameters are block size, hasHistory, usesStill, judgesBlocks, time between the pictures,
+        // drawsMarks.
         const OwnedSurface blank = bed.Dull(0, 0);
-        ASSERT_EQ(bed.Run(339,
+        ASSERT_EQ(bed.Run(jobs::kNewerInterpolate,
                           {&older, &newer, &blank, &still, &backward, &forward, &backward, &forward,
                            &fallback, &difficult},
                           {8, 1, 1, judgesBlocks, Bits(0.5f), 0}),
@@ -154,49 +186,55 @@ TEST(FrameRateJobs, MakePicturesBetweenOthers) {
     }
 }
 
-TEST(FrameRateJobs, FindWhatStandsStill) {
-    FilmBed bed(sim::kChip130);
-    const OwnedSurface film = bed.Film(0, 0), moved = bed.Film(9, 9), field = bed.Field(8),
+/// Pixels count as static (255) once they have stayed for several pictures.
+TEST(FrameRateConversionJobs, DetectStaticPixels) {
+    MotionBed bed(sim::kChip130);
+    const OwnedSurface still = bed.Waves(0, 0), moved = bed.Waves(9, 9), vectors = bed.VectorField(8),
                        nothing = bed.Zeros(64, 1);
-    for (const uint32_t job : {162u, 336u}) {
+    for (const uint32_t job : {jobs::kFindStaticPixels, jobs::kNewerFindStaticPixels}) {
         SCOPED_TRACE(job);
         const OwnedSurface history = bed.Dull(0, 0), parts = bed.Dull(0, 0), merged = bed.Dull(0, 0);
         const auto show = [&](const OwnedSurface& picture) {
-            EXPECT_EQ(job == 162
-                          ? bed.Run(job, {&film, &picture, &parts, &history})
-                          : bed.Run(job, {&film, &picture, &field, &field, &history, &parts}, {Bits(2), 8}),
-                      Status::Ok);
+            EXPECT_EQ(
+                job == jobs::kFindStaticPixels
+                    ? bed.Run(job, {&still, &picture, &parts, &history})
+                    : bed.Run(job, {&still, &picture, &vectors, &vectors, &history, &parts}, {Bits(2), 8}),
+                Status::Ok);
             return bed.At(*parts, 0, 100, 100);
         };
-        for (int i = 0; i < 4; ++i) show(film);
-        EXPECT_EQ(show(film), 255);
-        EXPECT_EQ(bed.Run(164, {&film, &film, &field, &field, &parts, &merged, &nothing}, {2, Bits(0.5f), 8}),
-                  Status::Ok);
+        for (int i = 0; i < 4; ++i) show(still);
+        EXPECT_EQ(show(still), 255);
+        EXPECT_EQ(
+            bed.Run(jobs::kMergeStaticMasks, {&still, &still, &vectors, &vectors, &parts, &merged, &nothing},
+                    {2, Bits(0.5f), 8}),
+            Status::Ok);
         EXPECT_EQ(bed.At(*merged, 0, 100, 100), 255);
         EXPECT_EQ(show(moved), 0);
     }
 }
 
-/// Pictures are shown one pair later than they are compared.
-TEST(FrameRateJobs, GiveUpWhereASceneEnds) {
-    FilmBed bed(sim::kChip130);
-    const OwnedSurface in = bed.Field(8), out = bed.Field(8), statistics = bed.Zeros(64, 1),
-                       spare = bed.Zeros(64, 1), change = bed.Zeros(64, 1), difficult = bed.Field(8);
+/// The result is 1 if the interpolation has to be turned off. As pictures are shown one pair later than they
+/// are compared, it follows a scene change (1) with the next call.
+TEST(FrameRateConversionJobs, TurnOffInterpolationAtSceneChanges) {
+    MotionBed bed(sim::kChip130);
+    const OwnedSurface in = bed.VectorField(8), out = bed.VectorField(8), statistics = bed.Zeros(64, 1),
+                       spare = bed.Zeros(64, 1), change = bed.Zeros(64, 1), difficult = bed.VectorField(8);
     const auto judge = [&](uint32_t job, float cut) {
         const OwnedSurface result = bed.Zeros(64, 1);
         std::memcpy(bed.Row(*change, 0, 0).data(), &cut, sizeof(cut));
-        EXPECT_EQ(job == 167 ? bed.Run(job,
-                                       {&in, &in, &out, &out, &in, &in, &in, &spare, &statistics, &spare,
-                                        &change, &result},
-                                       {256, 32, 6, 7, Bits(2), 4, 50})
-                             : bed.Run(job,
-                                       {&in, &in, &in, &in, &out, &out, &in, &in, &in, &spare, &statistics,
-                                        &spare, &change, &result, &difficult},
-                                       {6, 25, 50, 256, 32, 0}),
+        EXPECT_EQ(job == jobs::kCorrectVectors
+                      ? bed.Run(job,
+                                {&in, &in, &out, &out, &in, &in, &in, &spare, &statistics, &spare, &change,
+                                 &result},
+                                {256, 32, 6, 7, Bits(2), 4, 50})
+                      : bed.Run(job,
+                                {&in, &in, &in, &in, &out, &out, &in, &in, &in, &spare, &statistics, &spare,
+                                 &change, &result, &difficult},
+                                {6, 25, 50, 256, 32, 0}),
                   Status::Ok);
         return bed.At(*result, 0, 0, 0);
     };
-    for (const uint32_t job : {167u, 338u}) {
+    for (const uint32_t job : {jobs::kCorrectVectors, jobs::kNewerCorrectVectors}) {
         SCOPED_TRACE(job);
         EXPECT_EQ(judge(job, 1), 0);
         EXPECT_EQ(judge(job, 0), 1);
@@ -204,50 +242,60 @@ TEST(FrameRateJobs, GiveUpWhereASceneEnds) {
     }
 }
 
-TEST(FrameRateJobs, RefuseNumbersWithoutSense) {
-    FilmBed bed(sim::kChip130);
-    const OwnedSurface film = bed.Film(0, 0), field = bed.Field(8), small = bed.Field(16);
-    const OwnedSurface *const f = &film, *const v = &field;
-    EXPECT_EQ(bed.Run(161, {v, v, v, v}, {40, Bits(2)}), Status::Failed);
-    EXPECT_EQ(bed.Run(161, {v, v, v, v}, {7, Bits(std::nanf(""))}), Status::Failed);
-    EXPECT_EQ(bed.Run(161, {v, v, v, &small}, {7, Bits(2)}), Status::Failed);
-    EXPECT_EQ(bed.Run(167, {v, v, v, v, v, v, v, v, v, v, v, v}, {256, 32, 6, 7, Bits(2), 0, 50}),
+TEST(FrameRateConversionJobs, FailForInvalidParameters) {
+    MotionBed bed(sim::kChip130);
+    const OwnedSurface picture = bed.Waves(0, 0), vectors = bed.VectorField(8), small = bed.VectorField(16);
+    const OwnedSurface *const f = &picture, *const v = &vectors;
+    // The first two have a shift of 40 bits and a density that is no number. The third one has a small
+    // buffer.
+    EXPECT_EQ(bed.Run(jobs::kShiftVectors, {v, v, v, v}, {40, Bits(2)}), Status::Failed);
+    EXPECT_EQ(bed.Run(jobs::kShiftVectors, {v, v, v, v}, {7, Bits(std::nanf(""))}), Status::Failed);
+    EXPECT_EQ(bed.Run(jobs::kShiftVectors, {v, v, v, &small}, {7, Bits(2)}), Status::Failed);
+    // A time between two pictures that is divided by 0.
+    EXPECT_EQ(
+        bed.Run(jobs::kCorrectVectors, {v, v, v, v, v, v, v, v, v, v, v, v}, {256, 32, 6, 7, Bits(2), 0, 50}),
+        Status::Failed);
+    // Blocks of no pixels, and vectors instead of a target.
+    EXPECT_EQ(bed.Run(jobs::kInterpolate, {f, f, v, v, v, v, v, v, f, v}, {1, 1, 0, 0, 0, Bits(0.5f)}),
               Status::Failed);
-    EXPECT_EQ(bed.Run(166, {f, f, v, v, v, v, v, v, f, v}, {1, 1, 0, 0, 0, Bits(0.5f)}), Status::Failed);
-    EXPECT_EQ(bed.Run(339, {f, f, v, v, v, v, v, v, v, v}, {8, 1, 1, 0, Bits(0.5f), 0}), Status::Failed);
+    EXPECT_EQ(bed.Run(jobs::kNewerInterpolate, {f, f, v, v, v, v, v, v, v, v}, {8, 1, 1, 0, Bits(0.5f), 0}),
+              Status::Failed);
 }
 
-TEST(FrameRateJobs, HalveAPicture) {
-    FilmBed bed(sim::kChip130);
-    const OwnedSurface film = bed.Dull(90, 90), half = bed.Target(bed.kWidth / 2, bed.kHeight / 2);
-    ASSERT_EQ(bed.Run(152, {&film, &half}), Status::Ok);
+TEST(FrameRateConversionJobs, DownscaleLumaTwoToOne) {
+    MotionBed bed(sim::kChip130);
+    const OwnedSurface picture = bed.Dull(90, 90), half = bed.Target(bed.kWidth / 2, bed.kHeight / 2);
+    ASSERT_EQ(bed.Run(jobs::kHalveLuma, {&picture, &half}), Status::Ok);
     EXPECT_EQ(bed.At(*half, 0, bed.kWidth / 2 - 1, bed.kHeight / 2 - 1), 90);
 }
 
-TEST(FrameRateJobs, BlurAPicture) {
-    FilmBed bed(sim::kChip130);
+TEST(FrameRateConversionJobs, BlurLuma) {
+    MotionBed bed(sim::kChip130);
     const OwnedSurface lines = bed.Paint([](uint32_t x, uint32_t) { return x % 2 == 0 ? 100 : 140; },
                                          [](uint32_t, uint32_t) {
                                              return std::pair{128, 128};
                                          });
     const OwnedSurface older = bed.Target(), newer = bed.Target();
-    ASSERT_EQ(bed.Run(160, {&older, &lines}), Status::Ok);
-    ASSERT_EQ(bed.Run(335, {&lines, &newer}), Status::Ok);
+    ASSERT_EQ(bed.Run(jobs::kBlur, {&older, &lines}), Status::Ok);
+    ASSERT_EQ(bed.Run(jobs::kNewerBlur, {&lines, &newer}), Status::Ok);
     for (const OwnedSurface* const blurred : {&older, &newer})
         EXPECT_NEAR(bed.At(**blurred, 0, 101, 60), 120, 10);
 }
 
-TEST(FrameRateJobs, CountAndCompareLevelsByZone) {
-    FilmBed bed(sim::kChip130);
+/// Compares the histograms of 3 x 3 zones with those of the picture before. The result is at least 0.5 for a
+/// scene change.
+TEST(FrameRateConversionJobs, DetectSceneChangesByHistogramsOfZones) {
+    MotionBed bed(sim::kChip130);
     const OwnedSurface dark = bed.Dull(20, 60), bright = bed.Dull(150, 200);
     const OwnedSurface counts = bed.Zeros(9 * 256, 1), before = bed.Zeros(9 * 256, 1),
                        result = bed.Zeros(64, 1);
     const OwnedSurface values[] = {bed.Zeros(64, 1), bed.Zeros(64, 1)};
     size_t turn = 0;
     const auto show = [&](const OwnedSurface& picture) {
-        EXPECT_EQ(bed.Run(341, {&picture, &counts}, {3}), Status::Ok);
+        EXPECT_EQ(bed.Run(jobs::kCountLevelsByZone, {&picture, &counts}, {3}), Status::Ok);
         turn = 1 - turn;
-        EXPECT_EQ(bed.Run(340, {&before, &counts, &values[turn], &values[1 - turn], &result}, {256, 3, 3}),
+        EXPECT_EQ(bed.Run(jobs::kCompareCountedZones,
+                          {&before, &counts, &values[turn], &values[1 - turn], &result}, {256, 3, 3}),
                   Status::Ok);
         return bed.NumberIn(result);
     };
@@ -255,24 +303,27 @@ TEST(FrameRateJobs, CountAndCompareLevelsByZone) {
     EXPECT_LT(show(dark), 0.5f);
     EXPECT_GE(show(bright), 0.5f);
     for (const uint32_t zones : {0u, 4u, 0x10000u}) {
-        EXPECT_EQ(bed.Run(341, {&dark, &counts}, {zones}), Status::Failed);
-        EXPECT_EQ(bed.Run(340, {&before, &counts, &values[0], &values[1], &result}, {256, 3, zones}),
+        EXPECT_EQ(bed.Run(jobs::kCountLevelsByZone, {&dark, &counts}, {zones}), Status::Failed);
+        EXPECT_EQ(bed.Run(jobs::kCompareCountedZones, {&before, &counts, &values[0], &values[1], &result},
+                          {256, 3, zones}),
                   Status::Failed);
     }
 }
 
-TEST(FrameRateJobs, TellWhereASceneEnds) {
-    FilmBed bed(sim::kChip130);
+/// The result is 1 for a picture that starts another scene than the one before.
+TEST(FrameRateConversionJobs, DetectSceneChangesByNineHistograms) {
+    MotionBed bed(sim::kChip130);
     const OwnedSurface dark = bed.Dull(20, 60), bright = bed.Dull(150, 200);
     const OwnedSurface counts = bed.Zeros(2304, 1), before = bed.Zeros(2304, 1), result = bed.Zeros(3, 1);
     const OwnedSurface summaries[] = {bed.Zeros(3, 1), bed.Zeros(3, 1)};
     size_t turn = 0;
     const auto show = [&](const OwnedSurface& picture) {
         EXPECT_EQ(FillSurface(*counts, 0), Status::Ok);
-        EXPECT_EQ(bed.Run(158, {&counts, &picture}), Status::Ok);
+        EXPECT_EQ(bed.Run(jobs::kCountZones, {&counts, &picture}), Status::Ok);
         turn = 1 - turn;
-        EXPECT_EQ(bed.Run(159, {&counts, &before, &summaries[turn], &summaries[1 - turn], &result}),
-                  Status::Ok);
+        EXPECT_EQ(
+            bed.Run(jobs::kCompareZones, {&counts, &before, &summaries[turn], &summaries[1 - turn], &result}),
+            Status::Ok);
         return bed.NumberIn(result);
     };
     show(dark);

@@ -20,14 +20,18 @@
 namespace mmd::job_executor_test {
 namespace {
 
+// `bed.At` waits for the GPU, and returns a byte of a surface: its plane, offset in the line, and line are
+// given.
+
 using enum SurfaceFormat;
 
 constexpr uint32_t kWidth = 64, kHeight = 32;
 
-struct PlainJobBed : JobBed<PictureBed> {
+struct ColorJobBed : JobBed<PictureBed> {
     using JobBed::JobBed;
 
-    OwnedSurface Plain(SurfaceFormat format, int value, int chroma = 0) {
+    /// Makes a surface whose first plane has only this value, and the other planes `chroma`.
+    OwnedSurface PaintAll(SurfaceFormat format, int value, int chroma = 0) {
         OwnedSurface surface = Make(kWidth, kHeight, format);
         for (uint32_t y = 0; y < kHeight; ++y) std::ranges::fill(Row(*surface, 0, y), std::byte(value));
         for (size_t plane = 1; plane < (format == NV12 ? 2u : format == YV12 ? 3u : 1u); ++plane)
@@ -40,7 +44,14 @@ struct PlainJobBed : JobBed<PictureBed> {
 
 uint32_t Bits(float value) { return std::bit_cast<uint32_t>(value); }
 
-/// Rectangles of both whole surfaces, as top, bottom, left and right.
+// Further parameters of jobs that convert to RGB, after the rectangles.
+constexpr size_t kGamma = 16, kConversion = 17, kWeights = 19;
+constexpr size_t kLumaWeights = 10;  // of the job that scales luma only
+// Those of jobs that scale by taps.
+constexpr size_t kFilter = 8, kIsToRgb = 9;
+
+/// Parameters of a job that begin with the rectangles to read and to write: top, bottom, left, right, and a
+/// reserved value for each. Both are the whole surfaces, and all other parameters are 0.
 std::vector<uint32_t> WholeRects(size_t count) {
     std::vector<uint32_t> words(count);
     for (const size_t first : {0u, 5u}) {
@@ -50,14 +61,16 @@ std::vector<uint32_t> WholeRects(size_t count) {
     return words;
 }
 
-TEST(JobExecutor, RefusesMissingSurfacesAndWords) {
+/// Runs each job with one surface missing or of a format that only the host knows, and with one parameter
+/// missing.
+TEST(VideoJobExecutor, FailsForMissingSurfacesAndParameters) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
-        PlainJobBed bed(chip);
-        const OwnedSurface surface = bed.Plain(NV12, 50, 128);
+        ColorJobBed bed(chip);
+        const OwnedSurface surface = bed.PaintAll(NV12, 50, 128);
         constexpr uint32_t kHostsOwnFormat = 50;
-        VideoSurface* const strange =
+        VideoSurface* const hostOnly =
             bed.Create({.width = kWidth, .height = kHeight, .format = kHostsOwnFormat});
-        ASSERT_TRUE(strange);
+        ASSERT_TRUE(hostOnly);
         for (const std::span<const JobRow>* const list : kJobLists)
             for (const JobRow& row : *list) {
                 SCOPED_TRACE(testing::Message() << chip.family << ", job " << row.id.Number());
@@ -66,8 +79,9 @@ TEST(JobExecutor, RefusesMissingSurfacesAndWords) {
                 std::vector<uint32_t> words(row.words + size_t{pictures} * row.needs.streamWords);
                 if (pictures != 0) words[1] = pictures;
                 const auto run = [&] { return ExecuteJob({bed.device, row.id, surfaces, words}); };
+                // Replace each surface, leave out the last one, and leave out the last parameter.
                 for (VideoSurface*& replaced : surfaces) {
-                    for (VideoSurface* const other : {static_cast<VideoSurface*>(nullptr), strange}) {
+                    for (VideoSurface* const other : {static_cast<VideoSurface*>(nullptr), hostOnly}) {
                         replaced = other;
                         EXPECT_EQ(run(), Status::Failed);
                     }
@@ -82,40 +96,42 @@ TEST(JobExecutor, RefusesMissingSurfacesAndWords) {
                 words.pop_back();
                 EXPECT_EQ(run(), Status::Failed);
             }
-        EXPECT_EQ(bed.Middle(surface), 50);
+        EXPECT_EQ(bed.Middle(surface), 50) << "a job has drawn all the same";
+        // No job has these numbers.
         for (const uint32_t unknown : {0u, 117u, 357u}) EXPECT_EQ(bed.Run(unknown, {}), Status::Failed);
     }
 }
 
-TEST(CommandOpRunner, RefusesFormatsThatOnlyTheHostKnows) {
+TEST(StabilizationSteps, FailForFormatsThatOnlyTheHostKnows) {
     constexpr uint32_t kHostsOwnFormat = 50;
-    PlainJobBed bed(sim::kChip110);
+    ColorJobBed bed(sim::kChip110);
     CommandOpRunner runner(bed.device);
-    const OwnedSurface picture = bed.Plain(NV12, 50, 128);
-    VideoSurface* const strange = bed.Create({.width = kWidth, .height = kHeight, .format = kHostsOwnFormat});
+    const OwnedSurface picture = bed.PaintAll(NV12, 50, 128);
+    VideoSurface* const hostOnly =
+        bed.Create({.width = kWidth, .height = kHeight, .format = kHostsOwnFormat});
     const std::vector<uint32_t> words = WholeRects(11);
     for (const auto& [step, count] : {std::pair{SteadyingStep::Scale, size_t{2}},
                                       {SteadyingStep::ComparePictures, size_t{3}},
                                       {SteadyingStep::ConvertFrameRate, size_t{2}}})
         for (size_t replaced = 0; replaced < count; ++replaced) {
             std::vector<VideoSurface*> surfaces(count, picture.get());
-            surfaces[replaced] = strange;
+            surfaces[replaced] = hostOnly;
             EXPECT_EQ(runner.Run(step, surfaces, words.data()), Status::Failed);
         }
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
 }
 
-/// Jobs access only the surfaces and parameters that the table names, whatever the parameters say.
-TEST(JobExecutor, ReadsAndWritesWhatItWasGiven) {
+/// Passes senseless parameters to each job. The simulated GPU reports each access to other memory as a fault.
+TEST(VideoJobExecutor, NeverAccessesMemoryOutsideItsSurfaces) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip141, sim::kChip143}) {
-        PlainJobBed bed(chip);
+        ColorJobBed bed(chip);
         for (const std::span<const JobRow>* const list : kJobLists)
             for (const JobRow& row : *list) {
                 if (row.surfaces == JobRow::kAny) continue;
                 for (const uint32_t word : {0u, 8u, Bits(8)}) {
                     SCOPED_TRACE(testing::Message()
                                  << chip.family << ", job " << row.id.Number() << ": " << word);
-                    const OwnedSurface picture = bed.Plain(NV12, 50, 128);
+                    const OwnedSurface picture = bed.PaintAll(NV12, 50, 128);
                     const std::vector<VideoSurface*> surfaces(row.surfaces, picture.get());
                     std::vector<uint32_t> words(row.words, word);
                     ExecuteJob({bed.device, row.id, surfaces, words});
@@ -125,11 +141,12 @@ TEST(JobExecutor, ReadsAndWritesWhatItWasGiven) {
     }
 }
 
-/// Tools may pass surfaces of other formats than a job expects.
-TEST(JobExecutor, KeepsToSurfacesOfAnyFormat) {
-    constexpr uint32_t kFullRows = 256;  // without space after them
+/// Passes surfaces of other formats than the jobs expect. The simulated GPU reports each access to other
+/// memory as a fault.
+TEST(VideoJobExecutor, NeverAccessesMemoryOutsideSurfacesOfAnyFormat) {
+    constexpr uint32_t kFullRows = 256;  // a width at which rows follow each other without a gap
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip141, sim::kChip143}) {
-        PlainJobBed bed(chip);
+        ColorJobBed bed(chip);
         for (const SurfaceFormat format : {P010, YUY2, AYUV8888, YV12, R16G16B16A16F}) {
             const OwnedSurface picture = bed.Make(kFullRows, 64, format);
             for (const std::span<const JobRow>* const list : kJobLists)
@@ -147,69 +164,77 @@ TEST(JobExecutor, KeepsToSurfacesOfAnyFormat) {
     }
 }
 
-/// Tools may pass the same list of surfaces to all jobs.
-TEST(JobExecutor, LeavesFurtherSurfacesAloneWhereTheyDontCount) {
+/// Tools may pass the same long list of surfaces to several jobs. Some jobs accept that, and others fail.
+TEST(VideoJobExecutor, IgnoresExtraSurfacesForSomeJobs) {
+    constexpr size_t kReportWords = 1071;
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip143}) {
         SCOPED_TRACE(chip.family);
-        PlainJobBed bed(chip);
-        const OwnedSurface video = bed.Plain(NV12, 235, 128), target = bed.Plain(NV12, 7),
-                           other = bed.Plain(NV12, 9);
+        ColorJobBed bed(chip);
+        const OwnedSurface video = bed.PaintAll(NV12, 235, 128), target = bed.PaintAll(NV12, 7),
+                           other = bed.PaintAll(NV12, 9);
+        // Both rectangles, a filter of 4 x 4 taps, and a target that isn't RGB.
         const std::vector<uint32_t> taps{0, kHeight, 0, kWidth, 0, kHeight, 0, kWidth, 44, 0};
-        EXPECT_EQ(bed.Run(168, {target.get(), video.get(), other.get(), nullptr}, taps), Status::Ok);
+        EXPECT_EQ(bed.Run(jobs::kScaleByTaps, {target.get(), video.get(), other.get(), nullptr}, taps),
+                  Status::Ok);
         EXPECT_EQ(bed.Middle(target), 235);
         EXPECT_EQ(bed.Middle(other), 9);
-        EXPECT_EQ(bed.Run(202, {target.get()}, std::vector<uint32_t>(1071)), Status::Ok);
-        EXPECT_EQ(bed.Run(51, {target.get(), video.get(), other.get()}), Status::Failed);
-        EXPECT_EQ(bed.Run(26, {target.get(), video.get(), other.get()}),
+        EXPECT_EQ(bed.Run(jobs::kReportPrograms, {target.get()}, std::vector<uint32_t>(kReportWords)),
+                  Status::Ok);
+        EXPECT_EQ(bed.Run(jobs::kNv12ToYuy2, {target.get(), video.get(), other.get()}), Status::Failed);
+        EXPECT_EQ(bed.Run(jobs::kOverlayOnNv12, {target.get(), video.get(), other.get()}),
                   chip.family == 143 ? Status::Ok : Status::Failed);
     }
 }
 
-TEST(JobExecutor, RunsWhatTheGpuHas) {
+TEST(VideoJobExecutor, RunsTheCommonJobsOnEveryGpu) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         SCOPED_TRACE(chip.family);
-        PlainJobBed bed(chip);
-        const bool canFill = chip.family < 146;
-        const OwnedSurface video = bed.Plain(NV12, 235, 128), other = bed.Plain(NV12, 0),
+        ColorJobBed bed(chip);
+        const bool canFill = chip.family < 146;  // newer GPUs lack this program
+        const OwnedSurface video = bed.PaintAll(NV12, 235, 128), other = bed.PaintAll(NV12, 0),
                            packed = bed.Make(kWidth, kHeight, YUY2);
         const OwnedSurface rgb = bed.Make(kWidth, kHeight, XRGB8888);
 
-        EXPECT_EQ(bed.Run(21, {other.get(), video.get()}, WholeRects(11)), Status::Ok);
+        EXPECT_EQ(bed.Run(jobs::kCopy, {other.get(), video.get()}, WholeRects(11)), Status::Ok);
         EXPECT_EQ(bed.Middle(other), 235);
-        EXPECT_EQ(bed.Middle(other, 1), 128);
+        EXPECT_EQ(bed.Middle(other, /*plane=*/1), 128);
 
-        EXPECT_EQ(bed.Run(51, {packed.get(), video.get()}), Status::Ok);
+        EXPECT_EQ(bed.Run(jobs::kNv12ToYuy2, {packed.get(), video.get()}), Status::Ok);
         EXPECT_EQ(bed.Middle(packed), 235);
-        EXPECT_EQ(bed.Run(104, {other.get(), packed.get()}), Status::Ok);
-        EXPECT_EQ(bed.Middle(other, 1), 128);
+        EXPECT_EQ(bed.Run(jobs::kYuy2ToNv12, {other.get(), packed.get()}), Status::Ok);
+        EXPECT_EQ(bed.Middle(other, /*plane=*/1), 128);
 
+        // The job returns the conversion matrix in its parameters.
         std::vector<uint32_t> words = WholeRects(20);
-        words[16] = Bits(1);
-        words[19] = Bits(1);
+        words[kGamma] = Bits(1);
+        words[kWeights] = Bits(1);
         std::array<VideoSurface*, 2> pair{rgb.get(), video.get()};
-        EXPECT_EQ(ExecuteJob({bed.device, 39, pair, words}), Status::Ok);
+        EXPECT_EQ(ExecuteJob({bed.device, jobs::kToRgb, pair, words}), Status::Ok);
         EXPECT_EQ(bed.Middle(rgb), 255);
         EXPECT_EQ(std::bit_cast<float>(words[0]), CscMatrix().Rows()[0][0]);
 
-        for (const uint32_t job : {168u, 177u}) {
+        for (const uint32_t job : {jobs::kScaleByTaps, jobs::kScaleToRgbByTaps22}) {
+            // Scale to the upper left quarter: two rectangles in integers, the filter's taps, and whether the
+            // target is RGB.
             std::vector<uint32_t> taps{0, kHeight, 0, kWidth, 0, kHeight / 2, 0, kWidth / 2, 44, 0};
-            const OwnedSurface target = bed.Plain(NV12, 7);
+            const OwnedSurface target = bed.PaintAll(NV12, 7);
             EXPECT_EQ(bed.Run(job, {target.get(), video.get()}, taps), Status::Ok);
             EXPECT_EQ(bed.At(*target, 0, 31, 15), 235);
             EXPECT_EQ(bed.At(*target, 0, 32, 15), 7);
-            taps[9] = 1;
+            taps[kIsToRgb] = 1;
             EXPECT_EQ(bed.Run(job, {rgb.get(), video.get()}, taps), Status::Ok);
-            if (job == 177 || chip.family == 125) continue;
-            for (const auto& [plane, filter] : {std::pair{355u, 88u}, {356u, 44u}}) {
-                taps[8] = 132 - filter;  // the filter of the other plane
+            if (job == jobs::kScaleToRgbByTaps22 || chip.family == 125) continue;
+            for (const auto& [plane, filter] :
+                 {std::pair{jobs::kScaleLumaBy88Taps, 88u}, {jobs::kScaleChromaBy44Taps, 44u}}) {
+                taps[kFilter] = 132 - filter;  // the filter of the other plane
                 EXPECT_EQ(bed.Run(plane, {target.get(), video.get()}, taps), Status::Failed);
-                taps[8] = filter;
+                taps[kFilter] = filter;
                 EXPECT_EQ(bed.Run(plane, {target.get(), video.get()}, taps), Status::Ok);
             }
             EXPECT_EQ(bed.At(*target, 1, 31, 7), 128);
         }
 
-        EXPECT_EQ(bed.Run(45, {other.get()}, {77}), canFill ? Status::Ok : Status::Failed);
+        EXPECT_EQ(bed.Run(jobs::kFillLuma, {other.get()}, {77}), canFill ? Status::Ok : Status::Failed);
         EXPECT_EQ(bed.Middle(other), canFill ? 77 : 235);
     }
 }
@@ -221,31 +246,39 @@ JobRow FindRow(uint32_t job) {
     return {};
 }
 
-/// Otherwise the GPU would read and write after their end.
-TEST(JobExecutor, RefusesSurfacesThatAreTooSmall) {
-    PlainJobBed bed(sim::kChip120);
+/// Otherwise the GPU would read and write after the buffers' end.
+TEST(VideoJobExecutor, FailsForBuffersThatAreTooSmall) {
+    ColorJobBed bed(sim::kChip120);
     const OwnedSurface video = bed.Make(320, 192, NV12), small = bed.Make(2, 2, XRGB8888);
     constexpr uint32_t kHuge = 0x7FFFFF00;
     for (const uint32_t job :
-         {56u, 57u, 60u, 93u, 96u, 97u, 106u, 107u, 112u, 114u, 115u, 118u, 119u, 168u}) {
+         {jobs::kMakeColorHistograms, jobs::kLearnSkinColors, jobs::kMakeColorTables, jobs::kFindBlocking,
+          jobs::kSmoothLeftBlockEdges, jobs::kSmoothUpperBlockEdges, jobs::kCountLumas, jobs::kApplyLumaTable,
+          jobs::kTakeSamples, jobs::kFindMeanPower, jobs::kFindEdges, jobs::kFindMosquitoNoise,
+          jobs::kAverageMosquitoNoise, jobs::kScaleByTaps}) {
         SCOPED_TRACE(job);
+        // Most of these jobs get a picture as their first surface, and buffers of 2 x 2 values as the others.
         const JobRow row = FindRow(job);
         std::vector<VideoSurface*> surfaces(row.surfaces, small.get());
-        if (job != 56 && job != 57 && job != 60) surfaces[0] = video.get();
-        if (job == 114) std::swap(surfaces[0], surfaces[1]);
+        if (job != jobs::kMakeColorHistograms && job != jobs::kLearnSkinColors &&
+            job != jobs::kMakeColorTables)
+            surfaces[0] = video.get();
+        if (job == jobs::kFindMeanPower) std::swap(surfaces[0], surfaces[1]);
         std::vector<uint32_t> words(row.words, kHuge);
-        if (job == 106) surfaces = {small.get(), video.get()};
+        if (job == jobs::kCountLumas) surfaces = {small.get(), video.get()};
         EXPECT_EQ(ExecuteJob({bed.device, job, surfaces, words}), Status::Failed);
     }
     // These jobs write a value to the first surface for each block, line or pixel of the others.
     struct Case {
         uint32_t job;
-        size_t surfaces, words;
-        uint32_t word;
+        size_t surfaces, words;  ///< how many the job takes
+        uint32_t word;           ///< the value of all parameters
     };
     for (const auto& [job, count, wordCount, word] :
-         {Case{74, 3, 2, 0}, Case{82, 2, 0, 0}, Case{83, 2, 0, 0}, Case{120, 2, 0, 0}, Case{122, 5, 0, 0},
-          Case{133, 1, 2, 320}, Case{134, 2, 4, 320}}) {
+         {Case{jobs::kSearchLargeBlocks, 3, 2, 0}, Case{jobs::kMeasureRows, 2, 0, 0},
+          Case{jobs::kMeasureColumns, 2, 0, 0}, Case{jobs::kMakeHalfPixels, 2, 0, 0},
+          Case{jobs::kRefineVectorsToHalfPixels, 5, 0, 0}, Case{jobs::kPlaceBlocks, 1, 2, 320},
+          Case{jobs::kPlaceBlocksByVectors, 2, 4, 320}}) {
         SCOPED_TRACE(job);
         std::vector<VideoSurface*> surfaces(count, video.get());
         surfaces[0] = small.get();
@@ -255,46 +288,48 @@ TEST(JobExecutor, RefusesSurfacesThatAreTooSmall) {
     // The lower field of a single chroma line is after the end of the surface.
     const OwnedSurface low = bed.Make(2, 2, P010);
     VideoSurface* const picture = low.get();
-    EXPECT_EQ(bed.Run(3, {picture, picture, picture, picture, picture, picture}, {0}), Status::Failed);
-    EXPECT_EQ(bed.Run(28, {picture, picture, picture}, {0}), Status::Failed);
+    EXPECT_EQ(bed.Run(jobs::kDeinterlaceChroma, {picture, picture, picture, picture, picture, picture}, {0}),
+              Status::Failed);
+    EXPECT_EQ(bed.Run(jobs::kWeaveWithLastField, {picture, picture, picture}, {0}), Status::Failed);
 }
 
-/// Makes each surface with a required size too small in turn, while all others fit.
-TEST(JobExecutor, RefusesWhateverSurfaceIsTooSmall) {
+/// Makes one surface after the other too small, while all others are large enough.
+TEST(VideoJobExecutor, FailsIfASingleSurfaceIsTooSmall) {
     struct Needs {
         uint32_t job;
-        std::vector<size_t> pictures;
-        std::vector<size_t> room;
+        std::vector<size_t>
+            pictures;              ///< indices of the surfaces that determine how large the others must be
+        std::vector<size_t> room;  ///< indices of those that must be large enough
         std::vector<uint32_t> words = {};
     };
     constexpr uint32_t kAcross = 80, kDown = 48;  // blocks of a picture
     const Needs jobs[] = {
-        {1, {0, 1, 2, 3, 4, 5}, {0, 1, 3, 4}, {0}},
-        {28, {0, 1, 2}, {0, 1}, {0}},
-        {31, {1}, {0, 2}, {Bits(0.5f)}},
-        {55, {1}, {0}},
-        {78, {0, 1, 2, 3, 4, 5, 6, 7}, {2, 3, 4, 5, 6, 7}},
-        {80, {0, 1, 2, 3, 4, 5, 6, 7}, {2, 3, 4, 5, 6, 7}},
-        {81, {0, 1, 2, 3, 4, 5, 6, 7}, {2, 3, 4, 5, 6, 7}},
-        {99, {2}, {0, 1}, {0}},
-        {101, {0, 1, 2, 3, 4}, {1, 2, 3, 4, 5, 6, 7, 8, 9}, {0}},
-        {118, {}, {0, 1, 2, 3}, {100, 0, 320, 192}},
-        {120, {1}, {0}},
-        {131, {0}, {4}, {0, 0, 0, 0}},
-        {178, {0}, {1, 2, 3}},
-        {182, {0}, {1, 5}, {0, 0, 0, 0, Bits(1)}},
-        {183, {0}, {1, 2, 3}, {kAcross, 50}},
-        {184, {}, {0, 1, 2, 3, 4}, {kAcross, kDown, kAcross, 50}},
-        {185, {}, {0, 1, 2}, {kAcross, kDown, kAcross}},
-        {186, {0}, {1, 4, 5, 6}, {kAcross, 50}},
-        {187, {0}, {1, 2}, {0}},
-        {193, {0, 1}, {6}, {0, 0, Bits(2)}},
-        {194, {0, 1, 2, 3, 4, 5, 6, 7}, {2, 3, 4, 5, 6, 7}},
-        {195, {0, 1, 2, 3, 4, 5, 6, 7}, {2, 3, 4, 5, 6, 7}},
+        {jobs::kDeinterlaceLuma, {0, 1, 2, 3, 4, 5}, {0, 1, 3, 4}, {0}},
+        {jobs::kWeaveWithLastField, {0, 1, 2}, {0, 1}, {0}},
+        {jobs::kDenoiseWithHistory, {1}, {0, 2}, {Bits(0.5f)}},
+        {jobs::kCountColors, {1}, {0}},
+        {jobs::kAverageLumaOfSeven, {0, 1, 2, 3, 4, 5, 6, 7}, {2, 3, 4, 5, 6, 7}},
+        {jobs::kAverageSimilarLumaOfSeven, {0, 1, 2, 3, 4, 5, 6, 7}, {2, 3, 4, 5, 6, 7}},
+        {jobs::kAverageSimilarChromaOfSeven, {0, 1, 2, 3, 4, 5, 6, 7}, {2, 3, 4, 5, 6, 7}},
+        {jobs::kSpreadLargeField, {2}, {0, 1}, {0}},
+        {jobs::kJoinLargeLumaOfFiveFields, {0, 1, 2, 3, 4}, {1, 2, 3, 4, 5, 6, 7, 8, 9}, {0}},
+        {jobs::kFindMosquitoNoise, {}, {0, 1, 2, 3}, {100, 0, 320, 192}},
+        {jobs::kMakeHalfPixels, {1}, {0}},
+        {jobs::kDenoiseBlocks, {0}, {4}, {0, 0, 0, 0}},
+        {jobs::kFindDetails, {0}, {1, 2, 3}},
+        {jobs::kChangeGamma, {0}, {1, 5}, {0, 0, 0, 0, Bits(1)}},
+        {jobs::kFindRinging, {0}, {1, 2, 3}, {kAcross, 50}},
+        {jobs::kBlurRingingMaps, {}, {0, 1, 2, 3, 4}, {kAcross, kDown, kAcross, 50}},
+        {jobs::kSmoothQuarter, {}, {0, 1, 2}, {kAcross, kDown, kAcross}},
+        {jobs::kRemoveRinging, {0}, {1, 4, 5, 6}, {kAcross, 50}},
+        {jobs::kCompareThreeFields, {0}, {1, 2}, {0}},
+        {jobs::kEnhanceLastPictureByTable, {0, 1}, {6}, {0, 0, Bits(2)}},
+        {jobs::kAverageOneLumaOfSeven, {0, 1, 2, 3, 4, 5, 6, 7}, {2, 3, 4, 5, 6, 7}},
+        {jobs::kAverageOneChromaOfSeven, {0, 1, 2, 3, 4, 5, 6, 7}, {2, 3, 4, 5, 6, 7}},
     };
     std::set<uint32_t> known;  // each GPU lacks some jobs
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130}) {
-        PlainJobBed bed(chip);
+        ColorJobBed bed(chip);
         const OwnedSurface picture = bed.Make(320, 192, NV12), large = bed.Make(320, 400, NV12),
                            small = bed.Make(2, 2, NV12);
         for (const Needs& needs : jobs) {
@@ -313,86 +348,97 @@ TEST(JobExecutor, RefusesWhateverSurfaceIsTooSmall) {
         // These parameters ask for more than any surface holds.
         std::vector<VideoSurface*> surfaces(6, large.get());
         std::vector<uint32_t> words(4, 0x7FFFFF00);
-        EXPECT_EQ(ExecuteJob({bed.device, 184, surfaces, words}), Status::Failed);
+        EXPECT_EQ(ExecuteJob({bed.device, jobs::kBlurRingingMaps, surfaces, words}), Status::Failed);
     }
     EXPECT_EQ(known.size(), std::size(jobs));
 }
 
-/// Their chroma would be missing or at another offset.
-TEST(JobExecutor, RefusesPicturesOfOtherKinds) {
+/// The chroma of these formats would be missing, or at another offset.
+TEST(VideoJobExecutor, FailsForUnsupportedPictureFormats) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
-        PlainJobBed bed(chip);
-        const OwnedSurface video = bed.Plain(NV12, 50, 128), deep = bed.Make(kWidth, kHeight, P010),
+        ColorJobBed bed(chip);
+        const OwnedSurface video = bed.PaintAll(NV12, 50, 128), deep = bed.Make(kWidth, kHeight, P010),
                            rgb = bed.Make(kWidth, kHeight, XRGB8888),
                            pairs = bed.Make(kWidth, kHeight, R32G32);
         if (chip.family == 146) {
-            EXPECT_EQ(bed.Run(36, {deep.get(), rgb.get()}, {0, Bits(1), 0, Bits(1)}), Status::Failed);
+            EXPECT_EQ(bed.Run(jobs::kAdjustLuma, {deep.get(), rgb.get()}, {0, Bits(1), 0, Bits(1)}),
+                      Status::Failed);
         }
-        EXPECT_EQ(bed.Run(46, {rgb.get(), video.get(), rgb.get()}, std::vector<uint32_t>(12)), Status::Ok);
-        EXPECT_EQ(bed.Run(46, {pairs.get(), video.get(), rgb.get()}, std::vector<uint32_t>(12)),
+        EXPECT_EQ(
+            bed.Run(jobs::kToRgbWithOverlay, {rgb.get(), video.get(), rgb.get()}, std::vector<uint32_t>(12)),
+            Status::Ok);
+        EXPECT_EQ(bed.Run(jobs::kToRgbWithOverlay, {pairs.get(), video.get(), rgb.get()},
+                          std::vector<uint32_t>(12)),
                   Status::Failed);
     }
 }
 
 /// Jobs that can't draw anything must not count as successful.
-TEST(JobExecutor, RefusesWhereNothingCanBeDrawn) {
+TEST(VideoJobExecutor, FailsIfNothingCanBeDrawn) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130}) {
-        PlainJobBed bed(chip);
-        const OwnedSurface pairs = bed.Make(kWidth, kHeight, R32G32), video = bed.Plain(NV12, 235, 128),
-                           target = bed.Plain(NV12, 7);
-        EXPECT_EQ(bed.Run(47, {pairs.get(), pairs.get(), pairs.get()}), Status::Failed);
-        EXPECT_EQ(bed.Run(21, {pairs.get(), pairs.get()}, WholeRects(11)), Status::Failed);
+        ColorJobBed bed(chip);
+        const OwnedSurface pairs = bed.Make(kWidth, kHeight, R32G32), video = bed.PaintAll(NV12, 235, 128),
+                           target = bed.PaintAll(NV12, 7);
+        EXPECT_EQ(bed.Run(jobs::kScaleRgbByCubicWeights, {pairs.get(), pairs.get(), pairs.get()}),
+                  Status::Failed);
+        EXPECT_EQ(bed.Run(jobs::kCopy, {pairs.get(), pairs.get()}, WholeRects(11)), Status::Failed);
         // The edges of both rectangles are reversed.
         const std::vector<uint32_t> turned{kHeight, 0, kWidth, 0, kHeight, 0, kWidth, 0, 88, 0};
-        for (const uint32_t job : {168u, 355u})
+        for (const uint32_t job : {jobs::kScaleByTaps, jobs::kScaleLumaBy88Taps})
             EXPECT_EQ(bed.Run(job, {target.get(), video.get()}, turned), Status::Failed) << job;
         EXPECT_EQ(bed.Middle(target), 7);
     }
 }
 
-TEST(JobExecutor, DrawsTheOtherJobs) {
-    PlainJobBed bed(sim::kChip120);
-    const OwnedSurface video = bed.Plain(NV12, 80, 128), planes = bed.Plain(YV12, 80, 128);
+/// Runs the remaining jobs of older GPUs on pictures of a single colour.
+TEST(VideoJobExecutor, DrawsConversionsFiltersAndOverlays) {
+    ColorJobBed bed(sim::kChip120);
+    const OwnedSurface video = bed.PaintAll(NV12, 80, 128), planes = bed.PaintAll(YV12, 80, 128);
     const OwnedSurface target = bed.Make(kWidth, kHeight, NV12), rgb = bed.Make(kWidth, kHeight, XRGB8888);
-    const OwnedSurface over = bed.Plain(AYUV8888, 255), ayuv = bed.Make(kWidth, kHeight, AYUV8888);
+    const OwnedSurface overlay = bed.PaintAll(AYUV8888, 255), ayuv = bed.Make(kWidth, kHeight, AYUV8888);
     const OwnedSurface weights = bed.Make(64, 4, X32B32G32R32F), packed = bed.Make(kWidth, kHeight, YUY2);
 
     std::vector<uint32_t> words = WholeRects(20);
-    words[10] = Bits(1);
-    EXPECT_EQ(bed.Run(41, {target.get(), video.get(), video.get()}, words), Status::Ok);
+    // Scaling by weights: 1 is cubic, 2 fits the ratio, and other numbers are refused.
+    words[kLumaWeights] = Bits(1);
+    EXPECT_EQ(bed.Run(jobs::kScaleLumaByWeights, {target.get(), video.get(), video.get()}, words),
+              Status::Ok);
     EXPECT_EQ(bed.Middle(target), 80);
-    words[10] = Bits(3);
-    EXPECT_EQ(bed.Run(41, {target.get(), video.get(), video.get()}, words), Status::Failed);
-    words[10] = 0;
-    words[17] = Bits(1);  // keeps the range
-    for (const float kind : {1.0f, 2.0f, 1.7f}) {
-        words[19] = Bits(kind);
-        EXPECT_EQ(bed.Run(40, {rgb.get(), video.get(), video.get()}, words),
+    words[kLumaWeights] = Bits(3);
+    EXPECT_EQ(bed.Run(jobs::kScaleLumaByWeights, {target.get(), video.get(), video.get()}, words),
+              Status::Failed);
+    words[kLumaWeights] = 0;
+    words[kConversion] = Bits(1);                  // keeps the range
+    for (const float kind : {1.0f, 2.0f, 1.7f}) {  // the last one doesn't exist
+        words[kWeights] = Bits(kind);
+        EXPECT_EQ(bed.Run(jobs::kToRgbByWeights, {rgb.get(), video.get(), video.get()}, words),
                   kind == 1.7f ? Status::Failed : Status::Ok);
         EXPECT_NEAR(bed.Middle(rgb), 80, 1);
     }
-    EXPECT_EQ(bed.Run(61, {rgb.get(), planes.get()}, std::vector(12, Bits(1))), Status::Ok);
+    EXPECT_EQ(bed.Run(jobs::kUnscaledToRgb, {rgb.get(), planes.get()}, std::vector(12, Bits(1))), Status::Ok);
     EXPECT_NEAR(bed.Middle(rgb), (80 - 16) * 1.164, 1);
-    EXPECT_EQ(bed.Run(43, {ayuv.get(), planes.get()}), Status::Ok);
+    EXPECT_EQ(bed.Run(jobs::kYv12ToAyuv, {ayuv.get(), planes.get()}), Status::Ok);
     EXPECT_EQ(bed.At(*ayuv, 0, 2, 3), 80);
-    EXPECT_EQ(bed.Run(50, {planes.get(), video.get()}), Status::Ok);
-    EXPECT_EQ(bed.Middle(planes, 2), 128);
+    EXPECT_EQ(bed.Run(jobs::kNv12ToYv12Chroma, {planes.get(), video.get()}), Status::Ok);
+    EXPECT_EQ(bed.Middle(planes, /*plane=*/2), 128);
 
-    EXPECT_EQ(bed.Run(48, {target.get(), video.get(), target.get()}, {Bits(1)}), Status::Ok);
+    EXPECT_EQ(bed.Run(jobs::kBlendWithHistory, {target.get(), video.get(), target.get()}, {Bits(1)}),
+              Status::Ok);
     EXPECT_EQ(bed.Middle(target), 80);
-    EXPECT_EQ(bed.Run(63, {target.get(), video.get()}, {0, 0}), Status::Ok);
-    EXPECT_EQ(bed.Run(64, {packed.get(), video.get()}, {0, 0}), Status::Ok);
+    EXPECT_EQ(bed.Run(jobs::kSharpenLuma, {target.get(), video.get()}, {0, 0}), Status::Ok);
+    EXPECT_EQ(bed.Run(jobs::kSharpenToYuy2, {packed.get(), video.get()}, {0, 0}), Status::Ok);
     EXPECT_EQ(bed.Middle(packed), 80);
-    for (const uint32_t job : {62u, 65u})  // without weights the result is black
+    for (const uint32_t job :
+         {jobs::kScaleLumaByPhases, jobs::kScaleChromaByPhases})  // without weights the result is black
         EXPECT_EQ(bed.Run(job, {target.get(), video.get(), weights.get()}), Status::Ok);
     EXPECT_EQ(bed.Middle(target), 0);
-    EXPECT_EQ(bed.Middle(target, 1), 0);
+    EXPECT_EQ(bed.Middle(target, /*plane=*/1), 0);
 
-    for (const uint32_t job : {25u, 26u}) {
-        EXPECT_EQ(bed.Run(job, {video.get(), over.get()}), Status::Ok);
+    for (const uint32_t job : {jobs::kOldOverlayOnNv12, jobs::kOverlayOnNv12}) {
+        EXPECT_EQ(bed.Run(job, {video.get(), overlay.get()}), Status::Ok);
         EXPECT_EQ(bed.Middle(video), 255);
-        // Smaller pictures aren't scaled.
-        const OwnedSurface below = bed.Plain(NV12, 80, 128),
+        // Smaller overlays aren't scaled: this one ends at the pixel (16, 8).
+        const OwnedSurface below = bed.PaintAll(NV12, 80, 128),
                            small = bed.Make(kWidth / 4, kHeight / 4, AYUV8888);
         for (uint32_t y = 0; y < kHeight / 4; ++y) std::ranges::fill(bed.Row(*small, 0, y), std::byte{255});
         EXPECT_EQ(bed.Run(job, {below.get(), small.get()}), Status::Ok);
@@ -404,13 +450,13 @@ TEST(JobExecutor, DrawsTheOtherJobs) {
 }
 
 /// Scales a picture up and back again, with the cubic filter.
-TEST(JobExecutor, ScalesFromOneWholeSurfaceToAnother) {
+TEST(VideoJobExecutor, ScalesWholeSurfacesWithTheCubicFilter) {
     constexpr uint32_t kLarger = 96, kHigher = 60, kEdge = 6;
-    PlainJobBed bed(sim::kChip120);
-    const OwnedSurface film = bed.MakeNv12(kWidth, kHeight), larger = bed.Make(kLarger, kHigher, AYUV8888),
+    ColorJobBed bed(sim::kChip120);
+    const OwnedSurface video = bed.MakeNv12(kWidth, kHeight), larger = bed.Make(kLarger, kHigher, AYUV8888),
                        back = bed.Make(kWidth, kHeight, AYUV8888);
-    ASSERT_EQ(bed.Run(49, {larger.get(), film.get(), film.get()}), Status::Ok);
-    ASSERT_EQ(bed.Run(47, {back.get(), larger.get(), film.get()}), Status::Ok);
+    ASSERT_EQ(bed.Run(jobs::kToAyuvByCubicWeights, {larger.get(), video.get(), video.get()}), Status::Ok);
+    ASSERT_EQ(bed.Run(jobs::kScaleRgbByCubicWeights, {back.get(), larger.get(), video.get()}), Status::Ok);
     const auto expectWaves = [&](const VideoSurface& picture, int error) {
         const uint32_t width = picture.GetWidth(), height = picture.GetHeight();
         for (uint32_t y = kEdge; y < height - kEdge; ++y)
@@ -419,7 +465,7 @@ TEST(JobExecutor, ScalesFromOneWholeSurfaceToAnother) {
                     const float column = (static_cast<float>(x) + 0.5f) * kWidth / static_cast<float>(width);
                     const float row = (static_cast<float>(y) + 0.5f) * kHeight / static_cast<float>(height);
                     ASSERT_NEAR(bed.At(picture, 0, 4 * x + 2 - static_cast<uint32_t>(component), y),
-                                PlainJobBed::WaveAt(component, column - 0.5f, row - 0.5f), error)
+                                ColorJobBed::WaveAt(component, column - 0.5f, row - 0.5f), error)
                         << x << ' ' << y << ' ' << component;
                 }
     };
@@ -427,11 +473,11 @@ TEST(JobExecutor, ScalesFromOneWholeSurfaceToAnother) {
     expectWaves(*back, 4);
 }
 
-/// Chroma is changed by a table, by the luma of greys, or by both.
-TEST(JobExecutor, ChangesChroma) {
-    PlainJobBed bed(sim::kChip120);
-    const OwnedSurface table = bed.Make(256, 256, XX88), dark = bed.Plain(NV12, 60, 100),
-                       white = bed.Plain(NV12, 230, 128), target = bed.Plain(NV12, 7);
+/// One job takes chroma from a table, which inverts U here. One makes bright greys bluer, and one does both.
+TEST(VideoJobExecutor, ChangesChromaByATableAndByLuma) {
+    ColorJobBed bed(sim::kChip120);
+    const OwnedSurface table = bed.Make(256, 256, XX88), dark = bed.PaintAll(NV12, 60, 100),
+                       white = bed.PaintAll(NV12, 230, 128), target = bed.PaintAll(NV12, 7);
     for (uint32_t u = 0; u < 256; ++u)
         for (uint32_t v = 0; v < 256; ++v) {
             bed.Row(*table, 0, u)[2 * v] = std::byte(255 - u);
@@ -441,28 +487,29 @@ TEST(JobExecutor, ChangesChroma) {
         EXPECT_EQ(bed.Run(job, {target.get(), source.get(), table.get()}), Status::Ok);
         return std::array{bed.At(*target, 1, 20, 8), bed.At(*target, 1, 21, 8)};
     };
-    EXPECT_EQ(run(30, dark), (std::array{155, 100}));
-    EXPECT_EQ(run(30, white), (std::array{127, 128}));
-    EXPECT_EQ(run(53, dark), (std::array{100, 100}));
-    EXPECT_EQ(run(54, dark), (std::array{155, 100}));
-    const auto [u, v] = run(53, white);
+    EXPECT_EQ(run(jobs::kRemapChroma, dark), (std::array{155, 100}));
+    EXPECT_EQ(run(jobs::kRemapChroma, white), (std::array{127, 128}));
+    EXPECT_EQ(run(jobs::kTintWhites, dark), (std::array{100, 100}));
+    EXPECT_EQ(run(jobs::kRemapChromaAndTintWhites, dark), (std::array{155, 100}));
+    const auto [u, v] = run(jobs::kTintWhites, white);
     EXPECT_GT(u, 130);
     EXPECT_LT(v, 126);
-    EXPECT_EQ(run(54, white), (std::array{u - 1, v}));
+    EXPECT_EQ(run(jobs::kRemapChromaAndTintWhites, white), (std::array{u - 1, v}));
     EXPECT_EQ(bed.Middle(target), 7);
 }
 
-TEST(JobExecutor, SharpensAsToldByTheFirstWord) {
-    PlainJobBed bed(sim::kChip120);
-    const OwnedSurface edge = bed.Plain(NV12, 90), target = bed.Plain(NV12, 7);
+TEST(VideoJobExecutor, SharpensByTheStrengthInTheFirstParameter) {
+    ColorJobBed bed(sim::kChip120);
+    const OwnedSurface edge = bed.PaintAll(NV12, 90), target = bed.PaintAll(NV12, 7);
     for (uint32_t y = 0; y < kHeight; ++y) {
         const std::span<std::byte> row = bed.Row(*edge, 0, y);
         std::ranges::fill(row.subspan(32), std::byte{200});
         std::ranges::copy(std::array{std::byte{97}, std::byte{124}, std::byte{166}, std::byte{193}},
                           &row[30]);
     }
+    // The contrast in the middle of an edge, which is 42 in the source.
     const auto heightOfEdge = [&](float strength) {
-        EXPECT_EQ(bed.Run(52, {target.get(), edge.get()}, {Bits(strength)}), Status::Ok);
+        EXPECT_EQ(bed.Run(jobs::kOldSharpenLuma, {target.get(), edge.get()}, {Bits(strength)}), Status::Ok);
         EXPECT_EQ(bed.At(*target, 0, 10, 9), 90);
         return bed.At(*target, 0, 32, 9) - bed.At(*target, 0, 31, 9);
     };
@@ -471,26 +518,30 @@ TEST(JobExecutor, SharpensAsToldByTheFirstWord) {
 }
 
 /// The job must be refused if the GPU lacks its program, instead of running another one.
-TEST(JobExecutor, RefusesFiltersThatTheGpuLacks) {
+TEST(VideoJobExecutor, FailsForFiltersThatTheGpuLacks) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
-        PlainJobBed bed(chip);
-        const OwnedSurface video = bed.Plain(NV12, 80, 128), target = bed.Plain(NV12, 7),
-                           ayuv = bed.Plain(AYUV8888, 7), rgb = bed.Plain(XRGB8888, 7);
+        ColorJobBed bed(chip);
+        const OwnedSurface video = bed.PaintAll(NV12, 80, 128), target = bed.PaintAll(NV12, 7),
+                           ayuv = bed.PaintAll(AYUV8888, 7), rgb = bed.PaintAll(XRGB8888, 7);
         std::vector<uint32_t> words = WholeRects(20);
-        words[10] = words[16] = words[19] = Bits(1);
+        words[kLumaWeights] = words[kGamma] = words[kWeights] = Bits(1);
         const Status wanted = chip.family == 130 ? Status::Ok : Status::Failed;
-        EXPECT_EQ(bed.Run(40, {rgb.get(), video.get(), video.get()}, words), wanted);
-        EXPECT_EQ(bed.Run(41, {target.get(), video.get(), video.get()}, words), wanted);
-        EXPECT_EQ(bed.Run(47, {rgb.get(), rgb.get(), video.get()}), wanted);
-        EXPECT_EQ(bed.Run(49, {ayuv.get(), video.get(), video.get()}), Status::Failed);
+        EXPECT_EQ(bed.Run(jobs::kToRgbByWeights, {rgb.get(), video.get(), video.get()}, words), wanted);
+        EXPECT_EQ(bed.Run(jobs::kScaleLumaByWeights, {target.get(), video.get(), video.get()}, words),
+                  wanted);
+        EXPECT_EQ(bed.Run(jobs::kScaleRgbByCubicWeights, {rgb.get(), rgb.get(), video.get()}), wanted);
+        EXPECT_EQ(bed.Run(jobs::kToAyuvByCubicWeights, {ayuv.get(), video.get(), video.get()}),
+                  Status::Failed);
         EXPECT_EQ(bed.Middle(ayuv), 7);
     }
 }
 
-TEST(JobExecutor, ComposesAnyNumberOfPictures) {
+TEST(VideoJobExecutor, ComposesAsManyPicturesAsTheParametersSay) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip143}) {
-        PlainJobBed bed(chip);
-        const OwnedSurface target = bed.Make(kWidth, kHeight, ARGB8888), video = bed.Plain(NV12, 235, 128);
+        ColorJobBed bed(chip);
+        const OwnedSurface target = bed.Make(kWidth, kHeight, ARGB8888), video = bed.PaintAll(NV12, 235, 128);
+        // The parameters are a reserved value, the number of pictures, and a record for each. Both pictures
+        // are white, with a gap from 30 to 40.
         constexpr size_t kStreamWords = sizeof(CompositionStream) / sizeof(uint32_t);
         std::vector<uint32_t> words(2 + 2 * kStreamWords);
         words[1] = 2;
@@ -498,21 +549,25 @@ TEST(JobExecutor, ComposesAnyNumberOfPictures) {
         std::memcpy(&words[2], &stream, sizeof(stream));
         stream.destination = {40, 0, 1000, kHeight};
         std::memcpy(&words[2 + kStreamWords], &stream, sizeof(stream));
-        EXPECT_EQ(bed.Run(204, {target.get(), video.get(), video.get()}, words), Status::Ok);
+        EXPECT_EQ(bed.Run(jobs::kCompose, {target.get(), video.get(), video.get()}, words), Status::Ok);
         for (const auto& [x, shown] : {std::pair{10u, 255}, {35u, 0}, {50u, 255}})
             EXPECT_EQ(bed.At(*target, 0, 4 * x, 5), shown) << x;
-        EXPECT_EQ(bed.Run(204, {target.get(), video.get()}, words), Status::Failed);
-        EXPECT_EQ(bed.Run(204, {target.get(), video.get(), video.get(), nullptr}, words), Status::Ok);
+        // A picture too few, a surface too many, a parameter too few, and no picture at all.
+        EXPECT_EQ(bed.Run(jobs::kCompose, {target.get(), video.get()}, words), Status::Failed);
+        EXPECT_EQ(bed.Run(jobs::kCompose, {target.get(), video.get(), video.get(), nullptr}, words),
+                  Status::Ok);
         for (const size_t given : {3u, 5u})  // for callers that don't know their number
-            EXPECT_EQ(CountJobWords(204, given, words.data()), words.size());
+            EXPECT_EQ(CountJobWords(jobs::kCompose, given, words.data()), words.size());
         words.pop_back();
-        EXPECT_EQ(bed.Run(204, {target.get(), video.get(), video.get()}, words), Status::Failed);
-        EXPECT_EQ(bed.Run(204, {target.get()}, {0, 0}), Status::Ok);
+        EXPECT_EQ(bed.Run(jobs::kCompose, {target.get(), video.get(), video.get()}, words), Status::Failed);
+        EXPECT_EQ(bed.Run(jobs::kCompose, {target.get()}, {0, 0}), Status::Ok);
     }
 }
 
-TEST(JobExecutor, PlacesSmallBlocksFromTheCornerOn) {
-    PlainJobBed bed(sim::kChip120);
+/// A picture of 100 x 40 pixels gets 7 x 3 blocks, the last one at (96, 32). They start with the vector that
+/// a smaller picture's block has there, if that is given.
+TEST(VideoJobExecutor, CoversThePictureWithMotionSearchBlocks) {
+    ColorJobBed bed(sim::kChip120);
     const OwnedSurface blocks = bed.Make(256, 4, XRGB8888), found = bed.Make(256, 4, XRGB8888);
     std::array<programs::BlockVector, 4 * 2> vectors{};
     vectors.back().vector = {6, 2};
@@ -526,18 +581,21 @@ TEST(JobExecutor, PlacesSmallBlocksFromTheCornerOn) {
         EXPECT_EQ(placed.back().place, (Vector{96, 32}));
         EXPECT_EQ(placed.back().vector, vector);
     };
-    EXPECT_EQ(bed.Run(133, {blocks.get()}, {100, 40}), Status::Ok);
+    EXPECT_EQ(bed.Run(jobs::kPlaceBlocks, {blocks.get()}, {100, 40}), Status::Ok);
     expectLast({});
-    EXPECT_EQ(bed.Run(134, {blocks.get(), found.get()}, {100, 40, 50, 20}), Status::Ok);
+    EXPECT_EQ(bed.Run(jobs::kPlaceBlocksByVectors, {blocks.get(), found.get()}, {100, 40, 50, 20}),
+              Status::Ok);
     expectLast({6, 2});
 }
 
-/// The blocks of a motion search are aligned to the picture's edges, or start half a block inside.
-TEST(JobExecutor, SearchesForBlocksWhereItIsTold) {
-    PlainJobBed bed(sim::kChip120);
+/// The blocks of a motion search begin at the picture's edges, or half a block inside.
+TEST(VideoJobExecutor, AlignsMotionSearchBlocksAsRequested) {
+    ColorJobBed bed(sim::kChip120);
     const OwnedSurface vectors = bed.Make(1024, 1, XRGB8888), picture = bed.Make(160, 128, NV12);
     const auto middleOfFirst = [&](uint32_t leavesEdges) {
-        EXPECT_EQ(bed.Run(74, {vectors.get(), picture.get(), picture.get()}, {0, leavesEdges}), Status::Ok);
+        EXPECT_EQ(bed.Run(jobs::kSearchLargeBlocks, {vectors.get(), picture.get(), picture.get()},
+                          {0, leavesEdges}),
+                  Status::Ok);
         programs::BlockVector found;
         std::memcpy(&found, bed.Row(*vectors, 0, 0).data(), sizeof(found));
         return found.middle;
@@ -546,32 +604,33 @@ TEST(JobExecutor, SearchesForBlocksWhereItIsTold) {
     EXPECT_EQ(middleOfFirst(1), (std::array{32, 32}));
 
     // The first three small blocks are next to each other in a quarter of the width.
-    EXPECT_EQ(bed.Run(85, {vectors.get(), picture.get(), picture.get()}, {2, 0}), Status::Ok);
+    EXPECT_EQ(bed.Run(jobs::kSearchSmallBlocks, {vectors.get(), picture.get(), picture.get()}, {2, 0}),
+              Status::Ok);
     std::array<programs::BlockVector, 4> found;
     std::memcpy(found.data(), bed.Row(*vectors, 0, 0).data(), sizeof(found));
     EXPECT_EQ(found.back().middle, (std::array{8, 24}));
 }
 
-TEST(JobExecutor, DeinterlacesWhicheverWay) {
+TEST(VideoJobExecutor, DeinterlacesByShadersAndByKernels) {
     for (const char* const kernels : {"0", "1"}) {
-        PlainJobBed bed(
+        ColorJobBed bed(
             sim::HostDescription{.chip = sim::kChip130, .settings = {{"EnableOCLShaders", kernels}}});
-        const OwnedSurface video = bed.Plain(NV12, 90, 128), still = bed.Plain(NV12, 0),
-                           motion = bed.Plain(NV12, 0), frame = bed.Plain(NV12, 0);
+        const OwnedSurface video = bed.PaintAll(NV12, 90, 128), still = bed.PaintAll(NV12, 0),
+                           motion = bed.PaintAll(NV12, 0), frame = bed.PaintAll(NV12, 0);
         std::vector<VideoSurface*> surfaces(6, video.get());
         surfaces[0] = frame.get();
         surfaces[4] = still.get();
         surfaces[5] = motion.get();
         std::array<uint32_t, 1> words{};
-        EXPECT_EQ(ExecuteJob({bed.device, 1, surfaces, words}), Status::Ok);
+        EXPECT_EQ(ExecuteJob({bed.device, jobs::kDeinterlaceLuma, surfaces, words}), Status::Ok);
         EXPECT_EQ(words[0], *kernels == '1' ? 0x10000u : 0u);  // how tools are told that kernels are used
         for (const uint32_t row : {8u, 9u}) EXPECT_EQ(bed.At(*frame, 0, 20, row), 90);
     }
 }
 
 /// Converts HDR pictures to SDR in one pass, or with linear light in between.
-TEST(JobExecutor, BringsBrightPicturesToPlainDisplays) {
-    PlainJobBed bed(sim::kChip130);
+TEST(VideoJobExecutor, ConvertsHdrToSdrEquallyInOneOrTwoPasses) {
+    ColorJobBed bed(sim::kChip130);
     const OwnedSurface picture = bed.Make(kWidth, kHeight, P010),
                        light = bed.Make(kWidth, kHeight, R16G16B16A16F),
                        inSteps = bed.Make(kWidth / 2, kHeight / 2, XRGB8888),
@@ -581,31 +640,38 @@ TEST(JobExecutor, BringsBrightPicturesToPlainDisplays) {
             bed.Row(*picture, 0, y)[x] = std::byte(x % 2 == 0 ? 0 : x < kWidth ? 0x60 : 0x90);
             if (y % 2 == 0) bed.Row(*picture, 1, y / 2)[x] = std::byte(x % 2 == 0 ? 0 : 0x80);
         }
+    // HDR metadata: primaries and white (x and y), the highest luminance in nits, and values that aren't
+    // known.
     const std::array primaries{0.64f, 0.33f, 0.3f, 0.6f, 0.15f, 0.06f, 0.3127f, 0.329f};
     const auto addMetadata = [&](std::vector<uint32_t>& words, float most) {
         for (const float place : primaries) words.push_back(Bits(place));
         words.insert(words.end(), {Bits(most), 0, 0, 0, 0, 0});
     };
-    ASSERT_EQ(bed.Run(348, {light.get(), picture.get()},
+    // In two passes: to linear light, and from there to the display.
+    ASSERT_EQ(bed.Run(jobs::kToLinearLight, {light.get(), picture.get()},
                       {0, kHeight, 0, kWidth, 0, kHeight, 0, kWidth, 0, 0, 1, 1}),
               Status::Ok);
     std::vector<uint32_t> words{0};
     addMetadata(words, 80);
     addMetadata(words, 4000);
-    ASSERT_EQ(bed.Run(201, {light.get(), inSteps.get()}, words), Status::Ok);
+    ASSERT_EQ(bed.Run(jobs::kToneMapLight, {light.get(), inSteps.get()}, words), Status::Ok);
 
-    const std::array<uint32_t, 4> wide{1, 3, 1, 1}, plain{1, 1, 0, 0};
-    words = {176, 1, 1, 0};
+    // In one pass. The parameters are a `JobLightWords`, whose last members point to the colours: whether
+    // they are known, matrix, studio range, and transfer function.
+    const std::array<uint32_t, 4> bt2020Pq{1, 3, 1, 1}, bt709Sdr{1, 1, 0, 0};
+    constexpr uint32_t kRecordSize = 176;
+    words = {kRecordSize, 1, 1, 0};
     addMetadata(words, 80);
     addMetadata(words, 4000);
     for (const uint32_t part : {1u, 2u})
         for (const float corner : {0.0f, 0.0f, float(kWidth / part), float(kHeight / part)})
             words.push_back(Bits(corner));
-    for (const auto* const colors : {&wide, &plain}) {
+    for (const auto* const colors : {&bt2020Pq, &bt709Sdr}) {
         const auto address = reinterpret_cast<uintptr_t>(colors);
         words.insert(words.end(), {uint32_t(address), uint32_t(address >> 32)});
     }
-    ASSERT_EQ(bed.Run(351, {picture.get(), atOnce.get()}, words), Status::Ok);
+    ASSERT_EQ(bed.Run(jobs::kHdrToRgb, {picture.get(), atOnce.get()}, words), Status::Ok);
+    // Both ways must show the same, with a dark left half and a brighter right half.
     for (const uint32_t x : {8u, 24u})
         for (uint32_t part = 0; part < 3; ++part)
             EXPECT_NEAR(bed.At(*inSteps, 0, 4 * x + part, 8), bed.At(*atOnce, 0, 4 * x + part, 8), 2) << x;
@@ -613,23 +679,25 @@ TEST(JobExecutor, BringsBrightPicturesToPlainDisplays) {
     EXPECT_GT(bed.At(*atOnce, 0, 4 * 8, 8), 20);
 }
 
-TEST(JobExecutor, ReportsPrograms) {
+TEST(VideoJobExecutor, ReportsWhichProgramsTheGpuHas) {
+    // The answer has three values for each job. Those for job 7 and 8 also say which kernel the tool asks
+    // for.
     constexpr uint32_t kWords = 3;
     std::vector<uint32_t> words(357 * kWords);
     words[7 * kWords + 2] = 61;   // a kernel that all GPUs have
     words[8 * kWords + 2] = 154;  // a kernel of newer GPUs
-    PlainJobBed bed(sim::kChip120);
-    EXPECT_EQ(ExecuteJob({bed.device, 202, {}, words}), Status::Ok);
+    ColorJobBed bed(sim::kChip120);
+    EXPECT_EQ(ExecuteJob({bed.device, jobs::kReportPrograms, {}, words}), Status::Ok);
     const auto at = [&](size_t index) { return words[index * kWords]; };
     EXPECT_EQ(at(0), 0u);
     EXPECT_EQ(at(39), 0x010001u);
     EXPECT_EQ(words[39 * kWords + 1], 39u);
-    EXPECT_EQ(at(171), 0x010001u) << "older GPUs don't tell what computes";
+    EXPECT_EQ(at(171), 0x010001u) << "older GPUs report kernels as shaders";
     EXPECT_EQ(at(7) >> 24, 1u);
     EXPECT_EQ(at(8) & 0xFF0000FF, 0u);
 
-    PlainJobBed newer(sim::kChip130);
-    EXPECT_EQ(ExecuteJob({newer.device, 202, {}, words}), Status::Ok);
+    ColorJobBed newer(sim::kChip130);
+    EXPECT_EQ(ExecuteJob({newer.device, jobs::kReportPrograms, {}, words}), Status::Ok);
     EXPECT_EQ(at(39), 0x010001u);
     EXPECT_EQ(at(171), 0x000101u);
 }

@@ -9,18 +9,23 @@
 namespace mmd::restoration_jobs_test {
 namespace {
 
+// `bed.At` waits for the GPU, and returns a byte of a surface: its plane, offset in the line, and line are
+// given.
+
 using enum SurfaceFormat;
 
 using RestorationBed = JobBed<PictureBed>;
 
-/// A static video gets all of its lines back from five fields, whichever field is shown.
-TEST(RestorationJobs, JoinFiveFields) {
+/// Divides a picture into fields, and joins five of them again. As nothing moves, the frame must be
+/// identical, whichever field is shown.
+TEST(VideoRestorationJobs, DeinterlaceAStaticVideoWithoutLosingLines) {
     constexpr uint32_t kWidth = 160, kHeight = 96, kNoHistory = 8;
     for (const uint32_t isOdd : {0u, 1u})
         for (const uint32_t isLarge : {0u, 1u}) {
-            SCOPED_TRACE(2 * isOdd + isLarge);
+            SCOPED_TRACE(testing::Message() << (isOdd ? "odd" : "even") << " field, "
+                                            << (isLarge ? "jobs for large pictures" : "usual jobs"));
             RestorationBed bed(sim::kChip120);
-            const OwnedSurface film = bed.MakeNv12(kWidth, kHeight), frame = bed.Make(kWidth, kHeight, NV12),
+            const OwnedSurface video = bed.MakeNv12(kWidth, kHeight), frame = bed.Make(kWidth, kHeight, NV12),
                                copy = bed.Make(kWidth, kHeight, NV12),
                                motion = bed.Make(kWidth, kHeight, NV12),
                                last = bed.Make(kWidth, kHeight, NV12),
@@ -30,40 +35,49 @@ TEST(RestorationJobs, JoinFiveFields) {
                 fields[parity] = bed.Make(kWidth, kHeight / 2, NV12);
                 for (size_t plane = 0; plane < 2; ++plane)
                     for (uint32_t y = 0; y < kHeight / 2 / (plane + 1); ++y)
-                        std::ranges::copy(bed.Row(*film, plane, 2 * y + parity).first(kWidth),
+                        std::ranges::copy(bed.Row(*video, plane, 2 * y + parity).first(kWidth),
                                           bed.Row(*fields[parity], plane, y).begin());
             }
-            VideoSurface *const own = fields[isOdd].get(), *const other = fields[1 - isOdd].get();
-            EXPECT_EQ(bed.Run(98 + isLarge, {frame.get(), copy.get(), own}, {isOdd}), Status::Ok);
-            EXPECT_EQ(bed.Run(100 + isLarge,
-                              {own, other, own, other, own, copy.get(), motion.get(), frame.get(), last.get(),
-                               history.get(), counts.get()},
+            // Weave the fields around the current one: first luma, then chroma. The last job counts equal
+            // pixels.
+            VideoSurface *const currentField = fields[isOdd].get(), *const otherField =
+                                                                        fields[1 - isOdd].get();
+            EXPECT_EQ(bed.Run(jobs::kSpreadField + isLarge, {frame.get(), copy.get(), currentField}, {isOdd}),
+                      Status::Ok);
+            EXPECT_EQ(bed.Run(jobs::kJoinLumaOfFiveFields + isLarge,
+                              {currentField, otherField, currentField, otherField, currentField, copy.get(),
+                               motion.get(), frame.get(), last.get(), history.get(), counts.get()},
                               {isOdd | kNoHistory}),
                       Status::Ok);
-            EXPECT_EQ(bed.Run(102, {frame.get(), motion.get(), own, other, other}, {isOdd}), Status::Ok);
-            EXPECT_EQ(bed.Run(103, {counts.get(), own, own}, {isOdd}), Status::Ok);
+            EXPECT_EQ(bed.Run(jobs::kJoinChromaOfFields,
+                              {frame.get(), motion.get(), currentField, otherField, otherField}, {isOdd}),
+                      Status::Ok);
+            EXPECT_EQ(bed.Run(jobs::kCompareFields, {counts.get(), currentField, currentField}, {isOdd}),
+                      Status::Ok);
             for (size_t plane = 0; plane < 2; ++plane)
                 for (uint32_t y = 0; y < kHeight / (plane + 1); ++y)
                     EXPECT_TRUE(std::ranges::equal(bed.Row(*frame, plane, y).first(kWidth),
-                                                   bed.Row(*film, plane, y).first(kWidth)))
+                                                   bed.Row(*video, plane, y).first(kWidth)))
                         << plane << " " << y;
-            uint32_t alike;
-            std::memcpy(&alike, bed.Row(*counts, 0, 0).data(), sizeof(alike));
-            EXPECT_EQ(alike, kWidth * kHeight / 2);
+            uint32_t equalPixels;
+            std::memcpy(&equalPixels, bed.Row(*counts, 0, 0).data(), sizeof(equalPixels));
+            EXPECT_EQ(equalPixels, kWidth * kHeight / 2);
         }
 }
 
-/// The first pass downscales luma 2:1; the others keep its size, whatever the target's size is.
-TEST(RestorationJobs, KeepTheSizeOfSmallLuma) {
+/// Compression artefacts are removed in several steps. The first one downscales luma 2:1. These later ones
+/// must keep its size, even if the target is larger.
+TEST(VideoRestorationJobs, WriteDownscaledLumaUnscaledToLargerTargets) {
     constexpr uint32_t kWidth = 160, kHeight = 96;
     RestorationBed bed(sim::kChip120);
     const OwnedSurface small = bed.MakeNv12(kWidth, kHeight);
-    for (const uint32_t job : {33u, 35u}) {
+    for (const uint32_t job : {jobs::kJoinSmallLuma, jobs::kSmoothSmallLuma}) {
         SCOPED_TRACE(job);
         const OwnedSurface large = bed.Make(2 * kWidth, 2 * kHeight, NV12);
-        const Status status = job == 33 ? bed.Run(job, {large.get(), small.get(), small.get(), small.get()},
-                                                  std::vector<uint32_t>(7))
-                                        : bed.Run(job, {large.get(), small.get()}, {0, 0});
+        const Status status =
+            job == jobs::kJoinSmallLuma
+                ? bed.Run(job, {large.get(), small.get(), small.get(), small.get()}, std::vector<uint32_t>(7))
+                : bed.Run(job, {large.get(), small.get()}, {0, 0});
         EXPECT_EQ(status, Status::Ok);
         EXPECT_EQ(bed.At(*large, 0, 100, 50), bed.At(*small, 0, 100, 50));
         EXPECT_EQ(bed.At(*large, 0, kWidth + 9, 50), 0);

@@ -6,7 +6,7 @@
 
 namespace mmd {
 
-/// Pictures of a single colour, and access to the results.
+/// A device that makes pictures of a single colour in any YUV format, and reads the middle of the results.
 struct BlitBed : PictureBed {
     static constexpr uint32_t kWidth = 64, kHeight = 32;
 
@@ -24,6 +24,7 @@ struct BlitBed : PictureBed {
                 for (size_t i = 0; i < data.size(); ++i) data[i] = std::byte(bytes[i % 4]);
             }
         };
+        // The bytes of each row repeat after four.
         fill(0, height,
              format == YUY2   ? std::array{y, u, y, v}
              : format == UYVY ? std::array{u, y, v, y}
@@ -33,7 +34,7 @@ struct BlitBed : PictureBed {
         if (format == YV12) fill(2, height / 2, {u, u, u, u});
         return surface;
     }
-    /// Four bytes in the centre of a picture.
+    /// Four bytes from the middle row of a picture's plane.
     std::array<int, 4> MiddleOf(const VideoSurface& surface, size_t plane = 0) {
         const uint32_t row = surface.GetHeight() / (plane == 0 ? 2 : 4);
         std::array<int, 4> bytes{};

@@ -14,12 +14,12 @@ using Way = CopyPlan::Way;
 constexpr uint32_t kWidth = BlitBed::kWidth, kHeight = BlitBed::kHeight;
 constexpr SurfaceRect kAll{0, 0, kWidth, kHeight};
 
-/// How a picture is brought to a surface in its own size and in another one, as a plain picture and as one of
-/// a video.
-TEST(CopyPlan, SaysWhichWayAPictureTakes) {
+/// The columns are the ways for a picture in its own size and for a scaled one, and for both again if a
+/// video's own scaling filter is wanted.
+TEST(SurfaceCopyPlan, ChoosesAConversionForEachFormatPair) {
     constexpr struct {
         SurfaceFormat had, wanted;
-        Way plain, scaled, film, scaledFilm;
+        Way plain, scaled, unscaledVideo, scaledVideo;
     } kCases[] = {
         {NV12, XRGB8888, ToRgb, ToRgb, ToRgb, FilterToRgb},
         {P010, RGB2101010, ToRgb, ToRgb, ToRgb, FilterToRgb},
@@ -41,7 +41,7 @@ TEST(CopyPlan, SaysWhichWayAPictureTakes) {
         BlitBed bed(chip);
         ScalingBlit scaler(bed.device);
         const VideoScaler videoScaler{scaler, {}};
-        for (const auto& [had, wanted, plain, scaled, ofFilm, scaledFilm] : kCases) {
+        for (const auto& [had, wanted, plain, scaled, unscaledVideo, scaledVideo] : kCases) {
             SCOPED_TRACE(testing::Message() << chip.family << ": " << GetSurfaceFormatName(had) << " to "
                                             << GetSurfaceFormatName(wanted));
             const OwnedSurface source = bed.Make(kWidth, kHeight, had),
@@ -51,14 +51,15 @@ TEST(CopyPlan, SaysWhichWayAPictureTakes) {
             };
             EXPECT_EQ(wayTo(kAll, {}), plain);
             EXPECT_EQ(wayTo(WholeRect(*target), {}), scaled);
-            EXPECT_EQ(wayTo(kAll, {.videoScaler = &videoScaler}), ofFilm);
-            EXPECT_EQ(wayTo(WholeRect(*target), {.videoScaler = &videoScaler}), scaledFilm);
+            EXPECT_EQ(wayTo(kAll, {.videoScaler = &videoScaler}), unscaledVideo);
+            EXPECT_EQ(wayTo(WholeRect(*target), {.videoScaler = &videoScaler}), scaledVideo);
         }
     }
 }
 
-/// Downscales a video to a fifth of its size, before and after its smaller copy exists.
-TEST(CopyPlan, GoesOnWithSmallerPictures) {
+/// Downscaling to a fifth takes several steps. `first` is the way for the original picture, `last` that for
+/// the smaller copy which the steps have made.
+TEST(SurfaceCopyPlan, ChoosesTheConversionAgainAfterDownscaling) {
     constexpr struct {
         SurfaceFormat had, wanted;
         Way first, last;
@@ -88,8 +89,7 @@ TEST(CopyPlan, GoesOnWithSmallerPictures) {
     }
 }
 
-/// Chroma is resampled for the target's siting.
-TEST(CopyPlan, MovesTheChromaOfFilms) {
+TEST(SurfaceCopyPlan, ResamplesChromaIfTheSitingsDiffer) {
     BlitBed bed(sim::kChip130);
     ScalingBlit scaler(bed.device);
     const VideoScaler videoScaler{scaler, {}};
@@ -101,11 +101,13 @@ TEST(CopyPlan, MovesTheChromaOfFilms) {
 
 /// Pixels outside the source rectangle are cropped by a copy, unless the program knows where the rectangle
 /// begins.
-TEST(CopyPlan, SaysWhatIsCutOut) {
+TEST(SurfaceCopyPlan, CropsTheSourceIfOutsidePixelsWouldBleedIn) {
     constexpr SurfaceRect kFirst{0, 0, 32, 16}, kOther{8, 8, 40, 24};
     constexpr struct {
         SurfaceFormat had, wanted;
-        bool isScaled, isCut, isCutForKernels;
+        bool isScaled;  ///< to the whole target, else copied in its size
+        bool isCut,
+            isCutForKernels;  ///< cropped before shaders, and before compute kernels, read it
     } kCases[] = {
         {NV12, NV12, false, false, false},     {NV12, NV12, true, true, true},
         {NV12, XRGB8888, false, true, false},  {NV12, XRGB8888, true, true, false},
@@ -116,13 +118,13 @@ TEST(CopyPlan, SaysWhatIsCutOut) {
         BlitBed bed(chip);
         for (const auto& [had, wanted, isScaled, isCut, isCutForKernels] : kCases) {
             SCOPED_TRACE(testing::Message() << chip.family << ": " << GetSurfaceFormatName(had) << " to "
-                                            << GetSurfaceFormatName(wanted) << isScaled);
+                                            << GetSurfaceFormatName(wanted) << (isScaled ? ", scaled" : ""));
             const OwnedSurface source = bed.Make(kWidth, kHeight, had),
                                target = bed.Make(2 * kWidth, 2 * kHeight, wanted);
             const SurfaceRect to = isScaled ? WholeRect(*target) : kFirst;
             EXPECT_FALSE(PlanCopy(*target, *source, to, kAll).use.canBleed && isScaled);
             EXPECT_EQ(PlanCopy(*target, *source, to, kOther).use.canBleed,
-                      chip.family >= 143 ? isCutForKernels : isCut);
+                      chip.family >= kFirstKernelOnlyFamily ? isCutForKernels : isCut);
         }
     }
 }

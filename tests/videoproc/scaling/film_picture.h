@@ -23,6 +23,7 @@ inline const sim::Frame& GetFilmPicture() {
     return frame;
 }
 
+/// A device with this picture in an NV12 surface.
 struct FilmPictureBed : PictureBed {
     explicit FilmPictureBed(const sim::Chip& chip) : PictureBed(chip), picture(Load()) {}
 

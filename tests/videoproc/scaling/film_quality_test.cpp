@@ -38,38 +38,42 @@ std::vector<float> ScaleRows(const std::vector<float>& from, uint32_t width, uin
     return to;
 }
 
-std::vector<float> Turn(const std::vector<float>& from, uint32_t width) {
-    std::vector<float> turned(from.size());
+std::vector<float> Transpose(const std::vector<float>& from, uint32_t width) {
+    std::vector<float> transposed(from.size());
     const size_t height = from.size() / width;
-    for (size_t i = 0; i < from.size(); ++i) turned[i % width * height + i / width] = from[i];
-    return turned;
+    for (size_t i = 0; i < from.size(); ++i) transposed[i % width * height + i / width] = from[i];
+    return transposed;
 }
 
 /// The video picture's luma, scaled by a slow reference scaler of high quality, and rounded.
-std::vector<float> ScalePlainly(uint32_t width, uint32_t height) {
+std::vector<float> ScaleByReference(uint32_t width, uint32_t height) {
     const sim::Frame& film = GetFilmPicture();
     const std::vector<float> luma(film.planes[0].begin(), film.planes[0].end());
     const std::vector<float> wide = ScaleRows(luma, film.width, width);
-    std::vector<float> scaled = Turn(ScaleRows(Turn(wide, width), film.height, height), height);
+    std::vector<float> scaled = Transpose(ScaleRows(Transpose(wide, width), film.height, height), height);
     for (float& value : scaled) value = std::round(std::clamp(value, 0.0f, 255.0f));
     return scaled;
 }
 
 struct Filter {
     const char* name;
-    float half, larger;  ///< least PSNR for half the size and for a larger one, in dB, to a tenth
+    /// The least PSNR against the reference scaler, in dB, measured to a tenth: for about half the size, and
+    /// for a larger one.
+    float half, larger;
     std::function<Status(VideoSurface& target, VideoSurface& source)> scale;
-    bool (*isOn)(uint32_t family) = [](uint32_t) { return true; };
+    bool (*existsOn)(uint32_t family) = [](uint32_t) { return true; };
 };
 
-Filter Taps(const char* name, float half, float larger, ScalerFilter filter) {
+/// A filter of the polyphase scaler.
+Filter PolyphaseFilter(const char* name, float half, float larger, ScalerFilter filter) {
     return {name, half, larger, [filter](VideoSurface& target, VideoSurface& source) {
                 return PolyphaseScaler(target.Device())
                     .Scale(target, source, WholeRect(target), WholeRect(source), filter);
             }};
 }
+/// Four taps, whose table of weights `write` fills.
 template <typename WriteTable>
-Filter Weights(const char* name, float half, float larger, WriteTable write) {
+Filter WeightedFilter(const char* name, float half, float larger, WriteTable write) {
     return {name, half, larger,
             [write](VideoSurface& target, VideoSurface& source) {
                 OwnedSurface weights;
@@ -80,39 +84,39 @@ Filter Weights(const char* name, float half, float larger, WriteTable write) {
                                    WholeRect(target), WholeRect(source),
                                    {.fourTaps = true, .weights = weights.get()});
             },
-            [](uint32_t family) { return family < 143; }};
+            [](uint32_t family) { return family < kFirstKernelOnlyFamily; }};
 }
 
-TEST(FilmQuality, EachFilterIsNearASlowScalerOnEachGpu) {
+TEST(ScalingFilters, MatchASincReferenceScalerOnEveryGpu) {
     const Filter filters[] = {
-        Taps("2 x 2", 37.6f, 39.1f, ScalerFilter::Taps22),
-        Taps("4 x 4", 39.1f, 46.3f, ScalerFilter::Taps44),
-        Taps("8 x 4", 38.9f, 47.1f, ScalerFilter::Taps84),
-        Taps("8 x 8", 44, 48.1f, ScalerFilter::Taps88),
-        Taps("8 x 8 with fewer for chroma", 44, 48.1f, ScalerFilter::Adaptive),
-        {"kernels", 44, 48.1f,
+        PolyphaseFilter("2 x 2", 37.6f, 39.1f, ScalerFilter::Taps22),
+        PolyphaseFilter("4 x 4", 39.1f, 46.3f, ScalerFilter::Taps44),
+        PolyphaseFilter("8 x 4", 38.9f, 47.1f, ScalerFilter::Taps84),
+        PolyphaseFilter("8 x 8", 44, 48.1f, ScalerFilter::Taps88),
+        PolyphaseFilter("8 x 8 with fewer for chroma", 44, 48.1f, ScalerFilter::Adaptive),
+        {"compute kernels", 44, 48.1f,
          [](VideoSurface& target, VideoSurface& source) {
              return PolyphaseScaler(target.Device())
                  .ScaleByKernel(target, source, WholeRect(target), WholeRect(source), 0);
          },
          [](uint32_t family) { return family != 125; }},
-        {"plain", 31.9f, 38.9f,
+        {"BlitSurface with four taps", 31.9f, 38.9f,
          [](VideoSurface& target, VideoSurface& source) {
              return BlitSurface(target, source, WholeRect(target), WholeRect(source), {.fourTaps = true});
          }},
-        {"blit", 39.1f, 46.3f,
+        {"ScalingBlit's own choice", 39.1f, 46.3f,
          [](VideoSurface& target, VideoSurface& source) {
              return ScalingBlit(target.Device()).Scale(target, source, WholeRect(target), WholeRect(source));
          },
-         [](uint32_t family) { return family < 143; }},
-        Weights("cubic", 31.9f, 48.7f,
-                [](GpuDevice& device, OwnedSurface& weights, float) {
-                    return WriteCubicWeights(device, weights);
-                }),
-        Weights("fitted", 39.1f, 46.3f,
-                [](GpuDevice& device, OwnedSurface& weights, float ratio) {
-                    return WriteFittedWeights(device, weights, {ratio, ratio}, 0);
-                }),
+         [](uint32_t family) { return family < kFirstKernelOnlyFamily; }},
+        WeightedFilter("cubic weights", 31.9f, 48.7f,
+                       [](GpuDevice& device, OwnedSurface& weights, float) {
+                           return WriteCubicWeights(device, weights);
+                       }),
+        WeightedFilter("weights fitted to the ratio", 39.1f, 46.3f,
+                       [](GpuDevice& device, OwnedSurface& weights, float ratio) {
+                           return WriteFittedWeights(device, weights, {ratio, ratio}, 0);
+                       }),
     };
     const sim::Frame& film = GetFilmPicture();
     const uint32_t width = film.width, height = film.height;
@@ -121,17 +125,17 @@ TEST(FilmQuality, EachFilterIsNearASlowScalerOnEachGpu) {
                                                         {width, height},
                                                         {width * 7 / 10 | 1, height * 7 / 10 | 1}}};
     for (const auto& [newWidth, newHeight] : sizes) {
-        const std::vector<float> wanted = ScalePlainly(newWidth, newHeight);
+        const std::vector<float> wanted = ScaleByReference(newWidth, newHeight);
         for (const sim::Chip& chip : sim::kChipOfEachFamily) {
             FilmPictureBed bed(chip);
             for (const Filter& filter : filters) {
-                if (!filter.isOn(chip.family)) continue;
+                if (!filter.existsOn(chip.family)) continue;
                 SCOPED_TRACE(testing::Message()
-                             << filter.name << " on " << chip.family << " to " << newWidth);
+                             << filter.name << " on GPU family " << chip.family << " to width " << newWidth);
                 const OwnedSurface target = bed.Make(newWidth, newHeight, SurfaceFormat::NV12);
                 ASSERT_EQ(filter.scale(*target, *bed.picture), Status::Ok);
                 bed.device.MainWriter()->SubmitCommitted();
-                double sum = 0;
+                double sum = 0;  // of squared errors
                 for (uint32_t y = 0; y < newHeight; ++y) {
                     const std::span<std::byte> row = bed.Row(*target, 0, y);
                     for (uint32_t x = 0; x < newWidth; ++x) {
@@ -140,15 +144,16 @@ TEST(FilmQuality, EachFilterIsNearASlowScalerOnEachGpu) {
                         sum += double{error} * error;
                     }
                 }
-                const double likeness = 10 * std::log10(255.0 * 255 * newWidth * newHeight / (sum + 1e-9));
+                const double psnr = 10 * std::log10(255.0 * 255 * newWidth * newHeight / (sum + 1e-9));
                 // The newest GPUs have no eight-tap filter.
                 constexpr float kFourTapsHalf = 39.1f, kFourTaps = 46.3f;
-                const bool hasFourTaps = chip.family >= 143;
+                const bool hasFourTaps = chip.family >= kFirstKernelOnlyFamily;
                 const float larger = hasFourTaps ? std::min(filter.larger, kFourTaps) : filter.larger;
                 const float half = hasFourTaps ? std::min(filter.half, kFourTapsHalf) : filter.half;
-                EXPECT_GE(std::round(likeness * 10) / 10 + 1e-3, newWidth == width  ? 100
-                                                                 : newWidth > width ? larger
-                                                                                    : half);
+                constexpr double kExact = 100;
+                EXPECT_GE(std::round(psnr * 10) / 10 + 1e-3, newWidth == width  ? kExact
+                                                             : newWidth > width ? larger
+                                                                                : half);
             }
         }
     }

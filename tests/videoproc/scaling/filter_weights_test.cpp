@@ -11,7 +11,8 @@ void ExpectNear(const std::array<float, 4>& weights, const std::array<float, 4>&
     for (size_t i = 0; i < weights.size(); ++i) EXPECT_NEAR(weights[i], expected[i], 2e-5) << i;
 }
 
-TEST(FourTapWeights, EnlargeByCubicsAndReduceByWindowedSincs) {
+TEST(FourTapWeights, UseCubicsToEnlargeAndWindowedSincsToShrink) {
+    // The arguments are the offset from the second tap in pixels, the scaling ratio, and the sharpening.
     ExpectNear(FourTapWeights(0, 1, 4), {0, 1, 0, 0});
     ExpectNear(FourTapWeights(0.25f, 1, 4), {-0.12656f, 0.88594f, 0.28281f, -0.04219f});
     ExpectNear(FourTapWeights(0.5f, 2, 4), {-0.1125f, 0.6125f, 0.6125f, -0.1125f});
@@ -23,7 +24,7 @@ TEST(FourTapWeights, EnlargeByCubicsAndReduceByWindowedSincs) {
     EXPECT_NEAR(half[0] / half[1], 2 / M_PI * 2 / M_PI, 1e-5);
 }
 
-TEST(ScalerTaps, LetThePictureThroughAndSumUpToOne) {
+TEST(EightTapWeights, SumToOneAndPeakAtTheCentre) {
     const std::vector<float> taps = ScalerTaps({.taps = 8, .phases = 4});
     ASSERT_EQ(taps.size(), 32u);
     for (size_t phase = 0; phase < 4; ++phase)
@@ -32,9 +33,11 @@ TEST(ScalerTaps, LetThePictureThroughAndSumUpToOne) {
     EXPECT_GT(taps[3], taps[4]);
 }
 
-TEST(SelectScalerResponse, FollowsRatioAndSharpness) {
+TEST(ScalerFilterResponse, MatchesKnownValuesForRatioAndSharpness) {
     const struct {
-        float ratio, sharpness, response;
+        float ratio;      // new size by old
+        float sharpness;  // the setting, from -50 to 50
+        float response;   // how sharp the filter is
     } kCases[] = {
         {1, 0, 1},
         {1, 25, 1.2572678f},

@@ -11,13 +11,24 @@
 namespace mmd::overlay_test {
 namespace {
 
+// `bed.At` waits for the GPU, and returns a byte of a surface: its plane, offset in the line, and line are
+// given.
+
 using enum SurfaceFormat;
 
 constexpr uint32_t kWidth = 64, kHeight = 32;
 
-/// One GPU draws, and the other needs compute kernels.
-constexpr sim::Chip kBothWays[] = {sim::kChip130, sim::kChip143};
+/// The first GPU draws, the second one has only compute kernels.
+constexpr sim::Chip kDrawingAndComputingGpus[] = {sim::kChip130, sim::kChip143};
 
+/// A translucent overlay of one colour, in AYUV's order of bytes.
+constexpr int kOverlayV = 200, kOverlayU = 60, kOverlayY = 240, kFifth = 51;  // alpha: a fifth of 255
+constexpr std::array kOverlay{kOverlayV, kOverlayU, kOverlayY, kFifth};
+constexpr int kVideoY = 40, kVideoChroma = 100;
+/// That overlay over this video: 4/5 of the video and 1/5 of the overlay.
+constexpr int kBlendedY = 80, kBlendedU = 92, kBlendedV = 120;
+
+/// Repeats the four bytes in all of a plane.
 void Fill(PictureBed& bed, const VideoSurface& surface, const std::array<int, 4>& bytes, size_t plane = 0) {
     for (uint32_t y = 0; y < kHeight / (plane + 1); ++y) {
         const auto row = bed.Row(surface, plane, y);
@@ -25,86 +36,93 @@ void Fill(PictureBed& bed, const VideoSurface& surface, const std::array<int, 4>
     }
 }
 
-TEST(SubstreamBlend, CoversPartsOfAVideo) {
-    for (const sim::Chip& chip : kBothWays) {
+TEST(AyuvOverlayBlend, BlendsTranslucentPixelsOntoTheTargetRectangle) {
+    for (const sim::Chip& chip : kDrawingAndComputingGpus) {
         PictureBed bed(chip);
-        const OwnedSurface over = bed.Make(kWidth, kHeight, AYUV8888);
-        Fill(bed, *over, {200, 60, 240, 51});  // V, U, Y, and an alpha of a fifth
+        const OwnedSurface overlay = bed.Make(kWidth, kHeight, AYUV8888);
+        Fill(bed, *overlay, kOverlay);
         const OwnedSurface video = bed.Make(kWidth, kHeight, NV12), packed = bed.Make(kWidth, kHeight, YUY2);
-        Fill(bed, *video, {40, 40, 40, 40});
-        Fill(bed, *video, {100, 100, 100, 100}, 1);
-        Fill(bed, *packed, {40, 100, 40, 100});
+        Fill(bed, *video, {kVideoY, kVideoY, kVideoY, kVideoY});
+        Fill(bed, *video, {kVideoChroma, kVideoChroma, kVideoChroma, kVideoChroma}, 1);
+        Fill(bed, *packed, {kVideoY, kVideoChroma, kVideoY, kVideoChroma});
         const SurfaceRect part{4, 2, 20, 10};
-        EXPECT_EQ(BlendSubstream(*video, *over, part, {8, 6, 24, 14}), Status::Ok);
-        EXPECT_EQ(BlendSubstream(*packed, *over, part, {8, 6, 24, 14}), Status::Ok);
-        for (const uint32_t x : {8u, 23u}) EXPECT_EQ(bed.At(*video, 0, x, 13), 80);
-        for (const uint32_t x : {7u, 24u}) EXPECT_EQ(bed.At(*video, 0, x, 13), 40);
-        EXPECT_EQ(bed.At(*video, 0, 8, 14), 40);
-        EXPECT_EQ(bed.At(*video, 1, 8, 3), 92);
-        EXPECT_EQ(bed.At(*video, 1, 9, 3), 120);
-        EXPECT_EQ(bed.At(*video, 1, 7, 3), 100);
-        constexpr std::array kPixels{80, 92, 80, 120};
+        EXPECT_EQ(BlendSubstream(*video, *overlay, part, {8, 6, 24, 14}), Status::Ok);
+        EXPECT_EQ(BlendSubstream(*packed, *overlay, part, {8, 6, 24, 14}), Status::Ok);
+        // Luma inside the rectangle, beside it, and below it.
+        for (const uint32_t x : {8u, 23u}) EXPECT_EQ(bed.At(*video, 0, x, 13), kBlendedY);
+        for (const uint32_t x : {7u, 24u}) EXPECT_EQ(bed.At(*video, 0, x, 13), kVideoY);
+        EXPECT_EQ(bed.At(*video, 0, 8, 14), kVideoY);
+        // U and V inside, and V beside it.
+        EXPECT_EQ(bed.At(*video, 1, 8, 3), kBlendedU);
+        EXPECT_EQ(bed.At(*video, 1, 9, 3), kBlendedV);
+        EXPECT_EQ(bed.At(*video, 1, 7, 3), kVideoChroma);
+        constexpr std::array kPixels{kBlendedY, kBlendedU, kBlendedY, kBlendedV};
         for (uint32_t i = 0; i < 4; ++i) EXPECT_EQ(bed.At(*packed, 0, 16 + i, 6), kPixels[i]) << i;
-        EXPECT_EQ(bed.At(*packed, 0, 15, 6), 100);
-        EXPECT_EQ(BlendSubstream(*over, *over, part, {}), Status::Failed);
+        EXPECT_EQ(bed.At(*packed, 0, 15, 6), kVideoChroma);
+        // An AYUV target isn't a video.
+        EXPECT_EQ(BlendSubstream(*overlay, *overlay, part, {}), Status::Failed);
     }
 }
 
-/// No program can write this layout, but those for planes can write its components. Of two pixels with a
-/// common chroma sample, the second one determines it.
-TEST(SubstreamBlend, CoversAnyPixelsOfUyvy) {
+/// No shader can write UYVY, so luma and chroma are written separately, as if they were planes. Of two pixels
+/// with a common chroma sample, the second one determines it.
+TEST(AyuvOverlayBlend, CoversUyvyVideoFromOddToOddPixels) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip142}) {
         PictureBed bed(chip);
-        const OwnedSurface over = bed.Make(kWidth, kHeight, AYUV8888),
+        const OwnedSurface overlay = bed.Make(kWidth, kHeight, AYUV8888),
                            video = bed.Make(kWidth, kHeight, UYVY);
-        Fill(bed, *over, {200, 60, 240, 51});
-        Fill(bed, *video, {100, 40, 100, 40});
-        ASSERT_EQ(BlendSubstream(*video, *over, {4, 2, 18, 10}, {9, 6, 23, 14}), Status::Ok);
+        Fill(bed, *overlay, kOverlay);
+        Fill(bed, *video, {kVideoChroma, kVideoY, kVideoChroma, kVideoY});
+        // Covers the columns 9 to 22 of the video.
+        ASSERT_EQ(BlendSubstream(*video, *overlay, {4, 2, 18, 10}, {9, 6, 23, 14}), Status::Ok);
         const auto row = bed.Row(*video, 0, 6);
         bed.At(*video, 0, 0, 0);  // submits the draws
         for (uint32_t x = 0; x < kWidth; ++x) {
             SCOPED_TRACE(x);
-            EXPECT_EQ(std::to_integer<int>(row[2 * x + 1]), x >= 9 && x < 23 ? 80 : 40);
+            EXPECT_EQ(std::to_integer<int>(row[2 * x + 1]), x >= 9 && x < 23 ? kBlendedY : kVideoY);
             const bool isCovered = x / 2 * 2 + 1 >= 9 && x / 2 * 2 + 1 < 23;
-            EXPECT_EQ(std::to_integer<int>(row[2 * x]), !isCovered ? 100 : x % 2 == 0 ? 92 : 120);
+            EXPECT_EQ(std::to_integer<int>(row[2 * x]), !isCovered   ? kVideoChroma
+                                                        : x % 2 == 0 ? kBlendedU
+                                                                     : kBlendedV);
         }
     }
 }
 
 /// Other layers are next to the source rectangle in the same surface, and must not bleed in.
-TEST(SubstreamBlend, BeginsWithTheTextsOwnColorAtAnyPixel) {
+TEST(AyuvOverlayBlend, IgnoresPixelsLeftOfTheSourceRectangle) {
     constexpr uint32_t kBegin = 9;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip142})
         for (const SurfaceFormat format : {YUY2, UYVY}) {
             PictureBed bed(chip);
-            const OwnedSurface over = bed.Make(kWidth, kHeight, AYUV8888),
+            const OwnedSurface overlay = bed.Make(kWidth, kHeight, AYUV8888),
                                video = bed.Make(kWidth, kHeight, format);
-            Fill(bed, *over, {200, 60, 240, 255});
+            Fill(bed, *overlay, {kOverlayV, kOverlayU, kOverlayY, 255});
             for (uint32_t y = 0; y < kHeight; ++y)
-                std::ranges::fill(bed.Row(*over, 0, y).first(size_t{4} * 5), std::byte{255});
-            Fill(bed, *video, {100, 100, 100, 100});
-            ASSERT_EQ(BlendSubstream(*video, *over, {5, 2, 19, 10}, {kBegin, 6, 23, 14}), Status::Ok);
+                std::ranges::fill(bed.Row(*overlay, 0, y).first(size_t{4} * 5), std::byte{255});
+            Fill(bed, *video, {kVideoChroma, kVideoChroma, kVideoChroma, kVideoChroma});
+            ASSERT_EQ(BlendSubstream(*video, *overlay, {5, 2, 19, 10}, {kBegin, 6, 23, 14}), Status::Ok);
+            // Offsets in bytes: of the first covered pixel pair in its row, and of U in a pair.
             const uint32_t pair = kBegin / 2 * 4, u = format == UYVY ? 0 : 1;
-            EXPECT_EQ(bed.At(*video, 0, pair + u, 6), 60) << chip.family;
-            EXPECT_EQ(bed.At(*video, 0, pair + u + 2, 6), 200) << chip.family;
-            EXPECT_EQ(bed.At(*video, 0, pair + 1 - u, 6), 100) << chip.family;
+            EXPECT_EQ(bed.At(*video, 0, pair + u, 6), kOverlayU) << chip.family;
+            EXPECT_EQ(bed.At(*video, 0, pair + u + 2, 6), kOverlayV) << chip.family;
+            EXPECT_EQ(bed.At(*video, 0, pair + 1 - u, 6), kVideoChroma) << chip.family;
         }
 }
 
 /// The last pair of an odd width has only one pixel. That must not stretch the layer.
-TEST(SubstreamBlend, KeepsEachPixelInPlaceOnOddVideos) {
+TEST(AyuvOverlayBlend, DoesNotShiftPixelsOnVideosOfOddWidth) {
     constexpr uint32_t kOdd = 31;
-    for (const sim::Chip& chip : kBothWays)
+    for (const sim::Chip& chip : kDrawingAndComputingGpus)
         for (const SurfaceFormat format : {NV12, YUY2}) {
             PictureBed bed(chip);
-            const OwnedSurface over = bed.Make(kOdd, kHeight, AYUV8888),
+            const OwnedSurface overlay = bed.Make(kOdd, kHeight, AYUV8888),
                                video = bed.Make(kOdd, kHeight, format);
             const auto lumaAt = [](uint32_t x) { return int(x * 53 % 200); };
             for (uint32_t x = 0; x < kOdd; ++x)
                 std::ranges::copy(
                     std::array{std::byte{128}, std::byte{128}, std::byte(lumaAt(x)), std::byte{255}},
-                    &bed.Row(*over, 0, 9)[4 * x]);
-            ASSERT_EQ(BlendSubstream(*video, *over, WholeRect(*over), WholeRect(*video)), Status::Ok);
+                    &bed.Row(*overlay, 0, 9)[4 * x]);
+            ASSERT_EQ(BlendSubstream(*video, *overlay, WholeRect(*overlay), WholeRect(*video)), Status::Ok);
             for (uint32_t x = 0; x < kOdd; ++x)
                 EXPECT_EQ(bed.At(*video, 0, format == YUY2 ? 2 * x : x, 9), lumaAt(x))
                     << chip.family << ' ' << x;
@@ -112,57 +130,62 @@ TEST(SubstreamBlend, KeepsEachPixelInPlaceOnOddVideos) {
 }
 
 /// The chroma of the last column comes from the layer's last visible pixel, not from a cropped one.
-TEST(SubstreamBlend, ShowsNothingOfWhatIsCutOffOnOddVideos) {
+TEST(AyuvOverlayBlend, TakesNoChromaFromCroppedPixelsAtOddWidths) {
     constexpr uint32_t kOdd = 31;
-    for (const sim::Chip& chip : kBothWays) {
+    for (const sim::Chip& chip : kDrawingAndComputingGpus) {
         PictureBed bed(chip);
-        const OwnedSurface over = bed.Make(kWidth, kHeight, AYUV8888), video = bed.Make(kOdd, kHeight, YUY2);
-        Fill(bed, *over, {90, 90, 90, 255});
-        for (uint32_t x = kOdd; x < kWidth; ++x) bed.Row(*over, 0, 9)[4 * x + 1] = std::byte{240};
+        const OwnedSurface overlay = bed.Make(kWidth, kHeight, AYUV8888),
+                           video = bed.Make(kOdd, kHeight, YUY2);
+        Fill(bed, *overlay, {90, 90, 90, 255});
+        // The overlay is wider than the video. Its cropped pixels have another U.
+        for (uint32_t x = kOdd; x < kWidth; ++x) bed.Row(*overlay, 0, 9)[4 * x + 1] = std::byte{240};
         const SurfaceRect all = WholeRect(*video);
-        ASSERT_EQ(BlendSubstream(*video, *over, all, all), Status::Ok);
+        ASSERT_EQ(BlendSubstream(*video, *overlay, all, all), Status::Ok);
         for (const uint32_t x : {28u, 30u}) EXPECT_EQ(bed.At(*video, 0, 2 * x + 1, 9), 90) << chip.family;
     }
 }
 
-TEST(AyuvOverlayStage, ShowsAFrameUnderAText) {
-    for (const sim::Chip& chip : kBothWays) {
+/// Unlike `BlendSubstream`, it writes the video and the overlay to another surface.
+TEST(AyuvOverlayStage, CopiesAFrameAndBlendsAnOverlayOntoIt) {
+    for (const sim::Chip& chip : kDrawingAndComputingGpus) {
         SCOPED_TRACE(chip.family);
         PictureBed bed(chip);
-        const OwnedSurface over = bed.Make(kWidth, kHeight, AYUV8888);
-        Fill(bed, *over, {200, 60, 240, 51});
+        const OwnedSurface overlay = bed.Make(kWidth, kHeight, AYUV8888);
+        Fill(bed, *overlay, kOverlay);
         const OwnedSurface frame = bed.Make(kWidth, kHeight, NV12), target = bed.Make(kWidth, kHeight, NV12);
-        Fill(bed, *frame, {40, 40, 40, 40});
-        Fill(bed, *frame, {100, 100, 100, 100}, 1);
+        Fill(bed, *frame, {kVideoY, kVideoY, kVideoY, kVideoY});
+        Fill(bed, *frame, {kVideoChroma, kVideoChroma, kVideoChroma, kVideoChroma}, 1);
         const SurfaceRect all = WholeRect(*frame), part{4, 2, 20, 10};
         const BlendLayer picture{*frame, all, all};
-        EXPECT_EQ((AyuvOverlayStage{picture, {*over, part, {8, 6, 24, 14}}}.Run(*target)), Status::Ok);
-        EXPECT_EQ(bed.At(*target, 0, 8, 13), 80);
-        EXPECT_EQ(bed.At(*target, 1, 9, 3), 120);
-        EXPECT_EQ(bed.At(*target, 0, 24, 13), 40);
+        EXPECT_EQ((AyuvOverlayStage{picture, {*overlay, part, {8, 6, 24, 14}}}.Run(*target)), Status::Ok);
+        EXPECT_EQ(bed.At(*target, 0, 8, 13), kBlendedY);
+        EXPECT_EQ(bed.At(*target, 1, 9, 3), kBlendedV);
+        EXPECT_EQ(bed.At(*target, 0, 24, 13), kVideoY);
 
-        const bool isDrawn = chip.family < 143;
-        const AyuvOverlayStage larger{picture, {*over, part, {8, 6, 40, 22}}};
+        // Compute kernels can't scale the overlay.
+        const bool isDrawn = chip.family < kFirstKernelOnlyFamily;
+        const AyuvOverlayStage larger{picture, {*overlay, part, {8, 6, 40, 22}}};
         EXPECT_EQ(larger.Run(*target), isDrawn ? Status::Ok : Status::NotSupported);
-        EXPECT_EQ(bed.At(*target, 0, 39, 21), isDrawn ? 80 : 40);
+        EXPECT_EQ(bed.At(*target, 0, 39, 21), isDrawn ? kBlendedY : kVideoY);
         EXPECT_EQ((AyuvOverlayStage{picture, picture}.Run(*target)), Status::Failed);
     }
 }
 
-TEST(SubstreamBlend, DrawsVideoBorderAndOverlayAtOnce) {
+TEST(AyuvOverlayBlend, CombinesBorderVideoAndOverlayInRgb) {
     const CscMatrix matrix(ColorConversion::Bt601ToStudioRgb);
-    for (const sim::Chip& chip : kBothWays) {
+    for (const sim::Chip& chip : kDrawingAndComputingGpus) {
         SCOPED_TRACE(chip.family);
         PictureBed bed(chip);
         const OwnedSurface target = bed.Make(kWidth, kHeight, XRGB8888);
         const OwnedSurface video = bed.Make(kWidth, kHeight, NV12),
-                           over = bed.Make(kWidth, kHeight, AYUV8888);
+                           overlay = bed.Make(kWidth, kHeight, AYUV8888);
         Fill(bed, *video, {50, 50, 50, 50});
         Fill(bed, *video, {128, 128, 128, 128}, 1);
-        Fill(bed, *over, {128, 128, 150, 128});
+        Fill(bed, *overlay, {128, 128, 150, 128});
         const SurfaceRect all{0, 0, kWidth, kHeight};
+        // The video covers the columns 8 to 56, the overlay the columns 32 to 64 and the lines 8 to 24.
         EXPECT_EQ(BlendToRgb(*target, all, {*video, all, {8, 0, 56, 32}},
-                             {*over, {0, 0, 8, 8}, {32, 8, 64, 24}}, 0xFF6E8090, matrix),
+                             {*overlay, {0, 0, 8, 8}, {32, 8, 64, 24}}, 0xFF6E8090, matrix),
                   Status::Ok);
         const auto pixel = [&](uint32_t x, uint32_t y) {
             return std::array{bed.At(*target, 0, 4 * x, y), bed.At(*target, 0, 4 * x + 1, y),
@@ -171,23 +194,25 @@ TEST(SubstreamBlend, DrawsVideoBorderAndOverlayAtOnce) {
         const auto expectNear = [&](const std::array<int, 3>& got, const std::array<int, 3>& wanted) {
             for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(got[i], wanted[i], 1);
         };
-        expectNear(pixel(4, 16), {110, 99, 132});
-        expectNear(pixel(20, 16), {50, 50, 50});
-        expectNear(pixel(40, 16), {100, 100, 100});
-        expectNear(pixel(60, 16), {130, 124, 141});
-        expectNear(pixel(40, 4), {50, 50, 50});
+        expectNear(pixel(4, 16), {110, 99, 132});    // border
+        expectNear(pixel(20, 16), {50, 50, 50});     // video
+        expectNear(pixel(40, 16), {100, 100, 100});  // overlay over video
+        expectNear(pixel(60, 16), {130, 124, 141});  // overlay over border
+        expectNear(pixel(40, 4), {50, 50, 50});      // video above the overlay
     }
 }
 
-TEST(SubstreamBlend, ColorsDontMoveWhenAnOverlayAppears) {
+/// A video with an overlay is drawn by another program than one without. The overlay is fully transparent, so
+/// both must look the same.
+TEST(AyuvOverlayBlend, DoesNotShiftTheVideosChromaInRgb) {
     constexpr uint32_t kSize = 96;
     PictureBed bed(sim::kChip130);
-    const OwnedSurface video = bed.MakeNv12(kSize, kSize), over = bed.Make(kSize, kSize, AYUV8888);
+    const OwnedSurface video = bed.MakeNv12(kSize, kSize), overlay = bed.Make(kSize, kSize, AYUV8888);
     const OwnedSurface alone = bed.Make(kSize, kSize, XRGB8888), blended = bed.Make(kSize, kSize, XRGB8888);
     const SurfaceRect all = WholeRect(*alone), odd{0, 0, 79, 77};
     const CscMatrix matrix(*video);
     EXPECT_EQ(ConvertToRgb(*alone, *video, all, odd, {.matrix = &matrix}), Status::Ok);
-    EXPECT_EQ(BlendToRgb(*blended, all, {*video, odd, all}, {*over, all, all}, 0, matrix), Status::Ok);
+    EXPECT_EQ(BlendToRgb(*blended, all, {*video, odd, all}, {*overlay, all, all}, 0, matrix), Status::Ok);
     for (uint32_t x = 4; x < 4 * 90; x += 4)
         for (uint32_t i = 0; i < 3; ++i)
             EXPECT_NEAR(bed.At(*blended, 0, x + i, 85), bed.At(*alone, 0, x + i, 85), 3) << x;
@@ -195,25 +220,27 @@ TEST(SubstreamBlend, ColorsDontMoveWhenAnOverlayAppears) {
 
 /// In an odd width, the last chroma sample is at the edge, a quarter of the way from the last pixel to the
 /// one before.
-TEST(SubstreamBlend, LastColumnsKeepTheirColors) {
+TEST(AyuvOverlayBlend, ShowsTheVideosLastChromaSampleAtOddWidths) {
     constexpr uint32_t kOdd = 33;
-    for (const sim::Chip& chip : kBothWays) {
+    for (const sim::Chip& chip : kDrawingAndComputingGpus) {
         PictureBed bed(chip);
-        const OwnedSurface video = bed.Make(kOdd, kHeight, NV12), over = bed.Make(kOdd, kHeight, AYUV8888),
+        const OwnedSurface video = bed.Make(kOdd, kHeight, NV12), overlay = bed.Make(kOdd, kHeight, AYUV8888),
                            target = bed.Make(kOdd, kHeight, XRGB8888);
         Fill(bed, *video, {100, 100, 100, 100});
         Fill(bed, *video, {128, 128, 128, 128}, 1);
         for (uint32_t y = 0; y < kHeight / 2; ++y) bed.Row(*video, 1, y)[kOdd - 1] = std::byte{168};
         const SurfaceRect all = WholeRect(*video);
         const CscMatrix matrix(ColorConversion::Bt601ToStudioRgb);
-        EXPECT_EQ(BlendToRgb(*target, all, {*video, all, all}, {*over, all, all}, 0, matrix), Status::Ok);
+        EXPECT_EQ(BlendToRgb(*target, all, {*video, all, all}, {*overlay, all, all}, 0, matrix), Status::Ok);
+        // The last U is 168 instead of 128. 30 of these 40 are left in the last pixel, at 1.73 for blue
+        // (BT.601).
         EXPECT_NEAR(bed.At(*target, 0, 4 * (kOdd - 1), 16), 100 + 1.73 * 30, 3) << chip.family;
     }
 }
 
-TEST(StereoOutput, MixesViews) {
+TEST(StereoOutput, InterleavesBothViewsAndMakesAnaglyphs) {
     constexpr uint32_t kLeft = 40, kRight = 90;
-    for (const sim::Chip& chip : kBothWays) {
+    for (const sim::Chip& chip : kDrawingAndComputingGpus) {
         PictureBed bed(chip);
         const OwnedSurface left = bed.Make(kWidth, kHeight, XRGB8888),
                            right = bed.Make(kWidth, kHeight, XRGB8888);
@@ -225,21 +252,24 @@ TEST(StereoOutput, MixesViews) {
         const auto blueAt = [&](uint32_t x, uint32_t y) {
             return static_cast<uint32_t>(bed.At(*target, 0, 4 * x, y));
         };
-        const auto expect = [&](uint32_t x, uint32_t y, bool isFirst) {
+        const auto expectView = [&](uint32_t x, uint32_t y, bool isFirst) {
             EXPECT_EQ(blueAt(x, y), isFirst ? kLeft : kRight) << x << ' ' << y << " on " << chip.family;
         };
         for (const ViewLayout layout : {ViewLayout::Checkerboard, ViewLayout::Rows, ViewLayout::Columns}) {
             EXPECT_EQ(InterleaveViews(picture, layout), Status::Ok);
-            expect(4, 4, true);
-            expect(5, 4, layout == ViewLayout::Rows);
-            expect(4, 5, layout == ViewLayout::Columns);
-            expect(5, 5, layout == ViewLayout::Checkerboard);
+            expectView(4, 4, true);
+            expectView(5, 4, layout == ViewLayout::Rows);
+            expectView(4, 5, layout == ViewLayout::Columns);
+            expectView(5, 5, layout == ViewLayout::Checkerboard);
         }
-        EXPECT_EQ(blueAt(40, 4), 0);
+        EXPECT_EQ(blueAt(40, 4), 0) << "wrote outside the target rectangle";
+
+        // An anaglyph has red from the left view, green and blue from the right one.
         EXPECT_EQ(MakeAnaglyph(picture), Status::Ok);
         EXPECT_EQ(blueAt(4, 4), kRight);
-        EXPECT_EQ(blueAt(7, 4), 7);  // each view has an offset of its own
+        EXPECT_EQ(blueAt(7, 4), 7);  // the right view is read from (2, 1) on
         EXPECT_EQ(static_cast<uint32_t>(bed.At(*target, 0, 4 * 4 + 2, 4)), kLeft);
+        // Views of different sizes don't fit.
         const OwnedSurface other = bed.Make(kWidth, kHeight / 2, XRGB8888);
         EXPECT_EQ(MakeAnaglyph({*target, *left, *other, {0, 0, 32, 16}}), Status::Failed);
     }

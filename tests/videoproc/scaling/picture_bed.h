@@ -12,7 +12,10 @@
 
 namespace mmd {
 
-/// Pictures of smooth waves, whose values between pixels are known. The chroma plane has different waves.
+constexpr uint32_t kFirstKernelOnlyFamily = 143;  ///< GPUs from this family on run no shaders, only kernels
+
+/// A device with test pictures of smooth waves, whose exact values between pixels are known, so that scaled
+/// pictures can be checked. Luma, U and V have different waves.
 struct PictureBed : SurfaceBed {
     explicit PictureBed(const sim::HostDescription& description = {}) : SurfaceBed(description) {}
     explicit PictureBed(const sim::Chip& chip) : PictureBed(sim::HostDescription{.chip = chip}) {}
@@ -23,6 +26,7 @@ struct PictureBed : SurfaceBed {
         const auto shift = static_cast<float>(component);
         return 126 + 50 * std::sin(x / 5 + shift) + 45 * std::sin(y / 7 + x / 23 + 2 * shift);
     }
+    /// The wave's value as an 8-bit sample.
     static std::byte Sample(int component, float x, float y) {
         return std::byte(std::lround(WaveAt(component, x, y)));
     }
@@ -38,6 +42,7 @@ struct PictureBed : SurfaceBed {
             }
         return picture;
     }
+    /// All visible bytes of a plane, after the GPU has run the recorded commands.
     std::vector<std::byte> BytesOf(const VideoSurface& picture, size_t plane) {
         device.MainWriter()->SubmitCommitted();
         std::vector<std::byte> bytes;
@@ -63,7 +68,8 @@ struct PictureBed : SurfaceBed {
         return sum == 0 ? 99 : static_cast<float>(10 * std::log10(255.0 * 255 * width * height / sum));
     }
 
-    /// PSNR of an NV12 picture against the waves, in dB. `from` is the part of the waves that fills it.
+    /// PSNR of an NV12 picture against the waves, in dB, without its edges. `from` is the source rectangle:
+    /// the part of the waves that was scaled to the whole picture. A shift by half a pixel costs many dB.
     float Quality(const VideoSurface& picture, const SurfaceRect& from, size_t plane = 0) {
         device.MainWriter()->SubmitCommitted();
         const uint32_t width = picture.GetWidth(), height = picture.GetHeight() / (plane == 0 ? 1 : 2);

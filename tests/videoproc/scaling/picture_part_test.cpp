@@ -11,18 +11,23 @@
 namespace mmd::picture_part_test {
 namespace {
 
+// `bed.At` waits for the GPU, and returns a byte of a surface: its plane, offset in the line, and line are
+// given.
+
 using enum SurfaceFormat;
 
 constexpr uint32_t kWidth = BlitBed::kWidth, kHeight = BlitBed::kHeight;
 
-TEST(SurfaceBlit, ScalesNothingButThePart) {
+/// The source rectangle has one colour, and the pixels around it have another. The result must be the
+/// fromOddSize as if the whole source had the first colour.
+TEST(SurfaceBlit, ReadsOnlyTheSourceRectangleInEveryFormat) {
     constexpr std::array kInside{90, 140, 100}, kOutside{200, 60, 220};
-    constexpr uint32_t kEnd = 20;
+    constexpr uint32_t kEnd = 20;  // right and lower edge of the source rectangle
     struct Case {
         SurfaceFormat from, to;
         bool fourTaps = false;
         bool needsDraw = false;  ///< newer GPUs leave it to the host
-        uint32_t begin = 8;
+        uint32_t begin = 8;      ///< left and upper edge of the source rectangle
     };
     constexpr Case kCases[] = {
         {NV12, NV12},
@@ -50,9 +55,10 @@ TEST(SurfaceBlit, ScalesNothingButThePart) {
     };
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip142, sim::kChip143})
         for (const auto& [from, to, fourTaps, needsDraw, begin] : kCases) {
-            if (needsDraw && chip.family >= 143) continue;
-            SCOPED_TRACE(testing::Message() << chip.family << ", " << GetSurfaceFormatName(from) << " to "
-                                            << GetSurfaceFormatName(to) << fourTaps);
+            if (needsDraw && chip.family >= kFirstKernelOnlyFamily) continue;
+            SCOPED_TRACE(testing::Message()
+                         << chip.family << ", " << GetSurfaceFormatName(from) << " to "
+                         << GetSurfaceFormatName(to) << (fourTaps ? " with four taps" : ""));
             BlitBed bed(chip);
             const OwnedSurface source = bed.MakePlain(from, kOutside), plain = bed.MakePlain(from, kInside);
             for (size_t plane = 0; FindPlane(*source, plane); ++plane)
@@ -69,6 +75,7 @@ TEST(SurfaceBlit, ScalesNothingButThePart) {
                                              {1, 1, 49, 25},
                                              {2, 2, 2 + kEnd - first, 2 + kEnd - first},
                                              {1, 1, 1 + kEnd - first, 1 + kEnd - first}}) {
+                // The first target shows the picture of two colours, the second one that of a single colour.
                 std::array<OwnedSurface, 2> targets;
                 for (OwnedSurface& target : targets) {
                     target = bed.MakePlain(to, {1, 1, 1});
@@ -93,26 +100,27 @@ TEST(SurfaceBlit, ScalesNothingButThePart) {
         }
 }
 
-/// In an odd size, only half of the last chroma sample belongs to the picture.
-TEST(SurfaceBlit, KeepsChromaInPlaceOnOddPictures) {
+/// In an odd size, only half of the last chroma sample belongs to the picture. Without its last column and
+/// line, a picture must still look the fromOddSize.
+TEST(SurfaceBlit, DoesNotShiftChromaWhenConvertingOddSizesToRgb) {
     constexpr uint32_t kEvenWidth = 92, kEvenHeight = 48, kEdge = 4;
     BlitBed bed(sim::kChip143);
-    const OwnedSurface rgb = bed.Make(kEvenWidth, kEvenHeight, XRGB8888),
-                       same = bed.Make(kEvenWidth, kEvenHeight, XRGB8888);
-    for (const auto& [target, odd] : {std::pair{rgb.get(), 0u}, {same.get(), 1u}}) {
+    const OwnedSurface fromEvenSize = bed.Make(kEvenWidth, kEvenHeight, XRGB8888),
+                       fromOddSize = bed.Make(kEvenWidth, kEvenHeight, XRGB8888);
+    for (const auto& [target, odd] : {std::pair{fromEvenSize.get(), 0u}, {fromOddSize.get(), 1u}}) {
         const OwnedSurface video = bed.MakeNv12(kEvenWidth - odd, kEvenHeight - odd);
         ASSERT_EQ(BlitSurface(*target, *video, WholeRect(*video), WholeRect(*video)), Status::Ok);
         bed.device.MainWriter()->SubmitCommitted();
     }
     for (uint32_t y = 0; y < kEvenHeight - kEdge; ++y)
         for (uint32_t i = 0; i < 4 * (kEvenWidth - kEdge); ++i)
-            ASSERT_NEAR(std::to_integer<int>(bed.Row(*rgb, 0, y)[i]),
-                        std::to_integer<int>(bed.Row(*same, 0, y)[i]), 1)
+            ASSERT_NEAR(std::to_integer<int>(bed.Row(*fromEvenSize, 0, y)[i]),
+                        std::to_integer<int>(bed.Row(*fromOddSize, 0, y)[i]), 1)
                 << i << ' ' << y;
 }
 
 /// The size of the chroma plane is rounded up, which must not stretch chroma.
-TEST(SurfaceBlit, EnlargesOddPicturesWithChromaInPlace) {
+TEST(SurfaceBlit, DoesNotShiftChromaWhenEnlargingOddSizes) {
     constexpr uint32_t kOddWidth = 91, kOddHeight = 47, kEdge = 8, kScale = 2;
     const CscMatrix asIs = CscMatrix::KeepingYuv();
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip142, sim::kChip143})
@@ -141,7 +149,7 @@ TEST(SurfaceBlit, EnlargesOddPicturesWithChromaInPlace) {
 }
 
 /// Interlaced videos are converted to a packed format before they are scaled.
-TEST(SurfaceBlit, ScalesPackedPicturesWithColorsAtTheirLeftPixels) {
+TEST(SurfaceBlit, DoesNotShiftChromaWhenScalingPackedVideo) {
     constexpr uint32_t kSourceWidth = 96, kLines = 48, kEdge = 8;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip142, sim::kChip143, sim::kChip146})
         for (const SurfaceFormat format : {YUY2, UYVY})
@@ -167,7 +175,7 @@ TEST(SurfaceBlit, ScalesPackedPicturesWithColorsAtTheirLeftPixels) {
 }
 
 /// Each plane must be filled up to its last column and line, also in pictures of one pixel.
-TEST(SurfaceBlit, FillsOddPicturesToTheirEnds) {
+TEST(SurfaceBlit, WritesTheLastColumnAndLineOfOddSizes) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip142, sim::kChip143})
         for (const SurfaceFormat format : {NV12, YV12})
             for (const auto& [width, height] : {std::pair{63u, 37u}, {1u, 37u}, {63u, 1u}, {1u, 1u}}) {
@@ -187,14 +195,15 @@ TEST(SurfaceBlit, FillsOddPicturesToTheirEnds) {
                         for (uint32_t y = 0; y < (plane == 0 ? height : (height + 1) / 2); ++y) {
                             const auto row = bed.Row(*target, plane, y);
                             ASSERT_EQ(std::ranges::count(row, std::byte{90}), std::ssize(row))
-                                << isScaled << plane << ' ' << y;
+                                << (isScaled ? "scaled, plane " : "copied, plane ") << plane << ", line "
+                                << y;
                         }
                 }
             }
 }
 
-/// A chroma sample changes if the last one of its pixels is in the target rectangle.
-TEST(SurfaceBlit, RepacksVideosAtAnyPixel) {
+/// A chroma sample of the target must change if the last one of its pixels is in the target rectangle.
+TEST(SurfaceBlit, ConvertsAndRotatesNv12AtOddPositions) {
     constexpr int kOld = 7, kU = 90, kV = 200, kSide = 30;
     constexpr int kLeft = 3, kTop = 4, kRight = 21, kBottom = 18;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip142, sim::kChip143})
@@ -233,9 +242,11 @@ TEST(SurfaceBlit, RepacksVideosAtAnyPixel) {
         }
 }
 
-TEST(SurfaceBlit, ReadsNothingBehindThePartThatIsShown) {
+/// The memory outside the source rectangle is black. The enlarged picture must not get darker towards its
+/// edges.
+TEST(SurfaceBlit, EnlargingReadsNothingOutsideTheSourceRectangle) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
-        if (chip.family >= 143) continue;
+        if (chip.family >= kFirstKernelOnlyFamily) continue;
         SCOPED_TRACE(chip.family);
         BlitBed bed(chip);
         const OwnedSurface source = bed.MakePlain(NV12, {120, 90, 200});
@@ -252,7 +263,8 @@ TEST(SurfaceBlit, ReadsNothingBehindThePartThatIsShown) {
     }
 }
 
-TEST(SurfaceBlit, ColorsOfOddPartsStayInPlace) {
+/// The source has an edge between two chroma values, which must stay where it is.
+TEST(SurfaceBlit, DoesNotShiftChromaForOddSourceRectangles) {
     constexpr uint32_t kSize = 96;
     constexpr float kShown = 79;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip141})
@@ -272,7 +284,7 @@ TEST(SurfaceBlit, ColorsOfOddPartsStayInPlace) {
         }
 }
 
-TEST(SurfaceBlit, CopiesPartsToTheBit) {
+TEST(SurfaceBlit, CopiesUnscaledRectanglesBitExactly) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip141, sim::kChip146}) {
         BlitBed bed(chip);
         const OwnedSurface source = bed.MakeNv12(kWidth, kHeight);
@@ -288,6 +300,7 @@ TEST(SurfaceBlit, CopiesPartsToTheBit) {
                           Status::Ok);
                 const uint32_t bytes = format == NV12 ? 1 : 4;
                 const auto shift = static_cast<uint32_t>(left);
+                // The rectangle's pixels are copied, and those around it stay black.
                 for (const uint32_t x : {0u, 1u, 15u})
                     EXPECT_EQ(bed.At(*target, 0, (shift + x) * bytes, 4),
                               bed.At(*picture, 0, (16 + x) * bytes, 10));
@@ -299,8 +312,8 @@ TEST(SurfaceBlit, CopiesPartsToTheBit) {
     }
 }
 
-/// No chroma sample is then in the target rectangle.
-TEST(SurfaceBlit, ShrinksDeepPicturesToASingleColumn) {
+/// A column at an even position contains the centre of no chroma sample, so only luma is written.
+TEST(SurfaceBlit, DownscalesTenBitVideoToASingleColumn) {
     PictureBed bed(sim::kChip143);
     const OwnedSurface picture = bed.Make(64, 32, SurfaceFormat::P010),
                        target = bed.Make(32, 32, SurfaceFormat::NV12);
@@ -310,8 +323,8 @@ TEST(SurfaceBlit, ShrinksDeepPicturesToASingleColumn) {
     EXPECT_EQ(bed.At(*target, 0, 7, 12), 0);
 }
 
-/// Also if the columns aren't aligned to dwords.
-TEST(SurfaceBlit, CopiesChromaFromOddLines) {
+/// Rectangles of 11 bytes can't be copied in whole dwords, and take another way.
+TEST(SurfaceBlit, CopiesChromaBetweenRectanglesAtOddLines) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip141, sim::kChip146})
         for (const SurfaceFormat format : {NV12, P010})
             for (const float width : {11.0f, 16.0f}) {
@@ -323,11 +336,12 @@ TEST(SurfaceBlit, CopiesChromaFromOddLines) {
                     std::ranges::fill(bed.Row(*source, 1, y), std::byte(y * 10));
                 EXPECT_EQ(BlitSurface(*target, *source, {8, 9, 8 + width, 21}, {8, 5, 8 + width, 17}),
                           Status::Ok);
+                // The picture moves down by four lines, which are two lines of chroma.
                 for (const uint32_t y : {4u, 6u, 9u}) EXPECT_EQ(bed.At(*target, 1, 17, y), (y - 2) * 10);
             }
 }
 
-TEST(SurfaceBlit, CopiesOddSizesWithAllTheirChroma) {
+TEST(SurfaceBlit, CopiesAllChromaOfOddSizedRectangles) {
     constexpr uint32_t kSize = 128, kPixels = 101;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip141, sim::kChip146})
         for (const uint32_t place : {8u, 9u}) {
@@ -348,12 +362,13 @@ TEST(SurfaceBlit, CopiesOddSizesWithAllTheirChroma) {
         }
 }
 
-TEST(SurfaceBlit, FillsPackedVideoFromAnyPixelOn) {
+TEST(SurfaceBlit, FillsPackedVideoFromOddPixels) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip142})
         for (const SurfaceFormat format : {YUY2, UYVY}) {
             BlitBed bed(chip);
             const OwnedSurface video = bed.MakePlain(format, {7, 7, 7});
-            ASSERT_EQ(FillByDrawing(*video, {5, 2, 9, 4}, 0x00102030), Status::Ok);
+            constexpr uint32_t kFill = 0x00102030;  // Y, U, V
+            ASSERT_EQ(FillByDrawing(*video, {5, 2, 9, 4}, kFill), Status::Ok);
             // Pixel 4 keeps its luma. Pixels 8 and 9 share a chroma sample, which comes from the second one.
             constexpr std::array kPacked{7, 0x20, 0x10, 0x30, 0x10, 0x20, 0x10, 0x30, 0x10, 7, 7, 7};
             for (uint32_t i = 0; i < kPacked.size(); ++i) {
@@ -364,14 +379,14 @@ TEST(SurfaceBlit, FillsPackedVideoFromAnyPixelOn) {
         }
 }
 
-/// Applications may keep many small pictures in one surface, and show them alternately.
-TEST(SurfaceBlit, PartsOfAllSizesTakeTurnsOnOneSurface) {
+/// Applications may keep many small pictures in one surface, and show them in turn for each frame.
+TEST(SurfaceBlit, AllocatesNoSurfacesWhenSourceRectanglesRepeat) {
     for (const SurfaceFormat format : {XRGB8888, NV12, YUY2}) {
         BlitBed bed(sim::kChip142);
-        const OwnedSurface sheet = bed.MakePlain(format, {}), target = bed.Make(kWidth, kHeight, XRGB8888);
+        const OwnedSurface atlas = bed.MakePlain(format, {}), target = bed.Make(kWidth, kHeight, XRGB8888);
         const auto showAll = [&] {
             for (const SurfaceRect& part : {SurfaceRect{1, 1, 31, 11}, {33, 3, 45, 27}, {5, 17, 20, 30}})
-                ASSERT_EQ(BlitSurface(*target, *sheet, WholeRect(*target), part), Status::Ok);
+                ASSERT_EQ(BlitSurface(*target, *atlas, WholeRect(*target), part), Status::Ok);
         };
         showAll();
         showAll();

@@ -11,15 +11,17 @@ namespace {
 
 using enum SurfaceFormat;
 
+constexpr uint32_t kFill = 0x00102030;  // Y = 0x10, U = 0x20, V = 0x30
+
 struct Size {
     uint32_t width, height;
 };
-/// Chroma has an odd number of lines, each an odd multiple of 128 bytes long.
+/// In both sizes, chroma has an odd number of lines, each an odd multiple of 128 bytes long.
 constexpr Size kSizes[] = {{720, 486}, {64, 70}};
 
-/// Planar videos (YV12), where V comes before U.
-struct PlanarVideo : testing::TestWithParam<sim::Chip> {
-    static constexpr std::array<int, 3> kComponents{0, 2, 1};  // of the planes
+/// Makes pictures of waves in YV12, which has three planes: Y, V and U.
+struct Yv12Video : testing::TestWithParam<sim::Chip> {
+    static constexpr std::array<int, 3> kComponents{0, 2, 1};  // Y, V, U; 1 is U
 
     OwnedSurface MakePlanes(const Size& size) {
         OwnedSurface video = bed.Make(size.width, size.height, YV12);
@@ -37,10 +39,11 @@ struct PlanarVideo : testing::TestWithParam<sim::Chip> {
 
     FieldBed bed{GetParam()};
 };
-INSTANTIATE_TEST_SUITE_P(Gpus, PlanarVideo, testing::ValuesIn(sim::kChipOfEachFamily));
+INSTANTIATE_TEST_SUITE_P(Gpus, Yv12Video, testing::ValuesIn(sim::kChipOfEachFamily));
 
-TEST_P(PlanarVideo, GetsItsPlanesFromOthersAndFills) {
-    if (GetParam().family >= 143) return;  // the host converts these formats there
+TEST_P(Yv12Video, ConvertsFromNv12AndFillsRectanglesExactly) {
+    if (GetParam().family >= kFirstKernelOnlyFamily) return;  // the host converts these formats there
+    // Convert waves from NV12, then fill a rectangle at the lower edge, and compare each pixel.
     for (const Size& size : kSizes) {
         SCOPED_TRACE(size.width);
         const OwnedSurface video = bed.MakeNv12(size.width, size.height),
@@ -62,7 +65,7 @@ TEST_P(PlanarVideo, GetsItsPlanesFromOthersAndFills) {
         expectPlanes([](size_t, uint32_t, uint32_t) { return false; });
 
         const float bottom = static_cast<float>(size.height);
-        ASSERT_EQ(FillByDrawing(*planes, {8, bottom - 6, 40, bottom}, 0x00102030), Status::Ok);
+        ASSERT_EQ(FillByDrawing(*planes, {8, bottom - 6, 40, bottom}, kFill), Status::Ok);
         expectPlanes([&](size_t plane, uint32_t x, uint32_t y) {
             const uint32_t half = plane != 0;
             return y >= (size.height - 6) >> half && x >= 8u >> half && x < 40u >> half;
@@ -70,23 +73,25 @@ TEST_P(PlanarVideo, GetsItsPlanesFromOthersAndFills) {
     }
 }
 
-/// The last plane may be processed in other memory. Only the result must be copied back from there.
-TEST_P(PlanarVideo, KeepsWhatLiesBesideAPlaceThatTheHostLost) {
+/// The last plane may be filled in a temporary copy. If the host refuses commands on the way, the copy must
+/// not overwrite the plane.
+TEST_P(Yv12Video, KeepsPixelsOutsideTheRectangleWhenAFillFails) {
     constexpr Size kSize{64, 70};
     constexpr std::byte kOld{0x5A};
     for (const sim::Callback callback :
          {sim::Callback::AcquireCommandBuffer, sim::Callback::AddAllocationRefEx,
           sim::Callback::AddAllocationRefEx2})
         for (int refused = 0, left = 0; left == 0; ++refused) {
-            SCOPED_TRACE(testing::Message() << callback << ' ' << refused);
+            SCOPED_TRACE(testing::Message() << callback << " fails after " << refused << " calls");
             const OwnedSurface planes = bed.Make(kSize.width, kSize.height, YV12);
             std::ranges::fill(bed.Look(*planes).bytes, kOld);
             bed.device.MainWriter()->SubmitCommitted();
-            bed.bed.faults.Fail(callback, 1, refused);
-            FillByDrawing(*planes, {8, 60, 40, 70}, 0x00102030);
+            bed.bed.faults.Fail(callback, /*times=*/1, /*after=*/refused);
+            FillByDrawing(*planes, {8, 60, 40, 70}, kFill);
             bed.device.MainWriter()->SubmitCommitted();
             left = bed.bed.faults.TakeFailure(callback);
             bed.bed.faults = {};
+            // The rectangle begins at line 60, which is line 30 of the U plane.
             for (uint32_t y = 0; y < 30; ++y) {
                 const auto row = bed.Row(*planes, 2, y);
                 ASSERT_EQ(std::ranges::count(row, kOld), std::ssize(row)) << y;
@@ -94,8 +99,8 @@ TEST_P(PlanarVideo, KeepsWhatLiesBesideAPlaceThatTheHostLost) {
         }
 }
 
-TEST_P(PlanarVideo, BecomesOtherFormats) {
-    if (GetParam().family >= 143) return;
+TEST_P(Yv12Video, ConvertsToRgbAndAyuv) {
+    if (GetParam().family >= kFirstKernelOnlyFamily) return;
     for (const Size& size : kSizes)
         for (const SurfaceFormat format : {XRGB8888, AYUV8888}) {
             SCOPED_TRACE(testing::Message() << size.width << ' ' << static_cast<uint32_t>(format));
@@ -112,6 +117,7 @@ TEST_P(PlanarVideo, BecomesOtherFormats) {
                         color = color << 8 | std::to_integer<uint32_t>(SampleAt(plane, x >> half, y >> half));
                     }
                     if (format == XRGB8888) color = matrix.ConvertPacked(color);
+                    // AYUV gets interpolated chroma, which differs more from the nearest sample.
                     for (uint32_t i = 0; i < 3; ++i)
                         ASSERT_NEAR(std::to_integer<int>(row[4 * x + i]),
                                     static_cast<int>(color >> 8 * i & 255), format == XRGB8888 ? 2 : 16)
@@ -121,8 +127,8 @@ TEST_P(PlanarVideo, BecomesOtherFormats) {
         }
 }
 
-/// The odd chroma lines begin at addresses at which GPUs can't begin an image.
-TEST_P(PlanarVideo, IsDeinterlaced) {
+/// The odd chroma lines begin at addresses that aren't aligned enough for a GPU's image.
+TEST_P(Yv12Video, IsDeinterlacedByInterpolatingMissingLines) {
     for (const Size& size : {Size{64, 72}, kSizes[1], kSizes[0]})
         for (const bool isOdd : {false, true}) {
             SCOPED_TRACE(testing::Message() << size.height << ' ' << isOdd);

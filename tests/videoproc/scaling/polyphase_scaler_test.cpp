@@ -14,16 +14,22 @@
 namespace mmd::polyphase_scaler_test {
 namespace {
 
-constexpr uint32_t kWidth = 192, kHeight = 128;
+// `bed.At` waits for the GPU, and returns a byte of a surface: its plane, offset in the line, and line are
+// given.
+
+constexpr uint32_t kWidth = 192, kHeight = 128;                         // of the source
+constexpr float kLeastChromaPsnr = 42, kLeastChromaPsnrOfKernels = 41;  // in dB
 
 struct Size {
     uint32_t width;
     uint32_t height;
-    float least;  ///< least PSNR of luma, in dB
+    float leastPsnr;  ///< of luma against the exact picture, in dB
 };
+/// Half the size, the same, larger, and an odd size.
 constexpr Size kSizes[] = {{96, 64, 43}, {192, 128, 58}, {288, 192, 55}, {137, 91, 47}};
 
-TEST(PolyphaseScaler, EachFilterKeepsPicturesOnEachGpu) {
+/// Scales waves whose exact values are known, and measures the distance from these.
+TEST(PolyphaseScaler, EveryFilterScalesAccuratelyOnEveryGpu) {
     using enum ScalerFilter;
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         PictureBed bed(chip);
@@ -31,29 +37,33 @@ TEST(PolyphaseScaler, EachFilterKeepsPicturesOnEachGpu) {
         const OwnedSurface source = bed.MakeNv12(kWidth, kHeight);
         const SurfaceRect all = WholeRect(*source);
         for (const ScalerFilter filter : {Taps22, Taps44, Taps84, Taps88, Adaptive})
-            for (const auto& [width, height, least] : kSizes) {
-                SCOPED_TRACE(testing::Message()
-                             << chip.family << ' ' << static_cast<uint32_t>(filter) << ' ' << width);
+            for (const auto& [width, height, leastPsnr] : kSizes) {
+                SCOPED_TRACE(testing::Message() << "GPU family " << chip.family << ", filter "
+                                                << static_cast<uint32_t>(filter) << ", width " << width);
                 const OwnedSurface target = bed.Make(width, height, SurfaceFormat::NV12);
                 EXPECT_EQ(scaler.Scale(*target, *source, WholeRect(*target), all, filter), Status::Ok);
-                EXPECT_GT(bed.Quality(*target, all), least);
-                EXPECT_GT(bed.Quality(*target, all, 1), 42);
+                EXPECT_GT(bed.Quality(*target, all), leastPsnr);
+                EXPECT_GT(bed.Quality(*target, all, /*plane=*/1), kLeastChromaPsnr);
                 if (width != kWidth) continue;
+                // Unscaled pictures are copied exactly.
                 for (const uint32_t row : {0u, 77u, kHeight - 1})
                     EXPECT_TRUE(std::ranges::equal(bed.Row(*target, 0, row), bed.Row(*source, 0, row)));
             }
     }
 }
 
-TEST(PolyphaseScaler, CutsAndPlacesPictures) {
+TEST(PolyphaseScaler, ScalesTheSourceRectangleToTheTargetRectangle) {
     PictureBed bed(sim::kChip130);
     PolyphaseScaler scaler(bed.device);
     const OwnedSurface source = bed.MakeNv12(kWidth, kHeight);
     const OwnedSurface target = bed.Make(128, 96, SurfaceFormat::NV12);
+    const SurfaceRect to{20, 10, 120, 70}, from{40, 8, 90, 38};  // twice as large
+    constexpr uint32_t kRowAbove = 9;
     for (const ScalerFilter filter : {ScalerFilter::Taps22, ScalerFilter::Taps88}) {
-        std::ranges::fill(bed.Row(*target, 0, 9), std::byte{1});
-        EXPECT_EQ(scaler.Scale(*target, *source, {20, 10, 120, 70}, {40, 8, 90, 38}, filter), Status::Ok);
-        EXPECT_EQ(bed.At(*target, 0, 40, 9), 1);
+        std::ranges::fill(bed.Row(*target, 0, kRowAbove), std::byte{1});
+        EXPECT_EQ(scaler.Scale(*target, *source, to, from, filter), Status::Ok);
+        EXPECT_EQ(bed.At(*target, 0, 40, kRowAbove), 1) << "wrote above the target rectangle";
+        // The centre of pixel (60, 40) is 40.5 and 30.5 pixels inside the target rectangle.
         EXPECT_NEAR(bed.At(*target, 0, 60, 40),
                     PictureBed::WaveAt(0, 40 + 40.5f / 2 - 0.5f, 8 + 30.5f / 2 - 0.5f), 2);
         EXPECT_NEAR(bed.At(*target, 1, 60, 20),
@@ -62,7 +72,7 @@ TEST(PolyphaseScaler, CutsAndPlacesPictures) {
 }
 
 /// The last pixel of an odd size has a chroma sample of its own, wherever the picture begins.
-TEST(PolyphaseScaler, ReachesTheLastChromaOfOddTargets) {
+TEST(PolyphaseScaler, WritesTheLastChromaSampleOfOddTargetSizes) {
     constexpr int kChroma = 90, kOld = 7;
     const SurfaceRect to{21, 11, 61, 41};
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
@@ -71,6 +81,7 @@ TEST(PolyphaseScaler, ReachesTheLastChromaOfOddTargets) {
             PictureBed bed(chip);
             const OwnedSurface source = bed.Make(64, 32, SurfaceFormat::NV12);
             for (uint32_t y = 0; y < 16; ++y) std::ranges::fill(bed.Row(*source, 1, y), std::byte{kChroma});
+            // Chroma must be written inside the rectangle `to`, and kept outside of it.
             const auto check = [&](auto scale) {
                 const OwnedSurface target = bed.Make(61, 41, SurfaceFormat::NV12);
                 for (uint32_t y = 0; y < 21; ++y) std::ranges::fill(bed.Row(*target, 1, y), std::byte{kOld});
@@ -85,52 +96,56 @@ TEST(PolyphaseScaler, ReachesTheLastChromaOfOddTargets) {
                 return scaler.Scale(target, *source, to, WholeRect(*source), filter);
             });
             check([&](VideoSurface& target) {
-                return scaler.ScaleByKernel(target, *source, to, WholeRect(*source), 1);
+                return scaler.ScaleByKernel(target, *source, to, WholeRect(*source), /*plane=*/1);
             });
         }
 }
 
-TEST(PolyphaseScaler, MakesRgbOfAnyDepth) {
+TEST(PolyphaseScaler, ConvertsEightAndTenBitVideoToRgb) {
+    constexpr int kWhite = 235, kNeutral = 128, kBluish = 200;  // studio-range luma, and chroma
     const CscMatrix matrix(ColorConversion::Bt601ToRgb);
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip141, sim::kChip143}) {
         PictureBed bed(chip);
         PolyphaseScaler scaler(bed.device);
         const OwnedSurface grey = bed.Make(64, 32, SurfaceFormat::NV12);
-        for (uint32_t y = 0; y < 32; ++y) std::ranges::fill(bed.Row(*grey, 0, y), std::byte{235});
-        for (uint32_t y = 0; y < 16; ++y) std::ranges::fill(bed.Row(*grey, 1, y), std::byte{128});
+        for (uint32_t y = 0; y < 32; ++y) std::ranges::fill(bed.Row(*grey, 0, y), std::byte{kWhite});
+        for (uint32_t y = 0; y < 16; ++y) std::ranges::fill(bed.Row(*grey, 1, y), std::byte{kNeutral});
         const OwnedSurface deep = bed.Make(32, 16, SurfaceFormat::P010);
         const OwnedSurface rgb = bed.Make(96, 48, SurfaceFormat::XRGB8888);
         for (const auto filter : {ScalerFilter::Taps22, ScalerFilter::Taps44, ScalerFilter::Adaptive}) {
             EXPECT_EQ(ScalingBlit(bed.device).Scale(*deep, *grey, WholeRect(*deep), WholeRect(*grey), filter),
                       Status::Ok);
-            EXPECT_EQ(bed.At(*deep, 0, 21, 5), 235);  // the lower bits are 0
-            EXPECT_EQ(bed.At(*deep, 0, 20, 5), 0);
+            EXPECT_EQ(bed.At(*deep, 0, 21, 5), kWhite);  // the upper byte of a ten-bit sample
+            EXPECT_EQ(bed.At(*deep, 0, 20, 5), 0);       // its lower byte
             for (VideoSurface* source : {grey.get(), deep.get()}) {
                 const OwnedSurface target = bed.Make(96, 48, SurfaceFormat::XRGB8888);
                 EXPECT_EQ(scaler.ScaleToRgb(*target, *source, WholeRect(*target), WholeRect(*source), filter,
                                             matrix),
                           Status::Ok);
+                // All components of the second pixel are white.
                 for (const uint32_t byte : {4u, 5u, 6u, 7u}) EXPECT_EQ(bed.At(*target, 0, byte, 20), 255);
             }
         }
-        // Blue comes first.
+        // More U makes the picture bluer. The bytes of a pixel are blue, green and red.
         for (uint32_t y = 0; y < 16; ++y)
-            for (uint32_t x = 0; x < 64; x += 2) bed.Row(*grey, 1, y)[x] = std::byte{200};
+            for (uint32_t x = 0; x < 64; x += 2) bed.Row(*grey, 1, y)[x] = std::byte{kBluish};
         EXPECT_EQ(scaler.ScaleToRgb(*rgb, *grey, WholeRect(*rgb), WholeRect(*grey), ScalerFilter::Taps44,
                                     CscMatrix(ColorConversion::Bt601ToStudioRgb)),
                   Status::Ok);
         EXPECT_EQ(bed.At(*rgb, 0, 0, 20), 255);
-        EXPECT_NEAR(bed.At(*rgb, 0, 1, 20), 235 - 0.336 * 72, 1);
-        EXPECT_EQ(bed.At(*rgb, 0, 2, 20), 235);
+        constexpr double kGreenPerU = -0.336;  // BT.601
+        EXPECT_NEAR(bed.At(*rgb, 0, 1, 20), kWhite + kGreenPerU * (kBluish - kNeutral), 1);
+        EXPECT_EQ(bed.At(*rgb, 0, 2, 20), kWhite);
     }
 }
 
-TEST(PolyphaseScaler, KernelsScaleEachPlane) {
+/// Compute kernels scale each plane separately.
+TEST(PolyphaseScaler, ComputeKernelsScaleLumaAndChromaAccurately) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         PictureBed bed(chip);
         const OwnedSurface source = bed.MakeNv12(kWidth, kHeight);
         const SurfaceRect all = WholeRect(*source);
-        for (const auto& [width, height, least] : kSizes) {
+        for (const auto& [width, height, leastPsnr] : kSizes) {
             const OwnedSurface target = bed.Make(width, height, SurfaceFormat::NV12);
             PolyphaseScaler scaler(bed.device);
             const auto scale = [&](size_t plane) {
@@ -138,18 +153,19 @@ TEST(PolyphaseScaler, KernelsScaleEachPlane) {
             };
             const Status status = scale(0);
             EXPECT_EQ(scale(1), status);
-            if (chip.family == 125) {  // this GPU has no such kernels
+            constexpr uint32_t kFamilyWithoutKernels = 125;
+            if (chip.family == kFamilyWithoutKernels) {
                 EXPECT_EQ(status, Status::NotSupported);
                 continue;
             }
             EXPECT_EQ(status, Status::Ok) << chip.family;
-            EXPECT_GT(bed.Quality(*target, all), least);
-            EXPECT_GT(bed.Quality(*target, all, 1), 41);
+            EXPECT_GT(bed.Quality(*target, all), leastPsnr);
+            EXPECT_GT(bed.Quality(*target, all, /*plane=*/1), kLeastChromaPsnrOfKernels);
         }
     }
 }
 
-TEST(PolyphaseScaler, KernelsKnowWhereChromaLies) {
+TEST(PolyphaseScaler, ComputeKernelsKeepLeftSitedChromaInPlace) {
     PictureBed bed(sim::kChip130);
     const OwnedSurface source = bed.MakeNv12(kWidth, kHeight),
                        target = bed.Make(137, 91, SurfaceFormat::NV12);
@@ -161,11 +177,11 @@ TEST(PolyphaseScaler, KernelsKnowWhereChromaLies) {
     const SurfaceRect all = WholeRect(*source);
     EXPECT_EQ(PolyphaseScaler(bed.device).ScaleByKernel(*target, *source, WholeRect(*target), all, 1),
               Status::Ok);
-    EXPECT_GT(bed.Quality(*target, all, 1), 41);
+    EXPECT_GT(bed.Quality(*target, all, /*plane=*/1), kLeastChromaPsnrOfKernels);
 }
 
-/// One GPU has no kernel for chroma, whatever the settings say.
-TEST(PolyphaseScaler, ScalesChromaAloneOnEachGpu) {
+/// GPU family 125 has no kernel for chroma and must draw it, even if the setting asks for kernels.
+TEST(PolyphaseScaler, ScalesChromaWithoutLumaOnEveryGpu) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const char* const usesKernels : {"0", "1"}) {
             PictureBed bed(
@@ -178,12 +194,14 @@ TEST(PolyphaseScaler, ScalesChromaAloneOnEachGpu) {
                                        ChromaSiting::Middle),
                       Status::Ok)
                 << chip.family << ' ' << usesKernels;
-            EXPECT_GT(bed.Quality(*target, all, 1), 41) << chip.family << ' ' << usesKernels;
+            EXPECT_GT(bed.Quality(*target, all, /*plane=*/1), kLeastChromaPsnrOfKernels)
+                << chip.family << ' ' << usesKernels;
         }
 }
 
-/// Each picture must look as if it had been scaled alone.
-TEST(PolyphaseScaler, EarlierPicturesKeepTheirFiltersWhileTheGpuIsBusy) {
+/// The GPU runs the commands of 40 pictures only after all of them were recorded. A filter table that is
+/// overwritten too early would change the pictures before it.
+TEST(PolyphaseScaler, ChangingTheFilterDoesNotAffectPendingPictures) {
     constexpr uint32_t kPictures = 40;
     constexpr std::array kFilters{ScalerFilter::Taps44, ScalerFilter::Taps22, ScalerFilter::Adaptive,
                                   ScalerFilter::Taps84, ScalerFilter::Taps88};
@@ -207,23 +225,26 @@ TEST(PolyphaseScaler, EarlierPicturesKeepTheirFiltersWhileTheGpuIsBusy) {
                 }
             return bytes;
         };
+        // Record all pictures while the GPU is stopped, each with another filter and size.
         PolyphaseScaler scaler(bed.device);
         std::vector<OwnedSurface> targets;
         bed.bed.gpu.Hold();
         for (uint32_t i = 0; i < kPictures; ++i) targets.push_back(scale(scaler, i));
         bed.device.MainWriter()->SubmitCommitted();
         bed.bed.gpu.Release();
+        // Compare each of them with the result of a new scaler that has no other work.
         for (uint32_t i = 0; i < kPictures; ++i) {
             PolyphaseScaler fresh(bed.device);
             const OwnedSurface alone = scale(fresh, i);
             EXPECT_TRUE(bytesOf(*targets[i]) == bytesOf(*alone)) << chip.family << ", picture " << i;
             if (i % 10 != 0) continue;
-            EXPECT_GT(bed.Quality(*alone, WholeRect(*source)), 42);
+            constexpr float kLeastPsnr = 42;
+            EXPECT_GT(bed.Quality(*alone, WholeRect(*source)), kLeastPsnr);
         }
     }
 }
 
-TEST(PolyphaseScaler, RefusesWhatItCannotScale) {
+TEST(PolyphaseScaler, FailsForPackedVideoAndEmptyRectangles) {
     PictureBed bed(sim::kChip130);
     PolyphaseScaler scaler(bed.device);
     const OwnedSurface picture = bed.MakeNv12(64, 32), packed = bed.Make(64, 32, SurfaceFormat::YUY2);

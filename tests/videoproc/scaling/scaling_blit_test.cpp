@@ -13,7 +13,10 @@
 namespace mmd::scaling_blit_test {
 namespace {
 
-TEST(ScalingBlit, AlwaysDrawsThePicture) {
+// `bed.At` waits for the GPU, and returns a byte of a surface: its plane, offset in the line, and line are
+// given.
+
+TEST(ScalingBlit, ScalesNv12ToTinyAndLargeSizes) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         PictureBed bed(chip);
         ScalingBlit scaler(bed.device);
@@ -24,16 +27,17 @@ TEST(ScalingBlit, AlwaysDrawsThePicture) {
                 const OwnedSurface target = bed.Make(width, width * 2 / 3, SurfaceFormat::NV12);
                 EXPECT_EQ(scaler.Scale(*target, *source, WholeRect(*target), WholeRect(*source), filter),
                           Status::Ok);
+                constexpr float kLeastPsnr = 42;  // in dB
                 if (width == 15)
-                    EXPECT_NE(bed.At(*target, 0, 14, 9), 0);
+                    EXPECT_NE(bed.At(*target, 0, 14, 9), 0) << "the last pixel wasn't drawn";
                 else
-                    EXPECT_GT(bed.Quality(*target, WholeRect(*source)), 42);
+                    EXPECT_GT(bed.Quality(*target, WholeRect(*source)), kLeastPsnr);
             }
     }
 }
 
 /// Stripes that are too fine for the new size must fade to their mean, instead of aliasing to wider stripes.
-TEST(ScalingBlit, FineStripesFadeOnSmallPictures) {
+TEST(ScalingBlit, DownscalingAveragesFineStripes) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip141}) {
         PictureBed bed(chip);
         const OwnedSurface source = bed.Make(192, 48, SurfaceFormat::NV12),
@@ -42,13 +46,14 @@ TEST(ScalingBlit, FineStripesFadeOnSmallPictures) {
             for (uint32_t x = 0; x < 192; ++x) bed.Row(*source, 0, y)[x] = std::byte(x % 2 == 0 ? 235 : 16);
         ScalingBlit scaler(bed.device);
         EXPECT_EQ(scaler.Scale(*target, *source, WholeRect(*target), WholeRect(*source)), Status::Ok);
+        // The stripes' own contrast is 235 - 16 = 219. Without a filter, all of it would be left.
         const int contrast = std::abs(bed.At(*target, 0, 30, 20) - bed.At(*target, 0, 31, 20));
         EXPECT_LT(contrast, 40) << chip.family;
     }
 }
 
-/// Also with left-sited chroma, whatever programs a GPU has for that.
-TEST(ScalingBlit, KeepsFineDetailOfFilmsThatShrink) {
+/// The chroma is left-sited, for which some GPUs use other programs. These must filter luma equally well.
+TEST(ScalingBlit, DownscalingKeepsFineLumaDetail) {
     constexpr uint32_t kSize = 96, kSmaller = 64, kEdge = 8;
     const auto waveAt = [](float x, float y) { return 126 + 60 * std::sin(x * 1.2f + y / 2); };
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
@@ -63,7 +68,7 @@ TEST(ScalingBlit, KeepsFineDetailOfFilmsThatShrink) {
                       .Scale(*target, *source, WholeRect(*target), WholeRect(*source), ScalerFilter::Taps88,
                              DownscaleStep::First),
                   Status::Ok);
-        double sum = 0;
+        double sum = 0;  // of the errors, which may be 1 on average
         for (uint32_t y = kEdge; y < kSmaller - kEdge; ++y)
             for (uint32_t x = kEdge; x < kSmaller - kEdge; ++x)
                 sum += std::fabs(bed.At(*target, 0, x, y) -
@@ -73,14 +78,15 @@ TEST(ScalingBlit, KeepsFineDetailOfFilmsThatShrink) {
     }
 }
 
-/// Also with left-sited chroma.
-TEST(ScalingBlit, ShrinksPlanesWithTheFilterThatIsWanted) {
+/// The source has left-sited chroma, which must not change the choice of luma's filter.
+TEST(ScalingBlit, DownscalesWithTheRequestedFilter) {
     using enum ScalerFilter;
     PictureBed bed(sim::kChip130);
     const OwnedSurface source = bed.MakeNv12(96, 96), target = bed.Make(64, 64, SurfaceFormat::NV12);
     source->SetChromaSiting(ChromaSiting::Left);
     std::vector<uint32_t> programs;
     const ProgramWatch watch(bed.bed, [&](const RawProgram& got) { programs.push_back(got.Number()); });
+    // The programs are numbers of the shaders that have these taps.
     for (const auto& [filter, program] :
          {std::pair{Taps22, 1172u}, {Taps44, 1171u}, {Taps84, 1170u}, {Adaptive, 1168u}}) {
         EXPECT_EQ(ScalingBlit(bed.device)
@@ -92,7 +98,9 @@ TEST(ScalingBlit, ShrinksPlanesWithTheFilterThatIsWanted) {
     }
 }
 
-TEST(ScalingBlit, KeepsChromaInPlaceAtOddPlaces) {
+/// Chroma grows by the same step from each sample to the next. In a picture of half the size, each sample
+/// must have the value that the source has at its position.
+TEST(ScalingBlit, DoesNotShiftChromaAtOddTargetPositions) {
     constexpr uint32_t kSize = 80, kStep = 5;  // from one chroma sample to the next
     const SurfaceRect from{10, 10, 74, 74}, to{7, 9, 39, 41};
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip141})
@@ -111,6 +119,7 @@ TEST(ScalingBlit, KeepsChromaInPlaceAtOddPlaces) {
                 const float pixel = source0 + 2 * (static_cast<float>(2 * sample + 1) - begin);
                 return 20 + kStep * (pixel - 1) / 2;
             };
+            // U grows to the right, V downwards.
             for (const uint32_t sample : {8u, 12u}) {
                 EXPECT_NEAR(bed.At(*target, 1, 2 * sample, 12), wanted(sample, to.left, from.left), 1.1f);
                 EXPECT_NEAR(bed.At(*target, 1, 25, sample), wanted(sample, to.top, from.top), 1.1f);
@@ -120,7 +129,7 @@ TEST(ScalingBlit, KeepsChromaInPlaceAtOddPlaces) {
 
 /// After a move by an odd number of pixels, other pixels share a chroma sample, so chroma must be resampled
 /// even without scaling.
-TEST(ScalingBlit, MovesChromaByAPixel) {
+TEST(ScalingBlit, ResamplesChromaWhenPicturesMoveByOddPixels) {
     constexpr uint32_t kSize = 40;
     constexpr int kStep = 6;  // from one chroma sample to the next
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
@@ -146,7 +155,7 @@ TEST(ScalingBlit, MovesChromaByAPixel) {
 }
 
 /// Resampling must not let chroma from outside the source rectangle bleed in.
-TEST(ScalingBlit, MovesNoChromaButThePartsOwn) {
+TEST(ScalingBlit, ResamplingIgnoresChromaOutsideTheSourceRectangle) {
     constexpr std::byte kInside{90}, kOutside{200};
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const SurfaceFormat format : {SurfaceFormat::NV12, SurfaceFormat::P010})
@@ -165,14 +174,15 @@ TEST(ScalingBlit, MovesNoChromaButThePartsOwn) {
                     return format == SurfaceFormat::P010 ? 4 * column + 1 : 2 * column;
                 };
                 const uint32_t last = begin == 0 ? 0 : 1;  // odd sizes end with half a sample
-                EXPECT_NEAR(bed.At(*target, 1, byteOf(15 - last), 5), 90, 1);
-                EXPECT_NEAR(bed.At(*target, 1, byteOf(5), 11 - last), 90, 1);
+                const int inside = std::to_integer<int>(kInside);
+                EXPECT_NEAR(bed.At(*target, 1, byteOf(15 - last), 5), inside, 1) << "last column";
+                EXPECT_NEAR(bed.At(*target, 1, byteOf(5), 11 - last), inside, 1) << "last line";
             }
 }
 
-/// The chroma plane of an odd size has more than half as many samples. That mustn't shift or widen what is
-/// drawn.
-TEST(ScalingBlit, KeepsToItsPlaceOnOddPictures) {
+/// The chroma plane of an odd size has more than half as many samples as luma. That must not shift or widen
+/// the chroma that is drawn.
+TEST(ScalingBlit, DrawsOnlyTheTargetRectangleOfOddSizedPictures) {
     constexpr uint32_t kWidth = 125, kHeight = 97;
     constexpr std::byte kOther{3};
     const SurfaceRect from{19, 6, 77, 70}, to{82, 53, 122, 91};
@@ -180,7 +190,7 @@ TEST(ScalingBlit, KeepsToItsPlaceOnOddPictures) {
                 stepY = (from.bottom - from.top) / (to.bottom - to.top);
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const bool byTaps : {false, true}) {
-            SCOPED_TRACE(testing::Message() << chip.family << ", " << byTaps);
+            SCOPED_TRACE(testing::Message() << chip.family << (byTaps ? ", ScalingBlit" : ", BlitSurface"));
             PictureBed bed(chip);
             const OwnedSurface source = bed.MakeNv12(101, 83),
                                target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
@@ -192,12 +202,12 @@ TEST(ScalingBlit, KeepsToItsPlaceOnOddPictures) {
             for (uint32_t y = 0; y < kHeight / 2; ++y)
                 for (uint32_t x = 0; x < kWidth / 2; ++x) {
                     const float column = static_cast<float>(2 * x + 1), line = static_cast<float>(2 * y + 1);
-                    const bool isBeside =
+                    const bool isOutside =
                         column < to.left || column > to.right || line < to.top - 1 || line > to.bottom;
                     const std::byte shown = bed.Row(*target, 1, y)[2 * x];
-                    if (isBeside) {
+                    if (isOutside) {
                         ASSERT_EQ(shown, kOther) << x << ' ' << y;
-                    } else if (x > 44 && x < 57 && y > 29 && y < 42) {
+                    } else if (x > 44 && x < 57 && y > 29 && y < 42) {  // away from the rectangle's edges
                         const float wanted =
                             PictureBed::WaveAt(1, from.left + (column - to.left) * stepX - 0.5f,
                                                from.top + (line - to.top) * stepY - 0.5f);
@@ -207,8 +217,8 @@ TEST(ScalingBlit, KeepsToItsPlaceOnOddPictures) {
         }
 }
 
-/// The last chroma samples belong to an odd source rectangle, too, but none after them.
-TEST(ScalingBlit, EndsWithTheLastChromaOfAnOddPart) {
+/// Half of the last chroma sample belongs to an odd source rectangle, and must be read, but none after it.
+TEST(ScalingBlit, ReadsTheLastChromaSampleOfOddSourceRectangles) {
     constexpr uint32_t kLast = 15;
     constexpr int kInside = 100, kAtEnd = 200, kOutside = 0;
     const SurfaceRect part{0, 0, 2 * kLast + 1, 2 * kLast + 1};
@@ -226,20 +236,24 @@ TEST(ScalingBlit, EndsWithTheLastChromaOfAnOddPart) {
                 }
             ASSERT_EQ(ScalingBlit(bed.device).Scale(*target, *source, WholeRect(*target), part, filter),
                       Status::Ok);
-            EXPECT_NEAR(bed.At(*target, 1, 60, 9), 176, 3);
-            EXPECT_NEAR(bed.At(*target, 1, 20, 30), 176, 3);
+            // Near the end, the filters mix the last sample with the one before it.
+            constexpr int kMixed = 176;
+            EXPECT_NEAR(bed.At(*target, 1, 60, 9), kMixed, 3) << "last column";
+            EXPECT_NEAR(bed.At(*target, 1, 20, 30), kMixed, 3) << "last line";
         }
 }
 
-/// Pixels to the right of the source rectangle or below it don't bleed in.
-TEST(ScalingBlit, KernelsKeepToThePart) {
+/// Pixels to the right of the source rectangle or below it must not bleed in.
+TEST(ScalingBlit, ComputeKernelsReadOnlyTheSourceRectangle) {
     constexpr std::byte kInside{90}, kOutside{200};
     const SurfaceRect part{0, 0, 32, 24};
     const CscMatrix grey(ColorConversion::Bt601ToStudioRgb, {.saturation = 0});
     enum Way { ByTaps, Directional, Converted };
     for (const auto& [way, chip] :
          {std::pair{ByTaps, sim::kChip130}, {Directional, sim::kChip130}, {Converted, sim::kChip143}}) {
-        SCOPED_TRACE(way);
+        SCOPED_TRACE(way == ByTaps        ? "PolyphaseScaler"
+                     : way == Directional ? "DirectionalScaler"
+                                          : "ConvertToRgb");
         PictureBed bed(chip);
         const OwnedSurface source = bed.Make(48, 40, SurfaceFormat::NV12),
                            target = bed.Make(64, 48,
@@ -249,12 +263,14 @@ TEST(ScalingBlit, KernelsKeepToThePart) {
                 std::ranges::fill(bed.Row(*source, plane, y), kOutside);
                 if (y < 24u >> plane) std::ranges::fill(bed.Row(*source, plane, y).first(32), kInside);
             }
+        // Enlarge the source rectangle to the whole target in one of three ways. Everything must have its
+        // value.
         const SurfaceRect all = WholeRect(*target);
         PolyphaseScaler taps(bed.device);
         Status status = Status::Failed;
         if (way == ByTaps) {
-            status = taps.ScaleByKernel(*target, *source, all, part, 0);
-            EXPECT_EQ(taps.ScaleByKernel(*target, *source, all, part, 1), Status::Ok);
+            status = taps.ScaleByKernel(*target, *source, all, part, /*plane=*/0);
+            EXPECT_EQ(taps.ScaleByKernel(*target, *source, all, part, /*plane=*/1), Status::Ok);
         } else if (way == Directional) {
             status = DirectionalScaler(bed.device).Scale(*target, *source, all, part, grey);
         } else {
@@ -273,14 +289,15 @@ TEST(ScalingBlit, KernelsKeepToThePart) {
     }
 }
 
-TEST(DirectionalScaler, DoublesWidePictures) {
+TEST(DirectionalScaler, EnlargesVideoTwofoldToRgb) {
     const CscMatrix grey(ColorConversion::Bt601ToStudioRgb, {.saturation = 0});
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip141}) {
         PictureBed bed(chip);
         DirectionalScaler scaler(bed.device);
         const OwnedSurface source = bed.MakeNv12(128, 64);
         const OwnedSurface target = bed.Make(300, 160, SurfaceFormat::XRGB8888);
-        EXPECT_EQ(scaler.Scale(*target, *source, {10, 20, 266, 148}, WholeRect(*source), grey), Status::Ok);
+        constexpr SurfaceRect kTo{10, 20, 266, 148};  // twice the source
+        EXPECT_EQ(scaler.Scale(*target, *source, kTo, WholeRect(*source), grey), Status::Ok);
         for (const uint32_t x : {40u, 41u, 120u, 221u})
             for (const uint32_t y : {31u, 80u, 130u}) {
                 const float wanted = PictureBed::WaveAt(0, (static_cast<float>(x) - 9.5f) / 2 - 0.5f,
@@ -288,9 +305,10 @@ TEST(DirectionalScaler, DoublesWidePictures) {
                 for (const uint32_t byte : {0u, 1u, 2u})
                     EXPECT_NEAR(bed.At(*target, 0, 4 * x + byte, y), wanted, 2);
             }
-        EXPECT_EQ(bed.At(*target, 0, 4 * 9, 80), 0);
-        EXPECT_EQ(bed.At(*target, 0, 4 * 266, 80), 0);
+        EXPECT_EQ(bed.At(*target, 0, 4 * 9, 80), 0) << "wrote left of the target rectangle";
+        EXPECT_EQ(bed.At(*target, 0, 4 * 266, 80), 0) << "wrote right of the target rectangle";
     }
+    // Newer GPUs have no such program.
     PictureBed bed(sim::kChip143);
     const OwnedSurface source = bed.MakeNv12(128, 64), target = bed.Make(256, 128, SurfaceFormat::XRGB8888);
     EXPECT_EQ(
@@ -298,15 +316,17 @@ TEST(DirectionalScaler, DoublesWidePictures) {
         Status::NotSupported);
 }
 
-TEST(DirectionalScaler, DoublesLumaAndChroma) {
+/// The source has black lines below the part that is shown. They must not bleed in.
+TEST(DirectionalScaler, EnlargesLumaAndChromaTwofold) {
     PictureBed bed(sim::kChip130);
     DirectionalScaler scaler(bed.device);
     const OwnedSurface source = bed.MakeNv12(128, 72), target = bed.Make(256, 128, SurfaceFormat::NV12);
     for (uint32_t y = 64; y < 72; ++y) std::ranges::fill(bed.Row(*source, 0, y), std::byte{});
     const SurfaceRect shown{0, 0, 128, 64};
     EXPECT_EQ(scaler.Scale(*target, *source, WholeRect(*target), shown, CscMatrix()), Status::Ok);
-    EXPECT_GT(bed.Quality(*target, shown), 45);
-    EXPECT_GT(bed.Quality(*target, shown, 1), 40);
+    constexpr float kLeastPsnr = 45, kLeastChromaPsnr = 40;  // in dB
+    EXPECT_GT(bed.Quality(*target, shown), kLeastPsnr);
+    EXPECT_GT(bed.Quality(*target, shown, /*plane=*/1), kLeastChromaPsnr);
     EXPECT_NEAR(bed.At(*target, 0, 100, 124), PictureBed::WaveAt(0, 49.75f, 61.75f), 2);
 
     const OwnedSurface cut = bed.Make(256, 127, SurfaceFormat::NV12);
@@ -314,7 +334,7 @@ TEST(DirectionalScaler, DoublesLumaAndChroma) {
     EXPECT_NEAR(bed.At(*cut, 0, 100, 126), PictureBed::WaveAt(0, 49.75f, 62.75f), 4);
 }
 
-TEST(ScalingBlit, MakesRgbOnEachGpu) {
+TEST(ScalingBlit, ScalesVideoAndRgbToRgbOnEveryGpu) {
     const CscMatrix grey(ColorConversion::Bt601ToStudioRgb, {.saturation = 0});
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         SCOPED_TRACE(chip.family);
@@ -337,12 +357,14 @@ TEST(ScalingBlit, MakesRgbOnEachGpu) {
         for (uint32_t y = 0; y < 64; ++y) std::ranges::fill(bed.Row(*rgb, 0, y), std::byte{99});
         EXPECT_EQ(scaler.Scale(*small, *rgb, WholeRect(*small), WholeRect(*rgb)), Status::Ok);
         EXPECT_EQ(bed.At(*small, 0, 101, 20), 99);
+        // It can't convert RGB to video.
         EXPECT_EQ(scaler.Scale(*source, *rgb, WholeRect(*small), WholeRect(*rgb)), Status::Failed);
     }
 }
 
-/// The last element of an odd size is half empty. That mustn't shift the pixels before it.
-TEST(ScalingBlit, UnpacksOddPicturesPixelByPixel) {
+/// YUY2 stores pixels in pairs, and the last pair of an odd width is half empty. That must not shift the
+/// pixels before it.
+TEST(ScalingBlit, UnpacksOddSizedYuy2WithoutShiftingPixels) {
     constexpr uint32_t kWidth = 63, kHeight = 33;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip142}) {
         SCOPED_TRACE(chip.family);
@@ -353,7 +375,7 @@ TEST(ScalingBlit, UnpacksOddPicturesPixelByPixel) {
         for (uint32_t y = 0; y < kHeight; ++y)
             for (uint32_t x = 0; x < kWidth; ++x) {
                 bed.Row(*packed, 0, y)[2 * x] = std::byte(lumaAt(x, y));
-                bed.Row(*packed, 0, y)[2 * x + 1] = std::byte(y / 2 * 15);
+                bed.Row(*packed, 0, y)[2 * x + 1] = std::byte(y / 2 * 15);  // chroma
             }
         const SurfaceRect all = WholeRect(*packed);
         ASSERT_EQ(ConvertPackedToNv12(*FindPlane(*planes, 0), *FindPlane(*planes, 1), *FindPlane(*packed, 0),

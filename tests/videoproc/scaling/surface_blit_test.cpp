@@ -18,12 +18,15 @@
 namespace mmd::surface_blit_test {
 namespace {
 
+// `bed.At` waits for the GPU, and returns a byte of a surface: its plane, offset in the line, and line are
+// given.
+
 using enum SurfaceFormat;
 
 constexpr uint32_t kWidth = BlitBed::kWidth, kHeight = BlitBed::kHeight;
 
-TEST(SurfaceBlit, BringsRgbThroughLumaAndChroma) {
-    constexpr std::array kColor{30, 60, 200, 255};
+TEST(SurfaceBlit, RgbSurvivesConversionToYuvAndBack) {
+    constexpr std::array kColor{30, 60, 200, 255};  // blue, green, red, alpha
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip142, sim::kChip143})
         for (const auto& [width, height, format] : {std::tuple{kWidth, kHeight, NV12},
                                                     {1280u, 720u, NV12},
@@ -45,8 +48,9 @@ TEST(SurfaceBlit, BringsRgbThroughLumaAndChroma) {
         }
 }
 
-/// An element of an NV12 target has four pixels, of which the picture may cover only some.
-TEST(SurfaceBlit, PutsRgbAnywhereOntoNv12) {
+/// Four pixels of NV12 share a chroma sample, and the target rectangle may cover only some of them. The
+/// sample then changes if the rectangle covers the last of the four.
+TEST(SurfaceBlit, ConvertsRgbToNv12AtOddPositions) {
     constexpr int kOld = 7, kSide = 24;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip142, sim::kChip143}) {
         BlitBed bed(chip);
@@ -56,6 +60,7 @@ TEST(SurfaceBlit, PutsRgbAnywhereOntoNv12) {
             for (int x = 0; x < 4 * kSide; ++x)
                 bed.Row(*rgb, 0, static_cast<uint32_t>(y))[static_cast<size_t>(x)] =
                     std::byte(greyAt(x / 4, y));
+        // Even and odd edges, and rectangles of a single column and a single line.
         for (const auto& [left, top, right, bottom] :
              {std::array{4, 6, 20, 16}, {5, 7, 20, 16}, {4, 6, 19, 15}, {3, 5, 4, 12}, {9, 8, 12, 9}}) {
             SCOPED_TRACE(testing::Message() << chip.family << ": " << left << ", " << top);
@@ -70,6 +75,7 @@ TEST(SurfaceBlit, PutsRgbAnywhereOntoNv12) {
             for (int y = 0; y < kSide; ++y)
                 for (int x = 0; x < kSide; ++x) {
                     const auto column = static_cast<uint32_t>(x), row = static_cast<uint32_t>(y);
+                    // Video has luma from 16 to 235.
                     const float luma = 16 + whole(greyAt(x - left + 1, y - top + 2)) * 219 / 255;
                     ASSERT_NEAR(bed.At(*video, 0, column, row), isInside(x, y) ? luma : whole(kOld), 1)
                         << x << ", " << y;
@@ -81,9 +87,9 @@ TEST(SurfaceBlit, PutsRgbAnywhereOntoNv12) {
     }
 }
 
-/// Colours depend neither on the bit depth nor on the programs in use.
-TEST(SurfaceBlit, KeepsColorsOfAnyDepth) {
-    constexpr int kLuma = 190, kGrey = 203;
+/// The colours must depend neither on the bit depth nor on the shaders in use.
+TEST(SurfaceBlit, ShowsEqualColorsForEightAndTenBitVideo) {
+    constexpr int kLuma = 190, kGrey = 203;  // in full range, (190 - 16) * 255 / 219
     const auto fill = [](BlitBed& bed, VideoSurface& picture) {
         const bool isDeep = picture.GetFormat() == P010;
         for (size_t plane = 0; plane < 2; ++plane)
@@ -115,7 +121,7 @@ TEST(SurfaceBlit, KeepsColorsOfAnyDepth) {
             const OwnedSurface deep = bed.Make(2 * kWidth, kHeight, P010),
                                shallow = bed.Make(2 * kWidth, kHeight, NV12);
             ASSERT_EQ(BlitSurface(*deep, *source, {.fourTaps = true}), Status::Ok);
-            EXPECT_EQ(bed.At(*deep, 0, 20, 9), 0);
+            EXPECT_EQ(bed.At(*deep, 0, 20, 9), 0);  // the lower byte of a ten-bit sample
             EXPECT_EQ(bed.At(*deep, 0, 21, 9), kLuma);
             ASSERT_EQ(BlitSurface(*shallow, *source, {.fourTaps = true}), Status::Ok);
             EXPECT_EQ(bed.At(*shallow, 0, 20, 9), kLuma);
@@ -123,7 +129,8 @@ TEST(SurfaceBlit, KeepsColorsOfAnyDepth) {
 }
 
 /// Values may be rounded either way, but equally for all three components.
-TEST(SurfaceBlit, GreyStaysGreyInAllSizes) {
+TEST(SurfaceBlit, GreyVideoStaysGreyWhenScaledToRgb) {
+    // The number of pixels whose components differ.
     const auto countColored = [](BlitBed& bed, const VideoSurface& rgb) {
         uint32_t colored = 0;
         for (uint32_t y = 0; y < rgb.GetHeight(); ++y)
@@ -145,18 +152,19 @@ TEST(SurfaceBlit, GreyStaysGreyInAllSizes) {
                 const OwnedSurface rgb = bed.Make(width, 2 * kHeight, XRGB8888);
                 const CscMatrix matrix(conversion);
                 ASSERT_EQ(BlitSurface(*rgb, *video, {.matrix = &matrix}), Status::Ok);
-                EXPECT_LE(countColored(bed, *rgb), 2 * width * kHeight / 1000)
+                constexpr uint32_t kOneInThousand = 1000;
+                EXPECT_LE(countColored(bed, *rgb), 2 * width * kHeight / kOneInThousand)
                     << chip.family << ", " << static_cast<int>(conversion) << ", " << width;
             }
     }
 }
 
-/// The last column and the last line of an odd size have chroma samples of their own. Pictures may be as
-/// small as one pixel.
-TEST(SurfaceBlit, FindsChromaWhereItLies) {
-    constexpr uint32_t kStep = 6;
-    constexpr double kBlue = 2.017 * kStep / 2;  // from one pixel to the next
-    std::array<int, 3> blues{};                  // for each scale, as all GPUs must show the same
+/// U grows to the right. If it is sited at the left pixels instead of in the middle, each pixel gets a larger
+/// U, by the growth over half a pixel.
+TEST(SurfaceBlit, ShiftsChromaByItsSitingWhenConvertingToRgb) {
+    constexpr uint32_t kStep = 6;                // how much U grows from one chroma sample to the next
+    constexpr double kBlue = 2.017 * kStep / 2;  // how much blue grows from one pixel to the next (BT.601)
+    std::array<int, 3> blues{};                  // by scale; all GPUs must show the same blue
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip142, sim::kChip143})
         for (const uint32_t scale : {1u, 2u}) {
             SCOPED_TRACE(testing::Message() << chip.family << ", " << scale);
@@ -182,56 +190,59 @@ TEST(SurfaceBlit, FindsChromaWhereItLies) {
         }
 }
 
-/// Most programs read chroma as if it were sited in the centre of its pixels. An error of half a pixel would
+/// Most shaders read chroma as if it were sited in the centre of its pixels. An error of half a pixel would
 /// change colours by up to 13.
-TEST(SurfaceBlit, KeepsColorsThatLieAtLeftPixels) {
+TEST(SurfaceBlit, DoesNotShiftLeftSitedChromaWhenScalingToRgb) {
     using enum ScalerFilter;
     constexpr float kWave = 24, kMost = 50, kGrey = 1.164f * (100 - 16), kBlue = 2.017f;  // BT.601
     const auto waveAt = [](float x) { return kMost * std::sin(2 * std::numbers::pi_v<float> * x / kWave); };
     const CscMatrix matrix(ColorConversion::Bt601ToRgb);
-    const auto check = [&](BlitBed& bed, VideoSurface& film, uint32_t width, ScalerFilter filter) {
+    const auto check = [&](BlitBed& bed, VideoSurface& video, uint32_t width, ScalerFilter filter) {
         const OwnedSurface rgb = bed.Make(width, kHeight, XRGB8888);
-        const SurfaceRect to = WholeRect(*rgb), from = WholeRect(film);
+        const SurfaceRect to = WholeRect(*rgb), from = WholeRect(video);
         OwnedSurface weights;
         ASSERT_EQ(WriteCubicWeights(bed.device, weights), Status::Ok);
         const BlitOptions options{.fourTaps = width != kWidth, .weights = weights.get(), .matrix = &matrix};
         ASSERT_EQ(filter == None
-                      ? ConvertToRgb(*rgb, film, to, from, options)
-                      : PolyphaseScaler(bed.device).ScaleToRgb(*rgb, film, to, from, filter, matrix),
+                      ? ConvertToRgb(*rgb, video, to, from, options)
+                      : PolyphaseScaler(bed.device).ScaleToRgb(*rgb, video, to, from, filter, matrix),
                   Status::Ok);
         const float step = static_cast<float>(kWidth) / static_cast<float>(width);
         for (uint32_t x = 4; x < width - 4; ++x) {
             const float place = (static_cast<float>(x) + 0.5f) * step - 0.5f;
-            ASSERT_NEAR(bed.At(*rgb, 0, 4 * x, 9), kGrey + kBlue * waveAt(place), 9) << x;
+            constexpr float kMostError = 9;
+            ASSERT_NEAR(bed.At(*rgb, 0, 4 * x, 9), kGrey + kBlue * waveAt(place), kMostError) << x;
         }
     };
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const auto& [format, bytes] : {std::pair{NV12, 1u}, {P010, 2u}}) {
             BlitBed bed(chip);
-            const OwnedSurface film = bed.Make(kWidth, kHeight, format);
+            const OwnedSurface video = bed.Make(kWidth, kHeight, format);
             for (uint32_t y = 0; y < kHeight; ++y)
                 for (uint32_t x = 0; x < kWidth; ++x) {
                     const float color = 128 + (x % 2 == 0 ? waveAt(static_cast<float>(x)) : 0);
-                    bed.Row(*film, 0, y)[bytes * (x + 1) - 1] = std::byte{100};
-                    bed.Row(*film, 1, y / 2)[bytes * (x + 1) - 1] = std::byte(std::lround(color));
+                    // Ten-bit samples have their upper eight bits in the second byte.
+                    bed.Row(*video, 0, y)[bytes * (x + 1) - 1] = std::byte{100};
+                    bed.Row(*video, 1, y / 2)[bytes * (x + 1) - 1] = std::byte(std::lround(color));
                 }
-            film->SetChromaSiting(ChromaSiting::Left);
+            video->SetChromaSiting(ChromaSiting::Left);
             for (const uint32_t width : {kWidth, kWidth * 3 / 2, kWidth / 2})
                 for (const ScalerFilter filter : {None, Taps22, Taps44, Taps88, Adaptive}) {
                     SCOPED_TRACE(testing::Message() << chip.family << ", " << bytes << " bytes, " << width
                                                     << ", " << static_cast<uint32_t>(filter));
-                    check(bed, *film, width, filter);
+                    check(bed, *video, width, filter);
                 }
         }
 }
 
-/// Lines of the same field share chroma samples, which are sited as those of a frame.
-TEST(SurfaceBlit, UnpacksChromaToWhereItLies) {
+/// YUY2 has chroma for each line, NV12 for every two lines: of the frame, or of the same field if it is
+/// interlaced. Each NV12 sample must be the mean of the YUY2 lines around its position.
+TEST(SurfaceBlit, DoesNotShiftChromaWhenUnpackingYuy2ToNv12) {
     constexpr uint32_t kStep = 6;
     struct Part {
-        PlaneRole role;
-        FrameLines lines;
-        uint32_t first, step;  ///< chroma lines
+        PlaneRole role;        ///< the frame or a field
+        FrameLines lines;      ///< which lines of the frame that has
+        uint32_t first, step;  ///< which chroma lines of the frame it has
     };
     constexpr Part kParts[] = {{PlaneRole::Frame, FrameLines::All, 0, 1},
                                {PlaneRole::TopField, FrameLines::Even, 0, 2},
@@ -256,8 +267,9 @@ TEST(SurfaceBlit, UnpacksChromaToWhereItLies) {
         }
 }
 
-/// A 32-bit value of these formats holds two pixels, or the chroma of eight.
-TEST(SurfaceBlit, ConvertsEachFormatOnEachGpu) {
+/// Converts a picture of a single colour, unscaled and at twice its width, and compares four bytes of each
+/// plane.
+TEST(SurfaceBlit, ConvertsBetweenAllFormatsOnEveryGpu) {
     constexpr std::array<int, 3> kColor{120, 90, 200};
     const auto& [y, u, v] = kColor;
     const auto rgb = CscMatrix(ColorConversion::Bt601ToRgb).ConvertPacked(0xFF000000u | y << 16 | u << 8 | v);
@@ -265,9 +277,9 @@ TEST(SurfaceBlit, ConvertsEachFormatOnEachGpu) {
                                static_cast<int>(rgb >> 16 & 255), 255};
     struct Case {
         SurfaceFormat from, to;
-        std::array<int, 4> first;
-        std::array<int, 4> second{};
-        bool needsDraw = false;  ///< newer GPUs leave it to the host
+        std::array<int, 4> first;     ///< bytes of the first plane
+        std::array<int, 4> second{};  ///< and of the second one; zeros: there is none
+        bool needsDraw = false;       ///< newer GPUs leave it to the host
     };
     const Case cases[] = {
         {NV12, XRGB8888, blueFirst},
@@ -288,7 +300,7 @@ TEST(SurfaceBlit, ConvertsEachFormatOnEachGpu) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         BlitBed bed(chip);
         for (const auto& [from, to, first, second, needsDraw] : cases) {
-            if (needsDraw && chip.family >= 143) continue;
+            if (needsDraw && chip.family >= kFirstKernelOnlyFamily) continue;
             SCOPED_TRACE(testing::Message() << chip.family << ": " << static_cast<uint32_t>(from) << " to "
                                             << static_cast<uint32_t>(to));
             const OwnedSurface source = bed.MakePlain(from, kColor);
@@ -298,14 +310,14 @@ TEST(SurfaceBlit, ConvertsEachFormatOnEachGpu) {
                 const auto got = bed.MiddleOf(*target);
                 for (size_t i = 0; i < 4; ++i) EXPECT_NEAR(got[i], first[i], 1);
                 if (second != std::array<int, 4>{}) {
-                    EXPECT_EQ(bed.MiddleOf(*target, 1), second);
+                    EXPECT_EQ(bed.MiddleOf(*target, /*plane=*/1), second);
                 }
             }
         }
     }
 }
 
-TEST(SurfaceBlit, ScalesSmoothlyWhereAsked) {
+TEST(SurfaceBlit, ScalesNv12AccuratelyWithTwoAndFourTaps) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         BlitBed bed(chip);
         const OwnedSurface source = bed.MakeNv12(192, 128);
@@ -314,21 +326,25 @@ TEST(SurfaceBlit, ScalesSmoothlyWhereAsked) {
                 SCOPED_TRACE(testing::Message() << chip.family << ' ' << width << ' ' << fourTaps);
                 const OwnedSurface target = bed.Make(width, height, NV12);
                 EXPECT_EQ(BlitSurface(*target, *source, {.fourTaps = fourTaps}), Status::Ok);
-                EXPECT_GT(bed.Quality(*target, WholeRect(*source)), width == 192 ? 58 : 42);
-                EXPECT_GT(bed.Quality(*target, WholeRect(*source), 1), 42);
+                constexpr float kLeastPsnr = 42, kLeastPsnrUnscaled = 58;  // in dB
+                EXPECT_GT(bed.Quality(*target, WholeRect(*source)),
+                          width == 192 ? kLeastPsnrUnscaled : kLeastPsnr);
+                EXPECT_GT(bed.Quality(*target, WholeRect(*source), /*plane=*/1), kLeastPsnr);
             }
     }
 }
 
-/// These filters are sharper than the usual bilinear one.
-TEST(SurfaceBlit, TheSamplersOwnTapsScaleWhereThereIsNoMemoryForOthers) {
+/// Without memory for tables of weights, the filters built into the GPU's samplers scale. These are sharper
+/// than the usual bilinear filter.
+TEST(SurfaceBlit, ScalesAccuratelyIfWeightTablesCannotBeAllocated) {
     const CscMatrix grey(ColorConversion::Bt601ToStudioRgb, {.saturation = 0});
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip142}) {
         SCOPED_TRACE(chip.family);
         BlitBed bed(chip);
         const OwnedSurface video = bed.MakeNv12(96, 64), rgb = bed.Make(96, 64, ARGB8888),
-                           large = bed.Make(192, 128, ARGB8888), smaller = bed.Make(192, 128, NV12);
+                           large = bed.Make(192, 128, ARGB8888), largeVideo = bed.Make(192, 128, NV12);
         const SurfaceRect all = WholeRect(*video), to = WholeRect(*large);
+        // The largest difference between the picture and the exact one.
         const auto errorOf = [&](const VideoSurface& picture) {
             float most = 0;
             for (uint32_t y = 10; y < 118; y += 9)
@@ -341,7 +357,7 @@ TEST(SurfaceBlit, TheSamplersOwnTapsScaleWhereThereIsNoMemoryForOthers) {
                 }
             return most;
         };
-        // From a video to RGB.
+        // From a video to RGB: first with the bilinear filter, then with four taps.
         EXPECT_EQ(ConvertToRgb(*large, *video, to, all, {.matrix = &grey, .gamma = 1}), Status::Ok);
         const float plain = errorOf(*large);
         EXPECT_EQ(ConvertToRgb(*large, *video, to, all, {.fourTaps = true, .matrix = &grey, .gamma = 1}),
@@ -350,26 +366,27 @@ TEST(SurfaceBlit, TheSamplersOwnTapsScaleWhereThereIsNoMemoryForOthers) {
         EXPECT_LT(errorOf(*large), 2);
         // From plane to plane, as when the surface for weights can't be created.
         bed.bed.faults.Fail(sim::Callback::CreateResource);
-        EXPECT_EQ(ScalingBlit(bed.device).Scale(*smaller, *video, to, all), Status::Ok);
-        EXPECT_LT(errorOf(*smaller), 2);
-        // RGB with alpha fades out at its edges.
+        EXPECT_EQ(ScalingBlit(bed.device).Scale(*largeVideo, *video, to, all), Status::Ok);
+        EXPECT_LT(errorOf(*largeVideo), 2);
+        // From RGB to RGB, whose alpha fades out at the edges.
         EXPECT_EQ(ConvertToRgb(*rgb, *video, all, all, {.matrix = &grey, .gamma = 1}), Status::Ok);
         bed.bed.faults.Fail(sim::Callback::CreateResource);
         EXPECT_EQ(ScalingBlit(bed.device).Scale(*large, *rgb, to, all), Status::Ok);
         EXPECT_LT(errorOf(*large), 2);
-        EXPECT_EQ(bed.At(*large, 0, 4 * 90 + 3, 60), 255);
-        EXPECT_LT(bed.At(*large, 0, 3, 60), 240);
+        constexpr uint32_t kAlpha = 3;  // offset in a pixel
+        EXPECT_EQ(bed.At(*large, 0, 4 * 90 + kAlpha, 60), 255);
+        EXPECT_LT(bed.At(*large, 0, kAlpha, 60), 240);
     }
 }
 
-/// Overlays ask for a video's own filter, and for four taps if that is off.
-TEST(SurfaceBlit, LeavesBypassedVideosToTheBilinearFilter) {
+/// Overlays ask for the video's own scaling filter, and otherwise for four taps. Bypassed videos get neither.
+TEST(SurfaceBlit, ScalesBypassedVideosBilinearly) {
     PictureBed bed({.chip = sim::kChip110, .settings = {{"VForceFilter4", "0"}}});
     const OwnedSurface video = bed.MakeNv12(96, 64);
     const auto shownWith = [&](const BlitOptions& options) {
         const OwnedSurface target = bed.Make(192, 128, XRGB8888);
         EXPECT_EQ(BlitSurface(*target, *video, options), Status::Ok);
-        return bed.BytesOf(*target, 0);
+        return bed.BytesOf(*target, /*plane=*/0);
     };
     ScalingBlit scaler(bed.device);
     const VideoScaler videoScaler{scaler, {.filtersUnscaled = true}};
@@ -380,7 +397,7 @@ TEST(SurfaceBlit, LeavesBypassedVideosToTheBilinearFilter) {
     EXPECT_EQ(shownWith(overlay), bilinear);
 }
 
-TEST(SurfaceBlit, SmallVideosBecomeAyuvByFourTaps) {
+TEST(SurfaceBlit, EnlargesVideoToAyuvWithFourTaps) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip125}) {
         BlitBed bed(chip);
         const OwnedSurface video = bed.MakeNv12(96, 64), planes = bed.Make(96, 64, YV12),
@@ -400,7 +417,7 @@ TEST(SurfaceBlit, SmallVideosBecomeAyuvByFourTaps) {
     }
 }
 
-TEST(SurfaceBlit, KeepsColorsInOtherDepths) {
+TEST(SurfaceBlit, ConvertsBetweenEightAndTenBitVideo) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip143}) {
         BlitBed bed(chip);
         const OwnedSurface source = bed.MakePlain(NV12, {235, 90, 200});
@@ -409,16 +426,17 @@ TEST(SurfaceBlit, KeepsColorsInOtherDepths) {
         EXPECT_EQ(bed.MiddleOf(*deep), (std::array{0, 235, 0, 235}));
         EXPECT_EQ(BlitSurface(*back, *deep), Status::Ok);
         EXPECT_EQ(bed.MiddleOf(*back), (std::array{235, 235, 235, 235}));
-        EXPECT_EQ(bed.MiddleOf(*back, 1), (std::array{90, 200, 90, 200}));
-        // Rows have the same number of bytes in both depths.
+        EXPECT_EQ(bed.MiddleOf(*back, /*plane=*/1), (std::array{90, 200, 90, 200}));
+        // A ten-bit picture of half the width has as many bytes in a row as the eight-bit one, but is still
+        // scaled.
         const OwnedSurface half = bed.Make(kWidth / 2, kHeight, P010),
                            whole = bed.Make(kWidth, kHeight, NV12);
         EXPECT_EQ(BlitSurface(*half, *source), Status::Ok);
         EXPECT_EQ(bed.MiddleOf(*half), (std::array{0, 235, 0, 235}));
         EXPECT_EQ(BlitSurface(*whole, *half), Status::Ok);
         EXPECT_EQ(bed.MiddleOf(*whole), (std::array{235, 235, 235, 235}));
-        EXPECT_EQ(bed.MiddleOf(*whole, 1), (std::array{90, 200, 90, 200}));
-        // The first pixels may share chroma samples with others.
+        EXPECT_EQ(bed.MiddleOf(*whole, /*plane=*/1), (std::array{90, 200, 90, 200}));
+        // An odd target rectangle also gets chroma in its last column and line.
         const OwnedSurface odd = bed.MakePlain(NV12, {0, 0, 0});
         EXPECT_EQ(BlitSurface(*odd, *deep, {1, 3, 28, 22}, {0, 0, 27, 19}), Status::Ok);
         EXPECT_EQ(bed.At(*odd, 1, 26, 5), 90) << "last column";
@@ -426,7 +444,8 @@ TEST(SurfaceBlit, KeepsColorsInOtherDepths) {
     }
 }
 
-TEST(SurfaceBlit, RepacksDeepPicturesLikeOthers) {
+/// The ten-bit video is made of the eight-bit one, so both must become the same picture.
+TEST(SurfaceBlit, ConvertsTenBitVideoLikeEightBitVideo) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip142, sim::kChip143, sim::kChip146}) {
         BlitBed bed(chip);
         const OwnedSurface source = bed.MakeNv12(96, 64), deep = bed.Make(96, 64, P010);
@@ -434,7 +453,7 @@ TEST(SurfaceBlit, RepacksDeepPicturesLikeOthers) {
         for (const auto& [format, rotation] :
              {std::pair{YUY2, 0u}, {YUY2, 180u}, {AYUV8888, 0u}, {YV12, 0u}}) {
             // Newer GPUs have no program for these.
-            if (chip.family >= 143 && (format == YV12 || rotation != 0)) continue;
+            if (chip.family >= kFirstKernelOnlyFamily && (format == YV12 || rotation != 0)) continue;
             SCOPED_TRACE(testing::Message()
                          << chip.family << ": " << static_cast<uint32_t>(format) << ", " << rotation);
             const OwnedSurface wanted = bed.Make(128, 80, format), got = bed.Make(128, 80, format);
@@ -448,33 +467,34 @@ TEST(SurfaceBlit, RepacksDeepPicturesLikeOthers) {
     }
 }
 
-TEST(SurfaceBlit, FillsEachFormatByDrawing) {
+TEST(SurfaceBlit, FillsRectanglesInEachFormat) {
     struct Case {
         SurfaceFormat format;
-        std::array<int, 4> first;
-        std::array<int, 4> second{};
+        std::array<int, 4> first;     ///< bytes of the first plane
+        std::array<int, 4> second{};  ///< and of the second one; zeros: there is none
     };
     constexpr Case kCases[] = {
         {XRGB8888, {0x30, 0x20, 0x10, 0x80}}, {YUY2, {0x10, 0x20, 0x10, 0x30}},
         {UYVY, {0x20, 0x10, 0x30, 0x10}},     {NV12, {0x10, 0x10, 0x10, 0x10}, {0x20, 0x30, 0x20, 0x30}},
         {X8, {0x10, 0x10, 0x10, 0x10}},       {YV12, {0x10, 0x10, 0x10, 0x10}, {0x30, 0x30, 0x30, 0x30}},
     };
+    constexpr uint32_t kFill = 0x80102030;  // alpha, then Y, U, V or red, green, blue
     BlitBed bed(sim::kChip130);
     for (const auto& [format, first, second] : kCases) {
         const OwnedSurface surface = bed.Make(kWidth, kHeight, format);
-        EXPECT_EQ(FillByDrawing(*surface, {0, 8, kWidth, 24}, 0x80102030), Status::Ok);
+        EXPECT_EQ(FillByDrawing(*surface, {0, 8, kWidth, 24}, kFill), Status::Ok);
         EXPECT_EQ(bed.MiddleOf(*surface), first) << static_cast<uint32_t>(format);
-        EXPECT_EQ(bed.At(*surface, 0, 16, 7), 0);
-        EXPECT_EQ(bed.At(*surface, 0, 16, 24), 0);
+        EXPECT_EQ(bed.At(*surface, 0, 16, 7), 0) << "filled above the rectangle";
+        EXPECT_EQ(bed.At(*surface, 0, 16, 24), 0) << "filled below the rectangle";
         if (second != std::array<int, 4>{}) {
-            EXPECT_EQ(bed.MiddleOf(*surface, 1), second);
+            EXPECT_EQ(bed.MiddleOf(*surface, /*plane=*/1), second);
         }
     }
     EXPECT_EQ(FillByDrawing(*bed.Make(kWidth, kHeight, P010), {0, 0, 8, 8}, 0), Status::Failed);
 }
 
-/// Kernels without this limit would run for a very long time.
-TEST(SurfaceBlit, LeavesOutWhatLiesBesideTheTarget) {
+/// Compute kernels would run for a very long time if they processed a million pixels outside the target.
+TEST(SurfaceBlit, ClipsHugeRectanglesToTheTargetSurface) {
     constexpr float kFar = 1 << 20;
     BlitBed bed(sim::kChip143);
     for (const auto& [had, wanted] :
@@ -487,18 +507,20 @@ TEST(SurfaceBlit, LeavesOutWhatLiesBesideTheTarget) {
         }
         const OwnedSurface usual = bed.Make(kWidth, kHeight, wanted),
                            endless = bed.Make(kWidth, kHeight, wanted);
+        // Both blits scale by two and have the origin at the same pixel, so the target must look the same.
         ASSERT_EQ(BlitSurface(*usual, *source, WholeRect(*usual), {0, 0, kWidth / 2, kHeight / 2}),
                   Status::Ok);
         ASSERT_EQ(BlitSurface(*endless, *source, {-kFar, -kFar, kFar, kFar},
                               {-kFar / 2, -kFar / 2, kFar / 2, kFar / 2}),
                   Status::Ok);
+        // A target rectangle that ends at the left edge draws nothing.
         ASSERT_EQ(BlitSurface(*endless, *source, {-kFar, 0, 0, kFar}, WholeRect(*source)), Status::Ok);
         for (uint32_t y = 0; y < kHeight; ++y)
             EXPECT_TRUE(std::ranges::equal(bed.Row(*endless, 0, y), bed.Row(*usual, 0, y))) << y;
     }
 }
 
-TEST(SurfaceBlit, WeavesFields) {
+TEST(SurfaceBlit, WeavesTwoFieldsIntoAFrame) {
     BlitBed bed(sim::kChip135);
     const OwnedSurface frame = bed.Make(kWidth, kHeight, NV12);
     const OwnedSurface top = bed.MakePlain(NV12, {40, 50, 60}, kWidth, kHeight / 2);
@@ -509,29 +531,32 @@ TEST(SurfaceBlit, WeavesFields) {
         return *surface->GetPlane(PlaneRole::Frame);
     };
     EXPECT_EQ(WeaveFields(view(frame), view(top), view(bottom), all, all), Status::Ok);
+    // Even lines come from the top field, odd ones from the bottom field.
     EXPECT_EQ(bed.At(*frame, 0, 9, 10), 40);
-    EXPECT_EQ(bed.At(*frame, 0, 9, 11), 1);
+    EXPECT_EQ(bed.At(*frame, 0, 9, 11), 1);  // line 5 of the bottom field
     EXPECT_EQ(bed.At(*frame, 0, 10, 31), 70);
     EXPECT_EQ(bed.At(*frame, 1, 8, 6), 50);
     EXPECT_EQ(bed.At(*frame, 1, 8, 7), 80);
+    // It can't scale.
     EXPECT_EQ(WeaveFields(view(frame), view(top), view(bottom), all, {0, 0, 8, 8}), Status::Failed);
 }
 
-TEST(SurfaceBlit, StretchesFramesWhoseFieldsLieApart) {
+TEST(SurfaceBlit, ScalesFramesThatAreStoredAsSeparateFields) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143}) {
         PictureBed bed(chip);
         const OwnedSurface frame = bed.MakeNv12(96, 64), fields = bed.Make(96, 64, NV12Stacked),
                            target = bed.Make(144, 96, NV12);
         ASSERT_EQ(BlitSurface(*fields, *frame), Status::Ok);
         ASSERT_EQ(BlitSurface(*target, *fields, {.fourTaps = true}), Status::Ok) << chip.family;
-        EXPECT_GT(bed.Quality(*target, WholeRect(*frame)), 40) << chip.family;
-        EXPECT_GT(bed.Quality(*target, WholeRect(*frame), 1), 34) << chip.family;
+        constexpr float kLeastPsnr = 40, kLeastChromaPsnr = 34;  // in dB
+        EXPECT_GT(bed.Quality(*target, WholeRect(*frame)), kLeastPsnr) << chip.family;
+        EXPECT_GT(bed.Quality(*target, WholeRect(*frame), /*plane=*/1), kLeastChromaPsnr) << chip.family;
     }
 }
 
-/// This includes pictures that the host would scale by dropping and repeating pixels. Formats without alpha
-/// become opaque.
-TEST(SurfaceBlit, FiltersPicturesOfAnyKindThatItScales) {
+/// The host could scale these formats only by dropping and repeating pixels. Pictures without alpha become
+/// opaque.
+TEST(SurfaceBlit, ScalesRgbAndPackedVideoWithoutDroppingPixels) {
     constexpr uint32_t kSize = 96;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
         for (const auto& [had, wanted] :
@@ -539,6 +564,7 @@ TEST(SurfaceBlit, FiltersPicturesOfAnyKindThatItScales) {
             SCOPED_TRACE(testing::Message() << GetSurfaceFormatName(had) << " on " << chip.family);
             PictureBed bed(chip);
             const OwnedSurface picture = bed.Make(kSize, kSize, had);
+            // Bytes of a pixel, and the offset of luma, or blue, in it.
             const uint32_t bytes = IsPacked(had) ? 2 : 4, luma = had == UYVY ? 1 : 0;
             for (uint32_t y = 0; y < kSize; ++y)
                 for (uint32_t x = 0; x < kSize; ++x)
@@ -556,14 +582,14 @@ TEST(SurfaceBlit, FiltersPicturesOfAnyKindThatItScales) {
                                 PictureBed::WaveAt(0, at(place), at(size / 2)), 3);
                 }
                 if (wanted == ARGB8888) {
-                    EXPECT_EQ(bed.At(*target, 0, 4 * 20 + 3, 20), 255);
+                    EXPECT_EQ(bed.At(*target, 0, 4 * 20 + 3, 20), 255) << "alpha";
                 }
             }
         }
 }
 
 /// The last pixel of an odd width has a chroma sample of its own.
-TEST(SurfaceBlit, ColorsScaledPackedPicturesUpToTheirLastPixel) {
+TEST(SurfaceBlit, ScaledPackedVideoHasChromaInItsLastOddColumn) {
     constexpr uint32_t kColumns = 41, kRows = 30, kLast = 56;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143, sim::kChip146})
         for (const SurfaceFormat format : {YUY2, UYVY}) {
@@ -580,7 +606,7 @@ TEST(SurfaceBlit, ColorsScaledPackedPicturesUpToTheirLastPixel) {
 
 /// A picture may be downscaled strongly in height and hardly in width, for example at a window's edge. Its
 /// columns stay sharp.
-TEST(SurfaceBlit, ShrinksEachSideAsMuchAsItHasTo) {
+TEST(SurfaceBlit, KeepsColumnsSharpWhenMainlyTheHeightShrinks) {
     constexpr uint32_t kColumns = 60, kRows = 40;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143, sim::kChip146}) {
         BlitBed bed(chip);
@@ -594,19 +620,21 @@ TEST(SurfaceBlit, ShrinksEachSideAsMuchAsItHasTo) {
         for (uint32_t x = 4; x + 8 < kColumns; x += 4) {
             const auto at = [&](uint32_t column) { return bed.At(*target, 0, 4 * (x + column), 20); };
             const auto [least, most] = std::minmax({at(0), at(1), at(2), at(3)});
-            EXPECT_GT(most - least, 45) << x << " on " << chip.family;
+            constexpr int kLeastContrast = 45;  // of 200 - 60 in the source
+            EXPECT_GT(most - least, kLeastContrast) << x << " on " << chip.family;
         }
     }
 }
 
 /// The ratio may be slightly less than 2:1 if an edge crops the picture. Sampling between two pixels would
 /// then miss every second line.
-TEST(SurfaceBlit, KeepsLinesOfPicturesThatHardlyMissAHalf) {
+TEST(SurfaceBlit, KeepsThinLinesAtRatiosJustBelowTwo) {
     constexpr uint32_t kColumns = 100;
     constexpr int kLight = 200;
     BlitBed bed(sim::kChip143);
     const OwnedSurface target = bed.Make(kColumns, 2, XRGB8888);
     for (uint32_t line = 2 * kColumns - 10; line < 2 * kColumns - 4; ++line) {
+        // A black picture with one bright column, whose light must be spread over the target's columns.
         const OwnedSurface picture = bed.MakePlain(XRGB8888, {}, 2 * kColumns, 4);
         for (uint32_t y = 0; y < 4; ++y) bed.Row(*picture, 0, y)[4 * line] = std::byte{kLight};
         ASSERT_EQ(ShrinkPixels(*target->MainPlane(), *picture->MainPlane(), WholeRect(*target),
@@ -618,52 +646,55 @@ TEST(SurfaceBlit, KeepsLinesOfPicturesThatHardlyMissAHalf) {
     }
 }
 
-/// The second, smaller picture would use the same intermediate surface.
-TEST(SurfaceBlit, ShowsPicturesThatWereMadeSmallerBefore) {
+/// `PictureReader` has downscaled the picture to its intermediate surface. Drawing it must not downscale it
+/// again, because that would overwrite the same surface while it is read.
+TEST(SurfaceBlit, DoesNotDownscaleAPictureTwice) {
     constexpr uint32_t kSide = 32;
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip143}) {
         BlitBed bed(chip);
-        const OwnedSurface film = bed.MakePlain(NV12, {16, 128, 128}, 4 * kSide, 4 * kSide),
+        const OwnedSurface video = bed.MakePlain(NV12, {16, 128, 128}, 4 * kSide, 4 * kSide),
                            window = bed.Make(kSide, kSide, XRGB8888);
         for (uint32_t y = 0; y < 4 * kSide; ++y)
-            std::ranges::fill(bed.Row(*film, 0, y).subspan(2 * kSide, 2 * kSide), std::byte{235});
+            std::ranges::fill(bed.Row(*video, 0, y).subspan(2 * kSide, 2 * kSide), std::byte{235});
         const SurfaceRect to = WholeRect(*window);
         const ReadPicture read = bed.device.Get<BlitResources>()->reader.Read(
-            *film, WholeRect(*film), to, {.writesFullChroma = true, .readsOneSurface = true});
+            *video, WholeRect(*video), to, {.writesFullChroma = true, .readsOneSurface = true});
         ASSERT_TRUE(read.isSmaller);
+        // The left half is black, the right half white.
         ASSERT_EQ(BlitRead(*window, read, to), Status::Ok);
         for (const uint32_t x : {4u, 12u, 20u, 28u})
             EXPECT_NEAR(bed.At(*window, 0, 4 * x, kSide / 2), x < kSide / 2 ? 0 : 255, 2) << chip.family;
     }
 }
 
-TEST(SurfaceBlit, ColorsTheLastPixelOfOddWidths) {
+TEST(SurfaceBlit, ConvertsTheLastPixelOfOddWidthsToYuy2) {
     constexpr uint32_t kOdd = 33;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         BlitBed bed(chip);
         const OwnedSurface source = bed.MakePlain(NV12, {40, 50, 60}, kOdd, 16),
                            target = bed.Make(kOdd, 16, YUY2);
         EXPECT_EQ(BlitSurface(*target, *source), Status::Ok);
+        // The last pixel pair has its Y, U and V in the bytes 64, 65 and 67.
         const std::array last{bed.At(*target, 0, 64, 3), bed.At(*target, 0, 65, 3),
                               bed.At(*target, 0, 67, 3)};
         EXPECT_EQ(last, (std::array{40, 50, 60})) << chip.family;
     }
 }
 
-TEST(SurfaceBlit, LeavesTheRestToTheHost) {
+TEST(SurfaceBlit, LetsTheHostCopyFormatsThatNoShaderReads) {
     BlitBed bed(sim::kChip146);
     const OwnedSurface source = bed.Make(kWidth, kHeight, X8), target = bed.Make(kWidth, kHeight, X8);
     std::ranges::fill(bed.Row(*source, 0, 3), std::byte{77});
     EXPECT_EQ(BlitSurface(*target, *source), Status::Ok);
     EXPECT_EQ(bed.At(*target, 0, 9, 3), 77);
     EXPECT_EQ(BlitSurface(*target, *source, {.rotation = 90}), Status::Failed);
-    // The program would take the bytes for colours.
+    // X8 is plain bytes, which a conversion would take for colours.
     const OwnedSurface picture = bed.Make(kWidth, kHeight, XRGB8888);
     EXPECT_NE(BlitSurface(*picture, *source), Status::Ok);
     EXPECT_NE(BlitSurface(*source, *picture), Status::Ok);
 }
 
-TEST(SurfaceBlit, WeavesNoFieldsOfAnotherDepth) {
+TEST(SurfaceBlit, RefusesToWeaveTenBitFieldsIntoAnEightBitFrame) {
     BlitBed bed(sim::kChip110);
     const OwnedSurface deep = bed.Make(kWidth, kHeight, P010),
                        frame = bed.MakePlain(NV12, {40, 50, 60}, kWidth, kHeight);
@@ -674,7 +705,7 @@ TEST(SurfaceBlit, WeavesNoFieldsOfAnotherDepth) {
     EXPECT_EQ(bed.MiddleOf(*frame)[0], 40);
 }
 
-TEST(SurfaceBlit, NeverShowsPicturesUnturnedInstead) {
+TEST(SurfaceBlit, FailsInsteadOfIgnoringAnUnsupportedRotation) {
     BlitBed bed(sim::kChip130);
     const OwnedSurface fields = bed.Make(kWidth, kHeight, NV12Stacked), frame = bed.MakeNv12(kWidth, kHeight);
     const OwnedSurface target = bed.Make(kWidth, kHeight, NV12);
@@ -682,8 +713,9 @@ TEST(SurfaceBlit, NeverShowsPicturesUnturnedInstead) {
         EXPECT_EQ(BlitSurface(*target, **source, {.usesVpScalePass = true, .rotation = 180}), Status::Failed);
 }
 
-/// Each field would be rotated separately.
-TEST(SurfaceBlit, RotatesNothingOntoSeparateFields) {
+/// The picture would be rotated in each field separately.
+TEST(SurfaceBlit, RefusesRotationOntoTargetsWithSeparateFields) {
+    // With this setting, the surface can store its fields one after the other.
     PictureBed bed({.chip = sim::kChip135, .settings = {{"HWWim_OverrideTiling", "2"}}});
     const OwnedSurface frame = bed.MakeNv12(kWidth, kHeight), target = bed.Make(kWidth, kHeight, NV12Stacked);
     ASSERT_EQ(target->GetFormat(), NV12Stacked);
@@ -691,9 +723,9 @@ TEST(SurfaceBlit, RotatesNothingOntoSeparateFields) {
         EXPECT_EQ(BlitSurface(*target, *frame, {.rotation = rotation}), Status::Failed);
 }
 
-/// Only one allocation fails. Without its intermediate surface or its tables of weights, the frame would
-/// alias.
-TEST(SurfaceBlit, ShrinksAsWellWhereOneAllocationIsRefused) {
+/// Without an intermediate surface or a table of weights, the picture would alias. If just one allocation
+/// fails, it must look as it does otherwise.
+TEST(SurfaceBlit, DownscalesEquallyWellIfOneAllocationFails) {
     constexpr int kBufferAndTables = 4;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143}) {
         std::vector<std::byte> expected;
@@ -703,17 +735,19 @@ TEST(SurfaceBlit, ShrinksAsWellWhereOneAllocationIsRefused) {
             for (uint32_t y = 0; y < 240; ++y)
                 for (uint32_t x = 0; x < 320; ++x)
                     bed.Row(*source, 0, y)[x] = std::byte((7 * x * x + 3 * y * y) % 200 + 20);
-            if (refused >= 0) bed.bed.faults.Fail(sim::Callback::CreateResource, 1, refused);
+            if (refused >= 0)
+                bed.bed.faults.Fail(sim::Callback::CreateResource, /*times=*/1, /*after=*/refused);
             ASSERT_EQ(BlitSurface(*target, *source, {.fourTaps = true}), Status::Ok);
-            const std::vector<std::byte> shown = bed.BytesOf(*target, 0);
+            const std::vector<std::byte> shown = bed.BytesOf(*target, /*plane=*/0);
             if (refused < 0) expected = shown;
-            EXPECT_EQ(shown, expected) << chip.family << ", " << refused;
+            EXPECT_EQ(shown, expected) << "GPU family " << chip.family << ", failed allocation " << refused;
         }
     }
 }
 
-/// One program writes both planes. Direct3D 11 hosts report the number of luma rows, not of all rows.
-TEST(SurfaceBlit, LeavesNoChromaOfPackedPicturesInCaches) {
+/// A single shader writes both planes. The flush covers a surface's size, and Direct3D 11 hosts report only
+/// the number of luma rows for it.
+TEST(SurfaceBlit, FlushesTheWholeChromaPlaneAfterUnpackingYuy2) {
     sim::Testbed bed({.chip = sim::kChip130});
     GpuDevice& device = *bed.OpenDx11().Library();
     OwnedSurface packed, planes;
@@ -724,11 +758,14 @@ TEST(SurfaceBlit, LeavesNoChromaOfPackedPicturesInCaches) {
     ASSERT_EQ(ConvertPackedToNv12(luma, chroma, *packed->MainPlane(), all, all), Status::Ok);
     device.MainWriter()->SubmitCommitted();
 
-    constexpr uint32_t kSync = 0xC0034300, kComputes = 2, kUnit = 256;
-    uint32_t end = 0;
+    // Find the commands that flush caches from luma's address on. They have their size and address, in units
+    // of 256 bytes, in the third and fourth dword.
+    constexpr uint32_t kSync = 0xC0034300, kComputeBit = 2, kUnit = 256;
+    uint32_t end = 0;  // of the flushed memory
     for (const sim::SentWork& work : bed.journal.submissions)
         for (size_t i = 0; i + 3 < work.dwords.size(); ++i)
-            if ((work.dwords[i] & ~kComputes) == kSync && work.dwords[i + 3] == luma.GetGpuAddress() / kUnit)
+            if ((work.dwords[i] & ~kComputeBit) == kSync &&
+                work.dwords[i + 3] == luma.GetGpuAddress() / kUnit)
                 end = std::max(end, work.dwords[i + 2] + work.dwords[i + 3]);
     EXPECT_GE(end, (chroma.GetGpuAddress() + chroma.GetSizeBytes()) / kUnit);
 }

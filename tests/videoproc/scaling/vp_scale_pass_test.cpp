@@ -9,6 +9,12 @@
 namespace mmd::vp_scale_pass_test {
 namespace {
 
+// `bed.At` waits for the GPU, and returns a byte of a surface: its plane, offset in the line, and line are
+// given.
+
+constexpr int kU = 200, kV = 90;
+
+/// A device with a `VpScalePass`, which scales with six taps.
 struct ScaleBed : SurfaceBed {
     explicit ScaleBed(const sim::Chip& chip = sim::kChip130) : SurfaceBed({.chip = chip}) {}
 
@@ -18,7 +24,7 @@ struct ScaleBed : SurfaceBed {
         for (uint32_t y = 0; y < height; ++y)
             for (uint32_t x = 0; x < width; ++x) {
                 Row(*picture, 0, y)[x] = std::byte(LumaAt(static_cast<float>(x), static_cast<float>(y)));
-                Row(*picture, 1, y / 2)[x] = std::byte(x % 2 ? 90 : 200);
+                Row(*picture, 1, y / 2)[x] = std::byte(x % 2 ? kV : kU);
             }
         return picture;
     }
@@ -27,7 +33,7 @@ struct ScaleBed : SurfaceBed {
     VpScalePass scaler{device};
 };
 
-TEST(VpScalePass, KeepsPicturesInPlaceAtAllRatios) {
+TEST(SixTapScaler, DoesNotShiftPicturesAtAnyRatio) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip141}) {
         ScaleBed bed(chip);
         const OwnedSurface source = bed.MakePicture(96, 64);
@@ -40,14 +46,14 @@ TEST(VpScalePass, KeepsPicturesInPlaceAtAllRatios) {
             const uint32_t x = target->GetWidth() / 2, y = target->GetHeight() / 2;
             const auto middle = [&](uint32_t at) { return (static_cast<float>(at) + 0.5f) * ratio - 0.5f; };
             EXPECT_NEAR(bed.At(*target, 0, x, y), ScaleBed::LumaAt(middle(x), middle(y)), 1);
-            EXPECT_EQ(bed.At(*target, 1, x / 2 * 2, y / 2), 200);
-            EXPECT_EQ(bed.At(*target, 1, x / 2 * 2 + 1, y / 2), 90);
+            EXPECT_EQ(bed.At(*target, 1, x / 2 * 2, y / 2), kU);
+            EXPECT_EQ(bed.At(*target, 1, x / 2 * 2 + 1, y / 2), kV);
         }
     }
 }
 
 /// A filter that took a rotated picture for a downscaled one would lose lines of one pixel.
-TEST(VpScalePass, KeepsFineLinesOfTurnedPictures) {
+TEST(SixTapScaler, KeepsThinLinesWhenRotatingBy90Degrees) {
     constexpr uint32_t kAcross = 96, kDown = 32;
     ScaleBed bed;
     const OwnedSurface source = bed.MakePicture(kAcross, kDown),
@@ -56,12 +62,12 @@ TEST(VpScalePass, KeepsFineLinesOfTurnedPictures) {
     for (uint32_t y = 0; y < kDown; ++y)
         for (uint32_t x = 0; x < kAcross; ++x) bed.Row(*source, 0, y)[x] = std::byte(lumaAt(x));
     const SurfaceRect from{0, 0, kAcross, kDown}, to{0, 0, kDown, kAcross};
-    ASSERT_EQ(bed.scaler.Run(*target, *source, to, from, 90), Status::Ok);
+    ASSERT_EQ(bed.scaler.Run(*target, *source, to, from, /*rotation=*/90), Status::Ok);
     for (uint32_t y = 8; y < kAcross - 8; ++y) EXPECT_NEAR(bed.At(*target, 0, 16, y), lumaAt(y), 3) << y;
 }
 
 /// The last chroma sample of an odd height belongs to a single line.
-TEST(VpScalePass, KeepsChromaOfOddTargetsInPlace) {
+TEST(SixTapScaler, DoesNotShiftChromaAtOddTargetHeights) {
     constexpr float kHadRows = 32, kLines = 13;
     ScaleBed bed;
     const OwnedSurface source = bed.MakePicture(80, 64), target = bed.Make(20, 13, SurfaceFormat::NV12);
@@ -75,28 +81,30 @@ TEST(VpScalePass, KeepsChromaOfOddTargetsInPlace) {
             << row;
 }
 
-TEST(VpScalePass, WritesOtherLayouts) {
+TEST(SixTapScaler, WritesYuy2AndYv12Targets) {
     ScaleBed bed;
     const OwnedSurface source = bed.MakePicture(64, 32);
     const SurfaceRect all{0, 0, 64, 32};
     const OwnedSurface packed = bed.Make(64, 32, SurfaceFormat::YUY2);
     EXPECT_EQ(bed.scaler.Run(*packed, *source, all, all), Status::Ok);
+    // Luma is 20 + x + y.
     EXPECT_EQ(bed.At(*packed, 0, 2 * 10, 5), 35);
-    EXPECT_EQ(bed.At(*packed, 0, 2 * 10 + 1, 5), 200);
+    EXPECT_EQ(bed.At(*packed, 0, 2 * 10 + 1, 5), kU);
     EXPECT_EQ(bed.At(*packed, 0, 2 * 11, 5), 36);
-    EXPECT_EQ(bed.At(*packed, 0, 2 * 11 + 1, 5), 90);
+    EXPECT_EQ(bed.At(*packed, 0, 2 * 11 + 1, 5), kV);
 
     const OwnedSurface planes = bed.Make(64, 32, SurfaceFormat::YV12);
     EXPECT_EQ(bed.scaler.Run(*planes, *source, all, all), Status::Ok);
     EXPECT_EQ(bed.At(*planes, 0, 10, 5), 35);
-    EXPECT_EQ(bed.At(*planes, 1, 10, 5), 90);
-    EXPECT_EQ(bed.At(*planes, 2, 10, 5), 200);
+    EXPECT_EQ(bed.At(*planes, 1, 10, 5), kV);
+    EXPECT_EQ(bed.At(*planes, 2, 10, 5), kU);
 
+    // It can't read YV12, or an empty rectangle.
     EXPECT_EQ(bed.scaler.Run(*source, *planes, all, all), Status::Failed);
     EXPECT_EQ(bed.scaler.Run(*planes, *source, all, {}), Status::Failed);
 }
 
-TEST(VpScalePass, BeginsAnewAfterARefusal) {
+TEST(SixTapScaler, WorksAgainAfterAFailedAllocation) {
     for (int refused = 1; refused <= 3; ++refused) {
         ScaleBed bed;
         const OwnedSurface source = bed.MakePicture(64, 32);
@@ -104,6 +112,7 @@ TEST(VpScalePass, BeginsAnewAfterARefusal) {
         bed.bed.faults.FailAllocation(refused);
         EXPECT_NE(bed.scaler.Run(*target, *source, {0, 0, 16, 8}, {0, 0, 64, 32}), Status::Ok);
         EXPECT_EQ(bed.scaler.Run(*target, *source, {0, 0, 16, 8}, {0, 0, 64, 32}), Status::Ok);
+        // The centre of pixel (8, 4) is at (33.5, 17.5) in the source, where luma is 20 + x + y.
         EXPECT_NEAR(bed.At(*target, 0, 8, 4), 20 + 33.5 + 17.5, 1);
     }
 }
