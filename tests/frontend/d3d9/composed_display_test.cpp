@@ -71,6 +71,7 @@ struct Application {
         }
         EXPECT_EQ(Run(Blt, CompositionRequest{}), Ok);
     }
+    /// A pixel of the overlay's surface number `buffer`; `second`: of the view for the other eye.
     uint32_t PixelAt(uint32_t x, uint32_t y, bool second = false, uint32_t buffer = 0) {
         const auto* const surface = static_cast<const Dx9VideoSurface*>(
             dx9.Library()->Get<DisplayPlane>()->GetBuffer(buffer, second));
@@ -78,6 +79,7 @@ struct Application {
         std::memcpy(&pixel, &dx9.View({surface->Resource(), surface->Subresource()}).Row(0, y)[4 * x], 4);
         return pixel;
     }
+    /// The last message with this record to the driver.
     template <typename Record>
     Record Last() {
         Record record;
@@ -89,7 +91,8 @@ struct Application {
     void Close() {
         EXPECT_EQ(dx9.Call<DeviceEntry::DestroyExtensionDevice>(blit.extension), host_result::kOk);
     }
-    /// Connects these displays instead of the current ones, and sends the host's event for it.
+    /// Connects `displays` instead of the current ones, rotated by so many quarter turns, and sends the
+    /// host's event for it.
     void Connect(const std::vector<platform::DisplayMode>& displays, uint32_t quarters = 0) {
         constexpr uint32_t kDisplays = 5;
         const std::array<std::byte, 1024> data{};
@@ -128,7 +131,7 @@ struct RestlessDisplay {
     uint32_t quarters = 0;
 };
 
-TEST(ComposedDisplay, IsTurned) {
+TEST(ComposedOverlay, IsRotatedWithTheDisplay) {
     struct Case {
         uint32_t turns;
         std::array<uint32_t, 2> inside;  // position of the desktop's pixel 30, 5 on the plane
@@ -158,7 +161,7 @@ TEST(ComposedDisplay, IsTurned) {
 /// Chroma of the video is sited at the left one of four pixels, which is at another side on a rotated
 /// display. Colours are linear gradients, so the colour at each point is known: blue changes from the left,
 /// red from the top.
-TEST(ComposedDisplay, HasTheColorsOfFilmsInTheirPlaceWhenItIsTurned) {
+TEST(ComposedOverlay, KeepsChromaAlignedWithLumaOnRotatedDisplays) {
     constexpr uint32_t kWidth = 64, kHeight = 48, kEdge = 8;
     constexpr CompositionRect kAll{0, 0, kWidth, kHeight};
     const auto valueAt = [](double pixel) { return 60 + 2.1 * pixel; };
@@ -205,7 +208,7 @@ TEST(ComposedDisplay, HasTheColorsOfFilmsInTheirPlaceWhenItIsTurned) {
         }
 }
 
-TEST(ComposedDisplay, MayGrowWhileAFilmRuns) {
+TEST(ComposedOverlay, FillsTheDisplayAfterAModeChange) {
     Application app({.displays = kSmall});
     ASSERT_EQ(app.Open(), Ok);
     for (const auto& [width, height] : {std::pair(640, 360), {1280, 720}, {360, 640}}) {
@@ -222,7 +225,7 @@ TEST(ComposedDisplay, MayGrowWhileAFilmRuns) {
 
 /// Displays rotate, grow, shrink, disappear and come back, while the player draws ahead, waits, or presents
 /// everything that it has drawn.
-TEST(ComposedDisplay, IsFilledByTheNextPictureWhateverChanges) {
+TEST(ComposedOverlay, FillsTheDisplayWithTheFirstFrameAfterRandomChanges) {
     Application app({.displays = kSmall});
     ASSERT_EQ(app.Open(Opening::kNeverWaits), Ok);
     RestlessDisplay display{app, std::mt19937(3)};
@@ -282,9 +285,9 @@ TEST(ComposedDisplay, IsFilledByTheNextPictureWhateverChanges) {
     }
 }
 
-/// The display may also change while a frame is composed. The frame is dropped or shown, and the next one
-/// fills the display.
-TEST(ComposedDisplay, MayChangeWhileAFrameIsMade) {
+/// The display may also change between the calls for a frame. That frame is dropped or shown, and the next
+/// one fills the display.
+TEST(ComposedOverlay, ShowsTheNextFrameIfTheDisplayChangesDuringComposition) {
     Application app({.displays = kSmall});
     ASSERT_EQ(app.Open(Opening::kNeverWaits), Ok);
     RestlessDisplay display{app, std::mt19937(5)};
@@ -337,8 +340,9 @@ TEST(ComposedDisplay, MayChangeWhileAFrameIsMade) {
     }
 }
 
-/// The first window's display disappears while its frames wait, and another window gets the plane.
-TEST(ComposedDisplay, StaysWithTheWindowThatHasItNow) {
+/// The first application's display is unplugged while its frames wait, and another application opens the
+/// overlay.
+TEST(ComposedOverlay, RefusesFramesOfTheApplicationThatLostTheOverlay) {
     Application app({.displays = kSmall});
     const HostHandle first = app.blit.extension;
     ASSERT_EQ(app.Open(), Ok);
@@ -353,13 +357,13 @@ TEST(ComposedDisplay, StaysWithTheWindowThatHasItNow) {
     ASSERT_EQ(app.Run(Present, CompositionPresentation{}), Ok);
     const size_t sent = app.bed.journal.escapes.size();
     app.blit.extension = first;
-    EXPECT_EQ(app.Run(Present, CompositionPresentation{}), Ok) << "its frame came too late";
+    EXPECT_EQ(app.Run(Present, CompositionPresentation{}), Ok) << "the frame is dropped";
     EXPECT_EQ(app.Run(Present, CompositionPresentation{}), Refused);
     EXPECT_EQ(app.bed.journal.escapes.size(), sent);
 }
 
 /// The colour key of an earlier overlay no longer applies.
-TEST(ComposedDisplay, ShowsThroughTheColorOfItsWindow) {
+TEST(ComposedOverlay, UsesTheColorKeyOfTheCurrentWindow) {
     constexpr uint32_t kKey = 0x102030;
     Application app;
     app.dx9.Library()->Get<DisplayPlane>()->SetSourceColorKey(HostColorKey{1, 2});
@@ -379,7 +383,7 @@ TEST(ComposedDisplay, ShowsThroughTheColorOfItsWindow) {
 }
 
 /// If the driver refuses to hide the plane, the display still reads its surfaces, so they must be kept.
-TEST(ComposedDisplay, KeepsItsSurfacesUntilItIsHidden) {
+TEST(ComposedOverlay, FreesItsSurfacesOnlyAfterTheDriverHidesTheOverlay) {
     constexpr uint32_t kHide = 0x06000E03;
     Application app({.displays = kSmall});
     const auto countBuffers = [&] { return app.dx9.Library()->Get<DisplayPlane>()->GetBufferCount(); };
@@ -397,7 +401,7 @@ TEST(ComposedDisplay, KeepsItsSurfacesUntilItIsHidden) {
     EXPECT_EQ(countBuffers(), 0u);
 }
 
-TEST(ComposedDisplay, IsTheWindows) {
+TEST(ComposedOverlay, AppearsOnTheDisplayThatShowsTheWindow) {
     sim::HostDescription host{
         .displays = {{1920, 1080, 32, 60, false}, {640, 360, 32, 120, false}, {1920, 1080, 32, 24, false}}};
     host.machine.windows = {{7, "\\\\.\\DISPLAY2"}, {8, "\\\\.\\DISPLAY3"}};
@@ -423,7 +427,7 @@ TEST(ComposedDisplay, IsTheWindows) {
     EXPECT_EQ(without.Open(), NotSupported);
 }
 
-TEST(ComposedDisplay, ShowsAPictureForEachEye) {
+TEST(ComposedOverlay, ShowsStereoFramesWithAViewForEachEye) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip146}) {
         Application app({.chip = chip, .displays = kSmall});
         ASSERT_EQ(app.Open(Opening::kStereo, 0, 1), Ok);
@@ -441,7 +445,7 @@ TEST(ComposedDisplay, ShowsAPictureForEachEye) {
     EXPECT_EQ(refused.Open(Opening::kStereo, 0, 7), Refused);
 }
 
-TEST(ComposedDisplay, SuitsTheVideosRate) {
+TEST(ComposedOverlay, RequestsARefreshRateThatMatchesTheVideo) {
     struct Case {
         float rate;
         uint32_t kind, numerator, denominator;
@@ -495,12 +499,13 @@ TEST(ComposedDisplay, SuitsTheVideosRate) {
     EXPECT_EQ(app.Last<DisplayRateEscape>().kind, uint32_t{DisplayRateEscape::kRelease});
 }
 
-TEST(ComposedDisplay, LearnsWhichFramesHaveFields) {
+TEST(ComposedOverlay, FlipsInterlacedFramesAsInterlaced) {
     Application app({.displays = kSmall});
     ASSERT_EQ(app.Open(), Ok);
-    EXPECT_EQ(app.Run(WaitIdle, CompositionPresentation{}), Refused) << "nothing has begun";
+    EXPECT_EQ(app.Run(WaitIdle, CompositionPresentation{}), Refused) << "no frame was composed yet";
+    constexpr uint32_t kInterlaced = 1;  // any bit from 0x20 on cancels it
     for (const auto& [flags, isInterlaced] :
-         {std::pair{0u, 0u}, {0x1u, 1u}, {0x21u, 0u}, {0x80000001u, 0u}}) {
+         {std::pair{0u, 0u}, {kInterlaced, 1u}, {kInterlaced | 0x20, 0u}, {kInterlaced | 0x80000000, 0u}}) {
         app.Compose({.flags = flags, .target = {0, 0, 80, 50}});
         EXPECT_EQ(app.Run(WaitIdle, CompositionPresentation{}), Ok);
         EXPECT_EQ(app.Last<OverlayFlipEscape>().interlaced, isInterlaced) << flags;
@@ -508,17 +513,19 @@ TEST(ComposedDisplay, LearnsWhichFramesHaveFields) {
 }
 
 /// Ten-bit outputs in YUV, with the HDR metadata that the display needs.
-TEST(ComposedDisplay, ShowsTenBits) {
+TEST(ComposedOverlay, ShowsTenBitYuvWithHdrMetadata) {
     Application app({.chip = sim::kChip125, .displays = kSmall, .settings = {{"ForceXvYCC", "1"}}});
     CompositionQuery query;
     ASSERT_EQ(app.Run(QueryCaps, query), Ok);
     EXPECT_NE(query.caps.flags & CompositionCaps::kHasDeepOverlay, 0u);
     ASSERT_EQ(app.Open(Opening::kTellsFlips), Ok);
-    constexpr std::array<uint32_t, 5> kLight{7, 8, 9, 10, 11};
-    app.Compose(
-        {.flags = CompositionOutput::kHasLightData, .target = {0, 0, 80, 50}, .lightData = kLight.data()});
+    constexpr std::array<uint32_t, 5> kHdrMetadata{7, 8, 9, 10, 11};
+    app.Compose({.flags = CompositionOutput::kHasLightData,
+                 .target = {0, 0, 80, 50},
+                 .lightData = kHdrMetadata.data()});
     const uint32_t red = app.PixelAt(10, 10);
     const auto part = [](uint32_t pixel, int index) { return int(pixel >> 10 * index & 1023); };
+    // Red in BT.709, as studio range of ten bits: Y, Cb and Cr.
     EXPECT_NEAR(part(red, 2), 64 + 0.2126 * 876, 2);
     EXPECT_NEAR(part(red, 1), 512 - 0.1146 * 896, 2);
     EXPECT_NEAR(part(red, 0), 960, 2);
@@ -533,7 +540,7 @@ TEST(ComposedDisplay, ShowsTenBits) {
     EXPECT_EQ(presentation.flip, kFlip);
     const auto flip = app.Last<OverlayFlipEscape>();
     EXPECT_NE(flip.flags & OverlayFlipEscape::kHasMetadata, 0u);
-    EXPECT_EQ(flip.metadata[4], 11u);
+    EXPECT_EQ(flip.metadata[4], kHdrMetadata[4]);
 }
 
 }  // namespace

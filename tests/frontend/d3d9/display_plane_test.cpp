@@ -29,13 +29,14 @@ Record Last(const SurfaceBed& bed) {
 
 /// Sets the driver's answer to the query for overlay capabilities.
 void SetCapabilities(SurfaceBed& bed, uint32_t capabilities) {
-    bed.bed.faults.Reply(0x06001103, [capabilities](auto, std::span<std::byte> answer) {
+    constexpr uint32_t kOverlayAbilities = 0x06001103;
+    bed.bed.faults.Reply(kOverlayAbilities, [capabilities](auto, std::span<std::byte> answer) {
         std::memcpy(&answer[12], &capabilities, sizeof(capabilities));
         return 0u;
     });
 }
 
-TEST(DisplayPlane, HasTheDriverShowItsPlane) {
+TEST(DisplayPlane, ShowsMovesAndFlipsThroughDriverEscapes) {
     SurfaceBed bed;
     DisplayPlane plane(bed.device);
     ASSERT_EQ(plane.Create(kRing), Status::Ok);
@@ -65,8 +66,13 @@ TEST(DisplayPlane, HasTheDriverShowItsPlane) {
     EXPECT_EQ(bed.bed.journal.escapes.size(), before + 1) << "the same key is no change";
     EXPECT_EQ(Last<OverlayFlipEscape>(bed).flags, uint32_t{OverlayFlipEscape::kAnswersBusy});
 
-    const std::pair<uint32_t, Answer> busy[] = {
-        {1, Answer::Busy}, {2, Answer::Busy}, {4, Answer::Waiting}, {6, Answer::Busy}, {8, Answer::Failed}};
+    // Bits of the driver's answer: earlier flips are pending, the plane is locked, the GPU is still drawing.
+    constexpr uint32_t kFull = 1, kLocked = 2, kDrawing = 4, kUnknown = 8;
+    const std::pair<uint32_t, Answer> busy[] = {{kFull, Answer::Busy},
+                                                {kLocked, Answer::Busy},
+                                                {kDrawing, Answer::Waiting},
+                                                {kLocked | kDrawing, Answer::Busy},
+                                                {kUnknown, Answer::Failed}};
     for (const auto& [bits, answer] : busy) {
         bed.bed.faults.Reply(OverlayFlipEscape::kCode, [bits = bits](auto, std::span<std::byte> output) {
             std::memcpy(&output[8], &bits, sizeof(bits));
@@ -76,10 +82,11 @@ TEST(DisplayPlane, HasTheDriverShowItsPlane) {
     }
     EXPECT_EQ(plane.Hide(), Answer::Done);
     EXPECT_EQ(plane.Hide(), Answer::Done);
-    EXPECT_EQ(std::ranges::count(bed.bed.journal.escapes, 0x06000E03u, &sim::EscapeCall::code), 1);
+    constexpr uint32_t kHideOverlay = 0x06000E03;
+    EXPECT_EQ(std::ranges::count(bed.bed.journal.escapes, kHideOverlay, &sim::EscapeCall::code), 1);
 }
 
-TEST(DisplayPlane, TellsOfHdrPictures) {
+TEST(DisplayPlane, SendsHdrMetadataWithTheFlip) {
     SurfaceBed bed;
     DisplayPlane plane(bed.device);
     PlaneRequest request = kRing;
@@ -97,8 +104,9 @@ TEST(DisplayPlane, TellsOfHdrPictures) {
     EXPECT_EQ(DisplayPlane(bed.device).CreateForSource(6, request), Status::Failed);
 }
 
-TEST(DisplayPlane, FlipsThroughTheStreamWhereTheHostReadsIt) {
-    for (const uint32_t capabilities : {1u, 2u}) {
+TEST(DisplayPlane, FlipsThroughTheCommandStreamIfTheDisplayReadsIt) {
+    constexpr uint32_t kTakesStates = 1, kTakesRecords = 2;  // the two forms that displays read
+    for (const uint32_t capabilities : {kTakesStates, kTakesRecords}) {
         SurfaceBed bed;
         SetCapabilities(bed, capabilities);
         DisplayPlane plane(bed.device);
@@ -107,7 +115,7 @@ TEST(DisplayPlane, FlipsThroughTheStreamWhereTheHostReadsIt) {
         ASSERT_EQ(plane.QueueFlip(1), Answer::Done);
         EXPECT_EQ(plane.Flip(1), Answer::Done);
         const sim::SentWork& sent = bed.bed.journal.submissions.back();
-        const uint32_t kind = capabilities == 1 ? 177 : 182;
+        const uint32_t kind = capabilities == kTakesStates ? 177 : 182;  // of the reference
         EXPECT_EQ(std::ranges::count(sent.references, kind,
                                      [](const sim::Relocation& reference) { return reference.low.kind; }),
                   capabilities);

@@ -31,7 +31,7 @@ GpuJobContext& ContextOf(GpuDevice& device, EngineKind kind) {
     return device.GetEngineWriter(kind)->Context();
 }
 
-TEST(Dx9GpuContext, UsersShareOneContextOfTheHost) {
+TEST(Direct3D9GpuContext, IsSharedByAllStreamsOfAnEngine) {
     for (const EngineKind kind :
          {EngineKind::Decode, EngineKind::Jpeg, kBlitEngine, kFirstEncoder, kSecondEncoder}) {
         Testbed bed;
@@ -49,7 +49,7 @@ TEST(Dx9GpuContext, UsersShareOneContextOfTheHost) {
     }
 }
 
-TEST(Dx9GpuContext, DecodeStreamsOfAnAdapterHaveTheirOwnHandles) {
+TEST(Direct3D9GpuContext, GivesDecodeStreamsOfTwoDevicesDifferentHandles) {
     Testbed bed;
     GpuJobContext& one = ContextOf(*bed.OpenDx9().Library(), EngineKind::Decode);
     GpuJobContext& other = ContextOf(*bed.OpenDx9().Library(), EngineKind::Decode);
@@ -63,7 +63,7 @@ TEST(Dx9GpuContext, DecodeStreamsOfAnAdapterHaveTheirOwnHandles) {
     other.Close(second);
 }
 
-TEST(Dx9GpuContext, SurvivesRefusals) {
+TEST(Direct3D9GpuContext, OpensAgainAfterTheHostRefusedAContextOrFence) {
     struct Case {
         const char* what;
         EngineKind kind;
@@ -91,7 +91,7 @@ TEST(Dx9GpuContext, SurvivesRefusals) {
 }
 
 /// A context that forgot its stream would skip the programs that improve the video.
-TEST(Dx9GpuContext, KnowsItsStreamAfterARefusal) {
+TEST(Direct3D9GpuContext, FindsItsStreamAddressAfterAFailedQuery) {
     Testbed bed;
     GpuJobContext& context = bed.OpenDx9().Library()->MainWriter()->Context();
     bed.faults.Fail(Callback::QueryContextInfo);
@@ -100,7 +100,7 @@ TEST(Dx9GpuContext, KnowsItsStreamAfterARefusal) {
     EXPECT_TRUE(context.ReleaseBuffer());
 }
 
-TEST(Dx9GpuContext, CarriesItsPowerState) {
+TEST(Direct3D9GpuContext, PassesItsPowerStateToTheHost) {
     constexpr uint32_t kPowerState = 0x00C00033;
     Testbed bed({.settings = {{"Cm_EnableContextBasedPowerManagement", "0"}}});
     GpuJobContext& context = ContextOf(*bed.OpenDx9().Library(), EngineKind::Decode);
@@ -120,14 +120,14 @@ TEST(Dx9GpuContext, CarriesItsPowerState) {
     encoder.Close(stream);
 }
 
-TEST(Dx9GpuContext, AsksForTheClocksOfItsEngine) {
+TEST(Direct3D9GpuContext, RequestsClocksForItsEngine) {
     ExpectClocks({{sim::ChipFor(130, 80), EngineKind::Decode, {{0, 0}, {50'000, 60'000}}}},
                  [](Testbed& bed, EngineKind kind) -> GpuJobContext& {
                      return ContextOf(*bed.OpenDx9().Library(), kind);
                  });
 }
 
-TEST(Dx9GpuContext, LosesOnlyTheCommandsThatFoundNoBuffer) {
+TEST(Direct3D9GpuContext, SubmitsAgainAfterACommandBufferWasRefused) {
     Testbed bed;
     const auto writer = bed.OpenDx9().Library()->MainWriter();
     const auto send = [&] {
@@ -142,7 +142,7 @@ TEST(Dx9GpuContext, LosesOnlyTheCommandsThatFoundNoBuffer) {
     EXPECT_EQ(send(), 1u);
 }
 
-TEST(Dx9GpuContext, NamesAllocationsToEveryHost) {
+TEST(Direct3D9GpuContext, ReferencesAllocationsThroughEachVersionOfTheHostCallback) {
     Testbed bed;
     GpuJobContext& context = ContextOf(*bed.OpenDx9().Library(), EngineKind::Graphics);
     const uint32_t nop[] = {0xC0021000, 0, 0x100, 3};
@@ -173,7 +173,7 @@ TEST(Dx9GpuContext, NamesAllocationsToEveryHost) {
     }
 }
 
-TEST(Dx9GpuContext, DecodesForTheOldestHosts) {
+TEST(Direct3D9GpuContext, DecodesWithHostsThatLack64BitReferences) {
     Testbed bed;
     bed.faults.Without(Callback::AddAllocationRefEx).Without(Callback::AddAllocationRefEx2);
     Host().HostAddAllocationRefEx = nullptr;
@@ -186,7 +186,7 @@ TEST(Dx9GpuContext, DecodesForTheOldestHosts) {
     EXPECT_TRUE(shown[0] == sim::LoadPictures("h264_main.h264")[0]);
 }
 
-TEST(Dx9GpuContext, TellsTheEngineWhatChanged) {
+TEST(Direct3D9GpuContext, SendsEngineHintsOnlyWhenTheyChange) {
     Testbed bed({.settings = {{"EnableVCOPforclocks", "1"}}, .cachedClocks = true});
     sim::Dx9Device& dx9 = bed.OpenDx9();
     GpuJobContext& context = ContextOf(*dx9.Library(), EngineKind::Graphics);
@@ -206,7 +206,7 @@ TEST(Dx9GpuContext, TellsTheEngineWhatChanged) {
     EXPECT_EQ(flush(), 3u);
 }
 
-TEST(Dx9GpuContext, ReopensAJpegEngineThatHangs) {
+TEST(Direct3D9GpuContext, ReopensAHungJpegEngine) {
     Testbed bed;
     GpuJobContext& context = ContextOf(*bed.OpenDx9().Library(), EngineKind::Jpeg);
     EngineStream first;
@@ -223,7 +223,7 @@ TEST(Dx9GpuContext, ReopensAJpegEngineThatHangs) {
     EXPECT_EQ(context.GetContext(), 0u);
 }
 
-TEST(Dx9GpuContext, KeepsAJpegEngineForItsUsersWhenTheHostRefusesOneMore) {
+TEST(Direct3D9GpuContext, StaysOpenForOtherStreamsIfReopeningFails) {
     Testbed bed;
     GpuJobContext& context = ContextOf(*bed.OpenDx9().Library(), EngineKind::Jpeg);
     EngineStream first;
@@ -242,7 +242,7 @@ TEST(Dx9GpuContext, KeepsAJpegEngineForItsUsersWhenTheHostRefusesOneMore) {
     EXPECT_EQ(context.GetContext(), 0u);
 }
 
-TEST(Dx9GpuContext, KeepsWordsForAnEngine) {
+TEST(Direct3D9GpuContext, StoresWorkloadAndFenceAtTheDriver) {
     Testbed bed;
     GpuJobContext& context = ContextOf(*bed.OpenDx9().Library(), EngineKind::Decode);
     EngineStream stream;
@@ -256,7 +256,7 @@ TEST(Dx9GpuContext, KeepsWordsForAnEngine) {
     context.Close(stream);
 }
 
-TEST(Dx9GpuContext, TagsJobsOnRequest) {
+TEST(Direct3D9GpuContext, LabelsJobsInTheDriverLogIfTheSettingIsOn) {
     for (const char* setting : {"0", "1"}) {
         Testbed bed({.settings = {{"JobTagging", setting}}});
         GpuJobContext& context = ContextOf(*bed.OpenDx9().Library(), EngineKind::Graphics);

@@ -28,7 +28,7 @@ struct LibraryCommand {
     std::array<uint64_t, 2>* answer = nullptr;
 };
 
-TEST(ExtensionEntries, CarryCommands) {
+TEST(PrivateExtensionDevice, RunsCommandsAndRejectsUnknownOnes) {
     sim::Testbed bed;
     bed.onProblem = [](const std::string&) {};  // reports the sample that isn't a surface
     sim::Dx9Device& dx9 = bed.OpenDx9();
@@ -57,7 +57,7 @@ TEST(ExtensionEntries, CarryCommands) {
     EXPECT_EQ(dx9.Call<DestroyExtensionDevice>(request.extension), kInvalidArgument);
 }
 
-TEST(ExtensionEntries, RefuseWhatDoesNotExist) {
+TEST(PrivateExtensionDevice, CreationFailsForUnknownInterfaces) {
     sim::Testbed bed;
     bed.onProblem = [](const std::string&) {};
     sim::Dx9Device& dx9 = bed.OpenDx9();

@@ -191,7 +191,7 @@ private:
     HostHandle extension_ = 0;
 };
 
-TEST(Lifetimes, ProcessorsEndInAnyOrder) {
+TEST(Direct3D9Lifetimes, VideoProcessorDeviceAndWindowCanBeDestroyedInAnyOrder) {
     DestroyInEveryOrder([] { return std::make_unique<ProcessorScene>(); }, 1);
 }
 
@@ -217,28 +217,28 @@ private:
     const sim::SurfaceHandle source_ = dx9_.CreateSurface({.width = 64, .height = 64});
 };
 
-TEST(Lifetimes, EncodersEndInAnyOrder) {
+TEST(Direct3D9Lifetimes, EncoderDeviceAndSourceCanBeDestroyedInAnyOrder) {
     DestroyInEveryOrder([] { return std::make_unique<EncodingScene>(); }, 2);
 }
 
-TEST(Lifetimes, DecodersEndInAnyOrder) {
+TEST(Direct3D9Lifetimes, DecoderDeviceAndTargetCanBeDestroyedInAnyOrder) {
     for (const char* multiThread : {"0", "1"}) {
         const sim::HostDescription description{.settings = {{"EnableDx9MTDecoder", multiThread}}};
         DestroyInEveryOrder([&] { return std::make_unique<DecodingScene>(description); }, 3);
     }
 }
 
-TEST(Lifetimes, OverlaysEndInAnyOrder) {
+TEST(Direct3D9Lifetimes, OverlayDeviceAndPictureCanBeDestroyedInAnyOrder) {
     for (const bool isMirrored : {false, true}) {
         DestroyInEveryOrder([&] { return std::make_unique<OverlayScene>(isMirrored); }, 2);
     }
 }
 
-TEST(Lifetimes, PicturesEndInAnyOrder) {
+TEST(Direct3D9Lifetimes, SurfacesAndDeviceCanBeDestroyedInAnyOrder) {
     DestroyInEveryOrder([] { return std::make_unique<PictureScene>(); }, 1);
 }
 
-TEST(Lifetimes, DevicesEndOnThreadsOfTheirOwn) {
+TEST(Direct3D9Lifetimes, DevicesCanBeDestroyedOnDifferentThreadsWhileDecoding) {
     for (const char* multiThread : {"0", "1"}) {
         sim::Testbed bed({.settings = {{"EnableDx9MTDecoder", multiThread}}});
         AdapterCore* const adapter = bed.OpenAdapter();
@@ -262,7 +262,7 @@ TEST(Lifetimes, DevicesEndOnThreadsOfTheirOwn) {
 }
 
 /// Each callback is refused once, early or late in the life of a decoder.
-TEST(Lifetimes, SurviveHostsThatRefuse) {
+TEST(Direct3D9Lifetimes, DecodingSurvivesEachFailingHostCallback) {
     using enum sim::Callback;
     for (const sim::Callback callback : {DeviceFromHandle,
                                          CreateResource,

@@ -73,7 +73,7 @@ void ExpectShown(Player& player, uint32_t target, const Yuv& wanted) {
     }
 }
 
-TEST(OfferedProcessors, ShowEachFormatOnEachTargetWithAllControls) {
+TEST(OfferedVideoProcessors, ConvertEachListedFormatWithAllColorControls) {
     constexpr double kFixed = 65536;
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         sim::Testbed bed({.chip = chip});

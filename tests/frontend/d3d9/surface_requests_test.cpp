@@ -15,7 +15,7 @@ using sim::Callback;
 using testing::Each;
 using testing::ElementsAre;
 
-class SurfaceRequests : public testing::Test {
+class HostSurfaceRequests : public testing::Test {
 protected:
     static constexpr uint32_t kSize = 4;
     static constexpr HostRect kWhole{0, 0, kSize, kSize};
@@ -38,7 +38,7 @@ protected:
     HostRequestResult result_{.result = 99};
 };
 
-TEST_F(SurfaceRequests, FillsRectangles) {
+TEST_F(HostSurfaceRequests, FillSurfacesAndRectanglesWithAColor) {
     const sim::SurfaceHandle target = Create();
     EXPECT_EQ(FillSurface(SurfaceOf(target), 7), Status::Ok);
     EXPECT_EQ(FillSurfaceRect(SurfaceOf(target), {1, 1, 3.9f, 2}, 8), Status::Ok);
@@ -56,10 +56,11 @@ TEST_F(SurfaceRequests, FillsRectangles) {
     auto& plain = *Dx9VideoSurface::Find(device_, memory.resource, memory.subresource);
     bed_.journal.calls.clear();
     EXPECT_EQ(FillSurface(plain, 3), Status::Ok);
-    EXPECT_TRUE(bed_.journal.Last(Callback::LockAllocationEx)) << "its old contents are over";
+    EXPECT_TRUE(bed_.journal.Last(Callback::LockAllocationEx))
+        << "the host is told that the old contents are overwritten";
 }
 
-TEST_F(SurfaceRequests, LeavesOrdinaryFillsToTheHost) {
+TEST_F(HostSurfaceRequests, LeaveFillsOfRgbSurfacesToTheHost) {
     const sim::SurfaceHandle target = Create();
     const HostFillRequest request{.rect = &kWhole, .resource = target.resource, .color = 7};
     EXPECT_EQ(bed_.Entries().ColorFillSurface(&device_, &request, &result_), 1u);
@@ -67,7 +68,7 @@ TEST_F(SurfaceRequests, LeavesOrdinaryFillsToTheHost) {
     EXPECT_EQ(bed_.journal.Last(Callback::ColorFill), nullptr);
 }
 
-TEST_F(SurfaceRequests, CopiesSurfacesThatEnginesShare) {
+TEST_F(HostSurfaceRequests, CopyOnlySurfacesThatVideoEnginesShare) {
     const sim::SurfaceHandle from = Create();
     const sim::SurfaceHandle to = Create();
     Dx9VideoSurface& source = SurfaceOf(from);
@@ -77,7 +78,7 @@ TEST_F(SurfaceRequests, CopiesSurfacesThatEnginesShare) {
                            .destinationRect = kWhole,
                            .destination = SurfaceOf(to).GetTicket()};
     const auto blit = [&] { return bed_.Entries().BltSurface(&device_, &request, &result_); };
-    EXPECT_EQ(blit(), 1u) << "no engine shares it";
+    EXPECT_EQ(blit(), 1u) << "no engine shares the source";
 
     ASSERT_EQ(source.PrepareSync(), Status::Ok);
     dx9_.hostState[0] = 1;
@@ -95,7 +96,7 @@ TEST_F(SurfaceRequests, CopiesSurfacesThatEnginesShare) {
     EXPECT_THAT(Row(to, 3), Each(7u));
 }
 
-TEST(SurfaceCopies, ConvertWhatTheHostCannot) {
+TEST(SurfaceCopies, ConvertRgbToYuvBecauseTheHostCannot) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         sim::Testbed bed({.chip = chip});
         sim::Dx9Device& dx9 = bed.OpenDx9();
@@ -132,7 +133,7 @@ TEST(SurfaceCopies, ConvertWhatTheHostCannot) {
 
 /// Decoded pictures have a CPU-readable copy. It is outdated as soon as the host fills the surface or copies
 /// another one into it.
-TEST(SurfaceCopies, AreReadWhereTheHostMakesThemItself) {
+TEST(SurfaceCopies, RefreshTheCpuReadableCopyAfterTheHostWritesTheSurface) {
     constexpr HostRect kAll{0, 0, 64, 32};
     sim::Testbed bed;
     sim::Dx9Device& dx9 = bed.OpenDx9();
@@ -167,7 +168,7 @@ TEST(SurfaceCopies, AreReadWhereTheHostMakesThemItself) {
     EXPECT_EQ(read(), 0x70);
 }
 
-TEST_F(SurfaceRequests, TellsTheHostOfFractions) {
+TEST_F(HostSurfaceRequests, PassFractionalSourceRectanglesToTheHost) {
     Dx9VideoSurface& source = SurfaceOf(Create());
     Dx9VideoSurface& destination = SurfaceOf(Create());
     BlitModule& module = device_.GetBlitModule();

@@ -33,7 +33,7 @@ int ByteAt(Player& player, size_t plane, uint32_t x, uint32_t y) {
 }
 
 /// The colours of invisible pixels must not bleed into the edges of the letters.
-TEST(TextsOverFilms, HaveCleanEdgesInAnySize) {
+TEST(SubtitlesOverVideo, HaveNoColorFringesAtAnyScale) {
     constexpr int kFilm = 180;
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const uint32_t format : {kXrgb, sim::kNv12, kYuy2})
@@ -64,7 +64,7 @@ TEST(TextsOverFilms, HaveCleanEdgesInAnySize) {
 
 /// A layer's programs are used for the first time while the GPU is busy or hangs. The library mustn't wait
 /// for it.
-TEST(TextsOverFilms, AppearWhileTheGpuIsBehind) {
+TEST(SubtitlesOverVideo, AppearWithoutWaitingForABusyGpu) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const uint32_t format : {kXrgb, sim::kNv12, kYuy2}) {
             SCOPED_TRACE(testing::Message() << chip.family << ' ' << format);
@@ -83,7 +83,7 @@ TEST(TextsOverFilms, AppearWhileTheGpuIsBehind) {
         }
 }
 
-TEST(TextsOverFilms, AreRefusedInColorsThatNobodyOffers) {
+TEST(SubtitlesOverVideo, FailInUnsupportedFormats) {
     constexpr uint32_t kArgb = 21;
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const uint32_t format : {kXrgb, kArgb}) {
@@ -95,7 +95,7 @@ TEST(TextsOverFilms, AreRefusedInColorsThatNobodyOffers) {
         }
 }
 
-TEST(FilmRanges, KeepTheirBlackWhateverTheContrast) {
+TEST(VideoColorRange, KeepsTheBlackLevelAtAnyContrast) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const int32_t contrast : {kOne * 7 / 10, kOne * 7 / 5}) {
             SCOPED_TRACE(testing::Message() << chip.family << ' ' << contrast);
@@ -120,7 +120,7 @@ TEST(FilmRanges, KeepTheirBlackWhateverTheContrast) {
 }
 
 /// Shadows and highlights of full-range videos, from 0 to 255, survive the improvements.
-TEST(FilmRanges, LoseNothingToWhatImprovesTheFilm) {
+TEST(VideoColorRange, KeepsFullRangeBlackAndWhiteWithSharpeningAndGamma) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         SCOPED_TRACE(chip.family);
         const auto show = [&](Player& player) {
@@ -148,7 +148,7 @@ TEST(FilmRanges, LoseNothingToWhatImprovesTheFilm) {
 
 /// In 4:2:0 outputs four pixels share a chroma sample. At odd positions some of them belong to the video.
 /// With left siting, the pixel before the pair contributes, too.
-TEST(Texts, ShareTheirColorsWithTheFilmAtOddPlaces) {
+TEST(SubtitlesOverVideo, BlendChromaWithTheVideoAtOddPositionsOnNv12) {
     constexpr int kSide = 5, kFilm = 128, kText = 60;
     constexpr HostRect kPart{0, 0, kSide, kSide};
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
@@ -181,7 +181,7 @@ TEST(Texts, ShareTheirColorsWithTheFilmAtOddPlaces) {
         }
 }
 
-/// A layer of one colour.
+/// A layer of 16 x 16 pixels in one colour.
 sim::SurfaceHandle MakeBox(Player& player, int luma, int alpha = 255) {
     const sim::SurfaceHandle box = player.dx9.CreateSurface({.width = 16, .height = 16, .format = kAyuv});
     for (uint32_t y = 0; y < 16; ++y)
@@ -196,7 +196,7 @@ void AddText(Player& player, sim::SurfaceHandle text, const HostRect& place) {
     player.samples.back().source = {0, 0, 16, 16};
 }
 
-TEST(TextsOverFilms, KeepTheirColorsOnAyuv) {
+TEST(SubtitlesOverVideo, KeepTheirColorsOnAyuvTargets) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         SCOPED_TRACE(chip.family);
         Player player(chip, processor::kProgressive, kAyuv);
@@ -208,7 +208,7 @@ TEST(TextsOverFilms, KeepTheirColorsOnAyuv) {
     }
 }
 
-TEST(TextsOverFilms, TakeHardlyMorePassesThanTheyAre) {
+TEST(SubtitlesOverVideo, NeedAtMostAFewGpuPassesEach) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const uint32_t format : {sim::kNv12, sim::kP010})
             for (const auto& [texts, size, most] :
@@ -242,7 +242,7 @@ TEST(TextsOverFilms, TakeHardlyMorePassesThanTheyAre) {
 
 /// Layers that overlap others take another way to the target than those that don't. All must be blended in
 /// their order.
-TEST(TextsOverFilms, LieOverEachOtherInTheirOrder) {
+TEST(SubtitlesOverVideo, AreBlendedInOrderWhereTheyOverlap) {
     std::minstd_rand random(7);
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         Player player(chip, processor::kProgressive, sim::kNv12);
@@ -267,7 +267,7 @@ TEST(TextsOverFilms, LieOverEachOtherInTheirOrder) {
 
 /// Pixels next to a layer stay unchanged, also if the video is scaled: its filter must be the same with a
 /// layer and without.
-TEST(TextsOverFilms, ChangeNothingBesideThem) {
+TEST(SubtitlesOverVideo, DoNotChangePixelsOutsideTheirRectangle) {
     constexpr uint32_t kAbove = 70;
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const uint32_t format : {sim::kNv12, kYuy2}) {
@@ -288,7 +288,7 @@ TEST(TextsOverFilms, ChangeNothingBesideThem) {
 }
 
 /// Nor may a layer soften the finest chroma of the video. Intermediate results may be rounded.
-TEST(TextsOverFilms, LeaveColorsAsSharp) {
+TEST(SubtitlesOverVideo, DoNotBlurTheChromaOfTheVideo) {
     constexpr int kRounded = 2;
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         SCOPED_TRACE(chip.family);
@@ -309,7 +309,7 @@ TEST(TextsOverFilms, LeaveColorsAsSharp) {
 }
 
 /// Fine chroma also stays unchanged under the invisible parts of a layer.
-TEST(TextsOverFilms, LeaveColorsAloneWhereTheyAreInvisible) {
+TEST(SubtitlesOverVideo, DoNotChangeChromaUnderTransparentPixels) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const uint32_t format : {sim::kNv12, kYuy2})
             for (const int side : {16, 32}) {
@@ -337,7 +337,7 @@ TEST(TextsOverFilms, LeaveColorsAloneWhereTheyAreInvisible) {
 }
 
 /// Two overlapping layers cover the same pixel of each pair, and share the pair's chroma with the video.
-TEST(TextsOverFilms, ShareTheColorsOfPairsAlsoAboveEachOther) {
+TEST(SubtitlesOverVideo, BlendSharedChromaOfYuy2UnderOverlappingSubtitles) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         SCOPED_TRACE(chip.family);
         Player player(chip, processor::kProgressive, kYuy2);
@@ -356,7 +356,7 @@ TEST(TextsOverFilms, ShareTheColorsOfPairsAlsoAboveEachOther) {
 }
 
 /// Where a layer covers one pixel of a pair, the video contributes half of the pair's chroma.
-TEST(TextsOverFilms, ShareTheColorsOfPairs) {
+TEST(SubtitlesOverVideo, BlendSharedChromaOfYuy2AtOddEdges) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         SCOPED_TRACE(chip.family);
         Player player(chip, processor::kProgressive, kYuy2);
@@ -370,7 +370,7 @@ TEST(TextsOverFilms, ShareTheColorsOfPairs) {
 }
 
 /// Red stays red in RGB formats with either byte order, at the edges of the video and under layers.
-TEST(RgbWindows, ShowRedAsRed) {
+TEST(RgbTargets, ShowRedAsRedInEachByteOrder) {
     constexpr uint32_t kTenBitsWithRedFirst = 31;
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const uint32_t format : {kTenBitsWithRedFirst, sim::kRgb2101010, sim::kAbgr8888})
@@ -397,7 +397,7 @@ TEST(RgbWindows, ShowRedAsRed) {
             }
 }
 
-TEST(TextsOverFilms, LeaveWindowsWithAlphaAsOpaqueAsTheyAre) {
+TEST(SubtitlesOverVideo, LeaveArgbTargetsOpaque) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Player player(chip, processor::kProgressive, sim::kArgb8888);
         player.blit.background[3] = 0;
@@ -412,7 +412,7 @@ TEST(TextsOverFilms, LeaveWindowsWithAlphaAsOpaqueAsTheyAre) {
 
 /// While memory is missing, the layers are shown, perhaps with their chroma slightly shifted, or the call
 /// fails. After that they must be shown.
-TEST(TextsOverFilms, AreThereAgainAfterMemoryRanOut) {
+TEST(SubtitlesOverVideo, AppearAgainAfterAFailedGpuAllocation) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
         for (int nth = 1; nth < 20; ++nth) {
             SCOPED_TRACE(testing::Message() << chip.family << ", allocation " << nth);

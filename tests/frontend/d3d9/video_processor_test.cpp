@@ -21,7 +21,7 @@ namespace {
 
 using namespace processor_player;
 
-TEST(VideoProcessor, ShowsPicturesInTheirColorsOnEachGpu) {
+TEST(VideoProcessor, ConvertsYuvToRgbOnEachGpuFamily) {
     // Y 120, U 90, V 200, converted with the matrix of BT.601.
     constexpr Color kPicture{236, 77, 44};
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
@@ -40,7 +40,7 @@ TEST(VideoProcessor, ShowsPicturesInTheirColorsOnEachGpu) {
 
 /// The sample's format gives the chroma siting; without it, chroma is sited at the left pixel. The video's
 /// colours are linear gradients, so the colour at each point is known. An invisible layer changes nothing.
-TEST(VideoProcessor, FindsColorsWhereFilmsHaveThem) {
+TEST(VideoProcessor, UpsamplesChromaWithTheSitingOfTheVideo) {
     struct Place {
         uint32_t format;
         double right, below;  ///< from the corner of four pixels
@@ -83,7 +83,7 @@ TEST(VideoProcessor, FindsColorsWhereFilmsHaveThem) {
 }
 
 /// Applications that set no background get black, not the green of zeros in YUV.
-TEST(VideoProcessor, HasABlackBackgroundUnlessAnotherIsWanted) {
+TEST(VideoProcessor, FillsBarsBlackUnlessABackgroundColorIsSet) {
     Player player(sim::kChip130);
     player.Add(player.MakeVideo([](uint32_t) { return 120; }), {32, 32, 96, 64});
     player.blit.background = {};
@@ -95,7 +95,7 @@ TEST(VideoProcessor, HasABlackBackgroundUnlessAnotherIsWanted) {
 }
 
 /// Bars have the 16-bit background colour that the application sets, with 0xFFFF as 255.
-TEST(VideoProcessor, HasBarsOfTheWantedCodes) {
+TEST(VideoProcessor, FillsBarsOfNv12TargetsWithTheBackgroundColor) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip146}) {
         Player player(chip, processor::kProgressive, sim::kNv12);
         player.Add(player.MakeVideo([](uint32_t) { return 120; }), {32, 32, 96, 64});
@@ -108,7 +108,7 @@ TEST(VideoProcessor, HasBarsOfTheWantedCodes) {
 }
 
 /// Bars are opaque, so that nothing behind the window shows through.
-TEST(VideoProcessor, HasOpaqueBars) {
+TEST(VideoProcessor, FillsBarsOfArgbTargetsOpaque) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip146}) {
         Player player(chip, processor::kProgressive, sim::kArgb8888);
         player.Add(player.MakeVideo([](uint32_t) { return 120; }), {32, 32, 96, 64});
@@ -119,7 +119,7 @@ TEST(VideoProcessor, HasOpaqueBars) {
     }
 }
 
-TEST(VideoProcessor, TakesNothingFromTheHeapOnceItRuns) {
+TEST(VideoProcessor, AllocatesNoHeapMemoryPerFrame) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Player player(chip);
         player.Add(player.MakeVideo([](uint32_t) { return 120; }), {0, 0, 128, 96});
@@ -137,7 +137,7 @@ TEST(VideoProcessor, TakesNothingFromTheHeapOnceItRuns) {
     }
 }
 
-TEST(VideoProcessor, AdjustsColors) {
+TEST(VideoProcessor, AppliesBrightnessContrastAndSaturation) {
     constexpr int32_t kOne = 65536;
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Player player(chip);
@@ -151,7 +151,7 @@ TEST(VideoProcessor, AdjustsColors) {
     }
 }
 
-TEST(VideoProcessor, ShowsTheWindowInItself) {
+TEST(VideoProcessor, ScalesATargetIntoItself) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Player player(chip);
         sim::Fill(player.dx9.View(player.window), {0, 0, 128, 96}, 0xFF0000);
@@ -163,7 +163,7 @@ TEST(VideoProcessor, ShowsTheWindowInItself) {
     }
 }
 
-TEST(VideoProcessor, LaysSubtitlesOverPictures) {
+TEST(VideoProcessor, BlendsSubtitlesOverVideo) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const size_t count : {1u, 2u}) {
             SCOPED_TRACE(testing::Message() << chip.family << ' ' << count);
@@ -190,7 +190,7 @@ TEST(VideoProcessor, LaysSubtitlesOverPictures) {
         }
 }
 
-TEST(VideoProcessor, LimitsTheRangeOfRgbAlsoWithTheUsersGamma) {
+TEST(VideoProcessor, OutputsStudioRangeRgbWithGammaCorrection) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip135, sim::kChip146})
         for (const bool hasText : {false, true}) {
             SCOPED_TRACE(testing::Message() << chip.family << ' ' << hasText);
@@ -221,7 +221,8 @@ TEST(VideoProcessor, LimitsTheRangeOfRgbAlsoWithTheUsersGamma) {
         }
 }
 
-TEST(VideoProcessor, ShowsNothingThatLiesBesideAPartOfAText) {
+TEST(VideoProcessor, BleedsNothingFromOutsideTheSourceRectangleOfSubtitles) {
+    // The source rectangle is white, all around it is black.
     constexpr HostRect kPart{9, 7, 25, 21}, kPlace{30, 20, 90, 80};
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Player player(chip);
@@ -247,7 +248,7 @@ TEST(VideoProcessor, ShowsNothingThatLiesBesideAPartOfAText) {
 }
 
 /// Two pixels of a packed format share a 32-bit value, so the ends of a rectangle may lie within one.
-TEST(VideoProcessor, PutsPackedPicturesAtAnyPixel) {
+TEST(VideoProcessor, DrawsYuy2AndUyvyAtOddPositionsAndWidths) {
     constexpr int kOld = 7, kSource = 3, kBrighter = 10;
     struct Case {
         uint32_t format;
@@ -290,7 +291,7 @@ TEST(VideoProcessor, PutsPackedPicturesAtAnyPixel) {
 }
 
 /// If the user has switched deinterlacing off, both fields are shown woven.
-TEST(VideoProcessor, LeavesFieldsTogetherForWhoWantsIt) {
+TEST(VideoProcessor, WeavesFieldsIfDeinterlacingIsOff) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143}) {
         Player player(chip, processor::kWithNeighbours, kXrgb,
                       {{"DI_METHOD", "0"}, {"DeintAutoDetect_DEF", "0"}, {"DeintMethod_DEF", "0"}});
@@ -302,7 +303,7 @@ TEST(VideoProcessor, LeavesFieldsTogetherForWhoWantsIt) {
     }
 }
 
-TEST(VideoProcessor, KeepsTheLinesOfStillScenes) {
+TEST(VideoProcessor, WeavesFieldsOfStaticScenes) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         Player player(chip, processor::kWithNeighbours);
         const auto video = player.MakeVideo([](uint32_t line) { return line % 2 == 0 ? 60 : 200; });
@@ -318,7 +319,7 @@ TEST(VideoProcessor, KeepsTheLinesOfStillScenes) {
     }
 }
 
-TEST(VideoProcessor, ShowsOneFieldAfterTheOther) {
+TEST(VideoProcessor, ShowsFieldsInTheOrderOfTheSampleFormat) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Player player(chip, processor::kBob);
         const auto video = player.MakeVideo([](uint32_t line) { return line % 2 == 0 ? 60 : 200; });
@@ -340,7 +341,7 @@ TEST(VideoProcessor, ShowsOneFieldAfterTheOther) {
 
 /// Pictures with a single field have half the lines of a frame. Lines must not move from one field to the
 /// next.
-TEST(VideoProcessor, ShowsFieldsThatComeAlone) {
+TEST(VideoProcessor, ShowsSeparateFieldsWithoutVerticalJitter) {
     const auto lumaOf = [](uint32_t line) { return int(40 + 2 * line); };  // of the frame
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Player player(chip, processor::kBob);
@@ -363,7 +364,7 @@ TEST(VideoProcessor, ShowsFieldsThatComeAlone) {
 /// If the application passes the neighbouring pictures that a processor asks for, each picture is seen once
 /// and in time, also where the video changes between interlaced and progressive, and after a seek. The same
 /// holds for applications that never have the next picture.
-TEST(VideoProcessor, ShowsEachFieldOnceAndInTime) {
+TEST(VideoProcessor, ShowsEachFieldAtItsTimeWithEachDeinterlacer) {
     constexpr uint32_t kPictures = 18;
     constexpr int64_t kTime = 400, kSeek = 1'000'000;
     constexpr uint32_t kFields = 0b101110011101110111;  // a bit for each picture
@@ -417,8 +418,8 @@ TEST(VideoProcessor, ShowsEachFieldOnceAndInTime) {
     }
 }
 
-/// The two fields have different colours.
-TEST(VideoProcessor, ShowsPausedPackedPicturesWithAndWithoutTheirFields) {
+/// The two fields have different chroma, and a progressive picture shows their mean.
+TEST(VideoProcessor, SwitchesBetweenInterlacedAndProgressiveOnPausedYuy2) {
     constexpr std::array kColors{90, 170};
     Player player(sim::kChip130, processor::kBob, sim::kNv12);
     const sim::SurfaceHandle video =
@@ -437,7 +438,7 @@ TEST(VideoProcessor, ShowsPausedPackedPicturesWithAndWithoutTheirFields) {
     }
 }
 
-TEST(VideoProcessor, WritesVideoTargets) {
+TEST(VideoProcessor, WritesNv12Targets) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         SCOPED_TRACE(chip.family);
         Player player(chip, processor::kProgressive, sim::kNv12);
@@ -455,7 +456,7 @@ TEST(VideoProcessor, WritesVideoTargets) {
 }
 
 /// Some ten-bit formats have red in the lowest bits, others blue.
-TEST(VideoProcessor, KeepsTheColorsOfDeepPicturesInEachSize) {
+TEST(VideoProcessor, ConvertsTenBitRgbToNv12WhileDownscaling) {
     constexpr uint32_t kBeginsWithRed = 31, kBeginsWithBlue = 35, kRed = 0x3FF, kBlue = kRed << 20;
     constexpr int kRedness = 240;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
@@ -480,9 +481,9 @@ TEST(VideoProcessor, KeepsTheColorsOfDeepPicturesInEachSize) {
         }
 }
 
-/// The shown picture also has the right contrast. If contrast enhancement runs with other features, videos
-/// are delayed by one picture.
-TEST(VideoProcessor, ShowsTheNewPlaceAtOnceWhereAPausedFilmJumpsByLessThanASecond) {
+/// A paused player seeks by eight pictures, from a video that is darker or just as bright. Both must look the
+/// same: contrast enhancement has to begin anew, and may not delay the picture, as it does during playback.
+TEST(VideoProcessor, ShowsTheNewPictureAtOnceAfterAShortSeekWhilePaused) {
     constexpr int64_t kDuration = 400'000;
     constexpr int kPause = 5, kStep = 8;
     for (const auto& [chip, contrast] :
@@ -510,7 +511,7 @@ TEST(VideoProcessor, ShowsTheNewPlaceAtOnceWhereAPausedFilmJumpsByLessThanASecon
     }
 }
 
-TEST(VideoProcessor, ShowsThePartOfLargePicturesThatTheWindowHasRoomFor) {
+TEST(VideoProcessor, CropsPicturesThatExceedTheTarget) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         SCOPED_TRACE(chip.family);
         Player player(chip);
@@ -522,12 +523,12 @@ TEST(VideoProcessor, ShowsThePartOfLargePicturesThatTheWindowHasRoomFor) {
     }
 }
 
-TEST(VideoProcessor, SurvivesWhatGoesMissing) {
+TEST(VideoProcessor, FailsWithoutSamplesSurfacesOrTarget) {
     Player player(sim::kChip130);
     EXPECT_NE(player.Show(), 0u) << "no samples";
     const auto video = player.MakeVideo([](uint32_t) { return 120; });
     player.Add(video, {10, 10, 10, 20});
-    EXPECT_EQ(player.Show(), 0u) << "nothing to see";
+    EXPECT_EQ(player.Show(), 0u) << "an empty rectangle shows nothing";
     player.samples[0].destination = {20, 20, 10, 10};
     EXPECT_EQ(player.Show(), 0u);
     player.samples[0].destination = kAll;
@@ -535,13 +536,14 @@ TEST(VideoProcessor, SurvivesWhatGoesMissing) {
                               .format = static_cast<uint32_t>(HostSampleFormat::Overlay),
                               .source = kAll,
                               .destination = kAll});
-    EXPECT_NE(player.Show(), 0u) << "a text without a surface";
+    EXPECT_NE(player.Show(), 0u) << "a subtitle without a surface";
     std::swap(player.samples[0], player.samples[1]);
     player.samples[0].format = player.samples[1].format;
-    EXPECT_NE(player.Show(), 0u) << "a picture without one";
+    EXPECT_NE(player.Show(), 0u) << "a video without a surface";
     player.samples.erase(player.samples.begin());
     EXPECT_EQ(player.Show(), 0u);
-    player.samples.resize(17, player.samples[0]);
+    constexpr size_t kTooMany = 17;
+    player.samples.resize(kTooMany, player.samples[0]);
     EXPECT_NE(player.Show(), 0u);
     player.samples.resize(1);
     HostExtensionTarget nowhere{player.extension};
@@ -558,12 +560,13 @@ TEST(VideoProcessor, SurvivesWhatGoesMissing) {
     EXPECT_EQ(player.dx9.Call<DeviceEntry::DestroyExtensionDevice>(player.extension), 0u);
     EXPECT_NE(player.dx9.Call<DeviceEntry::DestroyExtensionDevice>(player.extension), 0u);
     EXPECT_NE(player.Show(), 0u);
+    constexpr uint32_t kNotImplemented = 0x80004001;
     constexpr Guid kUnknown{1, 2, 3, {}};
     HostExtensionRequest request{.guid = &kUnknown};
-    EXPECT_EQ(player.dx9.Call<DeviceEntry::CreateExtensionDevice>(request), 0x80004001u);
+    EXPECT_EQ(player.dx9.Call<DeviceEntry::CreateExtensionDevice>(request), kNotImplemented);
 }
 
-TEST(VideoProcessor, GoesOnAfterARefusal) {
+TEST(VideoProcessor, ShowsTheNextFrameAfterAHostCallbackFailed) {
     using enum sim::Callback;
     for (const sim::Callback callback : {CreateResource,
                                          DestroyResource,
@@ -593,7 +596,7 @@ TEST(VideoProcessor, GoesOnAfterARefusal) {
             if (hasMore) player.Add(video, kAll, HostSampleFormat::EvenFieldFirst);
             player.bed.faults.Fail(callback);
             player.Show();
-            player.bed.faults.Fail(callback, 1, 1000000);  // not again
+            player.bed.faults.Fail(callback, 1, 1000000);  // doesn't fail again
             EXPECT_EQ(player.Show(), 0u);
         }
     }
@@ -601,7 +604,7 @@ TEST(VideoProcessor, GoesOnAfterARefusal) {
 
 /// The host refuses each callback once, wherever it is called. Afterwards a video, its fields, and a layer at
 /// an odd position are shown correctly.
-TEST(VideoProcessor, GoesOnAfterEachRefusal) {
+TEST(VideoProcessor, ShowsCorrectFramesAfterEveryHostCallFailedOnce) {
     for (const sim::Chip& chip : FamiliesForFilms())
         for (const uint32_t target : {kXrgb, sim::kNv12}) {
             SCOPED_TRACE(testing::Message() << chip.family << ' ' << target);
@@ -630,7 +633,7 @@ TEST(VideoProcessor, GoesOnAfterEachRefusal) {
 }
 
 /// During playback, newer GPUs use the library's filters also for the host's own scaled copies.
-TEST(VideoProcessor, LendsItsFiltersToCopies) {
+TEST(VideoProcessor, ScalesTheHostsCopiesWithBilinearFilteringDuringPlayback) {
     constexpr int32_t kSize = 64;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip141, sim::kChip143}) {
         SCOPED_TRACE(chip.family);
@@ -654,14 +657,14 @@ TEST(VideoProcessor, LendsItsFiltersToCopies) {
         const auto at = [&](size_t x) { return std::to_integer<int>(player.dx9.View(to).Row(0, 70)[4 * x]); };
         EXPECT_EQ(at(10), 0);
         EXPECT_EQ(at(100), 200);
-        EXPECT_GT(at(kSize - 1), 5) << "no step between the halves";
+        EXPECT_GT(at(kSize - 1), 5) << "interpolated between black and grey";
         EXPECT_LT(at(kSize), 195);
         EXPECT_LT(at(kSize - 1), at(kSize));
     }
 }
 
 /// Graphics layers over UYVY videos are offered only on GPUs that have programs for them.
-TEST(VideoProcessor, OffersTextsJustWhereItShowsThem) {
+TEST(VideoProcessor, ReportsSubtitleSupportOnlyIfItCanBlendThem) {
     constexpr uint32_t kUyvy = 0x59565955;
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const uint32_t target : {kXrgb, kUyvy}) {
@@ -689,7 +692,7 @@ TEST(VideoProcessor, OffersTextsJustWhereItShowsThem) {
 
 /// Newer GPUs have no program that reads UYVY, so the host copies such pictures, and must be given the colour
 /// controls for that.
-TEST(VideoProcessor, TellsTheHostTheColorsOfItsCopies) {
+TEST(VideoProcessor, PassesColorControlsToTheHostIfTheHostCopiesUyvy) {
     Player player(sim::kChip143);
     player.Add(player.dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = 0x59565955}),
                {0, 0, 128, 96});
@@ -704,7 +707,7 @@ TEST(VideoProcessor, TellsTheHostTheColorsOfItsCopies) {
     EXPECT_EQ(offsets, (std::vector<float>{-6, 1, 0}));
 }
 
-TEST(VideoProcessor, LeavesBlitsOutForDevelopers) {
+TEST(VideoProcessor, SkipsDrawingIfTheDebugSettingDropsBlits) {
     Player player(sim::kChip130);
     player.Add(player.MakeVideo([](uint32_t) { return 235; }), {0, 0, 128, 96});
     player.dx9.Library()->GetBlitTestSettings().tossPoints = 1;
@@ -712,12 +715,13 @@ TEST(VideoProcessor, LeavesBlitsOutForDevelopers) {
     ExpectNear(player.At(50, 50), {0, 0, 0});
 }
 
-TEST(VideoProcessor, TellsWhatItCanDo) {
+TEST(VideoProcessor, ReportsItsFormatsOperationsAndControlRanges) {
     sim::Testbed bed({.chip = sim::kChip141});
     sim::Dx9Device& dx9 = bed.OpenDx9();
     const auto ask = [&](HostCapsQuery type, const void* info, auto& answer) {
         return dx9.GetCaps({.type = type, .info = info, .data = &answer, .dataSize = sizeof(answer)});
     };
+    constexpr uint32_t kInvalidArgument = 0x80070057, kInvalidCall = 0x8876086C, kNotImplemented = 0x80004001;
     HostVideoDescription video{.extendedFormat = 3, .format = sim::kNv12};
     uint32_t count = 0;
     std::array<Guid, 6> kinds{};
@@ -729,7 +733,7 @@ TEST(VideoProcessor, TellsWhatItCanDo) {
     EXPECT_EQ(kinds[3], processor::kProgressive);
     const HostVideoDescription unusual{.extendedFormat = 100, .format = sim::kNv12};
     EXPECT_EQ(ask(HostCapsQuery::ProcessorGuidCount, &unusual, count), 0u);
-    EXPECT_EQ(count, 7u) << "with devices for commands";
+    EXPECT_EQ(count, 7u) << "three private devices are listed, too";
 
     HostExtensionRequest question{.guid = &processor::kProgressive, .video = video, .targetFormat = kXrgb};
     std::array<uint32_t, 2> formats{};
@@ -741,22 +745,23 @@ TEST(VideoProcessor, TellsWhatItCanDo) {
     EXPECT_EQ(ask(HostCapsQuery::ProcessorCaps, &question, caps), 0u);
     EXPECT_EQ(caps.operations, 0x2F7u);
     EXPECT_EQ(caps.targetFormat, kXrgb);
+    // Queries for a colour control carry its bit in this field.
     HostControlRange range;
     question.maxSubstreams = 2;
     EXPECT_EQ(ask(HostCapsQuery::ControlRange, &question, range), 0u);
     EXPECT_EQ(range.most, 2 * 65536);
     question.maxSubstreams = 3;
-    EXPECT_EQ(ask(HostCapsQuery::ControlRange, &question, range), 0x80070057u);
+    EXPECT_EQ(ask(HostCapsQuery::ControlRange, &question, range), kInvalidArgument);
     // This processor isn't offered for packed videos.
     question = {.guid = &processor::kWithNeighbours, .video = {.format = kYuy2}};
-    EXPECT_EQ(ask(HostCapsQuery::ProcessorCaps, &question, caps), 0x8876086Cu);
+    EXPECT_EQ(ask(HostCapsQuery::ProcessorCaps, &question, caps), kInvalidCall);
     constexpr Guid kUnknown{1};
     question.guid = &kUnknown;
-    EXPECT_EQ(ask(HostCapsQuery::ProcessorTargets, &question, formats), 0x80004001u);
+    EXPECT_EQ(ask(HostCapsQuery::ProcessorTargets, &question, formats), kNotImplemented);
 }
 
 /// The library requests higher clocks with the first picture, and again with the first one after a pause.
-TEST(VideoProcessor, TakesClocksOnlyWhileItPlays) {
+TEST(VideoProcessor, RequestsGpuClocksOnlyDuringPlayback) {
     platform::ManualClock clock;
     Player player(sim::kChip130);
     const auto clocks = WatchClocks(player.bed);
