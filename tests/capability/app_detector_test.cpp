@@ -95,6 +95,7 @@ TEST(ApplicationProfiles, ChangeOnlySettingsThatTheDetailedControlPanelOffers) {
         const FeatureStrengths before = computer.table.GetStrengths();
         computer.table.FollowApplication(computer.device);
         const UserChoices choices = computer.table.GetUserChoices();
+        // Values in the profile count only if the panel has a row for them on this GPU.
         EXPECT_EQ(choices.colorStretch, c.areColorsApart == std::string("0"));
         EXPECT_TRUE(choices.deblocking);
         EXPECT_EQ(computer.table.GetStrengths().deblocking, before.deblocking);

@@ -31,15 +31,12 @@ constexpr uint32_t kAllOff = 1, kColorful = 1 << 3, kStrong = 1 << 4, kCustom = 
 /// row.
 constexpr uint32_t kSupported = 1, kOffered = 3;
 
-/// Values of the setting `CmStrategyDecision`: which thread decides about features.
-constexpr const char *kByWorker = "2", *kByCaller = "3";
-
 TEST(ControlPanel, PresetsTurnFeaturesOnAndOff) {
     for (const char* strategy : {kByWorker, kByCaller}) {
         Computer computer({.chip = sim::kChip141, .settings = {{"CmStrategyDecision", strategy}}});
         computer.Show();
         EXPECT_TRUE(computer.table.GetUserChoices().denoise) << "by the settings";
-        EXPECT_EQ(computer.table.GetStrengths().denoise, 64);
+        EXPECT_EQ(computer.table.GetStrengths().denoise, 64) << "in percent, as all strengths";
         EXPECT_FALSE(computer.table.GetUserColors());
 
         computer.Choose("Preset", {.option = kStrong});
@@ -146,8 +143,8 @@ TEST(ControlPanel, FrameInterpolationReducesSharpeningButKeepsItOn) {
 
 TEST(ControlPanel, TheDetailedPanelSwitchesEachFeatureSeparately) {
     for (const char* strategy : {kByWorker, kByCaller}) {
-        Computer computer({.chip = sim::kChip141,
-                           .settings = {{"QMXNextVideoSettings_NA", "1"}, {"CmStrategyDecision", strategy}}});
+        Computer computer(
+            {.chip = sim::kChip141, .settings = {kDetailedPanel, {"CmStrategyDecision", strategy}}});
         computer.Show();
         // With some settings, the row for noise reduction belongs to the group for scaling.
         const bool isInScaling = computer.FlagsOf("SRDeNoise") == kOffered;
@@ -173,7 +170,7 @@ TEST(ControlPanel, TheDetailedPanelSwitchesEachFeatureSeparately) {
 
 /// The panel of newer GPUs has a single row for stabilisation. Each step is stronger than the one before.
 TEST(ControlPanel, HigherStabilizationLevelsSmoothOverMoreFrames) {
-    Computer computer({.chip = sim::kChip141, .settings = {{"QMXNextVideoSettings_NA", "1"}}});
+    Computer computer({.chip = sim::kChip141, .settings = {kDetailedPanel}});
     EXPECT_EQ(computer.table.GetStrengths().shakeStrength, 1);
     uint32_t window = 0;
     for (const uint32_t option : {1, 2, 4, 8}) {
@@ -191,9 +188,7 @@ TEST(ControlPanel, HigherStabilizationLevelsSmoothOverMoreFrames) {
 TEST(ControlPanel, Direct3D11UsesTheSimplerDeinterlacerOfUserAndApplication) {
     for (const sim::Chip& chip : {sim::ChipFor(130, 20), sim::kChip141}) {
         SCOPED_TRACE(chip.family);
-        Computer computer(
-            {.chip = chip,
-             .settings = {{"QMXNextVideoSettings_NA", "1"}, {"CmStrategyDecision", kByCaller}}});
+        Computer computer({.chip = chip, .settings = {kDetailedPanel, {"CmStrategyDecision", kByCaller}}});
         const Dx11StreamDescriptor film = FilmOfFields(deint::kEdgeAdaptive);
         const auto methodOf = [&] {
             computer.adapter.Quality().SetStreamInfoDX11(computer.device, film);
@@ -221,7 +216,7 @@ TEST(ControlPanel, EnablingNoiseReductionKeepsColorEnhancementOnOffer) {
     const std::vector<std::byte> table = sim::UseCaseTable({{37, 0, 0, 1}}, {clean, vivid});
     std::ofstream(folder / "oxqumd6a.cap", std::ios::binary)
         .write(reinterpret_cast<const char*>(table.data()), static_cast<long>(table.size()));
-    sim::HostDescription host{.chip = sim::kChip110, .settings = {{"QMXNextVideoSettings_NA", "1"}}};
+    sim::HostDescription host{.chip = sim::kChip110, .settings = {kDetailedPanel}};
     host.machine.systemDirectory = folder;
     Computer computer(host);
     for (const bool isOn : {false, true}) {
@@ -250,7 +245,7 @@ TEST(ControlPanel, NoiseReductionRunsIfNoPowerEventArrives) {
 /// Without the best power scheme, noise isn't reduced, unless the user wants all features anyway.
 TEST(ControlPanel, AllFeaturesRunInAPowerSavingSchemeIfTheUserWants) {
     constexpr uint32_t kPowerScheme = 9;
-    Computer computer({.chip = sim::kChip141, .settings = {{"QMXNextVideoSettings_NA", "1"}}});
+    Computer computer({.chip = sim::kChip141, .settings = {kDetailedPanel}});
     computer.Show();
     const PowerStateBlock balanced{.acLine = 1, .videoPlaybackLevel = 2};
     computer.bed.Entries().PostEvent(&computer.device, kPowerScheme, &balanced);
@@ -264,8 +259,8 @@ TEST(ControlPanel, AllFeaturesRunInAPowerSavingSchemeIfTheUserWants) {
 /// happens with the next event.
 TEST(ControlPanel, FeaturesReturnAfterEachFailedAllocation) {
     constexpr uint32_t kPowerScheme = 9;
-    Computer computer({.chip = sim::ChipFor(135, 1),
-                       .settings = {{"QMXNextVideoSettings_NA", "1"}, {"CmStrategyDecision", kByCaller}}});
+    Computer computer(
+        {.chip = sim::ChipFor(135, 1), .settings = {kDetailedPanel, {"CmStrategyDecision", kByCaller}}});
     const PowerStateBlock balanced{.acLine = 1, .videoPlaybackLevel = 2};
     computer.bed.Entries().PostEvent(&computer.device, kPowerScheme, &balanced);
     const auto modes = [&] {
@@ -318,6 +313,7 @@ TEST(ControlPanel, ReadsChoicesAgainAfterTheDriverWasBusy) {
 TEST(ControlPanel, UpdatesItsRowsAfterTheDriverRefusedAnUpdate) {
     constexpr uint32_t kPowerScheme = 9;
     Computer computer({.chip = sim::kChip141, .settings = {{"EnabledPowerServices", "0"}}});
+    // The refused update leaves the row as it was, and the next picture sends it again.
     const uint32_t usual = computer.FlagsOf("Sharpness");
     computer.bed.faults.FailEscape(VqEscapes::kEntries);
     constexpr PowerStateBlock kSaving{.acLine = 1, .videoPlaybackLevel = 1};
@@ -367,9 +363,8 @@ TEST(ControlPanel, ReportsSupportedFeaturesToTheDriverAsBits) {
         {"FleshtoneEnhance", "1", 4, 0x2}, {"TrueWhite", "1", 4, 0x4},    {"BlueStretch", "1", 4, 0x8},
         {"ColorRange", "1", 5, 0x1},       {"DemoMode", "1", 13, 0x2},    {"DemoMode", "2", 13, 0x4}};
     const auto expectBits = [&](const char* gpuClass, const Case& offered, uint32_t bits) {
-        std::vector<std::pair<std::string, std::string>> settings{{"QMXNextVideoSettings_NA", "1"},
-                                                                  {"ColorStretch_ENABLE_DEF", "0"},
-                                                                  {"CapabilityClass", gpuClass}};
+        std::vector<std::pair<std::string, std::string>> settings{
+            kDetailedPanel, {"ColorStretch_ENABLE_DEF", "0"}, {"CapabilityClass", gpuClass}};
         for (const Case& other : cases) {
             if (&other != &offered && other.feature == offered.feature) continue;
             const char* const modes = &other == &offered ? offered.modes : "0";
@@ -416,13 +411,15 @@ TEST(ControlPanel, OffersNoFrameInterpolationWhileStabilizationIsOn) {
 TEST(ControlPanel, HidesFeaturesWithoutAShaderForTheGpu) {
     struct Case {
         sim::Chip chip;
-        uint32_t chroma,
-            sign;  ///< flags of the rows for chroma correction and for a logo on stabilised video
+        uint32_t chroma;  ///< flags of the row for chroma correction
+        uint32_t sign;    ///< flags of the row for a logo on stabilised videos
     };
-    for (const auto& [chip, chroma, sign] :
-         {Case{sim::kChip120, 3, 3}, {sim::kChip125, 2, 3}, {sim::kChip141, 3, 2}, {sim::kChip146, 2, 0}}) {
-        Computer computer(
-            {.chip = chip, .settings = {{"QMXNextVideoSettings_NA", "1"}, {"ChromaCorrector_NA", "0"}}});
+    constexpr uint32_t kOnlyAvailable = 2;  // it could run now, but isn't supported
+    for (const auto& [chip, chroma, sign] : {Case{sim::kChip120, kOffered, kOffered},
+                                             {sim::kChip125, kOnlyAvailable, kOffered},
+                                             {sim::kChip141, kOffered, kOnlyAvailable},
+                                             {sim::kChip146, kOnlyAvailable, 0}}) {
+        Computer computer({.chip = chip, .settings = {kDetailedPanel, {"ChromaCorrector_NA", "0"}}});
         EXPECT_EQ(computer.FlagsOf("ChromaCorrector"), chroma) << chip.family;
         EXPECT_EQ(computer.FlagsOf("CS2DispLogo"), sign) << chip.family;
     }
@@ -431,7 +428,7 @@ TEST(ControlPanel, HidesFeaturesWithoutAShaderForTheGpu) {
 /// The row for Direct3D 11 is offered only on GPUs with features that need the user's permission there.
 TEST(ControlPanel, OffersTheDirect3D11SwitchOnlyIfTheGpuEnhancesVideo) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
-        Computer computer({.chip = chip, .settings = {{"QMXNextVideoSettings_NA", "1"}}});
+        Computer computer({.chip = chip, .settings = {kDetailedPanel}});
         computer.Show();
         const bool isImproved = computer.manager.QueryAvailable(VqFeature::Denoise) != 0;
         EXPECT_EQ((computer.FlagsOf("VQOnDX11") & 1) != 0, isImproved) << chip.family;
@@ -439,8 +436,7 @@ TEST(ControlPanel, OffersTheDirect3D11SwitchOnlyIfTheGpuEnhancesVideo) {
 }
 
 TEST(ControlPanel, SettingsHideRowsAndTurnOffTheirFeatures) {
-    Computer computer(
-        {.chip = sim::kChip141, .settings = {{"QMXNextVideoSettings_NA", "1"}, {"Denoise_NA", "1"}}});
+    Computer computer({.chip = sim::kChip141, .settings = {kDetailedPanel, {"Denoise_NA", "1"}}});
     for (const char* row : {"DeNoise", "SRDeNoise"}) EXPECT_EQ(computer.FlagsOf(row) & 1, 0u);
     EXPECT_EQ(computer.FlagsOf("DeintMethod"), kOffered);
     EXPECT_FALSE(computer.table.GetUserChoices().denoise);
@@ -473,7 +469,7 @@ TEST(ControlPanel, PresetsApplyToProcessesThatOnlyDecode) {
 TEST(ControlPanel, OffersStabilizationOnBatteryOnlyIfTheUserAllowsIt) {
     for (const sim::Chip& chip : {sim::ChipFor(130, 20), sim::kChip141}) {
         SCOPED_TRACE(chip.family);
-        Computer computer({.chip = chip, .settings = {{"QMXNextVideoSettings_NA", "1"}}});
+        Computer computer({.chip = chip, .settings = {kDetailedPanel}});
         const auto plug = [&](bool isOn) {
             constexpr uint32_t kPower = 1, kSavingIsValid = 1, kSavesPower = 2;
             const std::array<uint32_t, 133> state{0, kSavingIsValid, isOn ? 0u : kSavesPower};
@@ -498,9 +494,9 @@ TEST(ControlPanel, OffersStabilizationOnBatteryOnlyIfTheUserAllowsIt) {
 /// Without the advanced controls, a single row changes all colours.
 TEST(ControlPanel, AdvancedControlsStretchEachColorSeparately) {
     for (const bool isAdvanced : {false, true}) {
-        Computer computer({.chip = sim::kChip141,
-                           .settings = {{"QMXNextVideoSettings_NA", "1"},
-                                        {"ColorUseAdvancedControls", isAdvanced ? "1" : "0"}}});
+        Computer computer(
+            {.chip = sim::kChip141,
+             .settings = {kDetailedPanel, {"ColorUseAdvancedControls", isAdvanced ? "1" : "0"}}});
         computer.Choose("ColStretchGain", {.value = 50});
         computer.Choose("ColStretchGain2", {.value = 150});
         computer.Choose("ColStretchAngl2", {.value = -10});

@@ -13,6 +13,7 @@
 #include "power/event_dispatcher.h"
 #include "services/thread_pool.h"
 #include "simulator/host/testbed.h"
+#include "tests/capability/known_settings.h"
 
 namespace mmd {
 

@@ -76,7 +76,7 @@ constexpr Change kEarlier[] = {
 /// A computer whose user wants all features. Changes of the test machine's own power source don't affect it.
 sim::HostDescription ComputerWith(const sim::Chip& chip, const char* strategy) {
     return {.chip = chip,
-            .settings = {{"QMXNextVideoSettings_NA", "1"},
+            .settings = {kDetailedPanel,
                          {"CameraShake_ENABLE_DEF", "1"},
                          {"EnabledPowerServices", "0"},
                          {"CmStrategyDecision", strategy}}};
@@ -190,9 +190,10 @@ TEST(HostEvents, TakeEffectAfterEachFailedAllocation) {
     const bool isThorough = std::getenv("MMD_EVERY_REQUEST") != nullptr;
     std::set<std::string> felt;  // events that changed something
     for (const sim::Chip& chip : {sim::ChipFor(135, 1), sim::kChip141})
-        for (const char* const strategy : {"2", "3"})
+        for (const char* const strategy : {kByWorker, kByCaller})
             for (const bool isQueued : {false, true})
                 for (const Change& change : kChanges) {
+                    // What the event changes if no allocation fails.
                     const sim::HostDescription host = ComputerWith(chip, strategy);
                     Player undisturbed(host, isQueued);
                     const std::vector<uint32_t> before = undisturbed.Look();
@@ -201,6 +202,7 @@ TEST(HostEvents, TakeEffectAfterEachFailedAllocation) {
                     const std::vector<uint32_t> wanted = undisturbed.Look();
                     if (wanted != before) felt.insert(change.name);
 
+                    // The same event on further computers, where a later allocation fails each time.
                     for (const auto fails : {FailingHeap::Fails::Once, FailingHeap::Fails::FromThereOn}) {
                         bool hasFailed = true;
                         for (size_t nth = 1; hasFailed; nth += isThorough ? 1 : 1 + nth / 2) {
@@ -224,7 +226,7 @@ TEST(HostEvents, TakeEffectAfterEachFailedAllocation) {
 /// Whether the device that shows a video gets the event or another one, the outcome must be the same.
 TEST(HostEvents, ApplyToAllDevicesOfAnAdapter) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip135, sim::kChip141})
-        for (const char* const strategy : {"2", "3"})
+        for (const char* const strategy : {kByWorker, kByCaller})
             for (const bool isQueued : {false, true})
                 for (const Change& change : kChanges)
                     for (const auto tell : {&Player::TellAsOtherCloses, &Player::TellAsFilmBegins}) {
@@ -242,7 +244,7 @@ TEST(HostEvents, ApplyToAllDevicesOfAnAdapter) {
 
 TEST(HostEvents, ApplyWhenSentToSeveralDevicesInParallel) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
-        for (const char* const strategy : {"2", "3"})
+        for (const char* const strategy : {kByWorker, kByCaller})
             for (const bool isQueued : {false, true}) {
                 const auto lookAfter = [&](bool onThreads) {
                     return Player(ComputerWith(chip, strategy), isQueued, false).TellOfAll(onThreads);

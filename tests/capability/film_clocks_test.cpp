@@ -201,6 +201,7 @@ struct Gpu {
     bool isSlow = false;
     bool asksForClocks = true;  ///< other GPUs choose their clocks automatically
 };
+/// GPUs whose features are selected in different ways, fast and slow ones.
 constexpr Gpu kGpus[] = {
     {sim::ChipFor(120, 20)},        {sim::ChipFor(125, 1)},
     {sim::ChipFor(130, 20)},        {sim::ChipFor(130, 60)},
@@ -335,6 +336,8 @@ TEST(GpuClocks, RiseWithTheNumberOfVideosInAWindow) {
                 computer.Show(device, film, static_cast<uint32_t>(films.size()));
                 return computer.Given();
             };
+            // More videos need more clocks, and run the same number of features. After a pause of 12 seconds,
+            // which drops the clocks, the same clocks are requested again.
             Clocks before;
             Features look{};
             for (const uint32_t count : {1u, 2u, 8u}) {
@@ -378,6 +381,7 @@ TEST(GpuClocks, SufficeWhilePlayersDisplaysAndPowerChangeAtRandom) {
             }
             std::vector<std::unique_ptr<Screening>> films;
             uint32_t streams = 0;
+            // Shows pictures of all videos, and compares the clocks with what the videos need.
             const auto play = [&](size_t count) {
                 for (size_t i = 0; i < count; ++i) {
                     computer.clock.Advance(platform::ms(40));
@@ -423,6 +427,7 @@ TEST(GpuClocks, SufficeWhilePlayersDisplaysAndPowerChangeAtRandom) {
                     default: play(1 + choose(50));
                 }
             }
+            // In the end no video plays, so no clocks are requested.
             films.clear();
             computer.clock.Advance(seconds(2));
             EXPECT_EQ(computer.Given(), Clocks{});

@@ -9,6 +9,7 @@
 #include "module/device_base.h"
 #include "services/thread_pool.h"
 #include "simulator/host/testbed.h"
+#include "tests/capability/known_settings.h"
 
 namespace mmd {
 

@@ -117,7 +117,7 @@ TEST(CapabilityProviderRequests, ListTheSettingsOfTheDetailedControlPanel) {
     EXPECT_EQ(Question(kSettings, simple.device).status, kOk);
     EXPECT_EQ(Question(kSettings, simple.device).written, 0u);
 
-    PanelComputer computer({.chip = sim::kChip141, .settings = {{"QMXNextVideoSettings_NA", "1"}}});
+    PanelComputer computer({.chip = sim::kChip141, .settings = {kDetailedPanel}});
     computer.Choose("DeintMethod", {.option = 8});
     computer.Choose(computer.FlagsOf("SRDeNoise") == 3 ? "SRDNStrength" : "DNStrength", {.value = 300});
     const Question settings(kSettings, computer.device);

@@ -23,12 +23,9 @@ using std::chrono::seconds;
 using Computer = EngineComputer;
 using Clocks = EngineComputer::Clocks;
 
-/// Values of the setting `CmStrategyDecision`: which thread decides about features.
-constexpr const char *kByWorker = "2", *kByCaller = "3";
-
 /// Features and clocks follow from the blit's streams, but clocks are requested only while a reference to the
 /// manager is held.
-TEST(QualityManager, SelectsFeaturesAndRequestsClocksForEachBlit) {
+TEST(VideoQualityManager, SelectsFeaturesAndRequestsClocksForEachBlit) {
     struct Case {
         sim::Chip chip;
         uint32_t deinterlacing;  ///< the best method that the GPU has time for, of a large interlaced video
@@ -67,7 +64,7 @@ TEST(QualityManager, SelectsFeaturesAndRequestsClocksForEachBlit) {
     }
 }
 
-TEST(QualityManager, RequestsClocksForDecodeEngines) {
+TEST(VideoQualityManager, RequestsClocksForDecodeEngines) {
     struct Case {
         sim::Chip chip;
         DecodeStreamInfo stream;
@@ -101,12 +98,11 @@ TEST(QualityManager, RequestsClocksForDecodeEngines) {
 }
 
 /// The composition of another application doesn't affect a video that is shown alone.
-TEST(QualityManager, ComposedVideosDoNotChangeFeaturesOfOtherVideos) {
+TEST(VideoQualityManager, ComposedVideosDoNotChangeFeaturesOfOtherVideos) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip125, sim::ChipFor(130, 60), sim::kChip130,
                                   sim::ChipFor(135, 1), sim::kChip141}) {
         SCOPED_TRACE(NameOf(chip));
-        Computer computer(
-            {.chip = chip, .settings = {{"QMXNextVideoSettings_NA", "1"}, {"CameraShake_ENABLE_DEF", "1"}}});
+        Computer computer({.chip = chip, .settings = {kDetailedPanel, {"CameraShake_ENABLE_DEF", "1"}}});
         const auto look = [&] {
             computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080));
             std::vector<uint32_t> modes;
@@ -125,7 +121,7 @@ TEST(QualityManager, ComposedVideosDoNotChangeFeaturesOfOtherVideos) {
 }
 
 /// A paused player may redraw its window before playback resumes.
-TEST(QualityManager, RequestsDecodeClocksAgainAfterAPause) {
+TEST(VideoQualityManager, RequestsDecodeClocksAgainAfterAPause) {
     constexpr DecodeStreamInfo kJpeg{.width = 1920, .height = 1080, .codec = CodecFlag::MotionJpeg};
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip142}) {
         SCOPED_TRACE(chip.family);
@@ -145,7 +141,7 @@ TEST(QualityManager, RequestsDecodeClocksAgainAfterAPause) {
 
 /// If the GPU is too slow for two videos with all features, both get simpler ones. A stream no longer counts
 /// 30 seconds after its last picture.
-TEST(QualityManager, RestoresDeinterlacingWhenTheOtherStreamBecomesIdle) {
+TEST(VideoQualityManager, RestoresDeinterlacingWhenTheOtherStreamBecomesIdle) {
     Computer computer({.chip = sim::kChip141, .clocks = {.engine = 150}});
     computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, deint::kFiveFields));
     for (const uint32_t handle : {1u, 2u})
@@ -159,6 +155,7 @@ TEST(QualityManager, RestoresDeinterlacingWhenTheOtherStreamBecomesIdle) {
     EXPECT_EQ(deinterlacing(), deint::kEdgeAdaptive);
     decode(2);
     EXPECT_EQ(deinterlacing(), deint::kAdaptive);
+    // The first stream goes on, and the second one becomes idle after 20 + 9 + 1 seconds.
     computer.clock.Advance(seconds(20));
     decode(1);
     computer.clock.Advance(seconds(9));
@@ -171,7 +168,7 @@ TEST(QualityManager, RestoresDeinterlacingWhenTheOtherStreamBecomesIdle) {
     EXPECT_EQ(deinterlacing(), deint::kEdgeAdaptive);
 }
 
-TEST(QualityManager, DeinterlacesComposedVideosLikeSingleOnes) {
+TEST(VideoQualityManager, DeinterlacesComposedVideosLikeSingleOnes) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip141}) {
         Computer alone({.chip = chip}), composed({.chip = chip});
         alone.manager.SetStreamInfoDX9(alone.device, Picture(1920, 1080, deint::kFiveFields));
@@ -186,7 +183,7 @@ TEST(QualityManager, DeinterlacesComposedVideosLikeSingleOnes) {
 }
 
 /// A video that the GPU doesn't decode continues after a decoded one.
-TEST(QualityManager, RestoresDeinterlacingWhenTheOtherVideoEnds) {
+TEST(VideoQualityManager, RestoresDeinterlacingWhenTheOtherVideoEnds) {
     Computer computer({.chip = sim::ChipFor(135, 1), .clocks = {.engine = 150}});
     const auto show = [&] {
         computer.manager.SetStreamInfoDX9(computer.device, Picture(720, 576, deint::kFiveFields));
@@ -201,7 +198,7 @@ TEST(QualityManager, RestoresDeinterlacingWhenTheOtherVideoEnds) {
 }
 
 /// Users may zoom in on a part of the last picture.
-TEST(QualityManager, KeepsFeaturesForTheLastPictureAfterDecodingEnds) {
+TEST(VideoQualityManager, KeepsFeaturesForTheLastPictureAfterDecodingEnds) {
     Computer computer({.chip = sim::ChipFor(135, 1), .clocks = {.engine = 150}});
     StreamDescriptor part = Picture(720, 576, deint::kFiveFields);
     part.isDecoded = true;
@@ -214,7 +211,7 @@ TEST(QualityManager, KeepsFeaturesForTheLastPictureAfterDecodingEnds) {
     }
 }
 
-TEST(QualityManager, AcceptsAllDecodeStreamsIfASettingBypassesTheChecks) {
+TEST(VideoQualityManager, AcceptsAllDecodeStreamsIfASettingBypassesTheChecks) {
     Computer computer({.chip = sim::kChip141, .settings = {{"Devazizev", "1"}}});
     for (int i = 0; i < 2; ++i)
         EXPECT_EQ(computer.manager.RegisterDecodeStream(computer.device, kFilm, 7), Status::Ok);
@@ -222,7 +219,7 @@ TEST(QualityManager, AcceptsAllDecodeStreamsIfASettingBypassesTheChecks) {
     computer.manager.UnregisterDecodeStream(computer.device, 7);
 }
 
-TEST(QualityManager, CapabilityProvidersOverrideTheFeaturesThatRun) {
+TEST(VideoQualityManager, CapabilityProvidersOverrideTheFeaturesThatRun) {
     Computer computer({.chip = sim::kChip141});
     computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, deint::kFiveFields));
     CapabilityProvider& provider = ProcessState::Get()->capabilityProvider;
@@ -249,6 +246,7 @@ TEST(QualityManager, CapabilityProvidersOverrideTheFeaturesThatRun) {
     EXPECT_EQ(ask(kOtherFilters, 1), 0u);
     EXPECT_EQ(ask(kNoFeature, 5), ~0u) << "answers for unknown features aren't limited";
 
+    // A provider with a table gets the modes that run, and may change them.
     provider.Register({.type = ProviderType::Table, .tableCallback = [](void*, FeatureTableNotice* notice) {
                            ASSERT_EQ(notice->count, 31u);
                            EXPECT_EQ(notice->device, 1u);
@@ -266,7 +264,7 @@ TEST(QualityManager, CapabilityProvidersOverrideTheFeaturesThatRun) {
 
 /// Sharpening after upscaling (super resolution) replaces plain sharpening. The provider's answer for the
 /// latter counts for both.
-TEST(QualityManager, CapabilityProvidersOverrideSharpeningAfterUpscaling) {
+TEST(VideoQualityManager, CapabilityProvidersOverrideSharpeningAfterUpscaling) {
     Computer computer({.chip = sim::ChipFor(130, 20), .settings = {{"CmMode_SuperRes", "1"}}});
     computer.manager.SetStreamInfoDX9(computer.device, Picture(720, 576));
     EXPECT_EQ(computer.manager.QueryDetail(), 8u);
@@ -281,7 +279,7 @@ TEST(QualityManager, CapabilityProvidersOverrideSharpeningAfterUpscaling) {
 }
 
 /// Another thread may ask while a blit fills the provider's table. The thread sanitizer finds faults here.
-TEST(QualityManager, QueriesRunWhileAProviderFillsItsTable) {
+TEST(VideoQualityManager, QueriesRunWhileAProviderFillsItsTable) {
     Computer computer({.chip = sim::kChip141});
     CapabilityProvider& provider = ProcessState::Get()->capabilityProvider;
     enum State : int { kUnfilled, kFilled, kAsked };
@@ -303,7 +301,7 @@ TEST(QualityManager, QueriesRunWhileAProviderFillsItsTable) {
 }
 
 /// The provider's memory may be freed as soon as it has unregistered.
-TEST(QualityManager, NeverCallsAProviderAfterItUnregistered) {
+TEST(VideoQualityManager, NeverCallsAProviderAfterItUnregistered) {
     Computer computer({.chip = sim::kChip141});
     CapabilityProvider& provider = ProcessState::Get()->capabilityProvider;
     enum State : int { kUnasked, kAsked, kDone };
@@ -369,10 +367,12 @@ sim::HostDescription ThriftyComputer(const char* strategy) {
 }
 
 /// Whatever the driver refuses once, features, control panel and clocks are right again with the next video.
-TEST(QualityManager, RecoversWithTheNextVideoAfterEachFailedDriverCall) {
+TEST(VideoQualityManager, RecoversWithTheNextVideoAfterEachFailedDriverCall) {
     sim::HostDescription description = ThriftyComputer(kByCaller);
     HeldLevels levels(description.faults);
     Computer computer(description);
+    // Plays a video from its beginning to its end, and returns all that users and applications notice:
+    // clocks, features and rows of the control panel. If `isRestless`, the host sends events meanwhile.
     const auto play = [&](bool isRestless) {
         computer.SentClocks();
         const bool isOpen = computer.manager.OpenDevice(computer.device, true) == Status::Ok;
@@ -400,11 +400,12 @@ TEST(QualityManager, RecoversWithTheNextVideoAfterEachFailedDriverCall) {
         EXPECT_EQ(levels.HighOnes(), 0) << "a clock stays high without a video";
         return state;
     };
+    // In each round, another message to the driver fails. The next video must be as usual.
     play(true);
     const std::vector<uint32_t> usual = play(false);
     for (int number = 0;; ++number) {
         SCOPED_TRACE(number);
-        computer.bed.faults.Fail(sim::Callback::Escape, 1, number);
+        computer.bed.faults.Fail(sim::Callback::Escape, /*times=*/1, /*after=*/number);
         play(true);
         if (computer.bed.faults.TakeFailure(sim::Callback::Escape)) break;
         ASSERT_EQ(play(false), usual);
@@ -412,7 +413,7 @@ TEST(QualityManager, RecoversWithTheNextVideoAfterEachFailedDriverCall) {
 }
 
 /// One of two videos ends, and its device is closed before the clocks may be lowered.
-TEST(QualityManager, LowersTheDecodeClockAfterOneOfTwoVideosEnds) {
+TEST(VideoQualityManager, LowersTheDecodeClockAfterOneOfTwoVideosEnds) {
     for (const char* strategy : {kByWorker, kByCaller}) {
         sim::HostDescription description = ThriftyComputer(strategy);
         HeldLevels levels(description.faults);
@@ -445,7 +446,7 @@ TEST(QualityManager, LowersTheDecodeClockAfterOneOfTwoVideosEnds) {
 
 /// A large and a small video play on one device. The clocks must suffice for both, and later for the
 /// remaining one.
-TEST(QualityManager, RequestsConstantClocksWhileTwoVideosAlternate) {
+TEST(VideoQualityManager, RequestsConstantClocksWhileTwoVideosAlternate) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip125, sim::ChipFor(130, 60), sim::kChip130,
                                   sim::ChipFor(135, 1), sim::kChip135, sim::kChip141, sim::kChip142}) {
         SCOPED_TRACE(NameOf(chip));
@@ -461,6 +462,8 @@ TEST(QualityManager, RequestsConstantClocksWhileTwoVideosAlternate) {
         Clocks both = show(1, 3840, 2160);
         if (const Clocks more = show(2, 720, 576); !more.empty()) both = more;
         ASSERT_EQ(both.size(), 1u);
+        // While both play, no further request is sent. Once the large one has stopped, lower clocks are
+        // requested.
         size_t more = 0;
         for (int i = 0; i < 100; ++i) more += show(1, 3840, 2160).size() + show(2, 720, 576).size();
         EXPECT_EQ(more, 0u);
@@ -473,7 +476,7 @@ TEST(QualityManager, RequestsConstantClocksWhileTwoVideosAlternate) {
 }
 
 /// Clocks stay high exactly as long as a video plays.
-TEST(QualityManager, ReleasesHighClocksAfterARefusedRequest) {
+TEST(VideoQualityManager, ReleasesHighClocksAfterARefusedRequest) {
     for (const char* strategy : {kByWorker, kByCaller}) {
         SCOPED_TRACE(strategy);
         constexpr uint32_t kSetLevel = 0x01001603;
@@ -482,6 +485,8 @@ TEST(QualityManager, ReleasesHighClocksAfterARefusedRequest) {
         Computer computer(description);
         const auto open = [&] { return computer.manager.OpenDevice(computer.device, true) == Status::Ok; };
         computer.bed.faults.FailEscape(kSetLevel);
+        // The first request is refused. However many devices count as open, the level is released with the
+        // last one.
         const int films = open() + open();
         EXPECT_EQ(levels.HighOnes(), 1);
         for (int left = films; left > 0; --left) {
@@ -490,6 +495,7 @@ TEST(QualityManager, ReleasesHighClocksAfterARefusedRequest) {
         }
         EXPECT_EQ(levels.HighOnes(), 0);
 
+        // The same if an allocation fails while a device opens.
         bool hasFailed = true;
         for (size_t nth = 1; hasFailed; ++nth) {
             bool isOpen = false;
@@ -506,14 +512,14 @@ TEST(QualityManager, ReleasesHighClocksAfterARefusedRequest) {
 
 /// A worker can't tell the decoder that the driver has refused its clocks. They are requested again with the
 /// next pictures.
-TEST(QualityManager, RepeatsRefusedClockRequestsWithTheNextPicture) {
+TEST(VideoQualityManager, RepeatsRefusedClockRequestsWithTheNextPicture) {
     constexpr uint32_t kSetLevel = 0x01001603;
     constexpr DecodeStreamInfo kStereoFilm{.width = 1920, .height = 1080, .codec = CodecFlag::H264Stereo};
     Computer computer(ThriftyComputer(kByWorker));
     const auto settle = [&] { computer.adapter.Pool()->WaitIdle(WorkerKind::CapabilityRequests); };
     computer.SavePower();
     computer.manager.OpenDevice(computer.device, true);
-    computer.clock.Advance(seconds(31));
+    computer.clock.Advance(seconds(31));  // levels drop after 30 seconds without a video
     ASSERT_EQ(computer.adapter.PowerQueue().GetCurrentLevel(), DecodePowerLevel::Low);
 
     computer.bed.faults.FailEscape(kSetLevel);
@@ -528,7 +534,7 @@ TEST(QualityManager, RepeatsRefusedClockRequestsWithTheNextPicture) {
 }
 
 /// A video can always be closed, also without memory.
-TEST(QualityManager, ReleasesClocksWhenAVideoEndsWithoutFreeMemory) {
+TEST(VideoQualityManager, ReleasesClocksWhenAVideoEndsWithoutFreeMemory) {
     for (const char* strategy : {kByWorker, kByCaller}) {
         sim::HostDescription description = ThriftyComputer(strategy);
         HeldLevels levels(description.faults);
@@ -556,7 +562,7 @@ TEST(QualityManager, ReleasesClocksWhenAVideoEndsWithoutFreeMemory) {
 }
 
 /// Decoders report each picture, and can't handle errors from that.
-TEST(QualityManager, DecodedPicturesCauseNoExceptionWithoutFreeMemory) {
+TEST(VideoQualityManager, DecodedPicturesCauseNoExceptionWithoutFreeMemory) {
     for (const char* const strategy : {kByWorker, kByCaller}) {
         Computer computer({.chip = sim::kChip141, .settings = {{"CmStrategyDecision", strategy}}});
         // The timer that waits for the end of videos is running already.
@@ -583,7 +589,7 @@ TEST(QualityManager, DecodedPicturesCauseNoExceptionWithoutFreeMemory) {
 }
 
 /// A video gets its features as soon as there is enough memory to decide about them.
-TEST(QualityManager, DeinterlacesAgainAfterEachFailedAllocation) {
+TEST(VideoQualityManager, DeinterlacesAgainAfterEachFailedAllocation) {
     for (const sim::Chip& chip : {sim::kChip125, sim::kChip146}) {
         Computer computer({.chip = chip, .settings = {{"CmStrategyDecision", kByCaller}}});
         const auto show = [&](const StreamDescriptor& film) {
@@ -606,7 +612,7 @@ TEST(QualityManager, DeinterlacesAgainAfterEachFailedAllocation) {
 }
 
 /// The change to battery must take effect with the next blit, also if memory ran out during the event.
-TEST(QualityManager, DisablesNoiseReductionOnBatteryAfterEachFailedAllocation) {
+TEST(VideoQualityManager, DisablesNoiseReductionOnBatteryAfterEachFailedAllocation) {
     constexpr uint32_t kPower = 1;
     Computer computer({.chip = sim::kChip120});
     const auto available = [&] { return computer.manager.QueryAvailable(Denoise); };
@@ -630,7 +636,7 @@ TEST(QualityManager, DisablesNoiseReductionOnBatteryAfterEachFailedAllocation) {
 }
 
 /// The engine decides again whenever a graphics layer appears or disappears, with the same result.
-TEST(QualityManager, DeinterlacesBt2020VideoAlikeWithAndWithoutSubtitles) {
+TEST(VideoQualityManager, DeinterlacesBt2020VideoAlikeWithAndWithoutSubtitles) {
     Computer computer({.chip = sim::kChip142, .settings = {{"CmStrategyDecision", kByCaller}}});
     Dx11StreamDescriptor film = FilmOfFields(deint::kFiveFields);
     film.streams[0].isBt2020 = true;
@@ -644,7 +650,7 @@ TEST(QualityManager, DeinterlacesBt2020VideoAlikeWithAndWithoutSubtitles) {
 
 /// A BT.2020 video has few features. That must change neither what is offered nor how the next video is
 /// deinterlaced.
-TEST(QualityManager, OffersAllFeaturesAfterABt2020Video) {
+TEST(VideoQualityManager, OffersAllFeaturesAfterABt2020Video) {
     Computer computer({.chip = sim::kChip141, .settings = {{"CmStrategyDecision", kByCaller}}});
     const auto offered = [&] {
         computer.manager.UpdateAvailableModes(computer.device);
@@ -667,9 +673,8 @@ TEST(QualityManager, OffersAllFeaturesAfterABt2020Video) {
 }
 
 /// Two videos at the same time must not change each other's deinterlacing or automatic settings.
-TEST(QualityManager, KeepsTheFeaturesOfABlitWhileOtherThreadsBlit) {
-    Computer computer(
-        {.chip = sim::kChip120, .settings = {{"QMXNextVideoSettings_NA", "1"}, {"DenoiseAuto_DEF", "1"}}});
+TEST(VideoQualityManager, KeepsTheFeaturesOfABlitWhileOtherThreadsBlit) {
+    Computer computer({.chip = sim::kChip120, .settings = {kDetailedPanel, {"DenoiseAuto_DEF", "1"}}});
     const auto modes = [&] {
         return std::pair{computer.manager.QueryCurrent(Deinterlace),
                          computer.manager.GetHolisticAdaptOptions()};
@@ -705,7 +710,7 @@ TEST(QualityManager, KeepsTheFeaturesOfABlitWhileOtherThreadsBlit) {
 }
 
 /// Decoders, blits, events and power changes on several devices, some of which are opened and closed.
-TEST(QualityManager, ReleasesAllClocksAfterParallelUseOfSeveralDevices) {
+TEST(VideoQualityManager, ReleasesAllClocksAfterParallelUseOfSeveralDevices) {
     for (const auto& [chip, strategy] : {std::pair{sim::kChip141, kByWorker},
                                          {sim::kChip141, kByCaller},
                                          {sim::ChipFor(130, 20), kByWorker},
@@ -766,7 +771,7 @@ TEST(QualityManager, ReleasesAllClocksAfterParallelUseOfSeveralDevices) {
 }
 
 /// Streams end, and their devices are closed, at the moment when they would become idle.
-TEST(QualityManager, StreamsCanEndAtTheMomentTheyBecomeIdle) {
+TEST(VideoQualityManager, StreamsCanEndAtTheMomentTheyBecomeIdle) {
     for (const sim::Chip& chip : {sim::kChip141, sim::ChipFor(130, 20)}) {
         Computer computer({.chip = chip});
         computer.bed.journal.recording = false;

@@ -146,6 +146,9 @@ TEST(MonitoringReports, AreAppendedToAFileForEachDecision) {
     std::ostringstream text;
     text << std::ifstream(folder + "/sys.csv", std::ios::binary).rdbuf();
     std::filesystem::remove_all(folder);
+    // A line for each value, with its number, from 2 on: the GPU's family, revision and PCI revision; bits of
+    // a memory channel, number of channels, clock in MHz, kind and MiB of the memory; clock in MHz and units
+    // of the GPU; width, height and refresh rate of the display.
     const std::string block =
         "******************************************\r\n0000, 0001,\r\n0002,141,\r\n0003,0,\r\n0004,0,\r\n"
         "0005,32,\r\n0006,8,\r\n0007,1750,\r\n0008,0,\r\n0009,4096,\r\n000A,1200,\r\n000B,16,\r\n"

@@ -125,7 +125,7 @@ TEST(VideoFeatures, AreOfferedByTheCurrentDisplaysNotByEarlierOnes) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip125, kPlainChip, sim::ChipFor(130, 60),
                                   sim::ChipFor(135, 1), sim::kChip130, sim::kChip141}) {
         SCOPED_TRACE(testing::Message() << chip.family << " revision " << chip.revision);
-        sim::HostDescription host{.chip = chip, .settings = {{"QMXNextVideoSettings_NA", "1"}}};
+        sim::HostDescription host{.chip = chip, .settings = {kDetailedPanel}};
         std::vector<std::string> offers;
         for (const Displays& displays : kinds) {
             host.displays = displays;
@@ -191,11 +191,11 @@ TEST(DecodePowerLevel, DependsOnDecodedVideosAndDisplays) {
     using enum DecodePowerLevel;
     struct Case {
         const char* what;
-        std::vector<DecodeStreamInfo> streams;
-        DecodePowerLevel level;
-        StreamDescriptor shown{};
-        ComposingReport composed{};
-        bool isFullPower = false;
+        std::vector<DecodeStreamInfo> streams;  ///< that are decoded
+        DecodePowerLevel level;                 ///< expected
+        StreamDescriptor shown{};               ///< description of a blit
+        ComposingReport composed{};             ///< description of a composed frame
+        bool isFullPower = false;               ///< the computer doesn't save power
         uint32_t displays = 1;
     };
     constexpr DecodeStreamInfo kSmallFilm{.width = 720, .height = 576, .codec = CodecFlag::H264};
@@ -203,6 +203,8 @@ TEST(DecodePowerLevel, DependsOnDecodedVideosAndDisplays) {
     const auto composed = [](float covered) {
         return ComposingReport{.usesPcom = true, .mainArea = 100, .substreamArea = covered};
     };
+    // One video of high definition needs the middle level, and while the computer doesn't save power, or
+    // together with other work, a higher one.
     const Case cases[] = {
         {"nothing", {}, Low},
         {"a small film", {kSmallFilm}, Low},
@@ -285,7 +287,7 @@ TEST(VideoFeatures, StabilizationIsUnsupportedIfBatteryUseIsTheUsersChoice) {
 /// More displays reduce the GPU's free time, but must not change the user's choice.
 TEST(VideoFeatures, RunAgainOnBatteryAfterExtraDisplaysAreRemoved) {
     for (const sim::Chip& chip : {sim::kChip120, kPlainChip}) {
-        EngineComputer computer({.chip = chip, .settings = {{"QMXNextVideoSettings_NA", "1"}}});
+        EngineComputer computer({.chip = chip, .settings = {kDetailedPanel}});
         computer.bed.driver.Choose("BSAllFeatures", {.isOn = true});
         computer.Post(HostEvent::VideoSettings, {});
         computer.SavePower();
@@ -330,7 +332,7 @@ TEST(GpuClockRequests, AreNotSentIfDirect3D11OnlyDeinterlaces) {
     for (const char* const isAllowed : {"0", "1"}) {
         EngineComputer computer(
             {.chip = kPlainChip,
-             .settings = {{"CmStrategyDecision", "3"}, {"Cm_EnableCMOnDX11", isAllowed}}});
+             .settings = {{"CmStrategyDecision", kByCaller}, {"Cm_EnableCMOnDX11", isAllowed}}});
         computer.manager.WithEngine([](CapabilityEngine& engine) { engine.SetNeedsPermission(true); });
         computer.manager.SetStreamInfoDX11(computer.device, FilmOfFields(deint::kEdgeAdaptive));
         EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), deint::kEdgeAdaptive);
@@ -384,7 +386,7 @@ TEST(VideoFeatures, CountThrottlingOnlyBelowTheNeededClock) {
 /// Two displays were removed while memory was short. The features that had been switched off for them return
 /// with the next event.
 TEST(VideoFeatures, ReturnAfterDisplaysAreRemovedDespiteEachFailedAllocation) {
-    EngineComputer computer({.chip = kPlainChip, .settings = {{"CmStrategyDecision", "3"}}});
+    EngineComputer computer({.chip = kPlainChip, .settings = {{"CmStrategyDecision", kByCaller}}});
     const auto denoise = [&] {
         Show(computer, Picture(1920, 1080));
         return computer.manager.QueryCurrent(Denoise);
@@ -409,7 +411,7 @@ TEST(VideoFeatures, ReturnAfterDisplaysAreRemovedDespiteEachFailedAllocation) {
 /// Features that were removed because of heat are offered again when displays change and the GPU is evaluated
 /// again.
 TEST(VideoFeatures, AreOfferedAgainWhenDisplaysChangeAfterThrottling) {
-    EngineComputer computer({.chip = kPlainChip, .settings = {{"QMXNextVideoSettings_NA", "1"}}});
+    EngineComputer computer({.chip = kPlainChip, .settings = {kDetailedPanel}});
     const auto offer = [&] {
         return computer.bed.driver.FindFeature("UpscaleArtifact")->flags & FeatureEntry::kOffered;
     };
@@ -426,7 +428,7 @@ TEST(VideoFeatures, AreOfferedAgainWhenDisplaysChangeAfterThrottling) {
 
 /// A new decoder needs to know the events of all devices in their order, and each must be applied only once.
 TEST(VideoFeatures, CountEachThrottlingEventOnce) {
-    EngineComputer computer({.chip = kPlainChip, .settings = {{"CmStrategyDecision", "2"}}});
+    EngineComputer computer({.chip = kPlainChip, .settings = {{"CmStrategyDecision", kByWorker}}});
     GpuDevice& other = *computer.bed.OpenDx9().Library();
     Show(computer, Picture(1920, 1080, deint::kFiveFields));
     const auto look = [&] {
@@ -451,7 +453,7 @@ TEST(VideoFeatures, CountEachThrottlingEventOnce) {
 
 /// Overlays must fill a new display even before a worker has decided about its features.
 TEST(DisplayEvents, ApplyBeforeFeaturesAreSelected) {
-    EngineComputer computer({.chip = kPlainChip, .settings = {{"CmStrategyDecision", "2"}}});
+    EngineComputer computer({.chip = kPlainChip, .settings = {{"CmStrategyDecision", kByWorker}}});
     computer.manager.PauseQueue();
     computer.SetDisplays({{800, 600, 32, 60, false}});
     EXPECT_EQ(computer.adapter.Info().GetDisplayTarget(0).value().width, 800u);

@@ -109,6 +109,9 @@ TEST(GpuSpeedEstimate, PredictsTimesOfShadersAndKernels) {
         ModelPass pass;
         double cycles;  ///< of the shader units, until the pass is done
     };
+    // Each unit runs 64 operations or 4 texture reads in a cycle. A shader needs 7,400 cycles before it
+    // begins. The groups of a kernel are spread over the units, and one that is alone on its unit needs four
+    // cycles for each operation.
     const ModelExtent tenPixels{.fixed = 10}, wholeDisplay{.perLargestDisplay = 1};
     const Case cases[] = {
         {"a few pixels on all units", {.target = tenPixels, .aluOps = 5120}, 100 + kSetup},

@@ -58,6 +58,9 @@ TEST_F(AdapterCapsQueries, ListDecodeProfilesByGpuAndSettings) {
         std::vector<std::pair<std::string, std::string>> settings;
         std::vector<Guid> profiles;  ///< all of the adapter's, in this order
     };
+    // On the first GPU, settings add a profile for MPEG-2 in standard definition and remove that for H.264 at
+    // level 5.1. On the second one, they remove HEVC without ten bits, H.264 with several views, and compute
+    // kernels.
     const Case cases[] = {
         {sim::kChip110,
          {{"VForceMPEG2SDOnly", "1"}, {"HWWim_H264Level51Support", "0"}},
@@ -187,6 +190,7 @@ TEST_F(AdapterCapsQueries, FailForUnknownProfilesAndMissingArguments) {
         {Query::ExtensionGuids, nullptr, nullptr, 0},
     };
     Open(sim::kChip143);
+    // Queries without a count to write to, without a known profile, or about a stream that is too large.
     for (const Case& test : cases) {
         EXPECT_EQ(Ask(test.query, test.info, test.data), test.result)
             << "query " << static_cast<uint32_t>(test.query);

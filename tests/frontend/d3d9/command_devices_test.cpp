@@ -139,7 +139,7 @@ TEST(ComputeRuntime, ReturnsTheGpuAsItsOnlyDevice) {
     ComputeApplication app;
     void* const gpu = app.GetGpu();
     EXPECT_NE(gpu, nullptr);
-    for (int i = 0; i < 3; ++i) app.Release(kReleaseDevice, gpu);  // has no effect
+    for (int i = 0; i < 3; ++i) app.Release(kReleaseDevice, gpu);  // the GPU stays usable
     EXPECT_EQ(app.GetGpu(), gpu);
 
     struct Case {
@@ -448,7 +448,7 @@ TEST(FrameComposition, ShowsTheNextFrameAfterTheHostFailsToFindTheDevice) {
                                .flags = CompositionStream::kIsColor,
                                .destination = {0, 0, 32, 16}};
         const auto show = [&] { return app.Show(window, {0, 0, 32, 16}, streams, {sim::SurfaceHandle{}}); };
-        bed.faults.Fail(sim::Callback::DeviceFromHandle, 1, callsBefore);
+        bed.faults.Fail(sim::Callback::DeviceFromHandle, /*times=*/1, /*after=*/callsBefore);
         show();
         bed.faults = {};
         EXPECT_TRUE(show()) << "call " << callsBefore + 1 << " of the frame before had failed";
@@ -467,6 +467,7 @@ TEST(FrameComposition, QueuesFramesForTheOverlayAndShowsAllOfThem) {
         CompositionOpening opening{.flags = CompositionOpening::kDrawsToOverlay};
         CompositionOpened opened{};
     } open;
+    // Without an open session nothing can be presented.
     EXPECT_EQ(app.Run(Present, CompositionPresentation{}), CompositionResult::Refused);
     EXPECT_EQ(app.Run(Open, open), CompositionResult::Ok);
     std::memcpy(&open, app.call.record.data(), sizeof(open));
@@ -497,6 +498,7 @@ TEST(FrameComposition, QueuesFramesForTheOverlayAndShowsAllOfThem) {
         EXPECT_EQ(app.Run(Present, CompositionPresentation{}), CompositionResult::Refused)
             << "all frames were shown";
     }
+    // The driver was told the overlay's place, and got a flip for each frame.
     OverlayShowEscape shown;
     const sim::EscapeCall* const show = app.bed.journal.Last(shown.kCode);
     ASSERT_TRUE(show);
@@ -612,7 +614,7 @@ TEST(DescribedComputer, GetsTheFeaturesThatItsGpuIsFastEnoughFor) {
     for (const sim::Chip& chip : {sim::ChipFor(135, 1), sim::kChip146}) {
         Application app(CapsReportCommand::kGuid, chip);
         QualityManager& manager = app.dx9.Library()->Adapter().Quality();
-        const uint32_t before = manager.QueryAvailable(VqFeature::Deinterlace);
+        const uint32_t before = manager.QueryAvailable(VqFeature::Deinterlace);  // on this computer
         SystemDescription system = kOtherComputer;
         system.videoClock = system.decodeClock = 80000;
         system.activeDecoders = 1;
@@ -628,6 +630,7 @@ TEST(DescribedComputer, GetsTheFeaturesThatItsGpuIsFastEnoughFor) {
         SystemReport report;
         SystemReportRequest request{&system, &report};
         const auto run = [&] { return app.Send(&request, {app.Surface(sim::kNv12, std::byte{50})}); };
+        // The command returns 1 if features were predicted, else 0.
         EXPECT_EQ(run(), 1u);
         EXPECT_EQ(report.isRefused, 0u);
         EXPECT_NE(report.supported & kDeinterlacers, 0u);

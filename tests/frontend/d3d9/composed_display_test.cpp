@@ -162,7 +162,8 @@ TEST(ComposedOverlay, IsRotatedWithTheDisplay) {
 /// display. Colours are linear gradients, so the colour at each point is known: blue changes from the left,
 /// red from the top.
 TEST(ComposedOverlay, KeepsChromaAlignedWithLumaOnRotatedDisplays) {
-    constexpr uint32_t kWidth = 64, kHeight = 48, kEdge = 8;
+    constexpr uint32_t kWidth = 64, kHeight = 48;
+    constexpr uint32_t kEdge = 8;  // pixels at the edges, where filters have no neighbours, aren't compared
     constexpr CompositionRect kAll{0, 0, kWidth, kHeight};
     const auto valueAt = [](double pixel) { return 60 + 2.1 * pixel; };
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip146})
@@ -192,6 +193,7 @@ TEST(ComposedOverlay, KeepsChromaAlignedWithLumaOnRotatedDisplays) {
                                    .matrix = 1};
             ASSERT_EQ(app.Run(SetStreams, streams), Ok);
             ASSERT_EQ(app.Run(Blt, CompositionRequest{}), Ok);
+            // Converts what is shown back to chroma (BT.601), and adds up the differences.
             double blue = 0, red = 0, count = 0;
             for (uint32_t y = kEdge; y < kHeight - kEdge; ++y)
                 for (uint32_t x = kEdge; x < kWidth - kEdge; ++x, ++count) {
@@ -230,7 +232,7 @@ TEST(ComposedOverlay, FillsTheDisplayWithTheFirstFrameAfterRandomChanges) {
     ASSERT_EQ(app.Open(Opening::kNeverWaits), Ok);
     RestlessDisplay display{app, std::mt19937(3)};
     const auto& size = display.size;
-    uint32_t waiting = 0;
+    uint32_t waiting = 0;  // frames that were drawn and not presented
     bool isThere = true;
     // the display's size and rotation at the last picture
     std::optional<std::pair<std::array<uint32_t, 2>, uint32_t>> known;
@@ -240,6 +242,8 @@ TEST(ComposedOverlay, FillsTheDisplayWithTheFirstFrameAfterRandomChanges) {
             isThere = display.Pick(5) != 0;
             display.Change(isThere);
         }
+        // The player draws a frame. It may only fail without a display, or while all surfaces wait to be
+        // shown.
         const bool isNew = known != std::pair(size, display.quarters);
         if (display.Pick(3) != 0) {
             const CompositionRect all = display.Whole();
@@ -267,6 +271,7 @@ TEST(ComposedOverlay, FillsTheDisplayWithTheFirstFrameAfterRandomChanges) {
                 ++waiting;
             }
             known = {size, display.quarters};
+            // The first frame after a change fills the new display.
             if (isNew) {
                 EXPECT_EQ(app.PixelAt(size[0] - 1, size[1] - 1) & kRgb, round);
                 EXPECT_EQ(app.Run(Present, CompositionPresentation{}), Ok);
@@ -296,6 +301,7 @@ TEST(ComposedOverlay, ShowsTheNextFrameIfTheDisplayChangesDuringComposition) {
                               app.none};
     app.blit.samples = surfaces.data();
     app.blit.sampleCount = 2;
+    // Composes a frame in four calls, and changes the display after call number `changesAt`; 4: never.
     const auto compose = [&](size_t changesAt, uint32_t color) {
         const auto turn = [&](size_t step) {
             if (step == changesAt) display.Change(display.Pick(3) != 0);
@@ -327,6 +333,7 @@ TEST(ComposedOverlay, ShowsTheNextFrameIfTheDisplayChangesDuringComposition) {
     };
     for (uint32_t round = 1; round < 40; ++round) {
         SCOPED_TRACE(round);
+        // A frame that is disturbed, and one that isn't.
         compose(display.Pick(4), 2 * round);
         display.Change(true);
         for (const CompositionResult result : compose(4, 2 * round + 1)) EXPECT_EQ(result, Ok);
@@ -406,7 +413,9 @@ TEST(ComposedOverlay, AppearsOnTheDisplayThatShowsTheWindow) {
         .displays = {{1920, 1080, 32, 60, false}, {640, 360, 32, 120, false}, {1920, 1080, 32, 24, false}}};
     host.machine.windows = {{7, "\\\\.\\DISPLAY2"}, {8, "\\\\.\\DISPLAY3"}};
     Application app(host);
-    for (const size_t list : {0, 1}) {  // alternating pictures, and pictures above each other
+    // Displays with stereo modes are listed in two lists: alternating pictures, and pictures above each
+    // other.
+    for (const size_t list : {0, 1}) {
         CompositionQuery query{.window = 7 + list};
         ASSERT_EQ(app.Run(QueryCaps, query), Ok);
         EXPECT_NE(query.caps.flags & CompositionCaps::kHasOverlay, 0u);
@@ -447,8 +456,9 @@ TEST(ComposedOverlay, ShowsStereoFramesWithAViewForEachEye) {
 
 TEST(ComposedOverlay, RequestsARefreshRateThatMatchesTheVideo) {
     struct Case {
-        float rate;
-        uint32_t kind, numerator, denominator;
+        float rate;                       ///< of the video, in pictures a second
+        uint32_t kind;                    ///< of the message to the driver
+        uint32_t numerator, denominator;  ///< of the refresh rate in that message
     };
     constexpr Case kCases[] = {{29.97f, DisplayRateEscape::kStart, 30'000, 1001},
                                {25, DisplayRateEscape::kUpdate, 25, 1},
@@ -459,6 +469,7 @@ TEST(ComposedOverlay, RequestsARefreshRateThatMatchesTheVideo) {
     HostVideoSample sample;
     sample.resource = video.resource;
     sample.subresource = video.subresource;
+    // Shows a frame of a video with this rate.
     const auto play = [&](float rate) {
         EXPECT_EQ(app.Run(SetOutput, CompositionOutput{.target = {0, 0, 32, 16}}), Ok);
         CompositionStreams streams;
@@ -477,6 +488,7 @@ TEST(ComposedOverlay, RequestsARefreshRateThatMatchesTheVideo) {
     const auto countRequests = [&] {
         return std::ranges::count(app.bed.journal.escapes, DisplayRateEscape::kCode, &sim::EscapeCall::code);
     };
+    // The driver refuses the first request.
     app.bed.faults.FailEscape(DisplayRateEscape::kCode);
     play(kCases[0].rate);
     for (const auto& [rate, kind, numerator, denominator] : kCases) {
@@ -491,6 +503,7 @@ TEST(ComposedOverlay, RequestsARefreshRateThatMatchesTheVideo) {
         EXPECT_EQ(countRequests(), count + 2) << "with each frame";
         EXPECT_EQ(app.Last<DisplayRateEscape>().kind, uint32_t{DisplayRateEscape::kUpdate});
     }
+    // When the session ends, the display gets its own rate back.
     ASSERT_EQ(app.Open(), Ok);
     EXPECT_EQ(app.Last<DisplayRateEscape>().kind, uint32_t{DisplayRateEscape::kRelease});
     play(12.5f);

@@ -53,12 +53,14 @@ TEST(BackgroundDecoderCreation, AppliesSettingsMadeBeforeTheDecoderIsReady) {
 }
 
 TEST(BackgroundDecoderCreation, WaitsForTheGpuAfterTheFirstPicturesOnly) {
-    Stream stream(2);
+    constexpr int kWaitedFor = 2;
+    Stream stream(kWaitedFor);
     ASSERT_EQ(stream.device.Create(stream.info), Status::Ok);
     for (int frame = 1; frame <= 3; ++frame) {
+        // The host reports the target as busy three times. If the device doesn't wait, some of them are left.
         stream.bed.faults.Busy(DecodeBed::HandleOf(*stream.target), 3);
         ASSERT_EQ(stream.Decode(), Status::Ok);
-        EXPECT_EQ(stream.bed.faults.TakeBusy(DecodeBed::HandleOf(*stream.target)), frame == 3);
+        EXPECT_EQ(stream.bed.faults.TakeBusy(DecodeBed::HandleOf(*stream.target)), frame > kWaitedFor);
     }
 }
 
@@ -73,7 +75,7 @@ TEST(BackgroundDecoderCreation, RetriesWithTheFirstPictureAfterAnAllocationFails
 
 TEST(BackgroundDecoderCreation, RetriesWithEachPictureUntilTheHostAgrees) {
     Stream stream;
-    stream.bed.faults.Fail(sim::Callback::CreateResource, 2);
+    stream.bed.faults.Fail(sim::Callback::CreateResource, /*times=*/2);
     ASSERT_EQ(stream.device.Create(stream.info), Status::Ok) << "the background thread hasn't failed yet";
     EXPECT_EQ(stream.device.SetMarkDecoded(true), Status::Ok);
     EXPECT_EQ(stream.Decode(), Status::Failed);

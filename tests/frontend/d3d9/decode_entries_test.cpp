@@ -183,6 +183,7 @@ TEST(Direct3D9Decoding, AnswersExtensionFunctions) {
                        kClearMode = 0x801;
     std::array<uint32_t, 10> in{}, out{};
     const HostPrivateData input{in.data(), sizeof(in)}, output{out.data(), sizeof(out)}, none{};
+    // The library's ticket for the decoder is also the host's handle.
     EXPECT_EQ(application.Extend(kGetDecodeDevice, nullptr, &output), kOk);
     Ticket ticket{};
     std::memcpy(&ticket, out.data(), sizeof(ticket));
@@ -194,6 +195,7 @@ TEST(Direct3D9Decoding, AnswersExtensionFunctions) {
     EXPECT_EQ(application.Extend(0x100 | kReportStatus, nullptr, &output), kOk) << "only the low byte counts";
     EXPECT_EQ(out[0], 1u) << "the picture's number";
 
+    // Functions without the data that they need, or with too little.
     struct Case {
         uint32_t function;
         const HostPrivateData *input, *output;
@@ -221,6 +223,7 @@ TEST(Direct3D9Decoding, AnswersExtensionFunctions) {
         EXPECT_EQ(application.Extend(function, given, wanted), result) << function;
     }
 
+    // Copies of a size or a format that doesn't exist.
     in[kMode] = 1;
     in[kWidth] = 320;
     EXPECT_EQ(application.Extend(kConfigureCpuCopies, &input, &output), kInvalidArgument) << "no height";
@@ -256,6 +259,7 @@ TEST(Direct3D9Decoding, MakesCpuReadableCopiesInTheRequestedFormat) {
             ASSERT_EQ(application.Decode(), kOk);
             if (!isPossible) continue;
 
+            // The CPU reads the target, and gets the copy.
             const Ticket ticket = application.dx9.Facts(application.target).library;
             HostLockArguments lock;
             ASSERT_EQ(bed.Entries().LockSurface(application.dx9.Library(), ticket, &lock), kOk);
@@ -281,6 +285,7 @@ TEST(Direct3D9Decoding, MakesCpuReadableCopiesInTheRequestedFormat) {
             EXPECT_LE(difference, isSmall ? 4 * pixels : 0);
             EXPECT_EQ(bed.Entries().UnlockSurface(application.dx9.Library(), ticket, &lock), kOk);
 
+            // Without copies, the target itself is read.
             ASSERT_EQ(application.Extend(kReleaseCpuCopies, &input, &output), kOk);
             ASSERT_EQ(application.Decode(), kOk);
             EXPECT_TRUE(application.ShowsPicture());

@@ -43,6 +43,7 @@ TEST(DisplayPlane, ShowsMovesAndFlipsThroughDriverEscapes) {
     plane.SetSourceId(3);
     plane.SetRects({1, 2, 41, 32});
     plane.SetDestColorKey(HostColorKey{5, 6});
+    // The first picture shows the plane, with its place, colour key and format.
     ASSERT_EQ(plane.QueueFlip(0), Answer::Done);
     EXPECT_EQ(bed.bed.displays.Get(bed.dx9.GraphicsStream()).flipsDone, 1u);
     ASSERT_EQ(plane.Show(0), Answer::Done);
@@ -50,13 +51,15 @@ TEST(DisplayPlane, ShowsMovesAndFlipsThroughDriverEscapes) {
     EXPECT_EQ(shown.displaySource, 3u);
     EXPECT_EQ(shown.destination.right, 41);
     EXPECT_EQ(shown.description.destinationKeyHigh, 6u);
-    EXPECT_EQ(shown.description.format, 1u);
+    constexpr uint32_t kXrgb = 1;  // the driver's number of the format
+    EXPECT_EQ(shown.description.format, kXrgb);
     EXPECT_EQ(shown.description.pitch, 64u);
     EXPECT_EQ(shown.description.flags, OverlayDescription::kShownByDriver);
 
+    // Later ones are flips.
     ASSERT_EQ(plane.QueueFlip(1), Answer::Done);
     ASSERT_EQ(plane.Flip(1), Answer::Done);
-    EXPECT_EQ(Last<OverlayMoveEscape>(bed).flip, 2u) << "a new place goes first";
+    EXPECT_EQ(Last<OverlayMoveEscape>(bed).flip, 2u) << "the new place is sent before the flip";
     EXPECT_EQ(Last<OverlayFlipEscape>(bed).flip, 2u);
     EXPECT_EQ(Last<OverlayFlipEscape>(bed).flags,
               uint32_t{OverlayFlipEscape::kAnswersBusy | OverlayFlipEscape::kFormatChanged});
@@ -80,6 +83,7 @@ TEST(DisplayPlane, ShowsMovesAndFlipsThroughDriverEscapes) {
         });
         EXPECT_EQ(plane.Flip(1), answer) << bits;
     }
+    // Only the first of two calls hides it.
     EXPECT_EQ(plane.Hide(), Answer::Done);
     EXPECT_EQ(plane.Hide(), Answer::Done);
     constexpr uint32_t kHideOverlay = 0x06000E03;
@@ -92,16 +96,18 @@ TEST(DisplayPlane, SendsHdrMetadataWithTheFlip) {
     PlaneRequest request = kRing;
     request.format = SurfaceFormat::AYUV8888;
     request.tenBits = true;
-    ASSERT_EQ(plane.CreateForSource(0xFFFFFFFF, request), Status::Ok);
+    constexpr uint32_t kFirstDisplay = 0xFFFFFFFF, kMissingDisplay = 6;
+    ASSERT_EQ(plane.CreateForSource(kFirstDisplay, request), Status::Ok);
     EXPECT_EQ(plane.GetBuffer(0)->GetWidth(), 1920u);
     plane.QueueFlip(2);
     ASSERT_EQ(plane.Flip(2, {.metadata = {{7, 8, 9, 10, 11}}, .isInterlaced = true}), Answer::Done);
     const auto flip = Last<OverlayFlipEscape>(bed);
-    EXPECT_EQ(flip.colors, 2u);
-    EXPECT_EQ(flip.format, 0x2AAAu);
+    constexpr uint32_t kHdr = 2, kTenBitYuv = 0x2AAA;  // a colour space, and the driver's number of a format
+    EXPECT_EQ(flip.colors, kHdr);
+    EXPECT_EQ(flip.format, kTenBitYuv);
     EXPECT_EQ(flip.metadata[4], 11u);
     EXPECT_EQ(flip.interlaced, 1u);
-    EXPECT_EQ(DisplayPlane(bed.device).CreateForSource(6, request), Status::Failed);
+    EXPECT_EQ(DisplayPlane(bed.device).CreateForSource(kMissingDisplay, request), Status::Failed);
 }
 
 TEST(DisplayPlane, FlipsThroughTheCommandStreamIfTheDisplayReadsIt) {

@@ -186,6 +186,7 @@ TEST(Direct3D9Device, AppliesNoticesForTestSettingsAndLocks) {
         RegistryNotice notice{.kind = NoticeKind::Device, .device = &device, .flag = hold};
         ObjectRegistry::Get()->Publish(notice);
     };
+    // A notice takes the device's lock, and another one releases it. A second thread has to wait in between.
     holdEscapeLock(true);
     EXPECT_FALSE(isEscapeLockFree());
     std::thread next([&] {
@@ -212,9 +213,9 @@ TEST(Direct3D9Device, IsBusyWhileADecoderIsBeingCreated) {
 
 TEST(Direct3D9Device, ReportsEncoderSettingsAndEngineValues) {
     struct Case {
-        const char* main;
-        const char* oem;
-        bool flag;
+        const char* main;  ///< setting that allows HEVC
+        const char* oem;   ///< the computer maker's setting for HEVC
+        bool flag;         ///< HEVC is allowed
     };
     for (const auto& [main, oem, flag] : {Case{"0", "0", false}, {"0", "2", true}, {"1", "0", true}}) {
         Testbed bed(
@@ -226,6 +227,7 @@ TEST(Direct3D9Device, ReportsEncoderSettingsAndEngineValues) {
     Testbed bed;
     const auto policy = bed.OpenDx9().Library()->Get<first::EngineReport>();
     bed.faults.Reply(kEngineInfo, [](auto, std::span<std::byte> answer) {
+        // Each 32-bit value of the answer is its own offset, except the flag at byte 56.
         for (size_t i = 8; i < 60; ++i) answer[i] = std::byte(i % 4 == 0 ? i : 0);
         answer[56] = std::byte{1};
         return 0u;

@@ -216,7 +216,7 @@ TEST(Direct3D9Surface, IsUnusableUntilTheHostReportsItsTiling) {
                 const auto* surface = Dx9VideoSurface::FindForGpu(bed.device, handle.resource, 0);
                 return surface ? std::optional(!surface->MainPlane()->IsLinear()) : std::nullopt;
             };
-            bed.bed.faults.Fail(Callback::QueryAllocationInfo, 1, question);
+            bed.bed.faults.Fail(Callback::QueryAllocationInfo, /*times=*/1, /*after=*/question);
             const std::optional<bool> answer = isInTiles();
             bed.bed.faults = {};
             isRefused = !answer;
@@ -238,7 +238,7 @@ TEST(Direct3D9Surface, IsUsableIfLinearEvenIfTilingQueriesFail) {
     ASSERT_TRUE(use());
     const auto questions = static_cast<int>(countQuestions() - before);
     for (int last = 1; last <= 4; ++last) {
-        bed.bed.faults.Fail(Callback::QueryAllocationInfo, 1, questions - last);
+        bed.bed.faults.Fail(Callback::QueryAllocationInfo, /*times=*/1, /*after=*/questions - last);
         EXPECT_EQ(use(), last <= 3) << last;
         bed.bed.faults = {};
     }
@@ -252,17 +252,19 @@ TEST(Direct3D9Surface, ReportsItsLayoutToTheDriverWhenTheUnderlayStateChanges) {
         const sim::SurfaceHandle handle = bed.dx9.CreateSurface({.width = 64, .height = 48});
         UnderlaySurface surface(device, handle.resource, sim::kNv12);
         ASSERT_EQ(surface.SetupAllocation(), Status::Ok);
+        // Without a registration for the underlay's events, nothing is sent.
         surface.ApplyUnderlayState(true);
         EXPECT_THAT(device.sent, IsEmpty());
         EXPECT_EQ(surface.EnsureUnderlayEvents(), Status::Ok);
         EXPECT_EQ(surface.EnsureUnderlayEvents(), Status::Failed);
 
+        // The driver refuses the first message, gets it again, and needs no third one.
         device.status = 1;
         surface.ApplyUnderlayState(false);
         device.status = 0;
         surface.ApplyUnderlayState(false);
         surface.ApplyUnderlayState(false);
-        if (chip.family >= 142) {
+        if (chip.family >= 142) {  // these GPUs report nothing
             EXPECT_THAT(device.sent, IsEmpty());
             continue;
         }

@@ -10,6 +10,8 @@
 namespace mmd::host_entries_test {
 namespace {
 
+/// The host's first call, in which it hands over its callbacks (`record_`) and gets the library's entries
+/// (`table_`).
 class LibraryInitialization : public testing::Test {
 protected:
     LibraryInitialization() { ProcessAttach(); }
@@ -20,12 +22,15 @@ protected:
 };
 
 TEST_F(LibraryInitialization, FillsOnlyTheEntriesThatFitTheHostsTable) {
+    // The host's table has 100 bytes, so its last entries are missing. The library returns the size that it
+    // knows.
     table_.size = 100;
     mmdllInitUMDFuncs(&record_, &table_);
     EXPECT_EQ(table_.size, sizeof(table_));
     EXPECT_TRUE(table_.DestroyDevice);
     EXPECT_FALSE(table_.GetSupportedEvents);
 
+    // A table of size 0 stays empty, and missing records are ignored.
     table_ = {};
     mmdllInitUMDFuncs(&record_, &table_);
     EXPECT_EQ(table_.size, 0u);
@@ -69,7 +74,8 @@ TEST_F(LibraryInitialization, ReplacesOverlayCallbacksByForwardingOnes) {
     EXPECT_FALSE(record_.HostCreateOverlay);
 
     mmdllInitUMDFuncs(&record_, &table_);
-    EXPECT_EQ(record_.HostDestroyOverlay(41, nullptr), 42u) << "the same record again";
+    EXPECT_EQ(record_.HostDestroyOverlay(41, nullptr), 42u)
+        << "the same record again, which already has the forwarding callback";
     MmdllHostRecord empty;
     mmdllInitUMDFuncs(&empty, &table_);
     EXPECT_EQ(record_.HostDestroyOverlay(41, nullptr), 42u);

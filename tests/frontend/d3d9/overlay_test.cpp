@@ -36,6 +36,11 @@ using sim::Callback;
 /// Messages to the driver: which ways to flip the display has, and how many flips it has done.
 constexpr uint32_t kOverlayAbilities = 0x06001103, kFlipsDone = 0x06001303;
 
+/// Methods of deinterlacing, as values of the setting `CmMode_Deinterlace`: from one field alone, and
+/// adaptive to motion, with ever more fields.
+constexpr const char *kBob = "1", *kAdaptivePast = "2", *kAdaptive = "4", *kEdgeAdaptive = "8",
+                     *kFiveFields = "64";
+
 /// What the display shows for video with a luma of 60 and 200: (luma - 16) * 255 / 219.
 constexpr int kShown60 = 51, kShown200 = 214;
 
@@ -45,6 +50,9 @@ constexpr HostRect kWhole{0, 0, kWidth, kHeight};
 
 /// The rectangle of an unscaled picture at a position.
 HostRect At(int32_t x, int32_t y) { return {x, y, x + int32_t(kWidth), y + int32_t(kHeight)}; }
+
+/// The setting with which the user can have the overlay mirrored on the underlay, a plane below the desktop.
+const std::vector<std::pair<std::string, std::string>> kOffersUnderlay{{"QMXNextVideoSettings_NA", "1"}};
 
 /// An application with a surface for overlays, and the small display on which they appear.
 struct Player {
@@ -172,6 +180,7 @@ TEST(VideoOverlay, IsClippedAtTheEdgesOfTheDisplay) {
     Player player;
     ASSERT_EQ(player.Create(1, {-64, 184, 64, 216}), kOk);
     const HostRect where = player.Shown().where;
+    // The display has 400 x 200 pixels.
     EXPECT_EQ(where.left, 0);
     EXPECT_EQ(where.bottom, 200);
     EXPECT_EQ(player.ScreenAt(0, 184), Player::Pixel(1, 32, 0)) << "scaled to twice the width";
@@ -219,6 +228,7 @@ TEST(VideoOverlay, DropsPicturesWhileAllBuffersWaitForTheDisplay) {
     sim::Gpu& gpu = player.bed.bed.gpu;
     gpu.Hold();
     std::vector<HostHandle> shown;
+    // The GPU stands still, so no buffer becomes free. There are fewer than six.
     for (int i = 0; i < 6; ++i) {
         EXPECT_EQ(player.FlipAgain(), kOk);
         shown.push_back(player.Shown().allocation);
@@ -238,7 +248,7 @@ TEST(VideoOverlay, NeverShowsAnOlderPictureAfterAFlipFailed) {
     Player player;
     ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
     for (uint32_t picture = 2; picture < 8; ++picture) ASSERT_EQ(player.Flip(picture), kOk);
-    player.bed.bed.faults.Fail(Callback::AcquireCommandBuffer, 100);
+    player.bed.bed.faults.Fail(Callback::AcquireCommandBuffer, /*times=*/100);
     ASSERT_EQ(player.Flip(8), kFailed);
     player.bed.bed.faults = {};
     // no flip is done, so all buffers are in use
@@ -254,9 +264,10 @@ TEST(VideoOverlay, FlipFailsIfTheGpuCannotDrawThePicture) {
     const auto countReferences = [&] { return player.bed.bed.journal.Count(kCallback); };
     const ptrdiff_t before = countReferences();
     ASSERT_EQ(player.Flip(2), kOk);
+    // The host refuses one of the references to surfaces in the commands of each further picture.
     const auto references = int(countReferences() - before);
     for (int refused = 0; refused < references; ++refused) {
-        player.bed.bed.faults.Fail(kCallback, 1, refused);
+        player.bed.bed.faults.Fail(kCallback, /*times=*/1, /*after=*/refused);
         const uint32_t picture = 3 + uint32_t(refused);
         if (player.Flip(picture) == kOk) player.ExpectPicture(picture, 0, 0);
         ASSERT_FALSE(HasFailure()) << refused << " of " << references;
@@ -285,6 +296,7 @@ TEST(VideoOverlay, CanBeCreatedOnlyOncePerDevice) {
 
 TEST(VideoOverlay, AppearsForExactlyOneOfTwoThreadsThatCreateIt) {
     Player player;
+    // Two threads create an overlay at the same time, so often that each sometimes comes first.
     for (int round = 0; round < 300; ++round) {
         std::array<HostCreateOverlayRequest, 2> requests{};
         std::array<uint32_t, 2> results{};
@@ -311,7 +323,7 @@ TEST(VideoOverlay, MovesWithALaterFlipIfTheHostRefusedTheMove) {
     Player player;
     ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
     ASSERT_EQ(player.Flip(2), kOk);
-    player.bed.bed.faults.Fail(Callback::UpdateOverlay, 2);
+    player.bed.bed.faults.Fail(Callback::UpdateOverlay, /*times=*/2);
     EXPECT_EQ(player.Move(3, At(100, 50)), kFailed);
     const HostHandle last = player.Shown().allocation;
     EXPECT_EQ(player.Flip(4), kOk);
@@ -336,6 +348,7 @@ TEST(VideoOverlay, MovesWithItsPictureWhileAllBuffersWaitForTheDisplay) {
         player.bed.bed.faults.Reply(kFlipsDone, [](auto, auto) { return 0u; });
         EXPECT_EQ(player.Move(8, At(100, 50)), kOk);
         if (!flipsByStream) player.ExpectPicture(8, 100, 50);
+        // Counts the buffers with picture 8 at its new place. A picture's number is in the red byte.
         size_t drawn = 0;
         for (size_t i = 0; i < plane()->GetBufferCount(); ++i) {
             const auto& buffer = static_cast<const Dx9VideoSurface&>(*plane()->GetBuffer(i));
@@ -348,9 +361,12 @@ TEST(VideoOverlay, MovesWithItsPictureWhileAllBuffersWaitForTheDisplay) {
 
 /// The library must not announce an overlay without a surface to the host.
 TEST(VideoOverlay, RecoversAfterAFailedQueryForItsSurfaces) {
+    // Each call makes fewer than 20 queries.
     for (int after = 0; after < 20; ++after) {
         Player player;
-        const auto failNext = [&] { player.bed.bed.faults.Fail(Callback::QueryAllocationInfo, 1, after); };
+        const auto failNext = [&] {
+            player.bed.bed.faults.Fail(Callback::QueryAllocationInfo, /*times=*/1, /*after=*/after);
+        };
         failNext();
         const bool isThere = player.Create(1, At(0, 0)) == kOk;
         ASSERT_TRUE(isThere || player.Create(1, At(0, 0)) == kOk);
@@ -421,12 +437,13 @@ TEST(VideoOverlay, IsReplacedByOneOfAnotherFormatIfTheHostFailedToHideIt) {
 TEST(VideoOverlay, KeepsItsSurfacesInMemoryIfTheHostNeverHidesIt) {
     std::vector<std::string> problems;
     {
-        Player player(sim::kChip130, {{"QMXNextVideoSettings_NA", "1"}});
+        Player player(sim::kChip130, kOffersUnderlay);
         player.SetUnderlay(true);
         player.bed.bed.onProblem = [&](const std::string& problem) { problems.push_back(problem); };
         ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
         ASSERT_NE(player.Underlay().overlay, 0u);
-        player.bed.bed.faults.Fail(Callback::DestroyOverlay, 1000).FailEscape(OverlayNotice::kCode, 1, 1000);
+        player.bed.bed.faults.Fail(Callback::DestroyOverlay, /*times=*/1000)
+            .FailEscape(OverlayNotice::kCode, 1, 1000);
     }
     for (const std::string& problem : problems) EXPECT_TRUE(problem.starts_with("left behind")) << problem;
 }
@@ -484,6 +501,7 @@ TEST(VideoOverlay, FillsTheDisplayAfterRandomChangesPausesAndRestarts) {
     HostRect whole{0, 0, 400, 200};
     for (uint32_t round = 1; round <= 200; ++round) {
         SCOPED_TRACE(round);
+        // The display changes its size or rotation, or is unplugged.
         if (pick(3) == 0) {
             isThere = pick(5) != 0;
             const auto quarters = static_cast<uint32_t>(pick(4));
@@ -499,9 +517,10 @@ TEST(VideoOverlay, FillsTheDisplayAfterRandomChangesPausesAndRestarts) {
             EXPECT_EQ(player.Destroy(), kOk);
             isShown = false;
         }
-        if (!isThere || pick(4) == 0) continue;
+        if (!isThere || pick(4) == 0) continue;  // the player pauses
         ASSERT_EQ(isShown ? player.Move(round, whole) : player.Create(round, whole), kOk);
         isShown = true;
+        // This picture and the next one fill the whole display.
         for (uint32_t picture = round; picture < round + 2; ++picture) {
             EXPECT_EQ(player.Shown().where.right, whole.right);
             EXPECT_EQ(player.Shown().where.bottom, whole.bottom);
@@ -525,7 +544,7 @@ TEST(VideoOverlay, ReturnsWhenMemoryForALargerDisplayIsAvailable) {
     ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
     player.bed.bed.ConnectDisplays({{kWide, kHigh, 32, 60, false}});
     player.bed.bed.Entries().PostEvent(&player.bed.device, HostEvent::Displays, data.data());
-    player.bed.bed.faults.Fail(Callback::CreateResource, 1000);
+    player.bed.bed.faults.Fail(Callback::CreateResource, /*times=*/1000);
     EXPECT_EQ(player.Move(2, {0, 0, kWide, kHigh}), kFailed);
     EXPECT_EQ(player.Flip(3), kFailed);
     player.bed.bed.faults = {};
@@ -551,7 +570,7 @@ TEST(VideoOverlay, CanBeCreatedInEachFormatReportedAsSupported) {
 
 TEST(VideoOverlay, ConvertsNv12ToRgbOnOverlayAndUnderlay) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
-        Player player(chip, {{"QMXNextVideoSettings_NA", "1"}});
+        Player player(chip, kOffersUnderlay);
         player.SetUnderlay(true);
         player.UseSurface(sim::kNv12);
         sim::Fill(player.bed.dx9.View(player.surface), kWhole, 0x51'5A'F0);  // red
@@ -628,7 +647,7 @@ TEST(VideoOverlay, ShowsNoYuvPixelsFromOutsideTheSourceRectangle) {
 TEST(VideoOverlay, DeinterlacesFieldsWithEachMethod) {
     constexpr std::array kLumas{60, 200}, kShown{kShown60, kShown200};  // of even and odd lines
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
-        for (const char* const method : {"1", "2", "4", "8"}) {
+        for (const char* const method : {kBob, kAdaptivePast, kAdaptive, kEdgeAdaptive}) {
             SCOPED_TRACE(testing::Message() << chip.family << ' ' << method);
             Player player(chip, {{"CmMode_Deinterlace", method}});
             player.UseSurface(sim::kNv12);
@@ -647,19 +666,23 @@ TEST(VideoOverlay, DeinterlacesFieldsWithEachMethod) {
                     player.bed.dx9.Call<DeviceEntry::FlipOverlay>(HostFlipOverlayRequest{
                         .overlay = request.overlay, .resource = player.surface.resource, .flags = field}),
                     kOk);
-                if (*method != '1' && flip > 3) continue;  // static lines are taken from both fields
+                // After a few fields, adaptive methods see that nothing moves, and weave both fields.
+                if (*method != *kBob && flip > 3) continue;
                 for (const int32_t y : {8, 9})
                     EXPECT_NEAR(player.ScreenAt(9, y) & 0xFF, kShown[flip % 2], 2) << flip << " line " << y;
             }
         }
 }
 
-/// An application that shows one field of each picture.
+/// An application that shows the fields of interlaced pictures one by one. Even lines belong to one field,
+/// odd lines to the other; tests look at lines 8 and 9 of the display. `method` is the user's method of
+/// deinterlacing, such as `kBob`.
 struct FieldPlayer : Player {
     static constexpr uint32_t kEven = HostFlipOverlayRequest::kEvenField;
     static constexpr uint32_t kOdd = HostFlipOverlayRequest::kOddField;
 
-    explicit FieldPlayer(const char* method = "2") : Player(sim::kChip130, {{"CmMode_Deinterlace", method}}) {
+    explicit FieldPlayer(const char* method = kAdaptivePast)
+        : Player(sim::kChip130, {{"CmMode_Deinterlace", method}}) {
         Replace(100);
         HostCreateOverlayRequest request{.picture = Picture(kWhole)};
         EXPECT_EQ(bed.dx9.Call<DeviceEntry::CreateOverlay>(request), kOk);
@@ -694,7 +717,7 @@ TEST(VideoOverlay, ShowsEachPictureIfOnlyOneFieldOfItIsFlipped) {
 /// Displays may have a higher frame rate than the video, so fields are repeated. Each field is brighter than
 /// the one before.
 TEST(VideoOverlay, ShowsNoOlderFieldWhenFieldsAreRepeated) {
-    FieldPlayer player("8");
+    FieldPlayer player(kEdgeAdaptive);
     uint32_t last = 0;
     for (uint32_t i = 0; i < 12; ++i) {
         player.Replace(uint8_t(50 + 12 * i));
@@ -713,7 +736,7 @@ TEST(VideoOverlay, ShowsNoOlderFieldWhenFieldsAreRepeated) {
 /// before.
 TEST(VideoOverlay, ShowsNoOlderFieldWhileTheVideoIsPaused) {
     platform::ManualClock clock;
-    FieldPlayer player("8");
+    FieldPlayer player(kEdgeAdaptive);
     uint32_t last = 0;
     const auto flip = [&](uint32_t field) {
         clock.Advance(platform::ms{20});
@@ -734,7 +757,7 @@ TEST(VideoOverlay, ShowsNoOlderFieldWhileTheVideoIsPaused) {
 /// A paused picture of a moving scene: its two fields show different times, so they must not be woven.
 TEST(VideoOverlay, ShowsASingleFieldOfAMovingSceneWhilePaused) {
     platform::ManualClock clock;
-    FieldPlayer player("64");
+    FieldPlayer player(kFiveFields);
     const auto flip = [&](uint32_t field) {
         clock.Advance(platform::ms{20});
         ASSERT_EQ(player.FlipField(field), kOk);
@@ -759,7 +782,7 @@ TEST(VideoOverlay, ShowsASingleFieldOfAMovingSceneWhilePaused) {
 /// Some players copy a picture into the surface again before they show its second field. Each field is
 /// brighter than the one before.
 TEST(VideoOverlay, ShowsNoOlderFieldIfTheSurfaceIsRewrittenForEachField) {
-    FieldPlayer player("8");
+    FieldPlayer player(kEdgeAdaptive);
     const sim::SurfaceView view = player.bed.dx9.View(player.surface);
     uint32_t last = 0;
     for (uint32_t field = 0; field < 24; ++field) {
@@ -779,7 +802,7 @@ TEST(VideoOverlay, ShowsFieldsInOrderAfterSkippedOrRepeatedOnes) {
     // Numbers of the fields that are flipped first; even numbers are upper fields.
     const std::vector<std::vector<int>> beginnings{
         {1, 2, 3, 4, 5}, {0, 1, 2, 3, 5}, {0, 1, 2, 4, 5}, {2, 3, 3, 3, 4, 5}, {2, 3, 2, 3, 4, 5}};
-    for (const char* const method : {"2", "8"})
+    for (const char* const method : {kAdaptivePast, kEdgeAdaptive})
         for (size_t i = 0; i < beginnings.size(); ++i) {
             SCOPED_TRACE(testing::Message() << method << ", beginning " << i);
             platform::ManualClock clock;
@@ -807,7 +830,7 @@ TEST(VideoOverlay, ShowsFieldsInOrderAfterSkippedOrRepeatedOnes) {
 /// Motion-adaptive deinterlacers delay fields by one picture. A progressive picture in between must not be
 /// followed by an older one. Each picture is brighter than the one before.
 TEST(VideoOverlay, ShowsNoOlderFieldAfterAProgressivePicture) {
-    FieldPlayer player("64");
+    FieldPlayer player(kFiveFields);
     constexpr std::array kIsInterlaced{true, true, true, true, false, true, false, false, true, true, true};
     uint32_t last = 0;
     for (size_t i = 0; i < kIsInterlaced.size(); ++i) {
@@ -849,7 +872,7 @@ TEST(VideoOverlay, ShowsFieldsAgainAfterAHostCallbackFailed) {
         for (int after = 0; after < 4; ++after) {
             SCOPED_TRACE(testing::Message() << NameOf(callback) << " after " << after);
             FieldPlayer player;
-            player.bed.bed.faults.Fail(callback, 1, after);
+            player.bed.bed.faults.Fail(callback, /*times=*/1, /*after=*/after);
             int refused = 0;
             for (int i = 0; i < 5; ++i) {
                 player.Replace(200);
@@ -877,18 +900,19 @@ TEST(VideoOverlay, BlendsPicturesOnlyAfterAFastSequence) {
         EXPECT_EQ(player.Flip(picture), kOk);
         return player.ScreenAt(5, 5) >> 16 & 0xFF;
     };
-    for (uint32_t i = 0; i < 7; ++i) EXPECT_EQ(flip(100, 16), 100u);
-    EXPECT_NEAR(flip(200, 16), 150, 1);
+    constexpr uint32_t kFast = 16, kSlow = 1000;  // milliseconds between pictures
+    for (uint32_t i = 0; i < 7; ++i) EXPECT_EQ(flip(100, kFast), 100u);
+    EXPECT_NEAR(flip(200, kFast), 150, 1) << "the mean of this picture and the last one";
     EXPECT_EQ(player.bed.dx9.View(player.surface).Row(0, 5)[22], std::byte{200})
         << "the application's own surface is unchanged";
-    EXPECT_EQ(flip(100, 1000), 100u);
-    EXPECT_EQ(flip(200, 16), 200u) << "blending begins only after several fast pictures";
+    EXPECT_EQ(flip(100, kSlow), 100u);
+    EXPECT_EQ(flip(200, kFast), 200u) << "blending begins only after several fast pictures";
 }
 
 TEST(VideoOverlay, IsMirroredOnTheUnderlayWhileTheUserEnablesIt) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         SCOPED_TRACE(chip.family);
-        Player player(chip, {{"QMXNextVideoSettings_NA", "1"}});
+        Player player(chip, kOffersUnderlay);
         ASSERT_EQ(player.Create(1, At(10, 20)), kOk);
         EXPECT_EQ(player.Underlay().overlay, 0u);
         player.SetUnderlay(true);
@@ -914,7 +938,7 @@ TEST(VideoOverlay, IsMirroredOnTheUnderlayWhileTheUserEnablesIt) {
 }
 
 TEST(VideoOverlay, KeepsPlayingIfTheUnderlayFails) {
-    Player player(sim::kChip130, {{"QMXNextVideoSettings_NA", "1"}});
+    Player player(sim::kChip130, kOffersUnderlay);
     player.SetUnderlay(true);
     ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
     // If the display never finishes the underlay's flips, only the underlay stops.
@@ -943,7 +967,7 @@ TEST(VideoOverlay, KeepsPlayingIfTheUnderlayFails) {
 
 /// If the driver refuses to hide an underlay, the display still reads its surfaces, so they must be kept.
 TEST(VideoOverlay, KeepsUnderlaySurfacesUntilTheDriverHidesTheUnderlay) {
-    Player player(sim::kChip130, {{"QMXNextVideoSettings_NA", "1"}});
+    Player player(sim::kChip130, kOffersUnderlay);
     player.SetUnderlay(true);
     ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
     player.bed.bed.faults.FailEscape(OverlayNotice::kCode);
@@ -972,7 +996,7 @@ TEST(VideoOverlay, AcceptsAnySourceAndDestinationRectangle) {
     const auto rect = [&] { return HostRect{edge(), edge(), edge(), edge()}; };
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip146})
         for (const uint32_t format : {sim::kXrgb8888, sim::kNv12}) {
-            Player player(chip, {{"QMXNextVideoSettings_NA", "1"}});
+            Player player(chip, kOffersUnderlay);
             player.SetUnderlay(true);
             player.UseSurface(format);
             sim::Fill(player.bed.dx9.View(player.surface), kWhole, 0x80'80'80);
@@ -1005,10 +1029,9 @@ void ShowSomePictures(Player& player) {
 }
 
 TEST(VideoOverlay, PlaysAgainAfterEachFailedHostCallback) {
-    const std::vector<std::pair<std::string, std::string>> settings{{"QMXNextVideoSettings_NA", "1"}};
     std::map<Callback, int> calls;
     {
-        Player player(sim::kChip130, settings);
+        Player player(sim::kChip130, kOffersUnderlay);
         player.SetUnderlay(true);
         const size_t before = player.bed.bed.journal.calls.size();
         ShowSomePictures(player);
@@ -1020,14 +1043,15 @@ TEST(VideoOverlay, PlaysAgainAfterEachFailedHostCallback) {
         calls.erase(callback);  // the host keeps what it refuses to release, and the last one can't refuse
     // If the host refuses these, the display may still read a freed surface, or the GPU write without a
     // reference. That is the host's fault.
-    const std::set kBlamed{Callback::Escape, Callback::AddAllocationRefEx, Callback::AddAllocationRefEx2};
+    const std::set kFaultsOfTheHost{Callback::Escape, Callback::AddAllocationRefEx,
+                                    Callback::AddAllocationRefEx2};
     for (const auto& [callback, count] : calls) {
         for (int after = 0; after < count; after += 1 + count / 3) {
             SCOPED_TRACE(testing::Message() << NameOf(callback) << " after " << after);
-            Player player(sim::kChip130, settings);
-            if (kBlamed.contains(callback)) player.bed.bed.onProblem = [](const std::string&) {};
+            Player player(sim::kChip130, kOffersUnderlay);
+            if (kFaultsOfTheHost.contains(callback)) player.bed.bed.onProblem = [](const std::string&) {};
             player.SetUnderlay(true);
-            player.bed.bed.faults.Fail(callback, 1, after);
+            player.bed.bed.faults.Fail(callback, /*times=*/1, /*after=*/after);
             ShowSomePictures(player);
             player.Destroy();  // again, in case it was refused
             ASSERT_EQ(player.Create(5, At(10, 10)), kOk);

@@ -79,27 +79,35 @@ int CountRepetitions(const sim::Chip& chip, bool isSmoothed, uint32_t frames, ui
 }
 
 TEST(FrameInterpolation, ShowsNewFramesBetweenPicturesIfTheSettingIsOn) {
+    // A display with twice the video's rate, and one with five frames for two pictures (60 Hz for 24 pictures
+    // a second). Without interpolation, each new picture is followed by one or two repetitions.
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip141}) {
         SCOPED_TRACE(chip.family);
-        EXPECT_EQ(CountRepetitions(chip, true, 2, 1), 0);
-        EXPECT_EQ(CountRepetitions(chip, true, 5, 2), 0);
+        EXPECT_EQ(CountRepetitions(chip, /*isSmoothed=*/true, /*frames=*/2, /*pictures=*/1), 0);
+        EXPECT_EQ(CountRepetitions(chip, /*isSmoothed=*/true, /*frames=*/5, /*pictures=*/2), 0);
     }
-    EXPECT_EQ(CountRepetitions(sim::kChip130, false, 2, 1), 5);
-    EXPECT_EQ(CountRepetitions(sim::kChip130, false, 5, 2), 6);
+    EXPECT_EQ(CountRepetitions(sim::kChip130, /*isSmoothed=*/false, /*frames=*/2, /*pictures=*/1), 5);
+    EXPECT_EQ(CountRepetitions(sim::kChip130, /*isSmoothed=*/false, /*frames=*/5, /*pictures=*/2), 6);
 }
 
 TEST(FrameInterpolation, ContinuesAfterADroppedOrLateFrame) {
-    constexpr int64_t kLate = 25'000;
+    constexpr int64_t kLate = 25'000;  // 2.5 ms
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130})
         for (uint32_t odd = 11; odd < 16; ++odd)
             for (const int64_t late : {int64_t{0}, kLate}) {
                 SCOPED_TRACE(std::to_string(chip.family) + " frame " + std::to_string(odd));
-                EXPECT_EQ(CountRepetitions(chip, true, 2, 1, odd, late), 0) << late;
-                EXPECT_EQ(CountRepetitions(chip, true, 5, 2, odd, late), 0) << late;
+                EXPECT_EQ(
+                    CountRepetitions(chip, /*isSmoothed=*/true, /*frames=*/2, /*pictures=*/1, odd, late), 0)
+                    << late;
+                EXPECT_EQ(
+                    CountRepetitions(chip, /*isSmoothed=*/true, /*frames=*/5, /*pictures=*/2, odd, late), 0)
+                    << late;
             }
 }
 
 TEST(FrameInterpolation, ContinuesAfterTimestampsRestart) {
+    // The video begins at time 0, then at the current time as some players count it, and at the ends of the
+    // type.
     constexpr int64_t kSince1601 = 134'000'000'000'000'000, kFar = 100 * kPicture,
                       kLatest = std::numeric_limits<int64_t>::max() - kFar,
                       kEarliest = std::numeric_limits<int64_t>::min() + kFar;
@@ -172,6 +180,7 @@ TEST(FrameInterpolation, ShowsThePausedPictureItselfNotAnInterpolatedFrame) {
             smooth.ShowAt(frame / 2, frame % 2 * kPicture / 2);
         }
         EXPECT_NE(smooth.ShowAt(kPause, 0), plain.ShowAt(kPause, 0));
+        // The paused picture twice, and then steps from picture to picture, ahead and back.
         for (const uint32_t picture : {kPause, kPause, kPause + 1, kPause + 2, kPause + 1}) {
             clock.Advance(kWait);
             EXPECT_EQ(smooth.ShowAt(picture, 0), plain.ShowAt(picture, 0)) << picture;

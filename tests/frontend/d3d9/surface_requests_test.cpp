@@ -63,6 +63,7 @@ TEST_F(HostSurfaceRequests, FillSurfacesAndRectanglesWithAColor) {
 TEST_F(HostSurfaceRequests, LeaveFillsOfRgbSurfacesToTheHost) {
     const sim::SurfaceHandle target = Create();
     const HostFillRequest request{.rect = &kWhole, .resource = target.resource, .color = 7};
+    // 1 means that the host has to do it.
     EXPECT_EQ(bed_.Entries().ColorFillSurface(&device_, &request, &result_), 1u);
     EXPECT_EQ(result_.result, 99u);
     EXPECT_EQ(bed_.journal.Last(Callback::ColorFill), nullptr);
@@ -77,11 +78,12 @@ TEST_F(HostSurfaceRequests, CopyOnlySurfacesThatVideoEnginesShare) {
                            .source = source.GetTicket(),
                            .destinationRect = kWhole,
                            .destination = SurfaceOf(to).GetTicket()};
+    // Returns 0 if the library has made the copy, 1 if the host has to.
     const auto blit = [&] { return bed_.Entries().BltSurface(&device_, &request, &result_); };
     EXPECT_EQ(blit(), 1u) << "no engine shares the source";
 
     ASSERT_EQ(source.PrepareSync(), Status::Ok);
-    dx9_.hostState[0] = 1;
+    dx9_.hostState[0] = 1;  // an application uses the display exclusively
     EXPECT_EQ(blit(), 1u);
     dx9_.hostState[0] = 0;
     request.destinationRect.right = 2;
@@ -109,18 +111,20 @@ TEST(SurfaceCopies, ConvertRgbToYuvBecauseTheHostCannot) {
                                .destination = dx9.Facts(video).library};
         HostRequestResult result;
         ASSERT_EQ(bed.Entries().BltSurface(dx9.Library(), &request, &result), 0u);
+        // Red has the luma 63 in BT.709 and 81 in BT.601.
+        constexpr uint32_t kBySize = 0, kBt709 = 1, kBt601 = 2, kUnknown = 4;
         EXPECT_NEAR(std::to_integer<int>(dx9.View(video).Row(0, 100)[100]), 63, 2);
         EXPECT_NEAR(std::to_integer<int>(dx9.View(video).Row(1, 50)[101]), 240, 2);
-        request.conversion = 2;  // the default colour space of small pictures
+        request.conversion = kBt601;
         ASSERT_EQ(bed.Entries().BltSurface(dx9.Library(), &request, &result), 0u);
         EXPECT_NEAR(std::to_integer<int>(dx9.View(video).Row(0, 100)[100]), 81, 2);
-        request.conversion = 1;
+        request.conversion = kBt709;
         request.destinationRect.right = INT32_MAX;
         ASSERT_EQ(bed.Entries().BltSurface(dx9.Library(), &request, &result), 0u);
         EXPECT_NEAR(std::to_integer<int>(dx9.View(video).Row(0, 100)[100]), 63, 2);
-        request.conversion = 4;
+        request.conversion = kUnknown;
         EXPECT_EQ(bed.Entries().BltSurface(dx9.Library(), &request, &result), 1u);
-        request.conversion = 0;
+        request.conversion = kBySize;
         request.destinationRect.right = 0;
         EXPECT_EQ(bed.Entries().BltSurface(dx9.Library(), &request, &result), 1u) << "nothing to show";
         const auto unreachable =

@@ -46,6 +46,8 @@ TEST(SubtitlesOverVideo, HaveNoColorFringesAtAnyScale) {
                 ASSERT_EQ(player.Show(), 0u);
                 const auto y = uint32_t(place.bottom / 3);
                 const uint32_t step = format == kXrgb ? 4 : format == kYuy2 ? 2 : 1;
+                // In RGB, luma 180 is 191. From the text at the left to the video at the right, the
+                // brightness may only fall.
                 const int film = format == kXrgb ? 191 : kFilm, text = format == kXrgb ? 255 : 235;
                 int last = text;
                 for (uint32_t x = 0; x < 128; ++x) {
@@ -71,6 +73,7 @@ TEST(SubtitlesOverVideo, AppearWithoutWaitingForABusyGpu) {
             Player player(chip, processor::kProgressive, format);
             player.Add(player.MakeVideo([](uint32_t) { return 126; }), {0, 0, 128, 96});
             ASSERT_EQ(player.Show(), 0u);
+            // The GPU stands still, and whoever waits for it gives up and is counted.
             player.bed.gpu.Hold();
             player.bed.faults.GiveUpWaiting(true);
             ASSERT_EQ(player.Show(), 0u);
@@ -105,6 +108,7 @@ TEST(VideoColorRange, KeepsTheBlackLevelAtAnyContrast) {
                         {0, 0, 128, 96});
             limited.blit.colors = {0, contrast, 0, kOne};
             ASSERT_EQ(limited.Show(), 0u);
+            // Studio range: contrast multiplies what lies above 16. Full range: it multiplies all.
             ExpectNear(limited.At(50, 10), {16, 16, 16});
             const int grey = 16 + 50 * contrast / kOne;
             ExpectNear(limited.At(50, 90), {grey, grey, grey});
@@ -141,7 +145,7 @@ TEST(VideoColorRange, KeepsFullRangeBlackAndWhiteWithSharpeningAndGamma) {
                     {{"StaticGamma_ENABLE", "1"}, {"StaticGamma", "220"}, {"CmMode_StaticGamma", "1"}});
         show(dark);
         EXPECT_NEAR(ByteAt(dark, 0, 50, 10), 0, 2);
-        EXPECT_NEAR(ByteAt(dark, 0, 50, 48), 255 * std::pow(74 / 255.0, 1 / 2.2), 2);
+        EXPECT_NEAR(ByteAt(dark, 0, 50, 48), 255 * std::pow(74 / 255.0, 1 / 2.2), 2) << "a gamma of 2.2";
         EXPECT_NEAR(ByteAt(dark, 0, 50, 90), 255, 2);
     }
 }
@@ -167,6 +171,8 @@ TEST(SubtitlesOverVideo, BlendChromaWithTheVideoAtOddPositionsOnNv12) {
             player.Add(text, {left, top, left + kSide, top + kSide}, HostSampleFormat::Overlay);
             player.samples.back().source = kPart;
             ASSERT_EQ(player.Show(), 0u);
+            // Each chroma sample is a mean of eight: two lines, and with left siting the columns 2x - 1 to 2x
+            // + 1, of which 2x counts twice. Counts those that the subtitle covers.
             const auto overlap = [](int pixel, int first) {
                 return std::max(std::min(pixel + 2, first + kSide) - std::max(pixel, first), 0);
             };
@@ -209,6 +215,7 @@ TEST(SubtitlesOverVideo, KeepTheirColorsOnAyuvTargets) {
 }
 
 TEST(SubtitlesOverVideo, NeedAtMostAFewGpuPassesEach) {
+    // Number of subtitles, their size on the window (16 is unscaled), and the most passes that they may add.
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const uint32_t format : {sim::kNv12, sim::kP010})
             for (const auto& [texts, size, most] :
@@ -250,7 +257,8 @@ TEST(SubtitlesOverVideo, AreBlendedInOrderWhereTheyOverlap) {
         std::vector<double> wanted(size_t{128} * 96, 20);
         for (int luma = 40; luma < 190; luma += 10) {
             const int left = int(random() % 112), top = int(random() % 80);
-            AddText(player, MakeBox(player, luma, 102), {left, top, left + 16, top + 16});
+            constexpr int kTwoFifths = 102;  // of 255
+            AddText(player, MakeBox(player, luma, kTwoFifths), {left, top, left + 16, top + 16});
             for (int y = top; y < top + 16; ++y)
                 for (int x = left; x < left + 16; ++x) {
                     double& code = wanted[size_t(128 * y + x)];
@@ -364,6 +372,7 @@ TEST(SubtitlesOverVideo, BlendSharedChromaOfYuy2AtOddEdges) {
         AddText(player, MakeBox(player, 200), {9, 8, 25, 24});
         ASSERT_EQ(player.Show(), 0u);
         constexpr int kFilm = 128, kText = 60;
+        // The subtitle covers the pixels 9 to 24, so the pairs at 8 and 24 are only covered by half.
         for (const uint32_t x : {8, 24})
             EXPECT_NEAR(ByteAt(player, 0, 2 * x + 1, 16), (kFilm + kText) / 2, 8) << x;
     }
@@ -378,6 +387,7 @@ TEST(RgbTargets, ShowRedAsRedInEachByteOrder) {
                 SCOPED_TRACE(testing::Message()
                              << chip.family << ", format " << format << ", from " << place.left);
                 Player player(chip, processor::kProgressive, format);
+                // Red and blue are the lowest and the highest bits of a pixel, or the reverse.
                 const auto expectRed = [&](uint32_t x, double mostBlue) {
                     uint32_t word = 0;
                     std::memcpy(&word, &player.dx9.View(player.window).Row(0, 16)[4 * x], sizeof word);
@@ -429,7 +439,7 @@ TEST(SubtitlesOverVideo, AppearAgainAfterAFailedGpuAllocation) {
             };
             player.bed.faults.FailAllocation(nth);
             if (player.Show() == 0) expectTexts();
-            player.bed.faults.FailAllocation(1 << 20);
+            player.bed.faults.FailAllocation(1 << 20);  // so many aren't made
             ASSERT_EQ(player.Show(), 0u);
             expectTexts();
         }

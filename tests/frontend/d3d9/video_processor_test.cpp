@@ -41,12 +41,17 @@ TEST(VideoProcessor, ConvertsYuvToRgbOnEachGpuFamily) {
 /// The sample's format gives the chroma siting; without it, chroma is sited at the left pixel. The video's
 /// colours are linear gradients, so the colour at each point is known. An invisible layer changes nothing.
 TEST(VideoProcessor, UpsamplesChromaWithTheSitingOfTheVideo) {
+    // Flags of the format for the siting of chroma. Without `kHasSiting`, it is sited at the left.
+    constexpr uint32_t kHasSiting = 0x100, kAtTop = 0x200, kAtLeft = 0x400;
     struct Place {
         uint32_t format;
-        double right, below;  ///< from the corner of four pixels
+        double right, below;  ///< position of the chroma sample, from the corner of its four pixels
     };
-    constexpr Place kPlaces[] = {{0, 0.5, 1}, {0x100, 1, 1}, {0x500, 0.5, 1}, {0x700, 0.5, 0.5}};
-    constexpr uint32_t kEdge = 8;
+    constexpr Place kPlaces[] = {{0, 0.5, 1},
+                                 {kHasSiting, 1, 1},
+                                 {kHasSiting | kAtLeft, 0.5, 1},
+                                 {kHasSiting | kAtLeft | kAtTop, 0.5, 0.5}};
+    constexpr uint32_t kEdge = 8;  // pixels at the edges, where filters have no neighbours, aren't compared
     const auto valueAt = [](double pixel) { return 80 + 1.37 * pixel; };
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
         for (const auto& [format, right, below] : kPlaces)
@@ -68,6 +73,8 @@ TEST(VideoProcessor, UpsamplesChromaWithTheSitingOfTheVideo) {
                             player.dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = kAyuv}),
                             place, HostSampleFormat::Overlay);
                     ASSERT_EQ(player.Show(), 0u);
+                    // Converts what is shown back to chroma (BT.601), and adds up the differences. A siting
+                    // that is off by half a pixel would give a mean difference of 0.7.
                     double blue = 0, red = 0, count = 0;
                     for (uint32_t y = kEdge; y < kHeight * scale - kEdge; ++y)
                         for (uint32_t x = kEdge; x < kWidth * scale - kEdge; ++x, ++count) {
@@ -101,6 +108,7 @@ TEST(VideoProcessor, FillsBarsOfNv12TargetsWithTheBackgroundColor) {
         player.Add(player.MakeVideo([](uint32_t) { return 120; }), {32, 32, 96, 64});
         player.blit.background = {0x8000, 0x8000, 0x1000, 0xFFFF};
         ASSERT_EQ(player.Show(), 0u);
+        // 0x1000 * 255 / 65,535, rounded down, and the same for 0x8000.
         EXPECT_EQ(player.dx9.View(player.window).Row(0, 4)[4], std::byte{15}) << chip.family;
         for (const size_t x : {4, 5})
             EXPECT_EQ(player.dx9.View(player.window).Row(1, 2)[x], std::byte{127}) << chip.family;
@@ -138,6 +146,7 @@ TEST(VideoProcessor, AllocatesNoHeapMemoryPerFrame) {
 }
 
 TEST(VideoProcessor, AppliesBrightnessContrastAndSaturation) {
+    // Brightness, contrast, hue and saturation, in units of 1/65536.
     constexpr int32_t kOne = 65536;
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Player player(chip);
@@ -281,6 +290,7 @@ TEST(VideoProcessor, DrawsYuy2AndUyvyAtOddPositionsAndWidths) {
             ASSERT_EQ(player.Show(), 0u);
             const auto row = player.dx9.View(player.window).Row(0, 20);
             for (int x = left - 2; x < left + width + 2; ++x) {
+                // Luma rises by 2 from pixel to pixel. Next to the video, the window stays as it was.
                 const int shown = 60 + 2 * (x - left + kSource) + (adjusts ? kBrighter : 0);
                 const bool isBeside = x < left || x >= left + width;
                 EXPECT_NEAR(std::to_integer<int>(row[2 * static_cast<size_t>(x) + luma]),
@@ -307,6 +317,7 @@ TEST(VideoProcessor, WeavesFieldsOfStaticScenes) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         Player player(chip, processor::kWithNeighbours);
         const auto video = player.MakeVideo([](uint32_t line) { return line % 2 == 0 ? 60 : 200; });
+        // The picture before, the one that is due, and the next one are equal, so nothing moves.
         for (int64_t i = 0; i < 3; ++i) {
             player.Add(video, kAll, HostSampleFormat::EvenFieldFirst);
             player.samples.back().startTime = 400 * i;
@@ -323,6 +334,7 @@ TEST(VideoProcessor, ShowsFieldsInTheOrderOfTheSampleFormat) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Player player(chip, processor::kBob);
         const auto video = player.MakeVideo([](uint32_t line) { return line % 2 == 0 ? 60 : 200; });
+        // The second field is due after half of the picture's time of 400.
         constexpr Color kEven{51, 51, 51}, kOdd{214, 214, 214};
         for (const auto& [format, time, wanted] : {std::tuple{HostSampleFormat::EvenFieldFirst, 0, kEven},
                                                    {HostSampleFormat::EvenFieldFirst, 200, kOdd},
@@ -371,6 +383,7 @@ TEST(VideoProcessor, ShowsEachFieldAtItsTimeWithEachDeinterlacer) {
     constexpr HostVideoDescription kVideo{.extendedFormat = 3, .format = sim::kNv12};
     const auto hasFields = [](uint32_t picture) { return (kFields >> picture & 1) != 0; };
     const auto lumaOf = [](uint32_t picture, uint32_t field) { return int(20 + 12 * picture + 6 * field); };
+    // Each field of each picture has a luma of its own, by which it is recognised.
     for (const sim::Chip& chip : FamiliesForFilms()) {
         std::array<Guid, 6> kinds{};
         uint32_t count = 0;
@@ -382,6 +395,8 @@ TEST(VideoProcessor, ShowsEachFieldAtItsTimeWithEachDeinterlacer) {
         };
         ask(HostCapsQuery::ProcessorGuidCount, &kVideo, count);
         ask(HostCapsQuery::ProcessorGuids, &kVideo, kinds);
+        // Each processor is tested with the neighbouring pictures that it asks for, and with two earlier ones
+        // only.
         for (uint32_t kind = 0; kind < 2 * count; ++kind) {
             HostProcessorCaps caps;
             const HostExtensionRequest question{
@@ -395,6 +410,7 @@ TEST(VideoProcessor, ShowsEachFieldAtItsTimeWithEachDeinterlacer) {
             for (uint32_t i = 0; i < kPictures; ++i)
                 videos.push_back(
                     player.MakeVideo([&](uint32_t line) { return lumaOf(i, hasFields(i) ? line % 2 : 0); }));
+            // Plays the video three times; between them, the player seeks ahead and back.
             for (const int64_t start : {int64_t{0}, kSeek, kSeek / 2})
                 for (uint32_t due = 0; due < kPictures; ++due) {
                     player.samples.clear();
@@ -457,8 +473,9 @@ TEST(VideoProcessor, WritesNv12Targets) {
 
 /// Some ten-bit formats have red in the lowest bits, others blue.
 TEST(VideoProcessor, ConvertsTenBitRgbToNv12WhileDownscaling) {
-    constexpr uint32_t kBeginsWithRed = 31, kBeginsWithBlue = 35, kRed = 0x3FF, kBlue = kRed << 20;
-    constexpr int kRedness = 240;
+    constexpr uint32_t kBeginsWithRed = 31, kBeginsWithBlue = 35;  // Direct3D 9 numbers of formats
+    constexpr uint32_t kRed = 0x3FF, kBlue = kRed << 20;  // red in the lowest and in the highest bits
+    constexpr int kRedness = 240;                         // Cr of red
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
         for (const uint32_t format : {kBeginsWithRed, kBeginsWithBlue}) {
             Player player(chip, processor::kProgressive, sim::kNv12);
@@ -518,6 +535,8 @@ TEST(VideoProcessor, CropsPicturesThatExceedTheTarget) {
         player.Add(player.MakeVideo([](uint32_t line) { return 16 + 4 * static_cast<int>(line); }),
                    {0, -96, 128, 288});
         ASSERT_EQ(player.Show(), 0u);
+        // The video is stretched to 12 lines for each of its own, and the window shows lines 8 to 15: luma 48
+        // to 76.
         ExpectNear(player.At(64, 6), {37, 37, 37}, 4);
         ExpectNear(player.At(64, 90), {70, 70, 70}, 4);
     }
@@ -546,6 +565,7 @@ TEST(VideoProcessor, FailsWithoutSamplesSurfacesOrTarget) {
     player.samples.resize(kTooMany, player.samples[0]);
     EXPECT_NE(player.Show(), 0u);
     player.samples.resize(1);
+    // Targets that don't exist, or lie in memory that the GPU can't access.
     HostExtensionTarget nowhere{player.extension};
     EXPECT_NE(player.dx9.Call<DeviceEntry::ExtensionSetRenderTarget>(nowhere), 0u);
     EXPECT_EQ(player.Show(), 0u) << "the last target stays";
@@ -555,6 +575,7 @@ TEST(VideoProcessor, FailsWithoutSamplesSurfacesOrTarget) {
     EXPECT_NE(player.Show(), 0u);
     HostExtensionTarget unreachable{player.extension, player.samples[0].resource};
     EXPECT_NE(player.dx9.Call<DeviceEntry::ExtensionSetRenderTarget>(unreachable), 0u);
+    // Without the target, and without the processor itself.
     player.dx9.DestroySurface(player.window);
     EXPECT_NE(player.Show(), 0u);
     EXPECT_EQ(player.dx9.Call<DeviceEntry::DestroyExtensionDevice>(player.extension), 0u);
@@ -596,7 +617,7 @@ TEST(VideoProcessor, ShowsTheNextFrameAfterAHostCallbackFailed) {
             if (hasMore) player.Add(video, kAll, HostSampleFormat::EvenFieldFirst);
             player.bed.faults.Fail(callback);
             player.Show();
-            player.bed.faults.Fail(callback, 1, 1000000);  // doesn't fail again
+            player.bed.faults.Fail(callback, /*times=*/1, /*after=*/1000000);  // doesn't fail again
             EXPECT_EQ(player.Show(), 0u);
         }
     }
@@ -649,7 +670,7 @@ TEST(VideoProcessor, ScalesTheHostsCopiesWithBilinearFilteringDuringPlayback) {
         const auto copy = [&] {
             return player.bed.Entries().BltSurface(player.dx9.Library(), &request, &result);
         };
-        EXPECT_EQ(copy(), 1u) << "the host scales";
+        EXPECT_EQ(copy(), 1u) << "without playback, the host scales itself";
         player.Add(player.MakeVideo([](uint32_t) { return 120; }), {0, 0, 128, 96});
         ASSERT_EQ(player.Show(), 0u);
         ASSERT_EQ(copy(), 0u);
@@ -704,13 +725,15 @@ TEST(VideoProcessor, PassesColorControlsToTheHostIfTheHostCopiesUyvy) {
             offsets.push_back(call.Record<HostColorConversion>().offsets[0]);
         if (call.callback == sim::Callback::Blt) offsets.push_back(1);
     }
+    // Set before the copy and reset after it: brightness 10 minus the 16 at which luma begins.
     EXPECT_EQ(offsets, (std::vector<float>{-6, 1, 0}));
 }
 
 TEST(VideoProcessor, SkipsDrawingIfTheDebugSettingDropsBlits) {
     Player player(sim::kChip130);
     player.Add(player.MakeVideo([](uint32_t) { return 235; }), {0, 0, 128, 96});
-    player.dx9.Library()->GetBlitTestSettings().tossPoints = 1;
+    constexpr uint32_t kDropBlits = 1;
+    player.dx9.Library()->GetBlitTestSettings().tossPoints = kDropBlits;
     EXPECT_EQ(player.Show(), 0u);
     ExpectNear(player.At(50, 50), {0, 0, 0});
 }
@@ -727,6 +750,7 @@ TEST(VideoProcessor, ReportsItsFormatsOperationsAndControlRanges) {
     std::array<Guid, 6> kinds{};
     EXPECT_EQ(ask(HostCapsQuery::ProcessorGuidCount, &video, count), 0u);
     EXPECT_EQ(ask(HostCapsQuery::ProcessorGuids, &video, kinds), 0u);
+    // Processors are listed with the best deinterlacer first.
     ASSERT_EQ(count, 4u);
     EXPECT_EQ(kinds[0], processor::kWithNeighbours2);
     EXPECT_EQ(kinds[2], processor::kBob);

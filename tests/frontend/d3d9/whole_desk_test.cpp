@@ -132,7 +132,7 @@ private:
 };
 
 TEST(Direct3D9Lifetimes, ComputeObjectsCanBeDestroyedInAnyOrder) {
-    DestroyInEveryOrder([] { return std::make_unique<ComputeScene>(); }, 1);
+    DestroyInEveryOrder([] { return std::make_unique<ComputeScene>(); }, /*steps=*/1);
 }
 
 /// An application with everything at once that a Direct3D 9 host can create.
@@ -263,7 +263,8 @@ TEST(Direct3D9Lifetimes, AllKindsOfObjectsCanBeDestroyedInRandomOrder) {
         const sim::HostDescription description{.chip = sim::kChip130,
                                                .displays = {{320, 200, 32, 60, false}},
                                                .settings = {{"EnableDx9MTDecoder", multiThread}}};
-        DestroyInRandomOrders([&] { return std::make_unique<Desk>(description); }, 2, 40);
+        DestroyInRandomOrders([&] { return std::make_unique<Desk>(description); }, /*steps=*/2,
+                              /*orders=*/40);
     }
 }
 
