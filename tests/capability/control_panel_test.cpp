@@ -146,7 +146,7 @@ TEST(ControlPanel, TheDetailedPanelSwitchesEachFeatureSeparately) {
         Computer computer(
             {.chip = sim::kChip141, .settings = {kDetailedPanel, {"CmStrategyDecision", strategy}}});
         computer.Show();
-        // With some settings, the row for noise reduction belongs to the group for scaling.
+        // On some GPUs, noise reduction belongs to the group of rows for scaling.
         const bool isInScaling = computer.FlagsOf("SRDeNoise") == kOffered;
         const char* const noise = isInScaling ? "SRDeNoise" : "DeNoise";
         const char* const strength = isInScaling ? "SRDNStrength" : "DNStrength";
