@@ -11,12 +11,15 @@
 namespace mmd::app_detector_test {
 namespace {
 
+/// An entry of an application profile.
 struct Value {
     std::string name;
     uint32_t number = 0;
-    uint32_t size = 4;
+    uint32_t size = 4;  ///< bytes
 };
 
+/// A profile as the driver stores it: the number of entries at byte 4, and from byte 8 on, entries with a
+/// name of 16 bytes, the value's size, and the value.
 std::vector<std::byte> ProfileOf(const std::vector<Value>& values) {
     std::vector<std::byte> profile(8);
     Put(profile, 4, static_cast<uint32_t>(values.size()));
@@ -30,10 +33,13 @@ std::vector<std::byte> ProfileOf(const std::vector<Value>& values) {
     return profile;
 }
 
+/// The process that uses the library, and the one that has started it.
 platform::ProcessInfo Process(const char* image, const char* parent = "") {
     return {.id = 40, .parentId = 30, .imagePath = image, .parentImagePath = parent, .package = "Pack"};
 }
 
+/// A computer on which `application` has a profile. `isDetailed` is "1" for the control panel with a row for
+/// each feature, "0" for the simple one with presets.
 sim::HostDescription ComputerWith(const platform::ProcessInfo& process, const char* application,
                                   const std::vector<std::byte>& profile, const char* isDetailed = "0") {
     sim::HostDescription host{
@@ -45,7 +51,7 @@ sim::HostDescription ComputerWith(const platform::ProcessInfo& process, const ch
     return host;
 }
 
-/// The last application name that the driver was given.
+/// The last application name that the library has sent to the driver.
 std::string ToldName(const sim::Testbed& bed) {
     std::string name;
     for (const sim::EscapeCall& escape : bed.journal.escapes) {
@@ -59,7 +65,7 @@ std::string ToldName(const sim::Testbed& bed) {
 
 /// An application profile changes the same rows as the user would, so its values count only where the user's
 /// would. Features without a row can only be switched on.
-TEST(AppDetector, ProfilesFillTheRowsOfTheDetailedControlPanel) {
+TEST(ApplicationProfiles, ChangeOnlySettingsThatTheDetailedControlPanelOffers) {
     const auto profile = ProfileOf({{"MstrEnbl", 1, 1},
                                     {"ColorStretchStd", 1, 1},
                                     {"ColorStretchAdv", 0, 1},
@@ -89,6 +95,7 @@ TEST(AppDetector, ProfilesFillTheRowsOfTheDetailedControlPanel) {
         const FeatureStrengths before = computer.table.GetStrengths();
         computer.table.FollowApplication(computer.device);
         const UserChoices choices = computer.table.GetUserChoices();
+        // Values in the profile count only if the panel has a row for them on this GPU.
         EXPECT_EQ(choices.colorStretch, c.areColorsApart == std::string("0"));
         EXPECT_TRUE(choices.deblocking);
         EXPECT_EQ(computer.table.GetStrengths().deblocking, before.deblocking);
@@ -101,7 +108,7 @@ TEST(AppDetector, ProfilesFillTheRowsOfTheDetailedControlPanel) {
 }
 
 /// The driver sometimes refuses the query, and other applications may have no profile.
-TEST(AppDetector, KeepsAProfileUntilItKnowsBetter) {
+TEST(ApplicationProfiles, StayActiveIfTheDriverFailsToAnswer) {
     const auto profile = ProfileOf({{"MstrEnbl", 1, 1}, {"EEStrength", 33}});
     PanelComputer computer(ComputerWith(Process("C:\\Player.exe"), "Player.exe", profile));
     const auto countReports = [&] {
@@ -115,10 +122,10 @@ TEST(AppDetector, KeepsAProfileUntilItKnowsBetter) {
     computer.bed.faults.FailEscape(VideoProfileQuestion::kCode);
     computer.table.FollowApplication(computer.device);
     EXPECT_EQ(computer.table.GetStrengths().detail, 33);
-    EXPECT_EQ(countReports(), before);
+    EXPECT_EQ(countReports(), before) << "the control panel didn't change";
 }
 
-TEST(AppDetector, ProfilesReplaceTheUsersChoices) {
+TEST(ApplicationProfiles, OverrideTheUsersChoices) {
     const auto profile = ProfileOf({{"MstrEnbl", 1, 1},
                                     {"Unknown", 9, 13},
                                     {"DeNoise", 0, 1},
@@ -136,7 +143,8 @@ TEST(AppDetector, ProfilesReplaceTheUsersChoices) {
         EXPECT_TRUE(choices.fleshtone);
         EXPECT_EQ(strengths.detail, 33);
         EXPECT_EQ(computer.table.GetUserColors()->brightness, -20);
-        EXPECT_EQ(strengths.colorStretch[0].gain == 30, !isDetailed) << "the detailed panel has all in one";
+        EXPECT_EQ(strengths.colorStretch[0].gain == 30, !isDetailed)
+            << "the detailed panel has one gain for all colors";
         EXPECT_TRUE(computer.device.Get<AppDetector>().IsProfileApplied());
         EXPECT_EQ(ToldName(computer.bed), "Player.exe");
     }
@@ -144,7 +152,7 @@ TEST(AppDetector, ProfilesReplaceTheUsersChoices) {
 
 /// While a profile is active, the detailed control panel doesn't change. The simple one must still be told of
 /// changed capabilities.
-TEST(AppDetector, ProfilesHoldTheControlPanel) {
+TEST(ApplicationProfiles, PreventUpdatesOfTheDetailedControlPanel) {
     const auto profile = ProfileOf({{"MstrEnbl", 1, 1}, {"DeNoise", 1, 1}, {"AutomaticMNR", 1, 1}});
     for (const bool isDetailed : {false, true}) {
         sim::HostDescription host =
@@ -158,17 +166,18 @@ TEST(AppDetector, ProfilesHoldTheControlPanel) {
         computer.device.Adapter().Quality().WithEngine(
             [&](CapabilityEngine&) { computer.table.ReportCapabilities(computer.device); });
         EXPECT_EQ(computer.bed.journal.Last(VqEscapes::kEntries) != nullptr, !isDetailed);
-        EXPECT_EQ(computer.table.GetUserChoices().denoise, !isDetailed) << "a setting keeps the row away";
-        EXPECT_EQ(computer.table.GetUserChoices().holisticOptions, 0u) << "mosquito noise stays as it is";
+        EXPECT_EQ(computer.table.GetUserChoices().denoise, !isDetailed) << "a setting hides the row";
+        EXPECT_EQ(computer.table.GetUserChoices().holisticOptions, 0u)
+            << "adaptive mosquito noise reduction stays off";
     }
 }
 
-TEST(AppDetector, FindsOutForWhomItWorks) {
+TEST(ApplicationProfiles, AreFoundByPackageBrowserPageOrParentProcess) {
     const auto profile = ProfileOf({{"MstrEnbl", 1, 1}, {"EEStrength", 33}});
     struct Case {
         platform::ProcessInfo process;
-        const char* name;
-        const char* told;
+        const char* name;  ///< under which the driver has the profile
+        const char* told;  ///< name that the driver gets
     };
     const Case cases[] = {
         {Process("C:\\WWAHost.exe"), "Pack", "Pack"},
@@ -189,9 +198,11 @@ TEST(AppDetector, FindsOutForWhomItWorks) {
     EXPECT_EQ(computer.table.GetStrengths().detail, 0);
 }
 
-TEST(AppDetector, LeavesTheUsersChoicesWithoutASoundProfile) {
+TEST(ApplicationProfiles, AreIgnoredIfDisabledOrMalformed) {
     std::vector<std::byte> tooLong = ProfileOf({{"MstrEnbl", 1, 1}, {"EEStrength", 33}});
     Put(tooLong, 8 + 24 + 16, 0xFFFFFFF0u);
+    // Switched off, without the main switch, with a main switch of no bytes, with an entry that is longer
+    // than the profile, and too short for a header.
     const std::vector<std::byte> profiles[] = {
         ProfileOf({{"MstrEnbl", 0, 1}, {"EEStrength", 33}}), ProfileOf({{"Other", 1, 1}, {"EEStrength", 33}}),
         ProfileOf({{"MstrEnbl", 1, 0}, {"EEStrength", 33}}), tooLong, std::vector<std::byte>(5)};

@@ -23,22 +23,30 @@ using enum VqFeature;
 
 using Computer = PanelComputer;
 
-TEST(ControlPanel, APresetChangesWhatRuns) {
-    for (const char* strategy : {"2", "3"}) {
+/// Options of the row "Preset", as bits: all features off, two of the presets that improve videos, and the
+/// user's own combination.
+constexpr uint32_t kAllOff = 1, kColorful = 1 << 3, kStrong = 1 << 4, kCustom = 1 << 7;
+
+/// Flags of a row: the GPU supports the feature; it can also run at the moment, so that the panel shows the
+/// row.
+constexpr uint32_t kSupported = 1, kOffered = 3;
+
+TEST(ControlPanel, PresetsTurnFeaturesOnAndOff) {
+    for (const char* strategy : {kByWorker, kByCaller}) {
         Computer computer({.chip = sim::kChip141, .settings = {{"CmStrategyDecision", strategy}}});
         computer.Show();
         EXPECT_TRUE(computer.table.GetUserChoices().denoise) << "by the settings";
-        EXPECT_EQ(computer.table.GetStrengths().denoise, 64);
+        EXPECT_EQ(computer.table.GetStrengths().denoise, 64) << "in percent, as all strengths";
         EXPECT_FALSE(computer.table.GetUserColors());
 
-        computer.Choose("Preset", {.option = 1 << 4});
+        computer.Choose("Preset", {.option = kStrong});
         EXPECT_EQ(computer.table.GetStrengths().denoise, 80);
         EXPECT_EQ(computer.table.GetStrengths().mosquitoNoise, 30);
         EXPECT_EQ(computer.table.GetUserColors(), (ColorControls{-10, 1.1f, 0, 1.07f}));
         EXPECT_NE(computer.manager.QueryCurrent(Denoise), 0u);
         EXPECT_NE(computer.manager.QueryCurrent(DetailEnhance), 0u);
 
-        computer.Choose("Preset", {.option = 1});
+        computer.Choose("Preset", {.option = kAllOff});
         EXPECT_EQ(computer.manager.QueryCurrent(Denoise), 0u);
         EXPECT_EQ(computer.manager.QueryCurrent(DetailEnhance), 0u);
         EXPECT_FALSE(computer.table.GetUserColors());
@@ -46,14 +54,14 @@ TEST(ControlPanel, APresetChangesWhatRuns) {
 }
 
 /// The driver stores the user's choices. The library queries them once the host has sent an event about them.
-TEST(ControlPanel, ChoicesOfAnEarlierRunCountFromTheHostsFirstEventOn) {
+TEST(ControlPanel, StoredChoicesApplyAfterTheHostsFirstEvent) {
     sim::Testbed bed({.chip = sim::kChip141});
     for (const bool isFirstRun : {true, false}) {
         AdapterCore* const adapter = bed.OpenAdapter();
         sim::Dx9Device& dx9 = bed.OpenDx9();
         const auto denoise = [&] { return adapter->Panel().GetStrengths().denoise; };
         EXPECT_EQ(denoise(), 64) << "by the settings";
-        if (isFirstRun) bed.driver.Choose("Preset", {.option = 1 << 4});
+        if (isFirstRun) bed.driver.Choose("Preset", {.option = kStrong});
         const HostVideoSettings choices{.size = 0};
         bed.Entries().PostEvent(dx9.Library(), HostEvent::VideoSettings, &choices);
         EXPECT_EQ(denoise(), 80);
@@ -63,27 +71,28 @@ TEST(ControlPanel, ChoicesOfAnEarlierRunCountFromTheHostsFirstEventOn) {
 }
 
 /// The last preset is the user's own combination.
-TEST(ControlPanel, TheUserMixesSharpnessAndColor) {
+TEST(ControlPanel, TheCustomPresetUsesTheSlidersForSharpnessAndColor) {
     Computer computer({.chip = sim::kChip141});
     computer.Choose("Sharpness", {.level = 3});
     computer.Choose("Color", {.level = 9});
     computer.Choose("Brightness", {.value = 500});
-    EXPECT_FALSE(computer.table.GetUserChoices().denoise) << "the mixture isn't chosen yet";
-    computer.Choose("Preset", {.option = 1 << 7});
+    EXPECT_FALSE(computer.table.GetUserChoices().denoise) << "the custom preset isn't chosen yet";
+    computer.Choose("Preset", {.option = kCustom});
     EXPECT_EQ(computer.table.GetStrengths().detail, 60);
-    EXPECT_EQ(computer.table.GetStrengths().colorVibrance, 120) << "the highest level there is";
+    EXPECT_EQ(computer.table.GetStrengths().colorVibrance, 120) << "the highest level";
     EXPECT_EQ(computer.table.GetUserColors()->brightness, 100);
     EXPECT_FALSE(computer.table.GetUserChoices().cameraShake);
-    computer.Choose("QuorlVideo", {.isOn = true});
+    constexpr const char* kStabilization = "QuorlVideo";
+    computer.Choose(kStabilization, {.isOn = true});
     EXPECT_TRUE(computer.table.GetUserChoices().cameraShake);
 }
 
 /// The simple panel has no row for these features.
-TEST(ControlPanel, TheSimplePanelKeepsWhatOnlySettingsSay) {
+TEST(ControlPanel, PresetsDoNotChangeFeaturesThatOnlySettingsControl) {
     Computer computer(
         {.chip = sim::kChip120,
          .settings = {{"Deblocking_DEF", "80"}, {"Fleshtone_DEF", "30"}, {"InternetVideo", "1"}}});
-    for (const uint32_t preset : {0u, 1u << 4, 1u}) {
+    for (const uint32_t preset : {0u, kStrong, kAllOff}) {
         if (preset != 0) computer.Choose("Preset", {.option = preset});
         EXPECT_EQ(computer.table.GetStrengths().deblocking, 80) << preset;
         EXPECT_EQ(computer.table.GetStrengths().fleshtone, 30) << preset;
@@ -94,48 +103,57 @@ TEST(ControlPanel, TheSimplePanelKeepsWhatOnlySettingsSay) {
 }
 
 /// The desktop's compositor shows no videos whose colours it could adjust, so the displays do it.
-TEST(ControlPanel, PresetsColorTheWholeDesktop) {
+TEST(ControlPanel, PresetsAdjustDisplayColorsForTheDesktopCompositor) {
     sim::HostDescription host{.chip = sim::kChip141};
     host.machine.process = platform::ProcessInfo{.id = 7, .imagePath = "C:\\Windows\\System32\\dwm.exe"};
     Computer computer(host);
-    computer.Choose("Preset", {.option = 1 << 3});
+    computer.Choose("Preset", {.option = kColorful});
     const auto& escapes = computer.bed.journal.escapes;
-    const auto sent = std::ranges::find(escapes, 0x00A00005u, &sim::EscapeCall::command);
+    constexpr uint32_t kWriteColors = 0x00A00005;
+    const auto sent = std::ranges::find(escapes, kWriteColors, &sim::EscapeCall::command);
     ASSERT_NE(sent, escapes.end());
-    ASSERT_EQ(sent->input.size(), 52 + 4 * 32u);
-    EXPECT_EQ(At<uint32_t>(sent->input, 32), 4u);
-    const std::pair<uint32_t, float> colors[] = {{0, 97}, {3, 108}, {1, 108}, {2, 100}};
+    // The number of controls, and from `kFirst` on a record for each, with its kind and value.
+    constexpr size_t kCount = 32, kFirst = 52, kSize = 32, kKind = 4, kValue = 12;
+    enum : uint32_t { kBrightness, kContrast, kHue, kSaturation };
+    ASSERT_EQ(sent->input.size(), kFirst + 4 * kSize);
+    EXPECT_EQ(At<uint32_t>(sent->input, kCount), 4u);
+    const std::pair<uint32_t, float> colors[] = {
+        {kBrightness, 97}, {kSaturation, 108}, {kContrast, 108}, {kHue, 100}};
     for (size_t i = 0; i < std::size(colors); ++i) {
-        EXPECT_EQ(At<uint32_t>(sent->input, 52 + 32 * i + 4), colors[i].first) << i;
-        EXPECT_EQ(At<float>(sent->input, 52 + 32 * i + 12), colors[i].second) << i;
+        EXPECT_EQ(At<uint32_t>(sent->input, kFirst + kSize * i + kKind), colors[i].first) << i;
+        EXPECT_EQ(At<float>(sent->input, kFirst + kSize * i + kValue), colors[i].second) << i;
     }
 }
 
 /// Frame-rate conversion leaves less GPU time for detail enhancement.
-TEST(ControlPanel, FilmsStaySharpWhileTheirMotionIsSmoothed) {
+TEST(ControlPanel, FrameInterpolationReducesSharpeningButKeepsItOn) {
     for (const uint32_t revision : {20, 40}) {
         Computer computer({.chip = sim::ChipFor(120, revision)});
         computer.Choose("Sharpness", {.level = 2});
-        computer.Choose("Preset", {.option = 1 << 7});
+        computer.Choose("Preset", {.option = kCustom});
         computer.Show();
+        // Sharpening has three modes, of which the highest bit is the most expensive one.
         EXPECT_EQ(computer.manager.QueryCurrent(DetailEnhance), 4u);
-        computer.Choose("Slidara", {.isOn = true});
+        constexpr const char* kFrameInterpolation = "Slidara";
+        computer.Choose(kFrameInterpolation, {.isOn = true});
         EXPECT_EQ(computer.manager.QueryCurrent(FrameRateConv), 2u);
         EXPECT_EQ(computer.manager.QueryCurrent(DetailEnhance), 1u);
     }
 }
 
-TEST(ControlPanel, EachFeatureHasARowOfItsOwn) {
-    for (const char* strategy : {"2", "3"}) {
-        Computer computer({.chip = sim::kChip141,
-                           .settings = {{"QMXNextVideoSettings_NA", "1"}, {"CmStrategyDecision", strategy}}});
+TEST(ControlPanel, TheDetailedPanelSwitchesEachFeatureSeparately) {
+    for (const char* strategy : {kByWorker, kByCaller}) {
+        Computer computer(
+            {.chip = sim::kChip141, .settings = {kDetailedPanel, {"CmStrategyDecision", strategy}}});
         computer.Show();
-        const char* const noise = computer.FlagsOf("SRDeNoise") == 3 ? "SRDeNoise" : "DeNoise";
-        const char* const strength = computer.FlagsOf("SRDeNoise") == 3 ? "SRDNStrength" : "DNStrength";
-        EXPECT_EQ(computer.FlagsOf(noise), 3u);
+        // On some GPUs, noise reduction belongs to the group of rows for scaling.
+        const bool isInScaling = computer.FlagsOf("SRDeNoise") == kOffered;
+        const char* const noise = isInScaling ? "SRDeNoise" : "DeNoise";
+        const char* const strength = isInScaling ? "SRDNStrength" : "DNStrength";
+        EXPECT_EQ(computer.FlagsOf(noise), kOffered);
         EXPECT_NE(computer.manager.QueryCurrent(Denoise), 0u) << "on by the settings";
 
-        computer.Choose(strength, {.isOn = true, .value = 300});
+        computer.Choose(strength, {.isOn = true, .value = 300});  // values are limited to 100
         EXPECT_EQ(computer.table.GetStrengths().denoise, 100);
         computer.Choose(strength, {.isOn = true, .value = 0});
         EXPECT_EQ(computer.table.GetStrengths().denoise, 0);
@@ -144,22 +162,22 @@ TEST(ControlPanel, EachFeatureHasARowOfItsOwn) {
 
         const auto method = computer.bed.driver.FindFeature("DeintMethod");
         ASSERT_TRUE(method);
-        EXPECT_EQ(method->choices, 2 * method->choice - 1);
+        EXPECT_EQ(method->choices, 2 * method->choice - 1) << "the best method is the default";
         computer.Choose("DeintMethod", {.option = 1 << 3});
         EXPECT_EQ(computer.table.GetUserChoices().deinterlaceMethod, 3u);
     }
 }
 
 /// The panel of newer GPUs has a single row for stabilisation. Each step is stronger than the one before.
-TEST(ControlPanel, OneChoiceTellsHowSteadyFilmsBecome) {
-    Computer computer({.chip = sim::kChip141, .settings = {{"QMXNextVideoSettings_NA", "1"}}});
+TEST(ControlPanel, HigherStabilizationLevelsSmoothOverMoreFrames) {
+    Computer computer({.chip = sim::kChip141, .settings = {kDetailedPanel}});
     EXPECT_EQ(computer.table.GetStrengths().shakeStrength, 1);
     uint32_t window = 0;
     for (const uint32_t option : {1, 2, 4, 8}) {
         computer.Choose("CS2Simple", {.option = option});
         const PathSettings path =
             ReadPathSettings(FeatureSettings(computer.device), PathSettings::Kind::SharedMotion);
-        EXPECT_GT(path.windows[2], window);
+        EXPECT_GT(path.windows[2], window) << "the camera's path is smoothed over more frames";
         window = path.windows[2];
     }
     EXPECT_EQ(computer.table.GetStrengths().shakeStrength, 3);
@@ -167,30 +185,30 @@ TEST(ControlPanel, OneChoiceTellsHowSteadyFilmsBecome) {
 
 /// With both capability engines: unless the user allows other features, interlaced videos are deinterlaced as
 /// the application asks, or in the simpler way that the user has chosen.
-TEST(ControlPanel, Direct3D11DeinterlacesAsTheApplicationAndTheUserWant) {
+TEST(ControlPanel, Direct3D11UsesTheSimplerDeinterlacerOfUserAndApplication) {
     for (const sim::Chip& chip : {sim::ChipFor(130, 20), sim::kChip141}) {
         SCOPED_TRACE(chip.family);
-        Computer computer(
-            {.chip = chip, .settings = {{"QMXNextVideoSettings_NA", "1"}, {"CmStrategyDecision", "3"}}});
-        const Dx11StreamDescriptor film = FilmOfFields(8);
+        Computer computer({.chip = chip, .settings = {kDetailedPanel, {"CmStrategyDecision", kByCaller}}});
+        const Dx11StreamDescriptor film = FilmOfFields(deint::kEdgeAdaptive);
         const auto methodOf = [&] {
             computer.adapter.Quality().SetStreamInfoDX11(computer.device, film);
             return computer.manager.QueryCurrent(Deinterlace);
         };
         computer.manager.WithEngine([](CapabilityEngine& engine) { engine.SetNeedsPermission(true); });
-        EXPECT_EQ(methodOf(), 8u);
+        EXPECT_EQ(methodOf(), deint::kEdgeAdaptive) << "as the application asks";
         EXPECT_EQ(computer.manager.QueryCurrent(Denoise), 0u);
+        constexpr uint32_t kBobOption = 1 << 1, kFiveFieldsOption = 1 << 5;
         computer.Choose("DeintAutoDetect", {});
-        computer.Choose("DeintMethod", {.option = 1 << 1});
-        EXPECT_EQ(methodOf(), 1u);
-        computer.Choose("DeintMethod", {.option = 1 << 5});
-        EXPECT_EQ(methodOf(), 8u);
+        computer.Choose("DeintMethod", {.option = kBobOption});
+        EXPECT_EQ(methodOf(), deint::kBob);
+        computer.Choose("DeintMethod", {.option = kFiveFieldsOption});
+        EXPECT_EQ(methodOf(), deint::kEdgeAdaptive);
     }
 }
 
 /// Each use case supports either noise reduction or colour enhancement. If the user has switched on one, the
 /// other must still be offered.
-TEST(ControlPanel, FeaturesStaySupportedBesideOthers) {
+TEST(ControlPanel, EnablingNoiseReductionKeepsColorEnhancementOnOffer) {
     CapabilityRecord clean = sim::PlainUseCase(), vivid = sim::PlainUseCase();
     clean.features.denoise = vivid.features.colorVibrance = 1;
     const std::filesystem::path folder = testing::TempDir() + "use_cases_" + std::to_string(getpid());
@@ -198,20 +216,22 @@ TEST(ControlPanel, FeaturesStaySupportedBesideOthers) {
     const std::vector<std::byte> table = sim::UseCaseTable({{37, 0, 0, 1}}, {clean, vivid});
     std::ofstream(folder / "oxqumd6a.cap", std::ios::binary)
         .write(reinterpret_cast<const char*>(table.data()), static_cast<long>(table.size()));
-    sim::HostDescription host{.chip = sim::kChip110, .settings = {{"QMXNextVideoSettings_NA", "1"}}};
+    sim::HostDescription host{.chip = sim::kChip110, .settings = {kDetailedPanel}};
     host.machine.systemDirectory = folder;
     Computer computer(host);
     for (const bool isOn : {false, true}) {
         computer.Choose("DeNoise", {.isOn = isOn});
         EXPECT_EQ(computer.manager.QuerySupported(ColorVibrance), 1u) << isOn;
         EXPECT_EQ(computer.manager.QuerySupported(Denoise), 1u) << isOn;
-        EXPECT_EQ(computer.manager.QuerySupported(Deinterlace), 15u) << isOn;
+        EXPECT_EQ(computer.manager.QuerySupported(Deinterlace),
+                  deint::kBob | deint::kAdaptivePast | deint::kAdaptive | deint::kEdgeAdaptive)
+            << isOn;
     }
     std::filesystem::remove_all(folder);
 }
 
 /// If no power event comes, the power scheme limits nothing.
-TEST(ControlPanel, FilmsAreImprovedWithoutPowerEvents) {
+TEST(ControlPanel, NoiseReductionRunsIfNoPowerEventArrives) {
     for (const sim::Chip& chip : {sim::ChipFor(130, 80), sim::kChip141})
         for (const char* setting : {"EnableMMDQueues", "EnabledPowerServices", "EnableEventDispatcher"}) {
             Computer computer({.chip = chip, .settings = {{setting, "0"}}});
@@ -223,12 +243,12 @@ TEST(ControlPanel, FilmsAreImprovedWithoutPowerEvents) {
 }
 
 /// Without the best power scheme, noise isn't reduced, unless the user wants all features anyway.
-TEST(ControlPanel, TheUserMayHaveAllFeaturesInEachPowerScheme) {
-    constexpr uint32_t kPowerSetting = 9;
-    Computer computer({.chip = sim::kChip141, .settings = {{"QMXNextVideoSettings_NA", "1"}}});
+TEST(ControlPanel, AllFeaturesRunInAPowerSavingSchemeIfTheUserWants) {
+    constexpr uint32_t kPowerScheme = 9;
+    Computer computer({.chip = sim::kChip141, .settings = {kDetailedPanel}});
     computer.Show();
     const PowerStateBlock balanced{.acLine = 1, .videoPlaybackLevel = 2};
-    computer.bed.Entries().PostEvent(&computer.device, kPowerSetting, &balanced);
+    computer.bed.Entries().PostEvent(&computer.device, kPowerScheme, &balanced);
     computer.Settle();
     EXPECT_EQ(computer.manager.QueryCurrent(Denoise), 0u);
     computer.Choose("BSAllFeatures", {.isOn = true});
@@ -237,12 +257,12 @@ TEST(ControlPanel, TheUserMayHaveAllFeaturesInEachPowerScheme) {
 
 /// A change of what may run on battery makes the engine evaluate the GPU again. If memory runs out, that
 /// happens with the next event.
-TEST(ControlPanel, TheUsersFeaturesComeBackAfterMemoryRanOut) {
-    constexpr uint32_t kPowerSetting = 9;
-    Computer computer({.chip = sim::ChipFor(135, 1),
-                       .settings = {{"QMXNextVideoSettings_NA", "1"}, {"CmStrategyDecision", "3"}}});
+TEST(ControlPanel, FeaturesReturnAfterEachFailedAllocation) {
+    constexpr uint32_t kPowerScheme = 9;
+    Computer computer(
+        {.chip = sim::ChipFor(135, 1), .settings = {kDetailedPanel, {"CmStrategyDecision", kByCaller}}});
     const PowerStateBlock balanced{.acLine = 1, .videoPlaybackLevel = 2};
-    computer.bed.Entries().PostEvent(&computer.device, kPowerSetting, &balanced);
+    computer.bed.Entries().PostEvent(&computer.device, kPowerScheme, &balanced);
     const auto modes = [&] {
         computer.Show();
         std::vector<uint32_t> all;
@@ -272,7 +292,7 @@ TEST(ControlPanel, TheUsersFeaturesComeBackAfterMemoryRanOut) {
 }
 
 /// If the driver is busy, the library asks again later.
-TEST(ControlPanel, AsksForRefusedChoicesWithTheNextEvent) {
+TEST(ControlPanel, ReadsChoicesAgainAfterTheDriverWasBusy) {
     constexpr uint32_t kPower = 1;
     Computer computer({.chip = sim::kChip141});
     const auto countQuestions = [&] {
@@ -280,22 +300,24 @@ TEST(ControlPanel, AsksForRefusedChoicesWithTheNextEvent) {
     };
     const auto before = countQuestions();
     computer.bed.faults.FailEscape(VqEscapes::kStates);
-    computer.Choose("Preset", {.option = 1 << 4});
+    computer.Choose("Preset", {.option = kStrong});
     EXPECT_EQ(countQuestions(), before + 1);
-    EXPECT_EQ(computer.table.GetStrengths().denoise, 64);
+    EXPECT_EQ(computer.table.GetStrengths().denoise, 64) << "the default";
     computer.bed.Entries().PostEvent(&computer.device, kPower, nullptr);
     EXPECT_EQ(countQuestions(), before + 2);
     EXPECT_EQ(computer.table.GetStrengths().denoise, 80);
 }
 
-/// Otherwise the panel would offer features that no longer run.
-TEST(ControlPanel, OffersWhatRunsThoughTheDriverRefusedToListen) {
-    constexpr uint32_t kPowerSetting = 9;
+/// The driver refuses the new rows after a change to a power-saving scheme. They must be sent again with the
+/// next picture, or the panel would offer features that no longer run.
+TEST(ControlPanel, UpdatesItsRowsAfterTheDriverRefusedAnUpdate) {
+    constexpr uint32_t kPowerScheme = 9;
     Computer computer({.chip = sim::kChip141, .settings = {{"EnabledPowerServices", "0"}}});
+    // The refused update leaves the row as it was, and the next picture sends it again.
     const uint32_t usual = computer.FlagsOf("Sharpness");
     computer.bed.faults.FailEscape(VqEscapes::kEntries);
     constexpr PowerStateBlock kSaving{.acLine = 1, .videoPlaybackLevel = 1};
-    computer.bed.Entries().PostEvent(&computer.device, kPowerSetting, &kSaving);
+    computer.bed.Entries().PostEvent(&computer.device, kPowerScheme, &kSaving);
     EXPECT_EQ(computer.FlagsOf("Sharpness"), usual);
     computer.Show();
     EXPECT_NE(computer.FlagsOf("Sharpness"), usual);
@@ -305,7 +327,7 @@ TEST(ControlPanel, OffersWhatRunsThoughTheDriverRefusedToListen) {
 }
 
 /// The driver reads the values of these blocks at fixed offsets.
-TEST(ControlPanel, TellsTheDriverOfRowsBehindHeaders) {
+TEST(ControlPanel, SendsListsWithAHeaderToTheDriver) {
     Computer computer({.chip = sim::kChip141});
     const auto rows = static_cast<uint32_t>(computer.table.GetRows().size());
     computer.Choose("VideoProbe", {.level = 1});
@@ -318,27 +340,31 @@ TEST(ControlPanel, TellsTheDriverOfRowsBehindHeaders) {
             EXPECT_EQ(At<uint32_t>(escape->input, 4 * i), i < 4 ? words[i] : 0)
                 << std::hex << code << ": " << i;
     };
-    expectHeader(0x06003203, 16 * rows, {16 * rows + 64, 16 * rows + 64, rows, 0});
-    expectHeader(0x06003503, 128 * rows, {128 * rows + 64, 128 * rows + 64, 0, rows});
-    expectHeader(0x06003703, 64, {128, 128, 1, 0});
-    expectHeader(0x06003803, 0, {64, 0, 0, 0});
+    // The header's values: bytes after the first value, the same if there is a list, the numbers of names or
+    // states, and of entries. The header has 64 bytes after the first value.
+    constexpr uint32_t kNames = 0x06003203, kEntries = 0x06003503, kSetState = 0x06003703,
+                       kReadStates = 0x06003803;
+    constexpr uint32_t kNameSize = 16, kEntrySize = 128;
+    expectHeader(kNames, kNameSize * rows, {kNameSize * rows + 64, kNameSize * rows + 64, rows, 0});
+    expectHeader(kEntries, kEntrySize * rows, {kEntrySize * rows + 64, kEntrySize * rows + 64, 0, rows});
+    expectHeader(kSetState, 64, {128, 128, 1, 0});
+    expectHeader(kReadStates, 0, {64, 0, 0, 0});
 }
 
-TEST(ControlPanel, TellsTheDriverInBitsWhatItOffers) {
+TEST(ControlPanel, ReportsSupportedFeaturesToTheDriverAsBits) {
     struct Case {
         std::string feature;
-        const char* modes;
-        size_t word;
-        uint32_t bits;
+        const char* modes;  ///< the only modes that the GPU supports, as bits
+        size_t word;        ///< index of the 32-bit value in the report
+        uint32_t bits;      ///< that the feature sets there
     };
     const Case cases[] = {
         {"LCDOverdrive", "1", 3, 0x10},    {"StaticGamma", "1", 3, 0x40}, {"ColorVibrance", "1", 4, 0x1},
         {"FleshtoneEnhance", "1", 4, 0x2}, {"TrueWhite", "1", 4, 0x4},    {"BlueStretch", "1", 4, 0x8},
         {"ColorRange", "1", 5, 0x1},       {"DemoMode", "1", 13, 0x2},    {"DemoMode", "2", 13, 0x4}};
     const auto expectBits = [&](const char* gpuClass, const Case& offered, uint32_t bits) {
-        std::vector<std::pair<std::string, std::string>> settings{{"QMXNextVideoSettings_NA", "1"},
-                                                                  {"ColorStretch_ENABLE_DEF", "0"},
-                                                                  {"CapabilityClass", gpuClass}};
+        std::vector<std::pair<std::string, std::string>> settings{
+            kDetailedPanel, {"ColorStretch_ENABLE_DEF", "0"}, {"CapabilityClass", gpuClass}};
         for (const Case& other : cases) {
             if (&other != &offered && other.feature == offered.feature) continue;
             const char* const modes = &other == &offered ? offered.modes : "0";
@@ -347,14 +373,17 @@ TEST(ControlPanel, TellsTheDriverInBitsWhatItOffers) {
         }
         Computer computer({.chip = sim::kChip141, .settings = settings});
         computer.Show();
-        const sim::EscapeCall* const escape = computer.bed.journal.Last(0x06001A03);
+        constexpr uint32_t kCapabilities = 0x06001A03;
+        const sim::EscapeCall* const escape = computer.bed.journal.Last(kCapabilities);
         ASSERT_TRUE(escape);
+        // The report's size, and values that are always set.
         std::array<uint32_t, 16> words{64, 0x1E, 0, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 9, 15, 0};
         words[offered.word] |= bits;
         ASSERT_EQ(escape->input.size(), sizeof words);
         for (size_t i = 0; i < words.size(); ++i)
             EXPECT_EQ(At<uint32_t>(escape->input, 4 * i), words[i]) << offered.feature << ": " << i;
     };
+    // GPUs of class 57 don't support white balance.
     for (const Case& offered : cases) {
         expectBits("58", offered, offered.bits);
         expectBits("57", offered, offered.feature == "TrueWhite" ? 0 : offered.bits);
@@ -362,56 +391,59 @@ TEST(ControlPanel, TellsTheDriverInBitsWhatItOffers) {
 }
 
 /// Stabilised videos get no interpolated frames.
-TEST(ControlPanel, OffersSmootherMotionOrASteadyCamera) {
+TEST(ControlPanel, OffersNoFrameInterpolationWhileStabilizationIsOn) {
     for (const bool isDetailed : {false, true}) {
         Computer computer(
             {.chip = sim::kChip141, .settings = {{"QMXNextVideoSettings_NA", isDetailed ? "1" : "0"}}});
         const char* const steady = isDetailed ? "CameraShake" : "QuorlVideo";
         const char* const smooth = isDetailed ? "FrameRateConv" : "Slidara";
-        if (!isDetailed) computer.Choose("Preset", {.option = 1 << 7});
-        ASSERT_EQ(computer.FlagsOf(steady), 3u);
-        ASSERT_EQ(computer.FlagsOf(smooth), 3u);
+        if (!isDetailed) computer.Choose("Preset", {.option = kCustom});
+        ASSERT_EQ(computer.FlagsOf(steady), kOffered);
+        ASSERT_EQ(computer.FlagsOf(smooth), kOffered);
         computer.Choose(steady, {.isOn = true});
-        EXPECT_EQ(computer.FlagsOf(smooth), 1u);
+        EXPECT_EQ(computer.FlagsOf(smooth), kSupported);
         computer.Choose(steady, {});
-        EXPECT_EQ(computer.FlagsOf(smooth), 3u);
+        EXPECT_EQ(computer.FlagsOf(smooth), kOffered);
     }
 }
 
 /// Some features need a program that not all GPUs have.
-TEST(ControlPanel, OffersNothingWithoutItsProgram) {
+TEST(ControlPanel, HidesFeaturesWithoutAShaderForTheGpu) {
     struct Case {
         sim::Chip chip;
-        uint32_t chroma, sign;
+        uint32_t chroma;  ///< flags of the row for chroma correction
+        uint32_t sign;    ///< flags of the row for a logo on stabilised videos
     };
-    for (const auto& [chip, chroma, sign] :
-         {Case{sim::kChip120, 3, 3}, {sim::kChip125, 2, 3}, {sim::kChip141, 3, 2}, {sim::kChip146, 2, 0}}) {
-        Computer computer(
-            {.chip = chip, .settings = {{"QMXNextVideoSettings_NA", "1"}, {"ChromaCorrector_NA", "0"}}});
+    constexpr uint32_t kOnlyAvailable = 2;  // it could run now, but isn't supported
+    for (const auto& [chip, chroma, sign] : {Case{sim::kChip120, kOffered, kOffered},
+                                             {sim::kChip125, kOnlyAvailable, kOffered},
+                                             {sim::kChip141, kOffered, kOnlyAvailable},
+                                             {sim::kChip146, kOnlyAvailable, 0}}) {
+        Computer computer({.chip = chip, .settings = {kDetailedPanel, {"ChromaCorrector_NA", "0"}}});
         EXPECT_EQ(computer.FlagsOf("ChromaCorrector"), chroma) << chip.family;
         EXPECT_EQ(computer.FlagsOf("CS2DispLogo"), sign) << chip.family;
     }
 }
 
 /// The row for Direct3D 11 is offered only on GPUs with features that need the user's permission there.
-TEST(ControlPanel, AsksAboutDirect3D11WhereItMakesADifference) {
+TEST(ControlPanel, OffersTheDirect3D11SwitchOnlyIfTheGpuEnhancesVideo) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
-        Computer computer({.chip = chip, .settings = {{"QMXNextVideoSettings_NA", "1"}}});
+        Computer computer({.chip = chip, .settings = {kDetailedPanel}});
         computer.Show();
         const bool isImproved = computer.manager.QueryAvailable(VqFeature::Denoise) != 0;
         EXPECT_EQ((computer.FlagsOf("VQOnDX11") & 1) != 0, isImproved) << chip.family;
     }
 }
 
-TEST(ControlPanel, SettingsKeepRowsAway) {
-    Computer computer(
-        {.chip = sim::kChip141, .settings = {{"QMXNextVideoSettings_NA", "1"}, {"Denoise_NA", "1"}}});
+TEST(ControlPanel, SettingsHideRowsAndTurnOffTheirFeatures) {
+    Computer computer({.chip = sim::kChip141, .settings = {kDetailedPanel, {"Denoise_NA", "1"}}});
     for (const char* row : {"DeNoise", "SRDeNoise"}) EXPECT_EQ(computer.FlagsOf(row) & 1, 0u);
-    EXPECT_EQ(computer.FlagsOf("DeintMethod"), 3u);
+    EXPECT_EQ(computer.FlagsOf("DeintMethod"), kOffered);
     EXPECT_FALSE(computer.table.GetUserChoices().denoise);
 }
 
-TEST(ControlPanel, TellsTheStrengthOfGamma) {
+TEST(ControlPanel, MapsTheGammaSettingToAStrengthFromZeroToOne) {
+    // The setting is the gamma times 100. Up to 0.5 means off, and 3.5 is the strongest.
     for (const auto& [gamma, strength] :
          {std::pair{"0", 0.0f}, {"50", 0.0f}, {"100", 1 / 6.0f}, {"350", 1.0f}}) {
         Computer computer({.chip = sim::kChip141, .settings = {{"StaticGamma", gamma}}});
@@ -420,52 +452,51 @@ TEST(ControlPanel, TellsTheStrengthOfGamma) {
 }
 
 /// Without a blit, the streams of decoders decide, if their pictures go to a display plane.
-TEST(ControlPanel, APresetReachesProcessesThatOnlyDecode) {
-    for (const char* strategy : {"2", "3"}) {
+TEST(ControlPanel, PresetsApplyToProcessesThatOnlyDecode) {
+    for (const char* strategy : {kByWorker, kByCaller}) {
         Computer computer(
             {.chip = sim::kChip141, .settings = {{"CmStrategyDecision", strategy}}, .underlay = true});
         const DecodeStreamInfo film{.width = 1920, .height = 1080, .codec = CodecFlag::H264};
         computer.adapter.Quality().RegisterDecodeStream(computer.device, film, 7);
-        computer.Choose("Preset", {.option = 1 << 4});
+        computer.Choose("Preset", {.option = kStrong});
         EXPECT_NE(computer.manager.QueryCurrent(Denoise), 0u);
-        computer.Choose("Preset", {.option = 1});
+        computer.Choose("Preset", {.option = kAllOff});
         EXPECT_EQ(computer.manager.QueryCurrent(Denoise), 0u);
         computer.adapter.Quality().UnregisterDecodeStream(computer.device, 7);
     }
 }
 
-/// On battery, only if the user allows all features there.
-TEST(ControlPanel, OffersASteadyCameraWherePowerAllowsIt) {
+TEST(ControlPanel, OffersStabilizationOnBatteryOnlyIfTheUserAllowsIt) {
     for (const sim::Chip& chip : {sim::ChipFor(130, 20), sim::kChip141}) {
         SCOPED_TRACE(chip.family);
-        Computer computer({.chip = chip, .settings = {{"QMXNextVideoSettings_NA", "1"}}});
+        Computer computer({.chip = chip, .settings = {kDetailedPanel}});
         const auto plug = [&](bool isOn) {
-            constexpr uint32_t kPower = 1;
-            const std::array<uint32_t, 133> state{0, 1, isOn ? 0u : 2u};
+            constexpr uint32_t kPower = 1, kSavingIsValid = 1, kSavesPower = 2;
+            const std::array<uint32_t, 133> state{0, kSavingIsValid, isOn ? 0u : kSavesPower};
             computer.bed.Entries().PostEvent(&computer.device, kPower, state.data());
             computer.Settle();
         };
         computer.Choose("CameraShake", {.isOn = true});
         computer.Show();
         plug(false);
-        EXPECT_EQ(computer.FlagsOf("CameraShake"), 1u);
+        EXPECT_EQ(computer.FlagsOf("CameraShake"), kSupported);
         EXPECT_EQ(computer.manager.QueryCurrent(CameraShake), 0u);
         computer.Choose("BSAllFeatures", {.isOn = true});
-        EXPECT_EQ(computer.FlagsOf("CameraShake"), 3u);
+        EXPECT_EQ(computer.FlagsOf("CameraShake"), kOffered);
         EXPECT_EQ(computer.manager.QueryCurrent(CameraShake), 2u);
         computer.Choose("BSAllFeatures", {});
         plug(true);
-        EXPECT_EQ(computer.FlagsOf("CameraShake"), 3u);
+        EXPECT_EQ(computer.FlagsOf("CameraShake"), kOffered);
         EXPECT_EQ(computer.manager.QueryCurrent(CameraShake), 2u);
     }
 }
 
 /// Without the advanced controls, a single row changes all colours.
-TEST(ControlPanel, StretchesColorsTogetherOrEachOnItsOwn) {
+TEST(ControlPanel, AdvancedControlsStretchEachColorSeparately) {
     for (const bool isAdvanced : {false, true}) {
-        Computer computer({.chip = sim::kChip141,
-                           .settings = {{"QMXNextVideoSettings_NA", "1"},
-                                        {"ColorUseAdvancedControls", isAdvanced ? "1" : "0"}}});
+        Computer computer(
+            {.chip = sim::kChip141,
+             .settings = {kDetailedPanel, {"ColorUseAdvancedControls", isAdvanced ? "1" : "0"}}});
         computer.Choose("ColStretchGain", {.value = 50});
         computer.Choose("ColStretchGain2", {.value = 150});
         computer.Choose("ColStretchAngl2", {.value = -10});

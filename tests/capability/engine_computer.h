@@ -13,12 +13,23 @@
 #include "power/event_dispatcher.h"
 #include "services/thread_pool.h"
 #include "simulator/host/testbed.h"
+#include "tests/capability/known_settings.h"
 
 namespace mmd {
 
+/// Methods of deinterlacing, from the simplest to the best, as bits of `VqFeature::Deinterlace`.
+namespace deint {
+inline constexpr uint32_t kBob = 1;           ///< interpolates the lines of one field
+inline constexpr uint32_t kAdaptivePast = 2;  ///< motion-adaptive, with the field before
+inline constexpr uint32_t kAdaptive = 4;      ///< motion-adaptive, with the fields before and after
+inline constexpr uint32_t kEdgeAdaptive = 8;  ///< also interpolates along edges
+inline constexpr uint32_t kFiveFields = 64;   ///< also uses two fields before and after
+}  // namespace deint
+
 inline constexpr DecodeStreamInfo kFilm{.width = 1920, .height = 1080, .codec = CodecFlag::H264};
 
-/// The description of a Direct3D 9 blit with one stream.
+/// The description of a Direct3D 9 blit with one video. `deinterlaceMode` is the best method that the
+/// application allows, 0 for progressive video.
 inline StreamDescriptor Picture(uint32_t width, uint32_t height, uint32_t deinterlaceMode = 0) {
     StreamDescriptor streams{
         .deinterlaceMode = deinterlaceMode, .main = {width, height, SurfaceFormat::NV12}, .streamCount = 1};
@@ -38,13 +49,16 @@ inline Dx11StreamDescriptor FilmOfFields(uint32_t deinterlaceMode) {
     return film;
 }
 
-/// A computer whose kernel-mode driver records the requested clocks.
+/// A computer whose kernel-mode driver records the clocks that the library requests for videos.
 struct EngineComputer {
     using Clocks = std::vector<std::array<uint32_t, 4>>;
+    /// Indices of a request's values. Clocks are in units of 10 kHz. The last value is the picture's area in
+    /// pixels, or the clock of newer JPEG decoders.
+    enum : size_t { kEngineClock, kMemoryClock, kDecodeClock, kLoad };
 
     explicit EngineComputer(const sim::HostDescription& description) : bed(description) { SentClocks(); }
 
-    /// The engine, memory and decode clock and the last value of each request since the last call.
+    /// The requests since the last call.
     Clocks SentClocks() {
         constexpr uint32_t kEngineMessage = 0x00400160;
         constexpr size_t kKind = 40, kClocks = 52;
@@ -60,11 +74,23 @@ struct EngineComputer {
         return sent;
     }
 
+    /// Sends an event of the host, whose record has these 32-bit values at these offsets, and handles it.
     void Post(uint32_t event, std::initializer_list<std::pair<size_t, uint32_t>> words) {
         std::array<std::byte, 1024> data{};
         for (const auto& [offset, word] : words) std::memcpy(&data[offset], &word, sizeof(word));
         bed.Entries().PostEvent(&device, event, data.data());
         adapter.Dispatcher().HandleQueuedEvents(device);
+    }
+
+    /// The computer goes on battery, and video has to save power.
+    void SavePower() {
+        constexpr uint32_t kPower = 1, kSavingIsValid = 1, kSavesPower = 2;
+        Post(kPower, {{4, kSavingIsValid}, {8, kSavesPower}});
+    }
+    /// The GPU is too hot, so the driver lowers its engine clock, in units of 10 kHz.
+    void Throttle(uint32_t engineClock) {
+        constexpr uint32_t kHeat = 7, kSlower = 64;
+        Post(kHeat, {{0, kSlower}, {4, engineClock}});
     }
 
     /// Connects this number of 1920 x 1080 displays, and sends the host's event for it.

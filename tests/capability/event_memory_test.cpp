@@ -20,6 +20,7 @@ namespace {
 
 constexpr uint32_t kPowerSetting = 9;
 
+/// A change that the host reports with an event.
 struct Change {
     const char* name;
     void (*post)(sim::Testbed& bed, GpuDevice& device);
@@ -75,7 +76,7 @@ constexpr Change kEarlier[] = {
 /// A computer whose user wants all features. Changes of the test machine's own power source don't affect it.
 sim::HostDescription ComputerWith(const sim::Chip& chip, const char* strategy) {
     return {.chip = chip,
-            .settings = {{"QMXNextVideoSettings_NA", "1"},
+            .settings = {kDetailedPanel,
                          {"CameraShake_ENABLE_DEF", "1"},
                          {"EnabledPowerServices", "0"},
                          {"CmStrategyDecision", strategy}}};
@@ -124,7 +125,7 @@ public:
         const QueuePause pause(computer_.device);
         change.post(computer_.bed, tellsOther ? other : computer_.device);
         const BlitPause blit(computer_.device);
-        computer_.manager.SetStreamInfoDX9(computer_.device, Picture(1280, 720, 64));
+        computer_.manager.SetStreamInfoDX9(computer_.device, Picture(1280, 720, deint::kFiveFields));
         return Look();
     }
     /// Sends each event through a device that is closed at once, with `onThreads` in parallel, while this
@@ -154,11 +155,12 @@ public:
     }
     void Show() {
         { const BlitPause pause(computer_.device); }
-        computer_.manager.SetStreamInfoDX9(computer_.device, Picture(1920, 1080, 64));
+        computer_.manager.SetStreamInfoDX9(computer_.device, Picture(1920, 1080, deint::kFiveFields));
         computer_.adapter.Pool()->Flush(WorkerKind::CapabilityRequests, &computer_.device);
     }
 
-    /// All features, what the control panel offers, and the last clocks.
+    /// All that events change: the decoder's power level, all features, what the control panel offers, and
+    /// the last requested clocks.
     std::vector<uint32_t> Look() {
         std::vector<uint32_t> seen{static_cast<uint32_t>(computer_.adapter.PowerQueue().GetCurrentLevel())};
         for (size_t i = 0; i < kVqFeatureCount; ++i) {
@@ -184,13 +186,14 @@ private:
 
 /// After memory ran out once, features, control panel and clocks must be as without the failure, from the
 /// next pictures on. With MMD_EVERY_REQUEST set, each allocation fails once.
-TEST(EventMemory, RunsOutWithoutALossOfEvents) {
+TEST(HostEvents, TakeEffectAfterEachFailedAllocation) {
     const bool isThorough = std::getenv("MMD_EVERY_REQUEST") != nullptr;
-    std::set<std::string> felt;
+    std::set<std::string> felt;  // events that changed something
     for (const sim::Chip& chip : {sim::ChipFor(135, 1), sim::kChip141})
-        for (const char* const strategy : {"2", "3"})
+        for (const char* const strategy : {kByWorker, kByCaller})
             for (const bool isQueued : {false, true})
                 for (const Change& change : kChanges) {
+                    // What the event changes if no allocation fails.
                     const sim::HostDescription host = ComputerWith(chip, strategy);
                     Player undisturbed(host, isQueued);
                     const std::vector<uint32_t> before = undisturbed.Look();
@@ -199,6 +202,7 @@ TEST(EventMemory, RunsOutWithoutALossOfEvents) {
                     const std::vector<uint32_t> wanted = undisturbed.Look();
                     if (wanted != before) felt.insert(change.name);
 
+                    // The same event on further computers, where a later allocation fails each time.
                     for (const auto fails : {FailingHeap::Fails::Once, FailingHeap::Fails::FromThereOn}) {
                         bool hasFailed = true;
                         for (size_t nth = 1; hasFailed; nth += isThorough ? 1 : 1 + nth / 2) {
@@ -216,12 +220,13 @@ TEST(EventMemory, RunsOutWithoutALossOfEvents) {
                         }
                     }
                 }
-    EXPECT_EQ(felt.size(), std::size(kChanges)) << "the others changed nothing";
+    EXPECT_EQ(felt.size(), std::size(kChanges)) << "each event must change features, panel or clocks";
 }
 
-TEST(Events, CountForAllWhicheverDeviceIsTold) {
+/// Whether the device that shows a video gets the event or another one, the outcome must be the same.
+TEST(HostEvents, ApplyToAllDevicesOfAnAdapter) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip135, sim::kChip141})
-        for (const char* const strategy : {"2", "3"})
+        for (const char* const strategy : {kByWorker, kByCaller})
             for (const bool isQueued : {false, true})
                 for (const Change& change : kChanges)
                     for (const auto tell : {&Player::TellAsOtherCloses, &Player::TellAsFilmBegins}) {
@@ -232,13 +237,14 @@ TEST(Events, CountForAllWhicheverDeviceIsTold) {
                         const std::vector<uint32_t> wanted = lookAfter(false);
                         EXPECT_EQ(lookAfter(true), wanted)
                             << change.name << " on " << chip.family << ", strategy " << strategy
-                            << (tell == &Player::TellAsFilmBegins ? ", a film begins" : ", the other closes");
+                            << (tell == &Player::TellAsFilmBegins ? ", a video begins"
+                                                                  : ", the other device closes");
                     }
 }
 
-TEST(Events, CountWhoeverElseIsToldOfOthers) {
+TEST(HostEvents, ApplyWhenSentToSeveralDevicesInParallel) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
-        for (const char* const strategy : {"2", "3"})
+        for (const char* const strategy : {kByWorker, kByCaller})
             for (const bool isQueued : {false, true}) {
                 const auto lookAfter = [&](bool onThreads) {
                     return Player(ComputerWith(chip, strategy), isQueued, false).TellOfAll(onThreads);
@@ -249,7 +255,7 @@ TEST(Events, CountWhoeverElseIsToldOfOthers) {
 }
 
 /// On Direct3D 11, each query to the driver allocates memory.
-TEST(EventMemory, RunsOutWithoutALossOfChoicesOnDirect3D11) {
+TEST(HostEvents, UpdateUserChoicesOnDirect3D11AfterEachFailedAllocation) {
     bool hasFailed = true;
     for (size_t nth = 1; hasFailed; ++nth) {
         sim::Testbed bed({.chip = sim::kChip141});

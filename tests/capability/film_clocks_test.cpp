@@ -14,6 +14,7 @@
 #include "capability/engine/stream_descriptions.h"
 #include "capability/quality_manager.h"
 #include "frontend/d3d11/dxx_device.h"
+#include "mmd/event_records.h"
 #include "module/device_services.h"
 #include "platform/clock.h"
 #include "power/event_dispatcher.h"
@@ -30,7 +31,8 @@ namespace {
 
 using std::chrono::seconds;
 
-/// The interface with which an application shows its videos.
+/// The interface with which an application shows its videos: a blit for each, or several composed into a
+/// frame.
 enum class Way { Plain, Composed, Direct3D11 };
 
 struct Film {
@@ -85,7 +87,8 @@ public:
     /// Shows a picture with `count` of these videos.
     void Show(GpuDevice& device, const Film& film, uint32_t count = 1) {
         const PictureDescription picture{film.width, film.height, SurfaceFormat::NV12};
-        const uint32_t deinterlacing = film.hasFields ? 64 : 0;
+        constexpr uint32_t kFiveFields = 64;  // the best method of deinterlacing
+        const uint32_t deinterlacing = film.hasFields ? kFiveFields : 0;
         QualityManager& manager = QualityOf(device);
         if (way_ == Way::Direct3D11) {
             Dx11StreamDescriptor shown;
@@ -170,12 +173,12 @@ public:
     void SetDisplays(GpuDevice& device, uint32_t count) {
         description_.displays.assign(count, {1920, 1080, 32, 60, false});
         bed_.ConnectDisplays(description_.displays);
-        Post(device, 5, {{4, count}});
+        Post(device, HostEvent::Displays, {{/*offset=*/4, count}});
     }
     void Choose(GpuDevice& device, const char* row, bool isOn) {
         if (!bed_.driver.FindFeature(row)) return;
         bed_.driver.Choose(row, {.isOn = isOn});
-        Post(device, 2, {});
+        Post(device, HostEvent::VideoSettings, {});
     }
 
     void Settle(GpuDevice& device) {
@@ -198,6 +201,7 @@ struct Gpu {
     bool isSlow = false;
     bool asksForClocks = true;  ///< other GPUs choose their clocks automatically
 };
+/// GPUs whose features are selected in different ways, fast and slow ones.
 constexpr Gpu kGpus[] = {
     {sim::ChipFor(120, 20)},        {sim::ChipFor(125, 1)},
     {sim::ChipFor(130, 20)},        {sim::ChipFor(130, 60)},
@@ -253,12 +257,13 @@ struct Screening {
     const uint32_t stream;
 };
 
+/// Fails if either clock is lower than the video needs.
 void ExpectAtLeast(const Clocks& given, const Clocks& cost) {
     EXPECT_GE(given.engine, cost.engine);
     EXPECT_GE(given.memory, cost.memory);
 }
 
-TEST(FilmClocks, ComeWithTheFirstPictureAndGoWithTheLast) {
+TEST(GpuClocks, SufficeFromTheFirstPictureAndDropAfterTheLast) {
     std::vector<Film> films{{.rate = 24}, {.rate = 60}, {.rate = 25, .hasFields = true}};
     if (Hours() != 0) {
         films.clear();
@@ -282,7 +287,7 @@ TEST(FilmClocks, ComeWithTheFirstPictureAndGoWithTheLast) {
                 Clocks playing;
                 {
                     Screening screening(computer, device, film, 1);
-                    screening.Play(60);
+                    screening.Play(60);  // until the frame rate is known
                     const Features look = computer.FeaturesOf(device);
                     playing = computer.Given();
                     if (gpu.asksForClocks) ExpectAtLeast(playing, computer.CostOf({{film, look}}));
@@ -290,6 +295,7 @@ TEST(FilmClocks, ComeWithTheFirstPictureAndGoWithTheLast) {
                         ASSERT_EQ(computer.FeaturesOf(device), look);
                         ASSERT_EQ(computer.Given(), playing);
                     };
+                    // After 2 seconds without a picture the clocks drop, after 30 the decoder counts as idle.
                     for (const auto pause : {seconds(3), seconds(40)}) {
                         computer.clock.Advance(pause);
                         EXPECT_EQ(computer.Given(), Clocks{});
@@ -315,7 +321,7 @@ TEST(FilmClocks, ComeWithTheFirstPictureAndGoWithTheLast) {
 }
 
 /// Eight videos in a window have the same features as one, also after the window was minimised.
-TEST(FilmClocks, GrowWithTheFilmsOfAPicture) {
+TEST(GpuClocks, RiseWithTheNumberOfVideosInAWindow) {
     for (const sim::Chip& chip : {sim::ChipFor(130, 60), sim::kChip130, sim::kChip135, sim::kChip142}) {
         for (const Way way : {Way::Composed, Way::Direct3D11}) {
             SCOPED_TRACE(testing::Message() << chip.family << '.' << chip.revision << ", way " << int(way));
@@ -330,6 +336,8 @@ TEST(FilmClocks, GrowWithTheFilmsOfAPicture) {
                 computer.Show(device, film, static_cast<uint32_t>(films.size()));
                 return computer.Given();
             };
+            // More videos need more clocks, and run the same number of features. After a pause of 12 seconds,
+            // which drops the clocks, the same clocks are requested again.
             Clocks before;
             Features look{};
             for (const uint32_t count : {1u, 2u, 8u}) {
@@ -352,7 +360,7 @@ TEST(FilmClocks, GrowWithTheFilmsOfAPicture) {
 
 /// Players start, stop, pause and resume, while displays change, the computer switches to battery, and the
 /// user changes settings.
-TEST(FilmClocks, SufficeAllDay) {
+TEST(GpuClocks, SufficeWhilePlayersDisplaysAndPowerChangeAtRandom) {
     const std::chrono::minutes day{Hours() != 0 ? 60 * Hours() : 10};
     constexpr Film kFilms[] = {
         {.rate = 24},    {}, {.rate = 25, .hasFields = true}, {720, 576, 25, true}, {1280, 720, 50},
@@ -373,6 +381,7 @@ TEST(FilmClocks, SufficeAllDay) {
             }
             std::vector<std::unique_ptr<Screening>> films;
             uint32_t streams = 0;
+            // Shows pictures of all videos, and compares the clocks with what the videos need.
             const auto play = [&](size_t count) {
                 for (size_t i = 0; i < count; ++i) {
                     computer.clock.Advance(platform::ms(40));
@@ -391,7 +400,7 @@ TEST(FilmClocks, SufficeAllDay) {
             while (platform::Ticks() < end && !testing::Test::HasFailure()) {
                 GpuDevice& device = *devices[choose(devices.size())];
                 switch (choose(9)) {
-                    case 0:
+                    case 0:  // a video begins, ends, or all are paused
                     case 1:
                         if (films.size() < 3)
                             films.push_back(std::make_unique<Screening>(
@@ -405,7 +414,12 @@ TEST(FilmClocks, SufficeAllDay) {
                         computer.clock.Advance(seconds(2 + choose(60)));
                         EXPECT_EQ(computer.Given(), Clocks{});
                         break;
-                    case 4: computer.Post(device, 1, {{4, 1}, {8, choose(2) != 0 ? 2u : 0u}}); break;
+                    case 4: {  // the computer goes on battery or back
+                        constexpr uint32_t kSavingIsValid = 1, kSavesPower = 2;
+                        computer.Post(device, HostEvent::Power,
+                                      {{4, kSavingIsValid}, {8, choose(2) != 0 ? kSavesPower : 0}});
+                        break;
+                    }
                     case 5: computer.SetDisplays(device, static_cast<uint32_t>(1 + choose(3))); break;
                     case 6:
                         computer.Choose(device, choose(2) != 0 ? "BSAllFeatures" : "Preset", choose(2) != 0);
@@ -413,6 +427,7 @@ TEST(FilmClocks, SufficeAllDay) {
                     default: play(1 + choose(50));
                 }
             }
+            // In the end no video plays, so no clocks are requested.
             films.clear();
             computer.clock.Advance(seconds(2));
             EXPECT_EQ(computer.Given(), Clocks{});

@@ -9,6 +9,7 @@
 #include "module/device_base.h"
 #include "services/thread_pool.h"
 #include "simulator/host/testbed.h"
+#include "tests/capability/known_settings.h"
 
 namespace mmd {
 
@@ -21,6 +22,7 @@ struct PanelComputer {
         bed.driver.Choose(row, choice);
         PostChange();
     }
+    /// Sends the host's event that the user has changed something in the control panel.
     void PostChange() {
         constexpr uint32_t kVideoSettings = 2;
         const std::array<std::byte, 128> nothing{};
@@ -29,13 +31,15 @@ struct PanelComputer {
     }
     /// Waits for requests that workers run.
     void Settle() { adapter.Pool()->Flush(WorkerKind::CapabilityRequests, &device); }
+    /// Shows a progressive video.
     void Show() {
         StreamDescriptor streams{.main = {1920, 1080, SurfaceFormat::NV12}, .streamCount = 1};
         streams.streams[0] = streams.main;
         adapter.Quality().SetStreamInfoDX9(device, streams);
         Settle();
     }
-    /// Whether the GPU can run a row's feature at all (bit 0), and now (bit 1).
+    /// Whether the GPU can run a row's feature at all (bit 0), and now (bit 1): 3 means that the panel offers
+    /// the row, 1 that something prevents the feature at the moment.
     uint32_t FlagsOf(const char* row) {
         const auto entry = bed.driver.FindFeature(row);
         return entry ? entry->flags & FeatureEntry::kOffered : 0;

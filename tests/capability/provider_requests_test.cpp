@@ -11,8 +11,18 @@
 namespace mmd::provider_requests_test {
 namespace {
 
+/// Kinds of requests: the registration of a callback; queries, and the registration of a table.
 constexpr uint32_t kCallback = 1, kTable = 2;
+/// Returned values, and results in the record.
 constexpr uint32_t kFailed = 0, kOk = 1, kTooSmall = 3;
+constexpr int32_t kSuccess = 0, kFailure = -1, kNeedsMoreMemory = -2, kUnwritten = 77;
+/// Questions.
+constexpr uint32_t kSupported = 1, kWouldRun = 2, kWouldRunAnyway = 3, kChosen = 4, kSettings = 5,
+                   kRegisterTable = 6, kNoQuestion = 7;
+/// Numbers of features.
+constexpr uint32_t kDeinterlacing = 1, kNoiseReduction = 2;
+/// Bytes for an answer.
+constexpr uint32_t kEnough = 4096;
 
 template <size_t kSize>
 using Record = EscapeBlock<kSize>;
@@ -31,7 +41,7 @@ public:
         payload_.Put(36, answer_.data());
         Record<32> record{32, kTable, 0, number, 44};
         record.Put(20, payload_.Bytes().data());
-        record.Put(28, 77);
+        record.Put(28, kUnwritten);
         status = HandleCapabilityProviderRequest(record.Bytes().data(), device, 0);
         result = record.At<int32_t>(28);
         written = payload_.At<uint32_t>(32);
@@ -60,60 +70,70 @@ private:
     std::array<std::byte, 4096> answer_{};
 };
 
-TEST(ProviderRequests, TellWhatRunsAndWouldRun) {
+TEST(CapabilityProviderRequests, ListSupportedPredictedAndChosenFeatures) {
     for (const sim::Chip& chip : {sim::kChip141, sim::ChipFor(135, 1)}) {
         PanelComputer computer({.chip = chip});
-        const Question supported(1, computer.device);
+        const Question supported(kSupported, computer.device);
         EXPECT_EQ(supported.status, kOk);
-        EXPECT_EQ(supported.result, 0);
-        EXPECT_NE(supported.WordOf(1), 0u);
+        EXPECT_EQ(supported.result, kSuccess);
+        EXPECT_NE(supported.WordOf(kDeinterlacing), 0u);
 
-        const Question interlaced(3, computer.device, 4096, {8, 1920, 1080, 1});
+        // Questions about a video: the best deinterlacing that may be used, the size, whether it's
+        // interlaced, and a reserved value that must be 0.
+        constexpr uint32_t kEdgeAdaptive = 8;
+        const Question interlaced(kWouldRunAnyway, computer.device, kEnough, {kEdgeAdaptive, 1920, 1080, 1});
         EXPECT_EQ(interlaced.status, kOk);
-        EXPECT_NE(interlaced.WordOf(1), 0u);
-        const Question progressive(3, computer.device, 4096, {8, 1920, 1080, 0});
-        EXPECT_EQ(progressive.WordOf(1), 0u);
-        const Question reserved(2, computer.device, 4096, {8, 1920, 1080, 1, 1});
+        EXPECT_NE(interlaced.WordOf(kDeinterlacing), 0u);
+        const Question progressive(kWouldRunAnyway, computer.device, kEnough, {kEdgeAdaptive, 1920, 1080, 0});
+        EXPECT_EQ(progressive.WordOf(kDeinterlacing), 0u);
+        const Question reserved(kWouldRun, computer.device, kEnough, {kEdgeAdaptive, 1920, 1080, 1, 1});
         EXPECT_EQ(reserved.status, kFailed);
-        EXPECT_EQ(reserved.result, -1);
+        EXPECT_EQ(reserved.result, kFailure);
 
         computer.Choose("Preset", {.option = 1 << 3});
-        EXPECT_EQ(Question(4, computer.device).WordOf(2), 3u) << "the user wants less noise";
+        EXPECT_EQ(Question(kChosen, computer.device).WordOf(kNoiseReduction), 3u)
+            << "the user has chosen noise reduction";
     }
 }
 
 /// A query for what else could run must not change what applications are offered.
-TEST(ProviderRequests, ChangeNothingThatMayRun) {
+TEST(CapabilityProviderRequests, DoNotChangeTheOfferedFeatures) {
     PanelComputer computer({.chip = sim::ChipFor(130, 20)});
     computer.Show();
     const auto offered = [&] { return computer.manager.QueryAvailable(VqFeature::YuvPcomShaders); };
     ASSERT_EQ(offered(), 0u);
-    EXPECT_EQ(Question(3, computer.device, 4096, {8, 1920, 1080, 1}).status, kOk);
+    EXPECT_EQ(
+        Question(kWouldRunAnyway, computer.device, kEnough, {/*deinterlacing=*/8, 1920, 1080, 1}).status,
+        kOk);
     EXPECT_EQ(offered(), 0u);
 }
 
-TEST(ProviderRequests, TellTheRowsOfTheDetailedControlPanel) {
-    constexpr uint32_t kMethod = 21;
+TEST(CapabilityProviderRequests, ListTheSettingsOfTheDetailedControlPanel) {
+    // Numbers of rows. On some GPUs, noise reduction belongs to the group for scaling.
+    constexpr uint32_t kMethod = 21, kNoiseStrength = 16, kNoiseStrengthInScaling = 48;
+    constexpr size_t kKind = 2, kValue = 3;  // indices in a row's record
+    constexpr uint32_t kChoice = 2;
     PanelComputer simple({.chip = sim::kChip141});
-    EXPECT_EQ(Question(5, simple.device).status, kOk);
-    EXPECT_EQ(Question(5, simple.device).written, 0u);
+    EXPECT_EQ(Question(kSettings, simple.device).status, kOk);
+    EXPECT_EQ(Question(kSettings, simple.device).written, 0u);
 
-    PanelComputer computer({.chip = sim::kChip141, .settings = {{"QMXNextVideoSettings_NA", "1"}}});
+    PanelComputer computer({.chip = sim::kChip141, .settings = {kDetailedPanel}});
     computer.Choose("DeintMethod", {.option = 8});
     computer.Choose(computer.FlagsOf("SRDeNoise") == 3 ? "SRDNStrength" : "DNStrength", {.value = 300});
-    const Question settings(5, computer.device);
+    const Question settings(kSettings, computer.device);
     EXPECT_EQ(settings.status, kOk);
-    EXPECT_EQ(settings.Setting(kMethod, 2), 2u) << "a choice";
-    EXPECT_EQ(settings.Setting(kMethod, 3), 8u);
-    const uint32_t strength = settings.Setting(computer.FlagsOf("SRDeNoise") == 3 ? 48 : 16, 3);
-    EXPECT_EQ(std::bit_cast<float>(strength), 100) << "the strongest there is";
-    const Question small(5, computer.device, 64);
+    EXPECT_EQ(settings.Setting(kMethod, kKind), kChoice);
+    EXPECT_EQ(settings.Setting(kMethod, kValue), 8u);
+    const uint32_t strength = settings.Setting(
+        computer.FlagsOf("SRDeNoise") == 3 ? kNoiseStrengthInScaling : kNoiseStrength, kValue);
+    EXPECT_EQ(std::bit_cast<float>(strength), 100) << "the highest strength";
+    const Question small(kSettings, computer.device, 64);
     EXPECT_EQ(small.status, kTooSmall);
-    EXPECT_EQ(small.result, -2);
-    EXPECT_EQ(small.written, 72u * 32);
+    EXPECT_EQ(small.result, kNeedsMoreMemory);
+    EXPECT_EQ(small.written, 72u * 32) << "72 rows of 32 bytes";
 }
 
-TEST(ProviderRequests, RegisterProviders) {
+TEST(CapabilityProviderRequests, RegisterACallbackOrATable) {
     PanelComputer computer({.chip = sim::kChip141});
     CapabilityProvider& provider = ProcessState::Get()->capabilityProvider;
     const auto handle = [&](auto& record) {
@@ -125,34 +145,36 @@ TEST(ProviderRequests, RegisterProviders) {
     EXPECT_TRUE(provider.IsActive());
 
     Record<24> table;
-    Record<32> request{32, kTable, 0, 6, 24};
+    Record<32> request{32, kTable, 0, kRegisterTable, 24};
     request.Put(20, table.Bytes().data());
     EXPECT_EQ(handle(request), kOk);
-    EXPECT_FALSE(provider.IsActive()) << "none takes the place of the other";
+    EXPECT_FALSE(provider.IsActive()) << "a table without a callback ends the registration";
     EXPECT_EQ(table.At<uint32_t>(16), 5u);
     EXPECT_EQ(table.At<uint32_t>(20), computer.device.SerialNumber());
 }
 
-TEST(ProviderRequests, AreRefusedWhenShortOrUnknown) {
+TEST(CapabilityProviderRequests, FailIfTooShortOrUnknown) {
     PanelComputer computer({.chip = sim::kChip141});
     struct Case {
         uint32_t size, type, question;
-        int32_t result;  ///< 77: not written
+        int32_t result;
     };
-    for (const Case& c : {Case{8, kTable, 1, 77}, Case{31, kTable, 1, 77}, Case{32, kTable, 7, -1},
-                          Case{32, kTable, 0, -1}, Case{27, kCallback, 0, 77}, Case{32, 3, 1, 77}}) {
+    constexpr uint32_t kNoType = 3;
+    for (const Case& c : {Case{8, kTable, kSupported, kUnwritten}, Case{31, kTable, kSupported, kUnwritten},
+                          Case{32, kTable, kNoQuestion, kFailure}, Case{32, kTable, 0, kFailure},
+                          Case{27, kCallback, 0, kUnwritten}, Case{32, kNoType, kSupported, kUnwritten}}) {
         Record<44> payload;
         Record<32> record{c.size, c.type, 0, c.question, 44};
         record.Put(20, payload.Bytes().data());
-        record.Put(28, 77);
+        record.Put(28, kUnwritten);
         EXPECT_EQ(HandleCapabilityProviderRequest(record.Bytes().data(), computer.device, 0), kFailed);
         EXPECT_EQ(record.At<int32_t>(28), c.result) << c.size << ' ' << c.question;
     }
     EXPECT_EQ(HandleCapabilityProviderRequest(nullptr, computer.device, 0), kFailed);
-    const Question small(1, computer.device, 240);
+    const Question small(kSupported, computer.device, 240);
     EXPECT_EQ(small.status, kTooSmall);
-    EXPECT_EQ(small.result, -2);
-    EXPECT_EQ(small.written, 248u);
+    EXPECT_EQ(small.result, kNeedsMoreMemory);
+    EXPECT_EQ(small.written, 248u) << "31 features of 8 bytes";
 }
 
 }  // namespace

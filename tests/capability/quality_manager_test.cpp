@@ -6,6 +6,7 @@
 #include "capability/queue_pause.h"
 #include "engine_computer.h"
 #include "frontend/d3d11/host_event_pause.h"
+#include "mmd/event_records.h"
 #include "module/process_state.h"
 #include "power/decode_power_queue.h"
 #include "services/bytes.h"
@@ -24,28 +25,29 @@ using Clocks = EngineComputer::Clocks;
 
 /// Features and clocks follow from the blit's streams, but clocks are requested only while a reference to the
 /// manager is held.
-TEST(QualityManager, GivesAStreamTheFeaturesAndClocksThatItNeeds) {
+TEST(VideoQualityManager, SelectsFeaturesAndRequestsClocksForEachBlit) {
     struct Case {
         sim::Chip chip;
-        uint32_t deinterlacing;  ///< of a large interlaced video
-        bool isRequested;
+        uint32_t deinterlacing;  ///< the best method that the GPU has time for, of a large interlaced video
+        bool isRequested;        ///< the library requests clocks; other GPUs choose them automatically
     };
     for (const Case& c :
-         {Case{sim::kChip130, 8, true}, Case{sim::kChip135, 4, true}, Case{sim::kChip141, 8, true},
-          Case{sim::kChip142, 4, true}, Case{sim::kChip143, 4, false}}) {
+         {Case{sim::kChip130, deint::kEdgeAdaptive, true}, Case{sim::kChip135, deint::kAdaptive, true},
+          Case{sim::kChip141, deint::kEdgeAdaptive, true}, Case{sim::kChip142, deint::kAdaptive, true},
+          Case{sim::kChip143, deint::kAdaptive, false}}) {
         SCOPED_TRACE(c.chip.family);
         Computer computer({.chip = c.chip});
         EXPECT_NE(computer.manager.QuerySupported(Deinterlace), 0u);
         EXPECT_EQ(computer.manager.QueryCurrent(Scaling), 0u) << "nothing is shown yet";
 
-        computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 64));
+        computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, deint::kFiveFields));
         EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), c.deinterlacing);
         EXPECT_EQ(computer.manager.QueryCurrent(Scaling), 1u);
-        EXPECT_EQ(computer.SentClocks(), Clocks{}) << "nobody wants clocks";
+        EXPECT_EQ(computer.SentClocks(), Clocks{}) << "no video processor exists that needs clocks";
 
         computer.manager.AddVideoProcessor();
         for (const bool isFirst : {true, false}) {
-            computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 64));
+            computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, deint::kFiveFields));
             EXPECT_EQ(computer.SentClocks().size(), isFirst && c.isRequested);
         }
         computer.manager.SetStreamInfoDX9(computer.device, Picture(3840, 2160));
@@ -55,17 +57,18 @@ TEST(QualityManager, GivesAStreamTheFeaturesAndClocksThatItNeeds) {
         ASSERT_EQ(large.size(), c.isRequested);
         ASSERT_EQ(small.size(), c.isRequested);
         if (!c.isRequested) continue;
-        EXPECT_GE(large[0][0], small[0][0]);
-        EXPECT_GT(large[0][1], small[0][1]);
-        EXPECT_EQ(small[0][3], 640u * 360u);
+        EXPECT_GE(large[0][Computer::kEngineClock], small[0][Computer::kEngineClock]);
+        EXPECT_GT(large[0][Computer::kMemoryClock], small[0][Computer::kMemoryClock]);
+        EXPECT_EQ(small[0][Computer::kLoad], 640u * 360u);
         EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), 0u) << "progressive";
     }
 }
 
-TEST(QualityManager, AsksForTheClocksOfDecodeEngines) {
+TEST(VideoQualityManager, RequestsClocksForDecodeEngines) {
     struct Case {
         sim::Chip chip;
         DecodeStreamInfo stream;
+        /// Engine, memory and decode clock, and that of newer JPEG decoders, in units of 10 kHz.
         Clocks sent;
     };
     constexpr DecodeStreamInfo kJpeg{.width = 1920, .height = 1080, .codec = CodecFlag::MotionJpeg};
@@ -89,17 +92,17 @@ TEST(QualityManager, AsksForTheClocksOfDecodeEngines) {
         computer.clock.Advance(seconds(2));
         const Clocks last = computer.SentClocks();
         ASSERT_FALSE(last.empty());
-        EXPECT_EQ(last.back(), Clocks::value_type{}) << "nothing is decoded any more";
+        EXPECT_EQ(last.back(), Clocks::value_type{})
+            << "without streams, the clocks may be as low as possible";
     }
 }
 
 /// The composition of another application doesn't affect a video that is shown alone.
-TEST(QualityManager, GivesFilmsTheSameBesideACompositionOfOthers) {
+TEST(VideoQualityManager, ComposedVideosDoNotChangeFeaturesOfOtherVideos) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip125, sim::ChipFor(130, 60), sim::kChip130,
                                   sim::ChipFor(135, 1), sim::kChip141}) {
         SCOPED_TRACE(NameOf(chip));
-        Computer computer(
-            {.chip = chip, .settings = {{"QMXNextVideoSettings_NA", "1"}, {"CameraShake_ENABLE_DEF", "1"}}});
+        Computer computer({.chip = chip, .settings = {kDetailedPanel, {"CameraShake_ENABLE_DEF", "1"}}});
         const auto look = [&] {
             computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080));
             std::vector<uint32_t> modes;
@@ -118,7 +121,7 @@ TEST(QualityManager, GivesFilmsTheSameBesideACompositionOfOthers) {
 }
 
 /// A paused player may redraw its window before playback resumes.
-TEST(QualityManager, GivesDecodeEnginesTheirClocksBehindAPause) {
+TEST(VideoQualityManager, RequestsDecodeClocksAgainAfterAPause) {
     constexpr DecodeStreamInfo kJpeg{.width = 1920, .height = 1080, .codec = CodecFlag::MotionJpeg};
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip142}) {
         SCOPED_TRACE(chip.family);
@@ -131,15 +134,16 @@ TEST(QualityManager, GivesDecodeEnginesTheirClocksBehindAPause) {
         computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080));
         computer.manager.NoteDecodedPicture(computer.device, 7);
         const Clocks behind = computer.SentClocks();
-        EXPECT_EQ(std::ranges::count(behind, playing[0]), 1);
+        EXPECT_EQ(std::ranges::count(behind, playing[0]), 1)
+            << "the same clocks as before the pause, requested once";
     }
 }
 
 /// If the GPU is too slow for two videos with all features, both get simpler ones. A stream no longer counts
 /// 30 seconds after its last picture.
-TEST(QualityManager, FollowsStreamsThatBecomeIdle) {
+TEST(VideoQualityManager, RestoresDeinterlacingWhenTheOtherStreamBecomesIdle) {
     Computer computer({.chip = sim::kChip141, .clocks = {.engine = 150}});
-    computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 64));
+    computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, deint::kFiveFields));
     for (const uint32_t handle : {1u, 2u})
         ASSERT_EQ(computer.manager.RegisterDecodeStream(computer.device, kFilm, handle), Status::Ok);
     const auto deinterlacing = [&] { return computer.manager.QueryCurrent(Deinterlace); };
@@ -148,64 +152,66 @@ TEST(QualityManager, FollowsStreamsThatBecomeIdle) {
     };
 
     decode(1);
-    EXPECT_EQ(deinterlacing(), 8u);
+    EXPECT_EQ(deinterlacing(), deint::kEdgeAdaptive);
     decode(2);
-    EXPECT_EQ(deinterlacing(), 4u);
+    EXPECT_EQ(deinterlacing(), deint::kAdaptive);
+    // The first stream goes on, and the second one becomes idle after 20 + 9 + 1 seconds.
     computer.clock.Advance(seconds(20));
     decode(1);
     computer.clock.Advance(seconds(9));
-    EXPECT_EQ(deinterlacing(), 4u);
+    EXPECT_EQ(deinterlacing(), deint::kAdaptive);
     computer.clock.Advance(seconds(1));
-    EXPECT_EQ(deinterlacing(), 8u);
+    EXPECT_EQ(deinterlacing(), deint::kEdgeAdaptive);
     decode(2);
-    EXPECT_EQ(deinterlacing(), 4u);
+    EXPECT_EQ(deinterlacing(), deint::kAdaptive);
     computer.manager.UnregisterDecodeStream(computer.device, 2);
-    EXPECT_EQ(deinterlacing(), 8u);
+    EXPECT_EQ(deinterlacing(), deint::kEdgeAdaptive);
 }
 
-TEST(QualityManager, DeinterlacesComposedVideosAsAlone) {
+TEST(VideoQualityManager, DeinterlacesComposedVideosLikeSingleOnes) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip141}) {
         Computer alone({.chip = chip}), composed({.chip = chip});
-        alone.manager.SetStreamInfoDX9(alone.device, Picture(1920, 1080, 64));
-        composed.manager.SetStreamInfoPCOM(composed.device, {.usesPcom = true,
-                                                             .isInterlaced = true,
-                                                             .mainArea = 1920 * 1080,
-                                                             .videos = Picture(1920, 1080, 64)});
+        alone.manager.SetStreamInfoDX9(alone.device, Picture(1920, 1080, deint::kFiveFields));
+        composed.manager.SetStreamInfoPCOM(composed.device,
+                                           {.usesPcom = true,
+                                            .isInterlaced = true,
+                                            .mainArea = 1920 * 1080,
+                                            .videos = Picture(1920, 1080, deint::kFiveFields)});
         EXPECT_EQ(composed.manager.QueryCurrent(Deinterlace), alone.manager.QueryCurrent(Deinterlace))
             << "family " << chip.family;
     }
 }
 
 /// A video that the GPU doesn't decode continues after a decoded one.
-TEST(QualityManager, GivesAFilmBackWhatAnotherTook) {
+TEST(VideoQualityManager, RestoresDeinterlacingWhenTheOtherVideoEnds) {
     Computer computer({.chip = sim::ChipFor(135, 1), .clocks = {.engine = 150}});
     const auto show = [&] {
-        computer.manager.SetStreamInfoDX9(computer.device, Picture(720, 576, 64));
+        computer.manager.SetStreamInfoDX9(computer.device, Picture(720, 576, deint::kFiveFields));
         return computer.manager.QueryCurrent(Deinterlace);
     };
-    EXPECT_EQ(show(), 8u);
+    EXPECT_EQ(show(), deint::kEdgeAdaptive);
     computer.manager.RegisterDecodeStream(computer.device, kFilm, 1);
     computer.manager.NoteDecodedPicture(computer.device, 1);
-    EXPECT_EQ(show(), 4u);
+    EXPECT_EQ(show(), deint::kAdaptive);
     computer.manager.UnregisterDecodeStream(computer.device, 1);
-    EXPECT_EQ(show(), 8u);
+    EXPECT_EQ(show(), deint::kEdgeAdaptive);
 }
 
 /// Users may zoom in on a part of the last picture.
-TEST(QualityManager, LeavesAFilmsLastPictureAsItWas) {
+TEST(VideoQualityManager, KeepsFeaturesForTheLastPictureAfterDecodingEnds) {
     Computer computer({.chip = sim::ChipFor(135, 1), .clocks = {.engine = 150}});
-    StreamDescriptor part = Picture(720, 576, 64);
+    StreamDescriptor part = Picture(720, 576, deint::kFiveFields);
     part.isDecoded = true;
     computer.manager.RegisterDecodeStream(computer.device, kFilm, 1);
     computer.manager.NoteDecodedPicture(computer.device, 1);
     for (int i = 0; i < 2; ++i) {
         computer.manager.SetStreamInfoDX9(computer.device, part);
-        EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), 4u);
+        EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), deint::kAdaptive);
         if (i == 0) computer.manager.UnregisterDecodeStream(computer.device, 1);
     }
 }
 
-TEST(QualityManager, KeepsRequestsFromTheEngineBySetting) {
+TEST(VideoQualityManager, AcceptsAllDecodeStreamsIfASettingBypassesTheChecks) {
     Computer computer({.chip = sim::kChip141, .settings = {{"Devazizev", "1"}}});
     for (int i = 0; i < 2; ++i)
         EXPECT_EQ(computer.manager.RegisterDecodeStream(computer.device, kFilm, 7), Status::Ok);
@@ -213,60 +219,67 @@ TEST(QualityManager, KeepsRequestsFromTheEngineBySetting) {
     computer.manager.UnregisterDecodeStream(computer.device, 7);
 }
 
-TEST(QualityManager, LetsAProviderAnswer) {
+TEST(VideoQualityManager, CapabilityProvidersOverrideTheFeaturesThatRun) {
     Computer computer({.chip = sim::kChip141});
-    computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 64));
+    computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, deint::kFiveFields));
     CapabilityProvider& provider = ProcessState::Get()->capabilityProvider;
     const auto ask = [&](uint32_t id, uint32_t value) {
         return computer.manager.AskProvider(id, value, false);
     };
-    EXPECT_EQ(ask(2, ~0u), ~0u) << "there is none";
+    // Numbers that providers have for features. Answers are limited to modes that exist.
+    constexpr uint32_t kDeinterlacing = 1, kNoiseReduction = 2, kOtherFilters = 26, kNoFeature = 32;
+    constexpr uint32_t kAllMethods = 0x4F, kAllStreamClasses = 0x01FFFFFF, kAllSharpening = 0xF;
+    EXPECT_EQ(ask(kNoiseReduction, ~0u), ~0u) << "no provider is registered";
 
-    std::array<uint32_t, 3> asked{};
+    std::array<uint32_t, 3> asked{};  // the feature, its modes, and 1 if the library asks what is supported
     provider.Register({.type = ProviderType::Callback,
                        .context = &asked,
                        .callback = [](void* context, uint32_t id, uint32_t value, uint8_t, uint8_t support) {
                            *static_cast<std::array<uint32_t, 3>*>(context) = {id, value, support};
                            return ~0u;
                        }});
-    EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), 0x4Fu);
-    EXPECT_EQ(asked, (std::array{1u, 8u, 0u}));
-    EXPECT_EQ(computer.manager.QuerySupported(Decode1stStream), 0x01FFFFFFu);
+    EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), kAllMethods);
+    EXPECT_EQ(asked, (std::array{kDeinterlacing, deint::kEdgeAdaptive, 0u}));
+    EXPECT_EQ(computer.manager.QuerySupported(Decode1stStream), kAllStreamClasses);
     EXPECT_EQ(asked[2], 1u);
-    EXPECT_EQ(computer.manager.QueryDetail(), 0xFu);
-    EXPECT_EQ(ask(26, 1), 0u);
-    EXPECT_EQ(ask(32, 5), ~0u) << "a number that nobody knows passes";
+    EXPECT_EQ(computer.manager.QueryDetail(), kAllSharpening);
+    EXPECT_EQ(ask(kOtherFilters, 1), 0u);
+    EXPECT_EQ(ask(kNoFeature, 5), ~0u) << "answers for unknown features aren't limited";
 
+    // A provider with a table gets the modes that run, and may change them.
     provider.Register({.type = ProviderType::Table, .tableCallback = [](void*, FeatureTableNotice* notice) {
                            ASSERT_EQ(notice->count, 31u);
                            EXPECT_EQ(notice->device, 1u);
                            EXPECT_EQ(notice->table[0].featureId, 1u);
-                           EXPECT_EQ(notice->table[0].value, 8u);
-                           notice->table[0].value = 4;
+                           EXPECT_EQ(notice->table[0].value, deint::kEdgeAdaptive);
+                           notice->table[0].value = deint::kAdaptive;
                        }});
-    computer.manager.ReportModesToProvider(1, 2);
-    EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), 4u);
-    EXPECT_EQ(computer.manager.QueryAvailable(Scaling), 1u) << "the table tells what runs, not what may run";
+    computer.manager.ReportModesToProvider(/*device=*/1, /*processor=*/2);
+    EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), deint::kAdaptive);
+    EXPECT_EQ(computer.manager.QueryAvailable(Scaling), 1u)
+        << "the table changes what runs, not what is available";
     provider.Register({});
-    EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), 8u);
+    EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), deint::kEdgeAdaptive);
 }
 
-/// This includes features that depend on another one.
-TEST(QualityManager, LetsAProviderDecideAboutDetailsInLargerPictures) {
+/// Sharpening after upscaling (super resolution) replaces plain sharpening. The provider's answer for the
+/// latter counts for both.
+TEST(VideoQualityManager, CapabilityProvidersOverrideSharpeningAfterUpscaling) {
     Computer computer({.chip = sim::ChipFor(130, 20), .settings = {{"CmMode_SuperRes", "1"}}});
     computer.manager.SetStreamInfoDX9(computer.device, Picture(720, 576));
     EXPECT_EQ(computer.manager.QueryDetail(), 8u);
     CapabilityProvider& provider = ProcessState::Get()->capabilityProvider;
     provider.Register({.type = ProviderType::Callback,
                        .callback = [](void*, uint32_t id, uint32_t value, uint8_t, uint8_t) {
-                           return id == 4 ? 2 : value;
+                           constexpr uint32_t kSharpening = 4;
+                           return id == kSharpening ? 2 : value;
                        }});
     EXPECT_EQ(FeatureSettings(computer.device).DetailModes(), 2u);
     provider.Register({});
 }
 
 /// Another thread may ask while a blit fills the provider's table. The thread sanitizer finds faults here.
-TEST(QualityManager, LetsAProviderAnswerWhileItsTableIsFilled) {
+TEST(VideoQualityManager, QueriesRunWhileAProviderFillsItsTable) {
     Computer computer({.chip = sim::kChip141});
     CapabilityProvider& provider = ProcessState::Get()->capabilityProvider;
     enum State : int { kUnfilled, kFilled, kAsked };
@@ -288,7 +301,7 @@ TEST(QualityManager, LetsAProviderAnswerWhileItsTableIsFilled) {
 }
 
 /// The provider's memory may be freed as soon as it has unregistered.
-TEST(QualityManager, AsksNoProviderThatHasLeft) {
+TEST(VideoQualityManager, NeverCallsAProviderAfterItUnregistered) {
     Computer computer({.chip = sim::kChip141});
     CapabilityProvider& provider = ProcessState::Get()->capabilityProvider;
     enum State : int { kUnasked, kAsked, kDone };
@@ -312,7 +325,7 @@ TEST(QualityManager, AsksNoProviderThatHasLeft) {
          }});
     EXPECT_EQ(state, kDone);
     computer.manager.QueryCurrent(Deinterlace);
-    EXPECT_FALSE(provider.IsActive()) << "it may end itself";
+    EXPECT_FALSE(provider.IsActive()) << "a provider may unregister itself";
 }
 
 /// The power levels of the decode engine that the driver currently holds.
@@ -322,12 +335,14 @@ public:
         constexpr uint32_t kSetLevel = 0x01001603;
         driver.Reply(kSetLevel, [this](std::span<const std::byte> input, std::span<std::byte>) {
             const std::scoped_lock lock(lock_);
+            // The message: whether a level is requested or released, and which one.
             const bool isNew = At<uint32_t>(input, 0) != 0;
             if (At<uint32_t>(input, 4) <= kLow) return 0u;
             high_ += isNew ? 1 : -1;
             return 0u;
         });
     }
+    /// Number of requests for a high level that weren't released yet.
     int HighOnes() {
         const std::scoped_lock lock(lock_);
         return high_;
@@ -352,10 +367,12 @@ sim::HostDescription ThriftyComputer(const char* strategy) {
 }
 
 /// Whatever the driver refuses once, features, control panel and clocks are right again with the next video.
-TEST(QualityManager, ForgetsWhatTheDriverRefusedOnce) {
-    sim::HostDescription description = ThriftyComputer("3");
+TEST(VideoQualityManager, RecoversWithTheNextVideoAfterEachFailedDriverCall) {
+    sim::HostDescription description = ThriftyComputer(kByCaller);
     HeldLevels levels(description.faults);
     Computer computer(description);
+    // Plays a video from its beginning to its end, and returns all that users and applications notice:
+    // clocks, features and rows of the control panel. If `isRestless`, the host sends events meanwhile.
     const auto play = [&](bool isRestless) {
         computer.SentClocks();
         const bool isOpen = computer.manager.OpenDevice(computer.device, true) == Status::Ok;
@@ -363,11 +380,11 @@ TEST(QualityManager, ForgetsWhatTheDriverRefusedOnce) {
             computer.manager.NoteDecodedPicture(computer.device, 1);
         if (isRestless) {
             computer.SetDisplays(2);
-            computer.Post(2, {});
-            computer.Post(1, {});
+            computer.Post(HostEvent::VideoSettings, {});
+            computer.Post(HostEvent::Power, {});
             computer.SetDisplays(1);
         }
-        computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 64));
+        computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, deint::kFiveFields));
         std::vector<uint32_t> state{static_cast<uint32_t>(levels.HighOnes())};
         for (size_t i = 0; i < kVqFeatureCount; ++i) {
             const auto feature = static_cast<VqFeature>(i);
@@ -380,14 +397,15 @@ TEST(QualityManager, ForgetsWhatTheDriverRefusedOnce) {
         computer.manager.UnregisterDecodeStream(computer.device, 1);
         if (isOpen) computer.manager.CloseDevice(computer.device);
         computer.clock.Advance(seconds(10));
-        EXPECT_EQ(levels.HighOnes(), 0) << "a clock stays up";
+        EXPECT_EQ(levels.HighOnes(), 0) << "a clock stays high without a video";
         return state;
     };
+    // In each round, another message to the driver fails. The next video must be as usual.
     play(true);
     const std::vector<uint32_t> usual = play(false);
     for (int number = 0;; ++number) {
         SCOPED_TRACE(number);
-        computer.bed.faults.Fail(sim::Callback::Escape, 1, number);
+        computer.bed.faults.Fail(sim::Callback::Escape, /*times=*/1, /*after=*/number);
         play(true);
         if (computer.bed.faults.TakeFailure(sim::Callback::Escape)) break;
         ASSERT_EQ(play(false), usual);
@@ -395,12 +413,12 @@ TEST(QualityManager, ForgetsWhatTheDriverRefusedOnce) {
 }
 
 /// One of two videos ends, and its device is closed before the clocks may be lowered.
-TEST(QualityManager, LowersClocksForTheFilmThatRemains) {
-    for (const char* strategy : {"2", "3"}) {
+TEST(VideoQualityManager, LowersTheDecodeClockAfterOneOfTwoVideosEnds) {
+    for (const char* strategy : {kByWorker, kByCaller}) {
         sim::HostDescription description = ThriftyComputer(strategy);
         HeldLevels levels(description.faults);
         Computer computer(description);
-        computer.Post(1, {{4, 1}, {8, 2}});
+        computer.SavePower();
         sim::Dx9Device& other = computer.bed.OpenDx9();
         const auto settle = [&] { computer.adapter.Pool()->WaitIdle(WorkerKind::CapabilityRequests); };
         for (GpuDevice* const device : {&computer.device, other.Library()}) {
@@ -416,6 +434,7 @@ TEST(QualityManager, LowersClocksForTheFilmThatRemains) {
         computer.bed.CloseDx9(other);
         settle();
         EXPECT_EQ(computer.adapter.PowerQueue().GetCurrentLevel(), DecodePowerLevel::High);
+        // The level drops 30 seconds after the last time that both videos played.
         for (int i = 0; i < 2; ++i) {
             computer.clock.Advance(seconds(16));
             computer.manager.NoteDecodedPicture(computer.device, computer.device.SerialNumber() + 1);
@@ -427,7 +446,7 @@ TEST(QualityManager, LowersClocksForTheFilmThatRemains) {
 
 /// A large and a small video play on one device. The clocks must suffice for both, and later for the
 /// remaining one.
-TEST(QualityManager, KeepsClocksWhileFilmsTakeTurns) {
+TEST(VideoQualityManager, RequestsConstantClocksWhileTwoVideosAlternate) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip125, sim::ChipFor(130, 60), sim::kChip130,
                                   sim::ChipFor(135, 1), sim::kChip135, sim::kChip141, sim::kChip142}) {
         SCOPED_TRACE(NameOf(chip));
@@ -443,19 +462,22 @@ TEST(QualityManager, KeepsClocksWhileFilmsTakeTurns) {
         Clocks both = show(1, 3840, 2160);
         if (const Clocks more = show(2, 720, 576); !more.empty()) both = more;
         ASSERT_EQ(both.size(), 1u);
+        // While both play, no further request is sent. Once the large one has stopped, lower clocks are
+        // requested.
         size_t more = 0;
         for (int i = 0; i < 100; ++i) more += show(1, 3840, 2160).size() + show(2, 720, 576).size();
         EXPECT_EQ(more, 0u);
         Clocks remaining;
         for (int i = 0; i < 200 && remaining.empty(); ++i) remaining = show(2, 720, 576);
         ASSERT_EQ(remaining.size(), 1u);
-        for (const size_t clock : {0, 1}) EXPECT_LE(remaining[0][clock], both[0][clock]);
+        for (const size_t clock : {Computer::kEngineClock, Computer::kMemoryClock})
+            EXPECT_LE(remaining[0][clock], both[0][clock]);
     }
 }
 
 /// Clocks stay high exactly as long as a video plays.
-TEST(QualityManager, CountsFilmsThatGetNoClocksAtFirst) {
-    for (const char* strategy : {"2", "3"}) {
+TEST(VideoQualityManager, ReleasesHighClocksAfterARefusedRequest) {
+    for (const char* strategy : {kByWorker, kByCaller}) {
         SCOPED_TRACE(strategy);
         constexpr uint32_t kSetLevel = 0x01001603;
         sim::HostDescription description = ThriftyComputer(strategy);
@@ -463,6 +485,8 @@ TEST(QualityManager, CountsFilmsThatGetNoClocksAtFirst) {
         Computer computer(description);
         const auto open = [&] { return computer.manager.OpenDevice(computer.device, true) == Status::Ok; };
         computer.bed.faults.FailEscape(kSetLevel);
+        // The first request is refused. However many devices count as open, the level is released with the
+        // last one.
         const int films = open() + open();
         EXPECT_EQ(levels.HighOnes(), 1);
         for (int left = films; left > 0; --left) {
@@ -471,6 +495,7 @@ TEST(QualityManager, CountsFilmsThatGetNoClocksAtFirst) {
         }
         EXPECT_EQ(levels.HighOnes(), 0);
 
+        // The same if an allocation fails while a device opens.
         bool hasFailed = true;
         for (size_t nth = 1; hasFailed; ++nth) {
             bool isOpen = false;
@@ -487,14 +512,14 @@ TEST(QualityManager, CountsFilmsThatGetNoClocksAtFirst) {
 
 /// A worker can't tell the decoder that the driver has refused its clocks. They are requested again with the
 /// next pictures.
-TEST(QualityManager, GivesFilmsTheClocksThatWereRefusedAsTheyBegan) {
+TEST(VideoQualityManager, RepeatsRefusedClockRequestsWithTheNextPicture) {
     constexpr uint32_t kSetLevel = 0x01001603;
     constexpr DecodeStreamInfo kStereoFilm{.width = 1920, .height = 1080, .codec = CodecFlag::H264Stereo};
-    Computer computer(ThriftyComputer("2"));
+    Computer computer(ThriftyComputer(kByWorker));
     const auto settle = [&] { computer.adapter.Pool()->WaitIdle(WorkerKind::CapabilityRequests); };
-    computer.Post(1, {{4, 1}, {8, 2}});
+    computer.SavePower();
     computer.manager.OpenDevice(computer.device, true);
-    computer.clock.Advance(seconds(31));
+    computer.clock.Advance(seconds(31));  // levels drop after 30 seconds without a video
     ASSERT_EQ(computer.adapter.PowerQueue().GetCurrentLevel(), DecodePowerLevel::Low);
 
     computer.bed.faults.FailEscape(kSetLevel);
@@ -509,8 +534,8 @@ TEST(QualityManager, GivesFilmsTheClocksThatWereRefusedAsTheyBegan) {
 }
 
 /// A video can always be closed, also without memory.
-TEST(QualityManager, EndsFilmsWithoutMemory) {
-    for (const char* strategy : {"2", "3"}) {
+TEST(VideoQualityManager, ReleasesClocksWhenAVideoEndsWithoutFreeMemory) {
+    for (const char* strategy : {kByWorker, kByCaller}) {
         sim::HostDescription description = ThriftyComputer(strategy);
         HeldLevels levels(description.faults);
         Computer computer(description);
@@ -537,8 +562,8 @@ TEST(QualityManager, EndsFilmsWithoutMemory) {
 }
 
 /// Decoders report each picture, and can't handle errors from that.
-TEST(QualityManager, HearsOfPicturesWithoutMemory) {
-    for (const char* const strategy : {"2", "3"}) {
+TEST(VideoQualityManager, DecodedPicturesCauseNoExceptionWithoutFreeMemory) {
+    for (const char* const strategy : {kByWorker, kByCaller}) {
         Computer computer({.chip = sim::kChip141, .settings = {{"CmStrategyDecision", strategy}}});
         // The timer that waits for the end of videos is running already.
         ASSERT_EQ(computer.manager.RegisterDecodeStream(computer.device, kFilm, 2), Status::Ok);
@@ -564,39 +589,41 @@ TEST(QualityManager, HearsOfPicturesWithoutMemory) {
 }
 
 /// A video gets its features as soon as there is enough memory to decide about them.
-TEST(QualityManager, DecidesAgainAfterMemoryRanOut) {
+TEST(VideoQualityManager, DeinterlacesAgainAfterEachFailedAllocation) {
     for (const sim::Chip& chip : {sim::kChip125, sim::kChip146}) {
-        Computer computer({.chip = chip, .settings = {{"CmStrategyDecision", "3"}}});
+        Computer computer({.chip = chip, .settings = {{"CmStrategyDecision", kByCaller}}});
         const auto show = [&](const StreamDescriptor& film) {
             computer.manager.SetStreamInfoDX9(computer.device, film);
             return computer.manager.QueryCurrent(Deinterlace);
         };
-        const uint32_t wanted = show(Picture(1920, 1080, 64));
+        const uint32_t wanted = show(Picture(1920, 1080, deint::kFiveFields));
         ASSERT_NE(wanted, 0u);
         bool hasFailed = true;
         for (size_t nth = 1; hasFailed; ++nth) {
             EXPECT_EQ(show(Picture(1280, 720)), 0u);
             {
                 const FailingHeap heap(nth);
-                show(Picture(1920, 1080, 64));
+                show(Picture(1920, 1080, deint::kFiveFields));
                 hasFailed = heap.HasFailed();
             }
-            EXPECT_EQ(show(Picture(1920, 1080, 64)), wanted) << nth << " on " << chip.family;
+            EXPECT_EQ(show(Picture(1920, 1080, deint::kFiveFields)), wanted) << nth << " on " << chip.family;
         }
     }
 }
 
 /// The change to battery must take effect with the next blit, also if memory ran out during the event.
-TEST(QualityManager, FollowsThePowerAfterMemoryRanOut) {
+TEST(VideoQualityManager, DisablesNoiseReductionOnBatteryAfterEachFailedAllocation) {
     constexpr uint32_t kPower = 1;
     Computer computer({.chip = sim::kChip120});
     const auto available = [&] { return computer.manager.QueryAvailable(Denoise); };
-    std::array<std::byte, 1024> battery{};
-    battery[4] = std::byte{1};
-    battery[8] = std::byte{2};
+    constexpr uint32_t kSavingIsValid = 1;
+    constexpr std::byte kSavesPower{2};
+    std::array<std::byte, 1024> battery{};  // the event when the computer goes on battery
+    battery[4] = std::byte{kSavingIsValid};
+    battery[8] = kSavesPower;
     bool hasFailed = true;
     for (size_t nth = 1; hasFailed; ++nth) {
-        computer.Post(kPower, {{4, 1}});
+        computer.Post(kPower, {{4, kSavingIsValid}});
         ASSERT_NE(available(), 0u);
         {
             const FailingHeap heap(nth);
@@ -609,22 +636,22 @@ TEST(QualityManager, FollowsThePowerAfterMemoryRanOut) {
 }
 
 /// The engine decides again whenever a graphics layer appears or disappears, with the same result.
-TEST(QualityManager, DeinterlacesWideColorsInOneWayWhileTextsComeAndGo) {
-    Computer computer({.chip = sim::kChip142, .settings = {{"CmStrategyDecision", "3"}}});
-    Dx11StreamDescriptor film = FilmOfFields(64);
+TEST(VideoQualityManager, DeinterlacesBt2020VideoAlikeWithAndWithoutSubtitles) {
+    Computer computer({.chip = sim::kChip142, .settings = {{"CmStrategyDecision", kByCaller}}});
+    Dx11StreamDescriptor film = FilmOfFields(deint::kFiveFields);
     film.streams[0].isBt2020 = true;
     for (const uint32_t streams : {1u, 1u, 2u, 2u, 1u}) {
         film.enabledCount = film.streamTotal = streams;
         film.streams[1].isEnabled = streams == 2;
         computer.manager.SetStreamInfoDX11(computer.device, film);
-        EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), 64u) << streams;
+        EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), deint::kFiveFields) << streams;
     }
 }
 
 /// A BT.2020 video has few features. That must change neither what is offered nor how the next video is
 /// deinterlaced.
-TEST(QualityManager, OffersAllFeaturesAgainBehindWideColors) {
-    Computer computer({.chip = sim::kChip141, .settings = {{"CmStrategyDecision", "3"}}});
+TEST(VideoQualityManager, OffersAllFeaturesAfterABt2020Video) {
+    Computer computer({.chip = sim::kChip141, .settings = {{"CmStrategyDecision", kByCaller}}});
     const auto offered = [&] {
         computer.manager.UpdateAvailableModes(computer.device);
         return computer.manager.QueryAvailable(Denoise);
@@ -641,14 +668,13 @@ TEST(QualityManager, OffersAllFeaturesAgainBehindWideColors) {
                        .isBt2020 = true};
     computer.manager.SetStreamInfoDX11(computer.device, film);
     EXPECT_EQ(offered(), usual);
-    computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 64));
-    EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), 8u);
+    computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, deint::kFiveFields));
+    EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), deint::kEdgeAdaptive);
 }
 
 /// Two videos at the same time must not change each other's deinterlacing or automatic settings.
-TEST(QualityManager, KeepsTheModesOfABlitWhileOthersBlit) {
-    Computer computer(
-        {.chip = sim::kChip120, .settings = {{"QMXNextVideoSettings_NA", "1"}, {"DenoiseAuto_DEF", "1"}}});
+TEST(VideoQualityManager, KeepsTheFeaturesOfABlitWhileOtherThreadsBlit) {
+    Computer computer({.chip = sim::kChip120, .settings = {kDetailedPanel, {"DenoiseAuto_DEF", "1"}}});
     const auto modes = [&] {
         return std::pair{computer.manager.QueryCurrent(Deinterlace),
                          computer.manager.GetHolisticAdaptOptions()};
@@ -660,33 +686,35 @@ TEST(QualityManager, KeepsTheModesOfABlitWhileOthersBlit) {
         computer.manager.SetStreamInfoDX9(computer.device, film);
         return modes();
     };
-    constexpr std::pair kFields{64u, 2u}, kInternet{0u, 0u};
+    // Deinterlacing, and features that adapt to the video.
+    constexpr uint32_t kAdaptiveNoiseReduction = 2;
+    constexpr std::pair kFields{deint::kFiveFields, kAdaptiveNoiseReduction}, kInternet{0u, 0u};
     {
         const BlitPause blit(computer.device);
-        EXPECT_EQ(show(64, false), kFields);
+        EXPECT_EQ(show(deint::kFiveFields, false), kFields);
         std::thread([&] {
             const BlitPause other(computer.device);
             EXPECT_EQ(show(0, true), kInternet);
         }).join();
         EXPECT_EQ(modes(), kFields);
         computer.manager.AddVideoProcessor();
-        EXPECT_EQ(modes(), kFields) << "it hasn't shown anything else";
+        EXPECT_EQ(modes(), kFields) << "the blit's own features stay until it ends";
     }
     EXPECT_EQ(modes(), kInternet);
     {
         const HostEventPause blit(computer.device);
-        std::thread([&] { EXPECT_EQ(show(64, false), kFields); }).join();
-        EXPECT_EQ(modes(), kInternet) << "it has decided nothing, but has begun with these";
+        std::thread([&] { EXPECT_EQ(show(deint::kFiveFields, false), kFields); }).join();
+        EXPECT_EQ(modes(), kInternet) << "a blit keeps the features with which it has begun";
     }
     EXPECT_EQ(modes(), kFields);
 }
 
 /// Decoders, blits, events and power changes on several devices, some of which are opened and closed.
-TEST(QualityManager, ServesDevicesOnManyThreads) {
-    for (const auto& [chip, strategy] : {std::pair{sim::kChip141, "2"},
-                                         {sim::kChip141, "3"},
-                                         {sim::ChipFor(130, 20), "2"},
-                                         {sim::ChipFor(130, 20), "3"}}) {
+TEST(VideoQualityManager, ReleasesAllClocksAfterParallelUseOfSeveralDevices) {
+    for (const auto& [chip, strategy] : {std::pair{sim::kChip141, kByWorker},
+                                         {sim::kChip141, kByCaller},
+                                         {sim::ChipFor(130, 20), kByWorker},
+                                         {sim::ChipFor(130, 20), kByCaller}}) {
         sim::HostDescription description{
             .chip = chip, .settings = {{"CmStrategyDecision", strategy}, {"EnableWimPowerQueue", "0"}}};
         // These drivers accept power levels instead of clocks.
@@ -707,7 +735,8 @@ TEST(QualityManager, ServesDevicesOnManyThreads) {
                     computer.manager.RegisterDecodeStream(device, kFilm, handle);
                     computer.manager.NoteDecodedPicture(device, handle);
                     computer.manager.PauseQueue();
-                    computer.manager.SetStreamInfoDX9(device, Picture(64 + n % 5 * 400, 1080, 64));
+                    computer.manager.SetStreamInfoDX9(device,
+                                                      Picture(64 + n % 5 * 400, 1080, deint::kFiveFields));
                     computer.manager.ResumeQueue();
                     computer.manager.SendQueuedPowerRequests(device);
                     if (n % 3 != 0) computer.manager.UnregisterDecodeStream(device, handle);
@@ -719,9 +748,11 @@ TEST(QualityManager, ServesDevicesOnManyThreads) {
             std::array<std::byte, 1024> data{};
             for (uint32_t n = 0; !isOver; ++n) {
                 // The user switches power saving on and off.
-                Put(data, 4, 1u);
-                Put(data, 8, n / 16 % 2 * 2);
-                for (const uint32_t event : {1, 2, 6})
+                constexpr uint32_t kSavingIsValid = 1, kSavesPower = 2;
+                Put(data, 4, kSavingIsValid);
+                Put(data, 8, n / 16 % 2 * kSavesPower);
+                for (const uint32_t event :
+                     {HostEvent::Power, HostEvent::VideoSettings, HostEvent::Protection})
                     computer.bed.Entries().PostEvent(&computer.device, event, data.data());
                 // Real hosts don't send events faster than the library can process them.
                 computer.adapter.Pool()->Flush(WorkerKind::CapabilityRequests, &computer.device);
@@ -735,12 +766,12 @@ TEST(QualityManager, ServesDevicesOnManyThreads) {
         threads.clear();
         computer.clock.Advance(seconds(60));
         computer.adapter.Pool()->WaitIdle(WorkerKind::Power);
-        EXPECT_EQ(levels.HighOnes(), 0) << "a clock stays up";
+        EXPECT_EQ(levels.HighOnes(), 0) << "a clock stays high without a video";
     }
 }
 
 /// Streams end, and their devices are closed, at the moment when they would become idle.
-TEST(QualityManager, EndsStreamsWhileTheyBecomeIdle) {
+TEST(VideoQualityManager, StreamsCanEndAtTheMomentTheyBecomeIdle) {
     for (const sim::Chip& chip : {sim::kChip141, sim::ChipFor(130, 20)}) {
         Computer computer({.chip = chip});
         computer.bed.journal.recording = false;

@@ -7,12 +7,13 @@
 namespace mmd::record_match_test {
 namespace {
 
+/// A requirement of a record.
 struct Need {
     uint32_t ModePart::*word;
     uint32_t most;  ///< the highest value that the GPU still meets
 };
 
-TEST(RecordMatch, ComparesWhatARecordNeedsWithTheGpu) {
+TEST(CapabilityRecords, MatchOnlyGpusThatMeetTheirRequirements) {
     const GpuFacts gpu = PlainGpu(130, 20);
     const auto matches = [&](const Need& need, uint32_t value) {
         CapabilityRecord record;
@@ -33,12 +34,13 @@ TEST(RecordMatch, ComparesWhatARecordNeedsWithTheGpu) {
         EXPECT_FALSE(matches(need, need.most + 1)) << need.most;
         EXPECT_TRUE(matches(need, kCapabilityAny)) << need.most;
     }
-    EXPECT_TRUE(matches({&ModePart::memoryTypeMask, 0}, 32 | 1));
-    EXPECT_FALSE(matches({&ModePart::memoryTypeMask, 0}, 1));
+    constexpr uint32_t kDdr2 = 1, kGddr5 = 32;  // the GPU has GDDR5
+    EXPECT_TRUE(matches({&ModePart::memoryTypeMask, 0}, kGddr5 | kDdr2));
+    EXPECT_FALSE(matches({&ModePart::memoryTypeMask, 0}, kDdr2));
 }
 
 /// If a table has records for this very GPU, the general ones are meant for others.
-TEST(RecordMatch, PrefersRecordsOfTheDevice) {
+TEST(CapabilityRecords, ForAGpusDeviceIdReplaceGeneralOnes) {
     GpuFacts gpu = PlainGpu(130, 20);
     gpu.deviceId = 7;
     std::vector<CapabilityRecord> table(3);

@@ -15,9 +15,14 @@ namespace {
 
 using testing::HasSubstr;
 
-/// The tool always uses the same port, so each test process needs an IP address of its own.
+/// The request for the current clocks, and a flag of its answer.
+constexpr uint32_t kReportedClocks = 0x0040013F, kBothAreValid = 3;
+
+/// The address 127.x.y.0 with the process's number. The tool always uses the same port, so each test process
+/// needs an IP address of its own.
 uint32_t OwnAddress() { return 0x7F | static_cast<uint32_t>(getpid()) << 8; }
 
+/// A computer that reports its state to a monitoring tool.
 struct WatchedComputer {
     explicit WatchedComputer(const sim::Chip& chip, std::string streamsOnly = "0", std::string gpuClock = "0")
         : computer({.chip = chip,
@@ -41,7 +46,7 @@ struct WatchedComputer {
     EngineComputer computer;
 };
 
-TEST(StateReports, TellWhatTheEngineKnowsAndDecides) {
+TEST(MonitoringReports, DescribeDecodedStreamsAndRunningFeatures) {
     for (const sim::Chip& chip : {sim::ChipFor(130, 20), sim::kChip141}) {
         SCOPED_TRACE(chip.family);
         WatchedComputer watched(chip);
@@ -53,7 +58,7 @@ TEST(StateReports, TellWhatTheEngineKnowsAndDecides) {
         EXPECT_THAT(stream, HasSubstr("numHardwareDecodeStreams:1;hardwareDecodeStreamInfo0{width:1920;"
                                       "height:1080;codec:0;interlaced:0;name:H.264;}}pcomSupported{"));
 
-        computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 8));
+        computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, deint::kEdgeAdaptive));
         const std::string shown = watched.TakeReport();
         EXPECT_THAT(shown, HasSubstr("eventDescription:shown, picture, other streams, deinterlacing"));
         EXPECT_THAT(shown, HasSubstr("streamWidth:1920;streamHeight:1080;"));
@@ -61,70 +66,74 @@ TEST(StateReports, TellWhatTheEngineKnowsAndDecides) {
         EXPECT_EQ(std::ranges::count(shown, '{'), std::ranges::count(shown, '}'));
 
         computer.host.hostState[0] = 1;
-        computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 8));
+        computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, deint::kEdgeAdaptive));
         EXPECT_THAT(watched.TakeReport(), HasSubstr("eventDescription:shown, exclusive mode;"));
 
         computer.manager.OnPower(computer.device);
         watched.TakeReport();
         computer.manager.OnPower(computer.device);
-        EXPECT_EQ(watched.TakeReport(), "") << "nothing is new";
+        EXPECT_EQ(watched.TakeReport(), "") << "nothing has changed since the last report";
     }
 }
 
-TEST(StateReports, HaveTheClockThatDecisionsAreBasedOn) {
+TEST(MonitoringReports, ContainTheSustainableClockFromTheSettings) {
     WatchedComputer watched(sim::kChip141, "0", "777000000");
-    watched.computer.manager.SetStreamInfoDX9(watched.computer.device, Picture(1920, 1080, 8));
+    watched.computer.manager.SetStreamInfoDX9(watched.computer.device,
+                                              Picture(1920, 1080, deint::kEdgeAdaptive));
     EXPECT_THAT(watched.TakeReport(), HasSubstr("sustainableSClk:777;"));
 }
 
 /// The reports have the current clocks, whatever clocks the decisions are based on.
-TEST(StateReports, HaveTheClocksOfTheMoment) {
+TEST(MonitoringReports, ContainTheCurrentClocks) {
+    constexpr uint32_t kClockPair = 0x00C0003F;
     struct Case {
         sim::Chip chip;
-        uint32_t request;
-        size_t engine, memory;
+        uint32_t request;       ///< by which the library asks the driver for the clocks
+        size_t engine, memory;  ///< offsets of the clocks in the answer, in units of 10 kHz
     };
     for (const auto& [chip, request, engine, memory] :
-         {Case{sim::ChipFor(110, 20), 0x00C0003F, 8, 12}, {sim::ChipFor(130, 20), 0x0040013F, 16, 20}}) {
+         {Case{sim::ChipFor(110, 20), kClockPair, 8, 12}, {sim::ChipFor(130, 20), kReportedClocks, 16, 20}}) {
         WatchedComputer watched(chip);
         watched.computer.bed.faults.Reply(request, [=](auto, std::span<std::byte> answer) {
-            Put(answer, 8, 3u);
+            Put(answer, 8, kBothAreValid);
             Put(answer, engine, 12'300u);
             Put(answer, memory, 45'600u);
             return 0u;
         });
-        watched.computer.manager.SetStreamInfoDX9(watched.computer.device, Picture(1920, 1080, 8));
+        watched.computer.manager.SetStreamInfoDX9(watched.computer.device,
+                                                  Picture(1920, 1080, deint::kEdgeAdaptive));
         EXPECT_THAT(watched.TakeReport(), HasSubstr("sClk:123;mClk:456;")) << chip.family;
     }
 }
 
-TEST(StateReports, TellThatTheGpuBecameSlower) {
+TEST(MonitoringReports, MentionThatTheGpuWasThrottled) {
     for (const sim::Chip& chip : {sim::ChipFor(130, 20), sim::kChip141}) {
         SCOPED_TRACE(chip.family);
         WatchedComputer watched(chip);
-        watched.computer.manager.SetStreamInfoDX9(watched.computer.device, Picture(1920, 1080, 8));
+        watched.computer.manager.SetStreamInfoDX9(watched.computer.device,
+                                                  Picture(1920, 1080, deint::kEdgeAdaptive));
         watched.TakeReport();
-        watched.computer.bed.faults.Reply(0x0040013F, [](auto, std::span<std::byte> answer) {
-            Put(answer, 8, 3u);
+        watched.computer.bed.faults.Reply(kReportedClocks, [](auto, std::span<std::byte> answer) {
+            Put(answer, 8, kBothAreValid);
             Put(answer, 16, 12'300u);
             Put(answer, 20, 45'600u);
             return 0u;
         });
-        watched.computer.Post(7, {{0, 64}, {4, 1}});
+        watched.computer.Throttle(/*engineClock=*/1);
         EXPECT_THAT(watched.TakeReport(), HasSubstr("eventDescription:the GPU became slower;"));
     }
 }
 
-TEST(StateReports, MayBeLimitedToStreams) {
+TEST(MonitoringReports, CanBeLimitedToDecodedStreams) {
     WatchedComputer watched(sim::ChipFor(130, 20), "1");
     EngineComputer& computer = watched.computer;
-    computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 8));
+    computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, deint::kEdgeAdaptive));
     EXPECT_EQ(watched.TakeReport(), "");
     ASSERT_EQ(computer.manager.RegisterDecodeStream(computer.device, kFilm, 1), Status::Ok);
     EXPECT_NE(watched.TakeReport(), "");
 }
 
-TEST(StateReports, FollowDecisionsInAFile) {
+TEST(MonitoringReports, AreAppendedToAFileForEachDecision) {
     const std::string folder = testing::TempDir() + "system_csv_" + std::to_string(getpid());
     std::filesystem::create_directory(folder);
     sim::HostDescription description{.chip = sim::kChip141, .settings = {{"RIR_ExportEnable", "1"}}};
@@ -137,6 +146,9 @@ TEST(StateReports, FollowDecisionsInAFile) {
     std::ostringstream text;
     text << std::ifstream(folder + "/sys.csv", std::ios::binary).rdbuf();
     std::filesystem::remove_all(folder);
+    // A line for each value, with its number, from 2 on: the GPU's family, revision and PCI revision; bits of
+    // a memory channel, number of channels, clock in MHz, kind and MiB of the memory; clock in MHz and units
+    // of the GPU; width, height and refresh rate of the display.
     const std::string block =
         "******************************************\r\n0000, 0001,\r\n0002,141,\r\n0003,0,\r\n0004,0,\r\n"
         "0005,32,\r\n0006,8,\r\n0007,1750,\r\n0008,0,\r\n0009,4096,\r\n000A,1200,\r\n000B,16,\r\n"

@@ -9,7 +9,7 @@
 namespace mmd::sysinfo_test {
 namespace {
 
-TEST(SystemInfo, SettingsReplaceTheGpusIdentity) {
+TEST(SystemInfo, SettingsOverrideTheGpusClassAndVendor) {
     PanelComputer computer(
         {.chip = sim::kChip141, .settings = {{"CapabilityClass", "58"}, {"SubvendorID", "4660"}}});
     EXPECT_EQ(computer.adapter.GetSystemInfo().GetCapabilityClass(), 58u);
@@ -18,7 +18,7 @@ TEST(SystemInfo, SettingsReplaceTheGpusIdentity) {
     EXPECT_EQ(facts.subvendorId, 4660u);
 }
 
-TEST(SystemInfo, DevelopersReplaceWhatTheComputerIs) {
+TEST(SystemInfo, TheTweakToolOverridesHardwareFacts) {
     TweakTool tool;
     PanelComputer computer({.chip = sim::kChip141, .settings = {{"TPActive", "1"}}});
     EXPECT_FALSE(GpuFacts::Read(computer.adapter, nullptr).hasOwnProcessor);
@@ -29,28 +29,32 @@ TEST(SystemInfo, DevelopersReplaceWhatTheComputerIs) {
     EXPECT_EQ(facts.computeUnits, 3u);
 }
 
-TEST(DescribedSystem, KindsOfMemoryMayBeCutShort) {
+TEST(DescribedComputer, AcceptsAbbreviatedMemoryTypes) {
     struct Case {
         const char* name;
         std::optional<uint32_t> kind;
     };
-    for (const Case& c : {Case{"GDDR5", 32}, Case{"GDDR", 4}, Case{"", 1}, Case{"HBM", {}}}) {
+    constexpr uint32_t kDdr2 = 1, kGddr2 = 4, kGddr5 = 32;
+    for (const Case& c : {Case{"GDDR5", kGddr5}, Case{"GDDR", kGddr2}, Case{"", kDdr2}, Case{"HBM", {}}}) {
         SystemDescription system;
         std::memcpy(system.memoryKind.data(), c.name, std::strlen(c.name));
         EXPECT_EQ(FactsOf(system).memoryKind, c.kind) << c.name;
     }
 }
 
-TEST(DescribedSystem, TellsTheUsersChoices) {
+TEST(DescribedComputer, DecodesTheUsersChoicesFromBits) {
+    constexpr uint32_t kUnknownDeinterlacing = 7u << 6, kDenoise = 1u << 1,
+                       kBlueStretchAndTrueWhite = 1u << 16, kAllOnBattery = 2u << 29, kDirect3D11 = 1u << 7;
     const UserChoices choices =
-        ChoicesOf({.choices = 7u << 6 | 1u << 1 | 1u << 16 | 2u << 29, .furtherChoices = 1u << 7});
+        ChoicesOf({.choices = kUnknownDeinterlacing | kDenoise | kBlueStretchAndTrueWhite | kAllOnBattery,
+                   .furtherChoices = kDirect3D11});
     EXPECT_EQ(choices.deinterlaceMethod, 0u) << "there is no such method";
     EXPECT_TRUE(choices.denoise && choices.blueStretch && choices.trueWhite && choices.direct3D11);
     EXPECT_FALSE(choices.detail);
     EXPECT_EQ(choices.batteryMode, UserChoices::BatteryMode::All);
 }
 
-TEST(WhatIfChoices, WantWhatIsStated) {
+TEST(PredictedFeatures, UseOnlyTheRequestedModes) {
     using enum VqFeature;
     FeatureModes modes;
     modes.Set(Deinterlace, 12);
@@ -59,12 +63,12 @@ TEST(WhatIfChoices, WantWhatIsStated) {
     modes[Denoise] = 3;
     const UserChoices user{.batteryMode = UserChoices::BatteryMode::All, .denoise = true};
     const UserChoices choices = WhatIfChoices(user, modes, true);
-    EXPECT_EQ(choices.batteryMode, UserChoices::BatteryMode::All) << "no mode tells";
+    EXPECT_EQ(choices.batteryMode, UserChoices::BatteryMode::All) << "modes don't contain the battery mode";
     EXPECT_EQ(choices.deinterlaceMethod, 4u);
     EXPECT_EQ(choices.demoMode, 1u);
     EXPECT_TRUE(choices.cameraShake);
     EXPECT_FALSE(choices.cameraShakeLevel);
-    EXPECT_FALSE(choices.denoise) << "not stated";
+    EXPECT_FALSE(choices.denoise) << "it wasn't requested";
     EXPECT_TRUE(choices.overridesModel);
 }
 

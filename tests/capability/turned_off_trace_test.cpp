@@ -65,7 +65,7 @@ StreamDescriptor BypassedVideo() {
 }
 
 /// Owners who miss noise reduction find two places in the log: one names it, the other is the rule.
-TEST(TurnedOffImprovements, AreLoggedWithTheRule) {
+TEST(DisabledVideoFeatures, AreLoggedWithTheRuleThatDisabledThem) {
     struct Case {
         const char* name;
         Settings settings;
@@ -96,7 +96,7 @@ TEST(TurnedOffImprovements, AreLoggedWithTheRule) {
     }
 }
 
-TEST(TurnedOffImprovements, AreLoggedIfTheyChangeColors) {
+TEST(DisabledVideoFeatures, AreLoggedIfTheyChangeColors) {
     for (const char* const wanted : {"Fleshtone_ENABLE", "StaticGamma_ENABLE"}) {
         SCOPED_TRACE(wanted);
         LoggingComputer computer(kChipWithUseCases,
@@ -107,7 +107,7 @@ TEST(TurnedOffImprovements, AreLoggedIfTheyChangeColors) {
 }
 
 /// Each frame then needs a new decision. The log has room for 2048 places, and would soon lose all others.
-TEST(TurnedOffImprovements, AreLoggedOnceForEachRuleWhileVideosAlternate) {
+TEST(DisabledVideoFeatures, AreLoggedOncePerRuleWhileVideosAlternate) {
     for (const sim::Chip& chip : {kChipWithUseCases, kChipWithLevels}) {
         SCOPED_TRACE(testing::Message() << "GPU family " << chip.family << ", revision " << chip.revision);
         LoggingComputer computer(chip);
@@ -134,10 +134,10 @@ TEST(TurnedOffImprovements, AreLoggedOnceForEachRuleWhileVideosAlternate) {
     }
 }
 
-TEST(TurnedOffImprovements, AreNotLoggedUnlessTheUserMissesThem) {
-    constexpr uint32_t kAdaptive = 64;  // a method of deinterlacing
-    const std::vector<StreamDescriptor> ordinary = {Picture(1280, 720), Picture(1920, 1080, kAdaptive),
-                                                    Picture(720, 576, kAdaptive), Picture(3840, 2160)};
+TEST(DisabledVideoFeatures, AreNotLoggedUnlessTheUserHadEnabledThem) {
+    const std::vector<StreamDescriptor> ordinary = {
+        Picture(1280, 720), Picture(1920, 1080, deint::kFiveFields), Picture(720, 576, deint::kFiveFields),
+        Picture(3840, 2160)};
     StreamDescriptor question = BypassedVideo();
     question.isShown = false;
     struct Case {

@@ -21,6 +21,7 @@ using Clocks = EngineComputer::Clocks;
 
 constexpr DecodeStreamInfo kLargeFilm{.width = 3840, .height = 2160, .codec = CodecFlag::Hevc};
 constexpr sim::Chip kPlainChip = sim::ChipFor(130, 20);
+constexpr uint32_t kContextHandle = 77;  // the host's handle of a context for commands
 
 void Decode(EngineComputer& computer, const DecodeStreamInfo& stream, uint32_t handle) {
     ASSERT_EQ(computer.manager.RegisterDecodeStream(computer.device, stream, handle), Status::Ok);
@@ -31,34 +32,36 @@ void Show(EngineComputer& computer, const StreamDescriptor& streams) {
     computer.manager.SetStreamInfoDX9(computer.device, streams);
 }
 
-/// Tests each kind of GPU with an interlaced video, a large one beside it, the end of both, and displays that
-/// are connected and removed.
-TEST(CapabilityEngines, FollowStreamsAndDisplays) {
+/// On each kind of GPU, an interlaced video is shown. Then a large one is decoded, too, and displays are
+/// connected and removed. The less time the GPU has, the simpler the method of deinterlacing.
+TEST(VideoFeatures, AdaptToDecodedStreamsAndConnectedDisplays) {
+    using namespace deint;
     struct Case {
         sim::Chip chip;
-        uint32_t deinterlacing;  ///< of the video; 0 if no feature runs
-        bool sendsClocks = true;
-        uint32_t withThreeDisplays = 1;
-        uint32_t besideLargeFilm = 1;
+        // Methods of deinterlacing; 0 if no feature runs.
+        uint32_t deinterlacing;             ///< of the video alone
+        bool sendsClocks = true;            ///< the library requests clocks from the driver
+        uint32_t withThreeDisplays = kBob;  ///< method with three displays
+        uint32_t besideLargeFilm = kBob;    ///< the best method while the large video is decoded
     };
     const Case cases[] = {
         {sim::ChipFor(110, 0), 0, false, 0},
-        {sim::ChipFor(120, 20), 64},
-        {sim::ChipFor(120, 40), 64},
-        {sim::ChipFor(125, 1), 8},
-        {sim::ChipFor(125, 129), 8},
+        {sim::ChipFor(120, 20), kFiveFields},
+        {sim::ChipFor(120, 40), kFiveFields},
+        {sim::ChipFor(125, 1), kEdgeAdaptive},
+        {sim::ChipFor(125, 129), kEdgeAdaptive},
         {sim::ChipFor(130, 0), 0, false, 0},
-        {kPlainChip, 64},
-        {sim::ChipFor(130, 60), 64},
-        {sim::ChipFor(135, 1), 8},
-        {sim::kChip130, 8, true, 8, 8},
-        {sim::kChip135, 4, true, 4, 4},
-        {sim::kChip141, 8, true, 8, 8},
-        {sim::kChip142, 4, true, 4, 4},
-        {sim::kChip143, 4, false, 4, 4},
-        {sim::kChip146, 4, false, 4, 4},
+        {kPlainChip, kFiveFields},
+        {sim::ChipFor(130, 60), kFiveFields},
+        {sim::ChipFor(135, 1), kEdgeAdaptive},
+        {sim::kChip130, kEdgeAdaptive, true, kEdgeAdaptive, kEdgeAdaptive},
+        {sim::kChip135, kAdaptive, true, kAdaptive, kAdaptive},
+        {sim::kChip141, kEdgeAdaptive, true, kEdgeAdaptive, kEdgeAdaptive},
+        {sim::kChip142, kAdaptive, true, kAdaptive, kAdaptive},
+        {sim::kChip143, kAdaptive, false, kAdaptive, kAdaptive},
+        {sim::kChip146, kAdaptive, false, kAdaptive, kAdaptive},
     };
-    const StreamDescriptor picture = Picture(1920, 1080, 64);
+    const StreamDescriptor picture = Picture(1920, 1080, deint::kFiveFields);
     for (const Case& c : cases) {
         SCOPED_TRACE(testing::Message() << c.chip.family << " revision " << c.chip.revision);
         EngineComputer computer({.chip = c.chip});
@@ -76,7 +79,8 @@ TEST(CapabilityEngines, FollowStreamsAndDisplays) {
 
         Decode(computer, kLargeFilm, 2);
         EXPECT_LE(deinterlacing(), c.besideLargeFilm);
-        for (const auto& clocks : computer.SentClocks()) EXPECT_GE(clocks[0], film[0][0]);
+        for (const auto& clocks : computer.SentClocks())
+            EXPECT_GE(clocks[EngineComputer::kEngineClock], film[0][EngineComputer::kEngineClock]);
         computer.manager.UnregisterDecodeStream(computer.device, 2);
         EXPECT_EQ(deinterlacing(), c.deinterlacing);
 
@@ -87,11 +91,11 @@ TEST(CapabilityEngines, FollowStreamsAndDisplays) {
             ASSERT_TRUE(row);
             EXPECT_EQ((row->flags & FeatureEntry::kAvailable) != 0,
                       computer.manager.QueryAvailable(DemoMode) != 0)
-                << "as the driver was told";
+                << "the driver's row for the demonstration agrees";
         }
         for (int pictures = 0; pictures < 10; ++pictures) Show(computer, picture);
         if (const Clocks last = computer.SentClocks(); !last.empty()) {
-            EXPECT_EQ(last.back(), film[0]) << "the film gets what it needs alone";
+            EXPECT_EQ(last.back(), film[0]) << "the same clocks as before the second video";
         }
         computer.manager.UnregisterDecodeStream(computer.device, 1);
         EXPECT_EQ(deinterlacing(), c.deinterlacing);
@@ -99,7 +103,7 @@ TEST(CapabilityEngines, FollowStreamsAndDisplays) {
 }
 
 /// The control panel's offer depends on the current displays only, not on earlier ones.
-TEST(CapabilityEngines, OfferWhatTheDisplaysLeaveTimeFor) {
+TEST(VideoFeatures, AreOfferedByTheCurrentDisplaysNotByEarlierOnes) {
     using Displays = std::vector<platform::DisplayMode>;
     const Displays kinds[] = {
         {{1920, 1080, 32, 60}},
@@ -121,7 +125,7 @@ TEST(CapabilityEngines, OfferWhatTheDisplaysLeaveTimeFor) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip125, kPlainChip, sim::ChipFor(130, 60),
                                   sim::ChipFor(135, 1), sim::kChip130, sim::kChip141}) {
         SCOPED_TRACE(testing::Message() << chip.family << " revision " << chip.revision);
-        sim::HostDescription host{.chip = chip, .settings = {{"QMXNextVideoSettings_NA", "1"}}};
+        sim::HostDescription host{.chip = chip, .settings = {kDetailedPanel}};
         std::vector<std::string> offers;
         for (const Displays& displays : kinds) {
             host.displays = displays;
@@ -136,7 +140,7 @@ TEST(CapabilityEngines, OfferWhatTheDisplaysLeaveTimeFor) {
     }
 }
 
-TEST(UseCaseEngine, LowersClocksOnceTenRequestsWereLower) {
+TEST(GpuClockRequests, DropAfterTenPicturesThatNeedLess) {
     EngineComputer computer({.chip = kPlainChip});
     Decode(computer, kLargeFilm, 1);
     Show(computer, Picture(3840, 2160));
@@ -154,43 +158,44 @@ TEST(UseCaseEngine, LowersClocksOnceTenRequestsWereLower) {
     }
     EXPECT_EQ(descriptions, 10);
     ASSERT_EQ(small.size(), 1u);
-    EXPECT_LT(small[0][0], large[0][0]);
+    EXPECT_LT(small[0][EngineComputer::kEngineClock], large[0][EngineComputer::kEngineClock]);
 
     Show(computer, Picture(320, 240));
-    EXPECT_EQ(computer.SentClocks(), Clocks{}) << "any clock does";
+    EXPECT_EQ(computer.SentClocks(), Clocks{}) << "any clock is high enough for a video of this size";
 }
 
-TEST(UseCaseEngine, ForcesClocksOnlyWhereFilmsNeedSome) {
+TEST(GpuClockRequests, UseTheForcedClockOnlyIfAVideoNeedsClocks) {
     EngineComputer computer({.chip = kPlainChip, .settings = {{"Cm_ForceClockEngine", "777"}}});
     Show(computer, Picture(320, 240));
     EXPECT_EQ(computer.SentClocks(), Clocks{});
     Show(computer, Picture(1280, 720));
     const Clocks forced = computer.SentClocks();
     ASSERT_EQ(forced.size(), 1u);
-    EXPECT_EQ(forced[0][0], 77'700u);
+    EXPECT_EQ(forced[0][EngineComputer::kEngineClock], 77'700u) << "777 MHz in units of 10 kHz";
 }
 
 /// If the driver was busy, the video gets its clocks with the next picture.
-TEST(UseCaseEngine, AsksAgainForClocksThatTheDriverMissed) {
+TEST(GpuClockRequests, AreRepeatedWithTheNextPictureAfterAFailure) {
     constexpr uint32_t kEngineMessage = 0x00400160;
     EngineComputer computer({.chip = kPlainChip});
     computer.bed.faults.FailEscape(kEngineMessage);
+    // The first request fails, the second one succeeds, and the third picture needs none.
     for (const size_t requests : {1, 1, 0}) {
-        Show(computer, Picture(1920, 1080, 64));
+        Show(computer, Picture(1920, 1080, deint::kFiveFields));
         EXPECT_EQ(computer.SentClocks().size(), requests);
     }
 }
 
 /// A driver without clock requests for engines gets a power level for the decoder instead.
-TEST(UseCaseEngine, ChoosesThePowerLevelByWhatIsDecoded) {
+TEST(DecodePowerLevel, DependsOnDecodedVideosAndDisplays) {
     using enum DecodePowerLevel;
     struct Case {
         const char* what;
-        std::vector<DecodeStreamInfo> streams;
-        DecodePowerLevel level;
-        StreamDescriptor shown{};
-        ComposingReport composed{};
-        bool isFullPower = false;
+        std::vector<DecodeStreamInfo> streams;  ///< that are decoded
+        DecodePowerLevel level;                 ///< expected
+        StreamDescriptor shown{};               ///< description of a blit
+        ComposingReport composed{};             ///< description of a composed frame
+        bool isFullPower = false;               ///< the computer doesn't save power
         uint32_t displays = 1;
     };
     constexpr DecodeStreamInfo kSmallFilm{.width = 720, .height = 576, .codec = CodecFlag::H264};
@@ -198,6 +203,8 @@ TEST(UseCaseEngine, ChoosesThePowerLevelByWhatIsDecoded) {
     const auto composed = [](float covered) {
         return ComposingReport{.usesPcom = true, .mainArea = 100, .substreamArea = covered};
     };
+    // One video of high definition needs the middle level, and while the computer doesn't save power, or
+    // together with other work, a higher one.
     const Case cases[] = {
         {"nothing", {}, Low},
         {"a small film", {kSmallFilm}, Low},
@@ -205,17 +212,18 @@ TEST(UseCaseEngine, ChoosesThePowerLevelByWhatIsDecoded) {
         {"a film at full power", {kFilm}, High, {}, {}, true},
         {"a film on two displays", {kFilm}, High, {}, {}, false, 2},
         {"two films", {kFilm, kSmallFilm}, High},
-        {"two interlaced films", {kFilm, kFilm}, Highest, Picture(1920, 1080, 8)},
+        {"two interlaced films", {kFilm, kFilm}, Highest, Picture(1920, 1080, deint::kEdgeAdaptive)},
         {"a film for both eyes", {kStereoFilm}, Highest},
-        {"a film under a small one", {kFilm}, Middle, {}, composed(25)},
-        {"a film under a larger one", {kFilm}, High, {}, composed(26)},
+        {"a film of which a quarter is covered by others", {kFilm}, Middle, {}, composed(25)},
+        {"a film of which more than a quarter is covered", {kFilm}, High, {}, composed(26)},
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.what);
         sim::HostDescription description{.chip = kPlainChip, .settings = {{"Cm_PStateDelay", "0"}}};
-        description.faults.Reply(0x00C00001, [](auto, auto) { return 0u; });
+        constexpr uint32_t kPowerSupport = 0x00C00001;
+        description.faults.Reply(kPowerSupport, [](auto, auto) { return 0u; });
         EngineComputer computer(description);
-        if (!c.isFullPower) computer.Post(1, {{4, 1}, {8, 2}});
+        if (!c.isFullPower) computer.SavePower();
         computer.manager.OpenDevice(computer.device, true);
         for (uint32_t i = 0; i < c.streams.size(); ++i) Decode(computer, c.streams[i], i + 1);
         computer.SetDisplays(c.displays);
@@ -227,12 +235,14 @@ TEST(UseCaseEngine, ChoosesThePowerLevelByWhatIsDecoded) {
     }
 }
 
-TEST(UseCaseEngine, LetsSettingsDecide) {
+TEST(VideoFeatures, CanBeForcedBySettings) {
+    // Modes of a feature are bits. `CmSupp_...` limits what is supported, `CmMode_...` sets the mode that
+    // runs, and `CmMode_FeatureSet` chooses a fixed set of features.
     struct Case {
         std::pair<std::string, std::string> setting;
         VqFeature feature;
-        uint32_t supported;
-        uint32_t current;
+        uint32_t supported;  ///< modes that the feature has then
+        uint32_t current;    ///< mode that runs
     };
     const Case cases[] = {
         {{"CmMode_FeatureSet", "2"}, CameraShake, 2, 2},
@@ -248,14 +258,14 @@ TEST(UseCaseEngine, LetsSettingsDecide) {
     for (const Case& c : cases) {
         SCOPED_TRACE(c.setting.first + " " + c.setting.second);
         EngineComputer computer({.chip = kPlainChip, .settings = {c.setting}});
-        Show(computer, Picture(1920, 1080, 64));
+        Show(computer, Picture(1920, 1080, deint::kFiveFields));
         EXPECT_EQ(computer.manager.QuerySupported(c.feature), c.supported);
         EXPECT_EQ(computer.manager.QueryCurrent(c.feature), c.current);
     }
 }
 
 /// If the driver lets the user choose what runs on battery, most GPUs don't stabilise videos there.
-TEST(UseCaseEngine, SteadiesTheCameraWhereThePlatformAllows) {
+TEST(VideoFeatures, StabilizationIsUnsupportedIfBatteryUseIsTheUsersChoice) {
     constexpr uint32_t kPowerSupport = 0x00C00001, kDisplays = 8;
     struct Case {
         sim::Chip chip;
@@ -275,12 +285,12 @@ TEST(UseCaseEngine, SteadiesTheCameraWhereThePlatformAllows) {
 }
 
 /// More displays reduce the GPU's free time, but must not change the user's choice.
-TEST(UseCaseEngine, RemembersWhatMayRunOnBattery) {
+TEST(VideoFeatures, RunAgainOnBatteryAfterExtraDisplaysAreRemoved) {
     for (const sim::Chip& chip : {sim::kChip120, kPlainChip}) {
-        EngineComputer computer({.chip = chip, .settings = {{"QMXNextVideoSettings_NA", "1"}}});
+        EngineComputer computer({.chip = chip, .settings = {kDetailedPanel}});
         computer.bed.driver.Choose("BSAllFeatures", {.isOn = true});
-        computer.Post(2, {});
-        computer.Post(1, {{4, 1}, {8, 2}});
+        computer.Post(HostEvent::VideoSettings, {});
+        computer.SavePower();
         Show(computer, Picture(1920, 1080));
         for (const uint32_t displays : {1, 3, 1}) {
             computer.SetDisplays(displays);
@@ -291,7 +301,7 @@ TEST(UseCaseEngine, RemembersWhatMayRunOnBattery) {
 
 /// If the user changes from a power-saving scheme to one for best quality during playback, noise is reduced
 /// again.
-TEST(UseCaseEngine, FollowsThePowerScheme) {
+TEST(VideoFeatures, NoiseReductionRunsInTheQualityPowerSchemeOnly) {
     EngineComputer computer({.chip = sim::ChipFor(135, 1)});
     const auto choose = [&](int32_t playbackLevel) {
         constexpr uint32_t kPowerSetting = 9;
@@ -300,15 +310,16 @@ TEST(UseCaseEngine, FollowsThePowerScheme) {
         Show(computer, Picture(1920, 1080));
         return computer.manager.QueryCurrent(Denoise);
     };
-    EXPECT_EQ(choose(1), 0u);
+    constexpr int32_t kPowerSaving = 1, kVideoQuality = 3;
+    EXPECT_EQ(choose(kPowerSaving), 0u);
     computer.SetDisplays(1);
-    EXPECT_EQ(choose(3), 1u);
+    EXPECT_EQ(choose(kVideoQuality), 1u);
 }
 
 /// After a picture that bypasses all features, the next video has its features from the first frame on.
-TEST(UseCaseEngine, ImprovesFilmsBehindFinishedPictures) {
+TEST(VideoFeatures, RunForTheFirstPictureAfterABypassedOne) {
     EngineComputer computer({.chip = kPlainChip});
-    StreamDescriptor film = Picture(1920, 1080, 64);
+    StreamDescriptor film = Picture(1920, 1080, deint::kFiveFields);
     for (const bool isFinished : {false, true, false}) {
         film.isBypassed = isFinished;
         Show(computer, film);
@@ -317,20 +328,20 @@ TEST(UseCaseEngine, ImprovesFilmsBehindFinishedPictures) {
 }
 
 /// Weaving fields needs no high clocks. More features run only if the user allows them.
-TEST(UseCaseEngine, KeepsClocksLowWhereDirect3D11OnlyJoinsFields) {
+TEST(GpuClockRequests, AreNotSentIfDirect3D11OnlyDeinterlaces) {
     for (const char* const isAllowed : {"0", "1"}) {
         EngineComputer computer(
             {.chip = kPlainChip,
-             .settings = {{"CmStrategyDecision", "3"}, {"Cm_EnableCMOnDX11", isAllowed}}});
+             .settings = {{"CmStrategyDecision", kByCaller}, {"Cm_EnableCMOnDX11", isAllowed}}});
         computer.manager.WithEngine([](CapabilityEngine& engine) { engine.SetNeedsPermission(true); });
-        computer.manager.SetStreamInfoDX11(computer.device, FilmOfFields(8));
-        EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), 8u);
+        computer.manager.SetStreamInfoDX11(computer.device, FilmOfFields(deint::kEdgeAdaptive));
+        EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), deint::kEdgeAdaptive);
         EXPECT_EQ(computer.SentClocks().empty(), *isAllowed == '0');
     }
 }
 
 /// A video of a codec without interlacing must not reduce the deinterlacing quality of others.
-TEST(UseCaseEngine, JoinsFieldsAsWellBesideFilmsOfAnyCodec) {
+TEST(VideoFeatures, DeinterlaceEquallyWellBesideVideosOfAnyCodec) {
     struct Case {
         CodecFlag codec;
         uint32_t width, height;
@@ -345,8 +356,8 @@ TEST(UseCaseEngine, JoinsFieldsAsWellBesideFilmsOfAnyCodec) {
                 other{.width = c.width, .height = c.height, .codec = c.codec};
             Decode(computer, isFirst ? other : tape, 1);
             Decode(computer, isFirst ? tape : other, 2);
-            Show(computer, Picture(720, 576, 8));
-            EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), 8u)
+            Show(computer, Picture(720, 576, deint::kEdgeAdaptive));
+            EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), deint::kEdgeAdaptive)
                 << static_cast<uint32_t>(c.codec) << ' ' << c.width << ' ' << isFirst;
         }
     }
@@ -354,9 +365,9 @@ TEST(UseCaseEngine, JoinsFieldsAsWellBesideFilmsOfAnyCodec) {
 
 /// Heat counts only if it throttles the GPU below the clock that the video needs. Deinterlacing still runs
 /// then.
-TEST(UseCaseEngine, TakesFeaturesBackWhenTheGpuIsHot) {
+TEST(VideoFeatures, CountThrottlingOnlyBelowTheNeededClock) {
     EngineComputer computer({.chip = kPlainChip});
-    Show(computer, Picture(1920, 1080, 64));
+    Show(computer, Picture(1920, 1080, deint::kFiveFields));
     const uint32_t granted = computer.SentClocks().at(0)[0];
     const auto count = [&] {
         uint32_t events = 0;
@@ -364,7 +375,7 @@ TEST(UseCaseEngine, TakesFeaturesBackWhenTheGpuIsHot) {
             [&](CapabilityEngine& engine) { events = engine.GetHeatPaceEventCount(); });
         return events;
     };
-    const auto becomeHot = [&](uint32_t clock) { computer.Post(7, {{0, 64}, {4, clock}}); };
+    const auto becomeHot = [&](uint32_t clock) { computer.Throttle(clock); };
     becomeHot(granted + 100);
     EXPECT_EQ(count(), 0u) << "still as fast as needed";
     becomeHot(granted / 2);
@@ -374,8 +385,8 @@ TEST(UseCaseEngine, TakesFeaturesBackWhenTheGpuIsHot) {
 
 /// Two displays were removed while memory was short. The features that had been switched off for them return
 /// with the next event.
-TEST(UseCaseEngine, JudgesTheGpuAgainAfterMemoryRanOut) {
-    EngineComputer computer({.chip = kPlainChip, .settings = {{"CmStrategyDecision", "3"}}});
+TEST(VideoFeatures, ReturnAfterDisplaysAreRemovedDespiteEachFailedAllocation) {
+    EngineComputer computer({.chip = kPlainChip, .settings = {{"CmStrategyDecision", kByCaller}}});
     const auto denoise = [&] {
         Show(computer, Picture(1920, 1080));
         return computer.manager.QueryCurrent(Denoise);
@@ -392,34 +403,34 @@ TEST(UseCaseEngine, JudgesTheGpuAgainAfterMemoryRanOut) {
             computer.manager.OnDisplays(computer.device);
             hasFailed = heap.HasFailed();
         }
-        computer.Post(1, {});
+        computer.Post(HostEvent::Power, {});
         ASSERT_EQ(denoise(), usual) << nth;
     }
 }
 
 /// Features that were removed because of heat are offered again when displays change and the GPU is evaluated
 /// again.
-TEST(UseCaseEngine, OffersAllFeaturesAgainBehindHeat) {
-    EngineComputer computer({.chip = kPlainChip, .settings = {{"QMXNextVideoSettings_NA", "1"}}});
+TEST(VideoFeatures, AreOfferedAgainWhenDisplaysChangeAfterThrottling) {
+    EngineComputer computer({.chip = kPlainChip, .settings = {kDetailedPanel}});
     const auto offer = [&] {
         return computer.bed.driver.FindFeature("UpscaleArtifact")->flags & FeatureEntry::kOffered;
     };
-    Show(computer, Picture(1920, 1080, 64));
+    Show(computer, Picture(1920, 1080, deint::kFiveFields));
     ASSERT_EQ(offer(), FeatureEntry::kOffered);
-    computer.Post(7, {{0, 64}, {4, 1}});
-    computer.Post(1, {});
+    computer.Throttle(/*engineClock=*/1);
+    computer.Post(HostEvent::Power, {});
     EXPECT_EQ(offer(), FeatureEntry::kSupported);
     computer.bed.OpenDx9();
-    EXPECT_EQ(offer(), FeatureEntry::kSupported) << "another device makes it no cooler";
+    EXPECT_EQ(offer(), FeatureEntry::kSupported) << "opening another device doesn't reset the throttling";
     computer.SetDisplays(1);
     EXPECT_EQ(offer(), FeatureEntry::kOffered);
 }
 
 /// A new decoder needs to know the events of all devices in their order, and each must be applied only once.
-TEST(UseCaseEngine, HearsOfHeatOnce) {
-    EngineComputer computer({.chip = kPlainChip, .settings = {{"CmStrategyDecision", "2"}}});
+TEST(VideoFeatures, CountEachThrottlingEventOnce) {
+    EngineComputer computer({.chip = kPlainChip, .settings = {{"CmStrategyDecision", kByWorker}}});
     GpuDevice& other = *computer.bed.OpenDx9().Library();
-    Show(computer, Picture(1920, 1080, 64));
+    Show(computer, Picture(1920, 1080, deint::kFiveFields));
     const auto look = [&] {
         std::pair<uint32_t, bool> heat;
         computer.manager.WithEngine([&](CapabilityEngine& engine) {
@@ -441,8 +452,8 @@ TEST(UseCaseEngine, HearsOfHeatOnce) {
 }
 
 /// Overlays must fill a new display even before a worker has decided about its features.
-TEST(UseCaseEngine, KnowsDisplaysBeforeItDecides) {
-    EngineComputer computer({.chip = kPlainChip, .settings = {{"CmStrategyDecision", "2"}}});
+TEST(DisplayEvents, ApplyBeforeFeaturesAreSelected) {
+    EngineComputer computer({.chip = kPlainChip, .settings = {{"CmStrategyDecision", kByWorker}}});
     computer.manager.PauseQueue();
     computer.SetDisplays({{800, 600, 32, 60, false}});
     EXPECT_EQ(computer.adapter.Info().GetDisplayTarget(0).value().width, 800u);
@@ -451,7 +462,7 @@ TEST(UseCaseEngine, KnowsDisplaysBeforeItDecides) {
 
 /// If the driver has no clocks for engines, each context requests its own. Some GPUs accept only a minimum
 /// clock.
-TEST(UseCaseEngine, AsksForClocksOfContexts) {
+TEST(GpuClockRequests, AreSentPerContextIfTheDriverHasNoEngineClocks) {
     constexpr uint32_t kContextRequest = 0x00C00033;
     sim::Chip mobile = sim::ChipFor(125, 1);
     mobile.deviceId = 4873;
@@ -462,40 +473,44 @@ TEST(UseCaseEngine, AsksForClocksOfContexts) {
     for (const Case& c : {Case{kPlainChip, 0}, Case{mobile, 40000}}) {
         EngineComputer computer(
             {.chip = c.chip, .settings = {{"Cm_EnableContextBasedPowerManagement", "0"}}});
-        computer.manager.AddPowerContext(77);
-        Show(computer, Picture(1920, 1080, 64));
-        computer.Post(1, {});
+        computer.manager.AddPowerContext(kContextHandle);
+        Show(computer, Picture(1920, 1080, deint::kFiveFields));
+        computer.Post(HostEvent::Power, {});
         const sim::EscapeCall* const request = computer.bed.journal.Last(kContextRequest);
         ASSERT_TRUE(request);
         const auto word = [&](size_t offset) { return At<uint32_t>(request->input, offset); };
-        EXPECT_EQ(word(28), 77u);
-        EXPECT_GT(word(36), 10000u);
-        EXPECT_EQ(word(88), c.highestVideoClock);
-        computer.manager.RemovePowerContext(77);
+        constexpr size_t kContext = 28, kLowestEngineClock = 36, kHighestVideoClock = 88;  // offsets
+        EXPECT_EQ(word(kContext), kContextHandle);
+        EXPECT_GT(word(kLowestEngineClock), 10000u) << "100 MHz in units of 10 kHz";
+        EXPECT_EQ(word(kHighestVideoClock), c.highestVideoClock);
+        computer.manager.RemovePowerContext(kContextHandle);
     }
 }
 
 /// Contexts are shared by all devices, so a paused video must not lower the clocks of another one.
-TEST(UseCaseEngine, KeepsClocksOfContextsForFilmsThatGoOn) {
+TEST(GpuClockRequests, StayHighWhileAnyVideoOfTheContextPlays) {
     constexpr uint32_t kContextRequest = 0x00C00033;
     EngineComputer computer(
         {.chip = kPlainChip, .settings = {{"Cm_EnableContextBasedPowerManagement", "0"}}});
     GpuDevice& other = *computer.bed.OpenDx9().Library();
-    computer.manager.AddPowerContext(77);
-    const auto clock = [&] { return At<uint32_t>(computer.bed.journal.Last(kContextRequest)->input, 36); };
+    computer.manager.AddPowerContext(kContextHandle);
+    constexpr size_t kLowestEngineClock = 36;  // offset in the request
+    const auto clock = [&] {
+        return At<uint32_t>(computer.bed.journal.Last(kContextRequest)->input, kLowestEngineClock);
+    };
     const auto pause = [&](GpuDevice& device) {
         computer.manager.WithEngine([&](CapabilityEngine& engine) { return engine.PauseClocks(device); });
     };
-    Show(computer, Picture(1920, 1080, 64));
+    Show(computer, Picture(1920, 1080, deint::kFiveFields));
     const uint32_t needed = clock();
     ASSERT_GT(needed, 10000u);
-    computer.manager.SetStreamInfoDX9(other, Picture(1920, 1080, 64));
+    computer.manager.SetStreamInfoDX9(other, Picture(1920, 1080, deint::kFiveFields));
     computer.adapter.Pool()->Flush(WorkerKind::CapabilityRequests, &other);
     pause(other);
     EXPECT_EQ(clock(), needed);
     pause(computer.device);
     EXPECT_EQ(clock(), 0u);
-    computer.manager.RemovePowerContext(77);
+    computer.manager.RemovePowerContext(kContextHandle);
 }
 
 }  // namespace

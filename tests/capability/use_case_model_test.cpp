@@ -18,7 +18,7 @@
 namespace mmd::use_case_model_test {
 namespace {
 
-TEST(UseCaseModel, FindsUseCasesThatFitTheGpu) {
+TEST(GpuCapabilityModel, ListsOnlyUseCasesWithinTheGpusClocks) {
     const Settings settings;
     for (const auto& [family, revision] : {std::pair{120u, 20u}, {125u, 1u}, {130u, 20u}, {135u, 1u}}) {
         SCOPED_TRACE(family);
@@ -41,18 +41,20 @@ TEST(UseCaseModel, FindsUseCasesThatFitTheGpu) {
 
 /// Only interlaced streams include the cost of deinterlacing, and each use case stays within its share of a
 /// picture's time.
-TEST(UseCaseModel, ChoosesFeaturesForEachUseCase) {
+TEST(GpuCapabilityModel, SelectsFeaturesWithinTheTimeBudgetOfAPicture) {
     const Settings settings;
     for (const float budget : {-1.f, 20.f, 100.f}) {
         GpuFacts gpu = PlainGpu(120, 20);
         gpu.discreteBudget = budget;
         auto model = UseCaseModel::Load(settings, gpu.capabilityClass);
         ASSERT_TRUE(model && model->Evaluate(gpu, false));
+        // The share of a picture's time that features may take: 20 %, or at most 85 %.
         const double part = budget == 20 ? 0.2 : 0.85;
         double longest = 0;
         for (const CapabilityRecord& record : model->Records()) {
             const uint32_t kind = record.mode.recordKind;
             if (kind == 0 || kind > 14) continue;
+            // Numbers of the kinds of use cases for interlaced videos.
             const bool isInterlaced = kind == 1 || kind == 3 || (kind >= 5 && kind <= 7);
             EXPECT_EQ(record.features.deinterlace != 0, isInterlaced) << kind;
             const double rate = isInterlaced || record.features.frameRateConv != 0 ? 60 : 24;
@@ -63,14 +65,15 @@ TEST(UseCaseModel, ChoosesFeaturesForEachUseCase) {
     }
 }
 
-TEST(UseCaseModel, RunsNothingBetterOnASlowerGpu) {
+TEST(GpuCapabilityModel, NeverRaisesFeatureLevelsWhenSteppingDown) {
     const Settings settings;
     GpuFacts gpu = PlainGpu(135, 1);
     gpu.memorySpeed = 0;
     gpu.playbackLevel = 3;
     auto model = UseCaseModel::Load(settings, gpu.capabilityClass);
     ASSERT_TRUE(model && model->Evaluate(gpu, false));
-    for (int step = 0; step < 12; ++step) {
+    constexpr int kMoreThanThereAreLevels = 12;
+    for (int step = 0; step < kMoreThanThereAreLevels; ++step) {
         const std::vector<CapabilityRecord> before(model->Records().begin(), model->Records().end());
         model->StepDown(gpu);
         ASSERT_EQ(model->Records().size(), before.size());
@@ -84,11 +87,12 @@ TEST(UseCaseModel, RunsNothingBetterOnASlowerGpu) {
 }
 
 /// The shaders' measured times leave enough slow memory bandwidth for other features.
-TEST(UseCaseModel, RemovesArtefactsWithSlowMemory) {
+TEST(GpuCapabilityModel, AllowsArtifactRemovalWithSlowMemory) {
     const Settings settings;
     GpuFacts gpu = PlainGpu(125, 129);
-    gpu.memoryKind = 2;
-    gpu.currentClocks->memory = 80000;
+    constexpr uint32_t kDdr3 = 2;
+    gpu.memoryKind = kDdr3;
+    gpu.currentClocks->memory = 80000;  // 800 MHz
     auto model = UseCaseModel::Load(settings, gpu.capabilityClass);
     ASSERT_TRUE(model && model->Evaluate(gpu, false));
     const auto film = std::ranges::find(model->Records(), 7u,
@@ -98,13 +102,16 @@ TEST(UseCaseModel, RemovesArtefactsWithSlowMemory) {
 }
 
 /// Times on a GPU with 8 units at 800 MHz and a high memory bandwidth.
-TEST(GpuSpeed, KnowsHowLongShadersTake) {
+TEST(GpuSpeedEstimate, PredictsTimesOfShadersAndKernels) {
     constexpr double kCycle = 1 / 800e6, kSetup = 7400;
     struct Case {
         const char* what;
         ModelPass pass;
-        double cycles;
+        double cycles;  ///< of the shader units, until the pass is done
     };
+    // Each unit runs 64 operations or 4 texture reads in a cycle. A shader needs 7,400 cycles before it
+    // begins. The groups of a kernel are spread over the units, and one that is alone on its unit needs four
+    // cycles for each operation.
     const ModelExtent tenPixels{.fixed = 10}, wholeDisplay{.perLargestDisplay = 1};
     const Case cases[] = {
         {"a few pixels on all units", {.target = tenPixels, .aluOps = 5120}, 100 + kSetup},
@@ -128,7 +135,7 @@ TEST(GpuSpeed, KnowsHowLongShadersTake) {
 }
 
 /// Some small GPUs of one class only decode, except on 64-bit systems.
-TEST(ClassRules, SmallSystemsOnlyDecodeOnSomeGpus) {
+TEST(GpuClassRules, DisableNoiseReductionOnSome32BitSystems) {
     const Settings settings;
     GpuFacts gpu = PlainGpu(125, 129);
     gpu.deviceId = 38995;
@@ -143,11 +150,12 @@ TEST(ClassRules, SmallSystemsOnlyDecodeOnSomeGpus) {
     }
 }
 
-TEST(ClassRules, GpusWithoutDemonstrationGetItForTheUsersWebSites) {
+TEST(GpuClassRules, EnableDemoModeIfWebSitesAreConfigured) {
     constexpr uint32_t kClass = 58, kSmallRevision = 100;
     struct Case {
         const char* setting;
-        uint32_t revision, given, demo, shake;
+        uint32_t revision, given;  ///< revision of the GPU, and modes of the demonstration that it had before
+        uint32_t demo, shake;      ///< modes of the demonstration and of stabilisation that it gets
     };
     for (const auto& [setting, revision, given, demo, shake] : {Case{"url0", 20, 0, 3, 6},
                                                                 {"url0", 20, 1, 1, 0},
@@ -172,7 +180,7 @@ std::vector<std::byte> SmallTable() {
     return sim::UseCaseTable({{51, 0, 0, 1}, {52, 2, 0, 2}}, records);
 }
 
-TEST(CapTable, HasRecordsForClassAndMaker) {
+TEST(CapabilityTableFile, ReturnsRecordsForGpuClassAndBoardVendor) {
     const std::vector<std::byte> file = SmallTable();
     EXPECT_EQ(ParseCapTable(file, 51, 7).size(), 2u);
     EXPECT_EQ(ParseCapTable(file, 51, 8).size(), 1u);
@@ -182,7 +190,7 @@ TEST(CapTable, HasRecordsForClassAndMaker) {
     EXPECT_TRUE(ParseCapTable(file, 53, 7).empty());
 }
 
-TEST(CapTable, DamagedFilesHaveNoRecords) {
+TEST(CapabilityTableFile, ReturnsNoRecordsIfTruncated) {
     const std::vector<std::byte> file = SmallTable();
     for (size_t size = 0; size < file.size(); ++size) {
         EXPECT_TRUE(ParseCapTable(std::span(file).first(size), kAnyCapabilityClass, 7).empty());
@@ -194,18 +202,18 @@ TEST(CapTable, DamagedFilesHaveNoRecords) {
     }
 }
 
-TEST(ModelFile, DamagedTextsHaveNoModel) {
+TEST(CapabilityModelFile, IsRejectedIfMalformedOrTruncated) {
     for (const char* text : {"", "<", "<a", "<a/>", "<a><b></a>", "no markup", "\xFF\xFE<a/>"}) {
         EXPECT_FALSE(ParseModel(text, 51)) << text;
     }
     const std::string_view whole = kModelText;
     EXPECT_TRUE(ParseModel(whole, 56));
-    EXPECT_FALSE(ParseModel(whole, 55)) << "another class";
+    EXPECT_FALSE(ParseModel(whole, 55)) << "a model for another class of GPUs";
     for (size_t size = 0; size < whole.size(); ++size) EXPECT_FALSE(ParseModel(whole.substr(0, size), 56));
 }
 
 /// In model files, "-1" allows everything.
-TEST(ModelFile, MinusOneSetsAllBits) {
+TEST(CapabilityModelFile, ReadsMinusOneAsAllBitsSet) {
     std::string text = kModelText;
     const std::string_view classes = "decode=\"1073741823\"";
     text.replace(text.find(classes), classes.size(), "decode=\"-1\"");
@@ -215,7 +223,7 @@ TEST(ModelFile, MinusOneSetsAllBits) {
 }
 
 /// Whatever the files contain, an adapter can be opened and decode. Without use cases, no feature runs.
-TEST(CapabilityFiles, NeverStopAnAdapter) {
+TEST(CapabilityFiles, DoNotPreventDecodingIfDamaged) {
     const std::string folder = testing::TempDir() + "capability_files_" + std::to_string(getpid());
     std::filesystem::create_directory(folder);
     const auto before = std::filesystem::current_path();
@@ -239,7 +247,7 @@ TEST(CapabilityFiles, NeverStopAnAdapter) {
             description.machine.systemDirectory = folder;
             EngineComputer computer(description);
             EXPECT_EQ(computer.manager.RegisterDecodeStream(computer.device, kFilm, 1), Status::Ok);
-            computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 64));
+            computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, deint::kFiveFields));
             return computer.manager.QueryCurrent(VqFeature::Deinterlace);
         };
         EXPECT_EQ(deinterlacingWith(c.whole), c.deinterlacing) << c.file;

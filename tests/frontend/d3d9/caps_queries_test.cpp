@@ -18,8 +18,10 @@ using Query = HostCapsQuery;
 constexpr uint32_t kFailed = 0x80004005;
 constexpr uint32_t kInvalidArgument = 0x80070057;
 
-/// Queries an adapter in the way of the Direct3D 9 host.
-class CapsQueries : public testing::Test {
+constexpr uint32_t kInvalidCall = 0x8876086C;
+
+/// Queries an adapter's capabilities with `GetCaps`, as the Direct3D 9 host does.
+class AdapterCapsQueries : public testing::Test {
 protected:
     void Open(const sim::Chip& chip, std::vector<std::pair<std::string, std::string>> settings = {}) {
         bed_.emplace(sim::HostDescription{.chip = chip, .settings = std::move(settings)});
@@ -49,13 +51,16 @@ protected:
     AdapterCore* adapter_ = nullptr;
 };
 
-TEST_F(CapsQueries, ProfilesFollowTheCodecsAndSettings) {
+TEST_F(AdapterCapsQueries, ListDecodeProfilesByGpuAndSettings) {
     namespace p = profile;
     struct Case {
         sim::Chip chip;
         std::vector<std::pair<std::string, std::string>> settings;
-        std::vector<Guid> profiles;
+        std::vector<Guid> profiles;  ///< all of the adapter's, in this order
     };
+    // On the first GPU, settings add a profile for MPEG-2 in standard definition and remove that for H.264 at
+    // level 5.1. On the second one, they remove HEVC without ten bits, H.264 with several views, and compute
+    // kernels.
     const Case cases[] = {
         {sim::kChip110,
          {{"VForceMPEG2SDOnly", "1"}, {"HWWim_H264Level51Support", "0"}},
@@ -93,14 +98,15 @@ TEST_F(CapsQueries, ProfilesFollowTheCodecsAndSettings) {
     }
 }
 
-TEST_F(CapsQueries, EachProfileTellsFormatsBuffersAndConfigurations) {
+TEST_F(AdapterCapsQueries, ListFormatsBuffersAndConfigurationsOfEachDecodeProfile) {
     struct Case {
         Guid profile;
         std::vector<uint32_t> formats;
-        size_t buffers;
-        std::vector<uint32_t> rawModes;  ///< of each configuration
+        size_t buffers;                  ///< number of buffers that an application fills for a picture
+        std::vector<uint32_t> rawModes;  ///< `bitstreamRaw` of each configuration
     };
     constexpr uint32_t kNv12 = Fourcc("NV12");
+    constexpr Guid kNotEncrypted = "1b81bed0-a0c7-11d3-b984-00c04f2e73c5"_guid;
     const Case cases[] = {
         {profile::kH264, {kNv12}, 4, {2, 2}},
         {profile::kH264View, {kNv12}, 5, {2}},
@@ -120,23 +126,28 @@ TEST_F(CapsQueries, EachProfileTellsFormatsBuffersAndConfigurations) {
         ASSERT_EQ(configs.size(), test.rawModes.size());
         for (size_t i = 0; i < configs.size(); ++i) {
             EXPECT_EQ(configs[i].bitstreamRaw, test.rawModes[i]);
-            EXPECT_EQ(configs[i].encryption[2], "1b81bed0-a0c7-11d3-b984-00c04f2e73c5"_guid);
+            EXPECT_EQ(configs[i].encryption[2], kNotEncrypted);
         }
     }
 
+    // A stream with two views needs more decode targets.
     const HostDecoderDescription views{&profile::kH264View, 720, 480};
     const auto config = List<HostDecodeConfig>(Query::DecodeConfigCount, Query::DecodeConfigs, &views)[0];
     EXPECT_EQ(config.groupedCoefficients, 2u);
     EXPECT_EQ(config.minTargets, 16u);
 
+    // Applications that parse MPEG-2 themselves hand over up to 1,536 bytes of coefficients for each of the
+    // 45 x 30 macroblocks, and for one more.
     const HostDecoderDescription mpeg2{&profile::kMpeg2Idct, 720, 480};
     const auto residuals =
         List<HostDecodeBufferInfo>(Query::DecodeBufferCount, Query::DecodeBuffers, &mpeg2)[2];
     EXPECT_EQ(residuals.width * residuals.height, 1014u * 2048) << "at least 2,075,136 bytes";
-    EXPECT_EQ(residuals.pool, 1u);
+    constexpr uint32_t kSystemMemory = 1;
+    EXPECT_EQ(residuals.pool, kSystemMemory);
 }
 
-TEST_F(CapsQueries, TheNumberOfBuffersNeedsNoPictureSize) {
+/// The record may end after the profile, so the size behind it may be missing or arbitrary.
+TEST_F(AdapterCapsQueries, CountDecodeBuffersWithoutAPictureSize) {
     Open(sim::kChip143);
     const Guid* const onlyProfile = &profile::kMpeg2Idct;
     const HostDecoderDescription huge{onlyProfile, 0xFFFFFFFF, 0xFFFFFFFF};
@@ -147,14 +158,15 @@ TEST_F(CapsQueries, TheNumberOfBuffersNeedsNoPictureSize) {
     }
 }
 
-TEST_F(CapsQueries, RefusesWhatItCannotAnswer) {
+TEST_F(AdapterCapsQueries, FailForUnknownProfilesAndMissingArguments) {
     const Guid unknown{};
-    const HostDecoderDescription nameless{nullptr, 64, 64};
-    const HostDecoderDescription stranger{&unknown, 64, 64};
-    const HostDecoderDescription offeredOnly{&profile::kPrivate8, 64, 64};
+    const HostDecoderDescription withoutProfile{nullptr, 64, 64};
+    const HostDecoderDescription ofUnknownProfile{&unknown, 64, 64};
+    const HostDecoderDescription withoutDecoder{&profile::kPrivate8, 64, 64};  // listed, but can't decode
     const HostDecoderDescription tooLarge{&profile::kHevc, 8192, 4353};
     const HostDecoderDescription withoutBuffers{&private_device::kShaderTests, 64, 64};
     const HostDecoderDescription hugeMacroblocks{&profile::kMpeg2Idct, 0xFFFFFFFF, 0xFFFFFFFF};
+    constexpr Query kNoQuery{13};
     std::array<std::byte, 1024> data{};
     struct Case {
         Query query;
@@ -166,18 +178,19 @@ TEST_F(CapsQueries, RefusesWhatItCannotAnswer) {
         {Query::DecodeGuidCount, nullptr, nullptr, kInvalidArgument},
         {Query::DecodeFormatCount, nullptr, &data, kInvalidArgument},
         {Query::DecodeFormats, &unknown, &data, kInvalidArgument},
-        {Query::DecodeBuffers, &nameless, &data, kInvalidArgument},
-        {Query::DecodeBufferCount, &stranger, &data, kInvalidArgument},
-        {Query::DecodeConfigCount, &offeredOnly, &data, kInvalidArgument},
+        {Query::DecodeBuffers, &withoutProfile, &data, kInvalidArgument},
+        {Query::DecodeBufferCount, &ofUnknownProfile, &data, kInvalidArgument},
+        {Query::DecodeConfigCount, &withoutDecoder, &data, kInvalidArgument},
         {Query::DecodeConfigCount, &tooLarge, &data, kInvalidArgument},
         {Query::DecodeConfigs, &tooLarge, &data, kFailed},
         {Query::DecodeBufferCount, &withoutBuffers, &data, kFailed},
         {Query::DecodeConfigs, &withoutBuffers, &data, kFailed},
         {Query::DecodeBuffers, &hugeMacroblocks, &data, kFailed},
-        {Query{13}, nullptr, &data, kInvalidArgument},
+        {kNoQuery, nullptr, &data, kInvalidArgument},
         {Query::ExtensionGuids, nullptr, nullptr, 0},
     };
     Open(sim::kChip143);
+    // Queries without a count to write to, without a known profile, or about a stream that is too large.
     for (const Case& test : cases) {
         EXPECT_EQ(Ask(test.query, test.info, test.data), test.result)
             << "query " << static_cast<uint32_t>(test.query);
@@ -186,10 +199,10 @@ TEST_F(CapsQueries, RefusesWhatItCannotAnswer) {
     EXPECT_EQ(Ask(Query::ExtensionGuidCount, nullptr, &extensions), 0u);
     EXPECT_EQ(extensions, 0u);
     EXPECT_EQ(bed_->Entries().GetCaps(adapter_, nullptr), kFailed);
-    EXPECT_EQ(bed_->Entries().GetCaps(nullptr, nullptr), 0x8876086Cu);
+    EXPECT_EQ(bed_->Entries().GetCaps(nullptr, nullptr), kInvalidCall) << "without an adapter";
 }
 
-TEST_F(CapsQueries, AreRefusedWhileMemoryIsShort) {
+TEST_F(AdapterCapsQueries, ReturnOutOfMemoryIfAnAllocationFails) {
     constexpr uint32_t kOutOfMemory = 0x8007000E;
     Open(sim::kChip143);
     const HostVideoDescription video{.format = Fourcc("NV12")};
@@ -198,22 +211,25 @@ TEST_F(CapsQueries, AreRefusedWhileMemoryIsShort) {
     EXPECT_EQ(Ask(Query::ProcessorGuidCount, &video, &count), kOutOfMemory);
 }
 
-TEST_F(CapsQueries, OverlaysAreTheGpusOrNone) {
+TEST_F(AdapterCapsQueries, ReportOverlayLimitsOnlyIfTheDisplayHasAnOverlay) {
     for (const bool hasOverlay : {true, false}) {
         bed_.emplace(sim::HostDescription{.overlay = hasOverlay});
         adapter_ = bed_->OpenAdapter();
-        HostOverlayCaps overlay{.caps = 0x100, .maxVisibleOverlays = 9, .maxOverlayStretch = 5};
+        constexpr uint32_t kHostsCaps = 0x100, kHostsAndLibrarysCaps = 0x11F;
+        constexpr uint32_t kHostsStretch = 5, kLargestStretch = 512'000;  // scale in thousandths
+        HostOverlayCaps overlay{
+            .caps = kHostsCaps, .maxVisibleOverlays = 9, .maxOverlayStretch = kHostsStretch};
         EXPECT_EQ(Ask(Query::Overlay, nullptr, &overlay), 0u);
-        EXPECT_EQ(overlay.caps, hasOverlay ? 0x11Fu : 0u);
+        EXPECT_EQ(overlay.caps, hasOverlay ? kHostsAndLibrarysCaps : 0u);
         EXPECT_EQ(overlay.maxVisibleOverlays, hasOverlay ? 1u : 0u);
-        EXPECT_EQ(overlay.maxOverlayStretch, hasOverlay ? 512'000u : 5u);
+        EXPECT_EQ(overlay.maxOverlayStretch, hasOverlay ? kLargestStretch : kHostsStretch);
         EXPECT_EQ(Ask(Query::Overlay, nullptr, nullptr), hasOverlay ? kInvalidArgument : 0u);
     }
 }
 
-/// The power source may change between the queries for the count and the list. The list must still have as
-/// many items as announced.
-TEST_F(CapsQueries, ListsFillTheirRoom) {
+/// When the computer goes on battery between the queries for the count and the list, the number of processors
+/// changes. A list that got longer is cut off, and one that got shorter repeats its last item.
+TEST_F(AdapterCapsQueries, FillProcessorListsToTheAnnouncedLength) {
     Open(sim::kChip130);
     const HostVideoDescription video{.width = 720, .height = 480, .format = sim::kNv12};
     const auto all = List<Guid>(Query::ProcessorGuidCount, Query::ProcessorGuids, &video);
@@ -227,12 +243,13 @@ TEST_F(CapsQueries, ListsFillTheirRoom) {
         EXPECT_EQ(bed_->Entries().GetCaps(adapter_, &request), 0u);
         return listed;
     };
+    // What lies behind the announced items must stay empty.
     std::vector<Guid> wanted(all.size() + 3);
     std::copy_n(all.begin(), 2, wanted.begin());
-    EXPECT_EQ(listFor(2), wanted) << "there were fewer";
+    EXPECT_EQ(listFor(2), wanted) << "fewer processors were announced";
     std::ranges::copy(all, wanted.begin());
     std::fill_n(wanted.begin() + static_cast<ptrdiff_t>(all.size()), 2, all.back());
-    EXPECT_EQ(listFor(all.size() + 2), wanted) << "there were more";
+    EXPECT_EQ(listFor(all.size() + 2), wanted) << "more processors were announced";
 }
 
 }  // namespace

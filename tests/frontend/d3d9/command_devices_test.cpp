@@ -28,7 +28,7 @@ namespace {
 using namespace host_result;
 using enum DeviceEntry;
 
-/// An application with an extension device for one kind of commands.
+/// An application that sends commands to one of the library's private devices.
 struct Application {
     explicit Application(const Guid& guid, const sim::Chip& chip = sim::kChip130,
                          decltype(sim::HostDescription::settings) settings = {})
@@ -39,6 +39,7 @@ struct Application {
         blit.extension = request.extension;
     }
 
+    /// A uniform surface of 32 x 16 pixels: luma or RGB is `value`, chroma 128.
     sim::SurfaceHandle Surface(uint32_t format, std::byte value) {
         const sim::SurfaceHandle surface = dx9.CreateSurface({.width = 32, .height = 16, .format = format});
         for (size_t plane = 0; plane < (format == sim::kNv12 ? 2 : 1); ++plane)
@@ -46,6 +47,7 @@ struct Application {
                 std::ranges::fill(dx9.View(surface).Row(plane, row), plane == 0 ? value : std::byte{128});
         return surface;
     }
+    /// Sends a command's record, with the surfaces that it is about, and returns the host's status code.
     uint32_t Send(void* data, std::initializer_list<sim::SurfaceHandle> surfaces = {}) {
         std::vector<HostVideoSample> samples;
         for (const sim::SurfaceHandle& surface : surfaces) {
@@ -63,6 +65,7 @@ struct Application {
     HostExtensionBlit blit;
 };
 
+/// An application that has videos and graphics composed into frames.
 struct CompositionApplication : Application {
     explicit CompositionApplication(const sim::Chip& chip) : Application(CompositionCommand::kGuid, chip) {}
 
@@ -78,6 +81,14 @@ struct CompositionApplication : Application {
     CompositionCall call;
 };
 
+/// Commands of the compute runtime, and its status codes.
+constexpr uint32_t kReleaseDevice = 0x30002, kCreateContext = 0x40000, kReleaseContext = 0x40003,
+                   kReleaseMemory = 0x60004;
+constexpr int32_t kSuccess = 0, kOutOfResources = -5, kOutOfHostMemory = -6, kInvalidValue = -30,
+                  kInvalidDeviceType = -31, kInvalidPlatform = -32, kInvalidContext = -34,
+                  kInvalidSurface = -1011;
+
+/// An application that runs kernels of its own on the GPU.
 struct ComputeApplication : Application {
     ComputeApplication() : Application(ComputeCommand::kGuid) {}
 
@@ -118,17 +129,17 @@ struct ComputeApplication : Application {
         int32_t status = 1;
         arguments.devices = &gpu;
         arguments.status = &status;
-        EXPECT_EQ(Run(0x40000, arguments), kOk);
+        EXPECT_EQ(Run(kCreateContext, arguments), kOk);
         EXPECT_EQ(status, 0);
         return arguments.context;
     }
 };
 
-TEST(ComputeCommand, ListsTheGpu) {
+TEST(ComputeRuntime, ReturnsTheGpuAsItsOnlyDevice) {
     ComputeApplication app;
     void* const gpu = app.GetGpu();
     EXPECT_NE(gpu, nullptr);
-    for (int i = 0; i < 3; ++i) app.Release(0x30002, gpu);  // one time too often
+    for (int i = 0; i < 3; ++i) app.Release(kReleaseDevice, gpu);  // the GPU stays usable
     EXPECT_EQ(app.GetGpu(), gpu);
 
     struct Case {
@@ -137,10 +148,10 @@ TEST(ComputeCommand, ListsTheGpu) {
     };
     void* found = nullptr;
     uint32_t count = 0;
-    for (Case c : {Case{{.platform = 2, .type = 4, .count = &count}, -32},
-                   {{.platform = 1, .type = 2, .count = &count}, -31},
-                   {{.platform = 1, .type = 4}, -30},
-                   {{.platform = 1, .type = 4, .devices = &found}, -30}}) {
+    for (Case c : {Case{{.platform = 2, .type = 4, .count = &count}, kInvalidPlatform},
+                   {{.platform = 1, .type = 2, .count = &count}, kInvalidDeviceType},
+                   {{.platform = 1, .type = 4}, kInvalidValue},                        // nothing to write to
+                   {{.platform = 1, .type = 4, .devices = &found}, kInvalidValue}}) {  // room for 0 devices
         EXPECT_EQ(app.Run(c.list.kCommand, c.list), kOk);
         EXPECT_EQ(c.list.status, c.status);
     }
@@ -149,7 +160,7 @@ TEST(ComputeCommand, ListsTheGpu) {
     EXPECT_EQ(count, 1u);
 }
 
-TEST(ComputeCommand, SharesSurfaces) {
+TEST(ComputeRuntime, MakesImagesOfEachPlaneOfAVideoSurface) {
     ComputeApplication app;
     void* const context = app.MakeContext();
     const sim::SurfaceHandle video = app.Surface(sim::kNv12, std::byte{50});
@@ -159,22 +170,23 @@ TEST(ComputeCommand, SharesSurfaces) {
         uint32_t plane;
         int32_t status;
     };
-    for (const auto& [given, flags, plane, wanted] : {Case{context, 1, 0, 0},
-                                                      {context, 1, 1, 0},
-                                                      {context, 1, 2, -30},
-                                                      {context, 0, 0, -1011},
-                                                      {nullptr, 1, 0, -34}}) {
+    constexpr uint64_t kReadWrite = 1;
+    for (const auto& [given, flags, plane, wanted] : {Case{context, kReadWrite, 0, kSuccess},
+                                                      {context, kReadWrite, 1, kSuccess},
+                                                      {context, kReadWrite, 2, kInvalidValue},
+                                                      {context, 0, 0, kInvalidSurface},
+                                                      {nullptr, kReadWrite, 0, kInvalidContext}}) {
         ComputeStatus status{1};
         ComputeSurfaceImage request{.context = given, .flags = flags, .plane = plane, .status = &status};
         EXPECT_EQ(app.Run(request.kCommand, request, {video}), kOk);
         EXPECT_EQ(static_cast<int32_t>(status), wanted);
-        EXPECT_EQ(request.image != nullptr, wanted == 0);
-        if (request.image) app.Release(0x60004, request.image);
+        EXPECT_EQ(request.image != nullptr, wanted == kSuccess);
+        if (request.image) app.Release(kReleaseMemory, request.image);
     }
-    app.Release(0x40003, context);
+    app.Release(kReleaseContext, context);
 }
 
-TEST(ComputeCommand, SaysWhenThereIsNoMemory) {
+TEST(ComputeRuntime, ReportsEachFailedAllocation) {
     ComputeApplication app;
     void* gpu = nullptr;
     uint32_t count = 1;
@@ -184,7 +196,7 @@ TEST(ComputeCommand, SaysWhenThereIsNoMemory) {
         const FailingHeap heap(1);
         EXPECT_EQ(app.Run(list.kCommand, list), kOk);
     }
-    EXPECT_EQ(list.status, -6);
+    EXPECT_EQ(list.status, kOutOfHostMemory);
     EXPECT_EQ(count, 0u);
 
     void* const context = app.MakeContext();
@@ -192,31 +204,32 @@ TEST(ComputeCommand, SaysWhenThereIsNoMemory) {
     ComputeStatus status{};
     ComputeSurfaceImage request{.context = context, .flags = 1, .status = &status};
     EXPECT_EQ(app.Run(request.kCommand, request, {video}), kOk);  // the library knows the surface now
-    app.Release(0x60004, request.image);
+    app.Release(kReleaseMemory, request.image);
     for (size_t nth = 1;; ++nth) {
         const sim::HostScope application;
         const FailingHeap heap(nth);
         EXPECT_EQ(app.Run(request.kCommand, request, {video}), kOk);
         if (!heap.HasFailed()) break;
-        EXPECT_EQ(static_cast<int32_t>(status), -5) << nth;
+        EXPECT_EQ(static_cast<int32_t>(status), kOutOfResources) << "allocation " << nth << " failed";
         EXPECT_EQ(request.image, nullptr);
     }
-    app.Release(0x60004, request.image);
-    app.Release(0x40003, context);
+    app.Release(kReleaseMemory, request.image);
+    app.Release(kReleaseContext, context);
 }
 
-TEST(ComputeCommand, RefusesBrokenEnvelopes) {
+TEST(ComputeRuntime, FailsForCommandsOfWrongSizeOrWithoutArguments) {
     ComputeApplication app;
-    ComputeEnvelope envelope{.size = 28, .command = ComputeDeviceList::kCommand};
+    constexpr uint32_t kTooShort = 28, kIgnoredCommand = 0x3E80016;
+    ComputeEnvelope envelope{.size = kTooShort, .command = ComputeDeviceList::kCommand};
     EXPECT_EQ(app.Send(nullptr), kFailed);
     EXPECT_EQ(app.Send(&envelope), kFailed);
     envelope.size = sizeof(envelope);
     EXPECT_EQ(app.Send(&envelope), kFailed);  // no arguments
-    envelope.command = 0x3E80016;
+    envelope.command = kIgnoredCommand;
     EXPECT_EQ(app.Send(&envelope), kOk);
 }
 
-TEST(CompositionCommand, ShowsStreams) {
+TEST(FrameComposition, DrawsAVideoOntoTheApplicationsSurface) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip146}) {
         CompositionApplication app(chip);
         const sim::SurfaceHandle target = app.Surface(sim::kXrgb8888, std::byte{0}),
@@ -238,20 +251,24 @@ TEST(CompositionCommand, ShowsStreams) {
         EXPECT_EQ(app.Run(SetStreams, streams), CompositionResult::Invalid) << "without the sample";
         EXPECT_EQ(app.Run(SetStreams, streams, {video}), CompositionResult::Ok);
         EXPECT_EQ(app.Run(Blt, CompositionRequest{}), CompositionResult::Ok);
+        // The white video covers the left half. Pixels have four bytes.
         const auto row = app.dx9.View(target).Row(0, 8);
         EXPECT_EQ(row[4 * 8], std::byte{255});
         EXPECT_EQ(row[4 * 24], std::byte{0});
-        EXPECT_EQ(app.Run(CompositionFunction{99}, CompositionRequest{}), CompositionResult::Invalid);
-        app.call.size = 20;
+
+        constexpr CompositionFunction kUnknown{99};
+        constexpr uint32_t kTooShort = 20;
+        EXPECT_EQ(app.Run(kUnknown, CompositionRequest{}), CompositionResult::Invalid);
+        app.call.size = kTooShort;
         app.call.result = CompositionResult::NotSupported;
         EXPECT_EQ(app.Send(&app.call), kOk);
-        EXPECT_EQ(app.call.result, CompositionResult::NotSupported) << "ignored";
+        EXPECT_EQ(app.call.result, CompositionResult::NotSupported) << "calls of another size are ignored";
     }
 }
 
-/// Nothing may bleed in from outside the source rectangle, also where it ends with the video, so that compute
-/// kernels need no copy.
-TEST(CompositionCommand, ShowsNoColorsFromBesideAPart) {
+/// The video is blue to the left of the source rectangle, and grey in it. The rectangle ends with the video,
+/// where compute kernels read the surface itself, not a copy of the rectangle.
+TEST(FrameComposition, BleedsNoChromaFromOutsideTheSourceRectangle) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         CompositionApplication app(chip);
         const std::pair opening{CompositionOpening{.flags = CompositionOpening::kDrawsToHostSurfaces},
@@ -272,17 +289,18 @@ TEST(CompositionCommand, ShowsNoColorsFromBesideAPart) {
                   CompositionResult::Ok);
         ASSERT_EQ(app.Run(CompositionFunction::SetStreams, streams, {video}), CompositionResult::Ok);
         ASSERT_EQ(app.Run(CompositionFunction::Blt, CompositionRequest{}), CompositionResult::Ok);
-        EXPECT_EQ(app.dx9.View(target).Row(0, 8)[0], std::byte{130}) << chip.family;  // blue
+        constexpr std::byte kGrey{130};  // (128 - 16) * 255 / 219
+        EXPECT_EQ(app.dx9.View(target).Row(0, 8)[0], kGrey) << "blue on " << chip.family;
     }
 }
 
-/// On YUY2, a window at an odd position shares chroma with other pixels. RGB pictures are converted to shared
-/// chroma on the way.
-TEST(VideoProcessCommand, ShowsNoColorsFromBesideAPart) {
-    constexpr uint32_t kBeginsWithRed = 31;  // in ten bits
+/// On YUY2 targets, two pixels share chroma, so a video that begins at an odd pixel shares a sample with the
+/// background. RGB videos are subsampled on the way, also at the left edge of the source rectangle.
+TEST(VideoProcessing, BleedsNoChromaFromOutsideTheSourceOnYuy2Targets) {
+    constexpr uint32_t kA2b10g10r10 = 31;  // Direct3D 9's number of the format
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip142})
         for (const auto& [format, left] :
-             {std::pair{sim::kNv12, 32}, {sim::kXrgb8888, 33}, {kBeginsWithRed, 33}}) {
+             {std::pair{sim::kNv12, 32}, {sim::kXrgb8888, 33}, {kA2b10g10r10, 33}}) {
             Application app(CompositionCommand::kGuid, chip);
             const auto make = [&](uint32_t made) {
                 return app.dx9.CreateSurface({.width = 64, .height = 16, .format = made});
@@ -290,6 +308,7 @@ TEST(VideoProcessCommand, ShowsNoColorsFromBesideAPart) {
             const sim::SurfaceHandle video = make(format), target = make(sim::kYuy2);
             const sim::SurfaceView view = app.dx9.View(video);
             const bool hasPlanes = format == sim::kNv12;
+            // Grey in the source rectangle, and strongly coloured to the left of it.
             std::ranges::fill(view.bytes, std::byte(hasPlanes ? 128 : 255));
             for (uint32_t y = 0; y < (hasPlanes ? 8 : 16); ++y)
                 for (int i = 0; i < (hasPlanes ? left : 4 * left); ++i)
@@ -304,13 +323,15 @@ TEST(VideoProcessCommand, ShowsNoColorsFromBesideAPart) {
             ASSERT_EQ(blitter.Blit({sample}, {.target = {0, 0, 64, 16},
                                               .background = {0x8080, 0x8080, 0x1010, 0xFFFF}}),
                       0u);
-            EXPECT_NEAR(std::to_integer<int>(app.dx9.View(target).Row(0, 8)[1]), 128, 1)
+            constexpr int kNeutralChroma = 128;
+            EXPECT_NEAR(std::to_integer<int>(app.dx9.View(target).Row(0, 8)[1]), kNeutralChroma, 1)
                 << chip.family << ", format " << format;
         }
 }
 
-/// The source rectangle is a tiny fraction of a pixel high, less than the GPU's numbers can hold.
-TEST(CompositionCommand, ShowsALineThatFillsTheWindow) {
+/// One line of the video is stretched to a million lines, of which the window shows 16. They correspond to a
+/// tiny fraction of the line, which the GPU's floating-point coordinates can't represent.
+TEST(FrameComposition, StretchesASingleLineOverTheWholeWindow) {
     CompositionApplication app(sim::ChipFor(135, 1));
     const std::pair opening{CompositionOpening{.flags = CompositionOpening::kDrawsToHostSurfaces},
                             CompositionOpened{}};
@@ -331,11 +352,12 @@ TEST(CompositionCommand, ShowsALineThatFillsTheWindow) {
     EXPECT_EQ(app.dx9.View(target).Row(0, 8)[4 * 8], std::byte{130});  // (128 - 16) * 255 / 219
 }
 
-TEST(CompositionCommand, TellsWhatItComposes) {
+TEST(FrameComposition, ReportsItsLimitsAndFormats) {
     Application app(CompositionCommand::kGuid);
     CompositionCall call{.function = CompositionFunction::QueryCaps};
+    constexpr uint32_t kQuery = 16;  // the only valid value of the record's first field
     struct {
-        std::array<uint32_t, 4> query{16};
+        std::array<uint32_t, 4> query{kQuery};
         CompositionCaps caps;
     } record;
     const auto ask = [&] {
@@ -349,15 +371,15 @@ TEST(CompositionCommand, TellsWhatItComposes) {
     EXPECT_GE(record.caps.mostFrames, 30u);
     EXPECT_EQ(record.caps.videoFormats.count, 2u);
     EXPECT_EQ(record.caps.stereoModes.count, 6u);
-    record.query[0] = 15;
+    record.query[0] = kQuery - 1;
     EXPECT_EQ(ask(), CompositionResult::Invalid);
-    record.query[0] = 16;
-    record.caps.size = 1800;
+    record.query[0] = kQuery;
+    record.caps.size = 1800;  // a field too short
     EXPECT_EQ(ask(), CompositionResult::Invalid);
 }
 
 /// On this GPU, only deinterlacing counts as an improvement.
-TEST(CompositionCommand, TellsWhetherItImprovesVideos) {
+TEST(FrameComposition, ReportsWhetherFeaturesImproveVideos) {
     const struct {
         decltype(sim::HostDescription::settings) settings;
         uint32_t flag;
@@ -375,8 +397,8 @@ TEST(CompositionCommand, TellsWhetherItImprovesVideos) {
     }
 }
 
-/// After memory ran out, the host drops the frame and begins the next one.
-TEST(CompositionCommand, GoesOnAfterMemoryRanOut) {
+/// Each round makes a later allocation fail, until a frame needs no more of them.
+TEST(FrameComposition, ReportsEachFailedAllocationAndStartsTheNextFrame) {
     using enum CompositionFunction;
     CompositionApplication app(sim::kChip130);
     const struct {
@@ -410,9 +432,10 @@ TEST(CompositionCommand, GoesOnAfterMemoryRanOut) {
     EXPECT_GT(failed, 0u);
 }
 
-/// Players drop a refused frame. If it stayed open, no other frame could begin.
-TEST(CompositionCommand, GoesOnAfterTheHostDidNotFindItsDevice) {
-    for (const int after : {0, 1, 2}) {
+/// Players drop a frame that fails. If the library still waited for the rest of its calls, no other frame
+/// could begin.
+TEST(FrameComposition, ShowsTheNextFrameAfterTheHostFailsToFindTheDevice) {
+    for (const int callsBefore : {0, 1, 2}) {
         sim::Testbed bed;
         sim::Dx9Device& dx9 = bed.OpenDx9();
         ComposingApplication app(dx9);
@@ -425,14 +448,14 @@ TEST(CompositionCommand, GoesOnAfterTheHostDidNotFindItsDevice) {
                                .flags = CompositionStream::kIsColor,
                                .destination = {0, 0, 32, 16}};
         const auto show = [&] { return app.Show(window, {0, 0, 32, 16}, streams, {sim::SurfaceHandle{}}); };
-        bed.faults.Fail(sim::Callback::DeviceFromHandle, 1, after);
+        bed.faults.Fail(sim::Callback::DeviceFromHandle, /*times=*/1, /*after=*/callsBefore);
         show();
         bed.faults = {};
-        EXPECT_TRUE(show()) << after;
+        EXPECT_TRUE(show()) << "call " << callsBefore + 1 << " of the frame before had failed";
     }
 }
 
-TEST(CompositionCommand, ShowsFramesOnTheDisplay) {
+TEST(FrameComposition, QueuesFramesForTheOverlayAndShowsAllOfThem) {
     using enum CompositionFunction;
     CompositionApplication app(sim::kChip130);
     const auto queuedFrames = [&] {
@@ -444,10 +467,12 @@ TEST(CompositionCommand, ShowsFramesOnTheDisplay) {
         CompositionOpening opening{.flags = CompositionOpening::kDrawsToOverlay};
         CompositionOpened opened{};
     } open;
+    // Without an open session nothing can be presented.
     EXPECT_EQ(app.Run(Present, CompositionPresentation{}), CompositionResult::Refused);
     EXPECT_EQ(app.Run(Open, open), CompositionResult::Ok);
     std::memcpy(&open, app.call.record.data(), sizeof(open));
     ASSERT_GE(open.opened.queuedFrames, 1u);
+    // Outputs on the overlay have no surface of the application's.
     const CompositionOutput output{.target = {10, 20, 330, 200}};
     EXPECT_EQ(app.Run(SetOutput, CompositionOutput{.target = output.target, .surface = 1}),
               CompositionResult::Invalid);
@@ -458,7 +483,9 @@ TEST(CompositionCommand, ShowsFramesOnTheDisplay) {
                            .source = {0, 0, 32, 16},
                            .destination = output.target};
     const sim::SurfaceHandle plane = app.Surface(sim::kXrgb8888, std::byte{200});
-    for (int round = 0; round < 4; ++round) {
+    // Fills the queue, presents one frame, and then all others, several times.
+    constexpr int kRounds = 4;
+    for (int round = 0; round < kRounds; ++round) {
         for (uint32_t i = 0; i < open.opened.queuedFrames; ++i) {
             EXPECT_EQ(app.Run(SetOutput, output), CompositionResult::Ok);
             EXPECT_EQ(app.Run(SetStreams, streams, {plane}), CompositionResult::Ok);
@@ -468,26 +495,29 @@ TEST(CompositionCommand, ShowsFramesOnTheDisplay) {
         EXPECT_EQ(app.Run(Present, CompositionPresentation{}), CompositionResult::Ok);
         EXPECT_EQ(queuedFrames(), open.opened.queuedFrames - 1);
         EXPECT_EQ(app.Run(WaitIdle, CompositionRequest{}), CompositionResult::Ok);
-        EXPECT_EQ(app.Run(Present, CompositionPresentation{}), CompositionResult::Refused) << "all are shown";
+        EXPECT_EQ(app.Run(Present, CompositionPresentation{}), CompositionResult::Refused)
+            << "all frames were shown";
     }
+    // The driver was told the overlay's place, and got a flip for each frame.
     OverlayShowEscape shown;
     const sim::EscapeCall* const show = app.bed.journal.Last(shown.kCode);
     ASSERT_TRUE(show);
     std::memcpy(&shown, show->input.data(), sizeof(shown));
     EXPECT_EQ(shown.destination.right, 330);
     EXPECT_EQ(std::ranges::count(app.bed.journal.escapes, OverlayFlipEscape::kCode, &sim::EscapeCall::code),
-              ptrdiff_t{4 * open.opened.queuedFrames});
+              ptrdiff_t{kRounds * open.opened.queuedFrames});
 }
 
-/// The host's events during playback are applied with the next step of video processing.
-TEST(ToolCommands, KnowWhatTheHostTold) {
+/// While a video plays, the host's events are queued, and applied with the next command of video processing.
+/// Here the event is that protected content is shown.
+TEST(PrivateDevices, ApplyHostEventsBeforeTheirNextCommand) {
     for (const Guid& guid : {ShaderTestCommand::kGuid, StabilizationCommand::kGuid}) {
         Application app(guid);
         AdapterCore& adapter = app.dx9.Library()->Adapter();
         adapter.Quality().AddVideoProcessor();
         constexpr uint32_t kStateEvent = 6;
-        constexpr std::array<uint32_t, 16> kOn{0, 1};
-        app.bed.Entries().PostEvent(app.dx9.Library(), kStateEvent, kOn.data());
+        constexpr std::array<uint32_t, 16> kProtected{0, 1};
+        app.bed.Entries().PostEvent(app.dx9.Library(), kStateEvent, kProtected.data());
         EXPECT_FALSE(adapter.Computer().IsProtected());
         app.Send(nullptr);
         EXPECT_TRUE(adapter.Computer().IsProtected());
@@ -495,7 +525,7 @@ TEST(ToolCommands, KnowWhatTheHostTold) {
     }
 }
 
-TEST(EncodeSupportCommand, TellsWhichVideosAreDecoded) {
+TEST(TranscodingSupport, ListsVideosThatTheGpuDecodes) {
     using enum EncodeSupport;
     Application app(EncodeSupportCommand::kGuid);
     /// A capability provider that reports which classes of streams the GPU decodes as the first and as the
@@ -512,7 +542,8 @@ TEST(EncodeSupportCommand, TellsWhichVideosAreDecoded) {
         }
     };
     struct Case {
-        Gpu gpu;
+        Gpu gpu;  ///< whether it composes frames; classes of the first and the second stream, as bits
+        /// Status, progressive, interlaced, with a smaller video, two progressive ones, two interlaced ones.
         std::array<EncodeSupport, 6> wanted;
     };
     for (Case c : {Case{{1, {0x1C0, 0x7}}, {Yes, Yes, No, OnlyProgressive, No, No}},
@@ -530,35 +561,40 @@ TEST(EncodeSupportCommand, TellsWhichVideosAreDecoded) {
                   c.wanted)
             << std::hex << c.gpu.classes[0];
     }
-    app.blit.function = 2;
+    constexpr uint32_t kUnknownQuestion = 2;
+    app.blit.function = kUnknownQuestion;
     EXPECT_EQ(app.Send(&app), kFailed);
 }
 
-TEST(EncodeSupportCommand, TellsWhetherThereAreCopies) {
+TEST(TranscodingSupport, ListsFormatsOfCpuReadableCopies) {
+    constexpr uint32_t kCopiesQuestion = 1;
     const auto ask = [](const sim::Chip& chip, const char* isOff) {
         Application app(EncodeSupportCommand::kGuid, chip, {{"ADT_Disable", isOff}});
-        app.blit.function = 1;
+        app.blit.function = kCopiesQuestion;
         EncodeCopySupport answer{.abilities = 0x1000, .formats = 0x1000};
         EXPECT_EQ(app.Send(&answer), kOk);
         return answer;
     };
-    // Bits for NV12, YV12 and YUY2. Not all GPUs write YV12.
-    const std::pair<sim::Chip, uint32_t> cases[] = {
-        {sim::kChip130, 7}, {sim::kChip143, 5}, {sim::kChip146, 5}};
+    constexpr uint32_t kNv12 = 1, kYv12 = 2, kYuy2 = 4;
+    constexpr uint32_t kCopies = 3, kScaledCopies = 0x400;
+    const std::pair<sim::Chip, uint32_t> cases[] = {{sim::kChip130, kNv12 | kYv12 | kYuy2},
+                                                    {sim::kChip143, kNv12 | kYuy2},
+                                                    {sim::kChip146, kNv12 | kYuy2}};
     for (const auto& [chip, formats] : cases) {
         const EncodeCopySupport answer = ask(chip, "0");
         EXPECT_EQ(answer.status, EncodeSupport::Yes);
-        EXPECT_EQ(answer.abilities & 3, 3u);
+        EXPECT_EQ(answer.abilities & kCopies, kCopies);
         EXPECT_EQ(answer.formats, formats) << chip.family;
     }
-    EXPECT_EQ(ask(sim::kChip130, "0").abilities, 0x403u);
+    EXPECT_EQ(ask(sim::kChip130, "0").abilities, kCopies | kScaledCopies);
     const EncodeCopySupport none = ask(sim::kChip130, "1");
     EXPECT_EQ(none.status, EncodeSupport::NotAvailable);
     EXPECT_EQ(none.abilities, 0u);
-    EXPECT_EQ(none.formats, 1u);
+    EXPECT_EQ(none.formats, kNv12);
 }
 
-/// Another computer's description, without the family of its GPU and the number of its units.
+/// The description of another computer, about which a program asks which features would run there. The family
+/// of its GPU and the number of its units are missing. Clocks are in units of 10 kHz.
 constexpr SystemDescription kOtherComputer{
     .choices = 0x40004002 | 4 << 6,  // noise reduction, adaptive deinterlacing, also on battery
     .memoryKind = {'G', 'D', 'D', 'R', '5'},
@@ -573,12 +609,12 @@ constexpr SystemDescription kOtherComputer{
     .shownRight = 1920,
     .isInterlaced = 1};
 
-TEST(CapsReportCommand, TellsWhatRunsOnAnotherComputer) {
-    constexpr uint32_t kDenoise = 1 << 8, kMethods = 0xFF;
+TEST(DescribedComputer, GetsTheFeaturesThatItsGpuIsFastEnoughFor) {
+    constexpr uint32_t kDenoise = 1 << 8, kDeinterlacers = 0xFF;  // features, as bits of the report
     for (const sim::Chip& chip : {sim::ChipFor(135, 1), sim::kChip146}) {
         Application app(CapsReportCommand::kGuid, chip);
         QualityManager& manager = app.dx9.Library()->Adapter().Quality();
-        const uint32_t before = manager.QueryAvailable(VqFeature::Deinterlace);
+        const uint32_t before = manager.QueryAvailable(VqFeature::Deinterlace);  // on this computer
         SystemDescription system = kOtherComputer;
         system.videoClock = system.decodeClock = 80000;
         system.activeDecoders = 1;
@@ -594,10 +630,12 @@ TEST(CapsReportCommand, TellsWhatRunsOnAnotherComputer) {
         SystemReport report;
         SystemReportRequest request{&system, &report};
         const auto run = [&] { return app.Send(&request, {app.Surface(sim::kNv12, std::byte{50})}); };
+        // The command returns 1 if features were predicted, else 0.
         EXPECT_EQ(run(), 1u);
         EXPECT_EQ(report.isRefused, 0u);
-        EXPECT_NE(report.supported & kMethods, 0u);
-        EXPECT_NE(report.running & kMethods, 0u);
+        EXPECT_NE(report.supported & kDeinterlacers, 0u);
+        EXPECT_NE(report.running & kDeinterlacers, 0u);
+        // On older GPUs, features run if the described GPU is fast enough for them.
         if (!QualityManager::UsesBandwidthEngine(app.dx9.Library()->Adapter())) {
             EXPECT_NE(report.running & kDenoise, 0u);
             SystemDescription weak = system;
@@ -608,6 +646,7 @@ TEST(CapsReportCommand, TellsWhatRunsOnAnotherComputer) {
             EXPECT_EQ(poor.running & kDenoise, 0u) << "the described GPU is too slow";
 
             constexpr uint32_t kDetail = 1 << 11;
+            constexpr uint32_t kComposesFrames = 1 << 3, kStereoDisplay = 1 << 12;  // in `platform`
             const auto runningWith = [&](uint32_t platform) {
                 SystemDescription other = system;
                 other.furtherChoices = ~0u;
@@ -618,33 +657,38 @@ TEST(CapsReportCommand, TellsWhatRunsOnAnotherComputer) {
                 return there.running & (kDenoise | kDetail);
             };
             EXPECT_EQ(runningWith(0), kDenoise);
-            EXPECT_EQ(runningWith(1 << 3), kDenoise | kDetail) << "frames are composed";
-            EXPECT_EQ(runningWith(1 << 12), 0u) << "a stereo display takes all that the GPU has";
+            EXPECT_EQ(runningWith(kComposesFrames), kDenoise | kDetail) << "frames are composed";
+            EXPECT_EQ(runningWith(kStereoDisplay), 0u) << "a stereo display takes all that the GPU has";
         }
         EXPECT_EQ(report.system.capabilityClass, 50u);
 
+        // A user who wants no features, and progressive video.
         system.choices = 0;
         system.isInterlaced = 0;
         EXPECT_EQ(run(), 1u);
-        EXPECT_EQ(report.running & (kDenoise | kMethods), 0u);
-        EXPECT_EQ(manager.QueryAvailable(VqFeature::Deinterlace), before) << "this computer is as it was";
+        EXPECT_EQ(report.running & (kDenoise | kDeinterlacers), 0u);
+        EXPECT_EQ(manager.QueryAvailable(VqFeature::Deinterlace), before)
+            << "the description changes nothing on this computer";
 
-        const std::array<uint32_t, 2> other{1, 8};
-        request.system = other.data();
+        constexpr uint32_t kVersion = 1, kWrongSize = 8;
+        const std::array<uint32_t, 2> tooShort{kVersion, kWrongSize};
+        request.system = tooShort.data();
         EXPECT_EQ(run(), 0u);
         EXPECT_EQ(report.isRefused, 1u);
         EXPECT_EQ(report.supported, 0u);
     }
 }
 
-/// Packed pictures need more of the GPU's time, so fewer features run at some sizes.
-TEST(CapsReportCommand, KnowsTheFormatOfPicturesInAnyMemory) {
+/// Packed pictures (YUY2) need more of the GPU's time than NV12, so fewer features run at some sizes. The
+/// library must find out the format also of pictures in system memory.
+TEST(DescribedComputer, GetsTheSameFeaturesForYuy2InSystemAndVideoMemory) {
     Application app(CapsReportCommand::kGuid, sim::kChip146);
     const auto make = [&](uint32_t format, uint32_t pool) {
         return app.dx9.CreateSurface({.width = 32, .height = 16, .format = format, .pool = pool});
     };
-    const sim::SurfaceHandle planes = make(sim::kNv12, 2), packed = make(sim::kYuy2, 2),
-                             inSystemMemory = make(sim::kYuy2, 1);
+    constexpr uint32_t kSystemMemory = 1, kVideoMemory = 2;
+    const sim::SurfaceHandle nv12 = make(sim::kNv12, kVideoMemory), yuy2 = make(sim::kYuy2, kVideoMemory),
+                             yuy2InSystemMemory = make(sim::kYuy2, kSystemMemory);
     bool differs = false;
     for (uint32_t height = 256; height <= 8192; height += 256) {
         SystemDescription system = kOtherComputer;
@@ -658,9 +702,9 @@ TEST(CapsReportCommand, KnowsTheFormatOfPicturesInAnyMemory) {
             EXPECT_EQ(app.Send(&request, {picture}), 1u);
             return report.running;
         };
-        const uint32_t wanted = runningFor(packed);
-        EXPECT_EQ(runningFor(inSystemMemory), wanted) << height;
-        differs |= runningFor(planes) != wanted;
+        const uint32_t wanted = runningFor(yuy2);
+        EXPECT_EQ(runningFor(yuy2InSystemMemory), wanted) << height;
+        differs |= runningFor(nv12) != wanted;
     }
     EXPECT_TRUE(differs);
 }

@@ -71,6 +71,7 @@ struct Application {
         }
         EXPECT_EQ(Run(Blt, CompositionRequest{}), Ok);
     }
+    /// A pixel of the overlay's surface number `buffer`; `second`: of the view for the other eye.
     uint32_t PixelAt(uint32_t x, uint32_t y, bool second = false, uint32_t buffer = 0) {
         const auto* const surface = static_cast<const Dx9VideoSurface*>(
             dx9.Library()->Get<DisplayPlane>()->GetBuffer(buffer, second));
@@ -78,6 +79,7 @@ struct Application {
         std::memcpy(&pixel, &dx9.View({surface->Resource(), surface->Subresource()}).Row(0, y)[4 * x], 4);
         return pixel;
     }
+    /// The last message with this record to the driver.
     template <typename Record>
     Record Last() {
         Record record;
@@ -89,7 +91,8 @@ struct Application {
     void Close() {
         EXPECT_EQ(dx9.Call<DeviceEntry::DestroyExtensionDevice>(blit.extension), host_result::kOk);
     }
-    /// Connects these displays instead of the current ones, and sends the host's event for it.
+    /// Connects `displays` instead of the current ones, rotated by so many quarter turns, and sends the
+    /// host's event for it.
     void Connect(const std::vector<platform::DisplayMode>& displays, uint32_t quarters = 0) {
         constexpr uint32_t kDisplays = 5;
         const std::array<std::byte, 1024> data{};
@@ -128,7 +131,7 @@ struct RestlessDisplay {
     uint32_t quarters = 0;
 };
 
-TEST(ComposedDisplay, IsTurned) {
+TEST(ComposedOverlay, IsRotatedWithTheDisplay) {
     struct Case {
         uint32_t turns;
         std::array<uint32_t, 2> inside;  // position of the desktop's pixel 30, 5 on the plane
@@ -158,8 +161,9 @@ TEST(ComposedDisplay, IsTurned) {
 /// Chroma of the video is sited at the left one of four pixels, which is at another side on a rotated
 /// display. Colours are linear gradients, so the colour at each point is known: blue changes from the left,
 /// red from the top.
-TEST(ComposedDisplay, HasTheColorsOfFilmsInTheirPlaceWhenItIsTurned) {
-    constexpr uint32_t kWidth = 64, kHeight = 48, kEdge = 8;
+TEST(ComposedOverlay, KeepsChromaAlignedWithLumaOnRotatedDisplays) {
+    constexpr uint32_t kWidth = 64, kHeight = 48;
+    constexpr uint32_t kEdge = 8;  // pixels at the edges, where filters have no neighbours, aren't compared
     constexpr CompositionRect kAll{0, 0, kWidth, kHeight};
     const auto valueAt = [](double pixel) { return 60 + 2.1 * pixel; };
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip146})
@@ -189,6 +193,7 @@ TEST(ComposedDisplay, HasTheColorsOfFilmsInTheirPlaceWhenItIsTurned) {
                                    .matrix = 1};
             ASSERT_EQ(app.Run(SetStreams, streams), Ok);
             ASSERT_EQ(app.Run(Blt, CompositionRequest{}), Ok);
+            // Converts what is shown back to chroma (BT.601), and adds up the differences.
             double blue = 0, red = 0, count = 0;
             for (uint32_t y = kEdge; y < kHeight - kEdge; ++y)
                 for (uint32_t x = kEdge; x < kWidth - kEdge; ++x, ++count) {
@@ -205,7 +210,7 @@ TEST(ComposedDisplay, HasTheColorsOfFilmsInTheirPlaceWhenItIsTurned) {
         }
 }
 
-TEST(ComposedDisplay, MayGrowWhileAFilmRuns) {
+TEST(ComposedOverlay, FillsTheDisplayAfterAModeChange) {
     Application app({.displays = kSmall});
     ASSERT_EQ(app.Open(), Ok);
     for (const auto& [width, height] : {std::pair(640, 360), {1280, 720}, {360, 640}}) {
@@ -222,12 +227,12 @@ TEST(ComposedDisplay, MayGrowWhileAFilmRuns) {
 
 /// Displays rotate, grow, shrink, disappear and come back, while the player draws ahead, waits, or presents
 /// everything that it has drawn.
-TEST(ComposedDisplay, IsFilledByTheNextPictureWhateverChanges) {
+TEST(ComposedOverlay, FillsTheDisplayWithTheFirstFrameAfterRandomChanges) {
     Application app({.displays = kSmall});
     ASSERT_EQ(app.Open(Opening::kNeverWaits), Ok);
     RestlessDisplay display{app, std::mt19937(3)};
     const auto& size = display.size;
-    uint32_t waiting = 0;
+    uint32_t waiting = 0;  // frames that were drawn and not presented
     bool isThere = true;
     // the display's size and rotation at the last picture
     std::optional<std::pair<std::array<uint32_t, 2>, uint32_t>> known;
@@ -237,6 +242,8 @@ TEST(ComposedDisplay, IsFilledByTheNextPictureWhateverChanges) {
             isThere = display.Pick(5) != 0;
             display.Change(isThere);
         }
+        // The player draws a frame. It may only fail without a display, or while all surfaces wait to be
+        // shown.
         const bool isNew = known != std::pair(size, display.quarters);
         if (display.Pick(3) != 0) {
             const CompositionRect all = display.Whole();
@@ -264,6 +271,7 @@ TEST(ComposedDisplay, IsFilledByTheNextPictureWhateverChanges) {
                 ++waiting;
             }
             known = {size, display.quarters};
+            // The first frame after a change fills the new display.
             if (isNew) {
                 EXPECT_EQ(app.PixelAt(size[0] - 1, size[1] - 1) & kRgb, round);
                 EXPECT_EQ(app.Run(Present, CompositionPresentation{}), Ok);
@@ -282,9 +290,9 @@ TEST(ComposedDisplay, IsFilledByTheNextPictureWhateverChanges) {
     }
 }
 
-/// The display may also change while a frame is composed. The frame is dropped or shown, and the next one
-/// fills the display.
-TEST(ComposedDisplay, MayChangeWhileAFrameIsMade) {
+/// The display may also change between the calls for a frame. That frame is dropped or shown, and the next
+/// one fills the display.
+TEST(ComposedOverlay, ShowsTheNextFrameIfTheDisplayChangesDuringComposition) {
     Application app({.displays = kSmall});
     ASSERT_EQ(app.Open(Opening::kNeverWaits), Ok);
     RestlessDisplay display{app, std::mt19937(5)};
@@ -293,6 +301,7 @@ TEST(ComposedDisplay, MayChangeWhileAFrameIsMade) {
                               app.none};
     app.blit.samples = surfaces.data();
     app.blit.sampleCount = 2;
+    // Composes a frame in four calls, and changes the display after call number `changesAt`; 4: never.
     const auto compose = [&](size_t changesAt, uint32_t color) {
         const auto turn = [&](size_t step) {
             if (step == changesAt) display.Change(display.Pick(3) != 0);
@@ -324,6 +333,7 @@ TEST(ComposedDisplay, MayChangeWhileAFrameIsMade) {
     };
     for (uint32_t round = 1; round < 40; ++round) {
         SCOPED_TRACE(round);
+        // A frame that is disturbed, and one that isn't.
         compose(display.Pick(4), 2 * round);
         display.Change(true);
         for (const CompositionResult result : compose(4, 2 * round + 1)) EXPECT_EQ(result, Ok);
@@ -337,8 +347,9 @@ TEST(ComposedDisplay, MayChangeWhileAFrameIsMade) {
     }
 }
 
-/// The first window's display disappears while its frames wait, and another window gets the plane.
-TEST(ComposedDisplay, StaysWithTheWindowThatHasItNow) {
+/// The first application's display is unplugged while its frames wait, and another application opens the
+/// overlay.
+TEST(ComposedOverlay, RefusesFramesOfTheApplicationThatLostTheOverlay) {
     Application app({.displays = kSmall});
     const HostHandle first = app.blit.extension;
     ASSERT_EQ(app.Open(), Ok);
@@ -353,13 +364,13 @@ TEST(ComposedDisplay, StaysWithTheWindowThatHasItNow) {
     ASSERT_EQ(app.Run(Present, CompositionPresentation{}), Ok);
     const size_t sent = app.bed.journal.escapes.size();
     app.blit.extension = first;
-    EXPECT_EQ(app.Run(Present, CompositionPresentation{}), Ok) << "its frame came too late";
+    EXPECT_EQ(app.Run(Present, CompositionPresentation{}), Ok) << "the frame is dropped";
     EXPECT_EQ(app.Run(Present, CompositionPresentation{}), Refused);
     EXPECT_EQ(app.bed.journal.escapes.size(), sent);
 }
 
 /// The colour key of an earlier overlay no longer applies.
-TEST(ComposedDisplay, ShowsThroughTheColorOfItsWindow) {
+TEST(ComposedOverlay, UsesTheColorKeyOfTheCurrentWindow) {
     constexpr uint32_t kKey = 0x102030;
     Application app;
     app.dx9.Library()->Get<DisplayPlane>()->SetSourceColorKey(HostColorKey{1, 2});
@@ -379,7 +390,7 @@ TEST(ComposedDisplay, ShowsThroughTheColorOfItsWindow) {
 }
 
 /// If the driver refuses to hide the plane, the display still reads its surfaces, so they must be kept.
-TEST(ComposedDisplay, KeepsItsSurfacesUntilItIsHidden) {
+TEST(ComposedOverlay, FreesItsSurfacesOnlyAfterTheDriverHidesTheOverlay) {
     constexpr uint32_t kHide = 0x06000E03;
     Application app({.displays = kSmall});
     const auto countBuffers = [&] { return app.dx9.Library()->Get<DisplayPlane>()->GetBufferCount(); };
@@ -397,12 +408,14 @@ TEST(ComposedDisplay, KeepsItsSurfacesUntilItIsHidden) {
     EXPECT_EQ(countBuffers(), 0u);
 }
 
-TEST(ComposedDisplay, IsTheWindows) {
+TEST(ComposedOverlay, AppearsOnTheDisplayThatShowsTheWindow) {
     sim::HostDescription host{
         .displays = {{1920, 1080, 32, 60, false}, {640, 360, 32, 120, false}, {1920, 1080, 32, 24, false}}};
     host.machine.windows = {{7, "\\\\.\\DISPLAY2"}, {8, "\\\\.\\DISPLAY3"}};
     Application app(host);
-    for (const size_t list : {0, 1}) {  // alternating pictures, and pictures above each other
+    // Displays with stereo modes are listed in two lists: alternating pictures, and pictures above each
+    // other.
+    for (const size_t list : {0, 1}) {
         CompositionQuery query{.window = 7 + list};
         ASSERT_EQ(app.Run(QueryCaps, query), Ok);
         EXPECT_NE(query.caps.flags & CompositionCaps::kHasOverlay, 0u);
@@ -423,7 +436,7 @@ TEST(ComposedDisplay, IsTheWindows) {
     EXPECT_EQ(without.Open(), NotSupported);
 }
 
-TEST(ComposedDisplay, ShowsAPictureForEachEye) {
+TEST(ComposedOverlay, ShowsStereoFramesWithAViewForEachEye) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip146}) {
         Application app({.chip = chip, .displays = kSmall});
         ASSERT_EQ(app.Open(Opening::kStereo, 0, 1), Ok);
@@ -441,10 +454,11 @@ TEST(ComposedDisplay, ShowsAPictureForEachEye) {
     EXPECT_EQ(refused.Open(Opening::kStereo, 0, 7), Refused);
 }
 
-TEST(ComposedDisplay, SuitsTheVideosRate) {
+TEST(ComposedOverlay, RequestsARefreshRateThatMatchesTheVideo) {
     struct Case {
-        float rate;
-        uint32_t kind, numerator, denominator;
+        float rate;                       ///< of the video, in pictures a second
+        uint32_t kind;                    ///< of the message to the driver
+        uint32_t numerator, denominator;  ///< of the refresh rate in that message
     };
     constexpr Case kCases[] = {{29.97f, DisplayRateEscape::kStart, 30'000, 1001},
                                {25, DisplayRateEscape::kUpdate, 25, 1},
@@ -455,6 +469,7 @@ TEST(ComposedDisplay, SuitsTheVideosRate) {
     HostVideoSample sample;
     sample.resource = video.resource;
     sample.subresource = video.subresource;
+    // Shows a frame of a video with this rate.
     const auto play = [&](float rate) {
         EXPECT_EQ(app.Run(SetOutput, CompositionOutput{.target = {0, 0, 32, 16}}), Ok);
         CompositionStreams streams;
@@ -473,6 +488,7 @@ TEST(ComposedDisplay, SuitsTheVideosRate) {
     const auto countRequests = [&] {
         return std::ranges::count(app.bed.journal.escapes, DisplayRateEscape::kCode, &sim::EscapeCall::code);
     };
+    // The driver refuses the first request.
     app.bed.faults.FailEscape(DisplayRateEscape::kCode);
     play(kCases[0].rate);
     for (const auto& [rate, kind, numerator, denominator] : kCases) {
@@ -487,6 +503,7 @@ TEST(ComposedDisplay, SuitsTheVideosRate) {
         EXPECT_EQ(countRequests(), count + 2) << "with each frame";
         EXPECT_EQ(app.Last<DisplayRateEscape>().kind, uint32_t{DisplayRateEscape::kUpdate});
     }
+    // When the session ends, the display gets its own rate back.
     ASSERT_EQ(app.Open(), Ok);
     EXPECT_EQ(app.Last<DisplayRateEscape>().kind, uint32_t{DisplayRateEscape::kRelease});
     play(12.5f);
@@ -495,12 +512,13 @@ TEST(ComposedDisplay, SuitsTheVideosRate) {
     EXPECT_EQ(app.Last<DisplayRateEscape>().kind, uint32_t{DisplayRateEscape::kRelease});
 }
 
-TEST(ComposedDisplay, LearnsWhichFramesHaveFields) {
+TEST(ComposedOverlay, FlipsInterlacedFramesAsInterlaced) {
     Application app({.displays = kSmall});
     ASSERT_EQ(app.Open(), Ok);
-    EXPECT_EQ(app.Run(WaitIdle, CompositionPresentation{}), Refused) << "nothing has begun";
+    EXPECT_EQ(app.Run(WaitIdle, CompositionPresentation{}), Refused) << "no frame was composed yet";
+    constexpr uint32_t kInterlaced = 1;  // any bit from 0x20 on cancels it
     for (const auto& [flags, isInterlaced] :
-         {std::pair{0u, 0u}, {0x1u, 1u}, {0x21u, 0u}, {0x80000001u, 0u}}) {
+         {std::pair{0u, 0u}, {kInterlaced, 1u}, {kInterlaced | 0x20, 0u}, {kInterlaced | 0x80000000, 0u}}) {
         app.Compose({.flags = flags, .target = {0, 0, 80, 50}});
         EXPECT_EQ(app.Run(WaitIdle, CompositionPresentation{}), Ok);
         EXPECT_EQ(app.Last<OverlayFlipEscape>().interlaced, isInterlaced) << flags;
@@ -508,17 +526,19 @@ TEST(ComposedDisplay, LearnsWhichFramesHaveFields) {
 }
 
 /// Ten-bit outputs in YUV, with the HDR metadata that the display needs.
-TEST(ComposedDisplay, ShowsTenBits) {
+TEST(ComposedOverlay, ShowsTenBitYuvWithHdrMetadata) {
     Application app({.chip = sim::kChip125, .displays = kSmall, .settings = {{"ForceXvYCC", "1"}}});
     CompositionQuery query;
     ASSERT_EQ(app.Run(QueryCaps, query), Ok);
     EXPECT_NE(query.caps.flags & CompositionCaps::kHasDeepOverlay, 0u);
     ASSERT_EQ(app.Open(Opening::kTellsFlips), Ok);
-    constexpr std::array<uint32_t, 5> kLight{7, 8, 9, 10, 11};
-    app.Compose(
-        {.flags = CompositionOutput::kHasLightData, .target = {0, 0, 80, 50}, .lightData = kLight.data()});
+    constexpr std::array<uint32_t, 5> kHdrMetadata{7, 8, 9, 10, 11};
+    app.Compose({.flags = CompositionOutput::kHasLightData,
+                 .target = {0, 0, 80, 50},
+                 .lightData = kHdrMetadata.data()});
     const uint32_t red = app.PixelAt(10, 10);
     const auto part = [](uint32_t pixel, int index) { return int(pixel >> 10 * index & 1023); };
+    // Red in BT.709, as studio range of ten bits: Y, Cb and Cr.
     EXPECT_NEAR(part(red, 2), 64 + 0.2126 * 876, 2);
     EXPECT_NEAR(part(red, 1), 512 - 0.1146 * 896, 2);
     EXPECT_NEAR(part(red, 0), 960, 2);
@@ -533,7 +553,7 @@ TEST(ComposedDisplay, ShowsTenBits) {
     EXPECT_EQ(presentation.flip, kFlip);
     const auto flip = app.Last<OverlayFlipEscape>();
     EXPECT_NE(flip.flags & OverlayFlipEscape::kHasMetadata, 0u);
-    EXPECT_EQ(flip.metadata[4], 11u);
+    EXPECT_EQ(flip.metadata[4], kHdrMetadata[4]);
 }
 
 }  // namespace

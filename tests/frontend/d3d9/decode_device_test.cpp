@@ -11,6 +11,7 @@ namespace {
 
 /// A device that creates its decoder on a thread in the background.
 struct Stream : DecodeBed {
+    /// `startupSyncFrames`: number of first pictures after which the device waits for the GPU.
     explicit Stream(uint32_t startupSyncFrames = 0) : DecodeBed({.startupSyncFrames = startupSyncFrames}) {
         EXPECT_EQ(CreateSurface(environment.device, target, 320, 240, SurfaceFormat::NV12,
                                 {.heapType = HeapType::Visible}),
@@ -38,7 +39,7 @@ struct Stream : DecodeBed {
     ThreadedDecodeDevice device{environment, PlainDecoder::Find};
 };
 
-TEST(ThreadedDecodeDevice, RemembersWhatComesBeforeTheDecoder) {
+TEST(BackgroundDecoderCreation, AppliesSettingsMadeBeforeTheDecoderIsReady) {
     for (const bool waits : {false, true}) {
         Stream stream;
         ASSERT_EQ(stream.device.Create(stream.info), Status::Ok);
@@ -51,17 +52,19 @@ TEST(ThreadedDecodeDevice, RemembersWhatComesBeforeTheDecoder) {
     }
 }
 
-TEST(ThreadedDecodeDevice, CompletesTheFirstPictures) {
-    Stream stream(2);
+TEST(BackgroundDecoderCreation, WaitsForTheGpuAfterTheFirstPicturesOnly) {
+    constexpr int kWaitedFor = 2;
+    Stream stream(kWaitedFor);
     ASSERT_EQ(stream.device.Create(stream.info), Status::Ok);
     for (int frame = 1; frame <= 3; ++frame) {
+        // The host reports the target as busy three times. If the device doesn't wait, some of them are left.
         stream.bed.faults.Busy(DecodeBed::HandleOf(*stream.target), 3);
         ASSERT_EQ(stream.Decode(), Status::Ok);
-        EXPECT_EQ(stream.bed.faults.TakeBusy(DecodeBed::HandleOf(*stream.target)), frame == 3);
+        EXPECT_EQ(stream.bed.faults.TakeBusy(DecodeBed::HandleOf(*stream.target)), frame > kWaitedFor);
     }
 }
 
-TEST(ThreadedDecodeDevice, MakesUpForMemoryThatItsThreadLacked) {
+TEST(BackgroundDecoderCreation, RetriesWithTheFirstPictureAfterAnAllocationFails) {
     Stream stream;
     stream.bed.faults.FailAllocation(1);
     ASSERT_EQ(stream.device.Create(stream.info), Status::Ok);
@@ -70,10 +73,10 @@ TEST(ThreadedDecodeDevice, MakesUpForMemoryThatItsThreadLacked) {
     EXPECT_TRUE(stream.target->NeedsCpuCopy()) << "the host was notified";
 }
 
-TEST(ThreadedDecodeDevice, MakesItsDecoderAsSoonAsItCan) {
+TEST(BackgroundDecoderCreation, RetriesWithEachPictureUntilTheHostAgrees) {
     Stream stream;
-    stream.bed.faults.Fail(sim::Callback::CreateResource, 2);
-    ASSERT_EQ(stream.device.Create(stream.info), Status::Ok) << "nobody knows yet";
+    stream.bed.faults.Fail(sim::Callback::CreateResource, /*times=*/2);
+    ASSERT_EQ(stream.device.Create(stream.info), Status::Ok) << "the background thread hasn't failed yet";
     EXPECT_EQ(stream.device.SetMarkDecoded(true), Status::Ok);
     EXPECT_EQ(stream.Decode(), Status::Failed);
     const sim::HostCall* const end = stream.bed.journal.Last(sim::Callback::DestroyContext);
@@ -82,14 +85,14 @@ TEST(ThreadedDecodeDevice, MakesItsDecoderAsSoonAsItCan) {
     EXPECT_EQ(stream.Decode(), Status::Ok);
 }
 
-TEST(ThreadedDecodeDevice, GoesWhileItsDecoderIsMade) {
+TEST(BackgroundDecoderCreation, CanBeDestroyedBeforeTheDecoderIsReady) {
     for (int i = 0; i < 20; ++i) {
         Stream stream;
         ASSERT_EQ(stream.device.Create(stream.info), Status::Ok);
     }
 }
 
-TEST(ForbidsDecoding, AsksTheDriver) {
+TEST(DecodePermission, IsGrantedUnlessTheDriverForbidsDecoding) {
     for (const bool forbidden : {false, true}) {
         sim::HostDescription description;
         description.decodeForbidden = forbidden;

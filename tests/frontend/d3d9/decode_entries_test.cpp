@@ -34,6 +34,11 @@ HostDecodeDeviceRequest RequestFor(const Guid& profile, uint32_t width = 320, ui
     return {.profile = &profile, .width = width, .height = height, .config = &kConfig};
 }
 
+/// Extension functions of decoders: status reports, and copies of decoded pictures that the CPU can read.
+constexpr uint32_t kReportStatus = 7, kConfigureCpuCopies = 150, kReleaseCpuCopies = 151;
+/// Indices in the input of `kConfigureCpuCopies`.
+enum CopyField { kMode = 6, kWidth, kHeight, kKind };
+
 constexpr const char* kFilm = "h264_main.h264";
 
 const sim::Clip& Film() {
@@ -71,7 +76,7 @@ struct Application {
     sim::SurfaceHandle target;
 };
 
-TEST(DecodeEntries, DecodePictures) {
+TEST(Direct3D9Decoding, DecodesAnH264PictureIntoABlackTarget) {
     Testbed bed;
     Application application(bed.OpenDx9());
     ASSERT_EQ(application.decoder.Begin(application.target), kOk);
@@ -83,7 +88,7 @@ TEST(DecodeEntries, DecodePictures) {
     EXPECT_TRUE(application.ShowsPicture());
 }
 
-TEST(DecodeEntries, CreateDecodersThatTheAdapterHas) {
+TEST(Direct3D9Decoding, CreatesDecodersOnlyForSupportedProfilesAndSizes) {
     constexpr Guid kUnknown{0x12345678};
     struct Case {
         const char* name;
@@ -117,13 +122,14 @@ TEST(DecodeEntries, CreateDecodersThatTheAdapterHas) {
     }
 }
 
-TEST(DecodeEntries, RefuseBadBuffers) {
+TEST(Direct3D9Decoding, RejectsMissingOrTooSmallInputBuffers) {
     Testbed bed;
     Application application(bed.OpenDx9());
     sim::VideoDecoder& decoder = application.decoder;
     const std::vector<HostCompressedBuffer> good = application.Fill();
     const auto size = uint32_t(application.dx9.Facts({good.back().resource}).bytes);
 
+    // The last buffer is one that is already in use, ends after its surface, or overflows the offset.
     HostCompressedBuffer taken = good.back(), behind = taken, wrapping = taken, large = taken;
     taken.resource = good[0].resource;
     behind.dataOffset = size - taken.dataSize + 1;
@@ -151,7 +157,7 @@ TEST(DecodeEntries, RefuseBadBuffers) {
     EXPECT_EQ(application.Decode(), kOk);
 }
 
-TEST(DecodeEntries, RefuseNothing) {
+TEST(Direct3D9Decoding, FailsWithoutADeviceOrDecoder) {
     Testbed bed;
     sim::Dx9Device& dx9 = bed.OpenDx9();
     for (size_t entry = static_cast<size_t>(CreateDecodeDevice);
@@ -166,14 +172,19 @@ TEST(DecodeEntries, RefuseNothing) {
     }
 }
 
-TEST(DecodeEntries, ServeExtensions) {
+TEST(Direct3D9Decoding, AnswersExtensionFunctions) {
     Testbed bed;
     Application application(bed.OpenDx9());
     ASSERT_EQ(application.Decode(), kOk);
 
+    // Of `kReportStatus` and of the two functions for copies, only the low byte counts. The decoder has no
+    // other mode that could be set.
+    constexpr uint32_t kPing = 1, kUnknown = 2, kGetDecodeDevice = 0x725, kSetMode = 0x800,
+                       kClearMode = 0x801;
     std::array<uint32_t, 10> in{}, out{};
     const HostPrivateData input{in.data(), sizeof(in)}, output{out.data(), sizeof(out)}, none{};
-    EXPECT_EQ(application.Extend(0x725, nullptr, &output), kOk);
+    // The library's ticket for the decoder is also the host's handle.
+    EXPECT_EQ(application.Extend(kGetDecodeDevice, nullptr, &output), kOk);
     Ticket ticket{};
     std::memcpy(&ticket, out.data(), sizeof(ticket));
     ASSERT_EQ(static_cast<HostHandle>(ticket), application.decoder.Handle());
@@ -181,9 +192,10 @@ TEST(DecodeEntries, ServeExtensions) {
     EXPECT_EQ(decodeDevice->GetId(), CodecFlag::H264);
     EXPECT_EQ(decodeDevice->GetGuid(), Film().stream.profile);
     EXPECT_EQ(decodeDevice->GetFrameCount(), 1u);
-    EXPECT_EQ(application.Extend(0x107, nullptr, &output), kOk) << "only the low byte counts";
+    EXPECT_EQ(application.Extend(0x100 | kReportStatus, nullptr, &output), kOk) << "only the low byte counts";
     EXPECT_EQ(out[0], 1u) << "the picture's number";
 
+    // Functions without the data that they need, or with too little.
     struct Case {
         uint32_t function;
         const HostPrivateData *input, *output;
@@ -191,40 +203,41 @@ TEST(DecodeEntries, ServeExtensions) {
     };
     const HostPrivateData shortInput{in.data(), 39}, shortOutput{out.data(), 7};
     const Case cases[] = {
-        {0x725, nullptr, nullptr, kUnexpected},
-        {0x725, nullptr, &shortOutput, kUnexpected},
-        {0x800, nullptr, nullptr, kFailed},
-        {0x801, nullptr, nullptr, kFailed},
-        {1, &none, nullptr, kOk},
-        {1, nullptr, nullptr, kUnexpected},
-        {0x101, &input, &output, kUnexpected},
-        {7, nullptr, nullptr, kUnexpected},
-        {7, nullptr, &none, kNotAvailable},
-        {150, &input, &none, kUnexpected},
-        {150, &shortInput, &output, kInvalidArgument},
-        {150, &input, &shortOutput, kInvalidArgument},
-        {151, &input, &output, kOk},
-        {151, &input, nullptr, kUnexpected},
-        {2, &input, &output, kUnexpected},
+        {kGetDecodeDevice, nullptr, nullptr, kUnexpected},
+        {kGetDecodeDevice, nullptr, &shortOutput, kUnexpected},
+        {kSetMode, nullptr, nullptr, kFailed},
+        {kClearMode, nullptr, nullptr, kFailed},
+        {kPing, &none, nullptr, kOk},
+        {kPing, nullptr, nullptr, kUnexpected},
+        {0x100 | kPing, &input, &output, kUnexpected},
+        {kReportStatus, nullptr, nullptr, kUnexpected},
+        {kReportStatus, nullptr, &none, kNotAvailable},
+        {kConfigureCpuCopies, &input, &none, kUnexpected},
+        {kConfigureCpuCopies, &shortInput, &output, kInvalidArgument},
+        {kConfigureCpuCopies, &input, &shortOutput, kInvalidArgument},
+        {kReleaseCpuCopies, &input, &output, kOk},
+        {kReleaseCpuCopies, &input, nullptr, kUnexpected},
+        {kUnknown, &input, &output, kUnexpected},
     };
     for (const auto& [function, given, wanted, result] : cases) {
         EXPECT_EQ(application.Extend(function, given, wanted), result) << function;
     }
 
-    enum Word { kMode = 6, kWidth, kHeight, kKind };
+    // Copies of a size or a format that doesn't exist.
     in[kMode] = 1;
     in[kWidth] = 320;
-    EXPECT_EQ(application.Extend(150, &input, &output), kInvalidArgument) << "no height";
+    EXPECT_EQ(application.Extend(kConfigureCpuCopies, &input, &output), kInvalidArgument) << "no height";
     in[kHeight] = 240;
     in[kKind] = 3;
-    EXPECT_EQ(application.Extend(150, &input, &output), kInvalidArgument) << "no such kind";
+    EXPECT_EQ(application.Extend(kConfigureCpuCopies, &input, &output), kInvalidArgument) << "no such kind";
     EXPECT_EQ(application.Decode(), kOk);
 }
 
 /// Applications that read decoded pictures with the CPU can choose the format of the copies.
-TEST(DecodeEntries, MakeCopiesForTheCpu) {
+TEST(Direct3D9Decoding, MakesCpuReadableCopiesInTheRequestedFormat) {
     struct Case {
-        uint32_t mode, width, height, kind;
+        uint32_t mode;  ///< 0: as large as the picture; 1 and 2: scaled
+        uint32_t width, height, kind;
     };
     constexpr uint32_t kYv12Kind = 1, kYuy2Kind = 2;
     const sim::Frame expected = sim::DecodeH264(sim::LoadClip(kFilm))[0];
@@ -235,23 +248,25 @@ TEST(DecodeEntries, MakeCopiesForTheCpu) {
             Testbed bed({.chip = chip});
             Application application(bed.OpenDx9());
             std::array<uint32_t, 10> in{};
-            in[6] = mode;
-            in[7] = width;
-            in[8] = height;
-            in[9] = kind;
+            in[kMode] = mode;
+            in[kWidth] = width;
+            in[kHeight] = height;
+            in[kKind] = kind;
             std::array<uint32_t, 2> out{};
             const HostPrivateData input{in.data(), sizeof(in)}, output{out.data(), sizeof(out)};
             const bool isPossible = kind != kYv12Kind || chip.family < 143;
-            ASSERT_EQ(application.Extend(150, &input, &output), isPossible ? kOk : kFailed);
+            ASSERT_EQ(application.Extend(kConfigureCpuCopies, &input, &output), isPossible ? kOk : kFailed);
             ASSERT_EQ(application.Decode(), kOk);
             if (!isPossible) continue;
 
+            // The CPU reads the target, and gets the copy.
             const Ticket ticket = application.dx9.Facts(application.target).library;
             HostLockArguments lock;
             ASSERT_EQ(bed.Entries().LockSurface(application.dx9.Library(), ticket, &lock), kOk);
             if (mode != 0) {
                 EXPECT_EQ(lock.pitch, out[1]) << "the pitch that was promised";
             }
+            // Compares the copy's luma with the picture, averaged over 2 x 2 pixels if the copy is scaled.
             const bool isSmall = width == 320;
             const uint32_t step = isSmall ? 2 : 1, bytes = kind == kYuy2Kind ? 2 : 1;
             uint64_t difference = 0;
@@ -270,7 +285,8 @@ TEST(DecodeEntries, MakeCopiesForTheCpu) {
             EXPECT_LE(difference, isSmall ? 4 * pixels : 0);
             EXPECT_EQ(bed.Entries().UnlockSurface(application.dx9.Library(), ticket, &lock), kOk);
 
-            ASSERT_EQ(application.Extend(151, &input, &output), kOk);
+            // Without copies, the target itself is read.
+            ASSERT_EQ(application.Extend(kReleaseCpuCopies, &input, &output), kOk);
             ASSERT_EQ(application.Decode(), kOk);
             EXPECT_TRUE(application.ShowsPicture());
         }
@@ -294,7 +310,7 @@ private:
     GpuDevice& device_;
 };
 
-TEST(DecodeEntries, AnnounceDecoders) {
+TEST(Direct3D9Decoding, NotifiesListenersWhenADecoderIsCreatedOrDestroyed) {
     Testbed bed;
     sim::Dx9Device& dx9 = bed.OpenDx9();
     NoticeListener listener(*dx9.Library()), other(*bed.OpenDx9().Library());
@@ -306,7 +322,7 @@ TEST(DecodeEntries, AnnounceDecoders) {
     EXPECT_TRUE(dx9.Library()->WaitForOtherWork(NoticeKind::DecodeDevice, platform::ms(0)));
 }
 
-TEST(DecodeEntries, SurviveRefusalsOfTheHost) {
+TEST(Direct3D9Decoding, ContinuesAfterAHostCallbackFails) {
     using enum sim::Callback;
     Testbed bed;
     Application application(bed.OpenDx9());
@@ -322,7 +338,7 @@ TEST(DecodeEntries, SurviveRefusalsOfTheHost) {
 }
 
 /// Each allocation fails once, from the creation of a decoder to its end.
-TEST(DecodeEntries, SurviveAFullHeap) {
+TEST(Direct3D9Decoding, ContinuesAfterEachFailingAllocation) {
     for (const char* multiThread : {"0", "1"}) {
         Testbed bed({.settings = {{"EnableDx9MTDecoder", multiThread}}});
         sim::Dx9Device& dx9 = bed.OpenDx9();
@@ -352,7 +368,7 @@ TEST(DecodeEntries, SurviveAFullHeap) {
     }
 }
 
-TEST(DecodeEntries, AllocateNothingForAPicture) {
+TEST(Direct3D9Decoding, AllocatesNoHeapMemoryPerPicture) {
     Testbed bed;
     Application application(bed.OpenDx9());
     const std::vector<HostCompressedBuffer> buffers = application.Fill();
@@ -364,7 +380,7 @@ TEST(DecodeEntries, AllocateNothingForAPicture) {
     EXPECT_EQ(AllocationsOnceSteady(decode, 40, 10), 0u);
 }
 
-TEST(DecodeEntries, ServeStreamsInTurns) {
+TEST(Direct3D9Decoding, DecodesAlternatingStreamsOfDifferentCodecs) {
     struct Film {
         explicit Film(sim::Dx9Device& device, const char* name, std::vector<sim::Frame> decode(sim::ByteView))
             : clip(sim::OpenClip(name)), expected(decode(sim::LoadClip(name))), player(device, clip) {}
@@ -393,7 +409,7 @@ TEST(DecodeEntries, ServeStreamsInTurns) {
     }
 }
 
-TEST(DecodeEntries, ServeManyDevicesAtOnce) {
+TEST(Direct3D9Decoding, WorksOnSeveralDevicesInParallel) {
     for (const char* multiThread : {"0", "1"}) {
         Testbed bed({.settings = {{"EnableDx9MTDecoder", multiThread}}});
         bed.OpenAdapter();

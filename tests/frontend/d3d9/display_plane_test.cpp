@@ -29,19 +29,21 @@ Record Last(const SurfaceBed& bed) {
 
 /// Sets the driver's answer to the query for overlay capabilities.
 void SetCapabilities(SurfaceBed& bed, uint32_t capabilities) {
-    bed.bed.faults.Reply(0x06001103, [capabilities](auto, std::span<std::byte> answer) {
+    constexpr uint32_t kOverlayAbilities = 0x06001103;
+    bed.bed.faults.Reply(kOverlayAbilities, [capabilities](auto, std::span<std::byte> answer) {
         std::memcpy(&answer[12], &capabilities, sizeof(capabilities));
         return 0u;
     });
 }
 
-TEST(DisplayPlane, HasTheDriverShowItsPlane) {
+TEST(DisplayPlane, ShowsMovesAndFlipsThroughDriverEscapes) {
     SurfaceBed bed;
     DisplayPlane plane(bed.device);
     ASSERT_EQ(plane.Create(kRing), Status::Ok);
     plane.SetSourceId(3);
     plane.SetRects({1, 2, 41, 32});
     plane.SetDestColorKey(HostColorKey{5, 6});
+    // The first picture shows the plane, with its place, colour key and format.
     ASSERT_EQ(plane.QueueFlip(0), Answer::Done);
     EXPECT_EQ(bed.bed.displays.Get(bed.dx9.GraphicsStream()).flipsDone, 1u);
     ASSERT_EQ(plane.Show(0), Answer::Done);
@@ -49,13 +51,15 @@ TEST(DisplayPlane, HasTheDriverShowItsPlane) {
     EXPECT_EQ(shown.displaySource, 3u);
     EXPECT_EQ(shown.destination.right, 41);
     EXPECT_EQ(shown.description.destinationKeyHigh, 6u);
-    EXPECT_EQ(shown.description.format, 1u);
+    constexpr uint32_t kXrgb = 1;  // the driver's number of the format
+    EXPECT_EQ(shown.description.format, kXrgb);
     EXPECT_EQ(shown.description.pitch, 64u);
     EXPECT_EQ(shown.description.flags, OverlayDescription::kShownByDriver);
 
+    // Later ones are flips.
     ASSERT_EQ(plane.QueueFlip(1), Answer::Done);
     ASSERT_EQ(plane.Flip(1), Answer::Done);
-    EXPECT_EQ(Last<OverlayMoveEscape>(bed).flip, 2u) << "a new place goes first";
+    EXPECT_EQ(Last<OverlayMoveEscape>(bed).flip, 2u) << "the new place is sent before the flip";
     EXPECT_EQ(Last<OverlayFlipEscape>(bed).flip, 2u);
     EXPECT_EQ(Last<OverlayFlipEscape>(bed).flags,
               uint32_t{OverlayFlipEscape::kAnswersBusy | OverlayFlipEscape::kFormatChanged});
@@ -65,8 +69,13 @@ TEST(DisplayPlane, HasTheDriverShowItsPlane) {
     EXPECT_EQ(bed.bed.journal.escapes.size(), before + 1) << "the same key is no change";
     EXPECT_EQ(Last<OverlayFlipEscape>(bed).flags, uint32_t{OverlayFlipEscape::kAnswersBusy});
 
-    const std::pair<uint32_t, Answer> busy[] = {
-        {1, Answer::Busy}, {2, Answer::Busy}, {4, Answer::Waiting}, {6, Answer::Busy}, {8, Answer::Failed}};
+    // Bits of the driver's answer: earlier flips are pending, the plane is locked, the GPU is still drawing.
+    constexpr uint32_t kFull = 1, kLocked = 2, kDrawing = 4, kUnknown = 8;
+    const std::pair<uint32_t, Answer> busy[] = {{kFull, Answer::Busy},
+                                                {kLocked, Answer::Busy},
+                                                {kDrawing, Answer::Waiting},
+                                                {kLocked | kDrawing, Answer::Busy},
+                                                {kUnknown, Answer::Failed}};
     for (const auto& [bits, answer] : busy) {
         bed.bed.faults.Reply(OverlayFlipEscape::kCode, [bits = bits](auto, std::span<std::byte> output) {
             std::memcpy(&output[8], &bits, sizeof(bits));
@@ -74,31 +83,36 @@ TEST(DisplayPlane, HasTheDriverShowItsPlane) {
         });
         EXPECT_EQ(plane.Flip(1), answer) << bits;
     }
+    // Only the first of two calls hides it.
     EXPECT_EQ(plane.Hide(), Answer::Done);
     EXPECT_EQ(plane.Hide(), Answer::Done);
-    EXPECT_EQ(std::ranges::count(bed.bed.journal.escapes, 0x06000E03u, &sim::EscapeCall::code), 1);
+    constexpr uint32_t kHideOverlay = 0x06000E03;
+    EXPECT_EQ(std::ranges::count(bed.bed.journal.escapes, kHideOverlay, &sim::EscapeCall::code), 1);
 }
 
-TEST(DisplayPlane, TellsOfHdrPictures) {
+TEST(DisplayPlane, SendsHdrMetadataWithTheFlip) {
     SurfaceBed bed;
     DisplayPlane plane(bed.device);
     PlaneRequest request = kRing;
     request.format = SurfaceFormat::AYUV8888;
     request.tenBits = true;
-    ASSERT_EQ(plane.CreateForSource(0xFFFFFFFF, request), Status::Ok);
+    constexpr uint32_t kFirstDisplay = 0xFFFFFFFF, kMissingDisplay = 6;
+    ASSERT_EQ(plane.CreateForSource(kFirstDisplay, request), Status::Ok);
     EXPECT_EQ(plane.GetBuffer(0)->GetWidth(), 1920u);
     plane.QueueFlip(2);
     ASSERT_EQ(plane.Flip(2, {.metadata = {{7, 8, 9, 10, 11}}, .isInterlaced = true}), Answer::Done);
     const auto flip = Last<OverlayFlipEscape>(bed);
-    EXPECT_EQ(flip.colors, 2u);
-    EXPECT_EQ(flip.format, 0x2AAAu);
+    constexpr uint32_t kHdr = 2, kTenBitYuv = 0x2AAA;  // a colour space, and the driver's number of a format
+    EXPECT_EQ(flip.colors, kHdr);
+    EXPECT_EQ(flip.format, kTenBitYuv);
     EXPECT_EQ(flip.metadata[4], 11u);
     EXPECT_EQ(flip.interlaced, 1u);
-    EXPECT_EQ(DisplayPlane(bed.device).CreateForSource(6, request), Status::Failed);
+    EXPECT_EQ(DisplayPlane(bed.device).CreateForSource(kMissingDisplay, request), Status::Failed);
 }
 
-TEST(DisplayPlane, FlipsThroughTheStreamWhereTheHostReadsIt) {
-    for (const uint32_t capabilities : {1u, 2u}) {
+TEST(DisplayPlane, FlipsThroughTheCommandStreamIfTheDisplayReadsIt) {
+    constexpr uint32_t kTakesStates = 1, kTakesRecords = 2;  // the two forms that displays read
+    for (const uint32_t capabilities : {kTakesStates, kTakesRecords}) {
         SurfaceBed bed;
         SetCapabilities(bed, capabilities);
         DisplayPlane plane(bed.device);
@@ -107,7 +121,7 @@ TEST(DisplayPlane, FlipsThroughTheStreamWhereTheHostReadsIt) {
         ASSERT_EQ(plane.QueueFlip(1), Answer::Done);
         EXPECT_EQ(plane.Flip(1), Answer::Done);
         const sim::SentWork& sent = bed.bed.journal.submissions.back();
-        const uint32_t kind = capabilities == 1 ? 177 : 182;
+        const uint32_t kind = capabilities == kTakesStates ? 177 : 182;  // of the reference
         EXPECT_EQ(std::ranges::count(sent.references, kind,
                                      [](const sim::Relocation& reference) { return reference.low.kind; }),
                   capabilities);

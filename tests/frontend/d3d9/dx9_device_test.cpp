@@ -21,7 +21,7 @@ namespace {
 
 using sim::Testbed;
 
-TEST(Dx9Device, SendsCommandsOnEveryFamily) {
+TEST(Direct3D9Device, SubmitsCommandsOnEachGpuFamily) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Testbed bed({.chip = chip});
         GpuDevice* device = bed.OpenDx9().Library();
@@ -38,7 +38,7 @@ TEST(Dx9Device, SendsCommandsOnEveryFamily) {
     }
 }
 
-TEST(Dx9Device, SteadyFramesAllocateNothing) {
+TEST(Direct3D9Device, AllocatesNoHeapMemoryPerFrame) {
     Testbed bed;
     GpuDevice& device = *bed.OpenDx9().Library();
     const sim::IdleCommands idle(Host());  // the simulated host allocates, too
@@ -52,7 +52,7 @@ TEST(Dx9Device, SteadyFramesAllocateNothing) {
     EXPECT_EQ(AllocationsOnceSteady(drawFrame, 1, 100), 0u);
 }
 
-TEST(Dx9Device, SurvivesEachFailingAllocation) {
+TEST(Direct3D9Device, CreationSurvivesEachFailingAllocation) {
     Testbed bed;
     AdapterCore* adapter = bed.OpenAdapter();
     Host().HostEscape = nullptr;  // so that no allocation of the host fails
@@ -76,7 +76,7 @@ TEST(Dx9Device, SurvivesEachFailingAllocation) {
     EXPECT_GT(refused, 24u) << "a writer for each engine";
 }
 
-TEST(Dx9Device, SeveralWorkAtOnce) {
+TEST(Direct3D9Device, SubmitsFromSeveralDevicesInParallel) {
     Testbed bed;
     std::vector<sim::Dx9Device*> devices;
     for (int i = 0; i < 4; ++i) devices.push_back(&bed.OpenDx9());
@@ -102,21 +102,22 @@ TEST(Dx9Device, SeveralWorkAtOnce) {
     EXPECT_EQ(bed.journal.submissions.size(), 80u);
 }
 
-TEST(Dx9Device, NeedsAHostDeviceAndAnAdapter) {
+TEST(Direct3D9Device, CreationFailsWithoutAHostDeviceOrAdapter) {
     Testbed bed;
     EXPECT_FALSE(bed.Entries().CreateDevice(1, nullptr));
     EXPECT_FALSE(bed.Entries().CreateDevice(0, bed.OpenAdapter()));
 }
 
-TEST(Dx9Device, AsksTheDriverForTheAdaptersStateFirst) {
+TEST(Direct3D9Device, CreationQueriesPowerAndDisplayScaling) {
     sim::Testbed bed;
     bed.OpenDx9();
-    for (const uint32_t request : {0x0022000F, 0x00C00001, 0x00400105}) {
+    constexpr uint32_t kPowerManaged = 0x0022000F, kPowerSupport = 0x00C00001, kDisplayScaling = 0x00400105;
+    for (const uint32_t request : {kPowerManaged, kPowerSupport, kDisplayScaling}) {
         EXPECT_TRUE(bed.journal.Last(request)) << request;
     }
 }
 
-TEST(Dx9Device, IsFoundByItsHostHandle) {
+TEST(Direct3D9Device, IsFoundByItsHostHandle) {
     Testbed bed;
     sim::Dx9Device& first = bed.OpenDx9();
     sim::Dx9Device& second = bed.OpenDx9();
@@ -126,15 +127,17 @@ TEST(Dx9Device, IsFoundByItsHostHandle) {
     EXPECT_FALSE(Dx9GpuDevice::FromHostHandle(first.Handle()));
 }
 
-TEST(Dx9Device, PassesEscapesOn) {
-    Testbed bed({.settings = {{"SORTEnableFullScreenOpt", "1"}}, .registers = {{0x2680, 77}}});
+TEST(Direct3D9Device, ReadsRegistersAndSetsFullScreenThroughTheDriver) {
+    constexpr uint32_t kSomeRegister = 0x2680;
+    Testbed bed({.settings = {{"SORTEnableFullScreenOpt", "1"}}, .registers = {{kSomeRegister, 77}}});
     GpuDevice& device = *bed.OpenDx9().Library();
-    EXPECT_EQ(device.ReadRegister(0x2680), 77u);
+    EXPECT_EQ(device.ReadRegister(kSomeRegister), 77u);
     EXPECT_TRUE(device.SetFullScreenOptimization(true));
     EXPECT_EQ(bed.journal.escapes.back().extras.flags, 1u);
 
-    bed.faults.FailEscape(0x03000301, 5).FailEscape(0x06001203);
-    EXPECT_EQ(device.ReadRegister(0x2680), 0u);
+    constexpr uint32_t kReadRegister = 0x03000301, kFullScreen = 0x06001203;
+    bed.faults.FailEscape(kReadRegister, 5).FailEscape(kFullScreen);
+    EXPECT_EQ(device.ReadRegister(kSomeRegister), 0u);
     EXPECT_FALSE(device.SetFullScreenOptimization(true));
     bed.faults.Fail(sim::Callback::Escape);
     EXPECT_EQ(device.EscapeCommand({}, {}), kHostCallNotImplemented);
@@ -142,7 +145,7 @@ TEST(Dx9Device, PassesEscapesOn) {
     EXPECT_EQ(device.EscapeCommand({}, {}), kHostCallNotImplemented);
 }
 
-TEST(Dx9Device, ReadsTheHostsStates) {
+TEST(Direct3D9Device, ReportsExclusiveAndStereoModeOfTheHost) {
     Testbed bed;
     sim::Dx9Device& dx9 = bed.OpenDx9();
     GpuDevice& device = *dx9.Library();
@@ -160,7 +163,7 @@ TEST(Dx9Device, ReadsTheHostsStates) {
     EXPECT_EQ(states(), (std::array{false, false, false}));
 }
 
-TEST(Dx9Device, FollowsNotices) {
+TEST(Direct3D9Device, AppliesNoticesForTestSettingsAndLocks) {
     Testbed bed({.settings = {{"EnableMmdUIO", "1"}}});
     GpuDevice& device = *bed.OpenDx9().Library();
     RegistryNotice tossPoints{.kind = NoticeKind::BltTossPoints, .value = 9};
@@ -183,6 +186,7 @@ TEST(Dx9Device, FollowsNotices) {
         RegistryNotice notice{.kind = NoticeKind::Device, .device = &device, .flag = hold};
         ObjectRegistry::Get()->Publish(notice);
     };
+    // A notice takes the device's lock, and another one releases it. A second thread has to wait in between.
     holdEscapeLock(true);
     EXPECT_FALSE(isEscapeLockFree());
     std::thread next([&] {
@@ -195,7 +199,7 @@ TEST(Dx9Device, FollowsNotices) {
     EXPECT_TRUE(isEscapeLockFree());
 }
 
-TEST(Dx9Device, WaitsForAnnouncedWork) {
+TEST(Direct3D9Device, IsBusyWhileADecoderIsBeingCreated) {
     Testbed bed;
     GpuDevice& device = *bed.OpenDx9().Library();
     const auto isIdle = [&](NoticeKind kind) { return device.WaitForOtherWork(kind, platform::ms(0)); };
@@ -207,11 +211,11 @@ TEST(Dx9Device, WaitsForAnnouncedWork) {
     device.OnWorkNotice({.kind = NoticeKind::PowerSetting, .flag = true});  // announces no work
 }
 
-TEST(Dx9Device, TellsWhatEncodersAsk) {
+TEST(Direct3D9Device, ReportsEncoderSettingsAndEngineValues) {
     struct Case {
-        const char* main;
-        const char* oem;
-        bool flag;
+        const char* main;  ///< setting that allows HEVC
+        const char* oem;   ///< the computer maker's setting for HEVC
+        bool flag;         ///< HEVC is allowed
     };
     for (const auto& [main, oem, flag] : {Case{"0", "0", false}, {"0", "2", true}, {"1", "0", true}}) {
         Testbed bed(
@@ -223,6 +227,7 @@ TEST(Dx9Device, TellsWhatEncodersAsk) {
     Testbed bed;
     const auto policy = bed.OpenDx9().Library()->Get<first::EngineReport>();
     bed.faults.Reply(kEngineInfo, [](auto, std::span<std::byte> answer) {
+        // Each 32-bit value of the answer is its own offset, except the flag at byte 56.
         for (size_t i = 8; i < 60; ++i) answer[i] = std::byte(i % 4 == 0 ? i : 0);
         answer[56] = std::byte{1};
         return 0u;
@@ -233,7 +238,8 @@ TEST(Dx9Device, TellsWhatEncodersAsk) {
     EXPECT_EQ(policy->GetValue7(), 36u);
     bed.faults.FailEscape(kEngineInfo, 1, 2);
     policy->Refresh();
-    EXPECT_EQ(policy->EngineValues(), (std::array{0u, 1u, 0u, 0u, 0u})) << "one engine, when nobody knows";
+    EXPECT_EQ(policy->EngineValues(), (std::array{0u, 1u, 0u, 0u, 0u}))
+        << "one engine, if the driver doesn't answer";
     EXPECT_EQ(policy->GetValue7(), 0u);
 }
 

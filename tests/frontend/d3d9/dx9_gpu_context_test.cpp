@@ -31,7 +31,7 @@ GpuJobContext& ContextOf(GpuDevice& device, EngineKind kind) {
     return device.GetEngineWriter(kind)->Context();
 }
 
-TEST(Dx9GpuContext, UsersShareOneContextOfTheHost) {
+TEST(Direct3D9GpuContext, IsSharedByAllStreamsOfAnEngine) {
     for (const EngineKind kind :
          {EngineKind::Decode, EngineKind::Jpeg, kBlitEngine, kFirstEncoder, kSecondEncoder}) {
         Testbed bed;
@@ -49,7 +49,7 @@ TEST(Dx9GpuContext, UsersShareOneContextOfTheHost) {
     }
 }
 
-TEST(Dx9GpuContext, DecodeStreamsOfAnAdapterHaveTheirOwnHandles) {
+TEST(Direct3D9GpuContext, GivesDecodeStreamsOfTwoDevicesDifferentHandles) {
     Testbed bed;
     GpuJobContext& one = ContextOf(*bed.OpenDx9().Library(), EngineKind::Decode);
     GpuJobContext& other = ContextOf(*bed.OpenDx9().Library(), EngineKind::Decode);
@@ -63,7 +63,7 @@ TEST(Dx9GpuContext, DecodeStreamsOfAnAdapterHaveTheirOwnHandles) {
     other.Close(second);
 }
 
-TEST(Dx9GpuContext, SurvivesRefusals) {
+TEST(Direct3D9GpuContext, OpensAgainAfterTheHostRefusedAContextOrFence) {
     struct Case {
         const char* what;
         EngineKind kind;
@@ -91,7 +91,7 @@ TEST(Dx9GpuContext, SurvivesRefusals) {
 }
 
 /// A context that forgot its stream would skip the programs that improve the video.
-TEST(Dx9GpuContext, KnowsItsStreamAfterARefusal) {
+TEST(Direct3D9GpuContext, FindsItsStreamAddressAfterAFailedQuery) {
     Testbed bed;
     GpuJobContext& context = bed.OpenDx9().Library()->MainWriter()->Context();
     bed.faults.Fail(Callback::QueryContextInfo);
@@ -100,8 +100,10 @@ TEST(Dx9GpuContext, KnowsItsStreamAfterARefusal) {
     EXPECT_TRUE(context.ReleaseBuffer());
 }
 
-TEST(Dx9GpuContext, CarriesItsPowerState) {
-    constexpr uint32_t kPowerState = 0x00C00033;
+TEST(Direct3D9GpuContext, PassesItsPowerStateToTheHost) {
+    constexpr uint32_t kPowerState = 0x00C00033;  // the request by which the driver creates a power state
+    // Flags of a context. The power state is in bits 1 to 5.
+    constexpr uint32_t kAlwaysSet = 0x80, kPowerState3 = 3 << 1, kEncoder = 0x40;
     Testbed bed({.settings = {{"Cm_EnableContextBasedPowerManagement", "0"}}});
     GpuJobContext& context = ContextOf(*bed.OpenDx9().Library(), EngineKind::Decode);
     EngineStream stream;
@@ -111,23 +113,24 @@ TEST(Dx9GpuContext, CarriesItsPowerState) {
     const auto handle = uint32_t(bed.journal.Last(kPowerState)->output.at(12));
     EXPECT_NE(handle, 0u);
     EXPECT_EQ(bed.journal.Last(Callback::CreateContextEx)->Record<HostContextRequest>().flags,
-              0x80 | handle << 1);
+              kAlwaysSet | handle << 1);
     context.Close(stream);
 
     GpuJobContext& encoder = ContextOf(*bed.OpenDx9().Library(), EngineKind{10});
     ASSERT_EQ(encoder.Open({.powerState = 3}, stream), Status::Ok);
-    EXPECT_EQ(bed.journal.Last(Callback::CreateContextEx)->Record<HostContextRequest>().flags, 0x80u | 0x46);
+    EXPECT_EQ(bed.journal.Last(Callback::CreateContextEx)->Record<HostContextRequest>().flags,
+              kAlwaysSet | kPowerState3 | kEncoder);
     encoder.Close(stream);
 }
 
-TEST(Dx9GpuContext, AsksForTheClocksOfItsEngine) {
+TEST(Direct3D9GpuContext, RequestsClocksForItsEngine) {
     ExpectClocks({{sim::ChipFor(130, 80), EngineKind::Decode, {{0, 0}, {50'000, 60'000}}}},
                  [](Testbed& bed, EngineKind kind) -> GpuJobContext& {
                      return ContextOf(*bed.OpenDx9().Library(), kind);
                  });
 }
 
-TEST(Dx9GpuContext, LosesOnlyTheCommandsThatFoundNoBuffer) {
+TEST(Direct3D9GpuContext, SubmitsAgainAfterACommandBufferWasRefused) {
     Testbed bed;
     const auto writer = bed.OpenDx9().Library()->MainWriter();
     const auto send = [&] {
@@ -142,9 +145,11 @@ TEST(Dx9GpuContext, LosesOnlyTheCommandsThatFoundNoBuffer) {
     EXPECT_EQ(send(), 1u);
 }
 
-TEST(Dx9GpuContext, NamesAllocationsToEveryHost) {
+TEST(Direct3D9GpuContext, ReferencesAllocationsThroughEachVersionOfTheHostCallback) {
     Testbed bed;
     GpuJobContext& context = ContextOf(*bed.OpenDx9().Library(), EngineKind::Graphics);
+    // The command contains a GPU address in two halves. Each half is reported with its value, the kind of use
+    // by the host's numbers, and its index in the command.
     const uint32_t nop[] = {0xC0021000, 0, 0x100, 3};
     const Relocation relocation{
         .lowValue = 0x100, .lowKind = 65, .lowDword = 2, .highValue = 3, .highKind = 105, .highDword = 3};
@@ -164,16 +169,18 @@ TEST(Dx9GpuContext, NamesAllocationsToEveryHost) {
         return AllOf(Field(&sim::AddressHalf::value, value), Field(&sim::AddressHalf::kind, kind),
                      Field(&sim::AddressHalf::dword, dword));
     };
+    // Newer hosts have a callback for both halves, older ones for one half, and the oldest only for the low
+    // half.
     for (const int forms : {3, 2, 1}) {
         if (forms < 3) Host().HostAddAllocationRefEx2 = nullptr;
         if (forms < 2) Host().HostAddAllocationRefEx = nullptr;
         const sim::Relocation sent = send();
         EXPECT_THAT(sent.low, isHalf(0x100, 65, 6)) << forms;
-        EXPECT_THAT(sent.high, forms == 1 ? isHalf(0, 0, 0) : isHalf(3, 105, 7)) << "one call is enough";
+        EXPECT_THAT(sent.high, forms == 1 ? isHalf(0, 0, 0) : isHalf(3, 105, 7)) << forms;
     }
 }
 
-TEST(Dx9GpuContext, DecodesForTheOldestHosts) {
+TEST(Direct3D9GpuContext, DecodesWithHostsThatLack64BitReferences) {
     Testbed bed;
     bed.faults.Without(Callback::AddAllocationRefEx).Without(Callback::AddAllocationRefEx2);
     Host().HostAddAllocationRefEx = nullptr;
@@ -186,7 +193,8 @@ TEST(Dx9GpuContext, DecodesForTheOldestHosts) {
     EXPECT_TRUE(shown[0] == sim::LoadPictures("h264_main.h264")[0]);
 }
 
-TEST(Dx9GpuContext, TellsTheEngineWhatChanged) {
+TEST(Direct3D9GpuContext, SendsEngineHintsOnlyWhenTheyChange) {
+    constexpr uint32_t kBusy = 7;
     Testbed bed({.settings = {{"EnableVCOPforclocks", "1"}}, .cachedClocks = true});
     sim::Dx9Device& dx9 = bed.OpenDx9();
     GpuJobContext& context = ContextOf(*dx9.Library(), EngineKind::Graphics);
@@ -194,19 +202,20 @@ TEST(Dx9GpuContext, TellsTheEngineWhatChanged) {
         context.FlushEngineValues();
         return bed.journal.Count(Callback::SendEngineValues);
     };
+    // A hint for each number from 0 on. Number 0 isn't used, and those that stay 0 aren't sent.
     context.SetEngineValues({99, 0, 5, 0, 8});
     EXPECT_EQ(flush(), 1u);
     context.SetBusyHint(true);  // resets all other values to 0
     EXPECT_EQ(flush(), 2u);
     EXPECT_THAT(bed.contexts.GetEngineValues(dx9.GraphicsStream()),
-                ElementsAre(Pair(2, 0), Pair(4, 0), Pair(7, 1)));
+                ElementsAre(Pair(2, 0), Pair(4, 0), Pair(kBusy, 1)));
     context.SetBusyHint(false);
     flush();
     context.SetBusyHint(false);
     EXPECT_EQ(flush(), 3u);
 }
 
-TEST(Dx9GpuContext, ReopensAJpegEngineThatHangs) {
+TEST(Direct3D9GpuContext, ReopensAHungJpegEngine) {
     Testbed bed;
     GpuJobContext& context = ContextOf(*bed.OpenDx9().Library(), EngineKind::Jpeg);
     EngineStream first;
@@ -223,7 +232,7 @@ TEST(Dx9GpuContext, ReopensAJpegEngineThatHangs) {
     EXPECT_EQ(context.GetContext(), 0u);
 }
 
-TEST(Dx9GpuContext, KeepsAJpegEngineForItsUsersWhenTheHostRefusesOneMore) {
+TEST(Direct3D9GpuContext, StaysOpenForOtherStreamsIfReopeningFails) {
     Testbed bed;
     GpuJobContext& context = ContextOf(*bed.OpenDx9().Library(), EngineKind::Jpeg);
     EngineStream first;
@@ -232,7 +241,7 @@ TEST(Dx9GpuContext, KeepsAJpegEngineForItsUsersWhenTheHostRefusesOneMore) {
     ASSERT_EQ(context.Open({}, first), Status::Ok);
     bed.faults.Fail(Callback::CreateContextEx);
     EXPECT_EQ(context.Reopen({}, second), Status::Ok);
-    bed.faults.Fail(Callback::CreateContextEx, 2);
+    bed.faults.Fail(Callback::CreateContextEx, /*times=*/2);
     EXPECT_NE(context.Reopen({}, third), Status::Ok);
     EXPECT_EQ(context.Reopen({}, third), Status::Ok);
     context.Close(first);
@@ -242,21 +251,22 @@ TEST(Dx9GpuContext, KeepsAJpegEngineForItsUsersWhenTheHostRefusesOneMore) {
     EXPECT_EQ(context.GetContext(), 0u);
 }
 
-TEST(Dx9GpuContext, KeepsWordsForAnEngine) {
+TEST(Direct3D9GpuContext, StoresWorkloadAndFenceAtTheDriver) {
     Testbed bed;
     GpuJobContext& context = ContextOf(*bed.OpenDx9().Library(), EngineKind::Decode);
     EngineStream stream;
     ASSERT_EQ(context.Open({}, stream), Status::Ok);
-    EXPECT_EQ(context.SetWorkload({34, stream.syncObject}, 12), 0u);
+    constexpr uint32_t kFence = 34, kWorkload = 12;
+    EXPECT_EQ(context.SetWorkload({kFence, stream.syncObject}, kWorkload), 0u);
     EXPECT_EQ(bed.journal.escapes.back().extras.longWord, stream.syncObject);
     uint32_t first = 0;
     uint32_t second = 0;
     EXPECT_EQ(context.QueryEngineWords(first, second), Status::Ok);
-    EXPECT_EQ(std::pair(first, second), std::pair(12u, 34u));
+    EXPECT_EQ(std::pair(first, second), std::pair(kWorkload, kFence));
     context.Close(stream);
 }
 
-TEST(Dx9GpuContext, TagsJobsOnRequest) {
+TEST(Direct3D9GpuContext, LabelsJobsInTheDriverLogIfTheSettingIsOn) {
     for (const char* setting : {"0", "1"}) {
         Testbed bed({.settings = {{"JobTagging", setting}}});
         GpuJobContext& context = ContextOf(*bed.OpenDx9().Library(), EngineKind::Graphics);

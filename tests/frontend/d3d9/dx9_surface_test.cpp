@@ -19,7 +19,10 @@ using sim::Callback;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-TEST(Dx9Surface, IsMadeForValidArgumentsOnly) {
+/// Flags of `HostAllocationRecord`, in which the library says what memory a surface needs.
+constexpr uint32_t kNoOverlay = 0x1, kIsBuffer = 0x10, kHasHeaps = 0x40, kPhysicalAccess = 0x800;
+
+TEST(Direct3D9Surface, CreationChoosesTheHeapByTheMemoryPool) {
     struct Case {
         const char* what;
         HostCreateArguments arguments;
@@ -51,7 +54,7 @@ TEST(Dx9Surface, IsMadeForValidArgumentsOnly) {
     EXPECT_EQ(Dx9VideoSurface::Create(&bed.device, &kCases[1].arguments, 0, nullptr), Ticket::None);
 }
 
-TEST(Dx9Surface, IsLeftAloneByCallsWithoutADevice) {
+TEST(Direct3D9Surface, IsNotLockedOrDestroyedWithoutADevice) {
     SurfaceBed bed;
     const HostCreateArguments arguments{.format = sim::kNv12, .pool = 2};
     HostAllocationRecord record{.width = 64, .height = 48};
@@ -66,21 +69,22 @@ TEST(Dx9Surface, IsLeftAloneByCallsWithoutADevice) {
     EXPECT_FALSE(Find<VideoSurface>(ticket));
 }
 
-TEST(Dx9Surface, TellsTheHostWhatMemoryItNeeds) {
+TEST(Direct3D9Surface, TellsTheHostWhichFormatAndFlagsToAllocateWith) {
     struct Case {
-        uint32_t format, use, flags, hostFormat;
+        uint32_t format, use;        ///< of the application's request
+        uint32_t flags, hostFormat;  ///< that the host gets
     };
     constexpr uint32_t kBuffer = HostCreateArguments::kCompressedBuffer;
     constexpr Case kCases[] = {
-        {sim::kNv12, 0, 0x801, sim::kNv12},
-        {sim::kYuy2, HostCreateArguments::kDecodeTarget, 0x801, sim::kYuy2},
-        {sim::kRgb565, 0, 1, sim::kRgb565},
-        {sim::kBitstream, kBuffer, 0x11, sim::kXrgb8888},
+        {sim::kNv12, 0, kNoOverlay | kPhysicalAccess, sim::kNv12},
+        {sim::kYuy2, HostCreateArguments::kDecodeTarget, kNoOverlay | kPhysicalAccess, sim::kYuy2},
+        {sim::kRgb565, 0, kNoOverlay, sim::kRgb565},
+        {sim::kBitstream, kBuffer, kNoOverlay | kIsBuffer, sim::kXrgb8888},
     };
     SurfaceBed bed;
     for (const Case& each : kCases) {
         const HostCreateArguments arguments{.format = each.format, .pool = 2, .flags = each.use};
-        HostAllocationRecord record{.flags = 1, .width = 64, .height = 48, .swizzle = 5};
+        HostAllocationRecord record{.flags = kNoOverlay, .width = 64, .height = 48, .swizzle = 5};
         Dx9VideoSurface::Destroy(&bed.device, Dx9VideoSurface::Create(&bed.device, &arguments, 0, &record));
         EXPECT_EQ(record.flags, each.flags);
         EXPECT_EQ(record.format, each.hostFormat);
@@ -88,10 +92,12 @@ TEST(Dx9Surface, TellsTheHostWhatMemoryItNeeds) {
     }
 }
 
-TEST(Dx9Surface, PutsDecodeTargetsWhereTheDecoderWantsThem) {
+TEST(Direct3D9Surface, RequestsTheDecodersPreferredHeapsForDecodeTargets) {
     struct Case {
         sim::Chip chip;
         uint32_t format;
+        /// The preferred first. 0: video memory that the CPU can access, 1: other video memory, 2: system
+        /// memory, 3: cached system memory.
         std::vector<uint32_t> heaps;
     };
     const Case kCases[] = {
@@ -106,12 +112,12 @@ TEST(Dx9Surface, PutsDecodeTargetsWhereTheDecoderWantsThem) {
             .format = each.format, .pool = 2, .resource = 1, .flags = HostCreateArguments::kDecodeTarget};
         HostAllocationRecord record{.width = 64, .height = 48};
         Dx9VideoSurface::Destroy(&bed.device, Dx9VideoSurface::Create(&bed.device, &arguments, 0, &record));
-        EXPECT_EQ(record.flags, each.heaps.empty() ? 0x800u : 0x840u);
+        EXPECT_EQ(record.flags, each.heaps.empty() ? kPhysicalAccess : kPhysicalAccess | kHasHeaps);
         EXPECT_EQ(std::vector(record.heaps.begin(), record.heaps.begin() + record.heapCount), each.heaps);
     }
 }
 
-TEST(Dx9Surface, IsReplacedByTheOneThatItIsLinkedTo) {
+TEST(Direct3D9Surface, IsReplacedByItsRedirectionTargetUntilThatIsDestroyed) {
     SurfaceBed bed;
     const sim::SurfaceHandle handle = bed.dx9.CreateSurface({.width = 64, .height = 48});
     const auto resolve = [&] { return Dx9VideoSurface::FindForGpu(bed.device, handle.resource, 0); };
@@ -133,7 +139,7 @@ TEST(Dx9Surface, IsReplacedByTheOneThatItIsLinkedTo) {
     EXPECT_EQ(resolve(), own);
 }
 
-TEST(Dx9Surface, PassesTheHostsWordsOn) {
+TEST(Direct3D9Surface, ReadsAndSetsPropertiesOfItsHostAllocation) {
     SurfaceBed bed;
     Dx9VideoSurface& surface = *bed.Create({.width = 64, .height = 48});
     const sim::SurfaceHandle handle = bed.HandleOf(surface);
@@ -165,7 +171,8 @@ struct UnderlayDevice : GpuDevice {
     bool HasDisplayPlane() const override { return true; }
     uint32_t Escape(uint32_t code, std::span<const std::byte> input, std::span<std::byte>,
                     EscapeOptions) override {
-        EXPECT_EQ(code, 0x01003703u);
+        constexpr uint32_t kSurfaceLayout = 0x01003703;
+        EXPECT_EQ(code, kSurfaceLayout);
         sent.emplace_back(input.size() / 4);
         std::memcpy(sent.back().data(), input.data(), input.size());
         return status;
@@ -185,7 +192,7 @@ struct UnderlaySurface : Dx9VideoSurface {
 
 /// Hosts free a surface's memory as soon as the library has returned from its destruction, so the commands
 /// that use it must have been submitted.
-TEST(Dx9Surface, OutlivesTheCommandsThatNameIt) {
+TEST(Direct3D9Surface, SubmitsPendingCommandsBeforeItIsDestroyed) {
     SurfaceBed bed;
     const OwnedSurface copy = bed.Make(64, 48, SurfaceFormat::NV12);
     const sim::SurfaceHandle handle = bed.dx9.CreateSurface({.width = 64, .height = 48});
@@ -198,7 +205,7 @@ TEST(Dx9Surface, OutlivesTheCommandsThatNameIt) {
 
 /// The host may not know the tiling yet. If the library took the answer 0 for linear, it would write linear
 /// data into a tiled surface.
-TEST(Dx9Surface, WaitsUntilTheHostTellsItsLayout) {
+TEST(Direct3D9Surface, IsUnusableUntilTheHostReportsItsTiling) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         SurfaceBed bed({.chip = chip, .tilesPictures = true});
         bool isRefused = true;
@@ -209,7 +216,7 @@ TEST(Dx9Surface, WaitsUntilTheHostTellsItsLayout) {
                 const auto* surface = Dx9VideoSurface::FindForGpu(bed.device, handle.resource, 0);
                 return surface ? std::optional(!surface->MainPlane()->IsLinear()) : std::nullopt;
             };
-            bed.bed.faults.Fail(Callback::QueryAllocationInfo, 1, question);
+            bed.bed.faults.Fail(Callback::QueryAllocationInfo, /*times=*/1, /*after=*/question);
             const std::optional<bool> answer = isInTiles();
             bed.bed.faults = {};
             isRefused = !answer;
@@ -220,7 +227,7 @@ TEST(Dx9Surface, WaitsUntilTheHostTellsItsLayout) {
 }
 
 /// The last three queries concern tiling only, so a linear surface can be used even if the host refuses them.
-TEST(Dx9Surface, IsUsedInRowsWhateverElseTheHostTells) {
+TEST(Direct3D9Surface, IsUsableIfLinearEvenIfTilingQueriesFail) {
     SurfaceBed bed({.chip = sim::kChip130});
     const auto countQuestions = [&] { return bed.bed.journal.Count(Callback::QueryAllocationInfo); };
     const auto use = [&] {
@@ -231,13 +238,13 @@ TEST(Dx9Surface, IsUsedInRowsWhateverElseTheHostTells) {
     ASSERT_TRUE(use());
     const auto questions = static_cast<int>(countQuestions() - before);
     for (int last = 1; last <= 4; ++last) {
-        bed.bed.faults.Fail(Callback::QueryAllocationInfo, 1, questions - last);
+        bed.bed.faults.Fail(Callback::QueryAllocationInfo, /*times=*/1, /*after=*/questions - last);
         EXPECT_EQ(use(), last <= 3) << last;
         bed.bed.faults = {};
     }
 }
 
-TEST(Dx9Surface, TellsTheDriverAboutChangesOfItsUnderlayState) {
+TEST(Direct3D9Surface, ReportsItsLayoutToTheDriverWhenTheUnderlayStateChanges) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip141, sim::kChip142}) {
         SCOPED_TRACE(chip.family);
         SurfaceBed bed({.chip = chip, .underlay = true});
@@ -245,17 +252,19 @@ TEST(Dx9Surface, TellsTheDriverAboutChangesOfItsUnderlayState) {
         const sim::SurfaceHandle handle = bed.dx9.CreateSurface({.width = 64, .height = 48});
         UnderlaySurface surface(device, handle.resource, sim::kNv12);
         ASSERT_EQ(surface.SetupAllocation(), Status::Ok);
+        // Without a registration for the underlay's events, nothing is sent.
         surface.ApplyUnderlayState(true);
         EXPECT_THAT(device.sent, IsEmpty());
         EXPECT_EQ(surface.EnsureUnderlayEvents(), Status::Ok);
         EXPECT_EQ(surface.EnsureUnderlayEvents(), Status::Failed);
 
+        // The driver refuses the first message, gets it again, and needs no third one.
         device.status = 1;
         surface.ApplyUnderlayState(false);
         device.status = 0;
         surface.ApplyUnderlayState(false);
         surface.ApplyUnderlayState(false);
-        if (chip.family >= 142) {
+        if (chip.family >= 142) {  // these GPUs report nothing
             EXPECT_THAT(device.sent, IsEmpty());
             continue;
         }
@@ -265,6 +274,7 @@ TEST(Dx9Surface, TellsTheDriverAboutChangesOfItsUnderlayState) {
         device.sent.back().resize(15);
         const auto allocation = sim::ShortNameOf(bed.dx9.Facts(handle).allocation);
         const uint32_t linear = chip.family == 141 ? 0 : 9;
+        // Offsets and pitches are in bytes, from the seventh value on; before that, the surface's state.
         EXPECT_THAT(device.sent.back(),
                     ElementsAre(128, 2, allocation, 2, 2, 2, linear, 0, 0, 0, 0, 256, 256 * 48, 128, 0));
 

@@ -15,12 +15,14 @@ namespace {
 using namespace host_result;
 using enum DeviceEntry;
 
-constexpr uint32_t kLibraryLoader = 1;
+constexpr uint32_t kLibraryLoader = 1;  // an interface that loads other libraries with encoders
 
+/// A request for a device with an interface, whose number stands in the field for the video's width.
 HostExtensionRequest RequestFor(uint32_t interfaceId) {
     return {.guid = &private_device::kEncoders, .video = {.width = interfaceId}};
 }
 
+/// A command of the interface `kLibraryLoader`.
 struct LibraryCommand {
     uint32_t number = 1;
     ClientStatus status{};
@@ -28,7 +30,7 @@ struct LibraryCommand {
     std::array<uint64_t, 2>* answer = nullptr;
 };
 
-TEST(ExtensionEntries, CarryCommands) {
+TEST(PrivateExtensionDevice, RunsCommandsAndRejectsUnknownOnes) {
     sim::Testbed bed;
     bed.onProblem = [](const std::string&) {};  // reports the sample that isn't a surface
     sim::Dx9Device& dx9 = bed.OpenDx9();
@@ -43,7 +45,8 @@ TEST(ExtensionEntries, CarryCommands) {
     EXPECT_EQ(dx9.Call<ExtensionExecute>(blit), kOk);
     EXPECT_EQ(command.status, ClientStatus::Failed) << "there is no such library";
     EXPECT_EQ(answer[1], 0u);
-    command.number = 2;
+    constexpr uint32_t kUnknownCommand = 2;
+    command.number = kUnknownCommand;
     EXPECT_EQ(dx9.Call<ExtensionExecute>(blit), kFailed);
     EXPECT_EQ(command.status, ClientStatus::UnknownCommand);
 
@@ -57,7 +60,7 @@ TEST(ExtensionEntries, CarryCommands) {
     EXPECT_EQ(dx9.Call<DestroyExtensionDevice>(request.extension), kInvalidArgument);
 }
 
-TEST(ExtensionEntries, RefuseWhatDoesNotExist) {
+TEST(PrivateExtensionDevice, CreationFailsForUnknownInterfaces) {
     sim::Testbed bed;
     bed.onProblem = [](const std::string&) {};
     sim::Dx9Device& dx9 = bed.OpenDx9();
@@ -66,7 +69,7 @@ TEST(ExtensionEntries, RefuseWhatDoesNotExist) {
     unknown.guid = &kUnknown;
     EXPECT_EQ(dx9.Call<CreateExtensionDevice>(unknown), kNotImplemented);
     EXPECT_EQ(dx9.Call<CreateExtensionDevice>(none), kInvalidArgument);
-    for (const uint32_t interfaceId : {0, 100, 202}) {
+    for (const uint32_t interfaceId : {0, 100, 202}) {  // there are no such interfaces
         HostExtensionRequest request = RequestFor(interfaceId);
         request.extension = 5;
         EXPECT_EQ(dx9.Call<CreateExtensionDevice>(request), kFailed) << interfaceId;

@@ -10,22 +10,27 @@
 namespace mmd::host_entries_test {
 namespace {
 
-class HandOver : public testing::Test {
+/// The host's first call, in which it hands over its callbacks (`record_`) and gets the library's entries
+/// (`table_`).
+class LibraryInitialization : public testing::Test {
 protected:
-    HandOver() { ProcessAttach(); }
-    ~HandOver() override { ProcessDetach(); }
+    LibraryInitialization() { ProcessAttach(); }
+    ~LibraryInitialization() override { ProcessDetach(); }
 
     MmdllHostRecord record_;
     MmdllEntryTable table_;
 };
 
-TEST_F(HandOver, FillsAsMuchOfTheTableAsThereIsRoomFor) {
+TEST_F(LibraryInitialization, FillsOnlyTheEntriesThatFitTheHostsTable) {
+    // The host's table has 100 bytes, so its last entries are missing. The library returns the size that it
+    // knows.
     table_.size = 100;
     mmdllInitUMDFuncs(&record_, &table_);
     EXPECT_EQ(table_.size, sizeof(table_));
     EXPECT_TRUE(table_.DestroyDevice);
     EXPECT_FALSE(table_.GetSupportedEvents);
 
+    // A table of size 0 stays empty, and missing records are ignored.
     table_ = {};
     mmdllInitUMDFuncs(&record_, &table_);
     EXPECT_EQ(table_.size, 0u);
@@ -34,7 +39,7 @@ TEST_F(HandOver, FillsAsMuchOfTheTableAsThereIsRoomFor) {
     mmdllInitUMDFuncs(&record_, nullptr);
 }
 
-TEST_F(HandOver, KeepsCallbacksThatALaterRecordLeavesOut) {
+TEST_F(LibraryInitialization, KeepsOlderOptionalCallbacksIfALaterRecordLacksThem) {
     record_.HostDeviceFromHandle = [](HostHandle) -> GpuDevice* { return nullptr; };
     record_.HostCreateResource = [](HostHandle, const HostCreateRecord*) -> HostHandle { return 7; };
     record_.HostDestroyContext = [](HostHandle, HostHandle) { return 0u; };
@@ -59,7 +64,7 @@ TEST_F(HandOver, KeepsCallbacksThatALaterRecordLeavesOut) {
     EXPECT_FALSE(Host().HostAcquireObject);
 }
 
-TEST_F(HandOver, ForwardsTheHostsOverlayCalls) {
+TEST_F(LibraryInitialization, ReplacesOverlayCallbacksByForwardingOnes) {
     record_.HostDestroyOverlay = [](HostHandle device, void*) { return static_cast<uint32_t>(device) + 1; };
     const auto own = record_.HostDestroyOverlay;
     mmdllInitUMDFuncs(&record_, &table_);
@@ -69,14 +74,15 @@ TEST_F(HandOver, ForwardsTheHostsOverlayCalls) {
     EXPECT_FALSE(record_.HostCreateOverlay);
 
     mmdllInitUMDFuncs(&record_, &table_);
-    EXPECT_EQ(record_.HostDestroyOverlay(41, nullptr), 42u) << "the same record again";
+    EXPECT_EQ(record_.HostDestroyOverlay(41, nullptr), 42u)
+        << "the same record again, which already has the forwarding callback";
     MmdllHostRecord empty;
     mmdllInitUMDFuncs(&empty, &table_);
     EXPECT_EQ(record_.HostDestroyOverlay(41, nullptr), 42u);
 }
 
 /// Several parts of a process may each load the library, while devices are at work.
-TEST(HostEntries, AreHandedOverWhileDevicesWork) {
+TEST(HostEntries, CanBeFetchedAgainWhileDevicesAreInUse) {
     sim::Testbed bed;
     sim::Dx9Device& device = bed.OpenDx9();
     std::thread other([&] {
@@ -90,15 +96,15 @@ TEST(HostEntries, AreHandedOverWhileDevicesWork) {
     other.join();
 }
 
-TEST(HostEntries, KnowWhichFormatsAnOverlayShows) {
+TEST(HostEntries, ReportWhichFormatsAnOverlayCanShow) {
     constexpr uint32_t kOverlay = 1u << 26;
-    constexpr uint32_t kNv12 = 0x3231564E;
+    constexpr uint32_t kNv12 = 0x3231564E, kXrgb8888 = 22, kArgb4444 = 26;
     sim::Testbed bed;
     AdapterCore* adapter = bed.OpenAdapter();
     const auto isOverlayFormat = bed.Entries().IsOverlayFormat;
     EXPECT_EQ(isOverlayFormat(adapter, kNv12, kOverlay), 1u);
-    EXPECT_EQ(isOverlayFormat(adapter, 22, kOverlay), 1u);
-    EXPECT_EQ(isOverlayFormat(adapter, 26, kOverlay), 0u);
+    EXPECT_EQ(isOverlayFormat(adapter, kXrgb8888, kOverlay), 1u);
+    EXPECT_EQ(isOverlayFormat(adapter, kArgb4444, kOverlay), 0u);
     EXPECT_EQ(isOverlayFormat(adapter, kNv12, 0), 0u);
     EXPECT_EQ(isOverlayFormat(nullptr, kNv12, kOverlay), 0u);
 }

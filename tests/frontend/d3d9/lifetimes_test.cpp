@@ -29,6 +29,8 @@ sim::SurfaceHandle CreateTarget(sim::Dx9Device& dx9) {
         {.width = Picture().width, .height = Picture().height, .use = sim::Use::DecodeTarget});
 }
 
+/// The objects of an application, which a test destroys in each order while the application goes on (`Step`).
+/// What needs a destroyed object must fail cleanly.
 class Dx9Scene : public Scene {
 protected:
     explicit Dx9Scene(const sim::HostDescription& description = {}) : bed_(description) {
@@ -191,8 +193,8 @@ private:
     HostHandle extension_ = 0;
 };
 
-TEST(Lifetimes, ProcessorsEndInAnyOrder) {
-    DestroyInEveryOrder([] { return std::make_unique<ProcessorScene>(); }, 1);
+TEST(Direct3D9Lifetimes, VideoProcessorDeviceAndWindowCanBeDestroyedInAnyOrder) {
+    DestroyInEveryOrder([] { return std::make_unique<ProcessorScene>(); }, /*steps=*/1);
 }
 
 /// An application that encodes the same picture again and again.
@@ -217,28 +219,28 @@ private:
     const sim::SurfaceHandle source_ = dx9_.CreateSurface({.width = 64, .height = 64});
 };
 
-TEST(Lifetimes, EncodersEndInAnyOrder) {
-    DestroyInEveryOrder([] { return std::make_unique<EncodingScene>(); }, 2);
+TEST(Direct3D9Lifetimes, EncoderDeviceAndSourceCanBeDestroyedInAnyOrder) {
+    DestroyInEveryOrder([] { return std::make_unique<EncodingScene>(); }, /*steps=*/2);
 }
 
-TEST(Lifetimes, DecodersEndInAnyOrder) {
+TEST(Direct3D9Lifetimes, DecoderDeviceAndTargetCanBeDestroyedInAnyOrder) {
     for (const char* multiThread : {"0", "1"}) {
         const sim::HostDescription description{.settings = {{"EnableDx9MTDecoder", multiThread}}};
-        DestroyInEveryOrder([&] { return std::make_unique<DecodingScene>(description); }, 3);
+        DestroyInEveryOrder([&] { return std::make_unique<DecodingScene>(description); }, /*steps=*/3);
     }
 }
 
-TEST(Lifetimes, OverlaysEndInAnyOrder) {
+TEST(Direct3D9Lifetimes, OverlayDeviceAndPictureCanBeDestroyedInAnyOrder) {
     for (const bool isMirrored : {false, true}) {
-        DestroyInEveryOrder([&] { return std::make_unique<OverlayScene>(isMirrored); }, 2);
+        DestroyInEveryOrder([&] { return std::make_unique<OverlayScene>(isMirrored); }, /*steps=*/2);
     }
 }
 
-TEST(Lifetimes, PicturesEndInAnyOrder) {
-    DestroyInEveryOrder([] { return std::make_unique<PictureScene>(); }, 1);
+TEST(Direct3D9Lifetimes, SurfacesAndDeviceCanBeDestroyedInAnyOrder) {
+    DestroyInEveryOrder([] { return std::make_unique<PictureScene>(); }, /*steps=*/1);
 }
 
-TEST(Lifetimes, DevicesEndOnThreadsOfTheirOwn) {
+TEST(Direct3D9Lifetimes, DevicesCanBeDestroyedOnDifferentThreadsWhileDecoding) {
     for (const char* multiThread : {"0", "1"}) {
         sim::Testbed bed({.settings = {{"EnableDx9MTDecoder", multiThread}}});
         AdapterCore* const adapter = bed.OpenAdapter();
@@ -253,6 +255,7 @@ TEST(Lifetimes, DevicesEndOnThreadsOfTheirOwn) {
                 if (i == 0) bed.CloseAdapter(adapter);
                 EXPECT_EQ(decoder.Begin(target), kOk);
                 EXPECT_EQ(decoder.Execute(decoder.Fill(Picture().buffers)), kOk);
+                // While the picture is open, the thread loses its device or the target.
                 const bool losesDevice = i % 2 != 0;
                 losesDevice ? dx9.CloseLibrary() : dx9.DestroySurface(target);
                 EXPECT_EQ(decoder.End(), losesDevice ? kFailed : kStillDrawing);
@@ -262,7 +265,7 @@ TEST(Lifetimes, DevicesEndOnThreadsOfTheirOwn) {
 }
 
 /// Each callback is refused once, early or late in the life of a decoder.
-TEST(Lifetimes, SurviveHostsThatRefuse) {
+TEST(Direct3D9Lifetimes, DecodingSurvivesEachFailingHostCallback) {
     using enum sim::Callback;
     for (const sim::Callback callback : {DeviceFromHandle,
                                          CreateResource,
@@ -297,7 +300,7 @@ TEST(Lifetimes, SurviveHostsThatRefuse) {
             sim::Testbed bed;
             // the host itself causes a leak if it refuses to release something
             bed.onProblem = [](const std::string&) {};
-            bed.faults.Fail(callback, 1, after);
+            bed.faults.Fail(callback, /*times=*/1, /*after=*/after);
             sim::Dx9Device& dx9 = bed.OpenDx9();
             if (dx9) {
                 sim::VideoDecoder decoder(dx9, MainFilm().stream, Picture().width, Picture().height);

@@ -22,6 +22,7 @@ constexpr Yuv kFilm{110, 112, 146};
 using Controls = std::array<double, 4>;
 constexpr Controls kUsual{0, 1, 0, 1};
 
+/// What the colour controls make of a colour.
 Yuv Adjusted(const Yuv& film, const Controls& controls) {
     const auto& [brightness, contrast, hue, saturation] = controls;
     const double angle = hue * M_PI / 180, u = film[1] - 128, v = film[2] - 128, much = contrast * saturation;
@@ -30,6 +31,7 @@ Yuv Adjusted(const Yuv& film, const Controls& controls) {
             (v * std::cos(angle) - u * std::sin(angle)) * much + 128};
 }
 
+/// The colour in RGB, by BT.601.
 Color ToRgb(const Yuv& film) {
     const double y = 1.16438 * (film[0] - 16), u = film[1] - 128, v = film[2] - 128;
     Color color;
@@ -46,6 +48,7 @@ std::array<std::array<uint32_t, 2>, 3> PlacesOf(uint32_t format) {
     return {{{0, 0}, {1, 0}, {1, 1}}};
 }
 
+/// Creates a video in this format whose pixels all have the colour `kFilm`.
 sim::SurfaceHandle Paint(Player& player, uint32_t format) {
     const sim::SurfaceHandle film =
         player.dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = format});
@@ -62,6 +65,7 @@ sim::SurfaceHandle Paint(Player& player, uint32_t format) {
     return film;
 }
 
+/// Fails unless the window, which has the format `target`, shows this colour.
 void ExpectShown(Player& player, uint32_t target, const Yuv& wanted) {
     if (target == kXrgb) return ExpectNear(player.At(20, 20), ToRgb(wanted), 3);
     const auto places = PlacesOf(target);
@@ -73,7 +77,7 @@ void ExpectShown(Player& player, uint32_t target, const Yuv& wanted) {
     }
 }
 
-TEST(OfferedProcessors, ShowEachFormatOnEachTargetWithAllControls) {
+TEST(OfferedVideoProcessors, ConvertEachListedFormatWithAllColorControls) {
     constexpr double kFixed = 65536;
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         sim::Testbed bed({.chip = chip});
@@ -88,9 +92,10 @@ TEST(OfferedProcessors, ShowEachFormatOnEachTargetWithAllControls) {
             std::array<uint32_t, 4> targets{};
             if (ask(HostCapsQuery::ProcessorTargetCount, &question, count) != 0 || count == 0) continue;
             ASSERT_EQ(ask(HostCapsQuery::ProcessorTargets, &question, targets), 0u);
+            // Each colour control alone, at a quarter and at 60 % of its range, and two of them together.
             std::vector<Controls> tried{kUsual};
             for (uint32_t control = 0; control < 4; ++control) {
-                question.maxSubstreams = 1 << control;
+                question.maxSubstreams = 1 << control;  // queries for ranges have the control's bit here
                 HostControlRange range;
                 ASSERT_EQ(ask(HostCapsQuery::ControlRange, &question, range), 0u);
                 EXPECT_EQ(range.usual, kFixed * kUsual[control]);

@@ -13,11 +13,12 @@ using Colors = HostOverlayColors;
 constexpr uint32_t kAll =
     Colors::kBrightness | Colors::kContrast | Colors::kHue | Colors::kSaturation | Colors::kGamma;
 
-TEST(OverlayColors, ComeBackAsTheyWereSet) {
+TEST(OverlayColorControls, ReturnTheValuesThatWereSet) {
     SurfaceBed bed;
     Colors colors;
     ReadOverlayColors(bed.device, colors);
     EXPECT_EQ(colors.flags, kAll);
+    // Values that change nothing.
     EXPECT_EQ(colors.brightness, 750);
     EXPECT_EQ(colors.contrast, 10'000);
     EXPECT_EQ(colors.hue, 0);
@@ -35,7 +36,7 @@ TEST(OverlayColors, ComeBackAsTheyWereSet) {
 }
 
 /// Players read the colour controls and write them back whenever their menu opens. That must not change them.
-TEST(OverlayColors, StayWhenTheyAreReadAndWrittenBack) {
+TEST(OverlayColorControls, DoNotDriftWhenReadAndWrittenBackRepeatedly) {
     SurfaceBed bed;
     constexpr int kBrightest = 10'000, kMost = 20'000;
     for (int i = 0; i <= 100; ++i) {
@@ -57,14 +58,14 @@ TEST(OverlayColors, StayWhenTheyAreReadAndWrittenBack) {
     }
 }
 
-TEST(OverlayColors, SetOnlyWhatIsPossible) {
+TEST(OverlayColorControls, IgnoreValuesOutOfRangeAndFailedQueries) {
     SurfaceBed bed;
-    constexpr uint32_t kSet = 0x00A00008;
+    constexpr uint32_t kReadColors = 0x00A00004, kWriteColors = 0x00A00008;
     WriteOverlayColors(
         bed.device,
         {.brightness = 10'001, .contrast = -1, .hue = 181, .saturation = 20'001, .gamma = 0, .flags = kAll});
-    EXPECT_EQ(bed.bed.journal.Last(kSet), nullptr);
-    bed.bed.faults.FailEscape(0x00A00004);
+    EXPECT_EQ(bed.bed.journal.Last(kWriteColors), nullptr);
+    bed.bed.faults.FailEscape(kReadColors);
     Colors colors{.hue = 7};
     ReadOverlayColors(bed.device, colors);
     EXPECT_EQ(colors.hue, 7);

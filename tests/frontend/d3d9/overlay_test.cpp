@@ -33,10 +33,26 @@ namespace {
 using namespace host_result;
 using sim::Callback;
 
+/// Messages to the driver: which ways to flip the display has, and how many flips it has done.
+constexpr uint32_t kOverlayAbilities = 0x06001103, kFlipsDone = 0x06001303;
+
+/// Methods of deinterlacing, as values of the setting `CmMode_Deinterlace`: from one field alone, and
+/// adaptive to motion, with ever more fields.
+constexpr const char *kBob = "1", *kAdaptivePast = "2", *kAdaptive = "4", *kEdgeAdaptive = "8",
+                     *kFiveFields = "64";
+
+/// What the display shows for video with a luma of 60 and 200: (luma - 16) * 255 / 219.
+constexpr int kShown60 = 51, kShown200 = 214;
+
+/// Size of the application's surface, and a rectangle that covers it.
 constexpr uint32_t kWidth = 64, kHeight = 32;
 constexpr HostRect kWhole{0, 0, kWidth, kHeight};
 
+/// The rectangle of an unscaled picture at a position.
 HostRect At(int32_t x, int32_t y) { return {x, y, x + int32_t(kWidth), y + int32_t(kHeight)}; }
+
+/// The setting with which the user can have the overlay mirrored on the underlay, a plane below the desktop.
+const std::vector<std::pair<std::string, std::string>> kOffersUnderlay{{"QMXNextVideoSettings_NA", "1"}};
 
 /// An application with a surface for overlays, and the small display on which they appear.
 struct Player {
@@ -65,6 +81,8 @@ struct Player {
             }
         }
     }
+
+    // These draw a picture with this number, and return the host's status code.
 
     uint32_t Create(uint32_t picture, const HostRect& where) {
         Paint(picture);
@@ -105,6 +123,7 @@ struct Player {
         std::memcpy(&pixel, &view->Row(0, uint32_t(y))[size_t(x) * 4], 4);
         return pixel;
     }
+    /// Fails unless the display shows the whole picture, unscaled, at this position.
     void ExpectPicture(uint32_t picture, int32_t left, int32_t top) {
         for (uint32_t y = 0; y < kHeight; ++y) {
             for (uint32_t x = 0; x < kWidth; ++x)
@@ -121,6 +140,7 @@ struct Player {
     sim::Displays::Plane Underlay() {
         return bed.bed.displays.Get(bed.dx9.GraphicsStream(), sim::Displays::kUnderlay);
     }
+    /// A pixel of the plane below the desktop.
     uint32_t UnderlayAt(uint32_t x, uint32_t y) {
         uint32_t pixel = 0;
         const auto view = bed.bed.allocations.ViewAllocation(Underlay().allocation);
@@ -133,7 +153,7 @@ struct Player {
     Ticket overlay = Ticket::None;
 };
 
-TEST(Overlay, ShowsEachPictureWhereTheApplicationWantsIt) {
+TEST(VideoOverlay, ShowsEachPictureAtTheRequestedPosition) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Player player(chip);
         for (int round = 0; round < 2; ++round) {
@@ -146,7 +166,8 @@ TEST(Overlay, ShowsEachPictureWhereTheApplicationWantsIt) {
                 const uint32_t result = picture == 4 ? player.Move(picture, At(x, 20)) : player.Flip(picture);
                 ASSERT_EQ(result, kOk) << chip.family;
                 player.ExpectPicture(picture, x, 20);
-                EXPECT_NE(player.Shown().allocation, last) << "the display still reads the old one";
+                EXPECT_NE(player.Shown().allocation, last)
+                    << "the display still reads the last picture's buffer";
                 last = player.Shown().allocation;
             }
             EXPECT_EQ(player.Destroy(), kOk);
@@ -155,10 +176,11 @@ TEST(Overlay, ShowsEachPictureWhereTheApplicationWantsIt) {
     }
 }
 
-TEST(Overlay, CutsWhatLiesBeyondTheDisplay) {
+TEST(VideoOverlay, IsClippedAtTheEdgesOfTheDisplay) {
     Player player;
     ASSERT_EQ(player.Create(1, {-64, 184, 64, 216}), kOk);
     const HostRect where = player.Shown().where;
+    // The display has 400 x 200 pixels.
     EXPECT_EQ(where.left, 0);
     EXPECT_EQ(where.bottom, 200);
     EXPECT_EQ(player.ScreenAt(0, 184), Player::Pixel(1, 32, 0)) << "scaled to twice the width";
@@ -170,7 +192,7 @@ TEST(Overlay, CutsWhatLiesBeyondTheDisplay) {
 }
 
 /// If the end of the source rectangle were rounded up, the next pixel would show.
-TEST(Overlay, ShowsNothingBesideThePartThatItIsTold) {
+TEST(VideoOverlay, ShowsNoRgbPixelsFromOutsideTheSourceRectangle) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
         for (const int32_t side : {25, 50, 54, 57, 100, 119}) {
             Player player(chip);
@@ -187,7 +209,7 @@ TEST(Overlay, ShowsNothingBesideThePartThatItIsTold) {
         }
 }
 
-TEST(Overlay, OutlivesTheSurfaceOfItsPicture) {
+TEST(VideoOverlay, StaysVisibleAfterItsSourceSurfaceIsDestroyed) {
     Player player;
     ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
     player.bed.dx9.DestroySurface(player.surface);
@@ -199,58 +221,60 @@ TEST(Overlay, OutlivesTheSurfaceOfItsPicture) {
     // The device is destroyed while the overlay is open.
 }
 
-TEST(Overlay, SkipsPicturesThatTheDisplayHasNoRoomFor) {
+TEST(VideoOverlay, DropsPicturesWhileAllBuffersWaitForTheDisplay) {
     Player player;
     ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
     player.Flip(2);  // the first flip moves the overlay
     sim::Gpu& gpu = player.bed.bed.gpu;
     gpu.Hold();
     std::vector<HostHandle> shown;
+    // The GPU stands still, so no buffer becomes free. There are fewer than six.
     for (int i = 0; i < 6; ++i) {
         EXPECT_EQ(player.FlipAgain(), kOk);
         shown.push_back(player.Shown().allocation);
     }
     EXPECT_NE(shown[0], shown[1]);
-    EXPECT_EQ(shown[4], shown[5]) << "all others wait to be shown";
+    EXPECT_EQ(shown[4], shown[5]) << "all other buffers wait to be shown";
     gpu.Release();
     EXPECT_EQ(player.Flip(9), kOk);
     player.ExpectPicture(9, 0, 0);
     // Playback continues if the driver can't tell which flips the display has done.
-    player.bed.bed.faults.FailEscape(0x06001303, 1, 100);
+    player.bed.bed.faults.FailEscape(kFlipsDone, 1, 100);
     for (uint32_t picture = 10; picture < 20; ++picture) player.Flip(picture);
     player.ExpectPicture(19, 0, 0);
 }
 
-TEST(Overlay, ShowsNoOldPictureAfterOneThatFailed) {
+TEST(VideoOverlay, NeverShowsAnOlderPictureAfterAFlipFailed) {
     Player player;
     ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
     for (uint32_t picture = 2; picture < 8; ++picture) ASSERT_EQ(player.Flip(picture), kOk);
-    player.bed.bed.faults.Fail(Callback::AcquireCommandBuffer, 100);
+    player.bed.bed.faults.Fail(Callback::AcquireCommandBuffer, /*times=*/100);
     ASSERT_EQ(player.Flip(8), kFailed);
     player.bed.bed.faults = {};
     // no flip is done, so all buffers are in use
-    player.bed.bed.faults.Reply(0x06001303, [](auto, auto) { return 0u; });
+    player.bed.bed.faults.Reply(kFlipsDone, [](auto, auto) { return 0u; });
     EXPECT_EQ(player.Flip(9), kOk);
     player.ExpectPicture(7, 0, 0);
 }
 
-TEST(Overlay, TellsWhichPicturesTheGpuDidNotGet) {
+TEST(VideoOverlay, FlipFailsIfTheGpuCannotDrawThePicture) {
     constexpr Callback kCallback = Callback::AddAllocationRefEx2;
     Player player;
     ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
     const auto countReferences = [&] { return player.bed.bed.journal.Count(kCallback); };
     const ptrdiff_t before = countReferences();
     ASSERT_EQ(player.Flip(2), kOk);
+    // The host refuses one of the references to surfaces in the commands of each further picture.
     const auto references = int(countReferences() - before);
     for (int refused = 0; refused < references; ++refused) {
-        player.bed.bed.faults.Fail(kCallback, 1, refused);
+        player.bed.bed.faults.Fail(kCallback, /*times=*/1, /*after=*/refused);
         const uint32_t picture = 3 + uint32_t(refused);
         if (player.Flip(picture) == kOk) player.ExpectPicture(picture, 0, 0);
         ASSERT_FALSE(HasFailure()) << refused << " of " << references;
     }
 }
 
-TEST(Overlay, IsTheOnlyOneOfItsDevice) {
+TEST(VideoOverlay, CanBeCreatedOnlyOncePerDevice) {
     Player player;
     ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
     const Ticket first = player.overlay;
@@ -267,11 +291,12 @@ TEST(Overlay, IsTheOnlyOneOfItsDevice) {
     EXPECT_EQ(player.Create(4, At(0, 0)), kOk);
     HostOverlayColors colors;
     EXPECT_EQ(player.bed.dx9.Call<DeviceEntry::GetOverlayColorControls>(colors), kInvalidArgument);
-    EXPECT_EQ(colors.contrast, 10'000) << "done all the same";
+    EXPECT_EQ(colors.contrast, 10'000) << "the controls are read although the call fails";
 }
 
-TEST(Overlay, IsWhereItsApplicationWantsItWhoeverElseAskedForThePlane) {
+TEST(VideoOverlay, AppearsForExactlyOneOfTwoThreadsThatCreateIt) {
     Player player;
+    // Two threads create an overlay at the same time, so often that each sometimes comes first.
     for (int round = 0; round < 300; ++round) {
         std::array<HostCreateOverlayRequest, 2> requests{};
         std::array<uint32_t, 2> results{};
@@ -294,25 +319,25 @@ TEST(Overlay, IsWhereItsApplicationWantsItWhoeverElseAskedForThePlane) {
     }
 }
 
-TEST(Overlay, MovesAsSoonAsTheHostAgrees) {
+TEST(VideoOverlay, MovesWithALaterFlipIfTheHostRefusedTheMove) {
     Player player;
     ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
     ASSERT_EQ(player.Flip(2), kOk);
-    player.bed.bed.faults.Fail(Callback::UpdateOverlay, 2);
+    player.bed.bed.faults.Fail(Callback::UpdateOverlay, /*times=*/2);
     EXPECT_EQ(player.Move(3, At(100, 50)), kFailed);
     const HostHandle last = player.Shown().allocation;
     EXPECT_EQ(player.Flip(4), kOk);
-    EXPECT_NE(player.Shown().allocation, last) << "the film goes on";
+    EXPECT_NE(player.Shown().allocation, last) << "the next picture is shown at the old position";
     EXPECT_EQ(player.Flip(5), kOk);
     player.ExpectPicture(5, 100, 50);
 }
 
 /// A window may be moved faster than the display shows pictures, also while the video is paused. If flips go
 /// through the command stream, the overlay moves only with the next flip.
-TEST(Overlay, MovesWithItsPictureAlsoWhileAllBuffersWait) {
+TEST(VideoOverlay, MovesWithItsPictureWhileAllBuffersWaitForTheDisplay) {
     for (const bool flipsByStream : {false, true}) {
         Player player;
-        player.bed.bed.faults.Reply(0x06001103, [flipsByStream](auto, std::span<std::byte> answer) {
+        player.bed.bed.faults.Reply(kOverlayAbilities, [flipsByStream](auto, std::span<std::byte> answer) {
             answer[12] = std::byte{flipsByStream};
             return 0u;
         });
@@ -320,9 +345,10 @@ TEST(Overlay, MovesWithItsPictureAlsoWhileAllBuffersWait) {
         const auto plane = [&] { return player.bed.device.Get<DisplayPlane>(); };  // with the device's lock
         ASSERT_EQ(plane()->FlipsWithoutCallback(), flipsByStream);
         for (uint32_t picture = 2; picture < 8; ++picture) ASSERT_EQ(player.Flip(picture), kOk);
-        player.bed.bed.faults.Reply(0x06001303, [](auto, auto) { return 0u; });
+        player.bed.bed.faults.Reply(kFlipsDone, [](auto, auto) { return 0u; });
         EXPECT_EQ(player.Move(8, At(100, 50)), kOk);
         if (!flipsByStream) player.ExpectPicture(8, 100, 50);
+        // Counts the buffers with picture 8 at its new place. A picture's number is in the red byte.
         size_t drawn = 0;
         for (size_t i = 0; i < plane()->GetBufferCount(); ++i) {
             const auto& buffer = static_cast<const Dx9VideoSurface&>(*plane()->GetBuffer(i));
@@ -334,10 +360,13 @@ TEST(Overlay, MovesWithItsPictureAlsoWhileAllBuffersWait) {
 }
 
 /// The library must not announce an overlay without a surface to the host.
-TEST(Overlay, FailsWhereTheHostDoesNotTellAboutItsSurfaces) {
+TEST(VideoOverlay, RecoversAfterAFailedQueryForItsSurfaces) {
+    // Each call makes fewer than 20 queries.
     for (int after = 0; after < 20; ++after) {
         Player player;
-        const auto failNext = [&] { player.bed.bed.faults.Fail(Callback::QueryAllocationInfo, 1, after); };
+        const auto failNext = [&] {
+            player.bed.bed.faults.Fail(Callback::QueryAllocationInfo, /*times=*/1, /*after=*/after);
+        };
         failNext();
         const bool isThere = player.Create(1, At(0, 0)) == kOk;
         ASSERT_TRUE(isThere || player.Create(1, At(0, 0)) == kOk);
@@ -352,7 +381,7 @@ TEST(Overlay, FailsWhereTheHostDoesNotTellAboutItsSurfaces) {
 }
 
 /// Players don't repeat the call that hides an overlay. The next video must get the plane all the same.
-TEST(Overlay, GivesWayWhenTheHostRefusedToHideIt) {
+TEST(VideoOverlay, IsReplacedByTheNextOneIfTheHostFailedToHideIt) {
     Player player;
     ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
     const Ticket left = player.overlay;
@@ -365,7 +394,7 @@ TEST(Overlay, GivesWayWhenTheHostRefusedToHideIt) {
 }
 
 /// The host repeats the call on another thread while the next video begins, which ends the old overlay, too.
-TEST(Overlay, EndsOnceIfTheHostRepeatsTheCallWhileTheNextVideoBegins) {
+TEST(VideoOverlay, IsDestroyedOnceIfTheHostRetriesWhileTheNextOneOpens) {
     static std::function<void()> onHide;
     static MmdllHostRecord::OverlayCall hide = nullptr;
     Player player;
@@ -393,7 +422,7 @@ TEST(Overlay, EndsOnceIfTheHostRepeatsTheCallWhileTheNextVideoBegins) {
 }
 
 /// The next video may need a surface of another size or format.
-TEST(Overlay, GivesWayToTheSurfaceOfTheNextFilm) {
+TEST(VideoOverlay, IsReplacedByOneOfAnotherFormatIfTheHostFailedToHideIt) {
     Player player;
     ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
     player.bed.bed.faults.Fail(Callback::DestroyOverlay);
@@ -405,22 +434,23 @@ TEST(Overlay, GivesWayToTheSurfaceOfTheNextFilm) {
 }
 
 /// The display still reads the surface, so its memory must not be freed.
-TEST(Overlay, KeepsItsMemoryWhereTheHostNeverHidesIt) {
+TEST(VideoOverlay, KeepsItsSurfacesInMemoryIfTheHostNeverHidesIt) {
     std::vector<std::string> problems;
     {
-        Player player(sim::kChip130, {{"QMXNextVideoSettings_NA", "1"}});
+        Player player(sim::kChip130, kOffersUnderlay);
         player.SetUnderlay(true);
         player.bed.bed.onProblem = [&](const std::string& problem) { problems.push_back(problem); };
         ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
         ASSERT_NE(player.Underlay().overlay, 0u);
-        player.bed.bed.faults.Fail(Callback::DestroyOverlay, 1000).FailEscape(OverlayNotice::kCode, 1, 1000);
+        player.bed.bed.faults.Fail(Callback::DestroyOverlay, /*times=*/1000)
+            .FailEscape(OverlayNotice::kCode, 1, 1000);
     }
     for (const std::string& problem : problems) EXPECT_TRUE(problem.starts_with("left behind")) << problem;
 }
 
 /// The player continues while the user changes the display mode, rotates the display or connects a larger
 /// one.
-TEST(Overlay, FillsDisplaysThatGrowAndTurn) {
+TEST(VideoOverlay, FillsTheDisplayAfterAModeChangeOrRotation) {
     constexpr uint32_t kDisplays = 5;
     const std::array<std::byte, 1024> data{};
     for (const bool isShown : {true, false}) {
@@ -460,7 +490,7 @@ TEST(Overlay, FillsDisplaysThatGrowAndTurn) {
 
 /// Displays change and disappear while a player plays, pauses or restarts a video. The next picture fills the
 /// display that is there.
-TEST(Overlay, FillsWhateverDisplayIsThereWithTheNextPicture) {
+TEST(VideoOverlay, FillsTheDisplayAfterRandomChangesPausesAndRestarts) {
     constexpr std::array<std::pair<uint32_t, uint32_t>, 4> kSizes{
         {{200, 150}, {76, 50}, {160, 90}, {126, 126}}};
     const std::array<std::byte, 1024> data{};
@@ -471,6 +501,7 @@ TEST(Overlay, FillsWhateverDisplayIsThereWithTheNextPicture) {
     HostRect whole{0, 0, 400, 200};
     for (uint32_t round = 1; round <= 200; ++round) {
         SCOPED_TRACE(round);
+        // The display changes its size or rotation, or is unplugged.
         if (pick(3) == 0) {
             isThere = pick(5) != 0;
             const auto quarters = static_cast<uint32_t>(pick(4));
@@ -486,9 +517,10 @@ TEST(Overlay, FillsWhateverDisplayIsThereWithTheNextPicture) {
             EXPECT_EQ(player.Destroy(), kOk);
             isShown = false;
         }
-        if (!isThere || pick(4) == 0) continue;
+        if (!isThere || pick(4) == 0) continue;  // the player pauses
         ASSERT_EQ(isShown ? player.Move(round, whole) : player.Create(round, whole), kOk);
         isShown = true;
+        // This picture and the next one fill the whole display.
         for (uint32_t picture = round; picture < round + 2; ++picture) {
             EXPECT_EQ(player.Shown().where.right, whole.right);
             EXPECT_EQ(player.Shown().where.bottom, whole.bottom);
@@ -504,15 +536,15 @@ TEST(Overlay, FillsWhateverDisplayIsThereWithTheNextPicture) {
     }
 }
 
-/// By then, the display no longer reads the old surfaces.
-TEST(Overlay, ComesBackWithAPictureWhenThereIsRoomOnADisplayThatGrew) {
+/// When a larger display is connected, new surfaces are needed. Until there is memory for them, flips fail.
+TEST(VideoOverlay, ReturnsWhenMemoryForALargerDisplayIsAvailable) {
     constexpr int32_t kWide = 800, kHigh = 600;
     const std::array<std::byte, 1024> data{};
     Player player;
     ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
     player.bed.bed.ConnectDisplays({{kWide, kHigh, 32, 60, false}});
     player.bed.bed.Entries().PostEvent(&player.bed.device, HostEvent::Displays, data.data());
-    player.bed.bed.faults.Fail(Callback::CreateResource, 1000);
+    player.bed.bed.faults.Fail(Callback::CreateResource, /*times=*/1000);
     EXPECT_EQ(player.Move(2, {0, 0, kWide, kHigh}), kFailed);
     EXPECT_EQ(player.Flip(3), kFailed);
     player.bed.bed.faults = {};
@@ -521,7 +553,7 @@ TEST(Overlay, ComesBackWithAPictureWhenThereIsRoomOnADisplayThatGrew) {
     EXPECT_EQ(player.Destroy(), kOk);
 }
 
-TEST(Overlay, ShowsAllFormatsThatItOffers) {
+TEST(VideoOverlay, CanBeCreatedInEachFormatReportedAsSupported) {
     constexpr uint32_t kOverlay = 1u << 26;
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const uint32_t format : {sim::kNv12, sim::kYv12, sim::kYuy2, sim::kUyvy, sim::Fourcc("NV11"),
@@ -536,9 +568,9 @@ TEST(Overlay, ShowsAllFormatsThatItOffers) {
         }
 }
 
-TEST(Overlay, ConvertsVideo) {
+TEST(VideoOverlay, ConvertsNv12ToRgbOnOverlayAndUnderlay) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
-        Player player(chip, {{"QMXNextVideoSettings_NA", "1"}});
+        Player player(chip, kOffersUnderlay);
         player.SetUnderlay(true);
         player.UseSurface(sim::kNv12);
         sim::Fill(player.bed.dx9.View(player.surface), kWhole, 0x51'5A'F0);  // red
@@ -555,7 +587,7 @@ TEST(Overlay, ConvertsVideo) {
 }
 
 /// A chroma sample of the video belongs to two pixels, and is sited at the left one.
-TEST(Overlay, HasTheColorsOfFilmsInTheirPlace) {
+TEST(VideoOverlay, UpsamplesChromaWithLeftSiting) {
     constexpr int kBlue = 60, kStep = 6, kScale = 2;  // change for each two columns
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Player player(chip);
@@ -579,7 +611,7 @@ TEST(Overlay, HasTheColorsOfFilmsInTheirPlace) {
 }
 
 /// The display's plane has no alpha channel, so alpha is ignored.
-TEST(Overlay, ShowsPicturesOfFewColors) {
+TEST(VideoOverlay, ShowsRgbWithFifteenBitsPerPixel) {
     constexpr uint16_t kRed = 0x7C00;
     for (const uint32_t format : {sim::kXrgb1555, sim::kArgb1555}) {
         Player player;
@@ -596,7 +628,7 @@ TEST(Overlay, ShowsPicturesOfFewColors) {
 }
 
 /// Players zoom in on videos to hide black bars. Nothing of the bars may bleed in.
-TEST(Overlay, ShowsNothingBesideThePartOfAVideo) {
+TEST(VideoOverlay, ShowsNoYuvPixelsFromOutsideTheSourceRectangle) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const HostRect& film : {HostRect{8, 8, 56, 24}, {0, 0, 55, 23}}) {
             Player player(chip);
@@ -612,10 +644,10 @@ TEST(Overlay, ShowsNothingBesideThePartOfAVideo) {
         }
 }
 
-TEST(Overlay, ShowsFieldsAsFrames) {
-    constexpr std::array kLumas{60, 200}, kShown{51, 214};  // of even and odd lines
+TEST(VideoOverlay, DeinterlacesFieldsWithEachMethod) {
+    constexpr std::array kLumas{60, 200}, kShown{kShown60, kShown200};  // of even and odd lines
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
-        for (const char* const method : {"1", "2", "4", "8"}) {
+        for (const char* const method : {kBob, kAdaptivePast, kAdaptive, kEdgeAdaptive}) {
             SCOPED_TRACE(testing::Message() << chip.family << ' ' << method);
             Player player(chip, {{"CmMode_Deinterlace", method}});
             player.UseSurface(sim::kNv12);
@@ -625,7 +657,7 @@ TEST(Overlay, ShowsFieldsAsFrames) {
                                   std::byte(y < kHeight ? kLumas[y % 2] : 128));
             HostCreateOverlayRequest request{.picture = player.Picture(kWhole)};
             ASSERT_EQ(player.bed.dx9.Call<DeviceEntry::CreateOverlay>(request), kOk);
-            EXPECT_NEAR(player.ScreenAt(9, 8) & 0xFF, kShown[0], 2) << "all of the picture";
+            EXPECT_NEAR(player.ScreenAt(9, 8) & 0xFF, kShown[0], 2) << "both fields";
             EXPECT_NEAR(player.ScreenAt(9, 9) & 0xFF, kShown[1], 2);
             for (uint32_t flip = 0; flip < 8; ++flip) {
                 const uint32_t field =
@@ -634,19 +666,23 @@ TEST(Overlay, ShowsFieldsAsFrames) {
                     player.bed.dx9.Call<DeviceEntry::FlipOverlay>(HostFlipOverlayRequest{
                         .overlay = request.overlay, .resource = player.surface.resource, .flags = field}),
                     kOk);
-                if (*method != '1' && flip > 3) continue;  // static lines are taken from both fields
+                // After a few fields, adaptive methods see that nothing moves, and weave both fields.
+                if (*method != *kBob && flip > 3) continue;
                 for (const int32_t y : {8, 9})
                     EXPECT_NEAR(player.ScreenAt(9, y) & 0xFF, kShown[flip % 2], 2) << flip << " line " << y;
             }
         }
 }
 
-/// An application that shows one field of each picture.
+/// An application that shows the fields of interlaced pictures one by one. Even lines belong to one field,
+/// odd lines to the other; tests look at lines 8 and 9 of the display. `method` is the user's method of
+/// deinterlacing, such as `kBob`.
 struct FieldPlayer : Player {
     static constexpr uint32_t kEven = HostFlipOverlayRequest::kEvenField;
     static constexpr uint32_t kOdd = HostFlipOverlayRequest::kOddField;
 
-    explicit FieldPlayer(const char* method = "2") : Player(sim::kChip130, {{"CmMode_Deinterlace", method}}) {
+    explicit FieldPlayer(const char* method = kAdaptivePast)
+        : Player(sim::kChip130, {{"CmMode_Deinterlace", method}}) {
         Replace(100);
         HostCreateOverlayRequest request{.picture = Picture(kWhole)};
         EXPECT_EQ(bed.dx9.Call<DeviceEntry::CreateOverlay>(request), kOk);
@@ -668,19 +704,20 @@ struct FieldPlayer : Player {
     }
 };
 
-TEST(Overlay, KnowsANewPictureFromTheLastOnesOtherField) {
+TEST(VideoOverlay, ShowsEachPictureIfOnlyOneFieldOfItIsFlipped) {
     FieldPlayer player;
     for (uint32_t i = 0; i < 6; ++i) {
         const bool isOdd = i % 2 != 0;
         player.Replace(isOdd ? 200 : 60);
         ASSERT_EQ(player.FlipField(isOdd ? player.kOdd : player.kEven), kOk);
-        EXPECT_NEAR(player.ScreenAt(9, 8 + isOdd) & 0xFF, isOdd ? 214 : 51, 2) << i;
+        EXPECT_NEAR(player.ScreenAt(9, 8 + isOdd) & 0xFF, isOdd ? kShown200 : kShown60, 2) << i;
     }
 }
 
-/// Displays may have a higher frame rate than the video, so fields are repeated.
-TEST(Overlay, NeverStepsBackWhereFieldsAreShownAgain) {
-    FieldPlayer player("8");
+/// Displays may have a higher frame rate than the video, so fields are repeated. Each field is brighter than
+/// the one before.
+TEST(VideoOverlay, ShowsNoOlderFieldWhenFieldsAreRepeated) {
+    FieldPlayer player(kEdgeAdaptive);
     uint32_t last = 0;
     for (uint32_t i = 0; i < 12; ++i) {
         player.Replace(uint8_t(50 + 12 * i));
@@ -695,10 +732,11 @@ TEST(Overlay, NeverStepsBackWhereFieldsAreShownAgain) {
     }
 }
 
-/// While a video is paused, players may show its last field repeatedly.
-TEST(Overlay, NeverStepsBackInAPause) {
+/// While a video is paused, players may show its last field repeatedly. Each field is brighter than the one
+/// before.
+TEST(VideoOverlay, ShowsNoOlderFieldWhileTheVideoIsPaused) {
     platform::ManualClock clock;
-    FieldPlayer player("8");
+    FieldPlayer player(kEdgeAdaptive);
     uint32_t last = 0;
     const auto flip = [&](uint32_t field) {
         clock.Advance(platform::ms{20});
@@ -717,9 +755,9 @@ TEST(Overlay, NeverStepsBackInAPause) {
 }
 
 /// A paused picture of a moving scene: its two fields show different times, so they must not be woven.
-TEST(Overlay, ShowsOneFieldInAPause) {
+TEST(VideoOverlay, ShowsASingleFieldOfAMovingSceneWhilePaused) {
     platform::ManualClock clock;
-    FieldPlayer player("64");
+    FieldPlayer player(kFiveFields);
     const auto flip = [&](uint32_t field) {
         clock.Advance(platform::ms{20});
         ASSERT_EQ(player.FlipField(field), kOk);
@@ -738,12 +776,13 @@ TEST(Overlay, ShowsOneFieldInAPause) {
         for (const uint32_t field : {player.kEven, player.kOdd}) flip(field);
     }
     for (uint32_t i = 0; i < 50; ++i) flip(player.kOdd);
-    for (const int32_t y : {8, 9}) EXPECT_NEAR(player.ScreenAt(9, y) & 0xFF, 51, 2) << y;
+    for (const int32_t y : {8, 9}) EXPECT_NEAR(player.ScreenAt(9, y) & 0xFF, kShown60, 2) << y;
 }
 
-/// Some players copy a picture into the surface again before they show its second field.
-TEST(Overlay, GoesOnEvenlyWhereFieldsAreWrittenOneByOne) {
-    FieldPlayer player("8");
+/// Some players copy a picture into the surface again before they show its second field. Each field is
+/// brighter than the one before.
+TEST(VideoOverlay, ShowsNoOlderFieldIfTheSurfaceIsRewrittenForEachField) {
+    FieldPlayer player(kEdgeAdaptive);
     const sim::SurfaceView view = player.bed.dx9.View(player.surface);
     uint32_t last = 0;
     for (uint32_t field = 0; field < 24; ++field) {
@@ -759,10 +798,11 @@ TEST(Overlay, GoesOnEvenlyWhereFieldsAreWrittenOneByOne) {
 
 /// Players with a single surface may draw each picture once, and then show both fields. Whichever fields they
 /// begin with, skip or repeat, all later ones follow each other evenly.
-TEST(Overlay, IsSoonEvenAgainWherePicturesAreDrawnOnce) {
+TEST(VideoOverlay, ShowsFieldsInOrderAfterSkippedOrRepeatedOnes) {
+    // Numbers of the fields that are flipped first; even numbers are upper fields.
     const std::vector<std::vector<int>> beginnings{
         {1, 2, 3, 4, 5}, {0, 1, 2, 3, 5}, {0, 1, 2, 4, 5}, {2, 3, 3, 3, 4, 5}, {2, 3, 2, 3, 4, 5}};
-    for (const char* const method : {"2", "8"})
+    for (const char* const method : {kAdaptivePast, kEdgeAdaptive})
         for (size_t i = 0; i < beginnings.size(); ++i) {
             SCOPED_TRACE(testing::Message() << method << ", beginning " << i);
             platform::ManualClock clock;
@@ -787,16 +827,16 @@ TEST(Overlay, IsSoonEvenAgainWherePicturesAreDrawnOnce) {
         }
 }
 
-/// Motion-adaptive deinterlacers show fields one picture late. A progressive picture in between must not be
-/// followed by an older one.
-TEST(Overlay, NeverFallsBackBehindWholeFrames) {
-    FieldPlayer player("64");
-    constexpr std::array kHaveFields{true, true, true, true, false, true, false, false, true, true, true};
+/// Motion-adaptive deinterlacers delay fields by one picture. A progressive picture in between must not be
+/// followed by an older one. Each picture is brighter than the one before.
+TEST(VideoOverlay, ShowsNoOlderFieldAfterAProgressivePicture) {
+    FieldPlayer player(kFiveFields);
+    constexpr std::array kIsInterlaced{true, true, true, true, false, true, false, false, true, true, true};
     uint32_t last = 0;
-    for (size_t i = 0; i < kHaveFields.size(); ++i) {
+    for (size_t i = 0; i < kIsInterlaced.size(); ++i) {
         player.Replace(uint8_t(50 + 12 * i));
         for (const uint32_t field : {player.kEven, player.kOdd}) {
-            ASSERT_EQ(player.FlipField(kHaveFields[i] ? field : 0), kOk);
+            ASSERT_EQ(player.FlipField(kIsInterlaced[i] ? field : 0), kOk);
             const uint32_t shown = player.ScreenAt(9, 8) & 0xFF;
             EXPECT_GE(shown, last) << i;
             last = shown;
@@ -805,11 +845,12 @@ TEST(Overlay, NeverFallsBackBehindWholeFrames) {
 }
 
 /// Overlays with interlaced videos request clocks, and report the features in use, as videos in windows do.
-TEST(Overlay, HasClocksAndFeaturesForFields) {
+TEST(VideoOverlay, RequestsGpuClocksAndReportsDeinterlacingForFields) {
     const platform::ManualClock clock;
     FieldPlayer player;
     uint32_t engineClock = 0;
-    player.bed.bed.faults.Reply(0x00400160, [&](std::span<const std::byte> request, std::span<std::byte>) {
+    constexpr uint32_t kEngineClocks = 0x00400160;  // a request, with the engine's clock at byte 52
+    player.bed.bed.faults.Reply(kEngineClocks, [&](std::span<const std::byte> request, std::span<std::byte>) {
         std::memcpy(&engineClock, &request[52], sizeof(engineClock));
         return 0u;
     });
@@ -826,23 +867,25 @@ TEST(Overlay, HasClocksAndFeaturesForFields) {
     provider.Register({});
 }
 
-TEST(Overlay, ShowsFieldsAfterARefusal) {
+TEST(VideoOverlay, ShowsFieldsAgainAfterAHostCallbackFailed) {
     for (const Callback callback : {Callback::CreateResource, Callback::AcquireCommandBuffer})
         for (int after = 0; after < 4; ++after) {
             SCOPED_TRACE(testing::Message() << NameOf(callback) << " after " << after);
             FieldPlayer player;
-            player.bed.bed.faults.Fail(callback, 1, after);
+            player.bed.bed.faults.Fail(callback, /*times=*/1, /*after=*/after);
             int refused = 0;
             for (int i = 0; i < 5; ++i) {
                 player.Replace(200);
                 refused += player.FlipField(player.kEven) != kOk;
             }
             EXPECT_LE(refused, 1);
-            EXPECT_NEAR(player.ScreenAt(9, 8) & 0xFF, 214, 2);
+            EXPECT_NEAR(player.ScreenAt(9, 8) & 0xFF, kShown200, 2);
         }
 }
 
-TEST(Overlay, LetsFastPicturesShineThrough) {
+/// To compensate for slow LCDs, half of the picture before is blended in (`LRTCCoef` 50) if pictures follow
+/// each other quickly.
+TEST(VideoOverlay, BlendsPicturesOnlyAfterAFastSequence) {
     platform::ManualClock clock;
     Player player(sim::kChip110, {{"QMXNextVideoSettings_NA", "1"},
                                   {"CmMode_LCDOverdrive", "1"},
@@ -857,17 +900,19 @@ TEST(Overlay, LetsFastPicturesShineThrough) {
         EXPECT_EQ(player.Flip(picture), kOk);
         return player.ScreenAt(5, 5) >> 16 & 0xFF;
     };
-    for (uint32_t i = 0; i < 7; ++i) EXPECT_EQ(flip(100, 16), 100u);
-    EXPECT_NEAR(flip(200, 16), 150, 1);
-    EXPECT_EQ(player.bed.dx9.View(player.surface).Row(0, 5)[22], std::byte{200}) << "the application's own";
-    EXPECT_EQ(flip(100, 1000), 100u);
-    EXPECT_EQ(flip(200, 16), 200u) << "they have to be fast for a while";
+    constexpr uint32_t kFast = 16, kSlow = 1000;  // milliseconds between pictures
+    for (uint32_t i = 0; i < 7; ++i) EXPECT_EQ(flip(100, kFast), 100u);
+    EXPECT_NEAR(flip(200, kFast), 150, 1) << "the mean of this picture and the last one";
+    EXPECT_EQ(player.bed.dx9.View(player.surface).Row(0, 5)[22], std::byte{200})
+        << "the application's own surface is unchanged";
+    EXPECT_EQ(flip(100, kSlow), 100u);
+    EXPECT_EQ(flip(200, kFast), 200u) << "blending begins only after several fast pictures";
 }
 
-TEST(Overlay, IsMirroredOnTheUnderlayWhileTheUserWantsIt) {
+TEST(VideoOverlay, IsMirroredOnTheUnderlayWhileTheUserEnablesIt) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         SCOPED_TRACE(chip.family);
-        Player player(chip, {{"QMXNextVideoSettings_NA", "1"}});
+        Player player(chip, kOffersUnderlay);
         ASSERT_EQ(player.Create(1, At(10, 20)), kOk);
         EXPECT_EQ(player.Underlay().overlay, 0u);
         player.SetUnderlay(true);
@@ -875,7 +920,7 @@ TEST(Overlay, IsMirroredOnTheUnderlayWhileTheUserWantsIt) {
         for (uint32_t picture = 2; picture < 9; ++picture) {
             ASSERT_EQ(player.Flip(picture), kOk);
             EXPECT_EQ(player.UnderlayAt(5, 6), Player::Pixel(picture, 5, 6))
-                << "the whole picture, wherever it is";
+                << "the underlay shows the whole picture, at any position";
             EXPECT_EQ(player.UnderlayAt(63, 31), Player::Pixel(picture, 63, 31));
             EXPECT_NE(player.Underlay().allocation, std::exchange(last, player.Underlay().allocation));
             player.ExpectPicture(picture, 10, 20);
@@ -892,9 +937,8 @@ TEST(Overlay, IsMirroredOnTheUnderlayWhileTheUserWantsIt) {
     }
 }
 
-TEST(Overlay, GoesOnWhereTheUnderlayFails) {
-    constexpr uint32_t kFlipsDone = 0x06001303;
-    Player player(sim::kChip130, {{"QMXNextVideoSettings_NA", "1"}});
+TEST(VideoOverlay, KeepsPlayingIfTheUnderlayFails) {
+    Player player(sim::kChip130, kOffersUnderlay);
     player.SetUnderlay(true);
     ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
     // If the display never finishes the underlay's flips, only the underlay stops.
@@ -922,19 +966,19 @@ TEST(Overlay, GoesOnWhereTheUnderlayFails) {
 }
 
 /// If the driver refuses to hide an underlay, the display still reads its surfaces, so they must be kept.
-TEST(Overlay, KeepsTheUnderlayUntilItIsHidden) {
-    Player player(sim::kChip130, {{"QMXNextVideoSettings_NA", "1"}});
+TEST(VideoOverlay, KeepsUnderlaySurfacesUntilTheDriverHidesTheUnderlay) {
+    Player player(sim::kChip130, kOffersUnderlay);
     player.SetUnderlay(true);
     ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
     player.bed.bed.faults.FailEscape(OverlayNotice::kCode);
     EXPECT_EQ(player.Destroy(), kOk);
     EXPECT_EQ(player.UnderlayAt(5, 5), Player::Pixel(1, 5, 5));
     ASSERT_EQ(player.Create(2, At(0, 0)), kOk);
-    EXPECT_EQ(player.UnderlayAt(5, 5), Player::Pixel(2, 5, 5)) << "it gives way to the next film";
+    EXPECT_EQ(player.UnderlayAt(5, 5), Player::Pixel(2, 5, 5)) << "the next video replaces the old underlay";
 }
 
 /// An overlay can be closed also where the host has no callback to destroy it.
-TEST(Overlay, EndsWhereTheHostHasNoCallForThat) {
+TEST(VideoOverlay, CanBeDestroyedWithoutTheHostsDestroyCallback) {
     Player player(sim::kChip130);
     player.bed.bed.onProblem = [](const std::string&) {};  // the displays still read the surfaces for a while
     ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
@@ -943,7 +987,7 @@ TEST(Overlay, EndsWhereTheHostHasNoCallForThat) {
 }
 
 /// Applications may choose any position and any source rectangle.
-TEST(Overlay, TakesEveryPlace) {
+TEST(VideoOverlay, AcceptsAnySourceAndDestinationRectangle) {
     constexpr std::array kEdges{
         std::numeric_limits<int32_t>::min(), -100'000, -1, 0, 1, 31, 64, 199, 400, 401, 100'000,
         std::numeric_limits<int32_t>::max()};
@@ -952,7 +996,7 @@ TEST(Overlay, TakesEveryPlace) {
     const auto rect = [&] { return HostRect{edge(), edge(), edge(), edge()}; };
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip146})
         for (const uint32_t format : {sim::kXrgb8888, sim::kNv12}) {
-            Player player(chip, {{"QMXNextVideoSettings_NA", "1"}});
+            Player player(chip, kOffersUnderlay);
             player.SetUnderlay(true);
             player.UseSurface(format);
             sim::Fill(player.bed.dx9.View(player.surface), kWhole, 0x80'80'80);
@@ -984,11 +1028,10 @@ void ShowSomePictures(Player& player) {
     player.Destroy();
 }
 
-TEST(Overlay, SurvivesEachRefusal) {
-    const std::vector<std::pair<std::string, std::string>> settings{{"QMXNextVideoSettings_NA", "1"}};
+TEST(VideoOverlay, PlaysAgainAfterEachFailedHostCallback) {
     std::map<Callback, int> calls;
     {
-        Player player(sim::kChip130, settings);
+        Player player(sim::kChip130, kOffersUnderlay);
         player.SetUnderlay(true);
         const size_t before = player.bed.bed.journal.calls.size();
         ShowSomePictures(player);
@@ -1000,14 +1043,15 @@ TEST(Overlay, SurvivesEachRefusal) {
         calls.erase(callback);  // the host keeps what it refuses to release, and the last one can't refuse
     // If the host refuses these, the display may still read a freed surface, or the GPU write without a
     // reference. That is the host's fault.
-    const std::set kBlamed{Callback::Escape, Callback::AddAllocationRefEx, Callback::AddAllocationRefEx2};
+    const std::set kFaultsOfTheHost{Callback::Escape, Callback::AddAllocationRefEx,
+                                    Callback::AddAllocationRefEx2};
     for (const auto& [callback, count] : calls) {
         for (int after = 0; after < count; after += 1 + count / 3) {
             SCOPED_TRACE(testing::Message() << NameOf(callback) << " after " << after);
-            Player player(sim::kChip130, settings);
-            if (kBlamed.contains(callback)) player.bed.bed.onProblem = [](const std::string&) {};
+            Player player(sim::kChip130, kOffersUnderlay);
+            if (kFaultsOfTheHost.contains(callback)) player.bed.bed.onProblem = [](const std::string&) {};
             player.SetUnderlay(true);
-            player.bed.bed.faults.Fail(callback, 1, after);
+            player.bed.bed.faults.Fail(callback, /*times=*/1, /*after=*/after);
             ShowSomePictures(player);
             player.Destroy();  // again, in case it was refused
             ASSERT_EQ(player.Create(5, At(10, 10)), kOk);

@@ -15,13 +15,17 @@
 /// Tools for tests with a Direct3D 9 application that shows small pictures through a video processor.
 namespace mmd::processor_player {
 
+/// Direct3D 9 numbers of formats.
 inline constexpr uint32_t kXrgb = 22, kAyuv = 0x56555941, kYuy2 = 0x32595559;
+/// Size of the videos, and a rectangle that covers one.
 inline constexpr uint32_t kWidth = 64, kHeight = 32;
 inline constexpr HostRect kAll{0, 0, kWidth, kHeight};
 
+/// Red, green and blue. Grey video with the luma Y appears in RGB as (Y - 16) * 255 / 219: 60 as 51, 100 as
+/// 98, 120 as 121, 126 as 128, 200 as 214.
 using Color = std::array<int, 3>;
 
-/// An application with a video processor and a window.
+/// An application with a video processor, and a window of 128 x 96 pixels on which it shows videos.
 struct Player {
     explicit Player(const sim::Chip& chip, const Guid& kind = processor::kProgressive,
                     uint32_t format = kXrgb, std::vector<std::pair<std::string, std::string>> settings = {})
@@ -34,7 +38,7 @@ struct Player {
         EXPECT_EQ(dx9.Call<DeviceEntry::ExtensionSetRenderTarget>(target), 0u);
         blit.extension = extension;
         blit.target = {0, 0, 128, 96};
-        blit.background = {0x8000, 0x8000, 0x1000, 0xFFFF};
+        blit.background = {0x8000, 0x8000, 0x1000, 0xFFFF};  // V, U, Y and alpha: opaque black
     }
 
     /// Creates a picture with the luma `luma(line)` in each line, and the same chroma everywhere.
@@ -48,6 +52,8 @@ struct Player {
         }
         return video;
     }
+    /// Adds a video, or a subtitle above it, to the next blit. It is due from time 0 to 400, in units of 100
+    /// ns.
     void Add(sim::SurfaceHandle surface, const HostRect& to,
              HostSampleFormat fields = HostSampleFormat::Progressive) {
         samples.push_back({.endTime = 400,
@@ -57,6 +63,7 @@ struct Player {
                            .source = kAll,
                            .destination = to});
     }
+    /// Has the processor draw all samples on the window. Returns the host's status code, 0 for success.
     uint32_t Show() {
         blit.samples = samples.data();
         blit.sampleCount = static_cast<uint32_t>(samples.size());
@@ -77,6 +84,7 @@ struct Player {
     std::vector<HostVideoSample> samples;
 };
 
+/// Fails if a component differs by more than `tolerance`.
 inline void ExpectNear(const Color& got, const Color& wanted, int tolerance = 1) {
     for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(got[i], wanted[i], tolerance) << "colour " << i;
 }

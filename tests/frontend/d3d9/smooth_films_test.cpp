@@ -19,7 +19,7 @@ namespace {
 using namespace processor_player;
 
 constexpr uint32_t kLarge = 160, kHigh = 96;
-constexpr int64_t kPicture = 400'000;
+constexpr int64_t kPicture = 400'000;  // duration in units of 100 ns
 
 struct SmoothPlayer : Player {
     SmoothPlayer(const sim::Chip& chip, bool isSmoothed)
@@ -56,8 +56,9 @@ struct SmoothPlayer : Player {
     int64_t begin = 0;  ///< start time of the video
 };
 
-/// Returns how many of the last frames repeat the one before. One frame, `odd`, may be missed, or have a time
-/// that is `late`.
+/// Plays a video on a display that shows `frames` frames for `pictures` pictures, and returns how many of the
+/// last ten frames equal the one before. The player drops frame number `odd`, or passes a time for it that is
+/// too high by `late`.
 int CountRepetitions(const sim::Chip& chip, bool isSmoothed, uint32_t frames, uint32_t pictures,
                      std::optional<uint32_t> odd = {}, int64_t late = 0) {
     platform::ManualClock clock;  // with real time, a busy computer would look like a paused player
@@ -77,28 +78,36 @@ int CountRepetitions(const sim::Chip& chip, bool isSmoothed, uint32_t frames, ui
     return repetitions;
 }
 
-TEST(SmoothFilms, HaveNewFramesBetweenTheirPicturesIfTheUserWantsThem) {
+TEST(FrameInterpolation, ShowsNewFramesBetweenPicturesIfTheSettingIsOn) {
+    // A display with twice the video's rate, and one with five frames for two pictures (60 Hz for 24 pictures
+    // a second). Without interpolation, each new picture is followed by one or two repetitions.
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip141}) {
         SCOPED_TRACE(chip.family);
-        EXPECT_EQ(CountRepetitions(chip, true, 2, 1), 0);
-        EXPECT_EQ(CountRepetitions(chip, true, 5, 2), 0);
+        EXPECT_EQ(CountRepetitions(chip, /*isSmoothed=*/true, /*frames=*/2, /*pictures=*/1), 0);
+        EXPECT_EQ(CountRepetitions(chip, /*isSmoothed=*/true, /*frames=*/5, /*pictures=*/2), 0);
     }
-    EXPECT_EQ(CountRepetitions(sim::kChip130, false, 2, 1), 5);
-    EXPECT_EQ(CountRepetitions(sim::kChip130, false, 5, 2), 6);
+    EXPECT_EQ(CountRepetitions(sim::kChip130, /*isSmoothed=*/false, /*frames=*/2, /*pictures=*/1), 5);
+    EXPECT_EQ(CountRepetitions(sim::kChip130, /*isSmoothed=*/false, /*frames=*/5, /*pictures=*/2), 6);
 }
 
-TEST(SmoothFilms, GoOnWherePlayersMissAFrameOrTellAnOddTime) {
-    constexpr int64_t kLate = 25'000;
+TEST(FrameInterpolation, ContinuesAfterADroppedOrLateFrame) {
+    constexpr int64_t kLate = 25'000;  // 2.5 ms
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130})
         for (uint32_t odd = 11; odd < 16; ++odd)
             for (const int64_t late : {int64_t{0}, kLate}) {
                 SCOPED_TRACE(std::to_string(chip.family) + " frame " + std::to_string(odd));
-                EXPECT_EQ(CountRepetitions(chip, true, 2, 1, odd, late), 0) << late;
-                EXPECT_EQ(CountRepetitions(chip, true, 5, 2, odd, late), 0) << late;
+                EXPECT_EQ(
+                    CountRepetitions(chip, /*isSmoothed=*/true, /*frames=*/2, /*pictures=*/1, odd, late), 0)
+                    << late;
+                EXPECT_EQ(
+                    CountRepetitions(chip, /*isSmoothed=*/true, /*frames=*/5, /*pictures=*/2, odd, late), 0)
+                    << late;
             }
 }
 
-TEST(SmoothFilms, GoOnWhereTheirTimesBeginAnew) {
+TEST(FrameInterpolation, ContinuesAfterTimestampsRestart) {
+    // The video begins at time 0, then at the current time as some players count it, and at the ends of the
+    // type.
     constexpr int64_t kSince1601 = 134'000'000'000'000'000, kFar = 100 * kPicture,
                       kLatest = std::numeric_limits<int64_t>::max() - kFar,
                       kEarliest = std::numeric_limits<int64_t>::min() + kFar;
@@ -127,11 +136,11 @@ TEST(SmoothFilms, GoOnWhereTheirTimesBeginAnew) {
 
 /// If the clocks of the display and the player differ a little, a picture sometimes gets one frame more or
 /// fewer. That must not make other frames repeat.
-TEST(SmoothFilms, KeepTheirPaceWhereTheDisplayOrThePlayersClockIsntExact) {
+TEST(FrameInterpolation, RepeatsNoFramesIfTheClocksDriftOrJitter) {
     struct Display {
-        int64_t frame, begin;
-        int repetitions;
-        int64_t jitter = 0;
+        int64_t frame, begin;  ///< duration of a frame, and time of the first one, in units of 100 ns
+        int repetitions;       ///< frames that equal the one before
+        int64_t jitter = 0;    ///< by which the player's times deviate
     };
     constexpr std::array kJitter{0, 1, -1, 1, -1, 0, 0};
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130})
@@ -159,7 +168,7 @@ TEST(SmoothFilms, KeepTheirPaceWhereTheDisplayOrThePlayersClockIsntExact) {
 
 /// During playback, interpolated frames are delayed. After a pause, the picture at which the player stopped
 /// must be shown.
-TEST(SmoothFilms, ShowThePictureAtWhichTheyArePausedAndTheNextOnes) {
+TEST(FrameInterpolation, ShowsThePausedPictureItselfNotAnInterpolatedFrame) {
     constexpr uint32_t kPause = 12;
     constexpr platform::ms kFrame{20}, kWait{300};
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip141}) {
@@ -171,6 +180,7 @@ TEST(SmoothFilms, ShowThePictureAtWhichTheyArePausedAndTheNextOnes) {
             smooth.ShowAt(frame / 2, frame % 2 * kPicture / 2);
         }
         EXPECT_NE(smooth.ShowAt(kPause, 0), plain.ShowAt(kPause, 0));
+        // The paused picture twice, and then steps from picture to picture, ahead and back.
         for (const uint32_t picture : {kPause, kPause, kPause + 1, kPause + 2, kPause + 1}) {
             clock.Advance(kWait);
             EXPECT_EQ(smooth.ShowAt(picture, 0), plain.ShowAt(picture, 0)) << picture;

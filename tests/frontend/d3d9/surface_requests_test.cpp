@@ -15,7 +15,7 @@ using sim::Callback;
 using testing::Each;
 using testing::ElementsAre;
 
-class SurfaceRequests : public testing::Test {
+class HostSurfaceRequests : public testing::Test {
 protected:
     static constexpr uint32_t kSize = 4;
     static constexpr HostRect kWhole{0, 0, kSize, kSize};
@@ -38,7 +38,7 @@ protected:
     HostRequestResult result_{.result = 99};
 };
 
-TEST_F(SurfaceRequests, FillsRectangles) {
+TEST_F(HostSurfaceRequests, FillSurfacesAndRectanglesWithAColor) {
     const sim::SurfaceHandle target = Create();
     EXPECT_EQ(FillSurface(SurfaceOf(target), 7), Status::Ok);
     EXPECT_EQ(FillSurfaceRect(SurfaceOf(target), {1, 1, 3.9f, 2}, 8), Status::Ok);
@@ -56,18 +56,20 @@ TEST_F(SurfaceRequests, FillsRectangles) {
     auto& plain = *Dx9VideoSurface::Find(device_, memory.resource, memory.subresource);
     bed_.journal.calls.clear();
     EXPECT_EQ(FillSurface(plain, 3), Status::Ok);
-    EXPECT_TRUE(bed_.journal.Last(Callback::LockAllocationEx)) << "its old contents are over";
+    EXPECT_TRUE(bed_.journal.Last(Callback::LockAllocationEx))
+        << "the host is told that the old contents are overwritten";
 }
 
-TEST_F(SurfaceRequests, LeavesOrdinaryFillsToTheHost) {
+TEST_F(HostSurfaceRequests, LeaveFillsOfRgbSurfacesToTheHost) {
     const sim::SurfaceHandle target = Create();
     const HostFillRequest request{.rect = &kWhole, .resource = target.resource, .color = 7};
+    // 1 means that the host has to do it.
     EXPECT_EQ(bed_.Entries().ColorFillSurface(&device_, &request, &result_), 1u);
     EXPECT_EQ(result_.result, 99u);
     EXPECT_EQ(bed_.journal.Last(Callback::ColorFill), nullptr);
 }
 
-TEST_F(SurfaceRequests, CopiesSurfacesThatEnginesShare) {
+TEST_F(HostSurfaceRequests, CopyOnlySurfacesThatVideoEnginesShare) {
     const sim::SurfaceHandle from = Create();
     const sim::SurfaceHandle to = Create();
     Dx9VideoSurface& source = SurfaceOf(from);
@@ -76,11 +78,12 @@ TEST_F(SurfaceRequests, CopiesSurfacesThatEnginesShare) {
                            .source = source.GetTicket(),
                            .destinationRect = kWhole,
                            .destination = SurfaceOf(to).GetTicket()};
+    // Returns 0 if the library has made the copy, 1 if the host has to.
     const auto blit = [&] { return bed_.Entries().BltSurface(&device_, &request, &result_); };
-    EXPECT_EQ(blit(), 1u) << "no engine shares it";
+    EXPECT_EQ(blit(), 1u) << "no engine shares the source";
 
     ASSERT_EQ(source.PrepareSync(), Status::Ok);
-    dx9_.hostState[0] = 1;
+    dx9_.hostState[0] = 1;  // an application uses the display exclusively
     EXPECT_EQ(blit(), 1u);
     dx9_.hostState[0] = 0;
     request.destinationRect.right = 2;
@@ -95,7 +98,7 @@ TEST_F(SurfaceRequests, CopiesSurfacesThatEnginesShare) {
     EXPECT_THAT(Row(to, 3), Each(7u));
 }
 
-TEST(SurfaceCopies, ConvertWhatTheHostCannot) {
+TEST(SurfaceCopies, ConvertRgbToYuvBecauseTheHostCannot) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         sim::Testbed bed({.chip = chip});
         sim::Dx9Device& dx9 = bed.OpenDx9();
@@ -108,18 +111,20 @@ TEST(SurfaceCopies, ConvertWhatTheHostCannot) {
                                .destination = dx9.Facts(video).library};
         HostRequestResult result;
         ASSERT_EQ(bed.Entries().BltSurface(dx9.Library(), &request, &result), 0u);
+        // Red has the luma 63 in BT.709 and 81 in BT.601.
+        constexpr uint32_t kBySize = 0, kBt709 = 1, kBt601 = 2, kUnknown = 4;
         EXPECT_NEAR(std::to_integer<int>(dx9.View(video).Row(0, 100)[100]), 63, 2);
         EXPECT_NEAR(std::to_integer<int>(dx9.View(video).Row(1, 50)[101]), 240, 2);
-        request.conversion = 2;  // the default colour space of small pictures
+        request.conversion = kBt601;
         ASSERT_EQ(bed.Entries().BltSurface(dx9.Library(), &request, &result), 0u);
         EXPECT_NEAR(std::to_integer<int>(dx9.View(video).Row(0, 100)[100]), 81, 2);
-        request.conversion = 1;
+        request.conversion = kBt709;
         request.destinationRect.right = INT32_MAX;
         ASSERT_EQ(bed.Entries().BltSurface(dx9.Library(), &request, &result), 0u);
         EXPECT_NEAR(std::to_integer<int>(dx9.View(video).Row(0, 100)[100]), 63, 2);
-        request.conversion = 4;
+        request.conversion = kUnknown;
         EXPECT_EQ(bed.Entries().BltSurface(dx9.Library(), &request, &result), 1u);
-        request.conversion = 0;
+        request.conversion = kBySize;
         request.destinationRect.right = 0;
         EXPECT_EQ(bed.Entries().BltSurface(dx9.Library(), &request, &result), 1u) << "nothing to show";
         const auto unreachable =
@@ -132,7 +137,7 @@ TEST(SurfaceCopies, ConvertWhatTheHostCannot) {
 
 /// Decoded pictures have a CPU-readable copy. It is outdated as soon as the host fills the surface or copies
 /// another one into it.
-TEST(SurfaceCopies, AreReadWhereTheHostMakesThemItself) {
+TEST(SurfaceCopies, RefreshTheCpuReadableCopyAfterTheHostWritesTheSurface) {
     constexpr HostRect kAll{0, 0, 64, 32};
     sim::Testbed bed;
     sim::Dx9Device& dx9 = bed.OpenDx9();
@@ -167,7 +172,7 @@ TEST(SurfaceCopies, AreReadWhereTheHostMakesThemItself) {
     EXPECT_EQ(read(), 0x70);
 }
 
-TEST_F(SurfaceRequests, TellsTheHostOfFractions) {
+TEST_F(HostSurfaceRequests, PassFractionalSourceRectanglesToTheHost) {
     Dx9VideoSurface& source = SurfaceOf(Create());
     Dx9VideoSurface& destination = SurfaceOf(Create());
     BlitModule& module = device_.GetBlitModule();

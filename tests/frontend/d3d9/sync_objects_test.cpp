@@ -13,9 +13,9 @@ constexpr HostHandle kDevice = 7;
 constexpr HostHandle kContext = 8;
 
 /// A host that numbers its sync objects and records the calls for them.
-class HostObjectsTest : public testing::Test {
+class HostSyncObjects : public testing::Test {
 protected:
-    HostObjectsTest() {
+    HostSyncObjects() {
         calls = {};
         objects = 0;
         answer = 0;
@@ -44,7 +44,7 @@ protected:
     inline static uint32_t answer;
 };
 
-TEST_F(HostObjectsTest, AHolderHasOneAcquisitionAtMost) {
+TEST_F(HostSyncObjects, AreAcquiredOnceUntilReleased) {
     auto holder = HostSyncObject::Create(kDevice);
     ASSERT_TRUE(holder);
     EXPECT_FALSE(holder->WaitForUse(kContext));
@@ -56,7 +56,7 @@ TEST_F(HostObjectsTest, AHolderHasOneAcquisitionAtMost) {
     EXPECT_EQ(calls, "create1 acquire1 release1 acquire1 release1 destroy1 ");
 }
 
-TEST_F(HostObjectsTest, AHostThatRefusesIsAskedAgain) {
+TEST_F(HostSyncObjects, AreAcquiredAgainAfterTheHostRefused) {
     const auto holder = HostSyncObject::Create(kDevice);
     ASSERT_TRUE(holder);
     answer = kHostCallNotImplemented;
@@ -69,7 +69,7 @@ TEST_F(HostObjectsTest, AHostThatRefusesIsAskedAgain) {
     EXPECT_EQ(calls, "create1 acquire1 acquire1 release1 release1 ");
 }
 
-TEST_F(HostObjectsTest, APairIsCompleteOrNothing) {
+TEST_F(HostSyncObjects, AreCreatedInPairsOrNotAtAll) {
     EXPECT_TRUE(SyncObjects::Create(kDevice));
     EXPECT_EQ(calls, "create1 create2 destroy2 destroy1 ");
     calls = {};

@@ -33,7 +33,7 @@ int ByteAt(Player& player, size_t plane, uint32_t x, uint32_t y) {
 }
 
 /// The colours of invisible pixels must not bleed into the edges of the letters.
-TEST(TextsOverFilms, HaveCleanEdgesInAnySize) {
+TEST(SubtitlesOverVideo, HaveNoColorFringesAtAnyScale) {
     constexpr int kFilm = 180;
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const uint32_t format : {kXrgb, sim::kNv12, kYuy2})
@@ -46,6 +46,8 @@ TEST(TextsOverFilms, HaveCleanEdgesInAnySize) {
                 ASSERT_EQ(player.Show(), 0u);
                 const auto y = uint32_t(place.bottom / 3);
                 const uint32_t step = format == kXrgb ? 4 : format == kYuy2 ? 2 : 1;
+                // In RGB, luma 180 is 191. From the text at the left to the video at the right, the
+                // brightness may only fall.
                 const int film = format == kXrgb ? 191 : kFilm, text = format == kXrgb ? 255 : 235;
                 int last = text;
                 for (uint32_t x = 0; x < 128; ++x) {
@@ -64,13 +66,14 @@ TEST(TextsOverFilms, HaveCleanEdgesInAnySize) {
 
 /// A layer's programs are used for the first time while the GPU is busy or hangs. The library mustn't wait
 /// for it.
-TEST(TextsOverFilms, AppearWhileTheGpuIsBehind) {
+TEST(SubtitlesOverVideo, AppearWithoutWaitingForABusyGpu) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const uint32_t format : {kXrgb, sim::kNv12, kYuy2}) {
             SCOPED_TRACE(testing::Message() << chip.family << ' ' << format);
             Player player(chip, processor::kProgressive, format);
             player.Add(player.MakeVideo([](uint32_t) { return 126; }), {0, 0, 128, 96});
             ASSERT_EQ(player.Show(), 0u);
+            // The GPU stands still, and whoever waits for it gives up and is counted.
             player.bed.gpu.Hold();
             player.bed.faults.GiveUpWaiting(true);
             ASSERT_EQ(player.Show(), 0u);
@@ -83,7 +86,7 @@ TEST(TextsOverFilms, AppearWhileTheGpuIsBehind) {
         }
 }
 
-TEST(TextsOverFilms, AreRefusedInColorsThatNobodyOffers) {
+TEST(SubtitlesOverVideo, FailInUnsupportedFormats) {
     constexpr uint32_t kArgb = 21;
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const uint32_t format : {kXrgb, kArgb}) {
@@ -95,7 +98,7 @@ TEST(TextsOverFilms, AreRefusedInColorsThatNobodyOffers) {
         }
 }
 
-TEST(FilmRanges, KeepTheirBlackWhateverTheContrast) {
+TEST(VideoColorRange, KeepsTheBlackLevelAtAnyContrast) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const int32_t contrast : {kOne * 7 / 10, kOne * 7 / 5}) {
             SCOPED_TRACE(testing::Message() << chip.family << ' ' << contrast);
@@ -105,6 +108,7 @@ TEST(FilmRanges, KeepTheirBlackWhateverTheContrast) {
                         {0, 0, 128, 96});
             limited.blit.colors = {0, contrast, 0, kOne};
             ASSERT_EQ(limited.Show(), 0u);
+            // Studio range: contrast multiplies what lies above 16. Full range: it multiplies all.
             ExpectNear(limited.At(50, 10), {16, 16, 16});
             const int grey = 16 + 50 * contrast / kOne;
             ExpectNear(limited.At(50, 90), {grey, grey, grey});
@@ -120,7 +124,7 @@ TEST(FilmRanges, KeepTheirBlackWhateverTheContrast) {
 }
 
 /// Shadows and highlights of full-range videos, from 0 to 255, survive the improvements.
-TEST(FilmRanges, LoseNothingToWhatImprovesTheFilm) {
+TEST(VideoColorRange, KeepsFullRangeBlackAndWhiteWithSharpeningAndGamma) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         SCOPED_TRACE(chip.family);
         const auto show = [&](Player& player) {
@@ -141,14 +145,14 @@ TEST(FilmRanges, LoseNothingToWhatImprovesTheFilm) {
                     {{"StaticGamma_ENABLE", "1"}, {"StaticGamma", "220"}, {"CmMode_StaticGamma", "1"}});
         show(dark);
         EXPECT_NEAR(ByteAt(dark, 0, 50, 10), 0, 2);
-        EXPECT_NEAR(ByteAt(dark, 0, 50, 48), 255 * std::pow(74 / 255.0, 1 / 2.2), 2);
+        EXPECT_NEAR(ByteAt(dark, 0, 50, 48), 255 * std::pow(74 / 255.0, 1 / 2.2), 2) << "a gamma of 2.2";
         EXPECT_NEAR(ByteAt(dark, 0, 50, 90), 255, 2);
     }
 }
 
 /// In 4:2:0 outputs four pixels share a chroma sample. At odd positions some of them belong to the video.
 /// With left siting, the pixel before the pair contributes, too.
-TEST(Texts, ShareTheirColorsWithTheFilmAtOddPlaces) {
+TEST(SubtitlesOverVideo, BlendChromaWithTheVideoAtOddPositionsOnNv12) {
     constexpr int kSide = 5, kFilm = 128, kText = 60;
     constexpr HostRect kPart{0, 0, kSide, kSide};
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
@@ -167,6 +171,8 @@ TEST(Texts, ShareTheirColorsWithTheFilmAtOddPlaces) {
             player.Add(text, {left, top, left + kSide, top + kSide}, HostSampleFormat::Overlay);
             player.samples.back().source = kPart;
             ASSERT_EQ(player.Show(), 0u);
+            // Each chroma sample is a mean of eight: two lines, and with left siting the columns 2x - 1 to 2x
+            // + 1, of which 2x counts twice. Counts those that the subtitle covers.
             const auto overlap = [](int pixel, int first) {
                 return std::max(std::min(pixel + 2, first + kSide) - std::max(pixel, first), 0);
             };
@@ -181,7 +187,7 @@ TEST(Texts, ShareTheirColorsWithTheFilmAtOddPlaces) {
         }
 }
 
-/// A layer of one colour.
+/// A layer of 16 x 16 pixels in one colour.
 sim::SurfaceHandle MakeBox(Player& player, int luma, int alpha = 255) {
     const sim::SurfaceHandle box = player.dx9.CreateSurface({.width = 16, .height = 16, .format = kAyuv});
     for (uint32_t y = 0; y < 16; ++y)
@@ -196,7 +202,7 @@ void AddText(Player& player, sim::SurfaceHandle text, const HostRect& place) {
     player.samples.back().source = {0, 0, 16, 16};
 }
 
-TEST(TextsOverFilms, KeepTheirColorsOnAyuv) {
+TEST(SubtitlesOverVideo, KeepTheirColorsOnAyuvTargets) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         SCOPED_TRACE(chip.family);
         Player player(chip, processor::kProgressive, kAyuv);
@@ -208,7 +214,8 @@ TEST(TextsOverFilms, KeepTheirColorsOnAyuv) {
     }
 }
 
-TEST(TextsOverFilms, TakeHardlyMorePassesThanTheyAre) {
+TEST(SubtitlesOverVideo, NeedAtMostAFewGpuPassesEach) {
+    // Number of subtitles, their size on the window (16 is unscaled), and the most passes that they may add.
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const uint32_t format : {sim::kNv12, sim::kP010})
             for (const auto& [texts, size, most] :
@@ -242,7 +249,7 @@ TEST(TextsOverFilms, TakeHardlyMorePassesThanTheyAre) {
 
 /// Layers that overlap others take another way to the target than those that don't. All must be blended in
 /// their order.
-TEST(TextsOverFilms, LieOverEachOtherInTheirOrder) {
+TEST(SubtitlesOverVideo, AreBlendedInOrderWhereTheyOverlap) {
     std::minstd_rand random(7);
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         Player player(chip, processor::kProgressive, sim::kNv12);
@@ -250,7 +257,8 @@ TEST(TextsOverFilms, LieOverEachOtherInTheirOrder) {
         std::vector<double> wanted(size_t{128} * 96, 20);
         for (int luma = 40; luma < 190; luma += 10) {
             const int left = int(random() % 112), top = int(random() % 80);
-            AddText(player, MakeBox(player, luma, 102), {left, top, left + 16, top + 16});
+            constexpr int kTwoFifths = 102;  // of 255
+            AddText(player, MakeBox(player, luma, kTwoFifths), {left, top, left + 16, top + 16});
             for (int y = top; y < top + 16; ++y)
                 for (int x = left; x < left + 16; ++x) {
                     double& code = wanted[size_t(128 * y + x)];
@@ -267,7 +275,7 @@ TEST(TextsOverFilms, LieOverEachOtherInTheirOrder) {
 
 /// Pixels next to a layer stay unchanged, also if the video is scaled: its filter must be the same with a
 /// layer and without.
-TEST(TextsOverFilms, ChangeNothingBesideThem) {
+TEST(SubtitlesOverVideo, DoNotChangePixelsOutsideTheirRectangle) {
     constexpr uint32_t kAbove = 70;
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const uint32_t format : {sim::kNv12, kYuy2}) {
@@ -288,7 +296,7 @@ TEST(TextsOverFilms, ChangeNothingBesideThem) {
 }
 
 /// Nor may a layer soften the finest chroma of the video. Intermediate results may be rounded.
-TEST(TextsOverFilms, LeaveColorsAsSharp) {
+TEST(SubtitlesOverVideo, DoNotBlurTheChromaOfTheVideo) {
     constexpr int kRounded = 2;
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         SCOPED_TRACE(chip.family);
@@ -309,7 +317,7 @@ TEST(TextsOverFilms, LeaveColorsAsSharp) {
 }
 
 /// Fine chroma also stays unchanged under the invisible parts of a layer.
-TEST(TextsOverFilms, LeaveColorsAloneWhereTheyAreInvisible) {
+TEST(SubtitlesOverVideo, DoNotChangeChromaUnderTransparentPixels) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const uint32_t format : {sim::kNv12, kYuy2})
             for (const int side : {16, 32}) {
@@ -337,7 +345,7 @@ TEST(TextsOverFilms, LeaveColorsAloneWhereTheyAreInvisible) {
 }
 
 /// Two overlapping layers cover the same pixel of each pair, and share the pair's chroma with the video.
-TEST(TextsOverFilms, ShareTheColorsOfPairsAlsoAboveEachOther) {
+TEST(SubtitlesOverVideo, BlendSharedChromaOfYuy2UnderOverlappingSubtitles) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         SCOPED_TRACE(chip.family);
         Player player(chip, processor::kProgressive, kYuy2);
@@ -356,7 +364,7 @@ TEST(TextsOverFilms, ShareTheColorsOfPairsAlsoAboveEachOther) {
 }
 
 /// Where a layer covers one pixel of a pair, the video contributes half of the pair's chroma.
-TEST(TextsOverFilms, ShareTheColorsOfPairs) {
+TEST(SubtitlesOverVideo, BlendSharedChromaOfYuy2AtOddEdges) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         SCOPED_TRACE(chip.family);
         Player player(chip, processor::kProgressive, kYuy2);
@@ -364,13 +372,14 @@ TEST(TextsOverFilms, ShareTheColorsOfPairs) {
         AddText(player, MakeBox(player, 200), {9, 8, 25, 24});
         ASSERT_EQ(player.Show(), 0u);
         constexpr int kFilm = 128, kText = 60;
+        // The subtitle covers the pixels 9 to 24, so the pairs at 8 and 24 are only covered by half.
         for (const uint32_t x : {8, 24})
             EXPECT_NEAR(ByteAt(player, 0, 2 * x + 1, 16), (kFilm + kText) / 2, 8) << x;
     }
 }
 
 /// Red stays red in RGB formats with either byte order, at the edges of the video and under layers.
-TEST(RgbWindows, ShowRedAsRed) {
+TEST(RgbTargets, ShowRedAsRedInEachByteOrder) {
     constexpr uint32_t kTenBitsWithRedFirst = 31;
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const uint32_t format : {kTenBitsWithRedFirst, sim::kRgb2101010, sim::kAbgr8888})
@@ -378,6 +387,7 @@ TEST(RgbWindows, ShowRedAsRed) {
                 SCOPED_TRACE(testing::Message()
                              << chip.family << ", format " << format << ", from " << place.left);
                 Player player(chip, processor::kProgressive, format);
+                // Red and blue are the lowest and the highest bits of a pixel, or the reverse.
                 const auto expectRed = [&](uint32_t x, double mostBlue) {
                     uint32_t word = 0;
                     std::memcpy(&word, &player.dx9.View(player.window).Row(0, 16)[4 * x], sizeof word);
@@ -397,7 +407,7 @@ TEST(RgbWindows, ShowRedAsRed) {
             }
 }
 
-TEST(TextsOverFilms, LeaveWindowsWithAlphaAsOpaqueAsTheyAre) {
+TEST(SubtitlesOverVideo, LeaveArgbTargetsOpaque) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Player player(chip, processor::kProgressive, sim::kArgb8888);
         player.blit.background[3] = 0;
@@ -412,7 +422,7 @@ TEST(TextsOverFilms, LeaveWindowsWithAlphaAsOpaqueAsTheyAre) {
 
 /// While memory is missing, the layers are shown, perhaps with their chroma slightly shifted, or the call
 /// fails. After that they must be shown.
-TEST(TextsOverFilms, AreThereAgainAfterMemoryRanOut) {
+TEST(SubtitlesOverVideo, AppearAgainAfterAFailedGpuAllocation) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
         for (int nth = 1; nth < 20; ++nth) {
             SCOPED_TRACE(testing::Message() << chip.family << ", allocation " << nth);
@@ -429,7 +439,7 @@ TEST(TextsOverFilms, AreThereAgainAfterMemoryRanOut) {
             };
             player.bed.faults.FailAllocation(nth);
             if (player.Show() == 0) expectTexts();
-            player.bed.faults.FailAllocation(1 << 20);
+            player.bed.faults.FailAllocation(1 << 20);  // so many aren't made
             ASSERT_EQ(player.Show(), 0u);
             expectTexts();
         }

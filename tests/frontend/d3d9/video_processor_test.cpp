@@ -21,7 +21,7 @@ namespace {
 
 using namespace processor_player;
 
-TEST(VideoProcessor, ShowsPicturesInTheirColorsOnEachGpu) {
+TEST(VideoProcessor, ConvertsYuvToRgbOnEachGpuFamily) {
     // Y 120, U 90, V 200, converted with the matrix of BT.601.
     constexpr Color kPicture{236, 77, 44};
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
@@ -40,13 +40,18 @@ TEST(VideoProcessor, ShowsPicturesInTheirColorsOnEachGpu) {
 
 /// The sample's format gives the chroma siting; without it, chroma is sited at the left pixel. The video's
 /// colours are linear gradients, so the colour at each point is known. An invisible layer changes nothing.
-TEST(VideoProcessor, FindsColorsWhereFilmsHaveThem) {
+TEST(VideoProcessor, UpsamplesChromaWithTheSitingOfTheVideo) {
+    // Flags of the format for the siting of chroma. Without `kHasSiting`, it is sited at the left.
+    constexpr uint32_t kHasSiting = 0x100, kAtTop = 0x200, kAtLeft = 0x400;
     struct Place {
         uint32_t format;
-        double right, below;  ///< from the corner of four pixels
+        double right, below;  ///< position of the chroma sample, from the corner of its four pixels
     };
-    constexpr Place kPlaces[] = {{0, 0.5, 1}, {0x100, 1, 1}, {0x500, 0.5, 1}, {0x700, 0.5, 0.5}};
-    constexpr uint32_t kEdge = 8;
+    constexpr Place kPlaces[] = {{0, 0.5, 1},
+                                 {kHasSiting, 1, 1},
+                                 {kHasSiting | kAtLeft, 0.5, 1},
+                                 {kHasSiting | kAtLeft | kAtTop, 0.5, 0.5}};
+    constexpr uint32_t kEdge = 8;  // pixels at the edges, where filters have no neighbours, aren't compared
     const auto valueAt = [](double pixel) { return 80 + 1.37 * pixel; };
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
         for (const auto& [format, right, below] : kPlaces)
@@ -68,6 +73,8 @@ TEST(VideoProcessor, FindsColorsWhereFilmsHaveThem) {
                             player.dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = kAyuv}),
                             place, HostSampleFormat::Overlay);
                     ASSERT_EQ(player.Show(), 0u);
+                    // Converts what is shown back to chroma (BT.601), and adds up the differences. A siting
+                    // that is off by half a pixel would give a mean difference of 0.7.
                     double blue = 0, red = 0, count = 0;
                     for (uint32_t y = kEdge; y < kHeight * scale - kEdge; ++y)
                         for (uint32_t x = kEdge; x < kWidth * scale - kEdge; ++x, ++count) {
@@ -83,7 +90,7 @@ TEST(VideoProcessor, FindsColorsWhereFilmsHaveThem) {
 }
 
 /// Applications that set no background get black, not the green of zeros in YUV.
-TEST(VideoProcessor, HasABlackBackgroundUnlessAnotherIsWanted) {
+TEST(VideoProcessor, FillsBarsBlackUnlessABackgroundColorIsSet) {
     Player player(sim::kChip130);
     player.Add(player.MakeVideo([](uint32_t) { return 120; }), {32, 32, 96, 64});
     player.blit.background = {};
@@ -95,12 +102,13 @@ TEST(VideoProcessor, HasABlackBackgroundUnlessAnotherIsWanted) {
 }
 
 /// Bars have the 16-bit background colour that the application sets, with 0xFFFF as 255.
-TEST(VideoProcessor, HasBarsOfTheWantedCodes) {
+TEST(VideoProcessor, FillsBarsOfNv12TargetsWithTheBackgroundColor) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip146}) {
         Player player(chip, processor::kProgressive, sim::kNv12);
         player.Add(player.MakeVideo([](uint32_t) { return 120; }), {32, 32, 96, 64});
         player.blit.background = {0x8000, 0x8000, 0x1000, 0xFFFF};
         ASSERT_EQ(player.Show(), 0u);
+        // 0x1000 * 255 / 65,535, rounded down, and the same for 0x8000.
         EXPECT_EQ(player.dx9.View(player.window).Row(0, 4)[4], std::byte{15}) << chip.family;
         for (const size_t x : {4, 5})
             EXPECT_EQ(player.dx9.View(player.window).Row(1, 2)[x], std::byte{127}) << chip.family;
@@ -108,7 +116,7 @@ TEST(VideoProcessor, HasBarsOfTheWantedCodes) {
 }
 
 /// Bars are opaque, so that nothing behind the window shows through.
-TEST(VideoProcessor, HasOpaqueBars) {
+TEST(VideoProcessor, FillsBarsOfArgbTargetsOpaque) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip146}) {
         Player player(chip, processor::kProgressive, sim::kArgb8888);
         player.Add(player.MakeVideo([](uint32_t) { return 120; }), {32, 32, 96, 64});
@@ -119,7 +127,7 @@ TEST(VideoProcessor, HasOpaqueBars) {
     }
 }
 
-TEST(VideoProcessor, TakesNothingFromTheHeapOnceItRuns) {
+TEST(VideoProcessor, AllocatesNoHeapMemoryPerFrame) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Player player(chip);
         player.Add(player.MakeVideo([](uint32_t) { return 120; }), {0, 0, 128, 96});
@@ -137,7 +145,8 @@ TEST(VideoProcessor, TakesNothingFromTheHeapOnceItRuns) {
     }
 }
 
-TEST(VideoProcessor, AdjustsColors) {
+TEST(VideoProcessor, AppliesBrightnessContrastAndSaturation) {
+    // Brightness, contrast, hue and saturation, in units of 1/65536.
     constexpr int32_t kOne = 65536;
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Player player(chip);
@@ -151,7 +160,7 @@ TEST(VideoProcessor, AdjustsColors) {
     }
 }
 
-TEST(VideoProcessor, ShowsTheWindowInItself) {
+TEST(VideoProcessor, ScalesATargetIntoItself) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Player player(chip);
         sim::Fill(player.dx9.View(player.window), {0, 0, 128, 96}, 0xFF0000);
@@ -163,7 +172,7 @@ TEST(VideoProcessor, ShowsTheWindowInItself) {
     }
 }
 
-TEST(VideoProcessor, LaysSubtitlesOverPictures) {
+TEST(VideoProcessor, BlendsSubtitlesOverVideo) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const size_t count : {1u, 2u}) {
             SCOPED_TRACE(testing::Message() << chip.family << ' ' << count);
@@ -190,7 +199,7 @@ TEST(VideoProcessor, LaysSubtitlesOverPictures) {
         }
 }
 
-TEST(VideoProcessor, LimitsTheRangeOfRgbAlsoWithTheUsersGamma) {
+TEST(VideoProcessor, OutputsStudioRangeRgbWithGammaCorrection) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip135, sim::kChip146})
         for (const bool hasText : {false, true}) {
             SCOPED_TRACE(testing::Message() << chip.family << ' ' << hasText);
@@ -221,7 +230,8 @@ TEST(VideoProcessor, LimitsTheRangeOfRgbAlsoWithTheUsersGamma) {
         }
 }
 
-TEST(VideoProcessor, ShowsNothingThatLiesBesideAPartOfAText) {
+TEST(VideoProcessor, BleedsNothingFromOutsideTheSourceRectangleOfSubtitles) {
+    // The source rectangle is white, all around it is black.
     constexpr HostRect kPart{9, 7, 25, 21}, kPlace{30, 20, 90, 80};
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Player player(chip);
@@ -247,7 +257,7 @@ TEST(VideoProcessor, ShowsNothingThatLiesBesideAPartOfAText) {
 }
 
 /// Two pixels of a packed format share a 32-bit value, so the ends of a rectangle may lie within one.
-TEST(VideoProcessor, PutsPackedPicturesAtAnyPixel) {
+TEST(VideoProcessor, DrawsYuy2AndUyvyAtOddPositionsAndWidths) {
     constexpr int kOld = 7, kSource = 3, kBrighter = 10;
     struct Case {
         uint32_t format;
@@ -280,6 +290,7 @@ TEST(VideoProcessor, PutsPackedPicturesAtAnyPixel) {
             ASSERT_EQ(player.Show(), 0u);
             const auto row = player.dx9.View(player.window).Row(0, 20);
             for (int x = left - 2; x < left + width + 2; ++x) {
+                // Luma rises by 2 from pixel to pixel. Next to the video, the window stays as it was.
                 const int shown = 60 + 2 * (x - left + kSource) + (adjusts ? kBrighter : 0);
                 const bool isBeside = x < left || x >= left + width;
                 EXPECT_NEAR(std::to_integer<int>(row[2 * static_cast<size_t>(x) + luma]),
@@ -290,7 +301,7 @@ TEST(VideoProcessor, PutsPackedPicturesAtAnyPixel) {
 }
 
 /// If the user has switched deinterlacing off, both fields are shown woven.
-TEST(VideoProcessor, LeavesFieldsTogetherForWhoWantsIt) {
+TEST(VideoProcessor, WeavesFieldsIfDeinterlacingIsOff) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143}) {
         Player player(chip, processor::kWithNeighbours, kXrgb,
                       {{"DI_METHOD", "0"}, {"DeintAutoDetect_DEF", "0"}, {"DeintMethod_DEF", "0"}});
@@ -302,10 +313,11 @@ TEST(VideoProcessor, LeavesFieldsTogetherForWhoWantsIt) {
     }
 }
 
-TEST(VideoProcessor, KeepsTheLinesOfStillScenes) {
+TEST(VideoProcessor, WeavesFieldsOfStaticScenes) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         Player player(chip, processor::kWithNeighbours);
         const auto video = player.MakeVideo([](uint32_t line) { return line % 2 == 0 ? 60 : 200; });
+        // The picture before, the one that is due, and the next one are equal, so nothing moves.
         for (int64_t i = 0; i < 3; ++i) {
             player.Add(video, kAll, HostSampleFormat::EvenFieldFirst);
             player.samples.back().startTime = 400 * i;
@@ -318,10 +330,11 @@ TEST(VideoProcessor, KeepsTheLinesOfStillScenes) {
     }
 }
 
-TEST(VideoProcessor, ShowsOneFieldAfterTheOther) {
+TEST(VideoProcessor, ShowsFieldsInTheOrderOfTheSampleFormat) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Player player(chip, processor::kBob);
         const auto video = player.MakeVideo([](uint32_t line) { return line % 2 == 0 ? 60 : 200; });
+        // The second field is due after half of the picture's time of 400.
         constexpr Color kEven{51, 51, 51}, kOdd{214, 214, 214};
         for (const auto& [format, time, wanted] : {std::tuple{HostSampleFormat::EvenFieldFirst, 0, kEven},
                                                    {HostSampleFormat::EvenFieldFirst, 200, kOdd},
@@ -340,7 +353,7 @@ TEST(VideoProcessor, ShowsOneFieldAfterTheOther) {
 
 /// Pictures with a single field have half the lines of a frame. Lines must not move from one field to the
 /// next.
-TEST(VideoProcessor, ShowsFieldsThatComeAlone) {
+TEST(VideoProcessor, ShowsSeparateFieldsWithoutVerticalJitter) {
     const auto lumaOf = [](uint32_t line) { return int(40 + 2 * line); };  // of the frame
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Player player(chip, processor::kBob);
@@ -363,13 +376,14 @@ TEST(VideoProcessor, ShowsFieldsThatComeAlone) {
 /// If the application passes the neighbouring pictures that a processor asks for, each picture is seen once
 /// and in time, also where the video changes between interlaced and progressive, and after a seek. The same
 /// holds for applications that never have the next picture.
-TEST(VideoProcessor, ShowsEachFieldOnceAndInTime) {
+TEST(VideoProcessor, ShowsEachFieldAtItsTimeWithEachDeinterlacer) {
     constexpr uint32_t kPictures = 18;
     constexpr int64_t kTime = 400, kSeek = 1'000'000;
     constexpr uint32_t kFields = 0b101110011101110111;  // a bit for each picture
     constexpr HostVideoDescription kVideo{.extendedFormat = 3, .format = sim::kNv12};
     const auto hasFields = [](uint32_t picture) { return (kFields >> picture & 1) != 0; };
     const auto lumaOf = [](uint32_t picture, uint32_t field) { return int(20 + 12 * picture + 6 * field); };
+    // Each field of each picture has a luma of its own, by which it is recognised.
     for (const sim::Chip& chip : FamiliesForFilms()) {
         std::array<Guid, 6> kinds{};
         uint32_t count = 0;
@@ -381,6 +395,8 @@ TEST(VideoProcessor, ShowsEachFieldOnceAndInTime) {
         };
         ask(HostCapsQuery::ProcessorGuidCount, &kVideo, count);
         ask(HostCapsQuery::ProcessorGuids, &kVideo, kinds);
+        // Each processor is tested with the neighbouring pictures that it asks for, and with two earlier ones
+        // only.
         for (uint32_t kind = 0; kind < 2 * count; ++kind) {
             HostProcessorCaps caps;
             const HostExtensionRequest question{
@@ -394,6 +410,7 @@ TEST(VideoProcessor, ShowsEachFieldOnceAndInTime) {
             for (uint32_t i = 0; i < kPictures; ++i)
                 videos.push_back(
                     player.MakeVideo([&](uint32_t line) { return lumaOf(i, hasFields(i) ? line % 2 : 0); }));
+            // Plays the video three times; between them, the player seeks ahead and back.
             for (const int64_t start : {int64_t{0}, kSeek, kSeek / 2})
                 for (uint32_t due = 0; due < kPictures; ++due) {
                     player.samples.clear();
@@ -417,8 +434,8 @@ TEST(VideoProcessor, ShowsEachFieldOnceAndInTime) {
     }
 }
 
-/// The two fields have different colours.
-TEST(VideoProcessor, ShowsPausedPackedPicturesWithAndWithoutTheirFields) {
+/// The two fields have different chroma, and a progressive picture shows their mean.
+TEST(VideoProcessor, SwitchesBetweenInterlacedAndProgressiveOnPausedYuy2) {
     constexpr std::array kColors{90, 170};
     Player player(sim::kChip130, processor::kBob, sim::kNv12);
     const sim::SurfaceHandle video =
@@ -437,7 +454,7 @@ TEST(VideoProcessor, ShowsPausedPackedPicturesWithAndWithoutTheirFields) {
     }
 }
 
-TEST(VideoProcessor, WritesVideoTargets) {
+TEST(VideoProcessor, WritesNv12Targets) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         SCOPED_TRACE(chip.family);
         Player player(chip, processor::kProgressive, sim::kNv12);
@@ -455,9 +472,10 @@ TEST(VideoProcessor, WritesVideoTargets) {
 }
 
 /// Some ten-bit formats have red in the lowest bits, others blue.
-TEST(VideoProcessor, KeepsTheColorsOfDeepPicturesInEachSize) {
-    constexpr uint32_t kBeginsWithRed = 31, kBeginsWithBlue = 35, kRed = 0x3FF, kBlue = kRed << 20;
-    constexpr int kRedness = 240;
+TEST(VideoProcessor, ConvertsTenBitRgbToNv12WhileDownscaling) {
+    constexpr uint32_t kBeginsWithRed = 31, kBeginsWithBlue = 35;  // Direct3D 9 numbers of formats
+    constexpr uint32_t kRed = 0x3FF, kBlue = kRed << 20;  // red in the lowest and in the highest bits
+    constexpr int kRedness = 240;                         // Cr of red
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
         for (const uint32_t format : {kBeginsWithRed, kBeginsWithBlue}) {
             Player player(chip, processor::kProgressive, sim::kNv12);
@@ -480,9 +498,9 @@ TEST(VideoProcessor, KeepsTheColorsOfDeepPicturesInEachSize) {
         }
 }
 
-/// The shown picture also has the right contrast. If contrast enhancement runs with other features, videos
-/// are delayed by one picture.
-TEST(VideoProcessor, ShowsTheNewPlaceAtOnceWhereAPausedFilmJumpsByLessThanASecond) {
+/// A paused player seeks by eight pictures, from a video that is darker or just as bright. Both must look the
+/// same: contrast enhancement has to begin anew, and may not delay the picture, as it does during playback.
+TEST(VideoProcessor, ShowsTheNewPictureAtOnceAfterAShortSeekWhilePaused) {
     constexpr int64_t kDuration = 400'000;
     constexpr int kPause = 5, kStep = 8;
     for (const auto& [chip, contrast] :
@@ -510,24 +528,26 @@ TEST(VideoProcessor, ShowsTheNewPlaceAtOnceWhereAPausedFilmJumpsByLessThanASecon
     }
 }
 
-TEST(VideoProcessor, ShowsThePartOfLargePicturesThatTheWindowHasRoomFor) {
+TEST(VideoProcessor, CropsPicturesThatExceedTheTarget) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         SCOPED_TRACE(chip.family);
         Player player(chip);
         player.Add(player.MakeVideo([](uint32_t line) { return 16 + 4 * static_cast<int>(line); }),
                    {0, -96, 128, 288});
         ASSERT_EQ(player.Show(), 0u);
+        // The video is stretched to 12 lines for each of its own, and the window shows lines 8 to 15: luma 48
+        // to 76.
         ExpectNear(player.At(64, 6), {37, 37, 37}, 4);
         ExpectNear(player.At(64, 90), {70, 70, 70}, 4);
     }
 }
 
-TEST(VideoProcessor, SurvivesWhatGoesMissing) {
+TEST(VideoProcessor, FailsWithoutSamplesSurfacesOrTarget) {
     Player player(sim::kChip130);
     EXPECT_NE(player.Show(), 0u) << "no samples";
     const auto video = player.MakeVideo([](uint32_t) { return 120; });
     player.Add(video, {10, 10, 10, 20});
-    EXPECT_EQ(player.Show(), 0u) << "nothing to see";
+    EXPECT_EQ(player.Show(), 0u) << "an empty rectangle shows nothing";
     player.samples[0].destination = {20, 20, 10, 10};
     EXPECT_EQ(player.Show(), 0u);
     player.samples[0].destination = kAll;
@@ -535,15 +555,17 @@ TEST(VideoProcessor, SurvivesWhatGoesMissing) {
                               .format = static_cast<uint32_t>(HostSampleFormat::Overlay),
                               .source = kAll,
                               .destination = kAll});
-    EXPECT_NE(player.Show(), 0u) << "a text without a surface";
+    EXPECT_NE(player.Show(), 0u) << "a subtitle without a surface";
     std::swap(player.samples[0], player.samples[1]);
     player.samples[0].format = player.samples[1].format;
-    EXPECT_NE(player.Show(), 0u) << "a picture without one";
+    EXPECT_NE(player.Show(), 0u) << "a video without a surface";
     player.samples.erase(player.samples.begin());
     EXPECT_EQ(player.Show(), 0u);
-    player.samples.resize(17, player.samples[0]);
+    constexpr size_t kTooMany = 17;
+    player.samples.resize(kTooMany, player.samples[0]);
     EXPECT_NE(player.Show(), 0u);
     player.samples.resize(1);
+    // Targets that don't exist, or lie in memory that the GPU can't access.
     HostExtensionTarget nowhere{player.extension};
     EXPECT_NE(player.dx9.Call<DeviceEntry::ExtensionSetRenderTarget>(nowhere), 0u);
     EXPECT_EQ(player.Show(), 0u) << "the last target stays";
@@ -553,17 +575,19 @@ TEST(VideoProcessor, SurvivesWhatGoesMissing) {
     EXPECT_NE(player.Show(), 0u);
     HostExtensionTarget unreachable{player.extension, player.samples[0].resource};
     EXPECT_NE(player.dx9.Call<DeviceEntry::ExtensionSetRenderTarget>(unreachable), 0u);
+    // Without the target, and without the processor itself.
     player.dx9.DestroySurface(player.window);
     EXPECT_NE(player.Show(), 0u);
     EXPECT_EQ(player.dx9.Call<DeviceEntry::DestroyExtensionDevice>(player.extension), 0u);
     EXPECT_NE(player.dx9.Call<DeviceEntry::DestroyExtensionDevice>(player.extension), 0u);
     EXPECT_NE(player.Show(), 0u);
+    constexpr uint32_t kNotImplemented = 0x80004001;
     constexpr Guid kUnknown{1, 2, 3, {}};
     HostExtensionRequest request{.guid = &kUnknown};
-    EXPECT_EQ(player.dx9.Call<DeviceEntry::CreateExtensionDevice>(request), 0x80004001u);
+    EXPECT_EQ(player.dx9.Call<DeviceEntry::CreateExtensionDevice>(request), kNotImplemented);
 }
 
-TEST(VideoProcessor, GoesOnAfterARefusal) {
+TEST(VideoProcessor, ShowsTheNextFrameAfterAHostCallbackFailed) {
     using enum sim::Callback;
     for (const sim::Callback callback : {CreateResource,
                                          DestroyResource,
@@ -593,7 +617,7 @@ TEST(VideoProcessor, GoesOnAfterARefusal) {
             if (hasMore) player.Add(video, kAll, HostSampleFormat::EvenFieldFirst);
             player.bed.faults.Fail(callback);
             player.Show();
-            player.bed.faults.Fail(callback, 1, 1000000);  // not again
+            player.bed.faults.Fail(callback, /*times=*/1, /*after=*/1000000);  // doesn't fail again
             EXPECT_EQ(player.Show(), 0u);
         }
     }
@@ -601,7 +625,7 @@ TEST(VideoProcessor, GoesOnAfterARefusal) {
 
 /// The host refuses each callback once, wherever it is called. Afterwards a video, its fields, and a layer at
 /// an odd position are shown correctly.
-TEST(VideoProcessor, GoesOnAfterEachRefusal) {
+TEST(VideoProcessor, ShowsCorrectFramesAfterEveryHostCallFailedOnce) {
     for (const sim::Chip& chip : FamiliesForFilms())
         for (const uint32_t target : {kXrgb, sim::kNv12}) {
             SCOPED_TRACE(testing::Message() << chip.family << ' ' << target);
@@ -630,7 +654,7 @@ TEST(VideoProcessor, GoesOnAfterEachRefusal) {
 }
 
 /// During playback, newer GPUs use the library's filters also for the host's own scaled copies.
-TEST(VideoProcessor, LendsItsFiltersToCopies) {
+TEST(VideoProcessor, ScalesTheHostsCopiesWithBilinearFilteringDuringPlayback) {
     constexpr int32_t kSize = 64;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip141, sim::kChip143}) {
         SCOPED_TRACE(chip.family);
@@ -646,7 +670,7 @@ TEST(VideoProcessor, LendsItsFiltersToCopies) {
         const auto copy = [&] {
             return player.bed.Entries().BltSurface(player.dx9.Library(), &request, &result);
         };
-        EXPECT_EQ(copy(), 1u) << "the host scales";
+        EXPECT_EQ(copy(), 1u) << "without playback, the host scales itself";
         player.Add(player.MakeVideo([](uint32_t) { return 120; }), {0, 0, 128, 96});
         ASSERT_EQ(player.Show(), 0u);
         ASSERT_EQ(copy(), 0u);
@@ -654,14 +678,14 @@ TEST(VideoProcessor, LendsItsFiltersToCopies) {
         const auto at = [&](size_t x) { return std::to_integer<int>(player.dx9.View(to).Row(0, 70)[4 * x]); };
         EXPECT_EQ(at(10), 0);
         EXPECT_EQ(at(100), 200);
-        EXPECT_GT(at(kSize - 1), 5) << "no step between the halves";
+        EXPECT_GT(at(kSize - 1), 5) << "interpolated between black and grey";
         EXPECT_LT(at(kSize), 195);
         EXPECT_LT(at(kSize - 1), at(kSize));
     }
 }
 
 /// Graphics layers over UYVY videos are offered only on GPUs that have programs for them.
-TEST(VideoProcessor, OffersTextsJustWhereItShowsThem) {
+TEST(VideoProcessor, ReportsSubtitleSupportOnlyIfItCanBlendThem) {
     constexpr uint32_t kUyvy = 0x59565955;
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const uint32_t target : {kXrgb, kUyvy}) {
@@ -689,7 +713,7 @@ TEST(VideoProcessor, OffersTextsJustWhereItShowsThem) {
 
 /// Newer GPUs have no program that reads UYVY, so the host copies such pictures, and must be given the colour
 /// controls for that.
-TEST(VideoProcessor, TellsTheHostTheColorsOfItsCopies) {
+TEST(VideoProcessor, PassesColorControlsToTheHostIfTheHostCopiesUyvy) {
     Player player(sim::kChip143);
     player.Add(player.dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = 0x59565955}),
                {0, 0, 128, 96});
@@ -701,35 +725,39 @@ TEST(VideoProcessor, TellsTheHostTheColorsOfItsCopies) {
             offsets.push_back(call.Record<HostColorConversion>().offsets[0]);
         if (call.callback == sim::Callback::Blt) offsets.push_back(1);
     }
+    // Set before the copy and reset after it: brightness 10 minus the 16 at which luma begins.
     EXPECT_EQ(offsets, (std::vector<float>{-6, 1, 0}));
 }
 
-TEST(VideoProcessor, LeavesBlitsOutForDevelopers) {
+TEST(VideoProcessor, SkipsDrawingIfTheDebugSettingDropsBlits) {
     Player player(sim::kChip130);
     player.Add(player.MakeVideo([](uint32_t) { return 235; }), {0, 0, 128, 96});
-    player.dx9.Library()->GetBlitTestSettings().tossPoints = 1;
+    constexpr uint32_t kDropBlits = 1;
+    player.dx9.Library()->GetBlitTestSettings().tossPoints = kDropBlits;
     EXPECT_EQ(player.Show(), 0u);
     ExpectNear(player.At(50, 50), {0, 0, 0});
 }
 
-TEST(VideoProcessor, TellsWhatItCanDo) {
+TEST(VideoProcessor, ReportsItsFormatsOperationsAndControlRanges) {
     sim::Testbed bed({.chip = sim::kChip141});
     sim::Dx9Device& dx9 = bed.OpenDx9();
     const auto ask = [&](HostCapsQuery type, const void* info, auto& answer) {
         return dx9.GetCaps({.type = type, .info = info, .data = &answer, .dataSize = sizeof(answer)});
     };
+    constexpr uint32_t kInvalidArgument = 0x80070057, kInvalidCall = 0x8876086C, kNotImplemented = 0x80004001;
     HostVideoDescription video{.extendedFormat = 3, .format = sim::kNv12};
     uint32_t count = 0;
     std::array<Guid, 6> kinds{};
     EXPECT_EQ(ask(HostCapsQuery::ProcessorGuidCount, &video, count), 0u);
     EXPECT_EQ(ask(HostCapsQuery::ProcessorGuids, &video, kinds), 0u);
+    // Processors are listed with the best deinterlacer first.
     ASSERT_EQ(count, 4u);
     EXPECT_EQ(kinds[0], processor::kWithNeighbours2);
     EXPECT_EQ(kinds[2], processor::kBob);
     EXPECT_EQ(kinds[3], processor::kProgressive);
     const HostVideoDescription unusual{.extendedFormat = 100, .format = sim::kNv12};
     EXPECT_EQ(ask(HostCapsQuery::ProcessorGuidCount, &unusual, count), 0u);
-    EXPECT_EQ(count, 7u) << "with devices for commands";
+    EXPECT_EQ(count, 7u) << "three private devices are listed, too";
 
     HostExtensionRequest question{.guid = &processor::kProgressive, .video = video, .targetFormat = kXrgb};
     std::array<uint32_t, 2> formats{};
@@ -741,22 +769,23 @@ TEST(VideoProcessor, TellsWhatItCanDo) {
     EXPECT_EQ(ask(HostCapsQuery::ProcessorCaps, &question, caps), 0u);
     EXPECT_EQ(caps.operations, 0x2F7u);
     EXPECT_EQ(caps.targetFormat, kXrgb);
+    // Queries for a colour control carry its bit in this field.
     HostControlRange range;
     question.maxSubstreams = 2;
     EXPECT_EQ(ask(HostCapsQuery::ControlRange, &question, range), 0u);
     EXPECT_EQ(range.most, 2 * 65536);
     question.maxSubstreams = 3;
-    EXPECT_EQ(ask(HostCapsQuery::ControlRange, &question, range), 0x80070057u);
+    EXPECT_EQ(ask(HostCapsQuery::ControlRange, &question, range), kInvalidArgument);
     // This processor isn't offered for packed videos.
     question = {.guid = &processor::kWithNeighbours, .video = {.format = kYuy2}};
-    EXPECT_EQ(ask(HostCapsQuery::ProcessorCaps, &question, caps), 0x8876086Cu);
+    EXPECT_EQ(ask(HostCapsQuery::ProcessorCaps, &question, caps), kInvalidCall);
     constexpr Guid kUnknown{1};
     question.guid = &kUnknown;
-    EXPECT_EQ(ask(HostCapsQuery::ProcessorTargets, &question, formats), 0x80004001u);
+    EXPECT_EQ(ask(HostCapsQuery::ProcessorTargets, &question, formats), kNotImplemented);
 }
 
 /// The library requests higher clocks with the first picture, and again with the first one after a pause.
-TEST(VideoProcessor, TakesClocksOnlyWhileItPlays) {
+TEST(VideoProcessor, RequestsGpuClocksOnlyDuringPlayback) {
     platform::ManualClock clock;
     Player player(sim::kChip130);
     const auto clocks = WatchClocks(player.bed);

@@ -26,7 +26,12 @@ namespace {
 using namespace host_result;
 using enum DeviceEntry;
 
-/// An application that uses the compute runtime through an extension device.
+/// Commands of the compute runtime.
+constexpr uint32_t kCreateContext = 0x40000, kReleaseContext = 0x40003, kCreateQueue = 0x50000,
+                   kReleaseQueue = 0x50002, kCreateBuffer = 0x60000, kReleaseMemory = 0x60004,
+                   kFinish = 0xC0001, kFillBuffer = 0xD0004, kFillImage = 0xD0009;
+
+/// An application that uses the compute runtime through a private device of the library.
 class Computer {
 public:
     Computer(sim::Dx9Device& dx9, sim::SurfaceHandle picture) : picture_(picture) {
@@ -34,9 +39,9 @@ public:
         void* gpu = nullptr;
         ComputeDeviceList list{.platform = 1, .type = 4, .entries = 1, .devices = &gpu};
         Send(list.kCommand, &list);
-        context = Make(0x40000, uint64_t{0}, uint32_t{1}, &gpu, uint64_t{0}, uint64_t{0});
-        queue = Make(0x50000, context, gpu, uint64_t{0});
-        buffer = Make(0x60000, context, uint64_t{0}, uint64_t{4096}, uint64_t{0});
+        context = Make(kCreateContext, uint64_t{0}, uint32_t{1}, &gpu, uint64_t{0}, uint64_t{0});
+        queue = Make(kCreateQueue, context, gpu, uint64_t{0});
+        buffer = Make(kCreateBuffer, context, uint64_t{0}, uint64_t{4096}, uint64_t{0});
         EXPECT_TRUE(context && queue && buffer);
         MakeImage();
         EXPECT_TRUE(image);
@@ -76,11 +81,11 @@ public:
     bool Fill() {
         const std::array<uint32_t, 4> color{0x3F800000, 0, 0, 0x3F800000};
         const std::array<uint64_t, 3> start{}, all{64, 64, 1};
-        const int32_t filled = Run(0xD0004, queue, buffer, &color, uint64_t{4}, uint64_t{0}, uint64_t{4096},
-                                   uint32_t{0}, uint64_t{0}, uint64_t{0});
+        const int32_t filled = Run(kFillBuffer, queue, buffer, &color, uint64_t{4}, uint64_t{0},
+                                   uint64_t{4096}, uint32_t{0}, uint64_t{0}, uint64_t{0});
         const int32_t drawn =
-            Run(0xD0009, queue, image, &color, &start, &all, uint32_t{0}, uint64_t{0}, uint64_t{0});
-        const int32_t done = Run(0xC0001, queue);
+            Run(kFillImage, queue, image, &color, &start, &all, uint32_t{0}, uint64_t{0}, uint64_t{0});
+        const int32_t done = Run(kFinish, queue);
         return filled == 0 && drawn == 0 && done == 0;
     }
 
@@ -101,9 +106,9 @@ public:
             app_.Open(neighbour_);  // the other device knows the handles, too
         });
         Add("picture", [this] { dx9_.DestroySurface(picture_); });
-        Add("context", [this] { Release(0x40003, app_.context); });
-        Add("queue", [this] { Release(0x50002, app_.queue); });
-        Add("image", [this] { Release(0x60004, app_.image); });
+        Add("context", [this] { Release(kReleaseContext, app_.context); });
+        Add("queue", [this] { Release(kReleaseQueue, app_.queue); });
+        Add("image", [this] { Release(kReleaseMemory, app_.image); });
     }
     void Step() override {
         const bool works = !IsGone("device") && !IsGone("picture") && !IsGone("queue") && !IsGone("image");
@@ -126,8 +131,8 @@ private:
     Computer app_{dx9_, picture_};
 };
 
-TEST(Lifetimes, ComputeObjectsEndInAnyOrder) {
-    DestroyInEveryOrder([] { return std::make_unique<ComputeScene>(); }, 1);
+TEST(Direct3D9Lifetimes, ComputeObjectsCanBeDestroyedInAnyOrder) {
+    DestroyInEveryOrder([] { return std::make_unique<ComputeScene>(); }, /*steps=*/1);
 }
 
 /// An application with everything at once that a Direct3D 9 host can create.
@@ -253,12 +258,13 @@ private:
     bool isOpen_ = false;
 };
 
-TEST(Lifetimes, EverythingEndsInAnyOrder) {
+TEST(Direct3D9Lifetimes, AllKindsOfObjectsCanBeDestroyedInRandomOrder) {
     for (const char* multiThread : {"0", "1"}) {
         const sim::HostDescription description{.chip = sim::kChip130,
                                                .displays = {{320, 200, 32, 60, false}},
                                                .settings = {{"EnableDx9MTDecoder", multiThread}}};
-        DestroyInRandomOrders([&] { return std::make_unique<Desk>(description); }, 2, 40);
+        DestroyInRandomOrders([&] { return std::make_unique<Desk>(description); }, /*steps=*/2,
+                              /*orders=*/40);
     }
 }
 
