@@ -29,7 +29,7 @@ CallStatus Launch(ComputeBed& bed, KernelName name, uint64_t width, uint64_t hei
 }
 
 struct Pictures {
-    std::vector<std::byte> luma, copiedLuma, copiedChroma, chroma, composed;
+    std::vector<std::byte> luma, copiedLuma, copiedChroma, chroma, composed;  // the last one has RGB pixels
 
     bool operator==(const Pictures&) const = default;
 };
