@@ -128,6 +128,7 @@ TEST_P(TiledSurfaceAddressing, AddressEquationsAgreeWithTheCalculatedAddresses) 
                   uint64_t{1} << equation.numBits);
         for (int i = 0; i < 20; ++i) {
             const ElementCoord coord = RandomElement(layout);
+            // The offset of the element's block, and then the bits in the block. Equations count x in bytes.
             const uint32_t terms[3] = {coord.x * layout.bpp / 8, coord.y, coord.z};
             uint64_t block = coord.z / layout.blockSlices;
             block = block * (layout.height / layout.blockHeight) + coord.y / layout.blockHeight;
@@ -145,6 +146,7 @@ TEST_P(TiledSurfaceAddressing, AddressEquationsAgreeWithTheCalculatedAddresses) 
             ASSERT_EQ(address.byte, expected);
         }
     });
+    // Engines 6 and 8 have no equations.
     const bool hasEquations = GetParam().make != RandomEngine6 && GetParam().make != RandomEngine8;
     EXPECT_EQ(checked > 100, hasEquations) << checked;
 }
@@ -193,6 +195,7 @@ TEST_P(TiledSurfaceAddressing, EachSliceCanBeAddressedAsASeparateSurface) {
         ASSERT_EQ(
             engine.AddressFromCoord(slice, {coord.x, coord.y, coord.z % thickness, coord.sample}, inSlice),
             AddressingStatus::Success);
+        // The address in the whole surface is that of the slice, and the address in the slice alone.
         const uint64_t groupSize = layout.surfSize / (layout.depth / thickness);
         ASSERT_EQ(inWhole.byte, coord.z / thickness * groupSize + inSlice.byte);
     });

@@ -13,6 +13,8 @@ namespace {
 
 using Status = AddressingStatus;
 
+/// A surface, and the mode that the library chooses for it: with the largest blocks that don't waste much
+/// space, and spread over pipes and banks (X) unless something forbids that.
 struct ChoiceCase {
     const char* surface;
     std::function<void(SwizzleModeRequest&)> change;
