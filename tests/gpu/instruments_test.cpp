@@ -149,7 +149,7 @@ TEST(PerformanceInstruments, ReportsAndTracesShowTheSameWorkForEachFrame) {
     for (const sim::Chip& chip : kPlaneChips) {
         Computer computer(kEverything, chip);
         PerfMonitor& monitor = computer.Monitor();
-        std::map<int, std::vector<uint32_t>> reported;  // the jobs in each frame
+        std::map<int, std::vector<uint32_t>> reported;  // the jobs of each frame
         for (int frame = 0; frame <= kFrames; ++frame) {
             monitor.BeginFrame();
             // Each frame begins with a report about the frame before.

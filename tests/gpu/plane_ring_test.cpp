@@ -26,7 +26,7 @@ public:
     ~RegisterDevice() override { Teardown(); }
 
     uint32_t Escape(uint32_t, std::span<const std::byte>, std::span<std::byte>, EscapeOptions) override {
-        return 1;
+        return 1;  // an error
     }
     std::unique_ptr<GpuJobContext> CreateJobContext(EngineKind kind) override {
         return std::make_unique<Dx9GpuContext>(*this, kind);
@@ -37,8 +37,8 @@ public:
         order.push_back(number);
     }
 
-    std::map<uint32_t, uint32_t> registers;
-    std::vector<uint32_t> order;
+    std::map<uint32_t, uint32_t> registers;  // values by number
+    std::vector<uint32_t> order;             // numbers of the registers that were written
 };
 
 // Registers of the first display pipe, which shows the plane. Those of the second one are 0x300 further on.
@@ -144,8 +144,8 @@ TEST(DisplayPlane, FlipsByTheCommandStreamIfOnlyTheSurfaceChanges) {
     ASSERT_EQ(plane.Create(kRgb), Status::Ok);
     plane.CommitIndex(2);
     EXPECT_TRUE(bench.device.order.empty());
-    // The commands are pairs of a register and its value. 0x20 allows two flips at a time, and bit 0 of the
-    // address starts this one.
+    // The commands are pairs of a register and its value. Displays expect 0x20 for a ring of four surfaces.
+    // Bit 0 of the address starts the flip.
     const auto& dwords = bench.bed.bed.journal.submissions.back().dwords;
     const auto flip = std::ranges::find(dwords, kFlipControl);
     ASSERT_GE(dwords.end() - flip, 6);

@@ -38,8 +38,8 @@ TEST(SurfaceRequest, TranslatesItsFlagsForTheHost) {
     struct Case {
         uint32_t request, host;  // flags of the library, and those in the host's record
     };
-    // Only the host knows what most flags mean. 0x4 excludes 0x8, and the last case has flags that the
-    // library uses itself.
+    // Only the host knows what most flags mean. 0x4 excludes 0x8, and hosts don't get the flags of the last
+    // case.
     constexpr Case kCases[] = {{0x8000, 0x2}, {0x4, 0x4},     {0xC, 0x4},      {0x8, 0x8},
                                {0x40, 0x1},   {0x800, 0x400}, {0x2000, 0x800}, {0x5031, 0}};
     SurfaceBed older({.chip = sim::kChip130});

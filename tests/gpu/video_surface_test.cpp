@@ -262,8 +262,9 @@ TEST(VideoSurface, TakesItsTileOrSwizzleModeFromTheHost) {
     }
 }
 
-TEST(VideoSurface, AttachedRecordsKeepTheSizeOfTheFirstOne) {
-    // Hosts attach records to a surface, by numbers below 10.
+TEST(VideoSurface, AttachedRecordsAreCutToTheFixedSizeOfTheirNumber) {
+    // Hosts attach records to a surface, by numbers below 10. Number 3 has 12 bytes, and shorter ones are
+    // refused.
     SurfaceBlobSet blobs;
     EXPECT_TRUE(blobs.Blob(3).empty());
     const std::array<std::byte, 12> first{std::byte{1}};
