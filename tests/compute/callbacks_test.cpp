@@ -172,7 +172,7 @@ TEST(ComputeEventCallbacks, MayCloseTheDeviceWhileAnotherThreadWaitsForAnEvent) 
 }
 
 TEST(ComputeEventCallbacks, MayCloseTheDeviceWhileOtherThreadsStartCalls) {
-    for (int round = 0; round < 15; ++round)
+    for (int round = 0; round < 15; ++round)  // each time, the device closes at another moment of the calls
         OnBothHosts([]<typename Device>(Device& device) {
             std::atomic<bool> isClosed = false;
             std::function<void(int32_t)> callback = [&](int32_t) {
@@ -294,6 +294,7 @@ TEST(ComputeEventCallbacks, ReportAnErrorIfTheCommandsSurfaceIsDestroyed) {
                   0);
         using Callback = void (*)(void*, int32_t, void*);
         const Callback count = [](void*, int32_t reached, void*) { failed += reached < 0; };
+        // A callback for each state. All of them get an error, a negative status.
         for (const int32_t status : {kSubmitted, kRunning, kComplete})
             ASSERT_EQ(app.Call(ComputeSetNotice::kCommand, event, status, count, kNone, kNone), 0);
         device.DestroySurface(surface);
@@ -330,6 +331,7 @@ TEST(ComputeEventCallbacks, RunExactlyOnceWhileSeveralThreadsSignalEvents) {
         constexpr int kThreads = 3, kRounds = 40;
         std::atomic<int> called = 0;
         Filler filler(device);
+        // Each round has two commands: the callback of the first one enqueues the second.
         std::function<void(int32_t)> last = [&](int32_t) { ++called; };
         std::function<void(int32_t)> first = [&](int32_t) {
             filler.Flush();

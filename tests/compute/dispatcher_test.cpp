@@ -66,15 +66,16 @@ constexpr uint64_t kNone = 0;
 using Size = std::array<uint64_t, 3>;
 
 TEST(ComputeDispatcher, RunsKnownCommandsAndIgnoresOthers) {
-    // The answer goes to the start of the block. Numbers that aren't commands leave it alone.
+    // Answers go to the start of the block. The dispatcher leaves it alone for the list of devices, which the
+    // library answers elsewhere, and for numbers that aren't commands.
     Application app;
     std::array<uint64_t, 4> block{7, 7, 7, 7};
     for (const uint32_t command : {0x20000u, 0x13880007u, 0x7FFFFFFFu})
         EXPECT_FALSE(app.Send(command, block));
     EXPECT_FALSE(Dispatch(nullptr, 0x110000, &block)) << "without a device";
     EXPECT_EQ(block[0], 7u);
-    constexpr uint32_t kVersion = 0;
-    EXPECT_TRUE(app.Send(kVersion, block));
+    constexpr uint32_t kFixedAnswer = 0;  // this command always has the same answer
+    EXPECT_TRUE(app.Send(kFixedAnswer, block));
     EXPECT_EQ(block[0], 0x60001u);
     // Known commands that the runtime doesn't support: dividing a device and a buffer.
     EXPECT_EQ(app.Call(0x30000), kBadOperation);

@@ -165,7 +165,7 @@ TEST(ComputeKernel, ReadsConstantDataStoredInItsProgram) {
     for (const bool isBuffer : {true, false}) {
         TestContainer container(isBuffer ? 2 : 10);
         container.dataBinding = isBuffer ? 2 : 1;  // as a buffer, or as constants
-        container.dataSlot = isBuffer ? 12 : 2;
+        container.dataSlot = isBuffer ? 12 : 2;    // where the code finds its first buffer or constants
         container.data = {isBuffer, 2, 3, 4};
         container.arguments = {
             {.name = "target", .memory = kGlobal, .buffer = isBuffer ? 13u : 12u, .offset = 16},

@@ -106,7 +106,7 @@ private:
             const HostVideoSample sample{.format = uint32_t(HostSampleFormat::Progressive),
                                          .resource = picture.resource,
                                          .subresource = picture.subresource,
-                                         .source = {0, 0, 320, 180},
+                                         .source = {0, 0, 320, 180},  // a quarter of the picture
                                          .destination = {0, 0, 160, 96}};
             return blitter->Blit({sample}, {.target = sample.destination});
         };
