@@ -70,7 +70,7 @@ TEST(SurfaceAddressingCreation, FailsForInvalidCallbacksFamiliesAndRegisters) {
     struct Case {
         const char* name = "";
         AddressingStatus expected = Success;
-        void (*change)(SurfaceAddressingCreateInput&) = nullptr;
+        void (*change)(SurfaceAddressingCreateInput&) = nullptr;  // of the valid input for `Engine8`
     };
     const Case cases[] = {
         {"wrong size, unchecked", Success, [](auto& input) { input.size = 1; }},

@@ -46,7 +46,7 @@ protected:
         }
         input.numMipLevels = input.mipLevel + dice_.Between(1, 3);
         input.maxBaseAlign = dice_.Once(4) ? 256u << dice_.Below(12) : 0;
-        const uint32_t kind = input.bpp > 32 ? 1 : dice_.Below(4);
+        const uint32_t kind = input.bpp > 32 ? 1 : dice_.Below(4);  // depth and stencil have 32 bits at most
         const uint32_t shape = dice_.Below(5);
         input.flags = {.color = kind == 1,
                        .depth = kind == 2,
@@ -217,6 +217,8 @@ TEST_P(TiledSurfaceAddressing, RightEyeCanBeAddressedAsASeparateSurface) {
             LacksAddresses(engine, layout)) {
             return;
         }
+        // The right eye's picture alone begins on another bank and pipe, so that its elements keep their
+        // addresses.
         const PixelSurface both = ToPixelSurface(layout);
         PixelSurface right = both;
         right.height = eyes.eyeHeight;

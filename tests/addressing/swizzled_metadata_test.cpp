@@ -18,6 +18,10 @@ namespace {
 // each bit of an element's offset is the XOR of some bits of its coordinates. Blocks may also be spread over
 // the parallel parts of GPU memory, its pipes (channels) and their banks. A GPU's `config` has the number of
 // each, as base-2 logarithms.
+//
+// The name of a mode has the size of its blocks and the order of elements in them: `kMode64kSX` has 64 KiB in
+// standard order (S). Z is for depth, D for displays, and R for render targets or rotated displays. Modes
+// with X are spread over pipes and banks, and those with T are, too, but only within each block.
 
 using Status = AddressingStatus;
 
@@ -295,6 +299,8 @@ void ExpectMipLevelsDontOverlap(const SwizzledAddressing& library, MetadataKind 
     }
 }
 
+/// Level 1 lies below level 0 of wide surfaces, and beside it for high ones. All levels of small surfaces
+/// share a block, the mip tail.
 TEST(SwizzledMetadataOnGpuFamily141, MipLevelsNeverOverlap) {
     for (const uint32_t backends : {0u, 3u, 4u}) {
         const auto library = CreateSwizzled({.family = 141,

@@ -13,6 +13,10 @@ namespace {
 // each bit of an element's offset is the XOR of some bits of its coordinates. Blocks may also be spread over
 // the parallel parts of GPU memory, its pipes (channels) and their banks. A GPU's `config` has the number of
 // each, as base-2 logarithms.
+//
+// The name of a mode has the size of its blocks and the order of elements in them: `kMode64kSX` has 64 KiB in
+// standard order (S). Z is for depth, D for displays, and R for render targets or rotated displays. Modes
+// with X are spread over pipes and banks, and those with T are, too, but only within each block.
 
 /// A pattern with the bits of an element's address: "x3^y3" is the XOR of bit 3 of both coordinates, and 0 a
 /// bit of a byte in the element. `PipePatternRow` gets three logarithms: of the interleave in bytes, the
