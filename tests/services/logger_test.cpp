@@ -59,7 +59,7 @@ TEST_F(EventLogger, ReportsFilesAndLinesOfFailuresWhenItIsDestroyed) {
     }
     TraceFailure(TraceCategory::Threads);
 
-    // Tools that read the system's event log expect these values. The event has both records.
+    // One event has the records of both failures.
     ASSERT_EQ(events_.size(), 1u);
     const platform::LogEvent& event = events_[0];
     EXPECT_EQ(event.source, "MMD" + thread);

@@ -49,6 +49,7 @@ TEST(Settings, UseTheDefaultUnlessTheRegistryHasAnOverride) {
 }
 
 TEST(Settings, ReadDecimalHexadecimalAndOctalNumbersFromText) {
+    // Spaces before the number and anything after its digits are ignored. A text without digits counts as 0.
     const struct {
         const char* text;
         uint32_t value;
