@@ -115,6 +115,9 @@ TEST(FragmentMaskOffsets, EqualIndependentlyCalculatedOnes) {
 TEST(FragmentMaskFormat, GrowsWithTheNumberOfSamplesAndFragments) {
     Dice dice(1);
     const EnginePtr library = RandomFamily110(dice);
+    // Each sample has the number of its fragment, or "none" if there are more samples than fragments: 1, 2 or
+    // 4 bits. A resolved mask has all of a pixel in one element; else each sample has an element. In both, a
+    // pixel has 8 bits at least.
     struct Case {
         uint32_t samples = 0;
         uint32_t frags = 0;               // 0: as many as samples

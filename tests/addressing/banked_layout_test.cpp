@@ -26,7 +26,9 @@ protected:
     EnginePtr library_;
 };
 
-/// Engine 8 with four pipes, eight banks, an interleave of 256 bytes and DRAM rows of 2 KiB.
+/// Engine 8 with four pipes, eight banks, an interleave of 256 bytes and DRAM rows of 2 KiB. `configWord` has
+/// codes for the pipes from bit 0 on, for the interleave of pipes from bit 4 on, for that of banks from bit 8
+/// on, and for the size of DRAM rows from bit 28 on.
 SurfaceAddressingCreateInput Engine8() {
     return {.engine = 8, .familyId = 100, .configWord = 2 | 1 << 28, .bankCode = 1};
 }
@@ -36,7 +38,14 @@ SurfaceAddressingCreateInput Engine8() {
 class SurfaceLayoutOnGpuFamily110 : public LayoutTest {
 protected:
     void SetUp() override {
-        // Entries 0 to 7 are for depth, 8 to 12 for displays, and the others for textures and colour targets.
+        // The driver writes the entries in a fixed order:
+        //   0 to 3    macro-tiled depth of 1, up to 4, and 8 samples, and other depth
+        //   4, 8, 9   micro-tiled depth, linear, and micro-tiled for displays
+        //   10 to 12  macro-tiled for displays: elements of 8, 16, and more bits
+        //   13        micro-tiled textures and colour targets
+        //   14 to 17  macro-tiled ones: elements of 8, 16, 32, and more bits
+        //   18 to 20  thick tiles: micro-tiled, and macro-tiled with eight and four slices
+        //   21 to 25  partially resident: elements of 8 to 128 bits
         constexpr uint32_t kModeCodes[32] = {4, 4, 4, 4, 2, 4, 4, 4, 1, 2, 4, 4, 4, 2, 4, 4,
                                              4, 4, 3, 8, 7, 4, 4, 4, 4, 4, 7, 7, 7, 7, 7, 7};
         for (uint32_t i = 0; i < 32; ++i) {
@@ -61,7 +70,7 @@ TEST(SurfaceAddressingCreation, FailsForInvalidCallbacksFamiliesAndRegisters) {
     struct Case {
         const char* name = "";
         AddressingStatus expected = Success;
-        void (*change)(SurfaceAddressingCreateInput&) = nullptr;
+        void (*change)(SurfaceAddressingCreateInput&) = nullptr;  // of the valid input for `Engine8`
     };
     const Case cases[] = {
         {"wrong size, unchecked", Success, [](auto& input) { input.size = 1; }},
@@ -151,7 +160,7 @@ TEST_F(SurfaceLayoutOnGpuFamily110, ConvertsPixelFormatsToElementSizeAndPitch) {
     }
 }
 
-/// Six slices are padded to eight.
+/// Six slices are padded to eight. The last one has the size of three, as the two empty ones follow it.
 TEST_F(SurfaceLayoutOnGpuFamily110, SizeOfTheLastSliceIncludesPaddingToAPowerOfTwo) {
     SurfaceLayoutInput input{.bpp = 8, .width = 64, .height = 64, .numSlices = 6, .slice = 2};
     input.flags.pow2Pad = true;
@@ -174,7 +183,7 @@ TEST_F(SurfaceLayoutOnGpuFamily110, FindsTheHardwareTileModeEntryForEachKindOfSu
     const Case cases[] = {
         {.bits = 32, .entry = 12},
         {.bits = 64, .entry = 12},
-        {.bits = 128, .entry = 17},
+        {.bits = 128, .entry = 17},  // such elements are never in display order
         {.bits = 8, .type = TileType::Thin, .entry = 14},
         {.bits = 32, .samples = 4, .flags = {.depth = true, .depthSampleIndex = true}, .entry = 1},
         {.bits = 32, .samples = 16, .flags = {.depth = true, .depthSampleIndex = true}, .entry = 3},
@@ -215,6 +224,7 @@ TEST_F(SurfaceLayoutOnGpuFamily110, ReplacesRequestedDisplayTilesFor128BitElemen
 TEST_F(SurfaceLayoutOnGpuFamily110, ReportsNoTileModeEntryIfTheTileHadToBeEnlarged) {
     const SurfaceLayoutInput input{.tileMode = TileMode::MacroThin, .bpp = 8, .width = 64, .height = 64};
     EXPECT_EQ(LayOut(input).tileIndex, 10u);
+    // The tile needs more rows on each bank then, and no entry has such a tile.
     input_.configWord |= 1 << 4;  // an interleave of 512 bytes, more than a bank's part of the macro tile
     library_ = MakeEngine(input_);
     EXPECT_EQ(LayOut(input).tileInfo.bankHeight, 4u);
@@ -222,6 +232,7 @@ TEST_F(SurfaceLayoutOnGpuFamily110, ReportsNoTileModeEntryIfTheTileHadToBeEnlarg
 }
 
 TEST_F(SurfaceLayoutOnGpuFamily110, AutoTileModeChoosesSmallerTilesForSmallerSurfaces) {
+    // Extra thick tiles hold eight slices, thick ones four, and thin ones a single slice.
     SurfaceLayoutInput input{
         .tileMode = TileMode::AutoTileMode, .bpp = 32, .width = 1024, .height = 1024, .numSlices = 16};
     input.flags.volume = true;
@@ -241,6 +252,8 @@ TEST_F(SurfaceLayoutOnGpuFamily110, SmallMipLevelsUseMicroTilesInsteadOfMacroTil
                              .basePitch = 1024};
     EXPECT_EQ(LayOut(input).tileMode, TileMode::MacroThin);
     EXPECT_EQ(LayOut(input).pitch, 512u);
+    // Level 6 has 16 x 16 elements: the width follows from the pitch of level 0, and the caller sets the
+    // height.
     input.mipLevel = 6;
     input.height = 16;
     EXPECT_EQ(LayOut(input).tileMode, TileMode::MicroThin);
@@ -251,6 +264,7 @@ TEST_F(SurfaceLayoutOnGpuFamily110, StereoSurfacesStoreTheRightEyeAfterTheLeft) 
     StereoInfo eyes;
     SurfaceLayoutInput input{.tileMode = TileMode::MacroThin, .bpp = 32, .width = 640, .height = 360};
     input.flags.stereo = true;
+    // Without `stereoInfo`, only one eye is laid out.
     const SurfaceLayoutOutput alone = LayOut(input);
     SurfaceLayoutOutput both{.stereoInfo = &eyes};
     ASSERT_EQ(ComputeSurfaceLayout(*library_, input, both), Success);
@@ -260,6 +274,7 @@ TEST_F(SurfaceLayoutOnGpuFamily110, StereoSurfacesStoreTheRightEyeAfterTheLeft) 
     EXPECT_EQ(eyes.rightOffset, alone.surfSize);
 
     // As a surface of its own, the lower half must have the same element addresses as in the whole surface.
+    // For that it has to begin on the bank on which it lies there.
     PixelSurface whole = ToPixelSurface(both);
     PixelSurface right = ToPixelSurface(alone);
     right.bankSwizzle = TileModes(*library_).SplitSwizzle(eyes.rightSwizzle, both.tileInfo).bank;
@@ -318,6 +333,7 @@ TEST_F(SurfaceLayoutOnGpuFamily110, RefusesElementsOutsideTheSurface) {
         EXPECT_EQ(engine.AddressFromCoord(surface, coord, address), InvalidParameter);
     }
     ElementCoord coord;
+    // The first byte after the surface, and a bit that no byte has.
     EXPECT_EQ(engine.CoordFromAddress(surface, {.byte = 64 * 32 * 4}, coord), InvalidParameter);
     EXPECT_EQ(engine.CoordFromAddress(surface, {.byte = 0, .bit = 8}, coord), InvalidParameter);
 }
@@ -370,9 +386,14 @@ TEST_F(SurfaceLayoutOnGpuFamily110, CombinesTheFirstBankAndPipeInOneSwizzleValue
         const BankSwizzle swizzle{.bank = i / 4, .pipe = i % 4};
         EXPECT_EQ(engine.SplitSwizzle(engine.JoinSwizzle(swizzle, info), info), swizzle);
     }
-    EXPECT_EQ(engine.ComputeSurfaceSwizzle(TileMode::MacroThin, info, /*surfaceIndex=*/3, false), 1u * 4);
-    EXPECT_EQ(engine.ComputeSurfaceSwizzle(TileMode::Macro3dThin, info, /*surfaceIndex=*/3, true),
-              3u * 4 + 3);
+    // Surfaces begin three banks apart, so that surface 3 begins on bank 9 % 8. With `everyBank` they are one
+    // bank apart. In 3d modes, they also begin on different pipes.
+    EXPECT_EQ(engine.ComputeSurfaceSwizzle(TileMode::MacroThin, info, /*surfaceIndex=*/3,
+                                           /*everyBank=*/false),
+              1u * 4);
+    EXPECT_EQ(
+        engine.ComputeSurfaceSwizzle(TileMode::Macro3dThin, info, /*surfaceIndex=*/3, /*everyBank=*/true),
+        3u * 4 + 3);
 }
 
 /// Engine 10 of family 130, whose hardware has two tables: one of tile modes, and one with the shapes of
@@ -383,7 +404,9 @@ protected:
     /// have 2.
     void Make(uint32_t wideShape) {
         // Entries 0 to 7 are for depth, 8 to 12 for displays, 13 to 18 for textures, 19 to 26 mostly for
-        // volumes, and 27 to 30 for rotated displays.
+        // volumes, and 27 to 30 for rotated displays. Macro tiles have an entry for each size of micro tiles,
+        // or of the parts into which these are split: 64 bytes, 128 and so on. From entry 8 on, there are the
+        // same for partially resident surfaces.
         constexpr uint32_t kModeCodes[32] = {4, 4, 4, 4, 4, 2,  5, 5, 1, 2, 4,  5, 5, 2, 4, 12,
                                              5, 5, 3, 3, 7, 13, 9, 9, 7, 8, 14, 2, 4, 5, 5, 4};
         constexpr uint32_t kTypes[32] = {2, 2, 2, 2, 2, 2, 2, 2, 0, 0, 0, 0, 0, 1, 1, 1,
@@ -439,6 +462,7 @@ TEST_F(SurfaceLayoutOnGpuFamily130, FindsBothHardwareTableEntriesForEachKindOfSu
 }
 
 TEST_F(SurfaceLayoutOnGpuFamily130, SmallMipLevelsOfVolumesUseThickTiles) {
+    // Level 2 has 1,024 x 1,024 elements, and thick tiles pad its two slices to four.
     Make(2);
     SurfaceLayoutInput input{.tileMode = TileMode::MacroThick,
                              .bpp = 8,
@@ -483,7 +507,7 @@ TEST_F(SurfaceLayoutOnGpuFamily130, SplitTilesHaveNoAddressEquation) {
     input.flags.equation = true;
     input.tileInfo = LayOut(input).tileInfo;
     EXPECT_NE(LayOut(input).equationIndex, kNoIndex);
-    input.tileInfo.tileSplitBytes = 128;
+    input.tileInfo.tileSplitBytes = 128;  // half of a micro tile
     EXPECT_EQ(LayOut(input).equationIndex, kNoIndex);
 }
 
@@ -565,6 +589,7 @@ TEST(SurfaceAddressingHolder, TranslatesFormatsAndTileModesAndPacksTileParameter
     SurfaceLayoutOutput layout;
     uint32_t word = 0xFFFFFFFF;
     uint32_t tileMode = 99;
+    constexpr uint32_t kFormat32Bits = 13, kMacroTiled = 7, kUnknown = 99;  // codes of the rest of the system
     // Without a library, or with an unknown GPU, nothing is written.
     EXPECT_FALSE(SurfaceAddressingHolder().ComputeLayout(64, 64, 1, 0, false, false, layout, word, tileMode));
     EXPECT_FALSE(SurfaceAddressingHolder(MakeEngine({.engine = 6, .familyId = 73}))
@@ -572,12 +597,13 @@ TEST(SurfaceAddressingHolder, TranslatesFormatsAndTileModesAndPacksTileParameter
     EXPECT_EQ(word, 0xFFFFFFFF);
     EXPECT_EQ(tileMode, 99u);
 
-    // Format 13 has 32 bits. The word's fields are logarithms, each at its first bit.
+    // The word's fields are logarithms, each at its first bit.
     const SurfaceAddressingHolder holder(MakeEngine(Engine8()));
-    ASSERT_TRUE(holder.ComputeLayout(1920, 1080, 13, 7, true, false, layout, word, tileMode));
+    ASSERT_TRUE(
+        holder.ComputeLayout(1920, 1080, kFormat32Bits, kMacroTiled, true, false, layout, word, tileMode));
     EXPECT_EQ(layout.tileMode, TileMode::MacroThin);
     EXPECT_EQ(layout.bpp, 32u);
-    EXPECT_EQ(tileMode, 7u);
+    EXPECT_EQ(tileMode, kMacroTiled);
     const TileInfo& info = layout.tileInfo;
     EXPECT_EQ(2u << (word & 7), info.banks);
     EXPECT_EQ(1u << (word >> 3 & 7), info.bankWidth);
@@ -588,16 +614,17 @@ TEST(SurfaceAddressingHolder, TranslatesFormatsAndTileModesAndPacksTileParameter
     EXPECT_EQ(word >> 25, 127u);
 
     // Unknown formats become bytes, and unknown tile modes linear.
-    ASSERT_TRUE(holder.ComputeLayout(100, 10, 99, 99, false, false, layout, word, tileMode));
+    ASSERT_TRUE(holder.ComputeLayout(100, 10, kUnknown, kUnknown, false, false, layout, word, tileMode));
     EXPECT_EQ(layout.tileMode, TileMode::LinearGeneral);
     EXPECT_EQ(layout.bpp, 8u);
     EXPECT_EQ(word >> 20 & 31, 0u) << "engine 8 has no pipe configurations";
 
     const SurfaceAddressingHolder oldest(MakeEngine({.engine = 6, .familyId = 81, .configWord = 2 << 1}));
     word = 5;
-    ASSERT_TRUE(oldest.ComputeLayout(1920, 1080, 13, 7, true, false, layout, word, tileMode));
+    ASSERT_TRUE(
+        oldest.ComputeLayout(1920, 1080, kFormat32Bits, kMacroTiled, true, false, layout, word, tileMode));
     EXPECT_EQ(word, 5u) << "engine 6 has no tile parameters";
-    EXPECT_EQ(layout.pitch % 32, 0u);
+    EXPECT_EQ(layout.pitch % 32, 0u) << "as displays need it";
 }
 
 }  // namespace

@@ -99,6 +99,8 @@ TEST_F(CompressionKeyAddressing, GivesEachTileDifferentColorAndDepthKeys) {
         for (uint32_t x = 0; x < surface.pitch; x += 8) {
             PixelAddress element;
             ASSERT_EQ(Engine().AddressFromCoord(surface, {x, y}, element), AddressingStatus::Success);
+            // Color keys have four bits, and depth keys four bytes. Their addresses are known only if the
+            // surface was laid out for that, with addressable keys.
             CompressionKeyInput input{
                 .surfaceAddress = element.byte, .bpp = 32, .tileInfo = tile_, .addressableKeys = true};
             PixelAddress key;

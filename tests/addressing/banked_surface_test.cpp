@@ -46,7 +46,7 @@ protected:
         }
         input.numMipLevels = input.mipLevel + dice_.Between(1, 3);
         input.maxBaseAlign = dice_.Once(4) ? 256u << dice_.Below(12) : 0;
-        const uint32_t kind = input.bpp > 32 ? 1 : dice_.Below(4);
+        const uint32_t kind = input.bpp > 32 ? 1 : dice_.Below(4);  // depth and stencil have 32 bits at most
         const uint32_t shape = dice_.Below(5);
         input.flags = {.color = kind == 1,
                        .depth = kind == 2,
@@ -128,6 +128,7 @@ TEST_P(TiledSurfaceAddressing, AddressEquationsAgreeWithTheCalculatedAddresses) 
                   uint64_t{1} << equation.numBits);
         for (int i = 0; i < 20; ++i) {
             const ElementCoord coord = RandomElement(layout);
+            // The offset of the element's block, and then the bits in the block. Equations count x in bytes.
             const uint32_t terms[3] = {coord.x * layout.bpp / 8, coord.y, coord.z};
             uint64_t block = coord.z / layout.blockSlices;
             block = block * (layout.height / layout.blockHeight) + coord.y / layout.blockHeight;
@@ -145,6 +146,7 @@ TEST_P(TiledSurfaceAddressing, AddressEquationsAgreeWithTheCalculatedAddresses) 
             ASSERT_EQ(address.byte, expected);
         }
     });
+    // Engines 6 and 8 have no equations.
     const bool hasEquations = GetParam().make != RandomEngine6 && GetParam().make != RandomEngine8;
     EXPECT_EQ(checked > 100, hasEquations) << checked;
 }
@@ -193,6 +195,7 @@ TEST_P(TiledSurfaceAddressing, EachSliceCanBeAddressedAsASeparateSurface) {
         ASSERT_EQ(
             engine.AddressFromCoord(slice, {coord.x, coord.y, coord.z % thickness, coord.sample}, inSlice),
             AddressingStatus::Success);
+        // The address in the whole surface is that of the slice, and the address in the slice alone.
         const uint64_t groupSize = layout.surfSize / (layout.depth / thickness);
         ASSERT_EQ(inWhole.byte, coord.z / thickness * groupSize + inSlice.byte);
     });
@@ -214,6 +217,8 @@ TEST_P(TiledSurfaceAddressing, RightEyeCanBeAddressedAsASeparateSurface) {
             LacksAddresses(engine, layout)) {
             return;
         }
+        // The right eye's picture alone begins on another bank and pipe, so that its elements keep their
+        // addresses.
         const PixelSurface both = ToPixelSurface(layout);
         PixelSurface right = both;
         right.height = eyes.eyeHeight;

@@ -87,6 +87,8 @@ TEST_P(SwizzledSurfaceAddressing, GivesEachElementOfABlockADifferentOffset) {
             EXPECT_EQ(RowRank(row, inBlock), row.size() - elementLog2);
             if (layout.equationIndex == kNoEquation) return;
             const AddressEquation& equation = library->GetEquationTable()[layout.equationIndex];
+            // Callers can also get the pattern as an equation, which must give the last element the same
+            // offset.
             const ElementCoord last{99, 99, 8, surface.fragments - 1};
             EXPECT_EQ(EvaluateEquation(equation, last.x << elementLog2, last.y, last.z),
                       EvaluateRow(row, PackCoord(last)));
@@ -194,6 +196,7 @@ TEST_P(SwizzledSurfaceAddressing, EachSliceCanBeAddressedAsASeparateSurface) {
         const SwizzledSurface base{.width = 300, .height = 300, .slices = 40};
         ForEachSurface(*library, base, [&](const SwizzledSurface& surface) {
             if (surface.kind != ResourceKind::Plane) return;
+            // The value of the whole array, for an element format of 32 bits.
             const uint32_t shared = library->ComputePipeBankXor(
                 {.surfaceIndex = 1, .swizzleMode = surface.swizzleMode, .format = 13});
             SwizzledLayout layout;
@@ -232,10 +235,13 @@ TEST_P(SwizzledSurfaceAddressing, StereoSurfacesStoreTheRightEyeBelowTheLeft) {
             if (left.swizzleMode == 0) return;
             SwizzledLayout layout;
             const AddressingStatus status = library->ComputeSurfaceInfo(left, layout);
+            // Stereo surfaces need an equation, which some modes lack.
             if (status == AddressingStatus::Failure && layout.equationIndex == kNoEquation) return;
             ASSERT_EQ(status, AddressingStatus::Success);
             shifted += layout.rightEyeXor != 0;
 
+            // The lower half of a surface with twice the height must have the same offsets as the right eye
+            // alone.
             SwizzledSurface both = left;
             both.flags.stereo = false;
             both.height = 2 * layout.height;

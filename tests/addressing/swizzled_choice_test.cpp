@@ -10,9 +10,15 @@ namespace {
 // each bit of an element's offset is the XOR of some bits of its coordinates. Blocks may also be spread over
 // the parallel parts of GPU memory, its pipes (channels) and their banks. A GPU's `config` has the number of
 // each, as base-2 logarithms.
+//
+// The name of a mode has the size of its blocks and the order of elements in them: `kMode64kSX` has 64 KiB in
+// standard order (S). Z is for depth, D for displays, and R for render targets or rotated displays. Modes
+// with X are spread over pipes and banks, and those with T are, too, but only within each block.
 
 using Status = AddressingStatus;
 
+/// A surface, and the mode that the library chooses for it: with the largest blocks that don't waste much
+/// space, and spread over pipes and banks (X) unless something forbids that.
 struct ChoiceCase {
     const char* surface;
     std::function<void(SwizzleModeRequest&)> change;

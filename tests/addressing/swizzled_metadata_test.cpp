@@ -18,6 +18,10 @@ namespace {
 // each bit of an element's offset is the XOR of some bits of its coordinates. Blocks may also be spread over
 // the parallel parts of GPU memory, its pipes (channels) and their banks. A GPU's `config` has the number of
 // each, as base-2 logarithms.
+//
+// The name of a mode has the size of its blocks and the order of elements in them: `kMode64kSX` has 64 KiB in
+// standard order (S). Z is for depth, D for displays, and R for render targets or rotated displays. Modes
+// with X are spread over pipes and banks, and those with T are, too, but only within each block.
 
 using Status = AddressingStatus;
 
@@ -58,6 +62,8 @@ void ExpectSeparateMetadataForEachTile(const SwizzledAddressing& library, Metada
     SwizzledMetaLayout layout;
     ASSERT_EQ(library.ComputeMetaInfo(kind, surface, layout), Status::Success);
     ASSERT_EQ(layout.totalSize % (uint64_t{1} << 8), 0u);
+    // Depth and masks have an entry for each 8 x 8 pixels, with all of their samples. Compression has one for
+    // each 256 bytes of a fragment.
     const bool compression = kind == MetadataKind::Compression;
     const uint32_t samples = compression ? surface.fragments : 1;
     const BlockBits tile = compression ? layout.compressed : BlockBits{3, 3, 0};
@@ -91,7 +97,7 @@ void ExpectOneByteForEach256BytesOfData(const SwizzledAddressing& library, const
                                .height = surface.height,
                                .slices = surface.slices};
     SwizzledLevelMap map;
-    ASSERT_EQ(library.MapMipLevel(data, 0, 0, map), Status::Success);
+    ASSERT_EQ(library.MapMipLevel(data, /*mipLevel=*/0, /*pipeBankXor=*/0, map), Status::Success);
     std::map<uint64_t, uint64_t> byteOf;  // the metadata's offset for each 256 bytes of data
     std::map<uint64_t, uint64_t> dataOf;  // the reverse
     for (int i = 0; i < 200; ++i) {
@@ -102,6 +108,7 @@ void ExpectOneByteForEach256BytesOfData(const SwizzledAddressing& library, const
                         .z = static_cast<uint32_t>(random() % surface.slices)}};
         SwizzledMetaAddress address;
         ASSERT_EQ(library.ComputeMetaAddress(MetadataKind::Compression, request, address), Status::Success);
+        // Elements in the same 256 bytes have the same byte of metadata, and others have others.
         const uint64_t offset = map.Offset(request.element);
         ASSERT_EQ(byteOf.emplace(offset / 256, address.offset).first->second, address.offset);
         ASSERT_EQ(dataOf.emplace(address.offset, offset / 256).first->second, offset / 256);
@@ -175,6 +182,7 @@ TEST(SwizzledMetadataOnGpuFamily141, GivesEachTileADifferentAddress) {
                                         .height = 200,
                                         .slices = 3,
                                         .fragments = 1u << random() % 4};
+            // Some volumes, which have a single fragment, and are smaller, as they have more slices.
             if (kind == MetadataKind::Compression && random() % 3 == 0) {
                 surface.kind = ResourceKind::Volume;
                 surface.fragments = 1;
@@ -260,6 +268,7 @@ TEST(SwizzledMetadataOnGpuFamily141, ConvertsDepthMetadataAddressesBackToPixels)
                           MetadataKind::Depth,
                           {.surface = surface, .element = at, .pipeBankXor = pipeBankXor}, address),
                       Status::Success);
+            // Each tile has four bytes, and all of them lead back to its first pixel.
             ASSERT_EQ(
                 family141.ComputeDepthMetaCoord(surface, address.offset + random() % 4, pipeBankXor, found),
                 Status::Success);
@@ -290,6 +299,8 @@ void ExpectMipLevelsDontOverlap(const SwizzledAddressing& library, MetadataKind 
     }
 }
 
+/// Level 1 lies below level 0 of wide surfaces, and beside it for high ones. All levels of small surfaces
+/// share a block, the mip tail.
 TEST(SwizzledMetadataOnGpuFamily141, MipLevelsNeverOverlap) {
     for (const uint32_t backends : {0u, 3u, 4u}) {
         const auto library = CreateSwizzled({.family = 141,
@@ -347,6 +358,7 @@ TEST(SwizzledMetadataOnGpuFamily143, SizesMatchKnownValuesWithAndWithoutMipLevel
     const auto library = CreateSwizzled({.family = 143, .config = {.pipes = 2, .interleave = 8}});
     SwizzledMetaSurface surface{
         .pipeAligned = true, .swizzleMode = kMode64kZX, .bitsPerElement = 32, .width = 64, .height = 64};
+    // Depth has four bytes for each 8 x 8 pixels. A block of metadata describes 512 x 256 pixels with 8 KiB.
     SwizzledMetaLayout layout;
     ASSERT_EQ(library->ComputeMetaInfo(MetadataKind::Depth, surface, layout), Status::Success);
     EXPECT_EQ(layout.baseAlign, 8192u);
@@ -354,6 +366,8 @@ TEST(SwizzledMetadataOnGpuFamily143, SizesMatchKnownValuesWithAndWithoutMipLevel
     EXPECT_EQ(layout.pitch, 512u);
     EXPECT_EQ(layout.height, 256u);
 
+    // The mip tail comes first, with one block. Level 1, of 500 x 500 pixels, has two blocks, and level 0 has
+    // eight.
     surface.width = surface.height = 1000;
     surface.mipLevels = 3;
     surface.firstTailLevel = 2;
@@ -373,12 +387,14 @@ TEST(SwizzledMetadataOnGpuFamily141, SizesMatchKnownValuesForSeveralGpuConfigura
                   Status::Success);
         return layout;
     };
+    // With one pipe, a block of depth metadata has 4 KiB, which describe 256 x 256 pixels.
     SwizzledMetaSurface surface{.swizzleMode = kMode64kS, .bitsPerElement = 32, .width = 10, .height = 10};
     SwizzledMetaLayout layout = sizes({.interleave = 8}, MetadataKind::Depth, surface);
     EXPECT_EQ(layout.pitch, 256u);
     EXPECT_EQ(layout.height, 256u);
     EXPECT_EQ(layout.sliceSize, 4096u);
 
+    // Blocks of metadata for two back ends are twice as wide or, with mip levels, twice as high.
     const SwizzleConfig twoBackends{.interleave = 8, .backendsPerEngine = 1};
     surface.backendAligned = true;
     layout = sizes(twoBackends, MetadataKind::Depth, surface);
@@ -399,6 +415,7 @@ TEST(SwizzledMetadataOnGpuFamily141, SizesMatchKnownValuesForSeveralGpuConfigura
     const SwizzleConfig fourCompressed{.pipes = 5, .interleave = 11, .maxCompressedFragments = 2};
     EXPECT_EQ(sizes(fourCompressed, MetadataKind::Compression, surface).baseAlign, 2u * 65536);
 
+    // A linear surface needs a byte for each 256 bytes, here 1,001. With four pipes, that is padded to 1,024.
     surface = {.pipeAligned = true, .dataSize = 1000 * 256 + 1};
     EXPECT_EQ(sizes({.pipes = 2, .interleave = 8}, MetadataKind::Compression, surface).totalSize, 1024u);
 }

@@ -42,6 +42,8 @@ TEST(SwizzledSurfaceRequests, NeverReturnAddressesOutsideTheSurfaceForRandomValu
                                                         .backendsPerEngine = number(2) % 3},
                                              .varBlockLog2 = number(20)});
         for (int i = 0; i < 100; ++i) {
+            // If the library returns the address of an element, it also has a layout, in which that address
+            // lies.
             SwizzledSurfaceFlags flags{.colorTarget = number.Flag(),
                                        .depth = number.Flag(),
                                        .stencil = number.Flag(),
@@ -72,6 +74,7 @@ TEST(SwizzledSurfaceRequests, NeverReturnAddressesOutsideTheSurfaceForRandomValu
                 ++answered;
             }
 
+            // Of the next three, nothing is expected but that they return.
             SwizzleModeChoice choice;
             library->ChooseSwizzleMode({.flags = flags,
                                         .tightPadding = number.Flag(),
@@ -98,6 +101,7 @@ TEST(SwizzledSurfaceRequests, NeverReturnAddressesOutsideTheSurfaceForRandomValu
             library->ComputePipeBankXor(
                 {number(100), flags, surface.swizzleMode, number(80), surface.samples, surface.fragments});
 
+            // The addresses of metadata lie in their layouts, too.
             const SwizzledMetaSurface described{.pipeAligned = !number.Flag(),
                                                 .backendAligned = number.Flag(),
                                                 .linear = number.Flag(),

@@ -12,6 +12,10 @@ namespace {
 // each bit of an element's offset is the XOR of some bits of its coordinates. Blocks may also be spread over
 // the parallel parts of GPU memory, its pipes (channels) and their banks. A GPU's `config` has the number of
 // each, as base-2 logarithms.
+//
+// The name of a mode has the size of its blocks and the order of elements in them: `kMode64kSX` has 64 KiB in
+// standard order (S). Z is for depth, D for displays, and R for render targets or rotated displays. Modes
+// with X are spread over pipes and banks, and those with T are, too, but only within each block.
 
 using Status = AddressingStatus;
 
@@ -47,7 +51,7 @@ TEST(SwizzledAddressingCreation, FailsForUnknownFamiliesAndRegisterValues) {
 TEST(SwizzledAddressingCreation, BuildsAddressEquationsForAllSwizzleModes) {
     const auto library143 = CreateSwizzled({.family = 143});
     EXPECT_EQ(library143->GetEquationTable().size(), 110u);
-    EXPECT_EQ(library143->FamilyClass(), 9u);
+    EXPECT_EQ(library143->FamilyClass(), 9u) << "the callers' code for this generation";
     EXPECT_EQ(library143->GetMaxBaseAlignment(), 65536u);
     EXPECT_EQ(library143->GetEquationIndex(ResourceKind::Line, kMode64kZX, 32), kNoEquation);
     EXPECT_EQ(library143->GetEquationIndex(ResourceKind::Volume, kMode4kD, 32), kNoEquation);
@@ -78,11 +82,16 @@ TEST(SwizzledPipeBankXor, SpreadsSurfacesOverPipesAndBanks) {
     const auto xor143 = [&](uint32_t mode) {
         return library143->ComputePipeBankXor({.surfaceIndex = 0xFFFF, .swizzleMode = mode});
     };
+    // Only X modes can begin on another pipe. The number of the surface counts, up to the eight pipes of this
+    // GPU.
     EXPECT_EQ(xor143(kMode64kZX), 7u);
     EXPECT_EQ(xor143(kMode64kST), 0u);
     EXPECT_EQ(xor143(kMode64kS), 0u);
     EXPECT_EQ(xor143(99), 0u) << "no such mode";
 
+    // On family 141, surfaces begin on another bank: with up to eight banks, each surface is nearly half of
+    // them after the last one. Sixteen banks have a fixed order for elements up to 32 bits (format 13), and
+    // another one for wider ones (28). The value's lowest three bits are for the pipe.
     struct Case {
         uint32_t banks, index, format, expected;  // the banks are a logarithm; the index is the surface's
     };
@@ -106,6 +115,7 @@ TEST(SwizzledPipeBankXor, SpreadsSurfacesOverPipesAndBanks) {
 TEST(SwizzledLayoutOnGpuFamily143, StoresTheMipTailFirstAndLevelZeroLast) {
     const auto library = CreateSwizzled({.family = 143});
     SwizzledLayout layout;
+    // A block has 128 x 128 elements. Level 0 needs 8 x 8 blocks, level 1 needs 4 x 4, and so on.
     const SwizzledSurface surface{
         .swizzleMode = kMode64kS, .bitsPerElement = 32, .width = 1000, .height = 1000, .mipLevels = 10};
     ASSERT_EQ(library->ComputeSurfaceInfo(surface, layout), Status::Success);
@@ -135,6 +145,7 @@ TEST(SwizzledLayoutOnGpuFamily143, MipTailHoldsUpTo12Levels) {
     ASSERT_EQ(library->ComputeSurfaceInfo(column, layout), Status::Success);
     EXPECT_TRUE(layout.startsInTail);
     EXPECT_EQ(layout.sliceSize, 65536u);
+    // The hardware's list: large levels take half of the space that is left, and the smallest ones 256 bytes.
     const uint32_t offsets[] = {32768, 16384, 8192, 4096, 2048, 1536, 1280, 1024, 768, 512, 256, 0};
     for (uint32_t i = 0; i < column.mipLevels; ++i) EXPECT_EQ(layout.levels[i].tailOffset, offsets[i]) << i;
     column.mipLevels = 13;
@@ -147,9 +158,11 @@ TEST(SwizzledLayoutOnGpuFamily141, PlacesMipLevelsSideBySide) {
     SwizzledSurface surface{
         .swizzleMode = kMode64kS, .bitsPerElement = 32, .width = 1000, .height = 500, .mipLevels = 9};
     ASSERT_EQ(library->ComputeSurfaceInfo(surface, layout), Status::Success);
+    // Blocks have 128 x 128 elements: level 0 needs 8 x 4 of them, and level 1 needs 4 x 2.
+    constexpr uint32_t kBlockSide = 128;
     EXPECT_TRUE(layout.chainGrowsDown);
-    EXPECT_EQ(layout.chainPitch, 8u * 128);
-    EXPECT_EQ(layout.chainHeight, 6u * 128);
+    EXPECT_EQ(layout.chainPitch, 8u * kBlockSide);
+    EXPECT_EQ(layout.chainHeight, 6u * kBlockSide);
     EXPECT_EQ(layout.firstTailLevel, 4u);
     // Level 1 is below level 0, the next ones are to its right, and the last one before the mip tail is below
     // again.
@@ -158,6 +171,8 @@ TEST(SwizzledLayoutOnGpuFamily141, PlacesMipLevelsSideBySide) {
         EXPECT_EQ(layout.levels[i].offset, blocks[i] * 65536) << i;
     EXPECT_EQ(layout.levels[4].tailOffset, 32768u);
 
+    // All levels of a small surface share a block, the mip tail. The first one takes half of it, 64 x 128
+    // elements.
     surface.width = surface.height = 64;
     surface.mipLevels = 7;
     ASSERT_EQ(library->ComputeSurfaceInfo(surface, layout), Status::Success);
@@ -184,6 +199,7 @@ TEST(SwizzledLayoutOnGpuFamily141, EachMipLevelOfAVolumeHasHalfTheSlices) {
 
 TEST(SwizzledLayoutOnGpuFamily141, UsesOnlyAlignedPitchesThatAreWideEnough) {
     const auto library = CreateSwizzled({.family = 141});
+    // Pitches are multiples of a block's 128 elements. With 512 of them, row 128 begins after four blocks.
     SwizzledLayout layout;
     SwizzledSurface surface{
         .swizzleMode = kMode64kS, .bitsPerElement = 32, .width = 300, .height = 300, .requestedPitch = 512};
@@ -232,7 +248,8 @@ TEST(SwizzledLayout, LinearMipLevelsShareThePitchOfLevelZero) {
     }
 }
 
-/// A change that makes a valid surface invalid.
+/// A change that makes a valid surface invalid: one of 64 x 64 elements with 32 bits, in the mode
+/// `kMode64kS`.
 struct Refusal {
     const char* why;
     std::function<void(SwizzledSurface&)> change;
@@ -303,6 +320,7 @@ TEST(SwizzledSurfaceValidation, RefusesSurfacesThatTheGpuCantStore) {
             EXPECT_EQ(library->ComputeSurfaceInfo(surface, layout), Status::InvalidParameter);
         }
 
+        // Elements after the surface's only block, and a level that it doesn't have.
         uint64_t offset = 0;
         for (const ElementCoord at : {ElementCoord{.x = 128}, {.y = 128}, {.z = 1}, {.sample = 1}}) {
             EXPECT_EQ(library->ComputeSurfaceAddress({.surface = good, .element = at}, offset),

@@ -89,6 +89,7 @@ TEST(ComputeEventCallbacks, AreDroppedWhenTheDeviceClosesBeforeTheirEvents) {
         std::function<void(int32_t)> callback = [&](int32_t) { ++called; };
         Filler filler(device);
         void* const signal = filler.MakeSignal();
+        // Neither the signal nor the command that waits for it completes.
         filler.CallBack(signal, kComplete, callback);
         filler.CallBack(filler.Fill({signal}), kComplete, callback);
         device.CloseLibrary();
@@ -111,6 +112,7 @@ TEST(ComputeEventCallbacks, MayCloseTheDevice) {
 
 /// The callback may then run on the application's own thread, inside of the call.
 TEST(ComputeEventCallbacks, MayCloseTheDeviceDuringTheCallThatTriggersThem) {
+    // The callback is for the signal itself, or for a command that waits for it.
     for (const bool isSignal : {false, true})
         OnBothHosts([&]<typename Device>(Device& device) {
             std::atomic<bool> isClosed = false;
@@ -156,7 +158,7 @@ TEST(ComputeEventCallbacks, MayCloseTheDeviceWhileAnotherThreadWaitsForAnEvent) 
         std::atomic<bool> waits = false, isClosed = false;
         std::function<void(int32_t)> callback = [&](int32_t) {
             while (!waits) std::this_thread::yield();
-            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));  // until the wait below has begun
             device.CloseLibrary();
             isClosed = true;
         };
@@ -164,13 +166,13 @@ TEST(ComputeEventCallbacks, MayCloseTheDeviceWhileAnotherThreadWaitsForAnEvent) 
         void* const signal = filler.MakeSignal();
         filler.CallBack(filler.Fill(), kSubmitted, callback);
         waits = true;
-        EXPECT_NE(filler.WaitFor(signal), 0);
+        EXPECT_NE(filler.WaitFor(signal), 0) << "nothing signals the event, so only closing ends the wait";
         while (!isClosed) std::this_thread::yield();
     });
 }
 
 TEST(ComputeEventCallbacks, MayCloseTheDeviceWhileOtherThreadsStartCalls) {
-    for (int round = 0; round < 15; ++round)
+    for (int round = 0; round < 15; ++round)  // each time, the device closes at another moment of the calls
         OnBothHosts([]<typename Device>(Device& device) {
             std::atomic<bool> isClosed = false;
             std::function<void(int32_t)> callback = [&](int32_t) {
@@ -182,7 +184,7 @@ TEST(ComputeEventCallbacks, MayCloseTheDeviceWhileOtherThreadsStartCalls) {
             for (int thread = 0; thread < 3; ++thread)
                 threads.emplace_back([&] {
                     while (!isClosed) filler.Flush();
-                    EXPECT_NE(filler.Flush(), 0);
+                    EXPECT_NE(filler.Flush(), 0) << "the device is closed";
                 });
             filler.CallBack(filler.Fill(), kSubmitted, callback);
         });
@@ -195,7 +197,7 @@ TEST(ComputeEventCallbacks, MayOpenAComputeDeviceWhileAnotherCallbackClosesOne) 
         Filler filler(device);
         std::function<void(int32_t)> close = [&](int32_t) {
             isClosing = true;
-            while (isClosing) std::this_thread::yield();
+            while (isClosing) std::this_thread::yield();  // until `make` runs on the other thread
             filler.Close();
             isClosed = true;
         };
@@ -292,6 +294,7 @@ TEST(ComputeEventCallbacks, ReportAnErrorIfTheCommandsSurfaceIsDestroyed) {
                   0);
         using Callback = void (*)(void*, int32_t, void*);
         const Callback count = [](void*, int32_t reached, void*) { failed += reached < 0; };
+        // A callback for each state. All of them get an error, a negative status.
         for (const int32_t status : {kSubmitted, kRunning, kComplete})
             ASSERT_EQ(app.Call(ComputeSetNotice::kCommand, event, status, count, kNone, kNone), 0);
         device.DestroySurface(surface);
@@ -318,7 +321,7 @@ TEST(ComputeEventCallbacks, DontKeepAnEventAliveThatNothingCanSignal) {
         while (Object::Find(signal) && std::chrono::steady_clock::now() < end) std::this_thread::yield();
         EXPECT_EQ(Object::Find(signal), nullptr);
         device.CloseLibrary();
-        EXPECT_LE(called, 1);
+        EXPECT_LE(called, 1) << "only the command's callback may run, not those of the event";
     });
 }
 
@@ -328,6 +331,7 @@ TEST(ComputeEventCallbacks, RunExactlyOnceWhileSeveralThreadsSignalEvents) {
         constexpr int kThreads = 3, kRounds = 40;
         std::atomic<int> called = 0;
         Filler filler(device);
+        // Each round has two commands: the callback of the first one enqueues the second.
         std::function<void(int32_t)> last = [&](int32_t) { ++called; };
         std::function<void(int32_t)> first = [&](int32_t) {
             filler.Flush();
@@ -361,8 +365,8 @@ TEST(ComputeEventCallbacks, NeverRunIfTheRequestForThemFailed) {
         std::atomic<int> called = 0;
         std::function<void(int32_t)> callback = [&](int32_t) { ++called; };
         Filler filler(device);
-        int refused = 0;
-        bool isOver = false;
+        int refused = 0;      // failed requests; each other one must lead to one call
+        bool isOver = false;  // all allocations of a request have failed once
         for (size_t nth = 1; !isOver; ++nth) {
             void* const signal = filler.MakeSignal();
             {

@@ -46,8 +46,9 @@ TEST(ComputeThreadTrace, RefusesActionsThatDontSuitItsState) {
     EXPECT_EQ(bed.Send(bed.queue, Action::Begin), CallStatus::InvalidOperation) << "without buffers";
     for (const Action action : {Action::End, Action::Pause, Action::Resume})
         EXPECT_EQ(bed.Send(bed.queue, action), CallStatus::InvalidOperation);
-    EXPECT_EQ(bed.Send(bed.queue, Action{4}), CallStatus::InvalidValue);
+    EXPECT_EQ(bed.Send(bed.queue, Action{4}), CallStatus::InvalidValue) << "there are only four actions";
 
+    // Once each shader engine has its buffer, the trace can begin.
     EXPECT_EQ(bed.SetBuffers(count + 1), CallStatus::InvalidOperation);
     ASSERT_EQ(bed.SetBuffers(count), CallStatus::Success);
     EXPECT_EQ(bed.trace->SetParameter(kTokenMask, 0x100), CallStatus::InvalidValue) << "it has eight bits";

@@ -99,6 +99,7 @@ TEST(FillImage, ConvertsTheColorToTheFormatOfTheImage) {
     const FillCase kCases[] = {
         {{Order::RGBA, Type::UnsignedInt8}, SurfaceFormat::ARGB8888, {1, 2, 3, 4}, {1, 2, 3, 4}},
         {{Order::BGRA, Type::UnsignedInt8}, SurfaceFormat::ARGB8888, {1, 2, 3, 4}, {3, 2, 1, 4}},
+        // Orders with fewer channels drop the others. Numbers begin with the lowest byte.
         {{Order::RG, Type::SignedInt16}, SurfaceFormat::ARGB8888, {0xFFFF, 2, 3, 4}, {255, 255, 2, 0}},
         {{Order::R, Type::UnsignedInt32},
          SurfaceFormat::ARGB8888,
@@ -107,7 +108,7 @@ TEST(FillImage, ConvertsTheColorToTheFormatOfTheImage) {
         {{Order::ARGB, Type::UnormInt8}, SurfaceFormat::ARGB8888, {kWhole, 0, kHalf, 0}, {0, 255, 0, 128}},
         {{Order::R, Type::Float}, SurfaceFormat::ARGB8888, {kHalf, 0, 0, 0}, {0, 0, 0, 0x3F}},
         {{Order::Intensity, Type::UnormInt8}, SurfaceFormat::X8, {kWhole, 0, 0, kHalf}, {255}},
-        {{Order::Luminance, Type::UnormInt8}, SurfaceFormat::X8, {kWhole, 0, kHalf, 0}, {255}},
+        {{Order::Luminance, Type::UnormInt8}, SurfaceFormat::X8, {kWhole, 0, kHalf, 0}, {255}},  // red counts
         {{Order::RGBA, Type::HalfFloat},
          SurfaceFormat::R16G16B16A16F,
          {kWhole, kHalf, 0, kWhole},
@@ -158,7 +159,7 @@ TEST(FillBuffer, RepeatsThePatternAndRefusesInvalidRanges) {
     Buffers bed;
     constexpr std::array<uint8_t, 16> kPattern{1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16};
     struct Case {
-        uint64_t pattern, offset, size;  // in bytes
+        uint64_t pattern, offset, size;  // in bytes; the pattern's size comes first
     };
     for (const Case& c :
          {Case{2, 4, 12}, Case{2, 2, 12}, Case{1, 3, 5}, Case{4, 8, 200}, Case{16, 16, 160}}) {
@@ -186,7 +187,8 @@ TEST(CopyBuffer, CopiesRangesAndRectanglesAndRefusesInvalidOnes) {
                                         /*targetOffset=*/8, /*size=*/200, {})),
               expected);
 
-    // A rectangle of three rows with 16 bytes. The buffers have rows of 64 and 128 bytes.
+    // A rectangle of three rows with 16 bytes. Rows are 64 bytes apart in the source, and 128 in the target.
+    // Origins are byte 4 of row 1, and byte 8 of row 2.
     constexpr std::array<uint64_t, 3> kFrom{4, 1, 0}, kTo{8, 2, 0}, kRegion{16, 3, 1};
     const BufferRect from{.buffer = bed.from.Get(), .origin = kFrom.data(), .rowPitch = 64, .slicePitch = 0},
         to{.buffer = bed.to.Get(), .origin = kTo.data(), .rowPitch = 128, .slicePitch = 0};
@@ -194,7 +196,8 @@ TEST(CopyBuffer, CopiesRangesAndRectanglesAndRefusesInvalidOnes) {
         std::copy_n(&bed.noise[64 * (1 + y) + 4], 16, &expected[128 * (2 + y) + 8]);
     EXPECT_EQ(bed.Run(EnqueueCopyBufferRect(&bed.queue, from, to, kRegion.data(), {})), expected);
 
-    // Sizes that aren't multiples of four, ranges outside of the buffer, and an overlap are refused.
+    // Sizes that aren't multiples of four, ranges outside of the buffer, and an overlap are refused. Ranges
+    // that only touch count as an overlap.
     const auto copy = [&](MemObject* target, uint64_t source, uint64_t place, uint64_t size) {
         return EnqueueCopyBuffer(&bed.queue, bed.from.Get(), target, source, place, size, {});
     };
@@ -204,7 +207,7 @@ TEST(CopyBuffer, CopiesRangesAndRectanglesAndRefusesInvalidOnes) {
     EXPECT_EQ(copy(bed.to.Get(), end - 4, 0, 8), CallStatus::InvalidValue);
     EXPECT_EQ(copy(bed.from.Get(), 0, 8, 8), CallStatus::MemCopyOverlap);
     EXPECT_EQ(copy(nullptr, 0, 8, 8), CallStatus::InvalidMemObject);
-    constexpr std::array<uint64_t, 3> kFar{0, ~uint64_t{0} / 64, 0};
+    constexpr std::array<uint64_t, 3> kFar{0, ~uint64_t{0} / 64, 0};  // the row begins just below byte 2^64
     EXPECT_EQ(EnqueueCopyBufferRect(&bed.queue, {bed.from.Get(), kFar.data(), 64, 0}, to, kRegion.data(), {}),
               CallStatus::InvalidValue);
 }
@@ -212,9 +215,9 @@ TEST(CopyBuffer, CopiesRangesAndRectanglesAndRefusesInvalidOnes) {
 TEST(CopyImage, CopiesARegionToABufferAndBack) {
     Buffers bed;
     constexpr ImageFormat kRgba{ChannelOrder::RGBA, ChannelType::UnormInt8};
-    constexpr std::array<uint64_t, 3> kOrigin{2, 3, 0}, kRegion{5, 4, 1};
+    constexpr std::array<uint64_t, 3> kOrigin{2, 3, 0}, kRegion{5, 4, 1};  // four rows of 20 bytes
     const OwnedSurface picture = bed.Make(64, 32, SurfaceFormat::ARGB8888);
-    bed.FillWithNoise(*picture, 5);
+    bed.FillWithNoise(*picture, /*seed=*/5);
     std::vector<std::byte> pixels = bed.Read(*picture);
     const auto image = ShowPlaneAsImage(bed.context, *picture, /*plane=*/0, kRgba);
 
@@ -268,8 +271,8 @@ TEST(CopyImage, CopiesYuy2ToASurfaceOfTheHost) {
 
 /// Tests all formats of images that an application may create, in three widths up to the largest.
 TEST(ComputeImages, CanBeFilledUpToTheRightEdgeInEachFormatAndWidth) {
-    // Fills the last five columns with black, except for the first row, and expects that nothing else
-    // changes.
+    // Fills the last five columns of each plane with black, except for the first row, and expects that
+    // nothing else changes.
     const auto blackenCorner = [](KernelLibrary& library, const SupportedFormat& format, uint32_t width) {
         const ImageDesc shape{.width = width, .height = 4};
         const auto image = CreateImage(library.GetContext(), {}, &format.format, &shape).object;
@@ -299,7 +302,7 @@ TEST(ComputeImages, CanBeFilledUpToTheRightEdgeInEachFormatAndWidth) {
         for (KernelLibrary* const library : {bed.OpenDx9().Library()->Get<KernelLibrary>().operator->(),
                                              bed.OpenDx11().Library()->Get<KernelLibrary>().operator->()})
             for (const SupportedFormat& format : SupportedFormats())
-                for (const uint32_t width : {64u, 8256u, 16384u}) {
+                for (const uint32_t width : {64u, 8256u, 16384u}) {  // the last one is the largest
                     SCOPED_TRACE(testing::Message()
                                  << "GPU " << chip << std::hex << ", order " << uint32_t(format.format.order)
                                  << ", type " << uint32_t(format.format.type) << std::dec << ", " << width
@@ -313,6 +316,8 @@ TEST(ComputeImages, CanBeFilledUpToTheRightEdgeInEachFormatAndWidth) {
 TEST(ComputeImages, AreRefusedIfLargerThanTheGpuSupports) {
     constexpr ImageFormat kFloats{ChannelOrder::RGBA, ChannelType::Float},
         kBytes{ChannelOrder::R, ChannelType::UnormInt8};
+    // As bytes, each element of an image is 16 elements: 32,768 instead of 2,048. Up to family 142, GPUs
+    // support 16,384.
     constexpr ImageDesc kShape{.width = 2048, .height = 2};
     for (const auto& [chip, status] : {std::pair(sim::kChip110, CallStatus::InvalidImageSize),
                                        {sim::kChip142, CallStatus::InvalidImageSize},

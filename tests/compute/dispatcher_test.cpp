@@ -30,8 +30,10 @@ constexpr uint32_t kPlatformVersion = 0x901, kDeviceThreads = 0x1004, kMemorySiz
                    kArgumentMemory = 0x1196, kGroupThreads = 0x11B0, kEventProgress = 0x11D3,
                    kStartTime = 0x1282, kEndTime = 0x1283;
 
-/// An application that sends commands to the compute runtime by their public numbers. Parameters are laid out
-/// in memory as the application's compiler does it.
+/// An application that sends commands to the compute runtime by their public numbers. The parameters of a
+/// command are the fields of its record (compute_records.h), without the status and what the command creates.
+/// Queries, for example, have the object, the number of the question, the size of the answer in bytes, its
+/// address, and an address for its real size.
 struct Application : ComputeBed {
     using ComputeBed::ComputeBed;
 
@@ -42,15 +44,15 @@ struct Application : ComputeBed {
     /// Runs a command that returns a status.
     template <typename... Parameters>
     int32_t Call(uint32_t command, Parameters... parameters) {
-        ComputeCall call(4, parameters...);
+        ComputeCall call(/*answerBytes=*/4, parameters...);
         EXPECT_TRUE(Dispatch(&device, command, call.Block())) << std::hex << command;
         return call.Answer<int32_t>();
     }
     /// Runs a command that creates an object. The status goes to `status`.
     template <typename... Parameters>
     void* Make(uint32_t command, Parameters... parameters) {
-        status = 1;
-        ComputeCall call(8, parameters..., &status);
+        status = 1;  // is no status code, so the command must change it
+        ComputeCall call(/*answerBytes=*/8, parameters..., &status);
         EXPECT_TRUE(Dispatch(&device, command, call.Block())) << std::hex << command;
         return call.Answer<void*>();
     }
@@ -64,20 +66,23 @@ constexpr uint64_t kNone = 0;
 using Size = std::array<uint64_t, 3>;
 
 TEST(ComputeDispatcher, RunsKnownCommandsAndIgnoresOthers) {
+    // Answers go to the start of the block. The dispatcher leaves it alone for the list of devices, which the
+    // library answers elsewhere, and for numbers that aren't commands.
     Application app;
     std::array<uint64_t, 4> block{7, 7, 7, 7};
     for (const uint32_t command : {0x20000u, 0x13880007u, 0x7FFFFFFFu})
         EXPECT_FALSE(app.Send(command, block));
     EXPECT_FALSE(Dispatch(nullptr, 0x110000, &block)) << "without a device";
     EXPECT_EQ(block[0], 7u);
-    constexpr uint32_t kVersion = 0;
-    EXPECT_TRUE(app.Send(kVersion, block));
+    constexpr uint32_t kFixedAnswer = 0;  // this command always has the same answer
+    EXPECT_TRUE(app.Send(kFixedAnswer, block));
     EXPECT_EQ(block[0], 0x60001u);
     // Known commands that the runtime doesn't support: dividing a device and a buffer.
     EXPECT_EQ(app.Call(0x30000), kBadOperation);
     EXPECT_EQ(app.Make(0x60001), nullptr);
 }
 
+/// Commands that return the same status if they get null handles.
 struct NullCase {
     int32_t status;
     std::vector<uint32_t> commands;
@@ -123,6 +128,7 @@ TEST(ComputeDispatcher, RefusesNullHandles) {
 
 /// Goes through all steps of an application, from the list of platforms to the release of its objects.
 TEST(ComputeDispatcher, BuildsAndRunsAnApplicationsKernel) {
+    // Asks for the number of platforms, for the only one, and for its version.
     Application app;
     uint64_t platform = 0;
     uint32_t count = 0;
@@ -139,6 +145,7 @@ TEST(ComputeDispatcher, BuildsAndRunsAnApplicationsKernel) {
                        version.data(), kNone),
               kBadPlatform);
 
+    // Asks how many threads a group can have on this GPU.
     const auto owner = Ref<Device>::Adopt(new Device(app.device));
     Device* const gpu = owner.Get();
     uint64_t threads = 0;
@@ -161,7 +168,8 @@ TEST(ComputeDispatcher, BuildsAndRunsAnApplicationsKernel) {
     void* const target = app.Make(ComputeCreateBuffer::kCommand, context, uint64_t{0}, uint64_t{4000}, kNone);
     ASSERT_TRUE(queue && source && target);
 
-    // Builds a program with the code of the kernel `copyBuffer`, number 2.
+    // Builds a program with the code of the kernel `copyBuffer`, number 2. That code expects its arguments in
+    // these slots and at these offsets.
     TestContainer container(2);
     container.arguments = {{.name = "source", .memory = kGlobal, .buffer = 12},
                            {.name = "target", .memory = kGlobal, .buffer = 13, .offset = 16},
@@ -228,7 +236,7 @@ TEST(ComputeDispatcher, BuildsAndRunsAnApplicationsKernel) {
 }
 
 struct CreateCase {
-    uint64_t flags;
+    uint64_t flags;  // of `ComputeMemory`
     ImageFormat format;
     uint32_t type;   // 0x10F1: two-dimensional, 0x10F2: three-dimensional, 0x10F4: one-dimensional
     int32_t status;  // expected
@@ -257,9 +265,10 @@ TEST(ComputeDispatcher, CreatesOnlyValidImagesAndBuffers) {
         uint64_t height = 0;
         EXPECT_EQ(app.Call(ComputeImageInfo::kCommand, image, kImageHeight, uint64_t{8}, &height, kNone),
                   kSuccess);
-        EXPECT_EQ(height, c.type == k2d ? 32u : 1u);
+        EXPECT_EQ(height, c.type == k2d ? 32u : 1u);  // one-dimensional images have one row
         EXPECT_EQ(app.Call(ComputeUse::kReleaseMemory, image), kSuccess);
     }
+    // Buffers have at least one byte, and less than 4 GiB.
     for (const auto& [size, made] : {std::pair{uint64_t{1}, true},
                                      {3'000'000, true},
                                      {0, false},
@@ -281,7 +290,7 @@ TEST(ComputeDispatcher, CreatesOnlyValidImagesAndBuffers) {
     EXPECT_EQ(app.Call(ComputeImageFormats::kCommand, &app.context, uint64_t{0}, uint32_t{0}, uint32_t{10},
                        formats.data(), &count),
               kSuccess);
-    EXPECT_EQ(count, 104u);
+    EXPECT_EQ(count, 104u) << "of all formats";
     EXPECT_EQ(formats[9].order, Order::R);
 }
 
@@ -300,7 +309,8 @@ TEST(ComputeDispatcher, WritesAndReadsImagesOfEachVideoFormat) {
         std::vector<uint8_t> picture(f.bytes), copy(f.bytes);
         for (size_t i = 0; i < f.bytes; ++i) picture[i] = uint8_t(i * 7 + i / 64);
         const ImageDesc desc{.width = 64, .height = 32};
-        void* const image = app.Make(ComputeCreateImage::kCommand, &app.context, uint64_t{0x21}, &f.format,
+        constexpr uint64_t kReadWriteCopy = 0x21;  // the image begins with a copy of the picture
+        void* const image = app.Make(ComputeCreateImage::kCommand, &app.context, kReadWriteCopy, &f.format,
                                      &desc, picture.data());
         ASSERT_TRUE(image);
         const Size origin{}, region{f.width, 32, 1}, outside{f.width, 33, 1};
@@ -318,6 +328,7 @@ TEST(ComputeDispatcher, WritesAndReadsImagesOfEachVideoFormat) {
 TEST(ComputeDispatcher, MapsAnImageForTheCpuAndWritesItBack) {
     Application app;
     const ImageFormat format{ChannelOrder::RGBA, ChannelType::UnormInt8};
+    // A red image, of which the CPU gets a region of 4 x 4 pixels.
     const ImageDesc desc{.width = 64, .height = 32};
     void* const image =
         app.Make(ComputeCreateImage::kCommand, &app.context, uint64_t{0}, &format, &desc, kNone);
@@ -332,7 +343,8 @@ TEST(ComputeDispatcher, MapsAnImageForTheCpuAndWritesItBack) {
                                                /*blocking=*/uint32_t{1}, flags, &origin, &region, &pitch,
                                                &slice, uint32_t{0}, kNone, kNone));
     };
-    // The image is mapped twice, for reading and for writing, at the same address.
+    // The image is mapped twice, for reading and for writing, at the same address. A single map can't do
+    // both.
     constexpr uint64_t kRead = 1, kWrite = 2;
     EXPECT_EQ(map(kRead | kWrite), nullptr);
     EXPECT_EQ(app.status, kBadOperation);
@@ -341,6 +353,7 @@ TEST(ComputeDispatcher, MapsAnImageForTheCpuAndWritesItBack) {
     ASSERT_TRUE(first && first == second);
     EXPECT_EQ(*first, 0xFF0000FFu) << "what the GPU wrote before";
     EXPECT_EQ(slice, 0u);
+    // The CPU changes the first pixel of the second row, and ends both maps. There is no third one to end.
     first[pitch / 4] = 0x12345678;
     for (int i = 0; i < 2; ++i)
         EXPECT_EQ(app.Call(ComputeUnmap::kCommand, &app.queue, image, first, uint32_t{0}, kNone, kNone),
@@ -371,7 +384,7 @@ TEST(ComputeDispatcher, CopiesBetweenBuffersAndImages) {
     constexpr Size kStart{}, kAll{kWidth, kHeight, 1}, kRows{kRow, kHeight, 1}, kThirdRow{0, 2, 0};
     Application app;
     std::vector<void*> objects;
-    for (int i = 0; i < 3; ++i)
+    for (int i = 0; i < 3; ++i)  // each buffer has space for two images
         objects.push_back(
             app.Make(ComputeCreateBuffer::kCommand, &app.context, uint64_t{0}, 2 * kBytes, kNone));
     const ImageFormat format{ChannelOrder::RGBA, ChannelType::UnormInt8};
@@ -389,6 +402,7 @@ TEST(ComputeDispatcher, CopiesBetweenBuffersAndImages) {
             << std::hex << command;
     };
     // The data goes from each object to the next one, and in the end to the second half of the first buffer.
+    // It begins at byte 64 of the first buffer, and in the third row of the second one.
     send(ComputeWriteBuffer::kCommand, objects[0], /*blocking=*/uint32_t{1}, uint64_t{64}, kBytes,
          data.data());
     send(ComputeCopyBuffer::kCommand, objects[0], objects[1], uint64_t{64}, 2 * kRow, kBytes);
@@ -418,6 +432,7 @@ TEST(ComputeDispatcher, CopiesBetweenBuffersAndImages) {
 TEST(ComputeDispatcher, AnswersQueriesAboutEachKindOfObject) {
     Application app;
     uint64_t answer = 0;
+    // Returns the answer to a question about an object, of `size` bytes.
     const auto ask = [&](uint32_t command, void* object, uint32_t question, uint64_t size) {
         answer = 0;
         EXPECT_EQ(app.Call(command, object, question, size, &answer, kNone), kSuccess) << std::hex << command;
@@ -434,7 +449,7 @@ TEST(ComputeDispatcher, AnswersQueriesAboutEachKindOfObject) {
     void* const image =
         app.Make(ComputeCreateImage::kCommand, &app.context, uint64_t{0}, &format, &desc, kNone);
     void* const chroma = app.Make(ComputeCreatePlane::kCommand, &app.context, image, uint32_t{1});
-    EXPECT_EQ(ask(ComputeImageInfo::kCommand, chroma, kImageWidth, 8), 32u);
+    EXPECT_EQ(ask(ComputeImageInfo::kCommand, chroma, kImageWidth, 8), 32u) << "pairs of U and V";
     EXPECT_EQ(app.Call(ComputeChangeFormat::kCommand, chroma, &bytes), kSuccess);
     EXPECT_EQ(ask(ComputeImageInfo::kCommand, chroma, kImageWidth, 8), 64u);
     void* const buffer = app.Make(ComputeCreateBufferView::kCommand, &app.context, image);
@@ -463,7 +478,7 @@ TEST(ComputeDispatcher, AnswersQueriesAboutEachKindOfObject) {
     void* const event = app.Make(ComputeCreateEvent::kCommand, &app.context);
     std::atomic<int32_t> told = 0;
     const auto notify = [](void*, int32_t status, void* data) {
-        *static_cast<std::atomic<int32_t>*>(data) = 7 + status;
+        *static_cast<std::atomic<int32_t>*>(data) = 7 + status;  // the status is 0 for a complete event
     };
     EXPECT_EQ(app.Call(ComputeSetNotice::kCommand, event, int32_t{0},
                        static_cast<void (*)(void*, int32_t, void*)>(notify), &told, kNone),
@@ -561,8 +576,8 @@ TEST(ComputeDispatcher, WorksAgainAfterAnyFailedAllocation) {
     const ImageDesc desc{.width = 16, .height = 16};
     const Size start{}, all{16, 16, 1};
     const std::array<uint32_t, 4> color{7, 7, 7, 7};
-    // Creates all objects, fills an image, copies it to a buffer, and returns whether the buffer has the
-    // color.
+    // Creates all objects, fills an image, copies it to a buffer, maps the image, and returns whether the
+    // buffer has the color. Most calls get no objects if an earlier one has failed, and must fail, too.
     const auto paintAndRead = [&](uint64_t properties) {
         uint64_t pitch = 0;
         std::array<uint32_t, 256> pixels{};
@@ -595,6 +610,7 @@ TEST(ComputeDispatcher, WorksAgainAfterAnyFailedAllocation) {
     };
     for (const uint64_t properties : {uint64_t{0}, CommandQueue::kImmediate}) {
         ASSERT_TRUE(paintAndRead(properties));
+        // Until all allocations of such a run have failed once.
         bool isMissing = true;
         for (size_t nth = 1; isMissing; ++nth) {
             {
@@ -640,6 +656,7 @@ TEST(ComputeDispatcher, DoesntBlockWhileCommandsWaitForTheApplicationsSignal) {
         void* const signal = app.Make(ComputeCreateEvent::kCommand, &app.context);
         void *filled = nullptr, *fetched = nullptr;
         const std::array<uint32_t, 2> values{7, 8};
+        // Fills one of the buffer's two numbers, once `count` events are complete.
         const auto fill = [&](uint64_t place, uint32_t count, auto events, auto event) {
             EXPECT_EQ(app.Call(ComputeFillBuffer::kCommand, queue, buffer.Get(), &values[place], uint64_t{4},
                                4 * place, uint64_t{4}, count, events, event),
@@ -647,6 +664,7 @@ TEST(ComputeDispatcher, DoesntBlockWhileCommandsWaitForTheApplicationsSignal) {
         };
         fill(0, 0, kNone, &filled);
         fill(1, 1, &signal, kNone);
+        // These calls come before the signal. The map is only complete after it, with its event `fetched`.
         const void* mapped = nullptr;
         auto before = std::async(std::launch::async, [&] {
             EXPECT_EQ(app.Call(ComputeFlush::kCommand, queue), kSuccess);
@@ -678,7 +696,7 @@ TEST(ComputeDispatcher, RunsCommandsOfSeveralThreads) {
         const auto queue =
             CommandQueue::Create(app.context, thread % 2 ? 0 : CommandQueue::kImmediate).object;
         for (uint32_t i = 0; i < kRounds; ++i) {
-            const uint32_t value = thread * kRounds + i;
+            const uint32_t value = thread * kRounds + i;  // also the index at which it is written
             EXPECT_EQ(app.Call(ComputeFillBuffer::kCommand, queue.Get(), buffer, &value, uint64_t{4},
                                uint64_t{4} * value, uint64_t{4}, uint32_t{0}, kNone, kNone),
                       kSuccess);

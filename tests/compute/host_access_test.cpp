@@ -27,6 +27,7 @@ TEST(CpuAccessToComputeMemory, ReadsAndMapsDecodedPicturesThroughACopy) {
         const auto image = CreateMemFromD3D11Resource(&bed.context, surface.get(), /*resource=*/1).object;
         ASSERT_TRUE(image);
 
+        // Reading returns luma and then chroma.
         constexpr std::array<uint64_t, 3> kStart{}, kAll{64, 32, 1};
         std::vector<std::byte> read(64 * 48);
         const ImageTransfer out{
@@ -36,6 +37,7 @@ TEST(CpuAccessToComputeMemory, ReadsAndMapsDecodedPicturesThroughACopy) {
         EXPECT_TRUE(std::equal(luma.begin(), luma.end(), read.begin()));
         EXPECT_TRUE(std::equal(chroma.begin(), chroma.end(), read.begin() + 64 * 32));
 
+        // A map of the pixel in column 7 of row 5. The address also leads to the next row, by the pitch.
         for (const uint64_t flags : {kMapRead, kMapWrite}) {
             constexpr std::array<uint64_t, 3> kPixel{7, 5, 0}, kOne{1, 1, 1};
             uint64_t pitch = 0;
@@ -52,7 +54,7 @@ TEST(CpuAccessToComputeMemory, ReadsAndMapsDecodedPicturesThroughACopy) {
             surface->SetNeedsCpuCopy(false);
             EXPECT_EQ(ComputeBed::Read(*surface)[64 * 5 + 7] == luma[64 * 5 + 7], flags == kMapRead);
             surface->SetNeedsCpuCopy(true);
-            surface->AnnounceUse(VideoSurface::kWriteUse);
+            surface->AnnounceUse(VideoSurface::kWriteUse);  // so that the next map gets a new copy
         }
     }
 }
@@ -83,6 +85,7 @@ TEST(CpuAccessToComputeMemory, ReadsAndWritesMemoryThatOnlyTheGpuCanAccess) {
             ASSERT_EQ(transfer(Host{.destination = read.data()}), CallStatus::Success);
             EXPECT_EQ(read, written);
 
+            // Through a map, the CPU inverts the first byte of a pixel.
             uint64_t pitch = 0;
             const Mapped mapped = EnqueueMapImage(
                 &bed.queue, *image.Get(),
@@ -107,6 +110,7 @@ TEST(CpuAccessToComputeMemory, ReadsTheGpusLatestDataWhileTheBufferIsMapped) {
         ASSERT_TRUE(EnqueueMapBuffer(&bed.queue, *buffer, {.flags = kMapRead, .offset = 0, .size = 4},
                                      /*blocking=*/true, {})
                         .address);
+        // The GPU only writes the buffer while the CPU already waits for the data.
         bed.bed.gpu.Hold();
         const uint32_t written = 9;
         ASSERT_EQ(EnqueueFillBuffer(*buffer, &bed.queue, &written, /*patternSize=*/4, /*offset=*/0,
@@ -158,6 +162,7 @@ TEST(CpuAccessToComputeMemory, MapContainsDataWrittenBeforeTheEventsItWaitsFor) 
         ASSERT_EQ(EnqueueFillBuffer(*buffer, other.Get(), &written, /*patternSize=*/4, /*offset=*/0,
                                     /*size=*/4096, {.eventOut = &filled}),
                   CallStatus::Success);
+        // The map waits for the other queue. The CPU then changes the lowest byte.
         const Mapped mapped =
             EnqueueMapBuffer(&bed.queue, *buffer, {.flags = kMapWrite, .offset = 0, .size = 4}, isBlocking,
                              {1, &filled, &mappedEvent});
@@ -188,6 +193,7 @@ TEST(CpuAccessToComputeMemory, MapContainsWritesThatWereEnqueuedBeforeIt) {
         const auto deferred = CommandQueue::Create(bed.context, /*properties=*/0).object;
         const auto signal = Ref<Event>::Adopt(new Event(bed.context));
         Event* const events[] = {signal.Get()};
+        // The buffer's first three numbers: one by the CPU, one by a kernel, and later one through the map.
         const uint32_t byCpu = 0x01010101, byKernel = 0x02020202, mappedValue = 0x03030303;
         const BufferTransfer write{.host = {.source = &byCpu}, .size = 4};
         ASSERT_EQ(EnqueueBufferTransfer(deferred.Get(), buffer.Get(), write, /*blocking=*/false, {1, events}),
@@ -222,6 +228,7 @@ TEST(CpuAccessToComputeMemory, UnmapWritesOnlyItsOwnRangeBack) {
                                 /*blocking=*/true, {})
             .address;
     };
+    // The first bytes of three numbers, which are written by the first map, the second map, and a kernel.
     const auto read = [&] {
         std::array<uint8_t, 12> bytes{};
         const BufferTransfer transfer{.host = {.destination = bytes.data()}, .size = bytes.size()};
@@ -229,10 +236,11 @@ TEST(CpuAccessToComputeMemory, UnmapWritesOnlyItsOwnRangeBack) {
                   CallStatus::Success);
         return std::array{bytes[0], bytes[4], bytes[8]};
     };
-    std::byte *const first = map(0), *const second = map(4);
+    std::byte *const first = map(/*offset=*/0), *const second = map(/*offset=*/4);
     ASSERT_TRUE(first && second);
     *first = std::byte{1};
     *second = std::byte{2};
+    // The first map ends, and then the GPU writes while the second one lasts.
     EXPECT_EQ(EnqueueUnmap(&bed.queue, buffer.Get(), first + 1, {}), CallStatus::InvalidValue);
     EXPECT_EQ(EnqueueUnmap(&bed.queue, buffer.Get(), first, {}), CallStatus::Success);
     EXPECT_EQ(read(), (std::array<uint8_t, 3>{1, 0, 0}));
@@ -355,7 +363,8 @@ TEST(CpuAccessToComputeMemory, UsesACopyOfTiledSurfacesThatAreAlreadyLocked) {
         SCOPED_TRACE(isTiled);
         ComputeBed bed;
         const OwnedSurface surface = bed.Make(64, 64, SurfaceFormat::ARGB8888);
-        if (isTiled) surface->MainPlane()->tileMode = surface->MainPlane()->hostTileMode = 4;
+        constexpr uint32_t kTiled = 4;  // any mode but 0
+        if (isTiled) surface->MainPlane()->tileMode = surface->MainPlane()->hostTileMode = kTiled;
         const auto image = CreateMemFromD3D11Resource(&bed.context, surface.get(), /*resource=*/1).object;
         const SurfaceLock lock(*surface);
         HostWindow window(*image.Get());
@@ -400,9 +409,10 @@ TEST(CpuAccessToComputeMemory, CopiesTiledImagesToBuffersAsLinearRows) {
     image->desc.rowPitch = 1024;                // of the tiled surface; its linear rows have 256 bytes
     const auto buffer = CreateBuffer(&bed.context, {}, 4096).object;
     std::array<std::byte, 8 * 5 * 4> rows;
+    // Reads or writes the part of the buffer that begins at byte 64.
     const auto transfer = [&](HostMemory host) {
-        return EnqueueBufferTransfer(&bed.queue, buffer.Get(), {host, 64, rows.size()}, /*blocking=*/true,
-                                     {});
+        return EnqueueBufferTransfer(&bed.queue, buffer.Get(), {host, /*offset=*/64, rows.size()},
+                                     /*blocking=*/true, {});
     };
     Event* event = nullptr;
     ASSERT_EQ(EnqueueCopyImageToBuffer(&bed.queue, image.Get(), buffer.Get(), kOrigin.data(), kRegion.data(),
@@ -438,8 +448,8 @@ TEST(CpuAccessToComputeMemory, CopiesTiledImagesToBuffersAsLinearRows) {
 TEST(CpuAccessToComputeMemory, ReadsZerosBeyondTheLinearCopyOfATiledSurface) {
     ComputeBed bed;
     const OwnedSurface surface = bed.Make(64, 64, SurfaceFormat::ARGB8888);
-    surface->MainPlane()->tileMode = surface->MainPlane()->hostTileMode = 4;
-    surface->MainPlane()->paddedHeight = 4096;
+    surface->MainPlane()->tileMode = surface->MainPlane()->hostTileMode = 4;  // any mode but 0 is tiled
+    surface->MainPlane()->paddedHeight = 4096;  // rows that have memory; the copy has 64
     const auto buffer = ShowPlaneAsBuffer(bed.context, *surface, /*plane=*/0);
     std::vector<std::byte> read(buffer->byteSize, std::byte{1});
     const BufferTransfer transfer{.host = {.destination = read.data()}, .size = read.size()};
@@ -451,6 +461,7 @@ TEST(CpuAccessToComputeMemory, ReadsZerosBeyondTheLinearCopyOfATiledSurface) {
                                 /*blocking=*/true, {})
             .status;
     };
+    // Only the part in the copy can be mapped.
     EXPECT_EQ(map(read.size()), CallStatus::OutOfResources);
     EXPECT_EQ(map(64 * 64 * 4), CallStatus::Success);
     bed.bed.gpu.TakeFaults();  // the simulated GPU reports tiled surfaces

@@ -30,11 +30,12 @@ T ValueAt(const Kernel& kernel, uint32_t offset) {
 TEST(KernelArguments, AreRefusedIfSizeOrTypeDoesntFit) {
     ComputeBed bed;
     TestContainer container;
-    // The block of arguments has 1,024 bytes.
+    // The values of all arguments lie in a block of 1,024 bytes, each at its offset. Buffers need 8 bytes
+    // there.
     container.arguments = {{.name = "int4", .type = kInt, .width = 4},
                            {.name = "buffer", .memory = kGlobal, .offset = 1020},
                            {.name = "image", .type = kImage, .offset = 32, .access = 2},
-                           {.name = "plain", .type = kImage, .offset = 64},
+                           {.name = "plain", .type = kImage, .offset = 64},  // without an access
                            {.name = "late", .type = kUint, .offset = 1022}};
     const auto kernel = Make(bed, container);
     const OwnedSurface surface = bed.Make(64, 4, SurfaceFormat::ARGB8888);
@@ -42,9 +43,9 @@ TEST(KernelArguments, AreRefusedIfSizeOrTypeDoesntFit) {
         ShowPlaneAsImage(bed.context, *surface, /*plane=*/0, {ChannelOrder::BGRA, ChannelType::UnormInt8});
     MemObject *const object = image.Get(), *const none = nullptr;
     constexpr std::array<uint32_t, 4> kNumbers{1, 2, 3, 4};
-    EXPECT_EQ(kernel->SetArg(5, kNumbers), CallStatus::InvalidArgIndex);
-    EXPECT_EQ(kernel->SetArg(0, 8, kNumbers.data()), CallStatus::InvalidArgSize);
-    EXPECT_EQ(kernel->SetArg(0, 16, nullptr), CallStatus::InvalidArgValue);
+    EXPECT_EQ(kernel->SetArg(5, kNumbers), CallStatus::InvalidArgIndex) << "there are five arguments";
+    EXPECT_EQ(kernel->SetArg(0, /*size=*/8, kNumbers.data()), CallStatus::InvalidArgSize);
+    EXPECT_EQ(kernel->SetArg(0, /*size=*/16, nullptr), CallStatus::InvalidArgValue);
     EXPECT_EQ(kernel->SetArg(0, kNumbers), CallStatus::Success);
     EXPECT_EQ(kernel->SetArg(1, none), CallStatus::InvalidMemObject);
     EXPECT_EQ(kernel->SetArg(1, object), CallStatus::OutOfHostMemory)
@@ -52,9 +53,9 @@ TEST(KernelArguments, AreRefusedIfSizeOrTypeDoesntFit) {
     EXPECT_EQ(kernel->SetArg(2, none), CallStatus::InvalidMemObject);
     EXPECT_EQ(kernel->SetArg(2, object), CallStatus::Success);
     EXPECT_EQ(kernel->SetArg(3, object), CallStatus::InvalidArgValue) << "neither read nor written";
-    EXPECT_EQ(kernel->SetArg(4, uint32_t{1}), CallStatus::OutOfResources);
+    EXPECT_EQ(kernel->SetArg(4, uint32_t{1}), CallStatus::OutOfResources) << "the value ends after the block";
     EXPECT_FALSE(kernel->AreArgsSet());
-    EXPECT_EQ(kernel->GetBindings().valueBytes, 64u);
+    EXPECT_EQ(kernel->GetBindings().valueBytes, 64u) << "the image's value is the last one";
     const Bindings::Image& bound = kernel->GetBindings().images.at(0);
     EXPECT_EQ(bound.binding.selects[0], ComponentSelect::Z) << "blue comes first";
     EXPECT_EQ(bound.binding.format, HwFormat::R8G8B8A8);
@@ -68,11 +69,12 @@ TEST(KernelArguments, PlaceEachFourElementsOfSmallVectorsIn16Bytes) {
                            {.name = "words", .type = kUshort, .width = 16, .offset = 32},
                            {.name = "floats", .type = kFloat, .width = 8, .offset = 96}};
     const auto kernel = Make(bed, container);
+    // Four bytes lie at the beginning of each 16 bytes, with zeros after them. Floats follow each other.
     EXPECT_EQ(kernel->SetArg(0, std::array<uint8_t, 8>{1, 2, 3, 4, 5, 6, 7, 8}), CallStatus::Success);
     EXPECT_EQ(ValueAt<uint64_t>(*kernel, 0), 0x04030201u);
     EXPECT_EQ(ValueAt<uint64_t>(*kernel, 16), 0x08070605u);
     EXPECT_EQ(kernel->SetArg(1, std::array<uint16_t, 16>{}), CallStatus::Success);
-    EXPECT_EQ(kernel->GetBindings().valueBytes, 96u);
+    EXPECT_EQ(kernel->GetBindings().valueBytes, 96u) << "16 elements from byte 32 on";
     EXPECT_EQ(kernel->SetArg(2, std::array<float, 8>{0, 1, 2, 3, 4, 5, 6, 7}), CallStatus::Success);
     EXPECT_EQ(ValueAt<float>(*kernel, 96 + 28), 7.0f);
 }
@@ -85,10 +87,11 @@ TEST(KernelArguments, PlaceLocalMemoryAfterTheKernelsOwn) {
                            {.name = "b", .offset = 16},
                            {.name = "c", .memory = kLocal, .offset = 32}};
     const auto kernel = Make(bed, container);
-    EXPECT_EQ(kernel->SetArg(0, 256, nullptr), CallStatus::Success);
-    EXPECT_EQ(kernel->SetArg(2, 512, nullptr), CallStatus::Success);
+    // Of local memory, which the threads of a group share, the application only sets the size.
+    EXPECT_EQ(kernel->SetArg(0, /*size=*/256, nullptr), CallStatus::Success);
+    EXPECT_EQ(kernel->SetArg(2, /*size=*/512, nullptr), CallStatus::Success);
     EXPECT_EQ(kernel->GetBindings().localBytes, 1792u) << "1024 + 256 + 512";
-    EXPECT_EQ(kernel->SetArg(0, 128, nullptr), CallStatus::Success);
+    EXPECT_EQ(kernel->SetArg(0, /*size=*/128, nullptr), CallStatus::Success);
     EXPECT_EQ(ValueAt<uint32_t>(*kernel, 32), 1152u) << "where the second argument's memory begins";
     EXPECT_EQ(kernel->GetBindings().localBytes, 1664u);
 
@@ -116,13 +119,15 @@ TEST(KernelArguments, WithContradictoryTypesInTheContainerAreAccepted) {
         ShowPlaneAsImage(bed.context, *surface, /*plane=*/0, {ChannelOrder::BGRA, ChannelType::UnormInt8});
     EXPECT_EQ(kernel->SetArg(0, buffer.Get()), CallStatus::Success);
     EXPECT_EQ(kernel->SetArg(1, image.Get()), CallStatus::Success);
-    EXPECT_EQ(kernel->SetArg(2, 256, nullptr), CallStatus::Success);
+    EXPECT_EQ(kernel->SetArg(2, /*size=*/256, nullptr), CallStatus::Success);
+    // The kernel can keep a reference to both objects.
     for (uint32_t i = 0; i < 3; ++i) kernel->RetainArgument(i);
     EXPECT_EQ(buffer->GetRefCount(), 2u);
     EXPECT_EQ(image->GetRefCount(), 2u);
     EXPECT_EQ(ValueAt<uint32_t>(*kernel, 32), 64u) << "the image's width";
 }
 
+/// The kernel finds a buffer by its slot. If two have the same one, it needs their addresses instead.
 TEST(KernelArguments, WithTheSameBufferSlotArePassedAsAddresses) {
     ComputeBed bed;
     TestContainer container;
@@ -136,6 +141,7 @@ TEST(KernelArguments, WithTheSameBufferSlotArePassedAsAddresses) {
     EXPECT_EQ(ValueAt<uint64_t>(*kernel, 16), surface->MainPlane()->GetGpuAddress());
 }
 
+/// Performance tools know the library's kernels by these ids.
 TEST(ComputeKernel, GetsItsLibraryIdFromItsName) {
     ComputeBed bed({.chip = sim::kChip130});
     TestContainer container;
@@ -159,7 +165,7 @@ TEST(ComputeKernel, ReadsConstantDataStoredInItsProgram) {
     for (const bool isBuffer : {true, false}) {
         TestContainer container(isBuffer ? 2 : 10);
         container.dataBinding = isBuffer ? 2 : 1;  // as a buffer, or as constants
-        container.dataSlot = isBuffer ? 12 : 2;
+        container.dataSlot = isBuffer ? 12 : 2;    // where the code finds its first buffer or constants
         container.data = {isBuffer, 2, 3, 4};
         container.arguments = {
             {.name = "target", .memory = kGlobal, .buffer = isBuffer ? 13u : 12u, .offset = 16},
@@ -167,13 +173,14 @@ TEST(ComputeKernel, ReadsConstantDataStoredInItsProgram) {
             {.name = isBuffer ? "to" : "patternSize", .offset = 48},
             {.name = "count", .offset = 64}};
         const auto kernel = Make(bed, container);
+        // Copies 4 dwords, or repeats a pattern of 4 dwords until 8 are filled.
         const uint32_t middle = isBuffer ? 0 : 4, count = isBuffer ? 4 : 8;
         ASSERT_EQ(kernel->SetArg(0, object), CallStatus::Success);
         ASSERT_EQ(kernel->SetArg(1, uint32_t{0}), CallStatus::Success);
         ASSERT_EQ(kernel->SetArg(2, middle), CallStatus::Success);
         ASSERT_EQ(kernel->SetArg(3, count), CallStatus::Success);
         constexpr uint64_t kItems = 64;
-        for (int i = 0; i < 2; ++i)
+        for (int i = 0; i < 2; ++i)  // only the first run copies the data to GPU memory
             ASSERT_EQ(EnqueueNDRangeKernel(*kernel, &bed.queue, {.dimensions = 1, .globalSize = &kItems}),
                       CallStatus::Success);
         ASSERT_EQ(bed.queue.Finish(), CallStatus::Success);
@@ -186,13 +193,15 @@ TEST(ComputeKernel, ReadsConstantDataStoredInItsProgram) {
 struct RangeCase {
     const char* what;
     uint32_t dimensions;
-    std::array<uint64_t, 3> global;
-    std::array<uint64_t, 3> local;  // 0: chosen by the runtime
+    std::array<uint64_t, 3> global;  // all items, one for each thread
+    std::array<uint64_t, 3> local;   // threads in a group; 0: chosen by the runtime
     CallStatus status;
     std::array<uint32_t, 3> chosen{};  // threads in a group
 };
 
 constexpr CallStatus kBadGroup = CallStatus::InvalidWorkGroupSize;
+// The runtime chooses groups of up to 256 threads, and up to 64 in a dimension. Their sizes are powers of two
+// that divide the number of items.
 const RangeCase kRanges[] = {
     {"no dimension", 0, {1}, {}, CallStatus::InvalidWorkDimension},
     {"four dimensions", 4, {1}, {}, CallStatus::InvalidWorkDimension},
@@ -219,6 +228,7 @@ TEST(KernelDispatch, DividesTheItemsIntoWorkGroups) {
               CallStatus::InvalidKernelArgs);
     EXPECT_EQ(EnqueueNDRangeKernel(*kernel, &bed.queue, {.dimensions = 1, .globalSize = &kOne}, {.count = 1}),
               CallStatus::InvalidEventWaitList);  // is reported first
+    // The kernel copies nothing here: its arguments are source, target, both offsets, and a count of 0.
     MemObject* const object = buffer.Get();
     for (uint32_t i = 0; i < 2; ++i) ASSERT_EQ(kernel->SetArg(i, object), CallStatus::Success);
     for (uint32_t i = 2; i < 5; ++i) ASSERT_EQ(kernel->SetArg(i, uint32_t{}), CallStatus::Success);
@@ -230,6 +240,7 @@ TEST(KernelDispatch, DividesTheItemsIntoWorkGroups) {
         ASSERT_EQ(EnqueueNDRangeKernel(*kernel, &bed.queue, range), c.status);
         if (c.status != CallStatus::Success) continue;
         ASSERT_EQ(bed.queue.Flush(), CallStatus::Success);
+        // Finds the size of the groups in the submitted commands.
         const sim::SentWork& sent = bed.bed.journal.submissions.back();
         std::array<uint32_t, 3> threads{};
         for (size_t at = 0; at < sent.dwords.size(); at += sim::PacketLength(sent.dwords[at])) {

@@ -29,7 +29,7 @@ CallStatus Launch(ComputeBed& bed, KernelName name, uint64_t width, uint64_t hei
 }
 
 struct Pictures {
-    std::vector<std::byte> luma, copiedLuma, copiedChroma, chroma, composed;
+    std::vector<std::byte> luma, copiedLuma, copiedChroma, chroma, composed;  // the last one has RGB pixels
 
     bool operator==(const Pictures&) const = default;
 };
@@ -61,7 +61,9 @@ Pictures DecodeCopyAndCompose(const sim::Clip& clip, const sim::Chip& chip) {
                          kNone, kNone),
                   CallStatus::Success);
     }
-    // Compose the picture onto the RGB surface, with a matrix that leaves luma and chroma as they are.
+    // Compose the picture onto the RGB surface, with a matrix that leaves luma and chroma as they are. After
+    // the images, the arguments are alpha, two for the gamma curve, the rows of the matrix, the position on
+    // the target, the first pixel and the steps between samples, and sine and cosine of the rotation.
     const auto luma = wrap(picture, 0, kR8), chroma = wrap(picture, 1, kRG8), screen = wrap(*rgb, 0, kRgba8);
     MemObject *const y = luma.Get(), *const uv = chroma.Get(), *const target = screen.Get();
     using Row = std::array<float, 4>;

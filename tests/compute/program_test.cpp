@@ -7,8 +7,9 @@ namespace mmd::compute::program_test {
 namespace {
 
 // A container is the file with compiled kernels that applications load. It consists of nested chunks: FILE,
-// PROG, KERN for each kernel (with its name, KNAM), KARG for each argument, SAAI for each sampler, CSDA for
-// its code.
+// PROG, KERN for each kernel (with its name, KNAM), KARG for each argument (ANAM its name, ATYP its type),
+// SAAI for each sampler (SANA its name, SALO 1 if its value is constant, 0 if an argument sets it), CSDA for
+// its code, LDSS for the size of its local memory, and WGRO for the size of its groups.
 
 using progpack::ChunkWriter;
 
@@ -50,6 +51,7 @@ TEST(KernelContainer, IsRefusedIfTruncatedAtAnyByte) {
     }
 }
 
+/// The chunks of a kernel, and whether the library accepts them.
 struct Rule {
     const char* what;
     void (*write)(ChunkWriter&);
@@ -92,7 +94,7 @@ const Rule kRules[] = {
          out.Text("KNAM", "k");
          out.Group("KARG", [&] {
              out.Text("ANAM", "a");
-             out.Number("ATYP", 23);
+             out.Number("ATYP", 23);  // the last type is 22
          });
      },
      kBad},
@@ -132,11 +134,13 @@ const Rule kRules[] = {
          out.Text("KNAM", "k");
          out.Group("KARG", [&] {
              out.Text("ANAM", "s");
-             out.Number("ATYP", 10);
+             out.Number("ATYP", 10);  // a float: only integers and samplers can set a sampler
          });
          out.Group("SAAI", [&] { out.Text("SANA", "s"); });
      },
      kBad},
+    // What the GPU's registers for the program hold (UETA). Without its number of entries (UECO), it's
+    // ignored.
     {"user data before their count",
      [](ChunkWriter& out) {
          out.Text("KNAM", "k");
@@ -164,7 +168,7 @@ TEST(KernelContainer, MergesKernelsOfTheSameName) {
                     out.Text("KNAM", "Gamma");
                     out.Group("KARG", [&] {
                         out.Text("ANAM", argument);
-                        out.Number("ATYP", 4);
+                        out.Number("ATYP", 4);  // an integer, which the sampler below makes a sampler
                     });
                     out.Group("SAAI", [&] { out.Text("SANA", argument); });
                 });
@@ -186,6 +190,7 @@ TEST(KernelProgram, ReportsItsContainerAndKernelsOnceItIsBuilt) {
     std::vector<std::byte> bytes = container.Pack();
     bytes.resize(bytes.size() + 2);  // less than a dword, which is ignored
     const auto program = Ref<Program>::Adopt(new Program(bed.context, bytes));
+    // Numbers of the questions that applications ask about a program.
     constexpr uint32_t kBinarySizes = 0x1165, kBinaries = 0x1166, kKernelCount = 0x1167,
                        kKernelNames = 0x1168, kUnknown = 0x1169;
     const auto ask = [&](uint32_t parameter, auto& value) {

@@ -40,6 +40,7 @@ struct QueueBed : ComputeBed {
 
 /// The GPU runs the commands late, and the calls must not wait for it.
 TEST(ComputeQueue, KeepsTheConstantsOfThousandsOfPendingDispatches) {
+    // By the GPU's timestamps, the library knows when constants were read. It also has to work without them.
     for (const char* timestamps : {"1", "0"}) {
         QueueBed bed({.settings = {{"EnablePerformanceTesting", timestamps}}});
         bed.bed.gpu.Hold();
@@ -53,7 +54,7 @@ TEST(ComputeQueue, KeepsTheConstantsOfThousandsOfPendingDispatches) {
 
 TEST(ComputeQueue, KeepsArgumentsOfDeferredCommandsUntilTheFlush) {
     QueueBed bed;
-    constexpr uint32_t kMostDeferred = 2047;  // commands
+    constexpr uint32_t kMostDeferred = 2047;  // commands that a queue keeps until a flush
     for (uint32_t i = 0; i < kMostDeferred; ++i)
         ASSERT_EQ(bed.Write(*bed.deferred, i, i + 1), CallStatus::Success);
     EXPECT_EQ(bed.Write(*bed.deferred, 0, 0), CallStatus::OutOfHostMemory);
@@ -76,7 +77,8 @@ TEST(ComputeQueue, AcceptsCommandsWhileAFlushWaitsForAnEvent) {
     });
     EXPECT_EQ(bed.deferred->Finish(), CallStatus::Success);
     application.join();
-    EXPECT_EQ(bed.deferred->Finish(), CallStatus::Success);
+    EXPECT_EQ(bed.deferred->Finish(),
+              CallStatus::Success);  // runs the command that came during the first one
     EXPECT_EQ(bed.Words()[0], 1u);
     EXPECT_EQ(bed.Words()[1], 2u);
 }
@@ -110,6 +112,7 @@ TEST(ComputeQueue, SubmitsWaitingCommandsWhenTheirEventIsSignalled) {
     Event* const events[] = {signal.Get()};
     ASSERT_EQ(bed.Write(*queue, 0, 1), CallStatus::Success);
     ASSERT_EQ(bed.Write(*queue, 1, 2, {.count = 1, .events = events}), CallStatus::Success);
+    // Submits the first command. The event takes the only reference to the queue, for the second one.
     WaitingQueue self{Ref<CommandQueue>::Adopt(queue)};
     queue->SubmitReady(self);
     ASSERT_EQ(bed.queue.Finish(), CallStatus::Success);
@@ -143,7 +146,7 @@ TEST(ComputeQueue, DropsABlockingReadThatFailed) {
     bed.bed.faults.Fail(sim::Callback::LockAllocation, /*times=*/1000);
     EXPECT_EQ(EnqueueBufferTransfer(bed.deferred.Get(), bed.buffer.Get(), transfer, /*blocking=*/true, {}),
               CallStatus::InvalidOperation);
-    bed.bed.faults.Fail(sim::Callback::LockAllocation, /*times=*/0);
+    bed.bed.faults.Fail(sim::Callback::LockAllocation, /*times=*/0);  // the host accepts all calls again
     EXPECT_EQ(bed.deferred->Finish(), CallStatus::Success);
     EXPECT_EQ(read, 1u);
 }
@@ -190,7 +193,7 @@ TEST(ComputeEvents, ReportWhetherTheirCommandIsQueuedSubmittedOrComplete) {
     Event* made = nullptr;
     ASSERT_EQ(bed.Write(*bed.deferred, 0, 7, {.eventOut = &made}), CallStatus::Success);
     const auto event = Ref<Event>::Adopt(made);
-    constexpr uint32_t kFillBuffer = 0x1207;
+    constexpr uint32_t kFillBuffer = 0x1207;  // the command's public number
     EXPECT_EQ(event->GetCommandType(), kFillBuffer);
     EXPECT_EQ(event->RefreshStatus(), Execution::Queued);
     bed.bed.gpu.Hold();
@@ -237,6 +240,8 @@ TEST(ComputeEvents, RunCallbacksEvenIfTheApplicationNeverFlushes) {
     const auto tell = [](void*, int32_t execution, void* data) {
         static_cast<std::promise<int32_t>*>(data)->set_value(execution);
     };
+    // Requests a callback for the end of the command, and returns the status that it gets, or 1 if it isn't
+    // called.
     const auto wait = [&](Event& event) {
         told = {};
         event.SetCallback(Execution::Complete, tell, &told);
@@ -248,6 +253,7 @@ TEST(ComputeEvents, RunCallbacksEvenIfTheApplicationNeverFlushes) {
     for (CommandQueue* const queue : {&bed.queue, bed.deferred.Get()}) {
         Event* event = nullptr;
         ASSERT_EQ(bed.Write(*queue, 0, 7, {.eventOut = &event}), CallStatus::Success);
+        // The second callback is requested after the command has ended.
         for (const bool isLate : {false, true}) EXPECT_EQ(wait(*event), 0) << isLate;
         event->Release();
     }
@@ -295,7 +301,7 @@ TEST(ComputeEvents, CallbacksMayReleaseTheLastReferences) {
     for (const Execution state : {Execution::Submitted, Execution::Complete}) {
         struct Uses {
             CommandQueue* queue;
-            std::promise<void> areBack{};
+            std::promise<void> areBack{};  // set once the callback has released everything
         } uses{CommandQueue::Create(bed.context, /*properties=*/0).object.Detach()};
         Event* event = nullptr;
         ASSERT_EQ(bed.Write(*uses.queue, 0, 7, {.eventOut = &event}), CallStatus::Success);

@@ -64,7 +64,7 @@ public:
                                              .status = &status})
                      .queue;
         for (Mirrored& buffer : buffers_) {
-            buffer = {.width = 256 + 4 * RandomUpTo(500)};
+            buffer = {.width = 256 + 4 * RandomUpTo(500)};  // bytes
             buffer.object =
                 app_.Run(ComputeCreateBuffer{.context = context_, .size = buffer.width, .status = &status})
                     .buffer;
@@ -75,8 +75,8 @@ public:
                                                               {Order::RGBA, Type::UnsignedInt8},
                                                               {Order::RG, Type::UnsignedInt16},
                                                               {Order::RGBA, Type::UnsignedInt32}}};
-        constexpr std::array kElements{1, 4, 4, 16};  // bytes of an element in each format
-        const size_t format = RandomUpTo(kFormats.size() - 1);
+        constexpr std::array kElements{1, 4, 4, 16};            // bytes of an element in each format
+        const size_t format = RandomUpTo(kFormats.size() - 1);  // of both images, which can be copied then
         channelBytes_ = std::array{1, 1, 2, 4}[format];
         for (Mirrored& image : images_) {
             image = {.width = 4 + 4 * RandomUpTo(15),
@@ -102,7 +102,8 @@ public:
         Release(ComputeUse::kReleaseContext, context_);
     }
 
-    /// Runs a random command, and does the same to the expected contents.
+    /// Runs a random command, and does the same to the expected contents. Offsets and sizes of copies between
+    /// buffers, or between buffers and images, are multiples of four bytes, as the library refuses others.
     void Step() {
         Mirrored &from = buffers_[RandomUpTo(1)], &to = buffers_[RandomUpTo(1)],
                  &picture = images_[RandomUpTo(1)], &other = images_[RandomUpTo(1)];
@@ -171,6 +172,7 @@ private:
         std::ranges::copy(noise, buffer.At(offset, 0));
     }
     void WriteImage(Mirrored& image, const Part& part) {
+        // The rows in the application's memory may have a gap between them.
         const uint64_t row = part.region[0] * image.element, pitch = row + image.element * RandomUpTo(3);
         std::vector<uint8_t> noise = Noise(pitch * part.region[1]);
         Expect(app_.Run(ComputeWriteImage{.queue = queue_,
@@ -183,6 +185,7 @@ private:
                   row, part.region[1]});
     }
     void FillBuffer(Mirrored& buffer) {
+        // Patterns have 1 to 128 bytes, and offset and size are multiples of that.
         const uint64_t size = uint64_t{1} << RandomUpTo(7);
         const uint64_t offset = size * RandomUpTo(buffer.width / size - 1),
                        bytes = size * (1 + RandomUpTo((buffer.width - offset) / size - 1));
@@ -215,6 +218,7 @@ private:
         const uint64_t size = 4 * (1 + RandomUpTo(std::min(from.width, to.width) / 4 - 1)),
                        source = 4 * RandomUpTo((from.width - size) / 4),
                        target = 4 * RandomUpTo((to.width - size) / 4);
+        // Within a buffer, the library refuses ranges that overlap, and also those that only touch.
         const bool touches = &from == &to && source <= target + size && target <= source + size;
         Expect(app_.Run(ComputeCopyBuffer{.queue = queue_,
                                           .source = from.object,
@@ -227,6 +231,7 @@ private:
     }
     void CopyRect(Mirrored& from, Mirrored& to) {
         if (&from == &to) return;
+        // A rectangle of bytes. Each buffer counts its rows with a pitch of its own.
         const Place region{4 * (1 + RandomUpTo(7)), 1 + RandomUpTo(3), 1};
         const std::array pitches{region[0] + 4 * RandomUpTo(4), region[0] + 4 * RandomUpTo(4)};
         const Place source{4 * RandomUpTo(4), RandomUpTo(1), 0}, target{4 * RandomUpTo(4), RandomUpTo(1), 0};
@@ -260,7 +265,7 @@ private:
     void CopyBetween(Mirrored& image, Mirrored& buffer, bool isToBuffer) {
         const Part part = PartOf(image, 4);
         const uint64_t row = part.region[0] * image.element, size = row * part.region[1];
-        if (size > buffer.width) return;
+        if (size > buffer.width) return;  // it doesn't fit
         const uint64_t offset = 4 * RandomUpTo((buffer.width - size) / 4);
         uint8_t* const pixels = image.At(part.origin[0], part.origin[1]);
         const uint64_t pitch = image.width * image.element;
@@ -297,6 +302,7 @@ private:
                                                             .status = &status})
                                       .address);
         ASSERT_TRUE(address && status == Status::Success);
+        // The CPU sees the contents, and changes the first byte.
         EXPECT_TRUE(std::equal(address, address + size, buffer.At(offset, 0)));
         *address = *buffer.At(offset, 0) = uint8_t(RandomUpTo(255));
         Unmap(buffer, address);
@@ -318,6 +324,7 @@ private:
         for (uint64_t y = 0; y < part.region[1]; ++y) {
             uint8_t *const seen = address + y * pitch, *const row =
                                                            image.At(part.origin[0], part.origin[1] + y);
+            // The CPU sees the contents, and changes the first byte of each row.
             EXPECT_TRUE(std::equal(seen, seen + part.region[0] * image.element, row));
             *seen = *row = uint8_t(RandomUpTo(255));
         }
@@ -336,21 +343,21 @@ private:
 TEST(RandomComputeCommands, GiveTheSameResultsAsLoopsOnTheCpu) {
     constexpr int kSteps = 100;
     const char* const wanted = std::getenv("MMD_STEPS");
-    const uint32_t walks = wanted ? uint32_t(std::strtoul(wanted, nullptr, 10)) : 20;
+    const uint32_t runs = wanted ? uint32_t(std::strtoul(wanted, nullptr, 10)) : 20;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip142}) {
         sim::Testbed bed({.chip = chip});
         bed.journal.recording = false;
         sim::Dx9Device& dx9 = bed.OpenDx9();
         sim::Dx11Device& dx11 = bed.OpenDx11();
-        for (uint32_t seed = 0; seed < walks && !HasFailure(); ++seed) {
+        for (uint32_t seed = 0; seed < runs && !HasFailure(); ++seed) {
             SCOPED_TRACE(testing::Message() << chip.family << ", seed " << seed);
-            const auto go = [&](RandomCommands walk) {
+            const auto run = [&](RandomCommands commands) {
                 for (int step = 0; step < kSteps && !HasFailure(); ++step) {
-                    walk.Step();
-                    if (step % 5 == 4) walk.Check();
+                    commands.Step();
+                    if (step % 5 == 4) commands.Check();
                 }
             };
-            seed % 2 == 0 ? go(RandomCommands(dx9, seed)) : go(RandomCommands(dx11, seed));
+            seed % 2 == 0 ? run(RandomCommands(dx9, seed)) : run(RandomCommands(dx11, seed));
         }
     }
 }

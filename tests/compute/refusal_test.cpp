@@ -14,7 +14,7 @@ TEST(ComputeQueue, ReportsLostWorkAndRecoversWhenAHostCallbackFails) {
     for (const char* timestamps : {"1", "0"})
         for (const sim::Callback callback :
              {CreateResource, LockAllocation, AcquireCommandBuffer, AddAllocationRefEx2}) {
-            for (int after = 0; after < 12; ++after) {
+            for (int after = 0; after < 12; ++after) {  // successful calls before the failed one
                 SCOPED_TRACE(testing::Message()
                              << sim::NameOf(callback) << " after " << after << ", timestamps " << timestamps);
                 ComputeBed bed({.settings = {{"EnablePerformanceTesting", timestamps}}});
@@ -32,7 +32,8 @@ TEST(ComputeQueue, ReportsLostWorkAndRecoversWhenAHostCallbackFails) {
                                                                    .size = 4},  // the buffer's last value
                                                                   /*blocking=*/true, {});
                     const bool isDone = filled == CallStatus::Success && read == CallStatus::Success;
-                    EXPECT_EQ(isDone, seen == value);
+                    EXPECT_EQ(isDone, seen == value)
+                        << "a call must fail if the value was lost, and only then";
                     failures += !isDone;
                 }
                 EXPECT_LE(failures, 1);
@@ -45,7 +46,7 @@ TEST(ComputeQueue, FinishFailsIfTheHostRefusesToSubmitCommands) {
     KernelLibrary& library = *bed.OpenDx11().Library()->Get<KernelLibrary>().operator->();
     for (const uint64_t properties : {uint64_t{0}, uint64_t{CommandQueue::kImmediate}}) {
         const auto queue = CommandQueue::Create(*library.GetContext(), properties).object;
-        bed.faults.Fail(sim::Callback::DxxReleaseCommandBuffer, /*times=*/2);
+        bed.faults.Fail(sim::Callback::DxxReleaseCommandBuffer, /*times=*/2);  // the library tries again once
         EXPECT_EQ(queue->Finish(), CallStatus::InvalidOperation);
         EXPECT_EQ(queue->Finish(), CallStatus::Success);
     }

@@ -24,7 +24,7 @@ namespace {
 // An application shares the surfaces of its Direct3D device with the compute runtime, as images for kernels.
 
 TEST(SharedSurfaces, BecomeComputeImagesIfDeviceAndFormatFit) {
-    constexpr uint64_t kResource = 0x1234;
+    constexpr uint64_t kResource = 0x1234;  // the host's handle, of which only 0 is invalid
     ComputeBed bed;
     const auto share = [&](VideoSurface* surface) {
         return CreateMemFromD3D11Resource(&bed.context, surface, kResource);
@@ -39,12 +39,14 @@ TEST(SharedSurfaces, BecomeComputeImagesIfDeviceAndFormatFit) {
     EXPECT_EQ(CreateMemFromD3D11Resource(stranger, video.get(), /*resource=*/1).status,
               CallStatus::InvalidContext)
         << "of another device";
+    // A ten-bit picture has two planes. Chroma has half as many elements in a row, each a pair.
     const auto p010 = share(video.get()).object;
     ASSERT_TRUE(p010 && p010->Planes().size() == 2);
     EXPECT_EQ(p010->format, (ImageFormat{ChannelOrder::P010, ChannelType::UnormInt16}));
     EXPECT_EQ(p010->Planes()[1].format.order, ChannelOrder::RG);
     EXPECT_EQ(p010->Planes()[1].desc.width, 32u);
 
+    // A kernel fills an RGB surface with red, which the application sees.
     const OwnedSurface screen = bed.Make(64, 32, SurfaceFormat::ARGB8888);
     {
         const auto image = share(screen.get()).object;
@@ -58,7 +60,7 @@ TEST(SharedSurfaces, BecomeComputeImagesIfDeviceAndFormatFit) {
     EXPECT_EQ(pixels[0], std::byte{0}) << "blue comes first";
     EXPECT_EQ(pixels[2], std::byte{255});
     const OwnedSurface other = bed.Make(64, 32, SurfaceFormat::UYVY);
-    EXPECT_EQ(share(other.get()).status, CallStatus::OutOfResources);
+    EXPECT_EQ(share(other.get()).status, CallStatus::OutOfResources) << "images have no such format";
 }
 
 decltype(DxxRuntimeCallbacks::Evict) hostEvict = nullptr;
@@ -75,6 +77,7 @@ TEST(SharedSurfaces, StayAliveUntilTheHostsEvictCallbackReturns) {
                 return hostEvict(host, surfaces);
             });
     });
+    // The image shows the second slice of an array.
     const sim::SurfaceHandle texture =
         device.CreateSurface({.width = 64, .height = 32, .format = sim::kArgb8888, .count = 2});
     const Ticket resource = *device.PlaceOf(texture.resource);
@@ -82,6 +85,7 @@ TEST(SharedSurfaces, StayAliveUntilTheHostsEvictCallbackReturns) {
     KernelLibrary& library = *device.Library()->Get<KernelLibrary>().operator->();
     const auto image = CreateMemFromD3D11Resource(library.GetContext(), slice, texture.resource).object;
     ASSERT_TRUE(image);
+    // If nothing kept the other thread from it, the slice would be destroyed within 100 ms.
     bool isGone = false;
     std::jthread other;
     onEvict = [&, ticket = slice->GetTicket()] {
@@ -94,7 +98,7 @@ TEST(SharedSurfaces, StayAliveUntilTheHostsEvictCallbackReturns) {
     EXPECT_EQ(
         EnqueueFillImage(*image, library.GetCommandQueue(), kRed.data(), kOrigin.data(), kAll.data(), {}),
         CallStatus::Success);
-    EXPECT_TRUE(other.joinable());
+    EXPECT_TRUE(other.joinable()) << "the callback must have been called";
     EXPECT_FALSE(isGone);
 }
 
@@ -113,6 +117,7 @@ TEST(SharedSurfaces, StayResidentUntilAllTheirCommandsAreSubmitted) {
     auto* const surface = Find<DxxVideoSurface>(*device.PlaceOf(texture.resource));
     KernelLibrary& library = *device.Library()->Get<KernelLibrary>().operator->();
     const auto image = CreateMemFromD3D11Resource(library.GetContext(), surface, texture.resource).object;
+    // The kernel's arguments are the image, the size of the filled part, and the color.
     const auto fill = library.GetContext()->GetBuiltInKernel(KernelName::FillImageFloat);
     ASSERT_TRUE(image && fill);
     fill->SetArg(0, image.Get());
@@ -124,6 +129,8 @@ TEST(SharedSurfaces, StayResidentUntilAllTheirCommandsAreSubmitted) {
                               {})
             .object;
     };
+    // The first command is submitted, and the second one only recorded, when the first ends its access. That
+    // must submit the second one before the host may evict the surface.
     const Ref<Command> first = prepare(), second = prepare();
     const size_t before = bed.journal.submissions.size();
     size_t submitted = 0;
@@ -141,7 +148,15 @@ TEST(SharedSurfaces, BypassVideoProcessingOnceTheApplicationWritesThem) {
     constexpr std::array<uint64_t, 3> kOrigin{}, kAll{64, 32, 1};
     const std::byte one{};
     std::vector<std::byte> seen(size_t{64} * 32);
-    enum class Step { Share, Copy, Read, Map, CopyOver, Write, MapToWrite };
+    enum class Step {
+        Share,
+        Copy,  // from the picture to another surface
+        Read,
+        Map,
+        CopyOver,  // from the other surface to the picture
+        Write,
+        MapToWrite
+    };
     for (const Step step :
          {Step::Share, Step::Copy, Step::Read, Step::Map, Step::CopyOver, Step::Write, Step::MapToWrite}) {
         ComputeBed bed;
@@ -211,7 +226,7 @@ TEST(SharedSurfaces, FailTheirCommandsOnceDestroyed) {
     EXPECT_EQ(EnqueueMapImage(&bed.queue, *image, map, /*blocking=*/true, {}).address, nullptr);
     EXPECT_EQ(Resolve<MemObject>(image.Get()), nullptr);
 
-    // The queue continues with the commands that are still possible.
+    // The command that waited hasn't changed the other surface. The queue continues with later commands.
     EXPECT_EQ(ComputeBed::Read(*other)[2], std::byte{0});
     EXPECT_EQ(fill(*rest), CallStatus::Success);
     EXPECT_EQ(deferred->Finish(), CallStatus::Success);
@@ -229,7 +244,7 @@ public:
                                    uint64_t{0})) {}
 
     static constexpr int kCount = 4;
-    static constexpr int kRead = 1, kWrite = 2;
+    static constexpr int kRead = 1, kWrite = 2;  // 0 fills the image, and 3 copies it to a buffer
     /// Sends the command with this number, which may wait for an event first. Returns the status.
     ComputeStatus Send(int command, void* image, const ComputeWait& wait = {}) {
         const uint64_t* const at = kOrigin.data();
@@ -273,6 +288,7 @@ void UseWhileSurfacesEnd(Device& device) {
         const sim::SurfaceHandle surface = device.CreateSurface({.width = 64, .height = 32});
         void* const image = application.ShareLuma(commands.Context(), surface);
         const std::jthread other([&] { device.DestroySurface(surface); });
+        // Ends once the surface is destroyed.
         while (commands.Send(round % commands.kCount, image) == ComputeStatus::Success) commands.Flush();
         EXPECT_EQ(application.Call(ComputeUse::kReleaseMemory, image), 0);
     }
@@ -306,6 +322,7 @@ TEST(SharedSurfaces, StayAliveWhileTheCpuAccessesThem) {
     sim::Dx11Device& device = OpenWithOnLock(bed);
     ComputeApplication application(device);
     ImageCommands commands(application, kImmediate);
+    // A command, and how many locks the host refuses.
     for (const auto& [command, refusals] : {std::pair{ImageCommands::kRead, 0},
                                             {ImageCommands::kRead, 1},
                                             {ImageCommands::kWrite, 0},
@@ -366,7 +383,7 @@ TEST(SharedSurfaces, CanBeDestroyedWhileTheirCommandWaitsForAnEvent) {
         std::jthread waiting([&] {
             EXPECT_NE(commands.Send(command, image, {.count = 1, .events = &event}), ComputeStatus::Success);
         });
-        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));  // until the command waits
         device.DestroySurface(surface);
         application.Run(ComputeSetEvent{.event = event});
     }
@@ -378,8 +395,9 @@ TEST(SharedSurfaces, AreUnlockedIfDestroyedWhileMapped) {
     ComputeBed bed;
     const sim::SurfaceHandle surface = bed.dx9.CreateSurface({.width = 64, .height = 32});
     const auto image =
-        CreateMemFromDx9Surface(&bed.context, Dx9VideoSurface::FindForGpu(bed.device, surface.resource, 0),
-                                surface.resource, 1, /*plane=*/0)
+        CreateMemFromDx9Surface(&bed.context,
+                                Dx9VideoSurface::FindForGpu(bed.device, surface.resource, /*subresource=*/0),
+                                surface.resource, MemObject::kReadWrite, /*plane=*/0)
             .object;
     ASSERT_TRUE(image);
     uint64_t pitch = 0;
@@ -403,8 +421,9 @@ TEST(SharedTiledPictures, AlwaysMatchTheirLinearCopies) {
     const auto share = [&] {
         return CreateMemFromD3D11Resource(&bed.context, video.get(), /*resource=*/1).object;
     };
-    EXPECT_EQ(&share()->Surface(), video.get());
+    EXPECT_EQ(&share()->Surface(), video.get()) << "kernels use the picture itself";
 
+    // With a registered application, kernels get a copy with both planes.
     CapabilityProvider& provider = ProcessState::Get()->capabilityProvider;
     provider.Register({.tableCallback = [](void*, FeatureTableNotice*) {}});
     const Ref<MemObject> image = share();
@@ -414,6 +433,7 @@ TEST(SharedTiledPictures, AlwaysMatchTheirLinearCopies) {
     EXPECT_EQ(image->Planes()[1].format.order, ChannelOrder::RG);
     EXPECT_EQ(image->Planes()[1].desc.width, kWidth / 2);
 
+    // Each of two queues fills the left half of luma: with white, then with a fifth of that.
     const auto luma = CreatePlaneImage(&bed.context, image.Get(), /*plane=*/0).object;
     ASSERT_TRUE(luma);
     const auto deferred = CommandQueue::Create(bed.context, /*properties=*/0).object;
@@ -439,7 +459,7 @@ TEST(SharedTiledPictures, AlwaysMatchTheirLinearCopies) {
 
     // The next reader must see what the application draws in the meantime, and the application must see what
     // the CPU writes through the compute runtime.
-    ComputeBed::FillWithNoise(*video, 7);
+    ComputeBed::FillWithNoise(*video, /*seed=*/7);
     expected = ComputeBed::Read(*video);
     const auto transfer = [&](HostMemory host, const std::array<uint64_t, 3>& region) {
         return EnqueueImageTransfer(&bed.queue, luma.Get(),
@@ -519,6 +539,8 @@ TEST(SharedTiledPictures, StayIntactIfCopyingThemFails) {
     const OwnedSurface video = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
     const Ref<MemObject> luma = ShareCopy(bed, *video, 0);
     ASSERT_TRUE(luma);
+    // The host refuses the first reference to an allocation, then the second, until the command needs no
+    // more.
     bool isOver = false;
     for (int refused = 0; !isOver; ++refused) {
         SCOPED_TRACE(refused);
@@ -581,7 +603,9 @@ TEST(SharedTiledPictures, AreUpdatedFromTheirCopiesOnSeveralThreads) {
             const std::array<float, 4> color{grey, grey, grey, grey};
             EnqueueFillImage(*images[i], queue.Get(), color.data(), kStart.data(), kAll.data(), {});
             const bool isDone = queue->Finish() == CallStatus::Success;
-            failures[i] += !isDone || bed.Look(*videos[i]).Row(0, 31)[63] != std::byte(value);
+            // The last pixel has the color, too.
+            failures[i] +=
+                !isDone || bed.Look(*videos[i]).Row(/*plane=*/0, /*row=*/31)[63] != std::byte(value);
         }
     };
     std::thread other(fill, 1);

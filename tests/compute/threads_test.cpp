@@ -83,7 +83,7 @@ public:
                   for (const std::byte byte : view.Row(0, y).first(kRowBytes)) shown.push_back(uint8_t(byte));
           }) {}
 
-    /// Returns what the window shows of the first pictures.
+    /// Plays the first eight pictures, and returns what the window has shown of each.
     std::vector<uint8_t> Play() {
         std::vector<uint8_t> shown;
         player_.Rewind();
@@ -98,7 +98,7 @@ public:
 
 private:
     using Draw = std::function<uint32_t(sim::SurfaceHandle picture)>;
-    static constexpr uint32_t kRows = 96, kRowBytes = 640;
+    static constexpr uint32_t kRows = 96, kRowBytes = 640;  // of the window
 
     static Draw Processor(sim::Dx9Device& device, sim::SurfaceHandle window) {
         const auto blitter = std::make_shared<sim::VideoBlitter>(device, window);
@@ -106,7 +106,7 @@ private:
             const HostVideoSample sample{.format = uint32_t(HostSampleFormat::Progressive),
                                          .resource = picture.resource,
                                          .subresource = picture.subresource,
-                                         .source = {0, 0, 320, 180},
+                                         .source = {0, 0, 320, 180},  // a quarter of the picture
                                          .destination = {0, 0, 160, 96}};
             return blitter->Blit({sample}, {.target = sample.destination});
         };
@@ -133,7 +133,7 @@ public:
     /// Copies a part of the picture twice, as a filter with two passes would, and returns whether the result
     /// is right.
     bool Filter(const Picture& picture) {
-        if (Random(8) == 0) EndContext();
+        if (Random(8) == 0) EndContext();  // now and then, also the context is new
         if (!context_) context_ = app_.MakeContext();
         void* const queue = app_.Make(ComputeCreateQueue::kCommand, context_, kNone, Random(2) * kImmediate);
         void* const source = app_.ShareLuma(context_, picture.surface);
@@ -148,6 +148,7 @@ public:
             return app_.Call(ComputeCopyImage::kCommand, queue, from, to, &origin, &start, &all, uint32_t{0},
                              kNone, kNone);
         };
+        // Objects are released while the commands may still be waiting.
         bool isDone = copy(source, place, made[0]) == 0 && copy(made[0], start, made[1]) == 0;
         app_.Call(ComputeUse::kReleaseMemory, source);
         app_.Call(ComputeUse::kReleaseMemory, made[0]);
@@ -197,17 +198,18 @@ TEST(ComputeOnSeveralThreads, CopiesPicturesCorrectlyWithNewObjectsForEachPictur
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip142}) {
         SCOPED_TRACE(chip.family);
         sim::Testbed bed({.chip = chip});
-        ComputeOnThreads(bed.OpenDx9(), 250);
-        ComputeOnThreads(bed.OpenDx11(), 250);
+        ComputeOnThreads(bed.OpenDx9(), /*count=*/250);
+        ComputeOnThreads(bed.OpenDx11(), /*count=*/250);
     }
 }
 
 template <typename Device>
 void ComputeDuringPlayback(Device& device) {
-    constexpr int kNoiseFilter = 4;  // largest change by the noise filter, which remembers the last picture
+    // The noise filter remembers the last picture, so the second run may differ by as much as it changes.
+    constexpr int kNoiseFilter = 4;
     PlayedVideo film(device);
     const std::vector<uint8_t> shown = film.Play();
-    ComputeOnThreads(device, 20, [&] { EXPECT_LE(Difference(film.Play(), shown), kNoiseFilter); });
+    ComputeOnThreads(device, /*count=*/20, [&] { EXPECT_LE(Difference(film.Play(), shown), kNoiseFilter); });
 }
 
 TEST(ComputeOnSeveralThreads, DoesntDisturbVideoPlaybackOnTheSameDevice) {

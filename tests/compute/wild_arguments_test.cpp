@@ -78,9 +78,11 @@ constexpr Command kCommands[] = {
     {ComputeRunKernel::kCommand, "hhunnnw"},
 };
 
+/// An application that has some objects of each kind, and passes them to commands at random.
 class WildApplication : public ComputeBed {
 public:
     explicit WildApplication(const sim::Chip& chip) : ComputeBed({.chip = chip}) {
+        // `PutWild` relies on this order: the device, two queues, three buffers, three images, and a program.
         handles_ = {new Device(device)};
         Make(ComputeCreateQueue::kCommand, &context, nullptr, uint64_t{0});
         Make(ComputeCreateQueue::kCommand, &context, nullptr, uint64_t{ComputeCreateQueue::kImmediate});
@@ -108,7 +110,7 @@ public:
     /// Sends the command with random parameters. Keeps the objects that it creates, for later commands.
     void Send(const Command& command) {
         std::array<std::byte, 256> block{};
-        next_ = command.makesObject ? 8 : 4;
+        next_ = command.makesObject ? 8 : 4;  // bytes of the answer, an object or a status, which comes first
         used_ = 0;
         std::memset(memory_.data(), 0, 64);
         Event* event = nullptr;
@@ -116,6 +118,7 @@ public:
         int32_t status = 0;
         if (command.makesObject) Put(block, &status);
         {
+            // One of the next 40 allocations fails; 0: none.
             const FailingHeap heap(isShortOfMemory ? 1 + random_() % 40 : 0);
             ASSERT_TRUE(Dispatch(&device, command.code, &block));
         }
@@ -128,7 +131,7 @@ public:
         if (handles_.size() > 200) ReleaseLast();
     }
 
-    bool isShortOfMemory = false;
+    bool isShortOfMemory = false;  // an allocation of the next command may fail
 
 private:
     void Release(Object* object) {
@@ -141,6 +144,7 @@ private:
         handles_.pop_back();
     }
 
+    /// Creates an object with valid parameters, and adds it to the handles.
     template <typename... Values>
     void Make(uint32_t code, Values... values) {
         std::array<std::byte, 256> block{};
@@ -151,6 +155,7 @@ private:
         std::memcpy(&handles_.emplace_back(), block.data(), sizeof(void*));
         ASSERT_TRUE(handles_.back()) << std::hex << code;
     }
+    /// Adds a parameter to the block, at the next address that is aligned for it.
     template <typename T>
     void Put(std::array<std::byte, 256>& block, const T& value) {
         next_ = (next_ + alignof(T) - 1) / alignof(T) * alignof(T);
@@ -161,6 +166,7 @@ private:
     auto Any(const List& list) {
         return list[random_() % std::size(list)];
     }
+    /// A random size or offset: mostly a small one, and often one at which calculations may overflow.
     uint64_t Number() {
         constexpr uint64_t kWild[] = {0,
                                       1,
@@ -189,6 +195,7 @@ private:
                                             0x1150, 0x1160, 0x1190, 0x11B0, 0x11D0, 0x1280};
         return random_() % 2 ? uint32_t(Number()) : Any(kFirstCodes) + random_() % 10;
     }
+    /// Three random numbers, such as an origin or a region.
     void* Numbers() {
         auto* const numbers = &numbers_[used_++ * 3];
         for (int i = 0; i < 3; ++i) numbers[i] = Number();
@@ -196,6 +203,7 @@ private:
         return numbers;
     }
 
+    /// Adds a random parameter of this kind. In one of 16 cases, it's null or of another kind.
     void PutWild(std::array<std::byte, 256>& block, Parameter parameter, Event** event) {
         constexpr ChannelOrder kOrders[] = {ChannelOrder::R, ChannelOrder::RGBA, ChannelOrder::Nv12,
                                             ChannelOrder{}};
@@ -247,6 +255,7 @@ private:
     Object* value_ = nullptr;
 };
 
+/// Nothing is expected of the answers. The sanitizers and the simulated GPU report what goes wrong.
 TEST(ComputeDispatcher, SurvivesRandomArguments) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip135, sim::kChip142}) {
         WildApplication application(chip);

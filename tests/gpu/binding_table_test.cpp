@@ -23,9 +23,9 @@ constexpr uint32_t kUserData = 0x2E40;  // the first register with a program's a
 struct TableBed : PlaneBed {
     explicit TableBed(const sim::Chip& chip) : PlaneBed(chip) {}
 
-    /// A descriptor of the plane, as a buffer of so many dwords.
+    /// A descriptor of the plane, as a buffer of `words` dwords.
     BufferDescriptor Buffer(uint32_t words) const {
-        constexpr uint32_t kFormat = 0x27FAC;  // dwords
+        constexpr uint32_t kFormat = 0x27FAC;  // the GPU's code for elements of 32 bits
         return DescribeBuffer(plane.GetGpuAddress(), /*stride=*/4, words, kFormat);
     }
     /// What the host was told about each address in the last commands: a code for the low half of the
@@ -42,13 +42,15 @@ struct TableBed : PlaneBed {
     BindingTable& table = device.MainWriter()->Bindings();
 };
 
+/// A kind of descriptor, each of which has a table of its own.
 struct TableCase {
     const char* name;
-    uint32_t width;  // dwords of an entry
+    uint32_t width;  // dwords of an entry; images need eight, buffers four
     void (*set)(BindingTable& table, HostHandle allocation, const BufferDescriptor& words, uint32_t index);
     void (BindingTable::*write)(uint32_t firstRegister, uint32_t count) const;
 };
 
+/// Puts a buffer into an entry for an image.
 ImageDescriptor Widen(const BufferDescriptor& words) { return {words[0], words[1], words[2], words[3]}; }
 
 const TableCase kTableCases[] = {
@@ -70,6 +72,7 @@ TEST(ShaderBindings, ShadersFindEachDescriptorTableByItsAddress) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip141, sim::kChip143}) {
         TableBed bed(chip);
         for (const TableCase& c : kTableCases) {
+            // Tables begin at a multiple of eight dwords, wherever the commands before them end.
             for (uint32_t before = 0; before < 9; ++before) {
                 SCOPED_TRACE(c.name + std::string(" after ") + std::to_string(before) + " dwords");
                 uint64_t address = 0;
@@ -79,9 +82,9 @@ TEST(ShaderBindings, ShadersFindEachDescriptorTableByItsAddress) {
                     bed.table.Reset();
                     c.set(bed.table, bed.plane.allocation, bed.Buffer(1), 2);
                     c.set(bed.table, bed.plane.allocation, bed.Buffer(2), 0);
-                    constexpr uint32_t kFiller = 0x80000000;
+                    constexpr uint32_t kFiller = 0x80000000;  // a packet of one dword, which does nothing
                     for (uint32_t i = 0; i < before; ++i) writer.WriteDwords({kFiller});
-                    (bed.table.*c.write)(kUserData, 2);
+                    (bed.table.*c.write)(kUserData, /*registers=*/2);
                     for (const uint32_t half : {0, 1})
                         writer.WriteCopyData(CopyEnd::FromRegister(kUserData + half),
                                              CopyEnd::Memory(bed.plane, 4 * half));
@@ -115,16 +118,20 @@ TEST(ShaderBindings, ReportTheKindOfEachReferencedAddressToTheHost) {
                 bed.plane.BindWritableBuffer(bed.table, /*slot=*/2, /*elementSize=*/4, /*elements=*/1,
                                              /*start=*/0);
         };
+        // Slot 0 has an image, slot 1 is empty, and slot 2 has a buffer. Each is written to registers, and
+        // then all of them as a table, so that the host is told of each address twice.
         bed.Run([&](PacketWriter&) {
             bind(ImageAccess::Read);
             bed.table.WriteResource(kUserData, /*dwords=*/8, /*slot=*/0);
             bed.table.WriteResource(kUserData, /*dwords=*/4, /*slot=*/2);
             bed.table.WriteResourceTable(kUserData, /*registers=*/2);
         });
-        // The host's codes for the low and the high half of an address.
+        // The host's codes for the low and the high half of an address. Empty entries of the table count as
+        // buffers.
         const auto image = Pair(5, isNewer ? 170 : 0), buffer = Pair(48, 98);
         EXPECT_THAT(bed.References(), ElementsAre(image, buffer, image, buffer, buffer));
 
+        // The same with memory that the shader writes, for which there are other codes.
         bed.Run([&](PacketWriter&) {
             bind(ImageAccess::Write);
             bed.table.WriteWritableResource(kUserData, /*dwords=*/8, /*slot=*/0);
@@ -167,7 +174,8 @@ TEST(ShaderBindings, SamplersHaveTheRequestedFilterAndBorderColor) {
         const auto sampler = [&](uint32_t index) {
             return program.RegistersFrom(kUserData + 4 * (index - 3), 4);
         };
-        // The descriptor's dwords: address modes, 0, filters, and the number of the border color.
+        // The descriptor's dwords: address modes of three bits each, 0, filters, and the number of the border
+        // color.
         EXPECT_THAT(sampler(3), ElementsAre(0x92, 0, 0x500000 | newer, 3));
         EXPECT_THAT(sampler(6), ElementsAre(0x92, 0, 0x500000 | newer, 6));
         EXPECT_THAT(sampler(7), ElementsAre(0x88, 0, newer, 7));
@@ -194,7 +202,7 @@ TEST(ShaderBindings, WriteSamplersAsATable) {
 
 TEST(ShaderBindings, IgnoreSlotsThatDontExist) {
     TableBed bed(sim::kChip130);
-    // There are fewer than 32 slots of each kind, and eight render targets.
+    // Each kind has the slots 0 to 31, and there are eight render targets.
     bed.table.SetBuffer(bed.plane.allocation, bed.Buffer(1), /*slot=*/32);
     bed.table.SetSampler(~0u, {});
     bed.table.SetExportFormat(/*format=*/1, /*target=*/32);
@@ -213,7 +221,7 @@ TEST(ShaderBindings, ReferenceNoMemoryIfTheCommandBufferIsFull) {
     TableBed bed(sim::kChip143);
     bed.Run([&](PacketWriter& writer) {
         bed.table.SetBuffer(bed.plane.allocation, bed.Buffer(1), /*slot=*/0);
-        while (writer.EnsureRoom(3)) writer.WriteNop();
+        while (writer.EnsureRoom(3)) writer.WriteNop();  // leaves two dwords at most
         bed.table.WriteBuffer(kUserData, /*dwords=*/4, /*slot=*/0);
         bed.table.WriteBufferTable(kUserData, /*registers=*/2);
         bed.plane.BindRenderTarget(writer, /*target=*/0, HwFormat::R8G8B8A8);

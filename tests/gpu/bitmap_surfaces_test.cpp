@@ -13,6 +13,7 @@ constexpr size_t kWidth = 18, kHeight = 22, kBitsPerPixel = 28, kCompression = 3
 
 /// A bitmap file whose pixel in column x of row y, counted from the top, is {x, y, 7, 9}.
 std::vector<std::byte> MakeBitmap(int32_t width, int32_t height, uint16_t bits, uint16_t compression = 0) {
+    // Rows are padded to four bytes, and the lowest one comes first.
     const size_t rowBytes = (static_cast<size_t>(width) * bits / 8 + 3) / 4 * 4;
     std::vector<std::byte> file(kPixels + rowBytes * static_cast<size_t>(height));
     std::memcpy(&file[kWidth], &width, 4);
@@ -37,6 +38,7 @@ std::vector<std::byte> Join(std::initializer_list<std::vector<std::byte>> files)
 }
 
 TEST(BitmapSurfaces, ContainThePixelsOfTheirFiles) {
+    // The surfaces have alpha, 255 unless the file has 32 bits for each pixel.
     SurfaceBed bed;
     std::array<OwnedSurface, 4> surfaces;
     const auto files =

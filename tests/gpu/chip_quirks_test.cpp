@@ -38,8 +38,8 @@ TEST(EncoderTraitsOfChips, DependOnPciDeviceIdAndRevision) {
 
 TEST(EncoderTraitsOfChips, SelectTheFirstDisplayPipeThatCanBeEncoded) {
     constexpr uint32_t kNoEncoder = DisplayPipe::kEncoder;
-    // Only pipes of type 3 with a second word of 1 count. The third one lacks an encoder, the last one a
-    // decoder.
+    // Only pipes of type 3 with a second word of 1 count. The third one lacks an encoder, so the last one,
+    // which lacks a decoder, is selected.
     const DisplayPipe pipes[] = {{.type = 2, .words = {0, 1}},
                                  {.type = 3, .words = {1, 0}},
                                  {.type = 3, .words = {0, 1}, .missing = kNoEncoder},

@@ -24,10 +24,10 @@ constexpr uint32_t kRequestedDwords = 5000;  // that a sequence asks for
 
 TEST(CommandWriter, SubmitsSeveralSequencesOfCommandsTogether) {
     StreamDevice gpu(sim::kChip130);
-    for (const uint32_t filler : {0x80000001, 0x80000002}) {
+    for (const uint32_t filler : {0x80000001, 0x80000002}) {  // packets of one dword, which the GPU skips
         gpu.writer.BeginCommands(/*dwords=*/10, /*wantPreamble=*/false);
         gpu.writer.WriteDwords({filler, kNop});
-        gpu.writer.SubmitCommitted();  // too early
+        gpu.writer.SubmitCommitted();  // does nothing, as the sequence hasn't ended
         gpu.writer.EndCommands();
     }
     EXPECT_EQ(gpu.context.submissions, 0u);
@@ -41,6 +41,7 @@ TEST(CommandWriter, DiscardsTheCommandsOfAnAbortedSequence) {
     gpu.writer.BeginCommands(/*dwords=*/10, /*wantPreamble=*/false);
     gpu.writer.WriteDwords({kNop});
     gpu.writer.EndCommands();
+    // Neither the initial commands of this sequence nor its own ones are submitted.
     gpu.writer.BeginCommands(/*dwords=*/10, /*wantPreamble=*/true);
     gpu.writer.WriteDwords({0x80000001});
     gpu.writer.TagPass(3);
@@ -52,13 +53,15 @@ TEST(CommandWriter, DiscardsTheCommandsOfAnAbortedSequence) {
 
 TEST(CommandWriter, RequestsSpaceForTheInitialCommandsOfAStream) {
     StreamDevice gpu(sim::kChip130);
+    // Runs a NOP, and returns how many dwords that took, with the initial commands.
     const auto run = [&](bool wantPreamble) {
         EXPECT_EQ(gpu.Run([](PacketWriter& w) { w.WriteDwords({kNop}); }, wantPreamble), NoFaults());
         return gpu.context.dwords.size();
     };
     const size_t preamble = run(true) - 1;
     EXPECT_GT(preamble, 20u);
-    EXPECT_EQ(gpu.context.requestedDwords, kRequestedDwords + 1000u) << "an estimate at first";
+    // The writer asks for more than the sequence does: at first by an estimate, later by what it took.
+    EXPECT_EQ(gpu.context.requestedDwords, kRequestedDwords + 1000u);
     EXPECT_EQ(run(false), 1u);
     EXPECT_EQ(gpu.context.requestedDwords, kRequestedDwords + preamble);
     EXPECT_EQ(run(true), preamble + 1);

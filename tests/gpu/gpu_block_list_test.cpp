@@ -11,15 +11,16 @@ namespace mmd::gpu_block_list_test {
 namespace {
 
 TEST(ShaderConstantRegisters, AreWrittenByNumberAndTheLastValueWins) {
+    // Each constant has the number of its register, and four values.
     std::vector<ConstantRegister> constants{{3, {30, 31, 32, 33}}, {0, {1, 2, 3, 4}}};
     EXPECT_EQ(CountConstantRegisters({}), 0u);
     EXPECT_EQ(CountConstantRegisters(constants), 4u);
-    constants.push_back({3, {5, 6, 7, 8}});
+    constants.push_back({3, {5, 6, 7, 8}});  // replaces the one above
     constants.push_back({4, {9, 9, 9, 9}});
     constants.push_back({~0u, {9, 9, 9, 9}});  // like register 4, this one doesn't fit into the block below
     EXPECT_EQ(CountConstantRegisters(constants), size_t{1} << 32);
 
-    std::array<uint32_t, 4 * 4> block{};
+    std::array<uint32_t, 4 * 4> block{};  // registers 0 to 3
     WriteConstantRegisters(std::as_writable_bytes(std::span(block)), constants);
     EXPECT_EQ(block, (std::array<uint32_t, 16>{1, 2, 3, 4, 0, 0, 0, 0, 0, 0, 0, 0, 5, 6, 7, 8}));
 }
@@ -27,7 +28,7 @@ TEST(ShaderConstantRegisters, AreWrittenByNumberAndTheLastValueWins) {
 /// Draws with constants, which are stored in blocks of memory. The command stream holds their addresses.
 class ShaderConstantBlocks : public testing::Test {
 protected:
-    static constexpr uint32_t kPlaces = 256;  // two sets of this size fit twice into a block
+    static constexpr uint32_t kPlaces = 256;  // constants of a shader; a block has space for two draws
     static constexpr uint32_t kPixelData = 0x2C0C, kVertexData = 0x2C4C;  // registers with shaders' arguments
 
     /// The first and the last constant of a set.
@@ -47,6 +48,7 @@ protected:
     /// The address in the descriptor that the last submission wrote to these registers.
     uint64_t AddressIn(uint32_t firstRegister) {
         const auto descriptor = stream.RegistersFrom(firstRegister);
+        // It has 48 bits.
         return descriptor.empty() ? 0 : descriptor[0] | uint64_t{descriptor[1] & 0xFFFF} << 32;
     }
 
@@ -73,6 +75,7 @@ TEST_F(ShaderConstantBlocks, KeepTheConstantsOfAllDrawsInASubmission) {
 }
 
 TEST_F(ShaderConstantBlocks, AreReusedOnlyAfterTheGpuHasReadThem) {
+    // Submits a draw, and returns the address of its constants.
     const auto draw = [&](uint32_t value) {
         stream.Run([&](PacketWriter&) { Draw(value); });
         return AddressIn(kPixelData + value);
@@ -88,12 +91,12 @@ TEST_F(ShaderConstantBlocks, AreReusedOnlyAfterTheGpuHasReadThem) {
 
 TEST_F(ShaderConstantBlocks, AreAllocatedAgainAfterAFailure) {
     stream.Run([&](PacketWriter& w) {
-        stream.bed.faults.FailAllocation(1);
+        stream.bed.faults.FailAllocation(/*nth=*/1);
         EXPECT_NE(w.ReserveConstants(), Status::Ok);
         Draw(0);
         Draw(1);
-        // The second block is needed while the first one belongs to an open stream.
-        stream.bed.faults.FailAllocation(1);
+        // The first block is full with two draws, so the next constants need a second one.
+        stream.bed.faults.FailAllocation(/*nth=*/1);
         EXPECT_NE(w.WriteConstantData(Constants(9), {}), Status::Ok);
         Draw(2);
     });

@@ -12,6 +12,7 @@ namespace {
 using sim::EngineBuffer;
 using testing::ElementsAre;
 
+/// From family 142 on, GPUs have other video engines.
 EngineKind KindFor(const sim::Chip& chip, EngineKind older, EngineKind newer) {
     return chip.family < 142 ? older : newer;
 }
@@ -79,8 +80,9 @@ TEST(SurfacePlane, ReceivesThePictureOfTheJpegEngine) {
                 bitstream->MainPlane()->ProgramJpegEngine(JpegUse::Completion, 0, picture);
             },
             engine);
+        // Older GPUs have no JPEG engine, so the target stays 0. The first and the last chroma value, 128 for
+        // grey, show that the whole picture is written.
         const sim::SurfaceView result = bed.dx9.View(bed.HandleOf(*target));
-        // The first and the last chroma value show that the whole picture is written.
         const bool hasEngine = chip.family >= 130;
         EXPECT_EQ(bed.bed.journal.submissions.empty(), !hasEngine);
         const auto shown = sim::TestPicture::Read(result.bytes, result.layout.Pitch(), result.layout.Pitch());
@@ -96,9 +98,14 @@ TEST(SurfacePlane, ProgramsTheRegistersOfEachGenerationOfJpegEngine) {
         std::vector<std::pair<uint32_t, uint32_t>> registers;  // expected numbers and values
     };
     const Case cases[] = {
+        // The tiling of luma and chroma. The lowest byte has the picture's tile mode and kind of tiling, and
+        // the other bits the size of the plane's tiles.
         {sim::kChip130, {{0x3A1E, 0x30353}, {0x3A1C, 0x53}}},
         {sim::kChip141, {{0x801E, 0x303AB}, {0x801C, 0xAB}}},
+        // The lowest byte has the swizzle mode instead, and 2 for its order of pixels. The third register is
+        // polled until the picture is complete.
         {sim::kChip142, {{0x801E, 0x303B2}, {0x801C, 0xB2}, {0x8367, 0x8000}}},
+        // The swizzle mode of luma and chroma, and the order of pixels of both: 2 << 2 | 2.
         {sim::kChip143, {{0x4024, 22}, {0x4025, 22}, {0x4027, 10}}},
     };
     const JpegPicture picture{.tiling = {0x300003, 0}, .tileMode = 3, .tilingKind = 21, .swizzleMode = 22};

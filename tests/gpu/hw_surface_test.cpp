@@ -27,6 +27,7 @@ struct PlaneCase {
 
     /// Expects that an image, as a program sees it, has the lines of the plane.
     void ExpectIs(const sim::Image& image) const {
+        // Planes of fields have every second line of the surface.
         const uint32_t step = plane.role == PlaneRole::Frame ? 1 : 2;
         const uint32_t first = plane.role == PlaneRole::BottomField ? 1 : 0;
         EXPECT_EQ(image.format.bytes, plane.bytesPerElement);
@@ -73,7 +74,7 @@ TEST(SurfacePlane, CanBeReadByShadersWhenBoundAsTexture) {
                      {XRGB8888, RGB565, ARGB1555, RGB2101010, X8, XX88, X32B32G32R32F, NV12, YV12, YUY2, P010,
                       R16G16B16A16F, R32G32},
                      [&](const PlaneCase& c) {
-                         // The newest GPUs calculate the pitch, which works for whole pictures only.
+                         // The newest GPUs calculate the pitch, which works for whole frames only.
                          if (chip.family >= 143 && c.plane.role != PlaneRole::Frame) return;
                          const bool isInteger = c.plane.format == HwFormat::R32G32;
                          bed.Run([&](PacketWriter& writer) {
@@ -96,11 +97,12 @@ TEST(SurfacePlane, CanBeDrawnToByShadersWhenBoundAsRenderTarget) {
     for (const sim::Chip& chip : kPlaneChips) {
         SCOPED_TRACE(NameOf(chip));
         PlaneBed bed(chip);
+        // A shader can have several targets: binding one must not change another.
         const OwnedSurface other = bed.Make(16, 16, XRGB8888);
         ForEachPlane(bed, {XRGB8888, RGB565, RGB2101010, X8, X32B32G32R32F, NV12, YUY2, P010, R16G16B16A16F},
                      [&](const PlaneCase& c) {
                          bed.Run([&](PacketWriter& writer) {
-                             other->MainPlane()->BindRenderTarget(writer, 0, HwFormat::R8G8B8A8);
+                             other->MainPlane()->BindRenderTarget(writer, /*target=*/0, HwFormat::R8G8B8A8);
                              c.plane.BindRenderTarget(writer, /*target=*/3, c.plane.format);
                          });
                          ProgramView program(bed);
@@ -129,8 +131,9 @@ TEST(SurfacePlane, IsWrittenAsAnImageByComputeShaders) {
         });
         const auto image = ReadBoundImage(bed);
         ASSERT_TRUE(image);
-        EXPECT_EQ(image->width, 16u);  // four samples at a time
+        EXPECT_EQ(image->width, 16u) << "each element of the image covers four bytes of luma";
         EXPECT_EQ(image->pitch, plane.pitch);
+        // Red and blue are exchanged.
         EXPECT_THAT(image->channels, ElementsAre(Channel::Z, Channel::Y, Channel::X, Channel::W));
     }
 }
@@ -142,15 +145,17 @@ TEST(SurfacePlane, CanBeBoundAsTextureOfAnotherSizeAndFormat) {
         const OwnedSurface surface = bed.Make(64, 32, YUY2);
         const auto bind = [&](const TextureBinding& texture) {
             bed.Run([&](PacketWriter& writer) {
-                surface->MainPlane()->BindTexture(writer.Bindings(), 0, texture);
+                surface->MainPlane()->BindTexture(writer.Bindings(), /*slot=*/0, texture);
                 writer.Bindings().WriteResource(kUserData, /*dwords=*/8, /*slot=*/0);
             });
             return ReadBoundImage(bed);
         };
+        // An element of YUY2 has four bytes, and one of R8G8 two: 20 become 40.
         const auto part = bind({.format = HwFormat::R8G8, .width = 20, .height = 10});
         ASSERT_TRUE(part);
         EXPECT_EQ(part->width, 40u);
         EXPECT_EQ(part->height, 10u);
+        // With this developer's setting, shaders see at most 2 x 2 elements of each image.
         bed.device.GetBlitTestSettings().profiling = BlitTestSettings::kTinyImages;
         const auto tiny = bind({.format = HwFormat::R8G8});
         ASSERT_TRUE(tiny);
@@ -165,12 +170,15 @@ TEST(SurfacePlane, CanBeBoundAsTextureOfAnotherSizeAndFormat) {
 struct BufferCase {
     const char* name;
     void (*bind)(const HwSurface& plane, BindingTable& table);
-    /// What follows the address in the descriptor: stride, length, element format. A row for each generation:
-    /// families 110, 130, 141 and 143, with their successors.
+    /// What follows the address in the descriptor: stride, length, and the GPU's code for the element format.
+    /// A row for each generation: families 110, 130, 141 and 143, with their successors.
     std::array<std::array<uint32_t, 3>, 4> words;
 };
 
+// The stride is in the upper half of its dword. Some generations count the length in strides, and others in
+// bytes.
 const BufferCase kBufferCases[] = {
+    // 100 elements of 6 bytes, as 150 dwords.
     {"elements",
      [](auto& plane, auto& table) {
          plane.BindWritableBuffer(table, /*slot=*/5, /*elementSize=*/6, /*elements=*/100, /*start=*/256);
@@ -180,6 +188,7 @@ const BufferCase kBufferCases[] = {
        {0x40000, 600, 0x127FAC},
        {0x40000, 600, 0x27FAC},
        {0x40000, 150, 0x21016FAC}}}},
+    // 300 bytes of constants are rounded up to 512, or 32 strides of 16 bytes.
     {"constants",
      [](auto& plane, auto& table) {
          plane.BindConstants(table, /*bytes=*/300, /*start=*/256, /*slot=*/1);
@@ -198,6 +207,7 @@ const BufferCase kBufferCases[] = {
        {0x100000, 512, 0x74FAC},
        {0x100000, 512, 0x74FAC},
        {0x100000, 512, 0x2104BFAC}}}},
+    // Instead of a stride, there is a flag: each thread gets a share of the buffer.
     {"shares of threads",
      [](auto& plane, auto& table) {
          plane.BindThreadMemory(table, /*bytes=*/300, /*start=*/256, /*slot=*/0);
@@ -228,10 +238,12 @@ TEST(SurfacePlane, CanBeBoundAsABufferOverAllMemory) {
     PlaneBed bed(sim::kChip141);
     const OwnedSurface surface = bed.Make(256, 1, XRGB8888);
     bed.Run([&](PacketWriter& writer) {
-        surface->MainPlane()->BindWritableBuffer(writer.Bindings(), 0, 4, 1, 0x100000000, true);
+        surface->MainPlane()->BindWritableBuffer(writer.Bindings(), /*slot=*/0, /*elementSize=*/4,
+                                                 /*elements=*/1, /*start=*/0x100000000, /*absolute=*/true);
         writer.Bindings().WriteWritableResource(kUserData, /*dwords=*/4, /*slot=*/0);
     });
-    // The address is 4 GiB, and the length the largest possible one.
+    // The address is 4 GiB, of which the second dword has the upper half, with the stride. The length is the
+    // largest possible one, whatever the caller says.
     EXPECT_THAT(ProgramView(bed).RegistersFrom(kUserData, 4), ElementsAre(0, 0x40001, ~0u, 0x27FAC));
 }
 
@@ -241,7 +253,10 @@ TEST(SurfacePlane, ChoosesTheShaderExportFormatOfARenderTarget) {
         HwFormat format;
         NumberKind number;
         ChannelOrder order;
-        uint32_t form;  // the hardware's code of the form in which shaders output colors
+        /// The GPU's code of the form in which shaders output colors. 1: one component of 32 bits; 4: half
+        /// floats; 5, 6: unsigned and signed fractions of 16 bits; 7, 8: integers of 16 bits; 9: components
+        /// of 32 bits. Shorter components than the target's would lose precision.
+        uint32_t form;
     };
     constexpr ChannelOrder kRgba = ChannelOrder::Rgba, kBgra = ChannelOrder::Bgra;
     constexpr Case kCases[] = {
@@ -261,9 +276,9 @@ TEST(SurfacePlane, ChoosesTheShaderExportFormatOfARenderTarget) {
     const OwnedSurface surface = bed.Make(64, 32, X32B32G32R32F);
     for (const Case& c : kCases) {
         bed.Run([&](PacketWriter& writer) {
-            surface->MainPlane()->BindRenderTarget(writer, 1, c.format, c.number, c.order);
+            surface->MainPlane()->BindRenderTarget(writer, /*target=*/1, c.format, c.number, c.order);
         });
-        EXPECT_EQ(bed.device.MainWriter()->Bindings().GetExportFormat(1), c.form)
+        EXPECT_EQ(bed.device.MainWriter()->Bindings().GetExportFormat(/*target=*/1), c.form)
             << static_cast<uint32_t>(c.format);
     }
 }
@@ -272,21 +287,22 @@ TEST(SurfacePlane, UnsupportedNumberTypeInvalidatesOnlyTheElementFormat) {
     PlaneBed bed(sim::kChip143);
     const OwnedSurface surface = bed.Make(64, 32, R32G32);
     bed.Run([&](PacketWriter& writer) {
-        surface->MainPlane()->BindTexture(writer.Bindings(), 0,
-                                          {.format = HwFormat::R32G32});  // as fractions
+        // Reads the elements as fractions, but those of 32 bits can only be integers.
+        surface->MainPlane()->BindTexture(writer.Bindings(), /*slot=*/0, {.format = HwFormat::R32G32});
         writer.Bindings().WriteResource(kUserData, /*dwords=*/8, /*slot=*/0);
     });
-    // The descriptor's second and third dword: format, and width and height less 1.
+    // The descriptor's second and third dword have the element format, here an invalid one, and then width
+    // and height less 1: 63 and 31. The lowest two bits of the width are in the second dword.
     const auto words = ProgramView(bed).RegistersFrom(kUserData, 8);
-    EXPECT_EQ(words[1], 0x1FFu << 20 | 3u << 30);  // invalid element format; still 64 wide
-    EXPECT_EQ(words[2], 15 | 31 << 14 | 1u << 31);
+    EXPECT_EQ(words[1], 0x1FFu << 20 | 3u << 30);
+    EXPECT_EQ(words[2], 15 | 31 << 14 | 1u << 31);  // the last bit is always set
 }
 
 TEST(SurfacePlane, FlushesCachesForAllOfItsMemory) {
     struct Case {
         sim::Chip chip;
-        std::vector<uint32_t> packet;  // up to the size
-        size_t between;                // between size and base address
+        std::vector<uint32_t> packet;  // its header, and a bit for each cache that shaders write to
+        size_t between;                // dwords of 0 between size and base address, which come next
     };
     const Case cases[] = {
         {sim::kChip125, {0xC0034300, 0x86807FC0}, 0},
@@ -301,7 +317,8 @@ TEST(SurfacePlane, FlushesCachesForAllOfItsMemory) {
         part.offset += 0x40;
         bed.Run([&](PacketWriter& writer) { part.SyncCaches(writer); });
         std::vector<uint32_t> expected = c.packet;
-        expected.push_back(11);  // in blocks of 256 bytes: ten rows that begin within a block
+        // The size, in blocks of 256 bytes. The ten rows have 256 bytes each, but begin within a block.
+        expected.push_back(11);
         expected.insert(expected.end(), c.between, 0);
         expected.push_back(static_cast<uint32_t>(part.gpuBase >> 8));
         EXPECT_FALSE(std::ranges::search(bed.Sent().dwords, expected).empty()) << NameOf(c.chip);
@@ -313,10 +330,12 @@ TEST(SurfacePlane, ScalesRectanglesToChromaAndOtherElementSizes) {
     const OwnedSurface surface = bed.Make(64, 32, NV12);
     const SurfaceView& frame = *surface->GetPlane(PlaneRole::Frame);
     const HwSurface &luma = *frame.GetPlaneResource(0), &chroma = *frame.GetPlaneResource(1);
-    const SurfaceRect rect{8, 4, 24, 20};  // left, top, right, bottom
+    // Rectangles have left, top, right and bottom edge. An element of chroma covers 2 x 2 pixels.
+    const SurfaceRect rect{8, 4, 24, 20};
     const auto fields = [](const SurfaceRect& r) { return std::array{r.left, r.top, r.right, r.bottom}; };
     EXPECT_THAT(fields(luma.ScaleRectToSurface(rect)), ElementsAre(8, 4, 24, 20));
     EXPECT_THAT(fields(chroma.ScaleRectToSurface(rect)), ElementsAre(4, 2, 12, 10));
+    // Columns of bytes become those of elements with four bytes, and columns of two bytes those of one.
     EXPECT_THAT(fields(luma.ScaleRectToFormatWidth(rect, HwFormat::R8G8B8A8)), ElementsAre(2, 4, 6, 20));
     EXPECT_THAT(fields(luma.ScaleRectToFormatWidth(rect, HwFormat::R8, HwFormat::R8G8)),
                 ElementsAre(16, 4, 48, 20));
@@ -337,7 +356,7 @@ TEST(SurfacePlane, ScalesRectanglesToChromaAndOtherElementSizes) {
     EXPECT_FALSE(luma.IsRectDwordAligned({8, 4, 22, 20}));
     EXPECT_TRUE(chroma.IsRectDwordAligned({6, 4, 22, 20}));
     HwSurface tiled = luma;
-    tiled.hostTileMode = 4;
+    tiled.hostTileMode = 4;  // 0 is linear
     EXPECT_FALSE(tiled.IsRectDwordAligned(rect));
 }
 

@@ -80,7 +80,8 @@ struct Computer {
         bed.emplace(description);
     }
 
-    /// Submits a command of the job with this number, which reports and traces show.
+    /// Submits a command of a job. Reports and traces show the job's event; those of jobs 1 to 56 have the
+    /// same numbers as the jobs.
     void Draw(uint32_t job) {
         const CommandScope scope(bed->device);
         Monitor().OnJob(job);
@@ -105,7 +106,8 @@ struct TracedMarker {
     bool operator==(const TracedMarker&) const = default;
 };
 
-/// The markers that the first shader engine has recorded.
+/// The markers that the first shader engine has recorded. A trace file has a header, an entry for each shader
+/// engine, and then the data of each engine.
 std::vector<TracedMarker> MarkersOf(const std::string& file) {
     TraceFileHeader header;
     EXPECT_GE(file.size(), sizeof(header));
@@ -115,7 +117,7 @@ std::vector<TracedMarker> MarkersOf(const std::string& file) {
     std::vector<TraceFileEngine> engines(header.engines);
     std::memcpy(engines.data(), &file[sizeof(header)], engines.size() * sizeof(TraceFileEngine));
     EXPECT_EQ(engines.back().offset + engines.back().bytes, file.size());
-    constexpr size_t kRecord = 32;  // bytes; the first dword has the marker's kind and value
+    constexpr size_t kRecord = 32;  // bytes; the upper four bits of the first dword are the marker's kind
     std::vector<TracedMarker> markers;
     for (size_t at = 0; at < engines.at(0).bytes; at += kRecord) {
         uint32_t marker;
@@ -134,16 +136,20 @@ std::vector<uint32_t> ValuesOf(const std::vector<TracedMarker>& markers, TraceMa
     return values;
 }
 
-const Settings kEverything{{"EnableThreadTracing", "2"}, {"ThreadTracingFrameCount", "100"},
-                           {"RealTimeMonitoring", "1"},  {"RealTimeCacMonitoring", "1"},
-                           {"SoftwareCounters", "2"},    {"ThreadTracingPerfCounters", "12,x34;;56"}};
+/// Switches on all instruments.
+const Settings kEverything{{"EnableThreadTracing", "2"},  // a trace for each frame
+                           {"ThreadTracingFrameCount", "100"},
+                           {"ThreadTracingPerfCounters", "12,x34;;56"},  // anything may separate the numbers
+                           {"RealTimeMonitoring", "1"},
+                           {"RealTimeCacMonitoring", "1"},  // how busy the GPU is
+                           {"SoftwareCounters", "2"}};      // tables of each event, besides their numbers
 
 TEST(PerformanceInstruments, ReportsAndTracesShowTheSameWorkForEachFrame) {
-    constexpr int kFrames = 3;
+    constexpr int kFrames = 3;  // with a report; one more frame sends the last one
     for (const sim::Chip& chip : kPlaneChips) {
         Computer computer(kEverything, chip);
         PerfMonitor& monitor = computer.Monitor();
-        std::map<int, std::vector<uint32_t>> reported;
+        std::map<int, std::vector<uint32_t>> reported;  // the jobs of each frame
         for (int frame = 0; frame <= kFrames; ++frame) {
             monitor.BeginFrame();
             // Each frame begins with a report about the frame before.
@@ -154,8 +160,10 @@ TEST(PerformanceInstruments, ReportsAndTracesShowTheSameWorkForEachFrame) {
             EXPECT_EQ(params["frame"], frame);
             EXPECT_EQ(params["completeFrame"], true);
             EXPECT_GT(params["memory"]["total"], 0);
-            EXPECT_EQ(params["cac"].empty(), frame == 0);
+            EXPECT_EQ(params["cac"].empty(), frame == 0)
+                << "the first report only starts to measure the load";
             EXPECT_EQ(params["host"].back()["name"], "BeginFrame");
+            // Work of the GPU is in the order of its times, and doesn't overlap.
             double last = 0;
             for (const json& work : params["compute"]) {
                 reported[work["frame"]].push_back(work["id"]);
@@ -163,13 +171,15 @@ TEST(PerformanceInstruments, ReportsAndTracesShowTheSameWorkForEachFrame) {
                 EXPECT_GT(work["end"], work["begin"]);
                 last = work["end"];
             }
+            // Two jobs, whose numbers differ in each frame.
             computer.Draw(1 + 10 * frame);
             computer.Draw(2 + 10 * frame);
             monitor.EndFrame();
             computer.bed->device.MainWriter()->SubmitCommitted();
         }
         computer.bed.reset();  // all traces are written when this returns
-        // There is a trace for each frame, with the same submissions as the reports.
+        // There is a trace for each frame, with the same jobs as the reports. Those of the last frame weren't
+        // reported.
         const auto traces = computer.folder.Traces("mmd_solid_tt_frame=");
         ASSERT_EQ(traces.size(), kFrames + 1u) << chip.family;
         for (int frame = 0; frame < kFrames; ++frame) {
@@ -181,7 +191,8 @@ TEST(PerformanceInstruments, ReportsAndTracesShowTheSameWorkForEachFrame) {
             EXPECT_EQ(ValuesOf(markers, TraceMarker::SubmissionEnd), reported[frame]);
             EXPECT_EQ(ValuesOf(markers, TraceMarker::EngineClock).size(), 1u);
         }
-        // The software counters write tables, with a heading and a row for each frame.
+        // The software counters write a table of their numbers, and one for each counter: a heading, and a
+        // row for each event, with its time and number. The counter "Spare" isn't used.
         EXPECT_TRUE(computer.folder.Read("mmd.csv").starts_with("Timestamp,Frames,Pictures\r\n"));
         const std::string frames = computer.folder.Read("CounterFrames.csv");
         EXPECT_EQ(std::ranges::count(frames, '\n'), 1 + kFrames + 1);
@@ -213,13 +224,14 @@ private:
     Folder locales_;
 };
 
+/// A decimal comma would end the value in reports (JSON) and add a column to tables (CSV).
 TEST(PerformanceInstruments, WriteDecimalPointsInEachLocale) {
     const GermanNumbers german;
     Computer computer(kEverything);
     for (int frame = 0; frame < 3; ++frame) {
         computer.Monitor().BeginFrame();
         const json host = computer.TakeReport()["params"]["host"];
-        EXPECT_EQ(host.back()["timestamp"] == 0, frame == 0);
+        EXPECT_EQ(host.back()["timestamp"] == 0, frame == 0);  // seconds since the first report
         computer.Monitor().EndFrame();
     }
     computer.bed.reset();
@@ -231,7 +243,7 @@ TEST(PerformanceInstruments, WriteDecimalPointsInEachLocale) {
 
 TEST(PerformanceInstruments, MeasureEachPictureOfAVideoPlayer) {
     constexpr int kPictures = 4;
-    const GermanNumbers german;
+    const GermanNumbers german;  // players may use the user's number formats
     const sim::Clip video = sim::OpenClip("h264_main.h264");
     const uint32_t width = video.pictures[0].width, height = video.pictures[0].height;
     const HostRect whole{0, 0, int32_t(width), int32_t(height)};
@@ -246,7 +258,7 @@ TEST(PerformanceInstruments, MeasureEachPictureOfAVideoPlayer) {
                                  .source = whole,
                                  .destination = whole};
 
-    std::map<int, std::vector<uint32_t>> reported;
+    std::map<int, std::vector<uint32_t>> reported;  // events of the GPU work in each frame
     const auto takeReport = [&] {
         const json report = computer.TakeReport();
         ASSERT_TRUE(report.is_object());
@@ -259,6 +271,7 @@ TEST(PerformanceInstruments, MeasureEachPictureOfAVideoPlayer) {
         computer.bed->device.MainWriter()->SubmitCommitted();
         takeReport();
     }
+    // A further frame reports the last picture. All traces are written once the device is closed.
     computer.Monitor().BeginFrame();
     takeReport();
     decoder.reset();
@@ -281,18 +294,19 @@ TEST(PerformanceInstruments, MeasureEachPictureOfAVideoPlayer) {
 
 TEST(PerformanceInstruments, ReportOnlyWorkThatTheGpuHasFinished) {
     Computer computer(Settings{{"RealTimeMonitoring", "1"}});
+    // Runs a frame without work, and returns the report about the time since the last one.
     const auto report = [&] {
         computer.Monitor().BeginFrame();
         json params = computer.TakeReport()["params"];
         computer.Monitor().EndFrame();
         return params;
     };
-    report();
+    report();  // starts the instruments
     // The GPU runs the first of three submissions before the next report, and the others later.
     sim::Gpu& gpu = computer.bed->bed.gpu;
     gpu.Hold();
-    for (uint32_t event : {1u, 2u, 5000u}) {
-        computer.Draw(event);
+    for (uint32_t job : {1u, 2u, 5000u}) {
+        computer.Draw(job);
         computer.bed->device.MainWriter()->SubmitCommitted();
     }
     gpu.RunNext();
@@ -303,9 +317,10 @@ TEST(PerformanceInstruments, ReportOnlyWorkThatTheGpuHasFinished) {
     const json rest = report();
     EXPECT_EQ(rest["completeFrame"], true);
     ASSERT_EQ(rest["compute"].size(), 2u);
-    EXPECT_FALSE(rest["compute"][0].contains("name"));
+    EXPECT_FALSE(rest["compute"][0].contains("name")) << "only unknown work is named";
     EXPECT_EQ(rest["compute"][1]["name"], "Invalid") << "there is no job 5000";
     EXPECT_EQ(rest["compute"][1]["submission"], int(rest["compute"][0]["submission"]) + 1);
+    // More work than a report can have.
     for (int i = 0; i < 1100; ++i) computer.Draw(1);
     computer.bed->device.MainWriter()->SubmitCommitted();
     EXPECT_EQ(report()["compute"].size(), 1024u) << "a report has at most so many entries";
@@ -317,9 +332,9 @@ TEST(PerformanceInstruments, ReportNoWorkThatTheHostRefused) {
     for (const Callback refused : {Callback::AcquireCommandBuffer, Callback::CommitCommandBuffer}) {
         computer.Monitor().BeginFrame();
         computer.TakeReport();
-        computer.bed->bed.faults.Fail(refused);
-        for (const uint32_t event : {1u, 2u}) {
-            computer.Draw(event);
+        computer.bed->bed.faults.Fail(refused);  // once, so only job 1 is lost
+        for (const uint32_t job : {1u, 2u}) {
+            computer.Draw(job);
             computer.bed->device.MainWriter()->SubmitCommitted();
         }
         computer.Monitor().BeginFrame();
@@ -333,7 +348,7 @@ TEST(PerformanceInstruments, ReportWorkWithoutAJobNumberAsInvalid) {
     Computer computer(Settings{{"RealTimeMonitoring", "1"}});
     computer.Monitor().BeginFrame();
     computer.TakeReport();
-    computer.Draw(uint32_t(-1));
+    computer.Draw(uint32_t(-1));  // this is no job's number
     computer.bed->device.MainWriter()->SubmitCommitted();
     computer.Monitor().BeginFrame();
     const json work = computer.TakeReport()["params"]["compute"];
@@ -344,12 +359,13 @@ TEST(PerformanceInstruments, ReportWorkWithoutAJobNumberAsInvalid) {
 
 TEST(PerformanceInstruments, OneFailingInstrumentDoesntStopTheOthers) {
     Computer computer({{"EnableThreadTracing", "1"},
-                       {"ThreadTracingFilters", "3;67"},  // this section doesn't exist
+                       {"ThreadTracingFilters", "3;67"},  // there is no section 67
                        {"SoftwareCounters", "1"},
                        {"RealTimeMonitoring", "1"},
                        {"RealTimeMonitorIP", "-1"}});  // no valid address
     computer.Monitor().BeginFrame();
     computer.Draw(1);
+    // There are timestamps, but no trace. A further device is not affected, either.
     EXPECT_TRUE(computer.Monitor().Timestamps());
     EXPECT_TRUE(computer.folder.Traces("").empty());
     GpuDevice& second = *computer.bed->bed.OpenDx9().Library();
@@ -363,6 +379,7 @@ TEST(PerformanceInstruments, CountTheFramesOfAllDevicesTogether) {
     for (int i = 0; i < 3; ++i) computer.Monitor().BeginFrame();
     for (int i = 0; i < 4; ++i) second.GetPerfMonitor().BeginFrame();
     computer.bed.reset();
+    // Rows have a time, the frames since the row before, and the pictures. One is written each second.
     std::istringstream table(computer.folder.Read("mmd.csv"));
     std::string row;
     std::getline(table, row);
@@ -379,8 +396,9 @@ TEST(PerformanceInstruments, SharedCountersSurviveDevicesThatCloseAndOpenAtOnce)
     const platform::ScopedMachine scope(machine);
     SharedCounters counters;
     std::atomic<int> missing = 0;
+    // Creates the counters and destroys them at once, unless the other thread is using them, too.
     const auto useThem = [&] {
-        for (int i = 0; i < 60; ++i) missing += !counters.Get(false);
+        for (int i = 0; i < 60; ++i) missing += !counters.Get(/*listsEvents=*/false);
     };
     {
         const std::jthread other(useThem);
@@ -395,7 +413,7 @@ TEST(PerformanceInstruments, DeleteATraceFileThatDoesntFitOnTheDisk) {
     const TraceDump dump{.header = {}, .engines = {std::vector<std::byte>(100'000)}};
     rlimit limit{};
     getrlimit(RLIMIT_FSIZE, &limit);
-    const rlimit small{.rlim_cur = 4096, .rlim_max = limit.rlim_max};
+    const rlimit small{.rlim_cur = 4096, .rlim_max = limit.rlim_max};  // bytes
     const auto handler = std::signal(SIGXFSZ, SIG_IGN);
     setrlimit(RLIMIT_FSIZE, &small);
     const bool isSaved = dump.Save((folder.path / "a.ttmm").string());
@@ -410,7 +428,7 @@ void RunFrames(Computer& computer) {
     for (int frame = 0; frame < 2; ++frame) {
         computer.Monitor().BeginFrame();
         {
-            const PerfScope scope(computer.bed->device, 3);
+            const PerfScope scope(computer.bed->device, /*section=*/3);
             computer.Draw(1);
             computer.Draw(2);
         }
@@ -420,7 +438,8 @@ void RunFrames(Computer& computer) {
 }
 
 TEST(PerformanceInstruments, SurviveEachFailingHostCallback) {
-    // Count the calls of each callback, then have each of them fail once.
+    // Count the calls of each callback, then have each of them fail once. The first twelve calls of a
+    // callback are enough, as later ones repeat these.
     std::map<Callback, int> calls;
     {
         Computer computer(kEverything);
@@ -433,7 +452,7 @@ TEST(PerformanceInstruments, SurviveEachFailingHostCallback) {
     for (const auto& [callback, count] : calls) {
         for (int after = 0; after < std::min(count, 12); ++after) {
             SCOPED_TRACE(testing::Message() << NameOf(callback) << " after " << after);
-            Computer computer(kEverything);
+            Computer computer(kEverything);  // fails the test if the library breaks a rule of the host
             // If the host refuses these, a lock stays or the GPU writes without a reference, which the test
             // bed would report.
             if (callback == Callback::UnlockAllocation || callback == Callback::AddAllocationRefEx)
@@ -444,8 +463,10 @@ TEST(PerformanceInstruments, SurviveEachFailingHostCallback) {
     }
 }
 
+/// Markers have the events of jobs and kernels, by which tools know them. The file's name has the last job of
+/// the sequence; all kernels count as job 203.
 TEST(ThreadTraces, HaveAFileForEachSequenceOfCommands) {
-    for (const char* async : {"0", "1"}) {
+    for (const char* async : {"0", "1"}) {  // files are written at once, or by another thread
         Computer computer({{"EnableThreadTracing", "1"}, {"ThreadTracingDumpAsync", async}});
         {
             const CommandScope scope(computer.bed->device);
@@ -474,7 +495,8 @@ TEST(ThreadTraces, MarkTheEndOfEachSequenceOfCommands) {
     computer.Monitor().EndFrame();
     const auto names = computer.folder.Traces("mmd_solid_tt_frame=0");
     ASSERT_EQ(names.size(), 1u);
-    const std::vector<uint32_t> ends{57, 57};  // the event of job 58; the second sequence has no job
+    // The event of job 58 is 57. The second sequence has no job, so it counts as part of the one before.
+    const std::vector<uint32_t> ends{57, 57};
     EXPECT_EQ(ValuesOf(MarkersOf(computer.folder.Read(names[0])), TraceMarker::SubmissionEnd), ends);
 }
 
@@ -489,7 +511,7 @@ TEST(ThreadTraces, ContainAllMarkersOfTwoThreads) {
         });
         for (int i = 0; i < kTimes; ++i) {
             const PerfMarkerScope blit(computer.bed->device);
-            const PerfScope section(computer.bed->device, 7);
+            const PerfScope section(computer.bed->device, /*section=*/7);
         }
     }
     computer.Monitor().EndFrame();
@@ -502,9 +524,11 @@ TEST(ThreadTraces, ContainAllMarkersOfTwoThreads) {
 }
 
 TEST(ThreadTraces, ContainOnlyTheSectionsAndEventsInTheSettings) {
+    // Sections can be nested. A selected one is traced with everything in it.
     Computer sections({{"EnableThreadTracing", "2"}, {"ThreadTracingFilters", "3;7 12"}});
     sections.Monitor().BeginFrame();
-    // The sections 3, 7 and 12 are selected, and 8 isn't.
+    // The sections 3, 7 and 12 are selected, and 8 isn't. Of that one, only the inner section 12 is traced,
+    // and the job in it.
     for (const uint32_t section : {7u, 8u, 3u}) {
         const PerfScope outer(sections.bed->device, section);
         const PerfScope again(sections.bed->device, section);
@@ -518,6 +542,8 @@ TEST(ThreadTraces, ContainOnlyTheSectionsAndEventsInTheSettings) {
     EXPECT_EQ(ValuesOf(markers, TraceMarker::SubmissionBegin), (std::vector<uint32_t>{7, 8, 3}));
     EXPECT_EQ(ValuesOf(markers, TraceMarker::SectionBegin), (std::vector<uint32_t>{7, 7, 12, 12, 3, 3, 12}));
 
+    // Without selected sections, the setting can select events. Those of the jobs 1 to 56 have the same
+    // numbers.
     Computer events({{"EnableThreadTracing", "2"}, {"ThreadTracingShaders", "4"}});
     events.Monitor().BeginFrame();
     for (const uint32_t event : {3u, 4u, 5u}) events.Draw(event);
@@ -545,7 +571,8 @@ TEST(ThreadTraces, CoverOnlyTheFramesInTheSettings) {
     computer.Draw(1);
 }
 
-/// A server that listens at the port of trace hosts, at an address of its own.
+/// A server that listens at the port of trace hosts. Each process has an address of its own, made of its id,
+/// so that several tests can run at the same time.
 class TraceHost {
 public:
     TraceHost() {
@@ -578,6 +605,7 @@ TEST(ThreadTraces, AreSentToATraceHostInsteadOfFiles) {
         computer.Draw(1);
         EXPECT_TRUE(computer.folder.Traces("").empty());
     }
+    // The host receives the size of the file, and then the file.
     const int peer = host.Accept();
     uint32_t size = 0;
     ASSERT_EQ(recv(peer, &size, sizeof(size), MSG_WAITALL), ssize_t{sizeof(size)});
@@ -592,10 +620,10 @@ TEST(ThreadTraces, AreWrittenToFilesAfterTheTraceHostDisconnects) {
     Computer computer({{"EnableThreadTracing", "1"},
                        {"ThreadTracingDumpAsync", "0"},
                        {"ThreadTracingHostAddress", host.address}});
-    computer.Draw(1);
+    computer.Draw(1);  // this trace is sent
     close(host.Accept());
     for (int i = 0; i < 4; ++i) computer.Draw(1);
-    EXPECT_GE(computer.folder.Traces("").size(), 3u) << "the system may still take one";
+    EXPECT_GE(computer.folder.Traces("").size(), 3u) << "the system may accept one after the host has closed";
 }
 
 }  // namespace

@@ -29,6 +29,8 @@ constexpr sim::Chip kChips[] = {
     ChipFor(142, 145), ChipFor(143, 0),  ChipFor(143, 40), ChipFor(146, 1),
 };
 
+constexpr uint32_t kEndOfWorkEvent = 40;  // occurs once all earlier work is done
+
 /// Copies registers to memory, one after the other, so that a test can read them.
 void CopyRegistersToMemory(PacketWriter& w, const HwSurface& data, std::initializer_list<uint32_t> numbers) {
     uint32_t offset = 0;
@@ -43,12 +45,12 @@ struct PacketCase {
     const char* name;
     /// `d` is memory with 64 dwords that count up from 100, and `a` its address.
     void (*write)(PacketWriter& w, const HwSurface& d, uint64_t a);
-    std::vector<std::pair<uint32_t, uint32_t>> words;  // expected data afterwards: {index, value}
+    std::vector<std::pair<uint32_t, uint32_t>> words;  // dwords of `d` afterwards: {index, value}
     uint32_t firstFamily = 110;                        // the first GPU family with such packets
 };
 
 // Registers are known by their numbers. Those from 0x2000, 0x2C00, 0xA000 and 0xC000 on have packets of their
-// own: configuration, shaders, context, and user configuration.
+// own: configuration, shaders, context, and user configuration. 0x2400 is any register that a test can use.
 const PacketCase kPacketCases[] = {
     {"context registers",
      [](auto& w, auto& d, auto) {
@@ -82,16 +84,20 @@ const PacketCase kPacketCases[] = {
     {"compute state",
      [](auto& w, auto& d, auto) {
          w.SetComputeThreadCounts(8, 4, 2);
-         w.SetComputeScratchSize(0x1003, 0x200100);
+         w.SetComputeScratchSize(/*waves=*/0x1003, /*dwordsPerWave=*/0x200100);
          CopyRegistersToMemory(w, d, {0x2E07, 0x2E08, 0x2E09, 0x2E18});
      },
+     // The register with the scratch size has 12 bits for the waves, and then 13 bits for the dwords of each,
+     // divided by 256. Higher bits are lost.
      {{0, 8}, {1, 4}, {2, 2}, {3, 3 | 0x100 << 4}}},
 
     {"data in the stream, by its address",
      [](auto& w, auto& d, auto) {
-         const uint32_t offset = w.Context().NextOffset() + 4 * (1 + 70);
+         // The GPU skips the data, and sets two registers to their address. That differs between runs, so
+         // only a copy after it is checked.
+         const uint32_t offset = w.Context().NextOffset() + 4 * (1 + 70);  // after the header and the zeros
          w.WriteNopData(/*zeros=*/70, Words{7, 8, 9});
-         w.SetShRegOffset(0x2E40, offset, 0);
+         w.SetShRegOffset(0x2E40, offset, /*index=*/0);
          CopyRegistersToMemory(w, d, {0x2E40, 0x2E41});
          w.WriteCpDma({.destination = d.allocation,
                        .destinationAddress = d.GetGpuAddress() + 8,
@@ -103,21 +109,24 @@ const PacketCase kPacketCases[] = {
     {"written words",
      [](auto& w, auto& d, auto a) {
          w.WriteWriteData(d.allocation, a + 4, Words{1, 2});
-         w.WriteWriteData(d.allocation, a + 16, Words{3, 4}, {.oneAddress = true});
-         w.WriteWriteData(0, 0x2400, Words{5}, {.destinationSelect = 0});
+         w.WriteWriteData(d.allocation, a + 16, Words{3, 4}, {.oneAddress = true});  // the 4 stays
+         w.WriteWriteData(0, 0x2400, Words{5}, {.destinationSelect = 0});            // to a register
          w.WriteCopyData(CopyEnd::FromRegister(0x2400), CopyEnd::Memory(d, 24));
      },
      {{0, 100}, {1, 1}, {2, 2}, {3, 103}, {4, 4}, {5, 105}, {6, 5}}},
     {"words written on a condition",
      [](auto& w, auto& d, auto a) {
+         // Writes 1 if dword 0, which is 100, differs from the reference: it does from 99, but not from 100.
          ConditionalWrite write{
              .allocation = d.allocation, .pollAddress = a, .writeAddress = a + 4, .data = 1};
          write.reference = 99;
          w.WriteCondWrite(write);
          write.reference = 100, write.writeAddress = a + 8;
          w.WriteCondWrite(write);
+         // Now it writes if they are equal.
          write.function = Comparison::Equal, write.writeAddress = a + 12;
          w.WriteCondWrite(write);
+         // A register's lowest four bits are compared with 1.
          w.SetConfigReg(0x2400, 0x51);
          write.pollSpace = MemorySpace::Register, write.pollAddress = 0x2400;
          write.mask = 0xF, write.reference = 1, write.writeAddress = a + 16;
@@ -126,6 +135,7 @@ const PacketCase kPacketCases[] = {
      {{1, 1}, {2, 102}, {3, 1}, {4, 1}}},
     {"packets on a condition",
      [](auto& w, auto& d, auto a) {
+         // Packets are skipped if a value is 0. Those that write one dword have five.
          w.WriteWriteData(d.allocation, a, Words{0});
          w.WriteCondExec(d.allocation, a, /*skippedDwords=*/5);
          w.WriteWriteData(d.allocation, a + 4, Words{1});
@@ -136,19 +146,23 @@ const PacketCase kPacketCases[] = {
      {{1, 101}, {2, 1}, {3, 1}}},
     {"copies and fills",
      [](auto& w, auto& d, auto a) {
+         // Dwords 0 and 1 go to 20 and 21.
          const DmaCopy copy{.destination = d.allocation,
                             .destinationAddress = a + 80,
                             .source = d.allocation,
                             .sourceAddress = a,
                             .bytes = 8};
          w.WriteCpDma(copy);
+         // Dwords 1 and 2 are filled.
          DmaCopy fill = copy;
          fill.sourceSelect = DmaCopy::kData, fill.data = 7, fill.destinationAddress = a + 4;
          w.WriteCpDma(fill);
-         DmaCopy load = copy;  // all values are written to the same register, so the last one stays
+         // Dwords 10 and 11 are both written to the same register, so the last one stays.
+         DmaCopy load = copy;
          load.destinationSpace = MemorySpace::Register, load.destinationAddress = 0x2400;
          load.sourceAddress = a + 40;
          w.WriteCpDma(load);
+         // The register is copied to dwords 30 and 31.
          DmaCopy store = copy;
          store.sourceSpace = MemorySpace::Register, store.sourceAddress = 0x2400;
          store.destinationAddress = a + 120;
@@ -157,21 +171,26 @@ const PacketCase kPacketCases[] = {
      {{0, 100}, {1, 7}, {2, 7}, {3, 103}, {20, 100}, {21, 101}, {22, 122}, {30, 111}, {31, 111}}},
     {"copied words",
      [](auto& w, auto& d, auto) {
-         w.WriteCopyData(CopyEnd::Memory(d, 40), CopyEnd::Memory(d, 0), true);
+         w.WriteCopyData(CopyEnd::Memory(d, 40), CopyEnd::Memory(d, 0), /*twoDwords=*/true);
          w.WriteCopyData(CopyEnd::Immediate(9), CopyEnd::ToRegister(0xA001));
          w.WriteCopyData(CopyEnd::FromRegister(0xA001), CopyEnd::Memory(d, 8));
      },
      {{0, 110}, {1, 111}, {2, 9}, {3, 103}}},
     {"waits for memory and for a register",
      [](auto& w, auto& d, auto) {
+         // Both conditions are true, so the GPU continues at once: 0xF0 & 0x1F is 0x10, and dword 2 is 102.
          w.SetConfigReg(0x238D, 0xF0);
-         w.WriteWaitRegMem(MemorySpace::Register, Comparison::Equal, nullptr, 0x238D, 0x10, 0x1F);
-         w.WriteWaitRegMem(MemorySpace::Memory, Comparison::NotEqual, &d, 8, 103, ~0u);
+         w.WriteWaitRegMem(MemorySpace::Register, Comparison::Equal, /*surface=*/nullptr, /*offset=*/0x238D,
+                           /*reference=*/0x10, /*mask=*/0x1F);
+         w.WriteWaitRegMem(MemorySpace::Memory, Comparison::NotEqual, &d, /*offset=*/8, /*reference=*/103,
+                           /*mask=*/~0u);
      },
      {}},
     {"words at the end of the pipe",
      [](auto& w, auto& d, auto a) {
-         EndOfPipeWrite write{.event = 40, .data = 0x200000001, .allocation = d.allocation, .address = a};
+         // Writes the lower half of the data, then both halves, and then nothing.
+         EndOfPipeWrite write{
+             .event = kEndOfWorkEvent, .data = 0x200000001, .allocation = d.allocation, .address = a};
          write.select = EndOfPipeData::Word;
          w.WriteEventWriteEop(write);
          write.select = EndOfPipeData::DoubleWord, write.address = a + 8;
@@ -182,7 +201,8 @@ const PacketCase kPacketCases[] = {
      {{0, 1}, {1, 101}, {2, 1}, {3, 2}, {4, 104}}},
     {"draws, dispatches and what goes with them",
      [](auto& w, auto&, auto) {
-         w.SetPrimitiveType(17);
+         // They draw nothing without shaders, but the GPU reports packets that it doesn't understand.
+         w.SetPrimitiveType(17);  // rectangles
          w.WriteIndexType();
          w.WriteNumInstances(1);
          w.WriteDrawIndexAuto(4);
@@ -190,7 +210,7 @@ const PacketCase kPacketCases[] = {
          w.WriteDispatchDirect(1, 2, 3);
          w.WriteEventWrite(7);
          w.WriteIdleSync();
-         w.WriteSurfaceSync(1, 2, 0x2000);
+         w.WriteSurfaceSync(/*size=*/1, /*base=*/2, /*control=*/0x2000);
          w.WriteFullCacheSync();
          w.WritePfpSyncMe();
          w.WriteNop();
@@ -200,10 +220,13 @@ const PacketCase kPacketCases[] = {
      [](auto& w, auto& d, auto a) {
          w.WriteComputeRegister(0x3A00, 6);
          w.CopyImmediateToRegister(0x3C38, 7);
-         w.WaitRegisterEqual(0x3A00, 2, 3);
-         w.WriteRelocation({.allocation = d.allocation, .lowKind = 149});
-         w.WriteCondWriteRegister(0x3A00, 0, 0, ~0u, MemorySpace::Memory, a + 8, 8);
-         w.WriteCondWriteRegister(0x3A00, 0, 0, ~0u, MemorySpace::Register, 0x3A01, 9);
+         w.WaitRegisterEqual(0x3A00, /*reference=*/2, /*mask=*/3);
+         // Writes 8 to memory and 9 to a register, as the polled register isn't 0.
+         w.WriteRelocation({.allocation = d.allocation, .lowKind = 149});  // references the memory
+         w.WriteCondWriteRegister(0x3A00, /*pollHigh=*/0, /*reference=*/0, /*mask=*/~0u, MemorySpace::Memory,
+                                  a + 8, 8);
+         w.WriteCondWriteRegister(0x3A00, /*pollHigh=*/0, /*reference=*/0, /*mask=*/~0u,
+                                  MemorySpace::Register, 0x3A01, 9);
          CopyRegistersToMemory(w, d, {0x3A00, 0x3C38});
          w.WriteCopyData(CopyEnd::FromRegister(0x3A01), CopyEnd::Memory(d, 12));
      },
@@ -237,7 +260,7 @@ TEST(PacketWriter, ReadsTheClockAfterEarlierWorkIsDone) {
     const HwSurface data = gpu.CreatePlane(4);
     gpu.Run([&](PacketWriter& w) {
         for (const uint32_t offset : {0, 8})
-            w.WriteEventWriteEop({.event = 40,
+            w.WriteEventWriteEop({.event = kEndOfWorkEvent,
                                   .select = EndOfPipeData::Clock,
                                   .allocation = data.allocation,
                                   .address = data.GetGpuAddress() + offset});
@@ -249,7 +272,7 @@ TEST(PacketWriter, ReadsTheClockAfterEarlierWorkIsDone) {
 
 TEST(PacketWriter, SplitsLargeCopiesIntoSeveralPackets) {
     StreamDevice gpu(sim::kChip130);
-    constexpr uint32_t kWords = 0x180000;
+    constexpr uint32_t kWords = 0x180000;  // 6 MiB; a packet can copy nearly 2 MiB
     const HwSurface from = gpu.CreatePlane(kWords), to = gpu.CreatePlane(kWords);
     std::iota(WordsOf(from).begin(), WordsOf(from).end(), 0);
     EXPECT_EQ(gpu.Run([&](PacketWriter& w) {
@@ -276,7 +299,11 @@ TEST(PacketWriter, DrawsTrianglesFromIndicesInTheCommandStream) {
                                                 uint32_t(indices), uint32_t(indices >> 32), 6, 0));
 }
 
-/// The simulated GPU ignores some fields, so their values are compared here.
+/// The simulated GPU ignores some fields, so their values are compared here. The header of a packet has its
+/// type (3) in the upper two bits, then the number of dwords less two, and the opcode in the second lowest
+/// byte: 0x43 and 0x58 flush caches, 0x46 signals an event, and 0x68, 0x69 and 0x79 set registers. These have
+/// a register's distance from the first one of its kind, and from family 120 on also an index for some, in
+/// the upper four bits.
 TEST(PacketWriter, EncodesPacketsAsEachGpuFamilyExpects) {
     struct Case {
         sim::Chip chip;
@@ -284,30 +311,36 @@ TEST(PacketWriter, EncodesPacketsAsEachGpuFamilyExpects) {
         Words dwords;
     };
     const auto setContext = [](PacketWriter& w) { w.SetContextReg(0xA2AA, 255); };
-    const auto setPrimitive = [](PacketWriter& w) { w.SetPrimitiveType(64 + 17); };
+    const auto setPrimitive = [](PacketWriter& w) { w.SetPrimitiveType(64 + 17); };  // has six bits
     const auto writeEvents = [](PacketWriter& w) {
         for (const uint32_t event : {40, 9, 56, 51, 21, 30, 32, 47, 7}) w.WriteEventWrite(event);
     };
     const auto flush = [](PacketWriter& w) { w.WriteFullCacheSync(); };
     const auto idle = [](PacketWriter& w) { w.WriteIdleSync(); };
     const Case cases[] = {
+        // A register.
         {sim::kChip110, setContext, {0xC0016900, 0x2AA, 255}},
         {sim::kChip120, setContext, {0xC0016900, 0x100002AA, 255}},
+        // The primitive type. Later GPUs need other registers to be set before it.
         {sim::kChip110, setPrimitive, {0xC0016800, 0x256, 17}},
         {sim::kChip120,
          setPrimitive,
          {0xC0016900, 0x100002AA, 255, 0xC0016900, 0x200002D6, 0, 0xC0017900, 0x10000242, 17}},
         {sim::kChip141, setPrimitive, {0xC0017900, 0x40000258, 0xD00FF, 0xC0017900, 0x10000242, 17}},
         {sim::kChip143, setPrimitive, {0xC0017900, 0x25B, 0x1FEFF, 0xC0017900, 0x10000242, 17}},
+        // Events: their number in the lower byte, and an index that the GPU expects with each.
         {sim::kChip110,
          writeEvents,
          {0xC0004600, 0x528, 0xC0004600, 0x709, 0xC0004600, 0x738, 0xC0004600, 0x33, 0xC0004600, 0x115,
           0xC0004600, 0x21E, 0xC0004600, 0x320, 0xC0004600, 0x62F, 0xC0004600, 0x407}},
+        // A flush of all caches: a bit for each cache, the size (all memory), the start, and how often the
+        // GPU looks whether it is done.
         {sim::kChip110, flush, {0xC0034300, 0xAEE87FC3, ~0u, 0, 10}},
         {sim::kChip125, flush, {0xC0034300, 0xBEEDFFC3, ~0u, 0, 10}},
         {sim::kChip130, flush, {0xC0034300, 0xBEECFFC3, ~0u, 0, 10}},
         {sim::kChip142, flush, {0xC0055800, 0xFEC48038, ~0u, 0, 0, 0, 10}},
         {sim::kChip146, flush, {0xC0065800, 0xFEC48038, ~0u, 0, 0, 0, 10, 0}},
+        // Waiting for all earlier work: a register, and later an event and a flush.
         {sim::kChip110, idle, {0xC0016800, 0x10, 0x8000}},
         {sim::kChip141, idle, {0xC0004600, 0x407, 0xC0055800, 0xFEC48038, ~0u, 0, 0, 0, 10}},
     };
@@ -324,17 +357,19 @@ TEST(PacketWriter, ResetsTheGpusStateAtTheStartOfAStream) {
         SCOPED_TRACE(NameOf(chip));
         StreamDevice gpu(chip);
         const HwSurface data = gpu.CreatePlane(64);
+        // Copies the changed register, and some that the initial commands set, to the memory.
         const auto reveal = [&](PacketWriter& w) {
             CopyRegistersToMemory(w, data, {kLeftOver, 0xA206, 0xA08E, 0xA30E, 0xA001, 0xA20C, 0x2E16});
         };
         gpu.Run([](PacketWriter& w) { w.SetContextReg(kLeftOver, 1); });
         EXPECT_EQ(gpu.Run(reveal, /*wantPreamble=*/true), NoFaults());
-        // Whether these registers have their initial values, in the order above. The third one has the render
-        // targets that draws write to.
+        // Whether these registers have their initial values, in the order above. The third one has four bits
+        // for each render target: the color components that draws change. The last one is only set for
+        // compute.
         const uint32_t targets = chip.family < 143 ? ~0u : 15;
         EXPECT_THAT(WordsOf(data).first(7), ElementsAre(0, 768, targets, ~0u, 1, 0, 0));
 
-        constexpr uint32_t kDrawNothing = 4;
+        constexpr uint32_t kDrawNothing = 4;  // a developer's setting
         gpu.device.GetBlitTestSettings().profiling = kDrawNothing;
         gpu.Run(reveal, /*wantPreamble=*/true);
         EXPECT_EQ(WordsOf(data)[2], chip.family < 143 ? 0 : 15) << "draws that are only timed write nothing";
@@ -363,7 +398,7 @@ TEST(PacketWriter, WritesTheSameInitialCommandsForEachStream) {
                 w.SetComputeStream(isCompute);
                 w.WriteNop();
             };
-            fresh.Run(begin, true);
+            fresh.Run(begin, /*wantPreamble=*/true);
             gpu.context.capacity = static_cast<uint32_t>(fresh.context.dwords.size()) - 8;
             gpu.Run(begin, /*wantPreamble=*/true);
             gpu.context.capacity = fresh.context.capacity;
@@ -391,7 +426,7 @@ TEST(SimulatedGpu, ReportsFaultsInCommandStreams) {
         {"cut packet", writeWord, [](auto& c) { c.dwords.pop_back(); }, FaultKind::CutPacket},
         {"address behind the allocation",
          [](PacketWriter& w, HwSurface& d) {
-             w.WriteWriteData(d.allocation, d.GetGpuAddress() + 0x10000, Words{1});
+             w.WriteWriteData(d.allocation, d.GetGpuAddress() + 0x10000, Words{1});  // it has 16 bytes
          },
          [](auto&) {}, FaultKind::BadRelocation},
     };
@@ -407,7 +442,7 @@ TEST(SimulatedGpu, ReportsFaultsInCommandStreams) {
 TEST(PacketWriter, WritesNoPartOfAPacketThatDoesntFitTheBuffer) {
     StreamDevice gpu(sim::kChip130);
     const HwSurface data = gpu.CreatePlane(4);
-    // Only the last packet fits into a buffer of 20 dwords.
+    // Only the last packet, of 5 dwords, fits into a buffer of 20. The others have 21 or 22.
     gpu.context.capacity = 20;
     EXPECT_EQ(gpu.Run([&](PacketWriter& w) {
         w.WriteWriteData(data.allocation, data.GetGpuAddress(), Words(17, 1));
@@ -428,6 +463,7 @@ TEST(PacketWriter, RefusesDataTooLongForThePacketsLengthField) {
         EXPECT_EQ(gpu.Run([&](PacketWriter& w) { w.WriteNopData(/*zeros=*/0, Words(words)); }), NoFaults());
         return gpu.context.dwords.size();
     };
+    // A packet has at most 16,384 dwords, with its header.
     EXPECT_EQ(run(16383), 16384u);
     EXPECT_EQ(run(16384), 0u);
 }
@@ -443,7 +479,7 @@ TEST(PacketWriter, SendsBufferAddressesToTheDecodeEngine) {
         StreamDevice gpu(chip, EngineKind::Decode);
         gpu.Run([](PacketWriter& w) {
             for (const uint32_t use : {EngineBuffer::Message, EngineBuffer::Bitstream}) {
-                w.WriteEngineData0(0x1000 + use);
+                w.WriteEngineData0(0x1000 + use);  // the lower half of the address, and the upper one
                 w.WriteEngineData1(2);
                 w.WriteEngineCommand(use);
             }
@@ -451,6 +487,7 @@ TEST(PacketWriter, SendsBufferAddressesToTheDecodeEngine) {
             w.WriteEngineClear();
         });
         sim::Work& work = gpu.gpu.Touch(gpu.context.dwords, sim::Engine::Decode);
+        // Use, address, and the position of the command's value in the stream: each write has two dwords.
         EXPECT_THAT(ReadDecodeJob(work), ElementsAre(EngineBuffer{EngineBuffer::Message, 0x200001000, 5},
                                                      EngineBuffer{EngineBuffer::Bitstream, 0x200001100, 11}));
         EXPECT_EQ(gpu.gpu.faults.Take(), NoFaults());

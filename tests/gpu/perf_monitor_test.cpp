@@ -30,6 +30,7 @@ void RecordBatch(GpuDevice& device) {
 TEST(GpuTimestamps, RecordBeginAndEndOfEachBatchOfCommands) {
     for (const sim::Chip& chip : kPlaneChips) {
         SurfaceBed bed({.chip = chip});
+        // Two batches are submitted, but the GPU doesn't run them yet. Batches are counted from 1.
         bed.bed.gpu.Hold();
         RecordBatch(bed.device);
         RecordBatch(bed.device);
@@ -55,7 +56,7 @@ TEST(GpuTimestamps, KeepOnlyTheNewestBatches) {
     ASSERT_TRUE(ring);
     const auto writer = bed.device.MainWriter();
     const auto run = [&](uint32_t batches, bool withBeginning) {
-        writer->BeginCommands(20 * batches, false);
+        writer->BeginCommands(/*dwords=*/20 * batches, /*wantPreamble=*/false);
         for (uint32_t i = 0; i < batches; ++i) {
             if (withBeginning) ring->Begin(*writer);
             ring->End(*writer);
@@ -63,12 +64,15 @@ TEST(GpuTimestamps, KeepOnlyTheNewestBatches) {
         writer->EndCommands();
         writer->SubmitCommitted();
     };
-    for (int i = 0; i < 128; ++i) run(GpuTimestamps::kCapacity / 128, true);
-    EXPECT_TRUE(ring->IsDone(1)) << "a newer batch uses its entry";
+    // As many batches as the ring has entries, in 128 submissions. The ring has the times of all but the
+    // oldest.
+    for (int i = 0; i < 128; ++i) run(GpuTimestamps::kCapacity / 128, /*withBeginning=*/true);
+    EXPECT_TRUE(ring->IsDone(1)) << "batches that the ring no longer has count as done";
     EXPECT_FALSE(ring->Find(1));
     const auto second = ring->Find(2);
     ASSERT_TRUE(second);
-    run(2, false);
+    // Two more batches, for which only the end is written, replace batches 1 and 2.
+    run(2, /*withBeginning=*/false);
     EXPECT_FALSE(ring->Find(2));
     const auto newest = ring->Find(GpuTimestamps::kCapacity + 2);
     ASSERT_TRUE(newest);
@@ -103,10 +107,11 @@ TEST(GpuTimestamps, CountCommandsThatTheHostRefusesAsDone) {
     GpuDevice& device = *bed.OpenDx11().Library();
     RecordBatch(device);
     const GpuTimestamps& ring = *device.GetPerfMonitor().Timestamps();
-    bed.faults.Fail(Callback::DxxCommitCommandBuffer);
+    bed.faults.Fail(Callback::DxxCommitCommandBuffer);  // once, for the next batch
     RecordBatch(device);
     device.MainWriter()->SubmitCommitted();
     EXPECT_TRUE(ring.IsDone(ring.Newest()));
+    // The next batch gets the number of the refused one.
     RecordBatch(device);
     device.MainWriter()->SubmitCommitted();
     EXPECT_TRUE(ring.Find(2));
@@ -146,7 +151,8 @@ TEST(PerformanceMonitor, MeasuresCommandsThatAreSubmittedOneByOne) {
 }
 
 TEST(PerformanceEvents, HaveAUniqueNumberForEachJobAndKernel) {
-    // Numbers of jobs and kernels, and those of their events in reports and traces.
+    // Numbers of jobs and kernels, and those of their events in reports and traces. Some have no event, such
+    // as job 203, which stands for all kernels.
     const std::pair<uint32_t, uint32_t> jobs[] = {
         {0, kNoPerfEvent},  {1, 1}, {58, 57}, {88, 87}, {279, 206}, {342, 314}, {203, kNoPerfEvent},
         {357, kNoPerfEvent}};
@@ -154,9 +160,9 @@ TEST(PerformanceEvents, HaveAUniqueNumberForEachJobAndKernel) {
     const std::pair<uint32_t, uint32_t> kernels[] = {
         {0, kNoPerfEvent}, {1, 261}, {102, 381}, {153, 383}, {167, kNoPerfEvent}};
     for (const auto& [kernel, event] : kernels) EXPECT_EQ(PerfEventOfKernel(kernel), event) << kernel;
-    // Each number has one meaning, except for three that have none.
-    std::vector<int> meanings(384);
-    for (uint32_t id = 0; id < 358; ++id) {
+    // Each event belongs to one job or kernel, except for three that belong to none.
+    std::vector<int> meanings(384);          // how many jobs and kernels have the event
+    for (uint32_t id = 0; id < 358; ++id) {  // all jobs and kernels
         for (const uint32_t event : {PerfEventOfJob(id), PerfEventOfKernel(id)}) {
             if (event != kNoPerfEvent) ++meanings.at(event);
         }

@@ -26,7 +26,7 @@ public:
     ~RegisterDevice() override { Teardown(); }
 
     uint32_t Escape(uint32_t, std::span<const std::byte>, std::span<std::byte>, EscapeOptions) override {
-        return 1;
+        return 1;  // an error
     }
     std::unique_ptr<GpuJobContext> CreateJobContext(EngineKind kind) override {
         return std::make_unique<Dx9GpuContext>(*this, kind);
@@ -37,11 +37,11 @@ public:
         order.push_back(number);
     }
 
-    std::map<uint32_t, uint32_t> registers;
-    std::vector<uint32_t> order;
+    std::map<uint32_t, uint32_t> registers;  // values by number
+    std::vector<uint32_t> order;             // numbers of the registers that were written
 };
 
-// Registers of the first display pipe. Those of the second one are 0x300 further on.
+// Registers of the first display pipe, which shows the plane. Those of the second one are 0x300 further on.
 constexpr uint32_t kEnable = 0x1A1C, kFormatBits = 0x1A1F, kAddress = 0x1A20, kAddressHigh = 0x1A22,
                    kBottomRight = 0x1A26, kUpdateLock = 0x1A27, kFlipControl = 0x1A29, kPendingFlips = 0x1A2A,
                    kUnlockNotice = 0x1AEF, kSecondPipe = 0x300;
@@ -52,8 +52,8 @@ constexpr uint32_t kEarlyEnable = 0x1860, kEarlyAddress = 0x1864, kEarlyUpdateLo
 constexpr PlaneRequest kRgb{.format = SurfaceFormat::XRGB8888,
                             .width = 64,
                             .height = 32,
-                            .pipes = 1,
-                            .fewestSurfaces = 3,
+                            .pipes = 1,           // a bit for each pipe
+                            .fewestSurfaces = 3,  // the library tries to create four
                             .mode = PlaneMode::InStream};
 
 /// The request with another mode and format.
@@ -79,24 +79,25 @@ TEST(DisplayPlane, WritesAllRegistersOfAFlipUnderOneLock) {
         bool isEarly;
         std::map<uint32_t, uint32_t> expected;  // registers and their values
     };
-    const uint32_t pitch = 64;
+    const uint32_t pitch = 64;  // pixels
     const Case cases[] = {
         {sim::kChip130,
          false,
          {{kEnable, 1},
-          {0x1A1D, 0x100002},  // format and memory layout
-          {kFormatBits, 0x400},
+          {0x1A1D, 0x100002},    // format and memory layout
+          {kFormatBits, 0x400},  // was 0x7F0; bits 4 to 9 are for the format
           {0x1A21, pitch},
           {0x1A25, 0x20003},         // left and top edge
           {kBottomRight, 0x280017},  // right and bottom edge
-          {kUpdateLock, 0},
-          {kFlipControl, 1},
+          {kUpdateLock, 0},          // unlocked again
+          {kFlipControl, 1},         // flips are switched on
           {kUnlockNotice, 16},
           {0x1A53, 4},           // colour key: on
           {0x1A54, 0xFFFF0000},  // its mask, and the three components
           {0x1A55, 0x110011},
           {0x1A56, 0x220022},
           {0x1A57, 0x330033}}},
+        // The same values, except for the colour key's switch, in other registers.
         {sim::kChip130,
          true,
          {{kEarlyEnable, 1},
@@ -118,6 +119,7 @@ TEST(DisplayPlane, WritesAllRegistersOfAFlipUnderOneLock) {
         bench[kFormatBits] = 0x7F0;
         PlaneRing plane(bench.device, isEarly ? PlaneRegisters::kEarly : PlaneRegisters::Of(chip.family));
         ASSERT_EQ(plane.Create(kRgb), Status::Ok);
+        // Settings are only written with the next flip.
         plane.SetDestination({2, 3, 40, 23});
         plane.SetGraphicsKey(0x112233);
         plane.RequestSurfaceUpdate();
@@ -126,7 +128,7 @@ TEST(DisplayPlane, WritesAllRegistersOfAFlipUnderOneLock) {
         const uint64_t address = plane.GetSurface(1)->MainPlane()->GetGpuAddress();
         EXPECT_EQ(bench[isEarly ? kEarlyAddress : kAddress], uint32_t(address));
         EXPECT_EQ(bench[kAddressHigh], isEarly ? 0 : uint32_t(address >> 32));
-        EXPECT_EQ(plane.GetCurrentIndex(), 1u);
+        EXPECT_EQ(plane.GetCurrentIndex(), 1u) << "each flip adds 1 to the index, whichever surface it shows";
         // The display applies the registers that are written between the lock and the unlock.
         const uint32_t lock = isEarly ? kEarlyUpdateLock : kUpdateLock;
         const auto first = std::ranges::find(bench.device.order, lock);
@@ -142,6 +144,8 @@ TEST(DisplayPlane, FlipsByTheCommandStreamIfOnlyTheSurfaceChanges) {
     ASSERT_EQ(plane.Create(kRgb), Status::Ok);
     plane.CommitIndex(2);
     EXPECT_TRUE(bench.device.order.empty());
+    // The commands are pairs of a register and its value. Displays expect 0x20 for a ring of four surfaces.
+    // Bit 0 of the address starts the flip.
     const auto& dwords = bench.bed.bed.journal.submissions.back().dwords;
     const auto flip = std::ranges::find(dwords, kFlipControl);
     ASSERT_GE(dwords.end() - flip, 6);
@@ -151,6 +155,8 @@ TEST(DisplayPlane, FlipsByTheCommandStreamIfOnlyTheSurfaceChanges) {
                                      uint32_t(address) | 1}));
     EXPECT_EQ(plane.GetCurrentIndex(), 1u);
 
+    // In the immediate mode, the CPU writes the registers. The index continues after the surface that is
+    // shown, the last of four.
     PlaneRing immediate(bench.device);
     ASSERT_EQ(immediate.Create(With(kRgb, PlaneMode::Immediate)), Status::Ok);
     immediate.CommitIndex(3);
@@ -162,15 +168,18 @@ TEST(DisplayPlane, StopsWaitingForADisplayUpdateThatNeverEnds) {
     Bench bench;
     PlaneRing plane(bench.device);
     ASSERT_EQ(plane.Create(kRgb), Status::Ok);
+    // Of the four surfaces, one is on the display and one is for the next picture, so two flips may wait at
+    // most.
     bench[kPendingFlips] = 1;
     EXPECT_FALSE(plane.IsFlipPending());
     bench[kPendingFlips] = 2;
     EXPECT_TRUE(plane.IsFlipPending());
-    plane.SetPipes(2);
+    plane.SetPipes(2);  // only the second one
     EXPECT_FALSE(plane.IsFlipPending());
     bench[kPendingFlips + kSecondPipe] = 2;
     EXPECT_TRUE(plane.IsFlipPending());
-    bench[kUpdateLock + kSecondPipe] = 2;  // an update that never ends
+    // The display says forever that an update is under way. The settings are written all the same.
+    bench[kUpdateLock + kSecondPipe] = 2;
     plane.SetDestination({0, 0, 8, 8});
     plane.CommitIndex(0);
     EXPECT_EQ(bench[kBottomRight + kSecondPipe], 0x80008u);
@@ -185,7 +194,7 @@ TEST(DisplayPlane, SplitsColorKeysIntoTheComponentsOfItsFormat) {
         std::array<uint32_t, 3>
             expected;  // for each component, the lowest and the highest value (upper half)
     };
-    const uint32_t all = 1023 << 16;  // from 0 to 1023
+    const uint32_t all = 1023 << 16;  // from 0 to 1023: of YUV, only luma is compared
     const Case cases[] = {
         {SurfaceFormat::XRGB8888, 0x112233, {0x110011, 0x220022, 0x330033}},
         {SurfaceFormat::RGB565, 0x0821 | 0x1000, {0x30003, 0x10001, 0x10001}},
@@ -199,7 +208,7 @@ TEST(DisplayPlane, SplitsColorKeysIntoTheComponentsOfItsFormat) {
         ASSERT_EQ(plane.Create(With(kRgb, PlaneMode::Immediate, format)), Status::Ok) << uint32_t(format);
         plane.SetOverlayKey(color);
         plane.CommitIndex(0);
-        EXPECT_EQ(bench[kEarlyKeyControl], 0x10300u);
+        EXPECT_EQ(bench[kEarlyKeyControl], 0x10300u) << "the key is switched on";
         for (uint32_t i = 0; i < 3; ++i)
             EXPECT_EQ(bench[kEarlyOverlayKey + i], expected[i]) << uint32_t(format);
         plane.SetOverlayKey({});
@@ -211,20 +220,23 @@ TEST(DisplayPlane, SplitsColorKeysIntoTheComponentsOfItsFormat) {
 TEST(DisplayPlane, RefusesOtherSettingsUntilItsSurfacesAreReleased) {
     Bench bench;
     PlaneRing plane(bench.device);
+    // There is no such mode, and displays can't show the format.
     EXPECT_EQ(plane.Create(With(kRgb, PlaneMode::None)), Status::Failed);
     EXPECT_EQ(plane.Create(With(kRgb, PlaneMode::InStream, SurfaceFormat::P010)), Status::Failed);
+    // The host has memory for two surfaces, and then for three.
     bench.bed.bed.faults.Fail(sim::Callback::CreateResource, /*times=*/1, /*after=*/2);
     EXPECT_EQ(plane.Create(kRgb), Status::Failed) << "two surfaces are not enough";
     EXPECT_EQ(plane.GetSurface(0), nullptr);
     bench.bed.bed.faults.Fail(sim::Callback::CreateResource, /*times=*/1, /*after=*/3);
     EXPECT_EQ(plane.Create(kRgb), Status::Ok);
     EXPECT_EQ(plane.GetSurfaceCount(), 3u);
+    // The plane has surfaces now: the same request is fine, but no other mode or format.
     EXPECT_EQ(plane.Create(kRgb), Status::Ok);
     EXPECT_EQ(plane.Create(With(kRgb, PlaneMode::Immediate)), Status::Failed);
     EXPECT_EQ(plane.Create(With(kRgb, PlaneMode::InStream, SurfaceFormat::RGB565)), Status::Failed);
     plane.Release();
     EXPECT_EQ(plane.Create(With(kRgb, PlaneMode::FieldPairs)), Status::Ok);
-    EXPECT_NE(plane.GetSurface(3, true), plane.GetSurface(3));
+    EXPECT_NE(plane.GetSurface(3, /*second=*/true), plane.GetSurface(3)) << "each field has a surface";
     EXPECT_EQ(plane.GetSurface(4), nullptr);
     plane.Release();
     EXPECT_EQ(plane.Create(With(kRgb, PlaneMode::NoSurfaces)), Status::Ok);

@@ -17,7 +17,7 @@ TEST(SurfaceFormat, HasANameForEachFormatAndSwizzleMode) {
 
 TEST(SurfaceFormat, ConvertsToDirect3dFormatsAndBack) {
     std::set<uint32_t> numbers;
-    for (uint32_t code = 1; code <= 40; ++code) {
+    for (uint32_t code = 1; code <= 40; ++code) {  // all formats, and a few codes after the last
         const SurfaceFormat format{code};
         const uint32_t number = SurfaceFormatToD3dFormat(format);
         if (number == 0) continue;
@@ -34,11 +34,13 @@ TEST(SurfaceFormat, ConvertsToDirect3dFormatsAndBack) {
 }
 
 TEST(HardwareFormat, ConvertsElementCountsBetweenElementSizes) {
+    // How many elements of the first format have the bytes of 7 elements of the second one, rounded up. A
+    // format that doesn't exist, such as 2, has none.
     EXPECT_EQ(ConvertCountBetweenFormats(7, HwFormat::R8G8B8A8, HwFormat::R8), 2u);
     EXPECT_EQ(ConvertCountBetweenFormats(7, HwFormat::R8, HwFormat::R8G8B8A8), 28u);
     EXPECT_EQ(ConvertCountBetweenFormats(7, HwFormat::None, HwFormat::R8), 0u);
     EXPECT_EQ(ConvertCountBetweenFormats(7, HwFormat::R8, HwFormat{2}), 0u);
-    EXPECT_EQ(GetFormatComponentBits(HwFormat::R5G6B5), 6u);
+    EXPECT_EQ(GetFormatComponentBits(HwFormat::R5G6B5), 6u) << "the largest component counts";
     EXPECT_EQ(GetFormatComponentBits(HwFormat{2}), 0u);
 }
 

@@ -25,8 +25,9 @@ std::optional<HostCreateRecord> Ask(SurfaceBed& bed, const SurfaceRequest& reque
 
 TEST(SurfaceRequest, PacksOneAndTwoByteElementsIntoFourBytes) {
     SurfaceBed bed;
-    const auto bytes = Ask(bed, {}, 7, SurfaceFormat::X8);
-    const auto pairs = Ask(bed, {}, 7, SurfaceFormat::XX88);
+    // The host gets the size in pixels of four bytes, rounded up.
+    const auto bytes = Ask(bed, {}, /*width=*/7, SurfaceFormat::X8);
+    const auto pairs = Ask(bed, {}, /*width=*/7, SurfaceFormat::XX88);
     EXPECT_EQ(bytes->format, sim::kXrgb8888);
     EXPECT_EQ(bytes->width, 2u);
     EXPECT_EQ(pairs->format, sim::kXrgb8888);
@@ -37,23 +38,28 @@ TEST(SurfaceRequest, TranslatesItsFlagsForTheHost) {
     struct Case {
         uint32_t request, host;  // flags of the library, and those in the host's record
     };
+    // Only the host knows what most flags mean. 0x4 excludes 0x8, and hosts don't get the flags of the last
+    // case.
     constexpr Case kCases[] = {{0x8000, 0x2}, {0x4, 0x4},     {0xC, 0x4},      {0x8, 0x8},
                                {0x40, 0x1},   {0x800, 0x400}, {0x2000, 0x800}, {0x5031, 0}};
     SurfaceBed older({.chip = sim::kChip130});
     for (const auto& [request, host] : kCases)
         EXPECT_EQ(Ask(older, {.flags = request})->flags, host) << "flags " << request;
     const auto extra = Ask(older, {.flags = SurfaceRequest::kUseHostWord, .hostWord = 77});
-    EXPECT_EQ(extra->flags, 0x20u);
+    EXPECT_EQ(extra->flags, 0x20u) << "the record has a further value";
     EXPECT_EQ(extra->word72, 77u);
 }
 
 TEST(SurfaceRequest, DescribesTheMemoryLayoutForEachGpuGeneration) {
     constexpr uint32_t kUseLayout = SurfaceRequest::kUseLayout;
+    // Older GPUs get an alignment, for which the host's record has 17 bits.
+    constexpr uint32_t kUsualLayout = 25186;  // the host's code
     SurfaceBed older({.chip = sim::kChip130});
     EXPECT_EQ(Ask(older, {.flags = kUseLayout, .layoutOrAlignment = 0x30010})->swizzle, 0x10010u);
-    EXPECT_EQ(Ask(older, {.flags = SurfaceRequest::kDefaultSwizzle})->swizzle, 25186u);
+    EXPECT_EQ(Ask(older, {.flags = SurfaceRequest::kDefaultSwizzle})->swizzle, kUsualLayout);
 
-    // Newer GPUs have swizzle modes. The request has one bit for each.
+    // Newer GPUs have swizzle modes. The request has one bit for each, and the host gets the mode's number.
+    // With several bits, nothing is requested.
     SurfaceBed newer({.chip = sim::kChip143});
     EXPECT_EQ(Ask(newer, {.flags = kUseLayout, .layoutOrAlignment = 1u << 27})->swizzle, 27u);
     EXPECT_EQ(Ask(newer, {.flags = kUseLayout})->swizzle, 0u);
@@ -67,7 +73,7 @@ TEST(SurfaceRequest, AsksForLinearMemoryIfTheCpuAccessesIt) {
     const struct {
         sim::Chip chip;
         SurfaceRequest request;
-        bool isInRows;
+        bool isLinear;
     } cases[] = {
         {sim::kChip130, {}, false},
         {sim::kChip130,
@@ -77,11 +83,11 @@ TEST(SurfaceRequest, AsksForLinearMemoryIfTheCpuAccessesIt) {
         {sim::kChip130, kReadByCpu, true},
         {sim::kChip143, {}, true},  // swizzle mode 0 is linear
     };
-    for (const auto& [chip, request, isInRows] : cases) {
+    for (const auto& [chip, request, isLinear] : cases) {
         SurfaceBed bed({.chip = chip, .tilesPictures = true});
         OwnedSurface surface;
         ASSERT_EQ(CreateSurface(bed.device, surface, 64, 48, SurfaceFormat::NV12, request), Status::Ok);
-        EXPECT_EQ(surface->MainPlane()->IsLinear(), isInRows)
+        EXPECT_EQ(surface->MainPlane()->IsLinear(), isLinear)
             << chip.family << ", " << static_cast<uint32_t>(request.heapType);
         if (request.cpuUse == CpuUse::None) continue;
         EXPECT_EQ(SurfaceLock(*surface).Result(), Status::Ok);
@@ -92,7 +98,9 @@ TEST(SurfaceRequest, ListsMemoryHeapsInOrderOfPreference) {
     struct Case {
         HeapType heapType;
         uint32_t count;  // of heaps
-        Heaps heaps;     // the host's numbers, the preferred heap first
+        /// The preferred heap first. 0: video memory that the CPU can access, 1: other video memory, 2:
+        /// system memory, 3: system memory that is cached for the CPU.
+        Heaps heaps;
     };
     constexpr Case kCases[] = {
         {HeapType::HostsChoice, 4, {2, 3, 1, 0}},
@@ -104,7 +112,7 @@ TEST(SurfaceRequest, ListsMemoryHeapsInOrderOfPreference) {
         {HeapType::GpuOnly, 3, {1, 0, 2}},
         {HeapType::Cached, 1, {3}},
         {HeapType::Staging, 3, {3, 2, 0}},
-        {HeapType{9}, 2, {0, 2}},
+        {HeapType{9}, 2, {0, 2}},  // no such type: the same as `Dynamic`
     };
     SurfaceBed plain({.chip = sim::kChip130});
     SurfaceBed moving({.chip = sim::kChip135});
@@ -113,7 +121,7 @@ TEST(SurfaceRequest, ListsMemoryHeapsInOrderOfPreference) {
         const auto record = Ask(plain, {.heapType = heapType});
         EXPECT_EQ(record->heapCount, count);
         EXPECT_EQ(record->heaps, heaps);
-        // One family keeps everything in system memory that isn't bound to its heap.
+        // Family 135 prefers system memory for all of these types, unless the request fixes the heap.
         const bool moves = heapType >= HeapType::System && heapType <= HeapType::Staging;
         EXPECT_EQ(Ask(moving, {.heapType = heapType})->heaps, moves ? (Heaps{2, 0}) : heaps);
         EXPECT_EQ(Ask(moving, {heapType, SurfaceRequest::kFixedHeap})->heaps, heaps);
@@ -123,15 +131,16 @@ TEST(SurfaceRequest, ListsMemoryHeapsInOrderOfPreference) {
 TEST(SurfaceRequest, UsesTheDefaultHeapUnlessOneIsRequested) {
     struct Case {
         sim::HostDescription description;
-        Heaps heaps;
+        Heaps heaps;  // of the default type
     };
     const Case kCases[] = {
-        {{.chip = sim::kChip130}, {0, 2}},
-        {{.chip = sim::kChip135, .settings = {{"OverrideMemoryHeapType", "0"}}}, {2, 0}},
-        {{.chip = sim::kChip130, .settings = {{"DefaultMemoryHeapType", "8"}}}, {3, 2, 0}},
+        {{.chip = sim::kChip130}, {0, 2}},  // `HeapType::Dynamic`
+        {{.chip = sim::kChip135, .settings = {{"OverrideMemoryHeapType", "0"}}}, {2, 0}},    // `Upload`
+        {{.chip = sim::kChip130, .settings = {{"DefaultMemoryHeapType", "8"}}}, {3, 2, 0}},  // `Staging`
     };
     for (const Case& each : kCases) {
         SurfaceBed bed(each.description);
+        // Without `kUseHeapType`, the type in the request doesn't count.
         EXPECT_EQ(Ask(bed, {.heapType = HeapType::Cached, .flags = 0})->heaps, each.heaps);
     }
 }

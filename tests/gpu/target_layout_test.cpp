@@ -12,7 +12,7 @@ namespace {
 
 using enum SurfaceFormat;
 
-/// This GPU's decode engine reads chroma from two places.
+/// This GPU's decode engine reads chroma from two copies of the plane.
 constexpr sim::Chip kTwoChromas = sim::ChipFor(135, 1);
 
 /// Changes a surface to a target with another layout, as decoders do.
@@ -34,12 +34,16 @@ std::vector<const HwSurface*> PlanesOf(VideoSurface& surface) {
     return planes;
 }
 
+/// Decode targets are stacked, with luma and chroma of each field one after the other, or tiled, with planes
+/// of whole frames. The host allocates memory that is large enough for both.
 TEST(DecodeTargetLayout, PlanesNeitherOverlapNorExceedTheirMemory) {
     struct Size {
         uint32_t width, height;
     };
     constexpr Size kSizes[] = {{1920, 1080}, {2, 4}, {722, 480}, {4096, 64}, {16384, 16}, {16, 16384}};
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip135, kTwoChromas}) {
+        // Layouts are computed by the addressing library or, if this setting forbids it, with fixed
+        // alignments.
         for (const char* withoutLibrary : {"0", "1"}) {
             SurfaceBed bed(
                 {.chip = chip, .settings = {{"HWWim_OverrideTiling", "1"}, {"Devazizev", withoutLibrary}}});
@@ -56,8 +60,8 @@ TEST(DecodeTargetLayout, PlanesNeitherOverlapNorExceedTheirMemory) {
                     const std::vector<const HwSurface*> planes = PlanesOf(surface);
                     const bool hasSecondChroma = format == NV12Tiled && chip.revision == kTwoChromas.revision;
                     ASSERT_EQ(planes.size(), format == NV12Stacked ? 4u : hasSecondChroma ? 3u : 2u);
-                    uint64_t offset = 0;
-                    uint64_t pixels = 0;
+                    uint64_t offset = 0;  // the end of the plane before
+                    uint64_t pixels = 0;  // bytes of all planes, without padding
                     for (const HwSurface* plane : planes) {
                         EXPECT_GE(plane->offset, offset);
                         EXPECT_GE(plane->pitch, plane->width);
@@ -66,6 +70,7 @@ TEST(DecodeTargetLayout, PlanesNeitherOverlapNorExceedTheirMemory) {
                         pixels += uint64_t{plane->width} * plane->height * plane->bytesPerElement;
                     }
                     EXPECT_LE(offset, end);
+                    // Chroma takes half as many bytes as luma, for each copy.
                     EXPECT_EQ(pixels, uint64_t{width} * height * (hasSecondChroma ? 4 : 3) / 2);
                 }
             }
@@ -74,43 +79,48 @@ TEST(DecodeTargetLayout, PlanesNeitherOverlapNorExceedTheirMemory) {
 }
 
 TEST(DecodeTargetLayout, IsUsedOnlyIfTheHostReservedMemoryForIt) {
-    constexpr uint32_t kReserved = 0x100;  // a flag of the host's record: the layout has a size of its own
+    // Flags of the host's record: the surface needs physical access, and memory for a layout of the library,
+    // whose size is in the record. There are two bits for that.
+    constexpr uint32_t kPhysical = 0x800, kReserved = 0x120;
     struct Case {
         const char* what;
         sim::HostDescription description;
         uint32_t format;
         uint32_t flags;  // expected in the host's record
     };
+    // The setting can be 0 for linear, 1 for tiled, and 2 for stacked targets.
     const Case kCases[] = {
-        {"by default", {.chip = sim::kChip130}, sim::kNv12, 0x800},
-        {"by default of this GPU", {.chip = sim::kChip135}, sim::kNv12, 0x920},
-        {"other formats", {.chip = sim::kChip135}, sim::kP010, 0x800},
+        {"by default", {.chip = sim::kChip130}, sim::kNv12, kPhysical},
+        {"by default of this GPU", {.chip = sim::kChip135}, sim::kNv12, kPhysical | kReserved},
+        {"other formats", {.chip = sim::kChip135}, sim::kP010, kPhysical},
         {"asked for",
          {.chip = sim::kChip130, .settings = {{"HWWim_OverrideTiling", "2"}}},
          sim::kNv12,
-         0x920},
+         kPhysical | kReserved},
         {"not wanted",
          {.chip = sim::kChip135, .settings = {{"HWWim_OverrideTiling", "0"}}},
          sim::kNv12,
-         0x800},
+         kPhysical},
         {"swizzle modes",
          {.chip = sim::kChip143, .settings = {{"HWWim_OverrideTiling", "1"}}},
          sim::kNv12,
-         0x800},
+         kPhysical},
     };
     for (const Case& each : kCases) {
         SCOPED_TRACE(each.what);
+        // The host creates a surface, and the library says in `record` what memory it needs.
         SurfaceBed bed(each.description);
-        const HostCreateArguments arguments{.format = each.format, .pool = 2};
+        const HostCreateArguments arguments{.format = each.format, .pool = HostCreateArguments::kVideoMemory};
         HostAllocationRecord record{.width = 1920, .height = 1080, .resource = 1};
         const Ticket surface = Dx9VideoSurface::Create(&bed.device, &arguments, 0, &record);
-        const bool hasRoom = each.flags & kReserved;
+        const bool hasRoom = each.flags & kReserved;  // for the library's layout
         EXPECT_EQ(record.flags, each.flags);
         EXPECT_EQ(record.layoutSize >= 1920 * 1080 * 3 / 2, hasRoom);
         EXPECT_EQ(record.layoutAlignment != 0, hasRoom);
         EXPECT_EQ(Find<VideoSurface>(surface)->AllowsOwnLayout(), hasRoom);
         Dx9VideoSurface::Destroy(&bed.device, surface);
 
+        // A decoder changes the layout of its target, which the CPU can't read then, and changes it back.
         VideoSurface& target = *bed.Create({.width = 64, .height = 48, .format = each.format});
         EXPECT_EQ(ChangeFormat(target, NV12Stacked), hasRoom ? Status::Ok : Status::Failed);
         EXPECT_EQ(target.NeedsCpuCopy(), hasRoom);
@@ -121,10 +131,13 @@ TEST(DecodeTargetLayout, IsUsedOnlyIfTheHostReservedMemoryForIt) {
 }
 
 TEST(DecodeTargetLayout, HasFixedAlignmentsWithoutTheAddressingLibrary) {
+    // This setting switches the addressing library off.
     SurfaceBed bed({.chip = sim::kChip135, .settings = {{"Devazizev", "1"}}});
     TargetLayout layout;
     ASSERT_EQ(bed.device.Get<SurfaceLayoutPolicy>().ComputeNv12Layout(1920, 1080, NV12Stacked, layout),
               Status::Ok);
+    // Luma and chroma of a field have 540 and 270 rows, which are rounded up to multiples of 256. Pitches are
+    // rounded up to 1024 and 512. The size is that of both fields, with 256 bytes between planes.
     EXPECT_EQ(layout.size, 5243648u);
     EXPECT_EQ(layout.luma.pitch, 2048u);
     EXPECT_EQ(layout.luma.height, 768u);
@@ -137,8 +150,8 @@ TEST(DecodeTargetLayout, HasFixedAlignmentsWithoutTheAddressingLibrary) {
 TEST(DecodeTargetLayout, HasTwoChromaPlanesIfTheDecodeEngineReadsTwo) {
     struct Case {
         sim::Chip chip;
-        HwFormat luma;
-        bool hasSecondChroma;
+        HwFormat luma;         // of its elements
+        bool hasSecondChroma;  // a copy of the chroma plane
     };
     const Case kCases[] = {
         {sim::kChip130, HwFormat::TiledLuma, false},

@@ -29,7 +29,7 @@ void ExpectHostToSeeCpuWrites(SurfaceBed& bed, VideoSurface& surface) {
     SCOPED_TRACE(std::string(GetSurfaceFormatName(surface.GetFormat())) + ' ' +
                  std::to_string(surface.GetWidth()) + " x " + std::to_string(surface.GetHeight()));
     ASSERT_EQ(surface.Lock(VideoSurface::kDiscard), Status::Ok);
-    EXPECT_EQ(surface.Lock(0), Status::Failed);
+    EXPECT_EQ(surface.Lock(/*flags=*/0), Status::Failed) << "it is already locked";
     const SurfaceView& frame = *surface.GetPlane(PlaneRole::Frame);
     size_t planes = 0;
     for (; const HwSurface* plane = frame.GetPlaneResource(planes); ++planes) {
@@ -43,6 +43,7 @@ void ExpectHostToSeeCpuWrites(SurfaceBed& bed, VideoSurface& surface) {
     EXPECT_EQ(surface.Unlock(), Status::Ok);
     EXPECT_EQ(surface.Unlock(), Status::Failed);
 
+    // The host sees the same planes, at the same addresses and with the same contents.
     const sim::SurfaceView view = bed.dx9.View(bed.HandleOf(surface));
     ASSERT_EQ(planes, view.layout.planeCount);
     for (size_t i = 0; i < planes; ++i) {
@@ -86,7 +87,7 @@ TEST(VideoSurface, CpuWritesReachTheMemoryThatTheHostSees) {
 
 TEST(VideoSurface, SupportsTheFormatsOfDecodersBuffers) {
     SurfaceBed bed;
-    for (uint32_t number = 150; number <= 158; ++number) {
+    for (uint32_t number = 150; number <= 158; ++number) {  // the Direct3D 9 numbers of these formats
         Dx9VideoSurface* buffer =
             bed.Create({.width = 40, .height = 3, .format = number, .use = sim::Use::CompressedBuffer});
         ASSERT_TRUE(buffer);
@@ -98,7 +99,8 @@ TEST(VideoSurface, SupportsTheFormatsOfDecodersBuffers) {
 TEST(VideoSurface, CannotBeCreatedInFormatsThatTheHostLacks) {
     SurfaceBed bed;
     OwnedSurface surface;
-    // Codes of `SurfaceFormat`.
+    // Codes of `SurfaceFormat`. Those from 9 to 17 are decoders' input, for which only applications create
+    // buffers, and hosts have no format for the others.
     for (const uint32_t code : {0, 9, 17, 25, 26, 27, 29, 31, 32, 35, 36}) {
         EXPECT_EQ(CreateSurface(bed.device, surface, 64, 48, SurfaceFormat{code}, PictureRequest(false)),
                   Status::Failed)
@@ -106,7 +108,7 @@ TEST(VideoSurface, CannotBeCreatedInFormatsThatTheHostLacks) {
         EXPECT_FALSE(surface);
     }
     EXPECT_FALSE(bed.bed.journal.Last(Callback::CreateResource));
-    EXPECT_EQ(CreateSurface(bed.device, surface, 0, 48, SurfaceFormat::NV12, PictureRequest(false)),
+    EXPECT_EQ(CreateSurface(bed.device, surface, /*width=*/0, 48, SurfaceFormat::NV12, PictureRequest(false)),
               Status::Failed);
     // A layout that isn't supported becomes a linear picture.
     ASSERT_EQ(CreateSurface(bed.device, surface, 64, 48, SurfaceFormat::NV12Stacked, PictureRequest(false)),
@@ -116,6 +118,7 @@ TEST(VideoSurface, CannotBeCreatedInFormatsThatTheHostLacks) {
 
 TEST(VideoSurface, FieldPlanesContainEverySecondLine) {
     SurfaceBed bed;
+    // Luma has 486 rows, 243 in each field. Plane 1 is chroma, with 243 rows, of which a field has 121.
     VideoSurface& surface = *bed.Create({.width = 720, .height = 486});
     const HwSurface& frame = *surface.GetPlane(PlaneRole::Frame)->GetPlaneResource(1);
     for (const PlaneRole role : {PlaneRole::TopField, PlaneRole::BottomField}) {
@@ -125,11 +128,12 @@ TEST(VideoSurface, FieldPlanesContainEverySecondLine) {
         EXPECT_EQ(field.owner, &view);
         EXPECT_EQ(field.height, 121u);
         EXPECT_EQ(field.pitch, 2 * frame.pitch);
-        const uint64_t rows = role == PlaneRole::BottomField;
+        const uint64_t rows = role == PlaneRole::BottomField;  // before the first one of the field
         EXPECT_EQ(field.offset, frame.offset + rows * frame.pitch * frame.bytesPerElement);
         EXPECT_FALSE(view.GetPlaneResource(2));
         EXPECT_FALSE(view.GetPlaneResource(4));
     }
+    // There is no further field, and pictures in RGB have none.
     EXPECT_FALSE(surface.GetPlane(PlaneRole{3}));
     EXPECT_FALSE(bed.Create({.width = 8, .height = 8, .format = sim::kArgb8888})
                      ->GetPlane(PlaneRole::TopField)
@@ -144,6 +148,7 @@ TEST(VideoSurface, ReportsFailedHostCallbacksAndWorksAfterwards) {
         EXPECT_EQ(status == Status::Ok, surface != nullptr);
         return surface;
     };
+    // Some hosts lack callbacks.
     for (const Callback missing : {Callback::CreateResource, Callback::QueryAllocationInfo}) {
         SurfaceBed poor({.faults = sim::FaultPlan().Without(missing)});
         EXPECT_FALSE(create(poor));
@@ -151,16 +156,17 @@ TEST(VideoSurface, ReportsFailedHostCallbacksAndWorksAfterwards) {
     SurfaceBed unmapped({.faults = sim::FaultPlan().Without(Callback::LockAllocation)});
     EXPECT_EQ(create(unmapped)->Lock(VideoSurface::kDoNotWait), Status::Failed);
 
+    // Others refuse a call, or have no GPU memory left. The next surface can be created and locked.
     SurfaceBed bed;
     bed.bed.faults.Fail(Callback::CreateResource);
     EXPECT_FALSE(create(bed));
-    bed.bed.faults.FailAllocation(1);
+    bed.bed.faults.FailAllocation(/*nth=*/1);
     EXPECT_FALSE(create(bed));
     const OwnedSurface surface = create(bed);
     ASSERT_TRUE(surface);
     bed.bed.faults.Fail(Callback::LockAllocation, /*times=*/2);
-    EXPECT_EQ(surface->Lock(0), Status::Failed);
-    EXPECT_EQ(surface->Lock(VideoSurface::kDoNotWait), Status::Busy);
+    EXPECT_EQ(surface->Lock(/*flags=*/0), Status::Failed);
+    EXPECT_EQ(surface->Lock(VideoSurface::kDoNotWait), Status::Busy);  // hosts don't say why they refuse
     EXPECT_FALSE(surface->IsLocked());
     ExpectHostToSeeCpuWrites(bed, *surface);
 }
@@ -180,6 +186,7 @@ TEST(VideoSurface, IsDestroyedOnlyAfterItsCommandsAreSubmitted) {
             const HwSurface& plane = *target.MainPlane();
             writer->WriteWriteData(plane.allocation, plane.GetGpuAddress(), std::array{1u});
         };
+        // The surface is destroyed while commands that write to it are pending.
         write(*surface);
         const OwnedSurface other = bed.Make(64, 32, SurfaceFormat::ARGB8888);
         write(*surface);
@@ -193,6 +200,7 @@ TEST(VideoSurface, IsDestroyedOnlyAfterItsCommandsAreSubmitted) {
 
 TEST(VideoSurface, CreationFailsCleanlyAtEachFailedAllocation) {
     SurfaceBed bed;
+    // The first allocation on the heap fails, then the second, until there are no more to fail.
     for (size_t nth = 1;; ++nth) {
         OwnedSurface surface;
         const FailingHeap heap(nth);
@@ -207,7 +215,7 @@ TEST(VideoSurface, CreationFailsCleanlyAtEachFailedAllocation) {
 TEST(VideoSurface, LockReturnsBusyInsteadOfWaitingIfAsked) {
     SurfaceBed bed;
     VideoSurface& surface = *bed.Create({.width = 64, .height = 48});
-    bed.bed.faults.Busy(bed.HandleOf(surface), 2);
+    bed.bed.faults.Busy(bed.HandleOf(surface), /*locks=*/2);
     EXPECT_EQ(surface.Lock(VideoSurface::kDoNotWait), Status::Busy);
     EXPECT_EQ(surface.Lock(VideoSurface::kDoNotWait), Status::Busy);
     EXPECT_EQ(surface.Lock(VideoSurface::kDoNotWait), Status::Ok);
@@ -217,6 +225,7 @@ TEST(VideoSurface, LockReturnsBusyInsteadOfWaitingIfAsked) {
 TEST(VideoSurface, IsLinearIfTheHostDoesntTileIt) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         SurfaceBed bed({.chip = chip});
+        // Only in linear planes can a rectangle be aligned to dwords: four elements of one byte.
         OwnedSurface bytes;
         ASSERT_EQ(CreateSurface(bed.device, bytes, 64, 8, SurfaceFormat::X8, PictureRequest(false)),
                   Status::Ok);
@@ -236,13 +245,15 @@ TEST(VideoSurface, TakesItsTileOrSwizzleModeFromTheHost) {
         ask = Host().HostQueryAllocationInfo;
         Host().HostQueryAllocationInfo = [](HostHandle device, HostHandle resource, uint32_t subresource,
                                             uint32_t query, void* answer) {
-            constexpr uint32_t kTileMode = 4, kSwizzleMode = 17, kTiled = 9;
+            constexpr uint32_t kTileMode = 4, kSwizzleMode = 17;  // what the library asks for
+            constexpr uint32_t kTiled = 9;                        // the answer to both
             ask(device, resource, subresource, query, answer);
             if (query == kTileMode || query == kSwizzleMode) std::memcpy(answer, &kTiled, sizeof(kTiled));
         };
         for (const uint32_t format : {sim::kNv12, sim::kP010, sim::kArgb8888}) {
             VideoSurface& surface = *bed.Create({.width = 64, .height = 48, .format = format});
-            for (size_t i = 0; i < (format == sim::kArgb8888 ? 1u : 2u); ++i) {
+            const size_t planes = format == sim::kArgb8888 ? 1 : 2;
+            for (size_t i = 0; i < planes; ++i) {
                 const HwSurface& plane = *surface.GetPlane(PlaneRole::Frame)->GetPlaneResource(i);
                 EXPECT_EQ(chip.family < 141 ? plane.tileMode : plane.swizzleMode, 9u)
                     << chip.family << " plane " << i << " of " << GetSurfaceFormatName(surface.GetFormat());
@@ -251,8 +262,9 @@ TEST(VideoSurface, TakesItsTileOrSwizzleModeFromTheHost) {
     }
 }
 
-TEST(VideoSurface, AttachedRecordsKeepTheSizeOfTheFirstOne) {
-    // Hosts attach records to a surface, by numbers below 10.
+TEST(VideoSurface, AttachedRecordsAreCutToTheFixedSizeOfTheirNumber) {
+    // Hosts attach records to a surface, by numbers below 10. Number 3 has 12 bytes, and shorter ones are
+    // refused.
     SurfaceBlobSet blobs;
     EXPECT_TRUE(blobs.Blob(3).empty());
     const std::array<std::byte, 12> first{std::byte{1}};
@@ -269,8 +281,8 @@ TEST(VideoSurface, AttachedRecordsKeepTheSizeOfTheFirstOne) {
 TEST(VideoSurface, AddsItsSizeToTheMemoryStatistics) {
     SurfaceBed bed;
     const SurfaceMemoryStats& stats = bed.device.GetResourceModule().Stats();
-    // The counters that aren't 0, by their numbers: 0 total, 1 decode targets, 2 shared surfaces, and from 4
-    // on one for each heap.
+    // The counters that aren't 0, by their numbers: 0 total, 1 decode targets, 2 shared surfaces, 6 video
+    // memory, 7 memory for uploads, and 10 other memory, such as that for staging.
     const auto counters = [&] {
         std::map<size_t, int64_t> counted;
         for (size_t i = 0; i < stats.kCounters; ++i) {
@@ -286,8 +298,9 @@ TEST(VideoSurface, AddsItsSizeToTheMemoryStatistics) {
     VideoSurface& surface = *Find<VideoSurface>(bed.dx9.Facts(target).library);
     surface.SetHeapType(HeapType::Staging);
     EXPECT_EQ(counters(), (Counters{{0, kBytes}, {1, kBytes}, {10, kBytes}}));
-    surface.SetAccountedSize(1000);
-    const sim::SurfaceHandle other = bed.dx9.CreateSurface({.width = 256, .height = 8, .pool = 4});
+    surface.SetAccountedSize(1000);  // replaces the size above
+    constexpr uint32_t kUploadPool = 4;
+    const sim::SurfaceHandle other = bed.dx9.CreateSurface({.width = 256, .height = 8, .pool = kUploadPool});
     EXPECT_EQ(counters(), (Counters{{0, 1000 + kBytes}, {1, 1000}, {2, kBytes}, {7, kBytes}, {10, 1000}}));
     bed.dx9.DestroySurface(target);
     bed.dx9.DestroySurface(other);
@@ -306,7 +319,7 @@ protected:
         HostLockArguments lock{.flags = flags};
         const uint32_t result = bed_.bed.Entries().LockSurface(&bed_.device, surface_.GetTicket(), &lock);
         EXPECT_EQ(result, lock.data ? 0 : kHostFailure);
-        EXPECT_EQ(lock.pitch, lock.data ? 256u : 0u);
+        EXPECT_EQ(lock.pitch, lock.data ? 256u : 0u) << "in bytes";
         return static_cast<std::byte*>(lock.data);
     }
     /// Ends the newest lock. Fails the test if the host gets another answer.
@@ -320,6 +333,7 @@ protected:
 };
 
 TEST_F(CpuCopyOfSurface, IsWrittenBackAtTheLastUnlock) {
+    // Two locks get the same copy. Only the second unlock writes it back; a third one does nothing.
     FirstByte() = std::byte{1};
     std::byte* data = Lock(HostLockArguments::kReadOnly);
     ASSERT_TRUE(data);
@@ -332,6 +346,7 @@ TEST_F(CpuCopyOfSurface, IsWrittenBackAtTheLastUnlock) {
     EXPECT_EQ(FirstByte(), std::byte{2});
     Unlock();
 
+    // Releasing the copy also ends its locks, and so does the end of the surface.
     *Lock() = std::byte{3};
     EXPECT_EQ(surface_.ReleaseAllocation(), Status::Ok);
     EXPECT_EQ(FirstByte(), std::byte{3});
@@ -368,10 +383,13 @@ TEST_F(CpuCopyOfSurface, KeepsChangesThatCouldNotBeWrittenBack) {
 }
 
 TEST_F(CpuCopyOfSurface, IsRefreshedAfterTheGpuHasWrittenTheSurface) {
+    // An application changes a copy that it has locked for reading: that isn't written back, but the value
+    // shows whether later locks get the same copy.
     FirstByte() = std::byte{1};
     *Lock(HostLockArguments::kReadOnly) = std::byte{9};
     Unlock();
     EXPECT_EQ(FirstByte(), std::byte{1});
+    // The copy is still used after the GPU has read the surface, but not once it has written it.
     FirstByte() = std::byte{2};
     surface_.AnnounceUse(VideoSurface::kReadUse);
     EXPECT_EQ(*Lock(HostLockArguments::kReadOnly), std::byte{9});
@@ -385,21 +403,22 @@ TEST_F(CpuCopyOfSurface, LockFailsIfTheCopyCannotBeMade) {
     for (const Callback refused : {Callback::CreateResource, Callback::Blt, Callback::LockAllocation}) {
         bed_.bed.faults.Fail(refused);
         EXPECT_FALSE(Lock());
-        Unlock();
+        Unlock();  // has nothing to do, which is no error for the host
     }
     EXPECT_TRUE(Lock());
     Unlock();
+    // The host locks surfaces itself that need no copy.
     surface_.SetNeedsCpuCopy(false);
     EXPECT_FALSE(Lock());
 }
 
 TEST_F(CpuCopyOfSurface, ContainsLumaAndChroma) {
     VideoSurface& picture = *bed_.Create({.width = 64, .height = 8});
-    bed_.dx9.View(bed_.HandleOf(picture)).Row(1, 3)[5] = std::byte{77};
+    bed_.dx9.View(bed_.HandleOf(picture)).Row(/*plane=*/1, /*row=*/3)[5] = std::byte{77};
     std::byte* data = nullptr;
     uint32_t pitch = 0;
     ASSERT_EQ(picture.LockAllocation(VideoSurface::kReadOnly, data, pitch), Status::Ok);
-    EXPECT_EQ(data[(8 + 3) * pitch + 5], std::byte{77});
+    EXPECT_EQ(data[(8 + 3) * pitch + 5], std::byte{77}) << "chroma follows the 8 rows of luma";
     EXPECT_EQ(picture.UnlockAllocation(), Status::Ok);
 }
 

@@ -20,7 +20,7 @@ TEST(JsonWriter, WritesNestedObjectsAndArrays) {
     writer.End();
     writer.BeginObject();
     writer.WriteKey("b");
-    writer.WriteString("\t\"/\\\x01\xE9x");
+    writer.WriteString("\t\"/\\\x01\xE9x");  // other control characters and those beyond ASCII are left out
     writer.End();
     writer.End();
     writer.End();

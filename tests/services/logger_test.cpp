@@ -43,6 +43,7 @@ protected:
 };
 
 TEST_F(EventLogger, ReportsFilesAndLinesOfFailuresWhenItIsDestroyed) {
+    // Failures are only recorded while there is a logger, and if their category is on.
     const std::string thread = std::to_string(platform::CurrentThreadId());
     uint32_t line = 0;
     {
@@ -58,6 +59,7 @@ TEST_F(EventLogger, ReportsFilesAndLinesOfFailuresWhenItIsDestroyed) {
     }
     TraceFailure(TraceCategory::Threads);
 
+    // One event has the records of both failures.
     ASSERT_EQ(events_.size(), 1u);
     const platform::LogEvent& event = events_[0];
     EXPECT_EQ(event.source, "MMD" + thread);
@@ -83,10 +85,10 @@ TEST_F(EventLogger, ReportsNoEventWithoutFailures) {
 TEST_F(EventLogger, LogsCategoriesWhoseGroupHasTheErrorLevel) {
     const struct {
         const char* levels;  // two hexadecimal digits for each group; bit 0 is the level of errors
-        uint32_t category;
+        uint32_t category;   // of the failure
         bool recorded;
     } kCases[] = {
-        {"01", 99, true},
+        {"01", 99, true},  // the first group has category 99, but not 56
         {"01", 56, false},
         {"FE", 99, false},                  // all levels except errors
         {"00000000000000000001", 0, true},  // the tenth group
@@ -96,7 +98,7 @@ TEST_F(EventLogger, LogsCategoriesWhoseGroupHasTheErrorLevel) {
         {"00000000000000000000000001", 38, true},
         {"000000000000000000000000000000000000000001", 103, true},
         {"00000000000000000000000000000000000000000001", 104, true},
-        {"0 1", 99, false},
+        {"0 1", 99, false},  // the first two characters are for the first group
     };
     for (const auto& [levels, category, recorded] : kCases) {
         events_.clear();
@@ -120,7 +122,7 @@ TEST_F(EventLogger, DropsTheOldestRecordWhenFull) {
     ASSERT_EQ(events_.size(), 1u);
     const auto entries = LoggedPlacesOf(events_[0]);
     ASSERT_EQ(entries.size(), Logger::kCapacity);
-    EXPECT_EQ(entries.front().line, 1u);
+    EXPECT_EQ(entries.front().line, 1u) << "line 0 is missing";
     EXPECT_EQ(entries.back().line, Logger::kCapacity);
 }
 
@@ -137,6 +139,7 @@ TEST_F(EventLogger, ReportsAllRecordsWhenFullWithEmptyLogQueueOnFull) {
             });
         }
     }
+    // Each time that the queue is full, an event has its records. The last event has the rest.
     std::vector<uint32_t> counts(kThreads);
     for (const platform::LogEvent& event : events_) {
         const auto entries = LoggedPlacesOf(event);

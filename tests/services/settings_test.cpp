@@ -13,6 +13,7 @@ namespace {
 
 using platform::ValueType;
 
+// The device's key as hosts name it, the key with its settings, and a key that all devices share.
 constexpr const char* kDevice = "\\REGISTRY\\MACHINE\\SYSTEM\\Class\\{4d36e968}\\0000";
 constexpr const char* kDeviceKey = "SYSTEM\\Class\\{4d36e968}\\0000\\DXVA";
 constexpr const char* kWebSites = "SOFTWARE\\Vyr\\Crispane\\WebSites";
@@ -37,7 +38,7 @@ TEST(Settings, UseTheDefaultUnlessTheRegistryHasAnOverride) {
     EXPECT_EQ(fresh.GetValue(Setting::Denoise), Settings::kNotSet);
     EXPECT_EQ(fresh.GetValueOrDefault(Setting::Denoise, Setting::Denoise_DEF), 64u)
         << "the built-in strength";
-    // Settings whose id differs from their position in the list.
+    // Settings whose id differs from their position in the list. Some have a default of their own, here 0.
     EXPECT_EQ(fresh.GetValue(Setting::HevcEncEnableCmodel), 0u);
     EXPECT_EQ(fresh.GetValue(Setting::KelDisableLocalBuffer), 0u);
     EXPECT_EQ(fresh.GetValue(Setting::KelEnableQpMap), Settings::kNotSet);
@@ -48,6 +49,7 @@ TEST(Settings, UseTheDefaultUnlessTheRegistryHasAnOverride) {
 }
 
 TEST(Settings, ReadDecimalHexadecimalAndOctalNumbersFromText) {
+    // Spaces before the number and anything after its digits are ignored. A text without digits counts as 0.
     const struct {
         const char* text;
         uint32_t value;
@@ -63,6 +65,7 @@ TEST(Settings, ReadDecimalHexadecimalAndOctalNumbersFromText) {
         {"", 0},
         {"0x", 0},
         {"- 5", 0},
+        // Larger numbers than a setting can have become the largest one.
         {"4294967295", 0xFFFFFFFF},
         {"4294967296", 0xFFFFFFFF},
         {"-99999999999", 0xFFFFFFFF},
@@ -76,7 +79,7 @@ TEST(Settings, ReadDecimalHexadecimalAndOctalNumbersFromText) {
 /// "Binary" registry values are texts in UTF-16.
 TEST(Settings, AcceptRegistryTextsInUtf8AndUtf16ButNoNumbers) {
     const Settings settings = LoadedFrom({
-        {"Denoise", ValueType::Number, Bytes({"\5\0\0\0", 4})},
+        {"Denoise", ValueType::Number, Bytes({"\5\0\0\0", 4})},  // is ignored
         {"EnableMMDQueues", ValueType::Binary, Bytes({"0\0", 2})},
         {"TPActive", ValueType::Binary, Bytes("1")},
         {"Detail", ValueType::ExpandableText,
@@ -105,6 +108,8 @@ TEST(Settings, SkipTextsOf255BytesAndStopReadingAtLongerOnes) {
     const auto text = [](size_t size) {
         return platform::StoredValue{"url0", ValueType::Text, Bytes(std::string(size, 'a'))};
     };
+    // A text of 255 bytes fills the buffer with its terminator, and is skipped. After a longer text or name,
+    // nothing more is read.
     EXPECT_EQ(read(text(254)).GetText(TextSetting::url0), std::string(254, 'a'));
     EXPECT_EQ(read(text(255)).GetText(TextSetting::url0), std::nullopt);
     EXPECT_EQ(read(text(255)).GetValue(Setting::Denoise), 1u);
@@ -124,6 +129,7 @@ TEST(Settings, AreReadFromTheKeysOfTheDeviceAndOfWebSites) {
     machine.SetText(kWebSites, "url0", "example.org");
     const platform::ScopedMachine scope(std::move(machine));
 
+    // Without a device's key below the computer's, nothing is read.
     Settings settings;
     EXPECT_FALSE(settings.Load(""));
     EXPECT_FALSE(settings.Load("\\REGISTRY\\USER"));
@@ -131,7 +137,7 @@ TEST(Settings, AreReadFromTheKeysOfTheDeviceAndOfWebSites) {
 
     EXPECT_TRUE(settings.Load(kDevice));
     EXPECT_EQ(settings.GetValue(Setting::Denoise), 1u);
-    EXPECT_EQ(settings.GetValue(Setting::Detail), 3u);
+    EXPECT_EQ(settings.GetValue(Setting::Detail), 3u) << "the key of web sites is read last";
     EXPECT_EQ(settings.GetText(TextSetting::url0), "example.org");
 
     EXPECT_TRUE(settings.Load("\\REGISTRY\\MACHINE\\SOFTWARE\\Video"));
@@ -168,6 +174,9 @@ public:
     static constexpr size_t kSubkey = 52;
     static constexpr size_t kRootKey = 60;
 
+    /// Reads or writes the value. Fails the test if the request isn't laid out as drivers expect it: the
+    /// sizes of its parts, 16 bytes of head, 80 of parameters and 4 for the size itself, and the same for the
+    /// answer.
     uint32_t Escape(uint32_t code, std::span<const std::byte> input, std::span<std::byte> output,
                     EscapeOptions) override {
         EXPECT_EQ(code, kDriverRequest);

@@ -20,6 +20,7 @@ using platform::ms;
 constexpr WorkerKind kAllKinds[] = {WorkerKind::Events, WorkerKind::Power, WorkerKind::Dx11,
                                     WorkerKind::TraceDumps, WorkerKind::CapabilityRequests};
 
+/// A task that calls a function.
 class CallTask : public PoolTask {
 public:
     CallTask(const void* owner, std::function<void()> call) : PoolTask(owner), call_(std::move(call)) {}
@@ -114,11 +115,12 @@ TEST_F(ThreadPoolTest, StaysPausedDuringWakePurgeAndFlushUntilResumed) {
         Push(kind, "A");
         pool_->WaitIdle(kind);
         pool_->Pause(kind);
+        // Purging cancels task C, so that the flush finds nothing to run.
         Push(kind, "BCB");
         pool_->Wake(kind);
         pool_->Purge(kind, Owner('C'));
         pool_->Flush(kind, Owner('C'));
-        std::this_thread::sleep_for(ms(5));
+        std::this_thread::sleep_for(ms(5));  // for a task that wrongly runs
         EXPECT_EQ(Ran(), "A") << static_cast<int>(kind);
         EXPECT_EQ(Remaining(kind), "BB") << static_cast<int>(kind);
     }
@@ -139,6 +141,7 @@ TEST_F(ThreadPoolTest, ResumesWhenTheLastOfOverlappingPausesEnds) {
 
 TEST_F(ThreadPoolTest, PauseAndPurgeReturnAfterTheRunningTaskEnds) {
     for (const bool purge : {false, true}) {
+        // A task runs until another thread releases it, 10 ms later.
         release_.Reset();
         Block(WorkerKind::Power, 'A');
         std::thread releaser([this] {
@@ -194,7 +197,7 @@ TEST_F(ThreadPoolTest, PurgeEndsTasksThatKeepPushingNewOnes) {
         pool_->Push(WorkerKind::TraceDumps, std::make_unique<CallTask>(nullptr, renew));
     };
     renew();
-    while (runs < 10) std::this_thread::yield();
+    while (runs < 10) std::this_thread::yield();  // until it has pushed itself several times
     pool_->Purge(WorkerKind::TraceDumps, nullptr);
     const int runsBefore = runs;
     pool_->WaitIdle(WorkerKind::TraceDumps);

@@ -61,11 +61,13 @@ TEST(WorkerThread, KeepsRunningWhenStopTimesOutAndEndsAfterTerminate) {
             shared->goOn.Wait();
             if (control.IsStopRequested()) shared->ended.Set();
         }));
+        // The thread ignores the request to stop for longer than the 20 ms.
         EXPECT_FALSE(thread.Stop(ms(20)));
         EXPECT_TRUE(thread.IsRunning());
         thread.Terminate();
         EXPECT_FALSE(thread.IsRunning());
     }
+    // The object no longer knows the thread, which still ends by itself.
     shared->goOn.Set();
     EXPECT_TRUE(shared->ended.Wait(ms(10'000)));
 }

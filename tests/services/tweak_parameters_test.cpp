@@ -27,6 +27,8 @@ TEST(TweakParameters, ReturnValuesSetByTheTweakTool) {
     TweakTool tool;
     EXPECT_EQ(tweaks.GetFloat("strength", 0.5f), 0.5f);
 
+    // The tool has a list of floats, which the library converts: fractions are cut off, numbers above 0 are
+    // true, and those too large for an integer become its lowest value.
     tool.Set(0, "strength", 3.9f);
     tool.Set(1, "bias", -1.0f);
     tool.Set(2, "huge", 1e30f);
