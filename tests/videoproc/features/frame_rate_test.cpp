@@ -92,6 +92,7 @@ TEST(MotionEstimator, FindsTheVectorsOfBackgroundAndMovingObject) {
             VideoSurface& picture = *pictures.emplace_back(bed.Make(kWidth, kHeight, SurfaceFormat::NV12));
             bed.Draw(picture, video, static_cast<float>(time));
             ASSERT_EQ(estimator.PushFrame(picture), Status::Ok);
+            // The newer kernels search in one direction at a time, the older ones on some levels at a time.
             if (kernels.hasModel) {
                 for (const auto direction : {MotionEstimator::kToOlder, MotionEstimator::kToNewer})
                     ASSERT_EQ(estimator.Estimate(direction, *noChange->MainPlane()), Status::Ok);
@@ -113,6 +114,7 @@ TEST(MotionEstimator, FindsTheVectorsOfBackgroundAndMovingObject) {
                 for (uint32_t x = 2; x < kWidth / kBlock - 2; ++x) {
                     std::array<int16_t, 2> vector;  // in half pixels
                     std::memcpy(vector.data(), &bed.Row(*field.vectors, 0, y)[4 * x], sizeof(vector));
+                    // To the older picture, vectors lead against the motion. They may be off by a pixel.
                     const auto isNear = [&](int16_t component, float speed) {
                         return std::abs(static_cast<float>(component) +
                                         2 * static_cast<float>(sign) * speed) <= 2;
@@ -146,6 +148,7 @@ struct Converter : RateBed {
         phase = phase % cycle + 1;
         if (!output || output->GetWidth() != width) output = Make(width, height, SurfaceFormat::NV12);
         device.MainWriter()->SubmitCommitted();  // the last frame may still be written to the target
+        // Some phases bring a new picture, which the player passes in the output surface.
         const bool isNew = RateConverter::IsNewInputPhase(ratio, phase);
         if (isNew) Draw(*output, video, static_cast<float>(++newest));
         ASSERT_EQ(history.Add(*output, isNew), Status::Ok);
@@ -265,7 +268,7 @@ TEST(FrameRateConversion, InterpolatesFlickeringScenesOnlyAtHighStrength) {
     TweakTool tool;
     std::array<double, 2> qualities{};  // PSNR in dB, with a low and with a high strength
     for (const bool isStrong : {false, true}) {
-        tool.Set(0, "FrcStrength", isStrong ? 100 : -1);  // negative values count as 0
+        tool.Set(0, "FrcStrength", isStrong ? 100 : -1);  // in percent; negative values count as 0
         Converter converter(sim::kChip130, RateRatio::TwoForOne, true);
         const Video video{.discX = 0, .flashing = kWidth * 3 / 5};
         // The 16th frame is the second one of its picture, which lies in the middle between two older
@@ -304,7 +307,8 @@ TEST(FrameRateConversion, ContinuesInterpolatingAfterAFailedAllocation) {
     for (int frame = 0; frame < 24; ++frame) {
         // In this frame, the second allocation fails; the first one is for the history of pictures.
         constexpr int kFailing = 4, kFirstCalls = 1;
-        if (frame == kFailing) converter.bed.faults.Fail(sim::Callback::CreateResource, 1, kFirstCalls);
+        if (frame == kFailing)
+            converter.bed.faults.Fail(sim::Callback::CreateResource, /*times=*/1, /*after=*/kFirstCalls);
         converter.Show(video);
         ASSERT_FALSE(HasFatalFailure()) << "frame " << frame;
     }

@@ -75,7 +75,7 @@ struct HdrBed : PictureBed {
     }
 };
 
-/// HDR video, and what SDR displays show.
+/// The colours of HDR video, and of what SDR displays show.
 constexpr PictureColors kPqVideo{
     .matrix = PictureColors::Matrix::Bt2020, .isStudio = true, .curve = TransferFunction::Pq};
 constexpr PictureColors kSdr{.matrix = PictureColors::Matrix::Bt709};
@@ -179,7 +179,7 @@ TEST(HdrToSdrFilter, ToneMapsPqAndHlgVideoByThePublishedFormulas) {
                 for (const uint32_t divisor : {1u, 2u, isRgb ? 16u : 4u}) {  // by which it is downscaled
                     const OwnedSurface target =
                         bed.Make(source->GetWidth() / divisor, kPatch / divisor, format);
-                    bed.Convert(*source, *target, {PictureColors::Matrix::Bt2020, true, curve});
+                    bed.Convert(*source, *target, {PictureColors::Matrix::Bt2020, /*isStudio=*/true, curve});
                     // The middle of each patch must have the expected colour, to an 8-bit step.
                     for (uint32_t i = 0; i < patches.size(); ++i) {
                         const bool isHlg = curve == TransferFunction::Hlg;
@@ -209,9 +209,11 @@ double HalfOf(int bits) {
 
 /// HDR displays take linear light as half floats, or ten-bit values of the PQ transfer function.
 TEST(HdrConversion, KeepsLuminanceUpToThePeakOfAnHdrDisplay) {
-    constexpr PictureColors kHlgVideo{PictureColors::Matrix::Bt2020, true, TransferFunction::Hlg};
-    constexpr PictureColors kLinearRgb{PictureColors::Matrix::Bt709, false, TransferFunction::Linear},
-        kPqRgb{PictureColors::Matrix::Bt2020, false, TransferFunction::Pq};
+    constexpr PictureColors kHlgVideo{PictureColors::Matrix::Bt2020, /*isStudio=*/true,
+                                      TransferFunction::Hlg};
+    constexpr PictureColors kLinearRgb{PictureColors::Matrix::Bt709, /*isStudio=*/false,
+                                       TransferFunction::Linear},
+        kPqRgb{PictureColors::Matrix::Bt2020, /*isStudio=*/false, TransferFunction::Pq};
     constexpr double kPeak = 500;  // of the display, in nits
     struct Case {
         sim::Chip chip;
@@ -383,7 +385,8 @@ TEST(HdrToSdrFilter, ConvertsTenBitAndHalfFloatRgbToYuv) {
         for (uint32_t y = 0; y < kPatch; ++y)
             for (uint32_t x = 0; x < 8 * kPatch; ++x)
                 bed.Row(*light, 0, y)[x] = std::byte(x % 2 == 0 ? 0 : 0x3C);  // 0x3C00 is 1
-        bed.Convert(*light, *target, {PictureColors::Matrix::Bt709, false, TransferFunction::Linear});
+        bed.Convert(*light, *target,
+                    {PictureColors::Matrix::Bt709, /*isStudio=*/false, TransferFunction::Linear});
         EXPECT_NEAR(bed.At(*target, 8, 8)[0], 16 + 219 * VideoOf(MapTone(80, 0, 4000, kSdrPeak) / kSdrPeak),
                     1);
     }
@@ -457,10 +460,11 @@ TEST(HdrConversion, AppliesTheToneMappingModeFromTheSettings) {
 /// Developers who look at the single passes must see the same picture as users, who get the faster single
 /// pass.
 TEST(HdrConversion, GivesTheSamePictureInOnePassAndInSeveral) {
+    // The primaries of BT.709 and BT.2020, as x and y of red, green, blue and white.
     constexpr ColorPrimaries kNarrow{{0.64f, 0.33f}, {0.3f, 0.6f}, {0.15f, 0.06f}, {0.3127f, 0.329f}},
         kWide{{0.708f, 0.292f}, {0.17f, 0.797f}, {0.131f, 0.046f}, {0.3127f, 0.329f}};
     const HdrMetadata sdrDisplay{kNarrow, {0, 80}}, hdrDisplay{kNarrow, {0, 500}};
-    constexpr PictureColors kWideSdr{PictureColors::Matrix::Bt2020, true};
+    constexpr PictureColors kWideSdr{PictureColors::Matrix::Bt2020, /*isStudio=*/true};
     const std::vector<TenBits> patches = PatchesOf(TransferFunction::Pq);
     // `atOnce`: "1" converts in a single pass, "0" in several.
     const auto shownWith = [&](const char* mode, const char* atOnce, const HdrDescriptions& descriptions,
@@ -484,6 +488,7 @@ TEST(HdrConversion, GivesTheSamePictureInOnePassAndInSeveral) {
         HdrDescriptions descriptions;
         SurfaceFormat format = SurfaceFormat::XRGB8888;
     } cases[] = {
+        // The colours of video and picture, then the metadata of the video and of the display.
         {"3", {kPqVideo, kSdr, HdrMetadata{kWide, {0, 4000}}, sdrDisplay}},
         {"3", {kPqVideo, kSdr, HdrMetadata{kWide, {0, 4000}}, hdrDisplay}},
         {"3", {kPqVideo, kSdr, HdrMetadata{kWide, {0, 400}}, hdrDisplay}},
@@ -509,13 +514,15 @@ TEST(HdrConversion, GivesTheSamePictureInOnePassAndInSeveral) {
 
 /// A single blit object handles changing streams and displays, with the same result as a new one.
 TEST(HdrConversion, AdaptsWhenStreamOrDisplayMetadataChange) {
+    // The primaries of BT.709 and BT.2020, as x and y of red, green, blue and white.
     constexpr ColorPrimaries kNarrow{{0.64f, 0.33f}, {0.3f, 0.6f}, {0.15f, 0.06f}, {0.3127f, 0.329f}},
         kWide{{0.708f, 0.292f}, {0.17f, 0.797f}, {0.131f, 0.046f}, {0.3127f, 0.329f}};
     // Displays that videos were mastered on, and displays that show them.
     const HdrMetadata dim{kWide, {0, 1000}}, bright{kWide, {0, 4000}}, sdrDisplay{kNarrow, {0, 80}},
         hdrDisplay{kNarrow, {0, 500}}, wideDisplay{kWide, {0, 500}};
-    constexpr PictureColors kHlgVideo{PictureColors::Matrix::Bt2020, true, TransferFunction::Hlg},
-        kWideSdr{PictureColors::Matrix::Bt2020, true};
+    constexpr PictureColors kHlgVideo{PictureColors::Matrix::Bt2020, /*isStudio=*/true,
+                                      TransferFunction::Hlg},
+        kWideSdr{PictureColors::Matrix::Bt2020, /*isStudio=*/true};
     constexpr PictureColors kWideTarget{PictureColors::Matrix::Bt2020};
     // The colours of video and display, and their metadata. Each line differs from the one before, and its
     // picture, too.
@@ -561,7 +568,7 @@ TEST(HdrConversion, AdaptsWhenStreamOrDisplayMetadataChange) {
 /// Tone mapping is only named if it is a separate pass.
 TEST(HdrConversion, ShowsItsPassesInDebugText) {
     constexpr uint32_t kWidth = 480, kHeight = 330, kTextTop = 250, kTextHeight = 11;
-    constexpr PictureColors kWideSdr{PictureColors::Matrix::Bt2020, true};
+    constexpr PictureColors kWideSdr{PictureColors::Matrix::Bt2020, /*isStudio=*/true};
     constexpr TenBits kBlack{{64, 512, 512}};
     const struct {
         const char* atOnce;  ///< "1" converts in a single pass, "0" in several

@@ -325,10 +325,10 @@ TEST(ColorEnhancer, RecomputesItsColorTablesAfterTheHostDroppedCommands) {
             // One call fails while the first picture is drawn. The second picture must have the usual
             // colours.
             ColorEnhancer enhancer(bed.device);
-            bed.bed.faults.Fail(callback, 1, call);
+            bed.bed.faults.Fail(callback, /*times=*/1, /*after=*/call);
             show(enhancer, *target);
             bed.device.MainWriter()->SubmitCommitted();
-            bed.bed.faults.Fail(callback, 1, INT_MAX);  // never
+            bed.bed.faults.Fail(callback, /*times=*/1, /*after=*/INT_MAX);  // never
             ASSERT_EQ(show(enhancer, *target), Status::Ok);
             EXPECT_EQ(bed.Likeness(*target, *wanted, kChromaPlane), kIdentical)
                 << sim::NameOf(callback) << " failed at call " << call;

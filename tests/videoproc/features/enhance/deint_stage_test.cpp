@@ -46,7 +46,7 @@ INSTANTIATE_TEST_SUITE_P(Gpus, DeinterlacerOnEachGpu,
                                          sim::kChip146));
 
 TEST_P(DeinterlacerOnEachGpu, RestoresStaticScenesAndLeavesNoCombingInMovingOnes) {
-    const Scene still(bed, false), moving(bed, true);
+    const Scene still(bed, /*isMoving=*/false), moving(bed, /*isMoving=*/true);
     const OwnedSurface frame = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
     // Deinterlaces one field, and returns the PSNR against the progressive frame, in dB.
     const auto run = [&](const Scene& scene, DeintMode mode, bool isOdd) {
@@ -111,7 +111,7 @@ TEST_P(DeinterlacerOnEachGpu, OutputIsIndependentOfGpuDelayAndPicturesOfOtherSiz
 TEST(DeinterlacingShaders, DrawTheSamePictureIntoWholeFramesAndSeparateFields) {
     using enum DeintProgram;
     FieldBed bed(sim::kChip110);
-    const Scene scene(bed, true);
+    const Scene scene(bed, /*isMoving=*/true);
     const auto make = [&] { return bed.Make(kWidth, kHeight, SurfaceFormat::NV12); };
     for (const DeintProgram program : {Bob, Previous, Motion, MotionChroma, Edges}) {
         const size_t plane = program == MotionChroma ? 1 : 0;
@@ -262,7 +262,8 @@ TEST(Deinterlacer, FiveFieldModeRestoresStaticScenesAfterMotionEnds) {
     constexpr uint32_t kLargeWidth = 900, kLargeHeight = 600;  // for which the GPU has separate programs
     for (const uint32_t width : {kWidth, kLargeWidth}) {
         const uint32_t height = width == kWidth ? kHeight : kLargeHeight;
-        const Scene still(bed, false, width, height), moving(bed, true, width, height);
+        const Scene still(bed, /*isMoving=*/false, width, height),
+            moving(bed, /*isMoving=*/true, width, height);
         const OwnedSurface frame = bed.Make(width, height, SurfaceFormat::NV12);
         // Deinterlaces the next field, and returns the PSNR against the progressive frame, in dB.
         const auto run = [&](const Scene& scene, int field) {

@@ -71,7 +71,7 @@ INSTANTIATE_TEST_SUITE_P(Gpus, DenoiserOnEachGpu,
                          testing::Values(sim::kChip110, sim::kChip130, sim::kChip141, sim::kChip143));
 
 TEST_P(DenoiserOnEachGpu, LeavesLessNoiseInStaticScenesWithHigherLevels) {
-    const OwnedSurface truth = bed.Film(kWidth, kHeight, {0, 0}, false);
+    const OwnedSurface truth = bed.Film(kWidth, kHeight, {0, 0}, /*isMoving=*/false);
     // Level 0 may leave the noise as it is. The usual level, 0.64, and the highest one remove at least 1.5
     // dB, and each level more than the one before.
     float last = 0;  // PSNR of the last level against the clean picture, in dB
@@ -79,7 +79,7 @@ TEST_P(DenoiserOnEachGpu, LeavesLessNoiseInStaticScenesWithHigherLevels) {
         denoiser.Restart();
         float noisy = 0, denoised = 0;
         for (int i = 0; i < 30; ++i) {
-            const OwnedSurface picture = bed.Noisy(i, false);
+            const OwnedSurface picture = bed.Noisy(i, /*isMoving=*/false);
             VideoSurface* const result = denoiser.DenoiseFrame(*picture, {.isOn = true, .level = level});
             EXPECT_EQ(result != nullptr, i != 0);  // the first picture has none to compare with
             noisy = bed.Likeness(*picture, *truth);
@@ -147,7 +147,7 @@ TEST_P(DenoiserOnEachGpu, ReducesNoiseInMovingScenesAndRestartsWhenTheSizeChange
     OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
     const SurfaceRect all = WholeRect(*target);
     for (int i = 0; i < 5; ++i) {
-        const OwnedSurface picture = bed.Noisy(i, true);
+        const OwnedSurface picture = bed.Noisy(i, /*isMoving=*/true);
         const OwnedSurface truth = bed.Film(kWidth, kHeight, {i, i}, true);
         const Status status = denoiser.DenoiseFrame(*target, all, *picture, all, kUsual);
         EXPECT_EQ(status, i == 0 ? Status::NotSupported : Status::Ok);  // the first one has no history
@@ -156,7 +156,7 @@ TEST_P(DenoiserOnEachGpu, ReducesNoiseInMovingScenesAndRestartsWhenTheSizeChange
     }
     // A picture of another size has no history, so it isn't denoised. Neither is the first one after the
     // denoiser was off.
-    const OwnedSurface wide = bed.Noisy(0, false, 4, /*width=*/200);
+    const OwnedSurface wide = bed.Noisy(0, /*isMoving=*/false, 4, /*width=*/200);
     EXPECT_EQ(denoiser.DenoiseFrame(*wide, kUsual), nullptr);
     ASSERT_TRUE(denoiser.DenoiseFrame(*wide, kUsual));
     // Averaged with itself, a picture stays the same.
@@ -167,9 +167,9 @@ TEST_P(DenoiserOnEachGpu, ReducesNoiseInMovingScenesAndRestartsWhenTheSizeChange
 }
 
 TEST_P(DenoiserOnEachGpu, ImprovesDeinterlacedVideoByDenoisingItsFields) {
-    const OwnedSurface truth = bed.Film(kWidth, kHeight, {0, 0}, false);
+    const OwnedSurface truth = bed.Film(kWidth, kHeight, {0, 0}, /*isMoving=*/false);
     std::array<OwnedSurface, 8> pictures;
-    for (OwnedSurface& picture : pictures) picture = bed.Noisy(0, false, 2);
+    for (OwnedSurface& picture : pictures) picture = bed.Noisy(0, /*isMoving=*/false, 2);
     DeintStage stage(bed.device);
     const OwnedSurface frame = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
     // Deinterlaces the present field, and returns the PSNR against the clean picture, in dB.
@@ -285,7 +285,8 @@ TEST_P(DenoiserOnEachGpu, DoesNotMixTopAndBottomFieldsAfterAFailedCall) {
             const FieldWindow window =
                 FieldBed::Around({pictures[0].get(), pictures[1].get(), pictures[2].get()}, field % 2 != 0);
             FieldWindow denoised = window;
-            if (field == kFailing) bed.bed.faults.Fail(sim::Callback::QueryContextInfo, 1, refused);
+            if (field == kFailing)
+                bed.bed.faults.Fail(sim::Callback::QueryContextInfo, /*times=*/1, /*after=*/refused);
             denoiser.DenoiseFields(denoised, kUsual);
             bed.bed.faults = {};
             if (denoised.fields == window.fields) continue;
@@ -302,6 +303,7 @@ TEST(Denoiser, GivesIdenticalPicturesByComputeKernelsAndByPixelShaders) {
     constexpr uint32_t kOddWidth = 134;  // the last group of four pixels in a row is incomplete
     std::array<std::vector<std::vector<std::byte>>, 2>
         made;  // planes of all output, by shaders and by kernels
+    // This GPU has both kinds of programs, and a setting chooses between them.
     for (size_t byKernels = 0; byKernels < made.size(); ++byKernels) {
         DenoiserBed bed(sim::HostDescription{.chip = sim::kChip120,
                                              .settings = {{"EnableOCLShaders", byKernels != 0 ? "1" : "0"}}});
@@ -310,7 +312,7 @@ TEST(Denoiser, GivesIdenticalPicturesByComputeKernelsAndByPixelShaders) {
         // Denoises a video as progressive frames, and by another denoiser as fields.
         for (int i = 0; i < 12; ++i) {
             std::ranges::rotate(pictures, pictures.begin() + 1);
-            pictures[2] = bed.Noisy(i, true, 4, kOddWidth);
+            pictures[2] = bed.Noisy(i, /*isMoving=*/true, 4, kOddWidth);
             const auto keep = [&](VideoSurface* denoised) {
                 for (size_t plane = 0; denoised && plane < 2; ++plane)
                     made[byKernels].push_back(bed.BytesOf(*denoised, plane));
@@ -325,7 +327,7 @@ TEST(Denoiser, GivesIdenticalPicturesByComputeKernelsAndByPixelShaders) {
             }
         }
     }
-    EXPECT_GT(made[0].size(), 30u);
+    EXPECT_GT(made[0].size(), 30u);  // 11 frames and 10 fields have two planes each
     EXPECT_TRUE(made[0] == made[1]);
 }
 
@@ -333,7 +335,7 @@ TEST(Denoiser, GivesIdenticalPicturesByComputeKernelsAndByPixelShaders) {
 TEST(Denoiser, NeverMixesProtectedAndUnprotectedPictures) {
     DenoiserBed bed(sim::kChip130);
     Denoiser denoiser(bed.device);
-    const OwnedSurface picture = bed.Noisy(0, false);
+    const OwnedSurface picture = bed.Noisy(0, /*isMoving=*/false);
     std::array<OwnedSurface, 3> secret;
     for (OwnedSurface& copy : secret) {
         ASSERT_EQ(CreateSurface(bed.device, copy, kWidth, kHeight, SurfaceFormat::NV12,
@@ -364,7 +366,7 @@ TEST(Denoiser, NeverMixesProtectedAndUnprotectedPictures) {
 TEST(Denoiser, ReturnsTheSamePausedPictureAfterBeingSwitchedOffAndOn) {
     DenoiserBed bed(sim::kChip130);
     Denoiser denoiser(bed.device);
-    const OwnedSurface first = bed.Noisy(0, false), second = bed.Noisy(1, false),
+    const OwnedSurface first = bed.Noisy(0, /*isMoving=*/false), second = bed.Noisy(1, /*isMoving=*/false),
                        before = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
     denoiser.DenoiseFrame(*first, kUsual);
     VideoSurface* const denoised = denoiser.DenoiseFrame(*second, kUsual);
@@ -382,7 +384,7 @@ TEST(Denoiser, ForgetsTheMeasuredNoiseWhenSwitchedOff) {
     Denoiser denoiser(bed.device), other(bed.device);
     // Denoises a picture of a moving scene with this much noise, in 8-bit steps.
     const auto show = [&](Denoiser& shown, int time, float noise, const DenoiseSettings& settings) {
-        shown.DenoiseFrame(*bed.Noisy(time, true, noise), settings);
+        shown.DenoiseFrame(*bed.Noisy(time, /*isMoving=*/true, noise), settings);
     };
     constexpr DenoiseSettings kMeasured{.isOn = true, .measures = true, .level = 0.64f};
     constexpr float kNoisy = 20, kClean = 0;
@@ -409,7 +411,7 @@ TEST(NoiseEstimator, MeasuresNoiseIndependentlyOfMotion) {
     for (const float strength : {0.0f, 1.5f, 3.0f, 0.0f}) {  // of the noise, in 8-bit steps
         noise.Restart();
         for (int i = 0; i < kPictures; ++i) {
-            const OwnedSurface picture = bed.Noisy(i, true, strength);
+            const OwnedSurface picture = bed.Noisy(i, /*isMoving=*/true, strength);
             EXPECT_EQ(noise.Measure(*picture->MainPlane()), Status::Ok);
             EXPECT_EQ(noise.Level().has_value(), i > 1);
             EXPECT_EQ(noise.GetLevelBuffer() != nullptr, i > 0);
@@ -431,7 +433,7 @@ TEST(NoiseEstimator, MeasuresNoiseIndependentlyOfMotion) {
 
 TEST(MotionCompensatedDenoiser, LeavesLessNoiseWithHigherLevels) {
     DenoiserBed bed(sim::kChip130);
-    const OwnedSurface truth = bed.Film(kWidth, kHeight, {0, 0}, false);
+    const OwnedSurface truth = bed.Film(kWidth, kHeight, {0, 0}, /*isMoving=*/false);
     const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
     OwnedSurface vectors;  // all zero: nothing has moved
     ASSERT_EQ(EnsureSurface(bed.device, vectors, 64, 1, SurfaceFormat::XRGB8888, false), Status::Ok);
@@ -441,14 +443,15 @@ TEST(MotionCompensatedDenoiser, LeavesLessNoiseWithHigherLevels) {
     for (const float level : {0.0f, 0.1f, 0.5f, 1.0f}) {
         BlockDenoiser denoiser(bed.device);
         for (int i = 0; i < 12; ++i)
-            EXPECT_EQ(denoiser.Denoise(*target, *bed.Noisy(0, false), FindBlockWeights(level), &motion),
+            EXPECT_EQ(denoiser.Denoise(*target, *bed.Noisy(0, /*isMoving=*/false), FindBlockWeights(level),
+                                       &motion),
                       Status::Ok);
         const float likeness = bed.Likeness(*target, *truth);
         EXPECT_GT(likeness, last + 1) << level;
         last = likeness;
     }
     // Without motion vectors, pictures are copied.
-    const OwnedSurface picture = bed.Noisy(0, false);
+    const OwnedSurface picture = bed.Noisy(0, /*isMoving=*/false);
     EXPECT_EQ(BlockDenoiser(bed.device).Denoise(*target, *picture, FindBlockWeights(1), nullptr), Status::Ok);
     EXPECT_EQ(bed.Likeness(*target, *picture), kIdentical);
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
@@ -467,8 +470,8 @@ TEST(MotionCompensatedDenoiser, LeavesCleanVideoUnchangedSoonAfterNoisyVideo) {
         EXPECT_EQ(denoiser.Denoise(*target, picture, FindBlockWeights(1), &motion), Status::Ok);
         return bed.Likeness(*target, picture);
     };
-    for (int i = 0; i < 12; ++i) show(*bed.Noisy(0, false));
-    const OwnedSurface clean = bed.Film(kWidth, kHeight, {0, 0}, false);
+    for (int i = 0; i < 12; ++i) show(*bed.Noisy(0, /*isMoving=*/false));
+    const OwnedSurface clean = bed.Film(kWidth, kHeight, {0, 0}, /*isMoving=*/false);
     show(*clean);  // may still be mixed with noise
     for (int i = 0; i < 6; ++i) EXPECT_GT(show(*clean), 50) << i;
 }

@@ -103,6 +103,7 @@ void ExpectReproducibleOutput(const sim::Chip& chip, MakeFeature make) {
     const std::vector<OwnedSurface> plain = makeTargets(false), mixed = makeTargets(true),
                                     late = makeTargets(false), again = makeTargets(false);
     const OwnedSurface small = bed.Dull(10, 240, 160, 96), smallTarget = bed.Target(160, 96);
+    // `plain` gets the output that all others must equal.
     auto feature = make(bed);
     play(feature, plain);
     {

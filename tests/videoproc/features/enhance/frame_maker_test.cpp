@@ -269,6 +269,7 @@ TEST(Denoising, StartsWithoutHistoryAfterAnotherFilterHasReplacedIt) {
 /// If deinterlacing is off, the single fields aren't denoised, so the program for contrast, detail and noise
 /// has to do that as for progressive video.
 TEST(Denoising, StaysOnForInterlacedVideoWhileDeinterlacingIsOff) {
+    // Denoising may only run in the program that also sharpens and adjusts contrast (mode 4).
     StreamBed bed(sim::HostDescription{.settings = {{"DI_METHOD", "0"},
                                                     {"DeintAutoDetect_DEF", "0"},
                                                     {"DeintMethod_DEF", "0"},
@@ -279,6 +280,7 @@ TEST(Denoising, StaysOnForInterlacedVideoWhileDeinterlacingIsOff) {
     ASSERT_EQ(FindDeinterlacing(features), DeintMode::None);
     BlitParams params = bed.Around(1, false);
     ASSERT_TRUE(params.ShowsField());
+    // The strength for interlaced video must be that for progressive video.
     const float interlaced = ReadFrameSettings(features, bed.device, params).enhancer.noiseLevel;
     params.deinterlacer = DeintMode::None;
     EXPECT_GT(interlaced, 0);
@@ -360,6 +362,7 @@ TEST(Deinterlacing, DoesNotMakeStaticScenesBobUpAndDown) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip142, sim::kChip143})
         for (const SurfaceFormat format :
              {SurfaceFormat::NV12, SurfaceFormat::YUY2, SurfaceFormat::P010, SurfaceFormat::XRGB8888}) {
+            // The picture has horizontal waves, so that a shift by half a line would change all values.
             PictureBed bed(chip);
             const OwnedSurface surface = bed.Make(64, kLines, format);
             const size_t planes = format == SurfaceFormat::NV12 || format == SurfaceFormat::P010 ? 2 : 1;
@@ -374,6 +377,7 @@ TEST(Deinterlacing, DoesNotMakeStaticScenesBobUpAndDown) {
                 BlitSample sample{0, kFrame, surface.get(), WholeRect(*surface), WholeRect(*surface)};
                 sample.format.fields = fields;
                 AddSamples(params, {sample});
+                // Of one field, `Bob` makes a frame with the waves at their place.
                 FrameMaker stage(bed.device);
                 VideoSurface* picture = surface.get();
                 ASSERT_EQ(stage.Process(picture, params, {.deinterlacing = DeintMode::Bob}), Status::Ok);

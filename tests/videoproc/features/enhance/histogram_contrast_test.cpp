@@ -279,6 +279,7 @@ TEST(HistogramContrast, OutputAfterARestartEqualsThatOfANewInstance) {
 TEST(HistogramContrast, AdjustsTheFirstPictureOfTheNextVideoProcessorAtOnce) {
     FeatureBed bed(sim::kChip110);
     const OwnedSurface picture = bed.Dull(kLow, kHigh), other = bed.Dull(20, 50), target = bed.Target();
+    // Processes a picture, and returns the output.
     const auto show = [&](HistogramContrast& contrast, VideoSurface& shown) {
         EXPECT_EQ(contrast.Process(*target, shown, WholeRect(shown), Settings(true)), Status::Ok);
         return bed.BytesOf(*target);

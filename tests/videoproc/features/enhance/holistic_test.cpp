@@ -73,7 +73,7 @@ TEST(Deblocker, SmoothsMoreWithEachStepOfItsStrength) {
 }
 
 /// In skies, neighbouring blocks differ by only one or two values, so a step of the slider changes few
-/// pixels.
+/// pixels. Here, dark and bright blocks alternate.
 TEST(Deblocker, SmoothsFaintBlockEdgesMoreWithEachStepOfItsStrength) {
     FeatureBed bed(sim::kChip130);
     const OwnedSurface target = bed.Target(),
@@ -349,6 +349,7 @@ TEST(LowDetailDetector, RecognisesVideoThatWasUpscaledBeforeEncoding) {
         for (float& value : texture) value = noise(random);
         return bed.Paint(
             [=](uint32_t x, uint32_t y) {
+                // Interpolates horizontally between neighbouring values of the texture.
                 const float atX = float(x) / float(zoom), atY = float(y) / float(zoom);
                 const auto left = uint32_t(atX), top = uint32_t(atY);
                 const float rightShare = (1 - std::cos((atX - float(left)) * 3.14159f)) / 2;

@@ -74,7 +74,9 @@ TEST(StabilizationLogo, AppearsForSecondsWhenTheVideoStartsToShake) {
         clock.Advance(platform::ms(after));
         const OwnedSurface picture = bed.Plain();
         EXPECT_EQ(overlay.Draw(*picture, isShaking), Status::Ok);
-        constexpr uint32_t kEdge = 14;  // pixels between the logo and the edges of the picture
+        // The logo ends `kEdge` pixels from the right and the bottom edge of the picture. Next to it, there
+        // is only the video.
+        constexpr uint32_t kEdge = 14;
         EXPECT_EQ(bed.At(*picture, 0, kAcross - kEdge, kDown - kEdge - 1), kNoLogo);
         EXPECT_EQ(bed.At(*picture, 0, kAcross - kEdge - kSide - 1, kDown - kEdge - 1), kNoLogo);
         const int corner = bed.At(*picture, 0, kAcross - kEdge - 1, kDown - kEdge - 1);
@@ -85,7 +87,7 @@ TEST(StabilizationLogo, AppearsForSecondsWhenTheVideoStartsToShake) {
         return corner;
     };
     // Shakes, and looks at the logo after 1, 4, 9 and 10.5 seconds. The host has no memory for it at first.
-    bed.bed.faults.Fail(sim::Callback::CreateResource, 1, 1);
+    bed.bed.faults.Fail(sim::Callback::CreateResource, /*times=*/1, /*after=*/1);
     EXPECT_EQ(show(false, 0), kNoLogo);
     EXPECT_EQ(show(true, 0), kNoLogo);
     EXPECT_NEAR(show(false, 1000), kHalf, 2);

@@ -274,7 +274,8 @@ TEST(Stabilizer, ContinuesAfterAFailedAllocation) {
         const OwnedSurface target = bed.Target(kWidth, kHeight),
                            picture = video.Draw(bed, 0, kWidth, kHeight);
         const auto show = [&] {
-            const Status status = bed.stabilizer.Process(*picture, features, settings, bed.record, false);
+            const Status status =
+                bed.stabilizer.Process(*picture, features, settings, bed.record, /*restarts=*/false);
             return status == Status::Ok ? bed.overlay.Draw(*target, *picture, bed.record, bed.drawing)
                                         : status;
         };
@@ -315,7 +316,8 @@ TEST(Stabilizer, DrawsItsSearchBlocksIntoThePictureForDevelopers) {
         for (int frame = 0; frame < 2; ++frame) {
             const OwnedSurface picture = video.Draw(bed, frame, kWidth, kHeight);
             const std::vector<std::byte> before = bed.BytesOf(*picture);
-            ASSERT_EQ(bed.stabilizer.Process(*picture, features, settings, bed.record, false), Status::Ok);
+            ASSERT_EQ(bed.stabilizer.Process(*picture, features, settings, bed.record, /*restarts=*/false),
+                      Status::Ok);
             EXPECT_FALSE(bed.BytesOf(*picture) == before) << "finest level " << finest;
         }
     }
@@ -390,7 +392,7 @@ TEST(Stabilizer, FindsTheMotionVectorOfEachBlock) {
         for (int frame = 0; frame < 2; ++frame) {
             const OwnedSurface picture = video.Draw(bed, frame, width, height);
             ASSERT_EQ(bed.stabilizer.Process(*picture, features, ReadMotionFieldSettings(features),
-                                             bed.record, false),
+                                             bed.record, /*restarts=*/false),
                       Status::Ok);
         }
         bed.device.MainWriter()->SubmitCommitted();
