@@ -28,7 +28,7 @@ TEST(LinearCopiesOfTiledSurfaces, IncludeTheMemoryOutsideThePicture) {
             bed.device.MainWriter()->SubmitCommitted();
             return bed.Look(surface).bytes.first(memory->MainPlane()->GetSizeBytes());
         };
-        const auto tiles = bytesOf(*memory);
+        const auto tiles = bytesOf(*memory);  // in the order in which they lie in memory
         // Each byte has a value by its offset, as tiled memory has it. The copy must have the same bytes.
         for (size_t i = 0; i < tiles.size(); ++i) tiles[i] = std::byte(i % 251);
 

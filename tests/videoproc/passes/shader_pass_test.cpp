@@ -79,6 +79,7 @@ TEST(ShaderPass, ConvertsUnscaledVideoToRgbWithoutBlurringColumns) {
             return plane == 1 ? kGrey : x % 2 ? kWhite : kBlack;
         };
         const OwnedSurface nv12 = bed.Make(SurfaceFormat::NV12, kWidth, kHeight, columns);
+        // In YUY2, even bytes are luma and odd ones chroma.
         const OwnedSurface yuy2 =
             bed.Make(SurfaceFormat::YUY2, kWidth, kHeight, [](size_t, uint32_t x, uint32_t) {
                 return x % 2 ? kGrey : x % 4 ? kWhite : kBlack;
