@@ -34,6 +34,7 @@ TEST(ComputeKernelLibrary, FindsKernelsByNameOnEachGpu) {
         EXPECT_EQ(bed.library.GetKernel(KernelName::None), nullptr);
         EXPECT_EQ(bed.library.GetKernel(KernelName{programs::kKernelNumbers}), nullptr);
         EXPECT_EQ(bed.library.GetProgram(programs::kKernelPrograms), nullptr);
+        // Newer GPUs lack the kernel for copies.
         EXPECT_EQ(bed.library.GetKernel(KernelName::CopyImage) != nullptr, i < compute::kChipsWithBuiltIns);
     }
 }
@@ -68,6 +69,7 @@ TEST(ComputeKernelLibrary, ListsTheSameKernelsWhileMemoryIsShort) {
                 if (library.Has(kernel.name)) names.push_back(kernel.name);
             return names;
         };
+        // While no memory can be allocated, there is no context to build kernels in.
         bed.faults.Fail(sim::Callback::CreateResource, INT_MAX);
         const std::vector<KernelName> without = listAll();
         EXPECT_EQ(library.GetContext(), nullptr);
@@ -77,6 +79,7 @@ TEST(ComputeKernelLibrary, ListsTheSameKernelsWhileMemoryIsShort) {
 }
 
 TEST(ComputeKernelLibrary, BuildsEachProgramOnlyOnce) {
+    // Asked again for a program or a kernel, the library returns the same object.
     compute::ComputeBed bed;
     constexpr uint32_t kProgram = 1;  // any program
     compute::Program* const program = bed.library.GetProgram(kProgram);
@@ -101,8 +104,10 @@ TEST(ComputeKernelLibrary, AlignsWorkRangesToWorkGroups) {
                                                         {local, 1, 1}, {span, 1, 1});
         return std::pair{items.offset[0], items.size[0]};
     };
+    // Pixels 5 to 104 need the items 1 to 26, which are rounded up to 4 groups of 8.
     EXPECT_EQ(align(5, 100, 4, 8), (std::pair<uint64_t, uint64_t>{1, 32}));
     EXPECT_EQ(align(0, 64, 1, 16), (std::pair<uint64_t, uint64_t>{0, 64}));
+    // Pixels 7 and 8 belong to different items.
     EXPECT_EQ(align(7, 2, 4, 1), (std::pair<uint64_t, uint64_t>{1, 2}));
 }
 

@@ -19,7 +19,7 @@ struct LayerVertex {
 };
 static_assert(sizeof(LayerVertex) == 60);
 
-/// How `LayerVertex` lies in memory, for the GPU.
+/// How `LayerVertex` lies in memory, for the GPU: two 16-bit values, then two floats for each layer.
 constexpr std::array<VertexElement, 8> kLayout = [] {
     std::array<VertexElement, 8> layout{{{.type = VertexType::Short2}}};
     for (uint32_t i = 1; i < layout.size(); ++i)
@@ -57,11 +57,19 @@ struct ComposeBed : DrawBed {
     OwnedSurface vertices;
 };
 
+// Registers of the composing shaders' constants. Each row of a matrix has one.
+constexpr uint32_t kAlphas = 0;           // of the layers
+constexpr uint32_t kMatrixToRgb = 3;      // of the video
+constexpr uint32_t kProgramAndGamma = 9;  // number of the shader's mode, and the exponent; 1 changes nothing
+constexpr uint32_t kMatrixToYuv = 10;     // for YUV targets
+constexpr uint32_t kPixelSize = 13;       // of the picture, whose width and height are 1
+
 /// Converts an NV12 picture to RGB.
 void DrawVideo(ComposeBed& bed, VideoSurface& video, VideoSurface& target) {
     const CommandScope scope(bed.device);
     EXPECT_EQ(bed.shaders.BindShader(*scope, Shader::ComposeVideoUnbent, kLayout), Status::Ok);
     const SurfaceView& frame = *video.GetPlane(PlaneRole::Frame);
+    // Layer 0 reads luma into the first component, layer 1 reads V and U.
     using enum ComponentSelect;
     frame.GetPlaneResource(0)->BindTexture(
         scope->Bindings(), 0, {.selects = {X, Zero, Zero, Zero}, .format = HwFormat::R8, .filter = 1});
@@ -69,12 +77,13 @@ void DrawVideo(ComposeBed& bed, VideoSurface& video, VideoSurface& target) {
         scope->Bindings(), 1, {.selects = {Y, X, Zero, Zero}, .format = HwFormat::R8G8, .filter = 1});
     constexpr float kLuma = 1.1643835f, kOffset = -16 * kLuma / 255, kHalf = -128.0f / 255;
     const ConstantRegister constants[] = {
-        Constant(0, {1, 0, 0, 0}),
+        Constant(kAlphas, {1, 0, 0, 0}),
         // The matrix from studio-range BT.601 to RGB.
-        Constant(3, {kLuma, 0, 1.5960271f, kOffset + kHalf * 1.5960271f}),
-        Constant(4, {kLuma, -0.3917616f, -0.812968f, kOffset - kHalf * (0.3917616f + 0.812968f)}),
-        Constant(5, {kLuma, 2.017231f, 0, kOffset + kHalf * 2.017231f}),
-        Constant(9, {1, 1, 0, 0}),
+        Constant(kMatrixToRgb, {kLuma, 0, 1.5960271f, kOffset + kHalf * 1.5960271f}),
+        Constant(kMatrixToRgb + 1,
+                 {kLuma, -0.3917616f, -0.812968f, kOffset - kHalf * (0.3917616f + 0.812968f)}),
+        Constant(kMatrixToRgb + 2, {kLuma, 2.017231f, 0, kOffset + kHalf * 2.017231f}),
+        Constant(kProgramAndGamma, {1, 1, 0, 0}),
     };
     EXPECT_EQ(scope->WriteConstantData(constants), Status::Ok);
     target.MainPlane()->BindRenderTarget(*scope, 0, HwFormat::R8G8B8A8);
@@ -117,14 +126,16 @@ void DrawOnNv12(ComposeBed& bed, VideoSurface& picture, VideoSurface& target) {
     EXPECT_EQ(bed.shaders.BindShader(*scope, Shader::ComposePlaneToNv12, kLayout), Status::Ok);
     picture.MainPlane()->BindTexture(scope->Bindings(), 0, {.format = HwFormat::R8G8B8A8, .filter = 1});
     const ConstantRegister constants[] = {
-        Constant(0, {1, 0, 0, 0}),
+        Constant(kAlphas, {1, 0, 0, 0}),
         // The matrix from RGB to studio-range BT.601.
-        Constant(10, {0.257f, 0.504f, 0.098f, 0.0625f}),
-        Constant(11, {-0.148f, -0.291f, 0.439f, 0.5f}),
-        Constant(12, {0.439f, -0.368f, -0.071f, 0.5f}),
-        Constant(13, {1.0f / kWidth, 1.0f / kHeight, 0, 0}),
+        Constant(kMatrixToYuv, {0.257f, 0.504f, 0.098f, 0.0625f}),
+        Constant(kMatrixToYuv + 1, {-0.148f, -0.291f, 0.439f, 0.5f}),
+        Constant(kMatrixToYuv + 2, {0.439f, -0.368f, -0.071f, 0.5f}),
+        Constant(kPixelSize, {1.0f / kWidth, 1.0f / kHeight, 0, 0}),
     };
     EXPECT_EQ(scope->WriteConstantData(constants), Status::Ok);
+    // The shader writes even lines, odd lines and chroma at once, two bytes of each: so it draws half of the
+    // width and height.
     target.GetPlane(PlaneRole::TopField)->GetPlaneResource(0)->BindRenderTarget(*scope, 0, HwFormat::R8G8);
     target.GetPlane(PlaneRole::BottomField)->GetPlaneResource(0)->BindRenderTarget(*scope, 1, HwFormat::R8G8);
     target.GetPlane(PlaneRole::Frame)->GetPlaneResource(1)->BindRenderTarget(*scope, 2, HwFormat::R8G8);
@@ -146,7 +157,7 @@ TEST(CompositionShader, ConvertsRgbPicturesToNv12Planes) {
         bed.PlaceLayers(kWidth / 2, kHeight / 2);
         DrawOnNv12(bed, *picture, *target);
         bed.Submit();
-        for (const uint32_t x : {0u, 20u, kWidth - 2}) {
+        for (const uint32_t x : {0u, 20u, kWidth - 2}) {  // even columns, which are black on even lines
             const auto at = [&](uint32_t plane, uint32_t row, uint32_t column) {
                 return std::to_integer<int>(bed.Row(*target, plane, row)[column]);
             };

@@ -27,7 +27,7 @@ TEST(ShaderDraw, FillsRgbAndNv12TargetsWithAColor) {
         DrawBed bed(chip);
         const OwnedSurface rgb = bed.Make(72, 20, SurfaceFormat::ARGB8888);
         const OwnedSurface nv12 = bed.Make(72, 20, SurfaceFormat::NV12);
-        if (!bed.shaders.HasProgram(Shader::Fill)) {
+        if (!bed.shaders.HasProgram(Shader::Fill)) {  // the newest GPUs have no pixel shaders
             EXPECT_EQ(bed.Fill(*rgb->MainPlane(), HwFormat::R8G8B8A8, {}), Status::Failed);
             continue;
         }
@@ -81,9 +81,10 @@ TEST(ShaderDraw, DrawsTheNextPictureAfterAFailedHostCall) {
             for (const int after : {0, 1, 2, 3, 9}) {
                 SCOPED_TRACE(NameOf(chip) + ", " + sim::NameOf(callback) + " fails after " +
                              std::to_string(after) + " calls");
+                // The target is filled with two colours by turns. One call to the host fails meanwhile.
                 DrawBed bed(chip);
                 const OwnedSurface target = bed.Make(32, 8, SurfaceFormat::ARGB8888);
-                bed.bed.faults.Fail(callback, 1, after);
+                bed.bed.faults.Fail(callback, /*times=*/1, after);
                 int failures = 0;
                 for (int tries = 0; tries < 4; ++tries) {
                     const bool isOrange = tries % 2 == 0;
@@ -115,8 +116,9 @@ TEST(ShaderDraw, DrawsWithNewShadersWhileTheHostDefersCommands) {
     const SurfaceRect all{0, 0, 32, 8};
     const auto fill = [&] { return FillPlane(*first->MainPlane(), all, kPixel); };
     const auto copy = [&] { return ScalePlane(*second->MainPlane(), *first->MainPlane(), all, all); };
+    // The host defers the fill. The copy, which needs another new shader, must still come after it.
     EXPECT_EQ(fill(), Status::Ok);
-    bed.faults.Fail(sim::Callback::DxxReleaseCommandBuffer, 2);
+    bed.faults.Fail(sim::Callback::DxxReleaseCommandBuffer, /*times=*/2);
     dx11.Library()->MainWriter()->SubmitCommitted();
     EXPECT_EQ(copy(), Status::Ok);
     dx11.Library()->MainWriter()->SubmitCommitted();
@@ -133,7 +135,7 @@ TEST(ShaderDraw, ReloadsShaderCodeThatWasLostWithDroppedCommands) {
     ASSERT_EQ(CreateSurface(*dx11.Library(), surface, 32, 8, SurfaceFormat::ARGB8888,
                             {.heapType = HeapType::Visible}),
               Status::Ok);
-    bed.faults.Fail(sim::Callback::DxxReleaseCommandBuffer, 2);
+    bed.faults.Fail(sim::Callback::DxxReleaseCommandBuffer, /*times=*/2);
     constexpr int kUntilBlocksAreFull = 100;  // draws
     for (int i = 0; i < kUntilBlocksAreFull; ++i) FillPlane(*surface->MainPlane(), {0, 0, 32, 8}, kPixel);
     dx11.Library()->MainWriter()->SubmitCommitted();
@@ -148,6 +150,8 @@ TEST(ShaderDraw, LoadsNewShadersWhileTheGpuIsBusy) {
         const OwnedSurface rgb = bed.Make(32, 8, SurfaceFormat::ARGB8888);
         const OwnedSurface copy = bed.Make(32, 8, SurfaceFormat::ARGB8888);
         const OwnedSurface nv12 = bed.Make(32, 8, SurfaceFormat::NV12);
+        // While the GPU is stopped, two fills are submitted repeatedly, and then a copy, each with a new
+        // shader.
         bed.bed.gpu.Hold();
         for (int i = 0; i < 3; ++i) {
             EXPECT_EQ(bed.Fill(*nv12->MainPlane(), HwFormat::R8, {0.25f, 0, 0, 0}), Status::Ok);
@@ -215,6 +219,7 @@ TEST(ShaderDraw, WritesToEightRenderTargetsAtOnce) {
         for (uint32_t i = 0; i < 8; ++i) {
             std::array<uint32_t, 8> counts;
             std::memcpy(counts.data(), bed.Row(*targets[i], 0, 1).data(), sizeof(counts));
+            // Component `k` of surface `i` is 100 * i + k in all 16 pixels of each sum.
             const uint32_t sum = 16 * 100 * i;
             EXPECT_EQ(counts, (std::array<uint32_t, 8>{sum, sum + 16, sum + 32, sum + 48, sum, sum + 16,
                                                        sum + 32, sum + 48}));
@@ -239,11 +244,14 @@ TEST(ShaderDispatch, RunsComputeShadersOnGpusThatHaveThem) {
             source->MainPlane()->BindTexture(scope->Bindings(), 0, {.format = HwFormat::R8G8B8A8});
             target->MainPlane()->BindImage(scope->Bindings(), 0,
                                            {.format = HwFormat::R8G8B8A8, .access = ImageAccess::Write});
+            // The constants begin with how many threads run: 64 by 8 by 1, in two dimensions. Constant 5
+            // makes them as long as the shader expects.
             const ConstantRegister size[] = {{0, {64, 8, 1, 2}}, {5, {}}};
             ASSERT_EQ(scope->WriteConstantData(size), Status::Ok);
             EXPECT_EQ(bed.shaders.Dispatch(*scope, /*groups=*/{4, 2, 1}, /*threads=*/{16, 4}), Status::Ok);
         }
         bed.Submit();
+        // The last byte of the last row is copied, and the row above stays empty, as in the source.
         EXPECT_EQ(bed.Row(*target, 0, 7)[255], kCopied);
         EXPECT_EQ(bed.Row(*target, 0, 6)[255], std::byte{0});
     }
@@ -272,6 +280,7 @@ TEST(ShaderDispatch, AllocatesScratchMemoryForEachThread) {
     EXPECT_EQ(command.end()[0] >> 12, kDwordsForEachThread * 64 / 256);
     EXPECT_GT(command.end()[0] & 0xFFF, 0u);
 
+    // More than the register can hold isn't supported.
     for (const uint32_t tooMuch : {0x8000u, 0x4000000u})
         EXPECT_EQ(bed.device.Get<ComputeScratch>()->Bind(tooMuch), Status::NotSupported);
 }

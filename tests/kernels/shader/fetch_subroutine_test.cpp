@@ -19,7 +19,8 @@ constexpr uint32_t kStride = 96;  // bytes from vertex to vertex
 class FetchRun {
 public:
     FetchRun(uint32_t family) : stream_({.family = family, .revision = 0}) {
-        // The descriptor of buffer 1: address and stride, the size in bytes, and the format.
+        // The descriptor of buffer 1, which follows the 16 bytes of buffer 0: address and stride, the size in
+        // bytes, and the format.
         const uint32_t words[] = {Low(vertices_.address), High(vertices_.address) | kStride << 16,
                                   4 * kStride, 0};
         std::memcpy(&table_.bytes[16], words, sizeof(words));
@@ -38,6 +39,7 @@ public:
     }
     /// Runs the code for a vertex, and returns the registers that it has filled.
     sim::VectorRegisters Run(const FetchSubroutine& fetch, uint32_t vertex) {
+        // The vertex program passes the addresses of the code and of the table in scalar registers.
         std::memcpy(code_.bytes.data(), fetch.code.data(), 4 * fetch.code.size());
         sim::RegisterFile registers;
         uint32_t number = sim::kVertexUserData;
@@ -51,6 +53,8 @@ public:
     }
 
 private:
+    // A vertex program as the library has it: the GPU's registers for it (how many registers it gets, and
+    // which of them are filled at the start), and where it expects both addresses.
     static constexpr RegisterValue kRegisters[] = {{0x2C4A, 0xC0041}, {0x2C4B, 0x18}};
     static constexpr UserDataEntry kUserData[] = {{UserDataKind::FetchAddress, {}, 0, 0, 2},
                                                   {UserDataKind::VertexBufferTable, {}, 0, 2, 2}};
@@ -83,6 +87,8 @@ struct TypeCase {
     std::array<float, 4> values;  // that a shader gets that reads four components
 };
 
+// Of components that a type lacks, the second and third are 0, and the fourth is 1. Types with an N are
+// normalised: their largest value becomes 1.
 const TypeCase kTypes[] = {
     {VertexType::Float1, Bytes(1.5f), {1.5f, 0, 0, 1}},
     {VertexType::Float2, Bytes(1.5f, -2.0f), {1.5f, -2, 0, 1}},
@@ -108,7 +114,8 @@ const TypeCase kTypes[] = {
 };
 
 TEST(VertexFetch, LoadsEachVertexTypeAtAnyOffset) {
-    constexpr uint32_t kRegister = 4, kBuffer = 1, kVertex = 2;
+    constexpr uint32_t kRegister = 4;  // the first one for the element
+    constexpr uint32_t kBuffer = 1, kVertex = 2;
     for (const uint32_t family : {110, 130, 143}) {  // with different instruction sets
         FetchRun run(family);
         for (const TypeCase& item : kTypes) {
@@ -135,11 +142,13 @@ TEST(VertexFetch, LoadsEachBufferDescriptorOnceAndFillsMissingInputs) {
     // The first register and the number of components of each input. The layout has no element for the third
     // one.
     const FetchTarget inputs[] = {{4, 1}, {8, 2}, {12, 4}};
-    const VertexElement layout[] = {{1, VertexType::Float1, 4}, {1, VertexType::Float2, 0}};
+    const VertexElement layout[] = {{.buffer = 1, .type = VertexType::Float1, .offset = 4},
+                                    {.buffer = 1, .type = VertexType::Float2, .offset = 0}};
     const FetchSubroutine fetch = run.Generate(inputs, layout);
     // Load the descriptor, wait, two loads of two dwords each, four constants, wait, return.
     EXPECT_EQ(fetch.code.size(), 12u);
-    const auto registers = run.Run(fetch, 0);
+    // Both elements read the vertex {1, 2}: the first one its second value.
+    const auto registers = run.Run(fetch, /*vertex=*/0);
     EXPECT_EQ(std::bit_cast<float>(registers[4]), 2);
     EXPECT_EQ(std::bit_cast<float>(registers[9]), 2);
     // Missing inputs are {0, 0, 0, 1}.
@@ -151,9 +160,13 @@ TEST(VertexFetch, LoadsEachBufferDescriptorOnceAndFillsMissingInputs) {
     EXPECT_EQ(run.Generate({&nothing, 1}, {&element, 1}).code.size(), 1u) << "only the return";
 }
 
+/// A register of the GPU grants scalar registers in eights, from bit 6 on, and vector registers in fours,
+/// from bit 0 on, both less one. The subroutine uses registers up to 20 and 11; two more scalar ones are
+/// granted. That is 23 scalar registers, or 3 eights, and 12 vector registers, or 3 fours.
 TEST(VertexFetch, RaisesButNeverLowersTheRegisterCountsOfItsShader) {
-    const FetchSubroutine fetch{{0}, 20, 11};
+    const FetchSubroutine fetch{.code = {0}, .lastScalarRegister = 20, .lastVectorRegister = 11};
     EXPECT_EQ(RaiseRegisterCounts(0xC0000, fetch), 0xC0000u | 2 << 6 | 2);
+    // A shader that has more of both keeps them.
     EXPECT_EQ(RaiseRegisterCounts(0xC0000 | 9 << 6 | 30, fetch), 0xC0000u | 9 << 6 | 30);
     EXPECT_EQ(RaiseRegisterCounts(0xC0000, {}), 0xC0000u);
 }

@@ -20,6 +20,8 @@ std::vector<float> Values(const QuadPlace& place, size_t first) {
 TEST(QuadVertices, RoundPositionsDownToWholePixels) {
     const QuadPlace place{
         .position = {10.7f, 20, 30.2f, 40.9f}, .texture = {1.5f, 0, 3, 2}, .textureWidth = 4};
+    // Corners go clockwise from the top left. The texture keeps its fractions, and its x is divided by the
+    // width of the texture. Its height is the default, 1.
     EXPECT_EQ(Values(place, kPosition), (std::vector<float>{10, 20, 30, 20, 30, 40, 10, 40}));
     EXPECT_EQ(Values(place, kTexture), (std::vector<float>{0.375f, 0, 0.75f, 0, 0.75f, 2, 0.375f, 2}));
     constexpr uint32_t kFirstRegister = 8;

@@ -19,10 +19,12 @@ TEST(PixelShaderTables, HaveExportCodeForEachTargetFormat) {
             SCOPED_TRACE(testing::Message() << "shader " << NumberOf(program.shader));
             const auto& [places, length, variants, formatWord] = program.exports;
             const std::span<const uint32_t> code = program.pixel.code;
-            ASSERT_EQ(code.size(), formatWord + 2);
-            constexpr uint32_t kCacheLine = 64;  // dwords
+            ASSERT_EQ(code.size(), formatWord + 2);  // the word with the formats, and one after it
+            constexpr uint32_t kCacheLine = 64;      // dwords
             EXPECT_EQ(formatWord / kCacheLine, (formatWord + 1) / kCacheLine)
                 << "the GPU needs both format words in one cache line";
+            // For each render target, the instructions in place must be those for the format in that word:
+            // four bits for each target.
             for (size_t i = 0; i < places.size(); ++i) {
                 const uint32_t format = code[formatWord] >> 4 * i & 15;  // of target `i`
                 const size_t variant = variants + (i * ColorExports::kFormats + format) * length;

@@ -26,6 +26,8 @@ TEST(ColorConversion, MapsBlackAndWhiteOfEachYuvRangeToRgb) {
     };
     constexpr float kBlack = 16.0f / 255, kWhite = 235.0f / 255;  // studio range
     constexpr float kGrey = 0.502f;                               // U and V
+    // Studio range has black at 16 and white at 235 (64 and 940 of 1023 for ten bits), full range at 0 and
+    // 255. "Dimmed" RGB begins at 0, but keeps white at 235.
     constexpr Case kCases[] = {
         {Bt601ToRgb, kBlack, kWhite},
         {Bt709ToStudioRgb, kBlack, kWhite, kBlack, kWhite},
@@ -47,7 +49,7 @@ TEST(ColorConversion, HostGetsAnEquivalentMatrix) {
     const CscMatrix matrix(Bt601ToRgb, {.brightness = 10, .contrast = 0.5f, .hue = 30});
     const auto& [offsets, factors, id] = matrix.ForHost();
     EXPECT_EQ(id, 0u);
-    constexpr Color kColor{120, 90, 200};
+    constexpr Color kColor{120, 90, 200};  // any 8-bit Y, U and V
     Color converted{};
     for (size_t i = 0; i < 3; ++i)
         for (size_t component = 0; component < 3; ++component)
@@ -75,6 +77,8 @@ TEST(ColorConversion, MapsTenBitBlackAndWhiteToRgb) {
             constexpr float kHalfStep = 0.0005f;
             const Color yuv{(isWhite ? white : black) * kStep, 512 * kStep, 512 * kStep};
             const float level = isWhite ? 1 : 0;
+            // Applies the matrix to the value as the GPU reads it; its last column is added. Then the inverse
+            // one must lead back.
             Color sums{};
             const CscMatrix toRgb = CscMatrix(conversion).For(*deep);
             for (size_t i = 0; i < 3; ++i)
@@ -93,7 +97,7 @@ TEST(ColorConversion, InverseMatrixRestoresTheOriginalColor) {
         EXPECT_EQ(InverseOf(InverseOf(toYuv)), toYuv);
         ExpectNear(CscMatrix(InverseOf(toYuv)).Convert(CscMatrix(toYuv).Convert(kColor)), kColor, 0.02f);
     }
-    EXPECT_EQ(InverseOf(OtherToRgb), OtherToRgb);
+    EXPECT_EQ(InverseOf(OtherToRgb), OtherToRgb);  // has no inverse
 }
 
 TEST(ColorConversion, AppliesBrightnessContrastHueAndSaturation) {
@@ -118,6 +122,8 @@ TEST(ColorConversion, IsChosenByPictureSizeRangeAndMatrix) {
         ColorConversion wanted;
     };
     using enum RgbRange;
+    // If the matrix isn't known, pictures up to 768 by 576 have that of BT.601, larger ones that of BT.709.
+    // The range is that of the RGB; by default, it's full.
     constexpr auto kAny = TransferMatrix::Unspecified;
     constexpr Case kCases[] = {
         {768, 576, {}, kAny, Bt601ToRgb},
@@ -144,6 +150,7 @@ TEST(GamutConversion, ChangesPrimariesButKeepsWhite) {
             for (size_t j = 0; j < 3; ++j) result[i] += m[i][j] * c[j];
         return result;
     };
+    // Red of BT.709 has the published components in BT.2020, and the matrix back restores colours.
     const Matrix3 wider = GamutMatrix(Gamut::Bt709, Gamut::Bt2020);
     ExpectNear(apply(wider, {1, 1, 1}), {1, 1, 1}, 1e-4f);
     ExpectNear(apply(wider, {1, 0, 0}), {0.6274f, 0.0691f, 0.0164f}, 1e-3f);

@@ -29,6 +29,8 @@ std::vector<std::string> ReadLetters(PictureBed& bed, const VideoSurface& surfac
 }
 
 TEST(DebugText, IsDrawnIntoRgbAndNv12Pictures) {
+    // The text begins in the second row, and its first line has only a tab. The second line has "I" and "+".
+    // All letters are 8 columns wide and 11 rows high.
     std::vector<std::string> expected{"                "};
     expected.insert(expected.end(), 11,
                     "........        ");  // "\t" has no shape, so only its background is drawn
@@ -54,6 +56,8 @@ TEST(DebugText, IsDrawnIntoRgbAndNv12Pictures) {
 }
 
 TEST(DebugText, IsDrawnInItsColorsIntoTenBitAndFloatPictures) {
+    // From the lowest bits on, ten-bit pixels have blue, green and red here, and half floats (0x3C00 is 1)
+    // have red, green and blue. Alpha comes last.
     struct {
         SurfaceFormat format;
         uint64_t foreground, background;  ///< expected pixels
@@ -64,7 +68,7 @@ TEST(DebugText, IsDrawnInItsColorsIntoTenBitAndFloatPictures) {
         PictureBed bed({.chip = chip, .settings = {{"EnableVisualizer", "1"}}});
         for (const auto& [format, foreground, background] : cases) {
             const OwnedSurface surface = bed.Make(kWidth, kHeight, format);
-            // Blue with a fifth of red, on orange.
+            // Blue with a fifth of red, on orange. The highest byte is blue, then come green, red and alpha.
             const DebugTextStyle style{.x = 5, .y = 1, .foreground = 0xFF0033FF, .background = 0x0080FFFF};
             ASSERT_EQ(DrawDebugText(*surface, "I", style), Status::Ok);
             bed.device.MainWriter()->SubmitCommitted();
@@ -74,6 +78,7 @@ TEST(DebugText, IsDrawnInItsColorsIntoTenBitAndFloatPictures) {
                 std::memcpy(&pixel, &bed.Row(*surface, 0, y)[x * size], size);
                 return pixel;
             };
+            // The middle of the letter, and the corner of its background.
             EXPECT_EQ(at(style.x + 3, style.y + 3), foreground)
                 << "GPU " << chip.family << ", " << GetSurfaceFormatName(format);
             EXPECT_EQ(at(style.x, style.y), background)

@@ -65,6 +65,7 @@ TEST(FailedAllocations, AreLoggedByTheFeatureThatNeededTheMemory) {
          }},
     };
     for (const auto& [file, work] : kCases) {
+        // The feature works if no allocation fails.
         LoggingBed bed;
         const OwnedSurface picture = bed.Dull(90, 150), target = bed.Target();
         EXPECT_EQ(work(bed, *target, *picture), Status::Ok);
@@ -78,6 +79,7 @@ TEST(FailedAllocations, AreLoggedByTheFeatureThatNeededTheMemory) {
             // If the failure is still pending, the feature has already got all of its memory.
             for (int left = 0; left < nth; ++left) fails = fails && !bed.bed.faults.TakeAllocationFailure();
             EXPECT_EQ(status != Status::Ok, fails);
+            // The first failure is logged by the feature's own file, later ones by any file.
             EXPECT_TRUE(bed.HasLogged(file) || nth != 1);
             EXPECT_EQ(bed.files.empty(), !fails);
         }

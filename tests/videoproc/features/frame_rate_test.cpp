@@ -92,11 +92,13 @@ TEST(MotionEstimator, FindsTheVectorsOfBackgroundAndMovingObject) {
             VideoSurface& picture = *pictures.emplace_back(bed.Make(kWidth, kHeight, SurfaceFormat::NV12));
             bed.Draw(picture, video, static_cast<float>(time));
             ASSERT_EQ(estimator.PushFrame(picture), Status::Ok);
+            // The newer kernels search in one direction at a time, the older ones on some levels at a time.
             if (kernels.hasModel) {
                 for (const auto direction : {MotionEstimator::kToOlder, MotionEstimator::kToNewer})
                     ASSERT_EQ(estimator.Estimate(direction, *noChange->MainPlane()), Status::Ok);
             } else {
-                ASSERT_EQ(estimator.SearchCoarseLevels(*noChange->MainPlane(), WholeRect(picture), true),
+                ASSERT_EQ(estimator.SearchCoarseLevels(*noChange->MainPlane(), WholeRect(picture),
+                                                       /*beginsFinest=*/true),
                           Status::Ok);
                 ASSERT_EQ(estimator.SearchFinestLevel(), Status::Ok);
             }
@@ -106,11 +108,13 @@ TEST(MotionEstimator, FindsTheVectorsOfBackgroundAndMovingObject) {
             const MotionField& field = estimator.FinestField(direction);
             const int sign = direction == MotionEstimator::kToOlder ? 1 : -1;
             constexpr uint32_t kBlock = 8;  // pixels to each side of the blocks that have a vector
+            // Compares the vectors of all blocks but those at the edges with both speeds.
             uint32_t wrong = 0;
             for (uint32_t y = 2; y < kHeight / kBlock - 2; ++y)
                 for (uint32_t x = 2; x < kWidth / kBlock - 2; ++x) {
                     std::array<int16_t, 2> vector;  // in half pixels
                     std::memcpy(vector.data(), &bed.Row(*field.vectors, 0, y)[4 * x], sizeof(vector));
+                    // To the older picture, vectors lead against the motion. They may be off by a pixel.
                     const auto isNear = [&](int16_t component, float speed) {
                         return std::abs(static_cast<float>(component) +
                                         2 * static_cast<float>(sign) * speed) <= 2;
@@ -119,7 +123,7 @@ TEST(MotionEstimator, FindsTheVectorsOfBackgroundAndMovingObject) {
                     const bool isDisc = isNear(vector[0], video.discX) && isNear(vector[1], 0);
                     wrong += !isBackground && !isDisc;
                 }
-            EXPECT_LT(wrong, 60u) << "only at the disc's edge";
+            EXPECT_LT(wrong, 60u) << "of 720 blocks, only those at the disc's edge may be wrong";
         }
     }
 }
@@ -144,6 +148,7 @@ struct Converter : RateBed {
         phase = phase % cycle + 1;
         if (!output || output->GetWidth() != width) output = Make(width, height, SurfaceFormat::NV12);
         device.MainWriter()->SubmitCommitted();  // the last frame may still be written to the target
+        // Some phases bring a new picture, which the player passes in the output surface.
         const bool isNew = RateConverter::IsNewInputPhase(ratio, phase);
         if (isNew) Draw(*output, video, static_cast<float>(++newest));
         ASSERT_EQ(history.Add(*output, isNew), Status::Ok);
@@ -175,6 +180,9 @@ TEST(FrameRateConversion, InterpolatesMotionBetterThanBlendingOrRepeatingPicture
         RateRatio ratio;
         std::vector<float> delays;  ///< of each frame in a cycle, in pictures before the newest one
     };
+    // Frames show moments between two older pictures, as later ones are needed to find the motion. The newer
+    // converter (from GPU 130 on) moves on by exactly 0.4 pictures with each of five frames, the older one by
+    // a third or a half.
     const Showing kShowings[] = {
         {sim::kChip110, RateRatio::TwoForOne, {2, 1.5f}},
         {sim::kChip125, RateRatio::FiveForTwo, {2.3333f, 2, 1.5f, 2, 1.6667f}},
@@ -206,6 +214,7 @@ TEST(FrameRateConversion, InterpolatesMotionBetterThanBlendingOrRepeatingPicture
         Converter converter(chip, ratio);
         std::array<double, 2> gains{};  // of the PSNR, in dB: in the whole picture, and in the uncovered area
         int between = 0;                // interpolated frames
+        // Each interpolated frame must be better than `simple` by 3 dB, and all together by 6 dB.
         for (size_t frame = 0; frame < 6 * delays.size(); ++frame) {
             converter.Show(video);
             if (frame < 4 * delays.size()) continue;  // the converter has to learn the motion first
@@ -237,10 +246,12 @@ TEST(FrameRateConversion, InterpolatesMotionBetterThanBlendingOrRepeatingPicture
 TEST(FrameRateConversion, ShowsFastSmallObjectsOnlyOnce) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130}) {
         Converter converter(chip, RateRatio::TwoForOne);
+        // A static background, and a ball 14 pixels wide that moves by 14 pixels.
         const Video video{.panX = 0, .panY = 0, .discX = 14, .radius = 7, .brightness = 70};
         for (int frame = 0; frame < 16; ++frame) {
             converter.Show(video);
             if (frame < 8) continue;  // the first frames show fewer pictures
+            // Frames show the last picture but two or but one, or a moment between them.
             const auto newest = static_cast<float>(converter.newest);
             EXPECT_GT(std::max(converter.Quality(*converter.shown, video, newest - 2),
                                converter.Quality(*converter.shown, video, newest - 1)),
@@ -257,9 +268,11 @@ TEST(FrameRateConversion, InterpolatesFlickeringScenesOnlyAtHighStrength) {
     TweakTool tool;
     std::array<double, 2> qualities{};  // PSNR in dB, with a low and with a high strength
     for (const bool isStrong : {false, true}) {
-        tool.Set(0, "FrcStrength", isStrong ? 100 : -1);  // negative values count as 0
+        tool.Set(0, "FrcStrength", isStrong ? 100 : -1);  // in percent; negative values count as 0
         Converter converter(sim::kChip130, RateRatio::TwoForOne, true);
         const Video video{.discX = 0, .flashing = kWidth * 3 / 5};
+        // The 16th frame is the second one of its picture, which lies in the middle between two older
+        // pictures: 1.5 before the newest one.
         for (int frame = 0; frame < 16; ++frame) converter.Show(video);
         qualities[isStrong] = converter.Quality(*converter.shown, video,
                                                 static_cast<float>(converter.newest) - 1.5f, kWithoutFlashes);
@@ -277,7 +290,7 @@ TEST(FrameRateConversion, DoesNotBlendScenesAtACut) {
             converter.Show(video);
             // The frame must resemble some picture, or the middle between two, except for the one across the
             // cut.
-            constexpr int kAcrossCut = 15;  // in half pictures
+            constexpr int kAcrossCut = 15;  // in half pictures: between the pictures 7 and 8
             double quality = 0;
             for (int step = 0; step <= 2 * converter.newest; ++step)
                 if (step != kAcrossCut)
@@ -294,16 +307,20 @@ TEST(FrameRateConversion, ContinuesInterpolatingAfterAFailedAllocation) {
     for (int frame = 0; frame < 24; ++frame) {
         // In this frame, the second allocation fails; the first one is for the history of pictures.
         constexpr int kFailing = 4, kFirstCalls = 1;
-        if (frame == kFailing) converter.bed.faults.Fail(sim::Callback::CreateResource, 1, kFirstCalls);
+        if (frame == kFailing)
+            converter.bed.faults.Fail(sim::Callback::CreateResource, /*times=*/1, /*after=*/kFirstCalls);
         converter.Show(video);
         ASSERT_FALSE(HasFatalFailure()) << "frame " << frame;
     }
+    // The last frame shows the middle between two pictures, 1.5 before the newest one, well interpolated
+    // (dB).
     EXPECT_GT(converter.Quality(*converter.shown, video, static_cast<float>(converter.newest) - 1.5f), 30);
 }
 
 TEST(FrameRateConversion, RestartsWithoutArtefactsWhenThePictureSizeChanges) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130}) {
         Converter converter(chip, RateRatio::FiveForTwo);
+        // As nothing moves, each frame must show the scene exactly, from the first one of the new size on.
         const Video video{.panX = 0, .panY = 0, .discX = 0};
         for (int frame = 0; frame < 20; ++frame) converter.Show(video, 2 * kWidth, kHeight);
         for (int frame = 0; frame < 20; ++frame) {
@@ -331,7 +348,9 @@ TEST(FrameRateConversion, FillsPicturesOfAnySizeToTheirEdges) {
 
 /// To show 24 pictures a second at 60 Hz, players ask for five frames for each two pictures, and pass the
 /// phase: the number of the frame in its cycle, 1 to 5. Some only count the frames that they show, while they
-/// choose pictures by a clock. The phase then has to be corrected by the pictures.
+/// choose pictures by a clock. The phase then has to be corrected by the pictures: phases 1 to 3 show the
+/// first picture of a cycle, 4 and 5 the second one. If a picture stays for longer, so does its last phase, 3
+/// or 5. If the next one comes early, it begins with phase 1.
 TEST(FrameRatePhase, IsCorrectedIfThePlayerMiscountsFrames) {
     constexpr uint32_t kSurfaces = 8;
     struct Frame {
@@ -341,7 +360,9 @@ TEST(FrameRatePhase, IsCorrectedIfThePlayerMiscountsFrames) {
         uint32_t wanted;          ///< the corrected phase
         bool isContinued = true;  ///< playback goes on from the frame before, without a seek
     };
+    // Each frame: picture, number, passed phase, corrected phase.
     const std::vector<Frame> playbacks[] = {
+        // Usual playback, in which the player's phases are right.
         {{10, 25, 1, 1, false},
          {10, 26, 2, 2},
          {10, 27, 3, 3},
@@ -357,7 +378,7 @@ TEST(FrameRatePhase, IsCorrectedIfThePlayerMiscountsFrames) {
          {11, 30, 1, 4}},
         // A player that chooses pictures by a clock, and passes no frame numbers.
         {{10, 0, 1, 1, false}, {10, 0, 2, 2}, {11, 0, 3, 1}, {11, 0, 4, 2}, {11, 0, 5, 3}, {12, 0, 1, 4}},
-        // Each picture starts with phase 1.
+        // A player that counts from 1 again with each picture.
         {{10, 25, 1, 1, false},
          {10, 26, 2, 2},
          {10, 27, 3, 3},
@@ -376,11 +397,12 @@ TEST(FrameRatePhase, IsCorrectedIfThePlayerMiscountsFrames) {
         PhaseWatch watch;
         for (const Frame& frame : playback) {
             std::vector<PhaseWatch::Picture> pictures;
+            // It passes two earlier pictures, the present one and three later ones.
             for (uint32_t i = frame.picture - 2; i <= frame.picture + 3; ++i)
                 // The player decodes into a ring of surfaces, which starts with picture 10.
                 pictures.emplace_back(Ticket{1 + std::max(i, 10u) % kSurfaces}, 0);
             RateConversion rates{.ratio = RateRatio::FiveForTwo, .phase = frame.passed};
-            EXPECT_EQ(watch.Follow(rates, frame.number, pictures, 2) != PhaseWatch::Step::Jumps,
+            EXPECT_EQ(watch.Follow(rates, frame.number, pictures, /*present=*/2) != PhaseWatch::Step::Jumps,
                       frame.isContinued);
             EXPECT_EQ(rates.phase, frame.wanted)
                 << "playback " << &playback - playbacks << ", frame " << &frame - &playback[0];
@@ -389,7 +411,8 @@ TEST(FrameRatePhase, IsCorrectedIfThePlayerMiscountsFrames) {
 }
 
 /// Browsers pass only the present picture, always in the same surface. A new one may come earlier than the
-/// phase says.
+/// phase says. Of five frames for two pictures, phases 1 and 4 bring a new picture; of two for one, phase 1
+/// does. While a picture stays, the phase stops before the next of these.
 TEST(FrameRatePhase, IsCorrectedIfPicturesArriveWithoutNeighbours) {
     struct Frame {
         uint32_t picture;  ///< index of the picture that the browser passes
@@ -398,6 +421,7 @@ TEST(FrameRatePhase, IsCorrectedIfPicturesArriveWithoutNeighbours) {
         uint32_t wanted;   ///< the corrected phase
     };
     const std::pair<RateRatio, std::vector<Frame>> playbacks[] = {
+        // The player's phases fit the numbers of its frames, but not its pictures.
         {RateRatio::FiveForTwo,
          {{10, 27, 3, 3},
           {10, 28, 4, 3},
@@ -420,7 +444,8 @@ TEST(FrameRatePhase, IsCorrectedIfPicturesArriveWithoutNeighbours) {
         PhaseWatch watch;
         for (const Frame& frame : playback) {
             RateConversion rates{.ratio = ratio, .phase = frame.passed};
-            watch.Follow(rates, frame.number, {{Ticket{1}, frame.picture}}, 0);
+            // The same surface each time, with another version of its contents for each picture.
+            watch.Follow(rates, frame.number, {{Ticket{1}, frame.picture}}, /*present=*/0);
             EXPECT_EQ(rates.phase, frame.wanted) << "frame " << frame.number;
         }
     }
@@ -428,7 +453,7 @@ TEST(FrameRatePhase, IsCorrectedIfPicturesArriveWithoutNeighbours) {
 
 TEST(FrameRateDetection, FindsNoRateIfPicturesHaveNoEndTime) {
     RateWatch watch;
-    constexpr int64_t kFrameTime = 160'000;  // in units of 100 ns
+    constexpr int64_t kFrameTime = 160'000;  // in units of 100 ns; pictures start at 0 and never end
     for (int64_t frame = 0; frame < 6; ++frame)
         EXPECT_FALSE(watch.FindRates(frame * kFrameTime, 0, std::numeric_limits<int64_t>::max()).IsWanted())
             << frame;

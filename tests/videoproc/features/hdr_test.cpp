@@ -34,7 +34,7 @@ struct TenBits {
     }
 };
 
-/// Greys from the darkest on, colours, and highlights, in nits.
+/// Patches of grey, from black to highlights, and of colours, in nits.
 std::vector<Color> PatchesInNits() {
     std::vector<Color> patches;
     for (const double grey :
@@ -75,15 +75,19 @@ struct HdrBed : PictureBed {
     }
 };
 
-/// HDR video, and what SDR displays show.
+/// The colours of HDR video, and of what SDR displays show.
 constexpr PictureColors kPqVideo{
     .matrix = PictureColors::Matrix::Bt2020, .isStudio = true, .curve = TransferFunction::Pq};
 constexpr PictureColors kSdr{.matrix = PictureColors::Matrix::Bt709};
 constexpr double kSdrPeak = 80;  // of SDR displays, in nits
 
+// The luminance that a video counts as mastered for if it has no metadata, in nits: 0 to 4,000 for PQ, and
+// 0.05 to 1,000 for HLG. The tests pass it to the published formula for tone mapping.
+
 /// The expected colour on an SDR display, from 0 to 1. The video was mastered for `darkest` to `brightest`,
 /// and the display has the peak luminance `most`, all in nits.
 Color ShownOf(const TenBits& sample, TransferFunction curve, double darkest, double brightest, double most) {
+    // From values of the transfer function to nits.
     Color light = sample.Rgb();
     if (curve == TransferFunction::Hlg) {
         light = HlgToNits(light);
@@ -91,11 +95,13 @@ Color ShownOf(const TenBits& sample, TransferFunction curve, double darkest, dou
         for (double& component : light)
             component = curve == TransferFunction::Pq ? PqToNits(component) : 80 * LightOfVideo(component);
     }
+    // The greatest component is tone-mapped, and the others keep their ratio to it.
     if (curve != TransferFunction::Sdr) {
         const double greatest = std::max({light[0], light[1], light[2], 1e-9});
         const double factor = MapTone(greatest, darkest, brightest, most) / greatest;
         for (double& component : light) component *= factor;
     }
+    // From BT.2020 to the display's primaries and transfer function.
     light = Mix(kWideToBt709, light);
     for (double& component : light)
         component = VideoOf(std::clamp(component / (curve == TransferFunction::Sdr ? 80 : most), 0.0, 1.0));
@@ -173,7 +179,8 @@ TEST(HdrToSdrFilter, ToneMapsPqAndHlgVideoByThePublishedFormulas) {
                 for (const uint32_t divisor : {1u, 2u, isRgb ? 16u : 4u}) {  // by which it is downscaled
                     const OwnedSurface target =
                         bed.Make(source->GetWidth() / divisor, kPatch / divisor, format);
-                    bed.Convert(*source, *target, {PictureColors::Matrix::Bt2020, true, curve});
+                    bed.Convert(*source, *target, {PictureColors::Matrix::Bt2020, /*isStudio=*/true, curve});
+                    // The middle of each patch must have the expected colour, to an 8-bit step.
                     for (uint32_t i = 0; i < patches.size(); ++i) {
                         const bool isHlg = curve == TransferFunction::Hlg;
                         Color shown =
@@ -202,9 +209,11 @@ double HalfOf(int bits) {
 
 /// HDR displays take linear light as half floats, or ten-bit values of the PQ transfer function.
 TEST(HdrConversion, KeepsLuminanceUpToThePeakOfAnHdrDisplay) {
-    constexpr PictureColors kHlgVideo{PictureColors::Matrix::Bt2020, true, TransferFunction::Hlg};
-    constexpr PictureColors kLinearRgb{PictureColors::Matrix::Bt709, false, TransferFunction::Linear},
-        kPqRgb{PictureColors::Matrix::Bt2020, false, TransferFunction::Pq};
+    constexpr PictureColors kHlgVideo{PictureColors::Matrix::Bt2020, /*isStudio=*/true,
+                                      TransferFunction::Hlg};
+    constexpr PictureColors kLinearRgb{PictureColors::Matrix::Bt709, /*isStudio=*/false,
+                                       TransferFunction::Linear},
+        kPqRgb{PictureColors::Matrix::Bt2020, /*isStudio=*/false, TransferFunction::Pq};
     constexpr double kPeak = 500;  // of the display, in nits
     struct Case {
         sim::Chip chip;
@@ -226,6 +235,7 @@ TEST(HdrConversion, KeepsLuminanceUpToThePeakOfAnHdrDisplay) {
         const uint32_t width = source->GetWidth() / divisor, height = kPatch / divisor;
         const OwnedSurface deep = bed.Make(width, height, SurfaceFormat::RGB2101010),
                            light = bed.Make(width, height, SurfaceFormat::R16G16B16A16F);
+        // Shows the video twice: as ten-bit PQ, and as linear light.
         HdrBlit blit(bed.device);
         const auto show = [&](VideoSurface& target, const PictureColors& as) {
             const HdrDescriptions descriptions{colors, as};
@@ -238,6 +248,7 @@ TEST(HdrConversion, KeepsLuminanceUpToThePeakOfAnHdrDisplay) {
         for (uint32_t i = 0; i < patches.size(); ++i) {
             SCOPED_TRACE(testing::Message() << "GPU " << chip.family << (isHlg ? ", HLG" : ", PQ") << ", 1/"
                                             << divisor << ", patch " << i);
+            // Expected, in nits: the video's light, tone-mapped to the peak of the display.
             Color wanted = patches[i].Rgb();
             if (isHlg) {
                 wanted = HlgToNits(wanted);
@@ -247,6 +258,7 @@ TEST(HdrConversion, KeepsLuminanceUpToThePeakOfAnHdrDisplay) {
             const double greatest = std::max({wanted[0], wanted[1], wanted[2], 1e-9});
             const double mapped = MapTone(greatest, isHlg ? 0.05 : 0, isHlg ? 1000 : 4000, kPeak);
             for (double& component : wanted) component *= mapped / greatest;
+            // The middle of the patch. Each component has ten bits of a 32-bit value, red the lowest.
             const uint32_t x = (i * kPatch + kPatch / 2) / divisor, y = height / 2;
             const int packed = bed.LoadWord(*deep, 0, 2 * x, y) | bed.LoadWord(*deep, 0, 2 * x + 1, y) << 16;
             for (int component = 0; component < 3; ++component)
@@ -291,7 +303,7 @@ TEST(HdrConversion, CanDownscaleToASinglePixelWidth) {
         EXPECT_EQ(HdrBlit(bed.device)
                       .Run(*target, *source, WholeRect(*target), WholeRect(*source), {kPqVideo, kSdr}),
                   Status::Ok)
-            << "width " << width;
+            << "width " << width << " instead of 128";
     }
 }
 
@@ -346,6 +358,7 @@ TEST(HdrConversion, DoesNotBlendPixelsOutsideTheSourceRectangle) {
         EXPECT_EQ(HdrBlit(bed.device).Run(*target, *source, WholeRect(*target), left, {kPqVideo, kPqVideo}),
                   Status::Ok);
         for (uint32_t x = 0; x < 3 * kPatch; ++x) {
+            // The dark grey in 8-bit steps: a quarter of 200, 512 and 512.
             EXPECT_NEAR(bed.At(*target, x, 8)[0], 50, 0.5) << "GPU " << chip.family << ", column " << x;
             EXPECT_NEAR(bed.At(*target, x, 8)[1], 128, 0.5) << "GPU " << chip.family << ", column " << x;
         }
@@ -358,7 +371,7 @@ TEST(HdrToSdrFilter, ConvertsTenBitAndHalfFloatRgbToYuv) {
         const OwnedSurface deep = bed.Make(kPatch, kPatch, SurfaceFormat::RGB2101010),
                            light = bed.Make(kPatch, kPatch, SurfaceFormat::R16G16B16A16F),
                            target = bed.Make(kPatch, kPatch, SurfaceFormat::NV12);
-        // 60 % red, 40 % green and 20 % blue, which a picture without a conversion keeps.
+        // 60 % red, 40 % green and 20 % blue, as ten-bit values. SDR isn't tone-mapped, so the colour stays.
         const uint32_t packed = 614 | 409 << 10 | 205 << 20;
         for (uint32_t y = 0; y < kPatch; ++y)
             for (uint32_t x = 0; x < 4 * kPatch; ++x)
@@ -371,8 +384,9 @@ TEST(HdrToSdrFilter, ConvertsTenBitAndHalfFloatRgbToYuv) {
         // All half floats are 1, which stands for 80 nits. The peak luminance is 4,000 nits.
         for (uint32_t y = 0; y < kPatch; ++y)
             for (uint32_t x = 0; x < 8 * kPatch; ++x)
-                bed.Row(*light, 0, y)[x] = std::byte(x % 2 == 0 ? 0 : 0x3C);
-        bed.Convert(*light, *target, {PictureColors::Matrix::Bt709, false, TransferFunction::Linear});
+                bed.Row(*light, 0, y)[x] = std::byte(x % 2 == 0 ? 0 : 0x3C);  // 0x3C00 is 1
+        bed.Convert(*light, *target,
+                    {PictureColors::Matrix::Bt709, /*isStudio=*/false, TransferFunction::Linear});
         EXPECT_NEAR(bed.At(*target, 8, 8)[0], 16 + 219 * VideoOf(MapTone(80, 0, 4000, kSdrPeak) / kSdrPeak),
                     1);
     }
@@ -396,11 +410,14 @@ TEST(HdrToSdrFilter, DoesNotShiftChroma) {
                 bed.Store(*rgb, 0, 2 * x, y, static_cast<int>(packed & 0xFFFF));
                 bed.Store(*rgb, 0, 2 * x + 1, y, static_cast<int>(packed >> 16));
             }
+        // U as a ten-bit value. It must be that of the source where that has chroma, too.
         const auto chromaAt = [&](uint32_t x) { return bed.LoadWord(*target, 1, x, 4) / 64.0; };
         bed.Convert(*planes, *target, kSdr);
         for (uint32_t x = 10; x < kWidth - 10; x += 2)
             EXPECT_NEAR(chromaAt(x), 430 + kStep * x / 2.0, 0.3)
                 << "siting " << siting.right << ", column " << x;
+        // Chroma samples lie on the left one of two RGB pixels, or in the middle between both. Red and green
+        // are 500, so U is 896 / 1023 times half of the difference of blue to that.
         bed.Convert(*rgb, *target, kSdr);
         for (uint32_t x = 10; x < kWidth - 10; x += 2) {
             const double blue = 300 + kStep * (x + (siting == ChromaSiting::Middle ? 0.5 : 0));
@@ -427,7 +444,7 @@ TEST(HdrConversion, AppliesTheToneMappingModeFromTheSettings) {
                   Status::Ok);
         return bed.At(*target, 8, 8)[1];
     };
-    constexpr int kWhite = 255;  // all that is brighter than an SDR display is clipped
+    constexpr int kWhite = 255;  // without tone mapping, all that is brighter than 80 nits is clipped
     const double mapped = 255 * ShownOf(grey[0], TransferFunction::Pq, 0, 4000, kSdrPeak)[1];
     EXPECT_NEAR(shownWith({}), mapped, 1);
     EXPECT_NEAR(shownWith({{"HDREnableCombinedFilter", "0"}}), mapped, 1.5);
@@ -443,10 +460,11 @@ TEST(HdrConversion, AppliesTheToneMappingModeFromTheSettings) {
 /// Developers who look at the single passes must see the same picture as users, who get the faster single
 /// pass.
 TEST(HdrConversion, GivesTheSamePictureInOnePassAndInSeveral) {
+    // The primaries of BT.709 and BT.2020, as x and y of red, green, blue and white.
     constexpr ColorPrimaries kNarrow{{0.64f, 0.33f}, {0.3f, 0.6f}, {0.15f, 0.06f}, {0.3127f, 0.329f}},
         kWide{{0.708f, 0.292f}, {0.17f, 0.797f}, {0.131f, 0.046f}, {0.3127f, 0.329f}};
     const HdrMetadata sdrDisplay{kNarrow, {0, 80}}, hdrDisplay{kNarrow, {0, 500}};
-    constexpr PictureColors kWideSdr{PictureColors::Matrix::Bt2020, true};
+    constexpr PictureColors kWideSdr{PictureColors::Matrix::Bt2020, /*isStudio=*/true};
     const std::vector<TenBits> patches = PatchesOf(TransferFunction::Pq);
     // `atOnce`: "1" converts in a single pass, "0" in several.
     const auto shownWith = [&](const char* mode, const char* atOnce, const HdrDescriptions& descriptions,
@@ -470,6 +488,7 @@ TEST(HdrConversion, GivesTheSamePictureInOnePassAndInSeveral) {
         HdrDescriptions descriptions;
         SurfaceFormat format = SurfaceFormat::XRGB8888;
     } cases[] = {
+        // The colours of video and picture, then the metadata of the video and of the display.
         {"3", {kPqVideo, kSdr, HdrMetadata{kWide, {0, 4000}}, sdrDisplay}},
         {"3", {kPqVideo, kSdr, HdrMetadata{kWide, {0, 4000}}, hdrDisplay}},
         {"3", {kPqVideo, kSdr, HdrMetadata{kWide, {0, 400}}, hdrDisplay}},
@@ -483,6 +502,7 @@ TEST(HdrConversion, GivesTheSamePictureInOnePassAndInSeveral) {
     for (const auto& [mode, descriptions, format] : cases) {
         const std::vector<Color> atOnce = shownWith(mode, "1", descriptions, format),
                                  inSteps = shownWith(mode, "0", descriptions, format);
+        // Patches that are brighter than the metadata allow don't count.
         const double most = descriptions.stream ? descriptions.stream->range.most : 10000;
         for (size_t i = 0; i < atOnce.size(); ++i)
             for (size_t component = 0; component < 3 && PatchesInNits()[i][0] <= most; ++component)
@@ -494,14 +514,18 @@ TEST(HdrConversion, GivesTheSamePictureInOnePassAndInSeveral) {
 
 /// A single blit object handles changing streams and displays, with the same result as a new one.
 TEST(HdrConversion, AdaptsWhenStreamOrDisplayMetadataChange) {
+    // The primaries of BT.709 and BT.2020, as x and y of red, green, blue and white.
     constexpr ColorPrimaries kNarrow{{0.64f, 0.33f}, {0.3f, 0.6f}, {0.15f, 0.06f}, {0.3127f, 0.329f}},
         kWide{{0.708f, 0.292f}, {0.17f, 0.797f}, {0.131f, 0.046f}, {0.3127f, 0.329f}};
     // Displays that videos were mastered on, and displays that show them.
     const HdrMetadata dim{kWide, {0, 1000}}, bright{kWide, {0, 4000}}, sdrDisplay{kNarrow, {0, 80}},
         hdrDisplay{kNarrow, {0, 500}}, wideDisplay{kWide, {0, 500}};
-    constexpr PictureColors kHlgVideo{PictureColors::Matrix::Bt2020, true, TransferFunction::Hlg},
-        kWideSdr{PictureColors::Matrix::Bt2020, true};
+    constexpr PictureColors kHlgVideo{PictureColors::Matrix::Bt2020, /*isStudio=*/true,
+                                      TransferFunction::Hlg},
+        kWideSdr{PictureColors::Matrix::Bt2020, /*isStudio=*/true};
     constexpr PictureColors kWideTarget{PictureColors::Matrix::Bt2020};
+    // The colours of video and display, and their metadata. Each line differs from the one before, and its
+    // picture, too.
     const HdrDescriptions changes[] = {{kPqVideo, kSdr, dim, sdrDisplay},
                                        {kPqVideo, kSdr, bright, sdrDisplay},
                                        {kPqVideo, kSdr, bright, hdrDisplay},
@@ -530,6 +554,7 @@ TEST(HdrConversion, AdaptsWhenStreamOrDisplayMetadataChange) {
         HdrBlit blit(bed.device);
         std::vector<Color> before;
         for (const HdrDescriptions& change : changes) {
+            // `blit` has shown all changes so far, `fresh` only this one.
             HdrBlit fresh(bed.device);
             const std::vector<Color> shown = show(blit, change);
             const ptrdiff_t place = &change - changes;
@@ -543,7 +568,7 @@ TEST(HdrConversion, AdaptsWhenStreamOrDisplayMetadataChange) {
 /// Tone mapping is only named if it is a separate pass.
 TEST(HdrConversion, ShowsItsPassesInDebugText) {
     constexpr uint32_t kWidth = 480, kHeight = 330, kTextTop = 250, kTextHeight = 11;
-    constexpr PictureColors kWideSdr{PictureColors::Matrix::Bt2020, true};
+    constexpr PictureColors kWideSdr{PictureColors::Matrix::Bt2020, /*isStudio=*/true};
     constexpr TenBits kBlack{{64, 512, 512}};
     const struct {
         const char* atOnce;  ///< "1" converts in a single pass, "0" in several
@@ -555,7 +580,7 @@ TEST(HdrConversion, ShowsItsPassesInDebugText) {
     for (const auto& [atOnce, colors, text] : cases) {
         FilterBed bed(sim::HostDescription{
             .chip = sim::kChip130,
-            .settings = {{"HDREnableCombinedFilter", atOnce}, {"EnableVisualizer", "3"}}});
+            .settings = {{"HDREnableCombinedFilter", atOnce}, {"EnableVisualizer", "3"}}});  // shows text
         const OwnedSurface black = bed.MakeP010({kBlack}),
                            shown = bed.Make(kWidth, kHeight, SurfaceFormat::XRGB8888),
                            wanted = bed.Make(kWidth, kHeight, SurfaceFormat::XRGB8888);
@@ -563,6 +588,7 @@ TEST(HdrConversion, ShowsItsPassesInDebugText) {
                       .Run(*shown, *black, WholeRect(*shown), WholeRect(*black),
                            {.source = colors, .target = kSdr}),
                   Status::Ok);
+        // The window must have the text that the library draws on a black picture at this position.
         ASSERT_EQ(FillSurface(*wanted, 0xFF000000), Status::Ok);
         ASSERT_EQ(DrawDebugText(*wanted, text, {.x = 10, .y = kTextTop}), Status::Ok);
         bed.device.MainWriter()->SubmitCommitted();

@@ -36,11 +36,15 @@ TEST(IntermediateSurfaces, LieInGpuMemoryUnlessTheCpuReadsThem) {
     PictureBed bed(sim::kChip130);
     const OwnedSurface picture = bed.MakeNv12(320, 192), target = bed.Make(320, 192, SurfaceFormat::NV12);
 
+    // Sizes are those of each feature's own memory. What the CPU reads or writes can't lie in heap 1.
+
+    // The CPU only reads the result, three values.
     SceneChangeDetector detector(bed.device);
     EXPECT_THAT(
         AllocationsOf(bed, [&] { return detector.Measure(*picture, WholeRect(*picture)); }),
         IsSupersetOf({"2304x1 in 1 0 2", "2304x1 in 1 0 2", "3x1 in 0 2", "3x1 in 1 0 2", "3x1 in 1 0 2"}));
 
+    // The last two denoised pictures stay on the GPU.
     Denoiser denoiser(bed.device);
     EXPECT_THAT(AllocationsOf(bed,
                               [&] {
@@ -49,6 +53,7 @@ TEST(IntermediateSurfaces, LieInGpuMemoryUnlessTheCpuReadsThem) {
                               }),
                 IsSupersetOf({"320x192 in 1 0 2", "320x192 in 1 0 2"}));
 
+    // This one works in memory that the CPU can access, too.
     OwnedSurface vectors;
     ASSERT_EQ(EnsureSurface(bed.device, vectors, 64, 1, SurfaceFormat::XRGB8888, false), Status::Ok);
     const BlockMotion motion{
@@ -64,7 +69,7 @@ TEST(IntermediateSurfaces, LieInGpuMemoryUnlessTheCpuReadsThem) {
 TEST(ScratchSurfaces, CanBeAllocatedAfterARequestThatWasTooWide) {
     PictureBed bed(sim::kChip130);
     const OwnedSurface picture = bed.MakeNv12(64, 48);
-    constexpr uint32_t kTooWide = 16386;
+    constexpr uint32_t kTooWide = 16386;  // pixels; 16384 is the limit
     OwnedSurface kept;
     EXPECT_NE(EnsureScratch(bed.device, kept, kTooWide, 2, SurfaceFormat::XRGB8888, false), Status::Ok);
     ASSERT_EQ(EnsureScratch(bed.device, kept, 64, 2, SurfaceFormat::XRGB8888, false), Status::Ok);

@@ -25,13 +25,14 @@ struct ReadbackBed : SurfaceBed {
             const SurfaceLock lock(*source);
             std::ranges::fill(lock.Bytes(), std::byte{number});
         }
-        HwSurface* const target = numbers.Target(false);
+        // Copies the numbers by a compute shader: 4 groups of 16 by 4 threads.
+        HwSurface* const target = numbers.Target(/*isProtected=*/false);
         ASSERT_TRUE(target);
         EXPECT_EQ(ComputePass(device, Shader::CopyElements)
                       .Constants({{/*slot=*/1, /*size=*/{64, 1}}})
                       .Image(*source->MainPlane(), {HwFormat::R8})
                       .Target(*target)
-                      .Run({4, 1}, {16, 4}),
+                      .Run(/*groups=*/{4, 1}, /*threads=*/{16, 4}),
                   Status::Ok);
         device.MainWriter()->SubmitCommitted();
     }
@@ -61,7 +62,8 @@ TEST(GpuReadback, ReturnsZerosAfterAReset) {
     ReadbackBed bed;
     bed.Write(5);
     bed.numbers.Reset();
-    EXPECT_TRUE(bed.numbers.Target(false));
+    // The next picture gets memory, but the GPU writes nothing into it.
+    EXPECT_TRUE(bed.numbers.Target(/*isProtected=*/false));
     EXPECT_FALSE(bed.numbers.Next());
     EXPECT_EQ(bed.numbers.Next(), Numbers{});
 }
@@ -76,6 +78,7 @@ TEST(ClearOnGpu, FillsTheWholeMemoryOfATiledSurfaceWithZeros) {
         const SurfaceLock lock(*surface);
         std::ranges::fill(lock.Bytes(), std::byte{0xFF});
     }
+    // The surface is used for a lower picture, but all of its memory has to be cleared.
     constexpr uint32_t kUsedRows = 6, kSwizzle = 2;
     ASSERT_TRUE(surface->FitPicture(kWidth, kUsedRows));
     surface->MainPlane()->tileSwizzle = kSwizzle;

@@ -21,7 +21,7 @@ TEST(SceneChangeDetector, Reports1ForAnotherSceneAnd0ForARepeatedPicture) {
             EXPECT_EQ(detector.GetValue(value), Status::Ok);
             return value;
         };
-        EXPECT_EQ(measure(*scene), 0);
+        EXPECT_EQ(measure(*scene), 0);  // the first picture has none to compare with
         EXPECT_EQ(measure(*scene), 0);
         EXPECT_EQ(measure(*other), 1);
         EXPECT_EQ(measure(*small), 0) << "the last picture had another size";

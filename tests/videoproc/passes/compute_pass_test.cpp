@@ -33,6 +33,7 @@ TEST(ComputePass, CopiesPlanesInOneSubmission) {
         constexpr std::byte kLuma{99};
         std::ranges::fill(bed.Row(*first, 0, kRow), kLuma);
         const auto copy = [&](const OwnedSurface& from, const OwnedSurface& to) {
+            // 4 by 4 groups of 16 by 4 threads, one for each pixel.
             return ComputePass(bed.device, Shader::CopyElements)
                 .Constants({{/*slot=*/1, /*size=*/{kWidth, kHeight}}})
                 .Image(*from->MainPlane(), kBytes)
@@ -43,6 +44,7 @@ TEST(ComputePass, CopiesPlanesInOneSubmission) {
         EXPECT_EQ(copy(first, second), Status::Ok);
         EXPECT_EQ(copy(second, third), Status::Ok);
         bed.device.MainWriter()->SubmitCommitted();
+        // Only the bright row has changed, up to its last pixel.
         EXPECT_EQ(bed.Row(*third, 0, kRow)[kWidth - 1], kLuma);
         EXPECT_EQ(bed.Row(*third, 0, kRow + 1)[kWidth - 1], std::byte{0});
     }

@@ -23,6 +23,8 @@ TEST(ComputeKernel, DoesNotMixArgumentsOfTwoThreads) {
         launch.Image(*surface.MainPlane(), compute::ChannelOrder::R)
             .Set(std::array{luma, 0.0f, 0.0f, 0.0f}, 0, 0);
     };
+    // The first thread sets its arguments, but runs the kernel only after the second one has tried to set
+    // others.
     std::future<Status> other;
     {
         KernelLaunch launch(bed.device, KernelName::FillPlane);

@@ -28,7 +28,8 @@ TEST(LinearCopiesOfTiledSurfaces, IncludeTheMemoryOutsideThePicture) {
             bed.device.MainWriter()->SubmitCommitted();
             return bed.Look(surface).bytes.first(memory->MainPlane()->GetSizeBytes());
         };
-        const auto tiles = bytesOf(*memory);
+        const auto tiles = bytesOf(*memory);  // in the order in which they lie in memory
+        // Each byte has a value by its offset, as tiled memory has it. The copy must have the same bytes.
         for (size_t i = 0; i < tiles.size(); ++i) tiles[i] = std::byte(i % 251);
 
         LinearPlanes linear(bed.device);
@@ -55,6 +56,7 @@ TEST(LinearCopiesOfTiledSurfaces, KeepTheOriginalPitch) {
         ASSERT_NE(surface, nullptr);
         const HwSurface& plane = *surface->MainPlane();
         ASSERT_FALSE(plane.IsLinear());
+        // Each pixel has a value by its position, which must be found at `y * pitch + x` in the copy.
         for (uint32_t y = 0; y < kHeight; ++y)
             for (uint32_t x = 0; x < kWidth; ++x) bed.Look(*surface).Row(0, y)[x] = std::byte(3 * x + 7 * y);
 
@@ -68,7 +70,7 @@ TEST(LinearCopiesOfTiledSurfaces, KeepTheOriginalPitch) {
         const auto bytes =
             bed.bed.gpu.GetMemory().Resolve(memory->GetGpuAddress(), size_t{plane.pitch} * kHeight);
         ASSERT_FALSE(bytes.empty());
-        constexpr uint32_t kX = 99, kY = 31;
+        constexpr uint32_t kX = 99, kY = 31;  // any pixel
         EXPECT_EQ(bytes[kY * plane.pitch + kX], std::byte(3 * kX + 7 * kY));
 
         // Only the written byte changes in the surface.
@@ -101,7 +103,7 @@ TEST(LinearCopiesOfTiledSurfaces, AreNotMixedUpBetweenThreads) {
             return *surface.GetPlane(PlaneRole::BottomField)->GetPlaneResource(0);
         };
         const HwSurface &to = field(*video.to), &from = field(*video.from);
-        for (int i = 0; i < 40; ++i)
+        for (int i = 0; i < 40; ++i)  // so often that both threads work at the same time
             EXPECT_EQ(ScalePlane(to, from, WholeRect(to), WholeRect(from)), Status::Ok);
     };
     std::thread other([&] { copyFields(videos[0]); });
@@ -118,6 +120,7 @@ TEST(LinearCopiesOfTiledSurfaces, ReportOutOfMemoryAndSucceedOnTheNextAttempt) {
     VideoSurface *const from = bed.Create(picture), *const to = bed.Create(picture);
     constexpr std::byte kLuma{99};
     std::ranges::fill(bed.Look(*from).Row(0, 11), kLuma);
+    // Copies the odd lines of `from`, which need a linear copy, into the upper half of `to`.
     const auto copyField = [&] {
         return ComputePass(bed.device, Shader::CopyElements)
             .Constants({{/*slot=*/1, /*size=*/{64, 16}}})

@@ -79,12 +79,15 @@ TEST(ShaderPass, ConvertsUnscaledVideoToRgbWithoutBlurringColumns) {
             return plane == 1 ? kGrey : x % 2 ? kWhite : kBlack;
         };
         const OwnedSurface nv12 = bed.Make(SurfaceFormat::NV12, kWidth, kHeight, columns);
+        // In YUY2, even bytes are luma and odd ones chroma.
         const OwnedSurface yuy2 =
             bed.Make(SurfaceFormat::YUY2, kWidth, kHeight, [](size_t, uint32_t x, uint32_t) {
                 return x % 2 ? kGrey : x % 4 ? kWhite : kBlack;
             });
         const OwnedSurface target = bed.Make(SurfaceFormat::ARGB8888);
         const std::vector<ConstantRegister> matrix = RgbMatrix();
+        // Black and white columns must not have become grey. Each pixel has four bytes, of which the last is
+        // alpha.
         const auto expectColumns = [&] {
             for (uint32_t x = 0; x < 4 * kWidth; ++x) {
                 const bool isAlpha = x % 4 == 3, isWhite = x / 4 % 2;
@@ -97,6 +100,7 @@ TEST(ShaderPass, ConvertsUnscaledVideoToRgbWithoutBlurringColumns) {
                                      .from = kAll,
                                      .constants = matrix});
         expectColumns();
+        // The same from YUY2, where two pixels share an element, after the target was cleared.
         const HwSurface* const packed = yuy2->MainPlane();
         const float width = static_cast<float>(packed->width);
         bed.Run(passes::kFill,
@@ -137,6 +141,7 @@ TEST(ShaderPass, RotatesAndDownscalesPictures) {
                              .images = {source->MainPlane()},
                              .to = {0, 0, 4, 4},
                              .from = {0, 0, 8, 8}});
+    // The second pixel of the second row covers the columns and rows 2 and 3.
     EXPECT_NEAR(bed.At(*small, 0, 4, 1), (0x22 + 0x23 + 0x32 + 0x33) / 4, 1);
 }
 
@@ -154,6 +159,7 @@ TEST(ShaderPass, ScalesByATableOfFilterWeights) {
             std::memcpy(&bed.Row(*weights, 0, row)[16 * phase], taps.data(), sizeof(taps));
         }
     const OwnedSurface target = bed.Make(SurfaceFormat::NV12, 2 * kWidth, 2 * kHeight);
+    // The shader's constants are the size of the source and that of its pixels.
     const auto constants = Constants({{kWidth, kHeight, 0, 0}, {1.0f / kWidth, 1.0f / kHeight, 0, 0}});
     const auto scale = [&](float factor) {
         bed.Run(passes::kScalePlane, {.targets = {Plane(target, 0)},
@@ -165,7 +171,8 @@ TEST(ShaderPass, ScalesByATableOfFilterWeights) {
     scale(1);
     EXPECT_EQ(bed.At(*target, 0, 10, 5), ramp(0, 10, 5));
     scale(2);
-    // At twice the size, pixels lie a quarter of a source pixel beside those of the source.
+    // At twice the size, pixels lie a quarter of a source pixel beside those of the source: 20 at 9.75, and
+    // 21 at 10.25.
     EXPECT_NEAR(bed.At(*target, 0, 20, 10), 4 * 9.75 + 3 * 4.75, 1);
     EXPECT_NEAR(bed.At(*target, 0, 21, 11), 4 * 10.25 + 3 * 5.25, 1);
 }
@@ -180,6 +187,7 @@ TEST(ShaderPass, DrawsOverlaysIntoLumaAndChromaAtTheirPosition) {
         constexpr int kVuya[] = {kV, kU, kY, 255};
         return kVuya[x % 4];
     });
+    // The overlay covers columns and rows 4 to 11 of luma, which are 2 to 5 of chroma.
     const SurfaceRect all{0, 0, 8, 8};
     bed.Run(passes::OverlayOnLuma(), {.targets = {Plane(target, 0)},
                                       .images = {Plane(target, 0), overlay->MainPlane()},
@@ -222,6 +230,7 @@ TEST(OverlayBlend, DrawsTheOverlayOverVideoAndBackground) {
         bed.device.MainWriter()->SubmitCommitted();
         EXPECT_NEAR(bed.At(*target, 0, 4 * 1, 8), 0, 1) << "background";
         EXPECT_EQ(bed.At(*target, 0, 4 * 6, 8), 255) << "video";
+        // The first and the last column of the overlay, and the video next to it: blue or red of each pixel.
         EXPECT_EQ(bed.At(*target, 0, 4 * 12, 8), kOverlayGrey);
         EXPECT_EQ(bed.At(*target, 0, 4 * 12 + 2, 8), kOverlayGrey);
         EXPECT_EQ(bed.At(*target, 0, 4 * 19 + 2, 11), kOverlayGrey);

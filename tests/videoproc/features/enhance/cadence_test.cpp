@@ -8,7 +8,7 @@
 namespace mmd::cadence_test {
 namespace {
 
-constexpr float kIdentical = 99;  // PSNR of equal pictures, in dB
+constexpr float kIdentical = 99;  // `Likeness` of equal pictures: their PSNR, in dB
 
 // Pulldown makes two or more fields of each film picture. A symbol says which neighbours of a field show the
 // same film picture: 'p' the previous field, 'n' the next one, 'o' both; 'x' is unknown.
@@ -29,7 +29,8 @@ std::string Repeated(std::string_view cycle, size_t fields) {
 
 TEST(PulldownPatterns, AreFoundInFieldHistoriesWithTheirTypeAndPhase) {
     constexpr uint32_t k22 = 1, k32 = 2, k55 = 6;  // types of 2:2, 3:2 and 5:5 pulldown
-    // Expected: the type, the position in the cycle, and how many fields follow it.
+    // A cycle counts once 15 (3:2), 16 (2:2) or 20 fields (5:5) have followed it. Expected are its type, the
+    // position of the next field in it, from 1 on, and how many fields have followed it, up to 100.
     EXPECT_EQ(MatchCadence(HistoryOf("")), CadenceMatch{});
     EXPECT_EQ(MatchCadence(HistoryOf(Repeated("pn", 24))), (CadenceMatch{k22, 1, 24}));
     EXPECT_EQ(MatchCadence(HistoryOf(Repeated("np", 24))), (CadenceMatch{k22, 2, 24}));
@@ -54,13 +55,17 @@ TEST(PulldownPatterns, AcceptOnlyFieldsThatContinueAKnownCycle) {
             if (AcceptsNextSymbol(history, 'n')) next.insert(all.substr(kHistory - kCompared));
             EXPECT_FALSE(AcceptsRepeatSymbol(history, 'x') || AcceptsPreviousSymbol(history, 'n'));
         }
+    // In the cycles above, 18 different sequences of ten symbols come before a 'p', and as many before an
+    // 'n'.
     EXPECT_EQ(previous.size(), 18u);
     EXPECT_EQ(next.size(), 18u);
+    // After ten fields of 2:2 pulldown, a repeated field may begin another cycle; nine aren't enough.
     EXPECT_TRUE(AcceptsRepeatSymbol(HistoryOf("pnpnpnpnpn"), 'o'));
     EXPECT_FALSE(AcceptsRepeatSymbol(HistoryOf("pnpnpnpnp"), 'o'));
 }
 
 TEST(PulldownDetector, RestoresTheOriginalFilmPicturesBitExactly) {
+    // The pulldown is known for certain after `kLongestRun` (100) fields. Enough must follow these.
     constexpr int kFields = 250;
     for (const auto& [chip, grain] : {std::pair{sim::kChip110, 0.0f},
                                       {sim::kChip130, 120.0f},
@@ -80,6 +85,8 @@ TEST(PulldownDetector, RestoresTheOriginalFilmPicturesBitExactly) {
             detector.Detect(window);
             const bool isLocked = detector.Match().runLength == kLongestRun;
             locked += isLocked ? 1 : 0;
+            // The field is woven with its partner, the neighbour that shows the same film picture. The result
+            // must be that picture.
             if (isLocked && detector.Partner() != FilmPartner::None) {
                 ++woven;
                 EXPECT_EQ(detector.WeaveFields(*frame, window), Status::Ok);
@@ -89,6 +96,7 @@ TEST(PulldownDetector, RestoresTheOriginalFilmPicturesBitExactly) {
                         : 0;
             }
             if (field % 2 == 0) continue;
+            // After the second field of a picture, the next picture follows.
             std::ranges::rotate(pictures, pictures.begin() + 1);
             pictures[2] = bed.Pair(field / 2 + 2);
         }
@@ -103,8 +111,8 @@ TEST(PulldownDetector, RestoresTheOriginalFilmPicturesBitExactly) {
 /// Some fields are skipped, or the GPU's measurement of one is lost. The position in the pulldown cycle may
 /// then be wrong, which would weave fields of different film pictures.
 TEST(PulldownDetector, NeverWeavesFieldsOfDifferentPicturesAfterSkippedFields) {
-    for (const int skipped : {0, 1, 4})  // 0: the host refuses to read a measurement
-        for (const int gap : {121, 123}) {
+    for (const int skipped : {0, 1, 4})     // 0: the host refuses to read a measurement
+        for (const int gap : {121, 123}) {  // different positions in the cycle of five fields
             SCOPED_TRACE(testing::Message() << skipped << " fields skipped, from field " << gap);
             FilmBed bed(sim::kChip130);
             CadenceDetector detector(bed.device);
@@ -114,9 +122,11 @@ TEST(PulldownDetector, NeverWeavesFieldsOfDifferentPicturesAfterSkippedFields) {
             for (int field = 2; field < 170; ++field) {
                 const FieldWindow window = FieldBed::Around(
                     {pictures[0].get(), pictures[1].get(), pictures[2].get()}, field % 2 != 0);
+                // The detector gets all fields except for the skipped ones.
                 if (field == gap && skipped == 0) bed.bed.faults.Fail(sim::Callback::LockAllocation);
                 if (field < gap || field >= gap + skipped) detector.Detect(window);
                 bed.bed.faults = {};
+                // What is woven after the gap must be a picture of the film.
                 if (field >= gap + skipped && detector.WeaveFields(*frame, window) == Status::Ok) {
                     ++woven;
                     const int time = FilmPictureOf(field);
@@ -126,7 +136,7 @@ TEST(PulldownDetector, NeverWeavesFieldsOfDifferentPicturesAfterSkippedFields) {
                 std::ranges::rotate(pictures, pictures.begin() + 1);
                 pictures[2] = bed.Pair(field / 2 + 2);
             }
-            EXPECT_GT(woven, 20);
+            EXPECT_GT(woven, 20);  // weaving resumes in the 45 to 50 fields that are left
         }
 }
 
@@ -137,6 +147,7 @@ TEST(PulldownDetector, RestoresFilmPicturesWhileTheGpuLags) {
     std::array<OwnedSurface, 3> pictures{bed.Pair(0), bed.Pair(1), bed.Pair(2)};
     std::vector<std::pair<OwnedSurface, int>> woven;
     for (int field = 2; field < 170; ++field) {
+        // The GPU stops for five of ten fields, and then catches up.
         if (field % 10 == 0) bed.bed.gpu.Hold();
         const FieldWindow window =
             FieldBed::Around({pictures[0].get(), pictures[1].get(), pictures[2].get()}, field % 2 != 0);
@@ -149,6 +160,7 @@ TEST(PulldownDetector, RestoresFilmPicturesWhileTheGpuLags) {
         std::ranges::rotate(pictures, pictures.begin() + 1);
         pictures[2] = bed.Pair(field / 2 + 2);
     }
+    // The frames are compared once the GPU has drawn them all.
     bed.device.MainWriter()->SubmitCommitted();
     bed.bed.gpu.Release();
     EXPECT_GT(woven.size(), 50u);

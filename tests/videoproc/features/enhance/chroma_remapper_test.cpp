@@ -31,7 +31,7 @@ struct Table {
 
 constexpr int kGrey = 128;  // U and V of all greys
 
-// How often, and with which pauses, tests look for the table that a thread computes.
+// How often, and with which pauses, tests look for the table that a thread computes: for up to a second.
 constexpr int kAttempts = 500;
 constexpr std::chrono::milliseconds kPause(2);
 
@@ -42,12 +42,13 @@ TEST(ChromaTable, RaisesSaturationOrShiftsHuesTowardsSkinTone) {
     const Table unchanged({}), vivid(kVivid), skin({.pullsHues = true, .pull = {.strength = 0.5f}});
     for (const Pair& color : {Pair{0, 255}, Pair{kGrey, kGrey}, Pair{100, 150}})
         EXPECT_EQ(unchanged.At(color[0], color[1]), color);
-    // Grey stays, while red (high V) and blue (high U) get more saturated, but not abruptly.
+    // Grey stays. Red (high V) and blue (high U) get more saturated by at least 5, and red by less than 30.
     EXPECT_NEAR(vivid.At(kGrey, kGrey)[0], kGrey, 1);
     EXPECT_GT(vivid.At(kGrey, 170)[1], 175);
     EXPECT_LT(vivid.At(kGrey, 170)[1], 200);
     EXPECT_GT(vivid.At(180, kGrey)[0], 185);
     // A hue near that of skin moves at least 30 % closer to it; green stays.
+    // The angle around grey. V is divided by 1.3, as the library does to spread hues evenly.
     const auto hueOf = [](const Pair& color) {
         return std::atan2((static_cast<float>(color[1]) - 128) / 1.3f, static_cast<float>(color[0]) - 128);
     };
@@ -72,7 +73,8 @@ Pair ChromaAt(PictureBed& bed, const VideoSurface& picture) {
 /// colours. If there was no memory for the table at first, the next call computes it.
 TEST(ChromaRemapper, ChangesColorsOnlyOnceItsTableIsComputed) {
     const Table vivid(kVivid);
-    for (const auto& [chip, failingAllocation] :  // 0: none fails
+    // Which heap allocation of `Use` fails, counted from 1; 0: none.
+    for (const auto& [chip, failingAllocation] :
          {std::pair{sim::kChip110, 0}, {sim::kChip130, 0}, {sim::kChip130, 1}, {sim::kChip130, 2}}) {
         PictureBed bed(chip);
         const OwnedSurface source = bed.MakeNv12(64, 32), target = bed.Make(64, 32, SurfaceFormat::NV12);
@@ -85,6 +87,7 @@ TEST(ChromaRemapper, ChangesColorsOnlyOnceItsTableIsComputed) {
         remapper.Use(settings);
         const Pair had = ChromaAt(bed, *source);
         const Pair wanted = vivid.At(had[0], had[1]);
+        // Draws pictures until the thread has finished the table.
         Pair got{};
         for (int i = 0; i < kAttempts && got != wanted; ++i) {
             ASSERT_EQ(remapper.Run({*target, *source, {0, 0, 64, 32}}), Status::Ok);
@@ -106,11 +109,13 @@ TEST(ChromaRemapper, AppliesItsColorTableAfterAllocatingAnotherFailed) {
         const ChromaRemapSettings settings{.program = Shader::RemapChroma, .change = kVivid};
         remapper.Use(settings);
         {
+            // The user tries skin tones (`pullsHues`).
             const FailingHeap heap(failingAllocation);
             EXPECT_THROW(remapper.Use({.program = Shader::RemapChroma, .change = {.pullsHues = true}}),
                          std::bad_alloc);
         }
         remapper.Use(settings);
+        // Draws pictures until they have the colours of the first settings.
         const Pair had = ChromaAt(bed, *source), wanted = vivid.At(had[0], had[1]);
         Pair got{};
         for (int i = 0; i < kAttempts && got != wanted; ++i) {
@@ -131,8 +136,8 @@ TEST(ChromaRemapper, MakesBrightGreysBluer) {
     ASSERT_EQ(FillSurface(*source, kBrightGrey), Status::Ok);
     ASSERT_EQ(FillSurfaceRect(*source, {0, 0, 32, 32}, kDarkGrey), Status::Ok);
     ChromaRemapper remapper(bed.device);
-    // The luma where blue begins and where it is full, the largest saturation, and how much U rises and V
-    // falls.
+    // From luma 0.59 (149 of 255) on, greys get bluer, fully from 0.75 (191) on. The others are the largest
+    // saturation that counts as grey, and how much U rises and V falls.
     constexpr std::array kBlueWhites{0.5859375f, 0.75f, 0.2f, 0.6f, 0.7f};
     remapper.Use({.program = Shader::TouchWhites, .blueWhites = kBlueWhites});
     ASSERT_EQ(remapper.Run({*target, *source, {0, 0, 64, 32}}), Status::Ok);

@@ -11,7 +11,7 @@ namespace mmd::color_enhancer_test {
 namespace {
 
 constexpr size_t kLumaPlane = 0, kChromaPlane = 1;  // of NV12 pictures
-constexpr float kIdentical = 99;                    // PSNR of equal pictures, in dB
+constexpr float kIdentical = 99;                    // `Likeness` of equal pictures: their PSNR, in dB
 
 using Pair = std::pair<int, int>;
 
@@ -45,6 +45,8 @@ TEST(ColorEnhancer, RaisesSaturationButSparesSkinTones) {
     std::normal_distribution<double> hue(1.98, 0.1), saturation(27, 5);  // of skin, the hue in radians
     ColorBed bed(sim::kChip130);
     const OwnedSurface target = bed.Target();
+    // Skin fills the first two bars, with random hue and saturation, as in real videos. The other bars have
+    // the test colours.
     const OwnedSurface picture = bed.Paint([](uint32_t, uint32_t) { return 110; },
                                            [&](uint32_t x, uint32_t) {
                                                if (x >= 64) return kColors[x / 32];
@@ -52,7 +54,7 @@ TEST(ColorEnhancer, RaisesSaturationButSparesSkinTones) {
                                                return Pair(128 + std::lround(length * std::cos(angle)),
                                                            128 + std::lround(length * std::sin(angle)));
                                            });
-    // The mean saturation of skin, which fills the left bar.
+    // The mean saturation of the skin: 96 rows of 64 samples.
     const auto skinSaturation = [&](const VideoSurface& surface) {
         bed.device.MainWriter()->SubmitCommitted();
         double sum = 0;
@@ -66,9 +68,11 @@ TEST(ColorEnhancer, RaisesSaturationButSparesSkinTones) {
     };
     const double natural = skinSaturation(*picture);
     for (const bool learnsOnCpu : {false, true}) {
+        // `plainChange` is how much more saturated skin gets without protection (`skin` is 0).
         double lastGreen = Saturation(kGreen), plainChange = 0;
         for (const float gain : {1.2f, 1.4f}) {
             for (const float skin : {0.0f, 1.0f}) {
+                // The enhancer learns the video's skin tones from the first pictures.
                 ColorEnhancer enhancer(bed.device);
                 for (int i = 0; i < 3; ++i)
                     ASSERT_EQ(
@@ -106,6 +110,7 @@ TEST(ColorEnhancer, RaisesSaturationMostForUnsaturatedColors) {
         return static_cast<double>(bed.At(*target, kChromaPlane, 80, 40) - 128) / distance;
     };
     constexpr int kDark = 20, kMedium = 150, kBright = 250;  // luma
+    // Only unsaturated colours of medium luma get all of the wanted saturation.
     EXPECT_NEAR(gainOf(kMedium, 20), 2, 0.1);
     EXPECT_NEAR(gainOf(kMedium, 40), 2, 0.1);
     EXPECT_LT(gainOf(kMedium, 80), 1.4);
@@ -133,6 +138,7 @@ TEST(ColorEnhancer, RaisesSaturationInProportionToItsGain) {
                 u += bed.At(*target, kChromaPlane, x, y) / 2048.0;
                 v += bed.At(*target, kChromaPlane, x + 1, y) / 2048.0;
             }
+        // The picture's U and V are 11 above and 10 below 128, which is grey.
         EXPECT_NEAR(u, 128 + 11 * gain, 0.07) << step;
         EXPECT_NEAR(v, 128 - 10 * gain, 0.07) << step;
     }
@@ -149,6 +155,7 @@ TEST(ColorEnhancer, ShiftsTheHueOfRedsWithoutChangingOtherColors) {
         ASSERT_EQ(enhancer.Process(*target, *picture, WholeRect(*picture),
                                    {.sectors = MakeOwnSectors(adjustments)}),
                   Status::Ok);
+        // Red, whose U and V are -23 and 62 from grey, turns by 20 degrees.
         const auto [u, v] = bed.ColorOf(*target, Red);
         EXPECT_NEAR(std::atan2(v - 128, u - 128) - std::atan2(62, -23), 20 * 3.1416 / 180, 0.02);
         EXPECT_NEAR(Saturation({u, v}), Saturation(kRed), 1);
@@ -171,7 +178,7 @@ TEST(ColorEnhancer, MovesTintedSkinTowardsItsNaturalHue) {
                                                    return Pair(128 + std::lround(length * std::cos(angle)),
                                                                128 + std::lround(length * std::sin(angle)));
                                                });
-        // How far the mean hue of skin is from the natural one.
+        // How far the mean hue of skin is from the natural one, by 16 rows of 64 samples.
         const auto distance = [&](const VideoSurface& surface) {
             bed.device.MainWriter()->SubmitCommitted();
             double sum = 0;
@@ -188,6 +195,7 @@ TEST(ColorEnhancer, MovesTintedSkinTowardsItsNaturalHue) {
             for (int i = 0; i < 3; ++i)
                 ASSERT_EQ(enhancer.Process(*target, *picture, WholeRect(*picture), {.skin = skin}),
                           Status::Ok);
+            // Each strength removes at least 15 % of what the last one has left.
             EXPECT_LT(distance(*target), 0.85 * last) << "hue " << hue << ", strength " << skin;
             last = distance(*target);
             for (const size_t other : {Blue, Green, Grey})
@@ -271,7 +279,7 @@ TEST(ColorEnhancer, DoesNotMistakeBrownWoodForSkin) {
     ColorEnhancer enhancer(bed.device);
     for (int i = 0; i < 8; ++i)
         ASSERT_EQ(enhancer.Process(*target, *wood, WholeRect(*wood), {.skin = 1}), Status::Ok);
-    EXPECT_GT(bed.Likeness(*target, *wood, kChromaPlane), 45);
+    EXPECT_GT(bed.Likeness(*target, *wood, kChromaPlane), 45);  // PSNR in dB: hardly any change
 }
 
 /// Colours that lose all of their saturation mustn't turn into their opposite.
@@ -279,13 +287,14 @@ TEST(ColorEnhancer, NeverInvertsColorsWhenSaturationIsRemoved) {
     FeatureBed bed(sim::kChip130);
     const OwnedSurface colors = bed.Paint([](uint32_t, uint32_t) { return 110; },
                                           [](uint32_t x, uint32_t) {
+                                              // All hues from left to right, equally saturated.
                                               const double angle = x * 0.04;
                                               return Pair(128 + std::lround(40 * std::cos(angle)),
                                                           128 + std::lround(40 * std::sin(angle)));
                                           }),
                        target = bed.Target();
     std::array<SectorAdjustment, programs::kColorSectors> none;
-    none.fill({0, 0});
+    none.fill({.degrees = 0, .gain = 0});
     ColorEnhancer enhancer(bed.device);
     ASSERT_EQ(enhancer.Process(*target, *colors, WholeRect(*colors), {.sectors = MakeOwnSectors(none)}),
               Status::Ok);
@@ -313,11 +322,13 @@ TEST(ColorEnhancer, RecomputesItsColorTablesAfterTheHostDroppedCommands) {
     for (const auto& [callback, calls] : {std::pair{sim::Callback::AddAllocationRefEx, kReferences},
                                           {sim::Callback::CommitCommandBuffer, kCommits}})
         for (int call = 0; call < calls; ++call) {
+            // One call fails while the first picture is drawn. The second picture must have the usual
+            // colours.
             ColorEnhancer enhancer(bed.device);
-            bed.bed.faults.Fail(callback, 1, call);
+            bed.bed.faults.Fail(callback, /*times=*/1, /*after=*/call);
             show(enhancer, *target);
             bed.device.MainWriter()->SubmitCommitted();
-            bed.bed.faults.Fail(callback, 1, INT_MAX);  // never
+            bed.bed.faults.Fail(callback, /*times=*/1, /*after=*/INT_MAX);  // never
             ASSERT_EQ(show(enhancer, *target), Status::Ok);
             EXPECT_EQ(bed.Likeness(*target, *wanted, kChromaPlane), kIdentical)
                 << sim::NameOf(callback) << " failed at call " << call;
@@ -371,6 +382,7 @@ TEST(ChromaCorrector, MovesNoisyChromaBackToTheEdgesOfLuma) {
         });
     };
     const OwnedSurface truth = paint(80, 0), picture = paint(81, 6), target = bed.Target();
+    // Each level brings chroma closer to the truth, by at least 1 dB.
     double last = bed.Likeness(*picture, *truth, kChromaPlane);
     for (const uint32_t level : {2u, kHighestLevel}) {
         const HwSurface &from = *FindPlane(*picture, kChromaPlane), &to = *FindPlane(*target, kChromaPlane);
@@ -386,6 +398,7 @@ TEST(ChromaCorrector, MovesNoisyChromaBackToTheEdgesOfLuma) {
 /// the more so the higher the level.
 TEST(ChromaCorrector, SharpensBlurredChromaAndMovesShiftedChromaBack) {
     FeatureBed bed(sim::kChip130);
+    // Whether a pixel belongs to the bright squares.
     const auto thing = [](uint32_t x, uint32_t y) { return (x / 24 + y / 20) % 2 != 0; };
     // A chequerboard whose chroma is blurred by `smear` samples in both directions, and shifted to the right.
     const auto paint = [&](int smear, int shift = 0) {
@@ -401,6 +414,7 @@ TEST(ChromaCorrector, SharpensBlurredChromaAndMovesShiftedChromaBack) {
                          });
     };
     const OwnedSurface truth = paint(0), soft = paint(1), target = bed.Target();
+    // Corrects a picture's chroma, and returns its PSNR against the true chroma, in dB.
     const auto correct = [&](VideoSurface& picture, uint32_t level) {
         const HwSurface &from = *FindPlane(picture, kChromaPlane), &to = *FindPlane(*target, kChromaPlane);
         EXPECT_EQ(
@@ -410,7 +424,7 @@ TEST(ChromaCorrector, SharpensBlurredChromaAndMovesShiftedChromaBack) {
     };
     double last = bed.Likeness(*soft, *truth, kChromaPlane);
     for (const uint32_t level : {1u, 4u, 7u, kHighestLevel}) {
-        EXPECT_GT(correct(*truth, level), 50) << level;
+        EXPECT_GT(correct(*truth, level), 50) << level;  // correct chroma hardly changes
         const double now = correct(*soft, level);
         EXPECT_GT(now, last + 0.1) << level;
         last = now;
@@ -422,6 +436,7 @@ TEST(ChromaCorrector, SharpensBlurredChromaAndMovesShiftedChromaBack) {
 
 TEST(ChromaCorrector, MovesShiftedChromaBackWhereLumaIsBlurred) {
     FeatureBed bed(sim::kChip130);
+    // Draws soft shapes, whose chroma is shifted to the right by `shift` samples.
     const auto paint = [&](float shift) {
         const auto thing = [](float x, uint32_t y) {
             const float near = std::sin(x / 31 + float(y) / 40), far = std::sin(x / 11 - float(y) / 23);
@@ -434,6 +449,7 @@ TEST(ChromaCorrector, MovesShiftedChromaBackWhereLumaIsBlurred) {
                          });
     };
     const OwnedSurface truth = paint(0), shifted = paint(1), target = bed.Target();
+    // Corrects a picture's chroma, and returns its PSNR against the true chroma, in dB.
     const auto correct = [&](VideoSurface& picture) {
         const HwSurface &from = *FindPlane(picture, kChromaPlane), &to = *FindPlane(*target, kChromaPlane);
         EXPECT_EQ(CorrectChroma(to, *picture.MainPlane(), from, FindPlanePart(from, to, WholeRect(picture)),

@@ -24,6 +24,7 @@ TEST(CombinedDenoiseSharpenContrast, DelaysVideoByOnePictureExceptAfterSeeks) {
     EXPECT_EQ(show(0), bed.BytesOf(*video[0]));  // the first picture is shown twice
     EXPECT_EQ(show(1), bed.BytesOf(*video[0]));
     EXPECT_EQ(show(2), bed.BytesOf(*video[1]));
+    // After a seek, the new picture is shown at once. Then the delay begins again.
     for (const size_t picture : {1u, 0u, 2u}) {
         enhancer.Jump();
         EXPECT_EQ(show(picture), bed.BytesOf(*video[picture]));
@@ -45,11 +46,13 @@ TEST(CombinedDenoiseSharpenContrast, ShowsTheNewPictureAtOnceIfTheSizeChanges) {
 TEST(CombinedDenoiseSharpenContrast, ReducesNoiseSharpensAndRaisesContrast) {
     FeatureBed bed(sim::kChip141);
     std::mt19937 random(1);
-    std::normal_distribution<float> noise(0, 4);
+    std::normal_distribution<float> noise(0, 4);  // its standard deviation, in 8-bit steps
+    // A chequerboard of 8 by 8 pixels, 12 steps apart, which gets brighter from left to right by 39 steps.
     const auto clean = [](uint32_t x, uint32_t y) { return 90 + int((x / 8 + y / 8) % 2) * 12 + int(x / 8); };
     const auto grey = [](uint32_t, uint32_t) { return std::pair{128, 128}; };
     const OwnedSurface truth = bed.Paint(clean, grey), target = bed.Target();
     OwnedSurface noisy;
+    // Plays eight pictures of the static scene, each with other noise.
     const auto play = [&](const CombinedEnhancerSettings& settings) {
         CombinedEnhancer enhancer(bed.device);
         for (int i = 0; i < 8; ++i) {
@@ -70,7 +73,7 @@ TEST(CombinedDenoiseSharpenContrast, ReducesNoiseSharpensAndRaisesContrast) {
         EXPECT_GT(edge(), last);
         last = edge();
     }
-    // Contrast: the picture gets brighter from left to right, by more than before.
+    // Contrast: the left and the right edge, which are 51 steps apart in the scene, get about 64.
     play({.hasContrast = true, .table = {.maker = ContrastTableSettings::Maker::CurveKernel}});
     EXPECT_GT(bed.At(*target, 0, 316, 4) - bed.At(*target, 0, 4, 4), 49);
 }
@@ -79,14 +82,14 @@ TEST(CombinedDenoiseSharpenContrast, ReducesNoiseInMovingScenesWithoutGhosting) 
     FeatureBed bed(sim::kChip130);
     CombinedEnhancer enhancer(bed.device);
     std::mt19937 random(1);
-    std::normal_distribution<float> noise(0, 4);
+    std::normal_distribution<float> noise(0, 4);  // its standard deviation, in 8-bit steps
     const OwnedSurface target = bed.Target();
     std::vector<OwnedSurface> clean, noisy;
     for (uint32_t picture = 0; picture < 10; ++picture) {
         const auto paint = [&](bool isNoisy) {
             return bed.Paint(
                 [&](uint32_t x, uint32_t y) {
-                    const uint32_t moved = x + 3 * picture;
+                    const uint32_t moved = x + 3 * picture;  // by 3 pixels from picture to picture
                     return 90 + int((moved / 8 * 5 + y / 8 * 3) % 7) * 3 +
                            (isNoisy ? int(std::lround(noise(random))) : 0);
                 },
@@ -101,7 +104,7 @@ TEST(CombinedDenoiseSharpenContrast, ReducesNoiseInMovingScenesWithoutGhosting) 
     }
     // The output is delayed by one picture, so it shows the last one but one.
     const VideoSurface &truth = *clean[8], &source = *noisy[8];
-    EXPECT_GT(bed.Likeness(*target, truth), bed.Likeness(source, truth) + 0.5);
+    EXPECT_GT(bed.Likeness(*target, truth), bed.Likeness(source, truth) + 0.5);  // PSNR in dB
 }
 
 TEST(CombinedDenoiseSharpenContrast, ContrastCanBeSwitchedOnDuringPlayback) {
@@ -123,9 +126,10 @@ TEST(CombinedDenoiseSharpenContrast, ContrastCanBeSwitchedOnDuringPlayback) {
         // Without contrast adjustment, the range stays that of the picture, 90 to 150.
         for (int i = 0; i < 2; ++i) EXPECT_EQ(rangeOf(*dull, *dull, false), 60);
         EXPECT_EQ(rangeOf(*dull, *dull, true, true), 60);  // while the picture is repeated
+        // Luma has to be measured first. By the third picture, the range is larger.
         for (int i = 0; i < 2; ++i) rangeOf(*dull, *dull, true);
         EXPECT_GT(rangeOf(*dull, *dull, true), 64);
-        // The measurements don't apply to another scene.
+        // The measurements don't apply to another scene, whose range of 20 to 60 stays at first.
         for (int i = 0; i < 2; ++i) rangeOf(*dark, *dark, false);
         EXPECT_EQ(rangeOf(*dark, *dark, true), 40);
     }
@@ -137,6 +141,7 @@ TEST(CombinedDenoiseSharpenContrast, EnhancesTenBitVideoLikeEightBitVideo) {
     const OwnedSurface picture = bed.Dull(90, 150), target = bed.Target();
     const OwnedSurface deep = bed.Make(FeatureBed::kWidth, FeatureBed::kHeight, SurfaceFormat::P010),
                        deepTarget = bed.Make(FeatureBed::kWidth, FeatureBed::kHeight, SurfaceFormat::P010);
+    // Calls `visit` for each sample of an NV12 or P010 picture.
     const auto forEach = [&](auto visit) {
         for (size_t plane = 0; plane < 2; ++plane)
             for (uint32_t y = 0; y < FeatureBed::kHeight >> plane; ++y)
@@ -152,13 +157,15 @@ TEST(CombinedDenoiseSharpenContrast, EnhancesTenBitVideoLikeEightBitVideo) {
                                             .detailLevel = 0.5f,
                                             .table = {.maker = ContrastTableSettings::Maker::CpuCurve}};
     CombinedEnhancer eightBit(bed.device), tenBit(bed.device);
+    // Output is a picture late, and contrast needs measurements of earlier pictures. With the fourth one, all
+    // effects are there.
     for (int i = 0; i < 4; ++i) {
         ASSERT_EQ(eightBit.Process(*target, *picture, WholeRect(*picture), settings), Status::Ok);
         ASSERT_EQ(tenBit.Process(*deepTarget, *deep, WholeRect(*deep), settings), Status::Ok);
     }
-    EXPECT_LT(bed.Likeness(*target, *picture), 40);  // the video has changed at all
-    bed.device.MainWriter()->SubmitCommitted();
-    int furthest = 0;  // the largest difference, in 8-bit steps
+    EXPECT_LT(bed.Likeness(*target, *picture), 40);  // PSNR in dB: the video has changed at all
+    bed.device.MainWriter()->SubmitCommitted();      // so that `Row` reads finished pictures
+    int furthest = 0;                                // the largest difference, in 8-bit steps
     forEach([&](size_t plane, uint32_t y, uint32_t x) {
         const int got = std::to_integer<int>(bed.Row(*deepTarget, plane, y)[2 * x + 1]);
         furthest = std::max(furthest, std::abs(got - std::to_integer<int>(bed.Row(*target, plane, y)[x])));

@@ -29,18 +29,21 @@ TEST(ContrastCurve, AdaptsAtOnceToNewScenesAndSlowlyWithinThem) {
         contrast.tuning.adaptsToBlocks = fresh.tuning.adaptsToBlocks = adaptsToBlocks;
         contrast.ComputeStatisticsCurve(scene);
         const ToneCurve curve = contrast.Curve();
+        // The scene's range, 90 to 850, is stretched to nearly all of 0 to 1023.
         EXPECT_TRUE(std::ranges::is_sorted(curve));
         EXPECT_LT(curve[90], 50u);
         EXPECT_GT(curve[850], 980u);
-        // Saturation may grow by up to a fifth.
+        // Saturation may grow by up to a fifth. Gains are stored times 2048.
         constexpr uint32_t kUnchanged = 2048, kFifthMore = 2457;
         EXPECT_GT(contrast.ChromaGain(), kUnchanged);
         EXPECT_LE(contrast.ChromaGain(), kFifthMore);
 
+        // Within the scene, the curve moves by less than 10 steps of 1/1023 with each picture.
         contrast.ComputeStatisticsCurve(moved);
         const int step = FarthestApart(contrast.Curve(), curve);
         EXPECT_GT(step, 0);
         EXPECT_LT(step, 10);
+        // Another scene gets the curve that it has as the first one of a video.
         contrast.ComputeStatisticsCurve(other);
         fresh.ComputeStatisticsCurve(other);
         EXPECT_EQ(contrast.Curve(), fresh.Curve());
@@ -62,6 +65,7 @@ TEST(ContrastCurve, IsRestoredAfterACameraFlash) {
     const LumaStatistics flash{.black = 60, .white = 1000, .mean = 950, .spread = 60, .pixels = kPixels};
     for (const bool usesHistogram : {false, true}) {
         ContrastCurve contrast(kBins);
+        // Returns the curve after a picture of the scene, or after the flash, which is much brighter.
         const auto show = [&](bool isFlash) {
             if (usesHistogram)
                 contrast.ComputeHistogramCurve(HistogramAround(isFlash ? 230 : 90), kPixels);
@@ -71,13 +75,14 @@ TEST(ContrastCurve, IsRestoredAfterACameraFlash) {
         };
         show(false);
         const ToneCurve curve = show(false);
+        // The flash gets a curve of its own. The picture after it has the scene's curve again.
         EXPECT_GT(FarthestApart(show(true), curve), 60);
         EXPECT_LE(FarthestApart(show(false), curve), 1);
     }
 }
 
 TEST(ContrastCurve, ConvergesToTheSameCurveFromDifferentScenes) {
-    constexpr int kPictures = 500;
+    constexpr int kPictures = 500;  // enough for the curve to adapt, which it does slowly
     ContrastCurve contrast(kBins), fresh(kBins);
     contrast.ComputeHistogramCurve(HistogramAround(110), kPixels);
     fresh.ComputeHistogramCurve(HistogramAround(90), kPixels);

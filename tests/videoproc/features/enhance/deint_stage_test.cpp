@@ -11,7 +11,7 @@ namespace mmd::deint_stage_test {
 namespace {
 
 constexpr size_t kLumaPlane = 0, kChromaPlane = 1;  // of NV12 pictures
-constexpr float kIdentical = 99;                    // PSNR of equal pictures, in dB
+constexpr float kIdentical = 99;                    // `Likeness` of equal pictures: their PSNR, in dB
 
 // `Bob` interpolates the missing lines of a field. The other modes take them from the fields around it, where
 // nothing moves: `MA1` from the field before, `MA2` and `EdgeAdaptive` from one on each side, `FiveFields`
@@ -46,7 +46,7 @@ INSTANTIATE_TEST_SUITE_P(Gpus, DeinterlacerOnEachGpu,
                                          sim::kChip146));
 
 TEST_P(DeinterlacerOnEachGpu, RestoresStaticScenesAndLeavesNoCombingInMovingOnes) {
-    const Scene still(bed, false), moving(bed, true);
+    const Scene still(bed, /*isMoving=*/false), moving(bed, /*isMoving=*/true);
     const OwnedSurface frame = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
     // Deinterlaces one field, and returns the PSNR against the progressive frame, in dB.
     const auto run = [&](const Scene& scene, DeintMode mode, bool isOdd) {
@@ -57,14 +57,14 @@ TEST_P(DeinterlacerOnEachGpu, RestoresStaticScenesAndLeavesNoCombingInMovingOnes
         return bed.Likeness(*frame, *scene.truth[isOdd]);
     };
     for (const bool isOdd : {false, true}) {
-        // Bob loses the detail of a static scene; the adaptive modes restore it completely.
+        // Bob loses the detail of a static scene, so its PSNR is low; the adaptive modes restore the scene.
         EXPECT_LT(run(still, Bob, isOdd), 30);
         for (const DeintMode mode : {MA2, EdgeAdaptive}) {
             EXPECT_GT(run(still, mode, isOdd), 98) << int(mode);
             EXPECT_GT(bed.Likeness(*frame, *still.truth[isOdd], kChromaPlane), 98);
         }
         // In a moving scene, weaving leaves combs. The adaptive modes must be better than both weaving and
-        // bob.
+        // bob, by 3 dB.
         const float woven = bed.Likeness(*moving.pictures[1], *moving.truth[isOdd]);
         const float bob = run(moving, Bob, isOdd);
         EXPECT_LT(woven, 26);
@@ -78,19 +78,22 @@ TEST_P(DeinterlacerOnEachGpu, RestoresStaticScenesAndLeavesNoCombingInMovingOnes
 }
 
 TEST_P(DeinterlacerOnEachGpu, OutputIsIndependentOfGpuDelayAndPicturesOfOtherSizes) {
-    const Scene small(bed, true), large(bed, true, 200, 112);
+    const Scene small(bed, /*isMoving=*/true), large(bed, /*isMoving=*/true, 200, 112);
     const auto show = [&](DeintStage& with, const Scene& scene, bool isOdd) {
         OwnedSurface frame =
             bed.Make(scene.truth[0]->GetWidth(), scene.truth[0]->GetHeight(), SurfaceFormat::NV12);
         EXPECT_EQ(with.Deinterlace(MA2, *frame, scene.Around(isOdd)), Status::Ok);
         return frame;
     };
+    // While the GPU is stopped, both fields of the small video are queued, then a large video, and the small
+    // one again.
     bed.bed.gpu.Hold();
     const OwnedSurface first = show(stage, small, false), second = show(stage, small, true);
     const OwnedSurface other = show(stage, large, false), again = show(stage, small, false);
     bed.device.MainWriter()->SubmitCommitted();
     bed.bed.gpu.Release();
 
+    // A new deinterlacer, whose GPU isn't late, must draw the same frames.
     DeintStage fresh(bed.device);
     EXPECT_EQ(bed.Likeness(*show(fresh, small, false), *first), kIdentical);
     EXPECT_EQ(bed.Likeness(*first, *again), kIdentical);
@@ -108,7 +111,7 @@ TEST_P(DeinterlacerOnEachGpu, OutputIsIndependentOfGpuDelayAndPicturesOfOtherSiz
 TEST(DeinterlacingShaders, DrawTheSamePictureIntoWholeFramesAndSeparateFields) {
     using enum DeintProgram;
     FieldBed bed(sim::kChip110);
-    const Scene scene(bed, true);
+    const Scene scene(bed, /*isMoving=*/true);
     const auto make = [&] { return bed.Make(kWidth, kHeight, SurfaceFormat::NV12); };
     for (const DeintProgram program : {Bob, Previous, Motion, MotionChroma, Edges}) {
         const size_t plane = program == MotionChroma ? 1 : 0;
@@ -124,10 +127,12 @@ TEST(DeinterlacingShaders, DrawTheSamePictureIntoWholeFramesAndSeparateFields) {
                                .next = planeOf(window.At(1)),
                                .newMap = wholeMap->MainPlane(),
                                .frame = FindPlane(*whole, plane)};
+            // First, the program writes all lines of `whole`.
             const FieldArea all{{0, 0, static_cast<float>(planes.present->width),
                                  static_cast<float>(planes.present->height)}};
             EXPECT_EQ(RunDeintProgram(bed.device, program, planes, all, isOdd), Status::Ok);
-            // The same field again, written into the two fields of another frame.
+            // Then it writes the same field into the two fields of `joined`: `own` gets the field's own
+            // lines, `missing` the others. This way also reads the motion maps of the last two fields.
             std::ranges::rotate(maps, maps.end() - 1);
             planes.newMap = maps[0]->MainPlane();
             planes.maps = {maps[2]->MainPlane(), maps[1]->MainPlane()};
@@ -135,7 +140,7 @@ TEST(DeinterlacingShaders, DrawTheSamePictureIntoWholeFramesAndSeparateFields) {
             planes.own = planeOf(joined->GetPlane(isOdd ? PlaneRole::BottomField : PlaneRole::TopField));
             planes.missing = planeOf(joined->GetPlane(isOdd ? PlaneRole::TopField : PlaneRole::BottomField));
             EXPECT_EQ(RunDeintProgram(bed.device, program, planes, all, isOdd), Status::Ok);
-            EXPECT_GT(bed.Likeness(*whole, *joined, plane), 60);
+            EXPECT_GT(bed.Likeness(*whole, *joined, plane), 60);  // dB: hardly any difference
         }
     }
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
@@ -153,8 +158,8 @@ OwnedSurface Shoot(FieldBed& bed, uint32_t width, std::array<int, 2> times, cons
     return picture;
 }
 
-/// Deinterlaces the second field of the second one of three pictures. `draw` draws each picture for the times
-/// of its two fields.
+/// Deinterlaces the second field of the second one of three pictures: the field of time 3, with those of the
+/// times 0 to 5 around it. `draw` draws each picture for the times of its two fields.
 template <typename Draw>
 OwnedSurface DeinterlaceMiddle(FieldBed& bed, DeintMode mode, const Draw& draw) {
     const std::array pictures{draw({0, 1}), draw({2, 3}), draw({4, 5})};
@@ -176,7 +181,7 @@ TEST(Deinterlacer, MotionAdaptiveModeKeepsMoreDetailThanBobInStaticScenes) {
                 return 120 + 25 * std::sin(x / 4) * std::sin(y / 1.5f);
             });
         };
-        const OwnedSurface truth = draw({3, 3});
+        const OwnedSurface truth = draw({3, 3});  // progressive
         EXPECT_GT(bed.Likeness(*DeinterlaceMiddle(bed, MA1, draw), *truth),
                   bed.Likeness(*DeinterlaceMiddle(bed, Bob, draw), *truth) + 3);
     }
@@ -188,12 +193,13 @@ TEST(Deinterlacer, LeavesNoDotsWhereRaindropsCrossStaticTexture) {
         FieldBed bed(chip);
         const auto draw = [&](std::array<int, 2> times) {
             return Shoot(bed, kWidth, times, [](float x, float y, int time) {
+                // Each third column has drops of 20 lines, which move by 40 lines from field to field.
                 const float drop =
                     std::fmod(y + 31 * std::floor(x / 3) + 40 * static_cast<float>(time), 200.0f);
                 return drop < 20 && std::fmod(x, 3.0f) == 0 ? 200 : 60 + 60 * FilmNoise(x, y);
             });
         };
-        const OwnedSurface truth = draw({3, 3});
+        const OwnedSurface truth = draw({3, 3});  // progressive
         const float bob = bed.Likeness(*DeinterlaceMiddle(bed, Bob, draw), *truth);
         for (const DeintMode mode : {MA2, EdgeAdaptive, FiveFields}) {
             if (mode == FiveFields && chip.family == 143) continue;  // these GPUs lack its programs
@@ -214,6 +220,7 @@ TEST(Deinterlacer, DrawsAllLinesOfObjectsThatReappearAtTheSamePosition) {
             std::vector<OwnedSurface> pictures;
             for (int time = 0; time < 8; time += 2)
                 pictures.push_back(Shoot(bed, kWidth, {time, time + 1}, [](float x, float y, int shown) {
+                    // The drop is in the odd fields 3 and 5, but not in the even one between them.
                     const bool isDrop = (shown == 3 || shown == 5) && x == kColumn && y > 10 && y < 40;
                     return isDrop ? 200.0f : 60.0f;
                 }));
@@ -226,7 +233,7 @@ TEST(Deinterlacer, DrawsAllLinesOfObjectsThatReappearAtTheSamePosition) {
                 ASSERT_EQ(stage.Deinterlace(mode, *frame, window), Status::Ok);
             }
             const std::vector<std::byte> luma = bed.BytesOf(*frame, kLumaPlane);
-            // The present field has the odd lines. All lines of the drop must be bright.
+            // The last field, 5, has only the odd lines, but all lines of the drop must be bright.
             for (const uint32_t y : {20u, 21u, 30u})
                 EXPECT_NEAR(std::to_integer<int>(luma[size_t{y} * kWidth + kColumn]), 200, 4)
                     << "GPU " << chip.family << ", mode " << int(mode) << ", line " << y;
@@ -238,11 +245,12 @@ TEST(Deinterlacer, EdgeAdaptiveModeBeatsMotionAdaptiveModeOnMovingDiagonalEdges)
         FieldBed bed(chip);
         const auto draw = [&](std::array<int, 2> times) {
             return Shoot(bed, kWidth, times, [](float x, float y, int time) {
+                // Bright and dark diagonal stripes, which move by 9 pixels from field to field.
                 const float side = 9 * std::sin((x + y - 9 * static_cast<float>(time)) / 6);
                 return 120 + 90 * std::clamp(side, -1.0f, 1.0f);
             });
         };
-        const OwnedSurface truth = draw({3, 3});
+        const OwnedSurface truth = draw({3, 3});  // progressive
         EXPECT_GT(bed.Likeness(*DeinterlaceMiddle(bed, EdgeAdaptive, draw), *truth),
                   bed.Likeness(*DeinterlaceMiddle(bed, MA2, draw), *truth) + 3);
     }
@@ -254,8 +262,10 @@ TEST(Deinterlacer, FiveFieldModeRestoresStaticScenesAfterMotionEnds) {
     constexpr uint32_t kLargeWidth = 900, kLargeHeight = 600;  // for which the GPU has separate programs
     for (const uint32_t width : {kWidth, kLargeWidth}) {
         const uint32_t height = width == kWidth ? kHeight : kLargeHeight;
-        const Scene still(bed, false, width, height), moving(bed, true, width, height);
+        const Scene still(bed, /*isMoving=*/false, width, height),
+            moving(bed, /*isMoving=*/true, width, height);
         const OwnedSurface frame = bed.Make(width, height, SurfaceFormat::NV12);
+        // Deinterlaces the next field, and returns the PSNR against the progressive frame, in dB.
         const auto run = [&](const Scene& scene, int field) {
             const bool isOdd = field % 2 != 0;
             EXPECT_EQ(stage.Choose(FiveFields, scene.Around(isOdd)), FiveFields);
@@ -264,6 +274,7 @@ TEST(Deinterlacer, FiveFieldModeRestoresStaticScenesAfterMotionEnds) {
         };
         EXPECT_EQ(run(still, 0), kIdentical);
         EXPECT_EQ(bed.Likeness(*frame, *still.truth[0], kChromaPlane), kIdentical);
+        // While things move, each frame is better than a woven one by 3 dB.
         for (int i = 1; i < 7; ++i)
             EXPECT_GT(run(moving, i), bed.Likeness(*moving.pictures[1], *moving.truth[i % 2]) + 3);
         // Two fields after the motion has ended, the static scene is complete again.
@@ -306,6 +317,8 @@ TEST(FieldWindow, ListsFiveNeighbouringFieldsInTimeOrder) {
     };
     using enum HostSampleFormat;
     using enum PlaneRole;
+    // Fields are in the order of time, and the shown one is in the middle. The last case has pictures of
+    // different field orders: that of the second picture holds for all.
     const Case cases[] = {
         {{EvenFieldFirst, EvenFieldFirst, EvenFieldFirst},
          false,
@@ -329,7 +342,8 @@ TEST(FieldWindow, ListsFiveNeighbouringFieldsInTimeOrder) {
             EXPECT_EQ(window.fields[i], surfaces[c.fields[i].first]->GetPlane(c.fields[i].second))
                 << "case " << &c - cases << ", field " << i;
     }
-    // The first picture's missing previous fields are replaced by later ones.
+    // The first picture has no earlier fields, so later ones with the same lines replace them: of the fields
+    // 0 to 3, where 0 is shown, the window has 2, 1, 0, 3 and none.
     for (BlitSample& picture : params.pictures) picture.format.fields = EvenFieldFirst;
     params.current = 0;
     const auto fieldOf = [&](size_t picture, PlaneRole role) { return surfaces[picture]->GetPlane(role); };
@@ -337,6 +351,7 @@ TEST(FieldWindow, ListsFiveNeighbouringFieldsInTimeOrder) {
     EXPECT_EQ(FindFields(params).fields,
               (std::array{fieldOf(1, TopField), fieldOf(0, BottomField), fieldOf(0, TopField),
                           fieldOf(1, BottomField), static_cast<SurfaceView*>(nullptr)}));
+    // For its second field, only the last but one is missing.
     params.showsOddField = true;
     EXPECT_EQ(FindFields(params).At(-2), fieldOf(1, BottomField));
     params.pictures.resize(1);  // now there are no later fields either

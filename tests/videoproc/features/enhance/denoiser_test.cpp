@@ -20,7 +20,7 @@ namespace mmd::denoiser_test {
 namespace {
 
 constexpr size_t kLumaPlane = 0;  // of NV12 pictures
-constexpr float kIdentical = 99;  // PSNR of equal pictures, in dB
+constexpr float kIdentical = 99;  // `Likeness` of equal pictures: their PSNR, in dB
 
 constexpr uint32_t kWidth = 132, kHeight = 96;
 constexpr DenoiseSettings kUsual{.isOn = true, .level = 0.64f};
@@ -71,13 +71,15 @@ INSTANTIATE_TEST_SUITE_P(Gpus, DenoiserOnEachGpu,
                          testing::Values(sim::kChip110, sim::kChip130, sim::kChip141, sim::kChip143));
 
 TEST_P(DenoiserOnEachGpu, LeavesLessNoiseInStaticScenesWithHigherLevels) {
-    const OwnedSurface truth = bed.Film(kWidth, kHeight, {0, 0}, false);
+    const OwnedSurface truth = bed.Film(kWidth, kHeight, {0, 0}, /*isMoving=*/false);
+    // Level 0 may leave the noise as it is. The usual level, 0.64, and the highest one remove at least 1.5
+    // dB, and each level more than the one before.
     float last = 0;  // PSNR of the last level against the clean picture, in dB
     for (const float level : {0.0f, 0.64f, 1.0f}) {
         denoiser.Restart();
         float noisy = 0, denoised = 0;
         for (int i = 0; i < 30; ++i) {
-            const OwnedSurface picture = bed.Noisy(i, false);
+            const OwnedSurface picture = bed.Noisy(i, /*isMoving=*/false);
             VideoSurface* const result = denoiser.DenoiseFrame(*picture, {.isOn = true, .level = level});
             EXPECT_EQ(result != nullptr, i != 0);  // the first picture has none to compare with
             noisy = bed.Likeness(*picture, *truth);
@@ -113,7 +115,7 @@ TEST_P(DenoiserOnEachGpu, RemovesStrongNoiseButLeavesCleanPansUnchanged) {
         }
         return gain;
     };
-    EXPECT_GT(gainOf(/*noise=*/11, /*speed=*/0), 4);
+    EXPECT_GT(gainOf(/*noise=*/11, /*speed=*/0), 4);  // dB
     EXPECT_EQ(gainOf(/*noise=*/0, /*speed=*/2), 0);
 }
 
@@ -127,12 +129,15 @@ TEST(Denoiser, DoesNotMixPicturesAcrossASceneCut) {
     DenoiserBed bed(sim::kChip130);
     Denoiser denoiser(bed.device);
     for (int time = 0; time <= kCut; ++time) {
+        // The camera pans by 3 pixels for each picture. The second take shows a part 700 pixels farther
+        // right.
         const float x = 3 * static_cast<float>(time) + (time == kCut ? 700.0f : 0.0f);
         const OwnedSurface truth = bed.View(kAcross, kDown, place, x, 0),
                            noisy = bed.View(kAcross, kDown, place, x, 0);
         bed.AddNoise(*noisy, 2);
         const VideoSurface* const denoised = denoiser.DenoiseFrame(*noisy, kUsual);
         if (time < kCut) continue;
+        // The first picture after the cut must be no worse than without denoising.
         ASSERT_TRUE(denoised);
         EXPECT_GT(bed.Likeness(*denoised, *truth), bed.Likeness(*noisy, *truth) - 0.1f);
     }
@@ -142,18 +147,19 @@ TEST_P(DenoiserOnEachGpu, ReducesNoiseInMovingScenesAndRestartsWhenTheSizeChange
     OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
     const SurfaceRect all = WholeRect(*target);
     for (int i = 0; i < 5; ++i) {
-        const OwnedSurface picture = bed.Noisy(i, true);
+        const OwnedSurface picture = bed.Noisy(i, /*isMoving=*/true);
         const OwnedSurface truth = bed.Film(kWidth, kHeight, {i, i}, true);
         const Status status = denoiser.DenoiseFrame(*target, all, *picture, all, kUsual);
-        EXPECT_EQ(status, i == 0 ? Status::NotSupported : Status::Ok);
+        EXPECT_EQ(status, i == 0 ? Status::NotSupported : Status::Ok);  // the first one has no history
         if (i < 2) continue;
         EXPECT_GT(bed.Likeness(*target, *truth), bed.Likeness(*picture, *truth));
     }
     // A picture of another size has no history, so it isn't denoised. Neither is the first one after the
     // denoiser was off.
-    const OwnedSurface wide = bed.Noisy(0, false, 4, /*width=*/200);
+    const OwnedSurface wide = bed.Noisy(0, /*isMoving=*/false, 4, /*width=*/200);
     EXPECT_EQ(denoiser.DenoiseFrame(*wide, kUsual), nullptr);
     ASSERT_TRUE(denoiser.DenoiseFrame(*wide, kUsual));
+    // Averaged with itself, a picture stays the same.
     EXPECT_EQ(bed.Likeness(*denoiser.DenoiseFrame(*wide, kUsual), *wide), kIdentical);
     EXPECT_EQ(denoiser.DenoiseFrame(*wide, {}), nullptr);
     EXPECT_EQ(denoiser.DenoiseFrame(*wide, kUsual), nullptr);
@@ -161,11 +167,12 @@ TEST_P(DenoiserOnEachGpu, ReducesNoiseInMovingScenesAndRestartsWhenTheSizeChange
 }
 
 TEST_P(DenoiserOnEachGpu, ImprovesDeinterlacedVideoByDenoisingItsFields) {
-    const OwnedSurface truth = bed.Film(kWidth, kHeight, {0, 0}, false);
+    const OwnedSurface truth = bed.Film(kWidth, kHeight, {0, 0}, /*isMoving=*/false);
     std::array<OwnedSurface, 8> pictures;
-    for (OwnedSurface& picture : pictures) picture = bed.Noisy(0, false, 2);
+    for (OwnedSurface& picture : pictures) picture = bed.Noisy(0, /*isMoving=*/false, 2);
     DeintStage stage(bed.device);
     const OwnedSurface frame = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
+    // Deinterlaces the present field, and returns the PSNR against the clean picture, in dB.
     const auto deinterlace = [&](const FieldWindow& window) {
         stage.Restart();
         EXPECT_EQ(stage.Deinterlace(DeintMode::MA2, *frame, window), Status::Ok);
@@ -184,7 +191,7 @@ TEST_P(DenoiserOnEachGpu, ImprovesDeinterlacedVideoByDenoisingItsFields) {
                 EXPECT_EQ(denoiser.DenoiseFields(denoised, kUsual), Status::Ok);
                 // The fields of the first two pictures only become the history.
                 EXPECT_EQ(denoised.fields != window.fields, ++calls > 2 * shown.size());
-                if (i < 6) continue;
+                if (i < 6) continue;  // noise shrinks with each picture that is averaged
                 EXPECT_GT(deinterlace(denoised), deinterlace(window) + 1);
             }
     }
@@ -199,7 +206,7 @@ TEST_P(DenoiserOnEachGpu, ImprovesDeinterlacedVideoByDenoisingItsFields) {
 /// The denoiser mustn't take that for noise.
 TEST_P(DenoiserOnEachGpu, KeepsFineTextureOfInterlacedPans) {
     constexpr uint32_t kAcross = 320, kDown = 180;
-    constexpr double kInvisible = 0.7 * kAcross * kDown / 2;  // sum of squared errors of one field
+    constexpr double kInvisible = 0.7 * kAcross * kDown / 2;  // squared errors of a field, 0.7 for each pixel
     const auto bark = [](float x, float y) {
         return 60 + 40 * FilmNoise(x / 60, y / 60) + 30 * FilmNoise(x / 1.5f, y / 1.5f);
     };
@@ -209,6 +216,7 @@ TEST_P(DenoiserOnEachGpu, KeepsFineTextureOfInterlacedPans) {
         for (int time = 0; time < 9; ++time) {
             std::ranges::rotate(truths, truths.begin() + 1);
             std::ranges::rotate(pictures, pictures.begin() + 1);
+            // The camera pans by 1.35 pixels to the right and 0.4 down for each picture.
             const auto shots = static_cast<float>(time);
             for (auto* const video : {&truths, &pictures})
                 video->back() = bed.View(kAcross, kDown, bark, 1.35f * shots, 0.4f * shots);
@@ -218,7 +226,7 @@ TEST_P(DenoiserOnEachGpu, KeepsFineTextureOfInterlacedPans) {
                 FieldWindow window =
                     FieldBed::Around({pictures[0].get(), pictures[1].get(), pictures[2].get()}, isOdd);
                 EXPECT_EQ(denoiser.DenoiseFields(window, kUsual), Status::Ok);
-                if (time < 6) continue;
+                if (time < 6) continue;        // the filter has reached its full effect by then
                 double before = 0, after = 0;  // squared errors without and with denoising
                 for (uint32_t y = 0; y < kDown / 2; ++y)
                     for (uint32_t x = 0; x < kAcross; ++x) {
@@ -277,7 +285,8 @@ TEST_P(DenoiserOnEachGpu, DoesNotMixTopAndBottomFieldsAfterAFailedCall) {
             const FieldWindow window =
                 FieldBed::Around({pictures[0].get(), pictures[1].get(), pictures[2].get()}, field % 2 != 0);
             FieldWindow denoised = window;
-            if (field == kFailing) bed.bed.faults.Fail(sim::Callback::QueryContextInfo, 1, refused);
+            if (field == kFailing)
+                bed.bed.faults.Fail(sim::Callback::QueryContextInfo, /*times=*/1, /*after=*/refused);
             denoiser.DenoiseFields(denoised, kUsual);
             bed.bed.faults = {};
             if (denoised.fields == window.fields) continue;
@@ -285,22 +294,25 @@ TEST_P(DenoiserOnEachGpu, DoesNotMixTopAndBottomFieldsAfterAFailedCall) {
             EXPECT_EQ(bed.At(denoised.At(0)->Surface(), kLumaPlane, 20, 20), int(kLines[field % 2]))
                 << "call " << refused << " failed, field " << field;
         }
+        // Four fields have to follow each other before one is replaced, at the start and after the failure.
         EXPECT_GE(replaced, 11) << "call " << refused << " failed; too few fields were denoised";
     }
 }
 
 TEST(Denoiser, GivesIdenticalPicturesByComputeKernelsAndByPixelShaders) {
-    constexpr uint32_t kOddWidth = 134;
+    constexpr uint32_t kOddWidth = 134;  // the last group of four pixels in a row is incomplete
     std::array<std::vector<std::vector<std::byte>>, 2>
         made;  // planes of all output, by shaders and by kernels
+    // This GPU has both kinds of programs, and a setting chooses between them.
     for (size_t byKernels = 0; byKernels < made.size(); ++byKernels) {
         DenoiserBed bed(sim::HostDescription{.chip = sim::kChip120,
                                              .settings = {{"EnableOCLShaders", byKernels != 0 ? "1" : "0"}}});
         Denoiser frames(bed.device), fields(bed.device);
         std::array<OwnedSurface, 3> pictures;
+        // Denoises a video as progressive frames, and by another denoiser as fields.
         for (int i = 0; i < 12; ++i) {
             std::ranges::rotate(pictures, pictures.begin() + 1);
-            pictures[2] = bed.Noisy(i, true, 4, kOddWidth);
+            pictures[2] = bed.Noisy(i, /*isMoving=*/true, 4, kOddWidth);
             const auto keep = [&](VideoSurface* denoised) {
                 for (size_t plane = 0; denoised && plane < 2; ++plane)
                     made[byKernels].push_back(bed.BytesOf(*denoised, plane));
@@ -315,7 +327,7 @@ TEST(Denoiser, GivesIdenticalPicturesByComputeKernelsAndByPixelShaders) {
             }
         }
     }
-    EXPECT_GT(made[0].size(), 30u);
+    EXPECT_GT(made[0].size(), 30u);  // 11 frames and 10 fields have two planes each
     EXPECT_TRUE(made[0] == made[1]);
 }
 
@@ -323,7 +335,7 @@ TEST(Denoiser, GivesIdenticalPicturesByComputeKernelsAndByPixelShaders) {
 TEST(Denoiser, NeverMixesProtectedAndUnprotectedPictures) {
     DenoiserBed bed(sim::kChip130);
     Denoiser denoiser(bed.device);
-    const OwnedSurface picture = bed.Noisy(0, false);
+    const OwnedSurface picture = bed.Noisy(0, /*isMoving=*/false);
     std::array<OwnedSurface, 3> secret;
     for (OwnedSurface& copy : secret) {
         ASSERT_EQ(CreateSurface(bed.device, copy, kWidth, kHeight, SurfaceFormat::NV12,
@@ -339,7 +351,7 @@ TEST(Denoiser, NeverMixesProtectedAndUnprotectedPictures) {
     EXPECT_TRUE(result->IsProtected());
     EXPECT_EQ(bed.Likeness(*result, *picture), kIdentical);
 
-    // The same for interlaced video.
+    // The same for interlaced video, of which the fifth field is denoised.
     FieldWindow window, denoised;
     for (size_t i = 0; i < 5; ++i) {
         std::ranges::rotate(secret, secret.begin() + (i > 0 && i % 2 == 0));
@@ -354,7 +366,7 @@ TEST(Denoiser, NeverMixesProtectedAndUnprotectedPictures) {
 TEST(Denoiser, ReturnsTheSamePausedPictureAfterBeingSwitchedOffAndOn) {
     DenoiserBed bed(sim::kChip130);
     Denoiser denoiser(bed.device);
-    const OwnedSurface first = bed.Noisy(0, false), second = bed.Noisy(1, false),
+    const OwnedSurface first = bed.Noisy(0, /*isMoving=*/false), second = bed.Noisy(1, /*isMoving=*/false),
                        before = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
     denoiser.DenoiseFrame(*first, kUsual);
     VideoSurface* const denoised = denoiser.DenoiseFrame(*second, kUsual);
@@ -370,11 +382,14 @@ TEST(Denoiser, ReturnsTheSamePausedPictureAfterBeingSwitchedOffAndOn) {
 TEST(Denoiser, ForgetsTheMeasuredNoiseWhenSwitchedOff) {
     DenoiserBed bed(sim::kChip130);
     Denoiser denoiser(bed.device), other(bed.device);
+    // Denoises a picture of a moving scene with this much noise, in 8-bit steps.
     const auto show = [&](Denoiser& shown, int time, float noise, const DenoiseSettings& settings) {
-        shown.DenoiseFrame(*bed.Noisy(time, true, noise), settings);
+        shown.DenoiseFrame(*bed.Noisy(time, /*isMoving=*/true, noise), settings);
     };
     constexpr DenoiseSettings kMeasured{.isOn = true, .measures = true, .level = 0.64f};
     constexpr float kNoisy = 20, kClean = 0;
+    // `denoiser` has seen a noisy video before it was off, `other` hasn't. Then both see the same clean
+    // video.
     for (int i = 0; i < 4; ++i) show(denoiser, i, kNoisy, kMeasured);
     show(denoiser, 4, kClean, {});  // off
     for (int i = 5; i < 9; ++i) {
@@ -387,20 +402,21 @@ TEST(Denoiser, ForgetsTheMeasuredNoiseWhenSwitchedOff) {
 TEST(NoiseEstimator, MeasuresNoiseIndependentlyOfMotion) {
     DenoiserBed bed(sim::kChip130);
     NoiseEstimator noise(bed.device);
-    std::vector<float> levels;
+    std::vector<float> levels;  // the estimated strengths of denoising, one for each video
     constexpr int kPictures = 24;
-    // Each measurement contributes 2 / 11 to the estimated strength. The first one is available with the
-    // third picture.
+    // Measured noise asks for a strength from 0.32 (none) to 1 (3 steps). The estimate starts with 0, and
+    // moves by 2 / 11 of the way to it with each measurement, of which the third picture brings the first.
+    // `part` is how much of the way is done after the last picture.
     const float part = 1 - std::pow(9.0f / 11, kPictures - 2.0f);
     for (const float strength : {0.0f, 1.5f, 3.0f, 0.0f}) {  // of the noise, in 8-bit steps
         noise.Restart();
         for (int i = 0; i < kPictures; ++i) {
-            const OwnedSurface picture = bed.Noisy(i, true, strength);
+            const OwnedSurface picture = bed.Noisy(i, /*isMoving=*/true, strength);
             EXPECT_EQ(noise.Measure(*picture->MainPlane()), Status::Ok);
             EXPECT_EQ(noise.Level().has_value(), i > 1);
             EXPECT_EQ(noise.GetLevelBuffer() != nullptr, i > 0);
             if (i == 2) {
-                // 2 / 11 of the full strength for the noisiest video, and of 0.32 for the others.
+                // The first measurement: 2 / 11 of 1 for the noisiest video, and of 0.32 for the others.
                 EXPECT_NEAR(noise.Level().value_or(0), levels.size() == 2 ? 0.1818f : 0.0582f, 0.02f);
             }
             // Measurements of a late GPU aren't lost.
@@ -417,24 +433,25 @@ TEST(NoiseEstimator, MeasuresNoiseIndependentlyOfMotion) {
 
 TEST(MotionCompensatedDenoiser, LeavesLessNoiseWithHigherLevels) {
     DenoiserBed bed(sim::kChip130);
-    const OwnedSurface truth = bed.Film(kWidth, kHeight, {0, 0}, false);
+    const OwnedSurface truth = bed.Film(kWidth, kHeight, {0, 0}, /*isMoving=*/false);
     const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
     OwnedSurface vectors;  // all zero: nothing has moved
     ASSERT_EQ(EnsureSurface(bed.device, vectors, 64, 1, SurfaceFormat::XRGB8888, false), Status::Ok);
     const BlockMotion motion{
         .vectors = *vectors->MainPlane(), .blocksAcross = 4, .last = *target->MainPlane()};
-    float last = 0;
+    float last = 0;  // PSNR of the last level, in dB
     for (const float level : {0.0f, 0.1f, 0.5f, 1.0f}) {
         BlockDenoiser denoiser(bed.device);
         for (int i = 0; i < 12; ++i)
-            EXPECT_EQ(denoiser.Denoise(*target, *bed.Noisy(0, false), FindBlockWeights(level), &motion),
+            EXPECT_EQ(denoiser.Denoise(*target, *bed.Noisy(0, /*isMoving=*/false), FindBlockWeights(level),
+                                       &motion),
                       Status::Ok);
         const float likeness = bed.Likeness(*target, *truth);
         EXPECT_GT(likeness, last + 1) << level;
         last = likeness;
     }
     // Without motion vectors, pictures are copied.
-    const OwnedSurface picture = bed.Noisy(0, false);
+    const OwnedSurface picture = bed.Noisy(0, /*isMoving=*/false);
     EXPECT_EQ(BlockDenoiser(bed.device).Denoise(*target, *picture, FindBlockWeights(1), nullptr), Status::Ok);
     EXPECT_EQ(bed.Likeness(*target, *picture), kIdentical);
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
@@ -448,13 +465,14 @@ TEST(MotionCompensatedDenoiser, LeavesCleanVideoUnchangedSoonAfterNoisyVideo) {
     const BlockMotion motion{
         .vectors = *vectors->MainPlane(), .blocksAcross = 4, .last = *target->MainPlane()};
     BlockDenoiser denoiser(bed.device);
+    // Denoises a picture, and returns how similar the result is to it: the PSNR in dB.
     const auto show = [&](VideoSurface& picture) {
         EXPECT_EQ(denoiser.Denoise(*target, picture, FindBlockWeights(1), &motion), Status::Ok);
         return bed.Likeness(*target, picture);
     };
-    for (int i = 0; i < 12; ++i) show(*bed.Noisy(0, false));
-    const OwnedSurface clean = bed.Film(kWidth, kHeight, {0, 0}, false);
-    show(*clean);
+    for (int i = 0; i < 12; ++i) show(*bed.Noisy(0, /*isMoving=*/false));
+    const OwnedSurface clean = bed.Film(kWidth, kHeight, {0, 0}, /*isMoving=*/false);
+    show(*clean);  // may still be mixed with noise
     for (int i = 0; i < 6; ++i) EXPECT_GT(show(*clean), 50) << i;
 }
 
@@ -485,6 +503,7 @@ TEST(MotionCompensatedDenoiser, KeepsFineTextureInSlowPans) {
         }
         return std::clamp(value, 0.0f, 255.0f);
     };
+    // The camera moves by 1.3 pixels to the right and 0.6 down, which the search rounds to half pixels.
     const OwnedSurface vectors = MakeMotionVectors(bed, {3, 1});
     const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
     const BlockMotion motion{
@@ -506,6 +525,7 @@ TEST(MotionCompensatedDenoiser, KeepsFineTextureInSlowPans) {
 /// In smooth noisy regions, a motion search may return any vector, also one that leads outside the picture.
 TEST(MotionCompensatedDenoiser, RemovesNoiseEvenIfVectorsLeadOutsideThePicture) {
     DenoiserBed bed(sim::kChip120);
+    // All vectors lead up by the whole height of the picture.
     const OwnedSurface vectors = MakeMotionVectors(bed, {0, -2 * int32_t{kHeight}});
     const auto sky = [](float, float y) { return 100 + y / 2; };
     const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12),
@@ -535,9 +555,9 @@ TEST(LcdOverdriveBlend, BlendsEachPictureWithThePreviousOnes) {
         return bed.At(*picture, 0, 4, 8);
     };
     EXPECT_EQ(show(200, 32), 200);
-    EXPECT_EQ(show(100, 32), 175);  // 0.75 * 200 + 0.25 * 100
-    EXPECT_NEAR(show(100, 32), 156, 1);
-    EXPECT_EQ(show(100, 64), 100);  // another size begins anew
+    EXPECT_EQ(show(100, 32), 175);       // 0.75 * 200 + 0.25 * 100
+    EXPECT_NEAR(show(100, 32), 156, 1);  // 0.75 * 175 + 0.25 * 100
+    EXPECT_EQ(show(100, 64), 100);       // another size begins anew
     blend.Restart();
     EXPECT_EQ(show(40, 64), 40);
 }

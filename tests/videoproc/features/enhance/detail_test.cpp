@@ -17,7 +17,7 @@ namespace mmd::detail_test {
 namespace {
 
 constexpr size_t kLumaPlane = 0, kChromaPlane = 1;  // of NV12 pictures
-constexpr float kIdentical = 99;                    // PSNR of equal pictures, in dB
+constexpr float kIdentical = 99;                    // `Likeness` of equal pictures: their PSNR, in dB
 
 constexpr uint32_t kWidth = 136, kHeight = 96;
 
@@ -58,6 +58,7 @@ TEST(DetailEnhancer, SharpensTexturesMoreWithHigherGainButLeavesSharpEdges) {
     const OwnedSurface edge = bed.Draw([](int x, int) { return x < 60 ? 40 : 200; });
     DetailEnhancer enhancer(bed.device);
     for (const bool hasWideFilter : {false, true}) {
+        // Each gain adds at least 5 % to the contrast of the last one.
         float last = bed.Contrast(*texture);
         for (const float gain : {2.5f, 4.0f, 6.0f}) {
             enhancer.Use({.limits = {.zeroCrossing = 10.0f / 255,
@@ -112,6 +113,7 @@ TEST(DetailEnhancer, SharpensMoreWithEachStepOfTheUsersSlider) {
     const SurfaceRect all = WholeRect(*target);
     DetailEnhancer enhancer(bed.device);
     for (VideoSurface* const picture : {sharp.get(), soft.get()}) {
+        // Each step adds at least 1 %, and all together at least 40 %.
         float last = bed.Contrast(*picture);
         for (int step = 10; step <= 100; step += 10) {
             enhancer.Use(
@@ -127,6 +129,7 @@ TEST(DetailEnhancer, SharpensMoreWithEachStepOfTheUsersSlider) {
 TEST(DetailEnhancer, LeavesNoDotsAlongBlurredEdges) {
     constexpr int kWide = 320, kEdge = 240;  // width of the picture, and the column of its edge
     DetailBed bed(sim::kChip130);
+    // A blurred, slightly slanted edge, with grain only at the left, far from it.
     const auto edge = [](int x, int y) {
         return 150 + 50 * std::tanh((static_cast<float>(x - kEdge) - 0.3f * static_cast<float>(y)) / 8);
     };
@@ -140,6 +143,7 @@ TEST(DetailEnhancer, LeavesNoDotsAlongBlurredEdges) {
         {.limits = {.zeroCrossing = 10.0f / 255, .edgeStrength = 40.0f / 255, .overshoot = 0.475f, .gain = 2},
          .hasWideFilter = true});
     ASSERT_EQ(enhancer.Run(bed.Step(*target, *picture)), Status::Ok);
+    // Sharpening mustn't change the part without grain, except at the borders of the picture.
     const std::vector<std::byte> luma = bed.BytesOf(*target, kLumaPlane);
     float worst = 0;  // the largest distance to the smooth edge, in 8-bit steps
     for (int y = 8; y < int{kHeight} - 8; ++y)
@@ -155,19 +159,22 @@ TEST(DetailEnhancer, SharpensLessAtLowLevelsAndForUpscaledVideo) {
     const auto find = [&](float level, const SurfaceRect& to, const SurfaceRect& from) {
         return FindDetailLimits(level, settings, to, from);
     };
-    // Without scaling, the gain doubles from the lowest to the highest level.
+    // From level 0.1 to level 1, `zeroCrossing` rises from 10 to 25 and `edgeStrength` from 40 to 85 8-bit
+    // steps, and the gain from 3 to 6.
     const DetailLimits most = find(1, hd, hd), least = find(0.1f, hd, hd);
     EXPECT_NEAR(most.zeroCrossing, 25.0f / 255, 1e-4f);
     EXPECT_NEAR(least.edgeStrength, 40.0f / 255, 1e-4f);
     EXPECT_NEAR(most.gain / least.gain, 2, 1e-3f);
     for (const float level : {0.09f, 0.3f, 0.6f})
         EXPECT_GE(find(level + 0.1f, hd, hd).overshoot, find(level, hd, hd).overshoot) << level;
+    // Below 0.09, the gain lies on the line from 1.5 at level 0.1 to 6 at level 1.
     EXPECT_NEAR(find(0.05f, hd, hd).gain / most.gain, 1.25f / 6, 1e-3f);
-    // Enlarged videos are sharpened less, extremely enlarged ones not at all.
+    // Enlarged videos are sharpened less (by 30 % at twice the size), extremely enlarged ones not at all.
     const SurfaceRect twiceAsLarge{0, 0, 2560, 1440}, twentyTimesAsWide{0, 0, 25600, 720};
     EXPECT_NEAR(find(1, twiceAsLarge, hd).gain / most.gain, 0.7f, 1e-3f);
     EXPECT_EQ(find(1, twentyTimesAsWide, hd).gain, 0);
-    // So are videos of standard definition.
+    // Videos of standard definition are sharpened less, too. If they are enlarged to more than full HD, also
+    // smaller steps of luma count as edges.
     const SurfaceRect sd{0, 0, 768, 576}, uhd{0, 0, 3840, 2160};
     EXPECT_NEAR(find(1, sd, sd).gain / most.gain, 0.65f, 1e-3f);
     EXPECT_NEAR(find(1, uhd, sd).edgeStrength / most.edgeStrength, 0.55f, 1e-3f);
@@ -200,6 +207,7 @@ TEST(MosquitoNoiseReducer, LeavesLessRingingWithHigherStrength) {
     const OwnedSurface rings = bed.Draw([](int x, int y) { return Bar(x, y, 6); });
     const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
     MosquitoNoiseReducer reducer(bed.device);
+    // Each strength brings the picture closer to the one without ringing, by at least 0.3 dB.
     float last = bed.Likeness(*rings, *truth);
     for (const uint32_t strength : {30u, 60u, 100u}) {
         reducer.Use(strength, kNoDebanding);
@@ -221,6 +229,7 @@ TEST(MosquitoNoiseReducer, SmoothsBandingButNotCleanGradients) {
         return y < 60 ? 60 + 0.3f * static_cast<float>(x + y) : Grain(x, y);
     };
     const OwnedSurface truth = bed.Draw(sky), target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
+    // In the sky, only every fourth luma is left.
     const OwnedSurface picture = bed.Draw([&](int x, int y) {
         const float luma = sky(x, y);
         return y < 60 ? 4 * std::floor(luma / 4) + 2 : luma;
@@ -229,8 +238,8 @@ TEST(MosquitoNoiseReducer, SmoothsBandingButNotCleanGradients) {
     constexpr uint32_t kAgainstRinging = 0, kAgainstBanding = 50;  // percent
     reducer.Use(kAgainstRinging, kAgainstBanding);
     ASSERT_EQ(reducer.Run(bed.Step(*target, *picture)), Status::Ok);
-    EXPECT_GT(bed.Likeness(*target, *truth), bed.Likeness(*picture, *truth) + 2);
-    for (const uint32_t x : {0u, 40u, 90u})
+    EXPECT_GT(bed.Likeness(*target, *truth), bed.Likeness(*picture, *truth) + 2);  // PSNR in dB
+    for (const uint32_t x : {0u, 40u, 90u})                                        // pixels of the landscape
         EXPECT_EQ(bed.At(*target, kLumaPlane, x, 80), bed.At(*picture, kLumaPlane, x, 80));
 
     // A clean gradient has steps from one value to the next, however far apart, and must not be changed.
@@ -310,7 +319,9 @@ TEST(DetailEnhancerForOlderGpus, TreatsLargerDifferencesAsRingingAtHigherLevels)
         return FindArtefactWeights({.removesRinging = true, .ringing = ringing});
     };
     const ArtefactWeights none = find(0), half = find(0.5f), all = find(1);
-    // Higher levels accept larger differences as ringing, and smooth them more.
+    // Higher levels accept larger differences as ringing, and smooth them more. Each weight lies on two lines
+    // that meet at 0.5: `width` goes from 0.005 to 0.04 and 0.09, `edge` from 0.27 to 0.21 and 0.1, `ringing`
+    // from 0.01 to 0.03 and 0.05, and `sharpness` from 3 to 0 and 0.
     EXPECT_FLOAT_EQ(none.width, 0.005f);
     EXPECT_FLOAT_EQ(none.sharpness, 3);
     EXPECT_FLOAT_EQ(half.width, 0.04f);
@@ -333,7 +344,7 @@ TEST(SuperResolution, DoesNotAmplifyBandingInSkies) {
     ASSERT_EQ(
         feature.Enhance(*picture, {.bands = FindDetailBands(/*level=*/6, /*width=*/1280, /*enlargement=*/1)}),
         Status::Ok);
-    EXPECT_LT(bed.Contrast(*picture), 1.3 * bed.Contrast(*plain));
+    EXPECT_LT(bed.Contrast(*picture), 1.3 * bed.Contrast(*plain));  // the steps grow by less than 30 %
 }
 
 TEST(SuperResolution, SharpensMoreAtHigherLevelsAndOffersSideBySideComparison) {
@@ -353,6 +364,7 @@ TEST(SuperResolution, SharpensMoreAtHigherLevelsAndOffersSideBySideComparison) {
     // wide.
     constexpr uint32_t kHalf = 64, kRow = 30;
     const OwnedSurface enhanced = bed.Draw(Texture, 2 * kHalf);
+    // `enhanced` is sharpened as a whole. The layouts must consist of parts of it and of the original.
     SuperResolutionSettings settings{.bands =
                                          FindDetailBands(/*level=*/10, /*width=*/640, /*enlargement=*/2.5f)};
     ASSERT_EQ(feature.Enhance(*enhanced, settings), Status::Ok);
@@ -368,7 +380,7 @@ TEST(SuperResolution, SharpensMoreAtHigherLevelsAndOffersSideBySideComparison) {
         const OwnedSurface picture = bed.Draw(Texture, 2 * kHalf), original = bed.Draw(Texture, 2 * kHalf);
         settings.comparison = layout;
         ASSERT_EQ(feature.Enhance(*picture, settings), Status::Ok);
-        for (const uint32_t x : {5u, 40u}) {
+        for (const uint32_t x : {5u, 40u}) {  // columns in each half
             EXPECT_EQ(bed.At(*picture, kLumaPlane, x, kRow), bed.At(*original, kLumaPlane, from + x, kRow))
                 << "layout " << int(layout);
             EXPECT_EQ(bed.At(*picture, kLumaPlane, kHalf + x, kRow),

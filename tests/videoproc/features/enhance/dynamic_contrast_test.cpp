@@ -26,6 +26,7 @@ TEST(DynamicContrast, RaisesTheContrastOfDullVideosFromTheSecondPictureOn) {
             const OwnedSurface dull = bed.Dull(kLow, kHigh), target = bed.Target();
             DynamicContrast contrast(bed.device);
             const DynamicContrastSettings settings{.table = {.maker = maker}};
+            // Returns the new luma for each luma.
             const auto show = [&] {
                 EXPECT_EQ(contrast.Process(*target, *dull, WholeRect(*dull), settings), Status::Ok);
                 return bed.CurveOf(*target, *dull);
@@ -35,7 +36,7 @@ TEST(DynamicContrast, RaisesTheContrastOfDullVideosFromTheSecondPictureOn) {
             EXPECT_EQ(curve[kLow], kLow);
             EXPECT_EQ(curve[kHigh], kHigh);
             curve = show();
-            EXPECT_GT(curve[kHigh] - curve[kLow], 64);
+            EXPECT_GT(curve[kHigh] - curve[kLow], 64);  // the picture had 60
             EXPECT_TRUE(std::is_sorted(&curve[kLow], &curve[kHigh + 1]));
             // Saturation stays or grows: U and V were 108 and 148, where 128 is grey.
             EXPECT_LE(bed.At(*target, kChromaPlane, 0, 0), 108);
@@ -57,13 +58,14 @@ void ExpectFittingContrastAfterSeek(const sim::Chip& chip, const Settings& setti
         EXPECT_EQ(contrast.Process(*target, picture, WholeRect(picture), settings, isRepeated), Status::Ok);
         return bed.CurveOf(*target, picture);
     };
+    // `playing` has shown the new scene all the time, `seeking` a dark one before.
     Contrast playing(bed.device), seeking(bed.device);
     std::array<int, 256> wanted;
     for (int picture = 0; picture < 3; ++picture) {
         wanted = show(playing, *dull);
         show(seeking, *dark);
     }
-    seeking.Jump();
+    seeking.Jump();  // the seek
     for (const bool isRepeated : {false, true, false}) {
         const auto curve = show(seeking, *dull, isRepeated);
         EXPECT_NEAR(curve[kLow], wanted[kLow], 2);
@@ -110,6 +112,7 @@ TEST(DynamicContrast, ComputesTheSameLumaCurveOnGpuAndCpu) {
             const Maker maker = i == 0                         ? byCpu
                                 : byCpu == Maker::CpuEqualiser ? Maker::EqualiserShader
                                                                : Maker::CurveKernel;
+            // Shows two pictures of the scene, a flash, and two more: both methods must react to it alike.
             DynamicContrast contrast(bed.device);
             const OwnedSurface target = bed.Target();
             for (const bool isFlash : {false, false, true, false, false})
@@ -118,8 +121,8 @@ TEST(DynamicContrast, ComputesTheSameLumaCurveOnGpuAndCpu) {
                           Status::Ok);
             curves[i] = bed.CurveOf(*target, *picture);
         }
-        // Both agree, and have changed the picture at all.
-        int moved = 0;
+        // Both agree, and have changed the picture at all. Lumas that the picture lacks are -1.
+        int moved = 0;  // the sum of all changes, in 8-bit steps
         for (int i = 0; i < 256; ++i) {
             EXPECT_NEAR(curves[0][i], curves[1][i], 1) << "luma " << i;
             if (curves[0][i] >= 0) moved += std::abs(curves[0][i] - i);
@@ -133,7 +136,7 @@ TEST(DynamicContrast, SwitchingBetweenGpuMethodsDoesNotChangeTheResult) {
     const OwnedSurface dull = bed.Dull(kLow, kHigh), target = bed.Target();
     DynamicContrast contrast(bed.device);
     const auto show = [&](Maker maker) {
-        for (int i = 0; i < 2; ++i)
+        for (int i = 0; i < 2; ++i)  // the second picture gets contrast by the first one's histogram
             EXPECT_EQ(contrast.Process(*target, *dull, WholeRect(*dull), {.table = {.maker = maker}}),
                       Status::Ok);
         return bed.CurveOf(*target, *dull);
@@ -167,6 +170,8 @@ TEST(DynamicContrast, MeasuresOnlyTheVisiblePartOfTheVideo) {
             const auto row = bed.Row(*target, kLumaPlane, 10);
             return std::vector(row.begin(), row.begin() + kColumns);
         };
+        // A cropped picture has the contrast of the whole one. A black lower part doesn't count while it is
+        // covered.
         const SurfaceRect all = WholeRect(*dull);
         EXPECT_EQ(show(*dull, all, corner, {}), show(*dull, all, all, {})) << int(maker);
         EXPECT_EQ(show(*barred, all, all, top), show(*barred, top, top, {})) << int(maker);
@@ -176,7 +181,7 @@ TEST(DynamicContrast, MeasuresOnlyTheVisiblePartOfTheVideo) {
 TEST(DynamicContrast, RaisesContrastMoreWithHigherStrength) {
     FeatureBed bed(sim::kChip130);
     const OwnedSurface dull = bed.Dull(kLow, kHigh), target = bed.Target();
-    int last = kHigh - kLow + 1;
+    int last = kHigh - kLow + 1;  // range of the output with the last strength; at first, that of the source
     for (const float strength : {0.3f, 1.0f, 2.0f}) {
         DynamicContrast contrast(bed.device);
         for (int i = 0; i < 2; ++i)
@@ -198,7 +203,7 @@ TEST(DynamicContrast, DrawsItsCurveOverThePictureForDevelopers) {
     // 128 pixels, half of its usual size. Below the line, the video stays visible.
     constexpr uint32_t kGraphSize = 128;
     for (const uint32_t x : {10u, 64u, 120u}) {
-        const uint32_t line = kGraphSize - x, below = line + 8;
+        const uint32_t line = kGraphSize - x, below = line + 8;  // rows of the picture
         EXPECT_EQ(bed.At(*marked, kLumaPlane, x, line), 255) << x;
         EXPECT_EQ(bed.At(*marked, kLumaPlane, x, below), bed.At(*target, kLumaPlane, x, below)) << x;
     }

@@ -77,7 +77,7 @@ struct FeatureBed : PictureBed {
 template <typename MakeFeature>
 void ExpectReproducibleOutput(const sim::Chip& chip, MakeFeature make) {
     constexpr size_t kPictures = 5, kChromaPlane = 1;
-    constexpr float kIdentical = 99;  // PSNR of equal pictures, in dB
+    constexpr float kIdentical = 99;  // `Likeness` of equal pictures: their PSNR, in dB
     FeatureBed bed(chip);
     std::vector<OwnedSurface> video;
     for (size_t i = 0; i < kPictures; ++i)
@@ -87,7 +87,7 @@ void ExpectReproducibleOutput(const sim::Chip& chip, MakeFeature make) {
     };
     const auto makeTargets = [&](bool areMixed) {
         std::vector<OwnedSurface> targets;
-        // Wider targets have another pitch.
+        // `areMixed`: every second target is wider, and has another pitch.
         for (size_t i = 0; i < kPictures; ++i)
             targets.push_back(bed.Target(FeatureBed::kWidth + (areMixed && i % 2 == 1 ? 512 : 0)));
         return targets;
@@ -103,6 +103,7 @@ void ExpectReproducibleOutput(const sim::Chip& chip, MakeFeature make) {
     const std::vector<OwnedSurface> plain = makeTargets(false), mixed = makeTargets(true),
                                     late = makeTargets(false), again = makeTargets(false);
     const OwnedSurface small = bed.Dull(10, 240, 160, 96), smallTarget = bed.Target(160, 96);
+    // `plain` gets the output that all others must equal.
     auto feature = make(bed);
     play(feature, plain);
     {
@@ -146,6 +147,7 @@ void ExpectReproducibleOutput(const sim::Chip& chip, MakeFeature make) {
 template <typename MakeFeature, typename Shoot>
 void ExpectSamePictureOnEachTarget(const sim::Chip& chip, MakeFeature make, Shoot shoot) {
     FeatureBed bed(chip);
+    // Two instances of the feature: one draws each picture once, the other one three times.
     auto once = make(bed), twice = make(bed);
     for (int i = 0; i < 5; ++i) {
         const OwnedSurface picture = shoot(bed, i), wanted = bed.Target();

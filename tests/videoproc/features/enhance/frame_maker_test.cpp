@@ -17,7 +17,7 @@ namespace mmd::frame_maker_test {
 namespace {
 
 constexpr size_t kLumaPlane = 0, kChromaPlane = 1;  // of NV12 pictures
-constexpr float kIdentical = 99;                    // PSNR of equal pictures, in dB
+constexpr float kIdentical = 99;                    // `Likeness` of equal pictures: their PSNR, in dB
 
 // `FrameMaker` makes a progressive frame of each picture, before any other feature runs: it deinterlaces the
 // picture or restores the film that its fields carry, and may denoise or enhance it. `Process` replaces a
@@ -48,7 +48,7 @@ struct StreamBed : FilmBed {
             samples.back().format.fields = HostSampleFormat::EvenFieldFirst;
         }
         params.time = picture * kFrame + (isSecond ? kField : 0);
-        AddSamples(params, samples, 1);
+        AddSamples(params, samples, /*futureSamples=*/1);
         return params;
     }
 
@@ -70,13 +70,14 @@ TEST(Deinterlacing, RestoresFilmPicturesOnceThePulldownIsFound) {
     StreamBed bed(sim::kChip130);
     FrameMaker stage(bed.device);
     const FrameSettings settings{.deinterlacing = DeintMode::MA2, .removesPulldown = true, .finds24 = true};
-    constexpr int kFound = 130;  // the field by which the pulldown must be found
+    constexpr int kFound = 130;  // the field by which the pulldown must be found: it takes over 100
     int equal = 0;               // frames that are the original film picture
     std::optional<FilmCadence> last;
     for (int field = 2; field < 140; ++field) {
         const BlitParams params = bed.Around(field / 2, field % 2 != 0);
         ASSERT_EQ(params.showsOddField, field % 2 != 0);
         ASSERT_EQ(params.deinterlacer, DeintMode::FiveFields);
+        // Each field becomes a frame, by deinterlacing until the pulldown is found.
         VideoSurface* picture = params.Current().surface;
         ASSERT_EQ(stage.Process(picture, params, settings), Status::Ok);
         EXPECT_NE(picture, params.Current().surface);
@@ -89,7 +90,7 @@ TEST(Deinterlacing, RestoresFilmPicturesOnceThePulldownIsFound) {
         EXPECT_EQ(stage.Pulldown()->phase, last ? last->phase % 5 + 1 : stage.Pulldown()->phase);
         last = stage.Pulldown();
     }
-    EXPECT_EQ(equal, 10);  // all fields from then on
+    EXPECT_EQ(equal, 10);  // all fields from `kFound` on
     // After a seek backwards, detection restarts.
     const BlitParams params = bed.Around(69, false);
     BlitParams early = params;
@@ -108,6 +109,8 @@ TEST(Deinterlacing, DrawsIdenticalFramesToSeveralTargets) {
                                      .removesPulldown = true,
                                      .finds24 = true,
                                      .denoise = {.isOn = true, .level = 0.5f}};
+        // `once` draws each field for one target, `twice` for two. Both must also find the pulldown, which
+        // takes over 100 fields.
         for (int field = 2; field < 115; ++field) {
             BlitParams params = bed.Around(field / 2, field % 2 != 0);
             VideoSurface* wanted = params.Current().surface;
@@ -121,7 +124,7 @@ TEST(Deinterlacing, DrawsIdenticalFramesToSeveralTargets) {
             }
         }
         EXPECT_TRUE(once.Pulldown());
-        // The same for progressive frames.
+        // The same for progressive frames, of which the first one has no history and isn't denoised.
         for (int i = 0; i < 6; ++i) {
             const OwnedSurface frame = bed.Pan({i, i});
             BlitParams params = ParamsFor(*frame, 200 + i);
@@ -168,7 +171,7 @@ TEST(CombinedDenoiseSharpenContrast, DelaysVideoByOnePictureOnEveryTarget) {
 TEST(CombinedDenoiseSharpenContrast, ShowsTheNewPictureRightAfterASeek) {
     StreamBed bed(sim::kChip130);
     FrameMaker stage(bed.device);
-    PlaybackWatch watch;
+    PlaybackWatch watch;  // finds seeks by the timestamps and the surfaces
     for (const auto& [place, time] :
          // Position in the film, and timestamp, in frames. The last two are thumbnails, which all have the
          // time 0.
@@ -192,6 +195,7 @@ TEST(CombinedDenoiseSharpenContrast, ContrastStaysConstantAfterSeeksWithinAScene
     const OwnedSurface video = bed.Dull(90, 150);  // of low contrast
     constexpr int kPlayed = 8;                     // frames before the first seek
     std::vector<int> last;                         // the new luma for each luma
+    // Plays eight frames, seeks to frame 100, plays backwards from 101 to 97, and forwards again.
     for (const int frame : {1, 2, 3, 4, 5, 6, 7, 8, 100, 101, 99, 98, 97, 98}) {
         BlitParams params = ParamsFor(*video, frame);
         VideoSurface* picture = video.get();
@@ -226,6 +230,7 @@ TEST(CombinedDenoiseSharpenContrast, ShowsTheOriginalFrameIfAnAllocationFails) {
 
 TEST(CombinedDenoiseSharpenContrast, ShowsTheDeinterlacedFieldIfAnAllocationFails) {
     StreamBed bed(sim::kChip130);
+    // `plain` only deinterlaces. `stage` does so for the first field, and then also enhances.
     FrameMaker stage(bed.device), plain(bed.device);
     FrameSettings settings{.deinterlacing = DeintMode::Bob};
     constexpr int kWithoutMemory = 3;  // the first field with enhancement
@@ -240,7 +245,7 @@ TEST(CombinedDenoiseSharpenContrast, ShowsTheDeinterlacedFieldIfAnAllocationFail
         }
         settings.enhancer = {.hasContrast = true, .table = {.maker = ContrastTableSettings::Maker::CpuCurve}};
     }
-    EXPECT_FALSE(bed.bed.faults.TakeFailure(sim::Callback::CreateResource));
+    EXPECT_FALSE(bed.bed.faults.TakeFailure(sim::Callback::CreateResource)) << "no allocation has failed";
 }
 
 /// The program for contrast and detail also reduces noise, so the denoiser keeps no history while that runs.
@@ -264,6 +269,7 @@ TEST(Denoising, StartsWithoutHistoryAfterAnotherFilterHasReplacedIt) {
 /// If deinterlacing is off, the single fields aren't denoised, so the program for contrast, detail and noise
 /// has to do that as for progressive video.
 TEST(Denoising, StaysOnForInterlacedVideoWhileDeinterlacingIsOff) {
+    // Denoising may only run in the program that also sharpens and adjusts contrast (mode 4).
     StreamBed bed(sim::HostDescription{.settings = {{"DI_METHOD", "0"},
                                                     {"DeintAutoDetect_DEF", "0"},
                                                     {"DeintMethod_DEF", "0"},
@@ -274,6 +280,7 @@ TEST(Denoising, StaysOnForInterlacedVideoWhileDeinterlacingIsOff) {
     ASSERT_EQ(FindDeinterlacing(features), DeintMode::None);
     BlitParams params = bed.Around(1, false);
     ASSERT_TRUE(params.ShowsField());
+    // The strength for interlaced video must be that for progressive video.
     const float interlaced = ReadFrameSettings(features, bed.device, params).enhancer.noiseLevel;
     params.deinterlacer = DeintMode::None;
     EXPECT_GT(interlaced, 0);
@@ -337,6 +344,7 @@ TEST(Deinterlacing, ShowsTheChosenFieldOfEachVideoFormatOnEachGpu) {
             EXPECT_EQ(stage.Process(picture, params,
                                     {.deinterlacing = DeintMode::FiveFields, .removesPulldown = true}),
                       Status::Ok);
+            // The lines of the dark field are replaced by bright ones, too.
             for (const uint32_t row : {0u, 9u, kLines - 1})
                 EXPECT_EQ(bed.At(*picture, kLumaPlane, 21, row), kBright);
             if (hasChromaPlane) {
@@ -354,6 +362,7 @@ TEST(Deinterlacing, DoesNotMakeStaticScenesBobUpAndDown) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip142, sim::kChip143})
         for (const SurfaceFormat format :
              {SurfaceFormat::NV12, SurfaceFormat::YUY2, SurfaceFormat::P010, SurfaceFormat::XRGB8888}) {
+            // The picture has horizontal waves, so that a shift by half a line would change all values.
             PictureBed bed(chip);
             const OwnedSurface surface = bed.Make(64, kLines, format);
             const size_t planes = format == SurfaceFormat::NV12 || format == SurfaceFormat::P010 ? 2 : 1;
@@ -368,6 +377,7 @@ TEST(Deinterlacing, DoesNotMakeStaticScenesBobUpAndDown) {
                 BlitSample sample{0, kFrame, surface.get(), WholeRect(*surface), WholeRect(*surface)};
                 sample.format.fields = fields;
                 AddSamples(params, {sample});
+                // Of one field, `Bob` makes a frame with the waves at their place.
                 FrameMaker stage(bed.device);
                 VideoSurface* picture = surface.get();
                 ASSERT_EQ(stage.Process(picture, params, {.deinterlacing = DeintMode::Bob}), Status::Ok);
@@ -390,6 +400,7 @@ TEST(Deinterlacing, DoesNotBlendCroppedLinesIntoThePicture) {
                                                 << " lines cropped, field order " << int(fields));
                 PictureBed bed(chip);
                 const OwnedSurface surface = bed.Make(64, kLines, SurfaceFormat::NV12);
+                // Whether a line shows any part of the visible lines. A line of chroma is for two of luma.
                 const auto isVisible = [&](uint32_t plane, uint32_t y) {
                     return (y + 1) << plane > cut && y << plane < kLines - cut;
                 };
@@ -422,6 +433,7 @@ TEST(Deinterlacing, KeepsStaticScenesCompleteWhereTheFieldOrderChanges) {
             for (const int first :
                  {0, 1})  // the field order of the first picture; the second one has the other
                 for (int field = 0; field < 4; ++field) {
+                    // A static scene with fine texture, which all modes restore from neighbouring fields.
                     StreamBed bed(chip);
                     bed.isVideo = true;
                     bed.speed = 0;
@@ -444,6 +456,7 @@ TEST(Deinterlacing, KeepsStaticScenesCompleteWhereTheFieldOrderChanges) {
 TEST(Deinterlacing, ShowsAllLinesOfStaticScenesFromTheFirstPictureOn) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
         for (const DeintMode mode : {DeintMode::MA2, DeintMode::EdgeAdaptive, DeintMode::FiveFields}) {
+            // A static scene with fine texture. The first call must restore it by the later fields.
             StreamBed bed(chip);
             bed.isVideo = true;
             bed.speed = 0;
@@ -477,9 +490,11 @@ TEST(Deinterlacing, ShowsTheNewPictureWhenPlayersReuseItsSurface) {
         };
         std::vector<Decoded> pool(surfaces);
         for (Decoded& decoded : pool) decoded.surface = bed.Make(64, 32, SurfaceFormat::NV12);
-        const auto lumaOf = [](int field) { return 20 + 30 * (field % 7); };
+        const auto lumaOf = [](int field) { return 20 + 30 * (field % 7); };  // differs between close fields
         for (int shown = 2; shown < 50; shown += step)
             for (const bool isSecond : {false, true}) {
+                // Decodes the past pictures, the shown one and the next one, as far as their surfaces don't
+                // hold them already.
                 const int leapt = shown < kSeek ? 0 : leap;
                 BlitParams params{.time = shown * kFrame + (isSecond ? kField : 0),
                                   .wantedDeinterlacer = DeintMode::FiveFields};
@@ -495,7 +510,7 @@ TEST(Deinterlacing, ShowsTheNewPictureWhenPlayersReuseItsSurface) {
                     samples.push_back({at * kFrame, (at + 1) * kFrame, surface.get()});
                     samples.back().format.fields = HostSampleFormat::EvenFieldFirst;
                 }
-                AddSamples(params, samples, 1);
+                AddSamples(params, samples, /*futureSamples=*/1);
                 VideoSurface* picture = params.Current().surface;
                 ASSERT_EQ(stage.Process(picture, params,
                                         {.deinterlacing = DeintMode::Bob, .denoise = {.isOn = true}}),
@@ -521,6 +536,7 @@ TEST(Deinterlacing, LeavesNoDotsInMovingScenesAfterSeeks) {
                 for (BlitSample& sample : params.pictures) sample.start += 100 * field * kFrame;  // a seek
                 VideoSurface* picture = params.Current().surface;
                 ASSERT_EQ(stage.Process(picture, params, {.deinterlacing = mode}), Status::Ok);
+                // Compares the frame with a progressive one of the same time.
                 const std::vector<std::byte> shown = bed.BytesOf(*picture, kLumaPlane),
                                              wanted = bed.BytesOf(*bed.Pan({field, field}), kLumaPlane);
                 size_t dots = 0;
@@ -540,6 +556,7 @@ TEST(PulldownDetection, FindsFilmInProgressiveVideoWithRepeatedFrames) {
     FrameCadence cadence(bed.device);
     constexpr int kFewestFrames = 90;  // before film counts as found
     std::optional<FilmCadence> film;
+    // 60 frames a second, which repeat 24 pictures. Their phase in the cycle of five goes on by one.
     for (int i = 0; i < 120; ++i) {
         const int picture = FilmPictureOf(i);
         const OwnedSurface frame = bed.Pan({picture, picture});
@@ -550,7 +567,7 @@ TEST(PulldownDetection, FindsFilmInProgressiveVideoWithRepeatedFrames) {
     }
     ASSERT_TRUE(film);
     EXPECT_EQ(film->kind, FilmCadence::Kind::Film24);
-    // Film at its own frame rate has no pulldown.
+    // At 25 pictures a second, without repetitions, there is no pulldown.
     cadence.Restart();
     for (int i = 0; i < 120; i += 7)
         EXPECT_FALSE(cadence.Detect(*bed.Pan({i, i}), kTwentyFifth, {.finds24 = true}));

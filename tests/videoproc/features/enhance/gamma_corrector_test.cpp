@@ -17,6 +17,7 @@ TEST(GammaCorrector, RaisesRedGreenAndBlueToThePowerOfGamma) {
                                                [&](uint32_t, uint32_t) {
                                                    return std::pair{u, v};
                                                });
+        // Expected: the colour as RGB from 0 to 1, raised to the power, and converted back.
         auto color = toRgb.Convert({float(y) / 255, float(u) / 255, float(v) / 255});
         for (float& component : color) component = std::sqrt(component);  // the power of 0.5
         const auto wanted = CscMatrix(ColorConversion::RgbToBt709).Convert(color);

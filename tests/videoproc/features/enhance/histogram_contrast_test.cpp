@@ -50,7 +50,8 @@ TEST(LumaMeasurement, CountsEachPixelOfTheChosenAreaOnce) {
     EXPECT_EQ((*counts)[40 / 8], 196 * 188);
     EXPECT_EQ((*counts)[100 / 8], 104 * 188 - 1);
     EXPECT_EQ((*counts)[255 / 8], 1);
-    // These have ten bits.
+    // These have ten bits. 104 of 300 columns have luma 100, the others 40: the mean is 40 + 60 * 104 / 300,
+    // and the standard deviation 60 * sqrt(104 * 196) / 300 = 28.6.
     EXPECT_EQ(measures->black, 4 * 40);
     EXPECT_EQ(measures->white, 4 * 255);
     EXPECT_NEAR(measures->mean, 4 * (40 + 60 * 104.0 / 300), 1);
@@ -59,6 +60,7 @@ TEST(LumaMeasurement, CountsEachPixelOfTheChosenAreaOnce) {
 
 TEST(LumaMeasurement, IgnoresBlackBarsAndRowPadding) {
     FeatureBed bed(sim::kChip110);
+    // The part with the video, of luma 100. What lies above is black, everything else white.
     for (const SurfaceRect& video : {SurfaceRect{0, 0, 318, 190}, {5, 13, 303, 152}, {2, 3, 10, 9}}) {
         const OwnedSurface picture = bed.Paint(
             [&](float x, float y) {
@@ -70,7 +72,7 @@ TEST(LumaMeasurement, IgnoresBlackBarsAndRowPadding) {
             });
         LumaPyramid meter(bed.device);
         std::optional<LumaStatistics> measures;
-        for (int i = 0; i < 2; ++i)
+        for (int i = 0; i < 2; ++i)  // the result comes with the second picture
             ASSERT_EQ(meter.Measure(*picture->MainPlane(), video, measures), Status::Ok);
         ASSERT_TRUE(measures);
         constexpr uint32_t kLuma = 400;  // 100 in ten bits
@@ -120,6 +122,7 @@ TEST(LumaMeasurement, AddsUpBlocksButSkipsUnreadableAndInvalidOnes) {
             std::memcpy(bed.Row(*surfaces[i], kLumaPlane, y).data(), row.data(), sizeof(row));
         }
     }
+    // Each row of surface `i` begins with i, 1 and 0.5, so its two rows have the sum 2 * i + 3.
     std::array<float, 4> sums{};
     ASSERT_EQ(ReadBlockSums(blocks, kAcross, kDown, sums), Status::Ok);
     EXPECT_EQ(sums, (std::array{3.0f, 5.0f, 7.0f, 9.0f}));
@@ -145,6 +148,7 @@ TEST(HistogramContrast, RaisesTheContrastOfDullVideos) {
             ASSERT_EQ(contrast.Process(*target, *dull, WholeRect(*dull), Settings(usesHistogram)),
                       Status::Ok);
         const auto curve = bed.CurveOf(*target, *dull);
+        // By more than rounding could explain.
         EXPECT_GT(curve[kHigh] - curve[kLow], kRange + 4)
             << (usesHistogram ? "by histogram" : "by black and white");
         EXPECT_TRUE(std::is_sorted(&curve[kLow], &curve[kHigh + 1]));
@@ -170,6 +174,7 @@ TEST(HistogramContrast, StaysEnabledWhileThePictureIsZoomed) {
         for (const float edge : {0, 4, 8, 12})
             EXPECT_GT(rangeFor(edge), kRange + 4)
                 << (usesHistogram ? "by histogram" : "by black and white") << ", cropped by " << edge;
+        // After a restart, the first picture has no measurement before it again.
         contrast.Restart();
         EXPECT_EQ(rangeFor(16), kRange);
         EXPECT_GT(rangeFor(16), kRange + 4);
@@ -200,6 +205,7 @@ TEST(HistogramContrast, IgnoresBlackBars) {
 }
 
 TEST(HistogramContrast, AdaptsSlowlyWhenBlackAndWhiteLevelsChange) {
+    // By a developers' setting, the curve is made from black and white instead of a histogram.
     TweakTool tool;
     tool.Set(0, "contrastByHistogram", 0);
     FeatureBed bed(sim::HostDescription{.chip = sim::kChip110, .settings = {{"TPActive", "1"}}});
@@ -212,7 +218,7 @@ TEST(HistogramContrast, AdaptsSlowlyWhenBlackAndWhiteLevelsChange) {
         return bed.CurveOf(*target, picture)[40];
     };
     for (int i = 0; i < 2; ++i) lumaOf40(*dark);
-    const int before = lumaOf40(*dark);
+    const int before = lumaOf40(*dark);  // the curve for a range from 0 to 120; later, it is 16 to 136
     int last = before;
     // From picture to picture, the new luma for 40 changes by at most 1, but in the end by more than 3.
     for (int i = 0; i < 60; ++i) {
@@ -273,6 +279,7 @@ TEST(HistogramContrast, OutputAfterARestartEqualsThatOfANewInstance) {
 TEST(HistogramContrast, AdjustsTheFirstPictureOfTheNextVideoProcessorAtOnce) {
     FeatureBed bed(sim::kChip110);
     const OwnedSurface picture = bed.Dull(kLow, kHigh), other = bed.Dull(20, 50), target = bed.Target();
+    // Processes a picture, and returns the output.
     const auto show = [&](HistogramContrast& contrast, VideoSurface& shown) {
         EXPECT_EQ(contrast.Process(*target, shown, WholeRect(shown), Settings(true)), Status::Ok);
         return bed.BytesOf(*target);
@@ -280,10 +287,12 @@ TEST(HistogramContrast, AdjustsTheFirstPictureOfTheNextVideoProcessorAtOnce) {
     std::vector<std::byte> last;
     {
         HistogramContrast contrast(bed.device);
+        // The very first picture is shown as it is. `last` has the right contrast.
         const std::vector<std::byte> first = show(contrast, *picture);
         for (int i = 0; i < 5; ++i) last = show(contrast, *picture);
         EXPECT_FALSE(last == first);
     }
+    // The processor before has shown the same picture, or a darker one.
     for (VideoSurface* const before : {picture.get(), other.get()}) {
         {
             HistogramContrast contrast(bed.device);

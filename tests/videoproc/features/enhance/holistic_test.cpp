@@ -10,7 +10,7 @@ namespace mmd::holistic_test {
 namespace {
 
 constexpr size_t kLumaPlane = 0, kChromaPlane = 1;  // of NV12 pictures
-constexpr float kIdentical = 99;                    // PSNR of equal pictures, in dB
+constexpr float kIdentical = 99;                    // `Likeness` of equal pictures: their PSNR, in dB
 
 /// U and V of grey pictures.
 std::pair<int, int> Grey(uint32_t, uint32_t) { return {128, 128}; }
@@ -23,6 +23,7 @@ int Scene(uint32_t x, uint32_t y) {
 /// The scene with compression artefacts: the mean of each block of 8 by 8 pixels is wrong by up to `depth`.
 struct BlockScene {
     explicit BlockScene(FeatureBed& bed, int depth = 4) : truth(bed.Paint(Scene, Grey)) {
+        // The error of a block, from -`depth` to `depth`.
         const auto error = [=](uint32_t x, uint32_t y) {
             return int(x / 8 * 5 + y / 8 * 3) % (2 * depth + 1) - depth;
         };
@@ -51,7 +52,7 @@ TEST(Deblocker, SmoothsBlockEdgesButKeepsEdgesOfTheScene) {
             EXPECT_GT(bed.Likeness(*target, *scene.truth), last + 0.1);
             last = bed.Likeness(*target, *scene.truth);
         }
-        // The edge of the scene, a step of 60, is still sharp.
+        // The edge of the scene, a step of about 60, is still sharp.
         EXPECT_GT(bed.At(*target, kLumaPlane, 152, 50) - bed.At(*target, kLumaPlane, 149, 50), 45);
     }
 }
@@ -72,7 +73,7 @@ TEST(Deblocker, SmoothsMoreWithEachStepOfItsStrength) {
 }
 
 /// In skies, neighbouring blocks differ by only one or two values, so a step of the slider changes few
-/// pixels.
+/// pixels. Here, dark and bright blocks alternate.
 TEST(Deblocker, SmoothsFaintBlockEdgesMoreWithEachStepOfItsStrength) {
     FeatureBed bed(sim::kChip130);
     const OwnedSurface target = bed.Target(),
@@ -97,7 +98,7 @@ TEST(Deblocker, SmoothsFaintBlockEdgesMoreWithEachStepOfItsStrength) {
         EXPECT_LT(meanStep(*target), last) << strength;
         last = meanStep(*target);
     }
-    EXPECT_LT(last, 0.8);
+    EXPECT_LT(last, 0.8);  // at first, it was 2
 }
 
 /// Players crop videos. Blocks are aligned to the original picture, not to the visible part.
@@ -105,7 +106,7 @@ TEST(Deblocker, FindsBlockEdgesInCroppedPictures) {
     FeatureBed bed(sim::kChip120);
     const BlockScene scene(bed, 8);
     const OwnedSurface target = bed.Target();
-    // The sum of the differences between neighbouring blocks, compared with those of the scene.
+    // How visible the blocks are: the sum of the steps between them, without those of the scene.
     const auto blocks = [&](const VideoSurface& picture) {
         float sum = 0;
         for (uint32_t x = 32; x < 144; x += 8)
@@ -128,6 +129,7 @@ TEST(Deblocker, FindsBlockEdgesInCroppedPictures) {
                     float(bed.At(picture, kChromaPlane, x, y) - bed.At(picture, kChromaPlane, x, y - 1)));
         return sum;
     };
+    // Whatever is cropped, smoothing must remove most of the steps.
     for (const float edge : {0.0f, 4.0f, 13.0f}) {  // pixels that are cropped at each side
         const SurfaceRect part{edge, edge, FeatureBed::kWidth - edge, FeatureBed::kHeight - edge};
         Deblocker deblocker(bed.device);
@@ -140,6 +142,7 @@ TEST(Deblocker, FindsBlockEdgesInCroppedPictures) {
 
 TEST(Deblocker, KeepsTheLastChromaSampleOfPicturesWithOddWidth) {
     FeatureBed bed(sim::kChip120);
+    // Its chroma rows have a byte more than luma: the V of the last sample.
     constexpr uint32_t kOdd = FeatureBed::kWidth - 1;
     const OwnedSurface source = bed.Make(kOdd, FeatureBed::kHeight, SurfaceFormat::NV12),
                        target = bed.Make(kOdd, FeatureBed::kHeight, SurfaceFormat::NV12);
@@ -186,6 +189,7 @@ TEST(Deblocker, DerivesItsStrengthFromThePictureIfNoneIsSet) {
             ASSERT_EQ(deblocker.Analyze(*scene.picture, WholeRect(*target), {}), Status::Ok);
         }
         ASSERT_EQ(deblocker.Run(*target, *scene.picture, WholeRect(*target)), Status::Ok);
+        // Without artefacts, there is no strength, and the picture stays as it is. Deeper ones raise it.
         const bool isSame = bed.BytesOf(*target) == bed.BytesOf(*scene.picture);
         EXPECT_EQ(isSame, depth == 0);
         EXPECT_EQ(deblocker.Strength().has_value(), depth != 0);
@@ -197,6 +201,8 @@ TEST(Deblocker, DerivesItsStrengthFromThePictureIfNoneIsSet) {
 TEST(Deblocker, KeepsItsMeasuredStrengthWhileThePictureIsZoomed) {
     FeatureBed bed(sim::kChip130);
     const BlockScene scene(bed, 12);
+    // `zoomed` gets 8 pixels less at each side of each further picture. Both measure a strength of 1 to 100,
+    // from the second picture on.
     Deblocker whole(bed.device), zoomed(bed.device);
     for (int i = 0; i < 5; ++i) {
         const auto edge = static_cast<float>(8 * i);
@@ -213,6 +219,7 @@ TEST(MosquitoNoiseFilter, RemovesNoiseAroundEdgesButNotTextureElsewhere) {
     FeatureBed bed(sim::kChip130);
     std::mt19937 random(3);
     std::uniform_int_distribution<int> noise(-6, 6);
+    // Dark bars, and bright ones with a faint texture.
     const auto clean = [](uint32_t x, uint32_t y) { return x % 80 < 40 ? 60 : 190 + int(y % 2); };
     const OwnedSurface truth = bed.Paint(clean, Grey), target = bed.Target();
     const OwnedSurface picture = bed.Paint(
@@ -223,6 +230,7 @@ TEST(MosquitoNoiseFilter, RemovesNoiseAroundEdgesButNotTextureElsewhere) {
             return fromEdge > 0 && fromEdge < 5 ? value + ringing : value;
         },
         Grey);
+    // Each strength brings the picture closer to the one without noise, by at least 0.2 dB.
     double last = bed.Likeness(*picture, *truth);
     for (const float strength : {0.2f, 0.6f, 1.0f}) {
         EdgeNoiseFilter filter(bed.device);
@@ -231,6 +239,7 @@ TEST(MosquitoNoiseFilter, RemovesNoiseAroundEdgesButNotTextureElsewhere) {
         EXPECT_GT(bed.Likeness(*target, *truth), last + 0.2) << strength;
         last = bed.Likeness(*target, *truth);
     }
+    // The middle of a dark and of a bright bar stay as they were.
     EXPECT_EQ(bed.At(*target, kLumaPlane, 20, 21), clean(20, 21));
     EXPECT_EQ(bed.At(*target, kLumaPlane, 60, 21), clean(60, 21));  // texture far from edges
 
@@ -274,7 +283,7 @@ TEST(MosquitoNoiseFilter, InterpolatesItsParametersFromTheStrength) {
 
 TEST(Debander, SmoothsBandingButLeavesDrawnImagesUnchanged) {
     FeatureBed bed(sim::kChip130);
-    // A gradient in steps of 2, each 20 columns wide, and a chequerboard of even areas.
+    // A gradient in steps of 2, each 20 columns wide, and a chequerboard of even areas, which is a drawing.
     const OwnedSurface steps = bed.Paint([](uint32_t x, uint32_t) { return int(60 + x / 20 * 2); }, Grey);
     const OwnedSurface drawing = bed.Paint(
         [](uint32_t x, uint32_t y) { return (x / 24 + y / 24) % 2 != 0 ? 100 : 110 + 40 * int(x / 160); },
@@ -295,6 +304,7 @@ TEST(Debander, SmoothsBandingButLeavesDrawnImagesUnchanged) {
     constexpr uint32_t kStrength = 50;  // percent
     EXPECT_NEAR(largestStep(*steps), 2, 1e-6);
     for (const bool usesCpu : {false, true}) {
+        // The steps of the gradient are smoothed to at most half of their height.
         Debander stage(bed.device);
         for (int i = 0; i < 2; ++i)
             ASSERT_EQ(stage.Run(*target, *steps, WholeRect(*target), {kStrength, usesCpu}), Status::Ok);
@@ -302,7 +312,7 @@ TEST(Debander, SmoothsBandingButLeavesDrawnImagesUnchanged) {
         // A drawing is recognised by earlier pictures, so the first one is still smoothed.
         for (int i = 0; i < 6; ++i) {
             ASSERT_EQ(stage.Run(*target, *drawing, WholeRect(*target), {kStrength, usesCpu}), Status::Ok);
-            EXPECT_LT(bed.Likeness(*target, *drawing), i == 0 ? 60 : 200);
+            EXPECT_LT(bed.Likeness(*target, *drawing), i == 0 ? 60 : 200);  // 200: any result will do
         }
         EXPECT_EQ(bed.Likeness(*target, *drawing), kIdentical) << (usesCpu ? "on the CPU" : "on the GPU");
     }
@@ -319,6 +329,7 @@ TEST(Debander, SmoothsMoreWithHigherStrengthButKeepsTexture) {
     Debander stage(bed.device);
     double last = 200;  // PSNR against the source, in dB; more than that of equal pictures
     for (const uint32_t strength : {10u, 30u, 50u, 70u, 90u, 100u}) {
+        // Each strength changes the gradient more, but hardly the texture, whose PSNR stays above 60 dB.
         ASSERT_EQ(stage.Run(*target, *steps, WholeRect(*target), {strength}), Status::Ok);
         EXPECT_LT(bed.Likeness(*target, *steps), last - 0.05) << strength;
         last = bed.Likeness(*target, *steps);
@@ -338,6 +349,7 @@ TEST(LowDetailDetector, RecognisesVideoThatWasUpscaledBeforeEncoding) {
         for (float& value : texture) value = noise(random);
         return bed.Paint(
             [=](uint32_t x, uint32_t y) {
+                // Interpolates horizontally between neighbouring values of the texture.
                 const float atX = float(x) / float(zoom), atY = float(y) / float(zoom);
                 const auto left = uint32_t(atX), top = uint32_t(atY);
                 const float rightShare = (1 - std::cos((atX - float(left)) * 3.14159f)) / 2;
@@ -348,6 +360,7 @@ TEST(LowDetailDetector, RecognisesVideoThatWasUpscaledBeforeEncoding) {
     };
     for (const uint32_t zoom : {1u, 5u}) {
         const OwnedSurface picture = paint(zoom);
+        // The result is that of earlier pictures, so it takes some of them.
         EdgeNoiseRemover noiseFilter(bed.device);
         for (int i = 0; i < 4; ++i)
             ASSERT_EQ(noiseFilter.Estimate(*picture, WholeRect(*picture), {.findsLowDetail = true}),
@@ -361,11 +374,13 @@ TEST(MosquitoNoiseRemover, RemovesMoreNoiseFromVideoMarkedAsUpscaled) {
     FeatureBed bed(sim::kChip130);
     std::mt19937 random(3);
     std::uniform_int_distribution<int> noise(-12, 12);
+    // Dark and bright bars, 60 pixels wide. Up to 4 pixels from their edges, there is noise.
     const auto clean = [](uint32_t x, uint32_t) { return x % 120 < 60 ? 60 : 190; };
     const auto ringing = [&](uint32_t x, uint32_t y) {
         const uint32_t fromEdge = std::min(x % 60, 59 - x % 60);
         return clean(x, y) + (fromEdge > 0 && fromEdge < 5 ? noise(random) : 0);
     };
+    // The original of 720 by 480 pixels is upscaled to full HD, with its noise.
     const OwnedSurface truth = bed.Target(1920, 1080), picture = bed.Target(1920, 1080),
                        target = bed.Target(1920, 1080);
     ASSERT_EQ(BlitSurface(*truth, *bed.Paint(clean, Grey, 720, 480)), Status::Ok);
@@ -394,6 +409,7 @@ TEST(MosquitoNoiseRemover, MarksUpscaledVideoWithASquareForDevelopers) {
                   Status::Ok);
         ASSERT_EQ(BlitSurface(*target, *picture), Status::Ok);
         ASSERT_EQ(noise.Apply(*target, *picture, WholeRect(*picture)), Status::Ok);
+        // Pixels of the border and of the centre. They are also there if the picture is hardly high enough.
         constexpr int kLight = 0xE0, kDark = 0x20;
         EXPECT_EQ(bed.At(*target, kLumaPlane, 129, 138), kLight);
         EXPECT_EQ(bed.At(*target, kLumaPlane, 140, 138), kDark);
@@ -415,7 +431,7 @@ TEST(ArtefactRemoval, OutputIsIndependentOfGpuDelayAndEarlierVideos) {
             Status status = noise->Estimate(from, WholeRect(from),
                                             {.removesNoise = true, .findsLowDetail = true, .strength = 0.7f});
             if (status == Status::Ok) status = noise->Apply(to, from, WholeRect(from));
-            return status == Status::Ok ? contours->Run(to, from, WholeRect(from), {50}) : status;
+            return status == Status::Ok ? contours->Run(to, from, WholeRect(from), {.strength = 50}) : status;
         };
     });
 }

@@ -4,7 +4,7 @@
 namespace mmd::missing_programs_test {
 namespace {
 
-constexpr float kIdentical = 99;  // PSNR of equal pictures, in dB
+constexpr float kIdentical = 99;  // `Likeness` of equal pictures: their PSNR, in dB
 
 /// All improvements are switched on, on a GPU of each family. Those for which a GPU has no program must count
 /// as off.
@@ -24,6 +24,7 @@ TEST(VideoEnhancement, SkipsFeaturesForWhichTheGpuHasNoShaders) {
                                        .adjustsContrast = true,
                                        .removesBlocksFirst = true,
                                        .removesMosquitoNoiseFirst = true};
+        // Each stage tells by `Prepare` whether it can run, and then has to succeed.
         BlitParams blit;
         blit.pictures = {{.surface = picture.get(), .source = WholeRect(*picture)}};
         int active = 0;  // stages that run
@@ -35,10 +36,13 @@ TEST(VideoEnhancement, SkipsFeaturesForWhichTheGpuHasNoShaders) {
             EXPECT_EQ(stage->Run({*target, *picture, WholeRect(*picture)}), Status::Ok);
         }
         EXPECT_EQ(active > 0, hasPrograms);
+        // The pipeline, which runs all stages, must return a picture. Without programs, it's the unchanged
+        // one.
         VideoSurface* shown = picture.get();
         EXPECT_EQ(EnhancementPipeline(bed.device).Run(shown, WholeRect(*picture), blit, *target), Status::Ok);
         ASSERT_TRUE(shown);
-        EXPECT_GE(bed.Likeness(*shown, *picture), hasPrograms ? 20 : kIdentical);
+        constexpr float kSameScene = 20;  // PSNR, in dB, of an enhanced picture
+        EXPECT_GE(bed.Likeness(*shown, *picture), hasPrograms ? kSameScene : kIdentical);
     }
 }
 

@@ -12,19 +12,24 @@
 namespace mmd::own_pictures_test {
 namespace {
 
-/// Expects reproducible output of a stage that writes only luma. `settings` are passed to its `Use`.
+// `ExpectReproducibleOutput` plays a video several times: with a GPU that is late, after another video, and
+// with targets of other pitches. It fails if the output differs.
+
+/// Does that for a stage that writes only luma. `settings` are passed to its `Use`.
 template <typename Stage, typename... Settings>
 void ExpectReproducibleStage(const sim::Chip& chip, const Settings&... settings) {
     ExpectReproducibleOutput(chip, [&](FeatureBed& bed) {
         auto stage = std::make_unique<Stage>(bed.device);
         stage->Use(settings...);
         return [stage = std::move(stage)](VideoSurface& to, VideoSurface& from) {
+            // Copies chroma, too.
             const Status status = BlitSurface(to, from, WholeRect(from), WholeRect(from));
             return status == Status::Ok ? stage->Run({to, from, WholeRect(from)}) : status;
         };
     });
 }
 
+/// The strengths are arbitrary, as output is only compared with output.
 TEST(DetailEnhancement, OutputIsIndependentOfGpuDelayAndEarlierVideos) {
     ExpectReproducibleStage<DetailEnhancer>(
         sim::kChip130,
@@ -66,6 +71,7 @@ TEST(CombinedDenoiseSharpenContrast, OutputIsIndependentOfGpuDelayAndEarlierVide
 /// Features read measurements of earlier pictures on the CPU. If they are late, a feature must use older ones
 /// instead of waiting, also while it repeats a picture. Otherwise the player would stutter.
 TEST(VideoEnhancement, DoesNotWaitForABusyGpu) {
+    // Processes a picture. `isRepeated`: it's the last one again.
     using Show = std::function<Status(VideoSurface & to, VideoSurface & from, bool isRepeated)>;
     constexpr uint32_t kVectorDwords = 4096;  // enough for the vectors of all blocks
     constexpr uint32_t kBlockSide = 16;       // in pixels
@@ -76,6 +82,7 @@ TEST(VideoEnhancement, DoesNotWaitForABusyGpu) {
     BlockDenoiser denoiser(bed.device);
     CombinedEnhancer contrast(bed.device);
     const Show shows[] = {
+        // The denoiser, and contrast by a histogram.
         [&](VideoSurface& to, VideoSurface& from, bool isRepeated) {
             const BlockMotion motion{*vectors->MainPlane(), FeatureBed::kWidth / kBlockSide,
                                      *from.MainPlane()};
@@ -89,10 +96,12 @@ TEST(VideoEnhancement, DoesNotWaitForABusyGpu) {
         }};
     const OwnedSurface picture = bed.Dull(80, 150), target = bed.Target();
     for (const Show& show : shows) {
-        for (int i = 0; i < 3; ++i) ASSERT_EQ(show(*target, *picture, false), Status::Ok);
+        // The GPU measures some pictures, and then stops before the next command.
+        for (int i = 0; i < 3; ++i) ASSERT_EQ(show(*target, *picture, /*isRepeated=*/false), Status::Ok);
         bed.bed.gpu.Hold();
         const uint64_t fence = bed.bed.gpu.Submit({});
-        for (int i = 0; i < 6; ++i) ASSERT_EQ(show(*target, *picture, i % 2 == 1), Status::Ok);
+        // The player goes on, and shows each picture twice.
+        for (int i = 0; i < 6; ++i) ASSERT_EQ(show(*target, *picture, /*isRepeated=*/i % 2 == 1), Status::Ok);
         // Waiting for the GPU would have made it run the queued work.
         EXPECT_FALSE(bed.bed.gpu.IsDone(fence)) << (&show == shows ? "denoiser" : "contrast");
         bed.device.MainWriter()->SubmitCommitted();

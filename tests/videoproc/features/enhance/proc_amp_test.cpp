@@ -24,8 +24,10 @@ constexpr Component kComponents[] = {{NV12, 0, 8, 0},  {NV12, 1, 8, 1},  {NV12, 
 TEST(ColorControls, AdjustLumaAndChromaOfEachYuvFormat) {
     // Brighter, with the hue rotated by 90 degrees and half the saturation.
     constexpr ColorControls kTurned{.brightness = 10, .contrast = 1.5f, .hue = 90, .saturation = 0.5f};
-    constexpr std::array kHad{100, 90, 200};      // Y, U and V
-    constexpr std::array kWanted{152, 182, 157};  // 126 + 16 + 10, 128 + 0.75 * 72, 128 + 0.75 * 38
+    constexpr std::array kHad{100, 90, 200};  // Y, U and V
+    // Luma: (100 - 16) * 1.5 + 16 + 10. U and V, which are -38 and 72 from grey, get 0.75 (contrast times
+    // saturation) of that distance, and change places by the rotation: 128 + 0.75 * 72 and 128 + 0.75 * 38.
+    constexpr std::array kWanted{152, 182, 157};
     for (const sim::Chip& chip :
          {sim::kChip110, sim::kChip130, sim::kChip142, sim::kChip143, sim::kChip146}) {
         PictureBed bed(chip);
@@ -36,6 +38,7 @@ TEST(ColorControls, AdjustLumaAndChromaOfEachYuvFormat) {
             const OwnedSurface source = bed.Make(64, 32, component.format),
                                target = bed.Make(64, 32, component.format);
             ASSERT_EQ(FillSurface(*target, 0), Status::Ok);
+            // Fills the source with the colour.
             for (const Component& own : kComponents) {
                 if (own.format != component.format) continue;
                 // Bytes from one value of this component to the next.
@@ -88,6 +91,7 @@ TEST(ColorControls, KeepTheFullPrecisionOfTenBitVideo) {
                         row[2 * x + 1] = std::byte(code >> 8);
                     }
                 }
+            // Tools adjust each plane by a job, others the whole picture.
             const SurfaceRect all = WholeRect(*source);
             if (isJob) {
                 std::array words{std::bit_cast<uint32_t>(kControls.brightness),
@@ -147,7 +151,10 @@ TEST(ColorControls, CanScalePackedYuy2Pictures) {
                 }
             ASSERT_EQ(AdjustColors(*target, *source, WholeRect(*target), WholeRect(*source), kBrighter),
                       Status::Ok);
-            const float step = 64 / static_cast<float>(width);
+            // Luma rises by 2 from column to column of the source, and gets 20 brighter. Chroma is the same
+            // everywhere.
+            const float step =
+                64 / static_cast<float>(width);  // columns of the source for each of the target
             for (uint32_t x = 1; x < width; ++x) {
                 EXPECT_NEAR(bed.At(*target, 0, 2 * x, 7),
                             60 + 2 * ((static_cast<float>(x) + 0.5f) * step - 0.5f), 3)

@@ -60,6 +60,7 @@ TEST(CameraPathEstimator, CorrectsShakingButNotPans) {
         constexpr int kLearnt = 40;  // frames until the path is known
         float most = 0;              // the longest correction
         for (int frame = 0; frame < 80; ++frame) {
+            // One camera pans to the right, the other one jumps to the left and right, and up and down.
             pan.Move(6, 0, frame == 0);
             shake.Move(frame % 2 == 0 ? 6 : -6, frame % 4 < 2 ? 4 : -4, frame == 0);
             if (frame < kLearnt) continue;
@@ -67,7 +68,7 @@ TEST(CameraPathEstimator, CorrectsShakingButNotPans) {
             EXPECT_FALSE(pan.record.isShaking);
             most = std::max(most, shake.CorrectionLength());
         }
-        EXPECT_GT(most, 2.5f);
+        EXPECT_GT(most, 2.5f);  // the camera is 3 pixels beside its mean position
     }
 }
 
@@ -87,6 +88,8 @@ TEST(CameraPathEstimator, ReducesSlowSwayingWithoutSuddenJumps) {
             Camera camera(kind);
             float farthest = 0, last = 0,
                   fastest = 0;  // position in the output, and speed in pixels for each frame
+            // The position in the output is that of the shown frame, plus its correction. It's measured once
+            // the path is known, from frame 101 on.
             for (int frame = 1; frame < 200; ++frame) {
                 camera.Move(at(frame, period) - at(frame - 1, period), 0, frame == 1);
                 const auto delay = static_cast<int>(camera.record.delay);
@@ -99,7 +102,7 @@ TEST(CameraPathEstimator, ReducesSlowSwayingWithoutSuddenJumps) {
                 fastest = std::max(fastest, way);
             }
             EXPECT_LT(farthest, mostLeft * kSway);
-            EXPECT_LT(fastest, 3);
+            EXPECT_LT(fastest, 3) << "pixels for each frame";
         }
 }
 
@@ -114,6 +117,7 @@ TEST(CameraPathEstimator, CorrectsNothingIfHalfOfThePictureMovesOnItsOwn) {
 
 /// There is no earlier frame to compare with, so there is no motion to correct.
 TEST(CameraPathEstimator, OnlyZoomsTheFirstFrameOfANewVideo) {
+    // A shaking video, then the first frame of another one.
     Camera camera(PathSettings::Kind::SharedMotion);
     for (int frame = 0; frame < 40; ++frame) camera.Move(frame % 2 == 0 ? 6 : -6, 0, frame == 0);
     camera.Move(-300, 80, /*restarts=*/true);
@@ -133,9 +137,10 @@ TEST(CameraPathEstimator, DoesNotMistakeSceneCutsForCameraShake) {
         Camera camera(kind);
         for (int frame = 0; frame < 60; ++frame) {
             if (frame == kCut)
-                camera.Move(-40, 30, false, false, /*cut=*/true);
-            else if (frame >= kNoise)
-                camera.Move(frame * 37 % 80 - 40, frame * 53 % 60 - 30, false, false, /*cut=*/true);
+                camera.Move(-40, 30, /*restarts=*/false, /*crowd=*/false, /*cut=*/true);
+            else if (frame >= kNoise)  // random vectors
+                camera.Move(frame * 37 % 80 - 40, frame * 53 % 60 - 30, /*restarts=*/false, /*crowd=*/false,
+                            /*cut=*/true);
             else
                 camera.Move(frame % 2 == 0 ? kShake : -kShake, 0, frame == 0);
             EXPECT_LT(camera.CorrectionLength(), kShake) << frame;
@@ -149,6 +154,8 @@ TEST(BlackBarDetector, FindsTheEdgesOfThePictureBetweenBars) {
             marks;  ///< of each line: 1 has picture, 2 and 4 are the last lines of a bar, 0 is inside one
         BarEdges edges;  ///< expected: the first and the last line of the picture, and whether there are bars
     };
+    // A mark of 2 says that the picture begins with the next line, 4 that it does after one more. At an edge,
+    // 1 is a bar of no width. Without the end of any bar, the edges are those of the picture.
     const Case kCases[] = {
         {{1, 1, 1, 1, 1, 1, 1, 1}, {0, 7, true}},  {{0, 2, 1, 1, 1, 1, 2, 0}, {2, 5, true}},
         {{4, 2, 1, 1, 1, 1, 1, 0}, {2, 6, true}},  {{0, 1, 1, 1, 1, 1, 1, 0}, {0, 7, false}},
@@ -174,16 +181,23 @@ TEST(SceneChangeMeter, RatesChangesOfMeanAndVarianceOfLuma) {
         meter.Add(mean, variance, settings);
         return meter.Level();
     };
+    // A change of the mean counts 7 times, one of the standard deviation (10 for a variance of 100, 14 for
+    // 196) 15 times, both less a difference of 1, which is noise: 4 * 7 = 28, and 3 * 15 = 45.
     tool.Set(0, "ShakeLargerChange", 1);  // the larger one of both changes counts
     EXPECT_EQ(measure(105, 100), 28u);
     EXPECT_EQ(measure(105, 196), 45u);
     EXPECT_EQ(measure(101, 100), 0u);
-    tool.Set(0, "ShakeLargerChange", 0);  // both changes count together
+    tool.Set(0, "ShakeLargerChange", 0);  // both changes are added: 28 - 15, and 28 + 45
     EXPECT_EQ(measure(105, 100), 13u);
     EXPECT_EQ(measure(105, 196), 73u);
     EXPECT_EQ(measure(101, 100), 0u);
 }
 
+constexpr uint32_t kBrightness = 100;  // mean luma; in dark pictures, bars aren't looked for
+
+/// The confidence that there are bars moves by 2 % of the way to 1 with each frame that has some, and to 0
+/// with each one that has none. Bars are reported from 0.8 on, after 80 frames, until it falls below 0.5,
+/// after 35.
 TEST(BlackBarDetector, ReportsBarsOnlyAfterTheyHaveLastedForManyFrames) {
     PictureBed bed;
     const FeatureSettings settings(bed.device);
@@ -191,7 +205,7 @@ TEST(BlackBarDetector, ReportsBarsOnlyAfterTheyHaveLastedForManyFrames) {
     constexpr ActiveArea kBetweenBars{0, 255, 18, 125}, kWhole{0, 255, 0, 143};
     uint32_t first = 0, gone = 0;  // frames until the bars are reported, and until they aren't any more
     const auto add = [&](const ActiveArea& area, bool hasBars) {
-        const BlackBars sure = keeper.Add({area, hasBars}, 100, {256, 144}, settings);
+        const BlackBars sure = keeper.Add({area, hasBars}, kBrightness, {256, 144}, settings);
         return sure.exist ? sure.active : ActiveArea{};
     };
     for (uint32_t frame = 1; frame <= 300; ++frame) {
@@ -217,8 +231,9 @@ TEST(BlackBarDetector, FindsNewBarsEquallyFastWhateverBarsCameBefore) {
     const auto findAfter = [&](const ActiveArea& before) {
         BarKeeper keeper;
         const auto add = [&](const ActiveArea& area, bool hasBars) {
-            return keeper.Add({area, hasBars}, 100, {kColumns, kRows}, settings);
+            return keeper.Add({area, hasBars}, kBrightness, {kColumns, kRows}, settings);
         };
+        // The first bars last until they are reported, then there are none until that ends.
         for (uint32_t frame = 0; frame < 100; ++frame) add(before, true);
         for (uint32_t frame = 0; frame < 40; ++frame) add({0, kColumns - 1, 0, kRows - 1}, false);
         uint32_t frames = 1;

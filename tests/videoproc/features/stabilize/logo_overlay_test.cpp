@@ -57,8 +57,8 @@ struct LogoBed : FeatureBed {
     }
 };
 
-/// The logo fades in with the first shake, and out again. It doesn't return before the video was stable for a
-/// while.
+/// With the first shake, the logo appears for 10 seconds, of which it fades in for the first two and out for
+/// the last two. It doesn't return before the video was stable for 180 seconds.
 TEST(StabilizationLogo, AppearsForSecondsWhenTheVideoStartsToShake) {
     std::string name = std::filesystem::temp_directory_path() / "logoXXXXXX";
     const std::filesystem::path folder = std::string(mkdtemp(name.data())) + "/";
@@ -74,7 +74,9 @@ TEST(StabilizationLogo, AppearsForSecondsWhenTheVideoStartsToShake) {
         clock.Advance(platform::ms(after));
         const OwnedSurface picture = bed.Plain();
         EXPECT_EQ(overlay.Draw(*picture, isShaking), Status::Ok);
-        constexpr uint32_t kEdge = 14;  // pixels between the logo and the edges of the picture
+        // The logo ends `kEdge` pixels from the right and the bottom edge of the picture. Next to it, there
+        // is only the video.
+        constexpr uint32_t kEdge = 14;
         EXPECT_EQ(bed.At(*picture, 0, kAcross - kEdge, kDown - kEdge - 1), kNoLogo);
         EXPECT_EQ(bed.At(*picture, 0, kAcross - kEdge - kSide - 1, kDown - kEdge - 1), kNoLogo);
         const int corner = bed.At(*picture, 0, kAcross - kEdge - 1, kDown - kEdge - 1);
@@ -84,8 +86,8 @@ TEST(StabilizationLogo, AppearsForSecondsWhenTheVideoStartsToShake) {
                     LogoBed::kU + 38 * (corner - kNoLogo) / 135, 2);
         return corner;
     };
-    // The host may have no memory for the logo at first.
-    bed.bed.faults.Fail(sim::Callback::CreateResource, 1, 1);
+    // Shakes, and looks at the logo after 1, 4, 9 and 10.5 seconds. The host has no memory for it at first.
+    bed.bed.faults.Fail(sim::Callback::CreateResource, /*times=*/1, /*after=*/1);
     EXPECT_EQ(show(false, 0), kNoLogo);
     EXPECT_EQ(show(true, 0), kNoLogo);
     EXPECT_NEAR(show(false, 1000), kHalf, 2);
@@ -100,6 +102,8 @@ TEST(StabilizationLogo, AppearsForSecondsWhenTheVideoStartsToShake) {
             constexpr size_t kRegisters = 15, kToRgb = 3, kFromRgb = 10;
             const std::vector<uint32_t> constants = program.Constants(0);
             ASSERT_GE(constants.size(), kRegisters * 4u);
+            // The first rows of the matrices for BT.709 in studio range: red from Y, U and V, and luma from
+            // RGB.
             constexpr float kRed[] = {1.164f, 0, 1.793f, -0.973f}, kLuma[] = {0.183f, 0.614f, 0.062f, 0.063f};
             for (size_t i = 0; i < 4; ++i) {
                 EXPECT_NEAR(AsFloat(constants[4 * kToRgb + i]), kRed[i], 0.002f) << i;
@@ -111,6 +115,8 @@ TEST(StabilizationLogo, AppearsForSecondsWhenTheVideoStartsToShake) {
     }
     EXPECT_NEAR(show(false, 5000), kHalf, 2);
     EXPECT_EQ(show(false, 1500), kNoLogo);
+    // Another shake soon after that has no effect. After 190 stable seconds, the next one shows the logo
+    // again.
     EXPECT_EQ(show(true, 1000), kNoLogo);
     EXPECT_EQ(show(false, 100000), kNoLogo);
     EXPECT_EQ(show(false, 90000), kNoLogo);
@@ -149,8 +155,9 @@ TEST(StabilizationLogo, IsLeftOutIfItsFileIsMissingOrDamaged) {
         platform::ManualClock clock;
         LogoOverlay overlay(bed.device);
         const OwnedSurface picture = bed.Plain();
+        // By the second picture, after 5 seconds, a logo would be fully visible.
         for (int i = 0; i < 2; ++i) {
-            EXPECT_EQ(overlay.Draw(*picture, true), Status::Ok);
+            EXPECT_EQ(overlay.Draw(*picture, /*isShaking=*/true), Status::Ok);
             clock.Advance(platform::ms(5000));
         }
         EXPECT_EQ(bed.At(*picture, 0, kAcross - 20, kDown - 20), LogoBed::kLuma);

@@ -77,6 +77,7 @@ struct ShakyVideo {
                                        (static_cast<float>(v) + 0.5f) * zoom - 0.5f + middleY + position.y));
             return sum;
         };
+        // Searches around `near` in steps of 2 pixels, then around the best position in smaller ones.
         Position best = near;
         for (const auto& [reach, size] : {std::pair{10, 2.0f}, {2, 1.0f}, {4, 0.25f}}) {
             const Position from = best;

@@ -20,6 +20,9 @@ constexpr int kLearnt = 28, kFrames = 38;  // frames until the camera's path is 
 /// The settings by which users get this method. `delay`: frames after the shown one that the camera's path
 /// considers.
 StabilizerSettings SettingsFor(Method method, uint32_t delay = 1) {
+    // The older method gives up to two parts of the picture a motion each. The CPU waits for the vectors of
+    // each search, to predict those of the next one. The newer method finds the motion that up to four parts
+    // share, and leaves the rest to the GPU.
     StabilizerSettings settings{.method = method};
     settings.path.kind =
         method == Method::Older ? PathSettings::Kind::SeparateParts : PathSettings::Kind::SharedMotion;
@@ -46,6 +49,7 @@ struct StabilizerBed : FeatureBed {
         const OwnedSurface target = Target(kWidth, kHeight);
         std::vector<OwnedSurface> pictures;
         for (int frame = 0; frame < frames; ++frame) {
+            // If the video repeats the same few pictures, they are drawn only once.
             if (!video.IsCycle() || frame < ShakyVideo::kCycle)
                 pictures.push_back(video.Draw(*this, frame, kWidth, kHeight));
             VideoSurface* const picture =
@@ -54,6 +58,7 @@ struct StabilizerBed : FeatureBed {
             EXPECT_TRUE(record.isValid);
             EXPECT_EQ(overlay.Draw(*target, *picture, record, drawing), Status::Ok);
             if (frame < first) continue;
+            // The output is delayed.
             const int shown = frame - static_cast<int>(record.delay + record.lag);
             positions.push_back(ShakyVideo::FindPosition(*this, *target, record.zoom, video.At(shown)));
         }
@@ -73,6 +78,7 @@ TEST(Stabilizer, ReducesCameraShakeOnOlderAndNewerGpus) {
         uint32_t delay;  ///< in frames
         float most;      ///< how much the output may still shake, in pixels
     };
+    // Without stabilisation, the video shakes by more than 10 pixels.
     const Showing kShowings[] = {
         {sim::kChip110, Method::Older, 1, 2.5f},
         {sim::kChip130, Method::Newer, 1, 2.5f},
@@ -111,6 +117,8 @@ TEST(Stabilizer, ReducesCameraShakeInTinyPictures) {
                       Status::Ok);
             ASSERT_TRUE(bed.record.isValid);
             ASSERT_EQ(bed.overlay.Draw(*target, *picture, bed.record, bed.drawing), Status::Ok);
+            // The pictures are too small to find the position in the output, so it's computed from that of
+            // the shown frame and its correction, which counts in widths of the picture.
             const FrameCorrection& moved = bed.record.corrections[bed.record.delay];
             const int shown = frame - static_cast<int>(bed.record.delay + bed.record.lag);
             const ShakyVideo::Position at = video.At(shown);
@@ -147,7 +155,10 @@ TEST(Stabilizer, MeasuresCameraMotionToATenthOfAPixel) {
         for (const float speed : {-0.3f, 0.6f, 1.3f}) {  // in pixels for each frame
             SCOPED_TRACE(testing::Message() << (walk != 0 ? "with a person, " : "") << speed);
             StabilizerBed bed(sim::kChip130);
-            bed.Play({.shake = 0, .panX = speed, .walk = walk}, SettingsFor(Method::Newer), 6, 6);
+            bed.Play({.shake = 0, .panX = speed, .walk = walk}, SettingsFor(Method::Newer), /*frames=*/6,
+                     /*first=*/6);
+            // Corrections lead from one output picture to each of the last frames, so those of two frames
+            // differ by the camera's motion between them.
             const auto& corrections = bed.record.corrections;
             EXPECT_NEAR((corrections[1].x - corrections[0].x) * StabilizerBed::kWidth, speed, 0.1f);
         }
@@ -192,6 +203,7 @@ TEST(StabilizedPicture, KeepsBlackBarsInPlace) {
             correction = {.y = float{kMove} / kWidth, .isUsable = true};
         ASSERT_EQ(bed.overlay.Draw(*target, *picture, record, bed.drawing), Status::Ok);
         for (uint32_t x = 0; x < kWidth; x += 40) {
+            // First and last lines of both bars, then those of the picture between them.
             for (const uint32_t y : {0u, kBar - 1, kHeight - kBar, kHeight - 1})
                 EXPECT_EQ(bed.At(*target, 0, x, y), kBlack) << "line " << y;
             for (const uint32_t y : {kBar, kHeight - kBar - 1})
@@ -210,6 +222,7 @@ TEST(StabilizedPicture, KeepsBlackBarsInPlaceInTheSideBySideView) {
     constexpr uint32_t kEdge = 8;             // columns that aren't taken from other frames
     StabilizerBed bed(sim::kChip120);
     bed.drawing.isBesideOriginal = true;
+    // Draws a horizontal gradient between the bars, which begins `from` pixels farther right.
     const auto shoot = [&](uint32_t from) {
         const auto at = [=](uint32_t x, int bar) {
             return x < kBar || x >= kWidth - kBar ? bar : static_cast<int>(40 + (x + from) / 4);
@@ -224,9 +237,10 @@ TEST(StabilizedPicture, KeepsBlackBarsInPlaceInTheSideBySideView) {
     StabilizationFrameRecord record{.leftBorder = kBar, .hasBorder = true};
     for (FrameCorrection& correction : record.corrections) correction.isUsable = true;
     const SurfaceRect half{kMiddle, 0, kWidth, kHeight};
-    ASSERT_EQ(bed.overlay.Draw(*target, *before, record, bed.drawing, 1, half), Status::Ok);
+    // The second frame is moved back by as much as the camera has moved, so it must look like the first one.
+    ASSERT_EQ(bed.overlay.Draw(*target, *before, record, bed.drawing, /*taken=*/1, half), Status::Ok);
     record.corrections[0].x = -static_cast<float>(kMove) / kWidth;
-    ASSERT_EQ(bed.overlay.Draw(*target, *now, record, bed.drawing, 1, half), Status::Ok);
+    ASSERT_EQ(bed.overlay.Draw(*target, *now, record, bed.drawing, /*taken=*/1, half), Status::Ok);
     for (uint32_t x = kMiddle + kEdge; x < kWidth; x += 4)
         for (const size_t plane : {0u, 1u})
             EXPECT_NEAR(bed.At(*target, plane, x, 100), bed.At(*before, plane, x, 100), 1)
@@ -244,7 +258,8 @@ TEST(StabilizedPicture, IsDrawnByShadersIfTheGpuLacksTheComputeKernel) {
         for (FrameCorrection& correction : record.corrections) correction.isUsable = true;
         ASSERT_EQ(bed.overlay.Draw(*target, *picture, record, bed.drawing), Status::Ok);
         for (uint32_t x = 40; x < kWidth; x += 40) EXPECT_NEAR(bed.At(*target, 0, x, 100), 90, 1);
-        EXPECT_EQ(bed.device.Get<KernelLibrary>()->HasContext(), chip.family == 130);
+        EXPECT_EQ(bed.device.Get<KernelLibrary>()->HasContext(), chip.family == 130)
+            << "whether kernels were used";
     }
 }
 
@@ -259,7 +274,8 @@ TEST(Stabilizer, ContinuesAfterAFailedAllocation) {
         const OwnedSurface target = bed.Target(kWidth, kHeight),
                            picture = video.Draw(bed, 0, kWidth, kHeight);
         const auto show = [&] {
-            const Status status = bed.stabilizer.Process(*picture, features, settings, bed.record, false);
+            const Status status =
+                bed.stabilizer.Process(*picture, features, settings, bed.record, /*restarts=*/false);
             return status == Status::Ok ? bed.overlay.Draw(*target, *picture, bed.record, bed.drawing)
                                         : status;
         };
@@ -296,11 +312,12 @@ TEST(Stabilizer, DrawsItsSearchBlocksIntoThePictureForDevelopers) {
         const ShakyVideo video{.shake = 0, .panX = 6};
         StabilizerSettings settings = ReadMotionFieldSettings(features);
         settings.levels.finest = finest;
-        settings.view = {true, 2, 25, 40};
+        settings.view = {.isOn = true, .mode = 2, .doubtful = 25, .lost = 40};
         for (int frame = 0; frame < 2; ++frame) {
             const OwnedSurface picture = video.Draw(bed, frame, kWidth, kHeight);
             const std::vector<std::byte> before = bed.BytesOf(*picture);
-            ASSERT_EQ(bed.stabilizer.Process(*picture, features, settings, bed.record, false), Status::Ok);
+            ASSERT_EQ(bed.stabilizer.Process(*picture, features, settings, bed.record, /*restarts=*/false),
+                      Status::Ok);
             EXPECT_FALSE(bed.BytesOf(*picture) == before) << "finest level " << finest;
         }
     }
@@ -328,6 +345,7 @@ TEST(MotionSearch, FindsClearMatchesDespiteWrongPredictions) {
     const programs::SearchLevel& level = levels[0];
     PooledVector<programs::BlockPredictor> predictors = PredictBlocks(level, {});
     for (programs::BlockPredictor& block : predictors) block.vector = {5, 0};  // wrong: the camera moves by 2
+    // The GPU reads the predictions from `predictions`, and writes the vectors into `memory`.
     OwnedSurface predictions, memory;
     ASSERT_EQ(EnsureSharedValues<programs::BlockPredictor>(bed.device, predictions, predictors.size(),
                                                            kWrittenByCpu),
@@ -343,7 +361,7 @@ TEST(MotionSearch, FindsClearMatchesDespiteWrongPredictions) {
     std::vector<programs::BlockVector> blocks(predictors.size());
     ASSERT_EQ(ReadBytes(*memory, std::as_writable_bytes(std::span(blocks))), Status::Ok);
     const auto clear = std::ranges::count(blocks, 0, &programs::BlockVector::isDoubtful);
-    EXPECT_GT(clear, std::ssize(blocks) * 9 / 10);
+    EXPECT_GT(clear, std::ssize(blocks) * 9 / 10) << "at least 90 % must have a clear match";
 }
 
 /// A new size means a new video, which may have no bars.
@@ -374,7 +392,7 @@ TEST(Stabilizer, FindsTheMotionVectorOfEachBlock) {
         for (int frame = 0; frame < 2; ++frame) {
             const OwnedSurface picture = video.Draw(bed, frame, width, height);
             ASSERT_EQ(bed.stabilizer.Process(*picture, features, ReadMotionFieldSettings(features),
-                                             bed.record, false),
+                                             bed.record, /*restarts=*/false),
                       Status::Ok);
         }
         bed.device.MainWriter()->SubmitCommitted();
@@ -384,6 +402,7 @@ TEST(Stabilizer, FindsTheMotionVectorOfEachBlock) {
         std::vector<programs::BlockVector> blocks(width / kBlock * height / kBlock);
         ASSERT_EQ(ReadBytes(motion->vectors.owner->Surface(), std::as_writable_bytes(std::span(blocks))),
                   Status::Ok);
+        // The camera pans to the right. Blocks at the right edge weren't in the picture before.
         uint32_t wrong = 0;
         for (const programs::BlockVector& block : blocks)
             wrong += block.middle[0] < static_cast<int>(width) - kBlock &&

@@ -67,7 +67,8 @@ const std::array<FeatureSet, 12> kFeatureSets{{
     {"frame-rate conversion", {{"CmMode_FrameRateConv", "2"}}, Video::AtDoubleRate},
 }};
 
-/// Also switches on stabilisation, the delay of which the tests are about.
+/// Also switches on stabilisation, the delay of which the tests are about. `CmStrategyDecision` 3 lets the
+/// player's own thread decide which features run, so that they are on from the first picture.
 Settings SettingsFor(const FeatureSet& features) {
     Settings settings = features.modes;
     settings.insert(settings.end(), {{"CmMode_CameraShake", "2"}, {"CmStrategyDecision", "3"}});
@@ -107,7 +108,8 @@ public:
         hasText_ ? ShowBelowText(picture, part) : ShowAlone(picture, part);
         return FindNumber(dx9_.View(window_));
     }
-    /// As the control panel does when the user switches denoising off.
+    /// As the control panel does when the user switches denoising off: it changes the setting, and sends an
+    /// event, for which a worker thread reads the settings again.
     void SwitchDenoisingOff() {
         constexpr uint32_t kVideoSettings = 2;
         const std::array<std::byte, 128> nothing{};
@@ -126,6 +128,7 @@ private:
 
     void ShowAlone(int picture, int part) {
         constexpr uint32_t kFullRangeBit = 12;
+        // For interlaced video, players also pass the picture before.
         const bool hasFields = video_ == Video::Interlaced;
         std::vector<HostVideoSample> samples;
         for (int i = hasFields ? picture - 1 : picture; i <= picture; ++i)
@@ -139,8 +142,9 @@ private:
                                .destination = kWhole});
         const int64_t now = picture * kDuration + part * kDuration / 2;
         EXPECT_EQ(blitter_.Blit(samples, {.targetTime = now, .target = kWhole}), 0u);
+        // The logo is drawn by a second blit, into the corner.
         if (logo == 0) return;
-        constexpr uint32_t kBt709 = 1 << 15;
+        constexpr uint32_t kBt709 = 1 << 15;  // the matrix in a format word
         if (logo_.resource == 0) logo_ = Make(logo, 16, 16);
         const HostVideoSample sample{.startTime = now,
                                      .endTime = now + kDuration,
@@ -153,6 +157,7 @@ private:
     void ShowBelowText(int picture, int part) {
         constexpr CompositionRect kAll{0, 0, kWidth, kHeight}, kText{0, 0, 16, 16};
         constexpr uint32_t kFirstOfTwo = 17;  // phase of the first of two frames for each picture
+        // Two layers: the video, and above it the text.
         CompositionStreams streams;
         streams.count = 2;
         streams.views[0][0] = {
@@ -215,7 +220,7 @@ public:
     /// Shows a picture's first or second frame (`part` 0 or 1). Returns the number of the picture in the
     /// window.
     int Show(int picture, int part) {
-        constexpr uint32_t kFullBt601 = 7, kBt601 = 6, kBt709 = 8;
+        constexpr uint32_t kFullBt601 = 7, kBt601 = 6, kBt709 = 8;  // colour spaces: range and matrix
         app_.Set(&DxxFunctionTable::SetColorSpace, 0u, picture == recolored ? kFullBt601 : kBt601);
         const Ticket* const past = video_ == Video::Interlaced ? PictureOf(picture - 1) : nullptr;
         std::array streams{DxxProcessorStream{.isEnabled = 1,
@@ -224,6 +229,7 @@ public:
                                               .past = &past,
                                               .input = PictureOf(picture)},
                            DxxProcessorStream{.isEnabled = 1, .input = text_}};
+        // The picture of another video becomes the first stream, and this video is drawn over it.
         if (below != 0) {
             std::swap(streams[0], streams[1]);
             streams[0].input = PictureOf(below);
@@ -231,6 +237,7 @@ public:
         EXPECT_EQ(app_.Blit(output_, std::span(streams).first(text_ || below != 0 ? 2 : 1),
                             uint32_t(FramesOf(video_) * picture + part)),
                   0u);
+        // The logo is drawn by a second blit, into the corner.
         if (logo != 0) {
             if (!logo_) logo_ = app_.Input(app_.Surface(logo, 0));
             const auto drawTo = [&](const HostRect& place) {
@@ -272,7 +279,7 @@ private:
 template <typename Player>
 void ExpectNewestPictureWhenPaused(const sim::Chip& chip, const FeatureSet& features, bool hasText) {
     constexpr int kPause = 4, kFar = 40, kLast = 43;  // numbers of pictures
-    const int frames = FramesOf(features.video);
+    const int frames = FramesOf(features.video);      // for each picture
     platform::ManualClock clock;
     Player player(chip, features, hasText);
     // Returns the number of the picture that the window shows at the end.
@@ -280,7 +287,7 @@ void ExpectNewestPictureWhenPaused(const sim::Chip& chip, const FeatureSet& feat
         int shown = 0;
         for (int picture = first; picture <= last; ++picture)
             for (int part = 0; part < frames; ++part) {
-                clock.Advance(platform::ms(40 / frames));
+                clock.Advance(platform::ms(40 / frames));  // 25 pictures a second
                 shown = player.Show(picture, part);
             }
         return shown;
@@ -296,10 +303,12 @@ void ExpectNewestPictureWhenPaused(const sim::Chip& chip, const FeatureSet& feat
     };
     EXPECT_LT(play(1, kPause), kPause) << "stabilisation should delay the video";
     expectWhilePaused(kPause);
+    // A step to the next picture and a seek, half a second apart. Both pictures are drawn only once.
     for (const int next : {kPause + 1, kFar}) {
         clock.Advance(platform::ms(500));
         EXPECT_EQ(play(next, next), next);
     }
+    // Then the video plays to its end.
     play(kFar + 1, kLast);
     expectWhilePaused(kLast);
 }
@@ -330,22 +339,23 @@ void ExpectNoOlderPictureAfterAChange(bool hasText, bool isRgb) {
     Player player(sim::ChipFor(130, 80), {"denoising", {{"CmMode_Denoise", "4"}}}, hasText);
     (isRgb ? player.retouched : player.recolored) = kChanged;
     for (int picture = 1; picture < kChanged + 6; ++picture) {
+        // Until the change, the window shows delayed pictures from before it; then only those from it on.
         clock.Advance(platform::ms(40));
-        const int shown = player.Show(picture, 0);
+        const int shown = player.Show(picture, /*part=*/0);
         EXPECT_LE(shown, picture);
         EXPECT_EQ(shown >= kChanged, picture >= kChanged) << shown << " instead of " << picture;
     }
     // The user seeks back to the picture after the change.
     clock.Advance(platform::ms(40));
-    EXPECT_EQ(player.Show(kChanged + 1, 0), kChanged + 1) << "after a seek";
+    EXPECT_EQ(player.Show(kChanged + 1, /*part=*/0), kChanged + 1) << "after a seek";
 }
 
 /// Pictures that the user has edited and saved as RGB aren't stabilised, so they are shown without delay. The
 /// delayed ones must not follow them.
 TEST(StabilizedPlayback, ShowsNoOlderPictureAfterAnRgbPicture) {
     for (const bool hasText : {false, true}) {
-        ExpectNoOlderPictureAfterAChange<Player9>(hasText, true);
-        ExpectNoOlderPictureAfterAChange<Player11>(hasText, true);
+        ExpectNoOlderPictureAfterAChange<Player9>(hasText, /*isRgb=*/true);
+        ExpectNoOlderPictureAfterAChange<Player11>(hasText, /*isRgb=*/true);
     }
 }
 
@@ -355,7 +365,8 @@ template <typename Player>
 void ExpectDelayDespiteLogo(uint32_t format, Video video) {
     const int frames = FramesOf(video);
     platform::ManualClock clock;
-    Player player(sim::ChipFor(130, 80), {"only stabilisation", {{"CmMode_Denoise", "0"}}, video}, false);
+    Player player(sim::ChipFor(130, 80), {"only stabilisation", {{"CmMode_Denoise", "0"}}, video},
+                  /*hasText=*/false);
     player.logo = format;
     for (int picture = 1; picture < 10; ++picture)
         for (int part = 0; part < frames; ++part) {
@@ -380,8 +391,8 @@ TEST(StabilizedPlayback, ContinuesWhenPlayersDrawALogoOverTheVideo) {
 /// A delayed picture would be shown with the colour range of the present one.
 TEST(StabilizedPlayback, ShowsNoOlderPictureAfterTheColorRangeChanges) {
     for (const bool hasText : {false, true}) {
-        ExpectNoOlderPictureAfterAChange<Player9>(hasText, false);
-        ExpectNoOlderPictureAfterAChange<Player11>(hasText, false);
+        ExpectNoOlderPictureAfterAChange<Player9>(hasText, /*isRgb=*/false);
+        ExpectNoOlderPictureAfterAChange<Player11>(hasText, /*isRgb=*/false);
     }
 }
 
@@ -393,6 +404,7 @@ TEST(StabilizedPlayback, ShowsNothingOfTheOldVideoAfterACrossFade) {
     Player11 player(sim::ChipFor(120, 20), {"only stabilisation", {}}, false);
     for (int picture = 1; picture < kEnd + 6; ++picture) {
         clock.Advance(platform::ms(40));
+        // From the cross-fade on, no picture from before it may be shown.
         player.below = picture >= kFirst && picture < kEnd ? kBelow : 0;
         const int shown = player.Show(picture, 0);
         EXPECT_TRUE(picture < kFirst || shown >= kFirst) << shown << " instead of " << picture;
@@ -402,15 +414,17 @@ TEST(StabilizedPlayback, ShowsNothingOfTheOldVideoAfterACrossFade) {
 /// After the cross-fade, the player passes the new video as another stream, and reuses its surfaces. The
 /// window must then be two pictures late, as always while the video is stabilised.
 TEST(StabilizedPlayback, ContinuesAfterACrossFade) {
-    constexpr int kBelow = 40;  // number of the old video's picture
-    constexpr int kFade = 3;    // pictures that the cross-fade takes
-    constexpr int kSurfaces = 8, kDelay = 2;
+    constexpr int kBelow = 40;    // number of the old video's picture
+    constexpr int kFade = 3;      // pictures that the cross-fade takes
+    constexpr int kSurfaces = 8;  // that the player decodes into by turns; each shows its number, from 1 on
+    constexpr int kDelay = 2;     // pictures
     for (const uint32_t logo : {0u, sim::kArgb8888}) {
         platform::ManualClock clock;
         Player11 player(sim::ChipFor(120, 20), {"only stabilisation", {}}, false);
         player.logo = logo;
         for (int picture = 0; picture < 4 * kSurfaces; ++picture) {
             clock.Advance(platform::ms(40));
+            // Stabilisation gets some time to begin again. Then each picture must come two late.
             player.below = picture < kFade ? kBelow : 0;
             const int shown = player.Show(1 + picture % kSurfaces, 0);
             EXPECT_TRUE(picture < 2 * kSurfaces || shown == 1 + (picture - kDelay) % kSurfaces)
@@ -429,13 +443,14 @@ TEST(StabilizedPlayback, ShowsThePausedPictureWhenDenoisingIsSwitchedOff) {
         {"denoising",
          {{"QMXNextVideoSettings_NA", "1"}, {"CameraShake_ENABLE_DEF", "1"}, {"Denoise_ENABLE_DEF", "1"}}},
         false);
+    // All pictures but the first one are delayed.
     for (int picture = 1; picture <= kPause; ++picture) {
         clock.Advance(platform::ms(40));
-        EXPECT_EQ(player.Show(picture, 0) < picture, picture > 1);
+        EXPECT_EQ(player.Show(picture, /*part=*/0) < picture, picture > 1);
     }
     clock.Advance(platform::ms(500));
     player.SwitchDenoisingOff();
-    EXPECT_EQ(player.Show(kPause, 0), kPause);
+    EXPECT_EQ(player.Show(kPause, /*part=*/0), kPause);
 }
 
 }  // namespace

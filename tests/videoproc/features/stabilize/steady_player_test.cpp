@@ -27,11 +27,15 @@ constexpr platform::ms kFrameTime{40};
 constexpr int64_t kUsualDuration =
     kFrameTime.count() * (platform::kTicksPerSecond / 1000);  // in units of 100 ns
 
-constexpr int kLearnt = 26, kFrames = 36;  // frames until the camera's path is known, and of most tests
-constexpr int kDelay = 2;                  // by which the output is delayed, in frames
+// In most tests, a player shows `kFrames` frames. The camera's path is known after `kLearnt` of them. From
+// then on, `FindShown` finds where the window's picture lies on the wall that the video shows, and
+// `ShakyVideo::Jitter` computes from these positions how much it shakes.
+constexpr int kLearnt = 26, kFrames = 36;
+constexpr int kDelay = 2;  // by which the output is delayed, in frames
 /// The most that a stabilised video may shake, in pixels. Without stabilisation, it is above 10.
 constexpr float kSteady = 2.5f;
-/// The largest difference between a window and the picture that it should show, as `Difference` measures it.
+/// The largest `Difference` between a window and the picture that it should show, in 8-bit steps. A window
+/// with another picture, or with a blend of two, differs by more.
 constexpr float kSamePicture = 12;
 
 using Positions = std::vector<ShakyVideo::Position>;
@@ -49,6 +53,7 @@ void Paint(const sim::SurfaceView& view, const ShakyVideo& video, int frame) {
 /// Finds the camera's position in the picture that the window shows. In grey pixels, all components are
 /// equal.
 ShakyVideo::Position FindShown(const sim::SurfaceView& window, const ShakyVideo::Position& near) {
+    // From full range back to the video's luma, 16 to 235.
     const auto luma = [&](uint32_t x, uint32_t y) {
         return 16 + static_cast<float>(std::to_integer<int>(window.Row(0, y)[4 * x + 1])) * 219 / 255;
     };
@@ -72,7 +77,8 @@ float Difference(const sim::SurfaceView& window, const ShakyVideo::Position& pos
     return sum / (48 * 48);
 }
 
-/// A computer on which stabilisation is on.
+/// A computer on which stabilisation is on, and frame-rate conversion for applications that ask for it. Both
+/// in the way of newer GPUs.
 sim::HostDescription Computer(const sim::Chip& chip) {
     return {.chip = chip, .settings = {{"CmMode_CameraShake", "2"}, {"CmMode_FrameRateConv", "2"}}};
 }
@@ -97,6 +103,9 @@ struct Dx9Player {
                                      .destination = shown};
         return blitter.Blit({sample}, {.targetTime = sample.startTime, .target = {0, 0, kWidth, kHeight}});
     }
+    /// The next pictures are other ones. Until then, the player reuses the few of a cycle.
+    void Seek() { pictures.clear(); }
+    /// Shows the frames from `first` to `last` at the usual times.
     void Play(const ShakyVideo& video, int first, int last, platform::ManualClock& clock) {
         for (int frame = first; frame <= last; ++frame) {
             clock.Advance(kFrameTime);
@@ -106,9 +115,10 @@ struct Dx9Player {
     sim::SurfaceView Window() { return dx9.View(window); }
 
     HostRect shown{0, 0, kWidth, kHeight};  ///< source rectangle, and destination
-    int64_t start = 0;                      ///< of the video, in the application's unit
-    int64_t duration = 400;                 ///< of each picture
-    bool tellsEnds = true;                  ///< passes when pictures end
+    // Times have a unit of 100 ns, but some applications use another one.
+    int64_t start = 0;       ///< of the video
+    int64_t duration = 400;  ///< of each picture; `kUsualDuration` has the right unit
+    bool tellsEnds = true;   ///< passes when pictures end
     sim::Testbed bed;
     sim::Dx9Device& dx9 = bed.OpenDx9();
     sim::SurfaceHandle window = dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = kWindow});
@@ -150,6 +160,8 @@ struct Dx11Player {
         return device.Call(&Table::BlitProcessor, &processor, &output,
                            static_cast<uint32_t>(static_cast<float>(frame) * pace), 1u, &stream);
     }
+    /// The next pictures are other ones. Until then, the player reuses the few of a cycle.
+    void Seek() { pictures.clear(); }
     const Ticket* Picture(const ShakyVideo& video, int frame) {
         std::unique_ptr<Ticket>& input = pictures[frame % ShakyVideo::kCycle];
         if (!input) {
@@ -215,6 +227,7 @@ TEST(StabilizedPlayback, ReducesShakeWhenPlayersSkipPictures) {
         for (int frame = 0; frame < 42; ++frame) {
             clock.Advance(forEach);
             if (frame % kSkipped == 0) continue;
+            // If the user watches, the same picture is drawn twice.
             for (int window = 0; window <= isWatched; ++window) ASSERT_EQ(player.Show(video, frame), 0u);
             // All positions are near the centre.
             if (frame >= kLearnt) positions.push_back(FindShown(player.Window(), {}));
@@ -243,6 +256,7 @@ TEST(DenoisedPlayback, StillReducesNoiseWhenPlayersSkipPictures) {
         }
         player.pictures[frame % ShakyVideo::kCycle] = picture;
         ASSERT_EQ(player.Show({}, frame), 0u);
+        // Less than half of the noise may be left before and after the gap: the standard deviation of a row.
         if (frame + 1 < kSkipped) continue;
         const auto row = player.Window().Row(0, kHeight / 2);
         float sum = 0, squares = 0;
@@ -258,9 +272,9 @@ TEST(DenoisedPlayback, StillReducesNoiseWhenPlayersSkipPictures) {
 /// Even a calm hand moves the camera by fractions of a pixel.
 TEST(StabilizedPlayback, ReducesShakeOfASinglePixel) {
     platform::ManualClock clock;
-    const ShakyVideo video{.shake = 1};
+    const ShakyVideo video{.shake = 1};  // without stabilisation, `Jitter` is above 1
     Dx9Player player(sim::kChip120);
-    EXPECT_LT(ShakyVideo::Jitter(Play(player, video, 46, kLearnt)), 0.3f);
+    EXPECT_LT(ShakyVideo::Jitter(Play(player, video, /*frames=*/46, kLearnt)), 0.3f);
 }
 
 /// Pixels outside the source rectangle, such as the other eye's view or cropped bars, must not count.
@@ -273,10 +287,11 @@ TEST(StabilizedPlayback, IgnoresPixelsOutsideTheSourceRectangle) {
     Positions positions;
     for (int frame = 0; frame < kFrames; ++frame) {
         ASSERT_EQ(player.Show(video, frame), 0u);
-        // The pictures are reused, so the hidden part has these colours whenever it's measured.
+        // Gives the hidden part another colour. The pictures are reused, so later ones have it, too.
         const sim::SurfaceView picture = player.dx9.View(player.pictures[frame % ShakyVideo::kCycle]);
         for (uint32_t y = 0; y < kHeight / 2; ++y)
             std::ranges::fill(picture.Row(1, y).subspan(kPart, kWidth - kPart), std::byte{200});
+        // The window must show steady pictures, without any of that colour.
         if (frame < kLearnt) continue;
         const sim::SurfaceView window = player.Window();
         const auto at = [&](uint32_t x, uint32_t y, uint32_t component) {
@@ -324,6 +339,7 @@ TEST(StabilizedPlayback, ReducesShakeWhileTheGpuLags) {
     Dx9Player player(sim::kChip130);
     Positions positions;
     for (int frame = 0; frame < 38; ++frame) {
+        // For each fifth frame, the GPU runs the commands only afterwards.
         if (frame % 5 == 0) player.bed.gpu.Hold();
         EXPECT_EQ(player.Show(video, frame), 0u);
         if (frame % 5 == 0) player.bed.gpu.Release();
@@ -358,12 +374,13 @@ TEST(StabilizedPlayback, CanShowTheOriginalSideBySide) {
 TEST(StabilizedPlayback, DoesNotBlendScenesAtACut) {
     platform::ManualClock clock;
     Dx9Player player(sim::kChip130);
-    constexpr int kCut = 21;  // the first frame of the other scene
-    const ShakyVideo video, other{.cut = 0};
+    constexpr int kCut = 21;                  // the first frame of the other scene
+    const ShakyVideo video, other{.cut = 0};  // a cut at 0 makes it another scene from the start
     std::map<int, sim::SurfaceHandle> before;
     for (int frame = 0; frame < kCut + 7; ++frame) {
         if (frame == kCut) before = std::exchange(player.pictures, {});
         EXPECT_EQ(player.Show(frame < kCut ? video : other, frame), 0u);
+        // The first two frames after the cut still show the old scene, by the usual delay.
         if (frame < kCut) continue;
         const int shown = frame - kDelay;
         const ShakyVideo& scene = shown < kCut ? video : other;
@@ -381,6 +398,7 @@ TEST(StabilizedPlayback, KeepsAPausedPictureAtItsStabilizedPosition) {
     Dx9Player player(sim::kChip130);
     player.duration = kUsualDuration;
     player.Play(video, 0, kPause, clock);
+    // The player redraws the paused picture after a while.
     clock.Advance(10 * kFrameTime);
     EXPECT_EQ(player.Show(video, kPause), 0u);
     // The stabilised camera looks at the centre, {0, 0}.
@@ -391,8 +409,10 @@ TEST(StabilizedPlayback, KeepsAPausedPictureAtItsStabilizedPosition) {
 /// Stabilisation delays the video by two frames, but after a seek, the user must see the new picture. Some
 /// players don't advance their times then, so the new picture may have the time of the paused one.
 TEST(StabilizedPlayback, ShowsTheNewPictureAtOnceAfterASeekWhilePaused) {
-    constexpr int kPause = 12;
-    const ShakyVideo video, other{.cut = 0};
+    constexpr int kPause = 12;                // the frame at which the player pauses
+    const ShakyVideo video, other{.cut = 0};  // `other` is the scene at the target of the seek
+    // The frame to which it seeks: the same time, again with knowledge of the next picture, earlier, and
+    // later.
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130})
         for (const auto& [frame, knowsNext] :
              {std::pair(kPause, false), {kPause, true}, {kPause / 2, false}, {kPause + 8, false}}) {
@@ -403,7 +423,7 @@ TEST(StabilizedPlayback, ShowsTheNewPictureAtOnceAfterASeekWhilePaused) {
                 EXPECT_EQ(player.Show(video, before, knowsNext), 0u);
             }
             clock.Advance(10 * kFrameTime);
-            player.pictures.clear();
+            player.Seek();
             for (int repetition = 0; repetition < 3; ++repetition) {
                 EXPECT_EQ(player.Show(other, frame, knowsNext), 0u);
                 EXPECT_LT(Difference(player.Window(), FindShown(player.Window(), other.At(frame))),
@@ -417,8 +437,8 @@ TEST(StabilizedPlayback, ShowsTheNewPictureAtOnceAfterASeekWhilePaused) {
 /// The new picture is only three frames later, as if the player had skipped two, and mustn't be delayed
 /// nevertheless.
 TEST(StabilizedPlayback, ShowsTheNewPictureAfterAShortSeekWhilePaused) {
-    constexpr int kPause = 12, kStep = 3;  // frames
-    const ShakyVideo video, other{.cut = 0};
+    constexpr int kPause = 12, kStep = 3;     // frames
+    const ShakyVideo video, other{.cut = 0};  // `other` is the scene at the target of each seek
     for (const int64_t duration : {int64_t{400}, kUsualDuration}) {
         platform::ManualClock clock;
         Dx9Player player(sim::kChip130);
@@ -429,28 +449,30 @@ TEST(StabilizedPlayback, ShowsTheNewPictureAfterAShortSeekWhilePaused) {
             EXPECT_LT(Difference(player.Window(), FindShown(player.Window(), other.At(frame))), kSamePicture)
                 << frame;
         };
+        // The player pauses, waits, and seeks by three frames.
         player.Play(video, 0, kPause, clock);
         clock.Advance(10 * kFrameTime);
-        player.pictures.clear();
+        player.Seek();
         expectOther(kPause + kStep);
         // A user who drags a slider pauses only at the end, while players redraw their windows repeatedly.
-        player.pictures.clear();
+        // Three pictures come at the usual rate, and then one that stays.
+        player.Seek();
         for (int step = 2; step < 5; ++step) {
             clock.Advance(kFrameTime);
             EXPECT_EQ(player.Show(video, kPause + step * kStep), 0u);
         }
-        player.pictures.clear();
+        player.Seek();
         EXPECT_EQ(player.Show(other, kPause + 5 * kStep), 0u);
         clock.Advance(10 * kFrameTime);
         expectOther(kPause + 5 * kStep);
         // After several long seeks, a paused video may look like one that is played slowly.
-        constexpr int kFar = 500;
+        constexpr int kFar = 500;  // frames
         for (int jump = 1; jump < 5; ++jump) {
             clock.Advance(50 * kFrameTime);
             EXPECT_EQ(player.Show(video, jump * kFar), 0u);
         }
         clock.Advance(50 * kFrameTime);
-        player.pictures.clear();
+        player.Seek();
         expectOther(4 * kFar + kStep);
     }
 }
@@ -458,13 +480,15 @@ TEST(StabilizedPlayback, ShowsTheNewPictureAfterAShortSeekWhilePaused) {
 /// The new picture is later by as much as the clock has advanced, as if the player had skipped pictures. It
 /// must be shown at the latest when the player draws it again.
 TEST(StabilizedPlayback, ShowsTheNewPictureAfterASeekSoonAfterPausing) {
-    constexpr int kPause = 12, kStep = 5;
+    constexpr int kPause = 12, kStep = 5;  // frames
     const ShakyVideo video, other{.cut = 0};
     platform::ManualClock clock;
     Dx9Player player(sim::kChip130);
     player.duration = kUsualDuration;
     player.Play(video, 0, kPause, clock);
-    player.pictures.clear();
+    player.Seek();
+    // Five frames' time after the pause, the picture five frames later comes, and is drawn again after a
+    // while.
     for (const platform::ms wait : {kStep * kFrameTime, 20 * kFrameTime}) {
         clock.Advance(wait);
         EXPECT_EQ(player.Show(other, kPause + kStep), 0u);
@@ -477,8 +501,8 @@ TEST(StabilizedPlayback, ShowsTheNewPictureAfterASeekSoonAfterPausing) {
 /// picture.
 template <typename Player>
 void ExpectNewPictureAfterEachSeek() {
-    constexpr int kStep = 3;
-    const ShakyVideo video, other{.cut = 0};
+    constexpr int kStep = 3;                  // frames of each seek
+    const ShakyVideo video, other{.cut = 0};  // the scene changes with each seek
     platform::ManualClock clock;
     Player player(sim::kChip130);
     int frame = 0;
@@ -488,7 +512,7 @@ void ExpectNewPictureAfterEachSeek() {
     }
     for (int seek = 0; seek < 8; ++seek) {
         frame += kStep;
-        player.pictures.clear();
+        player.Seek();
         const ShakyVideo& scene = seek % 2 == 0 ? other : video;
         for (int repetition = 0; repetition < 2; ++repetition) {
             clock.Advance(25 * kFrameTime);
@@ -509,6 +533,7 @@ TEST(StabilizedPlayback, ShowsEachNewPictureDuringRepeatedSeeksWhilePaused) {
 /// nothing changes.
 TEST(StabilizedPlayback, ShowsTheNewPictureAfterASeekWithoutTimestamps) {
     const ShakyVideo video, other{.cut = 0};
+    // The time of all pictures, and the frame at which the player pauses: soon after the start, or later.
     for (const auto& [start, pause] : {std::pair(0, 4), {0, 14}, {400, 14}}) {
         platform::ManualClock clock;
         Dx9Player player(sim::kChip130);
@@ -516,13 +541,15 @@ TEST(StabilizedPlayback, ShowsTheNewPictureAfterASeekWithoutTimestamps) {
         player.duration = 0;
         player.Play(video, 0, pause, clock);
         EXPECT_GT(Difference(player.Window(), video.At(pause)), kSamePicture);  // the picture is stabilised
+        // The paused picture is redrawn each second.
         for (int repetition = 0; repetition < 2; ++repetition) {
             clock.Advance(25 * kFrameTime);
             EXPECT_EQ(player.Show(video, pause), 0u);
         }
+        // Then the user steps on, each time to another scene, and each picture is drawn only once.
         for (int frame = pause + 1; frame < pause + 13; ++frame) {
             const ShakyVideo& scene = (frame - pause) % 2 == 0 ? video : other;
-            player.pictures.clear();
+            player.Seek();
             EXPECT_EQ(player.Show(scene, frame), 0u);
             EXPECT_LT(Difference(player.Window(), FindShown(player.Window(), scene.At(frame))), kSamePicture)
                 << "all times are " << start << ", paused at " << pause << ", frame " << frame;
@@ -533,7 +560,7 @@ TEST(StabilizedPlayback, ShowsTheNewPictureAfterASeekWithoutTimestamps) {
 
 /// Displays show more frames a second than videos have pictures, and applications count these frames.
 TEST(StabilizedPlayback, ReducesShakeAfterAPauseAtAnyDisplayRate) {
-    constexpr int kPause = 32;
+    constexpr int kPause = 32;  // the frame before which playback stops for a second
     const ShakyVideo video;
     for (const uint32_t pace : {1u, 2u, 3u}) {  // frames of the display for each picture
         platform::ManualClock clock;
@@ -559,7 +586,7 @@ TEST(StabilizedPlayback, ShowsTheNewPictureAfterSeekingBackBeyondTheFirstOne) {
     Dx9Player player(sim::kChip130);
     player.duration = kUsualDuration;
     player.Play(video, kFirst, kLast, clock);
-    player.pictures.clear();
+    player.Seek();
     clock.Advance(kFrameTime);
     EXPECT_EQ(player.Show(other, kBack), 0u);
     EXPECT_LT(Difference(player.Window(), FindShown(player.Window(), other.At(kBack))), kSamePicture);
@@ -572,13 +599,14 @@ TEST(StabilizedPlayback, DoesNotMixPicturesOfDifferentThumbnails) {
     platform::ManualClock clock;
     Dx9Player player(sim::kChip130);
     for (int i = 0; i < kThumbnails; ++i) {
-        const int grey = 40 + 20 * (i * 4 % kThumbnails);
+        const int grey = 40 + 20 * (i * 4 % kThumbnails);  // neighbours differ by 80 or 100
         const sim::SurfaceHandle picture = player.dx9.CreateSurface({.width = kWidth, .height = kHeight});
         for (uint32_t y = 0; y < kHeight; ++y)
             std::ranges::fill(player.dx9.View(picture).Row(0, y), std::byte(grey));
         for (uint32_t y = 0; y < kHeight / 2; ++y)
             std::ranges::fill(player.dx9.View(picture).Row(1, y), std::byte{128});
         const int left = i % kAcross * kWide, top = i / kAcross * kHigh;
+        // Of the video, each third picture is drawn, into the next cell of a grid.
         const HostVideoSample sample{.startTime = 3 * i * kUsualDuration,
                                      .endTime = (3 * i + 1) * kUsualDuration,
                                      .format = static_cast<uint32_t>(HostSampleFormat::Progressive),
@@ -591,6 +619,7 @@ TEST(StabilizedPlayback, DoesNotMixPicturesOfDifferentThumbnails) {
             player.blitter.Blit({sample}, {.targetTime = sample.startTime, .target = sample.destination}),
             0u);
         const auto row = player.Window().Row(0, uint32_t(top + kHigh / 2));
+        // The middle of the thumbnail has its own grey, in full range.
         EXPECT_NEAR(std::to_integer<int>(row[size_t(4 * (left + kWide / 2))]), (grey - 16) * 255 / 219, 3)
             << "thumbnail " << i;
     }
@@ -598,14 +627,14 @@ TEST(StabilizedPlayback, DoesNotMixPicturesOfDifferentThumbnails) {
 
 /// The picture must be shown however the player counts frames, and although it draws each one only once.
 TEST(StabilizedPlayback, ShowsEachPictureWhenSteppingThroughAPausedVideo) {
-    constexpr int64_t kOwnUnit = 400;
+    constexpr int64_t kOwnUnit = 400;  // duration of a picture for players whose times have another unit
     struct Kind {
         const char* name;
-        int step;  ///< pictures from one frame to the next during playback
-        platform::ms wait = kFrameTime;
-        int64_t duration = 0;  ///< of a picture (Direct3D 9)
-        float pace = 1;        ///< frames of the display for each picture (Direct3D 11)
-        bool tellsEnds = true;
+        int step;                        ///< pictures from one frame to the next during playback
+        platform::ms wait = kFrameTime;  ///< from one frame to the next
+        int64_t duration = 0;            ///< of a picture (Direct3D 9); 0: the player uses Direct3D 11
+        float pace = 1;                  ///< frames of the display for each picture (Direct3D 11)
+        bool tellsEnds = true;           ///< passes when pictures end (Direct3D 9)
     };
     constexpr Kind kKinds[] = {
         {"in time", 1, kFrameTime, kUsualDuration},
@@ -627,10 +656,11 @@ TEST(StabilizedPlayback, ShowsEachPictureWhenSteppingThroughAPausedVideo) {
                 clock.Advance(kind.wait);
                 ASSERT_EQ(player.Show(video, frame), 0u);
             }
+            // The user steps by these pictures, once a second. Odd steps lead to another scene.
             for (const int step : {0, 1, 1, 3, 5, -1}) {
                 const ShakyVideo& scene = step % 2 == 0 ? video : other;
                 frame += step;
-                player.pictures.clear();
+                player.Seek();
                 clock.Advance(25 * kFrameTime);
                 ASSERT_EQ(player.Show(scene, frame), 0u);
                 EXPECT_LT(Difference(player.Window(), FindShown(player.Window(), scene.At(frame))),
@@ -667,7 +697,7 @@ TEST(StabilizedPlayback, ReducesShakeWhenThePlayerStartsToDelayPictures) {
     for (int frame = 0; frame < kLearnt + 12; ++frame) {
         show(frame);
         if (frame != kCopied) continue;
-        player.pictures.erase(frame % ShakyVideo::kCycle);
+        player.pictures.erase(frame % ShakyVideo::kCycle);  // the last picture comes in another surface
         isLate = true;
         show(frame);
     }
@@ -685,6 +715,7 @@ TEST(StabilizedPlayback, RestartsWithoutHistoryAfterAFailedFrame) {
         EXPECT_EQ(failing.Show(video, frame) == 0, frame != kFailing);
         if (frame <= kFailing) continue;
         EXPECT_EQ(beginning.Show(video, frame), 0u);
+        // Both show the same picture: that of two frames before, but none from before the failure.
         const ShakyVideo::Position near = video.At(std::max(frame - kDelay, kFailing + 1)),
                                    found = FindShown(failing.Window(), near),
                                    wanted = FindShown(beginning.Window(), near);
@@ -705,6 +736,7 @@ bool IsShakeReported(sim::Testbed& bed) {
         for (const size_t at : {0u, 4u}) std::memcpy(&(*block)[at], &size, sizeof(size));
     }
     EXPECT_EQ(bed.driver.Answer(VqEscapes::kStates, request, answer), 0u);
+    // The answer lists all features. This is the stabiliser's state.
     for (size_t at = VqEscapes::kHeader; at < answer.size(); at += sizeof(FeatureState)) {
         FeatureState state;
         std::memcpy(&state, &answer[at], sizeof(state));
@@ -719,6 +751,7 @@ void ExpectUnchangedPicture(Dx9Player& player, int frame) {
     constexpr uint32_t kRow = 130;
     const sim::SurfaceView window = player.Window(),
                            picture = player.dx9.View(player.pictures[frame % ShakyVideo::kCycle]);
+    // Compares pixels of a row, from the video's luma to full range.
     for (uint32_t x = 100; x < 380; x += 9)
         EXPECT_NEAR(std::to_integer<int>(window.Row(0, kRow)[4 * x + 1]),
                     (std::to_integer<int>(picture.Row(0, kRow)[x]) - 16) * 255 / 219, 4);
@@ -785,6 +818,7 @@ TEST(StabilizationExtension, ComparesAndScalesPicturesForApplications) {
         samples[i].resource = surfaces[i].resource;
         samples[i].subresource = surfaces[i].subresource;
     }
+    // Compares both pictures. The camera pans by 5 pixels, which all blocks must have as their vector.
     SteadyingComparison comparison;
     HostExtensionBlit blit{.extension = request.extension,
                            .function = static_cast<uint32_t>(SteadyingStep::ComparePictures)};
@@ -797,6 +831,7 @@ TEST(StabilizationExtension, ComparesAndScalesPicturesForApplications) {
     std::memcpy(&block, &dx9.View(surfaces[0]).Row(0, 0)[kBlock * sizeof(block)], sizeof(block));
     EXPECT_EQ(block.vector, (std::array{10, 0}));  // 5 pixels, in half pixels
 
+    // Scales one picture to its own size, into the surface of the other one. Then both look the same.
     SteadyingScale scale{.from = {0, kHeight, 0, kWidth}, .to = {0, kHeight, 0, kWidth}};
     blit.function = static_cast<uint32_t>(SteadyingStep::Scale);
     blit.data = &scale;
