@@ -73,9 +73,10 @@ TEST(CombinedDenoiseSharpenContrast, ReducesNoiseSharpensAndRaisesContrast) {
         EXPECT_GT(edge(), last);
         last = edge();
     }
-    // Contrast: the left and the right edge, which are 51 steps apart in the scene, get about 64.
+    // Contrast: the left and the right edge, which are 51 steps apart in the scene (53 with its
+    // noise), get about 64.
     play({.hasContrast = true, .table = {.maker = ContrastTableSettings::Maker::CurveKernel}});
-    EXPECT_GT(bed.At(*target, 0, 316, 4) - bed.At(*target, 0, 4, 4), 49);
+    EXPECT_GT(bed.At(*target, 0, 316, 4) - bed.At(*target, 0, 4, 4), 57);
 }
 
 TEST(CombinedDenoiseSharpenContrast, ReducesNoiseInMovingScenesWithoutGhosting) {
