@@ -114,7 +114,8 @@ TEST(ScalingBlit, DoesNotShiftChromaAtOddTargetPositions) {
                     bed.Row(*source, 1, y)[2 * x + 1] = std::byte(20 + kStep * y);
                 }
             ASSERT_EQ(ScalingBlit(bed.device).Scale(*target, *source, to, from, filter), Status::Ok);
-            // The centre of a chroma sample is between two pixels.
+            // The centre of a chroma sample is between two pixels. Find that point in the source rectangle,
+            // which is twice as large, and the chroma there.
             const auto wanted = [](uint32_t sample, float begin, float source0) {
                 const float pixel = source0 + 2 * (static_cast<float>(2 * sample + 1) - begin);
                 return 20 + kStep * (pixel - 1) / 2;
@@ -236,7 +237,8 @@ TEST(ScalingBlit, ReadsTheLastChromaSampleOfOddSourceRectangles) {
                 }
             ASSERT_EQ(ScalingBlit(bed.device).Scale(*target, *source, WholeRect(*target), part, filter),
                       Status::Ok);
-            // Near the end, the filters mix the last sample with the one before it.
+            // The target's last sample lies three quarters of the way from the source's last but one (100) to
+            // its last one (200).
             constexpr int kMixed = 176;
             EXPECT_NEAR(bed.At(*target, 1, 60, 9), kMixed, 3) << "last column";
             EXPECT_NEAR(bed.At(*target, 1, 20, 30), kMixed, 3) << "last line";
@@ -329,6 +331,7 @@ TEST(DirectionalScaler, EnlargesLumaAndChromaTwofold) {
     EXPECT_GT(bed.Quality(*target, shown, /*plane=*/1), kLeastChromaPsnr);
     EXPECT_NEAR(bed.At(*target, 0, 100, 124), PictureBed::WaveAt(0, 49.75f, 61.75f), 2);
 
+    // An odd number of lines, which is half of one in the source, must not shift the picture.
     const OwnedSurface cut = bed.Make(256, 127, SurfaceFormat::NV12);
     EXPECT_EQ(scaler.Scale(*cut, *source, WholeRect(*cut), {0, 0, 128, 63.5f}, CscMatrix()), Status::Ok);
     EXPECT_NEAR(bed.At(*cut, 0, 100, 126), PictureBed::WaveAt(0, 49.75f, 62.75f), 4);
