@@ -84,7 +84,7 @@ std::vector<uint32_t> ValuesFor(const Declared& word) {
                                                              {"toLeft", 0},
                                                              {"toRight", kWidth},
                                                              {"filter", 88},
-                                                             {"across", 76},
+                                                             {"across", 76},  // blocks of 4 x 4 pixels
                                                              {"down", 45},
                                                              {"width", kWidth},
                                                              {"height", kHeight},
@@ -130,6 +130,7 @@ public:
 
     /// Runs a job on painted surfaces, checks which have changed, and returns whether the job succeeded.
     bool Run(const VideoJob& job, uint32_t targetHeight) {
+        // Make the surfaces that the table describes. Buffers are large enough for any number of bytes in it.
         const bool hasMemory = job.surfaces.find("bytes") != job.surfaces.npos;
         const std::vector<Declared> declared = Read(job.surfaces);
         std::vector<OwnedSurface> owned;
@@ -144,6 +145,7 @@ public:
             Paint(*owned.back());
             surfaces.push_back(owned.back().get());
         }
+        // Run the job, and compare all surfaces with their contents before.
         std::vector<uint32_t> words = WordsFor(job);
         std::vector<std::vector<std::byte>> before;
         for (const OwnedSurface& surface : owned) before.push_back(BytesOf(*surface));
@@ -151,6 +153,7 @@ public:
         const bool isLuma = job.surfaces.starts_with("*luma,");
         for (size_t i = 0; i < owned.size(); ++i) {
             const std::vector<std::byte> after = BytesOf(*owned[i]);
+            // The number of bytes, from the first one on, that the job may write.
             const size_t mayChange = !declared[i].isWritten ? 0
                                      : isLuma && i == 0 ? size_t{owned[i]->GetWidth()} * owned[i]->GetHeight()
                                                         : after.size();
