@@ -90,6 +90,7 @@ struct Scene : PictureBed {
         std::vector<int> steps;
         for (size_t i = 0; i < bytes.size(); i += 2) {
             const int value = bytes[i] | bytes[i + 1] << 8;
+            // Half floats have ten bits of fraction below an implicit 1, and an exponent with a bias of 15.
             const double half = std::ldexp(1024 + (value & 1023), (value >> 10 & 31) - 25);
             steps.push_back(areWhole ? value >> 8 : int(std::lround(half * 255)));
         }
@@ -222,11 +223,12 @@ TEST(Compositors, BlendGraphicsOverVideo) {
                 return Scene::WaveAt(component, float(x), float(y)) / 255;
             };
             std::array<float, 3> color = matrix.Convert({part(0), part(1), part(2)});  // red first
-            const bool isCovered = x >= 20 && x < 70 && y >= 10 && y < 50;
+            const bool isCovered = x >= 20 && x < 70 && y >= 10 && y < 50;             // by `kMiddle`
             for (size_t i = 0; i < 3; ++i) {
                 float wanted = std::clamp(color[2 - i], 0.0f, 1.0f) * 255;
                 if (isCovered) {
                     const auto pixel = scene.Row(plane, 0, y - 10).subspan(4 * (x - 20), 4);
+                    // The layer's alpha of 100 reduces that of each pixel.
                     const float alpha = std::to_integer<int>(pixel[3]) / 255.0f * 100 / 255;
                     wanted += (float(std::to_integer<int>(pixel[i])) - wanted) * alpha;
                 }
@@ -353,6 +355,7 @@ TEST(Compositors, ScaleASingleFieldToTheFullHeight) {
                             const uint32_t bytes = had == NV12 ? 1 : 2;
                             for (uint32_t y = 0; y < kHeight; ++y)
                                 for (uint32_t x = 0; x < bytes * kWidth; ++x) {
+                                    // YUY2 has luma in even bytes, P010 its upper eight bits in odd ones.
                                     const bool isLuma = had == NV12 || x % 2 == (had == YUY2 ? 0 : 1);
                                     const int luma = y % 2 == 0 ? 60 : 180;
                                     const int other = had == P010 ? 0 : 128;

@@ -15,6 +15,7 @@ using Color = std::array<double, 3>;
 
 constexpr PictureColors kColors{PictureColors::Matrix::Bt601};
 
+/// Converts full-range RGB to BT.601 in studio range.
 Color ToYuv(const Color& bgr) {
     const auto& [blue, green, red] = bgr;
     const double luma = 0.299 * red + 0.587 * green + 0.114 * blue;
@@ -51,6 +52,7 @@ struct Ramp {
         };
         for (uint32_t y = 0; y < lines; ++y)
             for (uint32_t x = 0; x < columns; ++x) {
+                // The four pixels of a chroma sample meet half a pixel further right and down.
                 const Color color = At(x, y), chroma = At(x + 0.5, y + 0.5);
                 if (isVideo) put(0, x, y, color[0]);
                 for (uint32_t i = 0; i < 3 && !isVideo; ++i) put(0, 4 * x + i, y, color[i]);
