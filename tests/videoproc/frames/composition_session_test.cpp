@@ -86,7 +86,7 @@ TEST(CompositionSession, BlendsLayersOfVideoGraphicsAndColor) {
         Stream& plane = bed.Add(&bed.Plane(kRed), {8, 8, 16, 16}, Stream::kPlane);
         plane.flags = Stream::kHasParts;
         plane.partCount = 1;
-        plane.parts[0] = {0, {40, 40, 48, 60}};
+        plane.parts[0] = {/*stream=*/0, {40, 40, 48, 60}};
         // Two blue rectangles, one of them translucent, over the video.
         bed.Add(nullptr, {56, 0, 64, 8}, Stream::kPlane).flags = Stream::kIsColor;
         bed.streams.views[0][2].color = 0xFF0000FF;
@@ -103,11 +103,11 @@ TEST(CompositionSession, BlendsLayersOfVideoGraphicsAndColor) {
         EXPECT_EQ(bed.PixelAt(bed.target, 40, 20), kBlack);
         EXPECT_NEAR(bed.PixelAt(bed.target, 24, 12)[0], 255, 1);
         EXPECT_NEAR(bed.PixelAt(bed.target, 24, 12)[2], 255 - 102, 1) << "under a colour on " << chip.family;
-        // The library writes back which rectangles and which matrix it uses. The video was cropped on the
-        // left.
+        // The library writes back which rectangles and which matrix it uses. Of the 48 columns in which the
+        // video's 32 are shown, 16 were outside of the frame.
         EXPECT_EQ(video.destination.left, 0);
         EXPECT_EQ(video.source.left, 32 * 16 / 48);
-        EXPECT_EQ(video.matrix, 1u);
+        EXPECT_EQ(video.matrix, 1u);  // BT.601
     }
 }
 
@@ -199,7 +199,7 @@ TEST(CompositionSession, RejectsInvalidStreams) {
          [](SessionBed& bed) {
              Stream& video = bed.Add(&bed.Video(99), kAll, Stream::kMainVideo);
              video.flags = Stream::kHasParts;
-             video.partCount = 33;
+             video.partCount = 33;  // one too many
          }},
         {"two reduced videos", Invalid,
          [](SessionBed& bed) {
@@ -349,7 +349,7 @@ MemoryPicture InMemory(const std::vector<uint32_t>& pixels, uint32_t fourcc = Fo
     return {.fourcc = fourcc,
             .width = 8,
             .height = 8,
-            .pitch = 32,
+            .pitch = 32,  // in bytes
             .data = reinterpret_cast<const std::byte*>(pixels.data())};
 }
 
@@ -509,7 +509,7 @@ TEST(CompositionSession, ComposesRandomStreamsWithoutFailing) {
                                           : uint32_t(random() % 2);
                 Stream& stream = bed.Add(picture, rect(), kind);
                 if (random() % 2) stream.source = rect();
-                stream.flags = random() % 8;
+                stream.flags = random() % 8;  // alpha, luma key and colour
                 stream.alpha = uint32_t(random());
                 stream.keyHigh = uint8_t(random());
             }
@@ -632,6 +632,7 @@ TEST(CompositionSession, DownscalesPhotosOverVideoWithoutDroppingThinLines) {
             bed.Add(&video, kAll, Stream::kMainVideo);
             bed.Add(&photo, kAll, Stream::kPlane);
             ASSERT_EQ(bed.Compose(), Ok);
+            // The column's light is spread over several pixels, whose sum must not depend on its position.
             int light = 0;
             for (uint32_t x = 0; x < FrameBed::kWidth; ++x) light += bed.PixelAt(bed.target, x, 24)[1];
             EXPECT_NEAR(light, 255.0 * FrameBed::kWidth / kColumns, 20) << line << " on " << chip.family;
@@ -670,7 +671,7 @@ TEST(CompositionSession, ComposesToEachSupportedOutputFormat) {
             };
             if (format == RGB2101010) {
                 constexpr uint32_t kRedBits = 0x3FF, kColorBits = 0x3FFFFFFF;
-                EXPECT_NEAR(wordAt(10, 4) & kRedBits, 513, 4);
+                EXPECT_NEAR(wordAt(10, 4) & kRedBits, 513, 4);  // (126 - 16) * 1023 / 219
                 EXPECT_EQ(wordAt(50, 4) & kColorBits, kRedBits);
             } else {
                 EXPECT_NEAR(lumaAt(10), 126, 1);
@@ -759,6 +760,7 @@ TEST(CompositionSession, UsersStudioRangeAppliesToRgbTargetsOnly) {
             VideoSurface& target = bed.Keep(bed.Make(FrameBed::kWidth, FrameBed::kHeight, format));
             for (const auto& [luma, alpha, key, shown] :
                  {std::tuple{16, 128u, kNone, 16}, {235, 255u, kDark, 235}, {235, 255u, kBright, 16}}) {
+                // A black video below another one.
                 Stream& video = bed.Add(&bed.Video(16), kAll, Stream::kMainVideo);
                 video.flags = Stream::kHasControls;
                 video.contrast = contrast;
@@ -979,7 +981,7 @@ TEST(CompositionSession, RaisesThePowerLevelForLargeSecondVideos) {
         AdapterCore& adapter = bed.device.Adapter();
         // The computer runs on battery, and decodes a video.
         constexpr uint32_t kPowerEvent = 1;
-        std::array<uint32_t, 256> battery{0, 1, 2};
+        std::array<uint32_t, 256> battery{0, /*told: saving is valid*/ 1, /*saving: power*/ 2};
         bed.bed.Entries().PostEvent(&bed.device, kPowerEvent, battery.data());
         adapter.Dispatcher().HandleQueuedEvents(bed.device);
         QualityManager& manager = adapter.Quality();
@@ -989,6 +991,7 @@ TEST(CompositionSession, RaisesThePowerLevelForLargeSecondVideos) {
                   Status::Ok);
         manager.NoteDecodedPicture(bed.device, 1);
         bed.Add(&bed.Video(99), kAll, Stream::kMainVideo);
+        // The second video is enlarged twofold. Only the larger one is work enough for the high level.
         if (width != 0)
             bed.Add(&bed.Video(150), {0, 0, 2 * width, 24}, Stream::kSecondVideo).source = {0, 0, width, 12};
         EXPECT_EQ(bed.Compose(), Ok);
