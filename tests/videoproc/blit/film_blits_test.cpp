@@ -120,6 +120,7 @@ TEST(VideoBlits, ChangeOnlyTheCoveredPixelsWhenAnOverlayIsAdded) {
                 Blit withOverlay = video;
                 withOverlay.hasOverlay = true;
                 const int changes = CountChanges(Show(bed, format, video), Show(bed, format, withOverlay));
+                // Some covered bytes have the same value with the overlay.
                 EXPECT_GT(changes, kOverlayPixels / 2);
                 // The bytes that two pixels have in the target, with their share of chroma.
                 const int bytesOfTwo = format == XRGB8888 ? 6 : format == YUY2 ? 4 : 3;

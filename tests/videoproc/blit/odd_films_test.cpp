@@ -140,6 +140,7 @@ TEST(VideoProcessing, WritesChromaUpToTheLastLineOfYuy2TargetRectangles) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
         for (const uint32_t end : {22u, 23u}) {
             VideoBed bed(chip);
+            // The overlay lies outside of the target rectangle, but a video with one takes other programs.
             const OwnedSurface video = bed.Paint(32, 24, NV12, kVideo),
                                overlay = bed.Paint(8, 8, AYUV8888, kOverlay),
                                target = bed.Make(kWidth, kHeight, YUY2);
@@ -155,6 +156,7 @@ TEST(VideoProcessing, WritesChromaUpToTheLastLineOfYuy2TargetRectangles) {
             AddSamples(params, samples);
             ASSERT_EQ(VideoProcess(bed.device).Blit(*target, params), Status::Ok);
             bed.device.MainWriter()->SubmitCommitted();
+            // Everything in the rectangle must have the video's colour.
             for (uint32_t y = kBegin; y < end; ++y)
                 for (uint32_t i = 2 * kBegin; i < 2 * kWidth; ++i)
                     ASSERT_NEAR(std::to_integer<int>(bed.Row(*target, 0, y)[i]), ValueIn(YUY2, 0, i, kVideo),
@@ -198,7 +200,7 @@ TEST(VideoProcessing, DoesNotShiftChromaOfAdjustedVideosAtOddPositions) {
                                target = bed.Make(kWidth + 8, kHeight + 8, NV12);
             const auto x = static_cast<float>(left), y = static_cast<float>(top);
             BlitParams params{.target = WholeRect(*target), .background = kBlackYuv};
-            params.colors = {.brightness = 1};
+            params.colors = {.brightness = 1};  // changes luma only, but takes other programs
             AddSamples(params, {{.surface = video.get(),
                                  .source = {0, 0, static_cast<float>(width), kHeight},
                                  .destination = {x, y, x + static_cast<float>(width), y + kHeight},

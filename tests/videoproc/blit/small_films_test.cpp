@@ -76,9 +76,11 @@ struct DownscaleBed : PictureBed {
     template <typename LumaAt>
     void Draw(VideoSurface& picture, const LumaAt& lumaAt) {
         const SurfaceFormat format = picture.GetFormat();
+        // Bytes of a pixel with components of more than eight bits, else 0.
         const size_t wide = format == RGB2101010 ? 4 : format == R16G16B16A16F ? 8 : 0;
         for (uint32_t y = 0; y < picture.GetHeight(); ++y) {
             const std::span<std::byte> row = Row(picture, 0, y);
+            // Neutral chroma for packed video.
             if (!IsPlainRgb(format)) std::ranges::fill(row, std::byte{128});
             for (uint32_t x = 0; x < picture.GetWidth(); ++x) {
                 if (wide != 0) {
@@ -321,6 +323,7 @@ TEST(DownscaledVideos, LookTheSameWhileAnotherThreadCopiesPictures) {
             return std::vector<std::byte>(bytes.begin(), bytes.end());
         };
         const std::vector<std::byte> alone = show();
+        // Both threads downscale, and need intermediate surfaces for that.
         std::atomic<bool> isDone = false;
         std::thread reader([&] {
             while (!isDone) EXPECT_EQ(BlitSurface(*copy, *other, {.fourTaps = true}), Status::Ok);
@@ -417,6 +420,7 @@ TEST(DownscaledVideos, KeepTheContrastOfFineWavesIfHardlySmaller) {
             VideoProcess process(bed.device);
             const OwnedSurface video = bed.Make(kWidth, kHeight, format),
                                target = bed.Make(kWidthShown, kHeight * 3 / 4, format);
+            // Waves with a period of four pixels, which become three.
             const auto lumaAt = [](float x) {
                 return kGrey + kSwing * std::cos(2 * std::numbers::pi_v<float> / 4 * x);
             };

@@ -134,6 +134,7 @@ TEST(VideoProcessing, ReadsNothingOutsideTheSourceRectangle) {
                 AddSamples(params, samples);
                 VideoProcess process(bed.device);
                 ASSERT_EQ(process.Blit(*target, params), Status::Ok);
+                // Lines next to the bars must have the picture's colour.
                 const Color wanted = IsRgb(format) ? ToRgb(kPicture) : kPicture;
                 for (const uint32_t y : {0u, 2u, 60u, 62u, 63u}) {
                     const Color got = bed.PixelAt(*target, 40, y);
@@ -371,6 +372,7 @@ TEST(VideoProcessing, FillsUncoveredPixelsWithTheBackgroundColor) {
                 ASSERT_EQ(process.Blit(*target, params), Status::Ok);
                 const auto wanted = [&](const Color& yuv) { return format == NV12 ? yuv : ToRgb(yuv); };
                 for (size_t i = 0; i < 3; ++i) {
+                    // A pixel of the background, and one of the overlay.
                     EXPECT_NEAR(bed.PixelAt(*target, 10, 90)[i], wanted(kBackground)[i], 2);
                     EXPECT_NEAR(bed.PixelAt(*target, 56, 70)[i], wanted(kOverlay)[i], 3);
                 }
@@ -572,6 +574,7 @@ TEST(VideoProcessing, SharpensEnlargedPicturesOnlyOnce) {
 TEST(VideoProcessing, AppliesAChangedChromaSitingToCopiedPictures) {
     VideoBed bed(sim::kChip130);
     const OwnedSurface video = bed.Make(54, 32, NV12), target = bed.Make(108, 64, XRGB8888);
+    // Chroma has edges, so another siting shows.
     for (uint32_t y = 0; y < 32; ++y) std::ranges::fill(bed.Row(*video, 0, y), std::byte{120});
     for (uint32_t y = 0; y < 16; ++y)
         for (size_t x = 0; x < 54; ++x) bed.Row(*video, 1, y)[x] = std::byte(x % 8 < 4 ? 90 : 160);

@@ -23,6 +23,7 @@ struct Scene : PictureBed {
     VideoSurface& Video(uint32_t width, uint32_t height, SurfaceFormat videoFormat = SurfaceFormat::NV12) {
         return Keep(videoFormat, width, height, [&](VideoSurface& surface) {
             if (videoFormat == SurfaceFormat::YUY2) {
+                // U and V alternate, in the bytes between luma.
                 for (uint32_t y = 0; y < height; ++y)
                     for (uint32_t x = 0; x < width; ++x) {
                         const auto left = float(x), top = float(y);
@@ -71,6 +72,7 @@ struct Scene : PictureBed {
             EXPECT_EQ(compositor->Draw(plan.Make(layers, {*target}, *compositor)), Status::Ok);
         }
         device.MainWriter()->SubmitCommitted();
+        // Collect the visible bytes, and reduce values of more than eight bits to these.
         std::vector<int> all;
         const size_t planes = IsTwoPlane420(format) ? 2 : 1;
         const size_t valueBytes =
@@ -255,6 +257,7 @@ TEST(Compositors, RespectTheChromaSitingOfVideos) {
         const std::vector layers{Show(video, kAll, CscMatrix(ColorConversion::Bt709ToRgb))};
         const std::vector<int> picture = scene.Draw(layers, false);
         const auto redAt = [&](uint32_t x) { return picture[4 * (kWidth * 10 + x) + 2]; };
+        // Chroma rises from 110 to 150 at the edge, and red with it.
         const int step = redAt(kEdge + 9) - redAt(kEdge - 9);
         ASSERT_GT(step, 40);
         const bool isLeft = siting == ChromaSiting::Left;
@@ -332,6 +335,7 @@ TEST(Compositors, ConvertWhiteAndGreyExactlyBetweenBitDepths) {
             scene.device.MainWriter()->SubmitCommitted();
             for (size_t plane = 0; plane < 2; ++plane) {
                 const auto row = scene.Row(*target, plane, 9);
+                // The upper byte of a ten-bit sample, whose last two bits are in the byte before.
                 const int code = std::to_integer<int>(row[21]);
                 if (to == SurfaceFormat::NV12)
                     EXPECT_EQ(code, kCodes[plane]);
@@ -367,7 +371,7 @@ TEST(Compositors, ScaleASingleFieldToTheFullHeight) {
                         FrameLayer layer = Show(video, kAll, CscMatrix(ColorConversion::Bt709ToRgb));
                         layer.kind = Video;
                         layer.view = field;
-                        layer.source.bottom = kHeight / 2;
+                        layer.source.bottom = kHeight / 2;  // lines of a field
                         const int luma = field == PlaneRole::TopField ? 60 : 180;
                         const std::vector<int> shown = scene.Draw({&layer, 1}, withKernels);
                         const double wanted = format == NV12 ? luma : 255 * (luma - 16) / 219.0;

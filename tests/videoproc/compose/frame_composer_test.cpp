@@ -117,6 +117,7 @@ TEST(FrameComposer, AppliesLumaKeysExactlyInEightAndTenBits) {
                 FrameComposer composer(bed.device);
                 EXPECT_EQ(composer.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
                           Status::Ok);
+                // Where the video is transparent, the red layer below is seen.
                 EXPECT_EQ(bed.PixelAt(target, 20, 20) == kRed, key == 200.5f)
                     << chip.family << ' ' << GetSurfaceFormatName(format) << ' ' << key;
             }
@@ -136,7 +137,7 @@ TEST(FrameComposer, RoundsDownscaledLumaBeforeApplyingTheKey) {
                     bed.Row(video, 0, y)[x * pixel] = std::byte{101};
             for (const float key : {99.0f, 100.0f}) {
                 FrameStream keyed = Show(video, {16, 16, 24, 24});
-                keyed.key = {0, key / 255};
+                keyed.key = {0, key / 255};  // hides luma up to this value
                 const std::vector streams{Show(bed.Plane(kRed), kAll), keyed};
                 FrameComposer composer(bed.device);
                 EXPECT_EQ(composer.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
@@ -409,6 +410,7 @@ TEST(FrameComposer, ReusesItsSurfacesForOverlaysOfSeveralFormats) {
         VideoSurface& target = bed.Target();
         std::vector<FrameStream> streams;
         for (const SurfaceFormat format : {ARGB8888, ABGR8888, R16G16B16A16F, ARGB8888}) {
+            // Each overlay is enlarged from 8 to 12 pixels.
             const auto left = static_cast<float>(12 * streams.size());
             streams.push_back(Show(bed.Keep(bed.Make(8, 8, format)), {left, 4, left + 12, 16}));
             streams.back().alpha = 1;
@@ -543,6 +545,7 @@ TEST(FrameComposer, ShowsOneSourceRectangleAtSeveralDestinations) {
             VideoSurface &target = bed.Target(),
                          &picture = format == NV12 ? bed.Video(16) : bed.Plane(kBlack);
             const uint32_t pixel = format == NV12 ? 1 : 4;
+            // A white square in a black picture is the source rectangle.
             for (uint32_t y = 4; y < 12; ++y)
                 std::ranges::fill(bed.Row(picture, 0, y).subspan(4 * pixel, 8 * pixel),
                                   std::byte(format == NV12 ? 235 : 255));
@@ -597,6 +600,7 @@ TEST(FrameComposer, RepeatsAFailedUploadBeforeItComposes) {
         ASSERT_EQ(picture.LockAllocation(0, data, pitch), Status::Ok);
         for (uint32_t y = 0; y < 32; ++y)
             for (uint32_t x = 0; x < 64; x += 2) data[y * pitch + x] = std::byte{235};
+        // The copy to the GPU's memory is made when the CPU unlocks the picture.
         bed.bed.faults.Fail(sim::Callback::Blt);
         ASSERT_NE(picture.UnlockAllocation(), Status::Ok);
 
@@ -623,6 +627,7 @@ TEST(FrameComposer, ClipsRotatedPicturesWithoutMovingOrScalingThem) {
             FrameComposer composer(bed.device);
             EXPECT_EQ(composer.ComposeFrame({.outputs = {&clipped}, .target = kAll, .streams = {&stream, 1}}),
                       Status::Ok);
+            // Draw the same picture 16 pixels further right and 8 lower, where nothing is cropped.
             stream.destination = {0, 0, 64, 64};
             EXPECT_EQ(composer.ComposeFrame(
                           {.outputs = {&whole}, .target = {0, 0, 96, 96}, .streams = {&stream, 1}}),
@@ -796,6 +801,7 @@ TEST(FrameComposer, DoesNotBlendChromaOfEarlierFrames) {
                       Status::Ok);
         };
         show(kAll, before);
+        // The new frame covers all of the target, or begins at an odd position. Its chroma must be neutral.
         show({static_cast<float>(edge), static_cast<float>(edge), kWidth, kHeight}, streams);
         for (uint32_t y = edge / 2; y < kHeight / 2; ++y)
             for (uint32_t x = edge / 2 * 2; x < kWidth; ++x)
@@ -944,6 +950,7 @@ TEST(FrameComposer, OverlaysDoNotChangeVideoPixelsAroundThem) {
                                                                       : Widened(AlignToChroma(overlay), 2))
                                                 .IsEmpty();
                                 });
+                            // The ten-bit value of a sample.
                             const auto codeOf = [&](VideoSurface& surface) {
                                 const int lower = format == P010 ? bed.At(surface, plane, 2 * x, y) >> 6 : 0;
                                 return bed.At(surface, plane, bytes * x + bytes - 1, y) << 2 | lower;

@@ -79,6 +79,7 @@ std::vector<Ramp> MakeRamps(std::mt19937& random, int width, int height) {
         const bool isScaled = pick(0, 1) == 0;
         ramp.width = isScaled ? pick(8, 60) : ramp.to.right - ramp.to.left;
         ramp.height = isScaled ? pick(8, 60) : ramp.to.bottom - ramp.to.top;
+        // Colours near grey that change slowly, so that no value is clipped.
         for (size_t i = 0; i < 3; ++i) {
             ramp.first[i] = pick(115, 140);
             ramp.across[i] = pick(-8, 8) / 40.0;

@@ -403,6 +403,7 @@ TEST(CompositionSession, WaitsOnlyOnceForAHangingGpu) {
         return bed.Compose();
     };
     EXPECT_EQ(compose(), Ok);
+    // Change the picture ten times while the GPU hangs and each wait for it times out.
     bed.bed.gpu.Hold();
     bed.bed.faults.GiveUpWaiting(true);
     for (int i = 0; i < 10; ++i) compose();
@@ -601,6 +602,7 @@ TEST(CompositionSession, DownscalesVideosWithoutDroppingLines) {
         SCOPED_TRACE(chip.family);
         SessionBed bed(chip);
         constexpr int32_t kMiddle = FrameBed::kWidth / 2, kEnd = FrameBed::kWidth;
+        // Two videos next to each other, with lines that are black and white alternately.
         for (const CompositionRect& place :
              {CompositionRect{0, 0, kMiddle, FrameBed::kHeight}, {kMiddle, 0, kEnd, FrameBed::kHeight}}) {
             VideoSurface& video = bed.Keep(bed.Make(kWidth, kHeight, SurfaceFormat::NV12));
@@ -946,6 +948,7 @@ TEST(CompositionSession, CountsAsVideoProcessorAndTurnsOnDeinterlacing) {
             EXPECT_EQ(countProcessors(), 2u);
         }
         EXPECT_EQ(countProcessors(), 1u);
+        // A single field turns deinterlacing on.
         VideoSurface& video = bed.Keep(bed.Make(720, 480, SurfaceFormat::NV12));
         bed.Add(&video, kAll, Stream::kMainVideo).field = 1;
         EXPECT_EQ(bed.Compose(), Ok);

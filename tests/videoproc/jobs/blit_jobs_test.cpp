@@ -179,6 +179,7 @@ TEST(VideoConversionJobs, SharpenByTheGivenStrengths) {
         const auto at = [&](uint32_t column, uint32_t row) {
             return static_cast<float>(bed.At(*video, 0, column, row));
         };
+        // Both differences are those to the mean of two neighbours.
         const float wanted = at(x, 9) + 0.25f * (2 * at(x, 9) - at(x - 1, 9) - at(x + 1, 9)) +
                              0.5f * (2 * at(x, 9) - at(x, 8) - at(x, 10));
         EXPECT_NEAR(bed.At(*luma, 0, x, 9), wanted, 1);
@@ -315,6 +316,7 @@ TEST(VideoConversionJobs, FailToRotateOnGpusWithoutShaders) {
         words[first + kRight] = Word(kWidth);
     }
     words[kGamma] = Word(1);
+    // Without a rotation, the same jobs succeed.
     for (const float degrees : {0.0f, 90.0f}) {
         words[kRotation] = Word(degrees);
         for (const auto& [job, target] : {std::pair{jobs::kCopy, copy.get()}, {jobs::kToRgb, rgb.get()}}) {

@@ -139,6 +139,7 @@ TEST(ContrastJobs, AddUpTheLumaHistogramsOfBlocks) {
             surfaces.push_back(bed.Make(words * width, height, format));
             return surfaces.back().get();
         };
+        // Two surfaces for the blocks' counts, and eight for those of groups and of the whole picture.
         std::vector<VideoSurface*> blocks{make(20, 24), make(20, 24)}, groups, all;
         for (size_t i = 0; i < kCounts; ++i) groups.push_back(make(5, 3));
         for (size_t i = 0; i < kCounts; ++i) all.push_back(make(2, 1));

@@ -323,6 +323,7 @@ TEST(FrameRateConversionJobs, DetectSceneChangesByHistogramsOfZones) {
 TEST(FrameRateConversionJobs, DetectSceneChangesByNineHistograms) {
     MotionBed bed(sim::kChip130);
     const OwnedSurface dark = bed.Dull(20, 60), bright = bed.Dull(150, 200);
+    // 256 counts for each of nine zones.
     const OwnedSurface counts = bed.Zeros(2304, 1), before = bed.Zeros(2304, 1), result = bed.Zeros(3, 1);
     const OwnedSurface summaries[] = {bed.Zeros(3, 1), bed.Zeros(3, 1)};
     size_t turn = 0;

@@ -188,6 +188,8 @@ TEST(SurfaceBlit, WritesTheLastColumnAndLineOfOddSizes) {
                 BlitBed bed(chip);
                 const OwnedSurface source = bed.MakePlain(NV12, {90, 90, 90}),
                                    target = bed.Make(width, height, format);
+                // Copy a part of a source of one colour, and then scale all of it. Every byte must be
+                // written.
                 for (const bool isScaled : {false, true}) {
                     const SurfaceRect to = WholeRect(*target);
                     std::ranges::fill(bed.Look(*target).bytes, std::byte{0});

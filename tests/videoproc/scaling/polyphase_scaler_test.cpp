@@ -154,7 +154,7 @@ TEST(PolyphaseScaler, ComputeKernelsScaleLumaAndChromaAccurately) {
             };
             const Status status = scale(0);
             EXPECT_EQ(scale(1), status);
-            constexpr uint32_t kFamilyWithoutKernels = 125;
+            constexpr uint32_t kFamilyWithoutKernels = 125;  // it has none of these
             if (chip.family == kFamilyWithoutKernels) {
                 EXPECT_EQ(status, Status::NotSupported);
                 continue;

@@ -413,6 +413,7 @@ TEST(SurfaceBlit, EnlargesVideoToAyuvWithFourTaps) {
             FormatConverter converter(bed.device);
             EXPECT_EQ(converter.Convert(*target, *source, WholeRect(*target), WholeRect(*video)), Status::Ok);
             for (uint32_t x = 20; x < 170; x += 13) {
+                // Luma is the third byte of AYUV.
                 const float wanted = PictureBed::WaveAt(0, (static_cast<float>(x) + 0.5f) / 2 - 0.5f, 24.75f);
                 EXPECT_NEAR(bed.At(*target, 0, 4 * x + 2, 50), wanted, 1.5f);
             }
@@ -618,6 +619,8 @@ TEST(SurfaceBlit, KeepsColumnsSharpWhenMainlyTheHeightShrinks) {
         for (uint32_t y = 0; y < 5 * kRows; ++y)
             for (uint32_t x = 0; x < 64; ++x)
                 bed.Row(*picture, 0, y)[4 * x] = std::byte(x % 4 < 2 ? 60 : 200);
+        // Vertical stripes of two dark and two bright columns, shown in nearly their own width and a fifth of
+        // the height.
         const SurfaceRect part{0, 0, kColumns + 0.7f, 5 * kRows};
         ASSERT_EQ(BlitSurface(*target, *picture, WholeRect(*target), part, {.fourTaps = true}), Status::Ok);
         for (uint32_t x = 4; x + 8 < kColumns; x += 4) {
