@@ -123,10 +123,10 @@ TEST(SideBySideDemo, SplitsStabilizedVideosOnlyInTheFullMode) {
 /// The user's colour settings are a part of the demonstration.
 TEST(SideBySideDemo, AppliesTheUsersColorsOnlyToTheRightHalf) {
     constexpr uint32_t kBytes = 4, kCustomPreset = 1 << 7;
-    Screen screen(kSplit, false, sim::kXrgb8888);
+    Screen screen(kSplit, /*hasProfile=*/false, sim::kXrgb8888);
     const auto green = [&](uint32_t x) { return screen.At(kBytes * x + 1, 200); };
     const int left = green(100), right = green(500);
-    // The user makes the picture brighter.
+    // The user chooses a custom preset, with more brightness.
     screen.bed.driver.Choose("Brightness", {.value = 500});
     screen.bed.driver.Choose("Preset", {.option = kCustomPreset});
     screen.PostChange();

@@ -371,7 +371,7 @@ TEST(EnhancedVideos, ReuseTheirSurfacesWhileTheUserZooms) {
                                    EnhancedBed::kHeight - zoomed / 2};
             ASSERT_EQ(bed.Show(process, *target, kPan, i, kProgressive, part), Status::Ok);
         }
-        constexpr int kFew = 3;
+        constexpr int kFew = 3;  // intermediate surfaces may still grow
         EXPECT_LE(bed.CountNewSurfaces(begin), kFew) << chip.family;
     }
 }

@@ -138,7 +138,8 @@ double StrengthOfGreen(Player& player, const VideoSurface& shown) {
     return std::hypot(player.At(shown, 1, 240, 40) - 128, player.At(shown, 1, 241, 40) - 128);
 }
 double NearnessToSkin(Player& player, const VideoSurface& shown) {
-    constexpr double kHueOfSkin = 2.122;
+    constexpr double kHueOfSkin = 2.122;  // an angle in the plane of U and V
+    // The mean hue of the left half.
     double hue = 0;
     for (uint32_t x = 0; x < kWidth / 2; x += 2)
         hue +=

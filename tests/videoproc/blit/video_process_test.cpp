@@ -15,7 +15,8 @@
 namespace mmd::video_process_test {
 namespace {
 
-// `tool.Set(entry, name, value)` writes an entry of the tweak tool's list of tuning values.
+// `tool.Set(entry, name, value)` writes an entry of the tweak tool's list of tuning values. The library only
+// reads them if the setting `TPActive` is on.
 
 using enum SurfaceFormat;
 
@@ -209,7 +210,7 @@ TEST(VideoProcessing, AppliesTheUsersBrightnessToHdrVideo) {
     };
     const auto [usual, bars] = show(ABGR8888);
     EXPECT_EQ(bars, 0);
-    // The user makes the picture brighter in the control panel, which posts an event.
+    // The user chooses a custom preset with more brightness, and the control panel posts an event.
     bed.bed.driver.Choose("Brightness", {.value = 500});
     bed.bed.driver.Choose("Preset", {.option = kCustomPreset});
     const std::array<std::byte, 128> nothing{};
@@ -642,8 +643,8 @@ TEST(VideoProcessing, InterpolatesFramesOf24HzFilmAt60Hz) {
     constexpr uint32_t kStep = 10;          // pixels that the scene moves from one picture to the next
     constexpr int64_t kSixtieth = 166'667;  // of a second, in units of 100 ns
     TweakTool tool;
-    platform::ManualClock clock;  // with real time, a busy computer would look like a pause
-    tool.Set(0, "FrcWithModel", 1);
+    platform::ManualClock clock;     // with real time, a busy computer would look like a pause
+    tool.Set(0, "FrcWithModel", 1);  // turns on frame rate conversion
     tool.Set(1, "FindFilm24", 1);
     BlitBed bed({.chip = sim::kChip130, .settings = {{"TPActive", "1"}}});
     VideoProcess process(bed.device);

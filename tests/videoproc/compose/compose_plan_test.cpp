@@ -87,6 +87,7 @@ TEST(ComposePlan, MatchesBlendingAllLayersInOnePass) {
             const Color before{10, 200, 90};
             FillSurface(*target, 0xFF5AC80A);  // the same colour, with red in the upper bits
             const auto steps = bed.plan.Make(layers, {*target}, *bed.compositor);
+            // Without a background, gaps that become black take further passes.
             if (hasBackground) {
                 EXPECT_LE(steps.size(), layers.size());
             }

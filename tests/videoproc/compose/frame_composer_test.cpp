@@ -18,7 +18,7 @@ namespace mmd::frame_composer_test {
 namespace {
 
 // `bed.At` waits for the GPU, and returns a byte of a surface: its plane, offset in the line, and line are
-// given.
+// given. A stream without `alpha` is opaque; with it, even if it is 1, the alpha of its pixels counts, too.
 
 using enum SurfaceFormat;
 

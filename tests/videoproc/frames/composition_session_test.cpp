@@ -750,6 +750,7 @@ TEST(CompositionSession, DeinterlacesAfterAFailedAllocation) {
 TEST(CompositionSession, UsersStudioRangeAppliesToRgbTargetsOnly) {
     constexpr std::array<uint8_t, 2> kNone{}, kDark{0, 100}, kBright{200, 255};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
+        // If the user has also chosen a gamma, a grey layer limits the range instead of the matrix to RGB.
         for (const auto& [format, gamma, contrast] : {std::tuple{SurfaceFormat::ARGB8888, "100", 1.0f},
                                                       {SurfaceFormat::ARGB8888, "220", 1.5f},
                                                       {SurfaceFormat::NV12, "100", 1.0f}}) {
@@ -1009,7 +1010,7 @@ TEST(CompositionSession, RaisesThePowerLevelForLargeSecondVideos) {
 /// Both views of a stereo frame have a picture of the same video. From the second frame on, nothing has
 /// changed, so the driver must get no new requests.
 TEST(CompositionSession, ChoosesFeaturesOnlyOnceForAStereoVideo) {
-    constexpr uint32_t kRows = 2;
+    constexpr uint32_t kRows = 2;  // the stereo mode with alternating rows
     SessionBed bed(sim::kChip120, kRows);
     VideoSurface& video = bed.Video(99);
     for (const bool isNew : {true, false}) {

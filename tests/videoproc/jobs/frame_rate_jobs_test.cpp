@@ -114,7 +114,8 @@ TEST(FrameRateConversionJobs, FindTheMotionOfMostBlocks) {
         std::memcpy(moved.data(), bed.Row(*model, 0, 0).data(), sizeof(moved));
         return moved;
     };
-    // The parameters are the largest vector across and down, and the histogram's pitch.
+    // The parameters are the largest vector across and down, and the histogram's pitch: it counts vectors
+    // from -16 to 16 and from -8 to 8.
     ASSERT_EQ(bed.Run(jobs::kCountVectors, {&vectors, &histogram, &sum}, {16, 8, 33}), Status::Ok);
     ASSERT_EQ(bed.Run(jobs::kFindMotionModel, {&histogram, &sum, &model, &zeros, &completion}, {16, 8, 33}),
               Status::Ok);
