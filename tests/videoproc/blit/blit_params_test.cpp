@@ -30,6 +30,10 @@ TEST(PictureSelection, ChoosesPictureFieldAndDeinterlacerByTime) {
     PictureBed bed(sim::kChip130);
     const OwnedSurface surface = bed.Make(64, 32, SurfaceFormat::NV12),
                        small = bed.Make(32, 32, SurfaceFormat::NV12);
+    // Five fields need an interlaced picture before and after the one that is due; the first picture takes
+    // the next one for both. With the one before alone, the last field helps, and without neighbours only bob
+    // is possible. Without times, the last picture is due, but the middle one of three interlaced ones, which
+    // then has both neighbours.
     const Case cases[] = {
         {"the middle one of three pictures",
          {EvenFieldFirst, EvenFieldFirst, EvenFieldFirst},

@@ -35,11 +35,13 @@ sim::HostDescription ComputerFor(const char* demo, bool hasProfile) {
                                            {"CmMode_DynamicContrast", "2"},
                                            {"Crispane_ENABLE_DEF", hasProfile ? "1" : "0"}}};
     host.machine.process.emplace().imagePath = "C:\\Player.exe";
-    // The profile's entry "MstrEnbl" is 1: the master switch is on.
+    // The profile has a single value: its master switch "MstrEnbl", which is on. Profiles list the name, size
+    // and data of each value after their number.
+    constexpr size_t kNameOffset = 8, kSizeOffset = 24, kDataOffset = 28;
     EscapeBlock<32> profile{0, 1};
-    std::memcpy(&profile.Bytes()[8], "MstrEnbl", 8);
-    profile.Put(24, 1u);
-    profile.Put(28, 1u);
+    std::memcpy(&profile.Bytes()[kNameOffset], "MstrEnbl", 8);
+    profile.Put(kSizeOffset, 1u);
+    profile.Put(kDataOffset, 1u);
     host.profiles["Player.exe"].assign(profile.Bytes().begin(), profile.Bytes().end());
     return host;
 }
@@ -56,6 +58,7 @@ struct Screen {
                 view.Row(0, y)[x] = std::byte(90 + (x / 8 * 7 + y / 8 * 13) % 60);
             std::ranges::fill(view.Row(1, y / 2), std::byte{128});
         }
+        // The contrast is adjusted only after the first frames were measured.
         for (int i = 0; i < 6; ++i) Show();
     }
     void Show() {
@@ -98,7 +101,7 @@ TEST(SideBySideDemo, EnhancesOnlyTheRightHalf) {
             if (x < kWidth / 2 || x > kWidth / 2 + 8)
                 wrong += std::abs(split.At(x, y) - (x < kWidth / 2 ? plain : enhanced).At(x, y)) > kVisible;
         }
-    EXPECT_GT(differs, 500u);
+    EXPECT_GT(differs, 500u);  // of 1953 pixels
     EXPECT_LT(wrong, 20u);
     EXPECT_LT(split.At(kWidth / 2, 200), kBlackLine) << "no line between the halves";
 }
@@ -120,9 +123,10 @@ TEST(SideBySideDemo, SplitsStabilizedVideosOnlyInTheFullMode) {
 /// The user's colour settings are a part of the demonstration.
 TEST(SideBySideDemo, AppliesTheUsersColorsOnlyToTheRightHalf) {
     constexpr uint32_t kBytes = 4, kCustomPreset = 1 << 7;
-    Screen screen(kSplit, false, sim::kXrgb8888);
+    Screen screen(kSplit, /*hasProfile=*/false, sim::kXrgb8888);
     const auto green = [&](uint32_t x) { return screen.At(kBytes * x + 1, 200); };
     const int left = green(100), right = green(500);
+    // The user chooses a custom preset, with more brightness.
     screen.bed.driver.Choose("Brightness", {.value = 500});
     screen.bed.driver.Choose("Preset", {.option = kCustomPreset});
     screen.PostChange();

@@ -92,7 +92,8 @@ TEST(EnhancementPipeline, RunsItsStagesInOrderAndCopiesUntouchedPlanes) {
         EXPECT_NE(bed.result, bed.picture.get());
         EXPECT_EQ(bed.At(*bed.result, 0, 20, 10), 30);
         EXPECT_EQ(bed.At(*bed.result, 1, 20, 5), bed.At(*bed.picture, 1, 20, 5));
-        // The area includes the margin that filters read around the source rectangle.
+        // Filters also read four pixels around the source rectangle, which is {5, 8, 40, 20}. The area is
+        // extended to multiples of four.
         EXPECT_EQ(last.area, (SurfaceRect{0, 4, 44, 24}));
     }
 }
@@ -105,6 +106,7 @@ TEST(EnhancementPipeline, RestartsItsStagesAfterSeeks) {
     EnhancementStages stages;
     stages.push_back(std::make_unique<FillStage>(log, 'a', EnhancedPlanes::All, 20));
     EnhancementPipeline pipeline(bed.device, std::move(stages));
+    // Only steps of more than a second, and steps back, are seeks.
     for (const int64_t start : {int64_t{0}, kSecond / 2, kSecond, 3 * kSecond, 3 * kSecond, kSecond}) {
         bed.blit.pictures[0].start = start;
         EXPECT_EQ(bed.Show(pipeline), Status::Ok);

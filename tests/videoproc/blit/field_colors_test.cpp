@@ -41,6 +41,7 @@ TEST(InterlacedVideo, ShowsChromaOfEachFieldInItsOwnLines) {
             AddSamples(params, {sample});
             ASSERT_EQ(process.Blit(*window, params), Status::Ok);
             for (uint32_t y = 0; y < kHeight; ++y) {
+                // Byte 41 is U of a pixel pair in YUY2, byte 80 is blue of pixel 20.
                 // U itself, or blue by BT.601, for a luma of 126.
                 const double wanted =
                     format == YUY2 ? kBlue[y % 2] : 1.164 * (126 - 16) + 2.017 * (kBlue[y % 2] - 128);
@@ -58,7 +59,7 @@ TEST(InterlacedVideo, PackingOneFieldDoesNotChangeTheOther) {
         const OwnedSurface packed = bed.Make(kWidth, kHeight, YUY2);
         const auto expectLines = [&](std::array<int, 2> wanted) {
             for (uint32_t y = 0; y < kHeight; ++y)
-                EXPECT_EQ(bed.At(*packed, 0, 41, y), wanted[y % 2]) << chip.family << ' ' << y;
+                EXPECT_EQ(bed.At(*packed, 0, /*byte=*/41, y), wanted[y % 2]) << chip.family << ' ' << y;
         };
         ASSERT_EQ(kOutputPasses.pack(*packed, *bed.video, PlaneRole::TopField), Status::Ok);
         expectLines({kBlue[0], 0});

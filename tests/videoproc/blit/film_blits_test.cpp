@@ -44,6 +44,7 @@ std::vector<std::byte> Show(FilmPictureBed& bed, SurfaceFormat format, const Bli
     const OwnedSurface target = bed.Make(kWidth, kHeight + kHeight % 2, format),
                        overlay = bed.Make(64, 32, AYUV8888);
     for (uint32_t y = 0; y < 32; ++y) std::ranges::fill(bed.Row(*overlay, 0, y), std::byte{200});
+    // Convert the picture to the format that this blit begins with.
     OwnedSurface other;
     if (blit.video != NV12) {
         other = bed.Make(bed.picture->GetWidth(), bed.picture->GetHeight(), blit.video);
@@ -67,6 +68,7 @@ std::vector<std::byte> Show(FilmPictureBed& bed, SurfaceFormat format, const Bli
     RecordBlit(video, params);
     EXPECT_EQ(VideoProcess(bed.device).Blit(*target, params), Status::Ok);
     bed.device.MainWriter()->SubmitCommitted();
+    // Collect the visible bytes of all planes.
     std::vector<std::byte> bytes;
     for (size_t plane = 0; plane < (IsTwoPlane420(format) ? 2u : 1u); ++plane)
         for (uint32_t y = 0; y < kHeight / (plane + 1); ++y) {
@@ -118,6 +120,7 @@ TEST(VideoBlits, ChangeOnlyTheCoveredPixelsWhenAnOverlayIsAdded) {
                 Blit withOverlay = video;
                 withOverlay.hasOverlay = true;
                 const int changes = CountChanges(Show(bed, format, video), Show(bed, format, withOverlay));
+                // Some covered bytes have the same value with the overlay.
                 EXPECT_GT(changes, kOverlayPixels / 2);
                 // The bytes that two pixels have in the target, with their share of chroma.
                 const int bytesOfTwo = format == XRGB8888 ? 6 : format == YUY2 ? 4 : 3;

@@ -57,7 +57,8 @@ constexpr bool kProgressive = false;
 struct EnhancedBed : PictureBed {
     EnhancedBed(const sim::Chip& chip, const Settings& settings)
         : PictureBed(sim::HostDescription{.chip = chip, .settings = WithUser(settings)}) {
-        // The available features depend on the stream, so it is described first.
+        // Which features are available depends on the video, so describe an interlaced one first. The thread
+        // that chooses the features has to finish before the first blit.
         QualityManager& manager = QualityOf(device);
         manager.AddVideoProcessor();
         const OwnedSurface picture = Make(kWidth, kHeight, NV12), target = Make(kWidth, kHeight, NV12);
@@ -67,7 +68,7 @@ struct EnhancedBed : PictureBed {
         AddSamples(params, {sample});
         manager.SetStreamInfoDX9(device, DescribeStreams(params, *target));
         PoolOf(device)->Flush(WorkerKind::CapabilityRequests, &device);
-        manager.ReportModesToProvider(device.SerialNumber(), 1);
+        manager.ReportModesToProvider(device.SerialNumber(), /*processor=*/1);
         PoolOf(device)->Flush(WorkerKind::CapabilityRequests, &device);
         EXPECT_NE(manager.QueryCurrent(VqFeature::Denoise), 0u);
         for (int video = 0; video < 2; ++video)
@@ -86,13 +87,14 @@ struct EnhancedBed : PictureBed {
     }
     /// A picture of a noisy pan, whose two fields have different times.
     OwnedSurface Shoot(int video, int time) {
-        const uint32_t width = video == 0 ? kWidth : 64;
+        const uint32_t width = video == 0 ? kWidth : 64;  // the other video is narrower
         OwnedSurface picture = Make(width, kHeight, NV12);
         uint32_t noise = static_cast<uint32_t>(100 * video + time);
         for (size_t plane = 0; plane < 2; ++plane)
             for (uint32_t y = 0; y < kHeight >> plane; ++y)
                 for (std::byte& value : Row(*picture, plane, y).first(width)) {
                     const auto x = static_cast<float>(&value - Row(*picture, plane, y).data());
+                    // The camera pans by three pixels from picture to picture, and by one between the fields.
                     const auto moved = x + static_cast<float>(3 * time + static_cast<int>(y % 2));
                     noise = noise * 1664525 + 1013904223;
                     value = std::byte(60 + 30 * video + static_cast<int>(noise >> 28) +
@@ -103,12 +105,14 @@ struct EnhancedBed : PictureBed {
     /// Draws a picture of a video. `field` counts the fields of interlaced videos, else the pictures.
     Status Show(VideoProcess& process, VideoSurface& target, int video, int field, bool isInterlaced,
                 const std::optional<SurfaceRect>& part = {}) {
+        // Find the picture that is due. The first video's times begin 100 pictures after those of the second.
         const int present = isInterlaced || isAtDoubleRate ? field / 2 : field;
         const int64_t start = hasTimes ? (100 * (1 - video) + 10 + present) * kFrame : 0;
         BlitParams params{.target = WholeRect(target),
                           .time = start,
                           .wantedDeinterlacer = isInterlaced ? DeintMode::FiveFields : DeintMode::None};
         if (isInterlaced && field % 2 != 0) params.time += kFrame / 2;
+        // Interlaced videos come with the pictures before and after, which deinterlacers need.
         std::vector<BlitSample> samples;
         for (int i = isInterlaced ? -1 : 0; i <= (isInterlaced ? 1 : 0); ++i) {
             VideoSurface& picture = *videos[video][static_cast<size_t>((present + i) % kPictures)];
@@ -159,6 +163,7 @@ TEST(EnhancedVideos, LookTheSameAfterOtherVideosAndOnABusyGpu) {
             std::vector<OwnedSurface> targets;
             const OwnedSurface window = bed.Make(200, 120, XRGB8888);
             VideoProcess alone(bed.device), other(bed.device), late(bed.device);
+            // Alone, with a target for each frame. That is how the video has to look.
             for (int i = kFirst; i < kEnd; ++i) {
                 targets.push_back(bed.Make(200, 120, NV12));
                 ASSERT_EQ(bed.Show(alone, *targets.back(), kPan, i, isInterlaced), Status::Ok);
@@ -202,12 +207,12 @@ TEST(EnhancedVideos, LookTheSameWhenReadFromCopies) {
          {std::pair{sim::kChip130, &kWithHistory}, std::pair{sim::kChip143, &kWithMeasurements}}) {
         EnhancedBed bed(chip, *settings);
         const OwnedSurface target = bed.Make(200, 120, NV12), window = bed.Make(200, 120, XRGB8888);
-        bed.hasTimes = false;
+        bed.hasTimes = false;  // so each blit has to copy its pictures again
         for (const bool isInterlaced : {false, true}) {
             VideoProcess plain(bed.device), copies(bed.device);
             std::ptrdiff_t made = 0;
             for (int i = 2; i < 2 + kFrames; ++i) {
-                tool.Set(0, "", 0);
+                tool.Set(0, "", 0);  // pictures are read directly
                 ASSERT_EQ(bed.Show(plain, *target, kPan, i, isInterlaced), Status::Ok);
                 ASSERT_EQ(bed.Show(plain, *window, kPan, i, isInterlaced), Status::Ok);
                 const Bytes wanted = bed.BytesOf(*target);
@@ -233,6 +238,7 @@ TEST(EnhancedVideos, AllocateNoHeapMemoryAfterTheFirstFrames) {
              {&kWithHistory, &kWithMeasurements, &kEnlarging, &stabilizing, &doubling}) {
             EnhancedBed bed(chip, *settings);
             bed.isAtDoubleRate = settings == &doubling;
+            // Show each frame on a video surface and in an RGB window, which take different programs.
             const OwnedSurface target = bed.Make(200, 120, NV12), window = bed.Make(200, 120, XRGB8888);
             for (const bool isInterlaced : {false, true}) {
                 VideoProcess process(bed.device);
@@ -259,6 +265,7 @@ TEST(EnhancedVideos, GetMoreContrastEvenIfStabilized) {
                                    {"CmMode_Denoise", "1"},
                                    {"CmMode_DetailEnhance", "0"}});
             const OwnedSurface target = bed.Make(width, height, NV12);
+            // Replace the video by a static gradient from a luma of 80 at the top to 140 at the bottom.
             for (OwnedSurface& picture : bed.videos[0]) {
                 picture = bed.Make(width, height, NV12);
                 for (uint32_t y = 0; y < height; ++y) {
@@ -267,7 +274,7 @@ TEST(EnhancedVideos, GetMoreContrastEvenIfStabilized) {
                 }
             }
             VideoProcess process(bed.device);
-            // The difference between the lower and the upper part is 30 in the source.
+            // The luma at three quarters of the height less that at one quarter, which is 30 in the source.
             std::array<int, 6> contrasts;
             for (int time = 0; int& contrast : contrasts) {
                 ASSERT_EQ(bed.Show(process, *target, kPan, time++, kProgressive), Status::Ok);
@@ -275,8 +282,8 @@ TEST(EnhancedVideos, GetMoreContrastEvenIfStabilized) {
                 contrast =
                     bed.At(*target, 0, width / 2, height * 3 / 4) - bed.At(*target, 0, width / 2, height / 4);
             }
-            EXPECT_LE(contrasts[1], 31);  // still the first picture, which hadn't been measured
-            EXPECT_GE(contrasts.back(), 35);
+            EXPECT_LE(contrasts[1], 31);      // still the first picture, which hadn't been measured
+            EXPECT_GE(contrasts.back(), 35);  // clearly more than in the source
         }
 }
 
@@ -288,6 +295,7 @@ TEST(EnhancedVideos, GetMoreContrastEvenIfPausedAtTheFirstPicture) {
         EnhancedBed bed(chip, {{"CmMode_DynamicContrast", mode}});
         const OwnedSurface target = bed.Make(EnhancedBed::kWidth, EnhancedBed::kHeight, NV12);
         VideoProcess process(bed.device);
+        // Play five pictures of the first video.
         for (int i = 0; i < 5; ++i) {
             bed.clock.Advance(platform::ms(33));
             ASSERT_EQ(bed.Show(process, *target, kPan, i, kProgressive), Status::Ok);
@@ -309,7 +317,7 @@ TEST(EnhancedVideos, GetMoreContrastEvenIfPausedAtTheFirstPicture) {
 }
 
 /// Some features wait until the GPU has measured a picture. If each frame waited for the timeout, the player
-/// would hang, too. Once the GPU submissions again, the video must soon look as if nothing had happened.
+/// would hang, too. Once the GPU runs again, the video must soon look as if nothing had happened.
 TEST(EnhancedVideos, WaitOnlyOnceForAHangingGpuAndRecover) {
     const Settings measuring{{"CmMode_DynamicContrast", "1"}, {"CmMode_Denoise", "1"}};
     const Settings stabilizing{{"CmMode_CameraShake", "1"}, {"CmMode_Denoise", "1"}};
@@ -327,11 +335,14 @@ TEST(EnhancedVideos, WaitOnlyOnceForAHangingGpuAndRecover) {
             for (int i = first; i < end; ++i)
                 EXPECT_EQ(bed.Show(by, on, kPan, i, kProgressive), Status::Ok) << i;
         };
+        // Eight pictures as usual, and then 30 while the GPU hangs and each wait for it times out.
         show(process, *target, 2, 10);
         bed.bed.gpu.Hold();
         bed.bed.faults.GiveUpWaiting(true);
         show(process, *target, 10, 40);
         EXPECT_LE(bed.bed.faults.WaitsInVain(), 1u);
+        // The GPU runs again. Compare the last of 50 more pictures with that of a process without the
+        // interruption.
         bed.bed.faults.GiveUpWaiting(false);
         bed.bed.gpu.Release();
         show(process, *target, 40, 90);
@@ -354,12 +365,13 @@ TEST(EnhancedVideos, ReuseTheirSurfacesWhileTheUserZooms) {
         size_t begin = 0;
         for (int i = 0; i < 50; ++i) {
             if (i == 10) begin = bed.bed.journal.calls.size();
+            // Zoom in for 25 pictures, and out again. Surfaces of the first ten don't count.
             const auto zoomed = static_cast<float>(i < 25 ? 2 * i : 100 - 2 * i);
             const SurfaceRect part{zoomed, zoomed / 2, EnhancedBed::kWidth - zoomed,
                                    EnhancedBed::kHeight - zoomed / 2};
             ASSERT_EQ(bed.Show(process, *target, kPan, i, kProgressive, part), Status::Ok);
         }
-        constexpr int kFew = 3;
+        constexpr int kFew = 3;  // intermediate surfaces may still grow
         EXPECT_LE(bed.CountNewSurfaces(begin), kFew) << chip.family;
     }
 }
@@ -393,7 +405,8 @@ TEST(EnhancedVideos, LoseCompressionArtifactsEvenIfPlayedBackwards) {
                                     {"CmMode_FalseContour", "1"},
                                     {"CmMode_Denoise", "1"},
                                     {"CmMode_DetailEnhance", "0"}});
-    // The video is upscaled from a small noisy one.
+    // All pictures of the video are equal, so both directions must lead to the same frame. They are upscaled
+    // from a small noisy one.
     const OwnedSurface small = bed.Make(128, 64, NV12);
     uint32_t noise = 1;
     for (size_t plane = 0; plane < 2; ++plane)
@@ -447,6 +460,7 @@ TEST(EnhancedVideos, AreDenoisedEquallyForwardsBackwardsAndInTimeLapse) {
             show(process, 0, kElsewhere);
             return std::pair(played, bed.BytesOf(*target));
         };
+        // What the first picture looks like without any picture before it.
         VideoProcess other(bed.device);
         show(other, 0, kElsewhere);
         const Bytes sought = bed.BytesOf(*target);
@@ -474,6 +488,7 @@ TEST(EnhancedVideos, LookTheSameAfterACroppedBlit) {
         for (int i = 2; i < 12; ++i) {
             ASSERT_EQ(bed.Show(alone, *target, kPan, i, kProgressive), Status::Ok);
             const Bytes wanted = bed.BytesOf(*target);
+            // The other process first shows a part of each picture in a window.
             ASSERT_EQ(bed.Show(other, *window, kPan, i, kProgressive, SurfaceRect{40, 24, 104, 72}),
                       Status::Ok);
             ASSERT_EQ(bed.Show(other, *target, kPan, i, kProgressive), Status::Ok);
@@ -590,6 +605,7 @@ TEST(EnhancedVideos, KeepAUniformColorUpToTheirEdges) {
                            {{time, time + kFrame, picture.get(), WholeRect(*picture), WholeRect(*target)}});
                 ASSERT_EQ(process.Blit(*target, params), Status::Ok);
             }
+            // Compare luma, which comes first.
             const Bytes bytes = bed.BytesOf(*target);
             const auto [least, most] = std::minmax_element(
                 bytes.begin(), bytes.begin() + static_cast<ptrdiff_t>(scale * scale * width * height));
@@ -634,6 +650,7 @@ TEST(EnhancedVideos, AreSharpenedWithoutACopyIfTheSurfaceIsPadded) {
         const OwnedSurface target = bed.Make(160, kEnd, NV12);
         const auto show = [&](uint32_t height) {
             const OwnedSurface picture = bed.MakeNv12(160, height);
+            // The padding is bright, so that it would show.
             for (uint32_t y = kEnd; y < height; ++y)
                 std::ranges::fill(bed.Row(*picture, 0, y), std::byte{250});
             VideoProcess process(bed.device);
@@ -667,6 +684,7 @@ TEST(EnhancedVideos, CreateNoSurfacesWhileTheWindowLeavesTheScreen) {
     size_t begin = 0;
     for (int i = 1; i < 12; ++i) {
         if (i == 4) begin = calls.size();
+        // The window moves down by four lines in each frame. Surfaces of the first three don't count.
         const SurfaceRect window{0, static_cast<float>(4 * i), 160, static_cast<float>(96 + 4 * i)};
         BlitParams params{.target = WholeRect(*target), .time = i * kFrame};
         AddSamples(params, {{i * kFrame, (i + 1) * kFrame, picture.get(), WholeRect(*picture), window}});
@@ -681,7 +699,7 @@ TEST(EnhancedVideos, KeepAUniformColorUpToTheEdgesOfRgbTargets) {
         EnhancedBed bed(sim::kChip110, isInterlaced ? denoising : kEnlarging);
         // The picture's fields have an odd number of chroma lines.
         const OwnedSurface picture = bed.Make(102, 50, NV12), target = bed.Make(261, 123, XRGB8888);
-        ASSERT_EQ(FillSurface(*picture, 0xFF78645A), Status::Ok);
+        ASSERT_EQ(FillSurface(*picture, 0xFF78645A), Status::Ok);  // alpha, Y, U, V
         VideoProcess process(bed.device);
         for (int64_t time = 2 * kFrame; time < 9 * kFrame; time += kFrame) {
             BlitParams params{.target = WholeRect(*target),

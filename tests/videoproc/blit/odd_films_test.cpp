@@ -56,7 +56,7 @@ TEST(VideoProcessing, KeepsTenBitPrecisionBelowOverlays) {
             for (uint32_t x = 0; x < kWidth; ++x) {
                 overlay[4 * x + 2] = std::byte{240};
                 overlay[4 * x + 3] = std::byte(x < 16 ? 0 : 51);  // an alpha of a fifth
-                const uint32_t code = (200 + x) << 6;
+                const uint32_t code = (200 + x) << 6;             // P010 has its ten bits at the top of 16
                 luma[2 * x] = std::byte(code);
                 luma[2 * x + 1] = std::byte(code >> 8);
             }
@@ -73,6 +73,8 @@ TEST(VideoProcessing, KeepsTenBitPrecisionBelowOverlays) {
         RecordBlit(*video, params);  // no feature improves it
         ASSERT_EQ(VideoProcess(bed.device).Blit(*target, params), Status::Ok);
         bed.device.MainWriter()->SubmitCommitted();
+        // The layer covers the columns 7 to 31 and the lines 3 to 11, and is transparent up to column 18.
+        // Below it, four fifths of the video's luma are left.
         for (const uint32_t y : {2u, 5u, 12u})
             for (uint32_t x = 0; x < kWidth; ++x) {
                 const int got = bed.At(*target, 0, 2 * x + 1, y) << 8 | bed.At(*target, 0, 2 * x, y);
@@ -122,10 +124,10 @@ TEST(VideoProcessing, BlendsOverlaysOntoVideosOfOddSizes) {
                     const uint32_t pixelBytes = shown.bytesPerElement / shown.columnsOfPixels;
                     for (uint32_t y = 0; y < shown.height; ++y)
                         for (uint32_t i = 0; i < width * pixelBytes; ++i) {
-                            const bool isText = i / pixelBytes >= kLeft && y * shown.rowsOfPixels >= kTop;
+                            const bool isOverlay = i / pixelBytes >= kLeft && y * shown.rowsOfPixels >= kTop;
                             if (to == P010 && i % 2 == 0) continue;
                             ASSERT_NEAR(std::to_integer<int>(bed.Row(*target, plane, y)[i]),
-                                        ValueIn(to, plane, i, isText ? kOverlay : kVideo), 2)
+                                        ValueIn(to, plane, i, isOverlay ? kOverlay : kVideo), 2)
                                 << "plane " << plane << ", byte " << i << " of line " << y;
                         }
                 }
@@ -138,6 +140,7 @@ TEST(VideoProcessing, WritesChromaUpToTheLastLineOfYuy2TargetRectangles) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
         for (const uint32_t end : {22u, 23u}) {
             VideoBed bed(chip);
+            // The overlay lies outside of the target rectangle, but a video with one takes other programs.
             const OwnedSurface video = bed.Paint(32, 24, NV12, kVideo),
                                overlay = bed.Paint(8, 8, AYUV8888, kOverlay),
                                target = bed.Make(kWidth, kHeight, YUY2);
@@ -153,6 +156,7 @@ TEST(VideoProcessing, WritesChromaUpToTheLastLineOfYuy2TargetRectangles) {
             AddSamples(params, samples);
             ASSERT_EQ(VideoProcess(bed.device).Blit(*target, params), Status::Ok);
             bed.device.MainWriter()->SubmitCommitted();
+            // Everything in the rectangle must have the video's colour.
             for (uint32_t y = kBegin; y < end; ++y)
                 for (uint32_t i = 2 * kBegin; i < 2 * kWidth; ++i)
                     ASSERT_NEAR(std::to_integer<int>(bed.Row(*target, 0, y)[i]), ValueIn(YUY2, 0, i, kVideo),
@@ -196,7 +200,7 @@ TEST(VideoProcessing, DoesNotShiftChromaOfAdjustedVideosAtOddPositions) {
                                target = bed.Make(kWidth + 8, kHeight + 8, NV12);
             const auto x = static_cast<float>(left), y = static_cast<float>(top);
             BlitParams params{.target = WholeRect(*target), .background = kBlackYuv};
-            params.colors = {.brightness = 1};
+            params.colors = {.brightness = 1};  // changes luma only, but takes other programs
             AddSamples(params, {{.surface = video.get(),
                                  .source = {0, 0, static_cast<float>(width), kHeight},
                                  .destination = {x, y, x + static_cast<float>(width), y + kHeight},
@@ -282,6 +286,7 @@ TEST(VideoProcessing, CopiesOnlyThePicturesThatTheDeinterlacerReads) {
         EXPECT_EQ(process.Blit(*target, params), Status::Ok);
         return bed.bed.gpu.GetMemory().All().size();
     };
+    // All six pictures must take no more memory than the shown one and its neighbours.
     EXPECT_EQ(blocksFor(0, kShown + 2), blocksFor(kShown - 1, kShown + 1));
 }
 

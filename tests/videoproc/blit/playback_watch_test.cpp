@@ -30,37 +30,37 @@ TEST(PauseAndSeekDetection, RecognizesRepeatedPicturesPausesAndSeeks) {
     };
     // picture, start, end, isRepeated, isImmediate, wait, showsOddField, isInterpolated, showsField, player
     const Blit blits[] = {
-        {*surface, 0, 400, false},
+        {*surface, 0, 400, false},  // the first picture
         {*surface, 0, 400, true},
         {*surface, 0, 400, true},
         {*surface, 0, 400, false},  // all times are equal, so it may be a new picture
         {*surface, 400, 800, false},
         {*surface, 400, 800, true},
-        {*surface, 400, 800, false, false, 40, true},
+        {*surface, 400, 800, false, false, 40, true},  // its second field
         {*surface, 400, 800, true, false, 40, true},
-        {*other, 400, 800, false},
+        {*other, 400, 800, false},  // a new picture with the time of the last one
         {*other, 800, 1200, false},
-        {*other, 1200, 1600, true, false, 40, false, true},
-        {*surface, 1600, 2000, false, false, 40, false, true},
+        {*other, 1200, 1600, true, false, 40, false, true},  // an interpolated frame, which has its own time
+        {*surface, 1600, 2000, false, false, 40, false, true},  // another surface, so a new picture
         {*surface, 2000, 2400, false, false, 40, false, false, false},
-        {*surface, 2000, 2400, true, false, 40, true, false, false},
-        {*surface, 2000, 2400, true, true, 400},  // paused
-        {*surface, 2000, 2400, true, false, 400},
-        {*other, 2400, 2800, false, true, 1},
+        {*surface, 2000, 2400, true, false, 40, true, false, false},  // shown as a whole, not by fields
+        {*surface, 2000, 2400, true, true, 400},                      // paused
+        {*surface, 2000, 2400, true, false, 400},                     // only one blit of a pause is immediate
+        {*other, 2400, 2800, false, true, 1},                         // the first picture after the pause
         {*surface, 2800, 3200, false},
-        {*other, 3200, 3600, false, true, 400},
+        {*other, 3200, 3600, false, true, 400},  // the picture before had stayed for long
         {*other, 3600, 4000, false},
-        {*other, 4000, 40'000'000, false, true},      // a still
-        {*surface, 0, 400, false},                    // a loop
-        {*other, 3'000'000, 3'000'400, false, true},  // thumbnails
+        {*other, 4000, 40'000'000, false, true},      // a still, which lasts for four seconds
+        {*surface, 0, 400, false},                    // a loop back to the beginning isn't a seek
+        {*other, 3'000'000, 3'000'400, false, true},  // thumbnails, which skip pictures
         {*surface, 6'000'000, 6'000'400, false, true},
         {*other, 6'000'400, 6'000'800, false},
-        {*surface, 6'000'800, 6'001'200, false, true, 40, false, false, true, 1},
+        {*surface, 6'000'800, 6'001'200, false, true, 40, false, false, true, 1},  // the other player
         {*other, 6'001'200, 6'001'600, false, false, 40, false, false, true, 1},
         {*surface, 6'001'600, 6'002'000, false, false, 40, false, false, true, 1},
-        {*other, 6'001'200, 6'001'600, false, true, 40, false, false, true, 1},  // a short step back
-        {*surface, 6'000'800, 6'001'200, false, false, 40, false, false, true, 1},
-        {*surface, 6'001'200, 6'001'600, true, false, 40, false, true, true, 1},
+        {*other, 6'001'200, 6'001'600, false, true, 40, false, false, true, 1},     // a short step back
+        {*surface, 6'000'800, 6'001'200, false, false, 40, false, false, true, 1},  // the next one: reversed
+        {*surface, 6'001'200, 6'001'600, true, false, 40, false, true, true, 1},    // an interpolated frame
         // redrawn after a seek
         {*surface, 90'000'000, 90'000'400, false, true, 40, false, true, true, 1}};
     platform::ManualClock clock;
@@ -117,15 +117,17 @@ TEST(PauseAndSeekDetection, MeasuresPausesFromTheLastNewPicture) {
     const std::array pictures{bed.Make(64, 32, SurfaceFormat::NV12), bed.Make(64, 32, SurfaceFormat::NV12)};
     platform::ManualClock clock;
     PlaybackWatch watch;
-    int64_t lastNewPictureTime = 0;
+    int64_t lastNewPictureTime = 0;  // as the feature reports it
     for (int64_t i = 0; i < 20; ++i) {
         clock.Advance(platform::ms(40));
         constexpr int64_t kLast = 8;  // the last picture that comes
         if (i <= kLast) lastNewPictureTime = platform::Ticks();
+        // The ninth picture is the last one, and is shown three blits late.
         const int64_t shown = std::min(i, i < kLast + 3 ? kLast - 1 : kLast);
         const PlaybackStep playback = watch.Follow(
             {.pictures = {{.start = shown * 400, .end = (shown + 1) * 400, .surface = &*pictures[shown % 2]}},
              .lastNewPictureTime = lastNewPictureTime});
+        // Pictures that stay for a quarter of a second are paused: 7 * 40 ms.
         constexpr int64_t kBlitsUntilPause = 7;
         EXPECT_EQ(playback.isImmediate, i == kLast + kBlitsUntilPause) << "blit " << i;
     }

@@ -46,10 +46,11 @@ void SetWideGrey(std::span<std::byte> pixel, SurfaceFormat format, float grey) {
         std::memcpy(pixel.data(), &word, sizeof(word));
         return;
     }
+    // Half floats have five bits of exponent, with a bias of 15, and ten bits of fraction.
     int exponent = 0;
     const float part = std::frexp(grey / 255, &exponent);
     const auto half = static_cast<uint16_t>(((exponent + 14) << 10) + std::lround((2 * part - 1) * 1024));
-    const std::array<uint16_t, 4> components{half, half, half, 0x3C00};
+    const std::array<uint16_t, 4> components{half, half, half, 0x3C00};  // 0x3C00 is 1
     std::memcpy(pixel.data(), components.data(), sizeof(components));
 }
 
@@ -75,9 +76,11 @@ struct DownscaleBed : PictureBed {
     template <typename LumaAt>
     void Draw(VideoSurface& picture, const LumaAt& lumaAt) {
         const SurfaceFormat format = picture.GetFormat();
+        // Bytes of a pixel with components of more than eight bits, else 0.
         const size_t wide = format == RGB2101010 ? 4 : format == R16G16B16A16F ? 8 : 0;
         for (uint32_t y = 0; y < picture.GetHeight(); ++y) {
             const std::span<std::byte> row = Row(picture, 0, y);
+            // Neutral chroma for packed video.
             if (!IsPlainRgb(format)) std::ranges::fill(row, std::byte{128});
             for (uint32_t x = 0; x < picture.GetWidth(); ++x) {
                 if (wide != 0) {
@@ -105,7 +108,7 @@ struct DownscaleBed : PictureBed {
 };
 
 TEST(DownscaledVideos, StaySharpAlongAnUnscaledSide) {
-    constexpr float kPeriod = 3, kMostError = 2;
+    constexpr float kPeriod = 3, kMostError = 2;  // in lines, and in 8-bit steps
     const auto lumaAt = [](uint32_t, uint32_t y) {
         return kGrey + 80 * std::cos(2 * std::numbers::pi_v<float> * static_cast<float>(y) / kPeriod);
     };
@@ -128,7 +131,7 @@ TEST(DownscaledVideos, StaySharpAlongAnUnscaledSide) {
 /// bright line.
 TEST(DownscaledVideos, ShowNoGhostLinesAlongAnEnlargedSide) {
     constexpr uint32_t kHigh = 100, kLine = 50;
-    constexpr int kMostError = 3;
+    constexpr int kMostError = 3;  // in 8-bit steps
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143}) {
         DownscaleBed bed(chip);
         VideoProcess process(bed.device);
@@ -137,7 +140,7 @@ TEST(DownscaledVideos, ShowNoGhostLinesAlongAnEnlargedSide) {
         ASSERT_EQ(bed.Show(process, *target, *video, WholeRect(*video)), Status::Ok);
         const uint32_t line = kLine * (kHigh + 6) / kHigh;
         for (uint32_t y = 0; y < kHigh + 6; ++y) {
-            if (y + 1 >= line && y <= line + 1) continue;
+            if (y + 1 >= line && y <= line + 1) continue;  // the bright line itself
             EXPECT_NEAR(GreyAt(bed.Row(*target, 0, y), YUY2, 55), kGrey, kMostError)
                 << chip.family << ", " << y;
         }
@@ -147,7 +150,7 @@ TEST(DownscaledVideos, ShowNoGhostLinesAlongAnEnlargedSide) {
 /// The width is enlarged tenfold while the height is downscaled. The window's edge cuts through a pixel of
 /// the video, so the source rectangle begins at half a pixel.
 TEST(DownscaledVideos, AreNotShiftedIfCroppedInTheMiddleOfAPixel) {
-    constexpr float kStep = 16, kMostError = 3;
+    constexpr float kStep = 16, kMostError = 3;  // in 8-bit steps: between two pixels, and of the result
     constexpr uint32_t kTimes = 10;
     constexpr SurfaceRect kPart{0.5f, 0, 10.5f, kHeight};
     const auto lumaAt = [](uint32_t x, uint32_t) {
@@ -162,6 +165,8 @@ TEST(DownscaledVideos, AreNotShiftedIfCroppedInTheMiddleOfAPixel) {
             bed.Draw(*photo, lumaAt);
             ASSERT_EQ(bed.Show(process, *target, *photo, kPart), Status::Ok);
             for (uint32_t x = 0; x < 9 * kTimes; ++x) {
+                // The left edge shows the middle of the first pixel, from where the values rise by a step in
+                // ten pixels.
                 const float light = 20 + kStep * (static_cast<float>(x) + 0.5f) / kTimes;
                 EXPECT_NEAR(GreyAt(bed.Row(*target, 0, 50), format, x),
                             format == NV12 ? 16 + light * 219 / 255 : light, kMostError)
@@ -222,12 +227,14 @@ TEST(DownscaledVideos, AverageFinePatternsInsteadOfShimmering) {
                 const OwnedSurface target = bed.Make(sizeOf(kWidth), sizeOf(kHeight), way.wanted);
                 // Waves whose period is shorter than a pixel of the target.
                 for (const float period : {0.35f, 0.6f, 0.85f}) {
+                    // In pixels of the video, the period is `ratio` times as long, but never less than two.
                     const float turns = 2 * std::numbers::pi_v<float> / std::max(period * ratio, 2.0f);
                     bed.Draw(*video, [&](uint32_t x, uint32_t y) {
                         return kGrey + 50 * std::cos(turns * static_cast<float>(x)) +
                                50 * std::cos(turns * static_cast<float>(y) + 1);
                     });
                     ASSERT_EQ(bed.Show(process, *target, *video, WholeRect(*video)), Status::Ok);
+                    // Only the mean may be left: grey, which RGB has in full range.
                     const bool toRgb = IsPlainRgb(way.wanted) && !IsPlainRgb(way.had);
                     const float wanted = toRgb ? (kGrey - 16) * 255.0f / 219 : kGrey;
                     float largestError = 0;
@@ -249,7 +256,8 @@ TEST(DownscaledVideos, AverageFinePatternsInsteadOfShimmering) {
 /// Programs that convert HDR have only a few taps themselves, so other passes must downscale the video
 /// before.
 TEST(DownscaledVideos, KeepFineDetailInHdr) {
-    constexpr PictureColors kPq{PictureColors::Matrix::Bt2020, true, programs::TransferFunction::Pq};
+    constexpr PictureColors kPq{PictureColors::Matrix::Bt2020, /*isStudio=*/true,
+                                programs::TransferFunction::Pq};
     constexpr float kPeriod = 4, kContrast = 40;  // in pixels of the target, and in 8-bit steps
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
         for (const float ratio : {1.6f, 2.0f, 3.0f, 5.0f}) {
@@ -260,12 +268,14 @@ TEST(DownscaledVideos, KeepFineDetailInHdr) {
                                target = bed.Make(sizeOf(kWidth), sizeOf(kHeight), RGB2101010);
             const float wave =
                 2 * std::numbers::pi_v<float> / kPeriod * static_cast<float>(target->GetWidth()) / kWidth;
+            // Vertical waves, which have a period of four pixels in the target.
             bed.Draw(*video, [&](uint32_t x, uint32_t) {
                 return kGrey + kContrast * std::sin(wave * (static_cast<float>(x) + 0.5f));
             });
             ASSERT_EQ(bed.Show(process, *target, *video, WholeRect(*video), {.source = kPq, .target = kPq}),
                       Status::Ok);
-            // Measure the wave's amplitude in a line of the target.
+            // Measure the wave's amplitude in a line of the target. RGB has full range, so it is 255 / 219
+            // times the video's.
             float sum = 0, count = 0;
             constexpr uint32_t kEdge = 8;
             for (uint32_t x = kEdge; x + kEdge < target->GetWidth(); ++x) {
@@ -282,7 +292,7 @@ TEST(DownscaledVideos, KeepFineDetailInHdr) {
 /// In HDR, lamps are many times brighter than white. Filters with negative weights would leave black rings
 /// around them.
 TEST(DownscaledVideos, ShowNoDarkRingsAroundHdrHighlights) {
-    constexpr float kLamp = 20 * 255;
+    constexpr float kLamp = 20 * 255;  // twenty times as bright as white
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
         for (const uint32_t ratio : {3u, 5u}) {
             DownscaleBed bed(chip);
@@ -293,6 +303,7 @@ TEST(DownscaledVideos, ShowNoDarkRingsAroundHdrHighlights) {
                 return std::hypot(x - kWidth / 2.0f, y - kHeight / 2.0f) < 30 ? kLamp : kGrey;
             });
             ASSERT_EQ(bed.Show(process, *target, *video, WholeRect(*video)), Status::Ok);
+            // No pixel may be darker than the grey around the lamp.
             for (uint32_t y = 0; y < target->GetHeight(); ++y)
                 for (uint32_t x = 0; x < target->GetWidth(); ++x)
                     ASSERT_GE(GreyAt(bed.Row(*target, 0, y), R16G16B16A16F, x), 0.95f * kGrey) << chip.family;
@@ -312,6 +323,7 @@ TEST(DownscaledVideos, LookTheSameWhileAnotherThreadCopiesPictures) {
             return std::vector<std::byte>(bytes.begin(), bytes.end());
         };
         const std::vector<std::byte> alone = show();
+        // Both threads downscale, and need intermediate surfaces for that.
         std::atomic<bool> isDone = false;
         std::thread reader([&] {
             while (!isDone) EXPECT_EQ(BlitSurface(*copy, *other, {.fourTaps = true}), Status::Ok);
@@ -346,6 +358,7 @@ TEST(DownscaledVideos, StaySharpIfCroppedBetweenTwoPixels) {
                 });
                 const SurfaceRect part{begin, begin, begin + 120 * kRatio, begin + 80 * kRatio};
                 ASSERT_EQ(bed.Show(process, *target, *video, part), Status::Ok);
+                // Compare each pixel with the coarse waves at its position in the video.
                 const auto placeOf = [&](uint32_t pixel) {
                     return begin + (static_cast<float>(pixel) + 0.5f) * kRatio - 0.5f;
                 };
@@ -378,6 +391,7 @@ TEST(DownscaledVideos, KeepTheContrastOfTheFinestVisibleWaves) {
                 const auto lumaAt = [&](float pixel) {
                     return kGrey + kSwing * std::cos(2 * std::numbers::pi_v<float> / kPixels * pixel);
                 };
+                // Draw the waves as large as they have to be for this ratio.
                 bed.Draw(*video, [&](uint32_t x, uint32_t) {
                     return lumaAt((static_cast<float>(x) + 0.5f) / static_cast<float>(ratio) - 0.5f);
                 });
@@ -406,6 +420,7 @@ TEST(DownscaledVideos, KeepTheContrastOfFineWavesIfHardlySmaller) {
             VideoProcess process(bed.device);
             const OwnedSurface video = bed.Make(kWidth, kHeight, format),
                                target = bed.Make(kWidthShown, kHeight * 3 / 4, format);
+            // Waves with a period of four pixels, which become three.
             const auto lumaAt = [](float x) {
                 return kGrey + kSwing * std::cos(2 * std::numbers::pi_v<float> / 4 * x);
             };
@@ -433,10 +448,10 @@ void ComposeInSession(VideoSurface& target, VideoSurface& video) {
     ASSERT_EQ(session.SetOutput({.target = whole(target)}, &target), CompositionResult::Ok);
     CompositionStreams streams{.count = 1};
     streams.views[0][0] = {.flags = CompositionStream::kHasColors,
-                           .surface = 1,
+                           .surface = 1,  // any handle but 0, as `SetStreams` gets the surface itself
                            .source = whole(video),
                            .destination = whole(target),
-                           .matrix = 1};
+                           .matrix = 1};  // BT.601
     std::array<VideoSurface*, 1> surfaces{&video};
     ASSERT_EQ(session.SetStreams(streams, 0, surfaces), CompositionResult::Ok);
     ASSERT_EQ(session.Blit({}), CompositionResult::Ok);
@@ -455,6 +470,7 @@ TEST(DownscaledVideos, KeepFineChromaDetailOnRgbTargets) {
         for (const SurfaceFormat format : {NV12, P010, YUY2, UYVY})
             for (const auto& [across, down] : kRatios)
                 for (const Method way : {Method::Blit, Method::Composed, Method::InSession}) {
+                    // UYVY can only be read by blits, on GPUs that draw.
                     const bool isKnown = format != UYVY || (way == Method::Blit && chip.family < 143);
                     if (!isKnown) continue;
                     DownscaleBed bed(chip);
@@ -462,6 +478,8 @@ TEST(DownscaledVideos, KeepFineChromaDetailOnRgbTargets) {
                                        target = bed.Make(static_cast<uint32_t>(kWidth / across),
                                                          static_cast<uint32_t>(kHeight / down), XRGB8888);
                     bed.Draw(*video, [](uint32_t, uint32_t) { return kGrey; });
+                    // Write the waves to V, which reds depend on. `lines` share a chroma sample. `pair` is
+                    // the number of bytes from one V to the next, and `byte` the offset of the first.
                     const bool isPacked = IsPacked(format);
                     const uint32_t lines = isPacked ? 1 : 2, pair = format == NV12 ? 2 : 4,
                                    byte = format == NV12   ? 1
@@ -472,6 +490,7 @@ TEST(DownscaledVideos, KeepFineChromaDetailOnRgbTargets) {
                             bed.Row(*video, isPacked ? 0 : 1, y)[pair * x + byte] = std::byte(std::lround(
                                 128 + redAt(2 * static_cast<float>(x) + (isPacked ? 0.5f : 1),
                                             (static_cast<float>(y) + 0.5f) * static_cast<float>(lines))));
+                    // Scale the whole video to the target.
                     if (way == Method::InSession) {
                         ComposeInSession(*target, *video);
                     } else if (way == Method::Composed) {
@@ -484,6 +503,8 @@ TEST(DownscaledVideos, KeepFineChromaDetailOnRgbTargets) {
                         VideoProcess process(bed.device);
                         ASSERT_EQ(bed.Show(process, *target, *video, WholeRect(*video)), Status::Ok);
                     }
+                    // Compare red with the exact waves. By BT.601, V counts 1.402 times for red, and it has a
+                    // range of 224 values.
                     float largestError = 0;
                     for (uint32_t y = 6; y + 6 < target->GetHeight(); ++y)
                         for (uint32_t x = 6; x + 6 < target->GetWidth(); ++x) {
@@ -511,6 +532,7 @@ TEST(DownscaledVideos, AverageFineLinesOnVeryWideTargets) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143}) {
         DownscaleBed bed(chip);
         const OwnedSurface video = bed.Make(kWidth, kHeight, NV12), target = bed.Make(9000, 50, XRGB8888);
+        // One bright line in three, with grey as their mean.
         bed.Draw(*video, [](uint32_t, uint32_t y) { return kGrey + (y % 3 == 0 ? 100 : -50); });
         VideoProcess process(bed.device);
         ASSERT_EQ(bed.Show(process, *target, *video, WholeRect(*video)), Status::Ok);
@@ -528,6 +550,7 @@ TEST(DownscaledVideos, ReadOnlyTheirSourceRectangleForASingleColumn) {
             DownscaleBed bed(chip);
             const OwnedSurface video = bed.Make(kWidth, kHeight, format),
                                target = bed.Make(1, kLines, XRGB8888);
+            // Grey in the source rectangle and next to it, and bright elsewhere.
             bed.Draw(*video, [](uint32_t x, uint32_t y) { return x < 4 && y < kLines + 4 ? kGrey : 230; });
             const FrameLayer layer{.kind = FrameLayer::Kind::Video,
                                    .surface = video.get(),
@@ -544,7 +567,7 @@ TEST(DownscaledVideos, ReadOnlyTheirSourceRectangleForASingleColumn) {
 TEST(DownscaledVideos, AreStillShownAfterAFailedAllocation) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
         for (const SurfaceFormat format : {NV12, YUY2, XRGB8888, RGB2101010, R16G16B16A16F})
-            for (int refused = 0, left = 0; left == 0; ++refused) {
+            for (int refused = 0, left = 0; left == 0; ++refused) {  // until all allocations have failed once
                 SCOPED_TRACE(testing::Message()
                              << chip.family << ' ' << GetSurfaceFormatName(format) << ' ' << refused);
                 DownscaleBed bed(chip);
@@ -586,6 +609,7 @@ TEST(DownscaledVideos, ShowNoChromaShiftForAnySitingOrCropping) {
                             row[2 * x + 1] = std::byte(std::lround(chromaAt(2 * static_cast<float>(y) + 1)));
                         }
                     ASSERT_EQ(bed.Show(process, *target, *video, part), Status::Ok);
+                    // Each sample must have the value that belongs to its position in the video.
                     const float stepX = (part.right - part.left) / 50, stepY = (part.bottom - part.top) / 30;
                     for (const uint32_t place : {4u, 7u, 10u}) {
                         const float first = 2 * static_cast<float>(place);

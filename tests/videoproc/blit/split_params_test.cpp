@@ -18,6 +18,8 @@ TEST(SideBySideDemo, ClipsEachPassToItsHalfOfTheTarget) {
         SurfaceRect to;
         SurfaceRect newFrom;
         SurfaceRect newTo;
+        // The target's halves meet at column 512. For the right half, the source is cropped at a multiple of
+        // four pixels, as features read four at once: at 360 instead of 357.
     } cases[] = {
         {{true, Parts}, kSource, kWhole, {360, 0, 714, 400}, {512, 0, 1024, 576}},
         {{false, Parts}, kSource, kWhole, {0, 0, 357, 400}, {0, 0, 512, 576}},

@@ -53,7 +53,7 @@ struct Player : FeatureBed {
         std::normal_distribution<double> noise(0, 4);
         const auto luma = [&](uint32_t x, uint32_t y) {
             const int value = SceneAt(x, y);
-            const uint32_t fromFence = std::min((x + 50) % 80, 79 - x % 80);
+            const uint32_t fromFence = std::min((x + 50) % 80, 79 - x % 80);  // distance in pixels
             switch (defect) {
                 case Defect::None: return TextureAt(x, y);
                 case Defect::Noise: return value + int(std::lround(noise(random)));
@@ -61,7 +61,8 @@ struct Player : FeatureBed {
                     // Compressed pictures also have blocking.
                     if (y < kHeight / 2) return value + int(x / 8 + y / 8) % 2;
                     return x % 80 >= 30 && fromFence < 6 ? value + ((x + y) % 2 == 0 ? 6 : -6) : value;
-                case Defect::Blocks: return value + 3 * (int(x / 8 * 5 + y / 8 * 3) % 9 - 4);
+                case Defect::Blocks:  // of 8 x 8 pixels, each a little too dark or too bright
+                    return value + 3 * (int(x / 8 * 5 + y / 8 * 3) % 9 - 4);
                 case Defect::Contours: return StairsAt(x);
                 case Defect::Dullness: return 90 + value / 5;
             }
@@ -69,6 +70,7 @@ struct Player : FeatureBed {
         };
         const auto chroma = [&](uint32_t x, uint32_t) {
             if (x >= kWidth / 4) return std::pair{100, 95};
+            // An angle in the plane of U and V. Skin has 2.122.
             const double hue = 1.9 + noise(random) / 50, strength = 27 + noise(random);
             return std::pair{int(128 + std::lround(strength * std::cos(hue))),
                              int(128 + std::lround(strength * std::sin(hue)))};
@@ -87,6 +89,7 @@ struct Player : FeatureBed {
             BlitSample sample{time, time + kFrame, picture.get(), WholeRect(*picture), WholeRect(*target)};
             sample.format.fields = HostSampleFormat::Progressive;
             AddSamples(params, {sample});
+            // Let the library choose the features for this video before it is shown.
             AdapterCore& adapter = device.Adapter();
             adapter.Quality().SetStreamInfoDX9(device, DescribeStreams(params, *target));
             adapter.Pool()->Flush(WorkerKind::CapabilityRequests, &device);
@@ -131,10 +134,12 @@ double Brightness(Player& player, const VideoSurface& shown) {
     });
 }
 double StrengthOfGreen(Player& player, const VideoSurface& shown) {
+    // The distance of U and V from grey, in the green half.
     return std::hypot(player.At(shown, 1, 240, 40) - 128, player.At(shown, 1, 241, 40) - 128);
 }
 double NearnessToSkin(Player& player, const VideoSurface& shown) {
-    constexpr double kHueOfSkin = 2.122;
+    constexpr double kHueOfSkin = 2.122;  // an angle in the plane of U and V
+    // The mean hue of the left half.
     double hue = 0;
     for (uint32_t x = 0; x < kWidth / 2; x += 2)
         hue +=
@@ -142,6 +147,7 @@ double NearnessToSkin(Player& player, const VideoSurface& shown) {
     return -std::abs(hue - kHueOfSkin);
 }
 double Contrast(Player& player, const VideoSurface& shown) {
+    // Between the fence and the gap next to it.
     return player.At(shown, 0, 10, 150) - player.At(shown, 0, 50, 150);
 }
 /// Measured by the means of columns, as steps may be dithered.

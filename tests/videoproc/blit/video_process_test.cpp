@@ -15,7 +15,8 @@
 namespace mmd::video_process_test {
 namespace {
 
-// `tool.Set(entry, name, value)` writes an entry of the tweak tool's list of tuning values.
+// `tool.Set(entry, name, value)` writes an entry of the tweak tool's list of tuning values. The library only
+// reads them if the setting `TPActive` is on.
 
 using enum SurfaceFormat;
 
@@ -110,6 +111,7 @@ TEST(VideoProcessing, ReadsNothingOutsideTheSourceRectangle) {
         BlitBed bed(chip);
         const OwnedSurface video = bed.Paint(NV12, kPicture), bars = bed.Paint(NV12, kBars),
                            overlay = bed.MakeOverlay();
+        // Put bars above and below the picture.
         for (size_t plane = 0; plane < 2; ++plane)
             for (uint32_t y = 0; y < BlitBed::kHeight >> plane; ++y)
                 if (y < kTop >> plane || y >= kBottom >> plane)
@@ -133,6 +135,7 @@ TEST(VideoProcessing, ReadsNothingOutsideTheSourceRectangle) {
                 AddSamples(params, samples);
                 VideoProcess process(bed.device);
                 ASSERT_EQ(process.Blit(*target, params), Status::Ok);
+                // Lines next to the bars must have the picture's colour.
                 const Color wanted = IsRgb(format) ? ToRgb(kPicture) : kPicture;
                 for (const uint32_t y : {0u, 2u, 60u, 62u, 63u}) {
                     const Color got = bed.PixelAt(*target, 40, y);
@@ -207,6 +210,7 @@ TEST(VideoProcessing, AppliesTheUsersBrightnessToHdrVideo) {
     };
     const auto [usual, bars] = show(ABGR8888);
     EXPECT_EQ(bars, 0);
+    // The user chooses a custom preset with more brightness, and the control panel posts an event.
     bed.bed.driver.Choose("Brightness", {.value = 500});
     bed.bed.driver.Choose("Preset", {.option = kCustomPreset});
     const std::array<std::byte, 128> nothing{};
@@ -221,6 +225,7 @@ TEST(VideoProcessing, DownscalesHdrVideoEquallyForRgbAndBgrTargets) {
     BlitBed bed(sim::kChip130);
     const OwnedSurface video = bed.Make(kWidth, kHeight, P010);
     ASSERT_EQ(FillSurface(*video, 0x788080), Status::Ok);
+    // U and V change together every seven samples.
     for (uint32_t y = 0; y < kHeight / 2; ++y)
         for (uint32_t x = 0; x < kWidth; ++x)
             bed.Row(*video, 1, y)[2 * x + 1] = std::byte(x % 28 < 14 ? 90 : 160);
@@ -285,6 +290,7 @@ TEST(VideoProcessing, ShowsEqualColorsForAllFormatsSizesAndOverlays) {
                                 EXPECT_NEAR(got[i], wanted[i], 3) << x << ' ' << y << " part " << i;
                         };
                         const Color video = isAdjusted ? Adjust(kPicture, kAdjusted) : kPicture;
+                        // The picture in both sizes, the bars around it, and the overlay.
                         expectColor(40, 40, video);
                         expectColor(90, 60, video);
                         // The bars are black, also if the picture is adjusted.
@@ -335,7 +341,7 @@ TEST(VideoProcessing, DownscalesHighBitDepthRgbToThumbnails) {
     for (const SurfaceFormat format : {RGB2101010, R16G16B16A16F}) {
         VideoBed bed(sim::kChip143);
         const OwnedSurface picture = bed.Make(3840, 64, format), target = bed.Make(64, 16, NV12);
-        // White in either format.
+        // White in either format: all bits set, or half floats of 1 (0x3C00).
         for (uint32_t y = 0; y < 64; ++y) {
             const auto row = bed.Row(*picture, 0, y);
             for (size_t i = 0; i < row.size(); ++i)
@@ -367,6 +373,7 @@ TEST(VideoProcessing, FillsUncoveredPixelsWithTheBackgroundColor) {
                 ASSERT_EQ(process.Blit(*target, params), Status::Ok);
                 const auto wanted = [&](const Color& yuv) { return format == NV12 ? yuv : ToRgb(yuv); };
                 for (size_t i = 0; i < 3; ++i) {
+                    // A pixel of the background, and one of the overlay.
                     EXPECT_NEAR(bed.PixelAt(*target, 10, 90)[i], wanted(kBackground)[i], 2);
                     EXPECT_NEAR(bed.PixelAt(*target, 56, 70)[i], wanted(kOverlay)[i], 3);
                 }
@@ -450,6 +457,7 @@ TEST(VideoProcessing, DoesNotWaitForTheGpuAfterTheFirstFrame) {
                 gpu.Hold();
                 bed.bed.journal.submissions.clear();
                 for (int i = 0; i < 3; ++i) EXPECT_EQ(process.Blit(*target, params), Status::Ok);
+                // Count the submissions that still wait in the GPU's queue. None may be missing.
                 size_t waiting = 0;
                 while (gpu.RunNext()) ++waiting;
                 gpu.Release();
@@ -567,6 +575,7 @@ TEST(VideoProcessing, SharpensEnlargedPicturesOnlyOnce) {
 TEST(VideoProcessing, AppliesAChangedChromaSitingToCopiedPictures) {
     VideoBed bed(sim::kChip130);
     const OwnedSurface video = bed.Make(54, 32, NV12), target = bed.Make(108, 64, XRGB8888);
+    // Chroma has edges, so another siting shows.
     for (uint32_t y = 0; y < 32; ++y) std::ranges::fill(bed.Row(*video, 0, y), std::byte{120});
     for (uint32_t y = 0; y < 16; ++y)
         for (size_t x = 0; x < 54; ++x) bed.Row(*video, 1, y)[x] = std::byte(x % 8 < 4 ? 90 : 160);
@@ -585,6 +594,7 @@ TEST(VideoProcessing, AppliesAChangedChromaSitingToCopiedPictures) {
     const auto before = show(process);
     video->SetChromaSiting(ChromaSiting::Left);
     const auto shown = show(process);
+    // The change must be visible, and look as in a process that has no older copies.
     EXPECT_NE(shown, before);
     EXPECT_EQ(shown, show(other));
 }
@@ -633,8 +643,8 @@ TEST(VideoProcessing, InterpolatesFramesOf24HzFilmAt60Hz) {
     constexpr uint32_t kStep = 10;          // pixels that the scene moves from one picture to the next
     constexpr int64_t kSixtieth = 166'667;  // of a second, in units of 100 ns
     TweakTool tool;
-    platform::ManualClock clock;  // with real time, a busy computer would look like a pause
-    tool.Set(0, "FrcWithModel", 1);
+    platform::ManualClock clock;     // with real time, a busy computer would look like a pause
+    tool.Set(0, "FrcWithModel", 1);  // turns on frame rate conversion
     tool.Set(1, "FindFilm24", 1);
     BlitBed bed({.chip = sim::kChip130, .settings = {{"TPActive", "1"}}});
     VideoProcess process(bed.device);
@@ -660,7 +670,9 @@ TEST(VideoProcessing, InterpolatesFramesOf24HzFilmAt60Hz) {
                              WholeRect(*picture)}});
         for (VideoSurface* const shown : {window.get(), target.get()})
             ASSERT_EQ(process.Blit(*shown, params), Status::Ok);
-        // Find out how far the scene has moved in each of the last 15 frames.
+        // Find out how far the scene has moved in each of the last 15 frames: the shift at which the wave
+        // fits a line best. The output is delayed, so the search begins where the scene was 12 frames ago. In
+        // line 48, the slanted wave is 16 pixels further.
         if (frame < kFrames - 15) continue;
         bed.device.MainWriter()->SubmitCommitted();
         const auto row = bed.Row(*target, 0, 48);

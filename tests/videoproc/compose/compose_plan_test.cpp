@@ -85,8 +85,9 @@ TEST(ComposePlan, MatchesBlendingAllLayersInOnePass) {
             if (hasBackground && frame % 2 == 0) layers.back().rotation = 90;
             const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::ARGB8888);
             const Color before{10, 200, 90};
-            FillSurface(*target, 0xFF5AC80A);
+            FillSurface(*target, 0xFF5AC80A);  // the same colour, with red in the upper bits
             const auto steps = bed.plan.Make(layers, {*target}, *bed.compositor);
+            // Without a background, gaps that become black take further passes.
             if (hasBackground) {
                 EXPECT_LE(steps.size(), layers.size());
             }
@@ -114,6 +115,8 @@ struct Case {
 /// that others hide must not cost any.
 TEST(ComposePlan, UsesAsFewPassesAsPossible) {
     const PixelRect video{0, 100, kWidth, 800}, subtitles{300, 700, 900, 780};
+    // A translucent layer joins the pass of the layers below if it covers all of their region. Otherwise, it
+    // takes another pass. Black between layers also takes one.
     const Case kCases[] = {
         {"subtitles on a video", {{1, kAll}, {0.5f, subtitles}}, {1, 1}},
         {"a menu over a whole video", {{1, kAll}, {0.5f, kAll}}, {1}},

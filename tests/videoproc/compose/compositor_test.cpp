@@ -23,6 +23,7 @@ struct Scene : PictureBed {
     VideoSurface& Video(uint32_t width, uint32_t height, SurfaceFormat videoFormat = SurfaceFormat::NV12) {
         return Keep(videoFormat, width, height, [&](VideoSurface& surface) {
             if (videoFormat == SurfaceFormat::YUY2) {
+                // U and V alternate, in the bytes between luma.
                 for (uint32_t y = 0; y < height; ++y)
                     for (uint32_t x = 0; x < width; ++x) {
                         const auto left = float(x), top = float(y);
@@ -71,6 +72,7 @@ struct Scene : PictureBed {
             EXPECT_EQ(compositor->Draw(plan.Make(layers, {*target}, *compositor)), Status::Ok);
         }
         device.MainWriter()->SubmitCommitted();
+        // Collect the visible bytes, and reduce values of more than eight bits to these.
         std::vector<int> all;
         const size_t planes = IsTwoPlane420(format) ? 2 : 1;
         const size_t valueBytes =
@@ -90,6 +92,7 @@ struct Scene : PictureBed {
         std::vector<int> steps;
         for (size_t i = 0; i < bytes.size(); i += 2) {
             const int value = bytes[i] | bytes[i + 1] << 8;
+            // Half floats have ten bits of fraction below an implicit 1, and an exponent with a bias of 15.
             const double half = std::ldexp(1024 + (value & 1023), (value >> 10 & 31) - 25);
             steps.push_back(areWhole ? value >> 8 : int(std::lround(half * 255)));
         }
@@ -222,11 +225,12 @@ TEST(Compositors, BlendGraphicsOverVideo) {
                 return Scene::WaveAt(component, float(x), float(y)) / 255;
             };
             std::array<float, 3> color = matrix.Convert({part(0), part(1), part(2)});  // red first
-            const bool isCovered = x >= 20 && x < 70 && y >= 10 && y < 50;
+            const bool isCovered = x >= 20 && x < 70 && y >= 10 && y < 50;             // by `kMiddle`
             for (size_t i = 0; i < 3; ++i) {
                 float wanted = std::clamp(color[2 - i], 0.0f, 1.0f) * 255;
                 if (isCovered) {
                     const auto pixel = scene.Row(plane, 0, y - 10).subspan(4 * (x - 20), 4);
+                    // The layer's alpha of 100 reduces that of each pixel.
                     const float alpha = std::to_integer<int>(pixel[3]) / 255.0f * 100 / 255;
                     wanted += (float(std::to_integer<int>(pixel[i])) - wanted) * alpha;
                 }
@@ -253,6 +257,7 @@ TEST(Compositors, RespectTheChromaSitingOfVideos) {
         const std::vector layers{Show(video, kAll, CscMatrix(ColorConversion::Bt709ToRgb))};
         const std::vector<int> picture = scene.Draw(layers, false);
         const auto redAt = [&](uint32_t x) { return picture[4 * (kWidth * 10 + x) + 2]; };
+        // Chroma rises from 110 to 150 at the edge, and red with it.
         const int step = redAt(kEdge + 9) - redAt(kEdge - 9);
         ASSERT_GT(step, 40);
         const bool isLeft = siting == ChromaSiting::Left;
@@ -330,6 +335,7 @@ TEST(Compositors, ConvertWhiteAndGreyExactlyBetweenBitDepths) {
             scene.device.MainWriter()->SubmitCommitted();
             for (size_t plane = 0; plane < 2; ++plane) {
                 const auto row = scene.Row(*target, plane, 9);
+                // The upper byte of a ten-bit sample, whose last two bits are in the byte before.
                 const int code = std::to_integer<int>(row[21]);
                 if (to == SurfaceFormat::NV12)
                     EXPECT_EQ(code, kCodes[plane]);
@@ -353,6 +359,7 @@ TEST(Compositors, ScaleASingleFieldToTheFullHeight) {
                             const uint32_t bytes = had == NV12 ? 1 : 2;
                             for (uint32_t y = 0; y < kHeight; ++y)
                                 for (uint32_t x = 0; x < bytes * kWidth; ++x) {
+                                    // YUY2 has luma in even bytes, P010 its upper eight bits in odd ones.
                                     const bool isLuma = had == NV12 || x % 2 == (had == YUY2 ? 0 : 1);
                                     const int luma = y % 2 == 0 ? 60 : 180;
                                     const int other = had == P010 ? 0 : 128;
@@ -364,7 +371,7 @@ TEST(Compositors, ScaleASingleFieldToTheFullHeight) {
                         FrameLayer layer = Show(video, kAll, CscMatrix(ColorConversion::Bt709ToRgb));
                         layer.kind = Video;
                         layer.view = field;
-                        layer.source.bottom = kHeight / 2;
+                        layer.source.bottom = kHeight / 2;  // lines of a field
                         const int luma = field == PlaneRole::TopField ? 60 : 180;
                         const std::vector<int> shown = scene.Draw({&layer, 1}, withKernels);
                         const double wanted = format == NV12 ? luma : 255 * (luma - 16) / 219.0;

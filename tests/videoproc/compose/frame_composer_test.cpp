@@ -18,7 +18,7 @@ namespace mmd::frame_composer_test {
 namespace {
 
 // `bed.At` waits for the GPU, and returns a byte of a surface: its plane, offset in the line, and line are
-// given.
+// given. A stream without `alpha` is opaque; with it, even if it is 1, the alpha of its pixels counts, too.
 
 using enum SurfaceFormat;
 
@@ -38,6 +38,8 @@ TEST(FrameComposer, BlendsVideosAndGraphicsOverTheBackground) {
         SCOPED_TRACE(chip.family);
         FrameBed bed(chip);
         VideoSurface &target = bed.Target(), &video = bed.Video(235);
+        // On a red background: a white video, translucent red, a grey video that its luma key hides (100 of
+        // 255 is 0.39), and blue that begins outside of the frame.
         FrameStream translucent = Show(bed.Plane(kRed), {0, 0, 8, 8});
         translucent.alpha = 0.5f;
         FrameStream keyed = Show(bed.Video(100), {40, 16, 48, 24});
@@ -115,6 +117,7 @@ TEST(FrameComposer, AppliesLumaKeysExactlyInEightAndTenBits) {
                 FrameComposer composer(bed.device);
                 EXPECT_EQ(composer.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
                           Status::Ok);
+                // Where the video is transparent, the red layer below is seen.
                 EXPECT_EQ(bed.PixelAt(target, 20, 20) == kRed, key == 200.5f)
                     << chip.family << ' ' << GetSurfaceFormatName(format) << ' ' << key;
             }
@@ -134,7 +137,7 @@ TEST(FrameComposer, RoundsDownscaledLumaBeforeApplyingTheKey) {
                     bed.Row(video, 0, y)[x * pixel] = std::byte{101};
             for (const float key : {99.0f, 100.0f}) {
                 FrameStream keyed = Show(video, {16, 16, 24, 24});
-                keyed.key = {0, key / 255};
+                keyed.key = {0, key / 255};  // hides luma up to this value
                 const std::vector streams{Show(bed.Plane(kRed), kAll), keyed};
                 FrameComposer composer(bed.device);
                 EXPECT_EQ(composer.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
@@ -165,6 +168,7 @@ TEST(FrameComposer, DoesNotShiftChromaOfEnlargedVideosOnNv12) {
                       Status::Ok);
             const uint32_t bytes = format == P010 ? 2 : 1;
             for (uint32_t x = 16; x < 48; ++x) {
+                // Find the point of the video that this sample shows, in chroma samples.
                 const double column = ((2 * x + 0.5) / kRatio - 0.5) / 2;
                 EXPECT_NEAR(bed.At(target, 1, 2 * bytes * x + bytes - 1, 20), kFirst + kStep * column, 1.5)
                     << chip.family << ' ' << GetSurfaceFormatName(format) << ' ' << x;
@@ -204,6 +208,7 @@ TEST(FrameComposer, RoundsChromaOfDownscaledVideosOnlyOnce) {
             const std::vector streams{Show(video, {0, 0, 8, 8})};
             EXPECT_EQ(composer.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
                       Status::Ok);
+            // By BT.601, U counts 1.772 times for blue.
             constexpr double kBlue = (151 - 16) * 255 / 219.0 + (100.5 - 128) * 1.772 * 255 / 224;
             EXPECT_NEAR(bed.PixelAt(target, 4, 4)[0], kBlue, 0.6)
                 << chip.family << ' ' << GetSurfaceFormatName(format);
@@ -250,6 +255,7 @@ TEST(FrameComposer, DownscalesManyVeryWideOverlays) {
             composer.ComposeFrame({.outputs = {&target}, .target = WholeRect(target), .streams = streams}),
             Status::Ok);
         for (uint32_t i = 0; i < kOverlays; ++i) {
+            // An overlay's colour has the same value as its alpha, and the video below is black.
             const int alpha = static_cast<int>(100 + 20 * i);
             EXPECT_NEAR(bed.PixelAt(target, 330, i)[0], alpha * alpha / 255, 2) << chip.family;
         }
@@ -294,7 +300,7 @@ TEST(FrameComposer, WeightsColorsByAlphaWhenDownscalingOverlays) {
                                                  .background = {{.color = {0, 0, 1}}},
                                                  .streams = {&overlay, 1}}),
                           Status::Ok);
-                constexpr int kShown = 40;
+                constexpr int kShown = 40;  // the mean of so many pixels is compared
                 Color light{};
                 for (uint32_t x = 0; x < kShown; ++x)
                     for (size_t i = 0; i < 3; ++i) light[i] += bed.PixelAt(target, 10 + x, 20)[i];
@@ -362,6 +368,7 @@ TEST(KernelCompositor, UnpacksYuy2VideoOnceForSeveralDestinations) {
     // Four regions must cost less than three times as much as one.
     const ComposeRegion place{{0, 0, 8, 8}, {{0, 0, 8, 8}}};
     step.regions.assign(1, place);
+    // The first draw may also create surfaces.
     CountReferences(bed, draw);
     const size_t one = CountReferences(bed, draw);
     step.regions.assign(4, place);
@@ -403,6 +410,7 @@ TEST(FrameComposer, ReusesItsSurfacesForOverlaysOfSeveralFormats) {
         VideoSurface& target = bed.Target();
         std::vector<FrameStream> streams;
         for (const SurfaceFormat format : {ARGB8888, ABGR8888, R16G16B16A16F, ARGB8888}) {
+            // Each overlay is enlarged from 8 to 12 pixels.
             const auto left = static_cast<float>(12 * streams.size());
             streams.push_back(Show(bed.Keep(bed.Make(8, 8, format)), {left, 4, left + 12, 16}));
             streams.back().alpha = 1;
@@ -450,6 +458,8 @@ TEST(FrameComposer, NarrowsOverlaysWithoutLargeIntermediateSurfaces) {
             most = std::max(most, uint64_t{made.width} * made.height);
         }
         EXPECT_LE(most, 4 * kRatio * kWidth * kHeight) << chip.family;
+        // In the upper half, white columns alternate with transparent ones, so red is half as bright as blue,
+        // which the background has, too.
         for (const auto& [line, light] : {std::pair{kHeight / 2 - 1, 127}, {kHeight / 2, 0}}) {
             EXPECT_NEAR(bed.PixelAt(target, 20, line)[2], light, 2) << chip.family;
             EXPECT_NEAR(bed.PixelAt(target, 20, line)[0], 255, 1) << chip.family;
@@ -482,7 +492,7 @@ TEST(FrameComposer, WeightsColorsByAlphaWhenEnlargingOverlays) {
         for (uint32_t x = 0; x < kWidth; ++x) {
             const float shadow =
                 std::clamp((float(x) + 0.5f) / kRatio - 0.5f - float(kLetter - 1), 0.0f, 1.0f);
-            const float seen = 1 - shadow + shadow * kShadow / kWhole;
+            const float seen = 1 - shadow + shadow * kShadow / kWhole;  // the overlay's alpha
             EXPECT_NEAR(bed.PixelAt(target, x, 9)[1], kWhole * (1 - shadow) + kBelow * (1 - seen), 2)
                 << chip.family << ' ' << x;
         }
@@ -515,6 +525,7 @@ TEST(FrameComposer, ReadsNothingOutsideTheSourceRectangle) {
             FrameComposer composer(bed.device);
             ASSERT_EQ(composer.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
                       Status::Ok);
+            // The corners, and a pixel at the upper edge, must have no black mixed in.
             for (const auto& [x, y] : {std::pair{0u, 0u},
                                        {kWidth - 1, 0u},
                                        {0u, kHeight - 1},
@@ -534,6 +545,7 @@ TEST(FrameComposer, ShowsOneSourceRectangleAtSeveralDestinations) {
             VideoSurface &target = bed.Target(),
                          &picture = format == NV12 ? bed.Video(16) : bed.Plane(kBlack);
             const uint32_t pixel = format == NV12 ? 1 : 4;
+            // A white square in a black picture is the source rectangle.
             for (uint32_t y = 4; y < 12; ++y)
                 std::ranges::fill(bed.Row(picture, 0, y).subspan(4 * pixel, 8 * pixel),
                                   std::byte(format == NV12 ? 235 : 255));
@@ -588,6 +600,7 @@ TEST(FrameComposer, RepeatsAFailedUploadBeforeItComposes) {
         ASSERT_EQ(picture.LockAllocation(0, data, pitch), Status::Ok);
         for (uint32_t y = 0; y < 32; ++y)
             for (uint32_t x = 0; x < 64; x += 2) data[y * pitch + x] = std::byte{235};
+        // The copy to the GPU's memory is made when the CPU unlocks the picture.
         bed.bed.faults.Fail(sim::Callback::Blt);
         ASSERT_NE(picture.UnlockAllocation(), Status::Ok);
 
@@ -614,6 +627,7 @@ TEST(FrameComposer, ClipsRotatedPicturesWithoutMovingOrScalingThem) {
             FrameComposer composer(bed.device);
             EXPECT_EQ(composer.ComposeFrame({.outputs = {&clipped}, .target = kAll, .streams = {&stream, 1}}),
                       Status::Ok);
+            // Draw the same picture 16 pixels further right and 8 lower, where nothing is cropped.
             stream.destination = {0, 0, 64, 64};
             EXPECT_EQ(composer.ComposeFrame(
                           {.outputs = {&whole}, .target = {0, 0, 96, 96}, .streams = {&stream, 1}}),
@@ -655,11 +669,12 @@ TEST(FrameComposer, ConvertsBetweenSdrPqAndHlg) {
     constexpr PictureColors kPq{.matrix = PictureColors::Matrix::Bt2020, .curve = TransferFunction::Pq},
         kHlg{.matrix = PictureColors::Matrix::Bt2020, .curve = TransferFunction::Hlg},
         kPlain{.matrix = PictureColors::Matrix::FullBt601};
-    constexpr int kPqWhite = 124;  // 80 nits
+    constexpr int kPqWhite = 124;  // 80 nits, SDR white on HDR displays
     struct Case {
         PictureColors stream, output;
         int luma, shown;  ///< the video's luma, and the expected value of all components on the output
     };
+    // HDR white on SDR displays is 203 nits, of which 80 are shown as 169.
     const Case cases[] = {{kPq, kPq, 77, 77},           {kPq, kPlain, kPqWhite, 169},
                           {kPlain, kPq, 255, kPqWhite}, {kHlg, kPlain, 102, 108},
                           {kPlain, kPlain, 99, 99},     {kPq, kPlain, 0, 0},
@@ -679,6 +694,7 @@ TEST(FrameComposer, ConvertsBetweenSdrPqAndHlg) {
                 std::array streams{Show(video, kAll), Show(bed.Plane(kBlue, 0), kAll)};
                 streams[0].colors = colors;
                 streams[1].alpha = 1.0f;  // fully transparent
+                // With and without a transparent layer, which must not change anything.
                 for (const size_t count : {1u, 2u}) {
                     const ComposedFrame frame{.outputs = {&target},
                                               .target = kAll,
@@ -712,6 +728,7 @@ TEST(FrameComposer, ConvertsRgbToTheChromaSitingOfTheTarget) {
         EXPECT_EQ(
             composer.ComposeFrame({.outputs = {&target}, .target = WholeRect(target), .streams = streams}),
             Status::Ok);
+        // Full blue raises U by 112.
         for (const uint32_t pair : {2, 4, 6})
             EXPECT_NEAR(bed.At(target, 1, 2 * pair, 4), 128 + 112 * 2 * kStep * pair / 255.0, 1)
                 << chip.family << ' ' << pair;
@@ -763,6 +780,7 @@ TEST(FrameComposer, PlacesPicturesExactlyAtOddPositionsOfNv12) {
                 EXPECT_EQ(
                     composer.ComposeFrame({.outputs = {target}, .target = kAll, .streams = {&stream, 1}}),
                     Status::Ok);
+            // Luma must be that of the same frame in RGB.
             for (const auto& [x, y] : {std::pair{6u, 8u}, {20u, 21u}, {43u, 37u}})
                 EXPECT_NEAR(bed.At(yuv, 0, x, y), 16 + bed.PixelAt(rgb, x, y)[0] * 219.0 / 255, 1)
                     << x << ", " << y;
@@ -783,6 +801,7 @@ TEST(FrameComposer, DoesNotBlendChromaOfEarlierFrames) {
                       Status::Ok);
         };
         show(kAll, before);
+        // The new frame covers all of the target, or begins at an odd position. Its chroma must be neutral.
         show({static_cast<float>(edge), static_cast<float>(edge), kWidth, kHeight}, streams);
         for (uint32_t y = edge / 2; y < kHeight / 2; ++y)
             for (uint32_t x = edge / 2 * 2; x < kWidth; ++x)
@@ -841,7 +860,8 @@ TEST(FrameComposer, BlendsOverlaysWithoutChromaOfTheLastFrame) {
                   Status::Ok);
         for (uint32_t y = 0; y < kHeight; ++y)
             for (uint32_t x = 0; x < kWidth; ++x) {
-                EXPECT_NEAR(bed.At(target, 0, x, y), 33, 1) << chip.family << ": " << x << ", " << y;
+                constexpr int kLuma = 16 + 20 * 219 / 255;  // of that grey
+                EXPECT_NEAR(bed.At(target, 0, x, y), kLuma, 1) << chip.family << ": " << x << ", " << y;
                 EXPECT_NEAR(bed.At(target, 1, x, y / 2), 128, 1) << chip.family << ": " << x << ", " << y;
             }
     }
@@ -930,6 +950,7 @@ TEST(FrameComposer, OverlaysDoNotChangeVideoPixelsAroundThem) {
                                                                       : Widened(AlignToChroma(overlay), 2))
                                                 .IsEmpty();
                                 });
+                            // The ten-bit value of a sample.
                             const auto codeOf = [&](VideoSurface& surface) {
                                 const int lower = format == P010 ? bed.At(surface, plane, 2 * x, y) >> 6 : 0;
                                 return bed.At(surface, plane, bytes * x + bytes - 1, y) << 2 | lower;
@@ -975,7 +996,7 @@ TEST(FrameComposer, KeepsTenBitPrecisionUnderOverlays) {
         for (size_t plane = 0; plane < 2; ++plane)
             for (uint32_t y = 0; y < kHeight / (plane + 1); ++y)
                 for (uint32_t x = 0; x < kWidth; ++x) {
-                    const uint32_t word = (plane == 0 ? 400 + x : 512) << 6;
+                    const uint32_t word = (plane == 0 ? 400 + x : 512) << 6;  // ten bits at the top of 16
                     bed.Row(video, plane, y)[2 * x] = std::byte(word);
                     bed.Row(video, plane, y)[2 * x + 1] = std::byte(word >> 8);
                 }
@@ -1009,6 +1030,7 @@ TEST(FrameComposer, ProtectsConvertedGraphicsOfProtectedFrames) {
         const ComposedFrame frame{.outputs = {&target}, .streams = streams};
         std::array<StreamProcess, 3> processes{StreamProcess(bed.device), StreamProcess(bed.device),
                                                StreamProcess(bed.device)};
+        // Prepare the interlaced video and the graphics, whose RGB range differs from the frame's.
         for (const size_t stream : {0u, 2u}) {
             const bool isProtected = hasProtected && stream == 2;
             const VideoSurface* const given = streams[stream].views[0].surface;
@@ -1038,6 +1060,7 @@ TEST(FrameComposer, BlendsRotatedPicturesWithTheTargetsContents) {
                 streams[1].alpha = 0.5f;
                 const int black = format == NV12 ? 16 : 0, white = format == NV12 ? 235 : 255;
                 ComposedFrame frame{.outputs = {&target}, .target = kAll, .streams = streams};
+                // Translucent black over the target's contents, and then over a white background.
                 for (const int below : {int{held}, white}) {
                     EXPECT_EQ(composer.ComposeFrame(frame), Status::Ok);
                     EXPECT_NEAR(bed.At(target, 0, format == NV12 ? 40 : 160, 8), (below + black) / 2, 2)
@@ -1114,6 +1137,7 @@ TEST(FrameComposer, ShowsNothingOfEarlierFramesWhenStreamsChange) {
                 for (uint32_t x = 0; x < kWidth; x += 4)
                     ASSERT_EQ(bed.PixelAt(target, x, y), bed.PixelAt(alone, x, y))
                         << i << ": " << x << ", " << y;
+            // Only a video reaches this pixel. Without one, the background is seen.
             const bool hasVideo = !frames[i].empty() && frames[i][0].IsVideo();
             EXPECT_EQ(bed.PixelAt(target, 60, 44) == kBlack, !hasVideo) << i;
         }

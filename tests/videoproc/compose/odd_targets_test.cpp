@@ -15,6 +15,7 @@ using Color = std::array<double, 3>;
 
 constexpr PictureColors kColors{PictureColors::Matrix::Bt601};
 
+/// Converts full-range RGB to BT.601 in studio range.
 Color ToYuv(const Color& bgr) {
     const auto& [blue, green, red] = bgr;
     const double luma = 0.299 * red + 0.587 * green + 0.114 * blue;
@@ -51,6 +52,7 @@ struct Ramp {
         };
         for (uint32_t y = 0; y < lines; ++y)
             for (uint32_t x = 0; x < columns; ++x) {
+                // The four pixels of a chroma sample meet half a pixel further right and down.
                 const Color color = At(x, y), chroma = At(x + 0.5, y + 0.5);
                 if (isVideo) put(0, x, y, color[0]);
                 for (uint32_t i = 0; i < 3 && !isVideo; ++i) put(0, 4 * x + i, y, color[i]);
@@ -77,6 +79,7 @@ std::vector<Ramp> MakeRamps(std::mt19937& random, int width, int height) {
         const bool isScaled = pick(0, 1) == 0;
         ramp.width = isScaled ? pick(8, 60) : ramp.to.right - ramp.to.left;
         ramp.height = isScaled ? pick(8, 60) : ramp.to.bottom - ramp.to.top;
+        // Colours near grey that change slowly, so that no value is clipped.
         for (size_t i = 0; i < 3; ++i) {
             ramp.first[i] = pick(115, 140);
             ramp.across[i] = pick(-8, 8) / 40.0;

@@ -86,7 +86,7 @@ TEST(CompositionSession, BlendsLayersOfVideoGraphicsAndColor) {
         Stream& plane = bed.Add(&bed.Plane(kRed), {8, 8, 16, 16}, Stream::kPlane);
         plane.flags = Stream::kHasParts;
         plane.partCount = 1;
-        plane.parts[0] = {0, {40, 40, 48, 60}};
+        plane.parts[0] = {/*stream=*/0, {40, 40, 48, 60}};
         // Two blue rectangles, one of them translucent, over the video.
         bed.Add(nullptr, {56, 0, 64, 8}, Stream::kPlane).flags = Stream::kIsColor;
         bed.streams.views[0][2].color = 0xFF0000FF;
@@ -103,11 +103,11 @@ TEST(CompositionSession, BlendsLayersOfVideoGraphicsAndColor) {
         EXPECT_EQ(bed.PixelAt(bed.target, 40, 20), kBlack);
         EXPECT_NEAR(bed.PixelAt(bed.target, 24, 12)[0], 255, 1);
         EXPECT_NEAR(bed.PixelAt(bed.target, 24, 12)[2], 255 - 102, 1) << "under a colour on " << chip.family;
-        // The library writes back which rectangles and which matrix it uses. The video was cropped on the
-        // left.
+        // The library writes back which rectangles and which matrix it uses. Of the 48 columns in which the
+        // video's 32 are shown, 16 were outside of the frame.
         EXPECT_EQ(video.destination.left, 0);
         EXPECT_EQ(video.source.left, 32 * 16 / 48);
-        EXPECT_EQ(video.matrix, 1u);
+        EXPECT_EQ(video.matrix, 1u);  // BT.601
     }
 }
 
@@ -199,7 +199,7 @@ TEST(CompositionSession, RejectsInvalidStreams) {
          [](SessionBed& bed) {
              Stream& video = bed.Add(&bed.Video(99), kAll, Stream::kMainVideo);
              video.flags = Stream::kHasParts;
-             video.partCount = 33;
+             video.partCount = 33;  // one too many
          }},
         {"two reduced videos", Invalid,
          [](SessionBed& bed) {
@@ -349,7 +349,7 @@ MemoryPicture InMemory(const std::vector<uint32_t>& pixels, uint32_t fourcc = Fo
     return {.fourcc = fourcc,
             .width = 8,
             .height = 8,
-            .pitch = 32,
+            .pitch = 32,  // in bytes
             .data = reinterpret_cast<const std::byte*>(pixels.data())};
 }
 
@@ -403,6 +403,7 @@ TEST(CompositionSession, WaitsOnlyOnceForAHangingGpu) {
         return bed.Compose();
     };
     EXPECT_EQ(compose(), Ok);
+    // Change the picture ten times while the GPU hangs and each wait for it times out.
     bed.bed.gpu.Hold();
     bed.bed.faults.GiveUpWaiting(true);
     for (int i = 0; i < 10; ++i) compose();
@@ -509,7 +510,7 @@ TEST(CompositionSession, ComposesRandomStreamsWithoutFailing) {
                                           : uint32_t(random() % 2);
                 Stream& stream = bed.Add(picture, rect(), kind);
                 if (random() % 2) stream.source = rect();
-                stream.flags = random() % 8;
+                stream.flags = random() % 8;  // alpha, luma key and colour
                 stream.alpha = uint32_t(random());
                 stream.keyHigh = uint8_t(random());
             }
@@ -601,6 +602,7 @@ TEST(CompositionSession, DownscalesVideosWithoutDroppingLines) {
         SCOPED_TRACE(chip.family);
         SessionBed bed(chip);
         constexpr int32_t kMiddle = FrameBed::kWidth / 2, kEnd = FrameBed::kWidth;
+        // Two videos next to each other, with lines that are black and white alternately.
         for (const CompositionRect& place :
              {CompositionRect{0, 0, kMiddle, FrameBed::kHeight}, {kMiddle, 0, kEnd, FrameBed::kHeight}}) {
             VideoSurface& video = bed.Keep(bed.Make(kWidth, kHeight, SurfaceFormat::NV12));
@@ -632,6 +634,7 @@ TEST(CompositionSession, DownscalesPhotosOverVideoWithoutDroppingThinLines) {
             bed.Add(&video, kAll, Stream::kMainVideo);
             bed.Add(&photo, kAll, Stream::kPlane);
             ASSERT_EQ(bed.Compose(), Ok);
+            // The column's light is spread over several pixels, whose sum must not depend on its position.
             int light = 0;
             for (uint32_t x = 0; x < FrameBed::kWidth; ++x) light += bed.PixelAt(bed.target, x, 24)[1];
             EXPECT_NEAR(light, 255.0 * FrameBed::kWidth / kColumns, 20) << line << " on " << chip.family;
@@ -670,7 +673,7 @@ TEST(CompositionSession, ComposesToEachSupportedOutputFormat) {
             };
             if (format == RGB2101010) {
                 constexpr uint32_t kRedBits = 0x3FF, kColorBits = 0x3FFFFFFF;
-                EXPECT_NEAR(wordAt(10, 4) & kRedBits, 513, 4);
+                EXPECT_NEAR(wordAt(10, 4) & kRedBits, 513, 4);  // (126 - 16) * 1023 / 219
                 EXPECT_EQ(wordAt(50, 4) & kColorBits, kRedBits);
             } else {
                 EXPECT_NEAR(lumaAt(10), 126, 1);
@@ -747,6 +750,7 @@ TEST(CompositionSession, DeinterlacesAfterAFailedAllocation) {
 TEST(CompositionSession, UsersStudioRangeAppliesToRgbTargetsOnly) {
     constexpr std::array<uint8_t, 2> kNone{}, kDark{0, 100}, kBright{200, 255};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
+        // If the user has also chosen a gamma, a grey layer limits the range instead of the matrix to RGB.
         for (const auto& [format, gamma, contrast] : {std::tuple{SurfaceFormat::ARGB8888, "100", 1.0f},
                                                       {SurfaceFormat::ARGB8888, "220", 1.5f},
                                                       {SurfaceFormat::NV12, "100", 1.0f}}) {
@@ -759,6 +763,7 @@ TEST(CompositionSession, UsersStudioRangeAppliesToRgbTargetsOnly) {
             VideoSurface& target = bed.Keep(bed.Make(FrameBed::kWidth, FrameBed::kHeight, format));
             for (const auto& [luma, alpha, key, shown] :
                  {std::tuple{16, 128u, kNone, 16}, {235, 255u, kDark, 235}, {235, 255u, kBright, 16}}) {
+                // A black video below another one.
                 Stream& video = bed.Add(&bed.Video(16), kAll, Stream::kMainVideo);
                 video.flags = Stream::kHasControls;
                 video.contrast = contrast;
@@ -944,6 +949,7 @@ TEST(CompositionSession, CountsAsVideoProcessorAndTurnsOnDeinterlacing) {
             EXPECT_EQ(countProcessors(), 2u);
         }
         EXPECT_EQ(countProcessors(), 1u);
+        // A single field turns deinterlacing on.
         VideoSurface& video = bed.Keep(bed.Make(720, 480, SurfaceFormat::NV12));
         bed.Add(&video, kAll, Stream::kMainVideo).field = 1;
         EXPECT_EQ(bed.Compose(), Ok);
@@ -979,7 +985,7 @@ TEST(CompositionSession, RaisesThePowerLevelForLargeSecondVideos) {
         AdapterCore& adapter = bed.device.Adapter();
         // The computer runs on battery, and decodes a video.
         constexpr uint32_t kPowerEvent = 1;
-        std::array<uint32_t, 256> battery{0, 1, 2};
+        std::array<uint32_t, 256> battery{0, /*told: saving is valid*/ 1, /*saving: power*/ 2};
         bed.bed.Entries().PostEvent(&bed.device, kPowerEvent, battery.data());
         adapter.Dispatcher().HandleQueuedEvents(bed.device);
         QualityManager& manager = adapter.Quality();
@@ -989,6 +995,7 @@ TEST(CompositionSession, RaisesThePowerLevelForLargeSecondVideos) {
                   Status::Ok);
         manager.NoteDecodedPicture(bed.device, 1);
         bed.Add(&bed.Video(99), kAll, Stream::kMainVideo);
+        // The second video is enlarged twofold. Only the larger one is work enough for the high level.
         if (width != 0)
             bed.Add(&bed.Video(150), {0, 0, 2 * width, 24}, Stream::kSecondVideo).source = {0, 0, width, 12};
         EXPECT_EQ(bed.Compose(), Ok);
@@ -1003,7 +1010,7 @@ TEST(CompositionSession, RaisesThePowerLevelForLargeSecondVideos) {
 /// Both views of a stereo frame have a picture of the same video. From the second frame on, nothing has
 /// changed, so the driver must get no new requests.
 TEST(CompositionSession, ChoosesFeaturesOnlyOnceForAStereoVideo) {
-    constexpr uint32_t kRows = 2;
+    constexpr uint32_t kRows = 2;  // the stereo mode with alternating rows
     SessionBed bed(sim::kChip120, kRows);
     VideoSurface& video = bed.Video(99);
     for (const bool isNew : {true, false}) {

@@ -25,6 +25,10 @@ TEST(ComposedStreams, GetTheFormatAndConversionsTheFrameNeeds) {
         FrameFacts frame;
         StreamPlan plan;
     };
+    // Unscaled videos are composed as they are. Scaled or processed ones become RGB at once on frames of
+    // eight-bit RGB, so that no chroma is lost, but stay YUV if a luma key comes later, or if features have
+    // processed packed video. On ten-bit frames they become P010, which keeps values between the eight-bit
+    // ones. Plans without names are {HDR conversion, RGB range, usesSource, format}.
     const Case cases[] = {
         {"unscaled video, which isn't converted",
          {NV12, kBt709},
@@ -141,6 +145,9 @@ TEST(ComposedStreams, GetTheFormatAndConversionsTheFrameNeeds) {
 /// `range` says which step converts a stream from full-range to studio-range RGB, or back.
 TEST(ComposedStreams, AreConvertedToTheRgbRangeOfTheFrame) {
     const StreamFacts sdrVideo{NV12, kBt709}, hdrVideo{P010, kPq};
+    // The matrix to RGB also limits the range. With HDR or gamma, which come after it, a grey layer does that
+    // at the end. The user's choice has priority. Frames in YUV have no RGB range, and BT.2020
+    // video keeps its own on HDR frames.
     const struct {
         StreamFacts stream;
         FrameFacts frame;

@@ -22,6 +22,7 @@ ComposingReport CountPixelByPixel(const ViewLayers& layers) {
     for (int y = 0; y < kSide; ++y)
         for (int x = 0; x < kSide; ++x) {
             std::array<bool, 2> shows{};  // a substream, the main video
+            // From the highest layer down to the first opaque one.
             for (size_t i = layers.all.size(); i-- > 0;) {
                 const FrameLayer& layer = layers.all[i];
                 if (!layer.destination.Contains({x, y, x + 1, y + 1})) continue;
@@ -32,6 +33,7 @@ ComposingReport CountPixelByPixel(const ViewLayers& layers) {
             report.mainTarget += shows[1];
             report.substreamTarget += shows[0];
         }
+    // A layer's source counts by the share of its pixels that is visible.
     for (size_t i = 0; i < visible.size(); ++i) {
         const FrameLayer& layer = layers.all[i];
         const auto& [left, top, right, bottom] = layer.destination;

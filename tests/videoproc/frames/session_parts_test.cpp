@@ -63,7 +63,7 @@ TEST(CompositionSession, ReadsNothingOutsideTheSourceRectangles) {
                 };  // often the edge
                 CompositionRect part{begin(columns), begin(lines)};
                 part.right = part.left + columns * pick(4, 17);
-                if (pick(0, 2) == 0) part.left = 0, part.right = kSide;
+                if (pick(0, 2) == 0) part.left = 0, part.right = kSide;  // the full width
                 part.bottom = part.top + lines * pick(4, 17);
                 // Choose the destination, and compose the frame.
                 CompositionRect to{pick(-30, 30), pick(-30, 20)};

@@ -62,6 +62,8 @@ TEST(ComposedVideos, ShowEachPictureInOrderWhenInterlacingChanges) {
         std::vector<int> shown;          ///< the number of the picture that each frame must show
         bool endsWithSeek = false;       ///< before the last picture
     };
+    // In the first playback, the delay begins with picture 2, whose two frames still show picture 1. The seek
+    // to picture 9 skips picture 8, which was still to come.
     const Playback playbacks[] = {
         {{true, true, true, true, false, false, true, true, false, true},
          {0, 0, 1, 1, 1, 1, 2, 2, 3, 4, 5, 5, 6, 6, 7, 9, 9},
@@ -114,6 +116,7 @@ TEST(ComposedVideos, ShowTheRequestedPictureWhenThePlayerSteps) {
             Status::Ok);
         shown.push_back((bed.At(*picture.surface, 0, 20, 20) - 10) / 20);
     }
+    // The delay begins with picture 2. Pictures 5 to 7 are steps.
     EXPECT_THAT(shown, testing::ElementsAre(0, 1, 1, 2, 3, 5, 6, 7, 7, 8));
 }
 

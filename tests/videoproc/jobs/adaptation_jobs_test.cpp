@@ -31,13 +31,13 @@ TEST(ArtifactRemovalJobs, SmoothChromaBandingButNotStripes) {
         const OwnedSurface target = bed.Target(kWidth, kHeight);
         const OwnedSurface map = bed.Make(64 * 8, 1, XRGB8888), noise = bed.Make(256, 1, XRGB8888);
         ASSERT_EQ(bed.Run(jobs::kFindChromaBanding, {picture.get(), map.get()}), Status::Ok);
-        constexpr size_t kPitch = 2;                          // index of the map's pitch
-        std::vector<uint32_t> words{0, 0, 64, 0, 0, 0, 100};  // the last one is the strength
+        constexpr size_t kPitch = 2;  // index of the map's pitch
+        std::vector<uint32_t> words{0, 0, /*pitch=*/64, 0, 0, 0, /*strength=*/100};
         ASSERT_EQ(
             bed.Run(jobs::kSmoothChromaBanding, {picture.get(), map.get(), noise.get(), target.get()}, words),
             Status::Ok);
         const auto at = [&](uint32_t pair, uint32_t part) { return bed.At(*target, 1, 2 * pair + part, 9); };
-        // The steps from 100 to 104 become a slope. The stripes stay.
+        // U has a step from 100 to 104 at the 16th sample, which becomes a slope. The stripes of V stay.
         EXPECT_EQ(at(8, 0), 100);
         EXPECT_EQ(at(15, 0), 102);
         EXPECT_EQ(at(16, 0), 103);
@@ -70,13 +70,15 @@ TEST(ArtifactRemovalJobs, SmoothLumaBandingButNotStripes) {
         ASSERT_EQ(bed.Run(jobs::kFindLumaBanding, {picture.get(), map.get(), strength.get()},
                           std::vector<uint32_t>(6)),
                   Status::Ok);
-        ASSERT_EQ(bed.Run(jobs::kSmoothBandingMap, {map.get(), smooth.get()}, {0, 64, 16, 64}), Status::Ok);
+        ASSERT_EQ(bed.Run(jobs::kSmoothBandingMap, {map.get(), smooth.get()},
+                          {0, /*across=*/64, /*down=*/16, /*pitch=*/64}),
+                  Status::Ok);
         ASSERT_EQ(bed.Run(jobs::kSmoothLumaBanding,
                           {picture.get(), smooth.get(), noise.get(), target.get(), strength.get()},
-                          {0, 0, 64, 0, 0, 0, 0}),
+                          {0, 0, /*pitch=*/64, 0, 0, 0, 0}),
                   Status::Ok);
         const auto at = [&](uint32_t x, uint32_t y) { return bed.At(*target, 0, x, y); };
-        // The steps from 100 to 104 become a slope. The stripes stay.
+        // The step from 100 to 104 at column 32 becomes a slope. The stripes stay.
         EXPECT_EQ(at(16, 9), 100);
         EXPECT_EQ(at(31, 9), 102);
         EXPECT_EQ(at(48, 9), 104);
@@ -105,6 +107,7 @@ TEST(ArtifactRemovalJobs, FindTheFrequencyOfStripes) {
     constexpr uint32_t kFrequency = 40, kLevels = 256, kSpectra = 2 * 128 * kLevels;
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip141}) {
         AdaptationJobBed bed(chip);
+        // Each row is a wave with 40 periods in 256 pixels.
         const OwnedSurface picture = bed.Paint(
             [](uint32_t x, uint32_t) {
                 const double turns = double{kFrequency} * x / kLevels;
@@ -140,10 +143,13 @@ TEST(ArtifactRemovalJobs, SmoothBlockingButNotTheEdgesOfObjects) {
             for (uint32_t x = 0; x < kWidth; ++x)
                 bed.Row(*luma, 0, y)[x] =
                     std::byte(100 + (x / 8 + y / 8) % 2 * 8 + (x < kWidth / 2 ? 0 : 100));
+        // The first job finds limits for left and for upper edges, and then artefacts of both. The others
+        // smooth by these.
         const std::array maps{bed.Make(kBlocks, 1, XRGB8888), bed.Make(kBlocks, 1, XRGB8888),
                               bed.Make(kBlocks, 1, XRGB8888), bed.Make(kBlocks, 1, XRGB8888)};
         ASSERT_EQ(bed.Run(jobs::kFindBlocking,
-                          {luma.get(), maps[0].get(), maps[1].get(), maps[2].get(), maps[3].get()}, {100}),
+                          {luma.get(), maps[0].get(), maps[1].get(), maps[2].get(), maps[3].get()},
+                          {/*strength=*/100}),
                   Status::Ok);
         ASSERT_EQ(
             bed.Run(jobs::kSmoothLeftBlockEdges, {luma.get(), chroma.get(), maps[0].get(), maps[2].get()}),
@@ -181,6 +187,8 @@ TEST(ArtifactRemovalJobs, RemoveMosquitoNoiseAroundEdges) {
             }
         // The strength in percent, a reserved value, and the picture's size.
         const std::vector<uint32_t> words{100, 0, kWidth, kHeight};
+        // Find edges, spread them to their surroundings, tell noise from texture there, and average the
+        // noise.
         ASSERT_EQ(bed.Run(jobs::kFindEdges, {luma.get(), edges.get(), half.get()}, words), Status::Ok);
         ASSERT_EQ(bed.Run(jobs::kSpreadEdges, {half.get(), spread.get()}, words), Status::Ok);
         ASSERT_EQ(bed.Run(jobs::kFindMosquitoNoise,

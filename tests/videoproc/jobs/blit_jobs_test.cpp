@@ -113,14 +113,16 @@ TEST(VideoConversionJobs, BlendAnOverlayOntoVideo) {
         }
         const OwnedSurface video = bed.PaintAll(NV12, 128),
                            rgb = bed.PaintAll(XRGB8888, kUntouched, kWidth + 8, kHeight);
+        // Now an opaque white overlay, over a grey video that is converted to RGB.
         for (uint32_t y = 0; y < overlay->GetHeight(); ++y)
             for (uint32_t x = 0; x < overlay->GetWidth(); ++x)
                 std::ranges::copy(std::array{std::byte{128}, std::byte{128}, std::byte{235}, std::byte{255}},
                                   &bed.Row(*overlay, 0, y)[4 * x]);
-        std::vector<uint32_t> words(12, Word(1));
+        std::vector<uint32_t> words(12, Word(1));  // the first one is the gamma, the others are reserved
         ASSERT_EQ(bed.Run(jobs::kToRgbWithOverlay, {rgb.get(), video.get(), overlay.get()}, words),
                   Status::Ok);
         EXPECT_NEAR(bed.At(*rgb, 0, 4 * 30, 14), 255, 1);
+        // Outside the unscaled overlay, the video's luma of 128 is (128 - 16) * 255 / 219 = 130 in RGB.
         EXPECT_NEAR(bed.At(*rgb, 0, 4 * 60, 28), chip.family == 143 ? 130 : 255, 1);
         EXPECT_EQ(bed.At(*rgb, 0, 4 * kWidth, 9) == 7, chip.family != 143) << "pixels outside the video";
     }
@@ -146,7 +148,7 @@ TEST(VideoConversionJobs, BlendAPictureWithTheLastResult) {
 TEST(VideoConversionJobs, ScaleByTheGivenFilterWeights) {
     BlitJobBed bed(sim::kChip120);
     const OwnedSurface weights = bed.Make(64, 4, X32B32G32R32F), video = bed.MakeNv12(kWidth, kHeight);
-    for (const uint32_t row : {0u, 2u})
+    for (const uint32_t row : {0u, 2u})  // the first four taps horizontally, and vertically
         for (uint32_t phase = 0; phase < 64; ++phase) {
             const float second = static_cast<float>(phase) / 64;
             const std::array<float, 4> taps{0, 0, 1 - second, second};
@@ -177,6 +179,7 @@ TEST(VideoConversionJobs, SharpenByTheGivenStrengths) {
         const auto at = [&](uint32_t column, uint32_t row) {
             return static_cast<float>(bed.At(*video, 0, column, row));
         };
+        // Both differences are those to the mean of two neighbours.
         const float wanted = at(x, 9) + 0.25f * (2 * at(x, 9) - at(x - 1, 9) - at(x + 1, 9)) +
                              0.5f * (2 * at(x, 9) - at(x, 8) - at(x, 10));
         EXPECT_NEAR(bed.At(*luma, 0, x, 9), wanted, 1);
@@ -205,8 +208,10 @@ TEST(VideoConversionJobs, FailForInfiniteOrHugeRectangles) {
         BlitJobBed bed(chip);
         const OwnedSurface video = bed.PaintAll(NV12, 90), target = bed.PaintAll(NV12, 7),
                            rgb = bed.PaintAll(XRGB8888, kUntouched);
+        // `second`: where the parameters of the target's rectangle begin.
         for (const auto& [job, second] :
              {std::pair{jobs::kCopy, 5u}, {jobs::kToRgb, 5u}, {jobs::kScaleByTaps, 4u}}) {
+            // Jobs that scale by taps have integers, the others floats.
             const bool isWhole = job == jobs::kScaleByTaps;
             const auto code = [&](uint32_t value) { return isWhole ? value : Word(float(value)); };
             std::vector<uint32_t> words(18);
@@ -214,12 +219,13 @@ TEST(VideoConversionJobs, FailForInfiniteOrHugeRectangles) {
                 words[first + kBottom] = code(kHeight);
                 words[first + kRight] = code(kWidth);
             }
+            // A filter of 4 x 4 taps, or a gamma of 1.
             (isWhole ? words[8] : words[16]) = isWhole ? 44 : Word(1);
             // Replace one edge of a rectangle at a time. With the right one, the job succeeds.
             const auto run = [&] {
                 return bed.Run(job, {job == jobs::kToRgb ? rgb.get() : target.get(), video.get()}, words);
             };
-            for (const size_t edge : {0u, 3u, second, second + 3})
+            for (const size_t edge : {0u, 3u, second, second + 3})  // the upper and the right edge of each
                 for (const uint32_t value : {Word(1e20f), Word(-kInfinite), Word(NAN), 0x7FFFFFFFu}) {
                     const uint32_t old = std::exchange(words[edge], value);
                     EXPECT_EQ(run(), Status::Failed) << chip.family << ", " << job << ": " << edge;
@@ -261,6 +267,7 @@ TEST(VideoConversionJobs, AccessOnlyTheirOwnParameterBytes) {
     const std::vector<VideoSurface*> pair{frame.get(), video.get()}, fields(6, video.get());
     using Bytes = std::array<uint8_t, 4>;
     for (const std::optional<size_t> size : {std::optional<size_t>(), {1}}) {
+        // The job has a single byte: the field is odd. So line 9 comes from the video.
         std::ranges::fill(bed.Row(*frame, 0, 9), std::byte{7});
         Bytes bytes{1, 5, 5, 5};
         EXPECT_TRUE(
@@ -268,6 +275,7 @@ TEST(VideoConversionJobs, AccessOnlyTheirOwnParameterBytes) {
         EXPECT_EQ(bed.At(*frame, 0, 9, 9), 90);
         EXPECT_EQ(bytes, (Bytes{1, 5, 5, 5}));
     }
+    // This job has three bytes. The last one is its answer: whether kernels were used.
     Bytes bytes{1, 0, 5, 5};
     RepeatVideoJob(bed.device, jobs::kDeinterlaceLuma, fields, {.data = bytes.data(), .bytes = 3});
     EXPECT_EQ(bytes, (Bytes{1, 0, 1, 5}));
@@ -291,6 +299,7 @@ TEST(VideoConversionJobs, RotatePicturesEvenIfKernelsArePreferred) {
         words[kRotation] = Word(180);
         words[kGamma] = Word(1);
         ASSERT_EQ(bed.Run(jobs::kToRgb, {rgb.get(), video.get()}, words), Status::Ok);
+        // The white left half is on the right after half a turn.
         EXPECT_LT(bed.At(*rgb, 0, 4 * 9, 9), 140) << usesKernels;
         EXPECT_EQ(bed.At(*rgb, 0, 4 * 55, 9), 255) << usesKernels;
     }
@@ -307,6 +316,7 @@ TEST(VideoConversionJobs, FailToRotateOnGpusWithoutShaders) {
         words[first + kRight] = Word(kWidth);
     }
     words[kGamma] = Word(1);
+    // Without a rotation, the same jobs succeed.
     for (const float degrees : {0.0f, 90.0f}) {
         words[kRotation] = Word(degrees);
         for (const auto& [job, target] : {std::pair{jobs::kCopy, copy.get()}, {jobs::kToRgb, rgb.get()}}) {
@@ -341,6 +351,7 @@ struct FieldJob {
 
 /// Each line has a luma of 100 plus its number, so the result shows where it came from.
 TEST(VideoConversionJobs, DeinterlaceTheGivenFields) {
+    // Shaders change the motion map in place, kernels write a new one.
     constexpr FieldJob kDrawn[] = {{jobs::kDeinterlaceLuma, 6, false, true, 4},
                                    {jobs::kDeinterlaceLuma, 6, true, true, 4},
                                    {jobs::kDeinterlaceAlongEdges, 6, false, false, 4},
@@ -371,6 +382,7 @@ TEST(VideoConversionJobs, DeinterlaceTheGivenFields) {
         ASSERT_EQ(ExecuteJob({bed.device, row.job, surfaces, words}), Status::Ok);
         EXPECT_EQ(words[0] >> 16, row.map == 5 ? 1u : 0u)
             << "whether kernels were used, which write another map";
+        // The field's own lines stay. Jobs with `ownLines` fill a missing line with the one next to it.
         for (const uint32_t line : {10u, 11u}) {
             const bool isOwn = line % 2 == isOdd;
             const int from = isOwn || !row.ownLines ? int(line) : isOdd ? int(line) + 1 : int(line) - 1;

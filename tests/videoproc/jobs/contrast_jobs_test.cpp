@@ -34,18 +34,19 @@ TEST(ContrastJobs, IncreaseContrastByAHistogram) {
                        table = bed.Make(256, 1, XRGB8888), gain = bed.Make(16, 1, XRGB8888),
                        history = bed.Make(2052, 1, XRGB8888);
     EXPECT_EQ(bed.Run(jobs::kCountLumas, {counts.get(), bed.dull.get()}), Status::Ok);
-    // The picture has luma from 90 to 150.
+    // Luma is from 90 to 150. Each of these 61 values has about 1000 of the 320 x 192 pixels.
     EXPECT_EQ(bed.NumberAt<uint32_t>(*counts, 89), 0);
     EXPECT_GT(bed.NumberAt<uint32_t>(*counts, 90), 900);
     const uint32_t pixels = bed.kWidth * bed.kHeight, one = std::bit_cast<uint32_t>(1.0f);
     EXPECT_EQ(bed.Run(jobs::kMakeContrastTable, {counts.get(), table.get(), gain.get(), history.get()},
-                      {pixels, one, one, 0}),
+                      {pixels, /*strength=*/one, /*displacement=*/one, /*fadesHighlights=*/0}),
               Status::Ok);
     // Dark values get darker.
     EXPECT_LT(bed.NumberAt<float>(*table, 95), 94);
     EXPECT_EQ(bed.Run(jobs::kApplyLumaTable, {bed.target.get(), table.get(), bed.dull.get(), counts.get()}),
               Status::Ok);
     EXPECT_NEAR(bed.CurveOf(*bed.target, *bed.dull)[95], bed.NumberAt<float>(*table, 95), 0.6f);
+    // The job also clears the counts for the next picture.
     EXPECT_EQ(bed.NumberAt<uint32_t>(*counts, 90), 0);
 
     // Chroma with half its strength: 108 becomes 118. Then a plain copy.
@@ -59,7 +60,7 @@ TEST(ContrastJobs, IncreaseContrastByAHistogram) {
 /// The curve inverts luma.
 TEST(ContrastJobs, ApplyALumaCurveByShaders) {
     ContrastJobBed bed(sim::kChip120);
-    constexpr float kKeepsChroma = 2048;
+    constexpr float kKeepsChroma = 2048;  // the factor that changes nothing
     const OwnedSurface curve = bed.Make(256, 1, XRGB8888), noise = bed.Make(16, 16, X32B32G32R32F);
     {
         const SurfaceLock lock(*curve);
@@ -80,6 +81,7 @@ TEST(ContrastJobs, ApplyALumaCurveByShaders) {
                       {std::bit_cast<uint32_t>(kKeepsChroma)}),
               Status::Ok);
     EXPECT_EQ(bed.At(*bed.target, 1, 1, 0), 148);
+    // The same curve for RGB also inverts chroma: V was 148.
     for (const uint32_t job : {jobs::kApplyRgbCurveToLuma, jobs::kApplyRgbCurveToChroma})
         EXPECT_EQ(bed.Run(job, {bed.target.get(), bed.dull.get(), curve.get()}, std::vector<uint32_t>(12)),
                   Status::Ok);
@@ -103,7 +105,8 @@ TEST(ContrastJobs, MeasureMeanRangeAndStepsOfBlocks) {
             return static_cast<int>(x < 16 ? 40 : x < 32 ? 4 * x : x % 2 * 100);
         });
         const OwnedSurface bytes = bed.Make(64, 32, NV12), floats = bed.Make(64, 32, XRGB8888);
-        // The jobs write a value for each block of 4 x 4 pixels. Check one of each area.
+        // The jobs write a value for each block of 4 x 4 pixels. Check one of each area: the blocks 1, 5 and
+        // 9 begin in the columns 4, 20 (with luma from 80 to 92) and 36.
         const auto expect = [&](uint32_t job, const std::array<int, 3>& wanted) {
             SCOPED_TRACE(job);
             EXPECT_EQ(bed.Run(job, {bytes.get(), source.get()}), Status::Ok);
@@ -136,6 +139,7 @@ TEST(ContrastJobs, AddUpTheLumaHistogramsOfBlocks) {
             surfaces.push_back(bed.Make(words * width, height, format));
             return surfaces.back().get();
         };
+        // Two surfaces for the blocks' counts, and eight for those of groups and of the whole picture.
         std::vector<VideoSurface*> blocks{make(20, 24), make(20, 24)}, groups, all;
         for (size_t i = 0; i < kCounts; ++i) groups.push_back(make(5, 3));
         for (size_t i = 0; i < kCounts; ++i) all.push_back(make(2, 1));
@@ -147,7 +151,7 @@ TEST(ContrastJobs, AddUpTheLumaHistogramsOfBlocks) {
         ASSERT_EQ(run(jobs::kCountLumasOfBlocks, blocks, {source.get()}), Status::Ok);
         ASSERT_EQ(run(jobs::kAddBlockCounts, groups, blocks), Status::Ok);
         ASSERT_EQ(run(jobs::kAddGroupCounts, all, groups), Status::Ok);
-        // Each bin counts eight luma values.
+        // Each bin counts eight luma values. Each surface has four bins, in two parts that have to be added.
         const auto count = [&](size_t luma) {
             const size_t bin = luma / 8;
             return bed.NumberAt<uint32_t>(*all[bin / 4], bin % 4) +
@@ -172,11 +176,12 @@ TEST(ContrastJobs, DenoiseAndSharpenOnlyIfRequested) {
     };
     const OwnedSurface last = paint(0), now = paint(3), next = bed.Target(), other = bed.Target();
     const auto run = [&](uint32_t modes) {
-        EXPECT_EQ(bed.Run(jobs::kEnhanceLastPicture,
-                          {bed.target.get(), now.get(), last.get(), other.get(), other.get(), other.get(),
-                           next.get()},
-                          {modes, std::bit_cast<uint32_t>(1.0f), std::bit_cast<uint32_t>(10.0f)}),
-                  Status::Ok);
+        EXPECT_EQ(
+            bed.Run(
+                jobs::kEnhanceLastPicture,
+                {bed.target.get(), now.get(), last.get(), other.get(), other.get(), other.get(), next.get()},
+                {modes, /*detail=*/std::bit_cast<uint32_t>(1.0f), /*noise=*/std::bit_cast<uint32_t>(10.0f)}),
+            Status::Ok);
         // Whether the bright line has become brighter, and whether there is less noise.
         return std::pair{bed.At(*bed.target, 0, 30, 5) > 120,
                          bed.Likeness(*next, *last) > bed.Likeness(*now, *last) + 3};
@@ -205,11 +210,12 @@ TEST(ContrastJobs, DenoiseWithoutBlurringMovedObjects) {
     for (const float threshold : {0.0f, 1.5f, 10.0f}) {
         const uint32_t word = std::bit_cast<uint32_t>(threshold);
         EXPECT_EQ(bed.Run(jobs::kDenoise, {next.get(), now.get(), last.get()}, {word}), Status::Ok);
+        // This pixel is in the object.
         EXPECT_EQ(bed.At(*next, 0, 132, 60), bed.At(*now, 0, 132, 60)) << threshold;
         EXPECT_EQ(bed.Run(jobs::kEnhanceLastPicture,
                           {bed.target.get(), now.get(), last.get(), other.get(), other.get(), other.get(),
                            next.get()},
-                          {1, 0, word}),
+                          {/*denoises=*/1, /*detail=*/0, word}),
                   Status::Ok);
         EXPECT_EQ(bed.At(*next, 0, 132, 60), bed.At(*now, 0, 132, 60)) << threshold;
     }

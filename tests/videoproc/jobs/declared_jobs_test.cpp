@@ -60,6 +60,7 @@ TEST(VideoJobTable, ListsTheParametersOfEachJob) {
         size_t count = 0, bytes = 0;
         for (const Declared& word : words) (word.isByte ? bytes : count) += word.count;
         if (row.needs.streamWords != 0) --count;  // one for each picture
+        // Parameters of single bytes share a 32-bit value.
         EXPECT_EQ(bytes != 0 ? 1 : count, row.words);
         EXPECT_EQ(bytes, row.needs.wordBytes);
         for (const JobNeeds::Memory& memory : row.needs.memory) {
@@ -84,7 +85,7 @@ std::vector<uint32_t> ValuesFor(const Declared& word) {
                                                              {"toLeft", 0},
                                                              {"toRight", kWidth},
                                                              {"filter", 88},
-                                                             {"across", 76},
+                                                             {"across", 76},  // blocks of 4 x 4 pixels
                                                              {"down", 45},
                                                              {"width", kWidth},
                                                              {"height", kHeight},
@@ -130,6 +131,7 @@ public:
 
     /// Runs a job on painted surfaces, checks which have changed, and returns whether the job succeeded.
     bool Run(const VideoJob& job, uint32_t targetHeight) {
+        // Make the surfaces that the table describes. Buffers are large enough for any number of bytes in it.
         const bool hasMemory = job.surfaces.find("bytes") != job.surfaces.npos;
         const std::vector<Declared> declared = Read(job.surfaces);
         std::vector<OwnedSurface> owned;
@@ -144,6 +146,7 @@ public:
             Paint(*owned.back());
             surfaces.push_back(owned.back().get());
         }
+        // Run the job, and compare all surfaces with their contents before.
         std::vector<uint32_t> words = WordsFor(job);
         std::vector<std::vector<std::byte>> before;
         for (const OwnedSurface& surface : owned) before.push_back(BytesOf(*surface));
@@ -151,6 +154,7 @@ public:
         const bool isLuma = job.surfaces.starts_with("*luma,");
         for (size_t i = 0; i < owned.size(); ++i) {
             const std::vector<std::byte> after = BytesOf(*owned[i]);
+            // The number of bytes, from the first one on, that the job may write.
             const size_t mayChange = !declared[i].isWritten ? 0
                                      : isLuma && i == 0 ? size_t{owned[i]->GetWidth()} * owned[i]->GetHeight()
                                                         : after.size();

@@ -65,21 +65,23 @@ TEST(FrameRateConversionJobs, FindTheMotionVectorsOfBlocks) {
     const OwnedSurface found = bed.VectorField(16), differences = bed.VectorField(16),
                        smooth = bed.VectorField(16), smoothDifferences = bed.VectorField(16),
                        fine = bed.VectorField(8), fineDifferences = bed.VectorField(8);
-    const MotionBed::Vector moved{10, 6}, wrong{-40, 30};
+    const MotionBed::Vector moved{10, 6}, wrong{-40, 30};  // (5, 3) pixels, and any other vector
     const OwnedSurface none = bed.VectorField(16), model = bed.Zeros(4, 1), noChange = bed.Zeros(4, 1);
     // Search among large blocks: without further knowledge, with the vectors of earlier pictures, and with
     // the motion of most blocks.
     ASSERT_EQ(bed.Run(jobs::kSearchBlocks, {&now, &next, &found, &differences}), Status::Ok);
     EXPECT_EQ(bed.VectorAt(found, 9, 5), moved);
     bed.VectorAt(found, 9, 5) = wrong;
-    ASSERT_EQ(bed.Run(jobs::kSearchBlocksWithHistory,
-                      {&now, &next, &found, &none, &none, &none, &none, &differences, &noChange}, {1}),
-              Status::Ok);
+    ASSERT_EQ(
+        bed.Run(jobs::kSearchBlocksWithHistory,
+                {&now, &next, &found, &none, &none, &none, &none, &differences, &noChange}, {/*isAhead=*/1}),
+        Status::Ok);
     EXPECT_EQ(bed.VectorAt(found, 9, 5), moved);
     bed.VectorAt(found, 9, 5) = wrong;
-    ASSERT_EQ(bed.Run(jobs::kSearchBlocksWithModel,
-                      {&now, &next, &found, &model, &none, &differences, &noChange}, {0, 1, 1, 0}),
-              Status::Ok);
+    ASSERT_EQ(
+        bed.Run(jobs::kSearchBlocksWithModel, {&now, &next, &found, &model, &none, &differences, &noChange},
+                {0, /*isAhead=*/1, /*findsHalves=*/1, /*hasVectors=*/0}),
+        Status::Ok);
     EXPECT_EQ(bed.VectorAt(found, 9, 5), moved);
     // Replace vectors that differ from all around them.
     for (const uint32_t job : {jobs::kFilterVectors, jobs::kNewerFilterVectors}) {
@@ -112,12 +114,13 @@ TEST(FrameRateConversionJobs, FindTheMotionOfMostBlocks) {
         std::memcpy(moved.data(), bed.Row(*model, 0, 0).data(), sizeof(moved));
         return moved;
     };
-    // The parameters are the largest vector across and down, and the histogram's pitch.
+    // The parameters are the largest vector across and down, and the histogram's pitch: it counts vectors
+    // from -16 to 16 and from -8 to 8.
     ASSERT_EQ(bed.Run(jobs::kCountVectors, {&vectors, &histogram, &sum}, {16, 8, 33}), Status::Ok);
     ASSERT_EQ(bed.Run(jobs::kFindMotionModel, {&histogram, &sum, &model, &zeros, &completion}, {16, 8, 33}),
               Status::Ok);
     EXPECT_EQ(modelNow(), (std::array{12.0f, -4.0f}));
-    ASSERT_EQ(bed.Run(jobs::kStartMotionModel, {&model, &noChange}, {3}), Status::Ok);
+    ASSERT_EQ(bed.Run(jobs::kStartMotionModel, {&model, &noChange}, {/*levels=*/3}), Status::Ok);
     EXPECT_EQ(modelNow(), (std::array{3.0f, -1.0f}));
 }
 
@@ -130,6 +133,7 @@ TEST(FrameRateConversionJobs, FailForBuffersThatAreTooSmall) {
               Status::Failed);
     EXPECT_EQ(bed.Run(jobs::kCountZones, {&small, &picture}), Status::Failed);
     EXPECT_EQ(bed.Run(jobs::kCompareZones, {&small, &small, &small, &small, &small}), Status::Failed);
+    // A histogram for vectors of this length needs a larger buffer.
     for (const uint32_t most : {64u, 0x80000000u})
         EXPECT_EQ(bed.Run(jobs::kCountVectors, {&vectors, &small, &small}, {most, most, 129}),
                   Status::Failed);
@@ -145,33 +149,35 @@ TEST(FrameRateConversionJobs, InterpolateAFrameBetweenTwoPictures) {
     const OwnedSurface backwardVectors = bed.VectorField(8), forwardVectors = bed.VectorField(8),
                        still = bed.Zeros(bed.kWidth / 8, 96), fallback = bed.Zeros(64, 1),
                        statistics = bed.Zeros(64, 1), difficult = bed.VectorField(8);
+    // (8, 4) pixels, back and forth, in half pixels.
     for (uint32_t y = 0; y < bed.kHeight / 8; ++y)
         for (uint32_t x = 0; x < bed.kWidth / 8; ++x) {
             bed.VectorAt(backwardVectors, x, y) = {-16, -8};
             bed.VectorAt(forwardVectors, x, y) = {16, 8};
         }
     const OwnedSurface forward = bed.VectorField(8), backward = bed.VectorField(8), between = bed.Target();
-    // Converted vectors count 1/128 pixels.
+    // Converted vectors count 1/128 pixels: -1024 is -8 pixels.
     const auto expectTruth = [&](uint32_t job) {
         SCOPED_TRACE(job);
         EXPECT_EQ(bed.VectorAt(forward, 3, 3), (MotionBed::Vector{-1024, -512}));
         for (uint32_t x = 20; x < 300; x += 7)
             EXPECT_NEAR(bed.At(*between, 0, x, 90), bed.At(*truth, 0, x, 90), 3) << x;
     };
-    ASSERT_EQ(
-        bed.Run(jobs::kShiftVectors, {&backwardVectors, &forwardVectors, &forward, &backward}, {7, Bits(2)}),
-        Status::Ok);
-    ASSERT_EQ(bed.Run(jobs::kInterpolate,
-                      {&older, &newer, &forward, &backward, &forward, &backward, &still, &still, &between,
-                       &fallback},
-                      {1, 1, 0, 0, 8, Bits(0.5f)}),
+    ASSERT_EQ(bed.Run(jobs::kShiftVectors, {&backwardVectors, &forwardVectors, &forward, &backward},
+                      {/*shift=*/7, /*density=*/Bits(2)}),
               Status::Ok);
+    ASSERT_EQ(
+        bed.Run(
+            jobs::kInterpolate,
+            {&older, &newer, &forward, &backward, &forward, &backward, &still, &still, &between, &fallback},
+            {/*hasHistory=*/1, /*usesStill=*/1, /*usesHidden=*/0, 0, /*block=*/8, /*share=*/Bits(0.5f)}),
+        Status::Ok);
     expectTruth(jobs::kInterpolate);
     bed.VectorAt(forward, 3, 3) = {};
     ASSERT_EQ(
         bed.Run(jobs::kNewerShiftVectors,
                 {&backwardVectors, &forwardVectors, &forward, &backward, &statistics, &fallback, &difficult},
-                {6, 0}),
+                {/*shift=*/6, /*judgesBlocks=*/0}),
         Status::Ok);
     for (const uint32_t judgesBlocks : {0u, 1u}) {
         // The parameters are block size, hasHistory, usesStill, judgesBlocks, time between the pictures,
@@ -195,18 +201,18 @@ TEST(FrameRateConversionJobs, DetectStaticPixels) {
         SCOPED_TRACE(job);
         const OwnedSurface history = bed.Dull(0, 0), parts = bed.Dull(0, 0), merged = bed.Dull(0, 0);
         const auto show = [&](const OwnedSurface& picture) {
-            EXPECT_EQ(
-                job == jobs::kFindStaticPixels
-                    ? bed.Run(job, {&still, &picture, &parts, &history})
-                    : bed.Run(job, {&still, &picture, &vectors, &vectors, &history, &parts}, {Bits(2), 8}),
-                Status::Ok);
+            EXPECT_EQ(job == jobs::kFindStaticPixels
+                          ? bed.Run(job, {&still, &picture, &parts, &history})
+                          : bed.Run(job, {&still, &picture, &vectors, &vectors, &history, &parts},
+                                    {/*shrunk=*/Bits(2), /*block=*/8}),
+                      Status::Ok);
             return bed.At(*parts, 0, 100, 100);
         };
         for (int i = 0; i < 4; ++i) show(still);
         EXPECT_EQ(show(still), 255);
         EXPECT_EQ(
             bed.Run(jobs::kMergeStaticMasks, {&still, &still, &vectors, &vectors, &parts, &merged, &nothing},
-                    {2, Bits(0.5f), 8}),
+                    {/*pixel=*/2, /*share=*/Bits(0.5f), /*block=*/8}),
             Status::Ok);
         EXPECT_EQ(bed.At(*merged, 0, 100, 100), 255);
         EXPECT_EQ(show(moved), 0);
@@ -226,11 +232,13 @@ TEST(FrameRateConversionJobs, TurnOffInterpolationAtSceneChanges) {
                       ? bed.Run(job,
                                 {&in, &in, &out, &out, &in, &in, &in, &spare, &statistics, &spare, &change,
                                  &result},
-                                {256, 32, 6, 7, Bits(2), 4, 50})
+                                {/*longVector=*/256, /*hidden=*/32, /*shift=*/6, /*unpackShift=*/7,
+                                 /*density=*/Bits(2), /*timeDivisor=*/4, /*strength=*/50})
                       : bed.Run(job,
                                 {&in, &in, &in, &in, &out, &out, &in, &in, &in, &spare, &statistics, &spare,
                                  &change, &result, &difficult},
-                                {6, 25, 50, 256, 32, 0}),
+                                {/*shift=*/6, /*timeShare=*/25, /*strength=*/50, /*longVector=*/256,
+                                 /*hidden=*/32, /*judgesBlocks=*/0}),
                   Status::Ok);
         return bed.At(*result, 0, 0, 0);
     };
@@ -289,14 +297,16 @@ TEST(FrameRateConversionJobs, DetectSceneChangesByHistogramsOfZones) {
     const OwnedSurface dark = bed.Dull(20, 60), bright = bed.Dull(150, 200);
     const OwnedSurface counts = bed.Zeros(9 * 256, 1), before = bed.Zeros(9 * 256, 1),
                        result = bed.Zeros(64, 1);
+    // The job compares values with those of the picture before, so two buffers take turns.
     const OwnedSurface values[] = {bed.Zeros(64, 1), bed.Zeros(64, 1)};
     size_t turn = 0;
     const auto show = [&](const OwnedSurface& picture) {
         EXPECT_EQ(bed.Run(jobs::kCountLevelsByZone, {&picture, &counts}, {3}), Status::Ok);
         turn = 1 - turn;
-        EXPECT_EQ(bed.Run(jobs::kCompareCountedZones,
-                          {&before, &counts, &values[turn], &values[1 - turn], &result}, {256, 3, 3}),
-                  Status::Ok);
+        EXPECT_EQ(
+            bed.Run(jobs::kCompareCountedZones, {&before, &counts, &values[turn], &values[1 - turn], &result},
+                    {/*levels=*/256, /*down=*/3, /*across=*/3}),
+            Status::Ok);
         return bed.NumberIn(result);
     };
     show(dark);
@@ -314,6 +324,7 @@ TEST(FrameRateConversionJobs, DetectSceneChangesByHistogramsOfZones) {
 TEST(FrameRateConversionJobs, DetectSceneChangesByNineHistograms) {
     MotionBed bed(sim::kChip130);
     const OwnedSurface dark = bed.Dull(20, 60), bright = bed.Dull(150, 200);
+    // 256 counts for each of nine zones.
     const OwnedSurface counts = bed.Zeros(2304, 1), before = bed.Zeros(2304, 1), result = bed.Zeros(3, 1);
     const OwnedSurface summaries[] = {bed.Zeros(3, 1), bed.Zeros(3, 1)};
     size_t turn = 0;

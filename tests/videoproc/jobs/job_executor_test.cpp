@@ -77,7 +77,7 @@ TEST(VideoJobExecutor, FailsForMissingSurfacesAndParameters) {
                 std::vector<VideoSurface*> surfaces(row.surfaces, surface.get());
                 const uint32_t pictures = row.needs.streamWords != 0 ? row.surfaces - 1 : 0;
                 std::vector<uint32_t> words(row.words + size_t{pictures} * row.needs.streamWords);
-                if (pictures != 0) words[1] = pictures;
+                if (pictures != 0) words[1] = pictures;  // this job is told their number
                 const auto run = [&] { return ExecuteJob({bed.device, row.id, surfaces, words}); };
                 // Replace each surface, leave out the last one, and leave out the last parameter.
                 for (VideoSurface*& replaced : surfaces) {
@@ -128,7 +128,7 @@ TEST(VideoJobExecutor, NeverAccessesMemoryOutsideItsSurfaces) {
         for (const std::span<const JobRow>* const list : kJobLists)
             for (const JobRow& row : *list) {
                 if (row.surfaces == JobRow::kAny) continue;
-                for (const uint32_t word : {0u, 8u, Bits(8)}) {
+                for (const uint32_t word : {0u, 8u, Bits(8)}) {  // the value of all parameters
                     SCOPED_TRACE(testing::Message()
                                  << chip.family << ", job " << row.id.Number() << ": " << word);
                     const OwnedSurface picture = bed.PaintAll(NV12, 50, 128);
@@ -166,7 +166,7 @@ TEST(VideoJobExecutor, NeverAccessesMemoryOutsideSurfacesOfAnyFormat) {
 
 /// Tools may pass the same long list of surfaces to several jobs. Some jobs accept that, and others fail.
 TEST(VideoJobExecutor, IgnoresExtraSurfacesForSomeJobs) {
-    constexpr size_t kReportWords = 1071;
+    constexpr size_t kReportWords = 1071;  // three for each of 357 programs
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip143}) {
         SCOPED_TRACE(chip.family);
         ColorJobBed bed(chip);
@@ -195,6 +195,7 @@ TEST(VideoJobExecutor, RunsTheCommonJobsOnEveryGpu) {
                            packed = bed.Make(kWidth, kHeight, YUY2);
         const OwnedSurface rgb = bed.Make(kWidth, kHeight, XRGB8888);
 
+        // Copy the white video, and convert it to YUY2 and back.
         EXPECT_EQ(bed.Run(jobs::kCopy, {other.get(), video.get()}, WholeRects(11)), Status::Ok);
         EXPECT_EQ(bed.Middle(other), 235);
         EXPECT_EQ(bed.Middle(other, /*plane=*/1), 128);
@@ -223,6 +224,7 @@ TEST(VideoJobExecutor, RunsTheCommonJobsOnEveryGpu) {
             EXPECT_EQ(bed.At(*target, 0, 32, 15), 7);
             taps[kIsToRgb] = 1;
             EXPECT_EQ(bed.Run(job, {rgb.get(), video.get()}, taps), Status::Ok);
+            // Jobs for a single plane accept only the filter of that plane. Family 125 lacks them.
             if (job == jobs::kScaleToRgbByTaps22 || chip.family == 125) continue;
             for (const auto& [plane, filter] :
                  {std::pair{jobs::kScaleLumaBy88Taps, 88u}, {jobs::kScaleChromaBy44Taps, 44u}}) {
@@ -327,6 +329,7 @@ TEST(VideoJobExecutor, FailsIfASingleSurfaceIsTooSmall) {
         {jobs::kAverageOneLumaOfSeven, {0, 1, 2, 3, 4, 5, 6, 7}, {2, 3, 4, 5, 6, 7}},
         {jobs::kAverageOneChromaOfSeven, {0, 1, 2, 3, 4, 5, 6, 7}, {2, 3, 4, 5, 6, 7}},
     };
+    // Each job first runs with surfaces that are large enough, and then with one of 2 x 2 pixels.
     std::set<uint32_t> known;  // each GPU lacks some jobs
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130}) {
         ColorJobBed bed(chip);
@@ -415,6 +418,7 @@ TEST(VideoJobExecutor, DrawsConversionsFiltersAndOverlays) {
                   kind == 1.7f ? Status::Failed : Status::Ok);
         EXPECT_NEAR(bed.Middle(rgb), 80, 1);
     }
+    // Conversions between RGB, AYUV and planes. BT.601 multiplies luma by 1.164.
     EXPECT_EQ(bed.Run(jobs::kUnscaledToRgb, {rgb.get(), planes.get()}, std::vector(12, Bits(1))), Status::Ok);
     EXPECT_NEAR(bed.Middle(rgb), (80 - 16) * 1.164, 1);
     EXPECT_EQ(bed.Run(jobs::kYv12ToAyuv, {ayuv.get(), planes.get()}), Status::Ok);
@@ -422,6 +426,7 @@ TEST(VideoJobExecutor, DrawsConversionsFiltersAndOverlays) {
     EXPECT_EQ(bed.Run(jobs::kNv12ToYv12Chroma, {planes.get(), video.get()}), Status::Ok);
     EXPECT_EQ(bed.Middle(planes, /*plane=*/2), 128);
 
+    // Filters that must not change a picture of a single colour.
     EXPECT_EQ(bed.Run(jobs::kBlendWithHistory, {target.get(), video.get(), target.get()}, {Bits(1)}),
               Status::Ok);
     EXPECT_EQ(bed.Middle(target), 80);
@@ -434,6 +439,7 @@ TEST(VideoJobExecutor, DrawsConversionsFiltersAndOverlays) {
     EXPECT_EQ(bed.Middle(target), 0);
     EXPECT_EQ(bed.Middle(target, /*plane=*/1), 0);
 
+    // An opaque white overlay covers the whole video.
     for (const uint32_t job : {jobs::kOldOverlayOnNv12, jobs::kOverlayOnNv12}) {
         EXPECT_EQ(bed.Run(job, {video.get(), overlay.get()}), Status::Ok);
         EXPECT_EQ(bed.Middle(video), 255);
@@ -464,6 +470,7 @@ TEST(VideoJobExecutor, ScalesWholeSurfacesWithTheCubicFilter) {
                 for (const int component : {0, 1, 2}) {
                     const float column = (static_cast<float>(x) + 0.5f) * kWidth / static_cast<float>(width);
                     const float row = (static_cast<float>(y) + 0.5f) * kHeight / static_cast<float>(height);
+                    // AYUV has V, U and Y in this order.
                     ASSERT_NEAR(bed.At(picture, 0, 4 * x + 2 - static_cast<uint32_t>(component), y),
                                 ColorJobBed::WaveAt(component, column - 0.5f, row - 0.5f), error)
                         << x << ' ' << y << ' ' << component;
@@ -487,6 +494,7 @@ TEST(VideoJobExecutor, ChangesChromaByATableAndByLuma) {
         EXPECT_EQ(bed.Run(job, {target.get(), source.get(), table.get()}), Status::Ok);
         return std::array{bed.At(*target, 1, 20, 8), bed.At(*target, 1, 21, 8)};
     };
+    // U and V are 100 in the dark picture, and 128 in the white one. The table makes 255 - U of U.
     EXPECT_EQ(run(jobs::kRemapChroma, dark), (std::array{155, 100}));
     EXPECT_EQ(run(jobs::kRemapChroma, white), (std::array{127, 128}));
     EXPECT_EQ(run(jobs::kTintWhites, dark), (std::array{100, 100}));
@@ -564,8 +572,8 @@ TEST(VideoJobExecutor, ComposesAsManyPicturesAsTheParametersSay) {
     }
 }
 
-/// A picture of 100 x 40 pixels gets 7 x 3 blocks, the last one at (96, 32). They start with the vector that
-/// a smaller picture's block has there, if that is given.
+/// A picture of 100 x 40 pixels gets 7 x 3 blocks of 16 x 16, the last one at (96, 32). They start with the
+/// vector that a smaller picture's block has there, if that is given.
 TEST(VideoJobExecutor, CoversThePictureWithMotionSearchBlocks) {
     ColorJobBed bed(sim::kChip120);
     const OwnedSurface blocks = bed.Make(256, 4, XRGB8888), found = bed.Make(256, 4, XRGB8888);
@@ -581,8 +589,9 @@ TEST(VideoJobExecutor, CoversThePictureWithMotionSearchBlocks) {
         EXPECT_EQ(placed.back().place, (Vector{96, 32}));
         EXPECT_EQ(placed.back().vector, vector);
     };
-    EXPECT_EQ(bed.Run(jobs::kPlaceBlocks, {blocks.get()}, {100, 40}), Status::Ok);
+    EXPECT_EQ(bed.Run(jobs::kPlaceBlocks, {blocks.get()}, {/*width=*/100, /*height=*/40}), Status::Ok);
     expectLast({});
+    // The smaller picture of 50 x 20 pixels has 4 x 2 blocks.
     EXPECT_EQ(bed.Run(jobs::kPlaceBlocksByVectors, {blocks.get(), found.get()}, {100, 40, 50, 20}),
               Status::Ok);
     expectLast({6, 2});
@@ -594,7 +603,7 @@ TEST(VideoJobExecutor, AlignsMotionSearchBlocksAsRequested) {
     const OwnedSurface vectors = bed.Make(1024, 1, XRGB8888), picture = bed.Make(160, 128, NV12);
     const auto middleOfFirst = [&](uint32_t leavesEdges) {
         EXPECT_EQ(bed.Run(jobs::kSearchLargeBlocks, {vectors.get(), picture.get(), picture.get()},
-                          {0, leavesEdges}),
+                          {/*level=*/0, leavesEdges}),
                   Status::Ok);
         programs::BlockVector found;
         std::memcpy(&found, bed.Row(*vectors, 0, 0).data(), sizeof(found));
@@ -604,7 +613,8 @@ TEST(VideoJobExecutor, AlignsMotionSearchBlocksAsRequested) {
     EXPECT_EQ(middleOfFirst(1), (std::array{32, 32}));
 
     // The first three small blocks are next to each other in a quarter of the width.
-    EXPECT_EQ(bed.Run(jobs::kSearchSmallBlocks, {vectors.get(), picture.get(), picture.get()}, {2, 0}),
+    EXPECT_EQ(bed.Run(jobs::kSearchSmallBlocks, {vectors.get(), picture.get(), picture.get()},
+                      {/*level=*/2, /*leavesEdges=*/0}),
               Status::Ok);
     std::array<programs::BlockVector, 4> found;
     std::memcpy(found.data(), bed.Row(*vectors, 0, 0).data(), sizeof(found));
@@ -635,6 +645,7 @@ TEST(VideoJobExecutor, ConvertsHdrToSdrEquallyInOneOrTwoPasses) {
                        light = bed.Make(kWidth, kHeight, R16G16B16A16F),
                        inSteps = bed.Make(kWidth / 2, kHeight / 2, XRGB8888),
                        atOnce = bed.Make(kWidth / 2, kHeight / 2, XRGB8888);
+    // The left half is dark, the right one brighter. Only the upper bytes of the ten-bit samples are set.
     for (uint32_t y = 0; y < kHeight; ++y)
         for (uint32_t x = 0; x < 2 * kWidth; ++x) {
             bed.Row(*picture, 0, y)[x] = std::byte(x % 2 == 0 ? 0 : x < kWidth ? 0x60 : 0x90);
@@ -649,20 +660,21 @@ TEST(VideoJobExecutor, ConvertsHdrToSdrEquallyInOneOrTwoPasses) {
     };
     // In two passes: to linear light, and from there to the display.
     ASSERT_EQ(bed.Run(jobs::kToLinearLight, {light.get(), picture.get()},
-                      {0, kHeight, 0, kWidth, 0, kHeight, 0, kWidth, 0, 0, 1, 1}),
+                      {0, kHeight, 0, kWidth, 0, kHeight, 0, kWidth, 0, 0, /*curve=*/1, /*factor=*/1}),
               Status::Ok);
-    std::vector<uint32_t> words{0};
-    addMetadata(words, 80);
-    addMetadata(words, 4000);
+    std::vector<uint32_t> words{/*keepsTones=*/0};
+    addMetadata(words, 80);    // of the display
+    addMetadata(words, 4000);  // of the video
     ASSERT_EQ(bed.Run(jobs::kToneMapLight, {light.get(), inSteps.get()}, words), Status::Ok);
 
     // In one pass. The parameters are a `JobLightWords`, whose last members point to the colours: whether
     // they are known, matrix, studio range, and transfer function.
     const std::array<uint32_t, 4> bt2020Pq{1, 3, 1, 1}, bt709Sdr{1, 1, 0, 0};
     constexpr uint32_t kRecordSize = 176;
-    words = {kRecordSize, 1, 1, 0};
+    words = {kRecordSize, /*fitsColors=*/1, /*curve=*/1, /*keepsTones=*/0};
     addMetadata(words, 80);
     addMetadata(words, 4000);
+    // The rectangles: the whole picture, and a target of half its size.
     for (const uint32_t part : {1u, 2u})
         for (const float corner : {0.0f, 0.0f, float(kWidth / part), float(kHeight / part)})
             words.push_back(Bits(corner));
@@ -683,6 +695,9 @@ TEST(VideoJobExecutor, ReportsWhichProgramsTheGpuHas) {
     // The answer has three values for each job. Those for job 7 and 8 also say which kernel the tool asks
     // for.
     constexpr uint32_t kWords = 3;
+    // The first value has a byte for each: whether the GPU has the program at all, computes with it, draws
+    // with it, and has that kernel.
+    constexpr uint32_t kDraws = 0x010001, kComputes = 0x000101;
     std::vector<uint32_t> words(357 * kWords);
     words[7 * kWords + 2] = 61;   // a kernel that all GPUs have
     words[8 * kWords + 2] = 154;  // a kernel of newer GPUs
@@ -690,16 +705,16 @@ TEST(VideoJobExecutor, ReportsWhichProgramsTheGpuHas) {
     EXPECT_EQ(ExecuteJob({bed.device, jobs::kReportPrograms, {}, words}), Status::Ok);
     const auto at = [&](size_t index) { return words[index * kWords]; };
     EXPECT_EQ(at(0), 0u);
-    EXPECT_EQ(at(39), 0x010001u);
+    EXPECT_EQ(at(39), kDraws);
     EXPECT_EQ(words[39 * kWords + 1], 39u);
-    EXPECT_EQ(at(171), 0x010001u) << "older GPUs report kernels as shaders";
+    EXPECT_EQ(at(171), kDraws) << "older GPUs report kernels as shaders";
     EXPECT_EQ(at(7) >> 24, 1u);
     EXPECT_EQ(at(8) & 0xFF0000FF, 0u);
 
     ColorJobBed newer(sim::kChip130);
     EXPECT_EQ(ExecuteJob({newer.device, jobs::kReportPrograms, {}, words}), Status::Ok);
-    EXPECT_EQ(at(39), 0x010001u);
-    EXPECT_EQ(at(171), 0x000101u);
+    EXPECT_EQ(at(39), kDraws);
+    EXPECT_EQ(at(171), kComputes);
 }
 
 }  // namespace

@@ -61,7 +61,7 @@ TEST(VideoRestorationJobs, DeinterlaceAStaticVideoWithoutLosingLines) {
                         << plane << " " << y;
             uint32_t equalPixels;
             std::memcpy(&equalPixels, bed.Row(*counts, 0, 0).data(), sizeof(equalPixels));
-            EXPECT_EQ(equalPixels, kWidth * kHeight / 2);
+            EXPECT_EQ(equalPixels, kWidth * kHeight / 2);  // all pixels of a field
         }
 }
 

@@ -14,12 +14,14 @@ using Way = CopyPlan::Way;
 constexpr uint32_t kWidth = BlitBed::kWidth, kHeight = BlitBed::kHeight;
 constexpr SurfaceRect kAll{0, 0, kWidth, kHeight};
 
-/// The columns are the ways for a picture in its own size and for a scaled one, and for both again if a
-/// video's own scaling filter is wanted.
+/// `Repack` converts between YUV layouts, `ViaNv12` and the like convert to that format first, and `Host`
+/// leaves the copy to the host driver, as no program can do it. If the caller has a scaler for the video, the
+/// `Filter` ways use it; it reads only NV12, P010 and RGB of eight bits.
 TEST(SurfaceCopyPlan, ChoosesAConversionForEachFormatPair) {
     constexpr struct {
         SurfaceFormat had, wanted;
         Way plain, scaled, unscaledVideo, scaledVideo;
+        // `plain`: the picture keeps its size. The last two columns are with the video's own scaler.
     } kCases[] = {
         {NV12, XRGB8888, ToRgb, ToRgb, ToRgb, FilterToRgb},
         {P010, RGB2101010, ToRgb, ToRgb, ToRgb, FilterToRgb},
@@ -63,6 +65,8 @@ TEST(SurfaceCopyPlan, ChoosesTheConversionAgainAfterDownscaling) {
     constexpr struct {
         SurfaceFormat had, wanted;
         Way first, last;
+        // Before a conversion to RGB, the steps go down to the final size, so no filter is needed after them.
+        // Filters between YUV formats do the last step themselves. The smaller copy of YUY2 video is NV12.
     } kCases[] = {{NV12, XRGB8888, FilterToRgb, ToRgb},
                   {NV12, NV12, Filter, Filter},
                   {NV12, YUY2, FilterToYuy2, FilterToYuy2},
@@ -108,6 +112,8 @@ TEST(SurfaceCopyPlan, CropsTheSourceIfOutsidePixelsWouldBleedIn) {
         bool isScaled;  ///< to the whole target, else copied in its size
         bool isCut,
             isCutForKernels;  ///< cropped before shaders, and before compute kernels, read it
+        // Scaling reads pixels outside the rectangle. Unscaled copies only filter chroma, where the target
+        // has it for each pixel. RGB becomes 4:2:0 before it is packed to YUY2, which also filters chroma.
     } kCases[] = {
         {NV12, NV12, false, false, false},     {NV12, NV12, true, true, true},
         {NV12, XRGB8888, false, true, false},  {NV12, XRGB8888, true, true, false},
@@ -122,6 +128,7 @@ TEST(SurfaceCopyPlan, CropsTheSourceIfOutsidePixelsWouldBleedIn) {
             const OwnedSurface source = bed.Make(kWidth, kHeight, had),
                                target = bed.Make(2 * kWidth, 2 * kHeight, wanted);
             const SurfaceRect to = isScaled ? WholeRect(*target) : kFirst;
+            // A whole picture has no pixels outside.
             EXPECT_FALSE(PlanCopy(*target, *source, to, kAll).use.canBleed && isScaled);
             EXPECT_EQ(PlanCopy(*target, *source, to, kOther).use.canBleed,
                       chip.family >= kFirstKernelOnlyFamily ? isCutForKernels : isCut);

@@ -11,6 +11,7 @@ inline const sim::Frame& GetFilmPicture() {
     static const sim::Frame frame = [] {
         constexpr uint32_t kMacroblock = 16;
         sim::Frame film = sim::DecodeH264(sim::LoadClip("h264_main.h264")).front();
+        // Each step repeats the last line: two lines of luma, and one in each chroma plane.
         for (; film.height % kMacroblock != 0; film.height += 2)
             for (size_t i = 0; i < film.planes.size(); ++i) {
                 std::vector<uint16_t>& plane = film.planes[i];
@@ -39,6 +40,7 @@ private:
             for (uint32_t x = 0; x < frame.width; ++x) row[x] = std::byte(luma[x]);
         }
         for (uint32_t y = 0; y < frame.height / 2; ++y) {
+            // The decoded frame has U and V in planes of their own. In NV12, they alternate in one plane.
             const size_t first = size_t{y} * (frame.width / 2);
             const std::span<std::byte> row = Row(*surface, 1, y);
             for (uint32_t x = 0; x < frame.width; ++x)

@@ -22,6 +22,7 @@ std::vector<float> ScaleRows(const std::vector<float>& from, uint32_t width, uin
         std::vector<double> weights;
         double sum = 0;
         for (int i = first; i <= last; ++i) {
+            // A sinc, windowed by the middle lobe of one that is three times as wide.
             const double t = std::numbers::pi * (i - middle) / stretch;
             weights.push_back(std::abs(t) < 1e-9 ? 1 : std::sin(t) / t * std::sin(t / 3) / (t / 3));
             sum += weights.back();
@@ -99,7 +100,7 @@ TEST(ScalingFilters, MatchASincReferenceScalerOnEveryGpu) {
              return PolyphaseScaler(target.Device())
                  .ScaleByKernel(target, source, WholeRect(target), WholeRect(source), 0);
          },
-         [](uint32_t family) { return family != 125; }},
+         [](uint32_t family) { return family != 125; }},  // which has no such kernels
         {"BlitSurface with four taps", 31.9f, 38.9f,
          [](VideoSurface& target, VideoSurface& source) {
              return BlitSurface(target, source, WholeRect(target), WholeRect(source), {.fourTaps = true});
@@ -120,6 +121,7 @@ TEST(ScalingFilters, MatchASincReferenceScalerOnEveryGpu) {
     };
     const sim::Frame& film = GetFilmPicture();
     const uint32_t width = film.width, height = film.height;
+    // Half the size, one and a half, the same, and seven tenths in odd numbers.
     const std::array<std::array<uint32_t, 2>, 4> sizes{{{width / 2, height / 2},
                                                         {width * 3 / 2, height * 3 / 2},
                                                         {width, height},
@@ -135,6 +137,7 @@ TEST(ScalingFilters, MatchASincReferenceScalerOnEveryGpu) {
                 const OwnedSurface target = bed.Make(newWidth, newHeight, SurfaceFormat::NV12);
                 ASSERT_EQ(filter.scale(*target, *bed.picture), Status::Ok);
                 bed.device.MainWriter()->SubmitCommitted();
+                // Compare luma with the reference scaler's.
                 double sum = 0;  // of squared errors
                 for (uint32_t y = 0; y < newHeight; ++y) {
                     const std::span<std::byte> row = bed.Row(*target, 0, y);
@@ -150,7 +153,7 @@ TEST(ScalingFilters, MatchASincReferenceScalerOnEveryGpu) {
                 const bool hasFourTaps = chip.family >= kFirstKernelOnlyFamily;
                 const float larger = hasFourTaps ? std::min(filter.larger, kFourTaps) : filter.larger;
                 const float half = hasFourTaps ? std::min(filter.half, kFourTapsHalf) : filter.half;
-                constexpr double kExact = 100;
+                constexpr double kExact = 100;  // in dB; unscaled pictures must not change at all
                 EXPECT_GE(std::round(psnr * 10) / 10 + 1e-3, newWidth == width  ? kExact
                                                              : newWidth > width ? larger
                                                                                 : half);

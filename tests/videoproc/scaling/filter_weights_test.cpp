@@ -13,6 +13,8 @@ void ExpectNear(const std::array<float, 4>& weights, const std::array<float, 4>&
 
 TEST(FourTapWeights, UseCubicsToEnlargeAndWindowedSincsToShrink) {
     // The arguments are the offset from the second tap in pixels, the scaling ratio, and the sharpening.
+    // Pictures that don't shrink get cubic convolution, whose parameter is -0.5 - 0.1 * sharpening: here
+    // -0.9.
     ExpectNear(FourTapWeights(0, 1, 4), {0, 1, 0, 0});
     ExpectNear(FourTapWeights(0.25f, 1, 4), {-0.12656f, 0.88594f, 0.28281f, -0.04219f});
     ExpectNear(FourTapWeights(0.5f, 2, 4), {-0.1125f, 0.6125f, 0.6125f, -0.1125f});
@@ -21,14 +23,16 @@ TEST(FourTapWeights, UseCubicsToEnlargeAndWindowedSincsToShrink) {
     // At half the size, the neighbours contribute as well, equally on both sides.
     const auto half = FourTapWeights(0, 0.5f, 0);
     EXPECT_NEAR(half[0], half[2], 1e-6);
+    // They weigh sinc(pi / 2), times the same again as the filter's window.
     EXPECT_NEAR(half[0] / half[1], 2 / M_PI * 2 / M_PI, 1e-5);
 }
 
 TEST(EightTapWeights, SumToOneAndPeakAtTheCentre) {
     const std::vector<float> taps = ScalerTaps({.taps = 8, .phases = 4});
-    ASSERT_EQ(taps.size(), 32u);
+    ASSERT_EQ(taps.size(), 32u);  // eight for each phase
     for (size_t phase = 0; phase < 4; ++phase)
         EXPECT_NEAR(std::accumulate(&taps[8 * phase], &taps[8 * phase] + 8, 0.0f), 1, 1e-5);
+    // In the first phase, the sampled position is that of the fourth tap.
     EXPECT_GT(taps[3], taps[2]);
     EXPECT_GT(taps[3], taps[4]);
 }
@@ -37,7 +41,9 @@ TEST(ScalerFilterResponse, MatchesKnownValuesForRatioAndSharpness) {
     const struct {
         float ratio;      // new size by old
         float sharpness;  // the setting, from -50 to 50
-        float response;   // how sharp the filter is
+        float response;   // 1 keeps the sharpness, more passes higher frequencies
+        // Settings of 50 and -50 are about 6 dB more and less. Smaller pictures get softer, or they would
+        // alias.
     } kCases[] = {
         {1, 0, 1},
         {1, 25, 1.2572678f},

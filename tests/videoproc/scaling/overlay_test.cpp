@@ -45,6 +45,7 @@ TEST(AyuvOverlayBlend, BlendsTranslucentPixelsOntoTheTargetRectangle) {
         Fill(bed, *video, {kVideoY, kVideoY, kVideoY, kVideoY});
         Fill(bed, *video, {kVideoChroma, kVideoChroma, kVideoChroma, kVideoChroma}, 1);
         Fill(bed, *packed, {kVideoY, kVideoChroma, kVideoY, kVideoChroma});
+        // Blend a part of 16 x 8 pixels onto the columns 8 to 23 and the lines 6 to 13, without scaling it.
         const SurfaceRect part{4, 2, 20, 10};
         EXPECT_EQ(BlendSubstream(*video, *overlay, part, {8, 6, 24, 14}), Status::Ok);
         EXPECT_EQ(BlendSubstream(*packed, *overlay, part, {8, 6, 24, 14}), Status::Ok);
@@ -96,12 +97,15 @@ TEST(AyuvOverlayBlend, IgnoresPixelsLeftOfTheSourceRectangle) {
             PictureBed bed(chip);
             const OwnedSurface overlay = bed.Make(kWidth, kHeight, AYUV8888),
                                video = bed.Make(kWidth, kHeight, format);
+            // The layer is opaque. The five columns left of its source rectangle are filled with 255.
             Fill(bed, *overlay, {kOverlayV, kOverlayU, kOverlayY, 255});
             for (uint32_t y = 0; y < kHeight; ++y)
                 std::ranges::fill(bed.Row(*overlay, 0, y).first(size_t{4} * 5), std::byte{255});
             Fill(bed, *video, {kVideoChroma, kVideoChroma, kVideoChroma, kVideoChroma});
             ASSERT_EQ(BlendSubstream(*video, *overlay, {5, 2, 19, 10}, {kBegin, 6, 23, 14}), Status::Ok);
-            // Offsets in bytes: of the first covered pixel pair in its row, and of U in a pair.
+            // The rectangle begins with the second pixel of a pair. That pixel determines the pair's chroma,
+            // and the first one keeps its luma. Offsets in bytes: of the first covered pixel pair in its row,
+            // and of U in a pair.
             const uint32_t pair = kBegin / 2 * 4, u = format == UYVY ? 0 : 1;
             EXPECT_EQ(bed.At(*video, 0, pair + u, 6), kOverlayU) << chip.family;
             EXPECT_EQ(bed.At(*video, 0, pair + u + 2, 6), kOverlayV) << chip.family;
@@ -118,6 +122,7 @@ TEST(AyuvOverlayBlend, DoesNotShiftPixelsOnVideosOfOddWidth) {
             const OwnedSurface overlay = bed.Make(kOdd, kHeight, AYUV8888),
                                video = bed.Make(kOdd, kHeight, format);
             const auto lumaAt = [](uint32_t x) { return int(x * 53 % 200); };
+            // A line of the layer is opaque, and has another luma in each pixel.
             for (uint32_t x = 0; x < kOdd; ++x)
                 std::ranges::copy(
                     std::array{std::byte{128}, std::byte{128}, std::byte(lumaAt(x)), std::byte{255}},
@@ -141,6 +146,7 @@ TEST(AyuvOverlayBlend, TakesNoChromaFromCroppedPixelsAtOddWidths) {
         for (uint32_t x = kOdd; x < kWidth; ++x) bed.Row(*overlay, 0, 9)[4 * x + 1] = std::byte{240};
         const SurfaceRect all = WholeRect(*video);
         ASSERT_EQ(BlendSubstream(*video, *overlay, all, all), Status::Ok);
+        // Compare U of the last two pixel pairs.
         for (const uint32_t x : {28u, 30u}) EXPECT_EQ(bed.At(*video, 0, 2 * x + 1, 9), 90) << chip.family;
     }
 }
@@ -167,6 +173,7 @@ TEST(AyuvOverlayStage, CopiesAFrameAndBlendsAnOverlayOntoIt) {
         const AyuvOverlayStage larger{picture, {*overlay, part, {8, 6, 40, 22}}};
         EXPECT_EQ(larger.Run(*target), isDrawn ? Status::Ok : Status::NotSupported);
         EXPECT_EQ(bed.At(*target, 0, 39, 21), isDrawn ? kBlendedY : kVideoY);
+        // The overlay has to be AYUV.
         EXPECT_EQ((AyuvOverlayStage{picture, picture}.Run(*target)), Status::Failed);
     }
 }
@@ -181,12 +188,14 @@ TEST(AyuvOverlayBlend, CombinesBorderVideoAndOverlayInRgb) {
                            overlay = bed.Make(kWidth, kHeight, AYUV8888);
         Fill(bed, *video, {50, 50, 50, 50});
         Fill(bed, *video, {128, 128, 128, 128}, 1);
-        Fill(bed, *overlay, {128, 128, 150, 128});
+        Fill(bed, *overlay, {128, 128, 150, 128});  // a grey of 150, half transparent
         const SurfaceRect all{0, 0, kWidth, kHeight};
         // The video covers the columns 8 to 56, the overlay the columns 32 to 64 and the lines 8 to 24.
+        // The border has Y 110, U 128 and V 144. Against grey, that is 22 more red and 11 less green.
         EXPECT_EQ(BlendToRgb(*target, all, {*video, all, {8, 0, 56, 32}},
                              {*overlay, {0, 0, 8, 8}, {32, 8, 64, 24}}, 0xFF6E8090, matrix),
                   Status::Ok);
+        // Blue, green and red.
         const auto pixel = [&](uint32_t x, uint32_t y) {
             return std::array{bed.At(*target, 0, 4 * x, y), bed.At(*target, 0, 4 * x + 1, y),
                               bed.At(*target, 0, 4 * x + 2, y)};
@@ -211,6 +220,7 @@ TEST(AyuvOverlayBlend, DoesNotShiftTheVideosChromaInRgb) {
     const OwnedSurface alone = bed.Make(kSize, kSize, XRGB8888), blended = bed.Make(kSize, kSize, XRGB8888);
     const SurfaceRect all = WholeRect(*alone), odd{0, 0, 79, 77};
     const CscMatrix matrix(*video);
+    // Enlarge an odd source rectangle to the whole target, without and with the overlay.
     EXPECT_EQ(ConvertToRgb(*alone, *video, all, odd, {.matrix = &matrix}), Status::Ok);
     EXPECT_EQ(BlendToRgb(*blended, all, {*video, odd, all}, {*overlay, all, all}, 0, matrix), Status::Ok);
     for (uint32_t x = 4; x < 4 * 90; x += 4)
@@ -247,14 +257,18 @@ TEST(StereoOutput, InterleavesBothViewsAndMakesAnaglyphs) {
         const OwnedSurface target = bed.Make(kWidth, kHeight, XRGB8888);
         Fill(bed, *left, {kLeft, kLeft, kLeft, 255});
         Fill(bed, *right, {kRight, kRight, kRight, 255});
+        // The right view begins at (2, 1) of its surface, so its pixel (9, 5) is shown at (7, 4).
         bed.Row(*right, 0, 5)[4 * 9] = std::byte{7};
-        const StereoPicture picture{*target, *left, *right, {0, 0, 32, 16}, {}, {2, 1}};
+        const StereoPicture picture{
+            *target, *left, *right, {0, 0, 32, 16}, /*leftStart=*/{}, /*rightStart=*/{2, 1}};
         const auto blueAt = [&](uint32_t x, uint32_t y) {
             return static_cast<uint32_t>(bed.At(*target, 0, 4 * x, y));
         };
         const auto expectView = [&](uint32_t x, uint32_t y, bool isFirst) {
             EXPECT_EQ(blueAt(x, y), isFirst ? kLeft : kRight) << x << ' ' << y << " on " << chip.family;
         };
+        // Pixel (4, 4) shows the left view. So does the next one in its row if whole rows alternate, the next
+        // in its column if whole columns do, and the diagonal one on a checkerboard.
         for (const ViewLayout layout : {ViewLayout::Checkerboard, ViewLayout::Rows, ViewLayout::Columns}) {
             EXPECT_EQ(InterleaveViews(picture, layout), Status::Ok);
             expectView(4, 4, true);

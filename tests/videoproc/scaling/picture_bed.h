@@ -36,6 +36,7 @@ struct PictureBed : SurfaceBed {
             for (uint32_t x = 0; x < width; ++x) {
                 const auto left = static_cast<float>(x), top = static_cast<float>(y);
                 Row(*picture, 0, y)[x] = Sample(0, left, top);
+                // Four pixels share U and V, which are sampled where the four meet.
                 if (y % 2 == 0 && y / 2 < height / 2)
                     Row(*picture, 1, y / 2)[x] =
                         Sample(x % 2 == 0 ? 1 : 2, left - static_cast<float>(x % 2) + 0.5f, top + 0.5f);
@@ -80,6 +81,8 @@ struct PictureBed : SurfaceBed {
         uint32_t count = 0;
         for (uint32_t y = kEdge; y < height - kEdge; ++y)
             for (uint32_t x = kEdge; x < width - kEdge; ++x, ++count) {
+                // Find the point of the waves that this sample has to show. The centre of a pixel is half a
+                // pixel from its edge, that of a chroma sample a whole one.
                 const uint32_t column = plane == 0 ? x : x / 2 * 2;
                 const float middle = plane == 0 ? 0.5f : 1;
                 const float left = from.left + (static_cast<float>(column) + middle) * stepX - 0.5f;

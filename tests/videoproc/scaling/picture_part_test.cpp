@@ -19,7 +19,7 @@ using enum SurfaceFormat;
 constexpr uint32_t kWidth = BlitBed::kWidth, kHeight = BlitBed::kHeight;
 
 /// The source rectangle has one colour, and the pixels around it have another. The result must be the
-/// fromOddSize as if the whole source had the first colour.
+/// same as if the whole source had the first colour.
 TEST(SurfaceBlit, ReadsOnlyTheSourceRectangleInEveryFormat) {
     constexpr std::array kInside{90, 140, 100}, kOutside{200, 60, 220};
     constexpr uint32_t kEnd = 20;  // right and lower edge of the source rectangle
@@ -45,9 +45,10 @@ TEST(SurfaceBlit, ReadsOnlyTheSourceRectangleInEveryFormat) {
         {XRGB8888, XRGB8888},
         {XRGB8888, XRGB8888, true},
         {XRGB8888, NV12},
+        // This conversion only knows where the source rectangle ends, so that begins at the picture's edge.
         {YUY2, NV12, {}, {}, 0},
     };
-    const auto bytesOf = [](SurfaceFormat format, size_t plane) {  // of two pixels
+    const auto bytesOf = [](SurfaceFormat format, size_t plane) {  // of two pixels in a row
         return format == YUY2 || format == UYVY ? 4u
                : format == YV12 && plane != 0   ? 1u
                : format == XRGB8888             ? 8u
@@ -61,6 +62,7 @@ TEST(SurfaceBlit, ReadsOnlyTheSourceRectangleInEveryFormat) {
                          << GetSurfaceFormatName(to) << (fourTaps ? " with four taps" : ""));
             BlitBed bed(chip);
             const OwnedSurface source = bed.MakePlain(from, kOutside), plain = bed.MakePlain(from, kInside);
+            // Copy the inner colour into the source rectangle.
             for (size_t plane = 0; FindPlane(*source, plane); ++plane)
                 for (uint32_t y = begin; y < kEnd; ++y) {
                     const uint32_t row = plane == 0 ? y : y / 2, pair = bytesOf(from, plane);
@@ -101,7 +103,7 @@ TEST(SurfaceBlit, ReadsOnlyTheSourceRectangleInEveryFormat) {
 }
 
 /// In an odd size, only half of the last chroma sample belongs to the picture. Without its last column and
-/// line, a picture must still look the fromOddSize.
+/// line, a picture must still look the same.
 TEST(SurfaceBlit, DoesNotShiftChromaWhenConvertingOddSizesToRgb) {
     constexpr uint32_t kEvenWidth = 92, kEvenHeight = 48, kEdge = 4;
     BlitBed bed(sim::kChip143);
@@ -135,10 +137,11 @@ TEST(SurfaceBlit, DoesNotShiftChromaWhenEnlargingOddSizes) {
                           : BlitSurface(*target, *video, to, from),
                       Status::Ok);
             bed.device.MainWriter()->SubmitCommitted();
-            const uint32_t shares = format == YUY2 ? 2 : 1;
+            const uint32_t shares = format == YUY2 ? 2 : 1;  // pixels that share a chroma sample
             for (uint32_t y = kEdge; y < kScale * kOddHeight - kEdge; ++y)
                 for (uint32_t x = kEdge; x < kScale * kOddWidth - kEdge; x += shares) {
-                    // pairs have the chroma of the left pixel
+                    // Check U: the second byte of AYUV, of a pixel pair in YUY2, and of RGB, whose green it
+                    // is with this matrix. Pairs have the chroma of their left pixel.
                     const float column = static_cast<float>(x) + 0.5f;
                     const float line = static_cast<float>(y) + 0.5f;
                     ASSERT_NEAR(std::to_integer<int>(bed.Row(*target, 0, y)[4 * (x / shares) + 1]),
@@ -160,12 +163,13 @@ TEST(SurfaceBlit, DoesNotShiftChromaWhenScalingPackedVideo) {
                 BlitBed bed(chip);
                 const OwnedSurface video = bed.Make(kSourceWidth, kLines, format),
                                    target = bed.Make(width, kLines, format);
-                const uint32_t blue = format == YUY2 ? 1 : 0;
+                const uint32_t blue = format == YUY2 ? 1 : 0;  // offset of U in a pixel pair
                 for (uint32_t y = 0; y < kLines; ++y)
                     for (uint32_t x = 0; x < kSourceWidth; x += 2)
                         bed.Row(*video, 0, y)[2 * x + blue] =
                             PictureBed::Sample(1, static_cast<float>(x), static_cast<float>(y));
                 ASSERT_EQ(BlitSurface(*target, *video), Status::Ok);
+                // U is sampled at the left pixel of each pair.
                 const float step = static_cast<float>(kSourceWidth) / static_cast<float>(width);
                 for (uint32_t x = kEdge; x < width - kEdge; x += 2)
                     ASSERT_NEAR(bed.At(*target, 0, 2 * x + blue, 20),
@@ -184,6 +188,8 @@ TEST(SurfaceBlit, WritesTheLastColumnAndLineOfOddSizes) {
                 BlitBed bed(chip);
                 const OwnedSurface source = bed.MakePlain(NV12, {90, 90, 90}),
                                    target = bed.Make(width, height, format);
+                // Copy a part of a source of one colour, and then scale all of it. Every byte must be
+                // written.
                 for (const bool isScaled : {false, true}) {
                     const SurfaceRect to = WholeRect(*target);
                     std::ranges::fill(bed.Look(*target).bytes, std::byte{0});
@@ -218,6 +224,7 @@ TEST(SurfaceBlit, ConvertsAndRotatesNv12AtOddPositions) {
             for (uint32_t y = 0; y < kSide; ++y)
                 for (uint32_t x = 0; x < kSide; ++x)
                     bed.Row(*video, 0, y)[x] = std::byte((x * 37 + y * 59) % 256);
+            // The source rectangle lies 3 pixels further to the right than the target rectangle, and 4 lower.
             ASSERT_EQ(BlitSurface(*target, *video, {kLeft, kTop, kRight, kBottom},
                                   {kLeft + 3, kTop + 4, kRight + 3, kBottom + 4}, {.rotation = rotation}),
                       Status::Ok);
@@ -227,9 +234,11 @@ TEST(SurfaceBlit, ConvertsAndRotatesNv12AtOddPositions) {
             for (uint32_t y = 0; y < kSide; ++y)
                 for (uint32_t x = 0; x < kSide; ++x) {
                     SCOPED_TRACE(testing::Message() << x << ", " << y);
+                    // Rotated pictures begin with the last pixel of the source rectangle.
                     const uint32_t fromX = 3 + (rotation == 0 ? x : kLeft + kRight - 1 - x),
                                    fromY = 4 + (rotation == 0 ? y : kTop + kBottom - 1 - y);
                     const bool isPacked = format == YUY2, hasColor = isInside(x | 1, isPacked ? y : y | 1);
+                    // YUY2 has U and V in its first plane, YV12 has V in the second and U in the third.
                     const int luma = isInside(x, y) ? bed.At(*video, 0, fromX, fromY) : kOld;
                     const int u =
                         isPacked ? bed.At(*target, 0, x / 2 * 4 + 1, y) : bed.At(*target, 2, x / 2, y / 2);
@@ -278,7 +287,8 @@ TEST(SurfaceBlit, DoesNotShiftChromaForOddSourceRectangles) {
             const SurfaceRect to{0, 0, 2 * kShown, 2 * kShown};
             EXPECT_EQ(BlitSurface(*target, *source, to, {0, 0, kShown, kShown}, {.fourTaps = fourTaps}),
                       Status::Ok);
-            // The edge is between the pixels 71 and 72, so blue must be symmetric around it.
+            // The edge is between the pixels 71 and 72, and between 143 and 144 in twice the size. Blue must
+            // be symmetric around it, so these two have the mean of both sides.
             const auto blueAt = [&](uint32_t x) { return bed.At(*target, 0, 4 * x, 150); };
             EXPECT_NEAR(blueAt(143) + blueAt(144), blueAt(120) + blueAt(157), 6) << chip.family << fourTaps;
         }
@@ -348,6 +358,7 @@ TEST(SurfaceBlit, CopiesAllChromaOfOddSizedRectangles) {
             SCOPED_TRACE(testing::Message() << chip.family << " at " << place);
             BlitBed bed(chip);
             const OwnedSurface source = bed.MakeNv12(kSize, kSize), target = bed.Make(kSize, kSize, NV12);
+            // Samples alternate between 20 and 220, so any filter would change them.
             for (uint32_t y = 0; y < kSize / 2; ++y)
                 for (uint32_t x = 0; x < kSize; ++x)
                     bed.Row(*source, 1, y)[x] = std::byte(20 + x / 2 % 2 * 200);
@@ -356,6 +367,7 @@ TEST(SurfaceBlit, CopiesAllChromaOfOddSizedRectangles) {
                 return SurfaceRect{edge, edge, edge + kPixels, edge + kPixels};
             };
             EXPECT_EQ(BlitSurface(*target, *source, at(place), at(place + 8)), Status::Ok);
+            // The picture moves by 8 pixels, which are four chroma samples of two bytes.
             const uint32_t first = place / 2, last = (place + kPixels) / 2 - 1;
             for (uint32_t i = 2 * first; i < 2 * last + 2; ++i)
                 EXPECT_EQ(bed.At(*target, 1, i, last), bed.At(*source, 1, i + 8, last + 4)) << i;
@@ -388,6 +400,7 @@ TEST(SurfaceBlit, AllocatesNoSurfacesWhenSourceRectanglesRepeat) {
             for (const SurfaceRect& part : {SurfaceRect{1, 1, 31, 11}, {33, 3, 45, 27}, {5, 17, 20, 30}})
                 ASSERT_EQ(BlitSurface(*target, *atlas, WholeRect(*target), part), Status::Ok);
         };
+        // Surfaces for cropped pictures may be created in the first rounds, but not later.
         showAll();
         showAll();
         const size_t begin = bed.bed.journal.calls.size();

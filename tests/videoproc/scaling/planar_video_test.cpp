@@ -55,6 +55,7 @@ TEST_P(Yv12Video, ConvertsFromNv12AndFillsRectanglesExactly) {
                 for (uint32_t y = 0; y < size.height >> (plane != 0); ++y) {
                     const auto row = bed.Row(*planes, plane, y);
                     for (uint32_t x = 0; x < size.width >> (plane != 0); ++x) {
+                        // Y, V and U.
                         constexpr std::array kFilled{std::byte{0x10}, std::byte{0x30}, std::byte{0x20}};
                         const std::byte wanted =
                             isFilled(plane, x, y) ? kFilled[plane] : SampleAt(plane, x, y);
@@ -81,6 +82,7 @@ TEST_P(Yv12Video, KeepsPixelsOutsideTheRectangleWhenAFillFails) {
     for (const sim::Callback callback :
          {sim::Callback::AcquireCommandBuffer, sim::Callback::AddAllocationRefEx,
           sim::Callback::AddAllocationRefEx2})
+        // Another call fails each time, until the fill makes too few calls for the failure to happen.
         for (int refused = 0, left = 0; left == 0; ++refused) {
             SCOPED_TRACE(testing::Message() << callback << " fails after " << refused << " calls");
             const OwnedSurface planes = bed.Make(kSize.width, kSize.height, YV12);
@@ -112,7 +114,7 @@ TEST_P(Yv12Video, ConvertsToRgbAndAyuv) {
                 const auto row = bed.Row(*target, 0, y);
                 for (uint32_t x = 4; x < size.width - 4; ++x) {
                     uint32_t color = 0;
-                    for (const size_t plane : {0, 2, 1}) {
+                    for (const size_t plane : {0, 2, 1}) {  // Y, U, V
                         const uint32_t half = plane != 0;
                         color = color << 8 | std::to_integer<uint32_t>(SampleAt(plane, x >> half, y >> half));
                     }
@@ -138,6 +140,7 @@ TEST_P(Yv12Video, IsDeinterlacedByInterpolatingMissingLines) {
             bed.device.MainWriter()->SubmitCommitted();
             for (size_t plane = 0; plane < 3; ++plane)
                 for (uint32_t y = 2; y + 3 < size.height >> (plane != 0); ++y) {
+                    // The field's own lines stay, those between them are the mean of both neighbours.
                     const bool isShown = y % 2 == uint32_t{isOdd};
                     for (uint32_t x = 0; x < size.width >> (plane != 0); ++x) {
                         const auto at = [&](uint32_t line) {

@@ -86,6 +86,7 @@ TEST(PolyphaseScaler, WritesTheLastChromaSampleOfOddTargetSizes) {
                 const OwnedSurface target = bed.Make(61, 41, SurfaceFormat::NV12);
                 for (uint32_t y = 0; y < 21; ++y) std::ranges::fill(bed.Row(*target, 1, y), std::byte{kOld});
                 if (scale(*target) == Status::NotSupported) return;
+                // In chroma samples, the rectangle ends in the middle of column 30 and line 20.
                 for (const auto& [x, y] : {std::pair{30u, 9u}, {15u, 20u}, {30u, 20u}})
                     EXPECT_EQ(bed.At(*target, 1, 2 * x, y), kChroma) << x << ' ' << y;
                 for (const auto& [x, y] : {std::pair{9u, 20u}, {30u, 0u}})
@@ -132,8 +133,8 @@ TEST(PolyphaseScaler, ConvertsEightAndTenBitVideoToRgb) {
         EXPECT_EQ(scaler.ScaleToRgb(*rgb, *grey, WholeRect(*rgb), WholeRect(*grey), ScalerFilter::Taps44,
                                     CscMatrix(ColorConversion::Bt601ToStudioRgb)),
                   Status::Ok);
-        EXPECT_EQ(bed.At(*rgb, 0, 0, 20), 255);
-        constexpr double kGreenPerU = -0.336;  // BT.601
+        EXPECT_EQ(bed.At(*rgb, 0, 0, 20), 255);  // clipped
+        constexpr double kGreenPerU = -0.336;    // BT.601
         EXPECT_NEAR(bed.At(*rgb, 0, 1, 20), kWhite + kGreenPerU * (kBluish - kNeutral), 1);
         EXPECT_EQ(bed.At(*rgb, 0, 2, 20), kWhite);
     }
@@ -153,7 +154,7 @@ TEST(PolyphaseScaler, ComputeKernelsScaleLumaAndChromaAccurately) {
             };
             const Status status = scale(0);
             EXPECT_EQ(scale(1), status);
-            constexpr uint32_t kFamilyWithoutKernels = 125;
+            constexpr uint32_t kFamilyWithoutKernels = 125;  // it has none of these
             if (chip.family == kFamilyWithoutKernels) {
                 EXPECT_EQ(status, Status::NotSupported);
                 continue;
@@ -169,14 +170,16 @@ TEST(PolyphaseScaler, ComputeKernelsKeepLeftSitedChromaInPlace) {
     PictureBed bed(sim::kChip130);
     const OwnedSurface source = bed.MakeNv12(kWidth, kHeight),
                        target = bed.Make(137, 91, SurfaceFormat::NV12);
+    // Sample chroma at the left pixels instead of between the left and the right ones.
     for (uint32_t y = 0; y < kHeight / 2; ++y)
         for (uint32_t x = 0; x < kWidth; ++x)
             bed.Row(*source, 1, y)[x] =
                 PictureBed::Sample(1 + int(x % 2), float(x - x % 2), 2 * float(y) + 0.5f);
     source->SetChromaSiting(ChromaSiting::Left);
     const SurfaceRect all = WholeRect(*source);
-    EXPECT_EQ(PolyphaseScaler(bed.device).ScaleByKernel(*target, *source, WholeRect(*target), all, 1),
-              Status::Ok);
+    EXPECT_EQ(
+        PolyphaseScaler(bed.device).ScaleByKernel(*target, *source, WholeRect(*target), all, /*plane=*/1),
+        Status::Ok);
     EXPECT_GT(bed.Quality(*target, all, /*plane=*/1), kLeastChromaPsnrOfKernels);
 }
 
@@ -237,6 +240,7 @@ TEST(PolyphaseScaler, ChangingTheFilterDoesNotAffectPendingPictures) {
             PolyphaseScaler fresh(bed.device);
             const OwnedSurface alone = scale(fresh, i);
             EXPECT_TRUE(bytesOf(*targets[i]) == bytesOf(*alone)) << chip.family << ", picture " << i;
+            // Also compare some pictures with the exact waves.
             if (i % 10 != 0) continue;
             constexpr float kLeastPsnr = 42;
             EXPECT_GT(bed.Quality(*alone, WholeRect(*source)), kLeastPsnr);

@@ -61,6 +61,7 @@ TEST(ScalingBlit, DownscalingKeepsFineLumaDetail) {
         const OwnedSurface source = bed.MakeNv12(kSize, kSize),
                            target = bed.Make(kSmaller, kSmaller, SurfaceFormat::NV12);
         source->SetChromaSiting(ChromaSiting::Left);
+        // A wave with a period of about five pixels, which become three and a half.
         for (uint32_t y = 0; y < kSize; ++y)
             for (uint32_t x = 0; x < kSize; ++x)
                 bed.Row(*source, 0, y)[x] = std::byte(std::lround(waveAt(float(x) + 0.5f, float(y) + 0.5f)));
@@ -114,7 +115,8 @@ TEST(ScalingBlit, DoesNotShiftChromaAtOddTargetPositions) {
                     bed.Row(*source, 1, y)[2 * x + 1] = std::byte(20 + kStep * y);
                 }
             ASSERT_EQ(ScalingBlit(bed.device).Scale(*target, *source, to, from, filter), Status::Ok);
-            // The centre of a chroma sample is between two pixels.
+            // The centre of a chroma sample is between two pixels. Find that point in the source rectangle,
+            // which is twice as large, and the chroma there.
             const auto wanted = [](uint32_t sample, float begin, float source0) {
                 const float pixel = source0 + 2 * (static_cast<float>(2 * sample + 1) - begin);
                 return 20 + kStep * (pixel - 1) / 2;
@@ -144,6 +146,7 @@ TEST(ScalingBlit, ResamplesChromaWhenPicturesMoveByOddPixels) {
             const SurfaceRect to{left, top, left + kSize, top + kSize};
             ASSERT_EQ(ScalingBlit(bed.device).ResampleChroma(*target, *source, to, WholeRect(*source)),
                       Status::Ok);
+            // A move by so many pixels is one by half as many chroma samples.
             for (uint32_t i = 8; i < 16; ++i) {
                 const auto wanted = [&](float begin) {
                     return 20 + kStep * (static_cast<float>(i) - begin / 2);
@@ -194,6 +197,7 @@ TEST(ScalingBlit, DrawsOnlyTheTargetRectangleOfOddSizedPictures) {
             PictureBed bed(chip);
             const OwnedSurface source = bed.MakeNv12(101, 83),
                                target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
+            // Mark the target's chroma, which must stay outside of the rectangle.
             for (uint32_t y = 0; y < kHeight / 2; ++y) std::ranges::fill(bed.Row(*target, 1, y), kOther);
             const Status status = byTaps ? ScalingBlit(bed.device).Scale(*target, *source, to, from)
                                          : BlitSurface(*target, *source, to, from, {.fourTaps = true});
@@ -201,6 +205,7 @@ TEST(ScalingBlit, DrawsOnlyTheTargetRectangleOfOddSizedPictures) {
             bed.device.MainWriter()->SubmitCommitted();
             for (uint32_t y = 0; y < kHeight / 2; ++y)
                 for (uint32_t x = 0; x < kWidth / 2; ++x) {
+                    // The centre of the chroma sample, in pixels of the target.
                     const float column = static_cast<float>(2 * x + 1), line = static_cast<float>(2 * y + 1);
                     const bool isOutside =
                         column < to.left || column > to.right || line < to.top - 1 || line > to.bottom;
@@ -236,7 +241,8 @@ TEST(ScalingBlit, ReadsTheLastChromaSampleOfOddSourceRectangles) {
                 }
             ASSERT_EQ(ScalingBlit(bed.device).Scale(*target, *source, WholeRect(*target), part, filter),
                       Status::Ok);
-            // Near the end, the filters mix the last sample with the one before it.
+            // The target's last sample lies three quarters of the way from the source's last but one (100) to
+            // its last one (200).
             constexpr int kMixed = 176;
             EXPECT_NEAR(bed.At(*target, 1, 60, 9), kMixed, 3) << "last column";
             EXPECT_NEAR(bed.At(*target, 1, 20, 30), kMixed, 3) << "last line";
@@ -329,6 +335,7 @@ TEST(DirectionalScaler, EnlargesLumaAndChromaTwofold) {
     EXPECT_GT(bed.Quality(*target, shown, /*plane=*/1), kLeastChromaPsnr);
     EXPECT_NEAR(bed.At(*target, 0, 100, 124), PictureBed::WaveAt(0, 49.75f, 61.75f), 2);
 
+    // An odd number of lines, which is half of one in the source, must not shift the picture.
     const OwnedSurface cut = bed.Make(256, 127, SurfaceFormat::NV12);
     EXPECT_EQ(scaler.Scale(*cut, *source, WholeRect(*cut), {0, 0, 128, 63.5f}, CscMatrix()), Status::Ok);
     EXPECT_NEAR(bed.At(*cut, 0, 100, 126), PictureBed::WaveAt(0, 49.75f, 62.75f), 4);
@@ -341,6 +348,7 @@ TEST(ScalingBlit, ScalesVideoAndRgbToRgbOnEveryGpu) {
         PictureBed bed(chip);
         ScalingBlit scaler(bed.device);
         const OwnedSurface source = bed.MakeNv12(96, 64);
+        // Enlarge a video by half. Without saturation, all components of RGB have the luma's value.
         for (const auto filter : {ScalerFilter::None, ScalerFilter::Taps84}) {
             const OwnedSurface target = bed.Make(144, 96, SurfaceFormat::ARGB8888);
             EXPECT_EQ(
@@ -352,6 +360,7 @@ TEST(ScalingBlit, ScalesVideoAndRgbToRgbOnEveryGpu) {
                     PictureBed::WaveAt(0, (static_cast<float>(x) + 0.5f) / 1.5f - 0.5f, 50.5f / 1.5f - 0.5f),
                     2);
         }
+        // Downscale RGB of a single colour.
         const OwnedSurface rgb = bed.Make(96, 64, SurfaceFormat::XRGB8888),
                            small = bed.Make(48, 32, SurfaceFormat::XRGB8888);
         for (uint32_t y = 0; y < 64; ++y) std::ranges::fill(bed.Row(*rgb, 0, y), std::byte{99});
@@ -386,6 +395,7 @@ TEST(ScalingBlit, UnpacksOddSizedYuy2WithoutShiftingPixels) {
             for (uint32_t x = 0; x < kWidth; ++x)
                 ASSERT_EQ(std::to_integer<uint32_t>(bed.Row(*planes, 0, y)[x]), lumaAt(x, y))
                     << x << ", " << y;
+        // Two lines of the packed video have the same chroma, so their mean has it, too.
         for (uint32_t y = 0; y < kHeight / 2; ++y)
             ASSERT_EQ(std::to_integer<uint32_t>(bed.Row(*planes, 1, y)[0]), y * 15) << "line " << y;
     }

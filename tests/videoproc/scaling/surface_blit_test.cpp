@@ -67,6 +67,7 @@ TEST(SurfaceBlit, ConvertsRgbToNv12AtOddPositions) {
             const OwnedSurface video = bed.MakePlain(NV12, {kOld, kOld, kOld}, kSide, kSide);
             const auto whole = [](int value) { return static_cast<float>(value); };
             const SurfaceRect to{whole(left), whole(top), whole(right), whole(bottom)};
+            // The source rectangle has the same size, and begins at (1, 2).
             ASSERT_EQ(BlitSurface(*video, *rgb, to, {1, 2, 1 + to.right - to.left, 2 + to.bottom - to.top}),
                       Status::Ok);
             const auto isInside = [&](int x, int y) {
@@ -96,6 +97,7 @@ TEST(SurfaceBlit, ShowsEqualColorsForEightAndTenBitVideo) {
             for (uint32_t y = 0; y < kHeight >> plane; ++y) {
                 const auto row = bed.Row(picture, plane, y);
                 for (size_t i = 0; i < row.size(); ++i)
+                    // Ten-bit samples have their upper eight bits in the second byte.
                     row[i] = std::byte(isDeep && i % 2 == 0 ? 0 : plane == 0 ? kLuma : 128);
             }
     };
@@ -208,6 +210,7 @@ TEST(SurfaceBlit, DoesNotShiftLeftSitedChromaWhenScalingToRgb) {
                       : PolyphaseScaler(bed.device).ScaleToRgb(*rgb, video, to, from, filter, matrix),
                   Status::Ok);
         const float step = static_cast<float>(kWidth) / static_cast<float>(width);
+        // Blue has to follow the wave at the point of the source that each pixel shows.
         for (uint32_t x = 4; x < width - 4; ++x) {
             const float place = (static_cast<float>(x) + 0.5f) * step - 0.5f;
             constexpr float kMostError = 9;
@@ -295,7 +298,7 @@ TEST(SurfaceBlit, ConvertsBetweenAllFormatsOnEveryGpu) {
         {UYVY, AYUV8888, {v, u, y, 255}, {}, true},
         {YV12, AYUV8888, {v, u, y, 255}, {}, true},
         {NV12, NV12, {y, y, y, y}, {u, v, u, v}},
-        {ARGB8888, NV12, {119, 119, 119, 119}, {128, 128, 128, 128}},
+        {ARGB8888, NV12, {119, 119, 119, 119}, {128, 128, 128, 128}},  // from a grey of 120 in full range
     };
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         BlitBed bed(chip);
@@ -410,6 +413,7 @@ TEST(SurfaceBlit, EnlargesVideoToAyuvWithFourTaps) {
             FormatConverter converter(bed.device);
             EXPECT_EQ(converter.Convert(*target, *source, WholeRect(*target), WholeRect(*video)), Status::Ok);
             for (uint32_t x = 20; x < 170; x += 13) {
+                // Luma is the third byte of AYUV.
                 const float wanted = PictureBed::WaveAt(0, (static_cast<float>(x) + 0.5f) / 2 - 0.5f, 24.75f);
                 EXPECT_NEAR(bed.At(*target, 0, 4 * x + 2, 50), wanted, 1.5f);
             }
@@ -615,6 +619,8 @@ TEST(SurfaceBlit, KeepsColumnsSharpWhenMainlyTheHeightShrinks) {
         for (uint32_t y = 0; y < 5 * kRows; ++y)
             for (uint32_t x = 0; x < 64; ++x)
                 bed.Row(*picture, 0, y)[4 * x] = std::byte(x % 4 < 2 ? 60 : 200);
+        // Vertical stripes of two dark and two bright columns, shown in nearly their own width and a fifth of
+        // the height.
         const SurfaceRect part{0, 0, kColumns + 0.7f, 5 * kRows};
         ASSERT_EQ(BlitSurface(*target, *picture, WholeRect(*target), part, {.fourTaps = true}), Status::Ok);
         for (uint32_t x = 4; x + 8 < kColumns; x += 4) {
@@ -642,6 +648,7 @@ TEST(SurfaceBlit, KeepsThinLinesAtRatiosJustBelowTwo) {
                   Status::Ok);
         int light = 0;
         for (uint32_t x = 0; x < kColumns; ++x) light += bed.At(*target, 0, 4 * x, 0);
+        // Each new column covers two old ones, so half of the column's value is left in all.
         EXPECT_NEAR(light, kLight / 2, 20) << line;
     }
 }

@@ -75,6 +75,8 @@ TEST(SixTapScaler, DoesNotShiftChromaAtOddTargetHeights) {
     for (uint32_t row = 0; row < 32; ++row)
         std::ranges::fill(bed.Row(*source, 1, row), std::byte(chromaAt(static_cast<float>(row))));
     ASSERT_EQ(bed.scaler.Run(*target, *source, {0, 0, 20, kLines}, {0, 0, 80, 64}), Status::Ok);
+    // The centre of a chroma sample is 2 * row + 1 lines below the upper edge, of 13. The same share of the
+    // source's 32 rows is where its value comes from.
     for (uint32_t row = 1; row < 6; ++row)
         EXPECT_NEAR(bed.At(*target, 1, 10, row),
                     chromaAt(static_cast<float>(2 * row + 1) * kHadRows / kLines - 0.5f), 2)
@@ -105,6 +107,7 @@ TEST(SixTapScaler, WritesYuy2AndYv12Targets) {
 }
 
 TEST(SixTapScaler, WorksAgainAfterAFailedAllocation) {
+    // Another of the scaler's first three allocations fails each time.
     for (int refused = 1; refused <= 3; ++refused) {
         ScaleBed bed;
         const OwnedSurface source = bed.MakePicture(64, 32);
