@@ -81,7 +81,7 @@ struct EnhancedBed : PictureBed {
         for (const char* const name :
              {"QMXNextVideoSettings_NA", "Denoise_ENABLE_DEF", "Detail_ENABLE_DEF", "Fleshtone_ENABLE_DEF",
               "ColorVibrance_ENABLE_DEF", "DynamicContrast_ENABLE_DEF", "MosquitoNoiseRemoval_ENABLE_DEF",
-              "Deblocking_ENABLE_DEF", "FalseContour_ENABLE_DEF", "OverridePowerAllFeatures_DEF"})
+              "Deblocking_ENABLE_DEF", "FalseContour_ENABLE_DEF", "OverridePowerAllFeatures_DEF", "TPActive"})
             settings.emplace_back(name, "1");
         return settings;
     }

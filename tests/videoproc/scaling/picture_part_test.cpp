@@ -297,7 +297,6 @@ TEST(SurfaceBlit, DoesNotShiftChromaForOddSourceRectangles) {
 TEST(SurfaceBlit, CopiesUnscaledRectanglesBitExactly) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip141, sim::kChip146}) {
         BlitBed bed(chip);
-        const OwnedSurface source = bed.MakeNv12(kWidth, kHeight);
         for (const SurfaceFormat format : {NV12, XRGB8888}) {
             const OwnedSurface picture =
                 format == NV12 ? bed.MakeNv12(kWidth, kHeight) : bed.Make(kWidth, kHeight, format);
