@@ -262,8 +262,8 @@ TEST(KernelArguments, AreDeclaredAsUserRegisters) {
             [](const RawProgram& program) {
                 constexpr uint32_t kResources1 = 0x2E12, kResources2 = 0x2E13;
                 EXPECT_EQ(program.Register(kResources1) & ~0x3FFu, 0xC0000u);
-                // The number of user registers, and flags for the group's numbers, which the kernel also
-                // gets.
+                // The number of user registers, and flags for the numbers of group and item, which kernels
+                // also get.
                 EXPECT_EQ(program.Register(kResources2) >> 1 & 31, 10u);
                 EXPECT_EQ(program.Register(kResources2) & 0x980, 0x980u);
             });
