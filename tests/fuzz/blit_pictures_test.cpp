@@ -17,7 +17,7 @@ namespace {
 
 using Color = std::array<double, 3>;
 
-constexpr std::byte kUntouched{0x5A};
+constexpr std::byte kUntouched{0x5A};  ///< value of the window's bytes before a blit
 
 struct Size {
     uint32_t width = 0;
@@ -38,17 +38,19 @@ struct Slope {
     }
 };
 
+/// A surface of the application with its contents.
 struct Layer {
     sim::SurfaceHandle surface;
     Size size;
     Slope colors{};
     double alpha = 1;
-    double lineStep = 0;  ///< how much brighter odd lines are
+    double lineStep = 0;  ///< how much brighter odd lines are, so that it shows which field is seen
 };
 
 double Clip(double value) { return std::clamp(value, 0.0, 255.0); }
 std::byte ToByte(double value) { return std::byte(static_cast<uint8_t>(std::lround(Clip(value)))); }
 
+/// Draws the layer into its surface, in any format of the tests.
 void Paint(const sim::SurfaceView& view, const Layer& layer) {
     const auto at = [&](double x, double y) {
         Color color = layer.colors.At(x, y);
@@ -91,14 +93,15 @@ void Paint(const sim::SurfaceView& view, const Layer& layer) {
     }
 }
 
+/// A blit with all that it shows.
 struct Scene {
     HostExtensionBlit blit;
     std::vector<HostVideoSample> samples;
     std::vector<Layer> layers;  ///< one for each sample
     bool isRgb = false;         ///< the picture's format
     uint32_t matrix = 0;        ///< 1 is BT.709, 2 is BT.601
-    bool isStudio = false;
-    bool showsOdd = false;
+    bool isStudio = false;      ///< the window gets RGB from 16 to 235
+    bool showsOdd = false;      ///< the blit shows the field of odd lines
     double brightness = 0, contrast = 1, hue = 0, saturation = 1;
 };
 
@@ -127,6 +130,7 @@ Area PlaceOf(const HostVideoSample& sample, const Size& size) {
     return {int(left), int(top), int(right), int(bottom)};
 }
 
+/// The colour of a layer at a position in the window.
 Color ColorOf(const Scene& scene, size_t index, double x, double y) {
     const HostVideoSample& sample = scene.samples[index];
     const Layer& layer = scene.layers[index];
@@ -138,6 +142,7 @@ Color ColorOf(const Scene& scene, size_t index, double x, double y) {
     return layer.colors.At(sourceX, sourceY);
 }
 
+/// Converts to RGB with the scene's matrix, range and colour controls.
 Color ToRgb(const Scene& scene, Color yuv) {
     const bool is601 = scene.matrix != 1;
     const double scale = scene.isStudio ? 1 : 255.0 / 219;
@@ -156,6 +161,7 @@ Color ToRgb(const Scene& scene, Color yuv) {
     return {Clip(r + black), Clip(g + black), Clip(b + black)};
 }
 
+/// Applies the colour controls.
 Color AdjustYuv(const Scene& scene, Color yuv) {
     const double angle = scene.hue * std::numbers::pi / 180, color = scene.contrast * scene.saturation;
     const double u0 = yuv[1] - 128, v0 = yuv[2] - 128;
@@ -164,6 +170,7 @@ Color AdjustYuv(const Scene& scene, Color yuv) {
             Clip((std::cos(angle) * v0 - std::sin(angle) * u0) * color + 128)};
 }
 
+/// What is expected at a pixel of the window.
 struct Pixel {
     bool isTarget = false;
     bool isNearEdge = false;  ///< near an edge of the layer that is seen there
@@ -173,9 +180,10 @@ struct Pixel {
     Color color{};
 };
 
-class Truth {
+/// Calculates the expected pixels of a scene.
+class ExpectedWindow {
 public:
-    Truth(const Scene& scene, const Size& window, bool isRgbWindow)
+    ExpectedWindow(const Scene& scene, const Size& window, bool isRgbWindow)
         : scene_(scene), window_(window), isRgbWindow_(isRgbWindow) {
         plain_.matrix = scene.matrix;
         plain_.isStudio = scene.isStudio;
@@ -242,39 +250,41 @@ private:
     std::vector<Area> places_;
 };
 
-struct Way {
+struct Formats {
     const char* name;
     uint32_t picture;
     uint32_t window;
     bool hasFields = false;
 };
-constexpr Way kWays[] = {{"video to a desktop", sim::kNv12, sim::kXrgb8888},
-                         {"fields to a desktop", sim::kNv12, sim::kXrgb8888, true},
-                         {"video", sim::kNv12, sim::kNv12},
-                         {"fields", sim::kNv12, sim::kNv12, true},
-                         {"packed video to a desktop", sim::kYuy2, sim::kXrgb8888},
-                         {"packed video", sim::kYuy2, sim::kYuy2},
-                         {"ten bits to a desktop", sim::kP010, sim::kXrgb8888},
-                         {"packed fields", sim::kYuy2, sim::kYuy2, true},
-                         {"ten bits", sim::kP010, sim::kP010},
-                         {"fields with ten bits", sim::kP010, sim::kP010, true},
-                         {"a desktop", sim::kXrgb8888, sim::kXrgb8888}};
+constexpr Formats kFormats[] = {{"progressive NV12 to RGB", sim::kNv12, sim::kXrgb8888},
+                                {"interlaced NV12 to RGB", sim::kNv12, sim::kXrgb8888, true},
+                                {"progressive NV12", sim::kNv12, sim::kNv12},
+                                {"interlaced NV12", sim::kNv12, sim::kNv12, true},
+                                {"progressive YUY2 to RGB", sim::kYuy2, sim::kXrgb8888},
+                                {"progressive YUY2", sim::kYuy2, sim::kYuy2},
+                                {"progressive P010 to RGB", sim::kP010, sim::kXrgb8888},
+                                {"interlaced YUY2", sim::kYuy2, sim::kYuy2, true},
+                                {"progressive P010", sim::kP010, sim::kP010},
+                                {"interlaced P010", sim::kP010, sim::kP010, true},
+                                {"RGB", sim::kXrgb8888, sim::kXrgb8888}};
 
 /// Shows pictures of random sizes, positions and colours, with graphics layers over them.
 class Application {
 public:
-    Application(const sim::Chip& chip, const Way& way, uint32_t seed)
+    Application(const sim::Chip& chip, const Formats& formats, uint32_t seed)
         : random_(seed),
           bed_({.chip = chip, .settings = PlainSettings()}),
-          way_(way),
-          size_(AnySize(way.window)) {
-        window_ = dx9_.CreateSurface({.width = size_.width, .height = size_.height, .format = way.window});
+          formats_(formats),
+          size_(AnySize(formats.window)) {
+        window_ =
+            dx9_.CreateSurface({.width = size_.width, .height = size_.height, .format = formats.window});
         constexpr std::array kKinds{processor::kProgressive,     processor::kBob,
                                     processor::kWithPrevious,    processor::kWithNeighbours,
                                     processor::kWithNeighbours2, processor::kWithNeighbours3};
-        const Guid& kind = kKinds[way.hasFields ? 1 + Below(kKinds.size() - 1) : 0];
+        const Guid& kind = kKinds[formats.hasFields ? 1 + Below(kKinds.size() - 1) : 0];
         blitter_.emplace(dx9_, window_, HostExtensionRequest{.guid = &kind});
     }
+    /// Blits a random scene, and compares each pixel of the window.
     void ShowSomething();
 
 private:
@@ -311,7 +321,7 @@ private:
     std::minstd_rand random_;
     sim::Testbed bed_;
     sim::Dx9Device& dx9_ = bed_.OpenDx9();
-    const Way way_;
+    const Formats formats_;
     const Size size_;
     sim::SurfaceHandle window_;
     std::optional<sim::VideoBlitter> blitter_;
@@ -335,12 +345,12 @@ Layer Application::AnyLayer(uint32_t format) {
 }
 
 void Application::AddSample(Scene& scene, bool isText) {
-    constexpr int64_t kDuration = 400;
-    Layer layer = AnyLayer(isText ? sim::kAyuv : way_.picture);
+    constexpr int64_t kDuration = 400;  // of a picture, in units of 100 ns
+    Layer layer = AnyLayer(isText ? sim::kAyuv : formats_.picture);
     HostSampleFormat fields = isText ? HostSampleFormat::Overlay : HostSampleFormat::Progressive;
     if (isText) {
         layer.alpha = Below(256) / 255.0;
-    } else if (way_.hasFields && layer.size.height >= 8) {
+    } else if (formats_.hasFields && layer.size.height >= 8) {
         const bool isOddFirst = OneIn(2), isSecond = OneIn(2);
         fields = isOddFirst ? HostSampleFormat::OddFieldFirst : HostSampleFormat::EvenFieldFirst;
         scene.blit.targetTime += isSecond ? kDuration / 2 : 0;
@@ -378,6 +388,7 @@ void Application::ChooseColors(Scene& scene) {
     if (!OneIn(3)) return;
     scene.matrix = 1 + Below(2);
     scene.isStudio = OneIn(2);
+    // Progressive, with the range in bits 12 to 14 and the matrix from bit 15 on.
     scene.blit.format = 2 | (scene.isStudio ? 2u : 1u) << 12 | scene.matrix << 15;
 }
 
@@ -389,10 +400,10 @@ std::string Text(const HostRect& rect) {
 void Application::ShowSomething() {
     time_ += 400;
     Scene scene;
-    scene.isRgb = way_.picture == sim::kXrgb8888;
+    scene.isRgb = formats_.picture == sim::kXrgb8888;
     scene.blit.targetTime = time_;
     scene.blit.target = OneIn(3) ? AnyPart(size_) : HostRect{0, 0, int(size_.width), int(size_.height)};
-    scene.blit.background = {0x8080, 0x8080, 0x1010, 0xFFFF};
+    scene.blit.background = {0x8080, 0x8080, 0x1010, 0xFFFF};  // black: V, U, Y and alpha
     ChooseColors(scene);
     AddSample(scene, false);
     for (uint32_t texts = scene.isRgb ? 0 : Below(3); texts > 0; --texts) AddSample(scene, true);
@@ -423,7 +434,7 @@ Color ReadElement(uint32_t format, size_t plane, const std::byte* element) {
 }
 
 void Application::Compare(const Scene& scene) {
-    const Truth truth(scene, size_, way_.window == sim::kXrgb8888);
+    const ExpectedWindow expected(scene, size_, formats_.window == sim::kXrgb8888);
     double slope = 0;  // change from one source pixel to the next
     for (const Layer& layer : scene.layers)
         for (size_t i = 0; i < 3; ++i)
@@ -437,15 +448,17 @@ void Application::Compare(const Scene& scene) {
                 const std::span element = shown.Row(plane, y / shape.elementHeight)
                                               .subspan(x / shape.elementWidth * shape.elementBytes)
                                               .first(shape.elementBytes);
-                const Pixel pixel = truth.OfElement(int(x), int(y), shape);
+                const Pixel pixel = expected.OfElement(int(x), int(y), shape);
                 if (!pixel.isTarget) {
                     ASSERT_EQ(std::ranges::count(element, kUntouched), shape.elementBytes)
-                        << "beside the target at " << x << ", " << y;
+                        << "outside the target rectangle at " << x << ", " << y;
                     continue;
                 }
                 const bool isShared = shape.elementWidth > 1 || scene.samples.size() > 1;
                 if (pixel.isDivided || (pixel.isMixed && isShared)) continue;
-                const Color color = ReadElement(way_.window, plane, element.data());
+                const Color color = ReadElement(formats_.window, plane, element.data());
+                // Filters and rounding matter more near edges, in steep gradients and with strong colour
+                // controls.
                 const double allowed =
                     pixel.part == 0 ? 2 : strength * ((pixel.isNearEdge ? 12 : 5) + 2 * slope);
                 for (size_t i = 0; i < 3; ++i) {
@@ -457,13 +470,14 @@ void Application::Compare(const Scene& scene) {
     }
 }
 
-TEST(BlitPictures, AreWhereTheyShouldBeInTheirColors) {
+TEST(RandomVideoBlits, ShowEachPixelInItsExpectedColor) {
     constexpr uint32_t kRounds = 4, kBlits = 6;
-    for (const Way& way : kWays)
+    for (const Formats& formats : kFormats)
         for (const sim::Chip& chip : FamiliesForFilms())
             for (uint32_t round = 0; round < kRounds; ++round) {
-                SCOPED_TRACE(testing::Message() << way.name << " on " << chip.family << ", round " << round);
-                Application application(chip, way, 7919 * round + 31 * chip.family + 1);
+                SCOPED_TRACE(testing::Message()
+                             << formats.name << " on " << chip.family << ", round " << round);
+                Application application(chip, formats, 7919 * round + 31 * chip.family + 1);
                 for (uint32_t i = 0; i < kBlits && !testing::Test::HasFatalFailure(); ++i)
                     application.ShowSomething();
                 if (testing::Test::HasFatalFailure()) return;

@@ -18,13 +18,15 @@ struct Scene {
     uint32_t picture;
     uint32_t window;
     HostSampleFormat fields;
-    int texts;
-    const char* denoises = "1";
+    int texts;                   ///< number of graphics layers
+    const char* denoises = "1";  ///< setting: noise reduction is on
 };
 constexpr Scene kScenes[] = {
-    {"fields and texts", sim::kNv12, sim::kXrgb8888, HostSampleFormat::EvenFieldFirst, 2},
-    {"a text", sim::kNv12, sim::kXrgb8888, HostSampleFormat::Progressive, 1, "0"},
-    {"packed pixels to planes", sim::kYuy2, sim::kNv12, HostSampleFormat::Progressive, 0},
+    {"interlaced video with two graphics layers", sim::kNv12, sim::kXrgb8888,
+     HostSampleFormat::EvenFieldFirst, 2},
+    {"progressive video with a graphics layer", sim::kNv12, sim::kXrgb8888, HostSampleFormat::Progressive, 1,
+     "0"},
+    {"YUY2 to NV12", sim::kYuy2, sim::kNv12, HostSampleFormat::Progressive, 0},
 };
 
 /// An application that shows one picture, smaller than its window.
@@ -65,7 +67,7 @@ struct Player {
 
 /// Allows small differences, as a simpler filter may have scaled one of the pictures.
 bool AreAlike(const std::vector<std::byte>& first, const std::vector<std::byte>& second) {
-    constexpr size_t kMostSteps = 3;
+    constexpr size_t kMostSteps = 3;  // mean difference of a byte
     size_t steps = 0;
     for (size_t i = 0; i < first.size(); ++i)
         steps +=
@@ -73,11 +75,12 @@ bool AreAlike(const std::vector<std::byte>& first, const std::vector<std::byte>&
     return steps < kMostSteps * first.size();
 }
 
-/// The host refuses each callback of a blit once. The blit either fails or shows the right picture, and the
-/// next one works.
-TEST(BlitRefusals, ShowInTheAnswerAndAreOverWithTheNextBlit) {
+/// The host refuses each callback of a blit once. The blit must report its failure or show the right picture,
+/// and the next blit must work.
+TEST(VideoBlits, FailOrShowTheRightPictureWhenTheHostRefusesACallback) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip143})
         for (const Scene& scene : kScenes) {
+            // Without refusals: the expected picture, and how often each callback is called.
             std::map<Callback, int> calls;
             std::vector<std::byte> wanted;
             {

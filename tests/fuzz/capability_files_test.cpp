@@ -18,6 +18,7 @@ namespace {
 
 constexpr std::chrono::milliseconds kTime(400);
 
+/// Repeats the round for `kTime`, each time with another seed.
 template <typename Round>
 void RepeatForAWhile(Round round) {
     const auto end = std::chrono::steady_clock::now() + kTime;
@@ -29,7 +30,7 @@ void RepeatForAWhile(Round round) {
 }
 
 /// Replaces some numbers, moves a part of the text, or cuts off the end.
-std::string Spoil(std::string text, std::mt19937& random) {
+std::string Damage(std::string text, std::mt19937& random) {
     constexpr const char* kNumbers[] = {"0",   "-1",  "4294967295", "99999999999", "1e38", "1e-38",
                                         "nan", "0.5", "2147483648", "65536",       "",     "56"};
     const auto place = [&] { return random() % (text.size() + 1); };
@@ -48,13 +49,13 @@ std::string Spoil(std::string text, std::mt19937& random) {
     return text;
 }
 
-TEST(ModelFiles, MayHoldAnything) {
+TEST(PerformanceModelFiles, WithRandomChangesDoNotCrashTheLibrary) {
     const Settings settings;
     const GpuFacts gpu = PlainGpu(130, 20);
     ASSERT_TRUE(ParseModel(kModelText, gpu.capabilityClass));
     uint32_t accepted = 0;
     RepeatForAWhile([&](std::mt19937& random) {
-        auto data = ParseModel(Spoil(kModelText, random), gpu.capabilityClass);
+        auto data = ParseModel(Damage(kModelText, random), gpu.capabilityClass);
         if (!data) return;
         ++accepted;
         UseCaseModel model(settings, std::move(*data));
@@ -65,7 +66,7 @@ TEST(ModelFiles, MayHoldAnything) {
     EXPECT_GT(accepted, 0u);
 }
 
-TEST(TableFiles, MayHoldAnything) {
+TEST(CapabilityTableFiles, WithRandomChangesDoNotCrashTheLibrary) {
     const std::vector<std::byte> whole = sim::UseCaseTable(
         {{37, 0, 0, 1}, {56, 2, 0, 2}}, {sim::PlainUseCase(), sim::PlainUseCase(), sim::PlainUseCase()});
     RepeatForAWhile([&](std::mt19937& random) {

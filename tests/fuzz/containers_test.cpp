@@ -15,7 +15,7 @@ namespace {
 
 using Bytes = std::vector<std::byte>;
 
-void Spoil(Bytes& container, std::mt19937& random) {
+void Damage(Bytes& container, std::mt19937& random) {
     constexpr uint32_t kEdges[] = {0,     1,          3,          0x7F,       0xFF,
                                    0x400, 0x7FFFFFFF, 0x80000000, 0xFFFFFFF8, UINT32_MAX};
     for (uint32_t changes = 1 + random() % 3; changes > 0; --changes) {
@@ -50,7 +50,7 @@ void RunOnce(compute::Kernel& kernel, compute::CommandQueue& queue) {
     queue.Flush();
 }
 
-TEST(Containers, MayHoldAnything) {
+TEST(KernelContainers, WithRandomChangesDoNotCrashTheLibrary) {
     constexpr std::chrono::milliseconds kTime(400);
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         compute::ComputeBed bed({.chip = chip});
@@ -59,6 +59,7 @@ TEST(Containers, MayHoldAnything) {
             bed.context, *surface, 0, {compute::ChannelOrder::RGBA, compute::ChannelType::UnormInt8});
         const auto sampler = compute::Ref<compute::Sampler>::Adopt(new compute::Sampler(bed.context, {}));
         std::vector<std::span<const std::byte>> originals;
+        // Programs of different features. Not every GPU has all of them.
         for (const uint32_t program : {1, 38, 50, 52, 54, 80, 107})
             if (const auto found = KernelsOf(bed.device).GetContainer(program); !found.empty())
                 originals.push_back(found);
@@ -67,7 +68,7 @@ TEST(Containers, MayHoldAnything) {
             std::mt19937 random(round);
             const auto original = originals[round % originals.size()];
             Bytes container(original.begin(), original.end());
-            Spoil(container, random);
+            Damage(container, random);
             const auto program =
                 compute::Ref<compute::Program>::Adopt(new compute::Program(bed.context, container));
             if (program->Build() != compute::CallStatus::Success) continue;

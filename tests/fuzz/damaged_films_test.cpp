@@ -14,7 +14,8 @@ namespace {
 using sim::ByteList;
 using sim::Testbed;
 
-ByteList Spoil(ByteList stream, std::mt19937& random) {
+/// Changes bits and bytes, overwrites parts, or removes them.
+ByteList Damage(ByteList stream, std::mt19937& random) {
     for (uint32_t changes = 1 + random() % 8; changes > 0; --changes) {
         const size_t at = random() % stream.size(), rest = stream.size() - at;
         const auto from = stream.begin() + static_cast<ptrdiff_t>(at);
@@ -31,7 +32,7 @@ ByteList Spoil(ByteList stream, std::mt19937& random) {
     return stream;
 }
 
-TEST(DamagedFilms, AskForNoMoreThanSoundOnes) {
+TEST(DamagedVideoStreams, DoNotRequestHugeOrTooManySurfaces) {
     constexpr std::chrono::milliseconds kTime(150);
     constexpr uint32_t kMostSurfaces = 64, kLargestSide = 8192;
     constexpr FilmOfCodec kFilms[] = {{"h264_cavlc.h264"},
@@ -54,7 +55,7 @@ TEST(DamagedFilms, AskForNoMoreThanSoundOnes) {
             std::mt19937 random(round);
             sim::Clip clip;
             try {
-                clip = sim::OpenClip(name, Spoil(stream, random));
+                clip = sim::OpenClip(name, Damage(stream, random));
             } catch (const std::runtime_error&) {
                 continue;  // no picture is left
             }
@@ -67,6 +68,7 @@ TEST(DamagedFilms, AskForNoMoreThanSoundOnes) {
             }
             const sim::Clip::Picture& first = clip.pictures[0];
             if (uint64_t{first.width} * first.height > 1u << 20) continue;  // would take too long
+            // Decoding may fail, but must not crash.
             sim::ClipPlayer player(device, clip);
             for (int i = 0; i < 4 && player.HasNext(); ++i) player.DecodeNext();
         }

@@ -32,14 +32,15 @@ Record AnyRecord(std::minstd_rand& random) {
 
 /// Whatever a host writes into its records, the library touches no memory outside them. Addresses stay valid,
 /// as the library can't check them.
-TEST(DxxRecords, OfResourcesMayHoldAnything) {
+TEST(RandomDirect3d11Records, ForResourcesDoNotCrashTheLibrary) {
     for (uint32_t round = 0; round < 300; ++round) {
         SCOPED_TRACE(round);
         std::minstd_rand random(round + 1);
         sim::Testbed bed;
         sim::Dx11Device& device = bed.OpenDx11();
         auto arguments = AnyRecord<DxxResourceArguments>(random);
-        if (random() % 2 == 0) arguments.format = 103;
+        constexpr uint32_t kNv12 = 103;
+        if (random() % 2 == 0) arguments.format = kNv12;
         DxxResourceResult made;
         if (device.Call(&Table::CreateResource, &arguments, &made) != 0) continue;
         for (int step = 0; step < 12; ++step) {
@@ -58,11 +59,11 @@ TEST(DxxRecords, OfResourcesMayHoldAnything) {
                 device.Call(&Table::UnlockResource, &lock);
         }
         device.Call(&Table::DestroyResource, made.resource);
-        device.Call(&Table::DestroyResource, made.resource);
+        device.Call(&Table::DestroyResource, made.resource);  // there is nothing left to destroy
     }
 }
 
-TEST(DxxRecords, OfVideoProcessorsMayHoldAnything) {
+TEST(RandomDirect3d11Records, ForVideoProcessorsDoNotCrashTheLibrary) {
     for (uint32_t round = 0; round < 60; ++round) {
         SCOPED_TRACE(round);
         std::minstd_rand random(round + 1);
@@ -73,6 +74,7 @@ TEST(DxxRecords, OfVideoProcessorsMayHoldAnything) {
             return device.PlaceOf(
                 device.CreateSurface({.width = 64, .height = 48, .format = format, .count = 2}).resource);
         };
+        // A processor with an input and an output view. Most of their arguments are random.
         auto content = AnyRecord<DxxProcessorContent>(random);
         content.frameFormat = random() % 3;
         Ticket enumerator{}, processor{}, input{}, output{};
@@ -91,6 +93,7 @@ TEST(DxxRecords, OfVideoProcessorsMayHoldAnything) {
                                                  .count = static_cast<uint32_t>(random() % 3)};
         device.Call(&Table::CreateProcessorOutputView, &to, &output, HostHandle{7});
 
+        // Random states of its streams, and blits with them.
         const auto number = [&] { return DxxNumber(random); };
         const auto flag = [&] { return static_cast<int32_t>(random() % 2); };
         const auto fraction = [&] { return static_cast<float>(static_cast<int32_t>(number())) / 7; };

@@ -18,9 +18,9 @@
 namespace mmd::encode_packets_test {
 namespace {
 
-/// An engine that gets one wrong value in each job, as long as it's told to.
+/// A simulated encode engine that gets one wrong value in each job while `isOn` is set.
 template <typename Engine>
-class Confused final : public Engine {
+class EngineWithWrongValues final : public Engine {
 public:
     void Run(sim::Work& work) override {
         const size_t count = work.GetDwords().size();
@@ -41,9 +41,9 @@ public:
 
 /// Lets applications encode a few pictures with wrong packets, once for each seed.
 template <typename Engine>
-void Confuse(const sim::Chip& chip, auto encode) {
+void EncodeWithWrongValues(const sim::Chip& chip, auto encode) {
     sim::Testbed bed({.chip = chip, .settings = {{"HevcEncEnable", "1"}}});
-    auto& engine = encode_test::ReplaceEngine<Confused<Engine>>(bed);
+    auto& engine = encode_test::ReplaceEngine<EngineWithWrongValues<Engine>>(bed);
     sim::Dx9Device& dx9 = bed.OpenDx9();
     const sim::SurfaceHandle picture = dx9.CreateSurface({.width = 128, .height = 128});
     const auto [first, end] = encode_test::RandomSeeds(300);
@@ -57,30 +57,32 @@ void Confuse(const sim::Chip& chip, auto encode) {
     }
 }
 
-TEST(EncodePackets, MayHaveAnyNumbersOnTheFirstEngine) {
-    Confuse<sim::FirstEncodeEngine>(sim::kChip130, [](sim::Dx9Device& device, sim::SurfaceHandle picture) {
-        sim::VideoEncoder encoder(device, {.width = 128, .height = 128, .longTerm = 2});
-        encoder.Encode(picture, {.keepAs = 1});
-        encoder.Encode(picture, {.type = sim::VideoEncoder::Type::P, .useOnly = 2});
-        encoder.Take();
-    });
+TEST(RandomEncodePackets, DoNotCrashTheFirstEncodeEngine) {
+    EncodeWithWrongValues<sim::FirstEncodeEngine>(
+        sim::kChip130, [](sim::Dx9Device& device, sim::SurfaceHandle picture) {
+            sim::VideoEncoder encoder(device, {.width = 128, .height = 128, .longTerm = 2});
+            encoder.Encode(picture, {.keepAs = 1});
+            encoder.Encode(picture, {.type = sim::VideoEncoder::Type::P, .useOnly = 2});
+            encoder.Take();
+        });
 }
 
-TEST(EncodePackets, MayHaveAnyNumbersOnNewerEngines) {
+TEST(RandomEncodePackets, DoNotCrashNewerEncodeEngines) {
     for (const sim::Chip& chip : {sim::kChip141, sim::kChip142, sim::kChip146}) {
-        Confuse<sim::PacketEncodeEngine>(chip, [](sim::Dx9Device& device, sim::SurfaceHandle picture) {
-            for (const encode_test::PropertyFilm::Codec& codec : encode_test::kCodecs) {
-                sim::PropertyEncoder encoder(device, codec.interface);
-                if (!encoder) continue;
-                encoder.Set(codec.width, 128);
-                encoder.Set(codec.height, 128);
-                encoder.SetState(sim::PropertyEncoder::kRunning);
-                encoder.SetSurface(codec.input, picture);
-                for (int i = 0; i < 2; ++i) encoder.Encode();
-                while (encoder.Poll()) {
+        EncodeWithWrongValues<sim::PacketEncodeEngine>(
+            chip, [](sim::Dx9Device& device, sim::SurfaceHandle picture) {
+                for (const encode_test::PropertyFilm::Codec& codec : encode_test::kCodecs) {
+                    sim::PropertyEncoder encoder(device, codec.interface);
+                    if (!encoder) continue;
+                    encoder.Set(codec.width, 128);
+                    encoder.Set(codec.height, 128);
+                    encoder.SetState(sim::PropertyEncoder::kRunning);
+                    encoder.SetSurface(codec.input, picture);
+                    for (int i = 0; i < 2; ++i) encoder.Encode();
+                    while (encoder.Poll()) {
+                    }
                 }
-            }
-        });
+            });
     }
 }
 

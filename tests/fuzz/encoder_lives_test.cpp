@@ -29,6 +29,7 @@ constexpr Kind kKinds[] = {
     {Interface::DecodeEngineHevc, Hevc106Property::kWidth, Hevc106Property::kHeight,
      Hevc106Property::kInputPicture}};
 
+/// An application that runs in random steps.
 struct Application {
     virtual ~Application() = default;
     virtual void Step() = 0;
@@ -38,10 +39,10 @@ struct Application {
 
 /// Opens, uses and closes encoders of all kinds in random order.
 template <typename Device>
-class PlanlessApplication final : public Application {
+class RandomApplication final : public Application {
 public:
-    PlanlessApplication(Device& device, uint32_t seed) : random_(seed), device_(device) {}
-    ~PlanlessApplication() override {
+    RandomApplication(Device& device, uint32_t seed) : random_(seed), device_(device) {}
+    ~RandomApplication() override {
         first_.reset();
         newer_.clear();
         for (const sim::SurfaceHandle surface : surfaces_) device_.DestroySurface(surface);
@@ -54,7 +55,7 @@ public:
             return;
         }
         switch (Below(16)) {
-            case 0:
+            case 0:  // restarts the oldest kind of encoder
                 first_.reset();
                 first_.emplace(device_, sim::VideoEncoder::Properties{.width = 320, .height = 240});
                 break;
@@ -131,20 +132,20 @@ private:
 
 /// Runs on several devices of both hosts at once, on a GPU that is late, and then also while the host refuses
 /// callbacks. Sessions may lose pictures by that; they wait for them until a timeout.
-TEST(EncoderLives, MayEndAtAnyTime) {
+TEST(Encoders, MayBeOpenedAndClosedAtAnyTimeOnSeveralDevices) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip141, sim::kChip143, sim::kChip146}) {
         SCOPED_TRACE(chip.family);
         sim::Testbed bed({.chip = chip, .settings = {{"HevcEncEnable", "1"}}});
         std::vector<std::unique_ptr<Application>> applications;
         for (uint32_t seed = 1; seed < 3; ++seed) {
-            applications.push_back(
-                std::make_unique<PlanlessApplication<sim::Dx9Device>>(bed.OpenDx9(), seed));
+            applications.push_back(std::make_unique<RandomApplication<sim::Dx9Device>>(bed.OpenDx9(), seed));
         }
-        applications.push_back(std::make_unique<PlanlessApplication<sim::Dx11Device>>(bed.OpenDx11(), 3u));
+        applications.push_back(std::make_unique<RandomApplication<sim::Dx11Device>>(bed.OpenDx11(), 3u));
         for (const bool isRefused : {false, true}) {
-            if (isRefused && chip.family != 130 && chip.family != 146) continue;
+            if (isRefused && chip.family != 130 && chip.family != 146) continue;  // takes long
             if (isRefused) bed.faults.RefuseEverywhere();
             std::atomic<bool> isOver = false;
+            // The GPU runs its work only every few milliseconds.
             std::thread lag([&] {
                 for (; !isOver; std::this_thread::sleep_for(std::chrono::milliseconds(1))) {
                     bed.gpu.Hold();

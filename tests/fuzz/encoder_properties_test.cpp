@@ -34,7 +34,7 @@ constexpr Engine kEngines[] = {{Interface::Hevc, sim::kChip143, Hevc102Property:
 
 /// Whatever properties an application sets, in any state of its session, the library touches no memory
 /// outside the encoder's, and a new encoder works. The round's number is the random seed.
-TEST(EncoderProperties, MayHaveAnyValue) {
+TEST(RandomEncoderProperties, LeaveTheNextEncoderWorking) {
     for (uint32_t round = 0; round < std::size(kEngines); ++round) {
         const auto& [number, chip, input] = kEngines[round % std::size(kEngines)];
         SCOPED_TRACE(round);
@@ -45,13 +45,14 @@ TEST(EncoderProperties, MayHaveAnyValue) {
         const bool isH264 = number == Interface::H264;
         const auto open = [&] {
             auto encoder = std::make_unique<PropertyEncoder>(device, number);
-            encoder->Set(isH264 ? 2 : 1, 320);
-            encoder->Set(isH264 ? 3 : 2, 240);
+            const uint32_t width = isH264 ? 2 : 1, height = isH264 ? 3 : 2;  // ids of properties
+            encoder->Set(width, 320);
+            encoder->Set(height, 240);
             return encoder;
         };
         auto encoder = open();
         ASSERT_TRUE(*encoder);
-        int done = 0;
+        int done = 0;  // encoded pictures
         for (int step = 0; step < 200; ++step) {
             switch (random() % 12) {
                 case 0: encoder->SetState(uint32_t(random() % 4)); break;
@@ -67,6 +68,7 @@ TEST(EncoderProperties, MayHaveAnyValue) {
                 case 6:
                     encoder->SetState(PropertyEncoder::kRunning);
                     encoder->SetSurface(input, surface);
+                    // Sometimes other properties that take a surface get one, too.
                     for (uint32_t id = 0; random() % 8 == 0 && id < 110; ++id) {
                         PropertyEncoder::Value value;
                         if (encoder->Get(id, value) == 0 && value.type == PropertyEncoder::kHandle &&
@@ -80,7 +82,7 @@ TEST(EncoderProperties, MayHaveAnyValue) {
                 default: encoder->Set(uint32_t(random() % 110), Number(random));
             }
         }
-        EXPECT_GT(done, 0);
+        EXPECT_GT(done, 0) << "the values were never valid";
         bed.gpu.Release();
         encoder = open();
         EXPECT_EQ(encoder->SetState(PropertyEncoder::kRunning), 0u);

@@ -23,7 +23,7 @@ uint32_t Number(std::minstd_rand& random) {
 /// Whatever applications write into the records of their commands, the library touches no memory outside
 /// them, and a new encoder works. Addresses and lengths of lists stay valid, as the library can't check them.
 /// The round's number is the random seed.
-TEST(EncoderRecords, MayHoldAnything) {
+TEST(RandomEncoderParameters, LeaveTheNextEncoderWorking) {
     for (uint32_t round = 0; round < 60; ++round) {
         SCOPED_TRACE(round);
         std::minstd_rand random(round + 1);
@@ -35,6 +35,7 @@ TEST(EncoderRecords, MayHoldAnything) {
         {
             sim::VideoEncoder encoder(device, usual);
             for (int step = 0; step < 40; ++step) {
+                // Twelve random values in a record of a random group of parameters.
                 constexpr uint32_t kGroups[] = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 12};
                 ApplicationRecord record(1024);
                 for (int i = 0; i < 12; ++i) record.Put(4 * (random() % 140 + 1), Number(random));
@@ -69,10 +70,12 @@ const CommandForm kCommandForms[] = {{1},           {2},           {3, {}, {16}}
                                      {56},          {58},          {59},
                                      {60}};
 
-/// The same for all commands that query capabilities, or create or reconfigure streams. Memory after the
-/// application's records must stay unchanged.
-TEST(EncoderCommands, MayHoldAnything) {
-    constexpr uint32_t kCreate = 5, kCreateDisplay = 50;
+/// Commands that query capabilities, or create or reconfigure streams, get records with random contents.
+/// Memory after the application's records must stay unchanged.
+TEST(RandomEncoderCommands, NeverWritePastTheirRecords) {
+    // Numbers of commands: they create a stream or a display encoder, or reconfigure a stream.
+    constexpr uint32_t kCreate = 5, kCreateDisplay = 50, kConfigure = 17;
+    constexpr uint32_t kCapabilities = 1, kDisplayCapabilities = 49;
     uint32_t streams = 0, displays = 0;
     for (uint32_t round = 0; round < 25; ++round) {
         SCOPED_TRACE(round);
@@ -92,20 +95,21 @@ TEST(EncoderCommands, MayHoldAnything) {
                 for (int i = 0; i < 12; ++i) record->Put(4 * (random() % 24 + 1), Number(random));
                 if (!isUsual) continue;
                 const size_t first = form.number == kCreateDisplay ? 16 : 8;
-                const uint32_t usual[] = {640, 480, 66, 40};
+                const uint32_t usual[] = {640, 480, 66, 40};  // width, height, profile, level
                 for (size_t i = 0; i < std::size(usual); ++i) record->Put(first + 4 * i, usual[i]);
-                record->Put(form.number == 17 ? 24 : form.number == kCreateDisplay ? 32 : 28, 30u);
-                record->Put(form.number == 17 ? 28 : form.number == kCreateDisplay ? 36 : 32, 1u);
+                record->Put(form.number == kConfigure ? 24 : form.number == kCreateDisplay ? 32 : 28, 30u);
+                record->Put(form.number == kConfigure ? 28 : form.number == kCreateDisplay ? 36 : 32, 1u);
             }
-            if (form.number == kCreate || form.number == 17) {
+            if (form.number == kCreate || form.number == kConfigure) {
                 in.Put(4, 0u).Put(8, random() % 2 == 0 ? 1u : 3u);  // no callback
             }
-            if (form.number == 1 || form.number == 49)
+            if (form.number == kCapabilities || form.number == kDisplayCapabilities)
                 in.Put(8, static_cast<uint32_t>(random() % 20 << 16));  // versions
             if (form.number == kCreateDisplay)
                 in.Put(12, uint32_t(random() % 3)).Put(44, uint32_t(1 + random() % 6));
             for (const size_t place : form.in) in.Put(place, further.Address());
             for (const size_t place : form.out) out.Put(place, answer.Address());
+            // The command has its number, the stream, and the addresses of its input and output.
             ApplicationRecord command(40);
             command.Put(0, form.number).Put(8, form.number > kCreateDisplay ? display : session);
             command.Put(24, in.Address()).Put(32, out.Address());
@@ -113,7 +117,7 @@ TEST(EncoderCommands, MayHoldAnything) {
             encoders->Execute(ClientRecord(command.Address()), {});
             for (const ApplicationRecord* const record : {&out, &answer})
                 ASSERT_EQ(record->Get(kLongest), kOthers) << "command " << form.number;
-            if (command.Get(16) != 0) continue;
+            if (command.Get(16) != 0) continue;  // the command has failed
             if (form.number == kCreate) {
                 session = command.Get<uint64_t>(8);
                 ++streams;
@@ -129,6 +133,7 @@ TEST(EncoderCommands, MayHoldAnything) {
         EXPECT_EQ(encoder.Encode(device.CreateSurface({.width = 320, .height = 240})), 0u);
         EXPECT_EQ(encoder.Take().size(), 1u);
     }
+    // Enough commands were valid.
     EXPECT_GT(streams, 20u);
     EXPECT_GT(displays, 5u);
 }

@@ -32,8 +32,9 @@ std::vector<sim::SurfaceHandle> SurfacesOfAllKinds(sim::Dx9Device& device) {
     return surfaces;
 }
 
-/// Encodes surfaces of any kind, with a copy for the engine ("1") and without.
-TEST(EncoderSurfaces, MayBeOfAnyKind) {
+/// The setting decides whether the library copies pictures for the encode engine ("1"). A refused surface
+/// must not affect the next picture.
+TEST(EncoderInput, OfAnySurfaceFormatIsEncodedOrRefused) {
     for (const char* copies : {"0", "1"}) {
         sim::Testbed bed({.settings = {{"QorEnableYUVCopy", copies}, {"HWWim_OverrideTiling", "1"}}});
         bed.onProblem = [](const std::string&) {};

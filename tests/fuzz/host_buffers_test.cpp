@@ -81,7 +81,7 @@ private:
 
 /// A clip with a single view, for decoders that expect two.
 sim::Clip WithViews(sim::Clip clip, const mmd::Guid& profile) {
-    constexpr size_t kStereoParameters = 2411;
+    constexpr size_t kStereoParameters = 2411;  // bytes of the picture's record
     clip.stream.profile = profile;
     for (sim::Clip::Picture& picture : clip.pictures) {
         if (profile == mmd::profile::kH264Stereo) {
@@ -93,7 +93,9 @@ sim::Clip WithViews(sim::Clip clip, const mmd::Guid& profile) {
     return clip;
 }
 
-void Spoil(const sim::Clip& clip, const sim::HostDescription& host) {
+/// Decodes pictures of the clip with random changes, for a while. Fails if the GPU reports a fault, or if a
+/// new decoder doesn't work.
+void DecodeDamaged(const sim::Clip& clip, const sim::HostDescription& host) {
     constexpr std::chrono::milliseconds kTime(400);
     constexpr int kPictures = 20;
     sim::Testbed bed(host);
@@ -122,62 +124,63 @@ void Spoil(const sim::Clip& clip, const sim::HostDescription& host) {
     }
 }
 
-TEST(HostBuffers, OfH264MayHoldAnything) {
+TEST(DamagedDecodeBuffers, OfH264CauseNoGpuFaults) {
     const sim::Clip clip = sim::OpenClip("h264_cavlc.h264");
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143, sim::kChip146}) {
-        Spoil(clip, {.chip = chip});
+        DecodeDamaged(clip, {.chip = chip});
     }
-    Spoil(clip, {.settings = {{"HWWim_DisableMemSizeChange", "1"}}});
-    Spoil(clip, {.settings = {{"HWWim_BitstreamBufferType", "0"}}});
+    DecodeDamaged(clip, {.settings = {{"HWWim_DisableMemSizeChange", "1"}}});
+    DecodeDamaged(clip, {.settings = {{"HWWim_BitstreamBufferType", "0"}}});
 }
 
-TEST(HostBuffers, OfSeveralViewsMayHoldAnything) {
+TEST(DamagedDecodeBuffers, OfStereoH264CauseNoGpuFaults) {
     const sim::Clip clip = sim::OpenClip("h264_cavlc.h264");
     for (const mmd::Guid& profile : {mmd::profile::kH264Stereo, mmd::profile::kH264View}) {
-        Spoil(WithViews(clip, profile), {.chip = sim::kChip130});
-        Spoil(WithViews(clip, profile), {.chip = sim::kChip143});
+        DecodeDamaged(WithViews(clip, profile), {.chip = sim::kChip130});
+        DecodeDamaged(WithViews(clip, profile), {.chip = sim::kChip143});
     }
 }
 
-TEST(HostBuffers, OfHevcMayHoldAnything) {
-    Spoil(sim::OpenClip("hevc_lists.hevc"), {.chip = sim::kChip130});
-    Spoil(sim::OpenClip("hevc_lists.hevc"), {.chip = sim::kChip143});
-    Spoil(sim::OpenClip("hevc_main10.hevc"), {.chip = sim::kChip146});
+TEST(DamagedDecodeBuffers, OfHevcCauseNoGpuFaults) {
+    DecodeDamaged(sim::OpenClip("hevc_lists.hevc"), {.chip = sim::kChip130});
+    DecodeDamaged(sim::OpenClip("hevc_lists.hevc"), {.chip = sim::kChip143});
+    DecodeDamaged(sim::OpenClip("hevc_main10.hevc"), {.chip = sim::kChip146});
 }
 
-TEST(HostBuffers, OfMpegAndVc1MayHoldAnything) {
+TEST(DamagedDecodeBuffers, OfMpegAndVc1CauseNoGpuFaults) {
     for (const char* name : {"mpeg2_mixture.m2v", "mpeg4_quarter.m4v", "vc1_blocks.vc1"}) {
-        Spoil(sim::OpenClip(name), {.chip = sim::kChip130});
-        Spoil(sim::OpenClip(name), {.chip = sim::kChip142});
+        DecodeDamaged(sim::OpenClip(name), {.chip = sim::kChip130});
+        DecodeDamaged(sim::OpenClip(name), {.chip = sim::kChip142});
     }
-    Spoil(sim::OpenPrivateMpeg4Clip("mpeg4_quarter.m4v"), {.chip = sim::kChip142});
+    DecodeDamaged(sim::OpenPrivateMpeg4Clip("mpeg4_quarter.m4v"), {.chip = sim::kChip142});
 }
 
-TEST(HostBuffers, OfMacroblocksMayHoldAnything) {
+TEST(DamagedDecodeBuffers, WithMacroblocksCauseNoGpuFaults) {
+    // Three frames in one colour, whose macroblocks the application has already parsed.
     const std::vector<sim::Frame> frames(
         3, {64,
             32,
             {std::vector<uint16_t>(64 * 32, 90), std::vector<uint16_t>(32 * 16, 110),
              std::vector<uint16_t>(32 * 16, 140)}});
     const sim::Clip clip = sim::MakeMacroblockClip(frames);
-    Spoil(clip, {.chip = sim::kChip130});
-    Spoil(clip, {.chip = sim::kChip142});
-    Spoil(sim::ForVc1(clip), {.chip = sim::kChip120});
+    DecodeDamaged(clip, {.chip = sim::kChip130});
+    DecodeDamaged(clip, {.chip = sim::kChip142});
+    DecodeDamaged(sim::ForVc1(clip), {.chip = sim::kChip120});
 }
 
-TEST(HostBuffers, OfVp9MayHoldAnything) {
-    Spoil(sim::OpenClip("vp9_segments.vp9"), {.chip = sim::kChip143});
-    Spoil(sim::OpenClip("vp9_ten_bits.vp9"), {.chip = sim::kChip146});
+TEST(DamagedDecodeBuffers, OfVp9CauseNoGpuFaults) {
+    DecodeDamaged(sim::OpenClip("vp9_segments.vp9"), {.chip = sim::kChip143});
+    DecodeDamaged(sim::OpenClip("vp9_ten_bits.vp9"), {.chip = sim::kChip146});
 }
 
-TEST(HostBuffers, OfAv1MayHoldAnything) {
-    Spoil(sim::OpenClip("av1_grain.av1"), {.chip = sim::kChip146});
-    Spoil(sim::OpenClip("av1_matrices.av1"), {.chip = sim::ChipFor(143, 40)});
+TEST(DamagedDecodeBuffers, OfAv1CauseNoGpuFaults) {
+    DecodeDamaged(sim::OpenClip("av1_grain.av1"), {.chip = sim::kChip146});
+    DecodeDamaged(sim::OpenClip("av1_matrices.av1"), {.chip = sim::ChipFor(143, 40)});
 }
 
-TEST(HostBuffers, OfMotionJpegMayHoldAnything) {
-    Spoil(sim::OpenClip("jpeg_422.mjpeg"), {.chip = sim::kChip130});
-    Spoil(sim::OpenClip("jpeg_422.mjpeg"), {.chip = sim::kChip143});
+TEST(DamagedDecodeBuffers, OfMotionJpegCauseNoGpuFaults) {
+    DecodeDamaged(sim::OpenClip("jpeg_422.mjpeg"), {.chip = sim::kChip130});
+    DecodeDamaged(sim::OpenClip("jpeg_422.mjpeg"), {.chip = sim::kChip143});
 }
 
 }  // namespace

@@ -34,6 +34,7 @@ struct Application {
     sim::SurfaceHandle Create(uint32_t format, uint32_t width = kWidth, uint32_t height = kHeight) {
         return dx9.CreateSurface({.width = width, .height = height, .format = format});
     }
+    /// The value of a byte in a row of a plane.
     int At(sim::SurfaceHandle surface, size_t plane, uint32_t byte, uint32_t row) {
         return std::to_integer<int>(dx9.View(surface).Row(plane, row)[byte]);
     }
@@ -51,7 +52,7 @@ struct Application {
         HostRequestResult result;
         const bool isDone =
             bed.Entries().BltSurface(dx9.Library(), &request, &result) == 0 && result.result == 0;
-        const size_t byte = format == sim::kNv12 ? 20 : 20 * 4 + 2;
+        const size_t byte = format == sim::kNv12 ? 20 : 20 * 4 + 2;  // luma or red of the pixel 20, 20
         const Outcome outcome =
             isDone ? Judge(std::abs(At(to, 0, byte, 20) - wanted) <= 2) : Outcome::Refused;
         dx9.DestroySurface(from);
@@ -69,6 +70,7 @@ struct Application {
         const HostLockArguments unlock;
         bed.Entries().UnlockSurface(dx9.Library(), dx9.Facts(surface).library, &unlock);
     }
+    /// Reads a surface through the library's lock, and then changes it.
     Outcome ReadAndWrite() {
         const sim::SurfaceHandle surface = Create(sim::kNv12);
         auto* const picture = surface ? Find<VideoSurface>(dx9.Facts(surface).library) : nullptr;
@@ -109,23 +111,30 @@ struct Application {
         dx9.DestroySurface(target);
         return outcome;
     }
+    /// Makes the decoder store a copy of each picture that the CPU can read.
     bool WantCopies(const sim::VideoDecoder& decoder, uint32_t width, uint32_t height) {
+        constexpr uint32_t kSetCopies = 150;
         const std::array<uint32_t, 10> in{0, 0, 0, 0, 0, 0, 2, width, height, 0};
         std::array<uint32_t, 2> out{};
         const HostPrivateData input{const_cast<uint32_t*>(in.data()), sizeof(in)},
             output{out.data(), sizeof(out)};
-        return dx9.Call<DeviceEntry::DecodeExtensionExecute>(HostDecodeExtension{
-                   .decoder = decoder.Handle(), .function = 150, .input = &input, .output = &output}) == 0;
+        return dx9.Call<DeviceEntry::DecodeExtensionExecute>(HostDecodeExtension{.decoder = decoder.Handle(),
+                                                                                 .function = kSetCopies,
+                                                                                 .input = &input,
+                                                                                 .output = &output}) == 0;
     }
 
     sim::Testbed bed;
     sim::Dx9Device& dx9 = bed.OpenDx9();
 };
 
+/// A request of the host to the library.
 struct Task {
     const char* name;
     std::function<Outcome(Application&)> run;
 };
+
+constexpr const char* kJpeg = "JPEG pictures that are converted from 4:2:2 to NV12";
 
 std::vector<Task> ListTasks() {
     static const sim::Clip h264 = sim::OpenClip("h264_baseline.h264");
@@ -136,9 +145,10 @@ std::vector<Task> ListTasks() {
     }();
     constexpr int kRed = 255, kLumaOfRed = 81;
     return {
-        {"shared RGB", [](Application& a) { return a.Copy(sim::kXrgb8888, kWidth, kRed, true); }},
-        {"RGB to video", [](Application& a) { return a.Copy(sim::kNv12, kWidth, kLumaOfRed); }},
-        {"locks", [](Application& a) { return a.ReadAndWrite(); }},
+        {"copy of a shared RGB surface",
+         [](Application& a) { return a.Copy(sim::kXrgb8888, kWidth, kRed, true); }},
+        {"RGB to NV12", [](Application& a) { return a.Copy(sim::kNv12, kWidth, kLumaOfRed); }},
+        {"locks for the CPU", [](Application& a) { return a.ReadAndWrite(); }},
         {"copies of decoded pictures",
          [](Application& a) {
              // Checks a sample of the first picture, in a smooth region.
@@ -156,7 +166,7 @@ std::vector<Task> ListTasks() {
                      return a.WantCopies(decoder, h264.pictures[0].width, h264.pictures[0].height);
                  });
          }},
-        {"images of another layout",
+        {kJpeg,
          [](Application& a) {
              return a.Decode(jpeg, [&](sim::VideoDecoder&, sim::SurfaceHandle target) {
                  const auto row = a.dx9.View(target).Row(0, 40);
@@ -168,10 +178,10 @@ std::vector<Task> ListTasks() {
 
 /// The host refuses each callback once, at every place where the library calls it. What succeeds must be
 /// right, and in the end everything works again.
-TEST(HostCopies, AreRightOrRefused) {
+TEST(SurfaceCopies, AreRightOrFailWhenTheHostRefusesACallback) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130}) {
         for (const auto& [name, run] : ListTasks()) {
-            if (chip.family == 120 && std::string(name) == "images of another layout") continue;
+            if (chip.family == 120 && std::string(name) == kJpeg) continue;
             SCOPED_TRACE(testing::Message() << name << " on " << chip.family);
             Application application(chip);
             const auto ask = [&] {
@@ -198,7 +208,7 @@ TEST(HostCopies, AreRightOrRefused) {
 }
 
 /// The host can't lock tiled surfaces for the CPU, so the library itself has to wait for the decoder.
-TEST(HostCopies, OfTilesHoldWhatALateDecoderMakes) {
+TEST(SurfaceCopies, OfTiledPicturesWaitForASlowDecoder) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip143}) {
         Application application(chip, true);
         application.bed.gpu.Delay({sim::Engine::Decode});

@@ -17,7 +17,8 @@ namespace {
 
 using sim::Callback;
 
-constexpr uint32_t kXrgb = 22, kAyuv = 0x56555941, kYuy2 = 0x32595559, kUyvy = 0x59565955, kP010 = 0x30313050;
+constexpr uint32_t kArgb = 21, kXrgb = 22, kAyuv = 0x56555941, kYuy2 = 0x32595559, kUyvy = 0x59565955,
+                   kP010 = 0x30313050;
 
 /// Creates, uses and destroys video objects in random order, on a GPU that is late now and then.
 struct Application {
@@ -62,6 +63,7 @@ struct Application {
         std::vector<HostVideoSample> samples;
         const auto fields = static_cast<HostSampleFormat>(OneIn(2) ? 2 : Below(7));
         if (time > INT64_MAX / 2 || time < 0) time = 0;
+        // Mostly the next picture, at times a pause or an extreme time.
         time = OneIn(50) ? INT64_MAX - 5000 : OneIn(50) ? INT64_MIN : time + 40 * (OneIn(8) ? Below(5) : 1);
         for (size_t i = 0; i < count; ++i) {
             const bool isText = i > 0 && OneIn(4) && !texts.empty();
@@ -75,6 +77,7 @@ struct Application {
                                .destination = Rect(window)});
         }
         ++frame;
+        // Usual colours, or random brightness, contrast, hue and saturation in units of 1/65536.
         HostExtensionBlit blit;
         blit.targetTime = time;
         blit.extension = extension;
@@ -112,8 +115,8 @@ struct Application {
 
     void Step() {
         if (OneIn(30)) AddSurface(pictures, {sim::kNv12, kYuy2, kUyvy, kP010});
-        if (OneIn(30)) AddSurface(windows, {kXrgb, sim::kNv12, 21, kYuy2, kP010});
-        if (OneIn(30)) AddSurface(texts, {kAyuv, 21});
+        if (OneIn(30)) AddSurface(windows, {kXrgb, sim::kNv12, kArgb, kYuy2, kP010});
+        if (OneIn(30)) AddSurface(texts, {kAyuv, kArgb});
         if (OneIn(30)) AddProcessor();
         if (OneIn(30)) Destroy(pictures);
         if (OneIn(30)) Destroy(windows);
@@ -147,7 +150,7 @@ struct Application {
 };
 
 /// The round's number is the random seed.
-TEST(VideoBlits, MayComeInAnyOrder) {
+TEST(RandomBlitSequences, DoNotCrashTheLibrary) {
     for (uint32_t round = 0; round < sim::kChipOfEachFamily.size(); ++round) {
         SCOPED_TRACE(round);
         sim::Testbed bed({.chip = sim::kChipOfEachFamily[round], .settings = AllFeatures()});
@@ -159,7 +162,7 @@ TEST(VideoBlits, MayComeInAnyOrder) {
 
 /// Each application has a device and a thread of its own. The GPU is late for both, and sometimes it hangs
 /// until the host gives up waiting.
-TEST(VideoBlits, ComeFromTwoDevicesAtOnce) {
+TEST(RandomBlitSequences, MayRunOnTwoDevicesAtOnce) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip143}) {
         SCOPED_TRACE(chip.family);
         sim::Testbed bed({.chip = chip, .settings = AllFeatures()});
@@ -169,7 +172,7 @@ TEST(VideoBlits, ComeFromTwoDevicesAtOnce) {
             for (int i = 0; i < 30; ++i) {
                 if (application.OneIn(25)) {
                     bed.gpu.Hold();
-                    bed.faults.Fail(Callback::LockAllocation, 5);
+                    bed.faults.Fail(Callback::LockAllocation, 5);  // the host gives up waiting
                 }
                 application.Step();
             }
@@ -187,7 +190,7 @@ TEST(VideoBlits, ComeFromTwoDevicesAtOnce) {
 }
 
 /// The host refuses callbacks at random. Once it stops, blits must work again.
-TEST(VideoBlits, GoOnAfterRefusals) {
+TEST(RandomBlitSequences, WorkAgainAfterTheHostRefusedCallbacks) {
     using enum Callback;
     constexpr std::array kRefusals{CreateResource,
                                    LockAllocation,

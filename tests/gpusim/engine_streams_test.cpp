@@ -13,11 +13,13 @@ namespace {
 using Words = std::vector<uint32_t>;
 using testing::ElementsAre;
 
+/// Adds commands to a stream.
 void Append(Words& words, std::initializer_list<uint32_t> more) { words.insert(words.end(), more); }
 
-TEST(DecodeStream, NamesBuffersThroughTheRegistersOfEachChip) {
+TEST(DecodeEngineCommands, PassBuffersThroughTheRegistersOfEachGpu) {
     struct Chip {
         GpuModel model;
+        // Registers: the halves of a buffer's address, the kind of buffer that it is, and the start of a job.
         uint32_t low, high, command, control;
     };
     const Chip chips[] = {
@@ -35,11 +37,15 @@ TEST(DecodeStream, NamesBuffersThroughTheRegistersOfEachChip) {
     for (const Chip& chip : chips) {
         SCOPED_TRACE(testing::Message() << chip.model.family << " revision " << chip.model.revision);
         GpuStream stream(chip.model);
+        // Newer engines get a header before the registers, in one of two forms.
         for (const Words& start : {Words{}, Words{16, 0x30000001, 3, 0}, Words{24, 1, 0, 0, 0, 2, 0, 2}}) {
             Words words = start;
-            Append(words, {chip.low, 0x1000, chip.high, 1, chip.command, 0});
-            Append(words, {chip.low, 0x2000, chip.high, 2, chip.command, 256 * 2});
-            Append(words, {chip.control, 1, chip.command, 1024 * 2});
+            // The command register takes twice the kind of buffer.
+            constexpr uint32_t kMessage = 0, kBitstream = 256, kEndOfJob = 1024;
+            Append(words, {chip.low, 0x1000, chip.high, 1, chip.command, kMessage});
+            Append(words, {chip.low, 0x2000, chip.high, 2, chip.command, kBitstream * 2});
+            Append(words, {chip.control, 1, chip.command, kEndOfJob * 2});
+            // Each buffer with its address, and the dword of the command that names it.
             const auto at = uint32_t(start.size());
             EXPECT_THAT(ReadDecodeJob(stream.Touch(words, Engine::Decode)),
                         ElementsAre(EngineBuffer{EngineBuffer::Message, 0x100001000, at + 5},
@@ -50,33 +56,38 @@ TEST(DecodeStream, NamesBuffersThroughTheRegistersOfEachChip) {
     }
 }
 
-TEST(DecodeStream, NamesBuffersInATable) {
+TEST(DecodeEngineCommands, MayPassBuffersInATable) {
     GpuStream stream({.family = 146, .revision = 1});
+    // A header, then the table: its sizes in bytes, and flags for the buffers that it has (message, bitstream
+    // and target). Then follow 16 addresses, the high half first.
     Words words{16, 0x30000001, 3, 156, 140, 1, 0x1 | 0x8 | 0x4};
     words.resize(39);
+    constexpr size_t kMessage = 0, kTarget = 2, kBitstream = 4;
     const auto set = [&](size_t entry, uint64_t address) {
         words[7 + 2 * entry] = uint32_t(address >> 32);
         words[8 + 2 * entry] = uint32_t(address);
     };
-    set(0, 0x100001000);
-    set(2, 0x200002000);
-    set(4, 0x300003000);
+    set(kMessage, 0x100001000);
+    set(kTarget, 0x200002000);
+    set(kBitstream, 0x300003000);
     EXPECT_THAT(ReadDecodeJob(stream.Touch(words, Engine::Decode)),
                 ElementsAre(EngineBuffer{EngineBuffer::Message, 0x100001000, 7},
                             EngineBuffer{EngineBuffer::Target, 0x200002000, 11},
                             EngineBuffer{EngineBuffer::Bitstream, 0x300003000, 15}));
     EXPECT_EQ(stream.faults.Take(), NoFaults());
 
-    words.pop_back();
+    words.pop_back();  // a table that is too short
     EXPECT_TRUE(ReadDecodeJob(stream.Touch(words, Engine::Decode)).empty());
     EXPECT_THAT(KindsOf(stream.faults.Take()), ElementsAre(FaultKind::CutPacket));
 }
 
-TEST(DecodeStream, ReportsForeignRegistersAndAddressesOfNothing) {
+TEST(DecodeEngineCommands, WithUnknownRegistersOrUnmappedBuffersAreReported) {
     GpuStream stream;
     const Allocation message = stream.Allocate(4096);
     const auto low = uint32_t(message.address), high = uint32_t(message.address >> 32);
-    const Words words{0x3BC4, low, 0x3BC5, high, 0x3BC3, 0, 0x81C4, low, 0x3BC3, 4};
+    constexpr uint32_t kLow = 0x3BC4, kHigh = 0x3BC5, kCommand = 0x3BC3, kOtherGpusLow = 0x81C4;
+    // The second command names a buffer of another kind (2) without a new address.
+    const Words words{kLow, low, kHigh, high, kCommand, 0, kOtherGpusLow, low, kCommand, 4};
     EXPECT_THAT(KindsOf(stream.Run(words, {InUse(message)}, Engine::Decode)),
                 ElementsAre(FaultKind::BadRegister, FaultKind::Unmapped, FaultKind::BadMessage));
 }
@@ -84,13 +95,15 @@ TEST(DecodeStream, ReportsForeignRegistersAndAddressesOfNothing) {
 /// A write of the JPEG engine's register `number`, in the form that this GPU family needs.
 Words JpegAccess(uint32_t family, uint32_t number, uint32_t value) {
     if (family > 135) return {number, value};
+    // A packet that writes data to a register.
     return {0xC0033702, 0x10000, number, 0, value};
 }
 
-TEST(JpegStream, GathersAPictureFromRegisters) {
+TEST(JpegEngineCommands, DescribeAPictureInTheRegistersOfEachGpu) {
     struct Chip {
         GpuModel model;
-        // control, size in dwords, bitstream high and low, target high and low, two pitches, plane, offset
+        // Registers: control, size in dwords, bitstream high and low, target high and low, two pitches,
+        // plane, and the plane's offset.
         uint32_t numbers[10];
     };
     const Chip chips[] = {
@@ -107,6 +120,8 @@ TEST(JpegStream, GathersAPictureFromRegisters) {
         SCOPED_TRACE(model.family);
         GpuStream stream(model);
         Words words;
+        // 25 dwords of bitstream, pitches in units of 16 bytes, planes 0 and 1, and the start of the job (6
+        // and 4).
         const std::pair<uint32_t, uint32_t> writes[] = {
             {n[2], 1}, {n[3], 0x1000}, {n[1], 25}, {n[6], 120},    {n[7], 60}, {n[4], 2}, {n[5], 0x2000},
             {n[8], 0}, {n[9], 0},      {n[8], 1},  {n[9], 0x8000}, {n[0], 6},  {n[0], 4}};
@@ -114,22 +129,23 @@ TEST(JpegStream, GathersAPictureFromRegisters) {
             for (const uint32_t word : JpegAccess(model.family, number, value)) words.push_back(word);
         const std::vector<JpegJob> jobs = ReadJpegJobs(stream.Touch(words, Engine::Jpeg));
         ASSERT_EQ(jobs.size(), 1u);
+        // Bitstream with its bytes, target with the planes' pitches in bytes and offsets.
         const JpegJob expected{0x100001000, 100, 0x200002000, {1920, 960}, {0, 0x8000}, jobs[0].dword};
         EXPECT_EQ(jobs[0], expected);
         EXPECT_EQ(stream.faults.Take(), NoFaults());
     }
 }
 
-TEST(JpegStream, PacketsOfOlderChipsCopyWaitAndWriteTheCompletion) {
+TEST(JpegEngineCommands, OfOlderGpusSetRegistersWaitAndWriteAFence) {
     GpuStream stream({.family = 135, .revision = 97});
     const Allocation done = stream.Allocate(4096);
-    const Words words{
-        0xC0044002, 0x100405, 7,      0, 0x3C38,
-        0,  // sets a register to 7
-        0xC0053C02, 3,        0x3A21, 0, 1,      ~0u,
-        4,  // waits until a register is 1
-        0xC0074502, 0x104,    0x3A2A, 0, 0,      ~0u, uint32_t(done.address), uint32_t(done.address >> 32),
-        1};
+    const Words words{0xC0044002, 0x100405, 7, 0, 0x3C38,
+                      0,  // sets a register to 7
+                      0xC0053C02, 3, 0x3A21, 0, 1, ~0u,
+                      4,  // waits until a register is 1
+                      // If another register isn't 0, writes 1 to the fence.
+                      0xC0074502, 0x104, 0x3A2A, 0, 0, ~0u, uint32_t(done.address),
+                      uint32_t(done.address >> 32), 1};
     const auto accesses = ReadRegisterAccesses(stream.Touch(words, Engine::Jpeg));
     ASSERT_EQ(accesses.size(), 2u);
     EXPECT_EQ(accesses[0].number, 0x3C38u);
@@ -140,8 +156,10 @@ TEST(JpegStream, PacketsOfOlderChipsCopyWaitAndWriteTheCompletion) {
     EXPECT_EQ(stream.faults.Take(), NoFaults());
 }
 
-TEST(EnginePackets, EndAtASizeThatCannotBe) {
+TEST(EnginePackets, AreReadUpToOneWithAnInvalidSize) {
     GpuStream stream;
+    // Each packet has its size in bytes and its type, then its data. The third one would end after the
+    // stream.
     const Words words{16, 0x30000001, 4, 28, 12, 5, 6, 20, 7};
     const auto packets = ReadEnginePackets(stream.Touch(words, Engine::Packets));
     ASSERT_EQ(packets.size(), 2u);
@@ -150,7 +168,8 @@ TEST(EnginePackets, EndAtASizeThatCannotBe) {
     EXPECT_THAT(KindsOf(stream.faults.Take()), ElementsAre(FaultKind::CutPacket));
 }
 
-TEST(Gpu, HandsVideoWorkToTheEngineOfItsKindAndEndsContexts) {
+TEST(SimulatedGpu, RunsTheWorkOfAContextBeforeClosingIt) {
+    /// Records the context of each submission, and 100 more when the context is closed.
     struct Recorder : VideoEngine {
         explicit Recorder(std::vector<uint64_t>& list) : events(list) {}
         void Run(Work& work) override { events.push_back(work.GetSubmission().context); }
@@ -168,7 +187,7 @@ TEST(Gpu, HandsVideoWorkToTheEngineOfItsKindAndEndsContexts) {
         gpu.Submit(std::move(work));
     }
     gpu.CloseContext(2);
-    EXPECT_THAT(events, ElementsAre(2, 102));
+    EXPECT_THAT(events, ElementsAre(2, 102)) << "work of contexts 1 and 3 is still held";
 }
 
 }  // namespace

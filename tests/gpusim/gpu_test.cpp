@@ -11,7 +11,7 @@
 namespace sim::gpu_test {
 namespace {
 
-TEST(Gpu, HeldWorkRunsInOrderWhenAsked) {
+TEST(SimulatedGpu, RunsHeldWorkInOrderOnRequest) {
     Gpu gpu({});
     std::vector<int> ran;
     const auto submit = [&](int tag) {
@@ -22,6 +22,7 @@ TEST(Gpu, HeldWorkRunsInOrderWhenAsked) {
     EXPECT_TRUE(gpu.IsDone(submit(0)));
 
     gpu.Hold();
+    // From here on, work waits until the test runs it, waits for it or releases the GPU.
     const uint64_t first = submit(1), second = submit(2), third = submit(3);
     submit(4);
     EXPECT_FALSE(gpu.IsDone(first));
@@ -37,8 +38,9 @@ TEST(Gpu, HeldWorkRunsInOrderWhenAsked) {
     EXPECT_EQ(ran, (std::vector{0, 1, 2, 3, 4, 5}));
 }
 
-/// The work of each context stays in order, and work that depends on other work runs after it.
-TEST(Gpu, EnginesLagAsFarAsOthersLetThem) {
+/// A delay of an hour stands for a slow decode engine. The work of each context stays in order, and work that
+/// depends on other work runs after it.
+TEST(SimulatedGpu, RunsDelayedWorkOnceOtherWorkDependsOnIt) {
     constexpr uint64_t kDrawing = 1, kDecoding = 2, kEncoding = 3;
     Gpu gpu({});
     std::vector<uint64_t> ran;
@@ -49,6 +51,7 @@ TEST(Gpu, EnginesLagAsFarAsOthersLetThem) {
         work.done = [&ran, place = numbers.size()] { ran.push_back(place); };
         numbers.push_back(gpu.Submit(std::move(work)));
     };
+    // Only the fourth submission depends on another one, the first decoded picture.
     add(Engine::Decode, kDecoding);
     add(Engine::Decode, kDecoding);
     add(Engine::Graphics, kDrawing);
@@ -62,8 +65,8 @@ TEST(Gpu, EnginesLagAsFarAsOthersLetThem) {
     while (!gpu.IsDone(numbers[1])) std::this_thread::yield();  // the CPU may poll for it
 }
 
-/// The owner of its memory may be gone by then.
-TEST(Gpu, LateWorkThatNobodyWaitedForIsNeverRun) {
+/// The owner of the memory that the work uses may be gone by then.
+TEST(SimulatedGpu, DropsDelayedWorkWhenItIsDestroyed) {
     bool ran = false;
     {
         Gpu gpu({});
@@ -80,7 +83,7 @@ TEST(Gpu, LateWorkThatNobodyWaitedForIsNeverRun) {
     EXPECT_FALSE(ran);
 }
 
-TEST(Gpu, NobodyWaitsForWorkThatWasDoneBeforeItHung) {
+TEST(SimulatedGpu, DoesNotBlockWaitsForFinishedWorkWhenItHangs) {
     Gpu gpu({});
     const uint64_t done = gpu.Submit({});
     gpu.StandStill();
@@ -89,7 +92,7 @@ TEST(Gpu, NobodyWaitsForWorkThatWasDoneBeforeItHung) {
     gpu.Release();
 }
 
-TEST(Gpu, SubmissionsOfManyThreadsRunOneAfterTheOther) {
+TEST(SimulatedGpu, RunsSubmissionsOfSeveralThreadsOneAtATime) {
     Gpu gpu({});
     const Allocation counter = gpu.GetMemory().Allocate(4);
     uint32_t completed = 0;
@@ -97,12 +100,13 @@ TEST(Gpu, SubmissionsOfManyThreadsRunOneAfterTheOther) {
         for (int i = 0; i < 100; ++i) {
             const Allocation chunk = gpu.GetMemory().Allocate(4096);
             const uint32_t low(counter.address), high(counter.address >> 32);
+            // A packet that copies the counter onto itself.
             const uint32_t words[] = {0xC0044000, 0x100101, low, high, low, high};
             std::memcpy(chunk.bytes.data(), words, sizeof(words));
             Submission work;
             work.address = work.streamAddress = chunk.address;
             work.dwords = std::size(words);
-            work.relocations = {{counter.id, {0, 149, 0}}};
+            work.relocations = {{counter.id, {0, /*kind: only used*/ 149, 0}}};
             work.done = [&completed] { ++completed; };
             EXPECT_TRUE(gpu.IsDone(gpu.Submit(std::move(work))));
             gpu.GetMemory().Free(chunk.id);
@@ -115,21 +119,23 @@ TEST(Gpu, SubmissionsOfManyThreadsRunOneAfterTheOther) {
     EXPECT_TRUE(gpu.TakeFaults().empty());
 }
 
-TEST(Gpu, MemoryOfHeldWorkOutlivesItsFreeing) {
+TEST(SimulatedGpu, KeepsFreedMemoryUntilHeldWorkHasRun) {
     Gpu gpu({});
     const Allocation chunk = gpu.GetMemory().Allocate(4096), data = gpu.GetMemory().Allocate(4096);
+    // A packet that writes 7 to the data.
     const uint32_t words[] = {0xC0033700, 0x100100, uint32_t(data.address), uint32_t(data.address >> 32), 7};
     std::memcpy(chunk.bytes.data(), words, sizeof(words));
     gpu.Hold();
     Submission work;
     work.address = work.streamAddress = chunk.address;
     work.dwords = std::size(words);
-    work.relocations = {{data.id, {words[2], 65, 2}, {words[3], 105, 3}}};
+    constexpr uint32_t kLowAddress = 65, kHighAddress = 105;  // kinds of references, for dwords 2 and 3
+    work.relocations = {{data.id, {words[2], kLowAddress, 2}, {words[3], kHighAddress, 3}}};
     gpu.Submit(std::move(work));
     gpu.GetMemory().Free(data.id);
     gpu.GetMemory().Free(chunk.id);
     gpu.Release();
-    EXPECT_TRUE(gpu.TakeFaults().empty());
+    EXPECT_TRUE(gpu.TakeFaults().empty()) << "the work has found its memory";
 }
 
 }  // namespace

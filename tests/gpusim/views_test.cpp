@@ -17,9 +17,9 @@ namespace {
 using testing::ElementsAre;
 
 constexpr Format kTwoBytes{2, {8, 8}, Number::UnsignedNormalized};
-constexpr uint32_t kXyzw = 0xFAC;
+constexpr uint32_t kXyzw = 0xFAC;  ///< each component comes from its own channel
 
-/// The chroma plane of a 1920 x 1080 picture: 960 pairs wide, with a pitch of 1024 pairs.
+/// The chroma plane of a 1920 x 1080 picture in NV12: 960 pairs of U and V wide, with a pitch of 1024 pairs.
 struct Chroma {
     explicit Chroma(uint32_t family)
         : stream({.family = family, .revision = 0}), surface(stream.Allocate(kBytes)) {
@@ -33,15 +33,18 @@ struct Chroma {
     uint64_t address;
 };
 
+/// Descriptor of the plane for families up to 142: address divided by 256, format, size (each minus 1),
+/// channels and kind, pitch.
 std::array<uint32_t, 8> OldImage(uint64_t address) {
     return {uint32_t(address >> 8), 3u << 20, 959 | 539 << 14, kXyzw | 9u << 28, 1023 << 13};
 }
 
+/// The same for newer families. They don't have a pitch.
 std::array<uint32_t, 8> NewImage(uint64_t address) {
     return {uint32_t(address >> 8), 14u << 20 | 3u << 30, 959 >> 2 | 539 << 14 | 1u << 31, kXyzw | 9u << 28};
 }
 
-TEST(Views, ImageDescriptorsOfAllFamiliesNameThePlane) {
+TEST(ImageDescriptors, OfAllGpuFamiliesDescribeTheChromaPlane) {
     for (const uint32_t family : {110, 120, 125, 130, 135, 141, 142, 143, 146}) {
         SCOPED_TRACE(family);
         Chroma chroma(family);
@@ -55,10 +58,11 @@ TEST(Views, ImageDescriptorsOfAllFamiliesNameThePlane) {
         EXPECT_EQ(image->format, kTwoBytes);
         EXPECT_THAT(image->channels, ElementsAre(Channel::X, Channel::Y, Channel::Z, Channel::W));
 
+        // A tile mode that the surface doesn't have, one row too many, and an unknown format.
         descriptor[3] |= 5 << 20;
         EXPECT_FALSE(ReadImage(chroma.stream.Touch(), descriptor));
         descriptor[3] &= ~(31u << 20);
-        descriptor[2] += 1 << 14;  // one row too many
+        descriptor[2] += 1 << 14;
         EXPECT_FALSE(ReadImage(chroma.stream.Touch(), descriptor));
         descriptor[1] = family < 143 ? 0 : 0x1FF00000;
         EXPECT_FALSE(ReadImage(chroma.stream.Touch(), descriptor));
@@ -68,7 +72,7 @@ TEST(Views, ImageDescriptorsOfAllFamiliesNameThePlane) {
 }
 
 /// The position of an element in a tiled surface depends on its size and on the pitch.
-TEST(Views, TilesAreSeenOnlyAsTheyLie) {
+TEST(TiledSurfaces, AreReadOnlyWithTheirOwnTileModeFormatAndPitch) {
     for (const uint32_t family : {130, 141, 143}) {
         SCOPED_TRACE(family);
         Chroma chroma(family);
@@ -82,11 +86,12 @@ TEST(Views, TilesAreSeenOnlyAsTheyLie) {
             descriptor[3] |= mode << 20;
             return ReadImage(chroma.stream.Touch(), descriptor).has_value();
         };
-        const uint32_t pairs = family < 143 ? 3 : 14, bytes = 1;
-        EXPECT_TRUE(read(chroma.address, 9, pairs));
-        EXPECT_FALSE(read(chroma.address, 0, pairs)) << "as rows";
-        EXPECT_FALSE(read(chroma.address, 9, bytes)) << "in other elements";
-        EXPECT_FALSE(read(chroma.address + 2048, 9, pairs)) << "a field";
+        constexpr uint32_t kTiled = 9, kLinear = 0;
+        const uint32_t pairs = family < 143 ? 3 : 14, bytes = 1;  // formats of elements
+        EXPECT_TRUE(read(chroma.address, kTiled, pairs));
+        EXPECT_FALSE(read(chroma.address, kLinear, pairs)) << "as rows";
+        EXPECT_FALSE(read(chroma.address, kTiled, bytes)) << "in elements of another size";
+        EXPECT_FALSE(read(chroma.address + 2048, kTiled, pairs)) << "from the second row on, as for a field";
         const uint32_t low = static_cast<uint32_t>(chroma.address), high = chroma.address >> 32;
         EXPECT_FALSE(ReadBuffer(chroma.stream.Touch(), std::array<uint32_t, 4>{low, high, 1024, 0}));
         EXPECT_THAT(KindsOf(chroma.stream.faults.Take()),
@@ -94,7 +99,7 @@ TEST(Views, TilesAreSeenOnlyAsTheyLie) {
     }
 }
 
-TEST(Views, PlanesWithoutANoteHaveRowsOf256Bytes) {
+TEST(ImageDescriptors, WithoutAKnownPitchHaveRowsOfAMultipleOf256Bytes) {
     GpuStream stream({.family = 143, .revision = 0});
     const Allocation plain = stream.Allocate(2048 * 540);
     const auto image = ReadImage(stream.Touch(), NewImage(plain.address));
@@ -102,13 +107,15 @@ TEST(Views, PlanesWithoutANoteHaveRowsOf256Bytes) {
     EXPECT_EQ(image->pitch, 2048u);  // 1920 rounded up
 }
 
-/// Writes context registers, and reads target 2 back as a draw sees it.
-TEST(Views, TargetRegistersOfAllFamiliesNameThePlane) {
+/// Writes the registers of render target 2, and reads the target as a draw would.
+TEST(RenderTargetRegisters, OfAllGpuFamiliesDescribeTheChromaPlane) {
+    // Distance of target 2's registers from those of target 0, and a format with two bytes for each element.
     constexpr uint32_t kSecond = 2 * 15, kInfo = 3 << 2 | 1 << 11;
+    constexpr uint32_t kBase = 0xA318, kFormat = 0xA31C;
     struct Layout {
         std::vector<uint32_t> families;
-        std::vector<std::pair<uint32_t, uint32_t>> registers;
-        std::pair<uint32_t, uint32_t> tiled;
+        std::vector<std::pair<uint32_t, uint32_t>> registers;  // size, pitch and tile mode: {number, value}
+        std::pair<uint32_t, uint32_t> tiled;                   // the register that selects tiled memory
     };
     const Layout layouts[] = {
         {{110, 120, 125, 130, 135},
@@ -127,8 +134,8 @@ TEST(Views, TargetRegistersOfAllFamiliesNameThePlane) {
             Chroma chroma(family);
             RegisterFile registers;
             EXPECT_FALSE(IsTargetBound(registers, 2));
-            registers.Write(0xA318 + kSecond, uint32_t(chroma.address >> 8));
-            registers.Write(0xA31C + kSecond, kInfo);
+            registers.Write(kBase + kSecond, uint32_t(chroma.address >> 8));
+            registers.Write(kFormat + kSecond, kInfo);
             for (const auto& [number, value] : layout.registers) registers.Write(number, value);
             EXPECT_TRUE(IsTargetBound(registers, 2));
             const auto target = ReadTarget(chroma.stream.Touch(), registers, 2);
@@ -141,11 +148,11 @@ TEST(Views, TargetRegistersOfAllFamiliesNameThePlane) {
 
             // If the base address is moved into the first line, the view must end the same distance earlier
             // in the last one.
-            registers.Write(0xA318 + kSecond, uint32_t((chroma.address + 1024) >> 8));
+            registers.Write(kBase + kSecond, uint32_t((chroma.address + 1024) >> 8));
             const auto shifted = ReadTarget(chroma.stream.Touch(), registers, 2);
             ASSERT_TRUE(shifted);
             EXPECT_EQ(shifted->height, 540u);
-            EXPECT_EQ(shifted->width, target->width) << "of all other lines";
+            EXPECT_EQ(shifted->width, target->width) << "all other lines keep their width";
             EXPECT_EQ(shifted->lastWidth, 512u);
 
             registers.Write(layout.tiled.first, layout.tiled.second);
@@ -155,7 +162,7 @@ TEST(Views, TargetRegistersOfAllFamiliesNameThePlane) {
     }
 }
 
-TEST(Views, UnifiedCodesMeanTheSameAsPairsOfCodes) {
+TEST(ImageFormats, UnifiedCodesMatchPairsOfDataAndNumberFormats) {
     // {unified, data format, number format}
     constexpr uint32_t kCodes[][3] = {{1, 1, 0},    {6, 1, 5},   {13, 2, 7},  {14, 3, 0},  {21, 4, 5},
                                       {22, 4, 7},   {28, 5, 5},  {29, 5, 7},  {50, 9, 0},  {56, 10, 0},
@@ -166,18 +173,20 @@ TEST(Views, UnifiedCodesMeanTheSameAsPairsOfCodes) {
         ASSERT_TRUE(format) << unified;
         EXPECT_EQ(format, FormatFromCodes(data, number)) << unified;
     }
+    // Unknown codes have no format.
     for (const uint32_t unknown : {0u, 61u, 130u, 0x1FFu}) EXPECT_FALSE(FormatFromUnifiedCode(unknown));
     EXPECT_FALSE(FormatFromCodes(0, 0));
     EXPECT_FALSE(FormatFromCodes(10, 10));
 }
 
-TEST(Views, BuffersEndWithTheirRecordsOrTheirAllocation) {
+TEST(BufferDescriptors, EndWithTheirLastRecordOrTheirAllocation) {
     GpuStream stream;
     const Allocation memory = stream.Allocate(4096);
     const auto read = [&](uint64_t address, uint32_t stride, uint32_t records) {
         const std::array words{uint32_t(address), uint32_t(address >> 32) | stride << 16, records, 0x74FACu};
         return ReadBuffer(stream.Touch(), words);
     };
+    // A record has `stride` bytes; with a stride of 0, one.
     EXPECT_EQ(read(memory.address + 256, 16, 16)->memory.size(), 256u);
     EXPECT_EQ(read(memory.address + 256, 16, 256)->memory.size(), 3840u);
     EXPECT_EQ(read(memory.address, 0, 512)->memory.size(), 512u);
@@ -187,14 +196,17 @@ TEST(Views, BuffersEndWithTheirRecordsOrTheirAllocation) {
     EXPECT_THAT(KindsOf(stream.faults.Take()), ElementsAre(FaultKind::Unmapped));
 }
 
-TEST(Views, SamplersTakeTheirBorderColorFromTheTable) {
+TEST(Samplers, ReadTheirBorderColorFromATableInMemory) {
     GpuStream stream({.family = 143, .revision = 0});
     const Allocation table = stream.Allocate(512);
     const std::array color{0.25f, 0.5f, 0.75f, 1.0f};
-    std::memcpy(table.bytes.data() + 5 * 16, color.data(), 16);
+    constexpr uint32_t kEntry = 5;  // of the table; entries have 16 bytes
+    std::memcpy(table.bytes.data() + kEntry * 16, color.data(), 16);
+    constexpr uint32_t kBorderColors = 0xA020;
     RegisterFile registers;
-    registers.Write(0xA020, uint32_t(table.address >> 8));
+    registers.Write(kBorderColors, uint32_t(table.address >> 8));
 
+    // Descriptors: address modes, unused, filter, and the border colour's entry.
     const auto border = ReadSampler(stream.Touch(), registers, std::array{0x1B6u, 0u, 1u << 29, 0xC0000005u});
     ASSERT_TRUE(border);
     EXPECT_EQ(border->across, AddressMode::ClampToBorder);
@@ -204,12 +216,14 @@ TEST(Views, SamplersTakeTheirBorderColorFromTheTable) {
     ASSERT_TRUE(linear);
     EXPECT_EQ(linear->down, AddressMode::ClampToEdge);
     EXPECT_EQ(linear->filter, Filter::Linear);
+    // An entry after the end of the table.
     EXPECT_FALSE(ReadSampler(stream.Touch(), registers, std::array{0x1B6u, 0u, 0u, 0xC0000020u}));
     EXPECT_THAT(KindsOf(stream.faults.Take()), ElementsAre(FaultKind::Unmapped));
 }
 
-TEST(Views, SamplersFilterByTheTapsThatAreLoaded) {
+TEST(Samplers, FilterWithTheScalerTapsThatWereLoaded) {
     RegisterFile registers;
+    // Four taps for each of 9 positions between two texels, across and down. Weights are signed, 512 is 1.
     const auto code = [](int weight) { return uint32_t(std::abs(weight)) | (weight < 0 ? 1u << 10 : 0); };
     for (uint32_t isDown = 0; isDown < 2; ++isDown)
         for (uint32_t place = 0; place < 9; ++place) {
@@ -222,6 +236,8 @@ TEST(Views, SamplersFilterByTheTapsThatAreLoaded) {
                                                                code(taps[2 * pair]) << 11 | pair << 22 |
                                                                place << 23 | isDown << 27);
         }
+
+    // Samples a row that rises from 0 to 200.
     GpuStream stream;
     const auto sampler = ReadSampler(stream.Touch(), registers, std::array{0x92u, 0u, 2u << 20, 0u});
     ASSERT_TRUE(sampler);
@@ -236,6 +252,7 @@ TEST(Views, SamplersFilterByTheTapsThatAreLoaded) {
     Coordinates at{.x = {2.5f, 1.75f, 2.25f, 3.25f}, .y = {0.5f, 0.5f, 0.5f, 0.5f}};
     Texels texels;
     texture.SampleTexels(at, 4, texels);
+    // At 1.75 to 3.25, the taps (-64, 448, 192, -64) / 512 or their mirror image apply.
     const std::array wanted{200.0f, 50.0f, 150.0f, 225.0f};
     for (size_t i = 0; i < wanted.size(); ++i) EXPECT_NEAR(texels.x[i] * 255, wanted[i], 0.1f) << i;
 }

@@ -15,11 +15,22 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 
 /// A host that is called by the test instead of the library. The objects that it gets are never read.
-class Dx9HostTest : public testing::Test {
+class SimulatedDx9Host : public testing::Test {
 protected:
-    static constexpr uint32_t kNop = 0xFFFF1000, kOwnContext = 0x80;
+    static constexpr uint32_t kNop = 0xFFFF1000;  ///< a command of one dword that does nothing
+    static constexpr uint32_t kOwnContext = 0x80;
+    static constexpr HostHandle kGraphics = 0;                      ///< the device's graphics context
+    static constexpr uint32_t kDecodeEngine = 3, kOtherEngine = 8;  ///< for contexts of their own
+    /// Sizes of a command buffer, in dwords and references.
+    static constexpr uint32_t kMostDwords = 5000, kMostReferences = 128;
+    /// What `HostQueryAllocationInfo` can be asked.
+    static constexpr uint32_t kTicket = 1, kAllocation = 2, kOldAddress = 3, kPitch = 5, kAddress = 8,
+                              kRows = 11;
+    /// Kinds of references: a command has the low or the high half of a written address, or just uses the
+    /// memory.
+    static constexpr uint32_t kLowAddress = 65, kHighAddress = 105, kOnlyUsed = 140;
 
-    Dx9HostTest() {
+    SimulatedDx9Host() {
         mmd::MmdllEntryTable entries;
         entries.CreateDevice = [](HostHandle handle, mmd::AdapterCore*) {
             return Fake<mmd::GpuDevice>(handle);
@@ -45,11 +56,13 @@ protected:
         handle_ = device_->Handle();
     }
 
+    /// A pointer that is never read.
     template <typename T>
     static T* Fake(uint64_t number) {
         return reinterpret_cast<T*>(number);
     }
 
+    /// The host's answer to one of the queries above.
     template <typename Answer>
     Answer Query(SurfaceHandle surface, uint32_t query) {
         Answer answer{};
@@ -57,11 +70,13 @@ protected:
         return answer;
     }
 
-    /// Writes and commits commands that do nothing, as the library does.
+    /// Writes and commits so many commands that do nothing, as the library does. They are submitted when the
+    /// buffer is released.
     uint32_t* Write(uint32_t dwords) {
-        auto* buffer = static_cast<uint32_t*>(library_.HostAcquireCommandBuffer(handle_, 0, 5000, 128));
+        auto* buffer = static_cast<uint32_t*>(
+            library_.HostAcquireCommandBuffer(handle_, kGraphics, kMostDwords, kMostReferences));
         std::fill_n(buffer, dwords, kNop);
-        library_.HostCommitCommandBuffer(handle_, 0, dwords);
+        library_.HostCommitCommandBuffer(handle_, kGraphics, dwords);
         return buffer;
     }
 
@@ -72,68 +87,72 @@ protected:
     HostHandle handle_ = 0;
 };
 
-TEST_F(Dx9HostTest, SendsEachCommittedSequence) {
+TEST_F(SimulatedDx9Host, SubmitsEachCommittedSequenceSeparately) {
     Write(3);
-    static_cast<uint32_t*>(library_.HostAcquireCommandBuffer(handle_, 0, 5000, 128))[0] =
-        1;  // never committed
+    static_cast<uint32_t*>(library_.HostAcquireCommandBuffer(handle_, kGraphics, kMostDwords,
+                                                             kMostReferences))[0] = 1;  // never committed
     Write(2);
     EXPECT_THAT(host_.journal.submissions, IsEmpty());
-    library_.HostReleaseCommandBuffer(handle_, 0);
+    library_.HostReleaseCommandBuffer(handle_, kGraphics);
     ASSERT_EQ(host_.journal.submissions.size(), 2u);
     EXPECT_THAT(host_.journal.submissions[0].dwords, ElementsAre(kNop, kNop, kNop));
     EXPECT_THAT(host_.journal.submissions[1].dwords, ElementsAre(kNop, kNop));
-    library_.HostReleaseCommandBuffer(handle_, 0);
+    library_.HostReleaseCommandBuffer(handle_, kGraphics);
     EXPECT_EQ(host_.journal.submissions.size(), 2u);
     dx9_.CloseDevices();
     EXPECT_THAT(host_.Problems(), IsEmpty());
 }
 
-TEST_F(Dx9HostTest, PassesReferencesOn) {
+TEST_F(SimulatedDx9Host, PassesAllocationReferencesToTheGpu) {
     const SurfaceHandle surface = device_->CreateSurface({.width = 64, .height = 64, .format = kXrgb8888});
-    const auto address = Query<uint64_t>(surface, 8);
-    const auto allocation = Query<HostHandle>(surface, 2);
+    const auto address = Query<uint64_t>(surface, kAddress);
+    const auto allocation = Query<HostHandle>(surface, kAllocation);
     const auto low = static_cast<uint32_t>(address);
     const auto high = static_cast<uint32_t>(address >> 32);
 
-    // Writes a value to the surface, with each form of reference.
+    // Writes 7 and 8 to the surface: first with a single reference for the address, then with one for each
+    // half.
     for (int form = 0; form < 2; ++form) {
-        auto* buffer = static_cast<uint32_t*>(library_.HostAcquireCommandBuffer(handle_, 0, 100, 128));
-        const uint32_t commands[] = {kNop, 0xC0033700, 5u << 8, low, high, 7u + form};
+        auto* buffer = static_cast<uint32_t*>(
+            library_.HostAcquireCommandBuffer(handle_, kGraphics, 100, kMostReferences));
+        constexpr uint32_t kWriteData = 0xC0033700, kToMemory = 5u << 8;
+        const uint32_t commands[] = {kNop, kWriteData, kToMemory, low, high, 7u + form};
         std::memcpy(buffer, commands, sizeof(commands));
         mmd::HostAllocationRef half{.position = buffer + 1,
                                     .allocation = allocation,
                                     .value = low,
-                                    .kind = 65,
+                                    .kind = kLowAddress,
                                     .dword = 2,
                                     .flags = mmd::HostAllocationRef::kFirstHalf};
         const mmd::HostAllocationRef64 whole{.position = buffer + 1,
                                              .allocation = allocation,
                                              .lowValue = low,
-                                             .lowKind = 65,
+                                             .lowKind = kLowAddress,
                                              .lowDword = 2,
                                              .highValue = high,
-                                             .highKind = 105,
+                                             .highKind = kHighAddress,
                                              .highDword = 3};
         if (form == 0) {
             EXPECT_EQ(library_.HostAddAllocationRefEx2(handle_, &whole), 1u);
         } else {
             EXPECT_EQ(library_.HostAddAllocationRefEx(handle_, &half), 1u);
             half.value = high;
-            half.kind = 105;
+            half.kind = kHighAddress;
             half.dword = 3;
             half.flags = 0;
             EXPECT_EQ(library_.HostAddAllocationRefEx(handle_, &half), 1u);
         }
-        library_.HostCommitCommandBuffer(handle_, 0, 6);
-        library_.HostReleaseCommandBuffer(handle_, 0);
+        library_.HostCommitCommandBuffer(handle_, kGraphics, 6);
+        library_.HostReleaseCommandBuffer(handle_, kGraphics);
         EXPECT_EQ(device_->View(surface).Row(0, 0)[0], std::byte(7 + form));
     }
     EXPECT_THAT(host_.gpu.TakeFaults(), IsEmpty());
 }
 
-TEST_F(Dx9HostTest, CatchesHandlesOfAnotherKind) {
+TEST_F(SimulatedDx9Host, ReportsHandlesOfTheWrongKind) {
     const SurfaceHandle surface = device_->CreateSurface({.width = 64, .height = 64});
-    const auto allocation = Query<HostHandle>(surface, 2);
+    const auto allocation = Query<HostHandle>(surface, kAllocation);
+    // Each call gets an allocation, a resource or a surface where it expects something else.
     EXPECT_FALSE(library_.HostLockAllocation(handle_, allocation, 0, 0, 0));
     EXPECT_FALSE(library_.HostLockAllocation(handle_, surface.resource, 1, 0, 0));
     const mmd::HostAllocationRef reference{.position = Write(1), .allocation = surface.resource};
@@ -149,17 +168,20 @@ TEST_F(Dx9HostTest, CatchesHandlesOfAnotherKind) {
                     HasSubstr("no device 0x7f3530000001 (allocation)")));
 }
 
-TEST_F(Dx9HostTest, CatchesWhatNoHostKnows) {
+TEST_F(SimulatedDx9Host, ReportsUnknownArgumentsAndRepeatedCalls) {
     const SurfaceHandle surface = device_->CreateSurface({.width = 64, .height = 64});
-    library_.HostLockAllocation(handle_, surface.resource, 0, 4, 0);
-    Query<uint64_t>(surface, 3);
-    const mmd::HostContextRequest request{.engine = 3};
+    constexpr uint32_t kUnknownFlag = 4;
+    library_.HostLockAllocation(handle_, surface.resource, 0, kUnknownFlag, 0);
+    Query<uint64_t>(surface, kOldAddress);  // hosts with the newer callbacks for references don't answer it
+    const mmd::HostContextRequest request{.engine = kDecodeEngine};  // lacks the flag that is always set
     mmd::HostCreatedObject created;
     library_.HostCreateContextEx(handle_, &request, &created);
-    const mmd::HostEscapeRecord escape{.code = 0x01001603, .word = 1};
+    constexpr uint32_t kDecodeLevel = 0x01001603;
+    const mmd::HostEscapeRecord escape{.code = kDecodeLevel, .word = 1};  // the word isn't flagged as valid
     library_.HostEscape(handle_, &escape);
-    const mmd::HostAllocationRef reference{.position = library_.HostAcquireCommandBuffer(handle_, 0, 8, 1),
-                                           .kind = 140};
+    const mmd::HostAllocationRef reference{
+        .position = library_.HostAcquireCommandBuffer(handle_, kGraphics, 8, /*allocations=*/1),
+        .kind = kOnlyUsed};
     EXPECT_EQ(library_.HostAddAllocationRefEx(handle_, &reference), 1u);
     EXPECT_EQ(library_.HostAddAllocationRefEx(handle_, &reference), 0u);
     library_.HostLockAllocation(handle_, surface.resource, 0, 0, 0);
@@ -171,47 +193,49 @@ TEST_F(Dx9HostTest, CatchesWhatNoHostKnows) {
                             HasSubstr("is locked a second time")));
 }
 
-TEST_F(Dx9HostTest, CatchesWorkInThatOfAnotherThread) {
-    const auto elsewhere = [](auto work) { std::thread(work).join(); };
+TEST_F(SimulatedDx9Host, ReportsWorkInAnotherThreadsCommandSequence) {
+    const auto onOtherThread = [](auto work) { std::thread(work).join(); };
     Write(1);
-    elsewhere([&] { library_.HostCommitCommandBuffer(handle_, 0, 1); });
-    elsewhere([&] { host_.contexts.SetProtection(device_->GraphicsStream(), true); });
+    onOtherThread([&] { library_.HostCommitCommandBuffer(handle_, kGraphics, 1); });
+    onOtherThread([&] { host_.contexts.SetProtection(device_->GraphicsStream(), true); });
     Write(1);
-    library_.HostReleaseCommandBuffer(handle_, 0);
+    library_.HostReleaseCommandBuffer(handle_, kGraphics);
     EXPECT_THAT(host_.journal.misuses,
                 ElementsAre(HasSubstr("in the sequence of another"), HasSubstr("protected work of another")));
 }
 
-TEST_F(Dx9HostTest, KeepsBusySurfacesFromTheCpu) {
-    constexpr uint32_t kDiscard = 1, kDoNotWait = 2;
+TEST_F(SimulatedDx9Host, DoesNotLockSurfacesThatTheGpuStillUses) {
+    constexpr uint32_t kDiscard = 1, kDoNotWait = 2;  // flags of locks
     const SurfaceHandle surface = device_->CreateSurface({.width = 64, .height = 64});
     const auto lock = [&](uint32_t flags) {
         void* address = library_.HostLockAllocation(handle_, surface.resource, 0, flags, 0);
         if (address) library_.HostUnlockAllocation(handle_, surface.resource, 0, flags);
         return address;
     };
+    /// Submits work that uses the surface, and that the GPU doesn't begin yet.
     const auto use = [&] {
         host_.gpu.Hold();
         const mmd::HostAllocationRef reference{
-            .position = library_.HostAcquireCommandBuffer(handle_, 0, 1, 1),
-            .allocation = Query<HostHandle>(surface, 2),
-            .kind = 140};
+            .position = library_.HostAcquireCommandBuffer(handle_, kGraphics, 1, /*allocations=*/1),
+            .allocation = Query<HostHandle>(surface, kAllocation),
+            .kind = kOnlyUsed};
         *static_cast<uint32_t*>(const_cast<void*>(reference.position)) = kNop;
         library_.HostAddAllocationRefEx(handle_, &reference);
-        library_.HostCommitCommandBuffer(handle_, 0, 1);
-        library_.HostReleaseCommandBuffer(handle_, 0);
+        library_.HostCommitCommandBuffer(handle_, kGraphics, 1);
+        library_.HostReleaseCommandBuffer(handle_, kGraphics);
     };
 
     void* idle = lock(0);
     use();
     EXPECT_FALSE(lock(kDoNotWait));
-    EXPECT_FALSE(host_.gpu.IsDone(1)) << "asking once changes nothing";
+    EXPECT_FALSE(host_.gpu.IsDone(1)) << "the first attempt doesn't run the work";
     EXPECT_FALSE(lock(kDoNotWait));
-    EXPECT_EQ(lock(kDoNotWait), idle) << "whoever polls gets there";
+    EXPECT_EQ(lock(kDoNotWait), idle) << "the work runs when the caller polls";
     use();
-    EXPECT_EQ(lock(0), idle) << "waiting runs the queue";
+    EXPECT_EQ(lock(0), idle) << "a lock that waits runs the work";
     use();
-    EXPECT_NE(lock(kDiscard), idle) << "fresh memory";
+    EXPECT_NE(lock(kDiscard), idle) << "discarding the contents gives other memory";
+    // The host can also pretend once that the surface is in use.
     host_.faults.Busy(surface, 1);
     host_.gpu.Release();
     EXPECT_FALSE(lock(kDoNotWait));
@@ -219,12 +243,14 @@ TEST_F(Dx9HostTest, KeepsBusySurfacesFromTheCpu) {
     EXPECT_THAT(host_.gpu.TakeFaults(), IsEmpty());
 }
 
-TEST_F(Dx9HostTest, PlacesSurfacesAsTheLibraryWishes) {
+TEST_F(SimulatedDx9Host, AllocatesSurfacesWithTheLibrarysLayout) {
     const SurfaceHandle plain = device_->CreateSurface({.width = 100, .height = 11, .count = 2});
-    EXPECT_EQ(Query<uint32_t>(plain, 5), 256u);
-    EXPECT_EQ(Query<uint32_t>(plain, 11), 18u) << "chroma begins behind an even number of rows";
-    EXPECT_EQ(Query<mmd::Ticket>({plain.resource, 1}, 1), mmd::Ticket{2});
+    EXPECT_EQ(Query<uint32_t>(plain, kPitch), 256u);
+    EXPECT_EQ(Query<uint32_t>(plain, kRows), 18u)
+        << "12 of luma, as chroma begins after an even number, and 6 of chroma";
+    EXPECT_EQ(Query<mmd::Ticket>({plain.resource, /*subresource=*/1}, kTicket), mmd::Ticket{2});
 
+    // For compressed buffers, the library of this test asks for heap 3 and its own size and alignment.
     const SurfaceHandle buffer = device_->CreateSurface(
         {.width = 100, .height = 11, .format = kBitstream, .use = Use::CompressedBuffer});
     const SurfaceFacts facts = device_->Facts(buffer);
@@ -234,33 +260,36 @@ TEST_F(Dx9HostTest, PlacesSurfacesAsTheLibraryWishes) {
     EXPECT_EQ(facts.layout.Pitch(), 512u);
 }
 
-TEST_F(Dx9HostTest, ClearsNoMemoryForTheLibrary) {
+TEST_F(SimulatedDx9Host, DoesNotClearMemoryOfNewResources) {
     const LibraryScope call(host_.journal);
     const mmd::HostCreateRecord record{.width = 64, .height = 4, .format = kArgb8888};
     const HostHandle resource = library_.HostCreateResource(handle_, &record);
     const auto* const bytes =
         static_cast<const std::byte*>(library_.HostLockAllocation(handle_, resource, 0, 0, 0));
     ASSERT_TRUE(bytes);
-    EXPECT_NE(*bytes, std::byte{});
+    EXPECT_NE(*bytes, std::byte{}) << "a library that relies on zeros would fail here";
     library_.HostUnlockAllocation(handle_, resource, 0, 0);
     library_.HostDestroyResource(handle_, resource, mmd::Ticket::None);
 }
 
-TEST_F(Dx9HostTest, BreaksAsPlanned) {
+TEST_F(SimulatedDx9Host, FailsCallsAndHangsEnginesAsPlanned) {
     const SurfaceDescription description{.width = 16, .height = 16};
+    // The second allocation and the first context fail, and the decode engine hangs once.
     host_.faults.FailAllocation(2).Fail(Callback::CreateContextEx).Hang(Engine::Decode);
     EXPECT_TRUE(device_->CreateSurface(description));
     EXPECT_FALSE(device_->CreateSurface(description));
     EXPECT_TRUE(device_->CreateSurface(description));
 
-    const mmd::HostContextRequest request{.flags = kOwnContext, .engine = 3};
+    const mmd::HostContextRequest request{.flags = kOwnContext, .engine = kDecodeEngine};
     mmd::HostCreatedObject created;
     EXPECT_NE(library_.HostCreateContextEx(handle_, &request, &created), 0u);
     const auto hangs = [&] {
         EXPECT_EQ(library_.HostCreateContextEx(handle_, &request, &created), 0u);
         const mmd::HostContextQuery query{.context = created.handle};
         mmd::HostContextInfo info;
-        EXPECT_NE(library_.HostQueryContextInfo(handle_, 1, &query, sizeof(query), &info, sizeof(info)), 0u);
+        EXPECT_NE(
+            library_.HostQueryContextInfo(handle_, /*query=*/1, &query, sizeof(query), &info, sizeof(info)),
+            0u);
         EXPECT_EQ(library_.HostDestroyContext(handle_, created.handle), 0u);
         return info.hung != 0;
     };
@@ -272,21 +301,21 @@ TEST_F(Dx9HostTest, BreaksAsPlanned) {
     EXPECT_THAT(host_.journal.misuses, IsEmpty());
 }
 
-TEST_F(Dx9HostTest, ServesSeveralThreads) {
+TEST_F(SimulatedDx9Host, MayBeCalledBySeveralThreads) {
     const auto work = [&] {
-        const mmd::HostContextRequest request{.flags = kOwnContext, .engine = 8};
+        const mmd::HostContextRequest request{.flags = kOwnContext, .engine = kOtherEngine};
         mmd::HostCreatedObject context;
         EXPECT_EQ(library_.HostCreateContextEx(handle_, &request, &context), 0u);
         const mmd::HostCreateRecord record{.width = 64, .height = 16, .format = kXrgb8888};
         for (int i = 0; i < 50; ++i) {
             const SurfaceHandle surface{library_.HostCreateResource(handle_, &record)};
-            auto* buffer =
-                static_cast<uint32_t*>(library_.HostAcquireCommandBuffer(handle_, context.handle, 64, 8));
+            auto* buffer = static_cast<uint32_t*>(
+                library_.HostAcquireCommandBuffer(handle_, context.handle, 64, /*allocations=*/8));
             buffer[0] = kNop;
             const mmd::HostAllocationRef reference{.context = context.handle,
                                                    .position = buffer,
-                                                   .allocation = Query<HostHandle>(surface, 2),
-                                                   .kind = 140};
+                                                   .allocation = Query<HostHandle>(surface, kAllocation),
+                                                   .kind = kOnlyUsed};
             EXPECT_NE(library_.HostAddAllocationRefEx(handle_, &reference), 0u);
             library_.HostCommitCommandBuffer(handle_, context.handle, 1);
             library_.HostReleaseCommandBuffer(handle_, context.handle);
@@ -304,16 +333,18 @@ TEST_F(Dx9HostTest, ServesSeveralThreads) {
     EXPECT_THAT(host_.Problems(), IsEmpty());
 }
 
-TEST_F(Dx9HostTest, NamesWhatIsLeftBehind) {
-    mmd::HostContextRequest request{.flags = kOwnContext, .engine = 3};
+TEST_F(SimulatedDx9Host, ReportsObjectsThatWereNotDestroyed) {
+    mmd::HostContextRequest request{.flags = kOwnContext, .engine = kDecodeEngine};
     mmd::HostCreatedObject created;
     ASSERT_EQ(library_.HostCreateContextEx(handle_, &request, &created), 0u);
-    const HostHandle object = library_.HostCreateObject(handle_, 0x0FFFFFFF, 0);
-    EXPECT_EQ(library_.HostAcquireObject(handle_, 0, 1, const_cast<HostHandle*>(&object)), 0u);
+    // A synchronisation object that is still acquired, and a resource that is still locked.
+    const HostHandle object = library_.HostCreateObject(handle_, /*mask=*/0x0FFFFFFF, 0);
+    EXPECT_EQ(library_.HostAcquireObject(handle_, kGraphics, /*count=*/1, const_cast<HostHandle*>(&object)),
+              0u);
     const mmd::HostCreateRecord record{.width = 16, .height = 8, .format = kXrgb8888};
     const HostHandle resource = library_.HostCreateResource(handle_, &record);
     EXPECT_TRUE(library_.HostLockAllocation(handle_, resource, 0, 0, 0));
-    // belongs to the application, so it's destroyed with the device
+    // This surface belongs to the application, so it is destroyed with the device.
     device_->CreateSurface({.width = 64, .height = 64});
 
     dx9_.CloseDevices();
@@ -321,8 +352,8 @@ TEST_F(Dx9HostTest, NamesWhatIsLeftBehind) {
                                               HasSubstr("locked: 0x7f3520000001 (resource), 16 x 8")));
 }
 
-/// Other programs run this host for days.
-TEST_F(Dx9HostTest, KeepsNothingOfSurfacesAndFencesThatAreDone) {
+/// Some programs run this host for days.
+TEST_F(SimulatedDx9Host, FreesTheMemoryOfFinishedWork) {
     host_.journal.recording = false;
     Contexts& contexts = host_.contexts;
     const HostHandle context = contexts.Create(Engine::Graphics), fence = contexts.CreateObject();
@@ -336,37 +367,40 @@ TEST_F(Dx9HostTest, KeepsNothingOfSurfacesAndFencesThatAreDone) {
             EXPECT_TRUE(contexts.Signal(context, fence, i));
         }
     };
-    work(1, 100);
+    work(1, 100);  // memory that is kept for reuse
     const size_t before = mallinfo2().uordblks;
     work(101, 2000);
-    EXPECT_LT(mallinfo2().uordblks, before + 20'000);
+    EXPECT_LT(mallinfo2().uordblks, before + 20'000) << "more than 10 bytes for each use";
     EXPECT_TRUE(contexts.Await(fence, 1) && contexts.Await(fence, 2100));
     EXPECT_TRUE(contexts.DestroyObject(fence) && contexts.Destroy(context));
 }
 
-TEST_F(Dx9HostTest, FillsAndCopies) {
+TEST_F(SimulatedDx9Host, FillsAndScalesRectangles) {
     const SurfaceHandle source = device_->CreateSurface({.width = 4, .height = 4});
     const SurfaceHandle target = device_->CreateSurface({.width = 8, .height = 8});
     const auto fill = [&](SurfaceHandle surface, mmd::HostRect rect, uint32_t color) {
         const mmd::HostFillRecord record{.rect = rect, .resource = surface.resource, .color = color};
         return library_.HostColorFill(handle_, &record);
     };
+    // Colours are Y, U and V of 8 bits each. The second rectangle ends outside of the surface.
     EXPECT_EQ(fill(source, {0, 0, 4, 4}, 0x8080), 1u);
     EXPECT_EQ(fill(source, {2, 0, 99, 2}, 0x301020), 1u);
+    // Copies to twice the size.
     const mmd::HostBltRecord blit{.sourceRect = {0, 0, 4, 4},
                                   .destinationRect = {0, 0, 8, 8},
                                   .source = source.resource,
                                   .destination = target.resource};
     EXPECT_EQ(library_.HostBlt(handle_, &blit), 1u);
+    constexpr size_t kLuma = 0, kChroma = 1;
     const auto bytes = [&](size_t plane, uint32_t row) {
         std::vector<int> values;
         for (std::byte value : device_->View(target).Row(plane, row)) values.push_back(int(value));
         return values;
     };
-    EXPECT_THAT(bytes(0, 3), ElementsAre(0, 0, 0, 0, 0x30, 0x30, 0x30, 0x30));
-    EXPECT_THAT(bytes(0, 4), ElementsAre(0, 0, 0, 0, 0, 0, 0, 0));
-    EXPECT_THAT(bytes(1, 1), ElementsAre(128, 128, 128, 128, 0x10, 0x20, 0x10, 0x20));
-    EXPECT_THAT(bytes(1, 2), ElementsAre(128, 128, 128, 128, 128, 128, 128, 128));
+    EXPECT_THAT(bytes(kLuma, 3), ElementsAre(0, 0, 0, 0, 0x30, 0x30, 0x30, 0x30));
+    EXPECT_THAT(bytes(kLuma, 4), ElementsAre(0, 0, 0, 0, 0, 0, 0, 0));
+    EXPECT_THAT(bytes(kChroma, 1), ElementsAre(128, 128, 128, 128, 0x10, 0x20, 0x10, 0x20));
+    EXPECT_THAT(bytes(kChroma, 2), ElementsAre(128, 128, 128, 128, 128, 128, 128, 128));
 }
 
 }  // namespace

@@ -10,7 +10,8 @@
 namespace sim::kernel_driver_test {
 namespace {
 
-class KernelDriverTest : public testing::Test, protected mmd::DriverEscapes {
+/// The simulated kernel-mode driver, with the library's functions that send requests to it.
+class SimulatedDriver : public testing::Test, protected mmd::DriverEscapes {
 protected:
     uint32_t Escape(uint32_t code, std::span<const std::byte> input, std::span<std::byte> output,
                     mmd::EscapeOptions) override {
@@ -22,7 +23,7 @@ protected:
     KernelDriver driver_{HostDescription{}, journal_, faults_};
 };
 
-TEST_F(KernelDriverTest, KeepsTheDriversValues) {
+TEST_F(SimulatedDriver, ReadsAndWritesRegistryValues) {
     using mmd::Settings;
     std::array<char, 16> text{};
     const auto out = std::as_writable_bytes(std::span(text));
@@ -37,19 +38,24 @@ TEST_F(KernelDriverTest, KeepsTheDriversValues) {
     EXPECT_STREQ(text.data(), "2.0");
 }
 
-TEST_F(KernelDriverTest, RefusesWhatNoDriverWouldAccept) {
-    constexpr uint32_t kClocks = 0x00C00003;
-    mmd::EscapeBlock<24> answer{20, 20}, noRoom;
+TEST_F(SimulatedDriver, ReportsRequestsOfWrongSizeOrContent) {
+    constexpr uint32_t kClocks = 0x00C00003;  // asks for the present clocks
+    // An answer begins with the sizes that the driver expects.
+    mmd::EscapeBlock<24> answer{20, 20}, withoutSizes;
     EXPECT_EQ(EscapeCommand(mmd::DriverRequest<20>(kClocks).Bytes(), answer.Bytes()), 0u);
     EXPECT_TRUE(journal_.misuses.empty());
-    EXPECT_NE(EscapeCommand(mmd::DriverRequest<20>(kClocks).Bytes(), noRoom.Bytes()), 0u);
+    EXPECT_NE(EscapeCommand(mmd::DriverRequest<20>(kClocks).Bytes(), withoutSizes.Bytes()), 0u);
 
+    // A wrong size in the request's frame, a request that is too long, and two wrong escapes.
+    constexpr size_t kHeadBytes = 4;
     mmd::DriverRequest<20> badFrame(kClocks);
-    badFrame.Put(4, 17u);
+    badFrame.Put(kHeadBytes, 17u);  // must be 16
     EXPECT_NE(EscapeCommand(badFrame.Bytes(), answer.Bytes()), 0u);
     EXPECT_NE(EscapeCommand(mmd::DriverRequest<24>(kClocks).Bytes(), answer.Bytes()), 0u);
     EXPECT_NE(Escape(kClocks, badFrame.Bytes(), answer.Bytes(), {}), 0u);
     EXPECT_NE(Escape(kDriverRequest, {}, {}, {}), 0u);
+
+    // This request has a parameter, which must be 1.
     constexpr uint32_t kNominalClocks = 0x00C0001F;
     mmd::EscapeBlock<32> clocks{28, 28};
     EXPECT_EQ(EscapeCommand(mmd::DriverRequest<32>(kNominalClocks, {1}).Bytes(), clocks.Bytes()), 0u);

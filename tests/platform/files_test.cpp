@@ -18,6 +18,7 @@
 namespace mmd::platform::files_test {
 namespace {
 
+/// Files in a temporary folder of the test.
 class FilesTest : public testing::Test {
 protected:
     FilesTest() {
@@ -40,7 +41,7 @@ protected:
     std::optional<ScopedMachine> machine_;
 };
 
-TEST_F(FilesTest, SecondWriterFailsAndHarmsNothing) {
+TEST_F(FilesTest, SecondWriterFailsAndLeavesTheFileUnchanged) {
     const std::string path = PathOf(Place::Temporary) + "log.txt";
     auto writer = File::Open(path, Mode::Create);
     ASSERT_TRUE(writer);
@@ -57,10 +58,10 @@ TEST_F(FilesTest, SecondWriterFailsAndHarmsNothing) {
     EXPECT_EQ(Content(path), "");
 }
 
-TEST_F(FilesTest, ReadersSeeWhatIsThere) {
+TEST_F(FilesTest, SeveralReadersMayOpenAFile) {
     const std::string path = PathOf(Place::Temporary) + "data.bin";
     EXPECT_FALSE(File::Open(path, Mode::Read));
-    EXPECT_FALSE(File::Open(folder_, Mode::Read)) << "a folder is no file";
+    EXPECT_FALSE(File::Open(folder_, Mode::Read)) << "folders can't be read as files";
     std::ofstream(path) << "0123456789";
 
     auto file = File::Open(path, Mode::Read);
@@ -69,18 +70,19 @@ TEST_F(FilesTest, ReadersSeeWhatIsThere) {
     EXPECT_EQ(file->Size(), 10u);
     EXPECT_TRUE(file->Skip(7));
     std::array<std::byte, 8> rest{};
-    EXPECT_EQ(file->Read(rest), 3u);
+    EXPECT_EQ(file->Read(rest), 3u) << "only what is left of the file";
     EXPECT_EQ(rest[2], std::byte{'9'});
     EXPECT_EQ(other->Read(rest), 8u);
 }
 
-/// Runs `action` as another user. Returns false if this user isn't allowed to do that.
+/// Runs `action` in a child process as another user. Returns false if this user isn't allowed to do that, or
+/// if `action` ends the process with an error.
 template <typename Action>
-bool RunAsStranger(Action action) {
-    constexpr uid_t kStranger = 65534;
+bool RunAsOtherUser(Action action) {
+    constexpr uid_t kOtherUser = 65534;  // "nobody"
     const pid_t child = fork();
     if (child == 0) {
-        if (setgid(kStranger) != 0 || setuid(kStranger) != 0) _exit(1);
+        if (setgid(kOtherUser) != 0 || setuid(kOtherUser) != 0) _exit(1);
         action();
         _exit(0);
     }
@@ -97,36 +99,43 @@ protected:
         (*machine_)->temporaryDirectory.clear();
         (*machine_)->environment["TMPDIR"] = folder_;
     }
-    static void Note(const char* text) { EventLog::Open("MMD")->Report({.text = text}); }
+    /// Writes to the library's event log, which lies in the user's own folder.
+    static void Log(const char* text) { EventLog::Open("MMD")->Report({.text = text}); }
 
+    /// The folder that the library makes in the shared one for this user.
     const std::string own_ = folder_ + "/mmd-" + std::to_string(geteuid());
+    /// A file that other users would like the library to overwrite.
     const std::string precious_ = folder_ + "/precious";
 };
 
-TEST_F(SharedFolderTest, EachUserHasHisOwnFilesAndMemory) {
+TEST_F(SharedFolderTest, EachUserGetsSeparateFilesAndSharedMemory) {
     const std::string name = "mmd_test_users_" + std::to_string(getpid());
     std::unique_ptr<SharedBlock> block;
     const auto use = [&] {
-        Note("something");
+        Log("something");
         File::Open(PathOf(Place::Temporary) + "mmd.csv", Mode::Create)->Write(Bytes("table"));
         block = SharedBlock::Open(name, name + "_lock", 64);
         if (!block->Created()) _exit(1);
     };
-    if (!RunAsStranger(use)) GTEST_SKIP() << "may not become another user";
+    // The other user comes first, so that their files would be in the way.
+    if (!RunAsOtherUser(use)) GTEST_SKIP() << "may not become another user";
     use();
     EXPECT_EQ(Content(own_ + "/mmd.csv"), "table");
     EXPECT_NE(Content(own_ + "/mmd-events.log").find("something"), std::string::npos);
-    EXPECT_FALSE(RunAsStranger([&] {
+    EXPECT_FALSE(RunAsOtherUser([&] {
         if (!std::ifstream(own_ + "/mmd.csv")) _exit(1);
-    })) << "others can read it";
+    })) << "the other user can read this user's file";
     shm_unlink(("/" + name + "-65534").c_str());
     shm_unlink(("/" + name + "_lock-65534").c_str());
 }
 
-TEST_F(SharedFolderTest, NobodyLeadsTheLibraryToOtherMemoryOfTheUser) {
+/// Another user could make the library's name for shared memory a second name of some file of this user,
+/// which the library would then overwrite.
+TEST_F(SharedFolderTest, LinkedSharedMemoryIsNotOpened) {
     const std::string folder = "/dev/shm/", name = "mmd_test_link_" + std::to_string(getpid()),
                       precious = folder + name + "_precious", user = "-" + std::to_string(geteuid());
     std::ofstream(precious) << "precious";
+    // Some systems don't let users link files there.
     if (link(precious.c_str(), (folder + name + user).c_str()) == 0) {
         EXPECT_FALSE(SharedBlock::Open(name, name + "_lock", 64));
         EXPECT_EQ(Content(precious), "precious");
@@ -135,7 +144,8 @@ TEST_F(SharedFolderTest, NobodyLeadsTheLibraryToOtherMemoryOfTheUser) {
         std::filesystem::remove(folder + left);
 }
 
-TEST_F(SharedFolderTest, NobodyLeadsOrStallsTheLibrary) {
+/// Otherwise other users could have the library overwrite this user's files, or wait forever.
+TEST_F(SharedFolderTest, LinksPipesAndForeignFilesAreNotOpened) {
     std::ofstream(precious_) << "precious";
     chmod(precious_.c_str(), 0600);
     const std::string shared = folder_ + "/log";
@@ -144,15 +154,15 @@ TEST_F(SharedFolderTest, NobodyLeadsOrStallsTheLibrary) {
         std::function<void()> lay;
     };
     const Trap traps[] = {
-        {"link", [&] { return void(symlink(precious_.c_str(), shared.c_str())); }},
-        {"second name", [&] { return void(link(precious_.c_str(), shared.c_str())); }},
+        {"symbolic link", [&] { return void(symlink(precious_.c_str(), shared.c_str())); }},
+        {"hard link", [&] { return void(link(precious_.c_str(), shared.c_str())); }},
         {"pipe", [&] { mkfifo(shared.c_str(), 0666); }},
         {"pipe with a reader",
          [&] {
              mkfifo(shared.c_str(), 0666);
              open(shared.c_str(), O_RDWR);  // until the test ends
          }},
-        {"file of another user", [&] { RunAsStranger([&] { std::ofstream(shared) << "mine"; }); }},
+        {"file of another user", [&] { RunAsOtherUser([&] { std::ofstream(shared) << "mine"; }); }},
     };
     for (const Trap& trap : traps) {
         SCOPED_TRACE(trap.name);
@@ -164,9 +174,9 @@ TEST_F(SharedFolderTest, NobodyLeadsOrStallsTheLibrary) {
         std::filesystem::remove(shared);
     }
 
-    // A symbolic link where the user's own folder should be.
+    // If the user's own folder is a symbolic link, the library writes neither files nor logs.
     std::filesystem::create_symlink(folder_, own_);
-    Note("something");
+    Log("something");
     EXPECT_FALSE(File::Open(PathOf(Place::Temporary) + "precious", Mode::Create));
     EXPECT_EQ(Content(precious_), "precious");
     EXPECT_FALSE(std::filesystem::exists(folder_ + "/mmd-events.log"));

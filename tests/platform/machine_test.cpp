@@ -12,15 +12,16 @@
 namespace mmd::platform::machine_test {
 namespace {
 
-/// Starts the platform layer with a user's settings file that has this text.
-class MachineFileTest : public testing::Test {
+/// A user's settings file, which stands for the system's registry: sections are keys. `Attach` writes its
+/// text, and starts the platform layer with it.
+class SettingsFile : public testing::Test {
 protected:
     void Attach(std::string_view text) {
         std::ofstream(path_) << text;
         setenv("MMD_MACHINE", path_.c_str(), 1);
         AttachPlatform();
     }
-    ~MachineFileTest() override {
+    ~SettingsFile() override {
         DetachPlatform();
         unsetenv("MMD_MACHINE");
         std::filesystem::remove(path_);
@@ -29,7 +30,7 @@ protected:
     const std::string path_ = testing::TempDir() + "machine_test_" + std::to_string(CurrentProcess().id);
 };
 
-TEST_F(MachineFileTest, KeysKeepOrderAndTypes) {
+TEST_F(SettingsFile, ValuesKeepTheirOrderAndTypes) {
     Attach(R"(
 [SYSTEM\Video\0000\DXVA]
 Denoise = 0x20
@@ -71,41 +72,42 @@ Shared=1
     EXPECT_TRUE(ReadKey("SOFTWARE\\Elsewhere")->empty());
 }
 
-TEST_F(MachineFileTest, KeysHaveLettersOfAnyCaseAndMayChange) {
-    const auto value = [] {
+TEST_F(SettingsFile, KeysIgnoreCaseAndAreReadAgainOnRefresh) {
+    /// The number of characters of the only value; 0 if there isn't exactly one.
+    const auto valueLength = [] {
         const auto values = ReadKey("SYSTEM\\Video\\0000\\DXVA");
         return values && values->size() == 1 ? values->front().data.size() : 0;
     };
     Attach("[System\\video\\0000\\dxva]\nDenoise = 1\n[*\\DXVA]\nDenoise = 12345\n");
-    EXPECT_EQ(value(), 1u);
+    EXPECT_EQ(valueLength(), 1u);
     std::ofstream(path_) << "[*\\Dxva]\nDenoise = 12\n";
-    EXPECT_EQ(value(), 1u);
+    EXPECT_EQ(valueLength(), 1u);
     RefreshKeys();
-    EXPECT_EQ(value(), 2u);
+    EXPECT_EQ(valueLength(), 2u);
     std::filesystem::remove(path_);
     RefreshKeys();
-    EXPECT_EQ(value(), 2u) << "where the file is gone, what was read stays";
+    EXPECT_EQ(valueLength(), 2u) << "without the file, its last values stay";
 }
 
-TEST_F(MachineFileTest, MayBeginWithAByteOrderMark) {
+TEST_F(SettingsFile, MayBeginWithAByteOrderMark) {
     Attach("\xEF\xBB\xBF[machine]\nversion = 6.1\n");
     EXPECT_EQ(CurrentSystem().major, 6u);
 }
 
 /// A faulty tool may write this many values, and the library reads the file for each adapter.
-TEST_F(MachineFileTest, ManyValuesOfOneKeyTakeNoTime) {
+TEST_F(SettingsFile, With80000ValuesIsReadWithinTwoSeconds) {
     constexpr int kValues = 80'000;
     std::string text = "[*\\DXVA]\n";
     for (int i = 0; i < kValues; ++i) text += "Value" + std::to_string(i) + " = " + std::to_string(i) + "\n";
     const std::clock_t start = std::clock();
-    Attach(text + "Value7 = last\n");
+    Attach(text + "Value7 = last\n");  // replaces the earlier one
     EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC);
     const auto values = ReadKey("SYSTEM\\Video\\0000\\DXVA");
     ASSERT_EQ(values->size(), size_t{kValues});
     EXPECT_EQ((*values)[7].data.size(), 4u);
 }
 
-TEST_F(MachineFileTest, DescribesTheComputer) {
+TEST_F(SettingsFile, DescribesSystemPowerAndDisplays) {
     Attach(
         "[machine]\r\n"
         "system directory = /opt/mmd/system\r\n"
@@ -125,13 +127,13 @@ TEST_F(MachineFileTest, DescribesTheComputer) {
     EXPECT_EQ(displays[0].current.width, 3840u);
     EXPECT_TRUE(displays[1].current.interlaced);
     EXPECT_EQ(displays[1].source, 1u);
-    EXPECT_EQ(DisplayOfWindow(7)->name, displays[0].name);
+    EXPECT_EQ(DisplayOfWindow(/*window=*/7)->name, displays[0].name);
 
     DetachPlatform();
-    EXPECT_EQ(CurrentSystem().major, 10u) << "the file's machine went with the detach";
+    EXPECT_EQ(CurrentSystem().major, 10u) << "the real system's version";
 }
 
-TEST_F(MachineFileTest, NamesLinesThatMakeNoSenseAndGoesOn) {
+TEST_F(SettingsFile, InvalidLinesAreReportedAndSkipped) {
     testing::internal::CaptureStderr();
     Attach("stray\n[machine]\nversion = ten\ndisplay = 1x2\nversion = 6.0\n[open\nValue = 1\n");
     const std::string complaints = testing::internal::GetCapturedStderr();
@@ -142,10 +144,11 @@ TEST_F(MachineFileTest, NamesLinesThatMakeNoSenseAndGoesOn) {
 
     testing::internal::CaptureStderr();
     Attach(std::string(1'000'000, 'x'));
-    EXPECT_LT(testing::internal::GetCapturedStderr().size(), 200u) << "a file of another kind";
+    EXPECT_LT(testing::internal::GetCapturedStderr().size(), 200u)
+        << "one short message for a file that isn't text with settings";
 }
 
-TEST(ScopedMachine, StandsInFrontOfTheRealOne) {
+TEST(ScopedMachine, ReplacesTheRealMachineUntilItIsDestroyed) {
     static int answer = 42;
     Machine description;
     description.process = ProcessInfo{.id = 7, .imagePath = "/apps/player.exe"};
@@ -170,7 +173,7 @@ TEST(ScopedMachine, StandsInFrontOfTheRealOne) {
     EXPECT_EQ(CurrentProcess().id, real.id);
 }
 
-TEST(EventLog, GoesToTheListenerOrToAFile) {
+TEST(EventLog, WritesToTheListenerOrElseToAFile) {
     const std::string folder =
         testing::TempDir() + "event_log_test_" + std::to_string(CurrentProcess().id) + "/";
     std::filesystem::create_directory(folder);

@@ -16,14 +16,15 @@
 namespace mmd::platform::sharing_test {
 namespace {
 
-constexpr size_t kSize = 65'536;
+constexpr size_t kSize = 65'536;  // bytes of the shared block
 
+/// Memory that several processes share by name.
 class SharedBlockTest : public testing::Test {
 protected:
     ~SharedBlockTest() override {
         for (const std::string& name : {name_, lockName_}) {
             const std::string own = "/" + name + "-" + std::to_string(geteuid());
-            EXPECT_NE(shm_unlink(own.c_str()), 0) << name << " is left";
+            EXPECT_NE(shm_unlink(own.c_str()), 0) << name << " still exists in the system";
         }
     }
 
@@ -35,7 +36,7 @@ protected:
     const std::string lockName_ = name_ + "_lock";
 };
 
-TEST_F(SharedBlockTest, LivesAsLongAsSomebodyHasItOpen) {
+TEST_F(SharedBlockTest, KeepsItsContentsUntilTheLastUserClosesIt) {
     auto first = Open();
     ASSERT_TRUE(first);
     EXPECT_TRUE(first->Created());
@@ -46,7 +47,7 @@ TEST_F(SharedBlockTest, LivesAsLongAsSomebodyHasItOpen) {
     EXPECT_FALSE(second->Created());
     first.reset();
     EXPECT_EQ(second->Data()[kSize - 1], std::byte{5});
-    EXPECT_FALSE(Open(2 * kSize)) << "larger than what is there";
+    EXPECT_FALSE(Open(2 * kSize)) << "larger than the existing block";
     EXPECT_FALSE(Open()->Created());
 
     second.reset();
@@ -55,7 +56,7 @@ TEST_F(SharedBlockTest, LivesAsLongAsSomebodyHasItOpen) {
     EXPECT_EQ(third->Data()[kSize - 1], std::byte{0});
 }
 
-TEST_F(SharedBlockTest, ADeadProcessGivesTheLockBack) {
+TEST_F(SharedBlockTest, LockIsReleasedWhenItsProcessEnds) {
     const auto block = Open();
     ASSERT_TRUE(block);
     const pid_t child = fork();
@@ -63,7 +64,7 @@ TEST_F(SharedBlockTest, ADeadProcessGivesTheLockBack) {
         const auto own = Open();
         own->lock();
         own->Data()[0] = std::byte{1};
-        _exit(0);
+        _exit(0);  // while it holds the lock
     }
     int status = 0;
     waitpid(child, &status, 0);
@@ -94,7 +95,7 @@ private:
     int handle_;
 };
 
-TEST(Connection, StreamCarriesEverythingBothWays) {
+TEST(Connection, TcpSendsAndReceivesMoreThanTheSocketBuffersHold) {
     Peer peer(SOCK_STREAM);
     const auto connection = Connection::Open(Connection::Kind::Stream, *ParseIpv4("127.0.0.1"), peer.port);
     ASSERT_TRUE(connection);
@@ -118,20 +119,22 @@ TEST(Connection, StreamCarriesEverythingBothWays) {
     EXPECT_EQ(answer, data);
     echo->Join();
 
+    // The peer has closed the connection.
     EXPECT_EQ(connection->Receive(answer), 0u);
     while (connection->Send(data) != 0) Sleep(ms{1});
 }
 
 /// A send must not wait for ever.
-TEST(Connection, EndsWithAPeerThatDoesNotRead) {
+TEST(Connection, TcpSendFailsInTimeIfThePeerDoesNotRead) {
     const Peer peer(SOCK_STREAM);
     const auto connection = Connection::Open(Connection::Kind::Stream, *ParseIpv4("127.0.0.1"), peer.port);
     ASSERT_TRUE(connection);
     EXPECT_EQ(connection->Send(std::vector<std::byte>(64 << 20)), 0u);
-    EXPECT_EQ(connection->Send(std::vector<std::byte>(1)), 0u) << "the peer would take it for the rest";
+    EXPECT_EQ(connection->Send(std::vector<std::byte>(1)), 0u)
+        << "the peer would take it for the rest of the first message";
 }
 
-TEST(Connection, DatagramsStayApart) {
+TEST(Connection, UdpSendsEachMessageSeparately) {
     Peer peer(SOCK_DGRAM);
     const auto connection = Connection::Open(Connection::Kind::Datagram, *ParseIpv4("127.0.0.1"), peer.port);
     ASSERT_TRUE(connection);
@@ -140,10 +143,10 @@ TEST(Connection, DatagramsStayApart) {
     EXPECT_EQ(connection->Send(largest), largest.size());
     EXPECT_EQ(recv(peer.Handle(), largest.data(), largest.size(), 0), 3);
     largest.push_back({});
-    EXPECT_EQ(connection->Send(largest), 0u);
+    EXPECT_EQ(connection->Send(largest), 0u) << "one byte too many";
 }
 
-TEST(Connection, NobodyThere) {
+TEST(Connection, TcpFailsToOpenWithoutAPeerButUdpSends) {
     uint16_t port = 0;
     {
         Peer gone(SOCK_STREAM);
@@ -151,7 +154,8 @@ TEST(Connection, NobodyThere) {
     }
     const uint32_t here = *ParseIpv4("127.0.0.1");
     EXPECT_FALSE(Connection::Open(Connection::Kind::Stream, here, port));
-    EXPECT_FALSE(Connection::Open(Connection::Kind::Datagram, 0xFFFFFFFF, port)) << "everybody is no peer";
+    EXPECT_FALSE(Connection::Open(Connection::Kind::Datagram, 0xFFFFFFFF, port))
+        << "broadcasts aren't allowed";
     EXPECT_FALSE(ParseIpv4("localhost"));
 
     // Datagrams are sent even if no process listens.
@@ -160,12 +164,12 @@ TEST(Connection, NobodyThere) {
     for (int i = 0; i < 4; ++i) EXPECT_EQ(connection->Send(data), data.size());
 }
 
-TEST(DynamicLibrary, ComesFromTheGivenFolderOrTheSystems) {
+TEST(DynamicLibrary, IsOpenedOnlyFromTheGivenFolder) {
     Dl_info info{};
     ASSERT_TRUE(dladdr(reinterpret_cast<void*>(&getpid), &info));
     const std::string path = info.dli_fname;
     const std::string name(FileNameOf(path));
-    EXPECT_FALSE(DynamicLibrary::Open(name)) << "not searched for elsewhere";
+    EXPECT_FALSE(DynamicLibrary::Open(name)) << "the system's folders aren't searched";
 
     auto library = DynamicLibrary::Open(name, path.substr(0, path.size() - name.size()));
     ASSERT_TRUE(library);

@@ -7,8 +7,8 @@
 namespace mmd::platform::sync_test {
 namespace {
 
-/// Runs `body` on a thread of its own, and waits for its end.
-void Elsewhere(std::function<void()> body) {
+/// Runs `body` on another thread, and waits for its end.
+void RunOnOtherThread(std::function<void()> body) {
     const auto thread = NativeThread::Start([&] {
         body();
         return 0u;
@@ -17,11 +17,11 @@ void Elsewhere(std::function<void()> body) {
     EXPECT_TRUE(thread->Join());
 }
 
-TEST(Mutex, IsRecursiveAndIgnoresStrangers) {
+TEST(Mutex, IsRecursiveAndIgnoresUnlocksByOtherThreads) {
     Mutex mutex;
     const auto isFree = [&] {
         bool taken = false;
-        Elsewhere([&] {
+        RunOnOtherThread([&] {
             taken = mutex.try_lock();
             mutex.unlock();
         });
@@ -31,23 +31,24 @@ TEST(Mutex, IsRecursiveAndIgnoresStrangers) {
     mutex.lock();
     EXPECT_TRUE(mutex.try_lock());
     mutex.unlock();
-    EXPECT_FALSE(isFree()) << "one of two uses is left, and the other thread had nothing to give back";
+    EXPECT_FALSE(isFree())
+        << "it was locked twice and unlocked once, and the other thread's unlock doesn't count";
     mutex.unlock();
-    mutex.unlock();
+    mutex.unlock();  // one more than it was locked
     EXPECT_TRUE(isFree());
 }
 
 TEST(ManualResetEvent, StaysSetUntilReset) {
     ManualResetEvent event(false);
     EXPECT_FALSE(event.Wait(ms{5}));
-    Elsewhere([&] { event.Set(); });
+    RunOnOtherThread([&] { event.Set(); });
     EXPECT_TRUE(event.Wait());
     EXPECT_TRUE(event.Wait(ms{0}));
     event.Reset();
     EXPECT_FALSE(event.Wait(ms{0}));
 }
 
-TEST(NativeThread, EndsBeforeItsBodysThingsAreMissed) {
+TEST(NativeThread, JoinReturnsAfterTheBodysObjectsAreDestroyed) {
     const auto held = std::make_shared<int>(7);
     ManualResetEvent go(false);
     const auto thread = NativeThread::Start([&go, held] {
@@ -61,10 +62,10 @@ TEST(NativeThread, EndsBeforeItsBodysThingsAreMissed) {
     go.Set();
     EXPECT_TRUE(thread->Join(ms{60'000}));
     EXPECT_FALSE(thread->IsRunning());
-    EXPECT_EQ(held.use_count(), 1);
+    EXPECT_EQ(held.use_count(), 1) << "the thread's copy is destroyed";
 }
 
-TEST(NativeThread, AnAbandonedOneGoesOnAlone) {
+TEST(NativeThread, KeepsRunningAfterItIsAbandoned) {
     const auto go = std::make_shared<ManualResetEvent>(false);
     const auto done = std::make_shared<ManualResetEvent>(false);
     auto thread = NativeThread::Start([go, done] {

@@ -15,6 +15,7 @@ namespace {
 
 using testing::ElementsAre;
 
+/// The number of threads of this process.
 size_t ThreadCount() {
     const std::filesystem::directory_iterator tasks("/proc/self/task");
     return static_cast<size_t>(std::distance(begin(tasks), end(tasks)));
@@ -27,23 +28,23 @@ bool ThreadsFallTo(size_t count) {
     return ThreadCount() == count;
 }
 
-TEST(Timer, FiresAtItsTimesUnderAManualClock) {
+TEST(Timer, FiresAtItsDueTimesAndCanBeRestarted) {
     ManualClock clock;
     const int64_t start = Ticks();
-    std::vector<std::pair<char, int64_t>> calls;
-    const auto note = [&](char name) {
+    std::vector<std::pair<char, int64_t>> calls;  // {timer, seconds since the start}
+    const auto record = [&](char name) {
         return [&, name] { calls.emplace_back(name, (Ticks() - start) / kTicksPerSecond); };
     };
-    Timer idle(note('i'));
-    Timer everyTwo(note('e'));
+    Timer idle(record('i'));
+    Timer everyTwo(record('e'));
     EXPECT_TRUE(idle.Start(ms{30'000}));
-    EXPECT_TRUE(everyTwo.Start(ms{1000}, ms{2000}));
+    EXPECT_TRUE(everyTwo.Start(ms{1000}, ms{2000}));  // first call, then the interval
 
     clock.Advance(ms{4000});
     EXPECT_THAT(calls, ElementsAre(std::pair('e', 1), std::pair('e', 3)));
 
     calls.clear();
-    EXPECT_TRUE(idle.Start(ms{30'000})) << "armed again before it was due";
+    EXPECT_TRUE(idle.Start(ms{30'000})) << "restarted before it was due";
     EXPECT_TRUE(everyTwo.Start(ms{40'000}));
     clock.Advance(ms{29'999});
     EXPECT_TRUE(calls.empty());
@@ -51,7 +52,7 @@ TEST(Timer, FiresAtItsTimesUnderAManualClock) {
     EXPECT_THAT(calls, ElementsAre(std::pair('i', 34), std::pair('e', 44)));
 }
 
-TEST(Timer, GoesOnAfterACallbackThatLackedMemory) {
+TEST(Timer, KeepsFiringAfterItsCallbackRunsOutOfMemory) {
     ManualClock clock;
     int calls = 0;
     Timer timer([&calls] {
@@ -63,11 +64,11 @@ TEST(Timer, GoesOnAfterACallbackThatLackedMemory) {
     EXPECT_EQ(calls, 2);
 }
 
-TEST(Timer, EndsBesideOthersWhenItWasMadeWithoutMemory) {
+TEST(Timer, FailsToStartIfItWasConstructedWithoutMemory) {
     ManualClock clock;
     Timer other([] {});
     EXPECT_TRUE(other.Start(ms{1000}));
-    const FailingHeap failing(1);
+    const FailingHeap failing(1);  // the next allocation fails
     Timer timer([] {});
     EXPECT_FALSE(timer.Start(ms{1000}));
 }
@@ -86,11 +87,11 @@ TEST(Timer, MayDestroyItselfInItsCallback) {
     EXPECT_TRUE(ThreadsFallTo(threads));
 }
 
-TEST(Timer, IsOverEvenIfItsLastCallbackStartsItAgain) {
+TEST(Timer, DoesNotFireAfterDestructionEvenIfItsCallbackRestartsIt) {
     ManualResetEvent entered(false), leave(false);
     std::atomic<int> calls = 0;
     Timer other([] {});
-    EXPECT_TRUE(other.Start(ms{60'000}));  // the thread goes on
+    EXPECT_TRUE(other.Start(ms{60'000}));  // keeps the timer thread running
     Timer* again = nullptr;
     auto timer = std::make_unique<Timer>([&] {
         ++calls;
@@ -106,12 +107,12 @@ TEST(Timer, IsOverEvenIfItsLastCallbackStartsItAgain) {
         leave.Set();
         return 0u;
     });
-    timer.reset();
+    timer.reset();  // while its callback runs
     Sleep(ms{20});
     EXPECT_EQ(calls, 1);
 }
 
-TEST(Timer, DestructionWaitsForTheRunningCallbackAlone) {
+TEST(Timer, DestructionWaitsOnlyForItsOwnRunningCallback) {
     const size_t threads = ThreadCount();
     ManualResetEvent entered(false);
     ManualResetEvent leave(false);
@@ -126,7 +127,7 @@ TEST(Timer, DestructionWaitsForTheRunningCallbackAlone) {
     EXPECT_TRUE(other->Start(ms{60'000}));
     entered.Wait();
     other.reset();
-    EXPECT_FALSE(left);
+    EXPECT_FALSE(left) << "another timer's callback still runs";
 
     const auto helper = NativeThread::Start([&] {
         Sleep(ms{20});
@@ -139,7 +140,7 @@ TEST(Timer, DestructionWaitsForTheRunningCallbackAlone) {
     EXPECT_TRUE(ThreadsFallTo(threads)) << "the timer thread ends with the last timer";
 }
 
-TEST(ManualClock, MovesBySleepingAndNeverBack) {
+TEST(ManualClock, AdvancesBySleepingAndNeverRunsBackward) {
     int64_t before = 0;
     {
         ManualClock clock;
@@ -155,8 +156,9 @@ TEST(ManualClock, MovesBySleepingAndNeverBack) {
     EXPECT_GE(Ticks(), before);
 }
 
-TEST(WaitUntil, CountsTheTimeInWhichThisProcessRan) {
+TEST(WaitUntil, TimeoutIgnoresSuspendedTimeAndClockChanges) {
     ManualClock clock;
+    // Each poll suspends the computer for an hour and sets its clock back, forward or not at all.
     int polls = 0;
     EXPECT_TRUE(WaitUntil(
         [&] {
@@ -165,6 +167,7 @@ TEST(WaitUntil, CountsTheTimeInWhichThisProcessRan) {
             return ++polls == 5;
         },
         ms{1000}));
+    // If nothing interferes, it waits for one second.
     const int64_t start = Ticks(), date = TimeOfDayMs();
     EXPECT_FALSE(WaitUntil([] { return false; }, ms{1000}));
     EXPECT_NEAR(static_cast<double>(Ticks() - start) / kTicksPerSecond, 1, 0.01);

@@ -8,9 +8,10 @@
 namespace mmd::bandwidth_inputs_test {
 namespace {
 
-TEST(BandwidthInputs, ArePrintedByName) {
+TEST(BandwidthInputs, ArePrintedToTheDebuggerWithTheirNames) {
     std::string printed;
     platform::ScopedMachine machine({});
+    // Each line begins with a header of the debug log, which ends with ">>" and four more characters.
     machine->onDebugOutput = [&](std::string_view line) { printed += line.substr(line.find(">>") + 6); };
     SetDebugPrintFlags(kPrintToDebugger);
     DebugPrintDecisionInputs({.memChannels = 4,

@@ -13,7 +13,7 @@
 namespace mmd::computer_state_test {
 namespace {
 
-/// An adapter with a capability class of the test's choice.
+/// An adapter whose GPU has the given capability class. These number groups of GPUs, mostly from old to new.
 class ClassAdapter : public AdapterCore {
 public:
     ClassAdapter(const sim::Testbed& bed, uint32_t capabilityClass) : capabilityClass_(capabilityClass) {
@@ -33,24 +33,34 @@ private:
     const uint32_t capabilityClass_;
 };
 
-TEST(ComputerState, WeighsWhatTheHostAndTheUserWant) {
+TEST(VideoPower, IsReducedByThePowerSchemeOrTheHostsPowerEvent) {
+    // Newer GPUs follow the playback level of the system's power scheme, older ones the host's power event.
+    constexpr uint32_t kOlderGpu = 57, kNewerGpu = 58;                                   // capability classes
+    constexpr int32_t kUnknown = 0, kPowerSaving = 1, kBalanced = 2, kVideoQuality = 3;  // playback levels
+    // Offsets in the host's power event, and their values.
+    constexpr size_t kTold = 4, kSaving = 8, kIsQualityTold = 288, kQuality = 292;
+    constexpr uint32_t kSavingIsValid = 1, kQualityIsValid = 8, kBothAreValid = 9;
+    constexpr uint32_t kSavesPower = 2, kFullQuality = 0x200;
     struct Case {
         uint32_t capabilityClass;
         int32_t playbackLevel;
-        std::vector<std::pair<size_t, uint32_t>> event;
-        bool isFull;
+        std::vector<std::pair<size_t, uint32_t>> event;  // {offset, value}
+        bool isFull;                                     // video may use the GPU's full power
     };
     const Case cases[] = {
-        {57, 1, {}, true},
-        {58, 1, {}, false},
-        {58, 2, {}, false},
-        {58, 3, {{4, 1}, {8, 2}}, true},
-        {58, 0, {{4, 1}, {8, 2}}, false},
-        {57, 3, {{4, 1}, {8, 2}}, false},
-        {57, 3, {{4, 9}, {8, 0}, {288, 1}}, true},
-        {57, 3, {{4, 8}, {288, 1}, {292, 0x200}}, true},
-        {57, 3, {{4, 8}, {288, 1}}, false},
-        {57, 3, {{4, 8}}, true},
+        {kOlderGpu, kPowerSaving, {}, true},
+        {kNewerGpu, kPowerSaving, {}, false},
+        {kNewerGpu, kBalanced, {}, false},
+        {kNewerGpu, kVideoQuality, {{kTold, kSavingIsValid}, {kSaving, kSavesPower}}, true},
+        {kNewerGpu, kUnknown, {{kTold, kSavingIsValid}, {kSaving, kSavesPower}}, false},
+        {kOlderGpu, kVideoQuality, {{kTold, kSavingIsValid}, {kSaving, kSavesPower}}, false},
+        {kOlderGpu, kVideoQuality, {{kTold, kBothAreValid}, {kSaving, 0}, {kIsQualityTold, 1}}, true},
+        {kOlderGpu,
+         kVideoQuality,
+         {{kTold, kQualityIsValid}, {kIsQualityTold, 1}, {kQuality, kFullQuality}},
+         true},
+        {kOlderGpu, kVideoQuality, {{kTold, kQualityIsValid}, {kIsQualityTold, 1}}, false},
+        {kOlderGpu, kVideoQuality, {{kTold, kQualityIsValid}}, true},
     };
     sim::Testbed bed;
     for (const Case& c : cases) {
@@ -59,7 +69,7 @@ TEST(ComputerState, WeighsWhatTheHostAndTheUserWant) {
         for (const auto& [offset, word] : c.event) event.Put(offset, word);
         adapter.Computer().TakePowerEvent(event.At<HostPowerEvent>(0));
         adapter.Computer().TakePowerState({.videoPlaybackLevel = c.playbackLevel});
-        EXPECT_EQ(adapter.Computer().HasFullPower(), c.isFull) << &c - cases;
+        EXPECT_EQ(adapter.Computer().HasFullPower(), c.isFull) << "case " << &c - cases;
     }
 }
 

@@ -23,18 +23,24 @@ using std::chrono::seconds;
 using enum DecodePowerLevel;
 using SettingTexts = std::vector<std::pair<std::string, std::string>>;
 
-constexpr uint32_t kSetLevel = 0x01001603;
-constexpr uint32_t kQueryPower = 0x00C00001;
-constexpr uint32_t kEngineMessage = 0x00400160;
-constexpr uint32_t kPresentClocks = 0x00C00066;
+// Codes of requests to the kernel-mode driver.
+constexpr uint32_t kSetLevel = 0x01001603;       ///< sets or releases a power level of the decode engine
+constexpr uint32_t kQueryPower = 0x00C00001;     ///< asks whether clocks can be requested
+constexpr uint32_t kEngineMessage = 0x00400160;  ///< requests clocks for an engine, or measures its activity
+constexpr uint32_t kContextClocks = 0x00C00033;  ///< requests clocks for a context
+constexpr uint32_t kPresentClocks = 0x00C00066;  ///< asks for the clocks that the GPU can sustain
 
+// Offsets in `kEngineMessage`, in bytes.
+constexpr size_t kMessageSize = 24, kMessageEngine = 36, kMessageKind = 40, kMessageClocks = 52;
+
+/// The 32-bit value at this offset in bytes.
 uint32_t WordAt(std::span<const std::byte> block, size_t offset) {
     uint32_t word = 0;
     std::memcpy(&word, block.subspan(offset).data(), sizeof(word));
     return word;
 }
 
-/// An answer with these values, each at its offset.
+/// An answer of the driver with these values, each at its offset in bytes.
 sim::FaultPlan::EscapeReply Words(std::vector<std::pair<size_t, uint32_t>> words) {
     return [=](std::span<const std::byte>, std::span<std::byte> output) {
         for (const auto& [offset, word] : words) std::memcpy(&output[offset], &word, sizeof(word));
@@ -49,18 +55,20 @@ sim::HostDescription WithLevels(SettingTexts settings = {}) {
     return description;
 }
 
+/// A computer with one Direct3D 9 device.
 struct Computer {
     explicit Computer(const sim::HostDescription& description) : bed(description) {}
 
-    /// The levels that the driver was given since the last call: "+" for each new one, "-" for the one it
-    /// replaces.
+    /// The levels that the driver was sent since the last call, from 1 (low) to 4 (highest): "+2-4" requests
+    /// level 2 and releases level 4.
     std::string SentLevels() {
         adapter.Pool()->WaitIdle(WorkerKind::Power);
         std::string sent;
         for (const sim::EscapeCall& escape : bed.journal.escapes) {
             if (escape.code != kSetLevel) continue;
-            sent += WordAt(escape.input, 0) != 0 ? '+' : '-';
-            sent += std::to_string(WordAt(escape.input, 4) & 0xF);
+            constexpr size_t kIsRequested = 0, kLevel = 4;  // offsets
+            sent += WordAt(escape.input, kIsRequested) != 0 ? '+' : '-';
+            sent += std::to_string(WordAt(escape.input, kLevel) & 0xF);
         }
         bed.journal.escapes.clear();
         return sent;
@@ -73,30 +81,31 @@ struct Computer {
     DecodePowerQueue& queue = adapter.PowerQueue();
 };
 
-TEST(DecodePowerQueue, RaisesAtOnceAndLowersLater) {
+TEST(DecodePowerLevels, RiseAtOnceAndDropAfterADelay) {
     struct Step {
         const char* what;
         DecodePowerLevel level;
-        int delay;
-        int wait;  ///< afterwards, in seconds
-        const char* sent;
+        int delay;         ///< of a lower level, in seconds
+        int wait;          ///< after the request, in seconds
+        const char* sent;  ///< see `SentLevels`
     };
+    // Without a higher or another lower level in between, a lower level is sent 30 seconds after its request.
     const Step steps[] = {
-        {"first", Highest, 30, 0, "+4"},
-        {"down", Middle, 30, 29, ""},
-        {"the same again doesn't start anew", Middle, 30, 1, "+2-4"},
-        {"down again", Low, 30, 29, ""},
-        {"up ends the wait", High, 30, 60, "+3-2"},
-        {"down", Middle, 30, 20, ""},
-        {"another one waits anew", Low, 30, 29, ""},
-        {"the last one counts", Low, 30, 1, "+1-3"},
-        {"up again", Middle, 30, 0, "+2-1"},
-        {"the present level ends the wait", Low, 30, 0, ""},
-        {"", Middle, 30, 60, ""},
-        {"down without delay", Low, 0, 0, "+1-2"},
-        {"nothing", None, 30, 0, "-1"},
+        {"first level", Highest, 30, 0, "+4"},
+        {"lower, before its delay ends", Middle, 30, 29, ""},
+        {"the same level again doesn't restart the delay", Middle, 30, 1, "+2-4"},
+        {"still lower", Low, 30, 29, ""},
+        {"a higher level cancels the pending one", High, 30, 60, "+3-2"},
+        {"lower", Middle, 30, 20, ""},
+        {"another lower level restarts the delay", Low, 30, 29, ""},
+        {"the last requested level is sent", Low, 30, 1, "+1-3"},
+        {"higher", Middle, 30, 0, "+2-1"},
+        {"lower, to be cancelled by the next request", Low, 30, 0, ""},
+        {"a request for the current level cancels the pending one", Middle, 30, 60, ""},
+        {"lower without a delay", Low, 0, 0, "+1-2"},
+        {"no level is needed", None, 30, 0, "-1"},
     };
-    // On the thread pool, and on the caller's thread.
+    // Requests are sent on the thread pool, or on the caller's thread.
     for (const char* queued : {"1", "0"}) {
         Computer computer(WithLevels({{"EnableWimPowerQueue", queued}}));
         EXPECT_EQ(computer.queue.GetCurrentLevel(), None);
@@ -108,7 +117,7 @@ TEST(DecodePowerQueue, RaisesAtOnceAndLowersLater) {
     }
 }
 
-/// An adapter that counts how often features are decided again.
+/// An adapter that counts how often it decides which video features run.
 class DecidingAdapter : public AdapterCore {
 public:
     explicit DecidingAdapter(const sim::Testbed& bed) { Initialize(bed.recordA, bed.recordB); }
@@ -126,7 +135,7 @@ private:
 };
 
 /// A device whose driver accepts either every call or none.
-struct PlainDevice : GpuDevice {
+struct RefusingDevice : GpuDevice {
     using GpuDevice::GpuDevice;
     uint32_t Escape(uint32_t, std::span<const std::byte>, std::span<std::byte>, EscapeOptions) override {
         return refuses;
@@ -134,13 +143,14 @@ struct PlainDevice : GpuDevice {
     bool refuses = false;
 };
 
-/// The timer of one level fires while the driver is still busy with another one. The third level must wait
-/// for its whole delay after that.
-TEST(DecodePowerQueue, WaitsTheWholeDelayBehindASlowDriver) {
+/// The delay of one level (Middle) ends while the driver is still busy with another one (High). A third level
+/// (Low) that is requested then must still wait for its own whole delay.
+TEST(DecodePowerLevels, DropOnlyAfterTheWholeDelayIfTheDriverIsSlow) {
     Computer computer(WithLevels({{"EnableWimPowerQueue", "0"}}));
     computer.queue.Post(computer.device, Highest, seconds(0));
     computer.queue.Post(computer.device, Middle, seconds(30));
 
+    // While the driver handles High, the clock advances until the delay of Middle is over.
     std::jthread time;
     const int64_t due = platform::Ticks() + 30 * platform::kTicksPerSecond;
     computer.bed.faults.Reply(kSetLevel, [&](std::span<const std::byte>, std::span<std::byte>) {
@@ -157,7 +167,7 @@ TEST(DecodePowerQueue, WaitsTheWholeDelayBehindASlowDriver) {
     EXPECT_EQ(computer.queue.GetCurrentLevel(), Low);
 }
 
-TEST(DecodePowerQueue, CountsFromTheLevelThatIsOnItsWay) {
+TEST(DecodePowerLevels, AreComparedWithTheQueuedLevelNotTheCurrentOne) {
     Computer computer(WithLevels());
     ThreadPool& pool = *computer.adapter.Pool();
     pool.Pause(WorkerKind::Power);
@@ -170,12 +180,12 @@ TEST(DecodePowerQueue, CountsFromTheLevelThatIsOnItsWay) {
     EXPECT_EQ(computer.SentLevels(), "+2-3");
 }
 
-TEST(DecodePowerQueue, KeepsTheLevelThatTheDriverRefusesToChange) {
+TEST(DecodePowerLevels, StayUnchangedWhenTheDriverRefusesARequest) {
     sim::Testbed bed({.settings = {{"EnableMMDQueues", "0"}}});
     DecidingAdapter adapter(bed);
-    PlainDevice device(adapter);
+    RefusingDevice device(adapter);
     DecodePowerQueue& queue = adapter.PowerQueue();
-    EXPECT_EQ(queue.GetCurrentLevel(), High) << "before anybody could ask for one";
+    EXPECT_EQ(queue.GetCurrentLevel(), High) << "before a device could request a level";
     queue.AttachDevice(device);
     EXPECT_EQ(queue.Post(device, Low, seconds(0)), Status::Ok);
     device.refuses = true;
@@ -189,7 +199,7 @@ TEST(DecodePowerQueue, KeepsTheLevelThatTheDriverRefusesToChange) {
     EXPECT_EQ(adapter.decisions, 2);
 }
 
-TEST(DecodePowerQueue, SendsNoLevelsToADriverThatTakesClocks) {
+TEST(DecodePowerLevels, AreNotSentToDriversThatTakeClockRequests) {
     Computer computer({});
     for (const DecodePowerLevel level : {Highest, Low}) {
         EXPECT_EQ(computer.queue.Post(computer.device, level, seconds(30)), Status::Ok);
@@ -198,26 +208,27 @@ TEST(DecodePowerQueue, SendsNoLevelsToADriverThatTakesClocks) {
     EXPECT_EQ(computer.SentLevels(), "");
 }
 
-TEST(DecodePowerQueue, ForgetsADeviceThatLeaves) {
+TEST(DecodePowerLevels, DropPendingRequestsOfClosedDevices) {
     Computer computer(WithLevels());
     sim::Dx9Device& second = computer.bed.OpenDx9();
     computer.queue.Post(*second.Library(), Highest, seconds(30));
     computer.queue.Post(*second.Library(), Low, seconds(30));
     computer.bed.CloseDx9(second);
     computer.clock.Advance(seconds(30));
-    EXPECT_EQ(computer.SentLevels(), "+4") << "what was posted is done, what waits is not";
+    EXPECT_EQ(computer.SentLevels(), "+4") << "the level that waited for its delay isn't sent";
 
     sim::Dx9Device& third = computer.bed.OpenDx9();
     computer.queue.Post(*third.Library(), Low, seconds(30));
     computer.queue.Post(computer.device, Low, seconds(30));
     computer.bed.CloseDx9(third);
     computer.clock.Advance(seconds(30));
-    EXPECT_EQ(computer.SentLevels(), "+1-4") << "others' requests stay";
+    EXPECT_EQ(computer.SentLevels(), "+1-4") << "the first device has requested the same level";
 }
 
 /// Other devices keep the worker busy.
-TEST(DecodePowerQueue, LetsADeviceGoWhileOthersPlay) {
+TEST(DecodePowerLevels, LetADeviceCloseWhileOthersKeepTheWorkerBusy) {
     static constexpr int kTasks = 500;
+    /// A task of 2 ms that queues its successor until none are left.
     struct Busy : PoolTask {
         Busy(ThreadPool& workers, std::atomic<int>& left) : PoolTask(&left), pool(workers), rest(left) {}
         void Run() override {
@@ -232,14 +243,15 @@ TEST(DecodePowerQueue, LetsADeviceGoWhileOthersPlay) {
     std::atomic<int> left = kTasks;
     computer.adapter.Pool()->Push(WorkerKind::Power, std::make_unique<Busy>(*computer.adapter.Pool(), left));
     computer.bed.CloseDx9(second);
-    EXPECT_GT(left.exchange(1), 1);
+    EXPECT_GT(left.exchange(1), 1) << "closing has waited for the tasks of other devices";
     computer.adapter.Pool()->WaitIdle(WorkerKind::Power);
 }
 
-TEST(DecodePowerQueue, ServesDevicesThatComeAndGo) {
+TEST(DecodePowerLevels, MayBeRequestedWhileDevicesOpenAndClose) {
     Computer computer(WithLevels());
     computer.bed.journal.recording = false;
     const DecodePowerLevel levels[] = {Low, Middle, High, Highest};
+    // Three devices request changing levels, each from a thread of its own.
     std::vector<std::thread> threads;
     std::vector<sim::Dx9Device*> devices;
     for (int i = 0; i < 3; ++i) devices.push_back(&computer.bed.OpenDx9());
@@ -250,6 +262,7 @@ TEST(DecodePowerQueue, ServesDevicesThatComeAndGo) {
             }
         });
     }
+    // Meanwhile delays end, and another device opens and closes.
     for (int i = 0; i < 50; ++i) {
         computer.clock.Advance(seconds(1));
         computer.bed.CloseDx9(computer.bed.OpenDx9());
@@ -262,49 +275,64 @@ TEST(DecodePowerQueue, ServesDevicesThatComeAndGo) {
     EXPECT_EQ(computer.queue.GetCurrentLevel(), Highest);
 }
 
+/// Clocks in units of 10 kHz.
 constexpr ClockRequest kClocks{.engine = 70000, .memory = 100000, .decode = 30000, .load = 7};
 
-TEST(ClockRequests, ReachTheEnginesOfTheDriver) {
+TEST(ClockRequests, NameEnginesByTheDriversNumbers) {
     Computer computer({});
+    // {the library's number of the engine, the driver's}
     const std::pair<uint32_t, uint32_t> kEngines[] = {{0, 0}, {1, 3}, {5, 10}, {8, 20}, {12, 22}};
     for (const auto& [engine, code] : kEngines) {
-        EXPECT_EQ(computer.queue.RequestDecodeClocks(computer.device, kClocks, 1, EngineKind{engine}),
-                  Status::Ok);
+        EXPECT_EQ(
+            computer.queue.RequestDecodeClocks(computer.device, kClocks, /*mode=*/1, EngineKind{engine}),
+            Status::Ok);
         const sim::EscapeCall& sent = *computer.bed.journal.Last(kEngineMessage);
-        EXPECT_EQ(WordAt(sent.input, 24), 92u);
-        EXPECT_EQ(WordAt(sent.input, 36), code) << engine;
-        EXPECT_EQ(WordAt(sent.input, 40), 2u);
-        EXPECT_EQ(std::memcmp(&sent.input[52], &kClocks, sizeof(kClocks)), 0);
+        EXPECT_EQ(WordAt(sent.input, kMessageSize), 92u);
+        EXPECT_EQ(WordAt(sent.input, kMessageEngine), code) << engine;
+        EXPECT_EQ(WordAt(sent.input, kMessageKind), 2u) << "clock request in mode 1";
+        EXPECT_EQ(std::memcmp(&sent.input[kMessageClocks], &kClocks, sizeof(kClocks)), 0);
     }
 
     computer.queue.SendEngineLevelRequest(
         computer.device,
         {.lowestEngineClock = 1, .fewestUnits = 2, .highestVideoClock = 3, .highestDecodeClock = 4}, 0, {});
     const sim::EscapeCall& limits = *computer.bed.journal.Last(kEngineMessage);
-    const std::pair<size_t, uint32_t> kWords[] = {{40, 1}, {52, 1}, {56, 0}, {68, 3}, {76, 4}, {84, 2}};
-    for (const auto& [offset, word] : kWords) EXPECT_EQ(WordAt(limits.input, offset), word) << offset;
+    constexpr size_t kLowestEngineClock = 52, kReserved = 56, kHighestVideoClock = 68,
+                     kHighestDecodeClock = 76, kFewestUnits = 84;
+    const std::pair<size_t, uint32_t> kWords[] = {{kMessageKind, 1},        {kLowestEngineClock, 1},
+                                                  {kReserved, 0},           {kHighestVideoClock, 3},
+                                                  {kHighestDecodeClock, 4}, {kFewestUnits, 2}};
+    for (const auto& [offset, word] : kWords)
+        EXPECT_EQ(WordAt(limits.input, offset), word) << "offset " << offset;
 }
 
-TEST(ClockRequests, PassTheDriversAnswerOn) {
+/// Decode engines get the offered clocks. Capability engines treat an offer as a failure.
+TEST(ClockRequests, ReturnOtherClocksThatTheDriverOffers) {
     Computer computer({});
     struct Case {
-        uint32_t result;
+        uint32_t result;  // of the driver
         Status decode, system;
     };
-    for (const Case& c : {Case{0, Status::Ok, Status::Ok}, Case{20, Status::Adjusted, Status::Failed},
-                          Case{5, Status::Failed, Status::Failed}}) {
-        computer.bed.faults.Reply(kEngineMessage, Words({{20, c.result}, {28, 600}, {32, 800}}));
+    constexpr uint32_t kDone = 0, kOffersOthers = 20, kFailed = 5;
+    constexpr size_t kResult = 20, kOfferedEngineClock = 28, kOfferedMemoryClock = 32;  // offsets
+    for (const Case& c :
+         {Case{kDone, Status::Ok, Status::Ok}, Case{kOffersOthers, Status::Adjusted, Status::Failed},
+          Case{kFailed, Status::Failed, Status::Failed}}) {
+        computer.bed.faults.Reply(
+            kEngineMessage,
+            Words({{kResult, c.result}, {kOfferedEngineClock, 600}, {kOfferedMemoryClock, 800}}));
         EngineClocks offered;
-        EXPECT_EQ(computer.queue.RequestDecodeClocks(computer.device, kClocks, 0, {}, &offered), c.decode);
+        EXPECT_EQ(computer.queue.RequestDecodeClocks(computer.device, kClocks, /*mode=*/0, {}, &offered),
+                  c.decode);
         EXPECT_EQ(offered.memory, c.decode == Status::Adjusted ? 800u : 0u);
-        EXPECT_EQ(computer.queue.RequestSystemClocks(computer.device, kClocks, 0, {}), c.system);
+        EXPECT_EQ(computer.queue.RequestSystemClocks(computer.device, kClocks, /*mode=*/0, {}), c.system);
     }
     computer.bed.faults.FailEscape(kEngineMessage);
     EXPECT_EQ(computer.queue.RequestDecodeClocks(computer.device, kClocks, 0, {}), Status::Ok)
-        << "work goes on with the clocks that there are";
+        << "the engine runs with its current clocks";
 }
 
-TEST(ClockRequests, AreSentOnlyWhereTheyCount) {
+TEST(ClockRequests, AreSentOnlyIfTheDriverAndTheSettingsTakeThem) {
     struct Case {
         const char* what;
         sim::HostDescription description;
@@ -318,13 +346,17 @@ TEST(ClockRequests, AreSentOnlyWhereTheyCount) {
         {"newer GPU", {.chip = sim::kChip143}, 0, Status::Ok, false},
         {"newer revision", {.chip = sim::ChipFor(142, 145)}, 0, Status::Ok, false},
         {"older revision", {.chip = sim::ChipFor(142, 1)}, 0, Status::Ok, true},
-        {"newer GPU by setting",
+        {"newer GPU, but a setting enables requests",
          {.chip = sim::kChip143, .settings = {{"EnableClkRqstOstra10Above", "1"}}},
          0,
          Status::Ok,
          true},
-        {"by context", {.settings = {{"Cm_EnableContextBasedPowerManagement", "0"}}}, 0, Status::Ok, false},
-        {"clock table of the host", {.cachedClocks = true}, 0, Status::Ok, false},
+        {"clocks are requested for contexts",
+         {.settings = {{"Cm_EnableContextBasedPowerManagement", "0"}}},
+         0,
+         Status::Ok,
+         false},
+        {"the host's record has a table of clocks", {.cachedClocks = true}, 0, Status::Ok, false},
     };
     for (const Case& c : cases) {
         Computer computer(c.description);
@@ -335,7 +367,7 @@ TEST(ClockRequests, AreSentOnlyWhereTheyCount) {
     }
 }
 
-TEST(ClockRequests, OfContextsKeepTheirPowerState) {
+TEST(ClockRequests, ForContextsReuseTheirPowerStateHandle) {
     Computer computer({.settings = {{"Cm_EnableContextBasedPowerManagement", "0"}}});
     uint32_t handle = 0;
     EXPECT_EQ(RequestContextPowerState(computer.device, {.engine = 500, .memory = 600}, handle), Status::Ok);
@@ -343,27 +375,38 @@ TEST(ClockRequests, OfContextsKeepTheirPowerState) {
     EXPECT_NE(first, 0u);
     EXPECT_EQ(RequestContextPowerState(computer.device, {.engine = 700, .memory = 800}, handle), Status::Ok);
     EXPECT_EQ(handle, first);
-    const sim::EscapeCall& sent = *computer.bed.journal.Last(0x00C00033);
-    const std::pair<size_t, uint32_t> kWords[] = {{24, 3},   {28, first}, {32, 3},
-                                                  {36, 700}, {40, 800},   {72, 1}};
+    const sim::EscapeCall& sent = *computer.bed.journal.Last(kContextClocks);
+    constexpr size_t kKind = 24, kHandle = 28, kReserved8 = 32, kLowestEngineClock = 36,
+                     kLowestMemoryClock = 40, kReserved48 = 72;
+    constexpr uint32_t kContext = 3;
+    // The reserved fields have fixed values for contexts.
+    const std::pair<size_t, uint32_t> kWords[] = {{kKind, kContext},         {kHandle, first},
+                                                  {kReserved8, 3},           {kLowestEngineClock, 700},
+                                                  {kLowestMemoryClock, 800}, {kReserved48, 1}};
     for (const auto& [offset, word] : kWords) EXPECT_EQ(WordAt(sent.input, offset), word) << offset;
 
-    computer.bed.faults.FailEscape(0x00C00033);
+    computer.bed.faults.FailEscape(kContextClocks);
     EXPECT_EQ(RequestContextPowerState(computer.device, {}, handle), Status::Failed);
     EXPECT_EQ(handle, first);
 }
 
-TEST(DecodePowerQueue, FindsTheClocksThatLast) {
+TEST(SustainableClocks, AreReadFromBothFormsOfTheDriversAnswer) {
     struct Case {
         const char* what;
-        std::vector<std::pair<size_t, uint32_t>> answer;
-        std::optional<std::array<uint32_t, 3>> clocks;
+        std::vector<std::pair<size_t, uint32_t>> answer;  // {offset, value}
+        std::optional<std::array<uint32_t, 3>> clocks;    // engine clock in MHz, compute units, memory clock
     };
+    // Drivers fill in either the first two values or the other three. Clocks are in units of 10 kHz.
+    constexpr size_t kEngine = 8, kUnits = 12, kOtherEngine = 16, kOtherMemory = 20, kOtherUnits = 24;
     const Case cases[] = {
-        {"all", {{8, 90000}, {12, 16}, {16, 1}, {20, 2}, {24, 3}}, {{900, 16, 0}}},
-        {"others", {{8, 99}, {12, 0}, {16, 80000}, {20, 70000}, {24, 8}}, {{800, 8, 700}}},
-        {"no units", {{8, 90000}, {12, 0}, {24, 8}}, {}},
-        {"no clock", {{8, 0}, {12, 0}, {16, 99}, {24, 8}}, {}},
+        {"both forms",
+         {{kEngine, 90000}, {kUnits, 16}, {kOtherEngine, 1}, {kOtherMemory, 2}, {kOtherUnits, 3}},
+         {{900, 16, 0}}},
+        {"second form",
+         {{kEngine, 99}, {kUnits, 0}, {kOtherEngine, 80000}, {kOtherMemory, 70000}, {kOtherUnits, 8}},
+         {{800, 8, 700}}},
+        {"first form without units", {{kEngine, 90000}, {kUnits, 0}, {kOtherUnits, 8}}, {}},
+        {"clock below 1 MHz", {{kEngine, 0}, {kUnits, 0}, {kOtherEngine, 99}, {kOtherUnits, 8}}, {}},
     };
     Computer computer({});
     for (const Case& c : cases) {
@@ -376,29 +419,34 @@ TEST(DecodePowerQueue, FindsTheClocksThatLast) {
     computer.bed.faults.FailEscape(kPresentClocks);
     EXPECT_FALSE(computer.queue.QuerySustainableClocks(computer.device));
 
+    // If the host's record has a table of clocks, the driver isn't asked.
     Computer withTable({.cachedClocks = true});
     withTable.bed.journal.escapes.clear();
     EXPECT_EQ(withTable.queue.QuerySustainableClocks(withTable.device)->engine, 1200u * 12 / 20);
     EXPECT_EQ(withTable.bed.journal.Last(kPresentClocks), nullptr);
 }
 
-TEST(DecodePowerQueue, ReadsTheActivityOfTheGpu) {
+TEST(GpuActivity, IsMeasuredAndReportedByTheDriver) {
     using enum ActivityQuery;
+    constexpr size_t kFilled = 4, kTotalLoad = 8, kVideoClock = 32, kStart = 36, kEnd = 44;  // of the answer
+    constexpr uint32_t kStartActivity = 3, kReadActivity = 5;                                // kinds
     Computer computer({});
-    computer.bed.faults.Reply(kEngineMessage, Words({{8, 50}, {32, 400}, {36, 1}, {40, 2}, {44, 3}}));
+    computer.bed.faults.Reply(
+        kEngineMessage,
+        Words({{kTotalLoad, 50}, {kVideoClock, 400}, {kStart, 1}, {kStart + 4, 2}, {kEnd, 3}}));
     EngineActivity activity;
     EXPECT_EQ(computer.queue.QueryEngineState(computer.device, Start), Status::Ok);
-    EXPECT_EQ(WordAt(computer.bed.journal.Last(kEngineMessage)->input, 40), 3u);
+    EXPECT_EQ(WordAt(computer.bed.journal.Last(kEngineMessage)->input, kMessageKind), kStartActivity);
     EXPECT_EQ(computer.queue.QueryEngineState(computer.device, Read, &activity), Status::Ok);
-    EXPECT_EQ(WordAt(computer.bed.journal.Last(kEngineMessage)->input, 40), 5u);
+    EXPECT_EQ(WordAt(computer.bed.journal.Last(kEngineMessage)->input, kMessageKind), kReadActivity);
     EXPECT_EQ(activity.total, 50u);
     EXPECT_EQ(activity.videoClock, 400u);
     EXPECT_EQ(activity.start, 0x2'0000'0001u);
     EXPECT_EQ(activity.end, 3u);
 
-    computer.bed.faults.Reply(kEngineMessage, Words({{4, 52}, {8, 60}}));
+    computer.bed.faults.Reply(kEngineMessage, Words({{kFilled, 52}, {kTotalLoad, 60}}));
     EXPECT_EQ(computer.queue.QueryEngineState(computer.device, Stop, &activity), Status::Ok);
-    EXPECT_EQ(activity.total, 50u) << "an answer too short to hold it";
+    EXPECT_EQ(activity.total, 50u) << "an answer with fewer than 56 filled bytes isn't used";
     computer.bed.faults.FailEscape(kEngineMessage);
     EXPECT_EQ(computer.queue.QueryEngineState(computer.device, Read), Status::Failed);
 }

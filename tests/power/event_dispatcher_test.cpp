@@ -24,12 +24,24 @@ using EventData = HostRecord<532>;
 
 const SettingTexts kHandledAtOnce{{"EnableMMDQueues", "0"}};
 
+// Types of events, and offsets of fields in their records.
+constexpr uint32_t kPower = 1, kVideoSettings = 2, kUnknownType = 3, kDisplays = 5, kProtection = 6,
+                   kHeat = 7;
+constexpr uint32_t kPowerSetting = 9;  ///< from the system, not from the host
+constexpr size_t kProtectionState = 4;
+constexpr size_t kHeatKind = 0, kHeatClock = 4;
+constexpr size_t kAcLine = 0, kPlaybackLevel = 16;  ///< of a power setting
+constexpr size_t kDisplayCount = 4, kFirstDisplay = 32, kRefreshRate = 4, kWidth = 8;
+constexpr uint32_t kSlower = 64;  ///< kind of heat event: the GPU was slowed down
+
+/// An event's record with these 32-bit values, each at its offset in bytes.
 EventData WithWords(std::initializer_list<std::pair<size_t, uint32_t>> words) {
     EventData data;
     for (const auto& [offset, word] : words) data.Put(offset, word);
     return data;
 }
 
+/// An adapter with two devices, A and B, that records the calls that events cause: `adapter.Notes()`.
 struct Computer {
     explicit Computer(const SettingTexts& settings, RecordingAdapter::Answers answers = {})
         : bed({.settings = settings}), adapter(bed, answers) {}
@@ -44,13 +56,13 @@ struct Computer {
     EventDispatcher& dispatcher = adapter.Dispatcher();
 };
 
-TEST(EventDispatcher, NamesTheEventsThatItWants) {
+TEST(HostEvents, SupportedTypesAreReportedToTheHost) {
     struct Case {
         SettingTexts settings;
-        std::vector<uint32_t> types;
+        std::vector<uint32_t> types;  // their number, then the types
     };
     const Case cases[] = {
-        {{}, {5, 1, 2, 5, 6, 7}},
+        {{}, {5, kPower, kVideoSettings, kDisplays, kProtection, kHeat}},
         {{{"RegisterForSupportedEvents", "0"}}, {0}},
         {{{"Devazizev", "1"}}, {0}},
     };
@@ -63,54 +75,56 @@ TEST(EventDispatcher, NamesTheEventsThatItWants) {
     }
 }
 
-TEST(EventDispatcher, HandlesEventsAtOnceWithoutQueues) {
+TEST(HostEvents, AreHandledDuringTheCallWhenQueuesAreOff) {
     Computer computer(kHandledAtOnce);
     struct Case {
         uint32_t type;
         EventData data;
-        const char* notes;
+        const char* notes;  // recorded calls, each with its device and value
     };
     const Case cases[] = {
-        {1, {}, "modes(A) publish(A) power(A) "},
-        {2, {}, "read(A 128) refresh(A) publish(A) settings(A) "},
-        {3, {}, ""},
-        {5, {}, "displays(A) "},
-        {6, {}, "state(A) "},
-        {7, WithWords({{0, 64}, {4, 800}}), "heat(A 800) "},
-        {7, WithWords({{0, 63}, {4, 800}}), ""},
-        {7, WithWords({{0, 64}, {4, 0}}), ""},
-        {9, WithWords({{16, 3}}), "policy(A 3) "},
+        {kPower, {}, "modes(A) publish(A) power(A) "},
+        {kVideoSettings, {}, "read(A 128) refresh(A) publish(A) settings(A) "},
+        {kUnknownType, {}, ""},
+        {kDisplays, {}, "displays(A) "},
+        {kProtection, {}, "state(A) "},
+        {kHeat, WithWords({{kHeatKind, kSlower}, {kHeatClock, 800}}), "heat(A 800) "},
+        {kHeat, WithWords({{kHeatKind, 63}, {kHeatClock, 800}}), ""},
+        {kHeat, WithWords({{kHeatKind, kSlower}, {kHeatClock, 0}}), ""},
+        {kPowerSetting, WithWords({{kPlaybackLevel, 3}}), "policy(A 3) "},
         {0x80000001, {}, ""},
     };
     for (const Case& expected : cases) {
         computer.Post(expected.type, expected.data);
         EXPECT_EQ(computer.adapter.Notes(), expected.notes) << expected.type;
     }
-    for (const uint32_t type : {2, 5, 6, 7, 9}) computer.Post(type, nullptr);
-    EXPECT_EQ(computer.adapter.Notes(), "") << "without data there is no event";
-    computer.Post(1, nullptr);
+    for (const uint32_t type : {kVideoSettings, kDisplays, kProtection, kHeat, kPowerSetting})
+        computer.Post(type, nullptr);
+    EXPECT_EQ(computer.adapter.Notes(), "") << "events without their record are ignored";
+    computer.Post(kPower, nullptr);
     EXPECT_EQ(computer.adapter.Notes(), "modes(A) publish(A) power(A) ")
-        << "but for this one the old data will do";
+        << "power events without a record use the last one";
 }
 
-TEST(EventDispatcher, KeepsWhatTheHostTold) {
+TEST(HostEvents, UpdateTheStateOfProtectionPowerAndDisplays) {
     Computer computer(kHandledAtOnce);
-    computer.Post(6, WithWords({{4, 2}}));
+    computer.Post(kProtection, WithWords({{kProtectionState, 2}}));
     EXPECT_TRUE(computer.adapter.Computer().IsProtected());
-    computer.Post(6, WithWords({{4, 4}}));
+    computer.Post(kProtection, WithWords({{kProtectionState, 4}}));
     EXPECT_FALSE(computer.adapter.Computer().IsProtected());
 
-    computer.Post(9, WithWords({{0, 1}, {16, 3}}));
+    computer.Post(kPowerSetting, WithWords({{kAcLine, 1}, {kPlaybackLevel, 3}}));
     EXPECT_FALSE(computer.adapter.Computer().IsOnBattery());
     EXPECT_EQ(computer.adapter.Computer().PlaybackLevel(), 3u);
 
     // The host sets the count, which may be larger than the number of displays in the data.
     for (const uint32_t count : {9u, 0xFFFFFFFFu, 2u}) {
-        EventData data = WithWords({{4, count}});
+        EventData data = WithWords({{kDisplayCount, count}});
         for (uint32_t i = 0; i < 6; ++i) {
-            data.Put(32 + 64 * i, HostDisplay{.flags = i, .refreshRate = 60, .width = 1920});
+            data.Put(kFirstDisplay + sizeof(HostDisplay) * i,
+                     HostDisplay{.flags = i, .refreshRate = 60, .width = 1920});
         }
-        computer.Post(5, data);
+        computer.Post(kDisplays, data);
         const auto displays = computer.adapter.Computer().Displays();
         for (uint32_t i = 0; i < displays.size(); ++i) {
             EXPECT_EQ(displays[i].refreshRate, i < count ? 60u : 0u) << count;
@@ -119,12 +133,13 @@ TEST(EventDispatcher, KeepsWhatTheHostTold) {
     }
 }
 
-TEST(EventDispatcher, AsksTheEngineWhetherToQueue) {
-    const EventData flagSet = WithWords({{4, 1}});
+TEST(HostEvents, AreQueuedOnlyIfTheCapabilityEngineWantsIt) {
+    const EventData protectedVideoPlays = WithWords({{kProtectionState, 1}});
+    // No value: there is no capability engine.
     for (const std::optional<bool> queues :
          {std::optional<bool>{}, std::optional(false), std::optional(true)}) {
         Computer computer({}, {.queuesHostEvents = queues});
-        computer.Post(6, flagSet);
+        computer.Post(kProtection, protectedVideoPlays);
         EXPECT_EQ(computer.adapter.Notes(), queues == false ? "state(A) " : "");
         EXPECT_EQ(computer.adapter.Computer().IsProtected(), queues == false);
         computer.dispatcher.HandleQueuedEvents(computer.device);
@@ -134,71 +149,73 @@ TEST(EventDispatcher, AsksTheEngineWhetherToQueue) {
     }
 }
 
-TEST(EventDispatcher, QueuedEventsPrepareTheirDecisions) {
+TEST(HostEvents, InTheQueueUpdateTheControlPanelAtOnce) {
     Computer computer({}, {.queuesHostEvents = true});
-    computer.Post(1);
+    computer.Post(kPower);
     EXPECT_EQ(computer.adapter.Notes(), "modes(A) publish(A) broadcast(A) ");
-    computer.Post(2);
+    computer.Post(kVideoSettings);
     EXPECT_EQ(computer.adapter.Notes(), "read(A 128) refresh(A) publish(A) broadcast(A) ");
-    computer.Post(9, WithWords({{16, 2}}));
+    computer.Post(kPowerSetting, WithWords({{kPlaybackLevel, 2}}));
     EXPECT_EQ(computer.adapter.Computer().PlaybackLevel(), 2u);
-    computer.Post(7, WithWords({{0, 64}, {4, 800}}));
+    computer.Post(kHeat, WithWords({{kHeatKind, kSlower}, {kHeatClock, 800}}));
     EXPECT_EQ(computer.adapter.Notes(), "");
 
+    // The capability engine reacts once the thread pool handles the events.
     computer.dispatcher.HandleQueuedEventsAsync();
     computer.adapter.Pool()->WaitIdle(WorkerKind::Events);
     EXPECT_EQ(computer.adapter.Notes(), "power(A) settings(A) policy(A 2) heat(A 800) ");
 }
 
-/// No blit processes the queued events.
-TEST(EventDispatcher, KeepsFewQueuedEvents) {
+/// Usually a blit handles the queued events. Here there is none, as on devices that only decode.
+TEST(HostEvents, AreHandledOnceSixteenAreQueued) {
     Computer computer({}, {.queuesHostEvents = true});
     ThreadPool& pool = *computer.adapter.Pool();
     const auto count = [&] { return pool.CountFor(WorkerKind::Events, &computer.dispatcher); };
-    for (int i = 0; i < 5; ++i) computer.Post(6, WithWords({{4, 1}}));
+    for (int i = 0; i < 5; ++i) computer.Post(kProtection, WithWords({{kProtectionState, 1}}));
     EXPECT_EQ(count(), 5u);
-    for (int i = 0; i < 11; ++i) computer.Post(6, WithWords({{4, 1}}));
+    for (int i = 0; i < 11; ++i) computer.Post(kProtection, WithWords({{kProtectionState, 1}}));
     EXPECT_TRUE(platform::WaitUntil([&] { return count() == 0; }, std::chrono::minutes(1)));
     pool.WaitIdle(WorkerKind::Events);
     EXPECT_TRUE(computer.adapter.Computer().IsProtected());
 }
 
-TEST(EventDispatcher, NewsGoBeforeWhatWasQueued) {
+TEST(HostEvents, OlderQueuedOnesDoNotOverwriteNewerOnes) {
     Computer computer({}, {.queuesHostEvents = true});
-    computer.Post(6, WithWords({{4, 1}}));
+    computer.Post(kProtection, WithWords({{kProtectionState, 1}}));
     computer.adapter.SetQueuesHostEvents(false);
-    computer.Post(6);
+    computer.Post(kProtection);
     computer.dispatcher.HandleQueuedEvents(computer.device);
     EXPECT_EQ(computer.adapter.Notes(), "state(A) state(A) ");
-    EXPECT_FALSE(computer.adapter.Computer().IsProtected()) << "as the host told last";
+    EXPECT_FALSE(computer.adapter.Computer().IsProtected()) << "the state of the last event";
 }
 
-/// The host tells one device, while videos play on another. The first device may be closed by then.
-TEST(EventDispatcher, TellsAllDevicesWhatOneWasTold) {
+/// The host posts an event to one device while videos play on another. The first device may be closed before
+/// the event is handled.
+TEST(HostEvents, QueuedForOneDeviceAreHandledWhenAnotherOneWorks) {
     Computer computer({}, {.queuesHostEvents = true});
-    computer.Post(6, WithWords({{4, 1}}));
+    computer.Post(kProtection, WithWords({{kProtectionState, 1}}));
     computer.dispatcher.HandleQueuedEvents(computer.other);
     EXPECT_EQ(computer.adapter.Notes(), "state(A) ");
     EXPECT_TRUE(computer.adapter.Computer().IsProtected());
 
-    computer.Post(6);
+    computer.Post(kProtection);
     computer.adapter.OnDeviceDestroyed(computer.device);
     EXPECT_FALSE(computer.adapter.Computer().IsProtected());
     EXPECT_EQ(computer.adapter.Notes(), "state(A) ");
     computer.dispatcher.HandleQueuedEvents(computer.other);
-    EXPECT_EQ(computer.adapter.Notes(), "") << "of a device that is gone";
+    EXPECT_EQ(computer.adapter.Notes(), "") << "the event was handled before its device was destroyed";
 
-    computer.Post(6);
+    computer.Post(kProtection);
     computer.dispatcher.PurgeAll();
     computer.dispatcher.HandleQueuedEvents(computer.device);
     EXPECT_EQ(computer.adapter.Notes(), "");
 }
 
-TEST(EventDispatcher, HearsOfPowerSettingsForItsDevices) {
+TEST(PowerSettingChanges, ReachEachRegisteredDevice) {
     const PowerStateBlock onBattery{.acLine = 0, .videoPlaybackLevel = 1};
     RegistryNotice notice{.kind = NoticeKind::PowerSetting, .powerState = &onBattery};
     for (const bool queues : {false, true}) {
-        // Without the system's own notifications.
+        // The setting turns off the system's own notifications.
         Computer computer({{"EnabledPowerServices", "0"}}, {.queuesHostEvents = queues});
         computer.dispatcher.Register(computer.device);
         computer.dispatcher.Register(computer.other);
@@ -214,23 +231,26 @@ TEST(EventDispatcher, HearsOfPowerSettingsForItsDevices) {
         computer.dispatcher.HandleQueuedEvents(computer.device);
         EXPECT_EQ(computer.adapter.Notes(), "");
     }
+    // With the dispatcher disabled, devices aren't notified.
     Computer computer(SettingTexts{{"EnableEventDispatcher", "0"}, {"EnableMMDQueues", "0"}});
     computer.dispatcher.Register(computer.device);
     ObjectRegistry::Get()->Publish(notice);
     EXPECT_EQ(computer.adapter.Notes(), "");
 }
 
-TEST(EventDispatcher, TakesEventsFromSeveralThreads) {
+TEST(HostEvents, MayBePostedBySeveralThreads) {
     Computer computer({}, {.queuesHostEvents = true});
     std::vector<std::thread> threads;
     for (NamedDevice* device : {&computer.device, &computer.other}) {
         threads.emplace_back([&, device] {
             for (uint32_t i = 1; i <= 100; ++i) {
-                const EventData displays = WithWords({{4, 1}, {36, i}, {40, i}});
-                for (const uint32_t type : {1, 2, 5, 6, 9}) EventDispatcher::Post(device, type, &displays);
+                const EventData displays = WithWords(
+                    {{kDisplayCount, 1}, {kFirstDisplay + kRefreshRate, i}, {kFirstDisplay + kWidth, i}});
+                for (const uint32_t type : {kPower, kVideoSettings, kDisplays, kProtection, kPowerSetting})
+                    EventDispatcher::Post(device, type, &displays);
                 computer.dispatcher.HandleQueuedEventsAsync();
                 const auto display = computer.adapter.Computer().Displays()[0];
-                EXPECT_EQ(display.refreshRate, display.width) << "never half of a record";
+                EXPECT_EQ(display.refreshRate, display.width) << "both are from the same event";
                 if (i % 10 == 0) computer.dispatcher.HandleQueuedEvents(*device);
             }
         });

@@ -9,9 +9,10 @@ namespace {
 
 using Rate = FrameRateTracker::Rate;
 
-TEST(FrameRateTracker, FollowsLastingChanges) {
+TEST(FrameRateTracker, ChangesBetweenSlowAndFastAfterTenConfirmingFrames) {
     platform::ManualClock clock;
     FrameRateTracker tracker;
+    /// Decodes frames with this interval in milliseconds, and returns the rate afterwards.
     const auto play = [&](int frames, int interval) {
         for (int i = 0; i < frames; ++i) {
             clock.Advance(platform::ms(interval));
@@ -19,21 +20,21 @@ TEST(FrameRateTracker, FollowsLastingChanges) {
         }
         return tracker.GetRate();
     };
-    EXPECT_EQ(play(19, 1000), Rate::Fast) << "too early to tell";
-    EXPECT_EQ(play(1, 1000), Rate::FastMaybeSlow) << "a film of one picture a second";
+    EXPECT_EQ(play(19, 1000), Rate::Fast) << "the rate isn't measured before 20 frames";
+    EXPECT_EQ(play(1, 1000), Rate::FastMaybeSlow) << "one frame per second";
     EXPECT_EQ(play(9, 1000), Rate::FastMaybeSlow);
     EXPECT_EQ(play(1, 1000), Rate::Slow);
 
-    EXPECT_EQ(play(48, 10), Rate::Slow) << "long frames still count";
+    EXPECT_EQ(play(48, 10), Rate::Slow) << "the average still contains the long intervals";
     EXPECT_EQ(play(1, 10), Rate::SlowMaybeFast);
     EXPECT_EQ(play(9, 10), Rate::SlowMaybeFast);
     EXPECT_EQ(play(1, 10), Rate::Fast);
 }
 
 /// Pauses, single steps, and seeks, during which pictures are decoded as fast as possible.
-TEST(FrameRateTracker, KeepsTheRateOfAFilmThatIsPaused) {
+TEST(FrameRateTracker, KeepsItsRateDuringPausesAndSeeks) {
     platform::ManualClock clock;
-    for (const int interval : {40, 17}) {
+    for (const int interval : {40, 17}) {  // milliseconds: 25 and 60 frames per second
         FrameRateTracker tracker;
         const auto play = [&](int frames, int each) {
             for (int i = 0; i < frames; ++i) {
@@ -44,14 +45,17 @@ TEST(FrameRateTracker, KeepsTheRateOfAFilmThatIsPaused) {
         play(100, interval);
         const Rate rate = tracker.GetRate();
         ASSERT_EQ(rate, interval == 40 ? Rate::Slow : Rate::Fast);
+        // {frames, milliseconds between them}: pauses, single steps, and a seek that decodes 200 frames at
+        // once.
         const std::pair<int, int> breaks[] = {{1, 3000}, {1, 200}, {15, 500}, {1, 40000}, {200, 2}};
         for (const auto& [frames, each] : breaks) {
             for (const int between : {100, 3, 30}) {
                 play(frames, each);
-                ASSERT_EQ(tracker.GetRate(), rate) << frames << " times " << each;
+                ASSERT_EQ(tracker.GetRate(), rate) << frames << " frames of " << each << " ms";
                 for (int i = 0; i < between; ++i) {
                     play(1, interval);
-                    ASSERT_EQ(tracker.GetRate(), rate) << i << " behind " << frames << " times " << each;
+                    ASSERT_EQ(tracker.GetRate(), rate)
+                        << i << " frames after " << frames << " frames of " << each << " ms";
                 }
             }
         }
@@ -59,7 +63,7 @@ TEST(FrameRateTracker, KeepsTheRateOfAFilmThatIsPaused) {
 }
 
 /// Events pass the rate to the code that sets clocks, while pictures are decoded.
-TEST(FrameRateTracker, IsReadWhileItCounts) {
+TEST(FrameRateTracker, MayBeReadWhileFramesAreCounted) {
     platform::ManualClock clock;
     FrameRateTracker tracker;
     std::thread reader([&] {

@@ -14,28 +14,36 @@
 namespace mmd::video_load_tracker_test {
 namespace {
 
-constexpr uint32_t kListLevels = 0x00C00036;
-constexpr uint32_t kGroupRequest = 0x00C00033, kEngineMessage = 0x00400160;
+// Codes of requests to the kernel-mode driver.
+constexpr uint32_t kListLevels = 0x00C00036;     ///< lists the clock levels
+constexpr uint32_t kGroupRequest = 0x00C00033;   ///< requests clocks for a group of engines
+constexpr uint32_t kEngineMessage = 0x00400160;  ///< requests clocks for a single engine
+
+/// Encode engines: the first is of the group that must keep up with a display, the second of the group that
+/// needn't and gets the lowest clocks with full power, and for the third no clocks are requested.
 constexpr EngineKind kEncoder{6}, kPatientEncoder{4}, kUntracked{7};
 
+/// Stores a 32-bit value at an offset in bytes.
 void PutWord(std::span<std::byte> block, size_t offset, uint32_t word) {
     std::memcpy(&block[offset], &word, sizeof word);
 }
 
-/// Makes the driver report performance levels with these engine clocks, and with lower limits or without.
+/// Makes the driver report clock levels with these engine clocks. The memory clocks are a tenth of them. All
+/// have the lower limits 7 and 8, or none.
 void NameLevels(sim::FaultPlan& driver, const std::vector<uint32_t>& engineClocks, bool hasLimits = true) {
     driver.Reply(kListLevels, [=](auto, std::span<std::byte> answer) {
-        PutWord(answer, 8, engineClocks.size());
+        constexpr size_t kCount = 8, kFirstLevel = 20, kLevelBytes = 32;
+        PutWord(answer, kCount, engineClocks.size());
         for (size_t i = 0; i < engineClocks.size(); ++i) {
             const uint32_t clocks[] = {engineClocks[i], engineClocks[i] / 10, hasLimits * 7u, hasLimits * 8u};
-            std::memcpy(&answer[20 + 32 * i], clocks, sizeof clocks);
+            std::memcpy(&answer[kFirstLevel + kLevelBytes * i], clocks, sizeof clocks);
         }
         return 0u;
     });
 }
 
-/// A GPU for which the user's power scheme applies.
-class VideoLoads : public testing::Test {
+/// Encode engines of a GPU that follows the user's power scheme, and whose driver reports four clock levels.
+class EncoderClockRequests : public testing::Test {
 protected:
     static sim::HostDescription WithLevels() {
         sim::HostDescription description{.settings = {{"CapabilityClass", "58"}}};
@@ -43,12 +51,17 @@ protected:
         return description;
     }
 
+    /// Opens an encoded stream with a demand from 0 to 4. The demands 0 to 2 stand for the levels 200, 300
+    /// and 400.
     Status Open(EngineStream& stream, uint32_t demand, const LoadPolicy& policy = {},
                 EngineKind engine = kEncoder) {
         return loads.Open(device, engine, demand, policy, stream);
     }
-    /// A 32-bit value of each request since the last call.
-    std::vector<uint32_t> Requests(size_t offset = 44) {
+    // Offsets in the requests for groups.
+    static constexpr size_t kLowestEngineClock = 36, kEngineClock = 44;
+
+    /// The engine clock of each request since the last call, or the value at another offset.
+    std::vector<uint32_t> Requests(size_t offset = kEngineClock) {
         std::vector<uint32_t> words;
         for (const sim::EscapeCall& escape : bed.journal.escapes) {
             if (escape.command != kGroupRequest) continue;
@@ -65,7 +78,7 @@ protected:
 
 using Words = std::vector<uint32_t>;
 
-TEST_F(VideoLoads, AskForWhatTheMostDemandingStreamNeeds) {
+TEST_F(EncoderClockRequests, FollowTheMostDemandingStream) {
     EngineStream first, second, other;
     Requests();
     ASSERT_EQ(Open(first, 0), Status::Ok);
@@ -73,22 +86,22 @@ TEST_F(VideoLoads, AskForWhatTheMostDemandingStreamNeeds) {
     ASSERT_EQ(Open(second, 2), Status::Ok);
     EXPECT_EQ(Requests(), Words{400});
     ASSERT_EQ(loads.SetDemand(device, second, 4), Status::Ok);
-    EXPECT_EQ(Requests(), Words{400}) << "the driver has no level beyond";
+    EXPECT_EQ(Requests(), Words{400}) << "the driver has no higher level";
     ASSERT_EQ(loads.SetDemand(device, first, 1), Status::Ok);
     EXPECT_EQ(Requests(), Words{400});
     loads.Close(device, kEncoder, second);
     EXPECT_EQ(Requests(), Words{300});
     loads.Close(device, kEncoder, first);
-    EXPECT_EQ(Requests(), Words{}) << "nobody is left";
+    EXPECT_EQ(Requests(), Words{}) << "no stream is left";
     ASSERT_EQ(Open(first, 4, {}, kPatientEncoder), Status::Ok);
-    EXPECT_EQ(Requests(), Words{100}) << "others than displays can wait";
+    EXPECT_EQ(Requests(), Words{100}) << "this engine needn't keep up with a display";
     loads.Close(device, kPatientEncoder, first);
     ASSERT_EQ(Open(other, 4, {}, kUntracked), Status::Ok);
     EXPECT_EQ(Requests(), Words{});
     loads.Close(device, kUntracked, other);
 }
 
-TEST_F(VideoLoads, GetTheHighestClocksWhereTheDriverNamesNoMore) {
+TEST_F(EncoderClockRequests, UseTheHighestReportedLevelForTheHighestDemand) {
     NameLevels(bed.faults, {400, 300, 500, 200});
     EngineStream stream;
     Requests();
@@ -97,38 +110,40 @@ TEST_F(VideoLoads, GetTheHighestClocksWhereTheDriverNamesNoMore) {
     loads.Close(device, kEncoder, stream);
 }
 
-TEST_F(VideoLoads, GiveUpTheBoundsWhenTheDriverRefusesThem) {
+TEST_F(EncoderClockRequests, AreRepeatedWithoutLowerLimitsIfTheDriverRefuses) {
     EngineStream stream;
     bed.faults.FailEscape(kGroupRequest);
     Requests();
     ASSERT_EQ(Open(stream, 1), Status::Ok);
-    EXPECT_EQ(Requests(36), (Words{7, 0}));
+    EXPECT_EQ(Requests(kLowestEngineClock), (Words{7, 0}));
     loads.Close(device, kEncoder, stream);
-    bed.faults.FailEscape(kGroupRequest, 1, 2);
+    bed.faults.FailEscape(kGroupRequest, 1, 2);  // also without limits
     EXPECT_NE(Open(stream, 1), Status::Ok);
-    EXPECT_EQ(Open(stream, 1), Status::Ok) << "nothing is left of the failure";
+    EXPECT_EQ(Open(stream, 1), Status::Ok) << "the refused stream has left nothing behind";
     loads.Close(device, kEncoder, stream);
 }
 
-TEST_F(VideoLoads, FollowThePowerScheme) {
+TEST_F(EncoderClockRequests, ChangeWithThePowerScheme) {
     EngineStream stream;
     ASSERT_EQ(Open(stream, 2, {}, kPatientEncoder), Status::Ok);
     Requests();
+    constexpr int32_t kPowerSaving = 1, kBalanced = 2, kVideoQuality = 3;
     const auto choose = [&](int32_t playbackLevel) {
         constexpr uint32_t kPowerSetting = 9;
         const PowerStateBlock power{.videoPlaybackLevel = playbackLevel};
         bed.Entries().PostEvent(&device, kPowerSetting, &power);
         return Requests();
     };
-    EXPECT_EQ(choose(1), Words{400});
-    EXPECT_EQ(choose(2), Words{}) << "this saves power, too";
-    EXPECT_EQ(choose(3), Words{100});
+    EXPECT_EQ(choose(kPowerSaving), Words{400});
+    EXPECT_EQ(choose(kBalanced), Words{}) << "as with power saving";
+    EXPECT_EQ(choose(kVideoQuality), Words{100});
     loads.Close(device, kPatientEncoder, stream);
 }
 
-TEST_F(VideoLoads, RunWithoutLevels) {
+TEST_F(EncoderClockRequests, LetTheDriverChooseIfItReportsNoLevels) {
     bed.faults.Reply(kListLevels, [](auto, std::span<std::byte> answer) {
-        PutWord(answer, 8, 0);
+        constexpr size_t kCount = 8;
+        PutWord(answer, kCount, 0);
         return 0u;
     });
     EngineStream stream;
@@ -139,7 +154,7 @@ TEST_F(VideoLoads, RunWithoutLevels) {
 }
 
 /// Clock requests for a single engine are sent through its context.
-TEST_F(VideoLoads, OpenAnEngineBeforeTheyAskForItsClocks) {
+TEST_F(EncoderClockRequests, AreSentAfterTheEnginesContextIsCreated) {
     const LoadPolicy policy{.perEngine = true};
     bool wasOpen = false;
     uint32_t clock = 0;
@@ -149,7 +164,8 @@ TEST_F(VideoLoads, OpenAnEngineBeforeTheyAskForItsClocks) {
             return call.callback == sim::Callback::CreateContext ||
                    call.callback == sim::Callback::CreateContextEx;
         });
-        std::memcpy(&clock, &request[60], sizeof clock);
+        constexpr size_t kClock = 60;
+        std::memcpy(&clock, &request[kClock], sizeof clock);
         return 0u;
     });
     EngineStream stream;
@@ -159,8 +175,8 @@ TEST_F(VideoLoads, OpenAnEngineBeforeTheyAskForItsClocks) {
     loads.Close(device, kEncoder, stream);
 }
 
-/// Another device may be the first that is told of the change.
-TEST_F(VideoLoads, AskThroughTheDeviceThatRunsTheStream) {
+/// Another device may be the first to learn of a changed power state, and lets all requests be sent again.
+TEST_F(EncoderClockRequests, AreSentThroughTheDeviceThatEncodes) {
     EngineStream stream;
     ASSERT_EQ(Open(stream, 2, {.perEngine = true}), Status::Ok);
     loads.Refresh(*bed.OpenDx9().Library());
@@ -174,7 +190,7 @@ TEST_F(VideoLoads, AskThroughTheDeviceThatRunsTheStream) {
 }
 
 /// Drivers that name no lower limits list the highest level first, and may have an odd number of levels.
-TEST(ClockLevels, RiseWithTheDemand) {
+TEST(EncoderClockLevels, RiseWithTheDemand) {
     std::vector<uint32_t> named;
     for (const uint32_t clock : {400, 300, 200, 100}) {
         named.push_back(clock);
@@ -185,7 +201,7 @@ TEST(ClockLevels, RiseWithTheDemand) {
         const auto levels = LoadsOf(device).Levels(device);
         ASSERT_TRUE(levels);
         EXPECT_TRUE(std::ranges::is_sorted(*levels, {}, &VideoLoadTracker::Level::engine)) << named.size();
-        EXPECT_EQ(levels->front().engine, clock);
+        EXPECT_EQ(levels->front().engine, clock);  // the last reported one is the lowest
         EXPECT_EQ(levels->back().engine, named.front());
     }
 }

@@ -6,14 +6,16 @@
 namespace programs {
 namespace {
 
-/// Skin in light that gets redder and redder, until its hue is outside the searched range.
-TEST(ColorModel, LosesNoSkinAtTheEdgeOfItsHues) {
+/// In 400 pictures, skin gets redder and redder, until its hue (112 to 102) is outside the range that is
+/// searched for skin. The model must not jump back to its usual hue then.
+TEST(SkinColorModel, StaysAtTheEdgeOfItsHueRangeWhenSkinGetsRedder) {
     ColorModel model;
     float last = 0;
     for (int picture = 0; picture < 400; ++picture) {
         const float hue = 112 - float(picture) / 40;
         ColorHistogram hues{}, saturations{};
         for (int i = 0; i < int(kColorBins); ++i) {
+            // Bell curves around the hue, and around a saturation of 40.
             const float fromHue = float(i) - hue, fromSaturation = float(i) - 40;
             hues[size_t(i)] = 900 * std::exp(-fromHue * fromHue / 64);
             saturations[size_t(i)] = 900 * std::exp(-fromSaturation * fromSaturation / 64);

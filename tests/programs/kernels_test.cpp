@@ -43,10 +43,39 @@
 
 // The offsets and values that kernels and shaders get, as numbers, because the programs of real GPUs depend
 // on them.
+//
+// A kernel's constants in slot 0 describe the range in which it runs: the number of items in x, y and z at 0
+// to 2, the number of dimensions at 3, and the offset of the first item at 24 to 26. Its arguments are in
+// slot 1, four values for each. A compute shader's constants in slot 0 describe its dispatch, and its own are
+// in slot 1. Shaders that draw have theirs in slot 0.
 
 namespace mmd::sent_kernels_test {
 namespace {
 
+// Numbers of the GPU programs, which are the same on all GPUs: those of kernels, and those of shaders plus
+// 1000.
+constexpr uint32_t kCopyBufferRectKernel = 3, kOlderInterpolateKernel = 18, kOlderMergeMasksKernel = 20,
+                   kFindDetailFurtherKernel = 24, kGammaKernel = 27, kCountZonesKernel = 49,
+                   kDeintBobKernel = 52, kDeintEdgesKernel = 55, kAdjustLumaKernel = 56,
+                   kAdjustYuy2Kernel = 58, kInterleaveViewsKernel = 59, kAnaglyphKernel = 60,
+                   kSubstreamOnLumaKernel = 62, kSubstreamOnNv12ToRgbKernel = 65, kScaleHdrKernel = 66,
+                   kComposeNv12PlainKernel = 80, kComposeNv12Nv12Kernel = 94, kRgbToNv12Kernel = 97,
+                   kNv12ToNv12Kernel = 98, kMapTonesKernel = 105, kAnalyzeHistogramKernel = 106,
+                   kComposeNv12LightKernel = 110, kRgbToNv12LightKernel = 133, kP010ToRgbKernel = 162;
+constexpr uint32_t kApplyLumaCurveShader = 1017, kApplyRgbCurveToLumaShader = 1019,
+                   kEnhanceDetailShader = 1024, kAdjustLumaShader = 1036, kAdjustChromaShader = 1037,
+                   kVideoToRgbShader = 1039, kVideoToRgbCubicShader = 1040, kScalePlaneByWeightsShader = 1041,
+                   kVideoWithOverlayShader = 1046, kPackColorCountsShader = 1056, kWarpLumaShader = 1076,
+                   kMeasureRowsShader = 1082, kFindFlatBlocksShader = 1087, kCountLumasShader = 1106,
+                   kFindNoiseLevelShader = 1129, kDenoiseBlocksShader = 1131, kStartPredictorsShader = 1133,
+                   kPassPredictorsOnShader = 1134, kCountZonesShader = 1158, kScaleByTaps8822Shader = 1168,
+                   kScaleByTaps88Shader = 1169, kScaleByTaps44Shader = 1171,
+                   kScaleToRgbByTaps8822Shader = 1173, kScaleToRgbByTaps88Shader = 1174,
+                   kScaleToRgbByTaps44Shader = 1176, kScaleToRgbByTaps22Shader = 1177,
+                   kCopySinglesShader = 1190, kCountDeepZonesShader = 1199, kCompareBrightZonesShader = 1200,
+                   kComposeVideosShader = 1208;
+
+/// A GPU with pictures of 320 x 192 pixels, if no other size is given.
 struct KernelBed : FeatureBed {
     using FeatureBed::FeatureBed;
 
@@ -73,17 +102,18 @@ std::vector<uint32_t> OffsetOf(const RawProgram& program) {
     return {constants.begin() + 24, constants.begin() + 27};
 }
 
-TEST(SentKernels, BeginPicturesBetweenOthersInTheSecondLayer) {
+TEST(KernelArguments, FrameInterpolationStartsAtDepthOne) {
     KernelBed bed(sim::kChip130);
     const OwnedSurface picture = bed.Target();
     const std::vector<VideoSurface*> all(10, picture.get());
     constexpr uint32_t kHalf = std::bit_cast<uint32_t>(0.5f);
     struct Case {
-        uint32_t kernel, job;
-        size_t surfaces;
-        std::vector<uint32_t> words;
+        uint32_t kernel, job;         // the job runs the kernel
+        size_t surfaces;              // number of surfaces that the job needs
+        std::vector<uint32_t> words;  // the job's arguments
     };
-    std::array cases{Case{20, 164, 7, {2, kHalf, 8}}, Case{18, 166, 10, {1, 1, 0, 0, 8, kHalf}}};
+    std::array cases{Case{kOlderMergeMasksKernel, 164, 7, {2, kHalf, 8}},
+                     Case{kOlderInterpolateKernel, 166, 10, {1, 1, 0, 0, 8, kHalf}}};
     for (Case& c : cases)
         bed.Watch(
             c.kernel,
@@ -92,49 +122,55 @@ TEST(SentKernels, BeginPicturesBetweenOthersInTheSecondLayer) {
                 EXPECT_EQ(ExecuteJob({bed.device, c.job, surfaces, c.words}), Status::Ok);
             },
             [](const RawProgram& program) {
-                EXPECT_EQ(OffsetOf(program), (std::vector<uint32_t>{0, 0, 1}));
+                EXPECT_EQ(OffsetOf(program), (std::vector<uint32_t>{0, 0, 1}));  // x, y, z
             });
 }
 
-TEST(SentKernels, FollowEdgesInWordsOnEveryGpu) {
+TEST(KernelArguments, EdgeDeinterlacingHasOneItemForFourPixels) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143, sim::kChip146}) {
         KernelBed bed(chip);
         const OwnedSurface picture = bed.Target();
         const std::vector<VideoSurface*> all(6, picture.get());
         std::vector<uint32_t> isOdd{0};
+        constexpr uint32_t kJob = 346;
         bed.Watch(
-            55,
+            kDeintEdgesKernel,
             [&] {
-                EXPECT_EQ(ExecuteJob({bed.device, 346, all, isOdd}), Status::Ok);
+                EXPECT_EQ(ExecuteJob({bed.device, kJob, all, isOdd}), Status::Ok);
             },
             [&](const RawProgram& program) {
                 const std::vector<uint32_t> constants = program.Constants(0);
+                // 320 / 4 items in a row, for the 192 / 2 lines of a field.
                 EXPECT_EQ(std::pair(constants.at(0), constants.at(1)), std::pair(80u, 96u)) << chip.family;
             });
     }
 }
 
 /// Pictures are divided into nine zones of whole 32-bit values. Remaining columns belong to no zone.
-TEST(SentKernels, CountZonesOfWholeWords) {
+TEST(KernelArguments, ZoneHistogramGetsZonesOfWhole32BitValues) {
     KernelBed bed(sim::kChip130);
-    const OwnedSurface picture = bed.Target(1366, 768), counts = bed.Make(9216, 1, SurfaceFormat::X8);
+    const OwnedSurface picture = bed.Target(1366, 768),
+                       counts = bed.Make(9216, 1, SurfaceFormat::X8);  // nine histograms
     std::vector<VideoSurface*> surfaces{picture.get(), counts.get()};
-    std::vector<uint32_t> zones{3};
+    std::vector<uint32_t> zones{3};  // in each direction
+    constexpr uint32_t kJob = 341;
     bed.Watch(
-        49,
+        kCountZonesKernel,
         [&] {
-            EXPECT_EQ(ExecuteJob({bed.device, 341, surfaces, zones}), Status::Ok);
+            EXPECT_EQ(ExecuteJob({bed.device, kJob, surfaces, zones}), Status::Ok);
         },
         [](const RawProgram& program) {
             const std::vector<uint32_t> arguments = program.Constants(1);
             ASSERT_GE(arguments.size(), 20u);
+            // 1366 / 4 / 3 values wide, rounded down, and 768 / 3 rows high.
             EXPECT_EQ((std::array{arguments[12], arguments[16]}), (std::array{113u, 256u}));
         });
 }
 
 /// These kernels process single luma bytes and pairs of chroma bytes, whatever the format of the planes is.
-TEST(SentKernels, TakeFieldsByBytesOnNewerGpus) {
+TEST(KernelArguments, BobDeinterlacingHasOneItemForEachLumaByte) {
     KernelBed bed(sim::kChip143);
+    // The last value is the number of items in a row.
     for (const auto& [format, plane, across] : {std::tuple{SurfaceFormat::NV12, 0u, 320u},
                                                 {SurfaceFormat::YUY2, 0u, 640u},
                                                 {SurfaceFormat::YV12, 1u, 80u}}) {
@@ -147,7 +183,7 @@ TEST(SentKernels, TakeFieldsByBytesOnNewerGpus) {
                                  .own = planeOf(*target, PlaneRole::TopField)};
         const FieldArea area{WholeRect(*planes.present)};
         bed.Watch(
-            52,
+            kDeintBobKernel,
             [&] {
                 EXPECT_EQ(RunDeintKernel(bed.device, DeintProgram::Bob, planes, area, false), Status::Ok);
             },
@@ -155,31 +191,34 @@ TEST(SentKernels, TakeFieldsByBytesOnNewerGpus) {
     }
 }
 
-TEST(SentKernels, AreToldTheirDimensions) {
+TEST(KernelArguments, ContainTheNumberOfDimensions) {
     KernelBed bed(sim::kChip130);
     const OwnedSurface film = bed.Target(), target = bed.Target();
     const std::vector<VideoSurface*> all(6, film.get());
     std::vector<uint32_t> isOdd{0};
+    constexpr uint32_t kEdgeJob = 346;
     const auto expect = [&](uint32_t kernel, uint32_t dimensions, const std::function<Status()>& run) {
         bed.Watch(
             kernel, [&] { EXPECT_EQ(run(), Status::Ok); },
             [&](const RawProgram& program) { EXPECT_EQ(program.Constants(0).at(3), dimensions) << kernel; });
     };
-    expect(3, 2, [&] { return CopyPlanesByKernel(*target, *film); });
-    expect(27, 2, [&] { return CorrectGamma(*target, *film, CscMatrix(ColorConversion::Bt709ToRgb), 0.5f); });
-    expect(55, 3, [&] { return ExecuteJob({bed.device, 346, all, isOdd}); });
+    expect(kCopyBufferRectKernel, 2, [&] { return CopyPlanesByKernel(*target, *film); });
+    expect(kGammaKernel, 2,
+           [&] { return CorrectGamma(*target, *film, CscMatrix(ColorConversion::Bt709ToRgb), 0.5f); });
+    expect(kDeintEdgesKernel, 3, [&] { return ExecuteJob({bed.device, kEdgeJob, all, isOdd}); });
 }
 
-TEST(SentKernels, GetTheWayBackFromRgbAsRowsOfYuv) {
+TEST(KernelArguments, GammaCorrectionGetsTheRgbToYuvMatrixByRows) {
     KernelBed bed(sim::kChip130);
     const OwnedSurface picture = bed.Target();
     bed.Watch(
-        27,
+        kGammaKernel,
         [&] {
             EXPECT_EQ(CorrectGamma(*picture, *picture, CscMatrix(ColorConversion::Bt709ToRgb), 0.5f),
                       Status::Ok);
         },
         [](const RawProgram& program) {
+            // From RGB to Y, U and V of BT.709 in studio range, each with its offset.
             constexpr float kRows[] = {0.183f, 0.614f, 0.062f, 0.062f,  -0.101f, -0.338f,
                                        0.439f, 0.5f,   0.439f, -0.399f, -0.04f,  0.5f};
             const std::vector<uint32_t> rows = program.Constants(3);
@@ -189,19 +228,20 @@ TEST(SentKernels, GetTheWayBackFromRgbAsRowsOfYuv) {
         });
 }
 
-TEST(SentKernels, LookForTheFinestDetail) {
+TEST(KernelArguments, WideDetailFilterHasItsLowestWeightInTheCenter) {
     KernelBed bed(sim::kChip130);
     const OwnedSurface picture = bed.Target(), target = bed.Target();
     DetailEnhancer enhancer(bed.device);
     enhancer.Use({.hasWideFilter = true});
     bed.Watch(
-        24,
+        kFindDetailFurtherKernel,
         [&] {
             EXPECT_EQ(enhancer.Run({*target, *picture, WholeRect(*picture)}), Status::Ok);
         },
         [](const RawProgram& program) {
             const std::vector<uint32_t> filter = program.Constants(2);
-            ASSERT_GE(filter.size(), 121u);
+            ASSERT_GE(filter.size(),
+                      121u);  // 11 x 11 weights: 60 is the centre, 59 its neighbour, 0 a corner
             EXPECT_NEAR(AsFloat(filter[60]), -0.5f, 1e-5f);
             EXPECT_NEAR(AsFloat(filter[59]), 0.029438f, 1e-5f);
             EXPECT_NEAR(AsFloat(filter[0]), 0.00326f, 1e-5f);
@@ -209,26 +249,29 @@ TEST(SentKernels, LookForTheFinestDetail) {
 }
 
 /// GPUs load only the declared number of user registers, and the tables of a kernel come after these.
-TEST(SentKernels, GetTheirResources) {
+TEST(KernelArguments, AreDeclaredAsUserRegisters) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip141, sim::kChip146}) {
         KernelBed bed({.chip = chip, .settings = {{"EnableOCLShaders", "1"}}});
         const OwnedSurface picture = bed.Target(), target = bed.Target();
         bed.Watch(
-            56,
+            kAdjustLumaKernel,
             [&] {
                 EXPECT_EQ(AdjustColors(*target, *picture, WholeRect(*target), WholeRect(*picture), {}),
                           Status::Ok);
             },
             [](const RawProgram& program) {
-                EXPECT_EQ(program.Register(0x2E12) & ~0x3FFu, 0xC0000u);
-                EXPECT_EQ(program.Register(0x2E13) >> 1 & 31, 10u);
-                EXPECT_EQ(program.Register(0x2E13) & 0x980, 0x980u);
+                constexpr uint32_t kResources1 = 0x2E12, kResources2 = 0x2E13;
+                EXPECT_EQ(program.Register(kResources1) & ~0x3FFu, 0xC0000u);
+                // The number of user registers, and flags for the numbers of group and item, which kernels
+                // also get.
+                EXPECT_EQ(program.Register(kResources2) >> 1 & 31, 10u);
+                EXPECT_EQ(program.Register(kResources2) & 0x980, 0x980u);
             });
     }
 }
 
 /// Composes a video and another one above it with a luma key, whose dark parts are transparent, for a display
-/// with a gamma curve.
+/// with a gamma curve. Calls `look` for the program that does it.
 template <typename Look>
 void ComposeKeyed(const sim::Chip& chip, uint32_t program, const Look& look) {
     KernelBed bed(
@@ -242,7 +285,7 @@ void ComposeKeyed(const sim::Chip& chip, uint32_t program, const Look& look) {
         streams.views[0][streams.count++] = {.kind = kind, .surface = 1, .source = kAll, .destination = kAll};
     CompositionStream& above = streams.views[0][1];
     above.flags = CompositionStream::kHasKey;
-    above.keyLow = 16;
+    above.keyLow = 16;  // of 255, as the upper end
     above.keyHigh = 80;
     CompositionSession session(bed.device);
     CompositionOpened opened;
@@ -254,22 +297,25 @@ void ComposeKeyed(const sim::Chip& chip, uint32_t program, const Look& look) {
         program, [&] { EXPECT_EQ(session.Blit({}), Ok); }, look);
 }
 
+/// What programs get for that: 16 / 255 and 80 / 255, and the exponent and the linear start of the gamma
+/// curve.
 constexpr float kLowKey = 0.0627451f, kHighKey = 0.3137255f, kPower = 2, kSlope = 0.018f;
 
-TEST(SentKernels, GetKeysAndCurvesAsTheyAre) {
-    ComposeKeyed(sim::kChip146, 94, [](const RawProgram& program) {
+TEST(KernelArguments, CompositionGetsLumaKeyAndGammaCurve) {
+    ComposeKeyed(sim::kChip146, kComposeNv12Nv12Kernel, [](const RawProgram& program) {
         const std::vector<uint32_t> arguments = program.Constants(1);
         ASSERT_GE(arguments.size(), 68u);
-        EXPECT_EQ(arguments[48], 1u);
+        EXPECT_EQ(arguments[48], 1u);  // there is a key
         const float expected[] = {kLowKey, kHighKey, kPower, kSlope};
         for (size_t i = 0; i < 4; ++i) EXPECT_NEAR(AsFloat(arguments[52 + 4 * i]), expected[i], 1e-6f) << i;
     });
 }
 
-TEST(SentShaders, GetKeysAndCurvesAsTheyAre) {
-    ComposeKeyed(sim::kChip125, 1208, [](const RawProgram& program) {
+TEST(ShaderConstants, CompositionGetsLumaKeyAndGammaCurve) {
+    ComposeKeyed(sim::kChip125, kComposeVideosShader, [](const RawProgram& program) {
         const std::vector<uint32_t> constants = program.Constants(0);
         ASSERT_GE(constants.size(), 40u);
+        // The key is in register 2, the curve in register 9.
         EXPECT_NEAR(AsFloat(constants[4 * 2 + 1]), kLowKey, 1e-6f);
         EXPECT_NEAR(AsFloat(constants[4 * 2 + 2]), kHighKey, 1e-6f);
         EXPECT_NEAR(AsFloat(constants[4 * 9 + 1]), kPower, 1e-6f);
@@ -277,18 +323,18 @@ TEST(SentShaders, GetKeysAndCurvesAsTheyAre) {
     });
 }
 
-TEST(SentShaders, AdjustFourBytesAtATimeWhereNothingIsScaled) {
+TEST(ShaderConstants, ColorControlsReadFourBytesAtOnceUnlessTheyScale) {
     KernelBed bed(sim::kChip120);
     const OwnedSurface picture = bed.Target(), target = bed.Target();
-    for (const uint32_t program : {1036u, 1037u})
+    for (const uint32_t program : {kAdjustLumaShader, kAdjustChromaShader})
         for (const bool isScaled : {false, true}) {
             const SurfaceRect from{0, 0, isScaled ? 160.0f : 320.0f, 192};
             bed.Watch(
                 program,
                 [&] { EXPECT_EQ(AdjustColors(*target, *picture, WholeRect(*target), from, {}), Status::Ok); },
                 [&](const RawProgram& sent) {
-                    constexpr uint32_t kFormat = 0x3F << 20, kWord = 10 << 20;  // 8, 8, 8, 8
-                    EXPECT_EQ((sent.Image(0).at(1) & kFormat) == kWord, !isScaled) << program;
+                    constexpr uint32_t kFormat = 0x3F << 20, kFourBytes = 10 << 20;  // in image descriptors
+                    EXPECT_EQ((sent.Image(0).at(1) & kFormat) == kFourBytes, !isScaled) << program;
                 });
         }
 }
@@ -310,15 +356,17 @@ void WatchBlending(KernelBed& bed, uint32_t program, uint32_t border, const Chec
         check);
 }
 
-/// The shader gets the border colour although the video fills the whole target.
-TEST(SentShaders, SeeTheBorderOfVideosInStepsOf256) {
+/// The shader gets the border colour although the video fills the whole target. Y and U / V come from two
+/// samplers, whose descriptors refer to entries of a table of colours.
+TEST(ShaderConstants, BlendingGetsBorderColorsAsFractionsOf256) {
     KernelBed bed(sim::kChip120);
-    WatchBlending(bed, 1046, 0x108040, [](const RawProgram& program) {
-        constexpr float kBorders[][2] = {{0.0625f, 0.0625f}, {0.5f, 0.25f}};
-        const uint64_t table = uint64_t{program.Register(0xA020)} << 8;
+    WatchBlending(bed, kVideoWithOverlayShader, /*border=*/0x108040, [](const RawProgram& program) {
+        constexpr float kBorders[][2] = {{0.0625f, 0.0625f}, {0.5f, 0.25f}};  // 0x10, 0x80 and 0x40 of 256
+        constexpr uint32_t kBorderColors = 0xA020;
+        const uint64_t table = uint64_t{program.Register(kBorderColors)} << 8;
         for (const uint32_t unit : {0u, 1u}) {
             const std::vector<uint32_t> sampler = program.Sampler(unit);
-            EXPECT_EQ(sampler.at(0) & 0x3F, 6u | 6u << 3);
+            EXPECT_EQ(sampler.at(0) & 0x3F, 6u | 6u << 3);  // border colours in both directions
             const uint64_t border = table + 16 * (sampler.at(3) & 0xFFF);
             const std::vector<uint32_t> color =
                 program.Words(std::array{uint32_t(border), uint32_t(border >> 32), 16u});
@@ -327,17 +375,17 @@ TEST(SentShaders, SeeTheBorderOfVideosInStepsOf256) {
     });
 }
 
-TEST(SentKernels, TakeTheColorAroundVideosWithVBeforeU) {
+TEST(KernelArguments, BlendingGetsTheBorderColorWithVBeforeU) {
     KernelBed bed(sim::kChip143);
-    WatchBlending(bed, 65, 0xEB10F0, [](const RawProgram& program) {
+    WatchBlending(bed, kSubstreamOnNv12ToRgbKernel, /*border=*/0xEB10F0, [](const RawProgram& program) {
         const std::vector<uint32_t> arguments = program.Constants(1);
-        constexpr float kCodes[] = {235, 240, 16};
+        constexpr float kCodes[] = {235, 240, 16};  // Y, V and U
         for (size_t i = 0; i < 3; ++i) EXPECT_FLOAT_EQ(AsFloat(arguments.at(156 + 4 * i)), kCodes[i] / 255);
     });
 }
 
 /// The program itself reduces the weight of the first pictures, so the library must not.
-TEST(SentShaders, WeighBlocksByTheLevelAlone) {
+TEST(ShaderConstants, BlockDenoisingGetsTheSameWeightsForFirstPictures) {
     KernelBed bed(sim::kChip120);
     const OwnedSurface picture = bed.Target(), target = bed.Target();
     OwnedSurface vectors;
@@ -346,23 +394,25 @@ TEST(SentShaders, WeighBlocksByTheLevelAlone) {
     BlockDenoiser denoiser(bed.device);
     for (int i = 0; i < 3; ++i)
         bed.Watch(
-            1131,
+            kDenoiseBlocksShader,
             [&] { EXPECT_EQ(denoiser.Denoise(*target, *picture, FindBlockWeights(1), &motion), Status::Ok); },
             [](const RawProgram& program) {
-                constexpr float kWeights[] = {5, 4, 5, 0.001f};
+                constexpr float kWeights[] = {5, 4, 5, 0.001f};  // in register 13
                 const std::vector<uint32_t> constants = program.Constants(1);
                 for (size_t k = 0; k < 4; ++k) EXPECT_EQ(AsFloat(constants.at(4 * 13 + k)), kWeights[k]);
             });
 }
 
-TEST(SentShaders, RoundAnewInEachPicture) {
+TEST(ShaderConstants, ContrastAlternatesItsDitherPatternBetweenPictures) {
     KernelBed bed(sim::kChip120);
     const OwnedSurface picture = bed.Target(), target = bed.Target();
     using Told = std::vector<std::array<float, 3>>;
-    // One program gets the width in 32-bit values, the other one the size of its noise table.
+    // One program gets the picture's size in 32-bit values, the other one the size of its noise table. The
+    // third value is the pattern of the dither: 0 or 1 by turns, and 0 without dither, as for the last
+    // picture.
     for (const auto& [keepsHue, shader, first, expected] :
-         {std::tuple{true, 1019u, 16u, Told{{0, 0, 0}, {80, 192, 1}, {0, 0, 0}}},
-          {false, 1017u, 0u, Told{{16, 16, 0}, {16, 16, 1}, {16, 16, 0}}}}) {
+         {std::tuple{true, kApplyRgbCurveToLumaShader, 16u, Told{{0, 0, 0}, {80, 192, 1}, {0, 0, 0}}},
+          {false, kApplyLumaCurveShader, 0u, Told{{16, 16, 0}, {16, 16, 1}, {16, 16, 0}}}}) {
         HistogramContrast contrast(bed.device);
         Told told;
         for (const bool hasDither : {true, true, false})
@@ -388,29 +438,30 @@ TEST(SentShaders, RoundAnewInEachPicture) {
 /// The element format in an image descriptor of family 143. The codes for one element size follow each other.
 uint32_t ElementOf(const std::vector<uint32_t>& image) { return image.at(1) >> 20 & 0x1FF; }
 
-TEST(SentKernels, ReadNumbersAsTheyLieInMemory) {
+TEST(KernelArguments, ImageFormatsMatchTheComponentsThatKernelsRead) {
     KernelBed bed(sim::kChip143);
     const OwnedSurface film = bed.Target(), target = bed.Target(),
                        deep = bed.Make(320, 192, SurfaceFormat::P010),
                        screen = bed.Make(320, 192, SurfaceFormat::XRGB8888),
                        text = bed.Make(64, 32, SurfaceFormat::AYUV8888);
     const SurfaceRect all = WholeRect(*film);
+    // Formats of elements: one or four 8-bit components, one or two 16-bit components.
     constexpr uint32_t kByte = 5, kFourBytes = 60, kWord = 11, kTwoWords = 27;
     bed.Watch(
-        162, [&] { EXPECT_EQ(ConvertToRgb(*screen, *deep, all, all), Status::Ok); },
+        kP010ToRgbKernel, [&] { EXPECT_EQ(ConvertToRgb(*screen, *deep, all, all), Status::Ok); },
         [&](const RawProgram& program) {
             EXPECT_EQ(ElementOf(program.Image(0)), kWord);
             EXPECT_EQ(ElementOf(program.Image(1)), kTwoWords);
         });
     bed.Watch(
-        56,
+        kAdjustLumaKernel,
         [&] {
             EXPECT_EQ(AdjustLuma(*target->MainPlane(), *film->MainPlane(), all, all, {.brightness = 9}),
                       Status::Ok);
         },
         [&](const RawProgram& program) { EXPECT_EQ(ElementOf(program.Written(0)), kByte); });
     bed.Watch(
-        62,
+        kSubstreamOnLumaKernel,
         [&] { EXPECT_EQ(BlendSubstream(*target, *text, WholeRect(*text), WholeRect(*text)), Status::Ok); },
         [&](const RawProgram& program) {
             EXPECT_EQ(ElementOf(program.Image(0)), kByte);
@@ -420,18 +471,20 @@ TEST(SentKernels, ReadNumbersAsTheyLieInMemory) {
 }
 
 /// These kernels write whole numbers as single bytes, whatever format the surface has.
-TEST(SentKernels, WriteBytesWhereNumbersAreWhole) {
+TEST(KernelArguments, WrittenIntegersHaveEightBitFormats) {
     KernelBed bed(sim::kChip143);
     const OwnedSurface deep = bed.Make(320, 192, SurfaceFormat::P010);
     const std::vector<VideoSurface*> all(3, deep.get());
     std::vector<uint32_t> words(4);
     struct Case {
-        uint32_t kernel, job;
-        size_t surfaces, words;
-        uint32_t read;
+        uint32_t kernel, job;    // the job runs the kernel
+        size_t surfaces, words;  // number of the job's surfaces and arguments
+        uint32_t read;           // format of the picture that the kernel reads
     };
     constexpr uint32_t kParts = 56, kNumbers = 60;  // four bytes, as fractions and as whole numbers
-    for (const Case& c : {Case{58, 38, 2, 4, kParts}, {59, 68, 3, 1, kNumbers}, {60, 69, 3, 0, kNumbers}})
+    for (const Case& c : {Case{kAdjustYuy2Kernel, 38, 2, 4, kParts},
+                          {kInterleaveViewsKernel, 68, 3, 1, kNumbers},
+                          {kAnaglyphKernel, 69, 3, 0, kNumbers}})
         bed.Watch(
             c.kernel,
             [&] {
@@ -445,8 +498,8 @@ TEST(SentKernels, WriteBytesWhereNumbersAreWhole) {
             });
 }
 
-/// Additive layers may be brighter than white.
-TEST(SentKernels, WriteHalfFloatsWhereTheyMakeColorsBright) {
+/// The sum of additive layers may be brighter than white, which eight bits can't hold.
+TEST(KernelArguments, AdditiveLayersAreWrittenAsHalfFloats) {
     KernelBed bed(sim::kChip143);
     const OwnedSurface text = bed.Make(64, 32, SurfaceFormat::ARGB8888),
                        target = bed.Make(64, 32, SurfaceFormat::ARGB8888);
@@ -457,7 +510,7 @@ TEST(SentKernels, WriteHalfFloatsWhereTheyMakeColorsBright) {
                 .destination = {0, 0, 40, 20}};
     constexpr uint32_t kFourBytes = 56, kFourHalfFloats = 71;
     bed.Watch(
-        110,
+        kComposeNv12LightKernel,
         [&] {
             EXPECT_EQ(FrameComposer(bed.device).Compose(std::array{black, smaller}, *target), Status::Ok);
         },
@@ -468,26 +521,28 @@ TEST(SentKernels, WriteHalfFloatsWhereTheyMakeColorsBright) {
 }
 
 /// Each thread copies four bytes.
-TEST(SentShaders, WriteFourPixelsOfLumaAtOnce) {
+TEST(ShaderConstants, PlaneCopiesWriteFourBytesWithEachThread) {
     KernelBed bed(sim::kChip130);
     const OwnedSurface film = bed.Target(), target = bed.Target();
     bed.Watch(
-        1190, [&] { EXPECT_EQ(CopyPlaneElements(*target->MainPlane(), *film->MainPlane()), Status::Ok); },
+        kCopySinglesShader,
+        [&] { EXPECT_EQ(CopyPlaneElements(*target->MainPlane(), *film->MainPlane()), Status::Ok); },
         [&](const RawProgram& program) {
             constexpr uint32_t kFourBytes = 10, kByte = 1;
             EXPECT_EQ(program.Written(0).at(1) >> 20 & 0x3F, kFourBytes);
             EXPECT_EQ(program.Image(0).at(1) >> 20 & 0x3F, kByte);
-            EXPECT_EQ(program.Groups(), (std::array{5u, 48u, 1u}));
+            EXPECT_EQ(program.Groups(), (std::array{5u, 48u, 1u}));  // of 16 x 4 threads
         });
 }
 
 /// A histogram has a bin for each luma value. Its programs need whole numbers, and can't convert fractions.
-TEST(SentShaders, CountLumasOfZonesAsWholeNumbers) {
+TEST(ShaderConstants, ZoneHistogramsReadLumaAsIntegers) {
     KernelBed bed(sim::kChip141);
     const OwnedSurface film = bed.Target(), deep = bed.Make(320, 192, SurfaceFormat::P010);
+    // Formats of elements and of numbers in image descriptors.
     constexpr uint32_t kFourBytes = 10, kFourWords = 12, kUnsignedIntegers = 4;
-    for (const auto& [program, picture, element] :
-         {std::tuple{1158u, film.get(), kFourBytes}, {1199u, deep.get(), kFourWords}}) {
+    for (const auto& [program, picture, element] : {std::tuple{kCountZonesShader, film.get(), kFourBytes},
+                                                    {kCountDeepZonesShader, deep.get(), kFourWords}}) {
         SceneChangeDetector detector(bed.device);
         bed.Watch(
             program, [&] { EXPECT_EQ(detector.Measure(*picture, WholeRect(*picture)), Status::Ok); },
@@ -498,9 +553,10 @@ TEST(SentShaders, CountLumasOfZonesAsWholeNumbers) {
     }
 }
 
-/// With one video at the bottom, with two, with one over a graphics layer or a colour, and without any; each
-/// with up to three graphics layers above.
-TEST(SentShaders, KnowWhatLiesOverWhatByOneNumber) {
+/// Each order of layers has a program, 204 to 227: six kinds of lowest layers (`kLowest`), each with up to
+/// three graphics layers above. The program also gets a number for the order: it counts from 1 for RGB
+/// targets and from 28 for YUV targets, with one exception.
+TEST(ShaderConstants, CompositionGetsANumberForTheOrderOfLayers) {
     KernelBed bed(sim::kChip130);
     const OwnedSurface film = bed.Target(), plane = bed.Make(320, 192, SurfaceFormat::ARGB8888),
                        rgb = bed.Make(320, 192, SurfaceFormat::ARGB8888),
@@ -536,6 +592,7 @@ TEST(SentShaders, KnowWhatLiesOverWhatByOneNumber) {
                     EXPECT_TRUE(words.at(i) == 0 || (number == 78 && i < 52)) << program << " " << i;
             });
     };
+    // RGB targets get the variants without a gamma curve, which are 60 further on, as far as there are any.
     for (uint32_t mode = 204; mode < 228; ++mode) {
         layers.clear();
         std::ranges::transform(kLowest[(mode - 204) / 4], std::back_inserter(layers), layerOf);
@@ -553,9 +610,9 @@ TEST(SentShaders, KnowWhatLiesOverWhatByOneNumber) {
     expect(*rgb, 204, 1);
 }
 
-/// The constants of a dispatch: the number of threads, their dimensions, the group size, a 0, and the number
-/// of groups.
-TEST(SentShaders, KnowTheirDispatch) {
+/// The constants of a dispatch: the number of threads in x, y and z, the number of dimensions, the group size
+/// in x, y and z, a 0, and the number of groups in x, y and z.
+TEST(ShaderConstants, ContainThreadsGroupSizeAndNumberOfGroups) {
     KernelBed bed(sim::kChip130);
     const OwnedSurface film = bed.Dull(90, 150), target = bed.Target(),
                        low = bed.Make(200, 100, SurfaceFormat::NV12),
@@ -581,30 +638,36 @@ TEST(SentShaders, KnowTheirDispatch) {
     struct Case {
         uint32_t program;
         std::function<Status()> run;
-        std::vector<uint32_t> words;
+        std::vector<uint32_t> words;  // the first constants
     };
     const Case kCases[] = {
-        {1056, [&] { return PackColorCounts(plane, plane, 1); }, {768, 1, 1, 2, 256, 1, 1, 0, 3, 1, 1}},
+        {kPackColorCountsShader,
+         [&] { return PackColorCounts(plane, plane, 1); },
+         {768, 1, 1, 2, 256, 1, 1, 0, 3, 1, 1}},
         {1075,
          [&] { return view.Draw(*target, from, from, {.across = 10, .blocks = 60}, {.mode = 1}); },
          {0, 0, 1, 2, 8, 32, 1, 0, 0, 0, 1}},
         // The remainders of rows and markers must not overwrite the following lists.
-        {1082, [&] { return MeasureRows(bed.device, plane, lowPlane); }, {8, 96, 1, 2, 8, 8, 1, 0, 1, 12, 1}},
+        {kMeasureRowsShader,
+         [&] { return MeasureRows(bed.device, plane, lowPlane); },
+         {8, 96, 1, 2, 8, 8, 1, 0, 1, 12, 1}},
         {1083,
          [&] { return MeasureColumns(bed.device, plane, lowPlane, 208); },
          {416, 1, 1, 1, 32, 1, 1, 0, 13, 1, 1}},
         {1084,
          [&] { return MarkLines(bed.device, plane, from, 100, {}); },
          {24, 1, 1, 1, 4, 1, 1, 0, 6, 1, 1}},
-        {1106, enhance, {96, 128, 1, 2, 32, 8, 1, 0, 3, 16, 1}},
+        {kCountLumasShader, enhance, {96, 128, 1, 2, 32, 8, 1, 0, 3, 16, 1}},
         {1123,
          [&] { return SuperResolution(bed.device).Enhance(*target, {}); },
          {15360, 1, 1, 2, 256, 1, 1, 0, 60, 1, 1}},
-        {1129, [&] { return noise.Measure(from); }, {256, 1, 1, 1, 256, 1, 1, 0, 1, 1, 1}},
+        {kFindNoiseLevelShader, [&] { return noise.Measure(from); }, {256, 1, 1, 1, 256, 1, 1, 0, 1, 1, 1}},
         // Blocks that are fully inside the smallest picture: two horizontally, one vertically.
-        {1133, steady, {32, 4, 1, 2, 16, 4, 1, 0, 2, 1, 1}},
-        {1134, steady, {32, 4, 1, 2, 16, 4, 1, 0, 2, 1, 1}},
-        {1190, [&] { return CopyPlaneElements(to, from); }, {320, 192, 1, 2, 16, 4, 1, 0, 20, 48, 1}},
+        {kStartPredictorsShader, steady, {32, 4, 1, 2, 16, 4, 1, 0, 2, 1, 1}},
+        {kPassPredictorsOnShader, steady, {32, 4, 1, 2, 16, 4, 1, 0, 2, 1, 1}},
+        {kCopySinglesShader,
+         [&] { return CopyPlaneElements(to, from); },
+         {320, 192, 1, 2, 16, 4, 1, 0, 20, 48, 1}},
     };
     for (const auto& [program, run, words] : kCases)
         bed.Watch(
@@ -614,9 +677,10 @@ TEST(SentShaders, KnowTheirDispatch) {
                 first.resize(words.size());
                 EXPECT_EQ(first, words) << program;
             });
-    // Most programs find these values further back, and some have none.
-    for (const auto& [program, run, last] :
-         {std::tuple{1087u, std::function(smooth), 0.0f}, {1106u, std::function(enhance), 2.0f}})
+    // Constants 20 to 23 are numbers that most compiled programs read: 0, 0.5, 1 and 2. Some programs must
+    // get 0.
+    for (const auto& [program, run, last] : {std::tuple{kFindFlatBlocksShader, std::function(smooth), 0.0f},
+                                             {kCountLumasShader, std::function(enhance), 2.0f}})
         bed.Watch(
             program, [&] { EXPECT_EQ(run(), Status::Ok); },
             [&](const RawProgram& got) { EXPECT_EQ(AsFloat(got.Constants(0).at(23)), last) << program; });
@@ -624,7 +688,7 @@ TEST(SentShaders, KnowTheirDispatch) {
 
 /// In the motion search for stabilisation, blocks start half a step inside the picture. In the search for the
 /// motion of parts, they start at its corner.
-TEST(SentShaders, KnowWhereBlocksLie) {
+TEST(ShaderConstants, StabilizationSearchesBlocksHalfAStepInsideThePicture) {
     KernelBed bed(sim::kChip130);
     const OwnedSurface film = bed.Dull(90, 150);
     const FeatureSettings features(bed.device);
@@ -634,33 +698,36 @@ TEST(SentShaders, KnowWhereBlocksLie) {
         StabilizationFeature stabilizer(bed.device);
         StabilizationFrameRecord record;
         bed.Watch(
-            1133, [&] { EXPECT_EQ(stabilizer.Process(*film, features, settings, record, true), Status::Ok); },
+            kStartPredictorsShader,
+            [&] { EXPECT_EQ(stabilizer.Process(*film, features, settings, record, true), Status::Ok); },
             [&](const RawProgram& got) {
                 const std::vector<uint32_t> level = got.Words(got.Written(13));
-                EXPECT_EQ(level.at(15), findsParts ? 0u : 1u);
-                EXPECT_EQ(level.at(3) * level.at(4), level.at(5));
+                constexpr size_t kAcross = 3, kDown = 4, kBlocks = 5, kStartsInside = 15;
+                EXPECT_EQ(level.at(kStartsInside), findsParts ? 0u : 1u);
+                EXPECT_EQ(level.at(kAcross) * level.at(kDown), level.at(kBlocks));
             });
     }
 }
 
-TEST(SentShaders, FindWhatLiesOutsideOfSteadiedPictures) {
+TEST(ShaderConstants, StabilizationFillsGapsByTheSamplersAddressMode) {
     KernelBed bed(sim::kChip130);
     const OwnedSurface film = bed.Target(), target = bed.Target();
     StabilizationFrameRecord record;
     for (FrameCorrection& correction : record.corrections) correction.isUsable = true;
-    constexpr uint32_t kMirror = 1, kEdge = 2, kBorder = 6;
+    constexpr uint32_t kMirror = 1, kEdge = 2, kBorder = 6;  // address modes of samplers
     using enum GapFilling;
     for (const auto& [filling, wanted] :
          {std::pair{Background, kBorder}, {Edge, kEdge}, {Mirror, kMirror}, {AlsoEdge, kEdge}}) {
         StabilizationOverlay overlay(bed.device);
         bed.Watch(
-            1076, [&] { EXPECT_EQ(overlay.Draw(*target, *film, record, {.filling = filling}), Status::Ok); },
+            kWarpLumaShader,
+            [&] { EXPECT_EQ(overlay.Draw(*target, *film, record, {.filling = filling}), Status::Ok); },
             [&](const RawProgram& got) { EXPECT_EQ(got.Sampler(0).at(0) & 7, wanted) << int(filling); });
     }
 }
 
 /// Real programs give other constants another meaning, so these must be 0.
-TEST(SentShaders, GetNoWordsOfOurOwn) {
+TEST(ShaderConstants, UnusedOnesAreZero) {
     KernelBed bed(sim::kChip130);
     const OwnedSurface film = bed.Target(), target = bed.Target(),
                        part = bed.Make(61, 41, SurfaceFormat::NV12);
@@ -676,9 +743,10 @@ TEST(SentShaders, GetNoWordsOfOurOwn) {
         bool isCorner;
     };
     const Case kCases[] = {
-        {1024, [&] { return DrawDetail(bed.device, to, from, all, 1, false); }, 12, false},
-        {1041, [&] { return ScalePlane(to, from, all, half, {.fourTaps = true, .weights = weights.get()}); },
-         16, true},
+        {kEnhanceDetailShader, [&] { return DrawDetail(bed.device, to, from, all, 1, false); }, 12, false},
+        {kScalePlaneByWeightsShader,
+         [&] { return ScalePlane(to, from, all, half, {.fourTaps = true, .weights = weights.get()}); }, 16,
+         true},
     };
     for (const auto& [program, run, first, isCorner] : kCases)
         bed.Watch(
@@ -689,7 +757,7 @@ TEST(SentShaders, GetNoWordsOfOurOwn) {
             });
     PolyphaseScaler scaler(bed.device);
     bed.Watch(
-        1171,
+        kScaleByTaps44Shader,
         [&] {
             EXPECT_EQ(scaler.Scale(*part, *film, {21, 11, 61, 41}, all, ScalerFilter::Taps44), Status::Ok);
         },
@@ -702,7 +770,7 @@ TEST(SentShaders, GetNoWordsOfOurOwn) {
 }
 
 /// After the end of a table, its memory still has old contents, so the size in the descriptor must be exact.
-TEST(SentShaders, SeeTablesUpToTheirEnd) {
+TEST(ShaderConstants, ScalerTablesHaveTheirExactSize) {
     KernelBed bed(sim::kChip130);
     const OwnedSurface film = bed.Target(), half = bed.Target(160, 96),
                        screen = bed.Make(160, 96, SurfaceFormat::ARGB8888);
@@ -710,13 +778,16 @@ TEST(SentShaders, SeeTablesUpToTheirEnd) {
     struct Case {
         uint32_t program;
         ScalerFilter filter;
-        std::vector<uint32_t> bytes;
+        std::vector<uint32_t> bytes;  // sizes of its tables, which begin in slot 12
     };
     const Case kCases[] = {
-        {1168, Adaptive, {1024, 1024}}, {1169, Taps88, {1024, 1024, 1024}},
-        {1171, Taps44, {2048}},         {1173, Adaptive, {1024, 1024, 64}},
-        {1176, Taps44, {2048, 64}},     {1174, Taps88, {1024, 1024, 1024, 64}},
-        {1177, Taps22, {64}},
+        {kScaleByTaps8822Shader, Adaptive, {1024, 1024}},
+        {kScaleByTaps88Shader, Taps88, {1024, 1024, 1024}},
+        {kScaleByTaps44Shader, Taps44, {2048}},
+        {kScaleToRgbByTaps8822Shader, Adaptive, {1024, 1024, 64}},
+        {kScaleToRgbByTaps44Shader, Taps44, {2048, 64}},
+        {kScaleToRgbByTaps88Shader, Taps88, {1024, 1024, 1024, 64}},
+        {kScaleToRgbByTaps22Shader, Taps22, {64}},
     };
     PolyphaseScaler scaler(bed.device);
     const SurfaceRect to = WholeRect(*half), from = WholeRect(*film);
@@ -734,8 +805,8 @@ TEST(SentShaders, SeeTablesUpToTheirEnd) {
             });
 }
 
-TEST(SentKernels, CleanFourPixelsWithEachItem) {
-    constexpr uint32_t kDetect = 29, kRemove = 32, kDenoise = 152;
+TEST(KernelArguments, NoiseReductionHasOneItemForFourPixels) {
+    constexpr uint32_t kDetect = 29, kRemove = 32, kDenoise = 152;  // kernels
     for (const uint32_t kernel : {kDetect, kRemove, kDenoise}) {
         SCOPED_TRACE(kernel);
         KernelBed bed(kernel == kDenoise ? sim::kChip143 : sim::kChip130);
@@ -751,25 +822,29 @@ TEST(SentKernels, CleanFourPixelsWithEachItem) {
                 if (kernel != kDenoise) reducer.Run({*target, *film, WholeRect(*film)});
             },
             [&](const RawProgram& program) {
-                EXPECT_EQ(program.Constants(0).at(0), 80u);
+                EXPECT_EQ(program.Constants(0).at(0), 80u);  // items in a row of 320 pixels
                 if (kernel != kDenoise) return;
                 EXPECT_EQ(program.Constants(1).at(26), 320u);  // the width as an argument
             });
     }
 }
 
-TEST(SentKernels, FindHowBrightPicturesAreInWhatWasCounted) {
+TEST(KernelArguments, ToneMappingGetsAHistogramOfAllPixels) {
     KernelBed bed(sim::kChip130);
     const OwnedSurface film = bed.Make(192, 96, SurfaceFormat::P010);
     HdrDynamicToneMapper mapper(bed.device);
     const VideoSurface* curve = nullptr;
     const auto sumOf = [](const RawProgram& program) {
         const std::vector<uint32_t> counts = program.Words(program.Written(12));
-        EXPECT_GE(counts.size(), 9 * 256u);
+        EXPECT_GE(counts.size(), 9 * 256u);  // bins for nine zones
         return std::accumulate(counts.begin(), counts.end(), 0u);
     };
+    // The first program starts with cleared counts, and the others find all pixels counted; also in a second
+    // picture.
     for (int i = 0; i < 2; ++i)
-        for (const auto& [program, pixels] : {std::pair{1199u, 0u}, {1200u, 192 * 96u}, {106u, 192 * 96u}})
+        for (const auto& [program, pixels] : {std::pair{kCountDeepZonesShader, 0u},
+                                              {kCompareBrightZonesShader, 192 * 96u},
+                                              {kAnalyzeHistogramKernel, 192 * 96u}})
             bed.Watch(
                 program, [&] { EXPECT_EQ(mapper.BuildAdaptiveCurve(*film, {}, curve), Status::Ok); },
                 [&, program = program, pixels = pixels](const RawProgram& got) {
@@ -778,7 +853,7 @@ TEST(SentKernels, FindHowBrightPicturesAreInWhatWasCounted) {
 }
 
 /// These kernels read weights and matrices from writable buffers, not from constants.
-TEST(SentKernels, GetWeightsAndMatricesOfLightAsMemory) {
+TEST(KernelArguments, HdrWeightsAndMatricesAreInWritableBuffers) {
     constexpr float kXyzToBt709[] = {3.24097f, -1.53738f, -0.49861f, 0, -0.96924f, 1.87597f, 0.04156f, 0};
     KernelBed bed(sim::kChip130);
     const OwnedSurface film = bed.Make(64, 32, SurfaceFormat::P010),
@@ -787,7 +862,7 @@ TEST(SentKernels, GetWeightsAndMatricesOfLightAsMemory) {
     const SurfaceRect all = WholeRect(*film);
     HdrToRgbF16Converter converter(bed.device);
     bed.Watch(
-        66,
+        kScaleHdrKernel,
         [&] {
             EXPECT_EQ(converter.Run({.target = light.get(), .source = film.get(), .to = all, .from = all}),
                       Status::Ok);
@@ -795,18 +870,19 @@ TEST(SentKernels, GetWeightsAndMatricesOfLightAsMemory) {
         [](const RawProgram& program) {
             const std::vector<uint32_t> weights = program.Words(program.Written(12)),
                                         rows = program.Words(program.Written(13));
-            ASSERT_GE(weights.size(), 512u);
+            ASSERT_GE(weights.size(), 512u);  // four taps for each of 128 positions, whose sum is 1
             for (size_t i = 0; i < 512; i += 4)
                 EXPECT_NEAR(AsFloat(weights[i]) + AsFloat(weights[i + 1]) + AsFloat(weights[i + 2]) +
                                 AsFloat(weights[i + 3]),
                             1, 1e-3f);
             ASSERT_GE(rows.size(), 12u);
+            // Each row of the matrix begins with the scale from studio to full range.
             for (const size_t row : {0u, 4u, 8u}) EXPECT_NEAR(AsFloat(rows[row]), 255.0f / 219, 0.01f);
         });
     HdrDynamicToneMapper mapper(bed.device);
     const HdrMetadata plain{PrimariesOf(Gamut::Bt709), {0, 200}};
     bed.Watch(
-        105,
+        kMapTonesKernel,
         [&] {
             EXPECT_EQ(mapper.RunToneMapping({.target = window.get(),
                                              .source = light.get(),
@@ -824,7 +900,7 @@ TEST(SentKernels, GetWeightsAndMatricesOfLightAsMemory) {
             ASSERT_GE(std::min(fromXyz.size(), toTarget.size()), 12u);
             for (size_t i = 0; i < std::size(kXyzToBt709); ++i) {
                 EXPECT_NEAR(AsFloat(fromXyz[i]), kXyzToBt709[i], 1e-4f) << i;
-                EXPECT_NEAR(AsFloat(toTarget[i]), i % 5 == 0 ? 1 : 0, 1e-4f) << i;
+                EXPECT_NEAR(AsFloat(toTarget[i]), i % 5 == 0 ? 1 : 0, 1e-4f) << i;  // changes nothing
             }
         });
 }
@@ -839,12 +915,12 @@ ComposeStep Whole(VideoSurface& film, VideoSurface& target) {
 }
 
 /// This kernel gets the matrix back to YUV by rows, while others get its columns.
-TEST(SentKernels, GetTheWayBackByRowsWhereColorsStay) {
+TEST(KernelArguments, Nv12ToNv12CompositionGetsTheRgbToYuvMatrixByRows) {
     KernelBed bed(sim::kChip146);
     const OwnedSurface film = bed.Target(64, 32), target = bed.Target(64, 32);
     const ComposeStep step = Whole(*film, *target);
     bed.Watch(
-        98,
+        kNv12ToNv12Kernel,
         [&] {
             EXPECT_EQ(MakeCompositor(bed.device, true)->Draw({&step, 1}), Status::Ok);
         },
@@ -859,7 +935,7 @@ TEST(SentKernels, GetTheWayBackByRowsWhereColorsStay) {
 }
 
 /// These kernels subtract the black and grey levels of the studio range themselves.
-TEST(SentKernels, KnowThatFilmsHaveTenBits) {
+TEST(KernelArguments, TenBitSourcesAreFlaggedAndGetNoRangeOffsets) {
     KernelBed bed(sim::kChip143);
     const OwnedSurface film = bed.Make(64, 32, SurfaceFormat::P010),
                        target = bed.Make(64, 32, SurfaceFormat::ARGB8888);
@@ -876,11 +952,12 @@ TEST(SentKernels, KnowThatFilmsHaveTenBits) {
             for (size_t x = 0; x < row.size(); ++x) row[x] = std::byte(x % 2 == 0 ? code : code >> 8);
         }
     using enum ColorConversion;
+    // What is left of the offsets in the matrix, and the value of grey in the target.
     for (const auto& [conversion, left, shown] : {std::tuple{Bt709ToRgb, 0.0f, 127.5f},
                                                   {Bt2020ToRgb, 0.0f, 127.5f},
                                                   {FullBt601ToRgb, 0.0625611f, 125.1f}}) {
         bed.Watch(
-            110,
+            kComposeNv12LightKernel,
             [&] {
                 step.inputs[0].matrix = CscMatrix(conversion);
                 EXPECT_EQ(MakeCompositor(bed.device, true)->Draw({&step, 1}), Status::Ok);
@@ -890,7 +967,7 @@ TEST(SentKernels, KnowThatFilmsHaveTenBits) {
                 ASSERT_GT(arguments.size(), 104u);
                 for (const size_t row : {36u, 40u, 44u})
                     EXPECT_NEAR(AsFloat(arguments[row + 3]), left, left == 0 ? 0 : 1e-5f);
-                EXPECT_EQ(arguments[104], 1u);
+                EXPECT_EQ(arguments[104], 1u);  // the source has ten bits
                 // The first row is blue, which contains no red chroma; then the same for linear light.
                 EXPECT_EQ(arguments[36 + 2], 0u);
                 EXPECT_EQ(arguments[44 + 1], 0u);
@@ -904,22 +981,26 @@ TEST(SentKernels, KnowThatFilmsHaveTenBits) {
 
 /// A red ten-bit video. The matrix has its rows in the order of the target's components. Newer GPUs only have
 /// kernels for a fixed order, and always get the row for red first.
-TEST(SentKernels, GetRowsAsTheTargetsColorsAreBound) {
+TEST(KernelArguments, MatrixRowsFollowTheTargetsComponentOrder) {
     // the order in which the components of a pixel are bound
     constexpr uint32_t kRgba = 0xFAC, kBgra = 0xF2E;
     struct Case {
         const sim::Chip& chip;
         uint32_t kernel, kernelBack;  ///< to RGB, and from there to YUV
         SurfaceFormat format;
-        uint32_t order, red, blue;  ///< arguments at which the rows begin
-        uint32_t redByte, blueByte, full;
+        uint32_t order, red, blue;         ///< arguments at which the rows begin
+        uint32_t redByte, blueByte, full;  ///< bytes of a target's pixel, and the value of full red
     };
     using enum SurfaceFormat;
-    for (const Case& c : {Case{sim::kChip143, 110, 97, ARGB8888, kRgba, 44, 36, 2, 0, 255},
-                          {sim::kChip143, 110, 97, ABGR8888, kBgra, 36, 44, 0, 2, 255},
-                          {sim::kChip143, 110, 133, R16G16B16A16F, kRgba, 44, 36, 1, 5, 0x3C},
-                          {sim::kChip146, 80, 97, ARGB8888, kRgba, 36, 44, 2, 0, 255},
-                          {sim::kChip146, 80, 97, R16G16B16A16F, kBgra, 36, 44, 1, 5, 0x3C}}) {
+    // Full red as a half float is 1.0, whose high byte is 0x3C.
+    for (const Case& c :
+         {Case{sim::kChip143, kComposeNv12LightKernel, kRgbToNv12Kernel, ARGB8888, kRgba, 44, 36, 2, 0, 255},
+          {sim::kChip143, kComposeNv12LightKernel, kRgbToNv12Kernel, ABGR8888, kBgra, 36, 44, 0, 2, 255},
+          {sim::kChip143, kComposeNv12LightKernel, kRgbToNv12LightKernel, R16G16B16A16F, kRgba, 44, 36, 1, 5,
+           0x3C},
+          {sim::kChip146, kComposeNv12PlainKernel, kRgbToNv12Kernel, ARGB8888, kRgba, 36, 44, 2, 0, 255},
+          {sim::kChip146, kComposeNv12PlainKernel, kRgbToNv12Kernel, R16G16B16A16F, kBgra, 36, 44, 1, 5,
+           0x3C}}) {
         KernelBed bed(c.chip);
         const OwnedSurface film = bed.Make(64, 32, P010);
         for (const size_t plane : {0u, 1u})
@@ -943,8 +1024,9 @@ TEST(SentKernels, GetRowsAsTheTargetsColorsAreBound) {
                 EXPECT_EQ(arguments[c.blue + 2], 0u);
             });
         EXPECT_NEAR(bed.At(*target, 0, c.redByte, 0), c.full, 3);
-        EXPECT_LT(bed.At(*target, 0, c.blueByte, 0) & 0x7F, int(c.full / 2)) << "next to nothing";
+        EXPECT_LT(bed.At(*target, 0, c.blueByte, 0) & 0x7F, int(c.full / 2)) << "no blue";
 
+        // Back to YUV, the kernel must read the components in the same order.
         const OwnedSurface planes = bed.Make(64, 32, NV12);
         const ComposeStep back{.layers = {.graphicsAbove = 1},
                                .target = planes.get(),
@@ -963,7 +1045,7 @@ TEST(SentKernels, GetRowsAsTheTargetsColorsAreBound) {
 }
 
 /// Kernels for ten-bit targets add the levels of the studio range themselves, too.
-TEST(SentKernels, KnowThatTargetsHaveTenBits) {
+TEST(KernelArguments, TenBitTargetsAreFlaggedAndGetNoRangeOffsets) {
     KernelBed bed(sim::kChip130);
     const OwnedSurface plane = bed.Make(64, 32, SurfaceFormat::ARGB8888),
                        target = bed.Make(64, 32, SurfaceFormat::P010);
@@ -974,7 +1056,7 @@ TEST(SentKernels, KnowThatTargetsHaveTenBits) {
                            .skipsGamma = true,
                            .regions = {{{0, 0, 64, 32}, {{0, 0, 64, 32}}}}};
     bed.Watch(
-        133,
+        kRgbToNv12LightKernel,
         [&] {
             EXPECT_EQ(MakeCompositor(bed.device, true)->Draw({&step, 1}), Status::Ok);
         },
@@ -982,14 +1064,14 @@ TEST(SentKernels, KnowThatTargetsHaveTenBits) {
             const std::vector<uint32_t> arguments = program.Constants(1);
             ASSERT_GT(arguments.size(), 108u);
             for (const size_t row : {36u, 40u, 44u}) EXPECT_EQ(arguments[row + 3], 0u);
-            EXPECT_EQ(arguments[108], 1u);
+            EXPECT_EQ(arguments[108], 1u);  // the target has ten bits
         });
     constexpr int kWhite = 940;
     EXPECT_NEAR(bed.At(*target, 0, 1, 0) << 2 | bed.At(*target, 0, 0, 0) >> 6, kWhite, 2);
 }
 
 /// RGB pictures with a matrix are drawn by the kernels for videos, which are the only ones with a matrix.
-TEST(SentKernels, TurnPixelsIntoOthersAsFilms) {
+TEST(RgbToStudioRgbConversion, KeepsColorsOfTransparentPixels) {
     KernelBed bed(sim::kChip143);
     const OwnedSurface pixels = bed.Make(64, 32, SurfaceFormat::ARGB8888),
                        target = bed.Make(64, 32, SurfaceFormat::XRGB8888);
@@ -997,32 +1079,33 @@ TEST(SentKernels, TurnPixelsIntoOthersAsFilms) {
     const SurfaceRect all = WholeRect(*target);
     EXPECT_EQ(ApplyRgbMatrix(*target, *pixels, all, all, CscMatrix::ToStudioRgb().Rows()), Status::Ok);
     bed.device.MainWriter()->SubmitCommitted();
+    // Blue and red, from 0 to 255 to 16 to 235.
     EXPECT_NEAR(bed.At(*target, 0, 0, 9), 16 + 0x70 * 219 / 255, 1);
     EXPECT_NEAR(bed.At(*target, 0, 2, 9), 16 + 0x50 * 219 / 255, 1);
 }
 
 /// With left-sited chroma, a simple draw reads chroma half a pixel further right. The offset comes after the
 /// corners, as a fraction of the picture's width.
-TEST(SentShaders, FindChromaAtLeftPixels) {
+TEST(ShaderConstants, RgbConversionGetsTheOffsetOfLeftSitedChroma) {
     KernelBed bed(sim::kChip130);
     const OwnedSurface film = bed.Target(), target = bed.Make(320, 192, SurfaceFormat::ARGB8888);
     constexpr SurfaceRect kAll{0, 0, 320, 192}, kPart{0, 0, 160, 96};
-    for (const auto& [siting, way] :
+    for (const auto& [siting, offset] :
          {std::pair{ChromaSiting::Middle, 0.0f}, {ChromaSiting::Left, 0.5f / 160}}) {
         film->SetChromaSiting(siting);
         bed.Watch(
-            1039, [&] { EXPECT_EQ(ConvertToRgb(*target, *film, kAll, kPart), Status::Ok); },
-            [&, way = way](const RawProgram& got) {
+            kVideoToRgbShader, [&] { EXPECT_EQ(ConvertToRgb(*target, *film, kAll, kPart), Status::Ok); },
+            [&, offset = offset](const RawProgram& got) {
                 const std::vector<uint32_t> corners = got.CornerConstants();
                 ASSERT_GE(corners.size(), 20u);
-                EXPECT_EQ(std::bit_cast<float>(corners[16]), way);
+                EXPECT_EQ(std::bit_cast<float>(corners[16]), offset);
                 EXPECT_EQ(corners[17], 0u);
             });
     }
 }
 
 /// Shaders that scale with a table of weights get no constant for the chroma siting.
-TEST(SentShaders, TakeChromaToLieInTheMiddle) {
+TEST(ShaderConstants, ScalersWithWeightTablesIgnoreTheChromaSiting) {
     KernelBed bed(sim::kChip130);
     const OwnedSurface film = bed.Target(), target = bed.Make(320, 192, SurfaceFormat::ARGB8888);
     constexpr SurfaceRect kAll{0, 0, 320, 192}, kPart{0, 0, 160, 96};
@@ -1032,8 +1115,9 @@ TEST(SentShaders, TakeChromaToLieInTheMiddle) {
     PolyphaseScaler scaler(bed.device);
     const BlitOptions options{.fourTaps = true, .weights = weights.get()};
     const std::pair<uint32_t, std::function<void()>> kCases[] = {
-        {1040, [&] { EXPECT_EQ(ConvertToRgb(*target, *film, kAll, kPart, options), Status::Ok); }},
-        {1176, [&] {
+        {kVideoToRgbCubicShader,
+         [&] { EXPECT_EQ(ConvertToRgb(*target, *film, kAll, kPart, options), Status::Ok); }},
+        {kScaleToRgbByTaps44Shader, [&] {
              EXPECT_EQ(scaler.ScaleToRgb(*target, *film, kAll, kPart, ScalerFilter::Taps44, {matrix}),
                        Status::Ok);
          }}};
@@ -1043,13 +1127,14 @@ TEST(SentShaders, TakeChromaToLieInTheMiddle) {
             film->SetChromaSiting(siting);
             bed.Watch(program, run, [&](const RawProgram& got) {
                 const auto keep = [&](std::vector<uint32_t> constants) {
-                    constants.resize(64);  // the others belong to other programs
+                    constants.resize(64);  // what follows belongs to other programs
                     sent.push_back(constants);
                 };
                 keep(got.Constants(got.IsDraw() ? 0 : 1));
                 if (got.IsDraw()) keep(got.CornerConstants());
             });
         }
+        // The constants with left-sited chroma are those with centred chroma.
         const size_t half = sent.size() / 2;
         for (size_t i = 0; i < half; ++i) EXPECT_EQ(sent[i], sent[half + i]) << program;
     }

@@ -17,10 +17,30 @@
 #include "videoproc/scaling/stereo_output.h"
 
 // The order in which the programs of real GPUs expect pictures, and the description of colours that they get.
+// Constants of the vertex shader hold the corners of a draw: the texture coordinates at 2 and 3 (left, top)
+// and at 10 and 11 (right, bottom), as fractions of the picture, and further values from 16 on.
 
 namespace mmd::sent_pictures_test {
 namespace {
 
+// Numbers of the GPU programs, which are the same on all GPUs: those of kernels, and those of shaders plus
+// 1000.
+constexpr uint32_t kCopyRectKernel = 61, kHdrToRgbByTablesKernel = 148, kHdrToYuvByTablesKernel = 149,
+                   kHdrLightToYuvByTablesKernel = 150, kHdrTenBitsToYuvByTablesKernel = 151,
+                   kScaleChromaKernel = 165;
+constexpr uint32_t kDeintMotionShader = 1001, kCopyShader = 1021, kAdjustYuy2Shader = 1038,
+                   kVideoToRgbShader = 1039, kPlanesToAyuvShader = 1043, kDivideChromaShader = 1050,
+                   kPlanesToRgbShader = 1061, kInterleaveViewsShader = 1068, kMakeAnaglyphShader = 1069,
+                   kUpdateFrameMotionMapShader = 1071, kHalvePlaneShader = 1188, kComposeVideoShader = 1204,
+                   kComposeColorUnder3Shader = 1223, kComposePlaneUnder3Shader = 1227,
+                   kComposeVideoToNv12Shader = 1255, kComposeVideoUnder1ToNv12Shader = 1256,
+                   kComposeVideoOverPlaneToNv12Shader = 1258, kComposeVideoOverColorToNv12Shader = 1259,
+                   kComposeColorToNv12Shader = 1260, kComposeColorUnder1ToNv12Shader = 1261,
+                   kComposePlaneToNv12Shader = 1262, kComposePlaneUnder1ToNv12Shader = 1263,
+                   kComposeVideosUnder1UnbentShader = 1269, kComposeVideoOverPlaneUnder2UnbentShader = 1274,
+                   kConvertVideoToNv12Shader = 1280, kConvertVideoToOtherShader = 1281;
+
+/// A GPU with pictures of 320 x 192 pixels, if no other size is given.
 struct DrawBed : FeatureBed {
     using FeatureBed::FeatureBed;
 
@@ -40,35 +60,36 @@ struct DrawBed : FeatureBed {
 };
 
 /// The address as in descriptors and registers, without its lowest eight bits.
-uint32_t PlaceOf(const HwSurface& plane) { return static_cast<uint32_t>(plane.GetGpuAddress() >> 8); }
-uint32_t PlaceOf(VideoSurface& picture, size_t plane = 0) { return PlaceOf(*FindPlane(picture, plane)); }
+uint32_t AddressOf(const HwSurface& plane) { return static_cast<uint32_t>(plane.GetGpuAddress() >> 8); }
+uint32_t AddressOf(VideoSurface& picture, size_t plane = 0) { return AddressOf(*FindPlane(picture, plane)); }
 
 /// In YV12, the V plane comes before the U plane.
-TEST(SentPictures, HaveChromaPlanesAsTheyLieInMemory) {
+TEST(GpuProgramInputs, Yv12PlanesAreBoundInTheOrderOfMemory) {
+    // The register with the address of render target 0, and its distance from that of the next target.
     constexpr uint32_t kTargets = 0xA318, kNextTarget = 15;
     DrawBed bed(sim::kChip130);
     const OwnedSurface planes = bed.Make(320, 192, SurfaceFormat::YV12),
                        rgb = bed.Make(320, 192, SurfaceFormat::ARGB8888), pairs = bed.Target();
     const SurfaceRect all = WholeRect(*rgb);
     const auto toRgb = bed.Watch(
-        1061, [&] { return ConvertToRgb(*rgb, *planes, all, all); },
+        kPlanesToRgbShader, [&] { return ConvertToRgb(*rgb, *planes, all, all); },
         [&](const RawProgram& got) {
-            for (uint32_t i = 0; i < 3; ++i) EXPECT_EQ(got.Image(i).at(0), PlaceOf(*planes, i)) << i;
+            for (uint32_t i = 0; i < 3; ++i) EXPECT_EQ(got.Image(i).at(0), AddressOf(*planes, i)) << i;
         });
-    EXPECT_EQ(toRgb, (std::vector<uint32_t>{1061}));
+    EXPECT_EQ(toRgb, (std::vector<uint32_t>{kPlanesToRgbShader}));
     FormatConverter converter(bed.device);
     const auto toPlanes = bed.Watch(
-        1050, [&] { return converter.Convert(*planes, *pairs, all, all); },
+        kDivideChromaShader, [&] { return converter.Convert(*planes, *pairs, all, all); },
         [&](const RawProgram& got) {
             for (uint32_t i = 0; i < 2; ++i)
-                EXPECT_EQ(got.Register(kTargets + i * kNextTarget), PlaceOf(*planes, 1 + i)) << i;
+                EXPECT_EQ(got.Register(kTargets + i * kNextTarget), AddressOf(*planes, 1 + i)) << i;
         });
-    EXPECT_EQ(toPlanes.back(), 1050u);
+    EXPECT_EQ(toPlanes.back(), kDivideChromaShader);
 }
 
 /// Where a program reads with a filter, texture coordinates start in the centre of the first texel. For
 /// planar pictures they always start at its corner.
-TEST(SentPictures, BeginWhereTheirProgramsExpectIt) {
+TEST(GpuProgramInputs, PackedVideoStartsAtTheTexelCenterAndPlanarVideoAtItsCorner) {
     DrawBed bed(sim::kChip130);
     const OwnedSurface rgb = bed.Make(320, 192, SurfaceFormat::ARGB8888);
     const SurfaceRect all = WholeRect(*rgb), part{0, 0, 160, 96};
@@ -77,14 +98,14 @@ TEST(SentPictures, BeginWhereTheirProgramsExpectIt) {
         uint32_t program;
         SurfaceRect from;
         std::array<float, 4> corners;  ///< left, top, right, bottom
-        uint32_t filter;
+        uint32_t filter;               ///< of the sampler: 0 takes the nearest texel, 1 is bilinear
     };
     constexpr float kX = 0.5f / 320, kY = 0.5f / 192;
     for (const auto& [format, program, from, corners, filter] :
-         {Case{SurfaceFormat::YV12, 1061, all, {0, 0, 1, 1}, 0},
-          {SurfaceFormat::YV12, 1061, part, {0, 0, 1, 1}, 1},
-          {SurfaceFormat::YUY2, 1039, all, {kX, kY, 1 + kX, 1 + kY}, 1},
-          {SurfaceFormat::UYVY, 1039, all, {kX, kY, 1 + kX, 1 + kY}, 1}}) {
+         {Case{SurfaceFormat::YV12, kPlanesToRgbShader, all, {0, 0, 1, 1}, 0},
+          {SurfaceFormat::YV12, kPlanesToRgbShader, part, {0, 0, 1, 1}, 1},
+          {SurfaceFormat::YUY2, kVideoToRgbShader, all, {kX, kY, 1 + kX, 1 + kY}, 1},
+          {SurfaceFormat::UYVY, kVideoToRgbShader, all, {kX, kY, 1 + kX, 1 + kY}, 1}}) {
         const OwnedSurface film = bed.Make(320, 192, format);
         const auto numbers = bed.Watch(
             program, [&, from = from] { return ConvertToRgb(*rgb, *film, all, from); },
@@ -101,22 +122,23 @@ TEST(SentPictures, BeginWhereTheirProgramsExpectIt) {
 
 /// YV12 is converted to packed pixels by the texture sampler, without a table of weights, also if it's
 /// scaled.
-TEST(SentPictures, AreReadByTheSamplerWhereYv12BecomesPixels) {
+TEST(GpuProgramInputs, Yv12ToAyuvScalesWithTheBilinearSampler) {
     DrawBed bed(sim::kChip120);
     const OwnedSurface planes = bed.Make(160, 96, SurfaceFormat::YV12),
                        pixels = bed.Make(320, 192, SurfaceFormat::AYUV8888);
     FormatConverter converter(bed.device);
-    EXPECT_EQ(
-        bed.Watch(
-            1043, [&] { return converter.Convert(*pixels, *planes, WholeRect(*pixels), WholeRect(*planes)); },
-            [](const RawProgram& got) { EXPECT_EQ(got.Sampler(0).at(2) >> 20 & 3, 1u); }),
-        (std::vector<uint32_t>{1043}));
+    EXPECT_EQ(bed.Watch(
+                  kPlanesToAyuvShader,
+                  [&] { return converter.Convert(*pixels, *planes, WholeRect(*pixels), WholeRect(*planes)); },
+                  [](const RawProgram& got) { EXPECT_EQ(got.Sampler(0).at(2) >> 20 & 3, 1u); }),
+              (std::vector<uint32_t>{kPlanesToAyuvShader}));
 }
 
 /// In UYVY, luma is the second and the fourth component. It must stay at its pixel.
-TEST(SentPictures, AreAdjustedByTheOrderOfTheirBytes) {
+TEST(GpuProgramInputs, ColorControlsFollowTheByteOrderOfPackedVideo) {
     DrawBed bed(sim::kChip130);
     const ColorControls brighter{.brightness = 51};
+    // Factors and offsets of the four components, then unused values. A brightness of 51 is 51 / 255.
     using Rows = std::array<std::array<float, 4>, 3>;
     for (const auto& [format, rows] :
          {std::pair{SurfaceFormat::YUY2, Rows{{{1, 1, 1, 1}, {0.2f, 0, 0.2f, 0}, {}}}},
@@ -124,7 +146,7 @@ TEST(SentPictures, AreAdjustedByTheOrderOfTheirBytes) {
         const OwnedSurface film = bed.Make(320, 192, format), target = bed.Make(320, 192, format);
         const SurfaceRect all = WholeRect(*film);
         bed.Watch(
-            1038, [&] { return AdjustColors(*target, *film, all, all, brighter); },
+            kAdjustYuy2Shader, [&] { return AdjustColors(*target, *film, all, all, brighter); },
             [&, rows = rows](const RawProgram& got) {
                 const std::vector<uint32_t> words = got.Constants(0);
                 for (size_t i = 0; i < 12; ++i)
@@ -133,45 +155,48 @@ TEST(SentPictures, AreAdjustedByTheOrderOfTheirBytes) {
     }
 }
 
-TEST(SentPictures, BeginWithTheRightViewWhereBothMeetInTurns) {
+TEST(GpuProgramInputs, InterleavedStereoBindsTheRightViewFirst) {
     DrawBed bed(sim::kChip130);
     const auto make = [&] { return bed.Make(320, 192, SurfaceFormat::XRGB8888); };
     const OwnedSurface left = make(), right = make(), target = make();
+    // The views are shifted against each other by 4 pixels, in opposite directions for the two programs.
     const StereoPicture picture{*target, *left, *right, {0, 0, 300, 190}, {}, {4, 2}};
-    const auto order = [&](VideoSurface& first, VideoSurface& second, float way) {
-        return [&, way](const RawProgram& got) {
-            EXPECT_EQ(got.Image(0).at(0), PlaceOf(first));
-            EXPECT_EQ(got.Image(1).at(0), PlaceOf(second));
-            EXPECT_EQ(AsFloat(got.CornerConstants().at(16)), way);
+    const auto order = [&](VideoSurface& first, VideoSurface& second, float shift) {
+        return [&, shift](const RawProgram& got) {
+            EXPECT_EQ(got.Image(0).at(0), AddressOf(first));
+            EXPECT_EQ(got.Image(1).at(0), AddressOf(second));
+            EXPECT_EQ(AsFloat(got.CornerConstants().at(16)), shift);
         };
     };
     EXPECT_EQ(bed.Watch(
-                  1068, [&] { return InterleaveViews(picture, ViewLayout::Rows); },
+                  kInterleaveViewsShader, [&] { return InterleaveViews(picture, ViewLayout::Rows); },
                   order(*right, *left, -4.0f / 320)),
-              (std::vector<uint32_t>{1068}));
-    EXPECT_EQ(bed.Watch(
-                  1069, [&] { return MakeAnaglyph(picture); }, order(*left, *right, 4.0f / 320)),
-              (std::vector<uint32_t>{1069}));
+              (std::vector<uint32_t>{kInterleaveViewsShader}));
+    EXPECT_EQ(
+        bed.Watch(
+            kMakeAnaglyphShader, [&] { return MakeAnaglyph(picture); }, order(*left, *right, 4.0f / 320)),
+        (std::vector<uint32_t>{kMakeAnaglyphShader}));
 }
 
 /// Copies without scaling start at the corner of the first texel.
-TEST(SentPictures, BeginAtTheirCornerWhereNothingIsFiltered) {
+TEST(GpuProgramInputs, UnscaledCopiesStartAtTheCornerOfTheFirstTexel) {
     DrawBed bed(sim::kChip130);
     const OwnedSurface from = bed.Dull(90, 150), to = bed.Target();
     const SurfaceRect all = WholeRect(*from);
     EXPECT_EQ(bed.Watch(
-                  1021, [&] { return ScalePlane(*to->MainPlane(), *from->MainPlane(), all, all); },
+                  kCopyShader, [&] { return ScalePlane(*to->MainPlane(), *from->MainPlane(), all, all); },
                   [](const RawProgram& got) {
                       const std::vector<uint32_t> corners = got.CornerConstants();
                       EXPECT_EQ(AsFloat(corners.at(2)), 0);
                       EXPECT_EQ(AsFloat(corners.at(3)), 0);
                       EXPECT_EQ(AsFloat(corners.at(10)), 1);
                   }),
-              (std::vector<uint32_t>{1021}));
+              (std::vector<uint32_t>{kCopyShader}));
 }
 
-/// If a frame is made of a single field, its lines must stay in place.
-TEST(SentPictures, BeginWhereTheFieldDoesInItsFrame) {
+/// If a frame is made of a single field, its lines must stay in place: those of the top field a quarter of a
+/// field line higher than its texels, those of the bottom field a quarter lower.
+TEST(GpuProgramInputs, BobDeinterlacingShiftsEachFieldToItsLines) {
     DrawBed bed(sim::kChip130);
     const OwnedSurface film = bed.Dull(90, 150), frame = bed.Target();
     for (const bool isOdd : {false, true}) {
@@ -179,7 +204,7 @@ TEST(SentPictures, BeginWhereTheFieldDoesInItsFrame) {
             *film->GetPlane(isOdd ? PlaneRole::BottomField : PlaneRole::TopField)->GetPlaneResource(0);
         const DeintPlanes planes{.present = &field, .frame = frame->MainPlane()};
         EXPECT_EQ(bed.Watch(
-                      1021,
+                      kCopyShader,
                       [&] {
                           return DrawDeintProgram(bed.device, DeintProgram::Bob, planes, {WholeRect(field)},
                                                   isOdd);
@@ -190,12 +215,12 @@ TEST(SentPictures, BeginWhereTheFieldDoesInItsFrame) {
                           EXPECT_EQ(AsFloat(corners.at(3)), (isOdd ? 0.25f : 0.75f) / 96);
                           EXPECT_EQ(AsFloat(corners.at(11)), (isOdd ? 96.25f : 96.75f) / 96);
                       }),
-                  (std::vector<uint32_t>{1021}));
+                  (std::vector<uint32_t>{kCopyShader}));
     }
 }
 
-/// Kernels get the field as an argument.
-TEST(SentPictures, AreNamedAsFieldsToKernels) {
+/// Kernels get the field as an argument: 1 for the top field, 2 for the bottom field.
+TEST(GpuProgramInputs, DeinterlacingKernelGetsTheParityOfTheField) {
     DrawBed bed(sim::kChip143);
     const OwnedSurface film = bed.Make(320, 192, SurfaceFormat::P010);
     for (const uint32_t field : {1u, 2u}) {
@@ -212,6 +237,8 @@ TEST(SentPictures, AreNamedAsFieldsToKernels) {
         const auto look = [&](const RawProgram& got) {
             const std::vector<uint32_t> words = got.Constants(1);
             const auto at = [&](size_t argument) { return words.at(8 + 4 * argument); };  // after two images
+            // Lines of the field, half a line of the frame, lines of the frame, the field, and the first
+            // line.
             EXPECT_EQ(at(7), static_cast<uint32_t>(lines / 2));
             EXPECT_FLOAT_EQ(AsFloat(at(9)), 0.5f / lines);
             EXPECT_EQ(at(11), static_cast<uint32_t>(lines));
@@ -219,14 +246,15 @@ TEST(SentPictures, AreNamedAsFieldsToKernels) {
             EXPECT_EQ(at(13), 0u);
             lines /= 2;
         };
-        EXPECT_EQ(bed.Watch(61, run, look), (std::vector<uint32_t>{61, 61}));
+        EXPECT_EQ(bed.Watch(kCopyRectKernel, run, look),
+                  (std::vector<uint32_t>{kCopyRectKernel, kCopyRectKernel}));
     }
 }
 
 /// A scaled video without graphics layers. One program has a fixed matrix for BT.709 and doesn't convert it;
 /// the other one gets both matrices. For packed targets, the first one is the program for RGB, which has a
 /// number for the conversion.
-TEST(SentPictures, KeepTheColorsOfTheirTarget) {
+TEST(GpuProgramInputs, CompositionShaderDependsOnTheVideosColorMatrix) {
     DrawBed bed(sim::kChip130);
     const OwnedSurface film = bed.Dull(90, 150, 160, 96), deep = bed.Make(160, 96, SurfaceFormat::P010),
                        planes = bed.Target(), pixels = bed.Make(320, 192, SurfaceFormat::AYUV8888);
@@ -236,15 +264,15 @@ TEST(SentPictures, KeepTheColorsOfTheirTarget) {
         CscMatrix matrix;
         VideoSurface& target;
         uint32_t program;
-        float number;
+        float number;  ///< by which the program knows the order of layers
     };
     const Case kCases[] = {
-        {*film, CscMatrix(Bt709ToRgb), *planes, 1255, 52},
-        {*film, CscMatrix(Bt601ToRgb), *planes, 1280, 77},
-        {*film, CscMatrix(Bt709ToRgb, {.brightness = 9}), *planes, 1280, 77},
-        {*deep, CscMatrix(Bt709ToRgb), *planes, 1280, 77},
-        {*film, CscMatrix(Bt709ToRgb), *pixels, 1204, 28},
-        {*film, CscMatrix(Bt601ToRgb), *pixels, 1281, 78},
+        {*film, CscMatrix(Bt709ToRgb), *planes, kComposeVideoToNv12Shader, 52},
+        {*film, CscMatrix(Bt601ToRgb), *planes, kConvertVideoToNv12Shader, 77},
+        {*film, CscMatrix(Bt709ToRgb, {.brightness = 9}), *planes, kConvertVideoToNv12Shader, 77},
+        {*deep, CscMatrix(Bt709ToRgb), *planes, kConvertVideoToNv12Shader, 77},
+        {*film, CscMatrix(Bt709ToRgb), *pixels, kComposeVideoShader, 28},
+        {*film, CscMatrix(Bt601ToRgb), *pixels, kConvertVideoToOtherShader, 78},
     };
     ShaderCompositor compositor(bed.device);
     for (const auto& [picture, matrix, target, program, number] : kCases) {
@@ -265,7 +293,7 @@ TEST(SentPictures, KeepTheColorsOfTheirTarget) {
 }
 
 /// Layers are drawn from the lowest one up, to 4:2:0 or packed targets.
-TEST(SentPictures, LieOverEachOtherByTheirNumber) {
+TEST(GpuProgramInputs, CompositionGetsNumberAlphaAndStepOfItsLayers) {
     DrawBed bed(sim::kChip130);
     const OwnedSurface film = bed.Dull(90, 150), text = bed.Make(160, 96, SurfaceFormat::ARGB8888),
                        planes = bed.Target(), pixels = bed.Make(320, 192, SurfaceFormat::ARGB8888);
@@ -284,24 +312,55 @@ TEST(SentPictures, LieOverEachOtherByTheirNumber) {
     struct Case {
         std::vector<FrameLayer::Kind> layers;
         uint32_t program;
-        float number;  ///< the number that the program gets
-        std::vector<float> alphas;
-        float keyedAlpha;
-        std::vector<float> steps;  ///< for each picture: horizontal and vertical step
+        float number;               ///< the number that the program gets
+        std::vector<float> alphas;  ///< of layers without a luma key
+        float keyedAlpha;           ///< of a video above the lowest layer; 0: there is none
+        std::vector<float> steps;   ///< for each picture: horizontal and vertical step
     };
+    // From the lowest layer up, each layer has 51 / 255 more alpha.
     constexpr float kLow = 51.0f / 255, kHigh = 102.0f / 255, kThird = 153.0f / 255, kFourth = 204.0f / 255;
     const Case kCases[] = {
-        {{Video, Graphics}, 1256, 53, {kLow, kHigh}, 0, {1 / 320.0f, 1 / 192.0f, .5f / 320, .5f / 192}},
-        {{Graphics, Video}, 1258, 55, {kLow}, kHigh, {.5f / 320, .5f / 192, 1 / 320.0f, 1 / 192.0f}},
-        {{Color, Video}, 1259, 56, {}, kHigh, {1 / 320.0f, 1 / 192.0f}},
-        {{Color}, 1260, 57, {}, 0, {}},
-        {{Color, Graphics}, 1261, 58, {kHigh}, 0, {.5f / 320, .5f / 192}},
-        {{Graphics}, 1262, 59, {kLow}, 0, {.5f / 320, .5f / 192}},
-        {{Graphics, Graphics}, 1263, 60, {kLow, kHigh}, 0, {.5f / 320, .5f / 192, .5f / 320, .5f / 192}},
-        {{Video, Video, Graphics}, 1269, 6, {kLow, kThird}, kHigh, {}},
-        {{Graphics, Video, Graphics, Graphics}, 1274, 11, {kLow, kThird, kFourth}, kHigh, {}},
-        {{Color, Graphics, Graphics, Graphics}, 1223, 20, {kHigh, kThird, kFourth}, 0, {}},
-        {{Graphics, Graphics, Graphics, Graphics}, 1227, 24, {kLow, kHigh, kThird, kFourth}, 0, {}}};
+        {{Video, Graphics},
+         kComposeVideoUnder1ToNv12Shader,
+         53,
+         {kLow, kHigh},
+         0,
+         {1 / 320.0f, 1 / 192.0f, .5f / 320, .5f / 192}},
+        {{Graphics, Video},
+         kComposeVideoOverPlaneToNv12Shader,
+         55,
+         {kLow},
+         kHigh,
+         {.5f / 320, .5f / 192, 1 / 320.0f, 1 / 192.0f}},
+        {{Color, Video}, kComposeVideoOverColorToNv12Shader, 56, {}, kHigh, {1 / 320.0f, 1 / 192.0f}},
+        {{Color}, kComposeColorToNv12Shader, 57, {}, 0, {}},
+        {{Color, Graphics}, kComposeColorUnder1ToNv12Shader, 58, {kHigh}, 0, {.5f / 320, .5f / 192}},
+        {{Graphics}, kComposePlaneToNv12Shader, 59, {kLow}, 0, {.5f / 320, .5f / 192}},
+        {{Graphics, Graphics},
+         kComposePlaneUnder1ToNv12Shader,
+         60,
+         {kLow, kHigh},
+         0,
+         {.5f / 320, .5f / 192, .5f / 320, .5f / 192}},
+        {{Video, Video, Graphics}, kComposeVideosUnder1UnbentShader, 6, {kLow, kThird}, kHigh, {}},
+        {{Graphics, Video, Graphics, Graphics},
+         kComposeVideoOverPlaneUnder2UnbentShader,
+         11,
+         {kLow, kThird, kFourth},
+         kHigh,
+         {}},
+        {{Color, Graphics, Graphics, Graphics},
+         kComposeColorUnder3Shader,
+         20,
+         {kHigh, kThird, kFourth},
+         0,
+         {}},
+        {{Graphics, Graphics, Graphics, Graphics},
+         kComposePlaneUnder3Shader,
+         24,
+         {kLow, kHigh, kThird, kFourth},
+         0,
+         {}}};
     ShaderCompositor compositor(bed.device);
     for (const auto& [kinds, program, number, alphas, keyedAlpha, steps] : kCases) {
         SCOPED_TRACE(program);
@@ -333,7 +392,7 @@ TEST(SentPictures, LieOverEachOtherByTheirNumber) {
 
 /// The program that updates the motion of a whole frame gets the map first, then the previous and the next
 /// field.
-TEST(SentPictures, TellWhatMovedInAFrame) {
+TEST(GpuProgramInputs, FrameMotionMapIsUpdatedFromPreviousAndNextField) {
     DrawBed bed(sim::kChip120);
     const OwnedSurface last = bed.Dull(90, 150), present = bed.Dull(90, 150), next = bed.Dull(90, 150),
                        frame = bed.Target(), map = bed.Make(80, 192, SurfaceFormat::XRGB8888);
@@ -346,26 +405,28 @@ TEST(SentPictures, TellWhatMovedInAFrame) {
                              .newMap = map->MainPlane(),
                              .frame = frame->MainPlane()};
     EXPECT_EQ(bed.Watch(
-                  1071,
+                  kUpdateFrameMotionMapShader,
                   [&] {
                       return DrawDeintProgram(bed.device, DeintProgram::UpdateMotion, planes,
                                               {WholeRect(*planes.present)}, true);
                   },
                   [&](const RawProgram& got) {
-                      EXPECT_EQ(got.Image(0).at(0), PlaceOf(*map));
-                      EXPECT_EQ(got.Image(1).at(0), PlaceOf(*planes.previous));
-                      EXPECT_EQ(got.Image(2).at(0), PlaceOf(*planes.next));
+                      EXPECT_EQ(got.Image(0).at(0), AddressOf(*map));
+                      EXPECT_EQ(got.Image(1).at(0), AddressOf(*planes.previous));
+                      EXPECT_EQ(got.Image(2).at(0), AddressOf(*planes.next));
                       const std::vector<uint32_t> words = got.Constants(0);
+                      // Thresholds for motion, as floats, each in all four lanes. Then the shift by half a
+                      // line.
                       constexpr uint32_t kLevels[] = {0x3F000000, 0x3D20A0A4, 0x3E20A0B2, 0x3880807F};
                       for (size_t i = 0; i < 16; ++i) EXPECT_EQ(words.at(i), kLevels[i / 4]) << i;
                       EXPECT_EQ(AsFloat(words.at(16)), -0.5f / 96);
                       EXPECT_EQ(AsFloat(words.at(17)), 1);
                   }),
-              (std::vector<uint32_t>{1071}));
+              (std::vector<uint32_t>{kUpdateFrameMotionMapShader}));
 }
 
 /// Motion maps may have the lines of a whole frame, while a field has half of them.
-TEST(SentPictures, HaveAsManyLinesAsTheirField) {
+TEST(GpuProgramInputs, MotionMapsAreBoundWithTheLinesOfAField) {
     DrawBed bed(sim::kChip130);
     const OwnedSurface last = bed.Dull(90, 150), present = bed.Dull(90, 150), next = bed.Dull(90, 150),
                        frame = bed.Target(),
@@ -386,20 +447,21 @@ TEST(SentPictures, HaveAsManyLinesAsTheirField) {
         return DrawDeintProgram(bed.device, DeintProgram::Motion, planes, {WholeRect(*planes.present)},
                                 false);
     };
-    EXPECT_EQ(bed.Watch(1001, draw,
+    EXPECT_EQ(bed.Watch(kDeintMotionShader, draw,
                         [](const RawProgram& got) {
                             for (uint32_t i = 0; i < 5; ++i)
-                                EXPECT_EQ(got.Image(i).at(2) >> 14 & 0x3FFF, 95u) << i;
+                                EXPECT_EQ(got.Image(i).at(2) >> 14 & 0x3FFF, 95u) << i;  // height minus 1
                         }),
-              (std::vector<uint32_t>{1001}));
+              (std::vector<uint32_t>{kDeintMotionShader}));
 }
 
 /// With this developer setting, pictures are downscaled exactly 2:1, by programs of their own for luma and
 /// for the chroma that kernels scale.
-TEST(SentPictures, AreHalvedPixelByPixel) {
+TEST(GpuProgramInputs, ExactHalvingRunsOneThreadForEachTargetPixel) {
     TweakTool tool;
-    tool.Set(0, "ScalerHalvesExactly", 1);
-    for (const auto& [chip, program] : {std::pair{sim::kChip130, 1188u}, {sim::kChip143, 165u}}) {
+    tool.Set(/*adapter=*/0, "ScalerHalvesExactly", 1);
+    for (const auto& [chip, program] :
+         {std::pair{sim::kChip130, kHalvePlaneShader}, {sim::kChip143, kScaleChromaKernel}}) {
         DrawBed bed({.chip = chip, .settings = {{"TPActive", "1"}}});
         const OwnedSurface film = bed.Dull(90, 150), half = bed.Target(160, 96);
         const SurfaceRect to = WholeRect(*half), from = WholeRect(*film);
@@ -415,10 +477,10 @@ TEST(SentPictures, AreHalvedPixelByPixel) {
                 EXPECT_EQ(got.Threads(), (std::array<uint32_t, 3>{16, 4, 1}));
                 EXPECT_EQ(got.Groups(), (std::array<uint32_t, 3>{10, 24, 1}));
                 if (isKernel) return;
-                EXPECT_EQ(got.Image(0).at(0), PlaceOf(*film));
-                EXPECT_EQ(got.Written(0).at(0), PlaceOf(*half));
+                EXPECT_EQ(got.Image(0).at(0), AddressOf(*film));
+                EXPECT_EQ(got.Written(0).at(0), AddressOf(*half));
                 const std::vector<uint32_t> words = got.Constants(1);
-                EXPECT_EQ(words.at(0), 160u);
+                EXPECT_EQ(words.at(0), 160u);  // size of the target
                 EXPECT_EQ(words.at(1), 96u);
             });
         EXPECT_EQ(programs.at(0), program);
@@ -427,7 +489,7 @@ TEST(SentPictures, AreHalvedPixelByPixel) {
 
 /// Kernels for tone mapping convert to CIE XYZ themselves, so they get only the matrix from there to the
 /// display.
-TEST(SentPictures, ComeToTheDisplayFromXyz) {
+TEST(GpuProgramInputs, ToneMappingGetsTheMatrixFromXyzToTheDisplay) {
     DrawBed bed(sim::kChip141);
     const OwnedSurface film = bed.Make(320, 192, SurfaceFormat::P010),
                        deep = bed.Make(320, 192, SurfaceFormat::RGB2101010);
@@ -444,7 +506,7 @@ TEST(SentPictures, ComeToTheDisplayFromXyz) {
                                    .fitsColors = true,
                                    .keepsTones = false};
     EXPECT_EQ(bed.Watch(
-                  148, [&] { return filter.Run(conversion); },
+                  kHdrToRgbByTablesKernel, [&] { return filter.Run(conversion); },
                   [](const RawProgram& got) {
                       constexpr float kToBt709[] = {3.24096632f,   -1.53737891f,  -0.498611718f, 0,
                                                     -0.969242036f, 1.87596524f,   0.0415557697f, 0,
@@ -455,11 +517,11 @@ TEST(SentPictures, ComeToTheDisplayFromXyz) {
                       // The control bits for an SDR display, in ten bits.
                       EXPECT_EQ(got.Constants(1).at(132) & 0x87, 0x81u);
                   }),
-              (std::vector<uint32_t>{148}));
+              (std::vector<uint32_t>{kHdrToRgbByTablesKernel}));
 }
 
 /// Kernels for tone mapping get the range of a video either by a control bit or by the matrix, never by both.
-TEST(SentPictures, TellTheRangeOfTheirCodesOnce) {
+TEST(GpuProgramInputs, ToneMappingGetsTheVideosRangeByFlagOrMatrixNotBoth) {
     DrawBed bed(sim::kChip146);
     const OwnedSurface film = bed.Make(320, 192, SurfaceFormat::P010);
     using enum SurfaceFormat;
@@ -480,13 +542,19 @@ TEST(SentPictures, TellTheRangeOfTheirCodesOnce) {
     // Control bits: 0 to 2 are the transfer function of the target, 5 and 6 that of the video, 7 is ten bits,
     // 8 another gamut, 9 eight bits, 10 and 11 are the ranges of video and target.
     const Case kCases[] = {
-        {kPq, kPlain, XRGB8888, 148, 132, 0x421, kFullWide},
-        {kPq, {.curve = TransferFunction::Pq}, ARGB8888, 148, 132, 0x421, kFullWide},
-        {kPq, kPlain, RGB2101010, 148, 132, 0x5A1, kFullWide},
-        {kPq, {.curve = TransferFunction::Linear}, R16G16B16A16F, 148, 132, 0x422, kFullWide},
-        {kPlain, kPlain, RGB2101010, 148, 132, 0x081, kStudioToFull},
-        {kPq, kStudio, NV12, 149, 152, 0xF20, kFullWide},
-        {kPq, kPq, P010, 149, 152, 0xC20, kFullWide}};
+        {kPq, kPlain, XRGB8888, kHdrToRgbByTablesKernel, 132, 0x421, kFullWide},
+        {kPq, {.curve = TransferFunction::Pq}, ARGB8888, kHdrToRgbByTablesKernel, 132, 0x421, kFullWide},
+        {kPq, kPlain, RGB2101010, kHdrToRgbByTablesKernel, 132, 0x5A1, kFullWide},
+        {kPq,
+         {.curve = TransferFunction::Linear},
+         R16G16B16A16F,
+         kHdrToRgbByTablesKernel,
+         132,
+         0x422,
+         kFullWide},
+        {kPlain, kPlain, RGB2101010, kHdrToRgbByTablesKernel, 132, 0x081, kStudioToFull},
+        {kPq, kStudio, NV12, kHdrToYuvByTablesKernel, 152, 0xF20, kFullWide},
+        {kPq, kPq, P010, kHdrToYuvByTablesKernel, 152, 0xC20, kFullWide}};
     HdrCombinedFilter filter(bed.device);
     for (const auto& [had, shown, format, kernel, control, bits, red] : kCases) {
         SCOPED_TRACE(testing::Message() << kernel << " to " << uint32_t(format) << ", bits " << bits);
@@ -512,7 +580,7 @@ TEST(SentPictures, TellTheRangeOfTheirCodesOnce) {
 }
 
 /// Kernels that tone-map RGB to YUV targets scale it as full-range YUV of BT.2020.
-TEST(SentPictures, AreScaledAsWideYuvWhereTheyAreRgb) {
+TEST(GpuProgramInputs, ToneMappedRgbIsScaledAsBt2020Yuv) {
     DrawBed bed(sim::kChip146);
     using programs::TransferFunction;
     constexpr float kToRgb[] = {1, 0, 1.4746f, -0.7402f},
@@ -524,8 +592,8 @@ TEST(SentPictures, AreScaledAsWideYuvWhereTheyAreRgb) {
         uint32_t kernel;
     };
     for (const auto& [format, curve, kernel] :
-         {Case{SurfaceFormat::R16G16B16A16F, TransferFunction::Linear, 150},
-          {SurfaceFormat::RGB2101010, TransferFunction::Pq, 151}}) {
+         {Case{SurfaceFormat::R16G16B16A16F, TransferFunction::Linear, kHdrLightToYuvByTablesKernel},
+          {SurfaceFormat::RGB2101010, TransferFunction::Pq, kHdrTenBitsToYuvByTablesKernel}}) {
         const OwnedSurface picture = bed.Make(320, 192, format), target = bed.Target();
         HdrCombinedFilter filter(bed.device);
         const HdrConversion conversion{.target = target.get(),
@@ -544,7 +612,8 @@ TEST(SentPictures, AreScaledAsWideYuvWhereTheyAreRgb) {
                               EXPECT_NEAR(AsFloat(toRgb.at(i)), kToRgb[i], 1e-4f) << i;
                           for (size_t i = 0; i < std::size(kToYuv); ++i)
                               EXPECT_NEAR(AsFloat(toYuv.at(i)), kToYuv[i], 1e-4f) << i;
-                          if (kernel != 150) return;  // the other kernel gets the colour space
+                          if (kernel != kHdrLightToYuvByTablesKernel)
+                              return;  // the other kernel gets the colour space
                           const std::vector<uint32_t> toWide = got.Constants(9);
                           for (size_t i = 0; i < std::size(kToWide); ++i)
                               EXPECT_NEAR(AsFloat(toWide.at(i)), kToWide[i], 2e-3f) << i;

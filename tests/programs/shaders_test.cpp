@@ -27,6 +27,20 @@
 namespace mmd::sent_shaders_test {
 namespace {
 
+// Numbers of the shaders, which are the same on all GPUs, and of the jobs that run them.
+constexpr uint32_t kCountBlockLumas = 14, kJoinBlockCounts = 15, kSumBlockCounts = 16, kOverlayOnYuy2 = 27,
+                   kCountColors = 55, kPackColorCounts = 56, kLearnSkin = 57, kFindSkinColors = 58,
+                   kChangeColors = 59, kSearchLargeBlocks = 74, kMeasureRows = 82, kFindDarkLines = 84,
+                   kSearchSmallBlocks = 85, kFindFlatBlocks = 87, kDrawSmoothAreas = 88,
+                   kWeakenForDrawings = 89, kMeasureBlockEdges = 93, kCompareBlockEdges = 94,
+                   kCopyBothPlanes = 95, kSmoothLeftEdges = 96, kSmoothUpperEdges = 97, kSpreadField = 98,
+                   kYuy2ToNv12 = 104, kCountLumas = 106, kMapLumas = 107, kScaleChroma = 108,
+                   kMakeLumaTable = 109, kTakeSamples = 112, kFindEdges = 115, kSpreadEdges = 116,
+                   kFindTexture = 117, kAverageNoise = 119, kRefineToHalfPixels = 122, kApplyBands = 123,
+                   kAddFineBand = 124, kAddMiddleBand = 125, kAddCoarseBand = 126, kCompareFrames = 127,
+                   kCountBlockEdges = 130, kDenoiseBlocks = 131, kAverageBlocks = 132, kCountZones = 158,
+                   kEnhanceDelayed = 198;
+
 /// The memory and the constants that a shader got.
 struct Sent {
     struct Memory {
@@ -52,6 +66,7 @@ struct Sent {
     std::map<uint32_t, Memory> memories;
 };
 
+/// A GPU that records what shaders get.
 struct ShaderBed : FeatureBed {
     using FeatureBed::FeatureBed;
 
@@ -72,6 +87,7 @@ struct ShaderBed : FeatureBed {
         device.MainWriter()->SubmitCommitted();
         return all;
     }
+    /// Runs the job of a single shader.
     Status Run(uint32_t job, const std::vector<VideoSurface*>& surfaces, std::vector<uint32_t> words = {}) {
         return ExecuteJob({device, job, surfaces, words});
     }
@@ -79,10 +95,13 @@ struct ShaderBed : FeatureBed {
 
 constexpr uint32_t Real(float number) { return std::bit_cast<uint32_t>(number); }
 
+/// A constant register of a shader, with the first of its values, or with those of the following registers,
+/// too.
 struct Register {
     uint32_t shader, index;
     std::vector<uint32_t> words;
 };
+/// Fails if one of the shaders wasn't run, or has other values in these registers.
 void Expect(const std::map<uint32_t, Sent>& sent, const std::vector<Register>& registers) {
     for (const auto& [shader, index, words] : registers) {
         SCOPED_TRACE(testing::Message() << "shader " << shader << ", register " << index);
@@ -94,34 +113,35 @@ void Expect(const std::map<uint32_t, Sent>& sent, const std::vector<Register>& r
     }
 }
 
-TEST(SentShaders, MeasureAndMapLumas) {
+TEST(ShaderConstants, DynamicContrastGetsPictureSizesAndClearedHistory) {
     ShaderBed bed(sim::kChip130);
     const OwnedSurface picture = bed.Dull(90, 150), target = bed.Target();
     DynamicContrast contrast(bed.device);
     const auto show = [&] {
         EXPECT_EQ(contrast.Process(*target, *picture, WholeRect(*picture), {}), Status::Ok);
     };
-    Expect(bed.Watch(show), {{109, 3, {320 * 192}}});  // though there is no histogram yet
+    Expect(bed.Watch(show), {{kMakeLumaTable, 3, {320 * 192}}});  // though there is no histogram yet
+    // Luma is counted and mapped four bytes at a time: 320 / 4 = 80.
     const std::map<uint32_t, Sent> sent = bed.Watch(show);
-    Expect(sent, {{106, 1, {80, 192, 1}},
-                  {106, 2, {Real(1.0f / 80), Real(1.0f / 192), Real(1)}},
-                  {106, 3, {0}},
-                  {107, 2, {80, 192, 1}},
-                  {107, 4, {target->MainPlane()->pitch / 4}},
-                  {109, 3, {320 * 192}}});
+    Expect(sent, {{kCountLumas, 1, {80, 192, 1}},
+                  {kCountLumas, 2, {Real(1.0f / 80), Real(1.0f / 192), Real(1)}},
+                  {kCountLumas, 3, {0}},
+                  {kMapLumas, 2, {80, 192, 1}},
+                  {kMapLumas, 4, {target->MainPlane()->pitch / 4}},
+                  {kMakeLumaTable, 3, {320 * 192}}});
     // Other programs need memory of this size, whatever it contains.
-    const Sent spacious = bed.Watch(show, {{109, {12, 13, 14}}}).at(109);
+    const Sent spacious = bed.Watch(show, {{kMakeLumaTable, {12, 13, 14}}}).at(kMakeLumaTable);
     for (const uint32_t slot : {12u, 13u}) EXPECT_EQ(spacious.memories.at(slot).words.size(), 1024u) << slot;
     EXPECT_GE(spacious.memories.at(14).words.size(), 4u);
     // For another video, the history of the table is empty.
     contrast.Restart();
-    const Sent first = bed.Watch(show, {{109, {15}}}).at(109);
+    const Sent first = bed.Watch(show, {{kMakeLumaTable, {15}}}).at(kMakeLumaTable);
     const std::vector<uint32_t>& history = first.memories.at(15).words;
     EXPECT_GE(history.size(), 2052u);
     EXPECT_TRUE(std::ranges::all_of(history, [](uint32_t word) { return word == 0; }));
 }
 
-TEST(SentShaders, FindBlocksAndTheirEdges) {
+TEST(ShaderConstants, DeblockingGetsSizesOfPicturesAndBlocks) {
     ShaderBed bed(sim::kChip130);
     const OwnedSurface picture = bed.Dull(90, 150), target = bed.Target();
     Deblocker deblocker(bed.device);
@@ -131,31 +151,32 @@ TEST(SentShaders, FindBlocksAndTheirEdges) {
             EXPECT_EQ(deblocker.Analyze(*picture, WholeRect(*picture), 0.5f), Status::Ok);
             EXPECT_EQ(deblocker.Run(*target, *picture, WholeRect(*picture), 3), Status::Ok);
         },
-        {{130, {12}}});
+        {{kCountBlockEdges, {12}}});
+    // 40 x 24 blocks of 8 x 8 pixels; a strength of 0.5 is 50, and the level is 3.
     const uint32_t pitch = picture->MainPlane()->pitch;
-    Expect(sent, {{93, 5, {320}},
-                  {93, 6, {192}},
-                  {93, 7, {pitch}},
-                  {93, 10, {50}},
-                  {94, 4, {40}},
-                  {94, 5, {24}},
-                  {95, 6, {pitch}},
-                  {96, 4, {320}},
-                  {97, 9, {3}},
-                  {130, 0, {80, 192, 1}}});
-    EXPECT_GE(sent.at(130).memories.at(12).words.size(), 2 * 320 + 1u);
-    // Each row ends with a whole 32-bit value.
+    Expect(sent, {{kMeasureBlockEdges, 5, {320}},
+                  {kMeasureBlockEdges, 6, {192}},
+                  {kMeasureBlockEdges, 7, {pitch}},
+                  {kMeasureBlockEdges, 10, {50}},
+                  {kCompareBlockEdges, 4, {40}},
+                  {kCompareBlockEdges, 5, {24}},
+                  {kCopyBothPlanes, 6, {pitch}},
+                  {kSmoothLeftEdges, 4, {320}},
+                  {kSmoothUpperEdges, 9, {3}},
+                  {kCountBlockEdges, 0, {80, 192, 1}}});
+    EXPECT_GE(sent.at(kCountBlockEdges).memories.at(12).words.size(), 2 * 320 + 1u);
+    // Rows of 326 pixels are processed up to a whole 32-bit value, 328 pixels, which are 82 values.
     const OwnedSurface wide = bed.Dull(90, 150, 326, 192);
     const Sent counted =
         bed.Watch([&] { EXPECT_EQ(deblocker.Analyze(*wide, WholeRect(*wide), {}), Status::Ok); },
-                  {{130, {12}}})
-            .at(130);
+                  {{kCountBlockEdges, {12}}})
+            .at(kCountBlockEdges);
     EXPECT_EQ(counted.constants.at(0), 82u);
     EXPECT_EQ(counted.sizes.at(0), 41u);
     EXPECT_GE(counted.memories.at(12).words.size(), 2 * 328 + 1u);
 }
 
-TEST(SentShaders, SmoothContours) {
+TEST(ShaderConstants, DebandingGetsPictureSizeAndStrength) {
     ShaderBed bed(sim::kChip130);
     const OwnedSurface picture = bed.Dull(90, 150), target = bed.Target();
     Debander debander(bed.device);
@@ -165,15 +186,20 @@ TEST(SentShaders, SmoothContours) {
                 EXPECT_EQ(debander.Run(*target, *picture, WholeRect(*picture), {.strength = 60, .mode = 2}),
                           Status::Ok);
         },
-        {{87, {13}}});
-    Expect(sent,
-           {{87, 2, {320}}, {87, 3, {192}}, {88, 5, {320}}, {88, 6, {192}}, {88, 15, {2}}, {89, 1, {60}}});
-    const uint32_t strength = sent.at(87).memories.at(13).words.at(0);
+        {{kFindFlatBlocks, {13}}});
+    Expect(sent, {{kFindFlatBlocks, 2, {320}},
+                  {kFindFlatBlocks, 3, {192}},
+                  {kDrawSmoothAreas, 5, {320}},
+                  {kDrawSmoothAreas, 6, {192}},
+                  {kDrawSmoothAreas, 15, {2}},
+                  {kWeakenForDrawings, 1, {60}}});
+    // The strength is adapted to the picture, up to the one that was requested.
+    const uint32_t strength = sent.at(kFindFlatBlocks).memories.at(13).words.at(0);
     EXPECT_GT(strength, 0u);
     EXPECT_LE(strength, 60u);
 }
 
-TEST(SentShaders, CleanEdges) {
+TEST(ShaderConstants, EdgeNoiseRemovalGetsPictureSizeAndThresholds) {
     ShaderBed bed(sim::kChip130);
     const OwnedSurface picture = bed.Dull(90, 150, 320, 288), target = bed.Target(320, 288);
     EdgeNoiseRemover remover(bed.device);
@@ -184,30 +210,30 @@ TEST(SentShaders, CleanEdges) {
             EXPECT_EQ(remover.Apply(*target, *picture, WholeRect(*picture)), Status::Ok);
         }
     });
-    Expect(sent, {{112, 2, {320}},
-                  {112, 4, {256}},
-                  {115, 7, {80}},
-                  {115, 9, {288}},
-                  {116, 7, {1}},
-                  {116, 8, {7}},
-                  {116, 9, {35}},
-                  {116, 10, {78}},
-                  {117, 6, {Real(7)}},
-                  {117, 8, {8}},
-                  {117, 11, {Real(0.3f)}},
-                  {119, 7, {80}},
-                  {119, 8, {288}},
-                  {119, 13, {32}}});
-    // The shader needs the threads of a whole picture, whatever part of it is shown.
+    Expect(sent, {{kTakeSamples, 2, {320}},
+                  {kTakeSamples, 4, {256}},
+                  {kFindEdges, 7, {80}},
+                  {kFindEdges, 9, {288}},
+                  {kSpreadEdges, 7, {1}},
+                  {kSpreadEdges, 8, {7}},
+                  {kSpreadEdges, 9, {35}},
+                  {kSpreadEdges, 10, {78}},
+                  {kFindTexture, 6, {Real(7)}},
+                  {kFindTexture, 8, {8}},
+                  {kFindTexture, 11, {Real(0.3f)}},
+                  {kAverageNoise, 7, {80}},
+                  {kAverageNoise, 8, {288}},
+                  {kAverageNoise, 13, {32}}});
+    // The averaging shader needs the threads of a whole picture, whatever part of it is shown.
     const Sent part = bed.Watch([&] {
                              EXPECT_EQ(remover.Apply(*target, *picture, {0, 0, 160, 96}), Status::Ok);
                          })
-                          .at(119);
+                          .at(kAverageNoise);
     EXPECT_EQ((std::array{part.sizes.at(0), part.sizes.at(1)}), (std::array{128u, 288u}));
     EXPECT_EQ(part.constants.at(4 * 8), 96u);
 }
 
-TEST(SentShaders, StrengthenColors) {
+TEST(ShaderConstants, ColorEnhancementGetsPlaneSizesAndSkinStrength) {
     ShaderBed bed(sim::kChip130);
     const OwnedSurface picture = bed.Dull(90, 150), target = bed.Target();
     ColorEnhancer enhancer(bed.device);
@@ -217,23 +243,25 @@ TEST(SentShaders, StrengthenColors) {
                                        {.sectors = MakeUniformSectors(1.2f), .skin = 0.5f}),
                       Status::Ok);
     });
-    Expect(sent, {{55, 1, {80, 96, 1}},
-                  {55, 3, {80, 192, 1}},
-                  {58, 4, {Real(0.5f)}},
-                  {59, 7, {80, 96, 1}},
-                  {59, 9, {80, 192, 1}}});
-    for (const auto& [shader, index] : {std::pair{56u, 2u}, {57u, 4u}, {58u, 2u}})
+    Expect(sent, {{kCountColors, 1, {80, 96, 1}},
+                  {kCountColors, 3, {80, 192, 1}},
+                  {kFindSkinColors, 4, {Real(0.5f)}},
+                  {kChangeColors, 7, {80, 96, 1}},
+                  {kChangeColors, 9, {80, 192, 1}}});
+    for (const auto& [shader, index] :
+         {std::pair{kPackColorCounts, 2u}, {kLearnSkin, 4u}, {kFindSkinColors, 2u}})
         EXPECT_LT(sent.at(shader).constants.at(4 * index), 0x10000u) << shader << " gets a whole number";
 }
 
 /// If the CPU learns, it evaluates the statistics of the previous picture, so that it never waits for the
 /// GPU.
-TEST(SentShaders, FindSkinByWhatWasLearned) {
+TEST(ShaderConstants, SkinDetectionUsesThePreviousPictureIfTheCpuLearns) {
     for (const bool learnsOnCpu : {false, true}) {
         SCOPED_TRACE(learnsOnCpu);
         ShaderBed bed(sim::kChip130);
         const OwnedSurface picture = bed.Dull(90, 150), target = bed.Target();
         ColorEnhancer enhancer(bed.device);
+        // Addresses of the statistics that each picture wrote, and of those by which its skin was found.
         std::array<uint64_t, 3> counted{}, used{};
         for (size_t i = 0; i < counted.size(); ++i) {
             const std::map<uint32_t, Sent> sent = bed.Watch(
@@ -242,9 +270,9 @@ TEST(SentShaders, FindSkinByWhatWasLearned) {
                                                {.skin = 0.5f, .learnsOnCpu = learnsOnCpu}),
                               Status::Ok);
                 },
-                {{56, {13}}, {58, {13}}});
-            counted[i] = sent.at(56).memories.at(13).address;
-            used[i] = sent.at(58).memories.at(13).address;
+                {{kPackColorCounts, {13}}, {kFindSkinColors, {13}}});
+            counted[i] = sent.at(kPackColorCounts).memories.at(13).address;
+            used[i] = sent.at(kFindSkinColors).memories.at(13).address;
         }
         EXPECT_NE(counted[1], counted[2]);
         EXPECT_EQ(used[2], counted[learnsOnCpu ? 1 : 2]);
@@ -252,7 +280,7 @@ TEST(SentShaders, FindSkinByWhatWasLearned) {
 }
 
 /// These shaders add to the memory's contents, so the library has to clear it for each picture.
-TEST(SentShaders, CountEachPictureAnew) {
+TEST(ShaderConstants, HistogramsAreClearedForEachPicture) {
     ShaderBed bed(sim::kChip130);
     const OwnedSurface picture = bed.Dull(90, 150), target = bed.Target();
     const SurfaceRect all = WholeRect(*picture);
@@ -260,10 +288,10 @@ TEST(SentShaders, CountEachPictureAnew) {
     Debander onGpu(bed.device), onCpu(bed.device);
     SceneChangeDetector detector(bed.device);
     const std::pair<uint32_t, std::function<Status()>> counters[]{
-        {55, [&] { return enhancer.Process(*target, *picture, all, {.skin = 0.5f}); }},
-        {106, [&] { return onGpu.Run(*target, *picture, all, {.strength = 50}); }},
-        {106, [&] { return onCpu.Run(*target, *picture, all, {.strength = 50, .usesCpu = true}); }},
-        {158, [&] { return detector.Measure(*picture, all); }}};
+        {kCountColors, [&] { return enhancer.Process(*target, *picture, all, {.skin = 0.5f}); }},
+        {kCountLumas, [&] { return onGpu.Run(*target, *picture, all, {.strength = 50}); }},
+        {kCountLumas, [&] { return onCpu.Run(*target, *picture, all, {.strength = 50, .usesCpu = true}); }},
+        {kCountZones, [&] { return detector.Measure(*picture, all); }}};
     for (const auto& [shader, show] : counters)
         for (int i = 0; i < 4; ++i) {
             SCOPED_TRACE(testing::Message() << "shader " << shader << ", picture " << i);
@@ -275,28 +303,28 @@ TEST(SentShaders, CountEachPictureAnew) {
         }
 }
 
-TEST(SentShaders, KnowHowLargePicturesAre) {
+TEST(ShaderConstants, PictureComparisonsGetTheSizeOfTheirPictures) {
     ShaderBed bed(sim::kChip130);
     const OwnedSurface picture = bed.Dull(90, 150), field = bed.Dull(90, 150, 320, 96), target = bed.Target(),
                        motion = bed.Target(), lines = bed.Make(1024, 1, SurfaceFormat::XRGB8888);
     const std::map<uint32_t, Sent> sent = bed.Watch([&] {
-        EXPECT_EQ(bed.Run(82, {lines.get(), picture.get()}), Status::Ok);
-        EXPECT_EQ(bed.Run(98, {target.get(), motion.get(), field.get()}, {0}), Status::Ok);
-        EXPECT_EQ(bed.Run(127, {picture.get(), target.get(), lines.get()}), Status::Ok);
+        EXPECT_EQ(bed.Run(kMeasureRows, {lines.get(), picture.get()}), Status::Ok);
+        EXPECT_EQ(bed.Run(kSpreadField, {target.get(), motion.get(), field.get()}, {0}), Status::Ok);
+        EXPECT_EQ(bed.Run(kCompareFrames, {picture.get(), target.get(), lines.get()}), Status::Ok);
     });
-    Expect(sent, {{82, 2, {Real(1.0f / 320), Real(1.0f / 192), Real(1)}},
-                  {98, 2, {80, 96, 1}},
-                  {98, 3, {Real(1.0f / 80), Real(1.0f / 96), Real(1)}},
-                  {127, 0, {320, 192, 1}},
-                  {127, 3, {Real(1.0f / 320), Real(1.0f / 192), Real(1)}}});
+    Expect(sent, {{kMeasureRows, 2, {Real(1.0f / 320), Real(1.0f / 192), Real(1)}},
+                  {kSpreadField, 2, {80, 96, 1}},
+                  {kSpreadField, 3, {Real(1.0f / 80), Real(1.0f / 96), Real(1)}},
+                  {kCompareFrames, 0, {320, 192, 1}},
+                  {kCompareFrames, 3, {Real(1.0f / 320), Real(1.0f / 192), Real(1)}}});
 }
 
 /// These shaders need threads for all columns and rows up to the end of the source rectangle. They skip the
 /// pixels before it themselves.
-TEST(SentShaders, HaveThreadsUpToTheEndOfParts) {
+TEST(ShaderConstants, ThreadsCoverThePictureUpToTheEndOfTheSourceRectangle) {
     ShaderBed bed(sim::kChip130);
     const OwnedSurface picture = bed.Dull(90, 150), target = bed.Target();
-    constexpr SurfaceRect kPart{131, 64, 257, 192};
+    constexpr SurfaceRect kPart{131, 64, 257, 192};  // left, top, right, bottom
     DynamicContrast contrast(bed.device);
     CombinedEnhancer delayed(bed.device);
     ColorEnhancer enhancer(bed.device);
@@ -309,8 +337,12 @@ TEST(SentShaders, HaveThreadsUpToTheEndOfParts) {
             Status::Ok);
     });
     // Up to column 257, with four columns for each thread.
-    for (const auto& [shader, rows] :
-         {std::pair{55u, 96u}, {59u, 96u}, {106u, 128u}, {107u, 128u}, {108u, 96u}, {198u, 128u}}) {
+    for (const auto& [shader, rows] : {std::pair{kCountColors, 96u},
+                                       {kChangeColors, 96u},
+                                       {kCountLumas, 128u},
+                                       {kMapLumas, 128u},
+                                       {kScaleChroma, 96u},
+                                       {kEnhanceDelayed, 128u}}) {
         SCOPED_TRACE(shader);
         ASSERT_TRUE(sent.contains(shader));
         EXPECT_GE(sent.at(shader).sizes.at(0), 65u);
@@ -318,17 +350,19 @@ TEST(SentShaders, HaveThreadsUpToTheEndOfParts) {
     }
 }
 
-TEST(SentShaders, FindNoStepsOfOtherParts) {
+TEST(ShaderConstants, DeblockingClearsTheBlockEdgesOfEarlierAnalyses) {
     ShaderBed bed(sim::kChip130);
     const OwnedSurface picture = bed.Dull(10, 240), target = bed.Target();
     Deblocker deblocker(bed.device);
     const auto analyze = [&](const SurfaceRect& part) {
         return bed.Watch([&] { EXPECT_EQ(deblocker.Analyze(*picture, part, 0.5f), Status::Ok); },
-                         {{93, {15, 16}}, {94, {12}}});
+                         {{kMeasureBlockEdges, {15, 16}}, {kCompareBlockEdges, {12}}});
     };
-    const std::vector<uint32_t> found = analyze(WholeRect(*picture)).at(94).memories.at(12).words;
+    const std::vector<uint32_t> found =
+        analyze(WholeRect(*picture)).at(kCompareBlockEdges).memories.at(12).words;
     EXPECT_TRUE(std::ranges::any_of(found, [](uint32_t word) { return word != 0; }));
-    const Sent next = analyze({0, 0, 160, 96}).at(93);
+    // The next analysis, of a smaller part, must find no edges of the whole picture in its buffers.
+    const Sent next = analyze({0, 0, 160, 96}).at(kMeasureBlockEdges);
     for (const uint32_t slot : {15u, 16u}) {
         const std::vector<uint32_t>& steps = next.memories.at(slot).words;
         ASSERT_GE(steps.size(), 20 * 12u);
@@ -338,7 +372,7 @@ TEST(SentShaders, FindNoStepsOfOtherParts) {
     }
 }
 
-TEST(SentShaders, KeepWhatBlocksChanged) {
+TEST(ShaderConstants, BlockDenoisingKeepsMeanValuesInOneBuffer) {
     ShaderBed bed(sim::kChip130);
     const std::array pictures{bed.Dull(90, 150), bed.Dull(92, 150), bed.Dull(94, 150)};
     const OwnedSurface target = bed.Target(), vectors = bed.Make(40 * 24 * 8, 1, SurfaceFormat::XRGB8888);
@@ -350,9 +384,10 @@ TEST(SentShaders, KeepWhatBlocksChanged) {
             [&] {
                 EXPECT_EQ(denoiser.Denoise(*target, *picture, FindBlockWeights(0.5f), &motion), Status::Ok);
             },
-            {{131, {15, 16}}, {132, {14, 15}}});
+            {{kDenoiseBlocks, {15, 16}}, {kAverageBlocks, {14, 15}}});
         if (picture == pictures[0]) continue;
-        const std::map<uint32_t, Sent::Memory>&first = sent.at(131).memories, &second = sent.at(132).memories;
+        const std::map<uint32_t, Sent::Memory>&first = sent.at(kDenoiseBlocks).memories,
+                                 &second = sent.at(kAverageBlocks).memories;
         EXPECT_EQ(first.at(15).address, second.at(14).address);
         EXPECT_EQ(first.at(16).address, second.at(15).address);
         EXPECT_EQ(first.at(15).address, means.value_or(first.at(15).address));
@@ -361,7 +396,7 @@ TEST(SentShaders, KeepWhatBlocksChanged) {
 }
 
 /// The order of the memory slots: changed blocks, vectors, the new mean, and sums.
-TEST(SentShaders, GetMemoryInTheOrderOfJobs) {
+TEST(ShaderConstants, BlockAveragingGetsItsBuffersInOrder) {
     ShaderBed bed(sim::kChip130);
     std::array<OwnedSurface, 4> memory;
     std::vector<VideoSurface*> surfaces;
@@ -369,15 +404,16 @@ TEST(SentShaders, GetMemoryInTheOrderOfJobs) {
         surface = bed.Make(64, 1, SurfaceFormat::XRGB8888);
         surfaces.push_back(surface.get());
     }
-    const Sent sent =
-        bed.Watch([&] { EXPECT_EQ(bed.Run(132, surfaces, {4}), Status::Ok); }, {{132, {12, 13, 14, 15}}})
-            .at(132);
+    const Sent sent = bed.Watch([&] { EXPECT_EQ(bed.Run(kAverageBlocks, surfaces, {4}), Status::Ok); },
+                                {{kAverageBlocks, {12, 13, 14, 15}}})
+                          .at(kAverageBlocks);
     for (uint32_t i = 0; i < memory.size(); ++i)
         EXPECT_EQ(sent.memories.at(12 + i).address, memory[i]->MainPlane()->GetGpuAddress()) << i;
 }
 
-TEST(SentShaders, AddDetailInAsFewGroupsAsRowsNeed) {
+TEST(ShaderConstants, SuperResolutionRunsAsFewThreadGroupsAsARowNeeds) {
     ShaderBed bed(sim::kChip130);
+    // {width of the picture, threads in a row}: groups have 256 threads, which process four pixels each.
     const std::array<std::array<uint32_t, 2>, 3> cases{{{320, 256}, {1024, 256}, {1028, 512}}};
     for (const auto& [width, threads] : cases) {
         SCOPED_TRACE(width);
@@ -387,18 +423,19 @@ TEST(SentShaders, AddDetailInAsFewGroupsAsRowsNeed) {
         const std::map<uint32_t, Sent> sent = bed.Watch(
             [&] { EXPECT_EQ(SuperResolution(bed.device).Enhance(*picture, settings), Status::Ok); });
         const uint32_t pitch = picture->MainPlane()->pitch / 4;
-        Expect(sent, {{123, 2, {width, 16, width / 4, pitch, Real(16), Real(235), 0}},
-                      {124, 5, {width, 16, width / 4, pitch, Real(0.5f), Real(0.25f), Real(12), 0}},
-                      {125, 8, {width, 16, width / 4, pitch, Real(1), Real(0.25f), Real(12), 0}},
-                      {126, 5, {width, 16, width / 4, pitch, Real(2), Real(0.25f), Real(12), 0}}});
-        for (const auto& [shader, lines] : {std::pair{124u, 8u}, {125u, 16u}, {126u, 16u}}) {
+        Expect(sent, {{kApplyBands, 2, {width, 16, width / 4, pitch, Real(16), Real(235), 0}},
+                      {kAddFineBand, 5, {width, 16, width / 4, pitch, Real(0.5f), Real(0.25f), Real(12), 0}},
+                      {kAddMiddleBand, 8, {width, 16, width / 4, pitch, Real(1), Real(0.25f), Real(12), 0}},
+                      {kAddCoarseBand, 5, {width, 16, width / 4, pitch, Real(2), Real(0.25f), Real(12), 0}}});
+        for (const auto& [shader, lines] :
+             {std::pair{kAddFineBand, 8u}, {kAddMiddleBand, 16u}, {kAddCoarseBand, 16u}}) {
             EXPECT_EQ(sent.at(shader).sizes.at(0), threads) << shader;
             EXPECT_EQ(sent.at(shader).sizes.at(1), lines) << shader;
         }
     }
 }
 
-TEST(SentShaders, CountLumasInSteps) {
+TEST(ShaderConstants, LumaHistogramGetsTheTexelDistancesOfEachPass) {
     ShaderBed bed(sim::kChip120);
     const OwnedSurface picture = bed.Dull(90, 150);
     const auto make = [&](size_t count, uint32_t width, uint32_t height) {
@@ -407,6 +444,7 @@ TEST(SentShaders, CountLumasInSteps) {
             surface = bed.Make(width, height, SurfaceFormat::X32B32G32R32F);
         return surfaces;
     };
+    // Three passes count luma values: in blocks, in groups of blocks, and in the whole picture.
     const std::vector<OwnedSurface> blocks = make(2, 20, 24), groups = make(8, 5, 3), all = make(8, 2, 1);
     const auto run = [&](uint32_t job, const std::vector<OwnedSurface>& to,
                          const std::vector<OwnedSurface>& from) {
@@ -417,44 +455,45 @@ TEST(SentShaders, CountLumasInSteps) {
         EXPECT_EQ(bed.Run(job, surfaces), Status::Ok) << job;
     };
     const std::map<uint32_t, Sent> sent = bed.Watch([&] {
-        run(14, blocks, {});
-        run(15, groups, blocks);
-        run(16, all, groups);
+        run(kCountBlockLumas, blocks, {});
+        run(kJoinBlockCounts, groups, blocks);
+        run(kSumBlockCounts, all, groups);
     });
-    Expect(sent, {{14, 0, {Real(2.0f / 320), Real(2.0f / 192)}},
-                  {14, 1, {1, 0, 0, 0}},
-                  {14, 4, {16777216}},
-                  {14, 6, {0, 256}},
-                  {14, 17, {16}},
-                  {14, 32, {0, 0, 0, 268435456}},
-                  {15, 0, {Real(2.0f / 80), Real(2.0f / 24)}},
-                  {16, 0, {Real(2.0f / 20), Real(2.0f / 3)}}});
+    Expect(sent, {{kCountBlockLumas, 0, {Real(2.0f / 320), Real(2.0f / 192)}},
+                  {kCountBlockLumas, 1, {1, 0, 0, 0}},
+                  {kCountBlockLumas, 4, {16777216}},
+                  {kCountBlockLumas, 6, {0, 256}},
+                  {kCountBlockLumas, 17, {16}},
+                  {kCountBlockLumas, 32, {0, 0, 0, 268435456}},
+                  {kJoinBlockCounts, 0, {Real(2.0f / 80), Real(2.0f / 24)}},
+                  {kSumBlockCounts, 0, {Real(2.0f / 20), Real(2.0f / 3)}}});
 }
 
-TEST(SentShaders, UnpackPictures) {
+TEST(ShaderConstants, Yuy2ToNv12GetsPitchesAndPictureSize) {
     ShaderBed bed(sim::kChip130);
     const OwnedSurface packed = bed.Make(320, 192, SurfaceFormat::YUY2), target = bed.Target();
     const std::map<uint32_t, Sent> sent = bed.Watch(
         [&] {
-            EXPECT_EQ(bed.Run(104, {target.get(), packed.get()}), Status::Ok);
+            EXPECT_EQ(bed.Run(kYuy2ToNv12, {target.get(), packed.get()}), Status::Ok);
         },
-        {{104, {13}}});
+        {{kYuy2ToNv12, {13}}});
     const uint32_t words = target->MainPlane()->pitch / 4;
-    Expect(sent,
-           {{104, 0, {packed->MainPlane()->pitch / 4, 0, 0, 0}}, {104, 1, {words, 192 * words, 320, 192}}});
-    EXPECT_EQ(sent.at(104).threads, (std::array<uint32_t, 3>{4, 16, 1}));
-    EXPECT_EQ(sent.at(104).memories.at(13).words.size(), (192 + 96) * words);
+    Expect(sent, {{kYuy2ToNv12, 0, {packed->MainPlane()->pitch / 4, 0, 0, 0}},
+                  {kYuy2ToNv12, 1, {words, 192 * words, 320, 192}}});
+    EXPECT_EQ(sent.at(kYuy2ToNv12).threads, (std::array<uint32_t, 3>{4, 16, 1}));
+    EXPECT_EQ(sent.at(kYuy2ToNv12).memories.at(13).words.size(), (192 + 96) * words);
 }
 
-TEST(SentShaders, LayOverlaysOverPackedPixels) {
+TEST(ShaderConstants, OverlayOnYuy2GetsTheTargetSize) {
     ShaderBed bed(sim::kChip130);
     const OwnedSurface packed = bed.Make(320, 192, SurfaceFormat::YUY2),
                        over = bed.Make(320, 192, SurfaceFormat::ARGB8888);
     constexpr SurfaceRect kAll{0, 0, 320, 192};
     const std::map<uint32_t, Sent> sent =
         bed.Watch([&] { EXPECT_EQ(BlendSubstream(*packed, *over, kAll, kAll), Status::Ok); });
-    const std::vector<uint32_t>& corners = sent.at(27).corners;
+    const std::vector<uint32_t>& corners = sent.at(kOverlayOnYuy2).corners;
     ASSERT_GE(corners.size(), 20u);
+    // The target's size, and the width of a pixel.
     EXPECT_EQ(corners[16], Real(320));
     EXPECT_EQ(corners[17], Real(192));
     EXPECT_EQ(corners[18], Real(1.0f / 320));
@@ -462,7 +501,7 @@ TEST(SentShaders, LayOverlaysOverPackedPixels) {
 
 /// These shaders have a fixed group size, whatever the constants say: the threads that share a block, or four
 /// lines.
-TEST(SentShaders, HaveGroupsOfTheirOwn) {
+TEST(ShaderConstants, ShadersWithFixedThreadGroupsIgnoreTheStatedGroupSize) {
     ShaderBed bed(sim::kChip130);
     const auto make = [&](uint32_t words) { return bed.Make(words, 1, SurfaceFormat::XRGB8888); };
     const OwnedSurface picture = bed.Dull(90, 150), vectors = make(320 * 192), predictors = make(4 * 40 * 24),
@@ -475,16 +514,16 @@ TEST(SentShaders, HaveGroupsOfTheirOwn) {
         const HwSurface& half = *halves->MainPlane();
         EXPECT_EQ(MoveToHalfPixels(bed.device, {found, luma, luma, half, luma}, {40, 24}, small.groupSize, 0),
                   Status::Ok);
-        EXPECT_EQ(bed.Run(84, {marks.get(), lines.get()}, {4, 35, 70, 16, 70}), Status::Ok);
+        EXPECT_EQ(bed.Run(kFindDarkLines, {marks.get(), lines.get()}, {4, 35, 70, 16, 70}), Status::Ok);
     });
     struct Case {
         uint32_t shader;
-        std::array<uint32_t, 3> threads;
-        std::vector<uint32_t> told;  ///< threads in a group
+        std::array<uint32_t, 3> threads;  ///< in a group
+        std::vector<uint32_t> told;       ///< the group size that the constants say
     };
     for (const auto& [shader, threads, told] :
-         {Case{85, {4, 16, 1}, {2, 8, 1}}, Case{122, {4, 16, 1}, {2, 8, 1}},
-          Case{84, {64, 1, 1}, {4, 1, 1}}}) {
+         {Case{kSearchSmallBlocks, {4, 16, 1}, {2, 8, 1}}, Case{kRefineToHalfPixels, {4, 16, 1}, {2, 8, 1}},
+          Case{kFindDarkLines, {64, 1, 1}, {4, 1, 1}}}) {
         SCOPED_TRACE(shader);
         ASSERT_TRUE(sent.contains(shader));
         EXPECT_EQ(sent.at(shader).threads, threads);
@@ -494,15 +533,17 @@ TEST(SentShaders, HaveGroupsOfTheirOwn) {
     }
 }
 
-TEST(SentShaders, SearchWithRoomForEachPixel) {
+/// The shader writes to this memory, and would overrun a smaller one.
+TEST(ShaderConstants, MotionSearchGetsScratchMemoryForEachPixel) {
     ShaderBed bed(sim::kChip130);
     const OwnedSurface picture = bed.Dull(90, 150), vectors = bed.Make(24 * 8, 1, SurfaceFormat::XRGB8888);
     const std::map<uint32_t, Sent> sent = bed.Watch(
         [&] {
-            EXPECT_EQ(bed.Run(74, {vectors.get(), picture.get(), picture.get()}, {1, 0}), Status::Ok);
+            EXPECT_EQ(bed.Run(kSearchLargeBlocks, {vectors.get(), picture.get(), picture.get()}, {1, 0}),
+                      Status::Ok);
         },
-        {{74, {13}}});
-    EXPECT_GE(sent.at(74).memories.at(13).words.size(), 212 * 128 + 24 * 8u);
+        {{kSearchLargeBlocks, {13}}});
+    EXPECT_GE(sent.at(kSearchLargeBlocks).memories.at(13).words.size(), 212 * 128 + 24 * 8u);
 }
 
 }  // namespace

@@ -23,14 +23,18 @@ public:
         constexpr uint32_t kClockRequest = 0x00400160;
         bed.faults.Reply(kClockRequest, [this, onEach = std::move(onEach)](std::span<const std::byte> request,
                                                                            std::span<std::byte> answer) {
+            // Indexes of 32-bit values in the request and the answer.
+            constexpr size_t kEngineClock = 13, kMemoryClock = 14;
+            constexpr size_t kResult = 5, kOfferedEngineClock = 7, kOfferedMemoryClock = 8;
+            constexpr uint32_t kOffersOthers = 20;
             const auto* words = reinterpret_cast<const uint32_t*>(request.data());
             auto* answers = reinterpret_cast<uint32_t*>(answer.data());
-            seen_.emplace_back(words[13], words[14]);
+            seen_.emplace_back(words[kEngineClock], words[kMemoryClock]);
             if (onEach) onEach();
             if (seen_.size() > 1) return 0u;
-            answers[5] = 20;
-            answers[7] = 50'000;
-            answers[8] = 60'000;
+            answers[kResult] = kOffersOthers;
+            answers[kOfferedEngineClock] = 50'000;
+            answers[kOfferedMemoryClock] = 60'000;
             return 0u;
         });
     }
@@ -43,10 +47,12 @@ private:
     Clocks seen_;
 };
 
+/// The clock requests that are expected when a context of this engine is opened. The second request accepts
+/// what the driver has offered.
 struct ClockCase {
     sim::Chip chip;
     mmd::EngineKind engine;
-    ClockRequests::Clocks requests;
+    ClockRequests::Clocks requests;  ///< none: the GPU's driver takes no requests
 };
 
 /// Opens a context of each case's engine, which `contextOf(bed, engine)` finds, and expects the clock

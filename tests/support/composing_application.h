@@ -22,6 +22,7 @@ public:
     ComposingApplication& operator=(const ComposingApplication&) = delete;
     ~ComposingApplication() { device_.Call<DeviceEntry::DestroyExtensionDevice>(request_.extension); }
 
+    /// Begins to compose, in surfaces of the host or, with `kDrawsToOverlay`, on the display's plane.
     bool Open(uint32_t flags = CompositionOpening::kDrawsToHostSurfaces) {
         return Run(CompositionFunction::Open,
                    std::pair(CompositionOpening{.flags = flags}, CompositionOpened{}));
@@ -33,6 +34,7 @@ public:
         return Run(SetOutput, CompositionOutput{.target = target, .surface = window ? 1u : 0u}, {window}) &&
                Run(SetStreams, streams, surfaces) && Run(Blt, CompositionRequest{});
     }
+    /// Runs one function of the interface with its record. Streams and outputs refer to `surfaces`.
     template <typename Record>
     bool Run(CompositionFunction function, const Record& record,
              const std::vector<sim::SurfaceHandle>& surfaces = {}) {

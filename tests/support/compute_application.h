@@ -45,27 +45,31 @@ public:
     /// Runs a command that returns a status.
     template <typename... Parameters>
     int32_t Call(uint32_t command, Parameters... parameters) {
-        ComputeCall call(4, parameters...);
-        return Send(command, call.Block(), 160) ? call.Answer<int32_t>() : 1;
+        ComputeCall call(sizeof(int32_t), parameters...);
+        return Send(command, call.Block(), ComputeCall::kBytes) ? call.Answer<int32_t>() : 1;
     }
     /// Runs a command that creates an object, and returns the object.
     template <typename... Parameters>
     void* Make(uint32_t command, Parameters... parameters) {
         int32_t status = 1;
-        ComputeCall call(8, parameters..., &status);
-        const bool isSent = Send(command, call.Block(), 160);
+        ComputeCall call(sizeof(void*), parameters..., &status);
+        const bool isSent = Send(command, call.Block(), ComputeCall::kBytes);
         EXPECT_EQ(status, 0) << std::hex << command;
         return isSent ? call.Answer<void*>() : nullptr;
     }
+    /// The runtime's object for the GPU.
     void* Gpu() {
+        constexpr uint32_t kGpus = 4;
         void* gpu = nullptr;
-        ComputeDeviceList list{.platform = 1, .type = 4, .entries = 1, .devices = &gpu};
+        ComputeDeviceList list{.platform = 1, .type = kGpus, .entries = 1, .devices = &gpu};
         EXPECT_TRUE(Send(list.kCommand, &list, sizeof(list)));
         return gpu;
     }
     void* MakeContext() {
+        constexpr uint32_t kCreateContext = 0x40000, kDevices = 1;
+        constexpr uint64_t kNoProperties = 0, kNoCallback = 0, kNoUserData = 0;
         void* gpu = Gpu();
-        return Make(0x40000, uint64_t{0}, uint32_t{1}, &gpu, uint64_t{0}, uint64_t{0});
+        return Make(kCreateContext, kNoProperties, kDevices, &gpu, kNoCallback, kNoUserData);
     }
     /// Makes the luma plane of a surface available to kernels.
     void* ShareLuma(void* context, sim::SurfaceHandle surface) {
@@ -76,15 +80,17 @@ public:
             EXPECT_EQ(status, ComputeStatus::Success);
             return request.image;
         }
+        // On Direct3D 11 there is an image of the whole surface first, and then one of its luma plane.
         constexpr uint32_t kMakeImage = 0x3E80003, kPlane = 0x13880002, kRelease = 0x60004;
         Send(kMakeImage, &request, sizeof(request), surface);
         EXPECT_EQ(status, ComputeStatus::Success);
-        void* const luma = Make(kPlane, context, request.image, uint32_t{0});
+        void* const luma = Make(kPlane, context, request.image, /*plane=*/uint32_t{0});
         EXPECT_EQ(Call(kRelease, request.image), 0);
         return luma;
     }
 
 private:
+    /// Sends a command through the host's entry for private functions.
     bool Send(uint32_t command, void* arguments, uint32_t bytes, sim::SurfaceHandle surface = {}) {
         if (dx9_) {
             ComputeEnvelope envelope{.command = command, .arguments = arguments, .argumentSize = bytes};

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstddef>
+#include <cstdint>
 #include <cstring>
 
 namespace mmd {
@@ -10,11 +11,14 @@ namespace mmd {
 /// does it, after the space for the answer.
 class ComputeCall {
 public:
+    static constexpr uint32_t kBytes = 160;  ///< size of every block
+
     template <typename... Parameters>
     explicit ComputeCall(size_t answerBytes, Parameters... parameters) : next_(answerBytes) {
         (Put(parameters), ...);
     }
 
+    /// Adds a parameter at the next address that fits its alignment.
     template <typename T>
     void Put(T value) {
         next_ = (next_ + alignof(T) - 1) & ~(alignof(T) - 1);
@@ -30,7 +34,7 @@ public:
     void* Block() { return bytes_.data(); }
 
 private:
-    std::array<std::byte, 160> bytes_{};
+    std::array<std::byte, kBytes> bytes_{};
     size_t next_;
 };
 

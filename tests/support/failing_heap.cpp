@@ -7,14 +7,14 @@
 
 namespace {
 
-thread_local size_t allocations = 0;
-thread_local size_t countdown = 0;
-thread_local bool staysOut = false;  ///< all allocations fail once the countdown has ended
+thread_local size_t allocations = 0;     ///< made so far
+thread_local size_t countdown = 0;       ///< allocations until one fails; 0: it has failed, or none will
+thread_local bool failsForGood = false;  ///< all allocations fail once the countdown has ended
 
 void* Allocate(size_t size, size_t alignment) {
     if (!sim::IsHostAtWork()) {
         ++allocations;
-        const bool wasReached = staysOut && countdown == 0;
+        const bool wasReached = failsForGood && countdown == 0;
         if (wasReached || (countdown != 0 && --countdown == 0)) return nullptr;
     }
     if (alignment <= __STDCPP_DEFAULT_NEW_ALIGNMENT__) return std::malloc(size ? size : 1);
@@ -31,11 +31,11 @@ void* AllocateOrThrow(size_t size, size_t alignment) {
 
 FailingHeap::FailingHeap(size_t nth, Fails fails) {
     countdown = nth;
-    staysOut = fails == Fails::FromThereOn;
+    failsForGood = fails == Fails::FromThereOn;
 }
 FailingHeap::~FailingHeap() {
     countdown = 0;
-    staysOut = false;
+    failsForGood = false;
 }
 bool FailingHeap::HasFailed() const { return countdown == 0; }
 size_t CountedAllocations() { return allocations; }

@@ -20,6 +20,7 @@ public:
     /// Does the next step of the work with the objects that are left, and checks what the library returns.
     virtual void Step() = 0;
 
+    /// Destroys an object, by its index.
     void Destroy(size_t object) {
         objects_[object].destroy();
         objects_[object].isGone = true;
@@ -28,6 +29,7 @@ public:
     const std::string& NameOf(size_t object) const { return objects_[object].name; }
 
 protected:
+    /// Adds an object that the host can destroy with `destroy`.
     void Add(std::string name, std::function<void()> destroy) {
         objects_.push_back({std::move(name), std::move(destroy)});
     }
@@ -47,11 +49,11 @@ private:
 /// Destroys the objects of a scene in this order, after `stepsBefore` steps of its work, with a step after
 /// each.
 inline void DestroyInOrder(Scene& scene, const std::vector<size_t>& order, int stepsBefore) {
-    std::string story = "after " + std::to_string(stepsBefore) + " steps";
+    std::string progress = "after " + std::to_string(stepsBefore) + " steps";
     for (int i = 0; i < stepsBefore; ++i) scene.Step();
     for (const size_t object : order) {
-        story += ", without " + scene.NameOf(object);
-        SCOPED_TRACE(story);
+        progress += ", without " + scene.NameOf(object);
+        SCOPED_TRACE(progress);
         scene.Destroy(object);
         scene.Step();
         if (testing::Test::HasFailure()) return;

@@ -11,6 +11,7 @@ namespace mmd::light_formulas {
 using Color = std::array<double, 3>;  ///< red, green, blue
 using Matrix = std::array<Color, 3>;
 
+// SMPTE ST 2084 (PQ). Codes are from 0 to 1.
 inline double PqToNits(double code) {
     const double power = std::pow(code, 1 / 78.84375);
     return 10000 *
@@ -21,12 +22,14 @@ inline double NitsToPq(double nits) {
     return std::pow((0.8359375 + 18.8515625 * power) / (1 + 18.6875 * power), 78.84375);
 }
 
+// BT.709, for videos.
 inline double VideoOf(double light) {
     return light < 0.018 ? 4.5 * light : 1.099 * std::pow(light, 0.45) - 0.099;
 }
 inline double LightOfVideo(double code) {
     return code < 0.081 ? code / 4.5 : std::pow((code + 0.099) / 1.099, 1 / 0.45);
 }
+// sRGB, for desktops.
 inline double DesktopOf(double light) {
     return light <= 0.0031308 ? 12.92 * light : 1.055 * std::pow(light, 1 / 2.4) - 0.055;
 }
@@ -36,6 +39,7 @@ inline double LightOfDesktop(double code) {
 
 // HLG for displays of 1,000 nits.
 inline constexpr double kHlgA = 0.17883277, kHlgB = 0.28466892, kHlgC = 0.55991073;
+/// Luminance of linear BT.2020 colours.
 inline double BrightnessOf(const Color& wide) {
     return 0.2627 * wide[0] + 0.678 * wide[1] + 0.0593 * wide[2];
 }
@@ -55,12 +59,14 @@ inline Color NitsToHlg(Color light) {
     return light;
 }
 
+/// Multiplies a colour by a matrix.
 inline Color Mix(const Matrix& matrix, const Color& color) {
     Color mixed{};
     for (size_t i = 0; i < 3; ++i)
         for (size_t k = 0; k < 3; ++k) mixed[i] += matrix[i][k] * color[k];
     return mixed;
 }
+// Between the linear colours of BT.709 and BT.2020 ("wide").
 inline constexpr Matrix kBt709ToWide{
     {{0.6274, 0.3293, 0.0433}, {0.0691, 0.9195, 0.0114}, {0.0164, 0.088, 0.8956}}};
 inline constexpr Matrix kWideToBt709{

@@ -44,6 +44,7 @@ std::optional<std::string> MonitorTool::TakeMessage() {
         EXPECT_EQ(header.index, index);
         std::vector<uint32_t> words((datagram->size() - sizeof(header)) / 4);
         std::memcpy(words.data(), &(*datagram)[sizeof(header)], words.size() * 4);
+        // Each 32-bit value is scrambled with another key.
         for (size_t word = 0; word * 4 < header.bytes; ++word) {
             words[word] ^= scramble.key;
             scramble.key += scramble.step;

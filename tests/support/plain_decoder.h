@@ -30,8 +30,9 @@ public:
     /// Slice control for a single slice.
     static std::array<std::byte, 22> SliceOf(uint32_t bytes) {
         std::array<std::byte, 22> slice{};
+        constexpr size_t kSizeInBits = 4;  // offset
         const uint32_t bits = bytes * 8;
-        std::memcpy(&slice[4], &bits, sizeof(bits));
+        std::memcpy(&slice[kSizeInBits], &bits, sizeof(bits));
         return slice;
     }
 

@@ -18,7 +18,8 @@ namespace mmd {
 class RawProgram {
 public:
     explicit RawProgram(const sim::ProgramStart& start)
-        : start_(start), main_(StageAt(IsDraw() ? 0x2C08 : 0x2E0C, IsDraw() ? 0x2C0C : 0x2E40)) {}
+        : start_(start),
+          main_(IsDraw() ? StageAt(kPixelProgram, kPixelData) : StageAt(kComputeProgram, kComputeData)) {}
 
     /// The number of the program: kernels have their own, shaders 1000 and more.
     uint32_t Number() const {
@@ -26,15 +27,22 @@ public:
         return name == main_.code.end() ? 0 : name[1];
     }
     bool IsDraw() const { return start_.groups[0] == 0; }
+    /// Number of thread groups in x, y and z; 0 for draws.
     const std::array<uint32_t, 3>& Groups() const { return start_.groups; }
-    std::array<uint32_t, 3> Threads() const { return {Register(0x2E07), Register(0x2E08), Register(0x2E09)}; }
+    /// Threads of a group in x, y and z.
+    std::array<uint32_t, 3> Threads() const {
+        return {Register(kThreads), Register(kThreads + 1), Register(kThreads + 2)};
+    }
+    /// The value of a register of the GPU when the program started.
     uint32_t Register(uint32_t number) const { return start_.registers[number]; }
 
     /// The 32-bit values of a constant buffer, four for each register. Kernels have their arguments in slot
     /// 1.
     std::vector<uint32_t> Constants(uint32_t slot) const { return ConstantsOf(main_, slot); }
     /// The constants of the vertex shader, which positions a draw.
-    std::vector<uint32_t> CornerConstants() const { return ConstantsOf(StageAt(0x2C48, 0x2C4C), 0); }
+    std::vector<uint32_t> CornerConstants() const {
+        return ConstantsOf(StageAt(kVertexProgram, kVertexData), 0);
+    }
     /// The descriptor of an image that the program reads.
     std::vector<uint32_t> Image(uint32_t slot) const { return Descriptor(main_, 0, 17, 8, slot); }
     std::vector<uint32_t> Sampler(uint32_t slot) const { return Descriptor(main_, 1, 19, 4, slot); }
@@ -48,6 +56,11 @@ public:
     }
 
 private:
+    // Registers with the address of each kind of program, and the first of those with its arguments.
+    static constexpr uint32_t kPixelProgram = 0x2C08, kPixelData = 0x2C0C, kVertexProgram = 0x2C48,
+                              kVertexData = 0x2C4C, kComputeProgram = 0x2E0C, kComputeData = 0x2E40;
+    static constexpr uint32_t kThreads = 0x2E07;  ///< in a group: x, y and z in three registers
+
     struct Stage {
         std::vector<uint32_t> code;
         uint32_t data;  ///< its first user register

@@ -55,6 +55,7 @@ public:
         };
     }
 
+    /// Shows the picture; returns 0 if that succeeds.
     uint32_t Show(sim::SurfaceHandle picture) const { return show_(picture); }
     sim::SurfaceHandle Surface() const { return surface_; }
 

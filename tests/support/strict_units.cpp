@@ -14,14 +14,14 @@ UnitReader::UnitReader(sim::ByteView unit, std::string name, Faults& faults)
         const auto next = std::to_integer<uint32_t>(unit[i]);
         const bool isEscape =
             next == 3 && (i + 1 == unit.size() || std::to_integer<uint32_t>(unit[i + 1]) <= 3);
-        Demand(next > 3 || isEscape, "two zeros that nothing escapes");
+        Demand(next > 3 || isEscape, "two zero bytes without an emulation prevention byte");
     }
 }
 
 void UnitReader::End() {
     Demand(!bits_.Overrun(), "too short");
-    Demand(!bits_.MoreData(), "more than there should be");
-    Demand(bits_.Flag(), "no closing bit");
+    Demand(!bits_.MoreData(), "data after its last syntax element");
+    Demand(bits_.Flag(), "no rbsp_stop_one_bit");
 }
 
 std::vector<Message> ReadMessages(UnitReader& reader) {
@@ -40,10 +40,10 @@ std::vector<Message> ReadMessages(UnitReader& reader) {
         for (uint32_t i = 0; i < bytes && reader.MoreData(); ++i) {
             message.payload.push_back(static_cast<std::byte>(reader.Bits(8)));
         }
-        reader.Demand(message.payload.size() == bytes, "a message is cut");
+        reader.Demand(message.payload.size() == bytes, "an SEI message is longer than its unit");
         messages.push_back(std::move(message));
     }
-    reader.Demand(!messages.empty(), "no message");
+    reader.Demand(!messages.empty(), "no SEI message");
     reader.End();
     return messages;
 }

@@ -29,9 +29,11 @@ public:
     bool MoreData() const { return bits_.MoreData(); }
     void Skip(size_t bits) { bits_.Skip(bits); }
 
+    /// Records a violation unless the condition is met.
     void Demand(bool isMet, const std::string& what) {
         if (!isMet) faults_.push_back(name_ + ": " + what);
     }
+    /// Records a violation if the value is greater than `most`.
     void DemandMost(uint32_t value, uint32_t most, const std::string& what) {
         Demand(value <= most, what + " is " + std::to_string(value));
     }

@@ -36,7 +36,7 @@ std::chrono::seconds Duration() {
 std::atomic<bool> hostRefuses = false;
 
 /// Expects that the call succeeded, unless the host refuses callbacks.
-void Works(uint32_t result, std::source_location call = std::source_location::current()) {
+void ExpectSuccess(uint32_t result, std::source_location call = std::source_location::current()) {
     if (!hostRefuses) {
         EXPECT_EQ(result, 0u) << "line " << call.line();
     }
@@ -54,6 +54,7 @@ private:
     std::function<void()> work_;
 };
 
+/// A computer with all picture improvements on, and the applications' threads.
 class Desktop {
 public:
     Desktop(const sim::Chip& chip)
@@ -110,11 +111,11 @@ private:
 };
 
 /// Plays a video in a window with a subtitle, and sometimes on an overlay of the display, too.
-void WatchFilm(sim::Dx9Device& device, const sim::Clip& clip, const Guid& kind, HostSampleFormat fields) {
+void WatchVideo(sim::Dx9Device& device, const sim::Clip& clip, const Guid& kind, HostSampleFormat fields) {
     constexpr int32_t kWidth = 480, kHeight = 300;
     constexpr uint32_t kAyuv = sim::Fourcc("AYUV");
-    const sim::SurfaceHandle window =
-                                 device.CreateSurface({.width = kWidth, .height = kHeight, .format = 22}),
+    const sim::SurfaceHandle window = device.CreateSurface(
+                                 {.width = kWidth, .height = kHeight, .format = sim::kXrgb8888}),
                              text = device.CreateSurface({.width = 160, .height = 16, .format = kAyuv}),
                              shown = device.CreateSurface({.width = 64,
                                                            .height = 32,
@@ -124,11 +125,11 @@ void WatchFilm(sim::Dx9Device& device, const sim::Clip& clip, const Guid& kind, 
         for (const sim::SurfaceHandle surface : {window, text, shown})
             if (surface) device.DestroySurface(surface);
     });
-    if (!window || !text || !shown) return Works(1);
+    if (!window || !text || !shown) return ExpectSuccess(1);
     sim::VideoBlitter blitter(device, window, {.guid = &kind});
     HostCreateOverlayRequest overlay{
         .picture = {.resource = shown.resource, .destination = {0, 0, 64, 32}, .source = {0, 0, 64, 32}}};
-    Works(device.Call<DeviceEntry::CreateOverlay>(overlay));
+    ExpectSuccess(device.Call<DeviceEntry::CreateOverlay>(overlay));
     // The overlay has the display's only plane, so players repeat the call until it's closed.
     const AtEnd hide([&] {
         if (overlay.overlay == Ticket::None) return;
@@ -136,7 +137,7 @@ void WatchFilm(sim::Dx9Device& device, const sim::Clip& clip, const Guid& kind, 
         do {
             result = device.Call<DeviceEntry::DestroyOverlay>(HostDestroyOverlayRequest{overlay.overlay});
         } while (result != 0 && hostRefuses);
-        Works(result);
+        ExpectSuccess(result);
     });
 
     sim::ClipPlayer player(device, clip);
@@ -145,7 +146,7 @@ void WatchFilm(sim::Dx9Device& device, const sim::Clip& clip, const Guid& kind, 
         const sim::SurfaceHandle picture = player.NextTarget();
         const auto width = static_cast<int32_t>(player.Next().shownWidth),
                    height = static_cast<int32_t>(player.Next().shownHeight);
-        Works(player.DecodeNext());
+        ExpectSuccess(player.DecodeNext());
         if (!picture) continue;
         samples.assign(1, {.startTime = time,
                            .endTime = time + 400'000,
@@ -154,7 +155,7 @@ void WatchFilm(sim::Dx9Device& device, const sim::Clip& clip, const Guid& kind, 
                            .subresource = picture.subresource,
                            .source = {0, 0, width, height},
                            .destination = {0, 15, kWidth, 285}});
-        if (time % 800'000 == 0) {
+        if (time % 800'000 == 0) {  // every second picture has a subtitle
             samples.push_back(samples.front());
             samples.back().format = static_cast<uint32_t>(HostSampleFormat::Overlay);
             samples.back().resource = text.resource;
@@ -162,21 +163,21 @@ void WatchFilm(sim::Dx9Device& device, const sim::Clip& clip, const Guid& kind, 
             samples.back().source = {0, 0, 160, 16};
             samples.back().destination = {160, 250, 320, 266};
         }
-        Works(blitter.Blit(samples, {.targetTime = time,
-                                     .target = {0, 0, kWidth, kHeight},
-                                     .background = {0x8000, 0x8000, 0x1000, 0xFFFF}}));
+        ExpectSuccess(blitter.Blit(samples, {.targetTime = time,
+                                             .target = {0, 0, kWidth, kHeight},
+                                             .background = {0x8000, 0x8000, 0x1000, 0xFFFF}}));
         HostFlipOverlayRequest flip{.overlay = overlay.overlay, .resource = shown.resource};
-        Works(device.Call<DeviceEntry::FlipOverlay>(flip));
+        ExpectSuccess(device.Call<DeviceEntry::FlipOverlay>(flip));
     }
 }
 
 /// Shows ten-bit HDR pictures at twice their frame rate, beside a small copy of the same video.
-void WatchBrightFilm(sim::Dx11Device& device, const sim::Clip& clip) {
+void WatchHdrVideo(sim::Dx11Device& device, const sim::Clip& clip) {
     using Table = sim::StreamComposer::Table;
     constexpr uint32_t kWidth = 480, kHeight = 300, kTwice = 2, kStudioPq = 13;
     const sim::SurfaceHandle screen =
         device.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kArgb8888});
-    if (!screen) return Works(1);
+    if (!screen) return ExpectSuccess(1);
     const AtEnd close([&] { device.DestroySurface(screen); });
     sim::ClipPlayer player(device, clip);
     const sim::Clip::Picture& first = player.Next();
@@ -189,26 +190,27 @@ void WatchBrightFilm(sim::Dx11Device& device, const sim::Clip& clip) {
     const Ticket* const output = composer.Output(screen);
     for (uint32_t frame = 0; player.HasNext(); frame += 2) {
         const sim::SurfaceHandle target = player.NextTarget();
-        Works(player.DecodeNext());
+        ExpectSuccess(player.DecodeNext());
         if (!target) continue;
         const Ticket* const picture = composer.Input(target);
         for (uint32_t i = 0; i < 2; ++i) {
             const DxxProcessorStream stream{.isEnabled = 1, .outputIndex = frame + i, .input = picture};
             const std::array both{stream, stream};
-            Works(composer.Blit(output, std::span(both).first(frame % 8 == 0 ? 2 : 1), frame + i));
+            ExpectSuccess(composer.Blit(output, std::span(both).first(frame % 8 == 0 ? 2 : 1), frame + i));
         }
     }
 }
 
+/// Encodes twelve pictures.
 void Record(sim::Dx9Device& device) {
     constexpr uint32_t kWidth = 320, kHeight = 192;
     const sim::SurfaceHandle surface = device.CreateSurface({.width = kWidth, .height = kHeight});
-    if (!surface) return Works(1);
+    if (!surface) return ExpectSuccess(1);
     const AtEnd close([&] { device.DestroySurface(surface); });
     sim::VideoEncoder encoder(device, {.width = kWidth, .height = kHeight});
     size_t coded = 0;
     for (int i = 0; i < 12; ++i) {
-        Works(encoder.Encode(surface));
+        ExpectSuccess(encoder.Encode(surface));
         coded += encoder.Take().size();
     }
     encoder.Finish();
@@ -219,8 +221,9 @@ void Record(sim::Dx9Device& device) {
 }
 
 /// Changes video settings, displays and the power source, as a user may do during playback.
-void Fidget(Desktop& desktop, sim::Dx9Device& device, uint32_t round) {
+void ChangeSettings(Desktop& desktop, sim::Dx9Device& device, uint32_t round) {
     constexpr uint32_t kVideoSettings = 2, kDisplays = 5;
+    // The system's setting for the quality of video playback, with two of its values.
     constexpr Guid kPlayback{0x34C7B99F, 0x9A6D, 0x4B3C, {0x8D, 0xC7, 0xB6, 0x69, 0x3B, 0x78, 0xCE, 0xF4}};
     constexpr Guid kLevels[] = {
         {0x16260968, 0xC914, 0x4AA1, {0x87, 0x36, 0xB7, 0xA6, 0xF3, 0xC5, 0xAE, 0x9B}},
@@ -229,14 +232,14 @@ void Fidget(Desktop& desktop, sim::Dx9Device& device, uint32_t round) {
     desktop.bed.driver.Choose(kRows[round % std::size(kRows)], {.isOn = round % 3 == 0});
     std::array<std::byte, 1024> data{};
     desktop.bed.Entries().PostEvent(device.Library(), kVideoSettings, data.data());
-    data[4] = std::byte(round % 3);
+    data[4] = std::byte(round % 3);  // number of displays
     desktop.bed.Entries().PostEvent(device.Library(), kDisplays, data.data());
     const auto level = std::as_bytes(std::span(&kLevels[round % 2], 1));
     desktop.bed.ChangePower(kPlayback, {level.begin(), level.end()});
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
 }
 
-struct Films {
+struct Videos {
     sim::Clip film = sim::OpenClip("h264_main.h264"), bright = sim::OpenClip("hevc_main10.hevc"),
               old = sim::OpenClip("mpeg2_main.m2v");
 };
@@ -245,17 +248,17 @@ struct Films {
 /// the same time.
 class Users {
 public:
-    Users(Desktop& desktop, const Films& films) : desktop_(desktop), films_(films) {}
+    Users(Desktop& desktop, const Videos& films) : desktop_(desktop), films_(films) {}
 
     void Work() {
         uint32_t round = 0, visit = 0;
         desktop_.Start([&] {
-            WatchFilm(player_, films_.film, processor::kProgressive, HostSampleFormat::Progressive);
-            WatchFilm(player_, films_.old, processor::kWithNeighbours, HostSampleFormat::EvenFieldFirst);
+            WatchVideo(player_, films_.film, processor::kProgressive, HostSampleFormat::Progressive);
+            WatchVideo(player_, films_.old, processor::kWithNeighbours, HostSampleFormat::EvenFieldFirst);
         });
-        desktop_.Start([&] { WatchBrightFilm(browser_, films_.bright); });
+        desktop_.Start([&] { WatchHdrVideo(browser_, films_.bright); });
         desktop_.Start([&] { Record(encoder_); });
-        desktop_.Start([&] { Fidget(desktop_, panel_, round++); });
+        desktop_.Start([&] { ChangeSettings(desktop_, panel_, round++); });
         desktop_.Start([&] {
             if (visit++ % 2 == 0) {
                 sim::Dx9Device& device = desktop_.OpenDx9();
@@ -264,7 +267,7 @@ public:
             } else {
                 sim::Dx11Device& device = desktop_.OpenDx11();
                 const AtEnd close([&] { desktop_.Close(device); });
-                WatchBrightFilm(device, films_.bright);
+                WatchHdrVideo(device, films_.bright);
             }
         });
         desktop_.Wait();
@@ -272,14 +275,14 @@ public:
 
 private:
     Desktop& desktop_;
-    const Films& films_;
+    const Videos& films_;
     sim::Dx9Device &player_ = desktop_.OpenDx9(), &encoder_ = desktop_.OpenDx9(),
                    &panel_ = desktop_.OpenDx9();
     sim::Dx11Device& browser_ = desktop_.OpenDx11();
 };
 
-TEST(BusyDesktop, GoesOn) {
-    const Films films;
+TEST(BusyDesktop, PlaysRecordsAndChangesSettingsAtOnceWithoutErrors) {
+    const Videos films;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         SCOPED_TRACE(chip.family);
         Desktop desktop(chip);
@@ -289,8 +292,8 @@ TEST(BusyDesktop, GoesOn) {
 
 /// The host refuses each callback once, at every place where the library calls it. Afterwards everything
 /// works again.
-TEST(BusyDesktop, GetsOverEachRefusal) {
-    const Films films;
+TEST(BusyDesktop, WorksAgainAfterTheHostRefusedEachCallback) {
+    const Videos films;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         SCOPED_TRACE(chip.family);
         Desktop desktop(chip);
@@ -298,7 +301,7 @@ TEST(BusyDesktop, GetsOverEachRefusal) {
         hostRefuses = true;
         desktop.bed.faults.RefuseEverywhere();
         users.Work();
-        EXPECT_GT(desktop.bed.faults.RefusedPlaces(), 100u);
+        EXPECT_GT(desktop.bed.faults.RefusedPlaces(), 100u) << "calls of the library that the host refused";
         desktop.bed.faults.RefuseEverywhere(false);
         desktop.bed.gpu.TakeFaults();  // commands may refer to objects that the host refused to create
         hostRefuses = false;

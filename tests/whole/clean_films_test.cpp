@@ -22,6 +22,7 @@ namespace {
 constexpr uint32_t kWidth = 320, kHeight = 192;
 constexpr int kPictures = 5;
 
+/// The luma of a video at a pixel and time. The scenes have textures that could be taken for noise.
 using Scene = int (*)(float x, float y, float time);
 
 int Gravel(float x, float y) {
@@ -63,33 +64,36 @@ std::vector<std::byte> Play(sim::Testbed& bed, Device& device, Scene scene, floa
     return frame;
 }
 
-std::vector<std::byte> Play(const sim::Chip& chip, bool isNewer, const char* mode, Scene scene,
+/// `mode`: setting of the noise reduction: "0" is off, "1" and "2" are its two kinds.
+std::vector<std::byte> Play(const sim::Chip& chip, bool isDx11, const char* mode, Scene scene,
                             float noise = 0) {
     sim::Testbed bed({.chip = chip,
                       .settings = {{"QMXNextVideoSettings_NA", "1"},
                                    {"OverridePowerAllFeatures_DEF", "1"},
                                    {"CmMode_Denoise", mode}}});
-    return isNewer ? Play(bed, bed.OpenDx11(), scene, noise) : Play(bed, bed.OpenDx9(), scene, noise);
+    return isDx11 ? Play(bed, bed.OpenDx11(), scene, noise) : Play(bed, bed.OpenDx9(), scene, noise);
 }
 
 /// PSNR of the two frames, in dB.
-double Likeness(const std::vector<std::byte>& one, const std::vector<std::byte>& other) {
+double Psnr(const std::vector<std::byte>& one, const std::vector<std::byte>& other) {
     double sum = 1e-9;
     for (size_t i = 0; i < one.size(); ++i)
         sum += std::pow(std::to_integer<int>(one[i]) - std::to_integer<int>(other[i]), 2);
     return 10 * std::log10(255.0 * 255 * double(one.size()) / sum);
 }
 
-TEST(CleanFilms, StayAsTheyAreWhileNoiseGoes) {
-    constexpr float kNoise = 5;
+TEST(NoiseReduction, ChangesNoisyVideoButNotCleanVideo) {
+    constexpr float kNoise = 5;  // standard deviation, in 8-bit steps
+    // Above 50 dB, no difference can be seen.
     for (const sim::Chip& chip : FamiliesForFilms()) {
         SCOPED_TRACE(chip.family);
-        EXPECT_LT(Likeness(Play(chip, false, "1", Still, kNoise), Play(chip, false, "0", Still, kNoise)), 45);
-        for (const bool isNewer : {false, true})
+        EXPECT_LT(Psnr(Play(chip, false, "1", Still, kNoise), Play(chip, false, "0", Still, kNoise)), 45);
+        for (const bool isDx11 : {false, true})
             for (const Scene scene : {GravelUnderWaves, SeenFromTrain, Rain}) {
-                const std::vector<std::byte> film = Play(chip, isNewer, "0", scene);
+                const std::vector<std::byte> film = Play(chip, isDx11, "0", scene);
                 for (const char* const mode : {"1", "2"})
-                    EXPECT_GT(Likeness(Play(chip, isNewer, mode, scene), film), 50) << mode << isNewer;
+                    EXPECT_GT(Psnr(Play(chip, isDx11, mode, scene), film), 50)
+                        << "mode " << mode << (isDx11 ? ", Direct3D 11" : ", Direct3D 9");
             }
     }
 }

@@ -35,26 +35,27 @@ double LumaAt(double time, int x, int y) {
     return 120 + 40 * std::sin(across / 5) * std::cos(down / 3) + 40 * std::sin((across + 2 * down) / 11);
 }
 
-struct Film {
+/// A kind of video, and at which rate a display shows it.
+struct VideoKind {
     const char* name;
     int frames = 1;  ///< output frames for each `pictures` pictures
     int pictures = 1;
-    uint32_t firstField = 0;
-    uint32_t firstPhase = 0;
+    uint32_t firstField = 0;  ///< 1: even lines, 2: odd lines, 0: progressive
+    uint32_t firstPhase = 0;  ///< the application's number for the first of the interpolated frames; 0: none
 
     double TimeOf(int frame) const { return 2.0 * frame * pictures / frames; }
     int PictureAt(int frame) const { return frame * pictures / frames; }
 };
-constexpr std::array<Film, 5> kFilms{{{"progressive"},
-                                      {.name = "even field first", .frames = 2, .firstField = 1},
-                                      {.name = "odd field first", .frames = 2, .firstField = 2},
-                                      {.name = "twice the rate", .frames = 2, .firstPhase = 17},
-                                      {"five frames for two pictures", 5, 2, 0, 1}}};
+constexpr std::array<VideoKind, 5> kVideoKinds{{{"progressive"},
+                                                {.name = "even field first", .frames = 2, .firstField = 1},
+                                                {.name = "odd field first", .frames = 2, .firstField = 2},
+                                                {.name = "twice the rate", .frames = 2, .firstPhase = 17},
+                                                {"five frames for two pictures", 5, 2, 0, 1}}};
 
 /// The green values of a shown frame, which tell the time of the pattern in it.
-class Sight {
+class ShownFrame {
 public:
-    explicit Sight(std::vector<int> green) : green_(std::move(green)) {}
+    explicit ShownFrame(std::vector<int> green) : green_(std::move(green)) {}
 
     /// Finds the time whose pattern is nearest to the frame, among multiples of `step`. Returns it with the
     /// mean difference of the pixels, in 8-bit steps.
@@ -85,9 +86,10 @@ private:
     std::vector<int> green_;
 };
 
+/// Shows the video below a graphics layer.
 class Player {
 public:
-    Player(const sim::Chip& chip, const Film& film, int64_t clock, double picture, bool isInTiles,
+    Player(const sim::Chip& chip, const VideoKind& film, int64_t clock, double picture, bool isInTiles,
            bool isDecoded = false)
         : film_(film),
           isDecoded_(isDecoded),
@@ -105,7 +107,7 @@ public:
         time_.Advance(platform::ms(int(owed_)));
         owed_ -= int(owed_);
     }
-    Sight Show(int frame) {
+    ShownFrame Show(int frame) {
         const int picture = film_.PictureAt(frame);
         const uint32_t part = uint32_t(frame % film_.frames);
         const sim::SurfaceHandle surface = surfaces_[size_t(picture) % surfaces_.size()];
@@ -136,7 +138,7 @@ public:
         for (uint32_t y = 0; y < kHeight; ++y)
             for (uint32_t x = 0; x < kWidth; ++x)
                 green.push_back(std::to_integer<int>(dx9_.View(screen_).Row(0, y)[4 * x + 1]));
-        return Sight(std::move(green));
+        return ShownFrame(std::move(green));
     }
 
 private:
@@ -154,7 +156,7 @@ private:
         return dx9_.CreateSurface({.width = uint32_t(width), .height = uint32_t(height), .format = format});
     }
 
-    const Film& film_;
+    const VideoKind& film_;
     const bool isDecoded_;  ///< by the GPU; then each picture ends where the next one begins
     int last_ = -1;
     const int64_t clock_;
@@ -169,11 +171,12 @@ private:
                                                       Make(sim::kNv12)};
 };
 
-class Walk {
+/// Plays, pauses, steps and seeks at random, and checks each shown frame.
+class RandomPlayback {
 public:
-    Walk(const sim::Chip& chip, uint32_t seed)
+    RandomPlayback(const sim::Chip& chip, uint32_t seed)
         : random_(seed),
-          film_(kFilms[seed % kFilms.size()]),
+          film_(kVideoKinds[seed % kVideoKinds.size()]),
           // Durations for 25, 29.97 and 23.976 pictures a second, in units of 100 ns, rounded.
           picture_(std::array{400'000.0, 333'666.667, 417'083.333}[Pick(3)]),
           // Players count time from the beginning of the video, from the start of the computer, or from the
@@ -182,13 +185,13 @@ public:
                   picture_, seed / 4 % 2 != 0),
           unpunctual_(Pick(2) == 0 ? 0 : 0.9) {}
 
-    void Go() {
-        constexpr double kSlow = 600;
+    void Run() {
+        constexpr double kSlow = 600;  // milliseconds after which a player counts as paused
         constexpr int kRounds = 7, kLast = 45;
-        for (int i = 0; i < 12; ++i) Look(frame_++, false), Tick();
+        for (int i = 0; i < 12; ++i) ShowAndCheck(frame_++, false), Tick();
         for (int round = 0; round < kRounds; ++round) {
             enum : size_t { Play, Pause, Race, Jump, StepBack, Step, kWays };
-            constexpr std::array kSteps{1, 0, 3, 0, -1, 1};
+            constexpr std::array kSteps{1, 0, 3, 0, -1, 1};  // frames, for each way
             const size_t way = Pick(kWays), steps = way == Jump ? 1 : 1 + Pick(8);
             const bool isSlow = way >= StepBack;
             if (way == Jump) frame_ = int(Pick(kLast));
@@ -196,7 +199,7 @@ public:
             for (size_t i = 0; i < steps; ++i) {
                 const int next = frame_ + kSteps[way];
                 if (next < 0 || next > kLast) break;
-                Look(frame_ = next, isSlow);
+                ShowAndCheck(frame_ = next, isSlow);
                 isSlow ? player_.Wait(kSlow) : Tick();
             }
         }
@@ -209,13 +212,13 @@ private:
                      late = unpunctual_ * period * double(Pick(101)) / 100;
         player_.Wait(period + late - std::exchange(late_, late));
     }
-    void Look(int frame, bool isExact) {
+    void ShowAndCheck(int frame, bool isExact) {
         const int picture = film_.PictureAt(frame);
         if (picture != picturesDue_[0]) picturesDue_ = {picture, picturesDue_[0]};
         const double asked = film_.TimeOf(frame);
         const auto [shown, error] = player_.Show(frame).Find(film_.firstPhase != 0 ? 0.2 : 1);
         SCOPED_TRACE(testing::Message() << shown << " for " << asked << ", which came after " << asked_);
-        EXPECT_LT(error, 2);
+        EXPECT_LT(error, 2) << "the frame shows no picture of the video";
         EXPECT_LE(shown, asked);
         const int seen = int(shown / 2);
         if (isExact) {
@@ -240,7 +243,7 @@ private:
     }
 
     std::mt19937 random_;
-    const Film& film_;
+    const VideoKind& film_;
     const double picture_;
     Player player_;
     const double unpunctual_;  ///< greatest delay of a frame, as a part of its duration
@@ -251,22 +254,22 @@ private:
 };
 
 /// MMD_WALKS sets the number of random walks.
-TEST(ComposedWalks, LeadToThePicturesThatWereAskedFor) {
+TEST(ComposedPlayback, ShowsTheRequestedPictureAfterSeeksPausesAndSteps) {
     constexpr std::array kChips{sim::kChip130, sim::kChip143, sim::kChip120, sim::kChip125};
     const char* const wanted = std::getenv("MMD_WALKS");
     const uint32_t count = wanted ? uint32_t(std::strtoul(wanted, nullptr, 10)) : 10;
     for (uint32_t seed = 0; seed < count; ++seed) {
         const sim::Chip& chip = kChips[seed % kChips.size()];
         SCOPED_TRACE(testing::Message() << "seed " << seed << " on " << chip.family << ", "
-                                        << kFilms[seed % kFilms.size()].name);
-        Walk(chip, seed).Go();
+                                        << kVideoKinds[seed % kVideoKinds.size()].name);
+        RandomPlayback(chip, seed).Run();
     }
 }
 
 /// Rate conversion shows a new position in each frame, however the pictures' times are rounded.
-TEST(ComposedWalks, MoveInEachFrameOfDecodedFilms) {
-    constexpr int kFirst = 16, kFrames = 48;
-    for (const Film* const film : {&kFilms[3], &kFilms[4]})
+TEST(ComposedPlayback, MovesInEachFrameWhenTheFrameRateIsConverted) {
+    constexpr int kFirst = 16, kFrames = 48;  // frame rate conversion needs some frames before it starts
+    for (const VideoKind* const film : {&kVideoKinds[3], &kVideoKinds[4]})
         for (const double picture : {333'666.667, 417'083.333})
             for (const int64_t clock : {0L, 86'400'000'000, 134'000'000'000'000'000}) {
                 Player player(sim::kChip130, *film, clock, picture, false, true);

@@ -78,8 +78,8 @@ private:
         {{dx9_, windows_[0]}, {dx9_, windows_[1], {.guid = &processor::kWithNeighbours}}}};
 };
 
-/// Allows for the deinterlacer, which compares with the last pictures and may find other edges for one more
-/// picture.
+/// Allows small differences, as the deinterlacer compares with the last pictures and may find other edges for
+/// one more picture.
 bool IsLike(const Pixels& seen, const Pixels& wanted) {
     constexpr int kMost = 32;
     return std::ranges::equal(seen, wanted, [](std::byte a, std::byte b) {
@@ -87,7 +87,7 @@ bool IsLike(const Pixels& seen, const Pixels& wanted) {
     });
 }
 
-TEST(DroppedCommands, CostNoLaterPicture) {
+TEST(DroppedGpuCommands, SpoilNoPictureAfterTheNextOne) {
     const char* const runs = std::getenv("MMD_DROPPING_RUNS");
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         std::vector<std::array<Pixels, 2>> wanted;
@@ -96,10 +96,11 @@ TEST(DroppedCommands, CostNoLaterPicture) {
         for (int seed = 0; seed < (runs ? std::atoi(runs) : 2); ++seed) {
             std::mt19937 random(seed);
             Player player(chip);
-            int lost = -2;
+            int lost = -2;  // the last frame whose commands were dropped
             for (int frame = 0; frame < kFrames; ++frame) {
                 SCOPED_TRACE(testing::Message() << chip.family << ", seed " << seed << ", frame " << frame
                                                 << ", lost in " << lost);
+                // Every fourth frame on average, the host drops one to three commits.
                 if (random() % 4 == 0) {
                     player.bed.faults.Fail(sim::Callback::CommitCommandBuffer, 1 + int(random() % 3),
                                            int(random() % 12));

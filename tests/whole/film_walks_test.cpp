@@ -34,7 +34,7 @@ constexpr HostRect kWhole{0, 0, kWidth, kHeight};
 
 /// A kind of video: interlaced or progressive, and how many frames (`frames`) a display shows for how many of
 /// its pictures (`pictures`).
-struct Film {
+struct VideoKind {
     const char* name;
     HostSampleFormat fields = HostSampleFormat::Progressive;
     int frames = 1;
@@ -47,7 +47,7 @@ struct Film {
 
 /// The luma of a static part beside a moving one, each with lines that differ. The two fields of a picture
 /// have different times.
-int LumaAt(const Film& film, int picture, uint32_t x, uint32_t y) {
+int LumaAt(const VideoKind& film, int picture, uint32_t x, uint32_t y) {
     double time = 2 * picture;
     if (film.HasFields()) time += (y % 2 == 0) == (film.fields == HostSampleFormat::EvenFieldFirst) ? 0 : 1;
     const double across = x + (x < kWidth / 3 ? 0 : 1.5 * time), down = y;
@@ -56,18 +56,18 @@ int LumaAt(const Film& film, int picture, uint32_t x, uint32_t y) {
 }
 
 template <typename Device>
-void Paint(Device& device, sim::SurfaceHandle surface, const Film& film, int picture) {
+void Paint(Device& device, sim::SurfaceHandle surface, const VideoKind& film, int picture) {
     const auto view = device.View(surface);
     for (uint32_t y = 0; y < kHeight; ++y)
         for (uint32_t x = 0; x < kWidth; ++x) view.Row(0, y)[x] = std::byte(LumaAt(film, picture, x, y));
     for (uint32_t y = 0; y < kHeight / 2; ++y) std::ranges::fill(view.Row(1, y), std::byte{128});
 }
 
-/// The decoded pictures that a player holds.
+/// The surfaces with decoded pictures that a player keeps.
 template <typename Device>
-class Shelf {
+class DecodedPictures {
 public:
-    Shelf(Device& device, const Film& film, bool takesTurns)
+    DecodedPictures(Device& device, const VideoKind& film, bool takesTurns)
         : device_(device), film_(film), takesTurns_(takesTurns) {}
 
     /// Returns surfaces with the pictures from `first` to `last`, and draws those that the player doesn't
@@ -115,7 +115,7 @@ private:
     static constexpr size_t kSurfaces = 10;
 
     Device& device_;
-    const Film& film_;
+    const VideoKind& film_;
     const bool takesTurns_;
     std::deque<Held> held_;
 };
@@ -143,7 +143,7 @@ struct Habits {
 /// Plays on Direct3D 9.
 class Player9 {
 public:
-    Player9(const sim::Chip& chip, const Film& film, const Settings& settings, const Habits& habits)
+    Player9(const sim::Chip& chip, const VideoKind& film, const Settings& settings, const Habits& habits)
         : film_(film),
           habits_(habits),
           bed_({.chip = chip, .settings = settings, .tilesPictures = habits.isInTiles}),
@@ -183,16 +183,16 @@ public:
         adapter.Pool()->Flush(WorkerKind::CapabilityRequests, dx9_.Library());
         return Read(dx9_, screen_);
     }
-    void Jump() { shelf_.Forget(); }
+    void Seek() { shelf_.Forget(); }
 
 private:
     static constexpr int64_t kPicture = 333'667;
 
-    const Film& film_;
+    const VideoKind& film_;
     const Habits habits_;
     sim::Testbed bed_;
     sim::Dx9Device& dx9_ = bed_.OpenDx9();
-    Shelf<sim::Dx9Device> shelf_;
+    DecodedPictures<sim::Dx9Device> shelf_;
     HostProcessorCaps caps_;
     const sim::SurfaceHandle screen_ =
         dx9_.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kXrgb8888});
@@ -204,7 +204,7 @@ class Player11 {
 public:
     using Table = DxxFunctionTable;
 
-    Player11(const sim::Chip& chip, const Film& film, const Settings& settings, const Habits& habits)
+    Player11(const sim::Chip& chip, const VideoKind& film, const Settings& settings, const Habits& habits)
         : film_(film),
           habits_(habits),
           bed_({.chip = chip, .settings = settings, .tilesPictures = habits.isInTiles}),
@@ -242,10 +242,10 @@ public:
         device_.Library()->Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, device_.Library());
         return Read(device_, screen_);
     }
-    void Jump() { shelf_.Forget(); }
+    void Seek() { shelf_.Forget(); }
 
 private:
-    static uint32_t FormatOf(const Film& film) {
+    static uint32_t FormatOf(const VideoKind& film) {
         return film.fields == HostSampleFormat::EvenFieldFirst  ? 1
                : film.fields == HostSampleFormat::OddFieldFirst ? 2
                                                                 : 0;
@@ -258,11 +258,11 @@ private:
         return views_.back().second;
     }
 
-    const Film& film_;
+    const VideoKind& film_;
     const Habits habits_;
     sim::Testbed bed_;
     sim::Dx11Device& device_ = bed_.OpenDx11();
-    Shelf<sim::Dx11Device> shelf_;
+    DecodedPictures<sim::Dx11Device> shelf_;
     sim::StreamComposer composer_;
     DxxRateConversion asked_;
     sim::SurfaceHandle screen_;
@@ -278,43 +278,46 @@ double Difference(const Picture& a, const Picture& b) {
     return count / static_cast<double>(a.size());
 }
 
-constexpr Film kFilms[] = {{"progressive"},
-                           {"even field first", HostSampleFormat::EvenFieldFirst, 2},
-                           {"odd field first", HostSampleFormat::OddFieldFirst, 2},
-                           {"twice the rate", HostSampleFormat::Progressive, 2, 1, 2},
-                           {"five frames for two pictures", HostSampleFormat::Progressive, 5, 2, 1}};
+constexpr VideoKind kVideoKinds[] = {
+    {"progressive"},
+    {"even field first", HostSampleFormat::EvenFieldFirst, 2},
+    {"odd field first", HostSampleFormat::OddFieldFirst, 2},
+    {"twice the rate", HostSampleFormat::Progressive, 2, 1, 2},
+    {"five frames for two pictures", HostSampleFormat::Progressive, 5, 2, 1}};
 
 /// A set of features that the user has switched on.
-struct Wishes {
+struct FeatureSet {
     const char* name;
     Settings settings;
 };
-const std::array<Wishes, 3> kWishes{{{"nothing",
-                                      {{"CmMode_Denoise", "0"},
-                                       {"CmMode_DetailEnhance", "0"},
-                                       {"CmMode_DynamicContrast", "0"},
-                                       {"CmMode_ColorVibrance", "0"},
-                                       {"CmMode_FleshtoneEnhance", "0"},
-                                       {"CmMode_ColorStretch", "0"},
-                                       {"CmMode_CameraShake", "0"},
-                                       {"CmMode_Pulldown", "0"}}},
-                                     {"the defaults", {}},
-                                     {"all",
-                                      {{"QMXNextVideoSettings_NA", "1"},
-                                       {"OverridePowerAllFeatures_DEF", "1"},
-                                       {"CmMode_Pulldown", "1"},
-                                       {"Denoise_ENABLE_DEF", "1"},
-                                       {"Detail_ENABLE_DEF", "1"},
-                                       {"Fleshtone_ENABLE_DEF", "1"},
-                                       {"ColorVibrance_ENABLE_DEF", "1"},
-                                       {"DynamicContrast_ENABLE_DEF", "1"},
-                                       {"MosquitoNoiseRemoval_ENABLE_DEF", "1"},
-                                       {"Deblocking_ENABLE_DEF", "1"},
-                                       {"FalseContour_ENABLE_DEF", "1"}}}}};
+const std::array<FeatureSet, 3> kFeatureSets{{{"nothing",
+                                               {{"CmMode_Denoise", "0"},
+                                                {"CmMode_DetailEnhance", "0"},
+                                                {"CmMode_DynamicContrast", "0"},
+                                                {"CmMode_ColorVibrance", "0"},
+                                                {"CmMode_FleshtoneEnhance", "0"},
+                                                {"CmMode_ColorStretch", "0"},
+                                                {"CmMode_CameraShake", "0"},
+                                                {"CmMode_Pulldown", "0"}}},
+                                              {"the defaults", {}},
+                                              {"all",
+                                               {{"QMXNextVideoSettings_NA", "1"},
+                                                {"OverridePowerAllFeatures_DEF", "1"},
+                                                {"CmMode_Pulldown", "1"},
+                                                {"Denoise_ENABLE_DEF", "1"},
+                                                {"Detail_ENABLE_DEF", "1"},
+                                                {"Fleshtone_ENABLE_DEF", "1"},
+                                                {"ColorVibrance_ENABLE_DEF", "1"},
+                                                {"DynamicContrast_ENABLE_DEF", "1"},
+                                                {"MosquitoNoiseRemoval_ENABLE_DEF", "1"},
+                                                {"Deblocking_ENABLE_DEF", "1"},
+                                                {"FalseContour_ENABLE_DEF", "1"}}}}};
 
+/// Plays, pauses, steps and seeks at random, and compares each frame with that of a player that just plays.
 template <typename Player>
-void Walk(const sim::Chip& chip, const Film& film, Settings settings, uint32_t seed) {
-    constexpr int kFirst = 8, kFrames = 20, kRounds = 6;
+void PlayAtRandom(const sim::Chip& chip, const VideoKind& film, Settings settings, uint32_t seed) {
+    constexpr int kFirst = 8, kFrames = 20,
+                  kRounds = 6;  // first frame of the random player, frames of the video
     if (film.conversion != 0)
         for (const char* const name : {"FrameRateConv_ENABLE_DEF", "QMXNextVideoSettings_NA"})
             settings.emplace_back(name, "1");
@@ -338,15 +341,17 @@ void Walk(const sim::Chip& chip, const Film& film, Settings settings, uint32_t s
     const auto look = [&](const char* how) {
         constexpr std::array kLate{0.0, -0.04, 0.4};  // in frames
         const Picture shown = player.Show(frame, kLate[static_cast<size_t>(pick(3))]);
+        // Features that learn from previous pictures may change a few pixels.
         EXPECT_LT(Difference(shown, wanted[static_cast<size_t>(frame)]), 0.02)
             << how << " to frame " << frame;
     };
+    // Each round seeks, plays, pauses, steps back or plays fast.
     for (int round = 0; round < kRounds; ++round) {
         const int way = pick(5), count = 1 + pick(3);
         if (way == 0) {
             frame = kFirst + pick(kFrames - kFirst);
-            player.Jump();
-            look("a jump");
+            player.Seek();
+            look("a seek");
             continue;
         }
         for (int i = 0; i < count; ++i) {
@@ -359,16 +364,16 @@ void Walk(const sim::Chip& chip, const Film& film, Settings settings, uint32_t s
     }
 }
 
-TEST(FilmWalks, LeadToTheSamePictures) {
+TEST(VideoPlayback, ShowsTheSamePicturesAfterSeeksPausesAndSteps) {
     uint32_t seed = 1;
     for (const sim::Chip& chip : FamiliesForFilms())
-        for (const Wishes& wishes : kWishes)
-            for (const Film& film : kFilms) {
+        for (const FeatureSet& wishes : kFeatureSets)
+            for (const VideoKind& film : kVideoKinds) {
                 SCOPED_TRACE(testing::Message() << chip.family << " with " << wishes.name << ", " << film.name
                                                 << ", seed " << seed);
                 // The interfaces alternate, but only applications of Direct3D 11 ask for rate conversion.
                 const bool is9 = film.conversion == 0 && seed % 2 == 0;
-                (is9 ? Walk<Player9> : Walk<Player11>)(chip, film, wishes.settings, seed++);
+                (is9 ? PlayAtRandom<Player9> : PlayAtRandom<Player11>)(chip, film, wishes.settings, seed++);
             }
 }
 

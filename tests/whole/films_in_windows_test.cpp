@@ -22,41 +22,43 @@
 namespace mmd::films_in_windows_test {
 namespace {
 
-constexpr int kRoom = 48;  ///< space around a video that is fully visible
+constexpr int kMargin = 48;  ///< space around a video that is fully visible
 
+/// How a video is shown.
 struct Look {
     const char* name;
-    uint32_t film, window;
-    std::array<int, 2> size, shown;  ///< of the video
+    uint32_t film, window;           ///< formats
+    std::array<int, 2> size, shown;  ///< width and height of the video, and on the screen
+    /// Colour spaces of video and window, as Direct3D 11 numbers them; else BT.709 and RGB.
     std::optional<std::array<uint32_t, 2>> spaces{};
     uint32_t quarters = 0;  ///< clockwise rotation, in quarter turns
 };
 
 constexpr Look kLooks[] = {
     {"enlarged", sim::kNv12, sim::kXrgb8888, {96, 64}, {144, 96}},
-    {"much enlarged", sim::kNv12, sim::kXrgb8888, {64, 48}, {150, 110}},
-    {"smaller", sim::kNv12, sim::kXrgb8888, {192, 144}, {136, 100}},
-    {"much smaller", sim::kNv12, sim::kXrgb8888, {480, 360}, {120, 90}},
-    {"in its own size", sim::kNv12, sim::kXrgb8888, {144, 96}, {144, 96}},
+    {"enlarged more than twice", sim::kNv12, sim::kXrgb8888, {64, 48}, {150, 110}},
+    {"downscaled", sim::kNv12, sim::kXrgb8888, {192, 144}, {136, 100}},
+    {"downscaled 4:1", sim::kNv12, sim::kXrgb8888, {480, 360}, {120, 90}},
+    {"not scaled", sim::kNv12, sim::kXrgb8888, {144, 96}, {144, 96}},
     {"enlarged on NV12", sim::kNv12, sim::kNv12, {96, 64}, {144, 96}},
-    {"packed, enlarged", sim::kYuy2, sim::kXrgb8888, {96, 64}, {144, 96}},
+    {"YUY2, enlarged", sim::kYuy2, sim::kXrgb8888, {96, 64}, {144, 96}},
 };
 /// The video's last column shares its chroma sample with a column of the window beside the video.
 constexpr Look kPackedLooks[] = {
-    {"on packed windows", sim::kNv12, sim::kYuy2, {96, 64}, {61, 95}},
-    {"packed, on packed windows", sim::kYuy2, sim::kYuy2, {48, 64}, {61, 95}},
+    {"NV12 on a YUY2 window", sim::kNv12, sim::kYuy2, {96, 64}, {61, 95}},
+    {"YUY2 on a YUY2 window", sim::kYuy2, sim::kYuy2, {48, 64}, {61, 95}},
 };
-constexpr std::array<uint32_t, 2> kBright{13, 12}, kBrightToPlain{13, 0};
-constexpr Look kBrightLooks[] = {
-    {"HDR, enlarged", sim::kP010, sim::kRgb2101010, {96, 64}, {144, 96}, kBright},
-    {"HDR, smaller", sim::kP010, sim::kRgb2101010, {192, 144}, {136, 100}, kBright},
-    {"HDR on a plain display, enlarged", sim::kP010, sim::kArgb8888, {96, 64}, {144, 96}, kBrightToPlain},
+constexpr std::array<uint32_t, 2> kPqToPq{13, 12}, kPqToRgb{13, 0};
+constexpr Look kHdrLooks[] = {
+    {"HDR, enlarged", sim::kP010, sim::kRgb2101010, {96, 64}, {144, 96}, kPqToPq},
+    {"HDR, downscaled", sim::kP010, sim::kRgb2101010, {192, 144}, {136, 100}, kPqToPq},
+    {"HDR on an SDR display, enlarged", sim::kP010, sim::kArgb8888, {96, 64}, {144, 96}, kPqToRgb},
 };
 
-constexpr Look kTurnedLooks[] = {
-    {"turned, enlarged", sim::kNv12, sim::kXrgb8888, {96, 64}, {96, 144}, {}, 1},
-    {"turned, smaller", sim::kNv12, sim::kXrgb8888, {144, 192}, {136, 100}, {}, 3},
-    {"turned, in its own size", sim::kNv12, sim::kXrgb8888, {96, 144}, {144, 96}, {}, 3},
+constexpr Look kRotatedLooks[] = {
+    {"rotated by 90 degrees, enlarged", sim::kNv12, sim::kXrgb8888, {96, 64}, {96, 144}, {}, 1},
+    {"rotated by 270 degrees, downscaled", sim::kNv12, sim::kXrgb8888, {144, 192}, {136, 100}, {}, 3},
+    {"rotated by 270 degrees, not scaled", sim::kNv12, sim::kXrgb8888, {96, 144}, {144, 96}, {}, 3},
     {"upside down, enlarged", sim::kNv12, sim::kXrgb8888, {96, 64}, {144, 96}, {}, 2},
 };
 
@@ -177,11 +179,11 @@ std::array<float, 3> At(std::span<const std::byte> row, uint32_t format, int x) 
     return parts;
 }
 
-/// Shows the video with its corner at `left`, `top`, and returns the greatest difference from `whole`, where
-/// it's fully visible.
+/// Shows the video with its corner at `left`, `top` in a window that is too small for it. Returns the
+/// greatest difference from `whole`, the window in which it is fully visible.
 template <typename Player>
-float Slide(Player& player, const Look& look, sim::SurfaceHandle picture, sim::SurfaceHandle whole, int left,
-            int top) {
+float DifferenceAtPosition(Player& player, const Look& look, sim::SurfaceHandle picture,
+                           sim::SurfaceHandle whole, int left, int top) {
     constexpr uint32_t kWidth = 128, kHeight = 80;
     const auto [width, height] = look.shown;
     const sim::SurfaceHandle window =
@@ -192,7 +194,7 @@ float Slide(Player& player, const Look& look, sim::SurfaceHandle picture, sim::S
     for (int y = std::max(top, 0); y < std::min(top + height, int(kHeight)); ++y)
         for (int x = std::max(left, 0); x < std::min(left + width, int(kWidth)); ++x) {
             const auto is = At(seen.Row(0, uint32_t(y)), look.window, x),
-                       was = At(wanted.Row(0, uint32_t(y - top + kRoom)), look.window, x - left + kRoom);
+                       was = At(wanted.Row(0, uint32_t(y - top + kMargin)), look.window, x - left + kMargin);
             for (size_t i = 0; i < is.size(); ++i) furthest = std::max(furthest, std::fabs(is[i] - was[i]));
         }
     player.Device().DestroySurface(window);
@@ -200,48 +202,48 @@ float Slide(Player& player, const Look& look, sim::SurfaceHandle picture, sim::S
 }
 
 template <typename Player>
-void SlideAll(const sim::Chip& chip, std::span<const Look> looks, int places) {
+void ExpectSamePixelsAtEdges(const sim::Chip& chip, std::span<const Look> looks, int places) {
     sim::Testbed bed({.chip = chip});
     Player player(bed);
     for (const Look& look : looks) {
         const sim::SurfaceHandle picture = Paint(player.Device(), look);
         const auto [width, height] = look.shown;
         const sim::SurfaceHandle whole = player.Show(look, picture,
-                                                     {.width = uint32_t(width + 2 * kRoom),
-                                                      .height = uint32_t(height + 2 * kRoom),
+                                                     {.width = uint32_t(width + 2 * kMargin),
+                                                      .height = uint32_t(height + 2 * kMargin),
                                                       .format = look.window},
-                                                     {kRoom, kRoom, kRoom + width, kRoom + height});
+                                                     {kMargin, kMargin, kMargin + width, kMargin + height});
         // Two of these pixels share a chroma sample, so the video moves by two pixels.
         const int step = look.window == sim::kNv12 || look.window == sim::kYuy2 ? 2 : 1;
         for (int i = 0; i < places; ++i) {
-            constexpr float kMost = 3;
+            constexpr float kMost = 3;  // greatest difference that rounding explains, in 8-bit steps
             const int way = step * (1 + i);
             const std::pair<int, int> corners[] = {{-way, -2 * step},
                                                    {(128 - width + way) / step * step, 80 - height + way}};
             for (const auto& [left, top] : corners)
-                EXPECT_LE(Slide(player, look, picture, whole, left, top), kMost)
+                EXPECT_LE(DifferenceAtPosition(player, look, picture, whole, left, top), kMost)
                     << look.name << " at " << left << ',' << top;
         }
     }
 }
 
 /// `MMD_SLIDING_FILMS` sets by how many pixels the videos are moved.
-TEST(SlidingFilms, LookTheSameAtTheEdgesOfTheirWindows) {
+TEST(VideosAcrossWindowEdges, ShowTheSamePixelsAsFullyVisibleOnes) {
     const char* const wanted = std::getenv("MMD_SLIDING_FILMS");
     const int places = wanted ? std::atoi(wanted) : 2;
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         SCOPED_TRACE("GPU " + std::to_string(chip.family));
-        SlideAll<Player9>(chip, kLooks, places);
-        SlideAll<Player9>(chip, kPackedLooks, places);
-        SlideAll<Player11>(chip, kLooks, places);
-        SlideAll<Player11>(chip, kBrightLooks, places);
-        SlideAll<Player11>(chip, kTurnedLooks, places);
+        ExpectSamePixelsAtEdges<Player9>(chip, kLooks, places);
+        ExpectSamePixelsAtEdges<Player9>(chip, kPackedLooks, places);
+        ExpectSamePixelsAtEdges<Player11>(chip, kLooks, places);
+        ExpectSamePixelsAtEdges<Player11>(chip, kHdrLooks, places);
+        ExpectSamePixelsAtEdges<Player11>(chip, kRotatedLooks, places);
     }
 }
 
 /// Plays videos of many sizes and formats, each in a new player, and closes them.
 template <typename Player>
-void EndMany(const sim::Chip& chip) {
+void ExpectMemoryReleased(const sim::Chip& chip) {
     constexpr int kPlayers = 50;
     sim::Testbed bed(
         {.chip = chip, .settings = {{"QMXNextVideoSettings_NA", "1"}, {"CameraShake_ENABLE_DEF", "1"}}});
@@ -269,15 +271,15 @@ void EndMany(const sim::Chip& chip) {
         player.Device().DestroySurface(picture);
         if (i == 0) afterOne = held();
     }
-    constexpr uint64_t kTables = 1 << 20;
+    constexpr uint64_t kTables = 1 << 20;  // filter tables, which the device keeps
     EXPECT_LE(held(), afterOne + kTables);
 }
 
-TEST(EndedPlayers, LeaveNoMoreMemoryThanTheFirstOne) {
+TEST(ClosedVideoPlayers, ReleaseTheirGpuMemory) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143}) {
         SCOPED_TRACE("GPU " + std::to_string(chip.family));
-        EndMany<Player9>(chip);
-        EndMany<Player11>(chip);
+        ExpectMemoryReleased<Player9>(chip);
+        ExpectMemoryReleased<Player11>(chip);
     }
 }
 

@@ -43,7 +43,8 @@ const Settings kAllLogs{{"GetVS", "0x5A3C9601"},
                         {"KelEnableLogDump", "1"},
                         {"HevcEncEnableLogDump", "1"}};
 
-/// Returns the pictures that a player shows, and the streams of all encoders of the GPU.
+/// Returns the pictures that a player shows, and the streams of all encoders of the GPU. Without a folder, no
+/// logs are written.
 std::vector<std::byte> UseAll(const sim::Chip& chip, const std::string& folder) {
     sim::HostDescription description{.chip = chip};
     if (!folder.empty()) description.settings = kAllLogs;
@@ -116,7 +117,7 @@ private:
     void (*const handler_)(int);
 };
 
-TEST(LostLogs, ChangeNothing) {
+TEST(UnwritableLogs, DoNotChangePicturesOrEncodedStreams) {
     const fs::path folder =
         fs::path(testing::TempDir()) / ("lost_logs_test_" + std::to_string(platform::CurrentProcess().id));
     fs::create_directories(folder);
@@ -124,7 +125,7 @@ TEST(LostLogs, ChangeNothing) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         SCOPED_TRACE(chip.family);
         const std::vector<std::byte> wanted = UseAll(chip, "");
-        EXPECT_TRUE(UseAll(chip, folder) == wanted) << "written";
+        EXPECT_TRUE(UseAll(chip, folder) == wanted) << "the logs can be written";
         EXPECT_FALSE(fs::is_empty(folder));
         EXPECT_TRUE(UseAll(chip, missing) == wanted) << missing;
         EXPECT_TRUE(UseAll(chip, unwritable) == wanted) << unwritable;
@@ -132,7 +133,7 @@ TEST(LostLogs, ChangeNothing) {
             const FullDisk disk(100);  // applies to standard output, too, if that is a file
             return UseAll(chip, folder) == wanted;
         }();
-        EXPECT_TRUE(isSame) << "full";
+        EXPECT_TRUE(isSame) << "the disk is full";
     }
     SetDebugPrintFlags(0);
     EXPECT_FALSE(fs::exists(missing));

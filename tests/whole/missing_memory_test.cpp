@@ -34,6 +34,7 @@ std::vector<std::byte> BytesOf(const sim::SurfaceView& view, uint32_t rows) {
     return bytes;
 }
 
+/// Decodes a picture and shows it.
 template <typename Device>
 std::vector<std::byte> Play(Device& device) {
     sim::ClipPlayer player(device, MainFilm());
@@ -128,6 +129,8 @@ size_t StepFor(size_t requests) { return std::getenv("MMD_EVERY_REQUEST") ? 1 : 
 sim::Dx9Device& Open(sim::Testbed& bed, sim::Dx9Device*) { return bed.OpenDx9(); }
 sim::Dx11Device& Open(sim::Testbed& bed, sim::Dx11Device*) { return bed.OpenDx11(); }
 
+/// Runs `work` several times, each time without memory from another request on, and then once more with
+/// memory. The second result must be that of a computer that always had memory.
 template <typename Device>
 void BeginWithoutMemory(const sim::HostDescription& computer, const char* name, Work<Device> work) {
     SCOPED_TRACE(testing::Message() << name << (std::is_same_v<Device, sim::Dx9Device> ? " on 9" : " on 11"));
@@ -142,7 +145,7 @@ void BeginWithoutMemory(const sim::HostDescription& computer, const char* name, 
         wanted = Do(work, device);
         requests = CountedAllocations() - before;
     }
-    constexpr uint32_t kLastThatDoesAll = 142;
+    constexpr uint32_t kLastThatDoesAll = 142;  // newer GPU families lack an encoder, for example
     ASSERT_TRUE(!wanted.empty() || computer.chip.family > kLastThatDoesAll);
     for (size_t n = 1; n <= requests; n += StepFor(requests)) {
         SCOPED_TRACE(testing::Message()
@@ -158,9 +161,9 @@ void BeginWithoutMemory(const sim::HostDescription& computer, const char* name, 
     }
 }
 
-class MissingMemory : public testing::TestWithParam<sim::Chip> {};
+class OutOfMemory : public testing::TestWithParam<sim::Chip> {};
 
-TEST_P(MissingMemory, EndsInErrorsOnly) {
+TEST_P(OutOfMemory, FailsTheCallAndLaterTheSameWorkSucceeds) {
     const sim::HostDescription computer{.chip = GetParam(), .displays = {{320, 200, 32, 60, false}}};
     BeginWithoutMemory<sim::Dx9Device>(computer, "Play", Play);
     BeginWithoutMemory<sim::Dx11Device>(computer, "Play", Play);
@@ -174,7 +177,7 @@ TEST_P(MissingMemory, EndsInErrorsOnly) {
 }
 
 /// After memory has run out, videos play correctly again with all picture improvements on.
-TEST_P(MissingMemory, LeavesGoodFilmsForLater) {
+TEST_P(OutOfMemory, DoesNotAffectLaterVideosWithPictureImprovements) {
     const sim::HostDescription computer{.chip = GetParam(),
                                         .settings = {{"QMXNextVideoSettings_NA", "1"},
                                                      {"MosquitoNoiseRemoval_ENABLE_DEF", "1"},
@@ -186,7 +189,7 @@ TEST_P(MissingMemory, LeavesGoodFilmsForLater) {
     BeginWithoutMemory<sim::Dx11Device>(computer, "Play", Play);
 }
 
-INSTANTIATE_TEST_SUITE_P(Gpu, MissingMemory, testing::ValuesIn(sim::kChipOfEachFamily),
+INSTANTIATE_TEST_SUITE_P(Gpu, OutOfMemory, testing::ValuesIn(sim::kChipOfEachFamily),
                          [](const auto& chip) { return std::to_string(chip.param.family); });
 
 }  // namespace

@@ -21,6 +21,7 @@ namespace {
 
 constexpr uint32_t kWidth = 256, kHeight = 128;
 
+/// A GPU whose work can be held, so that surfaces move while they are in use.
 struct Computer {
     sim::Testbed bed{{.chip = sim::kChip142}};
     sim::Dx9Device& device = bed.OpenDx9();
@@ -43,7 +44,7 @@ struct Computer {
     }
 };
 
-TEST(MovedSurfaces, ShowFilms) {
+TEST(MovedSurfaces, ReceiveVideoAtTheirNewAddress) {
     Computer computer;
     const sim::SurfaceHandle picture = computer.MakePicture(100);
     const VideoWindow window(computer.device);
@@ -57,7 +58,7 @@ TEST(MovedSurfaces, ShowFilms) {
 }
 
 /// Composing a frame takes three calls; the surfaces may move between them.
-TEST(MovedSurfaces, AreComposed) {
+TEST(MovedSurfaces, AreComposedFromAndToTheirNewAddress) {
     Computer computer;
     const sim::SurfaceHandle film = computer.MakePicture(100),
                              window = computer.device.CreateSurface(
@@ -79,10 +80,11 @@ TEST(MovedSurfaces, AreComposed) {
         }
         EXPECT_TRUE(app.Run(CompositionFunction::Blt, CompositionRequest{}));
     }
+    // The second frame has the new picture, white, and lies in the window's new memory.
     EXPECT_EQ(computer.device.View(window).Row(0, kHeight - 1)[0], std::byte{255});
 }
 
-TEST(MovedSurfaces, AreRecorded) {
+TEST(MovedSurfaces, AreEncodedFromTheirNewAddress) {
     Computer computer;
     const sim::SurfaceHandle picture = computer.MakePicture(40);
     const auto& codec = encode_test::kCodecs[1];
@@ -93,6 +95,7 @@ TEST(MovedSurfaces, AreRecorded) {
     EXPECT_EQ(encoder.SetSurface(codec.input, picture), 0u);
     computer.bed.gpu.Hold();
     EXPECT_EQ(encoder.Encode(), 0u);
+    // The first picture waits to be encoded from the old memory, the second one is in the new memory.
     computer.Discard(picture);
     computer.Paint(picture, 90);
     EXPECT_EQ(encoder.Encode(), 0u);
@@ -105,7 +108,7 @@ TEST(MovedSurfaces, AreRecorded) {
     EXPECT_EQ(frames[1].planes[0][0], 90);
 }
 
-TEST(MovedSurfaces, AreComputedOn) {
+TEST(MovedSurfaces, AreFilledByComputeKernelsAtTheirNewAddress) {
     Computer computer;
     const sim::SurfaceHandle picture = computer.MakePicture(40);
     ComputeApplication application(computer.device);
@@ -127,6 +130,7 @@ TEST(MovedSurfaces, AreComputedOn) {
                                                              .region = kAll.data()});
         EXPECT_EQ(filled.status, ComputeStatus::Success);
     };
+    // The second fill must change the new memory.
     computer.bed.gpu.Hold();
     fill(0);
     computer.Discard(picture);

@@ -24,7 +24,7 @@ namespace {
 constexpr int kWidth = 160, kHeight = 120;
 constexpr size_t kMostFilms = 16;
 
-using Films = std::span<const RandomFilm>;
+using Films = std::span<const RandomVideo>;
 
 /// The surfaces of an application on one device: a picture of each video, and a window.
 template <typename Device>
@@ -33,12 +33,12 @@ class Pictures {
 
 public:
     Pictures(Device& device, Films films) : device_(device) {
-        for (const RandomFilm& film : films)
+        for (const RandomVideo& film : films)
             surfaces.push_back(
                 device.CreateSurface({.width = film.width, .height = film.height, .format = film.format}));
     }
 
-    void Paint(size_t which, const RandomFilm& film) { film.Paint(device_.View(surfaces[which])); }
+    void Paint(size_t which, const RandomVideo& film) { film.Paint(device_.View(surfaces[which])); }
     /// Red, green and blue of a pixel in the window.
     std::array<int, 3> At(int x, int y) const {
         const auto row = device_.View(window).Row(0, uint32_t(y)).subspan(size_t(4 * x));
@@ -117,34 +117,34 @@ private:
     std::vector<const Ticket*> views_;
 };
 
-class Chance {
+class RandomVideos {
 public:
     int Below(int count) { return int(random_() % uint32_t(count)); }
-    RandomFilm Make(uint32_t width, uint32_t height) {
-        RandomFilm film{
-            .format = sim::kNv12, .width = width, .height = height, .codes = {.siting = kWhereNobodySays}};
-        GoOn(film);
+    RandomVideo Make(uint32_t width, uint32_t height) {
+        RandomVideo film{
+            .format = sim::kNv12, .width = width, .height = height, .codes = {.siting = kDefaultSiting}};
+        ChangeColors(film);
         return film;
     }
     /// Gives the next picture clearly different colours.
-    void GoOn(RandomFilm& film) {
+    void ChangeColors(RandomVideo& film) {
         for (auto& color : film.colors) color = {0.15 + 0.1 * Below(8), 0.01 * Below(10), 0.01 * Below(10)};
     }
 
 private:
-    static constexpr auto kWhereNobodySays = FilmCodes::Siting::Left;
+    static constexpr auto kDefaultSiting = VideoCoding::Siting::Left;
 
     std::mt19937 random_{1};
 };
 
-/// Expects that each position shows the uppermost video there.
+/// Expects that each pixel shows the uppermost video there, or black.
 template <typename Player>
 void ExpectAllInPlace(const Player& player, Films films) {
-    constexpr int kRounded = 4, kBlack = 0;
+    constexpr int kRounded = 4, kBlack = 0;  // difference that rounding explains, in 8-bit steps
     for (int y = 0; y < kHeight; ++y)
         for (int x = y % 3; x < kWidth; x += 3) {
             std::array<int, 3> wanted{kBlack, kBlack, kBlack};
-            const auto isHere = [&](const RandomFilm& film) {
+            const auto isHere = [&](const RandomVideo& film) {
                 const HostRect& place = film.place.destination;
                 return x >= place.left && x < place.right && y >= place.top && y < place.bottom;
             };
@@ -159,13 +159,14 @@ void ExpectAllInPlace(const Player& player, Films films) {
         }
 }
 
+/// Moves and scales videos at random between frames, and advances the clock by months in total.
 template <typename Player>
 void Rearrange(const sim::Chip& chip) {
     SCOPED_TRACE(testing::Message() << Player::kName << " on " << chip.family);
     constexpr int kTimes = 30;
     platform::ManualClock clock;
-    Chance chance;
-    std::vector<RandomFilm> films;
+    RandomVideos chance;
+    std::vector<RandomVideo> films;
     for (size_t i = 0; i < kMostFilms; ++i)
         films.push_back(
             chance.Make(uint32_t(48 + 2 * chance.Below(16)), uint32_t(32 + 2 * chance.Below(16))));
@@ -175,9 +176,9 @@ void Rearrange(const sim::Chip& chip) {
         SCOPED_TRACE(time);
         // The cameras send pictures in turn.
         const size_t next = size_t(time) % kMostFilms;
-        chance.GoOn(films[next]);
+        chance.ChangeColors(films[next]);
         player.pictures.Paint(next, films[next]);
-        for (RandomFilm& film : films) {
+        for (RandomVideo& film : films) {
             if (time != 0 && chance.Below(3) != 0) continue;
             const int width = 16 + chance.Below(80), height = 16 + chance.Below(60);
             const int left = chance.Below(kWidth - width + 1), top = chance.Below(kHeight - height + 1);
@@ -193,18 +194,20 @@ void Rearrange(const sim::Chip& chip) {
     }
 }
 
-TEST(MovingFilms, LieWhereTheyArePut) {
+TEST(ComposedVideos, AppearAtTheirNewPositionsAfterEachMove) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143}) {
         Rearrange<Player9>(chip);
         Rearrange<Player11>(chip);
     }
 }
 
+/// Moves the edge between two videos over the window, horizontally (`isAcross`) or vertically. Videos are
+/// enlarged by `scale`.
 template <typename Player>
 void Wipe(const sim::Chip& chip, bool isAcross, int scale) {
     SCOPED_TRACE(testing::Message() << Player::kName << " on " << chip.family << ", across " << isAcross
                                     << ", by " << scale);
-    Chance chance;
+    RandomVideos chance;
     const HostRect whole{0, 0, kWidth / scale, kHeight / scale};
     std::array films{chance.Make(uint32_t(whole.right), uint32_t(whole.bottom)),
                      chance.Make(uint32_t(whole.right), uint32_t(whole.bottom))};
@@ -212,7 +215,7 @@ void Wipe(const sim::Chip& chip, bool isAcross, int scale) {
     for (int edge = 1; edge < (isAcross ? whole.right : whole.bottom); edge += 1 + chance.Below(12)) {
         SCOPED_TRACE(edge);
         const size_t next = size_t(edge) % 2;
-        if (edge != 1) chance.GoOn(films[next]);
+        if (edge != 1) chance.ChangeColors(films[next]);
         for (size_t i = 0; i < 2; ++i) player.pictures.Paint(i, films[i]);
         std::array parts{whole, whole};
         (isAcross ? parts[0].right : parts[0].bottom) = edge;
@@ -228,7 +231,7 @@ void Wipe(const sim::Chip& chip, bool isAcross, int scale) {
     }
 }
 
-TEST(MovingFilms, WipeEachOtherAway) {
+TEST(ComposedVideos, KeepTheirPlacesDuringWipes) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
         for (const bool isAcross : {true, false})
             for (const int scale : {1, 2}) {

@@ -23,12 +23,12 @@ namespace mmd {
 using light_formulas::Color;
 
 /// The matrix, range and chroma siting of a video's samples.
-struct FilmCodes {
+struct VideoCoding {
     enum class Siting : uint8_t { Middle, Left, TopLeft };
 
     double red = 0.299, blue = 0.114;  ///< luma coefficients of red and blue
-    bool isFull = false;
-    Siting siting{};
+    bool isFull = false;               ///< full range: 0 to 255; else 16 to 235
+    Siting siting{};                   ///< where chroma samples lie between luma samples
 
     double LumaOf(const Color& rgb) const { return red * rgb[0] + (1 - red - blue) * rgb[1] + blue * rgb[2]; }
     /// Converts RGB to YCbCr, with values from 0 to 1 as in 8-bit samples.
@@ -39,11 +39,11 @@ struct FilmCodes {
         return {(16 + 219 * y) / 255, (128 + 224 * u) / 255, (128 + 224 * v) / 255};
     }
 };
-inline constexpr FilmCodes kBt601Codes, kBt709Codes{.red = 0.2126, .blue = 0.0722},
+inline constexpr VideoCoding kBt601Codes, kBt709Codes{.red = 0.2126, .blue = 0.0722},
     kWideCodes{.red = 0.2627, .blue = 0.0593};
 
 /// The source and destination rectangles of a video, and its clockwise rotation in quarter turns.
-struct FilmPlace {
+struct VideoPlacement {
     HostRect source{}, destination{};
     uint32_t quarters = 0;
 
@@ -67,12 +67,14 @@ struct FilmPlace {
     }
 };
 
+/// Surface format with four half floats for each pixel.
 constexpr uint32_t kHalfFloats = 113;
 
-struct RandomFilm {
+/// A video whose pictures all have the same gradient.
+struct RandomVideo {
     uint32_t format = 0, width = 0, height = 0;
-    FilmCodes codes{};
-    FilmPlace place{};
+    VideoCoding codes{};
+    VideoPlacement place{};
     /// red, green, blue: the value in the centre, and its change across and down
     std::array<std::array<double, 3>, 3> colors{};
 
@@ -99,9 +101,9 @@ private:
     void PaintRow(std::span<std::byte> row, size_t plane, uint32_t y) const;
 };
 
-inline void RandomFilm::PaintRow(std::span<std::byte> row, size_t plane, uint32_t y) const {
+inline void RandomVideo::PaintRow(std::span<std::byte> row, size_t plane, uint32_t y) const {
     if (format == kHalfFloats) {  // with half the linear light of white
-        constexpr std::array<uint16_t, 4> kPixel{0x3800, 0x3800, 0x3800, 0x3C00};
+        constexpr std::array<uint16_t, 4> kPixel{0x3800, 0x3800, 0x3800, 0x3C00};  // 0.5, and 1 for alpha
         for (uint32_t x = 0; x < width; ++x)
             std::memcpy(&row[x * sizeof(kPixel)], kPixel.data(), sizeof(kPixel));
         return;
@@ -129,8 +131,8 @@ inline void RandomFilm::PaintRow(std::span<std::byte> row, size_t plane, uint32_
         } else if (plane == 0) {
             store(x, at(left, middle)[0]);
         } else if (x % 2 == 0) {
-            const bool isLeft = codes.siting != FilmCodes::Siting::Middle,
-                       isAbove = codes.siting == FilmCodes::Siting::TopLeft;
+            const bool isLeft = codes.siting != VideoCoding::Siting::Middle,
+                       isAbove = codes.siting == VideoCoding::Siting::TopLeft;
             const Color yuv = at(isLeft ? left : x + 1, 2 * y + (isAbove ? 0.5 : 1));
             store(x, yuv[1]), store(x + 1, yuv[2]);
         }
@@ -138,9 +140,9 @@ inline void RandomFilm::PaintRow(std::span<std::byte> row, size_t plane, uint32_
 }
 
 /// Makes random videos, always the same ones for the same seed.
-class FilmMaker {
+class RandomVideoMaker {
 public:
-    explicit FilmMaker(uint32_t seed) : random_(seed) {}
+    explicit RandomVideoMaker(uint32_t seed) : random_(seed) {}
 
     int Pick(int count) { return static_cast<int>(random_() % static_cast<uint32_t>(count)); }
     template <typename List>
@@ -148,10 +150,10 @@ public:
         return all[static_cast<size_t>(Pick(static_cast<int>(std::size(all))))];
     }
     /// A video in full or cropped, in its own size or scaled.
-    RandomFilm Make(uint32_t format, int outputWidth, int outputHeight) {
-        RandomFilm film{.format = format,
-                        .width = static_cast<uint32_t>(2 * (24 + Pick(32))),
-                        .height = static_cast<uint32_t>(2 * (20 + Pick(24)))};
+    RandomVideo Make(uint32_t format, int outputWidth, int outputHeight) {
+        RandomVideo film{.format = format,
+                         .width = static_cast<uint32_t>(2 * (24 + Pick(32))),
+                         .height = static_cast<uint32_t>(2 * (20 + Pick(24)))};
         const auto width = static_cast<int>(film.width), height = static_cast<int>(film.height);
         HostRect& from = film.place.source;
         from = {0, 0, width, height};

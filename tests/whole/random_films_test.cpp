@@ -23,10 +23,11 @@ constexpr HostRect kWhole{0, 0, kWidth, kHeight}, kCorner{kWidth - kText, kHeigh
 /// The interfaces and outputs through which a video reaches the display.
 enum class Way : uint8_t { Blit9, BlitUnderText9, Composed9, Alone11, UnderText11, TenBits11, PqOutput11 };
 
+/// A video, and how it is shown.
 struct Shown {
     sim::Chip chip{};
     Way way{};
-    RandomFilm film{};
+    RandomVideo film{};
     uint32_t space = 0;  ///< the video's colour space, as Direct3D 11 numbers them
 
     bool IsDx11() const { return way >= Way::Alone11; }
@@ -58,7 +59,7 @@ Picture Blit9(const Shown& shown) {
     const sim::SurfaceHandle screen =
         device.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kXrgb8888});
     // Range and matrix, as the format word of a sample has them.
-    const FilmCodes& codes = shown.film.codes;
+    const VideoCoding& codes = shown.film.codes;
     const uint32_t range = codes.isFull ? 1 : 2, matrix = codes.red == kBt709Codes.red ? 1 : 2;
     std::vector<HostVideoSample> samples{
         {.endTime = 400,
@@ -111,7 +112,7 @@ Picture Show11(const Shown& shown) {
     constexpr uint32_t kRgb = 0, kPq = 12;
     composer.Set(&Table::SetOutputColorSpace, isPq ? kPq : kRgb);
     composer.Set(&Table::SetColorSpace, 0u, shown.space);
-    const FilmPlace& place = shown.film.place;
+    const VideoPlacement& place = shown.film.place;
     composer.Set(&Table::SetSourceRect, 0u, 1, &place.source);
     composer.Set(&Table::SetDestinationRect, 0u, 1, &place.destination);
     composer.Set(&Table::SetRotation, 0u, 1, place.quarters);
@@ -148,12 +149,12 @@ struct Difference {
 
     double rounded = 0.7;  ///< greatest mean that rounding explains
 
-    bool IsSeen() const { return worst > 5 || mean > rounded; }
+    bool IsVisible() const { return worst > 5 || mean > rounded; }
 };
 
 /// Compares the pixels whose filters read nothing outside the source rectangle.
 Difference Compare(const Shown& shown, const Picture& picture) {
-    constexpr double kTaps = 4;
+    constexpr double kTaps = 4;  // greatest reach of a filter, in pixels
     const auto& [from, to, quarters] = shown.film.place;
     const auto [across, down] = shown.film.place.Steps();
     const double edge = kTaps * std::max(across, 1.0), line = kTaps * std::max(down, 1.0);
@@ -190,20 +191,21 @@ struct Known {
     bool (*concerns)(const Shown&);
 };
 constexpr Known kKnown[] = {
-    {"light that changes as frames are composed is that of desktops",
+    {"when composition changes the transfer function, it assumes that of desktops",
      [](const Shown& shown) { return shown.way == Way::PqOutput11 && shown.chip.family < 130; }},
 };
 
-Shown MakeShown(FilmMaker& maker, const sim::Chip& chip) {
+Shown MakeShown(RandomVideoMaker& maker, const sim::Chip& chip) {
     constexpr Way kWays[] = {Way::Blit9,       Way::BlitUnderText9, Way::Composed9, Way::Alone11,
                              Way::UnderText11, Way::TenBits11,      Way::PqOutput11};
     constexpr uint32_t kFormats9[] = {sim::kNv12, sim::kNv12, sim::kYuy2, sim::kXrgb8888},
                        kFormats11[] = {sim::kNv12, sim::kP010, sim::kYuy2};
     struct Space {
         uint32_t number;
-        FilmCodes codes;
+        VideoCoding codes;
     };
-    using enum FilmCodes::Siting;
+    using enum VideoCoding::Siting;
+    // Numbers of Direct3D 11: 5 to 7 are BT.601, 8 is BT.709.
     constexpr Space kSpaces[] = {{5, {.isFull = true}},
                                  {6, {.siting = Left}},
                                  {7, {.isFull = true, .siting = Left}},
@@ -213,7 +215,7 @@ Shown MakeShown(FilmMaker& maker, const sim::Chip& chip) {
     const int formats = shown.way == Way::Composed9 ? 3 : 4;
     const uint32_t format = shown.IsDx11() ? maker.OneOf(kFormats11) : kFormats9[maker.Pick(formats)];
     shown.film = maker.Make(format, kWidth, kHeight);
-    FilmCodes& codes = shown.film.codes;
+    VideoCoding& codes = shown.film.codes;
     if (shown.IsDx11()) {
         std::tie(shown.space, codes) = [&] {
             const Space& space = maker.OneOf(kSpaces);
@@ -237,10 +239,10 @@ std::ostream& operator<<(std::ostream& out, const Shown& shown) {
         out << part.left << ',' << part.top << " to " << part.right << ',' << part.bottom;
     };
     constexpr const char* kNames[] = {"Direct3D 9 blit",
-                                      "the same under a text",
+                                      "Direct3D 9 blit under a graphics layer",
                                       "Direct3D 9 composed",
                                       "Direct3D 11 alone",
-                                      "Direct3D 11 under a text",
+                                      "Direct3D 11 under a graphics layer",
                                       "Direct3D 11 on ten bits",
                                       "Direct3D 11 on an output of PQ"};
     out << "GPU " << shown.chip.family << ", " << kNames[static_cast<size_t>(shown.way)] << ", format "
@@ -250,56 +252,58 @@ std::ostream& operator<<(std::ostream& out, const Shown& shown) {
     tell(from);
     out << " on ";
     tell(to);
-    return out << ", turned " << quarters;
+    return out << ", rotated by quarters: " << quarters;
 }
 
-TEST(RandomFilms, AreWhatTheStandardsSay) {
+TEST(DisplayedColors, MatchThePublicStandards) {
     constexpr int kFilms = 120;
     std::array<int, std::size(kKnown)> differences{};
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
-        FilmMaker maker(1);
+        RandomVideoMaker maker(1);
         for (int i = 0; i < kFilms; ++i) {
             const Shown shown = MakeShown(maker, chip);
             const Difference difference = Compare(shown, Show(shown));
             const auto* const known =
                 std::ranges::find_if(kKnown, [&](const Known& each) { return each.concerns(shown); });
             if (known != std::end(kKnown))
-                differences[static_cast<size_t>(known - kKnown)] += difference.IsSeen();
+                differences[static_cast<size_t>(known - kKnown)] += difference.IsVisible();
             else
-                EXPECT_FALSE(difference.IsSeen())
+                EXPECT_FALSE(difference.IsVisible())
                     << shown << ": " << difference.worst << " at most, " << difference.mean << " all over";
         }
     }
     for (size_t i = 0; i < differences.size(); ++i)
-        EXPECT_GT(differences[i], 0) << "mended, so its row can go: " << kKnown[i].what;
+        EXPECT_GT(differences[i], 0) << "this deviation is gone, so its row can be removed: "
+                                     << kKnown[i].what;
 }
 
 /// Converting to a GPU's preferred chroma siting must not shift colours in one direction.
-TEST(RandomFilms, KeepTheirColorsOnTheirWayToComposedFrames) {
-    constexpr double kMost = 0.15;
+TEST(DisplayedColors, AreNotShiftedByChromaResampling) {
+    constexpr double kMost = 0.15;  // mean difference in 8-bit steps
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143, sim::kChip146})
         for (const uint32_t format : {sim::kNv12, sim::kP010})
             for (const Way way : {Way::Composed9, Way::TenBits11}) {
-                FilmMaker maker(3);
+                RandomVideoMaker maker(3);
                 for (int i = 0; i < 6; ++i) {
                     Shown shown{.chip = chip, .way = way, .film = maker.Make(format, kWidth, kHeight)};
                     if (shown.IsDx11()) shown.space = 6;
-                    shown.film.codes.siting = FilmCodes::Siting::Left;
+                    shown.film.codes.siting = VideoCoding::Siting::Left;
                     EXPECT_LT(Compare(shown, Show(shown)).mean, kMost) << shown;
                 }
             }
 }
 
-/// The same for downscaled videos, although lines of packed videos then come to share their chroma.
-TEST(RandomFilms, KeepTheirColorsAsTheyShrink) {
-    constexpr double kMost = 0.25;
+/// Downscaling must not shift colours in one direction either, although lines of YUY2 videos then share their
+/// chroma.
+TEST(DisplayedColors, AreNotShiftedByDownscaling) {
+    constexpr double kMost = 0.25;  // mean difference in 8-bit steps
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
         for (const uint32_t format : {sim::kNv12, sim::kYuy2})
             for (const double size : {0.93, 0.5}) {
-                FilmMaker maker(5);
+                RandomVideoMaker maker(5);
                 for (int i = 0; i < 4; ++i) {
                     Shown shown{.chip = chip, .way = Way::Blit9, .film = maker.Make(format, kWidth, kHeight)};
-                    if (format == sim::kNv12) shown.film.codes.siting = FilmCodes::Siting::Left;
+                    if (format == sim::kNv12) shown.film.codes.siting = VideoCoding::Siting::Left;
                     const auto width = static_cast<int>(shown.film.width),
                                height = static_cast<int>(shown.film.height);
                     shown.film.place = {.source = {0, 0, width, height},
@@ -311,9 +315,9 @@ TEST(RandomFilms, KeepTheirColorsAsTheyShrink) {
 }
 
 /// White stays white also on ten-bit outputs, where full-range videos reach the highest code value.
-TEST(RandomFilms, KeepTheirWhite) {
+TEST(DisplayedColors, WhiteStaysWhiteOnTenBitOutputs) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
-        for (const uint32_t space : {5u, 7u, 8u})
+        for (const uint32_t space : {5u, 7u, 8u})  // colour spaces, two of them in full range
             for (const HostRect& place : {HostRect{0, 0, 64, 48}, {0, 0, 40, 30}, {0, 0, 100, 80}}) {
                 Shown shown{.chip = chip, .way = Way::TenBits11, .space = space};
                 shown.film = {.format = sim::kNv12, .width = 64, .height = 48};
@@ -327,8 +331,8 @@ TEST(RandomFilms, KeepTheirWhite) {
 }
 
 /// The colour that the video's samples stand for, as not every colour can be coded exactly.
-Color HeldBy(const RandomFilm& film) {
-    const FilmCodes& codes = film.codes;
+Color HeldBy(const RandomVideo& film) {
+    const VideoCoding& codes = film.codes;
     // Full-range ten-bit samples go up to 1023.
     const bool isDeep = film.format == sim::kP010;
     const double steps = isDeep ? 1020 : 255, grey = isDeep ? 512 : 128,
@@ -344,10 +348,10 @@ Color HeldBy(const RandomFilm& film) {
 }
 
 /// Outputs show the nearest colour to that of the video.
-TEST(RandomFilms, HaveTheirColors) {
+TEST(DisplayedColors, AreTheNearestToThoseOfTheVideo) {
     constexpr int kFilms = 15;
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
-        FilmMaker maker(2);
+        RandomVideoMaker maker(2);
         for (int i = 0; i < kFilms; ++i) {
             Shown shown = MakeShown(maker, chip);
             if (shown.way == Way::PqOutput11 || shown.film.format == sim::kXrgb8888) continue;

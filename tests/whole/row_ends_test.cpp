@@ -27,18 +27,18 @@ using Bytes = std::vector<std::byte>;
 
 constexpr uint32_t kWidth = 54, kHeight = 48;
 constexpr HostRect kWhole{0, 0, kWidth, kHeight};
-constexpr int kPictures = 8, kFirst = 2, kEnd = 7;
-constexpr int64_t kPicture = 333'667;
+constexpr int kPictures = 8, kFirst = 2, kEnd = 7;  ///< of the video, and those that are shown
+constexpr int64_t kPicture = 333'667;               ///< duration of a picture, in units of 100 ns
 
-/// A noisy pan. `beside` is the value of the padding.
+/// The pictures of a noisy pan. `padding` is the value of the padding.
 template <typename Device>
-std::vector<sim::SurfaceHandle> Shoot(Device& device, std::byte beside) {
+std::vector<sim::SurfaceHandle> MakeVideo(Device& device, std::byte padding) {
     std::vector<sim::SurfaceHandle> film;
     std::minstd_rand random(1);
     for (uint32_t time = 0; time < kPictures; ++time) {
         film.push_back(device.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kNv12}));
         const auto view = device.View(film.back());
-        std::ranges::fill(view.bytes, beside);
+        std::ranges::fill(view.bytes, padding);
         for (uint32_t plane = 0; plane < 2; ++plane)
             for (uint32_t y = 0; y < kHeight >> plane; ++y)
                 for (uint32_t x = 0; x < kWidth; ++x)
@@ -56,21 +56,21 @@ void Append(Bytes& shown, Device& device, sim::SurfaceHandle screen) {
     }
 }
 
-Bytes Show9(const sim::Chip& chip, bool hasFields, std::byte beside) {
+Bytes Show9(const sim::Chip& chip, bool hasFields, std::byte padding) {
     sim::Testbed bed({.chip = chip, .settings = AllFeatures()});
     sim::Dx9Device& device = bed.OpenDx9();
     const sim::SurfaceHandle screen =
         device.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kXrgb8888});
     sim::VideoBlitter blitter(device, screen,
                               {.guid = hasFields ? &processor::kWithNeighbours : &processor::kProgressive});
-    const auto film = Shoot(device, beside);
+    const auto film = MakeVideo(device, padding);
     Bytes shown;
     for (int now = kFirst; now < kEnd; ++now) {
         std::vector<HostVideoSample> samples;
         for (int i = hasFields ? now - 2 : now; i <= (hasFields ? now + 1 : now); ++i)
             samples.push_back({.startTime = i * kPicture,
                                .endTime = (i + 1) * kPicture,
-                               .format = hasFields ? 3u : 2u,
+                               .format = hasFields ? 3u : 2u,  // even field first, progressive
                                .resource = film[static_cast<size_t>(i)].resource,
                                .source = kWhole,
                                .destination = kWhole});
@@ -84,7 +84,7 @@ Bytes Show9(const sim::Chip& chip, bool hasFields, std::byte beside) {
     return shown;
 }
 
-Bytes Show11(const sim::Chip& chip, bool hasFields, std::byte beside) {
+Bytes Show11(const sim::Chip& chip, bool hasFields, std::byte padding) {
     using Table = DxxFunctionTable;
     sim::Testbed bed({.chip = chip, .settings = AllFeatures()});
     sim::Dx11Device& device = bed.OpenDx11();
@@ -96,7 +96,8 @@ Bytes Show11(const sim::Chip& chip, bool hasFields, std::byte beside) {
     composer.Set(&Table::SetFrameFormat, 0u, fields);
     composer.Set(&Table::SetAutoProcessing, 0u, 1);
     std::vector<const Ticket*> film;
-    for (const sim::SurfaceHandle picture : Shoot(device, beside)) film.push_back(composer.Input(picture));
+    for (const sim::SurfaceHandle picture : MakeVideo(device, padding))
+        film.push_back(composer.Input(picture));
     const Ticket* const output = composer.Output(screen);
     Bytes shown;
     for (uint32_t now = kFirst; now < kEnd; ++now) {
@@ -110,7 +111,7 @@ Bytes Show11(const sim::Chip& chip, bool hasFields, std::byte beside) {
     return shown;
 }
 
-TEST(RowEnds, AreNeverSeen) {
+TEST(RowPadding, DoesNotAffectTheShownVideo) {
     const platform::ManualClock clock;  // with real time, a busy computer would look like a paused player
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip141})
         for (const bool hasFields : {false, true})

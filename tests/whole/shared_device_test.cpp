@@ -227,12 +227,14 @@ Seen Record(Device& device, uint32_t seed) {
 template <typename Device>
 Seen Compute(Device& device, uint32_t seed) {
     constexpr uint64_t kBytes = 4096, kNone = 0;
+    // Numbers of commands.
+    constexpr uint32_t kMakeQueue = 0x50000, kMakeBuffer = 0x60000;
     constexpr uint32_t kReleaseMemory = 0x60004, kReleaseQueue = 0x50002, kReleaseContext = 0x40003;
     ComputeApplication app(device);
     void* const context = app.MakeContext();
-    void* const queue = app.Make(0x50000, context, kNone, kNone);
+    void* const queue = app.Make(kMakeQueue, context, kNone, kNone);
     std::array<void*, 2> buffers{};
-    for (void*& buffer : buffers) buffer = app.Make(0x60000, context, kNone, kBytes, kNone);
+    for (void*& buffer : buffers) buffer = app.Make(kMakeBuffer, context, kNone, kBytes, kNone);
     Seen seen;
     std::vector<uint32_t> words(kBytes / 4);
     const auto run = [&](uint32_t command, auto... arguments) {
@@ -310,16 +312,19 @@ struct Application {
     bool needsPlane = false;  ///< of which the display has only one
 };
 constexpr Application<sim::Dx9Device> kOnDx9[] = {
-    {"film", PlayFilm},         {"fields", PlayFields},
-    {"frames", Compose},        {"plane", ComposeOnPlane, true},
-    {"recording", Record},      {"computing", Compute},
-    {"surfaces", MakeSurfaces}, {"refusals", MeetRefusals},
+    {"decoded video", PlayFilm}, {"interlaced video", PlayFields},
+    {"composition", Compose},    {"composition on the display's plane", ComposeOnPlane, true},
+    {"recording", Record},       {"computing", Compute},
+    {"surfaces", MakeSurfaces},  {"refused callbacks", MeetRefusals},
 };
 constexpr Application<sim::Dx11Device> kOnDx11[] = {
-    {"film", PlayFilm},         {"fields", PlayFields},
-    {"frames", Compose},        {"protected film", PlayProtected},
-    {"recording", Record},      {"computing", Compute},
-    {"refusals", MeetRefusals},
+    {"decoded video", PlayFilm},
+    {"interlaced video", PlayFields},
+    {"composition", Compose},
+    {"protected video", PlayProtected},
+    {"recording", Record},
+    {"computing", Compute},
+    {"refused callbacks", MeetRefusals},
 };
 
 sim::Dx9Device& Open(sim::Testbed& bed, const Application<sim::Dx9Device>&) { return bed.OpenDx9(); }
@@ -329,6 +334,7 @@ sim::Dx11Device& Open(sim::Testbed& bed, const Application<sim::Dx11Device>&) { 
 template <typename Device>
 using Choice = std::pair<const Application<Device>*, uint32_t>;
 
+/// Runs applications one after the other and then at the same time, and compares their results.
 template <typename Device>
 void UseTogether(const std::vector<Choice<Device>>& chosen, const sim::Chip& chip) {
     std::string names;
@@ -364,7 +370,7 @@ void UseAny(const Application<Device> (&all)[kCount], const sim::Chip& chip, uin
     UseTogether(chosen, chip);
 }
 
-TEST(SharedDevice, GivesEachThreadWhatItGetsAlone) {
+TEST(SharedDevice, GivesThreadsTheSameResultsTogetherAsAlone) {
     const char* const runs = std::getenv("MMD_SHARING_RUNS");
     for (uint32_t seed = 0; seed < (runs ? static_cast<uint32_t>(std::atoi(runs)) : 2); ++seed)
         for (const sim::Chip& chip : FamiliesForFilms()) {
@@ -374,7 +380,7 @@ TEST(SharedDevice, GivesEachThreadWhatItGetsAlone) {
 }
 
 /// The features of a composed video read what the GPU has counted. Only their own thread waits for that.
-TEST(SharedDevice, GoesOnWhileAComposedFilmWaitsForTheGpu) {
+TEST(SharedDevice, ServesOtherThreadsWhileOneWaitsForTheGpu) {
     sim::Testbed bed({.chip = sim::kChip130, .settings = AllFeatures()});
     sim::Dx9Device& device = bed.OpenDx9();
     const Scene scene(0);
@@ -385,7 +391,7 @@ TEST(SharedDevice, GoesOnWhileAComposedFilmWaitsForTheGpu) {
     ASSERT_TRUE(app.Open());
     const auto show = [&] { return ShowFrame(app, scene, picture, text, window); };
     for (int i = 0; i < kPictures; ++i) ASSERT_TRUE(show());
-    bed.gpu.StandStill();
+    bed.gpu.StandStill();  // hangs until it is released
     std::atomic<bool> isComposed = false, isShown = false;
     {
         const std::jthread composing([&] {
@@ -399,16 +405,16 @@ TEST(SharedDevice, GoesOnWhileAComposedFilmWaitsForTheGpu) {
         });
         for (int i = 0; i < 5000 && !isShown; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
         EXPECT_TRUE(isShown);
-        EXPECT_FALSE(isComposed) << "it should have to wait here";
+        EXPECT_FALSE(isComposed) << "the composition must still wait for the GPU";
         bed.gpu.Release();
     }
 }
 
 /// Fields are woven in a copy before they are shown, so the decoded picture keeps its own fields.
-TEST(SharedDevice, LeavesFilmsTheirOwnFields) {
-    const auto fields = std::ranges::find(kOnDx9, std::string_view("fields"), [](const auto& application) {
-        return std::string_view(application.name);
-    });
+TEST(SharedDevice, DoesNotMixFieldsOfInterlacedVideos) {
+    const auto fields =
+        std::ranges::find(kOnDx9, std::string_view("interlaced video"),
+                          [](const auto& application) { return std::string_view(application.name); });
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
         for (uint32_t film = 0; film < 30; film += 5)
             UseTogether<sim::Dx9Device>(

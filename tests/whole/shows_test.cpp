@@ -40,6 +40,7 @@ namespace {
 using platform::ms;
 using Settings = std::vector<std::pair<std::string, std::string>>;
 
+/// A picture has 3 x 2 blocks, of which each is dark or light.
 constexpr uint32_t kBlock = 48, kAcross = 3, kDown = 2, kWidth = kAcross * kBlock, kHeight = kDown * kBlock;
 constexpr int kPatterns = (1 << (kAcross * kDown)) - 2;  ///< without all-black and all-white
 constexpr HostRect kWhole{0, 0, kWidth, kHeight};
@@ -81,20 +82,20 @@ void Paint(Device& device, sim::SurfaceHandle surface, int pattern, uint32_t mov
 
 /// The pattern that a frame shows. In `bits`, light blocks are 1; blocks that are neither light nor dark, as
 /// in frames interpolated between two pictures, are 0 in `sure`.
-struct Sight {
+struct SeenPattern {
     bool IsOf(const Picture& picture) const { return (((picture.pattern + 1) ^ bits) & sure) == 0; }
 
     int bits = 0, sure = 0;
 };
 
-Sight SightOf(const sim::SurfaceView& screen) {
+SeenPattern PatternSeenOn(const sim::SurfaceView& screen) {
     std::array<int, kAcross * kDown> lights{};
     for (uint32_t i = 0; i < lights.size(); ++i) {
         const uint32_t x = i % kAcross * kBlock + kBlock / 2, y = i / kAcross * kBlock + kBlock / 2;
         lights[i] = std::to_integer<int>(screen.Row(0, y)[4 * x + 1]);
     }
     const auto [darkest, lightest] = std::ranges::minmax(lights);
-    Sight sight;
+    SeenPattern sight;
     for (uint32_t i = 0; i < lights.size(); ++i) {
         const int light = 2 * lights[i] - darkest - lightest;
         sight.bits |= (light > 0) << i;
@@ -116,7 +117,7 @@ class Screen {
 public:
     virtual ~Screen() = default;
     /// Shows the frame at time `at` since the picture's start. `next` is the following picture, or null.
-    virtual Sight Show(const Picture& picture, ms at, const Picture* next = nullptr) = 0;
+    virtual SeenPattern Show(const Picture& picture, ms at, const Picture* next = nullptr) = 0;
 };
 
 class Screen9 : public Screen {
@@ -157,7 +158,7 @@ class Window9 final : public Screen9 {
 public:
     Window9(const sim::Chip& chip, const Settings& settings, const Habits& habits)
         : Screen9(chip, settings, habits) {}
-    Sight Show(const Picture& picture, ms at, const Picture* next) override {
+    SeenPattern Show(const Picture& picture, ms at, const Picture* next) override {
         const sim::SurfaceHandle surface = Take(picture);
         std::vector<HostVideoSample> samples;
         const auto add = [&](const Picture& added, const sim::SurfaceHandle& in) {
@@ -180,7 +181,7 @@ public:
         }
         EXPECT_EQ(blitter_.Blit(samples, {.targetTime = now, .target = kWhole}), 0u);
         Settle();
-        return SightOf(dx9_.View(screen_));
+        return PatternSeenOn(dx9_.View(screen_));
     }
 
 private:
@@ -194,7 +195,7 @@ public:
         : Screen9(chip, settings, habits) {
         EXPECT_TRUE(app_.Open());
     }
-    Sight Show(const Picture& picture, ms at, const Picture* /*next*/) override {
+    SeenPattern Show(const Picture& picture, ms at, const Picture* /*next*/) override {
         constexpr CompositionRect kAll{0, 0, kWidth, kHeight};
         const sim::SurfaceHandle surface = Take(picture);
         CompositionStreams streams;
@@ -212,7 +213,7 @@ public:
         }
         EXPECT_TRUE(app_.Show(screen_, kAll, streams, {surface}));
         Settle();
-        return SightOf(dx9_.View(screen_));
+        return PatternSeenOn(dx9_.View(screen_));
     }
 
 private:
@@ -225,7 +226,7 @@ public:
     Overlay9(const sim::Chip& chip, const Settings& settings, const Habits& habits)
         : Screen9(chip, settings, habits, sim::Use::Overlay) {}
 
-    Sight Show(const Picture& picture, ms at, const Picture* /*next*/) override {
+    SeenPattern Show(const Picture& picture, ms at, const Picture* /*next*/) override {
         const sim::SurfaceHandle surface = Take(picture);
         if (overlay_ == Ticket::None) {
             HostCreateOverlayRequest request{.picture = {.resource = surface.resource,
@@ -246,7 +247,7 @@ public:
         Settle();
         const auto plane = bed_.displays.Get(dx9_.GraphicsStream());
         const auto view = bed_.allocations.ViewAllocation(plane.allocation);
-        return view ? SightOf(*view) : Sight();
+        return view ? PatternSeenOn(*view) : SeenPattern();
     }
 
 private:
@@ -270,7 +271,7 @@ public:
         screen_ = device_.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kArgb8888});
         output_ = composer_.Output(screen_);
     }
-    Sight Show(const Picture& picture, ms at, const Picture* next) override {
+    SeenPattern Show(const Picture& picture, ms at, const Picture* next) override {
         const bool isNew =
             std::exchange(last_, picture.start) != picture.start || pattern_ != picture.pattern;
         if (isNew && !habits_.hasOneSurface) std::ranges::rotate(pictures_, pictures_.end() - 1);
@@ -287,7 +288,7 @@ public:
         const uint32_t frame = habits_.hasOneSurface ? frame_++ : uint32_t((picture.start + at) / kFrame);
         EXPECT_EQ(composer_.Blit(output_, std::span(&stream, 1), habits_.tellsTimes ? frame : 0), 0u);
         device_.Library()->Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, device_.Library());
-        return SightOf(device_.View(screen_));
+        return PatternSeenOn(device_.View(screen_));
     }
 
 private:
@@ -303,14 +304,14 @@ private:
     int pattern_ = -1;
 };
 
-struct Wishes {
+struct FeatureSet {
     const char* name;
     Settings settings;
 };
-const std::array<Wishes, 4> kWishes{
+const std::array<FeatureSet, 4> kFeatureSets{
     {{"the defaults", {}},
-     {"steady films", {{"CmMode_CameraShake", "2"}}},
-     {"smoother motion", {{"FrameRateConv_ENABLE_DEF", "1"}, {"QMXNextVideoSettings_NA", "1"}}},
+     {"stabilisation", {{"CmMode_CameraShake", "2"}}},
+     {"frame rate conversion", {{"FrameRateConv_ENABLE_DEF", "1"}, {"QMXNextVideoSettings_NA", "1"}}},
      {"contrast", {{"CmMode_DynamicContrast", "4"}}}}};
 
 /// A random programme of videos, slides, loops and stills.
@@ -350,6 +351,8 @@ public:
     /// the display, else only when a picture or field is due. `drawsOnce`: slides aren't drawn again while
     /// they stay.
     void Run(Screen& screen, bool drawsFrames, bool drawsOnce) {
+        // Longest delay of a picture by features, and the time after which players redraw a picture that
+        // stays.
         constexpr ms kLongestDelay{420}, kRedrawn{300};
         platform::ManualClock clock;
         ms now{};
@@ -360,7 +363,7 @@ public:
             const ms duration = picture.Duration();
             for (ms shown{}, at{}; shown < picture.lasts;) {
                 const bool goesOn = i + 1 < program_.size() && program_[i + 1].start == picture.end;
-                const Sight seen = screen.Show(picture, at, goesOn ? &program_[i + 1] : nullptr);
+                const SeenPattern seen = screen.Show(picture, at, goesOn ? &program_[i + 1] : nullptr);
                 ms next = picture.lasts;
                 if (!drawsOnce || picture.lasts != duration) next = std::min(next, shown + kRedrawn);
                 if (picture.hasFields && !picture.IsSecondField(at)) next = std::min(next, duration / 2);
@@ -410,7 +413,7 @@ constexpr std::array<std::pair<const char*, decltype(&Make<Window9>)>, 4> kScree
      {"a window (Direct3D 11)", &Make<Window11>}}};
 
 /// MMD_SHOWS sets the number of random programmes, or the range of their seeds, as in 100-200.
-TEST(Shows, HaveEachPictureInItsTime) {
+TEST(DisplayedPictures, AppearInOrderAndWithoutLongDelays) {
     const char* const wanted = std::getenv("MMD_SHOWS");
     uint32_t seed = 0, end = 20;
     if (wanted && std::sscanf(wanted, "%u-%u", &seed, &end) != 2) end = std::exchange(seed, 0);
@@ -418,7 +421,7 @@ TEST(Shows, HaveEachPictureInItsTime) {
         Show show(seed);
         const auto& [name, make] = kScreens[size_t(show.Pick(kScreens.size()))];
         const sim::Chip& chip = kChips[size_t(show.Pick(kChips.size()))];
-        const Wishes& wishes = kWishes[size_t(show.Pick(kWishes.size()))];
+        const FeatureSet& wishes = kFeatureSets[size_t(show.Pick(kFeatureSets.size()))];
         const bool isDeep = show.Pick(4) == 0 && make != &Make<Overlay9>;
         const Habits habits{.tellsTimes = show.Pick(3) != 0,
                             .hasOneSurface = show.Pick(3) == 0,
@@ -494,7 +497,7 @@ public:
     static int PatternOf(int picture) { return picture * 23 % kPatterns; }
 
     /// `known`: the last picture that the player has decoded. `frame` counts from the beginning of the video.
-    Sight Show(int frame, int known = std::numeric_limits<int>::max()) {
+    SeenPattern Show(int frame, int known = std::numeric_limits<int>::max()) {
         using enum RingHabits::Number;
         const int picture = habits_.PictureAt(frame), room = habits_.surfaces - 1,
                   next = std::min({int(asked_.futureFrames), room, known - picture}),
@@ -517,7 +520,7 @@ public:
                   0u);
         ++shown_;
         device_.Library()->Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, device_.Library());
-        return SightOf(device_.View(screen_));
+        return PatternSeenOn(device_.View(screen_));
     }
     std::vector<std::byte> Read() {
         std::vector<std::byte> picture;
@@ -610,8 +613,8 @@ private:
         }
         return double(programs) / frames;
     }
-    void Judge(const Sight& seen) {
-        constexpr size_t kLongestDelay = 21;
+    void Judge(const SeenPattern& seen) {
+        constexpr size_t kLongestDelay = 21;  // frames
         const auto isSeen = [&](int picture) {
             const int one = RingPlayer::PatternOf(picture) + 1,
                       next = isSmooth_ ? RingPlayer::PatternOf(picture + 1) + 1 : one;
@@ -640,7 +643,7 @@ private:
 };
 
 /// MMD_RINGS sets the number of random players, or the range of their seeds.
-TEST(Shows, KeepTheirPlaceWherePlayersDrawIntoRingsOfSurfaces) {
+TEST(DisplayedPictures, StayInOrderWhenPlayersReuseARingOfSurfaces) {
     using enum RingHabits::Number;
     constexpr std::array<RingHabits, 5> kRates{{{.frames = 5, .pictures = 2, .conversion = 1},
                                                 {.frames = 5, .pictures = 2},
@@ -654,7 +657,7 @@ TEST(Shows, KeepTheirPlaceWherePlayersDrawIntoRingsOfSurfaces) {
         std::mt19937 random(seed);
         const auto pick = [&](size_t count) { return random() % count; };
         const sim::Chip& chip = kChips[pick(kChips.size())];
-        const Wishes& wishes = kWishes[pick(kWishes.size())];
+        const FeatureSet& wishes = kFeatureSets[pick(kFeatureSets.size())];
         RingHabits habits = kRates[pick(kRates.size())];
         habits.surfaces = 4 + int(pick(9));
         // Without neighbours, only the frame's number shows that a picture is repeated.
@@ -670,13 +673,13 @@ TEST(Shows, KeepTheirPlaceWherePlayersDrawIntoRingsOfSurfaces) {
                                                     : ", not counted")
                      << (habits.countsOn ? ", with other phases" : ""));
         RingPlayer player(chip, wishes.settings, habits);
-        RingShow(player, habits, habits.conversion != 0 && &wishes == &kWishes[2], random).Run();
+        RingShow(player, habits, habits.conversion != 0 && &wishes == &kFeatureSets[2], random).Run();
     }
 }
 
 /// Browsers play like this. After a seek, pictures may change earlier than the output index says.
-TEST(Shows, MoveInEachFrameWhereDecodedPicturesComeAlone) {
-    constexpr int kSeeks = 3, kFirst = 16, kFrames = 40;
+TEST(DisplayedPictures, MoveInEachFrameWhenTheFrameRateIsConverted) {
+    constexpr int kSeeks = 3, kFirst = 16, kFrames = 40;  // after a seek, conversion starts within 16 frames
     std::mt19937 random;
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip141})
         for (const int early : {0, 1})
@@ -684,7 +687,7 @@ TEST(Shows, MoveInEachFrameWhereDecodedPicturesComeAlone) {
                  {RingHabits{.frames = 5, .pictures = 2, .conversion = 1, .isDecoded = true, .early = early},
                   RingHabits{.frames = 2, .conversion = 2, .isDecoded = true, .early = early}}) {
                 platform::ManualClock clock;
-                RingPlayer player(chip, kWishes[2].settings, habits);
+                RingPlayer player(chip, kFeatureSets[2].settings, habits);
                 for (int seek = 0; seek < kSeeks; ++seek) {
                     const int begin = int(random() % 10'000);
                     std::vector<std::byte> last;
@@ -705,19 +708,19 @@ TEST(Shows, MoveInEachFrameWhereDecodedPicturesComeAlone) {
 
 /// Features delay pictures, so the last ones of a loop may be shown when the first ones are due again. They
 /// must not be skipped.
-TEST(Shows, LeaveNoPictureOfALoopOut) {
+TEST(DisplayedPictures, OfALoopAreNotSkipped) {
     constexpr int kPictures = 8, kRounds = 4;
     constexpr ms kDuration{40};
     for (const sim::Chip& chip : kChips)
         for (const auto& [name, make] : kScreens)
-            for (const Wishes& wishes : kWishes) {
+            for (const FeatureSet& wishes : kFeatureSets) {
                 platform::ManualClock clock;
                 const std::unique_ptr<Screen> screen = make(chip, wishes.settings, {});
                 std::array<int, kPictures> shown{};
                 for (int i = 0; i < kPictures * kRounds; ++i) {
                     const int at = i % kPictures;
                     clock.Advance(kDuration);
-                    const Sight seen = screen->Show(
+                    const SeenPattern seen = screen->Show(
                         {.pattern = 3 * at, .start = at * kDuration, .end = (at + 1) * kDuration}, ms(0));
                     for (int other = 0; other < kPictures; ++other)
                         shown[size_t(other)] += seen.IsOf({.pattern = 3 * other});
@@ -728,11 +731,11 @@ TEST(Shows, LeaveNoPictureOfALoopOut) {
             }
 }
 
-TEST(Shows, NeverGoBackWhereFieldsAndWholeFramesTakeTurns) {
-    constexpr int kPictures = 20, kFirstWhole = 8, kLastWhole = 10;
+TEST(DisplayedPictures, NeverGoBackWhenInterlacedVideoTurnsProgressive) {
+    constexpr int kPictures = 20, kFirstWhole = 8, kLastWhole = 10;  // these pictures are progressive
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130})
         for (const auto& [name, make] : kScreens)
-            for (const Wishes& wishes : kWishes)
+            for (const FeatureSet& wishes : kFeatureSets)
                 for (const uint32_t format : {sim::kNv12, sim::kP010}) {
                     if (format != sim::kNv12 && make == &Make<Overlay9>) continue;
                     SCOPED_TRACE(testing::Message() << name << " on " << chip.family << " with "
@@ -743,7 +746,7 @@ TEST(Shows, NeverGoBackWhereFieldsAndWholeFramesTakeTurns) {
                     for (int field = 0; field < 2 * kPictures; ++field) {
                         const int picture = field / 2;
                         clock.Advance(kFrame);
-                        const Sight seen =
+                        const SeenPattern seen =
                             screen->Show({.pattern = picture,
                                           .hasFields = picture < kFirstWhole || picture > kLastWhole,
                                           .start = 2 * picture * kFrame,
@@ -759,7 +762,7 @@ TEST(Shows, NeverGoBackWhereFieldsAndWholeFramesTakeTurns) {
 
 /// Two players share a processor, and their times continue as if they showed one video. The library delays
 /// pictures, but after a change of players it must not show one of the other player.
-TEST(Shows, BeginWithTheirOwnPictureWherePlayersTakeTurnsAtOneProcessor) {
+TEST(DisplayedPictures, AreNeverThoseOfAnotherPlayerWithTheSameProcessor) {
     platform::ManualClock clock;
     sim::Testbed bed({.chip = sim::kChip130});
     sim::Dx9Device& device = bed.OpenDx9();
@@ -788,6 +791,7 @@ TEST(Shows, BeginWithTheirOwnPictureWherePlayersTakeTurnsAtOneProcessor) {
                                      .destination = whole};
         ASSERT_EQ(blitter.Blit({sample}, {.targetTime = now, .target = whole}), 0u);
         if (i % 3 != 0) continue;
+        // The first picture after a change of players must be the player's own: its luma is compared.
         const sim::Frame frame = player.Read(picture);
         const auto seen = device.View(screen);
         double difference = 0;

@@ -41,7 +41,7 @@ using encode_test::kWidth;
 using encode_test::PropertyFilm;
 using sim::Engine;
 
-constexpr std::array kLevels{40, 90, 140, 190};
+constexpr std::array kLevels{40, 90, 140, 190};  ///< luma of the grey pictures
 constexpr int kPictures = 5;
 constexpr sim::SurfaceDescription kWindow{.width = kWidth, .height = kHeight, .format = sim::kArgb8888};
 
@@ -272,22 +272,23 @@ struct Application {
     bool wantsRows = false;         ///< needs linear surfaces, as encoders write nothing into tiled ones
 };
 constexpr Application kApplications[] = {
-    {"recorded window", RecordWindow<VideoWindow, sim::kArgb8888>, RecordWindow<VideoWindow, sim::kArgb8888>,
+    {"recorded RGB window", RecordWindow<VideoWindow, sim::kArgb8888>,
+     RecordWindow<VideoWindow, sim::kArgb8888>, true, false, true},
+    {"recorded NV12 window", RecordWindow<VideoWindow, sim::kNv12>, RecordWindow<VideoWindow, sim::kNv12>,
      true, false, true},
-    {"recorded video", RecordWindow<VideoWindow, sim::kNv12>, RecordWindow<VideoWindow, sim::kNv12>, true,
-     false, true},
-    {"recorded frame", RecordWindow<ComposedWindow, sim::kNv12>, RecordWindow<ComposedOutput, sim::kNv12>,
-     true, false, true},
-    {"text", ShowTexts<ComposedWindow, sim::kArgb8888>, ShowTexts<ComposedOutput, sim::kArgb8888>, false,
-     false, false},
-    {"text on NV12", ShowTexts<ComposedWindow, sim::kNv12>, ShowTexts<ComposedOutput, sim::kNv12>, false,
-     false, false},
-    {"coded pictures", ShowCodedPictures, ShowCodedPictures, true, false, true, 110, true},
-    {"transcoded film", Transcode<MainFilm>, Transcode<MainFilm>, false, true, true},
-    {"transcoded photographs", Transcode<Photographs>, Transcode<Photographs>, false, true, true, 130},
-    {"film", Watch<MainFilm>, Watch<MainFilm>, false, true, false},
-    {"photographs", Watch<Photographs>, Watch<Photographs>, false, true, false, 130},
-    {"photographs of full height", Watch<TallPhotographs>, Watch<TallPhotographs>, false, true, false, 130},
+    {"recorded composition", RecordWindow<ComposedWindow, sim::kNv12>,
+     RecordWindow<ComposedOutput, sim::kNv12>, true, false, true},
+    {"graphics layer over video", ShowTexts<ComposedWindow, sim::kArgb8888>,
+     ShowTexts<ComposedOutput, sim::kArgb8888>, false, false, false},
+    {"graphics layer over video, on NV12", ShowTexts<ComposedWindow, sim::kNv12>,
+     ShowTexts<ComposedOutput, sim::kNv12>, false, false, false},
+    {"reconstructed pictures of the encoder", ShowCodedPictures, ShowCodedPictures, true, false, true, 110,
+     true},
+    {"transcoded H.264 video", Transcode<MainFilm>, Transcode<MainFilm>, false, true, true},
+    {"transcoded JPEG pictures", Transcode<Photographs>, Transcode<Photographs>, false, true, true, 130},
+    {"H.264 video", Watch<MainFilm>, Watch<MainFilm>, false, true, false},
+    {"JPEG pictures", Watch<Photographs>, Watch<Photographs>, false, true, false, 130},
+    {"JPEG pictures of full height", Watch<TallPhotographs>, Watch<TallPhotographs>, false, true, false, 130},
 };
 
 /// Runs an application on a GPU whose engines in `late` are delayed.
@@ -303,13 +304,14 @@ std::vector<Seen> Use(const Application& application, const sim::Chip& chip, con
     return seen;
 }
 
-class SideBySide : public testing::TestWithParam<sim::Chip> {};
+class ParallelGpuEngines : public testing::TestWithParam<sim::Chip> {};
 
-TEST_P(SideBySide, PicturesAreTheSameWhicheverEngineLags) {
+TEST_P(ParallelGpuEngines, GiveTheSamePicturesWhicheverOneIsSlow) {
     const sim::Chip& chip = GetParam();
     for (const Application& application : kApplications) {
         if (chip.family < application.family) continue;
         SCOPED_TRACE(application.name);
+        // First without a slow engine. Grey pictures must come out with their own brightness.
         const std::vector<Seen> expected = Use(application, chip, {});
         EXPECT_TRUE(std::ranges::any_of(expected, [](const Seen& seen) { return !seen.empty(); }));
         for (const Seen& seen : expected) {
@@ -317,21 +319,23 @@ TEST_P(SideBySide, PicturesAreTheSameWhicheverEngineLags) {
             ASSERT_EQ(seen.size(), kLevels.size());
             for (size_t i = 0; i < seen.size(); ++i) EXPECT_NEAR(static_cast<double>(seen[i]), kLevels[i], 3);
         }
+        // Then each engine that the application uses is slow in turn.
         std::vector<std::pair<const char*, std::set<Engine>>> cases{{"graphics", {Engine::Graphics}}};
         if (application.decodes) cases.push_back({"the decoder", {Engine::Decode, Engine::Jpeg}});
         if (application.encodes) cases.push_back({"the encoder", {Engine::Packets}});
         for (const auto& [who, late] : cases)
-            EXPECT_EQ(Use(application, chip, late), expected) << who << " lags";
+            EXPECT_EQ(Use(application, chip, late), expected) << who << " is slow";
         if (application.wantsRows) continue;
         const auto& [who, late] = cases[chip.family % cases.size()];  // another case for each GPU is enough
-        EXPECT_EQ(Use(application, chip, late, true), expected) << who << " lags, in tiles";
+        EXPECT_EQ(Use(application, chip, late, true), expected) << who << " is slow, with tiled surfaces";
     }
 }
-INSTANTIATE_TEST_SUITE_P(Families, SideBySide, testing::ValuesIn(FamiliesForFilms()),
+INSTANTIATE_TEST_SUITE_P(Families, ParallelGpuEngines, testing::ValuesIn(FamiliesForFilms()),
                          [](const auto& family) { return std::to_string(family.param.family); });
 
-/// The graphics engine converts them to the target's format, and the encoder must wait for that.
-TEST(SideBySideOnDx11, PhotographsAreRecordedOnceTheyAreConverted) {
+/// The graphics engine converts decoded JPEG pictures to the target's format, and the encoder must wait for
+/// that.
+TEST(ParallelGpuEnginesOnDirect3d11, EncodeJpegPicturesOnlyAfterTheirConversion) {
     sim::Clip film = TallPhotographs();
     film.stream.format = sim::kNv12;
     std::vector<std::vector<uint16_t>> seen;
@@ -360,7 +364,7 @@ TEST(SideBySideOnDx11, PhotographsAreRecordedOnceTheyAreConverted) {
 }
 
 /// An application locks a picture while the decoder may still be at work. It must get the finished picture.
-TEST(SideBySideOnDx11, TheCpuReadsPicturesOnceTheyAreDecoded) {
+TEST(ParallelGpuEnginesOnDirect3d11, LetTheCpuReadPicturesOnlyAfterDecoding) {
     std::vector<std::vector<std::byte>> seen;
     for (const std::set<Engine>& late : {std::set<Engine>{}, {Engine::Decode}}) {
         sim::Testbed bed;
@@ -382,7 +386,7 @@ TEST(SideBySideOnDx11, TheCpuReadsPicturesOnceTheyAreDecoded) {
 
 /// After a video was decoded into a surface, the library keeps a CPU-readable copy of it. The copy must be
 /// renewed when an encoder writes another picture into the surface.
-TEST(SideBySideOnDx9, TheCpuReadsEachPictureThatAnEncoderGivesBack) {
+TEST(CpuReadableCopies, AreRenewedAfterEachReconstructedPicture) {
     for (const Codec codec : kCodecs) {
         sim::Testbed bed({.chip = sim::kChip130});
         sim::Dx9Device& device = bed.OpenDx9();
@@ -404,7 +408,7 @@ TEST(SideBySideOnDx9, TheCpuReadsEachPictureThatAnEncoderGivesBack) {
 
 /// A picture without data is black. The library draws it itself if the host doesn't know the target's tiling,
 /// and has to wait for the decoder's earlier pictures.
-TEST(SideBySideOnTiles, PicturesWithoutDataAreBlackThoughTheOnesBeforeComeLate) {
+TEST(TiledDecodeTargets, WithoutPictureDataAreBlackEvenIfTheDecoderIsSlow) {
     std::vector<uint64_t> seen;
     for (const std::set<Engine>& late : {std::set<Engine>{}, {Engine::Decode}}) {
         sim::Testbed bed({.chip = sim::kChip130, .settings = {{"HWWim_OverrideTiling", "1"}}});
@@ -429,7 +433,7 @@ TEST(SideBySideOnTiles, PicturesWithoutDataAreBlackThoughTheOnesBeforeComeLate) 
 
 /// The host refuses to order the encoder's work after the work that draws the picture. The encoder then
 /// either refuses the picture, or still gets the finished one.
-TEST(SideBySideOnBadHosts, RecordingsSurviveAHostThatRefusesOrder) {
+TEST(RefusedSynchronisation, NeverMakesEncodersReadUnfinishedPictures) {
     for (const Codec codec : kCodecs) {
         sim::Testbed bed({.chip = sim::kChip143});
         bed.gpu.Delay({Engine::Graphics});
@@ -437,7 +441,7 @@ TEST(SideBySideOnBadHosts, RecordingsSurviveAHostThatRefusesOrder) {
         Recorder recorder(device, codec);
         const VideoWindow window(device, {.width = kWidth, .height = kHeight, .format = sim::kNv12});
         const std::vector<sim::SurfaceHandle> pictures = MakePictures(device);
-        bed.faults.Fail(sim::Callback::CreateObject);
+        bed.faults.Fail(sim::Callback::CreateObject);  // a synchronisation object
         Seen expected;
         for (size_t i = 0; i < pictures.size(); ++i) {
             window.Show(pictures[i]);
@@ -466,7 +470,7 @@ uint64_t ShowEarly(sim::Testbed& bed, Device& device, sim::Callback request, int
     return NumberOf(device.View(window.Surface()));
 }
 
-TEST(SideBySideOnBadHosts, FilmsAreShownWhenTheyAreDecodedThoughTheHostRefusesOrderOnce) {
+TEST(RefusedSynchronisation, NeverMakesPlayersShowUnfinishedPictures) {
     const auto on9 = [](sim::Callback request, int after) {
         sim::Testbed bed({.chip = sim::kChip130});
         return ShowEarly(bed, bed.OpenDx9(), request, after);
@@ -487,7 +491,7 @@ struct SharedMemory {
     decltype(HostCallbacks::HostQueryAllocationInfo) ask = nullptr;
 } sharedMemory;
 
-TEST(SideBySideOnBadHosts, PicturesThatShareAnAllocationWaitForEachOther) {
+TEST(SurfacesInOneAllocation, WaitForTheDecoderOfEachOther) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         sim::Testbed bed({.chip = chip});
         sim::Dx9Device& device = bed.OpenDx9();
@@ -512,6 +516,7 @@ TEST(SideBySideOnBadHosts, PicturesThatShareAnAllocationWaitForEachOther) {
             window.Show(second);
             return NumberOf(device.View(window.Surface()));
         };
+        // Both surfaces share memory, so a change of the first one shows in the second one.
         const uint64_t expected = show();
         sim::Fill(device.View(first), kAll, 0x108080);
         EXPECT_NE(show(), expected);

@@ -18,8 +18,9 @@ namespace {
 
 constexpr int kLargestSide = 16384;
 
+/// A video, and how it is shown.
 struct Shown {
-    RandomFilm film{};
+    RandomVideo film{};
     int width = 0, height = 0;  ///< of the window
     uint32_t window = sim::kXrgb8888;
     bool isInterlaced = false;
@@ -28,8 +29,8 @@ struct Shown {
 
 std::ostream& operator<<(std::ostream& out, const Shown& shown) {
     return out << "format " << shown.film.format << ", " << shown.film.width << 'x' << shown.film.height
-               << (shown.isInterlaced ? " of fields" : "") << " on " << shown.width << 'x' << shown.height
-               << " of format " << shown.window << ", turned " << shown.film.place.quarters;
+               << (shown.isInterlaced ? ", interlaced," : "") << " on " << shown.width << 'x' << shown.height
+               << " of format " << shown.window << ", rotated by quarters: " << shown.film.place.quarters;
 }
 
 bool IsRgb(uint32_t format) { return format == sim::kXrgb8888 || format == sim::kArgb8888; }
@@ -37,8 +38,8 @@ bool IsRgb(uint32_t format) { return format == sim::kXrgb8888 || format == sim::
 /// Compares pixels all over the window, its edges included, with the expected colours.
 template <typename Device>
 void Check(Device& device, const Shown& shown, sim::SurfaceHandle window) {
-    constexpr int kPlaces = 24;
-    const RandomFilm& film = shown.film;
+    constexpr int kPlaces = 24;  // in each direction
+    const RandomVideo& film = shown.film;
     const auto [across, down] = film.place.Steps();
     // The greatest error that filtering explains: pixels repeat beyond an edge, chroma samples lie between
     // the pixels, and fields lack every other line. Luma and chroma have different edges, so red may change
@@ -66,7 +67,8 @@ void Check(Device& device, const Shown& shown, sim::SurfaceHandle window) {
             const double blur = film.format == kHalfFloats ? 0
                                                            : blurOf(part, 1, across, film.width) +
                                                                  blurOf(part, 2, down, film.height);
-            if (std::abs(is[part] - wanted[part]) * 255 <= 5 + blur) continue;
+            constexpr int kRounded = 5;  // difference that rounding explains, in 8-bit steps
+            if (std::abs(is[part] - wanted[part]) * 255 <= kRounded + blur) continue;
             ADD_FAILURE() << shown << ", at " << x << ',' << y << ": " << 255 * is[part] << " for "
                           << 255 * wanted[part];
             return;
@@ -146,7 +148,7 @@ private:
 };
 
 /// A random size with at most `pixels` pixels.
-std::array<int, 2> SizeUpTo(FilmMaker& maker, double pixels) {
+std::array<int, 2> SizeUpTo(RandomVideoMaker& maker, double pixels) {
     const auto pick = [&](double most) {
         const double side = std::exp2(std::log2(most) * maker.Pick(1001) / 1000);
         return std::clamp(static_cast<int>(side / 2) * 2, 2, kLargestSide);
@@ -156,16 +158,16 @@ std::array<int, 2> SizeUpTo(FilmMaker& maker, double pixels) {
     return maker.Pick(2) == 0 ? std::array{longer, other} : std::array{other, longer};
 }
 
-Shown MakeShown(FilmMaker& maker, bool isDx11, double pixels) {
+Shown MakeShown(RandomVideoMaker& maker, bool isDx11, double pixels) {
     constexpr uint32_t kFormats9[] = {sim::kXrgb8888, sim::kArgb8888, sim::kNv12, sim::kYuy2},
                        kFormats11[] = {sim::kArgb8888, kHalfFloats, sim::kNv12, sim::kYuy2, sim::kP010};
     Shown shown;
-    RandomFilm& film = shown.film;
+    RandomVideo& film = shown.film;
     film = maker.Make(isDx11 ? maker.OneOf(kFormats11) : maker.OneOf(kFormats9), 128, 96);
     const auto [width, height] = SizeUpTo(maker, pixels);
     film.width = static_cast<uint32_t>(width), film.height = static_cast<uint32_t>(height);
     film.codes = kBt709Codes;
-    if (film.format == sim::kNv12 || film.format == sim::kP010) film.codes.siting = FilmCodes::Siting::Left;
+    if (film.format == sim::kNv12 || film.format == sim::kP010) film.codes.siting = VideoCoding::Siting::Left;
     std::tie(shown.width, shown.height) = [&] {
         const auto [across, down] = SizeUpTo(maker, pixels);
         // Most pictures are downscaled both horizontally and vertically.
@@ -195,13 +197,13 @@ Shown MakeShown(FilmMaker& maker, bool isDx11, double pixels) {
 
 template <typename Device>
 void ShowMany(const sim::Chip& chip, uint32_t seed, int count, double pixels) {
-    FilmMaker maker(seed);
+    RandomVideoMaker maker(seed);
     Device device(chip);
     for (int i = 0; i < count; ++i) device.Show(MakeShown(maker, std::is_same_v<Device, Device11>, pixels));
 }
 
 /// `MMD_WIDE_PICTURES` adds so many seeds, with larger pictures.
-TEST(WidePictures, AreSeenInAnyOrder) {
+TEST(VideosOfExtremeSizes, KeepTheirColorsWhenScaled) {
     constexpr int kPictures = 15;
     const char* const wanted = std::getenv("MMD_WIDE_PICTURES");
     const int more = wanted ? std::atoi(wanted) : 0;
