@@ -208,6 +208,7 @@ TEST(WirelessDisplayEncoder, ReturnsAllAcceptedPicturesToASlowApplication) {
         bed.gpu.Delay({sim::Engine::Packets, sim::Engine::Registers}, std::chrono::milliseconds(20));
         DisplayFilm film(isDx11 ? *bed.OpenDx11().Library() : *bed.OpenDx9().Library(), kWidth, kHeight);
         ASSERT_EQ(film.result, 0u);
+        // Request pictures, then fetch all that were accepted.
         size_t accepted = 0;
         for (int round = 0; round < 2; ++round) {
             const size_t before = accepted;
@@ -641,6 +642,7 @@ TEST(WirelessDisplayEncoder, SharesAMemoryBufferWithTheKernelModeDriver) {
                     return 0u;
                 });
             }
+            // A session can only start if the driver accepts both commands. Then it encodes as usual.
             {
                 DisplayFilm film(device, kWidth, kHeight);
                 EXPECT_EQ(film.result == 0, refused == 0);
@@ -663,6 +665,7 @@ TEST(WirelessDisplayEncoder, SharesAMemoryBufferWithTheKernelModeDriver) {
             if (refused != kSize) {
                 ASSERT_GE(sent.size(), 2u);
                 ASSERT_EQ(sent[1].size(), 14u);
+                // The second command passes on the host's number of the allocation.
                 const uint32_t allocation = sent[1][7];
                 EXPECT_NE(allocation, 0u);
                 expected.push_back({52, 16, kShare, 0, 0, 36, 0, allocation, 0, 0, 0, 0, 0, 0});

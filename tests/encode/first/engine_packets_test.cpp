@@ -139,8 +139,9 @@ TEST(H264EnginePackets, HaveTheFieldsOfStreamsAndPicturesAtPublishedOffsets) {
 }
 
 /// Each field of the application's records has a different value in this test, so that it can be found in the
-/// packet. At offset 4 are flags that make the optional fields valid. Values in the packet that the
-/// application hasn't set are computed by the library or always the same.
+/// packet: {28, 106} in a record and {5, 106} in its packet are the same field. At offset 4 are flags that
+/// make the optional fields valid. Values in the packet that the application hasn't set are computed by the
+/// library or always the same.
 TEST(H264EnginePackets, CarryEachSettingOfTheApplicationAtItsPublishedOffset) {
     struct Case {
         uint32_t item;                    ///< kind of settings, as applications number them
@@ -149,7 +150,8 @@ TEST(H264EnginePackets, CarryEachSettingOfTheApplicationAtItsPublishedOffset) {
         Words words;                      ///< its expected values
     };
     const Case cases[] = {
-        // Pictures: crop at 44 to 56, and B frames at 112, for which the engine must reorder pictures (21).
+        // Kind 1: picture types and references. The crop is at 44 to 56, and B frames at 112, for which the
+        // engine must reorder pictures (21).
         {1,
          {{4, 0x3D7}, {8, 101},   {12, 102}, {16, 103}, {20, 104},  {24, 105},  {28, 106},
           {32, 107},  {36, 108},  {40, 109}, {44, 10},  {48, 11},   {52, 12},   {56, 13},
@@ -159,7 +161,7 @@ TEST(H264EnginePackets, CarryEachSettingOfTheApplicationAtItsPublishedOffset) {
          {{0, 101},  {1, 102},  {2, 103},  {3, 104},  {4, 105}, {5, 106}, {6, 10},   {7, 11},   {8, 12},
           {9, 13},   {10, 114}, {11, 118}, {13, 115}, {15, 12}, {16, 16}, {17, 117}, {18, 120}, {19, 3},
           {20, 119}, {21, 2},   {22, 3},   {23, 1},   {24, 1},  {25, 1},  {26, 121}}},
-        // Rate control. 13 and 14 are the two bit rates, divided by the 25 pictures per second.
+        // Kind 2: rate control. 13 and 14 are the two bit rates, divided by the 25 pictures per second.
         {2,
          {{4, 0xDFF}, {8, 4},    {12, 1'000'000}, {16, 2'000'000}, {20, 25},  {24, 1},   {28, 106}, {32, 7},
           {36, 8},    {40, 9},   {44, 3'000'000}, {48, 111},       {52, 12},  {56, 113}, {60, 14},  {64, 115},
@@ -169,7 +171,7 @@ TEST(H264EnginePackets, CarryEachSettingOfTheApplicationAtItsPublishedOffset) {
           {6, 8},       {7, 9},         {8, 3'000'000}, {9, 1},    {10, 12},  {11, 111},
           {13, 40'000}, {14, 80'000},   {16, 113},      {17, 14},  {18, 115}, {19, 116},
           {20, 117},    {21, 18},       {22, 19},       {24, 120}, {25, 121}}},
-        // The search for motion has two records. The second packet ends with four values that engines expect.
+        // Kinds 3 and 4: the search for motion. The second packet ends with four values that engines expect.
         {3,
          {{4, 1}, {8, 101}, {28, 106}, {84, 120}, {88, 121}, {100, 124}},
          kSearchSettings,
@@ -188,7 +190,7 @@ TEST(H264EnginePackets, CarryEachSettingOfTheApplicationAtItsPublishedOffset) {
           {14, 4},
           {15, 5},
           {16, 5}}},
-        // Buffering period and picture timing SEI messages
+        // Kinds 6 and 7: buffering period and picture timing SEI messages. Kind 5 has a test of its own.
         {6,
          {{8, 1}, {12, 101}, {16, 102}, {20, 103}, {144, 134}, {148, 135}, {272, 166}},
          kBufferTiming,
@@ -219,7 +221,7 @@ TEST(H264EnginePackets, CarryEachSettingOfTheApplicationAtItsPublishedOffset) {
           {12, 111},
           {13, 112},
           {15, 114}}},
-        // Regions of interest, and two records whose values only the engine knows
+        // Kind 8: regions of interest. Kinds 9 and 12 are values that only the engine knows.
         {8,
          {{8, 1}, {12, 101}, {24, 1}, {28, 105}, {40, 108}, {52, 111}, {64, 114}, {76, 117}},
          kRegions,

@@ -44,6 +44,7 @@ TEST(GopManager, CodesBothFieldsOfTheLastFrameBeforeTheDelayedBFields) {
 TEST(GopManager, CodesAllFieldsWhileItPredictsPictureTypesForRateControl) {
     Coded coded;
     GopManager manager({.width = 64, .height = 64, .pitch = 256, .field = true, .references = 3}, 0, coded);
+    // An IDR picture comes with every sixth field, and new counts for rate control with every eighth one.
     const GopConfig config{.idrPeriod = 6, .countingPeriods = {8}, .counts = true};
     ASSERT_TRUE(manager.Configure(config));
     for (uint32_t i = 0; i < 30; ++i) {
@@ -112,7 +113,7 @@ TEST(GopManager, KeepsAllReferencesWhenItRefusesAPicture) {
         EXPECT_FALSE(manager.AddPicture(masked));
         for (int i = 0; i < 5; ++i) ASSERT_TRUE(manager.AddPicture({})) << i;
         EXPECT_TRUE(manager.Flush());
-        EXPECT_EQ(coded.frames.size(), 7u);
+        EXPECT_EQ(coded.frames.size(), 7u) << "two pictures before the refused one, and five after it";
     }
 }
 

@@ -224,7 +224,7 @@ void EncodeRandomRequests(Device& device, sim::Gpu& gpu, encode_test::Dice& dice
     const auto settings = PictureSettings(dice.Up(2) * 9, bFrames);
     ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
     uint32_t accepted = 0;
-    film.endsSurfaces = dice.Chance(30);
+    film.endsSurfaces = dice.Chance(30);  // each picture has its own surface, destroyed after the call
     for (int i = 0; i < 30; ++i) {
         if (dice.Chance(10)) gpu.Hold();
         if (dice.Chance(30)) gpu.Release();
@@ -232,6 +232,7 @@ void EncodeRandomRequests(Device& device, sim::Gpu& gpu, encode_test::Dice& dice
         constexpr std::array kTypes{Type::Automatic, Type::Automatic, Type::Automatic, Type::Automatic,
                                     Type::P,         Type::I,         Type::Idr,       Type::Disposable};
         request.type = kTypes[dice.Up(kTypes.size() - 1)];
+        // Some pictures become long-term references, and some P pictures may use only one of these.
         if (longTerm != 0 && request.type != Type::Idr && dice.Chance(25)) {
             request.keepAs = dice.Up(longTerm - 1);
         } else if (longTerm != 0 && i > 5 && request.type == Type::P && dice.Chance(50)) {
@@ -302,7 +303,7 @@ TEST(H264Encoder, OutputsEachAcceptedPictureOfRandomRequestsWithTemporalLayers) 
 TEST(H264Encoder, OutputsEachAcceptedPictureWhenADirect3D9CallbackFails) {
     using enum sim::Callback;
     struct Case {
-        uint32_t bFrames, layers;
+        uint32_t bFrames, layers;  ///< B frames between two others, and temporal layers (0: none)
     };
     for (const auto& [bFrames, layers] : {Case{0, 0}, Case{2, 0}, Case{0, 4}}) {
         for (const sim::Callback callback :

@@ -140,6 +140,7 @@ uint32_t ChangeProfile(VideoEncoder& encoder, const VideoEncoder::Properties& st
 /// Changes random settings of a random kind.
 template <typename Device>
 void ChangeSettings(StreamFilm<Device>& film, const VideoEncoder::Properties& stream, Dice& dice) {
+    // 0 and 1: picture types, 2: VUI parameters, 3: rate control, 4: temporal layers.
     const uint32_t kind = dice.Up(stream.layers != 0 ? 4 : 3);
     if (kind <= 1) {
         Set(film.encoder, VideoEncoder::kPictures, ChoosePictureSettings(stream, dice));
@@ -465,6 +466,7 @@ TEST(H264EncoderUnderFaults, RestartsStreamsWithTemporalLayersWithAnIdrPictureAf
             if (i == pattern) bed.faults.Fail(sim::Callback::CommitCommandBuffer);
             const VideoEncoder::Output output = still.Encode();
             EXPECT_EQ(output.status, i == pattern ? kLost : kReady) << i;
+            // The type of a lost picture is 0, too.
             EXPECT_EQ(output.type == kIdrPicture, i == 0 || i >= pattern) << i;
         }
     }

@@ -448,6 +448,7 @@ TEST(H264EncoderCommands, LoseNoPictureOfASlowEngineWhenTheStreamRestarts) {
     for (int i = 0; i < 4; ++i)
         application.bed.gpu.Submit({.done = [&clock] { clock.Suspend(std::chrono::hours(8)); }});
     ApplicationRecord stream = NewStream();
+    // The restart waits for all of them.
     ASSERT_EQ(Application::RestartStream(recorder, stream, application.out), 0u);
     EXPECT_EQ(recorder.Take().size(), kPictures);
     EXPECT_EQ(notices, kPictures);

@@ -152,6 +152,7 @@ TEST(H264Stream, SignalsSizeFrameRateColorsAndBufferSize) {
             0u);
         film.Add(3);
 
+        // Size, profile and level in the SPS, then frame rate, colours and buffer in its VUI.
         const strict::h264::Stream stream = film.Read();
         EXPECT_EQ(stream.faults, strict::Faults{});
         ASSERT_EQ(stream.pictures.size(), 3u);
@@ -563,6 +564,7 @@ TEST(H264Stream, NeedsOnlyOneIdrPictureWhenLayersAndHeadersChangeTogether) {
             kLayerSettingsBytes, {{kFlags, kHasWholeUnits}, {kHighestLayer, highest}, {kWholeUnits, 1}});
         ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kLayers, pattern), 0u);
     };
+    // A single layer, then three layers and new headers together.
     setLayers(0);
     film.Add(3);
     ASSERT_EQ(film.SetVui({{kStructureInfo, 1}}), 0u);
@@ -685,6 +687,7 @@ TEST(H264Stream, HasRequestedIntraPicturesAlsoDuringIntraRefresh) {
         film.Add(3 * kCycle);
         const strict::h264::Stream stream = film.Read();
         EXPECT_EQ(stream.faults, strict::Faults{});
+        // The requested picture has its type, and the cycles go on as if there had been no request.
         ASSERT_EQ(stream.pictures.size(), film.pictures.size());
         EXPECT_TRUE(stream.pictures[kAsked].isIntra);
         EXPECT_EQ(stream.pictures[kAsked].isIdr, type == VideoEncoder::Type::Idr);
