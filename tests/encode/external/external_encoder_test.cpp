@@ -137,6 +137,7 @@ TEST(ExternalEncoderInterface, ReportsCommandsAsDoneOnlyAfterTheGpuHasFinished) 
         const uint64_t session = application.Open(done);
         ASSERT_NE(session, 0u);
         ApplicationRecord submission = application.Submission();
+        // The GPU is busy until the library waits for it. When the callback comes, the work must be done.
         application.bed.gpu.Hold();
         ASSERT_EQ(application.Call(kSubmit, reinterpret_cast<const void*>(session), submission.Address()),
                   0u);

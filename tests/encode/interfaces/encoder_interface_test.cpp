@@ -10,6 +10,10 @@
 #include "support/failing_heap.h"
 #include "support/packet_list.h"
 
+// GPUs of the families 142, 143 and 146 have the first, second and third generation of the newer encode
+// engines. Family 141 encodes HEVC on its decode engine. That also has an interface of its own, which the
+// setting "HevcEncEnable" switches on.
+
 namespace mmd::encoder_interface_test {
 namespace {
 

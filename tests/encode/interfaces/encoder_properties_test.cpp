@@ -305,13 +305,13 @@ TEST(EncoderProperties, ListNoMoreChoicesThanTheApplicationHasRoomFor) {
     constexpr uint32_t kGetChoices = 7;
     Bed bed(kH264Subject);
     PropertyEncoder encoder(bed.dx9, PropertyEncoder::Interface::H264);
-    uint32_t count = 16;
+    uint32_t count = 16;  // in: choices that the application has space for, out: those that were listed
     struct {
         uint32_t id = H264::kProfile, isAlone = 0;
         void* count;
         void* choices = nullptr;
     } arguments{.count = &count};
-    EXPECT_EQ(encoder.Command(kGetChoices, arguments), Status::kInvalid);
+    EXPECT_EQ(encoder.Command(kGetChoices, arguments), Status::kInvalid) << "no address for the choices";
     std::array<PropertyEncoder::Value, 3> choices{};
     arguments.choices = choices.data();
     count = 2;

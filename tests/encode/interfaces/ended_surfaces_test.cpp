@@ -77,6 +77,7 @@ bool DestroySurfacesAtLock(const sim::Chip& chip, int nth) {
     const sim::SurfaceHandle picture = device.CreateSurface({.width = kWidth, .height = kHeight});
     std::vector<sim::SurfaceHandle> written;
     Encoder encoder(device);
+    // All pictures are accepted while the GPU is busy.
     bed.gpu.Hold();
     for (size_t i = 0; i < kPictures; ++i) {
         written.push_back(device.CreateSurface({.width = kWidth, .height = kHeight}));
@@ -134,7 +135,7 @@ TEST(DestroyedSurfaces, StayValidUntilTheEncoderHasReadThem) {
         EXPECT_FALSE(isGone) << "the surface is destroyed while the encoder uses it";
     };
     EXPECT_EQ(encoder.Encode(), 0u);
-    EXPECT_TRUE(releasing.joinable());
+    EXPECT_TRUE(releasing.joinable()) << "the library hasn't asked the host about the surface";
 }
 
 TEST(DestroyedSurfaces, AreNotReferencedByLaterSubmissionsOfTheEncoder) {

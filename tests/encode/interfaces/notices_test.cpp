@@ -98,6 +98,7 @@ TEST(EncoderCallbacks, MayStopTheirSessionOnNewerEncodeEngines) {
     leaver.leave = [&] { EXPECT_EQ(encoder.SetState(PropertyEncoder::kIdle), 0u); };
     encoder.Set(H264Property::kWidth, kWidth);
     encoder.Set(H264Property::kHeight, kHeight);
+    // Start the session and encode a picture, whose callback stops the session.
     for (int i = 0; i < 2; ++i) {
         ASSERT_EQ(encoder.SetState(PropertyEncoder::kRunning), 0u);
         encoder.SetSurface(H264Property::kInputPicture,

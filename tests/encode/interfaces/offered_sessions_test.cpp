@@ -15,6 +15,10 @@
 #include "support/failing_heap.h"
 #include "support/packet_list.h"
 
+// GPUs of the families 142, 143 and 146 have the first, second and third generation of the newer encode
+// engines. Family 141 encodes HEVC on its decode engine. That also has an interface of its own, which the
+// setting "HevcEncEnable" switches on.
+
 namespace mmd::offered_sessions_test {
 namespace {
 
@@ -673,6 +677,7 @@ TEST(EncoderSessions, CloseAfterASingleTimeoutWhenTheGpuHangs) {
         app.bed.gpu.StandStill();
         for (int i = 0; i < 3; ++i) ASSERT_EQ(app.film.encoder.Encode(), 0u);
         const int64_t start = platform::Ticks();
+        // The interfaces have different numbers for the command that closes the session.
         const uint32_t destroy = codec.interface == encode_test::Interface::H264
                                      ? static_cast<uint32_t>(PropertyEncoderCommand::Destroy)
                                      : static_cast<uint32_t>(HevcEncoderCommand::Destroy);

@@ -21,6 +21,10 @@
 // Streams over connections that lose pictures, many in a row. The encoder keeps pictures as long-term
 // references, so the stream can continue from one that the viewer has received, without a key picture.
 
+// GPUs of the families 142, 143 and 146 have the first, second and third generation of the newer encode
+// engines. Family 141 encodes HEVC on its decode engine. That also has an interface of its own, which the
+// setting "HevcEncEnable" switches on.
+
 namespace mmd::outages_test {
 namespace {
 

@@ -25,6 +25,10 @@
 // at any time. Each decoded picture is converted to RGB as the stream's VUI says, and compared with the
 // window. `Up(n)` is a random number from 0 to n, and `Chance(p)` is true in p percent of its calls.
 
+// GPUs of the families 142, 143 and 146 have the first, second and third generation of the newer encode
+// engines. Family 141 encodes HEVC on its decode engine. That also has an interface of its own, which the
+// setting "HevcEncEnable" switches on.
+
 namespace mmd::recordings_test {
 namespace {
 
@@ -496,6 +500,7 @@ TEST(ScreenRecordings, KeepColorsAndSizeOnNewerEncodeEngines) {
 TEST(ScreenRecordings, KeepSmallTextReadable) {
     constexpr uint32_t kWidth = encode_test::kWidth, kHeight = encode_test::kHeight, kPictures = 15;
     constexpr int kInk = 20, kPaper = 235, kMostError = 24;
+    // Draw the slide, in grey.
     sim::Frame slide{kWidth, kHeight, {}};
     slide.planes[0].assign(size_t{kWidth} * kHeight, kPaper);
     slide.planes[1].assign(slide.planes[0].size() / 4, 128);

@@ -18,6 +18,10 @@
 #include "support/strict_h264.h"
 #include "support/strict_hevc.h"
 
+// GPUs of the families 142, 143 and 146 have the first, second and third generation of the newer encode
+// engines. Family 141 encodes HEVC on its decode engine. That also has an interface of its own, which the
+// setting "HevcEncEnable" switches on.
+
 namespace mmd::rough_sessions_test {
 namespace {
 

@@ -17,6 +17,10 @@
 
 // The recorded window changes its size while finished outputs wait to be fetched.
 
+// GPUs of the families 142, 143 and 146 have the first, second and third generation of the newer encode
+// engines. Family 141 encodes HEVC on its decode engine. That also has an interface of its own, which the
+// setting "HevcEncEnable" switches on.
+
 namespace mmd::size_changes_test {
 namespace {
 
@@ -111,6 +115,7 @@ std::vector<Step> RecordWithSizeChange(const Kind& kind, const Step* refused) {
     const std::unique_ptr<Recorder> recorder = kind.Open(device);
     std::vector<sim::Frame> given;
     sim::ByteList stream;
+    // After a refusal, the application tries again. Whether that succeeds within three calls.
     const auto tryThrice = [](const std::function<uint32_t()>& work) {
         for (int i = 0; i < 3; ++i)
             if (work() == 0) return true;

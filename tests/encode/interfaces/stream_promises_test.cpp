@@ -22,6 +22,10 @@
 // The parameter sets and SEI messages of the newer encoders must match what their streams contain, as the
 // standards demand. The readers of `strict` report each violation as a fault.
 
+// GPUs of the families 142, 143 and 146 have the first, second and third generation of the newer encode
+// engines. Family 141 encodes HEVC on its decode engine. That also has an interface of its own, which the
+// setting "HevcEncEnable" switches on.
+
 namespace mmd::stream_promises_test {
 namespace {
 
@@ -558,6 +562,8 @@ TEST(EncodedStreams, RepeatTheParameterSetsWithEachIntraRefreshCycle) {
         ASSERT_EQ(h264.Add(), 0u);
         ASSERT_EQ(hevc.Add(), 0u);
     }
+    // Each fourth picture has an SPS, and in HEVC the content light level, which belongs to random access
+    // points.
     const auto [h264Pictures, h264Faults] = strict::h264::Read(h264.stream);
     const auto [hevcPictures, hevcFaults] = strict::hevc::Read(hevc.stream);
     ExpectNone(h264Faults);

@@ -16,6 +16,9 @@
 // Surfaces that the host stores in tiles. Some tiling modes can be read by the encode engine, others are
 // copied first.
 
+// GPUs of the families 142, 143 and 146 have the first, second and third generation of the newer encode
+// engines. Family 141 encodes HEVC on its decode engine.
+
 namespace mmd::swizzled_pictures_test {
 namespace {
 

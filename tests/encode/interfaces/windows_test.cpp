@@ -22,6 +22,10 @@
 // Recordings of windows in RGB formats. Decoded pictures are converted to RGB as the stream's VUI says, and
 // compared with the window.
 
+// GPUs of the families 142, 143 and 146 have the first, second and third generation of the newer encode
+// engines. Family 141 encodes HEVC on its decode engine. That also has an interface of its own, which the
+// setting "HevcEncEnable" switches on.
+
 namespace mmd::windows_test {
 namespace {
 

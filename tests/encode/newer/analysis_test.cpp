@@ -8,6 +8,9 @@
 #include "support/failing_heap.h"
 #include "support/packet_list.h"
 
+// GPUs of the families 142, 143 and 146 have the first, second and third generation of the newer encode
+// engines.
+
 namespace mmd::analysis_test {
 namespace {
 

@@ -7,6 +7,10 @@
 #include "module/device_base.h"
 #include "simulator/host/testbed.h"
 
+// GPUs of the families 142, 143 and 146 have the first, second and third generation of the newer encode
+// engines. Family 141 encodes HEVC on its decode engine. That also has an interface of its own, which the
+// setting "HevcEncEnable" switches on.
+
 namespace mmd::encode_config_test {
 namespace {
 

@@ -11,6 +11,10 @@
 // The offsets and values in the engines' packets. The library and the simulated engines share the records, so
 // only these tests find a number that is wrong in both.
 
+// GPUs of the families 142, 143 and 146 have the first, second and third generation of the newer encode
+// engines. Family 141 encodes HEVC on its decode engine. That also has an interface of its own, which the
+// setting "HevcEncEnable" switches on.
+
 namespace mmd::engine_packets_test {
 namespace {
 
@@ -121,25 +125,27 @@ const Words kH264Deblocking{{1, kMinus1}, {2, 2}};
 // keep it.
 const Words kPicture{{0, 1}, {1, 115'200}, {6, 512}, {7, 256}, {10, 1}};
 
-// Sizes in the packets follow from the picture of 320 x 240 pixels, which has 115,200 bytes. The ring for the
-// stream has space for three or four such pictures. Reconstructed pictures lie in a pool with a pitch of 512
-// bytes: 2 of them, of which the first has its chroma at 512 * 240 = 122,880, and the second one begins at
-// 184,320 and has its chroma at 307,200. Smaller copies of both have the same pitch. There are 16 or 8
-// reports.
+// The first engine's packets are explained; the others have the same values in other places. Sizes follow
+// from the picture of 320 x 240 pixels, which has 115,200 bytes. The ring for the stream has space for three
+// or four such pictures. Reconstructed pictures lie in a pool with a pitch of 512 bytes: 2 of them, of which
+// the first has its chroma at 512 * 240 = 122,880, and the second one begins at 184,320 and has its chroma at
+// 307,200. Smaller copies of both have the same pitch. There are 16 or 8 reports.
 const Engine kEngines[] = {
     {"first encode engine, H.264",
      kH264Codec,
      sim::ChipFor(142, 1),
-     {{kSize, {{0, 1}, {1, 320}, {2, 240}}},
+     {{kSize, {{0, 1}, {1, 320}, {2, 240}}},  // 0: H.264
       {kRateMethod, kMethod},
       {kRates, kRate},
       {kQuantizers, kQuantizer},
       {kFirstPicture, kPicture},
+      // 2: a value that this engine expects, 3 and 4: pitches, 5: number of pictures, 7 to 9: offsets of
+      // their planes (the first one is 0), 74 and 75: pitches of the smaller copies
       {kFirstReferences,
        {{2, 1}, {3, 512}, {4, 512}, {5, 2}, {7, 122'880}, {8, 184'320}, {9, 307'200}, {74, 512}, {75, 512}}},
-      {kFirstOutput, {{0, 1}, {3, 345'600}}},
-      {kFirstReports, {{0, 1}, {3, 16}, {4, 48}}},
-      {kSlices264, {{1, 100}}},
+      {kFirstOutput, {{0, 1}, {3, 345'600}}},       // 3: size in bytes
+      {kFirstReports, {{0, 1}, {3, 16}, {4, 48}}},  // 3: number of reports, 4: size of each in bytes
+      {kSlices264, {{1, 100}}},                     // macroblocks in a slice
       {kOptions264, kH264Options},
       {kFilter264, kH264Deblocking},
       {kReferences264, {{3, kMinus1}}}}},

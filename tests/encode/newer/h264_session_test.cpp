@@ -19,6 +19,9 @@
 #include "support/packet_list.h"
 #include "support/strict_h264.h"
 
+// GPUs of the families 142, 143 and 146 have the first, second and third generation of the newer encode
+// engines.
+
 namespace mmd::h264_session_test {
 namespace {
 

@@ -15,6 +15,10 @@
 #include "simulator/player/property_encoder.h"
 #include "simulator/player/video_encoder.h"
 
+// GPUs of the families 142, 143 and 146 have the first, second and third generation of the newer encode
+// engines. Family 141 encodes HEVC on its decode engine. That also has an interface of its own, which the
+// setting "HevcEncEnable" switches on.
+
 namespace mmd::hevc_session_test {
 namespace {
 
@@ -165,6 +169,7 @@ TEST(HevcEncodeSession, WritesReconstructedPicturesToTheApplicationsSurface) {
         if (hasTenBits) {
             ASSERT_EQ(film.encoder.Set(Hevc102::kHasTenBits, 1), 0u);
         }
+        // The surface must have the stream's bit depth. After the last picture, it contains that.
         const sim::SurfaceHandle reconstructed =
             dx9.CreateSurface({.width = encode_test::kWidth,
                                .height = encode_test::kHeight,

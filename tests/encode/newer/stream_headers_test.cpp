@@ -272,6 +272,7 @@ TEST(SimulatedH264Engine, SpreadsTheLossOverNoisyPictures) {
     constexpr uint32_t kWidth = 320, kHeight = 192, kNoise = 4, kSlope = 5;
     std::mt19937 random(1);
     std::array<Picture, 2> coded{Picture(kWidth, kHeight), Picture(kWidth, kHeight)};
+    // An I picture and a P picture that refers to it, with CAVLC and with CABAC.
     for (const bool isArithmetic : {false, true}) {
         for (uint32_t number = 0; number < 2; ++number) {
             Picture input(kWidth, kHeight);
@@ -302,6 +303,7 @@ TEST(SimulatedH264Engine, SkipsOnlyMacroblocksThatHardlyChange) {
     constexpr uint32_t kWidth = 320, kHeight = 192, kBlock = 16, kCalmRow = 9;
     constexpr uint32_t kLittle = 34, kMuch = 60;  // greatest change of a sample, in that row and elsewhere
     std::mt19937 random(1);
+    // Random samples that grow from one picture to the next, by less than `change`.
     Picture before(kWidth, kHeight), now(kWidth, kHeight), coded(kWidth, kHeight);
     for (size_t i = 0; i < now.luma.size(); ++i) {
         const uint32_t last = 1 + random() % 180, change = i / kWidth / kBlock == kCalmRow ? kLittle : kMuch;
