@@ -51,12 +51,13 @@ inline sim::Frame DrawPicture(uint32_t number, uint32_t width = kWidth, uint32_t
         std::vector<uint16_t>& samples = frame.planes[plane];
         samples.resize(size_t{columns} * rows);
         for (uint32_t y = 0; y < rows; ++y) {
-            if (y % block != 0) {
+            if (y % block != 0) {  // the same as the row above, within a row of blocks
                 const auto above = samples.begin() + size_t{y - 1} * columns;
                 std::copy_n(above, columns, above + columns);
                 continue;
             }
             for (uint32_t x = 0; x < columns; ++x) {
+                // The block's colour is one of two, as this bit of the number says.
                 const uint32_t bit = (x / block + 3 * (y / block)) % 8;
                 const size_t sample = 60 + 20 * plane + (number >> bit & 1) * 90;
                 samples[size_t{y} * columns + x] =

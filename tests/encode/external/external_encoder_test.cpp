@@ -45,6 +45,7 @@ struct Application {
     Application(const sim::Chip& chip, const sim::FaultPlan& faults)
         : bed({.chip = chip, .faults = faults}), device(*bed.OpenDx11().Library()) {}
 
+    /// Sends a command with its two arguments. Returns its status.
     uint32_t Call(uint32_t number, const void* first = nullptr, const void* second = nullptr,
                   std::span<VideoSurface* const> surfaces = {}) {
         ApplicationRecord command(24, {{kNumber, number}});
@@ -57,7 +58,11 @@ struct Application {
     /// fails.
     uint64_t Open(std::atomic<uint64_t>& done) {
         ApplicationRecord wanted(24);
-        wanted.Put(kEngine, 0u).Put(kKind, 1u).Put(kContext, &done).Put(kOnDone, &StoreNumber);
+        constexpr uint32_t kFirstEngine = 0, kFirstEncoder = 1;
+        wanted.Put(kEngine, kFirstEngine)
+            .Put(kKind, kFirstEncoder)
+            .Put(kContext, &done)
+            .Put(kOnDone, &StoreNumber);
         uint64_t session = 0;
         return Call(kCreate, wanted.Address(), &session) == 0 ? session : 0;
     }
@@ -88,19 +93,23 @@ TEST(ExternalEncoderInterface, SubmitsCommandsAndReportsWhenTheyAreDone) {
     ASSERT_EQ(CreateSurface(application.device, picture, 64, 32, SurfaceFormat::NV12, PictureRequest(false)),
               Status::Ok);
     VideoSurface* const surfaces[] = {picture.get()};
-    // A value that the host gets with the reference to the surface, and that graphics shares the surface.
-    const std::array<uint32_t, 6> resource{0, 0, 0, 0, 77, 5};
+    // The record of a surface ends with a value that is passed on with the reference to it, and with its
+    // kind. This one says that graphics doesn't use the surface at the same time.
+    constexpr uint32_t kValue = 77, kShared = 5;
+    const std::array<uint32_t, 6> resource{0, 0, 0, 0, kValue, kShared};
     ApplicationRecord submission = application.Submission();
     submission.Put(kResourceCount, 1u).Put(kResources, resource.data());
     const auto* const handle = reinterpret_cast<const void*>(session);
     for (uint64_t i = 1; i <= 12; ++i) {
         ASSERT_EQ(application.Call(kSubmit, handle, submission.Address(), surfaces), 0u);
-        // The packets have their size in bytes, the surface's value, and its address.
+        // Three packets: the first one has the size of all, 22 * 4 bytes, the second one the address of the
+        // commands, and the third one the surface's value and address. These are indices in the submission.
+        constexpr size_t kAllBytes = 3, kSurfaceValue = 11, kSurfaceAddress = 12;
         const sim::SentWork& sent = application.bed.journal.submissions.back();
         ASSERT_EQ(sent.dwords.size(), 22u);
-        EXPECT_EQ(sent.dwords[3], 88u);
-        EXPECT_EQ(sent.dwords[11], 77u);
-        EXPECT_EQ(sent.dwords[12], static_cast<uint32_t>(picture->MainPlane()->GetGpuAddress()));
+        EXPECT_EQ(sent.dwords[kAllBytes], 88u);
+        EXPECT_EQ(sent.dwords[kSurfaceValue], kValue);
+        EXPECT_EQ(sent.dwords[kSurfaceAddress], static_cast<uint32_t>(picture->MainPlane()->GetGpuAddress()));
         encode_test::AwaitCount(done, i);
         EXPECT_EQ(done, i);
     }
@@ -128,6 +137,7 @@ TEST(ExternalEncoderInterface, ReportsCommandsAsDoneOnlyAfterTheGpuHasFinished) 
         const uint64_t session = application.Open(done);
         ASSERT_NE(session, 0u);
         ApplicationRecord submission = application.Submission();
+        // The GPU is busy until the library waits for it. When the callback comes, the work must be done.
         application.bed.gpu.Hold();
         ASSERT_EQ(application.Call(kSubmit, reinterpret_cast<const void*>(session), submission.Address()),
                   0u);
@@ -151,7 +161,8 @@ TEST(ExternalEncoderInterface, ReportsCommandsAsDoneAlthoughTheHostRefusesLocks)
     ASSERT_EQ(application.Call(kSubmit, reinterpret_cast<const void*>(session), submission.Address()), 0u);
     encode_test::AwaitCount(done, 1);
     EXPECT_EQ(done, 1u);
-    EXPECT_FALSE(application.bed.faults.TakeFailure(sim::Callback::LockAllocation));
+    EXPECT_FALSE(application.bed.faults.TakeFailure(sim::Callback::LockAllocation))
+        << "the library has tried fewer than three times";
 }
 
 /// Accepted submissions must reach the engine and be reported as done. Refused ones must never reach it.
@@ -164,6 +175,7 @@ TEST(ExternalEncoderInterface, ReportsEachAcceptedSubmissionWhenAnAllocationFail
         const uint64_t session = application.Open(done);
         ASSERT_NE(session, 0u);
         ApplicationRecord submission = application.Submission();
+        // The command is executed directly, as `Call` would allocate memory, too.
         ApplicationRecord command(24, {{kNumber, kSubmit}});
         command.Put(kFirst, session).Put(kSecond, submission.Address());
         const size_t before = application.bed.journal.submissions.size();
@@ -174,6 +186,7 @@ TEST(ExternalEncoderInterface, ReportsEachAcceptedSubmissionWhenAnAllocationFail
         }
         const uint64_t accepted = command.Get(kStatus) == 0;
         EXPECT_EQ(application.bed.journal.submissions.size() - before, accepted);
+        // The next submission succeeds, and is reported after the first.
         EXPECT_EQ(application.Call(kSubmit, reinterpret_cast<const void*>(session), submission.Address()),
                   0u);
         encode_test::AwaitCount(done, accepted + 1);
@@ -195,6 +208,7 @@ TEST(ExternalEncoderInterface, LoadsTheEncoderLibraryAndSubmitsItsCommands) {
     platform::Machine machine;
     machine.libraries[kLibrary]["WriteCommands"] = reinterpret_cast<void*>(&WriteCommands);
     Application application(sim::kChip143, machine);
+    // The driver loads the library, so that the application finds its function there.
     uint64_t library = 0;
     ASSERT_EQ(application.Call(kLoadLibrary, &library), 0u);
     ASSERT_NE(library, 0u);
@@ -211,11 +225,12 @@ TEST(ExternalEncoderInterface, LoadsTheEncoderLibraryAndSubmitsItsCommands) {
         ApplicationRecord submission(24);
         submission.Put(kBytes, write(picture, commands.data())).Put(kCommands, commands.data());
         ASSERT_EQ(application.Call(kSubmit, handle, submission.Address()), 0u);
-        // The packets have the address of the commands, and their size.
+        // The packets have the address of the commands, and their size in bytes, at these indices.
+        constexpr size_t kAddressLow = 6, kAddressHigh = 7, kCommandBytes = 8;
         const std::vector<uint32_t>& packets = application.bed.journal.submissions.back().dwords;
         ASSERT_EQ(packets.size(), 9u);
-        const uint64_t address = packets[6] | uint64_t{packets[7]} << 32;
-        const auto memory = application.bed.gpu.GetMemory().Resolve(address, packets[8]);
+        const uint64_t address = packets[kAddressLow] | uint64_t{packets[kAddressHigh]} << 32;
+        const auto memory = application.bed.gpu.GetMemory().Resolve(address, packets[kCommandBytes]);
         ASSERT_EQ(memory.size(), sizeof commands);
         EXPECT_EQ(std::memcmp(memory.data(), commands.data(), memory.size()), 0);
     }
@@ -254,6 +269,7 @@ TEST(ExternalEncoderInterface, RefusesSessionsOnGpusWithoutAnEncodeEngine) {
     constexpr size_t kEngineCount = 3;
     EXPECT_EQ(old.Call(kDescribeEngines, report.data()), 0u);
     EXPECT_EQ(report[kEngineCount], 0u);
+    // A session would be refused, as would commands that don't exist.
     ApplicationRecord wanted(24);
     wanted.Put(kKind, 1u).Put(kOnDone, &StoreNumber);
     uint64_t session = 0;

@@ -13,12 +13,13 @@ namespace {
 TEST(H264EncoderConfig, FollowsTheSettingsForStreamKindsAndRecordings) {
     struct Case {
         decltype(sim::HostDescription::settings) settings;
-        uint32_t modes;  ///< a bit for each kind of stream: 2 has temporal layers
+        uint32_t modes;  ///< a bit for each kind of stream: 1 plain, 2 with temporal layers, 8 of displays
         bool plays, records;
     };
     const Case cases[] = {
-        {{}, 15, false, false},
+        {{}, 15, false, false},  // all four kinds
         {{{"QorForceH264SVC", "0"}}, 13, false, false},
+        // Without an engine there are no streams, whatever the other setting allows.
         {{{"QorForceNumInstances", "0"}, {"QorForceH264Full", "1"}}, 0, false, false},
         {{{"QorEnableIBDumping", "1"}}, 15, false, true},
         {{{"QorEnableIBPlayback", "1"}, {"QorEnableIBDumping", "1"}}, 15, true, false},

@@ -57,7 +57,12 @@ constexpr Language kOfAll{
     .start = 7, .getOutputs = 15, .release = 16, .destroy = 6, .recordBytes = 56, .data = 16, .size = 24};
 
 constexpr uint32_t kWidth = 640, kHeight = 480;     // of the display
-constexpr uint32_t kLargePictureBytes = 1'800'000;  // of a picture, almost as many as the engine allows
+constexpr uint32_t kLargePictureBytes = 1'800'000;  // of a picture; the engine allows 1,887,440
+
+// The engine writes pictures into a ring buffer that has space for three of the largest ones (5.7 MB), and a
+// report about each into a ring of 16, of which one always stays free. The application releases pictures in
+// order, which makes space in both. While the engine works on a picture, the library reserves the largest
+// size.
 
 /// An application that encodes the contents of a display.
 class DisplayFilm {
@@ -94,7 +99,8 @@ public:
 
     /// Encodes the next picture.
     uint32_t Add() {
-        ApplicationRecord request(16, {{kValue, 1}});
+        constexpr uint32_t kCapture = 1;
+        ApplicationRecord request(16, {{kValue, kCapture}});
         return Call(language_.start, request);
     }
     /// Sets a constant bit rate, in bits per second. It limits the size of the pictures.
@@ -111,13 +117,14 @@ public:
     /// Fetches and releases the outputs that are ready, `most` at once.
     void Collect(uint32_t most = 4) {
         ApplicationRecord records(language_.recordBytes * most), in(24, {{kCount, most}}), release(12);
-        constexpr size_t kPicture = 8;  // offset of the picture's number in an output's record
-        for (uint32_t i = 0; i < most; ++i) {
+        constexpr size_t kPicture = 8;         // offset of the picture's number in an output's record
+        for (uint32_t i = 0; i < most; ++i) {  // each record begins with its size
             records.Put(size_t{i} * language_.recordBytes, language_.recordBytes);
         }
         out_.Put(kRecord, records.Address());
         ASSERT_EQ(Call(language_.getOutputs, in), 0u);
         const uint32_t count = out_.Get(kCount);
+        // Append the data to the stream or the sound, and release each picture after its last output.
         for (uint32_t i = 0; i < count; ++i) {
             const size_t record = size_t{i} * language_.recordBytes;
             const auto* const data = records.Get<const std::byte*>(record + language_.data);
@@ -171,8 +178,9 @@ void ExpectDisplay(const std::vector<sim::Frame>& frames, size_t count) {
     }
 }
 
-/// Each accepted picture is in the stream, also if the host refuses one submission.
+/// If the host refuses the submission of a picture, only that picture is missing.
 TEST(WirelessDisplayEncoder, EncodesThePicturesThatTheDisplayShows) {
+    // Successful submissions before the refused one; 0: none is refused.
     for (const int refused : {0, 1, 4}) {
         SCOPED_TRACE(testing::Message() << "refused submission: " << refused);
         sim::Testbed bed;
@@ -190,7 +198,8 @@ TEST(WirelessDisplayEncoder, EncodesThePicturesThatTheDisplayShows) {
     }
 }
 
-/// The application requests more pictures than the engine can report before it fetches any.
+/// The application requests 20 pictures before it fetches any, but only 15 reports fit into the engine's
+/// ring. In the second round, their places must be free again.
 TEST(WirelessDisplayEncoder, ReturnsAllAcceptedPicturesToASlowApplication) {
     for (const bool isDx11 : {false, true}) {
         SCOPED_TRACE(isDx11 ? "Direct3D 11" : "Direct3D 9");
@@ -199,6 +208,7 @@ TEST(WirelessDisplayEncoder, ReturnsAllAcceptedPicturesToASlowApplication) {
         bed.gpu.Delay({sim::Engine::Packets, sim::Engine::Registers}, std::chrono::milliseconds(20));
         DisplayFilm film(isDx11 ? *bed.OpenDx11().Library() : *bed.OpenDx9().Library(), kWidth, kHeight);
         ASSERT_EQ(film.result, 0u);
+        // Request pictures, then fetch all that were accepted.
         size_t accepted = 0;
         for (int round = 0; round < 2; ++round) {
             const size_t before = accepted;
@@ -209,6 +219,7 @@ TEST(WirelessDisplayEncoder, ReturnsAllAcceptedPicturesToASlowApplication) {
                     EXPECT_EQ(answer, static_cast<uint32_t>(ClientStatus::Busy));
                 }
             }
+            // Not always 15, as settings take some of the places, too.
             EXPECT_GE(accepted, before + 12) << "the engine has space for more reports";
             platform::WaitUntil(
                 [&] {
@@ -221,8 +232,9 @@ TEST(WirelessDisplayEncoder, ReturnsAllAcceptedPicturesToASlowApplication) {
     }
 }
 
-/// Only a few pictures of this size fit into the engine's output buffer. The library doesn't know their size
-/// beforehand, and the engine may be late.
+/// At 100 Mbit/s and 59.94 pictures a second, each picture has 209 KB, so that about 18 of them fit into the
+/// engine's output buffer beside the space for a largest one. The library doesn't know their size beforehand,
+/// and the engine may be late. The 40 requests must fill up the buffer, but not overwrite anything.
 TEST(WirelessDisplayEncoder, KeepsLargePicturesUntilTheApplicationFetchesThem) {
     for (const bool isDx11 : {false, true})
         for (const bool isHeld : {false, true})
@@ -230,6 +242,7 @@ TEST(WirelessDisplayEncoder, KeepsLargePicturesUntilTheApplicationFetchesThem) {
                 SCOPED_TRACE(testing::Message()
                              << (isDx11 ? "Direct3D 11" : "Direct3D 9") << (isHeld ? ", late GPU, " : ", ")
                              << small << " small pictures first");
+                // With 64 reports, only the output buffer limits the number of pictures.
                 sim::Testbed bed({.settings = {{"QorNumFeedbackH264Display", "64"}}});
                 encode_test::UseOldDisplayEngine(bed.recordB);
                 DisplayFilm film(isDx11 ? *bed.OpenDx11().Library() : *bed.OpenDx9().Library(), kWidth,
@@ -245,6 +258,7 @@ TEST(WirelessDisplayEncoder, KeepsLargePicturesUntilTheApplicationFetchesThem) {
                 if (isHeld) bed.gpu.Release();
                 EXPECT_GE(accepted, 12u);
                 EXPECT_LT(accepted, 40u);
+                // After the application has fetched them, there is space for the next picture.
                 while (film.pictures < accepted) film.Collect();
                 EXPECT_EQ(film.Add(), 0u);
                 while (film.pictures <= accepted) film.Collect();
@@ -253,14 +267,16 @@ TEST(WirelessDisplayEncoder, KeepsLargePicturesUntilTheApplicationFetchesThem) {
 }
 
 /// Small pictures follow while large ones still wait in the output buffer, so the space for them can't be
-/// estimated by the latest bit rate alone.
+/// estimated by the latest bit rate alone: 15 pictures of 209 KB and 60 of 71 KB would need 7.4 MB, and the
+/// buffer has 5.7 MB.
 TEST(WirelessDisplayEncoder, DoesNotOverwriteLargePicturesWithLaterSmallOnes) {
+    // With 64 reports, only the output buffer limits the number of pictures.
     sim::Testbed bed({.settings = {{"QorNumFeedbackH264Display", "64"}}});
     encode_test::UseOldDisplayEngine(bed.recordB);
     DisplayFilm film(*bed.OpenDx11().Library(), kWidth, kHeight);
     bed.gpu.Hold();
     size_t accepted = 0;
-    for (const auto& [rate, count] : {std::pair(100'000'000u, 15), {34'000'000u, 60}}) {
+    for (const auto& [rate, count] : {std::pair(100'000'000u, 15), {34'000'000u, 60}}) {  // bits per second
         ASSERT_EQ(film.SetConstantRate(rate), 0u);
         for (int i = 0; i < count; ++i) accepted += film.Add() == 0;
     }
@@ -278,6 +294,8 @@ TEST(WirelessDisplayEncoder, DoesNotOverwriteLargePicturesWhenTheGpuIsLate) {
         auto& engine = encode_test::ReplaceEngine<sim::FirstEncodeEngine>(bed);
         DisplayFilm film(isDx11 ? *bed.OpenDx11().Library() : *bed.OpenDx9().Library(), kWidth, kHeight);
         size_t accepted = 0;
+        // Rounds of usual and of large pictures, in each of which the GPU does nothing until ten are
+        // requested.
         for (const uint32_t bytes : {0u, kLargePictureBytes, 0u, kLargePictureBytes}) {
             engine.FillPictures(bytes);
             bed.gpu.StandStill();
@@ -291,7 +309,8 @@ TEST(WirelessDisplayEncoder, DoesNotOverwriteLargePicturesWhenTheGpuIsLate) {
     }
 }
 
-/// A display whose GPU is late from the second picture on. The engine also writes reports on settings.
+/// A display whose GPU is late from the second picture on: submissions wait until the test runs them. The
+/// engine also writes reports on settings, as not every engine does.
 struct LateDisplay {
     LateDisplay() {
         engine.ReportSettings();
@@ -320,7 +339,8 @@ TEST(WirelessDisplayEncoder, DoesNotOverwriteLargePicturesAfterSettingsChange) {
     for (int round = 0; round < 2; ++round) {
         for (int i = 0; i < 5; ++i) accepted += film.Add() == 0;
         EXPECT_EQ(accepted, 4u) << "three large pictures fill the output buffer";
-        EXPECT_TRUE(bed.gpu.RunNext());  // the settings, then a picture
+        // The GPU runs the settings, which free no space, and after the last round a picture.
+        EXPECT_TRUE(bed.gpu.RunNext());
     }
     bed.gpu.Release();
     while (film.pictures < accepted) film.Collect();
@@ -333,7 +353,7 @@ TEST(WirelessDisplayEncoder, ReportsAFailedPictureAsLostWhenNewSettingsFollow) {
     auto& [bed, engine, film] = display;
     ASSERT_EQ(film.Add(), 0u);
     ASSERT_EQ(film.SetConstantRate(1'000'000), 0u);
-    engine.GiveNothing(true, /*fault=*/1);
+    engine.GiveNothing(true, /*fault=*/1);  // the picture fails
     bed.gpu.Release();
     film.Collect();
     EXPECT_EQ(film.lost, 1u);
@@ -346,14 +366,15 @@ TEST(WirelessDisplayEncoder, ReportsPicturesDroppedByTheHostAsLost) {
     DisplayFilm film(*bed.OpenDx9().Library(), kWidth, kHeight);
     ASSERT_EQ(film.Add(), 0u);
     film.Collect();
-    // The host drops 40 pictures, more than the engine can report.
+    // The host drops 40 pictures, more than the engine can report, and all that the library submits between
+    // them.
     bed.faults.Fail(sim::Callback::CommitCommandBuffer, /*times=*/1000);
     for (int i = 0; i < 40; ++i) EXPECT_EQ(film.Add(), 0u);
-    while (bed.faults.TakeFailure(sim::Callback::CommitCommandBuffer)) {
+    while (bed.faults.TakeFailure(sim::Callback::CommitCommandBuffer)) {  // from now on, it drops nothing
     }
     film.stream.clear();
     EXPECT_EQ(film.Add(), 0u);
-    for (int i = 0; i < 11; ++i) film.Collect();
+    for (int i = 0; i < 11; ++i) film.Collect();  // 41 outputs, four at a time
     EXPECT_EQ(film.lost, 40u);
     EXPECT_EQ(sim::DecodeH264(film.stream).size(), 1u);
 }
@@ -363,6 +384,8 @@ TEST(WirelessDisplayEncoder, KeepsUnfetchedPicturesWhenLaterOnesAreLost) {
     sim::Testbed bed;
     encode_test::UseOldDisplayEngine(bed.recordB);
     DisplayFilm film(*bed.OpenDx9().Library(), kWidth, kHeight);
+    // Three pictures that the application doesn't fetch yet, and two that the host drops. After two lost ones
+    // in a row, the library would usually restart the stream.
     for (int i = 0; i < 3; ++i) ASSERT_EQ(film.Add(), 0u);
     bed.faults.Fail(sim::Callback::CommitCommandBuffer, /*times=*/2);
     for (int i = 0; i < 2; ++i) ASSERT_EQ(film.Add(), 0u);
@@ -382,6 +405,7 @@ TEST(WirelessDisplayEncoder, ContinuesAfterPicturesWithoutOutput) {
         auto& engine = encode_test::ReplaceEngine<sim::FirstEncodeEngine>(bed);
         DisplayFilm film(*bed.OpenDx9().Library(), kWidth, kHeight);
         constexpr size_t kPictures = 10;
+        // Ten pictures without output, then ten usual ones.
         for (const bool givesNothing : {true, false}) {
             engine.GiveNothing(givesNothing, fault);
             for (size_t i = 0; i < kPictures; ++i) {
@@ -409,7 +433,7 @@ TEST(WirelessDisplayEncoder, ReturnsEachPictureOnceOrReportsItAsLostInRandomSess
         sim::Testbed bed;
         encode_test::UseOldDisplayEngine(bed.recordB);
         auto& engine = encode_test::ReplaceEngine<sim::FirstEncodeEngine>(bed);
-        if (seed / 2 % 2 != 0) engine.ReportSettings();
+        if (seed / 2 % 2 != 0) engine.ReportSettings();  // some engines report about settings, too
         DisplayFilm film(isDx11 ? *bed.OpenDx11().Library() : *bed.OpenDx9().Library(), kWidth, kHeight);
         size_t accepted = 0;
         for (int step = 0; step < 100; ++step) {
@@ -421,6 +445,7 @@ TEST(WirelessDisplayEncoder, ReturnsEachPictureOnceOrReportsItAsLostInRandomSess
             if (dice.Chance(20)) film.Collect(1 + dice.Up(3));
             if (dice.Chance(50)) accepted += film.Add() == 0;
         }
+        // All problems end. Fetch the remaining outputs.
         bed.faults = {};
         bed.gpu.Release();
         const auto isOver = [&] {
@@ -458,8 +483,8 @@ TEST(WirelessDisplayEncoder, SignalsBt601ForSmallAndBt709ForLargeDisplays) {
 /// then.
 TEST(WirelessDisplayEncoder, CanBeCreatedIfTheLibraryReportsItAsSupported) {
     const auto isOffered = [](GpuDevice& device) {
-        constexpr uint32_t kQuery = 25, kDisplays = 3, kYes = 1;
-        constexpr uint32_t kFirstH264 = 101;  // the encoder's interface
+        constexpr uint32_t kQuery = 25, kDisplays = 3, kYes = 1;  // the command, the question and the answer
+        constexpr uint32_t kFirstH264 = 101;                      // the encoder's interface
         constexpr size_t kAnswer = 8;
         ApplicationRecord in(24, {{kValue, kDisplays}}), answer(12), out(16),
             command(40, {{kNumber, kQuery}});
@@ -483,10 +508,10 @@ TEST(WirelessDisplayEncoder, CanBeCreatedIfTheLibraryReportsItAsSupported) {
 /// Only the picture that was requested before the library notices the loss may be missing.
 TEST(WirelessDisplayEncoder, RestartsTheStreamIfTheHostDropsItsStart) {
     sim::Testbed bed;
-    bed.onProblem = [](const std::string&) {};  // the engine may report the first picture
+    bed.onProblem = [](const std::string&) {};  // the engine may report a picture of an unknown stream
     encode_test::UseOldDisplayEngine(bed.recordB);
     GpuDevice& device = *bed.OpenDx9().Library();
-    bed.faults.Fail(sim::Callback::CommitCommandBuffer);
+    bed.faults.Fail(sim::Callback::CommitCommandBuffer);  // drops the first submission: the stream's start
     DisplayFilm film(device, kWidth, kHeight);
     for (int i = 0; i < 4; ++i) {
         EXPECT_EQ(film.Add(), 0u);
@@ -507,8 +532,8 @@ TEST(WirelessDisplayEncoder, RestartsTheStreamAfterAGpuReset) {
         EXPECT_EQ(film.Add(), 0u);
         film.Collect();
     }
-    bed.gpu.TakeFaults();  // pictures of an unknown stream
-    EXPECT_EQ(sim::DecodeH264(film.stream).size(), 6u);
+    bed.gpu.TakeFaults();                                // pictures of an unknown stream
+    EXPECT_EQ(sim::DecodeH264(film.stream).size(), 6u);  // eight pictures without the two lost ones
     EXPECT_EQ(film.lost, 2u);
 }
 
@@ -517,8 +542,9 @@ TEST(WirelessDisplayEncoder, RestartsTheStreamAfterAGpuReset) {
 /// usual.
 TEST(WirelessDisplayEncoder, OutputsVideoAndAudioSeparatelyOrAsATransportStream) {
     struct Kind {
-        uint32_t number;
-        bool hasVideo, hasSound, isPacked;
+        uint32_t number;  // of the kind in the application's request
+        bool hasVideo, hasSound;
+        bool isPacked;  // all data are in one output, as a transport stream
     };
     constexpr uint32_t kVideoPid = 0x1011, kSoundPid = 0x1100;
     constexpr Kind kKinds[] = {{1, true, true, true},   {2, true, true, false}, {3, true, false, true},
@@ -530,6 +556,7 @@ TEST(WirelessDisplayEncoder, OutputsVideoAndAudioSeparatelyOrAsATransportStream)
             for (const uint32_t constantRate : {0u, 40'000'000u}) {
                 SCOPED_TRACE(testing::Message() << "kind " << kind.number << ", " << most
                                                 << " outputs at a time, " << constantRate << " bit/s");
+                // The setting makes the engine's records longer, by a number of bytes.
                 sim::Testbed bed({.settings = {{"QorExtraFeedbackSize", most == 4 ? "6" : "0"}}});
                 encode_test::UseOldDisplayEngine(bed.recordB);
                 DisplayFilm film(*bed.OpenDx9().Library(), kWidth, kHeight, kOfDisplays, kind.number);
@@ -541,8 +568,10 @@ TEST(WirelessDisplayEncoder, OutputsVideoAndAudioSeparatelyOrAsATransportStream)
                     ASSERT_EQ(film.Add(), 0u);
                     if (picture % 2 != 0) film.Collect(most);
                 }
+                // Each picture has at most two outputs.
                 for (uint32_t i = 0; i < 2 * kPictures; ++i) film.Collect(most);
 
+                // Find video and audio in the transport stream, if it is one.
                 sim::ByteList video = film.stream, sound = film.sound;
                 if (kind.isPacked) {
                     TransportReader reader;
@@ -561,7 +590,7 @@ TEST(WirelessDisplayEncoder, OutputsVideoAndAudioSeparatelyOrAsATransportStream)
                     EXPECT_TRUE(video.empty());
                 }
                 // As many blocks of audio as the pictures last, at 60,000 / 1001 pictures a second. Each has
-                // its number in the first byte, after a header if it is in packets.
+                // its number in the first byte, after a header of four bytes if it is in packets.
                 const size_t blocks = kPictures * 1001 * 90'000 / 60'000 / kSoundTicks + 1;
                 const size_t header = kind.isPacked ? 4 : 0;
                 EXPECT_EQ(sound.size(), kind.hasSound ? blocks * (kSoundBytes + header) : 0);
@@ -574,7 +603,8 @@ TEST(WirelessDisplayEncoder, OutputsVideoAndAudioSeparatelyOrAsATransportStream)
 }
 
 /// Expects that a stream's first submission gives the engine two pairs of memory areas to share with the
-/// driver, after the references of a picture with 480 rows.
+/// driver. They are in the reference buffer, after two NV12 pictures (1.5 * 480 rows each), from the next
+/// multiple of 256 bytes on.
 void ExpectSharedAreas(std::span<const uint32_t> start) {
     constexpr uint32_t kSession = 0x1000001, kScratch = 0x5000002, kStreamKind = 0x1000003;  // packets
     constexpr uint32_t kBytes = 27904;                                                       // of each area
@@ -612,6 +642,7 @@ TEST(WirelessDisplayEncoder, SharesAMemoryBufferWithTheKernelModeDriver) {
                     return 0u;
                 });
             }
+            // A session can only start if the driver accepts both commands. Then it encodes as usual.
             {
                 DisplayFilm film(device, kWidth, kHeight);
                 EXPECT_EQ(film.result == 0, refused == 0);
@@ -634,6 +665,7 @@ TEST(WirelessDisplayEncoder, SharesAMemoryBufferWithTheKernelModeDriver) {
             if (refused != kSize) {
                 ASSERT_GE(sent.size(), 2u);
                 ASSERT_EQ(sent[1].size(), 14u);
+                // The second command passes on the host's number of the allocation.
                 const uint32_t allocation = sent[1][7];
                 EXPECT_NE(allocation, 0u);
                 expected.push_back({52, 16, kShare, 0, 0, 36, 0, allocation, 0, 0, 0, 0, 0, 0});

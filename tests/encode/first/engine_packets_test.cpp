@@ -48,6 +48,8 @@ Words WordsOf(const std::vector<uint32_t>& payload) {
 
 constexpr uint32_t kNone = 0xFFFFFFFF;  // a buffer that the picture doesn't have
 
+/// Two pictures with the session's first settings. Comments name the indices of the values that tests or
+/// applications have an influence on. The others are what engines expect.
 TEST(H264EnginePackets, HaveTheFieldsOfStreamsAndPicturesAtPublishedOffsets) {
     sim::Testbed bed;
     sim::Dx9Device& dx9 = bed.OpenDx9();
@@ -58,14 +60,19 @@ TEST(H264EnginePackets, HaveTheFieldsOfStreamsAndPicturesAtPublishedOffsets) {
         ASSERT_EQ(encoder.Take().size(), 1u);
     }
     const std::map<uint32_t, std::vector<Words>> expected{
-        // 1: profile_idc, 2: level, 4: width, 5: height, 6 and 7: pitches in bytes
+        // 1: profile_idc, 2: level, 4: width, 5: height, 6 and 7: pitches in bytes, 8: rows in whole
+        // macroblocks (256), divided by 8, 9: how the reference buffer is tiled, and whether there is a
+        // single engine instance
         {kSession,
          {{{0, 1}, {1, 66}, {2, 21}, {4, 320}, {5, 244}, {6, 512}, {7, 512}, {8, 32}, {9, 0x01000201}}}},
-        // 10 and 11: macroblocks in a slice and in an intra refresh, 22: references
+        // 10 and 11: macroblocks in a slice and in an intra refresh, 18: constraint_set1_flag, 21: pictures
+        // are coded in output order, 22: references
         {kPictureSettings,
          {{{10, 320}, {11, 320}, {15, 12}, {18, 64}, {21, 1}, {22, 2}, {23, 1}, {24, 1}, {25, 1}}}},
-        // 0: a variable rate, 1 and 2: bits per second and its peak, 3 / 9: pictures per second, 13 and 14:
-        // bits per picture
+        // 0: a variable rate, 1 and 2: bits per second and its peak, 3 / 9: pictures per second, 4: pictures
+        // over which the rate is kept, 5 to 7: quantisers, 8: bits in the players' buffer, 10: its first
+        // fullness in 64ths, 13 to 15: bits per picture (10,000,000 / 30) and the fraction in 1 / 2^32, 17:
+        // highest quantiser
         {kRateSettings,
          {{{0, 4},
            {1, 10'000'000},
@@ -84,6 +91,7 @@ TEST(H264EnginePackets, HaveTheFieldsOfStreamsAndPicturesAtPublishedOffsets) {
            {17, 51},
            {21, 4},
            {22, 2}}}},
+        // How the engine searches for motion: only it knows what these values mean.
         {kSearchSettings,
          {{{0, 1},
            {1, 1},
@@ -131,7 +139,9 @@ TEST(H264EnginePackets, HaveTheFieldsOfStreamsAndPicturesAtPublishedOffsets) {
 }
 
 /// Each field of the application's records has a different value in this test, so that it can be found in the
-/// packet.
+/// packet: {28, 106} in a record and {5, 106} in its packet are the same field. At offset 4 are flags that
+/// make the optional fields valid. Values in the packet that the application hasn't set are computed by the
+/// library or always the same.
 TEST(H264EnginePackets, CarryEachSettingOfTheApplicationAtItsPublishedOffset) {
     struct Case {
         uint32_t item;                    ///< kind of settings, as applications number them
@@ -140,6 +150,8 @@ TEST(H264EnginePackets, CarryEachSettingOfTheApplicationAtItsPublishedOffset) {
         Words words;                      ///< its expected values
     };
     const Case cases[] = {
+        // Kind 1: picture types and references. The crop is at 44 to 56, and B frames at 112, for which the
+        // engine must reorder pictures (21).
         {1,
          {{4, 0x3D7}, {8, 101},   {12, 102}, {16, 103}, {20, 104},  {24, 105},  {28, 106},
           {32, 107},  {36, 108},  {40, 109}, {44, 10},  {48, 11},   {52, 12},   {56, 13},
@@ -149,6 +161,7 @@ TEST(H264EnginePackets, CarryEachSettingOfTheApplicationAtItsPublishedOffset) {
          {{0, 101},  {1, 102},  {2, 103},  {3, 104},  {4, 105}, {5, 106}, {6, 10},   {7, 11},   {8, 12},
           {9, 13},   {10, 114}, {11, 118}, {13, 115}, {15, 12}, {16, 16}, {17, 117}, {18, 120}, {19, 3},
           {20, 119}, {21, 2},   {22, 3},   {23, 1},   {24, 1},  {25, 1},  {26, 121}}},
+        // Kind 2: rate control. 13 and 14 are the two bit rates, divided by the 25 pictures per second.
         {2,
          {{4, 0xDFF}, {8, 4},    {12, 1'000'000}, {16, 2'000'000}, {20, 25},  {24, 1},   {28, 106}, {32, 7},
           {36, 8},    {40, 9},   {44, 3'000'000}, {48, 111},       {52, 12},  {56, 113}, {60, 14},  {64, 115},
@@ -158,6 +171,7 @@ TEST(H264EnginePackets, CarryEachSettingOfTheApplicationAtItsPublishedOffset) {
           {6, 8},       {7, 9},         {8, 3'000'000}, {9, 1},    {10, 12},  {11, 111},
           {13, 40'000}, {14, 80'000},   {16, 113},      {17, 14},  {18, 115}, {19, 116},
           {20, 117},    {21, 18},       {22, 19},       {24, 120}, {25, 121}}},
+        // Kinds 3 and 4: the search for motion. The second packet ends with four values that engines expect.
         {3,
          {{4, 1}, {8, 101}, {28, 106}, {84, 120}, {88, 121}, {100, 124}},
          kSearchSettings,
@@ -176,6 +190,7 @@ TEST(H264EnginePackets, CarryEachSettingOfTheApplicationAtItsPublishedOffset) {
           {14, 4},
           {15, 5},
           {16, 5}}},
+        // Kinds 6 and 7: buffering period and picture timing SEI messages. Kind 5 has a test of its own.
         {6,
          {{8, 1}, {12, 101}, {16, 102}, {20, 103}, {144, 134}, {148, 135}, {272, 166}},
          kBufferTiming,
@@ -206,6 +221,7 @@ TEST(H264EnginePackets, CarryEachSettingOfTheApplicationAtItsPublishedOffset) {
           {12, 111},
           {13, 112},
           {15, 114}}},
+        // Kind 8: regions of interest. Kinds 9 and 12 are values that only the engine knows.
         {8,
          {{8, 1}, {12, 101}, {24, 1}, {28, 105}, {40, 108}, {52, 111}, {64, 114}, {76, 117}},
          kRegions,
@@ -237,7 +253,8 @@ TEST(H264EnginePackets, CarryTheVuiFieldsInTheStandardsOrder) {
         record.Put(8 + 4 * word, value);
         words[word] = value;
     };
-    // Flags can only be 0 or 1. Other fields get values from 1 to 5.
+    // Flags can only be 0 or 1. Other fields get values from 1 to 5. Left out are the arrays after their
+    // first entry, and the bit rate.
     for (const size_t flag : {0, 4, 6, 9, 13, 16, 20, 125, 126}) put(flag, 1);
     for (const size_t word : {1,  2,  3,  5,   7,   8,   10,  11,  12,  14,  15,  17,  18, 22,
                               23, 56, 88, 120, 123, 124, 127, 128, 129, 130, 131, 132, 133}) {

@@ -29,6 +29,7 @@ public:
         : encoder(dx9, {.width = kWidth, .height = kHeight, .references = references}),
           surface_(dx9.CreateSurface({.width = kWidth, .height = kHeight})) {}
 
+    /// Encodes the next field, top fields first. `ends`: it is the last one of the stream.
     uint32_t Add(VideoEncoder::Type type = VideoEncoder::Type::Automatic, bool ends = false) {
         using enum VideoEncoder::Part;
         uint32_t frameId = 0;
@@ -53,8 +54,9 @@ public:
             coded.push_back(output.frameId);
             stream.insert(stream.end(), output.data.begin(), output.data.end());
             for (const sim::ByteView unit : sim::SplitUnits(output.data)) {
+                constexpr std::byte kRefIdc{0x60};  // nal_ref_idc, which is 0 for non-reference pictures
                 if (sim::h264::UnitHeader(unit[0]).IsSlice())
-                    areReferences.push_back((unit[0] & std::byte{0x60}) != std::byte{0});
+                    areReferences.push_back((unit[0] & kRefIdc) != std::byte{0});
             }
         }
     }
@@ -84,6 +86,7 @@ auto CountSettings(const sim::Testbed& bed) {
 
 /// Fields with random types and settings. In each second session the host refuses callbacks, and the
 /// application passes a refused field again. The simulated engine reports missing references as faults.
+/// `dice.Up(n)` is a number from 0 to n, and `dice.Chance(p)` is true in p percent of its calls.
 TEST(H264FieldEncoding, OutputsBothFieldsOfAFrameTogetherInRandomSessions) {
     using Type = VideoEncoder::Type;
     const auto [first, end] = encode_test::RandomSeeds(30);
@@ -95,7 +98,7 @@ TEST(H264FieldEncoding, OutputsBothFieldsOfAFrameTogetherInRandomSessions) {
         Fields fields(dx9);
         const sim::SurfaceHandle reconstructed = dx9.CreateSurface({.width = kWidth, .height = kHeight});
         const bool refuses = seed % 2 != 0;
-        const auto settings = [&] {
+        const auto settings = [&] {  // random ones; pic_order_cnt_type 2 allows no B frames
             const uint32_t bFrames = dice.Up(dice.Chance(20) ? 64 : 4);
             return ApplicationRecord(kPictureSettingsBytes, {{kFlags, kHasPicOrderCntType | kHasBFrames},
                                                              {kCabac, dice.Up(1)},
@@ -110,6 +113,8 @@ TEST(H264FieldEncoding, OutputsBothFieldsOfAFrameTogetherInRandomSessions) {
             const bool isLast = i == kFields - 1;
             constexpr Type kTypes[] = {Type::Disposable, Type::I, Type::P, Type::Idr};
             const Type type = dice.Chance(80) ? Type::Automatic : kTypes[dice.Up(3)];
+            // The host may refuse one of the next calls, and the application may want the reconstructed
+            // field.
             if (refuses && dice.Chance(20)) {
                 using enum sim::Callback;
                 constexpr std::array kCalls{AcquireCommandBuffer, AddAllocationRefEx2, DeviceFromHandle,
@@ -119,7 +124,8 @@ TEST(H264FieldEncoding, OutputsBothFieldsOfAFrameTogetherInRandomSessions) {
             fields.reconstructed = dice.Chance(40) ? reconstructed : sim::SurfaceHandle{};
             uint32_t status = fields.Add(type, isLast);
             if (status != 0 && fields.reconstructed.resource != 0) {
-                // A non-reference field can't be reconstructed.
+                // A non-reference field can't be reconstructed. The application tries without that, or gives
+                // up the second field.
                 fields.reconstructed = {};
                 if (!refuses && i % 2 != 0 && !isLast && dice.Chance(50)) {
                     fields.SkipField();
@@ -130,6 +136,7 @@ TEST(H264FieldEncoding, OutputsBothFieldsOfAFrameTogetherInRandomSessions) {
             for (int again = 0; refuses && status != 0 && again < 4; ++again)
                 status = fields.Add(type, isLast);
             ASSERT_EQ(status, 0u) << i;
+            // Settings change now and then.
             if (dice.Chance(10)) {
                 const uint32_t result = fields.encoder.SetParameters(VideoEncoder::kPictures, settings());
                 EXPECT_TRUE(result == 0 || refuses) << i;
@@ -180,6 +187,7 @@ TEST(H264FieldEncoding, RefusesToReconstructTheSecondFieldOfADisposableFrame) {
     Fields fields(dx9);
     const sim::SurfaceHandle reconstructed = dx9.CreateSurface({.width = kWidth, .height = kHeight});
     fields.reconstructed = reconstructed;
+    // A type that is requested for a second field applies to the next frame.
     for (const VideoEncoder::Type type : {Automatic, Disposable, Automatic, Automatic}) {
         EXPECT_EQ(fields.Add(type), 0u)
             << "the type applies to the next frame, which can't be disposable as it is reconstructed";
@@ -205,6 +213,8 @@ TEST(H264FieldEncoding, ContinuesWithTheNextFrameAfterARefusedField) {
                                          {{kFlags, kHasBFrames}, {kCabac, 1}, {kBFrames, bFrames}});
         ASSERT_EQ(fields.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
         for (int i = 0; i < 23; ++i) {
+            // Fields 1, 9 and 18 are the second ones of frames, which the application gives up. It passes the
+            // first field 10 again.
             const bool isSecondRefused = i == 1 || i == 9 || i == 18, isRefused = isSecondRefused || i == 10;
             if (isRefused) bed.faults.Fail(sim::Callback::AcquireCommandBuffer);
             const uint32_t status = fields.Add();
@@ -241,6 +251,7 @@ TEST(H264FieldEncoding, SendsSettingsAgainAfterALossIsNoticedBetweenTwoFields) {
             VideoEncoder::kPictures,
             ApplicationRecord(kPictureSettingsBytes, {{kFlags, kHasBFrames}, {kCabac, 1}, {kBFrames, 2}})),
         0u);
+    // Two frames, and the first field of the third one, which the host drops.
     for (int i = 0; i < 4; ++i) ASSERT_EQ(fields.Add(), 0u);
     bed.faults.Fail(sim::Callback::CommitCommandBuffer, /*times=*/1,
                     /*after=*/2);  // drops the field, not its copy
@@ -255,8 +266,8 @@ TEST(H264FieldEncoding, SendsSettingsAgainAfterALossIsNoticedBetweenTwoFields) {
 TEST(H264FieldEncoding, SendsNewSettingsBetweenTwoFieldsIfTheFirstIsLost) {
     sim::Testbed bed;
     Fields fields(bed.OpenDx9());
-    bed.faults.Fail(sim::Callback::CommitCommandBuffer, 1,
-                    5);  // drops the first field, not what comes before it
+    bed.faults.Fail(sim::Callback::CommitCommandBuffer, /*times=*/1,
+                    /*after=*/5);  // drops the first field, not what comes before it
     ASSERT_EQ(fields.Add(), 0u);
     ASSERT_TRUE(fields.coded.empty());
     const auto before = CountSettings(bed);
@@ -315,7 +326,7 @@ TEST(H264FieldEncoding, AcceptsTheFirstFieldWhenIntraRefreshIsOn) {
 TEST(H264FieldEncoding, IgnoresACropThatWouldRemoveTheWholeField) {
     sim::Testbed bed;
     Fields fields(bed.OpenDx9());
-    constexpr uint32_t kPairsOfField = 64;
+    constexpr uint32_t kPairsOfField = 64;  // a field has 120 lines, in whole macroblocks 128
     const ApplicationRecord settings(kPictureSettingsBytes, {{kCabac, 1}, {kCropBottom, kPairsOfField}});
     ASSERT_EQ(fields.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
     for (int i = 0; i < 2; ++i) EXPECT_EQ(fields.Add(), 0u);
@@ -348,7 +359,7 @@ TEST(H264FieldEncoding, WorksWithAsFewReferencesAsFramesNeed) {
 TEST(H264FieldEncoding, RefreshesEachMacroblockColumnOncePerIntraRefreshCycle) {
     constexpr uint32_t kRows = 8;     // of macroblocks in a field
     constexpr uint32_t kColumns = 4;  // refreshed with each field
-    constexpr uint32_t kPeriod = 40;
+    constexpr uint32_t kPeriod = 40;  // fields from one cycle to the next
     sim::Testbed bed;
     Fields fields(bed.OpenDx9());
     const ApplicationRecord settings(kPictureSettingsBytes, {{kFlags, kHasRefreshedMacroblocks},
@@ -357,6 +368,7 @@ TEST(H264FieldEncoding, RefreshesEachMacroblockColumnOncePerIntraRefreshCycle) {
                                                              {kRefreshMode, kIntraRefresh},
                                                              {kRefreshedMacroblocks, kColumns * kRows}});
     ASSERT_EQ(fields.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
+    // The first period begins with an IDR picture, and the second one with the only intra refresh.
     for (uint32_t i = 0; i < 2 * kPeriod; ++i) ASSERT_EQ(fields.Add(), 0u);
     uint32_t refreshing = 0;  // pictures of the intra refresh
     for (const sim::SentWork& work : bed.journal.submissions) {
@@ -365,7 +377,7 @@ TEST(H264FieldEncoding, RefreshesEachMacroblockColumnOncePerIntraRefreshCycle) {
         const auto picture = std::ranges::find(work.dwords, kPicturePacket);
         if (picture != work.dwords.end()) refreshing += picture[kIsInIntraRefresh];
     }
-    EXPECT_EQ(refreshing, kWidth / 16 / kColumns);
+    EXPECT_EQ(refreshing, kWidth / 16 / kColumns);  // 20 columns of macroblocks, four with each field
 }
 
 /// The second field of an IDR frame refers to the first one, so it is lost, too.

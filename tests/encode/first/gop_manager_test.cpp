@@ -33,7 +33,7 @@ TEST(GopManager, CodesBothFieldsOfTheLastFrameBeforeTheDelayedBFields) {
         PictureRequest field;
         field.frameId = i;
         field.bottomField = i % 2 != 0;
-        field.end.first = i == 5;
+        field.end.first = i == 5;  // the last picture
         ASSERT_TRUE(manager.AddPicture(field)) << i;
     }
     EXPECT_EQ(coded.frames, (std::vector<uint32_t>{0, 1, 4, 5, 2, 3}));
@@ -44,6 +44,7 @@ TEST(GopManager, CodesBothFieldsOfTheLastFrameBeforeTheDelayedBFields) {
 TEST(GopManager, CodesAllFieldsWhileItPredictsPictureTypesForRateControl) {
     Coded coded;
     GopManager manager({.width = 64, .height = 64, .pitch = 256, .field = true, .references = 3}, 0, coded);
+    // An IDR picture comes with every sixth field, and new counts for rate control with every eighth one.
     const GopConfig config{.idrPeriod = 6, .countingPeriods = {8}, .counts = true};
     ASSERT_TRUE(manager.Configure(config));
     for (uint32_t i = 0; i < 30; ++i) {
@@ -66,9 +67,12 @@ TEST(GopManager, PredictsPictureTypesForLongRateControlPeriods) {
     GopManager manager({.width = 64, .height = 64, .pitch = 256}, 0, coded);
     ASSERT_TRUE(manager.Configure({.idrPeriod = 8, .countingPeriods = {800'000}, .counts = true}));
     ASSERT_TRUE(manager.AddPicture({}));
+    // Each eighth of the 800,000 pictures is an IDR picture, the others are P pictures.
     EXPECT_EQ(coded.remaining, (std::array<uint32_t, 4>{100'000, 700'000, 0, 0}));
 }
 
+/// The period has eight pictures. After three of them, five are left: the requested I picture and four P
+/// pictures.
 TEST(GopManager, DoesNotExtendTheRateControlPeriodAfterARequestedIPicture) {
     Coded coded;
     GopManager manager({.width = 64, .height = 64, .pitch = 256}, 0, coded);
@@ -81,7 +85,7 @@ TEST(GopManager, DoesNotExtendTheRateControlPeriodAfterARequestedIPicture) {
 }
 
 /// After a loss, an IDR picture is forced where an intra refresh cycle would begin, and replaces its four
-/// pictures.
+/// pictures. So the next eight are the IDR picture and seven P pictures, none of them of an intra refresh.
 TEST(GopManager, PredictsPictureTypesAfterAForcedIdrPicture) {
     Coded coded;
     GopManager manager({.width = 64, .height = 64, .pitch = 256}, 0, coded);
@@ -109,12 +113,13 @@ TEST(GopManager, KeepsAllReferencesWhenItRefusesAPicture) {
         EXPECT_FALSE(manager.AddPicture(masked));
         for (int i = 0; i < 5; ++i) ASSERT_TRUE(manager.AddPicture({})) << i;
         EXPECT_TRUE(manager.Flush());
-        EXPECT_EQ(coded.frames.size(), 7u);
+        EXPECT_EQ(coded.frames.size(), 7u) << "two pictures before the refused one, and five after it";
     }
 }
 
 /// The DPB of a decoder for an interlaced stream with three references.
 struct Decoder final : PictureSink {
+    /// Keeps and drops references as the standard demands of a decoder.
     bool Submit(const PictureRecord& picture) override {
         if (picture.type == PictureType::Idr) fields.clear();
         if (!picture.isReference) return true;
@@ -153,6 +158,7 @@ TEST(GopManager, NeverKeepsMoreReferencesThanTheDecodersDpbHolds) {
             }
             PictureRequest field;
             field.bottomField = i % 2 != 0;
+            // The first fields of two out of three frames.
             if (i >= 18 && (i % 6 == 0 || i % 6 == 2)) field.type = laterType;
             EXPECT_TRUE(manager.AddPicture(field)) << i;
         }

@@ -66,6 +66,7 @@ void EncodeDirectPicture(Device& device) {
         for (const VideoEncoder::Output& output : encoder.Take()) coded.push_back(output.data);
         return status;
     };
+    // The IDR picture's reconstruction is what the direct picture refers to, in both of its surfaces.
     ASSERT_EQ(encode({.reconstructed = shown}), 0u);
     ASSERT_EQ(encode({.direct = {shown, shown}}), 0u);
     ASSERT_EQ(encode({}), 0u);
@@ -130,8 +131,8 @@ TEST(H264Encoder, EncodesStreamsForWirelessDisplays) {
     EXPECT_TRUE(other.ShowsAll());
 }
 
-/// Settings ask for pictures in pairs, for which the GPU would need two instances of its encode engine. The
-/// library mustn't wait for a second picture.
+/// Settings ask for the first 100 pictures in pairs, for which the GPU would need two instances of its encode
+/// engine. The library mustn't wait for a second picture.
 TEST(H264Encoder, SubmitsNoPairsOfPicturesToASingleEngineInstance) {
     Testbed bed({.settings = {{"QorForceNumInstances", "1"}, {"QorForceDualTaskSubmitEnd", "100"}}});
     StreamFilm film(bed.OpenDx9());
@@ -150,12 +151,12 @@ TEST(H264Encoder, EncodesBFramesThatDecodeInDisplayOrder) {
             0u);
         for (int i = 0; i < 17; ++i) ASSERT_EQ(film.Add(), 0u) << i;
         EXPECT_TRUE(film.ShowsAll());
-        EXPECT_GT(std::ranges::count(film.types, uint32_t{kBPicture}), 5);
+        EXPECT_GT(std::ranges::count(film.types, uint32_t{kBPicture}), 5) << "too few B frames";
     }
 }
 
 /// Pictures of a temporal layer may refer to lower layers only. Some pictures also become long-term
-/// references.
+/// references. With n layers, the lowest one has every 2^(n-1)th picture.
 TEST(H264Encoder, OutputStaysDecodableWithoutTheUpperTemporalLayers) {
     for (const auto& [layers, longTerm] :
          {std::pair{1u, 0u}, {2u, 0u}, {3u, 0u}, {4u, 0u}, {2u, 1u}, {3u, 1u}, {4u, 1u}, {4u, 2u}}) {
@@ -178,7 +179,8 @@ TEST(H264Encoder, OutputStaysDecodableWithoutTheUpperTemporalLayers) {
             }
         }
         EXPECT_TRUE(film.ShowsAll());
-        // With the lowest `left` layers, decoders show each 2nd, 4th or 8th picture.
+        // With the lowest `left` layers, decoders show each 2nd, 4th or 8th of the 33 pictures, from the
+        // first one on.
         for (uint32_t left = 1; left == 1 || left < layers; ++left) {
             EXPECT_EQ(film.ShowWithoutUnneeded(1 << (layers - left)), (32 >> (layers - left)) + 1)
                 << left << " layers left";
@@ -192,7 +194,9 @@ TEST(H264Encoder, OutputStaysDecodableWithoutDisposablePictures) {
     const sim::ApplicationRecord inOrder(
         kPictureSettingsBytes,
         {{kFlags, kHasPicOrderCntType}, {kCabac, 1}, {kPicOrderCntType, kFromFrameNumbers}});
-    // Expected are the pictures that remain of 30: with B frames, these are dropped, too.
+    // Expected are the pictures that remain of 30, without the 14 disposable ones. With B frames, these are
+    // dropped, too. If pictures are coded in output order (pic_order_cnt_type 2), the standard forbids two
+    // successive non-reference pictures, so only the first one of each disposable pair is dropped.
     for (const auto& [settings, remaining] : {std::pair{PictureSettings(/*idrPeriod=*/0, /*bFrames=*/0), 16u},
                                               {PictureSettings(/*idrPeriod=*/0, /*bFrames=*/2), 9u},
                                               {inOrder, 23u}}) {
@@ -210,15 +214,17 @@ TEST(H264Encoder, OutputStaysDecodableWithoutDisposablePictures) {
 }
 
 /// Encodes with random requests, while the GPU is late now and then, and surfaces are created and destroyed.
+/// `dice.Up(n)` is a number from 0 to n, and `dice.Chance(p)` is true in p percent of its calls.
 template <typename Device>
 void EncodeRandomRequests(Device& device, sim::Gpu& gpu, encode_test::Dice& dice) {
+    // In each second session there are one to three long-term references, and else up to three B frames.
     const uint32_t longTerm = dice.Up(1) * (1 + dice.Up(2));
     StreamFilm film(device, {.width = kWidth, .height = kHeight, .longTerm = longTerm});
     const uint32_t bFrames = longTerm != 0 ? 0 : dice.Up(3);
     const auto settings = PictureSettings(dice.Up(2) * 9, bFrames);
     ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
     uint32_t accepted = 0;
-    film.endsSurfaces = dice.Chance(30);
+    film.endsSurfaces = dice.Chance(30);  // each picture has its own surface, destroyed after the call
     for (int i = 0; i < 30; ++i) {
         if (dice.Chance(10)) gpu.Hold();
         if (dice.Chance(30)) gpu.Release();
@@ -226,6 +232,7 @@ void EncodeRandomRequests(Device& device, sim::Gpu& gpu, encode_test::Dice& dice
         constexpr std::array kTypes{Type::Automatic, Type::Automatic, Type::Automatic, Type::Automatic,
                                     Type::P,         Type::I,         Type::Idr,       Type::Disposable};
         request.type = kTypes[dice.Up(kTypes.size() - 1)];
+        // Some pictures become long-term references, and some P pictures may use only one of these.
         if (longTerm != 0 && request.type != Type::Idr && dice.Chance(25)) {
             request.keepAs = dice.Up(longTerm - 1);
         } else if (longTerm != 0 && i > 5 && request.type == Type::P && dice.Chance(50)) {
@@ -234,7 +241,7 @@ void EncodeRandomRequests(Device& device, sim::Gpu& gpu, encode_test::Dice& dice
         accepted += film.Add(request) == 0;
     }
     gpu.Release();
-    EXPECT_GT(accepted, 15u);
+    EXPECT_GT(accepted, 15u) << "the encoder has refused most pictures";
     EXPECT_TRUE(bFrames == 0 ? film.ShowsAll() : film.HasAll());
 }
 
@@ -260,6 +267,7 @@ TEST(H264Encoder, OutputsEachAcceptedPictureOfRandomRequestsWithTemporalLayers) 
         SCOPED_TRACE(testing::Message() << "seed " << seed);
         encode_test::Dice dice(seed);
         Testbed bed({.settings = {{"QorForceNumInstances", std::to_string(1 + dice.Up(1))}}});
+        // No or up to two long-term references, and as many references as the layers need (0) or more.
         const uint32_t longTerm = dice.Up(1) * (1 + dice.Up(1));
         const uint32_t references = dice.Up(1) * (longTerm + 2 + dice.Up(10));
         StreamFilm film(bed.OpenDx9(), {.width = kWidth,
@@ -270,7 +278,7 @@ TEST(H264Encoder, OutputsEachAcceptedPictureOfRandomRequestsWithTemporalLayers) 
         ASSERT_TRUE(film.encoder) << film.encoder.Result();
         size_t accepted = 0;
         for (int i = 0; i < 60; ++i) {
-            if (dice.Chance(10)) {
+            if (dice.Chance(10)) {  // the number of layers changes
                 const uint32_t highest = dice.Up(3), wholeUnits = dice.Up(1);
                 const sim::ApplicationRecord pattern(
                     kLayerSettingsBytes,
@@ -285,16 +293,17 @@ TEST(H264Encoder, OutputsEachAcceptedPictureOfRandomRequestsWithTemporalLayers) 
             }
             accepted += film.Add(request) == 0;
         }
-        EXPECT_GT(accepted, 20u);
+        EXPECT_GT(accepted, 20u) << "the encoder has refused most pictures";
         EXPECT_TRUE(film.ShowsAll());
     }
 }
 
-/// If the host refuses a callback, the picture is either refused as well or encoded correctly.
+/// If the host refuses a callback, the picture is either refused as well or encoded correctly. Each callback
+/// fails once, after none to eleven successful calls.
 TEST(H264Encoder, OutputsEachAcceptedPictureWhenADirect3D9CallbackFails) {
     using enum sim::Callback;
     struct Case {
-        uint32_t bFrames, layers;
+        uint32_t bFrames, layers;  ///< B frames between two others, and temporal layers (0: none)
     };
     for (const auto& [bFrames, layers] : {Case{0, 0}, Case{2, 0}, Case{0, 4}}) {
         for (const sim::Callback callback :
@@ -334,8 +343,8 @@ TEST(H264Encoder, OutputsEachAcceptedPictureWhenADirect3D11CallbackFails) {
     }
 }
 
-/// With these settings, pictures go to the engine's two instances in pairs. A picture that doesn't depend on
-/// its neighbour may be finished first.
+/// With these settings, pictures 1 to 24 go to the engine's two instances in pairs. A picture that doesn't
+/// depend on its neighbour, as an I picture, may be finished first.
 TEST(H264Encoder, EncodesPicturesInPairsOnTwoEngineInstances) {
     for (const uint32_t layers : {0, 4}) {
         Testbed bed({.settings = {{"QorForceNumInstances", "2"},
@@ -403,7 +412,8 @@ TEST(H264Encoder, EndsTheSessionAlthoughTheEngineHangs) {
     EXPECT_TRUE(next.ShowsAll());
 }
 
-/// The setting skips the engine, to measure how long everything else takes.
+/// The setting skips the engine, to measure how long everything else takes. After 40 pictures, the 16 reports
+/// of the engine's ring have been used more than twice.
 TEST(H264Encoder, ReturnsEmptyOutputsWhenADebugSettingSkipsTheEngine) {
     constexpr const char* kNoEngine = "80";  // the library pretends that the engine has finished
     Testbed bed({.settings = {{"QorTossPoints", kNoEngine}}});
@@ -487,10 +497,11 @@ TEST(H264Encoder, WaitsOnlyForFenceValuesThatTheHostWillSignal) {
     ASSERT_EQ(film.Add(), 0u);
     bed.faults.Fail(DxxSignalSyncObject);
     ASSERT_EQ(film.Add(), 0u);
-    constexpr uint32_t kCountOutputs = 14;
+    constexpr uint32_t kCountOutputs = 14;  // a command that waits for the engine if the flag is set
     sim::ApplicationRecord waiting(16, {{kFlags, kWaits}}), count(16);
     EXPECT_EQ(film.encoder.Command(kCountOutputs, &waiting, &count), 0u);
 
+    // Find the last value that the host has signalled, and the last one for which the library has waited.
     uint32_t signalled = 0, waitedFor = UINT32_MAX;
     for (const sim::HostCall& call : bed.journal.calls) {
         if (call.callback == DxxSignalSyncObject && call.result == 0) {

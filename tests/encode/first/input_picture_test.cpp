@@ -31,10 +31,11 @@ TEST(EncoderInputPicture, CopyOfAFieldHasOnlyTheLinesOfThatField) {
     InputPicture picture;
     ASSERT_EQ(picture.Take(source, *frame, {.view = PlaneRole::BottomField}), Status::Ok);
     ASSERT_EQ(picture.Prepare(), Status::Ok);
-    ASSERT_NE(picture.Surface(), frame.get());
+    ASSERT_NE(picture.Surface(), frame.get()) << "the field wasn't copied";
     const InputPicture::Layout layout = picture.GetLayout();
     const uint64_t start = layout.luma->GetGpuAddress() - picture.Surface()->MainPlane()->GetGpuAddress();
     const SurfaceLock lock(*picture.Surface());
+    // The copy has lines 1, 3, 5 and so on.
     for (uint32_t y = 0; y < kSize / 2; ++y) {
         EXPECT_EQ(lock.Bytes()[start + y * layout.lumaPitch], std::byte{static_cast<uint8_t>(2 * y + 1)});
     }
@@ -48,6 +49,7 @@ TEST(EncoderInputPicture, AddsUpTheQuantizerMapsOfTheApplication) {
     constexpr uint32_t kHeaderBytes = 64;  // of the engine's map
     SurfaceBed bed({.chip = sim::kChip141});
     const OwnedSurface frame = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
+    // Surfaces for the engine's map, with space for its header and a byte for each of the 20,480 macroblocks.
     const AllocationPool::Kind kind{.width = 1024,
                                     .height = 21,
                                     .format = SurfaceFormat::NV12,
@@ -64,7 +66,7 @@ TEST(EncoderInputPicture, AddsUpTheQuantizerMapsOfTheApplication) {
     const Case cases[] = {{{{kQuantizers, &base}}, kQuantizers, 200},
                           // 200 + 100 = 44 in eight bits
                           {{{kOffsets, &base}, {kOffsets, &more}}, kOffsets, 44},
-                          // The second map of quantisers replaces the first.
+                          // The second map of quantisers replaces the first, and the offsets are added to it.
                           {{{kOffsets, &more}, {kQuantizers, &more}, {kQuantizers, &base}}, kQuantizers, 44}};
     for (const auto& [maps, mapKind, value] : cases) {
         InputPicture picture;
@@ -77,6 +79,7 @@ TEST(EncoderInputPicture, AddsUpTheQuantizerMapsOfTheApplication) {
         const auto bytes =
             bed.bed.gpu.GetMemory().Resolve(picture.MapPlane()->GetGpuAddress(), picture.MapBytes());
         ASSERT_EQ(bytes.size(), picture.MapBytes());
+        // The header begins with the map's kind. Compare the values of the first and the last macroblock.
         EXPECT_EQ(bytes[0], std::byte{static_cast<uint8_t>(mapKind)});
         EXPECT_EQ(bytes[kHeaderBytes], std::byte{value});
         EXPECT_EQ(bytes[kHeaderBytes - 1 + kCount], std::byte{value});

@@ -88,8 +88,10 @@ enum Relocation : uint32_t {
     kOutputBytesPerPicture = 24,
 };
 
-/// The relocations for the packets of a submission.
+/// The relocations for the packets of a submission: after each `Relocation`, the byte offsets at which the
+/// library has to write the value. A packet begins with its size in bytes and its type.
 std::vector<uint32_t> RelocationsFor(std::span<const uint32_t> packets) {
+    // An address is two values, the high half first. The payload begins 8 bytes after the start of a packet.
     std::vector<uint32_t> relocations;
     for (uint32_t at = 0; at < packets.size(); at += packets[at] / 4) {
         const uint32_t bytes = 4 * at;
@@ -156,7 +158,8 @@ TEST(EncoderPlayback, OutputsTheSameBytesAsTheRecordedSession) {
         }
     }
     ASSERT_EQ(picture, kPictures);
-    folder.Write("qorSessionInitParams.bin", std::array<uint32_t, 3>{kWidth, kHeight, 0});
+    constexpr uint32_t kFrames = 0;  // the pictures aren't fields
+    folder.Write("qorSessionInitParams.bin", std::array<uint32_t, 3>{kWidth, kHeight, kFrames});
 
     // Play the recording. The application passes no pictures.
     sim::Testbed bed({.settings = {{"QorEnableIBPlayback", "1"}}});

@@ -26,6 +26,9 @@ using sim::ApplicationRecord;
 using sim::VideoEncoder;
 using Type = VideoEncoder::Type;
 
+// Random sessions get their choices from `Dice`: `dice.Up(n)` is a number from 0 to n, and `dice.Chance(p)`
+// is true in p percent of its calls.
+
 /// Settings of rate control (a `RateMethod`) that hold over `period` pictures.
 ApplicationRecord RateSettings(uint32_t method, uint32_t period, uint32_t picturesPerSecond = 30) {
     return ApplicationRecord(kLongRateSettingsBytes, {{kMethod, method},
@@ -78,6 +81,8 @@ uint32_t Set(VideoEncoder& encoder, uint32_t item, const Record& settings) {
                                  ApplicationRecord(sizeof settings).Put(0, settings));
 }
 
+/// Random settings that the stream allows: no B frames and no intra refresh with temporal layers or long-term
+/// references, and none of them together.
 EncodeH264PictureSettings ChoosePictureSettings(const VideoEncoder::Properties& stream, Dice& dice) {
     using Settings = EncodeH264PictureSettings;
     const bool isPlain = stream.layers == 0 && stream.longTerm == 0;
@@ -90,12 +95,12 @@ EncodeH264PictureSettings ChoosePictureSettings(const VideoEncoder::Properties& 
                       .headerPeriod = dice.Up(2) * 4,
                       .macroblocksPerSlice = dice.Chance(30) ? 40 + dice.Up(260) : 0,
                       .refresh = refreshes ? Settings::kFirstRefresh : Settings::kNoRefresh,
-                      .constraintFlags = dice.Chance(30) ? 0x40u : 0,
-                      .refreshed = refreshes ? 15 * (1 + dice.Up(6)) : 0,
+                      .constraintFlags = dice.Chance(30) ? 0x40u : 0,      // constraint_set1_flag
+                      .refreshed = refreshes ? 15 * (1 + dice.Up(6)) : 0,  // columns of 15 macroblocks
                       .bFrames = isPlain && !refreshes ? ChooseBFrames(dice) : 0,
                       .dropsBFrames = dice.Up(1)};
     if (dice.Chance(30)) settings.crop = {dice.Up(2), dice.Up(9), dice.Up(2), dice.Up(9)};
-    if (settings.bFrames == 0 && dice.Chance(40)) settings.order = 2;
+    if (settings.bFrames == 0 && dice.Chance(40)) settings.order = 2;  // pic_order_cnt_type, in coding order
     return settings;
 }
 
@@ -112,7 +117,8 @@ EncodeH264Usability ChooseUsability(Dice& dice) {
             .bitstream_restriction_flag = dice.Up(1)};
 }
 
-/// Restarts the stream with another profile, which resets its settings.
+/// Restarts the stream with a random profile, which resets its settings. Streams with temporal layers need
+/// another record for that.
 uint32_t ChangeProfile(VideoEncoder& encoder, const VideoEncoder::Properties& stream, Dice& dice) {
     const auto begin = [&](auto change, EncodeH264Codec codec) {
         using Change = decltype(change);
@@ -134,6 +140,7 @@ uint32_t ChangeProfile(VideoEncoder& encoder, const VideoEncoder::Properties& st
 /// Changes random settings of a random kind.
 template <typename Device>
 void ChangeSettings(StreamFilm<Device>& film, const VideoEncoder::Properties& stream, Dice& dice) {
+    // 0 and 1: picture types, 2: VUI parameters, 3: rate control, 4: temporal layers.
     const uint32_t kind = dice.Up(stream.layers != 0 ? 4 : 3);
     if (kind <= 1) {
         Set(film.encoder, VideoEncoder::kPictures, ChoosePictureSettings(stream, dice));
@@ -159,7 +166,7 @@ template <typename Device>
 void EncodeRandomSession(sim::Testbed& bed, Device& device, Dice& dice, const Trouble& trouble,
                          sim::FirstEncodeEngine& engine) {
     using enum sim::Callback;
-    // A random stream.
+    // The callbacks that the host may refuse.
     constexpr bool isDx11 = std::is_same_v<Device, sim::Dx11Device>;
     constexpr std::array kOfDx9{AcquireCommandBuffer, AddAllocationRefEx2, DeviceFromHandle,
                                 QueryAllocationInfo,  LockAllocation,      CreateResource,
@@ -168,6 +175,7 @@ void EncodeRandomSession(sim::Testbed& bed, Device& device, Dice& dice, const Tr
                                  DxxCommitCommandBuffer, DxxMakeResident,         DxxCreateResource,
                                  DxxLockAllocation,      DxxSignalSyncObject};
     static_assert(kOfDx9.size() == kOfDx11.size());
+    // A random stream.
     const uint32_t layers = dice.Chance(30) ? 1 + dice.Up(3) : 0;
     const uint32_t longTerm = dice.Chance(30) ? 1 + dice.Up(2) : 0;
     const VideoEncoder::Properties stream{
@@ -201,6 +209,7 @@ void EncodeRandomSession(sim::Testbed& bed, Device& device, Dice& dice, const Tr
             bed.faults.Fail(CommitCommandBuffer, times, after);
         }
         if (trouble.stops && dice.Chance(5)) engine.StopAfter(dice.Up(3));
+        // Settings change, or even the profile.
         if (dice.Chance(15)) ChangeSettings(film, stream, dice);
         if (trouble.IsNone() && dice.Chance(2)) {
             EXPECT_EQ(ChangeProfile(film.encoder, stream, dice), 0u);
@@ -234,8 +243,9 @@ void EncodeRandomSession(sim::Testbed& bed, Device& device, Dice& dice, const Tr
         EXPECT_TRUE(film.Add(request) == 0 || film.Add(request) == 0)
             << "the session accepts no more pictures";
     }
-    EXPECT_GT(accepted, 20u);
+    EXPECT_GT(accepted, 20u) << "the session has refused most pictures";
     EXPECT_TRUE(film.HasAll());
+    // The stream signals the last settings. It counts the crop in pixels, and the settings in pixel pairs.
     const strict::h264::SequenceSet signalled = film.Read().pictures.back().sequence;
     EXPECT_EQ(signalled.orderType, last.order);
     EXPECT_EQ(signalled.constraints, last.constraintFlags);
@@ -295,6 +305,8 @@ TEST(H264EncoderUnderFaults, ReportsPicturesDroppedByTheHostAsLost) {
         };
         constexpr std::pair<uint32_t, uint32_t> kIdr{kReady, kIdrPicture}, kP{kReady, kPPicture},
             kLostPicture{kLost, 0u};
+        // The host drops the first three submissions. The next picture restarts the stream, with its
+        // settings.
         EXPECT_EQ(encode(1), Outputs{kLostPicture})
             << "the stream's start, settings and first picture are dropped";
         EXPECT_EQ(encode(1), Outputs{kIdr});
@@ -327,6 +339,7 @@ TEST(H264EncoderUnderFaults, ReportsPicturesDroppedByTheHostAsLost) {
 /// Graphics copies the pictures. If the host drops the copy, the engine would encode the buffer's old
 /// contents.
 TEST(H264EncoderUnderFaults, RefusesPicturesWhoseInputCopyTheHostDrops) {
+    // With these settings, all pictures are copied, also those that the engine could read itself.
     sim::Testbed bed({.settings = {{"QorEnableYUVCopy", "1"}, {"QorForceYUVCopyEnable", "1"}}});
     encode_test::StreamFilm film(bed.OpenDx9());
     for (int i = 0; i < 8; ++i) {
@@ -344,6 +357,7 @@ TEST(H264EncoderUnderFaults, RestartsTheStreamAfterAGpuReset) {
     StillEncoder still(bed.OpenDx9());
     for (int i = 0; i < 3; ++i) ASSERT_EQ(still.Encode().status, kReady);
     encode_test::ReplaceEngine<sim::FirstEncodeEngine>(bed);
+    // The library restarts the stream when two pictures in a row are lost.
     for (int i = 0; i < 2; ++i) EXPECT_EQ(still.Encode().status, kLost);
     bed.gpu.TakeFaults();  // pictures of an unknown stream
     EXPECT_EQ(sim::DecodeH264(still.Encode().data).size(), 1u);
@@ -357,6 +371,7 @@ TEST(H264EncoderUnderFaults, KeepsUnfetchedOutputsWhenTheGpuIsReset) {
     film.collects = false;
     film.mayLose = true;
     ASSERT_EQ(film.Add(), 0u);
+    // Two pictures are lost. With each one, the application only asks whether there are outputs.
     encode_test::ReplaceEngine<sim::FirstEncodeEngine>(bed);
     for (int i = 0; i < 2; ++i) {
         bed.gpu.Hold();
@@ -401,6 +416,7 @@ TEST(H264EncoderUnderFaults, SendsTheTemporalLayersAtOnceAfterAGpuReset) {
 TEST(H264EncoderUnderFaults, SendsChangedSettingsAfterTheRepeatedStartOfALostStream) {
     sim::Testbed bed;
     sim::Dx9Device& dx9 = bed.OpenDx9();
+    // The host drops the stream's start, its settings and the first picture.
     bed.faults.Fail(sim::Callback::CommitCommandBuffer, /*times=*/3);
     StillEncoder still(dx9);
     ASSERT_EQ(still.Encode().status, kLost);
@@ -419,7 +435,7 @@ TEST(H264EncoderUnderFaults, SendsChangedSettingsAfterTheRepeatedStartOfALostStr
 /// Decoders need the headers that were lost with the first picture, so the stream must restart with an IDR
 /// picture, even if intra refresh is on.
 TEST(H264EncoderUnderFaults, RestartsIntraRefreshStreamsWithAnIdrPictureAfterALoss) {
-    for (const int before : {0, 8}) {
+    for (const int before : {0, 8}) {  // pictures before the loss: none, or more than a period
         sim::Testbed bed;
         StillEncoder still(bed.OpenDx9());
         // Intra refresh starts with every seventh picture, some columns at a time.
@@ -450,6 +466,7 @@ TEST(H264EncoderUnderFaults, RestartsStreamsWithTemporalLayersWithAnIdrPictureAf
             if (i == pattern) bed.faults.Fail(sim::Callback::CommitCommandBuffer);
             const VideoEncoder::Output output = still.Encode();
             EXPECT_EQ(output.status, i == pattern ? kLost : kReady) << i;
+            // The type of a lost picture is 0, too.
             EXPECT_EQ(output.type == kIdrPicture, i == 0 || i >= pattern) << i;
         }
     }
@@ -510,6 +527,7 @@ TEST(H264EncoderUnderFaults, SwitchesToProtectedReferencesWhenACallbackIsRefused
             film.endsSurfaces = true;
             const uint32_t bFrames = after % 2 * 2;  // some pictures wait while the references change
             film.encoder.SetParameters(VideoEncoder::kPictures, PictureSettings(/*idrPeriod=*/0, bFrames));
+            // Three pictures on usual surfaces, then some on protected ones, and at last a usual one.
             for (int i = 0; i < 3; ++i) ASSERT_EQ(film.Add(), 0u);
             film.marksSurfaces = true;
             bed.faults.Fail(callback, /*times=*/1, after);
@@ -538,6 +556,7 @@ TEST(H264Encoder, RefusesSurfacesThatCannotHoldTheReconstructedPicture) {
             film.encoder.SetParameters(VideoEncoder::kPictures, PictureSettings(/*idrPeriod=*/0, bFrames)),
             0u);
         for (int i = 0; i < 4; ++i) ASSERT_EQ(film.Add(), 0u);
+        // Surfaces that are too small or have another format than NV12.
         const sim::SurfaceHandle picture = dx9.CreateSurface({.width = kWidth, .height = kHeight});
         std::vector surfaces{dx9.CreateSurface({.width = kWidth / 2, .height = kHeight / 2})};
         for (const uint32_t format : {sim::kArgb8888, sim::kP010, sim::kYv12}) {
@@ -565,6 +584,7 @@ bool EncodeWithoutMemory(Device& device, VideoEncoder::Properties stream, uint32
     film.endsSurfaces = true;
     film.failingAllocation = nth;
     for (int i = 0; i < 6; ++i) {
+        // In a stream for a wireless display, protected pictures need references in protected memory.
         film.marksSurfaces = stream.isWireless && i >= 2;
         film.Add();
     }
@@ -608,7 +628,8 @@ TEST(H264EncoderUnderFaults, OutputsEachAcceptedPictureWhenAnAllocationFails) {
 /// The engine can report 15 pictures at once, or fewer if settings say so.
 TEST(H264Encoder, CodesMoreBPicturesInARowThanTheEngineCanReport) {
     for (const char* const reports : {"16", "4", "2"}) {
-        for (const bool asksForEach : {false, true}) {  // or has them by the settings
+        // The application requests each B picture, or sets 64 B frames between two others.
+        for (const bool asksForEach : {false, true}) {
             SCOPED_TRACE(testing::Message() << "the engine can report " << reports << " - 1 pictures");
             sim::Testbed bed({.settings = {{"QorNumFeedbackH264Full", reports}}});
             StreamFilm film(bed.OpenDx9());
@@ -633,7 +654,7 @@ TEST(H264Encoder, EncodesPicturesInPairsWithFewReportSlots) {
         film.encoder.SetParameters(VideoEncoder::kPictures, PictureSettings(/*idrPeriod=*/0, /*bFrames=*/2)),
         0u);
     for (int i = 0; i < 30; ++i) {
-        for (int again = 0; film.Add() != 0; ++again) ASSERT_LT(again, 2) << i;
+        for (int again = 0; film.Add() != 0; ++again) ASSERT_LT(again, 2) << i;  // at most two refusals
     }
     EXPECT_TRUE(film.HasAll());
 }

@@ -58,7 +58,7 @@ struct Application {
         : encoder(dx9, properties), surface(dx9.CreateSurface({.width = kWidth, .height = kHeight})) {}
 
     uint32_t Run(uint32_t command, ApplicationRecord& in) { return encoder.Command(command, &in, &out); }
-    /// Restarts the stream.
+    /// Restarts the stream. The old one ends, but outputs that weren't fetched stay.
     uint32_t Restart(ApplicationRecord stream) { return RestartStream(encoder, stream, out); }
     static uint32_t RestartStream(VideoEncoder& encoder, ApplicationRecord& stream, ApplicationRecord& out) {
         ApplicationRecord in(kNumberBytes, {{kCodec, 1}});
@@ -88,7 +88,7 @@ struct Application {
     }
     /// Reads the 32-bit value at `offset` of the settings that `command` returns.
     uint32_t Read(uint32_t command, size_t offset, uint32_t layer = 0) {
-        ApplicationRecord group(600), in(kNumberBytes, {{kValue, layer}});
+        ApplicationRecord group(600), in(kNumberBytes, {{kValue, layer}});  // longer than all settings
         out.Put(8, group.Address());
         EXPECT_EQ(Run(command, in), 0u);
         return group.Get(offset);
@@ -122,7 +122,7 @@ ApplicationRecord RateSettings(uint32_t bitrate, ApplicationRecord::Words more =
 }
 
 /// Only the first picture shows that the application encodes fields. The library then restarts the stream,
-/// and must send the settings again.
+/// and must send the settings again, also if the host refuses that at first.
 TEST(H264EncoderCommands, KeepTheBitRateWhenAStreamSwitchesToFields) {
     Application application;
     constexpr uint32_t kRate = 3'000'000;
@@ -135,7 +135,7 @@ TEST(H264EncoderCommands, KeepTheBitRateWhenAStreamSwitchesToFields) {
         RateSettings(kRate, {{kFlags, kHasKeepsPictureSize}, {kKeepsPictureSize, 1}});
     ASSERT_EQ(application.encoder.SetParameters(VideoEncoder::kRate, keeps), 0u);
     // The host refuses the beginning of the new stream, then its settings.
-    for (const int after : {1, 2}) {
+    for (const int after : {1, 2}) {  // submissions before the refused one
         application.bed.faults.Fail(sim::Callback::AcquireCommandBuffer, /*times=*/1, after);
         EXPECT_EQ(application.Encode(kTopField), VideoEncoder::kFailed);
     }
@@ -165,11 +165,12 @@ TEST(H264EncoderCommands, ReturnFrameRatesOfTemporalLayersThatAddUpToThatOfTheSt
         }
         return pictures;
     };
-    const double all = addFrameRates(1);
+    const double all = addFrameRates(1);  // with a single layer, it has the stream's frame rate
     for (const uint32_t layers : {3, 4, 2, 1}) {
         const ApplicationRecord pattern(kLayerSettingsBytes, {{kHighestLayer, layers - 1}});
         ASSERT_EQ(application.encoder.SetParameters(VideoEncoder::kLayers, pattern), 0u);
         EXPECT_DOUBLE_EQ(addFrameRates(layers), all) << layers << " layers";
+        // The application sets the frame rate of the whole stream, which the layers have to share.
         const ApplicationRecord ofStream(kLongRateSettingsBytes,
                                          {{kMethod, kVariableRate},
                                           {kBitRate, 1'000'000},
@@ -189,9 +190,10 @@ TEST(H264EncoderCommands, SelectAnotherMotionSearchForNarrowPictures) {
     const auto searchKind = [](uint32_t width, uint32_t height) {
         return Application({.width = width, .height = height}).Read(kGetSearch, kSearchKind);
     };
-    EXPECT_EQ(searchKind(96, 128), 1u);
-    EXPECT_EQ(searchKind(160, 72), 1u);
-    EXPECT_EQ(searchKind(160, 128), 2u);
+    constexpr uint32_t kForNarrow = 1, kUsual = 2;
+    EXPECT_EQ(searchKind(96, 128), kForNarrow);
+    EXPECT_EQ(searchKind(160, 72), kForNarrow) << "a low picture counts as narrow, too";
+    EXPECT_EQ(searchKind(160, 128), kUsual);
 }
 
 /// Applications up to version 3 request temporal layers by a flag in the record of an ordinary stream.
@@ -214,6 +216,7 @@ TEST(H264EncoderCommands, CreateTemporalLayersForApplicationsOfVersion3) {
     EXPECT_EQ(application.Encode(kTopField), VideoEncoder::kFailed) << "streams with layers have no fields";
     EXPECT_EQ(application.Encode(kFrame), 0u) << "the stream continues after the refused field";
 
+    // An application of the newest version restarts the stream. The old field must do no harm then.
     ASSERT_EQ(application.Speak(18), 0u);
     constexpr size_t kHasLayersAgain = 32;  // offset of the same field in the record for a restart
     ApplicationRecord again(kStreamChangeBytes, {{kStreamWidth, kWidth},
@@ -236,8 +239,9 @@ TEST(H264EncoderCommands, ContinueTheStreamAfterARestartRunsOutOfMemory) {
         ApplicationRecord stream = NewStream(), in(kNumberBytes, {{kCodec, 1}});
         in.Put(kRecord, stream.Address());
         bool isMissing = true;
+        // The first allocation fails, then the second one, and so on, until there are no more.
         for (size_t nth = 1; isMissing; ++nth) {
-            const sim::HostScope host;
+            const sim::HostScope host;  // the simulated host's own allocations don't fail
             const FailingHeap heap(nth);
             if (isNew) {
                 const VideoEncoder other(application.dx9, {.width = kWidth, .height = kHeight});
@@ -256,7 +260,8 @@ TEST(H264EncoderCommands, RefusePicturesAfterAFailedRestartUntilOneSucceeds) {
     const auto restart = [&](uint32_t rateDenominator) {
         return application.Restart(NewStream(rateDenominator));
     };
-    ApplicationRecord start(16, {{kValue, 1}});
+    constexpr uint32_t kStarts = 1;
+    ApplicationRecord start(16, {{kValue, kStarts}});
     ASSERT_EQ(application.Run(kControl, start), 0u);
     ASSERT_EQ(application.Encode(kFrame), 0u);
     EXPECT_EQ(restart(0), VideoEncoder::kFailed) << "a frame rate with denominator 0";
@@ -268,6 +273,7 @@ TEST(H264EncoderCommands, RefusePicturesAfterAFailedRestartUntilOneSucceeds) {
     EXPECT_EQ(restart(1), VideoEncoder::kFailed);
     EXPECT_EQ(application.Encode(kFrame), VideoEncoder::kFailed);
     EXPECT_EQ(application.Run(kControl, start), VideoEncoder::kFailed);
+    // After a successful restart, the stream continues.
     ASSERT_EQ(restart(1), 0u);
     EXPECT_EQ(application.Encode(kFrame), 0u);
 }
@@ -282,6 +288,7 @@ TEST(H264EncoderCommands, ChangeTemporalLayersOnlyWhenALayerPatternBegins) {
               0u);
     // With four layers, a pattern has eight pictures. Layers change within the first one.
     for (int i = 0; i < 3; ++i) ASSERT_EQ(application.Encode(kFrame), 0u);
+    // The application changes to two layers after three pictures, and the bit rate, which is sent at once.
     const size_t before = application.CountPackets(kLayerPacket);
     ASSERT_EQ(encoder.SetParameters(VideoEncoder::kLayers,
                                     ApplicationRecord(kLayerSettingsBytes, {{kHighestLayer, 1}})),
@@ -289,9 +296,11 @@ TEST(H264EncoderCommands, ChangeTemporalLayersOnlyWhenALayerPatternBegins) {
     ASSERT_EQ(encoder.SetParameters(VideoEncoder::kRate, RateSettings(1'000'000)), 0u);
     for (int i = 3; i < 8; ++i) ASSERT_EQ(application.Encode(kFrame), 0u);
     EXPECT_EQ(application.CountPackets(kLayerPacket), before);
+    // The ninth picture begins the next pattern.
     ASSERT_EQ(application.Encode(kFrame), 0u);
     EXPECT_EQ(application.CountPackets(kLayerPacket), before + 1);
 
+    // This field is for layers of quality, which no engine has.
     const ApplicationRecord marksBase(kLayerSettingsBytes, {{kHighestLayer, 1}, {kMarksBase, 4}});
     EXPECT_EQ(encoder.SetParameters(VideoEncoder::kLayers, marksBase), VideoEncoder::kFailed);
 }
@@ -308,7 +317,7 @@ TEST(H264EncoderCommands, KeepThePictureSettingsWhenTheHostRefusesNewOnes) {
     application.bed.faults.Fail(sim::Callback::AcquireCommandBuffer, /*times=*/1);
     EXPECT_EQ(application.encoder.SetParameters(VideoEncoder::kPictures, pictures(80)),
               VideoEncoder::kFailed);
-    EXPECT_EQ(application.Read(kGetPictures, kIdrPeriod), 40u);
+    EXPECT_EQ(application.Read(kGetPictures, kIdrPeriod), 40u) << "the refused settings changed something";
     for (const uint32_t structure : {kTopField, kBottomField, kTopField})
         ASSERT_EQ(application.Encode(structure), 0u);
     EXPECT_EQ(application.encoder.SetParameters(VideoEncoder::kPictures, pictures(80)), 0u)
@@ -396,11 +405,13 @@ TEST(H264EncoderCommands, SendConsecutivePictureNumbersWhileTheEngineIsBusy) {
 /// The command must wait also on hosts without synchronisation objects, and while pictures still wait for the
 /// engine.
 TEST(H264EncoderCommands, BlockUntilAnOutputIsReadyIfTheApplicationWants) {
-    constexpr uint32_t kCountOutputs = 14, kPictures = 8;
+    constexpr uint32_t kCountOutputs = 14;  // a command
+    constexpr uint32_t kPictures = 8;       // more than the engine takes at once
     Application application;
     sim::Gpu& gpu = application.bed.gpu;
     gpu.Hold();
     for (uint32_t i = 0; i < kPictures; ++i) ASSERT_EQ(application.Encode(kFrame), 0u);
+    // The GPU runs a submission every three milliseconds.
     const std::jthread engine([&gpu](const std::stop_token& end) {
         for (; !end.stop_requested(); gpu.RunNext())
             std::this_thread::sleep_for(std::chrono::milliseconds(3));
@@ -430,12 +441,14 @@ TEST(H264EncoderCommands, LoseNoPictureOfASlowEngineWhenTheStreamRestarts) {
     const auto count = [](void* context) { ++*static_cast<std::atomic<uint32_t>*>(context); };
     VideoEncoder recorder(application.dx9,
                           {.width = kWidth, .height = kHeight, .onPicture = count, .context = &notices});
+    // The engine needs 2.4 s for the pictures that wait when the stream restarts.
     application.bed.gpu.Hold();
     for (uint32_t i = 0; i < kPictures; ++i) ASSERT_EQ(recorder.Encode(application.surface), 0u);
     // The computer sleeps for eight hours after some of the pictures.
     for (int i = 0; i < 4; ++i)
         application.bed.gpu.Submit({.done = [&clock] { clock.Suspend(std::chrono::hours(8)); }});
     ApplicationRecord stream = NewStream();
+    // The restart waits for all of them.
     ASSERT_EQ(Application::RestartStream(recorder, stream, application.out), 0u);
     EXPECT_EQ(recorder.Take().size(), kPictures);
     EXPECT_EQ(notices, kPictures);
@@ -463,6 +476,7 @@ TEST(H264EncoderCommands, WriteRefusedPicturesAndRestartsToTheEventLog) {
         constexpr const char* kOfEncoders = "0000000000000001";
         sim::Testbed bed({.settings = {{"DebugLogLevels", kOfEncoders}}});
         bed.Machine().onEvent = [&files](const platform::LogEvent& event) {
+            // An event has a record for each failure, with the source file at this offset.
             constexpr size_t kRecordBytes = 16, kFile = 8;
             for (size_t at = 0; at < event.data.size(); at += kRecordBytes)
                 files.push_back(At<uint32_t>(event.data, at + kFile));
@@ -487,10 +501,11 @@ TEST(H264EncoderCommands, IgnoreFieldsThatAreNewerThanTheApplicationsVersion) {
         uint32_t version;
         uint32_t pictures, rate, search;  ///< flags of the fields that this version has, by record
     };
+    // Each bit stands for a field of the record.
     constexpr Case kCases[] = {{2, 0, 0, 0},        {3, 0x7F, 3, 0},      {4, 0xD7, 0x1FF, 0},
                                {5, 0xD7, 0x1FF, 0}, {6, 0x3D7, 0x3FF, 1}, {7, 0x3D7, 0xFFF, 1}};
     constexpr uint32_t kGetSearch = 10, kGetSecondSearch = 11, kAll = UINT32_MAX;
-    // Offsets of fields that came with versions 3, 4 and 7.
+    // Offsets of rate settings that came with versions 3, 4 and 7.
     constexpr size_t kFullness = 52, kHighestQp = 60, kSecondWord = 92;
     for (const auto& [version, pictures, rate, search] : kCases) {
         SCOPED_TRACE(testing::Message() << "version " << version);
@@ -505,6 +520,7 @@ TEST(H264EncoderCommands, IgnoreFieldsThatAreNewerThanTheApplicationsVersion) {
         const ApplicationRecord all =
             RateSettings(1'000'000, {{kFlags, kAll}, {kFullness, 7}, {kHighestQp, 7}, {kSecondWord, 7}});
         ASSERT_EQ(application.encoder.SetParameters(VideoEncoder::kRate, all), 0u);
+        // Read them back with version 7, which has all fields. Only those that the old version has may be 7.
         ASSERT_EQ(application.Speak(7), 0u);
         EXPECT_EQ(application.Read(kGetRate, kFullness) == 7, version >= 3);
         EXPECT_EQ(application.Read(kGetRate, kHighestQp) == 7, version >= 4);
@@ -519,7 +535,7 @@ TEST(H264EncoderCommands, LetTheNextSessionEncodeAfterTheEngineHasStopped) {
     {
         VideoEncoder first(application.dx9, {.width = kWidth, .height = kHeight});
         ASSERT_EQ(first.Encode(application.surface), 0u);
-        engine.StopAfter(0);
+        engine.StopAfter(0);  // the next picture isn't executed, nor is anything after it
         ASSERT_EQ(first.Encode(application.surface), 0u);
     }
     VideoEncoder next(application.dx9, {.width = kWidth, .height = kHeight});

@@ -33,6 +33,7 @@ public:
         surface_ = device.CreateSurface({.width = properties.width, .height = properties.height});
     }
 
+    /// Encodes the next picture, and fetches outputs. Returns the encoder's status.
     uint32_t Add(const sim::VideoEncoder::Request& request = {}) {
         if (endsSurfaces) {
             surface_ = device_.CreateSurface(
@@ -53,6 +54,7 @@ public:
         if (collects) Collect();
         return status;
     }
+    /// Fetches the outputs that are ready, and splits them into streams that begin with an IDR picture.
     void Collect() {
         for (sim::VideoEncoder::Output& output : encoder.Take()) {
             if (output.status == record_fields::kLost && mayLose) given_.erase(output.frameId);
@@ -116,6 +118,7 @@ public:
                << "picture " << late->frameId << " has a wrong picture order count";
     }
 
+    /// Reads all headers. Violations of the standard are in `faults`.
     strict::h264::Stream Read() const {
         sim::ByteList all;
         for (const sim::ByteList& stream : streams_) all.insert(all.end(), stream.begin(), stream.end());
@@ -131,9 +134,9 @@ public:
             sim::ByteList kept;
             size_t slice = 0;
             for (const sim::ByteView unit : sim::SplitUnits(stream)) {
-                const bool isUnneeded = (unit[0] & std::byte{0x60}) == std::byte{0};
+                const bool isUnneeded = (unit[0] & std::byte{0x60}) == std::byte{0};  // nal_ref_idc is 0
                 if (sim::h264::UnitHeader(unit[0]).IsSlice() && (slice++ % step != 0 || isUnneeded)) continue;
-                kept.insert(kept.end(), {std::byte{0}, std::byte{0}, std::byte{1}});
+                kept.insert(kept.end(), {std::byte{0}, std::byte{0}, std::byte{1}});  // start code
                 kept.insert(kept.end(), unit.begin(), unit.end());
             }
             for (const sim::Frame& frame : sim::DecodeH264(kept)) {
@@ -177,6 +180,7 @@ private:
         auto operator<=>(const Shown&) const = default;
     };
 
+    /// Has the encoder code all pictures, fetches them, and checks their number and headers.
     testing::AssertionResult Finish() {
         Collect();  // makes space for the pictures that the encoder still holds
         // With temporal layers, no picture waits for later ones.
@@ -196,6 +200,7 @@ private:
         if (!faults.empty()) return testing::AssertionFailure() << faults[0];
         return testing::AssertionSuccess();
     }
+    /// The picture order count in a coded picture's slice header.
     uint32_t OrderOf(sim::ByteView picture) {
         for (const sim::ByteView unit : sim::SplitUnits(picture)) {
             if (!sim::h264::UnitHeader(unit[0]).IsSlice()) {
@@ -212,11 +217,11 @@ private:
     Device& device_;
     const sim::VideoEncoder::Properties properties_;
     sim::SurfaceHandle surface_;
-    uint32_t number_ = 0;
-    std::map<uint32_t, sim::Frame> given_;
-    std::vector<uint32_t> coded_;
+    uint32_t number_ = 0;                   // of the next input picture
+    std::map<uint32_t, sim::Frame> given_;  // accepted pictures by their id
+    std::vector<uint32_t> coded_;           // ids of the outputs, in coding order
     std::vector<Shown> shown_;
-    sim::h264::ParameterSets sets_;
+    sim::h264::ParameterSets sets_;  // the last SPS and PPS
     std::vector<sim::ByteList> streams_;
 };
 

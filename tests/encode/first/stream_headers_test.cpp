@@ -22,7 +22,7 @@ using namespace encode_test::record_fields;
 using sim::ApplicationRecord;
 using sim::VideoEncoder;
 
-constexpr auto kUsability = static_cast<VideoEncoder::ParameterItem>(5);
+constexpr auto kUsability = static_cast<VideoEncoder::ParameterItem>(5);  // VUI parameters, as settings
 /// Byte offsets in the application's record of VUI parameters. Fields that end in "Info" say whether others
 /// are valid.
 enum UsabilityField : size_t {
@@ -138,7 +138,8 @@ private:
     sim::SurfaceHandle surface_;
 };
 
-/// The size isn't a multiple of whole macroblocks, so it needs a crop.
+/// The size isn't a multiple of whole macroblocks, so it needs a crop. Bit rate and buffer size are signalled
+/// in units of 1024 bits, unless the application changes that.
 TEST(H264Stream, SignalsSizeFrameRateColorsAndBufferSize) {
     for (const uint32_t profile : {66, 77, 100}) {
         SCOPED_TRACE(testing::Message() << "profile_idc " << profile);
@@ -151,6 +152,7 @@ TEST(H264Stream, SignalsSizeFrameRateColorsAndBufferSize) {
             0u);
         film.Add(3);
 
+        // Size, profile and level in the SPS, then frame rate, colours and buffer in its VUI.
         const strict::h264::Stream stream = film.Read();
         EXPECT_EQ(stream.faults, strict::Faults{});
         ASSERT_EQ(stream.pictures.size(), 3u);
@@ -175,11 +177,12 @@ TEST(H264Stream, SignalsSizeFrameRateColorsAndBufferSize) {
         period.Unsigned();  // seq_parameter_set_id
         const double ticks = period.Bits(24) + period.Bits(24);
         EXPECT_NEAR(ticks / 90'000 * static_cast<double>(buffer.bitRate),
-                    static_cast<double>(buffer.bufferBits), 2000);
+                    static_cast<double>(buffer.bufferBits), 2000);  // as both are rounded to their units
     }
 }
 
-/// Applications choose the units of rate and buffer size, and then change the rate.
+/// Applications choose the units of rate and buffer size, and then change the rate. The signalled values may
+/// differ from the settings by one unit: 64 << scale bits per second, and 16 << scale bits.
 TEST(H264Stream, SignalsNewBitRatesInTheUnitsThatTheApplicationChose) {
     for (const uint32_t scale : {0, 4, 8}) {
         SCOPED_TRACE(testing::Message() << "scale " << scale);
@@ -215,6 +218,7 @@ TEST(H264Stream, SignalsTheSameBitRateWhenTheApplicationChangesItsUnits) {
             EXPECT_NEAR(static_cast<double>(buffer.bitRate), bitRate, 64 << scale);
             EXPECT_NEAR(static_cast<double>(buffer.bufferBits), bufferBits, 16 << scale);
         };
+        // The units change after the rate, and the rate after the units. The peak is what is signalled.
         film.SetRate(30, 1, 5'000'000, 10'000'000);
         setUnits(0);
         expectSignaled(10'000'000, 1'000'000, 0);
@@ -223,6 +227,7 @@ TEST(H264Stream, SignalsTheSameBitRateWhenTheApplicationChangesItsUnits) {
         film.SetRate(30, 1, 3'000'000, 6'000'000);
         expectSignaled(6'000'000, 1'000'000, 8);
 
+        // Rate, buffer size and units change in one call.
         film.SetRateAndVui(HeaderFilm::RateRecord(30, 1, 4'000'000, 8'000'000, 2'000'000),
                            {{kRateScale, 2}, {kSizeScale, 2}});
         expectSignaled(8'000'000, 2'000'000, 2);
@@ -232,7 +237,7 @@ TEST(H264Stream, SignalsTheSameBitRateWhenTheApplicationChangesItsUnits) {
                   0u);
         setUnits(5);
         expectSignaled(8'000'000, 2'000'000, 5);
-        // The application may also signal a buffer size of its own.
+        // The application may also signal a buffer size of its own: 499 + 1 units of 16 << 6 = 1024 bits.
         ASSERT_EQ(film.SetVui({{kSizeScale, 6}, {kBufferSize, 499}}), 0u);
         expectSignaled(8'000'000, 500 * 1024, 5);
     }
@@ -327,15 +332,18 @@ TEST(H264Stream, RefusesHeaderValuesThatTheStandardForbids) {
     HeaderFilm film;
     EXPECT_EQ(film.SetVui({{kAspectInfo, 1}, {kAspect, 99}}), VideoEncoder::kFailed);
     EXPECT_EQ(film.SetVui({{kTimingInfo, 1}, {kTimeScale, 0}}), VideoEncoder::kFailed);
-    for (const size_t field : {kLongestVector, kReordered, kBuffered}) {
+    for (const size_t field : {kLongestVector, kReordered, kBuffered}) {  // 16 at most
         EXPECT_EQ(film.SetVui({{kRestrictionInfo, 1}, {field, 17}}), VideoEncoder::kFailed) << field;
     }
-    for (size_t length = kLengths; length < kLengths + 16; length += 4) {
+    for (size_t length = kLengths; length < kLengths + 16; length += 4) {  // 31 at most, in five bits
         EXPECT_EQ(film.SetVui({{kBufferInfo, 1}, {length, 32}}), VideoEncoder::kFailed) << length;
     }
     EXPECT_EQ(film.SetVui({{kBufferInfo, 1}, {kBufferSize, UINT32_MAX}}), VideoEncoder::kFailed);
-    // Crops that leave no pixel, or add up to more than 32 bits hold. They are in pixel pairs.
+    // Crops in pixel pairs that leave no pixel. The second value completes the first one to the whole width
+    // or height, for the largest one by an overflow of 32 bits.
     constexpr uint32_t kPair = 2;
+    // The first of two opposite sides as an index of the crop's fields, and the largest crop that leaves a
+    // pair.
     for (const auto& [side, most] : {std::pair{0u, kWidth / kPair - 1}, {2u, kHeight / kPair - 1}}) {
         for (const uint32_t first : {0u, most, UINT32_MAX}) {
             const ApplicationRecord crop(
@@ -352,7 +360,8 @@ TEST(H264Stream, RefusesHeaderValuesThatTheStandardForbids) {
               0u);
     film.Add(4);
     EXPECT_EQ(film.Read().faults, strict::Faults{});
-    EXPECT_EQ(film.Read().pictures.back().sequence.usability->restriction->reordered, 1u);
+    EXPECT_EQ(film.Read().pictures.back().sequence.usability->restriction->reordered, 1u)
+        << "the frame that is coded before its B frames, but shown after them";
 }
 
 /// The Baseline profile has neither B pictures nor fields. The settings ask for B frames, which are then
@@ -384,7 +393,7 @@ TEST(H264Stream, HasSlicesWithTheChosenNumberOfMacroblocks) {
     EXPECT_EQ(stream.faults, strict::Faults{});
     for (const strict::h264::Picture& picture : stream.pictures) {
         EXPECT_EQ(std::ranges::count_if(picture.units, [](uint32_t unit) { return unit <= kLastSliceType; }),
-                  kInPicture / kInSlice + 1);
+                  kInPicture / kInSlice + 1);  // six whole slices and a shorter one
     }
     film.ExpectAllShown();
 }
@@ -408,6 +417,8 @@ TEST(H264Stream, ChangesItsParameterSetsOnlyBeforeIdrPictures) {
             ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
             ASSERT_EQ(film.SetVui({{kTimingInfo, 1}}), 0u);
             film.Add(5);
+            // The rate changes to 60 frames per second. Parameter sets follow with the next picture if the
+            // application asks for them, else with the next period of three pictures.
             film.SetRate(60, layers != 0 ? 4 : 1);  // the lowest of three layers has every fourth picture
             film.Add(1, {.insertsHeaders = asks});
             film.Add(8);
@@ -434,7 +445,8 @@ TEST(H264Stream, NeedsNoNewIdrPictureWhenUnusedHrdLengthsChange) {
         }
         const strict::h264::Stream stream = film.Read();
         EXPECT_EQ(stream.faults, strict::Faults{});
-        EXPECT_EQ(std::ranges::count(stream.pictures, true, &strict::h264::Picture::isIdr), 1);
+        EXPECT_EQ(std::ranges::count(stream.pictures, true, &strict::h264::Picture::isIdr), 1)
+            << "only the first picture";
     }
 }
 
@@ -453,7 +465,8 @@ TEST(H264Stream, NeedsNoNewIdrPictureWhenSettingsAreChangedAndRestored) {
     film.Add(2);
     const strict::h264::Stream stream = film.Read();
     EXPECT_EQ(stream.faults, strict::Faults{});
-    EXPECT_EQ(std::ranges::count(stream.pictures, true, &strict::h264::Picture::isIdr), 1);
+    EXPECT_EQ(std::ranges::count(stream.pictures, true, &strict::h264::Picture::isIdr), 1)
+        << "only the first picture";
 }
 
 /// A setting changes, the only picture after that is refused, and the setting changes back.
@@ -466,7 +479,8 @@ TEST(H264Stream, NeedsNoNewIdrPictureWhenSettingsAreRestoredAfterARefusedPicture
     film.Add(2);
     const strict::h264::Stream stream = film.Read();
     EXPECT_EQ(stream.faults, strict::Faults{});
-    EXPECT_EQ(std::ranges::count(stream.pictures, true, &strict::h264::Picture::isIdr), 1);
+    EXPECT_EQ(std::ranges::count(stream.pictures, true, &strict::h264::Picture::isIdr), 1)
+        << "only the first picture";
 }
 
 /// Crop and colours change and change back between two pictures. No header was written with the changed
@@ -483,7 +497,8 @@ TEST(H264Stream, NeedsNoNewIdrPictureWhenCropAndColorsAreChangedAndRestored) {
     film.Add(5);
     const strict::h264::Stream stream = film.Read();
     EXPECT_EQ(stream.faults, strict::Faults{});
-    EXPECT_EQ(std::ranges::count(stream.pictures, true, &strict::h264::Picture::isIdr), 1);
+    EXPECT_EQ(std::ranges::count(stream.pictures, true, &strict::h264::Picture::isIdr), 1)
+        << "only the first picture";
 }
 
 /// Only streams whose VUI promises the number of reordered frames need another header for B frames.
@@ -496,7 +511,8 @@ TEST(H264Stream, NeedsNoNewIdrPictureWhenBFramesAreSwitchedOn) {
     film.Add(5);
     const strict::h264::Stream stream = film.Read();
     EXPECT_EQ(stream.faults, strict::Faults{});
-    EXPECT_EQ(std::ranges::count(stream.pictures, true, &strict::h264::Picture::isIdr), 1);
+    EXPECT_EQ(std::ranges::count(stream.pictures, true, &strict::h264::Picture::isIdr), 1)
+        << "only the first picture";
 }
 
 /// With several temporal layers, the SPS signals that frame numbers may have gaps. When the number of layers
@@ -548,6 +564,7 @@ TEST(H264Stream, NeedsOnlyOneIdrPictureWhenLayersAndHeadersChangeTogether) {
             kLayerSettingsBytes, {{kFlags, kHasWholeUnits}, {kHighestLayer, highest}, {kWholeUnits, 1}});
         ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kLayers, pattern), 0u);
     };
+    // A single layer, then three layers and new headers together.
     setLayers(0);
     film.Add(3);
     ASSERT_EQ(film.SetVui({{kStructureInfo, 1}}), 0u);
@@ -555,7 +572,8 @@ TEST(H264Stream, NeedsOnlyOneIdrPictureWhenLayersAndHeadersChangeTogether) {
     film.Add(16);
     const strict::h264::Stream stream = film.Read();
     EXPECT_EQ(stream.faults, strict::Faults{});
-    EXPECT_EQ(std::ranges::count(stream.pictures, true, &strict::h264::Picture::isIdr), 2);
+    EXPECT_EQ(std::ranges::count(stream.pictures, true, &strict::h264::Picture::isIdr), 2)
+        << "the first picture, and the one with the changes";
 }
 
 /// A player joins a stream at the start of an intra refresh cycle, with pictures of another stream in its
@@ -574,7 +592,7 @@ TEST(H264Stream, IsDecodableFromTheStartOfAnIntraRefreshCycle) {
                                                                  {kRefreshMode, kIntraRefresh},
                                                                  {kRefreshedMacroblocks, kBlocks}});
         ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
-        film.next = first;
+        film.next = first;  // with another first picture, all pictures of the stream differ
         film.Add(2 * kPeriod);
         const auto begin = film.pictures.begin() + (first == 0 ? kPeriod : 0);
         for (auto picture = begin; picture != begin + kPeriod; ++picture) {
@@ -582,6 +600,7 @@ TEST(H264Stream, IsDecodableFromTheStartOfAnIntraRefreshCycle) {
             if (first == 0) rest.insert(rest.end(), picture->begin(), picture->end());
         }
     }
+    // The second half is a valid stream, whose recovery point signals the cycle's last picture.
     const strict::h264::Stream joined = strict::h264::Read(rest);
     EXPECT_EQ(joined.faults, strict::Faults{});
     EXPECT_EQ(joined.pictures.at(0).recoveryFrames, kCycle - 1);
@@ -600,6 +619,7 @@ TEST(H264Stream, IsDecodableFromAnIntraRefreshCycleThatOverlapsAnother) {
         SCOPED_TRACE(testing::Message() << cycle << " pictures in a cycle");
         const uint32_t blocks = cycle == 2 ? 165 : 105;  // 11 or 7 of 20 columns with each picture
         const uint32_t joined = 14 + cycle;              // the periods begin with pictures 14 and 15
+        // Another stream up to picture `joined`, and the expected one from there on.
         sim::ByteList spliced;
         for (const uint32_t first : {100u, 0u}) {
             HeaderFilm film;
@@ -611,7 +631,7 @@ TEST(H264Stream, IsDecodableFromAnIntraRefreshCycleThatOverlapsAnother) {
                                                                      {kRefreshedMacroblocks, blocks}});
             ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
             film.SetRate(30, 1);
-            film.next = first;
+            film.next = first;  // with another first picture, all pictures of the stream differ
             film.Add(kChange);
             film.SetRate(30, 1, 900'000);
             film.Add(kPictures - kChange);
@@ -667,6 +687,7 @@ TEST(H264Stream, HasRequestedIntraPicturesAlsoDuringIntraRefresh) {
         film.Add(3 * kCycle);
         const strict::h264::Stream stream = film.Read();
         EXPECT_EQ(stream.faults, strict::Faults{});
+        // The requested picture has its type, and the cycles go on as if there had been no request.
         ASSERT_EQ(stream.pictures.size(), film.pictures.size());
         EXPECT_TRUE(stream.pictures[kAsked].isIntra);
         EXPECT_EQ(stream.pictures[kAsked].isIdr, type == VideoEncoder::Type::Idr);
@@ -694,6 +715,7 @@ TEST(H264Stream, SignalsThatNoFramesAreReorderedInLowLatencyMode) {
         const auto& usability = stream.pictures.at(0).sequence.usability;
         ASSERT_TRUE(usability && usability->restriction);
         EXPECT_EQ(usability->restriction->reordered, 0u);
+        // The DPB holds references only, and no picture that waits to be shown.
         EXPECT_EQ(usability->restriction->buffered, stream.pictures[0].sequence.referenceFrames);
     }
 }

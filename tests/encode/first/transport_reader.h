@@ -47,20 +47,26 @@ private:
     static uint32_t At(std::span<const std::byte> bytes, size_t place) {
         return place < bytes.size() ? std::to_integer<uint32_t>(bytes[place]) : 0;
     }
+    /// A number of 13 bits, such as a PID. Lengths have 12, of which the highest bits are 0.
     static uint32_t NumberAt(std::span<const std::byte> bytes, size_t place) {
         return (At(bytes, place) & 31) << 8 | At(bytes, place + 1);
     }
 
+    /// Reads the header of four bytes and the adaptation field, and passes the payload on by its PID.
     void TakePacket(std::span<const std::byte> packet) {
+        constexpr uint32_t kSync = 0x47, kError = 0x80, kUnitStart = 0x40;  // sync_byte, and flags after it
+        constexpr uint32_t kHasPayload = 1, kHasAdaptation = 2;             // adaptation_field_control
+        constexpr uint32_t kHasClock = 0x10, kClockBytes = 7;  // PCR_flag, and flags with the PCR
         const uint32_t pid = NumberAt(packet, 1), control = At(packet, 3) >> 4, counter = At(packet, 3) & 15;
-        const bool begins = (At(packet, 1) & 0x40) != 0;
-        if (At(packet, 0) != 0x47 || (At(packet, 1) & 0x80) != 0) faults.push_back("no packet");
+        const bool begins = (At(packet, 1) & kUnitStart) != 0;
+        if (At(packet, 0) != kSync || (At(packet, 1) & kError) != 0) faults.push_back("no packet");
         size_t start = 4;
-        if (control & 2) {
+        if (control & kHasAdaptation) {
             start += 1 + At(packet, 4);
-            if (At(packet, 4) >= 7 && At(packet, 5) & 0x10) TakeClock(pid, packet.subspan(6, 6));
+            if (At(packet, 4) >= kClockBytes && At(packet, 5) & kHasClock)
+                TakeClock(pid, packet.subspan(6, 6));
         }
-        if (!(control & 1)) return;
+        if (!(control & kHasPayload)) return;
         if (start >= packet.size()) return faults.push_back("a packet without data");
         const auto last = counters_.find(pid);
         if (last != counters_.end() && counter != (last->second + 1) % 16)
@@ -73,6 +79,7 @@ private:
         TakeData(part->second, payload, begins);
     }
 
+    /// The program clock reference (PCR): 33 bits in 1/90,000 s. It must be in the stream that the PMT names.
     void TakeClock(uint32_t pid, std::span<const std::byte> bytes) {
         if (pid != clockPid_) faults.push_back("the clock is elsewhere");
         uint64_t time = 0;
@@ -82,6 +89,8 @@ private:
         clock_ = time;
     }
 
+    /// Reads a section. The program association table (PID 0) has the PID of the program map table, and that
+    /// lists the type and PID of each elementary stream.
     void TakeTable(uint32_t pid, std::span<const std::byte> payload) {
         const std::span<const std::byte> section = payload.subspan(1 + At(payload, 0));
         const size_t size = 3 + (NumberAt(section, 1) & 0xFFF);
@@ -92,12 +101,15 @@ private:
             return;
         }
         clockPid_ = NumberAt(section, 8);
+        // Streams follow after the program's descriptors, each with descriptors of its own.
         for (size_t at = 12 + NumberAt(section, 10) % 4096; at + 9 <= size;
              at += 5 + NumberAt(section, at + 3) % 4096) {
             parts[NumberAt(section, at + 1)].type = At(section, at);
         }
     }
 
+    /// Collects the payload of an elementary stream. A picture or block of audio begins with a PES header,
+    /// whose presentation time (PTS) has 33 bits in five bytes.
     void TakeData(Part& part, std::span<const std::byte> payload, bool begins) {
         if (begins) {
             const bool isHeader = At(payload, 0) == 0 && At(payload, 1) == 0 && At(payload, 2) == 1;

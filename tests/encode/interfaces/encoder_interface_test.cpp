@@ -10,10 +10,16 @@
 #include "support/failing_heap.h"
 #include "support/packet_list.h"
 
+// GPUs of the families 142, 143 and 146 have the first, second and third generation of the newer encode
+// engines. Family 141 encodes HEVC on its decode engine. That also has an interface of its own, which the
+// setting "HevcEncEnable" switches on.
+
 namespace mmd::encoder_interface_test {
 namespace {
 
 using encode_test::Bed;
+using encode_test::kH264Subject;
+using encode_test::kHevcSubject;
 using encode_test::kSubjects;
 using encode_test::Subject;
 using sim::PropertyEncoder;
@@ -37,10 +43,10 @@ TEST(EncoderInterface, AnswersQueriesAboutTheEngineWithoutASession) {
     constexpr int32_t kNoInstance = 9;
     for (const auto& [interface, command] : {std::pair{PropertyEncoder::Interface::H264, kQueryH264Engine},
                                              std::pair{PropertyEncoder::Interface::Hevc, kQueryHevcEngine}}) {
-        Bed bed(kSubjects[0]);
+        Bed bed(kH264Subject);
         PropertyEncoder encoder(bed.dx9, interface, kNoInstance);
         ASSERT_FALSE(encoder);
-        std::array<uint32_t, 2> words{};
+        std::array<uint32_t, 2> words{};  // gets the answer
         EXPECT_EQ(encoder.Command(command, words.data()), 0u);
         EXPECT_EQ(encoder.Command(command), Status::kInvalid) << "no address for the answer";
     }
@@ -53,7 +59,7 @@ TEST(EncoderInterface, ReportsTheMacroblocksPerSecondToTheDriver) {
                      kQueryH264Engine},
           std::tuple{PropertyEncoder::Interface::Hevc, Hevc102Property::kWidth + 0u,
                      Hevc102Property::kHeight + 0u, kQueryHevcEngine}}) {
-        Bed bed(kSubjects[0]);
+        Bed bed(kH264Subject);
         PropertyEncoder encoder(bed.dx9, interface);
         ASSERT_EQ(encoder.Set(width, 1920), 0u);
         ASSERT_EQ(encoder.Set(height, 1080), 0u);
@@ -96,7 +102,7 @@ TEST(EncoderInterface, ReturnsTheParameterSetsThatTheStreamWillHave) {
         // These commands write the SPS and PPS of H.264, or the VPS, SPS and PPS of HEVC.
         const uint32_t firstCommand = 11, endCommand = IsH264(subject) ? 13 : 14;
         for (uint32_t command = firstCommand; command < endCommand; ++command) {
-            uint32_t size = 0;
+            uint32_t size = 0;  // in: of the buffer, out: of the parameter set
             struct {
                 void* set = nullptr;
                 void* size;
@@ -113,6 +119,7 @@ TEST(EncoderInterface, ReturnsTheParameterSetsThatTheStreamWillHave) {
             EXPECT_EQ(encoder.Command(command, arguments), 0u);
             sets.insert(sets.end(), set.begin(), set.end());
         }
+        // The first picture's output contains the same bytes.
         ASSERT_EQ(encoder.SetState(PropertyEncoder::kRunning), 0u);
         encoder.SetSurface(subject.surfaces[0], bed.surface);
         ASSERT_EQ(encoder.Encode(), 0u);
@@ -125,7 +132,7 @@ TEST(EncoderInterface, ReturnsTheParameterSetsThatTheStreamWillHave) {
 /// An application sets the parts of the VUI one after the other, and removes each again.
 TEST(EncoderInterface, WritesTheVuiThatTheApplicationSets) {
     constexpr uint32_t kWriteSequenceSet = 11, kSetUsability = 16;
-    Bed bed(kSubjects[0]);
+    Bed bed(kH264Subject);
     PropertyEncoder encoder(bed.dx9, PropertyEncoder::Interface::H264);
     const auto setPart = [&](uint32_t part, const uint32_t* values) {
         const std::pair<uint64_t, const uint32_t*> arguments{part, values};
@@ -133,6 +140,7 @@ TEST(EncoderInterface, WritesTheVuiThatTheApplicationSets) {
     };
     // Expects a sequence parameter set with this VUI.
     const auto expectSet = [&](VideoUsability usability) {
+        // Without timing of the application's, the stream signals 30 frames, or 60 fields, per second.
         if (!usability.timing) usability.timing = {.unitsInTick = 1, .timeScale = 60};
         std::array<std::byte, 256> set;
         uint32_t size = set.size();
@@ -145,6 +153,7 @@ TEST(EncoderInterface, WritesTheVuiThatTheApplicationSets) {
                                                        .usability = usability});
         EXPECT_TRUE(std::ranges::equal(std::span(set).first(size), expected.Bytes()));
     };
+    // Parts of the VUI by their number. Each takes as many of the values as it has fields.
     const std::array<uint32_t, 6> values{5, 1, 2, 4, 5, 6};
     const VideoUsability parts[] = {{.aspectRatio = VideoUsability::AspectRatio{5, 1, 2}},
                                     {.overscan = 5},
@@ -169,7 +178,7 @@ TEST(EncoderInterface, SendsThePresetOrTuningThatWasSetLast) {
     constexpr uint32_t kSetPreset = 9;  // a command
     constexpr uint32_t kGoodPreset = 0x1000006, kUsualPreset = 0x1000007, kFastPreset = 0x1000008,
                        kValues = 0x10000002;  // packets
-    Bed bed(kSubjects[0]);
+    Bed bed(kH264Subject);
     PropertyEncoder encoder(bed.dx9, PropertyEncoder::Interface::H264);
     // Expects only this one of the packets at the start of a session.
     const auto expectOnly = [&](uint32_t chosen) {
@@ -182,12 +191,14 @@ TEST(EncoderInterface, SendsThePresetOrTuningThatWasSetLast) {
         ASSERT_EQ(encoder.SetState(PropertyEncoder::kIdle), 0u);
     };
     expectOnly(kUsualPreset);
+    // A preset replaces the tuning that was set before it.
     for (const auto& [level, preset] : {std::pair{0u, kFastPreset}, {5u, kUsualPreset}, {10u, kGoodPreset}}) {
         EXPECT_EQ(encoder.Set(H264Property::kTuning83, level % 3), 0u);
         EXPECT_EQ(encoder.Command(kSetPreset, level), 0u);
         expectOnly(preset);
     }
     EXPECT_EQ(encoder.Command(kSetPreset, 7u), Status::kInvalid) << "no such preset";
+    // Tuning replaces the preset.
     EXPECT_EQ(encoder.Set(H264Property::kTuning83, 3), 0u);
     expectOnly(kValues);
 }
@@ -195,7 +206,7 @@ TEST(EncoderInterface, SendsThePresetOrTuningThatWasSetLast) {
 /// Each waiting picture may need memory for a copy, which must not grow without limit if the application
 /// doesn't fetch outputs.
 TEST(EncoderInterface, ReturnsBusyIfTheApplicationFetchesNoOutputs) {
-    constexpr int kMost = 40;
+    constexpr int kMost = 40;  // pictures after which the encoder must have been busy
     sim::Testbed bed({.chip = sim::kChip146, .settings = {{"HevcEncEnable", "1"}}});
     for (const encode_test::PropertyFilm::Codec& codec : encode_test::kCodecs) {
         SCOPED_TRACE(encode_test::NameOf(codec.interface));
@@ -205,6 +216,7 @@ TEST(EncoderInterface, ReturnsBusyIfTheApplicationFetchesNoOutputs) {
         uint32_t status = 0;
         for (int i = 0; i < kMost && status == 0; ++i) status = film.Add();
         EXPECT_EQ(status, PropertyEncoder::kBusy);
+        // `ShowsAll` fetches the outputs, after which there is space again.
         EXPECT_TRUE(film.ShowsAll());
         EXPECT_EQ(film.Add(), 0u);
         EXPECT_TRUE(film.ShowsAll());
@@ -220,9 +232,9 @@ TEST(EncoderInterface, GivesTheLongTermIndexOfARefusedPictureToTheNextOne) {
         uint32_t outputIndex;                ///< id of the property with the output's long-term index
     };
     const Case cases[] = {
-        {kSubjects[0], encode_test::H264::kLongTermCount, encode_test::H264::kMarkLongTerm,
+        {kH264Subject, encode_test::H264::kLongTermCount, encode_test::H264::kMarkLongTerm,
          encode_test::H264::kLongTermIndex, encode_test::H264::kPictureTypeRequest, 102},
-        {kSubjects[1], encode_test::Hevc102::kLongTermCount, encode_test::Hevc102::kMarkLongTerm,
+        {kHevcSubject, encode_test::Hevc102::kLongTermCount, encode_test::Hevc102::kMarkLongTerm,
          encode_test::Hevc102::kLongTermIndex, encode_test::Hevc102::kPictureTypeRequest, 106},
     };
     for (const auto& [subject, count, marks, index, type, outputIndex] : cases) {
@@ -233,6 +245,7 @@ TEST(EncoderInterface, GivesTheLongTermIndexOfARefusedPictureToTheNextOne) {
         ASSERT_EQ(encoder.Set(count, 2), 0u);
         ASSERT_EQ(encoder.SetState(PropertyEncoder::kRunning), 0u);
         encoder.SetSurface(subject.surfaces[0], bed.surface);
+        // Encodes a picture, and returns the long-term index that it got; -1: none.
         const auto encode = [&] {
             EXPECT_EQ(encoder.Encode(), 0u);
             PropertyEncoder::Value keptAs;
@@ -241,6 +254,7 @@ TEST(EncoderInterface, GivesTheLongTermIndexOfARefusedPictureToTheNextOne) {
             return static_cast<int32_t>(keptAs.value);
         };
         for (int i = 0; i < 3; ++i) encode();
+        // The next picture shall become long-term reference 1, but has a type that can't.
         encoder.Set(marks, 1);
         encoder.Set(index, 1);
         constexpr uint32_t kOtherPredicted = 4, kAutomatic = 0;

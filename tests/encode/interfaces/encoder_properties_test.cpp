@@ -12,6 +12,7 @@ namespace mmd::encoder_properties_test {
 namespace {
 
 using encode_test::Bed;
+using encode_test::kH264Subject;
 using encode_test::kSubjects;
 using encode_test::Step;
 using encode_test::Steps;
@@ -36,13 +37,15 @@ Allowed GetAllowed(PropertyEncoder& encoder, uint32_t id, bool isAlone) {
         void* first;
         void* second;
     } arguments{id, isAlone, nullptr, nullptr};
+    // A property has either a range, whose limits may come in any order, or choices.
     std::array<PropertyEncoder::Value, 16> values{};
     arguments.first = &values[0];
     arguments.second = &values[1];
     if (encoder.Command(kGetRange, arguments) == 0) {
         const auto& [least, most] =
             std::minmax(values[0].value, values[1].value, [&](uint64_t a, uint64_t b) {
-                const bool isSigned = values[0].type == 1;
+                constexpr uint32_t kSigned = 1;
+                const bool isSigned = values[0].type == kSigned;
                 return isSigned ? static_cast<int32_t>(a) < static_cast<int32_t>(b) : a < b;
             });
         return {true, {least, most}};
@@ -56,7 +59,8 @@ Allowed GetAllowed(PropertyEncoder& encoder, uint32_t id, bool isAlone) {
     return allowed;
 }
 
-/// Applications ask for the range or the choices of a property to show them to their users.
+/// Applications ask for the range or the choices of a property to show them to their users. `Subject` says
+/// which properties are exceptions.
 TEST(EncoderProperties, AcceptExactlyTheValuesThatTheyReportAsAllowed) {
     for (const Subject& subject : kSubjects) {
         SCOPED_TRACE(subject.name);
@@ -79,12 +83,12 @@ TEST(EncoderProperties, AcceptExactlyTheValuesThatTheyReportAsAllowed) {
                 if (most != UINT32_MAX) wrong.push_back(static_cast<uint32_t>(most + 1));
                 if (least != 0) wrong.push_back(static_cast<uint32_t>(least - 1));
             } else {
-                wrong.push_back(255);
+                wrong.push_back(255);  // no property has this choice
             }
             const Status refusal = id == subject.readOnly ? Status::kNotAllowed : Status::kInvalid;
             for (const uint64_t value : wrong) EXPECT_EQ(encoder.Set(id, value), refusal) << value;
             PropertyEncoder::Value present, otherType = initial;
-            otherType.type = PropertyEncoder::kHandle + 1;
+            otherType.type = PropertyEncoder::kHandle + 1;  // a type that none of these properties has
             EXPECT_EQ(encoder.Set(id, otherType), refusal);
             EXPECT_EQ(encoder.Get(id, present), 0u);
             EXPECT_EQ(present.value, initial.value);
@@ -125,6 +129,7 @@ std::optional<Outcome> Record(Bed& bed, const Steps& needs, std::optional<uint32
     const Subject& subject = bed.subject;
     const size_t first = bed.bed.journal.submissions.size();
     PropertyEncoder encoder(bed.dx9, subject.interface);
+    // Sets the properties that are due before a picture; 0: before the start of the session.
     const auto set = [&](const Steps& steps, uint32_t picture) {
         for (const Step& step : steps) {
             if (step.picture != picture || (picture != 0 && step.id == changed)) continue;
@@ -146,6 +151,7 @@ std::optional<Outcome> Record(Bed& bed, const Steps& needs, std::optional<uint32
         EXPECT_EQ(encoder.Encode(), 0u);
         encoder.Collect(outcome.stream);
     }
+    // Collect the packets that the engine got since `first`.
     encoder.SetState(PropertyEncoder::kIdle);
     outcome.packets = PacketsOf(bed.bed.journal.submissions, first);
     for (const sim::SentWork& work : std::span(bed.bed.journal.submissions).subspan(first))
@@ -161,7 +167,7 @@ TEST(EncoderProperties, ChangeTheEnginePacketsOrTheStream) {
     for (const Subject& subject : kSubjects) {
         SCOPED_TRACE(subject.name);
         Bed bed(subject);
-        const std::optional<Outcome> plain = Record(bed, {}, {});
+        const std::optional<Outcome> plain = Record(bed, {}, {});  // with the first values of all properties
         ASSERT_TRUE(plain);
         PropertyEncoder idle(bed.dx9, subject.interface);
         for (uint32_t id = 0; id < kIds; ++id) {
@@ -169,12 +175,15 @@ TEST(EncoderProperties, ChangeTheEnginePacketsOrTheStream) {
             PropertyEncoder::Value value;
             const uint32_t status = idle.Get(id, value);
             const Allowed allowed = GetAllowed(idle, id, true);
+            // Skip numbers without a property, properties with a single value, and those that each picture
+            // needs.
             const bool holdsSurface = status == Status::kNotAllowed;
             const bool canChange = allowed.values.size() > 1 && allowed.values[0] != allowed.values[1];
             if (!holdsSurface && (status != 0 || !canChange)) continue;
             if (id == subject.layerSelect ||
                 std::ranges::find(subject.surfaces, id) != subject.surfaces.end())
                 continue;
+            // Some properties only have an effect together with others.
             const auto needs = subject.needs.find(id);
             const bool isPlain = needs == subject.needs.end();
             const std::optional<Outcome> usual = isPlain ? plain : Record(bed, needs->second, {});
@@ -209,10 +218,12 @@ TEST(EncoderProperties, KeepTheMotionSearchTuningAfterARestart) {
     }
 }
 
-/// The DPB of a level holds a certain number of macroblocks: fewer references of larger pictures.
+/// The DPB of a level holds a certain number of macroblocks: fewer references of larger pictures. In levels 4
+/// and 4.1 these are 32,768 macroblocks, which is 4 pictures with 1920 x 1088 pixels. The values are those of
+/// H.264, table A-1.
 TEST(EncoderProperties, LimitWidthReferencesAndLayersByTheLevel) {
     using enum H264Property::Id;
-    Bed bed(kSubjects[0]);
+    Bed bed(kH264Subject);
     PropertyEncoder encoder(bed.dx9, PropertyEncoder::Interface::H264);
     // 1920 x 1088 needs level 4, which limits the width and the references.
     EXPECT_EQ(GetAllowed(encoder, kLevel, false).values, (std::vector<uint64_t>{40, 41, 42, 50, 51, 52}));
@@ -224,10 +235,12 @@ TEST(EncoderProperties, LimitWidthReferencesAndLayersByTheLevel) {
     EXPECT_EQ(encoder.Set(kLevel, 41), 0u);
     EXPECT_EQ(GetAllowed(encoder, kNumRefFrames, false).values, (std::vector<uint64_t>{1, 4}));
     EXPECT_EQ(encoder.Set(kTemporalLayerCount, 3), Status::kInvalid) << "too few references";
+    // Three layers need two references, and the long-term reference one more, so that at least three stay.
     EXPECT_EQ(encoder.Set(kNumRefFrames, 3), 0u);
     EXPECT_EQ(encoder.Set(kTemporalLayerCount, 3), 0u);
     EXPECT_EQ(encoder.Set(kLongTermCount, 1), 0u);
     EXPECT_EQ(GetAllowed(encoder, kNumRefFrames, false).values, (std::vector<uint64_t>{3, 4}));
+    // A higher level allows larger pictures.
     EXPECT_EQ(encoder.Set(kLevel, 51), 0u);
     EXPECT_EQ(encoder.Set(kWidth, 4096), 0u);
 }
@@ -236,6 +249,7 @@ TEST(EncoderProperties, LimitWidthReferencesAndLayersByTheLevel) {
 TEST(EncoderProperties, AllowOnlyRateControlMethodsOfTheEngine) {
     sim::Testbed bed({.chip = sim::kChip143, .settings = {{"KelEnableZam", "1"}}});
     PropertyEncoder encoder(bed.OpenDx9(), PropertyEncoder::Interface::H264);
+    // The highest value that this engine has of each property.
     for (const auto& [id, most] : {std::pair{H264::kRateControlMethod, 3u}, {H264::kAdaptiveQp, 1u}}) {
         EXPECT_EQ(encoder.Set(id, most), 0u);
         EXPECT_EQ(encoder.Set(id, most + 1), Status::kInvalid);
@@ -245,7 +259,7 @@ TEST(EncoderProperties, AllowOnlyRateControlMethodsOfTheEngine) {
 /// `kLayerSelect` chooses the layer whose bit rate is read and written. The size belongs to the whole stream.
 TEST(EncoderProperties, ApplyToTheSelectedTemporalLayer) {
     using enum H264Property::Id;
-    Bed bed(kSubjects[0]);
+    Bed bed(kH264Subject);
     PropertyEncoder encoder(bed.dx9, PropertyEncoder::Interface::H264);
     ASSERT_EQ(encoder.Set(kLayerSelect, 2), 0u);
     EXPECT_EQ(encoder.Set(kTargetBitrate, 5'000'000), 0u);
@@ -259,17 +273,19 @@ TEST(EncoderProperties, ApplyToTheSelectedTemporalLayer) {
 /// After each poll, an application reads properties of the output.
 TEST(EncoderProperties, ReturnNumberAndTypeOfTheLastOutput) {
     constexpr uint32_t kPictureNumber = 96, kPictureKind = 104;  // properties
-    constexpr uint32_t kIntra = 1, kAskForIntra = 2;
-    Bed bed(kSubjects[0]);
+    constexpr uint32_t kIntra = 1, kAskForIntra = 2;  // values of the kind, and of the requested type
+    Bed bed(kH264Subject);
     PropertyEncoder encoder(bed.dx9, PropertyEncoder::Interface::H264);
+    // Before the first output, there is no number, and nobody can set it.
     PropertyEncoder::Value value;
     EXPECT_EQ(encoder.Get(kPictureNumber, value), Status::kNothingYet);
     EXPECT_EQ(encoder.Get(kPictureKind, value), 0u);
     EXPECT_EQ(encoder.Set(kPictureNumber, PropertyEncoder::Value{.type = 2}), Status::kNotAllowed);
-    for (const auto& [when, id, size] : kSubjects[0].size) encoder.Set(id, size);
+    for (const auto& [when, id, size] : kH264Subject.size) encoder.Set(id, size);
     ASSERT_EQ(encoder.SetState(PropertyEncoder::kRunning), 0u);
     encoder.SetSurface(H264::kInputPicture, bed.surface);
     ASSERT_EQ(encoder.Set(H264::kPictureTypeRequest, kAskForIntra), 0u);
+    // Encode two intra pictures, and fetch their outputs.
     uint32_t last = 0;
     for (int i = 0; i < 2; ++i) {
         ASSERT_EQ(encoder.Encode(&last), 0u);
@@ -287,15 +303,15 @@ TEST(EncoderProperties, ReturnNumberAndTypeOfTheLastOutput) {
 /// There are three profiles, and the application has space for two.
 TEST(EncoderProperties, ListNoMoreChoicesThanTheApplicationHasRoomFor) {
     constexpr uint32_t kGetChoices = 7;
-    Bed bed(kSubjects[0]);
+    Bed bed(kH264Subject);
     PropertyEncoder encoder(bed.dx9, PropertyEncoder::Interface::H264);
-    uint32_t count = 16;
+    uint32_t count = 16;  // in: choices that the application has space for, out: those that were listed
     struct {
         uint32_t id = H264::kProfile, isAlone = 0;
         void* count;
         void* choices = nullptr;
     } arguments{.count = &count};
-    EXPECT_EQ(encoder.Command(kGetChoices, arguments), Status::kInvalid);
+    EXPECT_EQ(encoder.Command(kGetChoices, arguments), Status::kInvalid) << "no address for the choices";
     std::array<PropertyEncoder::Value, 3> choices{};
     arguments.choices = choices.data();
     count = 2;

@@ -64,6 +64,8 @@ private:
 template <typename Encoder>
 bool DestroySurfacesAtLock(const sim::Chip& chip, int nth) {
     constexpr size_t kPictures = 8;
+    // The newer engine's output buffer has space for two pictures, so others have to wait. Each lock calls
+    // `onLock`.
     sim::Testbed bed({.chip = chip, .settings = {{"KelHevcNumWorstCaseOutputs", "2"}}});
     sim::Dx11Device& device = bed.OpenDx11([](sim::Dx11Host::Records& records) {
         lockAllocation = records.args.callbacks.LockAllocation;
@@ -75,12 +77,15 @@ bool DestroySurfacesAtLock(const sim::Chip& chip, int nth) {
     const sim::SurfaceHandle picture = device.CreateSurface({.width = kWidth, .height = kHeight});
     std::vector<sim::SurfaceHandle> written;
     Encoder encoder(device);
+    // All pictures are accepted while the GPU is busy.
     bed.gpu.Hold();
     for (size_t i = 0; i < kPictures; ++i) {
         written.push_back(device.CreateSurface({.width = kWidth, .height = kHeight}));
         EXPECT_EQ(encoder.Encode(picture, written.back()), 0u);
     }
     bed.gpu.Release();
+    // The library submits waiting pictures while the application fetches outputs. At the chosen lock of this
+    // thread, another one destroys the surfaces.
     std::jthread releasing;
     std::atomic<bool> isOver = false;
     onLock = [&, encoding = std::this_thread::get_id()] {
@@ -113,6 +118,8 @@ TEST(DestroyedSurfaces, StayValidUntilTheEncoderHasReadThem) {
     encoder.SetState(sim::PropertyEncoder::kRunning);
     const sim::SurfaceHandle picture = device.CreateSurface({.width = kWidth, .height = kHeight});
     encoder.SetSurface(H264Property::kInputPicture, picture);
+    // The library asks the host about the surface while it encodes. At that moment, another thread destroys
+    // it.
     hostQuery = std::exchange(Host().HostQueryAllocationInfo, [](auto... arguments) {
         if (const auto call = std::exchange(onQuery, {})) call();
         return hostQuery(arguments...);
@@ -124,11 +131,11 @@ TEST(DestroyedSurfaces, StayValidUntilTheEncoderHasReadThem) {
             device.DestroySurface(picture);
             isGone = true;
         });
-        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));  // time enough, if nothing made it wait
         EXPECT_FALSE(isGone) << "the surface is destroyed while the encoder uses it";
     };
     EXPECT_EQ(encoder.Encode(), 0u);
-    EXPECT_TRUE(releasing.joinable());
+    EXPECT_TRUE(releasing.joinable()) << "the library hasn't asked the host about the surface";
 }
 
 TEST(DestroyedSurfaces, AreNotReferencedByLaterSubmissionsOfTheEncoder) {

@@ -69,12 +69,14 @@ TEST(EncoderCallbacks, ComeAlsoForPicturesThatTheHostDrops) {
     const sim::SurfaceHandle picture = device.CreateSurface({.width = kWidth, .height = kHeight});
     int settings = 1;  // submitted before the first picture
     for (const uint32_t status : {kLost, kReady, kLost, kReady}) {
+        // The host drops the submission with the picture.
         if (status == kLost)
             bed.faults.Fail(sim::Callback::CommitCommandBuffer, /*times=*/1, std::exchange(settings, 0));
         ASSERT_EQ(encoder.Encode(picture), 0u);
         bed.gpu.Release();
         ASSERT_TRUE(isCalled.Wait(ms(5000)));
         isCalled.Reset();
+        // New settings, about which the engine reports, too, come before the outputs are fetched.
         bed.gpu.Hold();
         EXPECT_EQ(encoder.SetParameters(sim::VideoEncoder::kPictures,
                                         ApplicationRecord(kPictureSettingsBytes, {{kCabac, 1}})),
@@ -96,6 +98,7 @@ TEST(EncoderCallbacks, MayStopTheirSessionOnNewerEncodeEngines) {
     leaver.leave = [&] { EXPECT_EQ(encoder.SetState(PropertyEncoder::kIdle), 0u); };
     encoder.Set(H264Property::kWidth, kWidth);
     encoder.Set(H264Property::kHeight, kHeight);
+    // Start the session and encode a picture, whose callback stops the session.
     for (int i = 0; i < 2; ++i) {
         ASSERT_EQ(encoder.SetState(PropertyEncoder::kRunning), 0u);
         encoder.SetSurface(H264Property::kInputPicture,
@@ -127,7 +130,7 @@ TEST(EncoderCallbacks, DoNotWaitForTheNextPictureToBeEncoded) {
                        device.CreateSurface({.width = kWidth, .height = kHeight}));
     bed.gpu.Hold();
     for (int i = 0; i < 2; ++i) ASSERT_EQ(encoder.Encode(), 0u);
-    EXPECT_TRUE(bed.gpu.RunNext());
+    EXPECT_TRUE(bed.gpu.RunNext());  // the engine encodes only the first picture
     EXPECT_TRUE(isCalled.Wait(ms(5000))) << "the first picture is finished, the second isn't";
     bed.gpu.Release();
 }
@@ -149,13 +152,15 @@ TEST(EncoderCallbacks, MayCloseTheSessionOfAnExternalEncoder) {
     Leaver leaver;
     uint64_t session = 0;
     leaver.leave = [&] { EXPECT_EQ(call(kDestroy, reinterpret_cast<const void*>(session), nullptr), 0u); };
-    // Offsets of the engine's index and kind, and of the callback with its argument.
+    // Create a session. These are offsets of the engine's index and kind, and of the callback with its
+    // argument.
     constexpr size_t kEngine = 0, kKind = 4, kContext = 8, kFunction = 16;
     ApplicationRecord wanted(24);
     wanted.Put(kEngine, 0u).Put(kKind, 1u).Put(kContext, &leaver);
     wanted.Put(
         kFunction, +[](void* context, uint64_t) { Leaver::Notice(context); });
     ASSERT_EQ(call(kCreate, wanted.Address(), &session), 0u);
+    // Submit packets, whose contents don't matter here. These are offsets in the submission's record.
     const std::array<uint32_t, 4> commands{1, 2, 3, 4};
     constexpr size_t kCommands = 0, kBytes = 8, kResourceCount = 12;
     ApplicationRecord submission(24);

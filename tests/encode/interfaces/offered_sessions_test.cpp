@@ -15,12 +15,22 @@
 #include "support/failing_heap.h"
 #include "support/packet_list.h"
 
+// GPUs of the families 142, 143 and 146 have the first, second and third generation of the newer encode
+// engines. Family 141 encodes HEVC on its decode engine. That also has an interface of its own, which the
+// setting "HevcEncEnable" switches on.
+
 namespace mmd::offered_sessions_test {
 namespace {
 
 using encode_test::kCodecs;
+using encode_test::kDecodeEngineCodec;
+using encode_test::kH264Codec;
+using encode_test::kHevcCodec;
 using encode_test::PropertyFilm;
 using Interface = sim::PropertyEncoder::Interface;
+
+/// The interfaces of the encode engines, without the decode engine's own one.
+constexpr auto kHevcAndH264 = std::span(kCodecs).first<2>();
 
 /// The interfaces that a device offers. Expects that each of them encodes correctly, from the third slice of
 /// a texture array.
@@ -39,7 +49,8 @@ std::vector<Interface> Offered(Device& device) {
     return offered;
 }
 
-/// Lists which encoders each GPU generation has, on both Direct3D versions.
+/// Lists which encoders each GPU generation has, on both Direct3D versions. `ChipFor` takes the GPU's family
+/// and revision, of which some lack all encoders.
 TEST(EncoderSessions, EncodeThroughEachInterfaceThatAGpuOffers) {
     using enum sim::PropertyEncoder::Interface;
     struct Gpu {
@@ -76,10 +87,11 @@ TEST(EncoderSessions, HaveSpaceForStreamsThatGrowByEmulationPrevention) {
     const sim::SurfaceHandle surface =
         dx9.CreateSurface({.width = encode_test::kWidth, .height = encode_test::kHeight});
     sim::Frame frame = encode_test::DrawPicture(0);
+    // Luma with many details, and no chroma at all.
     for (size_t i = 0; i < frame.planes[0].size(); ++i) frame.planes[0][i] = uint16_t(40 + i * 7 % 150);
     for (const size_t chroma : {1, 2}) std::ranges::fill(frame.planes[chroma], uint16_t{0});
     sim::DrawFrame(dx9.View(surface), frame);
-    for (const PropertyFilm::Codec& codec : {kCodecs[0], kCodecs[1]}) {
+    for (const PropertyFilm::Codec& codec : {kHevcCodec, kH264Codec}) {
         SCOPED_TRACE(encode_test::NameOf(codec.interface));
         PropertyFilm film(dx9, codec);
         EXPECT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
@@ -93,11 +105,12 @@ TEST(EncoderSessions, HaveSpaceForStreamsThatGrowByEmulationPrevention) {
     }
 }
 
-/// Engines that read pictures directly assume the bit depth of the stream.
+/// Engines that read pictures directly assume the bit depth of the stream. Here one has ten bits and the
+/// other one eight, so the library must convert, which may change a value by up to 2.
 TEST(EncoderSessions, ConvertPicturesToTheBitDepthOfTheStream) {
     for (const sim::Chip& chip : {sim::ChipFor(142, 145), sim::kChip143, sim::kChip146}) {
         for (const auto& [codec, hasTenBits] :
-             {std::pair(kCodecs[0], false), {kCodecs[0], true}, {kCodecs[1], true}}) {
+             {std::pair(kHevcCodec, false), {kHevcCodec, true}, {kH264Codec, true}}) {
             SCOPED_TRACE(testing::Message()
                          << "GPU family " << chip.family << ", " << encode_test::NameOf(codec.interface)
                          << (hasTenBits ? " from ten bits" : " to ten bits"));
@@ -109,7 +122,9 @@ TEST(EncoderSessions, ConvertPicturesToTheBitDepthOfTheStream) {
             ASSERT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
             for (int i = 0; i < 2; ++i) ASSERT_EQ(film.Add(), 0u);
             constexpr uint32_t kInputFormat = 12, kDepth = 5;  // a packet, and the index of the bit depth
-            EXPECT_EQ(PacketsOf(bed.journal.submissions)[kInputFormat].back()[kDepth], hasTenBits ? 0u : 1u);
+            constexpr uint32_t kEightBits = 0, kTenBits = 1;   // what the engine reads
+            EXPECT_EQ(PacketsOf(bed.journal.submissions)[kInputFormat].back()[kDepth],
+                      hasTenBits ? kEightBits : kTenBits);
             const std::vector<sim::Frame> shown = codec.decode(film.stream);
             ASSERT_EQ(shown.size(), 2u);
             const sim::Frame wanted = encode_test::DrawPicture(1);
@@ -126,7 +141,7 @@ TEST(EncoderSessions, ConvertPicturesToTheBitDepthOfTheStream) {
 /// Hosts mark textures that displays can show below others. They may have the same layout as the rest.
 TEST(EncoderSessions, EncodeTexturesMadeForUnderlays) {
     sim::Testbed bed({.chip = sim::kChip146});
-    PropertyFilm film(bed.OpenDx11(), kCodecs[0], {.isForUnderlay = true});
+    PropertyFilm film(bed.OpenDx11(), kHevcCodec, {.isForUnderlay = true});
     ASSERT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
     EXPECT_EQ(film.Add(), 0u);
     EXPECT_TRUE(film.ShowsAll());
@@ -135,11 +150,12 @@ TEST(EncoderSessions, EncodeTexturesMadeForUnderlays) {
 /// The graphics engine copies the picture. On Direct3D 9, the library makes the encode engine wait for it.
 TEST(EncoderSessions, WaitUntilTheGraphicsEngineHasCopiedThePicture) {
     sim::Testbed bed({.chip = sim::kChip142});
-    PropertyFilm film(bed.OpenDx9(), kCodecs[0]);
+    PropertyFilm film(bed.OpenDx9(), kHevcCodec);
     constexpr uint32_t kCopied = 1;  // a kind of input
     ASSERT_EQ(film.encoder.Set(encode_test::Hevc102::kInputKind, kCopied), 0u);
     ASSERT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
     ASSERT_EQ(film.Add(), 0u);
+    // The last such call makes the context of the encode engine wait.
     const sim::HostCall* const wait = bed.journal.Last(sim::Callback::ReleaseObject);
     ASSERT_TRUE(wait);
     EXPECT_EQ(wait->arguments[0], bed.journal.submissions.back().context);
@@ -151,6 +167,7 @@ struct Application {
         : hasNotices(wantsNotices && codec.interface != Interface::DecodeEngineHevc),
           film(bed.OpenDx9(), codec, {.callback = hasNotices ? &callback : nullptr}) {}
 
+    /// Starts the session.
     uint32_t Start() { return film.encoder.SetState(sim::PropertyEncoder::kRunning); }
     /// Expects that the oldest picture is reported as lost.
     void ExpectLost() {
@@ -174,7 +191,7 @@ TEST(EncoderSessions, StartAfterAnAllocationHasFailed) {
         SCOPED_TRACE(encode_test::NameOf(codec.interface));
         Application app(codec);
         PropertyFilm& film = app.film;
-        bool isMissing = true;
+        bool isMissing = true;  // memory for an allocation
         for (size_t nth = 1; isMissing; ++nth) {
             SCOPED_TRACE(testing::Message() << "allocation " << nth);
             {
@@ -194,6 +211,7 @@ TEST(EncoderSessions, StartAfterAnAllocationHasFailed) {
 /// a start. If the GPU is late, the picture that was submitted before the library could notice the loss is
 /// lost, too.
 TEST(EncoderSessions, ContinueAfterTheEngineLosesAPicture) {
+    // Each encoder, with the GPU in time and late.
     for (size_t row = 0; row < 2 * std::size(kCodecs); ++row) {
         const PropertyFilm::Codec& codec = kCodecs[row / 2];
         const bool isLate = row % 2 != 0;
@@ -204,7 +222,7 @@ TEST(EncoderSessions, ContinueAfterTheEngineLosesAPicture) {
         for (int i = 0; i < 3; ++i) ASSERT_EQ(film.Add(), 0u);
         film.collects = false;
         if (isLate) app.bed.gpu.Hold();
-        app.engine.StopAfter(0);
+        app.engine.StopAfter(0);  // the engine executes no further picture until `StopAfter(UINT32_MAX)`
         ASSERT_EQ(film.Add(), 0u);
         if (isLate) {
             ASSERT_EQ(film.Add(), 0u);  // draws over the surface that the engine has read before
@@ -213,6 +231,7 @@ TEST(EncoderSessions, ContinueAfterTheEngineLosesAPicture) {
         app.bed.gpu.Release();
         for (int lost = 0; lost < (isLate ? 2 : 1); ++lost) app.ExpectLost();
         EXPECT_EQ(film.encoder.PollStatus(), sim::PropertyEncoder::kNothingYet);
+        // Encode the rest of ten pictures.
         for (int picture = isLate ? 5 : 4; picture < 10; ++picture) ASSERT_EQ(film.Add(), 0u);
         EXPECT_TRUE(film.ShowsAll());
         const int accepted = app.hasNotices ? 10 : 0;
@@ -224,6 +243,7 @@ TEST(EncoderSessions, ContinueAfterTheEngineLosesAPicture) {
 /// Direct3D 9 hosts can drop commands silently: those of the first picture before the engine has started the
 /// session, or so many that later pictures find no space.
 TEST(EncoderSessions, ContinueAfterTheHostDropsPictures) {
+    // Each encoder, with one and with ten dropped pictures.
     for (size_t i = 0; i < 2 * std::size(kCodecs); ++i) {
         const PropertyFilm::Codec& codec = kCodecs[i / 2];
         const int pictures = i % 2 == 0 ? 1 : 10;
@@ -231,6 +251,7 @@ TEST(EncoderSessions, ContinueAfterTheHostDropsPictures) {
                      << encode_test::NameOf(codec.interface) << ", " << pictures << " dropped");
         Application app(codec, true);
         PropertyFilm& film = app.film;
+        // The single one is the first picture. Ten come after a first one that the engine encodes.
         const bool isFirst = pictures == 1;
         if (isFirst) app.bed.gpu.Hold();
         ASSERT_EQ(app.Start(), 0u);
@@ -240,9 +261,11 @@ TEST(EncoderSessions, ContinueAfterTheHostDropsPictures) {
         film.collects = false;
         app.bed.faults.Fail(sim::Callback::CommitCommandBuffer, /*times=*/1000);
         for (int picture = 0; picture < pictures; ++picture) ASSERT_EQ(film.Add(), 0u);
+        // From now on, the host drops nothing.
         while (app.bed.faults.TakeFailure(sim::Callback::CommitCommandBuffer)) {
         }
         app.bed.gpu.Release();
+        // One notice for the first picture, and at least one for those that were dropped.
         const int expected = app.hasNotices ? (isFirst ? 1 : 2) : 0;
         app.AwaitNotices(expected);
         EXPECT_GE(app.notices, expected) << "applications that poll only after a notice need one";
@@ -274,8 +297,9 @@ TEST(EncoderSessions, ContinueAfterInvalidReportsOfTheEngine) {
             const uint32_t ringPacket = isOwn ? 20 : 21;
             const std::vector<uint32_t>& words = bed.journal.submissions.back().dwords;
             size_t ring = 0;
-            while (words[ring + 1] != ringPacket) ring += words[ring] / 4;
+            while (words[ring + 1] != ringPacket) ring += words[ring] / 4;  // size in bytes, then type
             ring += isOwn ? 2 : 3;
+            // The decode engine's own interface has reports of a fixed size.
             const uint32_t recordBytes = isOwn ? 384 : words[ring + 3];
             const auto bytes = bed.gpu.GetMemory().Resolve(uint64_t{words[ring]} << 32 | words[ring + 1],
                                                            8 + words[ring + 2] * recordBytes);
@@ -304,14 +328,15 @@ TEST(EncoderSessions, ContinueAfterTheEngineLosesTheStartOfTheSession) {
         app.bed.gpu.Hold();
         ASSERT_EQ(app.Start(), 0u);
         app.engine.StopAfter(0);
-        app.bed.gpu.RunNext();
+        app.bed.gpu.RunNext();  // the start of the session, which the engine doesn't execute
         app.engine.StopAfter(UINT32_MAX);
         film.collects = false;
         for (int i = 0; i < kPictures; ++i) ASSERT_EQ(film.Add(), 0u);
         app.bed.gpu.Release();
         const size_t sent = app.bed.journal.submissions.size();
         for (int i = 0; i < kPictures; ++i) app.ExpectLost();
-        EXPECT_EQ(app.bed.journal.submissions.size(), sent);
+        EXPECT_EQ(app.bed.journal.submissions.size(), sent)
+            << "waiting pictures reach an engine without a session";
         app.bed.gpu.TakeFaults();  // pictures without a session
         film.collects = true;
         for (int i = 0; i < 3; ++i) ASSERT_EQ(film.Add(), 0u);
@@ -324,7 +349,7 @@ TEST(EncoderSessions, ContinueAfterTheEngineLosesTheStartOfTheSession) {
 /// Before the engine has started the session, the host drops two pictures one after the other, so that the
 /// start is sent again. Then the engine loses the first start.
 TEST(EncoderSessions, ContinueIfTheEngineExecutesOnlyTheRepeatedStart) {
-    for (const PropertyFilm::Codec& codec : std::span(kCodecs).first(2)) {
+    for (const PropertyFilm::Codec& codec : kHevcAndH264) {
         SCOPED_TRACE(encode_test::NameOf(codec.interface));
         Application app(codec);
         PropertyFilm& film = app.film;
@@ -337,6 +362,7 @@ TEST(EncoderSessions, ContinueIfTheEngineExecutesOnlyTheRepeatedStart) {
             ASSERT_EQ(film.Add(), 0u);
             film.ForgetLast();
         }
+        // The third picture comes with the repeated start. The engine doesn't execute the first one.
         ASSERT_EQ(film.Add(), 0u);
         app.engine.StopAfter(0);
         ASSERT_TRUE(app.bed.gpu.RunNext());
@@ -352,7 +378,8 @@ TEST(EncoderSessions, ContinueIfTheEngineExecutesOnlyTheRepeatedStart) {
 /// reaches the engine before the start of the session.
 TEST(EncoderSessions, LoseOnlyThePictureThatTheHostDrops) {
     using enum sim::Callback;
-    for (const PropertyFilm::Codec& codec : std::span(kCodecs).first(2)) {
+    for (const PropertyFilm::Codec& codec : kHevcAndH264) {
+        // The host drops a command buffer if the first callback fails, and defers it if the second one does.
         for (const sim::Callback callback : {CommitCommandBuffer, ReleaseCommandBuffer}) {
             for (int after = 0; after < 4; ++after) {
                 SCOPED_TRACE(testing::Message() << encode_test::NameOf(codec.interface) << ", "
@@ -365,7 +392,8 @@ TEST(EncoderSessions, LoseOnlyThePictureThatTheHostDrops) {
                 film.collects = false;
                 constexpr int kPictures = 6;
                 for (int i = 0; i < kPictures; ++i) ASSERT_EQ(film.Add(), 0u);
-                // The first buffer has the start of the session, which is sent again.
+                // The first buffer has the start of the session, which is sent again. Each other one has a
+                // picture, which is lost if the buffer is dropped.
                 const size_t expected = kPictures - (callback == CommitCommandBuffer && after > 0);
                 const auto haveAll = [&] {
                     film.Collect();
@@ -382,7 +410,8 @@ TEST(EncoderSessions, LoseOnlyThePictureThatTheHostDrops) {
 /// host only defers it, nothing may be lost.
 TEST(EncoderSessions, RefusePicturesWhoseCopyTheHostDrops) {
     using enum sim::Callback;
-    for (const PropertyFilm::Codec& codec : std::span(kCodecs).first(2)) {
+    for (const PropertyFilm::Codec& codec : kHevcAndH264) {
+        // The host drops a command buffer if the first callback fails, and defers it if the second one does.
         for (const sim::Callback callback : {CommitCommandBuffer, ReleaseCommandBuffer}) {
             for (const bool isGraphicsLate : {false, true}) {
                 SCOPED_TRACE(testing::Message()
@@ -395,6 +424,7 @@ TEST(EncoderSessions, RefusePicturesWhoseCopyTheHostDrops) {
                 std::set<sim::Engine> late{sim::Engine::Packets};
                 if (isGraphicsLate) late.insert(sim::Engine::Graphics);
                 app.bed.gpu.Delay(late, std::chrono::seconds{1});
+                // By the ninth picture, the encode engine has no more space, so that the others are copied.
                 int refused = 0;
                 for (int i = 0; i < 12; ++i) {
                     if (i >= 8) app.bed.faults.Fail(callback);  // the last four pictures
@@ -420,7 +450,7 @@ TEST(EncoderSessions, RefuseAPictureWhoseCopyIsDroppedWhileOthersArePending) {
     };
     for (const auto& [pictures, dropped, failedAllocation] :
          {Case{12, 7, 0}, {19, 18, 0}, {16, 14, 1}, {16, 14, 2}, {16, 14, 3}, {16, 14, 4}}) {
-        for (const PropertyFilm::Codec& codec : std::span(kCodecs).first(2)) {
+        for (const PropertyFilm::Codec& codec : kHevcAndH264) {
             SCOPED_TRACE(testing::Message()
                          << encode_test::NameOf(codec.interface) << ", " << dropped << " of " << pictures
                          << " dropped, failed allocation: " << failedAllocation);
@@ -433,6 +463,7 @@ TEST(EncoderSessions, RefuseAPictureWhoseCopyIsDroppedWhileOthersArePending) {
             std::vector<sim::Frame> accepted;
             sim::ByteList stream;
             size_t taken = 0;
+            // Fetches outputs, and returns whether there was one for each accepted picture.
             const auto takeAll = [&] {
                 while (const auto output = encoder.Poll()) {
                     stream.insert(stream.end(), output->data.begin(), output->data.end());
@@ -440,6 +471,7 @@ TEST(EncoderSessions, RefuseAPictureWhoseCopyIsDroppedWhileOthersArePending) {
                 }
                 return taken == accepted.size();
             };
+            // The GPU does nothing until all pictures were passed, each on a surface of its own.
             bed.gpu.StandStill();
             for (int i = 0; i < pictures; ++i) {
                 const sim::Frame picture = encode_test::DrawPicture(20 + 17 * i);
@@ -463,7 +495,7 @@ TEST(EncoderSessions, RefuseAPictureWhoseCopyIsDroppedWhileOthersArePending) {
 /// reference memory that is released then, so they must not reach the GPU later. The test bed reports it if
 /// they do.
 TEST(EncoderSessions, LeaveNoDeferredCommandsBehindWhenTheyClose) {
-    for (const PropertyFilm::Codec& codec : {kCodecs[0], kCodecs[2]}) {
+    for (const PropertyFilm::Codec& codec : {kHevcCodec, kDecodeEngineCodec}) {
         for (int after = 0; after < 12; ++after) {
             SCOPED_TRACE(testing::Message() << encode_test::NameOf(codec.interface) << " after " << after);
             Application app(codec);
@@ -503,6 +535,7 @@ TEST(EncoderSessions, RestartAfterAGpuReset) {
         for (int i = 0; i < 3; ++i) ASSERT_EQ(film.Add(), 0u);
         encode_test::ReplaceEngine<sim::PacketEncodeEngine>(app.bed);
         film.collects = false;
+        // The library starts the session again after two pictures in a row are lost.
         for (int i = 0; i < 2; ++i) {
             ASSERT_EQ(film.Add(), 0u);
             app.ExpectLost();
@@ -518,7 +551,7 @@ TEST(EncoderSessions, RestartAfterAGpuReset) {
 /// application that fetches outputs only after a notice must still get all of them.
 TEST(EncoderSessions, SubmitWaitingPicturesAgainWhenTheHostRefusesThem) {
     constexpr int kPictures = 6;
-    for (const PropertyFilm::Codec& codec : std::span(kCodecs).first(2)) {
+    for (const PropertyFilm::Codec& codec : kHevcAndH264) {
         SCOPED_TRACE(encode_test::NameOf(codec.interface));
         Application app(codec, true);
         PropertyFilm& film = app.film;
@@ -528,6 +561,7 @@ TEST(EncoderSessions, SubmitWaitingPicturesAgainWhenTheHostRefusesThem) {
         for (int i = 0; i < kPictures; ++i) ASSERT_EQ(film.Add(), 0u);
         app.bed.gpu.Release();
         app.bed.faults.Fail(sim::Callback::AcquireCommandBuffer, /*times=*/10);
+        // After each notice, fetch the outputs that are ready, and nothing else.
         int coded = 0;
         for (int noticed = 0; coded < kPictures; ++noticed) {
             app.AwaitNotices(noticed + 1);
@@ -557,7 +591,7 @@ void Analyze(Device& device, const encode_test::Subject& subject) {
 }
 
 TEST(EncoderSessions, AnalyzePicturesWithoutEncodingThem) {
-    const encode_test::Subject& subject = encode_test::kSubjects[3];
+    const encode_test::Subject& subject = encode_test::kAnalysisSubject;
     for (const sim::Chip& chip : {sim::kChip143, sim::kChip146}) {
         SCOPED_TRACE(testing::Message() << "GPU family " << chip.family);
         sim::Testbed bed({.chip = chip});
@@ -573,6 +607,7 @@ TEST(EncoderSessions, KeepTheSurfaceLayoutWhenTheHostReportsNoPitch) {
     const auto reportWithoutPitch = [](sim::Dx11Device& device) {
         const sim::SurfaceHandle surface = device.CreateSurface({.width = 512, .height = 512});
         const sim::SurfaceFacts facts = device.Facts(surface);
+        // An NV12 surface with 512 rows of luma and 256 of chroma, but without `pitch`.
         const DxxSliceLayout layout{.resource = *device.PlaceOf(surface.resource),
                                     .allocation = facts.allocation,
                                     .gpuAddress = facts.address,
@@ -587,7 +622,7 @@ TEST(EncoderSessions, KeepTheSurfaceLayoutWhenTheHostReportsNoPitch) {
     sim::VideoEncoder encoder(oldDevice, {.width = 512, .height = 512});
     EXPECT_EQ(encoder.Encode(reportWithoutPitch(oldDevice)), 0u);
     reportWithoutPitch(newBed.OpenDx11());
-    Analyze(newBed.OpenDx11(), encode_test::kSubjects[3]);
+    Analyze(newBed.OpenDx11(), encode_test::kAnalysisSubject);
 }
 
 /// The GPU has other work first, at whose end the computer sleeps and its clock is changed. No picture may be
@@ -599,6 +634,8 @@ TEST(EncoderSessions, LoseNoPictureWhileTheComputerSleeps) {
         platform::ManualClock clock;
         Application app(codec);
         app.film.collects = false;
+        // Encodes four pictures, while the computer sleeps four times and its clock changes by `leap`, and
+        // stops.
         const auto encode = [&](std::chrono::minutes leap) {
             ASSERT_EQ(app.Start(), 0u);
             app.bed.gpu.Hold();
@@ -640,11 +677,13 @@ TEST(EncoderSessions, CloseAfterASingleTimeoutWhenTheGpuHangs) {
         app.bed.gpu.StandStill();
         for (int i = 0; i < 3; ++i) ASSERT_EQ(app.film.encoder.Encode(), 0u);
         const int64_t start = platform::Ticks();
+        // The interfaces have different numbers for the command that closes the session.
         const uint32_t destroy = codec.interface == encode_test::Interface::H264
                                      ? static_cast<uint32_t>(PropertyEncoderCommand::Destroy)
                                      : static_cast<uint32_t>(HevcEncoderCommand::Destroy);
         EXPECT_EQ(app.film.encoder.Command(destroy), 0u);
         const int seconds = codec.interface == encode_test::Interface::DecodeEngineHevc ? 2 : 1;
+        // Half a second more is too little for a second wait.
         EXPECT_LT(platform::Ticks() - start, platform::kTicksPerSecond * (2 * seconds + 1) / 2);
         app.bed.gpu.Release();
     }
@@ -665,16 +704,18 @@ TEST(EncoderSessions, ReturnOrReportEachPendingPictureWhenTheyStop) {
             ASSERT_EQ(app.film.Add(), 0u);
             app.film.Collect();
             app.bed.gpu.Hold();
+            // Work that takes 15 times 100 ms by the simulated clock.
             for (int i = 0; i < 15; ++i)
                 app.bed.gpu.Submit({.done = [&clock] { clock.Suspend(std::chrono::milliseconds(100)); }});
             if (isLost) app.bed.gpu.StandStill();
             for (int i = 0; i < kPictures; ++i) ASSERT_EQ(app.film.encoder.Encode(), 0u);
             EXPECT_EQ(app.film.encoder.SetState(sim::PropertyEncoder::kIdle), 0u);
+            // After a hang, pictures are reported as lost. Otherwise, they are returned.
             int pictures = 0;
             while (isLost && app.film.encoder.PollStatus() == sim::PropertyEncoder::kFailed) ++pictures;
             while (const auto output = app.film.encoder.Poll()) pictures += output->isLast;
             EXPECT_EQ(pictures, kPictures) << (isLost ? "hangs for ever" : "hangs for a while");
-            accepted += app.hasNotices ? 1 + kPictures : 0;
+            accepted += app.hasNotices ? 1 + kPictures : 0;  // one notice for each
             EXPECT_EQ(app.notices, accepted) << (isLost ? "hangs for ever" : "hangs for a while");
             app.bed.gpu.Release();
         }

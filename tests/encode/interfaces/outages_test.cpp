@@ -21,6 +21,10 @@
 // Streams over connections that lose pictures, many in a row. The encoder keeps pictures as long-term
 // references, so the stream can continue from one that the viewer has received, without a key picture.
 
+// GPUs of the families 142, 143 and 146 have the first, second and third generation of the newer encode
+// engines. Family 141 encodes HEVC on its decode engine. That also has an interface of its own, which the
+// setting "HevcEncEnable" switches on.
+
 namespace mmd::outages_test {
 namespace {
 
@@ -47,15 +51,17 @@ struct Stream {
         1;  ///< `kLongTermMode`: 0: a picture that refers to one long-term reference drops the others
 };
 
+/// An encoder of any generation.
 class Encoder {
 public:
     virtual ~Encoder() = default;
-    /// Returns nothing if the request can't be met.
+    /// Encodes a picture. Returns nothing if the wish can't be met.
     virtual std::optional<CodedPicture> Encode(sim::SurfaceHandle picture, const Wish& wish) = 0;
 
     bool forgets = false;  ///< a reference to one kept picture drops the others
 };
 
+/// An encoder whose settings are properties, with their ids in `Property`. Not every one has all of them.
 template <class Property, PropertyEncoder::Interface kInterface>
 class NewerEncoder final : public Encoder {
 public:
@@ -67,7 +73,7 @@ public:
             constexpr std::array<uint32_t, 5> kForLayers{0, 1, 1, 2, 4};
             Set(Property::kNumRefFrames, kForLayers[stream.layers] + stream.keptPictures);
         }
-        if constexpr (requires { Property::kPocType; })
+        if constexpr (requires { Property::kPocType; })  // pic_order_cnt_type 2 in streams with three layers
             Set(Property::kPocType, stream.layers % 3 == 0 ? 2 : 0);
         Set(Property::kTemporalLayerCount, stream.layers);
         Set(Property::kActiveTemporalLayers, stream.layers);
@@ -76,7 +82,7 @@ public:
             Set(Property::kLongTermMode, stream.mode);
             forgets = stream.mode == 0;
         } else {
-            forgets = true;
+            forgets = true;  // the decode engine's own interface has no other mode
         }
         EXPECT_EQ(encoder_.SetState(PropertyEncoder::kRunning), 0u);
     }
@@ -88,12 +94,15 @@ public:
         Set(Property::kLongTermMask, 1u << wish.referTo.value_or(0));
         encoder_.SetSurface(Property::kInputPicture, picture);
         if (encoder_.Encode() != 0) return {};
+        // Collect the output, with what the encoder reports about long-term references.
         CodedPicture coded;
         while (const auto output = encoder_.Poll()) {
             coded.data.insert(coded.data.end(), output->data.begin(), output->data.end());
             const auto index = static_cast<int32_t>(Get(OutputProperty::LongTermIndex));
             if (index >= 0) coded.keptAs = static_cast<uint32_t>(index);
             if (!wish.referTo) continue;
+            // H.264 encoders report the references of a picture as a mask, and HEVC encoders the index of
+            // one.
             const uint32_t wanted =
                 kInterface == PropertyEncoder::Interface::H264 ? 1u << *wish.referTo : *wish.referTo;
             coded.isAsWished &= Get(OutputProperty::LongTermMask) == wanted;
@@ -115,6 +124,7 @@ private:
     PropertyEncoder encoder_;
 };
 
+/// The first encode engine, which reports nothing about long-term references.
 class FirstEncoder final : public Encoder {
 public:
     FirstEncoder(sim::Dx9Device& device, const Stream& stream)
@@ -161,7 +171,7 @@ constexpr Player kHevcPlayer{sim::DecodeHevc, ReadLayers<strict::hevc::Read>, st
 
 /// An application that sends a stream to a viewer, and loses pictures on the way. The viewer reports what it
 /// has received, some pictures later. After a loss, the application has a picture refer to one that the
-/// viewer has.
+/// viewer has. `Up(n)` is a random number from 0 to n, and `Chance(p)` is true in p percent of its calls.
 class LossyConnection : encode_test::Dice {
 public:
     LossyConnection(sim::Dx9Device& device, Encoder& encoder, uint32_t keptPictures, uint32_t seed)
@@ -177,6 +187,8 @@ public:
 
     /// Sends pictures with `outages` during which all of them are lost.
     void Run(uint32_t outages) {
+        // Before an outage and at the end, the viewer's reports need time to arrive: at least twice their
+        // delay.
         for (uint32_t i = 0; i < outages; ++i) {
             Send(2 * delay_ + Up(20), true);
             Send(Chance(50) ? 1 + Up(30) : 1 + Up(999), false);
@@ -205,11 +217,13 @@ private:
         bool isGood = false;  ///< it has arrived with all pictures that it refers to
     };
 
+    /// Sends so many pictures. If `arrive` is set, all of them arrive but those that are lost by chance.
     void Send(uint32_t pictures, bool arrive) {
         for (uint32_t i = 0; i < pictures && !testing::Test::HasFatalFailure(); ++i)
             SendOne(pictures_.empty() || (arrive && !Chance(loss_)));
     }
     void SendOne(bool arrives) {
+        // The viewer's report about an earlier picture arrives. It decides what the next one may refer to.
         const auto number = static_cast<uint32_t>(pictures_.size());
         if (number >= delay_ && pictures_[number - delay_].hasArrived) heard_ = number - delay_;
         const std::optional<uint32_t> seen = LatestSeen();
@@ -228,6 +242,7 @@ private:
             coded = encoder_.Encode(surface_, wish);
         }
         ASSERT_TRUE(coded && coded->isAsWished) << "picture " << number;
+        // Note which pictures are long-term references now, and whether the viewer can decode this one.
         for (uint32_t i = 0; i < kept_.size() && wish.referTo && encoder_.forgets; ++i)
             if (i != wish.referTo) kept_[i].reset();
         if (coded->keptAs) kept_.at(*coded->keptAs) = number;
@@ -282,6 +297,7 @@ void ExpectRecovery(const sim::Chip& chip, const Player& player) {
     sim::Dx9Device& dx9 = bed.OpenDx9();
     for (uint32_t seed = first; seed < end && !testing::Test::HasFailure(); ++seed) {
         SCOPED_TRACE(testing::Message() << "seed " << seed);
+        // One to four temporal layers, and two to four long-term references.
         const Stream stream{.layers = 1 + seed % kLayers, .keptPictures = 2 + seed / kLayers % 3};
         T encoder(dx9, stream);
         LossyConnection connection(dx9, encoder, stream.keptPictures, seed);
@@ -318,6 +334,7 @@ void ReferToTheOnlyReference(const sim::Chip& chip) {
     sim::Testbed bed({.chip = chip, .settings = {{"HevcEncEnable", "1"}}});
     sim::Dx9Device& dx9 = bed.OpenDx9();
     const sim::SurfaceHandle picture = dx9.CreateSurface({.width = kWidth, .height = kHeight});
+    // Of two layers, each second picture is in the upper one.
     T encoder(dx9, {.layers = 2, .keptPictures = 1});
     EXPECT_EQ(encoder.Encode(picture, {.keepAs = 0})->keptAs, 0u);
     EXPECT_EQ(encoder.Encode(picture, {.keepAs = 0})->keptAs, std::nullopt);
@@ -337,7 +354,7 @@ void ReferToOneOfTwoReferences(const sim::Chip& chip) {
     sim::Testbed bed({.chip = chip, .settings = {{"HevcEncEnable", "1"}}});
     sim::Dx9Device& dx9 = bed.OpenDx9();
     const sim::SurfaceHandle picture = dx9.CreateSurface({.width = kWidth, .height = kHeight});
-    for (const uint32_t mode : {0u, 1u}) {
+    for (const uint32_t mode : {0u, 1u}) {  // `Stream::mode`; 1: the application wants to keep the others
         T encoder(dx9, {.layers = 1, .keptPictures = 2, .mode = mode});
         for (const Wish& wish : {Wish{.keepAs = 0}, {.keepAs = 1}, {.referTo = 0}})
             EXPECT_TRUE(encoder.Encode(picture, wish)->isAsWished);

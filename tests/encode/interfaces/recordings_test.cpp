@@ -23,7 +23,11 @@
 
 // Recordings of a desktop during which the recorded windows, their colour space, size and frame rate change
 // at any time. Each decoded picture is converted to RGB as the stream's VUI says, and compared with the
-// window.
+// window. `Up(n)` is a random number from 0 to n, and `Chance(p)` is true in p percent of its calls.
+
+// GPUs of the families 142, 143 and 146 have the first, second and third generation of the newer encode
+// engines. Family 141 encodes HEVC on its decode engine. That also has an interface of its own, which the
+// setting "HevcEncEnable" switches on.
 
 namespace mmd::recordings_test {
 namespace {
@@ -75,6 +79,7 @@ public:
     /// nanoseconds may wrap around.
     void Wait() {
         constexpr std::chrono::hours kDay{24};
+        // Counters of milliseconds with 32 bits wrap around after 49.7 days.
         clock_.Suspend(!Chance(5) ? platform::ms{40} : Chance(50) ? 49 * kDay : 104 * kDay);
     }
 
@@ -103,6 +108,7 @@ void ExpectShot(const Shot& shot, const sim::Frame& frame, const strict::SignalI
 void ExpectAllShots(const Recording& recording, const std::map<uint32_t, Shot>& given, bool isH264,
                     bool codesFields) {
     ASSERT_EQ(recording.numbers.size(), given.size());
+    // Read the VUI of each coded picture, and decode the frames.
     std::vector<strict::SignalInformation> vui;
     strict::Faults faults;
     std::vector<sim::Frame> frames;
@@ -118,6 +124,7 @@ void ExpectAllShots(const Recording& recording, const std::map<uint32_t, Shot>& 
         frames = sim::DecodeHevc(recording.stream);
     }
     EXPECT_EQ(faults, strict::Faults{});
+    // Compare each frame with the window that was recorded under its number.
     const size_t fields = codesFields ? 2 : 1;
     ASSERT_EQ(vui.size(), given.size());
     ASSERT_EQ(frames.size(), given.size() / fields);
@@ -155,6 +162,7 @@ public:
             if (desktop_.Chance(70)) Collect();
             desktop_.Wait();
         }
+        // Complete the last frame, and have delayed pictures encoded. Streams with layers delay none.
         if (isSecondField_) Encode();
         Collect();
         if (kind_ != Kind::Layers) {
@@ -165,6 +173,7 @@ public:
     }
 
 private:
+    /// Sets the picture types that this kind of stream has.
     void ChoosePattern() {
         constexpr uint32_t kMacroblocks = 45;  // refreshed in each picture
         const bool refreshes = kind_ == Kind::Refreshed, reorders = kind_ == Kind::Reordered;
@@ -178,6 +187,7 @@ private:
         sim::ApplicationRecord record(sizeof settings);
         EXPECT_EQ(encoder_.SetParameters(VideoEncoder::kPictures, record.Put(0, settings)), 0u);
     }
+    /// Changes the colour space and chroma siting that the stream signals, to which windows are converted.
     void ChangeColors() {
         constexpr uint32_t kMatrices[] = {1, 2, 5, 6, 8, 9};  // matrix_coefficients; 8 isn't supported
         sim::ApplicationRecord record(sizeof(EncodeH264Usability)), in(sizeof(EncodeH264Number)),
@@ -194,6 +204,7 @@ private:
         constexpr auto kUsability = static_cast<VideoEncoder::ParameterItem>(EncodeH264Items::kUsability);
         Try([&] { return encoder_.SetParameters(kUsability, record.Put(0, usability)); });
     }
+    /// Changes frame rate and bit rate.
     void ChangeRate() {
         const EncodeH264RateSettings rate{.bitrate = 1'000'000 + desktop_.Up(1'000'000),
                                           .peakBitrate = 3'000'000,
@@ -217,6 +228,8 @@ private:
         ASSERT_EQ(encoder_.Command(static_cast<uint32_t>(EncodeH264Command::ChangeSession), &in, &out), 0u);
         ChoosePattern();
     }
+    /// Records a window, or the second field of the last one. IDR pictures and headers are requested by
+    /// chance.
     void Encode() {
         VideoEncoder::Request request;
         if (kind_ == Kind::Fields) {
@@ -340,6 +353,7 @@ public:
         Start();
     }
 
+    /// Records so many pictures, and expects all of them.
     void Run(uint32_t pictures) {
         for (uint32_t i = 0; i < pictures && !testing::Test::HasFailure(); ++i) {
             if (desktop_.Chance(10)) Set(ids_.rate, 24 + desktop_.Up(36), true);  // some can't change it now
@@ -368,7 +382,8 @@ private:
         return value.value;
     }
     void Set(uint32_t property, uint64_t value, bool mayFail = false) {
-        if (property == 0) return;
+        if (property == 0) return;  // this encoder lacks it
+        // A value must have the property's own type, which reading it returns.
         PropertyWrite write{.property = property};
         PropertyRead read{.property = property, .value = &write.value};
         ASSERT_EQ(Send(read), ClientStatus::Ok) << property;
@@ -383,17 +398,18 @@ private:
         const uint32_t layers = codesFields_ || refreshes ? 1 : 1 + desktop_.Up(3);
         Set(ids_.codesFields, codesFields_);
         Set(ids_.width, desktop_.size[0]);
-        Set(ids_.height, desktop_.size[1] / (codesFields_ ? 2 : 1));
-        Set(ids_.references, 4);
+        Set(ids_.height, desktop_.size[1] / (codesFields_ ? 2 : 1));  // of a field
+        Set(ids_.references, 4);                                      // as many as four layers need
         Set(ids_.layers, layers);
         Set(ids_.activeLayers, layers);
         Set(ids_.keyPeriod, desktop_.Chance(50) ? 0 : 5 + desktop_.Up(20));
-        Set(ids_.refreshMode, refreshes ? 1 + desktop_.Up(1) : 0);
+        Set(ids_.refreshMode, refreshes ? 1 + desktop_.Up(1) : 0);  // once per key period, or always
         Set(ids_.refreshPeriod, 1 + desktop_.Up(7));
         if (ids_.interface != EncoderInterface::DecodeEngineHevc) SetVui();
         PropertyStateChange run;
         ASSERT_EQ(Send(run), ClientStatus::Ok);
     }
+    /// Sets the signalled colour space and chroma siting, or none.
     void SetVui() {
         constexpr uint32_t kMatrices[] = {1, 2, 5, 6, 8, 9};  // matrix_coefficients; 8 isn't supported
         const EncodeSignal signal{.isFullRange = desktop_.Up(1),
@@ -419,6 +435,8 @@ private:
         desktop_.Resize();
         Start();
     }
+    /// Records a window, or the second field of the last one. Key pictures and headers are requested by
+    /// chance.
     void Encode() {
         if (!isSecondField_) window_ = desktop_.Draw();
         Set(ids_.isBottom, isSecondField_);
@@ -434,6 +452,7 @@ private:
         EXPECT_TRUE(given_.emplace(number, desktop_.shot).second)
             << "the picture number " << number << " comes twice";
     }
+    /// Polls all outputs that are ready. After each, properties say where its data are.
     void Collect() {
         struct {
             EncodeCommand command;
@@ -481,6 +500,7 @@ TEST(ScreenRecordings, KeepColorsAndSizeOnNewerEncodeEngines) {
 TEST(ScreenRecordings, KeepSmallTextReadable) {
     constexpr uint32_t kWidth = encode_test::kWidth, kHeight = encode_test::kHeight, kPictures = 15;
     constexpr int kInk = 20, kPaper = 235, kMostError = 24;
+    // Draw the slide, in grey.
     sim::Frame slide{kWidth, kHeight, {}};
     slide.planes[0].assign(size_t{kWidth} * kHeight, kPaper);
     slide.planes[1].assign(slide.planes[0].size() / 4, 128);
@@ -488,6 +508,7 @@ TEST(ScreenRecordings, KeepSmallTextReadable) {
     encode_test::Dice dice(1);
     for (uint32_t y = 0; y < kHeight; ++y) {
         for (uint32_t x = 0; x < kWidth; ++x) {
+            // Letters of 5 x 8 pixels, whose pixels are random, with gaps of 2 and 4 pixels.
             const bool isLetter = x % 7 < 5 && y % 12 < 8;
             if (isLetter && dice.Chance(50)) slide.planes[0][size_t{y} * kWidth + x] = kInk;
         }
@@ -496,7 +517,7 @@ TEST(ScreenRecordings, KeepSmallTextReadable) {
     sim::Dx9Device& device = bed.OpenDx9();
     const sim::SurfaceHandle picture = device.CreateSurface({.width = kWidth, .height = kHeight});
     sim::DrawFrame(device.View(picture), slide);
-    for (const PropertyFilm::Codec& codec : {encode_test::kCodecs[0], encode_test::kCodecs[1]}) {
+    for (const PropertyFilm::Codec& codec : {encode_test::kHevcCodec, encode_test::kH264Codec}) {
         SCOPED_TRACE(encode_test::NameOf(codec.interface));
         PropertyFilm film(device, codec);
         ASSERT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);

@@ -18,6 +18,10 @@
 #include "support/strict_h264.h"
 #include "support/strict_hevc.h"
 
+// GPUs of the families 142, 143 and 146 have the first, second and third generation of the newer encode
+// engines. Family 141 encodes HEVC on its decode engine. That also has an interface of its own, which the
+// setting "HevcEncEnable" switches on.
+
 namespace mmd::rough_sessions_test {
 namespace {
 
@@ -37,6 +41,8 @@ struct Encoder {
     uint32_t keyPeriod, rate;
     uint32_t pieces = 0;  ///< greatest number of outputs in which a picture comes
     uint32_t references = 0, reordered = 0, codesFields = 0, isBottom = 0;
+    // Further surfaces of a picture: the engine writes the reconstructed picture, reads a second picture and
+    // a buffer, reads a map of quantisers if the mode isn't 0, and writes a buffer if that is switched on.
     uint32_t written = 0, read = 0, readBuffer = 0, mapMode = 0, map = 0;
     uint32_t writesBuffer = 0, writtenBuffer = 0;
 };
@@ -85,7 +91,7 @@ constexpr Encoder HevcOn(const char* name, sim::Chip chip) {
 }
 constexpr Encoder DecodeEngineOn(const char* name, sim::Chip chip) {
     Encoder encoder = Basics<Hevc106>(name, chip, PropertyEncoder::Interface::DecodeEngineHevc);
-    encoder.rate = Hevc106::kTargetBitrate;
+    encoder.rate = Hevc106::kTargetBitrate;  // the frame rate can't change while the session runs
     return encoder;
 }
 
@@ -100,7 +106,8 @@ const Encoder kEncoders[] = {
     DecodeEngineOn("HEVC, decode engine's own interface", sim::kChip141),
 };
 
-/// An application that fetches its outputs irregularly, on an engine with random delays.
+/// An application that fetches its outputs irregularly, on an engine with random delays. `Up(n)` is a random
+/// number from 0 to n, and `Chance(p)` is true in p percent of its calls.
 template <typename Device>
 class Session : encode_test::Dice {
 public:
@@ -154,6 +161,7 @@ private:
         surfaces_.push_back(device_.CreateSurface({.width = kWidth, .height = kHeight, .format = format}));
         return surfaces_.back();
     }
+    /// Chooses random settings, and starts the session.
     void Start() {
         const auto set = [this](uint32_t property, uint64_t value) {
             if (property == 0) return;
@@ -165,11 +173,11 @@ private:
             set(ids_.codesFields, 1);
         } else {
             const uint32_t layers = Chance(50) ? 1 : 1 + Up(3);
-            set(ids_.references, 4);
+            set(ids_.references, 4);  // as many as four layers need
             set(ids_.layers, layers);
             set(ids_.activeLayers, 1 + Up(layers - 1));
             if (Chance(30)) {
-                set(ids_.refreshMode, 1 + Up(1));
+                set(ids_.refreshMode, 1 + Up(1));  // intra refresh once per key period, or always
                 set(ids_.refreshPeriod, 1 + Up(7));
             }
         }
@@ -194,6 +202,7 @@ private:
             written_ = {};
         }
         if (written_.resource == 0 && ids_.written != 0) written_ = Create(sim::kNv12);
+        // The property, its surface, and the percentage of pictures that have it.
         give(ids_.written, written_, 60);
         give(ids_.read, read_, 20);
         give(ids_.readBuffer, buffer_, 20);
@@ -202,11 +211,12 @@ private:
         if (ids_.mapMode != 0) encoder_.Set(ids_.mapMode, Up(1));
         if (ids_.writesBuffer != 0) encoder_.Set(ids_.writesBuffer, Up(1));
     }
+    /// Encodes the next picture, on a surface whose last picture has been output.
     void Encode(uint32_t index) {
         const auto free = std::ranges::find(pictures_, true, &Picture::isFree);
         if (free == pictures_.end()) return bed_.gpu.Release(), Collect();
         ChooseSurfaces();
-        encoder_.Set(ids_.type, Chance(90) ? 0 : Up(3));
+        encoder_.Set(ids_.type, Chance(90) ? 0 : Up(3));  // automatic, key, intra or predicted picture
         if (Chance(10)) encoder_.Set(ids_.rate, 1 + Up(60));
         if (ids_.isBottom != 0) encoder_.Set(ids_.isBottom, codesFields_ && index % 2 != 0);
         const sim::Frame frame = encode_test::DrawPicture(index);
@@ -214,7 +224,7 @@ private:
         encoder_.SetSurface(ids_.input, free->surface);
         uint32_t number = 0;
         uint32_t status = encoder_.Encode(&number);
-        if (status == PropertyEncoder::kBusy) {
+        if (status == PropertyEncoder::kBusy) {  // until the application has fetched outputs
             bed_.gpu.Release();
             Collect();
             status = encoder_.Encode(&number);
@@ -224,6 +234,7 @@ private:
         free->isFree = false;
         expected_.push_back({number, static_cast<size_t>(free - pictures_.begin()), frame});
     }
+    /// Fetches the outputs that are ready. They must come in the order of the pictures.
     void Collect() {
         while (auto output = encoder_.Poll()) {
             const auto next = std::ranges::find(expected_, false, &Expected::isOut);
@@ -235,6 +246,7 @@ private:
             stream_.insert(stream_.end(), output->data.begin(), output->data.end());
         }
     }
+    /// Expects an output for each picture, a valid stream, and decoded pictures that equal the input.
     void ExpectAllPictures() {
         size_t leftOut = 0;
         for (const Expected& picture : expected_) {

@@ -17,6 +17,10 @@
 
 // The recorded window changes its size while finished outputs wait to be fetched.
 
+// GPUs of the families 142, 143 and 146 have the first, second and third generation of the newer encode
+// engines. Family 141 encodes HEVC on its decode engine. That also has an interface of its own, which the
+// setting "HevcEncEnable" switches on.
+
 namespace mmd::size_changes_test {
 namespace {
 
@@ -50,6 +54,7 @@ public:
     }
     uint32_t Encode(sim::SurfaceHandle picture) override { return encoder_.Encode(picture); }
     void Collect(sim::ByteList& stream) override {
+        // Each call may free space for waiting pictures.
         for (int i = 0; i < 4; ++i) encoder_.Collect(stream);
     }
 
@@ -62,6 +67,7 @@ public:
     NewerRecorder(sim::Dx9Device& device, const encode_test::PropertyFilm::Codec& codec)
         : codec_(codec), encoder_(device, codec.interface) {}
 
+    /// The size can change only while the session is stopped.
     uint32_t Resize(const Size& size) override {
         uint32_t status = encoder_.SetState(PropertyEncoder::kIdle);
         if (status == 0) status = encoder_.Set(codec_.width, size.width);
@@ -94,9 +100,9 @@ struct Kind {
     }
 };
 const Kind kKinds[] = {{"H.264, first engine", sim::kChip130},
-                       {"HEVC", sim::kChip146, &encode_test::kCodecs[0]},
-                       {"H.264", sim::kChip146, &encode_test::kCodecs[1]},
-                       {"HEVC, decode engine", sim::kChip141, &encode_test::kCodecs[2]}};
+                       {"HEVC", sim::kChip146, &encode_test::kHevcCodec},
+                       {"H.264", sim::kChip146, &encode_test::kH264Codec},
+                       {"HEVC, decode engine", sim::kChip141, &encode_test::kDecodeEngineCodec}};
 
 /// A step of a size change: a callback, and the number of its calls before this one.
 using Step = std::pair<sim::Callback, int>;
@@ -109,6 +115,7 @@ std::vector<Step> RecordWithSizeChange(const Kind& kind, const Step* refused) {
     const std::unique_ptr<Recorder> recorder = kind.Open(device);
     std::vector<sim::Frame> given;
     sim::ByteList stream;
+    // After a refusal, the application tries again. Whether that succeeds within three calls.
     const auto tryThrice = [](const std::function<uint32_t()>& work) {
         for (int i = 0; i < 3; ++i)
             if (work() == 0) return true;
@@ -122,7 +129,7 @@ std::vector<Step> RecordWithSizeChange(const Kind& kind, const Step* refused) {
             EXPECT_TRUE(tryThrice([&] { return recorder->Encode(picture); }));
         }
     };
-    if (kind.codec) {
+    if (kind.codec) {  // sets the first size and starts the session
         EXPECT_EQ(recorder->Resize(kSizes[0]), 0u);
     }
     encodeThree(kSizes[0]);
@@ -130,6 +137,7 @@ std::vector<Step> RecordWithSizeChange(const Kind& kind, const Step* refused) {
     if (refused) bed.faults.Fail(refused->first, /*times=*/1, refused->second);
     EXPECT_TRUE(tryThrice([&] { return recorder->Resize(kSizes[1]); }));
     encodeThree(kSizes[1]);
+    // List the host's calls since the change, with the number of earlier ones of the same callback.
     std::vector<Step> steps;
     std::map<sim::Callback, int> counts;
     for (const sim::HostCall& call : bed.journal.calls)

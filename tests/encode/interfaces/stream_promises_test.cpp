@@ -22,6 +22,10 @@
 // The parameter sets and SEI messages of the newer encoders must match what their streams contain, as the
 // standards demand. The readers of `strict` report each violation as a fault.
 
+// GPUs of the families 142, 143 and 146 have the first, second and third generation of the newer encode
+// engines. Family 141 encodes HEVC on its decode engine. That also has an interface of its own, which the
+// setting "HevcEncEnable" switches on.
+
 namespace mmd::stream_promises_test {
 namespace {
 
@@ -42,6 +46,7 @@ void ExpectNone(const strict::Faults& faults) {
     for (const std::string& fault : faults) ADD_FAILURE() << fault;
 }
 
+/// Has the stream signal this part of the VUI. Returns the command's status.
 template <size_t kWords>
 uint32_t SetUsability(PropertyEncoder& encoder, uint32_t command, uint64_t part,
                       const std::array<uint32_t, kWords>& values) {
@@ -89,6 +94,7 @@ public:
                                 Hevc102::kInputPicture, sim::DecodeHevc}) {}
 };
 
+/// Settings, and the level and frame rate that the stream must signal then.
 struct Case {
     const char* name;
     std::vector<std::pair<uint32_t, uint32_t>> settings;  ///< properties and their values, in this order
@@ -124,9 +130,12 @@ void ExpectLevelAndRate(PropertyEncoder::Interface interface, uint32_t writeSet,
 }
 
 /// A level limits size, macroblocks per second, bit rate and DPB. If the default or the chosen one is too low
-/// for the settings, the stream must signal the lowest one that suffices.
+/// for the settings, the stream must signal the lowest one that suffices (H.264, table A-1). By default,
+/// pictures have 1920 x 1088 pixels, and the level is 4.1.
 TEST(EncodedStreams, SignalTheH264LevelAndFrameRateThatTheSettingsNeed) {
     using P = H264;
+    // Name, properties, level (41 is level 4.1), frames per second. Rate control method 1 has a peak bit
+    // rate.
     const Case cases[] = {
         {"defaults", {}, 41, 30},
         {"60 frames per second", {{P::kFrameRateNumerator, 60}}, 42, 60},
@@ -156,6 +165,7 @@ TEST(EncodedStreams, SignalTheH264LevelAndFrameRateThatTheSettingsNeed) {
         {"baseline", {{P::kProfile, 66}}, 41, 30},
         {"many long-term references", {{P::kNumRefFrames, 8}, {P::kLongTermCount, 7}}, 50, 30},
         {"all constraint flags", {{P::kProfile, 100}, {P::kConstraintFlags, 255}}, 41, 30},
+        // Height and rate are those of fields, so the frames have 1088 lines and half the rate.
         {"fields",
          {{P::kHeight, 544}, {P::kLevel, 32}, {P::kFieldCoding, 1}, {P::kFrameRateNumerator, 50}},
          40,
@@ -168,10 +178,11 @@ TEST(EncodedStreams, SignalTheH264LevelAndFrameRateThatTheSettingsNeed) {
     ExpectLevelAndRate(PropertyEncoder::Interface::H264, kWriteH264Set, cases, strict::h264::ReadSequenceSet);
 }
 
-/// By default the lowest level that suffices for size, frame rate, bit rate and DPB is signalled. A level
-/// that the application chooses is raised if it is too low.
+/// By default the lowest level that suffices for size, frame rate, bit rate and DPB is signalled (HEVC, annex
+/// A). A level that the application chooses is raised if it is too low.
 TEST(EncodedStreams, SignalTheHevcLevelAndFrameRateThatTheSettingsNeed) {
     using P = Hevc102;
+    // Name, properties, 30 times the level (120 is level 4), frames per second.
     const Case cases[] = {
         {"defaults", {}, 120, 30},
         {"60 frames per second", {{P::kFrameRateNumerator, 60}}, 123, 60},
@@ -220,7 +231,7 @@ TEST(EncodedStreams, NeverSignalValuesThatTheStandardsForbid) {
     EXPECT_EQ(set(kSignal, {6}), PropertyEncoder::kInvalid);
     EXPECT_EQ(set(kSignal, {5, 0, 1, 3, 1, 1}), PropertyEncoder::kInvalid);
     EXPECT_EQ(set(kSignal, {5, 0, 1, 9, 16, 9}), 0u);
-    // chroma_sample_loc_type; num_units_in_tick and time_scale
+    // chroma_sample_loc_type of both fields, 5 at most; num_units_in_tick, which mustn't be 0, and time_scale
     EXPECT_EQ(set(kChromaLocation, {6, 0}), PropertyEncoder::kInvalid);
     EXPECT_EQ(set(kH264Timing, {0, 60}), PropertyEncoder::kInvalid);
     const sim::ByteList unit = WriteSet(encoder, kWriteH264Set);
@@ -249,6 +260,7 @@ TEST(EncodedStreams, NeverSignalValuesThatTheStandardsForbid) {
 /// layers, and key pictures for some.
 TEST(EncodedStreams, StayValidWithoutTheirUpperTemporalLayers) {
     constexpr uint32_t kPictures = 34;
+    // Both encoders begin with four temporal layers, for which H.264 needs four references.
     sim::Testbed bed({.chip = sim::kChip146});
     H264Film h264(bed.OpenDx9());
     ASSERT_EQ(h264.encoder.Set(H264::kNumRefFrames, 4), 0u);
@@ -315,7 +327,8 @@ void ExpectRecoveryAfterJoining(uint32_t mode, uint32_t length, uint32_t layerCo
         Film film(dx9), other(dx9);
         for (Film* const each : {&other, &film}) {
             if (layerCount == H264::kTemporalLayerCount) each->encoder.Set(H264::kNumRefFrames, 4);
-            ASSERT_EQ(each->encoder.Set(mode, 2), 0u);
+            constexpr uint32_t kAlways = 2;  // each cycle follows the last one directly
+            ASSERT_EQ(each->encoder.Set(mode, kAlways), 0u);
             ASSERT_EQ(each->encoder.Set(length, kCycle), 0u);
             ASSERT_EQ(each->encoder.Set(layerCount, layers), 0u);
             ASSERT_EQ(each->encoder.Set(activeLayers, layers), 0u);
@@ -331,6 +344,7 @@ void ExpectRecoveryAfterJoining(uint32_t mode, uint32_t length, uint32_t layerCo
             ASSERT_EQ(film.Add(), 0u);
             if (i + 1 == begin) joinedAt = film.stream.size();
         }
+        // The first cycle begins with the IDR picture, and needs no recovery point.
         EXPECT_EQ(findCycles(film.stream, layers), (std::vector<uint32_t>{begin, 2 * begin}));
         joined.insert(joined.end(), film.stream.begin() + static_cast<std::ptrdiff_t>(joinedAt),
                       film.stream.end());
@@ -354,6 +368,8 @@ std::vector<uint32_t> FindRecoveryPoints(const Pictures& pictures, Point point, 
     return cycles;
 }
 
+/// A cycle has four pictures of the lowest layer. recovery_frame_cnt counts reference frames: three to the
+/// last picture of the cycle, or six with three layers, whose middle one has references, too.
 TEST(EncodedStreams, AreCorrectAfterOneIntraRefreshCycleInH264) {
     const auto find = [](const sim::ByteList& stream, uint32_t layers) {
         const auto [pictures, faults] = strict::h264::Read(stream);
@@ -364,12 +380,13 @@ TEST(EncodedStreams, AreCorrectAfterOneIntraRefreshCycleInH264) {
                                          H264::kActiveTemporalLayers, find);
 }
 
-/// Switches intra refresh on, with new headers before each cycle.
+/// Switches intra refresh on, with new headers before each cycle of so many pictures.
 template <typename Properties, typename Film>
 void SwitchIntraRefreshOn(Film& film, uint32_t pictures) {
-    EXPECT_EQ(film.encoder.Set(Properties::kRefreshMode, 2), 0u);
+    constexpr uint32_t kAlways = 2, kEachPeriod = 1;
+    EXPECT_EQ(film.encoder.Set(Properties::kRefreshMode, kAlways), 0u);
     EXPECT_EQ(film.encoder.Set(Properties::kRefreshPeriod, pictures), 0u);
-    EXPECT_EQ(film.encoder.Set(Properties::kHeaderRepeatMode, 1), 0u);
+    EXPECT_EQ(film.encoder.Set(Properties::kHeaderRepeatMode, kEachPeriod), 0u);
 }
 
 /// Decodes the stream from each intra refresh cycle on, in software and with the GPU's decoder, and expects
@@ -383,7 +400,7 @@ void DecodeFromEachCycle(const std::string& name) {
     Film film(device);
     SwitchIntraRefreshOn<Properties>(film, kCycle);
     ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
-    std::vector<size_t> starts;
+    std::vector<size_t> starts;  // of each picture in the stream
     for (uint32_t i = 0; i < kPictures; ++i) {
         starts.push_back(film.stream.size());
         ASSERT_EQ(film.Add(), 0u);
@@ -407,6 +424,8 @@ TEST(EncodedStreams, DecodeFromAnyIntraRefreshCycle) {
     DecodeFromEachCycle<Hevc102, HevcFilm>("waves.hevc");
 }
 
+/// A cycle has four pictures of the lowest layer. recovery_poc_cnt counts all pictures: three to the last one
+/// of the cycle, or 12 with three layers, where each fourth picture is in the lowest one.
 TEST(EncodedStreams, AreCorrectAfterOneIntraRefreshCycleInHevc) {
     const auto find = [](const sim::ByteList& stream, uint32_t layers) {
         const auto [pictures, faults] = strict::hevc::Read(stream);
@@ -424,14 +443,14 @@ TEST(EncodedStreams, SignalTheEndOfLongIntraRefreshCyclesInHevc) {
     struct Encoder {
         const encode_test::PropertyFilm::Codec& codec;
         sim::Chip chip;
-        uint32_t mode, period, layers, activeLayers, candidates;
+        uint32_t mode, period, layers, activeLayers, candidates;  // ids of properties
     };
     const Encoder encoders[] = {
-        {encode_test::kCodecs[0], sim::kChip146, Hevc102::kRefreshMode, Hevc102::kRefreshPeriod,
+        {encode_test::kHevcCodec, sim::kChip146, Hevc102::kRefreshMode, Hevc102::kRefreshPeriod,
          Hevc102::kTemporalLayerCount, Hevc102::kActiveTemporalLayers, Hevc102::kMaxMergeCandidates},
-        {encode_test::kCodecs[0], sim::kChip141, Hevc102::kRefreshMode, Hevc102::kRefreshPeriod,
+        {encode_test::kHevcCodec, sim::kChip141, Hevc102::kRefreshMode, Hevc102::kRefreshPeriod,
          Hevc102::kTemporalLayerCount, Hevc102::kActiveTemporalLayers, Hevc102::kMaxMergeCandidates},
-        {encode_test::kCodecs[2], sim::kChip141, Hevc106::kRefreshMode, Hevc106::kRefreshPeriod,
+        {encode_test::kDecodeEngineCodec, sim::kChip141, Hevc106::kRefreshMode, Hevc106::kRefreshPeriod,
          Hevc106::kTemporalLayerCount, Hevc106::kActiveTemporalLayers, Hevc106::kMaxMergeCandidates}};
     for (const auto& [codec, chip, mode, period, layerCount, activeLayers, candidates] : encoders) {
         for (const auto& [layers, active] : {std::pair(1u, 1u), {3u, 1u}, {3u, 3u}, {4u, 2u}}) {
@@ -439,7 +458,9 @@ TEST(EncodedStreams, SignalTheEndOfLongIntraRefreshCyclesInHevc) {
                                             << ", " << active << " of " << layers << " layers");
             sim::Testbed bed({.chip = chip, .settings = {{"HevcEncEnable", "1"}}});
             encode_test::PropertyFilm film(bed.OpenDx9(), codec);
-            for (const auto& [property, value] : {std::pair(mode, 2u),
+            // The number of merge candidates also changes the slice headers. It may be 1 to 5.
+            constexpr uint32_t kAlways = 2;
+            for (const auto& [property, value] : {std::pair(mode, kAlways),
                                                   {period, kCycle},
                                                   {layerCount, layers},
                                                   {activeLayers, active},
@@ -447,6 +468,7 @@ TEST(EncodedStreams, SignalTheEndOfLongIntraRefreshCyclesInHevc) {
                 ASSERT_EQ(film.encoder.Set(property, value), 0u);
             }
             ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+            // Each layer doubles the number of pictures. Two cycles, then the other layers begin.
             const uint32_t cycle = kCycle << (active - 1);
             for (uint32_t i = 0; i < 2 * cycle; ++i) ASSERT_EQ(film.Add(), 0u);
             ASSERT_EQ(film.encoder.Set(activeLayers, layers), 0u);
@@ -455,6 +477,7 @@ TEST(EncodedStreams, SignalTheEndOfLongIntraRefreshCyclesInHevc) {
             const auto [pictures, faults] = strict::hevc::Read(film.stream);
             ExpectNone(faults);
             ASSERT_EQ(pictures.size(), 2 * cycle + 4);
+            // Picture order counts leave space for the layers that may still begin.
             EXPECT_EQ(pictures[cycle].recoveryOrders, (kCycle - 1) << (layers - 1));
         }
     }
@@ -470,21 +493,21 @@ TEST(EncodedStreams, HaveSlicesOfTheSizeThatTheApplicationSets) {
     };
     constexpr uint32_t kNone = 0;
     const Encoder encoders[] = {
-        {encode_test::kCodecs[1], sim::kChip142, H264::kMacroblocksPerSlice, kNone, kNone},
-        {encode_test::kCodecs[1], sim::kChip146, H264::kMacroblocksPerSlice, kNone,
+        {encode_test::kH264Codec, sim::kChip142, H264::kMacroblocksPerSlice, kNone, kNone},
+        {encode_test::kH264Codec, sim::kChip146, H264::kMacroblocksPerSlice, kNone,
          H264::kCabacEntropyCoding},
-        {encode_test::kCodecs[0], sim::kChip146, Hevc102::kCtbsPerSlice, Hevc102::kCtbsPerSliceSegment,
+        {encode_test::kHevcCodec, sim::kChip146, Hevc102::kCtbsPerSlice, Hevc102::kCtbsPerSliceSegment,
          kNone},
-        {encode_test::kCodecs[0], sim::kChip141, Hevc102::kCtbsPerSlice, Hevc102::kCtbsPerSliceSegment,
+        {encode_test::kHevcCodec, sim::kChip141, Hevc102::kCtbsPerSlice, Hevc102::kCtbsPerSliceSegment,
          kNone},
-        {encode_test::kCodecs[2], sim::kChip141, Hevc106::kCtbsPerSlice, Hevc106::kCtbsPerSliceSegment,
-         kNone}};
+        {encode_test::kDecodeEngineCodec, sim::kChip141, Hevc106::kCtbsPerSlice,
+         Hevc106::kCtbsPerSliceSegment, kNone}};
     for (const auto& [codec, chip, perSlice, perSegment, cabac] : encoders) {
         SCOPED_TRACE(testing::Message() << encode_test::NameOf(codec.interface) << " on " << chip.family);
         sim::Testbed bed({.chip = chip, .settings = {{"HevcEncEnable", "1"}}});
         encode_test::PropertyFilm film(bed.OpenDx9(), codec);
         const bool isH264 = perSegment == kNone;
-        const uint32_t blocks = isH264 ? 300 : 20;  // in a picture
+        const uint32_t blocks = isH264 ? 300 : 20;  // in a picture: 16 x 16 pixels, or 64 x 64
         if (!isH264) {
             ASSERT_EQ(film.encoder.Set(perSegment, 3), 0u);
         }
@@ -496,7 +519,7 @@ TEST(EncodedStreams, HaveSlicesOfTheSizeThatTheApplicationSets) {
         for (const uint32_t count : {blocks, blocks / 3, blocks / 4, 11u, blocks / 2 + 1, 2 * blocks}) {
             ASSERT_EQ(film.encoder.Set(perSlice, count), 0u);
             ASSERT_EQ(film.Add(), 0u);
-            ptrdiff_t units = 0;
+            ptrdiff_t units = 0;  // each slice is one in H.264, and has a segment for three blocks in HEVC
             for (uint32_t first = 0; first < blocks; first += count) {
                 const uint32_t inSlice = std::min(count, blocks - first);
                 units += isH264 ? 1 : (inSlice + 2) / 3;
@@ -504,6 +527,7 @@ TEST(EncodedStreams, HaveSlicesOfTheSizeThatTheApplicationSets) {
             wanted.push_back(units);
         }
         EXPECT_TRUE(film.ShowsAll());
+        // Count the slices and segments in the stream.
         std::vector<ptrdiff_t> units;
         const auto count = [&](const auto& stream, uint32_t lastSlice) {
             ExpectNone(stream.faults);
@@ -538,6 +562,8 @@ TEST(EncodedStreams, RepeatTheParameterSetsWithEachIntraRefreshCycle) {
         ASSERT_EQ(h264.Add(), 0u);
         ASSERT_EQ(hevc.Add(), 0u);
     }
+    // Each fourth picture has an SPS, and in HEVC the content light level, which belongs to random access
+    // points.
     const auto [h264Pictures, h264Faults] = strict::h264::Read(h264.stream);
     const auto [hevcPictures, hevcFaults] = strict::hevc::Read(hevc.stream);
     ExpectNone(h264Faults);
@@ -569,11 +595,12 @@ TEST(EncodedStreams, HaveParameterSetsWithEachRequestedKeyPicture) {
             SCOPED_TRACE(testing::Message()
                          << encode_test::NameOf(codec.interface) << (codesFields ? ", fields" : ", frames"));
             encode_test::PropertyFilm film(bed.OpenDx9(), codec);
-            if (codesFields) {
+            if (codesFields) {  // the height is that of a field then
                 ASSERT_EQ(film.encoder.Set(H264::kFieldCoding, 1), 0u);
                 ASSERT_EQ(film.encoder.Set(H264::kHeight, kHeight / 2), 0u);
             }
             ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+            // Eight pictures, of which the fifth one is requested as a key picture.
             size_t joined = 0;
             for (uint32_t picture = 0; picture < 8; ++picture) {
                 if (codesFields) film.encoder.Set(H264::kIsBottomField, picture % 2);
@@ -581,7 +608,7 @@ TEST(EncodedStreams, HaveParameterSetsWithEachRequestedKeyPicture) {
                 if (picture == 4) joined = film.stream.size();
                 ASSERT_EQ(film.Add(), 0u);
             }
-            EXPECT_EQ(film.Decode(film.stream).size(), codesFields ? 4 : 8u);
+            EXPECT_EQ(film.Decode(film.stream).size(), codesFields ? 4 : 8u);  // two fields are a frame
             // A new viewer gets the stream from the key picture on.
             film.stream.erase(film.stream.begin(), film.stream.begin() + static_cast<ptrdiff_t>(joined));
             EXPECT_EQ(film.Decode(film.stream).size(), codesFields ? 2 : 4u);
@@ -591,12 +618,12 @@ TEST(EncodedStreams, HaveParameterSetsWithEachRequestedKeyPicture) {
 
 TEST(EncodedStreams, SignalTheFrameRateWhenTheDecodeEngineEncodes) {
     sim::Testbed bed({.chip = sim::kChip141, .settings = {{"HevcEncEnable", "1"}}});
-    encode_test::PropertyFilm film(bed.OpenDx9(), encode_test::kCodecs[2]);
+    encode_test::PropertyFilm film(bed.OpenDx9(), encode_test::kDecodeEngineCodec);
     ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
     ASSERT_EQ(film.Add(), 0u);
     const auto [pictures, faults] = strict::hevc::Read(film.stream);
     ExpectNone(faults);
-    EXPECT_EQ(pictures.at(0).sequence.usability->PicturesPerSecond(), 30);
+    EXPECT_EQ(pictures.at(0).sequence.usability->PicturesPerSecond(), 30);  // the default
 }
 
 /// The application stops and starts the session twice. There are no periodic IDR pictures, and an SEI message
@@ -637,6 +664,8 @@ TEST(EncodedStreams, StayDecodableWhenAnH264SessionIsRestarted) {
 TEST(EncodedStreams, ChangeTheirParameterSetsOnlyWithIdrPictures) {
     sim::Testbed bed({.chip = sim::kChip146});
     HevcFilm film(bed.OpenDx9());
+    // Each fourth picture is a key picture, but without need no IDR picture. Rate control has a peak bit
+    // rate.
     ASSERT_EQ(film.encoder.Set(Hevc102::kIdrInterval, 0), 0u);
     ASSERT_EQ(film.encoder.Set(Hevc102::kKeyPeriod, 4), 0u);
     ASSERT_EQ(film.encoder.Set(Hevc102::kRateControlMethod, 1), 0u);
@@ -650,7 +679,8 @@ TEST(EncodedStreams, ChangeTheirParameterSetsOnlyWithIdrPictures) {
     const auto [pictures, faults] = strict::hevc::Read(film.stream);
     ExpectNone(faults);
     ASSERT_EQ(pictures.size(), 18u);
-    // The types of the key pictures, with the frame rate and level that they signal.
+    // The types of the key pictures, with the frame rate and 30 times the level that they signal. The new
+    // frame rate comes with picture 8, the new bit rate needs a higher level and comes with picture 12.
     for (const auto& [picture, type, rate, level] : {std::tuple(4u, strict::hevc::kRandomAccess, 30, 93u),
                                                      {8u, strict::hevc::kIdr, 60, 93u},
                                                      {12u, strict::hevc::kIdr, 60, 123u},
@@ -681,7 +711,9 @@ TEST(EncodedStreams, SignalTheColorSpaceToWhichRgbWasConverted) {
     constexpr double kRed = 200, kGreen = 60, kBlue = 30;  // the left colour of `DrawTwoColors`
     struct Colours {
         const char* name;
-        std::optional<std::array<uint32_t, 6>> signal;  ///< that the application sets: an `EncodeSignal`
+        /// That the application sets: video_format, video_full_range_flag, whether there are colours, and
+        /// colour_primaries, transfer_characteristics and matrix_coefficients.
+        std::optional<std::array<uint32_t, 6>> signal;
         // What the stream must have.
         double red, blue;  ///< parts of these colours in luma
         bool isFull;
@@ -694,8 +726,11 @@ TEST(EncodedStreams, SignalTheColorSpaceToWhichRgbWasConverted) {
         {"BT.601 of full range", std::array<uint32_t, 6>{5, 1, 1, 6, 6, 6}, 0.299, 0.114, true, 6},
         {"BT.2020", std::array<uint32_t, 6>{5, 0, 1, 9, 14, 9}, 0.2627, 0.0593, false, 9},
         {"SMPTE 240M", std::array<uint32_t, 6>{5, 0, 1, 7, 7, 7}, 0.212, 0.087, false, 7},
+        // Instead of it, BT.601 is used and signalled.
         {"YCgCo, which isn't supported", std::array<uint32_t, 6>{5, 1, 1, 1, 1, 8}, 0.299, 0.114, true, 6},
     };
+    // With input kind 0 the library converts RGB. With 1 the engine does, unless the stream has to signal
+    // colours.
     constexpr uint32_t kWithoutTable = 1;  // other kinds of tuning need a file
     for (const auto& [chip, usage, tuning] : {std::tuple(sim::kChip146, 0u, 0u),
                                               {sim::kChip142, 1u, 0u},
@@ -729,6 +764,7 @@ TEST(EncodedStreams, SignalTheColorSpaceToWhichRgbWasConverted) {
                     << "chroma is sited between the pixels";
             }
 
+            // Convert the left colour by the standard's formulas: Y' from 16 to 235, or from 0 to 255.
             const double luma = red * kRed + (1 - red - blue) * kGreen + blue * kBlue;
             const double scale = isFull ? 1 : 219.0 / 255, chromaScale = isFull ? 1 : 224.0 / 255;
             const std::vector<sim::Frame> shown = sim::DecodeH264(film.stream);

@@ -31,6 +31,8 @@ inline constexpr PropertyFilm::Codec kCodecs[] = {
     {Interface::H264, H264::kWidth, H264::kHeight, H264::kInputPicture, sim::DecodeH264},
     {Interface::DecodeEngineHevc, Hevc106::kWidth, Hevc106::kHeight, Hevc106::kInputPicture,
      sim::DecodeHevc}};
+inline constexpr const PropertyFilm::Codec &kHevcCodec = kCodecs[0], &kH264Codec = kCodecs[1],
+                                           &kDecodeEngineCodec = kCodecs[2];
 
 /// A property that an application sets before a picture, counted from 1; 0 is before the start of the
 /// session.
@@ -45,7 +47,7 @@ struct Subject {
     const char* name;
     Interface interface;
     sim::Chip chip;
-    /// number of readable properties; those that hold surfaces can't be read
+    /// number of readable properties, as the interface has always had; those that hold surfaces can't be read
     size_t readable;
     std::optional<uint32_t> readOnly;           ///< a property that applications can't set
     std::vector<uint32_t> surfaces;             ///< surfaces that each picture needs
@@ -188,6 +190,8 @@ inline const Subject kSubjects[] = {
      .needs = {{Analysis::kSessionFlag13, {{0, Analysis::kStandard, Analysis::kHevc}}},
                {Analysis::kSessionFlag14, {{0, Analysis::kStandard, Analysis::kHevc}}}}},
 };
+inline const Subject &kH264Subject = kSubjects[0], &kHevcSubject = kSubjects[1],
+                     &kAnalysisSubject = kSubjects[3];
 
 /// A simulated GPU that has the interface of `subject`, with a Direct3D 9 device and a surface for all
 /// purposes.

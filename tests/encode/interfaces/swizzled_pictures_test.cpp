@@ -16,6 +16,9 @@
 // Surfaces that the host stores in tiles. Some tiling modes can be read by the encode engine, others are
 // copied first.
 
+// GPUs of the families 142, 143 and 146 have the first, second and third generation of the newer encode
+// engines. Family 141 encodes HEVC on its decode engine.
+
 namespace mmd::swizzled_pictures_test {
 namespace {
 
@@ -45,6 +48,8 @@ struct Gpu {
     std::vector<uint32_t> readable,
         others;  ///< tiling modes that the engine can read, and some that are copied
 };
+// Family and revision, packet, index of the tiling mode, chroma pitch, and the host's numbers of tiling
+// modes.
 const Gpu kGpus[] = {
     {sim::kChip130, 12, 9, 512, {}, {4, 10}},
     {sim::kChip141, 12, 9, 512, {2, 6, 10}, {5, 9}},
@@ -77,12 +82,14 @@ public:
         ExpectPicture(codec.decode(film.stream));
         const PacketList packets = PacketsOf(bed_.journal.submissions, sent);
         ASSERT_TRUE(packets.contains(gpu.packet));
+        // The packet must describe the surface, or its linear copy.
         const std::vector<uint32_t>& picture = packets.at(gpu.packet)[0];
-        constexpr size_t kPitches = 6;  // of luma, then of chroma
+        constexpr size_t kPitches = 6;  // index of the pitch of luma, before that of chroma
         EXPECT_EQ(picture.at(kPitches), 512u);
         EXPECT_EQ(picture.at(kPitches + 1), gpu.chromaPitch);
         EXPECT_EQ(picture.at(gpu.mode), expectedMode);
     }
+    /// The same on the first encode engine, if the GPU has it.
     void RecordOnFirstEngine() {
         sim::VideoEncoder encoder(device_, {.width = kWidth, .height = kHeight});
         if (!encoder) return;
@@ -107,7 +114,7 @@ private:
 template <typename Device>
 void RecordWithAll(sim::Testbed& bed, Device& device, const Gpu& gpu, uint32_t mode, uint32_t expectedMode) {
     Recorder recorder(bed, device, mode);
-    for (const PropertyFilm::Codec& codec : {encode_test::kCodecs[0], encode_test::kCodecs[1]}) {
+    for (const PropertyFilm::Codec& codec : {encode_test::kHevcCodec, encode_test::kH264Codec}) {
         SCOPED_TRACE(testing::Message() << "interface " << encode_test::NameOf(codec.interface));
         recorder.Record(codec, gpu, expectedMode);
     }
@@ -122,6 +129,7 @@ TEST(TiledSurfaces, AreEncodedCorrectlyInEachTilingMode) {
                 SCOPED_TRACE(testing::Message()
                              << "GPU family " << gpu.chip.family << ", tiling mode " << mode);
                 sim::Testbed bed({.chip = gpu.chip});
+                // `DrawTiled` swaps the same pieces: those whose addresses differ in the bit `kPiece`.
                 bed.gpu.GetMemory().SetTiles([](uint64_t, uint32_t x, uint32_t y, uint32_t pitch) {
                     return uint64_t{y} * pitch + (x ^ kPiece);
                 });
@@ -152,18 +160,19 @@ TEST(TiledSurfaces, AreCopiedIfTheyHoldQuantizerMapsOrSecondPictures) {
         kOfH264{encode_test::H264::kQpMapMode, encode_test::H264::kQpMapBuffer,
                 encode_test::H264::kReadPicture};
     for (const sim::Chip& chip : {sim::kChip142, sim::kChip143, sim::kChip146}) {
-        for (const PropertyFilm::Codec& codec : {encode_test::kCodecs[0], encode_test::kCodecs[1]}) {
+        for (const PropertyFilm::Codec& codec : {encode_test::kHevcCodec, encode_test::kH264Codec}) {
             SCOPED_TRACE(testing::Message()
                          << "GPU family " << chip.family << ", " << encode_test::NameOf(codec.interface));
             sim::Testbed bed({.chip = chip, .tilesPictures = true});
             sim::Dx9Device& device = bed.OpenDx9();
             PropertyFilm film(device, codec);
             const Further& ids = codec.interface == encode_test::Interface::H264 ? kOfH264 : kOfHevc;
-            ASSERT_EQ(film.encoder.Set(ids.mapMode, 1), 0u);
+            ASSERT_EQ(film.encoder.Set(ids.mapMode, 1), 0u);  // the engine reads a map of quantisers
             ASSERT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
             const sim::SurfaceHandle map = device.CreateSurface(
                                          {.width = 32, .height = 16, .format = sim::kArgb8888}),
                                      picture = device.CreateSurface({.width = kWidth, .height = kHeight});
+            // Write values into one row of each surface that are nowhere else in memory.
             const std::span<std::byte> row = device.View(map).Row(0, 5),
                                        luma = device.View(picture).Row(0, 5);
             for (size_t i = 0; i < row.size(); ++i) row[i] = std::byte(7 * i + 1);

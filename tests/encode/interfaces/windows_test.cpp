@@ -22,6 +22,10 @@
 // Recordings of windows in RGB formats. Decoded pictures are converted to RGB as the stream's VUI says, and
 // compared with the window.
 
+// GPUs of the families 142, 143 and 146 have the first, second and third generation of the newer encode
+// engines. Family 141 encodes HEVC on its decode engine. That also has an interface of its own, which the
+// setting "HevcEncEnable" switches on.
+
 namespace mmd::windows_test {
 namespace {
 
@@ -58,6 +62,7 @@ void ExpectWindow(const std::vector<sim::Frame>& shown, const strict::SignalInfo
     }
 }
 
+/// The RGB formats in which hosts of this Direct3D version have windows.
 template <typename Device>
 std::vector<uint32_t> WindowFormats() {
     std::vector<uint32_t> formats{sim::kXrgb8888, sim::kArgb8888, sim::kAbgr8888, sim::kRgb2101010};
@@ -141,8 +146,9 @@ TEST(WindowRecordings, HaveTheColorsOfTheWindowIfTheEngineReadsRgbItself) {
     sim::Dx9Device& dx9 = bed.OpenDx9();
     for (const uint32_t format : {sim::kArgb8888, sim::kAbgr8888, sim::kRgb2101010}) {
         SCOPED_TRACE(testing::Message() << "format " << format);
-        constexpr uint32_t kDeclared = 1, kWithoutTable = 1;
-        PropertyFilm film(dx9, encode_test::kCodecs[1]);
+        constexpr uint32_t kDeclared = 1;      // the pictures have another format than the stream
+        constexpr uint32_t kWithoutTable = 1;  // other values need a file with tuning
+        PropertyFilm film(dx9, encode_test::kH264Codec);
         ASSERT_EQ(film.encoder.Set(H264::kInputKind, kDeclared), 0u);
         ASSERT_EQ(film.encoder.Set(H264::kInputOption, kWithoutTable), 0u);
         ASSERT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
@@ -188,7 +194,9 @@ double ChromaError(const sim::Frame& shown, const strict::SignalInformation& vui
     // Odd values of chroma_sample_loc_type are centred horizontally, even ones left-sited; each pair is
     // centred vertically, top or bottom.
     const uint32_t place = vui.hasChromaLocation ? vui.topChroma : 0;
-    const double right = place % 2 * 0.5, below = std::array{0.5, 0.0, 1.0}.at(place / 2);
+    const double right = place % 2 * 0.5, below = std::array{0.5, 0.0, 1.0}.at(place / 2);  // in pixels
+    // Compare the samples with Cb and Cr of the window's colour there (BT.601), where it changes steadily.
+    // Samples that were sited half a pixel away would differ by more than 2.
     double sum = 0, count = 0;
     for (uint32_t row = 4; row + 4 < Slopes::kRows / 2; ++row) {
         for (uint32_t column = 4; column + 4 < kWidth / 2; ++column) {
@@ -214,7 +222,8 @@ void ExpectChromaLocations(const std::vector<sim::Frame>& shown,
     ASSERT_EQ(vui.size(), 3u);
     for (const size_t window : {0, 2})
         EXPECT_LT(ChromaError(shown[window], vui[window]), 2) << "picture " << window;
-    EXPECT_EQ(vui[0].topChroma, place.value_or(1));
+    constexpr uint32_t kCentred = 1;  // the library's choice for RGB
+    EXPECT_EQ(vui[0].topChroma, place.value_or(kCentred));
     EXPECT_EQ(vui[1].hasChromaLocation, place.has_value()) << "only the application knows it of a video";
     EXPECT_EQ(vui[1].topChroma, place.value_or(0));
 }
@@ -243,7 +252,8 @@ TEST(WindowRecordings, HaveChromaSamplesWhereTheStreamSignalsThem) {
         Slopes::Draw(dx9.View(window));
         sim::DrawFrame(dx9.View(film), encode_test::DrawPicture(0));
         for (const std::optional<uint32_t> place : kPlaces) {
-            for (const PropertyFilm::Codec& codec : {encode_test::kCodecs[0], encode_test::kCodecs[1]}) {
+            // The newer encoders, whose VUI is set by a command.
+            for (const PropertyFilm::Codec& codec : {encode_test::kHevcCodec, encode_test::kH264Codec}) {
                 const bool isH264 = codec.interface == encode_test::Interface::H264;
                 SCOPED_TRACE(testing::Message()
                              << "GPU family " << chip.family << ", " << (isH264 ? "H.264" : "HEVC")
@@ -267,6 +277,7 @@ TEST(WindowRecordings, HaveChromaSamplesWhereTheStreamSignalsThem) {
                 ExpectChromaLocations(codec.decode(recording.stream), ReadVui(recording.stream, isH264),
                                       place);
             }
+            // The first encode engine, whose VUI is a record of settings.
             SCOPED_TRACE(testing::Message()
                          << "GPU family " << chip.family << ", first encoder, chroma location "
                          << testing::PrintToString(place));
@@ -306,7 +317,7 @@ TEST(WindowRecordings, HaveNoHalfConvertedPictureWhenACallbackIsRefused) {
             for (int after = 0; after < 12; after += 2) {
                 SCOPED_TRACE(testing::Message() << "GPU family " << chip.family << ", callback "
                                                 << static_cast<uint32_t>(callback) << " after " << after);
-                PropertyFilm recording(dx9, encode_test::kCodecs[1]);
+                PropertyFilm recording(dx9, encode_test::kH264Codec);
                 constexpr uint32_t kSetUsability = 16;
                 ASSERT_EQ(
                     recording.encoder.Command(
@@ -315,6 +326,7 @@ TEST(WindowRecordings, HaveNoHalfConvertedPictureWhenACallbackIsRefused) {
                     0u);
                 ASSERT_EQ(recording.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
                 ASSERT_EQ(recording.encoder.SetSurface(H264Property::kInputPicture, window), 0u);
+                // The callback fails once, so at most one of three pictures may be refused.
                 bed.faults.Fail(callback, /*times=*/1, after);
                 size_t accepted = 0;
                 for (int i = 0; i < 3; ++i) accepted += recording.encoder.Encode() == 0;

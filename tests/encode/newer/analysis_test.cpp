@@ -8,6 +8,9 @@
 #include "support/failing_heap.h"
 #include "support/packet_list.h"
 
+// GPUs of the families 142, 143 and 146 have the first, second and third generation of the newer encode
+// engines.
+
 namespace mmd::analysis_test {
 namespace {
 
@@ -62,7 +65,7 @@ TEST(PictureAnalysis, SendsOnlyChangedSettingsToTheEngine) {
         PacketList packets = bed.Packets(start);
         EXPECT_TRUE(packets.contains(kDefaultsPacket));
         EXPECT_FALSE(packets.contains(kModePacket));
-        EXPECT_EQ(packets[kQuantizerPacket][0][0], 26u);
+        EXPECT_EQ(packets[kQuantizerPacket][0][0], 26u) << "the default";
         EXPECT_FALSE(packets.contains(kRunPacket));
 
         packets = bed.Packets(run);
@@ -78,7 +81,7 @@ TEST(PictureAnalysis, SendsOnlyChangedSettingsToTheEngine) {
         EXPECT_EQ(bed.analysis.Set(kH264Tuning39, 9), 0u);
         packets = bed.Packets(start);
         EXPECT_FALSE(packets.contains(kDefaultsPacket));
-        EXPECT_EQ(packets[kModePacket][0][0], 5u);
+        EXPECT_EQ(packets[kModePacket][0][0], 5u) << "the default mode of H.264";
         EXPECT_EQ(packets[kH264Packet][0][0], 9u);
         EXPECT_EQ(bed.analysis.SetState(PropertyEncoder::kIdle), 0u);
         EXPECT_TRUE(bed.Packets(start).contains(kH264Packet)) << "the tuning is still set";
@@ -98,7 +101,7 @@ TEST(PictureAnalysis, SendsOnlyChangedSettingsToTheEngine) {
 }
 
 /// A picture of 1920 x 1088 pixels has 8160 macroblocks, for each of which the outputs have one, four or
-/// eight bytes. The last kind of output always has a single byte.
+/// eight bytes, as standard and granularity demand. The last kind of output always has a single byte.
 TEST(PictureAnalysis, ReportsOffsetsAndSizesOfItsOutputs) {
     /// A part of the output buffer.
     struct Part {
@@ -112,6 +115,7 @@ TEST(PictureAnalysis, ReportsOffsetsAndSizesOfItsOutputs) {
         uint32_t parts;  ///< a bit for each kind; 0: a single part with everything
         std::vector<Part> expected;
     };
+    // Of each expected part: its kind, offset and size.
     const Case cases[] = {
         {AnalysisProperty::kH264, 1, 0, {{0, 0, 65280, {}}}},
         {AnalysisProperty::kH264, 1, 7, {{1, 0, 32640, {}}, {2, 32640, 32640, {}}, {4, 65280, 1, {}}}},
@@ -155,6 +159,7 @@ TEST(PictureAnalysis, SendsSettingsAgainAfterAnAllocationFails) {
 
 /// The engine would write after the end of a buffer that is too small.
 TEST(PictureAnalysis, RefusesMissingPicturesAndUnsuitableOutputBuffers) {
+    // Before the start, and with a command that only an idle session accepts.
     Bed bed;
     EXPECT_EQ(bed.analysis.Command(kRun), PropertyEncoder::kNotAllowed);
     EXPECT_EQ(bed.analysis.SetState(PropertyEncoder::kHeld), PropertyEncoder::kNotAllowed);

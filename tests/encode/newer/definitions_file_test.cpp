@@ -34,14 +34,14 @@ TEST(FormatConversionFile, ReturnsTheRequestedTableUnlessTheFileIsInvalid) {
     // The file begins with its version, 1.0, in a header of 128 bytes. Tables have kind 1, other entries are
     // skipped.
     const std::string rest(122, '\0'), version = Word(1) + std::string(2, '\0');
-    const std::string otherVersion = Word(1) + std::string("\1\0", 2);
+    const std::string otherVersion = Word(1) + std::string("\1\0", 2);  // 1.1
 
     constexpr uint32_t kTable = 7;  // id of the requested table
     struct Case {
         const char* name;
         std::string file, table;  // an empty table means that the file is invalid
     };
-    const std::string large(5000, 'x');
+    const std::string large(5000, 'x');  // longer than a page of memory
     const Case cases[] = {
         {"after other tables",
          version + rest + Entry(2, 7, 3, "abc") + Entry(1, 6, 2, "de") + Entry(1, 7, 4, "good"), "good"},

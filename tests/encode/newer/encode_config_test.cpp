@@ -7,6 +7,10 @@
 #include "module/device_base.h"
 #include "simulator/host/testbed.h"
 
+// GPUs of the families 142, 143 and 146 have the first, second and third generation of the newer encode
+// engines. Family 141 encodes HEVC on its decode engine. That also has an interface of its own, which the
+// setting "HevcEncEnable" switches on.
+
 namespace mmd::encode_config_test {
 namespace {
 
@@ -21,6 +25,7 @@ TEST(EncoderConfig, SelectsTheEncodeEngineByGpuAndSettings) {
         std::optional<uint32_t> first,
             third;  ///< the host's numbers of the first and the third engine instance
     };
+    // 12 is the decode engine, 14 to 16 and 21 to 23 are instances of encode engines.
     const Case cases[] = {
         {sim::kChip141, {}, 12, {}},
         {sim::kChip142, {}, 14, 16},
@@ -38,16 +43,16 @@ TEST(EncoderConfig, SelectsTheEncodeEngineByGpuAndSettings) {
         };
         EXPECT_EQ(engineOf(0), c.first);
         EXPECT_EQ(engineOf(2), c.third);
-        EXPECT_EQ(engineOf(3), std::nullopt);
+        EXPECT_EQ(engineOf(3), std::nullopt) << "no GPU has a fourth instance";
     }
 }
 
 /// The settings are the sizes of the buffers for outputs and reports. A session with size 0 could encode
 /// nothing.
 TEST(EncoderConfig, KeepsSpaceForPicturesWhenSettingsAskForNone) {
-    for (const auto& [chip, codec] : {std::pair{sim::kChip146, encode_test::kCodecs[0]},
-                                      {sim::kChip146, encode_test::kCodecs[1]},
-                                      {sim::kChip141, encode_test::kCodecs[2]}}) {
+    for (const auto& [chip, codec] : {std::pair{sim::kChip146, encode_test::kHevcCodec},
+                                      {sim::kChip146, encode_test::kH264Codec},
+                                      {sim::kChip141, encode_test::kDecodeEngineCodec}}) {
         sim::Testbed bed({.chip = chip,
                           .settings = {{"HevcEncEnable", "1"},
                                        {"HevcEncWorstCaseNumOutputs", "0"},

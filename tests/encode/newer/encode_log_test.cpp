@@ -19,6 +19,8 @@ TEST(EncoderLog, WritesALineOfStatisticsForEachEngineReport) {
         std::string begin;  ///< of each line
         std::string later;  ///< somewhere in it
     };
+    // The report has the microseconds that a picture took, here 78, and the log 1,000,000 / 78 = 12,820
+    // pictures per second.
     const Case cases[] = {
         {PacketEngine::GenerationB, 66,
          "total_encoding_cycle_count, 88, temporal_layer_index, 66, rc_qp_frame, 12, ",
@@ -47,7 +49,7 @@ TEST(EncoderLog, WritesALineOfStatisticsForEachEngineReport) {
         std::getline(file, second);
         EXPECT_FALSE(std::getline(file, rest));
         EXPECT_EQ(first, second);
-        EXPECT_EQ(std::ranges::count(first, ','), 2 * c.fields);
+        EXPECT_EQ(std::ranges::count(first, ','), 2 * c.fields);  // after each name and each value
         EXPECT_TRUE(first.starts_with(c.begin)) << first;
         EXPECT_NE(first.find(c.later), std::string::npos) << first;
         fs::remove(path);

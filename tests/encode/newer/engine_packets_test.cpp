@@ -11,10 +11,16 @@
 // The offsets and values in the engines' packets. The library and the simulated engines share the records, so
 // only these tests find a number that is wrong in both.
 
+// GPUs of the families 142, 143 and 146 have the first, second and third generation of the newer encode
+// engines. Family 141 encodes HEVC on its decode engine. That also has an interface of its own, which the
+// setting "HevcEncEnable" switches on.
+
 namespace mmd::engine_packets_test {
 namespace {
 
-using encode_test::kCodecs;
+using encode_test::kDecodeEngineCodec;
+using encode_test::kH264Codec;
+using encode_test::kHevcCodec;
 using encode_test::PropertyFilm;
 
 /// Types of packets. Those of the encode engines are the same for both codecs, but the first engine has other
@@ -68,7 +74,7 @@ struct Engine {
     std::map<uint32_t, Words> packets;  ///< expected packets by type
 };
 
-/// Sets properties that all engines get in the same fields.
+/// Sets properties that all engines get in the same fields, to values that are easy to find there.
 template <class Ids>
 void Choose(sim::PropertyEncoder& encoder) {
     const std::pair<uint32_t, uint32_t> choices[] = {{Ids::kRateControlMethod, 1},
@@ -100,14 +106,18 @@ void Choose(sim::PropertyEncoder& encoder) {
     }
 }
 
-// Packets with these properties, which several engines have.
-const Words kMethod{{0, 1}, {1, 5}};
+// Packets with the properties that `Choose` sets, which several engines have in the same form. Values that it
+// doesn't set are defaults.
+const Words kMethod{{0, 1}, {1, 5}};  // rate control method, and how full the buffer is at first
 // Bits per second, its peak, frame rate, buffer size, and bits per picture.
 const Words kRate{{0, 1'000'000}, {1, 2'000'000}, {2, 50}, {3, 3}, {4, 3'000'000}, {5, 60'000}, {6, 120'000}};
+// Quantiser, its limits, and most bits of a picture.
 const Words kQuantizer{{0, 27}, {1, 11}, {2, 41}, {3, 90'000}, {6, 1}};
-const Words kHevcSlices{{1, 20}, {2, 10}};
+const Words kHevcSlices{{1, 20}, {2, 10}};  // blocks in a slice and in a segment
 const Words kHevcTools{{3, 1}, {4, 1}, {5, 1}, {6, 1}};
-const Words kHevcDeblocking{{2, kMinus1}, {3, 2}, {4, 3}, {5, kMinus4}};
+const Words kHevcDeblocking{
+    {2, kMinus1}, {3, 2}, {4, 3}, {5, kMinus4}};  // offsets of the filter and of chroma
+// 0: constrained_intra_pred_flag, 2: cabac_init_idc, 5: profile_idc, 6: ten times the level.
 const Words kH264Options{{0, 1}, {2, 2}, {3, 1}, {4, 1}, {5, 100}, {6, 41}};
 const Words kH264Deblocking{{1, kMinus1}, {2, 2}};
 
@@ -115,25 +125,32 @@ const Words kH264Deblocking{{1, kMinus1}, {2, 2}};
 // keep it.
 const Words kPicture{{0, 1}, {1, 115'200}, {6, 512}, {7, 256}, {10, 1}};
 
+// The first engine's packets are explained; the others have the same values in other places. Sizes follow
+// from the picture of 320 x 240 pixels, which has 115,200 bytes. The ring for the stream has space for three
+// or four such pictures. Reconstructed pictures lie in a pool with a pitch of 512 bytes: 2 of them, of which
+// the first has its chroma at 512 * 240 = 122,880, and the second one begins at 184,320 and has its chroma at
+// 307,200. Smaller copies of both have the same pitch. There are 16 or 8 reports.
 const Engine kEngines[] = {
     {"first encode engine, H.264",
-     kCodecs[1],
+     kH264Codec,
      sim::ChipFor(142, 1),
-     {{kSize, {{0, 1}, {1, 320}, {2, 240}}},
+     {{kSize, {{0, 1}, {1, 320}, {2, 240}}},  // 0: H.264
       {kRateMethod, kMethod},
       {kRates, kRate},
       {kQuantizers, kQuantizer},
       {kFirstPicture, kPicture},
+      // 2: a value that this engine expects, 3 and 4: pitches, 5: number of pictures, 7 to 9: offsets of
+      // their planes (the first one is 0), 74 and 75: pitches of the smaller copies
       {kFirstReferences,
        {{2, 1}, {3, 512}, {4, 512}, {5, 2}, {7, 122'880}, {8, 184'320}, {9, 307'200}, {74, 512}, {75, 512}}},
-      {kFirstOutput, {{0, 1}, {3, 345'600}}},
-      {kFirstReports, {{0, 1}, {3, 16}, {4, 48}}},
-      {kSlices264, {{1, 100}}},
+      {kFirstOutput, {{0, 1}, {3, 345'600}}},       // 3: size in bytes
+      {kFirstReports, {{0, 1}, {3, 16}, {4, 48}}},  // 3: number of reports, 4: size of each in bytes
+      {kSlices264, {{1, 100}}},                     // macroblocks in a slice
       {kOptions264, kH264Options},
       {kFilter264, kH264Deblocking},
       {kReferences264, {{3, kMinus1}}}}},
     {"second encode engine, H.264",
-     kCodecs[1],
+     kH264Codec,
      sim::kChip143,
      {{kSize, {{0, 1}, {1, 320}, {2, 240}}},
       {kRateMethod, kMethod},
@@ -149,7 +166,7 @@ const Engine kEngines[] = {
       {kFilter264, kH264Deblocking},
       {kReferences264, {{3, kMinus1}}}}},
     {"third encode engine, H.264",
-     kCodecs[1],
+     kH264Codec,
      sim::kChip146,
      {{kSize, {{0, 1}, {1, 320}, {2, 240}}},
       {kRateMethod, kMethod},
@@ -165,7 +182,7 @@ const Engine kEngines[] = {
       {kFilter264, kH264Deblocking},
       {kReferences264, {{1, 2}, {3, 2}, {7, kMinus1}, {8, 2}, {12, kMinus1}, {13, 2}}}}},
     {"first encode engine, HEVC",
-     kCodecs[0],
+     kHevcCodec,
      sim::ChipFor(142, 1),
      {{kSize, {{1, 320}, {2, 240}}},
       {kRateMethod, kMethod},
@@ -180,7 +197,7 @@ const Engine kEngines[] = {
       {kTools265, kHevcTools},
       {kFilter265, kHevcDeblocking}}},
     {"second encode engine, HEVC",
-     kCodecs[0],
+     kHevcCodec,
      sim::kChip143,
      {{kSize, {{1, 320}, {2, 240}}},
       {kRateMethod, kMethod},
@@ -195,7 +212,7 @@ const Engine kEngines[] = {
       {kTools265, kHevcTools},
       {kFilter265, kHevcDeblocking}}},
     {"third encode engine, HEVC",
-     kCodecs[0],
+     kHevcCodec,
      sim::kChip146,
      {{kSize, {{1, 320}, {2, 240}}},
       {kRateMethod, kMethod},
@@ -210,7 +227,7 @@ const Engine kEngines[] = {
       {kTools265, kHevcTools},
       {kFilter265, kHevcDeblocking}}},
     {"decode engine",
-     kCodecs[0],
+     kHevcCodec,
      sim::kChip141,
      {{kSize, {{0, 320}, {1, 240}}},
       {kDecodeSlices, kHevcSlices},
@@ -225,7 +242,7 @@ const Engine kEngines[] = {
       {kDecodeOutput, {{0, 1}, {3, 345'600}}},
       {kDecodeReports, {{0, 1}, {3, 16}, {4, 40}}}}},
     {"decode engine's own interface",
-     kCodecs[2],
+     kDecodeEngineCodec,
      sim::kChip141,
      {{kSize, {{0, 1}, {1, 320}, {2, 240}, {7, 512}, {8, 512}}},
       {kDecodeSlices, kHevcSlices},
@@ -257,11 +274,12 @@ TEST(EncodeEnginePackets, HaveEachSettingAtTheOffsetThatTheEngineExpects) {
         SCOPED_TRACE(name);
         sim::Testbed bed({.chip = chip, .settings = {{"HevcEncEnable", "1"}}});
         PropertyFilm film(bed.OpenDx9(), codec);
-        if (&codec == &kCodecs[0]) Choose<EncodeHevcProperty>(film.encoder);
-        if (&codec == &kCodecs[1]) Choose<EncodeH264Property>(film.encoder);
-        if (&codec == &kCodecs[2]) Choose<DecodeEngineHevcProperty>(film.encoder);
+        if (&codec == &kHevcCodec) Choose<EncodeHevcProperty>(film.encoder);
+        if (&codec == &kH264Codec) Choose<EncodeH264Property>(film.encoder);
+        if (&codec == &kDecodeEngineCodec) Choose<DecodeEngineHevcProperty>(film.encoder);
         ASSERT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
         for (int i = 0; i < 2; ++i) ASSERT_EQ(film.Add(), 0u);
+        // Of each type, at least one packet must have exactly the expected values.
         PacketList packets = PacketsOf(bed.journal.submissions);
         for (const auto& [type, words] : expected) {
             std::vector<Words> found;

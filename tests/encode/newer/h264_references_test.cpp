@@ -30,6 +30,7 @@ public:
     /// Adds a picture. Returns false if it needs space that the DPB doesn't have, or a long-term index that
     /// the stream doesn't allow.
     bool Take(uint32_t picture, const H264SliceHeader& slice) {
+        // An IDR picture empties the DPB.
         if (slice.isIdr) kept_.clear();
         if (slice.isIdr) nextNumber_ = 0;
         // Lost pictures take up space, too.
@@ -40,6 +41,8 @@ public:
             longTermLimit_ = slice.isIdr ? 1 : longTermLimit_;
             return Keep({picture, slice.frameNumber, slice.longTermIndex});
         }
+        // The picture becomes a long-term reference. It replaces the one with its index, and the header may
+        // drop a short-term reference to make space.
         longTermLimit_ = slice.longTermLimit;
         std::erase_if(kept_, [&](const Kept& kept) {
             if (kept.longTerm) return kept.longTerm == slice.longTermIndex;
@@ -69,6 +72,7 @@ private:
     uint32_t AgeOf(const Kept& kept, const H264SliceHeader& slice) const {
         return (slice.frameNumber - kept.number) % numbers_;
     }
+    /// The latest short-term reference, to which pictures refer by default.
     std::vector<Kept>::const_iterator Latest(const H264SliceHeader& slice) const {
         auto latest = kept_.end();
         for (auto kept = kept_.begin(); kept != kept_.end(); ++kept) {
@@ -85,7 +89,8 @@ private:
 };
 
 /// Random streams with random requests for each picture. Decoders must still have the picture that another
-/// one refers to, and space for each new reference.
+/// one refers to, and space for each new reference. `dice.Up(n)` is a number from 0 to n, and
+/// `dice.Chance(p)` is true in p percent of its calls.
 TEST(H264References, AreStillInTheDecodersDpb) {
     constexpr std::array<uint32_t, 5> kOfLayers{0, 1, 1, 2,
                                                 4};  // references that so many temporal layers need
@@ -103,6 +108,8 @@ TEST(H264References, AreStillInTheDecodersDpb) {
         H264Frames frames(settings, 1 + dice.Up(settings.temporalLayers - 1));
         Decoder decoder(settings);
         std::array<uint32_t, 17> places{};  // the picture in each buffer of the engine
+        // Requests may mark or use long-term references, change the number of layers, or ask for a picture
+        // type.
         H264PictureRequest request{.activeLayers = 1 + dice.Up(settings.temporalLayers - 1)};
         for (uint32_t picture = 0; picture < 100; ++picture) {
             request.marksLongTerm = settings.longTermCount != 0 && dice.Chance(15);
@@ -113,6 +120,8 @@ TEST(H264References, AreStillInTheDecodersDpb) {
             if (dice.Chance(10)) request.activeLayers = 1 + dice.Up(settings.temporalLayers - 1);
             const std::optional<H264Picture> next = frames.Next(request);
             ASSERT_TRUE(next);
+            // A predicted picture: the engine reads one of its buffers, and a decoder must find the same
+            // picture.
             if (next->type != 0) {
                 const uint32_t expected = places[static_cast<size_t>(next->reference.place)];
                 ASSERT_EQ(decoder.ReferenceOf(next->slice), expected)
@@ -133,6 +142,7 @@ TEST(H264References, AreTheLatestLongTermPictureAfterALoss) {
         for (int i = 0; i < 2; ++i) ASSERT_TRUE(frames.Next({}));  // the first ones fill both indices
         for (const uint32_t index : {1 - latest, latest})
             ASSERT_TRUE(frames.Next({.marksLongTerm = true, .longTermIndex = index, .longTermMask = 3}));
+        // A mask of 3 allows both.
         const auto next = frames.Next({.dropsReferences = true, .longTermMask = 3});
         ASSERT_TRUE(next);
         EXPECT_EQ(next->slice.longTermReference, latest);
@@ -154,6 +164,7 @@ TEST(H264References, FitIntoTheDpbOfDecodersThatLostALongTermPicture) {
             const auto next =
                 frames.Next({.activeLayers = layers, .marksLongTerm = picture % 16 == 0, .longTermIndex = 1});
             ASSERT_TRUE(next);
+            // The first picture with this index is lost. The next one gets it from picture 16 on.
             const bool isLost = next->longTermIndex == 1 && picture < 16;
             EXPECT_TRUE(isLost || decoder.Take(picture, next->slice)) << "picture " << picture;
         }
@@ -170,6 +181,7 @@ public:
     };
 
     void Take(const Coded& coded) {
+        // The second field of a frame has the same frame_num and the other parity.
         const H264SliceHeader& slice = coded.slice;
         const size_t parity = slice.field == H264SliceHeader::Field::Bottom ? 1 : 0;
         const bool isSecond = !slice.isIdr && !frames_.empty() && !frames_[0].orders[parity] &&
@@ -182,6 +194,7 @@ public:
         const std::optional idrId = slice.isIdr ? std::optional(slice.idrId) : std::nullopt;
         EXPECT_TRUE(!idrId || idrId != idrId_) << "two successive IDR pictures with the same idr_pic_id";
         idrId_ = idrId;
+        // A field refers to the latest one with its parity, or else to the other field of its frame.
         if (coded.reference) {
             EXPECT_EQ(coded.reference, Latest(parity) ? Latest(parity) : Latest(1 - parity));
         }
@@ -196,6 +209,7 @@ private:
         std::array<std::optional<uint32_t>, 2> orders;  ///< picture order counts of its fields
     };
 
+    /// Picture order count of the latest field with this parity.
     std::optional<uint32_t> Latest(size_t parity) const {
         for (const Frame& frame : frames_) {
             if (frame.orders[parity]) return frame.orders[parity];
@@ -223,7 +237,7 @@ TEST(H264FieldPairs, ConsistOfTheTwoFieldsOfOneFrame) {
         const bool isBottomFirst = dice.Chance(50);
         uint32_t leftOut = 0;
         for (uint32_t i = 0; i < 100; ++i) {
-            if (i > leftOut + 1 && dice.Chance(3)) {
+            if (i > leftOut + 1 && dice.Chance(3)) {  // the application leaves out a field
                 leftOut = i;
                 continue;
             }
@@ -235,6 +249,7 @@ TEST(H264FieldPairs, ConsistOfTheTwoFieldsOfOneFrame) {
             ASSERT_TRUE(next);
             EXPECT_TRUE(next->slice.isIdr || type != H264PictureRequest::kIdr || i % 2 != 0);
             waiting.push_back({next->slice, i / 2, {}});
+            // Predicted fields have a reference.
             if (next->type != 0) waiting.back().reference = next->reference.orderCount;
             // Several fields are coded at once, or lost, after which the stream restarts.
             if (dice.Chance(30)) continue;

@@ -19,6 +19,9 @@
 #include "support/packet_list.h"
 #include "support/strict_h264.h"
 
+// GPUs of the families 142, 143 and 146 have the first, second and third generation of the newer encode
+// engines.
+
 namespace mmd::h264_session_test {
 namespace {
 
@@ -53,7 +56,8 @@ TEST(H264EncodeSession, OutputDecodesToTheInputOnEachEngine) {
     }
 }
 
-/// A session with random values for everything that affects references, also between pictures.
+/// A session with random values for everything that affects references, also between pictures. `Up(n)` is a
+/// random number from 0 to n, and `Chance(p)` is true in p percent of its calls.
 struct RandomSession : encode_test::Dice {
     using Dice::Dice;
 
@@ -70,6 +74,7 @@ struct RandomSession : encode_test::Dice {
         EXPECT_EQ(encoder.Set(H264::kCabacEntropyCoding, Up(1)), 0u);
         EXPECT_EQ(encoder.Set(H264::kLongTermMode, Up(1)), 0u);
     }
+    /// Chooses the next picture's type and long-term references, and sometimes another number of layers.
     void ChoosePicture(PropertyEncoder& encoder) {
         const bool marks = longTerm != 0 && Chance(15);
         encoder.Set(H264::kMarkLongTerm, marks);
@@ -112,6 +117,8 @@ TEST(H264EncodeSession, OutputsEachAcceptedPictureWhenACallbackFails) {
          {AcquireCommandBuffer, AddAllocationRefEx2, DeviceFromHandle, QueryAllocationInfo}) {
         for (int after = 0; after < 12; ++after) {
             SCOPED_TRACE(sim::NameOf(callback) + " after " + std::to_string(after));
+            // In each second case the library copies all pictures, and in each third one outputs stay for a
+            // while.
             const bool copies = after % 2 != 0;
             Testbed bed({.chip = copies ? sim::kChip142 : sim::kChip146});
             Film film(bed.OpenDx9());
@@ -140,7 +147,7 @@ TEST(H264EncodeSession, StaysIdleWhenAnAllocationFailsAtTheStart) {
         EXPECT_EQ(film.encoder.Set(H264::kWidth, kWidth), 0u) << "the session isn't idle after the failure";
         EXPECT_EQ(film.encoder.Encode(), PropertyEncoder::kNotAllowed);
     }
-    EXPECT_GE(refused, 4);
+    EXPECT_GE(refused, 4) << "a start needs more memory than that";
     bed.faults.FailAllocation(0);
     EXPECT_EQ(film.encoder.Set(H264::kWidth, kWidth), PropertyEncoder::kNotAllowed)
         << "the size is fixed while the session runs";
@@ -167,6 +174,7 @@ TEST(H264EncodeSession, CopiesPicturesThatWaitForTheEngine) {
     ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
     film.collects = false;
     for (int i = 0; i < 8; ++i) ASSERT_EQ(film.Add(), 0u) << i;
+    // A surface that doesn't exist any more can't be copied.
     const sim::SurfaceHandle gone = dx9.CreateSurface({.width = kWidth, .height = kHeight});
     film.encoder.SetSurface(H264::kInputPicture, gone);
     dx9.DestroySurface(gone);
@@ -266,8 +274,8 @@ TEST(H264EncodeSession, PredictsFieldsFromFieldsOfTheSameParity) {
                        kReferenceWord = 9;  // a packet, and indices of its values
     constexpr uint32_t kIntra = 2, kPredicted = 1;
     PacketList packets = PacketsOf(bed.journal.submissions, first);
-    // Type, and the number of the field that it refers to. The third field has the parity of the first one,
-    // and so on.
+    // Type, and the number of the field that it refers to. The second field can only refer to the first one.
+    // All others refer to the one before the last, which has their parity.
     std::vector<std::pair<uint32_t, int32_t>> pictures;
     for (const auto& words : packets[kPicture]) {
         pictures.emplace_back(words[kTypeWord], static_cast<int32_t>(words[kReferenceWord]));
@@ -329,6 +337,7 @@ TEST(H264EncodeSession, SendsChangedQuantizersOfLayersWithoutPictures) {
     ASSERT_EQ(film.encoder.Set(H264::kTemporalLayerCount, 2), 0u);
     ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
     ASSERT_EQ(film.Add(), 0u);
+    // Select the second layer, set its quantiser, and return to the first layer.
     ASSERT_EQ(film.encoder.Set(H264::kLayerSelect, 1), 0u);
     ASSERT_EQ(film.encoder.Set(H264::kQpInter, kNewQp), 0u);
     ASSERT_EQ(film.encoder.Set(H264::kLayerSelect, 0), 0u);
@@ -350,10 +359,11 @@ TEST(H264EncodeSession, RefusesDestroyedOrTooSmallSurfacesForReconstructedPictur
     ASSERT_EQ(film.encoder.SetSurface(H264::kReconstructed, reconstructed), 0u);
     ASSERT_EQ(film.Add(), 0u);
     dx9.DestroySurface(reconstructed);
-    EXPECT_EQ(film.Add(), PropertyEncoder::kFailed);
+    EXPECT_EQ(film.Add(), PropertyEncoder::kFailed) << "a destroyed surface";
     const sim::SurfaceHandle small = dx9.CreateSurface({.width = kWidth, .height = kHeight / 2});
     ASSERT_EQ(film.encoder.SetSurface(H264::kReconstructed, small), 0u);
-    EXPECT_EQ(film.Add(), PropertyEncoder::kFailed);
+    EXPECT_EQ(film.Add(), PropertyEncoder::kFailed) << "half as many rows as the picture";
+    // An empty handle takes the surface away.
     ASSERT_EQ(
         film.encoder.Set(H264::kReconstructed, PropertyEncoder::Value{.type = PropertyEncoder::kHandle}), 0u);
     ASSERT_EQ(film.Add(), 0u);

@@ -56,14 +56,16 @@ TEST(HevcIntraRefresh, CompletesOneCycleInEachPeriod) {
                                                .intraRefreshLength = kCycle,
                                                .columns = kColumns}});
         std::vector<std::array<uint32_t, 3>> bands;
-        for (uint32_t i = 0; i < 90; ++i) {
+        for (uint32_t i = 0; i < 90; ++i) {  // three of the longer periods
             HevcPictureRequest request;
             request.number = i;
             HevcPicture decided;
             ASSERT_EQ(references.Decide(request, decided), Status::Ok);
             bands.push_back(decided.refresh);
         }
-        const uint32_t distance = std::max(period, 9u);  // cycles begin at multiples of the period
+        // Cycles begin at multiples of the period: with one of 3 pictures, the next such picture after a
+        // cycle of 8.
+        const uint32_t distance = std::max(period, 9u);
         for (uint32_t begin = 0; begin < bands.size(); begin += distance) {
             EXPECT_TRUE(encode_test::CoverOnce(std::span(bands).subspan(begin, kCycle), kColumns, 1));
             EXPECT_EQ(bands[begin + kCycle][0], 0u) << "intra refresh pauses after the cycle";

@@ -15,6 +15,10 @@
 #include "simulator/player/property_encoder.h"
 #include "simulator/player/video_encoder.h"
 
+// GPUs of the families 142, 143 and 146 have the first, second and third generation of the newer encode
+// engines. Family 141 encodes HEVC on its decode engine. That also has an interface of its own, which the
+// setting "HevcEncEnable" switches on.
+
 namespace mmd::hevc_session_test {
 namespace {
 
@@ -146,6 +150,7 @@ TEST(HevcEncodeSession, EncodesEightBitPicturesInATenBitStream) {
     ASSERT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
     ASSERT_EQ(film.Add(), 0u);
     film.Collect();
+    // Values of eight bits are four times as large with ten.
     sim::Frame expected = encode_test::DrawPicture(0);
     for (std::vector<uint16_t>& plane : expected.planes)
         for (uint16_t& sample : plane) sample *= 4;
@@ -156,7 +161,7 @@ TEST(HevcEncodeSession, EncodesEightBitPicturesInATenBitStream) {
 TEST(HevcEncodeSession, WritesReconstructedPicturesToTheApplicationsSurface) {
     constexpr uint32_t kPictures = 3;
     for (const auto& [name, ids, chip, settings] : kEngines) {
-        const bool hasTenBits = chip.family == 143 || chip.family == 146;
+        const bool hasTenBits = chip.family == 143 || chip.family == 146;  // these GPUs can encode them
         SCOPED_TRACE(name);
         Testbed bed({.chip = chip, .settings = settings});
         sim::Dx9Device& dx9 = bed.OpenDx9();
@@ -164,6 +169,7 @@ TEST(HevcEncodeSession, WritesReconstructedPicturesToTheApplicationsSurface) {
         if (hasTenBits) {
             ASSERT_EQ(film.encoder.Set(Hevc102::kHasTenBits, 1), 0u);
         }
+        // The surface must have the stream's bit depth. After the last picture, it contains that.
         const sim::SurfaceHandle reconstructed =
             dx9.CreateSurface({.width = encode_test::kWidth,
                                .height = encode_test::kHeight,
@@ -185,11 +191,13 @@ TEST(HevcEncodeSession, WritesReconstructedPicturesToTheApplicationsSurface) {
     }
 }
 
-/// A session with random values for everything that affects references, also between pictures.
+/// A session with random values for everything that affects references, also between pictures. `Up(n)` is a
+/// random number from 0 to n, and `Chance(p)` is true in p percent of its calls.
 class RandomSession : encode_test::Dice {
 public:
     RandomSession(uint32_t seed, const Ids& ids) : Dice(seed), ids_(ids) {}
 
+    /// Sets the properties that can't change while the session runs.
     void Prepare(PropertyEncoder& encoder) {
         layers_ = 1 + Up(3);
         longTerm_ = Chance(50) ? Up(4) : 0;
@@ -208,6 +216,7 @@ public:
             EXPECT_EQ(encoder.Set(Hevc102::kLongTermMode, Up(1)), 0u);
         }
     }
+    /// Chooses the next picture's type and long-term references, and sometimes another number of layers.
     void ChoosePicture(PropertyEncoder& encoder) {
         const bool marks = longTerm_ != 0 && Chance(15);
         encoder.Set(ids_.marksLongTerm, marks);
@@ -310,7 +319,7 @@ TEST(HevcEncodeSession, StopsAndStartsAgainAfterTheEngineHangs) {
         ASSERT_EQ(film.Add(), 0u);
         EXPECT_TRUE(film.ShowsAll());
         engine.StopAfter(1);
-        for (int i = 0; i < 12; ++i) film.Add();
+        for (int i = 0; i < 12; ++i) film.Add();  // some may be refused, as there is no more space
         EXPECT_EQ(film.encoder.SetState(PropertyEncoder::kIdle), 0u);
         engine.StopAfter(UINT32_MAX);
         EXPECT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
@@ -339,7 +348,8 @@ TEST(HevcEncodeSession, WritesParameterSetsAndMetadataBeforeEachIdrPicture) {
         const void* values;
         uint32_t onlyWithIdr;
     } metadata{.values = nullptr, .onlyWithIdr = 1};
-    // Chromaticities of green, blue, red and white, and the luminance range.
+    // A P3 display with 0.005 to 1000 nits: x of green, blue and red, then their y, then x and y of white,
+    // all in 0.00002, and the luminance range in 0.0001 nit.
     const std::array<uint32_t, 10> display{13250, 7500,  34000, 34500,    3000,
                                            16000, 15635, 16450, 10000000, 50};
     metadata.values = display.data();
@@ -356,6 +366,7 @@ TEST(HevcEncodeSession, WritesParameterSetsAndMetadataBeforeEachIdrPicture) {
             film.encoder.Set(ids->type, type);
             ASSERT_EQ(film.Add(), 0u);
         }
+        // The units of the first and the third picture, and between them those of the second one.
         std::vector<uint32_t> start{kDelimiter, kVideoSet, kSequenceSet, kPictureSet};
         if (chip.family != 142) start.push_back(kMessage);  // the engine of family 142 can't write any
         start.push_back(kIdr);

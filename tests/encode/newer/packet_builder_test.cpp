@@ -38,6 +38,8 @@ TEST(EncodePacketBuilder, WritesTheTaskHeadersThatEachEngineExpects) {
         /// and its type. The addresses of buffers are still 0.
         std::vector<uint32_t> words;
     };
+    // The last two packets are the same: the header of the task, with the 28 bytes up to its end and its
+    // number 5, and the end of the session.
     const Case cases[] = {
         {PacketEngine::GenerationD,
          {16, 0x30000001, 2, 64, 20, 1, 0x1000D, 0, 0, 20, 2, 28, 5, 1, 8, 0x1000002}},
@@ -52,7 +54,7 @@ TEST(EncodePacketBuilder, WritesTheTaskHeadersThatEachEngineExpects) {
         packets->Write(Packet::EndSession);
         ASSERT_EQ(packets->Finish(), Status::Ok);
         EXPECT_EQ(std::vector(packets->Words().begin(), packets->Words().end()), words);
-        ASSERT_EQ(packets->Addresses().size(), 1u);
+        ASSERT_EQ(packets->Addresses().size(), 1u) << "that of the session's buffer";
     }
 }
 
@@ -72,6 +74,7 @@ TEST(EncodePacketBuilder, LeavesOutPacketsAndFieldsThatTheEngineLacks) {
     const std::vector unit(13, std::byte{0xA1});
     packets->WriteHeaderUnit(HeaderUnit::SequenceSet, unit);
     EXPECT_EQ(packets->Words().back(), 0xA1000000u) << "the first byte is the highest";
+    // The packet before, and one for the unit: size, type, kind, bytes, and 13 bytes in four values.
     EXPECT_EQ(packets->Words().size() - before, 6u + 8u);
     packets->WriteHeaderUnit(HeaderUnit::ContentLight, unit);
     EXPECT_EQ(packets->Finish(), Status::NotSupported) << "the engine can't write this unit";
@@ -87,6 +90,7 @@ TEST(EncodePacketBuilder, FailsWithOutOfMemoryWhenThereAreTooManyPackets) {
     EXPECT_EQ(packets->Addresses().size(), 64u) << "the most that the host accepts";
     packets->Refuse();  // a second failure
     EXPECT_EQ(packets->Finish(), Status::OutOfMemory);
+    // Packets without addresses fill the command buffer.
     packets->Begin({.sessionBuffer = &bed.plane});
     for (int i = 0; i < 1000; ++i) packets->Write(Packet::LayerQp);
     EXPECT_LE(packets->Words().size(), EncodeSubmitter::kMostDwords);

@@ -65,6 +65,7 @@ struct Picture {
     std::vector<std::byte> luma, chroma;
 };
 
+/// Appends a unit with its start code.
 void Append(sim::ByteList& stream, const NalUnit& unit) {
     stream.insert(stream.end(), unit.Bytes().begin(), unit.Bytes().end());
 }
@@ -85,6 +86,8 @@ void ExpectShown(const std::vector<sim::Frame>& shown, const std::vector<Picture
     EXPECT_EQ(shown[0].height, sets.height - 2 * sets.cropBottom);
 }
 
+/// The library writes parameter sets and slice headers, and the simulated engine the macroblocks. A software
+/// decoder must show exactly the pictures that the engine has reconstructed.
 TEST(H264Headers, AreDecodableWithEachSetting) {
     struct Case {
         const char* name;
@@ -139,8 +142,9 @@ TEST(H264Headers, AreDecodableWithEachSetting) {
             sim::BitWriter slice;
             SendToEngine(packets, header).Write(slice, [&](Gap gap) {
                 if (gap == Gap::FirstMacroblock) slice.Unsigned(0);
-                if (gap == Gap::MacroblockQuantizer) slice.Signed(-26);
+                if (gap == Gap::MacroblockQuantizer) slice.Signed(-26);  // slice_qp_delta: quantiser 0
             });
+            // With CABAC, macroblocks begin with a new byte (cabac_alignment_one_bit).
             while (sets.usesCabac && slice.Position() % 8 != 0) slice.Flag(true);
             using Type = sim::H264Macroblocks::Type;
             const sim::H264Macroblocks blocks{.type = number == 0 ? Type::I : Type::P,
@@ -162,6 +166,7 @@ TEST(H264Headers, AreDecodableWithEachSetting) {
     }
 }
 
+/// The same for HEVC, whose slices have more settings.
 TEST(HevcHeaders, AreDecodableWithEachSetting) {
     struct Case {
         const char* name;
@@ -222,8 +227,8 @@ TEST(HevcHeaders, AreDecodableWithEachSetting) {
             sim::BitWriter slice;
             SendToEngine(packets, header).Write(slice, [&](Gap gap) {
                 if (gap == Gap::FirstSegment) slice.Flag(true);
-                if (gap == Gap::Quantizer) slice.Signed(sim::HevcBlocks::kQuantizer - 26);
-                if (gap == Gap::SampleOffsets) slice.Bits(0, 2);
+                if (gap == Gap::Quantizer) slice.Signed(sim::HevcBlocks::kQuantizer - 26);  // slice_qp_delta
+                if (gap == Gap::SampleOffsets) slice.Bits(0, 2);  // none for luma and chroma
                 if (gap == Gap::LoopFilter) slice.Flag(true);
             });
             slice.Close();
@@ -244,6 +249,7 @@ TEST(HevcHeaders, AreDecodableWithEachSetting) {
             blocks.Write(slice);
             Append(stream, WriteHevcDelimiter(number == 0, 0));
             sim::AppendUnit(stream, slice.Bytes());
+            // The coded picture may only differ from the input if it has details, or a limited size.
             EXPECT_LT(slice.Bytes().size(), test.mostBytes);
             if (test.mostBytes != SIZE_MAX && number == 0) {
                 EXPECT_GT(slice.Bytes().size(), test.mostBytes / 2)
@@ -260,12 +266,13 @@ TEST(HevcHeaders, AreDecodableWithEachSetting) {
     }
 }
 
-/// In a noisy video, each picture changes everywhere, and needs more space than there is. The loss must be
-/// spread, not visible in single places.
+/// In a noisy video, each picture changes everywhere, and needs more space than there is: as many bytes as it
+/// has as NV12. The loss must be spread, not visible in single places.
 TEST(SimulatedH264Engine, SpreadsTheLossOverNoisyPictures) {
     constexpr uint32_t kWidth = 320, kHeight = 192, kNoise = 4, kSlope = 5;
     std::mt19937 random(1);
     std::array<Picture, 2> coded{Picture(kWidth, kHeight), Picture(kWidth, kHeight)};
+    // An I picture and a P picture that refers to it, with CAVLC and with CABAC.
     for (const bool isArithmetic : {false, true}) {
         for (uint32_t number = 0; number < 2; ++number) {
             Picture input(kWidth, kHeight);
@@ -284,6 +291,7 @@ TEST(SimulatedH264Engine, SpreadsTheLossOverNoisyPictures) {
                 .mostBytes = kWidth * kHeight * 3 / 2};
             blocks.Write(slice);
             EXPECT_LE(slice.Bytes().size(), blocks.mostBytes);
+            // Within a macroblock, samples only differ by the slope over 16 columns and the noise.
             EXPECT_TRUE(coded[number].IsLike(input, 16 / kSlope + kNoise + 1)) << "picture " << number;
         }
     }
@@ -293,8 +301,9 @@ TEST(SimulatedH264Engine, SpreadsTheLossOverNoisyPictures) {
 /// one row, may be coded without samples.
 TEST(SimulatedH264Engine, SkipsOnlyMacroblocksThatHardlyChange) {
     constexpr uint32_t kWidth = 320, kHeight = 192, kBlock = 16, kCalmRow = 9;
-    constexpr uint32_t kLittle = 34, kMuch = 60;  // greatest change of a sample
+    constexpr uint32_t kLittle = 34, kMuch = 60;  // greatest change of a sample, in that row and elsewhere
     std::mt19937 random(1);
+    // Random samples that grow from one picture to the next, by less than `change`.
     Picture before(kWidth, kHeight), now(kWidth, kHeight), coded(kWidth, kHeight);
     for (size_t i = 0; i < now.luma.size(); ++i) {
         const uint32_t last = 1 + random() % 180, change = i / kWidth / kBlock == kCalmRow ? kLittle : kMuch;
@@ -312,7 +321,7 @@ TEST(SimulatedH264Engine, SkipsOnlyMacroblocksThatHardlyChange) {
                                       .mostBytes = kWidth * kHeight * 3 / 2};
     blocks.Write(slice);
     EXPECT_LE(slice.Bytes().size(), blocks.mostBytes);
-    EXPECT_TRUE(coded.IsLike(now, kLittle));
+    EXPECT_TRUE(coded.IsLike(now, kLittle)) << "a block that changes much was skipped";
 }
 
 /// Chroma of a field with the other parity lies between its rows, so the edges can't be copied unchanged.
@@ -349,7 +358,8 @@ std::string Hex(const NalUnit& unit) {
     return text;
 }
 
-/// Decoders skip these units or hardly read them, so other tests wouldn't find a wrong one.
+/// Decoders skip these units or hardly read them, so other tests wouldn't find a wrong one. Each begins with
+/// the start code 00000001 and the NAL unit header, and ends with a stop bit.
 TEST(StreamHeaders, HaveTheBytesThatTheStandardsDefine) {
     EXPECT_EQ(Hex(WriteH264Delimiter(true)), "000000010910");
     EXPECT_EQ(Hex(WriteH264Delimiter(false)), "000000010930");

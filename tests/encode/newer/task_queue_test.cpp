@@ -45,7 +45,7 @@ public:
     TaskProgress PollOutput(Piece& piece) {
         if (part_ == 2) return TaskProgress::Done;
         if (engine_.finished < sequence) return TaskProgress::Waiting;
-        piece = {sequence, part_++};
+        piece = {sequence, part_++};  // the first or the second output
         return TaskProgress::Output;
     }
     bool IsIdle() const { return engine_.finished >= sequence; }
@@ -60,11 +60,13 @@ private:
     uint32_t part_ = 0;
 };
 
+/// A queue with its pool of tasks, which submits to `engine`.
 struct Session {
     Status Submit(Task::Kind kind = Task::Kind::Picture) {
         auto task = pool.Take(kind);
         return task ? queue.Submit(std::move(task)) : Status::Busy;
     }
+    /// Fetches the outputs that are ready.
     std::vector<Piece> Take() {
         std::vector<Piece> pieces;
         for (Piece piece; queue.Poll(piece) == TaskProgress::Output;) pieces.push_back(piece);
@@ -111,12 +113,13 @@ TEST(EncodeTaskQueue, ReturnsNoOutputOfTasksThatWereRefused) {
     EXPECT_EQ(session.Submit(), Status::Failed);
     session.engine.answer = Status::Ok;
     session.engine.finished = 10;
+    // Its number is 3, after the broken task and the one whose submission failed.
     EXPECT_EQ(session.Take(), (std::vector<Piece>{{3, 0}, {3, 1}}));
 }
 
 /// Whichever allocation fails, accepted tasks are returned completely and in order, and no others.
 TEST(EncodeTaskQueue, ReturnsEachAcceptedTaskWhenAnAllocationFails) {
-    bool isMissing = true;
+    bool isMissing = true;  // memory for an allocation
     for (size_t nth = 1; isMissing; ++nth) {
         SCOPED_TRACE(testing::Message() << "allocation " << nth);
         Session session;
@@ -126,6 +129,7 @@ TEST(EncodeTaskQueue, ReturnsEachAcceptedTaskWhenAnAllocationFails) {
         {
             const FailingHeap heap(nth);
             for (uint32_t picture = 1; picture <= 6; ++picture) {
+                // Like `Session::Submit`, but notes the number of the task.
                 auto task = session.pool.Take(Task::Kind::Picture);
                 const uint32_t number = task ? task->sequence : 0;
                 try {
@@ -133,6 +137,7 @@ TEST(EncodeTaskQueue, ReturnsEachAcceptedTaskWhenAnAllocationFails) {
                 } catch (const std::bad_alloc&) {
                     continue;
                 }
+                // The task is accepted. The engine finishes all before it.
                 expected.insert(expected.end(), {{number, 0}, {number, 1}});
                 session.engine.finished = number - 1;
                 for (Piece piece; session.queue.Poll(piece) == TaskProgress::Output;) pieces.push_back(piece);

@@ -39,13 +39,15 @@ SessionProperties PropertiesWith(const std::vector<std::pair<Ids::Id, int64_t>>&
 }
 
 /// If the application declares the format of its pictures, the engine converts them to that of the stream by
-/// a table, whose number depends on both. Without a declared format, it is table 0.
+/// a table, whose number depends on both. Without a declared format, it is table 0. Only engines know what
+/// the values and tables mean: these combinations are those for which they have one, and examples of others.
 TEST(FormatConversionTable, IsChosenByTheFormatsOfInputAndStream) {
     struct Case {
         std::vector<std::pair<Ids::Id, int64_t>> values;
         uint32_t h264, hevc;  ///< expected tables
     };
-    // The engine's kinds 1 to 8 are numbered 4, 5, 6, 1, 2, 3, 7, 8 here.
+    // The engine's kinds 1 to 8 are numbered 4, 5, 6, 1, 2, 3, 7, 8 here. Each row has the properties that
+    // aren't 0, and the tables for H.264 and HEVC.
     const Case cases[] = {
         {{}, 0, 0},
         {{{kInputKind, 5}, {kInputOption, 4}}, 1, 1},

@@ -40,6 +40,7 @@ public:
         encoder_ = Get<uint64_t>(kArgument);
     }
 
+    /// Sends the command with the values that were put into its record. Returns its status.
     uint32_t Send(Command number, const std::vector<sim::SurfaceHandle>& surfaces = {}) {
         Put(kNumber, number);
         Put(kEncoder, encoder_);
@@ -59,6 +60,7 @@ public:
         Put(kHeight, height);
         return Send(kInitialize);
     }
+    /// Asks whether a picture is encoded: 0, or `kBusy`.
     uint32_t Query(uint64_t picture) {
         Put(kArgument, picture);
         return Send(kQuery);
@@ -77,7 +79,8 @@ void EncodePictures(sim::Testbed& bed, Device& device) {
     Application application(device);
     EXPECT_EQ(application.Initialize(1920, 1088), kRefused) << "more than 1080 rows";
     ASSERT_EQ(application.Initialize(1280, 720), 0u);
-    // The engine gets the size, and the pitches of its own pictures.
+    // The engine gets the size, at the indices 5 and 6 the pitches of its own pictures, and constants after
+    // that.
     constexpr uint32_t kSessionPacket = 1, kSizePacket = 3, kVersionWord = 3;
     PacketList packets = PacketsOf(bed.journal.submissions);
     packets[kSizePacket][0].resize(13);
@@ -85,6 +88,7 @@ void EncodePictures(sim::Testbed& bed, Device& device) {
               (std::vector<uint32_t>{1280, 720, 0, 0, 0, 1280, 1280, 64, 0, 64, 0, 3, 0}));
     EXPECT_EQ(packets[kSessionPacket][0][kVersionWord], 12u);
 
+    // Encode three pictures. They are numbered from 1 on.
     uint64_t picture = 0;
     application.Put(kPictureNumber, &picture);
     EXPECT_EQ(application.Send(kEncode), kRefused) << "without surfaces";
@@ -98,6 +102,7 @@ void EncodePictures(sim::Testbed& bed, Device& device) {
         for (int i = 0; i < 100'000 && status == kBusy; ++i) status = application.Query(expected);
         EXPECT_EQ(status, 0u);
     }
+    // Surfaces: 0 is the input, 1 gets the reconstructed picture, 2 is the reference.
     surfaces[2] = device.CreateSurface({.width = 64, .height = 64});
     EXPECT_EQ(application.Send(kEncode, surfaces), 0u) << "the reference may be smaller";
     for (sim::SurfaceHandle& surface : surfaces) {
@@ -125,7 +130,7 @@ TEST(SimpleEncoder, ReportsPicturesDroppedByTheHostAsFailed) {
     uint64_t picture = 0;
     application.Put(kPictureNumber, &picture);
     const std::vector surfaces(3, device.CreateSurface({.width = 320, .height = 240}));
-    for (const bool isDropped : {true, false}) {
+    for (const bool isDropped : {true, false}) {  // the first picture is dropped, the second one isn't
         if (isDropped) bed.faults.Fail(sim::Callback::CommitCommandBuffer);
         bed.gpu.Hold();
         EXPECT_EQ(application.Send(kEncode, surfaces), 0u);
@@ -136,6 +141,7 @@ TEST(SimpleEncoder, ReportsPicturesDroppedByTheHostAsFailed) {
     EXPECT_EQ(application.Query(1), kFailed) << "a later picture must not hide the loss of the first";
 }
 
+/// Beside the 32 KiB of commands, a submission may have 128 references to memory.
 TEST(SimpleEncoder, RequestsACommandBufferOf32KilobytesFromTheHost) {
     sim::Testbed bed;
     const Application application(bed.OpenDx11());
@@ -158,7 +164,8 @@ TEST(SimpleEncoder, ReportsItsVersionAndTheLargestPictures) {
     std::array<uint32_t, 4> limits{};
     application.Put(kArgument, &limits);
     EXPECT_EQ(application.Send(kLimits), 0u);
-    EXPECT_EQ(limits, (std::array<uint32_t, 4>{0, 1920, 1080, 30})) << "width, height, pictures per second";
+    EXPECT_EQ(limits, (std::array<uint32_t, 4>{0, 1920, 1080, 30}))
+        << "after a reserved value: width, height, pictures per second";
 }
 
 }  // namespace
