@@ -11,11 +11,15 @@
 namespace mmd::app_detector_test {
 namespace {
 
-/// An entry of an application profile.
+// The driver keeps profiles with values for single applications, which replace the user's choices in the
+// control panel. "MstrEnbl" is a profile's main switch. `PanelComputer` is a computer whose user changes rows
+// of the panel (`Choose`), and `table` has what then applies.
+
+/// An entry of an application profile. Names are mostly those of rows in the control panel.
 struct Value {
     std::string name;
-    uint32_t number = 0;
-    uint32_t size = 4;  ///< bytes
+    uint32_t number = 0;  ///< 0 and 1 switch a feature off and on
+    uint32_t size = 4;    ///< bytes
 };
 
 /// A profile as the driver stores it: the number of entries at byte 4, and from byte 8 on, entries with a
@@ -56,8 +60,9 @@ std::string ToldName(const sim::Testbed& bed) {
     std::string name;
     for (const sim::EscapeCall& escape : bed.journal.escapes) {
         if (escape.command != ApplicationNameNotice::kCommand) continue;
-        std::u16string text(88, u'\0');
-        std::memcpy(text.data(), &escape.input[24], 176);
+        constexpr size_t kName = 24, kUnits = 88;  // offset and length of the name, which is in UTF-16
+        std::u16string text(kUnits, u'\0');
+        std::memcpy(text.data(), &escape.input[kName], 2 * kUnits);
         name = platform::ToUtf8(text.substr(0, text.find(u'\0')));
     }
     return name;
@@ -79,12 +84,13 @@ TEST(ApplicationProfiles, ChangeOnlySettingsThatTheDetailedControlPanelOffers) {
                                     {"BSAllFeatures", 1, 1}});
     struct Case {
         sim::Chip chip;
-        const char* areColorsApart;
+        const char* areColorsApart;  ///< "1": the panel has rows for each colour instead of one for all
         bool isNoiseAlone;  ///< on other GPUs it belongs to the scaling enhancement, which profiles can't set
     };
     for (const Case& c :
          {Case{sim::kChip120, "0", false}, {sim::kChip120, "1", false}, {sim::kChip125, "0", true}}) {
         sim::HostDescription host = ComputerWith(Process("C:\\Player.exe"), "Player.exe", profile, "1");
+        // The user's settings differ from the profile.
         host.chip = c.chip;
         host.settings.insert(host.settings.end(), {{"ColorUseAdvancedControls", c.areColorsApart},
                                                    {"Deblocking_ENABLE_DEF", "1"},
@@ -95,7 +101,8 @@ TEST(ApplicationProfiles, ChangeOnlySettingsThatTheDetailedControlPanelOffers) {
         const FeatureStrengths before = computer.table.GetStrengths();
         computer.table.FollowApplication(computer.device);
         const UserChoices choices = computer.table.GetUserChoices();
-        // Values in the profile count only if the panel has a row for them on this GPU.
+        // Values in the profile count only if the panel has a row for them on this GPU. It has none for
+        // deblocking, the colour range and skin tones.
         EXPECT_EQ(choices.colorStretch, c.areColorsApart == std::string("0"));
         EXPECT_TRUE(choices.deblocking);
         EXPECT_EQ(computer.table.GetStrengths().deblocking, before.deblocking);
@@ -116,7 +123,7 @@ TEST(ApplicationProfiles, StayActiveIfTheDriverFailsToAnswer) {
     };
     computer.table.FollowApplication(computer.device);
     ASSERT_EQ(computer.table.GetStrengths().detail, 33);
-    EXPECT_EQ(computer.table.GetStrengths().superResolution, 3.3f);
+    EXPECT_EQ(computer.table.GetStrengths().superResolution, 3.3f) << "a tenth of the same value";
 
     const auto before = countReports();
     computer.bed.faults.FailEscape(VideoProfileQuestion::kCode);
@@ -126,6 +133,7 @@ TEST(ApplicationProfiles, StayActiveIfTheDriverFailsToAnswer) {
 }
 
 TEST(ApplicationProfiles, OverrideTheUsersChoices) {
+    // The sizes of some entries are unusual, and one has an unknown name.
     const auto profile = ProfileOf({{"MstrEnbl", 1, 1},
                                     {"Unknown", 9, 13},
                                     {"DeNoise", 0, 1},
@@ -136,6 +144,7 @@ TEST(ApplicationProfiles, OverrideTheUsersChoices) {
     for (const bool isDetailed : {false, true}) {
         PanelComputer computer(
             ComputerWith(Process("C:\\Player.exe"), "Player.exe", profile, isDetailed ? "1" : "0"));
+        // The user switches noise reduction on, in the simple panel with a preset.
         computer.Choose(isDetailed ? "DeNoise" : "Preset", {.isOn = true, .option = 4});
         const UserChoices choices = computer.table.GetUserChoices();
         const FeatureStrengths strengths = computer.table.GetStrengths();
@@ -157,7 +166,7 @@ TEST(ApplicationProfiles, PreventUpdatesOfTheDetailedControlPanel) {
     for (const bool isDetailed : {false, true}) {
         sim::HostDescription host =
             ComputerWith(Process("C:\\Player.exe"), "Player.exe", profile, isDetailed ? "1" : "0");
-        host.settings.emplace_back("Denoise_NA", "1");
+        host.settings.emplace_back("Denoise_NA", "1");  // hides the row for noise reduction
         PanelComputer computer(host);
         computer.PostChange();
         computer.bed.journal.escapes.clear();
@@ -179,6 +188,9 @@ TEST(ApplicationProfiles, AreFoundByPackageBrowserPageOrParentProcess) {
         const char* name;  ///< under which the driver has the profile
         const char* told;  ///< name that the driver gets
     };
+    // Store applications run in a common process, and are known by their package. Browsers are known by the
+    // address of their page, and the driver also gets the tab. A process that only plays is known by the one
+    // that has started it; for a browser, that is the number of the page's profile.
     const Case cases[] = {
         {Process("C:\\WWAHost.exe"), "Pack", "Pack"},
         {Process("C:\\iexplore.exe"), "page", "page:5"},
@@ -187,6 +199,7 @@ TEST(ApplicationProfiles, AreFoundByPackageBrowserPageOrParentProcess) {
     };
     for (const Case& c : cases) {
         PanelComputer computer(ComputerWith(c.process, c.name, profile));
+        // By these rows, the driver lists the profile 7 for the process 40, which is this one.
         computer.bed.driver.Choose("CQProcess2", {.level = 40});
         computer.Choose("CQProfile2", {.level = 7});
         EXPECT_EQ(computer.table.GetStrengths().detail, 33) << c.name;
@@ -200,7 +213,8 @@ TEST(ApplicationProfiles, AreFoundByPackageBrowserPageOrParentProcess) {
 
 TEST(ApplicationProfiles, AreIgnoredIfDisabledOrMalformed) {
     std::vector<std::byte> tooLong = ProfileOf({{"MstrEnbl", 1, 1}, {"EEStrength", 33}});
-    Put(tooLong, 8 + 24 + 16, 0xFFFFFFF0u);
+    constexpr size_t kHeader = 8, kFirstEntry = 24, kSize = 16;  // bytes, and an offset in the second entry
+    Put(tooLong, kHeader + kFirstEntry + kSize, 0xFFFFFFF0u);
     // Switched off, without the main switch, with a main switch of no bytes, with an entry that is longer
     // than the profile, and too short for a header.
     const std::vector<std::byte> profiles[] = {
@@ -208,6 +222,7 @@ TEST(ApplicationProfiles, AreIgnoredIfDisabledOrMalformed) {
         ProfileOf({{"MstrEnbl", 1, 0}, {"EEStrength", 33}}), tooLong, std::vector<std::byte>(5)};
     for (const auto& profile : profiles) {
         PanelComputer computer(ComputerWith(Process("C:\\Player.exe"), "Player.exe", profile));
+        // The preset has a strength of 10, the profiles have 33.
         computer.Choose("Preset", {.option = 4});
         EXPECT_EQ(computer.table.GetStrengths().detail, 10) << &profile - profiles;
         const bool isMalformed = &profile == &profiles[1] || &profile == &profiles[4];

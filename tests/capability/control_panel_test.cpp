@@ -23,9 +23,18 @@ using enum VqFeature;
 
 using Computer = PanelComputer;
 
+// `PanelComputer` is a computer whose user changes rows of the driver's control panel (`Choose`). The panel
+// has presets and a few rows, or with the setting `kDetailedPanel`, a row for each feature. `Show` shows a
+// progressive video, `manager` selects the features that run for it, and `table` has the user's choices. The
+// setting "CmStrategyDecision" says whether a worker thread (`kByWorker`) or the calling one (`kByCaller`)
+// selects them.
+
 /// Options of the row "Preset", as bits: all features off, two of the presets that improve videos, and the
 /// user's own combination.
 constexpr uint32_t kAllOff = 1, kColorful = 1 << 3, kStrong = 1 << 4, kCustom = 1 << 7;
+
+/// Strength of noise reduction in percent, by the settings and with the preset `kStrong`.
+constexpr float kUsualNoiseReduction = 64, kStrongNoiseReduction = 80;
 
 /// Flags of a row: the GPU supports the feature; it can also run at the moment, so that the panel shows the
 /// row.
@@ -36,13 +45,16 @@ TEST(ControlPanel, PresetsTurnFeaturesOnAndOff) {
         Computer computer({.chip = sim::kChip141, .settings = {{"CmStrategyDecision", strategy}}});
         computer.Show();
         EXPECT_TRUE(computer.table.GetUserChoices().denoise) << "by the settings";
-        EXPECT_EQ(computer.table.GetStrengths().denoise, 64) << "in percent, as all strengths";
+        EXPECT_EQ(computer.table.GetStrengths().denoise, kUsualNoiseReduction);
         EXPECT_FALSE(computer.table.GetUserColors());
 
+        // This preset has fixed strengths in percent, and fixed colours.
+        constexpr ColorControls kStrongColors{
+            .brightness = -10, .contrast = 1.1f, .hue = 0, .saturation = 1.07f};
         computer.Choose("Preset", {.option = kStrong});
-        EXPECT_EQ(computer.table.GetStrengths().denoise, 80);
+        EXPECT_EQ(computer.table.GetStrengths().denoise, kStrongNoiseReduction);
         EXPECT_EQ(computer.table.GetStrengths().mosquitoNoise, 30);
-        EXPECT_EQ(computer.table.GetUserColors(), (ColorControls{-10, 1.1f, 0, 1.07f}));
+        EXPECT_EQ(computer.table.GetUserColors(), kStrongColors);
         EXPECT_NE(computer.manager.QueryCurrent(Denoise), 0u);
         EXPECT_NE(computer.manager.QueryCurrent(DetailEnhance), 0u);
 
@@ -56,21 +68,23 @@ TEST(ControlPanel, PresetsTurnFeaturesOnAndOff) {
 /// The driver stores the user's choices. The library queries them once the host has sent an event about them.
 TEST(ControlPanel, StoredChoicesApplyAfterTheHostsFirstEvent) {
     sim::Testbed bed({.chip = sim::kChip141});
+    // The user chooses a preset in the first run, which also applies in the second one.
     for (const bool isFirstRun : {true, false}) {
         AdapterCore* const adapter = bed.OpenAdapter();
         sim::Dx9Device& dx9 = bed.OpenDx9();
         const auto denoise = [&] { return adapter->Panel().GetStrengths().denoise; };
-        EXPECT_EQ(denoise(), 64) << "by the settings";
+        EXPECT_EQ(denoise(), kUsualNoiseReduction);
         if (isFirstRun) bed.driver.Choose("Preset", {.option = kStrong});
-        const HostVideoSettings choices{.size = 0};
+        const HostVideoSettings choices{.size = 0};  // the event itself has no choices
         bed.Entries().PostEvent(dx9.Library(), HostEvent::VideoSettings, &choices);
-        EXPECT_EQ(denoise(), 80);
+        EXPECT_EQ(denoise(), kStrongNoiseReduction);
         bed.CloseDx9(dx9);
         bed.CloseAdapter(adapter);
     }
 }
 
-/// The last preset is the user's own combination.
+/// The last preset is the user's own combination. "Sharpness" and "Color" have levels up to 3, each of which
+/// stands for strengths of several features.
 TEST(ControlPanel, TheCustomPresetUsesTheSlidersForSharpnessAndColor) {
     Computer computer({.chip = sim::kChip141});
     computer.Choose("Sharpness", {.level = 3});
@@ -80,7 +94,7 @@ TEST(ControlPanel, TheCustomPresetUsesTheSlidersForSharpnessAndColor) {
     computer.Choose("Preset", {.option = kCustom});
     EXPECT_EQ(computer.table.GetStrengths().detail, 60);
     EXPECT_EQ(computer.table.GetStrengths().colorVibrance, 120) << "the highest level";
-    EXPECT_EQ(computer.table.GetUserColors()->brightness, 100);
+    EXPECT_EQ(computer.table.GetUserColors()->brightness, 100) << "the highest value";
     EXPECT_FALSE(computer.table.GetUserChoices().cameraShake);
     constexpr const char* kStabilization = "QuorlVideo";
     computer.Choose(kStabilization, {.isOn = true});
@@ -92,6 +106,7 @@ TEST(ControlPanel, PresetsDoNotChangeFeaturesThatOnlySettingsControl) {
     Computer computer(
         {.chip = sim::kChip120,
          .settings = {{"Deblocking_DEF", "80"}, {"Fleshtone_DEF", "30"}, {"InternetVideo", "1"}}});
+    // Before the user chooses a preset, with one, and with all features off.
     for (const uint32_t preset : {0u, kStrong, kAllOff}) {
         if (preset != 0) computer.Choose("Preset", {.option = preset});
         EXPECT_EQ(computer.table.GetStrengths().deblocking, 80) << preset;
@@ -117,6 +132,8 @@ TEST(ControlPanel, PresetsAdjustDisplayColorsForTheDesktopCompositor) {
     enum : uint32_t { kBrightness, kContrast, kHue, kSaturation };
     ASSERT_EQ(sent->input.size(), kFirst + 4 * kSize);
     EXPECT_EQ(At<uint32_t>(sent->input, kCount), 4u);
+    // The preset has a brightness of -3, and a saturation and contrast of 108 %. Each control of this display
+    // has 100 as its usual value.
     const std::pair<uint32_t, float> colors[] = {
         {kBrightness, 97}, {kSaturation, 108}, {kContrast, 108}, {kHue, 100}};
     for (size_t i = 0; i < std::size(colors); ++i) {
@@ -136,7 +153,8 @@ TEST(ControlPanel, FrameInterpolationReducesSharpeningButKeepsItOn) {
         EXPECT_EQ(computer.manager.QueryCurrent(DetailEnhance), 4u);
         constexpr const char* kFrameInterpolation = "Slidara";
         computer.Choose(kFrameInterpolation, {.isOn = true});
-        EXPECT_EQ(computer.manager.QueryCurrent(FrameRateConv), 2u);
+        constexpr uint32_t kGlobalMotion = 2;  // the only mode that this row offers
+        EXPECT_EQ(computer.manager.QueryCurrent(FrameRateConv), kGlobalMotion);
         EXPECT_EQ(computer.manager.QueryCurrent(DetailEnhance), 1u);
     }
 }
@@ -160,6 +178,7 @@ TEST(ControlPanel, TheDetailedPanelSwitchesEachFeatureSeparately) {
         computer.Choose(noise, {});
         EXPECT_EQ(computer.manager.QueryCurrent(Denoise), 0u);
 
+        // The row has a bit for each method of deinterlacing. The default is the highest one.
         const auto method = computer.bed.driver.FindFeature("DeintMethod");
         ASSERT_TRUE(method);
         EXPECT_EQ(method->choices, 2 * method->choice - 1) << "the best method is the default";
@@ -173,7 +192,7 @@ TEST(ControlPanel, HigherStabilizationLevelsSmoothOverMoreFrames) {
     Computer computer({.chip = sim::kChip141, .settings = {kDetailedPanel}});
     EXPECT_EQ(computer.table.GetStrengths().shakeStrength, 1);
     uint32_t window = 0;
-    for (const uint32_t option : {1, 2, 4, 8}) {
+    for (const uint32_t option : {1, 2, 4, 8}) {  // from the weakest to the strongest
         computer.Choose("CS2Simple", {.option = option});
         const PathSettings path =
             ReadPathSettings(FeatureSettings(computer.device), PathSettings::Kind::SharedMotion);
@@ -194,21 +213,23 @@ TEST(ControlPanel, Direct3D11UsesTheSimplerDeinterlacerOfUserAndApplication) {
             computer.adapter.Quality().SetStreamInfoDX11(computer.device, film);
             return computer.manager.QueryCurrent(Deinterlace);
         };
+        // Other features need the user's permission, which isn't given.
         computer.manager.WithEngine([](CapabilityEngine& engine) { engine.SetNeedsPermission(true); });
         EXPECT_EQ(methodOf(), deint::kEdgeAdaptive) << "as the application asks";
         EXPECT_EQ(computer.manager.QueryCurrent(Denoise), 0u);
         constexpr uint32_t kBobOption = 1 << 1, kFiveFieldsOption = 1 << 5;
         computer.Choose("DeintAutoDetect", {});
         computer.Choose("DeintMethod", {.option = kBobOption});
-        EXPECT_EQ(methodOf(), deint::kBob);
+        EXPECT_EQ(methodOf(), deint::kBob) << "the user's choice is simpler";
         computer.Choose("DeintMethod", {.option = kFiveFieldsOption});
-        EXPECT_EQ(methodOf(), deint::kEdgeAdaptive);
+        EXPECT_EQ(methodOf(), deint::kEdgeAdaptive) << "the application's choice is simpler";
     }
 }
 
 /// Each use case supports either noise reduction or colour enhancement. If the user has switched on one, the
 /// other must still be offered.
 TEST(ControlPanel, EnablingNoiseReductionKeepsColorEnhancementOnOffer) {
+    // Writes a file with both use cases for this class of GPUs, which the library reads.
     CapabilityRecord clean = sim::PlainUseCase(), vivid = sim::PlainUseCase();
     clean.features.denoise = vivid.features.colorVibrance = 1;
     const std::filesystem::path folder = testing::TempDir() + "use_cases_" + std::to_string(getpid());
@@ -230,7 +251,7 @@ TEST(ControlPanel, EnablingNoiseReductionKeepsColorEnhancementOnOffer) {
     std::filesystem::remove_all(folder);
 }
 
-/// If no power event comes, the power scheme limits nothing.
+/// If no power event comes, the power scheme limits nothing. Each of these settings prevents the events.
 TEST(ControlPanel, NoiseReductionRunsIfNoPowerEventArrives) {
     for (const sim::Chip& chip : {sim::ChipFor(130, 80), sim::kChip141})
         for (const char* setting : {"EnableMMDQueues", "EnabledPowerServices", "EnableEventDispatcher"}) {
@@ -263,6 +284,7 @@ TEST(ControlPanel, FeaturesReturnAfterEachFailedAllocation) {
         {.chip = sim::ChipFor(135, 1), .settings = {kDetailedPanel, {"CmStrategyDecision", kByCaller}}});
     const PowerStateBlock balanced{.acLine = 1, .videoPlaybackLevel = 2};
     computer.bed.Entries().PostEvent(&computer.device, kPowerScheme, &balanced);
+    // Modes of all features, as they are supported, available and running.
     const auto modes = [&] {
         computer.Show();
         std::vector<uint32_t> all;
@@ -274,6 +296,8 @@ TEST(ControlPanel, FeaturesReturnAfterEachFailedAllocation) {
         }
         return all;
     };
+    // In each round, the user forbids features on battery and allows them again. During the second event, a
+    // later allocation fails.
     computer.Choose("OPAllFeatures", {.isOn = true});
     const std::vector<uint32_t> usual = modes();
     bool hasFailed = true;
@@ -302,10 +326,11 @@ TEST(ControlPanel, ReadsChoicesAgainAfterTheDriverWasBusy) {
     computer.bed.faults.FailEscape(VqEscapes::kStates);
     computer.Choose("Preset", {.option = kStrong});
     EXPECT_EQ(countQuestions(), before + 1);
-    EXPECT_EQ(computer.table.GetStrengths().denoise, 64) << "the default";
+    EXPECT_EQ(computer.table.GetStrengths().denoise, kUsualNoiseReduction) << "the preset isn't known yet";
+    // The next event of any kind makes the library ask again.
     computer.bed.Entries().PostEvent(&computer.device, kPower, nullptr);
     EXPECT_EQ(countQuestions(), before + 2);
-    EXPECT_EQ(computer.table.GetStrengths().denoise, 80);
+    EXPECT_EQ(computer.table.GetStrengths().denoise, kStrongNoiseReduction);
 }
 
 /// The driver refuses the new rows after a change to a power-saving scheme. They must be sent again with the
@@ -330,6 +355,7 @@ TEST(ControlPanel, UpdatesItsRowsAfterTheDriverRefusedAnUpdate) {
 TEST(ControlPanel, SendsListsWithAHeaderToTheDriver) {
     Computer computer({.chip = sim::kChip141});
     const auto rows = static_cast<uint32_t>(computer.table.GetRows().size());
+    // The panel asks whether a video is shown. The answer is a message that sets the state of a row.
     computer.Choose("VideoProbe", {.level = 1});
     computer.table.AcknowledgeVideoProbe(computer.device);
     const auto expectHeader = [&](uint32_t code, size_t itemSize, std::array<uint32_t, 4> words) {
@@ -362,6 +388,7 @@ TEST(ControlPanel, ReportsSupportedFeaturesToTheDriverAsBits) {
         {"LCDOverdrive", "1", 3, 0x10},    {"StaticGamma", "1", 3, 0x40}, {"ColorVibrance", "1", 4, 0x1},
         {"FleshtoneEnhance", "1", 4, 0x2}, {"TrueWhite", "1", 4, 0x4},    {"BlueStretch", "1", 4, 0x8},
         {"ColorRange", "1", 5, 0x1},       {"DemoMode", "1", 13, 0x2},    {"DemoMode", "2", 13, 0x4}};
+    // Checks the whole report of a GPU of this class that only supports the feature `offered` of all cases.
     const auto expectBits = [&](const char* gpuClass, const Case& offered, uint32_t bits) {
         std::vector<std::pair<std::string, std::string>> settings{
             kDetailedPanel, {"ColorStretch_ENABLE_DEF", "0"}, {"CapabilityClass", gpuClass}};
@@ -373,7 +400,7 @@ TEST(ControlPanel, ReportsSupportedFeaturesToTheDriverAsBits) {
         }
         Computer computer({.chip = sim::kChip141, .settings = settings});
         computer.Show();
-        constexpr uint32_t kCapabilities = 0x06001A03;
+        constexpr uint32_t kCapabilities = 0x06001A03;  // the message with the report
         const sim::EscapeCall* const escape = computer.bed.journal.Last(kCapabilities);
         ASSERT_TRUE(escape);
         // The report's size, and values that are always set.
@@ -395,6 +422,7 @@ TEST(ControlPanel, OffersNoFrameInterpolationWhileStabilizationIsOn) {
     for (const bool isDetailed : {false, true}) {
         Computer computer(
             {.chip = sim::kChip141, .settings = {{"QMXNextVideoSettings_NA", isDetailed ? "1" : "0"}}});
+        // The names of both rows in either panel.
         const char* const steady = isDetailed ? "CameraShake" : "QuorlVideo";
         const char* const smooth = isDetailed ? "FrameRateConv" : "Slidara";
         if (!isDetailed) computer.Choose("Preset", {.option = kCustom});
@@ -431,13 +459,13 @@ TEST(ControlPanel, OffersTheDirect3D11SwitchOnlyIfTheGpuEnhancesVideo) {
         Computer computer({.chip = chip, .settings = {kDetailedPanel}});
         computer.Show();
         const bool isImproved = computer.manager.QueryAvailable(VqFeature::Denoise) != 0;
-        EXPECT_EQ((computer.FlagsOf("VQOnDX11") & 1) != 0, isImproved) << chip.family;
+        EXPECT_EQ((computer.FlagsOf("VQOnDX11") & kSupported) != 0, isImproved) << chip.family;
     }
 }
 
 TEST(ControlPanel, SettingsHideRowsAndTurnOffTheirFeatures) {
     Computer computer({.chip = sim::kChip141, .settings = {kDetailedPanel, {"Denoise_NA", "1"}}});
-    for (const char* row : {"DeNoise", "SRDeNoise"}) EXPECT_EQ(computer.FlagsOf(row) & 1, 0u);
+    for (const char* row : {"DeNoise", "SRDeNoise"}) EXPECT_EQ(computer.FlagsOf(row) & kSupported, 0u);
     EXPECT_EQ(computer.FlagsOf("DeintMethod"), kOffered);
     EXPECT_FALSE(computer.table.GetUserChoices().denoise);
 }
@@ -457,7 +485,7 @@ TEST(ControlPanel, PresetsApplyToProcessesThatOnlyDecode) {
         Computer computer(
             {.chip = sim::kChip141, .settings = {{"CmStrategyDecision", strategy}}, .underlay = true});
         const DecodeStreamInfo film{.width = 1920, .height = 1080, .codec = CodecFlag::H264};
-        computer.adapter.Quality().RegisterDecodeStream(computer.device, film, 7);
+        computer.adapter.Quality().RegisterDecodeStream(computer.device, film, /*handle=*/7);
         computer.Choose("Preset", {.option = kStrong});
         EXPECT_NE(computer.manager.QueryCurrent(Denoise), 0u);
         computer.Choose("Preset", {.option = kAllOff});
@@ -470,28 +498,31 @@ TEST(ControlPanel, OffersStabilizationOnBatteryOnlyIfTheUserAllowsIt) {
     for (const sim::Chip& chip : {sim::ChipFor(130, 20), sim::kChip141}) {
         SCOPED_TRACE(chip.family);
         Computer computer({.chip = chip, .settings = {kDetailedPanel}});
+        // Sends the host's event that the computer is plugged in, or goes on battery.
         const auto plug = [&](bool isOn) {
             constexpr uint32_t kPower = 1, kSavingIsValid = 1, kSavesPower = 2;
             const std::array<uint32_t, 133> state{0, kSavingIsValid, isOn ? 0u : kSavesPower};
             computer.bed.Entries().PostEvent(&computer.device, kPower, state.data());
             computer.Settle();
         };
+        constexpr const char* kAllOnBattery = "BSAllFeatures";  // the row that allows all features there
+        constexpr uint32_t kStabilizes = 2;                     // the mode in which videos are stabilised
         computer.Choose("CameraShake", {.isOn = true});
         computer.Show();
         plug(false);
         EXPECT_EQ(computer.FlagsOf("CameraShake"), kSupported);
         EXPECT_EQ(computer.manager.QueryCurrent(CameraShake), 0u);
-        computer.Choose("BSAllFeatures", {.isOn = true});
+        computer.Choose(kAllOnBattery, {.isOn = true});
         EXPECT_EQ(computer.FlagsOf("CameraShake"), kOffered);
-        EXPECT_EQ(computer.manager.QueryCurrent(CameraShake), 2u);
-        computer.Choose("BSAllFeatures", {});
+        EXPECT_EQ(computer.manager.QueryCurrent(CameraShake), kStabilizes);
+        computer.Choose(kAllOnBattery, {});
         plug(true);
         EXPECT_EQ(computer.FlagsOf("CameraShake"), kOffered);
-        EXPECT_EQ(computer.manager.QueryCurrent(CameraShake), 2u);
+        EXPECT_EQ(computer.manager.QueryCurrent(CameraShake), kStabilizes);
     }
 }
 
-/// Without the advanced controls, a single row changes all colours.
+/// Without the advanced controls, a single row changes all colours, and those for single colours don't count.
 TEST(ControlPanel, AdvancedControlsStretchEachColorSeparately) {
     for (const bool isAdvanced : {false, true}) {
         Computer computer(
@@ -500,7 +531,7 @@ TEST(ControlPanel, AdvancedControlsStretchEachColorSeparately) {
         computer.Choose("ColStretchGain", {.value = 50});
         computer.Choose("ColStretchGain2", {.value = 150});
         computer.Choose("ColStretchAngl2", {.value = -10});
-        const auto color = computer.table.GetStrengths().colorStretch[1];
+        const auto color = computer.table.GetStrengths().colorStretch[1];  // of the rows with a 2
         EXPECT_EQ(color.gain, isAdvanced ? 150 : 50);
         EXPECT_EQ(color.angle, isAdvanced ? -10 : 0);
     }

@@ -97,6 +97,8 @@ struct EngineComputer {
     void SetDisplays(uint32_t count) { SetDisplays({count, {1920, 1080, 32, 60, false}}); }
     void SetDisplays(const std::vector<platform::DisplayMode>& displays) {
         constexpr uint32_t kDisplaysEvent = 5;
+        // The event has the number of displays at byte 4, and from byte 32 on, a record of 64 bytes for each.
+        // That begins with flags, refresh rate, width and height.
         constexpr size_t kFirst = 32, kSize = 64;
         bed.ConnectDisplays(displays);
         std::array<std::byte, 1024> data{};

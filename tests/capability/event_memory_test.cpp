@@ -18,12 +18,12 @@
 namespace mmd::event_memory_test {
 namespace {
 
-constexpr uint32_t kPowerSetting = 9;
+constexpr uint32_t kPowerSetting = 9;  // the event for a change of the power scheme
 
 /// A change that the host reports with an event.
 struct Change {
     const char* name;
-    void (*post)(sim::Testbed& bed, GpuDevice& device);
+    void (*post)(sim::Testbed& bed, GpuDevice& device);  ///< sends the event to this device
 };
 
 template <typename Event>
@@ -74,6 +74,8 @@ constexpr Change kEarlier[] = {
 };
 
 /// A computer whose user wants all features. Changes of the test machine's own power source don't affect it.
+/// `strategy` says whether a worker thread (`kByWorker`) or the calling one (`kByCaller`) selects the
+/// features.
 sim::HostDescription ComputerWith(const sim::Chip& chip, const char* strategy) {
     return {.chip = chip,
             .settings = {kDetailedPanel,
@@ -82,7 +84,8 @@ sim::HostDescription ComputerWith(const sim::Chip& chip, const char* strategy) {
                          {"CmStrategyDecision", strategy}}};
 }
 
-/// Plays a video while something changes.
+/// Plays an interlaced video while something changes. `isQueued`: a video processor exists, so events are
+/// queued until the next picture. `decodes`: the GPU also decodes the video.
 class Player {
 public:
     Player(const sim::HostDescription& description, bool isQueued, bool decodes = true)
@@ -95,6 +98,8 @@ public:
             computer_.manager.NoteDecodedPicture(computer_.device, 1);
         }
         Show();
+        // The driver already knows of changes that the library only hears of by events: three large displays,
+        // and a user who switches off noise reduction.
         computer_.bed.ConnectDisplays({3, {3840, 2160, 32, 60, false}});
         for (const char* const row : {"DeNoise", "SRDeNoise"})
             if (computer_.bed.driver.FindFeature(row)) computer_.bed.driver.Choose(row, {.isOn = false});
@@ -122,7 +127,7 @@ public:
     std::vector<uint32_t> TellAsFilmBegins(const Change& change, bool tellsOther) {
         GpuDevice& other = *computer_.bed.OpenDx9().Library();
         computer_.clock.Advance(std::chrono::seconds(5));
-        const QueuePause pause(computer_.device);
+        const QueuePause pause(computer_.device);  // the worker doesn't handle the event before the picture
         change.post(computer_.bed, tellsOther ? other : computer_.device);
         const BlitPause blit(computer_.device);
         computer_.manager.SetStreamInfoDX9(computer_.device, Picture(1280, 720, deint::kFiveFields));
@@ -133,6 +138,7 @@ public:
     std::vector<uint32_t> TellOfAll(bool onThreads) {
         std::vector<std::jthread> threads;
         for (const Change& earlier : kEarlier) {
+            // Sends the earlier event to this device, and the one that counts to another.
             const auto tell = [&] {
                 const Change& last =
                     *std::ranges::find(kChanges, std::string_view(earlier.name), &Change::name);
@@ -154,7 +160,7 @@ public:
         return Look();
     }
     void Show() {
-        { const BlitPause pause(computer_.device); }
+        { const BlitPause pause(computer_.device); }  // handles queued events, as the start of a blit does
         computer_.manager.SetStreamInfoDX9(computer_.device, Picture(1920, 1080, deint::kFiveFields));
         computer_.adapter.Pool()->Flush(WorkerKind::CapabilityRequests, &computer_.device);
     }
@@ -208,6 +214,7 @@ TEST(HostEvents, TakeEffectAfterEachFailedAllocation) {
                         for (size_t nth = 1; hasFailed; nth += isThorough ? 1 : 1 + nth / 2) {
                             Player player(host, isQueued);
                             player.Look();
+                            // The event comes while memory runs out, and two more pictures follow.
                             {
                                 const FailingHeap heap(nth, fails);
                                 player.Tell(change);
@@ -230,8 +237,9 @@ TEST(HostEvents, ApplyToAllDevicesOfAnAdapter) {
             for (const bool isQueued : {false, true})
                 for (const Change& change : kChanges)
                     for (const auto tell : {&Player::TellAsOtherCloses, &Player::TellAsFilmBegins}) {
+                        // What has changed after an event for this device, or for another one.
                         const auto lookAfter = [&](bool tellsOther) {
-                            Player player(ComputerWith(chip, strategy), isQueued, false);
+                            Player player(ComputerWith(chip, strategy), isQueued, /*decodes=*/false);
                             return (player.*tell)(change, tellsOther);
                         };
                         const std::vector<uint32_t> wanted = lookAfter(false);
@@ -247,10 +255,11 @@ TEST(HostEvents, ApplyWhenSentToSeveralDevicesInParallel) {
         for (const char* const strategy : {kByWorker, kByCaller})
             for (const bool isQueued : {false, true}) {
                 const auto lookAfter = [&](bool onThreads) {
-                    return Player(ComputerWith(chip, strategy), isQueued, false).TellOfAll(onThreads);
+                    return Player(ComputerWith(chip, strategy), isQueued, /*decodes=*/false)
+                        .TellOfAll(onThreads);
                 };
-                const std::vector<uint32_t> wanted = lookAfter(false);
-                EXPECT_EQ(lookAfter(true), wanted) << chip.family << ", strategy " << strategy;
+                const std::vector<uint32_t> wanted = lookAfter(/*onThreads=*/false);
+                EXPECT_EQ(lookAfter(/*onThreads=*/true), wanted) << chip.family << ", strategy " << strategy;
             }
 }
 
@@ -260,7 +269,8 @@ TEST(HostEvents, UpdateUserChoicesOnDirect3D11AfterEachFailedAllocation) {
     for (size_t nth = 1; hasFailed; ++nth) {
         sim::Testbed bed({.chip = sim::kChip141});
         GpuDevice& device = *bed.OpenDx11().Library();
-        bed.driver.Choose("Preset", {.option = 1 << 4});
+        constexpr uint32_t kStrong = 1 << 4;  // a preset with a noise reduction of 80 %
+        bed.driver.Choose("Preset", {.option = kStrong});
         {
             const FailingHeap heap(nth);
             const HostVideoSettings settings;

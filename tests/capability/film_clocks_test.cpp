@@ -37,8 +37,8 @@ enum class Way { Plain, Composed, Direct3D11 };
 
 struct Film {
     uint32_t width = 1920, height = 1080;
-    uint32_t rate = 60;  ///< pictures a second
-    bool hasFields = false;
+    uint32_t rate = 60;      ///< pictures a second
+    bool hasFields = false;  ///< interlaced
 
     uint64_t Area() const { return uint64_t{width} * height; }
 };
@@ -50,7 +50,7 @@ struct Clocks {
     bool operator==(const Clocks&) const = default;
 };
 
-using Features = std::array<uint32_t, kVqFeatureCount>;
+using Features = std::array<uint32_t, kVqFeatureCount>;  ///< the mode of each feature; 0: off
 
 /// The number of features that change pictures. Bob deinterlacing doesn't count.
 uint32_t CountRunning(const Features& features) {
@@ -71,6 +71,7 @@ public:
     FilmComputer(const sim::HostDescription& description, Way way)
         : bed_(description), way_(way), description_(description) {}
 
+    /// Opens a device on which an application shows videos.
     GpuDevice& OpenDevice() {
         if (way_ == Way::Direct3D11)
             return *devices_.emplace_back(bed_.OpenDx11().Library());
@@ -78,6 +79,7 @@ public:
             return *devices_.emplace_back(bed_.OpenDx9().Library());
     }
 
+    /// Decodes a picture of a registered stream.
     void Decode(GpuDevice& device, uint32_t stream) {
         device.Get<FrameRateTracker>().CountFrame();
         QualityOf(device).NoteDecodedPicture(device, stream);
@@ -128,6 +130,8 @@ public:
     /// The driver grants the highest clocks that any device requests.
     Clocks Given() {
         for (GpuDevice* const device : devices_) Settle(*device);
+        // Finds the newest request of each device. The message has the engine at byte 36, its kind at 40, and
+        // the engine and memory clock from byte 52 on, in units of 10 kHz.
         for (const sim::EscapeCall& escape : bed_.journal.escapes) {
             constexpr uint32_t kEngineMessage = 0x00400160, kGraphics = 0, kWish = 1;
             if (escape.command != kEngineMessage || At<uint32_t>(escape.input, 36) != kGraphics ||
@@ -148,22 +152,24 @@ public:
     /// The least clocks for these videos: displays and pictures are read and written, and each feature
     /// processes each pixel. The videos share one display.
     Clocks CostOf(const std::vector<std::pair<Film, Features>>& films) const {
-        constexpr double kDisplay = 1920 * 1080;
+        constexpr double kDisplay = 1920 * 1080;  // pixels
+        // All of these are per second. Displays read four bytes for each pixel, 60 times a second.
         double bytes = 4 * kDisplay * 60 * static_cast<double>(description_.displays.size());
-        double cycles = 0, shown = 0;
+        double cycles = 0, shown = 0;  // of the shader units; pixels that are drawn on the display
         for (const auto& [film, features] : films) {
             const double pixels = static_cast<double>(film.Area()) * film.rate;
-            bytes += 1.5 * 2 * pixels;
+            bytes += 1.5 * 2 * pixels;  // NV12 has 1.5 bytes for each pixel, which are written and read
             cycles += pixels * CountRunning(features);
             shown = std::max(shown, kDisplay * film.rate);
         }
+        // Clocks in MHz, up to the GPU's highest ones. Memory transfers data twice in a cycle.
         const sim::Clocks& highest = description_.clocks;
         return {std::min((cycles + shown) / highest.units / 1e6, double(highest.engine)),
                 std::min((bytes + 4 * shown) / (description_.memoryBusBits / 8 * 2) / 1e6,
                          double(highest.memory))};
     }
 
-    /// Sends an event of the host.
+    /// Sends an event of the host, whose record has these 32-bit values at these offsets.
     void Post(GpuDevice& device, uint32_t event, std::initializer_list<std::pair<size_t, uint32_t>> words) {
         std::array<std::byte, 1024> data{};
         for (const auto& [offset, word] : words) std::memcpy(&data[offset], &word, sizeof(word));
@@ -175,12 +181,14 @@ public:
         bed_.ConnectDisplays(description_.displays);
         Post(device, HostEvent::Displays, {{/*offset=*/4, count}});
     }
+    /// The user switches a row of the control panel on or off, if the panel has it.
     void Choose(GpuDevice& device, const char* row, bool isOn) {
         if (!bed_.driver.FindFeature(row)) return;
         bed_.driver.Choose(row, {.isOn = isOn});
         Post(device, HostEvent::VideoSettings, {});
     }
 
+    /// Waits until events and requests of the device are handled.
     void Settle(GpuDevice& device) {
         DispatcherOf(device).HandleQueuedEvents(device);
         PoolOf(device)->Flush(WorkerKind::CapabilityRequests, &device);
@@ -193,12 +201,12 @@ private:
     const Way way_;
     sim::HostDescription description_;
     std::vector<GpuDevice*> devices_;
-    std::map<sim::HostHandle, Clocks> wishes_;
+    std::map<sim::HostHandle, Clocks> wishes_;  ///< the newest request of each device
 };
 
 struct Gpu {
     sim::Chip chip;
-    bool isSlow = false;
+    bool isSlow = false;        ///< has low clocks and few units
     bool asksForClocks = true;  ///< other GPUs choose their clocks automatically
 };
 /// GPUs whose features are selected in different ways, fast and slow ones.
@@ -242,6 +250,7 @@ struct Screening {
     Screening& operator=(const Screening&) = delete;
     ~Screening() { QualityOf(device).UnregisterDecodeStream(device, stream); }
 
+    /// Decodes and shows so many pictures at the video's rate.
     void Play(int pictures, const std::function<void()>& onEach = {}) {
         for (int i = 0; i < pictures; ++i) {
             computer.clock.Advance(platform::ms(1000 / film.rate));
@@ -283,7 +292,7 @@ TEST(GpuClocks, SufficeFromTheFirstPictureAndDropAfterTheLast) {
                              << film.height << " at " << film.rate << (film.hasFields ? " with fields" : ""));
                 FilmComputer computer(ComputerWith(gpu), way);
                 GpuDevice& device = computer.OpenDevice();
-                QualityOf(device).AddVideoProcessor();
+                QualityOf(device).AddVideoProcessor();  // clocks are only requested while there is one
                 Clocks playing;
                 {
                     Screening screening(computer, device, film, 1);
@@ -308,6 +317,8 @@ TEST(GpuClocks, SufficeFromTheFirstPictureAndDropAfterTheLast) {
                     screening.Play(45, expectAsBefore);
                     if (testing::Test::HasFatalFailure()) return;
                 }
+                // The stream has ended. A last picture needs no higher clocks, and later there are no
+                // requests.
                 computer.Show(device, film);
                 const Clocks ended = computer.Given();
                 EXPECT_LE(ended.engine, playing.engine);
@@ -330,6 +341,7 @@ TEST(GpuClocks, RiseWithTheNumberOfVideosInAWindow) {
             QualityOf(device).AddVideoProcessor();
             const Film film;
             std::vector<std::unique_ptr<Screening>> films;
+            // Decodes and shows a picture of all videos, and returns the clocks that the driver grants.
             const auto show = [&] {
                 computer.clock.Advance(platform::ms(16));
                 for (const auto& each : films) computer.Decode(device, each->stream);
@@ -361,7 +373,7 @@ TEST(GpuClocks, RiseWithTheNumberOfVideosInAWindow) {
 /// Players start, stop, pause and resume, while displays change, the computer switches to battery, and the
 /// user changes settings.
 TEST(GpuClocks, SufficeWhilePlayersDisplaysAndPowerChangeAtRandom) {
-    const std::chrono::minutes day{Hours() != 0 ? 60 * Hours() : 10};
+    const std::chrono::minutes day{Hours() != 0 ? 60 * Hours() : 10};  // that pass on each simulated computer
     constexpr Film kFilms[] = {
         {.rate = 24},    {}, {.rate = 25, .hasFields = true}, {720, 576, 25, true}, {1280, 720, 50},
         {3840, 2160, 30}};
@@ -373,6 +385,7 @@ TEST(GpuClocks, SufficeWhilePlayersDisplaysAndPowerChangeAtRandom) {
                                             << (gpu.isSlow ? " slow" : "") << ", way " << int(way));
             std::minstd_rand random(static_cast<uint32_t>(gpu.chip.family + gpu.chip.revision));
             const auto choose = [&](size_t count) { return static_cast<size_t>(random() >> 8) % count; };
+            // Direct3D 11 devices have adapters of their own, so one is enough there.
             FilmComputer computer(ComputerWith(gpu), way);
             std::vector<GpuDevice*> devices;
             for (int i = 0; i < (way == Way::Direct3D11 ? 1 : 2); ++i) {
@@ -400,7 +413,7 @@ TEST(GpuClocks, SufficeWhilePlayersDisplaysAndPowerChangeAtRandom) {
             while (platform::Ticks() < end && !testing::Test::HasFailure()) {
                 GpuDevice& device = *devices[choose(devices.size())];
                 switch (choose(9)) {
-                    case 0:  // a video begins, ends, or all are paused
+                    case 0:  // one of up to three videos begins or ends, or all are paused
                     case 1:
                         if (films.size() < 3)
                             films.push_back(std::make_unique<Screening>(
@@ -421,7 +434,7 @@ TEST(GpuClocks, SufficeWhilePlayersDisplaysAndPowerChangeAtRandom) {
                         break;
                     }
                     case 5: computer.SetDisplays(device, static_cast<uint32_t>(1 + choose(3))); break;
-                    case 6:
+                    case 6:  // all features on battery, or a preset
                         computer.Choose(device, choose(2) != 0 ? "BSAllFeatures" : "Preset", choose(2) != 0);
                         break;
                     default: play(1 + choose(50));

@@ -27,11 +27,14 @@ constexpr uint32_t kEnough = 4096;
 template <size_t kSize>
 using Record = EscapeBlock<kSize>;
 
-/// A query for features or settings, with a buffer for the answer.
+/// A query for features or settings, with a buffer for the answer. `capacity` is the buffer's size that the
+/// library is told, and `stream` describes a video for some queries.
 class Question {
 public:
     Question(uint32_t number, GpuDevice& device, uint32_t capacity = 4096,
              std::initializer_list<uint32_t> stream = {}) {
+        // The details begin with the video. The buffer's size, the size of the answer and the buffer's
+        // address follow at bytes 28, 32 and 36.
         size_t offset = 0;
         for (const uint32_t word : stream) {
             payload_.Put(offset, word);
@@ -39,6 +42,8 @@ public:
         }
         payload_.Put(28, capacity);
         payload_.Put(36, answer_.data());
+        // The request: its size, kind, a reserved value, the question, and size and address of the details.
+        // At byte 28 it gets the result.
         Record<32> record{32, kTable, 0, number, 44};
         record.Put(20, payload_.Bytes().data());
         record.Put(28, kUnwritten);
@@ -47,6 +52,7 @@ public:
         written = payload_.At<uint32_t>(32);
     }
 
+    /// The modes of the feature with this number, as bits; 0 if the answer doesn't have it.
     uint32_t WordOf(uint32_t id) const {
         for (size_t at = 0; at < written; at += 8) {
             if (At<uint32_t>(answer_, at) == id) return At<uint32_t>(answer_, at + 4);
@@ -61,9 +67,9 @@ public:
         return ~0u;
     }
 
-    uint32_t status = 0;
-    int32_t result = 0;
-    uint32_t written = 0;
+    uint32_t status = 0;   ///< value that the call has returned
+    int32_t result = 0;    ///< in the record
+    uint32_t written = 0;  ///< bytes of the answer, or those that it needs
 
 private:
     Record<44> payload_;
@@ -90,8 +96,9 @@ TEST(CapabilityProviderRequests, ListSupportedPredictedAndChosenFeatures) {
         EXPECT_EQ(reserved.status, kFailed);
         EXPECT_EQ(reserved.result, kFailure);
 
-        computer.Choose("Preset", {.option = 1 << 3});
-        EXPECT_EQ(Question(kChosen, computer.device).WordOf(kNoiseReduction), 3u)
+        constexpr uint32_t kPresetWithNoiseReduction = 1 << 3, kBothModes = 3;
+        computer.Choose("Preset", {.option = kPresetWithNoiseReduction});
+        EXPECT_EQ(Question(kChosen, computer.device).WordOf(kNoiseReduction), kBothModes)
             << "the user has chosen noise reduction";
     }
 }
@@ -112,11 +119,13 @@ TEST(CapabilityProviderRequests, ListTheSettingsOfTheDetailedControlPanel) {
     // Numbers of rows. On some GPUs, noise reduction belongs to the group for scaling.
     constexpr uint32_t kMethod = 21, kNoiseStrength = 16, kNoiseStrengthInScaling = 48;
     constexpr size_t kKind = 2, kValue = 3;  // indices in a row's record
-    constexpr uint32_t kChoice = 2;
+    constexpr uint32_t kChoice = 2;          // a row with one of several options
+    // The simple panel lists no rows.
     PanelComputer simple({.chip = sim::kChip141});
     EXPECT_EQ(Question(kSettings, simple.device).status, kOk);
     EXPECT_EQ(Question(kSettings, simple.device).written, 0u);
 
+    // In the detailed one, the user chooses a method of deinterlacing, and more than the highest strength.
     PanelComputer computer({.chip = sim::kChip141, .settings = {kDetailedPanel}});
     computer.Choose("DeintMethod", {.option = 8});
     computer.Choose(computer.FlagsOf("SRDeNoise") == 3 ? "SRDNStrength" : "DNStrength", {.value = 300});
@@ -127,7 +136,7 @@ TEST(CapabilityProviderRequests, ListTheSettingsOfTheDetailedControlPanel) {
     const uint32_t strength = settings.Setting(
         computer.FlagsOf("SRDeNoise") == 3 ? kNoiseStrengthInScaling : kNoiseStrength, kValue);
     EXPECT_EQ(std::bit_cast<float>(strength), 100) << "the highest strength";
-    const Question small(kSettings, computer.device, 64);
+    const Question small(kSettings, computer.device, /*capacity=*/64);
     EXPECT_EQ(small.status, kTooSmall);
     EXPECT_EQ(small.result, kNeedsMoreMemory);
     EXPECT_EQ(small.written, 72u * 32) << "72 rows of 32 bytes";
@@ -136,28 +145,32 @@ TEST(CapabilityProviderRequests, ListTheSettingsOfTheDetailedControlPanel) {
 TEST(CapabilityProviderRequests, RegisterACallbackOrATable) {
     PanelComputer computer({.chip = sim::kChip141});
     CapabilityProvider& provider = ProcessState::Get()->capabilityProvider;
+    constexpr uint32_t kProcessor = 5;  // number of a video processor
     const auto handle = [&](auto& record) {
-        return HandleCapabilityProviderRequest(record.Bytes().data(), computer.device, 5);
+        return HandleCapabilityProviderRequest(record.Bytes().data(), computer.device, kProcessor);
     };
+    // A callback is at byte 12 of the request, after its size, kind and a reserved value.
     Record<28> callback{28, kCallback};
     callback.Put<CapabilityCallback>(12, [](void*, uint32_t, uint32_t, uint8_t, uint8_t) { return 1u; });
     EXPECT_EQ(handle(callback), kOk);
     EXPECT_TRUE(provider.IsActive());
 
+    // A table is registered with a record of its own, to which the library writes the numbers of the
+    // processor and of its device.
     Record<24> table;
     Record<32> request{32, kTable, 0, kRegisterTable, 24};
     request.Put(20, table.Bytes().data());
     EXPECT_EQ(handle(request), kOk);
     EXPECT_FALSE(provider.IsActive()) << "a table without a callback ends the registration";
-    EXPECT_EQ(table.At<uint32_t>(16), 5u);
+    EXPECT_EQ(table.At<uint32_t>(16), kProcessor);
     EXPECT_EQ(table.At<uint32_t>(20), computer.device.SerialNumber());
 }
 
 TEST(CapabilityProviderRequests, FailIfTooShortOrUnknown) {
     PanelComputer computer({.chip = sim::kChip141});
     struct Case {
-        uint32_t size, type, question;
-        int32_t result;
+        uint32_t size, type, question;  ///< of the request; callbacks have 28 bytes, all others 32
+        int32_t result;                 ///< in the record, which isn't written if its size or type is wrong
     };
     constexpr uint32_t kNoType = 3;
     for (const Case& c : {Case{8, kTable, kSupported, kUnwritten}, Case{31, kTable, kSupported, kUnwritten},
@@ -171,7 +184,7 @@ TEST(CapabilityProviderRequests, FailIfTooShortOrUnknown) {
         EXPECT_EQ(record.At<int32_t>(28), c.result) << c.size << ' ' << c.question;
     }
     EXPECT_EQ(HandleCapabilityProviderRequest(nullptr, computer.device, 0), kFailed);
-    const Question small(kSupported, computer.device, 240);
+    const Question small(kSupported, computer.device, /*capacity=*/240);
     EXPECT_EQ(small.status, kTooSmall);
     EXPECT_EQ(small.result, kNeedsMoreMemory);
     EXPECT_EQ(small.written, 248u) << "31 features of 8 bytes";

@@ -23,6 +23,12 @@ using std::chrono::seconds;
 using Computer = EngineComputer;
 using Clocks = EngineComputer::Clocks;
 
+// `EngineComputer` is a computer whose driver records the clocks that the library requests; `SentClocks`
+// returns the requests since its last call. `Picture` describes a blit with one video: its size, and the best
+// deinterlacer that the application allows, or none if the video is progressive. `SetStreamInfoDX9` selects
+// the features for a blit. The setting "CmStrategyDecision" says whether a worker thread (`kByWorker`) or the
+// calling one (`kByCaller`) does that.
+
 /// Features and clocks follow from the blit's streams, but clocks are requested only while a reference to the
 /// manager is held.
 TEST(VideoQualityManager, SelectsFeaturesAndRequestsClocksForEachBlit) {
@@ -45,6 +51,7 @@ TEST(VideoQualityManager, SelectsFeaturesAndRequestsClocksForEachBlit) {
         EXPECT_EQ(computer.manager.QueryCurrent(Scaling), 1u);
         EXPECT_EQ(computer.SentClocks(), Clocks{}) << "no video processor exists that needs clocks";
 
+        // Clocks are requested with the first picture, and then only if another video needs others.
         computer.manager.AddVideoProcessor();
         for (const bool isFirst : {true, false}) {
             computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, deint::kFiveFields));
@@ -68,7 +75,8 @@ TEST(VideoQualityManager, RequestsClocksForDecodeEngines) {
     struct Case {
         sim::Chip chip;
         DecodeStreamInfo stream;
-        /// Engine, memory and decode clock, and that of newer JPEG decoders, in units of 10 kHz.
+        /// Engine, memory and decode clock, and that of newer JPEG decoders, in units of 10 kHz. Empty if the
+        /// GPU needs no request for such a stream.
         Clocks sent;
     };
     constexpr DecodeStreamInfo kJpeg{.width = 1920, .height = 1080, .codec = CodecFlag::MotionJpeg};
@@ -84,7 +92,8 @@ TEST(VideoQualityManager, RequestsClocksForDecodeEngines) {
         Computer computer({.chip = c.chip});
         EXPECT_EQ(computer.manager.RegisterDecodeStream(computer.device, c.stream, 7), Status::Ok);
         EXPECT_EQ(computer.SentClocks(), c.sent) << c.chip.family;
-        EXPECT_EQ(computer.manager.RegisterDecodeStream(computer.device, c.stream, 7), Status::Failed);
+        EXPECT_EQ(computer.manager.RegisterDecodeStream(computer.device, c.stream, 7), Status::Failed)
+            << "the handle 7 is in use";
         EXPECT_EQ(computer.manager.RegisterDecodeStream(computer.device, kSmallJpeg, 8), Status::Ok);
         const bool isFilm = c.stream.codec == kFilm.codec;
         EXPECT_EQ(computer.SentClocks().size(), isFilm) << "the engine is fast enough for both";
@@ -103,6 +112,7 @@ TEST(VideoQualityManager, ComposedVideosDoNotChangeFeaturesOfOtherVideos) {
                                   sim::ChipFor(135, 1), sim::kChip141}) {
         SCOPED_TRACE(NameOf(chip));
         Computer computer({.chip = chip, .settings = {kDetailedPanel, {"CameraShake_ENABLE_DEF", "1"}}});
+        // Shows a video, and returns the modes in which its features run.
         const auto look = [&] {
             computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080));
             std::vector<uint32_t> modes;
@@ -112,6 +122,7 @@ TEST(VideoQualityManager, ComposedVideosDoNotChangeFeaturesOfOtherVideos) {
         };
         const std::vector<uint32_t> alone = look();
         EXPECT_NE(alone[static_cast<size_t>(CameraShake)], 0u);
+        // Another application composes two videos on a display.
         constexpr float kArea = 1920 * 1080;
         computer.manager.SetStreamInfoPCOM(
             computer.device,
@@ -129,7 +140,7 @@ TEST(VideoQualityManager, RequestsDecodeClocksAgainAfterAPause) {
         computer.manager.RegisterDecodeStream(computer.device, kJpeg, 7);
         const Clocks playing = computer.SentClocks();
         ASSERT_EQ(playing.size(), 1u);
-        computer.clock.Advance(seconds(3));
+        computer.clock.Advance(seconds(3));  // after 2 seconds without a picture, the clocks drop
         computer.SentClocks();
         computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080));
         computer.manager.NoteDecodedPicture(computer.device, 7);
@@ -223,14 +234,16 @@ TEST(VideoQualityManager, CapabilityProvidersOverrideTheFeaturesThatRun) {
     Computer computer({.chip = sim::kChip141});
     computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, deint::kFiveFields));
     CapabilityProvider& provider = ProcessState::Get()->capabilityProvider;
+    // Returns the provider's answer for a feature that the library would run in the mode `value`.
     const auto ask = [&](uint32_t id, uint32_t value) {
-        return computer.manager.AskProvider(id, value, false);
+        return computer.manager.AskProvider(id, value, /*offered=*/false);
     };
     // Numbers that providers have for features. Answers are limited to modes that exist.
-    constexpr uint32_t kDeinterlacing = 1, kNoiseReduction = 2, kOtherFilters = 26, kNoFeature = 32;
+    static constexpr uint32_t kDeinterlacing = 1, kNoiseReduction = 2, kOtherFilters = 26, kNoFeature = 32;
     constexpr uint32_t kAllMethods = 0x4F, kAllStreamClasses = 0x01FFFFFF, kAllSharpening = 0xF;
     EXPECT_EQ(ask(kNoiseReduction, ~0u), ~0u) << "no provider is registered";
 
+    // A provider that allows all modes of each feature.
     std::array<uint32_t, 3> asked{};  // the feature, its modes, and 1 if the library asks what is supported
     provider.Register({.type = ProviderType::Callback,
                        .context = &asked,
@@ -248,9 +261,10 @@ TEST(VideoQualityManager, CapabilityProvidersOverrideTheFeaturesThatRun) {
 
     // A provider with a table gets the modes that run, and may change them.
     provider.Register({.type = ProviderType::Table, .tableCallback = [](void*, FeatureTableNotice* notice) {
-                           ASSERT_EQ(notice->count, 31u);
+                           constexpr uint32_t kFeatures = 31;
+                           ASSERT_EQ(notice->count, kFeatures);
                            EXPECT_EQ(notice->device, 1u);
-                           EXPECT_EQ(notice->table[0].featureId, 1u);
+                           EXPECT_EQ(notice->table[0].featureId, kDeinterlacing);
                            EXPECT_EQ(notice->table[0].value, deint::kEdgeAdaptive);
                            notice->table[0].value = deint::kAdaptive;
                        }});
@@ -266,15 +280,17 @@ TEST(VideoQualityManager, CapabilityProvidersOverrideTheFeaturesThatRun) {
 /// latter counts for both.
 TEST(VideoQualityManager, CapabilityProvidersOverrideSharpeningAfterUpscaling) {
     Computer computer({.chip = sim::ChipFor(130, 20), .settings = {{"CmMode_SuperRes", "1"}}});
+    // Modes of sharpening: by kernels before scaling, and after it.
+    static constexpr uint32_t kByKernels = 2, kAfterScaling = 8;
     computer.manager.SetStreamInfoDX9(computer.device, Picture(720, 576));
-    EXPECT_EQ(computer.manager.QueryDetail(), 8u);
+    EXPECT_EQ(computer.manager.QueryDetail(), kAfterScaling);
     CapabilityProvider& provider = ProcessState::Get()->capabilityProvider;
     provider.Register({.type = ProviderType::Callback,
                        .callback = [](void*, uint32_t id, uint32_t value, uint8_t, uint8_t) {
-                           constexpr uint32_t kSharpening = 4;
-                           return id == kSharpening ? 2 : value;
+                           constexpr uint32_t kSharpening = 4;  // number of the feature
+                           return id == kSharpening ? kByKernels : value;
                        }});
-    EXPECT_EQ(FeatureSettings(computer.device).DetailModes(), 2u);
+    EXPECT_EQ(FeatureSettings(computer.device).DetailModes(), kByKernels);
     provider.Register({});
 }
 
@@ -292,7 +308,8 @@ TEST(VideoQualityManager, QueriesRunWhileAProviderFillsItsTable) {
                                      std::memory_order_relaxed);  // doesn't order the threads' other accesses
                            while (now.load(std::memory_order_relaxed) != kAsked) std::this_thread::yield();
                        }});
-    std::thread blit([&] { computer.manager.ReportModesToProvider(1, 2); });
+    // The query comes while the blit waits in the provider's callback.
+    std::thread blit([&] { computer.manager.ReportModesToProvider(/*device=*/1, /*processor=*/2); });
     while (state.load(std::memory_order_relaxed) != kFilled) std::this_thread::yield();
     EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), 0u);
     state.store(kAsked, std::memory_order_relaxed);
@@ -316,6 +333,7 @@ TEST(VideoQualityManager, NeverCallsAProviderAfterItUnregistered) {
                            now = kDone;
                            return value;
                        }});
+    // While the provider answers, another one replaces it. That must wait for the answer.
     std::jthread asking([&] { computer.manager.QueryCurrent(Deinterlace); });
     state.wait(kUnasked);
     provider.Register(
@@ -332,7 +350,7 @@ TEST(VideoQualityManager, NeverCallsAProviderAfterItUnregistered) {
 class HeldLevels {
 public:
     explicit HeldLevels(sim::FaultPlan& driver) {
-        constexpr uint32_t kSetLevel = 0x01001603;
+        constexpr uint32_t kSetLevel = 0x01001603;  // the message that requests or releases a level
         driver.Reply(kSetLevel, [this](std::span<const std::byte> input, std::span<std::byte>) {
             const std::scoped_lock lock(lock_);
             // The message: whether a level is requested or released, and which one.
@@ -401,13 +419,13 @@ TEST(VideoQualityManager, RecoversWithTheNextVideoAfterEachFailedDriverCall) {
         return state;
     };
     // In each round, another message to the driver fails. The next video must be as usual.
-    play(true);
-    const std::vector<uint32_t> usual = play(false);
+    play(/*isRestless=*/true);
+    const std::vector<uint32_t> usual = play(/*isRestless=*/false);
     for (int number = 0;; ++number) {
         SCOPED_TRACE(number);
         computer.bed.faults.Fail(sim::Callback::Escape, /*times=*/1, /*after=*/number);
         play(true);
-        if (computer.bed.faults.TakeFailure(sim::Callback::Escape)) break;
+        if (computer.bed.faults.TakeFailure(sim::Callback::Escape)) break;  // there are no more messages
         ASSERT_EQ(play(false), usual);
     }
 }
@@ -421,6 +439,7 @@ TEST(VideoQualityManager, LowersTheDecodeClockAfterOneOfTwoVideosEnds) {
         computer.SavePower();
         sim::Dx9Device& other = computer.bed.OpenDx9();
         const auto settle = [&] { computer.adapter.Pool()->WaitIdle(WorkerKind::CapabilityRequests); };
+        // Both devices decode a video, and then the second one is closed.
         for (GpuDevice* const device : {&computer.device, other.Library()}) {
             const uint32_t handle = device->SerialNumber() + 1;
             computer.manager.OpenDevice(*device, true);
@@ -459,8 +478,10 @@ TEST(VideoQualityManager, RequestsConstantClocksWhileTwoVideosAlternate) {
             computer.manager.SetStreamInfoDX9(computer.device, film);
             return computer.SentClocks();
         };
-        Clocks both = show(1, 3840, 2160);
-        if (const Clocks more = show(2, 720, 576); !more.empty()) both = more;
+        // Shows a picture of each. If the large video's clocks don't suffice for both, there is a second
+        // request.
+        Clocks both = show(/*processor=*/1, 3840, 2160);
+        if (const Clocks more = show(/*processor=*/2, 720, 576); !more.empty()) both = more;
         ASSERT_EQ(both.size(), 1u);
         // While both play, no further request is sent. Once the large one has stopped, lower clocks are
         // requested.
@@ -487,7 +508,7 @@ TEST(VideoQualityManager, ReleasesHighClocksAfterARefusedRequest) {
         computer.bed.faults.FailEscape(kSetLevel);
         // The first request is refused. However many devices count as open, the level is released with the
         // last one.
-        const int films = open() + open();
+        const int films = open() + open();  // number of devices that were opened
         EXPECT_EQ(levels.HighOnes(), 1);
         for (int left = films; left > 0; --left) {
             EXPECT_EQ(levels.HighOnes(), 1) << left;
@@ -549,6 +570,7 @@ TEST(VideoQualityManager, ReleasesClocksWhenAVideoEndsWithoutFreeMemory) {
             computer.manager.NoteDecodedPicture(computer.device, 1);
             settle();
             EXPECT_EQ(levels.HighOnes(), 1);
+            // Does a step while an allocation fails, and returns whether it made so many.
             const auto endWithout = [&](auto step) {
                 const FailingHeap heap(nth);
                 step();
@@ -569,6 +591,8 @@ TEST(VideoQualityManager, DecodedPicturesCauseNoExceptionWithoutFreeMemory) {
         ASSERT_EQ(computer.manager.RegisterDecodeStream(computer.device, kFilm, 2), Status::Ok);
         computer.adapter.Pool()->WaitIdle(WorkerKind::CapabilityRequests);
         computer.manager.NoteDecodedPicture(computer.device, 2);
+        // In each round, a later allocation fails while a picture is reported, and while the stream changes
+        // its size.
         bool hasFailed = true;
         for (size_t nth = 1; hasFailed; ++nth) {
             ASSERT_EQ(computer.manager.RegisterDecodeStream(computer.device, kFilm, 1), Status::Ok);
@@ -600,7 +624,7 @@ TEST(VideoQualityManager, DeinterlacesAgainAfterEachFailedAllocation) {
         ASSERT_NE(wanted, 0u);
         bool hasFailed = true;
         for (size_t nth = 1; hasFailed; ++nth) {
-            EXPECT_EQ(show(Picture(1280, 720)), 0u);
+            EXPECT_EQ(show(Picture(1280, 720)), 0u) << "progressive";
             {
                 const FailingHeap heap(nth);
                 show(Picture(1920, 1080, deint::kFiveFields));
@@ -623,7 +647,7 @@ TEST(VideoQualityManager, DisablesNoiseReductionOnBatteryAfterEachFailedAllocati
     battery[8] = kSavesPower;
     bool hasFailed = true;
     for (size_t nth = 1; hasFailed; ++nth) {
-        computer.Post(kPower, {{4, kSavingIsValid}});
+        computer.Post(kPower, {{/*offset=*/4, kSavingIsValid}});  // back on mains
         ASSERT_NE(available(), 0u);
         {
             const FailingHeap heap(nth);
@@ -640,7 +664,7 @@ TEST(VideoQualityManager, DeinterlacesBt2020VideoAlikeWithAndWithoutSubtitles) {
     Computer computer({.chip = sim::kChip142, .settings = {{"CmStrategyDecision", kByCaller}}});
     Dx11StreamDescriptor film = FilmOfFields(deint::kFiveFields);
     film.streams[0].isBt2020 = true;
-    for (const uint32_t streams : {1u, 1u, 2u, 2u, 1u}) {
+    for (const uint32_t streams : {1u, 1u, 2u, 2u, 1u}) {  // 2: with a graphics layer
         film.enabledCount = film.streamTotal = streams;
         film.streams[1].isEnabled = streams == 2;
         computer.manager.SetStreamInfoDX11(computer.device, film);
@@ -652,6 +676,7 @@ TEST(VideoQualityManager, DeinterlacesBt2020VideoAlikeWithAndWithoutSubtitles) {
 /// deinterlaced.
 TEST(VideoQualityManager, OffersAllFeaturesAfterABt2020Video) {
     Computer computer({.chip = sim::kChip141, .settings = {{"CmStrategyDecision", kByCaller}}});
+    // Modes of noise reduction that the user can choose.
     const auto offered = [&] {
         computer.manager.UpdateAvailableModes(computer.device);
         return computer.manager.QueryAvailable(Denoise);
@@ -689,6 +714,7 @@ TEST(VideoQualityManager, KeepsTheFeaturesOfABlitWhileOtherThreadsBlit) {
     // Deinterlacing, and features that adapt to the video.
     constexpr uint32_t kAdaptiveNoiseReduction = 2;
     constexpr std::pair kFields{deint::kFiveFields, kAdaptiveNoiseReduction}, kInternet{0u, 0u};
+    // During a blit of an interlaced video, another thread shows an internet video, which has neither.
     {
         const BlitPause blit(computer.device);
         EXPECT_EQ(show(deint::kFiveFields, false), kFields);
@@ -701,6 +727,7 @@ TEST(VideoQualityManager, KeepsTheFeaturesOfABlitWhileOtherThreadsBlit) {
         EXPECT_EQ(modes(), kFields) << "the blit's own features stay until it ends";
     }
     EXPECT_EQ(modes(), kInternet);
+    // The reverse: this blit begins after the internet video, and keeps the features of that.
     {
         const HostEventPause blit(computer.device);
         std::thread([&] { EXPECT_EQ(show(deint::kFiveFields, false), kFields); }).join();
@@ -724,13 +751,15 @@ TEST(VideoQualityManager, ReleasesAllClocksAfterParallelUseOfSeveralDevices) {
         HeldLevels levels(description.faults);
         Computer computer(description);
         computer.bed.journal.recording = false;
+        // Three threads decode and show videos on devices of their own. Some don't end their streams, which
+        // ends with the device.
         std::atomic<bool> isOver = false;
         std::vector<std::jthread> threads;
         for (uint32_t i = 0; i < 3; ++i) {
             GpuDevice& device = *computer.bed.OpenDx9().Library();
             threads.emplace_back([&, i] {
                 for (uint32_t n = 1; !isOver; ++n) {
-                    const uint32_t handle = n * 4 + i;
+                    const uint32_t handle = n * 4 + i;  // of the stream; different on each thread
                     computer.manager.OpenDevice(device, n % 2 == 0);
                     computer.manager.RegisterDecodeStream(device, kFilm, handle);
                     computer.manager.NoteDecodedPicture(device, handle);
@@ -758,6 +787,7 @@ TEST(VideoQualityManager, ReleasesAllClocksAfterParallelUseOfSeveralDevices) {
                 computer.adapter.Pool()->Flush(WorkerKind::CapabilityRequests, &computer.device);
             }
         });
+        // Meanwhile, this thread opens and closes devices, and time passes.
         for (int i = 0; i < 10; ++i) {
             computer.bed.CloseDx9(computer.bed.OpenDx9());
             computer.clock.Advance(seconds(7));
@@ -775,6 +805,8 @@ TEST(VideoQualityManager, StreamsCanEndAtTheMomentTheyBecomeIdle) {
     for (const sim::Chip& chip : {sim::kChip141, sim::ChipFor(130, 20)}) {
         Computer computer({.chip = chip});
         computer.bed.journal.recording = false;
+        // Two streams begin. 30 seconds after their last picture they become idle, while another thread ends
+        // one or both, and closes the device.
         for (uint32_t round = 1; round < 60; ++round) {
             sim::Dx9Device& host = computer.bed.OpenDx9();
             GpuDevice& device = *host.Library();

@@ -9,12 +9,13 @@ namespace {
 
 /// A requirement of a record.
 struct Need {
-    uint32_t ModePart::*word;
-    uint32_t most;  ///< the highest value that the GPU still meets
+    uint32_t ModePart::*word;  ///< its field in the record
+    uint32_t most;             ///< the highest value that the GPU still meets
 };
 
 TEST(CapabilityRecords, MatchOnlyGpusThatMeetTheirRequirements) {
     const GpuFacts gpu = PlainGpu(130, 20);
+    // Whether the GPU meets a record with only this requirement.
     const auto matches = [&](const Need& need, uint32_t value) {
         CapabilityRecord record;
         record.mode.classId = gpu.capabilityClass;
@@ -22,7 +23,8 @@ TEST(CapabilityRecords, MatchOnlyGpusThatMeetTheirRequirements) {
         const RecordMatch match(std::span(&record, 1), gpu);
         return match.IsForHardware(record) && match.HasMemoryWidth(record) && match.HasClocks(record);
     };
-    // The GPU has 800, 1200 and 600 MHz. A record may require a fortieth more.
+    // The GPU has 800, 1200 and 600 MHz, 2048 MiB of memory, a bus of 128 bits, and 8 units. A record may
+    // require clocks that are higher by a fortieth.
     for (const Need& need : {Need{&ModePart::engineClockMHz, 820},
                              {&ModePart::memoryClockMHz, 1230},
                              {&ModePart::thirdClockMHz, 615},
@@ -41,6 +43,8 @@ TEST(CapabilityRecords, MatchOnlyGpusThatMeetTheirRequirements) {
 
 /// If a table has records for this very GPU, the general ones are meant for others.
 TEST(CapabilityRecords, ForAGpusDeviceIdReplaceGeneralOnes) {
+    // The first record is for any device, the second one for another. Only then the third is set to this
+    // device.
     GpuFacts gpu = PlainGpu(130, 20);
     gpu.deviceId = 7;
     std::vector<CapabilityRecord> table(3);

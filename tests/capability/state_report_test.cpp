@@ -22,7 +22,8 @@ constexpr uint32_t kReportedClocks = 0x0040013F, kBothAreValid = 3;
 /// needs an IP address of its own.
 uint32_t OwnAddress() { return 0x7F | static_cast<uint32_t>(getpid()) << 8; }
 
-/// A computer that reports its state to a monitoring tool.
+/// A computer that reports its state to a monitoring tool. `streamsOnly` is "1" if only decoded streams are
+/// reported, and `gpuClock` a clock in Hz that replaces the GPU's own one, or "0".
 struct WatchedComputer {
     explicit WatchedComputer(const sim::Chip& chip, std::string streamsOnly = "0", std::string gpuClock = "0")
         : computer({.chip = chip,
@@ -30,7 +31,7 @@ struct WatchedComputer {
                                  {"MmpaSocketAddress", std::to_string(OwnAddress())},
                                  {"GenerateTarvexMessages", streamsOnly},
                                  {"RIR_gpuClkHz", gpuClock}}}) {
-        while (tool.TakeMessage()) {
+        while (tool.TakeMessage()) {  // drops the reports of the start
         }
     }
 
@@ -50,6 +51,7 @@ TEST(MonitoringReports, DescribeDecodedStreamsAndRunningFeatures) {
     for (const sim::Chip& chip : {sim::ChipFor(130, 20), sim::kChip141}) {
         SCOPED_TRACE(chip.family);
         WatchedComputer watched(chip);
+        // A stream of 1920 x 1080 begins.
         EngineComputer& computer = watched.computer;
         ASSERT_EQ(computer.manager.RegisterDecodeStream(computer.device, kFilm, 1), Status::Ok);
         const std::string stream = watched.TakeReport();
@@ -58,6 +60,8 @@ TEST(MonitoringReports, DescribeDecodedStreamsAndRunningFeatures) {
         EXPECT_THAT(stream, HasSubstr("numHardwareDecodeStreams:1;hardwareDecodeStreamInfo0{width:1920;"
                                       "height:1080;codec:0;interlaced:0;name:H.264;}}pcomSupported{"));
 
+        // It is shown. The report says what has changed, and which modes run: 8 is edge-adaptive
+        // deinterlacing.
         computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, deint::kEdgeAdaptive));
         const std::string shown = watched.TakeReport();
         EXPECT_THAT(shown, HasSubstr("eventDescription:shown, picture, other streams, deinterlacing"));
@@ -65,6 +69,7 @@ TEST(MonitoringReports, DescribeDecodedStreamsAndRunningFeatures) {
         EXPECT_THAT(shown.substr(shown.find("}current{")), HasSubstr("deinterlacing:8;"));
         EXPECT_EQ(std::ranges::count(shown, '{'), std::ranges::count(shown, '}'));
 
+        // An application uses the display exclusively.
         computer.host.hostState[0] = 1;
         computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, deint::kEdgeAdaptive));
         EXPECT_THAT(watched.TakeReport(), HasSubstr("eventDescription:shown, exclusive mode;"));
@@ -77,7 +82,7 @@ TEST(MonitoringReports, DescribeDecodedStreamsAndRunningFeatures) {
 }
 
 TEST(MonitoringReports, ContainTheSustainableClockFromTheSettings) {
-    WatchedComputer watched(sim::kChip141, "0", "777000000");
+    WatchedComputer watched(sim::kChip141, /*streamsOnly=*/"0", /*gpuClock=*/"777000000");
     watched.computer.manager.SetStreamInfoDX9(watched.computer.device,
                                               Picture(1920, 1080, deint::kEdgeAdaptive));
     EXPECT_THAT(watched.TakeReport(), HasSubstr("sustainableSClk:777;"));
@@ -102,7 +107,7 @@ TEST(MonitoringReports, ContainTheCurrentClocks) {
         });
         watched.computer.manager.SetStreamInfoDX9(watched.computer.device,
                                                   Picture(1920, 1080, deint::kEdgeAdaptive));
-        EXPECT_THAT(watched.TakeReport(), HasSubstr("sClk:123;mClk:456;")) << chip.family;
+        EXPECT_THAT(watched.TakeReport(), HasSubstr("sClk:123;mClk:456;")) << "in MHz, on " << chip.family;
     }
 }
 
@@ -113,10 +118,12 @@ TEST(MonitoringReports, MentionThatTheGpuWasThrottled) {
         watched.computer.manager.SetStreamInfoDX9(watched.computer.device,
                                                   Picture(1920, 1080, deint::kEdgeAdaptive));
         watched.TakeReport();
+        // From now on, the driver reports 123 and 456 MHz.
         watched.computer.bed.faults.Reply(kReportedClocks, [](auto, std::span<std::byte> answer) {
-            Put(answer, 8, kBothAreValid);
-            Put(answer, 16, 12'300u);
-            Put(answer, 20, 45'600u);
+            constexpr size_t kValid = 8, kEngine = 16, kMemory = 20;  // offsets
+            Put(answer, kValid, kBothAreValid);
+            Put(answer, kEngine, 12'300u);
+            Put(answer, kMemory, 45'600u);
             return 0u;
         });
         watched.computer.Throttle(/*engineClock=*/1);
@@ -125,10 +132,10 @@ TEST(MonitoringReports, MentionThatTheGpuWasThrottled) {
 }
 
 TEST(MonitoringReports, CanBeLimitedToDecodedStreams) {
-    WatchedComputer watched(sim::ChipFor(130, 20), "1");
+    WatchedComputer watched(sim::ChipFor(130, 20), /*streamsOnly=*/"1");
     EngineComputer& computer = watched.computer;
     computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, deint::kEdgeAdaptive));
-    EXPECT_EQ(watched.TakeReport(), "");
+    EXPECT_EQ(watched.TakeReport(), "") << "a video that is only shown";
     ASSERT_EQ(computer.manager.RegisterDecodeStream(computer.device, kFilm, 1), Status::Ok);
     EXPECT_NE(watched.TakeReport(), "");
 }
@@ -138,6 +145,7 @@ TEST(MonitoringReports, AreAppendedToAFileForEachDecision) {
     std::filesystem::create_directory(folder);
     sim::HostDescription description{.chip = sim::kChip141, .settings = {{"RIR_ExportEnable", "1"}}};
     description.machine.temporaryDirectory = folder;
+    // Two videos of different sizes need a decision each.
     {
         EngineComputer computer(description);
         for (const uint32_t width : {1920, 1280})

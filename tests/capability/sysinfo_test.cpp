@@ -20,8 +20,10 @@ TEST(SystemInfo, SettingsOverrideTheGpusClassAndVendor) {
 
 TEST(SystemInfo, TheTweakToolOverridesHardwareFacts) {
     TweakTool tool;
-    PanelComputer computer({.chip = sim::kChip141, .settings = {{"TPActive", "1"}}});
+    PanelComputer computer(
+        {.chip = sim::kChip141, .settings = {{"TPActive", "1"}}});  // applies the tool's values
     EXPECT_FALSE(GpuFacts::Read(computer.adapter, nullptr).hasOwnProcessor);
+    // The arguments are the number of the parameter in the tool's list, its name and its value.
     tool.Set(0, "CM_Tweak_HasOwnProcessor", 1);
     tool.Set(1, "CM_Tweak_ComputeUnits", 3);
     const GpuFacts facts = GpuFacts::Read(computer.adapter, nullptr);
@@ -32,7 +34,7 @@ TEST(SystemInfo, TheTweakToolOverridesHardwareFacts) {
 TEST(DescribedComputer, AcceptsAbbreviatedMemoryTypes) {
     struct Case {
         const char* name;
-        std::optional<uint32_t> kind;
+        std::optional<uint32_t> kind;  ///< empty if the name is unknown
     };
     constexpr uint32_t kDdr2 = 1, kGddr2 = 4, kGddr5 = 32;
     for (const Case& c : {Case{"GDDR5", kGddr5}, Case{"GDDR", kGddr2}, Case{"", kDdr2}, Case{"HBM", {}}}) {
@@ -43,6 +45,8 @@ TEST(DescribedComputer, AcceptsAbbreviatedMemoryTypes) {
 }
 
 TEST(DescribedComputer, DecodesTheUsersChoicesFromBits) {
+    // Some choices have several bits: the method of deinterlacing is in those from 6 on, and what runs on
+    // battery in those from 29 on.
     constexpr uint32_t kUnknownDeinterlacing = 7u << 6, kDenoise = 1u << 1,
                        kBlueStretchAndTrueWhite = 1u << 16, kAllOnBattery = 2u << 29, kDirect3D11 = 1u << 7;
     const UserChoices choices =
@@ -54,20 +58,23 @@ TEST(DescribedComputer, DecodesTheUsersChoicesFromBits) {
     EXPECT_EQ(choices.batteryMode, UserChoices::BatteryMode::All);
 }
 
+/// A program asks what would run with certain modes of features, which replace the user's choices.
 TEST(PredictedFeatures, UseOnlyTheRequestedModes) {
     using enum VqFeature;
+    // Modes are bits. Noise reduction has a value, but isn't set, so it doesn't count.
+    constexpr uint32_t kThirdAndFourthMethod = 4 | 8, kDemonstration = 2, kOlderStabilization = 1;
     FeatureModes modes;
-    modes.Set(Deinterlace, 12);
-    modes.Set(DemoMode, 2);
-    modes.Set(CameraShake, 1);
+    modes.Set(Deinterlace, kThirdAndFourthMethod);
+    modes.Set(DemoMode, kDemonstration);
+    modes.Set(CameraShake, kOlderStabilization);
     modes[Denoise] = 3;
     const UserChoices user{.batteryMode = UserChoices::BatteryMode::All, .denoise = true};
-    const UserChoices choices = WhatIfChoices(user, modes, true);
+    const UserChoices choices = WhatIfChoices(user, modes, /*overridesModel=*/true);
     EXPECT_EQ(choices.batteryMode, UserChoices::BatteryMode::All) << "modes don't contain the battery mode";
-    EXPECT_EQ(choices.deinterlaceMethod, 4u);
-    EXPECT_EQ(choices.demoMode, 1u);
+    EXPECT_EQ(choices.deinterlaceMethod, 4u) << "the number of the better method";
+    EXPECT_EQ(choices.demoMode, 1u) << "improves half of the picture";
     EXPECT_TRUE(choices.cameraShake);
-    EXPECT_FALSE(choices.cameraShakeLevel);
+    EXPECT_FALSE(choices.cameraShakeLevel) << "only newer modes have levels";
     EXPECT_FALSE(choices.denoise) << "it wasn't requested";
     EXPECT_TRUE(choices.overridesModel);
 }

@@ -15,6 +15,9 @@ namespace {
 using Settings = std::vector<std::pair<std::string, std::string>>;
 using Place = std::pair<std::string, uint32_t>;  // a source file and its line
 
+// If a feature that the user wants is turned off, the library logs two places in its source: one that stands
+// for the feature, and the rule that has turned it off. Older GPUs have rules of their own, as their features
+// are selected by use cases, and those of newer GPUs by levels.
 constexpr char kNames[] = "src/capability/engine/vq_feature_rules.cpp";
 constexpr char kUseCases[] = "src/capability/engine/use_case_engine_modes.cpp";
 constexpr char kLevels[] = "src/capability/engine/bandwidth_engine_modes.cpp";
@@ -28,9 +31,11 @@ struct LoggingComputer {
         computer.bed.Machine().onEvent = [this](const platform::LogEvent& event) { Add(event); };
     }
     static Settings WithLog(Settings settings) {
-        settings.emplace_back("DebugLogLevels", std::string(44, 'F'));
+        settings.emplace_back("DebugLogLevels",
+                              std::string(44, 'F'));  // two digits for each group, which switch on all levels
         return settings;
     }
+    /// Stores the places in an event, which has an entry for each.
     void Add(const platform::LogEvent& event) {
         struct Entry {
             uint32_t marker, version, file, line;
@@ -48,6 +53,7 @@ struct LoggingComputer {
         EXPECT_EQ(computer.manager.SetStreamInfoDX9(computer.device, video), Status::Ok);
     }
     bool ReducesNoise() const { return computer.manager.QueryCurrent(VqFeature::Denoise) != 0; }
+    /// All places that were logged so far.
     const std::vector<Place>& Logged() {
         GetLogger()->Flush();
         return places;
@@ -78,6 +84,8 @@ TEST(DisabledVideoFeatures, AreLoggedWithTheRuleThatDisabledThem) {
         {kChipWithUseCases, kUseCases, {all, one, displays}}, {kChipWithLevels, kLevels, {all, one}}};
     for (const auto& [chip, file, cases] : kGpus) {
         SCOPED_TRACE(file);
+        // In each case a single feature is off, so there are two places. The one for the feature is always
+        // the same, and each rule has its own.
         std::set<Place> names, rules;
         for (const Case& c : cases) {
             SCOPED_TRACE(c.name);
@@ -111,6 +119,7 @@ TEST(DisabledVideoFeatures, AreLoggedOncePerRuleWhileVideosAlternate) {
     for (const sim::Chip& chip : {kChipWithUseCases, kChipWithLevels}) {
         SCOPED_TRACE(testing::Message() << "GPU family " << chip.family << ", revision " << chip.revision);
         LoggingComputer computer(chip);
+        // `isAutomatic`: the application lets the library improve the video.
         const auto showDx11 = [&](bool isAutomatic, bool isProtected) {
             Dx11StreamDescriptor video{.enabledCount = 1, .streamTotal = 1, .restrictsLevels = isProtected};
             video.streams[0] = {.isEnabled = true,
@@ -141,7 +150,7 @@ TEST(DisabledVideoFeatures, AreNotLoggedUnlessTheUserHadEnabledThem) {
     StreamDescriptor question = BypassedVideo();
     question.isShown = false;
     struct Case {
-        const char* name;
+        const char* name;  ///< why nothing is logged
         sim::Chip chip;
         std::vector<StreamDescriptor> videos;
         Settings settings = {};

@@ -19,15 +19,23 @@ namespace {
 using enum VqFeature;
 using Clocks = EngineComputer::Clocks;
 
+// `EngineComputer` is a computer whose driver records the clocks that the library requests; `SentClocks`
+// returns the requests since its last call. `Picture` describes a blit with one video: its size, and the best
+// deinterlacer that the application allows, or none if the video is progressive. The setting
+// "CmStrategyDecision" says whether a worker thread (`kByWorker`) or the calling one (`kByCaller`) selects
+// the features of a video.
+
 constexpr DecodeStreamInfo kLargeFilm{.width = 3840, .height = 2160, .codec = CodecFlag::Hevc};
 constexpr sim::Chip kPlainChip = sim::ChipFor(130, 20);
 constexpr uint32_t kContextHandle = 77;  // the host's handle of a context for commands
 
+/// Begins to decode a video, with its first picture.
 void Decode(EngineComputer& computer, const DecodeStreamInfo& stream, uint32_t handle) {
     ASSERT_EQ(computer.manager.RegisterDecodeStream(computer.device, stream, handle), Status::Ok);
     computer.manager.NoteDecodedPicture(computer.device, handle);
 }
 
+/// Selects the features and clocks for a blit.
 void Show(EngineComputer& computer, const StreamDescriptor& streams) {
     computer.manager.SetStreamInfoDX9(computer.device, streams);
 }
@@ -70,6 +78,7 @@ TEST(VideoFeatures, AdaptToDecodedStreamsAndConnectedDisplays) {
         EXPECT_EQ(deinterlacing(), 0u);
         EXPECT_EQ(computer.manager.QueryAvailable(Deinterlace) & c.deinterlacing, c.deinterlacing);
 
+        // One video alone.
         Decode(computer, kFilm, 1);
         Show(computer, picture);
         EXPECT_EQ(deinterlacing(), c.deinterlacing);
@@ -77,6 +86,7 @@ TEST(VideoFeatures, AdaptToDecodedStreamsAndConnectedDisplays) {
         const Clocks film = computer.SentClocks();
         ASSERT_EQ(film.size(), c.sendsClocks);
 
+        // A larger one is decoded, too, and ends.
         Decode(computer, kLargeFilm, 2);
         EXPECT_LE(deinterlacing(), c.besideLargeFilm);
         for (const auto& clocks : computer.SentClocks())
@@ -84,6 +94,7 @@ TEST(VideoFeatures, AdaptToDecodedStreamsAndConnectedDisplays) {
         computer.manager.UnregisterDecodeStream(computer.device, 2);
         EXPECT_EQ(deinterlacing(), c.deinterlacing);
 
+        // Up to two displays change nothing.
         for (const uint32_t displays : {2, 3, 4, 2, 1}) {
             computer.SetDisplays(displays);
             EXPECT_EQ(deinterlacing(), displays > 2 ? c.withThreeDisplays : c.deinterlacing) << displays;
@@ -93,6 +104,7 @@ TEST(VideoFeatures, AdaptToDecodedStreamsAndConnectedDisplays) {
                       computer.manager.QueryAvailable(DemoMode) != 0)
                 << "the driver's row for the demonstration agrees";
         }
+        // Lower clocks are requested after ten pictures that need less.
         for (int pictures = 0; pictures < 10; ++pictures) Show(computer, picture);
         if (const Clocks last = computer.SentClocks(); !last.empty()) {
             EXPECT_EQ(last.back(), film[0]) << "the same clocks as before the second video";
@@ -105,6 +117,7 @@ TEST(VideoFeatures, AdaptToDecodedStreamsAndConnectedDisplays) {
 /// The control panel's offer depends on the current displays only, not on earlier ones.
 TEST(VideoFeatures, AreOfferedByTheCurrentDisplaysNotByEarlierOnes) {
     using Displays = std::vector<platform::DisplayMode>;
+    // Displays with their width, height, bits per pixel and refresh rate.
     const Displays kinds[] = {
         {{1920, 1080, 32, 60}},
         {{3840, 2160, 32, 60}},
@@ -113,6 +126,7 @@ TEST(VideoFeatures, AreOfferedByTheCurrentDisplaysNotByEarlierOnes) {
         {{1280, 720, 32, 60}},
         {{1920, 1080, 32, 60}, {1920, 1080, 32, 60}, {1920, 1080, 32, 60}},
     };
+    // The names of all rows in the control panel, and whether their features are supported and available.
     const auto offerOf = [](EngineComputer& computer) {
         std::string offer;
         for (const ControlPanel::Row& row : computer.adapter.Panel().GetRows()) {
@@ -125,6 +139,7 @@ TEST(VideoFeatures, AreOfferedByTheCurrentDisplaysNotByEarlierOnes) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip125, kPlainChip, sim::ChipFor(130, 60),
                                   sim::ChipFor(135, 1), sim::kChip130, sim::kChip141}) {
         SCOPED_TRACE(testing::Message() << chip.family << " revision " << chip.revision);
+        // What a computer offers that has had the same displays from the start.
         sim::HostDescription host{.chip = chip, .settings = {kDetailedPanel}};
         std::vector<std::string> offers;
         for (const Displays& displays : kinds) {
@@ -132,6 +147,7 @@ TEST(VideoFeatures, AreOfferedByTheCurrentDisplaysNotByEarlierOnes) {
             EngineComputer computer(host);
             offers.push_back(offerOf(computer));
         }
+        // A single computer must offer the same, whichever displays it had before.
         EngineComputer computer(host);
         for (const size_t kind : {0, 1, 0, 2, 0, 3, 0, 4, 1, 2, 1, 3, 1, 4, 2, 3, 2, 4, 3, 4, 5, 0, 5, 4}) {
             computer.SetDisplays(kinds[kind]);
@@ -149,6 +165,7 @@ TEST(GpuClockRequests, DropAfterTenPicturesThatNeedLess) {
     computer.manager.UnregisterDecodeStream(computer.device, 1);
     EXPECT_EQ(computer.SentClocks(), Clocks{});
 
+    // Shows a smaller video until the library requests other clocks.
     int descriptions = 0;
     Clocks small;
     while (small.empty() && descriptions < 20) {
@@ -167,7 +184,7 @@ TEST(GpuClockRequests, DropAfterTenPicturesThatNeedLess) {
 TEST(GpuClockRequests, UseTheForcedClockOnlyIfAVideoNeedsClocks) {
     EngineComputer computer({.chip = kPlainChip, .settings = {{"Cm_ForceClockEngine", "777"}}});
     Show(computer, Picture(320, 240));
-    EXPECT_EQ(computer.SentClocks(), Clocks{});
+    EXPECT_EQ(computer.SentClocks(), Clocks{}) << "any clock is high enough for a video of this size";
     Show(computer, Picture(1280, 720));
     const Clocks forced = computer.SentClocks();
     ASSERT_EQ(forced.size(), 1u);
@@ -220,7 +237,7 @@ TEST(DecodePowerLevel, DependsOnDecodedVideosAndDisplays) {
     for (const Case& c : cases) {
         SCOPED_TRACE(c.what);
         sim::HostDescription description{.chip = kPlainChip, .settings = {{"Cm_PStateDelay", "0"}}};
-        constexpr uint32_t kPowerSupport = 0x00C00001;
+        constexpr uint32_t kPowerSupport = 0x00C00001;  // a query for what the driver accepts
         description.faults.Reply(kPowerSupport, [](auto, auto) { return 0u; });
         EngineComputer computer(description);
         if (!c.isFullPower) computer.SavePower();
@@ -236,8 +253,9 @@ TEST(DecodePowerLevel, DependsOnDecodedVideosAndDisplays) {
 }
 
 TEST(VideoFeatures, CanBeForcedBySettings) {
-    // Modes of a feature are bits. `CmSupp_...` limits what is supported, `CmMode_...` sets the mode that
-    // runs, and `CmMode_FeatureSet` chooses a fixed set of features.
+    // Modes of a feature are bits; deinterlacing has 1, 2, 4, 8 and 64 (together 79), from the simplest
+    // method to the best. `CmSupp_...` limits what is supported, `CmMode_...` sets the mode that runs, and
+    // `CmMode_FeatureSet` chooses a fixed set of features.
     struct Case {
         std::pair<std::string, std::string> setting;
         VqFeature feature;
@@ -266,11 +284,11 @@ TEST(VideoFeatures, CanBeForcedBySettings) {
 
 /// If the driver lets the user choose what runs on battery, most GPUs don't stabilise videos there.
 TEST(VideoFeatures, StabilizationIsUnsupportedIfBatteryUseIsTheUsersChoice) {
-    constexpr uint32_t kPowerSupport = 0x00C00001, kDisplays = 8;
+    constexpr uint32_t kPowerSupport = 0x00C00001, kDisplays = 8;  // a query for requests about displays
     struct Case {
         sim::Chip chip;
-        bool isUsersChoice;
-        bool isSteady;
+        bool isUsersChoice;  ///< the driver accepts such requests, and with them the user's choice
+        bool isSteady;       ///< stabilisation is supported
     };
     for (const Case& c : {Case{sim::ChipFor(135, 1), false, true}, Case{sim::ChipFor(135, 1), true, false},
                           Case{kPlainChip, true, true}}) {
@@ -320,10 +338,10 @@ TEST(VideoFeatures, NoiseReductionRunsInTheQualityPowerSchemeOnly) {
 TEST(VideoFeatures, RunForTheFirstPictureAfterABypassedOne) {
     EngineComputer computer({.chip = kPlainChip});
     StreamDescriptor film = Picture(1920, 1080, deint::kFiveFields);
-    for (const bool isFinished : {false, true, false}) {
-        film.isBypassed = isFinished;
+    for (const bool isBypassed : {false, true, false}) {
+        film.isBypassed = isBypassed;
         Show(computer, film);
-        EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace) != 0, !isFinished);
+        EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace) != 0, !isBypassed);
     }
 }
 
@@ -350,6 +368,7 @@ TEST(VideoFeatures, DeinterlaceEquallyWellBesideVideosOfAnyCodec) {
                           {CodecFlag::Hevc, 1280, 720},
                           {CodecFlag::Hevc, 640, 360},
                           {CodecFlag::MotionJpeg, 640, 360}}) {
+        // Decodes an interlaced MPEG-2 video, and before or after it another one.
         for (const bool isFirst : {false, true}) {
             EngineComputer computer({.chip = sim::ChipFor(135, 1)});
             const DecodeStreamInfo tape{.width = 720, .height = 576, .codec = CodecFlag::Mpeg2},
@@ -368,7 +387,8 @@ TEST(VideoFeatures, DeinterlaceEquallyWellBesideVideosOfAnyCodec) {
 TEST(VideoFeatures, CountThrottlingOnlyBelowTheNeededClock) {
     EngineComputer computer({.chip = kPlainChip});
     Show(computer, Picture(1920, 1080, deint::kFiveFields));
-    const uint32_t granted = computer.SentClocks().at(0)[0];
+    const uint32_t granted = computer.SentClocks().at(0)[EngineComputer::kEngineClock];
+    // Number of events that have turned features down.
     const auto count = [&] {
         uint32_t events = 0;
         computer.manager.WithEngine(
@@ -376,7 +396,7 @@ TEST(VideoFeatures, CountThrottlingOnlyBelowTheNeededClock) {
         return events;
     };
     const auto becomeHot = [&](uint32_t clock) { computer.Throttle(clock); };
-    becomeHot(granted + 100);
+    becomeHot(granted + 100);  // by 1 MHz more than needed
     EXPECT_EQ(count(), 0u) << "still as fast as needed";
     becomeHot(granted / 2);
     EXPECT_EQ(count(), 1u);
@@ -393,6 +413,8 @@ TEST(VideoFeatures, ReturnAfterDisplaysAreRemovedDespiteEachFailedAllocation) {
     };
     const uint32_t usual = denoise();
     ASSERT_NE(usual, 0u);
+    // In each round, two more displays are connected and removed, and a later allocation fails when the
+    // library hears of the removal.
     bool hasFailed = true;
     for (size_t nth = 1; hasFailed; nth += 1 + nth / 16) {
         computer.SetDisplays(3);
@@ -412,6 +434,7 @@ TEST(VideoFeatures, ReturnAfterDisplaysAreRemovedDespiteEachFailedAllocation) {
 /// again.
 TEST(VideoFeatures, AreOfferedAgainWhenDisplaysChangeAfterThrottling) {
     EngineComputer computer({.chip = kPlainChip, .settings = {kDetailedPanel}});
+    // Flags of a row in the control panel: supported, and also available if the panel shows it.
     const auto offer = [&] {
         return computer.bed.driver.FindFeature("UpscaleArtifact")->flags & FeatureEntry::kOffered;
     };
@@ -431,6 +454,7 @@ TEST(VideoFeatures, CountEachThrottlingEventOnce) {
     EngineComputer computer({.chip = kPlainChip, .settings = {{"CmStrategyDecision", kByWorker}}});
     GpuDevice& other = *computer.bed.OpenDx9().Library();
     Show(computer, Picture(1920, 1080, deint::kFiveFields));
+    // Number of throttling events, and whether the GPU counts as hot.
     const auto look = [&] {
         std::pair<uint32_t, bool> heat;
         computer.manager.WithEngine([&](CapabilityEngine& engine) {
@@ -441,6 +465,8 @@ TEST(VideoFeatures, CountEachThrottlingEventOnce) {
     constexpr HostDisplaysEvent kDisplays{.count = 1, .displays = {{0, 60, 1920, 1080}}};
     constexpr HostHeatEvent kHeat{.clock = 100};
     constexpr std::pair<uint32_t, bool> kOnce{1, true};
+    // While the worker pauses, two devices get an event each. Opening a decoder handles both, and the worker
+    // must not handle them again.
     computer.manager.PauseQueue();
     computer.bed.Entries().PostEvent(&other, HostEvent::Displays, &kDisplays);
     computer.bed.Entries().PostEvent(&computer.device, HostEvent::Heat, &kHeat);
@@ -465,10 +491,10 @@ TEST(DisplayEvents, ApplyBeforeFeaturesAreSelected) {
 TEST(GpuClockRequests, AreSentPerContextIfTheDriverHasNoEngineClocks) {
     constexpr uint32_t kContextRequest = 0x00C00033;
     sim::Chip mobile = sim::ChipFor(125, 1);
-    mobile.deviceId = 4873;
+    mobile.deviceId = 4873;  // one of the devices that get limits for their clocks
     struct Case {
         sim::Chip chip;
-        uint32_t highestVideoClock;
+        uint32_t highestVideoClock;  ///< in units of 10 kHz; 0: no limit
     };
     for (const Case& c : {Case{kPlainChip, 0}, Case{mobile, 40000}}) {
         EngineComputer computer(
@@ -503,7 +529,8 @@ TEST(GpuClockRequests, StayHighWhileAnyVideoOfTheContextPlays) {
     };
     Show(computer, Picture(1920, 1080, deint::kFiveFields));
     const uint32_t needed = clock();
-    ASSERT_GT(needed, 10000u);
+    ASSERT_GT(needed, 10000u) << "100 MHz in units of 10 kHz";
+    // A second device shows the same, and both pause one after the other.
     computer.manager.SetStreamInfoDX9(other, Picture(1920, 1080, deint::kFiveFields));
     computer.adapter.Pool()->Flush(WorkerKind::CapabilityRequests, &other);
     pause(other);

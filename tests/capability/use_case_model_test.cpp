@@ -18,6 +18,10 @@
 namespace mmd::use_case_model_test {
 namespace {
 
+// A model evaluates which use cases a GPU is fast enough for. Each is a `CapabilityRecord`: the features that
+// run for certain streams, and the clocks that they need. `PlainGpu` has 8 units at 800 MHz, GDDR5, and a
+// display of 1920 x 1080.
+
 TEST(GpuCapabilityModel, ListsOnlyUseCasesWithinTheGpusClocks) {
     const Settings settings;
     for (const auto& [family, revision] : {std::pair{120u, 20u}, {125u, 1u}, {130u, 20u}, {135u, 1u}}) {
@@ -30,7 +34,7 @@ TEST(GpuCapabilityModel, ListsOnlyUseCasesWithinTheGpusClocks) {
         ASSERT_TRUE(model->Evaluate(fast, false));
         const size_t useCases = model->Records().size();
         for (const CapabilityRecord& record : model->Records()) {
-            EXPECT_LE(record.mode.engineClockMHz, 800u);
+            EXPECT_LE(record.mode.engineClockMHz, 800u) << "the GPU's clock";
         }
         // The result doesn't depend on earlier evaluations.
         model->Evaluate(slow, false);
@@ -43,17 +47,20 @@ TEST(GpuCapabilityModel, ListsOnlyUseCasesWithinTheGpusClocks) {
 /// picture's time.
 TEST(GpuCapabilityModel, SelectsFeaturesWithinTheTimeBudgetOfAPicture) {
     const Settings settings;
-    for (const float budget : {-1.f, 20.f, 100.f}) {
+    constexpr float kUnset = -1;
+    for (const float budget : {kUnset, 20.f, 100.f}) {  // percent
         GpuFacts gpu = PlainGpu(120, 20);
         gpu.discreteBudget = budget;
         auto model = UseCaseModel::Load(settings, gpu.capabilityClass);
         ASSERT_TRUE(model && model->Evaluate(gpu, false));
-        // The share of a picture's time that features may take: 20 %, or at most 85 %.
+        // The share of a picture's time that features may take. Only values from 1 to 99 % replace the usual
+        // 85 %.
         const double part = budget == 20 ? 0.2 : 0.85;
-        double longest = 0;
+        double longest = 0;  // share of a picture's time that the most expensive use case takes
         for (const CapabilityRecord& record : model->Records()) {
             const uint32_t kind = record.mode.recordKind;
-            if (kind == 0 || kind > 14) continue;
+            if (kind == 0 || kind > 14)
+                continue;  // basic use cases, those on battery, and two decoded streams
             // Numbers of the kinds of use cases for interlaced videos.
             const bool isInterlaced = kind == 1 || kind == 3 || (kind >= 5 && kind <= 7);
             EXPECT_EQ(record.features.deinterlace != 0, isInterlaced) << kind;
@@ -68,10 +75,11 @@ TEST(GpuCapabilityModel, SelectsFeaturesWithinTheTimeBudgetOfAPicture) {
 TEST(GpuCapabilityModel, NeverRaisesFeatureLevelsWhenSteppingDown) {
     const Settings settings;
     GpuFacts gpu = PlainGpu(135, 1);
-    gpu.memorySpeed = 0;
-    gpu.playbackLevel = 3;
+    gpu.memorySpeed = 0;    // not reported, so the memory doesn't count as fast
+    gpu.playbackLevel = 3;  // the power scheme for the best video quality
     auto model = UseCaseModel::Load(settings, gpu.capabilityClass);
     ASSERT_TRUE(model && model->Evaluate(gpu, false));
+    // Each step down makes features cheaper, as after the GPU was throttled.
     constexpr int kMoreThanThereAreLevels = 12;
     for (int step = 0; step < kMoreThanThereAreLevels; ++step) {
         const std::vector<CapabilityRecord> before(model->Records().begin(), model->Records().end());
@@ -95,7 +103,8 @@ TEST(GpuCapabilityModel, AllowsArtifactRemovalWithSlowMemory) {
     gpu.currentClocks->memory = 80000;  // 800 MHz
     auto model = UseCaseModel::Load(settings, gpu.capabilityClass);
     ASSERT_TRUE(model && model->Evaluate(gpu, false));
-    const auto film = std::ranges::find(model->Records(), 7u,
+    constexpr uint32_t kKind = 7;  // composed frames with an interlaced HD video
+    const auto film = std::ranges::find(model->Records(), kKind,
                                         [](const CapabilityRecord& each) { return each.mode.recordKind; });
     ASSERT_NE(film, model->Records().end());
     EXPECT_EQ(film->features.comprArtifRemov, 1u);
@@ -103,7 +112,7 @@ TEST(GpuCapabilityModel, AllowsArtifactRemovalWithSlowMemory) {
 
 /// Times on a GPU with 8 units at 800 MHz and a high memory bandwidth.
 TEST(GpuSpeedEstimate, PredictsTimesOfShadersAndKernels) {
-    constexpr double kCycle = 1 / 800e6, kSetup = 7400;
+    constexpr double kCycle = 1 / 800e6, kSetup = 7400;  // seconds, and cycles
     struct Case {
         const char* what;
         ModelPass pass;
@@ -114,11 +123,15 @@ TEST(GpuSpeedEstimate, PredictsTimesOfShadersAndKernels) {
     // cycles for each operation.
     const ModelExtent tenPixels{.fixed = 10}, wholeDisplay{.perLargestDisplay = 1};
     const Case cases[] = {
+        // 10 pixels * 5120 operations / (8 units * 64)
         {"a few pixels on all units", {.target = tenPixels, .aluOps = 5120}, 100 + kSetup},
+        // A pixel in each cycle.
         {"the whole display", {.target = wholeDisplay, .aluOps = 512}, 1920 * 1080 + kSetup},
         {"textures", {.target = wholeDisplay, .textureOps = 32}, 1920 * 1080 + kSetup},
         {"nothing to draw", {.aluOps = 512}, 0},
+        // 100 groups on 8 units take 13 rounds of 10 cycles.
         {"groups in rounds", {.isKernel = true, .groups = 100, .groupSize = 64, .aluOps = 10}, 130},
+        // 64 * 10 reads / 4
         {"textures of a group", {.isKernel = true, .groups = 8, .groupSize = 64, .textureOps = 10}, 160},
         {"textures at half the speed",
          {.isKernel = true, .groups = 8, .groupSize = 64, .textureOps = 10, .aluEfficiency = 0.5},
@@ -138,8 +151,8 @@ TEST(GpuSpeedEstimate, PredictsTimesOfShadersAndKernels) {
 TEST(GpuClassRules, DisableNoiseReductionOnSome32BitSystems) {
     const Settings settings;
     GpuFacts gpu = PlainGpu(125, 129);
-    gpu.deviceId = 38995;
-    gpu.systemGeneration = 5;
+    gpu.deviceId = 38995;      // one of these GPUs
+    gpu.systemGeneration = 5;  // the first one with this rule
     for (const bool is64Bit : {false, true}) {
         gpu.is64Bit = is64Bit;
         CapabilityRecord record;
@@ -151,6 +164,8 @@ TEST(GpuClassRules, DisableNoiseReductionOnSome32BitSystems) {
 }
 
 TEST(GpuClassRules, EnableDemoModeIfWebSitesAreConfigured) {
+    // With such sites, the GPU gets all modes of the demonstration and the newer ones of stabilisation,
+    // unless it is a small one, or already has either feature.
     constexpr uint32_t kClass = 58, kSmallRevision = 100;
     struct Case {
         const char* setting;
@@ -172,7 +187,8 @@ TEST(GpuClassRules, EnableDemoModeIfWebSitesAreConfigured) {
     }
 }
 
-/// A table with two records for class 51 and one for class 52.
+/// A table with two records for class 51, of which the second one is only for the board vendor 7, and one
+/// record for class 52. The latter has 300 MHz.
 std::vector<std::byte> SmallTable() {
     std::vector<CapabilityRecord> records(3);
     for (uint32_t i = 0; i < 3; ++i) records[i].mode.engineClockMHz = 100 * (i + 1);
@@ -182,6 +198,7 @@ std::vector<std::byte> SmallTable() {
 
 TEST(CapabilityTableFile, ReturnsRecordsForGpuClassAndBoardVendor) {
     const std::vector<std::byte> file = SmallTable();
+    // The arguments are the class and the vendor.
     EXPECT_EQ(ParseCapTable(file, 51, 7).size(), 2u);
     EXPECT_EQ(ParseCapTable(file, 51, 8).size(), 1u);
     ASSERT_EQ(ParseCapTable(file, 52, 8).size(), 1u);
@@ -195,6 +212,7 @@ TEST(CapabilityTableFile, ReturnsNoRecordsIfTruncated) {
     for (size_t size = 0; size < file.size(); ++size) {
         EXPECT_TRUE(ParseCapTable(std::span(file).first(size), kAnyCapabilityClass, 7).empty());
     }
+    // A wrong byte in the header or in an entry may change which records are found, but not add any.
     for (size_t at = 0; at < sizeof(CapTableHeader) + 2 * sizeof(CapTableEntry); ++at) {
         std::vector<std::byte> mangled = file;
         mangled[at] ^= std::byte{0xFF};
@@ -206,7 +224,7 @@ TEST(CapabilityModelFile, IsRejectedIfMalformedOrTruncated) {
     for (const char* text : {"", "<", "<a", "<a/>", "<a><b></a>", "no markup", "\xFF\xFE<a/>"}) {
         EXPECT_FALSE(ParseModel(text, 51)) << text;
     }
-    const std::string_view whole = kModelText;
+    const std::string_view whole = kModelText;  // a model for GPUs of class 56
     EXPECT_TRUE(ParseModel(whole, 56));
     EXPECT_FALSE(ParseModel(whole, 55)) << "a model for another class of GPUs";
     for (size_t size = 0; size < whole.size(); ++size) EXPECT_FALSE(ParseModel(whole.substr(0, size), 56));
@@ -233,12 +251,13 @@ TEST(CapabilityFiles, DoNotPreventDecodingIfDamaged) {
 
     struct Case {
         sim::Chip chip;
-        const char* file;
-        std::span<const std::byte> whole;
-        uint32_t deinterlacing;
+        const char* file;                  ///< name that the library looks for
+        std::span<const std::byte> whole;  ///< valid contents
+        uint32_t deinterlacing;            ///< method that runs with these
     };
-    for (const Case& c : {Case{sim::kChip110, "oxqumd6a.cap", table, 8},
-                          Case{sim::ChipFor(130, 20), "oxqumd6a.xml", model, 8}}) {
+    for (const Case& c : {Case{sim::kChip110, "oxqumd6a.cap", table, deint::kEdgeAdaptive},
+                          Case{sim::ChipFor(130, 20), "oxqumd6a.xml", model, deint::kEdgeAdaptive}}) {
+        // Decodes and shows an interlaced video with such a file, and returns the method of deinterlacing.
         const auto deinterlacingWith = [&](std::span<const std::byte> content) {
             std::ofstream(c.file, std::ios::binary)
                 .write(reinterpret_cast<const char*>(content.data()), static_cast<long>(content.size()));
@@ -251,6 +270,7 @@ TEST(CapabilityFiles, DoNotPreventDecodingIfDamaged) {
             return computer.manager.QueryCurrent(VqFeature::Deinterlace);
         };
         EXPECT_EQ(deinterlacingWith(c.whole), c.deinterlacing) << c.file;
+        // Cuts the file off, and changes a byte, at about 20 places.
         for (size_t at = 0; at < c.whole.size(); at += 1 + c.whole.size() / 20) {
             EXPECT_EQ(deinterlacingWith(c.whole.first(at)), 0u) << at;
             std::vector<std::byte> damaged(c.whole.begin(), c.whole.end());

@@ -28,6 +28,7 @@ protected:
         adapter_ = bed_->OpenAdapter();
         ASSERT_TRUE(adapter_);
     }
+    /// Sends a query about `info`, whose type depends on the query, and returns the host's status code.
     uint32_t Ask(Query query, const void* info, void* data) {
         const HostCapsRequest request{.type = query, .info = info, .data = data};
         return bed_->Entries().GetCaps(adapter_, &request);
@@ -107,6 +108,8 @@ TEST_F(AdapterCapsQueries, ListFormatsBuffersAndConfigurationsOfEachDecodeProfil
     };
     constexpr uint32_t kNv12 = Fourcc("NV12");
     constexpr Guid kNotEncrypted = "1b81bed0-a0c7-11d3-b984-00c04f2e73c5"_guid;
+    // In `rawModes`, 1 is a bitstream with the codec's own description of slices, 2 one with a short
+    // description, and 0 stands for macroblocks that the application has parsed.
     const Case cases[] = {
         {profile::kH264, {kNv12}, 4, {2, 2}},
         {profile::kH264View, {kNv12}, 5, {2}},
@@ -141,7 +144,8 @@ TEST_F(AdapterCapsQueries, ListFormatsBuffersAndConfigurationsOfEachDecodeProfil
     const HostDecoderDescription mpeg2{&profile::kMpeg2Idct, 720, 480};
     const auto residuals =
         List<HostDecodeBufferInfo>(Query::DecodeBufferCount, Query::DecodeBuffers, &mpeg2)[2];
-    EXPECT_EQ(residuals.width * residuals.height, 1014u * 2048) << "at least 2,075,136 bytes";
+    EXPECT_EQ(residuals.width * residuals.height, 1014u * 2048)
+        << "the least number of rows of 2,048 bytes that holds 1,351 * 1,536 bytes";
     constexpr uint32_t kSystemMemory = 1;
     EXPECT_EQ(residuals.pool, kSystemMemory);
 }
@@ -149,16 +153,17 @@ TEST_F(AdapterCapsQueries, ListFormatsBuffersAndConfigurationsOfEachDecodeProfil
 /// The record may end after the profile, so the size behind it may be missing or arbitrary.
 TEST_F(AdapterCapsQueries, CountDecodeBuffersWithoutAPictureSize) {
     Open(sim::kChip143);
-    const Guid* const onlyProfile = &profile::kMpeg2Idct;
+    const Guid* const onlyProfile = &profile::kMpeg2Idct;  // a record that ends after its first field
     const HostDecoderDescription huge{onlyProfile, 0xFFFFFFFF, 0xFFFFFFFF};
     for (const void* info : {static_cast<const void*>(&onlyProfile), static_cast<const void*>(&huge)}) {
         uint32_t count = 0;
         EXPECT_EQ(Ask(Query::DecodeBufferCount, info, &count), 0u);
-        EXPECT_EQ(count, 3u);
+        EXPECT_EQ(count, 3u) << "parameters, macroblocks and coefficients";
     }
 }
 
 TEST_F(AdapterCapsQueries, FailForUnknownProfilesAndMissingArguments) {
+    // Profile, width and height of decoders that don't exist, or can't be made.
     const Guid unknown{};
     const HostDecoderDescription withoutProfile{nullptr, 64, 64};
     const HostDecoderDescription ofUnknownProfile{&unknown, 64, 64};
@@ -170,13 +175,13 @@ TEST_F(AdapterCapsQueries, FailForUnknownProfilesAndMissingArguments) {
     std::array<std::byte, 1024> data{};
     struct Case {
         Query query;
-        const void* info;
-        void* data;
-        uint32_t result;
+        const void* info;  ///< what it is about: a profile or a decoder
+        void* data;        ///< memory for the answer
+        uint32_t result;   ///< expected
     };
     const Case cases[] = {
-        {Query::DecodeGuidCount, nullptr, nullptr, kInvalidArgument},
-        {Query::DecodeFormatCount, nullptr, &data, kInvalidArgument},
+        {Query::DecodeGuidCount, nullptr, nullptr, kInvalidArgument},  // nothing to write to
+        {Query::DecodeFormatCount, nullptr, &data, kInvalidArgument},  // no profile
         {Query::DecodeFormats, &unknown, &data, kInvalidArgument},
         {Query::DecodeBuffers, &withoutProfile, &data, kInvalidArgument},
         {Query::DecodeBufferCount, &ofUnknownProfile, &data, kInvalidArgument},
@@ -185,16 +190,16 @@ TEST_F(AdapterCapsQueries, FailForUnknownProfilesAndMissingArguments) {
         {Query::DecodeConfigs, &tooLarge, &data, kFailed},
         {Query::DecodeBufferCount, &withoutBuffers, &data, kFailed},
         {Query::DecodeConfigs, &withoutBuffers, &data, kFailed},
-        {Query::DecodeBuffers, &hugeMacroblocks, &data, kFailed},
+        {Query::DecodeBuffers, &hugeMacroblocks, &data, kFailed},  // sizes that don't fit into 32 bits
         {kNoQuery, nullptr, &data, kInvalidArgument},
-        {Query::ExtensionGuids, nullptr, nullptr, 0},
+        {Query::ExtensionGuids, nullptr, nullptr, 0},  // the list is empty, so there is nothing to write
     };
     Open(sim::kChip143);
-    // Queries without a count to write to, without a known profile, or about a stream that is too large.
     for (const Case& test : cases) {
         EXPECT_EQ(Ask(test.query, test.info, test.data), test.result)
             << "query " << static_cast<uint32_t>(test.query);
     }
+    // There are no extensions, as hosts find private devices among the video processors.
     uint32_t extensions = 7;
     EXPECT_EQ(Ask(Query::ExtensionGuidCount, nullptr, &extensions), 0u);
     EXPECT_EQ(extensions, 0u);
@@ -207,7 +212,7 @@ TEST_F(AdapterCapsQueries, ReturnOutOfMemoryIfAnAllocationFails) {
     Open(sim::kChip143);
     const HostVideoDescription video{.format = Fourcc("NV12")};
     uint32_t count = 0;
-    const FailingHeap heap(1);
+    const FailingHeap heap(/*nth=*/1);
     EXPECT_EQ(Ask(Query::ProcessorGuidCount, &video, &count), kOutOfMemory);
 }
 
@@ -215,6 +220,8 @@ TEST_F(AdapterCapsQueries, ReportOverlayLimitsOnlyIfTheDisplayHasAnOverlay) {
     for (const bool hasOverlay : {true, false}) {
         bed_.emplace(sim::HostDescription{.overlay = hasOverlay});
         adapter_ = bed_->OpenAdapter();
+        // The host has filled the record. With an overlay, the library adds its own bits and limits to that,
+        // without one it removes all but the scale.
         constexpr uint32_t kHostsCaps = 0x100, kHostsAndLibrarysCaps = 0x11F;
         constexpr uint32_t kHostsStretch = 5, kLargestStretch = 512'000;  // scale in thousandths
         HostOverlayCaps overlay{
@@ -234,6 +241,7 @@ TEST_F(AdapterCapsQueries, FillProcessorListsToTheAnnouncedLength) {
     const HostVideoDescription video{.width = 720, .height = 480, .format = sim::kNv12};
     const auto all = List<Guid>(Query::ProcessorGuidCount, Query::ProcessorGuids, &video);
     ASSERT_GT(all.size(), 2u);
+    // Queries the list for a host that has been told of `counted` processors.
     const auto listFor = [&](size_t counted) {
         std::vector<Guid> listed(all.size() + 3);
         const HostCapsRequest request{.type = Query::ProcessorGuids,

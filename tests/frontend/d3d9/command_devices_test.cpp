@@ -65,10 +65,12 @@ struct Application {
     HostExtensionBlit blit;
 };
 
-/// An application that has videos and graphics composed into frames.
+/// An application that has videos and graphics composed into frames. For each frame it sends `SetOutput`,
+/// `SetStreams` and `Blt`. `surface = 1` in a record says that the surface comes with the command.
 struct CompositionApplication : Application {
     explicit CompositionApplication(const sim::Chip& chip) : Application(CompositionCommand::kGuid, chip) {}
 
+    /// Sends a command with its record, and returns the library's result.
     template <typename Record>
     CompositionResult Run(CompositionFunction function, const Record& record,
                           std::initializer_list<sim::SurfaceHandle> surfaces = {}) {
@@ -81,12 +83,15 @@ struct CompositionApplication : Application {
     CompositionCall call;
 };
 
-/// Commands of the compute runtime, and its status codes.
+/// Commands of the compute runtime, and its status codes, which are OpenCL's.
 constexpr uint32_t kReleaseDevice = 0x30002, kCreateContext = 0x40000, kReleaseContext = 0x40003,
                    kReleaseMemory = 0x60004;
 constexpr int32_t kSuccess = 0, kOutOfResources = -5, kOutOfHostMemory = -6, kInvalidValue = -30,
                   kInvalidDeviceType = -31, kInvalidPlatform = -32, kInvalidContext = -34,
                   kInvalidSurface = -1011;
+/// Its only platform, and types of devices.
+constexpr uint64_t kPlatform = 1;
+constexpr uint32_t kCpu = 2, kGpu = 4;
 
 /// An application that runs kernels of its own on the GPU.
 struct ComputeApplication : Application {
@@ -99,13 +104,15 @@ struct ComputeApplication : Application {
             .command = command, .arguments = &arguments, .argumentSize = sizeof(arguments)};
         return Send(&envelope, surfaces);
     }
+    /// Returns the GPU's handle.
     void* GetGpu() {
         void* gpu = nullptr;
-        ComputeDeviceList list{.platform = 1, .type = 4, .entries = 1, .devices = &gpu};
+        ComputeDeviceList list{.platform = kPlatform, .type = kGpu, .entries = 1, .devices = &gpu};
         EXPECT_EQ(Run(list.kCommand, list), kOk);
         EXPECT_EQ(list.status, 0);
         return gpu;
     }
+    /// Releases an object with the command for its type, which must succeed.
     void Release(uint32_t command, void* object) {
         struct {
             int32_t status = 1;
@@ -142,20 +149,25 @@ TEST(ComputeRuntime, ReturnsTheGpuAsItsOnlyDevice) {
     for (int i = 0; i < 3; ++i) app.Release(kReleaseDevice, gpu);  // the GPU stays usable
     EXPECT_EQ(app.GetGpu(), gpu);
 
+    // Queries that make no sense.
     struct Case {
-        ComputeDeviceList list;
-        int32_t status;
+        ComputeDeviceList list;  ///< the query
+        int32_t status;          ///< expected
     };
     void* found = nullptr;
     uint32_t count = 0;
-    for (Case c : {Case{{.platform = 2, .type = 4, .count = &count}, kInvalidPlatform},
-                   {{.platform = 1, .type = 2, .count = &count}, kInvalidDeviceType},
-                   {{.platform = 1, .type = 4}, kInvalidValue},                        // nothing to write to
-                   {{.platform = 1, .type = 4, .devices = &found}, kInvalidValue}}) {  // room for 0 devices
+    constexpr uint64_t kUnknownPlatform = 2;
+    for (Case c :
+         {Case{{.platform = kUnknownPlatform, .type = kGpu, .count = &count}, kInvalidPlatform},
+          {{.platform = kPlatform, .type = kCpu, .count = &count}, kInvalidDeviceType},
+          {{.platform = kPlatform, .type = kGpu}, kInvalidValue},  // nothing to write to
+          {{.platform = kPlatform, .type = kGpu, .devices = &found}, kInvalidValue}}) {  // room for 0 devices
         EXPECT_EQ(app.Run(c.list.kCommand, c.list), kOk);
         EXPECT_EQ(c.list.status, c.status);
     }
-    ComputeAdapterDeviceList list{.platform = 1, .count = &count};
+
+    // Applications that begin with a media adapter have a command of their own for this query.
+    ComputeAdapterDeviceList list{.platform = kPlatform, .count = &count};
     EXPECT_EQ(app.Run(list.kCommand, list), kOk);
     EXPECT_EQ(count, 1u);
 }
@@ -166,9 +178,9 @@ TEST(ComputeRuntime, MakesImagesOfEachPlaneOfAVideoSurface) {
     const sim::SurfaceHandle video = app.Surface(sim::kNv12, std::byte{50});
     struct Case {
         void* context;
-        uint64_t flags;
-        uint32_t plane;
-        int32_t status;
+        uint64_t flags;  ///< what kernels do with the image; 0 isn't allowed
+        uint32_t plane;  ///< NV12 has the planes 0 and 1
+        int32_t status;  ///< expected
     };
     constexpr uint64_t kReadWrite = 1;
     for (const auto& [given, flags, plane, wanted] : {Case{context, kReadWrite, 0, kSuccess},
@@ -190,7 +202,9 @@ TEST(ComputeRuntime, ReportsEachFailedAllocation) {
     ComputeApplication app;
     void* gpu = nullptr;
     uint32_t count = 1;
-    ComputeDeviceList list{.platform = 1, .type = 4, .entries = 1, .devices = &gpu, .count = &count};
+    ComputeDeviceList list{
+        .platform = kPlatform, .type = kGpu, .entries = 1, .devices = &gpu, .count = &count};
+    // The first allocation of this query fails.
     {
         const sim::HostScope application;
         const FailingHeap heap(1);
@@ -205,6 +219,7 @@ TEST(ComputeRuntime, ReportsEachFailedAllocation) {
     ComputeSurfaceImage request{.context = context, .flags = 1, .status = &status};
     EXPECT_EQ(app.Run(request.kCommand, request, {video}), kOk);  // the library knows the surface now
     app.Release(kReleaseMemory, request.image);
+    // Creates an image until no allocation fails. In each round, a later one does.
     for (size_t nth = 1;; ++nth) {
         const sim::HostScope application;
         const FailingHeap heap(nth);
@@ -235,6 +250,7 @@ TEST(FrameComposition, DrawsAVideoOntoTheApplicationsSurface) {
         const sim::SurfaceHandle target = app.Surface(sim::kXrgb8888, std::byte{0}),
                                  video = app.Surface(sim::kNv12, std::byte{235});
         using enum CompositionFunction;
+        // Opens a session, sets the output, and puts a white video on its left half.
         const CompositionOpening opening{.flags = CompositionOpening::kDrawsToHostSurfaces};
         struct {
             CompositionOpening opening;
@@ -251,11 +267,12 @@ TEST(FrameComposition, DrawsAVideoOntoTheApplicationsSurface) {
         EXPECT_EQ(app.Run(SetStreams, streams), CompositionResult::Invalid) << "without the sample";
         EXPECT_EQ(app.Run(SetStreams, streams, {video}), CompositionResult::Ok);
         EXPECT_EQ(app.Run(Blt, CompositionRequest{}), CompositionResult::Ok);
-        // The white video covers the left half. Pixels have four bytes.
+        // Compares the columns 8 and 24. Pixels have four bytes.
         const auto row = app.dx9.View(target).Row(0, 8);
         EXPECT_EQ(row[4 * 8], std::byte{255});
         EXPECT_EQ(row[4 * 24], std::byte{0});
 
+        // Commands that don't exist, or have a record of another size.
         constexpr CompositionFunction kUnknown{99};
         constexpr uint32_t kTooShort = 20;
         EXPECT_EQ(app.Run(kUnknown, CompositionRequest{}), CompositionResult::Invalid);
@@ -279,6 +296,7 @@ TEST(FrameComposition, BleedsNoChromaFromOutsideTheSourceRectangle) {
         const sim::SurfaceView view = app.dx9.View(video);
         std::ranges::fill(view.bytes, std::byte{128});
         for (uint32_t y = 0; y < 8; ++y) std::ranges::fill(view.Row(1, y).first(32), std::byte{240});
+        // Shows the right half of the video, unscaled.
         CompositionStreams streams;
         streams.count = 1;
         streams.views[0][0].surface = 1;
@@ -308,11 +326,12 @@ TEST(VideoProcessing, BleedsNoChromaFromOutsideTheSourceOnYuy2Targets) {
             const sim::SurfaceHandle video = make(format), target = make(sim::kYuy2);
             const sim::SurfaceView view = app.dx9.View(video);
             const bool hasPlanes = format == sim::kNv12;
-            // Grey in the source rectangle, and strongly coloured to the left of it.
+            // Grey or white in the source rectangle, and strongly coloured to the left of it.
             std::ranges::fill(view.bytes, std::byte(hasPlanes ? 128 : 255));
             for (uint32_t y = 0; y < (hasPlanes ? 8 : 16); ++y)
                 for (int i = 0; i < (hasPlanes ? left : 4 * left); ++i)
                     view.Row(hasPlanes, y)[size_t(i)] = std::byte(i % 4 < 2 ? 240 : 16);
+            // Shows the source rectangle from pixel 1 on, next to a black background (V, U, Y and alpha).
             sim::VideoBlitter blitter(app.dx9, target);
             const HostVideoSample sample{.endTime = 1,
                                          .format = static_cast<uint32_t>(HostSampleFormat::Progressive),
@@ -324,7 +343,8 @@ TEST(VideoProcessing, BleedsNoChromaFromOutsideTheSourceOnYuy2Targets) {
                                               .background = {0x8080, 0x8080, 0x1010, 0xFFFF}}),
                       0u);
             constexpr int kNeutralChroma = 128;
-            EXPECT_NEAR(std::to_integer<int>(app.dx9.View(target).Row(0, 8)[1]), kNeutralChroma, 1)
+            constexpr size_t kU = 1;  // of the first pair of pixels: the bytes are Y, U, Y and V
+            EXPECT_NEAR(std::to_integer<int>(app.dx9.View(target).Row(0, 8)[kU]), kNeutralChroma, 1)
                 << chip.family << ", format " << format;
         }
 }
@@ -368,9 +388,10 @@ TEST(FrameComposition, ReportsItsLimitsAndFormats) {
     EXPECT_EQ(ask(), CompositionResult::Ok);
     std::memcpy(&record, call.record.data(), sizeof(record));
     EXPECT_GE(record.caps.mostPixels, 1920u * 1080u);
-    EXPECT_GE(record.caps.mostFrames, 30u);
-    EXPECT_EQ(record.caps.videoFormats.count, 2u);
+    EXPECT_GE(record.caps.mostFrames, 30u) << "frames per second";
+    EXPECT_EQ(record.caps.videoFormats.count, 2u) << "NV12 and YUY2";
     EXPECT_EQ(record.caps.stereoModes.count, 6u);
+    // Records of another kind or size are refused.
     record.query[0] = kQuery - 1;
     EXPECT_EQ(ask(), CompositionResult::Invalid);
     record.query[0] = kQuery;
@@ -382,10 +403,10 @@ TEST(FrameComposition, ReportsItsLimitsAndFormats) {
 TEST(FrameComposition, ReportsWhetherFeaturesImproveVideos) {
     const struct {
         decltype(sim::HostDescription::settings) settings;
-        uint32_t flag;
+        uint32_t flag;  ///< that the GPU reports
     } cases[]{{{}, CompositionCaps::kImproves},
-              {{{"CmStrategyDecision", "2"}}, CompositionCaps::kImproves},
-              {{{"CmMode_Deinterlace", "1"}}, CompositionCaps::kOnlyComposes}};
+              {{{"CmStrategyDecision", "2"}}, CompositionCaps::kImproves},  // a worker selects the features
+              {{{"CmMode_Deinterlace", "1"}}, CompositionCaps::kOnlyComposes}};  // only bob deinterlacing
     for (const auto& [settings, flag] : cases) {
         Application app(CompositionCommand::kGuid, sim::kChip142, settings);
         CompositionCall call{.function = CompositionFunction::QueryCaps};
@@ -414,9 +435,11 @@ TEST(FrameComposition, ReportsEachFailedAllocationAndStartsTheNextFrame) {
     streams.count = 1;
     streams.views[0][0].surface = 1;
     streams.views[0][0].source = streams.views[0][0].destination = {0, 0, 32, 16};
-    size_t failed = 0;
+    size_t failed = 0;  // number of rounds so far
     for (bool hasFailed = true; hasFailed;) {
+        // A new frame must begin, although the last one has failed.
         ASSERT_EQ(app.Run(SetOutput, output, {target}), CompositionResult::Ok) << failed;
+        // Sends `SetStreams` without `Run`, which itself allocates memory.
         app.call.function = SetStreams;
         std::memcpy(app.call.record.data(), &streams, sizeof(streams));
         app.blit.samples = &sample;
@@ -447,6 +470,7 @@ TEST(FrameComposition, ShowsTheNextFrameAfterTheHostFailsToFindTheDevice) {
         streams.views[0][0] = {.kind = CompositionStream::kPlane,
                                .flags = CompositionStream::kIsColor,
                                .destination = {0, 0, 32, 16}};
+        // Each frame takes three calls, of which one fails in the first frame.
         const auto show = [&] { return app.Show(window, {0, 0, 32, 16}, streams, {sim::SurfaceHandle{}}); };
         bed.faults.Fail(sim::Callback::DeviceFromHandle, /*times=*/1, /*after=*/callsBefore);
         show();
@@ -458,6 +482,7 @@ TEST(FrameComposition, ShowsTheNextFrameAfterTheHostFailsToFindTheDevice) {
 TEST(FrameComposition, QueuesFramesForTheOverlayAndShowsAllOfThem) {
     using enum CompositionFunction;
     CompositionApplication app(sim::kChip130);
+    // Frames that still wait for the display, by the answer to `Present`.
     const auto queuedFrames = [&] {
         CompositionPresentation answer;
         std::memcpy(&answer, app.call.record.data(), sizeof(answer));
@@ -516,9 +541,9 @@ TEST(PrivateDevices, ApplyHostEventsBeforeTheirNextCommand) {
         AdapterCore& adapter = app.dx9.Library()->Adapter();
         adapter.Quality().AddVideoProcessor();
         constexpr uint32_t kStateEvent = 6;
-        constexpr std::array<uint32_t, 16> kProtected{0, 1};
+        constexpr std::array<uint32_t, 16> kProtected{0, 1};  // the second value is the state
         app.bed.Entries().PostEvent(app.dx9.Library(), kStateEvent, kProtected.data());
-        EXPECT_FALSE(adapter.Computer().IsProtected());
+        EXPECT_FALSE(adapter.Computer().IsProtected()) << "the event is still queued";
         app.Send(nullptr);
         EXPECT_TRUE(adapter.Computer().IsProtected());
         adapter.Quality().RemoveVideoProcessor();
@@ -546,11 +571,17 @@ TEST(TranscodingSupport, ListsVideosThatTheGpuDecodes) {
         /// Status, progressive, interlaced, with a smaller video, two progressive ones, two interlaced ones.
         std::array<EncodeSupport, 6> wanted;
     };
-    for (Case c : {Case{{1, {0x1C0, 0x7}}, {Yes, Yes, No, OnlyProgressive, No, No}},
-                   {{1, {0xFC0, 0x3F}}, {Yes, Yes, Yes, Yes, No, No}},
-                   {{1, {0xFC0, 0xFC0}}, {Yes, Yes, Yes, No, Yes, Yes}},
-                   {{1, {0xEC0, 0xFFF}}, {Yes, No, Yes, Yes, No, Yes}},
-                   {{0, {0xFFF, 0xFFF}}, {NotAvailable, Yes, Yes, Yes, Yes, Yes}}}) {
+    // Classes of streams in standard and high definition. Each has a bit for H.264, VC-1 and MPEG-2, and the
+    // answer is "yes" only if the GPU decodes all three. If it can't compose frames, the other fields of the
+    // answer stay as they are, which is `Yes`.
+    constexpr uint32_t kSdProgressive = 0x7, kSdInterlaced = 0x38, kSd = kSdProgressive | kSdInterlaced;
+    constexpr uint32_t kHdProgressive = 0x1C0, kHdInterlaced = 0xE00, kHd = kHdProgressive | kHdInterlaced;
+    constexpr uint32_t kMpeg2HdProgressive = 0x100;
+    for (Case c : {Case{{1, {kHdProgressive, kSdProgressive}}, {Yes, Yes, No, OnlyProgressive, No, No}},
+                   {{1, {kHd, kSd}}, {Yes, Yes, Yes, Yes, No, No}},
+                   {{1, {kHd, kHd}}, {Yes, Yes, Yes, No, Yes, Yes}},
+                   {{1, {kHd & ~kMpeg2HdProgressive, kSd | kHd}}, {Yes, No, Yes, Yes, No, Yes}},
+                   {{0, {kSd | kHd, kSd | kHd}}, {NotAvailable, Yes, Yes, Yes, Yes, Yes}}}) {
         CapabilityProvider& provider = ProcessState::Get()->capabilityProvider;
         provider.Register({.type = ProviderType::Callback, .context = &c.gpu, .callback = Gpu::Answer});
         EncodeStreamSupport answer;
@@ -568,15 +599,18 @@ TEST(TranscodingSupport, ListsVideosThatTheGpuDecodes) {
 
 TEST(TranscodingSupport, ListsFormatsOfCpuReadableCopies) {
     constexpr uint32_t kCopiesQuestion = 1;
+    // `isOff`: "1" if a setting turns the copies off.
     const auto ask = [](const sim::Chip& chip, const char* isOff) {
         Application app(EncodeSupportCommand::kGuid, chip, {{"ADT_Disable", isOff}});
         app.blit.function = kCopiesQuestion;
-        EncodeCopySupport answer{.abilities = 0x1000, .formats = 0x1000};
+        constexpr uint32_t kOld = 0x1000;  // must be overwritten
+        EncodeCopySupport answer{.abilities = kOld, .formats = kOld};
         EXPECT_EQ(app.Send(&answer), kOk);
         return answer;
     };
-    constexpr uint32_t kNv12 = 1, kYv12 = 2, kYuy2 = 4;
-    constexpr uint32_t kCopies = 3, kScaledCopies = 0x400;
+    constexpr uint32_t kNv12 = 1, kYv12 = 2, kYuy2 = 4;     // formats, as bits
+    constexpr uint32_t kCopies = 3, kScaledCopies = 0x400;  // abilities, as bits
+    // Newer GPUs can't write YV12. NV12 is reported even if there are no copies.
     const std::pair<sim::Chip, uint32_t> cases[] = {{sim::kChip130, kNv12 | kYv12 | kYuy2},
                                                     {sim::kChip143, kNv12 | kYuy2},
                                                     {sim::kChip146, kNv12 | kYuy2}};
@@ -615,6 +649,7 @@ TEST(DescribedComputer, GetsTheFeaturesThatItsGpuIsFastEnoughFor) {
         Application app(CapsReportCommand::kGuid, chip);
         QualityManager& manager = app.dx9.Library()->Adapter().Quality();
         const uint32_t before = manager.QueryAvailable(VqFeature::Deinterlace);  // on this computer
+        // Describes a GPU that decodes a 1920 x 1080 video.
         SystemDescription system = kOtherComputer;
         system.videoClock = system.decodeClock = 80000;
         system.activeDecoders = 1;
@@ -639,12 +674,13 @@ TEST(DescribedComputer, GetsTheFeaturesThatItsGpuIsFastEnoughFor) {
         if (!QualityManager::UsesBandwidthEngine(app.dx9.Library()->Adapter())) {
             EXPECT_NE(report.running & kDenoise, 0u);
             SystemDescription weak = system;
-            weak.engineClock = 1000;
+            weak.engineClock = 1000;  // 10 MHz
             SystemReport poor;
             SystemReportRequest question{&weak, &poor};
             EXPECT_EQ(app.Send(&question), 1u);
             EXPECT_EQ(poor.running & kDenoise, 0u) << "the described GPU is too slow";
 
+            // Composed frames and stereo displays change which features the GPU has time for.
             constexpr uint32_t kDetail = 1 << 11;
             constexpr uint32_t kComposesFrames = 1 << 3, kStereoDisplay = 1 << 12;  // in `platform`
             const auto runningWith = [&](uint32_t platform) {
@@ -660,7 +696,7 @@ TEST(DescribedComputer, GetsTheFeaturesThatItsGpuIsFastEnoughFor) {
             EXPECT_EQ(runningWith(kComposesFrames), kDenoise | kDetail) << "frames are composed";
             EXPECT_EQ(runningWith(kStereoDisplay), 0u) << "a stereo display takes all that the GPU has";
         }
-        EXPECT_EQ(report.system.capabilityClass, 50u);
+        EXPECT_EQ(report.system.capabilityClass, 50u) << "the report repeats the description";
 
         // A user who wants no features, and progressive video.
         system.choices = 0;
@@ -670,6 +706,7 @@ TEST(DescribedComputer, GetsTheFeaturesThatItsGpuIsFastEnoughFor) {
         EXPECT_EQ(manager.QueryAvailable(VqFeature::Deinterlace), before)
             << "the description changes nothing on this computer";
 
+        // A description that ends after its header is refused.
         constexpr uint32_t kVersion = 1, kWrongSize = 8;
         const std::array<uint32_t, 2> tooShort{kVersion, kWrongSize};
         request.system = tooShort.data();
@@ -689,6 +726,8 @@ TEST(DescribedComputer, GetsTheSameFeaturesForYuy2InSystemAndVideoMemory) {
     constexpr uint32_t kSystemMemory = 1, kVideoMemory = 2;
     const sim::SurfaceHandle nv12 = make(sim::kNv12, kVideoMemory), yuy2 = make(sim::kYuy2, kVideoMemory),
                              yuy2InSystemMemory = make(sim::kYuy2, kSystemMemory);
+    // Tries many sizes of the video. At some of them, NV12 and YUY2 must get different features, or the
+    // comparison would show nothing.
     bool differs = false;
     for (uint32_t height = 256; height <= 8192; height += 256) {
         SystemDescription system = kOtherComputer;

@@ -21,7 +21,8 @@ using enum CompositionFunction;
 using enum CompositionResult;
 using Opening = CompositionOpening;
 
-/// An application that composes frames for the display's own plane.
+/// An application that composes frames for the overlay, which is a plane of the display above the desktop.
+/// For each frame it sends `SetOutput`, `SetStreams` and `Blt`, and shows it with `Present`.
 struct Application {
     explicit Application(const sim::HostDescription& description = {}) : bed(description) { Begin(); }
 
@@ -32,6 +33,7 @@ struct Application {
         blit.extension = request.extension;
     }
 
+    /// Sends a command with its record, which gets the library's answer unless it is constant.
     template <typename Record>
     CompositionResult Run(CompositionFunction function, Record&& record) {
         call.function = function;
@@ -49,7 +51,8 @@ struct Application {
         } open{{.flags = flags | Opening::kDrawsToOverlay, .window = window, .stereoMode = stereoMode}};
         return Run(CompositionFunction::Open, open);
     }
-    /// Composes a frame with one colour for each view, in a part of the output.
+    /// Composes a frame with one colour for each view, in the upper left part of the output. Frames that
+    /// aren't stereo only have the first view, which is red.
     void Compose(const CompositionOutput& output, uint32_t color = 0xFFFF0000, uint32_t second = 0xFF0000FF) {
         EXPECT_EQ(Run(SetOutput, output), Ok);
         blit.samples = &none;
@@ -95,7 +98,7 @@ struct Application {
     /// host's event for it.
     void Connect(const std::vector<platform::DisplayMode>& displays, uint32_t quarters = 0) {
         constexpr uint32_t kDisplays = 5;
-        const std::array<std::byte, 1024> data{};
+        const std::array<std::byte, 1024> data{};  // an empty event: the library asks the driver
         bed.ConnectDisplays(displays, {quarters});
         bed.Entries().PostEvent(dx9.Library(), kDisplays, data.data());
     }
@@ -107,12 +110,13 @@ struct Application {
     const HostVideoSample none{};
 };
 
-constexpr uint32_t kRgb = 0xFFFFFF;
+constexpr uint32_t kRgb = 0xFFFFFF;  // the bits of a pixel without alpha
 const std::vector<platform::DisplayMode> kSmall{{640, 360, 32, 60, false}};
 
 /// A display that rotates, grows, shrinks and disappears at random.
 struct RestlessDisplay {
     uint32_t Pick(size_t count) { return static_cast<uint32_t>(random() % count); }
+    /// Gives the display another size and rotation, or unplugs it.
     void Change(bool isThere) {
         constexpr std::array<std::array<uint32_t, 2>, 4> kSizes{
             {{640, 360}, {320, 200}, {800, 600}, {480, 480}}};
@@ -127,13 +131,16 @@ struct RestlessDisplay {
 
     Application& app;
     std::mt19937 random;
-    std::array<uint32_t, 2> size{640, 360}, desktop = size;
-    uint32_t quarters = 0;
+    std::array<uint32_t, 2> size{640, 360};  ///< of the display, and thus of the overlay's surfaces
+    std::array<uint32_t, 2> desktop = size;  ///< size of the rotated desktop
+    uint32_t quarters = 0;                   ///< rotation in quarter turns
 };
 
+/// The display always has 640 x 360 pixels. What is at the upper left of the desktop lies in another corner
+/// of a rotated display.
 TEST(ComposedOverlay, IsRotatedWithTheDisplay) {
     struct Case {
-        uint32_t turns;
+        uint32_t turns;                  // clockwise, by 90 degrees each
         std::array<uint32_t, 2> inside;  // position of the desktop's pixel 30, 5 on the plane
         HostRect place;                  // position of the rectangle 0, 0, 80, 50
     };
@@ -172,6 +179,7 @@ TEST(ComposedOverlay, KeepsChromaAlignedWithLumaOnRotatedDisplays) {
             Application app({.chip = chip, .displays = kSmall, .displayTurns = {turns}});
             ASSERT_EQ(app.Open(), Ok);
             ASSERT_EQ(app.Run(SetOutput, CompositionOutput{.target = kAll}), Ok);
+            // Draws the video: grey luma, Cb that rises to the right, and Cr that rises downwards.
             const sim::SurfaceHandle film = app.dx9.CreateSurface({.width = kWidth, .height = kHeight});
             for (uint32_t y = 0; y < kHeight; ++y) {
                 std::ranges::fill(app.dx9.View(film).Row(0, y), std::byte{126});
@@ -181,16 +189,18 @@ TEST(ComposedOverlay, KeepsChromaAlignedWithLumaOnRotatedDisplays) {
                     pair[1] = std::byte(std::lround(valueAt(2 * y + 1)));
                 }
             }
+            // Shows it unscaled.
             const HostVideoSample sample{.resource = film.resource, .subresource = film.subresource};
             app.blit.samples = &sample;
             app.blit.sampleCount = 1;
             CompositionStreams streams;
             streams.count = 1;
+            constexpr uint32_t kBt601 = 1;
             streams.views[0][0] = {.flags = CompositionStream::kHasColors,
                                    .surface = 1,
                                    .source = kAll,
                                    .destination = kAll,
-                                   .matrix = 1};
+                                   .matrix = kBt601};
             ASSERT_EQ(app.Run(SetStreams, streams), Ok);
             ASSERT_EQ(app.Run(Blt, CompositionRequest{}), Ok);
             // Converts what is shown back to chroma (BT.601), and adds up the differences.
@@ -198,13 +208,15 @@ TEST(ComposedOverlay, KeepsChromaAlignedWithLumaOnRotatedDisplays) {
             for (uint32_t y = kEdge; y < kHeight - kEdge; ++y)
                 for (uint32_t x = kEdge; x < kWidth - kEdge; ++x, ++count) {
                     constexpr double kLuma = 1.164 * (126 - 16);
-                    constexpr uint32_t kRight = 639, kBottom = 359;
+                    constexpr uint32_t kRight = 639, kBottom = 359;  // the last column and row
+                    // Where the display has the pixel x, y of the desktop, for each rotation.
                     const std::array<std::array<uint32_t, 2>, 4> places{
                         {{x, y}, {kRight - y, x}, {kRight - x, kBottom - y}, {y, kBottom - x}}};
                     const uint32_t shown = app.PixelAt(places[turns][0], places[turns][1]);
                     blue += 128 + ((shown & 0xFF) - kLuma) / 2.017 - valueAt(x + 0.5);
                     red += 128 + ((shown >> 16 & 0xFF) - kLuma) / 1.596 - valueAt(y + 0.5);
                 }
+            // If chroma were off by half a pixel, the mean difference would be 1.
             EXPECT_NEAR(blue / count, 0, 0.4);
             EXPECT_NEAR(red / count, 0, 0.4);
         }
@@ -234,7 +246,7 @@ TEST(ComposedOverlay, FillsTheDisplayWithTheFirstFrameAfterRandomChanges) {
     const auto& size = display.size;
     uint32_t waiting = 0;  // frames that were drawn and not presented
     bool isThere = true;
-    // the display's size and rotation at the last picture
+    // the display's size and rotation at the last picture; empty if there was no display
     std::optional<std::pair<std::array<uint32_t, 2>, uint32_t>> known;
     for (uint32_t round = 0; round < 300; ++round) {
         SCOPED_TRACE(round);
@@ -257,6 +269,7 @@ TEST(ComposedOverlay, FillsTheDisplayWithTheFirstFrameAfterRandomChanges) {
                 EXPECT_FALSE(isNew);
                 EXPECT_GT(waiting, 0u);
             } else {
+                // Fills the frame with a colour that is the number of the round.
                 ASSERT_EQ(result, Ok);
                 CompositionStreams streams;
                 streams.count = 1;
@@ -310,6 +323,7 @@ TEST(ComposedOverlay, ShowsTheNextFrameIfTheDisplayChangesDuringComposition) {
         std::array<CompositionResult, 4> results{};
         results[0] = app.Run(SetOutput, CompositionOutput{.target = all});
         turn(0);
+        // A field of an interlaced video, hidden by a colour from which the test recognises the frame.
         CompositionStreams streams;
         streams.count = 2;
         streams.views[0][0] = {.field = 1 + color % 2,
@@ -331,15 +345,16 @@ TEST(ComposedOverlay, ShowsTheNextFrameIfTheDisplayChangesDuringComposition) {
         turn(3);
         return results;
     };
+    constexpr size_t kNever = 4;
     for (uint32_t round = 1; round < 40; ++round) {
         SCOPED_TRACE(round);
-        // A frame that is disturbed, and one that isn't.
+        // A frame during which the display changes, and one that isn't disturbed.
         compose(display.Pick(4), 2 * round);
-        display.Change(true);
-        for (const CompositionResult result : compose(4, 2 * round + 1)) EXPECT_EQ(result, Ok);
+        display.Change(/*isThere=*/true);
+        for (const CompositionResult result : compose(kNever, 2 * round + 1)) EXPECT_EQ(result, Ok);
         // If the display is unchanged, the library keeps its surfaces and shows the next one.
         const auto shows = [&](uint32_t buffer) {
-            return (app.PixelAt(display.size[0] - 1, display.size[1] - 1, false, buffer) & kRgb) ==
+            return (app.PixelAt(display.size[0] - 1, display.size[1] - 1, /*second=*/false, buffer) & kRgb) ==
                    2 * round + 1;
         };
         EXPECT_TRUE(shows(0) || shows(1) || shows(2));
@@ -358,6 +373,7 @@ TEST(ComposedOverlay, RefusesFramesOfTheApplicationThatLostTheOverlay) {
     EXPECT_NE(app.Run(SetOutput, CompositionOutput{.target = {0, 0, 80, 50}}), Ok);
     app.Connect(kSmall);
 
+    // The second application shows a frame. What the first one then presents must not reach the driver.
     app.Begin();
     ASSERT_EQ(app.Open(), Ok);
     app.Compose({.target = {0, 0, 60, 40}});
@@ -373,6 +389,7 @@ TEST(ComposedOverlay, RefusesFramesOfTheApplicationThatLostTheOverlay) {
 TEST(ComposedOverlay, UsesTheColorKeyOfTheCurrentWindow) {
     constexpr uint32_t kKey = 0x102030;
     Application app;
+    // An earlier overlay has left other keys.
     app.dx9.Library()->Get<DisplayPlane>()->SetSourceColorKey(HostColorKey{1, 2});
     app.dx9.Library()->Get<DisplayPlane>()->SetDestColorKey(HostColorKey{3, 4});
     struct {
@@ -391,7 +408,7 @@ TEST(ComposedOverlay, UsesTheColorKeyOfTheCurrentWindow) {
 
 /// If the driver refuses to hide the plane, the display still reads its surfaces, so they must be kept.
 TEST(ComposedOverlay, FreesItsSurfacesOnlyAfterTheDriverHidesTheOverlay) {
-    constexpr uint32_t kHide = 0x06000E03;
+    constexpr uint32_t kHide = 0x06000E03;  // the message that hides the overlay
     Application app({.displays = kSmall});
     const auto countBuffers = [&] { return app.dx9.Library()->Get<DisplayPlane>()->GetBufferCount(); };
     ASSERT_EQ(app.Open(), Ok);
@@ -401,6 +418,7 @@ TEST(ComposedOverlay, FreesItsSurfacesOnlyAfterTheDriverHidesTheOverlay) {
     app.Close();
     EXPECT_NE(countBuffers(), 0u);
 
+    // The next application hides the old overlay first, with a second message.
     app.Begin();
     EXPECT_EQ(app.Open(), Ok) << "the plane gives way to the next frames";
     EXPECT_EQ(std::ranges::count(app.bed.journal.escapes, kHide, &sim::EscapeCall::code), 2);
@@ -411,24 +429,28 @@ TEST(ComposedOverlay, FreesItsSurfacesOnlyAfterTheDriverHidesTheOverlay) {
 TEST(ComposedOverlay, AppearsOnTheDisplayThatShowsTheWindow) {
     sim::HostDescription host{
         .displays = {{1920, 1080, 32, 60, false}, {640, 360, 32, 120, false}, {1920, 1080, 32, 24, false}}};
-    host.machine.windows = {{7, "\\\\.\\DISPLAY2"}, {8, "\\\\.\\DISPLAY3"}};
+    constexpr uint64_t kWindow = 7, kOtherWindow = 8;
+    host.machine.windows = {{kWindow, "\\\\.\\DISPLAY2"}, {kOtherWindow, "\\\\.\\DISPLAY3"}};
     Application app(host);
     // Displays with stereo modes are listed in two lists: alternating pictures, and pictures above each
-    // other.
+    // other. The display of the first window has the former at 120 Hz, that of the second one the latter at
+    // 24 Hz.
     for (const size_t list : {0, 1}) {
-        CompositionQuery query{.window = 7 + list};
+        CompositionQuery query{.window = kWindow + list};
         ASSERT_EQ(app.Run(QueryCaps, query), Ok);
         EXPECT_NE(query.caps.flags & CompositionCaps::kHasOverlay, 0u);
         EXPECT_EQ(query.caps.displayModes[list].count, 1u);
         EXPECT_EQ(query.caps.displayModes[list].entries[0].rate, list == 0 ? 120u : 24u);
         EXPECT_EQ(query.caps.displayModes[1 - list].count, 0u);
     }
-    ASSERT_EQ(app.Open(0, 7), Ok);
+    // Frames for the first window go to its display, which is number 1, counted from 0.
+    ASSERT_EQ(app.Open(/*flags=*/0, kWindow), Ok);
     app.Compose({.target = {0, 0, 80, 50}});
     EXPECT_EQ(app.Run(Present, CompositionPresentation{}), Ok);
     EXPECT_EQ(app.Last<OverlayShowEscape>().displaySource, 1u);
     EXPECT_EQ(app.Last<OverlayShowEscape>().description.width, 640u);
 
+    // A computer whose displays have no overlay.
     Application without({.overlay = false});
     CompositionQuery query;
     ASSERT_EQ(without.Run(QueryCaps, query), Ok);
@@ -437,21 +459,24 @@ TEST(ComposedOverlay, AppearsOnTheDisplayThatShowsTheWindow) {
 }
 
 TEST(ComposedOverlay, ShowsStereoFramesWithAViewForEachEye) {
+    constexpr uint32_t kPairs = 1, kOtherPairs = 7;  // stereo modes with a picture for each eye
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip146}) {
         Application app({.chip = chip, .displays = kSmall});
-        ASSERT_EQ(app.Open(Opening::kStereo, 0, 1), Ok);
+        ASSERT_EQ(app.Open(Opening::kStereo, /*window=*/0, kPairs), Ok);
         constexpr uint32_t kBoth = CompositionOutput::kFirstView | CompositionOutput::kSecondView |
                                    CompositionOutput::kViewsChangePlaces;
+        // `Compose` makes the first view red, and the second one blue.
         app.Compose({.flags = kBoth, .target = {0, 0, 80, 50}});
         EXPECT_EQ(app.PixelAt(10, 10) & kRgb, 0xFF0000u);
-        EXPECT_EQ(app.PixelAt(10, 10, true) & kRgb, 0x0000FFu);
+        EXPECT_EQ(app.PixelAt(10, 10, /*second=*/true) & kRgb, 0x0000FFu);
         EXPECT_EQ(app.Last<DisplayStreamEscape>().action, uint32_t{DisplayStreamEscape::kStart});
         app.Close();
         EXPECT_EQ(app.Last<DisplayStreamEscape>().action, uint32_t{DisplayStreamEscape::kStop});
     }
+    // The driver refuses to switch the display to stereo.
     Application refused;
     refused.bed.faults.Reply(DisplayStreamEscape::kCode, [](auto, auto) { return 1u; });
-    EXPECT_EQ(refused.Open(Opening::kStereo, 0, 7), Refused);
+    EXPECT_EQ(refused.Open(Opening::kStereo, /*window=*/0, kOtherPairs), Refused);
 }
 
 TEST(ComposedOverlay, RequestsARefreshRateThatMatchesTheVideo) {
@@ -460,6 +485,7 @@ TEST(ComposedOverlay, RequestsARefreshRateThatMatchesTheVideo) {
         uint32_t kind;                    ///< of the message to the driver
         uint32_t numerator, denominator;  ///< of the refresh rate in that message
     };
+    // The first request begins with `kStart`, and all others only update it.
     constexpr Case kCases[] = {{29.97f, DisplayRateEscape::kStart, 30'000, 1001},
                                {25, DisplayRateEscape::kUpdate, 25, 1},
                                {12.5f, DisplayRateEscape::kUpdate, 12'500, 1000}};
@@ -538,11 +564,13 @@ TEST(ComposedOverlay, ShowsTenBitYuvWithHdrMetadata) {
                  .lightData = kHdrMetadata.data()});
     const uint32_t red = app.PixelAt(10, 10);
     const auto part = [](uint32_t pixel, int index) { return int(pixel >> 10 * index & 1023); };
-    // Red in BT.709, as studio range of ten bits: Y, Cb and Cr.
-    EXPECT_NEAR(part(red, 2), 64 + 0.2126 * 876, 2);
-    EXPECT_NEAR(part(red, 1), 512 - 0.1146 * 896, 2);
-    EXPECT_NEAR(part(red, 0), 960, 2);
+    // Red in BT.709, in the studio range of ten bits: Y goes from 64 to 940, Cb and Cr from 64 to 960.
+    EXPECT_NEAR(part(red, 2), 64 + 0.2126 * 876, 2) << "Y";
+    EXPECT_NEAR(part(red, 1), 512 - 0.1146 * 896, 2) << "Cb";
+    EXPECT_NEAR(part(red, 0), 960, 2) << "Cr";
 
+    // The application gets what the driver reports of the flip, in the answer's value at byte 12. The flip
+    // carries the HDR metadata.
     static constexpr uint32_t kFlip = 99;
     app.bed.faults.Reply(OverlayFlipEscape::kCode, [](auto, std::span<std::byte> answer) {
         std::memcpy(&answer[12], &kFlip, sizeof(kFlip));

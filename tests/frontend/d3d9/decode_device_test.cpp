@@ -19,6 +19,7 @@ struct Stream : DecodeBed {
     }
     ~Stream() { device.Destroy(); }
 
+    /// Decodes a picture with a simple codec of the tests.
     Status Decode() {
         const PlainDecoder::Parameters parameters{1, 320, 240};
         const std::array<std::byte, 128> bitstream{};
@@ -43,7 +44,7 @@ TEST(BackgroundDecoderCreation, AppliesSettingsMadeBeforeTheDecoderIsReady) {
     for (const bool waits : {false, true}) {
         Stream stream;
         ASSERT_EQ(stream.device.Create(stream.info), Status::Ok);
-        if (waits) stream.device.Session();
+        if (waits) stream.device.Session();  // returns once the decoder is ready
         EXPECT_EQ(stream.device.SetMarkDecoded(true), Status::Ok);
         EXPECT_EQ(stream.device.SetHostNotify(true), Status::Ok);
         EXPECT_EQ(stream.device.Create(stream.info), Status::Failed) << "a second decoder";
@@ -58,15 +59,16 @@ TEST(BackgroundDecoderCreation, WaitsForTheGpuAfterTheFirstPicturesOnly) {
     ASSERT_EQ(stream.device.Create(stream.info), Status::Ok);
     for (int frame = 1; frame <= 3; ++frame) {
         // The host reports the target as busy three times. If the device doesn't wait, some of them are left.
-        stream.bed.faults.Busy(DecodeBed::HandleOf(*stream.target), 3);
+        stream.bed.faults.Busy(DecodeBed::HandleOf(*stream.target), /*locks=*/3);
         ASSERT_EQ(stream.Decode(), Status::Ok);
         EXPECT_EQ(stream.bed.faults.TakeBusy(DecodeBed::HandleOf(*stream.target)), frame > kWaitedFor);
     }
 }
 
+/// The allocation fails on the thread in the background. The first picture then creates the decoder.
 TEST(BackgroundDecoderCreation, RetriesWithTheFirstPictureAfterAnAllocationFails) {
     Stream stream;
-    stream.bed.faults.FailAllocation(1);
+    stream.bed.faults.FailAllocation(/*nth=*/1);
     ASSERT_EQ(stream.device.Create(stream.info), Status::Ok);
     EXPECT_EQ(stream.device.SetHostNotify(true), Status::Ok);
     EXPECT_EQ(stream.Decode(), Status::Ok);
@@ -78,6 +80,8 @@ TEST(BackgroundDecoderCreation, RetriesWithEachPictureUntilTheHostAgrees) {
     stream.bed.faults.Fail(sim::Callback::CreateResource, /*times=*/2);
     ASSERT_EQ(stream.device.Create(stream.info), Status::Ok) << "the background thread hasn't failed yet";
     EXPECT_EQ(stream.device.SetMarkDecoded(true), Status::Ok);
+    // The host refuses the background thread, and then the first picture. The context of the failed decoder
+    // must be destroyed on the application's thread, not in the background.
     EXPECT_EQ(stream.Decode(), Status::Failed);
     const sim::HostCall* const end = stream.bed.journal.Last(sim::Callback::DestroyContext);
     ASSERT_TRUE(end);
@@ -100,7 +104,7 @@ TEST(DecodePermission, IsGrantedUnlessTheDriverForbidsDecoding) {
         GpuDevice& device = *bed.OpenDx9().Library();
         EXPECT_EQ(ForbidsDecoding(device), forbidden);
         bed.faults.Fail(sim::Callback::Escape);
-        EXPECT_FALSE(ForbidsDecoding(device)) << "no answer";
+        EXPECT_FALSE(ForbidsDecoding(device)) << "the driver doesn't answer";
     }
 }
 

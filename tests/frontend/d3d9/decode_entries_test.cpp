@@ -36,10 +36,10 @@ HostDecodeDeviceRequest RequestFor(const Guid& profile, uint32_t width = 320, ui
 
 /// Extension functions of decoders: status reports, and copies of decoded pictures that the CPU can read.
 constexpr uint32_t kReportStatus = 7, kConfigureCpuCopies = 150, kReleaseCpuCopies = 151;
-/// Indices in the input of `kConfigureCpuCopies`.
+/// Indices in the input of `kConfigureCpuCopies`, which has ten 32-bit values.
 enum CopyField { kMode = 6, kWidth, kHeight, kKind };
 
-constexpr const char* kFilm = "h264_main.h264";
+constexpr const char* kFilm = "h264_main.h264";  // of 640 x 360 pixels
 
 const sim::Clip& Film() {
     static const sim::Clip film = sim::OpenClip(kFilm);
@@ -94,8 +94,9 @@ TEST(Direct3D9Decoding, CreatesDecodersOnlyForSupportedProfilesAndSizes) {
         const char* name;
         sim::HostDescription host;
         HostDecodeDeviceRequest request;
-        uint32_t result;
+        uint32_t result;  ///< of the request
     };
+    // Requests for profiles that this GPU can't decode succeed, but such a decoder decodes nothing.
     const Case cases[] = {
         {"no such profile", {}, RequestFor(kUnknown), kFailed},
         {"no profile", {}, {.config = &kConfig}, kFailed},
@@ -115,6 +116,7 @@ TEST(Direct3D9Decoding, CreatesDecodersOnlyForSupportedProfilesAndSizes) {
         EXPECT_EQ(dx9.Call<CreateDecodeDevice>(request), test.result) << test.name;
         ASSERT_EQ(request.decoder != 0, test.result == kOk) << test.name;
         if (request.decoder == 0) continue;
+        // It refuses pictures, but can be destroyed.
         EXPECT_EQ(dx9.Call<DecodeBeginFrame>(HostDecodeFrame{request.decoder}), kUnexpected) << test.name;
         EXPECT_EQ(dx9.Call<DecodeExecute>(HostDecodeBuffers{request.decoder}), kUnexpected) << test.name;
         EXPECT_EQ(dx9.Call<DecodeEndFrame>(HostDecodeFrame{request.decoder}), kUnexpected) << test.name;
@@ -126,7 +128,7 @@ TEST(Direct3D9Decoding, RejectsMissingOrTooSmallInputBuffers) {
     Testbed bed;
     Application application(bed.OpenDx9());
     sim::VideoDecoder& decoder = application.decoder;
-    const std::vector<HostCompressedBuffer> good = application.Fill();
+    const std::vector<HostCompressedBuffer> good = application.Fill();  // the input of a picture
     const auto size = uint32_t(application.dx9.Facts({good.back().resource}).bytes);
 
     // The last buffer is one that is already in use, ends after its surface, or overflows the offset.
@@ -143,10 +145,12 @@ TEST(Direct3D9Decoding, RejectsMissingOrTooSmallInputBuffers) {
         EXPECT_EQ(decoder.Execute(buffers), kOutOfMemory);
         EXPECT_EQ(decoder.End(), kOk) << "nothing to submit";
         EXPECT_FALSE(application.ShowsPicture());
+        // The next picture is decoded as usual.
         ASSERT_EQ(application.Decode(), kOk);
         EXPECT_TRUE(application.ShowsPicture());
     }
 
+    // Buffers whose surface the library can't find, or that are missing.
     ASSERT_EQ(decoder.Begin(application.target), kOk);
     bed.faults.Fail(sim::Callback::QueryAllocationInfo);
     EXPECT_EQ(decoder.Execute(good), kOutOfMemory) << "no surface of the library's";
@@ -157,13 +161,14 @@ TEST(Direct3D9Decoding, RejectsMissingOrTooSmallInputBuffers) {
     EXPECT_EQ(application.Decode(), kOk);
 }
 
+/// Calls each entry for decoding without its argument, without a device, and without a decoder.
 TEST(Direct3D9Decoding, FailsWithoutADeviceOrDecoder) {
     Testbed bed;
     sim::Dx9Device& dx9 = bed.OpenDx9();
     for (size_t entry = static_cast<size_t>(CreateDecodeDevice);
          entry <= static_cast<size_t>(DecodeExtensionExecute); ++entry) {
         const auto call = dx9.Table().entries[entry];
-        std::array<uint64_t, 8> noDecoder{};
+        std::array<uint64_t, 8> noDecoder{};  // a record with 0 as the decoder's handle
         EXPECT_EQ(call(dx9.Handle(), nullptr), kFailed) << entry;
         EXPECT_EQ(call(0, noDecoder.data()), kFailed) << entry;
         if (entry != static_cast<size_t>(DestroyDecodeDevice)) {
@@ -177,8 +182,8 @@ TEST(Direct3D9Decoding, AnswersExtensionFunctions) {
     Application application(bed.OpenDx9());
     ASSERT_EQ(application.Decode(), kOk);
 
-    // Of `kReportStatus` and of the two functions for copies, only the low byte counts. The decoder has no
-    // other mode that could be set.
+    // Of `kReportStatus` and of the two functions for copies, only the low byte of the number counts; others
+    // must match completely. The decoder has no other mode that could be set.
     constexpr uint32_t kPing = 1, kUnknown = 2, kGetDecodeDevice = 0x725, kSetMode = 0x800,
                        kClearMode = 0x801;
     std::array<uint32_t, 10> in{}, out{};
@@ -195,7 +200,7 @@ TEST(Direct3D9Decoding, AnswersExtensionFunctions) {
     EXPECT_EQ(application.Extend(0x100 | kReportStatus, nullptr, &output), kOk) << "only the low byte counts";
     EXPECT_EQ(out[0], 1u) << "the picture's number";
 
-    // Functions without the data that they need, or with too little.
+    // Functions without the data that they need, or with too little: copies take 40 bytes and return 8.
     struct Case {
         uint32_t function;
         const HostPrivateData *input, *output;
@@ -223,7 +228,7 @@ TEST(Direct3D9Decoding, AnswersExtensionFunctions) {
         EXPECT_EQ(application.Extend(function, given, wanted), result) << function;
     }
 
-    // Copies of a size or a format that doesn't exist.
+    // Scaled copies of a size or a format that doesn't exist.
     in[kMode] = 1;
     in[kWidth] = 320;
     EXPECT_EQ(application.Extend(kConfigureCpuCopies, &input, &output), kInvalidArgument) << "no height";
@@ -233,11 +238,13 @@ TEST(Direct3D9Decoding, AnswersExtensionFunctions) {
     EXPECT_EQ(application.Decode(), kOk);
 }
 
-/// Applications that read decoded pictures with the CPU can choose the format of the copies.
+/// Applications that read decoded pictures with the CPU can choose the format of the copies. Newer GPUs make
+/// none in YV12, and copies in YUY2 are never scaled, whatever size the application asks for.
 TEST(Direct3D9Decoding, MakesCpuReadableCopiesInTheRequestedFormat) {
     struct Case {
-        uint32_t mode;  ///< 0: as large as the picture; 1 and 2: scaled
-        uint32_t width, height, kind;
+        uint32_t mode;           ///< 0: as large as the picture; 1 and 2: scaled
+        uint32_t width, height;  ///< of the copy; the picture has 640 x 360 pixels
+        uint32_t kind;           ///< format: 0 is NV12
     };
     constexpr uint32_t kYv12Kind = 1, kYuy2Kind = 2;
     const sim::Frame expected = sim::DecodeH264(sim::LoadClip(kFilm))[0];
@@ -268,7 +275,8 @@ TEST(Direct3D9Decoding, MakesCpuReadableCopiesInTheRequestedFormat) {
             }
             // Compares the copy's luma with the picture, averaged over 2 x 2 pixels if the copy is scaled.
             const bool isSmall = width == 320;
-            const uint32_t step = isSmall ? 2 : 1, bytes = kind == kYuy2Kind ? 2 : 1;
+            const uint32_t step = isSmall ? 2 : 1;             // pixels of the picture for one of the copy
+            const uint32_t bytes = kind == kYuy2Kind ? 2 : 1;  // from one luma of a row to the next
             uint64_t difference = 0;
             for (uint32_t y = 0; y < expected.height / step; ++y) {
                 const auto* const row = static_cast<const uint8_t*>(lock.data) + size_t{y} * lock.pitch;
@@ -282,7 +290,7 @@ TEST(Direct3D9Decoding, MakesCpuReadableCopiesInTheRequestedFormat) {
                 }
             }
             const uint64_t pixels = uint64_t{expected.width / step} * (expected.height / step);
-            EXPECT_LE(difference, isSmall ? 4 * pixels : 0);
+            EXPECT_LE(difference, isSmall ? 4 * pixels : 0) << "scaling filters differ a little from a mean";
             EXPECT_EQ(bed.Entries().UnlockSurface(application.dx9.Library(), ticket, &lock), kOk);
 
             // Without copies, the target itself is read.
@@ -293,7 +301,7 @@ TEST(Direct3D9Decoding, MakesCpuReadableCopiesInTheRequestedFormat) {
     }
 }
 
-/// Records the notices that the decode entries publish.
+/// Records the notices that the decode entries of a device publish: true when work begins, false at its end.
 class NoticeListener : public TrackedObject {
 public:
     explicit NoticeListener(GpuDevice& device) : device_(device) {
@@ -317,8 +325,9 @@ TEST(Direct3D9Decoding, NotifiesListenersWhenADecoderIsCreatedOrDestroyed) {
     HostDecodeDeviceRequest request = RequestFor(profile::kAv1);
     ASSERT_EQ(dx9.Call<CreateDecodeDevice>(request), kOk);
     ASSERT_EQ(dx9.Call<DestroyDecodeDevice>(request.decoder), kOk);
+    // Both the creation and the destruction begin and end.
     EXPECT_THAT(listener.begins, testing::ElementsAre(true, false, true, false));
-    EXPECT_TRUE(other.begins.empty());
+    EXPECT_TRUE(other.begins.empty()) << "nothing happened on the other device";
     EXPECT_TRUE(dx9.Library()->WaitForOtherWork(NoticeKind::DecodeDevice, platform::ms(0)));
 }
 
@@ -328,10 +337,11 @@ TEST(Direct3D9Decoding, ContinuesAfterAHostCallbackFails) {
     Application application(bed.OpenDx9());
     for (const sim::Callback callback : {DeviceFromHandle, LockAllocation, AcquireCommandBuffer, ColorFill,
                                          CreateObject, LockAllocationEx}) {
+        // This picture may be lost. The next one must be decoded.
         application.TakeTarget();
         bed.faults.Fail(callback);
         application.Decode();
-        bed.faults.TakeFailure(callback);
+        bed.faults.TakeFailure(callback);  // if no call has failed
         ASSERT_EQ(application.Decode(), kOk) << callback;
         EXPECT_TRUE(application.ShowsPicture()) << callback;
     }
@@ -339,11 +349,12 @@ TEST(Direct3D9Decoding, ContinuesAfterAHostCallbackFails) {
 
 /// Each allocation fails once, from the creation of a decoder to its end.
 TEST(Direct3D9Decoding, ContinuesAfterEachFailingAllocation) {
-    for (const char* multiThread : {"0", "1"}) {
+    for (const char* multiThread : {"0", "1"}) {  // whether a thread in the background creates decoders
         Testbed bed({.settings = {{"EnableDx9MTDecoder", multiThread}}});
         sim::Dx9Device& dx9 = bed.OpenDx9();
         Application application(dx9);
         const std::vector<HostCompressedBuffer> buffers = application.Fill();
+        // Each round creates a decoder, decodes a picture, and destroys the decoder, which must always work.
         size_t nth = 1;
         for (bool failed = true; failed; ++nth) {
             application.TakeTarget();
@@ -361,7 +372,8 @@ TEST(Direct3D9Decoding, ContinuesAfterEachFailingAllocation) {
             }
             failed = heap.HasFailed();
         }
-        EXPECT_GT(nth, 20u);
+        EXPECT_GT(nth, 20u) << "so many allocations are made at least";
+        // The decoder that existed all the time still works.
         application.TakeTarget();
         EXPECT_EQ(application.Decode(), kOk);
         EXPECT_TRUE(application.ShowsPicture());
@@ -377,10 +389,11 @@ TEST(Direct3D9Decoding, AllocatesNoHeapMemoryPerPicture) {
         ASSERT_EQ(application.decoder.Execute(buffers), kOk);
         ASSERT_EQ(application.decoder.End(), kOk);
     };
-    EXPECT_EQ(AllocationsOnceSteady(decode, 40, 10), 0u);
+    EXPECT_EQ(AllocationsOnceSteady(decode, /*first=*/40, /*rounds=*/10), 0u);
 }
 
 TEST(Direct3D9Decoding, DecodesAlternatingStreamsOfDifferentCodecs) {
+    /// A video, with all of its frames as a software decoder returns them (`expected`).
     struct Film {
         explicit Film(sim::Dx9Device& device, const char* name, std::vector<sim::Frame> decode(sim::ByteView))
             : clip(sim::OpenClip(name)), expected(decode(sim::LoadClip(name))), player(device, clip) {}
@@ -396,6 +409,7 @@ TEST(Direct3D9Decoding, DecodesAlternatingStreamsOfDifferentCodecs) {
         Film films[] = {Film(device, "h264_high.h264", sim::DecodeH264),
                         Film(device, "hevc_main.hevc", sim::DecodeHevc),
                         Film(device, "h264_sizes.h264", sim::DecodeH264)};
+        // Decodes a picture of each video in turn, until all have ended.
         for (bool goesOn = true; goesOn;) {
             goesOn = false;
             for (Film& film : films) {
@@ -410,7 +424,7 @@ TEST(Direct3D9Decoding, DecodesAlternatingStreamsOfDifferentCodecs) {
 }
 
 TEST(Direct3D9Decoding, WorksOnSeveralDevicesInParallel) {
-    for (const char* multiThread : {"0", "1"}) {
+    for (const char* multiThread : {"0", "1"}) {  // whether a thread in the background creates decoders
         Testbed bed({.settings = {{"EnableDx9MTDecoder", multiThread}}});
         bed.OpenAdapter();
         std::vector<sim::Dx9Device*> devices;

@@ -12,12 +12,14 @@ namespace {
 using Answer = DisplayPlane::Answer;
 using sim::Callback;
 
+/// A request for the surfaces that the plane shows in turn.
 constexpr PlaneRequest kRing{.format = SurfaceFormat::XRGB8888,
                              .width = 64,
                              .height = 32,
                              .fewestSurfaces = 3,
                              .mode = PlaneMode::Immediate};
 
+/// The last message with this record to the driver.
 template <typename Record>
 Record Last(const SurfaceBed& bed) {
     Record record;
@@ -30,8 +32,9 @@ Record Last(const SurfaceBed& bed) {
 /// Sets the driver's answer to the query for overlay capabilities.
 void SetCapabilities(SurfaceBed& bed, uint32_t capabilities) {
     constexpr uint32_t kOverlayAbilities = 0x06001103;
+    constexpr size_t kOffset = 12;  // of the capabilities in the answer
     bed.bed.faults.Reply(kOverlayAbilities, [capabilities](auto, std::span<std::byte> answer) {
-        std::memcpy(&answer[12], &capabilities, sizeof(capabilities));
+        std::memcpy(&answer[kOffset], &capabilities, sizeof(capabilities));
         return 0u;
     });
 }
@@ -43,7 +46,7 @@ TEST(DisplayPlane, ShowsMovesAndFlipsThroughDriverEscapes) {
     plane.SetSourceId(3);
     plane.SetRects({1, 2, 41, 32});
     plane.SetDestColorKey(HostColorKey{5, 6});
-    // The first picture shows the plane, with its place, colour key and format.
+    // The first picture, on surface 0, shows the plane, with its place, colour key and format.
     ASSERT_EQ(plane.QueueFlip(0), Answer::Done);
     EXPECT_EQ(bed.bed.displays.Get(bed.dx9.GraphicsStream()).flipsDone, 1u);
     ASSERT_EQ(plane.Show(0), Answer::Done);
@@ -53,16 +56,17 @@ TEST(DisplayPlane, ShowsMovesAndFlipsThroughDriverEscapes) {
     EXPECT_EQ(shown.description.destinationKeyHigh, 6u);
     constexpr uint32_t kXrgb = 1;  // the driver's number of the format
     EXPECT_EQ(shown.description.format, kXrgb);
-    EXPECT_EQ(shown.description.pitch, 64u);
+    EXPECT_EQ(shown.description.pitch, 64u) << "in pixels";
     EXPECT_EQ(shown.description.flags, OverlayDescription::kShownByDriver);
 
-    // Later ones are flips.
+    // Later ones are flips, which have numbers from 1 on: this is the second one, of surface 1.
     ASSERT_EQ(plane.QueueFlip(1), Answer::Done);
     ASSERT_EQ(plane.Flip(1), Answer::Done);
     EXPECT_EQ(Last<OverlayMoveEscape>(bed).flip, 2u) << "the new place is sent before the flip";
     EXPECT_EQ(Last<OverlayFlipEscape>(bed).flip, 2u);
     EXPECT_EQ(Last<OverlayFlipEscape>(bed).flags,
               uint32_t{OverlayFlipEscape::kAnswersBusy | OverlayFlipEscape::kFormatChanged});
+    // Further flips report neither place nor format again.
     const size_t before = bed.bed.journal.escapes.size();
     plane.SetDestColorKey(HostColorKey{5, 6});
     EXPECT_EQ(plane.Flip(1), Answer::Done);
@@ -78,7 +82,8 @@ TEST(DisplayPlane, ShowsMovesAndFlipsThroughDriverEscapes) {
                                                 {kUnknown, Answer::Failed}};
     for (const auto& [bits, answer] : busy) {
         bed.bed.faults.Reply(OverlayFlipEscape::kCode, [bits = bits](auto, std::span<std::byte> output) {
-            std::memcpy(&output[8], &bits, sizeof(bits));
+            constexpr size_t kBusy = 8;  // offset of these bits
+            std::memcpy(&output[kBusy], &bits, sizeof(bits));
             return 0u;
         });
         EXPECT_EQ(plane.Flip(1), answer) << bits;
@@ -93,12 +98,13 @@ TEST(DisplayPlane, ShowsMovesAndFlipsThroughDriverEscapes) {
 TEST(DisplayPlane, SendsHdrMetadataWithTheFlip) {
     SurfaceBed bed;
     DisplayPlane plane(bed.device);
+    // Surfaces for HDR have ten bits for each component.
     PlaneRequest request = kRing;
     request.format = SurfaceFormat::AYUV8888;
     request.tenBits = true;
     constexpr uint32_t kFirstDisplay = 0xFFFFFFFF, kMissingDisplay = 6;
     ASSERT_EQ(plane.CreateForSource(kFirstDisplay, request), Status::Ok);
-    EXPECT_EQ(plane.GetBuffer(0)->GetWidth(), 1920u);
+    EXPECT_EQ(plane.GetBuffer(0)->GetWidth(), 1920u) << "the display's width";
     plane.QueueFlip(2);
     ASSERT_EQ(plane.Flip(2, {.metadata = {{7, 8, 9, 10, 11}}, .isInterlaced = true}), Answer::Done);
     const auto flip = Last<OverlayFlipEscape>(bed);
@@ -120,6 +126,8 @@ TEST(DisplayPlane, FlipsThroughTheCommandStreamIfTheDisplayReadsIt) {
         plane.SetRects({1, 2, 3, 4});
         ASSERT_EQ(plane.QueueFlip(1), Answer::Done);
         EXPECT_EQ(plane.Flip(1), Answer::Done);
+        // The commands reference the surface, once for a state and twice for a record, with a number by which
+        // the host finds the data. `sizeof(OverlayState)` is the first value of that.
         const sim::SentWork& sent = bed.bed.journal.submissions.back();
         const uint32_t kind = capabilities == kTakesStates ? 177 : 182;  // of the reference
         EXPECT_EQ(std::ranges::count(sent.references, kind,
@@ -131,6 +139,7 @@ TEST(DisplayPlane, FlipsThroughTheCommandStreamIfTheDisplayReadsIt) {
         std::memcpy(static_cast<void*>(&told), &*state, sizeof(told));
         EXPECT_EQ(told.flip, 1u);
         EXPECT_EQ(told.destination.bottom, 4);
+        // No callback of the host is needed.
         EXPECT_EQ(bed.bed.journal.Last(Callback::UpdateOverlay), nullptr);
         EXPECT_EQ(bed.bed.journal.Last(Callback::FlipOverlay), nullptr);
     }

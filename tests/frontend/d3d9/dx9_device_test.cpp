@@ -26,6 +26,7 @@ TEST(Direct3D9Device, SubmitsCommandsOnEachGpuFamily) {
         Testbed bed({.chip = chip});
         GpuDevice* device = bed.OpenDx9().Library();
         ASSERT_TRUE(device) << chip.family;
+        // Committed commands only reach the GPU when they are submitted.
         for (int frame = 0; frame < 3; ++frame) {
             {
                 const CommandScope scope(*device);
@@ -45,18 +46,18 @@ TEST(Direct3D9Device, AllocatesNoHeapMemoryPerFrame) {
     const auto drawFrame = [&] {
         {
             const CommandScope scope(device);
-            device.MainWriter()->WriteWriteData(0, 0, std::array{1u, 2u});
+            device.MainWriter()->WriteWriteData(/*allocation=*/0, /*address=*/0, std::array{1u, 2u});
         }
         device.MainWriter()->SubmitCommitted();
     };
-    EXPECT_EQ(AllocationsOnceSteady(drawFrame, 1, 100), 0u);
+    EXPECT_EQ(AllocationsOnceSteady(drawFrame, /*first=*/1, /*rounds=*/100), 0u);
 }
 
 TEST(Direct3D9Device, CreationSurvivesEachFailingAllocation) {
     Testbed bed;
     AdapterCore* adapter = bed.OpenAdapter();
     Host().HostEscape = nullptr;  // so that no allocation of the host fails
-    size_t refused = 0;
+    size_t refused = 0;           // devices that couldn't be created
     size_t nth = 1;
     for (bool failed = true; failed; ++nth) {
         GpuDevice* device = nullptr;
@@ -71,6 +72,7 @@ TEST(Direct3D9Device, CreationSurvivesEachFailingAllocation) {
             ++refused;
         }
     }
+    // A few allocations are for something that a device can do without. If one of those fails, it is created.
     EXPECT_GE(refused, nth - 6) << "a device can do without the notices of others, with events in one go, "
                                    "and keep its clocks while films pause; nothing else";
     EXPECT_GT(refused, 24u) << "a writer for each engine";
@@ -80,6 +82,7 @@ TEST(Direct3D9Device, SubmitsFromSeveralDevicesInParallel) {
     Testbed bed;
     std::vector<sim::Dx9Device*> devices;
     for (int i = 0; i < 4; ++i) devices.push_back(&bed.OpenDx9());
+    // Each of four threads submits 20 frames, and meanwhile opens and closes a decode stream.
     std::vector<std::thread> threads;
     for (sim::Dx9Device* dx9 : devices) {
         threads.emplace_back([&bed, dx9] {
@@ -133,12 +136,16 @@ TEST(Direct3D9Device, ReadsRegistersAndSetsFullScreenThroughTheDriver) {
     GpuDevice& device = *bed.OpenDx9().Library();
     EXPECT_EQ(device.ReadRegister(kSomeRegister), 77u);
     EXPECT_TRUE(device.SetFullScreenOptimization(true));
-    EXPECT_EQ(bed.journal.escapes.back().extras.flags, 1u);
+    constexpr uint32_t kFlag = 1;  // whose meaning only the host knows
+    EXPECT_EQ(bed.journal.escapes.back().extras.flags, kFlag);
 
+    // The driver refuses both messages.
     constexpr uint32_t kReadRegister = 0x03000301, kFullScreen = 0x06001203;
-    bed.faults.FailEscape(kReadRegister, 5).FailEscape(kFullScreen);
+    bed.faults.FailEscape(kReadRegister, /*status=*/5).FailEscape(kFullScreen);
     EXPECT_EQ(device.ReadRegister(kSomeRegister), 0u);
     EXPECT_FALSE(device.SetFullScreenOptimization(true));
+
+    // The host's callback for messages fails, or is missing.
     bed.faults.Fail(sim::Callback::Escape);
     EXPECT_EQ(device.EscapeCommand({}, {}), kHostCallNotImplemented);
     Host().HostEscape = nullptr;
@@ -152,20 +159,23 @@ TEST(Direct3D9Device, ReportsExclusiveAndStereoModeOfTheHost) {
     const auto states = [&] {
         return std::array{device.IsExclusive(), device.IsStereo(), device.QueryHostState3()};
     };
+    // The host has a value for each. Exclusive mode is 1, stereo is a bit, and the last is any value but 0.
     EXPECT_EQ(states(), (std::array{false, false, false}));
-    dx9.hostState[0] = 2;  // only the value 1 counts
-    dx9.hostState[1] = 0x40;
+    constexpr uint32_t kStereo = 0x40;
+    dx9.hostState[0] = 2;
+    dx9.hostState[1] = kStereo;
     dx9.hostState[2] = 2;
     EXPECT_EQ(states(), (std::array{false, true, true}));
     dx9.hostState[0] = 1;
     EXPECT_TRUE(device.IsExclusive());
     Host().HostGetStateWord = nullptr;
-    EXPECT_EQ(states(), (std::array{false, false, false}));
+    EXPECT_EQ(states(), (std::array{false, false, false})) << "the host has no such callback";
 }
 
 TEST(Direct3D9Device, AppliesNoticesForTestSettingsAndLocks) {
     Testbed bed({.settings = {{"EnableMmdUIO", "1"}}});
     GpuDevice& device = *bed.OpenDx9().Library();
+    // Notices with debug settings for blits and for encoders.
     RegistryNotice tossPoints{.kind = NoticeKind::BltTossPoints, .value = 9};
     ObjectRegistry::Get()->Publish(tossPoints);
     EXPECT_EQ(device.GetBlitTestSettings().tossPoints, 9u);
@@ -173,6 +183,7 @@ TEST(Direct3D9Device, AppliesNoticesForTestSettingsAndLocks) {
     ObjectRegistry::Get()->Publish(tossPoints);
     EXPECT_EQ(device.Get<first::Config>().tossPoints, 9u);
 
+    // Whether another thread can take the device's lock.
     const auto isEscapeLockFree = [&] {
         bool isFree = false;
         std::thread([&] {
@@ -225,7 +236,7 @@ TEST(Direct3D9Device, ReportsEncoderSettingsAndEngineValues) {
 
     constexpr uint32_t kEngineInfo = 0x03004F03;
     Testbed bed;
-    const auto policy = bed.OpenDx9().Library()->Get<first::EngineReport>();
+    const auto policy = bed.OpenDx9().Library()->Get<first::EngineReport>();  // of the driver, for encoders
     bed.faults.Reply(kEngineInfo, [](auto, std::span<std::byte> answer) {
         // Each 32-bit value of the answer is its own offset, except the flag at byte 56.
         for (size_t i = 8; i < 60; ++i) answer[i] = std::byte(i % 4 == 0 ? i : 0);
@@ -236,7 +247,7 @@ TEST(Direct3D9Device, ReportsEncoderSettingsAndEngineValues) {
     EXPECT_EQ(policy->EngineValues(), (std::array{8u, 12u, 16u, 20u, 24u}));
     EXPECT_EQ(policy->StateFlags(), (std::array{true, false, false}));
     EXPECT_EQ(policy->GetValue7(), 36u);
-    bed.faults.FailEscape(kEngineInfo, 1, 2);
+    bed.faults.FailEscape(kEngineInfo, /*status=*/1, /*times=*/2);
     policy->Refresh();
     EXPECT_EQ(policy->EngineValues(), (std::array{0u, 1u, 0u, 0u, 0u}))
         << "one engine, if the driver doesn't answer";

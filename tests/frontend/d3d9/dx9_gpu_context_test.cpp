@@ -41,6 +41,7 @@ TEST(Direct3D9GpuContext, IsSharedByAllStreamsOfAnEngine) {
         ASSERT_EQ(context.Open({}, first), Status::Ok) << uint32_t(kind);
         ASSERT_EQ(context.Open({}, second), Status::Ok) << uint32_t(kind);
         EXPECT_NE(first.handle, second.handle) << uint32_t(kind);
+        // The host's context ends with the last stream.
         context.Close(first);
         EXPECT_NE(context.GetContext(), 0u);
         context.Close(second);
@@ -67,9 +68,9 @@ TEST(Direct3D9GpuContext, OpensAgainAfterTheHostRefusedAContextOrFence) {
     struct Case {
         const char* what;
         EngineKind kind;
-        void (*refuse)(sim::FaultPlan& faults);
+        void (*refuse)(sim::FaultPlan& faults);  ///< plans the refusal
     };
-    constexpr uint32_t kOpenFence = 0x03004D03;
+    constexpr uint32_t kOpenFence = 0x03004D03;  // encoders get their fences from the driver
     const Case cases[] = {
         {"decode context", EngineKind::Decode, [](auto& faults) { faults.Fail(Callback::CreateContextEx); }},
         {"decode fence", EngineKind::Decode, [](auto& faults) { faults.Fail(Callback::CreateSyncObject); }},
@@ -83,8 +84,9 @@ TEST(Direct3D9GpuContext, OpensAgainAfterTheHostRefusedAContextOrFence) {
         refused.refuse(bed.faults);
         EngineStream stream;
         EXPECT_EQ(context.Open({}, stream), Status::Failed) << refused.what;
+        // Until it is open, it takes no commands.
         EXPECT_EQ(context.GetContext(), 0u) << refused.what;
-        EXPECT_EQ(context.AcquireBuffer(100, 1), Status::Failed) << refused.what;
+        EXPECT_EQ(context.AcquireBuffer(/*dwords=*/100, /*allocations=*/1), Status::Failed) << refused.what;
         EXPECT_EQ(context.Open({}, stream), Status::Ok) << refused.what;
         context.Close(stream);
     }
@@ -95,7 +97,7 @@ TEST(Direct3D9GpuContext, FindsItsStreamAddressAfterAFailedQuery) {
     Testbed bed;
     GpuJobContext& context = bed.OpenDx9().Library()->MainWriter()->Context();
     bed.faults.Fail(Callback::QueryContextInfo);
-    ASSERT_EQ(context.AcquireBuffer(100, 1), Status::Ok);
+    ASSERT_EQ(context.AcquireBuffer(/*dwords=*/100, /*allocations=*/1), Status::Ok);
     EXPECT_NE(context.StreamAddress(), 0u);
     EXPECT_TRUE(context.ReleaseBuffer());
 }
@@ -106,6 +108,7 @@ TEST(Direct3D9GpuContext, PassesItsPowerStateToTheHost) {
     constexpr uint32_t kAlwaysSet = 0x80, kPowerState3 = 3 << 1, kEncoder = 0x40;
     Testbed bed({.settings = {{"Cm_EnableContextBasedPowerManagement", "0"}}});
     GpuJobContext& context = ContextOf(*bed.OpenDx9().Library(), EngineKind::Decode);
+    // A decode context needs a power state from the driver, whose handle is at byte 12 of the answer.
     EngineStream stream;
     bed.faults.FailEscape(kPowerState);
     EXPECT_EQ(context.Open({}, stream), Status::Failed);
@@ -116,6 +119,7 @@ TEST(Direct3D9GpuContext, PassesItsPowerStateToTheHost) {
               kAlwaysSet | handle << 1);
     context.Close(stream);
 
+    // An encode context gets the power state of its caller.
     GpuJobContext& encoder = ContextOf(*bed.OpenDx9().Library(), EngineKind{10});
     ASSERT_EQ(encoder.Open({.powerState = 3}, stream), Status::Ok);
     EXPECT_EQ(bed.journal.Last(Callback::CreateContextEx)->Record<HostContextRequest>().flags,
@@ -123,6 +127,8 @@ TEST(Direct3D9GpuContext, PassesItsPowerStateToTheHost) {
     encoder.Close(stream);
 }
 
+/// The requests have the engine and the memory clock, in units of 10 kHz. The driver answers the first one
+/// with 500 and 600 MHz, which the second one then asks for.
 TEST(Direct3D9GpuContext, RequestsClocksForItsEngine) {
     ExpectClocks({{sim::ChipFor(130, 80), EngineKind::Decode, {{0, 0}, {50'000, 60'000}}}},
                  [](Testbed& bed, EngineKind kind) -> GpuJobContext& {
@@ -133,8 +139,9 @@ TEST(Direct3D9GpuContext, RequestsClocksForItsEngine) {
 TEST(Direct3D9GpuContext, SubmitsAgainAfterACommandBufferWasRefused) {
     Testbed bed;
     const auto writer = bed.OpenDx9().Library()->MainWriter();
+    // Submits a command, and returns how many submissions the host got so far.
     const auto send = [&] {
-        writer->BeginCommands(100, false);
+        writer->BeginCommands(/*budget=*/100, /*wantPreamble=*/false);
         writer->WriteNop();
         writer->EndCommands();
         writer->SubmitCommitted();
@@ -148,16 +155,23 @@ TEST(Direct3D9GpuContext, SubmitsAgainAfterACommandBufferWasRefused) {
 TEST(Direct3D9GpuContext, ReferencesAllocationsThroughEachVersionOfTheHostCallback) {
     Testbed bed;
     GpuJobContext& context = ContextOf(*bed.OpenDx9().Library(), EngineKind::Graphics);
-    // The command contains a GPU address in two halves. Each half is reported with its value, the kind of use
-    // by the host's numbers, and its index in the command.
-    const uint32_t nop[] = {0xC0021000, 0, 0x100, 3};
-    const Relocation relocation{
-        .lowValue = 0x100, .lowKind = 65, .lowDword = 2, .highValue = 3, .highKind = 105, .highDword = 3};
+    // The command does nothing, but contains a GPU address in two halves, as its last two values. Each half
+    // is reported with its value, its kind by the host's numbers, and its index in the command.
+    constexpr uint32_t kNop = 0xC0021000, kLow = 0x100, kHigh = 3;
+    constexpr uint32_t kLowHalf = 65, kHighHalf = 105;
+    const uint32_t nop[] = {kNop, 0, kLow, kHigh};
+    const Relocation relocation{.lowValue = kLow,
+                                .lowKind = kLowHalf,
+                                .lowDword = 2,
+                                .highValue = kHigh,
+                                .highKind = kHighHalf,
+                                .highDword = 3};
+    // Sends the command twice, the second time with a reference, and returns what the host got of that.
     const auto send = [&] {
-        EXPECT_EQ(context.AcquireBuffer(100, 2), Status::Ok);
+        EXPECT_EQ(context.AcquireBuffer(/*dwords=*/100, /*allocations=*/2), Status::Ok);
         context.Append(nop);
         context.Commit();
-        // counts from the next 32-bit value, whatever was committed before
+        // Indices count from the next 32-bit value. As four were committed before, 2 and 3 become 6 and 7.
         context.AddAllocation(relocation);
         context.Append(nop);
         context.Commit();
@@ -175,8 +189,8 @@ TEST(Direct3D9GpuContext, ReferencesAllocationsThroughEachVersionOfTheHostCallba
         if (forms < 3) Host().HostAddAllocationRefEx2 = nullptr;
         if (forms < 2) Host().HostAddAllocationRefEx = nullptr;
         const sim::Relocation sent = send();
-        EXPECT_THAT(sent.low, isHalf(0x100, 65, 6)) << forms;
-        EXPECT_THAT(sent.high, forms == 1 ? isHalf(0, 0, 0) : isHalf(3, 105, 7)) << forms;
+        EXPECT_THAT(sent.low, isHalf(kLow, kLowHalf, 6)) << forms;
+        EXPECT_THAT(sent.high, forms == 1 ? isHalf(0, 0, 0) : isHalf(kHigh, kHighHalf, 7)) << forms;
     }
 }
 
@@ -194,10 +208,11 @@ TEST(Direct3D9GpuContext, DecodesWithHostsThatLack64BitReferences) {
 }
 
 TEST(Direct3D9GpuContext, SendsEngineHintsOnlyWhenTheyChange) {
-    constexpr uint32_t kBusy = 7;
+    constexpr uint32_t kBusy = 7;  // number of the hint that the engine is busy
     Testbed bed({.settings = {{"EnableVCOPforclocks", "1"}}, .cachedClocks = true});
     sim::Dx9Device& dx9 = bed.OpenDx9();
     GpuJobContext& context = ContextOf(*dx9.Library(), EngineKind::Graphics);
+    // Sends the hints that have changed, and returns how many messages the host got so far.
     const auto flush = [&] {
         context.FlushEngineValues();
         return bed.journal.Count(Callback::SendEngineValues);
@@ -222,6 +237,7 @@ TEST(Direct3D9GpuContext, ReopensAHungJpegEngine) {
     EngineStream second;
     ASSERT_EQ(context.Open({}, first), Status::Ok);
     EXPECT_TRUE(context.IsContextHealthy());
+    // The engine hangs until the library destroys its context and makes a new one.
     bed.faults.Hang(sim::Engine::Jpeg);
     EXPECT_FALSE(context.IsContextHealthy());
     EXPECT_EQ(context.Reopen({}, second), Status::Ok);
@@ -239,6 +255,7 @@ TEST(Direct3D9GpuContext, StaysOpenForOtherStreamsIfReopeningFails) {
     EngineStream second;
     EngineStream third;
     ASSERT_EQ(context.Open({}, first), Status::Ok);
+    // Reopening asks the host twice for a new context.
     bed.faults.Fail(Callback::CreateContextEx);
     EXPECT_EQ(context.Reopen({}, second), Status::Ok);
     bed.faults.Fail(Callback::CreateContextEx, /*times=*/2);
@@ -258,7 +275,7 @@ TEST(Direct3D9GpuContext, StoresWorkloadAndFenceAtTheDriver) {
     ASSERT_EQ(context.Open({}, stream), Status::Ok);
     constexpr uint32_t kFence = 34, kWorkload = 12;
     EXPECT_EQ(context.SetWorkload({kFence, stream.syncObject}, kWorkload), 0u);
-    EXPECT_EQ(bed.journal.escapes.back().extras.longWord, stream.syncObject);
+    EXPECT_EQ(bed.journal.escapes.back().extras.longWord, stream.syncObject) << "whose fence it is";
     uint32_t first = 0;
     uint32_t second = 0;
     EXPECT_EQ(context.QueryEngineWords(first, second), Status::Ok);
@@ -271,13 +288,14 @@ TEST(Direct3D9GpuContext, LabelsJobsInTheDriverLogIfTheSettingIsOn) {
         Testbed bed({.settings = {{"JobTagging", setting}}});
         GpuJobContext& context = ContextOf(*bed.OpenDx9().Library(), EngineKind::Graphics);
         const size_t before = bed.journal.escapes.size();
+        // Two of these three are sent, as the empty one has nothing to report.
         SubmissionTag nothing;
         SubmissionTag tag{.words = {1, 2, 3, 4, 5}};
         context.SendPassTags(0x10);
         context.SendSubmissionTag(nothing);
         context.SendSubmissionTag(tag);
         EXPECT_EQ(bed.journal.escapes.size() - before, *setting == '0' ? 0u : 2u);
-        EXPECT_EQ(tag.words[0], *setting == '0' ? 1u : 0u) << "the driver has it";
+        EXPECT_EQ(tag.words[0], *setting == '0' ? 1u : 0u) << "cleared once the driver has it";
     }
 }
 

@@ -39,6 +39,7 @@ TEST(Direct3D9Surface, CreationChoosesTheHeapByTheMemoryPool) {
         {"the host's choice", {.format = sim::Fourcc("NV11"), .pool = 5}, HeapType::HostsChoice},
         {"unknown pool", {.format = sim::kNv12, .pool = 6}, kRefused},
     };
+    // Targets of video processors can't lie in system memory, which engines can't access.
     SurfaceBed bed;
     for (const Case& each : kCases) {
         SCOPED_TRACE(each.what);
@@ -48,6 +49,7 @@ TEST(Direct3D9Surface, CreationChoosesTheHeapByTheMemoryPool) {
         EXPECT_EQ(surface ? surface->GetHeapType() : kRefused, each.heapType);
         Dx9VideoSurface::Destroy(&bed.device, ticket);
     }
+    // Calls without a device, the request, or the host's record.
     HostAllocationRecord record;
     EXPECT_EQ(Dx9VideoSurface::Create(nullptr, &kCases[1].arguments, 0, &record), Ticket::None);
     EXPECT_EQ(Dx9VideoSurface::Create(&bed.device, nullptr, 0, &record), Ticket::None);
@@ -56,12 +58,13 @@ TEST(Direct3D9Surface, CreationChoosesTheHeapByTheMemoryPool) {
 
 TEST(Direct3D9Surface, IsNotLockedOrDestroyedWithoutADevice) {
     SurfaceBed bed;
-    const HostCreateArguments arguments{.format = sim::kNv12, .pool = 2};
+    const HostCreateArguments arguments{.format = sim::kNv12, .pool = HostCreateArguments::kVideoMemory};
     HostAllocationRecord record{.width = 64, .height = 48};
     const Ticket ticket = Dx9VideoSurface::Create(&bed.device, &arguments, 0, &record);
-    Find<VideoSurface>(ticket)->SetNeedsCpuCopy(true);
+    Find<VideoSurface>(ticket)->SetNeedsCpuCopy(true);  // only surfaces with a copy can be locked by the host
+    constexpr uint32_t kFailed = 0x80004005;
     HostLockArguments lock;
-    EXPECT_EQ(Dx9VideoSurface::LockByHost(nullptr, ticket, &lock), 0x80004005);
+    EXPECT_EQ(Dx9VideoSurface::LockByHost(nullptr, ticket, &lock), kFailed);
     EXPECT_EQ(Dx9VideoSurface::UnlockByHost(nullptr, ticket, &lock), 0u);
     Dx9VideoSurface::Destroy(nullptr, ticket);
     EXPECT_TRUE(Find<VideoSurface>(ticket));
@@ -81,14 +84,18 @@ TEST(Direct3D9Surface, TellsTheHostWhichFormatAndFlagsToAllocateWith) {
         {sim::kRgb565, 0, kNoOverlay, sim::kRgb565},
         {sim::kBitstream, kBuffer, kNoOverlay | kIsBuffer, sim::kXrgb8888},
     };
+    // Formats of videos need memory with physical access, as encode engines may read them. The host has set
+    // `kNoOverlay` and a memory layout in its record. The library only makes buffers linear, which is 0.
+    constexpr uint32_t kHostsLayout = 5, kLinear = 0;
     SurfaceBed bed;
     for (const Case& each : kCases) {
-        const HostCreateArguments arguments{.format = each.format, .pool = 2, .flags = each.use};
-        HostAllocationRecord record{.flags = kNoOverlay, .width = 64, .height = 48, .swizzle = 5};
+        const HostCreateArguments arguments{
+            .format = each.format, .pool = HostCreateArguments::kVideoMemory, .flags = each.use};
+        HostAllocationRecord record{.flags = kNoOverlay, .width = 64, .height = 48, .swizzle = kHostsLayout};
         Dx9VideoSurface::Destroy(&bed.device, Dx9VideoSurface::Create(&bed.device, &arguments, 0, &record));
         EXPECT_EQ(record.flags, each.flags);
         EXPECT_EQ(record.format, each.hostFormat);
-        EXPECT_EQ(record.swizzle, each.use == kBuffer ? 0u : 5u);
+        EXPECT_EQ(record.swizzle, each.use == kBuffer ? kLinear : kHostsLayout);
     }
 }
 
@@ -96,8 +103,8 @@ TEST(Direct3D9Surface, RequestsTheDecodersPreferredHeapsForDecodeTargets) {
     struct Case {
         sim::Chip chip;
         uint32_t format;
-        /// The preferred first. 0: video memory that the CPU can access, 1: other video memory, 2: system
-        /// memory, 3: cached system memory.
+        /// The preferred first; empty if the host chooses. 0: video memory that the CPU can access, 1: other
+        /// video memory, 2: system memory, 3: cached system memory.
         std::vector<uint32_t> heaps;
     };
     const Case kCases[] = {
@@ -108,8 +115,10 @@ TEST(Direct3D9Surface, RequestsTheDecodersPreferredHeapsForDecodeTargets) {
     };
     for (const Case& each : kCases) {
         SurfaceBed bed({.chip = each.chip});
-        const HostCreateArguments arguments{
-            .format = each.format, .pool = 2, .resource = 1, .flags = HostCreateArguments::kDecodeTarget};
+        const HostCreateArguments arguments{.format = each.format,
+                                            .pool = HostCreateArguments::kVideoMemory,
+                                            .resource = 1,  // it belongs to an application
+                                            .flags = HostCreateArguments::kDecodeTarget};
         HostAllocationRecord record{.width = 64, .height = 48};
         Dx9VideoSurface::Destroy(&bed.device, Dx9VideoSurface::Create(&bed.device, &arguments, 0, &record));
         EXPECT_EQ(record.flags, each.heaps.empty() ? kPhysicalAccess : kPhysicalAccess | kHasHeaps);
@@ -130,6 +139,7 @@ TEST(Direct3D9Surface, IsReplacedByItsRedirectionTargetUntilThatIsDestroyed) {
     EXPECT_EQ(resolve(), own);
     EXPECT_FALSE(bed.dx9.Facts(handle).link);
 
+    // The other surface is destroyed, first as the target of a redirection, and then as its source.
     own->RedirectTo(other);
     bed.dx9.DestroySurface(bed.HandleOf(*other));
     EXPECT_EQ(resolve(), own);
@@ -143,15 +153,19 @@ TEST(Direct3D9Surface, ReadsAndSetsPropertiesOfItsHostAllocation) {
     SurfaceBed bed;
     Dx9VideoSurface& surface = *bed.Create({.width = 64, .height = 48});
     const sim::SurfaceHandle handle = bed.HandleOf(surface);
+    // The host's values 13, 14 and 15, whose meaning only the host knows. Value 13 counts only if it is 1.
     bed.bed.allocations.Change(handle, [](sim::SurfaceFacts& facts) { facts.hostWords = {2, 14, 15}; });
     EXPECT_FALSE(surface.IsHostInfo13Set());
     EXPECT_EQ(surface.QueryHostInfo14(), 14u);
     EXPECT_EQ(surface.QueryHostInfo15(), 15u);
+
+    // The number of its memory is queried once.
     EXPECT_EQ(surface.CachedAllocationNumber(), sim::ShortNameOf(bed.dx9.Facts(handle).allocation));
     bed.bed.journal.calls.clear();
     EXPECT_EQ(surface.CachedAllocationNumber(), sim::ShortNameOf(bed.dx9.Facts(handle).allocation));
     EXPECT_THAT(bed.bed.journal.calls, IsEmpty());
 
+    // What the library tells the host.
     constexpr HostColorConversion kConversion;
     surface.SetColorConversion(&kConversion);
     EXPECT_TRUE(bed.dx9.Facts(handle).convertsColors);
@@ -182,6 +196,7 @@ struct UnderlayDevice : GpuDevice {
     uint32_t status = 0;
 };
 
+/// A surface that an underlay may show.
 struct UnderlaySurface : Dx9VideoSurface {
     UnderlaySurface(GpuDevice& device, HostHandle resource, uint32_t format)
         : Dx9VideoSurface(device, {.format = format, .pool = 2}, 0,
@@ -208,10 +223,13 @@ TEST(Direct3D9Surface, SubmitsPendingCommandsBeforeItIsDestroyed) {
 TEST(Direct3D9Surface, IsUnusableUntilTheHostReportsItsTiling) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         SurfaceBed bed({.chip = chip, .tilesPictures = true});
+        // In each round, the host refuses to answer another query about a new surface, until there are no
+        // more queries to refuse.
         bool isRefused = true;
         for (int question = 0; isRefused; ++question) {
             SCOPED_TRACE(testing::Message() << chip.family << ", question " << question);
             const sim::SurfaceHandle handle = bed.dx9.CreateSurface({.width = 64, .height = 48});
+            // Whether the library takes the surface for a tiled one; empty if it can't use it.
             const auto isInTiles = [&] {
                 const auto* surface = Dx9VideoSurface::FindForGpu(bed.device, handle.resource, 0);
                 return surface ? std::optional(!surface->MainPlane()->IsLinear()) : std::nullopt;
@@ -221,7 +239,7 @@ TEST(Direct3D9Surface, IsUnusableUntilTheHostReportsItsTiling) {
             bed.bed.faults = {};
             isRefused = !answer;
             EXPECT_NE(answer, false);
-            EXPECT_EQ(isInTiles(), true);
+            EXPECT_EQ(isInTiles(), true) << "once the host answers";
         }
     }
 }
@@ -230,12 +248,14 @@ TEST(Direct3D9Surface, IsUnusableUntilTheHostReportsItsTiling) {
 TEST(Direct3D9Surface, IsUsableIfLinearEvenIfTilingQueriesFail) {
     SurfaceBed bed({.chip = sim::kChip130});
     const auto countQuestions = [&] { return bed.bed.journal.Count(Callback::QueryAllocationInfo); };
+    // Whether the GPU can use a new surface.
     const auto use = [&] {
         const sim::SurfaceHandle handle = bed.dx9.CreateSurface({.width = 64, .height = 48});
         return Dx9VideoSurface::FindForGpu(bed.device, handle.resource, 0) != nullptr;
     };
     const auto before = countQuestions();
     ASSERT_TRUE(use());
+    // Refuses one of the last four queries, counted from the end.
     const auto questions = static_cast<int>(countQuestions() - before);
     for (int last = 1; last <= 4; ++last) {
         bed.bed.faults.Fail(Callback::QueryAllocationInfo, /*times=*/1, /*after=*/questions - last);
@@ -253,39 +273,42 @@ TEST(Direct3D9Surface, ReportsItsLayoutToTheDriverWhenTheUnderlayStateChanges) {
         UnderlaySurface surface(device, handle.resource, sim::kNv12);
         ASSERT_EQ(surface.SetupAllocation(), Status::Ok);
         // Without a registration for the underlay's events, nothing is sent.
-        surface.ApplyUnderlayState(true);
+        surface.ApplyUnderlayState(/*force=*/true);
         EXPECT_THAT(device.sent, IsEmpty());
         EXPECT_EQ(surface.EnsureUnderlayEvents(), Status::Ok);
-        EXPECT_EQ(surface.EnsureUnderlayEvents(), Status::Failed);
+        EXPECT_EQ(surface.EnsureUnderlayEvents(), Status::Failed) << "only once for each surface";
 
         // The driver refuses the first message, gets it again, and needs no third one.
         device.status = 1;
-        surface.ApplyUnderlayState(false);
+        surface.ApplyUnderlayState(/*force=*/false);
         device.status = 0;
-        surface.ApplyUnderlayState(false);
-        surface.ApplyUnderlayState(false);
+        surface.ApplyUnderlayState(/*force=*/false);
+        surface.ApplyUnderlayState(/*force=*/false);
         if (chip.family >= 142) {  // these GPUs report nothing
             EXPECT_THAT(device.sent, IsEmpty());
             continue;
         }
         EXPECT_EQ(device.sent.size(), 2u);
-        surface.ApplyUnderlayState(true);
+        surface.ApplyUnderlayState(/*force=*/true);
         ASSERT_EQ(device.sent.size(), 3u);
         device.sent.back().resize(15);
         const auto allocation = sim::ShortNameOf(bed.dx9.Facts(handle).allocation);
-        const uint32_t linear = chip.family == 141 ? 0 : 9;
-        // Offsets and pitches are in bytes, from the seventh value on; before that, the surface's state.
+        const uint32_t linear = chip.family == 141 ? 0 : 9;  // the GPU's number of the memory layout
+        // The message: its size, a constant, the number of the surface's memory, two limits for the number of
+        // videos, and the state. Then the memory layout, two values that only tiles need, and a reserved one.
+        // At last, for luma and for chroma, the offset in bytes and the pitch in elements.
         EXPECT_THAT(device.sent.back(),
                     ElementsAre(128, 2, allocation, 2, 2, 2, linear, 0, 0, 0, 0, 256, 256 * 48, 128, 0));
 
-        // The driver knows what it has announced itself, so it gets no message.
+        // The driver knows the state that it has announced itself, so it gets no message. But if it announces
+        // a change of the underlay, it needs the layout again.
         RegistryNotice notice{.kind = NoticeKind::UnderlayState, .device = &device, .value = 1};
         ObjectRegistry::Get()->Publish(notice);
-        surface.ApplyUnderlayState(false);
+        surface.ApplyUnderlayState(/*force=*/false);
         EXPECT_EQ(device.sent.size(), 3u);
         notice = {.kind = NoticeKind::UnderlayChange, .device = &device, .value = 2};
         ObjectRegistry::Get()->Publish(notice);
-        surface.ApplyUnderlayState(false);
+        surface.ApplyUnderlayState(/*force=*/false);
         EXPECT_EQ(device.sent.size(), 4u);
     }
 }

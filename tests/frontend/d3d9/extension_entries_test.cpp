@@ -36,6 +36,7 @@ TEST(PrivateExtensionDevice, RunsCommandsAndRejectsUnknownOnes) {
     sim::Dx9Device& dx9 = bed.OpenDx9();
     HostExtensionRequest request = RequestFor(kLibraryLoader);
     ASSERT_EQ(dx9.Call<CreateExtensionDevice>(request), kOk);
+    // Command 1 reaches the interface, which answers that it has failed. The call itself succeeds.
     std::array<uint64_t, 2> answer{1, 1};
     LibraryCommand command{.answer = &answer};
     HostExtensionBlit blit;
@@ -50,12 +51,13 @@ TEST(PrivateExtensionDevice, RunsCommandsAndRejectsUnknownOnes) {
     EXPECT_EQ(dx9.Call<ExtensionExecute>(blit), kFailed);
     EXPECT_EQ(command.status, ClientStatus::UnknownCommand);
 
+    // Samples from the second one on are surfaces that a command is about.
     const HostVideoSample unknown[2]{};
     blit.samples = unknown;
     blit.sampleCount = 2;
     command = {.answer = &answer};
     EXPECT_EQ(dx9.Call<ExtensionExecute>(blit), kFailed) << "the second sample is no surface";
-    EXPECT_EQ(command.status, ClientStatus::Ok) << "never written";
+    EXPECT_EQ(command.status, ClientStatus::Ok) << "the initial value, as the command didn't run";
     EXPECT_EQ(dx9.Call<DestroyExtensionDevice>(request.extension), kOk);
     EXPECT_EQ(dx9.Call<DestroyExtensionDevice>(request.extension), kInvalidArgument);
 }
@@ -75,6 +77,7 @@ TEST(PrivateExtensionDevice, CreationFailsForUnknownInterfaces) {
         EXPECT_EQ(dx9.Call<CreateExtensionDevice>(request), kFailed) << interfaceId;
         EXPECT_EQ(request.extension, 0u);
     }
+    // Calls each entry without its argument, without an extension device, and without the host's device.
     for (const DeviceEntry entry : {CreateExtensionDevice, DestroyExtensionDevice, ExtensionBeginFrame,
                                     ExtensionEndFrame, ExtensionSetRenderTarget, ExtensionExecute}) {
         const auto call = dx9.Table().entries[static_cast<size_t>(entry)];

@@ -22,9 +22,9 @@ protected:
 };
 
 TEST_F(LibraryInitialization, FillsOnlyTheEntriesThatFitTheHostsTable) {
-    // The host's table has 100 bytes, so its last entries are missing. The library returns the size that it
-    // knows.
-    table_.size = 100;
+    // The table of this host is shorter, so its last entries are missing. The library returns the size that
+    // it knows.
+    table_.size = 100;  // bytes
     mmdllInitUMDFuncs(&record_, &table_);
     EXPECT_EQ(table_.size, sizeof(table_));
     EXPECT_TRUE(table_.DestroyDevice);
@@ -39,6 +39,9 @@ TEST_F(LibraryInitialization, FillsOnlyTheEntriesThatFitTheHostsTable) {
     mmdllInitUMDFuncs(&record_, nullptr);
 }
 
+/// Most callbacks stay if a later record lacks them. Some come in groups: if the first one is set, the others
+/// are taken from the same record, even if it lacks them. The two groups here begin with the query for
+/// allocations and the end of a context.
 TEST_F(LibraryInitialization, KeepsOlderOptionalCallbacksIfALaterRecordLacksThem) {
     record_.HostDeviceFromHandle = [](HostHandle) -> GpuDevice* { return nullptr; };
     record_.HostCreateResource = [](HostHandle, const HostCreateRecord*) -> HostHandle { return 7; };
@@ -47,15 +50,16 @@ TEST_F(LibraryInitialization, KeepsOlderOptionalCallbacksIfALaterRecordLacksThem
     record_.HostQueryAllocationInfo = [](HostHandle, HostHandle, uint32_t, uint32_t, void*) {};
     record_.HostAddAllocationRefEx = [](HostHandle, const HostAllocationRef*) { return 1u; };
     mmdllInitUMDFuncs(&record_, &table_);
-    EXPECT_TRUE(Host().queriesExtendedAddresses);
+    EXPECT_TRUE(Host().queriesExtendedAddresses) << "as the host has `HostAddAllocationRefEx`";
 
     MmdllHostRecord empty;
     mmdllInitUMDFuncs(&empty, &table_);
     EXPECT_TRUE(Host().HostCreateResource);
     EXPECT_TRUE(Host().HostAcquireObject);
     EXPECT_TRUE(Host().queriesExtendedAddresses);
-    EXPECT_FALSE(Host().HostDeviceFromHandle);
+    EXPECT_FALSE(Host().HostDeviceFromHandle) << "the host can take this callback back";
 
+    // An older host has only the first callback of each group.
     MmdllHostRecord older;
     older.HostQueryAllocationInfo = record_.HostQueryAllocationInfo;
     older.HostDestroyContext = record_.HostDestroyContext;
@@ -64,6 +68,7 @@ TEST_F(LibraryInitialization, KeepsOlderOptionalCallbacksIfALaterRecordLacksThem
     EXPECT_FALSE(Host().HostAcquireObject);
 }
 
+/// The library puts functions of its own into the host's record, which call the host's callbacks.
 TEST_F(LibraryInitialization, ReplacesOverlayCallbacksByForwardingOnes) {
     record_.HostDestroyOverlay = [](HostHandle device, void*) { return static_cast<uint32_t>(device) + 1; };
     const auto own = record_.HostDestroyOverlay;
@@ -78,7 +83,8 @@ TEST_F(LibraryInitialization, ReplacesOverlayCallbacksByForwardingOnes) {
         << "the same record again, which already has the forwarding callback";
     MmdllHostRecord empty;
     mmdllInitUMDFuncs(&empty, &table_);
-    EXPECT_EQ(record_.HostDestroyOverlay(41, nullptr), 42u);
+    EXPECT_EQ(record_.HostDestroyOverlay(41, nullptr), 42u)
+        << "a record without the callback changes nothing";
 }
 
 /// Several parts of a process may each load the library, while devices are at work.
@@ -97,7 +103,7 @@ TEST(HostEntries, CanBeFetchedAgainWhileDevicesAreInUse) {
 }
 
 TEST(HostEntries, ReportWhichFormatsAnOverlayCanShow) {
-    constexpr uint32_t kOverlay = 1u << 26;
+    constexpr uint32_t kOverlay = 1u << 26;  // the flag of surfaces for overlays
     constexpr uint32_t kNv12 = 0x3231564E, kXrgb8888 = 22, kArgb4444 = 26;
     sim::Testbed bed;
     AdapterCore* adapter = bed.OpenAdapter();

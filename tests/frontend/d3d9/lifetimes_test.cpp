@@ -30,7 +30,8 @@ sim::SurfaceHandle CreateTarget(sim::Dx9Device& dx9) {
 }
 
 /// The objects of an application, which a test destroys in each order while the application goes on (`Step`).
-/// What needs a destroyed object must fail cleanly.
+/// What needs a destroyed object must fail cleanly. `Add` takes an object's name and how it is destroyed, and
+/// `IsGone` says whether that has happened.
 class Dx9Scene : public Scene {
 protected:
     explicit Dx9Scene(const sim::HostDescription& description = {}) : bed_(description) {
@@ -53,6 +54,7 @@ public:
         Add("target", [this] { dx9_.DestroySurface(target_); });
     }
 
+    /// A picture takes three steps, so that objects are also destroyed in the middle of it.
     void Step() override {
         const bool isDead = IsGone("device") || IsGone("decoder");
         EXPECT_TRUE(!isDead || DestroyDecoder() == kFailed) << "a second time";
@@ -72,6 +74,7 @@ public:
                 EXPECT_TRUE(executed_ == (isDead ? kFailed : kOk) || IsGone("target"));
                 break;
             case kEnd:
+                // Without its target, a picture that was executed can't be submitted.
                 EXPECT_EQ(decoder_.End(), isDead                                 ? kFailed
                                           : IsGone("target") && executed_ == kOk ? kStillDrawing
                                                                                  : kOk);
@@ -96,6 +99,7 @@ public:
         Add("copy", [this] { dx9_.DestroySurface(copy_); });
     }
 
+    /// The host uses the library's tickets also after their surfaces are destroyed.
     void Step() override {
         const MmdllEntryTable& entries = bed_.Entries();
         const HostRect whole{0, 0, 64, 64};
@@ -108,7 +112,7 @@ public:
             const uint32_t locked = entries.LockSurface(device_, ticket, &lock);
             EXPECT_TRUE(locked == kFailed || !(IsGone("device") || IsGone(name)));
             entries.UnlockSurface(device_, ticket, &lock);
-            entries.SetSurfaceSize(device_, ticket, 1000);
+            entries.SetSurfaceSize(device_, ticket, /*size=*/1000);
         }
     }
 
@@ -121,7 +125,8 @@ private:
     const std::array<Ticket, 2> tickets_{dx9_.Facts(source_).library, dx9_.Facts(copy_).library};
 };
 
-/// An application that shows pictures on an overlay.
+/// An application that shows pictures on an overlay. `isMirrored`: also on the underlay, a plane below the
+/// desktop.
 class OverlayScene : public Dx9Scene {
 public:
     explicit OverlayScene(bool isMirrored)
@@ -146,6 +151,7 @@ public:
             EXPECT_EQ(dx9_.Call<UpdateOverlay>(move), expected);
             EXPECT_EQ(dx9_.Call<FlipOverlay>(flip), expected);
         }
+        // The display shows the overlay exactly as long as it exists.
         const bool isShown = bed_.displays.Get(dx9_.GraphicsStream()).overlay != 0;
         EXPECT_EQ(isShown, !isDead);
     }
@@ -224,7 +230,7 @@ TEST(Direct3D9Lifetimes, EncoderDeviceAndSourceCanBeDestroyedInAnyOrder) {
 }
 
 TEST(Direct3D9Lifetimes, DecoderDeviceAndTargetCanBeDestroyedInAnyOrder) {
-    for (const char* multiThread : {"0", "1"}) {
+    for (const char* multiThread : {"0", "1"}) {  // whether a thread in the background creates decoders
         const sim::HostDescription description{.settings = {{"EnableDx9MTDecoder", multiThread}}};
         DestroyInEveryOrder([&] { return std::make_unique<DecodingScene>(description); }, /*steps=*/3);
     }
@@ -241,7 +247,7 @@ TEST(Direct3D9Lifetimes, SurfacesAndDeviceCanBeDestroyedInAnyOrder) {
 }
 
 TEST(Direct3D9Lifetimes, DevicesCanBeDestroyedOnDifferentThreadsWhileDecoding) {
-    for (const char* multiThread : {"0", "1"}) {
+    for (const char* multiThread : {"0", "1"}) {  // whether a thread in the background creates decoders
         sim::Testbed bed({.settings = {{"EnableDx9MTDecoder", multiThread}}});
         AdapterCore* const adapter = bed.OpenAdapter();
         std::vector<sim::Dx9Device*> devices;
@@ -295,12 +301,13 @@ TEST(Direct3D9Lifetimes, DecodingSurvivesEachFailingHostCallback) {
                                          AddAllocationRefEx2,
                                          QueryContextInfo,
                                          SetAllocationProperty}) {
-        for (const int after : {0, 5, 50, 500}) {
+        for (const int after : {0, 5, 50, 500}) {  // calls that succeed before
             SCOPED_TRACE(sim::NameOf(callback) + " after " + std::to_string(after));
             sim::Testbed bed;
             // the host itself causes a leak if it refuses to release something
             bed.onProblem = [](const std::string&) {};
             bed.faults.Fail(callback, /*times=*/1, /*after=*/after);
+            // Decodes a picture, if device and decoder could be created. Nothing may crash.
             sim::Dx9Device& dx9 = bed.OpenDx9();
             if (dx9) {
                 sim::VideoDecoder decoder(dx9, MainFilm().stream, Picture().width, Picture().height);

@@ -12,7 +12,7 @@ namespace {
 using namespace processor_player;
 
 constexpr uint32_t kUyvy = 0x59565955;
-constexpr std::array kInputs{sim::kNv12, kYuy2, kUyvy, sim::kP010};
+constexpr std::array kInputs{sim::kNv12, kYuy2, kUyvy, sim::kP010};  // formats of videos
 
 /// Luma, Cb and Cr, in eight bits.
 using Yuv = std::array<double, 3>;
@@ -20,9 +20,10 @@ constexpr Yuv kFilm{110, 112, 146};
 
 /// Brightness, contrast, hue and saturation.
 using Controls = std::array<double, 4>;
-constexpr Controls kUsual{0, 1, 0, 1};
+constexpr Controls kUsual{0, 1, 0, 1};  // change nothing
 
-/// What the colour controls make of a colour.
+/// What the colour controls make of a colour: brightness raises luma, contrast multiplies its distance from
+/// black, hue rotates chroma by so many degrees, and contrast and saturation multiply chroma.
 Yuv Adjusted(const Yuv& film, const Controls& controls) {
     const auto& [brightness, contrast, hue, saturation] = controls;
     const double angle = hue * M_PI / 180, u = film[1] - 128, v = film[2] - 128, much = contrast * saturation;
@@ -40,7 +41,8 @@ Color ToRgb(const Yuv& film) {
     return color;
 }
 
-/// The plane of luma, Cb and Cr, and their byte within a row.
+/// For each of luma, Cb and Cr: its plane, and the byte of the first sample in a row. Of P010's 16-bit
+/// values, that is the higher byte.
 std::array<std::array<uint32_t, 2>, 3> PlacesOf(uint32_t format) {
     if (format == kYuy2) return {{{0, 0}, {0, 1}, {0, 3}}};
     if (format == kUyvy) return {{{0, 1}, {0, 0}, {0, 2}}};
@@ -56,6 +58,7 @@ sim::SurfaceHandle Paint(Player& player, uint32_t format) {
     const auto places = PlacesOf(format);
     for (size_t part = 0; part < 3; ++part) {
         const auto [plane, first] = places[part];
+        // Bytes from one sample to the next.
         const uint32_t step = isPacked ? part == 0 ? 2 : 4 : (format == sim::kP010 ? 2u : 1u) * (plane + 1);
         for (uint32_t y = 0; y < kHeight / (plane + 1); ++y) {
             const auto row = player.dx9.View(film).Row(plane, y);
@@ -71,14 +74,14 @@ void ExpectShown(Player& player, uint32_t target, const Yuv& wanted) {
     const auto places = PlacesOf(target);
     for (size_t part = 0; part < 3; ++part) {
         const auto [plane, byte] = places[part];
-        const uint32_t left = target == sim::kP010 || plane == 0 ? 40 : 20;
+        const uint32_t left = target == sim::kP010 || plane == 0 ? 40 : 20;  // some sample in the middle
         const auto is = player.dx9.View(player.window).Row(plane, 20 / (plane + 1))[left + byte];
         EXPECT_NEAR(std::to_integer<int>(is), std::clamp(wanted[part], 0.0, 255.0), 2) << "part " << part;
     }
 }
 
 TEST(OfferedVideoProcessors, ConvertEachListedFormatWithAllColorControls) {
-    constexpr double kFixed = 65536;
+    constexpr double kFixed = 65536;  // unit of the colour controls
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         sim::Testbed bed({.chip = chip});
         sim::Dx9Device& dx9 = bed.OpenDx9();
@@ -86,6 +89,7 @@ TEST(OfferedVideoProcessors, ConvertEachListedFormatWithAllColorControls) {
             return dx9.GetCaps({.type = type, .info = info, .data = &answer, .dataSize = sizeof(answer)});
         };
         for (const uint32_t input : kInputs) {
+            // Queries in which formats the GPU can show such a video. Some GPUs don't take each input.
             HostExtensionRequest question{
                 .guid = &processor::kProgressive, .video = {.format = input}, .targetFormat = kXrgb};
             uint32_t count = 0;
@@ -105,9 +109,10 @@ TEST(OfferedVideoProcessors, ConvertEachListedFormatWithAllColorControls) {
                 }
             }
             tried.push_back({40, 0.5, 0, 1});
+            // Shows the video in each of these formats, with all of these controls.
             for (uint32_t i = 0; i < count; ++i) {
                 Player player(chip, processor::kProgressive, targets[i]);
-                player.Add(Paint(player, input), {0, 0, 128, 96});
+                player.Add(Paint(player, input), kWindow);
                 for (const Controls& controls : tried) {
                     SCOPED_TRACE(testing::Message() << chip.family << ": " << input << " on " << targets[i]
                                                     << " with " << controls[0] << ' ' << controls[1] << ' '

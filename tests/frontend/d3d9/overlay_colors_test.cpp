@@ -18,7 +18,7 @@ TEST(OverlayColorControls, ReturnTheValuesThatWereSet) {
     Colors colors;
     ReadOverlayColors(bed.device, colors);
     EXPECT_EQ(colors.flags, kAll);
-    // Values that change nothing.
+    // Before a player changes them, all controls have the value that changes nothing.
     EXPECT_EQ(colors.brightness, 750);
     EXPECT_EQ(colors.contrast, 10'000);
     EXPECT_EQ(colors.hue, 0);
@@ -38,6 +38,7 @@ TEST(OverlayColorControls, ReturnTheValuesThatWereSet) {
 /// Players read the colour controls and write them back whenever their menu opens. That must not change them.
 TEST(OverlayColorControls, DoNotDriftWhenReadAndWrittenBackRepeatedly) {
     SurfaceBed bed;
+    // Tries values from the lowest to the highest of each control, in steps of a hundredth.
     constexpr int kBrightest = 10'000, kMost = 20'000;
     for (int i = 0; i <= 100; ++i) {
         Colors colors{.brightness = kBrightest * i / 100,
@@ -48,7 +49,7 @@ TEST(OverlayColorControls, DoNotDriftWhenReadAndWrittenBackRepeatedly) {
                       .flags = kAll};
         WriteOverlayColors(bed.device, colors);
         ReadOverlayColors(bed.device, colors);
-        const Colors shown = colors;
+        const Colors shown = colors;  // rounded to the display's steps
         for (int time = 0; time < 5; ++time) {
             WriteOverlayColors(bed.device, colors);
             ReadOverlayColors(bed.device, colors);
@@ -61,10 +62,12 @@ TEST(OverlayColorControls, DoNotDriftWhenReadAndWrittenBackRepeatedly) {
 TEST(OverlayColorControls, IgnoreValuesOutOfRangeAndFailedQueries) {
     SurfaceBed bed;
     constexpr uint32_t kReadColors = 0x00A00004, kWriteColors = 0x00A00008;
+    // Each value lies just outside the control's range.
     WriteOverlayColors(
         bed.device,
         {.brightness = 10'001, .contrast = -1, .hue = 181, .saturation = 20'001, .gamma = 0, .flags = kAll});
-    EXPECT_EQ(bed.bed.journal.Last(kWriteColors), nullptr);
+    EXPECT_EQ(bed.bed.journal.Last(kWriteColors), nullptr) << "nothing reaches the driver";
+    // If the driver doesn't answer, the record stays as it is.
     bed.bed.faults.FailEscape(kReadColors);
     Colors colors{.hue = 7};
     ReadOverlayColors(bed.device, colors);

@@ -54,7 +54,7 @@ HostRect At(int32_t x, int32_t y) { return {x, y, x + int32_t(kWidth), y + int32
 /// The setting with which the user can have the overlay mirrored on the underlay, a plane below the desktop.
 const std::vector<std::pair<std::string, std::string>> kOffersUnderlay{{"QMXNextVideoSettings_NA", "1"}};
 
-/// An application with a surface for overlays, and the small display on which they appear.
+/// An application with a surface for overlays, and the display of 400 x 200 pixels on which they appear.
 struct Player {
     explicit Player(const sim::Chip& chip = sim::kChip130,
                     const std::vector<std::pair<std::string, std::string>>& settings = {})
@@ -82,11 +82,12 @@ struct Player {
         }
     }
 
-    // These draw a picture with this number, and return the host's status code.
+    // These draw a picture with this number, and return the host's status code. `Create` and `Move` also set
+    // the overlay's position, `Flip` keeps it.
 
     uint32_t Create(uint32_t picture, const HostRect& where) {
         Paint(picture);
-        HostCreateOverlayRequest request{.displaySource = 2, .picture = Picture(where)};
+        HostCreateOverlayRequest request{.displaySource = kDisplayNumber, .picture = Picture(where)};
         const uint32_t result = bed.dx9.Call<DeviceEntry::CreateOverlay>(request);
         overlay = request.overlay;
         return result;
@@ -148,6 +149,7 @@ struct Player {
         return pixel;
     }
 
+    static constexpr uint32_t kDisplayNumber = 2;
     SurfaceBed bed;
     sim::SurfaceHandle surface;
     Ticket overlay = Ticket::None;
@@ -156,11 +158,13 @@ struct Player {
 TEST(VideoOverlay, ShowsEachPictureAtTheRequestedPosition) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Player player(chip);
+        // In the second round, the overlay is created again.
         for (int round = 0; round < 2; ++round) {
             ASSERT_EQ(player.Create(1, At(10, 20)), kOk) << chip.family;
-            EXPECT_EQ(player.Shown().source, 2u);
+            EXPECT_EQ(player.Shown().source, Player::kDisplayNumber);
             player.ExpectPicture(1, 10, 20);
             HostHandle last = player.Shown().allocation;
+            // Picture 4 comes with a move to the right, all others are flipped at the current position.
             for (uint32_t picture = 2; picture < 8; ++picture) {
                 const int32_t x = picture == 4 ? 300 : player.Shown().where.left;
                 const uint32_t result = picture == 4 ? player.Move(picture, At(x, 20)) : player.Flip(picture);
@@ -178,15 +182,16 @@ TEST(VideoOverlay, ShowsEachPictureAtTheRequestedPosition) {
 
 TEST(VideoOverlay, IsClippedAtTheEdgesOfTheDisplay) {
     Player player;
+    // The picture is stretched to twice its width. Its left half, and its lower 16 lines, lie outside the
+    // display, which has 400 x 200 pixels.
     ASSERT_EQ(player.Create(1, {-64, 184, 64, 216}), kOk);
     const HostRect where = player.Shown().where;
-    // The display has 400 x 200 pixels.
     EXPECT_EQ(where.left, 0);
     EXPECT_EQ(where.bottom, 200);
-    EXPECT_EQ(player.ScreenAt(0, 184), Player::Pixel(1, 32, 0)) << "scaled to twice the width";
+    EXPECT_EQ(player.ScreenAt(0, 184), Player::Pixel(1, 32, 0));
     EXPECT_EQ(player.ScreenAt(62, 199), Player::Pixel(1, 63, 15));
     EXPECT_EQ(player.Move(2, At(5000, 5000)), kOk);
-    EXPECT_EQ(player.Shown().where.left, player.Shown().where.right);
+    EXPECT_EQ(player.Shown().where.left, player.Shown().where.right) << "nothing of it is on the display";
     EXPECT_EQ(player.Move(3, At(0, 0)), kOk);
     player.ExpectPicture(3, 0, 0);
 }
@@ -195,16 +200,20 @@ TEST(VideoOverlay, IsClippedAtTheEdgesOfTheDisplay) {
 TEST(VideoOverlay, ShowsNoRgbPixelsFromOutsideTheSourceRectangle) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
         for (const int32_t side : {25, 50, 54, 57, 100, 119}) {
+            // The source rectangle is red, and the pixels next to it are blue.
+            constexpr uint32_t kRed = 0xFF0000, kBlue = 0x0000FF;
+            constexpr HostRect kSource{0, 0, 30, 30};
             Player player(chip);
             const sim::SurfaceView view = player.bed.dx9.View(player.surface);
-            sim::Fill(view, kWhole, 0x0000FF);
-            sim::Fill(view, {0, 0, 30, 30}, 0xFF0000);
+            sim::Fill(view, kWhole, kBlue);
+            sim::Fill(view, kSource, kRed);
             HostCreateOverlayRequest request{.picture = player.Picture({0, 0, side, side})};
-            request.picture.source = {0, 0, 30, 30};
+            request.picture.source = kSource;
             ASSERT_EQ(player.bed.dx9.Call<DeviceEntry::CreateOverlay>(request), kOk);
+            // Looks at the lowest row and the rightmost column of the scaled picture.
             for (int32_t at = 0; at < side; ++at) {
-                EXPECT_EQ(player.ScreenAt(at, side - 1) & 0xFFFFFF, 0xFF0000u) << at << " of " << side;
-                EXPECT_EQ(player.ScreenAt(side - 1, at) & 0xFFFFFF, 0xFF0000u) << at << " of " << side;
+                EXPECT_EQ(player.ScreenAt(at, side - 1) & 0xFFFFFF, kRed) << at << " of " << side;
+                EXPECT_EQ(player.ScreenAt(side - 1, at) & 0xFFFFFF, kRed) << at << " of " << side;
             }
         }
 }
@@ -224,22 +233,23 @@ TEST(VideoOverlay, StaysVisibleAfterItsSourceSurfaceIsDestroyed) {
 TEST(VideoOverlay, DropsPicturesWhileAllBuffersWaitForTheDisplay) {
     Player player;
     ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
-    player.Flip(2);  // the first flip moves the overlay
+    player.Flip(2);  // the first flip also tells the host the position, so it isn't like later ones
     sim::Gpu& gpu = player.bed.bed.gpu;
     gpu.Hold();
     std::vector<HostHandle> shown;
-    // The GPU stands still, so no buffer becomes free. There are fewer than six.
+    // The GPU stands still, so no buffer becomes free. The overlay has four.
     for (int i = 0; i < 6; ++i) {
         EXPECT_EQ(player.FlipAgain(), kOk);
         shown.push_back(player.Shown().allocation);
     }
     EXPECT_NE(shown[0], shown[1]);
     EXPECT_EQ(shown[4], shown[5]) << "all other buffers wait to be shown";
+    // Once the GPU works again, the next picture is shown.
     gpu.Release();
     EXPECT_EQ(player.Flip(9), kOk);
     player.ExpectPicture(9, 0, 0);
     // Playback continues if the driver can't tell which flips the display has done.
-    player.bed.bed.faults.FailEscape(kFlipsDone, 1, 100);
+    player.bed.bed.faults.FailEscape(kFlipsDone, /*status=*/1, /*times=*/100);
     for (uint32_t picture = 10; picture < 20; ++picture) player.Flip(picture);
     player.ExpectPicture(19, 0, 0);
 }
@@ -248,10 +258,11 @@ TEST(VideoOverlay, NeverShowsAnOlderPictureAfterAFlipFailed) {
     Player player;
     ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
     for (uint32_t picture = 2; picture < 8; ++picture) ASSERT_EQ(player.Flip(picture), kOk);
+    // The host has no buffer for the commands that draw picture 8.
     player.bed.bed.faults.Fail(Callback::AcquireCommandBuffer, /*times=*/100);
     ASSERT_EQ(player.Flip(8), kFailed);
     player.bed.bed.faults = {};
-    // no flip is done, so all buffers are in use
+    // The driver then reports that no flip is done. So all surfaces are in use, and picture 9 is skipped.
     player.bed.bed.faults.Reply(kFlipsDone, [](auto, auto) { return 0u; });
     EXPECT_EQ(player.Flip(9), kOk);
     player.ExpectPicture(7, 0, 0);
@@ -264,7 +275,8 @@ TEST(VideoOverlay, FlipFailsIfTheGpuCannotDrawThePicture) {
     const auto countReferences = [&] { return player.bed.bed.journal.Count(kCallback); };
     const ptrdiff_t before = countReferences();
     ASSERT_EQ(player.Flip(2), kOk);
-    // The host refuses one of the references to surfaces in the commands of each further picture.
+    // The host refuses one of the references to surfaces in the commands of each further picture. A flip that
+    // succeeds all the same must show its picture.
     const auto references = int(countReferences() - before);
     for (int refused = 0; refused < references; ++refused) {
         player.bed.bed.faults.Fail(kCallback, /*times=*/1, /*after=*/refused);
@@ -276,12 +288,15 @@ TEST(VideoOverlay, FlipFailsIfTheGpuCannotDrawThePicture) {
 
 TEST(VideoOverlay, CanBeCreatedOnlyOncePerDevice) {
     Player player;
+    // A second overlay is refused. The request returns no ticket for it, with which it could be used.
     ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
     const Ticket first = player.overlay;
     EXPECT_EQ(player.Create(2, At(0, 0)), kFailed);
     EXPECT_EQ(player.overlay, Ticket::None);
     EXPECT_EQ(player.Flip(3), kInvalidArgument);
     EXPECT_EQ(player.Destroy(), kInvalidArgument);
+
+    // Only the device that has made the first one can destroy it, and only once. Then a new one can be made.
     player.overlay = first;
     sim::Dx9Device& other = player.bed.bed.OpenDx9();
     EXPECT_EQ(other.Call<DeviceEntry::DestroyOverlay>(HostDestroyOverlayRequest{.overlay = first}),
@@ -289,9 +304,12 @@ TEST(VideoOverlay, CanBeCreatedOnlyOncePerDevice) {
     EXPECT_EQ(player.Destroy(), kOk);
     EXPECT_EQ(player.Destroy(), kInvalidArgument);
     EXPECT_EQ(player.Create(4, At(0, 0)), kOk);
+
+    // The entry for colour controls returns an error even if it succeeds.
+    constexpr int32_t kUsualContrast = 10'000;
     HostOverlayColors colors;
     EXPECT_EQ(player.bed.dx9.Call<DeviceEntry::GetOverlayColorControls>(colors), kInvalidArgument);
-    EXPECT_EQ(colors.contrast, 10'000) << "the controls are read although the call fails";
+    EXPECT_EQ(colors.contrast, kUsualContrast) << "the controls are read although the call fails";
 }
 
 TEST(VideoOverlay, AppearsForExactlyOneOfTwoThreadsThatCreateIt) {
@@ -323,6 +341,7 @@ TEST(VideoOverlay, MovesWithALaterFlipIfTheHostRefusedTheMove) {
     Player player;
     ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
     ASSERT_EQ(player.Flip(2), kOk);
+    // The host refuses the move, and also its repetition with the next flip. The flip after that succeeds.
     player.bed.bed.faults.Fail(Callback::UpdateOverlay, /*times=*/2);
     EXPECT_EQ(player.Move(3, At(100, 50)), kFailed);
     const HostHandle last = player.Shown().allocation;
@@ -338,17 +357,21 @@ TEST(VideoOverlay, MovesWithItsPictureWhileAllBuffersWaitForTheDisplay) {
     for (const bool flipsByStream : {false, true}) {
         Player player;
         player.bed.bed.faults.Reply(kOverlayAbilities, [flipsByStream](auto, std::span<std::byte> answer) {
-            answer[12] = std::byte{flipsByStream};
+            constexpr size_t kAbilities = 12;  // offset; 1: the display finds flips in the command stream
+            answer[kAbilities] = std::byte{flipsByStream};
             return 0u;
         });
         ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
         const auto plane = [&] { return player.bed.device.Get<DisplayPlane>(); };  // with the device's lock
         ASSERT_EQ(plane()->FlipsWithoutCallback(), flipsByStream);
         for (uint32_t picture = 2; picture < 8; ++picture) ASSERT_EQ(player.Flip(picture), kOk);
+        // The driver reports that no flip is done, so all buffers are in use when the overlay moves. Picture
+        // 8 is then drawn over the last one, at the new position. But if the overlay only moves with the next
+        // flip, it still shows the old position, and the picture is skipped.
         player.bed.bed.faults.Reply(kFlipsDone, [](auto, auto) { return 0u; });
         EXPECT_EQ(player.Move(8, At(100, 50)), kOk);
         if (!flipsByStream) player.ExpectPicture(8, 100, 50);
-        // Counts the buffers with picture 8 at its new place. A picture's number is in the red byte.
+        // Counts the buffers with picture 8 at 100, 50. A picture's number is in the red byte, the third one.
         size_t drawn = 0;
         for (size_t i = 0; i < plane()->GetBufferCount(); ++i) {
             const auto& buffer = static_cast<const Dx9VideoSurface&>(*plane()->GetBuffer(i));
@@ -361,7 +384,7 @@ TEST(VideoOverlay, MovesWithItsPictureWhileAllBuffersWaitForTheDisplay) {
 
 /// The library must not announce an overlay without a surface to the host.
 TEST(VideoOverlay, RecoversAfterAFailedQueryForItsSurfaces) {
-    // Each call makes fewer than 20 queries.
+    // In each round, another query fails during each of the three calls. They make fewer than 20 queries.
     for (int after = 0; after < 20; ++after) {
         Player player;
         const auto failNext = [&] {
@@ -390,7 +413,7 @@ TEST(VideoOverlay, IsReplacedByTheNextOneIfTheHostFailedToHideIt) {
     ASSERT_EQ(player.Create(2, At(9, 9)), kOk);
     player.ExpectPicture(2, 9, 9);
     player.overlay = left;
-    EXPECT_EQ(player.Destroy(), kInvalidArgument);
+    EXPECT_EQ(player.Destroy(), kInvalidArgument) << "the first overlay no longer exists";
 }
 
 /// The host repeats the call on another thread while the next video begins, which ends the old overlay, too.
@@ -402,9 +425,11 @@ TEST(VideoOverlay, IsDestroyedOnceIfTheHostRetriesWhileTheNextOneOpens) {
     player.bed.bed.faults.Fail(Callback::DestroyOverlay);
     EXPECT_EQ(player.Destroy(), kFailed);
     const Ticket left = player.overlay;
+    // When the next video opens, the library hides the first overlay. During that call to the host, another
+    // thread destroys the same overlay, which must find that it no longer exists.
     std::jthread host;
     onHide = [&] {
-        if (host.joinable()) return;
+        if (host.joinable()) return;  // only during the first call
         host = std::jthread([&] {
             EXPECT_EQ(player.bed.dx9.Call<DeviceEntry::DestroyOverlay>(HostDestroyOverlayRequest{left}),
                       kInvalidArgument);
@@ -435,6 +460,8 @@ TEST(VideoOverlay, IsReplacedByOneOfAnotherFormatIfTheHostFailedToHideIt) {
 
 /// The display still reads the surface, so its memory must not be freed.
 TEST(VideoOverlay, KeepsItsSurfacesInMemoryIfTheHostNeverHidesIt) {
+    // The test bed reports surfaces that are never released, which is right here, and would also report a
+    // surface that is freed while a display shows it.
     std::vector<std::string> problems;
     {
         Player player(sim::kChip130, kOffersUnderlay);
@@ -442,8 +469,9 @@ TEST(VideoOverlay, KeepsItsSurfacesInMemoryIfTheHostNeverHidesIt) {
         player.bed.bed.onProblem = [&](const std::string& problem) { problems.push_back(problem); };
         ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
         ASSERT_NE(player.Underlay().overlay, 0u);
+        // From now on, overlay and underlay can't be hidden.
         player.bed.bed.faults.Fail(Callback::DestroyOverlay, /*times=*/1000)
-            .FailEscape(OverlayNotice::kCode, 1, 1000);
+            .FailEscape(OverlayNotice::kCode, /*status=*/1, /*times=*/1000);
     }
     for (const std::string& problem : problems) EXPECT_TRUE(problem.starts_with("left behind")) << problem;
 }
@@ -451,8 +479,8 @@ TEST(VideoOverlay, KeepsItsSurfacesInMemoryIfTheHostNeverHidesIt) {
 /// The player continues while the user changes the display mode, rotates the display or connects a larger
 /// one.
 TEST(VideoOverlay, FillsTheDisplayAfterAModeChangeOrRotation) {
-    constexpr uint32_t kDisplays = 5;
-    const std::array<std::byte, 1024> data{};
+    const std::array<std::byte, 1024> data{};  // an empty event: the library asks the driver for the displays
+    // The overlay stays while the display changes, or is destroyed and created again.
     for (const bool isShown : {true, false}) {
         Player player;
         // Events wait for the next picture while the application has a video in a window, too.
@@ -460,6 +488,7 @@ TEST(VideoOverlay, FillsTheDisplayAfterAModeChangeOrRotation) {
         ASSERT_EQ(player.bed.dx9.Call<DeviceEntry::CreateExtensionDevice>(video), kOk);
         GpuDevice* const hearsOfEvents = player.bed.bed.OpenDx9().Library();
         ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
+        // Size of the desktop, and rotation of the display in quarter turns.
         for (const auto& [width, height, quarters] : {std::tuple(800, 600, 0u),
                                                       {600, 800, 0u},
                                                       {300, 200, 0u},
@@ -471,7 +500,8 @@ TEST(VideoOverlay, FillsTheDisplayAfterAModeChangeOrRotation) {
             platform::DisplayMode mode{uint32_t(width), uint32_t(height), 32, 60, false};
             if (quarters % 2 == 1) std::swap(mode.width, mode.height);
             player.bed.bed.ConnectDisplays({mode}, {quarters});
-            player.bed.bed.Entries().PostEvent(hearsOfEvents, kDisplays, data.data());
+            player.bed.bed.Entries().PostEvent(hearsOfEvents, HostEvent::Displays, data.data());
+            // The next two pictures are stretched over the whole display, down to the last pixel.
             const HostRect whole{0, 0, width, height};
             if (isShown) {
                 ASSERT_EQ(player.Move(2, whole), kOk);
@@ -492,12 +522,12 @@ TEST(VideoOverlay, FillsTheDisplayAfterAModeChangeOrRotation) {
 /// display that is there.
 TEST(VideoOverlay, FillsTheDisplayAfterRandomChangesPausesAndRestarts) {
     constexpr std::array<std::pair<uint32_t, uint32_t>, 4> kSizes{
-        {{200, 150}, {76, 50}, {160, 90}, {126, 126}}};
-    const std::array<std::byte, 1024> data{};
+        {{200, 150}, {76, 50}, {160, 90}, {126, 126}}};  // of the display
+    const std::array<std::byte, 1024> data{};  // an empty event: the library asks the driver for the displays
     std::mt19937 random(11);
     const auto pick = [&](size_t count) { return random() % count; };
     Player player;
-    bool isThere = true, isShown = false;
+    bool isThere = true, isShown = false;  // the display, and the overlay
     HostRect whole{0, 0, 400, 200};
     for (uint32_t round = 1; round <= 200; ++round) {
         SCOPED_TRACE(round);
@@ -513,6 +543,7 @@ TEST(VideoOverlay, FillsTheDisplayAfterRandomChangesPausesAndRestarts) {
             player.bed.bed.ConnectDisplays(modes, {quarters});
             player.bed.bed.Entries().PostEvent(&player.bed.device, HostEvent::Displays, data.data());
         }
+        // The video ends, and begins again below.
         if (isShown && pick(4) == 0) {
             EXPECT_EQ(player.Destroy(), kOk);
             isShown = false;
@@ -539,7 +570,7 @@ TEST(VideoOverlay, FillsTheDisplayAfterRandomChangesPausesAndRestarts) {
 /// When a larger display is connected, new surfaces are needed. Until there is memory for them, flips fail.
 TEST(VideoOverlay, ReturnsWhenMemoryForALargerDisplayIsAvailable) {
     constexpr int32_t kWide = 800, kHigh = 600;
-    const std::array<std::byte, 1024> data{};
+    const std::array<std::byte, 1024> data{};  // an empty event: the library asks the driver for the displays
     Player player;
     ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
     player.bed.bed.ConnectDisplays({{kWide, kHigh, 32, 60, false}});
@@ -554,7 +585,8 @@ TEST(VideoOverlay, ReturnsWhenMemoryForALargerDisplayIsAvailable) {
 }
 
 TEST(VideoOverlay, CanBeCreatedInEachFormatReportedAsSupported) {
-    constexpr uint32_t kOverlay = 1u << 26;
+    constexpr uint32_t kOverlay = 1u << 26;  // the flag of surfaces for overlays
+    // YUV formats, and Direct3D 9's numbers of RGB formats.
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const uint32_t format : {sim::kNv12, sim::kYv12, sim::kYuy2, sim::kUyvy, sim::Fourcc("NV11"),
                                       sim::Fourcc("RGBG"), 20u, 21u, 22u, 23u, 24u, 25u, 32u, 33u}) {
@@ -573,40 +605,45 @@ TEST(VideoOverlay, ConvertsNv12ToRgbOnOverlayAndUnderlay) {
         Player player(chip, kOffersUnderlay);
         player.SetUnderlay(true);
         player.UseSurface(sim::kNv12);
-        sim::Fill(player.bed.dx9.View(player.surface), kWhole, 0x51'5A'F0);  // red
+        constexpr uint32_t kRed = 0x51'5A'F0;  // Y, Cb and Cr in BT.601
+        sim::Fill(player.bed.dx9.View(player.surface), kWhole, kRed);
         HostCreateOverlayRequest request{.picture = player.Picture({0, 0, 2 * kWidth, 2 * kHeight})};
         ASSERT_EQ(player.bed.dx9.Call<DeviceEntry::CreateOverlay>(request), kOk) << chip.family;
         for (const uint32_t shown : {player.ScreenAt(kWidth, kHeight), player.UnderlayAt(5, 5)}) {
-            EXPECT_GT(shown >> 16 & 0xFF, 250u) << chip.family;
-            EXPECT_LT(shown & 0xFFFF, 0x0300u) << chip.family;
+            EXPECT_GT(shown >> 16 & 0xFF, 250u) << "red on " << chip.family;
+            EXPECT_LT(shown & 0xFFFF, 0x0300u) << "green and blue on " << chip.family;
         }
         EXPECT_FALSE(player.bed.dx9.CreateSurface(
             {.width = kWidth, .height = kHeight, .format = sim::kXrgb8888, .use = sim::Use::Overlay}))
-            << "the plane waits for pictures of the other format";
+            << "until the overlay ends, its surfaces can't have another format";
     }
 }
 
 /// A chroma sample of the video belongs to two pixels, and is sited at the left one.
 TEST(VideoOverlay, UpsamplesChromaWithLeftSiting) {
-    constexpr int kBlue = 60, kStep = 6, kScale = 2;  // change for each two columns
+    // Luma is the same everywhere. Cb begins with `kBlue`, and rises by `kStep` from sample to sample, which
+    // is every two columns. So the right colour is known for each column of the scaled picture.
+    constexpr int kBlue = 60, kStep = 6, kScale = 2;
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Player player(chip);
         player.UseSurface(sim::kNv12);
         const sim::SurfaceView film = player.bed.dx9.View(player.surface);
-        sim::Fill(film, kWhole, 0x6E'80'80);
+        sim::Fill(film, kWhole, 0x6E'80'80);  // a luma of 110
         for (uint32_t y = 0; y < kHeight / 2; ++y)
             for (uint32_t x = 0; x < kWidth / 2; ++x)
                 film.Row(1, y)[2 * x] = std::byte(uint32_t(kBlue + kStep * int(x)));
         HostCreateOverlayRequest request{.picture =
                                              player.Picture({0, 0, kScale * kWidth, kScale * kHeight})};
         ASSERT_EQ(player.bed.dx9.Call<DeviceEntry::CreateOverlay>(request), kOk) << chip.family;
-        double beside = 0;
+        // Adds up by how much the blue of the display differs from that of BT.601, in some columns of a row.
+        double difference = 0;
         constexpr int kFrom = 10, kTo = 70;
         for (int x = kFrom; x < kTo; ++x) {
             const double column = (x + 0.5) / kScale - 0.5, blue = kBlue + kStep * column / 2;
-            beside += (player.ScreenAt(x, kHeight) & 0xFF) - (1.164 * (110 - 16) + 2.017 * (blue - 128));
+            difference += (player.ScreenAt(x, kHeight) & 0xFF) - (1.164 * (110 - 16) + 2.017 * (blue - 128));
         }
-        EXPECT_NEAR(beside / (kTo - kFrom), 0, 1) << chip.family;
+        // Centred chroma would be off by a quarter of a sample, which is a blue of 3.
+        EXPECT_NEAR(difference / (kTo - kFrom), 0, 1) << chip.family;
     }
 }
 
@@ -633,17 +670,21 @@ TEST(VideoOverlay, ShowsNoYuvPixelsFromOutsideTheSourceRectangle) {
         for (const HostRect& film : {HostRect{8, 8, 56, 24}, {0, 0, 55, 23}}) {
             Player player(chip);
             player.UseSurface(sim::kNv12);
-            sim::Fill(player.bed.dx9.View(player.surface), kWhole, 0x10'80'80);
-            sim::Fill(player.bed.dx9.View(player.surface), film, 0xEB'80'80);
+            // White video between black bars, of which only the video is shown, enlarged to 192 x 64.
+            constexpr uint32_t kBlack = 0x10'80'80, kWhite = 0xEB'80'80;
+            sim::Fill(player.bed.dx9.View(player.surface), kWhole, kBlack);
+            sim::Fill(player.bed.dx9.View(player.surface), film, kWhite);
             HostCreateOverlayRequest request{.picture = player.Picture({0, 0, 192, 64})};
             request.picture.source = film;
             ASSERT_EQ(player.bed.dx9.Call<DeviceEntry::CreateOverlay>(request), kOk) << chip.family;
+            // All of these pixels lie at an edge of the picture.
             for (const auto& [x, y] : {std::pair{0, 0}, {100, 0}, {0, 30}, {191, 63}})
                 EXPECT_GT(player.ScreenAt(x, y) & 0xFF, 250u)
                     << chip.family << ": " << x << ", " << y << " of a film up to " << film.right;
         }
 }
 
+/// The even lines of the picture are dark, the odd ones are bright.
 TEST(VideoOverlay, DeinterlacesFieldsWithEachMethod) {
     constexpr std::array kLumas{60, 200}, kShown{kShown60, kShown200};  // of even and odd lines
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
@@ -657,8 +698,9 @@ TEST(VideoOverlay, DeinterlacesFieldsWithEachMethod) {
                                   std::byte(y < kHeight ? kLumas[y % 2] : 128));
             HostCreateOverlayRequest request{.picture = player.Picture(kWhole)};
             ASSERT_EQ(player.bed.dx9.Call<DeviceEntry::CreateOverlay>(request), kOk);
-            EXPECT_NEAR(player.ScreenAt(9, 8) & 0xFF, kShown[0], 2) << "both fields";
+            EXPECT_NEAR(player.ScreenAt(9, 8) & 0xFF, kShown[0], 2) << "a whole frame isn't deinterlaced";
             EXPECT_NEAR(player.ScreenAt(9, 9) & 0xFF, kShown[1], 2);
+            // Then the fields are shown one by one. Each fills all lines with its own luma.
             for (uint32_t flip = 0; flip < 8; ++flip) {
                 const uint32_t field =
                     flip % 2 == 0 ? HostFlipOverlayRequest::kEvenField : HostFlipOverlayRequest::kOddField;
@@ -698,6 +740,7 @@ struct FieldPlayer : Player {
             std::ranges::fill(y < kHeight ? view.Row(0, y) : view.Row(1, y - kHeight),
                               std::byte(y < kHeight ? luma : 128));
     }
+    /// Shows one field of the picture, `kEven` or `kOdd`, or the whole frame if `field` is 0.
     uint32_t FlipField(uint32_t field) {
         return bed.dx9.Call<DeviceEntry::FlipOverlay>(
             HostFlipOverlayRequest{.overlay = overlay, .resource = surface.resource, .flags = field});
@@ -719,6 +762,7 @@ TEST(VideoOverlay, ShowsEachPictureIfOnlyOneFieldOfItIsFlipped) {
 TEST(VideoOverlay, ShowsNoOlderFieldWhenFieldsAreRepeated) {
     FieldPlayer player(kEdgeAdaptive);
     uint32_t last = 0;
+    // Luma rises by 6 from field to field, and each field is shown twice.
     for (uint32_t i = 0; i < 12; ++i) {
         player.Replace(uint8_t(50 + 12 * i));
         const sim::SurfaceView view = player.bed.dx9.View(player.surface);
@@ -745,6 +789,7 @@ TEST(VideoOverlay, ShowsNoOlderFieldWhileTheVideoIsPaused) {
         EXPECT_GE(shown, last);
         last = shown;
     };
+    // Plays six pictures, whose luma rises by 6 from field to field, and pauses at the last field.
     for (uint32_t i = 0; i < 6; ++i) {
         player.Replace(uint8_t(50 + 12 * i));
         const sim::SurfaceView view = player.bed.dx9.View(player.surface);
@@ -762,6 +807,7 @@ TEST(VideoOverlay, ShowsASingleFieldOfAMovingSceneWhilePaused) {
         clock.Advance(platform::ms{20});
         ASSERT_EQ(player.FlipField(field), kOk);
     };
+    // The player has three surfaces, and draws a picture on each in turn. The two fields of each differ.
     std::array<sim::SurfaceHandle, 3> surfaces{player.surface};
     for (sim::SurfaceHandle& surface : std::span(surfaces).subspan(1))
         surface = player.bed.dx9.CreateSurface(
@@ -775,6 +821,8 @@ TEST(VideoOverlay, ShowsASingleFieldOfAMovingSceneWhilePaused) {
         for (uint32_t y = 0; y < kHeight / 2; ++y) std::ranges::fill(view.Row(1, y), std::byte{128});
         for (const uint32_t field : {player.kEven, player.kOdd}) flip(field);
     }
+    // The player pauses for a second at the odd field of the third surface, whose luma is 60. That field must
+    // fill the even lines, too.
     for (uint32_t i = 0; i < 50; ++i) flip(player.kOdd);
     for (const int32_t y : {8, 9}) EXPECT_NEAR(player.ScreenAt(9, y) & 0xFF, kShown60, 2) << y;
 }
@@ -785,6 +833,7 @@ TEST(VideoOverlay, ShowsNoOlderFieldIfTheSurfaceIsRewrittenForEachField) {
     FieldPlayer player(kEdgeAdaptive);
     const sim::SurfaceView view = player.bed.dx9.View(player.surface);
     uint32_t last = 0;
+    // Luma rises by 6 from field to field. Both fields of a picture are written before each flip.
     for (uint32_t field = 0; field < 24; ++field) {
         for (uint32_t y = 0; y < kHeight; ++y)
             std::ranges::fill(view.Row(0, y), std::byte(50 + 12 * (field / 2) + 6 * (y % 2)));
@@ -810,9 +859,10 @@ TEST(VideoOverlay, ShowsFieldsInOrderAfterSkippedOrRepeatedOnes) {
             const sim::SurfaceView view = player.bed.dx9.View(player.surface);
             std::vector<int> fields = beginnings[i];
             for (int field = 6; field < 18; ++field) fields.push_back(field);
-            int drawn = 0;
+            int drawn = 0;  // number of the picture on the surface, which has two fields
             uint32_t last = 0;
             for (const int field : fields) {
+                // Draws the next picture. Luma rises by 10 from field to field.
                 if (std::exchange(drawn, field / 2) != field / 2) {
                     for (uint32_t y = 0; y < kHeight; ++y)
                         std::ranges::fill(view.Row(0, y), std::byte(50 + 20 * drawn + 10 * (y % 2)));
@@ -820,6 +870,7 @@ TEST(VideoOverlay, ShowsFieldsInOrderAfterSkippedOrRepeatedOnes) {
                 }
                 clock.Advance(platform::ms{20});
                 ASSERT_EQ(player.FlipField(field % 2 ? player.kOdd : player.kEven), kOk);
+                // The irregular beginning may still have an effect up to field 10.
                 const uint32_t shown = player.ScreenAt(9, 8) & 0xFF;
                 EXPECT_TRUE(field <= 10 || shown > last) << "field " << field;
                 last = shown;
@@ -848,12 +899,13 @@ TEST(VideoOverlay, ShowsNoOlderFieldAfterAProgressivePicture) {
 TEST(VideoOverlay, RequestsGpuClocksAndReportsDeinterlacingForFields) {
     const platform::ManualClock clock;
     FieldPlayer player;
-    uint32_t engineClock = 0;
+    uint32_t engineClock = 0;                       // that the library has requested last
     constexpr uint32_t kEngineClocks = 0x00400160;  // a request, with the engine's clock at byte 52
     player.bed.bed.faults.Reply(kEngineClocks, [&](std::span<const std::byte> request, std::span<std::byte>) {
         std::memcpy(&engineClock, &request[52], sizeof(engineClock));
         return 0u;
     });
+    // Shows a field, and returns the deinterlacer that runs for it.
     const auto flip = [&] {
         EXPECT_EQ(player.FlipField(player.kEven), kOk);
         return QualityOf(player.bed.device).QueryCurrent(VqFeature::Deinterlace);
@@ -861,6 +913,7 @@ TEST(VideoOverlay, RequestsGpuClocksAndReportsDeinterlacingForFields) {
     const uint32_t usual = flip();
     EXPECT_NE(usual, 0u);
     EXPECT_NE(engineClock, 0u);
+    // Programs may change which features run. This one leaves the table as it is, which changes nothing.
     CapabilityProvider& provider = ProcessState::Get()->capabilityProvider;
     provider.Register({.type = ProviderType::Table, .tableCallback = [](void*, FeatureTableNotice*) {}});
     EXPECT_EQ(flip(), usual);
@@ -873,6 +926,7 @@ TEST(VideoOverlay, ShowsFieldsAgainAfterAHostCallbackFailed) {
             SCOPED_TRACE(testing::Message() << NameOf(callback) << " after " << after);
             FieldPlayer player;
             player.bed.bed.faults.Fail(callback, /*times=*/1, /*after=*/after);
+            // Of five flips at most one fails, and the last one shows its picture.
             int refused = 0;
             for (int i = 0; i < 5; ++i) {
                 player.Replace(200);
@@ -884,7 +938,7 @@ TEST(VideoOverlay, ShowsFieldsAgainAfterAHostCallbackFailed) {
 }
 
 /// To compensate for slow LCDs, half of the picture before is blended in (`LRTCCoef` 50) if pictures follow
-/// each other quickly.
+/// each other quickly: from the sixth one on that comes within 22 ms of the one before.
 TEST(VideoOverlay, BlendsPicturesOnlyAfterAFastSequence) {
     platform::ManualClock clock;
     Player player(sim::kChip110, {{"QMXNextVideoSettings_NA", "1"},
@@ -892,9 +946,11 @@ TEST(VideoOverlay, BlendsPicturesOnlyAfterAFastSequence) {
                                   {"LRTCEnable", "1"},
                                   {"LRTCCoef", "50"}});
     ASSERT_EQ(player.Create(0, At(0, 0)), kOk);
+    // Features run only while the library knows of a video.
     const PictureDescription film{.width = 720, .height = 576, .format = SurfaceFormat::NV12};
     QualityOf(player.bed.device)
         .SetStreamInfoDX9(player.bed.device, {.main = film, .streamCount = 1, .streams = {film}});
+    // Shows a picture after a wait, and returns the red of a pixel, which is the picture's number.
     const auto flip = [&](uint32_t picture, uint32_t wait) {
         clock.Advance(platform::ms{wait});
         EXPECT_EQ(player.Flip(picture), kOk);
@@ -903,7 +959,8 @@ TEST(VideoOverlay, BlendsPicturesOnlyAfterAFastSequence) {
     constexpr uint32_t kFast = 16, kSlow = 1000;  // milliseconds between pictures
     for (uint32_t i = 0; i < 7; ++i) EXPECT_EQ(flip(100, kFast), 100u);
     EXPECT_NEAR(flip(200, kFast), 150, 1) << "the mean of this picture and the last one";
-    EXPECT_EQ(player.bed.dx9.View(player.surface).Row(0, 5)[22], std::byte{200})
+    constexpr size_t kRed = 4 * 5 + 2;  // the byte of the same pixel
+    EXPECT_EQ(player.bed.dx9.View(player.surface).Row(0, 5)[kRed], std::byte{200})
         << "the application's own surface is unchanged";
     EXPECT_EQ(flip(100, kSlow), 100u);
     EXPECT_EQ(flip(200, kFast), 200u) << "blending begins only after several fast pictures";
@@ -915,6 +972,7 @@ TEST(VideoOverlay, IsMirroredOnTheUnderlayWhileTheUserEnablesIt) {
         Player player(chip, kOffersUnderlay);
         ASSERT_EQ(player.Create(1, At(10, 20)), kOk);
         EXPECT_EQ(player.Underlay().overlay, 0u);
+        // Once the underlay is on, both planes show each picture. Its surfaces alternate.
         player.SetUnderlay(true);
         HostHandle last = 0;
         for (uint32_t picture = 2; picture < 9; ++picture) {
@@ -925,7 +983,8 @@ TEST(VideoOverlay, IsMirroredOnTheUnderlayWhileTheUserEnablesIt) {
             EXPECT_NE(player.Underlay().allocation, std::exchange(last, player.Underlay().allocation));
             player.ExpectPicture(picture, 10, 20);
         }
-        EXPECT_EQ(player.Underlay().description.pitch, kWidth);
+        EXPECT_EQ(player.Underlay().description.pitch, kWidth) << "in pixels";
+        // The user switches it off and on again. It also ends with the overlay.
         player.SetUnderlay(false);
         player.Flip(9);
         EXPECT_EQ(player.Underlay().overlay, 0u);
@@ -941,17 +1000,20 @@ TEST(VideoOverlay, KeepsPlayingIfTheUnderlayFails) {
     Player player(sim::kChip130, kOffersUnderlay);
     player.SetUnderlay(true);
     ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
-    // If the display never finishes the underlay's flips, only the underlay stops.
+    // If the display never finishes the underlay's flips, only the underlay stops. The question has a flag
+    // for the underlay, and the answer the number of the last flip that is done.
     player.bed.bed.faults.Reply(kFlipsDone, [](std::span<const std::byte> question, auto answer) {
-        const uint32_t done = question[4] == std::byte{1} ? 0 : 1'000;
-        std::memcpy(&answer[4], &done, sizeof(done));
+        constexpr size_t kIsUnderlay = 4, kFlip = 4;  // offsets
+        const uint32_t done = question[kIsUnderlay] == std::byte{1} ? 0 : 1'000;
+        std::memcpy(&answer[kFlip], &done, sizeof(done));
         return 0u;
     });
     for (uint32_t picture = 2; picture < 9; ++picture) {
         EXPECT_EQ(player.Flip(picture), kOk);
         player.ExpectPicture(picture, 0, 0);
     }
-    EXPECT_EQ(player.Underlay().flipsDone, 3u);
+    EXPECT_EQ(player.Underlay().flipsDone, 3u)
+        << "three of its four surfaces wait, and the display may still show the fourth one";
     // There is no memory for the underlay.
     player.SetUnderlay(false);
     player.Flip(9);
@@ -970,9 +1032,9 @@ TEST(VideoOverlay, KeepsUnderlaySurfacesUntilTheDriverHidesTheUnderlay) {
     Player player(sim::kChip130, kOffersUnderlay);
     player.SetUnderlay(true);
     ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
-    player.bed.bed.faults.FailEscape(OverlayNotice::kCode);
+    player.bed.bed.faults.FailEscape(OverlayNotice::kCode);  // the message that hides the underlay
     EXPECT_EQ(player.Destroy(), kOk);
-    EXPECT_EQ(player.UnderlayAt(5, 5), Player::Pixel(1, 5, 5));
+    EXPECT_EQ(player.UnderlayAt(5, 5), Player::Pixel(1, 5, 5)) << "it still shows its picture";
     ASSERT_EQ(player.Create(2, At(0, 0)), kOk);
     EXPECT_EQ(player.UnderlayAt(5, 5), Player::Pixel(2, 5, 5)) << "the next video replaces the old underlay";
 }
@@ -992,6 +1054,7 @@ TEST(VideoOverlay, AcceptsAnySourceAndDestinationRectangle) {
         std::numeric_limits<int32_t>::min(), -100'000, -1, 0, 1, 31, 64, 199, 400, 401, 100'000,
         std::numeric_limits<int32_t>::max()};
     std::mt19937 random(1);
+    // Most of these rectangles are empty, inverted, outside the display or larger than the picture.
     const auto edge = [&] { return kEdges[random() % kEdges.size()]; };
     const auto rect = [&] { return HostRect{edge(), edge(), edge(), edge()}; };
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip146})
@@ -1003,7 +1066,7 @@ TEST(VideoOverlay, AcceptsAnySourceAndDestinationRectangle) {
             const auto picture = [&](const HostRect& to, const HostRect& from) {
                 HostOverlayPicture shown = player.Picture(to);
                 shown.source = from;
-                shown.flags = random() % 16;
+                shown.flags = random() % 16;  // with or without colour keys
                 return shown;
             };
             HostCreateOverlayRequest request{.picture = picture(rect(), rect())};
@@ -1029,6 +1092,7 @@ void ShowSomePictures(Player& player) {
 }
 
 TEST(VideoOverlay, PlaysAgainAfterEachFailedHostCallback) {
+    // Counts how often the library calls each callback of the host while it shows some pictures.
     std::map<Callback, int> calls;
     {
         Player player(sim::kChip130, kOffersUnderlay);
@@ -1045,6 +1109,8 @@ TEST(VideoOverlay, PlaysAgainAfterEachFailedHostCallback) {
     // reference. That is the host's fault.
     const std::set kFaultsOfTheHost{Callback::Escape, Callback::AddAllocationRefEx,
                                     Callback::AddAllocationRefEx2};
+    // Shows the same pictures again and again. Each time, one call of a callback fails: about three of its
+    // calls are tried. After that, a new overlay must work.
     for (const auto& [callback, count] : calls) {
         for (int after = 0; after < count; after += 1 + count / 3) {
             SCOPED_TRACE(testing::Message() << NameOf(callback) << " after " << after);

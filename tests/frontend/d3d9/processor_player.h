@@ -20,6 +20,8 @@ inline constexpr uint32_t kXrgb = 22, kAyuv = 0x56555941, kYuy2 = 0x32595559;
 /// Size of the videos, and a rectangle that covers one.
 inline constexpr uint32_t kWidth = 64, kHeight = 32;
 inline constexpr HostRect kAll{0, 0, kWidth, kHeight};
+/// The whole window, on which videos are shown.
+inline constexpr HostRect kWindow{0, 0, 128, 96};
 
 /// Red, green and blue. Grey video with the luma Y appears in RGB as (Y - 16) * 255 / 219: 60 as 51, 100 as
 /// 98, 120 as 121, 126 as 128, 200 as 214.
@@ -37,7 +39,7 @@ struct Player {
         HostExtensionTarget target{extension, window.resource, window.subresource};
         EXPECT_EQ(dx9.Call<DeviceEntry::ExtensionSetRenderTarget>(target), 0u);
         blit.extension = extension;
-        blit.target = {0, 0, 128, 96};
+        blit.target = kWindow;
         blit.background = {0x8000, 0x8000, 0x1000, 0xFFFF};  // V, U, Y and alpha: opaque black
     }
 

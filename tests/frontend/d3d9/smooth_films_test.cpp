@@ -18,9 +18,13 @@ namespace {
 
 using namespace processor_player;
 
-constexpr uint32_t kLarge = 160, kHigh = 96;
-constexpr int64_t kPicture = 400'000;  // duration in units of 100 ns
+// With the setting `FrameRateConv_ENABLE_DEF`, the library shows interpolated frames between the pictures of
+// a video. It can make two frames for one picture, or five for two.
 
+constexpr uint32_t kLarge = 160, kHigh = 96;  // size of the video
+constexpr int64_t kPicture = 400'000;         // duration of a picture, in units of 100 ns as all times here
+
+/// A player with a video whose pattern moves to the left by four pixels in each picture.
 struct SmoothPlayer : Player {
     SmoothPlayer(const sim::Chip& chip, bool isSmoothed)
         : Player(chip, processor::kProgressive, kXrgb,
@@ -31,8 +35,9 @@ struct SmoothPlayer : Player {
                 std::ranges::fill(dx9.View(film).Row(1, y), std::byte{128});
         }
     }
-    /// Returns a row of the window at `time` since the picture's start.
+    /// Shows the frame that is due `time` after the picture's start, and returns a row of the window.
     std::vector<std::byte> ShowAt(uint32_t picture, int64_t time) {
+        // Draws the picture: waves that have moved by four pixels since the one before.
         const sim::SurfaceHandle film = films[picture % films.size()];
         for (uint32_t y = 0; y < kHigh; ++y)
             for (uint32_t x = 0; x < kLarge; ++x) {
@@ -41,12 +46,13 @@ struct SmoothPlayer : Player {
                     std::byte(126 + 90 * std::sin(moved / 9) * std::cos((moved + y) / 31));
             }
         samples.clear();
-        Add(film, {0, 0, 128, 96});
+        Add(film, kWindow);
         samples[0].source = {0, 0, kLarge, kHigh};
         samples[0].startTime = begin + (picture + 1) * kPicture;
         samples[0].endTime = samples[0].startTime + kPicture;
         blit.targetTime = samples[0].startTime + time;
         EXPECT_EQ(Show(), 0u);
+        // A worker decides which features run, here before the next frame.
         PoolOf(*dx9.Library())->Flush(WorkerKind::CapabilityRequests, dx9.Library());
         const auto row = dx9.View(window).Row(0, 40);
         return {row.begin(), row.end()};
@@ -63,12 +69,13 @@ int CountRepetitions(const sim::Chip& chip, bool isSmoothed, uint32_t frames, ui
                      std::optional<uint32_t> odd = {}, int64_t late = 0) {
     platform::ManualClock clock;  // with real time, a busy computer would look like a paused player
     SmoothPlayer player(chip, isSmoothed);
-    constexpr uint32_t kAll = 20, kMeasured = 10;
+    constexpr uint32_t kAll = 20, kMeasured = 10;  // numbers of frames
     std::vector<std::byte> last;
     int repetitions = 0;
     for (uint32_t frame = 0; frame < kAll; ++frame) {
         const bool isOdd = frame == odd;
         if (isOdd && late == 0) continue;
+        // The picture that is due, and the frame's time since the start of that picture.
         const uint32_t picture = frame * pictures / frames;
         std::vector<std::byte> shown = player.ShowAt(
             picture, frame * kPicture * pictures / frames - picture * kPicture + (isOdd ? late : 0));
@@ -91,10 +98,10 @@ TEST(FrameInterpolation, ShowsNewFramesBetweenPicturesIfTheSettingIsOn) {
 }
 
 TEST(FrameInterpolation, ContinuesAfterADroppedOrLateFrame) {
-    constexpr int64_t kLate = 25'000;  // 2.5 ms
+    constexpr int64_t kDropped = 0, kLate = 25'000;  // 2.5 ms
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130})
-        for (uint32_t odd = 11; odd < 16; ++odd)
-            for (const int64_t late : {int64_t{0}, kLate}) {
+        for (uint32_t odd = 11; odd < 16; ++odd)  // number of the frame
+            for (const int64_t late : {kDropped, kLate}) {
                 SCOPED_TRACE(std::to_string(chip.family) + " frame " + std::to_string(odd));
                 EXPECT_EQ(
                     CountRepetitions(chip, /*isSmoothed=*/true, /*frames=*/2, /*pictures=*/1, odd, late), 0)
@@ -111,12 +118,14 @@ TEST(FrameInterpolation, ContinuesAfterTimestampsRestart) {
     constexpr int64_t kSince1601 = 134'000'000'000'000'000, kFar = 100 * kPicture,
                       kLatest = std::numeric_limits<int64_t>::max() - kFar,
                       kEarliest = std::numeric_limits<int64_t>::min() + kFar;
+    // Two frames for one picture, and five for two.
     for (const uint32_t frames : {2u, 5u}) {
         platform::ManualClock clock;
-        SmoothPlayer player(sim::kChip130, true);
+        SmoothPlayer player(sim::kChip130, /*isSmoothed=*/true);
         for (const int64_t begin : {int64_t{0}, kSince1601, kLatest, kEarliest, kSince1601}) {
             player.begin = begin;
             const uint32_t pictures = frames / 2;
+            // Shows 20 frames, and counts which of the last ten equal the one before.
             std::vector<std::byte> last;
             int repetitions = 0;
             for (uint32_t frame = 0; frame < 20; ++frame) {
@@ -142,7 +151,9 @@ TEST(FrameInterpolation, RepeatsNoFramesIfTheClocksDriftOrJitter) {
         int repetitions;       ///< frames that equal the one before
         int64_t jitter = 0;    ///< by which the player's times deviate
     };
-    constexpr std::array kJitter{0, 1, -1, 1, -1, 0, 0};
+    // Frames of 200,000 would be two for a picture, and those of 160,000 five for two pictures. With 199,000,
+    // frames come a little earlier in each picture, until one picture gets a third frame.
+    constexpr std::array kJitter{0, 1, -1, 1, -1, 0, 0};  // factors of `jitter` for successive frames
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130})
         for (const auto& [length, begin, wanted, jitter] : {Display{199'000, 40'000, 1},
                                                             {159'800, 6'000, 0},
@@ -151,7 +162,7 @@ TEST(FrameInterpolation, RepeatsNoFramesIfTheClocksDriftOrJitter) {
                                                             {160'000, 40'000, 0, 18'000}}) {
             SCOPED_TRACE(std::to_string(chip.family) + " frames of " + std::to_string(length));
             platform::ManualClock clock;
-            SmoothPlayer player(chip, true);
+            SmoothPlayer player(chip, /*isSmoothed=*/true);
             std::vector<std::byte> last;
             int repetitions = 0;
             for (int64_t frame = 0; frame < 70; ++frame) {
@@ -159,7 +170,7 @@ TEST(FrameInterpolation, RepeatsNoFramesIfTheClocksDriftOrJitter) {
                 std::vector<std::byte> shown = player.ShowAt(
                     static_cast<uint32_t>(time / kPicture),
                     time % kPicture + jitter * kJitter[static_cast<size_t>(frame) % kJitter.size()]);
-                if (frame >= 12) repetitions += shown == last;
+                if (frame >= 12) repetitions += shown == last;  // by then, the library knows the rates
                 last = std::move(shown);
             }
             EXPECT_EQ(repetitions, wanted);
@@ -169,17 +180,18 @@ TEST(FrameInterpolation, RepeatsNoFramesIfTheClocksDriftOrJitter) {
 /// During playback, interpolated frames are delayed. After a pause, the picture at which the player stopped
 /// must be shown.
 TEST(FrameInterpolation, ShowsThePausedPictureItselfNotAnInterpolatedFrame) {
-    constexpr uint32_t kPause = 12;
-    constexpr platform::ms kFrame{20}, kWait{300};
+    constexpr uint32_t kPause = 12;                 // picture at which the player pauses
+    constexpr platform::ms kFrame{20}, kWait{300};  // between frames during playback, and in the pause
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip141}) {
         SCOPED_TRACE(chip.family);
         platform::ManualClock clock;
-        SmoothPlayer smooth(chip, true), plain(chip, false);
-        for (uint32_t frame = 0; frame <= 2 * kPause; ++frame) {
+        // The second player shows each picture as it is, for comparison.
+        SmoothPlayer smooth(chip, /*isSmoothed=*/true), plain(chip, /*isSmoothed=*/false);
+        for (uint32_t frame = 0; frame <= 2 * kPause; ++frame) {  // two for each picture
             clock.Advance(kFrame);
             smooth.ShowAt(frame / 2, frame % 2 * kPicture / 2);
         }
-        EXPECT_NE(smooth.ShowAt(kPause, 0), plain.ShowAt(kPause, 0));
+        EXPECT_NE(smooth.ShowAt(kPause, 0), plain.ShowAt(kPause, 0)) << "still delayed";
         // The paused picture twice, and then steps from picture to picture, ahead and back.
         for (const uint32_t picture : {kPause, kPause, kPause + 1, kPause + 2, kPause + 1}) {
             clock.Advance(kWait);

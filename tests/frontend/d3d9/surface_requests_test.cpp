@@ -15,6 +15,8 @@ using sim::Callback;
 using testing::Each;
 using testing::ElementsAre;
 
+/// Requests to fill and copy surfaces of 4 x 4 pixels, which the library takes over from the host or leaves
+/// to it.
 class HostSurfaceRequests : public testing::Test {
 protected:
     static constexpr uint32_t kSize = 4;
@@ -26,6 +28,7 @@ protected:
     Dx9VideoSurface& SurfaceOf(sim::SurfaceHandle handle) {
         return *Dx9VideoSurface::FindForGpu(device_, handle.resource, handle.subresource);
     }
+    /// The pixels of a row.
     std::vector<uint32_t> Row(sim::SurfaceHandle handle, uint32_t row) {
         std::vector<uint32_t> pixels(kSize);
         std::memcpy(pixels.data(), dx9_.View(handle).Row(0, row).data(), kSize * sizeof(uint32_t));
@@ -35,21 +38,24 @@ protected:
     sim::Testbed bed_;
     sim::Dx9Device& dx9_ = bed_.OpenDx9();
     GpuDevice& device_ = *dx9_.Library();
-    HostRequestResult result_{.result = 99};
+    HostRequestResult result_{.result = 99};  ///< stays 99 if the library leaves a request to the host
 };
 
 TEST_F(HostSurfaceRequests, FillSurfacesAndRectanglesWithAColor) {
     const sim::SurfaceHandle target = Create();
+    // Edges are rounded down, so a rectangle from 1 to 3.9 covers the pixels 1 and 2.
     EXPECT_EQ(FillSurface(SurfaceOf(target), 7), Status::Ok);
     EXPECT_EQ(FillSurfaceRect(SurfaceOf(target), {1, 1, 3.9f, 2}, 8), Status::Ok);
     EXPECT_THAT(Row(target, 0), Each(7u));
     EXPECT_THAT(Row(target, 1), ElementsAre(7, 8, 8, 7));
+    // Rectangles may end far outside the surface.
     constexpr auto kEndless = static_cast<float>(INT32_MAX);
     EXPECT_EQ(FillSurfaceRect(SurfaceOf(target), {0, 1, kEndless, kEndless}, 5), Status::Ok);
     EXPECT_THAT(Row(target, 3), Each(5u));
     bed_.faults.Fail(Callback::ColorFill);
     EXPECT_EQ(FillSurface(SurfaceOf(target), 9), Status::Failed);
 
+    // Surfaces in system memory can be filled, too.
     constexpr uint32_t kSystemMemory = 1;
     const sim::SurfaceHandle memory = dx9_.CreateSurface(
         {.width = kSize, .height = kSize, .format = sim::kXrgb8888, .pool = kSystemMemory});
@@ -82,17 +88,19 @@ TEST_F(HostSurfaceRequests, CopyOnlySurfacesThatVideoEnginesShare) {
     const auto blit = [&] { return bed_.Entries().BltSurface(&device_, &request, &result_); };
     EXPECT_EQ(blit(), 1u) << "no engine shares the source";
 
+    // Once engines share it, there are still cases in which the host has to copy.
     ASSERT_EQ(source.PrepareSync(), Status::Ok);
-    dx9_.hostState[0] = 1;  // an application uses the display exclusively
-    EXPECT_EQ(blit(), 1u);
+    dx9_.hostState[0] = 1;
+    EXPECT_EQ(blit(), 1u) << "an application uses the display exclusively";
     dx9_.hostState[0] = 0;
     request.destinationRect.right = 2;
     EXPECT_EQ(blit(), 1u) << "the host scales";
     request.destinationRect = kWhole;
     bed_.faults.Fail(Callback::Blt);
-    EXPECT_EQ(blit(), 1u);
+    EXPECT_EQ(blit(), 1u) << "the host refuses the library's request";
     EXPECT_EQ(result_.result, 99u);
 
+    // Otherwise the library makes the copy.
     EXPECT_EQ(blit(), 0u);
     EXPECT_EQ(result_.result, 0u);
     EXPECT_THAT(Row(to, 3), Each(7u));
@@ -109,26 +117,31 @@ TEST(SurfaceCopies, ConvertRgbToYuvBecauseTheHostCannot) {
                                .source = dx9.Facts(rgb).library,
                                .destinationRect = {0, 0, 1280, 720},
                                .destination = dx9.Facts(video).library};
+        // `BltSurface` returns 0 if the library has made the copy, 1 if it leaves that to the host. Videos of
+        // this size are BT.709, unless the host asks for something else. There, red has the luma 63, and in
+        // BT.601 81. Cr is 240 in both.
         HostRequestResult result;
         ASSERT_EQ(bed.Entries().BltSurface(dx9.Library(), &request, &result), 0u);
-        // Red has the luma 63 in BT.709 and 81 in BT.601.
         constexpr uint32_t kBySize = 0, kBt709 = 1, kBt601 = 2, kUnknown = 4;
         EXPECT_NEAR(std::to_integer<int>(dx9.View(video).Row(0, 100)[100]), 63, 2);
         EXPECT_NEAR(std::to_integer<int>(dx9.View(video).Row(1, 50)[101]), 240, 2);
         request.conversion = kBt601;
         ASSERT_EQ(bed.Entries().BltSurface(dx9.Library(), &request, &result), 0u);
         EXPECT_NEAR(std::to_integer<int>(dx9.View(video).Row(0, 100)[100]), 81, 2);
+        // The destination may end far outside the surface.
         request.conversion = kBt709;
         request.destinationRect.right = INT32_MAX;
         ASSERT_EQ(bed.Entries().BltSurface(dx9.Library(), &request, &result), 0u);
         EXPECT_NEAR(std::to_integer<int>(dx9.View(video).Row(0, 100)[100]), 63, 2);
+        // Requests that the library can't carry out.
         request.conversion = kUnknown;
         EXPECT_EQ(bed.Entries().BltSurface(dx9.Library(), &request, &result), 1u);
         request.conversion = kBySize;
         request.destinationRect.right = 0;
         EXPECT_EQ(bed.Entries().BltSurface(dx9.Library(), &request, &result), 1u) << "nothing to show";
-        const auto unreachable =
-            dx9.CreateSurface({.width = 1280, .height = 720, .format = sim::kXrgb8888, .pool = 1});
+        constexpr uint32_t kSystemMemory = 1;
+        const auto unreachable = dx9.CreateSurface(
+            {.width = 1280, .height = 720, .format = sim::kXrgb8888, .pool = kSystemMemory});
         request.destinationRect.right = 1280;
         request.source = dx9.Facts(unreachable).library;
         EXPECT_EQ(bed.Entries().BltSurface(dx9.Library(), &request, &result), 1u) << "system memory";
@@ -146,6 +159,7 @@ TEST(SurfaceCopies, RefreshTheCpuReadableCopyAfterTheHostWritesTheSurface) {
                              other = dx9.CreateSurface({.width = 64, .height = 32});
     const Ticket ticket = dx9.Facts(film).library;
     Find<Dx9VideoSurface>(ticket)->SetNeedsCpuCopy(true);
+    // Reads the first luma of the copy, as an application does.
     const auto read = [&] {
         HostLockArguments lock{.flags = HostLockArguments::kReadOnly};
         EXPECT_EQ(bed.Entries().LockSurface(&device, ticket, &lock), 0u);
@@ -157,6 +171,7 @@ TEST(SurfaceCopies, RefreshTheCpuReadableCopyAfterTheHostWritesTheSurface) {
     sim::Fill(dx9.View(other), kAll, 0x508080);
     EXPECT_EQ(read(), 0x20);
 
+    // The library leaves both requests to the host, so the test carries them out.
     HostRequestResult result;
     const HostBltRequest copy{.sourceRect = kAll,
                               .source = dx9.Facts(other).library,
@@ -175,6 +190,7 @@ TEST(SurfaceCopies, RefreshTheCpuReadableCopyAfterTheHostWritesTheSurface) {
 TEST_F(HostSurfaceRequests, PassFractionalSourceRectanglesToTheHost) {
     Dx9VideoSurface& source = SurfaceOf(Create());
     Dx9VideoSurface& destination = SurfaceOf(Create());
+    // The source begins at half a pixel. A hundredth of a pixel or less doesn't count.
     BlitModule& module = device_.GetBlitModule();
     module.HostBlt(destination, source, {0, 0, 4, 4}, {0.5f, 0, 4, 4});
     const auto fractional = bed_.journal.Last(Callback::Blt)->Record<HostBltRecord>();

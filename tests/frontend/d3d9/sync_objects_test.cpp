@@ -12,7 +12,8 @@ namespace {
 constexpr HostHandle kDevice = 7;
 constexpr HostHandle kContext = 8;
 
-/// A host that numbers its sync objects and records the calls for them.
+/// A host that numbers its sync objects and records the calls for them, such as "acquire1". It has two
+/// objects at most, and its other callbacks return `answer`.
 class HostSyncObjects : public testing::Test {
 protected:
     HostSyncObjects() {
@@ -20,7 +21,8 @@ protected:
         objects = 0;
         answer = 0;
         Host().HostCreateObject = [](HostHandle device, uint32_t mask, uint32_t) -> HostHandle {
-            if (objects == mostObjects || device != kDevice || mask != 0x0FFFFFFF) return 0;
+            constexpr uint32_t kObjectKind = 0x0FFFFFFF;  // the only kind that the library needs
+            if (objects == mostObjects || device != kDevice || mask != kObjectKind) return 0;
             Note("create", ++objects);
             return objects;
         };
@@ -47,11 +49,11 @@ protected:
 TEST_F(HostSyncObjects, AreAcquiredOnceUntilReleased) {
     auto holder = HostSyncObject::Create(kDevice);
     ASSERT_TRUE(holder);
-    EXPECT_FALSE(holder->WaitForUse(kContext));
+    EXPECT_FALSE(holder->WaitForUse(kContext)) << "nothing has used it yet";
     holder->MarkUse(kContext);
     holder->MarkUse(kContext);
     EXPECT_TRUE(holder->WaitForUse(kContext));
-    EXPECT_FALSE(holder->WaitForUse(kContext));
+    EXPECT_FALSE(holder->WaitForUse(kContext)) << "that use has ended";
     holder.reset();
     EXPECT_EQ(calls, "create1 acquire1 release1 acquire1 release1 destroy1 ");
 }
@@ -59,6 +61,7 @@ TEST_F(HostSyncObjects, AreAcquiredOnceUntilReleased) {
 TEST_F(HostSyncObjects, AreAcquiredAgainAfterTheHostRefused) {
     const auto holder = HostSyncObject::Create(kDevice);
     ASSERT_TRUE(holder);
+    // Calls that the host refuses are repeated once. Those without a callback are left out.
     answer = kHostCallNotImplemented;
     holder->MarkUse(kContext);
     EXPECT_TRUE(holder->WaitForUse(kContext));
@@ -72,6 +75,7 @@ TEST_F(HostSyncObjects, AreAcquiredAgainAfterTheHostRefused) {
 TEST_F(HostSyncObjects, AreCreatedInPairsOrNotAtAll) {
     EXPECT_TRUE(SyncObjects::Create(kDevice));
     EXPECT_EQ(calls, "create1 create2 destroy2 destroy1 ");
+    // The host has only one object left, so that is released.
     calls = {};
     objects = 1;
     EXPECT_FALSE(SyncObjects::Create(kDevice));

@@ -13,14 +13,17 @@ namespace {
 
 using namespace processor_player;
 
-constexpr int32_t kOne = 65536;
+// The player shows videos of 64 x 32 pixels (`kWidth`, `kHeight`) in a window of 128 x 96. `MakeVideo` takes
+// the luma of each line, and U and V, which are 128 for grey. `Show` returns 0 if the frame was drawn.
+
+constexpr int32_t kOne = 65536;           // unit of the colour controls
 constexpr uint32_t kFullRange = 1 << 12;  // a bit of a sample's format
 
 /// A layer that is opaque white on the left, and invisible on the right.
 sim::SurfaceHandle MakeText(Player& player) {
     const sim::SurfaceHandle text =
         player.dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = kAyuv});
-    constexpr std::array kWhite{128, 128, 235, 255};
+    constexpr std::array kWhite{128, 128, 235, 255};  // V, U, Y and alpha
     for (uint32_t y = 0; y < kHeight; ++y)
         for (uint32_t x = 0; x < 4 * kWidth; ++x)
             player.dx9.View(text).Row(0, y)[x] = std::byte(x < 2 * kWidth ? kWhite[x % 4] : 0);
@@ -41,11 +44,12 @@ TEST(SubtitlesOverVideo, HaveNoColorFringesAtAnyScale) {
                  {HostRect{0, 0, 128, 64}, {0, 0, 90, 50}, {0, 0, 64, 32}, {0, 0, 13, 8}, {0, 0, 7, 5}}) {
                 SCOPED_TRACE(testing::Message() << chip.family << ' ' << format << ' ' << place.right);
                 Player player(chip, processor::kProgressive, format);
-                player.Add(player.MakeVideo([](uint32_t) { return kFilm; }), {0, 0, 128, 96});
+                player.Add(player.MakeVideo([](uint32_t) { return kFilm; }), kWindow);
                 player.Add(MakeText(player), place, HostSampleFormat::Overlay);
                 ASSERT_EQ(player.Show(), 0u);
+                // Looks at a row that crosses the text.
                 const auto y = uint32_t(place.bottom / 3);
-                const uint32_t step = format == kXrgb ? 4 : format == kYuy2 ? 2 : 1;
+                const uint32_t step = format == kXrgb ? 4 : format == kYuy2 ? 2 : 1;  // bytes of a pixel
                 // In RGB, luma 180 is 191. From the text at the left to the video at the right, the
                 // brightness may only fall.
                 const int film = format == kXrgb ? 191 : kFilm, text = format == kXrgb ? 255 : 235;
@@ -71,9 +75,9 @@ TEST(SubtitlesOverVideo, AppearWithoutWaitingForABusyGpu) {
         for (const uint32_t format : {kXrgb, sim::kNv12, kYuy2}) {
             SCOPED_TRACE(testing::Message() << chip.family << ' ' << format);
             Player player(chip, processor::kProgressive, format);
-            player.Add(player.MakeVideo([](uint32_t) { return 126; }), {0, 0, 128, 96});
+            player.Add(player.MakeVideo([](uint32_t) { return 126; }), kWindow);
             ASSERT_EQ(player.Show(), 0u);
-            // The GPU stands still, and whoever waits for it gives up and is counted.
+            // The GPU stands still. Calls that wait for it time out and are counted.
             player.bed.gpu.Hold();
             player.bed.faults.GiveUpWaiting(true);
             ASSERT_EQ(player.Show(), 0u);
@@ -82,39 +86,41 @@ TEST(SubtitlesOverVideo, AppearWithoutWaitingForABusyGpu) {
             EXPECT_EQ(player.bed.faults.WaitsInVain(), 0u);
             player.bed.faults.GiveUpWaiting(false);
             player.bed.gpu.Release();
-            EXPECT_GE(ByteAt(player, 0, 8, 8), 234);
+            EXPECT_GE(ByteAt(player, /*plane=*/0, 8, 8), 234) << "the white text, once the GPU works again";
         }
 }
 
 TEST(SubtitlesOverVideo, FailInUnsupportedFormats) {
-    constexpr uint32_t kArgb = 21;
+    constexpr uint32_t kArgb = 21;  // Direct3D 9's number of the format
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const uint32_t format : {kXrgb, kArgb}) {
             Player player(chip);
-            player.Add(player.MakeVideo([](uint32_t) { return 126; }), {0, 0, 128, 96});
+            player.Add(player.MakeVideo([](uint32_t) { return 126; }), kWindow);
             player.Add(player.dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = format}), kAll,
                        HostSampleFormat::Overlay);
             EXPECT_NE(player.Show(), 0u) << chip.family << ' ' << format;
         }
 }
 
+/// Contrast multiplies the distance from black, which is 16 in studio range and 0 in full range. The upper
+/// half of the picture is black, the lower half lies 50 above that.
 TEST(VideoColorRange, KeepsTheBlackLevelAtAnyContrast) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const int32_t contrast : {kOne * 7 / 10, kOne * 7 / 5}) {
             SCOPED_TRACE(testing::Message() << chip.family << ' ' << contrast);
+            // RGB in studio range, which settings choose.
             Player limited(chip, processor::kProgressive, kXrgb,
                            {{"DynamicRange", "1"}, {"CmMode_ColorRange", "1"}});
-            limited.Add(limited.MakeVideo([](uint32_t line) { return line < 16 ? 16 : 66; }),
-                        {0, 0, 128, 96});
-            limited.blit.colors = {0, contrast, 0, kOne};
+            limited.Add(limited.MakeVideo([](uint32_t line) { return line < 16 ? 16 : 66; }), kWindow);
+            limited.blit.colors = {0, contrast, 0, kOne};  // brightness, contrast, hue and saturation
             ASSERT_EQ(limited.Show(), 0u);
-            // Studio range: contrast multiplies what lies above 16. Full range: it multiplies all.
             ExpectNear(limited.At(50, 10), {16, 16, 16});
             const int grey = 16 + 50 * contrast / kOne;
             ExpectNear(limited.At(50, 90), {grey, grey, grey});
 
+            // YUV in full range, as the video has it.
             Player planes(chip, processor::kProgressive, sim::kNv12);
-            planes.Add(planes.MakeVideo([](uint32_t line) { return line < 16 ? 0 : 50; }), {0, 0, 128, 96});
+            planes.Add(planes.MakeVideo([](uint32_t line) { return line < 16 ? 0 : 50; }), kWindow);
             planes.samples[0].format |= kFullRange;
             planes.blit.colors = limited.blit.colors;
             ASSERT_EQ(planes.Show(), 0u);
@@ -127,11 +133,12 @@ TEST(VideoColorRange, KeepsTheBlackLevelAtAnyContrast) {
 TEST(VideoColorRange, KeepsFullRangeBlackAndWhiteWithSharpeningAndGamma) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         SCOPED_TRACE(chip.family);
+        // Three bands of 11 lines, which the window shows around the rows 10, 48 and 90.
         const auto show = [&](Player& player) {
             player.Add(player.MakeVideo([](uint32_t line) {
                 return std::array{0, 74, 255}[line / 11];
             }),
-                       {0, 0, 128, 96});
+                       kWindow);
             player.samples[0].format |= kFullRange;
             ASSERT_EQ(player.Show(), 0u);
         };
@@ -153,7 +160,8 @@ TEST(VideoColorRange, KeepsFullRangeBlackAndWhiteWithSharpeningAndGamma) {
 /// In 4:2:0 outputs four pixels share a chroma sample. At odd positions some of them belong to the video.
 /// With left siting, the pixel before the pair contributes, too.
 TEST(SubtitlesOverVideo, BlendChromaWithTheVideoAtOddPositionsOnNv12) {
-    constexpr int kSide = 5, kFilm = 128, kText = 60;
+    constexpr int kSide = 5;                // size of the subtitle
+    constexpr int kFilm = 128, kText = 60;  // U of the video and of the subtitle
     constexpr HostRect kPart{0, 0, kSide, kSide};
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const auto& [left, top] : {std::pair{20, 10}, {21, 11}, {22, 13}, {59, 27}}) {
@@ -164,6 +172,7 @@ TEST(SubtitlesOverVideo, BlendChromaWithTheVideoAtOddPositionsOnNv12) {
             for (uint32_t y = 0; y < 16; ++y)
                 for (uint32_t x = 0; x < 16; ++x) {
                     const auto pixel = player.dx9.View(text).Row(0, y).subspan(4 * x);
+                    // V, U, Y and alpha.
                     for (const auto& [byte, value] : {std::pair{0, 200}, {1, kText}, {2, 180}, {3, 255}})
                         pixel[size_t(byte)] = std::byte(value);
                 }
@@ -173,7 +182,7 @@ TEST(SubtitlesOverVideo, BlendChromaWithTheVideoAtOddPositionsOnNv12) {
             ASSERT_EQ(player.Show(), 0u);
             // Each chroma sample is a mean of eight: two lines, and with left siting the columns 2x - 1 to 2x
             // + 1, of which 2x counts twice. Counts those that the subtitle covers.
-            const auto overlap = [](int pixel, int first) {
+            const auto overlap = [](int pixel, int first) {  // of two pixels with those from `first` on
                 return std::max(std::min(pixel + 2, first + kSide) - std::max(pixel, first), 0);
             };
             for (int y = 4; y < 16; ++y)
@@ -187,7 +196,7 @@ TEST(SubtitlesOverVideo, BlendChromaWithTheVideoAtOddPositionsOnNv12) {
         }
 }
 
-/// A layer of 16 x 16 pixels in one colour.
+/// A layer of 16 x 16 pixels in one colour, with a U of 60 and a V of 180.
 sim::SurfaceHandle MakeBox(Player& player, int luma, int alpha = 255) {
     const sim::SurfaceHandle box = player.dx9.CreateSurface({.width = 16, .height = 16, .format = kAyuv});
     for (uint32_t y = 0; y < 16; ++y)
@@ -209,11 +218,13 @@ TEST(SubtitlesOverVideo, KeepTheirColorsOnAyuvTargets) {
         player.Add(player.MakeVideo([](uint32_t) { return 100; }), kAll);
         AddText(player, MakeBox(player, 200), {8, 8, 24, 24});
         ASSERT_EQ(player.Show(), 0u);
+        // `At` returns the third, second and first byte of a pixel, which are Y, U and V here.
         ExpectNear(player.At(16, 16), {200, 60, 180});
         ExpectNear(player.At(40, 16), {100, 128, 128});
     }
 }
 
+/// Each subtitle may add two passes, or four if it is scaled, and all together five more.
 TEST(SubtitlesOverVideo, NeedAtMostAFewGpuPassesEach) {
     // Number of subtitles, their size on the window (16 is unscaled), and the most passes that they may add.
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
@@ -228,6 +239,7 @@ TEST(SubtitlesOverVideo, NeedAtMostAFewGpuPassesEach) {
                     film.endTime += 400;
                     EXPECT_EQ(player.Show(), 0u);
                 };
+                // Counts the GPU's passes for a frame, after one that may prepare something.
                 const auto count = [&] {
                     int passes = 0;
                     showNext();
@@ -253,7 +265,8 @@ TEST(SubtitlesOverVideo, AreBlendedInOrderWhereTheyOverlap) {
     std::minstd_rand random(7);
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         Player player(chip, processor::kProgressive, sim::kNv12);
-        player.Add(player.MakeVideo([](uint32_t) { return 20; }), {0, 0, 128, 96});
+        player.Add(player.MakeVideo([](uint32_t) { return 20; }), kWindow);
+        // Adds 15 layers at random positions, and blends the same into `wanted`, the luma of the window.
         std::vector<double> wanted(size_t{128} * 96, 20);
         for (int luma = 40; luma < 190; luma += 10) {
             const int left = int(random() % 112), top = int(random() % 80);
@@ -276,12 +289,12 @@ TEST(SubtitlesOverVideo, AreBlendedInOrderWhereTheyOverlap) {
 /// Pixels next to a layer stay unchanged, also if the video is scaled: its filter must be the same with a
 /// layer and without.
 TEST(SubtitlesOverVideo, DoNotChangePixelsOutsideTheirRectangle) {
-    constexpr uint32_t kAbove = 70;
+    constexpr uint32_t kAbove = 70;  // rows that are compared; the layer begins at row 78
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const uint32_t format : {sim::kNv12, kYuy2}) {
             Player player(chip, processor::kProgressive, format);
-            player.Add(player.MakeVideo([](uint32_t line) { return 20 + int(line * 53 % 200); }),
-                       {0, 0, 128, 96});
+            player.Add(player.MakeVideo([](uint32_t line) { return 20 + int(line * 53 % 200); }), kWindow);
+            // Shows the video first without and then with a layer.
             std::array<std::vector<std::byte>, 2> films;
             for (std::vector<std::byte>& film : films) {
                 ASSERT_EQ(player.Show(), 0u);
@@ -306,6 +319,7 @@ TEST(SubtitlesOverVideo, DoNotBlurTheChromaOfTheVideo) {
             for (uint32_t x = 0; x < kWidth; ++x)
                 player.dx9.View(film).Row(1, y)[x] = std::byte(x / 4 % 2 == 0 ? 100 : 150);
         player.Add(film, kAll);
+        // Shows the video first without and then with a layer, which lies elsewhere.
         std::array<std::vector<Color>, 2> seen;
         for (std::vector<Color>& colors : seen) {
             ASSERT_EQ(player.Show(), 0u);
@@ -329,6 +343,7 @@ TEST(SubtitlesOverVideo, DoNotChangeChromaUnderTransparentPixels) {
                     for (uint32_t x = 0; x < kWidth; ++x)
                         player.dx9.View(film).Row(1, y)[x] = std::byte(x / 2 % 2 == 0 ? 100 : 150);
                 player.Add(film, kAll);
+                // Row 12 of the window, first without a layer, and then under one with an alpha of 0.
                 std::array<std::vector<int>, 2> seen;
                 for (std::vector<int>& codes : seen) {
                     ASSERT_EQ(player.Show(), 0u);
@@ -350,6 +365,7 @@ TEST(SubtitlesOverVideo, BlendSharedChromaOfYuy2UnderOverlappingSubtitles) {
         SCOPED_TRACE(chip.family);
         Player player(chip, processor::kProgressive, kYuy2);
         player.Add(player.MakeVideo([](uint32_t) { return 120; }), kAll);
+        // In both layers, every second pixel is transparent.
         for (int i = 0; i < 2; ++i) {
             const sim::SurfaceHandle text = MakeBox(player, 200);
             for (uint32_t y = 0; y < 16; ++y)
@@ -358,7 +374,8 @@ TEST(SubtitlesOverVideo, BlendSharedChromaOfYuy2UnderOverlappingSubtitles) {
             AddText(player, text, {8, 8, 24, 24});
         }
         ASSERT_EQ(player.Show(), 0u);
-        constexpr int kFilm = 128, kText = 60;
+        // If the second layer took half of the pair's chroma again, U would be 77.
+        constexpr int kFilm = 128, kText = 60;  // U, which is the byte after a pair's first luma
         EXPECT_NEAR(ByteAt(player, 0, 2 * 16 + 1, 16), (kFilm + kText) / 2, 8);
     }
 }
@@ -371,7 +388,7 @@ TEST(SubtitlesOverVideo, BlendSharedChromaOfYuy2AtOddEdges) {
         player.Add(player.MakeVideo([](uint32_t) { return 120; }), kAll);
         AddText(player, MakeBox(player, 200), {9, 8, 25, 24});
         ASSERT_EQ(player.Show(), 0u);
-        constexpr int kFilm = 128, kText = 60;
+        constexpr int kFilm = 128, kText = 60;  // U, which is the byte after a pair's first luma
         // The subtitle covers the pixels 9 to 24, so the pairs at 8 and 24 are only covered by half.
         for (const uint32_t x : {8, 24})
             EXPECT_NEAR(ByteAt(player, 0, 2 * x + 1, 16), (kFilm + kText) / 2, 8) << x;
@@ -387,7 +404,8 @@ TEST(RgbTargets, ShowRedAsRedInEachByteOrder) {
                 SCOPED_TRACE(testing::Message()
                              << chip.family << ", format " << format << ", from " << place.left);
                 Player player(chip, processor::kProgressive, format);
-                // Red and blue are the lowest and the highest bits of a pixel, or the reverse.
+                // Fails unless a pixel has nearly full red, and at most this share of blue. Red and blue are
+                // the lowest and the highest bits of a pixel, or the reverse.
                 const auto expectRed = [&](uint32_t x, double mostBlue) {
                     uint32_t word = 0;
                     std::memcpy(&word, &player.dx9.View(player.window).Row(0, 16)[4 * x], sizeof word);
@@ -397,25 +415,26 @@ TEST(RgbTargets, ShowRedAsRedInEachByteOrder) {
                     EXPECT_GT(format == sim::kRgb2101010 ? last : first, 0.97) << x;
                     EXPECT_LT(format == sim::kRgb2101010 ? first : last, mostBlue) << x;
                 };
+                // Y 81, U 90 and V 240 are red in BT.601. The layer is a light red with some blue.
                 player.Add(player.MakeVideo([](uint32_t) { return 81; }, 90, 240), place);
                 ASSERT_EQ(player.Show(), 0u);
                 expectRed(40, 0.02);
                 AddText(player, MakeBox(player, 200), {8, 8, 24, 24});
                 ASSERT_EQ(player.Show(), 0u);
-                expectRed(40, 0.02);
-                expectRed(16, 0.4);
+                expectRed(40, 0.02);  // next to the layer
+                expectRed(16, 0.4);   // in it
             }
 }
 
 TEST(SubtitlesOverVideo, LeaveArgbTargetsOpaque) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Player player(chip, processor::kProgressive, sim::kArgb8888);
-        player.blit.background[3] = 0;
+        player.blit.background[3] = 0;  // the alpha of the bars above and below the video
         player.Add(player.MakeVideo([](uint32_t) { return 100; }), {0, 16, 128, 80});
         AddText(player, MakeBox(player, 200, 128), {30, 5, 46, 21});
         ASSERT_EQ(player.Show(), 0u);
-        for (const uint32_t x : {20u, 40u})  // next to the layer and under it
-            for (const uint32_t y : {8u, 20u})
+        for (const uint32_t x : {20u, 40u})     // next to the layer and under it
+            for (const uint32_t y : {8u, 20u})  // in the upper bar and in the video
                 EXPECT_EQ(ByteAt(player, 0, 4 * x + 3, y), 255) << chip.family << ": " << x << ", " << y;
     }
 }
@@ -427,10 +446,11 @@ TEST(SubtitlesOverVideo, AppearAgainAfterAFailedGpuAllocation) {
         for (int nth = 1; nth < 20; ++nth) {
             SCOPED_TRACE(testing::Message() << chip.family << ", allocation " << nth);
             Player player(chip, processor::kProgressive, sim::kP010);
-            player.Add(player.MakeVideo([](uint32_t) { return 100; }), {0, 0, 128, 96});
+            player.Add(player.MakeVideo([](uint32_t) { return 100; }), kWindow);
             for (const int left : {21, 60}) {
                 AddText(player, MakeBox(player, 200), {left, 11, left + 16, 27});
             }
+            // Checks Y and U of both layers. On P010, the second byte of a value has its highest bits.
             const auto expectTexts = [&] {
                 for (const uint32_t left : {21u, 60u}) {
                     EXPECT_NEAR(ByteAt(player, 0, 2 * left + 1, 20), 200, 1);

@@ -21,15 +21,29 @@ namespace {
 
 using namespace processor_player;
 
+// The player shows videos of 64 x 32 pixels (`kWidth`, `kHeight`) in a window of 128 x 96. `MakeVideo` takes
+// the luma of each line, and U and V, which are 128 for grey. `Show` returns 0 if the frame was drawn. Times
+// are in units of 100 ns.
+
+/// Unit of the colour controls, which are brightness, contrast, hue and saturation.
+constexpr int32_t kOne = 65536;
+
+/// Grey video with a luma of 60 and 200, as the window shows it in RGB: (luma - 16) * 255 / 219.
+constexpr Color kShown60{51, 51, 51}, kShown200{214, 214, 214};
+
+/// Luma of a picture whose even lines, the upper field, are dark, while the lower field is bright.
+int LumaOfFields(uint32_t line) { return line % 2 == 0 ? 60 : 200; }
+
 TEST(VideoProcessor, ConvertsYuvToRgbOnEachGpuFamily) {
     // Y 120, U 90, V 200, converted with the matrix of BT.601.
     constexpr Color kPicture{236, 77, 44};
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
-        for (const HostRect& place : {HostRect{0, 0, 128, 96}, {32, 32, 96, 64}, {16, 0, 112, 96}}) {
+        for (const HostRect& place : {kWindow, {32, 32, 96, 64}, {16, 0, 112, 96}}) {
             SCOPED_TRACE(testing::Message() << chip.family << ' ' << place.left);
             Player player(chip);
             player.Add(player.MakeVideo([](uint32_t) { return 120; }, 90, 200), place);
             ASSERT_EQ(player.Show(), 0u);
+            // The picture fills its rectangle, from the centre of the window to the first pixel.
             ExpectNear(player.At(64, 48), kPicture);
             ExpectNear(player.At(static_cast<uint32_t>(place.left), static_cast<uint32_t>(place.top)),
                        kPicture);
@@ -59,6 +73,7 @@ TEST(VideoProcessor, UpsamplesChromaWithTheSitingOfTheVideo) {
                 for (const bool hasText : {false, true}) {
                     Player player(chip);
                     const sim::SurfaceHandle video = player.MakeVideo([](uint32_t) { return 126; });
+                    // U rises from left to right, V from top to bottom.
                     for (uint32_t y = 0; y < kHeight / 2; ++y)
                         for (uint32_t x = 0; x < kWidth / 2; ++x) {
                             const auto pair = player.dx9.View(video).Row(1, y).subspan(2 * x, 2);
@@ -106,9 +121,9 @@ TEST(VideoProcessor, FillsBarsOfNv12TargetsWithTheBackgroundColor) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip146}) {
         Player player(chip, processor::kProgressive, sim::kNv12);
         player.Add(player.MakeVideo([](uint32_t) { return 120; }), {32, 32, 96, 64});
-        player.blit.background = {0x8000, 0x8000, 0x1000, 0xFFFF};
+        player.blit.background = {0x8000, 0x8000, 0x1000, 0xFFFF};  // V, U, Y and alpha
         ASSERT_EQ(player.Show(), 0u);
-        // 0x1000 * 255 / 65,535, rounded down, and the same for 0x8000.
+        // Luma is 0x1000 * 255 / 65,535, rounded down, and chroma the same for 0x8000.
         EXPECT_EQ(player.dx9.View(player.window).Row(0, 4)[4], std::byte{15}) << chip.family;
         for (const size_t x : {4, 5})
             EXPECT_EQ(player.dx9.View(player.window).Row(1, 2)[x], std::byte{127}) << chip.family;
@@ -120,8 +135,9 @@ TEST(VideoProcessor, FillsBarsOfArgbTargetsOpaque) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip146}) {
         Player player(chip, processor::kProgressive, sim::kArgb8888);
         player.Add(player.MakeVideo([](uint32_t) { return 120; }), {32, 32, 96, 64});
-        player.blit.background = {0x8000, 0x8000, 0x1000};
+        player.blit.background = {0x8000, 0x8000, 0x1000};  // V, U and Y; an alpha of 0
         ASSERT_EQ(player.Show(), 0u);
+        // Alpha is the last byte of a pixel. The first of these is in a bar, the second one in the video.
         for (const uint32_t x : {0u, 64u})
             EXPECT_EQ(player.dx9.View(player.window).Row(0, 48)[4 * x + 3], std::byte{255}) << x;
     }
@@ -130,9 +146,10 @@ TEST(VideoProcessor, FillsBarsOfArgbTargetsOpaque) {
 TEST(VideoProcessor, AllocatesNoHeapMemoryPerFrame) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Player player(chip);
-        player.Add(player.MakeVideo([](uint32_t) { return 120; }), {0, 0, 128, 96});
+        player.Add(player.MakeVideo([](uint32_t) { return 120; }), kWindow);
         player.Add(player.dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = kAyuv}),
                    {32, 60, 96, 92}, HostSampleFormat::Overlay);
+        // Plays on: each call shows the next picture of the video, with its subtitle.
         const auto show = [&] {
             player.blit.targetTime = player.samples[0].endTime;
             for (HostVideoSample& sample : player.samples) {
@@ -141,31 +158,32 @@ TEST(VideoProcessor, AllocatesNoHeapMemoryPerFrame) {
             }
             EXPECT_EQ(player.Show(), 0u);
         };
-        EXPECT_EQ(AllocationsOnceSteady(show, 20), 0u) << chip.family;
+        EXPECT_EQ(AllocationsOnceSteady(show, /*first=*/20), 0u) << chip.family;
     }
 }
 
 TEST(VideoProcessor, AppliesBrightnessContrastAndSaturation) {
-    // Brightness, contrast, hue and saturation, in units of 1/65536.
-    constexpr int32_t kOne = 65536;
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Player player(chip);
-        player.Add(player.MakeVideo([](uint32_t) { return 100; }, 90, 200), {0, 0, 128, 96});
-        player.blit.colors = {10 * kOne, kOne, 0, 0};  // brighter, without saturation
+        player.Add(player.MakeVideo([](uint32_t) { return 100; }, 90, 200), kWindow);
+        // Without saturation the colour becomes grey. A luma of 100 is raised by 10, which is 109 in RGB.
+        player.blit.colors = {10 * kOne, kOne, 0, 0};
         ASSERT_EQ(player.Show(), 0u);
         ExpectNear(player.At(50, 50), {109, 109, 109});
+        // Half the contrast: 84 above black become 42, which is 49 in RGB.
         player.blit.colors = {0, kOne / 2, 0, 0};
         ASSERT_EQ(player.Show(), 0u);
         ExpectNear(player.At(50, 50), {49, 49, 49});
     }
 }
 
+/// The window is red. It is scaled to half its size, onto its own centre, and gets black bars.
 TEST(VideoProcessor, ScalesATargetIntoItself) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Player player(chip);
-        sim::Fill(player.dx9.View(player.window), {0, 0, 128, 96}, 0xFF0000);
+        sim::Fill(player.dx9.View(player.window), kWindow, 0xFF0000);
         player.Add(player.window, {32, 24, 96, 72});
-        player.samples[0].source = {0, 0, 128, 96};
+        player.samples[0].source = kWindow;
         ASSERT_EQ(player.Show(), 0u);
         ExpectNear(player.At(64, 48), {255, 0, 0});
         ExpectNear(player.At(8, 8), {0, 0, 0});
@@ -177,28 +195,33 @@ TEST(VideoProcessor, BlendsSubtitlesOverVideo) {
         for (const size_t count : {1u, 2u}) {
             SCOPED_TRACE(testing::Message() << chip.family << ' ' << count);
             Player player(chip);
-            player.Add(player.MakeVideo([](uint32_t) { return 126; }), {0, 0, 128, 96});
+            player.Add(player.MakeVideo([](uint32_t) { return 126; }), kWindow);
+            // The layer is opaque white on its left half, and transparent on the right.
             const sim::SurfaceHandle text =
                 player.dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = kAyuv});
             for (uint32_t y = 0; y < kHeight; ++y) {
                 const auto row = player.dx9.View(text).Row(0, y);
-                constexpr std::array kWhite{128, 128, 235, 255};
+                constexpr std::array kWhite{128, 128, 235, 255};  // V, U, Y and alpha
                 for (size_t x = 0; x < row.size() / 2; ++x) row[x] = std::byte(kWhite[x % 4]);
             }
             for (size_t i = 0; i < count; ++i) player.Add(text, {32, 60, 96, 92}, HostSampleFormat::Overlay);
             ASSERT_EQ(player.Show(), 0u);
             ExpectNear(player.At(40, 70), {255, 255, 255});
             ExpectNear(player.At(80, 70), {128, 128, 128});  // the layer is transparent there
-            ExpectNear(player.At(20, 20), {128, 128, 128});
+            ExpectNear(player.At(20, 20), {128, 128, 128});  // next to the layer
+
+            // Frames that can't be shown.
             player.samples.erase(player.samples.begin());
             EXPECT_NE(player.Show(), 0u);  // layers need a video
             player.samples.clear();
             for (const HostSampleFormat fields : {HostSampleFormat::Progressive, HostSampleFormat::Overlay})
-                player.Add(player.MakeVideo([](uint32_t) { return 126; }), {0, 0, 128, 96}, fields);
+                player.Add(player.MakeVideo([](uint32_t) { return 126; }), kWindow, fields);
             EXPECT_NE(player.Show(), 0u);  // a video format can't be a layer
         }
 }
 
+/// In studio range, black is 16 and white 235, also in RGB. A gamma of 2.2 brightens a luma of 80 to 141:
+/// 16 + 219 * (64 / 219) ^ (1 / 2.2).
 TEST(VideoProcessor, OutputsStudioRangeRgbWithGammaCorrection) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip135, sim::kChip146})
         for (const bool hasText : {false, true}) {
@@ -209,6 +232,7 @@ TEST(VideoProcessor, OutputsStudioRangeRgbWithGammaCorrection) {
                            {"StaticGamma_ENABLE", "1"},
                            {"StaticGamma", "220"},
                            {"CmMode_StaticGamma", "1"}});
+            // Three bands, each of 11 lines, and maybe an invisible layer above them.
             player.Add(player.MakeVideo([](uint32_t line) {
                 return std::array{16, 80, 235}[line / 11];
             }),
@@ -235,19 +259,20 @@ TEST(VideoProcessor, BleedsNothingFromOutsideTheSourceRectangleOfSubtitles) {
     constexpr HostRect kPart{9, 7, 25, 21}, kPlace{30, 20, 90, 80};
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Player player(chip);
-        player.Add(player.MakeVideo([](uint32_t) { return 126; }), {0, 0, 128, 96});
+        player.Add(player.MakeVideo([](uint32_t) { return 126; }), kWindow);
         const sim::SurfaceHandle text =
             player.dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = kAyuv});
         for (uint32_t y = 0; y < kHeight; ++y)
             for (uint32_t x = 0; x < kWidth; ++x) {
                 const bool isShown = x >= 9 && x < 25 && y >= 7 && y < 21;
-                const std::array bytes{128, 128, isShown ? 235 : 16, 255};
+                const std::array bytes{128, 128, isShown ? 235 : 16, 255};  // V, U, Y and alpha
                 for (size_t i = 0; i < 4; ++i)
                     player.dx9.View(text).Row(0, y)[4 * x + i] = std::byte(bytes[i]);
             }
         player.Add(text, kPlace, HostSampleFormat::Overlay);
         player.samples.back().source = kPart;
         ASSERT_EQ(player.Show(), 0u);
+        // All four corners of the scaled layer must be white.
         for (const uint32_t x : {30u, 89u})
             for (const uint32_t y : {20u, 79u}) {
                 SCOPED_TRACE(testing::Message() << chip.family << ": " << x << ", " << y);
@@ -258,11 +283,13 @@ TEST(VideoProcessor, BleedsNothingFromOutsideTheSourceRectangleOfSubtitles) {
 
 /// Two pixels of a packed format share a 32-bit value, so the ends of a rectangle may lie within one.
 TEST(VideoProcessor, DrawsYuy2AndUyvyAtOddPositionsAndWidths) {
-    constexpr int kOld = 7, kSource = 3, kBrighter = 10;
+    constexpr int kOld = 7;        // of all bytes of the window, before the video is drawn
+    constexpr int kSource = 3;     // first column of the video that is shown
+    constexpr int kBrighter = 10;  // by which the colour controls raise luma
     struct Case {
-        uint32_t format;
-        int left, width;
-        bool adjusts;
+        uint32_t format;  ///< of video and window
+        int left, width;  ///< position and size of the video in the window
+        bool adjusts;     ///< with colour controls
     };
     std::vector<Case> cases;
     for (const uint32_t format : {kYuy2, sim::kUyvy})
@@ -286,7 +313,7 @@ TEST(VideoProcessor, DrawsYuy2AndUyvyAtOddPositionsAndWidths) {
             player.blit.target = {left, 10, left + width, 42};
             player.Add(video, player.blit.target);
             player.samples[0].source = {kSource, 0, kSource + width, kHeight};
-            if (adjusts) player.blit.colors = {kBrighter * 65536, 65536, 0, 65536};
+            if (adjusts) player.blit.colors = {kBrighter * kOne, kOne, 0, kOne};
             ASSERT_EQ(player.Show(), 0u);
             const auto row = player.dx9.View(player.window).Row(0, 20);
             for (int x = left - 2; x < left + width + 2; ++x) {
@@ -305,18 +332,17 @@ TEST(VideoProcessor, WeavesFieldsIfDeinterlacingIsOff) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143}) {
         Player player(chip, processor::kWithNeighbours, kXrgb,
                       {{"DI_METHOD", "0"}, {"DeintAutoDetect_DEF", "0"}, {"DeintMethod_DEF", "0"}});
-        player.Add(player.MakeVideo([](uint32_t line) { return line % 2 == 0 ? 60 : 200; }), kAll,
-                   HostSampleFormat::EvenFieldFirst);
+        player.Add(player.MakeVideo(LumaOfFields), kAll, HostSampleFormat::EvenFieldFirst);
         ASSERT_EQ(player.Show(), 0u);
-        ExpectNear(player.At(20, 10), {51, 51, 51});
-        ExpectNear(player.At(20, 11), {214, 214, 214});
+        ExpectNear(player.At(20, 10), kShown60);
+        ExpectNear(player.At(20, 11), kShown200);
     }
 }
 
 TEST(VideoProcessor, WeavesFieldsOfStaticScenes) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         Player player(chip, processor::kWithNeighbours);
-        const auto video = player.MakeVideo([](uint32_t line) { return line % 2 == 0 ? 60 : 200; });
+        const auto video = player.MakeVideo(LumaOfFields);
         // The picture before, the one that is due, and the next one are equal, so nothing moves.
         for (int64_t i = 0; i < 3; ++i) {
             player.Add(video, kAll, HostSampleFormat::EvenFieldFirst);
@@ -325,17 +351,18 @@ TEST(VideoProcessor, WeavesFieldsOfStaticScenes) {
         }
         player.blit.targetTime = 400;
         ASSERT_EQ(player.Show(), 0u);
-        ExpectNear(player.At(20, 10), {51, 51, 51});
-        ExpectNear(player.At(20, 11), {214, 214, 214});
+        ExpectNear(player.At(20, 10), kShown60);
+        ExpectNear(player.At(20, 11), kShown200);
     }
 }
 
 TEST(VideoProcessor, ShowsFieldsInTheOrderOfTheSampleFormat) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Player player(chip, processor::kBob);
-        const auto video = player.MakeVideo([](uint32_t line) { return line % 2 == 0 ? 60 : 200; });
-        // The second field is due after half of the picture's time of 400.
-        constexpr Color kEven{51, 51, 51}, kOdd{214, 214, 214};
+        const auto video = player.MakeVideo(LumaOfFields);
+        // The second field is due after half of the picture's time of 400. Each field fills all lines with
+        // its own luma. If the order is unknown, the odd field counts as the first one.
+        constexpr Color kEven = kShown60, kOdd = kShown200;
         for (const auto& [format, time, wanted] : {std::tuple{HostSampleFormat::EvenFieldFirst, 0, kEven},
                                                    {HostSampleFormat::EvenFieldFirst, 200, kOdd},
                                                    {HostSampleFormat::OddFieldFirst, 0, kOdd},
@@ -343,7 +370,7 @@ TEST(VideoProcessor, ShowsFieldsInTheOrderOfTheSampleFormat) {
                                                    {HostSampleFormat::Unknown, 0, kOdd}}) {
             SCOPED_TRACE(testing::Message() << chip.family << ' ' << static_cast<int>(format) << ' ' << time);
             player.samples.clear();
-            player.Add(video, {0, 0, 128, 96}, format);
+            player.Add(video, kWindow, format);
             player.blit.targetTime = time;
             ASSERT_EQ(player.Show(), 0u);
             for (const uint32_t line : {0u, 31u, 50u, 95u}) ExpectNear(player.At(9, line), wanted);
@@ -357,6 +384,8 @@ TEST(VideoProcessor, ShowsSeparateFieldsWithoutVerticalJitter) {
     const auto lumaOf = [](uint32_t line) { return int(40 + 2 * line); };  // of the frame
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Player player(chip, processor::kBob);
+        // Each field is stretched to the height of a frame, in which luma must rise evenly, both at the start
+        // of the picture's time and in the middle of it.
         for (const uint32_t field : {0u, 1u}) {
             const auto video = player.MakeVideo([&](uint32_t line) { return lumaOf(2 * line + field); });
             for (const int64_t time : {0, 200}) {
@@ -378,13 +407,16 @@ TEST(VideoProcessor, ShowsSeparateFieldsWithoutVerticalJitter) {
 /// holds for applications that never have the next picture.
 TEST(VideoProcessor, ShowsEachFieldAtItsTimeWithEachDeinterlacer) {
     constexpr uint32_t kPictures = 18;
-    constexpr int64_t kTime = 400, kSeek = 1'000'000;
-    constexpr uint32_t kFields = 0b101110011101110111;  // a bit for each picture
-    constexpr HostVideoDescription kVideo{.extendedFormat = 3, .format = sim::kNv12};
+    constexpr int64_t kTime = 400;                      // duration of a picture
+    constexpr int64_t kSeek = 1'000'000;                // start time after a seek ahead
+    constexpr uint32_t kFields = 0b101110011101110111;  // a bit for each picture: 1 if it is interlaced
+    constexpr HostVideoDescription kVideo{
+        .extendedFormat = static_cast<uint32_t>(HostSampleFormat::EvenFieldFirst), .format = sim::kNv12};
     const auto hasFields = [](uint32_t picture) { return (kFields >> picture & 1) != 0; };
     const auto lumaOf = [](uint32_t picture, uint32_t field) { return int(20 + 12 * picture + 6 * field); };
     // Each field of each picture has a luma of its own, by which it is recognised.
     for (const sim::Chip& chip : FamiliesForFilms()) {
+        // Queries which processors the GPU has for such a video.
         std::array<Guid, 6> kinds{};
         uint32_t count = 0;
         sim::Testbed bed({.chip = chip});
@@ -413,6 +445,7 @@ TEST(VideoProcessor, ShowsEachFieldAtItsTimeWithEachDeinterlacer) {
             // Plays the video three times; between them, the player seeks ahead and back.
             for (const int64_t start : {int64_t{0}, kSeek, kSeek / 2})
                 for (uint32_t due = 0; due < kPictures; ++due) {
+                    // Passes the picture that is due, with its neighbours as far as they exist.
                     player.samples.clear();
                     const uint32_t last = std::min(due + caps.futureSamples, kPictures - 1);
                     for (uint32_t i = due - std::min(due, caps.pastSamples); i <= last; ++i) {
@@ -422,6 +455,7 @@ TEST(VideoProcessor, ShowsEachFieldAtItsTimeWithEachDeinterlacer) {
                         player.samples.back().startTime = start + i * kTime;
                         player.samples.back().endTime = start + (i + 1) * kTime;
                     }
+                    // Shows the picture, or first one and then the other of its fields.
                     for (uint32_t field = 0; field <= uint32_t{hasFields(due)}; ++field) {
                         player.blit.targetTime = start + due * kTime + field * kTime / 2;
                         ASSERT_EQ(player.Show(), 0u);
@@ -434,9 +468,10 @@ TEST(VideoProcessor, ShowsEachFieldAtItsTimeWithEachDeinterlacer) {
     }
 }
 
-/// The two fields have different chroma, and a progressive picture shows their mean.
+/// The two fields have different chroma. As interlaced, the picture shows its first field, and as progressive
+/// the mean of both, since NV12 has a line of chroma for two lines of the picture.
 TEST(VideoProcessor, SwitchesBetweenInterlacedAndProgressiveOnPausedYuy2) {
-    constexpr std::array kColors{90, 170};
+    constexpr std::array kColors{90, 170};  // all bytes of even and odd lines
     Player player(sim::kChip130, processor::kBob, sim::kNv12);
     const sim::SurfaceHandle video =
         player.dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = kYuy2});
@@ -446,7 +481,7 @@ TEST(VideoProcessor, SwitchesBetweenInterlacedAndProgressiveOnPausedYuy2) {
                                         {HostSampleFormat::Progressive, 130},
                                         {HostSampleFormat::EvenFieldFirst, 90}}) {
         player.samples.clear();
-        player.Add(video, {0, 0, 128, 96}, format);
+        player.Add(video, kWindow, format);
         player.samples[0].startTime = player.blit.targetTime = 400;
         player.samples[0].endTime = 800;
         ASSERT_EQ(player.Show(), 0u);
@@ -463,11 +498,12 @@ TEST(VideoProcessor, WritesNv12Targets) {
         const auto at = [&](size_t plane, uint32_t x, uint32_t y) {
             return std::to_integer<int>(player.dx9.View(player.window).Row(plane, y)[x]);
         };
-        EXPECT_EQ(at(0, 40, 40), 120);
-        EXPECT_NEAR(at(1, 40, 20), 90, 1);
-        EXPECT_NEAR(at(1, 41, 20), 200, 1);
-        EXPECT_NEAR(at(0, 10, 10), 16, 1);
-        EXPECT_NEAR(at(1, 10, 5), 128, 1);
+        // The video keeps its Y, U and V. The bars next to it are black.
+        EXPECT_EQ(at(/*plane=*/0, 40, 40), 120);
+        EXPECT_NEAR(at(/*plane=*/1, 40, 20), 90, 1);
+        EXPECT_NEAR(at(/*plane=*/1, 41, 20), 200, 1);
+        EXPECT_NEAR(at(/*plane=*/0, 10, 10), 16, 1);
+        EXPECT_NEAR(at(/*plane=*/1, 10, 5), 128, 1);
     }
 }
 
@@ -481,12 +517,14 @@ TEST(VideoProcessor, ConvertsTenBitRgbToNv12WhileDownscaling) {
             Player player(chip, processor::kProgressive, sim::kNv12);
             const sim::SurfaceHandle photo =
                 player.dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = format});
-            const uint32_t red = 0xC0000000 | (format == kBeginsWithRed ? kRed : kBlue);
+            const uint32_t red =
+                0xC0000000 | (format == kBeginsWithRed ? kRed : kBlue);  // with an alpha of 3
             for (uint32_t y = 0; y < kHeight; ++y) {
                 const std::span<std::byte> row = player.dx9.View(photo).Row(0, y);
                 for (size_t x = 0; x < kWidth; ++x) std::memcpy(&row[4 * x], &red, sizeof red);
             }
             player.Add(photo, kAll);
+            // The whole photo unscaled, at a half and at a quarter of its size, and a part of it.
             for (const auto& [part, shrinking] :
                  {std::pair(kAll, 1), {kAll, 2}, {kAll, 4}, {HostRect{16, 8, 48, 24}, 1}}) {
                 player.samples[0].source = part;
@@ -501,18 +539,20 @@ TEST(VideoProcessor, ConvertsTenBitRgbToNv12WhileDownscaling) {
 /// A paused player seeks by eight pictures, from a video that is darker or just as bright. Both must look the
 /// same: contrast enhancement has to begin anew, and may not delay the picture, as it does during playback.
 TEST(VideoProcessor, ShowsTheNewPictureAtOnceAfterAShortSeekWhilePaused) {
-    constexpr int64_t kDuration = 400'000;
-    constexpr int kPause = 5, kStep = 8;
+    constexpr int64_t kDuration = 400'000;  // of a picture: 40 ms
+    constexpr int kPause = 5, kStep = 8;    // picture at which the player pauses, and length of the seek
+    // GPUs, and the mode of contrast enhancement that a setting forces.
     for (const auto& [chip, contrast] :
          {std::pair(sim::kChip110, "1"), {sim::kChip130, "2"}, {sim::kChip130, "4"}, {sim::kChip141, "4"}}) {
+        // Plays five pictures, pauses, and seeks to one whose darkest luma is 90. Returns a dark and a bright
+        // pixel of it.
         const auto seek = [&](int darkestBefore) {
             platform::ManualClock clock;
             Player player(chip, processor::kProgressive, kXrgb, {{"CmMode_DynamicContrast", contrast}});
             const auto show = [&](int picture, int darkest) {
                 clock.Advance(platform::ms(40));
                 player.samples.clear();
-                player.Add(player.MakeVideo([&](uint32_t line) { return darkest + 2 * int(line); }),
-                           {0, 0, 128, 96});
+                player.Add(player.MakeVideo([&](uint32_t line) { return darkest + 2 * int(line); }), kWindow);
                 player.samples[0].startTime = player.blit.targetTime = kDuration * picture;
                 player.samples[0].endTime = kDuration * (picture + 1);
                 EXPECT_EQ(player.Show(), 0u);
@@ -523,7 +563,7 @@ TEST(VideoProcessor, ShowsTheNewPictureAtOnceAfterAShortSeekWhilePaused) {
             return std::array{player.At(64, 8), player.At(64, 88)};
         };
         SCOPED_TRACE(testing::Message() << chip.family << ", contrast " << contrast);
-        const auto found = seek(20), wanted = seek(90);
+        const auto found = seek(/*darkestBefore=*/20), wanted = seek(/*darkestBefore=*/90);
         for (const size_t end : {0, 1}) ExpectNear(found[end], wanted[end], 2);
     }
 }
@@ -536,7 +576,7 @@ TEST(VideoProcessor, CropsPicturesThatExceedTheTarget) {
                    {0, -96, 128, 288});
         ASSERT_EQ(player.Show(), 0u);
         // The video is stretched to 12 lines for each of its own, and the window shows lines 8 to 15: luma 48
-        // to 76.
+        // to 76, which is 37 to 70 in RGB.
         ExpectNear(player.At(64, 6), {37, 37, 37}, 4);
         ExpectNear(player.At(64, 90), {70, 70, 70}, 4);
     }
@@ -551,6 +591,7 @@ TEST(VideoProcessor, FailsWithoutSamplesSurfacesOrTarget) {
     player.samples[0].destination = {20, 20, 10, 10};
     EXPECT_EQ(player.Show(), 0u);
     player.samples[0].destination = kAll;
+    // Subtitles and videos need a surface.
     player.samples.push_back({.endTime = 400,
                               .format = static_cast<uint32_t>(HostSampleFormat::Overlay),
                               .source = kAll,
@@ -561,7 +602,7 @@ TEST(VideoProcessor, FailsWithoutSamplesSurfacesOrTarget) {
     EXPECT_NE(player.Show(), 0u) << "a video without a surface";
     player.samples.erase(player.samples.begin());
     EXPECT_EQ(player.Show(), 0u);
-    constexpr size_t kTooMany = 17;
+    constexpr size_t kTooMany = 17;  // a frame has at most 16 samples
     player.samples.resize(kTooMany, player.samples[0]);
     EXPECT_NE(player.Show(), 0u);
     player.samples.resize(1);
@@ -613,6 +654,8 @@ TEST(VideoProcessor, ShowsTheNextFrameAfterAHostCallbackFailed) {
         Player player(sim::kChip130);
         const auto video = player.MakeVideo([](uint32_t) { return 120; });
         player.Add(video, kAll);
+        // First a progressive picture, and then also an interlaced one. The frame during which the callback
+        // fails may be lost, the next one may not.
         for (const bool hasMore : {false, true}) {
             if (hasMore) player.Add(video, kAll, HostSampleFormat::EvenFieldFirst);
             player.bed.faults.Fail(callback);
@@ -633,6 +676,7 @@ TEST(VideoProcessor, ShowsCorrectFramesAfterEveryHostCallFailedOnce) {
             const sim::SurfaceHandle video = player.MakeVideo([](uint32_t) { return 120; }),
                                      text = player.dx9.CreateSurface(
                                          {.width = kWidth, .height = kHeight, .format = kAyuv});
+            // Three progressive and three interlaced pictures; of each kind, the last two have a layer.
             for (int64_t i = 0; i < 6; ++i) {
                 player.samples.clear();
                 player.Add(video, kAll,
@@ -640,11 +684,13 @@ TEST(VideoProcessor, ShowsCorrectFramesAfterEveryHostCallFailedOnce) {
                 player.samples[0].startTime = player.blit.targetTime = 400 * i;
                 player.samples[0].endTime = 400 * (i + 1);
                 if (i % 3 != 0) player.Add(text, {5, 7, 5 + 2 * int(i), 20}, HostSampleFormat::Overlay);
+                // Repeats the frame until it succeeds, as each place in the library has met a refusal.
                 player.bed.faults.RefuseEverywhere();
                 int frames = 0;
                 while (frames < 500 && player.Show() != 0) ++frames;
                 player.bed.faults.RefuseEverywhere(false);
                 ASSERT_EQ(player.Show(), 0u);
+                // The video's luma is 120, which is 121 in RGB.
                 if (target == kXrgb)
                     ExpectNear(player.At(40, 20), {121, 121, 121});
                 else
@@ -661,20 +707,23 @@ TEST(VideoProcessor, ScalesTheHostsCopiesWithBilinearFilteringDuringPlayback) {
         Player player(chip);
         const auto from = player.dx9.CreateSurface({.width = kSize, .height = kSize, .format = kXrgb});
         const auto to = player.dx9.CreateSurface({.width = 2 * kSize, .height = 2 * kSize, .format = kXrgb});
+        // The left half is black, the right half has a grey of 200. The copy is twice as large.
         sim::Fill(player.dx9.View(from), {kSize / 2, 0, kSize, kSize}, 0xC8C8C8);
         const HostBltRequest request{.sourceRect = {0, 0, kSize, kSize},
                                      .source = player.dx9.Facts(from).library,
                                      .destinationRect = {0, 0, 2 * kSize, 2 * kSize},
                                      .destination = player.dx9.Facts(to).library};
         HostRequestResult result{.result = 99};
+        // Returns 0 if the library has made the copy, 1 if the host has to.
         const auto copy = [&] {
             return player.bed.Entries().BltSurface(player.dx9.Library(), &request, &result);
         };
         EXPECT_EQ(copy(), 1u) << "without playback, the host scales itself";
-        player.Add(player.MakeVideo([](uint32_t) { return 120; }), {0, 0, 128, 96});
+        player.Add(player.MakeVideo([](uint32_t) { return 120; }), kWindow);
         ASSERT_EQ(player.Show(), 0u);
         ASSERT_EQ(copy(), 0u);
         EXPECT_EQ(result.result, 0u);
+        // Pixels far from the edge between both halves keep their values; those next to it are interpolated.
         const auto at = [&](size_t x) { return std::to_integer<int>(player.dx9.View(to).Row(0, 70)[4 * x]); };
         EXPECT_EQ(at(10), 0);
         EXPECT_EQ(at(100), 200);
@@ -691,6 +740,7 @@ TEST(VideoProcessor, ReportsSubtitleSupportOnlyIfItCanBlendThem) {
         for (const uint32_t target : {kXrgb, kUyvy}) {
             SCOPED_TRACE(testing::Message() << chip.family << ' ' << target);
             Player player(chip, processor::kProgressive, target);
+            // Queries how many formats of subtitles there are, 1 or 0.
             const HostExtensionRequest question{
                 .guid = &processor::kProgressive, .video = {.format = kUyvy}, .targetFormat = target};
             uint32_t count = 7;
@@ -699,6 +749,7 @@ TEST(VideoProcessor, ReportsSubtitleSupportOnlyIfItCanBlendThem) {
                                           .data = &count,
                                           .dataSize = sizeof(count)}),
                       0u);
+            // Shows a video with a subtitle, which must succeed exactly if there is a format.
             for (const uint32_t format : {kUyvy, kAyuv}) {
                 const sim::SurfaceHandle surface =
                     player.dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = format});
@@ -715,10 +766,10 @@ TEST(VideoProcessor, ReportsSubtitleSupportOnlyIfItCanBlendThem) {
 /// controls for that.
 TEST(VideoProcessor, PassesColorControlsToTheHostIfTheHostCopiesUyvy) {
     Player player(sim::kChip143);
-    player.Add(player.dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = 0x59565955}),
-               {0, 0, 128, 96});
-    player.blit.colors = {10 * 65536, 65536, 0, 65536};
-    player.Show();  // the simulated host doesn't convert colours
+    player.Add(player.dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kUyvy}), kWindow);
+    player.blit.colors = {10 * kOne, kOne, 0, kOne};  // brighter by 10
+    player.Show();                                    // the simulated host doesn't convert colours
+    // The host's calls in their order: offsets of luma that are set, and 1 for the copy.
     std::vector<float> offsets;
     for (const sim::HostCall& call : player.bed.journal.calls) {
         if (call.callback == sim::Callback::SetColorConversion)
@@ -731,7 +782,7 @@ TEST(VideoProcessor, PassesColorControlsToTheHostIfTheHostCopiesUyvy) {
 
 TEST(VideoProcessor, SkipsDrawingIfTheDebugSettingDropsBlits) {
     Player player(sim::kChip130);
-    player.Add(player.MakeVideo([](uint32_t) { return 235; }), {0, 0, 128, 96});
+    player.Add(player.MakeVideo([](uint32_t) { return 235; }), kWindow);
     constexpr uint32_t kDropBlits = 1;
     player.dx9.Library()->GetBlitTestSettings().tossPoints = kDropBlits;
     EXPECT_EQ(player.Show(), 0u);
@@ -745,7 +796,8 @@ TEST(VideoProcessor, ReportsItsFormatsOperationsAndControlRanges) {
         return dx9.GetCaps({.type = type, .info = info, .data = &answer, .dataSize = sizeof(answer)});
     };
     constexpr uint32_t kInvalidArgument = 0x80070057, kInvalidCall = 0x8876086C, kNotImplemented = 0x80004001;
-    HostVideoDescription video{.extendedFormat = 3, .format = sim::kNv12};
+    constexpr uint32_t kInterlaced = 3, kWithPrivateDevices = 100;  // formats of a video
+    HostVideoDescription video{.extendedFormat = kInterlaced, .format = sim::kNv12};
     uint32_t count = 0;
     std::array<Guid, 6> kinds{};
     EXPECT_EQ(ask(HostCapsQuery::ProcessorGuidCount, &video, count), 0u);
@@ -755,10 +807,11 @@ TEST(VideoProcessor, ReportsItsFormatsOperationsAndControlRanges) {
     EXPECT_EQ(kinds[0], processor::kWithNeighbours2);
     EXPECT_EQ(kinds[2], processor::kBob);
     EXPECT_EQ(kinds[3], processor::kProgressive);
-    const HostVideoDescription unusual{.extendedFormat = 100, .format = sim::kNv12};
+    const HostVideoDescription unusual{.extendedFormat = kWithPrivateDevices, .format = sim::kNv12};
     EXPECT_EQ(ask(HostCapsQuery::ProcessorGuidCount, &unusual, count), 0u);
     EXPECT_EQ(count, 7u) << "three private devices are listed, too";
 
+    // Formats of its targets and subtitles, and what it can do with them.
     HostExtensionRequest question{.guid = &processor::kProgressive, .video = video, .targetFormat = kXrgb};
     std::array<uint32_t, 2> formats{};
     EXPECT_EQ(ask(HostCapsQuery::ProcessorTargets, &question, formats), 0u);
@@ -767,14 +820,17 @@ TEST(VideoProcessor, ReportsItsFormatsOperationsAndControlRanges) {
     EXPECT_EQ(formats[0], kAyuv);
     HostProcessorCaps caps;
     EXPECT_EQ(ask(HostCapsQuery::ProcessorCaps, &question, caps), 0u);
-    EXPECT_EQ(caps.operations, 0x2F7u);
+    constexpr uint32_t kAllOperations = 0x2F7;  // all flags of `HostProcessorCaps::Operations`
+    EXPECT_EQ(caps.operations, kAllOperations);
     EXPECT_EQ(caps.targetFormat, kXrgb);
-    // Queries for a colour control carry its bit in this field.
+
+    // Queries for a colour control carry its bit in this field. Contrast can be doubled.
+    constexpr uint32_t kContrast = 2, kTwoControls = 3;
     HostControlRange range;
-    question.maxSubstreams = 2;
+    question.maxSubstreams = kContrast;
     EXPECT_EQ(ask(HostCapsQuery::ControlRange, &question, range), 0u);
-    EXPECT_EQ(range.most, 2 * 65536);
-    question.maxSubstreams = 3;
+    EXPECT_EQ(range.most, 2 * kOne);
+    question.maxSubstreams = kTwoControls;
     EXPECT_EQ(ask(HostCapsQuery::ControlRange, &question, range), kInvalidArgument);
     // This processor isn't offered for packed videos.
     question = {.guid = &processor::kWithNeighbours, .video = {.format = kYuy2}};
@@ -789,10 +845,11 @@ TEST(VideoProcessor, RequestsGpuClocksOnlyDuringPlayback) {
     platform::ManualClock clock;
     Player player(sim::kChip130);
     const auto clocks = WatchClocks(player.bed);
-    player.Add(player.MakeVideo([](uint32_t) { return 99; }), {0, 0, 128, 96});
+    player.Add(player.MakeVideo([](uint32_t) { return 99; }), kWindow);
     EXPECT_EQ(player.Show(), 0u);
     const DriverClocks playing = *clocks;
     EXPECT_NE(playing, DriverClocks{});
+    // After two seconds without a picture, no clocks are requested.
     for (int i = 0; i < 2; ++i) {
         clock.Advance(std::chrono::seconds(2));
         EXPECT_EQ(*clocks, DriverClocks{});

@@ -37,8 +37,11 @@ public:
     Computer(sim::Dx9Device& dx9, sim::SurfaceHandle picture) : picture_(picture) {
         Open(dx9);
         void* gpu = nullptr;
-        ComputeDeviceList list{.platform = 1, .type = 4, .entries = 1, .devices = &gpu};
+        ComputeDeviceList list{
+            .platform = kComputePlatform, .type = ComputeDeviceList::kGpu, .entries = 1, .devices = &gpu};
         Send(list.kCommand, &list);
+        // The arguments are those of the OpenCL calls with the same names. 0 stands for the usual properties
+        // and flags, and where a pointer is optional.
         context = Make(kCreateContext, uint64_t{0}, uint32_t{1}, &gpu, uint64_t{0}, uint64_t{0});
         queue = Make(kCreateQueue, context, gpu, uint64_t{0});
         buffer = Make(kCreateBuffer, context, uint64_t{0}, uint64_t{4096}, uint64_t{0});
@@ -54,6 +57,7 @@ public:
         EXPECT_EQ(dx9.Call<CreateExtensionDevice>(request), kOk);
         extension = request.extension;
     }
+    /// Sends a command with its record, and the application's picture if it is about that.
     uint32_t Send(uint32_t command, void* arguments, bool hasPicture = false) {
         ComputeEnvelope envelope{.command = command, .arguments = arguments, .argumentSize = 64};
         const HostVideoSample sample{.resource = picture_.resource, .subresource = picture_.subresource};
@@ -61,15 +65,18 @@ public:
             .extension = extension, .data = &envelope, .samples = &sample, .sampleCount = hasPicture};
         return dx9_->Call<ExtensionExecute>(blit);
     }
+    /// Creates an object. Its handle, of 8 bytes, is in front of the parameters, and the status's address
+    /// after them.
     template <typename... Parameters>
     void* Make(uint32_t command, Parameters... parameters) {
         int32_t status = 1;
-        ComputeCall call(8, parameters..., &status);
+        ComputeCall call(/*answerBytes=*/8, parameters..., &status);
         return Send(command, call.Block()) == kOk ? call.Answer<void*>() : nullptr;
     }
+    /// Runs a command, and returns its status, which has 4 bytes in front of the parameters.
     template <typename... Parameters>
     int32_t Run(uint32_t command, Parameters... parameters) {
-        ComputeCall call(4, parameters...);
+        ComputeCall call(/*answerBytes=*/4, parameters...);
         return Send(command, call.Block()) == kOk ? call.Answer<int32_t>() : -1;
     }
     void MakeImage() {
@@ -77,9 +84,9 @@ public:
         ComputeSurfaceImage request{.context = context, .flags = 1, .status = &status};
         if (Send(request.kCommand, &request, true) == kOk) image = request.image;
     }
-    /// Fills a buffer and the whole picture.
+    /// Fills a buffer and the whole picture, and waits for the GPU. Returns whether all that succeeded.
     bool Fill() {
-        const std::array<uint32_t, 4> color{0x3F800000, 0, 0, 0x3F800000};
+        const std::array<uint32_t, 4> color{0x3F800000, 0, 0, 0x3F800000};  // opaque red, as float
         const std::array<uint64_t, 3> start{}, all{64, 64, 1};
         const int32_t filled = Run(kFillBuffer, queue, buffer, &color, uint64_t{4}, uint64_t{0},
                                    uint64_t{4096}, uint32_t{0}, uint64_t{0}, uint64_t{0});
@@ -111,6 +118,7 @@ public:
         Add("image", [this] { Release(kReleaseMemory, app_.image); });
     }
     void Step() override {
+        // The queue keeps the context alive.
         const bool works = !IsGone("device") && !IsGone("picture") && !IsGone("queue") && !IsGone("image");
         EXPECT_EQ(app_.Fill(), works);
     }
@@ -135,7 +143,9 @@ TEST(Direct3D9Lifetimes, ComputeObjectsCanBeDestroyedInAnyOrder) {
     DestroyInEveryOrder([] { return std::make_unique<ComputeScene>(); }, /*steps=*/1);
 }
 
-/// An application with everything at once that a Direct3D 9 host can create.
+/// An application with everything at once that a Direct3D 9 host can create. Each step uses all of it. The
+/// results don't matter, as most calls fail without the objects that they need: the library must only neither
+/// crash nor misuse the host, which the test bed reports.
 class Desk : public Scene {
 public:
     explicit Desk(const sim::HostDescription& description) : bed_(description) {
@@ -160,6 +170,7 @@ public:
             Add(name,
                 [this, extension = request.extension] { dx9_.Call<DestroyExtensionDevice>(extension); });
         }
+        // The HEVC encoder and the overlay need some preparation.
         hevc_->Set(Hevc102Property::kWidth, 64);
         hevc_->Set(Hevc102Property::kHeight, 64);
         HostCreateOverlayRequest create{.picture = Shown()};
@@ -172,11 +183,13 @@ public:
         if (!IsGone("target")) decoder_.Begin(target_);
         decoder_.Execute(decoder_.Fill(MainFilm().pictures[0].buffers));
         decoder_.End();
+        // Moves the overlay, and shows the next picture on it.
         if (!IsGone("picture")) {
             dx9_.Call<UpdateOverlay>(HostUpdateOverlayRequest{.overlay = overlay_, .picture = Shown()});
             dx9_.Call<FlipOverlay>(
                 HostFlipOverlayRequest{.overlay = overlay_, .resource = picture_.resource});
         }
+        // Encodes a picture with both encoders.
         if (!IsGone("film")) {
             encoder_.Encode(film_);
             if (!IsGone("device") && !IsGone("encoder")) encoder_.Take();
@@ -195,6 +208,8 @@ private:
     HostOverlayPicture Shown() const {
         return {.resource = picture_.resource, .destination = {5, 5, 69, 69}, .source = {0, 0, 64, 64}};
     }
+    /// Sends the same request to a video processor or a private device, each of which reads other parts of
+    /// it.
     void Blit(HostHandle extension) {
         constexpr HostRect kWhole{0, 0, 64, 64};
         if (!IsGone("window"))
@@ -213,6 +228,7 @@ private:
                                                       .samples = samples.data(),
                                                       .sampleCount = uint32_t(samples.size())});
     }
+    /// Composes a frame with the video on the window.
     void Compose() {
         using enum CompositionFunction;
         CompositionCall call;
@@ -220,7 +236,7 @@ private:
             call.function = function;
             std::memcpy(call.record.data(), &record, sizeof(record));
             const HostVideoSample sample{.resource = surface.resource, .subresource = surface.subresource};
-            dx9_.Call<ExtensionExecute>(HostExtensionBlit{.extension = extensions_[1],
+            dx9_.Call<ExtensionExecute>(HostExtensionBlit{.extension = extensions_[kComposition],
                                                           .data = &call,
                                                           .samples = &sample,
                                                           .sampleCount = surface ? 1u : 0u});
@@ -236,6 +252,8 @@ private:
         if (!IsGone("film")) run(SetStreams, streams, film_);
         run(CompositionFunction::Blt, CompositionRequest{}, {});
     }
+
+    static constexpr size_t kComposition = 1;  // index in `extensions_`
 
     sim::Testbed bed_;
     AdapterCore* const adapter_ = bed_.OpenAdapter();
@@ -259,7 +277,7 @@ private:
 };
 
 TEST(Direct3D9Lifetimes, AllKindsOfObjectsCanBeDestroyedInRandomOrder) {
-    for (const char* multiThread : {"0", "1"}) {
+    for (const char* multiThread : {"0", "1"}) {  // whether a thread in the background creates decoders
         const sim::HostDescription description{.chip = sim::kChip130,
                                                .displays = {{320, 200, 32, 60, false}},
                                                .settings = {{"EnableDx9MTDecoder", multiThread}}};
