@@ -760,6 +760,7 @@ TEST(VideoOverlay, ShowsEachPictureIfOnlyOneFieldOfItIsFlipped) {
 /// Displays may have a higher frame rate than the video, so fields are repeated. Each field is brighter than
 /// the one before.
 TEST(VideoOverlay, ShowsNoOlderFieldWhenFieldsAreRepeated) {
+    platform::ManualClock clock;
     FieldPlayer player(kEdgeAdaptive);
     uint32_t last = 0;
     // Luma rises by 6 from field to field, and each field is shown twice.
@@ -768,6 +769,7 @@ TEST(VideoOverlay, ShowsNoOlderFieldWhenFieldsAreRepeated) {
         const sim::SurfaceView view = player.bed.dx9.View(player.surface);
         for (uint32_t y = 1; y < kHeight; y += 2) std::ranges::fill(view.Row(0, y), std::byte(56 + 12 * i));
         for (const uint32_t field : {player.kEven, player.kEven, player.kOdd, player.kOdd}) {
+            clock.Advance(platform::ms{10});
             ASSERT_EQ(player.FlipField(field), kOk);
             const uint32_t shown = player.ScreenAt(9, 8) & 0xFF;
             EXPECT_TRUE(i == 0 || shown >= last) << i;  // at first, the surfaces may not alternate yet
@@ -830,6 +832,7 @@ TEST(VideoOverlay, ShowsASingleFieldOfAMovingSceneWhilePaused) {
 /// Some players copy a picture into the surface again before they show its second field. Each field is
 /// brighter than the one before.
 TEST(VideoOverlay, ShowsNoOlderFieldIfTheSurfaceIsRewrittenForEachField) {
+    platform::ManualClock clock;
     FieldPlayer player(kEdgeAdaptive);
     const sim::SurfaceView view = player.bed.dx9.View(player.surface);
     uint32_t last = 0;
@@ -838,6 +841,7 @@ TEST(VideoOverlay, ShowsNoOlderFieldIfTheSurfaceIsRewrittenForEachField) {
         for (uint32_t y = 0; y < kHeight; ++y)
             std::ranges::fill(view.Row(0, y), std::byte(50 + 12 * (field / 2) + 6 * (y % 2)));
         Dx9VideoSurface::FindForGpu(player.bed.device, player.surface.resource, 0)->MarkWritten();
+        clock.Advance(platform::ms{20});
         ASSERT_EQ(player.FlipField(field % 2 ? player.kOdd : player.kEven), kOk);
         const uint32_t shown = player.ScreenAt(9, 8) & 0xFF;
         EXPECT_GE(shown, last) << field;
@@ -881,12 +885,14 @@ TEST(VideoOverlay, ShowsFieldsInOrderAfterSkippedOrRepeatedOnes) {
 /// Motion-adaptive deinterlacers delay fields by one picture. A progressive picture in between must not be
 /// followed by an older one. Each picture is brighter than the one before.
 TEST(VideoOverlay, ShowsNoOlderFieldAfterAProgressivePicture) {
+    platform::ManualClock clock;
     FieldPlayer player(kFiveFields);
     constexpr std::array kIsInterlaced{true, true, true, true, false, true, false, false, true, true, true};
     uint32_t last = 0;
     for (size_t i = 0; i < kIsInterlaced.size(); ++i) {
         player.Replace(uint8_t(50 + 12 * i));
         for (const uint32_t field : {player.kEven, player.kOdd}) {
+            clock.Advance(platform::ms{20});
             ASSERT_EQ(player.FlipField(kIsInterlaced[i] ? field : 0), kOk);
             const uint32_t shown = player.ScreenAt(9, 8) & 0xFF;
             EXPECT_GE(shown, last) << i;
