@@ -86,6 +86,7 @@ TEST(GpuAdapter, SurvivesEachFailingAllocation) {
         EXPECT_EQ(adapter->Info().GetProcessId(), platform::CurrentProcess().id) << nth;
         bed.Entries().CloseAdapter(adapter);
     }
+    // Without many refusals, the loop would have tested little.
     EXPECT_GT(refused, 10u);
     EXPECT_TRUE(bed.OpenAdapter());
 }
@@ -101,6 +102,7 @@ TEST(GpuAdapter, ForgetsTheListOfEnginesWhenTheLibraryIsUnloaded) {
 
 TEST(GpuAdapter, ReturnsTheClocksOfTheHostsTable) {
     Testbed bed;
+    // Each entry of the table has an engine clock and a memory clock.
     adapter_b::kClockTable[0].Put(bed.recordB, {111, 222});
     adapter_b::kClockTable[17].Put(bed.recordB, {0, 333});
     AdapterCore* adapter = bed.OpenAdapter();

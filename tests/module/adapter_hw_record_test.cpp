@@ -37,7 +37,7 @@ TEST(GpuHardwareRecord, ContainsMemorySizeAndShaderUnitsOfEachGpuFamily) {
         const AdapterHwRecord record = HostRecords({.chip = chip}).Build();
         EXPECT_EQ(record.familyId, chip.family);
         EXPECT_EQ(record.revisionId, chip.revision);
-        EXPECT_EQ(record.memorySize, uint64_t{4} << 30);
+        EXPECT_EQ(record.memorySize, uint64_t{4} << 30);  // bytes
         EXPECT_EQ(record.activeUnitCount, 16u);
         EXPECT_EQ(record.shaderEngines, chip.shaderEngines);
         EXPECT_EQ(record.shaderArrays, chip.arraysPerEngine);
@@ -48,11 +48,14 @@ TEST(GpuHardwareRecord, ContainsMemorySizeAndShaderUnitsOfEachGpuFamily) {
 TEST(GpuHardwareRecord, ReadsTheHostsFieldsAtTheOffsetsOfEachGpuFamily) {
     struct Case {
         uint32_t family;
-        uint32_t secondRasterState, word35, firstSecondMask;
-        size_t macroTileModes;
+        uint32_t secondRasterState, word35;
+        uint32_t firstSecondMask;  // first value of `secondUnitMasks`
+        size_t macroTileModes;     // how many there are
         bool flag357, hasSwizzleModes;
         uint32_t word111;
     };
+    // Families up to 140 get 1 to 4, and later ones 20, 30 and 5 from other offsets. Fields that a family
+    // doesn't have stay 0.
     constexpr Case kCases[] = {
         {110, 0, 2, 0, 0, true, false, 0},    {120, 1, 2, 3, 16, true, false, 0},
         {135, 1, 2, 3, 16, true, false, 0},   {141, 1, 20, 30, 16, false, true, 5},
@@ -68,7 +71,7 @@ TEST(GpuHardwareRecord, ReadsTheHostsFieldsAtTheOffsetsOfEachGpuFamily) {
     host.b.Put(kFlags, 4u);
     host.b.Put(kLaterWord35, 20u);
     host.b.Put(kLaterShaderUnits, 30u);
-    host.b.Put(kLaterFlags, 5u << 6);
+    host.b.Put(kLaterFlags, 5u << 6);  // `hwWord111` begins at bit 6
     for (const Case& expected : kCases) {
         SCOPED_TRACE(expected.family);
         adapter_a::kFamily.Put(host.a, expected.family);
@@ -86,7 +89,7 @@ TEST(GpuHardwareRecord, ReadsTheHostsFieldsAtTheOffsetsOfEachGpuFamily) {
 }
 
 TEST(GpuHardwareRecord, TakesTheLargerOfTwoReportedMemorySizes) {
-    HostRecords host({.visibleMemory = 1, .hiddenMemory = 2});
+    HostRecords host({.visibleMemory = 1, .hiddenMemory = 2});  // bytes in the second record
     adapter_a::kMemoryBytes.Put(host.a, 0x80000000u);
     EXPECT_EQ(host.Build().memorySize, 0x80000000u);
 }
@@ -108,21 +111,55 @@ TEST(GpuEngineTable, AssignsTheHostsEnginesToTheirKindsAndDisplayPipes) {
     constexpr uint32_t kEncoder = DisplayPipe::kEncoder;
     constexpr uint32_t kJpeg = DisplayPipe::kJpegDecoder;
     constexpr uint32_t kAll = kDecoder | kEncoder | kJpeg;
+    // Numbers of `EngineKind`.
+    constexpr size_t kDecode = 1, kFastEncode = 5, kJpegDecode = 8, kDecodeAndEncode = 12,
+                     kSecondDecodeAndEncode = 13, kNewEncode = 14, kNewDecode = 18, kOtherNewEncode = 21;
+    constexpr uint32_t kNone = 49;  // the host's number for no engine
+    // The host's numbers, on the first and the second display pipe: decoders 3 and 35, newer ones 28 and 44;
+    // JPEG decoders 20 and 38, a newer one 29; encoders 22, 23, 36, 37 and 10; three newer encoders on each
+    // pipe, 30 to 32 and 45 to 47; and engines that decode and encode, 41 and 48, whose encoders are 61
+    // to 63.
     const Case cases[] = {
-        {{}, {{1, 49}, {8, 49}, {12, 22}, {18, 28}}, {kAll, 0}, {kAll, 0}, -1, false},
-        {{3, 35}, {{1, 35}}, {kEncoder | kJpeg, 0}, {kEncoder | kJpeg, 0}, 1, false},
-        {{3, 20, 22, 23}, {{1, 3}, {8, 20}, {12, 22}, {13, 23}}, {kEncoder, 3}, {kAll, 0}, 0, false},
-        {{22, 36}, {{12, 36}, {13, 36}}, {kAll, 1}, {kAll, 1}, -1, false},
-        {{23, 36, 37}, {{12, 36}, {13, 37}}, {kAll, 3}, {kAll, 2}, -1, false},
-        {{28, 44, 29, 38}, {{8, 38}, {18, 28}}, {kEncoder, 0}, {kEncoder, 0}, -1, false},
+        // Without engines, all kinds have their usual numbers.
+        {{},
+         {{kDecode, kNone}, {kJpegDecode, kNone}, {kDecodeAndEncode, 22}, {kNewDecode, 28}},
+         {kAll, 0},
+         {kAll, 0},
+         -1,
+         false},
+        {{3, 35}, {{kDecode, 35}}, {kEncoder | kJpeg, 0}, {kEncoder | kJpeg, 0}, 1, false},
+        {{3, 20, 22, 23},
+         {{kDecode, 3}, {kJpegDecode, 20}, {kDecodeAndEncode, 22}, {kSecondDecodeAndEncode, 23}},
+         {kEncoder, 3},
+         {kAll, 0},
+         0,
+         false},
+        {{22, 36}, {{kDecodeAndEncode, 36}, {kSecondDecodeAndEncode, 36}}, {kAll, 1}, {kAll, 1}, -1, false},
+        {{23, 36, 37},
+         {{kDecodeAndEncode, 36}, {kSecondDecodeAndEncode, 37}},
+         {kAll, 3},
+         {kAll, 2},
+         -1,
+         false},
+        {{28, 44, 29, 38}, {{kJpegDecode, 38}, {kNewDecode, 28}}, {kEncoder, 0}, {kEncoder, 0}, -1, false},
         {{30, 31, 32, 45, 46, 47},
-         {{14, 30}, {15, 31}, {16, 32}, {21, 45}, {22, 46}, {23, 47}},
+         {{kNewEncode, 30},
+          {kNewEncode + 1, 31},
+          {kNewEncode + 2, 32},
+          {kOtherNewEncode, 45},
+          {kOtherNewEncode + 1, 46},
+          {kOtherNewEncode + 2, 47}},
          {kDecoder | kJpeg, 7},
          {kDecoder | kJpeg, 7},
          -1,
          false},
-        {{10, 41}, {{5, 10}, {14, 61}, {15, 62}, {16, 63}, {18, 41}}, {kJpeg, 8}, {kAll, 0}, -1, true},
-        {{41, 48}, {{18, 48}}, {kJpeg, 8}, {kJpeg, 8}, -1, true},
+        {{10, 41},
+         {{kFastEncode, 10}, {kNewEncode, 61}, {kNewEncode + 1, 62}, {kNewEncode + 2, 63}, {kNewDecode, 41}},
+         {kJpeg, 8},
+         {kAll, 0},
+         -1,
+         true},
+        {{41, 48}, {{kNewDecode, 48}}, {kJpeg, 8}, {kJpeg, 8}, -1, true},
     };
     HostRecords host({});
     host.b.Put(kPipeCount, 2u);
@@ -143,7 +180,7 @@ TEST(GpuEngineTable, AssignsTheHostsEnginesToTheirKindsAndDisplayPipes) {
 
 /// All adapters of a process share the table, which learns from the first one which engine decodes.
 TEST(GpuEngineTable, ReportsTheDecodeEngineOnlyFromTheSecondAdapterOn) {
-    constexpr size_t kDecode = 1;
+    constexpr size_t kDecode = 1;  // number of `EngineKind`
     HostRecords host({.chip = sim::kChip130});
     EngineIdTable engines;
     EXPECT_FALSE(BuildHwRecord(host.a, host.b, engines).enginePresent[kDecode]);

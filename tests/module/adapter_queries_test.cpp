@@ -102,7 +102,7 @@ TEST(DriverQueries, ReturnTheDriversClocksOrNothingWhenItRefuses) {
 
 TEST(DriverQueries, ReadClocksFromTheSensorsWhenTheDriverRefusesThem) {
     Computer computer(kWithClocks);
-    constexpr uint32_t kAskSensorsInstead = 3;
+    constexpr uint32_t kAskSensorsInstead = 3;  // the driver's answer
     constexpr int kQueries = 2;
     computer.faults.FailEscape(kClocks, kAskSensorsInstead, kQueries);
     EXPECT_EQ(computer.info.GetClocks(computer.device)->memory, kMemory);
@@ -126,6 +126,7 @@ TEST(DriverQueries, TakeClocksFromTheHostsTableInsteadOfTheDriver) {
 }
 
 TEST(DriverQueries, ReadNominalClocksWithoutADeviceThroughASystemLibrary) {
+    // The system's library, which passes requests on to the driver. It answers for the second display only.
     struct Library {
         static int32_t Escape(const char* display, uint32_t requestSize, const void* request,
                               uint32_t answerSize, void* answer) {
@@ -183,6 +184,7 @@ TEST(DriverQueries, TruncateUnterminatedFirmwareStrings) {
 }
 
 TEST(DriverQueries, ReturnSizeRotationAndIndexOfConnectedDisplays) {
+    // Each display has a width, a height, bits per pixel and a refresh rate.
     Computer computer({.displays = {{1920, 1080, 32, 60, false}, {2560, 1440, 32, 60, false}}});
     auto& [bed, faults, driver, device, info] = computer;
     EXPECT_EQ(info.GetMaxTargetSize().width, 0u);
@@ -205,6 +207,7 @@ TEST(DriverQueries, ReturnSizeRotationAndIndexOfConnectedDisplays) {
     });
     EXPECT_TRUE(info.RefreshDisplayTargets(device));
     EXPECT_EQ(info.GetDisplayTarget(4)->rotation, 180u);
+    // The index counts connected displays only.
     EXPECT_EQ(info.GetDisplayTargetIndex(4), 0u);
     EXPECT_EQ(info.GetDisplayTargetIndex(5), 1u);
 
@@ -219,10 +222,10 @@ TEST(DriverQueries, ReturnTheOperatingSystemsDesktopSizeOnceItWasRead) {
     Computer computer({.displays = {{1920, 1080, 32, 60, false}}});
     auto& [bed, faults, driver, device, info] = computer;
     info.RefreshDisplayTargets(device);
-    bed.Machine().displays[0].current.width = 800;
+    bed.Machine().displays[0].current.width = 800;  // as the system has set it
     EXPECT_EQ(info.GetDesktopSize(0)->width, 1920u);
     EXPECT_EQ(info.GetDesktopSize(1)->width, 0u);
-    info.ReadSystemModes(true);
+    info.ReadSystemModes(/*on=*/true);
     EXPECT_EQ(info.GetDesktopSize(0)->width, 800u);
     EXPECT_FALSE(info.GetDesktopSize(1));
 }
@@ -246,6 +249,7 @@ TEST(DriverQueries, ReturnConsistentValuesWhileAnotherThreadRefreshesThem) {
 }
 
 TEST(DriverQueries, PreferDisplaySizesOfTheHostToThoseOfTheDriver) {
+    // With this setting, the library handles the host's events at once instead of on another thread.
     Computer computer({.settings = {{"EnableMMDQueues", "0"}}});
     auto& [bed, faults, driver, device, info] = computer;
     info.RefreshDisplayTargets(device);
@@ -253,7 +257,8 @@ TEST(DriverQueries, PreferDisplaySizesOfTheHostToThoseOfTheDriver) {
     EXPECT_EQ(info.GetTargetRefreshRate(device, 0), 0u);
 
     // The host's event lists three displays. Each has flags, the refresh rate in Hz, width and height. The
-    // last one has no refresh rate, and doesn't count.
+    // last one has no refresh rate, and doesn't count. Flag 4 says that the desktop spans several displays.
+    // The pixels that all displays show in a second are divided by 60, so those at 120 Hz count twice.
     constexpr uint32_t kDisplaysChanged = 5;
     struct {
         uint32_t header[8]{0, 3};
@@ -272,7 +277,9 @@ TEST(DriverQueries, ReturnOverlaysDecodersPowerAndScalingStates) {
     EXPECT_FALSE(info.HasSwitchableGraphics(device));
     EXPECT_FALSE(info.IsPowerManaged(device));
 
-    // The driver's answers: offsets of their fields, and values.
+    // The driver's answers: offsets of their fields, and values. Of the three display values, the first is
+    // returned as 1 only if it is 1. The scaling modes are flags: 3 stands for both, of which the second
+    // counts.
     computer.Reply(kUsage, {{12, 2}, {16, 3}});  // overlays, and decoders
     computer.Reply(kSwitchableGraphics, {{8, 1}});
     computer.Reply(kPowerManaged, {{8, 5}});
@@ -284,6 +291,7 @@ TEST(DriverQueries, ReturnOverlaysDecodersPowerAndScalingStates) {
     EXPECT_TRUE(info.HasSwitchableGraphics(device));
     EXPECT_TRUE(info.IsPowerManaged(device));
     EXPECT_EQ(info.QueryDisplayValues(device), (std::array<uint32_t, 3>{0, 2, 9}));
+    // The request says that the device has stereo.
     EXPECT_EQ(bed.journal.Last(kDisplayValues)->input[0], std::byte{1});
     EXPECT_TRUE(info.RefreshDisplayScaling(device));
     EXPECT_EQ(info.GetDisplayCheckWord(), 77u);
@@ -294,7 +302,7 @@ TEST(DriverQueries, ReturnOverlaysDecodersPowerAndScalingStates) {
     // The driver refuses each of these queries.
     for (uint32_t code :
          {kUsage, kSwitchableGraphics, kPowerManaged, kDisplayValues, kDisplayScaling, kPowerSupport}) {
-        faults.FailEscape(code, 1, 2);
+        faults.FailEscape(code, /*status=*/1, /*times=*/2);
     }
     EXPECT_EQ(info.GetOverlaysInUse(device), 0u);
     EXPECT_EQ(info.GetActiveDecodeContexts(device), 0u);

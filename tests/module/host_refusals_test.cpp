@@ -14,7 +14,8 @@ namespace {
 
 using sim::Callback;
 
-/// `kEngine` is the number of an `EngineKind`.
+/// `kEngine` is the number of an `EngineKind`: 1 decodes, 4 is the first encoder, 8 decodes JPEG, and 12
+/// decodes and encodes. 2 has no use.
 template <uint32_t kEngine>
 Status OpenAndCloseEngine(GpuDevice& device) {
     GpuJobContext& context = device.GetEngineWriter(EngineKind{kEngine})->Context();
@@ -24,6 +25,7 @@ Status OpenAndCloseEngine(GpuDevice& device) {
     return status;
 }
 
+/// Writes a constant for shaders, and submits it.
 Status Draw(GpuDevice& device) {
     const auto writer = device.MainWriter();
     Status status = Status::Failed;
@@ -91,6 +93,7 @@ TEST_F(RefusedHostCallbacks, DoNotAffectLaterCallsOfTheLibrary) {
         AllowLeakBy(bed, callback);
         GpuDevice& device = *bed.OpenDx9().Library();
         for (const auto task : kTasks) {
+            // The first try may fail. The second one must succeed, also if the first never called the host.
             bed.faults.Fail(callback);
             task(device);
             bed.faults.TakeFailure(callback);

@@ -53,6 +53,7 @@ TEST_F(ObjectsCreatedByTheHost, AreDestroyedNewestFirstTogetherWithTheirDevice) 
     ASSERT_TRUE(own);
     EXPECT_FALSE(HostedObjects::Take<Letter>(ticket)) << "the library has already taken the object over";
     objects.EndAll();
+    // b would have destroyed a first, but a belongs to the library now.
     EXPECT_EQ(ended, "cb");
     EXPECT_TRUE(a);
     own.reset();
@@ -73,6 +74,7 @@ TEST_F(ObjectsCreatedByTheHost, AreDestroyedNewestFirstTogetherWithTheirDevice) 
 TEST_F(ObjectsCreatedByTheHost, AreNeverFoundByHandlesOfDestroyedObjects) {
     constexpr size_t kObjects = 3000;
     std::set<Ticket> old;
+    // Each round reuses the places of the objects from the round before.
     for (int round = 0; round < 3; ++round) {
         std::vector<Number> numbers(kObjects);
         for (const Ticket ticket : old) ASSERT_EQ(Find<Number>(ticket), nullptr);
@@ -81,6 +83,7 @@ TEST_F(ObjectsCreatedByTheHost, AreNeverFoundByHandlesOfDestroyedObjects) {
             ASSERT_EQ(Find<Number>(number.GetTicket()), &number);
         }
     }
+    // Handles that the library has never given out.
     for (const uint64_t word : {uint64_t{0}, uint64_t{1}, uint64_t{1} << 32 | UINT32_MAX, UINT64_MAX}) {
         EXPECT_EQ(Find<Number>(Ticket{word}), nullptr) << word;
     }

@@ -107,23 +107,30 @@ TEST(HostRecords, HaveBitFieldsAtPublishedPositions) {
             return std::bit_cast<uint32_t>(bits);
     };
     using H264 = HostH264Parameters;
+    // Bits 6, 8 and 12; then 2 from bit 9 on, 13 and 15.
     EXPECT_EQ(valueOf(H264::Flags{.isReference = 1, .weightedPrediction = 1, .frameMbsOnly = 1}), 0x1140u);
     EXPECT_EQ(valueOf(H264::Flags{.weightedBipredIdc = 2, .transform8x8 = 1, .isIntra = 1}), 0xA400u);
     using Hevc = HostHevcParameters;
+    // Bits 2, 17 and 25; then 2, 8 and 13.
     EXPECT_EQ(valueOf(Hevc::Tools{.sampleAdaptiveOffset = 1, .longTermPresent = 1, .signHiding = 1}),
               0x2020004u);
     EXPECT_EQ(valueOf(Hevc::Coding{.qpDelta = 1, .entropySync = 1, .deblockingDisabled = 1}), 0x2104u);
+    // Bits 0, 9 and 13. 3 and 4 are set by default: the usual 4:2:0 subsampling.
     using Vp9 = HostVp9Parameters;
     EXPECT_EQ(
         valueOf(Vp9::Flags{.interFrame = 1, .showFrame = 0, .contextIndex = 1, .highPrecisionVectors = 1}),
         0x2219u);
+    // Bits 9 and 19, and 2 from bit 22 on.
     using Av1 = HostAv1Parameters;
     EXPECT_EQ(valueOf(Av1::Coding{.cdef = 1, .skipMode = 1, .transformMode = 2}), 0x880200u);
     using Mpeg2 = HostMpeg2Parameters;
+    // Four bits for each code, which are 15 by default.
     EXPECT_EQ(valueOf(Mpeg2::FCodes{.backwardVertical = 1, .forwardVertical = 3, .forwardHorizontal = 4}),
               0x43F1u);
+    // Bits 7 and 11, and 2 from bit 14 on. 12 and 13 are set by default: the picture is a frame.
     EXPECT_EQ(valueOf(Mpeg2::Coding{.intraVlcFormat = 1, .topFieldFirst = 1, .intraDcPrecision = 2}),
               0xB880u);
+    // Bits 4 and 10. Bit 9 would be set by default.
     EXPECT_EQ(valueOf(HostMpeg4Parameters::Flags{.quarterSample = 1, .coded = 0, .roundingType = 1}), 0x410u);
 }
 

@@ -109,8 +109,8 @@ bool IsInMemory() {
 /// The library calls an application back when compute commands have been submitted. This callback may close
 /// the last object that kept the library in memory, on the library's own thread.
 TEST(SharedLibrary, StaysLoadedWhileItsOwnThreadClosesTheLastDevice) {
-    constexpr uint32_t kCreateUserEvent = 0xA0002,
-                       kSetEventCallback = 0xA0006;  // commands of the compute runtime
+    // Commands of the compute runtime.
+    constexpr uint32_t kCreateUserEvent = 0xA0002, kSetEventCallback = 0xA0006;
     const HostAdapterRecordA a = sim::MakeAdapterRecordA({});
     const HostAdapterRecordB b = sim::MakeAdapterRecordB({});
     for (const bool isNewer : {false, true}) {
@@ -122,6 +122,7 @@ TEST(SharedLibrary, StaysLoadedWhileItsOwnThreadClosesTheLastDevice) {
         const auto closeWhenCalledBack = [&](auto& device, const std::function<void()>& closeRest) {
             ComputeApplication application(device);
             std::atomic<bool> isClosed = false;
+            // What the callback does: it closes everything that the host has of the library.
             std::function<void()> close = [&] {
                 library.reset();
                 closeRest();
@@ -140,6 +141,7 @@ TEST(SharedLibrary, StaysLoadedWhileItsOwnThreadClosesTheLastDevice) {
                                            &close, uint64_t{0}),
                           0);
             }).join();
+            // The library unloads itself on its own thread, soon after the callback.
             const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
             while ((!isClosed || IsInMemory()) && std::chrono::steady_clock::now() < end)
                 std::this_thread::sleep_for(std::chrono::milliseconds(1));

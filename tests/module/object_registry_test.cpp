@@ -48,7 +48,7 @@ TEST_F(DeviceNotifications, ReachReceiversThatRegisteredForTheDeviceAndKind) {
     registry_.Register(&b_, Device('x'), kKind);
     registry_.Register(&a_, Device('y'), kKind);
     registry_.Register(&b_, Device('y'), NoticeKind::Device);
-    registry_.Register(nullptr, Device('x'), kKind);
+    registry_.Register(nullptr, Device('x'), kKind);  // is ignored
 
     EXPECT_EQ(Publish(nullptr), "Ax Ay Bx ");
     EXPECT_EQ(Publish(Device('x')), "Ax Bx ");

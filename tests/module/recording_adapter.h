@@ -28,6 +28,7 @@ public:
 /// An adapter whose capability subsystem records each call, with its device and value.
 class RecordingAdapter : public AdapterCore {
 public:
+    /// What `QualityManager` answers; empty: nothing is known.
     struct Answers {
         std::optional<bool> queuesHostEvents{};
         std::optional<bool> isUnderlayPossible{};
@@ -44,6 +45,7 @@ public:
         const std::scoped_lock lock(lock_);
         return std::exchange(notes_, {});
     }
+    /// Records a call, such as "read(a 128) " for device a and the value 128.
     void Note(const char* what, const GpuDevice& device, std::optional<uint32_t> value = {}) {
         const std::scoped_lock lock(lock_);
         notes_ += what;

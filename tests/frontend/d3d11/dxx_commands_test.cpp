@@ -30,7 +30,7 @@ TEST(Direct3D11ComputeDevice, CreatesAnImageOfEachTextureArraySlice) {
     Ticket channel = Ticket::None;
     const DxxDecoderArguments arguments{.description = {.profile = private_device::kCompute}, .config = {}};
     ASSERT_EQ(device.Call(&Table::CreateDecoder, &arguments, &channel), kOk);
-    ComputeStatus status{1};
+    ComputeStatus status{1};  // not yet a result
     ComputeSurfaceImage request{.context = device.Library()->Get<KernelLibrary>()->GetContext(),
                                 .status = &status};
     DxxDecoderExtension command{.function = kCreateImageOfSurface,
@@ -83,7 +83,7 @@ TEST(Direct3D11ShaderTestDevice, FillsLumaAndReturnsTheYuvToRgbMatrix) {
     const sim::SurfaceHandle rgb =
         device.CreateSurface({.width = 64, .height = 32, .format = sim::kXrgb8888});
     const std::array places{device.PlaceOf(rgb.resource), place};
-    static constexpr std::array<float, 12> kGamma{1};
+    static constexpr std::array<float, 12> kGamma{1};  // the job's input
     std::array<float, 12> matrix{};
     command = {.function = kConvertToRgbJob,
                .input = kGamma.data(),

@@ -19,7 +19,7 @@ using sim::Callback;
 using sim::Testbed;
 
 constexpr EngineKind kBlitEngine{3}, kSecondEncoder{12};
-constexpr uint32_t kClockRequest = 0x00400160, kClockQuery = 0x00C00028;
+constexpr uint32_t kClockRequest = 0x00400160, kClockQuery = 0x00C00028;  // messages to the driver
 
 GpuJobContext& ContextOf(sim::Dx11Device& device, EngineKind kind) {
     return device.Library()->GetEngineWriter(kind)->Context();
@@ -42,7 +42,7 @@ TEST(Direct3D11EngineContext, ReleasesContextAndStreamWhenOpeningFails) {
     struct Case {
         const char* what;
         EngineKind kind;
-        void (*refuse)(sim::FaultPlan& faults);
+        void (*refuse)(sim::FaultPlan& faults);  // makes the first opening fail
     };
     const Case cases[] = {
         {"no context", EngineKind::Decode, [](auto& faults) { faults.Fail(Callback::DxxCreateContext); }},
@@ -51,6 +51,7 @@ TEST(Direct3D11EngineContext, ReleasesContextAndStreamWhenOpeningFails) {
          [](auto& faults) { faults.FailEscape(kClockQuery); }},
         {"the driver refuses the clocks", EngineKind::Decode,
          [](auto& faults) {
+             // Only the first answer is an error.
              const auto refusals = std::make_shared<uint8_t>(1);
              faults.Reply(kClockRequest, [refusals](auto, std::span<std::byte> answer) {
                  constexpr size_t kResult = 20;  // offset in the answer; other values than 0 are errors
@@ -115,7 +116,7 @@ TEST(Direct3D11EngineContext, StaysOpenUntilTheLastEncoderStreamCloses) {
     VideoLoadTracker& loads = LoadsOf(device);
     EngineStream first, second;
     for (EngineStream* const stream : {&first, &second})
-        ASSERT_EQ(loads.Open(device, kFirstEncoder, 0, {}, *stream), Status::Ok);
+        ASSERT_EQ(loads.Open(device, kFirstEncoder, /*demand=*/0, {}, *stream), Status::Ok);
     EXPECT_NE(first.handle, second.handle);
     // The record that creates the context: its size, the host's number of the engine, the size of a command
     // buffer, and the most allocations and references to them in a buffer.
@@ -129,7 +130,7 @@ TEST(Direct3D11EngineContext, StaysOpenUntilTheLastEncoderStreamCloses) {
 /// The driver waits for the engine when it closes a stream's fence. If the engine is busy, the library
 /// doesn't ask for that, and the stream ends with its context.
 TEST(Direct3D11EngineContext, DoesNotWaitForABusyEngineWhenAStreamCloses) {
-    constexpr uint32_t kCloseFence = 0x03004E03;
+    constexpr uint32_t kCloseFence = 0x03004E03;  // message to the driver
     for (const bool isBusy : {false, true}) {
         Testbed bed({.chip = sim::kChip146});
         adapter_b::kEngineFlags.Put(bed.recordB, adapter_b::kMarksJobs);

@@ -59,7 +59,7 @@ void MakeOlder(Records& records, uint32_t callbacks, uint32_t table) {
 TEST(Direct3D11Device, DecodesWithOlderHostsThatPassFewerCallbacks) {
     struct Age {
         sim::Chip chip;
-        uint32_t callbacks, table;  // bytes
+        uint32_t callbacks, table;  // size of the tables of callbacks and entries, in bytes
     };
     for (const Age& age : {Age{sim::kChip130, 368, 1064},
                            {sim::kChip130, 328, 1064},
@@ -300,7 +300,7 @@ TEST(Direct3D11Device, IgnoresTheCallbackTableSizeWhenTheArgumentsHaveFullSize) 
 TEST(Direct3D11Device, RefusesCreationArgumentsWithWrongSizesOrMissingRecords) {
     struct Case {
         const char* name;
-        void (*spoil)(Records& records);
+        void (*spoil)(Records& records);  // changes valid arguments
         uint32_t result;
     };
     const Case cases[] = {
@@ -428,6 +428,7 @@ TEST(GpuBuffer, IsWrittenAtItsNewAddressAfterADiscardingLock) {
     const uint64_t before = buffer->MainPlane()->GetGpuAddress();
     ASSERT_EQ(buffer->Lock(VideoSurface::kDiscard), Status::Ok) << "without waiting";
     EXPECT_NE(buffer->MainPlane()->GetGpuAddress(), before);
+    // The old value must not arrive in the new memory, but the next one must.
     std::memset(buffer->MainPlane()->cpuAddress, 0, 256);
     buffer->Unlock();
     writeByGpu(2);
@@ -515,7 +516,7 @@ TEST(Direct3D11Decoder, SubmitsNoCommandsOnItsOwnThreadWhenMemoryIsShort) {
 /// A call was reported as refused, but the host runs its commands later. The engine must not get the
 /// beginning or end of a stream twice.
 TEST(Direct3D11Decoder, BeginsAndEndsEachStreamOnceWhenTheHostDefersCommands) {
-    constexpr int kBothTries = 2;
+    constexpr int kBothTries = 2;  // the library asks a second time after a refusal
     // The second clip restarts its stream with the first picture.
     for (const char* const name : {"mpeg2_interlaced.m2v", "h264_references.h264"}) {
         const sim::Clip film = sim::OpenClip(name);
@@ -538,9 +539,10 @@ TEST(Direct3D11Decoder, BeginsAndEndsEachStreamOnceWhenTheHostDefersCommands) {
 /// The host keeps targets in GPU memory from `DxxMakeResident` to `DxxEvict`. Each allocation fails once.
 TEST(Direct3D11Decoder, EvictsItsTargetsWhenAnAllocationFails) {
     sim::Clip film = sim::OpenClip("jpeg_422.mjpeg");
-    film.stream.format = sim::kNv12;
+    film.stream.format = sim::kNv12;  // from 4:2:2, which needs a conversion
     bool hasFailed = true;
     for (size_t nth = 1; hasFailed; ++nth) {
+        // Create the decoder on this thread, where allocations fail.
         Testbed bed({.settings = {{"EnableMTDecoder", "0"}}});
         sim::ClipPlayer player(bed.OpenDx11(), film);
         {
@@ -597,6 +599,8 @@ TEST(Direct3D11Decoder, AcceptsExactlyTheOutputFormatsItReportsAsSupported) {
             const uint32_t width = film.pictures[0].width, height = film.pictures[0].height;
             const DxxDecoderDescription input{film.stream.profile, width, height,
                                               sim::DxgiFormatOf(film.stream.format)};
+            // One query says whether the decoder downscales at all, and another one whether it writes a
+            // certain size and format. Both must agree with what it accepts.
             DxxScalingQuery scaling{.profile = input.profile, .width = width, .height = height};
             device.Call(&DxxFunctionTable::GetDecoderCaps, scaling.kKind, uint32_t{sizeof(scaling)},
                         static_cast<void*>(&scaling));
@@ -612,7 +616,8 @@ TEST(Direct3D11Decoder, AcceptsExactlyTheOutputFormatsItReportsAsSupported) {
                     sim::VideoDecoder decoder(device, film.stream, width, height);
                     const Ticket handle{decoder.Handle()};
                     const uint32_t result =
-                        device.Call(&DxxFunctionTable::SetDecoderOutputFormat, &handle, nullptr, &output, 0u);
+                        device.Call(&DxxFunctionTable::SetDecoderOutputFormat, &handle, nullptr, &output,
+                                    /*colorSpace=*/0u);
                     EXPECT_EQ(query.isSupported, result == 0);
                     if (divisor == 2 && format == input.format) {
                         EXPECT_EQ(scaling.flags & DxxScalingQuery::kScales, result == 0 ? 1u : 0u);
@@ -629,6 +634,7 @@ TEST(Direct3D11Decoder, ConvertsTenBitHevcToNv12ByDroppingTheTwoLowestBits) {
     Testbed bed({.chip = sim::kChip143});
     sim::Dx11Device& device = bed.OpenDx11();
     const auto decode = [&](uint32_t format, uint32_t dxgi) {
+        // The picture covers the upper half of the target.
         const sim::SurfaceHandle target = device.CreateSurface({.width = picture.width,
                                                                 .height = 2 * picture.height,
                                                                 .format = format,
@@ -636,7 +642,9 @@ TEST(Direct3D11Decoder, ConvertsTenBitHevcToNv12ByDroppingTheTwoLowestBits) {
         sim::VideoDecoder decoder(device, film.stream, picture.width, picture.height);
         const Ticket handle{decoder.Handle()};
         const DxxOutputDescription output{.width = picture.width, .height = picture.height, .format = dxgi};
-        EXPECT_EQ(device.Call(&DxxFunctionTable::SetDecoderOutputFormat, &handle, nullptr, &output, 0u), 0u);
+        EXPECT_EQ(device.Call(&DxxFunctionTable::SetDecoderOutputFormat, &handle, nullptr, &output,
+                              /*colorSpace=*/0u),
+                  0u);
         EXPECT_EQ(decoder.Decode(target, picture.buffers), 0u);
         return ReadFrame(device.View(target), picture.width, picture.height);
     };
@@ -652,7 +660,7 @@ TEST(Direct3D11Decoder, ConvertsTenBitHevcToNv12ByDroppingTheTwoLowestBits) {
 /// released.
 TEST(Direct3D11Decoder, FailsToConvertPicturesWhenTheHostHidesTheCommandAddress) {
     sim::Clip film = sim::OpenClip("jpeg_422.mjpeg");
-    film.stream.format = sim::kNv12;
+    film.stream.format = sim::kNv12;  // from 4:2:2, which needs a conversion
     Testbed bed({.chip = sim::kChip130});
     bed.faults.Without(sim::Callback::DxxQueryContext);
     {
@@ -664,12 +672,12 @@ TEST(Direct3D11Decoder, FailsToConvertPicturesWhenTheHostHidesTheCommandAddress)
 
 TEST(Direct3D11Decoder, FailsToConvertAPictureThatTheHostCannotMakeResident) {
     sim::Clip film = sim::OpenClip("jpeg_422.mjpeg");
-    film.stream.format = sim::kNv12;
-    for (const int engine :
-         {0, 1}) {  // makes the target resident first for the decode engine, then for graphics
+    film.stream.format = sim::kNv12;  // from 4:2:2, which needs a conversion
+    // The library makes the target resident first for the decode engine, and then for graphics.
+    for (const int engine : {0, 1}) {
         Testbed bed;
         sim::ClipPlayer player(bed.OpenDx11(), film);
-        bed.faults.Fail(sim::Callback::DxxMakeResident, 2, engine);
+        bed.faults.Fail(sim::Callback::DxxMakeResident, /*times=*/2, /*after=*/engine);
         EXPECT_NE(player.DecodeNext(), 0u) << engine;
         EXPECT_EQ(player.DecodeNext(), 0u) << engine;
     }
@@ -693,7 +701,7 @@ TEST(Direct3D11Device, LeavesLockingOfRgbSurfacesToTheHost) {
 /// must count as decoded.
 TEST(Direct3D11Decoder, MarksConvertedPicturesAsDecoded) {
     sim::Clip film = sim::OpenClip("jpeg_422.mjpeg");
-    film.stream.format = sim::kNv12;
+    film.stream.format = sim::kNv12;  // from 4:2:2, which needs a conversion
     Testbed bed;
     sim::Dx11Device& device = bed.OpenDx11();
     sim::ClipPlayer player(device, film);

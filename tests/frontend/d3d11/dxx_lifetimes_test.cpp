@@ -23,7 +23,8 @@ using Table = DxxFunctionTable;
 
 const sim::Clip::Picture& Picture() { return MainFilm().pictures[0]; }
 
-/// A Direct3D 11 application that decodes the same picture again and again.
+/// A Direct3D 11 application that decodes the same picture again and again. If `multiThread` is "1", a thread
+/// of the library's own creates the decoder.
 class DecodingScene : public Scene {
 public:
     explicit DecodingScene(const char* multiThread) : bed_({.settings = {{"EnableMTDecoder", multiThread}}}) {
@@ -43,6 +44,7 @@ public:
         const DxxFrameArguments frame{&view_};
         const uint32_t begun = dx11_.Call(&Table::DecoderBeginFrame, &handle_, &frame);
         EXPECT_EQ(begun, isDead || !hasTarget ? kFailed : kOk);
+        // Without a target, these two calls may succeed or fail.
         const uint32_t executed = decoder_.Execute(decoder_.Fill(Picture().buffers));
         EXPECT_TRUE(executed == (isDead ? kFailed : kOk) || !hasTarget);
         const uint32_t ended = dx11_.Call(&Table::DecoderEndFrame, &handle_);
@@ -205,7 +207,8 @@ TEST(Direct3D11ObjectLifetimes, AllKindsOfObjectsMayBeDestroyedInRandomOrder) {
     for (const char* multiThread : {"0", "1"}) {
         const sim::HostDescription description{.chip = sim::kChip143,
                                                .settings = {{"EnableMTDecoder", multiThread}}};
-        DestroyInRandomOrders([&] { return std::make_unique<EverythingScene>(description); }, 2, 25);
+        DestroyInRandomOrders([&] { return std::make_unique<EverythingScene>(description); }, /*steps=*/2,
+                              /*orders=*/25);
     }
 }
 
@@ -220,8 +223,9 @@ TEST(Direct3D11ObjectLifetimes, NothingCrashesWhenTheHostRefusesAnyCallbackOnce)
           DxxColorFill,        DxxQueryContext,        DxxMakeResident,         DxxEvict,
           DxxCreateSyncObject, DxxSignalSyncObject,    DxxWaitSyncObject,       DxxDestroySyncObject,
           DxxRegisterEngine,   DxxUnregisterEngine,    DxxSendEngineValues}) {
-        for (const int after : {0, 5, 50, 500}) {
+        for (const int after : {0, 5, 50, 500}) {  // successful calls before the refused one
             SCOPED_TRACE(sim::NameOf(callback) + " after " + std::to_string(after));
+            // One of the cases has an older GPU.
             sim::Testbed bed({.chip = after % 2 == 0 ? sim::kChip143 : sim::kChip130});
             // the host itself causes a leak if it refuses to release something
             bed.onProblem = [](const std::string&) {};
@@ -257,9 +261,11 @@ TEST(Direct3D11ObjectLifetimes, VideoProcessorShowsTheSameFrameOnABusyGpu) {
         return std::vector(row.begin(), row.end());
     };
     paint(180);
+    // Shown alone, and then as two streams.
     ASSERT_EQ(player.Show(), kOk);
     ASSERT_EQ(player.Show(), kOk);
     const auto expected = shown();
+    // Clear the output, so that the old frame isn't taken for a new one.
     for (uint32_t row = 0; row < 64; ++row)
         std::ranges::fill(player.dx11.View(player.screen).Row(0, row), std::byte{});
     bed.gpu.Hold();
@@ -277,6 +283,7 @@ TEST(Direct3D11ObjectLifetimes, VideoProcessorsMayBeDestroyedOnSeveralThreads) {
                 sim::Dx11Device& dx11 = bed.OpenDx11();
                 Player player(dx11);
                 EXPECT_EQ(player.Show(), kOk);
+                // Every second processor is destroyed before its device is closed.
                 if ((i + round) % 2 == 0) dx11.Call(&Table::DestroyProcessor, &player.processor);
                 EXPECT_EQ(player.Show() == kOk, (i + round) % 2 != 0);
                 bed.CloseDx11(dx11);

@@ -24,9 +24,11 @@ namespace {
 
 using sim::Callback;
 
+/// Memory for the GPU alone, which may be in pieces.
 constexpr SurfaceRequest kLarge{.heapType = HeapType::GpuOnly,
                                 .flags = SurfaceRequest::kUseHeapType | DxxResourceModule::kMayBeInPieces};
 
+/// Each piece of memory has 4,096,000 bytes. The host joins them to one range of addresses.
 TEST(Direct3D11Surfaces, LargeGpuOnlyBuffersConsistOfSeveralAllocations) {
     struct Case {
         uint32_t width, height;
@@ -66,7 +68,7 @@ TEST(Direct3D11Surfaces, LargeGpuOnlyBuffersConsistOfSeveralAllocations) {
 TEST(Direct3D11Surfaces, CanBeLockedOnlyForTheCpuAccessChosenAtCreation) {
     struct Case {
         CpuUse use;
-        Status lock, discard;
+        Status lock, discard;  // results of a lock, and of one that discards the contents
     };
     for (const Case& row : {Case{CpuUse::None, Status::Failed, Status::Failed},
                             {CpuUse::Writes, Status::Ok, Status::Ok},
@@ -84,6 +86,7 @@ TEST(Direct3D11Surfaces, CanBeLockedOnlyForTheCpuAccessChosenAtCreation) {
                 surface->Unlock();
             }
         }
+        // Each failed lock is in the journal.
         const std::vector<std::string>& misuses = bed.journal.misuses;
         EXPECT_EQ(std::ssize(misuses), (row.lock != Status::Ok) + (row.discard != Status::Ok));
     }
@@ -127,10 +130,12 @@ TEST(Direct3D11Surfaces, UseATilingThatEncodersCanReadForRgbPictures) {
     using Table = DxxFunctionTable;
     constexpr uint32_t kEncodes = DxxResourceArguments::kEncodes;
     constexpr uint32_t kRgb = 87, kNv12 = 103;  // Direct3D 11's numbers of the formats
+    // Flags of tilings.
     constexpr uint32_t kLinear = 1, kStandard4K = 1 << 5, kRotated64K = 1 << 27;
     struct Case {
         sim::Chip chip;
-        uint32_t use, format, offered, taken;
+        uint32_t use, format;     // of the surface; 0 for no special use
+        uint32_t offered, taken;  // tilings
     };
     for (const Case& row : {Case{sim::kChip143, kEncodes, kRgb, kRotated64K, kStandard4K},
                             {sim::kChip143, kEncodes, kRgb, kRotated64K | kLinear, kRotated64K | kLinear},
@@ -160,7 +165,7 @@ TEST(Direct3D11Surfaces, UseATilingThatEncodersCanReadForRgbPictures) {
 /// The CPU's changes to a copy are written back by commands that the host may refuse to run. They must not be
 /// lost.
 TEST(Direct3D11Surfaces, KeepCpuWritesWhenTheHostRefusesToCopyThemBack) {
-    constexpr int kBothTries = 2;
+    constexpr int kBothTries = 2;  // the library asks a second time after a refusal
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         sim::Testbed bed({.chip = chip});
         sim::Dx11Device& device = bed.OpenDx11();
@@ -173,6 +178,7 @@ TEST(Direct3D11Surfaces, KeepCpuWritesWhenTheHostRefusesToCopyThemBack) {
         *data = std::byte{9};
         bed.faults.Fail(Callback::DxxReleaseCommandBuffer, kBothTries);
         EXPECT_NE(surface.UnlockAllocation(), Status::Ok);
+        // The CPU's value is written back before the next use of the surface.
         first = std::byte{};
         surface.AnnounceUse(VideoSurface::kReadUse);
         EXPECT_EQ(first, std::byte{9});
@@ -190,6 +196,8 @@ TEST(Direct3D11Surfaces, KeepCpuWritesWhenTheHostRefusesToCopyThemBack) {
 }
 
 decltype(DxxRuntimeCallbacks::LockAllocation) hostLock = nullptr;
+
+/// Replaces the host's callback: locks the memory, but returns no address.
 uint32_t LockWithoutAddress(HostHandle device, const DxxLockRequest* request, DxxLockedMemory* memory,
                             uint32_t flags) {
     const uint32_t result = hostLock(device, request, memory, flags);
@@ -210,6 +218,7 @@ TEST(Direct3D11Surfaces, AreUnlockedWhenTheHostsLockReturnsNoAddress) {
     EXPECT_EQ(surface.Lock(VideoSurface::kDoNotWait), Status::Busy);
     EXPECT_EQ(count(Callback::DxxLockAllocation), locks + 2);
     EXPECT_EQ(count(Callback::DxxUnlockAllocation), unlocks + 2);
+    // The surface isn't locked.
     EXPECT_NE(surface.Unlock(), Status::Ok);
 }
 
@@ -248,7 +257,7 @@ TEST(Direct3D11SurfaceCopies, PassPointersIntoTheContextsDataToTheHost) {
 /// Commands that the host defers still write to the surface. Its memory must not be reused before they have
 /// run: the simulated GPU reports writes to freed memory.
 TEST(Direct3D11Surfaces, KeepTheirMemoryUntilDeferredDrawsHaveRun) {
-    constexpr int kBothTries = 2;
+    constexpr int kBothTries = 2;  // the library asks a second time after a refusal
     sim::Testbed bed;
     sim::Dx11Device& device = bed.OpenDx11();
     const sim::SurfaceHandle kept = device.CreateSurface({.width = 64, .height = 32}),
@@ -258,6 +267,7 @@ TEST(Direct3D11Surfaces, KeepTheirMemoryUntilDeferredDrawsHaveRun) {
         VideoSurface& surface = *FindAt<DxxVideoSurface>(device.PlaceOf(handle.resource));
         EXPECT_EQ(FillByDrawing(surface, {0, 0, 64, 32}, 0x108080), Status::Ok);
     };
+    // The host defers the commands that fill the first surface, and runs them with those for the second one.
     fill(gone);
     bed.faults.Fail(Callback::DxxReleaseCommandBuffer, kBothTries);
     writer->SubmitCommitted();
@@ -269,7 +279,7 @@ TEST(Direct3D11Surfaces, KeepTheirMemoryUntilDeferredDrawsHaveRun) {
 /// The host defers the decode engine's commands, and the picture is reported as failed. The engine writes to
 /// the target later, which must still exist.
 TEST(Direct3D11Surfaces, KeepTheirMemoryUntilDeferredDecodingHasRun) {
-    constexpr int kBothTries = 2;
+    constexpr int kBothTries = 2;  // the library asks a second time after a refusal
     sim::Testbed bed;
     sim::Dx11Device& device = bed.OpenDx11();
     sim::ClipPlayer player(device, MainFilm());
@@ -282,10 +292,10 @@ TEST(Direct3D11Surfaces, KeepTheirMemoryUntilDeferredDecodingHasRun) {
         return result;
     };
     const auto countReleases = [&] { return bed.journal.Count(Callback::DxxReleaseCommandBuffer); };
+    // Count the submissions of a picture, to refuse the last one of the next: the decode engine's job.
     ASSERT_EQ(decode(), 0u);
     const auto before = countReleases();
     ASSERT_EQ(decode(), 0u);
-    // The decode engine's job is submitted last.
     bed.faults.Fail(Callback::DxxReleaseCommandBuffer, kBothTries,
                     static_cast<int>(countReleases() - before) - 1);
     EXPECT_NE(decode(), 0u);

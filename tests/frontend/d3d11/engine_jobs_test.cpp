@@ -86,6 +86,7 @@ TEST(GpuEngineJobsByMessage, SendNumbersAndThreeSurfaceAddressesToTheEngine) {
     ASSERT_EQ(application.Send(kOpen), 0u);
     const auto job = application.Get<uint64_t>(kData);
     const std::array<uint32_t, 4> numbers{0, 7, 8, 9};  // the first one is reserved
+    // Runs the job with these entries, and sends this many surfaces with the command.
     const auto run = [&](std::vector<Entry> entries, size_t surfaces) {
         application.Put(kJob, job);
         application.Put(kData, static_cast<uint32_t>(entries.size()));
@@ -158,7 +159,7 @@ TEST(GpuEngineJobsByMessage, NegotiateTheVersionAndPassValuesToTheKernelDriver) 
     }
 
     // The simulated kernel-mode driver adds up the three values that it gets, and answers a question with its
-    // number plus 1.
+    // number plus 1. The values lie at the offsets 4, 12 and 16 of a message, and an answer at 4.
     constexpr uint32_t kSendValuesEscape = 0x03005603, kAskForValueEscape = 0x03005703;
     uint64_t seen = 0;
     application.bed.faults.Reply(
@@ -208,6 +209,7 @@ namespace pictures {
 // Command `kInitialize` has the size of the pictures, and `kEncode` where their numbers are written.
 enum : uint32_t { kOpen = 101, kInitialize = 104, kEncode };
 constexpr size_t kPictureSize = 32, kNumberAddress = 104;  // offsets
+constexpr size_t kSurfaces = 3;                            // that come with `kEncode`
 constexpr uint32_t kFailed = 0x80000001;
 
 /// Hosts may move memory, so they must be told which picture the engine reads, and until when.
@@ -216,7 +218,7 @@ TEST(PicturesToEncode, StayResidentInGpuMemoryUntilTheirJobIsSubmitted) {
     Application application(kSimpleEncodeInterface);
     ASSERT_EQ(application.Send(kOpen), 0u);
     application.Put(kJob, application.Get<uint64_t>(kData));
-    application.Put(kPictureSize, std::array<uint32_t, 2>{64, 64});
+    application.Put(kPictureSize, std::array<uint32_t, 2>{/*width=*/64, /*height=*/64});
     ASSERT_EQ(application.Send(kInitialize), 0u);
     uint64_t number = 0;
     application.Put(kNumberAddress, &number);
@@ -224,7 +226,7 @@ TEST(PicturesToEncode, StayResidentInGpuMemoryUntilTheirJobIsSubmitted) {
     // The host is told to keep the picture in GPU memory before the commands are submitted, and to let it go
     // after that.
     const size_t before = application.bed.journal.calls.size();
-    ASSERT_EQ(application.Send(kEncode, 3), 0u);
+    ASSERT_EQ(application.Send(kEncode, kSurfaces), 0u);
     std::vector<sim::Callback> told;
     for (const sim::HostCall& call : std::span(application.bed.journal.calls).subspan(before)) {
         const bool isCommit = call.callback == DxxReleaseCommandBuffer;
@@ -235,9 +237,9 @@ TEST(PicturesToEncode, StayResidentInGpuMemoryUntilTheirJobIsSubmitted) {
     EXPECT_EQ(told, (std::vector{DxxMakeResident, DxxReleaseCommandBuffer, DxxEvict}));
 
     // If the host has no GPU memory for a picture, it isn't encoded and gets no number.
-    application.bed.faults.Fail(DxxMakeResident, 2);
-    EXPECT_EQ(application.Send(kEncode, 3), kFailed);
-    EXPECT_EQ(application.Send(kEncode, 3), 0u);
+    application.bed.faults.Fail(DxxMakeResident, /*times=*/2);
+    EXPECT_EQ(application.Send(kEncode, kSurfaces), kFailed);
+    EXPECT_EQ(application.Send(kEncode, kSurfaces), 0u);
     EXPECT_EQ(number, 2u);
 }
 
@@ -255,6 +257,7 @@ TEST(GpuEngineJobsByRegister, WriteNumbersAndSurfaceAddressesToTheRegisters) {
     const auto job = application.Get<uint64_t>(kData);
     application.Put(kJob, job);
     std::array<uint32_t, 18> numbers;
+    // Multiples of 16, as the registers have no space for the lowest 4 bits of some numbers.
     for (uint32_t i = 0; i < numbers.size(); ++i) numbers[i] = 16 * i;
     application.Put(kData, numbers);
     EXPECT_EQ(application.Send(kRun, kJobSurfaces - 1), kInvalid);
@@ -268,14 +271,16 @@ TEST(GpuEngineJobsByRegister, WriteNumbersAndSurfaceAddressesToTheRegisters) {
     std::map<uint32_t, std::vector<uint32_t>> written;
     for (size_t i = 0; i < words.size(); i += 2) written[words[i]].push_back(words[i + 1]);
     EXPECT_EQ(words[words.size() - 2], 0x40004040u) << "the start comes last";
-    // The application's numbers 8, 12 and 13, in the engine's bit fields.
+    // The application's numbers 8, 12 and 13, in the engine's bit fields. 0x10000 says that number 8 isn't 0.
     EXPECT_EQ(written[0x4044], (std::vector<uint32_t>{0x10000 | 8 * 16}));
     EXPECT_EQ(written[0x4066], (std::vector<uint32_t>{13 << 16 | 12}));
-    // Three registers that are written, or waited for, once for each of the eight pictures.
-    EXPECT_EQ(written[0x4062], (std::vector<uint32_t>{128, 128, 128, 64, 192, 64, 192, 0}));
-    EXPECT_EQ(written[0x4063], (std::vector<uint32_t>{0, 4, 8, 18, 22, 26, 30, 1}));
-    EXPECT_EQ(written[0x33004065], (std::vector<uint32_t>{1, 1, 1, 1, 1, 1, 1, 15}));
-    // Addresses of the last picture, the first result, and the last result.
+    // For each of the eight pictures, two registers say how the engine uses it. Only the engine knows what
+    // the values select. A third one is waited for, until the engine has the picture's address.
+    constexpr uint32_t kDistance = 0x4062, kPlace = 0x4063, kWaitUntilDone = 0x33004065;
+    EXPECT_EQ(written[kDistance], (std::vector<uint32_t>{128, 128, 128, 64, 192, 64, 192, 0}));
+    EXPECT_EQ(written[kPlace], (std::vector<uint32_t>{0, 4, 8, 18, 22, 26, 30, 1}));
+    EXPECT_EQ(written[kWaitUntilDone], (std::vector<uint32_t>{1, 1, 1, 1, 1, 1, 1, 15}));
+    // Addresses of the last picture, which is the first surface, of the first result, and of the last one.
     constexpr uint32_t kPictureAddress = 0x40F2, kFirstResultAddress = 0x40F4,
                        kLastResultAddressHigh = 0x4105;
     const auto address = [&](size_t i) { return application.device.Facts(application.surfaces[i]).address; };
@@ -311,7 +316,7 @@ TEST(GpuEngineJobsByRegister, LetOtherThreadsCreateSurfacesWhileTheyRun) {
     ASSERT_EQ(application.Send(kOpen), 0u);
     application.Put(kJob, application.Get<uint64_t>(kData));
     sim::Gpu& gpu = application.bed.gpu;
-    gpu.StandStill();
+    gpu.StandStill();  // the job can't end before `Release`
     std::thread job([&] { EXPECT_EQ(application.Send(kRun, kJobSurfaces), 0u); });
     constexpr uint64_t kFirstWork = 1;
     while (gpu.IsDone(kFirstWork)) std::this_thread::yield();  // until the job is submitted

@@ -21,8 +21,8 @@ namespace {
 
 using Table = DxxFunctionTable;
 
-constexpr uint32_t kHalfFloat = 113, kWidth = ProcessorApplication::kWidth,
-                   kHeight = ProcessorApplication::kHeight;
+constexpr uint32_t kHalfFloat = 113;  // format with 16-bit floats
+constexpr uint32_t kWidth = ProcessorApplication::kWidth, kHeight = ProcessorApplication::kHeight;
 
 /// A format, and the number of a colour space if the application sets one: RGB in full (0) and studio range
 /// (2), linear RGB (1), BT.601 in studio (6) and full range (7), BT.709 (8), BT.2020 (10), PQ as RGB (12) and
@@ -55,6 +55,7 @@ enum class Wish : uint8_t { None, Contrast, Colors, Range, Gamma, Detail };
 constexpr size_t kWishes = 6;
 using Settings = std::vector<std::pair<std::string, std::string>>;
 
+/// The settings by which the user wants this. Brightness (`Colors`) isn't a setting, see `SetState`.
 Settings SettingsFor(Wish wish) {
     switch (wish) {
         case Wish::Range: return {{"DynamicRange", "1"}, {"CmMode_ColorRange", "1"}};
@@ -84,6 +85,7 @@ struct Mixture {
     Size size;
 
     explicit Mixture(size_t number) {
+        // The number holds an index into each list, like digits with different bases.
         const auto next = [&](size_t count) { return std::exchange(number, number / count) % count; };
         video = kFilms[next(kFilms.size())];
         output = kOutputs[next(kOutputs.size())];
@@ -109,6 +111,7 @@ sim::SurfaceHandle Paint(ProcessorApplication& app, uint32_t format, uint32_t wi
     const sim::SurfaceHandle video =
         app.device.CreateSurface({.width = width, .height = height, .format = format});
     const auto view = app.device.View(video);
+    // Stores an eight-bit value, for P010 in the upper ten bits of 16.
     const auto store = [&](size_t plane, uint32_t row, size_t index, double value) {
         const auto code = uint16_t(std::lround(value * 4));
         const auto to = view.Row(plane, row);
@@ -123,6 +126,8 @@ sim::SurfaceHandle Paint(ProcessorApplication& app, uint32_t format, uint32_t wi
     for (uint32_t y = 0; y < height; ++y)
         for (uint32_t column = 0; column < width; ++column) {
             const uint32_t x = (column + width - moved % width) % width;
+            // Luma grows from left to right. Two of four bands have vertical lines in it, the others
+            // horizontal ones.
             const bool hasLines = y * 4 / height % 2 == 1;
             const double luma = 28 + 180 * at(x, width) + (hasLines ? x % 3 * 8.0 : y % 2 * 4.0);
             const double chroma = x % 2 == 0 ? 118 + 12 * at(y, height) : 126 + 10 * at(x, width);
@@ -152,6 +157,7 @@ std::vector<double> Read(ProcessorApplication& app, sim::SurfaceHandle screen, u
                 for (size_t i = 0; i < 3; ++i) {
                     const uint16_t bits = load(0, y, 4 * x + i, uint16_t{});
                     const double light = std::ldexp(1 + (bits & 0x3FF) / 1024.0, (bits >> 10 & 0x1F) - 15);
+                    // Linear light is compared as people see it.
                     codes.push_back(255 * std::pow(light, 1 / 2.2));
                 }
             } else if (format == sim::kRgb2101010) {
@@ -169,19 +175,18 @@ std::vector<double> Read(ProcessorApplication& app, sim::SurfaceHandle screen, u
     return codes;
 }
 
+/// Sets the state of a stream with a video.
 void SetFilm(ProcessorApplication& app, uint32_t stream, Wish wish, const Kind& video,
              const std::optional<HostRect>& part) {
-    constexpr uint32_t kContrast = 1;
-    if (wish == Wish::Contrast) app.Set(&Table::SetFilter, stream, kContrast, kOn, 90);
+    constexpr int32_t kPercent = 90;
+    if (wish == Wish::Contrast) app.Set(&Table::SetFilter, stream, kContrastFilter, kOn, kPercent);
     if (video.space) app.Set(&Table::SetColorSpace, stream, *video.space);
     if (part) app.Set(&Table::SetSourceRect, stream, kOn, &*part);
 }
 
+/// Sets what the user and the application want of a frame with a video as the lower stream.
 void SetState(ProcessorApplication& app, Wish wish, const Kind& video, const Kind& output,
               const std::optional<HostRect>& part) {
-    const auto hear = [&] {
-        PoolOf(*app.device.Library())->Flush(WorkerKind::CapabilityRequests, app.device.Library());
-    };
     if (wish == Wish::Colors) {
         app.bed.driver.Choose("Brightness", {.value = 12});
         constexpr uint32_t kOwnMixture = 1 << 7;  // the preset for which the brightness applies
@@ -189,7 +194,8 @@ void SetState(ProcessorApplication& app, Wish wish, const Kind& video, const Kin
         const std::array<std::byte, 128> nothing{};
         constexpr uint32_t kVideoSettings = 2;  // the host's event that tells of changes
         app.bed.Entries().PostEvent(app.device.Library(), kVideoSettings, nothing.data());
-        hear();
+        // The library reads the new settings on another thread.
+        PoolOf(*app.device.Library())->Flush(WorkerKind::CapabilityRequests, app.device.Library());
     }
     SetFilm(app, 0, wish, video, part);
     if (output.space) app.Set(&Table::SetOutputColorSpace, *output.space);
@@ -223,11 +229,10 @@ class VideosUnderInvisibleLayers : public testing::TestWithParam<sim::Chip> {};
 
 /// Tests a twentieth of all combinations, or as many as MMD_MIXTURES says.
 TEST_P(VideosUnderInvisibleLayers, LookTheSameAsWithoutLayers) {
-    constexpr double kVisible = 3,
-                     kMost = 6;  // changes in 8-bit steps; few combinations may exceed the first
-    constexpr size_t kUsual = kMixtures / 20,
-                     // has no common divisor with the number of combinations, so each one is tried once
-        kStep = 1031;
+    // Changes in 8-bit steps. One of 200 combinations may exceed the first, and none the second.
+    constexpr double kVisible = 3, kMost = 6;
+    // The step has no common divisor with the number of combinations, so each one is tried once.
+    constexpr size_t kUsual = kMixtures / 20, kStep = 1031;
     const char* const wanted = std::getenv("MMD_MIXTURES");
     const size_t count = wanted ? std::strtoul(wanted, nullptr, 10) : kUsual;
     std::ostringstream changed;
@@ -243,6 +248,7 @@ TEST_P(VideosUnderInvisibleLayers, LookTheSameAsWithoutLayers) {
     EXPECT_LE(different, count / 200) << changed.str();
 }
 
+/// A random rectangle that covers the middle third of the width and height.
 HostRect SomeOf(uint32_t right, uint32_t bottom, std::mt19937& random) {
     const auto left = int32_t(random() % (right / 3)), top = int32_t(random() % (bottom / 3));
     return {left, top, int32_t(right - random() % (right / 3)), int32_t(bottom - random() % (bottom / 3))};
@@ -259,6 +265,7 @@ struct Sequence {
     uint32_t quarters = 0;           ///< clockwise rotation of the video, in quarter turns
     bool hasProtectedTexts = false;  ///< protected layers over an unprotected video
 
+    /// All sizes are even, as 4:2:0 needs.
     explicit Sequence(std::mt19937& random) {
         const auto below = [&](size_t count) { return random() % count; };
         const auto even = [&](uint32_t least, uint32_t most) {
@@ -310,7 +317,7 @@ public:
                                 .inputWidth = sequence.width,
                                 .inputHeight = sequence.height,
                                 .outputRate = {50, 1}},
-                               0, SettingsFor(sequence.wish)),
+                               /*rateConversion=*/0, SettingsFor(sequence.wish)),
           sequence_(sequence),
           place_(sequence.place) {
         Resize(sequence.windowWidth, sequence.windowHeight);
@@ -319,7 +326,7 @@ public:
             Set(&Table::SetAutoProcessing, stream, kOn);
             Set(&Table::SetAlpha, stream, kOn, 1.0f);
         }
-        SetStream(0, true);
+        SetStream(0, /*isFilm=*/true);
         device.Call(&Table::GetRateConversion, &enumerator, 0u, &neighbours_);
         for (uint32_t i = 0; i < kPictures; ++i)
             pictures_.push_back(
@@ -340,7 +347,7 @@ public:
     }
     void Move(const HostRect& place) {
         place_ = place;
-        SetStream(film_, true);
+        SetStream(film_, /*isFilm=*/true);
     }
 
     /// From now on, the host refuses each callback once before each frame.
@@ -351,8 +358,9 @@ public:
     std::vector<double> Show(uint32_t picture, uint32_t field, std::span<const HostRect> layers,
                              uint32_t below) {
         if (below != film_) {
-            SetStream(film_, false);
-            SetStream(below, true);
+            // The video is moved to another stream, with all of its state.
+            SetStream(film_, /*isFilm=*/false);
+            SetStream(below, /*isFilm=*/true);
             film_ = below;
         }
         const std::vector past = Neighbours(picture, -int(neighbours_.pastFrames), neighbours_.pastFrames),
@@ -428,6 +436,8 @@ double ChangeByTexts(const sim::Chip& chip, const Sequence& sequence, std::mt199
     uint32_t picture = Screening::kPictures, width = sequence.windowWidth, height = sequence.windowHeight;
     double most = 0;
     for (uint32_t frame = 0; frame < kFrames; ++frame) {
+        // Every third frame has other layers, on average: up to two of any size, and sometimes one over all
+        // of the output.
         if (below(3) == 0) {
             layers.clear();
             if (below(3) == 0) layers.push_back({0, 0, int32_t(width), int32_t(height)});
@@ -438,11 +448,13 @@ double ChangeByTexts(const sim::Chip& chip, const Sequence& sequence, std::mt199
             }
             lower = below(2) == 0 ? uint32_t(below(uint32_t(layers.size()) + 1)) : 0;
         }
+        // Both players show the same frame, or its two fields.
         for (uint32_t field = 0; field < (sequence.hasFields ? 2 : 1); ++field) {
             const std::vector<double> first = alone.Show(picture, field, {}, 0),
                                       second = under.Show(picture, field, layers, lower);
             for (size_t i = 0; i < first.size(); ++i) most = std::max(most, std::abs(first[i] - second[i]));
         }
+        // Sometimes the window grows, or the video moves in it.
         if (below(16) == 0) {
             width += 2 * uint32_t(below(20));
             height += 2 * uint32_t(below(20));
@@ -452,6 +464,7 @@ double ChangeByTexts(const sim::Chip& chip, const Sequence& sequence, std::mt199
             const HostRect place = SomeOf(width, height, random);
             for (Screening* const each : {&alone, &under}) each->Move(place);
         }
+        // The player is paused, seeks, or goes on to the next picture.
         const int32_t event = below(8);
         picture += event == 0 ? 0 : event == 1 ? 5 : 1;
     }
@@ -474,8 +487,8 @@ std::vector<uint32_t> SeedsOr(std::vector<uint32_t> usual) {
 }
 
 TEST_P(VideosUnderInvisibleLayers, LookTheSameWhileLayersAppearAndDisappear) {
-    // Odd positions on HDR outputs in YUV, the user's gamma, no colour space, a rotated video, protected
-    // layers.
+    // These seeds have odd positions on HDR outputs in YUV, the user's gamma, no colour space, a rotated
+    // video, and protected layers.
     for (const uint32_t seed : SeedsOr({1, 4, 47, 114, 158, 165, 203})) {
         std::mt19937 random(seed);
         const Sequence sequence(random);
@@ -490,7 +503,8 @@ TEST_P(VideosUnderInvisibleLayers, AreCorrectRightAfterTheHostRefusedCalls) {
         std::mt19937 random(seed);
         const Sequence sequence(random);
         if (sequence.hasFields || sequence.wish == Wish::Detail) continue;
-        EXPECT_LE(ChangeByTexts(GetParam(), sequence, random, true), kMostChange) << seed << ": " << sequence;
+        EXPECT_LE(ChangeByTexts(GetParam(), sequence, random, /*hasRefusals=*/true), kMostChange)
+            << seed << ": " << sequence;
     }
 }
 

@@ -33,6 +33,7 @@ class UseCases {
 public:
     UseCases() {
         CapabilityRecord record = sim::PlainUseCase();
+        // Modes in which the features may run.
         record.features.denoise = 1;
         record.features.cameraShake = 2;
         constexpr uint32_t kFamily110 = 37;  // the table's class for these GPUs, with record 0 only
@@ -57,14 +58,17 @@ public:
         for (uint32_t i = 0; i < count; ++i) pictures_.push_back(Take(trembles ? i : 0));
     }
 
+    /// The camera's pictures, without any improvement.
     Pictures Taken() {
         Pictures taken;
         for (const sim::SurfaceHandle picture : pictures_) taken.push_back(Read(picture));
         return taken;
     }
+    /// Shows all pictures without recording them.
     Pictures Preview() {
         return Show(preview_, [&] { Wait(); });
     }
+    /// Shows and records each picture at the same time. Returns what was shown, and what was recorded.
     std::pair<Pictures, Pictures> PreviewAndRecord() {
         std::pair<Pictures, Pictures> shown;
         std::barrier step(2, [&]() noexcept { Wait(); });
@@ -92,6 +96,8 @@ private:
         const int right = kTremble[number % 8], down = kTremble[number * 3 % 8];
         for (uint32_t y = 0; y < kHigh; ++y)
             for (uint32_t x = 0; x < kWide; ++x) {
+                // Blocks of 11 x 9 pixels with different brightness. They move with the camera, the noise
+                // doesn't.
                 const uint32_t across = x + 64 + right, along = y + 64 + down;
                 const uint32_t scene = (across / 11 * 7919 + along / 9 * 104729) % 97;
                 random_ = random_ * 1664525 + 1013904223;
@@ -113,6 +119,7 @@ private:
     /// Waits until the next picture is due.
     void Wait() { clock_.Advance(platform::ms(40)); }
 
+    /// Has the processor draw all pictures, and returns the results. Calls `wait` before each.
     template <typename Waiting>
     Pictures Show(sim::StreamComposer& processor, Waiting wait) {
         Pictures shown;
@@ -151,6 +158,7 @@ TEST(CameraVideo, IsImprovedInThePreviewButNotInTheRecording) {
         for (const bool trembles : {false, true}) {
             const std::string what = NameOf(chip) + (trembles ? ", stabilised" : ", denoised");
             SCOPED_TRACE(what);
+            // A preview without a recording shows how improved pictures look.
             const Pictures improved = Camera(chip, cases, trembles, count).Preview();
             Camera camera(chip, cases, trembles, count);
             const Pictures taken = camera.Taken();

@@ -25,9 +25,14 @@ namespace {
 // `sim::Fill` takes 0xYYUUVV for YUV formats. Layers are RGB pictures above a video, such as subtitles. A
 // layer whose bytes are all 0 is transparent, so the video must look as without it.
 //
+// Videos have studio range unless a test says otherwise: a luma Y is shown as (Y - 16) * 255 / 219 on RGB
+// outputs, so 126 becomes 128. Colour spaces have the numbers of Direct3D 11 (DXGI). GPUs of different
+// families draw frames with different shaders, so most tests run on several.
+//
 // Settings: `CmMode_X` says how feature X runs; 0 is off. The three with `StaticGamma` are the user's gamma
 // correction, in percent. `DynamicRange` with `CmMode_ColorRange` is the user's choice of studio range RGB.
 // If `QMXNextVideoSettings_NA` is 1, `X_ENABLE_DEF` switches features on instead of the user's control panel.
+// If `TPActive` is 1, the library also reads the developers' parameters that `TweakTool` sets.
 
 using Application = ProcessorApplication;
 using Color = Application::Color;
@@ -39,10 +44,15 @@ constexpr uint32_t kStudioPq = 13;  // colour space of HDR video
 constexpr uint32_t kHdr10 = 1;      // type of HDR metadata
 constexpr Color kWhite{255, 255, 255}, kBlack{};
 
-/// The user has set a gamma of 220 %. A luma of 80 is then shown as 146 on RGB outputs, and as 141 on YUV
+/// The user has set a gamma of 220 %, which raises values from 0 to 1 to the power of 1 / 2.2. A luma of 80,
+/// or (80 - 16) / 219 = 0.29, becomes 0.57: `kRgbWithGamma` on RGB outputs, and `kLumaWithGamma` on YUV
 /// outputs.
 const std::vector<std::pair<std::string, std::string>> kUserGamma{
     {"StaticGamma_ENABLE", "1"}, {"StaticGamma", "220"}, {"CmMode_StaticGamma", "1"}};
+constexpr int kRgbWithGamma = 146, kLumaWithGamma = 141;
+
+/// The right and lower edge of rectangles that cover all of a surface, whatever its size.
+constexpr int32_t kToTheEnd = 1 << 20;
 
 /// The calls of one callback after the journal's first `first` calls.
 std::vector<sim::HostCall> CallsOf(const sim::Journal& journal, Callback callback, size_t first) {
@@ -62,10 +72,13 @@ TEST(VideoProcessor, FillsTheTargetAroundPicturesWithBlack) {
         const Ticket *const video = app.Input(app.Surface(sim::kNv12, 126)), *const layer =
                                                                                  app.Input(app.Surface(
                                                                                      sim::kArgb8888, 0));
+        // Both streams lie in the middle of the target rectangle. It leaves out 8 columns at each side of the
+        // output, which is white before.
         const HostRect middle{16, 12, 48, 36}, target{8, 0, 56, 48};
         app.Set(&Table::SetTargetRect, kOn, &target);
         for (const uint32_t stream : {0u, 1u}) app.Set(&Table::SetDestinationRect, stream, kOn, &middle);
         app.Set(&Table::SetAlpha, kStream1, kOn, 1.0f);
+        // Frames are drawn at full size, or constricted: drawn smaller and then upscaled.
         for (const DxxSize size : {DxxSize{}, DxxSize{32, 24}}) {
             SCOPED_TRACE(size.width);
             app.Set(&Table::SetConstriction, kOn, size);
@@ -87,6 +100,7 @@ TEST(VideoProcessor, ShowsFullRangeVideoDescribedByColorSpaceOrByFlags) {
     constexpr uint32_t kFullBt709 = 9;  // colour space
     constexpr uint32_t kBits = 0x24;    // flags: 0x20 for full range, and 4 for BT.709
     Application app;
+    // Red has a luma of 54, a Cb of 99 and a Cr of 255.
     const sim::SurfaceHandle video = app.Surface(sim::kNv12, 54), screen = app.Surface(sim::kArgb8888, 0);
     for (uint32_t row = 0; row < kHeight / 2; ++row)
         for (uint32_t x = 0; x < kWidth; ++x)
@@ -96,9 +110,11 @@ TEST(VideoProcessor, ShowsFullRangeVideoDescribedByColorSpaceOrByFlags) {
         const Color shown = app.PixelAt(screen, 20, 20);
         for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(shown[i], i == 2 ? 255 : 0, 2);
     };
+    // By colour spaces.
     app.Set(&Table::SetColorSpace, kStream0, kFullBt709);
     app.Set(&Table::SetOutputColorSpace, kSdrRgb);
     expectRed();
+    // By flags. None are set for RGB in full range.
     const uint32_t video709 = kBits, fullRgb = 0;
     app.Set(&Table::SetColorBits, kStream0, &video709);
     app.Set(&Table::SetOutputColorBits, &fullRgb);
@@ -107,6 +123,7 @@ TEST(VideoProcessor, ShowsFullRangeVideoDescribedByColorSpaceOrByFlags) {
 
 /// A video and partly overlapping layers above it.
 TEST(VideoProcessor, AllocatesNoHeapMemoryForRepeatedFramesWithLayers) {
+    constexpr int32_t kStreams = 8;  // the video and seven layers
     for (const auto& [chip, isInTiles] : {std::pair{sim::kChip130, false},
                                           {sim::kChip146, false},
                                           {sim::kChip130, true},
@@ -116,13 +133,14 @@ TEST(VideoProcessor, AllocatesNoHeapMemoryForRepeatedFramesWithLayers) {
         const Ticket* const output = app.Output(app.Surface(sim::kXrgb8888, 0));
         const std::array videos{app.Input(app.Surface(sim::kNv12, 90)),
                                 app.Input(app.Surface(sim::kNv12, 99))};
-        std::vector<DxxProcessorStream> streams(8);
-        for (int32_t i = 1; i < 8; ++i) {
+        std::vector<DxxProcessorStream> streams(kStreams);
+        for (int32_t i = 1; i < kStreams; ++i) {
             const HostRect place{4 * i, 3 * i, 4 * i + 24, 3 * i + 20};
             app.Set(&Table::SetDestinationRect, uint32_t(i), kOn, &place);
             app.Set(&Table::SetAlpha, uint32_t(i), kOn, 0.9f);
             streams[size_t(i)] = {.isEnabled = 1, .input = app.Input(app.Surface(sim::kArgb8888, 200))};
         }
+        // The first 20 frames may allocate: surfaces and caches are created for them.
         uint32_t frame = 0;
         const auto show = [&] {
             streams[0] = {.isEnabled = 1, .input = videos[frame % 2]};
@@ -147,6 +165,7 @@ TEST(VideoProcessor, ShowsBlackAroundAVideoBesideDisabledStreams) {
             const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 255);
             EXPECT_EQ(app.Blit(app.Output(screen), shown), 0u);
             EXPECT_EQ(app.PixelAt(screen, 10, 20), kBlack);
+            // The luma of 126 is a grey of 128, blended with black.
             EXPECT_NEAR(app.PixelAt(screen, 30, 20)[1], 128 * alpha, 2);
         }
     }
@@ -165,12 +184,16 @@ TEST(VideoProcessor, ShowsTheBackgroundForEmptySourceRectangles) {
             EXPECT_EQ(app.Blit(app.Output(screen), shown), 0u);
             return app.PixelAt(screen, 4, 20);
         };
+        // The whole picture, and a part that begins to the left of it, are shown.
         const Color grey = show({0, 0, kWidth, kHeight}, {video});
         EXPECT_EQ(show({-20, 0, 40, 40}, {video}), grey) << "some of it is there";
+        // Right edge left of the left one, bottom above top, both, and parts to the right of and above the
+        // picture.
         for (const HostRect& part :
              {HostRect{40, 4, 10, 40}, {10, 40, 40, 4}, {50, 40, 20, 4}, {80, 4, 99, 40}, {4, -9, 40, 0}}) {
             SCOPED_TRACE(testing::Message() << chip.family << ": " << part.left << " " << part.top);
             EXPECT_EQ(show(part, {video}), (Color{0, 0, 255}));
+            // As an upper layer, such a stream leaves the video below visible.
             app.Set(&Table::SetSourceRect, kStream0, kOff, &part);
             EXPECT_EQ(show(part, {video, app.Input(app.Surface(sim::kArgb8888, 255))}), grey);
         }
@@ -198,6 +221,7 @@ TEST(VideoProcessor, DrawsNothingWhenTheTargetRectangleIsEmptyOrOutside) {
                         EXPECT_EQ(app.Blit(app.Output(screen), std::vector(streams, video)), 0u) << streams;
                 }
             }
+            // The line has still the value that it was filled with, not the white background.
             for (const std::byte value : app.device.View(screen).Row(0, 20).first(kWidth))
                 ASSERT_EQ(value, std::byte{77});
         }
@@ -211,7 +235,8 @@ TEST(VideoProcessor, ConvertsToTheYuvMatrixAndRangeOfTheOutput) {
         std::array<int, 3> expected;  // Y, Cb, Cr
         bool isDeep = false;          // the output has ten bits
     };
-    // A red RGB picture, and the brightest luma, 255, of videos.
+    // The RGB picture is red. Videos have a luma of 255: white in full range, which is 235 in studio range.
+    // In studio range it's brighter than white, and stays as it is.
     constexpr Case kCases[] = {{sim::kArgb8888, kRgb, kBt601, {82, 90, 240}},
                                {sim::kArgb8888, kRgb, kBt709, {63, 102, 240}},
                                {sim::kArgb8888, kRgb, kFullBt601, {76, 85, 255}},
@@ -225,6 +250,7 @@ TEST(VideoProcessor, ConvertsToTheYuvMatrixAndRangeOfTheOutput) {
             Application app(chip);
             const sim::SurfaceHandle picture = app.Surface(format, 255),
                                      screen = app.Surface(isDeep ? sim::kP010 : sim::kNv12, 0);
+            // Without blue and green, white becomes red.
             if (format == sim::kArgb8888) {
                 for (uint32_t y = 0; y < kHeight; ++y)
                     for (uint32_t x = 0; x < kWidth; ++x)
@@ -270,6 +296,7 @@ TEST(VideoProcessor, ConvertsBlackAndWhiteBetweenFullAndStudioRangeRgb) {
                                              screen = app.Surface(format, 99);
                     for (uint32_t y = 0; y < kHeight; ++y)
                         for (uint32_t x = 0; x < kWidth; ++x)
+                            // The picture is opaque.
                             app.device.View(picture).Row(0, y)[4 * x + 3] = std::byte(255);
                     EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(picture)}), 0u);
                     EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(0, 20)[20]), shown[i], 1);
@@ -286,6 +313,8 @@ TEST(VideoProcessor, ConvertsFullRangeWhiteBetweenEightAndTenBits) {
             app.Set(&Table::SetOutputColorSpace, kFullBt709);
             const sim::SurfaceHandle target = app.Surface(wanted, 0);
             ASSERT_EQ(app.Blit(app.Output(target), {app.Input(app.Surface(had, 255))}), 0u);
+            // P010 has ten bits at the top of 16. All are set in the high byte, 21, and the two highest of
+            // the low byte, 20.
             const auto row = app.device.View(target).Row(0, 20);
             EXPECT_EQ(row[21], std::byte{255}) << chip.family;
             if (wanted == sim::kP010) {
@@ -301,23 +330,23 @@ TEST(VideoProcessor, AppliesTheUsersGammaAndRangeOnceUnderAnyNumberOfLayers) {
         std::vector<std::pair<std::string, std::string>> settings;
         int rgb, luma;  // expected for a luma of 80, on RGB and YUV outputs
     };
+    // Gamma of 220 % and 60 %, then studio RGB, where luma keeps its value, and both together.
     const Wish wishes[] = {
         {{{"StaticGamma_ENABLE", "1"},
           {"StaticGamma", "220"},
           {"CmMode_StaticGamma", "1"},
           {"CmMode_Denoise", "1"}},
-         146,
-         141},
+         kRgbWithGamma,
+         kLumaWithGamma},
         {{{"StaticGamma_ENABLE", "1"}, {"StaticGamma", "60"}, {"CmMode_StaticGamma", "1"}}, 33, 44},
-        // studio RGB
         {{{"DynamicRange", "1"}, {"CmMode_ColorRange", "1"}}, 80, 80},
         {{{"DynamicRange", "1"},
           {"CmMode_ColorRange", "1"},
           {"StaticGamma_ENABLE", "1"},
           {"StaticGamma", "220"},
           {"CmMode_StaticGamma", "1"}},
-         141,
-         141}};
+         kLumaWithGamma,
+         kLumaWithGamma}};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         for (const uint32_t format : {sim::kArgb8888, sim::kNv12}) {
             for (const auto& [settings, rgb, luma] : wishes) {
@@ -325,6 +354,7 @@ TEST(VideoProcessor, AppliesTheUsersGammaAndRangeOnceUnderAnyNumberOfLayers) {
                 Application app(chip, Application::kContent, /*rateConversion=*/0, settings);
                 const sim::SurfaceHandle screen = app.Surface(format, 0);
                 std::vector<const Ticket*> shown{app.Input(app.Surface(sim::kNv12, 80))};
+                // Each frame has one more transparent layer.
                 for (uint32_t layers = 0; layers < 4; ++layers) {
                     EXPECT_EQ(app.Blit(app.Output(screen), shown), 0u);
                     EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(0, 20)[20]),
@@ -338,7 +368,8 @@ TEST(VideoProcessor, AppliesTheUsersGammaAndRangeOnceUnderAnyNumberOfLayers) {
     }
 }
 
-/// The user's gamma curve begins with a linear segment, at each size of the video.
+/// The user's gamma curve begins with a straight line, 9 times as steep as without gamma: a luma of 18
+/// becomes 9 * (18 - 16) / 219 * 255 = 21 on RGB outputs. The power alone would make 30 of it.
 TEST(VideoProcessor, AppliesTheSameGammaNearBlackAtEachVideoSize) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip143}) {
         Application app(chip, Application::kContent, /*rateConversion=*/0, kUserGamma);
@@ -357,6 +388,7 @@ TEST(VideoProcessor, AppliesTheSameGammaNearBlackAtEachVideoSize) {
 /// Four pixels of a 4:2:0 output share a chroma sample, also if they belong to different pictures. With left
 /// siting, the pixels on the right contribute a quarter.
 TEST(VideoProcessor, BlendsTheSharedChromaSamplesAtEdgesOfRotatedLayers) {
+    // The layer begins between the columns 20 and 21, which share the chroma sample 10.
     constexpr int32_t kLeft = 21, kSize = 16;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
         for (const uint32_t quarters : {1u, 2u, 3u}) {
@@ -371,6 +403,7 @@ TEST(VideoProcessor, BlendsTheSharedChromaSamplesAtEdgesOfRotatedLayers) {
             app.Set(&Table::SetRotation, kStream1, kOn, quarters);
             EXPECT_EQ(
                 app.Blit(app.Output(screen), {app.Input(app.Surface(sim::kNv12, 100)), app.Input(blue)}), 0u);
+            // Cb is 128 for grey, and 240 for blue.
             const auto blueAt = [&](size_t pair) {
                 return std::to_integer<int>(app.device.View(screen).Row(1, 8)[2 * pair]);
             };
@@ -382,6 +415,8 @@ TEST(VideoProcessor, BlendsTheSharedChromaSamplesAtEdgesOfRotatedLayers) {
 
 /// The scaled video as a whole would be larger than surfaces can be, but only a part of it is seen.
 TEST(VideoProcessor, ShowsRotatedVideosThatAreScaledBeyondTheLargestSurface) {
+    // The video is scaled to 20,000 pixels each way around the middle of the output; surfaces have at most
+    // 16,384.
     constexpr int32_t kHalf = 10000;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
         for (const uint32_t quarters : {1u, 2u, 3u}) {
@@ -396,6 +431,7 @@ TEST(VideoProcessor, ShowsRotatedVideosThatAreScaledBeyondTheLargestSurface) {
             app.Set(&Table::SetDestinationRect, kStream0, kOn, &place);
             app.Set(&Table::SetRotation, kStream0, kOn, quarters);
             EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(video)}), 0u);
+            // The black quarter is seen at the upper left, the white rest at the lower right.
             EXPECT_LT(app.PixelAt(screen, 4, 4)[1], app.PixelAt(screen, 60, 44)[1] - 15)
                 << chip.family << ' ' << quarters;
         }
@@ -428,6 +464,7 @@ struct ColorGradients {
     /// The point of the video that is seen at a point of the output, after a rotation without scaling.
     Place Shown(const Place& at, uint32_t quarters) const {
         const auto& [x, y] = at;
+        // For 0, 90, 180 and 270 degrees clockwise.
         const std::array<Place, 4> video{
             {{x, y}, {y, kHeight - x}, {kWidth - x, kHeight - y}, {kWidth - y, x}}};
         return {At(video[quarters][0]), At(video[quarters][1])};
@@ -449,8 +486,8 @@ TEST(VideoProcessor, ResamplesChromaForTheOutputsSitingAtEachRotation) {
                                                   {kLeft, kLeft},           {kWideLeft, kWideCorner},
                                                   {kWideCorner, kWideLeft}, {kWideCorner, kWideCorner}};
     constexpr HostRect kWindow{6, 4, 62, 46};
-    constexpr ColorGradients kColors{40, 2.7};
-    constexpr int32_t kEdge = 3;
+    constexpr ColorGradients kColors{.first = 40, .step = 2.7};
+    constexpr int32_t kEdge = 3;  // chroma samples at each edge that aren't compared
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
         for (const uint32_t format : {sim::kNv12, sim::kP010})
             for (const auto& [had, wanted] : kPairs)
@@ -460,6 +497,7 @@ TEST(VideoProcessor, ResamplesChromaForTheOutputsSitingAtEachRotation) {
                         app.Set(&Table::SetOutputColorSpace, wanted.number);
                         app.Set(&Table::SetColorSpace, kStream0, had.number);
                         app.Set(&Table::SetRotation, kStream0, kOn, quarters);
+                        // At half size, the video lies in a window within the output.
                         const bool isPart = scale != 1;
                         if (isPart) app.Set(&Table::SetTargetRect, kOn, &kWindow);
                         // Constricted frames are first drawn to another surface.
@@ -473,6 +511,8 @@ TEST(VideoProcessor, ResamplesChromaForTheOutputsSitingAtEachRotation) {
                         EXPECT_EQ(
                             app.Blit(app.Output(screen), {app.Input(kColors.Draw(app, format, had.chroma))}),
                             0u);
+                        // Chroma in the wrong place would shift the gradients: all samples would be off by
+                        // the same amount. So their mean error is compared, of Cb and of Cr.
                         ColorGradients::Place off{};
                         int count = 0;
                         for (int32_t y = kEdge; y < std::min(height, int32_t(kHeight) - top) / 2 - kEdge; ++y)
@@ -503,14 +543,16 @@ TEST(VideoProcessor, KeepsChromaOfRotatedVideosAlignedOnRgbOutputs) {
         double luma, blue, red;  ///< the value for a grey of 128, and the change for each step of chroma
         uint32_t format = sim::kNv12;
     };
-    // columns: colour spaces of video and output, chroma siting, then three constants of the YUV matrix
+    // Columns: colour spaces of video and output, chroma siting, then three constants that follow from the
+    // YUV matrix and its range. The first two videos are BT.601 in full range, the third is BT.2020. P010 has
+    // 128 in both bytes of a sample, which is a luma of 128.5.
     constexpr Case kCases[] = {{5, 0, {1, 1}, 128, 1.772, 1.402},
                                {7, 0, {0.5, 1}, 128, 1.772, 1.402},
                                {15, 17, {0.5, 0.5}, 130.4, 2.1418, 1.6787},
                                {{}, 0, {0.5, 1}, 130.4, 2.0172, 1.596},
                                {{}, 0, {0.5, 1}, 131, 2.0172, 1.596, sim::kP010}};
-    constexpr ColorGradients kColors{90, 1.2};
-    constexpr uint32_t kEdge = 6;
+    constexpr ColorGradients kColors{.first = 90, .step = 1.2};
+    constexpr uint32_t kEdge = 6;  // pixels at each edge that aren't compared
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
         for (const Case& c : kCases)
             for (uint32_t quarters = 0; quarters < 4; ++quarters) {
@@ -525,6 +567,8 @@ TEST(VideoProcessor, KeepsChromaOfRotatedVideosAlignedOnRgbOutputs) {
                 const sim::SurfaceHandle screen = app.Surface(sim::kXrgb8888, 0);
                 EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(kColors.Draw(app, c.format, c.chroma))}),
                           0u);
+                // The YUV matrix is inverted to find the chroma of each pixel. Misplaced chroma would be off
+                // by the same amount everywhere, so the mean error of Cb and Cr is compared.
                 ColorGradients::Place off{};
                 int count = 0;
                 for (uint32_t y = kEdge; y < std::min(height, kHeight) - kEdge; ++y)
@@ -553,7 +597,7 @@ TEST(VideoProcessor, AppliesTheUsersGammaToVideosDescribedByColorFlags) {
         for (const uint32_t bits : {kStudioYuv, kStudioYuv | kBt709}) {
             app.Set(&Table::SetColorBits, kStream0, &bits);
             for (int i = 0; i < 2; ++i) EXPECT_EQ(app.Blit(app.Output(screen), {video}), 0u);
-            EXPECT_NEAR(app.PixelAt(screen, 20, 20)[0], 146, 1) << bits;
+            EXPECT_NEAR(app.PixelAt(screen, 20, 20)[0], kRgbWithGamma, 1) << bits;
         }
     }
 }
@@ -571,6 +615,7 @@ TEST(VideoProcessor, SplitsTheScreenInDemoModeWhicheverStreamIsTheVideo) {
         app.Set(&Table::SetDestinationRect, kStream0, isFirst ? 0 : 1, &corner);
         app.Set(&Table::SetAutoProcessing, isFirst ? 0u : 1u, kOn);
         for (int i = 0; i < 2; ++i) EXPECT_EQ(app.Blit(app.Output(screen), shown), 0u);
+        // The dark line, and the video beside it.
         EXPECT_LT(app.PixelAt(screen, kWidth / 2, 40)[1], 16) << isFirst;
         EXPECT_GT(app.PixelAt(screen, kWidth / 4, 40)[1], 100) << isFirst;
     }
@@ -589,13 +634,14 @@ TEST(VideoProcessor, AppliesTheUsersGammaToTwoVideosInAnyOrder) {
             app.Set(&Table::SetDestinationRect, 1 - largeStream, kOn, &small);
             EXPECT_EQ(app.Blit(app.Output(screen), {video, video}), 0u);
             for (const uint32_t x : {10u, 50u})
-                EXPECT_NEAR(app.PixelAt(screen, x, 20)[0], 146, 2) << chip.family << ' ' << largeStream;
+                EXPECT_NEAR(app.PixelAt(screen, x, 20)[0], kRgbWithGamma, 2)
+                    << chip.family << ' ' << largeStream;
         }
     }
 }
 
 /// Shows a video with a luma of 80 on a YUV output, with a graphics layer from frame `layer` to frame `end`.
-/// Fails if the user's gamma isn't applied exactly once to each frame, which makes 141 of it. Some features
+/// Fails if the user's gamma isn't applied exactly once to each frame. Some features
 /// make a frame of several pictures, some of which had a layer.
 template <typename Film>
 void ExpectOneGamma(Application& app, uint32_t layer, uint32_t end, uint32_t frames, Film video) {
@@ -606,12 +652,11 @@ void ExpectOneGamma(Application& app, uint32_t layer, uint32_t end, uint32_t fra
         std::vector<DxxProcessorStream> shown{{.isEnabled = 1, .input = app.Input(video())}};
         if (frame >= layer && frame < end) shown.push_back({.isEnabled = 1, .input = above});
         EXPECT_EQ(app.Blit(app.Output(screen), shown, frame), 0u);
-        EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(0, 20)[20]), 141, 2) << frame;
+        EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(0, 20)[20]), kLumaWithGamma, 2) << frame;
     }
 }
 
 TEST(VideoProcessor, AppliesTheUsersGammaOnceToStabilizedVideos) {
-    constexpr int32_t kAll = 1 << 20;
     Application app(sim::kChip130, Application::kContent, /*rateConversion=*/0,
                     {{"StaticGamma_ENABLE", "1"},
                      {"StaticGamma", "220"},
@@ -619,9 +664,9 @@ TEST(VideoProcessor, AppliesTheUsersGammaOnceToStabilizedVideos) {
                      {"CameraShake_ENABLE", "1"},
                      {"CmMode_CameraShake", "1"}});
     for (const uint32_t stream : {0u, 1u}) app.Set(&Table::SetAutoProcessing, stream, kOn);
-    ExpectOneGamma(app, 2, 4, 6, [&] {
+    ExpectOneGamma(app, /*layer=*/2, /*end=*/4, /*frames=*/6, [&] {
         const sim::SurfaceHandle video = app.device.CreateSurface({.width = 128, .height = 72});
-        sim::Fill(app.device.View(video), {0, 0, kAll, kAll}, 0x50'80'80);
+        sim::Fill(app.device.View(video), {0, 0, kToTheEnd, kToTheEnd}, 0x50'80'80);
         return video;
     });
 }
@@ -637,7 +682,7 @@ TEST(VideoProcessor, AppliesTheUsersGammaOnceDuringPulldownDetection) {
                      {"StaticGamma", "220"},
                      {"CmMode_StaticGamma", "1"},
                      {"CmMode_Denoise", "1"}});
-    ExpectOneGamma(app, 8, 16, 24, [&] { return app.Surface(sim::kNv12, 80); });
+    ExpectOneGamma(app, /*layer=*/8, /*end=*/16, /*frames=*/24, [&] { return app.Surface(sim::kNv12, 80); });
 }
 
 /// Skin tones are learnt from statistics of the CPU or the GPU, with the same result. Some hosts let the CPU
@@ -652,7 +697,8 @@ TEST(VideoProcessor, EnhancesSkinTonesEquallyWithCpuAndGpuStatistics) {
                         {{"TPActive", "1"}, {"CmMode_FleshtoneEnhance", "1"}, {"CmMode_ColorVibrance", "1"}});
         app.Set(&Table::SetAutoProcessing, kStream0, kOn);
         const sim::SurfaceHandle screen = app.Surface(sim::kNv12, 0), video = app.Surface(sim::kNv12, 0);
-        sim::Fill(app.device.View(video), {0, 0, 1 << 20, 1 << 20}, 0x6E'75'99);
+        // A skin tone, as Y, Cb and Cr.
+        sim::Fill(app.device.View(video), {0, 0, kToTheEnd, kToTheEnd}, 0x6E'75'99);
         for (int frame = 0; frame < 4; ++frame)
             EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(video)}), 0u) << isOnGpu;
         const auto row = app.device.View(screen).Row(1, 10);
@@ -665,6 +711,7 @@ TEST(VideoProcessor, EnhancesSkinTonesEquallyWithCpuAndGpuStatistics) {
 /// jump.
 TEST(VideoProcessor, KeepsStabilizedVideosInPlaceWhenALayerAppears) {
     constexpr uint32_t kFilmWidth = 128, kFilmHeight = 72;
+    // Two ways to switch stabilisation on: by the user's choice, and by the default for it.
     struct Case {
         sim::Chip chip;
         std::vector<std::pair<std::string, std::string>> settings;
@@ -682,9 +729,11 @@ TEST(VideoProcessor, KeepsStabilizedVideosInPlaceWhenALayerAppears) {
             for (uint32_t frame = 0; frame < 10; ++frame) {
                 const sim::SurfaceHandle video =
                     app.device.CreateSurface({.width = kFilmWidth, .height = kFilmHeight});
-                sim::Fill(app.device.View(video), {0, 0, 1 << 20, 1 << 20}, 0x80'80'80);
+                sim::Fill(app.device.View(video), {0, 0, kToTheEnd, kToTheEnd}, 0x80'80'80);
                 for (uint32_t y = 0; y < kFilmHeight; ++y)
                     for (uint32_t x = 0; x < kFilmWidth; ++x)
+                        // A gradient, so a shift would change the value of each pixel. Each frame is
+                        // brighter by 6, so a frame shown too early or late would be seen, too.
                         app.device.View(video).Row(0, y)[x] = std::byte(60 + x / 2 + y / 2 + 6 * frame);
                 std::vector<const Ticket*> shown{app.Input(video)};
                 if (hasLayer && (frame == 6 || frame == 7)) shown.push_back(layer);
@@ -706,7 +755,8 @@ TEST(VideoProcessor, KeepsTheSizeOfStabilizedPhotosDuringACrossFade) {
     std::array<const Ticket*, 2> photos{};
     for (const Ticket*& photo : photos) {
         const sim::SurfaceHandle picture = app.device.CreateSurface({.width = 128, .height = 72});
-        sim::Fill(app.device.View(picture), {0, 0, 1 << 20, 1 << 20}, 0x80'80'80);
+        sim::Fill(app.device.View(picture), {0, 0, kToTheEnd, kToTheEnd}, 0x80'80'80);
+        // A gradient, so another zoom would change the pixel near the corner that is compared.
         for (uint32_t y = 0; y < 72; ++y)
             for (uint32_t x = 0; x < 128; ++x) app.device.View(picture).Row(0, y)[x] = std::byte(40 + x + y);
         photo = app.Input(picture);
@@ -727,10 +777,13 @@ TEST(VideoProcessor, KeepsTheSizeOfStabilizedPhotosDuringACrossFade) {
 TEST(VideoProcessor, AppliesTheUsersGammaToSdrOutputsButNotToHdrOutputs) {
     constexpr uint32_t kFullBt601 = 7, kBt709 = 8, kPqRgb = 12;
     struct Case {
-        uint32_t space, source, display, format;
-        int value;
+        uint32_t space, source;    // colour space and format of the video
+        uint32_t display, format;  // colour space and format of the output
+        int value;                 // expected luma or grey for a luma of 100
     };
-    // columns: colour space and format of the video, colour space and format of the output, expected value
+    // Tone mapping shows the HDR video at 0.54 of SDR white, which the gamma raises to 0.75: 192 in RGB. Of
+    // the SDR videos, it raises 0.38 to 0.65: 158, or 167 in full range. HDR outputs have the values without
+    // gamma: 100 in YUV, which is 98 in RGB, and 86 for an SDR video in PQ.
     constexpr Case kCases[] = {{kStudioPq, sim::kP010, 0, sim::kArgb8888, 192},
                                {kStudioPq, sim::kP010, kBt709, sim::kNv12, 179},
                                {kStudioPq, sim::kP010, kStudioPq, sim::kP010, 100},
@@ -765,7 +818,7 @@ TEST(VideoProcessor, AppliesTheUsersGammaAfterBeingCreatedAgain) {
         sim::StreamComposer processor(app.device, Application::kContent);
         processor.Set(&Table::SetAutoProcessing, kStream0, kOn);
         EXPECT_EQ(processor.Blit(output, {video}), 0u);
-        EXPECT_NEAR(app.PixelAt(screen, 20, 20)[0], 146, 1) << i;
+        EXPECT_NEAR(app.PixelAt(screen, 20, 20)[0], kRgbWithGamma, 1) << i;
     }
 }
 
@@ -779,10 +832,11 @@ void ExpectLuma(Application& app, uint8_t video, int shown) {
 }
 
 TEST(VideoProcessor, AppliesTheUsersGammaAfterTheApplicationsContrast) {
-    constexpr uint32_t kContrast = 1;
+    constexpr int32_t kPercent = 150;
     Application app(sim::kChip130, Application::kContent, /*rateConversion=*/0, kUserGamma);
-    app.Set(&Table::SetFilter, kStream0, kContrast, kOn, 150);
-    ExpectLuma(app, 80, 166);
+    app.Set(&Table::SetFilter, kStream0, kContrastFilter, kOn, kPercent);
+    // The contrast makes 0.44 of 0.29, and the gamma 0.69: 16 + 0.69 * 219.
+    ExpectLuma(app, /*video=*/80, /*shown=*/166);
 }
 
 /// The first GPUs' gamma programs assume studio range.
@@ -792,7 +846,7 @@ TEST(VideoProcessor, AppliesTheUsersGammaToFullRangeVideosOnOldGpus) {
     for (const uint32_t stream : {0u, 1u}) app.Set(&Table::SetAutoProcessing, stream, kOn);
     app.Set(&Table::SetColorSpace, kStream0, kFullBt601);
     app.Set(&Table::SetOutputColorSpace, kFullBt601);
-    ExpectLuma(app, 100, 167);
+    ExpectLuma(app, /*video=*/100, /*shown=*/167);  // 255 * (100 / 255) ^ (1 / 2.2)
 }
 
 TEST(VideoProcessor, KeepsBlackAndWhiteOfBt2020VideosWithTheUsersGamma) {
@@ -809,7 +863,8 @@ TEST(VideoProcessor, KeepsBlackAndWhiteOfBt2020VideosWithTheUsersGamma) {
     }
 }
 
-/// Either the user or the application limits RGB to the studio range.
+/// Either the user or the application limits RGB to the studio range, where grey has the same value as its
+/// luma.
 TEST(VideoProcessor, OutputsStudioRangeRgbWhenTheUserOrApplicationAsksForIt) {
     constexpr uint32_t kStudioRgb = 2, kBt709 = 8, kBt2020 = 15;
     const std::vector<std::pair<std::string, std::string>> limits{{"DynamicRange", "1"},
@@ -834,7 +889,7 @@ TEST(VideoProcessor, OutputsStudioRangeRgbWhenTheUserOrApplicationAsksForIt) {
 TEST(VideoProcessor, ConvertsHdrVideosToStudioRangeRgbWithAndWithoutALayer) {
     constexpr uint32_t kStudioRgb = 2;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120}) {
-        std::vector<int> shown;
+        std::vector<int> shown;  // full range without and with the layer, then studio range
         for (const uint32_t rgb : {0u, kStudioRgb}) {
             Application app(chip);
             app.Set(&Table::SetColorSpace, kStream0, kStudioPq);
@@ -861,6 +916,7 @@ TEST(VideoProcessor, BlendsHdrVideosWithBlackAtHalfAlpha) {
             for (const float alpha : {1.0f, 0.5f}) {
                 app.Set(&Table::SetAlpha, kStream0, kOn, alpha);
                 EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(app.Surface(sim::kNv12, 100))}), 0u);
+                // Around the video, the background is 0 in both ranges: it isn't converted.
                 EXPECT_EQ(app.PixelAt(screen, 10, 20), kBlack) << chip.family;
                 shown.push_back(app.PixelAt(screen, 30, 20)[0] - black);
             }
@@ -879,6 +935,7 @@ TEST(VideoProcessor, KeepsStudioRangeRgbForTranslucentAndLumaKeyedVideos) {
                          {"CmMode_StaticGamma", "1"}});
         const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
         const Ticket* const black = app.Input(app.Surface(sim::kNv12, 16));
+        // Black and white stay at 16 and 235 in studio RGB, and blend in between. The gamma changes neither.
         for (const float alpha : {0.0f, 0.25f, 0.5f, 1.0f}) {
             app.Set(&Table::SetAlpha, kStream1, kOn, alpha);
             for (const uint8_t luma : {16, 235}) {
@@ -889,6 +946,8 @@ TEST(VideoProcessor, KeepsStudioRangeRgbForTranslucentAndLumaKeyedVideos) {
                     << chip.family << ' ' << alpha;
             }
         }
+        // The key makes a luma from 0 to `key` transparent: white stays with 0.5, and shows the black video
+        // below with 1.
         for (const auto& [key, shown] : {std::pair{0.5f, 235}, {1.0f, 16}}) {
             app.Set(&Table::SetLumaKey, kStream1, kOn, 0.0f, key);
             EXPECT_EQ(app.Blit(app.Output(screen), {black, app.Input(app.Surface(sim::kNv12, 235))}), 0u);
@@ -898,12 +957,14 @@ TEST(VideoProcessor, KeepsStudioRangeRgbForTranslucentAndLumaKeyedVideos) {
 }
 
 TEST(VideoProcessor, KeepsTenBitPrecisionOfDenoisedVideosUnderALayer) {
-    constexpr int kCode = 402;
+    constexpr int kCode = 402;  // a ten-bit luma that eight bits can't hold: not a multiple of 4
     for (const sim::Chip& chip : {sim::kChip125, sim::kChip130}) {
         Application app(chip, Application::kContent, /*rateConversion=*/0, {{"CmMode_Denoise", "1"}});
         const sim::SurfaceHandle video = app.Surface(sim::kP010, kCode / 4),
                                  screen = app.device.CreateSurface(
                                      {.width = kWidth, .height = kHeight, .format = sim::kP010});
+        // P010 has ten bits at the top of 16: the surface was filled with the upper eight, the low byte gets
+        // the others.
         for (uint32_t y = 0; y < kHeight; ++y)
             for (uint32_t x = 0; x < kWidth; ++x)
                 app.device.View(video).Row(0, y)[2 * x] = std::byte(kCode << 6 & 0xFF);
@@ -921,9 +982,11 @@ TEST(VideoProcessor, KeepsTenBitPrecisionOfDenoisedVideosUnderALayer) {
 TEST(VideoProcessor, KeepsLumaWhenColorFlagsAndColorSpacesAreMixed) {
     constexpr uint32_t kBits = 0x4, kStudioBits = 0x6;            // flags: 4 for BT.709, 2 for studio RGB
     constexpr uint32_t kStudioRgb = 2, kBt709 = 8, kBt2020 = 15;  // colour spaces
+    // What the application sets; empty: nothing. All of it is studio range, so luma and RGB have equal
+    // values.
     struct Case {
         std::optional<uint32_t> bits{}, space{}, outputBits{}, outputSpace{};
-        uint32_t format = sim::kNv12;
+        uint32_t format = sim::kNv12;  // of the output
     };
     const Case cases[] = {{.bits = kBits, .outputSpace = kBt2020},
                           {.space = kBt709, .outputBits = kStudioBits},
@@ -950,7 +1013,8 @@ TEST(VideoProcessor, KeepsLumaWhenColorFlagsAndColorSpacesAreMixed) {
 }
 
 /// Videos without a colour space have the default one for their size, and outputs without one have that of
-/// the video.
+/// the video. For this small video that is BT.601 in studio range. Only the conversion to full range changes
+/// the luma: (200 - 16) * 255 / 219 = 214.
 TEST(VideoProcessor, ShowsTheSameLumaUnderALayerWhenOnlyOneSideHasAColorSpace) {
     constexpr uint32_t kFullBt601 = 7;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
@@ -974,14 +1038,14 @@ TEST(VideoProcessor, ShowsTheSameLumaUnderALayerWhenOnlyOneSideHasAColorSpace) {
 }
 
 TEST(VideoProcessor, ShowsBt2020VideosEquallyWithAndWithoutALayer) {
-    constexpr int32_t kAll = 1 << 20;
     constexpr uint32_t kBt2020 = 15;
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip141}) {
         Application app(chip);
         app.Set(&Table::SetColorSpace, kStream0, kBt2020);
         const sim::SurfaceHandle picture = app.Surface(sim::kNv12, 0), screen = app.Surface(sim::kNv12, 0);
-        sim::Fill(app.device.View(picture), {0, 0, kAll, kAll}, 0xB0'70'98);
+        sim::Fill(app.device.View(picture), {0, 0, kToTheEnd, kToTheEnd}, 0xB0'70'98);
         app.ShowAloneAndUnderLayer(screen, picture, [&] {
+            // Converted from BT.2020 to BT.601, the default of this small output, the luma 0xB0 becomes 180.
             EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(0, 20)[40]), 180, 2) << chip.family;
         });
     }
@@ -992,8 +1056,8 @@ TEST(VideoProcessor, ConvertsToFullOrStudioRangeByTheOutputsColorFlags) {
     constexpr uint32_t kStudioRgb = 0x2, kBt709 = 0x4, kFullYuv = 0x20,
                        kAll = kStudioRgb | kFullYuv;  // flags
     struct Case {
-        uint32_t format, from, to;
-        int expected;
+        uint32_t format, from, to;  // format of the output, flags of video and output
+        int expected;               // white on the output, from a luma of 235
     };
     const HostRect corner{0, 0, 8, 8};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
@@ -1012,6 +1076,7 @@ TEST(VideoProcessor, ConvertsToFullOrStudioRangeByTheOutputsColorFlags) {
             app.Set(&Table::SetDestinationRect, kStream1, kOn, &corner);
             for (const std::vector<const Ticket*>& inputs : {std::vector{video}, {video, layer}}) {
                 EXPECT_EQ(app.Blit(app.Output(screen), inputs), 0u);
+                // The middle of the line is beyond the layer in the corner.
                 const auto row = app.device.View(screen).Row(0, 20);
                 EXPECT_NEAR(std::to_integer<int>(row[row.size() / 2]), expected, 1) << inputs.size();
             }
@@ -1019,15 +1084,15 @@ TEST(VideoProcessor, ConvertsToFullOrStudioRangeByTheOutputsColorFlags) {
     }
 }
 
-/// If an application sets no colour space, the default for the video's size applies.
+/// If an application sets no colour space, the default for the video's size applies: here BT.709 for the
+/// large video, and BT.601 for the small one above it.
 TEST(VideoProcessor, KeepsTheColorsOfAVideoWhenASmallerOneAppears) {
-    constexpr int32_t kAll = 1 << 20;
     const HostRect corner{0, 0, 8, 8}, whole{0, 0, 2048, 1024}, part{1000, 500, 1064, 548};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         Application app(chip);
         const sim::SurfaceHandle picture = app.device.CreateSurface({.width = 2048, .height = 1024}),
                                  screen = app.Surface(sim::kArgb8888, 0);
-        sim::Fill(app.device.View(picture), {0, 0, kAll, kAll}, 0x51'5A'F0);  // red
+        sim::Fill(app.device.View(picture), {0, 0, kToTheEnd, kToTheEnd}, 0x51'5A'F0);  // red
         const Ticket *const video = app.Input(picture),
                             *const layer = app.Input(app.Surface(sim::kNv12, 126)),
                             *const output = app.Output(screen);
@@ -1062,6 +1127,7 @@ TEST(VideoProcessor, KeepsTheColorsOfADesktopWhenAVideoAppearsAboveIt) {
         for (const std::vector<const Ticket*>& shown : {std::vector{below}, {below, video}}) {
             ASSERT_EQ(app.Blit(output, shown), 0u);
             const sim::SurfaceView view = app.device.View(recorded);
+            // Y, Cb and Cr in the middle of the picture.
             const std::array codes{view.Row(0, 360)[640], view.Row(1, 180)[640], view.Row(1, 180)[641]};
             for (const auto& [part, wanted] : {std::pair{0u, 63}, {1u, 102}, {2u, 240}})
                 EXPECT_NEAR(std::to_integer<int>(codes[part]), wanted, 1)
@@ -1073,7 +1139,7 @@ TEST(VideoProcessor, KeepsTheColorsOfADesktopWhenAVideoAppearsAboveIt) {
 /// The blended parts of the layers lie below each other in an intermediate surface. One of them is as wide as
 /// surfaces can be.
 TEST(VideoProcessor, BlendsManyLayersTogetherWithOneOfMaximumWidth) {
-    constexpr int32_t kLongest = 16384, kSide = 20;
+    constexpr int32_t kLongest = 16384, kSide = 20, kSquares = 14;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip142, sim::kChip146}) {
         Application app(chip);
         const auto make = [&](uint32_t width, uint32_t height, uint32_t format, uint32_t color) {
@@ -1084,16 +1150,17 @@ TEST(VideoProcessor, BlendsManyLayersTogetherWithOneOfMaximumWidth) {
         };
         const sim::SurfaceHandle screen =
             app.device.CreateSurface({.width = kLongest, .height = 64, .format = sim::kNv12});
+        // A black video, a white line across its top, and 14 small white squares.
         std::vector shown{make(kLongest, 64, sim::kNv12, 0x10'80'80), make(kLongest, 2, sim::kArgb8888, ~0u)};
         const Ticket* const layer = make(kSide, kSide, sim::kArgb8888, ~0u);
         const auto leftOf = [](int32_t i) { return 100 + 1000 * i; };
         const HostRect line{0, 0, kLongest, 2};
         app.Set(&Table::SetAlpha, kStream1, kOn, 1.0f);
         app.Set(&Table::SetDestinationRect, kStream1, kOn, &line);
-        for (int32_t i = 0; i < 14; ++i) {
+        for (int32_t i = 0; i < kSquares; ++i) {
             const HostRect place{leftOf(i), 30, leftOf(i) + kSide, 30 + kSide};
-            app.Set(&Table::SetAlpha, uint32_t(i) + 2, 1, 1.0f);
-            app.Set(&Table::SetDestinationRect, uint32_t(i) + 2, 1, &place);
+            app.Set(&Table::SetAlpha, uint32_t(i) + 2, kOn, 1.0f);
+            app.Set(&Table::SetDestinationRect, uint32_t(i) + 2, kOn, &place);
             shown.push_back(layer);
         }
         ASSERT_EQ(app.Blit(app.Output(screen), shown), 0u) << chip.family;
@@ -1101,7 +1168,7 @@ TEST(VideoProcessor, BlendsManyLayersTogetherWithOneOfMaximumWidth) {
             return std::to_integer<int>(app.device.View(screen).Row(0, y)[size_t(x)]);
         };
         EXPECT_EQ(lumaAt(kLongest - 1, 1), 235);
-        for (int32_t i = 0; i < 14; ++i) {
+        for (int32_t i = 0; i < kSquares; ++i) {
             EXPECT_EQ(lumaAt(leftOf(i) + 10, 40), 235) << chip.family << ", text " << i;
             EXPECT_EQ(lumaAt(leftOf(i) - 10, 40), 16) << chip.family << ", beside text " << i;
         }
@@ -1109,7 +1176,7 @@ TEST(VideoProcessor, BlendsManyLayersTogetherWithOneOfMaximumWidth) {
 }
 
 /// Nothing may bleed in from outside the source rectangle, also at 1:1, where chroma is interpolated all the
-/// same.
+/// same. Each part is shown twice: with grey around it, and with colours there. Both outputs must be equal.
 TEST(VideoProcessor, LetsNoChromaBleedInFromOutsideTheSourceRectangle) {
     // colour spaces, by their chroma siting or HDR
     constexpr uint32_t kLeft = 8, kBright = 13, kTopLeft = 15;
@@ -1125,6 +1192,7 @@ TEST(VideoProcessor, LetsNoChromaBleedInFromOutsideTheSourceRectangle) {
                         Application app(chip);
                         const sim::SurfaceHandle video = app.Surface(sim::kNv12, 126),
                                                  screen = app.Surface(format, 0);
+                        // A chroma sample that belongs to pixels of the part stays grey.
                         for (int32_t y = 0; y < 24; ++y)
                             for (int32_t x = 0; x < 64; ++x)
                                 if (isColored && ((x | 1) < left || x / 2 * 2 >= left + kSide ||
@@ -1149,13 +1217,15 @@ TEST(VideoProcessor, LetsNoChromaBleedInFromOutsideTheSourceRectangle) {
 }
 
 TEST(VideoProcessor, FillsTheLastRowOfOutputsWithOddSizes) {
-    constexpr uint32_t kHalfFloat = 113, kOddWidth = 79, kOddHeight = 39;
+    constexpr uint32_t kHalfFloat = 113;  // format with 8 bytes for each pixel
+    constexpr uint32_t kOddWidth = 79, kOddHeight = 39;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip146}) {
         for (const uint32_t format : {sim::kArgb8888, sim::kRgb2101010, kHalfFloat}) {
             Application app(chip);
             const sim::SurfaceHandle screen =
                 app.device.CreateSurface({.width = kOddWidth, .height = kOddHeight, .format = format});
             EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(app.Surface(sim::kNv12, 126))}), 0u);
+            // The video has a single colour, so the last row must equal the first.
             const size_t bytes = kOddWidth * (format == kHalfFloat ? 8 : 4);
             const sim::SurfaceView view = app.device.View(screen);
             EXPECT_TRUE(
@@ -1177,6 +1247,7 @@ TEST(VideoProcessor, CopiesYuy2PicturesToYuy2OutputsUnchanged) {
             return app.device.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kYuy2});
         };
         const sim::SurfaceHandle picture = make(), screen = make();
+        // Bytes are luma and chroma in turn. Chroma differs between even and odd lines.
         for (uint32_t y = 0; y < kHeight; ++y)
             for (uint32_t i = 0; i < 2 * kWidth; ++i)
                 app.device.View(picture).Row(0, y)[i] = std::byte(i % 2 == 0 ? 100 : y % 2 == 0 ? 90 : 170);
@@ -1194,7 +1265,8 @@ TEST(VideoProcessor, CopiesYuy2PicturesToYuy2OutputsUnchanged) {
     }
 }
 
-/// Both kinds of videos use the same intermediate surface.
+/// Both kinds of videos use the same intermediate surface, so nothing of the YUY2 video may be left when the
+/// P010 video is shown again.
 TEST(VideoProcessor, ShowsP010VideosUnchangedAfterAYuy2Video) {
     constexpr HostRect kPart{20, 16, 40, 30}, kSmall{0, 0, 10, 8}, kWhole{0, 0, kWidth, kHeight};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
@@ -1224,13 +1296,13 @@ TEST(VideoProcessor, BlendsALayerOntoOutputsOfMaximumWidth) {
         const auto make = [&] { return app.device.CreateSurface({.width = width, .height = 8}); };
         const sim::SurfaceHandle screen = make();
         EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(make()), layer}), 0u) << width;
+        // The video is 0, so a brighter pixel near the right edge comes from the layer.
         EXPECT_GT(std::to_integer<int>(app.device.View(screen).Row(0, 4)[width - 9]), 30) << width;
     }
 }
 
 /// Pictures are copied only if their values mean the same in the output's colour space.
 TEST(VideoProcessor, ShowsTheSameLumaWithAndWithoutALayerOnYuy2Outputs) {
-    constexpr int32_t kAll = 1 << 20;
     constexpr uint32_t kFullBt601 = 7, kBt709 = 8;
     const std::array<float, 4> black{0, 0, 0, 1};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
@@ -1244,10 +1316,11 @@ TEST(VideoProcessor, ShowsTheSameLumaWithAndWithoutALayerOnYuy2Outputs) {
                 return app.device.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kYuy2});
             };
             const sim::SurfaceHandle picture = make(), screen = make();
-            sim::Fill(app.device.View(picture), {0, 0, kAll, kAll}, 0xB0'70'98);
+            sim::Fill(app.device.View(picture), {0, 0, kToTheEnd, kToTheEnd}, 0xB0'70'98);
             app.Set(&Table::SetColorSpace, kStream0, kBt709);
             app.Set(&Table::SetOutputColorSpace, hasGamma ? kBt709 : kFullBt601);
             app.ShowAloneAndUnderLayer(screen, picture, [&] {
+                // The gamma makes 206 of the luma 0xB0, the conversion to BT.601 in full range 190.
                 EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(0, 20)[40]),
                             hasGamma ? 206 : 190, 2);
                 app.Set(&Table::SetBackground, /*isYuv=*/0, black.data());
@@ -1278,6 +1351,7 @@ TEST(VideoProcessor, KeepsTheVideosChromaOutOfBlackBarsOnYuy2Outputs) {
             const auto chromaAt = [&](uint32_t y) {
                 return std::to_integer<int>(app.device.View(screen).Row(0, y)[21]);
             };
+            // Chroma is 128 up to the last line of each bar, and the video's from the next line on.
             const int color = chromaAt(kHeight / 2);
             EXPECT_GT(color, 180);
             for (const uint32_t y : {kBar - 1, int(kHeight) - kBar}) EXPECT_NEAR(chromaAt(y), 128, 1) << y;
@@ -1296,6 +1370,7 @@ TEST(VideoProcessor, ChangesOnlyTheTargetRectangleOfYuy2Outputs) {
         sim::Fill(app.device.View(screen), {0, 0, kWidth, kHeight}, 0x408080);
         app.Set(&Table::SetTargetRect, kOn, &kTarget);
         ASSERT_EQ(app.Blit(app.Output(screen), {app.Input(app.Surface(sim::kNv12, 120))}), 0u);
+        // The output had a luma of 64, and the video has 120. Points next to each edge, inside and outside.
         for (const auto& [x, y, luma] : {std::tuple{4u, 20u, 64},
                                          {5u, 20u, 120},
                                          {58u, 20u, 120},
@@ -1309,11 +1384,13 @@ TEST(VideoProcessor, ChangesOnlyTheTargetRectangleOfYuy2Outputs) {
 }
 
 TEST(VideoProcessor, KeepsTheChromaOfEachFieldOfInterlacedYuy2Videos) {
-    constexpr std::array kColors{90, 170};
+    constexpr std::array kColors{90, 170};  // chroma of the top and the bottom field
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         for (const uint32_t height : {kHeight, kHeight - 2, kHeight - 3}) {
-            Application app(chip, {.frameFormat = 1, .inputWidth = kWidth, .inputHeight = height});
+            Application app(chip,
+                            {.frameFormat = kTopFieldFirst, .inputWidth = kWidth, .inputHeight = height});
             const auto make = [&](uint32_t format) {
+                // NV12 needs an even height.
                 const uint32_t rows = format == sim::kNv12 ? height + height % 2 : height;
                 return app.device.CreateSurface({.width = kWidth, .height = rows, .format = format});
             };
@@ -1321,7 +1398,7 @@ TEST(VideoProcessor, KeepsTheChromaOfEachFieldOfInterlacedYuy2Videos) {
             for (uint32_t y = 0; y < height; ++y)
                 for (uint32_t i = 0; i < 2 * kWidth; ++i)
                     app.device.View(picture).Row(0, y)[i] = std::byte(i % 2 == 0 ? 100 : kColors[y % 2]);
-            app.Set(&Table::SetFrameFormat, kStream0, 1u);
+            app.Set(&Table::SetFrameFormat, kStream0, uint32_t{kTopFieldFirst});
             for (const uint32_t field : {0u, 1u}) {
                 const DxxProcessorStream stream{
                     .isEnabled = 1, .outputIndex = field, .input = app.Input(picture)};
@@ -1352,9 +1429,9 @@ TEST(VideoProcessor, MakesPreviousAndNextPicturesResidentTogetherWithTheOutput) 
     const auto released = CallsOf(app.bed.journal, Callback::DxxEvict, before);
     ASSERT_EQ(kept.size(), released.size());
     ASSERT_FALSE(kept.empty());
-    // The output and three pictures.
-    EXPECT_EQ(kept.front().Record<DxxResidency>().count, 4u);
-    EXPECT_EQ(released.back().Record<DxxResidency>().count, 4u);
+    constexpr uint32_t kSurfaces = 4;  // the output and three pictures
+    EXPECT_EQ(kept.front().Record<DxxResidency>().count, kSurfaces);
+    EXPECT_EQ(released.back().Record<DxxResidency>().count, kSurfaces);
 }
 
 /// The library evicts only pictures that the host has made resident for it, as others may still use them.
@@ -1364,7 +1441,7 @@ TEST(VideoProcessor, EvictsOnlyPicturesThatTheHostHasMadeResident) {
                         *const video = app.Input(app.Surface(sim::kNv12, 126)),
                         *const above = app.Input(app.Surface(sim::kArgb8888, 200));
     app.Set(&Table::SetAlpha, kStream1, kOn, 0.5f);
-    for (const int refused : {1, 2}) {
+    for (const int refused : {1, 2}) {  // number of calls that the host refuses
         const size_t before = app.bed.journal.calls.size();
         app.bed.faults.Fail(Callback::DxxMakeResident, refused);
         EXPECT_EQ(app.Blit(output, {video, above}), 0u);
@@ -1409,8 +1486,9 @@ TEST(VideoProcessor, ProtectsIntermediateSurfacesOfProtectedPictures) {
         const Ticket *const video = app.Input(guarded(sim::kNv12)),
                             *const output = app.Output(guarded(format)),
                             *const above = app.Input(app.Surface(sim::kArgb8888, 200));
+        // Colour controls, rotation and blending need intermediate surfaces.
         app.Set(&Table::SetFilter, kStream0, kBrightnessFilter, kOn, 20);
-        app.Set(&Table::SetRotation, kStream1, kOn, 1u);
+        app.Set(&Table::SetRotation, kStream1, kOn, /*quarters=*/1u);
         app.Set(&Table::SetAlpha, kStream1, kOn, 0.5f);
         const size_t before = app.bed.journal.calls.size();
         EXPECT_EQ(app.Blit(output, {video, above}), 0u);
@@ -1432,10 +1510,10 @@ TEST(VideoProcessor, ProtectsPicturesThatItKeepsForLaterFramesOfProtectedVideos)
     constexpr uint32_t kWide = 160, kHigh = 128;        // smaller videos aren't stabilised
     struct Case {
         const char* feature;
-        uint32_t rate;
-        int pictures;  ///< smallest number of protected surfaces
+        uint32_t rate;  ///< index of the rate conversion: 2 interpolates a frame between two pictures
+        int pictures;   ///< smallest number of protected surfaces
     };
-    // Protected videos aren't stabilised.
+    // Protected videos aren't stabilised, so fewer pictures are kept in the second case.
     for (const auto& [feature, rate, least] :
          {Case{"CmMode_FrameRateConv", 2, 6}, {"CmMode_CameraShake", 0, 1}}) {
         Application app(sim::kChip130, Application::kContent, rate,
@@ -1479,6 +1557,7 @@ TEST(VideoProcessor, IgnoresPreviousAndNextPicturesWithDifferentProtection) {
                     const auto make = [&](uint32_t of, bool isHidden) {
                         const sim::SurfaceHandle surface = app.device.CreateSurface(
                             {.width = kWidth, .height = kHeight, .format = of, .isProtected = isHidden});
+                        // Lines differ, so that deinterlacing changes the picture.
                         for (uint32_t y = 0; y < kHeight; ++y)
                             std::ranges::fill(app.device.View(surface).Row(0, y), std::byte(60 + y % 7 * 20));
                         return surface;
@@ -1496,6 +1575,7 @@ TEST(VideoProcessor, IgnoresPreviousAndNextPicturesWithDifferentProtection) {
                     const auto bytes = app.device.View(screen).bytes;
                     shown[neighbours].assign(bytes.begin(), bytes.end());
                 }
+                // With and without neighbours.
                 EXPECT_TRUE(shown[0] == shown[1]);
             }
 }
@@ -1505,7 +1585,7 @@ TEST(VideoProcessor, KeepsChromaAlignedWhenItInterpolatesOrSharpens) {
     constexpr uint32_t kChromaAtTheLeft = 8;
     struct Case {
         const char *feature, *mode;
-        uint32_t rate = 0;
+        uint32_t rate = 0;  // index of the rate conversion: 2 doubles the frame rate
     };
     for (const auto& [feature, mode, rate] :
          {Case{"CmMode_FrameRateConv", "2", 2}, {"CmMode_DetailEnhance", "8"}}) {
@@ -1515,6 +1595,8 @@ TEST(VideoProcessor, KeepsChromaAlignedWhenItInterpolatesOrSharpens) {
                             {{"CmMode_Denoise", "1"}, {feature, chosen}});
             const sim::SurfaceHandle video = app.Surface(sim::kNv12, 120),
                                      screen = app.Surface(sim::kArgb8888, 0);
+            // A vertical edge in chroma, with constant luma. It must be at the same pixels as without the
+            // feature.
             for (uint32_t row = 0; row < kHeight / 2; ++row)
                 std::ranges::fill(app.device.View(video).Row(1, row).first(kWidth / 2), std::byte{170});
             app.Set(&Table::SetAutoProcessing, kStream0, kOn);
@@ -1539,13 +1621,14 @@ TEST(VideoProcessor, CreatesAtMostOneIntermediateSurfaceForHdrStreams) {
     struct Case {
         size_t streams;
         uint32_t space, streamLight, displayLight;
-        size_t surfaces;
+        size_t surfaces;  // that are created for two frames
     };
+    // Two or three PQ videos need one, but not two that the display can show in their full brightness.
     constexpr Case kCases[] = {
         {1, kStudioPq, 0, 0, 0},       {2, 0, 0, 0, 0},
         {2, kStudioPq, 0, 0, 1},       {2, kStudioPq, 1000, 400, 1},
-        {2, kStudioPq, 1000, 1000, 0},  // the display can show all of it
-        {3, kStudioPq, 1000, 1000, 1}, {4, kStudioPq, 0, 0, 0},
+        {2, kStudioPq, 1000, 1000, 0}, {3, kStudioPq, 1000, 1000, 1},
+        {4, kStudioPq, 0, 0, 0},
     };
     for (const Case& row : kCases) {
         SCOPED_TRACE(&row - kCases);
@@ -1568,6 +1651,7 @@ TEST(VideoProcessor, CreatesAtMostOneIntermediateSurfaceForHdrStreams) {
         tell(row.displayLight, &Table::SetOutputLightData);
         const std::vector inputs(row.streams, video);
         EXPECT_EQ(app.Blit(output, inputs), 0u);
+        // A frame of another kind, so that the surface is released.
         EXPECT_EQ(app.Blit(app.Output(app.Surface(sim::kArgb8888, 0)), {video}), 0u);
         const size_t before = app.bed.journal.calls.size();
         EXPECT_EQ(app.Blit(output, inputs), 0u);
@@ -1594,6 +1678,7 @@ TEST(VideoProcessor, ShowsNoEdgeLinesWhenBlackBarsOfSharpenedVideosAreCropped) {
     app.Set(&Table::SetDestinationRect, kStream1, kOn, &corner);
     const Ticket *const output = app.Output(screen), *const input = app.Input(video);
     for (int i = 0; i < 4; ++i) ASSERT_EQ(app.Blit(output, {input, input}), 0u);
+    // Sharpening would brighten or darken the lines next to a bar.
     const int middle = app.PixelAt(screen, 40, kHeight / 2)[1];
     EXPECT_GT(middle, 100);
     for (const uint32_t y : {0u, 1u, kHeight - 2, kHeight - 1})
@@ -1607,11 +1692,12 @@ TEST(VideoProcessor, EnhancesContrastOfCroppedVideosEquallyWithAndWithoutALayer)
     constexpr HostRect kUpper{0, 0, kRight, kHalf}, kBeyond{0, 0, kRight, 2 * int(kHeight)};
     struct Case {
         std::optional<HostRect> source{}, destination{};
-        uint32_t rate = 0;
+        uint32_t rate = 0;  // index of the rate conversion: 2 doubles the frame rate
     };
     const Case cases[] = {{.source = kUpper}, {.destination = kBeyond}, {.source = kUpper, .rate = 2}};
     for (const sim::Chip& chip : {sim::kChip125, sim::kChip130}) {
         for (const Case& video : cases) {
+            // Returns the grey of a dark pixel in each frame.
             const auto play = [&](bool hasLayer) {
                 Application app(chip, Application::kContent, video.rate,
                                 {{"CmMode_DynamicContrast", "2"}, {"CmMode_FrameRateConv", "2"}});
@@ -1625,6 +1711,7 @@ TEST(VideoProcessor, EnhancesContrastOfCroppedVideosEquallyWithAndWithoutALayer)
                 std::vector<int> dark;
                 for (uint32_t frame = 0; frame < 8; ++frame) {
                     const sim::SurfaceHandle picture = app.Surface(sim::kNv12, 16);
+                    // The upper half is a gradient, the lower one black.
                     for (uint32_t row = 0; row < kHalf; ++row)
                         std::ranges::fill(app.device.View(picture).Row(0, row), std::byte(60 + row));
                     std::vector<DxxProcessorStream> shown{
@@ -1636,6 +1723,7 @@ TEST(VideoProcessor, EnhancesContrastOfCroppedVideosEquallyWithAndWithoutALayer)
                 return dark;
             };
             const std::vector<int> alone = play(false), beneath = play(true);
+            // The enhancement has changed the picture, and by the same with a layer.
             EXPECT_NE(alone.back(), alone.front());
             for (size_t i = 0; i < alone.size(); ++i)
                 EXPECT_NEAR(beneath[i], alone[i], 1)
@@ -1672,6 +1760,7 @@ TEST(VideoProcessor, LetsNoLumaBleedInFromCroppedBlackBars) {
                     const bool isShown = x >= part.left && x < part.right && y >= part.top && y < part.bottom;
                     picture.Row(0, uint32_t(y))[step * size_t(x)] = std::byte(isShown ? 150 : 16);
                 }
+            // The luma of the visible part, 150, is a grey of 156 up to each edge and corner.
             app.ShowAloneAndUnderLayer(screen, video, [&] {
                 for (const auto& [x, y] : {std::pair{0u, 0u},
                                            {0u, kMiddle},
@@ -1690,9 +1779,9 @@ TEST(VideoProcessor, LetsNoLumaBleedInFromCroppedBlackBars) {
 /// 4:2:0, change the chroma siting, so they read samples next to each other.
 TEST(VideoProcessor, LetsNoChromaBleedInFromCroppedBars) {
     struct Case {
-        uint32_t format, output;
-        HostRect part, place;
-        uint32_t quarters;
+        uint32_t format, output;  // of the video and the output
+        HostRect part, place;     // source and destination rectangle
+        uint32_t quarters;        // clockwise rotation, in steps of 90 degrees
     };
     constexpr Case kCases[] = {{sim::kNv12, sim::kNv12, {0, 10, 32, 48}, {12, 4, 50, 36}, 3},
                                {sim::kYuy2, sim::kArgb8888, {0, 0, 64, 47}, {8, 8, 60, 36}, 0}};
@@ -1702,6 +1791,7 @@ TEST(VideoProcessor, LetsNoChromaBleedInFromCroppedBars) {
             Application app(chip);
             const sim::SurfaceHandle video = app.Surface(format, 128), screen = app.Surface(output, 0);
             const bool isPacked = format == sim::kYuy2;
+            // NV12 has a row of chroma for two lines, YUY2 has chroma in every second byte.
             for (uint32_t y = 0; y < kHeight / (isPacked ? 1 : 2); ++y) {
                 const auto line = int(isPacked ? y : 2 * y);
                 const auto chroma = app.device.View(video).Row(isPacked ? 0 : 1, y);
@@ -1717,6 +1807,7 @@ TEST(VideoProcessor, LetsNoChromaBleedInFromCroppedBars) {
             EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(video)}), 0u);
             for (auto y = uint32_t(place.top); y < uint32_t(place.bottom); ++y)
                 for (auto x = uint32_t(place.left); x < uint32_t(place.right); ++x) {
+                    // Grey is a chroma of 128 in NV12. In RGB, it's the luma of 128, shown as 130.
                     const bool hasPlanes = output == sim::kNv12;
                     const int color = hasPlanes
                                           ? std::to_integer<int>(app.device.View(screen).Row(1, y / 2)[x])
@@ -1740,6 +1831,7 @@ TEST(VideoProcessor, SharpensUpscaledVideosEquallyWithAndWithoutALayer) {
             for (uint32_t x = 0; x < kWidth; ++x)
                 app.device.View(video).Row(0, row)[x] =
                     std::byte(uint8_t(std::lround(120 + 15 * std::sin(x * 0.8))));
+        // The difference between the brightest and the darkest pixel: alone, and under the layer.
         std::vector<int> steps;
         app.ShowAloneAndUnderLayer(screen, video, [&] {
             int least = 255, most = 0;
@@ -1759,6 +1851,8 @@ TEST(VideoProcessor, SharpensUpscaledVideosEquallyWithAndWithoutALayer) {
 /// if it's the only one.
 TEST(VideoProcessor, CorrectsChromaBleedingAlsoUnderALayer) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip142}) {
+        // Blue between the edges of luma and chroma: without the feature, alone and under the layer, then
+        // with it.
         std::vector<int> colors;
         for (const char* const notAvailable : {"1", "0"}) {
             Application app(chip, Application::kContent, /*rateConversion=*/0,
@@ -1791,15 +1885,15 @@ TEST(VideoProcessor, EnhancesTheContrastOfEachPhotoInASlideshow) {
         const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
         uint32_t frame = 0;
         for (const uint32_t width : {128u, 96u, 128u}) {
-            const uint32_t height = 224 - width;
+            const uint32_t height = 224 - width;  // 128 x 96, or 96 x 128
             const sim::SurfaceHandle photo = app.device.CreateSurface({.width = width, .height = height});
-            sim::Fill(app.device.View(photo), {0, 0, 1 << 20, 1 << 20}, 0x80'80'80);
+            sim::Fill(app.device.View(photo), {0, 0, kToTheEnd, kToTheEnd}, 0x80'80'80);
             for (uint32_t y = 0; y < height; ++y)
                 for (uint32_t x = 0; x < width; ++x)
                     app.device.View(photo).Row(0, y)[x] = std::byte(90 + 60 * x / width);
             const Ticket* const input = app.Input(photo);
             std::array<int, 2> contrasts{};  // in the first frame, and a second later
-            for (int i = 0; i < 25; ++i) {
+            for (int i = 0; i < 25; ++i) {   // a second
                 // With a neighbour, the surface is known to keep its picture.
                 const DxxProcessorStream stream{
                     .isEnabled = 1, .pastFrames = 1, .past = &input, .input = input};
@@ -1807,6 +1901,7 @@ TEST(VideoProcessor, EnhancesTheContrastOfEachPhotoInASlideshow) {
                 contrasts[i != 0] = app.PixelAt(screen, kWidth - 8, 20)[1] - app.PixelAt(screen, 8, 20)[1];
                 clock.Advance(std::chrono::milliseconds(40));
             }
+            // The difference between the right and the left has grown.
             EXPECT_GT(contrasts[1], contrasts[0] + 5) << isSteadied << ", before frame " << frame;
         }
     }
@@ -1827,6 +1922,7 @@ TEST(VideoProcessor, DoesNotEnhanceYuy2VideosUnderALayer) {
             std::vector<DxxProcessorStream> shown{{.isEnabled = 1, .input = app.Input(video)}};
             if (frame > 0) shown.push_back({.isEnabled = 1, .input = layer});
             EXPECT_EQ(app.Blit(app.Output(screen), shown, frame), 0u);
+            // The luma 0xBC as it is shown without features.
             EXPECT_NEAR(app.PixelAt(screen, 20, 20)[1], 200, 1) << chip.family << ": frame " << frame;
         }
     }
@@ -1835,7 +1931,8 @@ TEST(VideoProcessor, DoesNotEnhanceYuy2VideosUnderALayer) {
 /// With further streams, even disabled ones, a frame is drawn to its output directly instead of to another
 /// surface. It must look the same.
 TEST(VideoProcessor, DrawsEqualHdrFramesDirectlyAndThroughAnIntermediateSurface) {
-    constexpr uint32_t kHalfFloat = 113, kPqRgb = 12;
+    constexpr uint32_t kHalfFloat = 113;  // format of the output
+    constexpr uint32_t kPqRgb = 12;       // colour space
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         for (const uint32_t format : {sim::kArgb8888, sim::kAbgr8888, sim::kRgb2101010, sim::kBiased2101010,
                                       kHalfFloat, sim::kNv12, sim::kP010}) {
@@ -1845,6 +1942,7 @@ TEST(VideoProcessor, DrawsEqualHdrFramesDirectlyAndThroughAnIntermediateSurface)
             for (uint32_t y = 0; y < kHeight; ++y) {
                 const auto row = app.device.View(video).Row(0, y);
                 for (uint32_t x = 0; x < kWidth; ++x) {
+                    // A ten-bit gradient, in the upper bits of 16.
                     const auto luma = uint16_t((64 + 11 * x + 2 * y) << 6);
                     std::memcpy(&row[size_t{2} * x], &luma, sizeof(luma));
                 }
@@ -1854,7 +1952,7 @@ TEST(VideoProcessor, DrawsEqualHdrFramesDirectlyAndThroughAnIntermediateSurface)
             for (const uint32_t i : {0u, 1u}) app.Set(&Table::SetColorSpace, i, kStudioPq);
             app.Set(&Table::SetOutputColorSpace, kPqRgb);
             std::vector<std::vector<std::byte>> rows;
-            for (const size_t streams : {2, 4}) {
+            for (const size_t streams : {2, 4}) {  // the last two are disabled
                 std::vector<DxxProcessorStream> shown(streams);
                 for (size_t i = 0; i < 2; ++i) shown[i] = {.isEnabled = 1, .input = app.Input(video)};
                 const sim::SurfaceHandle screen =
@@ -1872,12 +1970,12 @@ TEST(VideoProcessor, DrawsEqualHdrFramesDirectlyAndThroughAnIntermediateSurface)
 TEST(VideoProcessor, LetsNoBackgroundBleedOutOfTheTargetRectangle) {
     Application app(sim::kChip146);
     const sim::SurfaceHandle screen = app.Surface(sim::kP010, 128);
-    const HostRect place{0, 3, kWidth, kHeight};
+    const HostRect place{0, 3, kWidth, kHeight};  // the lines 2 and 3 share chroma
     const std::array<float, 4> white{1, 1, 1, 1};
     const DxxLightData light{.mostLuminance = 400};
     app.Set(&Table::SetTargetRect, kOn, &place);
     app.Set(&Table::SetBackground, /*isYuv=*/0, white.data());
-    app.Set(&Table::SetRotation, kStream0, kOn, 2u);
+    app.Set(&Table::SetRotation, kStream0, kOn, /*quarters=*/2u);
     app.Set(&Table::SetLightData, kStream0, kHdr10, uint32_t(sizeof(light)),
             static_cast<const void*>(&light));
     app.Set(&Table::SetOutputLightData, kHdr10, uint32_t(sizeof(light)), static_cast<const void*>(&light));
@@ -1888,9 +1986,10 @@ TEST(VideoProcessor, LetsNoBackgroundBleedOutOfTheTargetRectangle) {
 
 /// Videos are converted to the output's transfer function, both alone and with other streams.
 TEST(VideoProcessor, ConvertsTransferFunctionsEquallyWithAndWithoutALayer) {
-    constexpr uint32_t kHalfFloat = 113, kLinearRgb = 1, kPqRgb = 12, kBt709 = 8, kStudioHlg = 18;
+    constexpr uint32_t kHalfFloat = 113;  // format
+    constexpr uint32_t kLinearRgb = 1, kPqRgb = 12, kBt709 = 8, kStudioHlg = 18;
     struct Case {
-        uint32_t space, format, display;
+        uint32_t space, format, display;  // colour space of the video; format and colour space of the output
     };
     constexpr Case kCases[] = {{kStudioPq, kHalfFloat, kLinearRgb},
                                {kStudioHlg, kHalfFloat, kLinearRgb},
@@ -1921,7 +2020,8 @@ TEST(VideoProcessor, ConvertsTransferFunctionsEquallyWithAndWithoutALayer) {
 TEST(VideoProcessor, ShowsNoFrameWithWrongHdrConversionWhenTheHostRefusesACall) {
     struct Case {
         const sim::Chip& chip;
-        uint32_t picture, space, screen, display;
+        uint32_t picture, space;   // format and colour space of the streams
+        uint32_t screen, display;  // and of the output
     };
     const Case kCases[] = {{sim::kChip143, sim::kArgb8888, 0, sim::kP010, kStudioPq},
                            {sim::kChip143, sim::kP010, kStudioPq, sim::kArgb8888, 0},
@@ -1950,6 +2050,7 @@ TEST(VideoProcessor, ShowsNoFrameWithWrongHdrConversionWhenTheHostRefusesACall) 
                     ASSERT_TRUE(isShown);
                     calls = static_cast<int>(CallsOf(app.bed.journal, callback, before).size());
                 }
+                // The refusal is over, so the same frame succeeds.
                 if (!isShown) {
                     EXPECT_EQ(app.Blit(output, inputs), 0u);
                 }
@@ -1974,6 +2075,7 @@ TEST(VideoProcessor, FillsExactlyTheTargetRectangleWhenTheOutputIsConstricted) {
         app.Set(&Table::SetConstriction, kOn, DxxSize{40, 30});
         const Ticket* const white = app.Input(app.Surface(sim::kArgb8888, 255));
         EXPECT_EQ(app.Blit(app.Output(screen), {white}), 0u);
+        // Pixels at the edges of the target, and then next to it.
         for (const auto& [x, y] : {std::pair{5u, 7u}, {57u, 20u}, {30u, 40u}})
             EXPECT_EQ(app.PixelAt(screen, x, y), kWhite) << chip.family << ": " << x << ", " << y;
         EXPECT_EQ(app.PixelAt(screen, 4, 20), kBlack);
@@ -1984,7 +2086,7 @@ TEST(VideoProcessor, FillsExactlyTheTargetRectangleWhenTheOutputIsConstricted) {
 /// The default colour space depends on the size: that of the output counts, not that of the smaller
 /// constricted frame.
 TEST(VideoProcessor, ChoosesTheColorSpaceByTheOutputsSizeWhenConstricted) {
-    constexpr int kBlue = 32;  // in BT.709; in BT.601 it would be 41
+    constexpr int kBlue = 32;  // luma of blue in BT.709; in BT.601 it would be 41
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip146})
         for (const DxxSize size : {DxxSize{}, DxxSize{640, 360}}) {
             SCOPED_TRACE(testing::Message() << chip.family << ", " << size.width);
@@ -2022,7 +2124,7 @@ TEST(VideoProcessor, RequestsGpuClocksOnlyDuringPlayback) {
     const DriverClocks playing = *clocks;
     EXPECT_NE(playing, DriverClocks{});
     for (int i = 0; i < 2; ++i) {
-        clock.Advance(std::chrono::seconds(2));
+        clock.Advance(std::chrono::seconds(2));  // long enough to count as a pause
         EXPECT_EQ(*clocks, DriverClocks{});
         EXPECT_EQ(app.Blit(output, {video}), 0u);
         EXPECT_EQ(*clocks, playing);
@@ -2033,13 +2135,15 @@ TEST(VideoProcessor, RequestsGpuClocksOnlyDuringPlayback) {
 /// pictures a second on 16 compute units that are used for 3/4 of the time. If the GPU can't run that fast,
 /// both are stabilised at its highest clock.
 TEST(VideoProcessor, RequestsHigherGpuClocksWhileTwoStabilizedVideosCrossFade) {
+    // Engine and memory clock, in units of 10 kHz. The fade itself takes 778, stabilising the other video
+    // 1613.
     constexpr DriverClocks kAlone{4723, 7451}, kBothStabilized{4723 + 778 + 1613, 9792};
     constexpr uint32_t kTileMode = 9;
     const struct {
         const char* name;
-        sim::SurfaceDescription other;
-        DriverClocks fading;
-        const char* highestHz = "1200000000";
+        sim::SurfaceDescription other;         // the second video
+        DriverClocks fading;                   // expected while both are shown
+        const char* highestHz = "1200000000";  // of the GPU
     } cases[] = {
         {"NV12", {.format = sim::kNv12}, kBothStabilized},
         {"tiled NV12", {.format = sim::kNv12, .tiling = kTileMode, .isForUnderlay = true}, kBothStabilized},
@@ -2079,7 +2183,7 @@ TEST(VideoProcessor, RequestsHigherGpuClocksWhileTwoStabilizedVideosCrossFade) {
 /// The user may change a setting while a frame is drawn. It applies from the next frame on, and never to a
 /// part of a frame.
 TEST(VideoProcessor, AppliesChangesOfBrightnessToWholeFramesOnly) {
-    constexpr uint32_t kStreams = 15, kColumn = 4;
+    constexpr uint32_t kStreams = 15, kColumn = 4;  // the same video in 15 columns of 4 pixels
     Application app(sim::kChip146, Application::kContent, /*rateConversion=*/0,
                     {{"QMXNextVideoSettings_NA", "1"}});
     const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);

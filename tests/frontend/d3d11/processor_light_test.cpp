@@ -14,11 +14,16 @@ namespace {
 
 // SDR pictures are shown on HDR outputs so that their white has 80 nits. The expected values are calculated
 // by the published formulas of the transfer functions PQ and HLG. "Linear RGB" has 1.0 for 80 nits.
+//
+// Values of a pixel are from 0 to 1 here. `support/light_formulas.h` converts them: `LightOfVideo` and
+// `LightOfDesktop` decode BT.709 video and sRGB to linear light, `VideoOf` and `DesktopOf` encode it, and
+// `Mix(kBt709ToWide, ...)` converts linear light to BT.2020 primaries.
 
 using Table = DxxFunctionTable;
 using namespace light_formulas;
 using Light = Color;
 
+/// The value of a 16-bit float.
 double HalfOf(uint16_t bits) { return std::ldexp(1 + (bits & 0x3FF) / 1024.0, (bits >> 10 & 0x1F) - 15); }
 
 constexpr uint32_t kHalfFloat = 113;                // format with 16-bit floats
@@ -27,13 +32,17 @@ constexpr std::array<int, 3> kColor{180, 120, 60};  // red, green, blue
 /// Draws `kColor` in an SDR format.
 sim::SurfaceHandle MakePicture(ProcessorApplication& app, uint32_t format) {
     const auto [red, green, blue] = kColor;
+    // The YUV matrix of BT.709, in studio range.
     const double luma = 0.2126 * red + 0.7152 * green + 0.0722 * blue;
     const auto code = [](double value) { return std::byte(std::lround(value)); };
     const std::byte y = code(16 + luma * 219 / 255), u = code(128 + (blue - luma) / 1.8556 * 224 / 255),
                     v = code(128 + (red - luma) / 1.5748 * 224 / 255);
     const sim::SurfaceHandle picture = app.Surface(format, std::to_integer<uint8_t>(y));
     const size_t plane = format == sim::kNv12 ? 1 : 0;
+    // Ten-bit RGB has red in the lowest bits, and alpha in the highest two.
     const uint32_t deep = 0xC0000000 | uint32_t(blue) << 22 | uint32_t(green) << 12 | uint32_t(red) << 2;
+    // The four bytes that are repeated through the plane: a pixel of RGB, two of YUY2, or two chroma samples
+    // of NV12.
     const std::array<std::byte, 4> element =
         format == sim::kRgb2101010 ? std::bit_cast<std::array<std::byte, 4>>(deep)
         : format == sim::kArgb8888 ? std::array{code(blue), code(green), code(red), code(255)}
@@ -69,6 +78,8 @@ Light ReadPixel(ProcessorApplication& app, sim::SurfaceHandle screen, uint32_t f
         std::memcpy(&word, &row[at], sizeof(word));
         return word;
     };
+    // Pixel 20 of the line. It has 8 bytes as half floats, 4 as ten-bit RGB, and 2 as luma of P010, which is
+    // in the upper ten bits, from 64 for black to 940 for white.
     if (format == kHalfFloat) return {HalfOf(wordAt(160)), HalfOf(wordAt(162)), HalfOf(wordAt(164))};
     if (format == sim::kP010) return {((wordAt(40) >> 6) - 64) / 876.0};
     const uint32_t packed = wordAt(80) | uint32_t{wordAt(82)} << 16;
@@ -93,6 +104,7 @@ Light EncodedFor(uint32_t space, Light light, bool isVideo) {
 /// White of SDR pictures has 80 nits in each output format, alone and with other streams, and colours don't
 /// get more saturated.
 TEST(HdrVideoProcessing, ShowsSdrWhiteAt80NitsInEachOutputFormat) {
+    // Format and colour space of each output.
     constexpr std::pair<uint32_t, uint32_t> kOutputs[]{
         {sim::kRgb2101010, kPqRgb},   {kHalfFloat, kLinearRgb},       {kHalfFloat, kUntold},
         {sim::kP010, kStudioPq},      {sim::kP010, kStudioHlg},       {sim::kRgb2101010, kWideRgb},
@@ -114,6 +126,8 @@ TEST(HdrVideoProcessing, ShowsSdrWhiteAt80NitsInEachOutputFormat) {
                     const Ticket* const picture = app.Input(MakePicture(app, format));
                     ASSERT_EQ(app.Blit(app.Output(screen), std::vector(streams, picture)), 0u);
 
+                    // The expected colour: decoded, and encoded for the output. P010 gets the luma of
+                    // BT.2020.
                     Light wanted;
                     for (size_t i = 0; i < wanted.size(); ++i)
                         wanted[i] = (isRgb ? LightOfDesktop : LightOfVideo)(kColor[i] / 255.0);
@@ -139,6 +153,7 @@ TEST(HdrVideoProcessing, ConvertsDownscaledSdrDesktopsToPq) {
         Light wanted;
         for (size_t i = 0; i < wanted.size(); ++i) wanted[i] = LightOfDesktop(kColor[i] / 255.0);
         wanted = EncodedFor(kPqRgb, wanted, false);
+        // Pixel 20, with blue in its first byte.
         const auto pixel = app.device.View(screen).Row(0, 20).subspan(80, 4);
         for (size_t i = 0; i < wanted.size(); ++i)
             EXPECT_NEAR(std::to_integer<int>(pixel[2 - i]) / 255.0, wanted[i], 0.01) << i;
@@ -174,6 +189,7 @@ TEST(HdrVideoProcessing, DoesNotConvertTheBackgroundColor) {
             app.device.CreateSurface({.width = app.kWidth, .height = app.kHeight, .format = kHalfFloat});
         ASSERT_EQ(app.Blit(app.Output(screen), {app.Input(MakePicture(app, sim::kArgb8888))}), 0u);
         EXPECT_NEAR(ReadPixel(app, screen, kHalfFloat)[0], 0.8, 0.01) << chip.family;
+        // NaN isn't a colour, and counts as 0.
         const std::array<float, 4> none{std::nanf(""), 0.8f, 0.8f, 1};
         app.Set(&Table::SetBackground, /*isYuv=*/0, none.data());
         ASSERT_EQ(app.Blit(app.Output(screen), {app.Input(MakePicture(app, sim::kArgb8888))}), 0u);
@@ -188,6 +204,7 @@ TEST(HdrVideoProcessing, ShowsSdrLayersAtTheirOwnBrightnessAboveHdrVideos) {
             app.Set(&Table::SetColorSpace, kStream0, kStudioPq);
             app.Set(&Table::SetColorSpace, kStream1, kUntold);
             app.Set(&Table::SetOutputColorSpace, kPqRgb);
+            // The key covers every luma, but only keys videos: the RGB layer stays opaque.
             app.Set(&Table::SetLumaKey, kStream1, kOn, 0.0f, 1.0f);
             const HostRect part{16, 8, 64, 48};
             app.Set(&Table::SetDestinationRect, kStream1, kOn, &part);
@@ -195,15 +212,17 @@ TEST(HdrVideoProcessing, ShowsSdrLayersAtTheirOwnBrightnessAboveHdrVideos) {
                 {.width = app.kWidth, .height = app.kHeight, .format = sim::kRgb2101010});
             const Ticket* const video = app.Input(app.Surface(sim::kP010, 120));
             ASSERT_EQ(app.Blit(app.Output(screen), {video, app.Input(MakePicture(app, format))}), 0u);
+            // The layer's `kColor` as linear light, in the primaries of the output.
             const Light is = ReadPixel(app, screen, sim::kRgb2101010);
+            constexpr Light kLight{0.456, 0.188, 0.045};
             for (size_t i = 0; i < is.size(); ++i)
-                EXPECT_NEAR(is[i], NitsToPq(80 * Mix(kBt709ToWide, {0.456, 0.188, 0.045})[i]), 0.03)
+                EXPECT_NEAR(is[i], NitsToPq(80 * Mix(kBt709ToWide, kLight)[i]), 0.03)
                     << chip.family << ' ' << i;
         }
 }
 
 /// Some GPUs have no program that converts HDR videos to YUV outputs in one pass. The video has 27 nits, and
-/// white is at 203.
+/// SDR white stands for 203, so its luma is (27 / 203) ^ (1 / 2.2) = 0.4.
 TEST(HdrVideoProcessing, ConvertsHdrVideosToSdrYuvEquallyWithAndWithoutALayer) {
     for (const uint32_t space : {kStudioPq, kStudioHlg}) {
         ProcessorApplication app(sim::kChip120);
@@ -248,8 +267,8 @@ std::vector<double> ShowSlope(const sim::Chip& chip, uint32_t space, uint32_t fo
 TEST(HdrVideoProcessing, KeepsChromaAlignedForEachChromaSiting) {
     constexpr uint32_t kRgb = 0, kMiddle = 5, kLeft = 7;  // chroma siting of YUV
     constexpr struct {
-        uint32_t video, format, space;
-        bool hasGamma = false;
+        uint32_t video, format, space;  // colour space of the video; format and colour space of the output
+        bool hasGamma = false;          // the user's gamma is on
     } kShown[] = {{kStudioPq, sim::kArgb8888, kRgb},
                   {kStudioPq, sim::kArgb8888, kRgb, true},
                   {kStudioPq, sim::kNv12, kMiddle},
@@ -258,6 +277,8 @@ TEST(HdrVideoProcessing, KeepsChromaAlignedForEachChromaSiting) {
         for (const auto& [video, format, space, hasGamma] : kShown) {
             const std::vector<double> usual = ShowSlope(chip, video, format, space, hasGamma, false),
                                       mirrored = ShowSlope(chip, video, format, space, hasGamma, true);
+            // If chroma is shifted, both rows differ by twice the shift times the slope. Outputs with
+            // left-sited chroma have their mirrored samples between two others.
             double difference = 0, slope = 0;
             for (size_t i = 8; i < usual.size() - 8; ++i) {
                 const size_t other = usual.size() - 1 - i;
@@ -265,7 +286,7 @@ TEST(HdrVideoProcessing, KeepsChromaAlignedForEachChromaSiting) {
                                                          : mirrored[other]);
                 slope += (usual[i + 1] - usual[i - 1]) / 2;
             }
-            const double pixels = format == sim::kNv12 ? 2 : 1;
+            const double pixels = format == sim::kNv12 ? 2 : 1;  // for each sample
             EXPECT_NEAR(difference / slope / 2 * pixels, 0, 0.25)
                 << chip.family << ": " << video << " on " << format << " space " << space << ' ' << hasGamma;
         }
@@ -274,7 +295,8 @@ TEST(HdrVideoProcessing, KeepsChromaAlignedForEachChromaSiting) {
 /// With a subtitle, chroma stays in place, too. On GPUs that can compose the video's transfer function, the
 /// subtitle needs only a few more programs.
 TEST(HdrVideoProcessing, KeepsChromaAlignedUnderSubtitles) {
-    constexpr uint32_t kHdr10 = 1, kMostMore = 3;
+    constexpr uint32_t kHdr10 = 1;     // type of the metadata
+    constexpr uint32_t kMostMore = 3;  // programs that the subtitle may add
     const DxxLightData display{.red = {35400, 14600},
                                .green = {8500, 39850},
                                .blue = {6550, 2300},
@@ -293,6 +315,7 @@ TEST(HdrVideoProcessing, KeepsChromaAlignedUnderSubtitles) {
                                  screen = app.Surface(sim::kRgb2101010, 0);
         for (uint32_t y = 0; y < app.kHeight / 2; ++y)
             for (uint32_t x = 0; x < app.kWidth; x += 2) {
+                // A ten-bit gradient of Cb, which is seen as one of blue.
                 const auto code = static_cast<uint16_t>((352 + 5 * x) << 6);
                 std::memcpy(&app.device.View(video).Row(1, y)[2 * x], &code, sizeof(code));
             }
@@ -306,6 +329,7 @@ TEST(HdrVideoProcessing, KeepsChromaAlignedUnderSubtitles) {
                 std::memcpy(&pixel, &app.device.View(screen).Row(0, 10)[4 * x], sizeof(pixel));
                 blue.push_back(int(pixel >> 20 & 0x3FF));
             }
+            // The first frame, without a subtitle, sets what is expected of the second.
             if (usual.empty()) usual = blue;
             for (size_t i = 0; i < blue.size(); ++i) EXPECT_NEAR(blue[i], usual[i], 2) << i;
             if (alone == 0) alone = programs;
@@ -327,6 +351,7 @@ TEST(HdrVideoProcessing, CrossFadesFromHdrToSdrVideoWithoutBrightnessJumps) {
             const sim::SurfaceHandle screen = app.Surface(sim::kRgb2101010, 0);
             const std::vector videos{app.Input(app.Surface(sim::kP010, 120)),
                                      app.Input(MakePicture(app, format))};
+            // The second video has less blue, so blue must fall with each step.
             Light before{1, 1, 1};
             for (const float alpha : {0.0f, 0.25f, 0.5f, 0.75f, 1.0f}) {
                 app.Set(&Table::SetAlpha, kStream1, kOn, alpha);
@@ -335,6 +360,7 @@ TEST(HdrVideoProcessing, CrossFadesFromHdrToSdrVideoWithoutBrightnessJumps) {
                 EXPECT_LT(shown[2], before[2]) << chip.family << ": " << format << " at " << alpha;
                 before = shown;
             }
+            // At the end, only the SDR video is seen, with the blue of `kColor`.
             EXPECT_NEAR(before[2],
                         NitsToPq(80 * Mix(kBt709ToWide,
                                           {LightOfVideo(kColor[0] / 255.0), LightOfVideo(kColor[1] / 255.0),
@@ -360,6 +386,7 @@ TEST(HdrVideoProcessing, ShowsHdrVideoThroughTheLumaKeyOfAnSdrVideo) {
             for (size_t i = 0; i < 3; ++i) light[i] = 80 * LightOfVideo(kColor[i] / 255.0);
             const Light own = Mix(kBt709ToWide, light);
             for (const bool isSeenThrough : {false, true}) {
+                // Lumas from 0 to the second value are transparent. The SDR video's is about 0.5.
                 app.Set(&Table::SetLumaKey, kStream1, kOn, 0.0f, isSeenThrough ? 0.9f : 0.1f);
                 ASSERT_EQ(app.Blit(app.Output(screen), videos), 0u);
                 const Light shown = ReadPixel(app, screen, sim::kRgb2101010);
@@ -399,6 +426,7 @@ TEST(HdrVideoProcessing, ConvertsBt2020DesktopsToPq) {
 /// Pixels aren't blended with their neighbours, so letters stay sharp.
 TEST(HdrVideoProcessing, ConvertsEachDesktopPixelWithoutBlendingNeighbours) {
     constexpr uint32_t kRed = 0xFFFF0000, kBlue = 0xFF0000FF;
+    // Colour spaces of the desktop and the output.
     constexpr std::pair<uint32_t, uint32_t> kSpaces[]{
         {kUntold, kPqRgb}, {kUntold, kFullHlg}, {kFullHlg, kPqRgb}};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
@@ -415,6 +443,8 @@ TEST(HdrVideoProcessing, ConvertsEachDesktopPixelWithoutBlendingNeighbours) {
                         std::memcpy(&app.device.View(picture).Row(0, y)[4 * x], &color, sizeof(color));
                     }
                 ASSERT_EQ(app.Blit(app.Output(screen), {app.Input(picture)}), 0u);
+                // The compared pixel is in an even column. It is decoded to nits, and encoded for the
+                // output.
                 const Light color = isRed ? Light{1, 0, 0} : Light{0, 0, 1};
                 Light light = had == kFullHlg ? HlgToNits(color) : Mix(kBt709ToWide, color);
                 if (had != kFullHlg)
@@ -430,9 +460,11 @@ TEST(HdrVideoProcessing, ConvertsEachDesktopPixelWithoutBlendingNeighbours) {
             }
 }
 
-/// Videos are tone-mapped if they were made for brighter displays, or if they are in HLG.
+/// Videos are tone-mapped if they were made for brighter displays, or if they are in HLG. Without metadata,
+/// PQ videos count as made for 4,000 nits; HLG is decoded for 1,000 nits.
 TEST(HdrVideoProcessing, ToneMapsVideosToThePeakBrightnessOfTheDisplay) {
-    constexpr uint32_t kHdr10 = 1, kNits = 400;
+    constexpr uint32_t kHdr10 = 1;   // type of the metadata
+    constexpr uint32_t kNits = 400;  // peak brightness of the display
     constexpr uint8_t kLuma = 170;
     const DxxLightData display{.mostLuminance = kNits};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
@@ -463,8 +495,10 @@ TEST(HdrVideoProcessing, ToneMapsVideosToThePeakBrightnessOfTheDisplay) {
 
 /// White stays neutral, whatever white point the display has.
 TEST(HdrVideoProcessing, KeepsWhiteNeutralWhateverTheDisplaysWhitePoint) {
-    constexpr uint32_t kHdr10 = 1, kStudioWide = 10;
+    constexpr uint32_t kHdr10 = 1;        // type of the metadata
+    constexpr uint32_t kStudioWide = 10;  // colour space: BT.2020 YUV
     constexpr uint8_t kWhite = 235;
+    // Primaries and white point of digital cinema.
     const DxxLightData cinema{.red = {34000, 16000},
                               .green = {13250, 34500},
                               .blue = {7500, 3000},
@@ -504,6 +538,7 @@ TEST(HdrVideoProcessing, KeepsTheColorsOfUpscaledSourceRectangles) {
 
 /// Composed frames crop the video between two of its pixels.
 TEST(HdrVideoProcessing, KeepsZoomedVideosInPlaceUnderALayer) {
+    // The 64 columns are scaled to 120, of which 28 lie outside at each side.
     const HostRect zoomed{-28, 0, ProcessorApplication::kWidth + 28, ProcessorApplication::kHeight};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         SCOPED_TRACE(chip.family);
@@ -539,6 +574,7 @@ TEST(HdrVideoProcessing, LetsNoChromaBleedInFromOutsideTheSourceRectangle) {
             std::ranges::fill(app.device.View(video).Row(1, row), std::byte{90});
         app.ShowAloneAndUnderLayer(screen, video, [&] {
             const auto view = app.device.View(screen);
+            // The visible part has a single colour, so its first line must equal the others.
             EXPECT_TRUE(std::ranges::equal(view.Row(0, 0), view.Row(0, kTop)));
         });
     }
@@ -558,6 +594,7 @@ TEST(HdrVideoProcessing, CreatesNoNewSurfacesDuringASlowZoom) {
             const sim::SurfaceHandle picture = app.device.CreateSurface(
                                          {.width = kSide, .height = kSide, .format = format}),
                                      screen = app.Surface(sim::kRgb2101010, 0);
+            // White, which has 80 nits.
             sim::Fill(app.device.View(picture), {0, 0, kSide, kSide}, isFilm ? 0xEB'80'80 : ~0u);
             const Ticket *const input = app.Input(picture), *const output = app.Output(screen);
             const auto zoom = [&](int32_t step) {
@@ -584,7 +621,7 @@ TEST(HdrVideoProcessing, CreatesNoNewSurfacesDuringASlowZoom) {
 
 /// Menus are often small parts of large pictures, and only these parts may be copied.
 TEST(HdrVideoProcessing, AllocatesMemoryForTheSourceRectangleOnly) {
-    constexpr uint32_t kSide = 1024, kMostBytes = 1 << 20;
+    constexpr uint32_t kSide = 1024, kMostBytes = 1 << 20;  // a copy of all menus would have 4 MiB
     constexpr HostRect kPart{501, 301, 517, 313};
     ProcessorApplication app(sim::kChip146);
     app.Set(&Table::SetColorSpace, kStream0, kUntold);
@@ -633,7 +670,7 @@ TEST(HdrVideoProcessing, DrawsVideosOnlyWithinTheirDestinationRectangles) {
 
 /// Linear RGB has values from 0 to the white of SDR displays, whatever the brightness of the display is.
 TEST(HdrVideoProcessing, ConvertsLinearHalfFloatsToSdrWhateverTheDisplaysPeak) {
-    constexpr uint16_t kQuarter = 0x3400;
+    constexpr uint16_t kQuarter = 0x3400;  // 0.25 as a half float
     constexpr uint32_t kHdr10 = 1;
     const DxxLightData display{.mostLuminance = 1000};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143, sim::kChip146}) {
@@ -663,7 +700,8 @@ TEST(HdrVideoProcessing, WritesTheSameColorsForBothEyesInStereo) {
         for (const auto& [format, isScreenProtected] :
              {Case{sim::kNv12}, {sim::kNv12, true}, {sim::kArgb8888}}) {
             ProcessorApplication app(chip);
-            app.Set(&Table::SetStereoFormat, kStream0, kOn, kSideBySide, 1, 1, 0u, 0);
+            app.Set(&Table::SetStereoFormat, kStream0, kOn, kSideBySide, /*leftIsFirst=*/1, /*baseIsFirst=*/1,
+                    /*flip=*/0u, /*offset=*/0);
             app.Set(&Table::SetStereoOutput, kOn);
             app.Set(&Table::SetOutputColorSpace, kPqRgb);
             const sim::SurfaceHandle screen = app.device.CreateSurface({.width = app.kWidth,
@@ -675,6 +713,7 @@ TEST(HdrVideoProcessing, WritesTheSameColorsForBothEyesInStereo) {
             const Light left = ReadPixel(app, screen, sim::kRgb2101010),
                         right = ReadPixel(app, {screen.resource, 1}, sim::kRgb2101010);
             EXPECT_EQ(left, right) << chip.family << ": " << format;
+            // The red of `kColor`, in PQ.
             EXPECT_NEAR(left[0], 0.4, 0.02);
         }
 }
@@ -684,7 +723,8 @@ TEST(HdrVideoProcessing, KeepsChromaAlignedInBothOfSeparateStereoViews) {
     constexpr uint32_t kSeparate = 3;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         ProcessorApplication app(chip);
-        app.Set(&Table::SetStereoFormat, kStream0, kOn, kSeparate, 1, 1, 0u, 0);
+        app.Set(&Table::SetStereoFormat, kStream0, kOn, kSeparate, /*leftIsFirst=*/1, /*baseIsFirst=*/1,
+                /*flip=*/0u, /*offset=*/0);
         app.Set(&Table::SetStereoOutput, kOn);
         app.Set(&Table::SetColorSpace, kStream0, kBt709);
         const auto makeView = [&] {
@@ -715,6 +755,8 @@ TEST(HdrVideoProcessing, IgnoresTheChromaSitingOfAnEarlierVideoForRgb) {
         }
         app.Set(&Table::SetColorSpace, kStream0, kWideRgb);
         const sim::SurfaceHandle picture = MakePicture(app, sim::kRgb2101010);
+        // A vertical edge between two pixels that share chroma on the output: there, siting makes a
+        // difference.
         for (uint32_t y = 0; y < app.kHeight; ++y)
             std::ranges::fill(app.device.View(picture).Row(0, y).first(size_t{4} * 31), std::byte{});
         EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(picture)}), 0u);
@@ -762,6 +804,8 @@ TEST(HdrVideoProcessing, ShowsNoPixelsOfEarlierFramesAtTheEdges) {
         return pixels;
     };
     const sim::SurfaceHandle picture = MakePicture(app, sim::kArgb8888);
+    // The picture has a single colour, so each pixel equals the one before. A white frame in between must
+    // leave nothing behind.
     const auto alone = show(picture);
     for (size_t at = 4; at < alone.size(); ++at) ASSERT_EQ(alone[at], alone[at - 4]) << at;
     show(app.Surface(sim::kArgb8888, 255));

@@ -125,6 +125,7 @@ Color ToRgb(const Color& yuv, const Space& space) {
     return {clamp(r), clamp((y - red * r - blue * b) / (1 - red - blue)), clamp(b)};
 }
 
+/// The stored value of a component that stands for 1.0.
 double MostOf(uint32_t format) {
     if (format == kHalfFloat) return 64;  // 64 stands for 1.0, which isn't the largest value
     return format == sim::kP010 || format == sim::kRgb2101010 ? 1023 : 255;
@@ -132,12 +133,14 @@ double MostOf(uint32_t format) {
 
 /// The RGB colour, from 0 to 1, that the stored values of a stream stand for.
 Color Decoded(const Stream& stream, const std::array<int, 4>& codes) {
+    // `ToRgb` takes ten-bit values, so eight-bit ones are multiplied by 4.
     const double unit =
         IsVideo(stream.format) ? MostOf(stream.format) == 255 ? 4 : 1 : 1 / MostOf(stream.format);
     const Color parts{codes[0] * unit, codes[1] * unit, codes[2] * unit};
     return IsVideo(stream.format) ? ToRgb(parts, stream.space) : parts;
 }
 
+/// Linear light, in nits, for RGB values from 0 to 1. SDR white has 80 nits.
 Color LightOf(const Color& code, const Space& space, bool isVideo) {
     if (space.curve == Curve::Hlg) return HlgToNits(code);
     Color light = code;
@@ -162,9 +165,11 @@ void Clip(Color& light, double most) {
 Color ShownOf(const Stream& stream, Color code, const Frame& frame) {
     const Space &had = stream.space, &wanted = frame.space;
     const bool isVideo = IsVideo(stream.format), isBright = had.curve != Curve::Plain;
+    // Peak brightness of the display, in nits. Without metadata, SDR displays have 80, and HDR displays 500.
     const double usual = wanted.curve == Curve::Plain ? 80 : 500,
                  most = std::min<double>(frame.brightest.value_or(usual),
                                          wanted.curve == Curve::Hlg ? 1000 : 10000);
+    // Peak brightness of the picture: HLG has 1,000 nits, PQ 4,000 if it has no metadata.
     // Videos may be brighter than their metadata say.
     const double brightest =
         had.curve == Curve::Hlg ? 1000 : std::max<double>(stream.brightest.value_or(4000), most);
@@ -174,8 +179,10 @@ Color ShownOf(const Stream& stream, Color code, const Frame& frame) {
     const bool isTooBright = isVideo && isBright && hasDisplay && brightest > most;
     const bool isTooColorful = isVideo && had.isWide && frame.brightest;
     if (!isOther && !isTooBright && !isTooColorful) return code;
+
     Color light = LightOf(code, had, isVideo);
     double white = 80;
+    // Tone-map HDR videos. All components get the same factor, which keeps the hue.
     if (isVideo && isBright) {
         const double greatest = std::max({light[0], light[1], light[2], 1e-9});
         const double factor =
@@ -183,6 +190,7 @@ Color ShownOf(const Stream& stream, Color code, const Frame& frame) {
         for (double& part : light) part *= factor;
         white = most;
     }
+    // Convert the primaries. Colours of videos are clipped to the gamut of the display, if that is known.
     if (isVideo && frame.brightest) {
         light = Mix(kWideToCinema, had.isWide ? light : Mix(kBt709ToWide, light));
         Clip(light, white);
@@ -196,6 +204,7 @@ Color ShownOf(const Stream& stream, Color code, const Frame& frame) {
         Clip(light, wanted.curve == Curve::Plain ? white : 10000);
     else if (wanted.curve != Curve::Linear || !frame.brightest)
         Clip(light, white);
+    // Encode the light for the output.
     if (wanted.curve == Curve::Hlg) {
         light = NitsToHlg(light);
         Clip(light, 1);
@@ -219,6 +228,7 @@ Color WantedAt(const Frame& frame, int column, int row) {
     for (const Stream& stream : frame.streams) {
         const auto* const codes = stream.At(column, row);
         if (!codes) continue;
+        // Without a stream alpha, the picture is opaque. With one, the alpha of RGB pixels counts, too.
         double alpha = stream.alpha ? ByteOf(*stream.alpha) : 1;
         if (stream.alpha && !IsVideo(stream.format)) alpha *= (*codes)[3] / 255.0;
         const double luma = (*codes)[0] / MostOf(stream.format);
@@ -231,6 +241,7 @@ Color WantedAt(const Frame& frame, int column, int row) {
     return color;
 }
 
+/// Lumas of videos between these values are transparent if the stream has a key.
 constexpr std::array<float, 2> kKey{0.3f, 0.5f};
 
 /// `WantedAt`, in the components of the output's format: YUV or RGB.
@@ -242,6 +253,7 @@ Color WantedInOutputFormat(const Frame& frame, int column, int row) {
     return held;
 }
 
+/// Formats and colour spaces, from which random frames choose. What stands here twice is chosen more often.
 using Kind = std::pair<uint32_t, Space>;
 constexpr Kind kOutputs[] = {{sim::kArgb8888, kPlainRgb},  {sim::kArgb8888, kWideRgb},
                              {sim::kAbgr8888, kPlainRgb},  {sim::kRgb2101010, kPlainRgb},
@@ -279,6 +291,7 @@ constexpr Kind kPictures[] = {{sim::kNv12, kBt601},
                               {kHalfFloat, kPqRgb}};
 constexpr int kNits[] = {100, 400, 1000, 4000};
 
+/// Makes the same frame for the same seed.
 class RandomFrame {
 public:
     explicit RandomFrame(uint32_t seed) : random_(seed) {}
@@ -318,6 +331,7 @@ private:
     std::array<int, 4> MakeCodes(const Stream& stream) {
         Color rgb;
         for (double& part : rgb) part = 0.25 + 0.05 * Pick(stream.space.curve == Curve::Plain ? 14 : 10);
+        // Linear light may be brighter than SDR white, which is 1.
         if (stream.format == kHalfFloat && stream.space.curve == Curve::Linear && Pick(3) == 0)
             rgb[size_t(Pick(3))] = 1 + Pick(4);
         const double most = MostOf(stream.format);
@@ -359,6 +373,7 @@ T Load(std::span<std::byte> row, int index) {
     return value;
 }
 
+/// Stores a pixel in the first plane: luma, luma with one of its chroma values (YUY2), or RGB.
 void StorePixel(std::span<std::byte> row, int x, uint32_t format, const std::array<int, 4>& codes) {
     const auto [red, green, blue, alpha] = codes;
     const auto pack = [](int first, int second, int third, int last, int bits) {
@@ -378,6 +393,7 @@ void StorePixel(std::span<std::byte> row, int x, uint32_t format, const std::arr
     }
 }
 
+/// Creates a surface with the squares of the stream's picture.
 sim::SurfaceHandle Paint(ProcessorApplication& app, const Stream& stream) {
     const int width = stream.PictureColumns() * stream.square, height = stream.PictureRows() * stream.square;
     const sim::SurfaceHandle picture = app.device.CreateSurface(
@@ -421,7 +437,9 @@ Color ReadAt(ProcessorApplication& app, sim::SurfaceHandle screen, uint32_t form
             format == sim::kAbgr8888 ? last : first};
 }
 
+/// Sets what the application tells the video processor about output and streams.
 void SetState(ProcessorApplication& app, const Frame& frame) {
+    // HDR metadata with the primaries of DCI-P3.
     const auto light = [](int nits) {
         return DxxLightData{.red = {34000, 16000},
                             .green = {13250, 34500},
@@ -429,7 +447,7 @@ void SetState(ProcessorApplication& app, const Frame& frame) {
                             .white = {15635, 16450},
                             .mostLuminance = uint32_t(nits)};
     };
-    constexpr uint32_t kHdr10 = 1;
+    constexpr uint32_t kHdr10 = 1;  // type of the metadata
     app.Set(&Table::SetOutputColorSpace, frame.space.number);
     app.Set(&Table::SetBackground, /*isYuv=*/0, frame.background.data());
     if (frame.brightest) {
@@ -481,12 +499,13 @@ TEST(VideoProcessor, ComposesRandomStreamsByThePublishedColorFormulas) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip142, sim::kChip143, sim::kChip146})
         for (uint32_t seed = 0; seed < kFrames; ++seed) {
             SCOPED_TRACE(testing::Message() << "frame " << seed);
-            ExpectAsInFormulas(chip, RandomFrame(seed).Make(), seed % 2 != 0);
+            ExpectAsInFormulas(chip, RandomFrame(seed).Make(), /*isInTiles=*/seed % 2 != 0);
         }
 }
 
 /// Chroma stays aligned with luma, however the pictures are rotated.
 TEST(VideoProcessor, KeepsChromaAlignedWhenHdrPicturesAreRotated) {
+    // Ten-bit red, green and blue, and two bits of alpha.
     constexpr std::array<int, 4> kRed{500, 300, 300, 3}, kBlue{300, 300, 500, 3};
     for (const sim::Chip& chip : {sim::kChip142, sim::kChip143, sim::kChip146})
         for (const Space& wanted : {kBt709, kHlg})
@@ -494,6 +513,7 @@ TEST(VideoProcessor, KeepsChromaAlignedWhenHdrPicturesAreRotated) {
                 Stream stream{
                     .format = sim::kRgb2101010, .space = kPqRgb, .square = kSquare / 2, .quarters = quarters};
                 for (int i = 0; i < kColumns * kRows; ++i)
+                    // A chessboard, whose small squares would get other colours by misplaced chroma.
                     stream.codes.push_back((i + i / stream.PictureColumns()) % 2 == 0 ? kRed : kBlue);
                 ExpectAsInFormulas(chip, {.format = sim::kP010, .space = wanted, .streams = {stream}});
             }
@@ -539,8 +559,8 @@ Stream OfferedStream(uint32_t format, const Space& space) {
 
 /// Each GPU tests a part of all combinations that it offers, or all if MMD_MIXTURES is set.
 TEST(VideoProcessor, ConvertsBetweenAllFormatsAndColorSpacesThatItOffers) {
-    const size_t step = std::getenv("MMD_MIXTURES") ? 1 : 11;
-    size_t next = 0, shown = 0;
+    const size_t step = std::getenv("MMD_MIXTURES") ? 1 : 11;  // each 11th combination
+    size_t next = 0, shown = 0;  // combinations that are offered, and those of them that were tested
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         ProcessorApplication asking(chip);
         const auto isOffered = [&](const OfferedFormat& from, const Space& had, const OfferedFormat& to,
@@ -565,10 +585,11 @@ TEST(VideoProcessor, ConvertsBetweenAllFormatsAndColorSpacesThatItOffers) {
 
 /// Contrast scales around black, also if brightness has raised it; hue and saturation don't change luma.
 TEST(VideoProcessor, AppliesBrightnessContrastHueAndSaturationByFormula) {
-    constexpr std::array kFilm{110.0, 112.0, 146.0};
+    constexpr std::array kFilm{110.0, 112.0, 146.0};  // Y, Cb and Cr
+    constexpr uint32_t kBrightness = 0, kContrast = 1, kFilters = 4;
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
-        for (uint32_t filter = 0; filter < 4; ++filter)
-            for (const double part : {0.25, 0.6}) {
+        for (uint32_t filter = 0; filter < kFilters; ++filter)
+            for (const double part : {0.25, 0.6}) {  // of the control's range
                 ProcessorApplication app(chip);
                 DxxFilterRange range;
                 app.device.Call(&Table::GetFilterRange, &app.enumerator, filter, &range);
@@ -577,9 +598,10 @@ TEST(VideoProcessor, AppliesBrightnessContrastHueAndSaturationByFormula) {
                 // Brightness, contrast, hue and saturation, as the filters 0 to 3.
                 std::array controls{0.0, 1.0, 0.0, 1.0};
                 controls[filter] = double(level) * range.step;
+                // Contrast is tested with a raised brightness.
                 DxxFilterRange raised;
-                app.device.Call(&Table::GetFilterRange, &app.enumerator, 0u, &raised);
-                if (filter == 1) controls[0] = double(raised.most / 4) * raised.step;
+                app.device.Call(&Table::GetFilterRange, &app.enumerator, kBrightness, &raised);
+                if (filter == kContrast) controls[0] = double(raised.most / 4) * raised.step;
                 const auto [brightness, contrast, hue, saturation] = controls;
                 const double angle = hue * std::numbers::pi / 180, u = kFilm[1] - 128, v = kFilm[2] - 128;
                 const std::array wanted{
@@ -590,7 +612,8 @@ TEST(VideoProcessor, AppliesBrightnessContrastHueAndSaturationByFormula) {
                 video.codes.assign(kColumns * kRows, {int(kFilm[0]), int(kFilm[1]), int(kFilm[2])});
                 app.Set(&Table::SetColorSpace, kStream0, kBt709.number);
                 app.Set(&Table::SetOutputColorSpace, kBt709.number);
-                if (filter == 1) app.Set(&Table::SetFilter, kStream0, 0u, kOn, raised.most / 4);
+                if (filter == kContrast)
+                    app.Set(&Table::SetFilter, kStream0, kBrightness, kOn, raised.most / 4);
                 app.Set(&Table::SetFilter, kStream0, filter, kOn, level);
                 const sim::SurfaceHandle screen = app.Surface(sim::kNv12, 0);
                 ASSERT_EQ(app.Blit(app.Output(screen), {app.Input(Paint(app, video))}), 0u);
@@ -601,7 +624,7 @@ TEST(VideoProcessor, AppliesBrightnessContrastHueAndSaturationByFormula) {
 }
 
 TEST(VideoProcessor, AllocatesNoHeapMemoryForRepeatedRandomFrames) {
-    const sim::SkippedPrograms quick;
+    const sim::SkippedPrograms quick;  // the GPU draws nothing, as pixels aren't compared
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip146})
         for (uint32_t seed = 0; seed < 24; ++seed) {
             Frame frame = RandomFrame(seed).Make();
@@ -623,7 +646,7 @@ TEST(VideoProcessor, AllocatesNoHeapMemoryForRepeatedRandomFrames) {
 TEST(VideoProcessor, ToneMapsVideosEquallyWithAndWithoutSubtitles) {
     constexpr struct {
         Kind video, output;
-        std::optional<int> brightest = 4000;
+        std::optional<int> brightest = 4000;  // peak brightness of the display, in nits; empty: unknown
     } kShown[] = {{{sim::kP010, kWide}, {sim::kP010, kWide}},
                   {{sim::kNv12, kWide}, {sim::kArgb8888, kWideRgb}},
                   {{sim::kP010, kPq}, {sim::kRgb2101010, kPqRgb}},
@@ -634,6 +657,7 @@ TEST(VideoProcessor, ToneMapsVideosEquallyWithAndWithoutSubtitles) {
             for (const bool hasLayer : {false, true}) {
                 Frame frame{.format = output.first, .space = output.second, .brightest = brightest};
                 Stream picture{.format = video.first, .space = video.second, .brightest = 400};
+                // `ToYuv` returns ten-bit values.
                 const double unit = MostOf(video.first) == 255 ? 0.25 : 1;
                 for (int i = 0; i < kColumns * kRows; ++i) {
                     const Color yuv = ToYuv({0.7, 0.05 * i, 0.1}, video.second);
@@ -654,13 +678,15 @@ TEST(VideoProcessor, ToneMapsVideosEquallyWithAndWithoutSubtitles) {
 
 /// The colour controls of the user or the application are applied before the conversion to the output.
 TEST(VideoProcessor, AppliesColorControlsEquallyWithAndWithoutSubtitles) {
+    // Videos and outputs.
     constexpr std::pair<Kind, Kind> kShown[] = {{{sim::kNv12, kBt709}, {sim::kArgb8888, kPlainRgb}},
                                                 {{sim::kP010, kPq}, {sim::kArgb8888, kPlainRgb}},
                                                 {{sim::kP010, kPq}, {sim::kP010, kBt709}}};
-    constexpr uint32_t kContrast = 1;
+    constexpr int32_t kPercent = 70;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
         for (const auto& [video, output] : kShown)
             for (const bool isByUser : {false, true}) {
+                // Returns the first component of a pixel beside the layer.
                 const auto show = [&](bool hasLayer, bool isAdjusted) {
                     ProcessorApplication app(chip);
                     if (isAdjusted && isByUser) {
@@ -674,7 +700,8 @@ TEST(VideoProcessor, AppliesColorControlsEquallyWithAndWithoutSubtitles) {
                         PoolOf(*app.device.Library())
                             ->Flush(WorkerKind::CapabilityRequests, app.device.Library());
                     }
-                    if (isAdjusted && !isByUser) app.Set(&Table::SetFilter, kStream0, kContrast, kOn, 70);
+                    if (isAdjusted && !isByUser)
+                        app.Set(&Table::SetFilter, kStream0, kContrastFilter, kOn, kPercent);
                     app.Set(&Table::SetColorSpace, kStream0, video.second.number);
                     app.Set(&Table::SetOutputColorSpace, output.second.number);
                     const HostRect corner{48, 32, 64, 48};
@@ -692,12 +719,12 @@ TEST(VideoProcessor, AppliesColorControlsEquallyWithAndWithoutSubtitles) {
                 };
                 SCOPED_TRACE(testing::Message() << chip.family << ": " << video.first << " on "
                                                 << output.first << ", by the user: " << isByUser);
-                const double alone = show(false, true);
-                EXPECT_NEAR(show(true, true), alone, 0.01);
+                const double alone = show(/*hasLayer=*/false, /*isAdjusted=*/true);
+                EXPECT_NEAR(show(/*hasLayer=*/true, /*isAdjusted=*/true), alone, 0.01);
                 // A YUV output isn't adjusted to the user's settings, as the application that shows it does
                 // so.
                 const bool isChanged = !isByUser || !IsVideo(output.first);
-                EXPECT_EQ(std::abs(show(false, false) - alone) > 0.02, isChanged);
+                EXPECT_EQ(std::abs(show(/*hasLayer=*/false, /*isAdjusted=*/false) - alone) > 0.02, isChanged);
             }
 }
 

@@ -34,6 +34,7 @@ const std::vector<Wish>& Wishes() {
     // depend on statistics of the pictures.
     const std::pair<std::string, std::string> denoises{"CmMode_Denoise", "1"},
         keepsContrast{"CmMode_DynamicContrast", "0"};
+    // Columns: settings; index of the rate conversion; whether the feature needs statistics.
     static const std::vector<Wish> wishes{
         {{{"CmMode_Scaling", "64"}, {"CmMode_DetailEnhance", "1"}, denoises, keepsContrast}},
         {{{"CmMode_DetailEnhance", "2"}, {"CmMode_Denoise", "2"}, keepsContrast}},
@@ -78,7 +79,7 @@ public:
             {.width = 200, .height = 150, .format = sim::kArgb8888, .isProtected = isProtected});
         Bytes shown;
         for (uint32_t i = 0; i < 2 * kPictures; ++i, ++frame_) {
-            const uint32_t at = i / 2;
+            const uint32_t at = i / 2;  // two frames for each picture
             const DxxProcessorStream stream{.isEnabled = 1,
                                             .outputIndex = hasFields_ ? i % 2 : frame_,
                                             .pastFrames = at > 0,
@@ -122,7 +123,7 @@ protected:
     /// set.
     template <typename Check>
     static void ForEachWish(Check check) {
-        constexpr size_t kPart = 5;
+        constexpr size_t kPart = 5;  // the GPU families take turns: each tests every fifth case
         const bool areAll = std::getenv("MMD_ALL_WISHES") != nullptr;
         const auto chip = std::ranges::find(sim::kChipOfEachFamily, GetParam().family, &sim::Chip::family);
         const auto first = static_cast<size_t>(chip - sim::kChipOfEachFamily.begin()) % kPart;
@@ -142,7 +143,7 @@ TEST_P(ProtectedVideo, LooksLikeUnprotectedVideoWithEachFeature) {
     ForEachWish([](const Wish& wish, bool hasFields) {
         if (wish.needsStatistics) return;
         const auto show = [&](bool isProtected) {
-            return Player(GetParam(), wish, hasFields).Show(isProtected, 5);
+            return Player(GetParam(), wish, hasFields).Show(isProtected, /*seed=*/5);
         };
         EXPECT_EQ(show(true), show(false));
     });
@@ -153,12 +154,13 @@ TEST_P(ProtectedVideo, LeavesNoTraceInLaterVideosOrUnprotectedMemory) {
     ForEachWish([](const Wish& wish, bool hasFields) {
         // Two players show protected videos with different contents, and the same unprotected video. Whatever
         // differs then comes from the protected pictures.
+        constexpr uint32_t kSameSeed = 3;
         std::vector<Bytes> shown, memory;
         for (const uint32_t seed : {5u, 11u}) {
             Player video(GetParam(), wish, hasFields);
-            video.Show(true, seed);
-            shown.push_back(video.Show(false, 3));
-            video.Show(true, seed + 1);
+            video.Show(/*isProtected=*/true, seed);
+            shown.push_back(video.Show(/*isProtected=*/false, kSameSeed));
+            video.Show(/*isProtected=*/true, seed + 1);
             const std::vector<Bytes> plain = video.PlainMemory();
             if (memory.empty()) {
                 memory = plain;
@@ -172,8 +174,8 @@ TEST_P(ProtectedVideo, LeavesNoTraceInLaterVideosOrUnprotectedMemory) {
         // picture later. A real trace would be there each time.
         const auto showBehind = [&](uint32_t seed) {
             Player video(GetParam(), wish, hasFields);
-            video.Show(true, seed);
-            return video.Show(false, 3);
+            video.Show(/*isProtected=*/true, seed);
+            return video.Show(/*isProtected=*/false, kSameSeed);
         };
         for (int i = 0; i < 30 && shown[0] != shown[1]; ++i) shown = {showBehind(5), showBehind(11)};
         EXPECT_TRUE(shown[0] == shown[1]);
@@ -186,7 +188,8 @@ TEST(ProtectedPictures, ShowTiledLayersLikeUnprotectedPicturesDo) {
     constexpr uint32_t kWidth = ProcessorApplication::kWidth, kHeight = ProcessorApplication::kHeight;
     constexpr HostRect kCorner{0, 0, 40, 30};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
-        ProcessorApplication app(chip, ProcessorApplication::kContent, /*rateConversion=*/0, {}, true);
+        ProcessorApplication app(chip, ProcessorApplication::kContent, /*rateConversion=*/0, {},
+                                 /*isInTiles=*/true);
         app.Set(&Table::SetDestinationRect, kStream1, kOn, &kCorner);
         app.Set(&Table::SetAlpha, kStream1, kOn, 1.0f);
         const Ticket* const layer = app.Input(app.Surface(sim::kArgb8888, 200));
@@ -204,14 +207,14 @@ TEST(ProtectedPictures, ShowTiledLayersLikeUnprotectedPicturesDo) {
     }
 }
 
-/// The host refuses to begin or to end its mode for protected work; -1 refuses nothing.
+/// The host refuses to begin its mode for protected work (0) or to end it (1); -1 refuses nothing.
 TEST(ProtectedPictures, LookTheSameWhenTheHostRefusesOneModeChange) {
     std::vector<Bytes> shown;
     for (const int after : {-1, 0, 1}) {
-        Player video(sim::kChip143, {}, false);
+        Player video(sim::kChip143, {}, /*hasFields=*/false);
         if (after >= 0) video.bed.faults.Fail(sim::Callback::DxxSetContextMode, 1, after);
-        shown.push_back(video.Show(true, 5));
-        const Bytes plain = video.Show(false, 3);
+        shown.push_back(video.Show(/*isProtected=*/true, /*seed=*/5));
+        const Bytes plain = video.Show(/*isProtected=*/false, /*seed=*/3);
         shown.back().insert(shown.back().end(), plain.begin(), plain.end());
         EXPECT_TRUE(shown.back() == shown[0]) << after;
     }
@@ -233,7 +236,9 @@ TEST(ProtectedPictures, AreRefusedUntilTheHostSwitchesToProtectedMode) {
                     std::ranges::fill(app.device.View(video).Row(plane, y), std::byte(plane ? 128 : 126));
             const auto show = [&] { return app.Blit(app.Output(screen), {app.Input(video)}); };
             app.bed.faults.Fail(sim::Callback::DxxSetContextMode, times);
+            // Each refusal may cost a frame, but no more.
             for (int refused = 0; show() != 0; ++refused) ASSERT_LT(refused, times);
+            // The luma of 126 is a grey of 128 in RGB.
             EXPECT_EQ(app.PixelAt(screen, 30, 20), (ProcessorApplication::Color{128, 128, 128}));
         }
 }
@@ -278,8 +283,8 @@ TEST(ProtectedPictures, CannotBeCopiedToUnprotectedSurfaces) {
     };
     for (const uint32_t format : {sim::kYuy2, sim::kNv12, sim::kArgb8888})
         for (const uint32_t shown : {sim::kYuy2, sim::kNv12, sim::kArgb8888}) {
-            const sim::SurfaceHandle video = make(format, true, std::byte{200}),
-                                     screen = make(shown, false, kOld);
+            const sim::SurfaceHandle video = make(format, /*isProtected=*/true, std::byte{200}),
+                                     screen = make(shown, /*isProtected=*/false, kOld);
             EXPECT_NE(app.Blit(app.Output(screen), {app.Input(video)}), 0u) << format << " on " << shown;
             const std::span<const std::byte> bytes = app.device.View(screen).bytes;
             EXPECT_EQ(std::ranges::count(bytes, kOld), std::ssize(bytes));
@@ -296,7 +301,8 @@ TEST(ProtectedPictures, MayBeCopiedToUnprotectedSurfacesOnHostsWithoutProtectedM
         return device.CreateSurface(
             {.width = 64, .height = 48, .format = format, .isProtected = isProtected});
     };
-    const sim::SurfaceHandle video = make(sim::kNv12, true), screen = make(sim::kArgb8888, false);
+    const sim::SurfaceHandle video = make(sim::kNv12, /*isProtected=*/true),
+                             screen = make(sim::kArgb8888, /*isProtected=*/false);
     constexpr std::byte kOld{7};
     std::ranges::fill(device.View(screen).bytes, kOld);
     EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(video)}), 0u);

@@ -45,14 +45,16 @@ double CodeAt(ProcessorApplication& app, sim::SurfaceHandle screen, uint32_t for
 /// The left half of the layer is white, and the right half is transparent. From left to right, the brightness
 /// must fall from white to the video's, and not below.
 TEST(GraphicsLayers, FadeIntoTheVideoWithoutADarkEdgeWhenUpscaled) {
+    // Size of the layer, and the number of its columns that are white.
+    constexpr uint32_t kTextWidth = 16, kTextHeight = 12, kLetter = 8;
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const Output& output : kOutputs) {
             SCOPED_TRACE(testing::Message() << chip.family << ' ' << output.format << ' ' << output.space);
             ProcessorApplication app(chip);
-            const sim::SurfaceHandle layer =
-                app.device.CreateSurface({.width = 16, .height = 12, .format = sim::kArgb8888});
-            for (uint32_t y = 0; y < 12; ++y)
-                std::ranges::fill(app.device.View(layer).Row(0, y).subspan(0, 4 * 8), std::byte(255));
+            const sim::SurfaceHandle layer = app.device.CreateSurface(
+                {.width = kTextWidth, .height = kTextHeight, .format = sim::kArgb8888});
+            for (uint32_t y = 0; y < kTextHeight; ++y)
+                std::ranges::fill(app.device.View(layer).Row(0, y).subspan(0, 4 * kLetter), std::byte(255));
             const sim::SurfaceHandle screen = app.device.CreateSurface(
                 {.width = kWidth, .height = ProcessorApplication::kHeight, .format = output.format});
             app.Set(&DxxFunctionTable::SetOutputColorSpace, output.space);
@@ -60,6 +62,7 @@ TEST(GraphicsLayers, FadeIntoTheVideoWithoutADarkEdgeWhenUpscaled) {
             ASSERT_EQ(
                 app.Blit(app.Output(screen), {app.Input(app.Surface(sim::kNv12, 180)), app.Input(layer)}),
                 0u);
+            // The last pixel is the video alone, and the first one the white layer.
             const double video = CodeAt(app, screen, output.format, kWidth - 1);
             double last = CodeAt(app, screen, output.format, 0);
             EXPECT_GT(last, video + 3);
@@ -73,8 +76,9 @@ TEST(GraphicsLayers, FadeIntoTheVideoWithoutADarkEdgeWhenUpscaled) {
 }
 
 TEST(GraphicsLayers, FadeIntoTheVideoWithoutADarkEdgeWhenUpscaledInHalfFloat) {
+    // Size of the layer, and the number of its columns that are white.
     constexpr uint32_t kTextWidth = 16, kTextHeight = 12, kLetter = 8;
-    constexpr uint16_t kOne = 0x3C00;
+    constexpr uint16_t kOne = 0x3C00;  // 1.0 as a half float
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         SCOPED_TRACE(chip.family);
         ProcessorApplication app(chip);
@@ -87,6 +91,7 @@ TEST(GraphicsLayers, FadeIntoTheVideoWithoutADarkEdgeWhenUpscaledInHalfFloat) {
         app.Set(&DxxFunctionTable::SetAlpha, kStream1, kOn, 1.0f);
         ASSERT_EQ(app.Blit(app.Output(screen), {app.Input(app.Surface(sim::kNv12, 180)), app.Input(layer)}),
                   0u);
+        // The last pixel is the video alone, and the first one the white layer.
         const double video = CodeAt(app, screen, sim::kArgb8888, kWidth - 1);
         double last = CodeAt(app, screen, sim::kArgb8888, 0);
         EXPECT_GT(last, video + 3);
@@ -100,8 +105,11 @@ TEST(GraphicsLayers, FadeIntoTheVideoWithoutADarkEdgeWhenUpscaledInHalfFloat) {
 }
 
 /// The layer has one column in four with four times the brightness of white; the others are invisible.
+/// Downscaled 4:1, this is white all over.
 TEST(GraphicsLayers, KeepTheBrightnessOfFineLinesWhenDownscaledInHalfFloat) {
     constexpr uint32_t kRatio = 4;
+    constexpr uint32_t kLinearRgb = 1;  // colour space
+    // Red, green and blue of 4.0, and an alpha of 1.0, as half floats.
     constexpr std::array<uint16_t, 4> kLamp{0x4400, 0x4400, 0x4400, 0x3C00};
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         ProcessorApplication app(chip);
@@ -114,7 +122,7 @@ TEST(GraphicsLayers, KeepTheBrightnessOfFineLinesWhenDownscaledInHalfFloat) {
                 std::memcpy(&app.device.View(layer).Row(0, y)[sizeof(kLamp) * x], &kLamp, sizeof(kLamp));
         const sim::SurfaceHandle screen = app.device.CreateSurface(
             {.width = kWidth, .height = ProcessorApplication::kHeight, .format = kHalfFloat});
-        app.Set(&DxxFunctionTable::SetOutputColorSpace, 1u);
+        app.Set(&DxxFunctionTable::SetOutputColorSpace, kLinearRgb);
         app.Set(&DxxFunctionTable::SetAlpha, kStream1, kOn, 1.0f);
         ASSERT_EQ(app.Blit(app.Output(screen), {app.Input(app.Surface(sim::kNv12, 16)), app.Input(layer)}),
                   0u);
@@ -125,10 +133,10 @@ TEST(GraphicsLayers, KeepTheBrightnessOfFineLinesWhenDownscaledInHalfFloat) {
 
 /// In 4:2:0 outputs four pixels share a chroma sample. At odd positions some of them belong to the video, and
 /// others to the red layer. Fails if a sample isn't the mean of its pixels. Where the colour space has
-/// left-sited chroma
-/// (`isLeft`), the pixel before the pair contributes, too.
+/// left-sited chroma (`isLeft`), the pixel before the pair contributes, too.
 void ExpectSharedColors(uint32_t space, bool isLeft, uint32_t quarters = 0) {
-    constexpr int kSide = 5, kFilm = 128;
+    constexpr int kSide = 5;    // width and height of the layer
+    constexpr int kFilm = 128;  // Cr of the grey video
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const auto& [left, top] : {std::pair{20, 10}, {21, 11}, {22, 13}, {59, 27}, {0, 0}, {1, 2}}) {
             SCOPED_TRACE(testing::Message()
@@ -150,16 +158,21 @@ void ExpectSharedColors(uint32_t space, bool isLeft, uint32_t quarters = 0) {
             ASSERT_EQ(
                 app.Blit(app.Output(screen), {app.Input(app.Surface(sim::kNv12, 100)), app.Input(layer)}),
                 0u);
+            // How many of two pixels, from `pixel` on, belong to the layer, which begins at `first`.
             const auto overlap = [](int pixel, int first) {
                 return std::max(std::min(pixel + 2, first + kSide) - std::max(pixel, first), 0);
             };
             const auto redOf = [&](int x, int y) {
                 return std::to_integer<int>(app.device.View(screen).Row(1, uint32_t(y))[2 * size_t(x) + 1]);
             };
+            // A sample in the middle of the layer has its full colour.
             const int full = redOf((left + 2) / 2, (top + 2) / 2);
             EXPECT_GT(full, 200);
             for (int y = 0; y < 18; ++y)
                 for (int x = 0; x < 32; ++x) {
+                    // A sample is made of two pairs of pixels in each of two lines, so 8 pixels count. With
+                    // left siting, the first pair begins one pixel earlier: the pixel in the middle counts
+                    // twice. Else both pairs are the same.
                     // The first pixel of the frame is repeated for the missing one before it.
                     const int before = x == 0 && isLeft ? left == 0 ? 2 : 0 : overlap(2 * x - isLeft, left),
                               across = before + overlap(2 * x, left);
@@ -170,9 +183,9 @@ void ExpectSharedColors(uint32_t space, bool isLeft, uint32_t quarters = 0) {
 }
 
 TEST(GraphicsLayers, BlendSharedChromaSamplesWithTheVideoAtOddPositions) {
-    constexpr uint32_t kInTheMiddle = 5, kOnTheLeft = 6;
-    ExpectSharedColors(kInTheMiddle, false);
-    for (const uint32_t quarters : {0u, 1u, 2u}) ExpectSharedColors(kOnTheLeft, true, quarters);
+    constexpr uint32_t kInTheMiddle = 5, kOnTheLeft = 6;  // colour spaces, by their chroma siting
+    ExpectSharedColors(kInTheMiddle, /*isLeft=*/false);
+    for (const uint32_t quarters : {0u, 1u, 2u}) ExpectSharedColors(kOnTheLeft, /*isLeft=*/true, quarters);
 }
 
 /// Several scaled layers share an intermediate surface. Pixels next to each layer may hold anything, and must
@@ -186,6 +199,7 @@ TEST(GraphicsLayers, LookTheSameWhenAnotherUpscaledLayerIsAdded) {
                 const sim::SurfaceHandle letters = app.Surface(sim::kArgb8888, 0),
                                          screen = app.Surface(format, 0);
                 std::minstd_rand random(5);
+                // Fills all pixels outside `kept` with random values.
                 const auto paint = [&](const HostRect& kept) {
                     for (int y = 0; y < int(ProcessorApplication::kHeight); ++y)
                         for (int x = 0; x < int(kWidth); ++x)
@@ -205,9 +219,11 @@ TEST(GraphicsLayers, LookTheSameWhenAnotherUpscaledLayerIsAdded) {
                     app.Set(&DxxFunctionTable::SetDestinationRect, i + 1, kOn, &place);
                     shown.push_back(app.Input(letters));
                     ASSERT_EQ(app.Blit(app.Output(screen), shown), 0u);
+                    // The second frame has the same first layer, but other pixels around it.
                     paint(part);
                     for (uint32_t y = 0; y < kSide + 8; ++y) {
                         const auto row = app.device.View(screen).Row(0, y);
+                        // The part of the output with the first layer.
                         const auto first = row.first((kSide + 4) * (format == sim::kNv12 ? 1 : 4));
                         layers[i].insert(layers[i].end(), first.begin(), first.end());
                     }
@@ -221,6 +237,7 @@ TEST(GraphicsLayers, LookTheSameWhenAnotherUpscaledLayerIsAdded) {
 /// Each layer is downscaled horizontally only, and stored below the one before. Nothing of the wider layer
 /// may bleed into the narrower one.
 TEST(GraphicsLayers, ContainNoPixelsOfWiderLayersWhenDownscaled) {
+    // Source and destination rectangles: 6 columns become 1, and 24 become 3.
     constexpr HostRect kParts[]{{0, 0, 6, 1}, {0, 0, 24, 1}}, kPlaces[]{{10, 2, 11, 8}, {4, 10, 7, 46}};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         ProcessorApplication app(chip);
@@ -233,6 +250,7 @@ TEST(GraphicsLayers, ContainNoPixelsOfWiderLayersWhenDownscaled) {
             shown.push_back(app.Input(app.Surface(sim::kArgb8888, 255)));
         }
         ASSERT_EQ(app.Blit(app.Output(screen), shown), 0u);
+        // The second layer is white from top to bottom.
         for (const uint32_t y : {10u, 20u, 45u}) EXPECT_GT(app.PixelAt(screen, 5, y)[1], 250) << chip.family;
     }
 }

@@ -39,6 +39,7 @@ TEST(DownscaledThinLines, KeepTheirTotalBrightnessAtEveryPictureWidth) {
                 app.Set(&DxxFunctionTable::SetAlpha, kStream1, kOn, 1.0f);
                 ASSERT_EQ(app.Blit(app.Output(screen), shown), 0u);
                 for (const uint32_t line : lines) {
+                    // Add up the brightness around the line's position in the output.
                     const auto middle = uint32_t((line + 0.5) * size);
                     double light = 0;
                     for (uint32_t x = middle - kAside; x <= middle + kAside; ++x) {
@@ -46,6 +47,7 @@ TEST(DownscaledThinLines, KeepTheirTotalBrightnessAtEveryPictureWidth) {
                         light += green - kGround;
                         EXPECT_NEAR(blue, red, 2) << chip.family << " of " << width << " at " << x;
                     }
+                    // The line's contrast times the scaling ratio, within a fifth.
                     EXPECT_NEAR(light / (kLine - kGround) / size, 1, 0.2)
                         << chip.family << (isText ? " text" : " photo") << " of " << width << " at " << line;
                 }

@@ -25,6 +25,7 @@ namespace {
 
 // Most pictures here have a single colour, so a test reads one pixel or sample: `Row(0, 20)[20]` is byte 20
 // in line 20 of plane 0, which has luma or whole pixels. Plane 1 of NV12 and P010 has Cb and Cr in turn.
+// Videos have studio range: a luma of 16 is black, and 235 is white.
 //
 // Settings: `CmMode_X` says how feature X runs; 0 is off. If `QMXNextVideoSettings_NA` is 1, `X_ENABLE_DEF`
 // switches features on instead of the user's control panel: `FrameRateConv` interpolates frames,
@@ -44,7 +45,7 @@ TEST(VideoProcessor, CopiesFramesToDisplayPlanesWithASwizzledLayout) {
     for (const sim::Chip& chip : {sim::kChip141, sim::kChip142}) {
         SCOPED_TRACE(chip.family);
         Application app(chip);
-        constexpr uint32_t kPitch = 256;
+        constexpr uint32_t kPitch = 256;                         // bytes between two lines of the outputs
         const auto swizzle = [](uint32_t x) { return x ^ 64; };  // swaps blocks of 64 bytes in each line
         app.bed.gpu.GetMemory().SetTiles([&](uint64_t, uint32_t x, uint32_t y, uint32_t pitch) {
             return uint64_t{y} * pitch + swizzle(x);
@@ -52,7 +53,7 @@ TEST(VideoProcessor, CopiesFramesToDisplayPlanesWithASwizzledLayout) {
         const sim::SurfaceHandle video = app.Surface(sim::kNv12, 0);
         for (uint32_t y = 0; y < kHeight; ++y)
             for (uint32_t x = 0; x < kWidth; ++x) app.device.View(video).Row(0, y)[x] = std::byte(16 + x + y);
-        constexpr uint32_t kLinear = 0, kSwizzled = 9;
+        constexpr uint32_t kLinear = 0, kSwizzled = 9;  // layouts of the output
         const auto show = [&](uint32_t tiling) {
             const sim::SurfaceHandle screen = app.device.CreateSurface(
                 {.width = kWidth, .height = kHeight, .tiling = tiling, .isForUnderlay = true});
@@ -67,6 +68,8 @@ TEST(VideoProcessor, CopiesFramesToDisplayPlanesWithASwizzledLayout) {
                        record.height == kHeight;
             });
         };
+        // A frame needs an intermediate surface only for the swizzled output, and its bytes are those of the
+        // linear one in another order.
         const sim::SurfaceView plain = app.device.View(show(kLinear));
         EXPECT_EQ(countIntermediateSurfaces(), 0);
         const sim::SurfaceView swizzled = app.device.View(show(kSwizzled));
@@ -100,7 +103,7 @@ TEST(VideoProcessor, AppliesTheRectanglesLumaKeyAndContrastOfEachStream) {
 
         // The second video covers the frame, and its dark parts are keyed: the first one shows through, which
         // is black without contrast.
-        app.Set(&Table::SetDestinationRect, kStream1, 2, &corner);  // only 1 switches the rectangle on
+        app.Set(&Table::SetDestinationRect, kStream1, /*enable=*/2, &corner);  // only 1 switches it on
         app.Set(&Table::SetLumaKey, kStream1, kOn, 0.0f, 0.5f);
         app.Set(&Table::SetFilter, kStream0, kContrastFilter, kOn, 0);
         EXPECT_EQ(app.Blit(output, {video, second}), 0u);
@@ -152,16 +155,18 @@ TEST(VideoProcessor, ShowsRedVideoAsRedInEachRgbFormat) {
 /// has a slice for each eye.
 TEST(VideoProcessor, WritesTheRightViewOfASideBySideVideoOnlyInStereo) {
     Application app;
-    const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0, 2), video = app.Surface(sim::kNv12, 235);
+    const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0, /*count=*/2),
+                             video = app.Surface(sim::kNv12, 235);
     for (uint32_t row = 0; row < kHeight; ++row)
         std::ranges::fill(app.device.View(video).Row(0, row).subspan(kWidth / 2, kWidth / 2), std::byte{16});
     constexpr uint32_t kSideBySide = 1;
-    app.Set(&Table::SetStereoFormat, kStream0, kOn, kSideBySide, 1, 1, 0u, 0);
+    app.Set(&Table::SetStereoFormat, kStream0, kOn, kSideBySide, /*leftIsFirst=*/1, /*baseIsFirst=*/1,
+            /*flip=*/0u, /*offset=*/0);
     EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(video)}), 0u);
     EXPECT_EQ(app.PixelAt(screen, 60, 10), kWhite) << "only the first view";
     app.Set(&Table::SetStereoOutput, kOn);
     EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(video)}), kInvalidArgument) << "only one slice";
-    EXPECT_EQ(app.Blit(app.Output(screen, 2), {app.Input(video)}), 0u);
+    EXPECT_EQ(app.Blit(app.Output(screen, /*count=*/2), {app.Input(video)}), 0u);
     EXPECT_EQ(app.PixelAt(screen, 60, 10), kWhite);
     EXPECT_EQ(app.PixelAt({screen.resource, 1}, 20, 10), kBlack);
 }
@@ -184,12 +189,13 @@ TEST(VideoProcessor, LetsTheHostScaleRgbWhenADeveloperSettingAsksForIt) {
     }
 }
 
-/// The host opens a slice of a texture array first, and provides its address later.
+/// The host opens a slice of a texture array first, and provides its address later. Both developer settings
+/// for blits are tried.
 TEST(VideoProcessor, RefusesTextureSlicesWithoutMemory) {
     for (const char* const mode : {"0", "2"}) {
         Application app(sim::kChip110, Application::kContent, /*rateConversion=*/0,
                         {{"DX11_1_VpBltMode", mode}});
-        const sim::SurfaceHandle whole = app.Surface(sim::kArgb8888, 0, 2), bare{whole.resource, 1};
+        const sim::SurfaceHandle whole = app.Surface(sim::kArgb8888, 0, /*count=*/2), bare{whole.resource, 1};
         const DxxSliceArguments opened{.resource = *app.device.PlaceOf(whole.resource),
                                        .slice = bare.subresource,
                                        .width = kWidth,
@@ -204,6 +210,7 @@ TEST(VideoProcessor, RefusesTextureSlicesWithoutMemory) {
     }
 }
 
+/// The left view is white, and the right one is black. Both are halves of the same picture, or two pictures.
 TEST(VideoProcessor, WritesBothViewsOfEachStereoFormat) {
     enum Format : uint32_t { kSideBySide = 1, kTopAndBottom, kSeparate };
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
@@ -220,7 +227,8 @@ TEST(VideoProcessor, WritesBothViewsOfEachStereoFormat) {
             };
             if (format == kSideBySide) darken(0, kWidth / 2);
             if (format == kTopAndBottom) darken(kHeight / 2, 0);
-            app.Set(&Table::SetStereoFormat, kStream0, kOn, format, 1, 1, 0u, 0);
+            app.Set(&Table::SetStereoFormat, kStream0, kOn, format, /*leftIsFirst=*/1, /*baseIsFirst=*/1,
+                    /*flip=*/0u, /*offset=*/0);
             app.Set(&Table::SetStereoOutput, kOn);
             const DxxProcessorStream stream{.isEnabled = 1,
                                             .input = app.Input(video),
@@ -253,6 +261,7 @@ TEST(VideoProcessor, ToneMapsHdrVideoByThePeakBrightnessInItsMetadata) {
         };
         app.Set(&Table::SetOutputColorSpace, kPlain);
         app.Set(&Table::SetColorSpace, kStream0, kStudioPq);
+        // The same luma is shown brighter if the video has no brighter parts that need the display's range.
         const int narrow = greyFor(200), wide = greyFor(4000);
         EXPECT_GT(narrow, wide + 10);
         EXPECT_EQ(greyFor(200), narrow);
@@ -281,8 +290,8 @@ TEST(VideoProcessor, KeepsGreyNeutralAndBrightnessInOrderWithInvalidHdrMetadata)
                                   .white = {15635, 16450},
                                   .mostLuminance = 1000};
     struct Case {
-        const char* what;
-        void (*change)(DxxLightData& told);
+        const char* what;                    // for messages
+        void (*change)(DxxLightData& told);  // makes the metadata invalid
     };
     constexpr Case kCases[] = {
         {"all zeros", [](auto& told) { told = {}; }},
@@ -315,6 +324,7 @@ TEST(VideoProcessor, KeepsGreyNeutralAndBrightnessInOrderWithInvalidHdrMetadata)
             const Color first = app.PixelAt(screen, 20, 20);
             EXPECT_EQ(app.Blit(output, {bright}), 0u);
             const Color second = app.PixelAt(screen, 20, 20);
+            // The brighter luma is seen as brighter. Blue and red may differ a little from green.
             EXPECT_GT(second[1], first[1] + 5);
             EXPECT_NEAR(second[0], second[1], 12);
             EXPECT_NEAR(second[2], second[1], 12);
@@ -329,12 +339,13 @@ TEST(VideoProcessor, EnhancesContrastEquallyInEachRgbFormatAndPosition) {
     // The range of green values in a line of the output. `wanted`: mode of contrast enhancement, "0" for
     // none.
     const auto contrastOf = [&](uint32_t format, int32_t left, const char* wanted) {
-        Application app(sim::kChip130, {.inputWidth = kBigWidth, .inputHeight = kBigHeight}, 0,
-                        {{"CmMode_DynamicContrast", wanted}, {"VQOnDX11", "1"}});
+        Application app(sim::kChip130, {.inputWidth = kBigWidth, .inputHeight = kBigHeight},
+                        /*rateConversion=*/0, {{"CmMode_DynamicContrast", wanted}, {"VQOnDX11", "1"}});
         const auto make = [&](uint32_t kind) {
             return app.device.CreateSurface({.width = kBigWidth, .height = kBigHeight, .format = kind});
         };
         const sim::SurfaceHandle video = make(sim::kNv12), screen = make(format);
+        // Blocks of 8 x 8 pixels, with lumas from 90 to 149.
         for (uint32_t y = 0; y < kBigHeight; ++y) {
             const auto row = app.device.View(video).Row(0, y);
             for (uint32_t x = 0; x < kBigWidth; ++x) row[x] = std::byte(90 + (x / 8 * 7 + y / 8 * 13) % 60);
@@ -397,7 +408,8 @@ TEST(VideoProcessor, WritesBlackAs384AndWhiteAs894InBiasedTenBitRgb) {
     }
 }
 
-/// Orange, from and to each RGB format, with a black bar between two pictures.
+/// Orange, from and to each RGB format, with a black bar between two pictures. Biased RGB has black at 384
+/// and white at 894, plain RGB at 0 and 1023.
 TEST(VideoProcessor, ConvertsBetweenBiasedAndPlainTenBitRgb) {
     constexpr std::array<double, 3> kOrange{1, 0.5, 0};
     constexpr double kTenBits = 1023, kBlackStep = 384, kWhiteStep = 894;
@@ -418,7 +430,7 @@ TEST(VideoProcessor, ConvertsBetweenBiasedAndPlainTenBitRgb) {
                     };
                     const sim::SurfaceHandle picture = make(from), screen = make(to);
                     const auto [black, white] = rangeOf(from);
-                    uint32_t pixel = 3u << 30;
+                    uint32_t pixel = 3u << 30;  // opaque
                     for (uint32_t i = 0; i < 3; ++i)
                         pixel |= uint32_t(std::lround(black + kOrange[i] * (white - black))) << 10 * i;
                     for (uint32_t y = 0; y < kHeight; ++y)
@@ -429,10 +441,11 @@ TEST(VideoProcessor, ConvertsBetweenBiasedAndPlainTenBitRgb) {
                     app.Set(&Table::SetDestinationRect, kStream0, kOn, &left);
                     app.Set(&Table::SetDestinationRect, kStream1, kOn, &right);
                     EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(picture), app.Input(picture)}), 0u);
-                    for (const size_t x : {10, 30, 50}) {
+                    for (const size_t x : {10, 30, 50}) {  // the first picture, the bar, the second picture
                         std::memcpy(&pixel, &app.device.View(screen).Row(0, 20)[4 * x], sizeof(pixel));
                         const auto [darkest, brightest] = rangeOf(to);
                         for (uint32_t i = 0; i < 3; ++i) {
+                            // In studio range, the output has 16 for black and 235 for white, of 255.
                             const double code =
                                 space == kStudioRgb ? (16 + 219 * kOrange[i]) / 255 : kOrange[i];
                             const double wanted = darkest + (x == 30 ? 0 : code * (brightest - darkest));
@@ -446,7 +459,7 @@ TEST(VideoProcessor, ConvertsBetweenBiasedAndPlainTenBitRgb) {
 TEST(VideoProcessor, WritesTheSameHdrBrightnessInEachRgbFormat) {
     constexpr uint32_t kPqRgb = 12, kStudioPq = 13;  // colour spaces
     struct Case {
-        uint32_t format, greenShift, greenBits;
+        uint32_t format, greenShift, greenBits;  // position and size of green in a pixel
     };
     constexpr Case kCases[] = {{sim::kRgb2101010, 10, 10}, {sim::kArgb8888, 8, 8}, {sim::kAbgr8888, 8, 8}};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
@@ -534,6 +547,7 @@ TEST(VideoProcessor, ShowsEachFieldOnceAndInOrderAlsoAfterSeeks) {
                 for (uint32_t i = 0; i < part.size(); ++i) {
                     const auto& [number, hasFields] = part[i];
                     app.Set(&Table::SetFrameFormat, kStream0, uint32_t{hasFields});
+                    // The stream gets as many neighbours as the library asks for, if this part has them.
                     DxxProcessorStream stream{.isEnabled = 1, .input = inputs[i]};
                     stream.pastFrames = std::min(asked.pastFrames, i);
                     stream.past = &inputs[i - stream.pastFrames];
@@ -565,6 +579,7 @@ TEST(VideoProcessor, KeepsTheFullVerticalResolutionOfStaticInterlacedVideo) {
             std::ranges::fill(app.device.View(lines).Row(0, y), std::byte{200});
         const Ticket* const still = app.Input(lines);
         std::array<DxxProcessorStream, 2> streams{
+            // The lower layer, and the interlaced video with the same picture before and after it.
             {{.isEnabled = 1, .input = app.Input(app.Surface(sim::kNv12, 100))},
              {.isEnabled = 1,
               .pastFrames = 1,
@@ -593,6 +608,7 @@ TEST(VideoProcessor, SwitchesImprovementsOnAndOffWithAutomaticProcessing) {
             app.Set(&Table::SetAutoProcessing, kStream0, isOn);
             EXPECT_EQ(app.Blit(output, {picture}), 0u);
             AdapterCore& adapter = app.device.Library()->Adapter();
+            // The features in use change on another thread.
             adapter.Pool()->Flush(WorkerKind::CapabilityRequests, app.device.Library());
             adapter.Quality().WithEngine(
                 [&](CapabilityEngine& engine) { modes.push_back(engine.GetCurrentModes()); });
@@ -608,7 +624,7 @@ struct FieldsApplication : Application {
 
     FieldsApplication()
         : Application(sim::kChip120, {.frameFormat = kFields, .inputWidth = kWidth, .inputHeight = kHeight},
-                      0, {{"W7VideoExperience_ENABLE_DEF", "1"}}) {
+                      /*rateConversion=*/0, {{"W7VideoExperience_ENABLE_DEF", "1"}}) {
         Set(&Table::SetFrameFormat, kStream0, kFields);
     }
     bool Deinterlaces() {
@@ -642,12 +658,14 @@ TEST(VideoProcessor, TreatsAStreamWithExtremeCoordinatesAsTheLargest) {
 /// A grey wave pattern that moves to the left and never repeats.
 int WaveAt(double x) { return static_cast<int>(120 + 45 * std::sin(x / 7) + 45 * std::sin(x / 11.3)); }
 
-/// The video has 10 pictures, which move by 8 pixels each, for 20 frames. The movement in a frame is found by
-/// comparing it with the pattern in all positions; in interpolated frames, it's half way between two
-/// pictures.
+/// The video has 10 pictures, which move by 8 pixels each, for 20 frames. The movement in a frame is found
+/// by comparing it with the pattern in all positions; in interpolated frames, it's half way between two
+/// pictures. The output is two pictures late: the frame that comes with a new picture shows the one two
+/// before it.
 TEST(VideoProcessor, InterpolatesMotionAtTwiceTheVideosFrameRate) {
-    platform::ManualClock clock;  // with real time, a busy computer would look like a paused player
-    constexpr uint32_t kTwice = 2, kLarge = 320, kHigh = 192, kStep = 8;
+    platform::ManualClock clock;    // with real time, a busy computer would look like a paused player
+    constexpr uint32_t kTwice = 2;  // index of the rate conversion
+    constexpr uint32_t kLarge = 320, kHigh = 192, kStep = 8;
     Application app(sim::kChip130, Application::kContent, kTwice,
                     {{"QMXNextVideoSettings_NA", "1"}, {"FrameRateConv_ENABLE_DEF", "1"}});
     app.Set(&Table::SetAutoProcessing, kStream0, kOn);
@@ -671,10 +689,12 @@ TEST(VideoProcessor, InterpolatesMotionAtTwiceTheVideosFrameRate) {
         // A frame whose commands the host refuses isn't shown, and the following frames can't use its
         // pictures.
         constexpr uint32_t kRefused = 5;
-        if (frame == kRefused) app.bed.faults.Fail(sim::Callback::DxxCommitCommandBuffer, 1, 3);
+        if (frame == kRefused)
+            app.bed.faults.Fail(sim::Callback::DxxCommitCommandBuffer, /*times=*/1, /*after=*/3);
         ASSERT_EQ(app.Blit(output, std::span(&stream, 1), frame) != 0, frame == kRefused);
         app.device.Library()->Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, app.device.Library());
-        if (frame < 12) continue;
+        if (frame < 12) continue;  // until there are enough pictures after the refused frame
+        // Line 90 is compared, in which the pattern is shifted by 90 / 3.
         std::array<double, 160> errors{};  // for each movement in pixels
         for (uint32_t shift = 0; shift < errors.size(); ++shift)
             for (uint32_t x = 40; x < kLarge - 40; ++x)
@@ -714,8 +734,10 @@ TEST(VideoProcessor, ShowsInterpolatedFramesAtTheRightTimeAlsoAfterSeeks) {
                 }
             film.push_back(app.Input(video));
         }
-        uint32_t frame = 0, programs = 0, usual = 0;
+        uint32_t frame = 0, programs = 0;
+        uint32_t usual = 0;  // most programs of a frame before the missed one
         app.bed.gpu.Watch([&](const sim::ProgramStart&) { ++programs; });
+        // Each part begins with a seek to its first picture.
         for (const uint32_t first : {0u, 10u, 3u})
             for (uint32_t i = 0; i < 14; ++i) {
                 constexpr uint32_t kMissed = 9;
@@ -724,6 +746,7 @@ TEST(VideoProcessor, ShowsInterpolatedFramesAtTheRightTimeAlsoAfterSeeks) {
                     continue;
                 }
                 programs = 0;
+                // The time is counted in parts of a picture: there are `frames` parts in each.
                 const uint32_t time = i * pictures + ahead, moved = time * kStep / frames,
                                present = first + time / frames,
                                past = ahead != 0 ? std::min(present, asked.pastFrames) : 0;
@@ -739,6 +762,7 @@ TEST(VideoProcessor, ShowsInterpolatedFramesAtTheRightTimeAlsoAfterSeeks) {
                                                               app.device.Library());
                 if (i < kMissed && i + frames >= kMissed) usual = std::max(usual, programs);
                 EXPECT_TRUE(i != kMissed + 1 || programs <= 2 * usual) << programs;
+                // Find the shift of the wave pattern that suits the frame best, in line 30.
                 std::array<int, 160> errors{};
                 const auto line = app.device.View(screen).Row(0, 30);
                 for (uint32_t shift = 0; shift < errors.size(); ++shift)
@@ -749,7 +773,8 @@ TEST(VideoProcessor, ShowsInterpolatedFramesAtTheRightTimeAlsoAfterSeeks) {
                 EXPECT_NEAR(best, first * kStep + moved, i * pictures < frames ? kStep : 1)
                     << conversion << (ahead != 0 ? " by a clock" : "") << ", frame " << i
                     << " behind picture " << first;
-                // Chroma stays aligned with luma within a part of a pixel.
+                // Chroma stays aligned with luma: it fits better there than half a pixel to the left or
+                // right.
                 std::array<double, 3> misplaced{};
                 const auto colors = app.device.View(screen).Row(1, 15);
                 for (uint32_t x = 40; x < kLarge - 40; ++x)
@@ -764,8 +789,9 @@ TEST(VideoProcessor, ShowsInterpolatedFramesAtTheRightTimeAlsoAfterSeeks) {
 /// The history for interpolated frames must not be used after a seek. Stabilised videos still show their last
 /// pictures before they continue at the new position.
 TEST(VideoProcessor, StopsShowingOldPicturesAfterASeek) {
-    platform::ManualClock clock;  // with real time, a busy computer would look like a paused player
-    constexpr uint32_t kTwice = 2, kWide = 96, kHigh = 80, kFrames = 8;
+    platform::ManualClock clock;    // with real time, a busy computer would look like a paused player
+    constexpr uint32_t kTwice = 2;  // index of the rate conversion
+    constexpr uint32_t kWide = 96, kHigh = 80, kFrames = 8;
     constexpr uint32_t kLate = 2;  // frames by which stabilisation delays a video
     for (const uint32_t rate : {0u, kTwice}) {
         SCOPED_TRACE(rate);
@@ -782,6 +808,7 @@ TEST(VideoProcessor, StopsShowingOldPicturesAfterASeek) {
         const sim::SurfaceHandle screen = make(sim::kArgb8888, 0);
         const Ticket *const output = app.Output(screen), *const dark = app.Input(make(sim::kNv12, 60)),
                             *const bright = app.Input(make(sim::kNv12, 200));
+        // The seek goes from a dark to a bright scene, and frames are counted from 0 again.
         for (const Ticket* const picture : {dark, bright})
             for (uint32_t frame = 0; frame < kFrames; ++frame) {
                 const DxxProcessorStream stream{.isEnabled = 1, .outputIndex = frame, .input = picture};
@@ -797,8 +824,9 @@ TEST(VideoProcessor, StopsShowingOldPicturesAfterASeek) {
 
 /// Players reuse a few surfaces, and some count frames on over a seek, so neither reveals it.
 TEST(VideoProcessor, StopsShowingOldPicturesAfterASeekWithReusedSurfaces) {
-    platform::ManualClock clock;  // with real time, a busy computer would look like a paused player
-    constexpr uint32_t kTwice = 2, kWide = 96, kHigh = 80;
+    platform::ManualClock clock;    // with real time, a busy computer would look like a paused player
+    constexpr uint32_t kTwice = 2;  // index of the rate conversion
+    constexpr uint32_t kWide = 96, kHigh = 80;
     constexpr int kJump = 8;  // number of the first picture after the seek
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130}) {
         Application app(chip, {.inputWidth = kWide, .inputHeight = kHigh, .outputRate = {60, 1}}, kTwice,
@@ -819,7 +847,9 @@ TEST(VideoProcessor, StopsShowingOldPicturesAfterASeekWithReusedSurfaces) {
             for (uint32_t y = 0; y < kHigh; ++y)
                 std::ranges::fill(app.device.View(surface).Row(0, y), std::byte(isNewScene ? 200 : 60));
         };
-        for (size_t i = 0; i < 2; ++i) decode(i, false);
+        // The player decodes two pictures ahead. The scene before the seek is dark, the one after it is
+        // bright.
+        for (size_t i = 0; i < 2; ++i) decode(i, /*isNewScene=*/false);
         for (uint32_t frame = 0; frame < 4 * kJump; ++frame) {
             const size_t picture = frame / 2;
             const bool isNewScene = picture >= kJump;
@@ -899,7 +929,8 @@ TEST(VideoProcessor, RefusesSurfacesOfOtherDevices) {
         const sim::SurfaceHandle surface =
             other.CreateSurface({.width = kWidth, .height = kHeight, .format = format});
         const DxxInputViewArguments arguments{.resource = other.PlaceOf(surface.resource), .count = 1};
-        EXPECT_EQ(other.Call(&Table::CreateInputView, &arguments, &view, HostHandle{5}), 0u);
+        constexpr HostHandle kHandle{5};  // only the host uses it
+        EXPECT_EQ(other.Call(&Table::CreateInputView, &arguments, &view, kHandle), 0u);
     };
     Ticket video{}, screen{};
     viewOf(sim::kNv12, video);
@@ -922,13 +953,14 @@ TEST(VideoProcessor, ReportsSupportedFormatsColorConversionsAndFilterRanges) {
     // Direct3D 11's numbers of formats and colour spaces.
     constexpr uint32_t kBgra = 87, kP010 = 104, kNv12 = 103, k420Opaque = 106, kRgb10 = 24, kFloat32 = 2;
     constexpr uint32_t kRgb = 0, kBt709 = 8, kPqRgb = 12, kPq = 13, kHlg = 18;
-    constexpr uint32_t kAsInput = 1, kAsBoth = 3;
+    constexpr uint32_t kAsInput = 1, kAsBoth = 3;  // flags: 2 is for outputs
     EXPECT_EQ(uses(kBgra), kAsBoth);
     EXPECT_EQ(uses(k420Opaque), kAsInput);
     EXPECT_EQ(uses(kP010), kAsBoth);
     EXPECT_EQ(uses(kFloat32), 0u);
     const auto converts = [&](uint32_t from, uint32_t fromColors, uint32_t to, uint32_t toColors) {
-        DxxColorConversion conversion{from, fromColors, to, toColors, 7};
+        constexpr uint32_t kNoAnswer = 7;
+        DxxColorConversion conversion{from, fromColors, to, toColors, kNoAnswer};
         app.device.Call(&Table::CheckColorConversion, &app.enumerator, &conversion);
         return conversion.isSupported;
     };
@@ -939,7 +971,7 @@ TEST(VideoProcessor, ReportsSupportedFormatsColorConversionsAndFilterRanges) {
     EXPECT_EQ(converts(kBgra, kRgb, kBgra, kRgb), 0u);
     DxxFilterRange range;
     app.device.Call(&Table::GetFilterRange, &app.enumerator, kContrastFilter, &range);
-    EXPECT_EQ(range.most, 200);
+    EXPECT_EQ(range.most, 200);  // percent
     EXPECT_EQ(range.usual, 100);
     DxxProcessorCaps caps;
     app.device.Call(&Table::GetProcessorCaps, &app.enumerator, &caps);
@@ -956,7 +988,7 @@ TEST(VideoProcessor, OffersP010OutputOnlyOnGpusThatSupportP010) {
         constexpr uint32_t kP010 = 104, kRgb10 = 24;          // Direct3D 11's numbers of formats
         constexpr uint32_t kBt2020Rgb = 17, kBt2020Yuv = 10;  // and of colour spaces
         app.device.Call(&Table::CheckProcessorFormat, &app.enumerator, kP010, &uses);
-        DxxColorConversion conversion{kRgb10, kBt2020Rgb, kP010, kBt2020Yuv, 7};
+        DxxColorConversion conversion{kRgb10, kBt2020Rgb, kP010, kBt2020Yuv, /*isSupported=*/7};
         app.device.Call(&Table::CheckColorConversion, &app.enumerator, &conversion);
         EXPECT_EQ(conversion.isSupported, uses == 0 ? 0u : 1u) << chip.family;
     }
@@ -993,7 +1025,7 @@ TEST(VideoProcessor, DerivesLeftOrTopLeftChromaSitingFromTheColorSpace) {
 /// GPUs of family 110 deinterlace a picture without its neighbours.
 TEST(VideoProcessor, ReportsDeinterlacingModesAndHowManyOtherPicturesTheyNeed) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
-        Application app(chip, {.frameFormat = 1, .inputWidth = kWidth, .inputHeight = kHeight});
+        Application app(chip, {.frameFormat = kTopFieldFirst, .inputWidth = kWidth, .inputHeight = kHeight});
         DxxRateConversion told;
         app.device.Call(&Table::GetRateConversion, &app.enumerator, 0u, &told);
         const bool hasNeighbours = chip.family != 110;
@@ -1073,7 +1105,7 @@ TEST(VideoProcessor, CallsTheApplicationsFeatureProviderForEachFrame) {
 /// are downscaled.
 TEST(VideoProcessor, IgnoresThePixelsAlphaWithoutAStreamAlpha) {
     constexpr int32_t kSide = 50;
-    constexpr uint32_t kSeen = 0x806020;
+    constexpr uint32_t kSeen = 0x806020, kTranslucent = 0x40u << 24;  // colour and alpha of the pixels
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
         for (const uint32_t side : {50u, 60u, 100u, 200u}) {
             SCOPED_TRACE(testing::Message() << chip.family << ", " << side);
@@ -1082,7 +1114,7 @@ TEST(VideoProcessor, IgnoresThePixelsAlphaWithoutAStreamAlpha) {
                                          {.width = side, .height = side, .format = sim::kArgb8888}),
                                      screen = app.device.CreateSurface(
                                          {.width = kSide, .height = kSide, .format = sim::kArgb8888});
-            const std::vector<uint32_t> row(side, 0x40 << 24 | kSeen);
+            const std::vector<uint32_t> row(side, kTranslucent | kSeen);
             for (uint32_t y = 0; y < side; ++y)
                 std::ranges::copy(std::as_bytes(std::span(row)), app.device.View(picture).Row(0, y).begin());
             const HostRect all{0, 0, static_cast<int32_t>(side), static_cast<int32_t>(side)},
