@@ -50,7 +50,8 @@ TEST(JpegDecodeSubmitter, DecodesImagesOnEachGpuWithAJpegEngine) {
         ASSERT_EQ(stream.submitter.Init(handle), Status::Ok);
         constexpr bool kIsPicture = true;
         EXPECT_EQ(stream.submitter.Submit(stream.submission, !kIsPicture), Status::Ok);
-        EXPECT_TRUE(stream.bed.journal.submissions.empty());
+        EXPECT_TRUE(stream.bed.journal.submissions.empty())
+            << "this engine needs no messages to open a stream";
         stream.submitter.SetMarkDecoded(true);
         EXPECT_EQ(stream.Submit(), Status::Ok);
         EXPECT_EQ(stream.Result(), stream.expected);

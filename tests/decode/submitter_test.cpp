@@ -100,6 +100,8 @@ TEST_P(DecodeSubmitterOnEachGpu, DecodesPictures) {
     constexpr size_t kPictureNumber = 4;  // offset in the feedback buffer
     EXPECT_EQ(sim::ReadU32(feedback, kPictureNumber), 77u);
     const TestPicture expected{static_cast<uint8_t>(EngineCodec::Vc1), 77, sim::Crc32(bitstream)};
+    // The engine draws a test picture, which has the codec, the picture's number and a checksum of the
+    // bitstream.
     const uint32_t pitch = stream.Target().MainPlane()->pitch;
     EXPECT_EQ(TestPicture::Read(stream.Look(stream.Target()), pitch, Stream::kWidth), expected);
 }
@@ -132,6 +134,7 @@ TEST_P(DecodeSubmitterOnEachGpu, PassesTheAddressOfEachBufferToTheGpu) {
     for (const auto& [use, buffer] : kUses) {
         expected[use] = stream.AddPicture(buffer).MainPlane()->GetGpuAddress();
     }
+    // The data may begin after the start of two of the buffers.
     stream.submission.bitstreamOffset = 0x140;
     stream.submission.externalOffset = 0x80;
     expected[EngineBuffer::Bitstream] += 0x140;
@@ -145,7 +148,7 @@ TEST_P(DecodeSubmitterOnEachGpu, PassesTheAddressOfEachBufferToTheGpu) {
     ASSERT_EQ(stream.Submit(), Status::Ok);
     const DecodeCaps& caps = stream.environment.caps;
     if (caps.Has(BufferTable)) expected.erase(kDeblocking);  // the table of buffers has no entry for this one
-    const size_t allocations = expected.size() + caps.Has(ArrayOfTextures);
+    const size_t allocations = expected.size() + caps.Has(ArrayOfTextures);  // with the reference
     if (caps.Has(EndsJobs)) expected[EngineBuffer::EndOfJob] = 0;
     EXPECT_EQ(found, expected);
 
@@ -187,6 +190,8 @@ TEST(DecodeSubmitter, MarksTargetsAsDecodedOrExternal) {
     std::array<std::byte, 24> record;
     record.fill(std::byte{9});
     target.Blobs().SetBlob(0, record);
+    // Submits a picture. Fails if the first two bytes of the record aren't `decoded` and `external`, or if
+    // the CPU's access to the target isn't as expected.
     const auto submitAndExpect = [&](int decoded, int external, bool accessible) {
         stream.PreparePicture(1);
         ASSERT_EQ(stream.Submit(), Status::Ok);
@@ -195,6 +200,7 @@ TEST(DecodeSubmitter, MarksTargetsAsDecodedOrExternal) {
         EXPECT_TRUE(std::ranges::equal(target.Blobs().Blob(0), record));
         EXPECT_EQ(target.NeedsCpuCopy(), accessible);
     };
+    // Without a request, the first byte keeps its old value (9).
     submitAndExpect(9, 0, false);
     stream.submitter.SetMarkDecoded(true);
     stream.submitter.SetHostNotify(true);
