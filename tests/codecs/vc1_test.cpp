@@ -31,13 +31,13 @@ void WriteBlocks(BitWriter& out, uint32_t brighter, uint32_t rows, bool choosesP
     out.Bits(0, 2);   // tables for AC coefficients
     out.Flag(false);  // table for DC coefficients
     for (uint32_t block = 0; block < kColumns * rows; ++block) {
-        out.Flag(true);  // no AC coefficients
-        if (choosesPrediction) out.Flag(false);
+        out.Flag(true);                          // no AC coefficients
+        if (choosesPrediction) out.Flag(false);  // no AC prediction
         if (block == 0) {
-            out.Bits(1, brighter == 1 ? 2 : 4);
-            out.Flag(false);
+            out.Bits(1, brighter == 1 ? 2 : 4);  // a DC difference of 1 or 2
+            out.Flag(false);                     // its sign: brighter
         } else {
-            out.Flag(true);
+            out.Flag(true);  // no DC difference
         }
         // no DC difference in the other five blocks
         out.Bits(7, 3);
@@ -98,12 +98,13 @@ std::vector<int> Decode(sim::Vc1Picture& decoder, uint32_t profile, uint32_t str
     content.height = kHeight;
     content.record.resize(36);
     // offsets in the engine's record
-    constexpr size_t kProfile = 0, kSequence = 8, kTools = 12, kStructure = 16, kForward = 28, kBackward = 30;
+    constexpr size_t kProfile = 0, kSequence = 8, kTools = 12, kStructure = 16, kChromaFormat = 20,
+                     kForward = 28, kBackward = 30;
     PutU32(content.record, kProfile, profile);
     PutU32(content.record, kTools, kFastChromaVectors);  // the simple profile needs it
     PutU32(content.record, kSequence, structure == kFrame ? 0 : kInterlaced);
     PutU32(content.record, kStructure, structure);
-    PutU32(content.record, 20, 1);
+    PutU32(content.record, kChromaFormat, 1);  // 4:2:0
     PutU16(content.record, kForward, forward);
     PutU16(content.record, kBackward, kNoSurface);
     data.resize((data.size() + 127) / 128 * 128);
