@@ -51,7 +51,8 @@ struct ConverterBed : DecodeBed {
     }
     OwnedSurface Create(SurfaceFormat format, uint32_t width = 320, uint32_t height = 192) {
         OwnedSurface surface;
-        EXPECT_EQ(CreateSurface(environment.device, surface, width, height, format, PictureRequest(false)),
+        EXPECT_EQ(CreateSurface(environment.device, surface, width, height, format,
+                                PictureRequest(/*isProtected=*/false)),
                   Status::Ok);
         return surface;
     }

@@ -142,7 +142,7 @@ TEST(DecodeTarget, RefusesScaledOutputIfItsFieldsAreStoredSeparately) {
     EXPECT_EQ(WriteScaledTargetDescription(stacked.environment, *stacked.target, stacked.message),
               Status::Ok);
     EXPECT_EQ(stacked.target->GetFormat(), NV12);
-    WriteTargetDescription(stacked.environment, *stacked.target, false, stacked.message);
+    WriteTargetDescription(stacked.environment, *stacked.target, /*omitsOneValue=*/false, stacked.message);
     EXPECT_EQ(WriteScaledTargetDescription(stacked.environment, *stacked.target, stacked.message),
               Status::Failed)
         << "the surface has separate fields from an earlier picture";

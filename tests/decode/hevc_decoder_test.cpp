@@ -154,7 +154,7 @@ TEST(HevcDecoder, AllocatesMemoryByPictureSizeBitDepthAndReferences) {
 
 /// Each change applies to all later pictures, so the next one needs no reset for it.
 TEST(HevcDecoder, NeedsAResetWhenPicturesNeedADifferentAmountOfMemory) {
-    Stream stream({}, true, 640, 384);
+    Stream stream({}, /*isTenBit=*/true, 640, 384);
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     HostHevcParameters& parameters = stream.parameters;
     struct Case {
@@ -206,7 +206,7 @@ TEST(HevcDecoder, RefusesPicturesWithInvalidBuffers) {
         {"huge blocks", withParameters([](auto& host) { host.log2MinCodingBlockMinus3 = 252; })},
     };
     for (const Case& test : cases) {
-        Stream stream({}, false, 320, 192);
+        Stream stream({}, /*isTenBit=*/false, 320, 192);
         ASSERT_EQ(stream.decoder.Init(), Status::Ok);
         ASSERT_EQ(stream.decoder.BeginPicture(), Status::Ok);
         EXPECT_EQ(test.send(stream), Status::Failed) << test.name;
@@ -217,7 +217,7 @@ TEST(HevcDecoder, RefusesPicturesWithInvalidBuffers) {
 }
 
 TEST(HevcDecoder, RefusesPicturesUntilTheirScalingListsArrive) {
-    Stream stream({}, false, 320, 192);
+    Stream stream({}, /*isTenBit=*/false, 320, 192);
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     stream.parameters.tools.scalingLists = 1;
     EXPECT_EQ(stream.Decode(), DecoderBase::kPictureIncomplete);
@@ -232,7 +232,7 @@ TEST(HevcDecoder, PassesTheTargetsBitDepthToTheGpu) {
     // Parts of a message of three items, in bytes: header, list of items, and two of the items.
     constexpr size_t kHeader = 40, kItemList = 3 * 16, kPictureItem = 188, kHevcItem = 276;
     for (const DecodeFeatures& features : {DecodeFeatures{HevcMark}, DecodeFeatures{ItemMessage}}) {
-        Stream stream({.features = features}, true, 336, 192);
+        Stream stream({.features = features}, /*isTenBit=*/true, 336, 192);
         // Decodes a picture. Fails if the engine gets other flags for the depth of its output and of its
         // scaled output. Without scaling, the latter are 0.
         const auto expectDepth = [&](uint32_t output, uint32_t scaledOutput) {
@@ -263,14 +263,14 @@ TEST(HevcDecoder, PassesTheTargetsBitDepthToTheGpu) {
         stream.MakeTarget(336, 192, SurfaceFormat::P010);
         expectDepth(kAsCoded, 0);
     }
-    Stream eightBits({}, false, 320, 192);
+    Stream eightBits({}, /*isTenBit=*/false, 320, 192);
     ASSERT_EQ(eightBits.decoder.Init(), Status::Ok);
     ASSERT_EQ(eightBits.Decode(), Status::Ok);
     EXPECT_EQ(ReadU32(eightBits.Record().subspan(kOutputDepth), 0), 0u);
 }
 
 TEST(HevcDecoder, SendsScalerCoefficientsToTheGpu) {
-    Stream stream({.features = {ScalerTable}}, false, 640, 384);
+    Stream stream({.features = {ScalerTable}}, /*isTenBit=*/false, 640, 384);
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     EXPECT_EQ(stream.decoder.PrepareScaler(641, 192), Status::NotSupported) << "wider than the picture";
     ASSERT_EQ(stream.decoder.PrepareScaler(320, 192), Status::Ok);
@@ -281,13 +281,13 @@ TEST(HevcDecoder, SendsScalerCoefficientsToTheGpu) {
     const auto sent = stream.Look(DecodeBuffer::ScalerCoefficients).first(filters.Bytes().size());
     EXPECT_TRUE(std::ranges::equal(sent, filters.Bytes()));
 
-    Stream without({}, false, 640, 384);
+    Stream without({}, /*isTenBit=*/false, 640, 384);
     EXPECT_EQ(without.decoder.PrepareScaler(320, 192), Status::NotSupported);
 }
 
 /// Reports to the application have space only for the lower 16 bits of the picture's number.
 TEST(HevcDecoder, ReturnsStatusReportsOfDecodedPictures) {
-    Stream stream({}, false, 320, 192);
+    Stream stream({}, /*isTenBit=*/false, 320, 192);
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     stream.parameters.feedbackNumber = 0x12345;
     stream.parameters.picture = {.index = 3, .mark = 1};
@@ -303,7 +303,7 @@ TEST(HevcDecoder, ReturnsStatusReportsOfDecodedPictures) {
 }
 
 TEST(HevcDecoder, DecodesWithoutHeapAllocationsOnceWarmedUp) {
-    Stream stream({}, false, 320, 192);
+    Stream stream({}, /*isTenBit=*/false, 320, 192);
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     const auto step = [&] { ASSERT_EQ(stream.Decode(), Status::Ok); };
     EXPECT_EQ(AllocationsOnceSteady(step), 0u);

@@ -77,7 +77,7 @@ TEST(IdctDecoder, RefusesVc1MacroblocksWithoutDeblockingData) {
     EXPECT_EQ(SendMacroblocks(stream, 8, Bytes(40)), Status::Ok);
     EXPECT_EQ(stream.decoder->EndPicture(*stream.target), DecoderBase::kPictureIncomplete)
         << "macroblocks without deblocking data don't count";
-    EXPECT_EQ(SendMacroblocks(stream, 8, Bytes(40), true), Status::Ok);
+    EXPECT_EQ(SendMacroblocks(stream, 8, Bytes(40), /*hasDeblocking=*/true), Status::Ok);
     const MessageView message = stream.End();
     EXPECT_EQ(message.GetCodec(), sim::Codec::Vc1Blocks);
     EXPECT_EQ(std::pair(message.Width(), message.Height()), std::pair(64u, 32u));

@@ -47,14 +47,14 @@ struct Application : SubmissionBed {
 
     VideoSurface& MakeTarget(uint32_t width = kWidth, uint32_t height = kHeight) {
         EXPECT_EQ(CreateSurface(device, targets.emplace_back(), width, height, SurfaceFormat::NV12,
-                                PictureRequest(false)),
+                                PictureRequest(/*isProtected=*/false)),
                   Status::Ok);
         return *targets.back();
     }
     Status Decode(VideoSurface& target, uint32_t number) {
         Fill(DecodeBuffer::Message, {{std::byte(number)}});
         submission[DecodeBuffer::Target] = &target;
-        return submitter.Submit(submission, true);
+        return submitter.Submit(submission, /*isPicture=*/true);
     }
 
     /// Locks the target, and returns the number that the CPU reads at the end of the last row; 0 if the lock
@@ -68,7 +68,7 @@ struct Application : SubmissionBed {
         const HostLockArguments unlock;
         bed.Entries().UnlockSurface(&device, target.GetTicket(), &unlock);
     }
-    /// As `Read`, but unlocks the target.
+    /// As `Read`, but also unlocks the target.
     uint32_t ReadOnce(VideoSurface& target, uint32_t width = kWidth, uint32_t height = kHeight) {
         const uint32_t number = Read(target, width, height);
         Unlock(target);
@@ -339,9 +339,10 @@ TEST(CpuCopiesOfDecodedPictures, MatchTheLastPictureAfterRandomCalls) {
                 case 1:  // replace a target
                     held[index] = {};
                     target.reset();
-                    ASSERT_EQ(CreateSurface(application.device, target, Application::kWidth,
-                                            Application::kHeight, SurfaceFormat::NV12, PictureRequest(false)),
-                              Status::Ok);
+                    ASSERT_EQ(
+                        CreateSurface(application.device, target, Application::kWidth, Application::kHeight,
+                                      SurfaceFormat::NV12, PictureRequest(/*isProtected=*/false)),
+                        Status::Ok);
                     break;
                 case 2: application.bed.gpu.Hold(); break;
                 case 3: application.bed.gpu.Release(); break;

@@ -177,9 +177,9 @@ TEST(Mpeg2Decoder, RefusesTargetsThatAreTooLowForBothFields) {
     EXPECT_EQ(stream.SendParameters(parameters), Status::Ok);
     EXPECT_EQ(stream.SendSlice(kData), Status::Ok);
     OwnedSurface lower;
-    ASSERT_EQ(
-        CreateSurface(stream.environment.device, lower, 64, 32, SurfaceFormat::NV12, PictureRequest(false)),
-        Status::Ok);
+    ASSERT_EQ(CreateSurface(stream.environment.device, lower, 64, 32, SurfaceFormat::NV12,
+                            PictureRequest(/*isProtected=*/false)),
+              Status::Ok);
     stream.decoder->SetOutputSurface(lower.get());
     EXPECT_EQ(stream.decoder->EndPicture(*lower), Status::Failed) << "half as high as a frame";
     stream.decoder->SetOutputSurface(stream.target.get());

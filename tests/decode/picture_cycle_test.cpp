@@ -24,7 +24,7 @@ public:
     SimpleDecoder(const DecodeBed& bed, uint32_t width, uint32_t height)
         : VldDecoderBase(bed.environment, EngineCodec::NewH264, width, height) {
         AddPictureBuffer(DecodeBuffer::Matrices, matrices_);
-        AddPictureBuffer(DecodeBuffer::ScalerCoefficients, coefficients_, true);
+        AddPictureBuffer(DecodeBuffer::ScalerCoefficients, coefficients_, /*onlyScaled=*/true);
     }
 
     bool internalTargets = false;
@@ -100,7 +100,7 @@ struct Stream {
                     uint32_t height = 240, bool swaps = false)
         : bed({.features = features, .swapsBitstreamBytes = swaps}, config), decoder(bed, width, height) {
         EXPECT_EQ(CreateSurface(*bed.dx9.Library(), target, width, height, SurfaceFormat::NV12,
-                                PictureRequest(false)),
+                                PictureRequest(/*isProtected=*/false)),
                   Status::Ok);
         decoder.SetOutputSurface(target.get());
     }
@@ -378,7 +378,7 @@ TEST(BitstreamDecoder, ReallocatesReferenceMemoryForLargerPictures) {
     // each pixel) and work (10 for each column).
     stream.target.reset();
     ASSERT_EQ(CreateSurface(*stream.bed.dx9.Library(), stream.target, 640, 480, SurfaceFormat::NV12,
-                            PictureRequest(false)),
+                            PictureRequest(/*isProtected=*/false)),
               Status::Ok);
     ASSERT_EQ(stream.decoder.BeginPicture(), Status::Ok);
     ASSERT_EQ(stream.Send(SurfaceFormat::PictureParamsData, WordsOf(3, 640, 480)), Status::Ok);
@@ -464,7 +464,7 @@ TEST(BitstreamDecoder, RefusesLargerPicturesUntilItIsReset) {
 
     stream.decoder.references = {.index = 1};  // and refers to the first one
     ASSERT_EQ(CreateSurface(*stream.bed.dx9.Library(), stream.target, 640, 480, SurfaceFormat::NV12,
-                            PictureRequest(false)),
+                            PictureRequest(/*isProtected=*/false)),
               Status::Ok);
     const auto send = [&] {
         EXPECT_EQ(stream.decoder.BeginPicture(), Status::Ok);

@@ -220,9 +220,9 @@ TEST(DecodeSession, PassesTheApplicationsExternalBufferToTheGpu) {
     stream.bed.gpu.SetEngine(sim::Engine::Decode, std::make_unique<Listener>(notes));
     ASSERT_EQ(stream.Create(), Status::Ok);
     OwnedSurface buffer;
-    ASSERT_EQ(
-        CreateSurface(stream.environment.device, buffer, 1024, 1, SurfaceFormat::X8, PictureRequest(false)),
-        Status::Ok);
+    ASSERT_EQ(CreateSurface(stream.environment.device, buffer, 1024, 1, SurfaceFormat::X8,
+                            PictureRequest(/*isProtected=*/false)),
+              Status::Ok);
     // The arguments are the buffer's index, an offset in bytes, and the surface.
     EXPECT_EQ(session.SetExternalBuffer(0, 64, nullptr), Status::Failed);
     EXPECT_EQ(session.SetExternalBuffer(DecodeSession::kExternalBuffers, 64, buffer.get()), Status::Failed);

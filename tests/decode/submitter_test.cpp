@@ -38,7 +38,7 @@ struct Stream : SubmissionBed {
     ~Stream() { submitter.Release(); }
 
     VideoSurface& Target() { return *submission[DecodeBuffer::Target]; }
-    Status Submit() { return submitter.Submit(submission, true); }
+    Status Submit() { return submitter.Submit(submission, /*isPicture=*/true); }
 
     /// Opens the stream of the engine.
     Status Open() {
@@ -50,7 +50,7 @@ struct Stream : SubmissionBed {
         Fill(DecodeBuffer::Message, create);
         DecodeSubmission opening;
         opening[DecodeBuffer::Message] = submission[DecodeBuffer::Message];
-        return submitter.Submit(opening, false);
+        return submitter.Submit(opening, /*isPicture=*/false);
     }
     /// Fills the submission's buffers for a picture.
     void PreparePicture(uint32_t number, std::span<const std::byte> bitstream = {}) {
@@ -60,7 +60,7 @@ struct Stream : SubmissionBed {
         message.Set(Field::Width, kWidth);
         message.Set(Field::Height, kHeight);
         message.Set(Field::BitstreamBytes, static_cast<uint32_t>(bitstream.size()));
-        WriteTargetDescription(environment, Target(), false, message);
+        WriteTargetDescription(environment, Target(), /*omitsOneValue=*/false, message);
         Fill(DecodeBuffer::Message, message.Bytes());
         Fill(DecodeBuffer::Bitstream, bitstream);
         constexpr std::array<uint32_t, 512> kFeedback{2048};  // begins with its size in bytes
@@ -140,7 +140,8 @@ TEST_P(DecodeSubmitterOnEachGpu, PassesTheAddressOfEachBufferToTheGpu) {
     expected[EngineBuffer::Bitstream] += 0x140;
     expected[kExternal] += 0x80;
     OwnedSurface reference;
-    ASSERT_EQ(CreateSurface(stream.device, reference, 64, 64, SurfaceFormat::NV12, PictureRequest(false)),
+    ASSERT_EQ(CreateSurface(stream.device, reference, 64, 64, SurfaceFormat::NV12,
+                            PictureRequest(/*isProtected=*/false)),
               Status::Ok);
     stream.submission.internalTargets[0] = reference.get();
 
@@ -201,12 +202,12 @@ TEST(DecodeSubmitter, MarksTargetsAsDecodedOrExternal) {
         EXPECT_EQ(target.NeedsCpuCopy(), accessible);
     };
     // Without a request, the first byte keeps its old value (9).
-    submitAndExpect(9, 0, false);
+    submitAndExpect(/*decoded=*/9, /*external=*/0, /*accessible=*/false);
     stream.submitter.SetMarkDecoded(true);
     stream.submitter.SetHostNotify(true);
-    submitAndExpect(1, 0, true);
+    submitAndExpect(/*decoded=*/1, /*external=*/0, /*accessible=*/true);
     ASSERT_EQ(stream.submitter.SetExternalTarget(true), Status::Ok);
-    submitAndExpect(0, 1, false);
+    submitAndExpect(/*decoded=*/0, /*external=*/1, /*accessible=*/false);
 }
 
 TEST(DecodeSubmitter, SendsNoCommandsWhenASettingSwitchesThemOff) {

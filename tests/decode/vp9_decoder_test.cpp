@@ -177,7 +177,7 @@ TEST(Vp9Decoder, RefusesInvalidPictureParameters) {
 /// eight.
 TEST(Vp9Decoder, PassesTheTargetsBitDepthToTheGpu) {
     constexpr uint32_t kAsCoded = 0x0101u, kConverted = 0x01010000u;
-    Stream stream(With(), true);
+    Stream stream(With(), /*isTenBit=*/true);
     stream.MakeTarget(640, 360, SurfaceFormat::P010);
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     stream.parameters.bitDepthLumaMinus8 = 2;
