@@ -179,6 +179,7 @@ TEST(SimulatedMpegDecoder, DecodesTheSameFramesAsTheEncoder) {
     ExpectSameFrames<Mpeg4>({"mpeg4_main.m4v", "mpeg4_quarter.m4v", "mpeg4_interlaced.m4v"});
 }
 
+/// The message has a column and a row less than the picture, so that the last macroblocks are cut off.
 TEST(SimulatedMpegDecoder, DecodesPicturesOfOddSize) {
     Playback<Mpeg4> playback("mpeg4_main.m4v");
     EXPECT_TRUE(playback.Send(0, [](MessageContent& content) {

@@ -52,7 +52,7 @@ ByteList MakeMainPicture(uint32_t brighter) {
     out.Flag(false);  // intra
     out.Bits(0, 7);   // buffer fullness
     WriteQuantizer(out);
-    WriteBlocks(out, brighter, kRows, true);
+    WriteBlocks(out, brighter, kRows, /*choosesPrediction=*/true);
     return out.Bytes();
 }
 
@@ -70,7 +70,7 @@ ByteList MakeAdvancedPicture(uint32_t brighter) {
     out.Flag(false);
     WriteQuantizer(out);
     WriteNoPrediction(out, kRows);
-    WriteBlocks(out, brighter, kRows, false);
+    WriteBlocks(out, brighter, kRows, /*choosesPrediction=*/false);
     return out.Bytes();
 }
 
@@ -84,7 +84,7 @@ ByteList MakeField(uint32_t brighter, bool isSecond) {
     }
     WriteQuantizer(out);
     WriteNoPrediction(out, kRows / 2);
-    WriteBlocks(out, brighter, kRows / 2, false);
+    WriteBlocks(out, brighter, kRows / 2, /*choosesPrediction=*/false);
     return out.Bytes();
 }
 
@@ -139,16 +139,17 @@ TEST(SimulatedVc1Decoder, DecodesEachProfile) {
 TEST(SimulatedVc1Decoder, ReturnsAFrameAfterItsSecondField) {
     sim::Vc1Picture decoder;
     for (int frame = 0; frame < 2; ++frame) {
-        EXPECT_TRUE(Decode(decoder, kAdvanced, kTop, MakeField(1, false)).empty());
-        EXPECT_EQ(Decode(decoder, kAdvanced, kBottom, MakeField(2, true)), (std::vector{129, 130}));
+        EXPECT_TRUE(Decode(decoder, kAdvanced, kTop, MakeField(/*brighter=*/1, /*isSecond=*/false)).empty());
+        EXPECT_EQ(Decode(decoder, kAdvanced, kBottom, MakeField(/*brighter=*/2, /*isSecond=*/true)),
+                  (std::vector{129, 130}));
     }
 }
 
 TEST(SimulatedVc1Decoder, ReportsPicturesWhoseReferenceIsMissing) {
     constexpr uint32_t kElsewhere = 5;  // a surface without a picture
     sim::Vc1Picture decoder;
-    EXPECT_TRUE(Decode(decoder, kMain, kFrame, MakeMainPicture(1), kElsewhere).empty());
-    EXPECT_FALSE(Decode(decoder, kMain, kFrame, MakeMainPicture(1)).empty());
+    EXPECT_TRUE(Decode(decoder, kMain, kFrame, MakeMainPicture(/*brighter=*/1), kElsewhere).empty());
+    EXPECT_FALSE(Decode(decoder, kMain, kFrame, MakeMainPicture(/*brighter=*/1)).empty());
     // The decoder reports the missing reference for each field, as the second field may never come.
     for (const uint32_t field : {kTop, kBottom}) {
         std::string damage;
@@ -160,7 +161,8 @@ TEST(SimulatedVc1Decoder, ReportsPicturesWhoseReferenceIsMissing) {
 TEST(SimulatedVc1Decoder, ReportsDamagedBitstreams) {
     sim::Vc1Picture decoder;
     std::string damage;
-    EXPECT_FALSE(Decode(decoder, kMain, kFrame, MakeMainPicture(1), kNoSurface, &damage).empty());
+    EXPECT_FALSE(
+        Decode(decoder, kMain, kFrame, MakeMainPicture(/*brighter=*/1), kNoSurface, &damage).empty());
     EXPECT_EQ(damage, "");
     Decode(decoder, kMain, kFrame, ByteList(300, std::byte{0x5A}), kNoSurface, &damage);
     EXPECT_NE(damage, "");
