@@ -67,11 +67,12 @@ TEST_F(DecodeLogFiles, ContainStatisticsOfEachPicture) {
     for (const sim::Chip& chip : kReports) {
         SCOPED_TRACE(chip.family);
         {
-            sim::Testbed bed(With(chip, {{"GetVS", "0x5A3C9601"}}));
+            sim::Testbed bed(With(chip, {{"GetVS", "0x5A3C9601"}}));  // switches all statistics on
             ExpectCorrectPlayback(bed.OpenDx9(), video);
         }
         ASSERT_THAT(Names(), testing::ElementsAre(testing::MatchesRegex("WimStats\\.[0-9A-F]{8}\\.bin")));
         const ByteList file = Read(Names()[0]);
+        // The file's name has the number of the engine's stream.
         const uint32_t handle = static_cast<uint32_t>(std::stoul(Names()[0].substr(9, 8), nullptr, 16));
         // Tools recognise the file by the start of its header.
         EXPECT_EQ(std::memcmp(file.data(), "STAT\x08\0\0\0\xFF\xFF\xFF\x3F", 12), 0);

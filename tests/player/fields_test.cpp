@@ -35,7 +35,7 @@ public:
 
     /// Codes one field of the frame as plain samples.
     void CodeSamples(const Frame& frame, bool isBottom) {
-        sim::BitWriter out = Begin(kIntra, isBottom, false);
+        sim::BitWriter out = Begin(kIntra, isBottom, /*changesList=*/false);
         for (uint32_t block = 0; block < kBlocks; ++block) {
             constexpr uint32_t kUncompressed = 25;  // mb_type I_PCM
             out.Unsigned(kUncompressed);
@@ -138,13 +138,13 @@ TEST(InterlacedDecoding, PredictsH264FieldsFromEarlierFields) {
     coder.Repeat(kTop, !kFromOwnFrame);
     coder.Repeat(kBottom, kFromOwnFrame);
     video.frames.push_back(first);
-    CopyField(video.frames.back(), first, true, false);
+    CopyField(video.frames.back(), first, /*toBottom=*/true, /*fromBottom=*/false);
 
     // The top field is intra, and the bottom field copies that of the last frame.
     coder.CodeSamples(third, kTop);
     coder.Repeat(kBottom, !kFromOwnFrame);
     video.frames.push_back(third);
-    CopyField(video.frames.back(), video.frames[1], true, true);
+    CopyField(video.frames.back(), video.frames[1], /*toBottom=*/true, /*fromBottom=*/true);
 
     video.clip = sim::OpenClip("fields.h264", coder.stream);
     video.clip.stream.report = {};  // don't read reports, as they mark bottom fields
@@ -255,8 +255,8 @@ TEST(InterlacedDecoding, PredictsMpeg2FieldsFromEarlierFields) {
     coder.Predict(BottomField, 2, {false, true});
     // Frame 1 lies between them. Its top field is the mean of the last bottom field and the next top field,
     // and its bottom field that of the other two.
-    coder.Mix(TopField, 1, true, false);
-    coder.Mix(BottomField, 1, false, true);
+    coder.Mix(TopField, /*frame=*/1, /*isFirstBottom=*/true, /*isSecondBottom=*/false);
+    coder.Mix(BottomField, /*frame=*/1, /*isFirstBottom=*/false, /*isSecondBottom=*/true);
     // In frame 3, the bottom field comes first. Its left half copies the bottom field of frame 2, and its
     // right half the top field. The top field then copies the top field of frame 2, and the new bottom field.
     coder.Predict(BottomField, 3, {true, false});
@@ -295,7 +295,7 @@ TEST(InterlacedDecoding, DecodesFieldsFromTheLibrarysOwnH264Encoder) {
         // Eight frames of two fields each, which are different pictures.
         for (uint32_t i = 0; i < 8; ++i) {
             Frame frame = DrawPicture(2 * i);
-            CopyField(frame, DrawPicture(2 * i + 1), true, true);
+            CopyField(frame, DrawPicture(2 * i + 1), /*toBottom=*/true, /*fromBottom=*/true);
             sim::DrawFrame(device.View(surface), frame);
             video.frames.push_back(frame);
             // Encode both fields of the surface.

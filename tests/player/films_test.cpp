@@ -134,8 +134,9 @@ TEST(VideoDecoding, DoesNotAffectTheGpuClocksOfTheNextVideo) {
     const auto openDx9 = [](Testbed& bed) -> sim::Dx9Device& { return bed.OpenDx9(); };
     const auto openDx11 = [](Testbed& bed) -> sim::Dx11Device& { return bed.OpenDx11(); };
     for (const char* const next : {static_cast<const char*>(nullptr), "h264_main.h264"}) {
-        EXPECT_EQ(watch(openDx9, next, true), watch(openDx9, next, false));
-        EXPECT_EQ(watch(openDx11, next, true), watch(openDx11, next, false));
+        EXPECT_EQ(watch(openDx9, next, /*isAfterVideo=*/true), watch(openDx9, next, /*isAfterVideo=*/false));
+        EXPECT_EQ(watch(openDx11, next, /*isAfterVideo=*/true),
+                  watch(openDx11, next, /*isAfterVideo=*/false));
     }
 }
 

@@ -107,7 +107,7 @@ TEST(GpuHangs, AreNotAssumedAfterASingleFailedLock) {
                     {.settings = {{"HWWim_NumInputBuffers", "3"}, {"HWWim_DisableRenaming", hasRings}}});
                 sim::ClipPlayer player(host.open(bed)(), TestVideo::Get("h264_main.h264").clip);
                 bed.gpu.Delay({Engine::Decode});
-                bed.faults.Fail(callback, 1, after);
+                bed.faults.Fail(callback, /*times=*/1, after);
                 int refused = 0;
                 for (int i = 0; i < kPictures; ++i, player.Rewind()) refused += player.DecodeNext() != 0;
                 EXPECT_LE(refused, 1) << "only the picture whose lock failed may be refused";

@@ -34,6 +34,7 @@ namespace {
 // A setting makes the library store decode targets in the decode engine's own tiling ("1"), or with separate
 // fields ("2"), instead of linearly.
 
+/// Returns a field of `word`, by its first bit and its number of bits.
 uint32_t Bits(uint32_t word, uint32_t first, uint32_t count) { return word >> first & ((1u << count) - 1); }
 
 /// Computes addresses in tiled surfaces of a device's GPU.
@@ -137,7 +138,6 @@ struct PlaneInTiles {
 
 /// The offset of a byte in a plane that a descriptor describes to the GPU's shaders.
 uint64_t AddressIn(Tiles& tiles, const PlaneInTiles& plane, uint32_t x, uint32_t y) {
-    // Each field has its first bit and its number of bits.
     const uint32_t word = plane.layoutWordA;
     const TileInfo codes{.banks = Bits(word, 0, 3),
                          .bankWidth = Bits(word, 3, 3),

@@ -55,7 +55,7 @@ TEST(DecoderRecovery, WorksAfterAnyCallbackOfTheHostFails) {
             for (int i = 0; i < count; i += std::max(1, count / kSteps)) {
                 SCOPED_TRACE(sim::NameOf(callback) + " " + std::to_string(i) + " on " +
                              std::to_string(chip.family));
-                bed.faults.Fail(callback, 1, i);
+                bed.faults.Fail(callback, /*times=*/1, /*after=*/i);
                 PlayStart(device, video);
                 bed.faults = {};
                 bed.gpu.TakeFaults();  // commands may refer to objects that the host refused to create
@@ -243,7 +243,8 @@ public:
             for (int i = 0; i < count; ++i) {
                 SCOPED_TRACE(std::string(codec_.name) + ", picture " + std::to_string(index_) + ": " +
                              sim::NameOf(callback) + " " + std::to_string(i));
-                Play([&](Testbed& bed) { bed.faults.Fail(callback, 1, i); }, [](Testbed&) {});
+                Play([&](Testbed& bed) { bed.faults.Fail(callback, /*times=*/1, /*after=*/i); },
+                     [](Testbed&) {});
             }
         }
     }
@@ -310,7 +311,8 @@ TEST(DecoderRecovery, SwitchesToProtectedMemoryAfterAnAllocationFailed) {
                                          .use = sim::Use::DecodeTarget,
                                          .isProtected = isProtected});
         };
-        const sim::SurfaceHandle plain = makeTarget(false), secret = makeTarget(true);
+        const sim::SurfaceHandle plain = makeTarget(/*isProtected=*/false),
+                                 secret = makeTarget(/*isProtected=*/true);
         sim::VideoDecoder decoder(device, clip->stream, picture.width, picture.height);
         const auto expectBothPictures = [&] {
             EXPECT_EQ(decoder.Decode(secret, picture.buffers), 0u);
