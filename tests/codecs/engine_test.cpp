@@ -108,7 +108,9 @@ private:
         const auto high = [&](Use use) { return uint32_t(buffers_[use].address >> 32); };
         std::vector<uint32_t> words;
         if (stream.gpu.GetModel().family == 146) {
-            // A packet of 39 dwords: its header, the mask of buffers, and the addresses in two halves.
+            // Two packets, which begin with their size in bytes and their type. The first one has the size of
+            // the whole job (156 bytes), the second one the mask of buffers and their addresses in two
+            // halves.
             constexpr size_t kMask = 6, kHigh = 7, kLow = 8;
             words = {16, 0x30000001, 3, 156, 140, 1, 0};
             words.resize(39);
@@ -120,8 +122,8 @@ private:
             }
             return words;
         }
-        // Pairs of a register and its value: two for the address, and one for the use. The last ones start
-        // the engine and end the job.
+        // Pairs of a register and its value. Registers 4 and 5 take a buffer's address, 3 takes twice the
+        // number of its use, and 6 starts the engine. The use 1024 ends the job.
         const uint32_t base = stream.gpu.GetModel().family == 143 ? 0x500 : 0x3BC0;
         for (Use use : uses) {
             const uint32_t writes[] = {base + 4, low(use), base + 5, high(use), base + 3, 2 * use};
@@ -149,6 +151,7 @@ void ExpectSamePictures(const GpuModel& model, const std::string& name, const st
     for (size_t i = 0; i < clip.Pictures().size(); ++i) {
         const auto& picture = clip.Pictures()[i];
         const Frame& frame = frames.at(picture.shown);
+        // Write the buffers that the driver would write: bitstream, matrices, feedback and message.
         const Surface surface(frame.width, frame.height, picture.sequence.bitDepthLumaMinus8 > 0 ? 2 : 1);
         const ByteList bitstream = WriteBitstream(picture.slices);
         Fill(driver[kBitstream], bitstream);
@@ -159,6 +162,7 @@ void ExpectSamePictures(const GpuModel& model, const std::string& name, const st
         content.bitstreamBytes = static_cast<uint32_t>(bitstream.size());
         content.target = surface.Fields();
         ASSERT_EQ(driver.Send(content, {kBitstream, kTarget, kFeedback, kMatrices}), NoFaults());
+        // The engine must report the picture as intact, and the target must have the correct frame.
         constexpr size_t kNumber = 4, kStatus = 8;  // offsets in the feedback buffer
         EXPECT_EQ(driver.Feedback(kNumber), i + 1);
         EXPECT_EQ(driver.Feedback(kStatus), 0u);
@@ -199,7 +203,7 @@ TEST(SimulatedDecodeEngine, DrawsTestPicturesForUndecodableBitstreams) {
     EXPECT_EQ(driver.Open(Codec::Vc1), NoFaults());
     Fill(driver[kBitstream], ByteList(256, std::byte{0x5A}));
     driver.PrepareFeedback({2048});
-    const TestPicture expected{1, 77, sim::Crc32(ByteList(256, std::byte{0x5A}))};
+    const TestPicture expected{/*VC-1*/ 1, /*number=*/77, sim::Crc32(ByteList(256, std::byte{0x5A}))};
     const size_t pitch = Surface(320, 192).Fields().lumaPitch;
 
     EXPECT_EQ(driver.Send(Vc1Picture(), {kBitstream, kTarget, kFeedback}), NoFaults());
@@ -241,8 +245,9 @@ TEST(SimulatedDecodeEngine, DrawsTestPicturesOfH264FieldsIntoTheirLines) {
     content.bitstreamBytes = static_cast<uint32_t>(bitstream.size());
     content.target = surface.Fields();
     EXPECT_EQ(driver.Send(content, {kBitstream, kTarget, kFeedback}), NoFaults());
+    // The bottom field begins at the second line, and has every second one.
     const size_t pitch = content.target.lumaPitch;
-    const TestPicture expected{7, 0, sim::Crc32(bitstream)};
+    const TestPicture expected{/*H.264*/ 7, /*number=*/0, sim::Crc32(bitstream)};
     EXPECT_EQ(TestPicture::Read(driver[kTarget].subspan(pitch), 2 * pitch, content.width), expected);
     EXPECT_EQ(sim::ReadU32(driver[kTarget], 0), 0u) << "the first line belongs to the top field";
 }
@@ -268,6 +273,7 @@ TEST(SimulatedDecodeEngine, DecodesMotionJpegIntoYuy2Surfaces) {
         content.target = {kPitch, 0, 0, 0};  // without a plane for chroma
         EXPECT_EQ(driver.Send(content, {kBitstream, kTarget, kFeedback}), NoFaults());
         for (uint32_t i = 0; i < frame.width * frame.height; ++i) {
+            // YUY2 has luma and chroma by turns: Y0 Cb Y1 Cr.
             const size_t at = 2 * (i / frame.width * kPitch + i % frame.width);
             ASSERT_EQ(sim::ReadU8(driver[kTarget], at), frame.planes[0][i]);
             ASSERT_EQ(sim::ReadU8(driver[kTarget], at + 1), frame.planes[1 + i % 2][i]);
@@ -328,7 +334,7 @@ TEST(SimulatedDecodeEngine, WritesStatusReportsInEachFeedbackLayout) {
         EXPECT_GT(driver.Feedback(layout.time), 0u);
 
         // The engine can also report another picture's number.
-        driver.Engine().AnswerNext(0, 1234);
+        driver.Engine().AnswerNext(/*status=*/0, /*number=*/1234);
         driver.Send(Vc1Picture(), {kBitstream, kTarget, kFeedback});
         EXPECT_EQ(driver.Feedback(layout.number), 1234u);
         EXPECT_EQ(driver.Feedback(layout.status), 0u);
@@ -353,7 +359,7 @@ TEST(SimulatedDecodeEngine, ReportsInvalidDecodeMessages) {
     MessageContent content = Vc1Picture();
     content.streamHandle = kStream;
     EXPECT_EQ(driver.Send(content, {kBitstream, kTarget, kFeedback}), NoFaults());
-    content.bitstreamBytes = 0x100001;
+    content.bitstreamBytes = 0x100001;  // buffers have 0x100000 bytes
     expectBad(driver.Send(content, {kBitstream, kTarget, kFeedback}));
     // there is no feedback buffer
     content = Vc1Picture();
@@ -391,7 +397,7 @@ std::vector<uint32_t> JpegCommands(const GpuModel& model, const Allocation& imag
                                                     {number(0x23F, 0x402D), fields.lumaOffset},
                                                     {number(0x23E, 0x402C), 1},
                                                     {number(0x23F, 0x402D), fields.chromaOffset},
-                                                    {number(0x200, 0x4000), 6}};
+                                                    {number(0x200, 0x4000), /*start*/ 6}};
     std::vector<uint32_t> words;
     for (const auto& [reg, value] : writes) {
         if (model.family == 130)
@@ -412,6 +418,7 @@ TEST(SimulatedJpegEngine, DecodesImagesOnEachGpuGeneration) {
         sim::GpuStream gpu(model);
         const Allocation from = gpu.Allocate(0x20000), to = gpu.Allocate(surface.Size());
         std::ranges::copy(image, from.bytes.begin());
+        // The engine reads images in units of 128 bytes.
         const uint32_t bytes = static_cast<uint32_t>(image.size() + 127) / 128 * 128;
         const auto run = [&] {
             return gpu.Run(JpegCommands(model, from, bytes, to, surface.Fields()),
@@ -427,7 +434,7 @@ TEST(SimulatedJpegEngine, DecodesImagesOnEachGpuGeneration) {
         // Without its first two bytes, the image can't be decoded, and the engine draws a test picture.
         std::ranges::fill(from.bytes.first(2), std::byte{0});
         EXPECT_EQ(run(), NoFaults());
-        const TestPicture substitute{8, 0, sim::Crc32(from.bytes.first(bytes))};
+        const TestPicture substitute{/*Motion JPEG*/ 8, /*number=*/0, sim::Crc32(from.bytes.first(bytes))};
         EXPECT_EQ(TestPicture::Read(to.bytes, surface.Fields().lumaPitch, surface.Fields().lumaPitch),
                   substitute);
     }

@@ -25,7 +25,8 @@ void PutBytes(ByteList& bytes, size_t offset, const ByteList& from) {
     std::ranges::copy(from, bytes.begin() + static_cast<ptrdiff_t>(offset));
 }
 
-/// Types and sizes in bytes of the items for a picture of this codec.
+/// Types and sizes in bytes of the items for a picture of this codec. The types 6, 13 and 7 are for the
+/// codecs' own records.
 std::vector<std::pair<uint32_t, uint32_t>> ItemsOf(Codec codec) {
     switch (codec) {
         case Codec::H264:
@@ -74,6 +75,7 @@ ByteList WriteItems(const MessageContent& content) {
         return bytes;
     }
     if (content.type == MessageType::Create) {
+        // One item: its type 1, its offset and its size.
         PutU32(bytes, 8, 1);
         for (const auto& [offset, value] : {std::pair{24, 1u}, {28, 56u}, {32, 16u}})
             PutU32(bytes, offset, value);
@@ -86,6 +88,7 @@ ByteList WriteItems(const MessageContent& content) {
     const auto items = ItemsOf(content.codec);
     PutU32(bytes, 8, static_cast<uint32_t>(items.size()));
     size_t offset = 40 + 16 * items.size();
+    // The list has type, offset and size of each item. The items follow it.
     for (size_t i = 0; i < items.size(); ++i) {
         const auto [type, size] = items[i];
         PutU32(bytes, 24 + 16 * i, type);
@@ -105,6 +108,7 @@ ByteList WriteItems(const MessageContent& content) {
             PutU32(bytes, offset + 8, content.scaledTarget.chromaPitch);
             PutU32(bytes, offset + 24, content.scaledTarget.lumaOffset);
             PutU32(bytes, offset + 32, content.scaledTarget.chromaOffset);
+            // The ratios of coded to scaled size, with 24 fractional bits, the last five of which are 0.
             PutU32(bytes, offset + 148, (content.height << 19) / content.scaledHeight * 32);
             PutU32(bytes, offset + 156, (content.width << 19) / content.scaledWidth * 32);
         } else if (type != kStreamItem && type != kOutputItem) {
@@ -165,6 +169,7 @@ MessageContent Describe(const sim::H264Clip& clip, size_t index) {
     PutU32(record, 464, picture.surface);
     PutU32(record, 468, static_cast<uint32_t>(picture.references.size()));
     uint32_t used = 0;
+    // The list of references, with an entry of 0xFF where there is none.
     for (uint32_t i = 0; i < 16; ++i) {
         PutU8(record, 472 + i, 0xFF);
         if (i >= picture.references.size()) continue;
@@ -174,7 +179,7 @@ MessageContent Describe(const sim::H264Clip& clip, size_t index) {
         PutU32(record, 336 + 8 * i, static_cast<uint32_t>(source.orderCount[0]));
         PutU32(record, 340 + 8 * i, static_cast<uint32_t>(source.orderCount[1]));
         PutU8(record, 472 + i, source.surface | static_cast<uint32_t>(reference.longTerm) << 7);
-        used |= 3u << 2 * i;
+        used |= 3u << 2 * i;  // both fields
     }
     PutU32(record, 1120, used);
     MessageContent content;
@@ -257,6 +262,8 @@ MessageContent Describe(const sim::HevcClip& clip, size_t index) {
     PutU8(record, 117, picture.firstSlice.predictedFrom);
     PutU8(record, 118, picture.surface);
     PutU32(record, 120, static_cast<uint32_t>(picture.orderCount));
+    // The list of references, with 0x7F where there is none, and three lists of indices in it: those before
+    // and after the picture in output order, and long-term references.
     for (size_t i = 0; i < 15; ++i) PutU8(record, 124 + i, 0x7F);
     for (size_t i = 0; i < 24; ++i) PutU8(record, 204 + i, 0xFF);
     size_t before = 204, after = 212, longTerm = 220;
@@ -271,8 +278,9 @@ MessageContent Describe(const sim::HevcClip& clip, size_t index) {
         PutU8(record, place++, i);
     }
     const ByteList matrices = Matrices(picture);
+    // The lists for large blocks have a separate DC factor. These eight are in the record, too.
     std::copy(matrices.end() - 8, matrices.end(), record.begin() + 228);
-    PutU8(record, 236, 255);
+    PutU8(record, 236, 255);  // a constant that the engine expects
     MessageContent content;
     content.codec = Codec::Hevc;
     content.width = sequence.width;

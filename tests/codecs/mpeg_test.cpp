@@ -46,7 +46,7 @@ struct Mpeg2 {
         PutU8(record, 13, matrices.inter.has_value());
         PutMatrix(record, 16, matrices.intra);
         PutMatrix(record, 80, matrices.inter);
-        PutU8(record, 145, 1);
+        PutU8(record, 145, 1);  // chroma_format: 4:2:0
         PutU8(record, 146, static_cast<uint32_t>(header.type));
         for (size_t i = 0; i < 4; ++i) PutU8(record, 148 + i, header.fCodes[i]);
         const uint32_t tools[] = {header.intraDcPrecision,   static_cast<uint32_t>(header.structure),
@@ -134,6 +134,7 @@ public:
         const auto view = sim::MessageView::Open(message);
         const auto decoded = decoder_.Decode(view.value(), WriteBitstream(Codec::Units(picture)), complaints);
         if (!decoded) return false;
+        // Write the picture to its surface: a field only to its own lines.
         const sim::DecodeTarget target(memory_[picture.shown], view->Target(), frame.width, frame.height);
         (Codec::IsField(picture) ? target.Field(Codec::IsBottom(picture)) : target).Store(*decoded);
         return true;
@@ -178,6 +179,7 @@ TEST(SimulatedMpegDecoder, DecodesTheSameFramesAsTheEncoder) {
     ExpectSameFrames<Mpeg4>({"mpeg4_main.m4v", "mpeg4_quarter.m4v", "mpeg4_interlaced.m4v"});
 }
 
+/// The message has a column and a row less than the picture, so that the last macroblocks are cut off.
 TEST(SimulatedMpegDecoder, DecodesPicturesOfOddSize) {
     Playback<Mpeg4> playback("mpeg4_main.m4v");
     EXPECT_TRUE(playback.Send(0, [](MessageContent& content) {
@@ -245,11 +247,12 @@ TEST(SimulatedMpegDecoder, DecodesTheNextFrameAfterAMissingField) {
     Playback<Mpeg2> playback("mpeg2_mixture.m2v");
     constexpr size_t kFirstField = 6, kFields = 8;  // the clip has six frames, then eight fields, then frames
     for (size_t i = kFirstField; i < playback.Pictures(); ++i) {
-        if (i == kFirstField + 3) continue;
+        if (i == kFirstField + 3) continue;  // the second field of the second frame is missing
         EXPECT_TRUE(playback.Send(i)) << "picture " << i;
     }
     constexpr size_t kFramesBefore = 6;
-    EXPECT_EQ(playback.CountWrongFrames(), kFramesBefore + 1);
+    EXPECT_EQ(playback.CountWrongFrames(), kFramesBefore + 1)
+        << "those that weren't sent, and the damaged one";
     // A picture without its reference isn't decoded, but the next intra frame is.
     Playback<Mpeg2> late("mpeg2_mixture.m2v");
     EXPECT_FALSE(late.Send(1));

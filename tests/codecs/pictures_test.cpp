@@ -115,6 +115,7 @@ void ExpectDamageFromEach(const std::string& name, std::initializer_list<Flip> f
         Playback<Codec> playback(name);
         bool same = true;
         for (size_t i = 0; same && i < playback.Pictures(); ++i) {
+            // One wrong picture is enough: the engine has read the field.
             const auto outcome = playback.Send(i, Form::Fixed, [&](auto& content) { Apply(flip, content); });
             same = outcome == Playback<Codec>::Outcome::Same;
         }
@@ -236,6 +237,7 @@ TEST(SimulatedDecoder, ReportsOnlyLeadingHevcPicturesAsDamagedAfterASeek) {
     Playback<Hevc> playback("hevc_main.hevc");
     using Outcome = Playback<Hevc>::Outcome;
     const auto& pictures = playback.Clip().Pictures();
+    // Start at the next random access point after the beginning.
     size_t start = 1;
     while (!pictures[start].randomAccess) ++start;
     for (size_t i = start; i < pictures.size(); ++i) {

@@ -60,6 +60,7 @@ TEST(SimulatedJpegDecoder, DecodesImagesIntoYuy2Surfaces) {
     size_t differences = 0;
     for (uint32_t y = 0; y < frame.height; ++y) {
         for (uint32_t x = 0; x < frame.width; ++x) {
+            // YUY2 has luma and chroma by turns: Y0 Cb Y1 Cr.
             const size_t at = 2 * (size_t{y} * kPitch + x), sample = size_t{y} * frame.width + x;
             differences += sim::ReadU8(memory, at) != frame.planes[0][sample];
             differences += sim::ReadU8(memory, at + 1) != frame.planes[1 + x % 2][sample];
@@ -113,6 +114,7 @@ TEST(SimulatedDecodeTarget, OmitsRowsForWhichTheSurfaceHasNoSpace) {
     const DecodeTarget target(memory, {kPitch, kPitch / 2, 0, 2 * kPitch * kRows}, 64, 48, 10);
     EXPECT_EQ(target.Height(), kRows);
     target.Store(source.picture);
+    // The last luma sample, the first and the last chroma sample, and the memory after the surface.
     EXPECT_EQ(sim::ReadU16(memory, 2 * (kPitch * (kRows - 1) + 63)), 200u << 6);
     EXPECT_EQ(sim::ReadU16(memory, 2 * kPitch * kRows), 60u << 6);
     EXPECT_EQ(sim::ReadU16(memory, size_t{2} * kPitch * kRows * 3 / 2 - 2), 60u << 6);
@@ -136,7 +138,8 @@ TEST(SimulatedDecodeTarget, NeverWritesOutsideItsMemory) {
     }
 }
 
-/// A picture of 64 x 48 and nine bits is scaled to 24 x 16 and eight bits, in a surface of 32 x 24.
+/// A picture of 64 x 48 and nine bits is scaled to 24 x 16 and eight bits, in a surface of 32 x 24. With a
+/// bit less, all values are halved.
 TEST(SimulatedDecodeTarget, ScalesPicturesAndConvertsThemToEightBits) {
     const TwoHalves source(64, 48, 9);
     ByteList memory(32 * 24 * 3 / 2);
@@ -152,10 +155,11 @@ TEST(SimulatedDecodeTarget, ScalesPicturesAndConvertsThemToEightBits) {
 /// Photos may have chroma for each column, of which the surface has every second one. If the width is odd,
 /// the last column has a chroma sample of its own.
 TEST(SimulatedDecodeTarget, SubsamplesTheChromaOfOddWidths) {
-    std::array<uint8_t, 15> luma{}, chroma{10, 20, 30, 40, 90};
+    std::array<uint8_t, 15> luma{}, chroma{10, 20, 30, 40, 90};  // a photo of 5 x 3 pixels
     const PlanarPicture photo{{{{luma.data(), 5, 5, 3}, {chroma.data(), 5, 5, 1}, {chroma.data(), 5, 5, 1}}}};
     ByteList memory(8 * 3 + 8 * 2);
     DecodeTarget(memory, {8, 4, 0, 8 * 3}, 5, 3).Store(photo);
+    // The means of two neighbours, and the last one.
     for (const auto& [pair, color] : {std::pair{0, 15u}, {1, 35u}, {2, 90u}})
         EXPECT_EQ(sim::ReadU8(memory, 8 * 3 + 2 * pair), color) << pair;
 }

@@ -31,13 +31,13 @@ void WriteBlocks(BitWriter& out, uint32_t brighter, uint32_t rows, bool choosesP
     out.Bits(0, 2);   // tables for AC coefficients
     out.Flag(false);  // table for DC coefficients
     for (uint32_t block = 0; block < kColumns * rows; ++block) {
-        out.Flag(true);  // no AC coefficients
-        if (choosesPrediction) out.Flag(false);
+        out.Flag(true);                          // no AC coefficients
+        if (choosesPrediction) out.Flag(false);  // no AC prediction
         if (block == 0) {
-            out.Bits(1, brighter == 1 ? 2 : 4);
-            out.Flag(false);
+            out.Bits(1, brighter == 1 ? 2 : 4);  // a DC difference of 1 or 2
+            out.Flag(false);                     // its sign: brighter
         } else {
-            out.Flag(true);
+            out.Flag(true);  // no DC difference
         }
         // no DC difference in the other five blocks
         out.Bits(7, 3);
@@ -52,7 +52,7 @@ ByteList MakeMainPicture(uint32_t brighter) {
     out.Flag(false);  // intra
     out.Bits(0, 7);   // buffer fullness
     WriteQuantizer(out);
-    WriteBlocks(out, brighter, kRows, true);
+    WriteBlocks(out, brighter, kRows, /*choosesPrediction=*/true);
     return out.Bytes();
 }
 
@@ -70,7 +70,7 @@ ByteList MakeAdvancedPicture(uint32_t brighter) {
     out.Flag(false);
     WriteQuantizer(out);
     WriteNoPrediction(out, kRows);
-    WriteBlocks(out, brighter, kRows, false);
+    WriteBlocks(out, brighter, kRows, /*choosesPrediction=*/false);
     return out.Bytes();
 }
 
@@ -84,7 +84,7 @@ ByteList MakeField(uint32_t brighter, bool isSecond) {
     }
     WriteQuantizer(out);
     WriteNoPrediction(out, kRows / 2);
-    WriteBlocks(out, brighter, kRows / 2, false);
+    WriteBlocks(out, brighter, kRows / 2, /*choosesPrediction=*/false);
     return out.Bytes();
 }
 
@@ -98,12 +98,13 @@ std::vector<int> Decode(sim::Vc1Picture& decoder, uint32_t profile, uint32_t str
     content.height = kHeight;
     content.record.resize(36);
     // offsets in the engine's record
-    constexpr size_t kProfile = 0, kSequence = 8, kTools = 12, kStructure = 16, kForward = 28, kBackward = 30;
+    constexpr size_t kProfile = 0, kSequence = 8, kTools = 12, kStructure = 16, kChromaFormat = 20,
+                     kForward = 28, kBackward = 30;
     PutU32(content.record, kProfile, profile);
     PutU32(content.record, kTools, kFastChromaVectors);  // the simple profile needs it
     PutU32(content.record, kSequence, structure == kFrame ? 0 : kInterlaced);
     PutU32(content.record, kStructure, structure);
-    PutU32(content.record, 20, 1);
+    PutU32(content.record, kChromaFormat, 1);  // 4:2:0
     PutU16(content.record, kForward, forward);
     PutU16(content.record, kBackward, kNoSurface);
     data.resize((data.size() + 127) / 128 * 128);
@@ -138,16 +139,17 @@ TEST(SimulatedVc1Decoder, DecodesEachProfile) {
 TEST(SimulatedVc1Decoder, ReturnsAFrameAfterItsSecondField) {
     sim::Vc1Picture decoder;
     for (int frame = 0; frame < 2; ++frame) {
-        EXPECT_TRUE(Decode(decoder, kAdvanced, kTop, MakeField(1, false)).empty());
-        EXPECT_EQ(Decode(decoder, kAdvanced, kBottom, MakeField(2, true)), (std::vector{129, 130}));
+        EXPECT_TRUE(Decode(decoder, kAdvanced, kTop, MakeField(/*brighter=*/1, /*isSecond=*/false)).empty());
+        EXPECT_EQ(Decode(decoder, kAdvanced, kBottom, MakeField(/*brighter=*/2, /*isSecond=*/true)),
+                  (std::vector{129, 130}));
     }
 }
 
 TEST(SimulatedVc1Decoder, ReportsPicturesWhoseReferenceIsMissing) {
     constexpr uint32_t kElsewhere = 5;  // a surface without a picture
     sim::Vc1Picture decoder;
-    EXPECT_TRUE(Decode(decoder, kMain, kFrame, MakeMainPicture(1), kElsewhere).empty());
-    EXPECT_FALSE(Decode(decoder, kMain, kFrame, MakeMainPicture(1)).empty());
+    EXPECT_TRUE(Decode(decoder, kMain, kFrame, MakeMainPicture(/*brighter=*/1), kElsewhere).empty());
+    EXPECT_FALSE(Decode(decoder, kMain, kFrame, MakeMainPicture(/*brighter=*/1)).empty());
     // The decoder reports the missing reference for each field, as the second field may never come.
     for (const uint32_t field : {kTop, kBottom}) {
         std::string damage;
@@ -159,7 +161,8 @@ TEST(SimulatedVc1Decoder, ReportsPicturesWhoseReferenceIsMissing) {
 TEST(SimulatedVc1Decoder, ReportsDamagedBitstreams) {
     sim::Vc1Picture decoder;
     std::string damage;
-    EXPECT_FALSE(Decode(decoder, kMain, kFrame, MakeMainPicture(1), kNoSurface, &damage).empty());
+    EXPECT_FALSE(
+        Decode(decoder, kMain, kFrame, MakeMainPicture(/*brighter=*/1), kNoSurface, &damage).empty());
     EXPECT_EQ(damage, "");
     Decode(decoder, kMain, kFrame, ByteList(300, std::byte{0x5A}), kNoSurface, &damage);
     EXPECT_NE(damage, "");

@@ -67,6 +67,8 @@ TEST(Av1Decoder, CollectsTilesThatArriveInSeparateCalls) {
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     ASSERT_EQ(stream.decoder.BeginPicture(), Status::Ok);
     ASSERT_EQ(stream.SendParameters(), Status::Ok);
+    // The first call has the left tile, and an empty entry for the right one, whose data come with the second
+    // call.
     const HostAv1Tile first[] = {{.offset = 5, .bytes = 0, .column = 1}, {.offset = 2, .bytes = 98}};
     const HostAv1Tile second[] = {{.offset = 1, .bytes = 99, .column = 1}};
     ASSERT_EQ(stream.SendTiles(first), Status::Ok);
@@ -148,14 +150,14 @@ TEST(Av1Decoder, PassesTheTargetsBitDepthToTheGpu) {
     Stream stream;
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     ASSERT_EQ(stream.Decode(), Status::Ok);
-    EXPECT_EQ(ReadU32(stream.Record(), kOutputDepth), 0u);
+    EXPECT_EQ(ReadU32(stream.Record(), kOutputDepth), 0u) << "eight bits need no flags";
     stream.parameters.bitDepth = 10;
     stream.MakeTarget(640, 360, SurfaceFormat::P010);
     ASSERT_EQ(stream.Decode(), Status::Ok);
-    EXPECT_EQ(ReadU32(stream.Record(), kOutputDepth), 0x0101u);
+    EXPECT_EQ(ReadU32(stream.Record(), kOutputDepth), 0x0101u) << "ten bits are kept";
     stream.MakeTarget(640, 360, SurfaceFormat::NV12);
     ASSERT_EQ(stream.Decode(), Status::Ok);
-    EXPECT_EQ(ReadU32(stream.Record(), kOutputDepth), 0x01010100u);
+    EXPECT_EQ(ReadU32(stream.Record(), kOutputDepth), 0x01010100u) << "ten bits are converted to eight";
 }
 
 /// A report with another picture's number shows that the engine has lost track of the stream.
@@ -165,6 +167,7 @@ TEST(Av1Decoder, ReturnsStatusReportsOnlyForTheDecodedPicture) {
     stream.parameters.picture = 5;
     stream.parameters.feedbackNumber = 0x12345678;
     ASSERT_EQ(stream.Decode(), Status::Ok);
+    // The engine reports on this picture: status 2, and 60 damaged blocks.
     const uint32_t answer[] = {0x12345678, 2, 60};
     std::memcpy(&stream.Look(DecodeBuffer::Feedback)[kReport], answer, sizeof answer);
     // Offsets in the application's entry for a picture. There is space for two entries.
@@ -177,6 +180,7 @@ TEST(Av1Decoder, ReturnsStatusReportsOnlyForTheDecodedPicture) {
     EXPECT_EQ(ReadU32(reports, kEntryBytes), 0u) << "there is no second picture";
 
     ASSERT_EQ(stream.Decode(), Status::Ok);
+    // The next report has the number of a picture that was never sent.
     const uint32_t another[] = {0x12355678, 0, 60};
     std::memcpy(&stream.Look(DecodeBuffer::Feedback)[kReport], another, sizeof another);
     ASSERT_EQ(stream.decoder.ReadStatus(reports), Status::Ok);

@@ -12,6 +12,7 @@ namespace {
 /// engine doesn't read, and those of coding tools that the videos don't use.
 TEST(Av1GpuPictureParameters, ContainTheSyntaxElementsFromTheApplication) {
     // Syntax element, then byte and value in the application's parameters, then byte and value in the record.
+    // In the record, bit 2 of byte 0 and bits 6 and 7 of byte 3 are set for elements that are 0.
     constexpr RecordCase kCases[] = {
         {"seq_profile", 19, 1, 12, 1},
         {"context_update_id", 22, 3, 56, 3},
@@ -34,25 +35,26 @@ TEST(Av1GpuPictureParameters, ContainTheSyntaxElementsFromTheApplication) {
 }
 
 TEST(Av1GpuPictureParameters, ContainDerivedTilePositionsAndLosslessSegments) {
+    // A picture of two tile columns, whose first reference is in slot 7, with lossless coding in segment 1.
     HostAv1Parameters host;
     host.width = 1920;
-    host.superResolution = 16;
+    host.superResolution = 16;  // the denominator; the numerator is always 8
     host.coding.superResolution = 1;
     host.tiles = {.columns = 2, .widths = {5, 9}, .heights = {7}};
-    host.slots = {1, 2, 3, 4, 5, 6, 7, 9};
+    host.slots = {1, 2, 3, 4, 5, 6, 7, 9};  // the surface in each slot
     host.references[0].slot = 7;
-    host.references[1].slot = 8;
+    host.references[1].slot = 8;  // there are only eight slots
     host.loopFilter.log2RestorationSizes = {6, 5, 2};
     host.quantization.base = 20;
     host.segmentation.control.enabled = 1;
-    host.segmentation.masks = {0, 1, 0, 0x40};
-    host.segmentation.features[1][0] = -20;
+    host.segmentation.masks = {0, 1, 0, 0x40};  // a bit for each feature that a segment has
+    host.segmentation.features[1][0] = -20;     // is added to the quantiser
     Av1PictureRecord record;
     FillPictureRecord(host, record);
     EXPECT_EQ(record.codedWidth, 960u) << "1920 * 8 / 16, as super-resolution widens the picture";
     EXPECT_EQ(record.columnStarts[2], 14u) << "the end of the last column";
     EXPECT_EQ(record.rowStarts[1], 7u) << "the end of the last row";
-    EXPECT_EQ(record.references[0], 9);
+    EXPECT_EQ(record.references[0], 9) << "the surface in slot 7";
     EXPECT_EQ(record.references[1], 0x7F) << "no such slot";
     EXPECT_EQ(record.restorationSizes, (std::array<uint8_t, 3>{1, 0, 0})) << "log2 of the size, minus 5";
     EXPECT_EQ(record.losslessSegments, 2) << "bit 1: quantiser 20 - 20 = 0 in segment 1";
@@ -85,6 +87,7 @@ TEST(Av1FilmGrain, InterpolatesItsStrengthLinearlyBetweenPoints) {
     };
     for (const Case& test : cases) {
         Av1GrainTables tables;
+        // The table must be overwritten as a whole.
         tables.lumaScaling.fill(99);
         MakeGrain(WithPoints(test.points), tables);
         EXPECT_EQ(tables.lumaScaling[0], test.first);

@@ -37,7 +37,8 @@ struct DecoderStream : DecodeBed {
         : DecodeBed(traits, settings, description), decoder(environment, arguments...) {}
 
     void MakeTarget(uint32_t width, uint32_t height, SurfaceFormat format) {
-        EXPECT_EQ(CreateSurface(environment.device, target, width, height, format, PictureRequest(false)),
+        EXPECT_EQ(CreateSurface(environment.device, target, width, height, format,
+                                PictureRequest(/*isProtected=*/false)),
                   Status::Ok);
         decoder.SetOutputSurface(target.get());
     }
@@ -72,7 +73,7 @@ struct CodecStream : DecodeBed {
           decoder(
               FindDecoderCreator(codec)(environment, {.width = width, .height = height, .codec = codec})) {
         EXPECT_EQ(CreateSurface(environment.device, target, width, height, SurfaceFormat::NV12,
-                                PictureRequest(false)),
+                                PictureRequest(/*isProtected=*/false)),
                   Status::Ok);
         decoder->SetOutputSurface(target.get());
         EXPECT_EQ(decoder->Init(), Status::Ok);

@@ -19,10 +19,13 @@ Bytes Ramp(size_t size, size_t first = 1) {
     return bytes;
 }
 
+/// The sides of surfaces are limited. The width is the next multiple of 1024 above the square root of the
+/// size, and the height follows from it.
 TEST(DecodeBuffers, AreAllocatedAsNearlySquareSurfaces) {
     DecodeBed bed{{}};
     struct Case {
-        uint32_t bytes, width, height;
+        uint32_t bytes;          ///< that are requested
+        uint32_t width, height;  ///< expected sides of the surface
     };
     for (const auto& [bytes, width, height] :
          {Case{1, 1024, 1}, {1'048'576, 2048, 512}, {7'077'888, 3072, 2304}}) {
@@ -41,9 +44,10 @@ TEST(DecodeBufferRing, AppendsAndPadsDataUpToItsCapacity) {
         DecodeBufferRing ring(bed.environment);
         EXPECT_EQ(ring.Open(), Status::Failed) << "there are no buffers yet";
         EXPECT_EQ(ring.Append(Ramp(1)), Status::Failed) << "there are no buffers yet";
-        ASSERT_EQ(ring.Create(Kind::Renamed, 5, {.bytes = 2048}), Status::Ok);
+        ASSERT_EQ(ring.Create(Kind::Renamed, /*count=*/5, {.bytes = 2048}), Status::Ok);
         ASSERT_EQ(ring.Open(), Status::Ok);
         Bytes expected;
+        // Append data of odd sizes, so that most of them begin and end within a 32-bit value.
         for (size_t size : {3, 1, 2, 17, 0, 1000}) {
             const Bytes part = Ramp(size, size);
             EXPECT_EQ(ring.Append(part), Status::Ok);
@@ -57,6 +61,7 @@ TEST(DecodeBufferRing, AppendsAndPadsDataUpToItsCapacity) {
         EXPECT_EQ(ring.Append(Ramp(2048 - 1100 + 1)), Status::Failed);
         EXPECT_EQ(ring.PadTo(2049), Status::Failed);
         EXPECT_EQ(ring.Used(), 1100u);
+        // Writing replaces the contents, and opening the ring for the next picture empties it.
         EXPECT_EQ(ring.Write(Ramp(2049)), Status::Failed);
         EXPECT_EQ(ring.Write(Ramp(5)), Status::Ok);
         EXPECT_TRUE(std::ranges::equal(ring.Contents(), Ramp(5)));
@@ -69,14 +74,14 @@ TEST(DecodeBufferRing, AppendsAndPadsDataUpToItsCapacity) {
 TEST(DecodeBufferRing, SwitchesBuffersOnlyAfterTheCurrentOneIsClosed) {
     DecodeBed bed{{}};
     DecodeBufferRing ring(bed.environment);
-    ASSERT_EQ(ring.Create(Kind::RoundRobin, 3, {.bytes = 100}), Status::Ok);
+    ASSERT_EQ(ring.Create(Kind::RoundRobin, /*count=*/3, {.bytes = 100}), Status::Ok);
     std::set<VideoSurface*> seen;
     // Six pictures use the three buffers twice.
     for (int i = 0; i < 6; ++i) {
         ASSERT_EQ(ring.Open(), Status::Ok);
         VideoSurface* const buffer = ring.Current();
         EXPECT_EQ(seen.insert(buffer).second, i < 3);
-        ASSERT_EQ(ring.Open(), Status::Ok);
+        ASSERT_EQ(ring.Open(), Status::Ok);  // opened twice, without being closed
         EXPECT_EQ(ring.Current(), buffer);
         ASSERT_EQ(ring.Close(), Status::Ok);
     }
@@ -91,6 +96,7 @@ TEST(DecodeBufferRing, GrowsByAtLeastOneMebibyteWhenFull) {
         ASSERT_EQ(ring.Create(kind, 2, {.bytes = kBytes}, kGrowable), Status::Ok);
         ASSERT_EQ(ring.Open(), Status::Ok);
         ASSERT_EQ(ring.Capacity(), kBytes);
+        // Fill the buffer, so that one more byte needs a larger one with the same contents.
         const Bytes contents = Ramp(kBytes);
         ASSERT_EQ(ring.Append(contents), Status::Ok);
         EXPECT_EQ(ring.Append(Ramp(1)), Status::Ok);
@@ -106,9 +112,11 @@ TEST(DecodeBufferRing, GrowsByAtLeastOneMebibyteWhenFull) {
     }
 }
 
+/// The sizes are the base with one, two and three steps, and the maximum. One buffer has the largest size,
+/// 28 percent have the second one and 4 percent the third, rounded down; all others are small.
 TEST(BitstreamPool, DividesItsBuffersAmongFourSizes) {
     constexpr BitstreamPool::Sizes kSizes{.maximum = 0x40000, .base = 0x10000, .step = 0x1000};
-    constexpr std::array<uint32_t, 4> kBytes{0x11000, 0x12000, 0x13000, 0x40000};  // the four sizes
+    constexpr std::array<uint32_t, 4> kBytes{0x11000, 0x12000, 0x13000, 0x40000};
     struct Case {
         uint32_t count;                 ///< of all buffers
         std::array<size_t, 4> buffers;  ///< expected number of each size
@@ -121,6 +129,7 @@ TEST(BitstreamPool, DividesItsBuffersAmongFourSizes) {
         for (size_t i = 0; i < kBytes.size(); ++i) {
             if (buffers[i] == 0) continue;
             std::set<VideoSurface*> seen;
+            // The pool takes buffers of a size in turn, so that this many pictures use all of them.
             for (uint32_t turn = 0; turn < count; ++turn) {
                 ASSERT_EQ(pool.Acquire(kBytes[i]), Status::Ok);
                 seen.insert(pool.Current()->Current());

@@ -34,6 +34,7 @@ private:
 /// The `CodecFlag` that stands for a JPEG decoder in the display hardware. All of these GPUs have one.
 constexpr uint32_t kPipeJpeg = 0x80000;
 
+/// What a GPU decodes is a fact about its hardware: no rule connects the rows.
 TEST(DecodeCaps, ListTheCodecsAndLargestPicturesOfEachGpu) {
     struct Size {
         uint32_t width;
@@ -54,6 +55,8 @@ TEST(DecodeCaps, ListTheCodecsAndLargestPicturesOfEachGpu) {
     };
     constexpr uint32_t kSmall = 1'843'200;
     constexpr uint32_t kLarge = 7'077'888;
+    // In `codecs`, 0x2 is H.264, 0x4 VC-1, 0x8 MPEG-2, 0x400 Motion JPEG, 0x2000 MPEG-4, 0x30000 HEVC,
+    // 0x300000 VP9 and 0x400000 AV1; the other bits are variants of these, and private profiles.
     // GPU family, revision, codecs; largest H.264, JPEG, HEVC, VP9 and AV1 pictures; sizes of two buffers
     const Case cases[] = {
         {110, 0, 0xF99F, k2K, k2K, k2K, k2K, k2K, kSmall, kSmall},
@@ -91,11 +94,14 @@ TEST(DecodeCaps, ListTheCodecsAndLargestPicturesOfEachGpu) {
             EXPECT_FALSE(caps->IsSizeSupported(size.width + 1, 16, codec)) << CodecSet(codec);
             EXPECT_FALSE(caps->IsSizeSupported(16, size.height + 1, codec)) << CodecSet(codec);
         }
+        // H.264 pictures also have a largest number of macroblocks, which forbids the largest width together
+        // with the largest height.
         EXPECT_TRUE(caps->IsSizeSupported(test.h264.width, 1152, CodecFlag::H264Stereo));
         EXPECT_FALSE(caps->IsSizeSupported(test.h264.width + 1, 1152, CodecFlag::H264Stereo));
         EXPECT_FALSE(caps->IsSizeSupported(test.h264.width, test.h264.height, CodecFlag::H264))
             << "too many macroblocks";
 
+        // The last buffer in the list is that for the bitstream.
         EXPECT_EQ(caps->GetBufferRequirements(CodecFlag::H264, 64, 64).All().back().size, test.h264Bitstream);
         EXPECT_EQ(caps->GetBufferRequirements(CodecFlag::Mpeg2, 64, 64).All().back().size,
                   test.mpeg2Bitstream);
@@ -137,6 +143,7 @@ TEST(DecodeCaps, ListTheMemoryHeapOfEachDecodeBufferByGpu) {
         {sim::kChip142, "865865", [](sim::Testbed& bed) { kMemoryFlags.Put(bed.recordB, kKeepsMessages); }},
         {sim::ChipFor(142, 145), "888888",
          [](sim::Testbed& bed) { kOverlayFlags.Put(bed.recordB, kStagesDecoding); }},
+        // settings choose the heaps of the bitstream (5), the references (3) and the targets (6)
         {sim::kChip143,
          "532865",
          nullptr,
@@ -150,6 +157,7 @@ TEST(DecodeCaps, ListTheMemoryHeapOfEachDecodeBufferByGpu) {
     }
 }
 
+/// How the library has to drive the decode engine of each GPU. These, too, are facts about the hardware.
 TEST(DecodeCaps, ListTheDecodeEngineFeaturesOfEachGpu) {
     struct Case {
         sim::Chip chip;
@@ -180,6 +188,7 @@ TEST(DecodeCaps, ListTheDecodeEngineFeaturesOfEachGpu) {
     };
     for (const Case& test : cases) {
         SCOPED_TRACE(testing::Message() << test.chip.family << " revision " << test.chip.revision);
+        // All GPUs have these features.
         DecodeFeatures expected{SkipsDriverQuery, StreamMark,   RefusesEmptyBitstream, CpuReadableCopies,
                                 ExtendedVc1,      FilteredCopy, PhysicalAccess};
         for (const DecodeFeature feature : test.features) expected.Set(feature, true);
@@ -197,12 +206,13 @@ TEST(DecodeCaps, ListTheDecodeEngineFeaturesOfEachGpu) {
 /// capabilities.
 TEST(DecodeCaps, ChangeWithSettingsAndTheHostsMemory) {
     struct Case {
-        const char* what;
+        const char* what;  ///< the setting or the case, in words
         sim::Chip chip;
         TextSettings settings;
-        bool (*holds)(const DecodeCaps& caps);
+        bool (*holds)(const DecodeCaps& caps);  ///< whether the capability is as expected
         void (*patch)(sim::Testbed&) = nullptr;
     };
+    // A host with 256 MiB of video memory, less one byte.
     constexpr auto kLittleMemory = [](sim::Testbed& bed) {
         adapter_b::kVisibleBytes.Put(bed.recordB, 0xFFFFFFF);
         adapter_b::kHiddenBytes.Put(bed.recordB, 0);
@@ -214,6 +224,7 @@ TEST(DecodeCaps, ChangeWithSettingsAndTheHostsMemory) {
          [](const DecodeCaps& caps) {
              return caps.HasCodec(CodecFlag::H264) && !caps.HasCodec(CodecFlag::Av1);
          }},
+        // only the bit of VC-1 (0x4) is missing
         {"other codecs stay without VC-1",
          sim::kChip130,
          {{"VForceWimVC1", "0"}},
@@ -234,6 +245,8 @@ TEST(DecodeCaps, ChangeWithSettingsAndTheHostsMemory) {
          sim::kChip110,
          {{"VForceDisableVideoSizeCheck", "1"}},
          [](const DecodeCaps& caps) { return caps.IsSizeSupported(9999, 9999, CodecFlag::H264); }},
+        // "WimTileFormat" is the number of a texture format, which stands for a way of tiling: mode 2 is
+        // known to the whole GPU, mode 3 only to the decode engine
         {"linear luma",
          sim::kChip130,
          {{"WimTileFormat", "1"}, {"WimUVPlaneTileFormat", "9"}},
@@ -254,7 +267,8 @@ TEST(DecodeCaps, ChangeWithSettingsAndTheHostsMemory) {
         {"tiling by default",
          sim::kChip135,
          {},
-         [](const DecodeCaps& caps) { return caps.GetTilingOverride() == 1u; }},
+         [](const DecodeCaps& caps) { return caps.GetTilingOverride() == DecodeCaps::kTiledTarget; }},
+        // the test setting replaces the size of the memory; 192 MiB (0xC000000) are enough
         {"little memory",
          sim::kChip130,
          {{"VTestAperture", "0xBFFFFFF"}},
@@ -263,6 +277,7 @@ TEST(DecodeCaps, ChangeWithSettingsAndTheHostsMemory) {
          sim::kChip130,
          {{"VTestAperture", "0xC000000"}},
          [](const DecodeCaps& caps) { return !caps.GetMemConserve(); }},
+        // modes: 0 never assumes H.264 level 5.1, 2 assumes it for large pictures
         {"unknown level 5.1 mode",
          sim::kChip143,
          {{"HWWim_H264Level51Support", "3"}},
@@ -272,11 +287,13 @@ TEST(DecodeCaps, ChangeWithSettingsAndTheHostsMemory) {
          {},
          [](const DecodeCaps& caps) { return caps.GetH264Level51Mode() == 0; },
          kLittleMemory},
+        // this GPU uses level 5.1 with any amount of memory
         {"level 5.1 in little memory",
          sim::kChip143,
          {},
          [](const DecodeCaps& caps) { return caps.GetH264Level51Mode() == 2; },
          kLittleMemory},
+        // commands for encoders, a private profile and the JPEG decoder of the display stay
         {"no decode engine",
          sim::kChip110,
          {},
@@ -289,6 +306,8 @@ TEST(DecodeCaps, ChangeWithSettingsAndTheHostsMemory) {
     }
 }
 
+/// Configurations are ways in which applications can send pictures. Only VC-1 has a default, 22, that isn't
+/// among those that applications get.
 TEST(DecodeCaps, ListTheDecoderConfigurationsOfEachCodec) {
     struct Case {
         CodecFlag codec;
@@ -318,15 +337,18 @@ TEST(DecodeCaps, RecommendAnOutputSizeAndFormatThatTheGpuSupports) {
         PictureDescription recommended;
     };
     const Case cases[] = {
+        // This GPU can only halve pictures, which is right for 4K, and convert ten-bit ones.
         {sim::kChip135, "", CodecFlag::HevcMain10, {3840, 2160, P010}, {1920, 1080, NV12}},
         {sim::kChip135, "", CodecFlag::HevcMain10, {3839, 2160, P010}, {3839, 2160, NV12}},
         {sim::kChip135, "", CodecFlag::Mpeg2, {3840, 2160, NV12}, {3840, 2160, NV12}},
+        // This one scales by the setting's ratio, up to 12:1, to even sizes.
         {sim::kChip143, "", CodecFlag::Hevc, {3840, 2160, NV12}, {3840, 2160, NV12}},
         {sim::kChip143, "2.0", CodecFlag::Hevc, {1920, 1080, NV12}, {960, 540, NV12}},
         {sim::kChip143, " 1.5", CodecFlag::H264, {1920, 1080, NV12}, {1280, 720, NV12}},
         {sim::kChip143, "3", CodecFlag::H264, {1919, 1079, NV12}, {640, 360, NV12}},
         {sim::kChip143, "12.5", CodecFlag::H264, {1920, 1080, NV12}, {1920, 1080, NV12}},
         {sim::kChip143, "inf", CodecFlag::H264, {1920, 1080, NV12}, {1920, 1080, NV12}},
+        // VP9, and this older GPU, have no scaling.
         {sim::kChip143, "2", CodecFlag::Vp9, {1920, 1080, NV12}, {1920, 1080, NV12}},
         {sim::kChip130, "2", CodecFlag::H264, {1920, 1080, NV12}, {1920, 1080, NV12}},
     };
@@ -369,6 +391,8 @@ TEST(DecodeCaps, ReturnBufferSizesThatFitAWholePicture) {
         uint32_t height;
         std::vector<std::pair<uint32_t, uint32_t>> buffers;  ///< kinds and sizes in bytes
     };
+    // For each macroblock and one more, applications that parse the stream need 32 bytes of control, 1536 of
+    // coefficients and, with VC-1, 6 for deblocking. The other sizes don't depend on the picture.
     // Kinds of buffers: 9 macroblocks, 10 residuals, 11 deblocking, 12 picture parameters, 13 matrices, 14
     // slices, 15 bitstream.
     const Case cases[] = {

@@ -22,6 +22,7 @@ TEST(DecodeConfig, UsesDefaultsUnlessSettingsReplaceThem) {
         bool (*holds)(const DecodeConfig& config);  ///< whether the configuration is as expected
     };
     const Case cases[] = {
+        // the defaults
         {{},
          [](const DecodeConfig& config) {
              return config.numInputBuffers == 32 && config.bitstreamBufferType == BufferType::Pool &&
@@ -29,6 +30,7 @@ TEST(DecodeConfig, UsesDefaultsUnlessSettingsReplaceThem) {
                     config.copiesAtOnce && !config.opensStreamLater && config.tossPoints == 0 &&
                     config.statistics == 0 && config.copiesWords;
          }},
+        // the settings have the numbers of the enumerations
         {{{"HWWim_NumInputBuffers", "4"}, {"HWWim_BitstreamBufferType", "1"}, {"ADT_Mode", "0"}},
          [](const DecodeConfig& config) {
              return config.numInputBuffers == 4 && config.bitstreamBufferType == BufferType::OtherRing &&
@@ -40,10 +42,11 @@ TEST(DecodeConfig, UsesDefaultsUnlessSettingsReplaceThem) {
              return config.bitstreamBufferType == BufferType::Pool &&
                     config.intermediateMode == IntermediateMode::Kept;
          }},
+        // a decoder that a helper thread makes opens its stream later, unless a setting says otherwise
         {{{"EnableDx9MTDecoder", "1"}}, [](const DecodeConfig& config) { return config.opensStreamLater; }},
         {{{"EnableDx9MTDecoder", "1"}, {"HWWim_DelayedCreate", "0"}},
          [](const DecodeConfig& config) { return !config.opensStreamLater; }},
-        // statistics need a pattern in the setting's other bits
+        // statistics need a pattern in the setting's other bits; the second of their two switches is inverted
         {{{"GetVS", "0x3"}}, [](const DecodeConfig& config) { return config.statistics == 0; }},
         {{{"GetVS", "0x5A3C9603"}}, [](const DecodeConfig& config) { return config.statistics == 1; }},
     };
@@ -68,6 +71,7 @@ TEST(DecodeConfig, PutsProtectedPicturesIntoVideoMemoryOnOlderGpus) {
 TEST(DecodeConfig, ChangesAtRuntimeWhenANoticeIsPublished) {
     sim::Testbed bed({.settings = {{"EnableEventDispatcher", "1"}, {"EnableMmdUIO", "1"}}});
     const GpuDevice& device = *bed.OpenDx9().Library();
+    // Sends a notice, as tools do, and returns its value, in which queries get their answer.
     const auto publish = [](NoticeKind kind, uint32_t value = 0) {
         RegistryNotice notice{.kind = kind, .value = value};
         ObjectRegistry::Get()->Publish(notice);
@@ -76,7 +80,7 @@ TEST(DecodeConfig, ChangesAtRuntimeWhenANoticeIsPublished) {
     publish(NoticeKind::DecodeTossPoints, DecodeConfig::kSubmit);
     EXPECT_TRUE(device.GetDecodeConfig().Tosses(DecodeConfig::kSubmit));
     EXPECT_EQ(publish(NoticeKind::DecodeTossPointsQuery), DecodeConfig::kSubmit);
-    publish(NoticeKind::FirmwareLogMode, 3);
+    publish(NoticeKind::FirmwareLogMode, 3);  // the level of the log
     EXPECT_EQ(DecodeCapsOf(device).GetFirmwareLogMode(), 3u);
     EXPECT_EQ(publish(NoticeKind::FirmwareLogModeQuery), 3u);
 }

@@ -39,6 +39,7 @@ std::vector<std::byte> Ramp(size_t size) {
 TEST(DecodeMessage, ContainsTheSameValuesInBothGpuLayouts) {
     for (const Form form : {Form::Block, Form::Items}) {
         DecodeMessage message = H264Message(form);
+        // The codec's record for H.264 has 1124 bytes.
         const std::vector<std::byte> record = Ramp(1124);
         message.SetStreamHandle(0x1234);
         message.Set(Field::FeedbackNumber, 77);
@@ -119,6 +120,8 @@ TEST(DecodeMessage, WritesEachValueAtTheOffsetThatTheGpuExpects) {
         for (const Form form : {Form::Block, Form::Items}) {
             DecodeMessage message = H264Message(form);
             std::vector<std::byte> expected(message.Bytes().begin(), message.Bytes().end());
+            // Only the four bytes at the field's offset may change, and nothing if the message lacks the
+            // field.
             uint32_t place = test.block;
             if (form == Form::Items)
                 place = test.item == kPictureItem  ? kPictureOffset
@@ -156,6 +159,7 @@ TEST(DecodeMessage, IgnoresParametersOfOtherCodecs) {
     message.Place(Record::References, Ramp(168));
     EXPECT_TRUE(std::ranges::equal(message.Bytes(), before));
     // Data that is too long for a record must not overwrite the next one.
+    // After the header and the three entries of the list, items follow: picture, HEVC, output.
     constexpr uint32_t kFirstItem = 88;
     message.Place(Record::Hevc, Ramp(500));
     EXPECT_EQ(ReadU32(message.Bytes(), kFirstItem + kPictureBytes + kHevcBytes), 0u);
@@ -166,7 +170,7 @@ TEST(DecodeMessage, SettingAFlagKeepsTheOtherFlags) {
     DecodeMessage message = H264Message(Form::Items);
     message.SetBits(Field::PictureFlags, DecodeMessage::kInternalTargets, true);
     message.SetBits(Field::PictureFlags, DecodeMessage::kExternalBuffer, true);
-    EXPECT_EQ(ReadU32(message.Bytes(), kPictureFlags), 0x21u);
+    EXPECT_EQ(ReadU32(message.Bytes(), kPictureFlags), 0x21u) << "bit 0 and bit 5";
     message.SetBits(Field::PictureFlags, DecodeMessage::kExternalBuffer, false);
     EXPECT_EQ(ReadU32(message.Bytes(), kPictureFlags), 0x1u);
 }
@@ -198,6 +202,7 @@ TEST(DecodeMessage, WritesMessagesThatOpenAndCloseAStream) {
             EXPECT_EQ(ReadU32(buffer, kOption), 0x300u);
         }
 
+        // The same buffer is used for the message that closes the stream, which is only a header.
         message.WriteDestroy(buffer);
         view = MessageView::Open(buffer);
         ASSERT_TRUE(view);

@@ -51,7 +51,8 @@ struct ConverterBed : DecodeBed {
     }
     OwnedSurface Create(SurfaceFormat format, uint32_t width = 320, uint32_t height = 192) {
         OwnedSurface surface;
-        EXPECT_EQ(CreateSurface(environment.device, surface, width, height, format, PictureRequest(false)),
+        EXPECT_EQ(CreateSurface(environment.device, surface, width, height, format,
+                                PictureRequest(/*isProtected=*/false)),
                   Status::Ok);
         return surface;
     }
@@ -89,7 +90,7 @@ TEST(DecodeOutputConverter, PacksNv12ToYuy2AndUnpacksYuy2ToNv12) {
     struct Case {
         OutputConversion conversion;
         SurfaceFormat picture, target;
-        std::vector<std::string> passes;
+        std::vector<std::string> passes;  ///< expected, as the functions above record them
     };
     const Case cases[] = {
         {OutputConversion::None, SurfaceFormat::NV12, SurfaceFormat::NV12, {}},
@@ -109,6 +110,8 @@ TEST(DecodeOutputConverter, PacksNv12ToYuy2AndUnpacksYuy2ToNv12) {
         const auto convert = [&](DecodeOutputConverter& converter) {
             return converter.Convert(test.conversion, PlaneRole::Frame, *picture, *target);
         };
+        // A conversion fails if the converter has no passes, or if a pass fails. The CPU's copy of the target
+        // stays valid then.
         const Status failure = test.passes.empty() ? Status::Ok : Status::Failed;
         EXPECT_EQ(convert(withoutPasses), failure);
         answer = Status::Failed;
@@ -174,9 +177,11 @@ TEST(DecodeOutputConverter, ConvertsJpegImagesBetweenYuy2AndNv12) {
             converted.stream.format = clip.stream.format == sim::kNv12 ? sim::kYuy2 : sim::kNv12;
             sim::ClipPlayer player(device, converted);
             for (const sim::Clip::Picture& picture : clip.pictures) {
+                // The target has more rows than the image.
                 const sim::SurfaceHandle target = player.NextTarget();
                 ASSERT_EQ(player.DecodeNext(), 0u);
                 const sim::Frame wanted = sim::DecodeJpeg(picture.buffers[1].data);
+                // Some even and odd rows, as chroma rows may be shared by two.
                 for (const uint32_t y : {0u, 41u, 90u})
                     ExpectSimilarRows(ReadRow(device.View(target), y), RowOf(wanted, y));
             }
@@ -254,6 +259,7 @@ TEST(DecodeOutputConverter, DetectsTheChromaSubsamplingOfEachJpegImage) {
                                                                         .format = format,
                                                                         .use = sim::Use::DecodeTarget});
                 const sim::PictureBuffers& all = picture.buffers;
+                // The parameters come in a first call, the image in a second one.
                 const sim::PictureBuffers calls[] = {{all[0]}, {all.begin() + 1, all.end()}};
                 ASSERT_EQ(decoder.Decode(target, calls), 0u);
                 constexpr uint32_t kSomeRow = 41;
@@ -282,9 +288,11 @@ TEST(DecodeOutputConverter, FailsPicturesWithTwoJpegImages) {
     const HostBuffer parameters{SurfaceFormat::PictureParamsData, picture.buffers[0].data};
     const HostBuffer image{SurfaceFormat::BitStreamData, picture.buffers[1].data};
     const HostBuffer other{SurfaceFormat::BitStreamData, clip422.pictures[0].buffers[1].data};
+    // One image with its parameters is decoded.
     session.BeginFrame();
     EXPECT_EQ(session.Execute(std::array{parameters, image}), Status::Ok);
     EXPECT_EQ(session.EndFrame(), Status::Ok);
+    // Two images are refused, and so is the picture.
     session.BeginFrame();
     EXPECT_EQ(session.Execute(std::array{parameters}), Status::Ok);
     EXPECT_EQ(session.Execute(std::array{other, other}), Status::Failed) << "two images for one picture";
@@ -329,6 +337,7 @@ TEST(DecodeOutputConverter, WeavesTwoJpegImagesOfFieldsIntoAFrame) {
                     EXPECT_NE(decoder.Decode(target, buffers), 0u);
                     ASSERT_EQ(decoder.Decode(target, buffers), 0u);
                 }
+                // Even lines must be those of the first image, and odd lines those of the second.
                 const sim::SurfaceView view = device.View(target);
                 for (uint32_t y = 0; y < 2 * first.height; ++y) {
                     const auto& luma = fields[y % 2].planes[0];

@@ -32,7 +32,8 @@ TEST(DecodeStatsWriter, WritesRecordsToItsFileInBatches) {
                 writer.Complete(first, {});
             }
             EXPECT_EQ(fs::file_size(path), kHeader + kBatch * kRecord);
-            // Two pictures of one target are in progress, and one of the other.
+            // Begin two pictures of one target and one of the other. The third completion of the first target
+            // has no picture, so that three records follow.
             for (const Ticket target : {first, second, first}) writer.Begin(target, {});
             for (const Ticket target : {first, first, first, second}) writer.Complete(target, {});
         }

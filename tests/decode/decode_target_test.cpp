@@ -12,11 +12,16 @@ namespace {
 using enum SurfaceFormat;
 
 /// The description of a target in the message to the engine: 32-bit fields in the order of the message.
-/// "Marks" are flags, `other` is the bottom field.
 struct Words {
-    uint32_t lumaPitch = 0, tileMode = 0, tiledMark = 0, stackedMark = 0;
+    uint32_t lumaPitch = 0;
+    uint32_t tileMode = 0;     ///< the engine's number for a way of tiling; 0: linear
+    uint32_t tiledMark = 0;    ///< 4 if the target is tiled, on GPUs without swizzle modes
+    uint32_t stackedMark = 0;  ///< 1 if the top field lies before the bottom field
+    // Offsets of the planes in bytes. `other` is the bottom field, if it is stored separately.
     uint32_t lumaOffset = 0, otherLumaOffset = 0, chromaOffset = 0, otherChromaOffset = 0;
-    uint32_t lumaTiling = 0, chromaTiling = 0, chromaPitch = 0, tileInfo = 0;
+    uint32_t lumaTiling = 0, chromaTiling = 0;  ///< codes for the shape of tiles
+    uint32_t chromaPitch = 0;
+    uint32_t tileInfo = 0;  ///< the swizzle mode, on GPUs that have them
     bool operator==(const Words&) const = default;
 };
 
@@ -52,6 +57,7 @@ TEST(DecodeTarget, DescribesPitchOffsetAndTilingOfEachPlaneToTheGpu) {
     TargetBed bed;
     const uint32_t chromaOffset = static_cast<uint32_t>(bed.Plane(1).offset);
     EXPECT_GE(chromaOffset, 1920u * 1088);
+    // A linear target. Its pitch of 2048 is the width of 1920, rounded up; a chroma element has two bytes.
     const Words plain{.lumaPitch = 2048, .chromaOffset = chromaOffset, .chromaPitch = 1024};
     EXPECT_EQ(bed.Describe(), plain);
 
@@ -62,6 +68,7 @@ TEST(DecodeTarget, DescribesPitchOffsetAndTilingOfEachPlaneToTheGpu) {
     const_cast<HwSurface&>(bed.Plane(0)).hostTileMode = 13;
     EXPECT_EQ(bed.Describe(), tiled);
 
+    // Newer GPUs get the host's number itself, and no flag.
     TargetBed newer("-1", {.features = {DecodeFeature::SwizzleModes}}, sim::kChip143);
     const_cast<HwSurface&>(newer.Plane(0)).hostSwizzleMode = 9;
     tiled.tiledMark = 0;
@@ -82,6 +89,7 @@ TEST(DecodeTarget, IsTiledWhenASettingRequestsIt) {
     EXPECT_EQ(tiled.lumaPitch, bed.Plane(0).pitch * bed.Plane(0).bytesPerElement / 4) << "in dwords";
     EXPECT_EQ(tiled.chromaPitch, tiled.lumaPitch);
     EXPECT_EQ(tiled.chromaOffset, bed.Plane(1).offset);
+    // Some engines expect the short form, which leaves out the pitch of chroma.
     tiled.chromaPitch = 0;
     constexpr bool kShort = true;
     EXPECT_EQ(bed.Describe(kShort), tiled) << "the short form has no pitch of chroma";
@@ -114,12 +122,14 @@ TEST(DecodeTarget, StoresBothFieldsSeparatelyWhenASettingRequestsIt) {
     EXPECT_EQ(words.otherLumaOffset, bed.Plane(0, PlaneRole::BottomField).offset);
     EXPECT_EQ(words.chromaOffset, bed.Plane(1, PlaneRole::TopField).offset);
     EXPECT_EQ(words.otherChromaOffset, bed.Plane(1, PlaneRole::BottomField).offset);
+    // The order in memory is luma of both fields, then chroma of both fields.
     EXPECT_GT(words.otherChromaOffset, words.chromaOffset);
     EXPECT_GT(words.chromaOffset, words.otherLumaOffset);
 }
 
 TEST(DecodeTarget, RefusesScaledOutputIfItsFieldsAreStoredSeparately) {
     using sim::MessageView;
+    // A linear target is described like one that isn't scaled.
     TargetBed plain;
     EXPECT_EQ(WriteScaledTargetDescription(plain.environment, *plain.target, plain.message), Status::Ok);
     sim::PlaneFields planes = MessageView::Open(plain.message.Bytes())->ScaledTarget();
@@ -132,11 +142,12 @@ TEST(DecodeTarget, RefusesScaledOutputIfItsFieldsAreStoredSeparately) {
     EXPECT_EQ(WriteScaledTargetDescription(stacked.environment, *stacked.target, stacked.message),
               Status::Ok);
     EXPECT_EQ(stacked.target->GetFormat(), NV12);
-    WriteTargetDescription(stacked.environment, *stacked.target, false, stacked.message);
+    WriteTargetDescription(stacked.environment, *stacked.target, /*omitsOneValue=*/false, stacked.message);
     EXPECT_EQ(WriteScaledTargetDescription(stacked.environment, *stacked.target, stacked.message),
               Status::Failed)
         << "the surface has separate fields from an earlier picture";
 
+    // When the engine scales into its own tiling, it expects no pitches.
     TargetBed tiled("1");
     EXPECT_EQ(WriteScaledTargetDescription(tiled.environment, *tiled.target, tiled.message), Status::Ok);
     EXPECT_EQ(tiled.target->GetFormat(), NV12Tiled);

@@ -33,8 +33,10 @@ TEST(DecodeFeedbackBuffer, HasSpaceForEachReportThatTheGpuSupports) {
     // A list has the size of its header, that of the buffer and the number of items. After four zeros, the
     // type, offset and size of each item follow, and a zero.
     const Case cases[] = {
+        // a small and a large block, which begin with their size
         {{}, 0, 2048, 4, 184, {2048}},
         {{LargeFeedback, ItemFeedback}, 0, 131072, 4, 0, {131072}},
+        // lists without an item, with one, and with all
         {{ItemFeedback}, 0, 44, 12, 0, {44, 44}},
         {{ItemFeedback}, 0b10, 200, 12, 0, {44, 200, 1, 0, 0, 0, 0, 1, 60, 140}},
         {{ItemFeedback}, 0b1111111110, 81512, 12, 79928, {44, 81512, 9,     0, 0, 0, 0,  //
@@ -56,6 +58,7 @@ TEST(DecodeFeedbackBuffer, HasSpaceForEachReportThatTheGpuSupports) {
         words.resize(test.bytes / sizeof(uint32_t));
         ASSERT_TRUE(std::ranges::equal(block, std::as_bytes(std::span(words))));
 
+        // Levels above the highest one are reduced to it. Layouts without a log stay as they are.
         layout.SetLogLevel(9);
         if (test.logLevel != 0) {
             EXPECT_EQ(ReadU32(layout.Template(), test.logLevel), 4u) << "the highest level";
@@ -63,6 +66,7 @@ TEST(DecodeFeedbackBuffer, HasSpaceForEachReportThatTheGpuSupports) {
             EXPECT_TRUE(std::ranges::equal(layout.Template(), block));
         }
 
+        // Write what the engine would report, and read it.
         constexpr uint32_t kAnswer[] = {0x12345, 2, 99};  // number of the picture, status, damaged blocks
         std::memcpy(&block[test.report], kAnswer, sizeof kAnswer);
         const PictureReport report = layout.Read(block);
@@ -76,6 +80,7 @@ TEST(DecodeStatusHistory, ReturnsTheLast512PicturesNewestFirst) {
     StatusHistory history;
     std::array<std::byte, 20> out;  // space for two entries and a half
     out.fill(std::byte{0xEE});
+    // Without pictures, the application gets zeros.
     history.Take(out);
     EXPECT_TRUE(std::ranges::all_of(out, [](std::byte value) { return value == std::byte{}; }));
 
@@ -87,6 +92,7 @@ TEST(DecodeStatusHistory, ReturnsTheLast512PicturesNewestFirst) {
     EXPECT_EQ(ReadU32(out, kEntryBytes), 4u);
     EXPECT_EQ(ReadU32(out, 16), 0u) << "an incomplete entry";
 
+    // Add 512 more pictures. The application asks for up to 600.
     for (uint32_t number = 6; number <= 517; ++number) history.Push(StatusOf(number));
     std::vector<std::byte> all(kEntryBytes * 600);
     history.Take(all);
@@ -141,7 +147,7 @@ TEST_F(FeedbackQueueTest, ReturnsReportsInTheOrderOfSubmission) {
         EXPECT_TRUE(queue.IsFull());
         EXPECT_EQ(queue.Open(), Status::Failed);
         EXPECT_EQ(Take(), 10 * round + 1);
-        Submit(10 * round + 4);
+        Submit(10 * round + 4);  // a picture that the decoder withdraws
         queue.DropNewest();
         EXPECT_EQ(Take(), 10 * round + 2);
         EXPECT_EQ(Take(), 10 * round + 3);
@@ -153,6 +159,7 @@ TEST_F(FeedbackQueueTest, ReturnsReportsInTheOrderOfSubmission) {
 TEST_F(FeedbackQueueTest, ReturnsNoReportWhileTheGpuDecodesThePicture) {
     Submit(1);
     Submit(2);
+    // The engine still uses the buffer of picture 2 when it is locked once.
     bed.bed.faults.Busy(bed.HandleOf(*queue.NewestBuffer()), 1);
     EXPECT_EQ(Take(), 1u);
     EXPECT_EQ(Take(), 0u);

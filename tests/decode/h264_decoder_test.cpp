@@ -110,6 +110,8 @@ struct Stream : DecoderStream<H264Decoder> {
     HostH264Matrices matrices;
 };
 
+/// The level is the one that the application names, but at most 4.1 in mode 0. If it names none, the level is
+/// 3.0 up to 1620 macroblocks (720 x 576). Above that, it is 5.1 in mode 2, and 4.1 in the others.
 TEST(H264Decoder, PassesProfileAndLevelToTheGpu) {
     using Options = HostH264Parameters::Options;
     constexpr Options kAll{.forPicture = 2, .forEngine = 1, .hasProfile = 1};
@@ -121,6 +123,7 @@ TEST(H264Decoder, PassesProfileAndLevelToTheGpu) {
         uint32_t profile, level, flags;  ///< expected in the engine's record
     };
     const Case cases[] = {
+        // The flags are 0x04 for frame_mbs_only_flag, 0x80 for a named profile, and 0x40 for its option.
         {1, 1920, 1088, {}, 0, 41, 0x04},
         {2, 1920, 1088, {}, 0, 51, 0x04},
         {2, 720, 576, {}, 0, 30, 0x04},
@@ -194,7 +197,7 @@ TEST(H264Decoder, AllocatesLessMemoryForStreamsWithFewReferences) {
 
 /// Level 5.1 needs memory for more references.
 TEST(H264Decoder, FallsBackToLevel41OnOlderGpusWhenMemoryIsShort) {
-    for (const uint32_t codecs : {0u, kNewEngine}) {
+    for (const uint32_t codecs : {/*the older engine*/ 0u, kNewEngine}) {
         Stream stream({.codecs = codecs});
         int nth = 0;
         // Each time, a later allocation fails, until the decoder finds enough memory.
@@ -213,10 +216,11 @@ TEST(H264Decoder, LimitsReferencesWhenASettingForbidsMoreMemory) {
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     stream.parameters.referenceFrames = 9;
     ASSERT_EQ(stream.Decode(), Status::Ok);
-    EXPECT_EQ(ReadU32(stream.Record(), kLevel), 41u);
+    EXPECT_EQ(ReadU32(stream.Record(), kLevel), 41u) << "level 5.1 needs more memory";
     EXPECT_EQ(ReadU8(stream.Record(), kMaxReferences), 4u) << "there is no memory for more references";
 }
 
+/// The engine has memory for a certain number of references of a certain size. A reset adjusts it.
 TEST(H264Decoder, NeedsAResetWhenSizeOrReferenceCountChange) {
     Stream stream({.codecs = kNewEngine}, Views::None, 640, 368);
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
@@ -260,7 +264,7 @@ TEST(H264Decoder, AcceptsInterlacedFramesPaddedToMultiplesOf32Rows) {
 }
 
 /// The engine finds slices by start codes (0, 0, 1), which applications may leave out. Parts of a slice that
-/// don't contain its beginning get none.
+/// don't contain its beginning get none, nor do slices of up to three bytes.
 TEST(H264Decoder, InsertsMissingStartCodesBeforeSlices) {
     struct Case {
         std::initializer_list<int> slice, expected;  ///< bytes from the application, and for the engine
@@ -281,6 +285,7 @@ TEST(H264Decoder, InsertsMissingStartCodesBeforeSlices) {
     Stream stream({.codecs = kNewEngine}, Views::None, 320, 192);
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     for (const Case& test : cases) {
+        // Compare the first 16 bytes: the engine's buffer is padded with zeros.
         const Bytes slice = ToBytes(test.slice);
         Bytes expected = ToBytes(test.expected);
         expected.resize(16);
@@ -341,6 +346,7 @@ TEST(H264Decoder, RefusesPicturesWithInvalidBuffers) {
         ASSERT_EQ(stream.decoder.Init(), Status::Ok);
         ASSERT_EQ(stream.decoder.BeginPicture(), Status::Ok);
         EXPECT_EQ(test.send(stream), Status::Failed) << test.name;
+        // A correct bitstream doesn't make up for the refused buffer.
         EXPECT_EQ(stream.SendBitstream(), Status::Ok);
         EXPECT_EQ(stream.End(), DecoderBase::kPictureIncomplete) << test.name;
     }
@@ -352,7 +358,7 @@ TEST(H264Decoder, DescribesStereoViewsToTheGpu) {
     ASSERT_EQ(stereo.decoder.Init(), Status::Ok);
     stereo.views->currentView = 1;
     stereo.parameters.options.hasProfile = 1;
-    stereo.parameters.profile.index = 3;
+    stereo.parameters.profile.index = 3;  // a profile with views
     ASSERT_EQ(stereo.Decode(), Status::Ok);
     EXPECT_EQ(ReadU32(stereo.Record(), kProfile), 4u) << "the engine's number for a profile with views";
     EXPECT_EQ(ReadU32(stereo.Record(), kViewCount), 2u);
@@ -399,6 +405,7 @@ TEST(H264Decoder, SendsScalingListsAndScalerCoefficientsToNewerGpus) {
         EXPECT_TRUE(std::ranges::equal(sent, filters.Bytes()));
     };
     expectFilters({640, 368});
+    // Smaller pictures of the stream are scaled to the same output, with other filters.
     stream.SetSize(480, 368);
     ASSERT_EQ(stream.Decode(), Status::Ok);
     expectFilters({480, 368});
@@ -429,6 +436,7 @@ TEST(H264Decoder, StoresReferencesInSeparateSurfacesUnlessTheProfileIsExplicit) 
     EXPECT_EQ(stream.submission.internalTargets[1], first);
     EXPECT_FALSE(stream.submission[DecodeBuffer::Reference]);
 
+    // With an explicit profile, and then without one again.
     for (const uint8_t hasProfile : {1, 0}) {
         stream.parameters.options.hasProfile = hasProfile;
         ASSERT_EQ(stream.Decode(), Status::Ok);

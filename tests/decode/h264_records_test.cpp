@@ -92,14 +92,15 @@ TEST(H264GpuPictureParameters, ContainTheSyntaxElementsFromTheApplication) {
     }
 }
 
-/// Entries of the list have the index of a picture, and bit 7 for long-term references.
+/// Entries of the list have the index of a picture, and bit 7 for long-term references. In the engine's list
+/// of frame numbers, bit 31 says the same. It is also set for missing pictures, whose entries are 0xFF.
 TEST(H264GpuPictureParameters, ListReferencePicturesAndTheirFrameNumbers) {
     constexpr size_t kCount = 468, kList = 472, kFrameNumbers = 264;  // offsets in the record
     Bytes host(sizeof(HostH264Parameters));
     std::fill_n(&host[kRefFrameList], kRefFrames, kNoPicture);
-    host[kRefFrameList] = 0x83;
-    host[18] = 0x7F;
-    host[kFrameNumList] = 0x21;
+    host[kRefFrameList] = 0x83;  // entry 0: the long-term reference 3
+    host[18] = 0x7F;             // entry 2: the short-term reference 127
+    host[kFrameNumList] = 0x21;  // frame_num of entry 0
     const Bytes record = Describe(host);
     EXPECT_EQ(record[kCount], 2);
     EXPECT_TRUE(std::equal(&host[kRefFrameList], &host[32], &record[kList]));
@@ -112,7 +113,7 @@ TEST(H264GpuPictureParameters, ContainTheProfileThatTheApplicationChooses) {
     host[kOptions] = 0x80;  // there is an explicit profile
     // the application's number for a profile in two bits, and the engine's
     for (const auto& [index, code] : {std::pair{0, 0}, {1, 1}, {2, 2}, {3, 4}}) {
-        host[kProfileAndLevel] = static_cast<uint8_t>(index << 6 | 41);
+        host[kProfileAndLevel] = static_cast<uint8_t>(index << 6 | 41);  // with level 4.1
         EXPECT_EQ(Describe(host)[0], code);
     }
 }
@@ -134,16 +135,18 @@ TEST(H264ScalingLists, AreConvertedFromZigzagToRasterOrder) {
     const HostH264Matrices sorted = SortScalingLists(lists, !kIsZigzag);
     const std::array<uint8_t, 16> rows{6, 13, 20, 28, 13, 20, 28, 32, 20, 28, 32, 37, 28, 32, 37, 42};
     for (const auto& list : sorted.lists4x4) EXPECT_EQ(list, rows);
+    // Some places of an 8x8 block. Its factors are 6 plus the index in the zigzag scan.
     EXPECT_EQ(sorted.lists8x8[1][8], 6 + 2);
     EXPECT_EQ(sorted.lists8x8[1][7], 6 + 28);
     EXPECT_EQ(sorted.lists8x8[1][62], 6 + 62);
     EXPECT_EQ(OctetsOf(SortScalingLists(sorted, !kIsZigzag)), OctetsOf(sorted))
         << "their factors fall, so they are taken for rows";
 
+    // Make one factor fall. The first two 4x4 lists and both 8x8 lists decide how all lists are taken.
     struct Case {
         const char* name;
-        uint8_t& factor;
-        bool isTakenForRows;
+        uint8_t& factor;      ///< gets the value 5, which is below all others
+        bool isTakenForRows;  ///< whether the lists then stay as they are
     };
     HostH264Matrices changed = lists;
     const Case cases[] = {{"the first 4x4 list", changed.lists4x4[0][15], true},
@@ -224,11 +227,21 @@ TEST(H264FrameSize, IsCorrectWhenTheApplicationGivesTheHeightOfAField) {
         uint64_t mostRows = 1088;  ///< for which the target has memory
     };
     const Case cases[] = {
-        {120, 68, true, {1920, 1080}, {1920, 1088}},  {120, 34, true, {1920, 1088}, {1920, 544}},
-        {120, 34, false, {1920, 1088}, {1920, 1088}}, {120, 34, false, {1920, 1080}, {1920, 1088}},
-        {120, 68, false, {1920, 1080}, {1920, 1088}}, {120, 51, false, {1920, 816}, {1920, 816}},
-        {45, 18, false, {1920, 1088}, {720, 576}},    {45, 36, false, {1920, 1088}, {720, 576}},
-        {120, 52, false, {1920, 816}, {1920, 832}},   {45, 18, false, {720, 576}, {720, 288}, 288},
+        // without fields, the given size is right
+        {120, 68, true, {1920, 1080}, {1920, 1088}},
+        {120, 34, true, {1920, 1088}, {1920, 544}},
+        // half the stream's height is that of a field
+        {120, 34, false, {1920, 1088}, {1920, 1088}},
+        // in another size than before, a picture at least twice as wide as high is a field
+        {120, 34, false, {1920, 1080}, {1920, 1088}},
+        {45, 18, false, {1920, 1088}, {720, 576}},
+        // these are frames
+        {120, 68, false, {1920, 1080}, {1920, 1088}},
+        {120, 51, false, {1920, 816}, {1920, 816}},
+        {45, 36, false, {1920, 1088}, {720, 576}},
+        // the target has too little memory for twice the rows, so these are frames, too
+        {120, 52, false, {1920, 816}, {1920, 832}},
+        {45, 18, false, {720, 576}, {720, 288}, 288},
     };
     for (const Case& test : cases) {
         HostH264Parameters host;

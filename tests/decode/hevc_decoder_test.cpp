@@ -78,9 +78,10 @@ struct Stream : DecoderStream<HevcDecoder> {
     bool resets = true;  ///< whether `End` resets the decoder when it needs that
 };
 
-/// At first, the decoder assumes the most references that a stream may have. After a reset, it has as much
-/// memory as the stream's parameters say: for references 1.5 bytes for each pixel of a picture, or 2.25 if
-/// the stream may have ten bits, and work memory for each macroblock.
+/// At first, the decoder has memory for 17 pictures, or for 8 large ones. After a reset, it has memory for as
+/// many pictures as the stream's parameters say, but at least two. A picture needs 1.5 bytes for each pixel,
+/// or 2.25 if the stream may have ten bits. Work memory depends on macroblocks, pictures, block size and bit
+/// depth.
 TEST(HevcDecoder, AllocatesMemoryByPictureSizeBitDepthAndReferences) {
     struct Need {
         uint32_t references, work;  ///< bytes of two buffers
@@ -141,6 +142,7 @@ TEST(HevcDecoder, AllocatesMemoryByPictureSizeBitDepthAndReferences) {
         stream.parameters.maxPicturesMinus1 = test.maxPicturesMinus1;
         stream.parameters.log2DiffCodingBlock = test.log2DiffCodingBlock;
         stream.parameters.format.bitDepthLumaMinus8 = test.bitDepthMinus8;
+        // The first picture is decoded with the old buffers, the second one after a reset.
         for (const bool resets : {false, true}) {
             stream.resets = resets;
             ASSERT_EQ(stream.Decode(), Status::Ok);
@@ -150,8 +152,9 @@ TEST(HevcDecoder, AllocatesMemoryByPictureSizeBitDepthAndReferences) {
     }
 }
 
+/// Each change applies to all later pictures, so the next one needs no reset for it.
 TEST(HevcDecoder, NeedsAResetWhenPicturesNeedADifferentAmountOfMemory) {
-    Stream stream({}, true, 640, 384);
+    Stream stream({}, /*isTenBit=*/true, 640, 384);
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     HostHevcParameters& parameters = stream.parameters;
     struct Case {
@@ -174,7 +177,8 @@ TEST(HevcDecoder, NeedsAResetWhenPicturesNeedADifferentAmountOfMemory) {
         EXPECT_EQ(stream.decoder.NeedsReset(), test.needsReset) << test.name;
         ASSERT_EQ(stream.Decode(), Status::Ok);
     }
-    EXPECT_EQ(MessageView::Open(stream.Look(DecodeBuffer::Message))->Height(), 352u);
+    EXPECT_EQ(MessageView::Open(stream.Look(DecodeBuffer::Message))->Height(), 352u)
+        << "384 rows without four blocks of 8";
 }
 
 TEST(HevcDecoder, RefusesPicturesWithInvalidBuffers) {
@@ -202,17 +206,18 @@ TEST(HevcDecoder, RefusesPicturesWithInvalidBuffers) {
         {"huge blocks", withParameters([](auto& host) { host.log2MinCodingBlockMinus3 = 252; })},
     };
     for (const Case& test : cases) {
-        Stream stream({}, false, 320, 192);
+        Stream stream({}, /*isTenBit=*/false, 320, 192);
         ASSERT_EQ(stream.decoder.Init(), Status::Ok);
         ASSERT_EQ(stream.decoder.BeginPicture(), Status::Ok);
         EXPECT_EQ(test.send(stream), Status::Failed) << test.name;
+        // A correct bitstream doesn't make up for the refused buffer.
         EXPECT_EQ(stream.Send(SurfaceFormat::BitStreamData, stream.bitstream), Status::Ok);
         EXPECT_EQ(stream.End(), DecoderBase::kPictureIncomplete) << test.name;
     }
 }
 
 TEST(HevcDecoder, RefusesPicturesUntilTheirScalingListsArrive) {
-    Stream stream({}, false, 320, 192);
+    Stream stream({}, /*isTenBit=*/false, 320, 192);
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     stream.parameters.tools.scalingLists = 1;
     EXPECT_EQ(stream.Decode(), DecoderBase::kPictureIncomplete);
@@ -227,7 +232,9 @@ TEST(HevcDecoder, PassesTheTargetsBitDepthToTheGpu) {
     // Parts of a message of three items, in bytes: header, list of items, and two of the items.
     constexpr size_t kHeader = 40, kItemList = 3 * 16, kPictureItem = 188, kHevcItem = 276;
     for (const DecodeFeatures& features : {DecodeFeatures{HevcMark}, DecodeFeatures{ItemMessage}}) {
-        Stream stream({.features = features}, true, 336, 192);
+        Stream stream({.features = features}, /*isTenBit=*/true, 336, 192);
+        // Decodes a picture. Fails if the engine gets other flags for the depth of its output and of its
+        // scaled output. Without scaling, the latter are 0.
         const auto expectDepth = [&](uint32_t output, uint32_t scaledOutput) {
             ASSERT_EQ(stream.Decode(), Status::Ok);
             EXPECT_EQ(ReadU32(stream.Record().subspan(kOutputDepth), 0), output);
@@ -238,6 +245,7 @@ TEST(HevcDecoder, PassesTheTargetsBitDepthToTheGpu) {
             EXPECT_EQ(ReadU32(stream.Look(DecodeBuffer::Message), options), scaledOutput);
         };
         ASSERT_EQ(stream.decoder.Init(), Status::Ok);
+        // A coded picture of ten bits, in targets of ten and eight bits, with and without scaling.
         stream.parameters.format.bitDepthLumaMinus8 = 2;
         stream.MakeTarget(336, 192, SurfaceFormat::P010);
         expectDepth(kAsCoded, 0);
@@ -249,19 +257,20 @@ TEST(HevcDecoder, PassesTheTargetsBitDepthToTheGpu) {
         expectDepth(kConverted, 0);
         const size_t pitch = features.Has(ItemMessage) ? kHeader + kItemList + 72 : 52;
         EXPECT_EQ(ReadU32(stream.Look(DecodeBuffer::Message), pitch), 352u) << "the width, rounded up";
+        // A coded picture of eight bits.
         stream.parameters.format.bitDepthLumaMinus8 = 0;
         expectDepth(0, 0);
         stream.MakeTarget(336, 192, SurfaceFormat::P010);
         expectDepth(kAsCoded, 0);
     }
-    Stream eightBits({}, false, 320, 192);
+    Stream eightBits({}, /*isTenBit=*/false, 320, 192);
     ASSERT_EQ(eightBits.decoder.Init(), Status::Ok);
     ASSERT_EQ(eightBits.Decode(), Status::Ok);
     EXPECT_EQ(ReadU32(eightBits.Record().subspan(kOutputDepth), 0), 0u);
 }
 
 TEST(HevcDecoder, SendsScalerCoefficientsToTheGpu) {
-    Stream stream({.features = {ScalerTable}}, false, 640, 384);
+    Stream stream({.features = {ScalerTable}}, /*isTenBit=*/false, 640, 384);
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     EXPECT_EQ(stream.decoder.PrepareScaler(641, 192), Status::NotSupported) << "wider than the picture";
     ASSERT_EQ(stream.decoder.PrepareScaler(320, 192), Status::Ok);
@@ -272,13 +281,13 @@ TEST(HevcDecoder, SendsScalerCoefficientsToTheGpu) {
     const auto sent = stream.Look(DecodeBuffer::ScalerCoefficients).first(filters.Bytes().size());
     EXPECT_TRUE(std::ranges::equal(sent, filters.Bytes()));
 
-    Stream without({}, false, 640, 384);
+    Stream without({}, /*isTenBit=*/false, 640, 384);
     EXPECT_EQ(without.decoder.PrepareScaler(320, 192), Status::NotSupported);
 }
 
 /// Reports to the application have space only for the lower 16 bits of the picture's number.
 TEST(HevcDecoder, ReturnsStatusReportsOfDecodedPictures) {
-    Stream stream({}, false, 320, 192);
+    Stream stream({}, /*isTenBit=*/false, 320, 192);
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     stream.parameters.feedbackNumber = 0x12345;
     stream.parameters.picture = {.index = 3, .mark = 1};
@@ -294,7 +303,7 @@ TEST(HevcDecoder, ReturnsStatusReportsOfDecodedPictures) {
 }
 
 TEST(HevcDecoder, DecodesWithoutHeapAllocationsOnceWarmedUp) {
-    Stream stream({}, false, 320, 192);
+    Stream stream({}, /*isTenBit=*/false, 320, 192);
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     const auto step = [&] { ASSERT_EQ(stream.Decode(), Status::Ok); };
     EXPECT_EQ(AllocationsOnceSteady(step), 0u);

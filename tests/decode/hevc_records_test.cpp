@@ -11,6 +11,7 @@ namespace {
 /// use.
 TEST(HevcGpuPictureParameters, ContainTheSyntaxElementsFromTheApplication) {
     // Syntax element, then byte and value in the application's parameters, then byte and value in the record.
+    // Several small elements share a byte of the parameters, so a value may lie in its upper bits.
     constexpr RecordCase kCases[] = {
         {"separate_colour_plane_flag", 4, 0x04, 1, 0x01},
         {"chroma_format_idc", 4, 0x02, 8, 2},

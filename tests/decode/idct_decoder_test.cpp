@@ -28,6 +28,7 @@ TEST(IdctDecoder, CombinesMacroblocksFromSeveralCalls) {
     CodecStream stream(CodecFlag::Mpeg2Idct, 64, 32);
     EXPECT_EQ(SendMacroblocks(stream, 1, Bytes(4)), Status::Ok) << "without parameters, they are ignored";
     EXPECT_EQ(stream.SendParameters(kPicture), Status::Ok);
+    // Send two macroblocks in each of three calls. The engine must get their coefficients one after another.
     Bytes all;
     for (const size_t bytes : {100, 0, 60}) {
         const Bytes coefficients(bytes, static_cast<std::byte>(bytes));
@@ -61,6 +62,7 @@ TEST(IdctDecoder, RefusesIncompleteAndOversizedPictures) {
     EXPECT_EQ(SendMacroblocks(stream, 1, Bytes(0x200000)), Status::Failed) << "too many coefficients";
     EXPECT_EQ(stream.End().MacroblockBytes(), 32 * kMost);
 
+    // The target has two rows of macroblocks, and this picture three.
     HostMpeg2Parameters large = kPicture;
     large.heightInMacroblocksMinus1 = 2;
     EXPECT_EQ(stream.SendParameters(large), Status::Ok);
@@ -75,7 +77,7 @@ TEST(IdctDecoder, RefusesVc1MacroblocksWithoutDeblockingData) {
     EXPECT_EQ(SendMacroblocks(stream, 8, Bytes(40)), Status::Ok);
     EXPECT_EQ(stream.decoder->EndPicture(*stream.target), DecoderBase::kPictureIncomplete)
         << "macroblocks without deblocking data don't count";
-    EXPECT_EQ(SendMacroblocks(stream, 8, Bytes(40), true), Status::Ok);
+    EXPECT_EQ(SendMacroblocks(stream, 8, Bytes(40), /*hasDeblocking=*/true), Status::Ok);
     const MessageView message = stream.End();
     EXPECT_EQ(message.GetCodec(), sim::Codec::Vc1Blocks);
     EXPECT_EQ(std::pair(message.Width(), message.Height()), std::pair(64u, 32u));

@@ -47,14 +47,14 @@ struct Application : SubmissionBed {
 
     VideoSurface& MakeTarget(uint32_t width = kWidth, uint32_t height = kHeight) {
         EXPECT_EQ(CreateSurface(device, targets.emplace_back(), width, height, SurfaceFormat::NV12,
-                                PictureRequest(false)),
+                                PictureRequest(/*isProtected=*/false)),
                   Status::Ok);
         return *targets.back();
     }
     Status Decode(VideoSurface& target, uint32_t number) {
         Fill(DecodeBuffer::Message, {{std::byte(number)}});
         submission[DecodeBuffer::Target] = &target;
-        return submitter.Submit(submission, true);
+        return submitter.Submit(submission, /*isPicture=*/true);
     }
 
     /// Locks the target, and returns the number that the CPU reads at the end of the last row; 0 if the lock
@@ -68,7 +68,7 @@ struct Application : SubmissionBed {
         const HostLockArguments unlock;
         bed.Entries().UnlockSurface(&device, target.GetTicket(), &unlock);
     }
-    /// As `Read`, but unlocks the target.
+    /// As `Read`, but also unlocks the target.
     uint32_t ReadOnce(VideoSurface& target, uint32_t width = kWidth, uint32_t height = kHeight) {
         const uint32_t number = Read(target, width, height);
         Unlock(target);
@@ -115,6 +115,7 @@ TEST(CpuCopiesOfDecodedPictures, AreCorrectWhenSeveralThreadsReadThem) {
     for (uint32_t i = 0; i < kTargets; ++i) application.MakeTarget();
     std::atomic<uint32_t> wrong = 0;
     for (uint32_t round = 0; round < kRounds; ++round) {
+        // The numbers of the pictures differ from those that the targets had in the last round.
         const uint32_t first = 1 + round * 3;
         for (uint32_t i = 0; i < kTargets; ++i)
             ASSERT_EQ(application.Decode(*application.targets[i], first + i), Status::Ok);
@@ -176,8 +177,8 @@ TEST(CpuCopiesOfDecodedPictures, KeepTheChromaSitingWhenDownscaled) {
             ASSERT_EQ(application.bed.Entries().LockSurface(&application.device, target.GetTicket(), &lock),
                       0u);
             const auto* const chroma = static_cast<const uint8_t*>(lock.data) + kSide / 2 * lock.pitch;
-            // The centre of a left pixel is half a pixel further left than that of the pair. Some columns in
-            // row 10:
+            // Sample x of the copy covers the samples 2x and 2x + 1. Left-sited samples lie a quarter of a
+            // sample after 2x, centred ones would lie half a sample after it. Some columns in row 10:
             for (int x = 4; x < 16; ++x)
                 EXPECT_NEAR(chroma[10 * lock.pitch + 2 * x], kStep * (2 * x + 0.25), 1.5) << chip.family;
             application.Unlock(target);
@@ -225,6 +226,7 @@ TEST(CpuCopiesOfDecodedPictures, StayUnchangedWhileTheApplicationHasThemLocked) 
         ASSERT_EQ(application.Decode(first, 1), Status::Ok);
         ASSERT_EQ(application.bed.Entries().LockSurface(&application.device, first.GetTicket(), &lock), 0u);
 
+        // Neither other pictures nor the release of all copies may change what the application reads.
         EXPECT_EQ(application.Decode(first, 2), Status::Failed) << "the target is locked";
         ASSERT_EQ(application.Decode(second, 3), Status::Ok) << "the pool's only surface is locked";
         EXPECT_EQ(readLocked(), 1u);
@@ -240,6 +242,7 @@ TEST(CpuCopiesOfDecodedPictures, StayUnchangedWhileTheApplicationHasThemLocked) 
 TEST(CpuCopiesOfDecodedPictures, StayIntactWhenLaterCopiesHaveAnotherSize) {
     Application application({.intermediateMode = Mode::Shared});
     ASSERT_EQ(application.submitter.ConfigureIntermediateSurfaces({}, application.pitch), Status::Ok);
+    // One picture is decoded before the size changes, one is locked meanwhile, and one is decoded after it.
     VideoSurface& before = application.MakeTarget();
     ASSERT_EQ(application.Decode(before, 1), Status::Ok);
     VideoSurface& locked = application.MakeTarget();
@@ -336,9 +339,10 @@ TEST(CpuCopiesOfDecodedPictures, MatchTheLastPictureAfterRandomCalls) {
                 case 1:  // replace a target
                     held[index] = {};
                     target.reset();
-                    ASSERT_EQ(CreateSurface(application.device, target, Application::kWidth,
-                                            Application::kHeight, SurfaceFormat::NV12, PictureRequest(false)),
-                              Status::Ok);
+                    ASSERT_EQ(
+                        CreateSurface(application.device, target, Application::kWidth, Application::kHeight,
+                                      SurfaceFormat::NV12, PictureRequest(/*isProtected=*/false)),
+                        Status::Ok);
                     break;
                 case 2: application.bed.gpu.Hold(); break;
                 case 3: application.bed.gpu.Release(); break;

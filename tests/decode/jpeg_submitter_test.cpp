@@ -21,13 +21,13 @@ struct JpegStream : SubmissionBed {
         submission.bitstreamOffset = 256;
         DecodeMessage picture(DecodeMessage::Form::Items, EngineCodec::MotionJpeg, {});
         picture.Set(Field::BitstreamBytes, static_cast<uint32_t>(image.size()));
-        WriteTargetDescription(environment, target, false, picture);
+        WriteTargetDescription(environment, target, /*omitsOneValue=*/false, picture);
         Fill(DecodeBuffer::Message, picture.Bytes());
         Fill(DecodeBuffer::Bitstream, image, submission.bitstreamOffset);
     }
     ~JpegStream() { submitter.Release(); }
 
-    Status Submit() { return submitter.Submit(submission, true); }
+    Status Submit() { return submitter.Submit(submission, /*isPicture=*/true); }
     /// The engine draws a test picture in place of an image that it can't read. Returns this picture, which
     /// is as wide as the pitch.
     TestPicture Result() {
@@ -50,7 +50,8 @@ TEST(JpegDecodeSubmitter, DecodesImagesOnEachGpuWithAJpegEngine) {
         ASSERT_EQ(stream.submitter.Init(handle), Status::Ok);
         constexpr bool kIsPicture = true;
         EXPECT_EQ(stream.submitter.Submit(stream.submission, !kIsPicture), Status::Ok);
-        EXPECT_TRUE(stream.bed.journal.submissions.empty());
+        EXPECT_TRUE(stream.bed.journal.submissions.empty())
+            << "this engine needs no messages to open a stream";
         stream.submitter.SetMarkDecoded(true);
         EXPECT_EQ(stream.Submit(), Status::Ok);
         EXPECT_EQ(stream.Result(), stream.expected);

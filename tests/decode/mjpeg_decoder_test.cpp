@@ -74,6 +74,7 @@ TEST(MjpegDecoder, DecodesTheSameFramesAsASoftwareDecoder) {
             sim::ClipPlayer player(bed.OpenDx9(), clip);
             const std::vector<sim::Frame> frames = player.Play();
             ASSERT_EQ(frames.size(), clip.pictures.size()) << name << " on " << chip.family;
+            // On all but the first GPU, some work must go to the JPEG engine.
             const auto isForJpeg = [](const sim::SentWork& work) { return work.engine == sim::Engine::Jpeg; };
             EXPECT_EQ(std::ranges::any_of(bed.journal.submissions, isForJpeg), chip.family != 130);
             for (size_t i = 0; i < frames.size(); ++i) {
@@ -170,6 +171,7 @@ TEST(MjpegDecoder, ChoosesTheOutputFormatByTheChromaSubsampling) {
         int luma, chroma;  ///< sampling factors, as for `Frame`
         SurfaceFormat format;
     };
+    // 4:2:0 has half the chroma samples in both directions. All other supported formats have more.
     const Case cases[] = {{0x22, 0x11, SurfaceFormat::NV12}, {0x21, 0x11, SurfaceFormat::YUY2},
                           {0x12, 0x11, SurfaceFormat::YUY2}, {0x22, 0x11, SurfaceFormat::NV12},
                           {0x22, 0x12, SurfaceFormat::YUY2}, {0x22, 0x21, SurfaceFormat::YUY2},
@@ -195,6 +197,7 @@ TEST(MjpegDecoder, ChoosesTheOutputFormatByTheChromaSubsampling) {
 }
 
 TEST(MjpegDecoder, RefusesMalformedAndOversizedImages) {
+    // Decoders take up to eight Huffman tables, and 6656 bytes of quantisation tables.
     Bytes manyTables = kStart;
     for (int i = 0; i < 9; ++i) manyTables = Join({manyTables, Huffman(i)});
     const Bytes longTable = Segment(0xDB, Bytes(6700));
@@ -233,6 +236,7 @@ TEST(MjpegDecoder, RefusesMalformedAndOversizedImages) {
     for (const Bytes& frame : {Frame(0x22, 0x11, 65, 32), Frame(0x22, 0x11, 64, 33)}) {
         EXPECT_EQ(stream.Decode(Join({kStart, frame, kScan})), Status::Failed) << "larger than the decoder";
     }
+    // The first image is accepted, as its size is only checked at the end of the picture.
     EXPECT_EQ(stream.Begin(), Status::Ok);
     EXPECT_EQ(stream.SendImage(Join({kStart, Frame(0x22, 0x11, 640, 480), kScan})), Status::Ok);
     EXPECT_EQ(stream.SendImage(image), Status::Failed) << "a second image for the same picture";
@@ -275,6 +279,7 @@ TEST(MjpegDecoder, WritesAFieldToEverySecondLineOfTheTarget) {
         stream.target->MainPlane()->pitch * stream.target->MainPlane()->bytesPerElement;
     for (const Case& test : cases) {
         stream.parameters.structure = test.structure;
+        // A field has half the target's rows. An image with one row more is refused.
         const int rows = test.lines == PlaneRole::Frame ? 32 : 16;
         EXPECT_EQ(stream.Decode(Join({kStart, Frame(0x21, 0x11, 64, rows + 1), kScan})), Status::Failed);
         ASSERT_EQ(stream.Decode(Join({kStart, Frame(0x21, 0x11, 64, rows), kScan})), Status::Ok);

@@ -22,6 +22,7 @@ const Bytes kData(100, std::byte{0x5A});
 
 TEST(MpegDecoders, RefusePicturesLargerThanTheirCodecAllows) {
     const DecodeBed bed({});
+    // Codec, width and height, and whether there is a decoder for them. The last codec checks the size later.
     const std::tuple<CodecFlag, uint32_t, uint32_t, bool> cases[] = {
         {CodecFlag::Mpeg2, 2048, 2048, true},       {CodecFlag::Mpeg2, 2049, 576, false},
         {CodecFlag::Vc1, 2048, 2048, true},         {CodecFlag::Vc1, 720, 2049, false},
@@ -59,6 +60,7 @@ TEST(MpegDecoders, DecodeWithoutHeapAllocationsOnceWarmedUp) {
         BytesOf(HostMpeg2Parameters{.widthInMacroblocksMinus1 = 3, .heightInMacroblocksMinus1 = 1});
     const Bytes vc1 = BytesOf(HostVc1Parameters{.widthMinus1 = 3, .heightMinus1 = 1});
     const Bytes slice = BytesOf(HostSlice{.bits = 800});
+    // Applications send a bitstream, or macroblocks that they have parsed.
     const std::vector<HostBuffer> coded{{SurfaceFormat::BitStreamData, kData},
                                         {SurfaceFormat::SliceControlData, slice}};
     std::vector<HostBuffer> parsed{{SurfaceFormat::MacroBlockData, kData, 3},
@@ -98,8 +100,10 @@ TEST(MpegDecoders, DoNotResetAfterAStatusReportAboutAnotherPicture) {
         EXPECT_EQ(stream.decoder->EndPicture(*stream.target), Status::Ok);
         DecodeSubmission submission;
         EXPECT_EQ(stream.decoder->BuildDecodeMessage(submission), Status::Ok);
+        // The engine reports on picture 9, but the application has sent picture 0.
         constexpr size_t kNumber = 4;  // offset of the picture's number in the engine's report
         stream.dx9.View(Stream::HandleOf(*submission[DecodeBuffer::Feedback])).bytes[kNumber] = std::byte{9};
+        // The application's buffer must be cleared.
         Bytes report(12, std::byte{1});
         EXPECT_EQ(stream.decoder->ReadStatus(report), Status::Ok);
         EXPECT_EQ(report, Bytes(12)) << "the report isn't about this picture";
@@ -173,15 +177,16 @@ TEST(Mpeg2Decoder, RefusesTargetsThatAreTooLowForBothFields) {
     EXPECT_EQ(stream.SendParameters(parameters), Status::Ok);
     EXPECT_EQ(stream.SendSlice(kData), Status::Ok);
     OwnedSurface lower;
-    ASSERT_EQ(
-        CreateSurface(stream.environment.device, lower, 64, 32, SurfaceFormat::NV12, PictureRequest(false)),
-        Status::Ok);
+    ASSERT_EQ(CreateSurface(stream.environment.device, lower, 64, 32, SurfaceFormat::NV12,
+                            PictureRequest(/*isProtected=*/false)),
+              Status::Ok);
     stream.decoder->SetOutputSurface(lower.get());
     EXPECT_EQ(stream.decoder->EndPicture(*lower), Status::Failed) << "half as high as a frame";
     stream.decoder->SetOutputSurface(stream.target.get());
     EXPECT_EQ(stream.decoder->EndPicture(*stream.target), Status::Ok);
 }
 
+/// The engine has one byte for a factor, the application two, of which the upper one is ignored.
 TEST(Mpeg2Decoder, KeepsQuantizerMatricesUntilNewOnesArrive) {
     Stream stream(CodecFlag::Mpeg2, 64, 32);
     const HostMpeg2Parameters parameters{.widthInMacroblocksMinus1 = 3, .heightInMacroblocksMinus1 = 1};
@@ -198,8 +203,10 @@ TEST(Mpeg2Decoder, KeepsQuantizerMatricesUntilNewOnesArrive) {
     };
     HostMpegMatrices intra{.isNew = {1}}, inter{.isNew = {0, 1}};
     intra.coefficients[0].fill(0x108);
-    intra.coefficients[1].fill(99);
+    intra.coefficients[1].fill(99);  // not marked as new, and so ignored
     inter.coefficients[1].fill(20);
+    // Four pictures: without matrices, with one for intra blocks, with one for inter blocks, and without new
+    // ones.
     EXPECT_THAT(send(nullptr), testing::ElementsAre(0, 0, 0, 0));
     EXPECT_THAT(send(&intra), testing::ElementsAre(1, 0, 8, 0));
     EXPECT_THAT(send(&inter), testing::ElementsAre(1, 1, 8, 20));
@@ -213,6 +220,8 @@ TEST(Mpeg2Decoder, KeepsQuantizerMatricesUntilNewOnesArrive) {
               Status::Failed);
 }
 
+/// Both layouts have the flags of the standard's headers, but at other bits. Some of them exist in one
+/// profile only, and must be 0 in the other.
 TEST(Vc1Decoder, ConvertsPictureParametersToTheGpusLayout) {
     struct Case {
         const char* name;
@@ -222,6 +231,7 @@ TEST(Vc1Decoder, ConvertsPictureParametersToTheGpusLayout) {
     };
     const auto advance = [](HostVc1Parameters& p) { p.profile.isAdvanced = 1; };
     const Case cases[] = {
+        // The engine's number for the main profile is 1, that for the advanced one 2.
         {"main profile", [](auto&) {}, 0, 1},
         {"advanced profile", advance, 0, 2},
         {"advanced profile, but the application chooses the main one",
@@ -291,6 +301,7 @@ TEST(Vc1Decoder, AcceptsSizesInPixelsAndInMacroblocks) {
         uint16_t widthMinus1, heightMinus1;
         uint32_t width, height;  ///< 0: the size is refused
     };
+    // The target has 640 x 360 pixels, which are 40 x 23 macroblocks.
     const Case cases[] = {{false, 39, 22, 640, 360},  {false, 639, 359, 640, 360}, {false, 19, 11, 320, 192},
                           {true, 639, 359, 640, 360}, {true, 39, 22, 40, 23},      {true, 639, 367, 640, 368},
                           {true, 640, 359, 0, 0},     {false, 639, 368, 0, 0}};
@@ -347,7 +358,8 @@ TEST(Mpeg4Decoder, IgnoresMatricesThatArriveBeforeThePictureParameters) {
         if (isInOrder) stream.SendMatrices(matrices);
         EXPECT_EQ(stream.Send(SurfaceFormat::BitStreamData, kData), Status::Ok);
         const sim::ByteView record = stream.End().Record();
-        EXPECT_EQ(ReadU32(record, kFlags), isInOrder ? 0x205Au : 0x2042u);
+        EXPECT_EQ(ReadU32(record, kFlags), isInOrder ? 0x205Au : 0x2042u)
+            << "bits 3 and 4: there are matrices";
         EXPECT_EQ(ReadU8(record, kFirstIntra), isInOrder ? 8u : 0u);
         EXPECT_EQ(ReadU8(record, kLastInter), isInOrder ? 16u : 0u);
     }
@@ -378,6 +390,7 @@ TEST(Mpeg4Decoder, ConvertsPrivatePictureParametersToTheGpusLayout) {
                                {33, 32, 1},   {34, 36, 64},  {98, 100, 64}, {162, 164, 1},
                                {163, 168, 8}, {171, 176, 4}, {179, 184, 1}};
     Stream stream(CodecFlag::Mpeg4Vendor, 64, 32);
+    // Each byte of the parameters is its offset plus 1, except for the size of the picture.
     Bytes parameters(256);
     for (size_t i = 0; i < parameters.size(); ++i) parameters[i] = static_cast<std::byte>(i + 1);
     const auto put = [&](size_t offset, uint16_t value) { std::memcpy(&parameters[offset], &value, 2); };

@@ -24,7 +24,7 @@ public:
     SimpleDecoder(const DecodeBed& bed, uint32_t width, uint32_t height)
         : VldDecoderBase(bed.environment, EngineCodec::NewH264, width, height) {
         AddPictureBuffer(DecodeBuffer::Matrices, matrices_);
-        AddPictureBuffer(DecodeBuffer::ScalerCoefficients, coefficients_, true);
+        AddPictureBuffer(DecodeBuffer::ScalerCoefficients, coefficients_, /*onlyScaled=*/true);
     }
 
     bool internalTargets = false;
@@ -100,7 +100,7 @@ struct Stream {
                     uint32_t height = 240, bool swaps = false)
         : bed({.features = features, .swapsBitstreamBytes = swaps}, config), decoder(bed, width, height) {
         EXPECT_EQ(CreateSurface(*bed.dx9.Library(), target, width, height, SurfaceFormat::NV12,
-                                PictureRequest(false)),
+                                PictureRequest(/*isProtected=*/false)),
                   Status::Ok);
         decoder.SetOutputSurface(target.get());
     }
@@ -176,6 +176,7 @@ TEST(BitstreamDecoder, SendsBitstreamMatricesAndTargetToTheGpu) {
             // Each picture has two bitstreams. The first one has two slices, which aren't in the order of
             // their data.
             const Bytes first = Ramp(1001), second = Ramp(70), matrices = Ramp(64);
+            // Decode more pictures than the decoder has buffers, so that buffers are reused.
             for (uint32_t number = 1; number <= 40; ++number) {
                 ASSERT_EQ(stream.decoder.BeginPicture(), Status::Ok);
                 ASSERT_EQ(stream.SendParameters(number), Status::Ok);
@@ -280,7 +281,7 @@ TEST(BitstreamDecoder, RefusesIncompleteAndOversizedPictures) {
 
     ASSERT_EQ(stream.decoder.BeginPicture(), Status::Ok);
     ASSERT_EQ(stream.SendParameters(1), Status::Ok);
-    ASSERT_EQ(stream.SendBitstream(Ramp(10), SliceControl({{3, 0}})), Status::Ok);
+    ASSERT_EQ(stream.SendBitstream(Ramp(10), SliceControl({{3, 0}})), Status::Ok);  // 0 bytes at offset 3
     EXPECT_EQ(end(), Status::Failed) << "empty bitstream";
 
     ASSERT_EQ(stream.decoder.BeginPicture(), Status::Ok);
@@ -319,6 +320,7 @@ TEST(BitstreamDecoder, FailsAfterFourStatusReportsAboutWrongPictures) {
         ASSERT_EQ(stream.decoder.Reconfigure(), Status::Ok);
         EXPECT_FALSE(stream.decoder.NeedsReset());
     }
+    // The fourth wrong report in a row makes a call fail.
     ASSERT_EQ(stream.Decode(5, 6), Status::Ok);
     EXPECT_EQ(readReports(), Status::Failed);
     EXPECT_EQ(readReports(), Status::Ok) << "the report was already read";
@@ -341,6 +343,7 @@ TEST(BitstreamDecoder, WaitsForTheOldestPictureWhenItsQueueIsFull) {
     Stream stream({}, {.numInputBuffers = 1});
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     bool reusable = true;
+    // The engine is slow: it still uses the feedback buffers of all three pictures.
     for (uint32_t number = 1; number <= 3; ++number) {
         ASSERT_EQ(stream.Decode(number), Status::Ok);
         constexpr int kLocks = 5;  // so many locks find the feedback buffer busy
@@ -348,6 +351,7 @@ TEST(BitstreamDecoder, WaitsForTheOldestPictureWhenItsQueueIsFull) {
     }
     ASSERT_EQ(stream.decoder.QuerySurfaceBusy(nullptr, reusable), Status::Ok);
     EXPECT_FALSE(reusable);
+    // A fourth picture has to wait until the first one is decoded.
     ASSERT_EQ(stream.Decode(4), Status::Ok);
     Bytes status(32);
     ASSERT_EQ(stream.decoder.ReadStatus(status), Status::Ok);
@@ -370,9 +374,11 @@ TEST(BitstreamDecoder, ReallocatesReferenceMemoryForLargerPictures) {
     ASSERT_EQ(stream.decoder.Reconfigure(), Status::Ok);
     ASSERT_EQ(stream.Decode(2), Status::Ok);
     EXPECT_EQ(stream.submission[DecodeBuffer::Reference], before) << "the size is still the same";
+    // A larger picture needs a larger target, and after a reset also more memory for references (6 bytes for
+    // each pixel) and work (10 for each column).
     stream.target.reset();
     ASSERT_EQ(CreateSurface(*stream.bed.dx9.Library(), stream.target, 640, 480, SurfaceFormat::NV12,
-                            PictureRequest(false)),
+                            PictureRequest(/*isProtected=*/false)),
               Status::Ok);
     ASSERT_EQ(stream.decoder.BeginPicture(), Status::Ok);
     ASSERT_EQ(stream.Send(SurfaceFormat::PictureParamsData, WordsOf(3, 640, 480)), Status::Ok);
@@ -385,6 +391,7 @@ TEST(BitstreamDecoder, ReallocatesReferenceMemoryForLargerPictures) {
 TEST(BitstreamDecoder, DownscalesPicturesIntoTheTarget) {
     Stream stream({ItemMessage}, {}, 8192, 4096);
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
+    // The decoder passes the target as that of the scaler, and no target for the unscaled picture.
     stream.decoder.SetScaledOutput(4097, 1024);
     ASSERT_EQ(stream.Decode(1), Status::Ok);
     EXPECT_FALSE(stream.submission[DecodeBuffer::Target]);
@@ -417,6 +424,7 @@ TEST(BitstreamDecoder, StoresReferencesInSeparateSurfaces) {
         std::ranges::copy_n(stream.submission.internalTargets.begin(), 3, surfaces.begin());
         return surfaces;
     };
+    // A picture without references, and one that refers to it.
     const auto first = decode(0, {});
     EXPECT_TRUE(first[0]);
     EXPECT_FALSE(first[1]);
@@ -433,8 +441,8 @@ TEST(BitstreamDecoder, StoresReferencesInSeparateSurfaces) {
 
     const Bytes message = Stream::ReadAll(stream.submission[DecodeBuffer::Message]);
     // The last item of the message describes the references. Before it are the header, the list of five
-    // items, and the other four items.
-    const size_t record = 40 + 5 * 16 + 188 + 1124 + 68 + 168;
+    // items with 16 bytes for each, and the other four items.
+    const size_t record = /*header*/ 40 + 5 * 16 + /*other items*/ 188 + 1124 + 68 + 168;
     constexpr size_t kRows = 8, kReferenceCount = 28, kTargetAddress = 32, kReferenceAddresses = 40;
     const auto address = [](VideoSurface* surface) {
         return static_cast<uint32_t>(surface->MainPlane()->GetGpuAddress());
@@ -456,7 +464,7 @@ TEST(BitstreamDecoder, RefusesLargerPicturesUntilItIsReset) {
 
     stream.decoder.references = {.index = 1};  // and refers to the first one
     ASSERT_EQ(CreateSurface(*stream.bed.dx9.Library(), stream.target, 640, 480, SurfaceFormat::NV12,
-                            PictureRequest(false)),
+                            PictureRequest(/*isProtected=*/false)),
               Status::Ok);
     const auto send = [&] {
         EXPECT_EQ(stream.decoder.BeginPicture(), Status::Ok);
@@ -493,6 +501,7 @@ TEST(BitstreamDecoder, BuildsMessagesThatOpenAndCloseAStreamOnTheGpu) {
 
 TEST(BitstreamDecoder, CanBeInitializedAfterAnyGpuAllocationFailed) {
     Stream stream({ItemMessage, AuxBuffer}, {.numInputBuffers = 3, .disableRenaming = true});
+    // Each time, a later allocation fails, until the decoder finds enough memory.
     int nth = 1;
     for (;; ++nth) {
         stream.bed.bed.faults.FailAllocation(nth);  // of GPU memory
@@ -512,6 +521,7 @@ TEST(BitstreamDecoder, CanBeInitializedAfterAnyGpuAllocationFailed) {
 
 TEST(BitstreamDecoder, CanBeInitializedAfterAnyHeapAllocationFailed) {
     Stream stream({ItemMessage, AuxBuffer}, {.numInputBuffers = 3});
+    // Each time, a later allocation fails, until none does. The decoder may return a failure or throw.
     size_t nth = 1;
     for (bool failed = true; failed; ++nth) {
         try {

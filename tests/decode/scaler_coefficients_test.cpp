@@ -25,6 +25,8 @@ Taps ReadTaps(const ScalerCoefficients& coefficients, size_t row, size_t directi
     return taps;
 }
 
+/// The more a picture shrinks, the wider and flatter the filter is, so that no detail aliases. The taps add
+/// up to about 1024, which stands for 1.
 TEST(ScalerCoefficients, MatchTheHorizontalAndVerticalScalingRatio) {
     struct Case {
         uint32_t width;                     ///< to which pictures of 1000 columns are scaled
@@ -43,6 +45,7 @@ TEST(ScalerCoefficients, MatchTheHorizontalAndVerticalScalingRatio) {
     for (const Case& test : cases) {
         ScalerCoefficients coefficients;
         ASSERT_EQ(coefficients.Build({1000, 800}, {test.width, 400}), Status::Ok);
+        // There are two rows for each position.
         EXPECT_EQ(ReadTaps(coefficients, 0, kHorizontal), test.between0) << test.width;
         EXPECT_EQ(ReadTaps(coefficients, 11, kHorizontal), test.between5) << test.width;
         EXPECT_EQ(ReadTaps(coefficients, 16, kHorizontal), test.between8) << test.width;

@@ -102,6 +102,7 @@ private:
 TEST(DecodeSession, DecodesPicturesAndReturnsTheirStatus) {
     Stream stream;
     ASSERT_EQ(stream.Create(), Status::Ok);
+    // Each picture has another size of its bitstream, by which its test picture can be recognised.
     for (uint32_t number = 1; number <= 50; ++number) {
         stream.bitstream.resize(128 * number);
         ASSERT_EQ(stream.Decode(number), Status::Ok);
@@ -110,6 +111,8 @@ TEST(DecodeSession, DecodesPicturesAndReturnsTheirStatus) {
     EXPECT_EQ(stream.session.GetPictureNumber(), 50u);
     EXPECT_EQ(stream.target->Blobs().Blob(0)[0], std::byte{1}) << "marked as decoded";
 
+    // The application has space for three reports. It gets those on the last pictures: their numbers and
+    // status.
     std::array<uint32_t, 6> reports{};
     EXPECT_EQ(stream.session.ReadStatus(std::as_writable_bytes(std::span(reports))), Status::Ok);
     // the engine's report for a test picture, with an unknown number of damaged blocks
@@ -189,6 +192,7 @@ TEST(DecodeSession, ReopensItsGpuStreamWhenThePictureSizeChanges) {
         Stream stream(config);
         stream.bed.gpu.SetEngine(sim::Engine::Decode, std::make_unique<Listener>(notes));
         ASSERT_EQ(stream.Create(), Status::Ok);
+        // A setting delays the opening of the stream until the first picture.
         EXPECT_EQ(messages.size(), delayed ? 0u : 1u);
         stream.session.Destroy();
         if (delayed) {
@@ -197,6 +201,7 @@ TEST(DecodeSession, ReopensItsGpuStreamWhenThePictureSizeChanges) {
             EXPECT_THAT(messages, ElementsAre(Create, Destroy));
         }
 
+        // A new size closes the stream and opens another one.
         messages.clear();
         ASSERT_EQ(stream.Create(), Status::Ok);
         ASSERT_EQ(stream.Decode(1), Status::Ok);
@@ -215,9 +220,9 @@ TEST(DecodeSession, PassesTheApplicationsExternalBufferToTheGpu) {
     stream.bed.gpu.SetEngine(sim::Engine::Decode, std::make_unique<Listener>(notes));
     ASSERT_EQ(stream.Create(), Status::Ok);
     OwnedSurface buffer;
-    ASSERT_EQ(
-        CreateSurface(stream.environment.device, buffer, 1024, 1, SurfaceFormat::X8, PictureRequest(false)),
-        Status::Ok);
+    ASSERT_EQ(CreateSurface(stream.environment.device, buffer, 1024, 1, SurfaceFormat::X8,
+                            PictureRequest(/*isProtected=*/false)),
+              Status::Ok);
     // The arguments are the buffer's index, an offset in bytes, and the surface.
     EXPECT_EQ(session.SetExternalBuffer(0, 64, nullptr), Status::Failed);
     EXPECT_EQ(session.SetExternalBuffer(DecodeSession::kExternalBuffers, 64, buffer.get()), Status::Failed);
@@ -243,6 +248,7 @@ TEST(DecodeSession, ReportsTargetsAsBusyUntilTheyAreDecoded) {
         EXPECT_EQ(stream.session.QuerySurfaceBusy(surface, reusable), Status::Ok);
         return reusable;
     };
+    // The GPU begins to decode only when it is released.
     stream.bed.gpu.Hold();
     ASSERT_EQ(stream.Decode(1), Status::Ok);
     EXPECT_FALSE(isFree(stream.target.get()));
@@ -312,6 +318,7 @@ TEST(DecodeSession, DecodesAgainAfterAnyCallbackOfTheHostFails) {
                                        Callback::LockAllocationEx,     Callback::GetCommandBufferSize};
     for (const Callback callback : kCallbacks) {
         Stream stream;
+        // Lets the callback fail once during some calls. If the session is lost by that, creates it anew.
         const auto callWithFailure = [&](const auto& calls) {
             stream.bed.faults.Fail(callback);
             calls();
@@ -320,6 +327,7 @@ TEST(DecodeSession, DecodesAgainAfterAnyCallbackOfTheHostFails) {
                 ASSERT_EQ(stream.Create(), Status::Ok) << callback;
             }
         };
+        // The callback fails while the session is created, in its first picture, and when its size changes.
         callWithFailure([&] { stream.Create(); });
         callWithFailure([&] { stream.Decode(1); });
         callWithFailure([&] { stream.Decode(2, 160, 128); });
@@ -345,6 +353,7 @@ TEST(DecodeSession, ReportsItsNewSizeToToolsEvenIfTheStreamCannotReopen) {
     ASSERT_EQ(stream.Create(), Status::Ok);
     ASSERT_EQ(stream.Decode(1), Status::Ok);
     EXPECT_THAT(lastReport(), testing::HasSubstr("{width:320;height:240;"));
+    // The host has a command buffer for the end of the old stream, but none for the start of the new one.
     constexpr int kEndOfOldStream = 1;  // calls that succeed before the failure
     stream.bed.faults.Fail(Callback::AcquireCommandBuffer, 1, kEndOfOldStream);
     EXPECT_NE(stream.Decode(2, 160, 128), Status::Ok);
@@ -353,7 +362,7 @@ TEST(DecodeSession, ReportsItsNewSizeToToolsEvenIfTheStreamCannotReopen) {
 }
 
 TEST(DecodeSession, SurvivesEachFailingAllocation) {
-    // GPU memory
+    // GPU memory. Each time, a later allocation fails, until none does.
     Stream stream;
     bool failed = true;
     size_t refused = 0;
@@ -365,7 +374,7 @@ TEST(DecodeSession, SurvivesEachFailingAllocation) {
         stream.bed.faults.FailAllocation(0);  // no more failures
     }
     EXPECT_GT(refused, 5u) << "a session makes more allocations than that";
-    // memory of the process
+    // The same with the memory of the process.
     failed = true;
     for (size_t nth = 1; failed; ++nth) {
         {
@@ -401,6 +410,7 @@ TEST(DecodeSession, SkipsDecodingStepsThatASettingSwitchesOff) {
         config.tossPoints = point;
         Stream stream(config);
         ASSERT_EQ(stream.Create(), Status::Ok) << point;
+        // More pictures than the decoder has buffers.
         for (uint32_t number = 1; number < 70; ++number) {
             stream.Decode(number);
             ASSERT_EQ(stream.session.GetLastResult(), lastResult) << point;

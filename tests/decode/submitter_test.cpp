@@ -38,7 +38,7 @@ struct Stream : SubmissionBed {
     ~Stream() { submitter.Release(); }
 
     VideoSurface& Target() { return *submission[DecodeBuffer::Target]; }
-    Status Submit() { return submitter.Submit(submission, true); }
+    Status Submit() { return submitter.Submit(submission, /*isPicture=*/true); }
 
     /// Opens the stream of the engine.
     Status Open() {
@@ -50,7 +50,7 @@ struct Stream : SubmissionBed {
         Fill(DecodeBuffer::Message, create);
         DecodeSubmission opening;
         opening[DecodeBuffer::Message] = submission[DecodeBuffer::Message];
-        return submitter.Submit(opening, false);
+        return submitter.Submit(opening, /*isPicture=*/false);
     }
     /// Fills the submission's buffers for a picture.
     void PreparePicture(uint32_t number, std::span<const std::byte> bitstream = {}) {
@@ -60,7 +60,7 @@ struct Stream : SubmissionBed {
         message.Set(Field::Width, kWidth);
         message.Set(Field::Height, kHeight);
         message.Set(Field::BitstreamBytes, static_cast<uint32_t>(bitstream.size()));
-        WriteTargetDescription(environment, Target(), false, message);
+        WriteTargetDescription(environment, Target(), /*omitsOneValue=*/false, message);
         Fill(DecodeBuffer::Message, message.Bytes());
         Fill(DecodeBuffer::Bitstream, bitstream);
         constexpr std::array<uint32_t, 512> kFeedback{2048};  // begins with its size in bytes
@@ -100,6 +100,8 @@ TEST_P(DecodeSubmitterOnEachGpu, DecodesPictures) {
     constexpr size_t kPictureNumber = 4;  // offset in the feedback buffer
     EXPECT_EQ(sim::ReadU32(feedback, kPictureNumber), 77u);
     const TestPicture expected{static_cast<uint8_t>(EngineCodec::Vc1), 77, sim::Crc32(bitstream)};
+    // The engine draws a test picture, which has the codec, the picture's number and a checksum of the
+    // bitstream.
     const uint32_t pitch = stream.Target().MainPlane()->pitch;
     EXPECT_EQ(TestPicture::Read(stream.Look(stream.Target()), pitch, Stream::kWidth), expected);
 }
@@ -132,12 +134,14 @@ TEST_P(DecodeSubmitterOnEachGpu, PassesTheAddressOfEachBufferToTheGpu) {
     for (const auto& [use, buffer] : kUses) {
         expected[use] = stream.AddPicture(buffer).MainPlane()->GetGpuAddress();
     }
+    // The data may begin after the start of two of the buffers.
     stream.submission.bitstreamOffset = 0x140;
     stream.submission.externalOffset = 0x80;
     expected[EngineBuffer::Bitstream] += 0x140;
     expected[kExternal] += 0x80;
     OwnedSurface reference;
-    ASSERT_EQ(CreateSurface(stream.device, reference, 64, 64, SurfaceFormat::NV12, PictureRequest(false)),
+    ASSERT_EQ(CreateSurface(stream.device, reference, 64, 64, SurfaceFormat::NV12,
+                            PictureRequest(/*isProtected=*/false)),
               Status::Ok);
     stream.submission.internalTargets[0] = reference.get();
 
@@ -145,7 +149,7 @@ TEST_P(DecodeSubmitterOnEachGpu, PassesTheAddressOfEachBufferToTheGpu) {
     ASSERT_EQ(stream.Submit(), Status::Ok);
     const DecodeCaps& caps = stream.environment.caps;
     if (caps.Has(BufferTable)) expected.erase(kDeblocking);  // the table of buffers has no entry for this one
-    const size_t allocations = expected.size() + caps.Has(ArrayOfTextures);
+    const size_t allocations = expected.size() + caps.Has(ArrayOfTextures);  // with the reference
     if (caps.Has(EndsJobs)) expected[EngineBuffer::EndOfJob] = 0;
     EXPECT_EQ(found, expected);
 
@@ -187,6 +191,8 @@ TEST(DecodeSubmitter, MarksTargetsAsDecodedOrExternal) {
     std::array<std::byte, 24> record;
     record.fill(std::byte{9});
     target.Blobs().SetBlob(0, record);
+    // Submits a picture. Fails if the first two bytes of the record aren't `decoded` and `external`, or if
+    // the CPU's access to the target isn't as expected.
     const auto submitAndExpect = [&](int decoded, int external, bool accessible) {
         stream.PreparePicture(1);
         ASSERT_EQ(stream.Submit(), Status::Ok);
@@ -195,12 +201,13 @@ TEST(DecodeSubmitter, MarksTargetsAsDecodedOrExternal) {
         EXPECT_TRUE(std::ranges::equal(target.Blobs().Blob(0), record));
         EXPECT_EQ(target.NeedsCpuCopy(), accessible);
     };
-    submitAndExpect(9, 0, false);
+    // Without a request, the first byte keeps its old value (9).
+    submitAndExpect(/*decoded=*/9, /*external=*/0, /*accessible=*/false);
     stream.submitter.SetMarkDecoded(true);
     stream.submitter.SetHostNotify(true);
-    submitAndExpect(1, 0, true);
+    submitAndExpect(/*decoded=*/1, /*external=*/0, /*accessible=*/true);
     ASSERT_EQ(stream.submitter.SetExternalTarget(true), Status::Ok);
-    submitAndExpect(0, 1, false);
+    submitAndExpect(/*decoded=*/0, /*external=*/1, /*accessible=*/false);
 }
 
 TEST(DecodeSubmitter, SendsNoCommandsWhenASettingSwitchesThemOff) {

@@ -55,7 +55,8 @@ struct Stream : DecoderStream<Vp9Decoder> {
 };
 
 /// VP9 streams may change their size at any time. On GPUs with `Vp9References`, the decoder's size is the
-/// limit; on others, there is memory for nine references of 8192 x 4320 pixels.
+/// limit; on others, there is memory for nine references of 8192 x 4320 pixels. A pixel takes 1.5 bytes,
+/// or 2.25 with ten bits.
 TEST(Vp9Decoder, AllocatesMemoryForTheLargestPossiblePictures) {
     struct Case {
         const char* name;
@@ -108,7 +109,9 @@ TEST(Vp9Decoder, DescribesTheMemoryLayoutOfReferencesToTheGpu) {
         Stream stream(With(features), isTenBit, 634);
         ASSERT_EQ(stream.decoder.Init(), Status::Ok);
         ASSERT_EQ(stream.Decode(), Status::Ok);
+        // References have space for whole macroblocks: 640 x 368 pixels for pictures of 634 x 360.
         const sim::ByteView message = stream.Look(DecodeBuffer::Message);
+        // The message has a fourth item, which makes the list 16 bytes longer.
         constexpr size_t kPicture = kItems + 16, kRecord = kPicture + kPictureBytes,
                          kLayout = kRecord + kRecordBytes + kOutputBytes;
         constexpr size_t kFourthItem = 24 + 3 * 16, kFlags = 4, kAlignedHeight = 76;
@@ -174,7 +177,7 @@ TEST(Vp9Decoder, RefusesInvalidPictureParameters) {
 /// eight.
 TEST(Vp9Decoder, PassesTheTargetsBitDepthToTheGpu) {
     constexpr uint32_t kAsCoded = 0x0101u, kConverted = 0x01010000u;
-    Stream stream(With(), true);
+    Stream stream(With(), /*isTenBit=*/true);
     stream.MakeTarget(640, 360, SurfaceFormat::P010);
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     stream.parameters.bitDepthLumaMinus8 = 2;

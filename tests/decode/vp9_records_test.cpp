@@ -43,6 +43,8 @@ TEST(Vp9GpuPictureParameters, ContainTheSyntaxElementsFromTheApplication) {
     ExpectInPictureRecord<HostVp9Parameters, Vp9PictureRecord>(kCases);
 }
 
+/// A level is that of the segment plus the deltas of the reference and the mode, within 0 to 63. In this
+/// test, the deltas are 2 for intra blocks, 0 for the last picture, and -2 - 3 for golden in the second mode.
 TEST(Vp9GpuPictureParameters, ContainTheLoopFilterLevelsOfEachSegment) {
     struct Case {
         const char* name;
@@ -59,7 +61,7 @@ TEST(Vp9GpuPictureParameters, ContainTheLoopFilterLevelsOfEachSegment) {
         {"too small", 10, true, false, -40, 2, 0, 0},
         {"too large", 60, true, false, 40, 63, 63, 53},
         {"deltas count double from a picture level of 32", 40, true, true, 10, 14, 10, 0},
-        {"no level at all", -1, false, false, 0, 63, 0, 0},
+        {"no level at all", -1, false, false, 0, 63, 0, 0},  // invalid: deltas count 128 times
     };
     for (const Case& test : kCases) {
         HostVp9Parameters host;
@@ -94,7 +96,8 @@ TEST(Vp9GpuPictureParameters, ContainSegmentsOnlyWhenSegmentationIsOn) {
     EXPECT_EQ(OctetsOf(DescribeSegments(host)), OctetsOf(Segments{}));
     host.segmentFlags = {.enabled = 1, .absoluteValues = 1};
     const auto bytes = OctetsOf(DescribeSegments(host));
-    // offsets and values of the bytes for segment 7, and for the probabilities
+    // Offsets and values: quantiser (two bytes), filter level, reference and skip of segment 7; a probability
+    // of each kind; whether the values are absolute; the features that segment 7 has.
     constexpr std::pair<size_t, uint8_t> kExpected[] = {{28, 0xFE}, {29, 0xFF}, {30, 0xFD}, {31, 0x12},
                                                         {38, 7},    {41, 8},    {42, 1},    {50, 0xF}};
     for (const auto& [offset, value] : kExpected) EXPECT_EQ(bytes[offset], value) << offset;

@@ -26,6 +26,8 @@ ByteList Cut(const std::string& name, const ByteList& stream) {
     return rest;
 }
 
+/// Data are missing near the start of the stream. All of these clips have a key frame before their last four
+/// pictures.
 TEST(LossyStreamDecoding, IsCorrectAgainFromTheNextKeyFrame) {
     for (const auto& [name, chip] : kVideosWithKeyFrames) {
         SCOPED_TRACE(name);
@@ -38,7 +40,6 @@ TEST(LossyStreamDecoding, IsCorrectAgainFromTheNextKeyFrame) {
             player.DecodeNext();
             for (sim::Frame& frame : player.Show()) frames.push_back(std::move(frame));
         }
-        // The last four frames come after a key frame.
         ASSERT_GE(frames.size(), 4u);
         for (size_t i = 1; i <= 4; ++i) {
             EXPECT_TRUE(video.Matches(frames[frames.size() - i], video.frames.size() - i)) << i;
@@ -46,6 +47,8 @@ TEST(LossyStreamDecoding, IsCorrectAgainFromTheNextKeyFrame) {
     }
 }
 
+/// The simulated GPU's software decoder adapts to habits of a stream's encoder, and mustn't take damage for
+/// one.
 TEST(LossyStreamDecoding, IsCorrectAgainAfterRewinding) {
     const TestVideo& video = TestVideo::Get("mpeg4_main.m4v");
     // Offsets in the second picture's bitstream, where the test writes a wrong byte.
@@ -77,6 +80,7 @@ TEST(LossyStreamDecoding, ReportsOnlyTheDamagedPictureAsDamaged) {
         const sim::Clip& clip = TestVideo::Get(name).clip;
         sim::Testbed bed({.chip = chip});
         sim::ClipPlayer player(bed.OpenDx9(), clip);
+        // Decode the pictures before it, and this one with zeros as its bitstream.
         while (player.NextNumber() < kDamaged) player.DecodeNext();
         sim::PictureBuffers buffers = player.Next().buffers;
         const auto data = std::ranges::find(buffers, sim::BufferKind::Bitstream, &sim::PictureBuffer::kind);
@@ -197,8 +201,9 @@ TEST(LossyStreamDecoding, IsCorrectForPicturesThatDoNotDependOnADamagedHeader) {
         size_t first, count;  ///< range of pictures in output order that don't need the header
     };
     for (const auto& [name, unit, byte, error, first, count] :
-         {Case{"hevc_main.hevc", 37, 0, 0x40, 0, 12}, Case{"mpeg4_main.m4v", 6, 1, 0x80, 20, 4},
-          Case{"mpeg2_sizes.m2v", 1, 1, 0x80, 14, 4}}) {
+         {Case{"hevc_main.hevc", 37, 0, 0x40, 0, 12},     // a slice becomes a parameter set
+          Case{"mpeg4_main.m4v", 6, 1, 0x80, 20, 4},      // a picture gets another type
+          Case{"mpeg2_sizes.m2v", 1, 1, 0x80, 14, 4}}) {  // the sequence extension becomes another extension
         SCOPED_TRACE(name);
         const TestVideo& video = TestVideo::Get(name);
         ByteList stream = sim::LoadClip(name);
@@ -273,6 +278,7 @@ TEST(LossyStreamDecoding, IsCorrectAgainWhenNoPictureRefersToTheLostOne) {
 /// The stream has the first picture, the last one, and then the whole video. Its first key frame mustn't be
 /// taken for a picture that arrives twice.
 TEST(LossyStreamDecoding, IsCorrectWhenAVideoRestartsAfterTwoPictures) {
+    // `key` is the index of the unit with the first picture; headers are before it.
     for (const auto& [name, key] : {std::pair{"hevc_default_lists.hevc", 3}, {"h264_baseline.h264", 3}}) {
         SCOPED_TRACE(name);
         const TestVideo& video = TestVideo::Get(name);
@@ -316,8 +322,11 @@ TEST(LossyStreamDecoding, IsCorrectForPicturesThatDoNotDependOnADamagedPacket) {
                       kOtherProfile = 0x20;  // bits that change the type of a unit, or the profile
     const std::vector<size_t> ten{0, 1, 2, 3, 4, 5, 6, 7, 8, 9};
     for (const auto& [name, packets, shown, packet, byte, error] :
-         {Case{"av1_main.av1", {0, 1, 2, 3, 4, 5, 6, 7, 8, 8, 9}, ten},
+         {// packet 8 arrives twice
+          Case{"av1_main.av1", {0, 1, 2, 3, 4, 5, 6, 7, 8, 8, 9}, ten},
+          // packets 5 and 6 arrive in the wrong order
           Case{"av1_monochrome.av1", {0, 1, 2, 3, 4, 6, 5, 7}, {0, 1, 2, 3, 4, 5, 7}},
+          // all packets arrive, but one has an error
           Case{"av1_main.av1", ten, {0, 1, 2, 4, 5, 6, 7, 8, 9}, 3, 2, kOtherUnit},
           Case{"vp9_segments.vp9", ten, ten, 5, 0, kOtherProfile},
           Case{"vp9_resilient.vp9", ten, {0, 1, 2, 3, 4, 5}, 6, 0, kOtherProfile}}) {

@@ -67,12 +67,14 @@ TEST_F(DecodeLogFiles, ContainStatisticsOfEachPicture) {
     for (const sim::Chip& chip : kReports) {
         SCOPED_TRACE(chip.family);
         {
-            sim::Testbed bed(With(chip, {{"GetVS", "0x5A3C9601"}}));
+            sim::Testbed bed(With(chip, {{"GetVS", "0x5A3C9601"}}));  // switches all statistics on
             ExpectCorrectPlayback(bed.OpenDx9(), video);
         }
         ASSERT_THAT(Names(), testing::ElementsAre(testing::MatchesRegex("WimStats\\.[0-9A-F]{8}\\.bin")));
         const ByteList file = Read(Names()[0]);
+        // The file's name has the number of the engine's stream.
         const uint32_t handle = static_cast<uint32_t>(std::stoul(Names()[0].substr(9, 8), nullptr, 16));
+        // Tools recognise the file by the start of its header.
         EXPECT_EQ(std::memcmp(file.data(), "STAT\x08\0\0\0\xFF\xFF\xFF\x3F", 12), 0);
         const auto records = Decipher(file);
         ASSERT_EQ(records.size(), video.clip.pictures.size());
@@ -90,8 +92,8 @@ TEST_F(DecodeLogFiles, ContainStatisticsOfEachPicture) {
     }
 }
 
-/// The setting logs only what the engine reports. The decoder closes before the application has asked for
-/// reports.
+/// With this setting, a record isn't completed when the engine reports on its picture, but only when the
+/// decoder closes. The application never asks for reports here.
 TEST_F(DecodeLogFiles, ContainStatisticsOfTheLastPictureWhenTheDecoderCloses) {
     {
         sim::Testbed bed(With(sim::kChip130, {{"GetVS", "0x5A3C9603"}}));
@@ -109,6 +111,8 @@ TEST_F(DecodeLogFiles, ContainTheBuffersOfEachDecodedPicture) {
     const TestVideo& video = TestVideo::Get("h264_baseline.h264");
     {
         sim::Testbed bed(
+            // Two digits switch on files of each group: the application's buffers, the engine's buffers,
+            // pictures, feedback, and the messages that open and close the stream.
             With(sim::kChip143, {{"WimDebugLogLevels", "FFFF03010101"}, {"Wimfirmwarelog", "3"}}));
         CheckedPlayback playback(bed.OpenDx9(), video);
         for (int i = 0; i < 2; ++i) ASSERT_TRUE(playback.Next());

@@ -35,7 +35,7 @@ public:
 
     /// Codes one field of the frame as plain samples.
     void CodeSamples(const Frame& frame, bool isBottom) {
-        sim::BitWriter out = Begin(kIntra, isBottom, false);
+        sim::BitWriter out = Begin(kIntra, isBottom, /*changesList=*/false);
         for (uint32_t block = 0; block < kBlocks; ++block) {
             constexpr uint32_t kUncompressed = 25;  // mb_type I_PCM
             out.Unsigned(kUncompressed);
@@ -138,13 +138,13 @@ TEST(InterlacedDecoding, PredictsH264FieldsFromEarlierFields) {
     coder.Repeat(kTop, !kFromOwnFrame);
     coder.Repeat(kBottom, kFromOwnFrame);
     video.frames.push_back(first);
-    CopyField(video.frames.back(), first, true, false);
+    CopyField(video.frames.back(), first, /*toBottom=*/true, /*fromBottom=*/false);
 
     // The top field is intra, and the bottom field copies that of the last frame.
     coder.CodeSamples(third, kTop);
     coder.Repeat(kBottom, !kFromOwnFrame);
     video.frames.push_back(third);
-    CopyField(video.frames.back(), video.frames[1], true, true);
+    CopyField(video.frames.back(), video.frames[1], /*toBottom=*/true, /*fromBottom=*/true);
 
     video.clip = sim::OpenClip("fields.h264", coder.stream);
     video.clip.stream.report = {};  // don't read reports, as they mark bottom fields
@@ -186,6 +186,7 @@ public:
                 out.Bits(value > last ? value - last : value + 127 - last, 7);
             }
             out.Bits(0b10, 2);  // no AC coefficients
+            // The other blocks, luma and chroma, have neither a DC difference nor AC coefficients.
             for (int block = 1; block < 4; ++block) out.Bits(0b100'10, 5);
             for (int block = 4; block < 6; ++block) out.Bits(0b00'10, 4);
         });
@@ -193,14 +194,16 @@ public:
     /// Copies each half from the previous top or bottom field.
     void Predict(Structure structure, uint32_t frame, std::array<bool, 2> fromBottom) {
         Code(structure, PictureType::Predicted, frame, [&](sim::BitWriter& out, uint32_t column) {
+            // macroblock_type (a motion vector, no coefficients) and field_motion_type
             out.Bits(0b001'01, 5);
             out.Flag(fromBottom[column >= kWidth / 32]);
-            out.Bits(0b11, 2);  // a motion vector of 0
+            out.Bits(0b11, 2);  // a motion vector of 0, 0
         });
     }
     /// Codes the mean of two fields, one of the previous frame and one of the next.
     void Mix(Structure structure, uint32_t frame, bool isFirstBottom, bool isSecondBottom) {
         Code(structure, PictureType::Bidirectional, frame, [&](sim::BitWriter& out, uint32_t) {
+            // The same for two motion vectors, one forward and one backward.
             out.Bits(0b10'01, 4);
             for (const bool isBottom : {isFirstBottom, isSecondBottom}) {
                 out.Flag(isBottom);
@@ -220,9 +223,9 @@ private:
         for (uint32_t row = 0; row < kHeight / 32; ++row) {
             sim::mpeg2::AppendCode(stream, static_cast<sim::mpeg2::StartCode>(sim::mpeg2::kFirstSlice + row));
             sim::BitWriter out;
-            out.Bits(0b000010, 6);
+            out.Bits(0b000010, 6);  // quantiser_scale_code 1
             for (uint32_t column = 0; column < kWidth / 16; ++column) {
-                out.Flag(true);
+                out.Flag(true);  // macroblock_address_increment 1
                 writeBlock(out, column);
             }
             stream.insert(stream.end(), out.Bytes().begin(), out.Bytes().end());
@@ -250,12 +253,16 @@ TEST(InterlacedDecoding, PredictsMpeg2FieldsFromEarlierFields) {
     // The left half copies the first field of this frame, and the right half the second field of the last
     // frame.
     coder.Predict(BottomField, 2, {false, true});
-    // The frame between them is the mean of one field of each.
-    coder.Mix(TopField, 1, true, false);
-    coder.Mix(BottomField, 1, false, true);
+    // Frame 1 lies between them. Its top field is the mean of the last bottom field and the next top field,
+    // and its bottom field that of the other two.
+    coder.Mix(TopField, /*frame=*/1, /*isFirstBottom=*/true, /*isSecondBottom=*/false);
+    coder.Mix(BottomField, /*frame=*/1, /*isFirstBottom=*/false, /*isSecondBottom=*/true);
+    // In frame 3, the bottom field comes first. Its left half copies the bottom field of frame 2, and its
+    // right half the top field. The top field then copies the top field of frame 2, and the new bottom field.
     coder.Predict(BottomField, 3, {true, false});
     coder.Predict(TopField, 3, {false, true});
 
+    // The four frames in output order: luma of the left and right half, for the top and the bottom field.
     TestVideo video;
     video.frames = {Weave({40, 110}, {60, 130}), Weave({130, 125}, {120, 120}), Weave({200, 120}, {200, 130}),
                     Weave({200, 120}, {200, 120})};
@@ -277,6 +284,7 @@ TEST(InterlacedDecoding, DecodesFieldsFromTheLibrarysOwnH264Encoder) {
         sim::Testbed bed({.chip = sim::kChip146});
         sim::Dx9Device& device = bed.OpenDx9();
         sim::PropertyEncoder encoder(device, sim::PropertyEncoder::Interface::H264);
+        // Each picture that the encoder gets is a field, with half the height of a frame.
         ASSERT_EQ(encoder.Set(H264::kWidth, encode_test::kWidth), 0u);
         ASSERT_EQ(encoder.Set(H264::kHeight, encode_test::kHeight / 2), 0u);
         ASSERT_EQ(encoder.Set(H264::kFieldCoding, 1), 0u);
@@ -287,9 +295,10 @@ TEST(InterlacedDecoding, DecodesFieldsFromTheLibrarysOwnH264Encoder) {
         // Eight frames of two fields each, which are different pictures.
         for (uint32_t i = 0; i < 8; ++i) {
             Frame frame = DrawPicture(2 * i);
-            CopyField(frame, DrawPicture(2 * i + 1), true, true);
+            CopyField(frame, DrawPicture(2 * i + 1), /*toBottom=*/true, /*fromBottom=*/true);
             sim::DrawFrame(device.View(surface), frame);
             video.frames.push_back(frame);
+            // Encode both fields of the surface.
             for (const bool isBottom : {false, true}) {
                 encoder.Set(H264::kIsBottomField, isBottom);
                 encoder.SetSurface(H264::kInputPicture, surface);
@@ -357,7 +366,7 @@ TEST(InterlacedDecoding, InterpolatesChromaWithinEachFieldForYuy2Copies) {
                     worst = std::max({worst, least - cb, cb - most});
                 }
             }
-            EXPECT_LE(worst, 1 + video.mayDiffer) << "picture " << picture.shown;
+            EXPECT_LE(worst, /*rounding*/ 1 + video.mayDiffer) << "picture " << picture.shown;
             EXPECT_EQ(bed.Entries().UnlockSurface(device.Library(), ticket, &lock), 0u);
         }
     }

@@ -58,9 +58,10 @@ TEST(VideoDecoding, ReturnsTheSameFramesAsReferenceDecoders) {
     }
 }
 
-/// During a pause of two seconds, the clocks fall again.
+/// The library requests clocks when a picture is decoded. During a pause of two seconds, it takes this
+/// request back, so that the clocks are 0.
 TEST(VideoDecoding, RaisesTheGpuClocksForTheNextPictureAfterAPause) {
-    constexpr DriverClocks kPlaying{30'000, 70'000};  // in units of 10 kHz
+    constexpr DriverClocks kPlaying{30'000, 70'000};  // 300 and 700 MHz, in units of 10 kHz
     const auto play = [&](Testbed& bed, platform::ManualClock& clock, auto& device) {
         const auto clocks = WatchClocks(bed);
         CheckedPlayback playback(device, TestVideo::Get("h264_main.h264"));
@@ -111,13 +112,14 @@ std::function<void()> OpenProcessor(sim::Dx11Device& device) {
 /// differ, too. A video that was played before must not change the clocks of the next one.
 TEST(VideoDecoding, DoesNotAffectTheGpuClocksOfTheNextVideo) {
     const platform::ManualClock clock;
-    const sim::SkippedPrograms onlyClocks;
+    const sim::SkippedPrograms onlyClocks;  // shaders needn't run, as no picture is read
     // Returns the clocks while the video `next` plays, or uncompressed pictures are shown if that is null.
     const auto watch = [](auto open, const char* next, bool isAfterVideo) {
         Testbed bed({.chip = sim::ChipFor(135, 1)});
         auto& device = open(bed);
         const auto clocks = WatchClocks(bed);
         const auto show = OpenProcessor(device);
+        // Begins to decode a video, and shows a picture meanwhile.
         const auto play = [&](const char* name, const std::function<void()>& showPicture) {
             sim::VideoDecoder video(device, TestVideo::Get(name).clip.stream, kWide, kHigh);
             const sim::SurfaceHandle target =
@@ -132,8 +134,9 @@ TEST(VideoDecoding, DoesNotAffectTheGpuClocksOfTheNextVideo) {
     const auto openDx9 = [](Testbed& bed) -> sim::Dx9Device& { return bed.OpenDx9(); };
     const auto openDx11 = [](Testbed& bed) -> sim::Dx11Device& { return bed.OpenDx11(); };
     for (const char* const next : {static_cast<const char*>(nullptr), "h264_main.h264"}) {
-        EXPECT_EQ(watch(openDx9, next, true), watch(openDx9, next, false));
-        EXPECT_EQ(watch(openDx11, next, true), watch(openDx11, next, false));
+        EXPECT_EQ(watch(openDx9, next, /*isAfterVideo=*/true), watch(openDx9, next, /*isAfterVideo=*/false));
+        EXPECT_EQ(watch(openDx11, next, /*isAfterVideo=*/true),
+                  watch(openDx11, next, /*isAfterVideo=*/false));
     }
 }
 
@@ -144,6 +147,7 @@ TEST(VideoDecoding, ContinuesAfterTheComputerSleeps) {
         SCOPED_TRACE(chip.family);
         Testbed bed({.chip = chip});
         CheckedPlayback playback(bed.OpenDx9(), TestVideo::Get("h264_main.h264"));
+        // The time of day moves by 1, -2, 4, -8 minutes and so on.
         std::chrono::minutes leap(1);
         do {
             clock.Suspend(std::chrono::hours(49 * 24));
@@ -162,6 +166,7 @@ TEST(VideoDecoding, ReturnsTheSamePicturesInProtectedMemory) {
                                             {"hevc_main.hevc", "1"}}) {
         SCOPED_TRACE(testing::Message() << name << ", keeps its memory: " << keepsMemory);
         const sim::Clip& clip = TestVideo::Get(name).clip;
+        // Decode two pictures into plain and into protected targets.
         std::vector<std::vector<std::byte>> pictures[2];
         for (const bool isProtected : {false, true}) {
             Testbed bed({.chip = sim::kChip143, .settings = {{"HWWim_DisableMemSizeChange", keepsMemory}}});
@@ -207,7 +212,7 @@ TEST(VideoDecoding, DownscalesPicturesToHalfSizeOnRequest) {
             for (size_t i = 0; i < shown.planes[plane].size(); ++i) {
                 const uint16_t* const from = &whole.planes[plane][i / columns * 2 * pitch + i % columns * 2];
                 const int mean = (from[0] + from[1] + from[pitch] + from[pitch + 1]) / 4;
-                ASSERT_NEAR(shown.planes[plane][i], mean, 1) << plane;
+                ASSERT_NEAR(shown.planes[plane][i], mean, /*rounding*/ 1) << plane;
             }
         }
         EXPECT_THAT(bed.gpu.TakeFaults(), testing::IsEmpty());
@@ -223,13 +228,14 @@ TEST(VideoDecoding, IsCorrectFromTheNextKeyFrameAfterASkippedPicture) {
         sim::ClipPlayer player(bed.OpenDx9(), video.clip);
         std::vector<sim::Frame> frames;
         for (size_t i = 0; player.HasNext(); ++i) {
+            // The second picture isn't sent to the decoder.
             const std::span<const sim::PictureBuffers> nothing;
             EXPECT_EQ(i == 1 ? player.DecodeNext(nothing) : player.DecodeNext(), 0u);
             for (sim::Frame& frame : player.Show()) frames.push_back(std::move(frame));
         }
         ASSERT_EQ(frames.size(), video.frames.size());
         EXPECT_TRUE(video.Matches(frames.front(), 0));
-        EXPECT_FALSE(video.Matches(frames[2], 2));
+        EXPECT_FALSE(video.Matches(frames[2], 2)) << "the skipped picture, or one that depends on it";
         EXPECT_TRUE(video.Matches(frames.back(), frames.size() - 1)) << "this picture follows a key frame";
     }
 }
@@ -296,13 +302,15 @@ TEST(Mpeg4Decoding, AppliesMismatchControlWithQuantizerMatrices) {
                 testing::ElementsAre(128, 127, 127, 128));
 }
 
-/// The application parses the bitstream itself, and passes macroblocks with their coefficients.
+/// The application parses the bitstream itself, and passes macroblocks with their coefficients. These are
+/// quantised, so decoded samples differ a little from the source.
 TEST(MacroblockDecoding, DiffersFromTheSourceByFourStepsAtMost) {
     constexpr size_t kFrames = 7;
     std::vector<sim::Frame> frames = TestVideo::Get("mpeg2_mixture.m2v").frames;
     frames.resize(kFrames);
     const sim::Clip clip = sim::MakeMacroblockClip(frames);
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip142}) {
+        // Coefficients are collected in a pool of buffers (2) or in a ring (0).
         for (const char* usesPool : {"2", "0"}) {
             SCOPED_TRACE(chip.family);
             Testbed bed({.chip = chip, .settings = {{"HWWim_BitstreamBufferType", usesPool}}});
@@ -465,11 +473,16 @@ TEST(VideoDecoding, WorksOnEachGpuThatSupportsTheCodec) {
 
 TEST(VideoDecoding, ReturnsTheSameFramesWithOtherBufferSettings) {
     const std::pair<const char*, const char*> cases[] = {
-        {"EnableDx9MTDecoder", "1"},        {"HWWim_DelayedCreate", "1"},
-        {"HWWim_BitstreamBufferType", "0"}, {"HWWim_UseIntermediateBuffers", "1"},
-        {"HWWim_DisableRenaming", "1"},     {"HWWim_NumInputBuffers", "2"},
-        {"OverrideWimMemcpy", "1"},         {"HWWim_DisableMemSizeChange", "1"},
-        {"HWWim_DPBMemoryRegion", "1"},     {"HWWim_BitstreamMemoryRegion", "1"},
+        {"EnableDx9MTDecoder", "1"},            // a helper thread makes the decoder
+        {"HWWim_DelayedCreate", "1"},           // the engine's stream is opened with the first picture
+        {"HWWim_BitstreamBufferType", "0"},     // a ring of buffers instead of a pool
+        {"HWWim_UseIntermediateBuffers", "1"},  // bitstreams are collected in the CPU's memory first
+        {"HWWim_DisableRenaming", "1"},         // buffers are used in turn
+        {"HWWim_NumInputBuffers", "2"},         // few pictures are decoded at a time
+        {"OverrideWimMemcpy", "1"},             // the CPU writes aligned 32-bit values only
+        {"HWWim_DisableMemSizeChange", "1"},    // the memory for references keeps its size
+        {"HWWim_DPBMemoryRegion", "1"},         // another heap for references
+        {"HWWim_BitstreamMemoryRegion", "1"},   // another heap for bitstreams
     };
     for (const auto& [setting, value] : cases) {
         for (const FilmOfCodec& codec : kVideoOfEachCodec) {

@@ -71,10 +71,11 @@ TEST(GpuHangs, BlockOnlyOneDecoderCallUntilTheGpuRecovers) {
             const TestVideo& video = TestVideo::Get(codec.name);
             const Paths open = host.open(bed);
             sim::ClipPlayer player(open(), video.clip);
+            // The GPU hangs twice. Each hang may make a single call wait until it times out.
             for (size_t hang = 1; hang <= 2; ++hang) {
                 Decode(player, 3);
                 Hang(bed, isWhole);
-                Decode(player, 100);
+                Decode(player, 100);  // many more pictures than the decoder has buffers
                 { const sim::ClipPlayer other(open(), video.clip); }
                 EXPECT_LE(bed.faults.WaitsInVain(), hang);
                 Recover(bed);
@@ -82,6 +83,7 @@ TEST(GpuHangs, BlockOnlyOneDecoderCallUntilTheGpuRecovers) {
             player.Rewind();
             player.DecodeNext();  // one picture may be lost with the stream
             player.Rewind();
+            // From now on, the decoder must work as before.
             constexpr size_t kEnough = 2;
             for (size_t shown = 0; player.HasNext() && shown < kEnough;) {
                 EXPECT_EQ(player.DecodeNext(), 0u);
@@ -97,6 +99,7 @@ TEST(GpuHangs, AreNotAssumedAfterASingleFailedLock) {
     for (const auto& [host, callback] :
          {std::pair(kHosts[0], sim::Callback::LockAllocation), {kHosts[1], sim::Callback::DxxLockAllocation}})
         for (const char* const hasRings : {"0", "1"})
+            // In each run, the lock that fails comes eleven later than in the last run.
             for (int after = 0; after < 10 * kPictures; after += 11) {
                 SCOPED_TRACE(testing::Message()
                              << host.name << ", rings: " << hasRings << ", after " << after << " locks");
@@ -104,7 +107,7 @@ TEST(GpuHangs, AreNotAssumedAfterASingleFailedLock) {
                     {.settings = {{"HWWim_NumInputBuffers", "3"}, {"HWWim_DisableRenaming", hasRings}}});
                 sim::ClipPlayer player(host.open(bed)(), TestVideo::Get("h264_main.h264").clip);
                 bed.gpu.Delay({Engine::Decode});
-                bed.faults.Fail(callback, 1, after);
+                bed.faults.Fail(callback, /*times=*/1, after);
                 int refused = 0;
                 for (int i = 0; i < kPictures; ++i, player.Rewind()) refused += player.DecodeNext() != 0;
                 EXPECT_LE(refused, 1) << "only the picture whose lock failed may be refused";
@@ -129,6 +132,7 @@ TEST(GpuHangs, DoNotPreventDecodingAfterTheyEnd) {
             };
             std::thread players[] = {std::thread(play, "h264_main.h264"), std::thread(play, "mpeg2_main.m2v"),
                                      std::thread(play, "jpeg_420.mjpeg")};
+            // Let the whole GPU and only its decode engines hang by turns, for 30 ms each.
             for (int i = 0; i < 12; ++i) {
                 Hang(bed, i % 2 == 0);
                 std::this_thread::sleep_for(std::chrono::milliseconds(30));
@@ -137,6 +141,7 @@ TEST(GpuHangs, DoNotPreventDecodingAfterTheyEnd) {
             }
             isOver = true;
             for (std::thread& player : players) player.join();
+            // A new decoder must work at once.
             const TestVideo& video = TestVideo::Get("hevc_main.hevc");
             sim::ClipPlayer player(open(), video.clip);
             EXPECT_EQ(player.DecodeNext(), 0u);
@@ -161,6 +166,7 @@ void ExpectReadersToWaitOnce(Testbed& bed, Device& device, const Lock& lock, boo
     EXPECT_TRUE(read());
     Hang(bed, isWhole);
     const int64_t start = platform::Ticks();
+    // None of the ten locks succeeds, but only the first one may wait.
     for (int i = 0; i < 10; ++i) EXPECT_FALSE(read());
     EXPECT_LE(bed.faults.WaitsInVain(), 1u);
     EXPECT_LE(platform::Ticks() - start, 5 * platform::kTicksPerSecond);

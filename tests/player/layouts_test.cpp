@@ -34,6 +34,7 @@ namespace {
 // A setting makes the library store decode targets in the decode engine's own tiling ("1"), or with separate
 // fields ("2"), instead of linearly.
 
+/// Returns a field of `word`, by its first bit and its number of bits.
 uint32_t Bits(uint32_t word, uint32_t first, uint32_t count) { return word >> first & ((1u << count) - 1); }
 
 /// Computes addresses in tiled surfaces of a device's GPU.
@@ -44,7 +45,7 @@ public:
         constexpr uint32_t kMemoryBanks = 0x9D8, kAddressConfig = 0x263E;  // registers
         const uint32_t banks = device.ReadRegister(kMemoryBanks);
         const SurfaceAddressingCreateInput input{
-            .engine = 10,
+            .engine = 10,  // the generation of the graphics engine
             .familyId = info.GetFamilyId(),
             .revision = info.GetRevisionId(),
             .client = {
@@ -64,6 +65,7 @@ public:
     /// Offset of a byte in a tiled plane whose elements have `bits` bits each.
     uint64_t AddressOf(const TileInfo& codes, TileType type, uint32_t bits, uint32_t pitch, uint32_t x,
                        uint32_t y) {
+        // Computing a surface's tiling takes long, so keep the result for the next byte.
         const Key key{codes.banks,
                       codes.bankWidth,
                       codes.bankHeight,
@@ -128,7 +130,9 @@ struct PlaneInTiles {
           format(plane.format) {}
 
     uint64_t address;
-    uint32_t layoutWordA, bytesPerElement, pitch;
+    uint32_t layoutWordA;  ///< the shape of the tiles, as shaders get it
+    uint32_t bytesPerElement;
+    uint32_t pitch;  ///< in elements
     HwFormat format;
 };
 
@@ -151,6 +155,8 @@ uint64_t AddressIn(Tiles& tiles, const PlaneInTiles& plane, uint32_t x, uint32_t
 sim::Frame ReadPicture(Tiles& tiles, VideoSurface& surface, std::span<const std::byte> memory,
                        const sim::Frame& like) {
     const bool isStacked = surface.GetFormat() == SurfaceFormat::NV12Stacked;
+    // Reads byte x of line y in plane `index`. If the fields are stored separately, each has every second
+    // line.
     const auto read = [&](size_t index, uint32_t x, uint32_t y) {
         const PlaneRole role = !isStacked ? PlaneRole::Frame
                                : y % 2    ? PlaneRole::BottomField
@@ -428,6 +434,7 @@ void ExpectSamePicturesWhenAnEngineIsLate() {
             sim::Testbed plain({.chip = chip});
             Device& device = Open<Device>(plain);
             if (!sim::IsOffered(device, video->stream)) continue;
+            // Checksums of what is shown with linear targets, and an engine that isn't late.
             const std::vector<uint64_t> expected = WatchFilm(device, *video, kPictures);
             EXPECT_FALSE(expected.empty());
             for (const Engines& late :
@@ -463,6 +470,7 @@ TEST(TiledDecodeTargets, AreSavedAsLinearPicturesByDiagnostics) {
             tiled.tiled = {player.NextTarget()};
             ASSERT_EQ(player.DecodeNext(), 0u);
         }
+        // Diagnostics have written one file, which begins with linear luma.
         std::vector<fs::path> files;
         for (const auto& file : fs::directory_iterator(folder)) files.push_back(file.path());
         ASSERT_EQ(files.size(), 1u);
@@ -502,6 +510,8 @@ TEST(TiledDecodeTargets, ContainBothFieldsOfSeparateJpegImages) {
                     field == 0 ? HostMjpegParameters::kTopField : HostMjpegParameters::kBottomField);
                 ASSERT_EQ(decoder.Decode(target, buffers), 0u);
             }
+            // Read the target. Its even lines must be those of the first image, and its odd lines those of
+            // the second.
             sim::Frame like{.width = width, .height = 2 * height, .planes = {}};
             like.planes[0].resize(size_t{width} * 2 * height);
             like.planes[1].resize(size_t{(width + 1) / 2} * height);

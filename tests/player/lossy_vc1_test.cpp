@@ -49,6 +49,8 @@ public:
         if (kind == Kind::Between) {
             if (anchors_.size() < 2) return false;
             const Anchor &older = anchors_[anchors_.size() - 2], &newer = anchors_.back();
+            // A B picture lies halfway. If the newer reference has moved by two samples, both references are
+            // moved by one towards each other.
             const int half = newer.isMoved ? 1 : 0;
             shown = {};
             if (older.frame && newer.frame && !isDamaged)
@@ -56,6 +58,7 @@ public:
             return true;
         }
         if (kind == Kind::Moved && anchors_.empty()) return false;
+        // Intra pictures are as coded, and predicted ones depend on the last reference.
         const std::optional<Frame> last = anchors_.empty() ? std::nullopt : anchors_.back().frame;
         shown = kind == Kind::Whole ? std::optional(whole) : last ? std::optional(Move(*last, 2)) : last;
         if (isDamaged) shown.reset();

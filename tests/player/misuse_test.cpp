@@ -171,11 +171,12 @@ void ExpectRefused(const Host& host, const FilmOfCodec& video, const Damage& dam
 /// With this logging switched on, the event log says that a picture was refused, and by which source file.
 TEST(VideoDecoder, LogsTheSourceFileThatRefusesABuffer) {
     for (const BufferKind kind : {BufferKind::Parameters, BufferKind::Matrices, BufferKind::Bitstream}) {
+        // Decode a picture with a buffer of one byte, and collect the files that the log names.
         std::vector<uint32_t> files;
         {
-            Testbed bed({.settings = {{"DebugLogLevels", std::string(44, 'F')}}});
+            Testbed bed({.settings = {{"DebugLogLevels", std::string(44, 'F')}}});  // switches on all logs
             bed.Machine().onEvent = [&files](const platform::LogEvent& event) {
-                constexpr size_t kRecordBytes = 16, kFile = 8;
+                constexpr size_t kRecordBytes = 16, kFile = 8;  // an event has several records
                 for (size_t at = 0; at < event.data.size(); at += kRecordBytes)
                     files.push_back(sim::ReadU32(event.data, at + kFile));
             };
@@ -193,6 +194,7 @@ TEST(VideoDecoder, RefusesInvalidBuffersAndDecodesTheNextPicture) {
     for (const Host& host : kHosts) {
         for (const FilmOfCodec& video : kVideoOfEachCodec) {
             const std::string name = video.name;
+            // For these codecs, the engine finds slices itself, and the decoder ignores slice control.
             const bool findsSlices = name.ends_with(".hevc") || name.ends_with(".vp9");
             for (const Damage& damage : kDamages) {
                 SCOPED_TRACE(std::string(damage.name) + " in " + name + " through " + host.name);
@@ -209,6 +211,7 @@ TEST(VideoDecoder, ContinuesAfterPicturesWithImpossibleSizeOrReferenceCount) {
         const char* video;
         void (*write)(PictureBuffers& buffers);
     };
+    // Pictures of 32768 blocks in each direction, and 200 references, where the standards allow 16.
     constexpr Nonsense kNonsense[] = {
         {"h264_main.h264",
          [](PictureBuffers& buffers) {

@@ -35,12 +35,14 @@ void CodeInTiles(ByteList& stream, const Frame& frame, const sim::hevc::Sequence
     constexpr uint32_t kBlock = 64;
     const uint32_t right = (set.columnWidthsMinus1[0] + 1) * kBlock,
                    below = (set.rowHeightsMinus1[0] + 1) * kBlock;
+    // The coder reads semi-planar pictures, in which Cb and Cr alternate.
     ByteList luma, chroma;
     for (const uint16_t sample : frame.planes[0]) luma.push_back(static_cast<std::byte>(sample));
     for (size_t i = 0; i < frame.planes[1].size(); ++i) {
         for (const size_t plane : {1, 2}) chroma.push_back(static_cast<std::byte>(frame.planes[plane][i]));
     }
     ByteList codedLuma(luma.size()), codedChroma(chroma.size());
+    // Code the four tiles, each from its part of the picture.
     for (const uint32_t y : {0u, below}) {
         for (const uint32_t x : {0u, right}) {
             const auto placeIn = [&](ByteList& rows, ByteList& pairs) -> sim::PictureMemory {
@@ -52,6 +54,7 @@ void CodeInTiles(ByteList& stream, const Frame& frame, const sim::hevc::Sequence
             BitWriter out;
             sim::hevc::SliceHeader slice;
             slice.first = x + y == 0;
+            // The index of the first block in raster order.
             slice.address = (y * frame.width / kBlock + x) / kBlock;
             sim::hevc::WriteSliceStart(out, sim::hevc::UnitHeader::kIdr, slice, sequence, set);
             out.Signed(sim::HevcBlocks::kQuantizer - 26);
@@ -164,16 +167,16 @@ TEST(Mpeg4Decoding, SupportsDataPartitioning) {
     for (const uint32_t picture : {0, 1}) {
         BitWriter out;
         out.Bits(0x100 | sim::mpeg4::kPicture, 32);
-        out.Bits(picture, 2);  // vop_coding_type: intra, predicted
-        out.Bits(1, 2);
-        out.Bits(picture, 5);
-        out.Bits(3, 2);
-        if (picture == 1) out.Flag(false);
-        out.Bits(0, 3);
+        out.Bits(picture, 2);               // vop_coding_type: intra, predicted
+        out.Bits(1, 2);                     // modulo_time_base 0, and a marker
+        out.Bits(picture, 5);               // vop_time_increment
+        out.Bits(3, 2);                     // a marker, and vop_coded
+        if (picture == 1) out.Flag(false);  // vop_rounding_type
+        out.Bits(0, 3);                     // intra_dc_vlc_thr
         out.Bits(4, 5);  // vop_quant: up to 4, DC coefficients are coded as the plain mean of a block
         if (picture == 0) {
             for (uint32_t i = 0; i < kBlocks; ++i) {
-                out.Flag(true);
+                out.Flag(true);  // mcbpc: an intra macroblock without coefficients of chroma
                 if (i == 0) {
                     out.Bits(2 << 3 | kBrighter, 6);  // a DC difference of three bits
                 } else {
@@ -185,10 +188,11 @@ TEST(Mpeg4Decoding, SupportsDataPartitioning) {
             out.Bits(0x6B001, 19);                                  // dc_marker
             for (uint32_t i = 0; i < kBlocks; ++i) out.Bits(3, 5);  // no AC coefficients
         } else {
-            out.Bits(1, 3);
+            out.Bits(1, 3);                         // vop_fcode_forward
             out.Bits((1 << kBlocks) - 1, kBlocks);  // not_coded: each macroblock is copied
             out.Bits(0x1F001, 17);                  // motion_marker
         }
+        // Pad to a whole byte with a 0 and ones.
         const auto last = static_cast<uint32_t>(8 - out.Position() % 8);
         out.Bits((1u << (last - 1)) - 1, last);
         stream.insert(stream.end(), out.Bytes().begin(), out.Bytes().end());

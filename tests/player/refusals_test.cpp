@@ -43,17 +43,19 @@ TEST(DecoderRecovery, WorksAfterAnyCallbackOfTheHostFails) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         Testbed bed({.chip = chip, .settings = {{"HWWim_NumInputBuffers", "2"}}});
         sim::Dx9Device& device = bed.OpenDx9();
+        // Count the calls of each callback, once the device has made what it keeps.
         PlayStart(device, video);
         bed.journal.calls.clear();
         PlayStart(device, video);
         std::map<Callback, int> calls;
         for (const sim::HostCall& call : bed.journal.calls) ++calls[call.callback];
+        // Let one of these calls fail in each run.
         for (const auto& [callback, count] : calls) {
             if (std::ranges::find(kNeverRefused, callback) != std::end(kNeverRefused)) continue;
             for (int i = 0; i < count; i += std::max(1, count / kSteps)) {
                 SCOPED_TRACE(sim::NameOf(callback) + " " + std::to_string(i) + " on " +
                              std::to_string(chip.family));
-                bed.faults.Fail(callback, 1, i);
+                bed.faults.Fail(callback, /*times=*/1, /*after=*/i);
                 PlayStart(device, video);
                 bed.faults = {};
                 bed.gpu.TakeFaults();  // commands may refer to objects that the host refused to create
@@ -69,7 +71,7 @@ TEST(DecoderRecovery, WorksAfterAnyAllocationFails) {
     for (const char* multiThread : {"0", "1"}) {
         Testbed bed({.settings = {{"HWWim_NumInputBuffers", "2"}, {"EnableDx9MTDecoder", multiThread}}});
         sim::Dx9Device& device = bed.OpenDx9();
-        // memory of the process
+        // Memory of the process: each time, a later allocation fails, until none does.
         bool hasFailed = true;
         for (int nth = 1; hasFailed; ++nth) {
             SCOPED_TRACE(nth);
@@ -197,6 +199,7 @@ TEST(DecoderRecovery, ReopensStreamsAfterAGpuReset) {
                 playback.player.Rewind();
             };
             decode(kPictures);
+            // A new engine knows no streams.
             bed.gpu.SetEngine(sim::Engine::Decode, std::make_unique<sim::DecodeEngine>());
             constexpr int kUntilTaken =
                 1000;  // more calls than there are before `TakeFailure` ends the failure
@@ -204,6 +207,8 @@ TEST(DecoderRecovery, ReopensStreamsAfterAGpuReset) {
             for (int i = 0; i < dropped; ++i) decode(1);
             while (bed.faults.TakeFailure(Callback::CommitCommandBuffer)) {
             }
+            // By the reports on these pictures, the library learns that the stream is gone. From the first
+            // picture on, all must be correct again.
             decode(kPictures + 1);
             playback.player.Decoder().TakeReports();
             bed.gpu.TakeFaults();  // the engine got pictures of an unknown stream
@@ -225,6 +230,7 @@ public:
     PictureWithFailures(const FilmOfCodec& codec, Open open, size_t index)
         : codec_(codec), video_(TestVideo::Get(codec.name)), open_(open), index_(index) {}
 
+    /// Counts the callbacks during the picture, and then lets one of them fail in each run.
     void FailEachCallback() const {
         std::map<Callback, int> calls;
         Play([&](Testbed& bed) { bed.journal.calls.clear(); },
@@ -237,7 +243,8 @@ public:
             for (int i = 0; i < count; ++i) {
                 SCOPED_TRACE(std::string(codec_.name) + ", picture " + std::to_string(index_) + ": " +
                              sim::NameOf(callback) + " " + std::to_string(i));
-                Play([&](Testbed& bed) { bed.faults.Fail(callback, 1, i); }, [](Testbed&) {});
+                Play([&](Testbed& bed) { bed.faults.Fail(callback, /*times=*/1, /*after=*/i); },
+                     [](Testbed&) {});
             }
         }
     }
@@ -304,7 +311,8 @@ TEST(DecoderRecovery, SwitchesToProtectedMemoryAfterAnAllocationFailed) {
                                          .use = sim::Use::DecodeTarget,
                                          .isProtected = isProtected});
         };
-        const sim::SurfaceHandle plain = makeTarget(false), secret = makeTarget(true);
+        const sim::SurfaceHandle plain = makeTarget(/*isProtected=*/false),
+                                 secret = makeTarget(/*isProtected=*/true);
         sim::VideoDecoder decoder(device, clip->stream, picture.width, picture.height);
         const auto expectBothPictures = [&] {
             EXPECT_EQ(decoder.Decode(secret, picture.buffers), 0u);
@@ -315,6 +323,7 @@ TEST(DecoderRecovery, SwitchesToProtectedMemoryAfterAnAllocationFailed) {
         bed.faults.FailAllocation(1);  // there is no protected memory for the engine
         EXPECT_NE(decoder.Decode(secret, picture.buffers), 0u);
         expectBothPictures();
+        // Let each allocation of the process's memory fail, one in each round.
         bool hasFailed = true;
         for (size_t nth = 1; hasFailed && !HasFailure(); ++nth) {
             SCOPED_TRACE(nth);

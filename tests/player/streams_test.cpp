@@ -67,6 +67,7 @@ TEST(H264Decoding, AcceptsEachSliceInASeparateCall) {
         const ByteList& control = DataOf(buffers, BufferKind::SliceControl);
         ASSERT_GT(control.size(), sizeof(HostShortSlice));
 
+        // The first call has the parameters and matrices, each further one a slice, which begins at offset 0.
         std::vector<PictureBuffers> calls{{buffers[0], buffers[1]}};
         for (size_t at = 0; at < control.size(); at += sizeof(HostShortSlice)) {
             HostShortSlice slice;
@@ -182,12 +183,14 @@ TEST(VideoDecoding, StartsAtTheNextRandomAccessPoint) {
         const TestVideo& video = TestVideo::Get(test.name);
         const ByteList stream = sim::LoadClip(test.name);
         const std::vector<ByteView> units = sim::SplitUnits(stream);
+        // The place of a unit with its start code of three bytes.
         const auto placeOf = [&](ByteView unit) { return unit.data() - stream.data() - 3; };
         Testbed bed;
         sim::Dx9Device& device = bed.OpenDx9();
         std::set<size_t> entries;
         for (const ByteView unit : std::span(units).subspan(test.headers)) {
             if ((unit[test.mark] & std::byte{0x80}) == std::byte{}) continue;
+            // The stream has the headers, and all units from this picture on.
             ByteList rest(stream.begin(), stream.begin() + placeOf(units[test.headers]));
             rest.insert(rest.end(), stream.begin() + placeOf(unit), stream.end());
             const std::vector<sim::Frame> frames = PlayRest(device, test.name, rest);
@@ -211,8 +214,9 @@ TEST(H264ReferencePictures, ReplaceLongTermReferencesOfTheSameFrameNumber) {
     for (uint32_t frame = 0; frame < 2 * kNumbers; ++frame) {
         sim::h264::SliceHeader slice;
         slice.frameNum = frame % kNumbers;
+        // The picture before this one becomes a long-term reference.
         if (slice.frameNum == 3) slice.marking = {{sim::h264::MarkingCommand::kKeep, 0, kPlace}};
-        memory.Take({frame, frame == 0, 3, {}}, slice, sequence);
+        memory.Take({frame, /*idr=*/frame == 0, /*both fields*/ 3, {}}, slice, sequence);
         const auto kept = std::ranges::find(memory.References(), true, &sim::H264Memory::Reference::longTerm);
         if (frame < 3) continue;
         ASSERT_NE(kept, memory.References().end());
@@ -222,8 +226,8 @@ TEST(H264ReferencePictures, ReplaceLongTermReferencesOfTheSameFrameNumber) {
 }
 
 /// Codes an H.264 stream with pic_order_cnt_type 1: two grey pictures and a B picture between them, blended
-/// by implicit weights at a quarter of the distance. The picture order count follows from the parameter set
-/// alone, or also from the slice headers if `slicesTell`.
+/// by implicit weights at a quarter of the distance. The picture order counts follow from the parameter set
+/// alone (0, 8 and 2), or also from the slice headers if `slicesTell` (0, 12 and 3).
 ByteList CodeInCycles(bool slicesTell) {
     constexpr uint32_t kBlocks = 16, kMain = 77, kLevel10 = 10, kStored = 25, kStoredInP = 30;
     ByteList stream;
@@ -255,9 +259,10 @@ ByteList CodeInCycles(bool slicesTell) {
     // Writes the beginning of a slice. `difference` is delta_pic_order_cnt.
     const auto begin = [&](uint32_t unit, uint32_t type, uint32_t frameNum, int32_t difference) {
         out.Bits(unit, 8);
+        // first_mb_in_slice, slice_type and pic_parameter_set_id
         for (const uint32_t value : {0u, type, 0u}) out.Unsigned(value);
         out.Bits(frameNum, 4);
-        if (frameNum == 0) out.Unsigned(0);
+        if (frameNum == 0) out.Unsigned(0);  // idr_pic_id
         if (slicesTell) out.Signed(difference);
     };
     // Codes all macroblocks as plain samples.
@@ -316,6 +321,7 @@ TEST(Vp9Decoding, ShowsOnlyTheLastFrameOfASuperframe) {
         const auto word = static_cast<uint32_t>(value);
         append(std::as_bytes(std::span(&word, 1)));
     };
+    // Put two frames at a time into a packet: its length, the frames, and the list of their lengths.
     for (size_t i = 0; i + 1 < packets.size(); i += 2) {
         const ByteView first = packets[i], second = packets[i + 1];
         appendWord(first.size() + second.size() + 2 + 2 * sizeof(uint32_t));
@@ -397,6 +403,7 @@ TEST(VideoDecoding, WaitsWhileTheGpuIsBusy) {
         Testbed bed;
         const TestVideo& video = TestVideo::Get(name);
         ClipPlayer player(bed.OpenDx9(), video.clip);
+        // Play the video once, and then again while the GPU does nothing.
         while (player.DecodeNext() == 0 && player.HasNext()) {
         }
         bed.gpu.Hold();
