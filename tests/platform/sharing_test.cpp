@@ -124,7 +124,7 @@ TEST(Connection, TcpSendsAndReceivesMoreThanTheSocketBuffersHold) {
     while (connection->Send(data) != 0) Sleep(ms{1});
 }
 
-/// A send must not wait for ever.
+/// A send must not wait for ever. 64 MiB are more than the sockets' buffers hold.
 TEST(Connection, TcpSendFailsInTimeIfThePeerDoesNotRead) {
     const Peer peer(SOCK_STREAM);
     const auto connection = Connection::Open(Connection::Kind::Stream, *ParseIpv4("127.0.0.1"), peer.port);
