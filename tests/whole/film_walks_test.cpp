@@ -350,7 +350,8 @@ void PlayAtRandom(const sim::Chip& chip, const VideoKind& film, Settings setting
     int frame = kFirst;
     // Dynamic contrast depends on the previous pictures, of which a new player has none yet.
     for (int i = 0; i < 3; ++i) player.Show(frame++, 0);
-    // Shows `frame`, in time, slightly early or 0.4 frames late, and compares it. `how` says how the player got there.
+    // Shows `frame`, in time, slightly early or 0.4 frames late, and compares it. `how` says how the player
+    // got there.
     const auto look = [&](const char* how) {
         constexpr std::array kLate{0.0, -0.04, 0.4};  // in frames
         const Picture shown = player.Show(frame, kLate[static_cast<size_t>(pick(3))]);
