@@ -214,6 +214,7 @@ TEST(DecodePowerLevels, AreNotSentToDriversThatTakeClockRequests) {
 TEST(DecodePowerLevels, DropPendingRequestsOfClosedDevices) {
     Computer computer(WithLevels());
     sim::Dx9Device& second = computer.bed.OpenDx9();
+    // A device requests the highest level, and then a low one, for which it has to wait when it's closed.
     computer.queue.Post(*second.Library(), Highest, seconds(30));
     computer.queue.Post(*second.Library(), Low, seconds(30));
     computer.bed.CloseDx9(second);
@@ -274,6 +275,7 @@ TEST(DecodePowerLevels, MayBeRequestedWhileDevicesOpenAndClose) {
     for (std::thread& thread : threads) thread.join();
     for (sim::Dx9Device* device : devices) computer.bed.CloseDx9(*device);
 
+    // In the end, a request still takes effect.
     computer.queue.Post(computer.device, Highest, seconds(0));
     computer.adapter.Pool()->WaitIdle(WorkerKind::Power);
     EXPECT_EQ(computer.queue.GetCurrentLevel(), Highest);

@@ -140,6 +140,7 @@ TEST(HostEvents, AreQueuedOnlyIfTheCapabilityEngineWantsIt) {
     for (const std::optional<bool> queues :
          {std::optional<bool>{}, std::optional(false), std::optional(true)}) {
         Computer computer({}, {.queuesHostEvents = queues});
+        // An event is handled at once, or later by `HandleQueuedEvents`, or never.
         computer.Post(kProtection, protectedVideoPlays);
         EXPECT_EQ(computer.adapter.Notes(), queues == false ? "state(A) " : "");
         EXPECT_EQ(computer.adapter.Computer().IsProtected(), queues == false);
@@ -152,6 +153,7 @@ TEST(HostEvents, AreQueuedOnlyIfTheCapabilityEngineWantsIt) {
 
 TEST(HostEvents, InTheQueueUpdateTheControlPanelAtOnce) {
     Computer computer({}, {.queuesHostEvents = true});
+    // These calls let the control panel show the new state. Those of the capability engine are missing.
     computer.Post(kPower);
     EXPECT_EQ(computer.adapter.Notes(), "modes(A) publish(A) broadcast(A) ");
     computer.Post(kVideoSettings);
