@@ -50,6 +50,7 @@ TEST_F(SharedBlockTest, KeepsItsContentsUntilTheLastUserClosesIt) {
     EXPECT_FALSE(Open(2 * kSize)) << "larger than the existing block";
     EXPECT_FALSE(Open()->Created());
 
+    // After the last user, the next one gets a new block of zeros.
     second.reset();
     auto third = Open();
     EXPECT_TRUE(third->Created());

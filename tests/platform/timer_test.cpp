@@ -128,9 +128,11 @@ TEST(Timer, DestructionWaitsOnlyForItsOwnRunningCallback) {
     EXPECT_TRUE(slow->Start(ms{0}));
     EXPECT_TRUE(other->Start(ms{60'000}));
     entered.Wait();
+    // While the callback of `slow` runs, another timer can be destroyed at once.
     other.reset();
     EXPECT_FALSE(left) << "another timer's callback still runs";
 
+    // Destroying `slow` itself must wait until its callback has returned, 20 ms later.
     const auto helper = NativeThread::Start([&] {
         Sleep(ms{20});
         leave.Set();
