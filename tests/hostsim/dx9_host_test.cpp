@@ -286,6 +286,7 @@ TEST_F(SimulatedDx9Host, FailsCallsAndHangsEnginesAsPlanned) {
     const mmd::HostContextRequest request{.flags = kOwnContext, .engine = kDecodeEngine};
     mmd::HostCreatedObject created;
     EXPECT_NE(library_.HostCreateContextEx(handle_, &request, &created), 0u);
+    // Creates a context and asks whether it hangs.
     const auto hangs = [&] {
         EXPECT_EQ(library_.HostCreateContextEx(handle_, &request, &created), 0u);
         const mmd::HostContextQuery query{.context = created.handle};
@@ -305,6 +306,8 @@ TEST_F(SimulatedDx9Host, FailsCallsAndHangsEnginesAsPlanned) {
 }
 
 TEST_F(SimulatedDx9Host, MayBeCalledBySeveralThreads) {
+    // Each thread has its own context. 50 times it creates a surface, submits a command that uses it, and
+    // locks it, which waits for the GPU.
     const auto work = [&] {
         const mmd::HostContextRequest request{.flags = kOwnContext, .engine = kOtherEngine};
         mmd::HostCreatedObject context;
