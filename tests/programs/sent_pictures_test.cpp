@@ -324,6 +324,8 @@ TEST(GpuProgramInputs, CompositionGetsNumberAlphaAndStepOfItsLayers) {
     };
     // From the lowest layer up, each layer has 51 / 255 more alpha.
     constexpr float kLow = 51.0f / 255, kHigh = 102.0f / 255, kThird = 153.0f / 255, kFourth = 204.0f / 255;
+    // A step is the distance in the texture from one pixel of the target to the next. Videos are shown in
+    // full, graphics layers only with half of their width and height.
     const Case kCases[] = {
         {{Video, Graphics},
          kComposeVideoUnder1ToNv12Shader,
