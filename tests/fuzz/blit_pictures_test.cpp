@@ -50,7 +50,8 @@ struct Layer {
 double Clip(double value) { return std::clamp(value, 0.0, 255.0); }
 std::byte ToByte(double value) { return std::byte(static_cast<uint8_t>(std::lround(Clip(value)))); }
 
-/// Draws the layer into its surface, in any format of the tests.
+/// Draws the layer into its surface, in any format of the tests. RGB surfaces get the values of Y, U and V as
+/// red, green and blue.
 void Paint(const sim::SurfaceView& view, const Layer& layer) {
     const auto at = [&](double x, double y) {
         Color color = layer.colors.At(x, y);
@@ -260,8 +261,8 @@ private:
 
 struct Formats {
     const char* name;
-    uint32_t picture;
-    uint32_t window;
+    uint32_t picture;  ///< pixel format of the video
+    uint32_t window;   ///< pixel format of the surface on which it's shown
     bool hasFields = false;
 };
 constexpr Formats kFormats[] = {{"progressive NV12 to RGB", sim::kNv12, sim::kXrgb8888},

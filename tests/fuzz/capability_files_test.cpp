@@ -58,6 +58,7 @@ TEST(PerformanceModelFiles, WithRandomChangesDoNotCrashTheLibrary) {
     RepeatForAWhile([&](std::mt19937& random) {
         auto data = ParseModel(Damage(kModelText, random), gpu.capabilityClass);
         if (!data) return;
+        // A file that was accepted is also used.
         ++accepted;
         UseCaseModel model(settings, std::move(*data));
         model.Evaluate(gpu, random() % 2 == 0);

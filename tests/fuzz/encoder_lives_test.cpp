@@ -89,6 +89,7 @@ public:
     }
 
     void ExpectPictures() override {
+        // Close all encoders, and then open one of each kind.
         first_.reset();
         newer_.clear();
         const sim::SurfaceHandle surface = device_.CreateSurface({.width = 320, .height = 240});

@@ -145,7 +145,7 @@ std::vector<Task> ListTasks() {
         clip.stream.format = sim::kNv12;
         return clip;
     }();
-    constexpr int kRed = 255, kLumaOfRed = 81;
+    constexpr int kRed = 255, kLumaOfRed = 81;  // of BT.601 in studio range
     return {
         {"copy of a shared RGB surface",
          [](Application& a) { return a.Copy(sim::kXrgb8888, kWidth, kRed, true); }},

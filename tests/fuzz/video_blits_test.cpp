@@ -221,6 +221,7 @@ TEST(RandomBlitSequences, WorkAgainAfterTheHostRefusedCallbacks) {
         Application application(bed, 1);
         application.Open();
         for (int i = 0; i < 100; ++i) {
+            // One call of a random callback fails, after up to 29 successful ones.
             bed.faults.Fail(kRefusals[application.Below(kRefusals.size())], 1, int(application.Below(30)));
             application.Step();
         }
