@@ -328,8 +328,10 @@ void StreamReader::CheckOrder(UnitReader& reader, const Picture& picture) {
     if (changed_.erase(picture.sequence.id) != 0 && !stream_.pictures.empty()) {
         reader.Demand(picture.isIdr, "another sequence set without an IDR picture");
     }
+    // The second field of a frame has the same number as the first one, and the other parity.
     const bool isSecondField = picture.isField && current_ && current_->isField &&
                                current_->number == picture.number && current_->isBottom != picture.isBottom;
+    // Numbers begin with 0 at each IDR picture, and rise by one after each reference frame.
     if (picture.isIdr) {
         reader.Demand(picture.number == 0, "an IDR picture with a number");
         reader.Demand(lastIdr_ != picture.idrId || isSecondField, "two IDR pictures with the same id");

@@ -448,6 +448,7 @@ void StreamReader::CheckOrder(UnitReader& reader, const Picture& picture) {
     reader.Demand((picture.type < 2 || picture.type > 5) || picture.layer != 0,
                   "a switch to the first layer");
     if (isFirst) isWhole_ = picture.IsRandomAccess();
+    // Only streams that begin with a random access point have all references.
     for (const int32_t order : picture.used) {
         reader.Demand(!isWhole_ || std::ranges::find(decoded_, order) != decoded_.end(),
                       "refers to " + std::to_string(order) + ", which decoders lack");
