@@ -262,6 +262,7 @@ public:
 
     void Work() {
         uint32_t round = 0, visit = 0;
+        // Each of these runs on a thread of its own until the desktop's time is over.
         desktop_.Start([&] {
             WatchVideo(player_, films_.film, processor::kProgressive, HostSampleFormat::Progressive);
             WatchVideo(player_, films_.old, processor::kWithNeighbours, HostSampleFormat::EvenFieldFirst);
@@ -270,6 +271,7 @@ public:
         desktop_.Start([&] { Record(encoder_); });
         desktop_.Start([&] { ChangeSettings(desktop_, panel_, round++); });
         desktop_.Start([&] {
+            // Short-lived applications of both hosts take turns.
             if (visit++ % 2 == 0) {
                 sim::Dx9Device& device = desktop_.OpenDx9();
                 const AtEnd close([&] { desktop_.Close(device); });

@@ -29,6 +29,7 @@ namespace {
 namespace fs = std::filesystem;
 
 using Settings = std::vector<std::pair<std::string, std::string>>;
+/// Switches on every log and dump of the library.
 const Settings kAllLogs{{"GetVS", "0x5A3C9601"},
                         {"WimDebugLogLevels", "FFFFFFFFFFFF"},
                         {"Wimfirmwarelog", "3"},

@@ -178,6 +178,7 @@ Seen Compose(sim::Dx9Device& device, uint32_t seed, bool isOnPlane) {
 Seen Compose(sim::Dx9Device& device, uint32_t seed) { return Compose(device, seed, false); }
 Seen ComposeOnPlane(sim::Dx9Device& device, uint32_t seed) { return Compose(device, seed, true); }
 
+/// The same on Direct3D 11, in a window.
 Seen Compose(sim::Dx11Device& device, uint32_t seed) {
     const Scene scene(seed);
     const sim::SurfaceHandle window = device.CreateSurface(
@@ -209,7 +210,7 @@ Seen Record(Device& device, uint32_t seed) {
     Seen seen;
     {
         sim::VideoEncoder encoder(device, {.width = kWidth, .height = kHeight});
-        if (!encoder) return {};
+        if (!encoder) return {};  // this GPU has no such encoder
         const auto take = [&] {
             for (const sim::VideoEncoder::Output& output : encoder.Take()) {
                 uint64_t number = 0;

@@ -446,7 +446,8 @@ TEST(DisplayedPictures, AppearInOrderAndWithoutLongDelays) {
                             .hasOneSurface = show.Pick(3) == 0,
                             .handsNext = show.Pick(2) == 0,
                             .format = isDeep ? sim::kP010 : sim::kNv12};
-        // The library can't know how long a picture without times stays.
+        // Only these two interfaces take the end of a picture. Without it, the library can't know how long
+        // the picture stays, and the player has to draw it again.
         const bool tellsEnds = habits.tellsTimes && (make == &Make<Window9> || make == &Make<Composed9>),
                    drawsFrames = show.Pick(3) == 0, drawsOnce = show.Pick(2) == 0 && tellsEnds;
         SCOPED_TRACE(testing::Message()
@@ -730,6 +731,7 @@ TEST(DisplayedPictures, MoveInEachFrameWhenTheFrameRateIsConverted) {
                         clock.Advance(kFrame);
                         player.Show(begin + i);
                         std::vector<std::byte> shown = player.Read();
+                        // A frame that equals the one before would be seen as a judder.
                         moved += i >= kFirst && shown != last;
                         last = std::move(shown);
                     }

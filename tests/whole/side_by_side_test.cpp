@@ -155,6 +155,7 @@ public:
     }
 
 private:
+    /// Sets the functions below for the encoder without properties.
     void UseFirst(const std::shared_ptr<sim::VideoEncoder>& encoder) {
         isThere_ = bool(*encoder);
         encode_ = [encoder](sim::SurfaceHandle picture, sim::SurfaceHandle givenBack) {
@@ -166,6 +167,7 @@ private:
             return stream_;
         };
     }
+    /// The same for an encoder that is configured by properties.
     void UseProperties(const std::shared_ptr<PropertyFilm>& film, const PropertyFilm::Codec& codec) {
         isThere_ = bool(film->encoder);
         if (isThere_) film->encoder.SetState(sim::PropertyEncoder::kRunning);
@@ -343,7 +345,7 @@ INSTANTIATE_TEST_SUITE_P(Families, ParallelGpuEngines, testing::ValuesIn(Familie
 /// that.
 TEST(ParallelGpuEnginesOnDirect3d11, EncodeJpegPicturesOnlyAfterTheirConversion) {
     sim::Clip film = TallPhotographs();
-    film.stream.format = sim::kNv12;
+    film.stream.format = sim::kNv12;  // but the pictures are coded in 4:2:2
     // The encoded luma, first with engines at full speed, then with late graphics.
     std::vector<std::vector<uint16_t>> seen;
     for (const std::set<Engine>& late : {std::set<Engine>{}, {Engine::Graphics}}) {
