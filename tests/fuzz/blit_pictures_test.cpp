@@ -50,7 +50,8 @@ struct Layer {
 double Clip(double value) { return std::clamp(value, 0.0, 255.0); }
 std::byte ToByte(double value) { return std::byte(static_cast<uint8_t>(std::lround(Clip(value)))); }
 
-/// Draws the layer into its surface, in any format of the tests.
+/// Draws the layer into its surface, in any format of the tests. RGB surfaces get the values of Y, U and V as
+/// red, green and blue.
 void Paint(const sim::SurfaceView& view, const Layer& layer) {
     const auto at = [&](double x, double y) {
         Color color = layer.colors.At(x, y);
@@ -58,6 +59,7 @@ void Paint(const sim::SurfaceView& view, const Layer& layer) {
         return color;
     };
     const auto& [width, height] = layer.size;
+    // An element of a plane covers one or more pixels, such as 2 x 2 in a chroma plane.
     for (size_t plane = 0; plane < view.layout.planeCount; ++plane) {
         const sim::SurfacePlane& shape = view.layout.planes[plane];
         for (uint32_t row = 0; row * shape.elementHeight < height; ++row) {
@@ -65,6 +67,7 @@ void Paint(const sim::SurfaceView& view, const Layer& layer) {
             for (uint32_t i = 0; i * shape.elementWidth < width; ++i) {
                 const double y = row * shape.elementHeight + shape.elementHeight / 2.0;
                 const double x = i * shape.elementWidth;
+                // The colour in the element's centre, and those of its first two pixels.
                 const Color here = at(x + shape.elementWidth / 2.0, y), first = at(x + 0.5, y),
                             second = at(x + 1.5, y);
                 std::byte* const out = &bytes[size_t{i} * shape.elementBytes];
@@ -72,6 +75,7 @@ void Paint(const sim::SurfaceView& view, const Layer& layer) {
                     size_t next = 0;
                     for (const double value : values) out[next++] = ToByte(value);
                 };
+                // Ten-bit samples lie at the upper end of 16 bits.
                 const auto putWord = [&](size_t index, double value) {
                     const auto word = static_cast<uint16_t>(std::lround(Clip(value) * 4)) << 6;
                     out[2 * index] = std::byte(word & 0xFF);
@@ -117,6 +121,7 @@ struct Area {
 
 /// The part of the window that a sample covers, without pixels from outside its surface.
 Area PlaceOf(const HostVideoSample& sample, const Size& size) {
+    // Moves the edges inward by what the source rectangle has outside the surface, scaled.
     const auto place = [](double from, double fromEnd, double to, double toEnd, double most) {
         const double ratio = (toEnd - to) / (fromEnd - from);
         return std::array{std::lround(from < 0 ? to - from * ratio : to),
@@ -149,11 +154,13 @@ Color ToRgb(const Scene& scene, Color yuv) {
     // Studio RGB keeps 16 as black, so contrast moves black, too.
     const double base = scene.isStudio ? 0 : 16;
     const double y = (yuv[0] - base + scene.brightness) * scene.contrast * scale - (scene.isStudio ? 16 : 0);
+    // Hue rotates chroma, and contrast and saturation multiply it.
     const double angle = scene.hue * std::numbers::pi / 180, color = scene.contrast * scene.saturation;
     const double u0 = yuv[1] - 128, v0 = yuv[2] - 128;
     const double chroma = scene.isStudio ? 219.0 / 224 : 255.0 / 224;
     const double u = (std::cos(angle) * u0 + std::sin(angle) * v0) * color * chroma;
     const double v = (std::cos(angle) * v0 - std::sin(angle) * u0) * color * chroma;
+    // Red, green and blue follow from luma and colour differences by the matrix's luma coefficients.
     const double red = is601 ? 0.299 : 0.2126, blue = is601 ? 0.114 : 0.0722, green = 1 - red - blue;
     const double black = scene.isStudio ? 16 : 0;
     const double r = y + 2 * (1 - red) * v, b = y + 2 * (1 - blue) * u;
@@ -196,10 +203,11 @@ public:
         pixel.isTarget = x >= std::max(target.left, 0) && y >= std::max(target.top, 0) &&
                          x < std::min<int>(target.right, int(window_.width)) &&
                          y < std::min<int>(target.bottom, int(window_.height));
-        Color color{16, 128, 128};
+        Color color{16, 128, 128};  // of the background
         for (size_t i = 0; i < places_.size(); ++i) {
             const HostRect &from = scene_.samples[i].source, &to = scene_.samples[i].destination;
             if (places_[i].right <= places_[i].left) continue;
+            // Filters mix more pixels near an edge if the layer is enlarged.
             const double ratio = std::max({1.0, double(to.right - to.left) / (from.right - from.left),
                                            double(to.bottom - to.top) / (from.bottom - from.top)});
             if (isRgbWindow_ && (x + 1 == int(window_.width) || y + 1 == int(window_.height)))
@@ -211,6 +219,7 @@ public:
             Color over = ColorOf(scene_, i, x + 0.5, y + 0.5);
             if (i == 0 && scene_.showsOdd) over[0] += scene_.layers[0].lineStep;
             if (i == 0 && !IsAdjustedAsRgb()) over = AdjustYuv(scene_, over);
+            // Blend the layer over those below it.
             const double alpha = scene_.layers[i].alpha;
             for (size_t c = 0; c < 3; ++c) color[c] = color[c] * (1 - alpha) + over[c] * alpha;
         }
@@ -252,8 +261,8 @@ private:
 
 struct Formats {
     const char* name;
-    uint32_t picture;
-    uint32_t window;
+    uint32_t picture;  ///< pixel format of the video
+    uint32_t window;   ///< pixel format of the surface on which it's shown
     bool hasFields = false;
 };
 constexpr Formats kFormats[] = {{"progressive NV12 to RGB", sim::kNv12, sim::kXrgb8888},
@@ -278,6 +287,7 @@ public:
           size_(AnySize(formats.window)) {
         window_ =
             dx9_.CreateSurface({.width = size_.width, .height = size_.height, .format = formats.window});
+        // The first processor is for progressive videos, the others deinterlace.
         constexpr std::array kKinds{processor::kProgressive,     processor::kBob,
                                     processor::kWithPrevious,    processor::kWithNeighbours,
                                     processor::kWithNeighbours2, processor::kWithNeighbours3};
@@ -304,6 +314,7 @@ private:
         if (isVideo || OneIn(2)) size = {(size.width + 1) & ~1u, (size.height + 1) & ~1u};
         return size;
     }
+    /// The whole surface, or a random part, which sometimes reaches up to 20 pixels beyond the edges.
     HostRect AnyPart(const Size& size) {
         const int width = int(size.width), height = int(size.height);
         if (OneIn(2)) return {0, 0, width, height};
@@ -328,6 +339,7 @@ private:
     int64_t time_ = 0;
 };
 
+/// Makes a surface with random gradients. Luma is from 40 to 200, chroma from 100 to 156.
 Layer Application::AnyLayer(uint32_t format) {
     Layer layer;
     layer.size = AnySize(format);
@@ -344,6 +356,7 @@ Layer Application::AnyLayer(uint32_t format) {
     return layer;
 }
 
+/// Adds the video's picture, or a translucent graphics layer, with random rectangles.
 void Application::AddSample(Scene& scene, bool isText) {
     constexpr int64_t kDuration = 400;  // of a picture, in units of 100 ns
     Layer layer = AnyLayer(isText ? sim::kAyuv : formats_.picture);
@@ -351,6 +364,7 @@ void Application::AddSample(Scene& scene, bool isText) {
     if (isText) {
         layer.alpha = Below(256) / 255.0;
     } else if (formats_.hasFields && layer.size.height >= 8) {
+        // The blit's time decides whether the first or the second field is shown.
         const bool isOddFirst = OneIn(2), isSecond = OneIn(2);
         fields = isOddFirst ? HostSampleFormat::OddFieldFirst : HostSampleFormat::EvenFieldFirst;
         scene.blit.targetTime += isSecond ? kDuration / 2 : 0;
@@ -375,8 +389,9 @@ void Application::AddSample(Scene& scene, bool isText) {
     scene.layers.push_back(layer);
 }
 
+/// Chooses random colour controls, and a random colour space for the window.
 void Application::ChooseColors(Scene& scene) {
-    constexpr double kOne = 65536;
+    constexpr double kOne = 65536;  // controls are in units of 1/65536
     if (!scene.isRgb && OneIn(3)) {
         scene.brightness = int(Below(40)) - 20;
         scene.contrast = Between(0.7, 1.3);
@@ -398,7 +413,7 @@ std::string Text(const HostRect& rect) {
 }
 
 void Application::ShowSomething() {
-    time_ += 400;
+    time_ += 400;  // the duration of a picture
     Scene scene;
     scene.isRgb = formats_.picture == sim::kXrgb8888;
     scene.blit.targetTime = time_;
@@ -433,12 +448,15 @@ Color ReadElement(uint32_t format, size_t plane, const std::byte* element) {
     }
 }
 
+/// Compares each element of the window with the expected one, except where filters or layers mix several
+/// colours.
 void Application::Compare(const Scene& scene) {
     const ExpectedWindow expected(scene, size_, formats_.window == sim::kXrgb8888);
     double slope = 0;  // change from one source pixel to the next
     for (const Layer& layer : scene.layers)
         for (size_t i = 0; i < 3; ++i)
             slope = std::max(slope, std::abs(layer.colors.perColumn[i]) + std::abs(layer.colors.perRow[i]));
+    // Colour controls also multiply errors.
     const double strength = std::max({1.0, scene.contrast, 1.4 * scene.contrast * scene.saturation});
     const sim::SurfaceView shown = dx9_.View(window_);
     for (size_t plane = 0; plane < shown.layout.planeCount; ++plane) {

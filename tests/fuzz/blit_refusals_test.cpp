@@ -53,6 +53,7 @@ struct Player {
     std::vector<std::byte> Show() {
         const std::span<std::byte> shown = dx9.View(window).bytes;
         std::ranges::fill(shown, std::byte(1));
+        // Brightness, contrast, hue and saturation change nothing.
         if (blitter.Blit(samples, {.target = {0, 0, 128, 96}, .colors = {0, 65536, 0, 65536}}) != 0)
             return {};
         return {shown.begin(), shown.end()};
@@ -98,6 +99,7 @@ TEST(VideoBlits, FailOrShowTheRightPictureWhenTheHostRefusesACallback) {
                 for (int i = 0; i < calls[callback]; ++i) {
                     SCOPED_TRACE(testing::Message()
                                  << scene.name << " on " << chip.family << ": " << callback << ' ' << i);
+                    // The ith call of this callback fails.
                     Player player(chip, scene);
                     player.bed.faults.Fail(callback, 1, i);
                     const std::vector<std::byte> shown = player.Show();

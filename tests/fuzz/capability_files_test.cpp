@@ -35,6 +35,7 @@ std::string Damage(std::string text, std::mt19937& random) {
                                         "nan", "0.5", "2147483648", "65536",       "",     "56"};
     const auto place = [&] { return random() % (text.size() + 1); };
     for (uint32_t changes = 1 + random() % 4; changes > 0; --changes) {
+        // Find the value of an attribute after a random place.
         const size_t quote = text.find("=\"", place());
         const size_t end = quote == text.npos ? text.npos : text.find('"', quote + 2);
         if (random() % 4 != 0 && end != text.npos) {
@@ -57,6 +58,7 @@ TEST(PerformanceModelFiles, WithRandomChangesDoNotCrashTheLibrary) {
     RepeatForAWhile([&](std::mt19937& random) {
         auto data = ParseModel(Damage(kModelText, random), gpu.capabilityClass);
         if (!data) return;
+        // A file that was accepted is also used.
         ++accepted;
         UseCaseModel model(settings, std::move(*data));
         model.Evaluate(gpu, random() % 2 == 0);
@@ -67,11 +69,13 @@ TEST(PerformanceModelFiles, WithRandomChangesDoNotCrashTheLibrary) {
 }
 
 TEST(CapabilityTableFiles, WithRandomChangesDoNotCrashTheLibrary) {
+    // The index: GPUs of class 37 have the use cases 0 and 1, those of class 56 only the last one.
     const std::vector<std::byte> whole = sim::UseCaseTable(
         {{37, 0, 0, 1}, {56, 2, 0, 2}}, {sim::PlainUseCase(), sim::PlainUseCase(), sim::PlainUseCase()});
     RepeatForAWhile([&](std::mt19937& random) {
         std::vector<std::byte> file = whole;
         for (uint32_t changes = 1 + random() % 4; changes > 0; --changes)
+            // Half of the changes are made at the beginning, in header and index.
             file[random() % (random() % 2 == 0 ? 80 : file.size())] = static_cast<std::byte>(random());
         if (random() % 4 == 0) file.resize(random() % file.size());
         for (const uint32_t capabilityClass : {37u, 56u, kAnyCapabilityClass})

@@ -15,6 +15,8 @@ namespace {
 
 using Bytes = std::vector<std::byte>;
 
+/// Replaces up to three 32-bit values: by one near the limits of a type, by another one of the container, or
+/// by a random number. Sometimes cuts off the end.
 void Damage(Bytes& container, std::mt19937& random) {
     constexpr uint32_t kEdges[] = {0,     1,          3,          0x7F,       0xFF,
                                    0x400, 0x7FFFFFFF, 0x80000000, 0xFFFFFFF8, UINT32_MAX};
@@ -28,6 +30,7 @@ void Damage(Bytes& container, std::mt19937& random) {
     if (random() % 8 == 0) container.resize(random() % container.size() + 1);
 }
 
+/// Sets each argument that the kernel asks for: samplers, images and buffers, or zeros of several sizes.
 void SetAll(compute::Kernel& kernel, compute::MemObject* image, compute::Sampler* sampler) {
     const std::vector<std::byte> zeros(4096);
     for (uint32_t i = 0; i < kernel.Info().arguments.size(); ++i) {

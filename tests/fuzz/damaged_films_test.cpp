@@ -47,6 +47,7 @@ TEST(DamagedVideoStreams, DoNotRequestHugeOrTooManySurfaces) {
         const ByteList stream = sim::LoadClip(name);
         const size_t pictures = sim::OpenClip(name).pictures.size();
         Testbed bed({.chip = chip});
+        // The engine draws test pictures (`false`), as real decoders aren't tested here.
         bed.gpu.SetEngine(sim::Engine::Decode, std::make_unique<sim::DecodeEngine>(false));
         sim::Dx9Device& device = bed.OpenDx9();
         const auto end = std::chrono::steady_clock::now() + kTime;

@@ -43,6 +43,7 @@ TEST(RandomDirect3d11Records, ForResourcesDoNotCrashTheLibrary) {
         if (random() % 2 == 0) arguments.format = kNv12;
         DxxResourceResult made;
         if (device.Call(&Table::CreateResource, &arguments, &made) != 0) continue;
+        // Open, lock and destroy slices of the resource with random arguments.
         for (int step = 0; step < 12; ++step) {
             auto slice = AnyRecord<DxxSliceArguments>(random);
             auto layout = AnyRecord<DxxSliceLayout>(random);
@@ -79,6 +80,7 @@ TEST(RandomDirect3d11Records, ForVideoProcessorsDoNotCrashTheLibrary) {
         content.frameFormat = random() % 3;
         Ticket enumerator{}, processor{}, input{}, output{};
         device.Call(&Table::CreateEnumerator, &content, &enumerator);
+        // The last argument of the calls below is the host's handle for the new object.
         DxxProcessorCaps caps;
         device.Call(&Table::GetProcessorCaps, &enumerator, &caps);
         const DxxProcessorArguments arguments{.enumerator = &enumerator, .rateConversion = DxxNumber(random)};

@@ -48,6 +48,7 @@ public:
         for (const sim::SurfaceHandle surface : surfaces_) device_.DestroySurface(surface);
     }
 
+    /// Creates missing surfaces first. Then most steps encode a picture, and some open or close something.
     void Step() override {
         if (surfaces_.size() < 3) {
             const sim::SurfaceHandle surface = device_.CreateSurface({.width = 320, .height = 240});
@@ -59,7 +60,7 @@ public:
                 first_.reset();
                 first_.emplace(device_, sim::VideoEncoder::Properties{.width = 320, .height = 240});
                 break;
-            case 1:
+            case 1:  // opens another encoder, and closes one if there are three
                 if (newer_.size() > 2) newer_.erase(newer_.begin() + Below(3));
                 Open(kKinds[Below(std::size(kKinds))]);
                 break;
@@ -67,7 +68,7 @@ public:
                 device_.DestroySurface(surfaces_.back());  // which may still wait to be encoded
                 surfaces_.pop_back();
                 break;
-            case 3:
+            case 3:  // to 8: the oldest kind encodes a picture
             case 4:
             case 5:
             case 6:
@@ -75,10 +76,10 @@ public:
             case 8:
                 if (first_) first_->Encode(surfaces_[Below(surfaces_.size())]);
                 break;
-            case 9:
+            case 9:  // its finished pictures are taken
                 if (first_) first_->Take();
                 break;
-            default:
+            default:  // all others encode a picture
                 for (const auto& [kind, encoder] : newer_) {
                     encoder->SetSurface(kind->input, surfaces_[Below(surfaces_.size())]);
                     encoder->Encode();
@@ -88,6 +89,7 @@ public:
     }
 
     void ExpectPictures() override {
+        // Close all encoders, and then open one of each kind.
         first_.reset();
         newer_.clear();
         const sim::SurfaceHandle surface = device_.CreateSurface({.width = 320, .height = 240});

@@ -53,6 +53,8 @@ TEST(RandomEncoderProperties, LeaveTheNextEncoderWorking) {
         auto encoder = open();
         ASSERT_TRUE(*encoder);
         int done = 0;  // encoded pictures
+        // Many steps set a random property. Others encode, or change the session's state or the GPU's
+        // pace.
         for (int step = 0; step < 200; ++step) {
             switch (random() % 12) {
                 case 0: encoder->SetState(uint32_t(random() % 4)); break;

@@ -31,6 +31,7 @@ TEST(RandomEncoderParameters, LeaveTheNextEncoderWorking) {
         bed.onProblem = [](const std::string&) {};  // the engine may report senseless pictures
         sim::Dx9Device& device = bed.OpenDx9();
         const sim::SurfaceHandle surface = device.CreateSurface({.width = 320, .height = 240});
+        // Every other round has four temporal layers.
         const sim::VideoEncoder::Properties usual{.width = 320, .height = 240, .layers = round % 2 * 4};
         {
             sim::VideoEncoder encoder(device, usual);
@@ -94,9 +95,11 @@ TEST(RandomEncoderCommands, NeverWritePastTheirRecords) {
             for (ApplicationRecord* const record : {&in, &further}) {
                 for (int i = 0; i < 12; ++i) record->Put(4 * (random() % 24 + 1), Number(random));
                 if (!isUsual) continue;
+                // Where the record has these values depends on the command.
                 const size_t first = form.number == kCreateDisplay ? 16 : 8;
                 const uint32_t usual[] = {640, 480, 66, 40};  // width, height, profile, level
                 for (size_t i = 0; i < std::size(usual); ++i) record->Put(first + 4 * i, usual[i]);
+                // The frame rate, 30 / 1.
                 record->Put(form.number == kConfigure ? 24 : form.number == kCreateDisplay ? 32 : 28, 30u);
                 record->Put(form.number == kConfigure ? 28 : form.number == kCreateDisplay ? 36 : 32, 1u);
             }

@@ -108,9 +108,12 @@ void DecodeDamaged(const sim::Clip& clip, const sim::HostDescription& host) {
         SCOPED_TRACE(round);
         Mutator mutator(round);
         sim::ClipPlayer player(device, clip);
+        // A new decoder must still decode a picture.
         ASSERT_EQ(player.DecodeNext(), 0u);
         sim::VideoDecoder& decoder = player.Decoder();
         for (int i = 0; i < kPictures; ++i) {
+            // Then it gets changed buffers and descriptions, which it may refuse. Half of the pictures go
+            // into a surface that is larger than the video.
             PictureBuffers buffers = clip.pictures[mutator.Below(clip.pictures.size())].buffers;
             mutator.Change(buffers);
             decoder.Begin(mutator.OneIn(2) ? largeTarget : player.NextTarget());

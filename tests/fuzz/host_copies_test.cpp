@@ -114,6 +114,8 @@ struct Application {
     /// Makes the decoder store a copy of each picture that the CPU can read.
     bool WantCopies(const sim::VideoDecoder& decoder, uint32_t width, uint32_t height) {
         constexpr uint32_t kSetCopies = 150;
+        // The seventh value is 2 for copies of the given size that are scaled with a filter. The last one is
+        // their format: 0 is NV12.
         const std::array<uint32_t, 10> in{0, 0, 0, 0, 0, 0, 2, width, height, 0};
         std::array<uint32_t, 2> out{};
         const HostPrivateData input{const_cast<uint32_t*>(in.data()), sizeof(in)},
@@ -143,7 +145,7 @@ std::vector<Task> ListTasks() {
         clip.stream.format = sim::kNv12;
         return clip;
     }();
-    constexpr int kRed = 255, kLumaOfRed = 81;
+    constexpr int kRed = 255, kLumaOfRed = 81;  // of BT.601 in studio range
     return {
         {"copy of a shared RGB surface",
          [](Application& a) { return a.Copy(sim::kXrgb8888, kWidth, kRed, true); }},

@@ -17,6 +17,7 @@ namespace {
 
 using sim::Callback;
 
+// Surface formats, as Direct3D 9 numbers them.
 constexpr uint32_t kArgb = 21, kXrgb = 22, kAyuv = 0x56555941, kYuy2 = 0x32595559, kUyvy = 0x59565955,
                    kP010 = 0x30313050;
 
@@ -50,6 +51,7 @@ struct Application {
         if (device->Call<DeviceEntry::CreateExtensionDevice>(request) == 0)
             processors.push_back(request.extension);
     }
+    /// Mostly the whole surface, else a random rectangle, which may be empty, reversed or outside.
     HostRect Rect(sim::SurfaceHandle surface) {
         const auto [width, height] = sizes[surface];
         if (!OneIn(6)) return {0, 0, width, height};
@@ -57,10 +59,12 @@ struct Application {
         if (OneIn(20)) return {INT32_MIN, INT32_MIN, INT32_MAX, INT32_MAX};
         return {number(), number(), number(), number()};
     }
+    /// Blits `count` random samples to the window, and returns the library's result.
     uint32_t Show(HostHandle extension, sim::SurfaceHandle window, size_t count) {
         HostExtensionTarget target{extension, window.resource, window.subresource};
         device->Call<DeviceEntry::ExtensionSetRenderTarget>(target);
         std::vector<HostVideoSample> samples;
+        // Half of the videos are progressive (2), others have any format up to 6.
         const auto fields = static_cast<HostSampleFormat>(OneIn(2) ? 2 : Below(7));
         if (time > INT64_MAX / 2 || time < 0) time = 0;
         // Mostly the next picture, at times a pause or an extreme time.
@@ -70,7 +74,7 @@ struct Application {
             const sim::SurfaceHandle surface = isText ? Any(texts) : pictures[(frame + i) % pictures.size()];
             samples.push_back({.startTime = time + 40 * int64_t(i),
                                .endTime = time + 40 * int64_t(i) + 40,
-                               .format = isText ? 7u : uint32_t(fields),
+                               .format = isText ? uint32_t(HostSampleFormat::Overlay) : uint32_t(fields),
                                .resource = surface.resource,
                                .subresource = surface.subresource,
                                .source = Rect(surface),
@@ -113,6 +117,8 @@ struct Application {
         bed.CloseDx9(*device);
     }
 
+    /// Blits once. Before that, things are created, destroyed and reopened now and then, and the GPU's work
+    /// is held, run or released.
     void Step() {
         if (OneIn(30)) AddSurface(pictures, {sim::kNv12, kYuy2, kUyvy, kP010});
         if (OneIn(30)) AddSurface(windows, {kXrgb, sim::kNv12, kArgb, kYuy2, kP010});
@@ -215,6 +221,7 @@ TEST(RandomBlitSequences, WorkAgainAfterTheHostRefusedCallbacks) {
         Application application(bed, 1);
         application.Open();
         for (int i = 0; i < 100; ++i) {
+            // One call of a random callback fails, after up to 29 successful ones.
             bed.faults.Fail(kRefusals[application.Below(kRefusals.size())], 1, int(application.Below(30)));
             application.Step();
         }

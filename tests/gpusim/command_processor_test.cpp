@@ -112,6 +112,8 @@ const PacketCase kPacketCases[] = {
     {"sets registers of every register space",
      142,
      [](uint64_t d) {
+         // The spaces begin at 0x2000, 0xA000, 0x2C00 and 0xC000. The upper half of a packet's number selects
+         // a cache, and is ignored.
          return Join({Packet(kSetConfig, {0x256, 1}), Packet(kSetContext, {0x100002AA, 2, 3}),
                       Packet(kSetShader, {0x240, 4}), Packet(kSetUserConfig, {0x10000242, 5}),
                       StoreRegister(0x2256, d), StoreRegister(0xA2AA, d + 4), StoreRegister(0xA2AB, d + 8),
@@ -127,12 +129,14 @@ const PacketCase kPacketCases[] = {
     {"sets registers by a run without a packet",
      110,
      [](uint64_t d) {
+         // The header says: two values, from register 0x1A29 on.
          return Join({{0x00011A29, 0x10, 0x11}, StoreRegister(0x1A2A, d)});
      },
      {{0, 0x11}}},
     {"refuses registers outside of the space",
      110,
      [](uint64_t d) {
+         // The first packet ends, and the second one begins after the last register of its space.
          return Join(
              {Packet(kSetContext, {0x3FF, 1, 2}), Packet(kSetConfig, {0xB00, 1}), StoreRegister(0xA3FF, d)});
      },
@@ -174,15 +178,18 @@ const PacketCase kPacketCases[] = {
     {"writes if a register differs, to an address in dwords",
      141,
      [](uint64_t d) {
+         // Writes if register 0x3A2A, which is 0, isn't 5.
          return Packet(kConditionalWrite, {0x104, 0x3A2A, 0, 5, ~0u, uint32_t(d >> 2), High(d), 1}, true);
      },
      {{0, 1}}},
     {"waits for values in memory and registers",
      143,
      [](uint64_t d) {
-         // Comparison, address or register, reference value, mask, interval. Only the last one isn't met.
+         // Comparison (3: equal; 0x10 more: in memory), address or register, reference value, mask, interval.
+         // Only the last one isn't met.
          return Join({Packet(kSetConfig, {0x38D, 0xF0}),
                       Packet(kWait, {0x13, Low(d), High(d), 100, ~0u, 1000}),
+                      // Graphics queues name a register by its offset in bytes, compute queues by its number.
                       Packet(kWait, {3, 0x238D * 4, 0, 0x10, 0x1F, 1000}),
                       Packet(kWait, {3, 0x238D, 0, 0xF0, ~0u, 4}, true),
                       Packet(kWait, {0x13, Low(d), High(d), 99, ~0u, 1000})});
@@ -193,6 +200,8 @@ const PacketCase kPacketCases[] = {
     {"copies and fills bytes, oldest form of the packet",
      110,
      [](uint64_t d) {
+         // Source, flags with the address's upper half, target, number of bytes. With 2 << 29, the source is
+         // a value.
          return Join({Packet(kOldDma, {Low(d), High(d) | 1u << 31, Low(d + 8), High(d), 8}),
                       Packet(kOldDma, {0x01020304, 2u << 29, Low(d + 32), High(d), 6})});
      },
@@ -233,7 +242,7 @@ const PacketCase kPacketCases[] = {
                       Packet(kSyncReadAhead, {0}),
                       Packet(kEvent, {0x407}),
                       Packet(kSyncCaches, {0, 0, 0, 0, 0, 0, 0}),
-                      {0xFFFF1000, 0x80000000},
+                      {0xFFFF1000, 0x80000000},  // packets of a single dword
                       Packet(kNop, {0xDEADBEEF, 0x40000000}),
                       Packet(kDrawAuto, {3, 2}),
                       Packet(kDispatch, {1, 1, 1, 1}, true)});
@@ -322,6 +331,7 @@ TEST(GpuCommandProcessor, ReportsDrawsWithoutReadableShaders) {
     const Allocation code = stream.Allocate(256);
     constexpr uint32_t kVertexProgram = 0x48, kPixelProgram = 0x8, kPrimitiveType = 0x242;  // registers
     constexpr uint32_t kRectangles = 17, kTriangles = 4;  // types of primitives; only the first is supported
+    // Draws with the memory's zeros as the vertex shader, and with a pixel shader at another address.
     const auto draw = [&](uint64_t pixelProgram, uint32_t primitive) {
         return Join({Packet(kSetShader, {kVertexProgram, uint32_t(code.address >> 8), 0}),
                      Packet(kSetShader, {kPixelProgram, uint32_t(pixelProgram >> 8), 0}),
@@ -361,15 +371,20 @@ TEST(GpuCommandProcessor, TracesMarkersIntoABufferForEachShaderEngine) {
         constexpr uint32_t kBuffer = 0x2380, kBufferSize = 0x2381, kWritten = 0x238C, kStatus = 0x238D,
                            kMode = 0x238E, kControl = 0x238F;
         constexpr uint32_t kStartEvent = 51, kStopEvent = 52;
+        // Values: all engines; the trace is on, but only records from a start event to a stop event.
+        constexpr uint32_t kAllEngines = 0xE0000000, kIsOn = 1 << 21, kWaitsForStart = 1 << 23;
+        /// Gives an engine a buffer of 4 KiB, the unit of its address and size.
         const auto program = [&](uint32_t engine) {
             return Join({set(select, (engine | 0x6000) << 16),
                          set(kBuffer, uint32_t((buffers.address + 0x1000 * engine) >> 12)),
                          set(kBufferSize, 1), set(kControl, 0x80000000)});
         };
         const Words start =
-            Join({program(0), program(1), set(select, 0xE0000000), set(marker, 1),
-                  set(kMode, 1 << 21 | 1 << 23), set(marker, 1), Packet(kEvent, {kStartEvent})});
+            Join({program(0), program(1), set(select, kAllEngines), set(marker, 1),
+                  set(kMode, kIsOn | kWaitsForStart), set(marker, 1), Packet(kEvent, {kStartEvent})});
         EXPECT_EQ(stream.Run(start, {InUse(buffers)}), NoFaults());
+        // Waits until the trace isn't busy (bit 30 of its status), and stores how much was written for
+        // engine 1.
         const Words stop = Join({set(marker, 2), set(marker, 3), Packet(kEvent, {kStopEvent}), set(marker, 4),
                                  Packet(kWait, {3, kStatus * 4, 0, 0, 0x40000000, 1000}),
                                  set(select, 0x6001 << 16), StoreRegister(kWritten, status.address)});

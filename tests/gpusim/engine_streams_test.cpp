@@ -139,13 +139,16 @@ TEST(JpegEngineCommands, DescribeAPictureInTheRegistersOfEachGpu) {
 TEST(JpegEngineCommands, OfOlderGpusSetRegistersWaitAndWriteAFence) {
     GpuStream stream({.family = 135, .revision = 97});
     const Allocation done = stream.Allocate(4096);
-    const Words words{0xC0044002, 0x100405, 7, 0, 0x3C38,
-                      0,  // sets a register to 7
-                      0xC0053C02, 3, 0x3A21, 0, 1, ~0u,
-                      4,  // waits until a register is 1
-                      // If another register isn't 0, writes 1 to the fence.
-                      0xC0074502, 0x104, 0x3A2A, 0, 0, ~0u, uint32_t(done.address),
-                      uint32_t(done.address >> 32), 1};
+    // Headers of packets, with their length.
+    constexpr uint32_t kCopyData = 0xC0044002, kWait = 0xC0053C02, kConditionalWrite = 0xC0074502;
+    Words words;
+    // Copies the value 7 into register 0x3C38.
+    Append(words, {kCopyData, 0x100405, 7, 0, 0x3C38, 0});
+    // Waits until register 0x3A21 is 1.
+    Append(words, {kWait, 3, 0x3A21, 0, 1, ~0u, 4});
+    // Writes 1 to the fence if register 0x3A2A isn't 0.
+    Append(words, {kConditionalWrite, 0x104, 0x3A2A, 0, 0, ~0u, uint32_t(done.address),
+                   uint32_t(done.address >> 32), 1});
     const auto accesses = ReadRegisterAccesses(stream.Touch(words, Engine::Jpeg));
     ASSERT_EQ(accesses.size(), 2u);
     EXPECT_EQ(accesses[0].number, 0x3C38u);

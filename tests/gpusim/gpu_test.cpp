@@ -96,6 +96,7 @@ TEST(SimulatedGpu, RunsSubmissionsOfSeveralThreadsOneAtATime) {
     Gpu gpu({});
     const Allocation counter = gpu.GetMemory().Allocate(4);
     uint32_t completed = 0;
+    // If two submissions ran at the same time, `completed` would miss some of them.
     const auto count = [&] {
         for (int i = 0; i < 100; ++i) {
             const Allocation chunk = gpu.GetMemory().Allocate(4096);

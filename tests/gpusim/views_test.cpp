@@ -34,12 +34,13 @@ struct Chroma {
 };
 
 /// Descriptor of the plane for families up to 142: address divided by 256, format, size (each minus 1),
-/// channels and kind, pitch.
+/// channels and kind, pitch. Format 3 has two bytes, and kind 9 is a two-dimensional image.
 std::array<uint32_t, 8> OldImage(uint64_t address) {
     return {uint32_t(address >> 8), 3u << 20, 959 | 539 << 14, kXyzw | 9u << 28, 1023 << 13};
 }
 
-/// The same for newer families. They don't have a pitch.
+/// The same for newer families. They don't have a pitch. Here two bytes are format 14, and the two
+/// lowest bits of the width are in the second dword.
 std::array<uint32_t, 8> NewImage(uint64_t address) {
     return {uint32_t(address >> 8), 14u << 20 | 3u << 30, 959 >> 2 | 539 << 14 | 1u << 31, kXyzw | 9u << 28};
 }
@@ -82,6 +83,7 @@ TEST(TiledSurfaces, AreReadOnlyWithTheirOwnTileModeFormatAndPitch) {
         const auto read = [&](uint64_t address, uint32_t mode, uint32_t format) {
             auto descriptor = family < 143 ? OldImage(address) : NewImage(address);
             descriptor[1] = (descriptor[1] & ~(0x1FFu << 20)) | format << 20;
+            // One row less, so that the image also fits if it begins in the second row.
             descriptor[2] -= 1 << 14;
             descriptor[3] |= mode << 20;
             return ReadImage(chroma.stream.Touch(), descriptor).has_value();
@@ -109,7 +111,8 @@ TEST(ImageDescriptors, WithoutAKnownPitchHaveRowsOfAMultipleOf256Bytes) {
 
 /// Writes the registers of render target 2, and reads the target as a draw would.
 TEST(RenderTargetRegisters, OfAllGpuFamiliesDescribeTheChromaPlane) {
-    // Distance of target 2's registers from those of target 0, and a format with two bytes for each element.
+    // Distance of target 2's registers from those of target 0, and a format with two bytes for each element,
+    // whose first and third component are swapped.
     constexpr uint32_t kSecond = 2 * 15, kInfo = 3 << 2 | 1 << 11;
     constexpr uint32_t kBase = 0xA318, kFormat = 0xA31C;
     struct Layout {
@@ -117,6 +120,8 @@ TEST(RenderTargetRegisters, OfAllGpuFamiliesDescribeTheChromaPlane) {
         std::vector<std::pair<uint32_t, uint32_t>> registers;  // size, pitch and tile mode: {number, value}
         std::pair<uint32_t, uint32_t> tiled;                   // the register that selects tiled memory
     };
+    // Up to family 135, sizes count blocks of 8 x 8 elements; later ones count rows and elements. All are one
+    // less than the size. The views may be higher than the plane: they end with the allocation.
     const Layout layouts[] = {
         {{110, 120, 125, 130, 135},
          {{0xA319 + kSecond, 127}, {0xA31A + kSecond, 1024 * 544 / 64 - 1}},
@@ -206,7 +211,8 @@ TEST(Samplers, ReadTheirBorderColorFromATableInMemory) {
     RegisterFile registers;
     registers.Write(kBorderColors, uint32_t(table.address >> 8));
 
-    // Descriptors: address modes, unused, filter, and the border colour's entry.
+    // Descriptors: address modes for each direction (6: border, 2: edge), unused, filter, and the border
+    // colour's entry.
     const auto border = ReadSampler(stream.Touch(), registers, std::array{0x1B6u, 0u, 1u << 29, 0xC0000005u});
     ASSERT_TRUE(border);
     EXPECT_EQ(border->across, AddressMode::ClampToBorder);
@@ -239,6 +245,7 @@ TEST(Samplers, FilterWithTheScalerTapsThatWereLoaded) {
 
     // Samples a row that rises from 0 to 200.
     GpuStream stream;
+    // Filter 2 uses the loaded taps.
     const auto sampler = ReadSampler(stream.Touch(), registers, std::array{0x92u, 0u, 2u << 20, 0u});
     ASSERT_TRUE(sampler);
     std::array bytes{std::byte{0}, std::byte{0}, std::byte{200}, std::byte{200}, std::byte{200}};

@@ -31,6 +31,7 @@ protected:
     static constexpr uint32_t kLowAddress = 65, kHighAddress = 105, kOnlyUsed = 140;
 
     SimulatedDx9Host() {
+        // The entries of a library that does nothing: its surfaces are tickets, numbered from 1 on.
         mmd::MmdllEntryTable entries;
         entries.CreateDevice = [](HostHandle handle, mmd::AdapterCore*) {
             return Fake<mmd::GpuDevice>(handle);
@@ -118,6 +119,7 @@ TEST_F(SimulatedDx9Host, PassesAllocationReferencesToTheGpu) {
         constexpr uint32_t kWriteData = 0xC0033700, kToMemory = 5u << 8;
         const uint32_t commands[] = {kNop, kWriteData, kToMemory, low, high, 7u + form};
         std::memcpy(buffer, commands, sizeof(commands));
+        // References name the command by its position, and the dword in it that has the address.
         mmd::HostAllocationRef half{.position = buffer + 1,
                                     .allocation = allocation,
                                     .value = low,
@@ -153,6 +155,7 @@ TEST_F(SimulatedDx9Host, ReportsHandlesOfTheWrongKind) {
     const SurfaceHandle surface = device_->CreateSurface({.width = 64, .height = 64});
     const auto allocation = Query<HostHandle>(surface, kAllocation);
     // Each call gets an allocation, a resource or a surface where it expects something else.
+    // Locks name the resource, its surface, and flags.
     EXPECT_FALSE(library_.HostLockAllocation(handle_, allocation, 0, 0, 0));
     EXPECT_FALSE(library_.HostLockAllocation(handle_, surface.resource, 1, 0, 0));
     const mmd::HostAllocationRef reference{.position = Write(1), .allocation = surface.resource};
@@ -245,7 +248,7 @@ TEST_F(SimulatedDx9Host, DoesNotLockSurfacesThatTheGpuStillUses) {
 
 TEST_F(SimulatedDx9Host, AllocatesSurfacesWithTheLibrarysLayout) {
     const SurfaceHandle plain = device_->CreateSurface({.width = 100, .height = 11, .count = 2});
-    EXPECT_EQ(Query<uint32_t>(plain, kPitch), 256u);
+    EXPECT_EQ(Query<uint32_t>(plain, kPitch), 256u);  // 100 bytes, rounded up
     EXPECT_EQ(Query<uint32_t>(plain, kRows), 18u)
         << "12 of luma, as chroma begins after an even number, and 6 of chroma";
     EXPECT_EQ(Query<mmd::Ticket>({plain.resource, /*subresource=*/1}, kTicket), mmd::Ticket{2});
@@ -283,6 +286,7 @@ TEST_F(SimulatedDx9Host, FailsCallsAndHangsEnginesAsPlanned) {
     const mmd::HostContextRequest request{.flags = kOwnContext, .engine = kDecodeEngine};
     mmd::HostCreatedObject created;
     EXPECT_NE(library_.HostCreateContextEx(handle_, &request, &created), 0u);
+    // Creates a context and asks whether it hangs.
     const auto hangs = [&] {
         EXPECT_EQ(library_.HostCreateContextEx(handle_, &request, &created), 0u);
         const mmd::HostContextQuery query{.context = created.handle};
@@ -302,6 +306,8 @@ TEST_F(SimulatedDx9Host, FailsCallsAndHangsEnginesAsPlanned) {
 }
 
 TEST_F(SimulatedDx9Host, MayBeCalledBySeveralThreads) {
+    // Each thread has its own context. 50 times it creates a surface, submits a command that uses it, and
+    // locks it, which waits for the GPU.
     const auto work = [&] {
         const mmd::HostContextRequest request{.flags = kOwnContext, .engine = kOtherEngine};
         mmd::HostCreatedObject context;

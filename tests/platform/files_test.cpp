@@ -111,6 +111,8 @@ protected:
 TEST_F(SharedFolderTest, EachUserGetsSeparateFilesAndSharedMemory) {
     const std::string name = "mmd_test_users_" + std::to_string(getpid());
     std::unique_ptr<SharedBlock> block;
+    // Uses all that the library shares under a fixed name: a log, a table and a block of memory, which must
+    // be new.
     const auto use = [&] {
         Log("something");
         File::Open(PathOf(Place::Temporary) + "mmd.csv", Mode::Create)->Write(Bytes("table"));

@@ -30,6 +30,9 @@ protected:
     const std::string path_ = testing::TempDir() + "machine_test_" + std::to_string(CurrentProcess().id);
 };
 
+/// Values are text unless a prefix (utf16, number or hex) says otherwise. The second "Denoise" replaces the
+/// first one in its place. A section with an asterisk holds for every key that ends like this and has no
+/// section of its own.
 TEST_F(SettingsFile, ValuesKeepTheirOrderAndTypes) {
     Attach(R"(
 [SYSTEM\Video\0000\DXVA]
@@ -115,7 +118,7 @@ TEST_F(SettingsFile, DescribesSystemPowerAndDisplays) {
         "composition = off\r\n"
         "power = battery 40\r\n"
         "display = 3840x2160x32@60\r\n"
-        "display = 1920x1080x32@50i\r\n");
+        "display = 1920x1080x32@50i\r\n");  // interlaced
     EXPECT_EQ(PathOf(Place::System), "/opt/mmd/system/");
     EXPECT_EQ(CurrentSystem().minor, 1u);
     EXPECT_EQ(CurrentSystem().servicePack, 2u);
@@ -189,10 +192,12 @@ TEST(EventLog, WritesToTheListenerOrElseToAFile) {
                          .id = 1440,
                          .text = "Hello",
                          .data = {std::byte{0xAB}}};
+    // With a listener, the event goes there.
     log->Report(event);
     ASSERT_EQ(events.size(), 1u);
     EXPECT_EQ(events[0].source, "MMD12");
 
+    // Without one, it becomes a line of a file in the temporary folder.
     machine->onEvent = nullptr;
     log->Report(event);
     std::string line;

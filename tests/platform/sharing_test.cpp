@@ -50,6 +50,7 @@ TEST_F(SharedBlockTest, KeepsItsContentsUntilTheLastUserClosesIt) {
     EXPECT_FALSE(Open(2 * kSize)) << "larger than the existing block";
     EXPECT_FALSE(Open()->Created());
 
+    // After the last user, the next one gets a new block of zeros.
     second.reset();
     auto third = Open();
     EXPECT_TRUE(third->Created());
@@ -124,7 +125,7 @@ TEST(Connection, TcpSendsAndReceivesMoreThanTheSocketBuffersHold) {
     while (connection->Send(data) != 0) Sleep(ms{1});
 }
 
-/// A send must not wait for ever.
+/// A send must not wait for ever. 64 MiB are more than the sockets' buffers hold.
 TEST(Connection, TcpSendFailsInTimeIfThePeerDoesNotRead) {
     const Peer peer(SOCK_STREAM);
     const auto connection = Connection::Open(Connection::Kind::Stream, *ParseIpv4("127.0.0.1"), peer.port);

@@ -48,6 +48,7 @@ TEST(Timer, FiresAtItsDueTimesAndCanBeRestarted) {
     EXPECT_TRUE(everyTwo.Start(ms{40'000}));
     clock.Advance(ms{29'999});
     EXPECT_TRUE(calls.empty());
+    // 4 seconds have passed before, so the timers of 30 and 40 seconds fire at 34 and 44.
     clock.Advance(ms{60'000});
     EXPECT_THAT(calls, ElementsAre(std::pair('i', 34), std::pair('e', 44)));
 }
@@ -92,7 +93,7 @@ TEST(Timer, DoesNotFireAfterDestructionEvenIfItsCallbackRestartsIt) {
     std::atomic<int> calls = 0;
     Timer other([] {});
     EXPECT_TRUE(other.Start(ms{60'000}));  // keeps the timer thread running
-    Timer* again = nullptr;
+    Timer* again = nullptr;                // the same timer, while `timer` is being destroyed
     auto timer = std::make_unique<Timer>([&] {
         ++calls;
         entered.Set();
@@ -102,6 +103,7 @@ TEST(Timer, DoesNotFireAfterDestructionEvenIfItsCallbackRestartsIt) {
     again = timer.get();
     EXPECT_TRUE(timer->Start(ms{0}));
     entered.Wait();
+    // Let the callback go on only after the destructor has begun to wait for it.
     const auto helper = NativeThread::Start([&] {
         Sleep(ms{20});
         leave.Set();
@@ -126,9 +128,11 @@ TEST(Timer, DestructionWaitsOnlyForItsOwnRunningCallback) {
     EXPECT_TRUE(slow->Start(ms{0}));
     EXPECT_TRUE(other->Start(ms{60'000}));
     entered.Wait();
+    // While the callback of `slow` runs, another timer can be destroyed at once.
     other.reset();
     EXPECT_FALSE(left) << "another timer's callback still runs";
 
+    // Destroying `slow` itself must wait until its callback has returned, 20 ms later.
     const auto helper = NativeThread::Start([&] {
         Sleep(ms{20});
         leave.Set();

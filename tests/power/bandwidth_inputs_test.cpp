@@ -11,7 +11,7 @@ namespace {
 TEST(BandwidthInputs, ArePrintedToTheDebuggerWithTheirNames) {
     std::string printed;
     platform::ScopedMachine machine({});
-    // Each line begins with a header of the debug log, which ends with ">>" and four more characters.
+    // Each line begins with a header such as "<<[TIME] 1.234s [THREAD] 0001 [PID] 0002>>" and four spaces.
     machine->onDebugOutput = [&](std::string_view line) { printed += line.substr(line.find(">>") + 6); };
     SetDebugPrintFlags(kPrintToDebugger);
     DebugPrintDecisionInputs({.memChannels = 4,

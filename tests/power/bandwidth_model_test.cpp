@@ -114,6 +114,8 @@ TEST(BandwidthModel, AddsTheNeedsOfFurtherVideosUntilOneDoesNotFit) {
     EXPECT_EQ(totals.gpuLoad, before.gpuLoad);
 }
 
+/// Without stabilisation, the model tries level 6, or 7 for more than 30 pictures per second, then 4, 1 and
+/// 0. With stabilisation it tries 5 and 3. Levels 6 and 7 need several memory channels and an 8-bit output.
 TEST(BandwidthModel, FindsTheHighestFeatureLevelThatTheGpuCanRun) {
     const struct {
         const char* name;
@@ -203,7 +205,7 @@ TEST(BandwidthCommands, FillInOnlyTheResultsOfTheCommand) {
 TEST(BandwidthCommands, RejectRecordsWithAWrongSizeOrCheckValue) {
     TQVideoCommandInput inputs[3];
     inputs[0].size = 156;  // records have 160 bytes
-    inputs[1].check ^= 1;
+    inputs[1].check ^= 1;  // the third one stays valid
     TQVideoCommandOutput output;
     EXPECT_EQ(TQVideoCommandDispatcher(kNativeMaxLevel, &inputs[0], &output), kWrongRecord);
     EXPECT_EQ(TQVideoCommandDispatcher(kNativeMaxLevel, &inputs[1], &output), kWrongRecord);

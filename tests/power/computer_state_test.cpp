@@ -47,6 +47,8 @@ TEST(VideoPower, IsReducedByThePowerSchemeOrTheHostsPowerEvent) {
         std::vector<std::pair<size_t, uint32_t>> event;  // {offset, value}
         bool isFull;                                     // video may use the GPU's full power
     };
+    // The host's event says which of its fields are valid. A valid saving flag decides; else the quality
+    // does, which must be declared valid twice. Without either, there is full power.
     const Case cases[] = {
         {kOlderGpu, kPowerSaving, {}, true},
         {kNewerGpu, kPowerSaving, {}, false},

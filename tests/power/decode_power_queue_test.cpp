@@ -171,6 +171,8 @@ TEST(DecodePowerLevels, AreComparedWithTheQueuedLevelNotTheCurrentOne) {
     Computer computer(WithLevels());
     ThreadPool& pool = *computer.adapter.Pool();
     pool.Pause(WorkerKind::Power);
+    // While the queue is paused, none of these requests is sent. The second one must see that the first one
+    // waits, and the third one that it asks for a lower level, which needs its delay.
     for (const DecodePowerLevel level : {High, High, Middle}) {
         EXPECT_EQ(computer.queue.Post(computer.device, level, seconds(30)), Status::Ok);
     }
@@ -187,6 +189,7 @@ TEST(DecodePowerLevels, StayUnchangedWhenTheDriverRefusesARequest) {
     DecodePowerQueue& queue = adapter.PowerQueue();
     EXPECT_EQ(queue.GetCurrentLevel(), High) << "before a device could request a level";
     queue.AttachDevice(device);
+    // Each change of the level lets the adapter decide again which video features run.
     EXPECT_EQ(queue.Post(device, Low, seconds(0)), Status::Ok);
     device.refuses = true;
     EXPECT_EQ(queue.Post(device, High, seconds(30)), Status::Failed);
@@ -211,6 +214,7 @@ TEST(DecodePowerLevels, AreNotSentToDriversThatTakeClockRequests) {
 TEST(DecodePowerLevels, DropPendingRequestsOfClosedDevices) {
     Computer computer(WithLevels());
     sim::Dx9Device& second = computer.bed.OpenDx9();
+    // A device requests the highest level, and then a low one, for which it has to wait when it's closed.
     computer.queue.Post(*second.Library(), Highest, seconds(30));
     computer.queue.Post(*second.Library(), Low, seconds(30));
     computer.bed.CloseDx9(second);
@@ -243,6 +247,7 @@ TEST(DecodePowerLevels, LetADeviceCloseWhileOthersKeepTheWorkerBusy) {
     std::atomic<int> left = kTasks;
     computer.adapter.Pool()->Push(WorkerKind::Power, std::make_unique<Busy>(*computer.adapter.Pool(), left));
     computer.bed.CloseDx9(second);
+    // With 1 task left, the present one is the last.
     EXPECT_GT(left.exchange(1), 1) << "closing has waited for the tasks of other devices";
     computer.adapter.Pool()->WaitIdle(WorkerKind::Power);
 }
@@ -270,6 +275,7 @@ TEST(DecodePowerLevels, MayBeRequestedWhileDevicesOpenAndClose) {
     for (std::thread& thread : threads) thread.join();
     for (sim::Dx9Device* device : devices) computer.bed.CloseDx9(*device);
 
+    // In the end, a request still takes effect.
     computer.queue.Post(computer.device, Highest, seconds(0));
     computer.adapter.Pool()->WaitIdle(WorkerKind::Power);
     EXPECT_EQ(computer.queue.GetCurrentLevel(), Highest);
@@ -287,15 +293,17 @@ TEST(ClockRequests, NameEnginesByTheDriversNumbers) {
             computer.queue.RequestDecodeClocks(computer.device, kClocks, /*mode=*/1, EngineKind{engine}),
             Status::Ok);
         const sim::EscapeCall& sent = *computer.bed.journal.Last(kEngineMessage);
-        EXPECT_EQ(WordAt(sent.input, kMessageSize), 92u);
+        EXPECT_EQ(WordAt(sent.input, kMessageSize), 92u);  // bytes
         EXPECT_EQ(WordAt(sent.input, kMessageEngine), code) << engine;
         EXPECT_EQ(WordAt(sent.input, kMessageKind), 2u) << "clock request in mode 1";
         EXPECT_EQ(std::memcmp(&sent.input[kMessageClocks], &kClocks, sizeof(kClocks)), 0);
     }
 
+    // Limits are sent by the same request, but in other fields.
     computer.queue.SendEngineLevelRequest(
         computer.device,
-        {.lowestEngineClock = 1, .fewestUnits = 2, .highestVideoClock = 3, .highestDecodeClock = 4}, 0, {});
+        {.lowestEngineClock = 1, .fewestUnits = 2, .highestVideoClock = 3, .highestDecodeClock = 4},
+        /*mode=*/0, {});
     const sim::EscapeCall& limits = *computer.bed.journal.Last(kEngineMessage);
     constexpr size_t kLowestEngineClock = 52, kReserved = 56, kHighestVideoClock = 68,
                      kHighestDecodeClock = 76, kFewestUnits = 84;
@@ -336,9 +344,9 @@ TEST(ClockRequests, AreSentOnlyIfTheDriverAndTheSettingsTakeThem) {
     struct Case {
         const char* what;
         sim::HostDescription description;
-        uint32_t mode;
+        uint32_t mode;  // 0 and 1 are known
         Status status;
-        bool isSent;
+        bool isSent;  // a request that isn't sent counts as successful, unless its mode is unknown
     };
     const Case cases[] = {
         {"known mode", {}, 0, Status::Ok, true},
@@ -373,6 +381,7 @@ TEST(ClockRequests, ForContextsReuseTheirPowerStateHandle) {
     EXPECT_EQ(RequestContextPowerState(computer.device, {.engine = 500, .memory = 600}, handle), Status::Ok);
     const uint32_t first = handle;
     EXPECT_NE(first, 0u);
+    // The driver names the power state in its first answer. Later requests change the same one.
     EXPECT_EQ(RequestContextPowerState(computer.device, {.engine = 700, .memory = 800}, handle), Status::Ok);
     EXPECT_EQ(handle, first);
     const sim::EscapeCall& sent = *computer.bed.journal.Last(kContextClocks);

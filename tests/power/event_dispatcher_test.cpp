@@ -84,15 +84,16 @@ TEST(HostEvents, AreHandledDuringTheCallWhenQueuesAreOff) {
     };
     const Case cases[] = {
         {kPower, {}, "modes(A) publish(A) power(A) "},
+        // 128 is the size of the event's data.
         {kVideoSettings, {}, "read(A 128) refresh(A) publish(A) settings(A) "},
         {kUnknownType, {}, ""},
         {kDisplays, {}, "displays(A) "},
         {kProtection, {}, "state(A) "},
         {kHeat, WithWords({{kHeatKind, kSlower}, {kHeatClock, 800}}), "heat(A 800) "},
-        {kHeat, WithWords({{kHeatKind, 63}, {kHeatClock, 800}}), ""},
-        {kHeat, WithWords({{kHeatKind, kSlower}, {kHeatClock, 0}}), ""},
+        {kHeat, WithWords({{kHeatKind, 63}, {kHeatClock, 800}}), ""},     // another kind of heat event
+        {kHeat, WithWords({{kHeatKind, kSlower}, {kHeatClock, 0}}), ""},  // no clock
         {kPowerSetting, WithWords({{kPlaybackLevel, 3}}), "policy(A 3) "},
-        {0x80000001, {}, ""},
+        {0x80000001, {}, ""},  // unknown type
     };
     for (const Case& expected : cases) {
         computer.Post(expected.type, expected.data);
@@ -108,9 +109,9 @@ TEST(HostEvents, AreHandledDuringTheCallWhenQueuesAreOff) {
 
 TEST(HostEvents, UpdateTheStateOfProtectionPowerAndDisplays) {
     Computer computer(kHandledAtOnce);
-    computer.Post(kProtection, WithWords({{kProtectionState, 2}}));
+    computer.Post(kProtection, WithWords({{kProtectionState, 2}}));  // protected video plays
     EXPECT_TRUE(computer.adapter.Computer().IsProtected());
-    computer.Post(kProtection, WithWords({{kProtectionState, 4}}));
+    computer.Post(kProtection, WithWords({{kProtectionState, 4}}));  // none does
     EXPECT_FALSE(computer.adapter.Computer().IsProtected());
 
     computer.Post(kPowerSetting, WithWords({{kAcLine, 1}, {kPlaybackLevel, 3}}));
@@ -139,6 +140,7 @@ TEST(HostEvents, AreQueuedOnlyIfTheCapabilityEngineWantsIt) {
     for (const std::optional<bool> queues :
          {std::optional<bool>{}, std::optional(false), std::optional(true)}) {
         Computer computer({}, {.queuesHostEvents = queues});
+        // An event is handled at once, or later by `HandleQueuedEvents`, or never.
         computer.Post(kProtection, protectedVideoPlays);
         EXPECT_EQ(computer.adapter.Notes(), queues == false ? "state(A) " : "");
         EXPECT_EQ(computer.adapter.Computer().IsProtected(), queues == false);
@@ -151,6 +153,7 @@ TEST(HostEvents, AreQueuedOnlyIfTheCapabilityEngineWantsIt) {
 
 TEST(HostEvents, InTheQueueUpdateTheControlPanelAtOnce) {
     Computer computer({}, {.queuesHostEvents = true});
+    // These calls let the control panel show the new state. Those of the capability engine are missing.
     computer.Post(kPower);
     EXPECT_EQ(computer.adapter.Notes(), "modes(A) publish(A) broadcast(A) ");
     computer.Post(kVideoSettings);
@@ -172,7 +175,8 @@ TEST(HostEvents, AreHandledOnceSixteenAreQueued) {
     ThreadPool& pool = *computer.adapter.Pool();
     const auto count = [&] { return pool.CountFor(WorkerKind::Events, &computer.dispatcher); };
     for (int i = 0; i < 5; ++i) computer.Post(kProtection, WithWords({{kProtectionState, 1}}));
-    EXPECT_EQ(count(), 5u);
+    EXPECT_EQ(count(), 5u);  // they wait for a blit
+    // The last of these is the sixteenth.
     for (int i = 0; i < 11; ++i) computer.Post(kProtection, WithWords({{kProtectionState, 1}}));
     EXPECT_TRUE(platform::WaitUntil([&] { return count() == 0; }, std::chrono::minutes(1)));
     pool.WaitIdle(WorkerKind::Events);
@@ -182,6 +186,7 @@ TEST(HostEvents, AreHandledOnceSixteenAreQueued) {
 TEST(HostEvents, OlderQueuedOnesDoNotOverwriteNewerOnes) {
     Computer computer({}, {.queuesHostEvents = true});
     computer.Post(kProtection, WithWords({{kProtectionState, 1}}));
+    // A protected video begins while events are queued, and ends when they are handled at once again.
     computer.adapter.SetQueuesHostEvents(false);
     computer.Post(kProtection);
     computer.dispatcher.HandleQueuedEvents(computer.device);

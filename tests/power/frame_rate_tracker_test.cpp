@@ -25,6 +25,9 @@ TEST(FrameRateTracker, ChangesBetweenSlowAndFastAfterTenConfirmingFrames) {
     EXPECT_EQ(play(9, 1000), Rate::FastMaybeSlow);
     EXPECT_EQ(play(1, 1000), Rate::Slow);
 
+    // A change from long to short intervals counts as the end of a pause: 19 frames aren't measured. The next
+    // 30 replace all intervals of the average, and only the last of these raises it above 45 frames per
+    // second.
     EXPECT_EQ(play(48, 10), Rate::Slow) << "the average still contains the long intervals";
     EXPECT_EQ(play(1, 10), Rate::SlowMaybeFast);
     EXPECT_EQ(play(9, 10), Rate::SlowMaybeFast);
@@ -70,7 +73,7 @@ TEST(FrameRateTracker, MayBeReadWhileFramesAreCounted) {
         while (tracker.GetRate() != Rate::Slow) std::this_thread::yield();
     });
     for (int i = 0; i < 60; ++i) {
-        clock.Advance(platform::ms(40));
+        clock.Advance(platform::ms(40));  // 25 frames per second are slow
         tracker.CountFrame();
     }
     reader.join();

@@ -63,6 +63,8 @@ struct Computer {
     static sim::HostDescription Describe(platform::PowerStatus power) {
         sim::HostDescription description{.settings = {{"EnabledPowerServices", "0"}}};
         description.machine.power = power;
+        // On mains and on battery. The system numbers playback from the best quality on: 1 is balanced, 2
+        // saves power.
         description.machine.schemeValues[kPlayback] = {1, 2};
         return description;
     }
@@ -75,6 +77,7 @@ struct Computer {
 
 TEST(PowerServices, NotifyDevicesOfEachChangedPowerSetting) {
     Computer computer({.acLine = 0, .batteryPercent = 80});
+    // The setting has a bit for each of the eight power settings that can be watched.
     PowerServices services(LoadedSettings({{"EnabledPowerServices", "255"}}));
     computer.Settle();
     EXPECT_EQ(computer.listener.state, (State{0, 80, 1, 2}));
@@ -109,6 +112,7 @@ TEST(PowerServices, NotifyDevicesOfEachChangedPowerSetting) {
 
 TEST(PowerServices, WatchOnlyThePowerSettingsThatAreEnabled) {
     Computer computer({.acLine = 1, .batteryPercent = 80});
+    // By default, only playback and the power scheme are watched, so the battery's charge stays unknown (-1).
     PowerServices services(LoadedSettings({}));
     computer.Settle();
     EXPECT_EQ(computer.listener.state, (State{1, -1, 2, 2}));
@@ -118,6 +122,7 @@ TEST(PowerServices, WatchOnlyThePowerSettingsThatAreEnabled) {
 
 TEST(PowerServices, ReadValuesWhoseNotificationsRanOutOfMemory) {
     Computer computer({.acLine = 0, .batteryPercent = 80});
+    // 163 has the bits of the four power settings whose values are kept: source, charge, playback and scheme.
     const Settings settings = LoadedSettings({{"EnabledPowerServices", "163"}});
     bool failed = true;
     // Each allocation of the constructor fails once. Settings that it couldn't watch are read by `Broadcast`.
@@ -138,7 +143,7 @@ TEST(PowerServices, ReadValuesWhoseNotificationsRanOutOfMemory) {
 TEST(GpuClocks, AreThoseForMainsOrBatteryPower) {
     struct Case {
         uint8_t acLine;
-        const char* services;  // bits of the power settings that are watched
+        const char* services;  // bits of the power settings that are watched; "0" counts as mains power
         uint32_t engineMHz;
     };
     constexpr uint8_t kBatteryPower = 0, kMainsPower = 1;
@@ -152,7 +157,7 @@ TEST(GpuClocks, AreThoseForMainsOrBatteryPower) {
         adapter_b::kClockTable[0].Put(bed.recordB, {900, 800});
         adapter_b::kClockTable[1].Put(bed.recordB, {500, 400});
         GpuDevice& device = *bed.OpenDx9().Library();
-        EXPECT_EQ(InfoOf(device).GetClocks(device)->engine, c.engineMHz * 100);
+        EXPECT_EQ(InfoOf(device).GetClocks(device)->engine, c.engineMHz * 100);  // in units of 10 kHz
     }
 }
 

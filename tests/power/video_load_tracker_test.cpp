@@ -79,6 +79,7 @@ protected:
 using Words = std::vector<uint32_t>;
 
 TEST_F(EncoderClockRequests, FollowTheMostDemandingStream) {
+    // The group's clock is that of its greatest demand: 200 for a demand of 0, 300 for 1, 400 for 2 and more.
     EngineStream first, second, other;
     Requests();
     ASSERT_EQ(Open(first, 0), Status::Ok);
@@ -112,12 +113,13 @@ TEST_F(EncoderClockRequests, UseTheHighestReportedLevelForTheHighestDemand) {
 
 TEST_F(EncoderClockRequests, AreRepeatedWithoutLowerLimitsIfTheDriverRefuses) {
     EngineStream stream;
+    // The driver refuses the first request.
     bed.faults.FailEscape(kGroupRequest);
     Requests();
     ASSERT_EQ(Open(stream, 1), Status::Ok);
     EXPECT_EQ(Requests(kLowestEngineClock), (Words{7, 0}));
     loads.Close(device, kEncoder, stream);
-    bed.faults.FailEscape(kGroupRequest, 1, 2);  // also without limits
+    bed.faults.FailEscape(kGroupRequest, /*status=*/1, /*times=*/2);  // also without limits
     EXPECT_NE(Open(stream, 1), Status::Ok);
     EXPECT_EQ(Open(stream, 1), Status::Ok) << "the refused stream has left nothing behind";
     loads.Close(device, kEncoder, stream);
@@ -128,12 +130,15 @@ TEST_F(EncoderClockRequests, ChangeWithThePowerScheme) {
     ASSERT_EQ(Open(stream, 2, {}, kPatientEncoder), Status::Ok);
     Requests();
     constexpr int32_t kPowerSaving = 1, kBalanced = 2, kVideoQuality = 3;
+    // Applies the playback level of a power scheme, and returns the clocks that are requested then.
     const auto choose = [&](int32_t playbackLevel) {
         constexpr uint32_t kPowerSetting = 9;
         const PowerStateBlock power{.videoPlaybackLevel = playbackLevel};
         bed.Entries().PostEvent(&device, kPowerSetting, &power);
         return Requests();
     };
+    // With power saving, the stream gets the clock of its demand. With full power, this engine gets the
+    // lowest one.
     EXPECT_EQ(choose(kPowerSaving), Words{400});
     EXPECT_EQ(choose(kBalanced), Words{}) << "as with power saving";
     EXPECT_EQ(choose(kVideoQuality), Words{100});
@@ -184,7 +189,7 @@ TEST_F(EncoderClockRequests, AreSentThroughTheDeviceThatEncodes) {
     for (const sim::EscapeCall& escape : bed.journal.escapes) {
         if (escape.command == kEngineMessage) senders.push_back(escape.extras.stream);
     }
-    ASSERT_EQ(senders.size(), 2u);
+    ASSERT_EQ(senders.size(), 2u);  // one request when the stream was opened, one for the new power state
     EXPECT_EQ(senders[0], senders[1]);
     loads.Close(device, kEncoder, stream);
 }

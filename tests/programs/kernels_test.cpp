@@ -94,7 +94,7 @@ struct KernelBed : FeatureBed {
     }
 };
 
-/// The global offset of the range in which a kernel runs.
+/// The global offset of the range in which a kernel runs. Kernels get it twice, at 24 and at 36.
 std::vector<uint32_t> OffsetOf(const RawProgram& program) {
     const std::vector<uint32_t> constants = program.Constants(0);
     EXPECT_GE(constants.size(), 64u);
@@ -162,7 +162,7 @@ TEST(KernelArguments, ZoneHistogramGetsZonesOfWhole32BitValues) {
         [](const RawProgram& program) {
             const std::vector<uint32_t> arguments = program.Constants(1);
             ASSERT_GE(arguments.size(), 20u);
-            // 1366 / 4 / 3 values wide, rounded down, and 768 / 3 rows high.
+            // The fourth and fifth argument: 1366 / 4 / 3 values wide, rounded down, and 768 / 3 rows high.
             EXPECT_EQ((std::array{arguments[12], arguments[16]}), (std::array{113u, 256u}));
         });
 }
@@ -170,7 +170,8 @@ TEST(KernelArguments, ZoneHistogramGetsZonesOfWhole32BitValues) {
 /// These kernels process single luma bytes and pairs of chroma bytes, whatever the format of the planes is.
 TEST(KernelArguments, BobDeinterlacingHasOneItemForEachLumaByte) {
     KernelBed bed(sim::kChip143);
-    // The last value is the number of items in a row.
+    // The last value is the number of items in a row of 320 pixels: YUY2 has two bytes for each pixel, and a
+    // chroma plane of YV12 half as many samples, of which an item takes two.
     for (const auto& [format, plane, across] : {std::tuple{SurfaceFormat::NV12, 0u, 320u},
                                                 {SurfaceFormat::YUY2, 0u, 640u},
                                                 {SurfaceFormat::YV12, 1u, 80u}}) {
@@ -274,6 +275,7 @@ TEST(KernelArguments, AreDeclaredAsUserRegisters) {
 /// with a gamma curve. Calls `look` for the program that does it.
 template <typename Look>
 void ComposeKeyed(const sim::Chip& chip, uint32_t program, const Look& look) {
+    // The settings switch on the gamma curve.
     KernelBed bed(
         {.chip = chip,
          .settings = {{"StaticGamma_ENABLE", "1"}, {"StaticGamma", "50"}, {"CmMode_StaticGamma", "1"}}});
@@ -281,6 +283,7 @@ void ComposeKeyed(const sim::Chip& chip, uint32_t program, const Look& look) {
     constexpr CompositionRect kAll{0, 0, 64, 32};
     CompositionStreams streams;
     std::array<VideoSurface*, CompositionStreams::kMost> surfaces{film.get(), film.get()};
+    // Both layers show the same video in full.
     for (const uint32_t kind : {CompositionStream::kMainVideo, CompositionStream::kSecondVideo})
         streams.views[0][streams.count++] = {.kind = kind, .surface = 1, .source = kAll, .destination = kAll};
     CompositionStream& above = streams.views[0][1];
@@ -368,6 +371,7 @@ TEST(ShaderConstants, BlendingGetsBorderColorsAsFractionsOf256) {
             const std::vector<uint32_t> sampler = program.Sampler(unit);
             EXPECT_EQ(sampler.at(0) & 0x3F, 6u | 6u << 3);  // border colours in both directions
             const uint64_t border = table + 16 * (sampler.at(3) & 0xFFF);
+            // An entry has four floats.
             const std::vector<uint32_t> color =
                 program.Words(std::array{uint32_t(border), uint32_t(border >> 32), 16u});
             for (size_t i = 0; i < 2; ++i) EXPECT_EQ(AsFloat(color.at(i)), kBorders[unit][i]);
@@ -379,7 +383,7 @@ TEST(KernelArguments, BlendingGetsTheBorderColorWithVBeforeU) {
     KernelBed bed(sim::kChip143);
     WatchBlending(bed, kSubstreamOnNv12ToRgbKernel, /*border=*/0xEB10F0, [](const RawProgram& program) {
         const std::vector<uint32_t> arguments = program.Constants(1);
-        constexpr float kCodes[] = {235, 240, 16};  // Y, V and U
+        constexpr float kCodes[] = {235, 240, 16};  // Y, V and U, from the argument at 156 on
         for (size_t i = 0; i < 3; ++i) EXPECT_FLOAT_EQ(AsFloat(arguments.at(156 + 4 * i)), kCodes[i] / 255);
     });
 }
@@ -596,10 +600,11 @@ TEST(ShaderConstants, CompositionGetsANumberForTheOrderOfLayers) {
     for (uint32_t mode = 204; mode < 228; ++mode) {
         layers.clear();
         std::ranges::transform(kLowest[(mode - 204) / 4], std::back_inserter(layers), layerOf);
+        // Each lowest layer has four programs: without graphics layers above, and with one to three.
         layers.resize(layers.size() + (mode - 204) % 4, layerOf(Graphics));
         layers[0].replaces = true;
         expect(*rgb, mode < 220 ? mode + 60 : mode, mode - 203);
-        if (mode == 204)
+        if (mode == 204)  // the exception
             expect(*yuv, 281, 78);
         else
             expect(*yuv, mode, mode - 176);
@@ -625,6 +630,7 @@ TEST(ShaderConstants, ContainThreadsGroupSizeAndNumberOfGroups) {
     Debander debander(bed.device);
     NoiseEstimator noise(bed.device);
     StabilizationFeature stabilizer(bed.device);
+    // Each runs several programs, of which one is looked at below.
     const auto enhance = [&] { return contrast.Process(*target, *film, all, {}); };
     const auto smooth = [&] { return debander.Run(*target, *film, all, {.strength = 60}); };
     const auto steady = [&] {
@@ -635,6 +641,8 @@ TEST(ShaderConstants, ContainThreadsGroupSizeAndNumberOfGroups) {
     ASSERT_EQ(enhance(), Status::Ok);
     ASSERT_EQ(smooth(), Status::Ok);
     ASSERT_EQ(noise.Measure(from), Status::Ok);
+    constexpr uint32_t kShowBlocksShader = 1075, kMeasureColumnsShader = 1083, kFindDarkLinesShader = 1084,
+                       kApplyBandsShader = 1123;
     struct Case {
         uint32_t program;
         std::function<Status()> run;
@@ -644,21 +652,21 @@ TEST(ShaderConstants, ContainThreadsGroupSizeAndNumberOfGroups) {
         {kPackColorCountsShader,
          [&] { return PackColorCounts(plane, plane, 1); },
          {768, 1, 1, 2, 256, 1, 1, 0, 3, 1, 1}},
-        {1075,
+        {kShowBlocksShader,
          [&] { return view.Draw(*target, from, from, {.across = 10, .blocks = 60}, {.mode = 1}); },
          {0, 0, 1, 2, 8, 32, 1, 0, 0, 0, 1}},
         // The remainders of rows and markers must not overwrite the following lists.
         {kMeasureRowsShader,
          [&] { return MeasureRows(bed.device, plane, lowPlane); },
          {8, 96, 1, 2, 8, 8, 1, 0, 1, 12, 1}},
-        {1083,
+        {kMeasureColumnsShader,
          [&] { return MeasureColumns(bed.device, plane, lowPlane, 208); },
          {416, 1, 1, 1, 32, 1, 1, 0, 13, 1, 1}},
-        {1084,
+        {kFindDarkLinesShader,
          [&] { return MarkLines(bed.device, plane, from, 100, {}); },
          {24, 1, 1, 1, 4, 1, 1, 0, 6, 1, 1}},
         {kCountLumasShader, enhance, {96, 128, 1, 2, 32, 8, 1, 0, 3, 16, 1}},
-        {1123,
+        {kApplyBandsShader,
          [&] { return SuperResolution(bed.device).Enhance(*target, {}); },
          {15360, 1, 1, 2, 256, 1, 1, 0, 60, 1, 1}},
         {kFindNoiseLevelShader, [&] { return noise.Measure(from); }, {256, 1, 1, 1, 256, 1, 1, 0, 1, 1, 1}},
@@ -701,6 +709,8 @@ TEST(ShaderConstants, StabilizationSearchesBlocksHalfAStepInsideThePicture) {
             kStartPredictorsShader,
             [&] { EXPECT_EQ(stabilizer.Process(*film, features, settings, record, true), Status::Ok); },
             [&](const RawProgram& got) {
+                // A record in the program's memory describes the search. Its fields, as indexes of 32-bit
+                // values:
                 const std::vector<uint32_t> level = got.Words(got.Written(13));
                 constexpr size_t kAcross = 3, kDown = 4, kBlocks = 5, kStartsInside = 15;
                 EXPECT_EQ(level.at(kStartsInside), findsParts ? 0u : 1u);
@@ -762,6 +772,8 @@ TEST(ShaderConstants, UnusedOnesAreZero) {
             EXPECT_EQ(scaler.Scale(*part, *film, {21, 11, 61, 41}, all, ScalerFilter::Taps44), Status::Ok);
         },
         [](const RawProgram& got) {
+            // After the 11 values that describe the dispatch come zeros. The destination rectangle is at 24:
+            // left, top, width and height.
             const std::vector<uint32_t> dispatch = got.Constants(0), own = got.Constants(1);
             for (size_t i = 11; i < 20; ++i) EXPECT_EQ(dispatch.at(i), 0u) << i;
             EXPECT_EQ(std::vector(own.begin() + 24, own.begin() + 28),
@@ -795,8 +807,10 @@ TEST(ShaderConstants, ScalerTablesHaveTheirExactSize) {
         bed.Watch(
             program,
             [&, program = program, filter = filter] {
-                EXPECT_EQ(program < 1173 ? scaler.Scale(*half, *film, to, from, filter)
-                                         : scaler.ScaleToRgb(*screen, *film, to, from, filter, CscMatrix()),
+                // The programs with higher numbers convert to RGB, too.
+                EXPECT_EQ(program < kScaleToRgbByTaps8822Shader
+                              ? scaler.Scale(*half, *film, to, from, filter)
+                              : scaler.ScaleToRgb(*screen, *film, to, from, filter, CscMatrix()),
                           Status::Ok);
             },
             [&, program = program, &bytes = bytes](const RawProgram& got) {
@@ -817,6 +831,7 @@ TEST(KernelArguments, NoiseReductionHasOneItemForFourPixels) {
         bed.Watch(
             kernel,
             [&] {
+                // The denoiser needs a previous picture.
                 for (int i = 0; i < 2 && kernel == kDenoise; ++i)
                     denoiser.DenoiseFrame(*film, {.isOn = true, .level = 0.64f});
                 if (kernel != kDenoise) reducer.Run({*target, *film, WholeRect(*film)});
@@ -945,6 +960,7 @@ TEST(KernelArguments, TenBitSourcesAreFlaggedAndGetNoRangeOffsets) {
                      .skipsGamma = true,
                      .regions = {{{0, 0, 64, 32}, {{0, 0, 64, 32}}}}};
     constexpr uint32_t kGrey = 502;  // the middle between 64 and 940
+    // Fill the video with grey. Ten-bit samples lie at the upper end of 16 bits, the low byte first.
     for (const size_t plane : {0u, 1u})
         for (uint32_t y = 0; y < 32u >> plane; ++y) {
             const std::span<std::byte> row = bed.Row(*film, plane, y);
@@ -965,6 +981,7 @@ TEST(KernelArguments, TenBitSourcesAreFlaggedAndGetNoRangeOffsets) {
             [&](const RawProgram& program) {
                 const std::vector<uint32_t> arguments = program.Constants(1);
                 ASSERT_GT(arguments.size(), 104u);
+                // The rows for blue, green and red, each with an offset as its fourth value.
                 for (const size_t row : {36u, 40u, 44u})
                     EXPECT_NEAR(AsFloat(arguments[row + 3]), left, left == 0 ? 0 : 1e-5f);
                 EXPECT_EQ(arguments[104], 1u);  // the source has ten bits
@@ -1003,6 +1020,7 @@ TEST(KernelArguments, MatrixRowsFollowTheTargetsComponentOrder) {
            0x3C}}) {
         KernelBed bed(c.chip);
         const OwnedSurface film = bed.Make(64, 32, P010);
+        // Fill the video with red: the upper bytes of its samples are 63 for luma, 102 for U and 240 for V.
         for (const size_t plane : {0u, 1u})
             for (uint32_t y = 0; y < 32u >> plane; ++y) {
                 const std::span<std::byte> row = bed.Row(*film, plane, y);
@@ -1039,6 +1057,7 @@ TEST(KernelArguments, MatrixRowsFollowTheTargetsComponentOrder) {
                 EXPECT_EQ(MakeCompositor(bed.device, true)->Draw({&back, 1}), Status::Ok);
             },
             [&](const RawProgram& program) { EXPECT_EQ(program.Image(0).at(3) & 0xFFF, c.order); });
+        // The chroma of red again.
         EXPECT_NEAR(bed.At(*planes, 1, 0, 0), 102, 1);
         EXPECT_NEAR(bed.At(*planes, 1, 1, 0), 240, 1);
     }
@@ -1063,10 +1082,11 @@ TEST(KernelArguments, TenBitTargetsAreFlaggedAndGetNoRangeOffsets) {
         [](const RawProgram& program) {
             const std::vector<uint32_t> arguments = program.Constants(1);
             ASSERT_GT(arguments.size(), 108u);
-            for (const size_t row : {36u, 40u, 44u}) EXPECT_EQ(arguments[row + 3], 0u);
+            for (const size_t row : {36u, 40u, 44u}) EXPECT_EQ(arguments[row + 3], 0u);  // the offsets
             EXPECT_EQ(arguments[108], 1u);  // the target has ten bits
         });
     constexpr int kWhite = 940;
+    // A ten-bit sample, from its upper and its lower byte.
     EXPECT_NEAR(bed.At(*target, 0, 1, 0) << 2 | bed.At(*target, 0, 0, 0) >> 6, kWhite, 2);
 }
 
@@ -1122,6 +1142,7 @@ TEST(ShaderConstants, ScalersWithWeightTablesIgnoreTheChromaSiting) {
                        Status::Ok);
          }}};
     for (const auto& [program, run] : kCases) {
+        // All constants, first with centred chroma, then with left-sited chroma.
         std::vector<std::vector<uint32_t>> sent;
         for (const ChromaSiting siting : {ChromaSiting::Middle, ChromaSiting::Left}) {
             film->SetChromaSiting(siting);

@@ -78,6 +78,7 @@ TEST(GpuProgramInputs, Yv12PlanesAreBoundInTheOrderOfMemory) {
         });
     EXPECT_EQ(toRgb, (std::vector<uint32_t>{kPlanesToRgbShader}));
     FormatConverter converter(bed.device);
+    // This program writes V and U as render targets 0 and 1.
     const auto toPlanes = bed.Watch(
         kDivideChromaShader, [&] { return converter.Convert(*planes, *pairs, all, all); },
         [&](const RawProgram& got) {
@@ -100,6 +101,7 @@ TEST(GpuProgramInputs, PackedVideoStartsAtTheTexelCenterAndPlanarVideoAtItsCorne
         std::array<float, 4> corners;  ///< left, top, right, bottom
         uint32_t filter;               ///< of the sampler: 0 takes the nearest texel, 1 is bilinear
     };
+    // Half a texel.
     constexpr float kX = 0.5f / 320, kY = 0.5f / 192;
     for (const auto& [format, program, from, corners, filter] :
          {Case{SurfaceFormat::YV12, kPlanesToRgbShader, all, {0, 0, 1, 1}, 0},
@@ -127,6 +129,7 @@ TEST(GpuProgramInputs, Yv12ToAyuvScalesWithTheBilinearSampler) {
     const OwnedSurface planes = bed.Make(160, 96, SurfaceFormat::YV12),
                        pixels = bed.Make(320, 192, SurfaceFormat::AYUV8888);
     FormatConverter converter(bed.device);
+    // The sampler's filter is bilinear (1).
     EXPECT_EQ(bed.Watch(
                   kPlanesToAyuvShader,
                   [&] { return converter.Convert(*pixels, *planes, WholeRect(*pixels), WholeRect(*planes)); },
@@ -211,6 +214,8 @@ TEST(GpuProgramInputs, BobDeinterlacingShiftsEachFieldToItsLines) {
                       },
                       [&](const RawProgram& got) {
                           const std::vector<uint32_t> corners = got.CornerConstants();
+                          // Horizontally, draws begin in the centre of the first of 80 texels, which have
+                          // four pixels each.
                           EXPECT_EQ(AsFloat(corners.at(2)), 0.5f / 80);
                           EXPECT_EQ(AsFloat(corners.at(3)), (isOdd ? 0.25f : 0.75f) / 96);
                           EXPECT_EQ(AsFloat(corners.at(11)), (isOdd ? 96.25f : 96.75f) / 96);
@@ -319,6 +324,8 @@ TEST(GpuProgramInputs, CompositionGetsNumberAlphaAndStepOfItsLayers) {
     };
     // From the lowest layer up, each layer has 51 / 255 more alpha.
     constexpr float kLow = 51.0f / 255, kHigh = 102.0f / 255, kThird = 153.0f / 255, kFourth = 204.0f / 255;
+    // A step is the distance in the texture from one pixel of the target to the next. Videos are shown in
+    // full, graphics layers only with half of their width and height.
     const Case kCases[] = {
         {{Video, Graphics},
          kComposeVideoUnder1ToNv12Shader,
@@ -371,6 +378,8 @@ TEST(GpuProgramInputs, CompositionGetsNumberAlphaAndStepOfItsLayers) {
         ComposePlan plan;
         const auto look = [&, number = number](const RawProgram& got) {
             const std::vector<uint32_t> words = got.Constants(0);
+            // Constant 0 has the alphas, 1 the lowest colour, 2 the keyed video, 9 the number, and 13 and
+            // later ones the steps.
             const auto at = [&](size_t constant, size_t lane) {
                 return AsFloat(words.at(4 * constant + lane));
             };
@@ -450,7 +459,8 @@ TEST(GpuProgramInputs, MotionMapsAreBoundWithTheLinesOfAField) {
     EXPECT_EQ(bed.Watch(kDeintMotionShader, draw,
                         [](const RawProgram& got) {
                             for (uint32_t i = 0; i < 5; ++i)
-                                EXPECT_EQ(got.Image(i).at(2) >> 14 & 0x3FFF, 95u) << i;  // height minus 1
+                                // The height minus 1: 192 / 2 lines.
+                                EXPECT_EQ(got.Image(i).at(2) >> 14 & 0x3FFF, 95u) << i;
                         }),
               (std::vector<uint32_t>{kDeintMotionShader}));
 }
@@ -474,6 +484,7 @@ TEST(GpuProgramInputs, ExactHalvingRunsOneThreadForEachTargetPixel) {
                                 : scaler.Scale(*half, *film, to, from, ScalerFilter::Taps44);
             },
             [&](const RawProgram& got) {
+                // 10 x 24 groups of 16 x 4 threads cover 160 x 96 pixels.
                 EXPECT_EQ(got.Threads(), (std::array<uint32_t, 3>{16, 4, 1}));
                 EXPECT_EQ(got.Groups(), (std::array<uint32_t, 3>{10, 24, 1}));
                 if (isKernel) return;
@@ -583,6 +594,7 @@ TEST(GpuProgramInputs, ToneMappingGetsTheVideosRangeByFlagOrMatrixNotBoth) {
 TEST(GpuProgramInputs, ToneMappedRgbIsScaledAsBt2020Yuv) {
     DrawBed bed(sim::kChip146);
     using programs::TransferFunction;
+    // Rows of matrices: from full-range YUV of BT.2020 to RGB and back, and from BT.709 to BT.2020.
     constexpr float kToRgb[] = {1, 0, 1.4746f, -0.7402f},
                     kToYuv[] = {0.2627f, 0.678f, 0.0593f, 0, -0.1396f, -0.3604f, 0.5f, 0.5f},
                     kToWide[] = {0.6274f, 0.0691f, 0.0164f, 0, 0.3293f, 0.9195f, 0.088f, 0};

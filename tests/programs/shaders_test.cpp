@@ -124,11 +124,11 @@ TEST(ShaderConstants, DynamicContrastGetsPictureSizesAndClearedHistory) {
     // Luma is counted and mapped four bytes at a time: 320 / 4 = 80.
     const std::map<uint32_t, Sent> sent = bed.Watch(show);
     Expect(sent, {{kCountLumas, 1, {80, 192, 1}},
-                  {kCountLumas, 2, {Real(1.0f / 80), Real(1.0f / 192), Real(1)}},
-                  {kCountLumas, 3, {0}},
+                  {kCountLumas, 2, {Real(1.0f / 80), Real(1.0f / 192), Real(1)}},  // the size of a step
+                  {kCountLumas, 3, {0}},  // the area begins at column 0
                   {kMapLumas, 2, {80, 192, 1}},
-                  {kMapLumas, 4, {target->MainPlane()->pitch / 4}},
-                  {kMakeLumaTable, 3, {320 * 192}}});
+                  {kMapLumas, 4, {target->MainPlane()->pitch / 4}},  // the target's pitch in 32-bit values
+                  {kMakeLumaTable, 3, {320 * 192}}});                // pixels in the histogram
     // Other programs need memory of this size, whatever it contains.
     const Sent spacious = bed.Watch(show, {{kMakeLumaTable, {12, 13, 14}}}).at(kMakeLumaTable);
     for (const uint32_t slot : {12u, 13u}) EXPECT_EQ(spacious.memories.at(slot).words.size(), 1024u) << slot;
@@ -154,16 +154,16 @@ TEST(ShaderConstants, DeblockingGetsSizesOfPicturesAndBlocks) {
         {{kCountBlockEdges, {12}}});
     // 40 x 24 blocks of 8 x 8 pixels; a strength of 0.5 is 50, and the level is 3.
     const uint32_t pitch = picture->MainPlane()->pitch;
-    Expect(sent, {{kMeasureBlockEdges, 5, {320}},
-                  {kMeasureBlockEdges, 6, {192}},
-                  {kMeasureBlockEdges, 7, {pitch}},
-                  {kMeasureBlockEdges, 10, {50}},
-                  {kCompareBlockEdges, 4, {40}},
-                  {kCompareBlockEdges, 5, {24}},
-                  {kCopyBothPlanes, 6, {pitch}},
-                  {kSmoothLeftEdges, 4, {320}},
-                  {kSmoothUpperEdges, 9, {3}},
-                  {kCountBlockEdges, 0, {80, 192, 1}}});
+    Expect(sent, {{kMeasureBlockEdges, 5, {320}},         // width
+                  {kMeasureBlockEdges, 6, {192}},         // height
+                  {kMeasureBlockEdges, 7, {pitch}},       // pitch in bytes
+                  {kMeasureBlockEdges, 10, {50}},         // strength
+                  {kCompareBlockEdges, 4, {40}},          // blocks in a row
+                  {kCompareBlockEdges, 5, {24}},          // rows of blocks
+                  {kCopyBothPlanes, 6, {pitch}},          // pitch
+                  {kSmoothLeftEdges, 4, {320}},           // width
+                  {kSmoothUpperEdges, 9, {3}},            // level
+                  {kCountBlockEdges, 0, {80, 192, 1}}});  // size in 32-bit values
     EXPECT_GE(sent.at(kCountBlockEdges).memories.at(12).words.size(), 2 * 320 + 1u);
     // Rows of 326 pixels are processed up to a whole 32-bit value, 328 pixels, which are 82 values.
     const OwnedSurface wide = bed.Dull(90, 150, 326, 192);
@@ -187,12 +187,12 @@ TEST(ShaderConstants, DebandingGetsPictureSizeAndStrength) {
                           Status::Ok);
         },
         {{kFindFlatBlocks, {13}}});
-    Expect(sent, {{kFindFlatBlocks, 2, {320}},
-                  {kFindFlatBlocks, 3, {192}},
-                  {kDrawSmoothAreas, 5, {320}},
-                  {kDrawSmoothAreas, 6, {192}},
-                  {kDrawSmoothAreas, 15, {2}},
-                  {kWeakenForDrawings, 1, {60}}});
+    Expect(sent, {{kFindFlatBlocks, 2, {320}},      // width
+                  {kFindFlatBlocks, 3, {192}},      // height
+                  {kDrawSmoothAreas, 5, {320}},     // width
+                  {kDrawSmoothAreas, 6, {192}},     // height
+                  {kDrawSmoothAreas, 15, {2}},      // mode
+                  {kWeakenForDrawings, 1, {60}}});  // strength
     // The strength is adapted to the picture, up to the one that was requested.
     const uint32_t strength = sent.at(kFindFlatBlocks).memories.at(13).words.at(0);
     EXPECT_GT(strength, 0u);
@@ -210,20 +210,20 @@ TEST(ShaderConstants, EdgeNoiseRemovalGetsPictureSizeAndThresholds) {
             EXPECT_EQ(remover.Apply(*target, *picture, WholeRect(*picture)), Status::Ok);
         }
     });
-    Expect(sent, {{kTakeSamples, 2, {320}},
-                  {kTakeSamples, 4, {256}},
-                  {kFindEdges, 7, {80}},
-                  {kFindEdges, 9, {288}},
-                  {kSpreadEdges, 7, {1}},
+    Expect(sent, {{kTakeSamples, 2, {320}},  // width
+                  {kTakeSamples, 4, {256}},  // samples of a line
+                  {kFindEdges, 7, {80}},     // columns of 32-bit values
+                  {kFindEdges, 9, {288}},    // rows
+                  {kSpreadEdges, 7, {1}},    // four levels of edges, which are always these
                   {kSpreadEdges, 8, {7}},
                   {kSpreadEdges, 9, {35}},
                   {kSpreadEdges, 10, {78}},
-                  {kFindTexture, 6, {Real(7)}},
-                  {kFindTexture, 8, {8}},
-                  {kFindTexture, 11, {Real(0.3f)}},
-                  {kAverageNoise, 7, {80}},
-                  {kAverageNoise, 8, {288}},
-                  {kAverageNoise, 13, {32}}});
+                  {kFindTexture, 6, {Real(7)}},      // smallest difference that counts as texture
+                  {kFindTexture, 8, {8}},            // size of the compression's blocks
+                  {kFindTexture, 11, {Real(0.3f)}},  // always this
+                  {kAverageNoise, 7, {80}},          // columns of 32-bit values
+                  {kAverageNoise, 8, {288}},         // rows
+                  {kAverageNoise, 13, {32}}});       // where the curve begins in the table of weights
     // The averaging shader needs the threads of a whole picture, whatever part of it is shown.
     const Sent part = bed.Watch([&] {
                              EXPECT_EQ(remover.Apply(*target, *picture, {0, 0, 160, 96}), Status::Ok);
@@ -243,6 +243,7 @@ TEST(ShaderConstants, ColorEnhancementGetsPlaneSizesAndSkinStrength) {
                                        {.sectors = MakeUniformSectors(1.2f), .skin = 0.5f}),
                       Status::Ok);
     });
+    // Sizes of chroma and of luma, in 32-bit values.
     Expect(sent, {{kCountColors, 1, {80, 96, 1}},
                   {kCountColors, 3, {80, 192, 1}},
                   {kFindSkinColors, 4, {Real(0.5f)}},
@@ -274,6 +275,7 @@ TEST(ShaderConstants, SkinDetectionUsesThePreviousPictureIfTheCpuLearns) {
             counted[i] = sent.at(kPackColorCounts).memories.at(13).address;
             used[i] = sent.at(kFindSkinColors).memories.at(13).address;
         }
+        // Statistics alternate between buffers, so that the previous picture's are still there.
         EXPECT_NE(counted[1], counted[2]);
         EXPECT_EQ(used[2], counted[learnsOnCpu ? 1 : 2]);
     }
@@ -312,11 +314,12 @@ TEST(ShaderConstants, PictureComparisonsGetTheSizeOfTheirPictures) {
         EXPECT_EQ(bed.Run(kSpreadField, {target.get(), motion.get(), field.get()}, {0}), Status::Ok);
         EXPECT_EQ(bed.Run(kCompareFrames, {picture.get(), target.get(), lines.get()}), Status::Ok);
     });
-    Expect(sent, {{kMeasureRows, 2, {Real(1.0f / 320), Real(1.0f / 192), Real(1)}},
-                  {kSpreadField, 2, {80, 96, 1}},
-                  {kSpreadField, 3, {Real(1.0f / 80), Real(1.0f / 96), Real(1)}},
-                  {kCompareFrames, 0, {320, 192, 1}},
-                  {kCompareFrames, 3, {Real(1.0f / 320), Real(1.0f / 192), Real(1)}}});
+    Expect(sent,
+           {{kMeasureRows, 2, {Real(1.0f / 320), Real(1.0f / 192), Real(1)}},  // the distance between pixels
+            {kSpreadField, 2, {80, 96, 1}},
+            {kSpreadField, 3, {Real(1.0f / 80), Real(1.0f / 96), Real(1)}},
+            {kCompareFrames, 0, {320, 192, 1}},
+            {kCompareFrames, 3, {Real(1.0f / 320), Real(1.0f / 192), Real(1)}}});
 }
 
 /// These shaders need threads for all columns and rows up to the end of the source rectangle. They skip the
@@ -365,6 +368,7 @@ TEST(ShaderConstants, DeblockingClearsTheBlockEdgesOfEarlierAnalyses) {
     const Sent next = analyze({0, 0, 160, 96}).at(kMeasureBlockEdges);
     for (const uint32_t slot : {15u, 16u}) {
         const std::vector<uint32_t>& steps = next.memories.at(slot).words;
+        // The part of 160 x 96 pixels has 20 x 12 blocks.
         ASSERT_GE(steps.size(), 20 * 12u);
         EXPECT_TRUE(std::all_of(steps.begin(), steps.begin() + 20 * 12, [](uint32_t word) {
             return word == 0;
@@ -385,6 +389,7 @@ TEST(ShaderConstants, BlockDenoisingKeepsMeanValuesInOneBuffer) {
                 EXPECT_EQ(denoiser.Denoise(*target, *picture, FindBlockWeights(0.5f), &motion), Status::Ok);
             },
             {{kDenoiseBlocks, {15, 16}}, {kAverageBlocks, {14, 15}}});
+        // The first picture has no mean values before it.
         if (picture == pictures[0]) continue;
         const std::map<uint32_t, Sent::Memory>&first = sent.at(kDenoiseBlocks).memories,
                                  &second = sent.at(kAverageBlocks).memories;
@@ -422,6 +427,8 @@ TEST(ShaderConstants, SuperResolutionRunsAsFewThreadGroupsAsARowNeeds) {
             .bands = {{{0.5f, 0.25f, 12}, {1, 0.25f, 12}, {2, 0.25f, 12}}}};
         const std::map<uint32_t, Sent> sent = bed.Watch(
             [&] { EXPECT_EQ(SuperResolution(bed.device).Enhance(*picture, settings), Status::Ok); });
+        // Each band gets the picture's width and height, its row and its pitch in 32-bit values, and then its
+        // settings.
         const uint32_t pitch = picture->MainPlane()->pitch / 4;
         Expect(sent, {{kApplyBands, 2, {width, 16, width / 4, pitch, Real(16), Real(235), 0}},
                       {kAddFineBand, 5, {width, 16, width / 4, pitch, Real(0.5f), Real(0.25f), Real(12), 0}},
@@ -459,6 +466,9 @@ TEST(ShaderConstants, LumaHistogramGetsTheTexelDistancesOfEachPass) {
         run(kJoinBlockCounts, groups, blocks);
         run(kSumBlockCounts, all, groups);
     });
+    // Register 0 is the size of two by two elements in texture coordinates. For the first pass, registers 1
+    // to 16 have the value that adds 1 to each of 16 counts, and 17 to 32 those that add 16. Four counts
+    // share a 32-bit value, a byte each: the fourth one gets 1 << 24.
     Expect(sent, {{kCountBlockLumas, 0, {Real(2.0f / 320), Real(2.0f / 192)}},
                   {kCountBlockLumas, 1, {1, 0, 0, 0}},
                   {kCountBlockLumas, 4, {16777216}},
@@ -478,6 +488,8 @@ TEST(ShaderConstants, Yuy2ToNv12GetsPitchesAndPictureSize) {
         },
         {{kYuy2ToNv12, {13}}});
     const uint32_t words = target->MainPlane()->pitch / 4;
+    // The source's pitch; then the target's pitch, the offset of its chroma, and the size in pixels. Pitches
+    // and offsets are in 32-bit values.
     Expect(sent, {{kYuy2ToNv12, 0, {packed->MainPlane()->pitch / 4, 0, 0, 0}},
                   {kYuy2ToNv12, 1, {words, 192 * words, 320, 192}}});
     EXPECT_EQ(sent.at(kYuy2ToNv12).threads, (std::array<uint32_t, 3>{4, 16, 1}));
@@ -514,6 +526,7 @@ TEST(ShaderConstants, ShadersWithFixedThreadGroupsIgnoreTheStatedGroupSize) {
         const HwSurface& half = *halves->MainPlane();
         EXPECT_EQ(MoveToHalfPixels(bed.device, {found, luma, luma, half, luma}, {40, 24}, small.groupSize, 0),
                   Status::Ok);
+        // 4 lines, and limits for their luma and its variance.
         EXPECT_EQ(bed.Run(kFindDarkLines, {marks.get(), lines.get()}, {4, 35, 70, 16, 70}), Status::Ok);
     });
     struct Case {

@@ -37,7 +37,7 @@ inline double LightOfDesktop(double code) {
     return code <= 0.04045 ? code / 12.92 : std::pow((code + 0.055) / 1.055, 2.4);
 }
 
-// HLG for displays of 1,000 nits.
+// HLG for displays of 1,000 nits, whose system gamma is 1.2.
 inline constexpr double kHlgA = 0.17883277, kHlgB = 0.28466892, kHlgC = 0.55991073;
 /// Luminance of linear BT.2020 colours.
 inline double BrightnessOf(const Color& wide) {
@@ -73,13 +73,15 @@ inline constexpr Matrix kWideToBt709{
     {{1.6605, -0.5876, -0.0728}, {-0.1246, 1.1329, -0.0083}, {-0.0182, -0.1006, 1.1187}}};
 
 /// Tone-maps `nits` of a picture with the range `darkest` to `brightest` to a display with the range `least`
-/// to `most`, all in nits.
+/// to `most`, all in nits. This is the curve of ITU-R BT.2390: it works on PQ values, bends down from a knee
+/// on, and raises the darkest values.
 inline double MapTone(double nits, double darkest, double brightest, double most, double least = 0) {
     const double first = NitsToPq(darkest), range = NitsToPq(brightest) - first;
     const double top = (NitsToPq(most) - first) / range, bottom = (NitsToPq(least) - first) / range;
     const double knee = 1.5 * top - 0.5;
     double value = std::clamp((NitsToPq(nits) - first) / range, 0.0, 1.0);
     if (value >= knee && knee < 1) {
+        // A Hermite spline from the knee to the display's brightest value.
         const double t = (value - knee) / (1 - knee);
         value = (2 * t * t * t - 3 * t * t + 1) * knee + (t * t * t - 2 * t * t + t) * (1 - knee) +
                 (3 * t * t - 2 * t * t * t) * top;

@@ -166,11 +166,12 @@ public:
     /// Returns false also if an earlier call was refused.
     bool Fill() const {
         const std::array<uint32_t, 4> color{};
+        // Fills 4096 bytes with a pattern of 4 bytes, and waits for no events.
         ComputeCall fill(4, queue_, buffer_, &color, uint64_t{4}, uint64_t{0}, uint64_t{4096}, uint32_t{0},
                          uint64_t{0}, uint64_t{0});
         ComputeCall finish(4, queue_);
-        return send_(0xD0004, fill.Block()) == 0 && fill.Answer<int32_t>() == 0 &&
-               send_(0xC0001, finish.Block()) == 0 && finish.Answer<int32_t>() == 0;
+        return send_(ComputeFillBuffer::kCommand, fill.Block()) == 0 && fill.Answer<int32_t>() == 0 &&
+               send_(ComputeFinish::kCommand, finish.Block()) == 0 && finish.Answer<int32_t>() == 0;
     }
 
 private:
@@ -180,13 +181,15 @@ private:
         ComputeCall call(8, parameters..., &status);
         return send_(command, call.Block()) == 0 ? call.Answer<void*>() : nullptr;
     }
+    /// Makes a context for the GPU, a queue, and a buffer of 4096 bytes.
     void Create() {
         void* gpu = nullptr;
         ComputeDeviceList list{.platform = 1, .type = 4, .entries = 1, .devices = &gpu};
         send_(list.kCommand, &list);
-        void* const context = Make(0x40000, uint64_t{0}, uint32_t{1}, &gpu, uint64_t{0}, uint64_t{0});
-        queue_ = Make(0x50000, context, gpu, uint64_t{0});
-        buffer_ = Make(0x60000, context, uint64_t{0}, uint64_t{4096}, uint64_t{0});
+        void* const context =
+            Make(ComputeCreateContext::kCommand, uint64_t{0}, uint32_t{1}, &gpu, uint64_t{0}, uint64_t{0});
+        queue_ = Make(ComputeCreateQueue::kCommand, context, gpu, uint64_t{0});
+        buffer_ = Make(ComputeCreateBuffer::kCommand, context, uint64_t{0}, uint64_t{4096}, uint64_t{0});
     }
 
     std::function<uint32_t(uint32_t, void*)> send_;

@@ -40,47 +40,52 @@ uint32_t TypeOf(sim::ByteView unit) { return std::to_integer<uint32_t>(unit[0]) 
 
 bool IsSlice(uint32_t type) { return type == kSlice || type == kIdrSlice; }
 
+/// Reads hrd_parameters, after the flag that says whether there are any.
 std::optional<BufferModel> ReadBuffer(UnitReader& reader) {
     if (!reader.Flag()) return {};
     BufferModel buffer;
-    const uint32_t schedules = reader.Unsigned() + 1;
+    const uint32_t schedules = reader.Unsigned() + 1;  // cpb_cnt_minus1
     reader.DemandMost(schedules, 32, "the number of schedules");
+    // bit_rate_scale and cpb_size_scale
     const uint32_t rateScale = 6 + reader.Bits(4), bufferScale = 4 + reader.Bits(4);
     for (uint32_t i = 0; i < std::min(schedules, 32u); ++i) {
         BufferModel::Schedule& schedule = buffer.schedules.emplace_back();
-        schedule.bitRate = (uint64_t{reader.Unsigned()} + 1) << rateScale;
-        schedule.bufferBits = (uint64_t{reader.Unsigned()} + 1) << bufferScale;
-        schedule.isConstant = reader.Flag();
+        schedule.bitRate = (uint64_t{reader.Unsigned()} + 1) << rateScale;       // bit_rate_value_minus1
+        schedule.bufferBits = (uint64_t{reader.Unsigned()} + 1) << bufferScale;  // cpb_size_value_minus1
+        schedule.isConstant = reader.Flag();                                     // cbr_flag
     }
-    buffer.initialDelayBits = reader.Bits(5) + 1;
-    buffer.removalDelayBits = reader.Bits(5) + 1;
-    buffer.outputDelayBits = reader.Bits(5) + 1;
-    buffer.timeOffsetBits = reader.Bits(5);
+    buffer.initialDelayBits = reader.Bits(5) + 1;  // initial_cpb_removal_delay_length_minus1
+    buffer.removalDelayBits = reader.Bits(5) + 1;  // cpb_removal_delay_length_minus1
+    buffer.outputDelayBits = reader.Bits(5) + 1;   // dpb_output_delay_length_minus1
+    buffer.timeOffsetBits = reader.Bits(5);        // time_offset_length
     return buffer;
 }
 
+/// Reads vui_parameters.
 Usability ReadUsability(UnitReader& reader, const SequenceSet& set) {
     Usability usability;
     usability.Read(reader);
-    if (reader.Flag()) {
+    if (reader.Flag()) {  // timing_info_present_flag
         Usability::Timing& timing = usability.timing.emplace();
-        timing.unitsInTick = reader.Bits(32);
-        timing.timeScale = reader.Bits(32);
-        timing.isFixed = reader.Flag();
+        timing.unitsInTick = reader.Bits(32);  // num_units_in_tick
+        timing.timeScale = reader.Bits(32);    // time_scale
+        timing.isFixed = reader.Flag();        // fixed_frame_rate_flag
         reader.Demand(timing.unitsInTick != 0 && timing.timeScale != 0, "a rate of 0");
     }
-    usability.unitBuffer = ReadBuffer(reader);
-    usability.sliceBuffer = ReadBuffer(reader);
+    usability.unitBuffer = ReadBuffer(reader);   // of the whole stream (NAL HRD)
+    usability.sliceBuffer = ReadBuffer(reader);  // of its slices alone (VCL HRD)
+    // low_delay_hrd_flag
     if (usability.unitBuffer || usability.sliceBuffer) usability.isLowDelay = reader.Flag();
-    usability.hasPictureStructure = reader.Flag();
-    if (reader.Flag()) {
-        reader.Flag();
-        reader.DemandMost(reader.Unsigned(), 16, "the least share of bytes");
-        reader.DemandMost(reader.Unsigned(), 16, "the least share of bits");
+    usability.hasPictureStructure = reader.Flag();  // pic_struct_present_flag
+    if (reader.Flag()) {                            // bitstream_restriction_flag
+        reader.Flag();                              // motion_vectors_over_pic_boundaries_flag
+        reader.DemandMost(reader.Unsigned(), 16, "the least share of bytes");  // max_bytes_per_pic_denom
+        reader.DemandMost(reader.Unsigned(), 16, "the least share of bits");   // max_bits_per_mb_denom
+        // log2_max_mv_length_horizontal and log2_max_mv_length_vertical
         for (int i = 0; i < 2; ++i) reader.DemandMost(reader.Unsigned(), 16, "the longest vector");
         Usability::Restriction& restriction = usability.restriction.emplace();
-        restriction.reordered = reader.Unsigned();
-        restriction.buffered = reader.Unsigned();
+        restriction.reordered = reader.Unsigned();  // max_num_reorder_frames
+        restriction.buffered = reader.Unsigned();   // max_dec_frame_buffering
         reader.Demand(restriction.reordered <= restriction.buffered, "more reordered than buffered");
         reader.Demand(restriction.buffered >= set.referenceFrames, "less buffered than referred to");
     }
@@ -90,6 +95,7 @@ Usability ReadUsability(UnitReader& reader, const SequenceSet& set) {
 /// Checks the stream against the limits of its profile and level.
 void CheckPromises(UnitReader& reader, const SequenceSet& set) {
     const auto claims = [&set](uint32_t bit) { return (set.constraints & bit) != 0; };
+    // constraint_set3_flag, constraint_set4_flag and constraint_set5_flag.
     constexpr uint32_t kIntraOr1b = 0x10, kOnlyFrames = 0x08, kNoPairs = 0x04;
     reader.Demand((set.constraints & 3) == 0, "reserved bits behind the constraints");
     if (set.profile == kBaseline) {
@@ -104,6 +110,7 @@ void CheckPromises(UnitReader& reader, const SequenceSet& set) {
     const std::string at = " at level " + std::to_string(set.level);
     const uint32_t blocks = set.columns * set.rows;
     reader.DemandMost(blocks, level->frame, "the frame's size in macroblocks" + at);
+    // No side may be longer than the root of eight times the largest frame.
     reader.Demand(set.columns * set.columns <= 8 * level->frame && set.rows * set.rows <= 8 * level->frame,
                   "too long a side" + at);
     const uint32_t buffered = set.usability && set.usability->restriction
@@ -114,6 +121,8 @@ void CheckPromises(UnitReader& reader, const SequenceSet& set) {
     if (const auto rate = set.usability->PicturesPerSecond()) {
         reader.Demand(*rate * blocks <= level->rate, "too many macroblocks per second" + at);
     }
+    // The table's bit rates and buffer sizes hold for slices, in units of 1,000 bits, or 1,250 in High
+    // profile. The whole stream may have 20 % more.
     const uint64_t scale = set.profile == kHigh ? 1250 : 1000;
     const auto checkBuffer = [&](const std::optional<BufferModel>& buffer, uint64_t bits) {
         if (!buffer) return;
@@ -126,6 +135,7 @@ void CheckPromises(UnitReader& reader, const SequenceSet& set) {
     checkBuffer(set.usability->unitBuffer, scale * 12 / 10);
 }
 
+/// Takes the stream's NAL units one after the other, and collects its pictures and faults.
 class StreamReader {
 public:
     void Take(sim::ByteView unit);
@@ -167,40 +177,41 @@ void StreamReader::TakeSequenceSet(sim::ByteView unit) {
 
 void StreamReader::TakePictureSet(sim::ByteView unit) {
     UnitReader reader = ReaderOf(unit, "picture set");
-    reader.Skip(8);
+    reader.Skip(8);  // the NAL unit's header
     PictureSet set;
-    set.id = reader.Unsigned();
+    set.id = reader.Unsigned();  // pic_parameter_set_id
     reader.DemandMost(set.id, 255, "the number");
-    set.sequence = reader.Unsigned();
+    set.sequence = reader.Unsigned();  // seq_parameter_set_id
     const auto sequence = sequences_.find(set.sequence);
     if (sequence == sequences_.end()) return reader.Demand(false, "no such sequence set");
     const bool isBaseline = sequence->second.profile == kBaseline;
-    set.isArithmetic = reader.Flag();
+    set.isArithmetic = reader.Flag();  // entropy_coding_mode_flag
     reader.Demand(!set.isArithmetic || !isBaseline, "arithmetic coding in Baseline");
-    set.tellsOrderOfFields = reader.Flag();
+    set.tellsOrderOfFields = reader.Flag();  // bottom_field_pic_order_in_frame_present_flag
+    // num_slice_groups_minus1
     if (reader.Unsigned() != 0) return reader.Demand(false, "slice groups");
     for (uint32_t& count : set.references) {
-        count = reader.Unsigned() + 1;
+        count = reader.Unsigned() + 1;  // num_ref_idx_l0_default_active_minus1, then that of l1
         reader.DemandMost(count, 32, "the number of references");
     }
-    set.isWeighted = reader.Flag();
-    set.weightedPairs = reader.Bits(2);
+    set.isWeighted = reader.Flag();      // weighted_pred_flag
+    set.weightedPairs = reader.Bits(2);  // weighted_bipred_idc
     reader.DemandMost(set.weightedPairs, 2, "the weights of pairs");
     reader.Demand(!isBaseline || (!set.isWeighted && set.weightedPairs == 0), "weights in Baseline");
     for (int i = 0; i < 2; ++i) {
-        const int32_t quantizer = reader.Signed();
+        const int32_t quantizer = reader.Signed();  // pic_init_qp_minus26, then pic_init_qs_minus26
         reader.Demand(quantizer >= -26 && quantizer <= 25, "the first quantiser");
     }
-    const int32_t chroma = reader.Signed();
+    const int32_t chroma = reader.Signed();  // chroma_qp_index_offset
     reader.Demand(chroma >= -12 && chroma <= 12, "the chroma's quantiser");
-    set.tellsDeblocking = reader.Flag();
-    reader.Flag();
-    set.tellsRedundant = reader.Flag();
+    set.tellsDeblocking = reader.Flag();  // deblocking_filter_control_present_flag
+    reader.Flag();                        // constrained_intra_pred_flag
+    set.tellsRedundant = reader.Flag();   // redundant_pic_cnt_present_flag
     if (reader.MoreData()) {
         reader.Demand(sequence->second.profile == kHigh, "fields of High profile");
-        reader.Flag();
+        reader.Flag();  // transform_8x8_mode_flag
         reader.Demand(!reader.Flag(), "scaling lists, which this reader doesn't know");
-        reader.Signed();
+        reader.Signed();  // second_chroma_qp_index_offset
     }
     reader.End();
     pictureSets_[set.id] = set;
@@ -208,11 +219,11 @@ void StreamReader::TakePictureSet(sim::ByteView unit) {
 
 void StreamReader::TakeMessages(sim::ByteView unit) {
     UnitReader reader = ReaderOf(unit, "messages");
-    reader.Skip(8);
+    reader.Skip(8);  // the NAL unit's header
     for (Message& message : ReadMessages(reader)) {
         if (message.type == kRecoveryPoint) {
             sim::BitReader bits(message.payload);
-            next_.recoveryFrames = bits.Unsigned();
+            next_.recoveryFrames = bits.Unsigned();  // recovery_frame_cnt
             bits.Skip(4);  // exact_match_flag, broken_link_flag, changing_slice_group_idc
             reader.Demand(!bits.Overrun(), "a recovery point is cut");
         }
@@ -220,41 +231,45 @@ void StreamReader::TakeMessages(sim::ByteView unit) {
     }
 }
 
+/// Reads a prefix NAL unit, which says to which temporal layer the following slice belongs.
 void StreamReader::TakePrefix(sim::ByteView unit) {
     UnitReader reader = ReaderOf(unit, "prefix");
-    reader.Skip(8);
+    reader.Skip(8);  // the NAL unit's header
+    // svc_extension_flag
     if (!reader.Flag()) return reader.Demand(false, "not of layers");
-    const bool isIdr = reader.Flag();
-    reader.Skip(6 + 1 + 3 + 4);
-    next_.layer = reader.Bits(3);
+    const bool isIdr = reader.Flag();  // idr_flag
+    reader.Skip(6 + 1 + 3 + 4);        // priority_id, no_inter_layer_pred_flag, dependency_id, quality_id
+    next_.layer = reader.Bits(3);      // temporal_id
     reader.Demand(!isIdr || next_.layer == 0, "an IDR picture above the first layer");
-    reader.Skip(3);
+    reader.Skip(3);  // use_ref_base_pic_flag, discardable_flag, output_flag
     reader.Demand(reader.Bits(2) == 3, "reserved bits");
-    if ((std::to_integer<uint32_t>(unit[0]) >> 5) == 0) return;
+    if ((std::to_integer<uint32_t>(unit[0]) >> 5) == 0) return;  // nal_ref_idc: a non-reference picture
     if (!reader.MoreData()) return reader.End();
+    // store_ref_base_pic_flag and additional_prefix_nal_unit_extension_flag
     reader.Demand(reader.Bits(2) == 0, "fields that only other layers need");
     reader.End();
 }
 
+/// Reads the slice header from the number of references to the table of weights.
 void StreamReader::ReadReferences(UnitReader& reader, uint32_t type, const PictureSet& set,
                                   bool isField) const {
     if (type == kI) return;
     const uint32_t lists = type == kB ? 2 : 1;
     std::array<uint32_t, 2> references = set.references;
-    if (type == kB) reader.Flag();
-    if (reader.Flag()) {
+    if (type == kB) reader.Flag();  // direct_spatial_mv_pred_flag
+    if (reader.Flag()) {            // num_ref_idx_active_override_flag
         for (uint32_t i = 0; i < lists; ++i) {
-            references[i] = reader.Unsigned() + 1;
+            references[i] = reader.Unsigned() + 1;  // num_ref_idx_l0_active_minus1, then that of l1
             reader.DemandMost(references[i], isField ? 32 : 16, "the number of references");
         }
     }
     for (uint32_t i = 0; i < lists; ++i) {
-        if (!reader.Flag()) continue;
+        if (!reader.Flag()) continue;  // ref_pic_list_modification_flag_l0, then that of l1
         for (uint32_t count = 0;; ++count) {
-            const uint32_t operation = reader.Unsigned();
+            const uint32_t operation = reader.Unsigned();  // modification_of_pic_nums_idc; 3 ends the list
             if (operation == 3) break;
             if (operation > 3 || count > references[i]) return reader.Demand(false, "a wrong list");
-            reader.Unsigned();
+            reader.Unsigned();  // abs_diff_pic_num_minus1 or long_term_pic_num
         }
     }
     if ((set.isWeighted && type == kP) || (set.weightedPairs == 1 && type == kB)) {
@@ -262,11 +277,13 @@ void StreamReader::ReadReferences(UnitReader& reader, uint32_t type, const Pictu
     }
 }
 
+/// Reads pred_weight_table.
 void StreamReader::ReadWeights(UnitReader& reader, uint32_t lists, std::array<uint32_t, 2> references) {
-    reader.Unsigned();
-    reader.Unsigned();
+    reader.Unsigned();  // luma_log2_weight_denom
+    reader.Unsigned();  // chroma_log2_weight_denom
     for (uint32_t i = 0; i < lists; ++i) {
         for (uint32_t reference = 0; reference < references[i]; ++reference) {
+            // Weight and offset of luma, then those of Cb and Cr, each group after a flag.
             for (const int values : {2, 4}) {
                 if (!reader.Flag()) continue;
                 for (int value = 0; value < values; ++value) reader.Signed();
@@ -275,23 +292,27 @@ void StreamReader::ReadWeights(UnitReader& reader, uint32_t lists, std::array<ui
     }
 }
 
+/// Reads dec_ref_pic_marking.
 void StreamReader::ReadMarking(UnitReader& reader, bool isIdr) {
     if (isIdr) {
-        reader.Flag();
-        reader.Flag();
+        reader.Flag();  // no_output_of_prior_pics_flag
+        reader.Flag();  // long_term_reference_flag
         return;
     }
-    if (!reader.Flag()) return;
+    if (!reader.Flag()) return;  // adaptive_ref_pic_marking_mode_flag
     for (uint32_t count = 0; count < 66; ++count) {
-        const uint32_t operation = reader.Unsigned();
+        const uint32_t operation = reader.Unsigned();  // memory_management_control_operation
         if (operation == 0) return;
         if (operation > 6) break;
+        // Operation 5 has no operand, 3 has two, and the others have one.
         if (operation != 5) reader.Unsigned();
         if (operation == 3) reader.Unsigned();
     }
     reader.Demand(false, "wrong marking");
 }
 
+/// Whether the slice is the first one of another picture: then other units lie before it, or its header
+/// differs.
 bool StreamReader::BeginsPicture(const Picture& slice) const {
     if (!current_ || !next_.units.empty()) return true;
     return slice.number != current_->number || slice.isIdr != current_->isIdr ||
@@ -307,8 +328,10 @@ void StreamReader::CheckOrder(UnitReader& reader, const Picture& picture) {
     if (changed_.erase(picture.sequence.id) != 0 && !stream_.pictures.empty()) {
         reader.Demand(picture.isIdr, "another sequence set without an IDR picture");
     }
+    // The second field of a frame has the same number as the first one, and the other parity.
     const bool isSecondField = picture.isField && current_ && current_->isField &&
                                current_->number == picture.number && current_->isBottom != picture.isBottom;
+    // Numbers begin with 0 at each IDR picture, and rise by one after each reference frame.
     if (picture.isIdr) {
         reader.Demand(picture.number == 0, "an IDR picture with a number");
         reader.Demand(lastIdr_ != picture.idrId || isSecondField, "two IDR pictures with the same id");
@@ -337,16 +360,18 @@ void StreamReader::CheckTiming(UnitReader& reader, const Picture& picture) {
     sim::BitReader bits(message->payload);
     if (buffer) bits.Skip(buffer->removalDelayBits + buffer->outputDelayBits);
     if (usability.hasPictureStructure) {
+        // The number of clock timestamps follows from pic_struct.
         constexpr std::array<uint32_t, 16> kClocks{1, 1, 1, 2, 2, 3, 3, 2, 3};
         for (uint32_t left = kClocks[bits.Bits(4)]; left > 0; --left) {
-            if (!bits.Flag()) continue;
-            bits.Skip(2 + 1 + 5);
-            const bool isFull = bits.Flag();
-            bits.Skip(2 + 8);
-            for (const uint32_t width : {6, 6, 5}) {
+            if (!bits.Flag()) continue;               // clock_timestamp_flag
+            bits.Skip(2 + 1 + 5);                     // ct_type, nuit_field_based_flag, counting_type
+            const bool isFull = bits.Flag();          // full_timestamp_flag
+            bits.Skip(2 + 8);                         // discontinuity_flag, cnt_dropped_flag, n_frames
+            for (const uint32_t width : {6, 6, 5}) {  // seconds, minutes, hours
                 if (!isFull && !bits.Flag()) break;
                 bits.Skip(width);
             }
+            // time_offset
             bits.Skip(buffer ? buffer->timeOffsetBits : 24);
         }
     }
@@ -354,51 +379,58 @@ void StreamReader::CheckTiming(UnitReader& reader, const Picture& picture) {
 }
 
 void StreamReader::TakeSlice(sim::ByteView unit) {
+    // Only the header is read, so the coded macroblocks needn't be unescaped.
     UnitReader reader = ReaderOf(unit.first(std::min(unit.size(), kMostHeaderBytes)), "slice");
     Picture slice = next_;
-    slice.isReference = (std::to_integer<uint32_t>(unit[0]) >> 5) != 0;
+    slice.isReference = (std::to_integer<uint32_t>(unit[0]) >> 5) != 0;  // nal_ref_idc
     slice.isIdr = TypeOf(unit) == kIdrSlice;
-    reader.Skip(8);
-    reader.Unsigned();
-    const uint32_t typeCode = reader.Unsigned(), type = typeCode % 5;
+    reader.Skip(8);     // the NAL unit's header
+    reader.Unsigned();  // first_mb_in_slice
+    const uint32_t typeCode = reader.Unsigned(),
+                   type = typeCode % 5;  // slice_type; from 5 on, all slices of the picture have this type
     reader.Demand(typeCode < 10 && type <= kI, "the type");
     slice.isIntra = type == kI;
-    const auto set = pictureSets_.find(reader.Unsigned());
+    const auto set = pictureSets_.find(reader.Unsigned());  // pic_parameter_set_id
     if (set == pictureSets_.end()) return reader.Demand(false, "no such picture set");
     slice.sequence = sequences_[set->second.sequence];
     const SequenceSet& sequence = slice.sequence;
     reader.Demand(type != kB || sequence.profile != kBaseline, "a B slice in Baseline");
-    slice.number = reader.Bits(sequence.numberBits);
+    slice.number = reader.Bits(sequence.numberBits);  // frame_num
     if (!sequence.framesOnly) {
-        slice.isField = reader.Flag();
-        if (slice.isField) slice.isBottom = reader.Flag();
+        slice.isField = reader.Flag();                      // field_pic_flag
+        if (slice.isField) slice.isBottom = reader.Flag();  // bottom_field_flag
     }
     if (slice.isIdr) {
-        slice.idrId = reader.Unsigned();
+        slice.idrId = reader.Unsigned();  // idr_pic_id
         reader.DemandMost(slice.idrId, 0xFFFF, "the id");
         reader.Demand(slice.isIntra, "an IDR picture that refers to others");
     }
     if (sequence.orderType == 0) {
-        slice.order = reader.Bits(sequence.orderBits);
+        slice.order = reader.Bits(sequence.orderBits);  // pic_order_cnt_lsb
+        // delta_pic_order_cnt_bottom
         if (set->second.tellsOrderOfFields && !slice.isField) reader.Signed();
     } else if (sequence.orderType == 1 && !sequence.orderAlwaysZero) {
-        reader.Signed();
+        reader.Signed();  // delta_pic_order_cnt[0]
+        // delta_pic_order_cnt[1]
         if (set->second.tellsOrderOfFields && !slice.isField) reader.Signed();
     }
-    if (set->second.tellsRedundant) reader.Unsigned();
+    if (set->second.tellsRedundant) reader.Unsigned();  // redundant_pic_cnt
     ReadReferences(reader, type, set->second, slice.isField);
     if (slice.isReference) ReadMarking(reader, slice.isIdr);
+    // cabac_init_idc
     if (set->second.isArithmetic && type != kI) reader.DemandMost(reader.Unsigned(), 2, "the table");
-    const int32_t quantizer = reader.Signed();
+    const int32_t quantizer = reader.Signed();  // slice_qp_delta
     reader.Demand(quantizer >= -51 && quantizer <= 51, "the quantiser");
     if (set->second.tellsDeblocking) {
-        const uint32_t mode = reader.Unsigned();
+        const uint32_t mode = reader.Unsigned();  // disable_deblocking_filter_idc; 1: no deblocking
         reader.DemandMost(mode, 2, "deblocking");
         for (int i = 0; i < 2 && mode != 1; ++i) {
-            const int32_t offset = reader.Signed();
+            const int32_t offset =
+                reader.Signed();  // slice_alpha_c0_offset_div2, then slice_beta_offset_div2
             reader.Demand(offset >= -6 && offset <= 6, "deblocking's offset");
         }
     }
+    // Slices after a picture's first one only add to its size.
     if (BeginsPicture(slice)) {
         CheckOrder(reader, slice);
         CheckTiming(reader, slice);
@@ -417,6 +449,8 @@ void StreamReader::EndPicture() {
 void StreamReader::Take(sim::ByteView unit) {
     constexpr size_t kStartCodeBits = 24;
     const uint32_t type = TypeOf(unit), importance = std::to_integer<uint32_t>(unit[0]) >> 5;
+    // nal_ref_idc (`importance`) must be 0 for units without picture data, and not 0 for those that decoders
+    // need.
     const bool isInformation = type == kMessages || type == kDelimiter || type == kFiller;
     const bool isNeeded = type == kIdrSlice || type == kSequenceSet || type == kPictureSet;
     UnitReader header = ReaderOf(unit.first(1), "unit");
@@ -428,6 +462,7 @@ void StreamReader::Take(sim::ByteView unit) {
         if (current_) current_->bits += bits;
         return;
     }
+    // Everything before a slice belongs to the slice's picture.
     next_.units.push_back(type);
     next_.bits += bits;
     if (type == kSequenceSet) TakeSequenceSet(unit);
@@ -450,54 +485,60 @@ Stream StreamReader::Finish() {
 SequenceSet ReadSequenceSet(sim::ByteView unit, Faults& faults) {
     UnitReader reader(unit, "sequence set", faults);
     reader.Demand(TypeOf(unit) == kSequenceSet, "another unit");
-    reader.Skip(8);
+    reader.Skip(8);  // the NAL unit's header
     SequenceSet set;
     set.unit.assign(unit.begin(), unit.end());
-    set.profile = reader.Bits(8);
+    set.profile = reader.Bits(8);  // profile_idc
     reader.Demand(set.profile == kBaseline || set.profile == kMain || set.profile == kHigh, "the profile");
-    set.constraints = reader.Bits(8);
-    set.level = reader.Bits(8);
-    set.id = reader.Unsigned();
+    set.constraints = reader.Bits(8);  // constraint_set0_flag to constraint_set5_flag, and two reserved bits
+    set.level = reader.Bits(8);        // level_idc
+    set.id = reader.Unsigned();        // seq_parameter_set_id
     reader.DemandMost(set.id, 31, "the number");
     if (set.profile == kHigh) {
+        // chroma_format_idc
         reader.Demand(reader.Unsigned() == 1, "chroma that High profile doesn't have");
+        // bit_depth_luma_minus8 and bit_depth_chroma_minus8
         reader.Demand(reader.Unsigned() == 0 && reader.Unsigned() == 0, "more than 8 bits");
+        // qpprime_y_zero_transform_bypass_flag
+        // seq_scaling_matrix_present_flag
         reader.Demand(!reader.Flag(), "blocks without loss");
         reader.Demand(!reader.Flag(), "scaling lists, which this reader doesn't know");
     }
-    set.numberBits = reader.Unsigned() + 4;
+    set.numberBits = reader.Unsigned() + 4;  // log2_max_frame_num_minus4
     reader.DemandMost(set.numberBits, 16, "the width of numbers");
-    set.orderType = reader.Unsigned();
+    set.orderType = reader.Unsigned();  // pic_order_cnt_type
     reader.DemandMost(set.orderType, 2, "the kind of order");
     if (set.orderType == 0) {
-        set.orderBits = reader.Unsigned() + 4;
+        set.orderBits = reader.Unsigned() + 4;  // log2_max_pic_order_cnt_lsb_minus4
         reader.DemandMost(set.orderBits, 16, "the width of orders");
     } else if (set.orderType == 1) {
-        set.orderAlwaysZero = reader.Flag();
-        reader.Signed();
-        reader.Signed();
+        set.orderAlwaysZero = reader.Flag();  // delta_pic_order_always_zero_flag
+        reader.Signed();                      // offset_for_non_ref_pic
+        reader.Signed();                      // offset_for_top_to_bottom_field
+        // num_ref_frames_in_pic_order_cnt_cycle, and an offset_for_ref_frame for each
         for (uint32_t left = reader.Unsigned() & 255; left > 0; --left) reader.Signed();
     }
-    set.referenceFrames = reader.Unsigned();
+    set.referenceFrames = reader.Unsigned();  // max_num_ref_frames
     reader.DemandMost(set.referenceFrames, 16, "the number of references");
-    set.allowsGaps = reader.Flag();
-    set.columns = reader.Unsigned() + 1;
-    set.rows = reader.Unsigned() + 1;
-    set.framesOnly = reader.Flag();
+    set.allowsGaps = reader.Flag();       // gaps_in_frame_num_value_allowed_flag
+    set.columns = reader.Unsigned() + 1;  // pic_width_in_mbs_minus1
+    set.rows = reader.Unsigned() + 1;     // pic_height_in_map_units_minus1
+    set.framesOnly = reader.Flag();       // frame_mbs_only_flag
     if (!set.framesOnly) {
         set.rows *= 2;
-        reader.Flag();
+        reader.Flag();  // mb_adaptive_frame_field_flag
     }
-    const bool has8x8 = reader.Flag();
+    const bool has8x8 = reader.Flag();  // direct_8x8_inference_flag
     reader.Demand(has8x8 || set.framesOnly, "vectors of small blocks in fields");
-    if (reader.Flag()) {
+    if (reader.Flag()) {  // frame_cropping_flag
+        // Cropping counts in chroma samples: two luma samples, or four lines if there are fields.
         const uint32_t step = set.framesOnly ? 2 : 4;
         for (size_t i = 0; i < set.crop.size(); ++i) set.crop[i] = reader.Unsigned() * (i < 2 ? 2 : step);
         reader.Demand(
             set.crop[0] + set.crop[1] < 16 * set.columns && set.crop[2] + set.crop[3] < 16 * set.rows,
             "nothing is left to show");
     }
-    if (reader.Flag()) set.usability = ReadUsability(reader, set);
+    if (reader.Flag()) set.usability = ReadUsability(reader, set);  // vui_parameters_present_flag
     reader.End();
     CheckPromises(reader, set);
     return set;
@@ -510,12 +551,13 @@ Stream Read(sim::ByteView stream) {
 }
 
 sim::ByteList DropLayers(sim::ByteView stream, uint32_t layer) {
-    constexpr size_t kStartCode = 3;
+    constexpr size_t kStartCode = 3;  // bytes before each unit
     sim::ByteList kept, picture;
     uint32_t layerOfPicture = 0;
     for (const sim::ByteView unit : sim::SplitUnits(stream)) {
         const uint32_t type = TypeOf(unit);
         if (type == kPrefix) layerOfPicture = std::to_integer<uint32_t>(unit[3]) >> 5;
+        // Keep or drop the units before a slice together with it.
         picture.insert(picture.end(), unit.data() - kStartCode, unit.data() + unit.size());
         if (!IsSlice(type)) continue;
         if (layerOfPicture <= layer) kept.insert(kept.end(), picture.begin(), picture.end());

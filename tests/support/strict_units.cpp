@@ -9,6 +9,8 @@ namespace mmd::strict {
 
 UnitReader::UnitReader(sim::ByteView unit, std::string name, Faults& faults)
     : name_(std::move(name)), faults_(faults), payload_(sim::Unescape(unit)), bits_(payload_) {
+    // After two zero bytes only 3 may follow, the emulation prevention byte, and after that a byte up to 3 or
+    // the end.
     for (size_t i = 2; i < unit.size(); ++i) {
         if (unit[i - 2] != std::byte{0} || unit[i - 1] != std::byte{0}) continue;
         const auto next = std::to_integer<uint32_t>(unit[i]);
@@ -27,6 +29,7 @@ void UnitReader::End() {
 std::vector<Message> ReadMessages(UnitReader& reader) {
     std::vector<Message> messages;
     while (reader.MoreData()) {
+        // payloadType and payloadSize are sums of bytes, the last of which is the first one below 0xFF.
         const auto readNumber = [&reader] {
             uint32_t number = 0, byte = 0;
             do {
@@ -49,30 +52,30 @@ std::vector<Message> ReadMessages(UnitReader& reader) {
 }
 
 void SignalInformation::Read(UnitReader& reader) {
-    constexpr uint32_t kOwnRatio = 255, kLastRatio = 16;
-    hasAspectRatio = reader.Flag();
+    constexpr uint32_t kOwnRatio = 255, kLastRatio = 16;  // values of aspect_ratio_idc
+    hasAspectRatio = reader.Flag();                       // aspect_ratio_info_present_flag
     if (hasAspectRatio) {
-        aspectRatio.code = reader.Bits(8);
+        aspectRatio.code = reader.Bits(8);  // aspect_ratio_idc
         if (aspectRatio.code == kOwnRatio) {
-            aspectRatio.width = reader.Bits(16);
-            aspectRatio.height = reader.Bits(16);
+            aspectRatio.width = reader.Bits(16);   // sar_width
+            aspectRatio.height = reader.Bits(16);  // sar_height
             reader.Demand(aspectRatio.width != 0 && aspectRatio.height != 0, "an aspect ratio of 0");
         } else {
             reader.DemandMost(aspectRatio.code, kLastRatio, "the aspect ratio's code");
         }
     }
-    hasOverscan = reader.Flag();
-    if (hasOverscan) isOverscanned = reader.Flag();
-    hasSignal = reader.Flag();
+    hasOverscan = reader.Flag();                     // overscan_info_present_flag
+    if (hasOverscan) isOverscanned = reader.Flag();  // overscan_appropriate_flag
+    hasSignal = reader.Flag();                       // video_signal_type_present_flag
     if (hasSignal) {
-        event.format = reader.Bits(3);
+        event.format = reader.Bits(3);  // video_format
         reader.DemandMost(event.format, 5, "the video format");
-        event.isFullRange = reader.Flag();
-        event.hasColors = reader.Flag();
+        event.isFullRange = reader.Flag();  // video_full_range_flag
+        event.hasColors = reader.Flag();    // colour_description_present_flag
         if (event.hasColors) {
-            event.primaries = reader.Bits(8);
-            event.transfer = reader.Bits(8);
-            event.matrix = reader.Bits(8);
+            event.primaries = reader.Bits(8);  // colour_primaries
+            event.transfer = reader.Bits(8);   // transfer_characteristics
+            event.matrix = reader.Bits(8);     // matrix_coefficients
             const auto isReserved = [](uint32_t code) { return code == 0 || code == 3; };
             reader.Demand(!isReserved(event.primaries) && (event.primaries <= 12 || event.primaries == 22),
                           "reserved primaries");
@@ -81,10 +84,10 @@ void SignalInformation::Read(UnitReader& reader) {
                           "a matrix that is reserved or needs full chroma");
         }
     }
-    hasChromaLocation = reader.Flag();
+    hasChromaLocation = reader.Flag();  // chroma_loc_info_present_flag
     if (hasChromaLocation) {
-        topChroma = reader.Unsigned();
-        bottomChroma = reader.Unsigned();
+        topChroma = reader.Unsigned();     // chroma_sample_loc_type_top_field
+        bottomChroma = reader.Unsigned();  // chroma_sample_loc_type_bottom_field
         reader.DemandMost(std::max(topChroma, bottomChroma), 5, "the chroma's location");
     }
 }

@@ -43,11 +43,14 @@ namespace {
 
 std::atomic<uint32_t> startedThreads = 0;
 
+/// Records which tests start no threads. The build with the thread sanitizer then leaves them out, and
+/// compiles no source file in which all tests are like that.
 class ThreadlessTests : public testing::EmptyTestEventListener {
     static uint32_t StartedOthers() { return startedThreads - mmd::platform::startedCallbackThreads; }
 
     void OnTestStart(const testing::TestInfo&) override {
         using Threads = std::filesystem::directory_iterator;
+        // Threads of earlier tests may still run.
         isAlone_ = std::distance(Threads("/proc/self/task"), Threads()) == 1;
         startedBefore_ = StartedOthers();
     }

@@ -58,6 +58,7 @@ private:
 class Desktop {
 public:
     Desktop(const sim::Chip& chip)
+        // The first setting makes the library use the following ones instead of the user's choices.
         : bed({.chip = chip,
                .settings = {{"QMXNextVideoSettings_NA", "1"},
                             {"MosquitoNoiseRemoval_ENABLE_DEF", "1"},
@@ -125,6 +126,7 @@ void WatchVideo(sim::Dx9Device& device, const sim::Clip& clip, const Guid& kind,
         for (const sim::SurfaceHandle surface : {window, text, shown})
             if (surface) device.DestroySurface(surface);
     });
+    // Without a surface the application gives up, which is only right while the host refuses callbacks.
     if (!window || !text || !shown) return ExpectSuccess(1);
     sim::VideoBlitter blitter(device, window, {.guid = &kind});
     HostCreateOverlayRequest overlay{
@@ -141,21 +143,23 @@ void WatchVideo(sim::Dx9Device& device, const sim::Clip& clip, const Guid& kind,
     });
 
     sim::ClipPlayer player(device, clip);
+    constexpr int64_t kDuration = 400'000;  // of a picture, in units of 100 ns: 25 pictures a second
     std::vector<HostVideoSample> samples;
-    for (int64_t time = 0; player.HasNext(); time += 400'000) {
+    for (int64_t time = 0; player.HasNext(); time += kDuration) {
         const sim::SurfaceHandle picture = player.NextTarget();
         const auto width = static_cast<int32_t>(player.Next().shownWidth),
                    height = static_cast<int32_t>(player.Next().shownHeight);
         ExpectSuccess(player.DecodeNext());
         if (!picture) continue;
         samples.assign(1, {.startTime = time,
-                           .endTime = time + 400'000,
+                           .endTime = time + kDuration,
                            .format = static_cast<uint32_t>(fields),
                            .resource = picture.resource,
                            .subresource = picture.subresource,
                            .source = {0, 0, width, height},
+                           // with bars above and below
                            .destination = {0, 15, kWidth, 285}});
-        if (time % 800'000 == 0) {  // every second picture has a subtitle
+        if (time % (2 * kDuration) == 0) {  // every second picture has a subtitle
             samples.push_back(samples.front());
             samples.back().format = static_cast<uint32_t>(HostSampleFormat::Overlay);
             samples.back().resource = text.resource;
@@ -163,6 +167,7 @@ void WatchVideo(sim::Dx9Device& device, const sim::Clip& clip, const Guid& kind,
             samples.back().source = {0, 0, 160, 16};
             samples.back().destination = {160, 250, 320, 266};
         }
+        // The background is black, as V, U, Y and alpha of 16 bits.
         ExpectSuccess(blitter.Blit(samples, {.targetTime = time,
                                              .target = {0, 0, kWidth, kHeight},
                                              .background = {0x8000, 0x8000, 0x1000, 0xFFFF}}));
@@ -174,7 +179,8 @@ void WatchVideo(sim::Dx9Device& device, const sim::Clip& clip, const Guid& kind,
 /// Shows ten-bit HDR pictures at twice their frame rate, beside a small copy of the same video.
 void WatchHdrVideo(sim::Dx11Device& device, const sim::Clip& clip) {
     using Table = sim::StreamComposer::Table;
-    constexpr uint32_t kWidth = 480, kHeight = 300, kTwice = 2, kStudioPq = 13;
+    constexpr uint32_t kWidth = 480, kHeight = 300, kTwice = 2;
+    constexpr uint32_t kStudioPq = 13;  // colour space of the video, as Direct3D 11 numbers them
     const sim::SurfaceHandle screen =
         device.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kArgb8888});
     if (!screen) return ExpectSuccess(1);
@@ -184,10 +190,12 @@ void WatchHdrVideo(sim::Dx11Device& device, const sim::Clip& clip) {
     sim::StreamComposer composer(device, {.inputWidth = first.shownWidth, .inputHeight = first.shownHeight},
                                  kTwice);
     const HostRect corner{300, 20, 460, 110};
+    // Stream 0 is the video, stream 1 its small copy.
     composer.Set(&Table::SetAutoProcessing, 0u, 1);
     composer.Set(&Table::SetColorSpace, 0u, kStudioPq);
     composer.Set(&Table::SetDestinationRect, 1u, 1, &corner);
     const Ticket* const output = composer.Output(screen);
+    // Each picture is shown in two frames. Only every fourth picture also has its small copy.
     for (uint32_t frame = 0; player.HasNext(); frame += 2) {
         const sim::SurfaceHandle target = player.NextTarget();
         ExpectSuccess(player.DecodeNext());
@@ -222,15 +230,16 @@ void Record(sim::Dx9Device& device) {
 
 /// Changes video settings, displays and the power source, as a user may do during playback.
 void ChangeSettings(Desktop& desktop, sim::Dx9Device& device, uint32_t round) {
-    constexpr uint32_t kVideoSettings = 2, kDisplays = 5;
+    constexpr uint32_t kVideoSettings = 2, kDisplays = 5;  // types of events
     // The system's setting for the quality of video playback, with two of its values.
     constexpr Guid kPlayback{0x34C7B99F, 0x9A6D, 0x4B3C, {0x8D, 0xC7, 0xB6, 0x69, 0x3B, 0x78, 0xCE, 0xF4}};
     constexpr Guid kLevels[] = {
         {0x16260968, 0xC914, 0x4AA1, {0x87, 0x36, 0xB7, 0xA6, 0xF3, 0xC5, 0xAE, 0x9B}},
         {0x5C67A112, 0xA4C9, 0x483F, {0xB4, 0xA7, 0x1D, 0x47, 0x3B, 0xEC, 0xAF, 0xDC}}};
+    // Features in the control panel.
     constexpr const char* kRows[] = {"DeNoise", "EdgeEnhancement", "DynamicContrast", "MosquitoNoise"};
     desktop.bed.driver.Choose(kRows[round % std::size(kRows)], {.isOn = round % 3 == 0});
-    std::array<std::byte, 1024> data{};
+    std::array<std::byte, 1024> data{};  // of an event, longer than any record
     desktop.bed.Entries().PostEvent(device.Library(), kVideoSettings, data.data());
     data[4] = std::byte(round % 3);  // number of displays
     desktop.bed.Entries().PostEvent(device.Library(), kDisplays, data.data());
@@ -239,6 +248,7 @@ void ChangeSettings(Desktop& desktop, sim::Dx9Device& device, uint32_t round) {
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
 }
 
+/// An H.264 video, a ten-bit HEVC video in HDR, and an interlaced MPEG-2 video.
 struct Videos {
     sim::Clip film = sim::OpenClip("h264_main.h264"), bright = sim::OpenClip("hevc_main10.hevc"),
               old = sim::OpenClip("mpeg2_main.m2v");
@@ -252,6 +262,7 @@ public:
 
     void Work() {
         uint32_t round = 0, visit = 0;
+        // Each of these runs on a thread of its own until the desktop's time is over.
         desktop_.Start([&] {
             WatchVideo(player_, films_.film, processor::kProgressive, HostSampleFormat::Progressive);
             WatchVideo(player_, films_.old, processor::kWithNeighbours, HostSampleFormat::EvenFieldFirst);
@@ -260,6 +271,7 @@ public:
         desktop_.Start([&] { Record(encoder_); });
         desktop_.Start([&] { ChangeSettings(desktop_, panel_, round++); });
         desktop_.Start([&] {
+            // Short-lived applications of both hosts take turns.
             if (visit++ % 2 == 0) {
                 sim::Dx9Device& device = desktop_.OpenDx9();
                 const AtEnd close([&] { desktop_.Close(device); });

@@ -39,7 +39,8 @@ int Rain(float x, float y, float time) {
 }
 int Still(float x, float y, float) { return int(60 + 90 * FilmNoise(x / 40, y / 30)); }
 
-/// The last frame of a video with this much noise, as a player shows it.
+/// The last frame of a video as a player shows it. `noise` is the standard deviation of the grain that is
+/// added to its luma, in 8-bit steps; 0: none.
 template <typename Device>
 std::vector<std::byte> Play(sim::Testbed& bed, Device& device, Scene scene, float noise) {
     const VideoWindow window(device, {.width = kWidth, .height = kHeight, .format = sim::kArgb8888});
@@ -55,6 +56,7 @@ std::vector<std::byte> Play(sim::Testbed& bed, Device& device, Scene scene, floa
             std::ranges::fill(view.Row(1, y / 2), std::byte{128});
         }
         EXPECT_EQ(window.Show(picture), 0u);
+        // The library decides on another thread which features run. The next picture must have them.
         PoolOf(*device.Library())->Flush(WorkerKind::CapabilityRequests, device.Library());
     }
     EXPECT_TRUE(bed.gpu.TakeFaults().empty());
@@ -67,6 +69,7 @@ std::vector<std::byte> Play(sim::Testbed& bed, Device& device, Scene scene, floa
 /// `mode`: setting of the noise reduction: "0" is off, "1" and "2" are its two kinds.
 std::vector<std::byte> Play(const sim::Chip& chip, bool isDx11, const char* mode, Scene scene,
                             float noise = 0) {
+    // These settings let noise reduction run whatever the user has chosen and the GPU's power allows.
     sim::Testbed bed({.chip = chip,
                       .settings = {{"QMXNextVideoSettings_NA", "1"},
                                    {"OverridePowerAllFeatures_DEF", "1"},
@@ -84,7 +87,8 @@ double Psnr(const std::vector<std::byte>& one, const std::vector<std::byte>& oth
 
 TEST(NoiseReduction, ChangesNoisyVideoButNotCleanVideo) {
     constexpr float kNoise = 5;  // standard deviation, in 8-bit steps
-    // Above 50 dB, no difference can be seen.
+    // Noise of this strength has a PSNR of about 34 dB. A part of it is removed, which changes the picture
+    // visibly: less than 45 dB. Above 50 dB, no difference can be seen.
     for (const sim::Chip& chip : FamiliesForFilms()) {
         SCOPED_TRACE(chip.family);
         EXPECT_LT(Psnr(Play(chip, false, "1", Still, kNoise), Play(chip, false, "0", Still, kNoise)), 45);

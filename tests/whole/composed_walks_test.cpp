@@ -43,6 +43,7 @@ struct VideoKind {
     uint32_t firstField = 0;  ///< 1: even lines, 2: odd lines, 0: progressive
     uint32_t firstPhase = 0;  ///< the application's number for the first of the interpolated frames; 0: none
 
+    // The time of an output frame in fields, and the picture that is due in it.
     double TimeOf(int frame) const { return 2.0 * frame * pictures / frames; }
     int PictureAt(int frame) const { return frame * pictures / frames; }
 };
@@ -70,11 +71,13 @@ private:
     static constexpr int kLatest = 100, kEdge = 4;
 
     double ErrorAt(double time) const {
+        // The pattern's luma at each time, converted from studio range to RGB, is calculated only once.
         static std::map<double, std::vector<double>> known;
         std::vector<double>& wanted = known[time];
         const bool isNew = wanted.empty();
         double sum = 0;
         size_t count = 0;
+        // Filters mix colours at the window's edges, and the graphics layer covers the left columns.
         for (int y = kEdge; y < kHeight - kEdge; ++y)
             for (int x = kText.right + kEdge; x < kWidth - kEdge; ++x, ++count) {
                 if (isNew) wanted.push_back((LumaAt(time, x, y) - 16) * 255 / 219);
@@ -86,7 +89,8 @@ private:
     std::vector<int> green_;
 };
 
-/// Shows the video below a graphics layer.
+/// Shows the video below a graphics layer. `clock` is the time of the first picture, and `picture` the
+/// duration of each, both in units of 100 ns.
 class Player {
 public:
     Player(const sim::Chip& chip, const VideoKind& film, int64_t clock, double picture, bool isInTiles,
@@ -102,16 +106,20 @@ public:
         EXPECT_TRUE(app_.Open());
     }
 
+    /// Advances the clock by whole milliseconds, and carries the rest over to the next call.
     void Wait(double ms) {
         owed_ += ms;
         time_.Advance(platform::ms(int(owed_)));
         owed_ -= int(owed_);
     }
+    /// Composes an output frame, and returns what the window shows.
     ShownFrame Show(int frame) {
         const int picture = film_.PictureAt(frame);
+        // The field of the picture, or the phase of an interpolated frame.
         const uint32_t part = uint32_t(frame % film_.frames);
         const sim::SurfaceHandle surface = surfaces_[size_t(picture) % surfaces_.size()];
         Paint(surface, picture);
+        // Mark the surface as the decoder would, once for each picture.
         if (isDecoded_ && std::exchange(last_, picture) != picture) {
             VideoSurface& decoded =
                 *Dx9VideoSurface::FindForGpu(*dx9_.Library(), surface.resource, surface.subresource);
@@ -121,6 +129,7 @@ public:
         const auto timeOf = [&](int which) { return uint64_t(clock_ + std::llround(which * picture_)); };
         CompositionStreams streams;
         streams.count = 2;
+        // The video is the lowest layer. Interlaced videos alternate between both fields.
         streams.views[0][0] = {
             .field = film_.firstField != 0 ? (film_.firstField - 1 + part) % 2 + 1 : 0,
             .flags = CompositionStream::kHasTimes,
@@ -133,6 +142,7 @@ public:
         streams.views[0][1] = {
             .kind = CompositionStream::kPlane, .surface = 1, .source = kText, .destination = kText};
         EXPECT_TRUE(app_.Show(screen_, kWhole, streams, {surface, text_}));
+        // The library decides on another thread which features run.
         dx9_.Library()->Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, dx9_.Library());
         std::vector<int> green;
         for (uint32_t y = 0; y < kHeight; ++y)
@@ -142,6 +152,7 @@ public:
     }
 
 private:
+    /// Draws the pattern. The lines of the second field are one field later.
     void Paint(sim::SurfaceHandle surface, int picture) {
         const auto view = dx9_.View(surface);
         for (int y = 0; y < kHeight; ++y) {
@@ -182,18 +193,21 @@ public:
           // Players count time from the beginning of the video, from the start of the computer, or from the
           // year 1601.
           player_(chip, film_, std::array<int64_t, 3>{0, 86'400'000'000, 134'000'000'000'000'000}[Pick(3)],
-                  picture_, seed / 4 % 2 != 0),
+                  picture_, /*isInTiles=*/seed / 4 % 2 != 0),
           unpunctual_(Pick(2) == 0 ? 0 : 0.9) {}
 
     void Run() {
-        constexpr double kSlow = 600;  // milliseconds after which a player counts as paused
-        constexpr int kRounds = 7, kLast = 45;
+        constexpr double kSlow = 600;           // milliseconds after which a player counts as paused
+        constexpr int kRounds = 7, kLast = 45;  // the video's last frame
+        // Begin with steady playback, so that delayed features are at work.
         for (int i = 0; i < 12; ++i) ShowAndCheck(frame_++, false), Tick();
         for (int round = 0; round < kRounds; ++round) {
             enum : size_t { Play, Pause, Race, Jump, StepBack, Step, kWays };
             constexpr std::array kSteps{1, 0, 3, 0, -1, 1};  // frames, for each way
+            // Each round goes on in another way: it shows the next frames, the same one, every third one, or
+            // one after a seek; or slowly, as if the player was paused, the frames before, or the next ones.
             const size_t way = Pick(kWays), steps = way == Jump ? 1 : 1 + Pick(8);
-            const bool isSlow = way >= StepBack;
+            const bool isSlow = way >= StepBack;  // each frame stays so long that it must be exact
             if (way == Jump) frame_ = int(Pick(kLast));
             if (isSlow) player_.Wait(kSlow);
             for (size_t i = 0; i < steps; ++i) {
@@ -207,15 +221,19 @@ public:
 
 private:
     size_t Pick(size_t count) { return random_() % count; }
+    /// Waits until the next frame is due. An unpunctual player is late by a random time, for which it makes
+    /// up in the next frame.
     void Tick() {
         const double period = picture_ / 10'000 * film_.pictures / film_.frames,
                      late = unpunctual_ * period * double(Pick(101)) / 100;
         player_.Wait(period + late - std::exchange(late_, late));
     }
+    /// `isExact`: the frame must show the requested picture or field; else features may show it later.
     void ShowAndCheck(int frame, bool isExact) {
         const int picture = film_.PictureAt(frame);
         if (picture != picturesDue_[0]) picturesDue_ = {picture, picturesDue_[0]};
         const double asked = film_.TimeOf(frame);
+        // Interpolated frames lie between two pictures, in fifths of a field.
         const auto [shown, error] = player_.Show(frame).Find(film_.firstPhase != 0 ? 0.2 : 1);
         SCOPED_TRACE(testing::Message() << shown << " for " << asked << ", which came after " << asked_);
         EXPECT_LT(error, 2) << "the frame shows no picture of the video";
@@ -269,10 +287,11 @@ TEST(ComposedPlayback, ShowsTheRequestedPictureAfterSeeksPausesAndSteps) {
 /// Rate conversion shows a new position in each frame, however the pictures' times are rounded.
 TEST(ComposedPlayback, MovesInEachFrameWhenTheFrameRateIsConverted) {
     constexpr int kFirst = 16, kFrames = 48;  // frame rate conversion needs some frames before it starts
+    // The two kinds whose frame rate is converted, with 29.97 and 23.976 pictures a second.
     for (const VideoKind* const film : {&kVideoKinds[3], &kVideoKinds[4]})
         for (const double picture : {333'666.667, 417'083.333})
             for (const int64_t clock : {0L, 86'400'000'000, 134'000'000'000'000'000}) {
-                Player player(sim::kChip130, *film, clock, picture, false, true);
+                Player player(sim::kChip130, *film, clock, picture, /*isInTiles=*/false, /*isDecoded=*/true);
                 double last = -1;
                 int moved = 0;
                 for (int frame = 0; frame < kFrames; ++frame) {

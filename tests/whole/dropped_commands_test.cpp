@@ -33,6 +33,7 @@ public:
     /// Shows the next frame of both videos, and returns what is seen of them.
     std::array<Pixels, 2> Show(int frame) {
         const auto at = [&](int i) { return pictures_[static_cast<size_t>(i) % pictures_.size()]; };
+        // The pictures change their colour, and a bar moves over them. Four surfaces take turns.
         sim::Fill(dx9_.View(at(frame)), {0, 0, kWidth, kHeight}, 0x506070 + 0x030201 * uint32_t(frame));
         sim::Fill(dx9_.View(at(frame)), {frame, 8, frame + 16, 40}, 0xC08080);
         std::array<Pixels, 2> seen;
@@ -40,21 +41,24 @@ public:
             const bool hasFields = i == 1;
             const auto format = hasFields ? HostSampleFormat::EvenFieldFirst : HostSampleFormat::Progressive;
             std::vector<HostVideoSample> samples;
+            // The deinterlacer also gets the two previous pictures.
             for (int past = hasFields ? 2 : 0; past >= 0; --past) {
                 const sim::SurfaceHandle picture = at(std::max(frame - past, 0));
-                samples.push_back({.startTime = 400 * (frame - past),
+                samples.push_back({.startTime = 400 * (frame - past),  // each lasts for 400 units of 100 ns
                                    .endTime = 400 * (frame - past + 1),
                                    .format = static_cast<uint32_t>(format),
                                    .resource = picture.resource,
                                    .source = {0, 0, kWidth, kHeight},
                                    .destination = {0, 0, 2 * kWidth, 2 * kHeight}});
             }
+            // the subtitle
             samples.push_back({.startTime = 400 * frame,
                                .endTime = 400 * (frame + 1),
                                .format = static_cast<uint32_t>(HostSampleFormat::Overlay),
                                .resource = text_.resource,
                                .source = {0, 0, kWidth, 16},
                                .destination = {20, 60, 20 + kWidth, 76}});
+            // The background is black, as V, U, Y and alpha.
             blitters_[i].Blit(samples, {.targetTime = 400 * frame,
                                         .target = {0, 0, 2 * kWidth, 2 * kHeight},
                                         .background = {0x8000, 0x8000, 0x1000, 0xFFFF}});
@@ -90,9 +94,11 @@ bool IsLike(const Pixels& seen, const Pixels& wanted) {
 TEST(DroppedGpuCommands, SpoilNoPictureAfterTheNextOne) {
     const char* const runs = std::getenv("MMD_DROPPING_RUNS");
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
+        // First without dropped commands: the expected frames.
         std::vector<std::array<Pixels, 2>> wanted;
         Player undisturbed(chip);
         for (int frame = 0; frame < kFrames; ++frame) wanted.push_back(undisturbed.Show(frame));
+        // MMD_DROPPING_RUNS sets how many runs drop commands at random.
         for (int seed = 0; seed < (runs ? std::atoi(runs) : 2); ++seed) {
             std::mt19937 random(seed);
             Player player(chip);
@@ -107,9 +113,11 @@ TEST(DroppedGpuCommands, SpoilNoPictureAfterTheNextOne) {
                     lost = frame;
                 }
                 const std::array<Pixels, 2> seen = player.Show(frame);
-                player.bed.faults = {};
+                player.bed.faults = {};  // later frames lose nothing
+
                 if (frame <= lost + 1) continue;
                 const auto& [whole, fields] = wanted[size_t(frame)];
+                // The progressive video is right again, and the interlaced one at the latest a frame later.
                 ASSERT_TRUE(seen[0] == whole);
                 ASSERT_TRUE(frame == lost + 2 ? IsLike(seen[1], fields) : seen[1] == fields);
             }

@@ -77,6 +77,8 @@ public:
         for (int picture = first; picture <= last; ++picture) {
             auto found = std::ranges::find(held_, picture, &Held::picture);
             if (found == held_.end()) {
+                // A new picture needs a surface: that of a picture which isn't asked for, if the ring is
+                // full.
                 const auto isFree = [&](const Held& held) {
                     return held.picture < first || held.picture > last;
                 };
@@ -159,6 +161,7 @@ public:
         if (!habits.hasNext) caps_ = {.futureSamples = 0, .pastSamples = film.HasFields() ? 2u : 0u};
         blitter_.emplace(dx9_, screen_, request);
     }
+
     /// Shows a frame `late` frames after its time, or before it if `late` is negative.
     Picture Show(int frame, double late) {
         const int picture = film_.PictureAt(frame);
@@ -178,7 +181,9 @@ public:
         }
         const int64_t now =
             habits_.clock + int64_t((frame + late) * kPicture * film_.pictures / film_.frames);
+        // `caps_` says how many previous and next pictures the library wants besides the one that is due.
         EXPECT_EQ(blitter_->Blit(samples, {.targetTime = now, .target = kWhole}), 0u);
+        // The library decides on another thread which features run.
         AdapterCore& adapter = dx9_.Library()->Adapter();
         adapter.Pool()->Flush(WorkerKind::CapabilityRequests, dx9_.Library());
         return Read(dx9_, screen_);
@@ -186,7 +191,7 @@ public:
     void Seek() { shelf_.Forget(); }
 
 private:
-    static constexpr int64_t kPicture = 333'667;
+    static constexpr int64_t kPicture = 333'667;  ///< duration in units of 100 ns: 29.97 pictures a second
 
     const VideoKind& film_;
     const Habits habits_;
@@ -222,6 +227,7 @@ public:
         screen_ = device_.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kArgb8888});
         output_ = composer_.Output(screen_);
     }
+    /// Shows a frame. Applications of Direct3D 11 pass no time, so it can't be late.
     Picture Show(int frame, double) {
         const int picture = film_.PictureAt(frame);
         const int first = std::max(picture - int(asked_.pastFrames), 0),
@@ -229,6 +235,7 @@ public:
         std::vector<const Ticket*> views;
         for (const sim::SurfaceHandle surface : shelf_.Take(first, last)) views.push_back(ViewOf(surface));
         const auto past = uint32_t(picture - first);
+        // The stream lists the pictures before the one that is due, then this one, then the next ones.
         const DxxProcessorStream stream{.isEnabled = 1,
                                         .outputIndex = uint32_t(frame % film_.frames),
                                         .pastFrames = past,
@@ -236,6 +243,7 @@ public:
                                         .past = views.data(),
                                         .input = views[past],
                                         .future = views.data() + past + 1};
+        // Some players begin to count frames before the video begins.
         EXPECT_EQ(composer_.Blit(output_, std::span(&stream, 1),
                                  uint32_t(habits_.clock != 0 ? 5000 + frame : frame)),
                   0u);
@@ -245,6 +253,7 @@ public:
     void Seek() { shelf_.Forget(); }
 
 private:
+    /// As Direct3D 11 numbers them: 0 progressive, 1 even field first, 2 odd field first.
     static uint32_t FormatOf(const VideoKind& film) {
         return film.fields == HostSampleFormat::EvenFieldFirst  ? 1
                : film.fields == HostSampleFormat::OddFieldFirst ? 2
@@ -316,8 +325,9 @@ const std::array<FeatureSet, 3> kFeatureSets{{{"nothing",
 /// Plays, pauses, steps and seeks at random, and compares each frame with that of a player that just plays.
 template <typename Player>
 void PlayAtRandom(const sim::Chip& chip, const VideoKind& film, Settings settings, uint32_t seed) {
-    constexpr int kFirst = 8, kFrames = 20,
-                  kRounds = 6;  // first frame of the random player, frames of the video
+    constexpr int kFirst = 8;    // first frame of the random player, so that there are previous pictures
+    constexpr int kFrames = 20;  // of the video
+    constexpr int kRounds = 6;
     if (film.conversion != 0)
         for (const char* const name : {"FrameRateConv_ENABLE_DEF", "QMXNextVideoSettings_NA"})
             settings.emplace_back(name, "1");
@@ -330,14 +340,18 @@ void PlayAtRandom(const sim::Chip& chip, const VideoKind& film, Settings setting
                         .clock = kClocks[static_cast<size_t>(pick(3))],
                         .hasNext = film.conversion != 0 || pick(2) == 0,
                         .isInTiles = true};
+    // The expected frames are those of a player that plays steadily, with a new surface for each picture.
     std::vector<Picture> wanted;
     Player steady(chip, film, settings, {.takesTurns = false, .hasNext = habits.hasNext});
     for (int frame = 0; frame < kFrames; ++frame) wanted.push_back(steady.Show(frame, 0));
 
+    // The random player begins in the middle of the video.
     Player player(chip, film, settings, habits);
     int frame = kFirst;
     // Dynamic contrast depends on the previous pictures, of which a new player has none yet.
     for (int i = 0; i < 3; ++i) player.Show(frame++, 0);
+    // Shows `frame`, in time, slightly early or 0.4 frames late, and compares it. `how` says how the player
+    // got there.
     const auto look = [&](const char* how) {
         constexpr std::array kLate{0.0, -0.04, 0.4};  // in frames
         const Picture shown = player.Show(frame, kLate[static_cast<size_t>(pick(3))]);
@@ -355,7 +369,7 @@ void PlayAtRandom(const sim::Chip& chip, const VideoKind& film, Settings setting
             continue;
         }
         for (int i = 0; i < count; ++i) {
-            constexpr std::array kSteps{0, 1, 0, -1, 3};
+            constexpr std::array kSteps{0, 1, 0, -1, 3};  // frames, for each way
             const int next = frame + kSteps[static_cast<size_t>(way)];
             if (next < kFirst || next >= kFrames) break;
             frame = next;

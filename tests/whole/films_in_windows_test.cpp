@@ -48,6 +48,7 @@ constexpr Look kPackedLooks[] = {
     {"NV12 on a YUY2 window", sim::kNv12, sim::kYuy2, {96, 64}, {61, 95}},
     {"YUY2 on a YUY2 window", sim::kYuy2, sim::kYuy2, {48, 64}, {61, 95}},
 };
+/// Colour spaces of Direct3D 11: 13 is BT.2020 with PQ in studio range, 12 RGB with PQ, 0 usual RGB.
 constexpr std::array<uint32_t, 2> kPqToPq{13, 12}, kPqToRgb{13, 0};
 constexpr Look kHdrLooks[] = {
     {"HDR, enlarged", sim::kP010, sim::kRgb2101010, {96, 64}, {144, 96}, kPqToPq},
@@ -68,11 +69,13 @@ bool HasPlanes(uint32_t format) { return format == sim::kNv12 || format == sim::
 template <typename Device>
 sim::SurfaceHandle Paint(Device& device, const Look& look) {
     const auto [width, height] = look.size;
+    // The size on the screen before the video is rotated.
     const std::array upright{look.shown[look.quarters % 2], look.shown[1 - look.quarters % 2]};
     const sim::SurfaceHandle picture =
         device.CreateSurface({.width = uint32_t(width), .height = uint32_t(height), .format = look.film});
     const auto view = device.View(picture);
     const float wave = 45.0f / float(upright[0]);  // one pixel of the video for each pixel of the window
+    // The value at a pixel of the video. The waves have the same length on the screen, however it's scaled.
     const auto at = [&](float x, float y, float phase) {
         const float across = x * float(upright[0]) / float(width),
                     down = y * float(upright[1]) / float(height);
@@ -114,6 +117,8 @@ public:
                                              .height = uint32_t(look.size[1]),
                                              .format = look.film},
                                    .targetFormat = look.window});
+        // The format says that the video is progressive, in studio range (2 from bit 12 on) and BT.709 (1
+        // from bit 15 on).
         const HostVideoSample sample{
             .endTime = 400,
             .format = static_cast<uint32_t>(HostSampleFormat::Progressive) | 2 << 12 | 1 << 15,
@@ -141,6 +146,7 @@ public:
         using Table = DxxFunctionTable;
         constexpr uint32_t kRgb = 0, kBt709 = 8;
         const HostRect source{0, 0, look.size[0], look.size[1]};
+        // One processor shows all videos, until `End`. The content that it's created for is only a hint.
         if (!composer_)
             composer_.emplace(device_, mmd::DxxProcessorContent{.inputWidth = 1920, .inputHeight = 1080});
         composer_->Set(&Table::SetOutputColorSpace, look.spaces              ? (*look.spaces)[1]
@@ -213,6 +219,7 @@ void ExpectSamePixelsAtEdges(const sim::Chip& chip, std::span<const Look> looks,
                                                       .height = uint32_t(height + 2 * kMargin),
                                                       .format = look.window},
                                                      {kMargin, kMargin, kMargin + width, kMargin + height});
+        // Move the video over the left and upper edge, then over the right and lower edge.
         // Two of these pixels share a chroma sample, so the video moves by two pixels.
         const int step = look.window == sim::kNv12 || look.window == sim::kYuy2 ? 2 : 1;
         for (int i = 0; i < places; ++i) {
@@ -248,12 +255,14 @@ void ExpectMemoryReleased(const sim::Chip& chip) {
     sim::Testbed bed(
         {.chip = chip, .settings = {{"QMXNextVideoSettings_NA", "1"}, {"CameraShake_ENABLE_DEF", "1"}}});
     Player player(bed);
+    /// The bytes of GPU memory that are allocated.
     const auto held = [&] {
         uint64_t bytes = 0;
         for (const sim::Memory::Pin& block : bed.gpu.GetMemory().All()) bytes += block->bytes.size();
         return bytes;
     };
     std::mt19937 random(chip.family);
+    /// A random even number.
     const auto pick = [&](int least, int most) {
         return (least + static_cast<int>(random() % static_cast<uint32_t>(most - least))) / 2 * 2;
     };
@@ -269,6 +278,7 @@ void ExpectMemoryReleased(const sim::Chip& chip) {
         player.End();
         player.Device().DestroySurface(window);
         player.Device().DestroySurface(picture);
+        // The first player leaves what the device keeps for all later ones.
         if (i == 0) afterOne = held();
     }
     constexpr uint64_t kTables = 1 << 20;  // filter tables, which the device keeps

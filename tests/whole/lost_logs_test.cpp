@@ -29,6 +29,7 @@ namespace {
 namespace fs = std::filesystem;
 
 using Settings = std::vector<std::pair<std::string, std::string>>;
+/// Switches on every log and dump of the library.
 const Settings kAllLogs{{"GetVS", "0x5A3C9601"},
                         {"WimDebugLogLevels", "FFFFFFFFFFFF"},
                         {"Wimfirmwarelog", "3"},
@@ -54,6 +55,7 @@ std::vector<std::byte> UseAll(const sim::Chip& chip, const std::string& folder) 
         description.settings.emplace_back("QorFWStatsDumpPath", folder);
         description.machine.temporaryDirectory = folder;
     }
+    // Play four pictures, and collect what the window shows.
     sim::Testbed bed(std::move(description));
     sim::Dx9Device& device = bed.OpenDx9();
     std::vector<std::byte> all;
@@ -74,6 +76,7 @@ std::vector<std::byte> UseAll(const sim::Chip& chip, const std::string& folder) 
         const std::span<const std::byte> shown = device.View(window).bytes;
         all.insert(all.end(), shown.begin(), shown.end());
     }
+    // Then encode a picture with the first encoder, and with each newer one that this GPU has.
     const sim::SurfaceHandle picture = device.CreateSurface({.width = 320, .height = 240});
     sim::DrawFrame(device.View(picture), encode_test::DrawPicture(5));
     const auto keep = [&](const auto& output) {
@@ -100,6 +103,7 @@ std::vector<std::byte> UseAll(const sim::Chip& chip, const std::string& folder) 
 /// Limits the size of files to `room` bytes until the end of the scope.
 class FullDisk {
 public:
+    // Without the handler, the first write beyond the limit would end the process.
     explicit FullDisk(rlim_t room) : handler_(std::signal(SIGXFSZ, SIG_IGN)) {
         getrlimit(RLIMIT_FSIZE, &before_);
         const rlimit small{.rlim_cur = room, .rlim_max = before_.rlim_max};
@@ -124,6 +128,7 @@ TEST(UnwritableLogs, DoNotChangePicturesOrEncodedStreams) {
     const std::string missing = folder / "missing", unwritable = "/proc/self/";
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         SCOPED_TRACE(chip.family);
+        // The expected output is that without logs.
         const std::vector<std::byte> wanted = UseAll(chip, "");
         EXPECT_TRUE(UseAll(chip, folder) == wanted) << "the logs can be written";
         EXPECT_FALSE(fs::is_empty(folder));

@@ -56,6 +56,7 @@ std::vector<std::byte> Record(Device& device) {
     return coded.empty() ? std::vector<std::byte>() : std::vector(coded[0].data.begin(), coded[0].data.end());
 }
 
+/// Fills a buffer on the GPU. The output only says whether that succeeded.
 template <typename Device>
 std::vector<std::byte> Compute(Device& device) {
     return std::vector<std::byte>(ComputeBuffer(device).Fill() ? 1 : 0);
@@ -64,11 +65,12 @@ std::vector<std::byte> Compute(Device& device) {
 constexpr uint32_t kSize = 64;
 constexpr HostRect kAll{0, 0, kSize, kSize};
 
+/// Composes the layer `text` above `film` into `window`. Returns whether all calls succeeded.
 bool ShowBoth(sim::Dx9Device& device, sim::SurfaceHandle window, sim::SurfaceHandle film,
               sim::SurfaceHandle text) {
     CompositionStreams streams{.count = 2};
     for (CompositionStream& stream : std::span(streams.views[0]).first(2)) {
-        stream.surface = 1;
+        stream.surface = 1;  // it's in the list that `Show` passes
         stream.source = stream.destination = {0, 0, kSize, kSize};
     }
     streams.views[0][1].kind = CompositionStream::kPlane;
@@ -91,8 +93,8 @@ std::vector<std::byte> Compose(Device& device) {
     const sim::SurfaceHandle film = make(sim::kNv12), text = make(sim::kArgb8888),
                              window = make(sim::kArgb8888);
     if (!film || !text || !window) return {};
-    sim::Fill(device.View(film), kAll, 0x515AF0);
-    sim::Fill(device.View(text), kAll, 0x40'0000FF);
+    sim::Fill(device.View(film), kAll, 0x515AF0);     // Y, U and V of red
+    sim::Fill(device.View(text), kAll, 0x40'0000FF);  // a quarter of blue: alpha, red, green, blue
     const bool isDone = ShowBoth(device, window, film, text);
     return isDone ? BytesOf(device.View(window), kSize) : std::vector<std::byte>();
 }
@@ -123,7 +125,8 @@ std::vector<std::byte> Do(Work<Device> work, Device& device) {
     }
 }
 
-/// Tests all requests if MMD_EVERY_REQUEST is set, else four or fewer.
+/// The distance between the requests that are tested: all of them if MMD_EVERY_REQUEST is set, else at most
+/// four.
 size_t StepFor(size_t requests) { return std::getenv("MMD_EVERY_REQUEST") ? 1 : 1 + requests / 4; }
 
 sim::Dx9Device& Open(sim::Testbed& bed, sim::Dx9Device*) { return bed.OpenDx9(); }
@@ -136,6 +139,7 @@ void BeginWithoutMemory(const sim::HostDescription& computer, const char* name, 
     SCOPED_TRACE(testing::Message() << name << (std::is_same_v<Device, sim::Dx9Device> ? " on 9" : " on 11"));
     const auto open = [](sim::Testbed& bed) -> Device& { return Open(bed, static_cast<Device*>(nullptr)); };
     const platform::ManualClock clock;  // with real time, a busy computer would look like a paused video
+    // First with memory: the expected output, and how many requests the work makes.
     std::vector<std::byte> wanted;
     size_t requests = 0;
     {
@@ -147,6 +151,7 @@ void BeginWithoutMemory(const sim::HostDescription& computer, const char* name, 
     }
     constexpr uint32_t kLastThatDoesAll = 142;  // newer GPU families lack an encoder, for example
     ASSERT_TRUE(!wanted.empty() || computer.chip.family > kLastThatDoesAll);
+    // Then on a new computer each time, without memory from the nth request on.
     for (size_t n = 1; n <= requests; n += StepFor(requests)) {
         SCOPED_TRACE(testing::Message()
                      << computer.chip.family << ", from request " << n << " of " << requests);

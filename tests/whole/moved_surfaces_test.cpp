@@ -50,6 +50,8 @@ TEST(MovedSurfaces, ReceiveVideoAtTheirNewAddress) {
     const VideoWindow window(computer.device);
     EXPECT_EQ(window.Show(picture), 0u);
     const uint64_t shown = NumberOf(computer.device.View(window.Surface()));
+    // The GPU still has to write to the old memory when the window moves. The next frame must reach the new
+    // memory, which was empty.
     computer.bed.gpu.Hold();
     EXPECT_EQ(window.Show(picture), 0u);
     computer.Discard(window.Surface());
@@ -69,6 +71,7 @@ TEST(MovedSurfaces, AreComposedFromAndToTheirNewAddress) {
     for (const bool isMoved : {false, true}) {
         constexpr CompositionRect kAll{0, 0, kWidth, kHeight};
         CompositionStreams streams{.count = 1};
+        // A surface of 1 means that it's in the list that `Run` gets.
         streams.views[0][0] = {.surface = 1, .source = kAll, .destination = kAll};
         EXPECT_TRUE(app.Run(CompositionFunction::SetOutput, CompositionOutput{.target = kAll, .surface = 1},
                             {window}));
@@ -76,7 +79,7 @@ TEST(MovedSurfaces, AreComposedFromAndToTheirNewAddress) {
         if (isMoved) {
             computer.Discard(window);
             computer.Discard(film);
-            computer.Paint(film, 235);
+            computer.Paint(film, 235);  // white in studio range
         }
         EXPECT_TRUE(app.Run(CompositionFunction::Blt, CompositionRequest{}));
     }
@@ -87,7 +90,7 @@ TEST(MovedSurfaces, AreComposedFromAndToTheirNewAddress) {
 TEST(MovedSurfaces, AreEncodedFromTheirNewAddress) {
     Computer computer;
     const sim::SurfaceHandle picture = computer.MakePicture(40);
-    const auto& codec = encode_test::kCodecs[1];
+    const auto& codec = encode_test::kCodecs[1];  // H.264
     sim::PropertyEncoder encoder(computer.device, codec.interface);
     EXPECT_EQ(encoder.Set(codec.width, kWidth), 0u);
     EXPECT_EQ(encoder.Set(codec.height, kHeight), 0u);
@@ -104,7 +107,7 @@ TEST(MovedSurfaces, AreEncodedFromTheirNewAddress) {
     encoder.Collect(stream);
     const std::vector<sim::Frame> frames = codec.decode(stream);
     ASSERT_EQ(frames.size(), 2u);
-    EXPECT_EQ(frames[0].planes[0][0], 40);
+    EXPECT_EQ(frames[0].planes[0][0], 40);  // the luma of each picture
     EXPECT_EQ(frames[1].planes[0][0], 90);
 }
 
@@ -120,6 +123,7 @@ TEST(MovedSurfaces, AreFilledByComputeKernelsAtTheirNewAddress) {
                 .context = context, .properties = ComputeCreateQueue::kImmediate, .status = &status})
             .queue;
     void* const luma = application.ShareLuma(context, picture);
+    // Fills the luma plane with a value from 0 to 1.
     const auto fill = [&](float grey) {
         constexpr std::array<uint64_t, 3> kStart{}, kAll{kWidth, kHeight, 1};
         const std::array color{grey, grey, grey, grey};

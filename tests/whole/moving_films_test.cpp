@@ -64,6 +64,7 @@ public:
         CompositionStreams streams;
         streams.count = uint32_t(films.size());
         for (size_t i = 0; i < films.size(); ++i)
+            // The lowest video is the main one. All have the colours of BT.601 (matrix 1).
             streams.views[0][i] = {
                 .kind = i == 0 ? CompositionStream::kMainVideo : CompositionStream::kSecondVideo,
                 .flags = CompositionStream::kHasColors,
@@ -119,6 +120,7 @@ private:
 
 class RandomVideos {
 public:
+    /// A random number from 0 to `count` - 1.
     int Below(int count) { return int(random_() % uint32_t(count)); }
     RandomVideo Make(uint32_t width, uint32_t height) {
         RandomVideo film{
@@ -128,6 +130,7 @@ public:
     }
     /// Gives the next picture clearly different colours.
     void ChangeColors(RandomVideo& film) {
+        // The value in the centre, and up to a tenth more or less from edge to edge.
         for (auto& color : film.colors) color = {0.15 + 0.1 * Below(8), 0.01 * Below(10), 0.01 * Below(10)};
     }
 
@@ -140,7 +143,9 @@ private:
 /// Expects that each pixel shows the uppermost video there, or black.
 template <typename Player>
 void ExpectAllInPlace(const Player& player, Films films) {
-    constexpr int kRounded = 4, kBlack = 0;  // difference that rounding explains, in 8-bit steps
+    constexpr int kRounded = 4;  // difference that rounding explains, in 8-bit steps
+    constexpr int kBlack = 0;
+    // Every third pixel of a row is enough: the first one changes from row to row.
     for (int y = 0; y < kHeight; ++y)
         for (int x = y % 3; x < kWidth; x += 3) {
             std::array<int, 3> wanted{kBlack, kBlack, kBlack};
@@ -178,6 +183,7 @@ void Rearrange(const sim::Chip& chip) {
         const size_t next = size_t(time) % kMostFilms;
         chance.ChangeColors(films[next]);
         player.pictures.Paint(next, films[next]);
+        // Each video gets its first place, and later a new one in a third of the frames.
         for (RandomVideo& film : films) {
             if (time != 0 && chance.Below(3) != 0) continue;
             const int width = 16 + chance.Below(80), height = 16 + chance.Below(60);
@@ -212,11 +218,13 @@ void Wipe(const sim::Chip& chip, bool isAcross, int scale) {
     std::array films{chance.Make(uint32_t(whole.right), uint32_t(whole.bottom)),
                      chance.Make(uint32_t(whole.right), uint32_t(whole.bottom))};
     Player player(chip, films);
+    // Each frame moves the edge further, and has a new picture of one video.
     for (int edge = 1; edge < (isAcross ? whole.right : whole.bottom); edge += 1 + chance.Below(12)) {
         SCOPED_TRACE(edge);
         const size_t next = size_t(edge) % 2;
         if (edge != 1) chance.ChangeColors(films[next]);
         for (size_t i = 0; i < 2; ++i) player.pictures.Paint(i, films[i]);
+        // The first video is seen up to the edge, the second one from there on.
         std::array parts{whole, whole};
         (isAcross ? parts[0].right : parts[0].bottom) = edge;
         (isAcross ? parts[1].left : parts[1].top) = edge;

@@ -34,6 +34,7 @@ struct VideoCoding {
     /// Converts RGB to YCbCr, with values from 0 to 1 as in 8-bit samples.
     Color ToYuv(const Color& rgb) const {
         const double y = LumaOf(rgb);
+        // Cb and Cr from -0.5 to 0.5, with the factors that follow from the luma coefficients.
         const double u = (rgb[2] - y) / (2 - 2 * blue), v = (rgb[0] - y) / (2 - 2 * red);
         if (isFull) return {y, 128 / 255.0 + u, 128 / 255.0 + v};
         return {(16 + 219 * y) / 255, (128 + 224 * u) / 255, (128 + 224 * v) / 255};
@@ -59,6 +60,7 @@ struct VideoPlacement {
     std::array<double, 2> PointOf(double x, double y) const {
         double across = (x - destination.left) / (destination.right - destination.left),
                down = (y - destination.top) / (destination.bottom - destination.top);
+        // These are positions in the output, from 0 to 1. Rotated back, they become positions in the video.
         if (quarters == 1) std::tie(across, down) = std::pair(down, 1 - across);
         if (quarters == 2) std::tie(across, down) = std::pair(1 - across, 1 - down);
         if (quarters == 3) std::tie(across, down) = std::pair(1 - down, across);
@@ -101,6 +103,7 @@ private:
     void PaintRow(std::span<std::byte> row, size_t plane, uint32_t y) const;
 };
 
+/// Draws row `y` of a plane: of a packed picture, of luma, or of chroma.
 inline void RandomVideo::PaintRow(std::span<std::byte> row, size_t plane, uint32_t y) const {
     if (format == kHalfFloats) {  // with half the linear light of white
         constexpr std::array<uint16_t, 4> kPixel{0x3800, 0x3800, 0x3800, 0x3C00};  // 0.5, and 1 for alpha
@@ -108,6 +111,7 @@ inline void RandomVideo::PaintRow(std::span<std::byte> row, size_t plane, uint32
             std::memcpy(&row[x * sizeof(kPixel)], kPixel.data(), sizeof(kPixel));
         return;
     }
+    // Writes a value from 0 to 1 as the sample with this index. Ten bits lie at the upper end of 16.
     const auto store = [&](size_t index, double value) {
         if (format == sim::kP010) {
             const auto code = static_cast<uint32_t>(std::lround(value * 1020)) << 6;
@@ -123,6 +127,7 @@ inline void RandomVideo::PaintRow(std::span<std::byte> row, size_t plane, uint32
         const double left = x + 0.5;
         if (format == sim::kXrgb8888 || format == sim::kArgb8888) {
             const Color rgb = At(left, middle);
+            // In memory: blue, green, red and alpha.
             for (size_t i = 0; i < 4; ++i) store(4 * x + i, i == 3 ? 1 : rgb[2 - i]);
         } else if (format == sim::kYuy2) {
             // The chroma of a pair is that of its first pixel.
@@ -131,6 +136,7 @@ inline void RandomVideo::PaintRow(std::span<std::byte> row, size_t plane, uint32
         } else if (plane == 0) {
             store(x, at(left, middle)[0]);
         } else if (x % 2 == 0) {
+            // A chroma sample is shared by 2 x 2 pixels, and has the colour at its siting.
             const bool isLeft = codes.siting != VideoCoding::Siting::Middle,
                        isAbove = codes.siting == VideoCoding::Siting::TopLeft;
             const Color yuv = at(isLeft ? left : x + 1, 2 * y + (isAbove ? 0.5 : 1));
@@ -161,6 +167,7 @@ public:
         HostRect& to = film.place.destination;
         to = {0, 0, outputWidth, outputHeight};
         const int across = from.right - from.left, down = from.bottom - from.top;
+        // 0: fills the output; 1: zoomed; 2: not scaled; 3, 4: scaled to a random size.
         const int way = Pick(5);
         if (way == 1) {  // zoomed, so that only a part is seen
             to = {-Pick(40), -Pick(40), outputWidth + Pick(40), outputHeight + Pick(40)};
@@ -170,6 +177,7 @@ public:
             const int left = Pick(outputWidth - newWidth + 1), top = Pick(outputHeight - newHeight + 1);
             to = {left, top, left + newWidth, top + newHeight};
         }
+        // Changes across and down of at most 0.7 in all keep each colour nearly within 0 to 1.
         for (auto& [middle, x, y] : film.colors) {
             middle = 0.4 + 0.05 * Pick(5);
             x = 0.05 * (Pick(15) - 7);

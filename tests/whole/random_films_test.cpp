@@ -36,6 +36,7 @@ struct Shown {
 /// The shown pixels, row by row.
 using Picture = std::vector<Color>;
 
+/// The window's pixels as red, green and blue from 0 to 1.
 template <typename Device>
 Picture Read(Device& device, sim::SurfaceHandle screen, bool hasTenBits) {
     Picture picture;
@@ -67,6 +68,7 @@ Picture Blit9(const Shown& shown) {
          .resource = shown.film.MakePicture(device).resource,
          .source = shown.film.place.source,
          .destination = shown.film.place.destination}};
+    // A graphics layer makes the library take another way. What its corner shows isn't compared.
     if (shown.way == Way::BlitUnderText9)
         samples.push_back(
             {.endTime = 400,
@@ -76,6 +78,7 @@ Picture Blit9(const Shown& shown) {
              .source = {0, 0, kText, kText},
              .destination = kCorner});
     sim::VideoBlitter blitter(device, screen);
+    // The background is black, as V, U, Y and alpha.
     EXPECT_EQ(blitter.Blit(samples, {.target = kWhole, .background = {0x8000, 0x8000, 0x1000, 0xFFFF}}), 0u);
     return Read(device, screen, false);
 }
@@ -92,6 +95,7 @@ Picture Compose9(const Shown& shown) {
     };
     CompositionStreams streams;
     streams.count = 1;
+    // The matrix is 1 for BT.601, and 2 for BT.709.
     streams.views[0][0] = {.flags = CompositionStream::kHasColors,
                            .surface = 1,
                            .source = toRecord(shown.film.place.source),
@@ -109,8 +113,9 @@ Picture Show11(const Shown& shown) {
     const bool isPq = shown.way == Way::PqOutput11, hasTenBits = isPq || shown.way == Way::TenBits11;
     const sim::SurfaceHandle screen = device.CreateSurface(
         {.width = kWidth, .height = kHeight, .format = hasTenBits ? sim::kRgb2101010 : sim::kArgb8888});
-    constexpr uint32_t kRgb = 0, kPq = 12;
+    constexpr uint32_t kRgb = 0, kPq = 12;  // colour spaces, as Direct3D 11 numbers them
     composer.Set(&Table::SetOutputColorSpace, isPq ? kPq : kRgb);
+    // Stream 0 is the video, stream 1 the layer in the corner.
     composer.Set(&Table::SetColorSpace, 0u, shown.space);
     const VideoPlacement& place = shown.film.place;
     composer.Set(&Table::SetSourceRect, 0u, 1, &place.source);
@@ -136,14 +141,16 @@ Color WantedAt(const Shown& shown, int x, int y) {
     const auto [across, down] = shown.film.place.PointOf(x + 0.5, y + 0.5);
     Color color = shown.film.At(across, down);
     if (shown.way != Way::PqOutput11) return color;
-    constexpr double kWhite = 80;
+    // On an HDR output, the video's white has the brightness that white of SDR has there.
+    constexpr double kWhite = 80;  // cd/m2
     for (double& part : color) part = kWhite * light_formulas::LightOfVideo(part);
     color = light_formulas::Mix(light_formulas::kBt709ToWide, color);
     for (double& part : color) part = light_formulas::NitsToPq(part);
     return color;
 }
 
-/// In 8-bit steps.
+/// The errors of a shown picture, in 8-bit steps: of the worst component of a pixel, and of the component
+/// with the greatest mean.
 struct Difference {
     double worst = 0, mean = 0;
 
@@ -167,6 +174,7 @@ Difference Compare(const Shown& shown, const Picture& picture) {
     if (sharesLines || (hasPlanes && from.left % 2 != 0)) difference.rounded = 1.2;
     Color sum{};
     int count = 0;
+    // Skip pixels near the source rectangle's edge, and the layer in the corner.
     for (int y = std::max(to.top, 0); y < std::min(to.bottom, kHeight); ++y)
         for (int x = std::max(to.left, 0); x < std::min(to.right, kWidth); ++x) {
             const auto [u, v] = shown.film.place.PointOf(x + 0.5, y + 0.5);
@@ -195,6 +203,7 @@ constexpr Known kKnown[] = {
      [](const Shown& shown) { return shown.way == Way::PqOutput11 && shown.chip.family < 130; }},
 };
 
+/// Chooses a random interface and a random video that it can show.
 Shown MakeShown(RandomVideoMaker& maker, const sim::Chip& chip) {
     constexpr Way kWays[] = {Way::Blit9,       Way::BlitUnderText9, Way::Composed9, Way::Alone11,
                              Way::UnderText11, Way::TenBits11,      Way::PqOutput11};
@@ -257,6 +266,7 @@ std::ostream& operator<<(std::ostream& out, const Shown& shown) {
 
 TEST(DisplayedColors, MatchThePublicStandards) {
     constexpr int kFilms = 120;
+    // How many videos show each known deviation.
     std::array<int, std::size(kKnown)> differences{};
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         RandomVideoMaker maker(1);
@@ -286,7 +296,7 @@ TEST(DisplayedColors, AreNotShiftedByChromaResampling) {
                 RandomVideoMaker maker(3);
                 for (int i = 0; i < 6; ++i) {
                     Shown shown{.chip = chip, .way = way, .film = maker.Make(format, kWidth, kHeight)};
-                    if (shown.IsDx11()) shown.space = 6;
+                    if (shown.IsDx11()) shown.space = 6;  // BT.601 in studio range
                     shown.film.codes.siting = VideoCoding::Siting::Left;
                     EXPECT_LT(Compare(shown, Show(shown)).mean, kMost) << shown;
                 }

@@ -56,6 +56,7 @@ void Append(Bytes& shown, Device& device, sim::SurfaceHandle screen) {
     }
 }
 
+/// Shows the video on Direct3D 9, and returns all frames. `hasFields`: as interlaced video.
 Bytes Show9(const sim::Chip& chip, bool hasFields, std::byte padding) {
     sim::Testbed bed({.chip = chip, .settings = AllFeatures()});
     sim::Dx9Device& device = bed.OpenDx9();
@@ -67,6 +68,7 @@ Bytes Show9(const sim::Chip& chip, bool hasFields, std::byte padding) {
     Bytes shown;
     for (int now = kFirst; now < kEnd; ++now) {
         std::vector<HostVideoSample> samples;
+        // Deinterlacing gets the two previous pictures and the next one, too.
         for (int i = hasFields ? now - 2 : now; i <= (hasFields ? now + 1 : now); ++i)
             samples.push_back({.startTime = i * kPicture,
                                .endTime = (i + 1) * kPicture,
@@ -74,6 +76,8 @@ Bytes Show9(const sim::Chip& chip, bool hasFields, std::byte padding) {
                                .resource = film[static_cast<size_t>(i)].resource,
                                .source = kWhole,
                                .destination = kWhole});
+        // The background is black, as V, U, Y and alpha. Brightness, contrast, hue and saturation change
+        // nothing.
         EXPECT_EQ(blitter.Blit(samples, {.targetTime = now * kPicture,
                                          .target = kWhole,
                                          .background = {0x8000, 0x8000, 0x1000, 0xFFFF},
@@ -84,11 +88,12 @@ Bytes Show9(const sim::Chip& chip, bool hasFields, std::byte padding) {
     return shown;
 }
 
+/// The same on Direct3D 11.
 Bytes Show11(const sim::Chip& chip, bool hasFields, std::byte padding) {
     using Table = DxxFunctionTable;
     sim::Testbed bed({.chip = chip, .settings = AllFeatures()});
     sim::Dx11Device& device = bed.OpenDx11();
-    const uint32_t fields = hasFields ? 1 : 0;
+    const uint32_t fields = hasFields ? 1 : 0;  // frame format: even field first, or progressive
     sim::StreamComposer composer(
         device, {.frameFormat = fields, .inputWidth = kWidth, .inputHeight = kHeight, .outputRate = {60, 1}});
     const sim::SurfaceHandle screen =
@@ -101,6 +106,7 @@ Bytes Show11(const sim::Chip& chip, bool hasFields, std::byte padding) {
     const Ticket* const output = composer.Output(screen);
     Bytes shown;
     for (uint32_t now = kFirst; now < kEnd; ++now) {
+        // Deinterlacing gets the two previous pictures and the next one, too.
         DxxProcessorStream stream{.isEnabled = 1, .pastFrames = 2 * fields, .futureFrames = fields};
         stream.past = film.data() + now - 2 * fields;
         stream.input = film[now];

@@ -72,15 +72,14 @@ Seen PlayFilm(Device& device, uint32_t seed) {
     return WatchFilm(device, seed % 2 == 0 ? MainFilm() : Photographs());
 }
 
-// Plays a video whose two fields are shown at once.
-
+/// Shows an interlaced video. Both fields of a picture are woven into one frame.
 Seen PlayFields(sim::Dx9Device& device, uint32_t seed) {
     const Scene scene(seed);
     const sim::SurfaceHandle window =
         device.CreateSurface({.width = scene.width, .height = scene.height, .format = sim::kXrgb8888});
     sim::VideoBlitter blitter(device, window);
     Seen seen;
-    for (int i = 0; i < 8 * kPictures; ++i) {
+    for (int i = 0; i < 8 * kPictures; ++i) {  // each lasts for 400 units of 100 ns
         const sim::SurfaceHandle picture = scene.Make(device, i);
         const HostVideoSample sample{.startTime = 400 * i,
                                      .endTime = 400 * (i + 1),
@@ -96,6 +95,8 @@ Seen PlayFields(sim::Dx9Device& device, uint32_t seed) {
     return seen;
 }
 
+/// Shows a video on Direct3D 11. `fields`: 0 for progressive video, 1 for interlaced video with the even
+/// field first.
 Seen ShowStream(sim::Dx11Device& device, uint32_t seed, uint32_t fields, bool isProtected) {
     const Scene scene(seed);
     const sim::SurfaceHandle window = device.CreateSurface(
@@ -125,7 +126,7 @@ bool ShowFrame(ComposingApplication& app, const Scene& scene, sim::SurfaceHandle
     const CompositionRect all{0, 0, static_cast<int32_t>(scene.width), static_cast<int32_t>(scene.height)};
     CompositionStreams streams{.count = 2};
     auto& [film, title] = *reinterpret_cast<std::array<CompositionStream, 2>*>(streams.views[0].data());
-    film.surface = title.surface = 1;
+    film.surface = title.surface = 1;  // both are in the list that `Show` passes
     film.source = film.destination = title.source = all;
     title.destination = {8, 8, 40, 24};
     title.kind = CompositionStream::kPlane;
@@ -134,6 +135,8 @@ bool ShowFrame(ComposingApplication& app, const Scene& scene, sim::SurfaceHandle
            (window || app.Run(CompositionFunction::Present, CompositionPresentation{}));
 }
 
+/// A hash of the buffer in which the display's plane shows the picture with this index. Its buffers take
+/// turns.
 uint64_t NumberOfPlane(sim::Dx9Device& device, size_t picture) {
     sim::SurfaceHandle buffer;
     {
@@ -145,6 +148,7 @@ uint64_t NumberOfPlane(sim::Dx9Device& device, size_t picture) {
     return NumberOf(device.View(buffer));
 }
 
+/// Composes frames of a video and a graphics layer: in a window, or on the display's plane.
 Seen Compose(sim::Dx9Device& device, uint32_t seed, bool isOnPlane) {
     const Scene scene(seed);
     const sim::SurfaceHandle text = scene.Make(device, 1, sim::kArgb8888),
@@ -174,6 +178,7 @@ Seen Compose(sim::Dx9Device& device, uint32_t seed, bool isOnPlane) {
 Seen Compose(sim::Dx9Device& device, uint32_t seed) { return Compose(device, seed, false); }
 Seen ComposeOnPlane(sim::Dx9Device& device, uint32_t seed) { return Compose(device, seed, true); }
 
+/// The same on Direct3D 11, in a window.
 Seen Compose(sim::Dx11Device& device, uint32_t seed) {
     const Scene scene(seed);
     const sim::SurfaceHandle window = device.CreateSurface(
@@ -205,7 +210,7 @@ Seen Record(Device& device, uint32_t seed) {
     Seen seen;
     {
         sim::VideoEncoder encoder(device, {.width = kWidth, .height = kHeight});
-        if (!encoder) return {};
+        if (!encoder) return {};  // this GPU has no such encoder
         const auto take = [&] {
             for (const sim::VideoEncoder::Output& output : encoder.Take()) {
                 uint64_t number = 0;
@@ -216,7 +221,7 @@ Seen Record(Device& device, uint32_t seed) {
         for (uint32_t i = 0; i < kPictures; ++i) {
             sim::Fill(device.View(picture), {0, 0, kWidth, kHeight}, 0x408080 + 0x10000 * (i + seed % 64));
             EXPECT_EQ(encoder.Encode(picture), 0u);
-            while (seen.size() <= i) take();
+            while (seen.size() <= i) take();  // until the picture is encoded
         }
     }
     device.DestroySurface(picture);
@@ -237,6 +242,7 @@ Seen Compute(Device& device, uint32_t seed) {
     for (void*& buffer : buffers) buffer = app.Make(kMakeBuffer, context, kNone, kBytes, kNone);
     Seen seen;
     std::vector<uint32_t> words(kBytes / 4);
+    // Runs a command of the queue. It waits for no events and returns none: the last three arguments.
     const auto run = [&](uint32_t command, auto... arguments) {
         return app.Call(command, queue, arguments..., uint32_t{0}, kNone, kNone);
     };
@@ -282,10 +288,12 @@ Seen MakeSurfaces(sim::Dx9Device& device, uint32_t seed) {
 /// don't matter here: other tests check them.
 template <typename Device>
 Seen MeetRefusals(Device& device, uint32_t seed) {
+    // Callbacks are numbered by their offset in the host's record, in steps of 8 bytes. Direct3D 11 has 43.
     constexpr uint16_t kFirst = std::is_same_v<Device, sim::Dx11Device> ? sim::kDxxCallbacks : 0;
     constexpr uint32_t kCallbacks = kFirst == 0 ? sizeof(MmdllHostRecord) / 8 : 43;
     sim::FaultPlan& faults = device.GetHost().faults;
     std::minstd_rand random(seed + 1);
+    /// Plans the failure of a random callback: one to three times, after up to eight successful calls.
     const auto refuse = [&] {
         const auto refused = static_cast<sim::Callback>(kFirst + 8 * (random() / 7 % kCallbacks));
         const int times = 1 + static_cast<int>(random() / 7 % 3), after = static_cast<int>(random() / 7 % 9);
@@ -347,6 +355,7 @@ void UseTogether(const std::vector<Choice<Device>>& chosen, const sim::Chip& chi
     const auto start = [&](size_t i, std::vector<Seen>& seen) {
         return std::jthread([&, i] { seen[i] = chosen[i].first->use(device, chosen[i].second); });
     };
+    // One after the other, as each thread is joined at once.
     for (size_t i = 0; i < chosen.size(); ++i) start(i, alone);
     {
         std::vector<std::jthread> threads;
@@ -390,6 +399,7 @@ TEST(SharedDevice, ServesOtherThreadsWhileOneWaitsForTheGpu) {
     ComposingApplication app(device);
     ASSERT_TRUE(app.Open());
     const auto show = [&] { return ShowFrame(app, scene, picture, text, window); };
+    // After a few frames, features read the counts of earlier ones.
     for (int i = 0; i < kPictures; ++i) ASSERT_TRUE(show());
     bed.gpu.StandStill();  // hangs until it is released
     std::atomic<bool> isComposed = false, isShown = false;
@@ -398,6 +408,7 @@ TEST(SharedDevice, ServesOtherThreadsWhileOneWaitsForTheGpu) {
             for (int i = 0; i < kPictures; ++i) show();
             isComposed = true;
         });
+        // Let the composition reach the point at which it waits. Then another thread shows a picture.
         std::this_thread::sleep_for(std::chrono::milliseconds(100));
         const std::jthread other([&] {
             VideoWindow(device).Show(text);
@@ -416,6 +427,7 @@ TEST(SharedDevice, DoesNotMixFieldsOfInterlacedVideos) {
         std::ranges::find(kOnDx9, std::string_view("interlaced video"),
                           [](const auto& application) { return std::string_view(application.name); });
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
+        // Four interlaced videos of different sizes and colours play at once.
         for (uint32_t film = 0; film < 30; film += 5)
             UseTogether<sim::Dx9Device>(
                 {{fields, film}, {fields, film + 1}, {fields, film + 2}, {fields, film + 3}}, chip);

@@ -64,6 +64,8 @@ struct Picture {
 template <typename Device>
 void Paint(Device& device, sim::SurfaceHandle surface, int pattern, uint32_t moved = 0) {
     const auto view = device.View(surface);
+    // The outer quarters of a block belong to the background: a wall of stones, each of 6 x 6 pixels with its
+    // own brightness.
     const auto isWall = [](uint32_t place) {
         return place % kBlock < kBlock / 4 || place % kBlock >= kBlock * 3 / 4;
     };
@@ -88,6 +90,8 @@ struct SeenPattern {
     int bits = 0, sure = 0;
 };
 
+/// Finds the pattern on a screen by the green value in the centre of each block. A block is light if it is
+/// nearer to the lightest one than to the darkest one, and sure if it is clearly nearer.
 SeenPattern PatternSeenOn(const sim::SurfaceView& screen) {
     std::array<int, kAcross * kDown> lights{};
     for (uint32_t i = 0; i < lights.size(); ++i) {
@@ -130,6 +134,7 @@ protected:
                 dx9_.CreateSurface({.width = kWidth, .height = kHeight, .format = habits.format, .use = use});
         screen_ = dx9_.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kXrgb8888});
     }
+    /// Returns the surface with this picture, and draws the picture first if it's a new one.
     sim::SurfaceHandle Take(const Picture& picture) {
         const bool isNew =
             std::exchange(last_, picture.start) != picture.start || pattern_ != picture.pattern;
@@ -142,6 +147,7 @@ protected:
         if (habits_.tellsTimes) return {picture.start, picture.end};
         return habits_.hasOneSurface ? std::pair(ms(7000), ms(7040)) : std::pair(ms(0), ms(0));
     }
+    /// Waits for the thread on which the library decides which features run.
     void Settle() { dx9_.Library()->Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, dx9_.Library()); }
 
     const Habits habits_;
@@ -175,6 +181,7 @@ public:
         };
         add(picture, surface);
         const int64_t now = samples[0].startTime + (habits_.tellsTimes ? at.count() * kTicksPerMs : 0);
+        // The next picture comes along if the player has decoded it already.
         if (next && habits_.handsNext && habits_.tellsTimes && !habits_.hasOneSurface) {
             Paint(dx9_, surfaces_.back(), next->pattern);
             add(*next, surfaces_.back());
@@ -201,6 +208,7 @@ public:
         CompositionStreams streams;
         streams.count = 1;
         CompositionStream& video = streams.views[0][0];
+        // Field 1 has the even lines, 2 the odd ones; 0 is the whole frame.
         video = {.field = picture.hasFields ? 1u + picture.IsSecondField(at) : 0,
                  .surface = 1,
                  .source = kAll,
@@ -245,6 +253,7 @@ public:
                                                              : Request::kEvenField};
         EXPECT_EQ(dx9_.Call<DeviceEntry::FlipOverlay>(request), 0u);
         Settle();
+        // Read what the display shows now.
         const auto plane = bed_.displays.Get(dx9_.GraphicsStream());
         const auto view = bed_.allocations.ViewAllocation(plane.allocation);
         return view ? PatternSeenOn(*view) : SeenPattern();
@@ -254,6 +263,7 @@ private:
     Ticket overlay_ = Ticket::None;
 };
 
+/// Shows pictures in a window on Direct3D 11.
 class Window11 final : public Screen {
 public:
     using Table = DxxFunctionTable;
@@ -308,6 +318,7 @@ struct FeatureSet {
     const char* name;
     Settings settings;
 };
+/// Features that delay pictures or depend on earlier ones.
 const std::array<FeatureSet, 4> kFeatureSets{
     {{"the defaults", {}},
      {"stabilisation", {{"CmMode_CameraShake", "2"}}},
@@ -357,13 +368,17 @@ public:
         platform::ManualClock clock;
         ms now{};
         std::vector<ms> ends;  // of the pictures that were shown, by the clock
-        size_t last = 0;
+        size_t last = 0;       // index of the picture that was seen last
         for (size_t i = 0; i < program_.size(); ++i) {
             const Picture& picture = program_[i];
             const ms duration = picture.Duration();
+            // `shown` is how long the picture has been on the screen, and `at` the time in the video since
+            // its start, which stops when the player pauses.
             for (ms shown{}, at{}; shown < picture.lasts;) {
+                // The following picture is only known if the video goes on without a seek.
                 const bool goesOn = i + 1 < program_.size() && program_[i + 1].start == picture.end;
                 const SeenPattern seen = screen.Show(picture, at, goesOn ? &program_[i + 1] : nullptr);
+                // The time of the next draw: at the picture's end, or earlier.
                 ms next = picture.lasts;
                 if (!drawsOnce || picture.lasts != duration) next = std::min(next, shown + kRedrawn);
                 if (picture.hasFields && !picture.IsSecondField(at)) next = std::min(next, duration / 2);
@@ -373,6 +388,8 @@ public:
                 shown = next;
                 if (shown < duration) at = shown;
                 // `seen` was on the screen until now.
+                // Find the latest picture with this pattern. It may be an earlier one than is due, but not
+                // for long, and none before the last one that was seen.
                 size_t found = i;
                 while (found > 0 && !seen.IsOf(program_[found])) --found;
                 const bool isInTime =
@@ -389,6 +406,7 @@ public:
     }
 
 private:
+    /// Adds a picture of this duration with the next pattern.
     void Add(ms lasts, bool hasFields) {
         program_.push_back({int(count_++ % kPatterns), hasFields, next_, next_ + lasts, lasts});
         next_ += lasts;
@@ -419,6 +437,7 @@ TEST(DisplayedPictures, AppearInOrderAndWithoutLongDelays) {
     if (wanted && std::sscanf(wanted, "%u-%u", &seed, &end) != 2) end = std::exchange(seed, 0);
     for (; seed < end; ++seed) {
         Show show(seed);
+        // The seed also chooses the interface, the GPU, the features and the player's habits.
         const auto& [name, make] = kScreens[size_t(show.Pick(kScreens.size()))];
         const sim::Chip& chip = kChips[size_t(show.Pick(kChips.size()))];
         const FeatureSet& wishes = kFeatureSets[size_t(show.Pick(kFeatureSets.size()))];
@@ -427,7 +446,8 @@ TEST(DisplayedPictures, AppearInOrderAndWithoutLongDelays) {
                             .hasOneSurface = show.Pick(3) == 0,
                             .handsNext = show.Pick(2) == 0,
                             .format = isDeep ? sim::kP010 : sim::kNv12};
-        // The library can't know how long a picture without times stays.
+        // Only these two interfaces take the end of a picture. Without it, the library can't know how long
+        // the picture stays, and the player has to draw it again.
         const bool tellsEnds = habits.tellsTimes && (make == &Make<Window9> || make == &Make<Composed9>),
                    drawsFrames = show.Pick(3) == 0, drawsOnce = show.Pick(2) == 0 && tellsEnds;
         SCOPED_TRACE(testing::Message()
@@ -499,12 +519,14 @@ public:
     /// `known`: the last picture that the player has decoded. `frame` counts from the beginning of the video.
     SeenPattern Show(int frame, int known = std::numeric_limits<int>::max()) {
         using enum RingHabits::Number;
+        // The ring limits how many neighbours there can be. Next pictures come first.
         const int picture = habits_.PictureAt(frame), room = habits_.surfaces - 1,
                   next = std::min({int(asked_.futureFrames), room, known - picture}),
                   before = std::min({int(asked_.pastFrames), room - next, picture});
         std::vector<const Ticket*> views;
         for (int i = picture - before; i <= picture + next; ++i) views.push_back(Take(i));
         const int index = habits_.countsOn ? shown_ : frame;
+        // `views` has the previous pictures, the one that is due, and the next ones.
         const DxxProcessorStream stream{.isEnabled = 1,
                                         .outputIndex = uint32_t(habits_.hasFields ? frame % 2 : index),
                                         .pastFrames = uint32_t(before),
@@ -522,6 +544,7 @@ public:
         device_.Library()->Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, device_.Library());
         return PatternSeenOn(device_.View(screen_));
     }
+    /// The pixels of the last frame.
     std::vector<std::byte> Read() {
         std::vector<std::byte> picture;
         for (uint32_t y = 0; y < kHeight; ++y)
@@ -532,10 +555,12 @@ public:
     int programs = 0;  ///< programs that the GPU ran for the last frame
 
 private:
+    /// Returns the view of the picture's surface in the ring, and draws the picture if another one is there.
     const Ticket* Take(int picture) {
         const size_t place = size_t(picture) % surfaces_.size();
         if (std::exchange(held_[place], picture) == picture) return views_[place];
         if (habits_.isDecoded) {
+            // Mark the surface as the decoder would. These pictures all have one pattern, which moves.
             auto& surface = *FindAt<DxxVideoSurface>(device_.PlaceOf(surfaces_[place].resource));
             PictureRecordOf(surface)[kDecodedByte] = std::byte{1};
             surface.MarkWritten();
@@ -567,16 +592,20 @@ public:
         : player_(player), habits_(habits), isSmooth_(isSmooth), random_(random) {}
 
     void Run() {
-        constexpr int kMoments = 6, kSeek = 60, kLength = 1000;
-        frame_ = 2 * kMoments * kLength;
+        constexpr int kMoments = 6;
+        constexpr int kSeek = 60, kLength = 1000;  // shortest seek, and how much longer it may be, in frames
+        frame_ = 2 * kMoments * kLength;           // far enough from the beginning for all seeks back
         for (int moment = 0; moment < kMoments && !testing::Test::HasFailure(); ++moment) {
+            // Each moment plays some frames, then pauses, begins a loop or seeks.
             const int begin = frame_;
             const double playing = Play(6 + Pick(20), 1);
-            const int round = habits_.surfaces * habits_.frames;
+            const int round =  // frames until the ring's first surface is used again
+                habits_.surfaces * habits_.frames;
             switch (Pick(4)) {
                 case 0: {
                     Play(1, 0);
                     changes_ = 0;
+                    // A repeated frame must not cost more work than a new one.
                     const double paused = Play(4 + Pick(20), 0);
                     // Delayed features may still change the frame a few times after the pause begins.
                     EXPECT_LE(changes_, 3) << "frame " << due_.size();
@@ -613,8 +642,11 @@ private:
         }
         return double(programs) / frames;
     }
+    /// Expects that the frame shows a picture that was due recently, and none from before the last one that
+    /// was seen or before the last seek.
     void Judge(const SeenPattern& seen) {
         constexpr size_t kLongestDelay = 21;  // frames
+        // Whether it's this picture, or lies between this one and the next one.
         const auto isSeen = [&](int picture) {
             const int one = RingPlayer::PatternOf(picture) + 1,
                       next = isSmooth_ ? RingPlayer::PatternOf(picture + 1) + 1 : one;
@@ -627,6 +659,7 @@ private:
         EXPECT_TRUE(isRight || (!habits_.TellsTime() && due_.size() - jump_ <= kLongestDelay))
             << "frame " << due_.size() - 1 << " of picture " << due_.back() << ": shown is that of frame "
             << found << " after " << last_ << ", and the last jump was at " << jump_;
+        // A picture may have been due in several frames: the first of them counts.
         if (isRight) last_ = found;
         while (last_ > 0 && due_[last_ - 1] == due_[last_]) --last_;
     }
@@ -636,15 +669,17 @@ private:
     const bool isSmooth_;
     std::mt19937& random_;
     platform::ManualClock clock_;
-    int frame_ = 0, changes_ = 0;
-    std::vector<int> due_;  ///< the picture that was due in each frame
-    size_t last_ = 0, jump_ = 0;
+    int frame_ = 0, changes_ = 0;  // frame of the video; how often the shown pixels have changed
+    std::vector<int> due_;         ///< the picture that was due in each frame
+    size_t last_ = 0, jump_ = 0;   ///< indexes in `due_`: the last one that was seen, the first after a seek
     std::vector<std::byte> shown_;
 };
 
 /// MMD_RINGS sets the number of random players, or the range of their seeds.
 TEST(DisplayedPictures, StayInOrderWhenPlayersReuseARingOfSurfaces) {
     using enum RingHabits::Number;
+    // Five interpolated or repeated frames for two pictures, two interpolated frames for one, progressive
+    // video at its own rate, and both fields of interlaced video.
     constexpr std::array<RingHabits, 5> kRates{{{.frames = 5, .pictures = 2, .conversion = 1},
                                                 {.frames = 5, .pictures = 2},
                                                 {.frames = 2, .conversion = 2},
@@ -696,6 +731,7 @@ TEST(DisplayedPictures, MoveInEachFrameWhenTheFrameRateIsConverted) {
                         clock.Advance(kFrame);
                         player.Show(begin + i);
                         std::vector<std::byte> shown = player.Read();
+                        // A frame that equals the one before would be seen as a judder.
                         moved += i >= kFirst && shown != last;
                         last = std::move(shown);
                     }
@@ -726,6 +762,7 @@ TEST(DisplayedPictures, OfALoopAreNotSkipped) {
                         shown[size_t(other)] += seen.IsOf({.pattern = 3 * other});
                 }
                 for (int i = 0; i < kPictures; ++i)
+                    // The delay may hide the end of the last round.
                     EXPECT_GE(shown[size_t(i)], kRounds - 1) << "picture " << i << ": " << name << " on "
                                                              << chip.family << " with " << wishes.name;
             }
@@ -752,6 +789,7 @@ TEST(DisplayedPictures, NeverGoBackWhenInterlacedVideoTurnsProgressive) {
                                           .start = 2 * picture * kFrame,
                                           .end = 2 * (picture + 1) * kFrame},
                                          field % 2 * kFrame);
+                        // Find the latest picture with this pattern. It may be an earlier one than is due.
                         int shown = picture;
                         while (shown > 0 && !seen.IsOf({.pattern = shown})) --shown;
                         EXPECT_GE(shown, last) << "field " << field;
@@ -776,6 +814,7 @@ TEST(DisplayedPictures, AreNeverThoseOfAnotherPlayerWithTheSameProcessor) {
     sim::VideoBlitter blitter(device, screen);
     const HostRect whole{0, 0, int(width), int(height)};
     for (int i = 0; i < 12; ++i) {
+        // The players change after every three pictures.
         sim::ClipPlayer& player = players[size_t(i / 3 % 2)];
         const sim::Clip::Picture& picture = player.Next();
         const sim::SurfaceHandle surface = player.NextTarget();
@@ -797,6 +836,7 @@ TEST(DisplayedPictures, AreNeverThoseOfAnotherPlayerWithTheSameProcessor) {
         double difference = 0;
         for (uint32_t y = 0; y < height; ++y)
             for (uint32_t x = 0; x < width; ++x) {
+                // Luma of BT.601 in studio range from blue, green and red. The decoded samples have ten bits.
                 const auto part = [&](size_t color) { return double(seen.Row(0, y)[4 * x + color]); };
                 const double luma = 16 + 0.098 * part(0) + 0.504 * part(1) + 0.257 * part(2);
                 difference += std::abs(luma - frame.planes[0][size_t(y) * width + x] / 4.0);

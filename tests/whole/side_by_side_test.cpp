@@ -81,7 +81,7 @@ public:
     void Show(sim::SurfaceHandle picture) {
         CompositionStreams streams{.count = 2};
         auto& [film, text] = *reinterpret_cast<std::array<CompositionStream, 2>*>(streams.views[0].data());
-        film.surface = text.surface = 1;
+        film.surface = text.surface = 1;  // both are in the list that `Show` passes
         film.source = film.destination = {0, 0, kWidth, kHeight};
         text.source = text.destination = {0, 0, kText.width, kText.height};
         text.kind = CompositionStream::kPlane;
@@ -142,17 +142,20 @@ public:
         size_t decoded = 0;  // bytes
         platform::WaitUntil(
             [&] {
+                // Decode only when the stream has grown.
                 const sim::ByteList& stream = collect_();
                 if (stream.size() != std::exchange(decoded, stream.size())) frames = decode_(stream);
                 return frames.size() >= added_;
             },
             std::chrono::seconds(20));
         Seen seen;
+        // A luma sample halfway down each picture.
         for (const sim::Frame& frame : frames) seen.push_back(frame.planes[0][frame.planes[0].size() / 2]);
         return seen;
     }
 
 private:
+    /// Sets the functions below for the encoder without properties.
     void UseFirst(const std::shared_ptr<sim::VideoEncoder>& encoder) {
         isThere_ = bool(*encoder);
         encode_ = [encoder](sim::SurfaceHandle picture, sim::SurfaceHandle givenBack) {
@@ -164,6 +167,7 @@ private:
             return stream_;
         };
     }
+    /// The same for an encoder that is configured by properties.
     void UseProperties(const std::shared_ptr<PropertyFilm>& film, const PropertyFilm::Codec& codec) {
         isThere_ = bool(film->encoder);
         if (isThere_) film->encoder.SetState(sim::PropertyEncoder::kRunning);
@@ -239,17 +243,20 @@ Seen ShowCodedPictures(Device& device, Codec codec) {
     }
     Seen seen;
     for (const VideoWindow& window : windows) {
+        // Any pixel will do, as pictures are grey. From RGB back to luma in studio range.
         const int shown = std::to_integer<int>(device.View(window.Surface()).Row(0, 9)[9]);
         seen.push_back(static_cast<uint64_t>(std::lround(16 + shown * 219 / 255.0)));
     }
     return seen;
 }
 
+/// Plays a video, if this GPU decodes its codec.
 template <const sim::Clip& (*kFilm)(), typename Device>
 Seen Watch(Device& device, Codec) {
     return sim::IsOffered(device, kFilm().stream) ? WatchFilm(device, kFilm()) : Seen{};
 }
 
+/// Decodes a video, and encodes each picture as soon as its decoding was requested.
 template <const sim::Clip& (*kFilm)(), typename Device>
 Seen Transcode(Device& device, Codec codec) {
     Recorder recorder(device, codec);
@@ -271,6 +278,7 @@ struct Application {
     uint32_t family = 110;          ///< the first GPU family that supports it
     bool wantsRows = false;         ///< needs linear surfaces, as encoders write nothing into tiled ones
 };
+// Name, functions for Direct3D 9 and 11, isGrey, decodes, encodes, and where needed family and wantsRows.
 constexpr Application kApplications[] = {
     {"recorded RGB window", RecordWindow<VideoWindow, sim::kArgb8888>,
      RecordWindow<VideoWindow, sim::kArgb8888>, true, false, true},
@@ -337,7 +345,8 @@ INSTANTIATE_TEST_SUITE_P(Families, ParallelGpuEngines, testing::ValuesIn(Familie
 /// that.
 TEST(ParallelGpuEnginesOnDirect3d11, EncodeJpegPicturesOnlyAfterTheirConversion) {
     sim::Clip film = TallPhotographs();
-    film.stream.format = sim::kNv12;
+    film.stream.format = sim::kNv12;  // but the pictures are coded in 4:2:2
+    // The encoded luma, first with engines at full speed, then with late graphics.
     std::vector<std::vector<uint16_t>> seen;
     for (const std::set<Engine>& late : {std::set<Engine>{}, {Engine::Graphics}}) {
         sim::Testbed bed({.chip = sim::kChip130});
@@ -365,6 +374,7 @@ TEST(ParallelGpuEnginesOnDirect3d11, EncodeJpegPicturesOnlyAfterTheirConversion)
 
 /// An application locks a picture while the decoder may still be at work. It must get the finished picture.
 TEST(ParallelGpuEnginesOnDirect3d11, LetTheCpuReadPicturesOnlyAfterDecoding) {
+    // The locked pixels, first with engines at full speed, then with a late decoder.
     std::vector<std::vector<std::byte>> seen;
     for (const std::set<Engine>& late : {std::set<Engine>{}, {Engine::Decode}}) {
         sim::Testbed bed;
@@ -394,10 +404,11 @@ TEST(CpuReadableCopies, AreRenewedAfterEachReconstructedPicture) {
         if (!recorder) continue;
         const sim::SurfaceHandle back = MakePicture(device, 16);
         const Ticket ticket = device.Facts(back).library;
-        Find<VideoSurface>(ticket)->SetNeedsCpuCopy(true);
+        Find<VideoSurface>(ticket)->SetNeedsCpuCopy(true);  // as after decoding
         for (const int level : kLevels) {
             EXPECT_TRUE(recorder.Add(MakePicture(device, level), back));
             recorder.Await();
+            // A read-only lock returns the copy.
             HostLockArguments lock{.flags = HostLockArguments::kReadOnly};
             ASSERT_EQ(bed.Entries().LockSurface(device.Library(), ticket, &lock), 0u);
             EXPECT_NEAR(std::to_integer<int>(*static_cast<const std::byte*>(lock.data)), level, 3);
@@ -412,6 +423,7 @@ TEST(TiledDecodeTargets, WithoutPictureDataAreBlackEvenIfTheDecoderIsSlow) {
     std::vector<uint64_t> seen;
     for (const std::set<Engine>& late : {std::set<Engine>{}, {Engine::Decode}}) {
         sim::Testbed bed({.chip = sim::kChip130, .settings = {{"HWWim_OverrideTiling", "1"}}});
+        // The simulated GPU takes "tiles" that lie as in a linear surface, so that the test can read them.
         bed.gpu.GetMemory().SetTiles(
             [](uint64_t, uint32_t x, uint32_t y, uint32_t pitch) { return uint64_t{y} * pitch + x; });
         auto engine = std::make_unique<sim::DecodeEngine>();
@@ -424,6 +436,8 @@ TEST(TiledDecodeTargets, WithoutPictureDataAreBlackEvenIfTheDecoderIsSlow) {
         sim::ClipPlayer player(device, MainFilm());
         const sim::SurfaceHandle target = player.NextTarget();
         const sim::PictureBuffers& whole = player.Next().buffers;
+        // Decode a whole picture, and then one into the same surface that lacks its last buffer, the
+        // bitstream.
         EXPECT_EQ(player.Decoder().Decode(target, whole), 0u);
         EXPECT_EQ(player.Decoder().Decode(target, sim::PictureBuffers(whole.begin(), whole.end() - 1)), 0u);
         seen.push_back(NumberOf(device.View(target)));
@@ -447,8 +461,8 @@ TEST(RefusedSynchronisation, NeverMakesEncodersReadUnfinishedPictures) {
             window.Show(pictures[i]);
             if (recorder.Add(window.Surface())) expected.push_back(static_cast<uint64_t>(kLevels[i]));
         }
-        EXPECT_GE(expected.size(), kLevels.size() - 1);
-        EXPECT_FALSE(bed.faults.TakeFailure(sim::Callback::CreateObject));
+        EXPECT_GE(expected.size(), kLevels.size() - 1);  // only one call fails
+        EXPECT_FALSE(bed.faults.TakeFailure(sim::Callback::CreateObject)) << "the failure was used up";
         EXPECT_EQ(recorder.Await(), expected);
     }
 }
@@ -479,6 +493,7 @@ TEST(RefusedSynchronisation, NeverMakesPlayersShowUnfinishedPictures) {
         sim::Testbed bed({.chip = sim::kChip143});
         return ShowEarly(bed, bed.OpenDx11(), sim::Callback::DxxMakeResident, after);
     };
+    // The expected pictures are those without a refusal (-1).
     const uint64_t shown9 = on9(sim::Callback::AcquireObject, -1), shown11 = on11(-1);
     for (const sim::Callback request : {sim::Callback::AcquireObject, sim::Callback::ReleaseObject})
         for (const int after : {0, 1, 2}) EXPECT_EQ(on9(request, after), shown9) << after;
@@ -501,6 +516,8 @@ TEST(SurfacesInOneAllocation, WaitForTheDecoderOfEachOther) {
                 {.width = picture.width, .height = picture.height, .use = sim::Use::DecodeTarget});
         };
         const sim::SurfaceHandle first = create(), second = create();
+        // From here on, the host answers each question about the second surface's memory with that of the
+        // first.
         sharedMemory = {first.resource, second.resource, Host().HostQueryAllocationInfo};
         Host().HostQueryAllocationInfo = [](HostHandle host, HostHandle resource, uint32_t subresource,
                                             uint32_t query, void* answer) {
@@ -511,6 +528,7 @@ TEST(SurfacesInOneAllocation, WaitForTheDecoderOfEachOther) {
         sim::VideoDecoder decoder(device, MainFilm().stream, picture.width, picture.height);
         for (const sim::SurfaceHandle target : {first, second})
             ASSERT_EQ(decoder.Decode(target, picture.buffers), 0u);
+        // A hash of the second surface as a window shows it.
         const auto show = [&] {
             const VideoWindow window(device, kWindow);
             window.Show(second);
@@ -520,6 +538,8 @@ TEST(SurfacesInOneAllocation, WaitForTheDecoderOfEachOther) {
         const uint64_t expected = show();
         sim::Fill(device.View(first), kAll, 0x108080);
         EXPECT_NE(show(), expected);
+        // Now the late decoder restores the picture, by way of the first surface. The second one must wait
+        // for it.
         bed.gpu.Delay({Engine::Decode});
         ASSERT_EQ(decoder.Decode(first, picture.buffers), 0u);
         EXPECT_EQ(show(), expected) << chip.family;

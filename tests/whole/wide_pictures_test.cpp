@@ -49,6 +49,7 @@ void Check(Device& device, const Shown& shown, sim::SurfaceHandle window) {
         const double own = slopes[part], luma = IsRgb(film.format) ? own : film.codes.LumaOf(slopes);
         return 255 * (std::abs(luma) + std::abs(own - luma)) * 2 * (steps + 1 + shown.isInterlaced) / pixels;
     };
+    // A grid of pixels, from edge to edge.
     for (int i = 0; i < kPlaces * kPlaces; ++i) {
         const int x = i % kPlaces * (shown.width - 1) / (kPlaces - 1),
                   y = i / kPlaces * (shown.height - 1) / (kPlaces - 1);
@@ -57,9 +58,11 @@ void Check(Device& device, const Shown& shown, sim::SurfaceHandle window) {
         Color wanted = film.At(u, v), is{};
         if (film.format == kHalfFloats) wanted.fill(shown.greyOfLight / 255.0);
         if (shown.window == sim::kNv12) {  // the video is grey then
+            // only luma is compared
             is[0] = (std::to_integer<int>(row[static_cast<size_t>(x)]) - 16) / 219.0;
             is[1] = is[2] = is[0];
         } else {
+            // in memory: blue, green, red
             for (size_t part = 0; part < 3; ++part)
                 is[2 - part] = std::to_integer<int>(row[4 * static_cast<size_t>(x) + part]) / 255.0;
         }
@@ -93,6 +96,7 @@ public:
              .targetFormat = shown.window});
         const auto kind =
             shown.isInterlaced ? HostSampleFormat::EvenFieldFirst : HostSampleFormat::Progressive;
+        // The format also says studio range (2 from bit 12 on) and BT.709 (1 from bit 15 on).
         const HostVideoSample sample{.endTime = 400,
                                      .format = static_cast<uint32_t>(kind) | 2 << 12 | 1 << 15,
                                      .resource = picture.resource,
@@ -114,18 +118,20 @@ private:
 
 class Device11 {
 public:
-    // Some GPUs have no programs that convert transfer functions.
+    // Half of the linear light is 188 after the transfer function of a display. Some GPUs have no programs
+    // that convert it, and show 128.
     explicit Device11(const sim::Chip& chip)
         : greyOfLight_(chip.family == 125 || chip.family == 135 ? 128 : 188), bed_({.chip = chip}) {}
 
     void Show(Shown shown) {
         shown.greyOfLight = greyOfLight_;
         using Table = DxxFunctionTable;
-        constexpr uint32_t kRgb = 0, kLinear = 1, kBt709 = 8;
+        constexpr uint32_t kRgb = 0, kLinear = 1, kBt709 = 8;  // colour spaces
         const uint32_t space = shown.film.format == kHalfFloats ? kLinear
                                : IsRgb(shown.film.format)       ? kRgb
                                                                 : kBt709;
         composer_.Set(&Table::SetOutputColorSpace, shown.window == sim::kNv12 ? kBt709 : kRgb);
+        // Stream 0 is the video.
         composer_.Set(&Table::SetColorSpace, 0u, space);
         composer_.Set(&Table::SetFrameFormat, 0u, uint32_t{shown.isInterlaced});
         composer_.Set(&Table::SetSourceRect, 0u, 1, &shown.film.place.source);
@@ -149,6 +155,7 @@ private:
 
 /// A random size with at most `pixels` pixels.
 std::array<int, 2> SizeUpTo(RandomVideoMaker& maker, double pixels) {
+    // An even length. Short and long ones are equally likely, by their logarithm.
     const auto pick = [&](double most) {
         const double side = std::exp2(std::log2(most) * maker.Pick(1001) / 1000);
         return std::clamp(static_cast<int>(side / 2) * 2, 2, kLargestSide);
@@ -158,6 +165,7 @@ std::array<int, 2> SizeUpTo(RandomVideoMaker& maker, double pixels) {
     return maker.Pick(2) == 0 ? std::array{longer, other} : std::array{other, longer};
 }
 
+/// Chooses a random video and window, both with at most `pixels` pixels.
 Shown MakeShown(RandomVideoMaker& maker, bool isDx11, double pixels) {
     constexpr uint32_t kFormats9[] = {sim::kXrgb8888, sim::kArgb8888, sim::kNv12, sim::kYuy2},
                        kFormats11[] = {sim::kArgb8888, kHalfFloats, sim::kNv12, sim::kYuy2, sim::kP010};
@@ -181,7 +189,7 @@ Shown MakeShown(RandomVideoMaker& maker, bool isDx11, double pixels) {
     if (film.format != kHalfFloats && maker.Pick(4) == 0) {
         shown.window = sim::kNv12;
         shown.width = (shown.width + 1) / 2 * 2, shown.height = (shown.height + 1) / 2 * 2;
-        film.colors[1] = film.colors[2] = film.colors[0];
+        film.colors[1] = film.colors[2] = film.colors[0];  // grey, as only luma is compared there
     }
     // Along sides of few pixels, colours would depend on the filter, so they don't change there.
     constexpr int kFew = 16;
