@@ -468,7 +468,7 @@ TEST(EnhancedVideos, AreDenoisedEquallyForwardsBackwardsAndInTimeLapse) {
             for (int i = first; i < 10; ++i) {
                 // As after 3:2 pulldown, pictures last for two and three fields.
                 const int64_t start = 1000 * kFrame + i * step + i % 2 * step / 5;
-                for (int frame = 0; frame < 2; ++frame) show(process, i, start);
+                for (int frame = 0; frame < 2; ++frame) show(process, i, start);  // each in two frames
             }
             const Bytes played = bed.BytesOf(*target);
             show(process, 0, kElsewhere);
@@ -636,10 +636,11 @@ TEST(EnhancedVideos, KeepAUniformColorUpToTheirEdges) {
 /// A sharpening filter that reads the black bars would brighten the lines next to them.
 TEST(EnhancedVideos, ShowNoLinesNextToCroppedBlackBars) {
     constexpr uint32_t kBar = 10, kBlack = 0xFF108080, kGrey = 0xFF968080;  // height; alpha, Y, U, V
-    const Settings sharpening{{"CmMode_Denoise", "1"}, {"CmMode_DetailEnhance", "2"}};
-    const Settings sharpeningSimply{{"CmMode_Denoise", "1"}, {"CmMode_DetailEnhance", "1"}};
+    // The first GPU sharpens by compute kernels, the second one by shaders.
+    const Settings byKernels{{"CmMode_Denoise", "1"}, {"CmMode_DetailEnhance", "2"}};
+    const Settings byShaders{{"CmMode_Denoise", "1"}, {"CmMode_DetailEnhance", "1"}};
     for (const auto& [chip, settings] :
-         {std::pair{sim::kChip130, &sharpening}, std::pair{sim::kChip120, &sharpeningSimply}}) {
+         {std::pair{sim::kChip130, &byKernels}, std::pair{sim::kChip120, &byShaders}}) {
         SCOPED_TRACE(chip.family);
         EnhancedBed bed(chip, *settings);
         const OwnedSurface picture = bed.Make(160, 96, NV12), target = bed.Make(160, 96 - 2 * kBar, NV12);
@@ -663,8 +664,8 @@ TEST(EnhancedVideos, ShowNoLinesNextToCroppedBlackBars) {
 /// Decoders pad pictures to whole macroblocks. The filter must neither read the padding nor need a cropped
 /// copy, which would be seen by more submissions.
 TEST(EnhancedVideos, AreSharpenedWithoutACopyIfTheSurfaceIsPadded) {
-    constexpr uint32_t kEnd = 90;  // height of the picture without padding
-    for (const char* const mode : {"1", "2"}) {
+    constexpr uint32_t kEnd = 90;                // height of the picture without padding
+    for (const char* const mode : {"1", "2"}) {  // sharpening by shaders, and by compute kernels
         SCOPED_TRACE(mode);
         EnhancedBed bed(sim::kChip130, {{"CmMode_Denoise", "1"}, {"CmMode_DetailEnhance", mode}});
         const OwnedSurface target = bed.Make(160, kEnd, NV12);

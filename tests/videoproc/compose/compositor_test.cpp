@@ -354,6 +354,7 @@ TEST(Compositors, ConvertWhiteAndGreyExactlyBetweenBitDepths) {
 /// The fields have different greys. When one is scaled to the full height, lines of the other must not show.
 TEST(Compositors, ScaleASingleFieldToTheFullHeight) {
     using enum SurfaceFormat;
+    constexpr int kTopLuma = 60, kBottomLuma = 180;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip141, sim::kChip142})
         for (const SurfaceFormat from : {NV12, YUY2, P010})
             for (const SurfaceFormat to : {XRGB8888, NV12})
@@ -367,7 +368,7 @@ TEST(Compositors, ScaleASingleFieldToTheFullHeight) {
                                 for (uint32_t x = 0; x < bytes * kWidth; ++x) {
                                     // YUY2 has luma in even bytes, P010 its upper eight bits in odd ones.
                                     const bool isLuma = from == NV12 || x % 2 == (from == YUY2 ? 0 : 1);
-                                    const int luma = y % 2 == 0 ? 60 : 180;
+                                    const int luma = y % 2 == 0 ? kTopLuma : kBottomLuma;
                                     const int other = from == P010 ? 0 : 128;
                                     scene.Row(surface, 0, y)[x] = std::byte(isLuma ? luma : other);
                                     if (from != YUY2 && y % 2 == 0)
@@ -378,7 +379,7 @@ TEST(Compositors, ScaleASingleFieldToTheFullHeight) {
                         layer.kind = Video;
                         layer.view = field;
                         layer.source.bottom = kHeight / 2;  // lines of a field
-                        const int luma = field == PlaneRole::TopField ? 60 : 180;
+                        const int luma = field == PlaneRole::TopField ? kTopLuma : kBottomLuma;
                         const std::vector<int> shown = scene.Draw({&layer, 1}, withKernels);
                         const double wanted = to == NV12 ? luma : 255 * (luma - 16) / 219.0;
                         const size_t step = to == NV12 ? 1 : 4;  // bytes of a pixel

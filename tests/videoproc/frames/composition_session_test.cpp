@@ -144,7 +144,7 @@ TEST(CompositionSession, RegisteringAMonitoringToolDoesNotTurnOffScaling) {
 TEST(CompositionSession, IgnoresAlphaOfAFullSizeBottomLayer) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip146}) {
         SessionBed bed(chip);
-        bed.Add(&bed.Plane(kBlue, 0), kAll, Stream::kPlane);
+        bed.Add(&bed.Plane(kBlue, /*alpha=*/0), kAll, Stream::kPlane);
         EXPECT_EQ(bed.Compose(), Ok);
         EXPECT_EQ(bed.PixelAt(bed.target, 20, 20), kBlue) << chip.family;
     }

@@ -181,7 +181,8 @@ TEST(ContrastJobs, DenoiseAndSharpenOnlyIfRequested) {
             });
     };
     // The job sharpens the last picture (`target`), and denoises the current one for the next call (`next`).
-    const OwnedSurface last = paint(0), now = paint(3), next = bed.Target(), other = bed.Target();
+    const OwnedSurface last = paint(/*noise=*/0), now = paint(/*noise=*/3), next = bed.Target(),
+                       other = bed.Target();
     const auto run = [&](uint32_t modes) {
         EXPECT_EQ(
             bed.Run(
@@ -215,7 +216,8 @@ TEST(ContrastJobs, DenoiseWithoutBlurringMovedObjects) {
             });
     };
     // The current picture has noise, and a bright object of 24 x 24 pixels.
-    const OwnedSurface last = paint(0, 0), now = paint(6, 120), next = bed.Target(), other = bed.Target();
+    const OwnedSurface last = paint(/*noise=*/0, /*object=*/0), now = paint(/*noise=*/6, /*object=*/120),
+                       next = bed.Target(), other = bed.Target();
     for (const float threshold : {0.0f, 1.5f, 10.0f}) {
         const uint32_t bits = std::bit_cast<uint32_t>(threshold);
         // Two jobs denoise. The pixel (132, 60) is in the object, so both must leave it unchanged.

@@ -154,8 +154,8 @@ TEST(PolyphaseScaler, ComputeKernelsScaleLumaAndChromaAccurately) {
             const auto scale = [&](size_t plane) {
                 return scaler.ScaleByKernel(*target, *source, WholeRect(*target), all, plane);
             };
-            const Status status = scale(0);
-            EXPECT_EQ(scale(1), status);
+            const Status status = scale(/*plane=*/0);
+            EXPECT_EQ(scale(/*plane=*/1), status);
             constexpr uint32_t kFamilyWithoutKernels = 125;  // it has none of these
             if (chip.family == kFamilyWithoutKernels) {
                 EXPECT_EQ(status, Status::NotSupported);

@@ -140,6 +140,7 @@ TEST(ScalingBlit, ResamplesChromaWhenPicturesMoveByOddPixels) {
         for (const auto& [left, top] : {std::pair{1.0f, 0.0f}, {0.0f, 3.0f}, {7.0f, 5.0f}}) {
             PictureBed bed(chip);
             const OwnedSurface source = bed.MakeNv12(kSize, kSize), target = bed.MakeNv12(60, 60);
+            // U grows to the right, V downwards.
             for (uint32_t y = 0; y < kSize / 2; ++y)
                 for (uint32_t x = 0; x < kSize / 2; ++x) {
                     bed.Row(*source, 1, y)[2 * x] = std::byte(20 + kStep * x);
