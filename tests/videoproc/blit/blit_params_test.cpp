@@ -10,18 +10,17 @@ namespace {
 
 using enum HostSampleFormat;
 
-/// What a player passes, and what must be shown. `deinterlacer` is a number of `DeintMode`: 0 for none, 1 for
-/// bob, 2 for the last field, 5 for five fields.
+/// What a player passes, and what must be shown.
 struct Case {
     const char* name;
     std::vector<HostSampleFormat> fields;  ///< each picture has a duration of 400
-    int64_t time;
-    size_t current;  ///< index of the picture that is due
-    uint32_t deinterlacer;
-    bool showsOddField;        ///< whether its lower field is due
-    bool changesSize = false;  ///< at the newest picture
-    int64_t step = 400;        ///< from one picture to the next
-    int64_t begin = 0;         ///< time of the first picture
+    int64_t time;                          ///< of the frame
+    size_t current;                        ///< expected: index of the picture that is due
+    DeintMode deinterlacer;                ///< expected
+    bool showsOddField = false;            ///< expected: its lower field is due
+    bool changesSize = false;              ///< at the newest picture
+    int64_t step = 400;                    ///< from one picture to the next
+    int64_t begin = 0;                     ///< time of the first picture
 };
 
 /// Players pass several pictures and the time of the frame. From these, the library chooses the picture that
@@ -31,86 +30,110 @@ TEST(PictureSelection, ChoosesPictureFieldAndDeinterlacerByTime) {
     const OwnedSurface surface = bed.Make(64, 32, SurfaceFormat::NV12),
                        small = bed.Make(32, 32, SurfaceFormat::NV12);
     // Five fields need an interlaced picture before and after the one that is due; the first picture takes
-    // the next one for both. With the one before alone, the last field helps, and without neighbours only bob
-    // is possible. Without times, the last picture is due, but the middle one of three interlaced ones, which
-    // then has both neighbours.
+    // the next one for both. With the one before alone, `MA1` weaves with the last field, and without
+    // neighbours only bob is possible. Without times, the last picture is due, but the middle one of three
+    // interlaced ones, which then has both neighbours.
     const Case cases[] = {
-        {"the middle one of three pictures",
-         {EvenFieldFirst, EvenFieldFirst, EvenFieldFirst},
-         400,
-         1,
-         5,
-         false},
-        {"half a picture later, its second field",
-         {EvenFieldFirst, EvenFieldFirst, EvenFieldFirst},
-         600,
-         1,
-         5,
-         true},
-        {"the odd field first", {OddFieldFirst, OddFieldFirst, OddFieldFirst}, 400, 1, 5, true},
-        {"the first picture, alone", {EvenFieldFirst}, 0, 0, 1, false},
-        {"the first of several", {EvenFieldFirst, EvenFieldFirst}, 0, 0, 5, false},
-        {"the last one without times", {EvenFieldFirst, EvenFieldFirst}, 0, 1, 2, false, false, 0},
-        {"a seek to shortly before the first picture", {Progressive, Progressive}, -100, 0, 0, false},
-        {"pictures that say nothing of their end", {Progressive, Progressive}, -200, 1, 0, false, false, 100},
-        {"a progressive picture follows", {EvenFieldFirst, EvenFieldFirst, Progressive}, 400, 1, 2, false},
-        {"progressive pictures after an interlaced one",
-         {EvenFieldFirst, Progressive, Progressive},
-         800,
-         2,
-         0,
-         false},
-        {"an interlaced picture after progressive ones",
-         {Progressive, Progressive, EvenFieldFirst},
-         800,
-         2,
-         1,
-         false},
-        {"the last picture, without the next one",
-         {EvenFieldFirst, EvenFieldFirst, EvenFieldFirst},
-         800,
-         2,
-         2,
-         false},
-        {"interlaced pictures without times",
-         {EvenFieldFirst, EvenFieldFirst, EvenFieldFirst},
-         0,
-         1,
-         5,
-         false,
-         false,
-         0},
-        {"a time long after the last picture",
-         {EvenFieldFirst, EvenFieldFirst, EvenFieldFirst},
-         4000,
-         2,
-         2,
-         true},
-        {"the next picture is late", {EvenFieldFirst, EvenFieldFirst, EvenFieldFirst}, 1190, 2, 2, true},
-        {"progressive pictures without times",
-         {Progressive, Progressive, Progressive},
-         0,
-         2,
-         0,
-         false,
-         false,
-         0},
-        {"times that count from 1601",
-         {EvenFieldFirst, EvenFieldFirst, EvenFieldFirst},
-         400,
-         1,
-         5,
-         false,
-         false,
-         400,
-         134'000'000'000'000'000},
-        {"the first picture of a video with another size",
-         {EvenFieldFirst, EvenFieldFirst, EvenFieldFirst},
-         800,
-         2,
-         1,
-         false,
-         true},
+        {.name = "the middle one of three pictures",
+         .fields = {EvenFieldFirst, EvenFieldFirst, EvenFieldFirst},
+         .time = 400,
+         .current = 1,
+         .deinterlacer = DeintMode::FiveFields},
+        {.name = "half a picture later, its second field",
+         .fields = {EvenFieldFirst, EvenFieldFirst, EvenFieldFirst},
+         .time = 600,
+         .current = 1,
+         .deinterlacer = DeintMode::FiveFields,
+         .showsOddField = true},
+        {.name = "the odd field first",
+         .fields = {OddFieldFirst, OddFieldFirst, OddFieldFirst},
+         .time = 400,
+         .current = 1,
+         .deinterlacer = DeintMode::FiveFields,
+         .showsOddField = true},
+        {.name = "the first picture, alone",
+         .fields = {EvenFieldFirst},
+         .time = 0,
+         .current = 0,
+         .deinterlacer = DeintMode::Bob},
+        {.name = "the first of several",
+         .fields = {EvenFieldFirst, EvenFieldFirst},
+         .time = 0,
+         .current = 0,
+         .deinterlacer = DeintMode::FiveFields},
+        {.name = "the last one without times",
+         .fields = {EvenFieldFirst, EvenFieldFirst},
+         .time = 0,
+         .current = 1,
+         .deinterlacer = DeintMode::MA1,
+         .step = 0},
+        {.name = "a seek to shortly before the first picture",
+         .fields = {Progressive, Progressive},
+         .time = -100,
+         .current = 0,
+         .deinterlacer = DeintMode::None},
+        {.name = "pictures that say nothing of their end",
+         .fields = {Progressive, Progressive},
+         .time = -200,
+         .current = 1,
+         .deinterlacer = DeintMode::None,
+         .step = 100},
+        {.name = "a progressive picture follows",
+         .fields = {EvenFieldFirst, EvenFieldFirst, Progressive},
+         .time = 400,
+         .current = 1,
+         .deinterlacer = DeintMode::MA1},
+        {.name = "progressive pictures after an interlaced one",
+         .fields = {EvenFieldFirst, Progressive, Progressive},
+         .time = 800,
+         .current = 2,
+         .deinterlacer = DeintMode::None},
+        {.name = "an interlaced picture after progressive ones",
+         .fields = {Progressive, Progressive, EvenFieldFirst},
+         .time = 800,
+         .current = 2,
+         .deinterlacer = DeintMode::Bob},
+        {.name = "the last picture, without the next one",
+         .fields = {EvenFieldFirst, EvenFieldFirst, EvenFieldFirst},
+         .time = 800,
+         .current = 2,
+         .deinterlacer = DeintMode::MA1},
+        {.name = "interlaced pictures without times",
+         .fields = {EvenFieldFirst, EvenFieldFirst, EvenFieldFirst},
+         .time = 0,
+         .current = 1,
+         .deinterlacer = DeintMode::FiveFields,
+         .step = 0},
+        {.name = "a time long after the last picture",
+         .fields = {EvenFieldFirst, EvenFieldFirst, EvenFieldFirst},
+         .time = 4000,
+         .current = 2,
+         .deinterlacer = DeintMode::MA1,
+         .showsOddField = true},
+        {.name = "the next picture is late",
+         .fields = {EvenFieldFirst, EvenFieldFirst, EvenFieldFirst},
+         .time = 1190,
+         .current = 2,
+         .deinterlacer = DeintMode::MA1,
+         .showsOddField = true},
+        {.name = "progressive pictures without times",
+         .fields = {Progressive, Progressive, Progressive},
+         .time = 0,
+         .current = 2,
+         .deinterlacer = DeintMode::None,
+         .step = 0},
+        {.name = "times that count from 1601",
+         .fields = {EvenFieldFirst, EvenFieldFirst, EvenFieldFirst},
+         .time = 400,
+         .current = 1,
+         .deinterlacer = DeintMode::FiveFields,
+         .begin = 134'000'000'000'000'000},
+        {.name = "the first picture of a video with another size",
+         .fields = {EvenFieldFirst, EvenFieldFirst, EvenFieldFirst},
+         .time = 800,
+         .current = 2,
+         .deinterlacer = DeintMode::Bob,
+         .changesSize = true},
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.name);
@@ -124,17 +147,18 @@ TEST(PictureSelection, ChoosesPictureFieldAndDeinterlacerByTime) {
         BlitParams params{.time = c.begin + c.time, .wantedDeinterlacer = DeintMode::FiveFields};
         AddSamples(params, samples);
         EXPECT_EQ(params.current, c.current);
-        EXPECT_EQ(static_cast<uint32_t>(params.deinterlacer), c.deinterlacer);
+        EXPECT_EQ(params.deinterlacer, c.deinterlacer);
         EXPECT_EQ(params.showsOddField, c.showsOddField);
     }
 }
 
+/// Range and matrix are three bits each of the host's word. Only the values 1 and 2 are known.
 TEST(SampleFormat, DecodesRangeAndMatrixFromTheHostsFormatWord) {
     constexpr RgbRange kRanges[] = {{}, RgbRange::Full, RgbRange::Studio, {}, {}, {}, {}, {}};
     constexpr TransferMatrix kMatrices[] = {{}, TransferMatrix::Bt709, TransferMatrix::Bt601, {}, {}, {}, {},
                                             {}};
     constexpr uint32_t kProgressive = 2, kRangeShift = 12, kMatrixShift = 15;
-    for (uint32_t code = 0; code < 8; ++code) {
+    for (uint32_t code = 0; code < 8; ++code) {  // the matrix has the values in reverse
         const PictureFormat format(kProgressive | code << kRangeShift | (7 - code) << kMatrixShift);
         EXPECT_EQ(format.fields, Progressive);
         EXPECT_EQ(format.range, kRanges[code]) << code;
@@ -153,6 +177,7 @@ TEST(FieldSelection, ShowsEveryFieldInOrderOn60HzDisplays) {
             FieldWatch watch;
             int64_t last = 0, repeated = 0;
             for (int64_t frame = 0; frame < kFrames; ++frame) {
+                // The time of this frame, a sixtieth of a second after the last, and the picture that is due.
                 const int64_t time = frame * 1'000'000 / 6, present = time / kPicture;
                 BlitParams params{.time = clock + time, .wantedDeinterlacer = DeintMode::Bob};
                 BlitSample sample{.start = clock + present * kPicture,
@@ -176,7 +201,7 @@ TEST(FieldSelection, ShowsEveryFieldInOrderOn60HzDisplays) {
 TEST(StreamDescription, LimitsHugeSourceRectanglesToThePicture) {
     PictureBed bed(sim::kChip130);
     const OwnedSurface surface = bed.Make(64, 32, SurfaceFormat::NV12);
-    constexpr float kEnd = 0x80000000;
+    constexpr float kEnd = 0x80000000;  // no int32_t can hold it
     BlitParams params;
     AddSamples(params, {{.surface = surface.get(), .source = {-kEnd, -kEnd, kEnd, kEnd}}});
     const PictureDescription main = DescribeStreams(params, *surface).main;

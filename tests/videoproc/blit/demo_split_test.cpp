@@ -20,7 +20,8 @@
 namespace mmd::demo_split_test {
 namespace {
 
-/// Values of the setting `CmMode_DemoMode`: off; the whole video without enhancements; and split into halves.
+/// Values of the setting `CmMode_DemoMode`: off; the whole video without enhancements; split into halves; and
+/// the full mode, which also splits stabilised videos.
 constexpr const char *kOff = "0", *kPlain = "1", *kSplit = "2", *kFullSplit = "3";
 
 constexpr int kBlackLine = 16;  ///< luma below this is a black line, as the video has at least 90
@@ -32,8 +33,8 @@ constexpr HostRect kWhole{0, 0, kWidth, kHeight};
 sim::HostDescription ComputerFor(const char* demo, bool hasProfile) {
     sim::HostDescription host{.chip = sim::kChip130,
                               .settings = {{"CmMode_DemoMode", demo},
-                                           {"CmMode_DynamicContrast", "2"},
-                                           {"Crispane_ENABLE_DEF", hasProfile ? "1" : "0"}}};
+                                           {"CmMode_DynamicContrast", "2"},  // changes luma by a curve
+                                           {"Crispane_ENABLE_DEF", hasProfile ? "1" : "0"}}};  // profiles
     host.machine.process.emplace().imagePath = "C:\\Player.exe";
     // The profile has a single value: its master switch "MstrEnbl", which is on. Profiles list the name, size
     // and data of each value after their number.
@@ -112,7 +113,7 @@ TEST(SideBySideDemo, SplitsStabilizedVideosOnlyInTheFullMode) {
     for (const char* const demo : {kSplit, kFullSplit}) {
         sim::HostDescription host = ComputerFor(demo, false);
         host.settings.insert(host.settings.end(), {{"CmMode_CameraShake", "2"},
-                                                   {"QMXNextVideoSettings_NA", "1"},
+                                                   {"QMXNextVideoSettings_NA", "1"},  // detailed panel
                                                    {"CameraShakeSideBySideDemo_DEF", "1"}});
         Screen screen(host, sim::kNv12);
         const bool hasLine = screen.At(kWidth / 2, 200) < kBlackLine;  // between the halves
@@ -122,7 +123,7 @@ TEST(SideBySideDemo, SplitsStabilizedVideosOnlyInTheFullMode) {
 
 /// The user's colour settings are a part of the demonstration.
 TEST(SideBySideDemo, AppliesTheUsersColorsOnlyToTheRightHalf) {
-    constexpr uint32_t kBytes = 4, kCustomPreset = 1 << 7;
+    constexpr uint32_t kBytes = 4, kCustomPreset = 1 << 7;  // of a pixel; an option of the control panel
     Screen screen(kSplit, /*hasProfile=*/false, sim::kXrgb8888);
     const auto green = [&](uint32_t x) { return screen.At(kBytes * x + 1, 200); };
     const int left = green(100), right = green(500);
@@ -198,9 +199,10 @@ TEST(SideBySideDemo, ReportsPlaybackToTheControlPanelAfterTenSeconds) {
     for (const char* const demo : {kOff, kSplit}) {
         platform::ManualClock clock;
         Screen screen(demo);
-        screen.bed.driver.Choose("VideoProbe", {.level = 1});
+        screen.bed.driver.Choose("VideoProbe", {.level = 1});  // the panel's request
         screen.PostChange();
         const auto isAnswered = [&] { return screen.bed.journal.Last(VqEscapes::kSetState) != nullptr; };
+        // After ten seconds, the application replaces its video processor.
         clock.Advance(std::chrono::seconds(10));
         screen.Show();
         screen.blitter.emplace(screen.dx9, screen.window);

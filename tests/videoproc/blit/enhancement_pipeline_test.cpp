@@ -52,6 +52,7 @@ private:
     const uint8_t value_;
 };
 
+/// A picture, a target, and a pipeline that processes the picture for a blit to this target.
 struct PipelineBed : PictureBed {
     explicit PipelineBed(const sim::Chip& chip) : PictureBed(chip) {
         blit.pictures = {{.surface = picture.get(), .source = WholeRect(*picture)}};
@@ -88,9 +89,10 @@ TEST(EnhancementPipeline, RunsItsStagesInOrderAndCopiesUntouchedPlanes) {
         stages.push_back(make('b', EnhancedPlanes::Luma, 30));
         const auto& last = static_cast<FillStage&>(*stages.back());
         ASSERT_EQ(bed.Run(std::move(stages)), Status::Ok);
-        EXPECT_EQ(log, "|abAB");  // stages without work drop their history
+        // 'x' has no work, so it restarts. Then the others analyse the picture, and run.
+        EXPECT_EQ(log, "|abAB");
         EXPECT_NE(bed.result, bed.picture.get());
-        EXPECT_EQ(bed.At(*bed.result, 0, 20, 10), 30);
+        EXPECT_EQ(bed.At(*bed.result, 0, 20, 10), 30);  // luma of the last stage
         EXPECT_EQ(bed.At(*bed.result, 1, 20, 5), bed.At(*bed.picture, 1, 20, 5));
         // Filters also read four pixels around the source rectangle, which is {5, 8, 40, 20}. The area is
         // extended to multiples of four.
@@ -106,7 +108,7 @@ TEST(EnhancementPipeline, RestartsItsStagesAfterSeeks) {
     EnhancementStages stages;
     stages.push_back(std::make_unique<FillStage>(log, 'a', EnhancedPlanes::All, 20));
     EnhancementPipeline pipeline(bed.device, std::move(stages));
-    // Only steps of more than a second, and steps back, are seeks.
+    // Only steps of more than a second, and steps back, are seeks: the fourth and the last picture.
     for (const int64_t start : {int64_t{0}, kSecond / 2, kSecond, 3 * kSecond, 3 * kSecond, kSecond}) {
         bed.blit.pictures[0].start = start;
         EXPECT_EQ(bed.Show(pipeline), Status::Ok);
@@ -129,7 +131,8 @@ TEST(EnhancementPipeline, ResetsIdleStagesDuringPlaybackButNotDuringPauses) {
         EXPECT_EQ(bed.Show(pipeline), Status::Ok);
         return stage.isKnown;
     };
-    // Two pictures; then the second one three times, as during a pause; then a third one three times.
+    // Two pictures; then the second one three times, as during a pause; then a third one three times. The
+    // stage has no work in the first two of each three. `show` returns whether it knows the picture.
     EXPECT_FALSE(show(0, false));
     EXPECT_FALSE(show(1, false));
     for (const bool isIdle : {true, true, false}) EXPECT_TRUE(show(1, isIdle));
@@ -148,7 +151,7 @@ TEST(EnhancementPipeline, TreatsARewrittenSurfaceAsANewPicture) {
     bed.blit.pictures[0].start = 4000;
     bed.blit.pictures[0].end = 4400;
     for (const bool isNew : {true, false, true, false}) {
-        if (isNew) bed.picture->AnnounceUse(VideoSurface::kWriteUse);
+        if (isNew) bed.picture->AnnounceUse(VideoSurface::kWriteUse);  // as decoders do
         EXPECT_EQ(bed.Show(pipeline), Status::Ok);
         EXPECT_EQ(stage.isKnown, !isNew);
     }

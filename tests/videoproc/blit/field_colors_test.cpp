@@ -17,6 +17,7 @@ constexpr uint32_t kBlackYuv = 0xFF108080;  ///< alpha, Y, U, V
 constexpr uint32_t kWidth = 64, kHeight = 32;
 constexpr std::array kBlue{90, 170};  ///< U of the upper and of the lower field
 
+/// A device with a grey interlaced video whose fields have different U.
 struct FieldBed : PictureBed {
     explicit FieldBed(const sim::Chip& chip) : PictureBed(chip) {
         for (uint32_t y = 0; y < kHeight; ++y) {
@@ -41,8 +42,8 @@ TEST(InterlacedVideo, ShowsChromaOfEachFieldInItsOwnLines) {
             AddSamples(params, {sample});
             ASSERT_EQ(process.Blit(*window, params), Status::Ok);
             for (uint32_t y = 0; y < kHeight; ++y) {
-                // Byte 41 is U of a pixel pair in YUY2, byte 80 is blue of pixel 20.
-                // U itself, or blue by BT.601, for a luma of 126.
+                // Byte 41 is U of a pixel pair in YUY2, byte 80 is blue of pixel 20. Each line must have the
+                // U of its field, or the blue that BT.601 makes of it, for a luma of 126.
                 const double wanted =
                     format == YUY2 ? kBlue[y % 2] : 1.164 * (126 - 16) + 2.017 * (kBlue[y % 2] - 128);
                 EXPECT_NEAR(bed.At(*window, 0, format == YUY2 ? 41 : 80, y), wanted, 1.5)
@@ -57,12 +58,13 @@ TEST(InterlacedVideo, PackingOneFieldDoesNotChangeTheOther) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143}) {
         FieldBed bed(chip);
         const OwnedSurface packed = bed.Make(kWidth, kHeight, YUY2);
+        // Checks U of the even and of the odd lines. Byte 41 is U of a pixel pair.
         const auto expectLines = [&](std::array<int, 2> wanted) {
             for (uint32_t y = 0; y < kHeight; ++y)
                 EXPECT_EQ(bed.At(*packed, 0, /*byte=*/41, y), wanted[y % 2]) << chip.family << ' ' << y;
         };
         ASSERT_EQ(kOutputPasses.pack(*packed, *bed.video, PlaneRole::TopField), Status::Ok);
-        expectLines({kBlue[0], 0});
+        expectLines({kBlue[0], 0});  // the lower field isn't written yet
         ASSERT_EQ(kOutputPasses.pack(*packed, *bed.video, PlaneRole::BottomField), Status::Ok);
         expectLines(kBlue);
     }

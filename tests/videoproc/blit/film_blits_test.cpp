@@ -64,7 +64,7 @@ std::vector<std::byte> Show(FilmPictureBed& bed, SurfaceFormat format, const Bli
         samples[1].format.fields = HostSampleFormat::Overlay;
     }
     AddSamples(params, samples);
-    // The user's settings and the features of the GPU's class are left out here.
+    // Mark the picture as the result of an earlier blit, so that no feature changes it.
     RecordBlit(video, params);
     EXPECT_EQ(VideoProcess(bed.device).Blit(*target, params), Status::Ok);
     bed.device.MainWriter()->SubmitCommitted();
@@ -97,8 +97,8 @@ int CountChanges(const std::vector<std::byte>& a, const std::vector<std::byte>& 
     return count;
 }
 
-/// A video with an overlay takes other programs than one without. Counts the bytes that differ between both:
-/// no more than the overlay's pixels have.
+/// A video with an overlay takes other programs than one without. Still, only bytes of the overlay's pixels
+/// may differ between both.
 TEST(VideoBlits, ChangeOnlyTheCoveredPixelsWhenAnOverlayIsAdded) {
     constexpr Blit kVideos[] = {
         {.name = "unscaled", .to = kPart, .isUnscaled = true},
@@ -114,7 +114,7 @@ TEST(VideoBlits, ChangeOnlyTheCoveredPixelsWhenAnOverlayIsAdded) {
         FilmPictureBed bed(chip);
         for (const SurfaceFormat format : {XRGB8888, NV12, P010, YUY2})
             for (const Blit& video : kVideos) {
-                if (format != XRGB8888 && !video.isUnscaled) continue;
+                if (format != XRGB8888 && !video.isUnscaled) continue;  // YUV targets: unscaled videos only
                 SCOPED_TRACE(testing::Message()
                              << chip.family << ' ' << video.name << " to " << GetSurfaceFormatName(format));
                 Blit withOverlay = video;
@@ -146,23 +146,26 @@ TEST(VideoBlits, LookIdenticalOnGpusWithTheSameFilters) {
     for (const SurfaceFormat format : {XRGB8888, NV12, P010})
         for (const Blit& blit : kBlits) {
             SCOPED_TRACE(testing::Message() << blit.name << " to " << GetSurfaceFormatName(format));
-            // Pictures must be identical on GPUs that use the same programs. Newer GPUs use compute kernels,
-            // and each class of GPUs has its own scaling filters. One GPU lacks the filter for chroma.
-            using Way = std::array<uint32_t, 4>;
-            std::map<Way, std::vector<std::byte>> shown;
+            // Pictures must be identical on GPUs that use the same programs. Which these are depends on four
+            // values: whether the GPU uses compute kernels; and for scaled videos, the scaling filter of the
+            // GPU's class, whether it has the new programs, and whether it has the kernel for chroma.
+            using Programs = std::array<uint32_t, 4>;
+            std::map<Programs, std::vector<std::byte>> shown;  // the first picture made by each
             for (const auto& bed : beds) {
                 const QualityManager& features = QualityOf(bed->device);
-                Way way{UsesKernels(bed->device)};
+                Programs programs{UsesKernels(bed->device)};
                 if (!blit.isUnscaled)
-                    way = {way[0], features.QueryCurrent(VqFeature::Scaling), features.HasNewPrograms(),
-                           KernelsOf(bed->device).Find(KernelName::ScaleChroma) != nullptr};
+                    programs = {programs[0], features.QueryCurrent(VqFeature::Scaling),
+                                features.HasNewPrograms(),
+                                KernelsOf(bed->device).Find(KernelName::ScaleChroma) != nullptr};
                 const std::vector<std::byte> bytes = Show(*bed, format, blit);
-                const auto [first, isNew] = shown.try_emplace(way, bytes);
-                EXPECT_TRUE(isNew || first->second == bytes) << way[1] << ' ' << way[2];
+                const auto [first, isNew] = shown.try_emplace(programs, bytes);
+                EXPECT_TRUE(isNew || first->second == bytes) << programs[1] << ' ' << programs[2];
             }
             // With other programs, they may differ slightly.
-            for (const auto& [way, bytes] : shown)
-                EXPECT_LT(MeanDistance(shown.begin()->second, bytes), 1.5) << way[0] << ' ' << way[1];
+            for (const auto& [programs, bytes] : shown)
+                EXPECT_LT(MeanDistance(shown.begin()->second, bytes), 1.5)
+                    << programs[0] << ' ' << programs[1];
         }
 }
 

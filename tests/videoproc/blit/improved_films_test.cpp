@@ -35,18 +35,29 @@ using Bytes = std::vector<std::byte>;
 
 constexpr int64_t kFrame = 333'667;  ///< duration of a picture, in units of 100 ns
 
-// The settings choose the mode of each feature: those that mix pictures with the ones before, those that
-// measure a video's noise or artefacts first, and those that sharpen enlarged videos.
-const Settings kWithHistory{
-    {"CmMode_Deinterlace", "8"},     {"CmMode_Pulldown", "1"},      {"CmMode_Denoise", "1"},
-    {"CmMode_DetailEnhance", "2"},   {"CmMode_CameraShake", "1"},   {"QMXNextVideoSettings_NA", "1"},
-    {"CmMode_DynamicContrast", "1"}, {"CmMode_ColorVibrance", "1"}, {"CmMode_FleshtoneEnhance", "1"}};
-const Settings kWithMeasurements{{"CmMode_Deinterlace", "64"},     {"CmMode_Denoise", "2"},
-                                 {"CmMode_DynamicContrast", "1"},  {"CmMode_ColorVibrance", "1"},
-                                 {"CmMode_FleshtoneEnhance", "1"}, {"CmMode_MosquitoNR", "3"},
-                                 {"CmMode_DeBlock", "1"},          {"CmMode_FalseContour", "3"},
-                                 {"CmMode_HolisticAdapt", "1"},    {"CmMode_HolisticAdaptOptions", "7"}};
+// Settings named `CmMode_` force the mode of a feature; 0 turns it off. Most features have several modes,
+// which are bits.
 
+/// Features that mix pictures with the ones before.
+const Settings kWithHistory{
+    {"CmMode_Deinterlace", "8"},                                // motion-adaptive, and along edges
+    {"CmMode_Pulldown", "1"},         {"CmMode_Denoise", "1"},  // averages with the last picture
+    {"CmMode_DetailEnhance", "2"},                              // sharpens by compute kernels
+    {"CmMode_CameraShake", "1"},                                // stabilises
+    {"QMXNextVideoSettings_NA", "1"},                           // the detailed control panel
+    {"CmMode_DynamicContrast", "1"},  {"CmMode_ColorVibrance", "1"}, {"CmMode_FleshtoneEnhance", "1"}};
+/// Features that measure a video's noise or artefacts first.
+const Settings kWithMeasurements{{"CmMode_Deinterlace", "64"},  // with five fields
+                                 {"CmMode_Denoise", "2"},       // compensates motion first
+                                 {"CmMode_DynamicContrast", "1"},
+                                 {"CmMode_ColorVibrance", "1"},
+                                 {"CmMode_FleshtoneEnhance", "1"},
+                                 {"CmMode_MosquitoNR", "3"},
+                                 {"CmMode_DeBlock", "1"},
+                                 {"CmMode_FalseContour", "3"},   // smooths banding
+                                 {"CmMode_HolisticAdapt", "1"},  // features adapt to what is measured
+                                 {"CmMode_HolisticAdaptOptions", "7"}};
+/// Sharpens enlarged videos after scaling them.
 const Settings kEnlarging{{"CmMode_Denoise", "1"}, {"CmMode_DetailEnhance", "8"}};
 
 // Arguments of `EnhancedBed::Show`: which of its two videos, and whether it is interlaced.
@@ -96,7 +107,7 @@ struct EnhancedBed : PictureBed {
                     const auto x = static_cast<float>(&value - Row(*picture, plane, y).data());
                     // The camera pans by three pixels from picture to picture, and by one between the fields.
                     const auto moved = x + static_cast<float>(3 * time + static_cast<int>(y % 2));
-                    noise = noise * 1664525 + 1013904223;
+                    noise = noise * 1664525 + 1013904223;  // random numbers
                     value = std::byte(60 + 30 * video + static_cast<int>(noise >> 28) +
                                       static_cast<int>(90 * FilmNoise(moved / 9, static_cast<float>(y) / 7)));
                 }
@@ -152,7 +163,7 @@ struct EnhancedBed : PictureBed {
 /// Plays the first video alone, then after the second one on two targets, and then on a GPU that runs all
 /// commands late.
 TEST(EnhancedVideos, LookTheSameAfterOtherVideosAndOnABusyGpu) {
-    constexpr int kFirst = 2, kEnd = 11;
+    constexpr int kFirst = 2, kEnd = 11;  // the pictures, or fields, that are played
     // Not all GPUs measure the noise of a video.
     for (const auto& [chip, settings] :
          {std::pair{sim::kChip120, &kWithMeasurements}, std::pair{sim::kChip130, &kWithHistory},
@@ -212,7 +223,7 @@ TEST(EnhancedVideos, LookTheSameWhenReadFromCopies) {
             VideoProcess plain(bed.device), copies(bed.device);
             std::ptrdiff_t made = 0;
             for (int i = 2; i < 2 + kFrames; ++i) {
-                tool.Set(0, "", 0);  // pictures are read directly
+                tool.Set(0, "", 0);  // an empty list: pictures are read directly
                 ASSERT_EQ(bed.Show(plain, *target, kPan, i, isInterlaced), Status::Ok);
                 ASSERT_EQ(bed.Show(plain, *window, kPan, i, isInterlaced), Status::Ok);
                 const Bytes wanted = bed.BytesOf(*target);
@@ -230,6 +241,7 @@ TEST(EnhancedVideos, LookTheSameWhenReadFromCopies) {
 }
 
 TEST(EnhancedVideos, AllocateNoHeapMemoryAfterTheFirstFrames) {
+    // Stabilisation, and frame rate conversion, which doubles the frames.
     const Settings stabilizing{{"CmMode_CameraShake", "2"}, {"CmMode_Denoise", "1"}},
         doubling{{"CmMode_FrameRateConv", "1"}, {"CmMode_Denoise", "1"}};
     const sim::SkippedPrograms quick;  // the GPU draws nothing, which is faster
@@ -260,6 +272,7 @@ TEST(EnhancedVideos, GetMoreContrastEvenIfStabilized) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130})
         for (const auto& [width, height] : {std::array{62u, 64u}, {134, 62}, {320, 192}}) {
             SCOPED_TRACE(testing::Message() << width << 'x' << height << " on " << chip.family);
+            // The older kind of stabilisation (1) on the oldest GPU, and the newer one (2) on the others.
             EnhancedBed bed(chip, {{"CmMode_DynamicContrast", "2"},
                                    {"CmMode_CameraShake", chip.family == 110 ? "1" : "2"},
                                    {"CmMode_Denoise", "1"},
@@ -290,6 +303,7 @@ TEST(EnhancedVideos, GetMoreContrastEvenIfStabilized) {
 /// The first picture is measured only after it was shown. If the video pauses there, its contrast must still
 /// be adjusted soon.
 TEST(EnhancedVideos, GetMoreContrastEvenIfPausedAtTheFirstPicture) {
+    // Mode 1 is plain, 2 works by a curve, and 4 is a part of a large program.
     for (const auto& [chip, mode] :
          {std::pair{sim::kChip120, "1"}, std::pair{sim::kChip130, "2"}, std::pair{sim::kChip130, "4"}}) {
         EnhancedBed bed(chip, {{"CmMode_DynamicContrast", mode}});
@@ -300,8 +314,8 @@ TEST(EnhancedVideos, GetMoreContrastEvenIfPausedAtTheFirstPicture) {
             bed.clock.Advance(platform::ms(33));
             ASSERT_EQ(bed.Show(process, *target, kPan, i, kProgressive), Status::Ok);
         }
-        // A seek to the other video's first picture, which is then repeated. The range from the darkest to
-        // the brightest tenth of the pixels must grow.
+        // A seek to the other video's first picture, which is then repeated after a pause. The range from the
+        // darkest to the brightest tenth of the pixels must grow.
         std::array<int, 2> ranges;
         for (int& range : ranges) {
             bed.clock.Advance(platform::ms(300));
@@ -378,7 +392,7 @@ TEST(EnhancedVideos, ReuseTheirSurfacesWhileTheUserZooms) {
 
 /// When a video is played backwards, each picture looks like a seek.
 TEST(EnhancedVideos, CreateNoSurfacesWhilePlayedBackwards) {
-    constexpr int kLast = 60, kBegin = 40;
+    constexpr int kLast = 60, kBegin = 40;  // the picture to begin with; from here on, surfaces count
     for (const auto& [chip, settings] :
          {std::pair{sim::kChip130, &kWithHistory}, std::pair{sim::kChip143, &kWithMeasurements}})
         for (const bool isInterlaced : {false, true}) {
@@ -423,7 +437,7 @@ TEST(EnhancedVideos, LoseCompressionArtifactsEvenIfPlayedBackwards) {
     VideoProcess forwards(bed.device), backwards(bed.device);
     for (int i = 0; i < 6; ++i) {
         ASSERT_EQ(bed.Show(forwards, *target, kPan, i, kProgressive), Status::Ok);
-        ASSERT_EQ(bed.Show(backwards, *other, kPan, 11 - i, kProgressive), Status::Ok);
+        ASSERT_EQ(bed.Show(backwards, *other, kPan, /*field=*/11 - i, kProgressive), Status::Ok);
     }
     EXPECT_FALSE(bed.BytesOf(*target) == bed.BytesOf(*bed.videos[0][0])) << "not enhanced at all";
     // The first picture was processed before anything was measured, and the denoiser's history keeps some of
@@ -435,7 +449,7 @@ TEST(EnhancedVideos, LoseCompressionArtifactsEvenIfPlayedBackwards) {
 
 /// After a seek, the denoiser must not blend in the last position, which a paused player would keep showing.
 TEST(EnhancedVideos, AreDenoisedEquallyForwardsBackwardsAndInTimeLapse) {
-    for (const char* const mode : {"1", "2"}) {
+    for (const char* const mode : {"1", "2"}) {  // without and with motion compensation
         EnhancedBed bed(
             sim::kChip130,
             {{"CmMode_Denoise", mode}, {"CmMode_DetailEnhance", "0"}, {"CmMode_DynamicContrast", "0"}});
@@ -454,7 +468,7 @@ TEST(EnhancedVideos, AreDenoisedEquallyForwardsBackwardsAndInTimeLapse) {
             for (int i = first; i < 10; ++i) {
                 // As after 3:2 pulldown, pictures last for two and three fields.
                 const int64_t start = 1000 * kFrame + i * step + i % 2 * step / 5;
-                for (int frame = 0; frame < 2; ++frame) show(process, i, start);
+                for (int frame = 0; frame < 2; ++frame) show(process, i, start);  // each in two frames
             }
             const Bytes played = bed.BytesOf(*target);
             show(process, 0, kElsewhere);
@@ -467,7 +481,9 @@ TEST(EnhancedVideos, AreDenoisedEquallyForwardsBackwardsAndInTimeLapse) {
         const auto usual = play(kFrame, 1);
         EXPECT_FALSE(usual.first == bed.BytesOf(*bed.videos[0][9])) << "not denoised in mode " << mode;
         EXPECT_TRUE(usual.second == sought) << "old picture after a seek in mode " << mode;
-        EXPECT_TRUE(play(-kFrame, 0) == usual) << mode;  // the first step may count as a seek
+        // Backwards, and in time lapse with 60 times the distance. The first step may count as a seek, so
+        // these begin one picture earlier.
+        EXPECT_TRUE(play(-kFrame, 0) == usual) << mode;
         EXPECT_TRUE(play(60 * kFrame, 0) == usual) << mode;
     }
 }
@@ -497,6 +513,7 @@ TEST(EnhancedVideos, LookTheSameAfterACroppedBlit) {
     }
 }
 
+/// The video processor also shows each enhanced frame in a window, which must not change the frames after it.
 TEST(EnhancedVideos, LookTheSameIfTheirOutputIsAlsoShown) {
     EnhancedBed bed(sim::kChip130, kWithHistory);
     const OwnedSurface window = bed.Make(200, 120, XRGB8888), target = bed.Make(200, 120, NV12);
@@ -504,11 +521,11 @@ TEST(EnhancedVideos, LookTheSameIfTheirOutputIsAlsoShown) {
     for (int i = 2; i < 8; ++i) {
         ASSERT_EQ(bed.Show(alone, *target, kPan, i, kProgressive), Status::Ok);
         const Bytes wanted = bed.BytesOf(*target);
-        // The second process also gets its unpadded output as a picture. Decoded pictures are enhanced as
-        // others are.
+        // For the second process, the picture is marked as decoded, which must not change the result.
         PictureRecordOf(*bed.videos[0][static_cast<size_t>(i)])[kDecodedByte] = std::byte{1};
         ASSERT_EQ(bed.Show(other, *target, kPan, i, kProgressive), Status::Ok);
         EXPECT_TRUE(bed.BytesOf(*target) == wanted) << "picture " << i;
+        // This process also shows its own output in a window.
         BlitParams again{.target = WholeRect(*window)};
         AddSamples(again, {{0, kFrame, target.get(), WholeRect(*target), WholeRect(*window)}});
         ASSERT_EQ(other.Blit(*window, again), Status::Ok);
@@ -519,7 +536,8 @@ TEST(EnhancedVideos, LookTheSameIfTheirOutputIsAlsoShown) {
 TEST(EnhancedVideos, ContinueOrRestartAfterAFailedAllocation) {
     EnhancedBed bed(sim::kChip130, kWithHistory);
     const OwnedSurface target = bed.Make(200, 120, NV12);
-    constexpr int kFirst = 2, kRefused = 5;
+    constexpr int kFirst = 2,
+                  kRefused = 5;  // the first picture, and the one during which an allocation fails
     const auto showOn = [&](VideoProcess& process) {
         EXPECT_EQ(bed.Show(process, *target, kPan, kRefused, kProgressive), Status::Ok);
         return bed.BytesOf(*target);
@@ -588,6 +606,7 @@ TEST(EnhancedVideos, LookTheSameInYuy2AfterABlitToRgb) {
     }
 }
 
+/// Filters that read beyond the picture's edges would change its colour there.
 TEST(EnhancedVideos, KeepAUniformColorUpToTheirEdges) {
     for (const auto& [settings, scale] :
          {std::pair{&kWithHistory, 1u}, std::pair{&kWithMeasurements, 1u}, std::pair{&kEnlarging, 3u}}) {
@@ -605,7 +624,7 @@ TEST(EnhancedVideos, KeepAUniformColorUpToTheirEdges) {
                            {{time, time + kFrame, picture.get(), WholeRect(*picture), WholeRect(*target)}});
                 ASSERT_EQ(process.Blit(*target, params), Status::Ok);
             }
-            // Compare luma, which comes first.
+            // Luma, which comes first in the bytes, may vary by 2.
             const Bytes bytes = bed.BytesOf(*target);
             const auto [least, most] = std::minmax_element(
                 bytes.begin(), bytes.begin() + static_cast<ptrdiff_t>(scale * scale * width * height));
@@ -617,10 +636,11 @@ TEST(EnhancedVideos, KeepAUniformColorUpToTheirEdges) {
 /// A sharpening filter that reads the black bars would brighten the lines next to them.
 TEST(EnhancedVideos, ShowNoLinesNextToCroppedBlackBars) {
     constexpr uint32_t kBar = 10, kBlack = 0xFF108080, kGrey = 0xFF968080;  // height; alpha, Y, U, V
-    const Settings sharpening{{"CmMode_Denoise", "1"}, {"CmMode_DetailEnhance", "2"}};
-    const Settings sharpeningSimply{{"CmMode_Denoise", "1"}, {"CmMode_DetailEnhance", "1"}};
+    // The first GPU sharpens by compute kernels, the second one by shaders.
+    const Settings byKernels{{"CmMode_Denoise", "1"}, {"CmMode_DetailEnhance", "2"}};
+    const Settings byShaders{{"CmMode_Denoise", "1"}, {"CmMode_DetailEnhance", "1"}};
     for (const auto& [chip, settings] :
-         {std::pair{sim::kChip130, &sharpening}, std::pair{sim::kChip120, &sharpeningSimply}}) {
+         {std::pair{sim::kChip130, &byKernels}, std::pair{sim::kChip120, &byShaders}}) {
         SCOPED_TRACE(chip.family);
         EnhancedBed bed(chip, *settings);
         const OwnedSurface picture = bed.Make(160, 96, NV12), target = bed.Make(160, 96 - 2 * kBar, NV12);
@@ -633,6 +653,7 @@ TEST(EnhancedVideos, ShowNoLinesNextToCroppedBlackBars) {
             AddSamples(params, {{time, time + kFrame, picture.get(), video, WholeRect(*target)}});
             ASSERT_EQ(process.Blit(*target, params), Status::Ok);
         }
+        // All of the target's luma must be nearly equal.
         const Bytes bytes = bed.BytesOf(*target);
         const auto [least, most] =
             std::minmax_element(bytes.begin(), bytes.begin() + ptrdiff_t{160} * (96 - 2 * kBar));
@@ -643,11 +664,12 @@ TEST(EnhancedVideos, ShowNoLinesNextToCroppedBlackBars) {
 /// Decoders pad pictures to whole macroblocks. The filter must neither read the padding nor need a cropped
 /// copy, which would be seen by more submissions.
 TEST(EnhancedVideos, AreSharpenedWithoutACopyIfTheSurfaceIsPadded) {
-    constexpr uint32_t kEnd = 90;
-    for (const char* const mode : {"1", "2"}) {
+    constexpr uint32_t kEnd = 90;                // height of the picture without padding
+    for (const char* const mode : {"1", "2"}) {  // sharpening by shaders, and by compute kernels
         SCOPED_TRACE(mode);
         EnhancedBed bed(sim::kChip130, {{"CmMode_Denoise", "1"}, {"CmMode_DetailEnhance", mode}});
         const OwnedSurface target = bed.Make(160, kEnd, NV12);
+        // Shows a picture in a surface of this height. Returns the last frame, and its number of submissions.
         const auto show = [&](uint32_t height) {
             const OwnedSurface picture = bed.MakeNv12(160, height);
             // The padding is bright, so that it would show.

@@ -56,14 +56,14 @@ TEST(VideoProcessing, KeepsTenBitPrecisionBelowOverlays) {
             for (uint32_t x = 0; x < kWidth; ++x) {
                 overlay[4 * x + 2] = std::byte{240};
                 overlay[4 * x + 3] = std::byte(x < 16 ? 0 : 51);  // an alpha of a fifth
-                const uint32_t code = (200 + x) << 6;             // P010 has its ten bits at the top of 16
-                luma[2 * x] = std::byte(code);
-                luma[2 * x + 1] = std::byte(code >> 8);
+                const uint32_t value = (200 + x) << 6;            // P010 has its ten bits at the top of 16
+                luma[2 * x] = std::byte(value);
+                luma[2 * x + 1] = std::byte(value >> 8);
             }
         }
         const SurfaceRect all = WholeRect(*target);
         BlitParams params{.target = all};
-        // The video's pixel is three columns to the right and one line below the layer's.
+        // The layer is moved by three columns to the right and one line down.
         std::vector<BlitSample> samples{
             {.surface = video.get(), .source = all, .destination = all},
             {.surface = layer.get(), .source = {4, 2, 29, 11}, .destination = {7, 3, 32, 12}}};
@@ -74,15 +74,15 @@ TEST(VideoProcessing, KeepsTenBitPrecisionBelowOverlays) {
         ASSERT_EQ(VideoProcess(bed.device).Blit(*target, params), Status::Ok);
         bed.device.MainWriter()->SubmitCommitted();
         // The layer covers the columns 7 to 31 and the lines 3 to 11, and is transparent up to column 18.
-        // Below it, four fifths of the video's luma are left.
+        // Below it, four fifths of the video's luma are left, and a fifth of the layer's 240 is added.
         for (const uint32_t y : {2u, 5u, 12u})
             for (uint32_t x = 0; x < kWidth; ++x) {
                 const int got = bed.At(*target, 0, 2 * x + 1, y) << 8 | bed.At(*target, 0, 2 * x, y);
-                const int videoLuma = static_cast<int>(200 + x) * 64;
+                constexpr int kTenBitStep = 64;  // in 16 bits; an eight-bit step is 256
+                const int videoLuma = static_cast<int>(200 + x) * kTenBitStep;
                 const bool isBelow = y == 5 && x >= 19 && x < 32;
-                constexpr int kCode = 64;  // one ten-bit step in 16 bits
                 EXPECT_NEAR(got, isBelow ? (videoLuma * 4 + 240 * 256) / 5 : videoLuma,
-                            isBelow ? kCode : kCode / 8)
+                            isBelow ? kTenBitStep : kTenBitStep / 8)
                     << chip.family << ": " << x << ", " << y;
             }
     }
@@ -109,7 +109,7 @@ TEST(VideoProcessing, BlendsOverlaysOntoVideosOfOddSizes) {
                                    target = bed.Make(width, height, to);
                 const SurfaceRect all = WholeRect(*target);
                 BlitParams params{.target = all};
-                if (isAdjusted) params.colors = {.contrast = 1, .saturation = 1.001f};
+                if (isAdjusted) params.colors = {.contrast = 1, .saturation = 1.001f};  // hardly visible
                 std::vector<BlitSample> samples{{.surface = video.get(), .source = all, .destination = all},
                                                 {.surface = overlay.get(),
                                                  .source = WholeRect(*overlay),
@@ -125,7 +125,7 @@ TEST(VideoProcessing, BlendsOverlaysOntoVideosOfOddSizes) {
                     for (uint32_t y = 0; y < shown.height; ++y)
                         for (uint32_t i = 0; i < width * pixelBytes; ++i) {
                             const bool isOverlay = i / pixelBytes >= kLeft && y * shown.rowsOfPixels >= kTop;
-                            if (to == P010 && i % 2 == 0) continue;
+                            if (to == P010 && i % 2 == 0) continue;  // the lower byte
                             ASSERT_NEAR(std::to_integer<int>(bed.Row(*target, plane, y)[i]),
                                         ValueIn(to, plane, i, isOverlay ? kOverlay : kVideo), 2)
                                 << "plane " << plane << ", byte " << i << " of line " << y;
@@ -181,6 +181,7 @@ TEST(VideoProcessing, WritesTheLastChromaSampleOfOddWidthYuy2Targets) {
             AddSamples(params, samples);
             ASSERT_EQ(VideoProcess(bed.device).Blit(*target, params), Status::Ok);
             bed.device.MainWriter()->SubmitCommitted();
+            // YUY2 has four bytes for two pixels, so the last pixel's V is beyond its own two bytes.
             for (uint32_t i = 2 * left + 2; i < 2 * kWidth + 2; ++i) {
                 if (i == 2 * kWidth) continue;  // luma of no pixel
                 ASSERT_NEAR(bed.At(*target, 0, i, 9), ValueIn(YUY2, 0, i, kVideo), 2)
@@ -207,6 +208,7 @@ TEST(VideoProcessing, DoesNotShiftChromaOfAdjustedVideosAtOddPositions) {
                                  .format = PictureFormat(/*formatWord=*/2)}});  // progressive
             ASSERT_EQ(VideoProcess(bed.device).Blit(*target, params), Status::Ok);
             bed.device.MainWriter()->SubmitCommitted();
+            // Each chroma sample must have the wave's value at its position in the video.
             for (uint32_t row = top / 2 + 1; row < (top + kHeight) / 2; ++row)
                 for (uint32_t i = left / 2 * 2 + 2; i < (left + width) / 2 * 2; ++i)
                     ASSERT_NEAR(std::to_integer<int>(bed.Row(*target, 1, row)[i]),
@@ -268,7 +270,7 @@ TEST(VideoProcessing, CopiesOnlyThePicturesThatTheDeinterlacerReads) {
         for (size_t i = 0; i <= kShown + 2; ++i) video.push_back(bed.Paint(54, 32, NV12, kVideo));
         const OwnedSurface target = bed.Make(54, 32, XRGB8888);
         const SurfaceRect all = WholeRect(*target);
-        BlitParams params{.target = all, .time = kShown * 400};
+        BlitParams params{.target = all, .time = kShown * 400};  // each picture has a duration of 400
         params.wantedDeinterlacer = DeintMode::MA2;
         std::vector<BlitSample> samples;
         for (size_t i = first; i <= last; ++i) {

@@ -20,7 +20,7 @@ TEST(PauseAndSeekDetection, RecognizesRepeatedPicturesPausesAndSeeks) {
     struct Blit {
         VideoSurface& picture;
         int64_t start, end;        ///< of the picture, as the player says; 400 is the duration of one
-        bool isRepeated;           ///< expected
+        bool isRepeated = false;   ///< expected
         bool isImmediate = false;  ///< expected
         int wait = 40;             ///< time since the last blit, in ms
         bool showsOddField = false;
@@ -28,41 +28,78 @@ TEST(PauseAndSeekDetection, RecognizesRepeatedPicturesPausesAndSeeks) {
         bool showsField = true;       ///< false: the whole frame
         uint32_t player = 0;          ///< which of two players shows it
     };
-    // picture, start, end, isRepeated, isImmediate, wait, showsOddField, isInterpolated, showsField, player
     const Blit blits[] = {
-        {*surface, 0, 400, false},  // the first picture
-        {*surface, 0, 400, true},
-        {*surface, 0, 400, true},
-        {*surface, 0, 400, false},  // all times are equal, so it may be a new picture
-        {*surface, 400, 800, false},
-        {*surface, 400, 800, true},
-        {*surface, 400, 800, false, false, 40, true},  // its second field
-        {*surface, 400, 800, true, false, 40, true},
-        {*other, 400, 800, false},  // a new picture with the time of the last one
-        {*other, 800, 1200, false},
-        {*other, 1200, 1600, true, false, 40, false, true},  // an interpolated frame, which has its own time
-        {*surface, 1600, 2000, false, false, 40, false, true},  // another surface, so a new picture
-        {*surface, 2000, 2400, false, false, 40, false, false, false},
-        {*surface, 2000, 2400, true, false, 40, true, false, false},  // shown as a whole, not by fields
-        {*surface, 2000, 2400, true, true, 400},                      // paused
-        {*surface, 2000, 2400, true, false, 400},                     // only one blit of a pause is immediate
-        {*other, 2400, 2800, false, true, 1},                         // the first picture after the pause
-        {*surface, 2800, 3200, false},
-        {*other, 3200, 3600, false, true, 400},  // the picture before had stayed for long
-        {*other, 3600, 4000, false},
-        {*other, 4000, 40'000'000, false, true},      // a still, which lasts for four seconds
-        {*surface, 0, 400, false},                    // a loop back to the beginning isn't a seek
-        {*other, 3'000'000, 3'000'400, false, true},  // thumbnails, which skip pictures
-        {*surface, 6'000'000, 6'000'400, false, true},
-        {*other, 6'000'400, 6'000'800, false},
-        {*surface, 6'000'800, 6'001'200, false, true, 40, false, false, true, 1},  // the other player
-        {*other, 6'001'200, 6'001'600, false, false, 40, false, false, true, 1},
-        {*surface, 6'001'600, 6'002'000, false, false, 40, false, false, true, 1},
-        {*other, 6'001'200, 6'001'600, false, true, 40, false, false, true, 1},     // a short step back
-        {*surface, 6'000'800, 6'001'200, false, false, 40, false, false, true, 1},  // the next one: reversed
-        {*surface, 6'001'200, 6'001'600, true, false, 40, false, true, true, 1},    // an interpolated frame
-        // redrawn after a seek
-        {*surface, 90'000'000, 90'000'400, false, true, 40, false, true, true, 1}};
+        // The first picture.
+        {.picture = *surface, .start = 0, .end = 400},
+        {.picture = *surface, .start = 0, .end = 400, .isRepeated = true},
+        {.picture = *surface, .start = 0, .end = 400, .isRepeated = true},
+        // All times are equal, so it may be a new picture.
+        {.picture = *surface, .start = 0, .end = 400},
+        {.picture = *surface, .start = 400, .end = 800},
+        {.picture = *surface, .start = 400, .end = 800, .isRepeated = true},
+        // Its second field.
+        {.picture = *surface, .start = 400, .end = 800, .showsOddField = true},
+        {.picture = *surface, .start = 400, .end = 800, .isRepeated = true, .showsOddField = true},
+        // A new picture with the time of the last one.
+        {.picture = *other, .start = 400, .end = 800},
+        {.picture = *other, .start = 800, .end = 1200},
+        // An interpolated frame, which has its own time.
+        {.picture = *other, .start = 1200, .end = 1600, .isRepeated = true, .isInterpolated = true},
+        // Another surface, so a new picture.
+        {.picture = *surface, .start = 1600, .end = 2000, .isInterpolated = true},
+        {.picture = *surface, .start = 2000, .end = 2400, .showsField = false},
+        // Shown as a whole, not by fields.
+        {.picture = *surface,
+         .start = 2000,
+         .end = 2400,
+         .isRepeated = true,
+         .showsOddField = true,
+         .showsField = false},
+        // Paused.
+        {.picture = *surface,
+         .start = 2000,
+         .end = 2400,
+         .isRepeated = true,
+         .isImmediate = true,
+         .wait = 400},
+        // Only one blit of a pause is immediate.
+        {.picture = *surface, .start = 2000, .end = 2400, .isRepeated = true, .wait = 400},
+        // The first picture after the pause.
+        {.picture = *other, .start = 2400, .end = 2800, .isImmediate = true, .wait = 1},
+        {.picture = *surface, .start = 2800, .end = 3200},
+        // The picture before had stayed for long.
+        {.picture = *other, .start = 3200, .end = 3600, .isImmediate = true, .wait = 400},
+        {.picture = *other, .start = 3600, .end = 4000},
+        // A still, which lasts for four seconds.
+        {.picture = *other, .start = 4000, .end = 40'000'000, .isImmediate = true},
+        // A loop back to the beginning isn't a seek.
+        {.picture = *surface, .start = 0, .end = 400},
+        // Thumbnails, which skip pictures.
+        {.picture = *other, .start = 3'000'000, .end = 3'000'400, .isImmediate = true},
+        {.picture = *surface, .start = 6'000'000, .end = 6'000'400, .isImmediate = true},
+        {.picture = *other, .start = 6'000'400, .end = 6'000'800},
+        // The other player.
+        {.picture = *surface, .start = 6'000'800, .end = 6'001'200, .isImmediate = true, .player = 1},
+        {.picture = *other, .start = 6'001'200, .end = 6'001'600, .player = 1},
+        {.picture = *surface, .start = 6'001'600, .end = 6'002'000, .player = 1},
+        // A short step back.
+        {.picture = *other, .start = 6'001'200, .end = 6'001'600, .isImmediate = true, .player = 1},
+        // The next one: reversed.
+        {.picture = *surface, .start = 6'000'800, .end = 6'001'200, .player = 1},
+        // An interpolated frame.
+        {.picture = *surface,
+         .start = 6'001'200,
+         .end = 6'001'600,
+         .isRepeated = true,
+         .isInterpolated = true,
+         .player = 1},
+        // Redrawn after a seek.
+        {.picture = *surface,
+         .start = 90'000'000,
+         .end = 90'000'400,
+         .isImmediate = true,
+         .isInterpolated = true,
+         .player = 1}};
     platform::ManualClock clock;
     PlaybackWatch watch;
     for (const Blit& blit : blits) {
@@ -84,7 +121,7 @@ TEST(PauseAndSeekDetection, RecognizesRepeatedPicturesPausesAndSeeks) {
 TEST(PauseAndSeekDetection, RecognizesDecodedPicturesDespiteNewTimes) {
     PictureBed bed(sim::kChip130);
     const OwnedSurface surface = bed.Make(64, 32, SurfaceFormat::NV12);
-    PictureRecordOf(*surface)[kDecodedByte] = std::byte{1};
+    PictureRecordOf(*surface)[kDecodedByte] = std::byte{1};  // marks it as decoded
     PlaybackWatch watch;
     for (int64_t frame = 0; frame < 6; ++frame) {
         const bool isNew = frame % 2 == 0;
@@ -138,7 +175,8 @@ TEST(PauseAndSeekDetection, MeasuresPausesFromTheLastNewPicture) {
 TEST(PauseAndSeekDetection, DistinguishesSlidesFromSlowRecordings) {
     PictureBed bed(sim::kChip130);
     const std::array pictures{bed.Make(64, 32, SurfaceFormat::NV12), bed.Make(64, 32, SurfaceFormat::NV12)};
-    for (const int wait : {2000, 3000}) {
+    constexpr int kRecording = 2000, kSlides = 3000;  // time from one picture to the next, in ms
+    for (const int wait : {kRecording, kSlides}) {
         platform::ManualClock clock;
         PlaybackWatch watch;
         for (int64_t i = 0; i < 12; ++i) {
@@ -146,7 +184,6 @@ TEST(PauseAndSeekDetection, DistinguishesSlidesFromSlowRecordings) {
             const PlaybackStep playback = watch.Follow(
                 {.pictures = {{.start = i * 400, .end = (i + 1) * 400, .surface = &*pictures[i % 2]}}});
             // The second picture comes before the player's pace is known.
-            constexpr int kSlides = 3000;
             EXPECT_EQ(playback.isImmediate, i == 1 || (i > 1 && wait == kSlides)) << "picture " << i;
         }
     }
@@ -162,7 +199,7 @@ TEST(PauseAndSeekDetection, DetectsPausesOfInterlacedVideo) {
         for (const int64_t timeStep : {0, 400}) {
             platform::ManualClock clock;
             PlaybackWatch watch;
-            constexpr size_t kPause = 12, kFew = 2;
+            constexpr size_t kPause = 12, kFew = 2;  // the last field; repetitions that are still recognised
             for (size_t i = 0; i < 24; ++i) {
                 clock.Advance(platform::ms(20));
                 const size_t field = std::min(i, kPause);  // no new fields come after the twelfth

@@ -95,6 +95,7 @@ struct DownscaleBed : PictureBed {
                 std::ranges::fill(Row(picture, 1, y / 2), std::byte{128});
         }
     }
+    /// Scales the part `from` of a picture to the whole target.
     Status Show(VideoProcess& process, VideoSurface& target, VideoSurface& picture, const SurfaceRect& from,
                 const HdrDescriptions& hdr = {}) {
         BlitParams params{.target = WholeRect(target), .background = kBlackYuv};
@@ -107,6 +108,7 @@ struct DownscaleBed : PictureBed {
     }
 };
 
+/// Only the width is downscaled. The horizontal lines of the photo must keep their values.
 TEST(DownscaledVideos, StaySharpAlongAnUnscaledSide) {
     constexpr float kPeriod = 3, kMostError = 2;  // in lines, and in 8-bit steps
     const auto lumaAt = [](uint32_t, uint32_t y) {
@@ -138,7 +140,7 @@ TEST(DownscaledVideos, ShowNoGhostLinesAlongAnEnlargedSide) {
         const OwnedSurface video = bed.Make(224, kHigh, YUY2), target = bed.Make(110, kHigh + 6, YUY2);
         bed.Draw(*video, [](uint32_t, uint32_t y) { return y == kLine ? 235.0f : 1.0f * kGrey; });
         ASSERT_EQ(bed.Show(process, *target, *video, WholeRect(*video)), Status::Ok);
-        const uint32_t line = kLine * (kHigh + 6) / kHigh;
+        const uint32_t line = kLine * (kHigh + 6) / kHigh;  // where the bright line is in the target
         for (uint32_t y = 0; y < kHigh + 6; ++y) {
             if (y + 1 >= line && y <= line + 1) continue;  // the bright line itself
             EXPECT_NEAR(GreyAt(bed.Row(*target, 0, y), YUY2, 55), kGrey, kMostError)
@@ -199,8 +201,8 @@ TEST(DownscaledVideos, KeepTheirBrightnessAfterAFailedAllocation) {
 /// Patterns that are finer than the new pixels fade to their mean, wherever they move, instead of shimmering.
 TEST(DownscaledVideos, AverageFinePatternsInsteadOfShimmering) {
     struct FormatPair {
-        SurfaceFormat had, wanted;  ///< of the video and the target
-        float most = 3;             ///< in percent of the range from black to white
+        SurfaceFormat from, to;  ///< of the video and the target
+        float mostError = 3;     ///< in percent of the range from black to white
     };
     constexpr float kFewTaps = 19;  // as percentage, for programs with only two or four taps
     const FormatPair formatPairs[] = {{NV12, NV12},
@@ -219,12 +221,12 @@ TEST(DownscaledVideos, AverageFinePatternsInsteadOfShimmering) {
         for (const FormatPair& way : formatPairs) {
             DownscaleBed bed(chip);
             VideoProcess process(bed.device);
-            const OwnedSurface video = bed.Make(kWidth, kHeight, way.had);
+            const OwnedSurface video = bed.Make(kWidth, kHeight, way.from);
             for (const float ratio : {1.6f, 1.9f, 2.4f, 3.0f, 5.0f, 8.0f, 16.0f}) {
                 const auto sizeOf = [&](uint32_t size) {
                     return static_cast<uint32_t>(static_cast<float>(size) / ratio) & ~1u;
                 };
-                const OwnedSurface target = bed.Make(sizeOf(kWidth), sizeOf(kHeight), way.wanted);
+                const OwnedSurface target = bed.Make(sizeOf(kWidth), sizeOf(kHeight), way.to);
                 // Waves whose period is shorter than a pixel of the target.
                 for (const float period : {0.35f, 0.6f, 0.85f}) {
                     // In pixels of the video, the period is `ratio` times as long, but never less than two.
@@ -235,19 +237,19 @@ TEST(DownscaledVideos, AverageFinePatternsInsteadOfShimmering) {
                     });
                     ASSERT_EQ(bed.Show(process, *target, *video, WholeRect(*video)), Status::Ok);
                     // Only the mean may be left: grey, which RGB has in full range.
-                    const bool toRgb = IsPlainRgb(way.wanted) && !IsPlainRgb(way.had);
+                    const bool toRgb = IsPlainRgb(way.to) && !IsPlainRgb(way.from);
                     const float wanted = toRgb ? (kGrey - 16) * 255.0f / 219 : kGrey;
                     float largestError = 0;
                     constexpr uint32_t kEdge = 3;
                     for (uint32_t y = kEdge; y + kEdge < target->GetHeight(); ++y)
                         for (uint32_t x = kEdge; x + kEdge < target->GetWidth(); ++x) {
-                            const float luma = GreyAt(bed.Row(*target, 0, y), way.wanted, x);
+                            const float luma = GreyAt(bed.Row(*target, 0, y), way.to, x);
                             largestError = std::max(largestError, std::fabs(luma - wanted));
                         }
                     constexpr float kPercent = 2.19f;  // of the range from 16 to 235
-                    EXPECT_LE(largestError / kPercent, way.most)
-                        << GetSurfaceFormatName(way.had) << " to " << GetSurfaceFormatName(way.wanted)
-                        << " on " << chip.family << ", 1/" << ratio << ", period " << period;
+                    EXPECT_LE(largestError / kPercent, way.mostError)
+                        << GetSurfaceFormatName(way.from) << " to " << GetSurfaceFormatName(way.to) << " on "
+                        << chip.family << ", 1/" << ratio << ", period " << period;
                 }
             }
         }
@@ -276,6 +278,7 @@ TEST(DownscaledVideos, KeepFineDetailInHdr) {
                       Status::Ok);
             // Measure the wave's amplitude in a line of the target. RGB has full range, so it is 255 / 219
             // times the video's.
+            // The amplitude is the correlation with a sine, divided by that of the sine with itself.
             float sum = 0, count = 0;
             constexpr uint32_t kEdge = 8;
             for (uint32_t x = kEdge; x + kEdge < target->GetWidth(); ++x) {
@@ -340,14 +343,14 @@ TEST(DownscaledVideos, StaySharpIfCroppedBetweenTwoPixels) {
     const std::pair<SurfaceFormat, SurfaceFormat> formatPairs[] = {
         {NV12, NV12}, {NV12, XRGB8888}, {YUY2, XRGB8888}, {XRGB8888, XRGB8888}};
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
-        for (const auto& [had, wanted] : formatPairs)
+        for (const auto& [from, to] : formatPairs)
             for (const float begin : {0.0f, 20.3f, 20.5f, 20.8f}) {
                 SCOPED_TRACE(testing::Message()
-                             << GetSurfaceFormatName(had) << " to " << GetSurfaceFormatName(wanted) << " on "
+                             << GetSurfaceFormatName(from) << " to " << GetSurfaceFormatName(to) << " on "
                              << chip.family << " from " << begin);
                 DownscaleBed bed(chip);
                 VideoProcess process(bed.device);
-                const OwnedSurface video = bed.Make(kWidth, kHeight, had), target = bed.Make(120, 80, wanted);
+                const OwnedSurface video = bed.Make(kWidth, kHeight, from), target = bed.Make(120, 80, to);
                 const auto lumaAt = [](float x, float y) {
                     return kGrey + 40 * std::cos(kWave * x) + 40 * std::cos(kWave * y);
                 };
@@ -359,19 +362,19 @@ TEST(DownscaledVideos, StaySharpIfCroppedBetweenTwoPixels) {
                 const SurfaceRect part{begin, begin, begin + 120 * kRatio, begin + 80 * kRatio};
                 ASSERT_EQ(bed.Show(process, *target, *video, part), Status::Ok);
                 // Compare each pixel with the coarse waves at its position in the video.
-                const auto placeOf = [&](uint32_t pixel) {
+                const auto sourceOf = [&](uint32_t pixel) {
                     return begin + (static_cast<float>(pixel) + 0.5f) * kRatio - 0.5f;
                 };
                 float largestError = 0;
                 for (uint32_t y = 10; y < 70; ++y)
                     for (uint32_t x = 10; x < 110; ++x) {
-                        float light = lumaAt(placeOf(x), placeOf(y));
-                        if (IsPlainRgb(wanted) && !IsPlainRgb(had)) light = (light - 16) * 255 / 219;
-                        const auto shown = std::to_integer<int>(bed.Row(*target, 0, y)[LumaByte(wanted, x)]);
+                        float light = lumaAt(sourceOf(x), sourceOf(y));
+                        if (IsPlainRgb(to) && !IsPlainRgb(from)) light = (light - 16) * 255 / 219;
+                        const auto shown = std::to_integer<int>(bed.Row(*target, 0, y)[LumaByte(to, x)]);
                         largestError = std::max(largestError, std::fabs(static_cast<float>(shown) - light));
                     }
                 constexpr float kErrorOfRgb = 23, kErrorOfVideo = 8;  // filters for RGB have fewer taps
-                EXPECT_LE(largestError, IsWindowRgb(had) ? kErrorOfRgb : kErrorOfVideo);
+                EXPECT_LE(largestError, IsWindowRgb(from) ? kErrorOfRgb : kErrorOfVideo);
             }
 }
 
@@ -382,12 +385,12 @@ TEST(DownscaledVideos, KeepTheContrastOfTheFinestVisibleWaves) {
     const std::pair<SurfaceFormat, SurfaceFormat> formatPairs[] = {
         {NV12, NV12}, {NV12, XRGB8888}, {YUY2, XRGB8888}, {XRGB8888, XRGB8888}};
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
-        for (const auto& [had, wanted] : formatPairs)
+        for (const auto& [from, to] : formatPairs)
             for (const uint32_t ratio : {2u, 4u, 8u}) {
                 DownscaleBed bed(chip);
                 VideoProcess process(bed.device);
-                const OwnedSurface video = bed.Make(kWidth, kHeight, had),
-                                   target = bed.Make(kWidth / ratio, kHeight / ratio, wanted);
+                const OwnedSurface video = bed.Make(kWidth, kHeight, from),
+                                   target = bed.Make(kWidth / ratio, kHeight / ratio, to);
                 const auto lumaAt = [&](float pixel) {
                     return kGrey + kSwing * std::cos(2 * std::numbers::pi_v<float> / kPixels * pixel);
                 };
@@ -396,16 +399,16 @@ TEST(DownscaledVideos, KeepTheContrastOfTheFinestVisibleWaves) {
                     return lumaAt((static_cast<float>(x) + 0.5f) / static_cast<float>(ratio) - 0.5f);
                 });
                 ASSERT_EQ(bed.Show(process, *target, *video, WholeRect(*video)), Status::Ok);
-                const bool toRgb = IsPlainRgb(wanted) && !IsPlainRgb(had);
+                const bool toRgb = IsPlainRgb(to) && !IsPlainRgb(from);
                 float largestError = 0;
                 for (uint32_t x = 6; x + 6 < target->GetWidth(); ++x) {
-                    float shown = GreyAt(bed.Row(*target, 0, target->GetHeight() / 2), wanted, x);
+                    float shown = GreyAt(bed.Row(*target, 0, target->GetHeight() / 2), to, x);
                     if (toRgb) shown = shown * 219 / 255 + 16;
                     largestError = std::max(largestError, std::fabs(shown - lumaAt(static_cast<float>(x))));
                 }
                 constexpr float kLostByRgb = 0.31f, kLostByVideo = 0.215f;  // of the amplitude
-                EXPECT_LE(largestError, (IsWindowRgb(had) ? kLostByRgb : kLostByVideo) * kSwing)
-                    << GetSurfaceFormatName(had) << " to " << GetSurfaceFormatName(wanted) << " on "
+                EXPECT_LE(largestError, (IsWindowRgb(from) ? kLostByRgb : kLostByVideo) * kSwing)
+                    << GetSurfaceFormatName(from) << " to " << GetSurfaceFormatName(to) << " on "
                     << chip.family << ", 1/" << ratio;
             }
 }
@@ -463,7 +466,7 @@ void ComposeInSession(VideoSurface& target, VideoSurface& video) {
 TEST(DownscaledVideos, KeepFineChromaDetailOnRgbTargets) {
     enum class Method : uint8_t { Blit, Composed, InSession };
     constexpr float kWave = 2 * std::numbers::pi_v<float> / 12, kSwing = 25;
-    // Some windows downscale videos in one direction only.
+    // Old size by new, horizontally and vertically. Some windows downscale videos in one direction only.
     constexpr std::pair<float, float> kRatios[] = {{1.6f, 1.6f}, {3.2f, 3.2f}, {0.8f, 3.2f}, {3.2f, 0.8f}};
     const auto redAt = [](float x, float y) { return kSwing * (std::cos(kWave * x) + std::cos(kWave * y)); };
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
@@ -585,18 +588,19 @@ TEST(DownscaledVideos, AreStillShownAfterAFailedAllocation) {
 
 /// U grows to the right, V downwards. The source rectangle also begins between pixels.
 TEST(DownscaledVideos, ShowNoChromaShiftForAnySitingOrCropping) {
+    // U or V at a distance from the left or upper edge, in pixels.
     const auto chromaAt = [](float pixel) { return 19.5f + pixel / 2; };
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
-        for (const auto had : {ChromaSiting::Middle, ChromaSiting::Left})
-            for (const auto wanted : {ChromaSiting::Middle, ChromaSiting::Left})
+        for (const auto from : {ChromaSiting::Middle, ChromaSiting::Left})
+            for (const auto to : {ChromaSiting::Middle, ChromaSiting::Left})
                 for (const SurfaceRect& part :
                      {SurfaceRect{0, 0, kWidth, kHeight}, {37, 21, 357, 211}, {8.4f, 6.7f, 359.3f, 203}}) {
                     DownscaleBed bed(chip);
                     VideoProcess process(bed.device);
                     const OwnedSurface video = bed.Make(kWidth, kHeight, NV12),
                                        target = bed.Make(50, 30, NV12);
-                    video->SetChromaSiting(had);
-                    target->SetChromaSiting(wanted);
+                    video->SetChromaSiting(from);
+                    target->SetChromaSiting(to);
                     const auto siteOf = [](ChromaSiting siting) {
                         return siting == ChromaSiting::Left ? 0.5f : 1.0f;  // from the first pixel's edge
                     };
@@ -605,7 +609,7 @@ TEST(DownscaledVideos, ShowNoChromaShiftForAnySitingOrCropping) {
                         for (uint32_t x = 0; x < kWidth / 2; ++x) {
                             const auto row = bed.Row(*video, 1, y);
                             row[2 * x] =
-                                std::byte(std::lround(chromaAt(2 * static_cast<float>(x) + siteOf(had))));
+                                std::byte(std::lround(chromaAt(2 * static_cast<float>(x) + siteOf(from))));
                             row[2 * x + 1] = std::byte(std::lround(chromaAt(2 * static_cast<float>(y) + 1)));
                         }
                     ASSERT_EQ(bed.Show(process, *target, *video, part), Status::Ok);
@@ -614,9 +618,8 @@ TEST(DownscaledVideos, ShowNoChromaShiftForAnySitingOrCropping) {
                     for (const uint32_t place : {4u, 7u, 10u}) {
                         const float first = 2 * static_cast<float>(place);
                         EXPECT_NEAR(bed.At(*target, 1, 2 * place, 7),
-                                    chromaAt(part.left + (first + siteOf(wanted)) * stepX), 1.2f)
-                            << chip.family << ", " << part.left << ", " << had.right << " to "
-                            << wanted.right;
+                                    chromaAt(part.left + (first + siteOf(to)) * stepX), 1.2f)
+                            << chip.family << ", " << part.left << ", " << from.right << " to " << to.right;
                         EXPECT_NEAR(bed.At(*target, 1, 21, place), chromaAt(part.top + (first + 1) * stepY),
                                     1.2f)
                             << chip.family << ", " << part.top;

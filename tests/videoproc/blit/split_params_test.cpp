@@ -10,10 +10,13 @@ namespace {
 TEST(SideBySideDemo, ClipsEachPassToItsHalfOfTheTarget) {
     using enum SplitLayout;
     constexpr SurfaceRect kNothing{}, kSource{0, 0, 714, 400}, kWhole{0, 0, 1024, 576};
+    // Destinations in one half of the target, and a source and a destination that leave out both sides.
     constexpr SurfaceRect kLeft{0, 0, 500, 576}, kRight{600, 0, 1024, 576};
     constexpr SurfaceRect kPart{64, 0, 464, 400}, kMiddle{112, 0, 912, 576};
     const struct {
-        SplitPass pass;  // whether it draws the right half, and which part of the picture each half shows
+        /// Whether it draws the right half, and what both halves show: each its own part of the picture
+        /// (`Parts`), or both the same part, such as the picture's left half.
+        SplitPass pass;
         SurfaceRect from;
         SurfaceRect to;
         SurfaceRect newFrom;

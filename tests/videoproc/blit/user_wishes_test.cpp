@@ -30,6 +30,7 @@ int SceneAt(uint32_t x, uint32_t y) {
     if (y >= kHeight / 2 && x % 80 < 30) return 200;
     return int(std::lround(90 + 25 * std::sin(x / 41.0) + 15 * std::cos(y / 27.0)));
 }
+/// Fine waves in both directions.
 int TextureAt(uint32_t x, uint32_t y) {
     return 110 + int(std::lround(24 * std::sin(x * 1.1) * std::cos(y * 0.9)));
 }
@@ -109,6 +110,7 @@ struct Player : FeatureBed {
 /// A measured quality, where more is better.
 using Measure = double (*)(Player& player, const VideoSurface& shown);
 
+/// The mean of a value that is calculated for each pixel away from the edges.
 double MeanOf(Player& player, const VideoSurface& shown,
               double (*value)(std::span<const std::byte> row, size_t x)) {
     player.device.MainWriter()->SubmitCommitted();
@@ -119,10 +121,12 @@ double MeanOf(Player& player, const VideoSurface& shown,
     }
     return sum / ((kWidth - 16) * (kHeight - 16));
 }
+/// The PSNR against the scene without the video's problem, in dB.
 double NearnessToTruth(Player& player, const VideoSurface& shown) {
     const OwnedSurface truth = player.Paint(SceneAt, [](uint32_t, uint32_t) { return std::pair{128, 128}; });
     return player.Likeness(shown, *truth);
 }
+/// The mean difference between neighbouring pixels.
 double Sharpness(Player& player, const VideoSurface& shown) {
     return MeanOf(player, shown, [](std::span<const std::byte> row, size_t x) {
         return std::abs(double(std::to_integer<int>(row[x + 1])) - std::to_integer<int>(row[x]));
@@ -165,15 +169,16 @@ double Smoothness(Player& player, const VideoSurface& shown) {
 
 struct UserSetting {
     const char* feature;   ///< as in the names of the settings that force its modes
-    const char* mode;      ///< a bit for the way in which the feature runs
+    const char* mode;      ///< a bit for one of the feature's modes, which are different programs
     const char* user;      ///< the setting that switches it on
     const char* strength;  ///< the setting for its level; null: it has none
-    std::array<const char*, 2> levels;
-    Defect defect;              ///< what the video has, and the feature improves
-    Measure measure;            ///< by which the improvement is seen
-    double leastGain;           ///< the least improvement of the measure from one level to the next
-    uint32_t lastFamily = 142;  ///< the last GPU family that has programs for it
+    std::array<const char*, 2> levels;  ///< a low and a high one
+    Defect defect;                      ///< what the video has, and the feature improves
+    Measure measure;                    ///< by which the improvement is seen
+    double leastGain;                   ///< the least improvement of the measure from one level to the next
+    uint32_t lastFamily = 142;          ///< the last GPU family that has programs for it
 };
+/// Feature, mode, settings, levels, the problem, the measure, its least gain, and the last GPU family.
 constexpr UserSetting kUserSettings[] = {
     {"Denoise",
      "1",
@@ -247,10 +252,11 @@ constexpr UserSetting kUserSettings[] = {
     {"DynamicContrast", "2", "DynamicContrast_ENABLE", nullptr, {}, Defect::Dullness, Contrast, 1},
 };
 
-/// Measures a video with only this feature on. For some features, the video has to play until a thread of the
-/// library has calculated a table: it plays until the measure reaches `leastGain`.
+/// Measures a video with only this feature on, or without it if `level` is null. For some features, the video
+/// has to play until a thread of the library has calculated a table: it plays until the measure exceeds
+/// `least`.
 double Measured(const sim::Chip& chip, const UserSetting& setting, const char* level,
-                double leastGain = -std::numeric_limits<double>::infinity()) {
+                double least = -std::numeric_limits<double>::infinity()) {
     // The detailed control panel, features also on battery, and no other feature.
     Settings settings{{"QMXNextVideoSettings_NA", "1"},
                       {"OverridePowerAllFeatures_DEF", "1"},
@@ -267,7 +273,7 @@ double Measured(const sim::Chip& chip, const UserSetting& setting, const char* l
     const auto end = std::chrono::steady_clock::now() + kTimeout;
     for (;;) {
         const double measured = setting.measure(player, *player.Play(setting.defect));
-        if (measured > leastGain || std::chrono::steady_clock::now() > end) return measured;
+        if (measured > least || std::chrono::steady_clock::now() > end) return measured;
     }
 }
 
@@ -276,7 +282,8 @@ TEST(UsersVideoSettings, ImproveThePictureMoreAtHigherLevels) {
         for (const UserSetting& setting : kUserSettings) {
             SCOPED_TRACE(testing::Message()
                          << setting.feature << ' ' << setting.mode << " on " << chip.family);
-            const double off = Measured(chip, setting, nullptr);
+            // Without the feature, at the low level, and at the high one, the measure must grow.
+            const double off = Measured(chip, setting, /*level=*/nullptr);
             if (chip.family > setting.lastFamily) {
                 EXPECT_EQ(Measured(chip, setting, "100"), off) << "this GPU has no programs for it";
                 continue;
@@ -284,7 +291,7 @@ TEST(UsersVideoSettings, ImproveThePictureMoreAtHigherLevels) {
             const double leastLow = off + setting.leastGain;
             const double low = Measured(chip, setting, setting.levels[0] ? setting.levels[0] : "", leastLow);
             EXPECT_GT(low, leastLow);
-            if (!setting.levels[1]) continue;
+            if (!setting.levels[1]) continue;  // this feature has no levels
             EXPECT_GT(Measured(chip, setting, setting.levels[1], low + setting.leastGain),
                       low + setting.leastGain);
         }

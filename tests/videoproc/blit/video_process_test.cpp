@@ -47,7 +47,7 @@ Color ToRgb(const Color& yuv) {
 struct BlitBed : PictureBed {
     using PictureBed::PictureBed;
 
-    /// The plane and the byte of each component, for a pixel in an even column.
+    /// The plane of each component, and its offset in the line, for a pixel in an even column.
     static std::array<std::array<uint32_t, 2>, 3> PartsOf(SurfaceFormat format, uint32_t x) {
         switch (format) {
             case NV12: return {{{0, x}, {1, x}, {1, x + 1}}};
@@ -75,6 +75,7 @@ struct BlitBed : PictureBed {
                     if (parts[i][0] == 0 || y % 2 == 0)
                         Row(*surface, parts[i][0], parts[i][0] == 0 ? y : y / 2)[parts[i][1]] =
                             std::byte(color[i]);
+                // Luma of the next pixel, which shares chroma with this one.
                 const uint32_t next = format == P010 ? 2 * x + 3 : format == NV12 ? x + 1 : parts[0][1] + 2;
                 Row(*surface, 0, y)[next] = std::byte(color[0]);
             }
@@ -105,7 +106,7 @@ constexpr FormatPair kFormatPairs[] = {{NV12, XRGB8888}, {NV12, NV12}, {NV12, P0
 /// Zoomed videos show nothing from outside their source rectangle, such as black bars.
 TEST(VideoProcessing, ReadsNothingOutsideTheSourceRectangle) {
     constexpr Color kBars{16, 128, 128};
-    constexpr uint32_t kTop = 6, kBottom = 26;
+    constexpr uint32_t kTop = 6, kBottom = 26;  // of the picture between the bars
     for (const sim::Chip& chip :
          {sim::kChip110, sim::kChip130, sim::kChip142, sim::kChip143, sim::kChip146}) {
         BlitBed bed(chip);
@@ -152,12 +153,14 @@ TEST(VideoProcessing, AdjustedRgbHasNoChromaFromOutsideTheSourceRectangle) {
         BlitBed bed(chip);
         const OwnedSurface desktop = bed.Make(BlitBed::kWidth, BlitBed::kHeight, XRGB8888),
                            target = bed.Make(BlitBed::kWidth, BlitBed::kHeight, AYUV8888);
-        ASSERT_EQ(FillSurface(*desktop, 0xFF0000), Status::Ok);
-        ASSERT_EQ(FillSurfaceRect(*desktop, {8, 8, 40, 24}, 0x0000FF), Status::Ok);
+        constexpr uint32_t kRed = 0xFF0000, kBlue = 0x0000FF;
+        ASSERT_EQ(FillSurface(*desktop, kRed), Status::Ok);
+        ASSERT_EQ(FillSurfaceRect(*desktop, {8, 8, 40, 24}, kBlue), Status::Ok);
         BlitParams params{.target = {0, 0, 32, 16}, .colors = kAdjusted};
         AddSamples(params,
                    {{.surface = desktop.get(), .source = {8, 8, 40, 24}, .destination = params.target}});
         ASSERT_EQ(VideoProcess(bed.device).Blit(*target, params), Status::Ok);
+        // The corner must be like the middle.
         EXPECT_EQ(bed.PixelAt(*target, 0, 0), bed.PixelAt(*target, 16, 8)) << chip.family;
     }
 }
@@ -165,12 +168,13 @@ TEST(VideoProcessing, AdjustedRgbHasNoChromaFromOutsideTheSourceRectangle) {
 /// Large videos are BT.709 by default, small ones BT.601. The target's size must decide, not that of a small
 /// photo, also if the photo is partly outside, or is converted to YUV first for colour controls.
 TEST(VideoProcessing, ConvertsRgbWithTheColorSpaceOfTheTargetsSize) {
-    constexpr Color kGreen{144, 88, 63};  // in BT.709
+    constexpr uint32_t kGreenRgb = 0x20C040;
+    constexpr Color kGreen{144, 88, 63};  // the same colour in BT.709: Y, U, V
     constexpr float kWidth = 64, kHeight = 32;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip146}) {
         BlitBed bed(chip);
         const OwnedSurface photo = bed.Make(64, 32, XRGB8888);
-        ASSERT_EQ(FillSurface(*photo, 0x20C040), Status::Ok);
+        ASSERT_EQ(FillSurface(*photo, kGreenRgb), Status::Ok);
         for (const SurfaceFormat format : {NV12, YUY2, UYVY})
             for (const float left : {0.0f, -8.0f})
                 for (const bool isAdjusted : {false, true}) {
@@ -179,7 +183,7 @@ TEST(VideoProcessing, ConvertsRgbWithTheColorSpaceOfTheTargetsSize) {
                                                     << ", at " << left << (isAdjusted ? ", adjusted" : ""));
                     const OwnedSurface target = bed.Make(1280, 720, format);
                     BlitParams params{.target = {0, 0, kWidth, kHeight}};
-                    if (isAdjusted) params.colors = {.brightness = 0.1f};
+                    if (isAdjusted) params.colors = {.brightness = 0.1f};  // too little to be seen
                     AddSamples(params, {{.surface = photo.get(),
                                          .source = {0, 0, kWidth, kHeight},
                                          .destination = {left, 0, left + kWidth, kHeight}}});
@@ -192,13 +196,14 @@ TEST(VideoProcessing, ConvertsRgbWithTheColorSpaceOfTheTargetsSize) {
 
 /// The user's brightness must have the same effect on targets with red first and with blue first.
 TEST(VideoProcessing, AppliesTheUsersBrightnessToHdrVideo) {
-    constexpr uint32_t kCustomPreset = 1 << 7, kVideoSettings = 2;
+    constexpr uint32_t kCustomPreset = 1 << 7, kVideoSettings = 2;  // an option of the panel, and an event
     BlitBed bed(sim::kChip142);
     const OwnedSurface video = bed.Paint(P010, kPicture);
     const auto show = [&](SurfaceFormat format) {
         const OwnedSurface target = bed.Make(BlitBed::kWidth, BlitBed::kHeight, format);
         BlitParams params{.target = WholeRect(*target), .background = kBlackYuv};
-        params.hdr.source = {PictureColors::Matrix::Bt2020, true, programs::TransferFunction::Pq};
+        params.hdr.source = {PictureColors::Matrix::Bt2020, /*isStudio=*/true,
+                             programs::TransferFunction::Pq};
         params.hdr.target = {PictureColors::Matrix::Bt709};
         BlitSample sample{
             .surface = video.get(), .source = params.target, .destination = {0, 8, BlitBed::kWidth, 24}};
@@ -209,7 +214,7 @@ TEST(VideoProcessing, AppliesTheUsersBrightnessToHdrVideo) {
         return std::array{bed.PixelAt(*target, 10, 12)[1], bed.PixelAt(*target, 10, 2)[1]};
     };
     const auto [usual, bars] = show(ABGR8888);
-    EXPECT_EQ(bars, 0);
+    EXPECT_EQ(bars, 0);  // black
     // The user chooses a custom preset with more brightness, and the control panel posts an event.
     bed.bed.driver.Choose("Brightness", {.value = 500});
     bed.bed.driver.Choose("Preset", {.option = kCustomPreset});
@@ -224,7 +229,7 @@ TEST(VideoProcessing, DownscalesHdrVideoEquallyForRgbAndBgrTargets) {
     constexpr uint32_t kWidth = 480, kHeight = 288, kTimes = 6;
     BlitBed bed(sim::kChip130);
     const OwnedSurface video = bed.Make(kWidth, kHeight, P010);
-    ASSERT_EQ(FillSurface(*video, 0x788080), Status::Ok);
+    ASSERT_EQ(FillSurface(*video, 0x788080), Status::Ok);  // grey: Y, U, V
     // U and V change together every seven samples.
     for (uint32_t y = 0; y < kHeight / 2; ++y)
         for (uint32_t x = 0; x < kWidth; ++x)
@@ -232,7 +237,8 @@ TEST(VideoProcessing, DownscalesHdrVideoEquallyForRgbAndBgrTargets) {
     const auto show = [&](SurfaceFormat format) {
         OwnedSurface target = bed.Make(kWidth / kTimes, kHeight / kTimes, format);
         BlitParams params{.target = WholeRect(*target)};
-        params.hdr.source = {PictureColors::Matrix::Bt2020, true, programs::TransferFunction::Pq};
+        params.hdr.source = {PictureColors::Matrix::Bt2020, /*isStudio=*/true,
+                             programs::TransferFunction::Pq};
         params.hdr.target = {PictureColors::Matrix::Bt709};
         BlitSample sample{
             .surface = video.get(), .source = WholeRect(*video), .destination = WholeRect(*target)};
@@ -301,7 +307,7 @@ TEST(VideoProcessing, ShowsEqualColorsForAllFormatsSizesAndOverlays) {
     }
 }
 
-constexpr Color kBackground{0x50, 0x90, 0x40};
+constexpr Color kBackground{0x50, 0x90, 0x40};  // Y, U, V
 
 struct VideoBed : BlitBed {
     using BlitBed::BlitBed;
@@ -323,18 +329,19 @@ struct VideoBed : BlitBed {
 /// HDR conversion runs as one kernel or as several. This GPU has only the combined one, and must use it
 /// whatever the setting says.
 TEST(VideoProcessing, ConvertsHdrWithOneKernelIfSeparateOnesAreMissing) {
-    const auto show = [](const char* isCombined) {
+    const auto show = [](const char* wantsOneKernel) {
         VideoBed bed(sim::HostDescription{.chip = sim::kChip143,
-                                          .settings = {{"HDREnableCombinedFilter", isCombined}}});
+                                          .settings = {{"HDREnableCombinedFilter", wantsOneKernel}}});
         const OwnedSurface picture = bed.Paint(P010, kPicture), target = bed.Make(128, 96, XRGB8888);
         BlitParams params = bed.Show(picture.get(), {0, 0, 64, 32}, {0, 0, 128, 96});
-        params.hdr.source = {PictureColors::Matrix::Bt601, false, programs::TransferFunction::Pq};
+        params.hdr.source = {PictureColors::Matrix::Bt601, /*isStudio=*/false,
+                             programs::TransferFunction::Pq};
         params.hdr.target = {PictureColors::Matrix::Bt709};
         EXPECT_EQ(VideoProcess(bed.device).Blit(*target, params), Status::Ok);
         return bed.PixelAt(*target, 64, 48);
     };
     EXPECT_EQ(show("0"), show("1"));
-    EXPECT_NE(show("0"), ToRgb(kPicture));
+    EXPECT_NE(show("0"), ToRgb(kPicture)) << "not converted from HDR";
 }
 
 TEST(VideoProcessing, DownscalesHighBitDepthRgbToThumbnails) {
@@ -390,6 +397,7 @@ TEST(VideoProcessing, OverlaysWithoutVideoBelowCanEndAtOddPixels) {
         const OwnedSurface picture = bed.Paint(NV12, kPicture), target = bed.Make(128, 96, XRGB8888),
                            overlay = bed.MakeOverlay();
         const SurfaceRect part{0, 0, 16, 8};
+        // The target has 128 columns, so the video's destination lies to the right of it.
         BlitParams params = bed.Show(picture.get(), {0, 0, 64, 32}, {200, 10, 264, 42});
         params.overlays.push_back(
             {.surface = overlay.get(), .source = part, .destination = {kEnd - 16, 9, kEnd, 17}});
@@ -441,7 +449,8 @@ TEST(VideoProcessing, DoesNotWaitForTheGpuAfterTheFirstFrame) {
                 const SurfaceRect all = WholeRect(*picture);
                 const OwnedSurface target = bed.Make(128, 96, format);
                 BlitParams params{.target = WholeRect(*target), .background = kBlackYuv};
-                // The second layer shares chroma samples with pixels next to it.
+                // The second layer begins at odd positions, so it shares chroma samples with pixels next to
+                // it.
                 std::vector<BlitSample> samples(
                     1 + overlays,
                     {.surface = overlay.get(), .source = all, .destination = {48, 60, 112, 92}});
@@ -511,7 +520,7 @@ TEST(VideoProcessing, RecordsHowOftenATargetWasDrawn) {
     for (uint32_t blit = 1; blit < 13; ++blit) {
         ASSERT_EQ(process.Blit(*target, bed.Show(picture.get(), {0, 0, 64, 32}, {0, 0, 128, 96})),
                   Status::Ok);
-        constexpr uint32_t kHighestCount = 10;
+        constexpr uint32_t kHighestCount = 10;  // the record doesn't count further
         EXPECT_EQ(ReadBlitRecord(*target).blits, std::min(blit, kHighestCount));
     }
 }
@@ -528,6 +537,7 @@ TEST(VideoProcessing, ScalesWithTheFilterSetByTheTweakTool) {
     constexpr std::pair<float, uint32_t> kPrograms[]{
         {22, 1177}, {44, 1176}, {84, 1175}, {88, 1174}, {8822, 1173}};
     for (const auto& [filter, program] : kPrograms)
+        // Enlarged, downscaled and unscaled.
         for (const SurfaceRect& place : {SurfaceRect{0, 0, 128, 96}, {0, 0, 48, 24}, {0, 0, 64, 32}}) {
             tool.Set(0, "ScalerFilter", filter);
             programs.clear();
@@ -558,8 +568,9 @@ TEST(VideoProcessing, SharpensEnlargedPicturesOnlyOnce) {
     };
     for (const uint32_t width : {128u, 5600u}) {
         // Without sharpening, then with it, and then the sharpened result once more.
-        tool.Set(0, "", 0);
+        tool.Set(0, "", 0);  // an empty list
         const OwnedSurface plain = show(*video, width);
+        // Turn on sharpening. An empty name ends the list, so its first entry is written last.
         tool.Set(1, "BandStrength1", 4);
         tool.Set(2, "BandFactor1", 0.25f);
         tool.Set(3, "BandThreshold1", 12);
@@ -623,7 +634,8 @@ TEST(VideoProcessing, ReusesCopiesOfRepeatedNv12PicturesButNotOfYuy2) {
         EXPECT_EQ(copyOf(*picture, 40)[0], 55) << "after a seek in a paused video";
         luma = std::byte{50};
         EXPECT_EQ(copyOf(*picture, 80)[0], 50) << "the next picture in this surface";
-        EXPECT_EQ(copyOf(*other, 80), kOverlay);
+        EXPECT_EQ(copyOf(*other, 80), kOverlay) << "another surface with the same time";
+        // From here on, the picture has no time.
         EXPECT_EQ(copyOf(*picture, 0)[0], 50);
         luma = std::byte{66};
         EXPECT_EQ(copyOf(*picture, 0)[0], 66) << "pictures without a time are copied again";

@@ -22,6 +22,7 @@ struct PlainLayer {
     float alpha = 1;
 };
 
+/// A device with a compositor, which draws the passes of a plan.
 struct LayerBed : FrameBed {
     explicit LayerBed(const sim::Chip& chip) : FrameBed(chip) {}
 
@@ -40,7 +41,8 @@ struct LayerBed : FrameBed {
 };
 
 /// The expected colour at a point if all layers are blended there at once. The lowest layer at a point counts
-/// as opaque. Gaps between layers on the same line are black.
+/// as opaque. Gaps between layers on the same line are black. Elsewhere, the target keeps its colour
+/// `before`.
 Color ColorAt(const std::vector<FrameLayer>& layers, const std::vector<PlainLayer>& plains, int32_t x,
               int32_t y, const Color& before) {
     std::array<float, 3> color{};
@@ -71,7 +73,8 @@ TEST(ComposePlan, MatchesBlendingAllLayersInOnePass) {
             LayerBed bed(chip);
             std::vector<FrameLayer> layers;
             std::vector<PlainLayer> plains;
-            const bool hasBackground = frame % 3 != 0;
+            const bool hasBackground = frame % 3 != 0;  // the lowest layer fills the frame
+            // Two to six layers. Their edges are multiples of 100, so that no square has an edge inside.
             for (int32_t i = 0, count = 2 + pick(5); i < count; ++i) {
                 PixelRect place{pick(11) * 100, pick(8) * 100, 0, 0};
                 place.right = std::min(place.left + 100 + pick(11) * 100, kWidth);
@@ -84,8 +87,8 @@ TEST(ComposePlan, MatchesBlendingAllLayersInOnePass) {
             // Rotated layers need passes of their own.
             if (hasBackground && frame % 2 == 0) layers.back().rotation = 90;
             const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::ARGB8888);
-            const Color before{10, 200, 90};
-            FillSurface(*target, 0xFF5AC80A);  // the same colour, with red in the upper bits
+            const Color before{10, 200, 90};   // blue, green, red
+            FillSurface(*target, 0xFF5AC80A);  // the same colour: alpha, red, green, blue
             const auto steps = bed.plan.Make(layers, {*target}, *bed.compositor);
             // Without a background, gaps that become black take further passes.
             if (hasBackground) {
@@ -106,13 +109,12 @@ TEST(ComposePlan, MatchesBlendingAllLayersInOnePass) {
 
 struct Case {
     const char* what;
-    std::vector<std::pair<float, PixelRect>> plains;  ///< opacity and position of each layer
-    std::vector<size_t> places;                       ///< number of regions in each pass
+    std::vector<std::pair<float, PixelRect>> layers;  ///< opacity and position of each layer
+    std::vector<size_t> regions;                      ///< expected number of regions in each pass
     uint32_t rotation = 0;                            ///< of the highest layer
 };
 
-/// Each pass blends some layers in some regions. `places` has the number of regions for each pass. Layers
-/// that others hide must not cost any.
+/// Each pass blends some layers in some regions. Layers that others hide must not cost any.
 TEST(ComposePlan, UsesAsFewPassesAsPossible) {
     const PixelRect video{0, 100, kWidth, 800}, subtitles{300, 700, 900, 780};
     // A translucent layer joins the pass of the layers below if it covers all of their region. Otherwise, it
@@ -134,19 +136,20 @@ TEST(ComposePlan, UsesAsFewPassesAsPossible) {
         LayerBed bed(sim::kChip130);
         const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::XRGB8888);
         std::vector<FrameLayer> layers;
-        for (const auto& [alpha, place] : c.plains) layers.push_back(bed.Lay({kRed, alpha}, place));
+        for (const auto& [alpha, place] : c.layers) layers.push_back(bed.Lay({kRed, alpha}, place));
         layers.back().rotation = c.rotation;
-        std::vector<size_t> places;
+        std::vector<size_t> regions;
         const auto make = [&] { return bed.plan.Make(layers, {*target}, *bed.compositor); };
-        for (const ComposeStep& step : make()) places.push_back(step.regions.size());
-        EXPECT_EQ(places, c.places) << c.what;
+        for (const ComposeStep& step : make()) regions.push_back(step.regions.size());
+        EXPECT_EQ(regions, c.regions) << c.what;
         EXPECT_EQ(AllocationsOnceSteady(make), 0u) << c.what << ": allocates for each frame";
     }
 }
 
-/// The source is twice as wide as the destination, and as high.
+/// The source rectangle is twice as wide as the destination, and has the same height.
 TEST(FrameLayer, MapsPartsOfItsDestinationToItsSource) {
     const FrameLayer layer{.source = {100, 200, 300, 300}, .destination = {10, 20, 110, 120}};
+    // The part begins 10 columns and 25 lines inside the destination: 20 columns and 25 lines in the source.
     const SurfaceRect part = layer.SourceOf({20, 45, 60, 120});
     EXPECT_FLOAT_EQ(part.left, 120);
     EXPECT_FLOAT_EQ(part.top, 225);
@@ -158,6 +161,7 @@ TEST(FrameLayer, MapsPartsOfItsDestinationToItsSource) {
 /// not be recognised as a part of the picture.
 TEST(FrameLayer, MarginNeverBeginsOutsideThePicture) {
     for (int32_t width = 10; width <= 100; ++width) {
+        // One column and one line are outside of the frame.
         FrameLayer layer{.source = {0, 0, 200, 200}, .destination = {-1, -1, width - 1, width - 1}};
         layer.unclippedSource = layer.source;
         ASSERT_TRUE(layer.ClipTo({0, 0, width, width}));

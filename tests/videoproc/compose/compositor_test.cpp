@@ -72,7 +72,7 @@ struct Scene : PictureBed {
             EXPECT_EQ(compositor->Draw(plan.Make(layers, {*target}, *compositor)), Status::Ok);
         }
         device.MainWriter()->SubmitCommitted();
-        // Collect the visible bytes, and reduce values of more than eight bits to these.
+        // Collect the visible bytes, and reduce values of more than eight bits to eight.
         std::vector<int> all;
         const size_t planes = IsTwoPlane420(format) ? 2 : 1;
         const size_t valueBytes =
@@ -83,20 +83,20 @@ struct Scene : PictureBed {
                 std::ranges::transform(row, std::back_inserter(all),
                                        [](std::byte b) { return std::to_integer<int>(b); });
             }
-        if (valueBytes == 2) return StepsOf(all, format == SurfaceFormat::P010);
+        if (valueBytes == 2) return EightBitsOf(all, /*areIntegers=*/format == SurfaceFormat::P010);
         const bool hasTenBits = format == SurfaceFormat::RGB2101010 || format == SurfaceFormat::AYUV8888;
         return hasTenBits ? ColorsOfTenBits(all) : all;
     }
-    /// Converts 16-bit integers or half floats to 8-bit steps.
-    static std::vector<int> StepsOf(const std::vector<int>& bytes, bool areWhole) {
-        std::vector<int> steps;
+    /// Converts 16-bit integers or half floats to eight-bit values.
+    static std::vector<int> EightBitsOf(const std::vector<int>& bytes, bool areIntegers) {
+        std::vector<int> values;
         for (size_t i = 0; i < bytes.size(); i += 2) {
             const int value = bytes[i] | bytes[i + 1] << 8;
             // Half floats have ten bits of fraction below an implicit 1, and an exponent with a bias of 15.
             const double half = std::ldexp(1024 + (value & 1023), (value >> 10 & 31) - 25);
-            steps.push_back(areWhole ? value >> 8 : int(std::lround(half * 255)));
+            values.push_back(areIntegers ? value >> 8 : int(std::lround(half * 255)));
         }
-        return steps;
+        return values;
     }
     /// The upper eight bits of each ten-bit component.
     static std::vector<int> ColorsOfTenBits(const std::vector<int>& bytes) {
@@ -113,6 +113,7 @@ struct Scene : PictureBed {
     std::vector<OwnedSurface> surfaces;
 };
 
+/// A layer that shows the whole surface in this rectangle.
 FrameLayer Show(VideoSurface& surface, const PixelRect& to, const CscMatrix& matrix = CscMatrix()) {
     const bool isVideo =
         surface.GetFormat() == SurfaceFormat::NV12 || surface.GetFormat() == SurfaceFormat::YUY2;
@@ -183,12 +184,12 @@ const SceneCase kScenes[] = {
      }},
 };
 
-/// Counts the values that differ by more than `step`.
-size_t CountDifferences(const std::vector<int>& first, const std::vector<int>& second, int step = 1) {
+/// Counts the values that differ by more than `most`.
+size_t CountDifferences(const std::vector<int>& first, const std::vector<int>& second, int most = 1) {
     EXPECT_EQ(first.size(), second.size());
     size_t count = 0;
     for (size_t i = 0; i < std::min(first.size(), second.size()); ++i)
-        count += std::abs(first[i] - second[i]) > step;
+        count += std::abs(first[i] - second[i]) > most;
     return count;
 }
 
@@ -210,7 +211,8 @@ TEST(Compositors, DrawIdenticalPicturesOnEveryGpu) {
     }
 }
 
-/// Calculates the expected pixels of unscaled layers from the pictures themselves.
+/// Calculates the expected pixels of unscaled layers from the pictures themselves: a video, and graphics over
+/// its middle, which have their own alpha for each pixel.
 TEST(Compositors, BlendGraphicsOverVideo) {
     for (const bool withKernels : {false, true}) {
         Scene scene(sim::kChip130, SurfaceFormat::ARGB8888);
@@ -218,6 +220,7 @@ TEST(Compositors, BlendGraphicsOverVideo) {
         VideoSurface &video = scene.Video(kWidth, kHeight), &plane = scene.Graphic(50, 40);
         const std::vector layers{Show(video, kAll, matrix), With(Show(plane, kMiddle), 100)};
         const std::vector<int> picture = scene.Draw(layers, withKernels);
+        // Two pixels under the graphics, and two next to them.
         for (const auto& [x, y] : {std::pair{4u, 4u}, {30u, 20u}, {68u, 48u}, {80u, 50u}}) {
             SCOPED_TRACE(std::to_string(x) + ", " + std::to_string(y) +
                          (withKernels ? " by kernels" : " drawn"));
@@ -234,7 +237,7 @@ TEST(Compositors, BlendGraphicsOverVideo) {
                     const float alpha = std::to_integer<int>(pixel[3]) / 255.0f * 100 / 255;
                     wanted += (float(std::to_integer<int>(pixel[i])) - wanted) * alpha;
                 }
-                // Chroma is interpolated between the samples.
+                // Chroma is interpolated between the samples, so it differs a little from the exact wave.
                 EXPECT_NEAR(picture[4 * (kWidth * y + x) + i], wanted, 12) << "colour " << i;
             }
         }
@@ -255,12 +258,14 @@ TEST(Compositors, RespectTheChromaSitingOfVideos) {
         }
         video.SetChromaSiting(siting);
         const std::vector layers{Show(video, kAll, CscMatrix(ColorConversion::Bt709ToRgb))};
-        const std::vector<int> picture = scene.Draw(layers, false);
+        const std::vector<int> picture = scene.Draw(layers, /*withKernels=*/false);
         const auto redAt = [&](uint32_t x) { return picture[4 * (kWidth * 10 + x) + 2]; };
-        // Chroma rises from 110 to 150 at the edge, and red with it.
+        // Chroma rises from 110 to 150 at the edge, and red with it. Nine pixels away, the edge has no
+        // effect.
         const int step = redAt(kEdge + 9) - redAt(kEdge - 9);
         ASSERT_GT(step, 40);
         const bool isLeft = siting == ChromaSiting::Left;
+        // The first pixel to the right of the edge, and the last one to the left of it.
         EXPECT_NEAR(redAt(kEdge) - redAt(kEdge - 9), isLeft ? step : step * 3 / 4, 2);
         EXPECT_NEAR(redAt(kEdge - 1) - redAt(kEdge - 9), isLeft ? step / 2 : step / 4, 2);
     }
@@ -289,20 +294,21 @@ TEST(Compositors, DrawEqualPicturesByShadersAndByKernels) {
     }
 }
 
-/// Some displays get ten-bit YUV. Compares it with the same scene in RGB, converted here.
+/// Some displays get ten-bit YUV (V, U and Y, in this order). Compares it with the same scene in RGB, which
+/// is converted here.
 TEST(Compositors, DrawEqualColorsInRgbAndTenBitYuv) {
     const CscMatrix toYuv(ColorConversion::RgbToBt709);
     for (const SceneCase& c : kScenes) {
         SCOPED_TRACE(c.what);
         Scene rgb(sim::kChip130, SurfaceFormat::ARGB8888), yuv(sim::kChip130, SurfaceFormat::AYUV8888);
-        const std::vector<int> wanted = rgb.Draw(c.layers(rgb), false);
-        std::vector<int> picture = yuv.Draw(c.layers(yuv), false), expected;
+        const std::vector<int> wanted = rgb.Draw(c.layers(rgb), /*withKernels=*/false);
+        std::vector<int> picture = yuv.Draw(c.layers(yuv), /*withKernels=*/false), expected;
         for (size_t i = 0; i < wanted.size(); i += 4) {
             const auto part = [&](size_t color) { return float(wanted[i + color]) / 255; };
             const auto [y, u, v] = toYuv.Convert({part(2), part(1), part(0)});
             for (const float value : {v, u, y}) expected.push_back(int(std::lround(value * 255)));
-            if (wanted[i + 3] == 0)
-                std::copy_n(expected.end() - 3, 3, &picture[i / 4 * 3]);  // no layer is here
+            // Pixels without a layer, whose alpha is 0, aren't compared.
+            if (wanted[i + 3] == 0) std::copy_n(expected.end() - 3, 3, &picture[i / 4 * 3]);
         }
         EXPECT_EQ(CountDifferences(picture, expected, 3), 0u);
     }
@@ -310,7 +316,7 @@ TEST(Compositors, DrawEqualColorsInRgbAndTenBitYuv) {
 
 /// In ten bits, white and grey must have four times their eight-bit values.
 TEST(Compositors, ConvertWhiteAndGreyExactlyBetweenBitDepths) {
-    constexpr std::array kCodes{235, 128};  // luma of white, and neutral chroma
+    constexpr std::array kValues{235, 128};  // luma of white, and neutral chroma
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const auto& [from, to] : {std::pair{SurfaceFormat::NV12, SurfaceFormat::P010},
                                        {SurfaceFormat::P010, SurfaceFormat::NV12},
@@ -321,10 +327,10 @@ TEST(Compositors, ConvertWhiteAndGreyExactlyBetweenBitDepths) {
                 for (size_t plane = 0; plane < 2; ++plane)
                     for (uint32_t y = 0; y < kHeight >> plane; ++y)
                         for (size_t x = 0; x < 2 * kWidth; ++x)
-                            if (from == SurfaceFormat::P010)
-                                scene.Row(surface, plane, y)[x] = std::byte(x % 2 * kCodes[plane]);
+                            if (from == SurfaceFormat::P010)  // the upper byte is the second one
+                                scene.Row(surface, plane, y)[x] = std::byte(x % 2 * kValues[plane]);
                             else if (x < kWidth)
-                                scene.Row(surface, plane, y)[x] = std::byte(kCodes[plane]);
+                                scene.Row(surface, plane, y)[x] = std::byte(kValues[plane]);
             });
             std::vector layers{Show(video, kAll, CscMatrix(ColorConversion::Bt709ToRgb))};
             layers[0].kind = Video;
@@ -336,11 +342,11 @@ TEST(Compositors, ConvertWhiteAndGreyExactlyBetweenBitDepths) {
             for (size_t plane = 0; plane < 2; ++plane) {
                 const auto row = scene.Row(*target, plane, 9);
                 // The upper byte of a ten-bit sample, whose last two bits are in the byte before.
-                const int code = std::to_integer<int>(row[21]);
+                const int upper = std::to_integer<int>(row[21]);
                 if (to == SurfaceFormat::NV12)
-                    EXPECT_EQ(code, kCodes[plane]);
+                    EXPECT_EQ(upper, kValues[plane]);
                 else
-                    EXPECT_EQ(code << 2 | std::to_integer<int>(row[20]) >> 6, 4 * kCodes[plane]);
+                    EXPECT_EQ(upper << 2 | std::to_integer<int>(row[20]) >> 6, 4 * kValues[plane]);
             }
         }
 }
@@ -348,23 +354,24 @@ TEST(Compositors, ConvertWhiteAndGreyExactlyBetweenBitDepths) {
 /// The fields have different greys. When one is scaled to the full height, lines of the other must not show.
 TEST(Compositors, ScaleASingleFieldToTheFullHeight) {
     using enum SurfaceFormat;
+    constexpr int kTopLuma = 60, kBottomLuma = 180;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip141, sim::kChip142})
-        for (const SurfaceFormat had : {NV12, YUY2, P010})
-            for (const SurfaceFormat format : {XRGB8888, NV12})
+        for (const SurfaceFormat from : {NV12, YUY2, P010})
+            for (const SurfaceFormat to : {XRGB8888, NV12})
                 for (const bool withKernels : {false, true})
                     for (const PlaneRole field : {PlaneRole::TopField, PlaneRole::BottomField}) {
-                        if (!withKernels && had == P010) continue;
-                        Scene scene(chip, format);
-                        VideoSurface& video = scene.Keep(had, kWidth, kHeight, [&](VideoSurface& surface) {
-                            const uint32_t bytes = had == NV12 ? 1 : 2;
+                        if (!withKernels && from == P010) continue;
+                        Scene scene(chip, to);
+                        VideoSurface& video = scene.Keep(from, kWidth, kHeight, [&](VideoSurface& surface) {
+                            const uint32_t bytes = from == NV12 ? 1 : 2;
                             for (uint32_t y = 0; y < kHeight; ++y)
                                 for (uint32_t x = 0; x < bytes * kWidth; ++x) {
                                     // YUY2 has luma in even bytes, P010 its upper eight bits in odd ones.
-                                    const bool isLuma = had == NV12 || x % 2 == (had == YUY2 ? 0 : 1);
-                                    const int luma = y % 2 == 0 ? 60 : 180;
-                                    const int other = had == P010 ? 0 : 128;
+                                    const bool isLuma = from == NV12 || x % 2 == (from == YUY2 ? 0 : 1);
+                                    const int luma = y % 2 == 0 ? kTopLuma : kBottomLuma;
+                                    const int other = from == P010 ? 0 : 128;
                                     scene.Row(surface, 0, y)[x] = std::byte(isLuma ? luma : other);
-                                    if (had != YUY2 && y % 2 == 0)
+                                    if (from != YUY2 && y % 2 == 0)
                                         scene.Row(surface, 1, y / 2)[x] = std::byte(isLuma ? 128 : other);
                                 }
                         });
@@ -372,15 +379,15 @@ TEST(Compositors, ScaleASingleFieldToTheFullHeight) {
                         layer.kind = Video;
                         layer.view = field;
                         layer.source.bottom = kHeight / 2;  // lines of a field
-                        const int luma = field == PlaneRole::TopField ? 60 : 180;
+                        const int luma = field == PlaneRole::TopField ? kTopLuma : kBottomLuma;
                         const std::vector<int> shown = scene.Draw({&layer, 1}, withKernels);
-                        const double wanted = format == NV12 ? luma : 255 * (luma - 16) / 219.0;
-                        const size_t step = format == NV12 ? 1 : 4;
+                        const double wanted = to == NV12 ? luma : 255 * (luma - 16) / 219.0;
+                        const size_t step = to == NV12 ? 1 : 4;  // bytes of a pixel
                         for (size_t i = 0; i < kWidth * kHeight * step; i += step)
                             ASSERT_NEAR(shown[i], wanted, 2)
                                 << chip.family << (withKernels ? ", kernels, " : ", shaders, ")
-                                << uint32_t(had) << " to " << uint32_t(format) << ", field "
-                                << uint32_t(field) << ", value " << i;
+                                << uint32_t(from) << " to " << uint32_t(to) << ", field " << uint32_t(field)
+                                << ", value " << i;
                     }
 }
 

@@ -39,7 +39,8 @@ TEST(FrameComposer, BlendsVideosAndGraphicsOverTheBackground) {
         FrameBed bed(chip);
         VideoSurface &target = bed.Target(), &video = bed.Video(235);
         // On a red background: a white video, translucent red, a grey video that its luma key hides (100 of
-        // 255 is 0.39), and blue that begins outside of the frame.
+        // 255 is 0.39), and blue that begins outside of the frame. The frame ends four lines above the
+        // target's lower edge.
         FrameStream translucent = Show(bed.Plane(kRed), {0, 0, 8, 8});
         translucent.alpha = 0.5f;
         FrameStream keyed = Show(bed.Video(100), {40, 16, 48, 24});
@@ -54,7 +55,7 @@ TEST(FrameComposer, BlendsVideosAndGraphicsOverTheBackground) {
                   Status::Ok);
         EXPECT_EQ(bed.PixelAt(target, 60, 10), kRed);  // only the background
         EXPECT_EQ(bed.PixelAt(target, 20, 20), kWhite);
-        EXPECT_EQ(bed.PixelAt(target, 2, 2), kRed);
+        EXPECT_EQ(bed.PixelAt(target, 2, 2), kRed);      // translucent red on red
         EXPECT_EQ(bed.PixelAt(target, 44, 20), kWhite);  // visible through the luma key
         EXPECT_EQ(bed.PixelAt(target, 0, 43), kBlue);
         EXPECT_EQ(bed.PixelAt(target, 15, 40), kBlue);
@@ -66,11 +67,14 @@ TEST(FrameComposer, BlendsVideosAndGraphicsOverTheBackground) {
 /// another one.
 TEST(FrameComposer, WritesYuvBackgroundsUnchangedToNv12) {
     using Matrix = PictureColors::Matrix;
-    constexpr int kColor[] = {120, 90, 190};
+    constexpr int kColor[] = {120, 90, 190};  // Y, U, V
     const ComposedFrame::Background background{
         .color = {kColor[0] / 255.0f, kColor[1] / 255.0f, kColor[2] / 255.0f}, .isYuv = true};
-    const std::optional<PictureColors> kColors[] = {
-        {}, {{Matrix::Bt709}}, {{Matrix::FullBt601}}, {{Matrix::Bt2020}}, {{Matrix::Bt2020, true}}};
+    const std::optional<PictureColors> kColors[] = {{},
+                                                    {{Matrix::Bt709}},
+                                                    {{Matrix::FullBt601}},
+                                                    {{Matrix::Bt2020}},
+                                                    {{Matrix::Bt2020, /*isStudio=*/true}}};
     for (const sim::Chip& chip : kDrawingAndComputingGpus)
         for (const std::optional<PictureColors>& colors : kColors) {
             SCOPED_TRACE(testing::Message() << chip.family << " " << (colors ? int(colors->matrix) : -1));
@@ -88,6 +92,7 @@ TEST(FrameComposer, WritesYuvBackgroundsUnchangedToNv12) {
 
 TEST(FrameComposer, ConvertsBlackYuvBackgroundsToBlackRgb) {
     using Matrix = PictureColors::Matrix;
+    // Black is Y 16, with U and V in the middle of their range.
     for (const Matrix matrix : {Matrix::Bt601, Matrix::Bt709, Matrix::Bt2020}) {
         FrameBed bed(sim::kChip146);
         VideoSurface& target = bed.Target();
@@ -108,6 +113,7 @@ TEST(FrameComposer, AppliesLumaKeysExactlyInEightAndTenBits) {
         for (const SurfaceFormat format : {NV12, P010}) {
             FrameBed bed(chip);
             VideoSurface &target = bed.Target(), &video = bed.Video(200, format);
+            // In ten bits, luma is 200 * 4: clear the lower byte of each sample.
             for (uint32_t y = 0; format == P010 && y < video.GetHeight(); ++y)
                 for (uint32_t x = 0; x < video.GetWidth(); ++x) bed.Row(video, 0, y)[2 * x] = std::byte{0};
             for (const float key : {199.5f, 200.5f, 201.5f}) {
@@ -124,8 +130,8 @@ TEST(FrameComposer, AppliesLumaKeysExactlyInEightAndTenBits) {
         }
 }
 
-/// The video has pixels with a luma of 100 and 101, whose mean lies between two 8-bit steps. It must be
-/// rounded to 100 before it is compared with the key.
+/// One of four pixels in a row has a luma of 101, the others have 100. The video is downscaled by 4:1, and
+/// the mean, 100.25, must be rounded to 100 before it is compared with the key.
 TEST(FrameComposer, RoundsDownscaledLumaBeforeApplyingTheKey) {
     for (const sim::Chip& chip : kDrawingAndComputingGpus)
         for (const SurfaceFormat format : {NV12, YUY2}) {
@@ -142,6 +148,7 @@ TEST(FrameComposer, RoundsDownscaledLumaBeforeApplyingTheKey) {
                 FrameComposer composer(bed.device);
                 EXPECT_EQ(composer.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
                           Status::Ok);
+                // Where the video is transparent, the red layer below is seen.
                 EXPECT_EQ(bed.PixelAt(target, 20, 20) == kRed, key == 100)
                     << chip.family << ' ' << GetSurfaceFormatName(format) << ' ' << key;
             }
@@ -152,7 +159,8 @@ TEST(FrameComposer, RoundsDownscaledLumaBeforeApplyingTheKey) {
 /// distance from their left edge differs.
 TEST(FrameComposer, DoesNotShiftChromaOfEnlargedVideosOnNv12) {
     constexpr uint32_t kRatio = 4, kSize = 32 * kRatio;
-    constexpr double kFirst = 40, kStep = 12;
+    constexpr double kFirst = 40,
+                     kStep = 12;  // U of the first chroma sample, and how much each next one adds
     for (const sim::Chip& chip : kDrawingAndComputingGpus)
         for (const SurfaceFormat format : {NV12, P010}) {
             FrameBed bed(chip);
@@ -168,7 +176,8 @@ TEST(FrameComposer, DoesNotShiftChromaOfEnlargedVideosOnNv12) {
                       Status::Ok);
             const uint32_t bytes = format == P010 ? 2 : 1;
             for (uint32_t x = 16; x < 48; ++x) {
-                // Find the point of the video that this sample shows, in chroma samples.
+                // Find the point of the video that this sample shows, in chroma samples. Being left-sited,
+                // the sample has the colour of pixel 2 * x.
                 const double column = ((2 * x + 0.5) / kRatio - 0.5) / 2;
                 EXPECT_NEAR(bed.At(target, 1, 2 * bytes * x + bytes - 1, 20), kFirst + kStep * column, 1.5)
                     << chip.family << ' ' << GetSurfaceFormatName(format) << ' ' << x;
@@ -176,6 +185,7 @@ TEST(FrameComposer, DoesNotShiftChromaOfEnlargedVideosOnNv12) {
         }
 }
 
+/// U grows from pixel pair to pixel pair. As the video isn't scaled, the frame must have the same values.
 TEST(FrameComposer, DoesNotShiftChromaOfYuy2VideosOnNv12) {
     constexpr int kStep = 12;
     for (const sim::Chip& chip : kDrawingAndComputingGpus) {
@@ -193,7 +203,8 @@ TEST(FrameComposer, DoesNotShiftChromaOfYuy2VideosOnNv12) {
     }
 }
 
-/// The mean of the video's chroma, 100.5, must not be rounded before it is converted to RGB.
+/// U alternates between 100 and 101. Their mean, 100.5, must not be rounded before it is converted to RGB,
+/// which would change blue by 1.
 TEST(FrameComposer, RoundsChromaOfDownscaledVideosOnlyOnce) {
     for (const sim::Chip& chip : kDrawingAndComputingGpus)
         for (const SurfaceFormat format : {NV12, YUY2}) {
@@ -218,7 +229,7 @@ TEST(FrameComposer, RoundsChromaOfDownscaledVideosOnlyOnce) {
 /// The videos are upscaled vertically and strongly downscaled horizontally. The last visible line lies
 /// between two lines of the video.
 TEST(FrameComposer, ShowsTheLastLineOfVideosThatShrinkOnlyInWidth) {
-    constexpr uint32_t kRatio = 8, kShown = 20 * kRatio;
+    constexpr uint32_t kRatio = 8, kShown = 20 * kRatio;  // the frame shows 20 of the video's 32 lines
     for (const sim::Chip& chip : kDrawingAndComputingGpus) {
         FrameBed bed(chip);
         VideoSurface &video = bed.Video(16), &target = bed.Keep(bed.Make(12, kShown, ARGB8888));
@@ -229,13 +240,15 @@ TEST(FrameComposer, ShowsTheLastLineOfVideosThatShrinkOnlyInWidth) {
         EXPECT_EQ(
             composer.ComposeFrame({.outputs = {&target}, .target = WholeRect(target), .streams = streams}),
             Status::Ok);
+        // Each line of the video is brighter by 6 than the one above it, here in full-range RGB.
         for (const uint32_t y : {kShown / 2, kShown - 1})
             EXPECT_NEAR(bed.PixelAt(target, 6, y)[0], 6 * ((y + 0.5) / kRatio - 0.5) * 255 / 219, 1.5)
                 << chip.family << ' ' << y;
     }
 }
 
-/// Side by side, the layers are wider than any surface.
+/// Several overlays are downscaled in one intermediate surface. Side by side, these six would be wider than
+/// any surface can be. Each is shown in one line of the frame.
 TEST(FrameComposer, DownscalesManyVeryWideOverlays) {
     constexpr uint32_t kOverlays = 6, kOverlayWidth = 4000, kOverlayHeight = 4, kShownWidth = 660;
     for (const sim::Chip& chip : kDrawingAndComputingGpus) {
@@ -270,7 +283,9 @@ TEST(FrameComposer, WeightsColorsByAlphaWhenDownscalingOverlays) {
         int alpha;
     };
     constexpr Pixel kColumns[] = {{{0, 200, 250}, 255}, {kRed, 85}, {kWhite, 0}, {kBlack, 0}};
-    // Over blue: the mean of an opaque pixel, one with an alpha of a third, and two invisible ones.
+    // The mean of these four over blue. The first one is opaque, so a quarter of its colour is left. The
+    // second one has an alpha of a third, so a twelfth of its red is left. The others are invisible. Two
+    // thirds of the blue background remain.
     constexpr Color kWanted{170, 50, 84};
     // With this setting, older GPUs prefer compute kernels, of which they have fewer.
     const sim::HostDescription older{.chip = sim::kChip130, .settings = {{"EnableOCLShaders", "1"}}};
@@ -318,6 +333,7 @@ TEST(FrameComposer, DoesNotReuseOverlaysOfAFrameWhoseAllocationFailed) {
     for (uint32_t y = 0; y < kHeight; ++y)
         for (uint32_t x = 0; x < kWidth; x += 2)
             std::ranges::fill(bed.Row(picture, 0, y).subspan(size_t{4} * x, 4), std::byte{255});
+    // The overlay's columns are white and transparent alternately.
     bool hasFailed = true;
     for (size_t nth = 1; hasFailed; ++nth) {
         FrameComposer composer(bed.device);
@@ -365,7 +381,8 @@ TEST(KernelCompositor, UnpacksYuy2VideoOnceForSeveralDestinations) {
                                  .isVideo = true,
                                  .colorimetry = {.curve = programs::TransferFunction::Pq}}}};
     const auto draw = [&] { return compositor.Draw({&step, 1}); };
-    // Four regions must cost less than three times as much as one.
+    // Four regions must cost less than three times as much as one. Each has its destination and the source
+    // rectangle of the video.
     const ComposeRegion place{{0, 0, 8, 8}, {{0, 0, 8, 8}}};
     step.regions.assign(1, place);
     // The first draw may also create surfaces.
@@ -457,6 +474,8 @@ TEST(FrameComposer, NarrowsOverlaysWithoutLargeIntermediateSurfaces) {
             const auto made = call.Record<HostCreateRecord>();
             most = std::max(most, uint64_t{made.width} * made.height);
         }
+        // The overlay itself has kRatio * kWidth * kHeight pixels. If both directions grew by the ratio, a
+        // surface would have 16 times as many.
         EXPECT_LE(most, 4 * kRatio * kWidth * kHeight) << chip.family;
         // In the upper half, white columns alternate with transparent ones, so red is half as bright as blue,
         // which the background has, too.
@@ -470,14 +489,15 @@ TEST(FrameComposer, NarrowsOverlaysWithoutLargeIntermediateSurfaces) {
 /// The overlay has an opaque white letter next to a translucent black shadow. A filter that interpolates
 /// colours and alpha separately would leave a dark seam between them.
 TEST(FrameComposer, WeightsColorsByAlphaWhenEnlargingOverlays) {
-    constexpr uint32_t kRatio = 4, kLetter = kWidth / kRatio / 2;
-    constexpr float kShadow = 128, kBelow = 128, kWhole = 255;
+    constexpr uint32_t kRatio = 4,
+                       kLetter = kWidth / kRatio / 2;  // the letter's width, in pixels of the overlay
+    constexpr float kShadow = 128, kBelow = 128, kWhole = 255;  // the shadow's alpha, the background's grey
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         FrameBed bed(chip);
         VideoSurface& target = bed.Target();
         const OwnedSurface overlay = bed.Make(kWidth / kRatio, kHeight / kRatio, ARGB8888);
         for (uint32_t y = 0; y < kHeight / kRatio; ++y)
-            for (uint32_t x = 0; x < kWidth; ++x)
+            for (uint32_t x = 0; x < kWidth; ++x)  // bytes, of which the fourth one of each pixel is alpha
                 bed.Row(*overlay, 0, y)[x] = std::byte(x / 4 < kLetter ? 255 : x % 4 == 3 ? 128 : 0);
         FrameStream shown = Show(*overlay, kAll);
         shown.views[0].source = WholeRect(*overlay);
@@ -488,12 +508,13 @@ TEST(FrameComposer, WeightsColorsByAlphaWhenEnlargingOverlays) {
                                      .background = {{.color = {0.502f, 0.502f, 0.502f}}},
                                      .streams = {&shown, 1}}),
                   Status::Ok);
-        // Between the last column of the letter and the first one of the shadow, both are mixed.
+        // Between the last column of the letter and the first one of the shadow, both are mixed. `shadow` is
+        // the shadow's share.
         for (uint32_t x = 0; x < kWidth; ++x) {
             const float shadow =
                 std::clamp((float(x) + 0.5f) / kRatio - 0.5f - float(kLetter - 1), 0.0f, 1.0f);
-            const float seen = 1 - shadow + shadow * kShadow / kWhole;  // the overlay's alpha
-            EXPECT_NEAR(bed.PixelAt(target, x, 9)[1], kWhole * (1 - shadow) + kBelow * (1 - seen), 2)
+            const float alpha = 1 - shadow + shadow * kShadow / kWhole;  // of the overlay
+            EXPECT_NEAR(bed.PixelAt(target, x, 9)[1], kWhole * (1 - shadow) + kBelow * (1 - alpha), 2)
                 << chip.family << ' ' << x;
         }
     }
@@ -505,7 +526,7 @@ TEST(FrameComposer, ReadsNothingOutsideTheSourceRectangle) {
         SurfaceFormat format;
         uint32_t start, end;  ///< edges of the source rectangle, horizontally and vertically
     };
-    // RGB pixels share no chroma with their neighbours.
+    // NV12 begins at even positions, as pixels share chroma. RGB may begin anywhere.
     constexpr Case kCases[] = {{NV12, 4, 12}, {NV12, 0, 11}, {ARGB8888, 3, 11}, {ABGR8888, 3, 11}};
     for (const sim::Chip& chip : kDrawingAndComputingGpus)
         for (const auto& [format, start, end] : kCases) {
@@ -514,7 +535,7 @@ TEST(FrameComposer, ReadsNothingOutsideTheSourceRectangle) {
             FrameBed bed(chip);
             VideoSurface &target = bed.Target(),
                          &picture = format == NV12 ? bed.Video(16) : bed.Plane(kBlack, 255, format);
-            const uint32_t pixel = format == NV12 ? 1 : 4;
+            const uint32_t pixel = format == NV12 ? 1 : 4;  // bytes
             for (uint32_t y = start; y < end; ++y)
                 std::ranges::fill(bed.Row(picture, 0, y).subspan(start * pixel, (end - start) * pixel),
                                   std::byte(format == NV12 ? 235 : 255));
@@ -544,7 +565,7 @@ TEST(FrameComposer, ShowsOneSourceRectangleAtSeveralDestinations) {
             FrameBed bed(chip);
             VideoSurface &target = bed.Target(),
                          &picture = format == NV12 ? bed.Video(16) : bed.Plane(kBlack);
-            const uint32_t pixel = format == NV12 ? 1 : 4;
+            const uint32_t pixel = format == NV12 ? 1 : 4;  // bytes
             // A white square in a black picture is the source rectangle.
             for (uint32_t y = 4; y < 12; ++y)
                 std::ranges::fill(bed.Row(picture, 0, y).subspan(4 * pixel, 8 * pixel),
@@ -600,7 +621,7 @@ TEST(FrameComposer, RepeatsAFailedUploadBeforeItComposes) {
         ASSERT_EQ(picture.LockAllocation(0, data, pitch), Status::Ok);
         for (uint32_t y = 0; y < 32; ++y)
             for (uint32_t x = 0; x < 64; x += 2) data[y * pitch + x] = std::byte{235};
-        // The copy to the GPU's memory is made when the CPU unlocks the picture.
+        // The copy to the GPU's memory is made when the CPU unlocks the picture. The host's blit fails once.
         bed.bed.faults.Fail(sim::Callback::Blt);
         ASSERT_NE(picture.UnlockAllocation(), Status::Ok);
 
@@ -674,7 +695,8 @@ TEST(FrameComposer, ConvertsBetweenSdrPqAndHlg) {
         PictureColors stream, output;
         int luma, shown;  ///< the video's luma, and the expected value of all components on the output
     };
-    // HDR white on SDR displays is 203 nits, of which 80 are shown as 169.
+    // HDR white on SDR displays is 203 nits, of which 80 are shown as 169. Values stay if both sides have the
+    // same transfer function.
     const Case cases[] = {{kPq, kPq, 77, 77},           {kPq, kPlain, kPqWhite, 169},
                           {kPlain, kPq, 255, kPqWhite}, {kHlg, kPlain, 102, 108},
                           {kPlain, kPlain, 99, 99},     {kPq, kPlain, 0, 0},
@@ -686,7 +708,7 @@ TEST(FrameComposer, ConvertsBetweenSdrPqAndHlg) {
         // GPUs without this kernel show the values without a conversion.
         if (!kernels->GetKernel(KernelName::ComposeNv12Light)) continue;
         ++capable;
-        FrameComposer composer(bed.device, true);
+        FrameComposer composer(bed.device, /*usesKernels=*/true);
         for (const SurfaceFormat format : {NV12, YUY2}) {
             if (format == YUY2 && !kernels->GetKernel(KernelName::ComposeYuy2Light)) continue;
             for (const auto& [colors, output, luma, shown] : cases) {
@@ -708,7 +730,7 @@ TEST(FrameComposer, ConvertsBetweenSdrPqAndHlg) {
             }
         }
     }
-    constexpr size_t kLeastGpus = 3;
+    constexpr size_t kLeastGpus = 3;  // or the test would check nothing
     EXPECT_GE(capable, kLeastGpus);
 }
 
@@ -728,7 +750,7 @@ TEST(FrameComposer, ConvertsRgbToTheChromaSitingOfTheTarget) {
         EXPECT_EQ(
             composer.ComposeFrame({.outputs = {&target}, .target = WholeRect(target), .streams = streams}),
             Status::Ok);
-        // Full blue raises U by 112.
+        // Full blue raises U by 112. The left pixel of a pair has a blue of 2 * kStep * pair.
         for (const uint32_t pair : {2, 4, 6})
             EXPECT_NEAR(bed.At(target, 1, 2 * pair, 4), 128 + 112 * 2 * kStep * pair / 255.0, 1)
                 << chip.family << ' ' << pair;
@@ -742,7 +764,7 @@ TEST(FrameComposer, CopiesNv12VideoToP010AndBackExactly) {
     chips.back().deviceId = 0x6610;  // this GPU needs another pass
     for (const sim::Chip& chip : chips) {
         FrameBed bed(chip);
-        FrameComposer composer(bed.device, true);
+        FrameComposer composer(bed.device, /*usesKernels=*/true);
         const OwnedSurface video = bed.MakeNv12(kWidth, kHeight), target = bed.Make(kWidth, kHeight, NV12),
                            deep = bed.Make(kWidth, kHeight, P010);
         FrameStream stream = Show(*video, kAll);
@@ -761,7 +783,7 @@ TEST(FrameComposer, CopiesNv12VideoToP010AndBackExactly) {
 
 /// Chroma samples cover two by two pixels. Pictures at odd positions must still be placed exactly.
 TEST(FrameComposer, PlacesPicturesExactlyAtOddPositionsOfNv12) {
-    constexpr SurfaceRect kTo{5, 7, 45, 39};
+    constexpr SurfaceRect kTo{5, 7, 45, 39};  // 40 x 32 pixels
     for (const sim::Chip& chip : kDrawingAndComputingGpus)
         for (const uint32_t rotation : {0u, 90u, 180u, 270u}) {
             SCOPED_TRACE(testing::Message() << chip.family << " by " << rotation);
@@ -780,14 +802,15 @@ TEST(FrameComposer, PlacesPicturesExactlyAtOddPositionsOfNv12) {
                 EXPECT_EQ(
                     composer.ComposeFrame({.outputs = {target}, .target = kAll, .streams = {&stream, 1}}),
                     Status::Ok);
-            // Luma must be that of the same frame in RGB.
+            // Luma must be that of the same frame in RGB, in studio range.
             for (const auto& [x, y] : {std::pair{6u, 8u}, {20u, 21u}, {43u, 37u}})
                 EXPECT_NEAR(bed.At(yuv, 0, x, y), 16 + bed.PixelAt(rgb, x, y)[0] * 219.0 / 255, 1)
                     << x << ", " << y;
         }
 }
 
-/// The first frame has red, the second one only greys, some of which begin at odd positions.
+/// The first frame has red, the second one only greys, some of which begin at odd positions. So the second
+/// one must have neutral chroma everywhere.
 TEST(FrameComposer, DoesNotBlendChromaOfEarlierFrames) {
     for (const uint32_t edge : {0u, 5u}) {
         FrameBed bed(sim::kChip146);
@@ -801,7 +824,7 @@ TEST(FrameComposer, DoesNotBlendChromaOfEarlierFrames) {
                       Status::Ok);
         };
         show(kAll, before);
-        // The new frame covers all of the target, or begins at an odd position. Its chroma must be neutral.
+        // The new frame covers all of the target, or begins at an odd position.
         show({static_cast<float>(edge), static_cast<float>(edge), kWidth, kHeight}, streams);
         for (uint32_t y = edge / 2; y < kHeight / 2; ++y)
             for (uint32_t x = edge / 2 * 2; x < kWidth; ++x)
@@ -809,10 +832,11 @@ TEST(FrameComposer, DoesNotBlendChromaOfEarlierFrames) {
     }
 }
 
-/// 160 overlays that cross each other make thousands of regions.
+/// 80 translucent columns and 80 rows that cross each other make thousands of regions.
 TEST(FrameComposer, ComposesManyCrossingOverlays) {
     constexpr int kCount = 160;
-    constexpr auto kSize = static_cast<float>(4 * kCount);
+    constexpr auto kSize =
+        static_cast<float>(4 * kCount);  // each overlay is two pixels wide, with a gap of two
     FrameBed bed(sim::kChip130);
     VideoSurface &white = bed.Plane(kWhite), &target = bed.Keep(bed.Make(4 * kCount, 4 * kCount, ARGB8888));
     std::vector<FrameStream> streams;
@@ -828,7 +852,8 @@ TEST(FrameComposer, ComposesManyCrossingOverlays) {
 }
 
 /// Two grey overlays share a line of chroma, which gets its final value only with the second one. Until then,
-/// it must be neutral, or luma would change.
+/// it must be neutral, or luma would change. The overlays' RGB grey of 128 is a luma of 126, like the
+/// video's.
 TEST(FrameComposer, BlendsGreyAtOddPositionsWithoutChangingLuma) {
     for (const sim::Chip& chip : kDrawingAndComputingGpus) {
         FrameBed bed(chip);
@@ -891,18 +916,22 @@ TEST(FrameComposer, DrawsSubtitlesInOneColorAcrossTheEdgeOfAVideo) {
 /// On YUV targets, scaled overlays are drawn in two passes: the first one darkens the pixels below, and the
 /// second one adds the overlay's colours. This order must also hold if there are other overlays in between.
 TEST(FrameComposer, DrawsScaledAndUnscaledOverlaysTogetherOnNv12) {
-    constexpr PixelRect kCut{-8, -8, 24, 24}, kScaled[] = {{30, 2, 42, 14}, {4, 30, 36, 46}};
+    // Overlays have 16 x 16 pixels. One is enlarged and cropped by the frame, two are scaled, and another
+    // keeps its size.
+    constexpr PixelRect kCropped{-8, -8, 24, 24}, kScaled[] = {{30, 2, 42, 14}, {4, 30, 36, 46}},
+                                                  kUnscaled{46, 2, 62, 18};
     for (const sim::Chip& chip : kDrawingAndComputingGpus) {
         FrameBed bed(chip);
         VideoSurface& target = bed.Keep(bed.Make(kWidth, kHeight, NV12));
         std::vector streams{Show(bed.Video(100), kAll)};
-        for (const PixelRect& overlay : {kCut, kScaled[0], PixelRect{46, 2, 62, 18}, kScaled[1]}) {
+        for (const PixelRect& overlay : {kCropped, kScaled[0], kUnscaled, kScaled[1]}) {
             streams.push_back(Show(bed.Plane(kWhite), ToSurfaceRect(overlay)));
             streams.back().alpha = 1;
         }
         ASSERT_EQ(FrameComposer(bed.device)
                       .ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
                   Status::Ok);
+        // A pixel of each white overlay.
         for (const auto& [x, y] : {std::pair{8u, 8u}, {36u, 8u}, {54u, 10u}, {20u, 38u}})
             EXPECT_NEAR(bed.At(target, 0, x, y), 235, 1) << chip.family << ": " << x << ", " << y;
     }
@@ -919,6 +948,8 @@ TEST(FrameComposer, OverlaysDoNotChangeVideoPixelsAroundThem) {
                 VideoSurface &video = bed.Keep(bed.Make(kWidth, kHeight, format)),
                              &target = bed.Keep(bed.Make(kWidth, kHeight, format));
                 for (VideoSurface* const each : {&video, &target}) each->SetChromaSiting(siting);
+                // Ten-bit samples have their upper eight bits in the second byte, and the lower two at the
+                // top of the first one.
                 const uint32_t bytes = format == P010 ? 2 : 1;
                 std::mt19937 random(5);
                 for (size_t plane = 0; plane < 2; ++plane)
@@ -932,31 +963,34 @@ TEST(FrameComposer, OverlaysDoNotChangeVideoPixelsAroundThem) {
                     streams.push_back(Show(bed.Plane(kRed), ToSurfaceRect(overlay)));
                     streams.back().alpha = 0.5f;
                 }
-                constexpr int kUnseen = 0;
-                streams.push_back(Show(bed.Plane(kRed, kUnseen), {42, 2, 58, 18}));
+                constexpr int kTransparent = 0;
+                streams.push_back(Show(bed.Plane(kRed, kTransparent), {42, 2, 58, 18}));
                 streams.back().alpha = 1;
                 ASSERT_EQ(FrameComposer(bed.device)
                               .ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
                           Status::Ok);
-                // Compare all pixels that no overlay covers. Chroma may also change two pixels around one.
+                // An overlay changes the luma of its pixels only. Chroma samples may change if they
+                // belong to one of these pixels, or are up to two pixels away.
+                const auto canChange = [](const PixelRect& overlay, size_t plane, const PixelRect& pixel) {
+                    const PixelRect changed = plane == 0 ? overlay : Widened(AlignToChroma(overlay), 2);
+                    return !Intersect(pixel, changed).IsEmpty();
+                };
+                // Ten-bit values may be rounded by 1.
+                const int mostError = format == P010 ? 1 : 0;
                 for (size_t plane = 0; plane < 2; ++plane)
                     for (uint32_t y = 0; y < kHeight >> plane; ++y)
                         for (uint32_t x = 0; x < kWidth; ++x) {
                             const auto left = static_cast<int32_t>(x), top = static_cast<int32_t>(y << plane);
-                            const PixelRect own{left, top, left + 1, top + 1};
-                            const bool isUnderOverlay =
-                                std::ranges::any_of(kOverlays, [&](const PixelRect& overlay) {
-                                    return !Intersect(own, plane == 0 ? overlay
-                                                                      : Widened(AlignToChroma(overlay), 2))
-                                                .IsEmpty();
-                                });
-                            // The ten-bit value of a sample.
-                            const auto codeOf = [&](VideoSurface& surface) {
+                            const PixelRect pixel{left, top, left + 1, top + 1};
+                            if (std::ranges::any_of(kOverlays, [&](const PixelRect& overlay) {
+                                    return canChange(overlay, plane, pixel);
+                                }))
+                                continue;
+                            const auto tenBitsOf = [&](VideoSurface& surface) {
                                 const int lower = format == P010 ? bed.At(surface, plane, 2 * x, y) >> 6 : 0;
                                 return bed.At(surface, plane, bytes * x + bytes - 1, y) << 2 | lower;
                             };
-                            if (isUnderOverlay) continue;
-                            ASSERT_NEAR(codeOf(target), codeOf(video), format == P010 ? 1 : 0)
+                            ASSERT_NEAR(tenBitsOf(target), tenBitsOf(video), mostError)
                                 << chip.family << ' ' << GetSurfaceFormatName(format) << ' ' << plane << ": "
                                 << x << ", " << y;
                         }
@@ -984,13 +1018,14 @@ TEST(FrameComposer, HiddenVideosDoNotBleedIntoTheBackground) {
     }
 }
 
-/// The overlay is invisible. Below it, ten-bit luma must not be rounded to eight bits.
+/// Luma grows by one ten-bit step from pixel to pixel. The overlay is invisible, but below it, luma must not
+/// be rounded to eight bits.
 TEST(FrameComposer, KeepsTenBitPrecisionUnderOverlays) {
     for (const sim::Chip& chip : kDrawingAndComputingGpus) {
         FrameBed bed(chip);
         VideoSurface &video = bed.Keep(bed.Make(kWidth, kHeight, P010)),
                      &target = bed.Keep(bed.Make(kWidth, kHeight, P010));
-        const auto wordAt = [&](VideoSurface& surface, size_t plane, uint32_t x, uint32_t y) {
+        const auto sampleAt = [&](VideoSurface& surface, size_t plane, uint32_t x, uint32_t y) {
             return bed.At(surface, plane, 2 * x, y) | bed.At(surface, plane, 2 * x + 1, y) << 8;
         };
         for (size_t plane = 0; plane < 2; ++plane)
@@ -1000,14 +1035,14 @@ TEST(FrameComposer, KeepsTenBitPrecisionUnderOverlays) {
                     bed.Row(video, plane, y)[2 * x] = std::byte(word);
                     bed.Row(video, plane, y)[2 * x + 1] = std::byte(word >> 8);
                 }
-        FrameStream translucent = Show(bed.Plane(kRed), {0, 0, kWidth, 16});
-        translucent.alpha = 0.0f;
-        const std::vector streams{Show(video, kAll), translucent};
+        FrameStream invisible = Show(bed.Plane(kRed), {0, 0, kWidth, 16});
+        invisible.alpha = 0.0f;
+        const std::vector streams{Show(video, kAll), invisible};
         FrameComposer composer(bed.device);
         EXPECT_EQ(composer.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
                   Status::Ok);
         for (uint32_t x = 0; x < kWidth; ++x)
-            EXPECT_NEAR(wordAt(target, 0, x, 8) >> 6, 400 + x, 1) << chip.family << ", " << x;
+            EXPECT_NEAR(sampleAt(target, 0, x, 8) >> 6, 400 + x, 1) << chip.family << ", " << x;
     }
 }
 
@@ -1021,6 +1056,7 @@ TEST(FrameComposer, ProtectsConvertedGraphicsOfProtectedFrames) {
                             {.flags = SurfaceRequest::kProtected | SurfaceRequest::kUseHeapType}),
               Status::Ok);
     for (const bool hasProtected : {false, true}) {
+        // An interlaced video, one that may be protected, and graphics in another RGB range than the frame's.
         std::vector streams{Show(bed.Video(99), kAll), Show(bed.Video(99), kAll)};
         if (hasProtected) streams[1].views[0].surface = guarded.get();
         streams[0].fields = HostSampleFormat::EvenFieldFirst;
@@ -1030,7 +1066,7 @@ TEST(FrameComposer, ProtectsConvertedGraphicsOfProtectedFrames) {
         const ComposedFrame frame{.outputs = {&target}, .streams = streams};
         std::array<StreamProcess, 3> processes{StreamProcess(bed.device), StreamProcess(bed.device),
                                                StreamProcess(bed.device)};
-        // Prepare the interlaced video and the graphics, whose RGB range differs from the frame's.
+        // Prepare the interlaced video and the graphics: both are converted to a new surface.
         for (const size_t stream : {0u, 2u}) {
             const bool isProtected = hasProtected && stream == 2;
             const VideoSurface* const given = streams[stream].views[0].surface;
@@ -1051,8 +1087,9 @@ TEST(FrameComposer, BlendsRotatedPicturesWithTheTargetsContents) {
             FrameBed bed(chip);
             VideoSurface& target = bed.Keep(bed.Make(kWidth, kHeight, format));
             FrameComposer composer(bed.device);
-            for (const uint8_t held : {235, 16, 126}) {  // the target's grey before
-                const uint32_t color = format == NV12 ? held << 16 | 0x8080u : 0x10101u * held;
+            for (const uint8_t oldGrey : {235, 16, 126}) {  // of the target, before the frame
+                // Y with neutral U and V, or equal red, green and blue.
+                const uint32_t color = format == NV12 ? oldGrey << 16 | 0x8080u : 0x10101u * oldGrey;
                 EXPECT_EQ(FillSurface(target, color), Status::Ok);
                 std::vector streams{Show(bed.Plane(kWhite), {0, 0, 16, 16}),
                                     Show(bed.Plane(kBlack), {32, 0, 48, 16})};
@@ -1061,8 +1098,9 @@ TEST(FrameComposer, BlendsRotatedPicturesWithTheTargetsContents) {
                 const int black = format == NV12 ? 16 : 0, white = format == NV12 ? 235 : 255;
                 ComposedFrame frame{.outputs = {&target}, .target = kAll, .streams = streams};
                 // Translucent black over the target's contents, and then over a white background.
-                for (const int below : {int{held}, white}) {
+                for (const int below : {int{oldGrey}, white}) {
                     EXPECT_EQ(composer.ComposeFrame(frame), Status::Ok);
+                    // Luma, or blue, of a pixel under the rotated picture.
                     EXPECT_NEAR(bed.At(target, 0, format == NV12 ? 40 : 160, 8), (below + black) / 2, 2)
                         << chip.family;
                     frame.background = {{1, 1, 1}};
@@ -1088,7 +1126,8 @@ TEST(FrameComposer, SkipsFullyTransparentOverlays) {
         streams[1].alpha = 0;
         EXPECT_EQ(countPrograms(streams), countPrograms({streams.data(), 1})) << chip.family;
         EXPECT_EQ(bed.At(target, 0, 20, 20), 235);
-        // The lowest layer, though invisible, hides the frame's old contents.
+        // If the invisible graphics are the lowest layer, they still hide the frame's old contents: the white
+        // video becomes black.
         std::swap(streams[0], streams[1]);
         streams.pop_back();
         EXPECT_EQ(composer.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
@@ -1103,6 +1142,7 @@ TEST(FrameComposer, ShowsNothingOfEarlierFramesWhenStreamsChange) {
     for (const sim::Chip& chip : kDrawingAndComputingGpus) {
         SCOPED_TRACE(chip.family);
         FrameBed bed(chip);
+        // A video, a red overlay, and variants of both that differ in a single property.
         const FrameStream video = Show(bed.Video(235), kAll), red = Show(bed.Plane(kRed), {8, 8, 24, 24}),
                           outside = Show(bed.Plane(kRed), {64, 0, 90, 20});
         FrameStream moved = red, translucent = red, blue = red, grey = video, rotated = red;
@@ -1137,7 +1177,7 @@ TEST(FrameComposer, ShowsNothingOfEarlierFramesWhenStreamsChange) {
                 for (uint32_t x = 0; x < kWidth; x += 4)
                     ASSERT_EQ(bed.PixelAt(target, x, y), bed.PixelAt(alone, x, y))
                         << i << ": " << x << ", " << y;
-            // Only a video reaches this pixel. Without one, the background is seen.
+            // Only a video reaches this pixel. Without one, the black background is seen.
             const bool hasVideo = !frames[i].empty() && frames[i][0].IsVideo();
             EXPECT_EQ(bed.PixelAt(target, 60, 44) == kBlack, !hasVideo) << i;
         }

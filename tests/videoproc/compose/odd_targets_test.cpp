@@ -38,10 +38,11 @@ struct Ramp {
     }
     /// The expected colour in the centre of a pixel of the target.
     Color ShownAt(double x, double y) const {
-        const auto placeOf = [](double at, int begin, int end, int size) {
+        // The coordinate in a picture of this size that is shown at `at`, between `begin` and `end`.
+        const auto sourceOf = [](double at, int begin, int end, int size) {
             return std::clamp((at + 0.5 - begin) * size / (end - begin) - 0.5, 0.0, size - 1.0);
         };
-        const Color color = At(placeOf(x, to.left, to.right, width), placeOf(y, to.top, to.bottom, height));
+        const Color color = At(sourceOf(x, to.left, to.right, width), sourceOf(y, to.top, to.bottom, height));
         return isVideo ? color : ToYuv(color);
     }
     VideoSurface& Paint(FrameBed& bed) const {
@@ -128,11 +129,13 @@ TEST(FrameComposer, MatchesCalculatedColorsOnNv12TargetsOfAnySize) {
                 return std::to_integer<int>(
                     bed.Row(target, plane, uint32_t(y))[size_t(x) * bytes + bytes - 1]);
             };
-            // Blend the expected colours of each pixel, and of the chroma sample that begins there.
+            // Blend the expected colours of each pixel, and of the chroma sample that begins there. The
+            // sample isn't compared if an edge of a picture goes through its pixels (`isMixed`).
             for (int y = 0; y < height; ++y)
                 for (int x = 0; x < width; ++x) {
                     Color luma{}, chroma{};
-                    bool isMixed = false;  // the chroma sample also belongs to pixels of other pictures
+                    bool isMixed = false;
+                    // The pixels that a chroma sample covers; with left siting also the one to the left.
                     const int nextX = std::min(x + 1, width - 1), nextY = std::min(y + 1, height - 1),
                               lastX = isLeft ? std::max(x - 1, 0) : x;
                     for (const Ramp& ramp : ramps) {
@@ -143,12 +146,12 @@ TEST(FrameComposer, MatchesCalculatedColorsOnNv12TargetsOfAnySize) {
                             luma[i] += (own[i] - luma[i]) * ramp.alpha;
                             chroma[i] += (between[i] - chroma[i]) * ramp.alpha;
                         }
-                        for (const auto& [right, below] :
+                        for (const auto& [column, line] :
                              {std::pair{lastX, y}, {lastX, nextY}, {nextX, y}, {x, nextY}, {nextX, nextY}})
-                            isMixed |= isShown != ramp.to.Contains({right, below, right + 1, below + 1});
+                            isMixed |= isShown != ramp.to.Contains({column, line, column + 1, line + 1});
                     }
                     ASSERT_NEAR(valueAt(0, x, y), luma[0], 2) << x << ", " << y;
-                    if (x % 2 + y % 2 != 0 || isMixed) continue;
+                    if (x % 2 + y % 2 != 0 || isMixed) continue;  // chroma samples begin at even positions
                     // Compute kernels place the chroma of a single last column half a pixel too far left.
                     const double most = x == width - 1 ? 3 : 2;
                     ASSERT_NEAR(valueAt(1, x, y / 2), chroma[1], most) << x << ", " << y;

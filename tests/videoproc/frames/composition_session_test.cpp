@@ -81,7 +81,8 @@ struct SessionBed : FrameBed {
 TEST(CompositionSession, BlendsLayersOfVideoGraphicsAndColor) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip146}) {
         SessionBed bed(chip);
-        // A white video, partly outside the frame, and a red layer that shows the video at a second position.
+        // A white video begins 16 columns left of the frame. A red layer lies above it, and also shows the
+        // video at a second position.
         const Stream& video = bed.Add(&bed.Video(235), {-16, 8, 32, 40}, Stream::kMainVideo);
         Stream& plane = bed.Add(&bed.Plane(kRed), {8, 8, 16, 16}, Stream::kPlane);
         plane.flags = Stream::kHasParts;
@@ -89,18 +90,19 @@ TEST(CompositionSession, BlendsLayersOfVideoGraphicsAndColor) {
         plane.parts[0] = {/*stream=*/0, {40, 40, 48, 60}};
         // Two blue rectangles, one of them translucent, over the video.
         bed.Add(nullptr, {56, 0, 64, 8}, Stream::kPlane).flags = Stream::kIsColor;
-        bed.streams.views[0][2].color = 0xFF0000FF;
+        bed.streams.views[0][2].color = 0xFF0000FF;  // opaque blue
         Stream& faint = bed.Add(nullptr, {20, 8, 28, 16}, Stream::kPlane);
         faint.flags = Stream::kIsColor | Stream::kHasAlpha;
         faint.alpha = 102;
-        faint.color = 0xFF;
+        faint.color = 0xFF;                                            // blue, whose alpha is the stream's
         bed.Add(&bed.Plane(kRed), {100, 0, 110, 10}, Stream::kPlane);  // outside the frame
         EXPECT_EQ(bed.Compose(), Ok);
         EXPECT_EQ(bed.PixelAt(bed.target, 4, 20), kWhite);
         EXPECT_EQ(bed.PixelAt(bed.target, 12, 12), kRed);
         EXPECT_EQ(bed.PixelAt(bed.target, 44, 44), kWhite) << "the video's second position";
         EXPECT_EQ(bed.PixelAt(bed.target, 60, 4), kBlue);
-        EXPECT_EQ(bed.PixelAt(bed.target, 40, 20), kBlack);
+        EXPECT_EQ(bed.PixelAt(bed.target, 40, 20), kBlack);  // no layer is here
+        // Blue of alpha 102 leaves all of the white video's blue, and 255 - 102 of its red.
         EXPECT_NEAR(bed.PixelAt(bed.target, 24, 12)[0], 255, 1);
         EXPECT_NEAR(bed.PixelAt(bed.target, 24, 12)[2], 255 - 102, 1) << "under a colour on " << chip.family;
         // The library writes back which rectangles and which matrix it uses. Of the 48 columns in which the
@@ -142,7 +144,7 @@ TEST(CompositionSession, RegisteringAMonitoringToolDoesNotTurnOffScaling) {
 TEST(CompositionSession, IgnoresAlphaOfAFullSizeBottomLayer) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip146}) {
         SessionBed bed(chip);
-        bed.Add(&bed.Plane(kBlue, 0), kAll, Stream::kPlane);
+        bed.Add(&bed.Plane(kBlue, /*alpha=*/0), kAll, Stream::kPlane);
         EXPECT_EQ(bed.Compose(), Ok);
         EXPECT_EQ(bed.PixelAt(bed.target, 20, 20), kBlue) << chip.family;
     }
@@ -188,7 +190,11 @@ TEST(CompositionSession, RejectsInvalidStreams) {
         {"RGB as video", Invalid,
          [](SessionBed& bed) { bed.Add(&bed.Plane(kRed), kAll, Stream::kSecondVideo); }},
         {"a video as plane", Invalid, [](SessionBed& bed) { bed.Add(&bed.Video(99), kAll, Stream::kPlane); }},
-        {"an unknown kind", Invalid, [](SessionBed& bed) { bed.Add(&bed.Video(99), kAll, 7); }},
+        {"an unknown kind", Invalid,
+         [](SessionBed& bed) {
+             constexpr uint32_t kUnknownKind = 7;
+             bed.Add(&bed.Video(99), kAll, kUnknownKind);
+         }},
         {"parts without video", Invalid,
          [](SessionBed& bed) {
              Stream& plane = bed.Add(&bed.Plane(kRed), kAll, Stream::kPlane);
@@ -203,7 +209,8 @@ TEST(CompositionSession, RejectsInvalidStreams) {
          }},
         {"two reduced videos", Invalid,
          [](SessionBed& bed) {
-             for (int i = 0; i < 2; ++i) bed.Add(&bed.Video(99), kAll, Stream::kMainVideo).moreFlags = 1;
+             for (int i = 0; i < 2; ++i)
+                 bed.Add(&bed.Video(99), kAll, Stream::kMainVideo).moreFlags = Stream::kIsReduced;
          }},
         {"a reduced colour", Invalid,
          [](SessionBed& bed) {
@@ -246,6 +253,8 @@ TEST(CompositionSession, RejectsCallsInTheWrongOrder) {
 /// Hosts drop a frame that failed, and compose the next one.
 TEST(CompositionSession, ComposesTheNextFrameAfterAFailedOne) {
     SessionBed bed;
+    // The first frame has a red layer on the left, but fails, as its video is RGB. The next one has a blue
+    // layer on the right.
     bed.Add(&bed.Plane(kRed), {0, 0, 32, 48}, Stream::kPlane);
     bed.Add(&bed.Plane(kRed), kAll, Stream::kMainVideo);
     EXPECT_EQ(bed.Compose(), Invalid);
@@ -294,7 +303,8 @@ TEST(CompositionSession, AcceptsAndReturnsSourceRectanglesOfMaximumSize) {
     EXPECT_EQ(bed.PixelAt(bed.target, 20, 20), kWhite);
 }
 
-/// The first allocation fails in the first frame, the second one in the next frame, and so on.
+/// The first allocation of `SetStreams` fails in the first frame, the second one in the next frame, and so
+/// on, until a frame makes fewer allocations. That one must show the video.
 TEST(CompositionSession, ComposesFramesAfterEachFailingAllocation) {
     SessionBed bed;
     VideoSurface& video = bed.Video(235);
@@ -324,7 +334,7 @@ TEST(CompositionSession, ReportsFailureIfTheFrameIsIncomplete) {
     constexpr sim::Callback kCallback = sim::Callback::AddAllocationRefEx2;
     constexpr int kStep = 20;  // refuse every 20th reference, one in each run
     for (const bool isReduced : {false, true}) {
-        ptrdiff_t references = 1;
+        ptrdiff_t references = 1;  // of a whole frame; counted in the first run, in which none is refused
         for (int refused = -1; refused < references; refused += kStep) {
             SessionBed bed(sim::kChip120);
             Stream& video = bed.Add(&bed.Video(235), kAll, Stream::kMainVideo);
@@ -377,7 +387,8 @@ TEST(CompositionSession, UploadsChangedPartsOfPicturesInSystemMemory) {
     compose({0, 0, 2, 2});
     EXPECT_EQ(bed.PixelAt(bed.target, 4, 4), kRed);
     EXPECT_EQ(bed.PixelAt(bed.target, 7, 7), kBlack) << "transparent";
-    // Only the changed part is uploaded: the upper right quarter.
+    // The whole picture becomes blue, but only its upper right quarter is marked as changed, by a rectangle
+    // that ends outside of the picture. Only that part is uploaded.
     std::ranges::fill(pixels, kBluePixel);
     compose({4, -5, 100, 4});
     EXPECT_EQ(bed.PixelAt(bed.target, 6, 1), kBlue);
@@ -389,8 +400,8 @@ TEST(CompositionSession, UploadsChangedPartsOfPicturesInSystemMemory) {
     compose({0, 0, 8, 8});
 }
 
-/// Before an upload, the library waits until the GPU has read the previous version. If each frame waited for
-/// the timeout, the player would hang, too.
+/// Before an upload, the library waits until the GPU has read the previous version. If the GPU hangs, that
+/// wait times out. If each frame waited for the timeout, the player would hang, too.
 TEST(CompositionSession, WaitsOnlyOnceForAHangingGpu) {
     SessionBed bed;
     const std::vector<uint32_t> pixels(8 * 8, kRedPixel);
@@ -419,7 +430,8 @@ TEST(CompositionSession, WaitsOnlyOnceForAHangingGpu) {
 TEST(CompositionSession, RejectsYuvPicturesInSystemMemory) {
     SessionBed bed;
     const std::vector<uint32_t> pixels(8 * 8);
-    for (const uint32_t fourcc : {Fourcc("NV12"), Fourcc("YUY2"), Fourcc("AYUV"), 1u})
+    constexpr uint32_t kUnknown = 1;
+    for (const uint32_t fourcc : {Fourcc("NV12"), Fourcc("YUY2"), Fourcc("AYUV"), kUnknown})
         for (const bool isChanged : {false, true}) {
             const MemoryPicture picture = InMemory(pixels, fourcc);
             Stream& stream = bed.Add(nullptr, {0, 0, 8, 8}, Stream::kMemoryPicture);
@@ -431,7 +443,8 @@ TEST(CompositionSession, RejectsYuvPicturesInSystemMemory) {
         }
 }
 
-/// New GPU memory may hold anything, so a picture is also copied if it's marked as unchanged.
+/// A picture with a new `memoryId` gets new GPU memory, which may contain anything. So it is also copied if
+/// it isn't marked as changed.
 TEST(CompositionSession, UploadsNewPicturesEvenIfMarkedUnchanged) {
     SessionBed bed;
     for (const auto& [id, pixel, color] : {std::tuple(5u, kRedPixel, kRed), {6u, kBluePixel, kBlue}}) {
@@ -454,7 +467,9 @@ TEST(CompositionSession, UploadsSystemMemoryPicturesForBothStereoViews) {
     SessionBed bed(sim::kChip130, kRows);
     std::array<std::vector<uint32_t>, 2> pixels{std::vector<uint32_t>(64, kRedPixel),
                                                 std::vector<uint32_t>(64, kBluePixel)};
-    // Two different pictures may even have the same identifier, if both are marked as changed.
+    // The first view's picture has the identifier 7, the second view's one has `otherId`. That may even be 7,
+    // too, if both pictures are marked as changed. Shared pictures get an identifier that no earlier frame
+    // had.
     for (const uint32_t otherId : {8u, 7u}) {
         for (const bool isShared : {false, true}) {
             SCOPED_TRACE(testing::Message()
@@ -474,6 +489,7 @@ TEST(CompositionSession, UploadsSystemMemoryPicturesForBothStereoViews) {
                 ASSERT_EQ(bed.SetStreams(eye), Ok);
             }
             ASSERT_EQ(bed.session.Blit({}), Ok);
+            // Two rows show both views: red and blue, or the first view's red picture twice.
             const std::set shown{bed.PixelAt(bed.target, 4, 4), bed.PixelAt(bed.target, 4, 5)};
             EXPECT_EQ(shown, (isShared ? std::set{kRed} : std::set{kRed, kBlue}));
         }
@@ -514,7 +530,7 @@ TEST(CompositionSession, ComposesRandomStreamsWithoutFailing) {
                 stream.alpha = uint32_t(random());
                 stream.keyHigh = uint8_t(random());
             }
-            bed.SetStreams();
+            bed.SetStreams();  // may refuse the streams; the frame is then black
             drawn += bed.session.Blit({}) == Ok;
         }
         EXPECT_EQ(drawn, 150u);
@@ -537,11 +553,11 @@ TEST(CompositionSession, ShowsOnlyTheRequestedFieldOfAVideo) {
                 std::ranges::fill(bed.Row(video, 1, y), std::byte{128});
             for (const uint32_t kind : {Stream::kMainVideo, Stream::kSecondVideo})
                 for (const bool hasTimes : {false, true})
-                    for (const uint32_t field : {1u, 2u}) {  // the upper field, the lower one
+                    for (const uint32_t field : {1u, 2u}) {  // the upper field is white, the lower one black
                         Stream& stream = bed.Add(&video, kAll, kind);
                         stream.field = field;
                         stream.flags = hasTimes ? uint32_t{Stream::kHasTimes} : 0;
-                        stream.startTime = 400'000;
+                        stream.startTime = 400'000;  // in units of 100 ns
                         stream.endTime = 800'000;
                         EXPECT_EQ(bed.Compose(), Ok);
                         for (const uint32_t y : {20u, 21u})
@@ -553,20 +569,24 @@ TEST(CompositionSession, ShowsOnlyTheRequestedFieldOfAVideo) {
     }
 }
 
-/// If each field were deinterlaced on its own, thin static lines would flicker.
+/// If each field were deinterlaced on its own, thin static lines would flicker. Here, the even lines are
+/// dark, the odd ones bright, and both must be seen in each frame.
 TEST(CompositionSession, WeavesBothFieldsOfStaticScenes) {
-    constexpr int64_t kPicture = 400'000;
+    constexpr int64_t kPicture = 400'000;  // duration of a picture, in units of 100 ns
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         SCOPED_TRACE(chip.family);
         SessionBed bed(chip);
         platform::ManualClock clock;
         VideoSurface& video = bed.Keep(bed.Make(FrameBed::kWidth, FrameBed::kHeight, SurfaceFormat::NV12));
+        // Paints the lines of both fields in these greys.
         const auto paint = [&](int even, int odd) {
             for (uint32_t y = 0; y < FrameBed::kHeight; ++y)
                 std::ranges::fill(bed.Row(video, 0, y), std::byte(y % 2 == 0 ? even : odd));
             for (uint32_t y = 0; y < FrameBed::kHeight / 2; ++y)
                 std::ranges::fill(bed.Row(video, 1, y), std::byte{128});
         };
+        // Shows a field of a picture (1: the upper one, 2: the lower one), and returns the grey of an even
+        // line and of an odd one.
         const auto show = [&](int64_t picture, uint32_t field) {
             Stream& stream = bed.Add(&video, kAll, Stream::kMainVideo);
             stream.field = field;
@@ -587,7 +607,8 @@ TEST(CompositionSession, WeavesBothFieldsOfStaticScenes) {
                 EXPECT_NEAR(even, 51, 2) << "picture " << picture << ", field " << field;
                 EXPECT_NEAR(odd, 214, 2) << "picture " << picture << ", field " << field;
             }
-        // Deinterlaced videos are one picture late. The last one must still be shown, though none follows it.
+        // Deinterlaced videos are one picture late. The last one, which is white, must still be shown, though
+        // none follows it: the player repeats it.
         paint(235, 235);
         for (int i = 0; i < 10; ++i) show(10, 2);
         EXPECT_NEAR(show(10, 2)[1], 255, 2);
@@ -615,7 +636,7 @@ TEST(CompositionSession, DownscalesVideosWithoutDroppingLines) {
         ASSERT_EQ(bed.Compose(), Ok);
         for (uint32_t y = 8; y < FrameBed::kHeight - 8; ++y)
             for (const uint32_t x : {kMiddle / 2, kMiddle + kMiddle / 2})
-                EXPECT_NEAR(bed.PixelAt(bed.target, uint32_t(x), y)[0], 128, 20) << x << ", " << y;
+                EXPECT_NEAR(bed.PixelAt(bed.target, uint32_t(x), y)[0], /*grey=*/128, 20) << x << ", " << y;
     }
 }
 
@@ -635,6 +656,7 @@ TEST(CompositionSession, DownscalesPhotosOverVideoWithoutDroppingThinLines) {
             bed.Add(&photo, kAll, Stream::kPlane);
             ASSERT_EQ(bed.Compose(), Ok);
             // The column's light is spread over several pixels, whose sum must not depend on its position.
+            // The photo's 250 columns become 64, so 64 / 250 of the column's value are left.
             int light = 0;
             for (uint32_t x = 0; x < FrameBed::kWidth; ++x) light += bed.PixelAt(bed.target, x, 24)[1];
             EXPECT_NEAR(light, 255.0 * FrameBed::kWidth / kColumns, 20) << line << " on " << chip.family;
@@ -651,15 +673,17 @@ TEST(CompositionSession, ComposesToEachSupportedOutputFormat) {
             VideoSurface& output = bed.Keep(bed.Make(FrameBed::kWidth, FrameBed::kHeight, format));
             const CompositionResult result =
                 bed.session.SetOutput({.target = kAll}, &output, {.beginsWithRed = true});
-            const bool isKnown =
+            // No GPU composes to UYVY and RGB565, and compute kernels can't write YV12.
+            const bool isSupported =
                 format != UYVY && format != RGB565 && (format != YV12 || !UsesKernels(bed.device));
-            ASSERT_EQ(result, isKnown ? Ok : NotSupported);
+            ASSERT_EQ(result, isSupported ? Ok : NotSupported);
             if (result != Ok) continue;
             bed.Add(&bed.Video(126), kAll, Stream::kMainVideo);
             bed.Add(&bed.Plane(kRed), {32, 16, 64, 48}, Stream::kPlane);
             ASSERT_EQ(bed.SetStreams(), Ok);
             ASSERT_EQ(bed.session.Blit({}), Ok);
-            const auto wordAt = [&](uint32_t x, uint32_t bytes) {
+            // Reads a pixel of so many bytes.
+            const auto pixelAt = [&](uint32_t x, uint32_t bytes) {
                 uint32_t word = 0;
                 std::memcpy(&word, &bed.Row(output, 0, 24)[size_t{x} * bytes], bytes);
                 return word;
@@ -667,14 +691,14 @@ TEST(CompositionSession, ComposesToEachSupportedOutputFormat) {
             // The left half is grey (luma 126), the right half red (luma 81). The RGB output has red in its
             // lowest ten bits.
             const auto lumaAt = [&](uint32_t x) {
-                return format == AYUV8888 ? int(wordAt(x, 4) >> 16 & 0xFF)
-                       : format == YUY2   ? int(wordAt(x, 2) & 0xFF)
-                                          : int(wordAt(x, 1));
+                return format == AYUV8888 ? int(pixelAt(x, 4) >> 16 & 0xFF)
+                       : format == YUY2   ? int(pixelAt(x, 2) & 0xFF)
+                                          : int(pixelAt(x, 1));
             };
             if (format == RGB2101010) {
                 constexpr uint32_t kRedBits = 0x3FF, kColorBits = 0x3FFFFFFF;
-                EXPECT_NEAR(wordAt(10, 4) & kRedBits, 513, 4);  // (126 - 16) * 1023 / 219
-                EXPECT_EQ(wordAt(50, 4) & kColorBits, kRedBits);
+                EXPECT_NEAR(pixelAt(10, 4) & kRedBits, 513, 4);  // (126 - 16) * 1023 / 219
+                EXPECT_EQ(pixelAt(50, 4) & kColorBits, kRedBits);
             } else {
                 EXPECT_NEAR(lumaAt(10), 126, 1);
                 EXPECT_NEAR(lumaAt(50), 81, 2);
@@ -692,7 +716,8 @@ TEST(CompositionSession, WritesChromaOfTheLastLineOfOddHeights) {
         bed.Add(&bed.Plane(kRed), kPlace, Stream::kPlane);
         EXPECT_EQ(bed.SetStreams(), Ok);
         EXPECT_EQ(bed.session.Blit({}), Ok);
-        // U and V in the last line, 30, as in line 20.
+        // The last line, 30, must have the same U and V as line 20. They are the bytes 20 + 21 and 20 + 23 of
+        // a line, for the pixels 20 and 21.
         for (const size_t part : {21, 23})
             EXPECT_NEAR(bed.At(output, 0, 20 + part, 30), bed.At(output, 0, 20 + part, 20), 2) << chip.family;
     }
@@ -702,7 +727,7 @@ TEST(CompositionSession, WritesChromaOfTheLastLineOfOddHeights) {
 /// the same buffer must not bleed in.
 TEST(CompositionSession, PreviousFrameDoesNotBleedIntoTheNextOne) {
     constexpr CompositionRect kPlace{8, 8, 56, 40};
-    // Returns the frame's pixels, with or without a red frame before it.
+    // Returns the pixels of a frame without colours: the first frame, or one that follows a red frame.
     const auto show = [&](bool isFirst) {
         SessionBed bed;
         VideoSurface& output =
@@ -732,10 +757,11 @@ TEST(CompositionSession, DeinterlacesAfterAFailedAllocation) {
     VideoSurface& video = bed.Video(235);
     for (uint32_t y = 1; y < video.GetHeight(); y += 2)
         std::ranges::fill(bed.Row(video, 0, y), std::byte{16});
-    bed.Add(&video, kAll, Stream::kMainVideo).field = 1;
+    bed.Add(&video, kAll, Stream::kMainVideo).field = 1;  // the upper field: white; the lower one is black
     EXPECT_EQ(bed.SetOutput(), Ok);
     EXPECT_EQ(bed.SetStreams(), Ok);
-    // The fifth allocation fails. The video's even lines are white, its odd lines black.
+    // The fifth allocation of the blit fails. When it is repeated, the upper field must fill the odd lines,
+    // too.
     const auto failEarly = [&] {
         const FailingHeap heap(5);
         bed.session.Blit({});
@@ -750,7 +776,8 @@ TEST(CompositionSession, DeinterlacesAfterAFailedAllocation) {
 TEST(CompositionSession, UsersStudioRangeAppliesToRgbTargetsOnly) {
     constexpr std::array<uint8_t, 2> kNone{}, kDark{0, 100}, kBright{200, 255};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
-        // If the user has also chosen a gamma, a grey layer limits the range instead of the matrix to RGB.
+        // If the user has also chosen a gamma (in hundredths), a grey layer limits the range instead of the
+        // matrix to RGB. Contrast must not change black.
         for (const auto& [format, gamma, contrast] : {std::tuple{SurfaceFormat::ARGB8888, "100", 1.0f},
                                                       {SurfaceFormat::ARGB8888, "220", 1.5f},
                                                       {SurfaceFormat::NV12, "100", 1.0f}}) {
@@ -761,6 +788,8 @@ TEST(CompositionSession, UsersStudioRangeAppliesToRgbTargetsOnly) {
                                                              {"StaticGamma", gamma},
                                                              {"CmMode_StaticGamma", "1"}}});
             VideoSurface& target = bed.Keep(bed.Make(FrameBed::kWidth, FrameBed::kHeight, format));
+            // Luma, alpha and luma key of the upper video, and the value that the frame must have:
+            // translucent black over black, white that the key doesn't hide, and white that it hides.
             for (const auto& [luma, alpha, key, shown] :
                  {std::tuple{16, 128u, kNone, 16}, {235, 255u, kDark, 235}, {235, 255u, kBright, 16}}) {
                 // A black video below another one.
@@ -784,17 +813,17 @@ TEST(CompositionSession, UsersStudioRangeAppliesToRgbTargetsOnly) {
 /// The user's choice must hold from the first frame on.
 TEST(CompositionSession, UsersRgbRangeOverridesTheHostsRange) {
     // The setting's values are 1 for studio and 2 for full range. `shown` is black in that range.
-    for (const auto& [wish, shown] : {std::pair{"1", 16}, {"2", 0}})
-        for (const uint32_t range : {0, 1}) {
+    for (const auto& [userRange, shown] : {std::pair{"1", 16}, {"2", 0}})
+        for (const uint32_t range : {0, 1}) {  // 0: the host asks for full-range RGB, 1: for studio range
             SessionBed bed(
-                sim::HostDescription{.settings = {{"DynamicRange", wish}, {"CmMode_ColorRange", "1"}}});
+                sim::HostDescription{.settings = {{"DynamicRange", userRange}, {"CmMode_ColorRange", "1"}}});
             for (int frame = 0; frame < 2; ++frame) {
                 Stream& video = bed.Add(&bed.Video(16), kAll, Stream::kMainVideo);
                 video.flags = Stream::kHasColors;
                 video.range = range;
                 EXPECT_EQ(bed.Compose(), Ok);
                 EXPECT_NEAR(bed.At(bed.target, 0, 20, 20), shown, 1)
-                    << "user's range " << wish << ", host's range " << range << ", frame " << frame;
+                    << "user's range " << userRange << ", host's range " << range << ", frame " << frame;
             }
         }
 }
@@ -816,6 +845,7 @@ TEST(CompositionSession, ApplicationsBrightnessOverridesTheUsersPreset) {
         video.brightness = 50;
         video.contrast = video.saturation = 1;
         EXPECT_EQ(bed.Compose(), Ok);
+        // Brightness is added to luma, which then becomes full-range RGB.
         EXPECT_NEAR(bed.At(bed.target, 0, 20, 20), (100 + 50 - 16) * 255 / 219, 1) << hasPreset;
     }
 }
@@ -828,7 +858,7 @@ TEST(CompositionSession, GammaDoesNotChangeBlackAndWhiteOfFullRangeVideo) {
     for (const auto& [luma, shown] : {std::pair{0, kBlack}, {255, kWhite}}) {
         Stream& video = bed.Add(&bed.Video(luma), kAll, Stream::kMainVideo);
         video.flags = Stream::kHasColors;
-        video.range = 1;  // full
+        video.range = 1;  // full: luma of 0 and 255 is black and white
         EXPECT_EQ(bed.Compose(), Ok);
         EXPECT_EQ(bed.PixelAt(bed.target, 20, 20), shown);
     }
@@ -870,18 +900,20 @@ struct WavesBed : SessionBed {
 TEST(CompositionSession, InterpolatesEverySecondFrameAtDoubleRate) {
     platform::ManualClock clock;     // with real time, a busy computer would look like a paused player
     constexpr uint32_t kFirst = 17;  // the phase of the first of two frames; the second one has 18
-    for (const bool isTwice : {false, true}) {
+    for (const bool isInterpolated : {false, true}) {
         WavesBed bed({.settings = {{"CmMode_FrameRateConv", kForAllVideos}}});
         std::array<std::vector<std::byte>, 2> lines;
         for (uint32_t frame = 0; frame < 12; ++frame)
             // Each picture is shown in two frames. From one picture to the next, the waves move by two steps.
-            lines[frame % 2] = bed.Show(frame / 2 * 2, isTwice ? kFirst + frame % 2 : 0);
+            // In the end, `lines` has both frames of the last picture.
+            lines[frame % 2] = bed.Show(frame / 2 * 2, isInterpolated ? kFirst + frame % 2 : 0);
         int difference = 0;
         for (size_t i = 0; i < lines[0].size(); ++i)
             difference += std::abs(std::to_integer<int>(lines[0][i]) - std::to_integer<int>(lines[1][i]));
         difference /= int(WavesBed::kLarge);
-        // The mean difference of both frames, in the sum of all components.
-        if (isTwice) {
+        // The mean difference of both frames, in the sum of all components: large if the waves have moved,
+        // small if the picture was just repeated.
+        if (isInterpolated) {
             EXPECT_GT(difference, 20);
         } else {
             EXPECT_LT(difference, 6);
@@ -890,7 +922,7 @@ TEST(CompositionSession, InterpolatesEverySecondFrameAtDoubleRate) {
 }
 
 /// If the library reports that it can make five frames of two pictures, each of these frames must differ.
-/// Otherwise, six of ten frames repeat the one before.
+/// Otherwise, the last ten frames show just four pictures, so six of them repeat the frame before.
 TEST(CompositionSession, InterpolatesFramesIfItOffersRateConversion) {
     platform::ManualClock clock;  // with real time, a busy computer would look like a paused player
     constexpr uint32_t kFrames = 20, kMeasured = 10;
@@ -918,10 +950,11 @@ TEST(CompositionSession, NewVideosShowNothingOfEndedOnes) {
     const auto play = [](bool hasFilmBefore) {
         WavesBed bed({.settings = {{"CmMode_FrameRateConv", kForAllVideos}}});
         // Two frames for each picture, of which the second one is interpolated.
-        constexpr uint32_t kFirst = 17;
+        constexpr uint32_t kFirst = 17;  // the phase of the first of two frames; the second one has 18
         const auto show = [&](uint32_t frame) { return bed.Show(frame / 2 * 2, kFirst + frame % 2); };
         for (uint32_t frame = 0; hasFilmBefore && frame < 8; ++frame) show(frame);
         bed.session.EndVideos();
+        // The new video must look the same, whether another one was played before it or not.
         std::vector<std::byte> lines;
         for (uint32_t frame = 8; frame < 12; ++frame) {
             const std::vector<std::byte> line = show(frame);
@@ -949,9 +982,9 @@ TEST(CompositionSession, CountsAsVideoProcessorAndTurnsOnDeinterlacing) {
             EXPECT_EQ(countProcessors(), 2u);
         }
         EXPECT_EQ(countProcessors(), 1u);
-        // A single field turns deinterlacing on.
+        // A video of which a single field is shown turns deinterlacing on.
         VideoSurface& video = bed.Keep(bed.Make(720, 480, SurfaceFormat::NV12));
-        bed.Add(&video, kAll, Stream::kMainVideo).field = 1;
+        bed.Add(&video, kAll, Stream::kMainVideo).field = 1;  // the upper one
         EXPECT_EQ(bed.Compose(), Ok);
         EXPECT_NE(manager.QueryCurrent(VqFeature::Deinterlace), 0u) << chip.family;
     }
@@ -977,7 +1010,9 @@ TEST(CompositionSession, StabilizesVideoUnderGraphicsButNotUnderVideo) {
 
 /// The GPU's clocks depend on how many pixels of a second video are drawn over the main one.
 TEST(CompositionSession, RaisesThePowerLevelForLargeSecondVideos) {
-    sim::HostDescription host{.chip = sim::ChipFor(130, 20), .settings = {{"Cm_PStateDelay", "0"}}};
+    // Without a delay, a new level is requested at once.
+    sim::HostDescription host{.chip = sim::ChipFor(/*family=*/130, /*revision=*/20),
+                              .settings = {{"Cm_PStateDelay", "0"}}};
     constexpr uint32_t kQueryPower = 0x00C00001;  // 0: the driver sets clocks by performance levels
     host.faults.Reply(kQueryPower, [](auto, auto) { return 0u; });
     for (const int32_t width : {0, 16, 32}) {
@@ -989,11 +1024,12 @@ TEST(CompositionSession, RaisesThePowerLevelForLargeSecondVideos) {
         bed.bed.Entries().PostEvent(&bed.device, kPowerEvent, battery.data());
         adapter.Dispatcher().HandleQueuedEvents(bed.device);
         QualityManager& manager = adapter.Quality();
-        manager.OpenDevice(bed.device, true);
-        ASSERT_EQ(manager.RegisterDecodeStream(bed.device,
-                                               {.width = 1920, .height = 1080, .codec = CodecFlag::H264}, 1),
+        manager.OpenDevice(bed.device, /*aboveSd=*/true);
+        constexpr uint32_t kDecoder = 1;  // the stream's handle
+        ASSERT_EQ(manager.RegisterDecodeStream(
+                      bed.device, {.width = 1920, .height = 1080, .codec = CodecFlag::H264}, kDecoder),
                   Status::Ok);
-        manager.NoteDecodedPicture(bed.device, 1);
+        manager.NoteDecodedPicture(bed.device, kDecoder);
         bed.Add(&bed.Video(99), kAll, Stream::kMainVideo);
         // The second video is enlarged twofold. Only the larger one is work enough for the high level.
         if (width != 0)
@@ -1031,6 +1067,8 @@ TEST(CompositionSession, ComposesStereoViewsAndSingleViews) {
             EXPECT_EQ(bed.SetStreams(view), Ok);
         }
         EXPECT_EQ(bed.session.Blit({}), Ok);
+        // Row 10 shows the first view, which is red: the third byte of a pixel. `Row` submits nothing, so the
+        // blit must have done so.
         EXPECT_EQ(bed.Row(bed.target, 0, 10)[size_t{4} * 10 + 2], std::byte{255})
             << "red, before the commands are submitted by hand";
 

@@ -16,8 +16,8 @@ constexpr PictureColors kBt709{Matrix::Bt709}, kBt601{Matrix::Bt601}, kStudio{Ma
 constexpr auto kConvertsBefore = HdrSupport::BeforeCompositing,
                kConvertsWhileComposing = HdrSupport::WhileCompositing;
 
-/// `stream` is what an application's picture is, `frame` what it is composed onto. `plan` says which format
-/// it is converted to before that, and how.
+/// Each case has a picture of the application (`stream`), and the frame onto which it is composed (`frame`).
+/// `plan` is the expected preparation: which format the picture is converted to before that, and how.
 TEST(ComposedStreams, GetTheFormatAndConversionsTheFrameNeeds) {
     struct Case {
         const char* name;
@@ -25,18 +25,23 @@ TEST(ComposedStreams, GetTheFormatAndConversionsTheFrameNeeds) {
         FrameFacts frame;
         StreamPlan plan;
     };
-    // Unscaled videos are composed as they are. Scaled or processed ones become RGB at once on frames of
-    // eight-bit RGB, so that no chroma is lost, but stay YUV if a luma key comes later, or if features have
-    // processed packed video. On ten-bit frames they become P010, which keeps values between the eight-bit
-    // ones. Plans without names are {HDR conversion, RGB range, usesSource, format}.
+    // These rules apply:
+    // - Unscaled videos are composed directly from the application's surface (`usesSource`).
+    // - Scaled videos become RGB at once on frames of eight-bit RGB, so that no chroma is lost.
+    // - They stay YUV if a luma key is applied later, or if features have processed packed video.
+    // - On YUV frames they stay YUV, with ten bits if the video or the frame has them.
+    // - On frames of ten-bit RGB they become P010, which keeps values between the eight-bit ones.
+    // - Where possible, videos without layers above them are drawn straight onto RGB frames
+    //   (`isDrawnDirectly`).
+    // - HDR is converted to SDR, and back, before compositing, unless the GPU does so while compositing.
     const Case cases[] = {
         {"unscaled video, which isn't converted",
-         {NV12, kBt709},
-         {XRGB8888, kBt709},
+         {.format = NV12, .colors = kBt709},
+         {.format = XRGB8888, .colors = kBt709},
          {.usesSource = true, .format = NV12}},
         {"scaled video",
          {.format = NV12, .colors = kBt709, .isScaled = true},
-         {XRGB8888, kBt709},
+         {.format = XRGB8888, .colors = kBt709},
          {.format = XRGB8888}},
         {"scaled video without layers above it",
          {.format = NV12, .colors = kBt709, .isScaled = true, .canBeDrawnDirectly = true},
@@ -48,25 +53,25 @@ TEST(ComposedStreams, GetTheFormatAndConversionsTheFrameNeeds) {
          {.format = NV12}},
         {"scaled video with a luma key",
          {.format = P010, .colors = kBt709, .hasKey = true, .isScaled = true},
-         {ARGB8888},
+         {.format = ARGB8888},
          {.format = P010}},
         {"scaled video on a P010 frame",
          {.format = NV12, .colors = kBt709, .isScaled = true},
-         {P010, kBt709},
+         {.format = P010, .colors = kBt709},
          {.format = P010}},
         {"scaled video with a luma key on an NV12 frame",
          {.format = P010, .colors = kBt709, .hasKey = true, .isScaled = true},
-         {NV12, kBt709},
+         {.format = NV12, .colors = kBt709},
          {.format = P010}},
         {"enlarged video on a ten-bit frame, which shows values between the eight-bit ones",
          {.format = NV12, .colors = kBt709, .isScaled = true},
-         {RGB2101010, kBt709},
+         {.format = RGB2101010, .colors = kBt709},
          {.format = P010}},
         {"enlarged video without layers above it on a ten-bit frame",
          {.format = NV12, .colors = kBt709, .isScaled = true, .canBeDrawnDirectly = true},
          {.format = RGB2101010, .colors = kBt709, .drawsVideosFirst = true},
          {.format = RGB2101010, .isDrawnDirectly = true}},
-        {"downscaled video on a ten-bit frame, whose chroma the compositor moves",
+        {"downscaled video on a ten-bit frame, whose chroma the compositor resamples for another siting",
          {.format = NV12,
           .colors = kBt709,
           .isScaled = true,
@@ -75,7 +80,7 @@ TEST(ComposedStreams, GetTheFormatAndConversionsTheFrameNeeds) {
           .canBeDrawnDirectly = true},
          {.format = RGB2101010, .colors = kBt709, .drawsVideosFirst = true},
          {.format = P010}},
-        {"scaled video on a frame with red first",
+        {"scaled video on an ABGR frame",
          {.format = NV12, .colors = kBt709, .isScaled = true, .canBeDrawnDirectly = true},
          {.format = ABGR8888, .colors = kBt709, .drawsVideosFirst = true},
          {.format = XRGB8888, .isDrawnDirectly = true}},
@@ -85,58 +90,60 @@ TEST(ComposedStreams, GetTheFormatAndConversionsTheFrameNeeds) {
          {.format = XRGB8888}},
         {"video that features have processed",
          {.format = YUY2, .colors = kBt709, .isProcessed = true},
-         {XRGB8888, kBt709},
+         {.format = XRGB8888, .colors = kBt709},
          {.format = NV12}},
         {"scaled YUY2 video on a YUY2 frame",
          {.format = YUY2, .colors = kBt709, .isScaled = true},
-         {YUY2, kBt709},
+         {.format = YUY2, .colors = kBt709},
          {.format = YUY2}},
         {"YUY2 video with colour controls on a YUY2 frame",
          {.format = YUY2, .colors = kBt709, .isAdjusted = true},
-         {YUY2, kBt709},
+         {.format = YUY2, .colors = kBt709},
          {.format = YUY2}},
-        {"processed video before the frame has an output",
+        {"video that features have processed, before the frame has an output",
          {.format = P010, .colors = kBt709, .isProcessed = true},
          {},
          {.format = P010}},
         {"HDR video on an SDR frame",
          {.format = P010, .colors = kPq, .needsHdrConversion = true},
-         {ABGR8888, kBt709, kConvertsBefore},
-         {HdrState::Converted, Range::Unchanged, false, XRGB8888}},
+         {.format = ABGR8888, .colors = kBt709, .hdrSupport = kConvertsBefore},
+         {.hdrState = HdrState::Converted, .format = XRGB8888}},
         {"HDR video on an SDR frame with the user's gamma",
          {.format = P010, .colors = kPq, .needsHdrConversion = true},
          {.format = ABGR8888, .colors = kBt709, .hdrSupport = kConvertsBefore, .gamma = 0.5f},
-         {HdrState::Converted, Range::Unchanged, false, NV12}},
+         {.hdrState = HdrState::Converted, .format = NV12}},
         {"HDR video with a luma key on a studio-range frame",
          {.format = P010, .colors = kPq, .hasKey = true, .needsHdrConversion = true},
          {.format = RGB2101010,
           .colors = kBt709,
           .hdrSupport = kConvertsBefore,
           .userRange = RgbRange::Studio},
-         {HdrState::ConvertedKeyed, Range::LimitedByMatrix, false, P010}},
+         {.hdrState = HdrState::ConvertedKeyed, .range = Range::LimitedByMatrix, .format = P010}},
         {"SDR video on a linear HDR frame",
          {.format = NV12, .colors = kBt709, .needsHdrConversion = true},
-         {R16G16B16A16F, {Matrix::Bt709, false, TransferFunction::Linear}, kConvertsBefore},
-         {HdrState::Converted, Range::Unchanged, false, R16G16B16A16F}},
+         {.format = R16G16B16A16F,
+          .colors = {Matrix::Bt709, /*isStudio=*/false, TransferFunction::Linear},
+          .hdrSupport = kConvertsBefore},
+         {.hdrState = HdrState::Converted, .format = R16G16B16A16F}},
         {"SDR video on a half-float frame with PQ values",
          {.format = NV12, .colors = kBt709, .needsHdrConversion = true},
-         {R16G16B16A16F, kPq, kConvertsBefore},
-         {HdrState::Converted, Range::Unchanged, false, RGB2101010}},
+         {.format = R16G16B16A16F, .colors = kPq, .hdrSupport = kConvertsBefore},
+         {.hdrState = HdrState::Converted, .format = RGB2101010}},
         {"PQ video on an HLG frame",
          {.format = P010, .colors = kPq, .needsHdrConversion = true},
-         {RGB2101010, kHlg, kConvertsBefore},
-         {HdrState::Converted, {}, false, P010}},
-        {"HDR video on a GPU that converts while it composes",
+         {.format = RGB2101010, .colors = kHlg, .hdrSupport = kConvertsBefore},
+         {.hdrState = HdrState::Converted, .format = P010}},
+        {"HDR video on a GPU that converts to SDR while it composes",
          {.format = P010, .colors = kPq, .needsHdrConversion = true, .isScaled = true},
-         {XRGB8888, kBt709, kConvertsWhileComposing},
+         {.format = XRGB8888, .colors = kBt709, .hdrSupport = kConvertsWhileComposing},
          {.format = P010}},
         {"SDR graphics on an HDR frame",
          {.format = ARGB8888, .colors = kBt709, .isVideo = false, .needsHdrConversion = true},
-         {RGB2101010, kPq, kConvertsBefore},
-         {HdrState::Recoded, Range::Unchanged, false, RGB2101010}},
+         {.format = RGB2101010, .colors = kPq, .hdrSupport = kConvertsBefore},
+         {.hdrState = HdrState::Recoded, .format = RGB2101010}},
         {"scaled graphics",
          {.format = ARGB8888, .colors = kBt709, .isVideo = false, .isScaled = true},
-         {NV12},
+         {.format = NV12},
          {.usesSource = true, .format = ARGB8888}},
     };
     for (const auto& [name, stream, frame, plan] : cases) EXPECT_EQ(PlanStream(stream, frame), plan) << name;
@@ -153,15 +160,15 @@ TEST(ComposedStreams, AreConvertedToTheRgbRangeOfTheFrame) {
         FrameFacts frame;
         Range range;
     } cases[] = {
-        {sdrVideo, {XRGB8888, kBt709}, Range::Unchanged},
-        {sdrVideo, {XRGB8888, kStudio}, Range::LimitedByMatrix},
+        {sdrVideo, {.format = XRGB8888, .colors = kBt709}, Range::Unchanged},
+        {sdrVideo, {.format = XRGB8888, .colors = kStudio}, Range::LimitedByMatrix},
         {sdrVideo, {.format = XRGB8888, .colors = kStudio, .userRange = RgbRange::Full}, Range::Unchanged},
         {sdrVideo,
          {.format = XRGB8888, .colors = kBt709, .userRange = RgbRange::Studio},
          Range::LimitedByMatrix},
         {sdrVideo, {.format = XRGB8888, .colors = kStudio, .gamma = 0.5f}, Range::LimitedByGreyLayer},
         {sdrVideo, {.format = NV12, .colors = kBt709, .userRange = RgbRange::Studio}, Range::Unchanged},
-        {hdrVideo, {XRGB8888, kStudio}, Range::LimitedByGreyLayer},
+        {hdrVideo, {.format = XRGB8888, .colors = kStudio}, Range::LimitedByGreyLayer},
         {hdrVideo, {.format = RGB2101010, .colors = kPq, .userRange = RgbRange::Studio}, Range::Unchanged}};
     for (const auto& [stream, frame, range] : cases)
         EXPECT_EQ(PlanRange(stream, frame), range)

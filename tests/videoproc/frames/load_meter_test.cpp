@@ -14,14 +14,15 @@ constexpr int kSide = 24;  // width and height of the frame
 /// video's surface count as main, all others as substreams.
 ComposingReport CountPixelByPixel(const ViewLayers& layers) {
     ComposingReport report{.usesPcom = true};
-    std::vector<int> visible(layers.all.size());
+    std::vector<int> visible(layers.all.size());  // pixels of each layer
+    // `lastVideos[0]` is the index of the layer with the main video.
     const auto isMain = [&](const FrameLayer& layer) {
         return layers.lastVideos[0] && layer.surface == layers.all[*layers.lastVideos[0]].surface &&
                layer.alpha == 255;
     };
     for (int y = 0; y < kSide; ++y)
         for (int x = 0; x < kSide; ++x) {
-            std::array<bool, 2> shows{};  // a substream, the main video
+            std::array<bool, 2> shows{};  // whether this pixel shows a substream, and the main video
             // From the highest layer down to the first opaque one.
             for (size_t i = layers.all.size(); i-- > 0;) {
                 const FrameLayer& layer = layers.all[i];
@@ -49,6 +50,7 @@ ComposingReport CountPixelByPixel(const ViewLayers& layers) {
 /// count.
 TEST(CompositionLoad, CountsTheVisiblePixelsOfRandomLayers) {
     FrameBed bed(sim::kChip130);
+    // The main video, a second one, graphics, and none for a colour.
     VideoSurface* const surfaces[] = {&bed.Video(99), &bed.Video(99), &bed.Plane(kRed), nullptr};
     std::mt19937 random(1);
     const auto choose = [&](int count) { return int(random() % uint32_t(count)); };

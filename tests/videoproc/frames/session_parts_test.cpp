@@ -17,10 +17,10 @@ constexpr int kSide = 48;
 /// The value of a linear gradient at a point.
 double GreyAt(double x, double y) { return 80 + 1.5 * x + 0.75 * y; }
 
-/// Draws a gradient inside `part`, with bars of the value `bar` around it.
+/// Draws the gradient inside `part`, and fills everything around it with the value `bar`. Chroma is neutral.
 VideoSurface& MakePicture(FrameBed& bed, SurfaceFormat format, const CompositionRect& part, int bar) {
     VideoSurface& picture = bed.Keep(bed.Make(kSide, kSide, format));
-    const uint32_t pixel = format == XRGB8888 ? 4 : format == YUY2 ? 2 : 1;
+    const uint32_t pixel = format == XRGB8888 ? 4 : format == YUY2 ? 2 : 1;  // bytes
     for (int y = 0; y < kSide; ++y)
         for (int x = 0; x < kSide; ++x) {
             const bool isInside = x >= part.left && x < part.right && y >= part.top && y < part.bottom;
@@ -32,8 +32,8 @@ VideoSurface& MakePicture(FrameBed& bed, SurfaceFormat format, const Composition
     return picture;
 }
 
-/// The source coordinate for a pixel of the destination. Outside the source rectangle, its edge pixels are
-/// repeated.
+/// The coordinate in the source rectangle (`begin` to `end`) that a pixel of the destination rectangle
+/// (`first` to `last`) shows. Outside the source rectangle, its edge pixels are repeated.
 double SourceOf(int pixel, int first, int last, int begin, int end) {
     const double place = begin + (pixel - first + 0.5) * (end - begin) / (last - first) - 0.5;
     return std::clamp(place, double(begin), end - 1.0);
@@ -49,6 +49,7 @@ TEST(CompositionSession, ReadsNothingOutsideTheSourceRectangles) {
          {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip142, sim::kChip143, sim::kChip146})
         for (const SurfaceFormat format : {NV12, YUY2, XRGB8888}) {
             const bool isVideo = format != XRGB8888;
+            // The denoiser, which would change the gradient, is off.
             FrameBed bed(sim::HostDescription{.chip = chip, .settings = {{"CmMode_Denoise", "0"}}});
             VideoSurface& target = bed.Target();
             CompositionSession session(bed.device);
@@ -58,9 +59,9 @@ TEST(CompositionSession, ReadsNothingOutsideTheSourceRectangles) {
             for (int frame = 0; frame < kFrames; ++frame) {
                 // Choose a source rectangle that divides no chroma sample. `columns` and `lines` share one.
                 const int columns = isVideo ? 2 : 1, lines = format == NV12 ? 2 : 1;
-                const auto begin = [&](int step) {
+                const auto begin = [&](int step) {  // in half of all cases the picture's edge
                     return step * std::max(pick(-6, 6), 0);
-                };  // often the edge
+                };
                 CompositionRect part{begin(columns), begin(lines)};
                 part.right = part.left + columns * pick(4, 17);
                 if (pick(0, 2) == 0) part.left = 0, part.right = kSide;  // the full width
@@ -77,7 +78,7 @@ TEST(CompositionSession, ReadsNothingOutsideTheSourceRectangles) {
                                        .surface = 1,
                                        .source = part,
                                        .destination = to};
-                std::array surfaces{&MakePicture(bed, format, part, frame % 2 == 0 ? 16 : 235)};
+                std::array surfaces{&MakePicture(bed, format, part, /*bar=*/frame % 2 == 0 ? 16 : 235)};
                 ASSERT_EQ(session.SetOutput({.target = {0, 0, kWidth, kHeight}}, &target),
                           CompositionResult::Ok);
                 ASSERT_EQ(session.SetStreams(streams, 0, surfaces), CompositionResult::Ok);
@@ -99,6 +100,8 @@ TEST(CompositionSession, ReadsNothingOutsideTheSourceRectangles) {
 /// the black bars outside its source rectangle, which must not bleed in.
 TEST(CompositionSession, BlackBarsDoNotBleedIntoDownscaledVideos) {
     constexpr int kWidth = 1000, kHeight = 1000;
+    // The source rectangle, without the bars, and the destination, of which the frame shows the upper left
+    // corner.
     constexpr CompositionRect kPart{0, 202, kWidth, 798}, kTo{0, 0, kWidth, 2 * kHeight};
     FrameBed bed(sim::kChip130);
     VideoSurface &video = bed.Keep(bed.Make(kWidth, kHeight, NV12)), &target = bed.Target();

@@ -62,8 +62,9 @@ TEST(ComposedVideos, ShowEachPictureInOrderWhenInterlacingChanges) {
         std::vector<int> shown;          ///< the number of the picture that each frame must show
         bool endsWithSeek = false;       ///< before the last picture
     };
-    // In the first playback, the delay begins with picture 2, whose two frames still show picture 1. The seek
-    // to picture 9 skips picture 8, which was still to come.
+    // Interlaced pictures have two frames each, progressive ones have one. In the first playback, the delay
+    // begins with picture 2, whose two frames still show picture 1. The seek to picture 9 skips picture 8,
+    // which was still to come.
     const Playback playbacks[] = {
         {{true, true, true, true, false, false, true, true, false, true},
          {0, 0, 1, 1, 1, 1, 2, 2, 3, 4, 5, 5, 6, 6, 7, 9, 9},
@@ -84,7 +85,7 @@ TEST(ComposedVideos, ShowEachPictureInOrderWhenInterlacingChanges) {
             for (uint32_t y = 0; y < 48; ++y) std::ranges::fill(bed.Row(*video, 0, y), std::byte(luma));
             for (uint32_t field = 0; field <= uint32_t{playback.isInterlaced[i]}; ++field) {
                 FrameLayer picture{.surface = video.get()};
-                const int64_t start = int64_t(i + 1) * kTime + isSeek * 100 * kTime;
+                const int64_t start = int64_t(i + 1) * kTime + isSeek * 100 * kTime;  // jumps by 100 pictures
                 const auto part = !playback.isInterlaced[i] ? VideoTime::Part::Frame
                                   : field == 0              ? VideoTime::Part::EvenField
                                                             : VideoTime::Part::OddField;
@@ -97,10 +98,10 @@ TEST(ComposedVideos, ShowEachPictureInOrderWhenInterlacingChanges) {
 }
 
 /// During playback, deinterlaced videos are shown one picture late. A paused player that steps by one picture
-/// must get that picture itself.
+/// must get that picture itself. The library recognises a step by the long pause before it.
 TEST(ComposedVideos, ShowTheRequestedPictureWhenThePlayerSteps) {
-    constexpr int64_t kPicture = 400'000;  // in units of 100 ns
-    constexpr platform::ms kTime{40}, kPause{900};
+    constexpr int64_t kPicture = 400'000;           // duration of a picture, in units of 100 ns
+    constexpr platform::ms kTime{40}, kPause{900};  // until the next picture: in playback, and while paused
     InterlacedBed bed;
     const OwnedSurface video = bed.Make(64, 48, SurfaceFormat::NV12);
     VideoFrames frames(bed.device);
@@ -109,6 +110,7 @@ TEST(ComposedVideos, ShowTheRequestedPictureWhenThePlayerSteps) {
     for (int i = 0; i < 10; ++i) {
         const bool isStep = i == 5 || i == 6 || i == 7;
         clock.Advance(isStep ? kPause : kTime);
+        // Picture i has a luma of 20 + 20 * i, by which it is recognised.
         for (uint32_t y = 0; y < 48; ++y) std::ranges::fill(bed.Row(*video, 0, y), std::byte(20 + 20 * i));
         FrameLayer picture{.surface = video.get()};
         ASSERT_EQ(
@@ -116,7 +118,8 @@ TEST(ComposedVideos, ShowTheRequestedPictureWhenThePlayerSteps) {
             Status::Ok);
         shown.push_back((bed.At(*picture.surface, 0, 20, 20) - 10) / 20);
     }
-    // The delay begins with picture 2. Pictures 5 to 7 are steps.
+    // The delay begins with picture 2, so picture 1 is shown twice. Pictures 5 to 7 are steps. With the next
+    // one, playback continues, and the delay returns.
     EXPECT_THAT(shown, testing::ElementsAre(0, 1, 1, 2, 3, 5, 6, 7, 7, 8));
 }
 

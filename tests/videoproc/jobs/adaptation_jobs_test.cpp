@@ -29,6 +29,7 @@ TEST(ArtifactRemovalJobs, SmoothChromaBandingButNotStripes) {
                       },
                       kWidth, kHeight);
         const OwnedSurface target = bed.Target(kWidth, kHeight);
+        // A map of smooth blocks, which the first job makes for the second one, and no noise.
         const OwnedSurface map = bed.Make(64 * 8, 1, XRGB8888), noise = bed.Make(256, 1, XRGB8888);
         ASSERT_EQ(bed.Run(jobs::kFindChromaBanding, {picture.get(), map.get()}), Status::Ok);
         constexpr size_t kPitch = 2;  // index of the map's pitch
@@ -36,6 +37,7 @@ TEST(ArtifactRemovalJobs, SmoothChromaBandingButNotStripes) {
         ASSERT_EQ(
             bed.Run(jobs::kSmoothChromaBanding, {picture.get(), map.get(), noise.get(), target.get()}, words),
             Status::Ok);
+        // `part` is 0 for U and 1 for V.
         const auto at = [&](uint32_t pair, uint32_t part) { return bed.At(*target, 1, 2 * pair + part, 9); };
         // U has a step from 100 to 104 at the 16th sample, which becomes a slope. The stripes of V stay.
         EXPECT_EQ(at(8, 0), 100);
@@ -65,8 +67,9 @@ TEST(ArtifactRemovalJobs, SmoothLumaBandingButNotStripes) {
         const OwnedSurface target = bed.Target(kWidth, kHeight);
         const OwnedSurface map = bed.Make(64 * 16, 1, XRGB8888), smooth = bed.Make(64 * 16, 1, XRGB8888),
                            noise = bed.Make(256, 1, XRGB8888), strength = bed.Make(1, 1, XRGB8888);
-        constexpr uint32_t kMost = 100;
-        std::memcpy(bed.Row(*strength, 0, 0).data(), &kMost, sizeof(kMost));
+        constexpr uint32_t kFullStrength = 100;
+        std::memcpy(bed.Row(*strength, 0, 0).data(), &kFullStrength, sizeof(kFullStrength));
+        // Find smooth areas, smooth the map of these, and smooth the picture by it.
         ASSERT_EQ(bed.Run(jobs::kFindLumaBanding, {picture.get(), map.get(), strength.get()},
                           std::vector<uint32_t>(6)),
                   Status::Ok);
@@ -104,6 +107,7 @@ TEST(ArtifactRemovalJobs, CopyLumaToLinearMemory) {
 }
 
 TEST(ArtifactRemovalJobs, FindTheFrequencyOfStripes) {
+    // Periods in 256 pixels, frequencies of a spectrum, and values of 128 spectra, which are complex numbers.
     constexpr uint32_t kFrequency = 40, kLevels = 256, kSpectra = 2 * 128 * kLevels;
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip141}) {
         AdaptationJobBed bed(chip);
@@ -125,7 +129,8 @@ TEST(ArtifactRemovalJobs, FindTheFrequencyOfStripes) {
         ASSERT_EQ(bed.Run(jobs::kFindMeanPower, {power.get(), spectra.get()}), Status::Ok);
         std::array<float, kLevels> levels;
         std::memcpy(&levels, bed.Row(*power, 0, 0).data(), sizeof(levels));
-        // The mean is at index 0, and the spectrum of a real signal is symmetric.
+        // The mean is at index 0, and the spectrum of a real signal is symmetric. Frequencies that aren't
+        // next to the stripes' one must have less than a thousandth of its power.
         for (uint32_t i = 2; i < kLevels / 2; ++i) {
             const bool isNear = i + 1 >= kFrequency && i <= kFrequency + 1;
             EXPECT_LT(isNear ? 0 : 1000 * levels[i], levels[kFrequency]) << i;
@@ -135,7 +140,7 @@ TEST(ArtifactRemovalJobs, FindTheFrequencyOfStripes) {
 }
 
 TEST(ArtifactRemovalJobs, SmoothBlockingButNotTheEdgesOfObjects) {
-    constexpr uint32_t kBlocks = kWidth / 8 * (kHeight / 8);
+    constexpr uint32_t kBlocks = kWidth / 8 * (kHeight / 8);  // of 8 x 8 pixels
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip141}) {
         AdaptationJobBed bed(chip);
         const OwnedSurface luma = bed.Make(kWidth, kHeight, X8), chroma = bed.Make(kWidth, kHeight / 2, X8);
@@ -143,8 +148,8 @@ TEST(ArtifactRemovalJobs, SmoothBlockingButNotTheEdgesOfObjects) {
             for (uint32_t x = 0; x < kWidth; ++x)
                 bed.Row(*luma, 0, y)[x] =
                     std::byte(100 + (x / 8 + y / 8) % 2 * 8 + (x < kWidth / 2 ? 0 : 100));
-        // The first job finds limits for left and for upper edges, and then artefacts of both. The others
-        // smooth by these.
+        // The first job writes four maps: limits for left and for upper edges, and then artefacts of both.
+        // The others smooth by these.
         const std::array maps{bed.Make(kBlocks, 1, XRGB8888), bed.Make(kBlocks, 1, XRGB8888),
                               bed.Make(kBlocks, 1, XRGB8888), bed.Make(kBlocks, 1, XRGB8888)};
         ASSERT_EQ(bed.Run(jobs::kFindBlocking,
@@ -156,23 +161,27 @@ TEST(ArtifactRemovalJobs, SmoothBlockingButNotTheEdgesOfObjects) {
             Status::Ok);
         // Blocks of 8 x 8 pixels differ by 8, and the object in the right half by 100. The first job smooths
         // the blocks' left edges, the second one their upper edges.
-        const auto step = [&](uint32_t x, uint32_t y, uint32_t right, uint32_t down) {
-            return std::abs(bed.At(*luma, 0, x, y) - bed.At(*luma, 0, x - right, y - down));
+        const auto stepFromLeft = [&](uint32_t x, uint32_t y) {
+            return std::abs(bed.At(*luma, 0, x, y) - bed.At(*luma, 0, x - 1, y));
         };
-        EXPECT_LE(step(16, 20, 1, 0), 2);
-        EXPECT_EQ(step(20, 16, 0, 1), 8);
-        EXPECT_GE(step(kWidth / 2, 20, 1, 0), 90);
+        const auto stepFromAbove = [&](uint32_t x, uint32_t y) {
+            return std::abs(bed.At(*luma, 0, x, y) - bed.At(*luma, 0, x, y - 1));
+        };
+        EXPECT_LE(stepFromLeft(16, 20), 2);
+        EXPECT_EQ(stepFromAbove(20, 16), 8);
+        EXPECT_GE(stepFromLeft(kWidth / 2, 20), 90);  // the object's edge
         ASSERT_EQ(
             bed.Run(jobs::kSmoothUpperBlockEdges, {luma.get(), chroma.get(), maps[1].get(), maps[3].get()}),
             Status::Ok);
-        EXPECT_LE(step(20, 16, 0, 1), 2);
+        EXPECT_LE(stepFromAbove(20, 16), 2);
     }
 }
 
 TEST(ArtifactRemovalJobs, RemoveMosquitoNoiseAroundEdges) {
-    constexpr uint32_t kEdge = kWidth / 2;
+    constexpr uint32_t kEdge = kWidth / 2;  // first column of the object
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip141}) {
         AdaptationJobBed bed(chip);
+        // The picture's luma, maps that the jobs pass to each other, and the result: a byte for each pixel.
         const auto map = [&] { return bed.Make(kWidth, kHeight, X8); };
         const OwnedSurface luma = map(), edges = map(), half = map(), spread = map(), noisy = map(),
                            texture = map(), between = map(), target = map(),
@@ -197,6 +206,7 @@ TEST(ArtifactRemovalJobs, RemoveMosquitoNoiseAroundEdges) {
         ASSERT_EQ(bed.Run(jobs::kAverageMosquitoNoise, {luma.get(), noisy.get(), between.get(), target.get()},
                           words),
                   Status::Ok);
+        // How much a pixel differs from the next one. Noise and texture had 6.
         const auto step = [&](uint32_t x) {
             return std::abs(bed.At(*target, 0, x, 20) - bed.At(*target, 0, x + 1, 20));
         };

@@ -57,6 +57,8 @@ constexpr size_t kRotation = 10, kGamma = 16;  // in degrees; an exponent
 
 constexpr int kUntouched = 7;  ///< the value of all bytes of a target before a job
 
+// With the setting `EnableOCLShaders`, older GPUs prefer compute kernels to shaders.
+
 /// The picture keeps its size, and a larger target keeps its contents around it.
 TEST(VideoConversionJobs, ConvertPicturesWithoutScalingThem) {
     BlitJobBed bed(sim::kChip120);
@@ -79,6 +81,7 @@ TEST(VideoConversionJobs, ConvertPicturesWithoutScalingThem) {
             EXPECT_EQ(bed.At(*target, 0, 2, kHeight), kUntouched);
         }
 
+    // This job converts only chroma to separate planes.
     const OwnedSurface divided = bed.PaintAll(YV12, kUntouched);
     ASSERT_EQ(bed.Run(jobs::kNv12ToYv12Chroma, {divided.get(), video.get()}), Status::Ok);
     EXPECT_EQ(bed.At(*divided, 0, 20, 9), kUntouched) << "luma has changed, too";
@@ -93,6 +96,7 @@ TEST(VideoConversionJobs, ConvertPicturesWithoutScalingThem) {
     for (const uint32_t x : {0u, 21u, kWidth - 1})
         EXPECT_EQ(bed.At(*packed, 0, 2 * x, 9), bed.At(*video, 0, x, 9));
     EXPECT_EQ(bed.At(*packed, 0, 2 * kWidth, 9), kUntouched);
+    // The target must be YUY2.
     EXPECT_EQ(bed.Run(jobs::kNv12ToYuy2, {planes.get(), video.get()}), Status::Failed);
 }
 
@@ -103,13 +107,14 @@ TEST(VideoConversionJobs, BlendAnOverlayOntoVideo) {
         SCOPED_TRACE(chip.family);
         BlitJobBed bed(chip);
         const OwnedSurface overlay = bed.PaintAll(AYUV8888, 255, kWidth / 2, kHeight / 2);
-        for (const auto& [job, format, step] :
+        for (const auto& [job, format, bytes] :
              {std::tuple{jobs::kOverlayOnNv12, NV12, 1u}, {jobs::kOverlayOnYuy2, YUY2, 2u}}) {
             const OwnedSurface video = bed.PaintAll(format, 80);
             ASSERT_EQ(bed.Run(job, {video.get(), overlay.get()}), Status::Ok);
-            EXPECT_EQ(bed.At(*video, 0, step * 31, 15), 255) << job;
-            EXPECT_EQ(bed.At(*video, 0, step * 32, 15), 80) << job;
-            EXPECT_EQ(bed.At(*video, 0, step * 31, 16), 80) << job;
+            // The overlay ends with the pixel (31, 15).
+            EXPECT_EQ(bed.At(*video, 0, bytes * 31, 15), 255) << job;
+            EXPECT_EQ(bed.At(*video, 0, bytes * 32, 15), 80) << job;
+            EXPECT_EQ(bed.At(*video, 0, bytes * 31, 16), 80) << job;
         }
         const OwnedSurface video = bed.PaintAll(NV12, 128),
                            rgb = bed.PaintAll(XRGB8888, kUntouched, kWidth + 8, kHeight);
@@ -123,12 +128,16 @@ TEST(VideoConversionJobs, BlendAnOverlayOntoVideo) {
                   Status::Ok);
         EXPECT_NEAR(bed.At(*rgb, 0, 4 * 30, 14), 255, 1);
         // Outside the unscaled overlay, the video's luma of 128 is (128 - 16) * 255 / 219 = 130 in RGB.
-        EXPECT_NEAR(bed.At(*rgb, 0, 4 * 60, 28), chip.family == 143 ? 130 : 255, 1);
-        EXPECT_EQ(bed.At(*rgb, 0, 4 * kWidth, 9) == 7, chip.family != 143) << "pixels outside the video";
+        const bool scalesOverlay = chip.family != 143;
+        EXPECT_NEAR(bed.At(*rgb, 0, 4 * 60, 28), scalesOverlay ? 255 : 130, 1);
+        // The target is wider than the video. Newer GPUs also change the pixels there.
+        EXPECT_EQ(bed.At(*rgb, 0, 4 * kWidth, 9) == kUntouched, scalesOverlay);
     }
 }
 
-/// The result also replaces the history.
+/// A quarter of one picture is blended with three quarters of the other. The result also replaces the
+/// history, which was the last result. Both surfaces are larger than the picture, and keep their other
+/// pixels.
 TEST(VideoConversionJobs, BlendAPictureWithTheLastResult) {
     BlitJobBed bed(sim::kChip120);
     const OwnedSurface target = bed.PaintAll(XRGB8888, kUntouched, kWidth + 8, kHeight),
@@ -137,7 +146,7 @@ TEST(VideoConversionJobs, BlendAPictureWithTheLastResult) {
     ASSERT_EQ(bed.Run(jobs::kBlendWithHistory, {target.get(), now.get(), history.get()}, {Word(0.25f)}),
               Status::Ok);
     const int mixed = bed.At(*target, 0, 9, 9);
-    EXPECT_TRUE(mixed == 125 || mixed == 175) << mixed;  // a quarter of one, three quarters of the other
+    EXPECT_TRUE(mixed == 125 || mixed == 175) << mixed;
     EXPECT_EQ(bed.At(*history, 0, 9, 9), mixed);
     EXPECT_EQ(bed.At(*target, 0, 4 * kWidth, 9), kUntouched);
     EXPECT_EQ(bed.At(*history, 0, 9, kHeight), 200);
@@ -151,7 +160,8 @@ TEST(VideoConversionJobs, ScaleByTheGivenFilterWeights) {
     for (const uint32_t row : {0u, 2u})  // the first four taps horizontally, and vertically
         for (uint32_t phase = 0; phase < 64; ++phase) {
             const float second = static_cast<float>(phase) / 64;
-            const std::array<float, 4> taps{0, 0, 1 - second, second};
+            const std::array<float, 4> taps{0, 0, 1 - second,
+                                            second};  // the third and fourth tap are nearest
             std::memcpy(&bed.Row(*weights, 0, row)[phase * sizeof(taps)], taps.data(), sizeof(taps));
         }
     const OwnedSurface half = bed.Make(kWidth / 2, kHeight, NV12);
@@ -188,7 +198,7 @@ TEST(VideoConversionJobs, SharpenByTheGivenStrengths) {
     EXPECT_EQ(bed.At(*packed, 0, 2 * kWidth, 9), kUntouched);
 }
 
-/// The bits must be converted, not just copied.
+/// White must stay white: all bits of a ten-bit pixel are set, too.
 TEST(VideoConversionJobs, CopyEightBitRgbToTenBitRgb) {
     BlitJobBed bed(sim::kChip120);
     const OwnedSurface rgb = bed.PaintAll(XRGB8888, 255), deep = bed.Make(kWidth, kHeight, RGB2101010);
@@ -201,7 +211,7 @@ TEST(VideoConversionJobs, CopyEightBitRgbToTenBitRgb) {
     EXPECT_EQ(bed.At(*deep, 0, 9, 9), 255);
 }
 
-/// Tools may pass any number, also infinite ones. `edge` is the index of the parameter that is replaced.
+/// Tools may pass any number, also infinite ones, as an edge of a rectangle.
 TEST(VideoConversionJobs, FailForInfiniteOrHugeRectangles) {
     constexpr float kInfinite = std::numeric_limits<float>::infinity();
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip143}) {
@@ -213,14 +223,17 @@ TEST(VideoConversionJobs, FailForInfiniteOrHugeRectangles) {
              {std::pair{jobs::kCopy, 5u}, {jobs::kToRgb, 5u}, {jobs::kScaleByTaps, 4u}}) {
             // Jobs that scale by taps have integers, the others floats.
             const bool isWhole = job == jobs::kScaleByTaps;
-            const auto code = [&](uint32_t value) { return isWhole ? value : Word(float(value)); };
+            const auto edgeAt = [&](uint32_t value) { return isWhole ? value : Word(float(value)); };
             std::vector<uint32_t> words(18);
             for (const size_t first : {0u, second}) {
-                words[first + kBottom] = code(kHeight);
-                words[first + kRight] = code(kWidth);
+                words[first + kBottom] = edgeAt(kHeight);
+                words[first + kRight] = edgeAt(kWidth);
             }
-            // A filter of 4 x 4 taps, or a gamma of 1.
-            (isWhole ? words[8] : words[16]) = isWhole ? 44 : Word(1);
+            constexpr size_t kFilter = 8;  // of jobs that scale by taps; 44: 4 x 4 taps
+            if (isWhole)
+                words[kFilter] = 44;
+            else
+                words[kGamma] = Word(1);
             // Replace one edge of a rectangle at a time. With the right one, the job succeeds.
             const auto run = [&] {
                 return bed.Run(job, {job == jobs::kToRgb ? rgb.get() : target.get(), video.get()}, words);
@@ -250,12 +263,13 @@ TEST(VideoConversionJobs, ReturnTheirAnswersEvenIfTheyFail) {
     }
     for (const uint32_t job :
          {jobs::kDeinterlaceLuma, jobs::kDeinterlaceChroma, jobs::kDeinterlaceAlongEdges}) {
-        // The parameters are bytes: whether the field is odd, whether the whole frame is written, and whether
-        // kernels were used. The last byte must not change.
-        for (const uint32_t way : {0u, 0x100u}) {
-            std::array words{0x22020001 | way};
+        // The parameters are bytes, the lowest first: whether the field is odd (1), whether the whole frame
+        // is written, and the answer, whether kernels were used. It becomes 1. The last byte, 0x22, isn't a
+        // parameter and must not change.
+        for (const uint32_t wholeFrame : {0u, 0x100u}) {
+            std::array words{0x22020001 | wholeFrame};
             EXPECT_EQ(ExecuteJob({bed.device, job, surfaces, words}), Status::Failed);
-            EXPECT_EQ(words[0], 0x22010001 | way) << job;
+            EXPECT_EQ(words[0], 0x22010001 | wholeFrame) << job;
         }
     }
 }
@@ -266,8 +280,10 @@ TEST(VideoConversionJobs, AccessOnlyTheirOwnParameterBytes) {
     const OwnedSurface frame = bed.PaintAll(NV12, 7), video = bed.PaintAll(NV12, 90);
     const std::vector<VideoSurface*> pair{frame.get(), video.get()}, fields(6, video.get());
     using Bytes = std::array<uint8_t, 4>;
+    // Tools may say how many bytes they pass, or not.
     for (const std::optional<size_t> size : {std::optional<size_t>(), {1}}) {
-        // The job has a single byte: the field is odd. So line 9 comes from the video.
+        // The job has a single byte: 1, as the field is odd. So line 9 comes from the video. The bytes after
+        // it, here 5, must not change.
         std::ranges::fill(bed.Row(*frame, 0, 9), std::byte{7});
         Bytes bytes{1, 5, 5, 5};
         EXPECT_TRUE(
@@ -279,6 +295,7 @@ TEST(VideoConversionJobs, AccessOnlyTheirOwnParameterBytes) {
     Bytes bytes{1, 0, 5, 5};
     RepeatVideoJob(bed.device, jobs::kDeinterlaceLuma, fields, {.data = bytes.data(), .bytes = 3});
     EXPECT_EQ(bytes, (Bytes{1, 0, 1, 5}));
+    // Two bytes are too few.
     EXPECT_FALSE(
         RepeatVideoJob(bed.device, jobs::kDeinterlaceLuma, fields, {.data = bytes.data(), .bytes = 2}));
 }
@@ -333,12 +350,13 @@ TEST(VideoConversionJobs, FailToRotateOnGpusWithoutShaders) {
 TEST(VideoConversionJobs, UseTheOriginalParametersInEachRepetition) {
     BlitJobBed bed(sim::kChip120);
     const OwnedSurface video = bed.PaintAll(YV12, 128), rgb = bed.Make(kWidth, kHeight, XRGB8888);
-    std::vector<uint32_t> words(12, Word(1));
+    std::vector<uint32_t> words(12, Word(1));  // a gamma of 1, and room for the rest of the matrix
     const std::array surfaces{rgb.get(), video.get()};
     ASSERT_TRUE(
         RepeatVideoJob(bed.device, jobs::kUnscaledToRgb, surfaces, {.data = words.data()}, /*repeat=*/3));
+    constexpr float kLumaFactor = 1.164f;  // of the matrix: 255 / 219
     EXPECT_NEAR(bed.At(*rgb, 0, 20, 9), (128 - 16) * 1.164, 1);
-    EXPECT_NEAR(std::bit_cast<float>(words[0]), 1.164f, 0.001f);
+    EXPECT_NEAR(std::bit_cast<float>(words[0]), kLumaFactor, 0.001f);
 }
 
 struct FieldJob {
@@ -351,7 +369,7 @@ struct FieldJob {
 
 /// Each line has a luma of 100 plus its number, so the result shows where it came from.
 TEST(VideoConversionJobs, DeinterlaceTheGivenFields) {
-    // Shaders change the motion map in place, kernels write a new one.
+    // Shaders change the motion map in place (surface 4), kernels write a new one (surface 5).
     constexpr FieldJob kDrawn[] = {{jobs::kDeinterlaceLuma, 6, false, true, 4},
                                    {jobs::kDeinterlaceLuma, 6, true, true, 4},
                                    {jobs::kDeinterlaceAlongEdges, 6, false, false, 4},
@@ -370,10 +388,11 @@ TEST(VideoConversionJobs, DeinterlaceTheGivenFields) {
         BlitJobBed bed(chip);
         std::vector<OwnedSurface> owned;
         for (uint32_t i = 0; i < row.surfaces; ++i) owned.push_back(bed.PaintAll(NV12, 0));
+        // The target, surface 0, stays black. The fields follow it.
         for (const size_t i : {1u, 2u, 3u})
             for (uint32_t y = 0; y < kHeight && i < row.surfaces; ++y)
                 std::ranges::fill(bed.Row(*owned[i], 0, y), std::byte(100 + y));
-        // Something moves on all lines.
+        // The field after the current one has a bright column: something moves on all lines.
         if (row.map != 0)
             for (uint32_t y = 0; y < kHeight; ++y) bed.Row(*owned[3], 0, y)[40] = std::byte(200);
         std::vector<VideoSurface*> surfaces;
@@ -388,6 +407,7 @@ TEST(VideoConversionJobs, DeinterlaceTheGivenFields) {
             const int from = isOwn || !row.ownLines ? int(line) : isOdd ? int(line) + 1 : int(line) - 1;
             EXPECT_EQ(bed.At(*owned[0], 0, 20, line), 100 + from);
         }
+        // Only the map that the job writes may show the motion in column 40.
         for (const size_t map : {4u, 5u}) {
             if (row.map == 0) continue;
             int moved = 0;

@@ -25,11 +25,12 @@ struct ContrastJobBed : JobBed<FeatureBed> {
         return number;
     }
 
-    OwnedSurface dull = Dull(90, 150), target = Target();
+    OwnedSurface dull = Dull(90, 150), target = Target();  // `dull` has luma from 90 to 150
 };
 
 TEST(ContrastJobs, IncreaseContrastByAHistogram) {
     ContrastJobBed bed(sim::kChip130);
+    // Buffers of 32-bit values: a histogram, a table of luma, the gain of chroma, and earlier histograms.
     const OwnedSurface counts = bed.Make(256, 1, XRGB8888), spent = bed.Make(256, 1, XRGB8888),
                        table = bed.Make(256, 1, XRGB8888), gain = bed.Make(16, 1, XRGB8888),
                        history = bed.Make(2052, 1, XRGB8888);
@@ -41,10 +42,11 @@ TEST(ContrastJobs, IncreaseContrastByAHistogram) {
     EXPECT_EQ(bed.Run(jobs::kMakeContrastTable, {counts.get(), table.get(), gain.get(), history.get()},
                       {pixels, /*strength=*/one, /*displacement=*/one, /*fadesHighlights=*/0}),
               Status::Ok);
-    // Dark values get darker.
+    // Values near the lower end of the range get darker.
     EXPECT_LT(bed.NumberAt<float>(*table, 95), 94);
     EXPECT_EQ(bed.Run(jobs::kApplyLumaTable, {bed.target.get(), table.get(), bed.dull.get(), counts.get()}),
               Status::Ok);
+    // The picture's luma must follow the table, apart from rounding.
     EXPECT_NEAR(bed.CurveOf(*bed.target, *bed.dull)[95], bed.NumberAt<float>(*table, 95), 0.6f);
     // The job also clears the counts for the next picture.
     EXPECT_EQ(bed.NumberAt<uint32_t>(*counts, 90), 0);
@@ -57,7 +59,7 @@ TEST(ContrastJobs, IncreaseContrastByAHistogram) {
     EXPECT_EQ(bed.BytesOf(*bed.target), bed.BytesOf(*bed.dull));
 }
 
-/// The curve inverts luma.
+/// The curve inverts luma: 100 becomes 255 - 100.
 TEST(ContrastJobs, ApplyALumaCurveByShaders) {
     ContrastJobBed bed(sim::kChip120);
     constexpr float kKeepsChroma = 2048;  // the factor that changes nothing
@@ -69,13 +71,14 @@ TEST(ContrastJobs, ApplyALumaCurveByShaders) {
             std::memcpy(&lock.Bytes()[4 * i], &inverted, 4);
         }
     }
-    EXPECT_EQ(
-        bed.Run(jobs::kApplyLumaCurve, {bed.target.get(), bed.dull.get(), curve.get(), noise.get()}, {0}),
-        Status::Ok);
-    EXPECT_EQ(bed.CurveOf(*bed.target, *bed.dull)[100], 155);
-    // and back again
-    EXPECT_EQ(bed.Run(jobs::kApplyLumaCurve, {bed.dull.get(), bed.target.get(), curve.get()}, {0}),
+    EXPECT_EQ(bed.Run(jobs::kApplyLumaCurve, {bed.target.get(), bed.dull.get(), curve.get(), noise.get()},
+                      {/*isSigned=*/0}),
               Status::Ok);
+    EXPECT_EQ(bed.CurveOf(*bed.target, *bed.dull)[100], 155);
+    // Invert it again, without noise, which is optional.
+    EXPECT_EQ(
+        bed.Run(jobs::kApplyLumaCurve, {bed.dull.get(), bed.target.get(), curve.get()}, {/*isSigned=*/0}),
+        Status::Ok);
     EXPECT_EQ(bed.CurveOf(*bed.dull, *bed.target)[155], 100);
     EXPECT_EQ(bed.Run(jobs::kMultiplyChroma, {bed.target.get(), bed.dull.get()},
                       {std::bit_cast<uint32_t>(kKeepsChroma)}),
@@ -88,6 +91,7 @@ TEST(ContrastJobs, ApplyALumaCurveByShaders) {
     EXPECT_NEAR(bed.At(*bed.target, 1, 1, 0), 108, 2);
 }
 
+/// A small picture with this luma, and neutral chroma.
 OwnedSurface Painted(FeatureBed& bed, int (*luma)(uint32_t x, uint32_t y)) {
     return bed.Paint(
         luma,
@@ -113,8 +117,9 @@ TEST(ContrastJobs, MeasureMeanRangeAndStepsOfBlocks) {
             for (uint32_t i = 0; i < 3; ++i) EXPECT_EQ(bed.At(*bytes, 0, 1 + 4 * i, 7), wanted[i]) << i;
         };
         expect(jobs::kMeansOfBlocks, {40, 86, 50});
-        expect(jobs::kRangesOfBlocks, {0, 12, 100});
+        expect(jobs::kRangesOfBlocks, {0, 12, 100});  // the largest minus the smallest luma
         expect(jobs::kStepsInBlocks, {0, 0, 128});
+        // In buffers of floats, means are from 0 to 1. ARGB isn't allowed.
         EXPECT_EQ(bed.Run(jobs::kMeansOfBlocks, {floats.get(), source.get()}), Status::Ok);
         EXPECT_FLOAT_EQ(bed.NumberAt<float>(*floats, 9), 50.0f / 255);
         const OwnedSurface other = bed.Make(64, 32, ARGB8888);
@@ -125,7 +130,7 @@ TEST(ContrastJobs, MeasureMeanRangeAndStepsOfBlocks) {
 /// The histogram of a picture is added up from those of blocks, and then of groups of blocks. The counts may
 /// be in surfaces of two formats, with equal results.
 TEST(ContrastJobs, AddUpTheLumaHistogramsOfBlocks) {
-    constexpr size_t kCounts = 8;
+    constexpr size_t kCounts = 8;  // surfaces with counts, for four bins each
     for (const SurfaceFormat format : {X32B32G32R32F, XRGB8888}) {
         ContrastJobBed bed(sim::kChip120);
         const OwnedSurface source = bed.Paint([](uint32_t x, uint32_t) { return x < 100 ? 40 : 200; },
@@ -162,7 +167,8 @@ TEST(ContrastJobs, AddUpTheLumaHistogramsOfBlocks) {
     }
 }
 
-/// The first parameter has a bit for denoising (1) and one for sharpening (2).
+/// The picture has noise and a bright line. The first parameter has a bit for denoising (1) and one for
+/// sharpening (2).
 TEST(ContrastJobs, DenoiseAndSharpenOnlyIfRequested) {
     ContrastJobBed bed(sim::kChip130);
     const auto paint = [&](int noise) {
@@ -174,7 +180,9 @@ TEST(ContrastJobs, DenoiseAndSharpenOnlyIfRequested) {
                 return std::pair{128, 128};
             });
     };
-    const OwnedSurface last = paint(0), now = paint(3), next = bed.Target(), other = bed.Target();
+    // The job sharpens the last picture (`target`), and denoises the current one for the next call (`next`).
+    const OwnedSurface last = paint(/*noise=*/0), now = paint(/*noise=*/3), next = bed.Target(),
+                       other = bed.Target();
     const auto run = [&](uint32_t modes) {
         EXPECT_EQ(
             bed.Run(
@@ -182,14 +190,15 @@ TEST(ContrastJobs, DenoiseAndSharpenOnlyIfRequested) {
                 {bed.target.get(), now.get(), last.get(), other.get(), other.get(), other.get(), next.get()},
                 {modes, /*detail=*/std::bit_cast<uint32_t>(1.0f), /*noise=*/std::bit_cast<uint32_t>(10.0f)}),
             Status::Ok);
-        // Whether the bright line has become brighter, and whether there is less noise.
+        // Whether the bright line (120) has become brighter, and whether there is less noise, by at least 3
+        // dB.
         return std::pair{bed.At(*bed.target, 0, 30, 5) > 120,
                          bed.Likeness(*next, *last) > bed.Likeness(*now, *last) + 3};
     };
     EXPECT_EQ(run(0), (std::pair{false, false}));
     EXPECT_EQ(run(1), (std::pair{false, true}));
     EXPECT_EQ(run(2), (std::pair{true, false}));
-    EXPECT_EQ(run(7), (std::pair{true, true}));
+    EXPECT_EQ(run(7), (std::pair{true, true}));  // with an unknown bit, too
 }
 
 /// The denoiser averages a picture with the one before. An object that wasn't there before must not be
@@ -206,16 +215,18 @@ TEST(ContrastJobs, DenoiseWithoutBlurringMovedObjects) {
                 return std::pair{128, 128};
             });
     };
-    const OwnedSurface last = paint(0, 0), now = paint(6, 120), next = bed.Target(), other = bed.Target();
+    // The current picture has noise, and a bright object of 24 x 24 pixels.
+    const OwnedSurface last = paint(/*noise=*/0, /*object=*/0), now = paint(/*noise=*/6, /*object=*/120),
+                       next = bed.Target(), other = bed.Target();
     for (const float threshold : {0.0f, 1.5f, 10.0f}) {
-        const uint32_t word = std::bit_cast<uint32_t>(threshold);
-        EXPECT_EQ(bed.Run(jobs::kDenoise, {next.get(), now.get(), last.get()}, {word}), Status::Ok);
-        // This pixel is in the object.
+        const uint32_t bits = std::bit_cast<uint32_t>(threshold);
+        // Two jobs denoise. The pixel (132, 60) is in the object, so both must leave it unchanged.
+        EXPECT_EQ(bed.Run(jobs::kDenoise, {next.get(), now.get(), last.get()}, {bits}), Status::Ok);
         EXPECT_EQ(bed.At(*next, 0, 132, 60), bed.At(*now, 0, 132, 60)) << threshold;
         EXPECT_EQ(bed.Run(jobs::kEnhanceLastPicture,
                           {bed.target.get(), now.get(), last.get(), other.get(), other.get(), other.get(),
                            next.get()},
-                          {/*denoises=*/1, /*detail=*/0, word}),
+                          {/*denoises=*/1, /*detail=*/0, bits}),
                   Status::Ok);
         EXPECT_EQ(bed.At(*next, 0, 132, 60), bed.At(*now, 0, 132, 60)) << threshold;
     }
@@ -235,13 +246,16 @@ TEST(ContrastJobs, FindDotsAndScratchesOfASingleFrame) {
         EXPECT_EQ(bed.Run(jobs::kCompareThreeFrames,
                           {alone.get(), moved.get(), before.get(), now.get(), next.get()}, {switches}),
                   Status::Ok);
+        // The dot, the scratch and the new area in the first map, then the scratch and the area in the
+        // second.
         return std::array{bed.At(*alone, 0, 20, 9), bed.At(*alone, 0, 30, 9), bed.At(*alone, 0, 50, 9),
                           bed.At(*moved, 0, 30, 9), bed.At(*moved, 0, 50, 9)};
     };
+    // The new area has changed by 200 - 50.
     EXPECT_EQ(run(0), (std::array{255, 255, 0, 0, 150}));
     EXPECT_EQ(run(1), (std::array{0, 255, 0, 0, 150}));
     EXPECT_EQ(run(0x100)[0], 0);
-    EXPECT_EQ(bed.At(*moved, 0, 26, 9), 150);  // every second 32-bit value
+    EXPECT_EQ(bed.At(*moved, 0, 26, 9), 150);  // the map has every second 32-bit value
 }
 
 }  // namespace

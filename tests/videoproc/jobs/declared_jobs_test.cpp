@@ -59,7 +59,8 @@ TEST(VideoJobTable, ListsTheParametersOfEachJob) {
         }
         size_t count = 0, bytes = 0;
         for (const Declared& word : words) (word.isByte ? bytes : count) += word.count;
-        if (row.needs.streamWords != 0) --count;  // one for each picture
+        // Such a job has a record for each picture, which the table lists as a single parameter.
+        if (row.needs.streamWords != 0) --count;
         // Parameters of single bytes share a 32-bit value.
         EXPECT_EQ(bytes != 0 ? 1 : count, row.words);
         EXPECT_EQ(bytes, row.needs.wordBytes);

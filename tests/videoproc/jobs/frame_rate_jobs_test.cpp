@@ -20,7 +20,7 @@ struct MotionBed : FeatureBed {
     /// Motion vectors, in half pixels.
     using Vector = std::array<int16_t, 2>;
 
-    /// A picture of waves that have moved so far.
+    /// A picture of waves that have moved by so many pixels.
     OwnedSurface Waves(uint32_t right, uint32_t down) {
         return Paint(
             [=](uint32_t x, uint32_t y) {
@@ -44,6 +44,7 @@ struct MotionBed : FeatureBed {
     Vector& VectorAt(const OwnedSurface& vectors, uint32_t x, uint32_t y) {
         return reinterpret_cast<Vector*>(Row(*vectors, 0, y).data())[x];
     }
+    /// Reads the first value of a buffer.
     float NumberIn(const OwnedSurface& memory) {
         float number = -1;
         std::memcpy(&number, Row(*memory, 0, 0).data(), sizeof(number));
@@ -57,15 +58,19 @@ struct MotionBed : FeatureBed {
     }
 };
 
-/// The search runs from large to small blocks. Before each step, one vector is made wrong, and the step must
-/// correct it. There are two frame rate converters, so several jobs do the same.
+/// The search runs from large to small blocks: 16 x 16, then 8 x 8 pixels. Before each step, the vector of
+/// one block is made wrong, and the step must correct it. There are two frame rate converters, so several
+/// jobs do the same.
 TEST(FrameRateConversionJobs, FindTheMotionVectorsOfBlocks) {
     MotionBed bed(sim::kChip130);
     const OwnedSurface now = bed.Waves(0, 0), next = bed.Waves(5, 3);
+    // The vectors and the differences of the blocks that they match: as they are found, filtered, and of
+    // smaller blocks.
     const OwnedSurface found = bed.VectorField(16), differences = bed.VectorField(16),
                        smooth = bed.VectorField(16), smoothDifferences = bed.VectorField(16),
                        fine = bed.VectorField(8), fineDifferences = bed.VectorField(8);
     const MotionBed::Vector moved{10, 6}, wrong{-40, 30};  // (5, 3) pixels, and any other vector
+    // There are no earlier vectors, most blocks don't move, and the scene hasn't changed: all values are 0.
     const OwnedSurface none = bed.VectorField(16), model = bed.Zeros(4, 1), noChange = bed.Zeros(4, 1);
     // Search among large blocks: without further knowledge, with the vectors of earlier pictures, and with
     // the motion of most blocks.
@@ -94,38 +99,47 @@ TEST(FrameRateConversionJobs, FindTheMotionVectorsOfBlocks) {
     for (const uint32_t job : {jobs::kRefineVectorsOnce, jobs::kRefineVectors, jobs::kNewerRefineVectors}) {
         SCOPED_TRACE(job);
         bed.VectorAt(fine, 19, 11) = wrong;
-        ASSERT_EQ(bed.Run(job, {&now, &next, &smooth, &smoothDifferences, &fine, &fineDifferences},
-                          std::vector<uint32_t>(job == jobs::kNewerRefineVectors ? 1 : 0, 1)),
+        std::vector<uint32_t> words;
+        if (job == jobs::kNewerRefineVectors) words = {/*gain=*/1};
+        ASSERT_EQ(bed.Run(job, {&now, &next, &smooth, &smoothDifferences, &fine, &fineDifferences}, words),
                   Status::Ok);
         EXPECT_EQ(bed.VectorAt(fine, 19, 11), moved);
     }
 }
 
-/// Most blocks move by (12, -4), a few by (12, 7). For pictures of a quarter of the size, that is (3, -1).
+/// A histogram of all motion vectors shows the motion of most blocks, the model. For the next picture, it is
+/// scaled to the smallest picture, with which the search begins.
 TEST(FrameRateConversionJobs, FindTheMotionOfMostBlocks) {
+    // The histogram counts vectors from -16 to 16 horizontally, and from -8 to 8 vertically.
+    constexpr uint32_t kMostAcross = 16, kMostDown = 8, kPitch = 33;
     MotionBed bed(sim::kChip130);
+    // The sum is the number of vectors in the histogram. The model, two floats, is the result.
     const OwnedSurface vectors = bed.VectorField(16), histogram = bed.Zeros(33 * 17, 1),
-                       sum = bed.Zeros(4, 1), model = bed.Zeros(4, 1), zeros = bed.Zeros(256, 1),
-                       completion = bed.Zeros(4, 1), noChange = bed.Zeros(4, 1);
+                       sum = bed.Zeros(4, 1), model = bed.Zeros(4, 1);
+    const OwnedSurface zeros = bed.Zeros(256, 1), completion = bed.Zeros(4, 1);  // for the kernel's own use
+    const OwnedSurface noChange = bed.Zeros(4, 1);  // 0: the scene hasn't changed
+    // Four of 20 columns of blocks move by (12, 7), all others by (12, -4).
     for (uint32_t y = 0; y < 12; ++y)
         for (uint32_t x = 0; x < 20; ++x) bed.VectorAt(vectors, x, y) = {12, int16_t(x < 4 ? 7 : -4)};
-    const auto modelNow = [&] {
+    const auto readModel = [&] {
         std::array<float, 2> moved;
         std::memcpy(moved.data(), bed.Row(*model, 0, 0).data(), sizeof(moved));
         return moved;
     };
-    // The parameters are the largest vector across and down, and the histogram's pitch: it counts vectors
-    // from -16 to 16 and from -8 to 8.
-    ASSERT_EQ(bed.Run(jobs::kCountVectors, {&vectors, &histogram, &sum}, {16, 8, 33}), Status::Ok);
-    ASSERT_EQ(bed.Run(jobs::kFindMotionModel, {&histogram, &sum, &model, &zeros, &completion}, {16, 8, 33}),
+    ASSERT_EQ(bed.Run(jobs::kCountVectors, {&vectors, &histogram, &sum}, {kMostAcross, kMostDown, kPitch}),
               Status::Ok);
-    EXPECT_EQ(modelNow(), (std::array{12.0f, -4.0f}));
+    ASSERT_EQ(bed.Run(jobs::kFindMotionModel, {&histogram, &sum, &model, &zeros, &completion},
+                      {kMostAcross, kMostDown, kPitch}),
+              Status::Ok);
+    EXPECT_EQ(readModel(), (std::array{12.0f, -4.0f}));
+    // Of three levels (the whole size, a half and a quarter), the smallest one has a quarter of the motion.
     ASSERT_EQ(bed.Run(jobs::kStartMotionModel, {&model, &noChange}, {/*levels=*/3}), Status::Ok);
-    EXPECT_EQ(modelNow(), (std::array{3.0f, -1.0f}));
+    EXPECT_EQ(readModel(), (std::array{3.0f, -1.0f}));
 }
 
 TEST(FrameRateConversionJobs, FailForBuffersThatAreTooSmall) {
     MotionBed bed(sim::kChip130);
+    // `small` has a quarter of the vectors that blocks of 16 x 16 pixels need.
     const OwnedSurface picture = bed.Waves(0, 0), vectors = bed.VectorField(16), small = bed.VectorField(32);
     EXPECT_EQ(bed.Run(jobs::kSearchBlocks, {&picture, &picture, &vectors, &small}), Status::Failed);
     EXPECT_EQ(bed.Run(jobs::kFilterVectors, {&vectors, &vectors, &small, &vectors}), Status::Failed);
@@ -133,7 +147,7 @@ TEST(FrameRateConversionJobs, FailForBuffersThatAreTooSmall) {
               Status::Failed);
     EXPECT_EQ(bed.Run(jobs::kCountZones, {&small, &picture}), Status::Failed);
     EXPECT_EQ(bed.Run(jobs::kCompareZones, {&small, &small, &small, &small, &small}), Status::Failed);
-    // A histogram for vectors of this length needs a larger buffer.
+    // A histogram for vectors up to `most` needs a larger buffer. The last parameter is its pitch.
     for (const uint32_t most : {64u, 0x80000000u})
         EXPECT_EQ(bed.Run(jobs::kCountVectors, {&vectors, &small, &small}, {most, most, 129}),
                   Status::Failed);
@@ -141,13 +155,16 @@ TEST(FrameRateConversionJobs, FailForBuffersThatAreTooSmall) {
 
 uint32_t Bits(float number) { return std::bit_cast<uint32_t>(number); }
 
-/// The picture moves by (8, 4) pixels, so it must have moved by (4, 2) in the middle. Both converters must
-/// show that.
+/// The picture moves by (8, 4) pixels, so it must have moved by (4, 2) in the frame between. There are two
+/// frame rate converters, and both must show that. Their jobs first convert the motion vectors, then
+/// interpolate.
 TEST(FrameRateConversionJobs, InterpolateAFrameBetweenTwoPictures) {
     MotionBed bed(sim::kChip130);
     const OwnedSurface older = bed.Waves(0, 0), newer = bed.Waves(8, 4), truth = bed.Waves(4, 2);
-    const OwnedSurface backwardVectors = bed.VectorField(8), forwardVectors = bed.VectorField(8),
-                       still = bed.Zeros(bed.kWidth / 8, 96), fallback = bed.Zeros(64, 1),
+    const OwnedSurface backwardVectors = bed.VectorField(8), forwardVectors = bed.VectorField(8);
+    // Nothing is static or difficult, and there is no reason to repeat pictures instead (`fallback`): all
+    // values are 0.
+    const OwnedSurface still = bed.Zeros(bed.kWidth / 8, 96), fallback = bed.Zeros(64, 1),
                        statistics = bed.Zeros(64, 1), difficult = bed.VectorField(8);
     // (8, 4) pixels, back and forth, in half pixels.
     for (uint32_t y = 0; y < bed.kHeight / 8; ++y)
@@ -180,15 +197,14 @@ TEST(FrameRateConversionJobs, InterpolateAFrameBetweenTwoPictures) {
                 {/*shift=*/6, /*judgesBlocks=*/0}),
         Status::Ok);
     for (const uint32_t judgesBlocks : {0u, 1u}) {
-        // The parameters are block size, hasHistory, usesStill, judgesBlocks, time between the pictures,
-        // drawsMarks.
-        const OwnedSurface blank = bed.Dull(0, 0);
+        const OwnedSurface result = bed.Dull(0, 0);
         ASSERT_EQ(bed.Run(jobs::kNewerInterpolate,
-                          {&older, &newer, &blank, &still, &backward, &forward, &backward, &forward,
+                          {&older, &newer, &result, &still, &backward, &forward, &backward, &forward,
                            &fallback, &difficult},
-                          {8, 1, 1, judgesBlocks, Bits(0.5f), 0}),
+                          {/*block=*/8, /*hasHistory=*/1, /*usesStill=*/1, judgesBlocks,
+                           /*share=*/Bits(0.5f), /*drawsMarks=*/0}),
                   Status::Ok);
-        EXPECT_NEAR(bed.At(*blank, 0, 150, 90), bed.At(*truth, 0, 150, 90), 3);
+        EXPECT_NEAR(bed.At(*result, 0, 150, 90), bed.At(*truth, 0, 150, 90), 3);
     }
 }
 
@@ -200,6 +216,7 @@ TEST(FrameRateConversionJobs, DetectStaticPixels) {
     for (const uint32_t job : {jobs::kFindStaticPixels, jobs::kNewerFindStaticPixels}) {
         SCOPED_TRACE(job);
         const OwnedSurface history = bed.Dull(0, 0), parts = bed.Dull(0, 0), merged = bed.Dull(0, 0);
+        // Compares a picture with the first one, and returns the result for a pixel.
         const auto show = [&](const OwnedSurface& picture) {
             EXPECT_EQ(job == jobs::kFindStaticPixels
                           ? bed.Run(job, {&still, &picture, &parts, &history})
@@ -208,8 +225,9 @@ TEST(FrameRateConversionJobs, DetectStaticPixels) {
                       Status::Ok);
             return bed.At(*parts, 0, 100, 100);
         };
-        for (int i = 0; i < 4; ++i) show(still);
+        for (int i = 0; i < 4; ++i) show(still);  // until the pixels have stayed for long enough
         EXPECT_EQ(show(still), 255);
+        // The next job merges the results for two pictures. Static pixels must stay static.
         EXPECT_EQ(
             bed.Run(jobs::kMergeStaticMasks, {&still, &still, &vectors, &vectors, &parts, &merged, &nothing},
                     {/*pixel=*/2, /*share=*/Bits(0.5f), /*block=*/8}),
@@ -225,9 +243,10 @@ TEST(FrameRateConversionJobs, TurnOffInterpolationAtSceneChanges) {
     MotionBed bed(sim::kChip130);
     const OwnedSurface in = bed.VectorField(8), out = bed.VectorField(8), statistics = bed.Zeros(64, 1),
                        spare = bed.Zeros(64, 1), change = bed.Zeros(64, 1), difficult = bed.VectorField(8);
-    const auto judge = [&](uint32_t job, float cut) {
+    // Runs the job after a scene change (1) or within a scene (0), and returns its result. All vectors are 0.
+    const auto isTurnedOff = [&](uint32_t job, float sceneChange) {
         const OwnedSurface result = bed.Zeros(64, 1);
-        std::memcpy(bed.Row(*change, 0, 0).data(), &cut, sizeof(cut));
+        std::memcpy(bed.Row(*change, 0, 0).data(), &sceneChange, sizeof(sceneChange));
         EXPECT_EQ(job == jobs::kCorrectVectors
                       ? bed.Run(job,
                                 {&in, &in, &out, &out, &in, &in, &in, &spare, &statistics, &spare, &change,
@@ -244,29 +263,37 @@ TEST(FrameRateConversionJobs, TurnOffInterpolationAtSceneChanges) {
     };
     for (const uint32_t job : {jobs::kCorrectVectors, jobs::kNewerCorrectVectors}) {
         SCOPED_TRACE(job);
-        EXPECT_EQ(judge(job, 1), 0);
-        EXPECT_EQ(judge(job, 0), 1);
-        EXPECT_EQ(judge(job, 0), 0);
+        EXPECT_EQ(isTurnedOff(job, 1), 0);
+        EXPECT_EQ(isTurnedOff(job, 0), 1);  // a call after the scene change
+        EXPECT_EQ(isTurnedOff(job, 0), 0);
     }
 }
 
 TEST(FrameRateConversionJobs, FailForInvalidParameters) {
     MotionBed bed(sim::kChip130);
     const OwnedSurface picture = bed.Waves(0, 0), vectors = bed.VectorField(8), small = bed.VectorField(16);
-    const OwnedSurface *const f = &picture, *const v = &vectors;
-    // The first two have a shift of 40 bits and a density that is no number. The third one has a small
-    // buffer.
-    EXPECT_EQ(bed.Run(jobs::kShiftVectors, {v, v, v, v}, {40, Bits(2)}), Status::Failed);
-    EXPECT_EQ(bed.Run(jobs::kShiftVectors, {v, v, v, v}, {7, Bits(std::nanf(""))}), Status::Failed);
-    EXPECT_EQ(bed.Run(jobs::kShiftVectors, {v, v, v, &small}, {7, Bits(2)}), Status::Failed);
-    // A time between two pictures that is divided by 0.
-    EXPECT_EQ(
-        bed.Run(jobs::kCorrectVectors, {v, v, v, v, v, v, v, v, v, v, v, v}, {256, 32, 6, 7, Bits(2), 0, 50}),
-        Status::Failed);
-    // Blocks of no pixels, and vectors instead of a target.
-    EXPECT_EQ(bed.Run(jobs::kInterpolate, {f, f, v, v, v, v, v, v, f, v}, {1, 1, 0, 0, 0, Bits(0.5f)}),
+    const OwnedSurface *const p = &picture, *const v = &vectors;
+    // A shift of 40 bits, a density that isn't a number, and a small buffer.
+    EXPECT_EQ(bed.Run(jobs::kShiftVectors, {v, v, v, v}, {/*shift=*/40, /*density=*/Bits(2)}),
               Status::Failed);
-    EXPECT_EQ(bed.Run(jobs::kNewerInterpolate, {f, f, v, v, v, v, v, v, v, v}, {8, 1, 1, 0, Bits(0.5f), 0}),
+    EXPECT_EQ(bed.Run(jobs::kShiftVectors, {v, v, v, v}, {/*shift=*/7, /*density=*/Bits(std::nanf(""))}),
+              Status::Failed);
+    EXPECT_EQ(bed.Run(jobs::kShiftVectors, {v, v, v, &small}, {/*shift=*/7, /*density=*/Bits(2)}),
+              Status::Failed);
+    // A time between two pictures that is divided by 0.
+    EXPECT_EQ(bed.Run(jobs::kCorrectVectors, {v, v, v, v, v, v, v, v, v, v, v, v},
+                      {/*longVector=*/256, /*hidden=*/32, /*shift=*/6, /*unpackShift=*/7,
+                       /*density=*/Bits(2), /*timeDivisor=*/0, /*strength=*/50}),
+              Status::Failed);
+    // Blocks of no pixels.
+    EXPECT_EQ(
+        bed.Run(jobs::kInterpolate, {p, p, v, v, v, v, v, v, p, v},
+                {/*hasHistory=*/1, /*usesStill=*/1, /*usesHidden=*/0, 0, /*block=*/0, /*share=*/Bits(0.5f)}),
+        Status::Failed);
+    // A buffer with vectors instead of a target.
+    EXPECT_EQ(bed.Run(jobs::kNewerInterpolate, {p, p, v, v, v, v, v, v, v, v},
+                      {/*block=*/8, /*hasHistory=*/1, /*usesStill=*/1, /*judgesBlocks=*/0,
+                       /*share=*/Bits(0.5f), /*drawsMarks=*/0}),
               Status::Failed);
 }
 
@@ -277,6 +304,7 @@ TEST(FrameRateConversionJobs, DownscaleLumaTwoToOne) {
     EXPECT_EQ(bed.At(*half, 0, bed.kWidth / 2 - 1, bed.kHeight / 2 - 1), 90);
 }
 
+/// Columns of 100 and 140 become nearly uniform. The job of the older converter gets the target first.
 TEST(FrameRateConversionJobs, BlurLuma) {
     MotionBed bed(sim::kChip130);
     const OwnedSurface lines = bed.Paint([](uint32_t x, uint32_t) { return x % 2 == 0 ? 100 : 140; },
@@ -309,9 +337,10 @@ TEST(FrameRateConversionJobs, DetectSceneChangesByHistogramsOfZones) {
             Status::Ok);
         return bed.NumberIn(result);
     };
-    show(dark);
+    show(dark);  // the first picture has none before it
     EXPECT_LT(show(dark), 0.5f);
     EXPECT_GE(show(bright), 0.5f);
+    // No zones, and more than the buffers have room for.
     for (const uint32_t zones : {0u, 4u, 0x10000u}) {
         EXPECT_EQ(bed.Run(jobs::kCountLevelsByZone, {&dark, &counts}, {zones}), Status::Failed);
         EXPECT_EQ(bed.Run(jobs::kCompareCountedZones, {&before, &counts, &values[0], &values[1], &result},
@@ -337,7 +366,7 @@ TEST(FrameRateConversionJobs, DetectSceneChangesByNineHistograms) {
             Status::Ok);
         return bed.NumberIn(result);
     };
-    show(dark);
+    show(dark);  // the first picture has none before it
     EXPECT_EQ(show(dark), 0);
     EXPECT_EQ(show(bright), 1);
 }

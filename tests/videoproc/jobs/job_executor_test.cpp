@@ -45,8 +45,8 @@ struct ColorJobBed : JobBed<PictureBed> {
 uint32_t Bits(float value) { return std::bit_cast<uint32_t>(value); }
 
 // Further parameters of jobs that convert to RGB, after the rectangles.
-constexpr size_t kGamma = 16, kConversion = 17, kWeights = 19;
-constexpr size_t kLumaWeights = 10;  // of the job that scales luma only
+constexpr size_t kGamma = 16, kConversion = 17, kWeights = 19;  // indices in the list of parameters
+constexpr size_t kLumaWeights = 10;                             // of the job that scales luma only
 // Those of jobs that scale by taps.
 constexpr size_t kFilter = 8, kIsToRgb = 9;
 
@@ -110,6 +110,7 @@ TEST(StabilizationSteps, FailForFormatsThatOnlyTheHostKnows) {
     VideoSurface* const hostOnly =
         bed.Create({.width = kWidth, .height = kHeight, .format = kHostsOwnFormat});
     const std::vector<uint32_t> words = WholeRects(11);
+    // Each step of the video stabiliser, with its number of surfaces. One of these is replaced at a time.
     for (const auto& [step, count] : {std::pair{SteadyingStep::Scale, size_t{2}},
                                       {SteadyingStep::ComparePictures, size_t{3}},
                                       {SteadyingStep::ConvertFrameRate, size_t{2}}})
@@ -172,14 +173,16 @@ TEST(VideoJobExecutor, IgnoresExtraSurfacesForSomeJobs) {
         ColorJobBed bed(chip);
         const OwnedSurface video = bed.PaintAll(NV12, 235, 128), target = bed.PaintAll(NV12, 7),
                            other = bed.PaintAll(NV12, 9);
-        // Both rectangles, a filter of 4 x 4 taps, and a target that isn't RGB.
-        const std::vector<uint32_t> taps{0, kHeight, 0, kWidth, 0, kHeight, 0, kWidth, 44, 0};
+        // Both rectangles (top, bottom, left and right), the filter, and whether the target is RGB.
+        const std::vector<uint32_t> taps{
+            0, kHeight, 0, kWidth, 0, kHeight, 0, kWidth, /*4 x 4 taps*/ 44, /*isToRgb=*/0};
         EXPECT_EQ(bed.Run(jobs::kScaleByTaps, {target.get(), video.get(), other.get(), nullptr}, taps),
                   Status::Ok);
         EXPECT_EQ(bed.Middle(target), 235);
         EXPECT_EQ(bed.Middle(other), 9);
         EXPECT_EQ(bed.Run(jobs::kReportPrograms, {target.get()}, std::vector<uint32_t>(kReportWords)),
                   Status::Ok);
+        // These jobs refuse a third surface, the last one only on older GPUs.
         EXPECT_EQ(bed.Run(jobs::kNv12ToYuy2, {target.get(), video.get(), other.get()}), Status::Failed);
         EXPECT_EQ(bed.Run(jobs::kOverlayOnNv12, {target.get(), video.get(), other.get()}),
                   chip.family == 143 ? Status::Ok : Status::Failed);
@@ -220,6 +223,7 @@ TEST(VideoJobExecutor, RunsTheCommonJobsOnEveryGpu) {
             std::vector<uint32_t> taps{0, kHeight, 0, kWidth, 0, kHeight / 2, 0, kWidth / 2, 44, 0};
             const OwnedSurface target = bed.PaintAll(NV12, 7);
             EXPECT_EQ(bed.Run(job, {target.get(), video.get()}, taps), Status::Ok);
+            // The quarter ends with the pixel (31, 15).
             EXPECT_EQ(bed.At(*target, 0, 31, 15), 235);
             EXPECT_EQ(bed.At(*target, 0, 32, 15), 7);
             taps[kIsToRgb] = 1;
@@ -228,7 +232,7 @@ TEST(VideoJobExecutor, RunsTheCommonJobsOnEveryGpu) {
             if (job == jobs::kScaleToRgbByTaps22 || chip.family == 125) continue;
             for (const auto& [plane, filter] :
                  {std::pair{jobs::kScaleLumaBy88Taps, 88u}, {jobs::kScaleChromaBy44Taps, 44u}}) {
-                taps[kFilter] = 132 - filter;  // the filter of the other plane
+                taps[kFilter] = 132 - filter;  // the filter of the other plane: 44 for 88, and 88 for 44
                 EXPECT_EQ(bed.Run(plane, {target.get(), video.get()}, taps), Status::Failed);
                 taps[kFilter] = filter;
                 EXPECT_EQ(bed.Run(plane, {target.get(), video.get()}, taps), Status::Ok);
@@ -241,6 +245,7 @@ TEST(VideoJobExecutor, RunsTheCommonJobsOnEveryGpu) {
     }
 }
 
+/// What the library checks before it runs this job.
 JobRow FindRow(uint32_t job) {
     for (const std::span<const JobRow>* const list : kJobLists)
         for (const JobRow& row : *list)
@@ -252,7 +257,7 @@ JobRow FindRow(uint32_t job) {
 TEST(VideoJobExecutor, FailsForBuffersThatAreTooSmall) {
     ColorJobBed bed(sim::kChip120);
     const OwnedSurface video = bed.Make(320, 192, NV12), small = bed.Make(2, 2, XRGB8888);
-    constexpr uint32_t kHuge = 0x7FFFFF00;
+    constexpr uint32_t kHuge = 0x7FFFFF00;  // the value of all parameters, such as sizes
     for (const uint32_t job :
          {jobs::kMakeColorHistograms, jobs::kLearnSkinColors, jobs::kMakeColorTables, jobs::kFindBlocking,
           jobs::kSmoothLeftBlockEdges, jobs::kSmoothUpperBlockEdges, jobs::kCountLumas, jobs::kApplyLumaTable,
@@ -305,6 +310,7 @@ TEST(VideoJobExecutor, FailsIfASingleSurfaceIsTooSmall) {
         std::vector<uint32_t> words = {};
     };
     constexpr uint32_t kAcross = 80, kDown = 48;  // blocks of a picture
+    // The job, the pictures, the surfaces that are checked, and the parameters.
     const Needs jobs[] = {
         {jobs::kDeinterlaceLuma, {0, 1, 2, 3, 4, 5}, {0, 1, 3, 4}, {0}},
         {jobs::kWeaveWithLastField, {0, 1, 2}, {0, 1}, {0}},
@@ -362,7 +368,7 @@ TEST(VideoJobExecutor, FailsForUnsupportedPictureFormats) {
         ColorJobBed bed(chip);
         const OwnedSurface video = bed.PaintAll(NV12, 50, 128), deep = bed.Make(kWidth, kHeight, P010),
                            rgb = bed.Make(kWidth, kHeight, XRGB8888),
-                           pairs = bed.Make(kWidth, kHeight, R32G32);
+                           pairs = bed.Make(kWidth, kHeight, R32G32);  // two 32-bit values for each pixel
         if (chip.family == 146) {
             EXPECT_EQ(bed.Run(jobs::kAdjustLuma, {deep.get(), rgb.get()}, {0, Bits(1), 0, Bits(1)}),
                       Status::Failed);
@@ -411,18 +417,19 @@ TEST(VideoJobExecutor, DrawsConversionsFiltersAndOverlays) {
     EXPECT_EQ(bed.Run(jobs::kScaleLumaByWeights, {target.get(), video.get(), video.get()}, words),
               Status::Failed);
     words[kLumaWeights] = 0;
-    words[kConversion] = Bits(1);                  // keeps the range
-    for (const float kind : {1.0f, 2.0f, 1.7f}) {  // the last one doesn't exist
+    words[kConversion] = Bits(1);  // keeps the range
+    constexpr float kUnknownWeights = 1.7f;
+    for (const float kind : {1.0f, 2.0f, kUnknownWeights}) {
         words[kWeights] = Bits(kind);
         EXPECT_EQ(bed.Run(jobs::kToRgbByWeights, {rgb.get(), video.get(), video.get()}, words),
-                  kind == 1.7f ? Status::Failed : Status::Ok);
+                  kind == kUnknownWeights ? Status::Failed : Status::Ok);
         EXPECT_NEAR(bed.Middle(rgb), 80, 1);
     }
     // Conversions between RGB, AYUV and planes. BT.601 multiplies luma by 1.164.
     EXPECT_EQ(bed.Run(jobs::kUnscaledToRgb, {rgb.get(), planes.get()}, std::vector(12, Bits(1))), Status::Ok);
     EXPECT_NEAR(bed.Middle(rgb), (80 - 16) * 1.164, 1);
     EXPECT_EQ(bed.Run(jobs::kYv12ToAyuv, {ayuv.get(), planes.get()}), Status::Ok);
-    EXPECT_EQ(bed.At(*ayuv, 0, 2, 3), 80);
+    EXPECT_EQ(bed.At(*ayuv, 0, 2, 3), 80);  // luma is the third byte of a pixel
     EXPECT_EQ(bed.Run(jobs::kNv12ToYv12Chroma, {planes.get(), video.get()}), Status::Ok);
     EXPECT_EQ(bed.Middle(planes, /*plane=*/2), 128);
 
@@ -450,6 +457,7 @@ TEST(VideoJobExecutor, DrawsConversionsFiltersAndOverlays) {
         EXPECT_EQ(bed.Run(job, {below.get(), small.get()}), Status::Ok);
         for (const auto& [x, y, shown] : {std::array{15u, 7u, 255u}, {16u, 7u, 80u}, {15u, 8u, 80u}})
             EXPECT_EQ(bed.At(*below, 0, x, y), static_cast<int>(shown)) << job << ": " << x;
+        // In the chroma plane, it ends at byte 16 of line 4.
         for (const auto& [x, y, shown] : {std::array{15u, 3u, 255u}, {16u, 3u, 128u}, {15u, 4u, 128u}})
             EXPECT_EQ(bed.At(*below, 1, x, y), static_cast<int>(shown)) << job << ": " << x;
     }
@@ -457,12 +465,14 @@ TEST(VideoJobExecutor, DrawsConversionsFiltersAndOverlays) {
 
 /// Scales a picture up and back again, with the cubic filter.
 TEST(VideoJobExecutor, ScalesWholeSurfacesWithTheCubicFilter) {
-    constexpr uint32_t kLarger = 96, kHigher = 60, kEdge = 6;
+    constexpr uint32_t kLarger = 96, kHigher = 60,
+                       kEdge = 6;  // size of the enlarged picture; uncompared edge
     ColorJobBed bed(sim::kChip120);
     const OwnedSurface video = bed.MakeNv12(kWidth, kHeight), larger = bed.Make(kLarger, kHigher, AYUV8888),
                        back = bed.Make(kWidth, kHeight, AYUV8888);
     ASSERT_EQ(bed.Run(jobs::kToAyuvByCubicWeights, {larger.get(), video.get(), video.get()}), Status::Ok);
     ASSERT_EQ(bed.Run(jobs::kScaleRgbByCubicWeights, {back.get(), larger.get(), video.get()}), Status::Ok);
+    // Each component must have the wave's value at the pixel's position in the source.
     const auto expectWaves = [&](const VideoSurface& picture, int error) {
         const uint32_t width = picture.GetWidth(), height = picture.GetHeight();
         for (uint32_t y = kEdge; y < height - kEdge; ++y)
@@ -485,11 +495,13 @@ TEST(VideoJobExecutor, ChangesChromaByATableAndByLuma) {
     ColorJobBed bed(sim::kChip120);
     const OwnedSurface table = bed.Make(256, 256, XX88), dark = bed.PaintAll(NV12, 60, 100),
                        white = bed.PaintAll(NV12, 230, 128), target = bed.PaintAll(NV12, 7);
+    // The table has the new U and V for each U (rows) and V (columns).
     for (uint32_t u = 0; u < 256; ++u)
         for (uint32_t v = 0; v < 256; ++v) {
             bed.Row(*table, 0, u)[2 * v] = std::byte(255 - u);
             bed.Row(*table, 0, u)[2 * v + 1] = std::byte(v);
         }
+    // Returns U and V of the result.
     const auto run = [&](uint32_t job, const OwnedSurface& source) {
         EXPECT_EQ(bed.Run(job, {target.get(), source.get(), table.get()}), Status::Ok);
         return std::array{bed.At(*target, 1, 20, 8), bed.At(*target, 1, 21, 8)};
@@ -502,27 +514,28 @@ TEST(VideoJobExecutor, ChangesChromaByATableAndByLuma) {
     const auto [u, v] = run(jobs::kTintWhites, white);
     EXPECT_GT(u, 130);
     EXPECT_LT(v, 126);
-    EXPECT_EQ(run(jobs::kRemapChromaAndTintWhites, white), (std::array{u - 1, v}));
-    EXPECT_EQ(bed.Middle(target), 7);
+    EXPECT_EQ(run(jobs::kRemapChromaAndTintWhites, white), (std::array{u - 1, v}));  // 127 instead of 128
+    EXPECT_EQ(bed.Middle(target), 7) << "luma has changed, too";
 }
 
 TEST(VideoJobExecutor, SharpensByTheStrengthInTheFirstParameter) {
     ColorJobBed bed(sim::kChip120);
     const OwnedSurface edge = bed.PaintAll(NV12, 90), target = bed.PaintAll(NV12, 7);
+    // Luma rises from 90 to 200 over four columns.
     for (uint32_t y = 0; y < kHeight; ++y) {
         const std::span<std::byte> row = bed.Row(*edge, 0, y);
         std::ranges::fill(row.subspan(32), std::byte{200});
         std::ranges::copy(std::array{std::byte{97}, std::byte{124}, std::byte{166}, std::byte{193}},
                           &row[30]);
     }
-    // The contrast in the middle of an edge, which is 42 in the source.
-    const auto heightOfEdge = [&](float strength) {
+    // The contrast in the middle of the edge, which is 166 - 124 = 42 in the source.
+    const auto contrastOfEdge = [&](float strength) {
         EXPECT_EQ(bed.Run(jobs::kOldSharpenLuma, {target.get(), edge.get()}, {Bits(strength)}), Status::Ok);
         EXPECT_EQ(bed.At(*target, 0, 10, 9), 90);
         return bed.At(*target, 0, 32, 9) - bed.At(*target, 0, 31, 9);
     };
-    EXPECT_EQ(heightOfEdge(0), 42);
-    EXPECT_GT(heightOfEdge(4), 42);
+    EXPECT_EQ(contrastOfEdge(0), 42);
+    EXPECT_GT(contrastOfEdge(4), 42);
 }
 
 /// The job must be refused if the GPU lacks its program, instead of running another one.
@@ -533,6 +546,7 @@ TEST(VideoJobExecutor, FailsForFiltersThatTheGpuLacks) {
                            ayuv = bed.PaintAll(AYUV8888, 7), rgb = bed.PaintAll(XRGB8888, 7);
         std::vector<uint32_t> words = WholeRects(20);
         words[kLumaWeights] = words[kGamma] = words[kWeights] = Bits(1);
+        // Only the older GPU has the first three filters, and none has the last one.
         const Status wanted = chip.family == 130 ? Status::Ok : Status::Failed;
         EXPECT_EQ(bed.Run(jobs::kToRgbByWeights, {rgb.get(), video.get(), video.get()}, words), wanted);
         EXPECT_EQ(bed.Run(jobs::kScaleLumaByWeights, {target.get(), video.get(), video.get()}, words),
@@ -601,6 +615,7 @@ TEST(VideoJobExecutor, CoversThePictureWithMotionSearchBlocks) {
 TEST(VideoJobExecutor, AlignsMotionSearchBlocksAsRequested) {
     ColorJobBed bed(sim::kChip120);
     const OwnedSurface vectors = bed.Make(1024, 1, XRGB8888), picture = bed.Make(160, 128, NV12);
+    // Searches with large blocks (32 x 32 pixels), and returns the centre of the first one.
     const auto middleOfFirst = [&](uint32_t leavesEdges) {
         EXPECT_EQ(bed.Run(jobs::kSearchLargeBlocks, {vectors.get(), picture.get(), picture.get()},
                           {/*level=*/0, leavesEdges}),
@@ -621,17 +636,19 @@ TEST(VideoJobExecutor, AlignsMotionSearchBlocksAsRequested) {
     EXPECT_EQ(found.back().middle, (std::array{8, 24}));
 }
 
+/// With the setting `EnableOCLShaders`, this GPU prefers compute kernels to shaders.
 TEST(VideoJobExecutor, DeinterlacesByShadersAndByKernels) {
     for (const char* const kernels : {"0", "1"}) {
         ColorJobBed bed(
             sim::HostDescription{.chip = sim::kChip130, .settings = {{"EnableOCLShaders", kernels}}});
         const OwnedSurface video = bed.PaintAll(NV12, 90, 128), still = bed.PaintAll(NV12, 0),
                            motion = bed.PaintAll(NV12, 0), frame = bed.PaintAll(NV12, 0);
+        // The target, three fields, the motion map, and the new map.
         std::vector<VideoSurface*> surfaces(6, video.get());
         surfaces[0] = frame.get();
         surfaces[4] = still.get();
         surfaces[5] = motion.get();
-        std::array<uint32_t, 1> words{};
+        std::array<uint32_t, 1> words{};  // the field is even, and only the missing lines are written
         EXPECT_EQ(ExecuteJob({bed.device, jobs::kDeinterlaceLuma, surfaces, words}), Status::Ok);
         EXPECT_EQ(words[0], *kernels == '1' ? 0x10000u : 0u);  // how tools are told that kernels are used
         for (const uint32_t row : {8u, 9u}) EXPECT_EQ(bed.At(*frame, 0, 20, row), 90);
@@ -704,6 +721,7 @@ TEST(VideoJobExecutor, ReportsWhichProgramsTheGpuHas) {
     ColorJobBed bed(sim::kChip120);
     EXPECT_EQ(ExecuteJob({bed.device, jobs::kReportPrograms, {}, words}), Status::Ok);
     const auto at = [&](size_t index) { return words[index * kWords]; };
+    // There is no job 0. Job 39 draws, and 171 computes on GPUs that have kernels.
     EXPECT_EQ(at(0), 0u);
     EXPECT_EQ(at(39), kDraws);
     EXPECT_EQ(words[39 * kWords + 1], 39u);

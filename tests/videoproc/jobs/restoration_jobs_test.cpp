@@ -30,7 +30,7 @@ TEST(VideoRestorationJobs, DeinterlaceAStaticVideoWithoutLosingLines) {
                                motion = bed.Make(kWidth, kHeight, NV12),
                                last = bed.Make(kWidth, kHeight, NV12),
                                history = bed.Make(kWidth, kHeight, NV12), counts = bed.Make(32, 1, XRGB8888);
-            std::array<OwnedSurface, 2> fields;
+            std::array<OwnedSurface, 2> fields;  // the even lines, and the odd ones
             for (uint32_t parity = 0; parity < 2; ++parity) {
                 fields[parity] = bed.Make(kWidth, kHeight / 2, NV12);
                 for (size_t plane = 0; plane < 2; ++plane)
@@ -38,8 +38,9 @@ TEST(VideoRestorationJobs, DeinterlaceAStaticVideoWithoutLosingLines) {
                         std::ranges::copy(bed.Row(*video, plane, 2 * y + parity).first(kWidth),
                                           bed.Row(*fields[parity], plane, y).begin());
             }
-            // Weave the fields around the current one: first luma, then chroma. The last job counts equal
-            // pixels.
+            // Spread the current field to a frame, and weave it with the fields before and after it: first
+            // luma, then chroma. The last job counts equal pixels. Jobs for large pictures have the next
+            // number.
             VideoSurface *const currentField = fields[isOdd].get(), *const otherField =
                                                                         fields[1 - isOdd].get();
             EXPECT_EQ(bed.Run(jobs::kSpreadField + isLarge, {frame.get(), copy.get(), currentField}, {isOdd}),

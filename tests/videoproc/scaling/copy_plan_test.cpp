@@ -19,9 +19,9 @@ constexpr SurfaceRect kAll{0, 0, kWidth, kHeight};
 /// `Filter` ways use it; it reads only NV12, P010 and RGB of eight bits.
 TEST(SurfaceCopyPlan, ChoosesAConversionForEachFormatPair) {
     constexpr struct {
-        SurfaceFormat had, wanted;
-        Way plain, scaled, unscaledVideo, scaledVideo;
-        // `plain`: the picture keeps its size. The last two columns are with the video's own scaler.
+        SurfaceFormat from, to;
+        Way unscaled, scaled;                    ///< without the video's own scaler
+        Way unscaledWithScaler, scaledByScaler;  ///< with it
     } kCases[] = {
         {NV12, XRGB8888, ToRgb, ToRgb, ToRgb, FilterToRgb},
         {P010, RGB2101010, ToRgb, ToRgb, ToRgb, FilterToRgb},
@@ -43,18 +43,19 @@ TEST(SurfaceCopyPlan, ChoosesAConversionForEachFormatPair) {
         BlitBed bed(chip);
         ScalingBlit scaler(bed.device);
         const VideoScaler videoScaler{scaler, {}};
-        for (const auto& [had, wanted, plain, scaled, unscaledVideo, scaledVideo] : kCases) {
-            SCOPED_TRACE(testing::Message() << chip.family << ": " << GetSurfaceFormatName(had) << " to "
-                                            << GetSurfaceFormatName(wanted));
-            const OwnedSurface source = bed.Make(kWidth, kHeight, had),
-                               target = bed.Make(2 * kWidth, kHeight, wanted);
-            const auto wayTo = [&](const SurfaceRect& to, const BlitOptions& options) {
-                return PlanCopy(*target, *source, to, kAll, options).way;
+        for (const auto& [from, to, unscaled, scaled, unscaledWithScaler, scaledByScaler] : kCases) {
+            SCOPED_TRACE(testing::Message() << chip.family << ": " << GetSurfaceFormatName(from) << " to "
+                                            << GetSurfaceFormatName(to));
+            const OwnedSurface source = bed.Make(kWidth, kHeight, from),
+                               target = bed.Make(2 * kWidth, kHeight, to);
+            const auto wayTo = [&](const SurfaceRect& place, const BlitOptions& options) {
+                return PlanCopy(*target, *source, place, kAll, options).way;
             };
-            EXPECT_EQ(wayTo(kAll, {}), plain);
+            // The picture keeps its size, or is scaled to the target's double width.
+            EXPECT_EQ(wayTo(kAll, {}), unscaled);
             EXPECT_EQ(wayTo(WholeRect(*target), {}), scaled);
-            EXPECT_EQ(wayTo(kAll, {.videoScaler = &videoScaler}), unscaledVideo);
-            EXPECT_EQ(wayTo(WholeRect(*target), {.videoScaler = &videoScaler}), scaledVideo);
+            EXPECT_EQ(wayTo(kAll, {.videoScaler = &videoScaler}), unscaledWithScaler);
+            EXPECT_EQ(wayTo(WholeRect(*target), {.videoScaler = &videoScaler}), scaledByScaler);
         }
     }
 }
@@ -63,7 +64,7 @@ TEST(SurfaceCopyPlan, ChoosesAConversionForEachFormatPair) {
 /// the smaller copy which the steps have made.
 TEST(SurfaceCopyPlan, ChoosesTheConversionAgainAfterDownscaling) {
     constexpr struct {
-        SurfaceFormat had, wanted;
+        SurfaceFormat from, to;
         Way first, last;
         // Before a conversion to RGB, the steps go down to the final size, so no filter is needed after them.
         // Filters between YUV formats do the last step themselves. The smaller copy of YUY2 video is NV12.
@@ -77,11 +78,12 @@ TEST(SurfaceCopyPlan, ChoosesTheConversionAgainAfterDownscaling) {
         BlitBed bed(chip);
         ScalingBlit scaler(bed.device);
         const VideoScaler videoScaler{scaler, {}};
-        for (const auto& [had, wanted, first, last] : kCases) {
-            SCOPED_TRACE(testing::Message() << chip.family << ": " << GetSurfaceFormatName(had) << " to "
-                                            << GetSurfaceFormatName(wanted));
-            const OwnedSurface source = bed.MakePlain(had, {90, 90, 90}),
-                               target = bed.Make(kWidth, kHeight, wanted);
+        for (const auto& [from, to, first, last] : kCases) {
+            SCOPED_TRACE(testing::Message() << chip.family << ": " << GetSurfaceFormatName(from) << " to "
+                                            << GetSurfaceFormatName(to));
+            const OwnedSurface source = bed.MakePlain(from, {90, 90, 90}),
+                               target = bed.Make(kWidth, kHeight, to);
+            // Plan the whole copy, let the reader downscale the picture, and plan the rest again.
             const auto& [way, use] = PlanCopy(*target, *source, kSmall, kAll, {.videoScaler = &videoScaler});
             EXPECT_EQ(way, first);
             const ReadPicture read = bed.device.Get<BlitResources>()->reader.Read(*source, kAll, kSmall, use);
@@ -106,12 +108,12 @@ TEST(SurfaceCopyPlan, ResamplesChromaIfTheSitingsDiffer) {
 /// Pixels outside the source rectangle are cropped by a copy, unless the program knows where the rectangle
 /// begins.
 TEST(SurfaceCopyPlan, CropsTheSourceIfOutsidePixelsWouldBleedIn) {
-    constexpr SurfaceRect kFirst{0, 0, 32, 16}, kOther{8, 8, 40, 24};
+    constexpr SurfaceRect kCorner{0, 0, 32, 16}, kPart{8, 8, 40, 24};  // of the target, and of the source
     constexpr struct {
-        SurfaceFormat had, wanted;
-        bool isScaled;  ///< to the whole target, else copied in its size
-        bool isCut,
-            isCutForKernels;  ///< cropped before shaders, and before compute kernels, read it
+        SurfaceFormat from, to;
+        bool isScaled;             ///< to the whole target, else copied in its size
+        bool isCropped;            ///< by a copy, before shaders read it
+        bool isCroppedForKernels;  ///< the same before compute kernels read it
         // Scaling reads pixels outside the rectangle. Unscaled copies only filter chroma, where the target
         // has it for each pixel. RGB becomes 4:2:0 before it is packed to YUY2, which also filters chroma.
     } kCases[] = {
@@ -122,16 +124,16 @@ TEST(SurfaceCopyPlan, CropsTheSourceIfOutsidePixelsWouldBleedIn) {
     };
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         BlitBed bed(chip);
-        for (const auto& [had, wanted, isScaled, isCut, isCutForKernels] : kCases) {
-            SCOPED_TRACE(testing::Message() << chip.family << ": " << GetSurfaceFormatName(had) << " to "
-                                            << GetSurfaceFormatName(wanted) << (isScaled ? ", scaled" : ""));
-            const OwnedSurface source = bed.Make(kWidth, kHeight, had),
-                               target = bed.Make(2 * kWidth, 2 * kHeight, wanted);
-            const SurfaceRect to = isScaled ? WholeRect(*target) : kFirst;
-            // A whole picture has no pixels outside.
-            EXPECT_FALSE(PlanCopy(*target, *source, to, kAll).use.canBleed && isScaled);
-            EXPECT_EQ(PlanCopy(*target, *source, to, kOther).use.canBleed,
-                      chip.family >= kFirstKernelOnlyFamily ? isCutForKernels : isCut);
+        for (const auto& [from, to, isScaled, isCropped, isCroppedForKernels] : kCases) {
+            SCOPED_TRACE(testing::Message() << chip.family << ": " << GetSurfaceFormatName(from) << " to "
+                                            << GetSurfaceFormatName(to) << (isScaled ? ", scaled" : ""));
+            const OwnedSurface source = bed.Make(kWidth, kHeight, from),
+                               target = bed.Make(2 * kWidth, 2 * kHeight, to);
+            const SurfaceRect place = isScaled ? WholeRect(*target) : kCorner;
+            // `canBleed` asks for the cropped copy. A whole picture has no pixels outside.
+            EXPECT_FALSE(PlanCopy(*target, *source, place, kAll).use.canBleed && isScaled);
+            EXPECT_EQ(PlanCopy(*target, *source, place, kPart).use.canBleed,
+                      chip.family >= kFirstKernelOnlyFamily ? isCroppedForKernels : isCropped);
         }
     }
 }

@@ -117,13 +117,15 @@ TEST(DownscalePlan, ChoosesTheIntermediateSizesForEachFilter) {
             << each.name;
 }
 
-/// In a pass with a ratio between 1.15 and 2, lines of one pixel would shimmer.
+/// In a pass with a ratio between 1.15 and 2, lines of one pixel would shimmer. So no pass to any size, the
+/// last one included, may have such a ratio.
 TEST(DownscalePlan, ScalesGraphicsOnlyByTinyRatiosOrExactHalves) {
     for (float wanted = 10; wanted <= 1000; ++wanted) {
         Sizes sizes = SizesOf(PlanDownscale({1000, 1000}, {wanted, wanted}, downscale_rules::kGraphics));
         sizes.push_back({wanted, wanted});
         float last = 1000;
         for (const auto& [width, height] : sizes) {
+            // Sizes are rounded, so a half may differ by a pixel.
             EXPECT_TRUE(last <= 1.15f * width || std::fabs(last - 2 * width) < 1)
                 << wanted << ": " << last << " to " << width;
             last = width;

@@ -89,6 +89,7 @@ Filter WeightedFilter(const char* name, float half, float larger, WriteTable wri
 }
 
 TEST(ScalingFilters, MatchASincReferenceScalerOnEveryGpu) {
+    // Each filter with its least PSNR for about half the size, and for a larger one.
     const Filter filters[] = {
         PolyphaseFilter("2 x 2", 37.6f, 39.1f, ScalerFilter::Taps22),
         PolyphaseFilter("4 x 4", 39.1f, 46.3f, ScalerFilter::Taps44),
@@ -98,7 +99,7 @@ TEST(ScalingFilters, MatchASincReferenceScalerOnEveryGpu) {
         {"compute kernels", 44, 48.1f,
          [](VideoSurface& target, VideoSurface& source) {
              return PolyphaseScaler(target.Device())
-                 .ScaleByKernel(target, source, WholeRect(target), WholeRect(source), 0);
+                 .ScaleByKernel(target, source, WholeRect(target), WholeRect(source), /*plane=*/0);
          },
          [](uint32_t family) { return family != 125; }},  // which has no such kernels
         {"BlitSurface with four taps", 31.9f, 38.9f,
@@ -116,7 +117,7 @@ TEST(ScalingFilters, MatchASincReferenceScalerOnEveryGpu) {
                        }),
         WeightedFilter("weights fitted to the ratio", 39.1f, 46.3f,
                        [](GpuDevice& device, OwnedSurface& weights, float ratio) {
-                           return WriteFittedWeights(device, weights, {ratio, ratio}, 0);
+                           return WriteFittedWeights(device, weights, {ratio, ratio}, /*sharpness=*/0);
                        }),
     };
     const sim::Frame& film = GetFilmPicture();

@@ -28,6 +28,7 @@ TEST(FourTapWeights, UseCubicsToEnlargeAndWindowedSincsToShrink) {
 }
 
 TEST(EightTapWeights, SumToOneAndPeakAtTheCentre) {
+    // A phase is a position between two pixels, here in steps of a quarter.
     const std::vector<float> taps = ScalerTaps({.taps = 8, .phases = 4});
     ASSERT_EQ(taps.size(), 32u);  // eight for each phase
     for (size_t phase = 0; phase < 4; ++phase)

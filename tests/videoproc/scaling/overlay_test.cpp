@@ -53,10 +53,11 @@ TEST(AyuvOverlayBlend, BlendsTranslucentPixelsOntoTheTargetRectangle) {
         for (const uint32_t x : {8u, 23u}) EXPECT_EQ(bed.At(*video, 0, x, 13), kBlendedY);
         for (const uint32_t x : {7u, 24u}) EXPECT_EQ(bed.At(*video, 0, x, 13), kVideoY);
         EXPECT_EQ(bed.At(*video, 0, 8, 14), kVideoY);
-        // U and V inside, and V beside it.
+        // U and V inside, and V to the left of it. Chroma line 3 belongs to the lines 6 and 7.
         EXPECT_EQ(bed.At(*video, 1, 8, 3), kBlendedU);
         EXPECT_EQ(bed.At(*video, 1, 9, 3), kBlendedV);
         EXPECT_EQ(bed.At(*video, 1, 7, 3), kVideoChroma);
+        // YUY2 has two bytes for each pixel, so the rectangle begins at byte 16.
         constexpr std::array kPixels{kBlendedY, kBlendedU, kBlendedY, kBlendedV};
         for (uint32_t i = 0; i < 4; ++i) EXPECT_EQ(bed.At(*packed, 0, 16 + i, 6), kPixels[i]) << i;
         EXPECT_EQ(bed.At(*packed, 0, 15, 6), kVideoChroma);
@@ -78,6 +79,7 @@ TEST(AyuvOverlayBlend, CoversUyvyVideoFromOddToOddPixels) {
         ASSERT_EQ(BlendSubstream(*video, *overlay, {4, 2, 18, 10}, {9, 6, 23, 14}), Status::Ok);
         const auto row = bed.Row(*video, 0, 6);
         bed.At(*video, 0, 0, 0);  // submits the draws
+        // Luma changes in the columns 9 to 22, chroma if the second pixel of a pair is one of these.
         for (uint32_t x = 0; x < kWidth; ++x) {
             SCOPED_TRACE(x);
             EXPECT_EQ(std::to_integer<int>(row[2 * x + 1]), x >= 9 && x < 23 ? kBlendedY : kVideoY);
@@ -91,7 +93,7 @@ TEST(AyuvOverlayBlend, CoversUyvyVideoFromOddToOddPixels) {
 
 /// Other layers are next to the source rectangle in the same surface, and must not bleed in.
 TEST(AyuvOverlayBlend, IgnoresPixelsLeftOfTheSourceRectangle) {
-    constexpr uint32_t kBegin = 9;
+    constexpr uint32_t kBegin = 9;  // first column that the layer covers
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip142})
         for (const SurfaceFormat format : {YUY2, UYVY}) {
             PictureBed bed(chip);
@@ -190,8 +192,9 @@ TEST(AyuvOverlayBlend, CombinesBorderVideoAndOverlayInRgb) {
         Fill(bed, *video, {128, 128, 128, 128}, 1);
         Fill(bed, *overlay, {128, 128, 150, 128});  // a grey of 150, half transparent
         const SurfaceRect all{0, 0, kWidth, kHeight};
-        // The video covers the columns 8 to 56, the overlay the columns 32 to 64 and the lines 8 to 24.
-        // The border has Y 110, U 128 and V 144. Against grey, that is 22 more red and 11 less green.
+        // The video covers the columns 8 to 55, the overlay the columns 32 to 63 and the lines 8 to 23. The
+        // rest is border, whose colour is given as AYUV: Y 110 (0x6E), U 128 and V 144 (0x90). Against a grey
+        // of 110, that is 22 more red and 11 less green.
         EXPECT_EQ(BlendToRgb(*target, all, {*video, all, {8, 0, 56, 32}},
                              {*overlay, {0, 0, 8, 8}, {32, 8, 64, 24}}, 0xFF6E8090, matrix),
                   Status::Ok);

@@ -21,7 +21,7 @@ constexpr uint32_t kWidth = BlitBed::kWidth, kHeight = BlitBed::kHeight;
 /// The source rectangle has one colour, and the pixels around it have another. The result must be the
 /// same as if the whole source had the first colour.
 TEST(SurfaceBlit, ReadsOnlyTheSourceRectangleInEveryFormat) {
-    constexpr std::array kInside{90, 140, 100}, kOutside{200, 60, 220};
+    constexpr std::array kInside{90, 140, 100}, kOutside{200, 60, 220};  // Y, U, V
     constexpr uint32_t kEnd = 20;  // right and lower edge of the source rectangle
     struct Case {
         SurfaceFormat from, to;
@@ -29,6 +29,7 @@ TEST(SurfaceBlit, ReadsOnlyTheSourceRectangleInEveryFormat) {
         bool needsDraw = false;  ///< newer GPUs leave it to the host
         uint32_t begin = 8;      ///< left and upper edge of the source rectangle
     };
+    // From, to, with four taps, only on GPUs that draw, and the first pixel.
     constexpr Case kCases[] = {
         {NV12, NV12},
         {NV12, NV12, true},
@@ -105,7 +106,7 @@ TEST(SurfaceBlit, ReadsOnlyTheSourceRectangleInEveryFormat) {
 /// In an odd size, only half of the last chroma sample belongs to the picture. Without its last column and
 /// line, a picture must still look the same.
 TEST(SurfaceBlit, DoesNotShiftChromaWhenConvertingOddSizesToRgb) {
-    constexpr uint32_t kEvenWidth = 92, kEvenHeight = 48, kEdge = 4;
+    constexpr uint32_t kEvenWidth = 92, kEvenHeight = 48, kEdge = 4;  // near the edge, pictures may differ
     BlitBed bed(sim::kChip143);
     const OwnedSurface fromEvenSize = bed.Make(kEvenWidth, kEvenHeight, XRGB8888),
                        fromOddSize = bed.Make(kEvenWidth, kEvenHeight, XRGB8888);
@@ -163,16 +164,16 @@ TEST(SurfaceBlit, DoesNotShiftChromaWhenScalingPackedVideo) {
                 BlitBed bed(chip);
                 const OwnedSurface video = bed.Make(kSourceWidth, kLines, format),
                                    target = bed.Make(width, kLines, format);
-                const uint32_t blue = format == YUY2 ? 1 : 0;  // offset of U in a pixel pair
+                const uint32_t u = format == YUY2 ? 1 : 0;  // offset of U in a pixel pair
                 for (uint32_t y = 0; y < kLines; ++y)
                     for (uint32_t x = 0; x < kSourceWidth; x += 2)
-                        bed.Row(*video, 0, y)[2 * x + blue] =
+                        bed.Row(*video, 0, y)[2 * x + u] =
                             PictureBed::Sample(1, static_cast<float>(x), static_cast<float>(y));
                 ASSERT_EQ(BlitSurface(*target, *video), Status::Ok);
                 // U is sampled at the left pixel of each pair.
                 const float step = static_cast<float>(kSourceWidth) / static_cast<float>(width);
                 for (uint32_t x = kEdge; x < width - kEdge; x += 2)
-                    ASSERT_NEAR(bed.At(*target, 0, 2 * x + blue, 20),
+                    ASSERT_NEAR(bed.At(*target, 0, 2 * x + u, 20),
                                 PictureBed::WaveAt(1, (static_cast<float>(x) + 0.5f) * step - 0.5f, 20), 4)
                         << x;
             }
@@ -208,13 +209,16 @@ TEST(SurfaceBlit, WritesTheLastColumnAndLineOfOddSizes) {
             }
 }
 
-/// A chroma sample of the target must change if the last one of its pixels is in the target rectangle.
+/// Copies a rectangle of NV12 to the planar YV12 and the packed YUY2, upright and rotated by 180 degrees.
+/// Each pixel of the target rectangle must have the luma of its source pixel. A chroma sample must change if
+/// the last one of its pixels is in the target rectangle: of two pixels in YUY2, of four in YV12.
 TEST(SurfaceBlit, ConvertsAndRotatesNv12AtOddPositions) {
     constexpr int kOld = 7, kU = 90, kV = 200, kSide = 30;
-    constexpr int kLeft = 3, kTop = 4, kRight = 21, kBottom = 18;
+    constexpr int kLeft = 3, kTop = 4, kRight = 21, kBottom = 18;  // the target rectangle
+    constexpr int kRightwards = 3, kDownwards = 4;                 // from it to the source rectangle
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip142, sim::kChip143})
         for (const auto& [format, rotation] : {std::pair{YV12, 0u}, {YUY2, 0u}, {YV12, 180u}, {YUY2, 180u}}) {
-            // this GPU has no program for it
+            // This GPU has no program for planar targets and rotation.
             if (chip.family == 143 && (format != YUY2 || rotation != 0)) continue;
             SCOPED_TRACE(testing::Message()
                          << chip.family << (format == YV12 ? " planes " : " packed ") << rotation);
@@ -224,29 +228,36 @@ TEST(SurfaceBlit, ConvertsAndRotatesNv12AtOddPositions) {
             for (uint32_t y = 0; y < kSide; ++y)
                 for (uint32_t x = 0; x < kSide; ++x)
                     bed.Row(*video, 0, y)[x] = std::byte((x * 37 + y * 59) % 256);
-            // The source rectangle lies 3 pixels further to the right than the target rectangle, and 4 lower.
             ASSERT_EQ(BlitSurface(*target, *video, {kLeft, kTop, kRight, kBottom},
-                                  {kLeft + 3, kTop + 4, kRight + 3, kBottom + 4}, {.rotation = rotation}),
+                                  {kLeft + kRightwards, kTop + kDownwards, kRight + kRightwards,
+                                   kBottom + kDownwards},
+                                  {.rotation = rotation}),
                       Status::Ok);
             const auto isInside = [](uint32_t x, uint32_t y) {
                 return x >= kLeft && x < kRight && y >= kTop && y < kBottom;
+            };
+            // YUY2 has U and V in its first plane, YV12 has V in the second and U in the third.
+            const bool isPacked = format == YUY2;
+            const auto lumaAt = [&](uint32_t x, uint32_t y) {
+                return bed.At(*target, 0, isPacked ? 2 * x : x, y);
+            };
+            const auto uAt = [&](uint32_t x, uint32_t y) {
+                return isPacked ? bed.At(*target, 0, x / 2 * 4 + 1, y) : bed.At(*target, 2, x / 2, y / 2);
+            };
+            const auto vAt = [&](uint32_t x, uint32_t y) {
+                return isPacked ? bed.At(*target, 0, x / 2 * 4 + 3, y) : bed.At(*target, 1, x / 2, y / 2);
             };
             for (uint32_t y = 0; y < kSide; ++y)
                 for (uint32_t x = 0; x < kSide; ++x) {
                     SCOPED_TRACE(testing::Message() << x << ", " << y);
                     // Rotated pictures begin with the last pixel of the source rectangle.
-                    const uint32_t fromX = 3 + (rotation == 0 ? x : kLeft + kRight - 1 - x),
-                                   fromY = 4 + (rotation == 0 ? y : kTop + kBottom - 1 - y);
-                    const bool isPacked = format == YUY2, hasColor = isInside(x | 1, isPacked ? y : y | 1);
-                    // YUY2 has U and V in its first plane, YV12 has V in the second and U in the third.
-                    const int luma = isInside(x, y) ? bed.At(*video, 0, fromX, fromY) : kOld;
-                    const int u =
-                        isPacked ? bed.At(*target, 0, x / 2 * 4 + 1, y) : bed.At(*target, 2, x / 2, y / 2);
-                    const int v =
-                        isPacked ? bed.At(*target, 0, x / 2 * 4 + 3, y) : bed.At(*target, 1, x / 2, y / 2);
-                    ASSERT_EQ(bed.At(*target, 0, isPacked ? 2 * x : x, y), luma);
-                    ASSERT_EQ(u, hasColor ? kU : kOld);
-                    ASSERT_EQ(v, hasColor ? kV : kOld);
+                    const uint32_t fromX = kRightwards + (rotation == 0 ? x : kLeft + kRight - 1 - x),
+                                   fromY = kDownwards + (rotation == 0 ? y : kTop + kBottom - 1 - y);
+                    ASSERT_EQ(lumaAt(x, y), isInside(x, y) ? bed.At(*video, 0, fromX, fromY) : kOld);
+                    // (x | 1, y | 1) is the last of the pixels with this chroma sample.
+                    const bool hasNewChroma = isInside(x | 1, isPacked ? y : y | 1);
+                    ASSERT_EQ(uAt(x, y), hasNewChroma ? kU : kOld);
+                    ASSERT_EQ(vAt(x, y), hasNewChroma ? kV : kOld);
                 }
         }
 }
@@ -260,11 +271,13 @@ TEST(SurfaceBlit, EnlargingReadsNothingOutsideTheSourceRectangle) {
         BlitBed bed(chip);
         const OwnedSurface source = bed.MakePlain(NV12, {120, 90, 200});
         const SurfaceRect shown{0, 0, 48, 20};
+        // Clear the pixels to its right, and all lines below it.
         for (uint32_t plane = 0; plane < 2; ++plane)
             for (uint32_t y = 0; y < source->GetHeight() >> plane; ++y)
                 std::ranges::fill(bed.Row(*source, plane, y).subspan(y < 20u >> plane ? 48 : 0), std::byte{});
         const OwnedSurface target = bed.Make(96, 40, XRGB8888);
         EXPECT_EQ(BlitSurface(*target, *source, WholeRect(*target), shown), Status::Ok);
+        // The last pixel of a line, and one of the last line, must have the colour of the first one.
         for (uint32_t i = 0; i < 3; ++i) {
             EXPECT_EQ(bed.At(*target, 0, 4 * 95 + i, 5), bed.At(*target, 0, i, 5));
             EXPECT_EQ(bed.At(*target, 0, i, 39), bed.At(*target, 0, i, 5));
@@ -275,20 +288,20 @@ TEST(SurfaceBlit, EnlargingReadsNothingOutsideTheSourceRectangle) {
 /// The source has an edge between two chroma values, which must stay where it is.
 TEST(SurfaceBlit, DoesNotShiftChromaForOddSourceRectangles) {
     constexpr uint32_t kSize = 96;
-    constexpr float kShown = 79;
+    constexpr float kShown = 79;  // width and height of the source rectangle
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip141})
         for (const bool fourTaps : {false, true}) {
             BlitBed bed(chip);
             const OwnedSurface source = bed.MakePlain(NV12, {128, 128, 128}, kSize, kSize);
             for (uint32_t y = 0; y < kSize / 2; ++y)
                 for (uint32_t x = 0; x < kSize / 2; ++x)
-                    bed.Row(*source, 1, y)[2 * x] = std::byte(x < 36 ? 90 : 166);
+                    bed.Row(*source, 1, y)[2 * x] = std::byte(x < 36 ? 90 : 166);  // U
             const OwnedSurface target = bed.Make(2 * kSize, 2 * kSize, XRGB8888);
             const SurfaceRect to{0, 0, 2 * kShown, 2 * kShown};
             EXPECT_EQ(BlitSurface(*target, *source, to, {0, 0, kShown, kShown}, {.fourTaps = fourTaps}),
                       Status::Ok);
             // The edge is between the pixels 71 and 72, and between 143 and 144 in twice the size. Blue must
-            // be symmetric around it, so these two have the mean of both sides.
+            // be symmetric around it, so these two have the same mean as two pixels far away from it.
             const auto blueAt = [&](uint32_t x) { return bed.At(*target, 0, 4 * x, 150); };
             EXPECT_NEAR(blueAt(143) + blueAt(144), blueAt(120) + blueAt(157), 6) << chip.family << fourTaps;
         }
@@ -303,7 +316,9 @@ TEST(SurfaceBlit, CopiesUnscaledRectanglesBitExactly) {
             for (uint32_t y = 0; y < kHeight; ++y)
                 for (size_t x = 0; x < bed.Row(*picture, 0, y).size(); ++x)
                     bed.Row(*picture, 0, y)[x] = std::byte(x * 7 + y * 31);
-            for (const float left : {8.0f, 6.0f}) {  // with the first one, whole dwords can be copied
+            // Copy 16 x 8 pixels from (16, 10) to (`left`, 4). With the first one, whole dwords can be
+            // copied.
+            for (const float left : {8.0f, 6.0f}) {
                 const OwnedSurface target = bed.Make(kWidth, kHeight, format);
                 EXPECT_EQ(BlitSurface(*target, *picture, {left, 4, left + 16, 12}, {16, 10, 32, 18}),
                           Status::Ok);
@@ -321,7 +336,8 @@ TEST(SurfaceBlit, CopiesUnscaledRectanglesBitExactly) {
     }
 }
 
-/// A column at an even position contains the centre of no chroma sample, so only luma is written.
+/// A column at an even position contains the centre of no chroma sample, so only luma is written, to
+/// column 6.
 TEST(SurfaceBlit, DownscalesTenBitVideoToASingleColumn) {
     PictureBed bed(sim::kChip143);
     const OwnedSurface picture = bed.Make(64, 32, SurfaceFormat::P010),
@@ -351,7 +367,7 @@ TEST(SurfaceBlit, CopiesChromaBetweenRectanglesAtOddLines) {
 }
 
 TEST(SurfaceBlit, CopiesAllChromaOfOddSizedRectangles) {
-    constexpr uint32_t kSize = 128, kPixels = 101;
+    constexpr uint32_t kSize = 128, kPixels = 101;  // of the surfaces, and of the copied rectangle
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip141, sim::kChip146})
         for (const uint32_t place : {8u, 9u}) {
             SCOPED_TRACE(testing::Message() << chip.family << " at " << place);
@@ -367,7 +383,7 @@ TEST(SurfaceBlit, CopiesAllChromaOfOddSizedRectangles) {
             };
             EXPECT_EQ(BlitSurface(*target, *source, at(place), at(place + 8)), Status::Ok);
             // The picture moves by 8 pixels, which are four chroma samples of two bytes.
-            const uint32_t first = place / 2, last = (place + kPixels) / 2 - 1;
+            const uint32_t first = place / 2, last = (place + kPixels) / 2 - 1;  // chroma samples
             for (uint32_t i = 2 * first; i < 2 * last + 2; ++i)
                 EXPECT_EQ(bed.At(*target, 1, i, last), bed.At(*source, 1, i + 8, last + 4)) << i;
         }
@@ -381,16 +397,18 @@ TEST(SurfaceBlit, FillsPackedVideoFromOddPixels) {
             constexpr uint32_t kFill = 0x00102030;  // Y, U, V
             ASSERT_EQ(FillByDrawing(*video, {5, 2, 9, 4}, kFill), Status::Ok);
             // Pixel 4 keeps its luma. Pixels 8 and 9 share a chroma sample, which comes from the second one.
+            // These are the bytes of the pixels 4 to 9, from byte 8 on, in YUY2's order. UYVY swaps
+            // neighbours.
             constexpr std::array kPacked{7, 0x20, 0x10, 0x30, 0x10, 0x20, 0x10, 0x30, 0x10, 7, 7, 7};
             for (uint32_t i = 0; i < kPacked.size(); ++i) {
                 const uint32_t byte = 8 + (format == YUY2 ? i : i ^ 1);
                 EXPECT_EQ(bed.At(*video, 0, byte, 3), kPacked[i]) << i;
             }
-            EXPECT_EQ(bed.At(*video, 0, 14, 4), 7);
+            EXPECT_EQ(bed.At(*video, 0, 14, 4), 7);  // below the rectangle
         }
 }
 
-/// Applications may keep many small pictures in one surface, and show them in turn for each frame.
+/// Applications may keep many small pictures in one surface (an atlas), and show them in turn for each frame.
 TEST(SurfaceBlit, AllocatesNoSurfacesWhenSourceRectanglesRepeat) {
     for (const SurfaceFormat format : {XRGB8888, NV12, YUY2}) {
         BlitBed bed(sim::kChip142);

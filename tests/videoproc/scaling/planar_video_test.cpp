@@ -21,7 +21,8 @@ constexpr Size kSizes[] = {{720, 486}, {64, 70}};
 
 /// Makes pictures of waves in YV12, which has three planes: Y, V and U.
 struct Yv12Video : testing::TestWithParam<sim::Chip> {
-    static constexpr std::array<int, 3> kComponents{0, 2, 1};  // Y, V, U; 1 is U
+    /// The component of the test wave that each plane has: Y, V and U.
+    static constexpr std::array<int, 3> kComponents{0, 2, 1};
 
     OwnedSurface MakePlanes(const Size& size) {
         OwnedSurface video = bed.Make(size.width, size.height, YV12);
@@ -31,6 +32,7 @@ struct Yv12Video : testing::TestWithParam<sim::Chip> {
                     bed.Row(*video, plane, y)[x] = SampleAt(plane, x, y);
         return video;
     }
+    /// The exact value of a sample. Those of chroma lie between four pixels.
     static std::byte SampleAt(size_t plane, uint32_t x, uint32_t y) {
         const auto left = static_cast<float>(x), top = static_cast<float>(y);
         return plane == 0 ? PictureBed::Sample(0, left, top)
@@ -49,6 +51,7 @@ TEST_P(Yv12Video, ConvertsFromNv12AndFillsRectanglesExactly) {
         const OwnedSurface video = bed.MakeNv12(size.width, size.height),
                            planes = bed.Make(size.width, size.height, YV12);
         ASSERT_EQ(BlitSurface(*planes, *video), Status::Ok);
+        // Each sample must have the fill colour if `isFilled` returns true for it, and else the wave's value.
         const auto expectPlanes = [&](auto isFilled) {
             bed.device.MainWriter()->SubmitCommitted();
             for (size_t plane = 0; plane < 3; ++plane)
@@ -63,7 +66,7 @@ TEST_P(Yv12Video, ConvertsFromNv12AndFillsRectanglesExactly) {
                     }
                 }
         };
-        expectPlanes([](size_t, uint32_t, uint32_t) { return false; });
+        expectPlanes([](size_t, uint32_t, uint32_t) { return false; });  // nothing is filled yet
 
         const float bottom = static_cast<float>(size.height);
         ASSERT_EQ(FillByDrawing(*planes, {8, bottom - 6, 40, bottom}, kFill), Status::Ok);
@@ -82,7 +85,8 @@ TEST_P(Yv12Video, KeepsPixelsOutsideTheRectangleWhenAFillFails) {
     for (const sim::Callback callback :
          {sim::Callback::AcquireCommandBuffer, sim::Callback::AddAllocationRefEx,
           sim::Callback::AddAllocationRefEx2})
-        // Another call fails each time, until the fill makes too few calls for the failure to happen.
+        // Another call fails each time, until the fill makes too few calls for the failure to happen, so that
+        // it is `left`.
         for (int refused = 0, left = 0; left == 0; ++refused) {
             SCOPED_TRACE(testing::Message() << callback << " fails after " << refused << " calls");
             const OwnedSurface planes = bed.Make(kSize.width, kSize.height, YV12);
@@ -113,7 +117,7 @@ TEST_P(Yv12Video, ConvertsToRgbAndAyuv) {
             for (uint32_t y = 4; y < size.height - 4; ++y) {
                 const auto row = bed.Row(*target, 0, y);
                 for (uint32_t x = 4; x < size.width - 4; ++x) {
-                    uint32_t color = 0;
+                    uint32_t color = 0;  // Y, U and V, and later red, green and blue; the last one is lowest
                     for (const size_t plane : {0, 2, 1}) {  // Y, U, V
                         const uint32_t half = plane != 0;
                         color = color << 8 | std::to_integer<uint32_t>(SampleAt(plane, x >> half, y >> half));
@@ -135,6 +139,7 @@ TEST_P(Yv12Video, IsDeinterlacedByInterpolatingMissingLines) {
         for (const bool isOdd : {false, true}) {
             SCOPED_TRACE(testing::Message() << size.height << ' ' << isOdd);
             const OwnedSurface video = MakePlanes(size), frame = bed.Make(size.width, size.height, YV12);
+            // The pictures before and after this one are the same.
             const FieldWindow window = FieldBed::Around({video.get(), video.get(), video.get()}, isOdd);
             ASSERT_EQ(DeintStage(bed.device).Deinterlace(DeintMode::Bob, *frame, window), Status::Ok);
             bed.device.MainWriter()->SubmitCommitted();

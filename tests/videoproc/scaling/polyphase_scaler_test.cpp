@@ -63,7 +63,9 @@ TEST(PolyphaseScaler, ScalesTheSourceRectangleToTheTargetRectangle) {
         std::ranges::fill(bed.Row(*target, 0, kRowAbove), std::byte{1});
         EXPECT_EQ(scaler.Scale(*target, *source, to, from, filter), Status::Ok);
         EXPECT_EQ(bed.At(*target, 0, 40, kRowAbove), 1) << "wrote above the target rectangle";
-        // The centre of pixel (60, 40) is 40.5 and 30.5 pixels inside the target rectangle.
+        // The centre of pixel (60, 40) is 40.5 and 30.5 pixels inside the target rectangle. In the source,
+        // these are half as many from its corner (40, 8). The pixel's chroma sample lies half a pixel further
+        // right and down.
         EXPECT_NEAR(bed.At(*target, 0, 60, 40),
                     PictureBed::WaveAt(0, 40 + 40.5f / 2 - 0.5f, 8 + 30.5f / 2 - 0.5f), 2);
         EXPECT_NEAR(bed.At(*target, 1, 60, 20),
@@ -85,7 +87,7 @@ TEST(PolyphaseScaler, WritesTheLastChromaSampleOfOddTargetSizes) {
             const auto check = [&](auto scale) {
                 const OwnedSurface target = bed.Make(61, 41, SurfaceFormat::NV12);
                 for (uint32_t y = 0; y < 21; ++y) std::ranges::fill(bed.Row(*target, 1, y), std::byte{kOld});
-                if (scale(*target) == Status::NotSupported) return;
+                if (scale(*target) == Status::NotSupported) return;  // some GPUs lack these kernels
                 // In chroma samples, the rectangle ends in the middle of column 30 and line 20.
                 for (const auto& [x, y] : {std::pair{30u, 9u}, {15u, 20u}, {30u, 20u}})
                     EXPECT_EQ(bed.At(*target, 1, 2 * x, y), kChroma) << x << ' ' << y;
@@ -111,7 +113,7 @@ TEST(PolyphaseScaler, ConvertsEightAndTenBitVideoToRgb) {
         const OwnedSurface grey = bed.Make(64, 32, SurfaceFormat::NV12);
         for (uint32_t y = 0; y < 32; ++y) std::ranges::fill(bed.Row(*grey, 0, y), std::byte{kWhite});
         for (uint32_t y = 0; y < 16; ++y) std::ranges::fill(bed.Row(*grey, 1, y), std::byte{kNeutral});
-        const OwnedSurface deep = bed.Make(32, 16, SurfaceFormat::P010);
+        const OwnedSurface deep = bed.Make(32, 16, SurfaceFormat::P010);  // the same picture in ten bits
         const OwnedSurface rgb = bed.Make(96, 48, SurfaceFormat::XRGB8888);
         for (const auto filter : {ScalerFilter::Taps22, ScalerFilter::Taps44, ScalerFilter::Adaptive}) {
             EXPECT_EQ(ScalingBlit(bed.device).Scale(*deep, *grey, WholeRect(*deep), WholeRect(*grey), filter),
@@ -152,8 +154,8 @@ TEST(PolyphaseScaler, ComputeKernelsScaleLumaAndChromaAccurately) {
             const auto scale = [&](size_t plane) {
                 return scaler.ScaleByKernel(*target, *source, WholeRect(*target), all, plane);
             };
-            const Status status = scale(0);
-            EXPECT_EQ(scale(1), status);
+            const Status status = scale(/*plane=*/0);
+            EXPECT_EQ(scale(/*plane=*/1), status);
             constexpr uint32_t kFamilyWithoutKernels = 125;  // it has none of these
             if (chip.family == kFamilyWithoutKernels) {
                 EXPECT_EQ(status, Status::NotSupported);
@@ -206,6 +208,7 @@ TEST(PolyphaseScaler, ScalesChromaWithoutLumaOnEveryGpu) {
 /// overwritten too early would change the pictures before it.
 TEST(PolyphaseScaler, ChangingTheFilterDoesNotAffectPendingPictures) {
     constexpr uint32_t kPictures = 40;
+    // Each picture takes the next of these filters, so tables change all the time.
     constexpr std::array kFilters{ScalerFilter::Taps44, ScalerFilter::Taps22, ScalerFilter::Adaptive,
                                   ScalerFilter::Taps84, ScalerFilter::Taps88};
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143}) {

@@ -46,7 +46,8 @@ TEST(ScalingBlit, DownscalingAveragesFineStripes) {
             for (uint32_t x = 0; x < 192; ++x) bed.Row(*source, 0, y)[x] = std::byte(x % 2 == 0 ? 235 : 16);
         ScalingBlit scaler(bed.device);
         EXPECT_EQ(scaler.Scale(*target, *source, WholeRect(*target), WholeRect(*source)), Status::Ok);
-        // The stripes' own contrast is 235 - 16 = 219. Without a filter, all of it would be left.
+        // The stripes' own contrast is 235 - 16 = 219. Without a filter, all of it would be left between two
+        // neighbouring pixels.
         const int contrast = std::abs(bed.At(*target, 0, 30, 20) - bed.At(*target, 0, 31, 20));
         EXPECT_LT(contrast, 40) << chip.family;
     }
@@ -69,6 +70,7 @@ TEST(ScalingBlit, DownscalingKeepsFineLumaDetail) {
                       .Scale(*target, *source, WholeRect(*target), WholeRect(*source), ScalerFilter::Taps88,
                              DownscaleStep::First),
                   Status::Ok);
+        // Each pixel must have the wave's value at its position in the source, which is 1.5 times as large.
         double sum = 0;  // of the errors, which may be 1 on average
         for (uint32_t y = kEdge; y < kSmaller - kEdge; ++y)
             for (uint32_t x = kEdge; x < kSmaller - kEdge; ++x)
@@ -102,8 +104,8 @@ TEST(ScalingBlit, DownscalesWithTheRequestedFilter) {
 /// Chroma grows by the same step from each sample to the next. In a picture of half the size, each sample
 /// must have the value that the source has at its position.
 TEST(ScalingBlit, DoesNotShiftChromaAtOddTargetPositions) {
-    constexpr uint32_t kSize = 80, kStep = 5;  // from one chroma sample to the next
-    const SurfaceRect from{10, 10, 74, 74}, to{7, 9, 39, 41};
+    constexpr uint32_t kSize = 80, kStep = 5;                  // from one chroma sample to the next
+    const SurfaceRect from{10, 10, 74, 74}, to{7, 9, 39, 41};  // half as large, at odd positions
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip141})
         for (const ScalerFilter filter : {ScalerFilter::None, ScalerFilter::Taps44, ScalerFilter::Adaptive}) {
             SCOPED_TRACE(testing::Message() << chip.family << ", " << static_cast<uint32_t>(filter));
@@ -117,8 +119,8 @@ TEST(ScalingBlit, DoesNotShiftChromaAtOddTargetPositions) {
             ASSERT_EQ(ScalingBlit(bed.device).Scale(*target, *source, to, from, filter), Status::Ok);
             // The centre of a chroma sample is between two pixels. Find that point in the source rectangle,
             // which is twice as large, and the chroma there.
-            const auto wanted = [](uint32_t sample, float begin, float source0) {
-                const float pixel = source0 + 2 * (static_cast<float>(2 * sample + 1) - begin);
+            const auto wanted = [](uint32_t sample, float targetBegin, float sourceBegin) {
+                const float pixel = sourceBegin + 2 * (static_cast<float>(2 * sample + 1) - targetBegin);
                 return 20 + kStep * (pixel - 1) / 2;
             };
             // U grows to the right, V downwards.
@@ -138,6 +140,7 @@ TEST(ScalingBlit, ResamplesChromaWhenPicturesMoveByOddPixels) {
         for (const auto& [left, top] : {std::pair{1.0f, 0.0f}, {0.0f, 3.0f}, {7.0f, 5.0f}}) {
             PictureBed bed(chip);
             const OwnedSurface source = bed.MakeNv12(kSize, kSize), target = bed.MakeNv12(60, 60);
+            // U grows to the right, V downwards.
             for (uint32_t y = 0; y < kSize / 2; ++y)
                 for (uint32_t x = 0; x < kSize / 2; ++x) {
                     bed.Row(*source, 1, y)[2 * x] = std::byte(20 + kStep * x);
@@ -234,7 +237,7 @@ TEST(ScalingBlit, ReadsTheLastChromaSampleOfOddSourceRectangles) {
             const OwnedSurface source = bed.MakeNv12(64, 64), target = bed.Make(62, 62, SurfaceFormat::NV12);
             for (uint32_t y = 0; y < 32; ++y)
                 for (uint32_t x = 0; x < 64; ++x) {
-                    const uint32_t place = std::max(x / 2, y);
+                    const uint32_t place = std::max(x / 2, y);  // the further one of column and line
                     bed.Row(*source, 1, y)[x] = std::byte(place < kLast    ? kInside
                                                           : place == kLast ? kAtEnd
                                                                            : kOutside);
@@ -306,6 +309,7 @@ TEST(DirectionalScaler, EnlargesVideoTwofoldToRgb) {
         EXPECT_EQ(scaler.Scale(*target, *source, kTo, WholeRect(*source), grey), Status::Ok);
         for (const uint32_t x : {40u, 41u, 120u, 221u})
             for (const uint32_t y : {31u, 80u, 130u}) {
+                // The target rectangle begins at (10, 20), so the centre of pixel x is x - 9.5 pixels inside.
                 const float wanted = PictureBed::WaveAt(0, (static_cast<float>(x) - 9.5f) / 2 - 0.5f,
                                                         (static_cast<float>(y) - 19.5f) / 2 - 0.5f);
                 for (const uint32_t byte : {0u, 1u, 2u})
@@ -333,6 +337,7 @@ TEST(DirectionalScaler, EnlargesLumaAndChromaTwofold) {
     constexpr float kLeastPsnr = 45, kLeastChromaPsnr = 40;  // in dB
     EXPECT_GT(bed.Quality(*target, shown), kLeastPsnr);
     EXPECT_GT(bed.Quality(*target, shown, /*plane=*/1), kLeastChromaPsnr);
+    // Pixel (100, 124) shows the point (49.75, 61.75) of the source: (100 + 0.5) / 2 - 0.5.
     EXPECT_NEAR(bed.At(*target, 0, 100, 124), PictureBed::WaveAt(0, 49.75f, 61.75f), 2);
 
     // An odd number of lines, which is half of one in the source, must not shift the picture.
@@ -348,7 +353,8 @@ TEST(ScalingBlit, ScalesVideoAndRgbToRgbOnEveryGpu) {
         PictureBed bed(chip);
         ScalingBlit scaler(bed.device);
         const OwnedSurface source = bed.MakeNv12(96, 64);
-        // Enlarge a video by half. Without saturation, all components of RGB have the luma's value.
+        // Enlarge a video by half. Without saturation, all components of RGB have the luma's value, which is
+        // that of the wave.
         for (const auto filter : {ScalerFilter::None, ScalerFilter::Taps84}) {
             const OwnedSurface target = bed.Make(144, 96, SurfaceFormat::ARGB8888);
             EXPECT_EQ(
@@ -365,7 +371,7 @@ TEST(ScalingBlit, ScalesVideoAndRgbToRgbOnEveryGpu) {
                            small = bed.Make(48, 32, SurfaceFormat::XRGB8888);
         for (uint32_t y = 0; y < 64; ++y) std::ranges::fill(bed.Row(*rgb, 0, y), std::byte{99});
         EXPECT_EQ(scaler.Scale(*small, *rgb, WholeRect(*small), WholeRect(*rgb)), Status::Ok);
-        EXPECT_EQ(bed.At(*small, 0, 101, 20), 99);
+        EXPECT_EQ(bed.At(*small, 0, 101, 20), 99);  // green of pixel 25
         // It can't convert RGB to video.
         EXPECT_EQ(scaler.Scale(*source, *rgb, WholeRect(*small), WholeRect(*rgb)), Status::Failed);
     }

@@ -81,6 +81,7 @@ TEST(SurfaceBlit, ConvertsRgbToNv12AtOddPositions) {
                     ASSERT_NEAR(bed.At(*video, 0, column, row), isInside(x, y) ? luma : whole(kOld), 1)
                         << x << ", " << y;
                     if (y % 2 != 0) continue;
+                    // (x | 1, y | 1) is the last of the four pixels. The picture is grey: its chroma is 128.
                     ASSERT_NEAR(bed.At(*video, 1, column, row / 2), isInside(x | 1, y | 1) ? 128 : kOld, 1)
                         << x << ", " << y;
                 }
@@ -115,11 +116,13 @@ TEST(SurfaceBlit, ShowsEqualColorsForEightAndTenBitVideo) {
                 for (const ScalerFilter filter : {ScalerFilter::None, ScalerFilter::Taps44}) {
                     ASSERT_EQ(ScalingBlit(bed.device).ScaleToRgb(*rgb, *source, all, part, matrix, filter),
                               Status::Ok);
+                    // Blue, green and red of pixel 10.
                     for (const uint32_t byte : {40u, 41u, 42u}) EXPECT_EQ(bed.At(*rgb, 0, byte, 9), kGrey);
                 }
                 ASSERT_EQ(BlitSurface(*rgb, *source, part, part, {.matrix = &matrix}), Status::Ok);
                 for (const uint32_t byte : {40u, 41u, 42u}) EXPECT_EQ(bed.At(*rgb, 0, byte, 9), kGrey);
             }
+            // Enlarge the video to both bit depths.
             const OwnedSurface deep = bed.Make(2 * kWidth, kHeight, P010),
                                shallow = bed.Make(2 * kWidth, kHeight, NV12);
             ASSERT_EQ(BlitSurface(*deep, *source, {.fourTaps = true}), Status::Ok);
@@ -166,7 +169,7 @@ TEST(SurfaceBlit, GreyVideoStaysGreyWhenScaledToRgb) {
 TEST(SurfaceBlit, ShiftsChromaByItsSitingWhenConvertingToRgb) {
     constexpr uint32_t kStep = 6;                // how much U grows from one chroma sample to the next
     constexpr double kBlue = 2.017 * kStep / 2;  // how much blue grows from one pixel to the next (BT.601)
-    std::array<int, 3> blues{};                  // by scale; all GPUs must show the same blue
+    std::array<int, 3> blues{};                  // of the first GPU, by scale; all must show the same blue
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip142, sim::kChip143})
         for (const uint32_t scale : {1u, 2u}) {
             SCOPED_TRACE(testing::Message() << chip.family << ", " << scale);
@@ -196,7 +199,8 @@ TEST(SurfaceBlit, ShiftsChromaByItsSitingWhenConvertingToRgb) {
 /// change colours by up to 13.
 TEST(SurfaceBlit, DoesNotShiftLeftSitedChromaWhenScalingToRgb) {
     using enum ScalerFilter;
-    constexpr float kWave = 24, kMost = 50, kGrey = 1.164f * (100 - 16), kBlue = 2.017f;  // BT.601
+    constexpr float kWave = 24, kMost = 50;  // length of the wave that U has, in pixels, and its amplitude
+    constexpr float kGrey = 1.164f * (100 - 16), kBlue = 2.017f;  // by BT.601: RGB of luma 100, blue by U
     const auto waveAt = [](float x) { return kMost * std::sin(2 * std::numbers::pi_v<float> * x / kWave); };
     const CscMatrix matrix(ColorConversion::Bt601ToRgb);
     const auto check = [&](BlitBed& bed, VideoSurface& video, uint32_t width, ScalerFilter filter) {
@@ -264,6 +268,8 @@ TEST(SurfaceBlit, DoesNotShiftChromaWhenUnpackingYuy2ToNv12) {
             ASSERT_EQ(ConvertPackedToNv12(luma, chroma, *packed->GetPlane(role)->GetPlaneResource(0), all,
                                           all, lines),
                       Status::Ok);
+            // U of a YUY2 line is kStep times the line's number. An NV12 sample of a frame lies between the
+            // lines 2 * y and 2 * y + 1. Those of a field must have the chroma of the same point.
             for (uint32_t y = first + 2; y < kHeight / 2 - 2; y += step)
                 EXPECT_NEAR(bed.At(*planes, 1, 20, y), kStep * (2 * y + 0.5), 1)
                     << chip.family << ", " << static_cast<uint32_t>(lines) << ", line " << y;
@@ -275,6 +281,7 @@ TEST(SurfaceBlit, DoesNotShiftChromaWhenUnpackingYuy2ToNv12) {
 TEST(SurfaceBlit, ConvertsBetweenAllFormatsOnEveryGpu) {
     constexpr std::array<int, 3> kColor{120, 90, 200};
     const auto& [y, u, v] = kColor;
+    // The same colour in RGB.
     const auto rgb = CscMatrix(ColorConversion::Bt601ToRgb).ConvertPacked(0xFF000000u | y << 16 | u << 8 | v);
     const std::array blueFirst{static_cast<int>(rgb & 255), static_cast<int>(rgb >> 8 & 255),
                                static_cast<int>(rgb >> 16 & 255), 255};
@@ -324,6 +331,7 @@ TEST(SurfaceBlit, ScalesNv12AccuratelyWithTwoAndFourTaps) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         BlitBed bed(chip);
         const OwnedSurface source = bed.MakeNv12(192, 128);
+        // Half the size, unscaled, one and a half times the size, and an uneven ratio.
         for (const auto& [width, height] : {std::pair{96u, 64u}, {192u, 128u}, {288u, 192u}, {138u, 90u}})
             for (const bool fourTaps : {false, true}) {
                 SCOPED_TRACE(testing::Message() << chip.family << ' ' << width << ' ' << fourTaps);
@@ -347,7 +355,7 @@ TEST(SurfaceBlit, ScalesAccuratelyIfWeightTablesCannotBeAllocated) {
         const OwnedSurface video = bed.MakeNv12(96, 64), rgb = bed.Make(96, 64, ARGB8888),
                            large = bed.Make(192, 128, ARGB8888), largeVideo = bed.Make(192, 128, NV12);
         const SurfaceRect all = WholeRect(*video), to = WholeRect(*large);
-        // The largest difference between the picture and the exact one.
+        // The largest difference between the picture, which is enlarged twofold, and the exact one.
         const auto errorOf = [&](const VideoSurface& picture) {
             float most = 0;
             for (uint32_t y = 10; y < 118; y += 9)
@@ -378,12 +386,14 @@ TEST(SurfaceBlit, ScalesAccuratelyIfWeightTablesCannotBeAllocated) {
         EXPECT_LT(errorOf(*large), 2);
         constexpr uint32_t kAlpha = 3;  // offset in a pixel
         EXPECT_EQ(bed.At(*large, 0, 4 * 90 + kAlpha, 60), 255);
-        EXPECT_LT(bed.At(*large, 0, kAlpha, 60), 240);
+        EXPECT_LT(bed.At(*large, 0, kAlpha, 60), 240);  // the first pixel of a row
     }
 }
 
-/// Overlays ask for the video's own scaling filter, and otherwise for four taps. Bypassed videos get neither.
+/// Overlays ask for the video's own scaling filter, or else for four taps. Videos that are marked as
+/// bypassed, as no feature may touch them, get neither, but the bilinear filter.
 TEST(SurfaceBlit, ScalesBypassedVideosBilinearly) {
+    // With this setting, `ScalingBlit` doesn't replace filters that it can't use by one with four taps.
     PictureBed bed({.chip = sim::kChip110, .settings = {{"VForceFilter4", "0"}}});
     const OwnedSurface video = bed.MakeNv12(96, 64);
     const auto shownWith = [&](const BlitOptions& options) {
@@ -391,9 +401,12 @@ TEST(SurfaceBlit, ScalesBypassedVideosBilinearly) {
         EXPECT_EQ(BlitSurface(*target, *video, options), Status::Ok);
         return bed.BytesOf(*target, /*plane=*/0);
     };
+    // The video's own filter; with `filtersUnscaled`, it is also used for pictures that keep their size.
     ScalingBlit scaler(bed.device);
     const VideoScaler videoScaler{scaler, {.filtersUnscaled = true}};
     const BlitOptions overlay{.fourTaps = true, .videoScaler = &videoScaler};
+    // Enlarge the video without options, which is bilinear, and with those of an overlay. Then mark it as
+    // bypassed, and enlarge it once more.
     const std::vector<std::byte> bilinear = shownWith({});
     EXPECT_NE(shownWith(overlay), bilinear);
     PictureRecordOf(*video)[kBypassedByte] = std::byte{1};
@@ -413,7 +426,8 @@ TEST(SurfaceBlit, EnlargesVideoToAyuvWithFourTaps) {
             FormatConverter converter(bed.device);
             EXPECT_EQ(converter.Convert(*target, *source, WholeRect(*target), WholeRect(*video)), Status::Ok);
             for (uint32_t x = 20; x < 170; x += 13) {
-                // Luma is the third byte of AYUV.
+                // Luma is the third byte of AYUV. Line 50 shows line 24.75 of the video: (50 + 0.5) / 2 -
+                // 0.5.
                 const float wanted = PictureBed::WaveAt(0, (static_cast<float>(x) + 0.5f) / 2 - 0.5f, 24.75f);
                 EXPECT_NEAR(bed.At(*target, 0, 4 * x + 2, 50), wanted, 1.5f);
             }
@@ -427,6 +441,7 @@ TEST(SurfaceBlit, ConvertsBetweenEightAndTenBitVideo) {
         const OwnedSurface source = bed.MakePlain(NV12, {235, 90, 200});
         const OwnedSurface deep = bed.Make(kWidth, kHeight, P010), back = bed.Make(kWidth, kHeight, NV12);
         EXPECT_EQ(BlitSurface(*deep, *source), Status::Ok);
+        // Ten-bit samples have their upper eight bits in the second byte.
         EXPECT_EQ(bed.MiddleOf(*deep), (std::array{0, 235, 0, 235}));
         EXPECT_EQ(BlitSurface(*back, *deep), Status::Ok);
         EXPECT_EQ(bed.MiddleOf(*back), (std::array{235, 235, 235, 235}));
@@ -461,7 +476,7 @@ TEST(SurfaceBlit, ConvertsTenBitVideoLikeEightBitVideo) {
             SCOPED_TRACE(testing::Message()
                          << chip.family << ": " << static_cast<uint32_t>(format) << ", " << rotation);
             const OwnedSurface wanted = bed.Make(128, 80, format), got = bed.Make(128, 80, format);
-            const SurfaceRect to{8, 4, 120, 76}, from{16, 8, 80, 56};
+            const SurfaceRect to{8, 4, 120, 76}, from{16, 8, 80, 56};  // scales by 1.75 and 1.5
             ASSERT_EQ(BlitSurface(*wanted, *source, to, from, {.rotation = rotation}), Status::Ok);
             ASSERT_EQ(BlitSurface(*got, *deep, to, from, {.rotation = rotation}), Status::Ok);
             EXPECT_NE(bed.At(*got, 0, 60, 40), 0);
@@ -494,6 +509,7 @@ TEST(SurfaceBlit, FillsRectanglesInEachFormat) {
             EXPECT_EQ(bed.MiddleOf(*surface, /*plane=*/1), second);
         }
     }
+    // It can't fill ten-bit video.
     EXPECT_EQ(FillByDrawing(*bed.Make(kWidth, kHeight, P010), {0, 0, 8, 8}, 0), Status::Failed);
 }
 
@@ -501,16 +517,15 @@ TEST(SurfaceBlit, FillsRectanglesInEachFormat) {
 TEST(SurfaceBlit, ClipsHugeRectanglesToTheTargetSurface) {
     constexpr float kFar = 1 << 20;
     BlitBed bed(sim::kChip143);
-    for (const auto& [had, wanted] :
+    for (const auto& [from, to] :
          {std::pair{XRGB8888, XRGB8888}, {NV12, NV12}, {NV12, XRGB8888}, {XRGB8888, NV12}, {NV12, YUY2}}) {
-        SCOPED_TRACE(testing::Message() << static_cast<int>(had) << " to " << static_cast<int>(wanted));
-        const OwnedSurface source = bed.Make(kWidth, kHeight, had);
+        SCOPED_TRACE(testing::Message() << static_cast<int>(from) << " to " << static_cast<int>(to));
+        const OwnedSurface source = bed.Make(kWidth, kHeight, from);
         for (uint32_t y = 0; y < kHeight; ++y) {
             const auto row = bed.Row(*source, 0, y);
             for (size_t i = 0; i < row.size(); ++i) row[i] = std::byte(i / 2 + 3 * y);
         }
-        const OwnedSurface usual = bed.Make(kWidth, kHeight, wanted),
-                           endless = bed.Make(kWidth, kHeight, wanted);
+        const OwnedSurface usual = bed.Make(kWidth, kHeight, to), endless = bed.Make(kWidth, kHeight, to);
         // Both blits scale by two and have the origin at the same pixel, so the target must look the same.
         ASSERT_EQ(BlitSurface(*usual, *source, WholeRect(*usual), {0, 0, kWidth / 2, kHeight / 2}),
                   Status::Ok);
@@ -529,7 +544,7 @@ TEST(SurfaceBlit, WeavesTwoFieldsIntoAFrame) {
     const OwnedSurface frame = bed.Make(kWidth, kHeight, NV12);
     const OwnedSurface top = bed.MakePlain(NV12, {40, 50, 60}, kWidth, kHeight / 2);
     const OwnedSurface bottom = bed.MakePlain(NV12, {70, 80, 90}, kWidth, kHeight / 2);
-    bed.Row(*bottom, 0, 5)[9] = std::byte{1};
+    bed.Row(*bottom, 0, 5)[9] = std::byte{1};  // marks a pixel of line 5
     const SurfaceRect all = WholeRect(*frame);
     const auto view = [](const OwnedSurface& surface) -> SurfaceView& {
         return *surface->GetPlane(PlaneRole::Frame);
@@ -548,6 +563,7 @@ TEST(SurfaceBlit, WeavesTwoFieldsIntoAFrame) {
 TEST(SurfaceBlit, ScalesFramesThatAreStoredAsSeparateFields) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143}) {
         PictureBed bed(chip);
+        // `NV12Stacked` has one field below the other.
         const OwnedSurface frame = bed.MakeNv12(96, 64), fields = bed.Make(96, 64, NV12Stacked),
                            target = bed.Make(144, 96, NV12);
         ASSERT_EQ(BlitSurface(*fields, *frame), Status::Ok);
@@ -563,29 +579,30 @@ TEST(SurfaceBlit, ScalesFramesThatAreStoredAsSeparateFields) {
 TEST(SurfaceBlit, ScalesRgbAndPackedVideoWithoutDroppingPixels) {
     constexpr uint32_t kSize = 96;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
-        for (const auto& [had, wanted] :
+        for (const auto& [from, to] :
              {std::pair{ARGB8888, XRGB8888}, {XRGB8888, ARGB8888}, {YUY2, YUY2}, {UYVY, UYVY}}) {
-            SCOPED_TRACE(testing::Message() << GetSurfaceFormatName(had) << " on " << chip.family);
+            SCOPED_TRACE(testing::Message() << GetSurfaceFormatName(from) << " on " << chip.family);
             PictureBed bed(chip);
-            const OwnedSurface picture = bed.Make(kSize, kSize, had);
+            const OwnedSurface picture = bed.Make(kSize, kSize, from);
             // Bytes of a pixel, and the offset of luma, or blue, in it.
-            const uint32_t bytes = IsPacked(had) ? 2 : 4, luma = had == UYVY ? 1 : 0;
+            const uint32_t bytes = IsPacked(from) ? 2 : 4, luma = from == UYVY ? 1 : 0;
             for (uint32_t y = 0; y < kSize; ++y)
                 for (uint32_t x = 0; x < kSize; ++x)
                     bed.Row(*picture, 0, y)[bytes * x + luma] =
                         PictureBed::Sample(0, static_cast<float>(x), static_cast<float>(y));
             for (const uint32_t size : {64u, 160u}) {
-                const OwnedSurface target = bed.Make(size, size, wanted);
+                const OwnedSurface target = bed.Make(size, size, to);
                 ASSERT_EQ(BlitSurface(*target, *picture, {.fourTaps = true}), Status::Ok);
+                // Each pixel must have the wave's value at the point of the source that it shows.
                 const float step = static_cast<float>(kSize) / static_cast<float>(size);
                 for (uint32_t place = 8; place < size - 8; ++place) {
-                    const auto at = [&](uint32_t pixel) {
+                    const auto sourceOf = [&](uint32_t pixel) {
                         return (static_cast<float>(pixel) + 0.5f) * step - 0.5f;
                     };
                     EXPECT_NEAR(bed.At(*target, 0, bytes * place + luma, size / 2),
-                                PictureBed::WaveAt(0, at(place), at(size / 2)), 3);
+                                PictureBed::WaveAt(0, sourceOf(place), sourceOf(size / 2)), 3);
                 }
-                if (wanted == ARGB8888) {
+                if (to == ARGB8888) {
                     EXPECT_EQ(bed.At(*target, 0, 4 * 20 + 3, 20), 255) << "alpha";
                 }
             }
@@ -594,7 +611,8 @@ TEST(SurfaceBlit, ScalesRgbAndPackedVideoWithoutDroppingPixels) {
 
 /// The last pixel of an odd width has a chroma sample of its own.
 TEST(SurfaceBlit, ScaledPackedVideoHasChromaInItsLastOddColumn) {
-    constexpr uint32_t kColumns = 41, kRows = 30, kLast = 56;
+    constexpr uint32_t kColumns = 41, kRows = 30,
+                       kLast = 56;  // size of the source; last column of the target
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143, sim::kChip146})
         for (const SurfaceFormat format : {YUY2, UYVY}) {
             BlitBed bed(chip);
@@ -611,7 +629,7 @@ TEST(SurfaceBlit, ScaledPackedVideoHasChromaInItsLastOddColumn) {
 /// A picture may be downscaled strongly in height and hardly in width, for example at a window's edge. Its
 /// columns stay sharp.
 TEST(SurfaceBlit, KeepsColumnsSharpWhenMainlyTheHeightShrinks) {
-    constexpr uint32_t kColumns = 60, kRows = 40;
+    constexpr uint32_t kColumns = 60, kRows = 40;  // of the target
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143, sim::kChip146}) {
         BlitBed bed(chip);
         const OwnedSurface picture = bed.Make(64, 5 * kRows, XRGB8888),
@@ -635,14 +653,15 @@ TEST(SurfaceBlit, KeepsColumnsSharpWhenMainlyTheHeightShrinks) {
 /// The ratio may be slightly less than 2:1 if an edge crops the picture. Sampling between two pixels would
 /// then miss every second line.
 TEST(SurfaceBlit, KeepsThinLinesAtRatiosJustBelowTwo) {
-    constexpr uint32_t kColumns = 100;
-    constexpr int kLight = 200;
+    constexpr uint32_t kColumns = 100;  // of the target; the source has twice as many
+    constexpr int kLight = 200;         // of the only bright column
     BlitBed bed(sim::kChip143);
     const OwnedSurface target = bed.Make(kColumns, 2, XRGB8888);
     for (uint32_t line = 2 * kColumns - 10; line < 2 * kColumns - 4; ++line) {
         // A black picture with one bright column, whose light must be spread over the target's columns.
         const OwnedSurface picture = bed.MakePlain(XRGB8888, {}, 2 * kColumns, 4);
         for (uint32_t y = 0; y < 4; ++y) bed.Row(*picture, 0, y)[4 * line] = std::byte{kLight};
+        // The last half column is cropped, so the ratio is 1.995.
         ASSERT_EQ(ShrinkPixels(*target->MainPlane(), *picture->MainPlane(), WholeRect(*target),
                                {0, 0, 2 * kColumns - 0.5f, 4}),
                   Status::Ok);
@@ -666,7 +685,7 @@ TEST(SurfaceBlit, DoesNotDownscaleAPictureTwice) {
         const SurfaceRect to = WholeRect(*window);
         const ReadPicture read = bed.device.Get<BlitResources>()->reader.Read(
             *video, WholeRect(*video), to, {.writesFullChroma = true, .readsOneSurface = true});
-        ASSERT_TRUE(read.isSmaller);
+        ASSERT_TRUE(read.isSmaller);  // the reader has downscaled the picture
         // The left half is black, the right half white.
         ASSERT_EQ(BlitRead(*window, read, to), Status::Ok);
         for (const uint32_t x : {4u, 12u, 20u, 28u})
@@ -733,10 +752,10 @@ TEST(SurfaceBlit, RefusesRotationOntoTargetsWithSeparateFields) {
 /// Without an intermediate surface or a table of weights, the picture would alias. If just one allocation
 /// fails, it must look as it does otherwise.
 TEST(SurfaceBlit, DownscalesEquallyWellIfOneAllocationFails) {
-    constexpr int kBufferAndTables = 4;
+    constexpr int kBufferAndTables = 4;  // surfaces that the library allocates for this
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143}) {
         std::vector<std::byte> expected;
-        for (int refused = -1; refused < kBufferAndTables; ++refused) {
+        for (int refused = -1; refused < kBufferAndTables; ++refused) {  // at first, none is refused
             BlitBed bed(chip);
             const OwnedSurface source = bed.Make(320, 240, NV12), target = bed.Make(32, 24, YUY2);
             for (uint32_t y = 0; y < 240; ++y)

@@ -39,13 +39,14 @@ TEST(SixTapScaler, DoesNotShiftPicturesAtAnyRatio) {
         const OwnedSurface source = bed.MakePicture(96, 64);
         for (const float ratio : {1.0f, 0.5f, 1.5f, 2.0f, 4.0f}) {
             SCOPED_TRACE(ratio);
-            const float width = 96 / ratio, height = 64 / ratio;
+            const float width = 96 / ratio, height = 64 / ratio;  // of the target
             const OwnedSurface target =
                 bed.Make(static_cast<uint32_t>(width), static_cast<uint32_t>(height), SurfaceFormat::NV12);
             EXPECT_EQ(bed.scaler.Run(*target, *source, {0, 0, width, height}, {0, 0, 96, 64}), Status::Ok);
             const uint32_t x = target->GetWidth() / 2, y = target->GetHeight() / 2;
-            const auto middle = [&](uint32_t at) { return (static_cast<float>(at) + 0.5f) * ratio - 0.5f; };
-            EXPECT_NEAR(bed.At(*target, 0, x, y), ScaleBed::LumaAt(middle(x), middle(y)), 1);
+            // The middle pixel must have the luma that the source has at its position.
+            const auto sourceOf = [&](uint32_t at) { return (static_cast<float>(at) + 0.5f) * ratio - 0.5f; };
+            EXPECT_NEAR(bed.At(*target, 0, x, y), ScaleBed::LumaAt(sourceOf(x), sourceOf(y)), 1);
             EXPECT_EQ(bed.At(*target, 1, x / 2 * 2, y / 2), kU);
             EXPECT_EQ(bed.At(*target, 1, x / 2 * 2 + 1, y / 2), kV);
         }
@@ -68,7 +69,7 @@ TEST(SixTapScaler, KeepsThinLinesWhenRotatingBy90Degrees) {
 
 /// The last chroma sample of an odd height belongs to a single line.
 TEST(SixTapScaler, DoesNotShiftChromaAtOddTargetHeights) {
-    constexpr float kHadRows = 32, kLines = 13;
+    constexpr float kHadRows = 32, kLines = 13;  // chroma lines of the source, and lines of the target
     ScaleBed bed;
     const OwnedSurface source = bed.MakePicture(80, 64), target = bed.Make(20, 13, SurfaceFormat::NV12);
     const auto chromaAt = [](float row) { return 40 + 5 * row; };
