@@ -198,17 +198,18 @@ TEST(VideoConversionJobs, SharpenByTheGivenStrengths) {
     EXPECT_EQ(bed.At(*packed, 0, 2 * kWidth, 9), kUntouched);
 }
 
-/// White must stay white: all bits of a ten-bit pixel are set, too.
 TEST(VideoConversionJobs, CopyEightBitRgbToTenBitRgb) {
     BlitJobBed bed(sim::kChip120);
-    const OwnedSurface rgb = bed.PaintAll(XRGB8888, 255), deep = bed.Make(kWidth, kHeight, RGB2101010);
+    const OwnedSurface rgb = bed.PaintAll(XRGB8888, 128), deep = bed.Make(kWidth, kHeight, RGB2101010);
     std::vector<uint32_t> words(11);
     for (const size_t first : {size_t{0}, kSecondRect}) {
         words[first + kBottom] = Word(kHeight);
         words[first + kRight] = Word(kWidth);
     }
     ASSERT_EQ(bed.Run(jobs::kCopy, {deep.get(), rgb.get()}, words), Status::Ok);
-    EXPECT_EQ(bed.At(*deep, 0, 9, 9), 255);
+    // 128 of 255 is 514 (0x202) of 1023. Of three such components, the second byte has bits 8 to 15.
+    constexpr uint32_t kGrey = 0x202 | 0x202 << 10 | 0x202 << 20;
+    EXPECT_EQ(bed.At(*deep, 0, 9, 9), kGrey >> 8 & 0xFF);
 }
 
 /// Tools may pass any number, also infinite ones, as an edge of a rectangle.

@@ -31,9 +31,8 @@ struct ContrastJobBed : JobBed<FeatureBed> {
 TEST(ContrastJobs, IncreaseContrastByAHistogram) {
     ContrastJobBed bed(sim::kChip130);
     // Buffers of 32-bit values: a histogram, a table of luma, the gain of chroma, and earlier histograms.
-    const OwnedSurface counts = bed.Make(256, 1, XRGB8888), spent = bed.Make(256, 1, XRGB8888),
-                       table = bed.Make(256, 1, XRGB8888), gain = bed.Make(16, 1, XRGB8888),
-                       history = bed.Make(2052, 1, XRGB8888);
+    const OwnedSurface counts = bed.Make(256, 1, XRGB8888), table = bed.Make(256, 1, XRGB8888),
+                       gain = bed.Make(16, 1, XRGB8888), history = bed.Make(2052, 1, XRGB8888);
     EXPECT_EQ(bed.Run(jobs::kCountLumas, {counts.get(), bed.dull.get()}), Status::Ok);
     // Luma is from 90 to 150. Each of these 61 values has about 1000 of the 320 x 192 pixels.
     EXPECT_EQ(bed.NumberAt<uint32_t>(*counts, 89), 0);
