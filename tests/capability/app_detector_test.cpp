@@ -15,6 +15,10 @@ namespace {
 // control panel. "MstrEnbl" is a profile's main switch. `PanelComputer` is a computer whose user changes rows
 // of the panel (`Choose`), and `table` has what then applies.
 
+/// An option of the row "Preset" in the simple control panel, as a bit: reduces noise, and enhances details
+/// by 10 %.
+constexpr uint32_t kMildPreset = 1 << 2;
+
 /// An entry of an application profile. Names are mostly those of rows in the control panel.
 struct Value {
     std::string name;
@@ -137,15 +141,15 @@ TEST(ApplicationProfiles, OverrideTheUsersChoices) {
     const auto profile = ProfileOf({{"MstrEnbl", 1, 1},
                                     {"Unknown", 9, 13},
                                     {"DeNoise", 0, 1},
-                                    {"EEStrength", 33},
-                                    {"FTnCrctEnbl", 1, 5},
+                                    {"EEStrength", 33},     // of details
+                                    {"FTnCrctEnbl", 1, 5},  // correction of skin tones
                                     {"BasicBrightness", static_cast<uint32_t>(-20)},
                                     {"ColStretchGain2", 30}});
     for (const bool isDetailed : {false, true}) {
         PanelComputer computer(
             ComputerWith(Process("C:\\Player.exe"), "Player.exe", profile, isDetailed ? "1" : "0"));
         // The user switches noise reduction on, in the simple panel with a preset.
-        computer.Choose(isDetailed ? "DeNoise" : "Preset", {.isOn = true, .option = 4});
+        computer.Choose(isDetailed ? "DeNoise" : "Preset", {.isOn = true, .option = kMildPreset});
         const UserChoices choices = computer.table.GetUserChoices();
         const FeatureStrengths strengths = computer.table.GetStrengths();
         EXPECT_FALSE(choices.denoise);
@@ -223,8 +227,9 @@ TEST(ApplicationProfiles, AreIgnoredIfDisabledOrMalformed) {
     for (const auto& profile : profiles) {
         PanelComputer computer(ComputerWith(Process("C:\\Player.exe"), "Player.exe", profile));
         // The preset has a strength of 10, the profiles have 33.
-        computer.Choose("Preset", {.option = 4});
+        computer.Choose("Preset", {.option = kMildPreset});
         EXPECT_EQ(computer.table.GetStrengths().detail, 10) << &profile - profiles;
+        // Without a main switch or a header, the driver isn't told of the application.
         const bool isMalformed = &profile == &profiles[1] || &profile == &profiles[4];
         EXPECT_EQ(ToldName(computer.bed), isMalformed ? "" : "Player.exe") << &profile - profiles;
     }

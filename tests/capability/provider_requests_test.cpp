@@ -109,9 +109,10 @@ TEST(CapabilityProviderRequests, DoNotChangeTheOfferedFeatures) {
     computer.Show();
     const auto offered = [&] { return computer.manager.QueryAvailable(VqFeature::YuvPcomShaders); };
     ASSERT_EQ(offered(), 0u);
-    EXPECT_EQ(
-        Question(kWouldRunAnyway, computer.device, kEnough, {/*deinterlacing=*/8, 1920, 1080, 1}).status,
-        kOk);
+    constexpr uint32_t kEdgeAdaptive = 8, kIsInterlaced = 1;
+    EXPECT_EQ(Question(kWouldRunAnyway, computer.device, kEnough, {kEdgeAdaptive, 1920, 1080, kIsInterlaced})
+                  .status,
+              kOk);
     EXPECT_EQ(offered(), 0u);
 }
 
@@ -127,14 +128,16 @@ TEST(CapabilityProviderRequests, ListTheSettingsOfTheDetailedControlPanel) {
 
     // In the detailed one, the user chooses a method of deinterlacing, and more than the highest strength.
     PanelComputer computer({.chip = sim::kChip141, .settings = {kDetailedPanel}});
-    computer.Choose("DeintMethod", {.option = 8});
-    computer.Choose(computer.FlagsOf("SRDeNoise") == 3 ? "SRDNStrength" : "DNStrength", {.value = 300});
+    constexpr uint32_t kAdaptive = 1 << 3;  // a bit for each method
+    const bool isInScaling = computer.FlagsOf("SRDeNoise") == FeatureEntry::kOffered;
+    computer.Choose("DeintMethod", {.option = kAdaptive});
+    computer.Choose(isInScaling ? "SRDNStrength" : "DNStrength", {.value = 300});
     const Question settings(kSettings, computer.device);
     EXPECT_EQ(settings.status, kOk);
     EXPECT_EQ(settings.Setting(kMethod, kKind), kChoice);
-    EXPECT_EQ(settings.Setting(kMethod, kValue), 8u);
-    const uint32_t strength = settings.Setting(
-        computer.FlagsOf("SRDeNoise") == 3 ? kNoiseStrengthInScaling : kNoiseStrength, kValue);
+    EXPECT_EQ(settings.Setting(kMethod, kValue), kAdaptive);
+    const uint32_t strength =
+        settings.Setting(isInScaling ? kNoiseStrengthInScaling : kNoiseStrength, kValue);
     EXPECT_EQ(std::bit_cast<float>(strength), 100) << "the highest strength";
     const Question small(kSettings, computer.device, /*capacity=*/64);
     EXPECT_EQ(small.status, kTooSmall);

@@ -81,6 +81,8 @@ TEST(VideoQualityManager, RequestsClocksForDecodeEngines) {
     };
     constexpr DecodeStreamInfo kJpeg{.width = 1920, .height = 1080, .codec = CodecFlag::MotionJpeg};
     constexpr DecodeStreamInfo kSmallJpeg{.width = 640, .height = 360, .codec = CodecFlag::MotionJpeg};
+    // Most clocks are fixed: these GPUs decode JPEG with 380 and 600 MHz. Only that of newer JPEG decoders
+    // rises with the picture's size.
     const Case cases[] = {
         {sim::kChip130, kFilm, {}},
         {sim::ChipFor(135, 110), kFilm, {{30000, 70000, 0, 0}}},
@@ -153,7 +155,7 @@ TEST(VideoQualityManager, RequestsDecodeClocksAgainAfterAPause) {
 /// If the GPU is too slow for two videos with all features, both get simpler ones. A stream no longer counts
 /// 30 seconds after its last picture.
 TEST(VideoQualityManager, RestoresDeinterlacingWhenTheOtherStreamBecomesIdle) {
-    Computer computer({.chip = sim::kChip141, .clocks = {.engine = 150}});
+    Computer computer({.chip = sim::kChip141, .clocks = {.engine = 150}});  // MHz; a slow GPU
     computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, deint::kFiveFields));
     for (const uint32_t handle : {1u, 2u})
         ASSERT_EQ(computer.manager.RegisterDecodeStream(computer.device, kFilm, handle), Status::Ok);
@@ -195,6 +197,7 @@ TEST(VideoQualityManager, DeinterlacesComposedVideosLikeSingleOnes) {
 
 /// A video that the GPU doesn't decode continues after a decoded one.
 TEST(VideoQualityManager, RestoresDeinterlacingWhenTheOtherVideoEnds) {
+    // With 150 MHz, the GPU is too slow for the best deinterlacing while it also decodes another video.
     Computer computer({.chip = sim::ChipFor(135, 1), .clocks = {.engine = 150}});
     const auto show = [&] {
         computer.manager.SetStreamInfoDX9(computer.device, Picture(720, 576, deint::kFiveFields));
@@ -210,20 +213,23 @@ TEST(VideoQualityManager, RestoresDeinterlacingWhenTheOtherVideoEnds) {
 
 /// Users may zoom in on a part of the last picture.
 TEST(VideoQualityManager, KeepsFeaturesForTheLastPictureAfterDecodingEnds) {
+    // With 150 MHz, the GPU is too slow for the best deinterlacing while it also decodes another video.
     Computer computer({.chip = sim::ChipFor(135, 1), .clocks = {.engine = 150}});
     StreamDescriptor part = Picture(720, 576, deint::kFiveFields);
     part.isDecoded = true;
     computer.manager.RegisterDecodeStream(computer.device, kFilm, 1);
     computer.manager.NoteDecodedPicture(computer.device, 1);
-    for (int i = 0; i < 2; ++i) {
+    // Shows the part while the stream exists, and again after its end.
+    for (const bool hasEnded : {false, true}) {
+        if (hasEnded) computer.manager.UnregisterDecodeStream(computer.device, 1);
         computer.manager.SetStreamInfoDX9(computer.device, part);
         EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), deint::kAdaptive);
-        if (i == 0) computer.manager.UnregisterDecodeStream(computer.device, 1);
     }
 }
 
 TEST(VideoQualityManager, AcceptsAllDecodeStreamsIfASettingBypassesTheChecks) {
-    Computer computer({.chip = sim::kChip141, .settings = {{"Devazizev", "1"}}});
+    Computer computer({.chip = sim::kChip141, .settings = {{"Devazizev", "1"}}});  // bypasses the checks
+    // Without the setting, the second registration would fail, as the handle 7 is in use.
     for (int i = 0; i < 2; ++i)
         EXPECT_EQ(computer.manager.RegisterDecodeStream(computer.device, kFilm, 7), Status::Ok);
     EXPECT_EQ(computer.manager.ResizeDecodeStream(computer.device, 64, 64, 7), Status::Ok);
@@ -238,9 +244,13 @@ TEST(VideoQualityManager, CapabilityProvidersOverrideTheFeaturesThatRun) {
     const auto ask = [&](uint32_t id, uint32_t value) {
         return computer.manager.AskProvider(id, value, /*offered=*/false);
     };
-    // Numbers that providers have for features. Answers are limited to modes that exist.
+    // Numbers that providers have for features. `kOtherFilters` is for filters of other makers, which have a
+    // number, but no modes.
     static constexpr uint32_t kDeinterlacing = 1, kNoiseReduction = 2, kOtherFilters = 26, kNoFeature = 32;
-    constexpr uint32_t kAllMethods = 0x4F, kAllStreamClasses = 0x01FFFFFF, kAllSharpening = 0xF;
+    // All modes that a feature has, as bits. Answers are limited to these.
+    constexpr uint32_t kAllMethods =
+        deint::kBob | deint::kAdaptivePast | deint::kAdaptive | deint::kEdgeAdaptive | deint::kFiveFields;
+    constexpr uint32_t kAllStreamClasses = 0x01FFFFFF, kAllSharpening = 0xF;
     EXPECT_EQ(ask(kNoiseReduction, ~0u), ~0u) << "no provider is registered";
 
     // A provider that allows all modes of each feature.
@@ -256,7 +266,7 @@ TEST(VideoQualityManager, CapabilityProvidersOverrideTheFeaturesThatRun) {
     EXPECT_EQ(computer.manager.QuerySupported(Decode1stStream), kAllStreamClasses);
     EXPECT_EQ(asked[2], 1u);
     EXPECT_EQ(computer.manager.QueryDetail(), kAllSharpening);
-    EXPECT_EQ(ask(kOtherFilters, 1), 0u);
+    EXPECT_EQ(ask(kOtherFilters, 1), 0u) << "a feature without modes";
     EXPECT_EQ(ask(kNoFeature, 5), ~0u) << "answers for unknown features aren't limited";
 
     // A provider with a table gets the modes that run, and may change them.
@@ -354,8 +364,9 @@ public:
         driver.Reply(kSetLevel, [this](std::span<const std::byte> input, std::span<std::byte>) {
             const std::scoped_lock lock(lock_);
             // The message: whether a level is requested or released, and which one.
-            const bool isNew = At<uint32_t>(input, 0) != 0;
-            if (At<uint32_t>(input, 4) <= kLow) return 0u;
+            constexpr size_t kIsRequest = 0, kLevel = 4;  // offsets
+            const bool isNew = At<uint32_t>(input, kIsRequest) != 0;
+            if (At<uint32_t>(input, kLevel) <= kLow) return 0u;
             high_ += isNew ? 1 : -1;
             return 0u;
         });
@@ -367,15 +378,16 @@ public:
     }
 
 private:
-    static constexpr uint32_t kLow = 0x10001;
+    static constexpr uint32_t kLow = 0x10001;  // the driver's number of the level `Low`; higher ones follow
 
     std::mutex lock_;
     int high_ = 0;
 };
 
-/// A power-saving computer, whose driver accepts power levels instead of clocks.
+/// A power-saving computer, whose driver accepts power levels instead of clocks. The second setting has the
+/// library send its requests at once, not from a worker thread.
 sim::HostDescription ThriftyComputer(const char* strategy) {
-    constexpr uint32_t kQueryPower = 0x00C00001;
+    constexpr uint32_t kQueryPower = 0x00C00001;  // asks which requests the driver accepts
     sim::HostDescription description{
         .chip = sim::ChipFor(130, 20),
         .settings = {{"CmStrategyDecision", strategy}, {"EnableWimPowerQueue", "0"}}};
@@ -500,7 +512,7 @@ TEST(VideoQualityManager, RequestsConstantClocksWhileTwoVideosAlternate) {
 TEST(VideoQualityManager, ReleasesHighClocksAfterARefusedRequest) {
     for (const char* strategy : {kByWorker, kByCaller}) {
         SCOPED_TRACE(strategy);
-        constexpr uint32_t kSetLevel = 0x01001603;
+        constexpr uint32_t kSetLevel = 0x01001603;  // the message that requests or releases a power level
         sim::HostDescription description = ThriftyComputer(strategy);
         HeldLevels levels(description.faults);
         Computer computer(description);
@@ -534,7 +546,7 @@ TEST(VideoQualityManager, ReleasesHighClocksAfterARefusedRequest) {
 /// A worker can't tell the decoder that the driver has refused its clocks. They are requested again with the
 /// next pictures.
 TEST(VideoQualityManager, RepeatsRefusedClockRequestsWithTheNextPicture) {
-    constexpr uint32_t kSetLevel = 0x01001603;
+    constexpr uint32_t kSetLevel = 0x01001603;  // the message that requests or releases a power level
     constexpr DecodeStreamInfo kStereoFilm{.width = 1920, .height = 1080, .codec = CodecFlag::H264Stereo};
     Computer computer(ThriftyComputer(kByWorker));
     const auto settle = [&] { computer.adapter.Pool()->WaitIdle(WorkerKind::CapabilityRequests); };
@@ -745,7 +757,7 @@ TEST(VideoQualityManager, ReleasesAllClocksAfterParallelUseOfSeveralDevices) {
         sim::HostDescription description{
             .chip = chip, .settings = {{"CmStrategyDecision", strategy}, {"EnableWimPowerQueue", "0"}}};
         // These drivers accept power levels instead of clocks.
-        constexpr uint32_t kQueryPower = 0x00C00001;
+        constexpr uint32_t kQueryPower = 0x00C00001;  // asks which requests the driver accepts
         description.faults.Reply(kQueryPower,
                                  [](std::span<const std::byte>, std::span<std::byte>) { return 1u; });
         HeldLevels levels(description.faults);

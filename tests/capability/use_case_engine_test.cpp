@@ -147,7 +147,8 @@ TEST(VideoFeatures, AreOfferedByTheCurrentDisplaysNotByEarlierOnes) {
             EngineComputer computer(host);
             offers.push_back(offerOf(computer));
         }
-        // A single computer must offer the same, whichever displays it had before.
+        // A single computer must offer the same, whichever displays it had before. Nearly all kinds follow
+        // each other.
         EngineComputer computer(host);
         for (const size_t kind : {0, 1, 0, 2, 0, 3, 0, 4, 1, 2, 1, 3, 1, 4, 2, 3, 2, 4, 3, 4, 5, 0, 5, 4}) {
             computer.SetDisplays(kinds[kind]);
@@ -165,15 +166,15 @@ TEST(GpuClockRequests, DropAfterTenPicturesThatNeedLess) {
     computer.manager.UnregisterDecodeStream(computer.device, 1);
     EXPECT_EQ(computer.SentClocks(), Clocks{});
 
-    // Shows a smaller video until the library requests other clocks.
-    int descriptions = 0;
+    // Shows a smaller video until the library requests other clocks, for at most 20 pictures.
+    int pictures = 0;
     Clocks small;
-    while (small.empty() && descriptions < 20) {
+    while (small.empty() && pictures < 20) {
         Show(computer, Picture(1280, 720));
         small = computer.SentClocks();
-        ++descriptions;
+        ++pictures;
     }
-    EXPECT_EQ(descriptions, 10);
+    EXPECT_EQ(pictures, 10);
     ASSERT_EQ(small.size(), 1u);
     EXPECT_LT(small[0][EngineComputer::kEngineClock], large[0][EngineComputer::kEngineClock]);
 
@@ -253,25 +254,35 @@ TEST(DecodePowerLevel, DependsOnDecodedVideosAndDisplays) {
 }
 
 TEST(VideoFeatures, CanBeForcedBySettings) {
-    // Modes of a feature are bits; deinterlacing has 1, 2, 4, 8 and 64 (together 79), from the simplest
-    // method to the best. `CmSupp_...` limits what is supported, `CmMode_...` sets the mode that runs, and
-    // `CmMode_FeatureSet` chooses a fixed set of features.
     struct Case {
-        std::pair<std::string, std::string> setting;
+        std::pair<std::string, std::string> setting;  ///< its name, and modes as bits, or a number
         VqFeature feature;
-        uint32_t supported;  ///< modes that the feature has then
+        uint32_t supported;  ///< modes that are reported as supported, as bits
         uint32_t current;    ///< mode that runs
     };
+    using namespace deint;
+    constexpr uint32_t kUpToAdaptive = kBob | kAdaptivePast | kAdaptive,
+                       kAllMethods = kUpToAdaptive | kEdgeAdaptive | kFiveFields;
+    constexpr uint32_t kStabilizes = 2, kSharpensByKernels = 2;
+    constexpr uint32_t kDenoisesMotion = 2, kDenoisesInLargeProgram = 4;
     const Case cases[] = {
-        {{"CmMode_FeatureSet", "2"}, CameraShake, 2, 2},
-        {{"CmMode_FeatureSet", "2"}, Deinterlace, 7, 4},
-        {{"CmMode_FeatureSet", "5"}, DetailEnhance, 2, 2},
-        {{"CmSupp_Deinterlace", "2"}, Deinterlace, 3, 64},
-        {{"CmMode_Deinterlace", "4"}, Deinterlace, 79, 4},
-        {{"CmSupp_Denoise", "4"}, Denoise, 4, 2},
-        {{"CmMode_Denoise", "4"}, Denoise, 6, 4},
+        // Fixed sets of features. Number 2 deinterlaces and stabilises, and number 5 also sharpens.
+        {{"CmMode_FeatureSet", "2"}, CameraShake, kStabilizes, kStabilizes},
+        {{"CmMode_FeatureSet", "2"}, Deinterlace, kUpToAdaptive, kAdaptive},
+        {{"CmMode_FeatureSet", "5"}, DetailEnhance, kSharpensByKernels, kSharpensByKernels},
+        // `CmSupp_...` replaces what is supported, here by `kAdaptivePast` and simpler methods. What runs
+        // stays.
+        {{"CmSupp_Deinterlace", "2"}, Deinterlace, kBob | kAdaptivePast, kFiveFields},
+        {{"CmSupp_Denoise", "4"}, Denoise, kDenoisesInLargeProgram, kDenoisesMotion},
+        // `CmMode_...` sets the mode that runs, which then is supported, too.
+        {{"CmMode_Deinterlace", "4"}, Deinterlace, kAllMethods, kAdaptive},
+        {{"CmMode_Denoise", "4"},
+         Denoise,
+         kDenoisesMotion | kDenoisesInLargeProgram,
+         kDenoisesInLargeProgram},
         {{"CmMode_LCDOverdrive", "1"}, LCDOverdrive, 1, 1},
-        {{"Cm_DisablePostProcessing", "1"}, Deinterlace, 79, 0},
+        // Nothing runs.
+        {{"Cm_DisablePostProcessing", "1"}, Deinterlace, kAllMethods, 0},
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.setting.first + " " + c.setting.second);
@@ -395,8 +406,9 @@ TEST(VideoFeatures, CountThrottlingOnlyBelowTheNeededClock) {
             [&](CapabilityEngine& engine) { events = engine.GetHeatPaceEventCount(); });
         return events;
     };
+    // The driver lowers the engine clock to this.
     const auto becomeHot = [&](uint32_t clock) { computer.Throttle(clock); };
-    becomeHot(granted + 100);  // by 1 MHz more than needed
+    becomeHot(granted + 100);  // 1 MHz more than needed
     EXPECT_EQ(count(), 0u) << "still as fast as needed";
     becomeHot(granted / 2);
     EXPECT_EQ(count(), 1u);
