@@ -99,6 +99,7 @@ constexpr uint64_t kReadWrite = 1;
 struct ComputeApplication : Application {
     ComputeApplication() : Application(ComputeCommand::kGuid) {}
 
+    /// Sends a command with its arguments, to which the library also writes the results.
     template <typename Arguments>
     uint32_t Run(uint32_t command, Arguments& arguments,
                  std::initializer_list<sim::SurfaceHandle> surfaces = {}) {
@@ -124,6 +125,7 @@ struct ComputeApplication : Application {
         EXPECT_EQ(Run(command, arguments), kOk);
         EXPECT_EQ(arguments.status, 0);
     }
+    /// Creates a context for the GPU. The arguments are those of `clCreateContext`, after its result.
     void* MakeContext() {
         void* gpu = GetGpu();
         struct {
@@ -329,12 +331,16 @@ TEST(VideoProcessing, BleedsNoChromaFromOutsideTheSourceOnYuy2Targets) {
             };
             const sim::SurfaceHandle video = make(format), target = make(sim::kYuy2);
             const sim::SurfaceView view = app.dx9.View(video);
-            const bool hasPlanes = format == sim::kNv12;
-            // Grey or white in the source rectangle, and strongly coloured to the left of it.
-            std::ranges::fill(view.bytes, std::byte(hasPlanes ? 128 : 255));
-            for (uint32_t y = 0; y < (hasPlanes ? 8 : 16); ++y)
-                for (int i = 0; i < (hasPlanes ? left : 4 * left); ++i)
-                    view.Row(hasPlanes, y)[size_t(i)] = std::byte(i % 4 < 2 ? 240 : 16);
+            // Grey or white in the source rectangle, and strongly coloured to the left of it. NV12 has its
+            // colours in a second plane with half the lines, and a byte for each pixel of a line.
+            const bool isNv12 = format == sim::kNv12;
+            const size_t plane = isNv12 ? 1 : 0;
+            const uint32_t lines = isNv12 ? 8 : 16;
+            const int bytesBeside = isNv12 ? left : 4 * left;  // those of a line to the left of the rectangle
+            std::ranges::fill(view.bytes, std::byte(isNv12 ? 128 : 255));
+            for (uint32_t y = 0; y < lines; ++y)
+                for (int i = 0; i < bytesBeside; ++i)
+                    view.Row(plane, y)[size_t(i)] = std::byte(i % 4 < 2 ? 240 : 16);
             // Shows the source rectangle from pixel 1 on, next to a black background (V, U, Y and alpha).
             sim::VideoBlitter blitter(app.dx9, target);
             const HostVideoSample sample{.endTime = 1,
@@ -366,7 +372,7 @@ TEST(FrameComposition, StretchesASingleLineOverTheWholeWindow) {
     CompositionStreams streams;
     streams.count = 1;
     streams.views[0][0].surface = 1;
-    streams.views[0][0].source = {0, 6187, 1, 6188};
+    streams.views[0][0].source = {0, 6187, 1, 6188};  // far down, where coordinates are the least exact
     streams.views[0][0].destination = {0, -1'000'000, 32, 16};
     ASSERT_EQ(app.Run(CompositionFunction::SetOutput,
                       CompositionOutput{.target = {0, 0, 32, 16}, .surface = 1}, {target}),
@@ -394,7 +400,8 @@ TEST(FrameComposition, ReportsItsLimitsAndFormats) {
     EXPECT_GE(record.caps.mostPixels, 1920u * 1080u);
     EXPECT_GE(record.caps.mostFrames, 30u) << "frames per second";
     EXPECT_EQ(record.caps.videoFormats.count, 2u) << "NV12 and YUY2";
-    EXPECT_EQ(record.caps.stereoModes.count, 6u);
+    EXPECT_EQ(record.caps.stereoModes.count, 6u)
+        << "rows, columns, a checkerboard, coloured glasses, and two modes with a picture for each eye";
     // Records of another kind or size are refused.
     record.query[0] = kQuery - 1;
     EXPECT_EQ(ask(), CompositionResult::Invalid);
@@ -663,7 +670,7 @@ TEST(DescribedComputer, GetsTheFeaturesThatItsGpuIsFastEnoughFor) {
         // Describes a GPU that decodes a 1920 x 1080 video, and has the capability class of its family.
         constexpr uint32_t kH264 = 2, kClass = 50;
         SystemDescription system = kOtherComputer;
-        system.videoClock = system.decodeClock = 80000;
+        system.videoClock = system.decodeClock = 80000;  // 800 MHz
         system.activeDecoders = 1;
         system.family = 120;
         system.revision = 20;

@@ -323,7 +323,8 @@ TEST(ComposedOverlay, ShowsTheNextFrameIfTheDisplayChangesDuringComposition) {
         std::array<CompositionResult, 4> results{};
         results[0] = app.Run(SetOutput, CompositionOutput{.target = all});
         turn(0);
-        // A field of an interlaced video, hidden by a colour from which the test recognises the frame.
+        // A field of an interlaced video, hidden by a colour from which the test recognises the frame. Two
+        // colours in a row are the upper and the lower field of the same picture, which lasts 40 ms.
         CompositionStreams streams;
         streams.count = 2;
         streams.views[0][0] = {.field = 1 + color % 2,

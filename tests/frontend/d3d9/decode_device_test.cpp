@@ -9,7 +9,8 @@
 namespace mmd::decode_device_test {
 namespace {
 
-/// A device that creates its decoder on a thread in the background.
+/// A decode device that creates its decoder on a thread in the background. It returns from `Create` at once,
+/// and its first picture waits for the decoder.
 struct Stream : DecodeBed {
     /// `startupSyncFrames`: number of first pictures after which the device waits for the GPU.
     explicit Stream(uint32_t startupSyncFrames = 0) : DecodeBed({.startupSyncFrames = startupSyncFrames}) {

@@ -12,6 +12,10 @@ namespace {
 using Answer = DisplayPlane::Answer;
 using sim::Callback;
 
+// A `DisplayPlane` shows surfaces on the overlay, a plane of the display above the desktop. `SurfaceBed` has
+// a device of the library (`device`), the host's side of it (`dx9`), and the simulated host and display
+// (`bed`).
+
 /// A request for the surfaces that the plane shows in turn.
 constexpr PlaneRequest kRing{.format = SurfaceFormat::XRGB8888,
                              .width = 64,

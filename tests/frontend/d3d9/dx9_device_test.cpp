@@ -135,6 +135,7 @@ TEST(Direct3D9Device, IsFoundByItsHostHandle) {
 
 TEST(Direct3D9Device, ReadsRegistersAndSetsFullScreenThroughTheDriver) {
     constexpr uint32_t kSomeRegister = 0x2680;
+    // The setting lets the library tell the driver whether an application fills the screen.
     Testbed bed({.settings = {{"SORTEnableFullScreenOpt", "1"}}, .registers = {{kSomeRegister, 77}}});
     GpuDevice& device = *bed.OpenDx9().Library();
     EXPECT_EQ(device.ReadRegister(kSomeRegister), 77u);
@@ -228,7 +229,7 @@ TEST(Direct3D9Device, IsBusyWhileADecoderIsBeingCreated) {
 TEST(Direct3D9Device, ReportsEncoderSettingsAndEngineValues) {
     struct Case {
         const char* main;  ///< setting that allows HEVC
-        const char* oem;   ///< the computer maker's setting for HEVC
+        const char* oem;   ///< the computer maker's setting for HEVC, in which 1 or 2 allows it
         bool flag;         ///< HEVC is allowed
     };
     for (const auto& [main, oem, flag] : {Case{"0", "0", false}, {"0", "2", true}, {"1", "0", true}}) {
@@ -249,7 +250,7 @@ TEST(Direct3D9Device, ReportsEncoderSettingsAndEngineValues) {
     });
     policy->Refresh();
     EXPECT_EQ(policy->EngineValues(), (std::array{8u, 12u, 16u, 20u, 24u}));
-    EXPECT_EQ(policy->StateFlags(), (std::array{true, false, false}));
+    EXPECT_EQ(policy->StateFlags(), (std::array{/*forbids to encode displays=*/true, false, false}));
     EXPECT_EQ(policy->GetValue7(), 36u) << "the value with index 7: 8 + 4 * 7";
     bed.faults.FailEscape(kEngineInfo, /*status=*/1, /*times=*/2);
     policy->Refresh();

@@ -19,6 +19,10 @@ using sim::Callback;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
+// `SurfaceBed` has a device of the library (`device`), the host's side of it (`dx9`), and the simulated host
+// and GPU (`bed`). The host creates surfaces with `dx9.CreateSurface`, for which the library has a
+// `Dx9VideoSurface`.
+
 /// Flags of `HostAllocationRecord`, in which the library says what memory a surface needs: the surface isn't
 /// for overlays; it is a decoder's input buffer; the library has chosen the heaps; engines access its memory
 /// by physical addresses.
@@ -300,7 +304,7 @@ TEST(Direct3D9Surface, ReportsItsLayoutToTheDriverWhenTheUnderlayStateChanges) {
         EXPECT_EQ(device.sent.size(), 2u);
         surface.ApplyUnderlayState(/*force=*/true);
         ASSERT_EQ(device.sent.size(), 3u);
-        device.sent.back().resize(15);
+        device.sent.back().resize(15);  // the values after these are reserved
         const auto allocation = sim::ShortNameOf(bed.dx9.Facts(handle).allocation);
         const uint32_t linear = chip.family == 141 ? 0 : 9;  // the GPU's number of the memory layout
         // The message has the number of the surface's memory, and at last for luma and chroma the offset in
