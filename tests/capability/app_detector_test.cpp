@@ -46,8 +46,9 @@ platform::ProcessInfo Process(const char* image, const char* parent = "") {
     return {.id = 40, .parentId = 30, .imagePath = image, .parentImagePath = parent, .package = "Pack"};
 }
 
-/// A computer on which `application` has a profile. `isDetailed` is "1" for the control panel with a row for
-/// each feature, "0" for the simple one with presets.
+/// A computer on which `application` has a profile. Browsers have the address and the tab of their page in
+/// environment variables. `isDetailed` is "1" for the control panel with a row for each feature, "0" for the
+/// simple one with presets.
 sim::HostDescription ComputerWith(const platform::ProcessInfo& process, const char* application,
                                   const std::vector<std::byte>& profile, const char* isDetailed = "0") {
     sim::HostDescription host{
@@ -76,16 +77,16 @@ std::string ToldName(const sim::Testbed& bed) {
 /// would. Features without a row can only be switched on.
 TEST(ApplicationProfiles, ChangeOnlySettingsThatTheDetailedControlPanelOffers) {
     const auto profile = ProfileOf({{"MstrEnbl", 1, 1},
-                                    {"ColorStretchStd", 1, 1},
-                                    {"ColorStretchAdv", 0, 1},
+                                    {"ColorStretchStd", 1, 1},  // one row for all colours
+                                    {"ColorStretchAdv", 0, 1},  // rows for each colour
                                     {"DeBlocking", 0, 1},
-                                    {"DBStrength", 9},
+                                    {"DBStrength", 9},  // of deblocking
                                     {"ColorVibrance", 0, 1},
                                     {"DeNoise", 0, 1},
-                                    {"DNStrength", 7},
+                                    {"DNStrength", 7},  // of noise reduction
                                     {"DynamicRange", 0, 1},
-                                    {"FTnCrctEnbl", 0, 1},
-                                    {"BSAllFeatures", 1, 1}});
+                                    {"FTnCrctEnbl", 0, 1},      // correction of skin tones
+                                    {"BSAllFeatures", 1, 1}});  // all features run on battery
     struct Case {
         sim::Chip chip;
         const char* areColorsApart;  ///< "1": the panel has rows for each colour instead of one for all

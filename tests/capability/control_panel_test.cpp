@@ -113,7 +113,7 @@ TEST(ControlPanel, PresetsDoNotChangeFeaturesThatOnlySettingsControl) {
         EXPECT_EQ(computer.table.GetStrengths().fleshtone, 30) << preset;
         EXPECT_TRUE(computer.table.GetUserChoices().internetVideo) << preset;
         EXPECT_GT(computer.table.GetStrengths().contrastShare, 0)
-            << "also a profile's contrast needs a share";
+            << "with a share of 0, contrast enhancement would have no effect";
     }
 }
 
@@ -518,6 +518,7 @@ TEST(ControlPanel, OffersStabilizationOnBatteryOnlyIfTheUserAllowsIt) {
         // Sends the host's event that the computer is plugged in, or goes on battery.
         const auto plug = [&](bool isOn) {
             constexpr uint32_t kPower = 1, kSavingIsValid = 1, kSavesPower = 2;
+            // The event's record has 133 values, of which the second one says that the third one is valid.
             const std::array<uint32_t, 133> state{0, kSavingIsValid, isOn ? 0u : kSavesPower};
             computer.bed.Entries().PostEvent(&computer.device, kPower, state.data());
             computer.Settle();

@@ -13,7 +13,8 @@
 #include "support/failing_heap.h"
 
 // Events of the host count for all devices, whichever device is told, and also if memory runs out at that
-// moment.
+// moment. `EngineComputer` is a computer that selects features for videos, and `Picture` describes a video:
+// its size, and the best method of deinterlacing that may run.
 
 namespace mmd::event_memory_test {
 namespace {

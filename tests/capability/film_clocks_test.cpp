@@ -101,7 +101,7 @@ public:
                                                      .format = picture.format,
                                                      .deinterlaceMode = deinterlacing,
                                                      .isInterlaced = film.hasFields,
-                                                     .isAutomatic = true});
+                                                     .isAutomatic = true});  // the library may improve it
             manager.SetStreamInfoDX11(device, shown);
         } else {
             StreamDescriptor shown{.deinterlaceMode = deinterlacing, .main = picture, .streamCount = count};
@@ -110,7 +110,7 @@ public:
             manager.SetStreamInfoDX9(device, shown);
             const auto area = static_cast<float>(film.Area());
             if (way_ == Way::Composed)
-                manager.SetStreamInfoPCOM(device, {.usesPcom = true,
+                manager.SetStreamInfoPCOM(device, {.usesPcom = true,  // the GPU composes frames
                                                    .isInterlaced = film.hasFields,
                                                    .mainArea = area,
                                                    .substreamArea = area * static_cast<float>(count - 1),

@@ -83,10 +83,11 @@ TEST(VideoQualityManager, RequestsClocksForDecodeEngines) {
     constexpr DecodeStreamInfo kSmallJpeg{.width = 640, .height = 360, .codec = CodecFlag::MotionJpeg};
     // Most clocks are fixed: these GPUs decode JPEG with 380 and 600 MHz. Only that of newer JPEG decoders
     // rises with the picture's size.
+    constexpr uint32_t kMHz = 100;
     const Case cases[] = {
         {sim::kChip130, kFilm, {}},
-        {sim::ChipFor(135, 110), kFilm, {{30000, 70000, 0, 0}}},
-        {sim::kChip130, kJpeg, {{38000, 0, 60000, 0}}},
+        {sim::ChipFor(135, 110), kFilm, {{300 * kMHz, 700 * kMHz, 0, 0}}},
+        {sim::kChip130, kJpeg, {{380 * kMHz, 0, 600 * kMHz, 0}}},
         {sim::kChip142, kJpeg, {{0, 0, 0, 342}}},
         {sim::kChip142, kSmallJpeg, {{0, 0, 0, 185}}},
     };
@@ -97,8 +98,10 @@ TEST(VideoQualityManager, RequestsClocksForDecodeEngines) {
         EXPECT_EQ(computer.manager.RegisterDecodeStream(computer.device, c.stream, 7), Status::Failed)
             << "the handle 7 is in use";
         EXPECT_EQ(computer.manager.RegisterDecodeStream(computer.device, kSmallJpeg, 8), Status::Ok);
+        // A JPEG stream needs a request of its own beside a video of another codec, but not beside a JPEG
+        // stream that is at least as large.
         const bool isFilm = c.stream.codec == kFilm.codec;
-        EXPECT_EQ(computer.SentClocks().size(), isFilm) << "the engine is fast enough for both";
+        EXPECT_EQ(computer.SentClocks().size(), isFilm) << "the JPEG engine is fast enough for both";
         for (const uint32_t stream : {7, 8}) computer.manager.UnregisterDecodeStream(computer.device, stream);
         computer.clock.Advance(seconds(2));
         const Clocks last = computer.SentClocks();
@@ -654,12 +657,13 @@ TEST(VideoQualityManager, DisablesNoiseReductionOnBatteryAfterEachFailedAllocati
     const auto available = [&] { return computer.manager.QueryAvailable(Denoise); };
     constexpr uint32_t kSavingIsValid = 1;
     constexpr std::byte kSavesPower{2};
-    std::array<std::byte, 1024> battery{};  // the event when the computer goes on battery
-    battery[4] = std::byte{kSavingIsValid};
-    battery[8] = kSavesPower;
+    std::array<std::byte, 1024> battery{};    // the event when the computer goes on battery
+    constexpr size_t kTold = 4, kSaving = 8;  // offsets
+    battery[kTold] = std::byte{kSavingIsValid};
+    battery[kSaving] = kSavesPower;
     bool hasFailed = true;
     for (size_t nth = 1; hasFailed; ++nth) {
-        computer.Post(kPower, {{/*offset=*/4, kSavingIsValid}});  // back on mains
+        computer.Post(kPower, {{kTold, kSavingIsValid}});  // back on mains
         ASSERT_NE(available(), 0u);
         {
             const FailingHeap heap(nth);
@@ -709,7 +713,9 @@ TEST(VideoQualityManager, OffersAllFeaturesAfterABt2020Video) {
     EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), deint::kEdgeAdaptive);
 }
 
-/// Two videos at the same time must not change each other's deinterlacing or automatic settings.
+/// Two videos at the same time must not change each other's deinterlacing or automatic settings. `BlitPause`
+/// and `HostEventPause` stand for a blit of Direct3D 9 and 11: while one exists, its thread keeps the blit's
+/// features.
 TEST(VideoQualityManager, KeepsTheFeaturesOfABlitWhileOtherThreadsBlit) {
     Computer computer({.chip = sim::kChip120, .settings = {kDetailedPanel, {"DenoiseAuto_DEF", "1"}}});
     const auto modes = [&] {
@@ -790,8 +796,9 @@ TEST(VideoQualityManager, ReleasesAllClocksAfterParallelUseOfSeveralDevices) {
             for (uint32_t n = 0; !isOver; ++n) {
                 // The user switches power saving on and off.
                 constexpr uint32_t kSavingIsValid = 1, kSavesPower = 2;
-                Put(data, 4, kSavingIsValid);
-                Put(data, 8, n / 16 % 2 * kSavesPower);
+                constexpr size_t kTold = 4, kSaving = 8;  // offsets
+                Put(data, kTold, kSavingIsValid);
+                Put(data, kSaving, n / 16 % 2 * kSavesPower);
                 for (const uint32_t event :
                      {HostEvent::Power, HostEvent::VideoSettings, HostEvent::Protection})
                     computer.bed.Entries().PostEvent(&computer.device, event, data.data());

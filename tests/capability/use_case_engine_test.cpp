@@ -295,7 +295,9 @@ TEST(VideoFeatures, CanBeForcedBySettings) {
 
 /// If the driver lets the user choose what runs on battery, most GPUs don't stabilise videos there.
 TEST(VideoFeatures, StabilizationIsUnsupportedIfBatteryUseIsTheUsersChoice) {
-    constexpr uint32_t kPowerSupport = 0x00C00001, kDisplays = 8;  // a query for requests about displays
+    // The library asks the driver which kinds of requests it accepts, such as those about displays.
+    constexpr uint32_t kPowerSupport = 0x00C00001, kDisplays = 8;
+    constexpr size_t kKind = 24, kIsAccepted = 8;  // offsets in the question and in the answer
     struct Case {
         sim::Chip chip;
         bool isUsersChoice;  ///< the driver accepts such requests, and with them the user's choice
@@ -303,9 +305,10 @@ TEST(VideoFeatures, StabilizationIsUnsupportedIfBatteryUseIsTheUsersChoice) {
     };
     for (const Case& c : {Case{sim::ChipFor(135, 1), false, true}, Case{sim::ChipFor(135, 1), true, false},
                           Case{kPlainChip, true, true}}) {
+        // The setting has the GPU support the newer mode of stabilisation.
         sim::HostDescription description{.chip = c.chip, .settings = {{"CmSupp_CameraShake", "2"}}};
         description.faults.Reply(kPowerSupport, [&](std::span<const std::byte> in, std::span<std::byte> out) {
-            Put(out, 8, uint32_t{c.isUsersChoice && At<uint32_t>(in, 24) == kDisplays});
+            Put(out, kIsAccepted, uint32_t{c.isUsersChoice && At<uint32_t>(in, kKind) == kDisplays});
             return 0u;
         });
         EngineComputer computer(description);
@@ -317,6 +320,7 @@ TEST(VideoFeatures, StabilizationIsUnsupportedIfBatteryUseIsTheUsersChoice) {
 TEST(VideoFeatures, RunAgainOnBatteryAfterExtraDisplaysAreRemoved) {
     for (const sim::Chip& chip : {sim::kChip120, kPlainChip}) {
         EngineComputer computer({.chip = chip, .settings = {kDetailedPanel}});
+        // The user wants all features on battery, too. Then the computer goes on battery.
         computer.bed.driver.Choose("BSAllFeatures", {.isOn = true});
         computer.Post(HostEvent::VideoSettings, {});
         computer.SavePower();
@@ -501,7 +505,7 @@ TEST(DisplayEvents, ApplyBeforeFeaturesAreSelected) {
 /// If the driver has no clocks for engines, each context requests its own. Some GPUs accept only a minimum
 /// clock.
 TEST(GpuClockRequests, AreSentPerContextIfTheDriverHasNoEngineClocks) {
-    constexpr uint32_t kContextRequest = 0x00C00033;
+    constexpr uint32_t kContextRequest = 0x00C00033;  // the message with the clocks of a context
     sim::Chip mobile = sim::ChipFor(125, 1);
     mobile.deviceId = 4873;  // one of the devices that get limits for their clocks
     struct Case {
@@ -509,6 +513,7 @@ TEST(GpuClockRequests, AreSentPerContextIfTheDriverHasNoEngineClocks) {
         uint32_t highestVideoClock;  ///< in units of 10 kHz; 0: no limit
     };
     for (const Case& c : {Case{kPlainChip, 0}, Case{mobile, 40000}}) {
+        // Despite its name, the setting has each context request its own clocks if it is 0.
         EngineComputer computer(
             {.chip = c.chip, .settings = {{"Cm_EnableContextBasedPowerManagement", "0"}}});
         computer.manager.AddPowerContext(kContextHandle);
@@ -527,7 +532,8 @@ TEST(GpuClockRequests, AreSentPerContextIfTheDriverHasNoEngineClocks) {
 
 /// Contexts are shared by all devices, so a paused video must not lower the clocks of another one.
 TEST(GpuClockRequests, StayHighWhileAnyVideoOfTheContextPlays) {
-    constexpr uint32_t kContextRequest = 0x00C00033;
+    constexpr uint32_t kContextRequest = 0x00C00033;  // the message with the clocks of a context
+    // Despite its name, the setting has each context request its own clocks if it is 0.
     EngineComputer computer(
         {.chip = kPlainChip, .settings = {{"Cm_EnableContextBasedPowerManagement", "0"}}});
     GpuDevice& other = *computer.bed.OpenDx9().Library();

@@ -273,9 +273,8 @@ TEST(CapabilityFiles, DoNotPreventDecodingIfDamaged) {
             std::ofstream(c.file, std::ios::binary)
                 .write(reinterpret_cast<const char*>(content.data()), static_cast<long>(content.size()));
             sim::HostDescription description{.chip = c.chip};
-            // The setting replaces the library's own model by that of the file.
-            description.settings = {{"Cm_UseCM2", "2"}};
-            if (c.chip.family == 110) description.settings.clear();
+            // The setting replaces the library's own model by that of the file. Family 110 has no model.
+            if (c.chip.family != 110) description.settings = {{"Cm_UseCM2", "2"}};
             description.machine.systemDirectory = folder;
             EngineComputer computer(description);
             EXPECT_EQ(computer.manager.RegisterDecodeStream(computer.device, kFilm, 1), Status::Ok);
