@@ -15,6 +15,10 @@ namespace {
 // control panel. "MstrEnbl" is a profile's main switch. `PanelComputer` is a computer whose user changes rows
 // of the panel (`Choose`), and `table` has what then applies.
 
+/// An option of the row "Preset" in the simple control panel, as a bit: reduces noise, and enhances details
+/// by 10 %.
+constexpr uint32_t kMildPreset = 1 << 2;
+
 /// An entry of an application profile. Names are mostly those of rows in the control panel.
 struct Value {
     std::string name;
@@ -42,8 +46,9 @@ platform::ProcessInfo Process(const char* image, const char* parent = "") {
     return {.id = 40, .parentId = 30, .imagePath = image, .parentImagePath = parent, .package = "Pack"};
 }
 
-/// A computer on which `application` has a profile. `isDetailed` is "1" for the control panel with a row for
-/// each feature, "0" for the simple one with presets.
+/// A computer on which `application` has a profile. Browsers have the address and the tab of their page in
+/// environment variables. `isDetailed` is "1" for the control panel with a row for each feature, "0" for the
+/// simple one with presets.
 sim::HostDescription ComputerWith(const platform::ProcessInfo& process, const char* application,
                                   const std::vector<std::byte>& profile, const char* isDetailed = "0") {
     sim::HostDescription host{
@@ -72,16 +77,16 @@ std::string ToldName(const sim::Testbed& bed) {
 /// would. Features without a row can only be switched on.
 TEST(ApplicationProfiles, ChangeOnlySettingsThatTheDetailedControlPanelOffers) {
     const auto profile = ProfileOf({{"MstrEnbl", 1, 1},
-                                    {"ColorStretchStd", 1, 1},
-                                    {"ColorStretchAdv", 0, 1},
+                                    {"ColorStretchStd", 1, 1},  // one row for all colours
+                                    {"ColorStretchAdv", 0, 1},  // rows for each colour
                                     {"DeBlocking", 0, 1},
-                                    {"DBStrength", 9},
+                                    {"DBStrength", 9},  // of deblocking
                                     {"ColorVibrance", 0, 1},
                                     {"DeNoise", 0, 1},
-                                    {"DNStrength", 7},
+                                    {"DNStrength", 7},  // of noise reduction
                                     {"DynamicRange", 0, 1},
-                                    {"FTnCrctEnbl", 0, 1},
-                                    {"BSAllFeatures", 1, 1}});
+                                    {"FTnCrctEnbl", 0, 1},      // correction of skin tones
+                                    {"BSAllFeatures", 1, 1}});  // all features run on battery
     struct Case {
         sim::Chip chip;
         const char* areColorsApart;  ///< "1": the panel has rows for each colour instead of one for all
@@ -137,15 +142,15 @@ TEST(ApplicationProfiles, OverrideTheUsersChoices) {
     const auto profile = ProfileOf({{"MstrEnbl", 1, 1},
                                     {"Unknown", 9, 13},
                                     {"DeNoise", 0, 1},
-                                    {"EEStrength", 33},
-                                    {"FTnCrctEnbl", 1, 5},
+                                    {"EEStrength", 33},     // of details
+                                    {"FTnCrctEnbl", 1, 5},  // correction of skin tones
                                     {"BasicBrightness", static_cast<uint32_t>(-20)},
                                     {"ColStretchGain2", 30}});
     for (const bool isDetailed : {false, true}) {
         PanelComputer computer(
             ComputerWith(Process("C:\\Player.exe"), "Player.exe", profile, isDetailed ? "1" : "0"));
         // The user switches noise reduction on, in the simple panel with a preset.
-        computer.Choose(isDetailed ? "DeNoise" : "Preset", {.isOn = true, .option = 4});
+        computer.Choose(isDetailed ? "DeNoise" : "Preset", {.isOn = true, .option = kMildPreset});
         const UserChoices choices = computer.table.GetUserChoices();
         const FeatureStrengths strengths = computer.table.GetStrengths();
         EXPECT_FALSE(choices.denoise);
@@ -223,8 +228,9 @@ TEST(ApplicationProfiles, AreIgnoredIfDisabledOrMalformed) {
     for (const auto& profile : profiles) {
         PanelComputer computer(ComputerWith(Process("C:\\Player.exe"), "Player.exe", profile));
         // The preset has a strength of 10, the profiles have 33.
-        computer.Choose("Preset", {.option = 4});
+        computer.Choose("Preset", {.option = kMildPreset});
         EXPECT_EQ(computer.table.GetStrengths().detail, 10) << &profile - profiles;
+        // Without a main switch or a header, the driver isn't told of the application.
         const bool isMalformed = &profile == &profiles[1] || &profile == &profiles[4];
         EXPECT_EQ(ToldName(computer.bed), isMalformed ? "" : "Player.exe") << &profile - profiles;
     }

@@ -113,7 +113,7 @@ TEST(ControlPanel, PresetsDoNotChangeFeaturesThatOnlySettingsControl) {
         EXPECT_EQ(computer.table.GetStrengths().fleshtone, 30) << preset;
         EXPECT_TRUE(computer.table.GetUserChoices().internetVideo) << preset;
         EXPECT_GT(computer.table.GetStrengths().contrastShare, 0)
-            << "also a profile's contrast needs a share";
+            << "with a share of 0, contrast enhancement would have no effect";
     }
 }
 
@@ -149,13 +149,14 @@ TEST(ControlPanel, FrameInterpolationReducesSharpeningButKeepsItOn) {
         computer.Choose("Sharpness", {.level = 2});
         computer.Choose("Preset", {.option = kCustom});
         computer.Show();
-        // Sharpening has three modes, of which the highest bit is the most expensive one.
-        EXPECT_EQ(computer.manager.QueryCurrent(DetailEnhance), 4u);
+        // Modes of sharpening: by shaders, and the most expensive one by kernels that read more pixels.
+        constexpr uint32_t kByShaders = 1, kByWideKernels = 4;
+        EXPECT_EQ(computer.manager.QueryCurrent(DetailEnhance), kByWideKernels);
         constexpr const char* kFrameInterpolation = "Slidara";
         computer.Choose(kFrameInterpolation, {.isOn = true});
         constexpr uint32_t kGlobalMotion = 2;  // the only mode that this row offers
         EXPECT_EQ(computer.manager.QueryCurrent(FrameRateConv), kGlobalMotion);
-        EXPECT_EQ(computer.manager.QueryCurrent(DetailEnhance), 1u);
+        EXPECT_EQ(computer.manager.QueryCurrent(DetailEnhance), kByShaders);
     }
 }
 
@@ -181,9 +182,11 @@ TEST(ControlPanel, TheDetailedPanelSwitchesEachFeatureSeparately) {
         // The row has a bit for each method of deinterlacing. The default is the highest one.
         const auto method = computer.bed.driver.FindFeature("DeintMethod");
         ASSERT_TRUE(method);
-        EXPECT_EQ(method->choices, 2 * method->choice - 1) << "the best method is the default";
-        computer.Choose("DeintMethod", {.option = 1 << 3});
-        EXPECT_EQ(computer.table.GetUserChoices().deinterlaceMethod, 3u);
+        EXPECT_EQ(method->choices, 2 * method->choice - 1)
+            << "the default has the highest of all bits, so it is the best method";
+        constexpr uint32_t kAdaptive = 3;  // number of a method
+        computer.Choose("DeintMethod", {.option = 1 << kAdaptive});
+        EXPECT_EQ(computer.table.GetUserChoices().deinterlaceMethod, kAdaptive);
     }
 }
 
@@ -196,6 +199,7 @@ TEST(ControlPanel, HigherStabilizationLevelsSmoothOverMoreFrames) {
         computer.Choose("CS2Simple", {.option = option});
         const PathSettings path =
             ReadPathSettings(FeatureSettings(computer.device), PathSettings::Kind::SharedMotion);
+        // The path has windows for zoom, rotation, and horizontal and vertical motion. This is the third one.
         EXPECT_GT(path.windows[2], window) << "the camera's path is smoothed over more frames";
         window = path.windows[2];
     }
@@ -229,12 +233,14 @@ TEST(ControlPanel, Direct3D11UsesTheSimplerDeinterlacerOfUserAndApplication) {
 /// Each use case supports either noise reduction or colour enhancement. If the user has switched on one, the
 /// other must still be offered.
 TEST(ControlPanel, EnablingNoiseReductionKeepsColorEnhancementOnOffer) {
-    // Writes a file with both use cases for this class of GPUs, which the library reads.
+    // Writes a file with both use cases for this GPU's class, which the library reads.
+    constexpr uint32_t kClass = 37;
     CapabilityRecord clean = sim::PlainUseCase(), vivid = sim::PlainUseCase();
     clean.features.denoise = vivid.features.colorVibrance = 1;
     const std::filesystem::path folder = testing::TempDir() + "use_cases_" + std::to_string(getpid());
     std::filesystem::create_directory(folder);
-    const std::vector<std::byte> table = sim::UseCaseTable({{37, 0, 0, 1}}, {clean, vivid});
+    const std::vector<std::byte> table =
+        sim::UseCaseTable({{.capabilityClass = kClass, .first = 0, .unused8 = 0, .last = 1}}, {clean, vivid});
     std::ofstream(folder / "oxqumd6a.cap", std::ios::binary)
         .write(reinterpret_cast<const char*>(table.data()), static_cast<long>(table.size()));
     sim::HostDescription host{.chip = sim::kChip110, .settings = {kDetailedPanel}};
@@ -265,10 +271,10 @@ TEST(ControlPanel, NoiseReductionRunsIfNoPowerEventArrives) {
 
 /// Without the best power scheme, noise isn't reduced, unless the user wants all features anyway.
 TEST(ControlPanel, AllFeaturesRunInAPowerSavingSchemeIfTheUserWants) {
-    constexpr uint32_t kPowerScheme = 9;
+    constexpr uint32_t kPowerScheme = 9;  // the host's event for a change of the power scheme
     Computer computer({.chip = sim::kChip141, .settings = {kDetailedPanel}});
     computer.Show();
-    const PowerStateBlock balanced{.acLine = 1, .videoPlaybackLevel = 2};
+    const PowerStateBlock balanced{.acLine = 1, .videoPlaybackLevel = 2};  // 3 is for the best quality
     computer.bed.Entries().PostEvent(&computer.device, kPowerScheme, &balanced);
     computer.Settle();
     EXPECT_EQ(computer.manager.QueryCurrent(Denoise), 0u);
@@ -279,7 +285,7 @@ TEST(ControlPanel, AllFeaturesRunInAPowerSavingSchemeIfTheUserWants) {
 /// A change of what may run on battery makes the engine evaluate the GPU again. If memory runs out, that
 /// happens with the next event.
 TEST(ControlPanel, FeaturesReturnAfterEachFailedAllocation) {
-    constexpr uint32_t kPowerScheme = 9;
+    constexpr uint32_t kPowerScheme = 9;  // the host's event for a change of the power scheme
     Computer computer(
         {.chip = sim::ChipFor(135, 1), .settings = {kDetailedPanel, {"CmStrategyDecision", kByCaller}}});
     const PowerStateBlock balanced{.acLine = 1, .videoPlaybackLevel = 2};
@@ -297,7 +303,7 @@ TEST(ControlPanel, FeaturesReturnAfterEachFailedAllocation) {
         return all;
     };
     // In each round, the user forbids features on battery and allows them again. During the second event, a
-    // later allocation fails.
+    // later allocation fails. There are many, so the steps grow.
     computer.Choose("OPAllFeatures", {.isOn = true});
     const std::vector<uint32_t> usual = modes();
     bool hasFailed = true;
@@ -336,7 +342,8 @@ TEST(ControlPanel, ReadsChoicesAgainAfterTheDriverWasBusy) {
 /// The driver refuses the new rows after a change to a power-saving scheme. They must be sent again with the
 /// next picture, or the panel would offer features that no longer run.
 TEST(ControlPanel, UpdatesItsRowsAfterTheDriverRefusedAnUpdate) {
-    constexpr uint32_t kPowerScheme = 9;
+    constexpr uint32_t kPowerScheme = 9;  // the host's event for a change of the power scheme
+    // The setting keeps the test machine's own power scheme out.
     Computer computer({.chip = sim::kChip141, .settings = {{"EnabledPowerServices", "0"}}});
     // The refused update leaves the row as it was, and the next picture sends it again.
     const uint32_t usual = computer.FlagsOf("Sharpness");
@@ -384,14 +391,19 @@ TEST(ControlPanel, ReportsSupportedFeaturesToTheDriverAsBits) {
         size_t word;        ///< index of the 32-bit value in the report
         uint32_t bits;      ///< that the feature sets there
     };
-    const Case cases[] = {
-        {"LCDOverdrive", "1", 3, 0x10},    {"StaticGamma", "1", 3, 0x40}, {"ColorVibrance", "1", 4, 0x1},
-        {"FleshtoneEnhance", "1", 4, 0x2}, {"TrueWhite", "1", 4, 0x4},    {"BlueStretch", "1", 4, 0x8},
-        {"ColorRange", "1", 5, 0x1},       {"DemoMode", "1", 13, 0x2},    {"DemoMode", "2", 13, 0x4}};
+    // The report's values, by index, and what the demonstration improves: the whole picture or half of it.
+    enum : size_t { kSize, kAlways1, kDisplay = 3, kColors, kRange, kAlways6, kDemo = 13, kAlways14 };
+    constexpr const char *kOn = "1", *kWhole = "1", *kHalf = "2";
+    const Case cases[] = {{"LCDOverdrive", kOn, kDisplay, 0x10}, {"StaticGamma", kOn, kDisplay, 0x40},
+                          {"ColorVibrance", kOn, kColors, 0x1},  {"FleshtoneEnhance", kOn, kColors, 0x2},
+                          {"TrueWhite", kOn, kColors, 0x4},      {"BlueStretch", kOn, kColors, 0x8},
+                          {"ColorRange", kOn, kRange, 0x1},      {"DemoMode", kWhole, kDemo, 0x2},
+                          {"DemoMode", kHalf, kDemo, 0x4}};
     // Checks the whole report of a GPU of this class that only supports the feature `offered` of all cases.
     const auto expectBits = [&](const char* gpuClass, const Case& offered, uint32_t bits) {
         std::vector<std::pair<std::string, std::string>> settings{
             kDetailedPanel, {"ColorStretch_ENABLE_DEF", "0"}, {"CapabilityClass", gpuClass}};
+        // For each feature, a setting has the modes that the GPU supports, and another one those that run.
         for (const Case& other : cases) {
             if (&other != &offered && other.feature == offered.feature) continue;
             const char* const modes = &other == &offered ? offered.modes : "0";
@@ -403,8 +415,13 @@ TEST(ControlPanel, ReportsSupportedFeaturesToTheDriverAsBits) {
         constexpr uint32_t kCapabilities = 0x06001A03;  // the message with the report
         const sim::EscapeCall* const escape = computer.bed.journal.Last(kCapabilities);
         ASSERT_TRUE(escape);
-        // The report's size, and values that are always set.
-        std::array<uint32_t, 16> words{64, 0x1E, 0, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 9, 15, 0};
+        // Some values are the same for all GPUs, as drivers expect them.
+        std::array<uint32_t, 16> words{};
+        words[kSize] = sizeof(words);
+        words[kAlways1] = 0x1E;
+        words[kAlways6] = 1;
+        words[kDemo] = 9;
+        words[kAlways14] = 15;
         words[offered.word] |= bits;
         ASSERT_EQ(escape->input.size(), sizeof words);
         for (size_t i = 0; i < words.size(); ++i)
@@ -501,6 +518,7 @@ TEST(ControlPanel, OffersStabilizationOnBatteryOnlyIfTheUserAllowsIt) {
         // Sends the host's event that the computer is plugged in, or goes on battery.
         const auto plug = [&](bool isOn) {
             constexpr uint32_t kPower = 1, kSavingIsValid = 1, kSavesPower = 2;
+            // The event's record has 133 values, of which the second one says that the third one is valid.
             const std::array<uint32_t, 133> state{0, kSavingIsValid, isOn ? 0u : kSavesPower};
             computer.bed.Entries().PostEvent(&computer.device, kPower, state.data());
             computer.Settle();

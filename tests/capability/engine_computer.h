@@ -61,14 +61,16 @@ struct EngineComputer {
     /// The requests since the last call.
     Clocks SentClocks() {
         constexpr uint32_t kEngineMessage = 0x00400160;
-        constexpr size_t kKind = 40, kClocks = 52;
+        constexpr size_t kKind = 40, kClocks = 52;  // offsets in the message
         adapter.Pool()->Flush(WorkerKind::CapabilityRequests, &device);
         Clocks sent;
         for (const sim::EscapeCall& escape : bed.journal.escapes) {
             uint32_t kind = 0;
             if (escape.command != kEngineMessage) continue;
+            constexpr uint32_t kClockRequest = 1;
             std::memcpy(&kind, &escape.input[kKind], sizeof(kind));
-            if (kind == 1) std::memcpy(&sent.emplace_back(), &escape.input[kClocks], 16);
+            if (kind != kClockRequest) continue;
+            std::memcpy(&sent.emplace_back(), &escape.input[kClocks], sizeof(Clocks::value_type));
         }
         bed.journal.escapes.clear();
         return sent;
@@ -85,12 +87,14 @@ struct EngineComputer {
     /// The computer goes on battery, and video has to save power.
     void SavePower() {
         constexpr uint32_t kPower = 1, kSavingIsValid = 1, kSavesPower = 2;
-        Post(kPower, {{4, kSavingIsValid}, {8, kSavesPower}});
+        constexpr size_t kTold = 4, kSaving = 8;  // offsets in the event
+        Post(kPower, {{kTold, kSavingIsValid}, {kSaving, kSavesPower}});
     }
     /// The GPU is too hot, so the driver lowers its engine clock, in units of 10 kHz.
     void Throttle(uint32_t engineClock) {
         constexpr uint32_t kHeat = 7, kSlower = 64;
-        Post(kHeat, {{0, kSlower}, {4, engineClock}});
+        constexpr size_t kChange = 0, kClock = 4;  // offsets in the event
+        Post(kHeat, {{kChange, kSlower}, {kClock, engineClock}});
     }
 
     /// Connects this number of 1920 x 1080 displays, and sends the host's event for it.

@@ -13,12 +13,17 @@
 #include "support/failing_heap.h"
 
 // Events of the host count for all devices, whichever device is told, and also if memory runs out at that
-// moment.
+// moment. `EngineComputer` is a computer that selects features for videos, and `Picture` describes a video:
+// its size, and the best method of deinterlacing that may run.
 
 namespace mmd::event_memory_test {
 namespace {
 
 constexpr uint32_t kPowerSetting = 9;  // the event for a change of the power scheme
+/// Power schemes, by how much they favour video: `PowerStateBlock::videoPlaybackLevel`.
+constexpr int32_t kSavesMost = 1, kBestQuality = 3;
+/// The engine clock of a hot GPU, in units of 10 kHz: just 1 MHz.
+constexpr uint32_t kThrottledClock = 100;
 
 /// A change that the host reports with an event.
 struct Change {
@@ -49,15 +54,18 @@ constexpr Change kChanges[] = {
      [](sim::Testbed& bed, GpuDevice& device) {
          Post(bed, device, HostEvent::Protection, HostProtectionEvent{.state = HostProtectionEvent::kPlays});
      }},
-    {"heat", [](sim::Testbed& bed,
-                GpuDevice& device) { Post(bed, device, HostEvent::Heat, HostHeatEvent{.clock = 100}); }},
+    {"heat",
+     [](sim::Testbed& bed, GpuDevice& device) {
+         Post(bed, device, HostEvent::Heat, HostHeatEvent{.clock = kThrottledClock});
+     }},
     {"power scheme",
      [](sim::Testbed& bed, GpuDevice& device) {
-         Post(bed, device, kPowerSetting, PowerStateBlock{.acLine = 1, .videoPlaybackLevel = 1});
+         Post(bed, device, kPowerSetting, PowerStateBlock{.acLine = 1, .videoPlaybackLevel = kSavesMost});
      }},
 };
 
-/// Events that the host may send before, which change other things.
+/// Events of the same types as four of the above, which the host may send before them. With their usual
+/// values, they report that nothing is special, so the library must not confuse them with the later ones.
 constexpr Change kEarlier[] = {
     {"power",
      [](sim::Testbed& bed, GpuDevice& device) { Post(bed, device, HostEvent::Power, HostPowerEvent()); }},
@@ -69,7 +77,7 @@ constexpr Change kEarlier[] = {
      }},
     {"power scheme",
      [](sim::Testbed& bed, GpuDevice& device) {
-         Post(bed, device, kPowerSetting, PowerStateBlock{.acLine = 1, .videoPlaybackLevel = 3});
+         Post(bed, device, kPowerSetting, PowerStateBlock{.acLine = 1, .videoPlaybackLevel = kBestQuality});
      }},
 };
 

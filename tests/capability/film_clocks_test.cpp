@@ -101,7 +101,7 @@ public:
                                                      .format = picture.format,
                                                      .deinterlaceMode = deinterlacing,
                                                      .isInterlaced = film.hasFields,
-                                                     .isAutomatic = true});
+                                                     .isAutomatic = true});  // the library may improve it
             manager.SetStreamInfoDX11(device, shown);
         } else {
             StreamDescriptor shown{.deinterlaceMode = deinterlacing, .main = picture, .streamCount = count};
@@ -110,7 +110,7 @@ public:
             manager.SetStreamInfoDX9(device, shown);
             const auto area = static_cast<float>(film.Area());
             if (way_ == Way::Composed)
-                manager.SetStreamInfoPCOM(device, {.usesPcom = true,
+                manager.SetStreamInfoPCOM(device, {.usesPcom = true,  // the GPU composes frames
                                                    .isInterlaced = film.hasFields,
                                                    .mainArea = area,
                                                    .substreamArea = area * static_cast<float>(count - 1),
@@ -130,22 +130,23 @@ public:
     /// The driver grants the highest clocks that any device requests.
     Clocks Given() {
         for (GpuDevice* const device : devices_) Settle(*device);
-        // Finds the newest request of each device. The message has the engine at byte 36, its kind at 40, and
-        // the engine and memory clock from byte 52 on, in units of 10 kHz.
+        // Finds the newest request of each device for the graphics engine, among messages about all engines.
+        constexpr uint32_t kEngineMessage = 0x00400160, kGraphics = 0, kClockRequest = 1;
+        constexpr size_t kEngine = 36, kKind = 40, kEngineClock = 52, kMemoryClock = 56;  // offsets
+        constexpr double kUnitsPerMHz = 100;
         for (const sim::EscapeCall& escape : bed_.journal.escapes) {
-            constexpr uint32_t kEngineMessage = 0x00400160, kGraphics = 0, kWish = 1;
-            if (escape.command != kEngineMessage || At<uint32_t>(escape.input, 36) != kGraphics ||
-                At<uint32_t>(escape.input, 40) != kWish) {
+            if (escape.command != kEngineMessage || At<uint32_t>(escape.input, kEngine) != kGraphics ||
+                At<uint32_t>(escape.input, kKind) != kClockRequest) {
                 continue;
             }
-            wishes_[escape.extras.stream] = {At<uint32_t>(escape.input, 52) / 100.0,
-                                             At<uint32_t>(escape.input, 56) / 100.0};
+            requested_[escape.extras.stream] = {At<uint32_t>(escape.input, kEngineClock) / kUnitsPerMHz,
+                                                At<uint32_t>(escape.input, kMemoryClock) / kUnitsPerMHz};
         }
         bed_.journal.escapes.clear();
         bed_.journal.calls.clear();
         Clocks given;
-        for (const auto& [stream, wish] : wishes_)
-            given = {std::max(given.engine, wish.engine), std::max(given.memory, wish.memory)};
+        for (const auto& [stream, clocks] : requested_)
+            given = {std::max(given.engine, clocks.engine), std::max(given.memory, clocks.memory)};
         return given;
     }
 
@@ -201,7 +202,7 @@ private:
     const Way way_;
     sim::HostDescription description_;
     std::vector<GpuDevice*> devices_;
-    std::map<sim::HostHandle, Clocks> wishes_;  ///< the newest request of each device
+    std::map<sim::HostHandle, Clocks> requested_;  ///< the newest request of each device
 };
 
 struct Gpu {
@@ -209,17 +210,30 @@ struct Gpu {
     bool isSlow = false;        ///< has low clocks and few units
     bool asksForClocks = true;  ///< other GPUs choose their clocks automatically
 };
-/// GPUs whose features are selected in different ways, fast and slow ones.
+constexpr bool kSlow = true, kFast = false, kChoosesItsClocks = false;
+/// GPUs by family and revision. Each family has several kinds, which differ by their revision.
 constexpr Gpu kGpus[] = {
-    {sim::ChipFor(120, 20)},        {sim::ChipFor(125, 1)},
-    {sim::ChipFor(130, 20)},        {sim::ChipFor(130, 60)},
-    {sim::ChipFor(135, 1)},         {sim::kChip130},
-    {sim::kChip130, true},          {sim::ChipFor(130, 110)},
-    {sim::ChipFor(130, 110), true}, {sim::kChip135},
-    {sim::ChipFor(135, 110)},       {sim::kChip141},
-    {sim::kChip141, true},          {sim::kChip142},
-    {sim::ChipFor(142, 110), true}, {sim::kChip143, false, false},
-    {sim::kChip146, false, false},
+    // Older ones, whose features are selected by use cases: a table of what may run at the same time.
+    {sim::ChipFor(120, 20)},
+    {sim::ChipFor(125, 1)},
+    {sim::ChipFor(130, 20)},
+    {sim::ChipFor(130, 60)},
+    {sim::ChipFor(135, 1)},
+    // Newer ones, whose features are selected by their memory bandwidth. In the families 130 and 135, these
+    // are
+    // the revisions from 80 and from 97 on.
+    {sim::kChip130},
+    {sim::kChip130, kSlow},
+    {sim::ChipFor(130, 110)},
+    {sim::ChipFor(130, 110), kSlow},
+    {sim::kChip135},
+    {sim::ChipFor(135, 110)},
+    {sim::kChip141},
+    {sim::kChip141, kSlow},
+    {sim::kChip142},
+    {sim::ChipFor(142, 110), kSlow},
+    {sim::kChip143, kFast, kChoosesItsClocks},
+    {sim::kChip146, kFast, kChoosesItsClocks},
 };
 
 sim::HostDescription ComputerWith(const Gpu& gpu) {
@@ -296,7 +310,7 @@ TEST(GpuClocks, SufficeFromTheFirstPictureAndDropAfterTheLast) {
                 Clocks playing;
                 {
                     Screening screening(computer, device, film, 1);
-                    screening.Play(60);  // until the frame rate is known
+                    screening.Play(60);  // pictures, until the library knows the frame rate
                     const Features look = computer.FeaturesOf(device);
                     playing = computer.Given();
                     if (gpu.asksForClocks) ExpectAtLeast(playing, computer.CostOf({{film, look}}));
@@ -310,7 +324,8 @@ TEST(GpuClocks, SufficeFromTheFirstPictureAndDropAfterTheLast) {
                         EXPECT_EQ(computer.Given(), Clocks{});
                         screening.Play(45, expectAsBefore);
                     }
-                    for (int i = 0; i < 100; ++i) {  // during a seek
+                    // During a seek, the player decodes pictures faster than in real time, and shows none.
+                    for (int i = 0; i < 100; ++i) {
                         computer.clock.Advance(platform::ms(3));
                         computer.Decode(device, 1);
                     }
@@ -429,8 +444,9 @@ TEST(GpuClocks, SufficeWhilePlayersDisplaysAndPowerChangeAtRandom) {
                         break;
                     case 4: {  // the computer goes on battery or back
                         constexpr uint32_t kSavingIsValid = 1, kSavesPower = 2;
+                        constexpr size_t kTold = 4, kSaving = 8;  // offsets in the event
                         computer.Post(device, HostEvent::Power,
-                                      {{4, kSavingIsValid}, {8, choose(2) != 0 ? kSavesPower : 0}});
+                                      {{kTold, kSavingIsValid}, {kSaving, choose(2) != 0 ? kSavesPower : 0}});
                         break;
                     }
                     case 5: computer.SetDisplays(device, static_cast<uint32_t>(1 + choose(3))); break;

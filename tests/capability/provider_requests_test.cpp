@@ -11,6 +11,10 @@
 namespace mmd::provider_requests_test {
 namespace {
 
+// An external program, the capability provider, asks the library which features of video quality a GPU has,
+// and may change which of them run. Each test calls the library with the records that such a program sends.
+// `PanelComputer` is a computer whose user changes rows of the control panel (`Choose`).
+
 /// Kinds of requests: the registration of a callback; queries, and the registration of a table.
 constexpr uint32_t kCallback = 1, kTable = 2;
 /// Returned values, and results in the record.
@@ -24,8 +28,11 @@ constexpr uint32_t kDeinterlacing = 1, kNoiseReduction = 2;
 /// Bytes for an answer.
 constexpr uint32_t kEnough = 4096;
 
+/// A record of `kSize` bytes, which begins with the given 32-bit values.
 template <size_t kSize>
 using Record = EscapeBlock<kSize>;
+/// Offsets in a request: the address of its details, and the result, which the library writes.
+constexpr size_t kDetails = 20, kResult = 28;
 
 /// A query for features or settings, with a buffer for the answer. `capacity` is the buffer's size that the
 /// library is told, and `stream` describes a video for some queries.
@@ -33,33 +40,34 @@ class Question {
 public:
     Question(uint32_t number, GpuDevice& device, uint32_t capacity = 4096,
              std::initializer_list<uint32_t> stream = {}) {
-        // The details begin with the video. The buffer's size, the size of the answer and the buffer's
-        // address follow at bytes 28, 32 and 36.
+        // The details begin with the video. Offsets of what follows: size of the buffer for the answer, size
+        // of the answer, and address of the buffer.
+        constexpr size_t kCapacity = 28, kWritten = 32, kBuffer = 36;
         size_t offset = 0;
         for (const uint32_t word : stream) {
             payload_.Put(offset, word);
             offset += 4;
         }
-        payload_.Put(28, capacity);
-        payload_.Put(36, answer_.data());
-        // The request: its size, kind, a reserved value, the question, and size and address of the details.
-        // At byte 28 it gets the result.
-        Record<32> record{32, kTable, 0, number, 44};
-        record.Put(20, payload_.Bytes().data());
-        record.Put(28, kUnwritten);
-        status = HandleCapabilityProviderRequest(record.Bytes().data(), device, 0);
-        result = record.At<int32_t>(28);
-        written = payload_.At<uint32_t>(32);
+        payload_.Put(kCapacity, capacity);
+        payload_.Put(kBuffer, answer_.data());
+        Record<32> record{/*size=*/32, kTable, /*reserved=*/0, number, /*size of the details=*/44};
+        record.Put(kDetails, payload_.Bytes().data());
+        record.Put(kResult, kUnwritten);
+        status = HandleCapabilityProviderRequest(record.Bytes().data(), device, /*processor=*/0);
+        result = record.At<int32_t>(kResult);
+        written = payload_.At<uint32_t>(kWritten);
     }
 
-    /// The modes of the feature with this number, as bits; 0 if the answer doesn't have it.
+    /// The modes of the feature with this number, as bits; 0 if the answer doesn't have it. The answer has 8
+    /// bytes for each feature: its number and its modes.
     uint32_t WordOf(uint32_t id) const {
         for (size_t at = 0; at < written; at += 8) {
             if (At<uint32_t>(answer_, at) == id) return At<uint32_t>(answer_, at + 4);
         }
         return 0;
     }
-    /// A 32-bit value of the setting that the provider has under this number.
+    /// The 32-bit value with the index `word` of the setting that has the number `item`. The answer has 32
+    /// bytes for each setting, with the number as the second value.
     uint32_t Setting(uint32_t item, size_t word) const {
         for (size_t at = 0; at < written; at += 32) {
             if (At<uint32_t>(answer_, at + 4) == item) return At<uint32_t>(answer_, at + 4 * word);
@@ -109,9 +117,10 @@ TEST(CapabilityProviderRequests, DoNotChangeTheOfferedFeatures) {
     computer.Show();
     const auto offered = [&] { return computer.manager.QueryAvailable(VqFeature::YuvPcomShaders); };
     ASSERT_EQ(offered(), 0u);
-    EXPECT_EQ(
-        Question(kWouldRunAnyway, computer.device, kEnough, {/*deinterlacing=*/8, 1920, 1080, 1}).status,
-        kOk);
+    constexpr uint32_t kEdgeAdaptive = 8, kIsInterlaced = 1;
+    EXPECT_EQ(Question(kWouldRunAnyway, computer.device, kEnough, {kEdgeAdaptive, 1920, 1080, kIsInterlaced})
+                  .status,
+              kOk);
     EXPECT_EQ(offered(), 0u);
 }
 
@@ -127,14 +136,16 @@ TEST(CapabilityProviderRequests, ListTheSettingsOfTheDetailedControlPanel) {
 
     // In the detailed one, the user chooses a method of deinterlacing, and more than the highest strength.
     PanelComputer computer({.chip = sim::kChip141, .settings = {kDetailedPanel}});
-    computer.Choose("DeintMethod", {.option = 8});
-    computer.Choose(computer.FlagsOf("SRDeNoise") == 3 ? "SRDNStrength" : "DNStrength", {.value = 300});
+    constexpr uint32_t kAdaptive = 1 << 3;  // a bit for each method
+    const bool isInScaling = computer.FlagsOf("SRDeNoise") == FeatureEntry::kOffered;
+    computer.Choose("DeintMethod", {.option = kAdaptive});
+    computer.Choose(isInScaling ? "SRDNStrength" : "DNStrength", {.value = 300});
     const Question settings(kSettings, computer.device);
     EXPECT_EQ(settings.status, kOk);
     EXPECT_EQ(settings.Setting(kMethod, kKind), kChoice);
-    EXPECT_EQ(settings.Setting(kMethod, kValue), 8u);
-    const uint32_t strength = settings.Setting(
-        computer.FlagsOf("SRDeNoise") == 3 ? kNoiseStrengthInScaling : kNoiseStrength, kValue);
+    EXPECT_EQ(settings.Setting(kMethod, kValue), kAdaptive);
+    const uint32_t strength =
+        settings.Setting(isInScaling ? kNoiseStrengthInScaling : kNoiseStrength, kValue);
     EXPECT_EQ(std::bit_cast<float>(strength), 100) << "the highest strength";
     const Question small(kSettings, computer.device, /*capacity=*/64);
     EXPECT_EQ(small.status, kTooSmall);
@@ -158,12 +169,13 @@ TEST(CapabilityProviderRequests, RegisterACallbackOrATable) {
     // A table is registered with a record of its own, to which the library writes the numbers of the
     // processor and of its device.
     Record<24> table;
-    Record<32> request{32, kTable, 0, kRegisterTable, 24};
-    request.Put(20, table.Bytes().data());
+    constexpr size_t kProcessorNumber = 16, kDeviceNumber = 20;  // offsets in that record
+    Record<32> request{/*size=*/32, kTable, /*reserved=*/0, kRegisterTable, /*size of the details=*/24};
+    request.Put(kDetails, table.Bytes().data());
     EXPECT_EQ(handle(request), kOk);
     EXPECT_FALSE(provider.IsActive()) << "a table without a callback ends the registration";
-    EXPECT_EQ(table.At<uint32_t>(16), kProcessor);
-    EXPECT_EQ(table.At<uint32_t>(20), computer.device.SerialNumber());
+    EXPECT_EQ(table.At<uint32_t>(kProcessorNumber), kProcessor);
+    EXPECT_EQ(table.At<uint32_t>(kDeviceNumber), computer.device.SerialNumber());
 }
 
 TEST(CapabilityProviderRequests, FailIfTooShortOrUnknown) {
@@ -177,11 +189,11 @@ TEST(CapabilityProviderRequests, FailIfTooShortOrUnknown) {
                           Case{32, kTable, kNoQuestion, kFailure}, Case{32, kTable, 0, kFailure},
                           Case{27, kCallback, 0, kUnwritten}, Case{32, kNoType, kSupported, kUnwritten}}) {
         Record<44> payload;
-        Record<32> record{c.size, c.type, 0, c.question, 44};
-        record.Put(20, payload.Bytes().data());
-        record.Put(28, kUnwritten);
+        Record<32> record{c.size, c.type, /*reserved=*/0, c.question, /*size of the details=*/44};
+        record.Put(kDetails, payload.Bytes().data());
+        record.Put(kResult, kUnwritten);
         EXPECT_EQ(HandleCapabilityProviderRequest(record.Bytes().data(), computer.device, 0), kFailed);
-        EXPECT_EQ(record.At<int32_t>(28), c.result) << c.size << ' ' << c.question;
+        EXPECT_EQ(record.At<int32_t>(kResult), c.result) << c.size << ' ' << c.question;
     }
     EXPECT_EQ(HandleCapabilityProviderRequest(nullptr, computer.device, 0), kFailed);
     const Question small(kSupported, computer.device, /*capacity=*/240);

@@ -81,10 +81,13 @@ TEST(VideoQualityManager, RequestsClocksForDecodeEngines) {
     };
     constexpr DecodeStreamInfo kJpeg{.width = 1920, .height = 1080, .codec = CodecFlag::MotionJpeg};
     constexpr DecodeStreamInfo kSmallJpeg{.width = 640, .height = 360, .codec = CodecFlag::MotionJpeg};
+    // Most clocks are fixed: these GPUs decode JPEG with 380 and 600 MHz. Only that of newer JPEG decoders
+    // rises with the picture's size.
+    constexpr uint32_t kMHz = 100;
     const Case cases[] = {
         {sim::kChip130, kFilm, {}},
-        {sim::ChipFor(135, 110), kFilm, {{30000, 70000, 0, 0}}},
-        {sim::kChip130, kJpeg, {{38000, 0, 60000, 0}}},
+        {sim::ChipFor(135, 110), kFilm, {{300 * kMHz, 700 * kMHz, 0, 0}}},
+        {sim::kChip130, kJpeg, {{380 * kMHz, 0, 600 * kMHz, 0}}},
         {sim::kChip142, kJpeg, {{0, 0, 0, 342}}},
         {sim::kChip142, kSmallJpeg, {{0, 0, 0, 185}}},
     };
@@ -95,8 +98,10 @@ TEST(VideoQualityManager, RequestsClocksForDecodeEngines) {
         EXPECT_EQ(computer.manager.RegisterDecodeStream(computer.device, c.stream, 7), Status::Failed)
             << "the handle 7 is in use";
         EXPECT_EQ(computer.manager.RegisterDecodeStream(computer.device, kSmallJpeg, 8), Status::Ok);
+        // A JPEG stream needs a request of its own beside a video of another codec, but not beside a JPEG
+        // stream that is at least as large.
         const bool isFilm = c.stream.codec == kFilm.codec;
-        EXPECT_EQ(computer.SentClocks().size(), isFilm) << "the engine is fast enough for both";
+        EXPECT_EQ(computer.SentClocks().size(), isFilm) << "the JPEG engine is fast enough for both";
         for (const uint32_t stream : {7, 8}) computer.manager.UnregisterDecodeStream(computer.device, stream);
         computer.clock.Advance(seconds(2));
         const Clocks last = computer.SentClocks();
@@ -153,7 +158,7 @@ TEST(VideoQualityManager, RequestsDecodeClocksAgainAfterAPause) {
 /// If the GPU is too slow for two videos with all features, both get simpler ones. A stream no longer counts
 /// 30 seconds after its last picture.
 TEST(VideoQualityManager, RestoresDeinterlacingWhenTheOtherStreamBecomesIdle) {
-    Computer computer({.chip = sim::kChip141, .clocks = {.engine = 150}});
+    Computer computer({.chip = sim::kChip141, .clocks = {.engine = 150}});  // MHz; a slow GPU
     computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, deint::kFiveFields));
     for (const uint32_t handle : {1u, 2u})
         ASSERT_EQ(computer.manager.RegisterDecodeStream(computer.device, kFilm, handle), Status::Ok);
@@ -195,6 +200,7 @@ TEST(VideoQualityManager, DeinterlacesComposedVideosLikeSingleOnes) {
 
 /// A video that the GPU doesn't decode continues after a decoded one.
 TEST(VideoQualityManager, RestoresDeinterlacingWhenTheOtherVideoEnds) {
+    // With 150 MHz, the GPU is too slow for the best deinterlacing while it also decodes another video.
     Computer computer({.chip = sim::ChipFor(135, 1), .clocks = {.engine = 150}});
     const auto show = [&] {
         computer.manager.SetStreamInfoDX9(computer.device, Picture(720, 576, deint::kFiveFields));
@@ -210,20 +216,23 @@ TEST(VideoQualityManager, RestoresDeinterlacingWhenTheOtherVideoEnds) {
 
 /// Users may zoom in on a part of the last picture.
 TEST(VideoQualityManager, KeepsFeaturesForTheLastPictureAfterDecodingEnds) {
+    // With 150 MHz, the GPU is too slow for the best deinterlacing while it also decodes another video.
     Computer computer({.chip = sim::ChipFor(135, 1), .clocks = {.engine = 150}});
     StreamDescriptor part = Picture(720, 576, deint::kFiveFields);
     part.isDecoded = true;
     computer.manager.RegisterDecodeStream(computer.device, kFilm, 1);
     computer.manager.NoteDecodedPicture(computer.device, 1);
-    for (int i = 0; i < 2; ++i) {
+    // Shows the part while the stream exists, and again after its end.
+    for (const bool hasEnded : {false, true}) {
+        if (hasEnded) computer.manager.UnregisterDecodeStream(computer.device, 1);
         computer.manager.SetStreamInfoDX9(computer.device, part);
         EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), deint::kAdaptive);
-        if (i == 0) computer.manager.UnregisterDecodeStream(computer.device, 1);
     }
 }
 
 TEST(VideoQualityManager, AcceptsAllDecodeStreamsIfASettingBypassesTheChecks) {
-    Computer computer({.chip = sim::kChip141, .settings = {{"Devazizev", "1"}}});
+    Computer computer({.chip = sim::kChip141, .settings = {{"Devazizev", "1"}}});  // bypasses the checks
+    // Without the setting, the second registration would fail, as the handle 7 is in use.
     for (int i = 0; i < 2; ++i)
         EXPECT_EQ(computer.manager.RegisterDecodeStream(computer.device, kFilm, 7), Status::Ok);
     EXPECT_EQ(computer.manager.ResizeDecodeStream(computer.device, 64, 64, 7), Status::Ok);
@@ -238,9 +247,13 @@ TEST(VideoQualityManager, CapabilityProvidersOverrideTheFeaturesThatRun) {
     const auto ask = [&](uint32_t id, uint32_t value) {
         return computer.manager.AskProvider(id, value, /*offered=*/false);
     };
-    // Numbers that providers have for features. Answers are limited to modes that exist.
+    // Numbers that providers have for features. `kOtherFilters` is for filters of other makers, which have a
+    // number, but no modes.
     static constexpr uint32_t kDeinterlacing = 1, kNoiseReduction = 2, kOtherFilters = 26, kNoFeature = 32;
-    constexpr uint32_t kAllMethods = 0x4F, kAllStreamClasses = 0x01FFFFFF, kAllSharpening = 0xF;
+    // All modes that a feature has, as bits. Answers are limited to these.
+    constexpr uint32_t kAllMethods =
+        deint::kBob | deint::kAdaptivePast | deint::kAdaptive | deint::kEdgeAdaptive | deint::kFiveFields;
+    constexpr uint32_t kAllStreamClasses = 0x01FFFFFF, kAllSharpening = 0xF;
     EXPECT_EQ(ask(kNoiseReduction, ~0u), ~0u) << "no provider is registered";
 
     // A provider that allows all modes of each feature.
@@ -256,7 +269,7 @@ TEST(VideoQualityManager, CapabilityProvidersOverrideTheFeaturesThatRun) {
     EXPECT_EQ(computer.manager.QuerySupported(Decode1stStream), kAllStreamClasses);
     EXPECT_EQ(asked[2], 1u);
     EXPECT_EQ(computer.manager.QueryDetail(), kAllSharpening);
-    EXPECT_EQ(ask(kOtherFilters, 1), 0u);
+    EXPECT_EQ(ask(kOtherFilters, 1), 0u) << "a feature without modes";
     EXPECT_EQ(ask(kNoFeature, 5), ~0u) << "answers for unknown features aren't limited";
 
     // A provider with a table gets the modes that run, and may change them.
@@ -354,8 +367,9 @@ public:
         driver.Reply(kSetLevel, [this](std::span<const std::byte> input, std::span<std::byte>) {
             const std::scoped_lock lock(lock_);
             // The message: whether a level is requested or released, and which one.
-            const bool isNew = At<uint32_t>(input, 0) != 0;
-            if (At<uint32_t>(input, 4) <= kLow) return 0u;
+            constexpr size_t kIsRequest = 0, kLevel = 4;  // offsets
+            const bool isNew = At<uint32_t>(input, kIsRequest) != 0;
+            if (At<uint32_t>(input, kLevel) <= kLow) return 0u;
             high_ += isNew ? 1 : -1;
             return 0u;
         });
@@ -367,15 +381,16 @@ public:
     }
 
 private:
-    static constexpr uint32_t kLow = 0x10001;
+    static constexpr uint32_t kLow = 0x10001;  // the driver's number of the level `Low`; higher ones follow
 
     std::mutex lock_;
     int high_ = 0;
 };
 
-/// A power-saving computer, whose driver accepts power levels instead of clocks.
+/// A power-saving computer, whose driver accepts power levels instead of clocks. The second setting has the
+/// library send its requests at once, not from a worker thread.
 sim::HostDescription ThriftyComputer(const char* strategy) {
-    constexpr uint32_t kQueryPower = 0x00C00001;
+    constexpr uint32_t kQueryPower = 0x00C00001;  // asks which requests the driver accepts
     sim::HostDescription description{
         .chip = sim::ChipFor(130, 20),
         .settings = {{"CmStrategyDecision", strategy}, {"EnableWimPowerQueue", "0"}}};
@@ -500,7 +515,7 @@ TEST(VideoQualityManager, RequestsConstantClocksWhileTwoVideosAlternate) {
 TEST(VideoQualityManager, ReleasesHighClocksAfterARefusedRequest) {
     for (const char* strategy : {kByWorker, kByCaller}) {
         SCOPED_TRACE(strategy);
-        constexpr uint32_t kSetLevel = 0x01001603;
+        constexpr uint32_t kSetLevel = 0x01001603;  // the message that requests or releases a power level
         sim::HostDescription description = ThriftyComputer(strategy);
         HeldLevels levels(description.faults);
         Computer computer(description);
@@ -534,7 +549,7 @@ TEST(VideoQualityManager, ReleasesHighClocksAfterARefusedRequest) {
 /// A worker can't tell the decoder that the driver has refused its clocks. They are requested again with the
 /// next pictures.
 TEST(VideoQualityManager, RepeatsRefusedClockRequestsWithTheNextPicture) {
-    constexpr uint32_t kSetLevel = 0x01001603;
+    constexpr uint32_t kSetLevel = 0x01001603;  // the message that requests or releases a power level
     constexpr DecodeStreamInfo kStereoFilm{.width = 1920, .height = 1080, .codec = CodecFlag::H264Stereo};
     Computer computer(ThriftyComputer(kByWorker));
     const auto settle = [&] { computer.adapter.Pool()->WaitIdle(WorkerKind::CapabilityRequests); };
@@ -642,12 +657,13 @@ TEST(VideoQualityManager, DisablesNoiseReductionOnBatteryAfterEachFailedAllocati
     const auto available = [&] { return computer.manager.QueryAvailable(Denoise); };
     constexpr uint32_t kSavingIsValid = 1;
     constexpr std::byte kSavesPower{2};
-    std::array<std::byte, 1024> battery{};  // the event when the computer goes on battery
-    battery[4] = std::byte{kSavingIsValid};
-    battery[8] = kSavesPower;
+    std::array<std::byte, 1024> battery{};    // the event when the computer goes on battery
+    constexpr size_t kTold = 4, kSaving = 8;  // offsets
+    battery[kTold] = std::byte{kSavingIsValid};
+    battery[kSaving] = kSavesPower;
     bool hasFailed = true;
     for (size_t nth = 1; hasFailed; ++nth) {
-        computer.Post(kPower, {{/*offset=*/4, kSavingIsValid}});  // back on mains
+        computer.Post(kPower, {{kTold, kSavingIsValid}});  // back on mains
         ASSERT_NE(available(), 0u);
         {
             const FailingHeap heap(nth);
@@ -697,7 +713,9 @@ TEST(VideoQualityManager, OffersAllFeaturesAfterABt2020Video) {
     EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), deint::kEdgeAdaptive);
 }
 
-/// Two videos at the same time must not change each other's deinterlacing or automatic settings.
+/// Two videos at the same time must not change each other's deinterlacing or automatic settings. `BlitPause`
+/// and `HostEventPause` stand for a blit of Direct3D 9 and 11: while one exists, its thread keeps the blit's
+/// features.
 TEST(VideoQualityManager, KeepsTheFeaturesOfABlitWhileOtherThreadsBlit) {
     Computer computer({.chip = sim::kChip120, .settings = {kDetailedPanel, {"DenoiseAuto_DEF", "1"}}});
     const auto modes = [&] {
@@ -745,7 +763,7 @@ TEST(VideoQualityManager, ReleasesAllClocksAfterParallelUseOfSeveralDevices) {
         sim::HostDescription description{
             .chip = chip, .settings = {{"CmStrategyDecision", strategy}, {"EnableWimPowerQueue", "0"}}};
         // These drivers accept power levels instead of clocks.
-        constexpr uint32_t kQueryPower = 0x00C00001;
+        constexpr uint32_t kQueryPower = 0x00C00001;  // asks which requests the driver accepts
         description.faults.Reply(kQueryPower,
                                  [](std::span<const std::byte>, std::span<std::byte>) { return 1u; });
         HeldLevels levels(description.faults);
@@ -778,8 +796,9 @@ TEST(VideoQualityManager, ReleasesAllClocksAfterParallelUseOfSeveralDevices) {
             for (uint32_t n = 0; !isOver; ++n) {
                 // The user switches power saving on and off.
                 constexpr uint32_t kSavingIsValid = 1, kSavesPower = 2;
-                Put(data, 4, kSavingIsValid);
-                Put(data, 8, n / 16 % 2 * kSavesPower);
+                constexpr size_t kTold = 4, kSaving = 8;  // offsets
+                Put(data, kTold, kSavingIsValid);
+                Put(data, kSaving, n / 16 % 2 * kSavesPower);
                 for (const uint32_t event :
                      {HostEvent::Power, HostEvent::VideoSettings, HostEvent::Protection})
                     computer.bed.Entries().PostEvent(&computer.device, event, data.data());

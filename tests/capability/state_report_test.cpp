@@ -15,6 +15,9 @@ namespace {
 
 using testing::HasSubstr;
 
+// `EngineComputer` is a computer that selects features for videos. `kFilm` describes a decoded stream of 1920
+// x 1080, and `Picture` a shown video: its size, and the best method of deinterlacing that may run.
+
 /// The request for the current clocks, and a flag of its answer.
 constexpr uint32_t kReportedClocks = 0x0040013F, kBothAreValid = 3;
 

@@ -9,6 +9,7 @@
 namespace mmd::sysinfo_test {
 namespace {
 
+/// A GPU's class decides which features of video quality it has. Developers can test with another one.
 TEST(SystemInfo, SettingsOverrideTheGpusClassAndVendor) {
     PanelComputer computer(
         {.chip = sim::kChip141, .settings = {{"CapabilityClass", "58"}, {"SubvendorID", "4660"}}});

@@ -15,6 +15,9 @@ namespace {
 using Settings = std::vector<std::pair<std::string, std::string>>;
 using Place = std::pair<std::string, uint32_t>;  // a source file and its line
 
+// `EngineComputer` is a computer that selects features for videos, and `Picture` describes a video by its
+// size; it is progressive unless a method of deinterlacing follows.
+//
 // If a feature that the user wants is turned off, the library logs two places in its source: one that stands
 // for the feature, and the rule that has turned it off. Older GPUs have rules of their own, as their features
 // are selected by use cases, and those of newer GPUs by levels.

@@ -147,7 +147,8 @@ TEST(VideoFeatures, AreOfferedByTheCurrentDisplaysNotByEarlierOnes) {
             EngineComputer computer(host);
             offers.push_back(offerOf(computer));
         }
-        // A single computer must offer the same, whichever displays it had before.
+        // A single computer must offer the same, whichever displays it had before. Nearly all kinds follow
+        // each other.
         EngineComputer computer(host);
         for (const size_t kind : {0, 1, 0, 2, 0, 3, 0, 4, 1, 2, 1, 3, 1, 4, 2, 3, 2, 4, 3, 4, 5, 0, 5, 4}) {
             computer.SetDisplays(kinds[kind]);
@@ -165,15 +166,15 @@ TEST(GpuClockRequests, DropAfterTenPicturesThatNeedLess) {
     computer.manager.UnregisterDecodeStream(computer.device, 1);
     EXPECT_EQ(computer.SentClocks(), Clocks{});
 
-    // Shows a smaller video until the library requests other clocks.
-    int descriptions = 0;
+    // Shows a smaller video until the library requests other clocks, for at most 20 pictures.
+    int pictures = 0;
     Clocks small;
-    while (small.empty() && descriptions < 20) {
+    while (small.empty() && pictures < 20) {
         Show(computer, Picture(1280, 720));
         small = computer.SentClocks();
-        ++descriptions;
+        ++pictures;
     }
-    EXPECT_EQ(descriptions, 10);
+    EXPECT_EQ(pictures, 10);
     ASSERT_EQ(small.size(), 1u);
     EXPECT_LT(small[0][EngineComputer::kEngineClock], large[0][EngineComputer::kEngineClock]);
 
@@ -253,25 +254,35 @@ TEST(DecodePowerLevel, DependsOnDecodedVideosAndDisplays) {
 }
 
 TEST(VideoFeatures, CanBeForcedBySettings) {
-    // Modes of a feature are bits; deinterlacing has 1, 2, 4, 8 and 64 (together 79), from the simplest
-    // method to the best. `CmSupp_...` limits what is supported, `CmMode_...` sets the mode that runs, and
-    // `CmMode_FeatureSet` chooses a fixed set of features.
     struct Case {
-        std::pair<std::string, std::string> setting;
+        std::pair<std::string, std::string> setting;  ///< its name, and modes as bits, or a number
         VqFeature feature;
-        uint32_t supported;  ///< modes that the feature has then
+        uint32_t supported;  ///< modes that are reported as supported, as bits
         uint32_t current;    ///< mode that runs
     };
+    using namespace deint;
+    constexpr uint32_t kUpToAdaptive = kBob | kAdaptivePast | kAdaptive,
+                       kAllMethods = kUpToAdaptive | kEdgeAdaptive | kFiveFields;
+    constexpr uint32_t kStabilizes = 2, kSharpensByKernels = 2;
+    constexpr uint32_t kDenoisesMotion = 2, kDenoisesInLargeProgram = 4;
     const Case cases[] = {
-        {{"CmMode_FeatureSet", "2"}, CameraShake, 2, 2},
-        {{"CmMode_FeatureSet", "2"}, Deinterlace, 7, 4},
-        {{"CmMode_FeatureSet", "5"}, DetailEnhance, 2, 2},
-        {{"CmSupp_Deinterlace", "2"}, Deinterlace, 3, 64},
-        {{"CmMode_Deinterlace", "4"}, Deinterlace, 79, 4},
-        {{"CmSupp_Denoise", "4"}, Denoise, 4, 2},
-        {{"CmMode_Denoise", "4"}, Denoise, 6, 4},
+        // Fixed sets of features. Number 2 deinterlaces and stabilises, and number 5 also sharpens.
+        {{"CmMode_FeatureSet", "2"}, CameraShake, kStabilizes, kStabilizes},
+        {{"CmMode_FeatureSet", "2"}, Deinterlace, kUpToAdaptive, kAdaptive},
+        {{"CmMode_FeatureSet", "5"}, DetailEnhance, kSharpensByKernels, kSharpensByKernels},
+        // `CmSupp_...` replaces what is supported, here by `kAdaptivePast` and simpler methods. What runs
+        // stays.
+        {{"CmSupp_Deinterlace", "2"}, Deinterlace, kBob | kAdaptivePast, kFiveFields},
+        {{"CmSupp_Denoise", "4"}, Denoise, kDenoisesInLargeProgram, kDenoisesMotion},
+        // `CmMode_...` sets the mode that runs, which then is supported, too.
+        {{"CmMode_Deinterlace", "4"}, Deinterlace, kAllMethods, kAdaptive},
+        {{"CmMode_Denoise", "4"},
+         Denoise,
+         kDenoisesMotion | kDenoisesInLargeProgram,
+         kDenoisesInLargeProgram},
         {{"CmMode_LCDOverdrive", "1"}, LCDOverdrive, 1, 1},
-        {{"Cm_DisablePostProcessing", "1"}, Deinterlace, 79, 0},
+        // Nothing runs.
+        {{"Cm_DisablePostProcessing", "1"}, Deinterlace, kAllMethods, 0},
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.setting.first + " " + c.setting.second);
@@ -284,7 +295,9 @@ TEST(VideoFeatures, CanBeForcedBySettings) {
 
 /// If the driver lets the user choose what runs on battery, most GPUs don't stabilise videos there.
 TEST(VideoFeatures, StabilizationIsUnsupportedIfBatteryUseIsTheUsersChoice) {
-    constexpr uint32_t kPowerSupport = 0x00C00001, kDisplays = 8;  // a query for requests about displays
+    // The library asks the driver which kinds of requests it accepts, such as those about displays.
+    constexpr uint32_t kPowerSupport = 0x00C00001, kDisplays = 8;
+    constexpr size_t kKind = 24, kIsAccepted = 8;  // offsets in the question and in the answer
     struct Case {
         sim::Chip chip;
         bool isUsersChoice;  ///< the driver accepts such requests, and with them the user's choice
@@ -292,9 +305,10 @@ TEST(VideoFeatures, StabilizationIsUnsupportedIfBatteryUseIsTheUsersChoice) {
     };
     for (const Case& c : {Case{sim::ChipFor(135, 1), false, true}, Case{sim::ChipFor(135, 1), true, false},
                           Case{kPlainChip, true, true}}) {
+        // The setting has the GPU support the newer mode of stabilisation.
         sim::HostDescription description{.chip = c.chip, .settings = {{"CmSupp_CameraShake", "2"}}};
         description.faults.Reply(kPowerSupport, [&](std::span<const std::byte> in, std::span<std::byte> out) {
-            Put(out, 8, uint32_t{c.isUsersChoice && At<uint32_t>(in, 24) == kDisplays});
+            Put(out, kIsAccepted, uint32_t{c.isUsersChoice && At<uint32_t>(in, kKind) == kDisplays});
             return 0u;
         });
         EngineComputer computer(description);
@@ -306,6 +320,7 @@ TEST(VideoFeatures, StabilizationIsUnsupportedIfBatteryUseIsTheUsersChoice) {
 TEST(VideoFeatures, RunAgainOnBatteryAfterExtraDisplaysAreRemoved) {
     for (const sim::Chip& chip : {sim::kChip120, kPlainChip}) {
         EngineComputer computer({.chip = chip, .settings = {kDetailedPanel}});
+        // The user wants all features on battery, too. Then the computer goes on battery.
         computer.bed.driver.Choose("BSAllFeatures", {.isOn = true});
         computer.Post(HostEvent::VideoSettings, {});
         computer.SavePower();
@@ -395,8 +410,9 @@ TEST(VideoFeatures, CountThrottlingOnlyBelowTheNeededClock) {
             [&](CapabilityEngine& engine) { events = engine.GetHeatPaceEventCount(); });
         return events;
     };
+    // The driver lowers the engine clock to this.
     const auto becomeHot = [&](uint32_t clock) { computer.Throttle(clock); };
-    becomeHot(granted + 100);  // by 1 MHz more than needed
+    becomeHot(granted + 100);  // 1 MHz more than needed
     EXPECT_EQ(count(), 0u) << "still as fast as needed";
     becomeHot(granted / 2);
     EXPECT_EQ(count(), 1u);
@@ -489,7 +505,7 @@ TEST(DisplayEvents, ApplyBeforeFeaturesAreSelected) {
 /// If the driver has no clocks for engines, each context requests its own. Some GPUs accept only a minimum
 /// clock.
 TEST(GpuClockRequests, AreSentPerContextIfTheDriverHasNoEngineClocks) {
-    constexpr uint32_t kContextRequest = 0x00C00033;
+    constexpr uint32_t kContextRequest = 0x00C00033;  // the message with the clocks of a context
     sim::Chip mobile = sim::ChipFor(125, 1);
     mobile.deviceId = 4873;  // one of the devices that get limits for their clocks
     struct Case {
@@ -497,6 +513,7 @@ TEST(GpuClockRequests, AreSentPerContextIfTheDriverHasNoEngineClocks) {
         uint32_t highestVideoClock;  ///< in units of 10 kHz; 0: no limit
     };
     for (const Case& c : {Case{kPlainChip, 0}, Case{mobile, 40000}}) {
+        // Despite its name, the setting has each context request its own clocks if it is 0.
         EngineComputer computer(
             {.chip = c.chip, .settings = {{"Cm_EnableContextBasedPowerManagement", "0"}}});
         computer.manager.AddPowerContext(kContextHandle);
@@ -515,7 +532,8 @@ TEST(GpuClockRequests, AreSentPerContextIfTheDriverHasNoEngineClocks) {
 
 /// Contexts are shared by all devices, so a paused video must not lower the clocks of another one.
 TEST(GpuClockRequests, StayHighWhileAnyVideoOfTheContextPlays) {
-    constexpr uint32_t kContextRequest = 0x00C00033;
+    constexpr uint32_t kContextRequest = 0x00C00033;  // the message with the clocks of a context
+    // Despite its name, the setting has each context request its own clocks if it is 0.
     EngineComputer computer(
         {.chip = kPlainChip, .settings = {{"Cm_EnableContextBasedPowerManagement", "0"}}});
     GpuDevice& other = *computer.bed.OpenDx9().Library();

@@ -58,17 +58,20 @@ TEST(GpuCapabilityModel, SelectsFeaturesWithinTheTimeBudgetOfAPicture) {
         const double part = budget == 20 ? 0.2 : 0.85;
         double longest = 0;  // share of a picture's time that the most expensive use case takes
         for (const CapabilityRecord& record : model->Records()) {
+            // Skips basic use cases, those on battery, and those with two decoded streams, which have fixed
+            // features.
             const uint32_t kind = record.mode.recordKind;
-            if (kind == 0 || kind > 14)
-                continue;  // basic use cases, those on battery, and two decoded streams
-            // Numbers of the kinds of use cases for interlaced videos.
-            const bool isInterlaced = kind == 1 || kind == 3 || (kind >= 5 && kind <= 7);
+            if (kind == RecordKind::Basic || kind > RecordKind::ComposedUhd) continue;
+            const bool isInterlaced =
+                kind == RecordKind::HdInterlaced || kind == RecordKind::SdInterlaced ||
+                (kind >= RecordKind::TwoComposedHdInterlaced && kind <= RecordKind::ComposedHdInterlaced);
             EXPECT_EQ(record.features.deinterlace != 0, isInterlaced) << kind;
+            // Deinterlaced and interpolated videos have 60 frames a second, all others 24.
             const double rate = isInterlaced || record.features.frameRateConv != 0 ? 60 : 24;
             longest = std::max(longest, record.features.levelCost * rate);
         }
-        EXPECT_LE(longest, part * 1.0001);
-        EXPECT_GT(longest, part * 0.5);
+        EXPECT_LE(longest, part * 1.0001) << "rounded";
+        EXPECT_GT(longest, part * 0.5) << "the share is used, not just kept";
     }
 }
 
@@ -103,7 +106,7 @@ TEST(GpuCapabilityModel, AllowsArtifactRemovalWithSlowMemory) {
     gpu.currentClocks->memory = 80000;  // 800 MHz
     auto model = UseCaseModel::Load(settings, gpu.capabilityClass);
     ASSERT_TRUE(model && model->Evaluate(gpu, false));
-    constexpr uint32_t kKind = 7;  // composed frames with an interlaced HD video
+    constexpr uint32_t kKind = RecordKind::ComposedHdInterlaced;
     const auto film = std::ranges::find(model->Records(), kKind,
                                         [](const CapabilityRecord& each) { return each.mode.recordKind; });
     ASSERT_NE(film, model->Records().end());
@@ -167,15 +170,18 @@ TEST(GpuClassRules, EnableDemoModeIfWebSitesAreConfigured) {
     // With such sites, the GPU gets all modes of the demonstration and the newer ones of stabilisation,
     // unless it is a small one, or already has either feature.
     constexpr uint32_t kClass = 58, kSmallRevision = 100;
+    // Modes as bits: what the demonstration improves, and both newer ones of stabilisation.
+    constexpr uint32_t kWhole = 1, kWholeAndHalf = 3, kNewerModes = 6;
     struct Case {
         const char* setting;
         uint32_t revision, given;  ///< revision of the GPU, and modes of the demonstration that it had before
         uint32_t demo, shake;      ///< modes of the demonstration and of stabilisation that it gets
     };
-    for (const auto& [setting, revision, given, demo, shake] : {Case{"url0", 20, 0, 3, 6},
-                                                                {"url0", 20, 1, 1, 0},
-                                                                {"url0", kSmallRevision, 0, 0, 0},
-                                                                {"Denoise", 20, 0, 0, 0}}) {
+    for (const auto& [setting, revision, given, demo, shake] :
+         {Case{"url0", 20, 0, kWholeAndHalf, kNewerModes},  // "url0" is the first of these sites
+          {"url0", 20, kWhole, kWhole, 0},
+          {"url0", kSmallRevision, 0, 0, 0},
+          {"Denoise", 20, 0, 0, 0}}) {
         const Settings settings = LoadedSettings({{setting, "1"}});
         const GpuFacts gpu = PlainGpu(130, revision);
         CapabilityRecord record;
@@ -193,7 +199,9 @@ std::vector<std::byte> SmallTable() {
     std::vector<CapabilityRecord> records(3);
     for (uint32_t i = 0; i < 3; ++i) records[i].mode.engineClockMHz = 100 * (i + 1);
     records[1].mode.subvendorId = 7;
-    return sim::UseCaseTable({{51, 0, 0, 1}, {52, 2, 0, 2}}, records);
+    return sim::UseCaseTable({{.capabilityClass = 51, .first = 0, .unused8 = 0, .last = 1},
+                              {.capabilityClass = 52, .first = 2, .unused8 = 0, .last = 2}},
+                             records);
 }
 
 TEST(CapabilityTableFile, ReturnsRecordsForGpuClassAndBoardVendor) {
@@ -246,7 +254,10 @@ TEST(CapabilityFiles, DoNotPreventDecodingIfDamaged) {
     std::filesystem::create_directory(folder);
     const auto before = std::filesystem::current_path();
     std::filesystem::current_path(folder);
-    const auto table = sim::UseCaseTable({{37, 0, 0, 0}}, {sim::PlainUseCase()});
+    // For the first GPU, a table of use cases with a single one for its class. For the second one, a model,
+    // from which the library calculates them.
+    const auto table = sim::UseCaseTable({{.capabilityClass = 37, .first = 0, .unused8 = 0, .last = 0}},
+                                         {sim::PlainUseCase()});
     const auto model = std::as_bytes(std::span(kModelText, sizeof(kModelText) - 1));
 
     struct Case {
@@ -261,8 +272,9 @@ TEST(CapabilityFiles, DoNotPreventDecodingIfDamaged) {
         const auto deinterlacingWith = [&](std::span<const std::byte> content) {
             std::ofstream(c.file, std::ios::binary)
                 .write(reinterpret_cast<const char*>(content.data()), static_cast<long>(content.size()));
-            sim::HostDescription description{.chip = c.chip, .settings = {{"Cm_UseCM2", "2"}}};
-            if (c.chip.family == 110) description.settings.clear();
+            sim::HostDescription description{.chip = c.chip};
+            // The setting replaces the library's own model by that of the file. Family 110 has no model.
+            if (c.chip.family != 110) description.settings = {{"Cm_UseCM2", "2"}};
             description.machine.systemDirectory = folder;
             EngineComputer computer(description);
             EXPECT_EQ(computer.manager.RegisterDecodeStream(computer.device, kFilm, 1), Status::Ok);

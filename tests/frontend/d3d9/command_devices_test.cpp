@@ -92,11 +92,14 @@ constexpr int32_t kSuccess = 0, kOutOfResources = -5, kOutOfHostMemory = -6, kIn
 /// Its only platform, and types of devices.
 constexpr uint64_t kPlatform = 1;
 constexpr uint32_t kCpu = 2, kGpu = 4;
+/// Flag of an image that kernels read and write.
+constexpr uint64_t kReadWrite = 1;
 
 /// An application that runs kernels of its own on the GPU.
 struct ComputeApplication : Application {
     ComputeApplication() : Application(ComputeCommand::kGuid) {}
 
+    /// Sends a command with its arguments, to which the library also writes the results.
     template <typename Arguments>
     uint32_t Run(uint32_t command, Arguments& arguments,
                  std::initializer_list<sim::SurfaceHandle> surfaces = {}) {
@@ -122,6 +125,7 @@ struct ComputeApplication : Application {
         EXPECT_EQ(Run(command, arguments), kOk);
         EXPECT_EQ(arguments.status, 0);
     }
+    /// Creates a context for the GPU. The arguments are those of `clCreateContext`, after its result.
     void* MakeContext() {
         void* gpu = GetGpu();
         struct {
@@ -178,11 +182,10 @@ TEST(ComputeRuntime, MakesImagesOfEachPlaneOfAVideoSurface) {
     const sim::SurfaceHandle video = app.Surface(sim::kNv12, std::byte{50});
     struct Case {
         void* context;
-        uint64_t flags;  ///< what kernels do with the image; 0 isn't allowed
+        uint64_t flags;  ///< what kernels do with the image; must not be 0
         uint32_t plane;  ///< NV12 has the planes 0 and 1
         int32_t status;  ///< expected
     };
-    constexpr uint64_t kReadWrite = 1;
     for (const auto& [given, flags, plane, wanted] : {Case{context, kReadWrite, 0, kSuccess},
                                                       {context, kReadWrite, 1, kSuccess},
                                                       {context, kReadWrite, 2, kInvalidValue},
@@ -216,7 +219,7 @@ TEST(ComputeRuntime, ReportsEachFailedAllocation) {
     void* const context = app.MakeContext();
     const sim::SurfaceHandle video = app.Surface(sim::kNv12, std::byte{50});
     ComputeStatus status{};
-    ComputeSurfaceImage request{.context = context, .flags = 1, .status = &status};
+    ComputeSurfaceImage request{.context = context, .flags = kReadWrite, .status = &status};
     EXPECT_EQ(app.Run(request.kCommand, request, {video}), kOk);  // the library knows the surface now
     app.Release(kReleaseMemory, request.image);
     // Creates an image until no allocation fails. In each round, a later one does.
@@ -234,7 +237,9 @@ TEST(ComputeRuntime, ReportsEachFailedAllocation) {
 
 TEST(ComputeRuntime, FailsForCommandsOfWrongSizeOrWithoutArguments) {
     ComputeApplication app;
-    constexpr uint32_t kTooShort = 28, kIgnoredCommand = 0x3E80016;
+    constexpr uint32_t kTooShort = 28;  // bytes; the envelope has 32
+    constexpr uint32_t kIgnoredCommand =
+        0x3E80016;  // applications send it without arguments; it does nothing
     ComputeEnvelope envelope{.size = kTooShort, .command = ComputeDeviceList::kCommand};
     EXPECT_EQ(app.Send(nullptr), kFailed);
     EXPECT_EQ(app.Send(&envelope), kFailed);
@@ -283,8 +288,8 @@ TEST(FrameComposition, DrawsAVideoOntoTheApplicationsSurface) {
     }
 }
 
-/// The video is blue to the left of the source rectangle, and grey in it. The rectangle ends with the video,
-/// where compute kernels read the surface itself, not a copy of the rectangle.
+/// The video is magenta to the left of the source rectangle, and grey in it. The rectangle ends with the
+/// video, where compute kernels read the surface itself, not a copy of the rectangle.
 TEST(FrameComposition, BleedsNoChromaFromOutsideTheSourceRectangle) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         CompositionApplication app(chip);
@@ -307,6 +312,7 @@ TEST(FrameComposition, BleedsNoChromaFromOutsideTheSourceRectangle) {
                   CompositionResult::Ok);
         ASSERT_EQ(app.Run(CompositionFunction::SetStreams, streams, {video}), CompositionResult::Ok);
         ASSERT_EQ(app.Run(CompositionFunction::Blt, CompositionRequest{}), CompositionResult::Ok);
+        // Compares the blue of the leftmost pixel, which is its first byte. Magenta would raise it.
         constexpr std::byte kGrey{130};  // (128 - 16) * 255 / 219
         EXPECT_EQ(app.dx9.View(target).Row(0, 8)[0], kGrey) << "blue on " << chip.family;
     }
@@ -325,12 +331,16 @@ TEST(VideoProcessing, BleedsNoChromaFromOutsideTheSourceOnYuy2Targets) {
             };
             const sim::SurfaceHandle video = make(format), target = make(sim::kYuy2);
             const sim::SurfaceView view = app.dx9.View(video);
-            const bool hasPlanes = format == sim::kNv12;
-            // Grey or white in the source rectangle, and strongly coloured to the left of it.
-            std::ranges::fill(view.bytes, std::byte(hasPlanes ? 128 : 255));
-            for (uint32_t y = 0; y < (hasPlanes ? 8 : 16); ++y)
-                for (int i = 0; i < (hasPlanes ? left : 4 * left); ++i)
-                    view.Row(hasPlanes, y)[size_t(i)] = std::byte(i % 4 < 2 ? 240 : 16);
+            // Grey or white in the source rectangle, and strongly coloured to the left of it. NV12 has its
+            // colours in a second plane with half the lines, and a byte for each pixel of a line.
+            const bool isNv12 = format == sim::kNv12;
+            const size_t plane = isNv12 ? 1 : 0;
+            const uint32_t lines = isNv12 ? 8 : 16;
+            const int bytesBeside = isNv12 ? left : 4 * left;  // those of a line to the left of the rectangle
+            std::ranges::fill(view.bytes, std::byte(isNv12 ? 128 : 255));
+            for (uint32_t y = 0; y < lines; ++y)
+                for (int i = 0; i < bytesBeside; ++i)
+                    view.Row(plane, y)[size_t(i)] = std::byte(i % 4 < 2 ? 240 : 16);
             // Shows the source rectangle from pixel 1 on, next to a black background (V, U, Y and alpha).
             sim::VideoBlitter blitter(app.dx9, target);
             const HostVideoSample sample{.endTime = 1,
@@ -362,7 +372,7 @@ TEST(FrameComposition, StretchesASingleLineOverTheWholeWindow) {
     CompositionStreams streams;
     streams.count = 1;
     streams.views[0][0].surface = 1;
-    streams.views[0][0].source = {0, 6187, 1, 6188};
+    streams.views[0][0].source = {0, 6187, 1, 6188};  // far down, where coordinates are the least exact
     streams.views[0][0].destination = {0, -1'000'000, 32, 16};
     ASSERT_EQ(app.Run(CompositionFunction::SetOutput,
                       CompositionOutput{.target = {0, 0, 32, 16}, .surface = 1}, {target}),
@@ -390,7 +400,8 @@ TEST(FrameComposition, ReportsItsLimitsAndFormats) {
     EXPECT_GE(record.caps.mostPixels, 1920u * 1080u);
     EXPECT_GE(record.caps.mostFrames, 30u) << "frames per second";
     EXPECT_EQ(record.caps.videoFormats.count, 2u) << "NV12 and YUY2";
-    EXPECT_EQ(record.caps.stereoModes.count, 6u);
+    EXPECT_EQ(record.caps.stereoModes.count, 6u)
+        << "rows, columns, a checkerboard, coloured glasses, and two modes with a picture for each eye";
     // Records of another kind or size are refused.
     record.query[0] = kQuery - 1;
     EXPECT_EQ(ask(), CompositionResult::Invalid);
@@ -553,12 +564,11 @@ TEST(PrivateDevices, ApplyHostEventsBeforeTheirNextCommand) {
 TEST(TranscodingSupport, ListsVideosThatTheGpuDecodes) {
     using enum EncodeSupport;
     Application app(EncodeSupportCommand::kGuid);
-    /// A capability provider that reports which classes of streams the GPU decodes as the first and as the
-    /// second one.
+    /// A capability provider, which the library asks what the GPU can do.
     struct Gpu {
-        uint32_t composes;
-        std::array<uint32_t, 2> classes;
-        uint32_t asked = 0;
+        uint32_t composes;                ///< 1: it composes frames
+        std::array<uint32_t, 2> classes;  ///< of streams that it decodes: of a first one, and of a second one
+        uint32_t asked = 0;               ///< number of queries for classes so far
 
         static uint32_t Answer(void* context, uint32_t feature, uint32_t, uint8_t, uint8_t) {
             constexpr uint32_t kComposition = 12;
@@ -567,8 +577,9 @@ TEST(TranscodingSupport, ListsVideosThatTheGpuDecodes) {
         }
     };
     struct Case {
-        Gpu gpu;  ///< whether it composes frames; classes of the first and the second stream, as bits
-        /// Status, progressive, interlaced, with a smaller video, two progressive ones, two interlaced ones.
+        Gpu gpu;
+        /// Status; then whether the GPU decodes a progressive and an interlaced HD video, one of these beside
+        /// an SD video, two progressive HD videos, and two interlaced ones.
         std::array<EncodeSupport, 6> wanted;
     };
     // Classes of streams in standard and high definition. Each has a bit for H.264, VC-1 and MPEG-2, and the
@@ -594,7 +605,7 @@ TEST(TranscodingSupport, ListsVideosThatTheGpuDecodes) {
     }
     constexpr uint32_t kUnknownQuestion = 2;
     app.blit.function = kUnknownQuestion;
-    EXPECT_EQ(app.Send(&app), kFailed);
+    EXPECT_EQ(app.Send(&app), kFailed) << "whatever record comes with it";
 }
 
 TEST(TranscodingSupport, ListsFormatsOfCpuReadableCopies) {
@@ -627,16 +638,23 @@ TEST(TranscodingSupport, ListsFormatsOfCpuReadableCopies) {
     EXPECT_EQ(none.formats, kNv12);
 }
 
+/// The user's choices in the description of a computer, as bits: noise reduction; the best method of
+/// deinterlacing, up to which the library chooses one; that all features also run on battery.
+constexpr uint32_t kNoiseReduction = 1 << 1, kEdgeAdaptive = 4 << 6, kAutomaticMethod = 1 << 14,
+                   kAllOnBattery = 2 << 29;
+/// The generation of the operating system in `SystemDescription::platform`.
+constexpr uint32_t kSystemGeneration6 = 6 << 4;
+
 /// The description of another computer, about which a program asks which features would run there. The family
 /// of its GPU and the number of its units are missing. Clocks are in units of 10 kHz.
 constexpr SystemDescription kOtherComputer{
-    .choices = 0x40004002 | 4 << 6,  // noise reduction, adaptive deinterlacing, also on battery
+    .choices = kNoiseReduction | kEdgeAdaptive | kAutomaticMethod | kAllOnBattery,
     .memoryKind = {'G', 'D', 'D', 'R', '5'},
     .engineClock = 100000,
     .memoryClock = 125000,
     .desktopWidth = 1920,
     .desktopHeight = 1080,
-    .platform = 6 << 4,
+    .platform = kSystemGeneration6,
     .memorySize = 2ull << 30,
     .memoryWidth = 256,
     .shownBottom = 1080,
@@ -649,19 +667,20 @@ TEST(DescribedComputer, GetsTheFeaturesThatItsGpuIsFastEnoughFor) {
         Application app(CapsReportCommand::kGuid, chip);
         QualityManager& manager = app.dx9.Library()->Adapter().Quality();
         const uint32_t before = manager.QueryAvailable(VqFeature::Deinterlace);  // on this computer
-        // Describes a GPU that decodes a 1920 x 1080 video.
+        // Describes a GPU that decodes a 1920 x 1080 video, and has the capability class of its family.
+        constexpr uint32_t kH264 = 2, kClass = 50;
         SystemDescription system = kOtherComputer;
-        system.videoClock = system.decodeClock = 80000;
+        system.videoClock = system.decodeClock = 80000;  // 800 MHz
         system.activeDecoders = 1;
         system.family = 120;
         system.revision = 20;
         system.renderBackends = 8;
         system.computeUnits = 20;
         system.processorCores = 4;
-        system.codecs = {2};
+        system.codecs = {kH264};
         system.widths = {1920};
         system.heights = {1080};
-        system.capabilityClass = 50;
+        system.capabilityClass = kClass;
         SystemReport report;
         SystemReportRequest request{&system, &report};
         const auto run = [&] { return app.Send(&request, {app.Surface(sim::kNv12, std::byte{50})}); };
@@ -680,12 +699,14 @@ TEST(DescribedComputer, GetsTheFeaturesThatItsGpuIsFastEnoughFor) {
             EXPECT_EQ(app.Send(&question), 1u);
             EXPECT_EQ(poor.running & kDenoise, 0u) << "the described GPU is too slow";
 
-            // Composed frames and stereo displays change which features the GPU has time for.
-            constexpr uint32_t kDetail = 1 << 11;
+            // The user now also wants all further features, such as super resolution, which is reported as
+            // enhancement of details. GPUs of this class have it only for composed frames.
+            constexpr uint32_t kDetail = 1 << 11;  // in the report, as `kDenoise`
+            constexpr uint32_t kAllFeatures = ~0u;
             constexpr uint32_t kComposesFrames = 1 << 3, kStereoDisplay = 1 << 12;  // in `platform`
             const auto runningWith = [&](uint32_t platform) {
                 SystemDescription other = system;
-                other.furtherChoices = ~0u;
+                other.furtherChoices = kAllFeatures;
                 other.platform |= platform;
                 SystemReport there;
                 SystemReportRequest another{&other, &there};
@@ -696,7 +717,7 @@ TEST(DescribedComputer, GetsTheFeaturesThatItsGpuIsFastEnoughFor) {
             EXPECT_EQ(runningWith(kComposesFrames), kDenoise | kDetail) << "frames are composed";
             EXPECT_EQ(runningWith(kStereoDisplay), 0u) << "a stereo display takes all that the GPU has";
         }
-        EXPECT_EQ(report.system.capabilityClass, 50u) << "the report repeats the description";
+        EXPECT_EQ(report.system.capabilityClass, kClass) << "the report repeats the description";
 
         // A user who wants no features, and progressive video.
         system.choices = 0;
@@ -708,7 +729,7 @@ TEST(DescribedComputer, GetsTheFeaturesThatItsGpuIsFastEnoughFor) {
 
         // A description that ends after its header is refused.
         constexpr uint32_t kVersion = 1, kWrongSize = 8;
-        const std::array<uint32_t, 2> tooShort{kVersion, kWrongSize};
+        const std::array<uint32_t, 2> tooShort{kVersion, kWrongSize};  // all else is missing
         request.system = tooShort.data();
         EXPECT_EQ(run(), 0u);
         EXPECT_EQ(report.isRefused, 1u);

@@ -323,7 +323,8 @@ TEST(ComposedOverlay, ShowsTheNextFrameIfTheDisplayChangesDuringComposition) {
         std::array<CompositionResult, 4> results{};
         results[0] = app.Run(SetOutput, CompositionOutput{.target = all});
         turn(0);
-        // A field of an interlaced video, hidden by a colour from which the test recognises the frame.
+        // A field of an interlaced video, hidden by a colour from which the test recognises the frame. Two
+        // colours in a row are the upper and the lower field of the same picture, which lasts 40 ms.
         CompositionStreams streams;
         streams.count = 2;
         streams.views[0][0] = {.field = 1 + color % 2,
@@ -485,7 +486,8 @@ TEST(ComposedOverlay, RequestsARefreshRateThatMatchesTheVideo) {
         uint32_t kind;                    ///< of the message to the driver
         uint32_t numerator, denominator;  ///< of the refresh rate in that message
     };
-    // The first request begins with `kStart`, and all others only update it.
+    // The first request begins with `kStart`, and all others only update it. Whole rates are sent as such,
+    // those that are a thousandth lower over 1001, and all others in thousandths.
     constexpr Case kCases[] = {{29.97f, DisplayRateEscape::kStart, 30'000, 1001},
                                {25, DisplayRateEscape::kUpdate, 25, 1},
                                {12.5f, DisplayRateEscape::kUpdate, 12'500, 1000}};
@@ -542,9 +544,13 @@ TEST(ComposedOverlay, FlipsInterlacedFramesAsInterlaced) {
     Application app({.displays = kSmall});
     ASSERT_EQ(app.Open(), Ok);
     EXPECT_EQ(app.Run(WaitIdle, CompositionPresentation{}), Refused) << "no frame was composed yet";
-    constexpr uint32_t kInterlaced = 1;  // any bit from 0x20 on cancels it
-    for (const auto& [flags, isInterlaced] :
-         {std::pair{0u, 0u}, {kInterlaced, 1u}, {kInterlaced | 0x20, 0u}, {kInterlaced | 0x80000000, 0u}}) {
+    // Flags of the output. Any bit from 0x20 on cancels the first one, so the lowest and the highest are
+    // tried.
+    constexpr uint32_t kInterlaced = 1, kLowestCancels = 0x20, kHighestCancels = 0x80000000;
+    for (const auto& [flags, isInterlaced] : {std::pair{0u, 0u},
+                                              {kInterlaced, 1u},
+                                              {kInterlaced | kLowestCancels, 0u},
+                                              {kInterlaced | kHighestCancels, 0u}}) {
         app.Compose({.flags = flags, .target = {0, 0, 80, 50}});
         EXPECT_EQ(app.Run(WaitIdle, CompositionPresentation{}), Ok);
         EXPECT_EQ(app.Last<OverlayFlipEscape>().interlaced, isInterlaced) << flags;
@@ -553,11 +559,12 @@ TEST(ComposedOverlay, FlipsInterlacedFramesAsInterlaced) {
 
 /// Ten-bit outputs in YUV, with the HDR metadata that the display needs.
 TEST(ComposedOverlay, ShowsTenBitYuvWithHdrMetadata) {
+    // The setting lets the library compose frames in YUV on any GPU.
     Application app({.chip = sim::kChip125, .displays = kSmall, .settings = {{"ForceXvYCC", "1"}}});
     CompositionQuery query;
     ASSERT_EQ(app.Run(QueryCaps, query), Ok);
     EXPECT_NE(query.caps.flags & CompositionCaps::kHasDeepOverlay, 0u);
-    ASSERT_EQ(app.Open(Opening::kTellsFlips), Ok);
+    ASSERT_EQ(app.Open(Opening::kTellsFlips), Ok);  // `Present` returns what the display reports
     constexpr std::array<uint32_t, 5> kHdrMetadata{7, 8, 9, 10, 11};
     app.Compose({.flags = CompositionOutput::kHasLightData,
                  .target = {0, 0, 80, 50},

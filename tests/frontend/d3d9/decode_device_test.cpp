@@ -9,7 +9,8 @@
 namespace mmd::decode_device_test {
 namespace {
 
-/// A device that creates its decoder on a thread in the background.
+/// A decode device that creates its decoder on a thread in the background. It returns from `Create` at once,
+/// and its first picture waits for the decoder.
 struct Stream : DecodeBed {
     /// `startupSyncFrames`: number of first pictures after which the device waits for the GPU.
     explicit Stream(uint32_t startupSyncFrames = 0) : DecodeBed({.startupSyncFrames = startupSyncFrames}) {
@@ -19,9 +20,9 @@ struct Stream : DecodeBed {
     }
     ~Stream() { device.Destroy(); }
 
-    /// Decodes a picture with a simple codec of the tests.
+    /// Decodes a picture with `PlainDecoder`, a simple decoder of the tests.
     Status Decode() {
-        const PlainDecoder::Parameters parameters{1, 320, 240};
+        const PlainDecoder::Parameters parameters{.number = 1, .width = 320, .height = 240};
         const std::array<std::byte, 128> bitstream{};
         const auto slice = PlainDecoder::SliceOf(bitstream.size());
         const HostBuffer buffers[] = {
@@ -35,6 +36,7 @@ struct Stream : DecodeBed {
         return status == Status::Ok ? device.EndFrame() : status;
     }
 
+    /// `PlainDecoder` decodes nearly all codecs, so this one is as good as others.
     const DecodeStreamInfo info{.width = 320, .height = 240, .codec = CodecFlag::Mpeg4};
     OwnedSurface target;
     ThreadedDecodeDevice device{environment, PlainDecoder::Find};
@@ -44,12 +46,12 @@ TEST(BackgroundDecoderCreation, AppliesSettingsMadeBeforeTheDecoderIsReady) {
     for (const bool waits : {false, true}) {
         Stream stream;
         ASSERT_EQ(stream.device.Create(stream.info), Status::Ok);
-        if (waits) stream.device.Session();  // returns once the decoder is ready
-        EXPECT_EQ(stream.device.SetMarkDecoded(true), Status::Ok);
-        EXPECT_EQ(stream.device.SetHostNotify(true), Status::Ok);
+        if (waits) stream.device.Session();                         // returns once the decoder is ready
+        EXPECT_EQ(stream.device.SetMarkDecoded(true), Status::Ok);  // targets are marked as decoded video
+        EXPECT_EQ(stream.device.SetHostNotify(true), Status::Ok);   // the host is told when one was written
         EXPECT_EQ(stream.device.Create(stream.info), Status::Failed) << "a second decoder";
         ASSERT_EQ(stream.Decode(), Status::Ok);
-        EXPECT_TRUE(stream.target->NeedsCpuCopy()) << "the host was notified";
+        EXPECT_TRUE(stream.target->NeedsCpuCopy()) << "set when the host is notified";
     }
 }
 

@@ -36,7 +36,8 @@ HostDecodeDeviceRequest RequestFor(const Guid& profile, uint32_t width = 320, ui
 
 /// Extension functions of decoders: status reports, and copies of decoded pictures that the CPU can read.
 constexpr uint32_t kReportStatus = 7, kConfigureCpuCopies = 150, kReleaseCpuCopies = 151;
-/// Indices in the input of `kConfigureCpuCopies`, which has ten 32-bit values.
+/// Indices in the input of `kConfigureCpuCopies`, which has ten 32-bit values: how the copies are scaled,
+/// their size, and their format.
 enum CopyField { kMode = 6, kWidth, kHeight, kKind };
 
 constexpr const char* kFilm = "h264_main.h264";  // of 640 x 360 pixels
@@ -157,7 +158,7 @@ TEST(Direct3D9Decoding, RejectsMissingOrTooSmallInputBuffers) {
     HostDecodeBuffers nowhere{.decoder = decoder.Handle(), .count = 1};
     EXPECT_EQ(application.dx9.Call<DecodeExecute>(nowhere), kOutOfMemory);
     EXPECT_EQ(decoder.Execute({}), kOk);
-    EXPECT_EQ(decoder.End(), kStillDrawing) << "a picture that lacks everything";
+    EXPECT_EQ(decoder.End(), kStillDrawing) << "as for each picture that fails: this one lacks all input";
     EXPECT_EQ(application.Decode(), kOk);
 }
 
@@ -182,8 +183,8 @@ TEST(Direct3D9Decoding, AnswersExtensionFunctions) {
     Application application(bed.OpenDx9());
     ASSERT_EQ(application.Decode(), kOk);
 
-    // Of `kReportStatus` and of the two functions for copies, only the low byte of the number counts; others
-    // must match completely. The decoder has no other mode that could be set.
+    // Numbers of further functions. Of `kReportStatus` and of the two functions for copies, only the low byte
+    // of the number counts; these must match completely. Modes can't be set, as decoders have only one.
     constexpr uint32_t kPing = 1, kUnknown = 2, kGetDecodeDevice = 0x725, kSetMode = 0x800,
                        kClearMode = 0x801;
     std::array<uint32_t, 10> in{}, out{};
@@ -200,13 +201,14 @@ TEST(Direct3D9Decoding, AnswersExtensionFunctions) {
     EXPECT_EQ(application.Extend(0x100 | kReportStatus, nullptr, &output), kOk) << "only the low byte counts";
     EXPECT_EQ(out[0], 1u) << "the picture's number";
 
-    // Functions without the data that they need, or with too little: copies take 40 bytes and return 8.
+    // Functions with and without the data that they need. A ping only needs a record for its input, which may
+    // be empty. The functions for copies need 40 bytes of input, and 8 of output.
     struct Case {
         uint32_t function;
         const HostPrivateData *input, *output;
         uint32_t result;
     };
-    const HostPrivateData shortInput{in.data(), 39}, shortOutput{out.data(), 7};
+    const HostPrivateData shortInput{in.data(), 39}, shortOutput{out.data(), 7};  // a byte less
     const Case cases[] = {
         {kGetDecodeDevice, nullptr, nullptr, kUnexpected},
         {kGetDecodeDevice, nullptr, &shortOutput, kUnexpected},
@@ -229,11 +231,12 @@ TEST(Direct3D9Decoding, AnswersExtensionFunctions) {
     }
 
     // Scaled copies of a size or a format that doesn't exist.
-    in[kMode] = 1;
+    constexpr uint32_t kScaled = 1, kNoKind = 3;
+    in[kMode] = kScaled;
     in[kWidth] = 320;
     EXPECT_EQ(application.Extend(kConfigureCpuCopies, &input, &output), kInvalidArgument) << "no height";
     in[kHeight] = 240;
-    in[kKind] = 3;
+    in[kKind] = kNoKind;
     EXPECT_EQ(application.Extend(kConfigureCpuCopies, &input, &output), kInvalidArgument) << "no such kind";
     EXPECT_EQ(application.Decode(), kOk);
 }
@@ -242,15 +245,19 @@ TEST(Direct3D9Decoding, AnswersExtensionFunctions) {
 /// none in YV12, and copies in YUY2 are never scaled, whatever size the application asks for.
 TEST(Direct3D9Decoding, MakesCpuReadableCopiesInTheRequestedFormat) {
     struct Case {
-        uint32_t mode;           ///< 0: as large as the picture; 1 and 2: scaled
+        uint32_t mode;
         uint32_t width, height;  ///< of the copy; the picture has 640 x 360 pixels
-        uint32_t kind;           ///< format: 0 is NV12
+        uint32_t kind;           ///< the copy's format
     };
-    constexpr uint32_t kYv12Kind = 1, kYuy2Kind = 2;
+    constexpr uint32_t kUnscaled = 0, kScaled = 1, kFiltered = 2;  // modes; filtered copies are scaled, too
+    constexpr uint32_t kNv12Kind = 0, kYv12Kind = 1, kYuy2Kind = 2;
     const sim::Frame expected = sim::DecodeH264(sim::LoadClip(kFilm))[0];
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
-        for (const auto& [mode, width, height, kind] :
-             {Case{}, {1, 320, 180, 0}, {2, 320, 180, 0}, {2, 320, 180, kYv12Kind}, {2, 1, 1, kYuy2Kind}}) {
+        for (const auto& [mode, width, height, kind] : {Case{kUnscaled, 0, 0, kNv12Kind},
+                                                        {kScaled, 320, 180, kNv12Kind},
+                                                        {kFiltered, 320, 180, kNv12Kind},
+                                                        {kFiltered, 320, 180, kYv12Kind},
+                                                        {kFiltered, 1, 1, kYuy2Kind}}) {
             SCOPED_TRACE(testing::Message() << "mode " << mode << ", kind " << kind << " on " << chip.family);
             Testbed bed({.chip = chip});
             Application application(bed.OpenDx9());
@@ -270,8 +277,9 @@ TEST(Direct3D9Decoding, MakesCpuReadableCopiesInTheRequestedFormat) {
             const Ticket ticket = application.dx9.Facts(application.target).library;
             HostLockArguments lock;
             ASSERT_EQ(bed.Entries().LockSurface(application.dx9.Library(), ticket, &lock), kOk);
-            if (mode != 0) {
-                EXPECT_EQ(lock.pitch, out[1]) << "the pitch that was promised";
+            if (mode != kUnscaled) {
+                constexpr size_t kPitch = 1;  // index in the output of `kConfigureCpuCopies`
+                EXPECT_EQ(lock.pitch, out[kPitch]) << "the pitch that was promised";
             }
             // Compares the copy's luma with the picture, averaged over 2 x 2 pixels if the copy is scaled.
             const bool isSmall = width == 320;
@@ -328,7 +336,8 @@ TEST(Direct3D9Decoding, NotifiesListenersWhenADecoderIsCreatedOrDestroyed) {
     // Both the creation and the destruction begin and end.
     EXPECT_THAT(listener.begins, testing::ElementsAre(true, false, true, false));
     EXPECT_TRUE(other.begins.empty()) << "nothing happened on the other device";
-    EXPECT_TRUE(dx9.Library()->WaitForOtherWork(NoticeKind::DecodeDevice, platform::ms(0)));
+    EXPECT_TRUE(dx9.Library()->WaitForOtherWork(NoticeKind::DecodeDevice, platform::ms(0)))
+        << "the end of the work was noted, so nothing has to wait any longer";
 }
 
 TEST(Direct3D9Decoding, ContinuesAfterAHostCallbackFails) {
@@ -389,6 +398,7 @@ TEST(Direct3D9Decoding, AllocatesNoHeapMemoryPerPicture) {
         ASSERT_EQ(application.decoder.Execute(buffers), kOk);
         ASSERT_EQ(application.decoder.End(), kOk);
     };
+    // Caches and pools may grow during the first 40 pictures. The next ten mustn't allocate anything.
     EXPECT_EQ(AllocationsOnceSteady(decode, /*first=*/40, /*rounds=*/10), 0u);
 }
 

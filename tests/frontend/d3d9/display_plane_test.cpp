@@ -12,6 +12,10 @@ namespace {
 using Answer = DisplayPlane::Answer;
 using sim::Callback;
 
+// A `DisplayPlane` shows surfaces on the overlay, a plane of the display above the desktop. `SurfaceBed` has
+// a device of the library (`device`), the host's side of it (`dx9`), and the simulated host and display
+// (`bed`).
+
 /// A request for the surfaces that the plane shows in turn.
 constexpr PlaneRequest kRing{.format = SurfaceFormat::XRGB8888,
                              .width = 64,
@@ -126,13 +130,16 @@ TEST(DisplayPlane, FlipsThroughTheCommandStreamIfTheDisplayReadsIt) {
         plane.SetRects({1, 2, 3, 4});
         ASSERT_EQ(plane.QueueFlip(1), Answer::Done);
         EXPECT_EQ(plane.Flip(1), Answer::Done);
-        // The commands reference the surface, once for a state and twice for a record, with a number by which
-        // the host finds the data. `sizeof(OverlayState)` is the first value of that.
+        // The commands reference the surface, once for a state and twice for a record. By the kind of the
+        // reference, the host finds the data.
+        constexpr uint32_t kInState = 177, kInRecord = 182;
         const sim::SentWork& sent = bed.bed.journal.submissions.back();
-        const uint32_t kind = capabilities == kTakesStates ? 177 : 182;  // of the reference
+        const uint32_t kind = capabilities == kTakesStates ? kInState : kInRecord;
+        const ptrdiff_t references = capabilities == kTakesStates ? 1 : 2;
         EXPECT_EQ(std::ranges::count(sent.references, kind,
                                      [](const sim::Relocation& reference) { return reference.low.kind; }),
-                  capabilities);
+                  references);
+        // The state begins with its own size.
         const auto state = std::ranges::find(sent.dwords, uint32_t{sizeof(OverlayState)});
         ASSERT_GE(sent.dwords.end() - state, std::ptrdiff_t{sizeof(OverlayState) / 4});
         OverlayState told;

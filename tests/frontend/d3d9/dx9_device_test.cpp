@@ -72,9 +72,12 @@ TEST(Direct3D9Device, CreationSurvivesEachFailingAllocation) {
             ++refused;
         }
     }
-    // A few allocations are for something that a device can do without. If one of those fails, it is created.
-    EXPECT_GE(refused, nth - 6) << "a device can do without the notices of others, with events in one go, "
-                                   "and keep its clocks while films pause; nothing else";
+    // A few allocations are for something that a device can do without. If one of those fails, the device is
+    // created all the same, as in the last round, in which none fails.
+    constexpr size_t kMostCreated = 5;
+    EXPECT_GE(refused, nth - 1 - kMostCreated)
+        << "a device can do without the notices of others, with events in one go, "
+           "and keep its clocks while films pause; nothing else";
     EXPECT_GT(refused, 24u) << "a writer for each engine";
 }
 
@@ -132,6 +135,7 @@ TEST(Direct3D9Device, IsFoundByItsHostHandle) {
 
 TEST(Direct3D9Device, ReadsRegistersAndSetsFullScreenThroughTheDriver) {
     constexpr uint32_t kSomeRegister = 0x2680;
+    // The setting lets the library tell the driver whether an application fills the screen.
     Testbed bed({.settings = {{"SORTEnableFullScreenOpt", "1"}}, .registers = {{kSomeRegister, 77}}});
     GpuDevice& device = *bed.OpenDx9().Library();
     EXPECT_EQ(device.ReadRegister(kSomeRegister), 77u);
@@ -173,7 +177,7 @@ TEST(Direct3D9Device, ReportsExclusiveAndStereoModeOfTheHost) {
 }
 
 TEST(Direct3D9Device, AppliesNoticesForTestSettingsAndLocks) {
-    Testbed bed({.settings = {{"EnableMmdUIO", "1"}}});
+    Testbed bed({.settings = {{"EnableMmdUIO", "1"}}});  // devices take notices of tools
     GpuDevice& device = *bed.OpenDx9().Library();
     // Notices with debug settings for blits and for encoders.
     RegistryNotice tossPoints{.kind = NoticeKind::BltTossPoints, .value = 9};
@@ -225,7 +229,7 @@ TEST(Direct3D9Device, IsBusyWhileADecoderIsBeingCreated) {
 TEST(Direct3D9Device, ReportsEncoderSettingsAndEngineValues) {
     struct Case {
         const char* main;  ///< setting that allows HEVC
-        const char* oem;   ///< the computer maker's setting for HEVC
+        const char* oem;   ///< the computer maker's setting for HEVC, in which 1 or 2 allows it
         bool flag;         ///< HEVC is allowed
     };
     for (const auto& [main, oem, flag] : {Case{"0", "0", false}, {"0", "2", true}, {"1", "0", true}}) {
@@ -238,15 +242,16 @@ TEST(Direct3D9Device, ReportsEncoderSettingsAndEngineValues) {
     Testbed bed;
     const auto policy = bed.OpenDx9().Library()->Get<first::EngineReport>();  // of the driver, for encoders
     bed.faults.Reply(kEngineInfo, [](auto, std::span<std::byte> answer) {
-        // Each 32-bit value of the answer is its own offset, except the flag at byte 56.
-        for (size_t i = 8; i < 60; ++i) answer[i] = std::byte(i % 4 == 0 ? i : 0);
-        answer[56] = std::byte{1};
+        // Each 32-bit value of the answer, from byte 8 on, is its own offset. The last one is a flag.
+        constexpr size_t kFirst = 8, kFlag = 56;
+        for (size_t i = kFirst; i < kFlag + 4; ++i) answer[i] = std::byte(i % 4 == 0 ? i : 0);
+        answer[kFlag] = std::byte{1};
         return 0u;
     });
     policy->Refresh();
     EXPECT_EQ(policy->EngineValues(), (std::array{8u, 12u, 16u, 20u, 24u}));
-    EXPECT_EQ(policy->StateFlags(), (std::array{true, false, false}));
-    EXPECT_EQ(policy->GetValue7(), 36u);
+    EXPECT_EQ(policy->StateFlags(), (std::array{/*forbids to encode displays=*/true, false, false}));
+    EXPECT_EQ(policy->GetValue7(), 36u) << "the value with index 7: 8 + 4 * 7";
     bed.faults.FailEscape(kEngineInfo, /*status=*/1, /*times=*/2);
     policy->Refresh();
     EXPECT_EQ(policy->EngineValues(), (std::array{0u, 1u, 0u, 0u, 0u}))

@@ -21,9 +21,12 @@ using testing::ElementsAre;
 using testing::Field;
 using testing::Pair;
 
-constexpr EngineKind kBlitEngine{3};
+/// No GPU has this engine today. Its context would be a plain one, without a power state.
+constexpr EngineKind kPlainEngine{3};
 constexpr EngineKind kFirstEncoder{4};
-constexpr EngineKind kSecondEncoder{12};
+constexpr EngineKind kOtherEncoder{10};
+/// A decode engine that also encodes.
+constexpr EngineKind kEncodingDecoder{12};
 
 // If a test leaves objects behind at the host, the test bed fails it.
 
@@ -33,7 +36,7 @@ GpuJobContext& ContextOf(GpuDevice& device, EngineKind kind) {
 
 TEST(Direct3D9GpuContext, IsSharedByAllStreamsOfAnEngine) {
     for (const EngineKind kind :
-         {EngineKind::Decode, EngineKind::Jpeg, kBlitEngine, kFirstEncoder, kSecondEncoder}) {
+         {EngineKind::Decode, EngineKind::Jpeg, kPlainEngine, kFirstEncoder, kEncodingDecoder}) {
         Testbed bed;
         GpuJobContext& context = ContextOf(*bed.OpenDx9().Library(), kind);
         EngineStream first;
@@ -76,7 +79,7 @@ TEST(Direct3D9GpuContext, OpensAgainAfterTheHostRefusedAContextOrFence) {
         {"decode fence", EngineKind::Decode, [](auto& faults) { faults.Fail(Callback::CreateSyncObject); }},
         {"encode context", kFirstEncoder, [](auto& faults) { faults.Fail(Callback::CreateContextEx); }},
         {"encode fence", kFirstEncoder, [](auto& faults) { faults.FailEscape(kOpenFence); }},
-        {"blit context", kBlitEngine, [](auto& faults) { faults.Fail(Callback::CreateContextEx); }},
+        {"plain context", kPlainEngine, [](auto& faults) { faults.Fail(Callback::CreateContextEx); }},
     };
     for (const Case& refused : cases) {
         Testbed bed;
@@ -120,7 +123,7 @@ TEST(Direct3D9GpuContext, PassesItsPowerStateToTheHost) {
     context.Close(stream);
 
     // An encode context gets the power state of its caller.
-    GpuJobContext& encoder = ContextOf(*bed.OpenDx9().Library(), EngineKind{10});
+    GpuJobContext& encoder = ContextOf(*bed.OpenDx9().Library(), kOtherEncoder);
     ASSERT_EQ(encoder.Open({.powerState = 3}, stream), Status::Ok);
     EXPECT_EQ(bed.journal.Last(Callback::CreateContextEx)->Record<HostContextRequest>().flags,
               kAlwaysSet | kPowerState3 | kEncoder);
@@ -209,6 +212,8 @@ TEST(Direct3D9GpuContext, DecodesWithHostsThatLack64BitReferences) {
 
 TEST(Direct3D9GpuContext, SendsEngineHintsOnlyWhenTheyChange) {
     constexpr uint32_t kBusy = 7;  // number of the hint that the engine is busy
+    // Hints choose among the clocks in a table of the host, so there must be one, and a setting allow its
+    // use.
     Testbed bed({.settings = {{"EnableVCOPforclocks", "1"}}, .cachedClocks = true});
     sim::Dx9Device& dx9 = bed.OpenDx9();
     GpuJobContext& context = ContextOf(*dx9.Library(), EngineKind::Graphics);

@@ -19,27 +19,38 @@ using sim::Callback;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-/// Flags of `HostAllocationRecord`, in which the library says what memory a surface needs.
+// `SurfaceBed` has a device of the library (`device`), the host's side of it (`dx9`), and the simulated host
+// and GPU (`bed`). The host creates surfaces with `dx9.CreateSurface`, for which the library has a
+// `Dx9VideoSurface`.
+
+/// Flags of `HostAllocationRecord`, in which the library says what memory a surface needs: the surface isn't
+/// for overlays; it is a decoder's input buffer; the library has chosen the heaps; engines access its memory
+/// by physical addresses.
 constexpr uint32_t kNoOverlay = 0x1, kIsBuffer = 0x10, kHasHeaps = 0x40, kPhysicalAccess = 0x800;
 
 TEST(Direct3D9Surface, CreationChoosesTheHeapByTheMemoryPool) {
     struct Case {
         const char* what;
         HostCreateArguments arguments;
-        HeapType heapType;
+        HeapType heapType;  ///< of the surface, or `kRefused` if none is created
     };
+    using enum HostCreateArguments::Pool;
+    constexpr uint32_t kNoPool = 0, kAlsoVideoMemory = 3, kUnknownPool = 6;
     constexpr uint32_t kProcessorTarget = 1 << 23;
     constexpr HeapType kRefused{~0u};
+    // Targets of video processors can't lie in system memory, to which the GPU's programs can't write. The
+    // format doesn't matter.
     constexpr Case kCases[] = {
-        {"no pool", {.format = sim::kNv12, .pool = 0}, kRefused},
-        {"system memory", {.format = sim::kNv12, .pool = 1}, HeapType::System},
-        {"system memory", {.format = sim::kNv12, .pool = 1, .flags = kProcessorTarget}, kRefused},
-        {"video memory", {.format = sim::kNv12, .pool = 3, .flags = kProcessorTarget}, HeapType::Video},
-        {"uploads", {.format = sim::kNv12, .pool = 4}, HeapType::Upload},
-        {"the host's choice", {.format = sim::Fourcc("NV11"), .pool = 5}, HeapType::HostsChoice},
-        {"unknown pool", {.format = sim::kNv12, .pool = 6}, kRefused},
+        {"no pool", {.format = sim::kNv12, .pool = kNoPool}, kRefused},
+        {"system memory", {.format = sim::kNv12, .pool = kSystemMemory}, HeapType::System},
+        {"system memory", {.format = sim::kNv12, .pool = kSystemMemory, .flags = kProcessorTarget}, kRefused},
+        {"video memory",
+         {.format = sim::kNv12, .pool = kAlsoVideoMemory, .flags = kProcessorTarget},
+         HeapType::Video},
+        {"uploads", {.format = sim::kNv12, .pool = kUploadMemory}, HeapType::Upload},
+        {"the host's choice", {.format = sim::Fourcc("NV11"), .pool = kHostsChoice}, HeapType::HostsChoice},
+        {"unknown pool", {.format = sim::kNv12, .pool = kUnknownPool}, kRefused},
     };
-    // Targets of video processors can't lie in system memory, which engines can't access.
     SurfaceBed bed;
     for (const Case& each : kCases) {
         SCOPED_TRACE(each.what);
@@ -139,7 +150,8 @@ TEST(Direct3D9Surface, IsReplacedByItsRedirectionTargetUntilThatIsDestroyed) {
     EXPECT_EQ(resolve(), own);
     EXPECT_FALSE(bed.dx9.Facts(handle).link);
 
-    // The other surface is destroyed, first as the target of a redirection, and then as its source.
+    // The other surface is destroyed, first as the target of a redirection, and then as its source. In both
+    // cases the first surface stands for itself again.
     own->RedirectTo(other);
     bed.dx9.DestroySurface(bed.HandleOf(*other));
     EXPECT_EQ(resolve(), own);
@@ -193,13 +205,13 @@ struct UnderlayDevice : GpuDevice {
     }
 
     std::vector<std::vector<uint32_t>> sent;
-    uint32_t status = 0;
+    uint32_t status = 0;  ///< the driver's answer; 0 for success
 };
 
 /// A surface that an underlay may show.
 struct UnderlaySurface : Dx9VideoSurface {
     UnderlaySurface(GpuDevice& device, HostHandle resource, uint32_t format)
-        : Dx9VideoSurface(device, {.format = format, .pool = 2}, 0,
+        : Dx9VideoSurface(device, {.format = format, .pool = HostCreateArguments::kVideoMemory}, 0,
                           {.width = 64, .height = 48, .resource = resource}) {
         underlayCapable_ = true;
     }
@@ -279,9 +291,10 @@ TEST(Direct3D9Surface, ReportsItsLayoutToTheDriverWhenTheUnderlayStateChanges) {
         EXPECT_EQ(surface.EnsureUnderlayEvents(), Status::Failed) << "only once for each surface";
 
         // The driver refuses the first message, gets it again, and needs no third one.
-        device.status = 1;
+        constexpr uint32_t kRefuses = 1, kAccepts = 0;
+        device.status = kRefuses;
         surface.ApplyUnderlayState(/*force=*/false);
-        device.status = 0;
+        device.status = kAccepts;
         surface.ApplyUnderlayState(/*force=*/false);
         surface.ApplyUnderlayState(/*force=*/false);
         if (chip.family >= 142) {  // these GPUs report nothing
@@ -291,14 +304,15 @@ TEST(Direct3D9Surface, ReportsItsLayoutToTheDriverWhenTheUnderlayStateChanges) {
         EXPECT_EQ(device.sent.size(), 2u);
         surface.ApplyUnderlayState(/*force=*/true);
         ASSERT_EQ(device.sent.size(), 3u);
-        device.sent.back().resize(15);
+        device.sent.back().resize(15);  // the values after these are reserved
         const auto allocation = sim::ShortNameOf(bed.dx9.Facts(handle).allocation);
         const uint32_t linear = chip.family == 141 ? 0 : 9;  // the GPU's number of the memory layout
-        // The message: its size, a constant, the number of the surface's memory, two limits for the number of
-        // videos, and the state. Then the memory layout, two values that only tiles need, and a reserved one.
-        // At last, for luma and for chroma, the offset in bytes and the pitch in elements.
+        // The message has the number of the surface's memory, and at last for luma and chroma the offset in
+        // bytes and the pitch in elements: rows have 256 bytes, and a Cb and Cr together are one element.
         EXPECT_THAT(device.sent.back(),
-                    ElementsAre(128, 2, allocation, 2, 2, 2, linear, 0, 0, 0, 0, 256, 256 * 48, 128, 0));
+                    ElementsAre(/*size=*/128, /*constant=*/2, allocation, /*most videos=*/2, 2, /*state=*/2,
+                                linear, /*for tiles=*/0, 0, /*reserved=*/0, /*luma=*/0, 256,
+                                /*chroma=*/256 * 48, 128, /*reserved=*/0));
 
         // The driver knows the state that it has announced itself, so it gets no message. But if it announces
         // a change of the underlay, it needs the layout again.

@@ -74,7 +74,8 @@ public:
                 EXPECT_TRUE(executed_ == (isDead ? kFailed : kOk) || IsGone("target"));
                 break;
             case kEnd:
-                // Without its target, a picture that was executed can't be submitted.
+                // Without its target, a picture that was executed can't be submitted. Hosts get the code
+                // `kStillDrawing` for that.
                 EXPECT_EQ(decoder_.End(), isDead                                 ? kFailed
                                           : IsGone("target") && executed_ == kOk ? kStillDrawing
                                                                                  : kOk);
@@ -110,7 +111,8 @@ public:
         for (const auto& [name, ticket] : {std::pair("source", tickets_[0]), {"copy", tickets_[1]}}) {
             HostLockArguments lock;
             const uint32_t locked = entries.LockSurface(device_, ticket, &lock);
-            EXPECT_TRUE(locked == kFailed || !(IsGone("device") || IsGone(name)));
+            const bool isDead = IsGone("device") || IsGone(name);
+            EXPECT_TRUE(locked == kFailed || !isDead) << "a destroyed surface can't be locked";
             entries.UnlockSurface(device_, ticket, &lock);
             entries.SetSurfaceSize(device_, ticket, /*size=*/1000);
         }
@@ -126,13 +128,13 @@ private:
 };
 
 /// An application that shows pictures on an overlay. `isMirrored`: also on the underlay, a plane below the
-/// desktop.
+/// desktop, which the user can switch on in the detailed control panel.
 class OverlayScene : public Dx9Scene {
 public:
     explicit OverlayScene(bool isMirrored)
-        : Dx9Scene(
-              {.displays = {{320, 200, 32, 60, false}}, .settings = {{"QMXNextVideoSettings_NA", "1"}}}) {
-        constexpr uint32_t kVideoSettings = 2;
+        : Dx9Scene({.displays = {{320, 200, 32, 60, false}},
+                    .settings = {{"QMXNextVideoSettings_NA", "1"}}}) {  // has the detailed control panel
+        constexpr uint32_t kVideoSettings = 2;                          // the event for the user's choices
         const HostVideoSettings choices{.underlayMode = isMirrored};
         bed_.Entries().PostEvent(device_, kVideoSettings, &choices);
         Add("picture", [this] { dx9_.DestroySurface(picture_); });
@@ -216,8 +218,10 @@ public:
 
     void Step() override {
         const bool works = !IsGone("device") && !IsGone("encoder");
-        EXPECT_TRUE(IsGone("source") || (encoder_.Encode(source_) == kOk) == works);
-        if (works) encoder_.Take();
+        if (!IsGone("source")) {  // a host passes existing surfaces only
+            EXPECT_EQ(encoder_.Encode(source_) == kOk, works);
+        }
+        if (works) encoder_.Take();  // encoded data of this or an earlier step
     }
 
 private:
@@ -261,7 +265,8 @@ TEST(Direct3D9Lifetimes, DevicesCanBeDestroyedOnDifferentThreadsWhileDecoding) {
                 if (i == 0) bed.CloseAdapter(adapter);
                 EXPECT_EQ(decoder.Begin(target), kOk);
                 EXPECT_EQ(decoder.Execute(decoder.Fill(Picture().buffers)), kOk);
-                // While the picture is open, the thread loses its device or the target.
+                // While the picture is open, the thread loses its device or the target. If only the target is
+                // gone, the picture fails with `kStillDrawing`, as hosts get it for each picture that fails.
                 const bool losesDevice = i % 2 != 0;
                 losesDevice ? dx9.CloseLibrary() : dx9.DestroySurface(target);
                 EXPECT_EQ(decoder.End(), losesDevice ? kFailed : kStillDrawing);

@@ -586,7 +586,8 @@ TEST(VideoOverlay, ReturnsWhenMemoryForALargerDisplayIsAvailable) {
 
 TEST(VideoOverlay, CanBeCreatedInEachFormatReportedAsSupported) {
     constexpr uint32_t kOverlay = 1u << 26;  // the flag of surfaces for overlays
-    // YUV formats, and Direct3D 9's numbers of RGB formats.
+    // YUV formats, and Direct3D 9's numbers of RGB formats: with 24 and 32 bits (20 to 22), with 16 (23 to
+    // 25), and with 32 bits that begin with red (32, 33).
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const uint32_t format : {sim::kNv12, sim::kYv12, sim::kYuy2, sim::kUyvy, sim::Fourcc("NV11"),
                                       sim::Fourcc("RGBG"), 20u, 21u, 22u, 23u, 24u, 25u, 32u, 33u}) {
@@ -725,7 +726,7 @@ struct FieldPlayer : Player {
 
     explicit FieldPlayer(const char* method = kAdaptivePast)
         : Player(sim::kChip130, {{"CmMode_Deinterlace", method}}) {
-        Replace(100);
+        Replace(/*luma=*/100);
         HostCreateOverlayRequest request{.picture = Picture(kWhole)};
         EXPECT_EQ(bed.dx9.Call<DeviceEntry::CreateOverlay>(request), kOk);
         overlay = request.overlay;
@@ -935,7 +936,7 @@ TEST(VideoOverlay, ShowsFieldsAgainAfterAHostCallbackFailed) {
             // Of five flips at most one fails, and the last one shows its picture.
             int refused = 0;
             for (int i = 0; i < 5; ++i) {
-                player.Replace(200);
+                player.Replace(/*luma=*/200);
                 refused += player.FlipField(player.kEven) != kOk;
             }
             EXPECT_LE(refused, 1);
@@ -947,10 +948,11 @@ TEST(VideoOverlay, ShowsFieldsAgainAfterAHostCallbackFailed) {
 /// each other quickly: from the sixth one on that comes within 22 ms of the one before.
 TEST(VideoOverlay, BlendsPicturesOnlyAfterAFastSequence) {
     platform::ManualClock clock;
-    Player player(sim::kChip110, {{"QMXNextVideoSettings_NA", "1"},
-                                  {"CmMode_LCDOverdrive", "1"},
-                                  {"LRTCEnable", "1"},
-                                  {"LRTCCoef", "50"}});
+    Player player(sim::kChip110,
+                  {{"QMXNextVideoSettings_NA", "1"},  // the detailed control panel has the feature
+                   {"CmMode_LCDOverdrive", "1"},      // it runs on any GPU
+                   {"LRTCEnable", "1"},               // the user wants it
+                   {"LRTCCoef", "50"}});
     ASSERT_EQ(player.Create(0, At(0, 0)), kOk);
     // Features run only while the library knows of a video.
     const PictureDescription film{.width = 720, .height = 576, .format = SurfaceFormat::NV12};

@@ -87,7 +87,8 @@ int CountRepetitions(const sim::Chip& chip, bool isSmoothed, uint32_t frames, ui
 
 TEST(FrameInterpolation, ShowsNewFramesBetweenPicturesIfTheSettingIsOn) {
     // A display with twice the video's rate, and one with five frames for two pictures (60 Hz for 24 pictures
-    // a second). Without interpolation, each new picture is followed by one or two repetitions.
+    // a second). Without interpolation, each new picture is followed by one or two repetitions: of ten
+    // frames, five or four show a new picture, and all others repeat it.
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip141}) {
         SCOPED_TRACE(chip.family);
         EXPECT_EQ(CountRepetitions(chip, /*isSmoothed=*/true, /*frames=*/2, /*pictures=*/1), 0);

@@ -90,9 +90,10 @@ TEST_F(HostSurfaceRequests, CopyOnlySurfacesThatVideoEnginesShare) {
 
     // Once engines share it, there are still cases in which the host has to copy.
     ASSERT_EQ(source.PrepareSync(), Status::Ok);
-    dx9_.hostState[0] = 1;
+    auto& isExclusive = dx9_.hostState[0];
+    isExclusive = 1;
     EXPECT_EQ(blit(), 1u) << "an application uses the display exclusively";
-    dx9_.hostState[0] = 0;
+    isExclusive = 0;
     request.destinationRect.right = 2;
     EXPECT_EQ(blit(), 1u) << "the host scales";
     request.destinationRect = kWhole;

@@ -142,7 +142,8 @@ TEST(VideoColorRange, KeepsFullRangeBlackAndWhiteWithSharpeningAndGamma) {
             player.samples[0].format |= kFullRange;
             ASSERT_EQ(player.Show(), 0u);
         };
-        Player sharp(chip, processor::kProgressive, kXrgb, {{"CmMode_SuperRes", "1"}});
+        constexpr std::pair kSharpens{"CmMode_SuperRes", "1"};  // after scaling
+        Player sharp(chip, processor::kProgressive, kXrgb, {kSharpens});
         show(sharp);
         ExpectNear(sharp.At(50, 10), {0, 0, 0}, 3);
         ExpectNear(sharp.At(50, 90), {255, 255, 255}, 3);
@@ -374,9 +375,11 @@ TEST(SubtitlesOverVideo, BlendSharedChromaOfYuy2UnderOverlappingSubtitles) {
             AddText(player, text, {8, 8, 24, 24});
         }
         ASSERT_EQ(player.Show(), 0u);
-        // If the second layer took half of the pair's chroma again, U would be 77.
+        // The pair's U is the mean of both. If the second layer took half of it again, it would be 77, which
+        // the tolerance tells from that.
         constexpr int kFilm = 128, kText = 60;  // U, which is the byte after a pair's first luma
-        EXPECT_NEAR(ByteAt(player, 0, 2 * 16 + 1, 16), (kFilm + kText) / 2, 8);
+        constexpr int kTolerance = 8;
+        EXPECT_NEAR(ByteAt(player, 0, 2 * 16 + 1, 16), (kFilm + kText) / 2, kTolerance);
     }
 }
 
@@ -389,9 +392,11 @@ TEST(SubtitlesOverVideo, BlendSharedChromaOfYuy2AtOddEdges) {
         AddText(player, MakeBox(player, 200), {9, 8, 25, 24});
         ASSERT_EQ(player.Show(), 0u);
         constexpr int kFilm = 128, kText = 60;  // U, which is the byte after a pair's first luma
-        // The subtitle covers the pixels 9 to 24, so the pairs at 8 and 24 are only covered by half.
+        // The subtitle covers the pixels 9 to 24, so the pairs at 8 and 24 are only covered by half. The
+        // tolerance is far from the U of either alone.
+        constexpr int kTolerance = 8;
         for (const uint32_t x : {8, 24})
-            EXPECT_NEAR(ByteAt(player, 0, 2 * x + 1, 16), (kFilm + kText) / 2, 8) << x;
+            EXPECT_NEAR(ByteAt(player, 0, 2 * x + 1, 16), (kFilm + kText) / 2, kTolerance) << x;
     }
 }
 
@@ -454,7 +459,9 @@ TEST(SubtitlesOverVideo, AppearAgainAfterAFailedGpuAllocation) {
             const auto expectTexts = [&] {
                 for (const uint32_t left : {21u, 60u}) {
                     EXPECT_NEAR(ByteAt(player, 0, 2 * left + 1, 20), 200, 1);
-                    EXPECT_NEAR(ByteAt(player, 1, 2 * (left + 5) / 4 * 4 + 1, 10), 60, 1);
+                    // Two pixels share a U and a V, which have two bytes each. Looks inside of the layer.
+                    const uint32_t pair = (left + 5) / 2;
+                    EXPECT_NEAR(ByteAt(player, 1, 4 * pair + 1, 10), 60, 1);
                 }
             };
             player.bed.faults.FailAllocation(nth);

@@ -227,10 +227,10 @@ TEST(VideoProcessor, OutputsStudioRangeRgbWithGammaCorrection) {
         for (const bool hasText : {false, true}) {
             SCOPED_TRACE(testing::Message() << chip.family << ' ' << hasText);
             Player player(chip, processor::kProgressive, kXrgb,
-                          {{"DynamicRange", "1"},
-                           {"CmMode_ColorRange", "1"},
-                           {"StaticGamma_ENABLE", "1"},
-                           {"StaticGamma", "220"},
+                          {{"DynamicRange", "1"},        // studio range
+                           {"CmMode_ColorRange", "1"},   // `CmMode_...`: the feature runs on any GPU
+                           {"StaticGamma_ENABLE", "1"},  // the user wants gamma correction
+                           {"StaticGamma", "220"},       // with a gamma of 2.2
                            {"CmMode_StaticGamma", "1"}});
             // Three bands, each of 11 lines, and maybe an invisible layer above them.
             player.Add(player.MakeVideo([](uint32_t line) {
@@ -272,7 +272,7 @@ TEST(VideoProcessor, BleedsNothingFromOutsideTheSourceRectangleOfSubtitles) {
         player.Add(text, kPlace, HostSampleFormat::Overlay);
         player.samples.back().source = kPart;
         ASSERT_EQ(player.Show(), 0u);
-        // All four corners of the scaled layer must be white.
+        // All four corners of the scaled layer, which ends before 90 and 80, must be white.
         for (const uint32_t x : {30u, 89u})
             for (const uint32_t y : {20u, 79u}) {
                 SCOPED_TRACE(testing::Message() << chip.family << ": " << x << ", " << y);
@@ -327,7 +327,8 @@ TEST(VideoProcessor, DrawsYuy2AndUyvyAtOddPositionsAndWidths) {
         }
 }
 
-/// If the user has switched deinterlacing off, both fields are shown woven.
+/// If the user has switched deinterlacing off, both fields are shown woven. The settings choose method 0,
+/// which is none, and don't let the library choose another one.
 TEST(VideoProcessor, WeavesFieldsIfDeinterlacingIsOff) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143}) {
         Player player(chip, processor::kWithNeighbours, kXrgb,
@@ -530,7 +531,8 @@ TEST(VideoProcessor, ConvertsTenBitRgbToNv12WhileDownscaling) {
                 player.samples[0].source = part;
                 player.samples[0].destination = {0, 0, int{kWidth} / shrinking, int{kHeight} / shrinking};
                 ASSERT_EQ(player.Show(), 0u);
-                EXPECT_NEAR(std::to_integer<int>(player.dx9.View(player.window).Row(1, 2)[5]), kRedness, 2)
+                constexpr size_t kCr = 5;  // in a row of chroma, Cr has the odd bytes
+                EXPECT_NEAR(std::to_integer<int>(player.dx9.View(player.window).Row(1, 2)[kCr]), kRedness, 2)
                     << chip.family << ", format " << format << ", 1/" << shrinking << " from " << part.left;
             }
         }
@@ -541,9 +543,13 @@ TEST(VideoProcessor, ConvertsTenBitRgbToNv12WhileDownscaling) {
 TEST(VideoProcessor, ShowsTheNewPictureAtOnceAfterAShortSeekWhilePaused) {
     constexpr int64_t kDuration = 400'000;  // of a picture: 40 ms
     constexpr int kPause = 5, kStep = 8;    // picture at which the player pauses, and length of the seek
-    // GPUs, and the mode of contrast enhancement that a setting forces.
-    for (const auto& [chip, contrast] :
-         {std::pair(sim::kChip110, "1"), {sim::kChip130, "2"}, {sim::kChip130, "4"}, {sim::kChip141, "4"}}) {
+    // GPUs, and the mode of contrast enhancement that a setting forces. The last one is part of a large
+    // program, which also reduces noise and enhances details.
+    constexpr const char *kPlain = "1", *kByCurve = "2", *kCombined = "4";
+    for (const auto& [chip, contrast] : {std::pair(sim::kChip110, kPlain),
+                                         {sim::kChip130, kByCurve},
+                                         {sim::kChip130, kCombined},
+                                         {sim::kChip141, kCombined}}) {
         // Plays five pictures, pauses, and seeks to one whose darkest luma is 90. Returns a dark and a bright
         // pixel of it.
         const auto seek = [&](int darkestBefore) {
@@ -684,7 +690,8 @@ TEST(VideoProcessor, ShowsCorrectFramesAfterEveryHostCallFailedOnce) {
                 player.samples[0].startTime = player.blit.targetTime = 400 * i;
                 player.samples[0].endTime = 400 * (i + 1);
                 if (i % 3 != 0) player.Add(text, {5, 7, 5 + 2 * int(i), 20}, HostSampleFormat::Overlay);
-                // Repeats the frame until it succeeds, as each place in the library has met a refusal.
+                // Repeats the frame until it succeeds, as each place in the library has met a refusal. The
+                // limit ends the test if it never does.
                 player.bed.faults.RefuseEverywhere();
                 int frames = 0;
                 while (frames < 500 && player.Show() != 0) ++frames;
@@ -783,7 +790,7 @@ TEST(VideoProcessor, PassesColorControlsToTheHostIfTheHostCopiesUyvy) {
 TEST(VideoProcessor, SkipsDrawingIfTheDebugSettingDropsBlits) {
     Player player(sim::kChip130);
     player.Add(player.MakeVideo([](uint32_t) { return 235; }), kWindow);
-    constexpr uint32_t kDropBlits = 1;
+    constexpr uint32_t kDropBlits = 1;  // developers skip all blits to measure other work
     player.dx9.Library()->GetBlitTestSettings().tossPoints = kDropBlits;
     EXPECT_EQ(player.Show(), 0u);
     ExpectNear(player.At(50, 50), {0, 0, 0});
@@ -802,7 +809,8 @@ TEST(VideoProcessor, ReportsItsFormatsOperationsAndControlRanges) {
     std::array<Guid, 6> kinds{};
     EXPECT_EQ(ask(HostCapsQuery::ProcessorGuidCount, &video, count), 0u);
     EXPECT_EQ(ask(HostCapsQuery::ProcessorGuids, &video, kinds), 0u);
-    // Processors are listed with the best deinterlacer first.
+    // Processors are listed with the best deinterlacer first: two that also read neighbouring pictures, one
+    // for single fields, and one that doesn't deinterlace.
     ASSERT_EQ(count, 4u);
     EXPECT_EQ(kinds[0], processor::kWithNeighbours2);
     EXPECT_EQ(kinds[2], processor::kBob);
@@ -849,7 +857,8 @@ TEST(VideoProcessor, RequestsGpuClocksOnlyDuringPlayback) {
     EXPECT_EQ(player.Show(), 0u);
     const DriverClocks playing = *clocks;
     EXPECT_NE(playing, DriverClocks{});
-    // After two seconds without a picture, no clocks are requested.
+    // After two seconds without a picture, no clocks are requested, which `DriverClocks{}` stands for. The
+    // same holds for a second pause.
     for (int i = 0; i < 2; ++i) {
         clock.Advance(std::chrono::seconds(2));
         EXPECT_EQ(*clocks, DriverClocks{});

@@ -26,6 +26,10 @@ namespace {
 using namespace host_result;
 using enum DeviceEntry;
 
+// A `Scene` is an application whose objects a test destroys in many orders, with a `Step` of the
+// application's work after each. `Add` takes an object's name and how it is destroyed, and `IsGone` says
+// whether that has happened.
+
 /// Commands of the compute runtime.
 constexpr uint32_t kCreateContext = 0x40000, kReleaseContext = 0x40003, kCreateQueue = 0x50000,
                    kReleaseQueue = 0x50002, kCreateBuffer = 0x60000, kReleaseMemory = 0x60004,
@@ -42,9 +46,9 @@ public:
         Send(list.kCommand, &list);
         // The arguments are those of the OpenCL calls with the same names. 0 stands for the usual properties
         // and flags, and where a pointer is optional.
-        context = Make(kCreateContext, uint64_t{0}, uint32_t{1}, &gpu, uint64_t{0}, uint64_t{0});
+        context = Make(kCreateContext, uint64_t{0}, /*devices=*/uint32_t{1}, &gpu, uint64_t{0}, uint64_t{0});
         queue = Make(kCreateQueue, context, gpu, uint64_t{0});
-        buffer = Make(kCreateBuffer, context, uint64_t{0}, uint64_t{4096}, uint64_t{0});
+        buffer = Make(kCreateBuffer, context, uint64_t{0}, /*bytes=*/uint64_t{4096}, uint64_t{0});
         EXPECT_TRUE(context && queue && buffer);
         MakeImage();
         EXPECT_TRUE(image);
