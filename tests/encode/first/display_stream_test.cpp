@@ -553,6 +553,7 @@ TEST(WirelessDisplayEncoder, OutputsVideoAndAudioSeparatelyOrAsATransportStream)
     constexpr uint32_t kSoundBytes = 1920, kSoundTicks = 900;  // of a block of audio: 10 ms, in 1/90,000 s
     for (const Kind& kind : kKinds) {
         for (const uint32_t most : {1u, 4u}) {
+            // Bits per second; 0: variable. With a constant rate, the library adds filling to the pictures.
             for (const uint32_t constantRate : {0u, 40'000'000u}) {
                 SCOPED_TRACE(testing::Message() << "kind " << kind.number << ", " << most
                                                 << " outputs at a time, " << constantRate << " bit/s");
@@ -589,8 +590,9 @@ TEST(WirelessDisplayEncoder, OutputsVideoAndAudioSeparatelyOrAsATransportStream)
                 } else {
                     EXPECT_TRUE(video.empty());
                 }
-                // As many blocks of audio as the pictures last, at 60,000 / 1001 pictures a second. Each has
-                // its number in the first byte, after a header of four bytes if it is in packets.
+                // There are as many blocks of audio as begin while the pictures last, at 60,000 / 1001
+                // pictures a second. Each has its number in the first byte, after a header of four bytes if
+                // it is in packets.
                 const size_t blocks = kPictures * 1001 * 90'000 / 60'000 / kSoundTicks + 1;
                 const size_t header = kind.isPacked ? 4 : 0;
                 EXPECT_EQ(sound.size(), kind.hasSound ? blocks * (kSoundBytes + header) : 0);
@@ -756,7 +758,10 @@ TEST(WirelessDisplayEncoder, StaysWithinTheOutputBufferOnInvalidEngineReports) {
 TEST(WirelessDisplayEncoder, WritesTransportStreamTablesWithValidChecksums) {
     for (const auto flavour : {DisplayStream::kFirst, DisplayStream::kSecond, DisplayStream::kThird}) {
         for (const uint32_t audio : {0x1241u, 0x2002u, 0x0003u}) {  // LPCM, AAC and AC-3
-            const DisplayStream stream{.flavour = flavour, .profile = 66, .protection = 0x21, .audio = audio};
+            constexpr uint32_t kBaseline = 66,
+                               kVersion21 = 0x21;  // profile_idc, and version of the protection
+            const DisplayStream stream{
+                .flavour = flavour, .profile = kBaseline, .protection = kVersion21, .audio = audio};
             for (const DisplayTable& table : {MakeProgramAssociation(), MakeProgramMap(stream)}) {
                 // A packet's header has five bytes, the section after it its length in the third.
                 const size_t size = 3 + static_cast<size_t>(table[7]);

@@ -184,7 +184,7 @@ TEST(H264EncoderCommands, ReturnFrameRatesOfTemporalLayersThatAddUpToThatOfTheSt
                                           {kPeakBitRate, 1'000'000},
                                           {kFrameRateNumerator, static_cast<uint32_t>(all)},
                                           {kFrameRateDenominator, 1},
-                                          {kBufferBits, 1}});
+                                          {kBufferBits, 1}});  // doesn't matter here
         ASSERT_EQ(application.encoder.SetParameters(VideoEncoder::kRate, ofStream), 0u);
         EXPECT_DOUBLE_EQ(addFrameRates(layers), all) << layers << " layers";
     }

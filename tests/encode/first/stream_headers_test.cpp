@@ -505,7 +505,8 @@ TEST(H264Stream, NeedsNoNewIdrPictureWhenCropAndColorsAreChangedAndRestored) {
         << "only the first picture";
 }
 
-/// Only streams whose VUI promises the number of reordered frames need another header for B frames.
+/// Only streams whose VUI promises the number of reordered frames need another header for B frames. The
+/// changed crop is signalled with the next parameter sets, which don't come here.
 TEST(H264Stream, NeedsNoNewIdrPictureWhenBFramesAreSwitchedOn) {
     HeaderFilm film;
     film.Add(2);

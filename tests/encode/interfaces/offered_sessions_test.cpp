@@ -307,7 +307,7 @@ TEST(EncoderSessions, ContinueAfterInvalidReportsOfTheEngine) {
             const std::vector<uint32_t>& words = bed.journal.submissions.back().dwords;
             size_t ring = 0;
             while (words[ring + 1] != ringPacket) ring += words[ring] / 4;  // size in bytes, then type
-            ring += isOwn ? 2 : 3;
+            ring += isOwn ? 2 : 3;  // to the address, before which encode engines expect a 1
             // The decode engine's own interface has reports of a fixed size.
             const uint32_t recordBytes = isOwn ? 384 : words[ring + 3];
             const auto bytes = bed.gpu.GetMemory().Resolve(uint64_t{words[ring]} << 32 | words[ring + 1],

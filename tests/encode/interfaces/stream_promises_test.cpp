@@ -226,14 +226,14 @@ TEST(EncodedStreams, NeverSignalValuesThatTheStandardsForbid) {
         return SetUsability(encoder, kSetH264Usability, part, values);
     };
     // aspect_ratio_idc; 255: with sar_width and sar_height
-    EXPECT_EQ(set(kAspectRatio, {99}), PropertyEncoder::kInvalid);
-    EXPECT_EQ(set(kAspectRatio, {255, 0, 1}), PropertyEncoder::kInvalid);
+    EXPECT_EQ(set(kAspectRatio, {99}), PropertyEncoder::kInvalid) << "a reserved value";
+    EXPECT_EQ(set(kAspectRatio, {255, 0, 1}), PropertyEncoder::kInvalid) << "a width of 0";
     EXPECT_EQ(set(kAspectRatio, {255, 4, 3}), 0u);
     // video_format, range, whether there are colours; colour_primaries, transfer_characteristics,
     // matrix_coefficients
-    EXPECT_EQ(set(kSignal, {6}), PropertyEncoder::kInvalid);
-    EXPECT_EQ(set(kSignal, {5, 0, 1, 3, 1, 1}), PropertyEncoder::kInvalid);
-    EXPECT_EQ(set(kSignal, {5, 0, 1, 9, 16, 9}), 0u);
+    EXPECT_EQ(set(kSignal, {6}), PropertyEncoder::kInvalid) << "a reserved format";
+    EXPECT_EQ(set(kSignal, {5, 0, 1, 3, 1, 1}), PropertyEncoder::kInvalid) << "reserved primaries";
+    EXPECT_EQ(set(kSignal, {5, 0, 1, 9, 16, 9}), 0u) << "BT.2020 with PQ";
     // chroma_sample_loc_type of both fields, 5 at most; num_units_in_tick, which mustn't be 0, and time_scale
     EXPECT_EQ(set(kChromaLocation, {6, 0}), PropertyEncoder::kInvalid);
     EXPECT_EQ(set(kH264Timing, {0, 60}), PropertyEncoder::kInvalid);
@@ -242,7 +242,7 @@ TEST(EncodedStreams, NeverSignalValuesThatTheStandardsForbid) {
     const auto sequence = strict::h264::ReadSequenceSet(sim::SplitUnits(unit).at(0), faults);
     ExpectNone(faults);
     EXPECT_EQ(sequence.usability->aspectRatio.width, 4u) << "refused values must change nothing";
-    EXPECT_EQ(sequence.usability->event.transfer, 16u);
+    EXPECT_EQ(sequence.usability->event.transfer, 16u) << "PQ";
 
     // The Baseline profile has no CABAC.
     ASSERT_EQ(encoder.Set(H264::kProfile, 66), 0u);
