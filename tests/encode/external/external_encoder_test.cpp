@@ -90,7 +90,8 @@ TEST(ExternalEncoderInterface, SubmitsCommandsAndReportsWhenTheyAreDone) {
     ASSERT_NE(session, 0u);
 
     OwnedSurface picture;
-    ASSERT_EQ(CreateSurface(application.device, picture, 64, 32, SurfaceFormat::NV12, PictureRequest(false)),
+    ASSERT_EQ(CreateSurface(application.device, picture, 64, 32, SurfaceFormat::NV12,
+                            PictureRequest(/*isProtected=*/false)),
               Status::Ok);
     VideoSurface* const surfaces[] = {picture.get()};
     // The record of a surface ends with a value that is passed on with the reference to it, and with its

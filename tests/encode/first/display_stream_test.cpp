@@ -256,8 +256,8 @@ TEST(WirelessDisplayEncoder, KeepsLargePicturesUntilTheApplicationFetchesThem) {
                 size_t accepted = small;
                 for (int i = 0; i < 40; ++i) accepted += film.Add() == 0;
                 if (isHeld) bed.gpu.Release();
-                EXPECT_GE(accepted, 12u);
-                EXPECT_LT(accepted, 40u);
+                EXPECT_GE(accepted, 12u) << "about 18 would fit";
+                EXPECT_LT(accepted, 40u) << "so many don't fit";
                 // After the application has fetched them, there is space for the next picture.
                 while (film.pictures < accepted) film.Collect();
                 EXPECT_EQ(film.Add(), 0u);
@@ -553,6 +553,7 @@ TEST(WirelessDisplayEncoder, OutputsVideoAndAudioSeparatelyOrAsATransportStream)
     constexpr uint32_t kSoundBytes = 1920, kSoundTicks = 900;  // of a block of audio: 10 ms, in 1/90,000 s
     for (const Kind& kind : kKinds) {
         for (const uint32_t most : {1u, 4u}) {
+            // Bits per second; 0: variable. With a constant rate, the library adds filling to the pictures.
             for (const uint32_t constantRate : {0u, 40'000'000u}) {
                 SCOPED_TRACE(testing::Message() << "kind " << kind.number << ", " << most
                                                 << " outputs at a time, " << constantRate << " bit/s");
@@ -589,8 +590,9 @@ TEST(WirelessDisplayEncoder, OutputsVideoAndAudioSeparatelyOrAsATransportStream)
                 } else {
                     EXPECT_TRUE(video.empty());
                 }
-                // As many blocks of audio as the pictures last, at 60,000 / 1001 pictures a second. Each has
-                // its number in the first byte, after a header of four bytes if it is in packets.
+                // There are as many blocks of audio as begin while the pictures last, at 60,000 / 1001
+                // pictures a second. Each has its number in the first byte, after a header of four bytes if
+                // it is in packets.
                 const size_t blocks = kPictures * 1001 * 90'000 / 60'000 / kSoundTicks + 1;
                 const size_t header = kind.isPacked ? 4 : 0;
                 EXPECT_EQ(sound.size(), kind.hasSound ? blocks * (kSoundBytes + header) : 0);
@@ -604,7 +606,8 @@ TEST(WirelessDisplayEncoder, OutputsVideoAndAudioSeparatelyOrAsATransportStream)
 
 /// Expects that a stream's first submission gives the engine two pairs of memory areas to share with the
 /// driver. They are in the reference buffer, after two NV12 pictures (1.5 * 480 rows each), from the next
-/// multiple of 256 bytes on.
+/// multiple of 256 bytes on. The packet has offset and size of the first pair, four reserved values, and the
+/// second pair.
 void ExpectSharedAreas(std::span<const uint32_t> start) {
     constexpr uint32_t kSession = 0x1000001, kScratch = 0x5000002, kStreamKind = 0x1000003;  // packets
     constexpr uint32_t kBytes = 27904;                                                       // of each area
@@ -654,7 +657,8 @@ TEST(WirelessDisplayEncoder, SharesAMemoryBufferWithTheKernelModeDriver) {
                 if (film.result == 0) ExpectDisplay(sim::DecodeH264(film.stream), 3);
             }
             // The driver is asked for the size, gets the memory, and hears of the end. A record begins with
-            // its size in bytes, that of its header, and the command.
+            // its size in bytes, that of its header (16), the command and two reserved values. If there is
+            // more, the size of that part follows (36 or 16).
             std::vector<std::vector<uint32_t>> sent;
             for (const sim::EscapeCall& call : bed.journal.escapes) {
                 if (call.code != kEscape) continue;
@@ -736,10 +740,13 @@ TEST(WirelessDisplayEncoder, StaysWithinTheOutputBufferOnInvalidEngineReports) {
     // Status, whether there is a first and a second output, start, size, and bytes of padding.
     const std::array<uint32_t, 6> records[] = {
         {0, 1, 0, size - 8, 16, 0}, {0, 1, 0, size, 16, 0}, {0, 1, 0, size - 4, 4096, 0xFFFFFFF0}};
+    // The reports follow two numbers of four bytes, of which the second counts what the engine has written.
+    constexpr size_t kWritten = 4, kFirstReport = 8;
     for (size_t i = 0; i < std::size(records); ++i)
-        std::memcpy(&feedback[8 + i * kRecordBytes], &records[i], sizeof records[i]);
-    feedback[4] = std::byte{std::size(records)};  // number of reports that the engine has written
+        std::memcpy(&feedback[kFirstReport + i * kRecordBytes], &records[i], sizeof records[i]);
+    feedback[kWritten] = std::byte{std::size(records)};
 
+    // The application gets the outputs that wrap around, and nothing of the one after the ring's end.
     film.Collect();
     ASSERT_EQ(film.stream.size(), 16u + 4096);
     EXPECT_EQ(film.stream[0], std::byte{1});
@@ -751,7 +758,10 @@ TEST(WirelessDisplayEncoder, StaysWithinTheOutputBufferOnInvalidEngineReports) {
 TEST(WirelessDisplayEncoder, WritesTransportStreamTablesWithValidChecksums) {
     for (const auto flavour : {DisplayStream::kFirst, DisplayStream::kSecond, DisplayStream::kThird}) {
         for (const uint32_t audio : {0x1241u, 0x2002u, 0x0003u}) {  // LPCM, AAC and AC-3
-            const DisplayStream stream{.flavour = flavour, .profile = 66, .protection = 0x21, .audio = audio};
+            constexpr uint32_t kBaseline = 66,
+                               kVersion21 = 0x21;  // profile_idc, and version of the protection
+            const DisplayStream stream{
+                .flavour = flavour, .profile = kBaseline, .protection = kVersion21, .audio = audio};
             for (const DisplayTable& table : {MakeProgramAssociation(), MakeProgramMap(stream)}) {
                 // A packet's header has five bytes, the section after it its length in the third.
                 const size_t size = 3 + static_cast<size_t>(table[7]);
@@ -770,6 +780,7 @@ TEST(WirelessDisplayEncoder, PadsPicturesWithValidTransportPackets) {
     std::vector<std::byte> picture(kPacketBytes, std::byte{0xAA});
     const uint8_t start[] = {0x47, 0x50, 0x11, 0x17, 0, 0, 1, 0xE0, 0, 0, 0x80, 0x80, 5, 1, 2, 3, 4, 5};
     std::ranges::transform(start, picture.begin(), [](uint8_t byte) { return std::byte{byte}; });
+    // Two more packets have 200 bytes of filling: a full one, and one with the rest and an adaptation field.
     const std::vector<std::byte> filled = AppendStuffing(picture, 200, 0x1011);
     ASSERT_EQ(filled.size(), 3 * kPacketBytes);
     EXPECT_TRUE(std::equal(picture.begin(), picture.end(), filled.begin()));

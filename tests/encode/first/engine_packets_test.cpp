@@ -46,10 +46,12 @@ Words WordsOf(const std::vector<uint32_t>& payload) {
     return words;
 }
 
+constexpr size_t kFlags = 4;  // offset in all records of applications, after the size
+
 constexpr uint32_t kNone = 0xFFFFFFFF;  // a buffer that the picture doesn't have
 
-/// Two pictures with the session's first settings. Comments name the indices of the values that tests or
-/// applications have an influence on. The others are what engines expect.
+/// Two pictures with the session's first settings. Comments name the values that tests or applications have
+/// an influence on, each by its index. The others are what engines expect.
 TEST(H264EnginePackets, HaveTheFieldsOfStreamsAndPicturesAtPublishedOffsets) {
     sim::Testbed bed;
     sim::Dx9Device& dx9 = bed.OpenDx9();
@@ -107,7 +109,10 @@ TEST(H264EnginePackets, HaveTheFieldsOfStreamsAndPicturesAtPublishedOffsets) {
            {18, 4},
            {19, 4}}}},
         {kSecondSearchSettings, {{{13, 1}, {14, 4}, {15, 5}, {16, 5}}}},
-        // In the order of the standard, from aspect_ratio_info_present_flag on.
+        // In the order of the standard, from aspect_ratio_info_present_flag on. 7 to 12: video format and
+        // colours, all unspecified, 16 to 19: timing (30 frames per second), 22 to 56: bit rate and buffer
+        // size
+        // with their units, 120 to 123: lengths of HRD fields, 127 to 131: bitstream restriction
         {kVui, {{{7, 5},    {10, 2},   {11, 2},  {12, 2},    {16, 1},    {17, 1},   {18, 60},
                  {19, 1},   {22, 4},   {23, 6},  {24, 9764}, {56, 9764}, {120, 23}, {121, 23},
                  {122, 23}, {123, 24}, {127, 1}, {128, 2},   {129, 1},   {130, 16}, {131, 16}}}},
@@ -115,10 +120,13 @@ TEST(H264EnginePackets, HaveTheFieldsOfStreamsAndPicturesAtPublishedOffsets) {
         {kBufferTiming, {{{1, 60}, {3, 67'500}, {35, 22'500}}}},
         // 1: duration of a picture in 1/90,000 s
         {kPictureTiming, {{{1, 3000}, {4, 1}, {7, 0x100}}}},
+        // 4: number of regions, minus 1, 8 and 9: right edges, 14 and 15: bottom edges, in macroblocks
         {kRegions, {{{4, 1}, {8, 20}, {9, 20}, {14, 15}, {15, 15}}}},
-        // An IDR picture and a P picture. 16: type, 17: IDR, 20: reference; 54 to 58: reference picture; 71
-        // and 72: where the reconstructed picture is stored; 78 to 80: numbers; 81 and 82: upcoming I and P
-        // pictures
+        // An IDR picture and a P picture. 0: headers before it, 2: bytes of space for the output, 11: row at
+        // which chroma begins, 12 and 13: pitches, 14: tiling, 16: type, 17: IDR, 20: reference, 54 to 58:
+        // reference picture, 71 and 72: where the reconstructed picture is stored, 78 to 80: number,
+        // frame_num
+        // and picture order count, 81 and 82: upcoming I and P pictures
         {kPicture,
          {{{0, 17},     {2, 204'800}, {11, 244},   {12, 512},   {13, 512},     {14, 0x01010000},
            {16, 3},     {17, 1},      {20, 1},     {57, kNone}, {58, kNone},   {63, kNone},
@@ -138,106 +146,155 @@ TEST(H264EnginePackets, HaveTheFieldsOfStreamsAndPicturesAtPublishedOffsets) {
     }
 }
 
-/// Each field of the application's records has a different value in this test, so that it can be found in the
-/// packet: {28, 106} in a record and {5, 106} in its packet are the same field. At offset 4 are flags that
-/// make the optional fields valid. Values in the packet that the application hasn't set are computed by the
-/// library or always the same.
+/// A field of an application's settings that the engine gets. Each has a different value, so that it can be
+/// found in the packet.
+struct Field {
+    const char* name;  ///< "word": passed on, and only the engine knows its meaning
+    size_t offset;     ///< in the application's record, in bytes
+    size_t index;      ///< of the 32-bit value in the packet, or `kUnsent`
+    uint32_t value;
+};
+using Fields = std::vector<Field>;
+constexpr size_t kUnsent = SIZE_MAX;  ///< the library uses the field itself
+
+const Fields kPictureFields{{"word 0", 8, 0, 101},
+                            {"CABAC", 12, 1, 102},
+                            {"word 2", 16, 2, 103},
+                            {"refresh without overlap", 20, 3, 104},
+                            {"word 4", 24, 4, 105},
+                            {"word 5", 28, 5, 106},
+                            {"IDR period", 32, kUnsent, 107},
+                            {"I period", 36, kUnsent, 108},
+                            {"header period", 40, kUnsent, 109},
+                            {"crop left", 44, 6, 10},
+                            {"crop right", 48, 7, 11},
+                            {"crop top", 52, 8, 12},
+                            {"crop bottom", 56, 9, 13},
+                            {"macroblocks in a slice", 60, 10, 114},
+                            {"word 16", 72, 13, 115},
+                            {"word 21", 88, 16, 16},
+                            {"word 22", 92, 17, 117},
+                            {"constraint flags", 100, 18, 120},
+                            {"macroblocks in a refresh", 108, 11, 118},
+                            {"B frames", 112, 19, 3},
+                            {"non-reference B frames", 116, kUnsent, 1},
+                            {"word 30", 120, 20, 119},
+                            {"B frame switch", 124, 25, 1},
+                            {"word 32", 128, 26, 121}};
+const Fields kRateFields{{"method", 8, 0, 4},
+                         {"bit rate", 12, 1, 1'000'000},
+                         {"peak bit rate", 16, 2, 2'000'000},
+                         {"frame rate numerator", 20, 3, 25},
+                         {"frame rate denominator", 24, 9, 1},
+                         {"period", 28, 4, 106},
+                         {"quantiser of I", 32, 5, 7},
+                         {"quantiser of P", 36, 6, 8},
+                         {"quantiser of B", 40, 7, 9},
+                         {"buffer size", 44, 8, 3'000'000},
+                         {"word 11", 48, 11, 111},
+                         {"buffer fullness", 52, 10, 12},
+                         {"word 16", 56, 16, 113},
+                         {"highest quantiser", 60, 17, 14},
+                         {"word 18", 64, 18, 115},
+                         {"word 19", 68, 19, 116},
+                         {"limit by the buffer", 72, 20, 117},
+                         {"first quantiser offset", 76, 21, 18},
+                         {"second quantiser offset", 80, 22, 19},
+                         {"word 24", 88, 24, 120},
+                         {"word 25", 92, 25, 121}};
+const Fields kSearchFields{{"word 0", 8, 0, 101},
+                           {"word 5", 28, 5, 106},
+                           {"word 19", 84, 19, 120},
+                           {"word 20", 88, 20, 121},
+                           {"word 23", 100, 23, 124}};
+const Fields kSecondSearchFields{{"word 0", 8, 0, 101},    {"word 3", 20, 3, 104},   {"word 10", 24, 10, 111},
+                                 {"word 11", 28, 11, 112}, {"byte 12", 32, 12, 113}, {"word 4", 36, 4, 105},
+                                 {"word 9", 56, 9, 110}};
+const Fields kBufferTimingFields{{"switch", 8, 0, 1},
+                                 {"period", 12, 1, 101},
+                                 {"word 2", 16, 2, 102},
+                                 {"first delay", 20, 3, 103},
+                                 {"last delay", 144, 34, 134},
+                                 {"first delay offset", 148, 35, 135},
+                                 {"last delay offset", 272, 66, 166}};
+const Fields kPictureTimingFields{{"switch", 8, 0, 1},
+                                  {"duration", 12, 1, 101},
+                                  {"dpb_output_delay", 16, 2, 102},
+                                  {"pic_struct", 20, 3, 103},
+                                  {"first clock_timestamp_flag", 24, 4, 1},
+                                  {"last clock_timestamp_flag", 32, 6, 1},
+                                  {"first clock", 36, 7, 106},
+                                  {"last clock", 44, 9, 108},
+                                  {"first time", 48, 10, 109},
+                                  {"last time", 56, 12, 111},
+                                  {"first time_offset", 60, 13, 112},
+                                  {"last time_offset", 68, 15, 114}};
+const Fields kRegionFields{{"switch", 8, 0, 1},
+                           {"word 1", 12, 1, 101},
+                           {"number of regions, minus 1", 24, 4, 1},
+                           {"first left edge", 28, 5, 105},
+                           {"first right edge", 40, 8, 108},
+                           {"first top edge", 52, 11, 111},
+                           {"first bottom edge", 64, 14, 114},
+                           {"word 17", 76, 17, 117}};
+const Fields kSwitchFields{{"first", 8, 0, 1}, {"second", 12, 1, 101}};
+const Fields kExtraFields{{"value", 8, 0, 101}};
+
 TEST(H264EnginePackets, CarryEachSettingOfTheApplicationAtItsPublishedOffset) {
     struct Case {
-        uint32_t item;                    ///< kind of settings, as applications number them
-        ApplicationRecord::Words fields;  ///< byte offsets and values in the application's record
-        uint32_t packet;                  ///< type of the packet that carries them
-        Words words;                      ///< its expected values
+        const char* name;
+        uint32_t item;    ///< kind of settings, as applications number them
+        uint32_t flags;   ///< make the optional fields of the application's record valid
+        uint32_t packet;  ///< type of the packet that carries the settings
+        const Fields& fields;
+        Words computed{};  ///< values in the packet that the library adds
     };
+    // Kind 5, the VUI, has a test of its own.
     const Case cases[] = {
-        // Kind 1: picture types and references. The crop is at 44 to 56, and B frames at 112, for which the
-        // engine must reorder pictures (21).
-        {1,
-         {{4, 0x3D7}, {8, 101},   {12, 102}, {16, 103}, {20, 104},  {24, 105},  {28, 106},
-          {32, 107},  {36, 108},  {40, 109}, {44, 10},  {48, 11},   {52, 12},   {56, 13},
-          {60, 114},  {72, 115},  {88, 16},  {92, 117}, {100, 120}, {108, 118}, {112, 3},
-          {116, 1},   {120, 119}, {124, 1},  {128, 121}},
+        // log2_max_pic_order_cnt_lsb_minus4, that B frames need reordering, the number of references, and two
+        // values that the engine expects.
+        {"picture settings",
+         1,
+         0x3D7,
          kPictureSettings,
-         {{0, 101},  {1, 102},  {2, 103},  {3, 104},  {4, 105}, {5, 106}, {6, 10},   {7, 11},   {8, 12},
-          {9, 13},   {10, 114}, {11, 118}, {13, 115}, {15, 12}, {16, 16}, {17, 117}, {18, 120}, {19, 3},
-          {20, 119}, {21, 2},   {22, 3},   {23, 1},   {24, 1},  {25, 1},  {26, 121}}},
-        // Kind 2: rate control. 13 and 14 are the two bit rates, divided by the 25 pictures per second.
-        {2,
-         {{4, 0xDFF}, {8, 4},    {12, 1'000'000}, {16, 2'000'000}, {20, 25},  {24, 1},   {28, 106}, {32, 7},
-          {36, 8},    {40, 9},   {44, 3'000'000}, {48, 111},       {52, 12},  {56, 113}, {60, 14},  {64, 115},
-          {68, 116},  {72, 117}, {76, 18},        {80, 19},        {88, 120}, {92, 121}},
-         kRateSettings,
-         {{0, 4},       {1, 1'000'000}, {2, 2'000'000}, {3, 25},   {4, 106},  {5, 7},
-          {6, 8},       {7, 9},         {8, 3'000'000}, {9, 1},    {10, 12},  {11, 111},
-          {13, 40'000}, {14, 80'000},   {16, 113},      {17, 14},  {18, 115}, {19, 116},
-          {20, 117},    {21, 18},       {22, 19},       {24, 120}, {25, 121}}},
-        // Kinds 3 and 4: the search for motion. The second packet ends with four values that engines expect.
-        {3,
-         {{4, 1}, {8, 101}, {28, 106}, {84, 120}, {88, 121}, {100, 124}},
-         kSearchSettings,
-         {{0, 101}, {5, 106}, {19, 120}, {20, 121}, {23, 124}}},
-        {4,
-         {{4, 1}, {8, 101}, {20, 104}, {24, 111}, {28, 112}, {32, 113}, {36, 105}, {56, 110}},
+         kPictureFields,
+         {{15, 12}, {21, 2}, {22, 3}, {23, 1}, {24, 1}}},
+        // Bits per picture: both bit rates, divided by the 25 pictures per second.
+        {"rate control", 2, 0xDFF, kRateSettings, kRateFields, {{13, 40'000}, {14, 80'000}}},
+        {"motion search", 3, 1, kSearchSettings, kSearchFields},
+        // The engine expects these.
+        {"further motion search",
+         4,
+         1,
          kSecondSearchSettings,
-         {{0, 101},
-          {3, 104},
-          {4, 105},
-          {9, 110},
-          {10, 111},
-          {11, 112},
-          {12, 113},
-          {13, 1},
-          {14, 4},
-          {15, 5},
-          {16, 5}}},
-        // Kinds 6 and 7: buffering period and picture timing SEI messages. Kind 5 has a test of its own.
-        {6,
-         {{8, 1}, {12, 101}, {16, 102}, {20, 103}, {144, 134}, {148, 135}, {272, 166}},
-         kBufferTiming,
-         {{0, 1}, {1, 101}, {2, 102}, {3, 103}, {34, 134}, {35, 135}, {66, 166}}},
-        {7,
-         {{8, 1},
-          {12, 101},
-          {16, 102},
-          {20, 103},
-          {24, 1},
-          {32, 1},
-          {36, 106},
-          {44, 108},
-          {48, 109},
-          {56, 111},
-          {60, 112},
-          {68, 114}},
-         kPictureTiming,
-         {{0, 1},
-          {1, 101},
-          {2, 102},
-          {3, 103},
-          {4, 1},
-          {6, 1},
-          {7, 106},
-          {9, 108},
-          {10, 109},
-          {12, 111},
-          {13, 112},
-          {15, 114}}},
-        // Kind 8: regions of interest. Kinds 9 and 12 are values that only the engine knows.
-        {8,
-         {{8, 1}, {12, 101}, {24, 1}, {28, 105}, {40, 108}, {52, 111}, {64, 114}, {76, 117}},
-         kRegions,
-         {{0, 1}, {1, 101}, {4, 1}, {5, 105}, {8, 108}, {11, 111}, {14, 114}, {17, 117}}},
-        {9, {{8, 1}, {12, 101}}, kSwitches, {{0, 1}, {1, 101}}},
-        {12, {{8, 101}}, kExtraWord, {{0, 101}}},
+         kSecondSearchFields,
+         {{13, 1}, {14, 4}, {15, 5}, {16, 5}}},
+        {"buffering period SEI messages", 6, 0, kBufferTiming, kBufferTimingFields},
+        {"picture timing SEI message", 7, 0, kPictureTiming, kPictureTimingFields},
+        {"regions of interest", 8, 0, kRegions, kRegionFields},
+        {"two switches", 9, 0, kSwitches, kSwitchFields},
+        {"a further value", 12, 0, kExtraWord, kExtraFields},
     };
-    for (const auto& [item, fields, packet, words] : cases) {
-        SCOPED_TRACE(testing::Message() << "settings of kind " << item);
+    for (const auto& [name, item, flags, packet, fields, computed] : cases) {
+        SCOPED_TRACE(name);
+        ApplicationRecord record(544, {{kFlags, flags}});  // longer than any of them
+        Words expected = computed;
+        for (const Field& field : fields) {
+            record.Put(field.offset, field.value);
+            if (field.index != kUnsent) expected[field.index] = field.value;
+        }
         sim::Testbed bed;
         VideoEncoder encoder(bed.OpenDx9(), {.width = 320, .height = 240, .references = 3});
         const auto kind = static_cast<VideoEncoder::ParameterItem>(item);
-        ASSERT_EQ(encoder.SetParameters(kind, ApplicationRecord(544, fields)), 0u);
+        ASSERT_EQ(encoder.SetParameters(kind, record), 0u);
         const PacketList packets = PacketsOf(bed.journal.submissions);
         ASSERT_TRUE(packets.contains(packet));
-        EXPECT_EQ(WordsOf(packets.at(packet).back()), words);
+        Words sent = WordsOf(packets.at(packet).back());
+        EXPECT_EQ(sent, expected);
+        for (const Field& field : fields) {
+            if (field.index == kUnsent) continue;
+            EXPECT_EQ(sent[field.index], field.value) << field.name;
+        }
     }
 }
 
@@ -247,10 +304,11 @@ TEST(H264EnginePackets, CarryTheVuiFieldsInTheStandardsOrder) {
     VideoEncoder encoder(bed.OpenDx9(), {.width = 320, .height = 240});
     constexpr size_t kFixedFrameRate = 84;  // an offset, the default is 1
     ApplicationRecord record(544, {{kFixedFrameRate, 1}});
-    // The application can't set the rate here. It stays 10 Mbit/s, in units of 512 bits as word 22 says.
+    // The application can't set the bit rate here (24). It stays 10 Mbit/s, in units of 512 bits as
+    // bit_rate_scale (22) says.
     Words words{{19, 1}, {24, 10'000'000 / 512 - 1}};
     const auto put = [&](size_t word, uint32_t value) {
-        record.Put(8 + 4 * word, value);
+        record.Put(8 + 4 * word, value);  // after the size and the flags
         words[word] = value;
     };
     // Flags can only be 0 or 1. Other fields get values from 1 to 5. Left out are the arrays after their
@@ -260,7 +318,8 @@ TEST(H264EnginePackets, CarryTheVuiFieldsInTheStandardsOrder) {
                               23, 56, 88, 120, 123, 124, 127, 128, 129, 130, 131, 132, 133}) {
         put(word, 1 + word % 5);
     }
-    words[133] = std::max(words[133], 2u);  // the DPB holds at least as many as the stream needs
+    // max_dec_frame_buffering: the DPB holds at least as many as the stream needs.
+    words[133] = std::max(words[133], 2u);
     constexpr uint32_t kVuiItem = 5;
     ASSERT_EQ(encoder.SetParameters(static_cast<VideoEncoder::ParameterItem>(kVuiItem), record), 0u);
     EXPECT_EQ(WordsOf(PacketsOf(bed.journal.submissions)[kVui].back()), words);

@@ -76,6 +76,10 @@ private:
     uint32_t next_ = 0;
 };
 
+// The simulated host refuses calls of a callback where `faults.Fail` says so. Only `CommitCommandBuffer`
+// always succeeds, but drops the commands. Before each field, the library submits the copy of the
+// application's picture.
+
 /// The number of submissions with settings for the engine.
 auto CountSettings(const sim::Testbed& bed) {
     return std::ranges::count_if(bed.journal.submissions, [](const sim::SentWork& work) {
@@ -234,7 +238,7 @@ TEST(H264FieldEncoding, LosesOnlyOneFrameWhenTheHostDropsAField) {
     sim::Testbed bed;
     Fields fields(bed.OpenDx9());
     for (int i = 0; i < 10; ++i) {
-        if (i == 4)
+        if (i == 4)  // the first field of the third frame
             bed.faults.Fail(sim::Callback::CommitCommandBuffer, /*times=*/1,
                             /*after=*/2);  // drops the field, not its copy
         ASSERT_EQ(fields.Add(VideoEncoder::Type::P), 0u);

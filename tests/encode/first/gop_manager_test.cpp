@@ -27,7 +27,8 @@ struct Coded final : PictureSink {
 TEST(GopManager, CodesBothFieldsOfTheLastFrameBeforeTheDelayedBFields) {
     Coded coded;
     GopManager manager(
-        {.width = 64, .height = 64, .pitch = 256, .field = true, .allowsB = true, .references = 3}, 0, coded);
+        {.width = 64, .height = 64, .pitch = 256, .field = true, .allowsB = true, .references = 3},
+        /*firstIdrId=*/0, coded);
     ASSERT_TRUE(manager.Configure({.bFrames = 4}));
     for (uint32_t i = 0; i < 6; ++i) {
         PictureRequest field;
@@ -36,14 +37,15 @@ TEST(GopManager, CodesBothFieldsOfTheLastFrameBeforeTheDelayedBFields) {
         field.end.first = i == 5;  // the last picture
         ASSERT_TRUE(manager.AddPicture(field)) << i;
     }
-    EXPECT_EQ(coded.frames, (std::vector<uint32_t>{0, 1, 4, 5, 2, 3}));
+    EXPECT_EQ(coded.frames, (std::vector<uint32_t>{0, 1, 4, 5, 2, 3})) << "the first, third and second frame";
 }
 
 /// Rate control gets the number of upcoming pictures of each type at the start of a period, and with each
 /// change.
 TEST(GopManager, CodesAllFieldsWhileItPredictsPictureTypesForRateControl) {
     Coded coded;
-    GopManager manager({.width = 64, .height = 64, .pitch = 256, .field = true, .references = 3}, 0, coded);
+    GopManager manager({.width = 64, .height = 64, .pitch = 256, .field = true, .references = 3},
+                       /*firstIdrId=*/0, coded);
     // An IDR picture comes with every sixth field, and new counts for rate control with every eighth one.
     const GopConfig config{.idrPeriod = 6, .countingPeriods = {8}, .counts = true};
     ASSERT_TRUE(manager.Configure(config));
@@ -55,7 +57,7 @@ TEST(GopManager, CodesAllFieldsWhileItPredictsPictureTypesForRateControl) {
         PictureRequest field;
         field.frameId = i;
         field.bottomField = i % 2 != 0;
-        if (i == 10) field.type = PictureType::I;
+        if (i == 10) field.type = PictureType::I;  // an unexpected type in the middle of a period
         ASSERT_TRUE(manager.AddPicture(field)) << i;
     }
     EXPECT_EQ(coded.frames.size(), 30u);
@@ -64,7 +66,7 @@ TEST(GopManager, CodesAllFieldsWhileItPredictsPictureTypesForRateControl) {
 /// For such a long period, the manager doesn't go through all pictures, but calculates with IDR periods.
 TEST(GopManager, PredictsPictureTypesForLongRateControlPeriods) {
     Coded coded;
-    GopManager manager({.width = 64, .height = 64, .pitch = 256}, 0, coded);
+    GopManager manager({.width = 64, .height = 64, .pitch = 256}, /*firstIdrId=*/0, coded);
     ASSERT_TRUE(manager.Configure({.idrPeriod = 8, .countingPeriods = {800'000}, .counts = true}));
     ASSERT_TRUE(manager.AddPicture({}));
     // Each eighth of the 800,000 pictures is an IDR picture, the others are P pictures.
@@ -75,7 +77,7 @@ TEST(GopManager, PredictsPictureTypesForLongRateControlPeriods) {
 /// pictures.
 TEST(GopManager, DoesNotExtendTheRateControlPeriodAfterARequestedIPicture) {
     Coded coded;
-    GopManager manager({.width = 64, .height = 64, .pitch = 256}, 0, coded);
+    GopManager manager({.width = 64, .height = 64, .pitch = 256}, /*firstIdrId=*/0, coded);
     ASSERT_TRUE(manager.Configure({.countingPeriods = {8}, .counts = true}));
     for (int i = 0; i < 3; ++i) ASSERT_TRUE(manager.AddPicture({}));
     PictureRequest next;
@@ -88,7 +90,7 @@ TEST(GopManager, DoesNotExtendTheRateControlPeriodAfterARequestedIPicture) {
 /// pictures. So the next eight are the IDR picture and seven P pictures, none of them of an intra refresh.
 TEST(GopManager, PredictsPictureTypesAfterAForcedIdrPicture) {
     Coded coded;
-    GopManager manager({.width = 64, .height = 64, .pitch = 256}, 0, coded);
+    GopManager manager({.width = 64, .height = 64, .pitch = 256}, /*firstIdrId=*/0, coded);
     ASSERT_TRUE(
         manager.Configure({.idrPeriod = 8, .countingPeriods = {8}, .counts = true, .refreshPeriod = 4}));
     for (int i = 0; i < 8; ++i) ASSERT_TRUE(manager.AddPicture({}));
@@ -103,8 +105,8 @@ TEST(GopManager, PredictsPictureTypesAfterAForcedIdrPicture) {
 TEST(GopManager, KeepsAllReferencesWhenItRefusesAPicture) {
     for (const PictureType type : {PictureType::Automatic, PictureType::B, PictureType::I}) {
         Coded coded;
-        GopManager manager({.width = 64, .height = 64, .pitch = 256, .allowsB = true, .references = 3}, 0,
-                           coded);
+        GopManager manager({.width = 64, .height = 64, .pitch = 256, .allowsB = true, .references = 3},
+                           /*firstIdrId=*/0, coded);
         ASSERT_TRUE(manager.Configure({.bFrames = 2}));
         for (int i = 0; i < 2; ++i) ASSERT_TRUE(manager.AddPicture({}));
         PictureRequest masked;
@@ -127,7 +129,7 @@ struct Decoder final : PictureSink {
         for (const Marking& marking : picture.markings) {
             if (marking.operation != Marking::kForget) continue;
             hasMarking = true;
-            // difference_of_pic_nums_minus1 counts fields.
+            // difference_of_pic_nums_minus1 counts fields, and frame_num counts frames.
             const auto frame = fields.find(picture.frameNumber - (marking.pictureDifference + 1) / 2);
             if (--frame->second == 0) fields.erase(frame);
         }
@@ -149,8 +151,8 @@ TEST(GopManager, NeverKeepsMoreReferencesThanTheDecodersDpbHolds) {
     const auto code = [](uint32_t laterBFrames, PictureType laterType) {
         Decoder decoder;
         GopManager manager(
-            {.width = 64, .height = 64, .pitch = 256, .field = true, .allowsB = true, .references = 3}, 0,
-            decoder);
+            {.width = 64, .height = 64, .pitch = 256, .field = true, .allowsB = true, .references = 3},
+            /*firstIdrId=*/0, decoder);
         EXPECT_TRUE(manager.Configure({.bFrames = 2}));
         for (uint32_t i = 0; i < 40; ++i) {
             if (i == 18) {

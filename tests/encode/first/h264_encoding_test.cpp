@@ -28,6 +28,10 @@ using sim::Testbed;
 using sim::VideoEncoder;
 using Type = VideoEncoder::Type;
 
+// `StreamFilm::Add` encodes the next picture. `ShowsAll` and `HasAll` expect all accepted ones in the decoded
+// stream, unchanged: the simulated engine codes such plain pictures without loss. `HasAll` compares them in
+// coding order, as not every decoder outputs them at the right time where the pattern of pictures changes.
+
 TEST(H264Encoder, OutputDecodesToTheInputOnEachGpuFamily) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip141}) {
         SCOPED_TRACE(testing::Message() << "GPU family " << chip.family);
@@ -170,10 +174,12 @@ TEST(H264Encoder, OutputStaysDecodableWithoutTheUpperTemporalLayers) {
         for (int i = 0; i < 33; ++i) {
             // The layer pattern alone determines which pictures are references.
             VideoEncoder::Request request{.type = i % 3 == 1 ? Type::Disposable : Type::Automatic};
-            if (i % 24 == 8)
-                request = {.keepAs = longTerm != 0 ? longTerm - 1 : i};  // which may have no effect
+            // Pictures 8 and 32 are in the lowest layer, and can become long-term references. In a stream
+            // without any, the request may have no effect.
+            if (i % 24 == 8) request = {.keepAs = longTerm != 0 ? longTerm - 1 : i};
             ASSERT_EQ(film.Add(request), 0u) << i;
-            // Decoders without that layer would keep another picture under this long-term index.
+            // The fourth picture is in an upper layer. Decoders without that layer would keep another picture
+            // under this long-term index.
             if (layers == 4 && longTerm != 0 && i == 3) {
                 EXPECT_NE(film.Add({.keepAs = 0}), 0u);
             }
@@ -549,7 +555,7 @@ TEST(H264Encoder, IsBusyUntilOutputsAreReleased) {
     int accepted = 0;
     for (; status == 0 && accepted < 100; ++accepted) status = encoder.Encode(surface);
     EXPECT_EQ(status, VideoEncoder::kBusy);
-    EXPECT_GT(accepted, 8);
+    EXPECT_GT(accepted, 8) << "the encoder must have space for more outputs";
     EXPECT_FALSE(encoder.Take().empty());
     EXPECT_EQ(encoder.Encode(surface), 0u);
     const sim::SurfaceHandle small = dx9.CreateSurface({.width = 64, .height = 64});

@@ -59,7 +59,7 @@ uint32_t RestartStream(sim::VideoEncoder& encoder) {
                                                        {kLevel, 40},
                                                        {kStreamRateNumerator, 30},
                                                        {kStreamRateDenominator, 1}}),
-        in(kNumberBytes, {{kCodec, 1}}), out(kNumberBytes);
+        in(kNumberBytes, {{kCodec, kPlainStream}}), out(kNumberBytes);
     in.Put(kRecord, stream.Address());
     return encoder.Command(kReInitialize, &in, &out);
 }
@@ -91,21 +91,31 @@ enum Relocation : uint32_t {
 /// The relocations for the packets of a submission: after each `Relocation`, the byte offsets at which the
 /// library has to write the value. A packet begins with its size in bytes and its type.
 std::vector<uint32_t> RelocationsFor(std::span<const uint32_t> packets) {
-    // An address is two values, the high half first. The payload begins 8 bytes after the start of a packet.
+    // Byte offsets from the start of a packet. An address is two values, the high half first.
+    constexpr uint32_t kAddress = 8, kAddressLow = 12, kSize = 16;  // of a buffer
+    constexpr uint32_t kPictureBytes = 16, kLuma = 36, kLumaLow = 40, kChroma = 44, kChromaLow = 48,
+                       kFirstChromaRow = 52, kPitchOfLuma = 56, kPitchOfChroma = 60;  // of a picture
+    constexpr uint32_t kInput = 0;  // each submission has a single input picture
     std::vector<uint32_t> relocations;
     for (uint32_t at = 0; at < packets.size(); at += packets[at] / 4) {
-        const uint32_t bytes = 4 * at;
+        const uint32_t start = 4 * at;  // of the packet, in bytes
         const auto add = [&](std::initializer_list<uint32_t> more) {
             relocations.insert(relocations.end(), more);
         };
         switch (packets[at + 1]) {
-            case kOutput: add({kOutputAddress, bytes + 8, bytes + 12, kOutputBytes, bytes + 16}); break;
-            case kReports: add({kReportAddress, bytes + 8, bytes + 12, kReportCount, bytes + 16}); break;
-            case kReferences: add({kReferenceAddress, bytes + 8, bytes + 12}); break;
+            case kOutput:
+                add({kOutputAddress, start + kAddress, start + kAddressLow, kOutputBytes, start + kSize});
+                break;
+            case kReports:
+                add({kReportAddress, start + kAddress, start + kAddressLow, kReportCount, start + kSize});
+                break;
+            case kReferences: add({kReferenceAddress, start + kAddress, start + kAddressLow}); break;
             case kPicture:
-                add({kLumaAddress, 0, bytes + 36, bytes + 40});
-                add({kChromaAddress, 0, bytes + 44, bytes + 48, kChromaRow, bytes + 52});
-                add({kLumaPitch, bytes + 56, kChromaPitch, bytes + 60, kOutputBytesPerPicture, bytes + 16});
+                add({kLumaAddress, kInput, start + kLuma, start + kLumaLow});
+                add({kChromaAddress, kInput, start + kChroma, start + kChromaLow});
+                add({kChromaRow, start + kFirstChromaRow});
+                add({kLumaPitch, start + kPitchOfLuma, kChromaPitch, start + kPitchOfChroma});
+                add({kOutputBytesPerPicture, start + kPictureBytes});
                 break;
             default: break;
         }
@@ -141,7 +151,8 @@ TEST(EncoderPlayback, OutputsTheSameBytesAsTheRecordedSession) {
                 recorded.push_back(Collect(encoder));
             }
         }
-        // Write the submissions, their relocations and the pictures as recordings.
+        // Write the submissions, their relocations and the pictures as recordings. The files of a submission
+        // have the same number.
         for (const sim::SentWork& work : bed.journal.submissions) {
             if (work.engine != sim::Engine::Packets) continue;
             ++number;
@@ -152,6 +163,7 @@ TEST(EncoderPlayback, OutputsTheSameBytesAsTheRecordedSession) {
             const sim::Frame frame = DrawPicture(static_cast<uint32_t>(picture++), kWidth, kHeight);
             std::ofstream file(folder.path / NameOf("qorIBInputPic", number), std::ios::binary);
             for (const uint16_t sample : frame.planes[0]) file.put(static_cast<char>(sample));
+            // NV12: Cb and Cr alternate.
             for (size_t i = 0; i < frame.planes[1].size(); ++i) {
                 file.put(static_cast<char>(frame.planes[1][i])).put(static_cast<char>(frame.planes[2][i]));
             }

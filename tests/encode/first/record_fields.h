@@ -26,9 +26,12 @@ enum CommonField : size_t { kFlags = 4 };
 enum NumberField : size_t {
     kValue = 8,
     kCount = 8,    ///< entries of a list
-    kCodec = 8,    ///< of a new stream: 1, or 3 with temporal layers
+    kCodec = 8,    ///< of a new stream: `kPlainStream`
     kRecord = 16,  ///< address of the list, or of another record
 };
+
+/// Kinds of streams. Those with temporal layers have another number.
+enum StreamKind : uint32_t { kPlainStream = 1 };
 
 /// With this flag, commands that count or fetch outputs wait until there is one.
 enum NumberFlag : uint32_t { kWaits = 1 };

@@ -26,6 +26,13 @@ using sim::ApplicationRecord;
 using sim::VideoEncoder;
 using Type = VideoEncoder::Type;
 
+// `StreamFilm::Add` encodes the next picture. `HasAll` and `ShowsAll` expect all accepted ones in the decoded
+// stream, unchanged: the simulated engine codes such plain pictures without loss. `HasAll` compares them in
+// coding order, as not every decoder outputs them at the right time where the pattern of pictures changes.
+
+// The simulated host refuses calls of a callback where `faults.Fail` says so. Only `CommitCommandBuffer`
+// always succeeds, but drops the commands.
+
 // Random sessions get their choices from `Dice`: `dice.Up(n)` is a number from 0 to n, and `dice.Chance(p)`
 // is true in p percent of its calls.
 
@@ -368,10 +375,11 @@ TEST(H264EncoderUnderFaults, RestartsTheStreamAfterAGpuReset) {
 TEST(H264EncoderUnderFaults, KeepsUnfetchedOutputsWhenTheGpuIsReset) {
     sim::Testbed bed;
     StreamFilm film(bed.OpenDx9());
-    film.collects = false;
-    film.mayLose = true;
+    film.collects = false;  // the application doesn't fetch the output of the first picture yet
+    film.mayLose = true;    // `HasAll` doesn't expect pictures that are reported as lost
     ASSERT_EQ(film.Add(), 0u);
-    // Two pictures are lost. With each one, the application only asks whether there are outputs.
+    // A new simulated engine stands for one that has forgotten the stream. The library restarts the stream
+    // when two pictures in a row are lost, which it finds out when the application asks for outputs.
     encode_test::ReplaceEngine<sim::FirstEncodeEngine>(bed);
     for (int i = 0; i < 2; ++i) {
         bed.gpu.Hold();
@@ -381,7 +389,8 @@ TEST(H264EncoderUnderFaults, KeepsUnfetchedOutputsWhenTheGpuIsReset) {
         EXPECT_EQ(film.encoder.Command(static_cast<uint32_t>(EncodeH264Command::CountOutputs), &in, &out),
                   0u);
     }
-    // The stream can restart only after the first output is fetched. Pictures before that are lost.
+    // The stream can restart only after the first output is fetched here. Pictures before that are lost, and
+    // the others must be encoded.
     for (int i = 0; i < 4; ++i) {
         film.Add();
         film.Collect();
@@ -438,7 +447,8 @@ TEST(H264EncoderUnderFaults, RestartsIntraRefreshStreamsWithAnIdrPictureAfterALo
     for (const int before : {0, 8}) {  // pictures before the loss: none, or more than a period
         sim::Testbed bed;
         StillEncoder still(bed.OpenDx9());
-        // Intra refresh starts with every seventh picture, some columns at a time.
+        // Intra refresh starts with every seventh picture. Each picture refreshes 45 macroblocks, which is
+        // three of 20 columns.
         const ApplicationRecord settings(kPictureSettingsBytes, {{kFlags, kHasRefreshedMacroblocks},
                                                                  {kCabac, 1},
                                                                  {kIdrPeriod, 7},
@@ -524,16 +534,16 @@ TEST(H264EncoderUnderFaults, SwitchesToProtectedReferencesWhenACallbackIsRefused
             SCOPED_TRACE(sim::NameOf(callback) + " after " + std::to_string(after));
             sim::Testbed bed;
             StreamFilm film(bed.OpenDx11(), {.width = kWidth, .height = kHeight, .isWireless = true});
-            film.endsSurfaces = true;
+            film.endsSurfaces = true;                // each picture has a surface of its own
             const uint32_t bFrames = after % 2 * 2;  // some pictures wait while the references change
             film.encoder.SetParameters(VideoEncoder::kPictures, PictureSettings(/*idrPeriod=*/0, bFrames));
             // Three pictures on usual surfaces, then some on protected ones, and at last a usual one.
             for (int i = 0; i < 3; ++i) ASSERT_EQ(film.Add(), 0u);
-            film.marksSurfaces = true;
+            film.marksSurfaces = true;  // the next surfaces are protected
             bed.faults.Fail(callback, /*times=*/1, after);
             int refused = 0;
             for (int i = 0; i < 4; ++i) refused += film.Add() != 0;
-            EXPECT_LT(refused, 2);
+            EXPECT_LT(refused, 2) << "one refused callback may cost one picture";
             bed.faults = {};
             ASSERT_EQ(film.Add(), 0u);
             film.marksSurfaces = false;
@@ -581,14 +591,14 @@ bool EncodeWithoutMemory(Device& device, VideoEncoder::Properties stream, uint32
     StreamFilm film(device, stream);
     if (bFrames != 0)
         film.encoder.SetParameters(VideoEncoder::kPictures, PictureSettings(/*idrPeriod=*/0, bFrames));
-    film.endsSurfaces = true;
+    film.endsSurfaces = true;  // each picture has a surface of its own, destroyed after the call
     film.failingAllocation = nth;
     for (int i = 0; i < 6; ++i) {
         // In a stream for a wireless display, protected pictures need references in protected memory.
         film.marksSurfaces = stream.isWireless && i >= 2;
         film.Add();
     }
-    const bool hasFailed = film.failingAllocation == 0;
+    const bool hasFailed = film.failingAllocation == 0;  // `Add` resets it when the allocation has failed
     film.failingAllocation = 0;
     for (int i = 0; i < 3; ++i) EXPECT_EQ(film.Add(), 0u) << "the session accepts no more pictures";
     EXPECT_TRUE(film.HasAll());

@@ -40,6 +40,9 @@ enum Command : uint32_t {
     kGetLayerRate = 24,
 };
 
+// An `ApplicationRecord` has a size in bytes, and 32-bit values at byte offsets. The simulated host refuses
+// calls of a callback, or drops the commands of `CommitCommandBuffer`, where `faults.Fail` says so.
+
 enum Structure : uint32_t { kFrame = 1, kTopField = 2, kBottomField = 3 };
 
 /// Properties of a stream of this size for `kReInitialize`, with 30 pictures in `denominator` seconds.
@@ -61,7 +64,7 @@ struct Application {
     /// Restarts the stream. The old one ends, but outputs that weren't fetched stay.
     uint32_t Restart(ApplicationRecord stream) { return RestartStream(encoder, stream, out); }
     static uint32_t RestartStream(VideoEncoder& encoder, ApplicationRecord& stream, ApplicationRecord& out) {
-        ApplicationRecord in(kNumberBytes, {{kCodec, 1}});
+        ApplicationRecord in(kNumberBytes, {{kCodec, kPlainStream}});
         in.Put(kRecord, stream.Address());
         return encoder.Command(kReInitialize, &in, &out);
     }
@@ -73,25 +76,29 @@ struct Application {
     /// Encodes a frame or one of its fields (a `Structure`). If `reconstructed` is set, the engine writes the
     /// reconstructed picture there.
     uint32_t Encode(uint32_t structure, sim::SurfaceHandle reconstructed = {}) {
+        // The command takes a list of items: the picture's record, and one for each surface. The surfaces
+        // themselves come with the command, in the same order.
         constexpr size_t kStructure = 12;  // offset in the picture's record
         constexpr uint32_t kPictureItem = 1, kInputItem = 2, kReconstructedItem = 5;  // kinds of items
-        constexpr size_t kItemBytes = 16;
+        constexpr size_t kItemBytes = 16, kItemRecord = 8;  // size of an item, and offset of its address
         const uint32_t count = reconstructed.resource != 0 ? 3 : 2;
         ApplicationRecord picture(72, {{kStructure, structure}}),
             items(3 * kItemBytes,
                   {{0, kPictureItem}, {kItemBytes, kInputItem}, {2 * kItemBytes, kReconstructedItem}}),
             in(kNumberBytes, {{kCount, count}});
-        items.Put(8, picture.Address());
+        items.Put(kItemRecord, picture.Address());
         in.Put(kRecord, items.Address());
         const std::array surfaces{surface, reconstructed};
         return encoder.Command(kEncode, &in, &out, std::span(surfaces).first(count - 1));
     }
     /// Reads the 32-bit value at `offset` of the settings that `command` returns.
     uint32_t Read(uint32_t command, size_t offset, uint32_t layer = 0) {
-        ApplicationRecord group(600), in(kNumberBytes, {{kValue, layer}});  // longer than all settings
-        out.Put(8, group.Address());
+        constexpr size_t kSettings = 8;   // offset of the address to which the command writes them
+        ApplicationRecord settings(600);  // longer than any of them
+        ApplicationRecord in(kNumberBytes, {{kValue, layer}});
+        out.Put(kSettings, settings.Address());
         EXPECT_EQ(Run(command, in), 0u);
-        return group.Get(offset);
+        return settings.Get(offset);
     }
     /// The number of packets of this type that the engine got.
     size_t CountPackets(uint32_t type) const {
@@ -177,13 +184,14 @@ TEST(H264EncoderCommands, ReturnFrameRatesOfTemporalLayersThatAddUpToThatOfTheSt
                                           {kPeakBitRate, 1'000'000},
                                           {kFrameRateNumerator, static_cast<uint32_t>(all)},
                                           {kFrameRateDenominator, 1},
-                                          {kBufferBits, 1}});
+                                          {kBufferBits, 1}});  // doesn't matter here
         ASSERT_EQ(application.encoder.SetParameters(VideoEncoder::kRate, ofStream), 0u);
         EXPECT_DOUBLE_EQ(addFrameRates(layers), all) << layers << " layers";
     }
 }
 
-/// For narrow pictures, the engine needs another kind of motion search, from the first picture on.
+/// For pictures with six columns or four rows of macroblocks, the engine needs another kind of motion search,
+/// from the first picture on.
 TEST(H264EncoderCommands, SelectAnotherMotionSearchForNarrowPictures) {
     constexpr uint32_t kGetSearch = 10;  // a command
     constexpr size_t kSearchKind = 28;   // offset in the settings that it returns
@@ -191,8 +199,8 @@ TEST(H264EncoderCommands, SelectAnotherMotionSearchForNarrowPictures) {
         return Application({.width = width, .height = height}).Read(kGetSearch, kSearchKind);
     };
     constexpr uint32_t kForNarrow = 1, kUsual = 2;
-    EXPECT_EQ(searchKind(96, 128), kForNarrow);
-    EXPECT_EQ(searchKind(160, 72), kForNarrow) << "a low picture counts as narrow, too";
+    EXPECT_EQ(searchKind(96, 128), kForNarrow) << "six columns";
+    EXPECT_EQ(searchKind(160, 72), kForNarrow) << "four whole rows";
     EXPECT_EQ(searchKind(160, 128), kUsual);
 }
 
@@ -209,7 +217,7 @@ TEST(H264EncoderCommands, CreateTemporalLayersForApplicationsOfVersion3) {
                                   {kOldRateNumerator, 30},
                                   {kOldRateDenominator, 1},
                                   {kHasOldLayers, 1}});
-    ApplicationRecord session(40, {{kCodec, 1}});
+    ApplicationRecord session(40, {{kCodec, kPlainStream}});
     session.Put(kRecord, stream.Address());
     ASSERT_EQ(application.encoder.Command(kCreateSession, &session, nullptr), 0u);
     ASSERT_EQ(application.Encode(kFrame), 0u);
@@ -236,7 +244,7 @@ TEST(H264EncoderCommands, ContinueTheStreamAfterARestartRunsOutOfMemory) {
     Application application;
     for (const bool isNew : {true, false}) {
         SCOPED_TRACE(isNew ? "another session begins" : "this session restarts");
-        ApplicationRecord stream = NewStream(), in(kNumberBytes, {{kCodec, 1}});
+        ApplicationRecord stream = NewStream(), in(kNumberBytes, {{kCodec, kPlainStream}});
         in.Put(kRecord, stream.Address());
         bool isMissing = true;
         // The first allocation fails, then the second one, and so on, until there are no more.
@@ -260,7 +268,7 @@ TEST(H264EncoderCommands, RefusePicturesAfterAFailedRestartUntilOneSucceeds) {
     const auto restart = [&](uint32_t rateDenominator) {
         return application.Restart(NewStream(rateDenominator));
     };
-    constexpr uint32_t kStarts = 1;
+    constexpr uint32_t kStarts = 1;  // applications send this before the first picture, so that clocks rise
     ApplicationRecord start(16, {{kValue, kStarts}});
     ASSERT_EQ(application.Run(kControl, start), 0u);
     ASSERT_EQ(application.Encode(kFrame), 0u);
@@ -350,14 +358,14 @@ TEST(H264EncoderCommands, ReturnOutputsThroughTheCommandsForDisplaysToo) {
     ASSERT_EQ(application.Run(kGetOutputs, in), 0u);
     EXPECT_EQ(record.Get(kStatus), kReady);
     EXPECT_EQ(record.Get(kType), kVideo);
-    EXPECT_GT(record.Get(kBytes), 1000u);
+    EXPECT_GT(record.Get(kBytes), 1000u) << "the headers alone have fewer bytes";
     EXPECT_EQ(application.Run(kRelease, release.Put(kValue, record.Get(kPictureNumber))), 0u);
     EXPECT_EQ(application.Run(kCountOutputs, in), 0u);
     EXPECT_EQ(application.out.Get(kValue), 0u);
 }
 
-/// Applications can compare it with their picture, to measure the quality. Two fields fill the surface one
-/// after the other.
+/// Applications can compare it with their picture, to measure the quality. Here both are equal, as the
+/// simulated engine codes plain blocks without loss. Two fields fill the surface one after the other.
 TEST(H264EncoderCommands, WriteTheReconstructedPictureIntoTheApplicationsSurface) {
     for (const std::vector<uint32_t>& structures :
          {std::vector<uint32_t>{kFrame}, {kTopField, kBottomField}}) {
@@ -390,7 +398,8 @@ TEST(H264EncoderCommands, SendConsecutivePictureNumbersWhileTheEngineIsBusy) {
         taken += count;
     }
     constexpr uint32_t kPicturePacket = 0x3000001;
-    constexpr ptrdiff_t kNumber = 1 + 312 / 4;  // distance from the packet's type to the picture's number
+    // Distance from the packet's type to the picture's number, which is 312 bytes into the record after it.
+    constexpr ptrdiff_t kNumber = 1 + 312 / 4;
     std::vector<uint32_t> numbers;
     for (const sim::SentWork& work : application.bed.journal.submissions) {
         for (auto at = work.dwords.begin();; ++at) {
@@ -461,6 +470,7 @@ TEST(H264EncoderCommands, LoseNoPictureOfASlowEngineWhenTheStreamRestarts) {
     for (uint32_t i = 0; i < kPictures; ++i) ASSERT_EQ(recorder.Encode(application.surface), 0u);
     const uint32_t before = platform::UptimeMs();
     ASSERT_EQ(Application::RestartStream(recorder, stream, application.out), 0u);
+    // The library gives up when no picture was ready for two seconds.
     EXPECT_LT(platform::UptimeMs() - before, 3000u) << "the library must wait for the engine only once";
     const std::vector<VideoEncoder::Output> lost = recorder.Take();
     EXPECT_EQ(lost.size(), kPictures);
@@ -484,7 +494,8 @@ TEST(H264EncoderCommands, WriteRefusedPicturesAndRestartsToTheEventLog) {
         sim::Dx9Device& dx9 = bed.OpenDx9();
         VideoEncoder encoder(dx9, {.width = kWidth, .height = kHeight});
         EXPECT_EQ(encoder.Encode(dx9.CreateSurface({.width = 64, .height = 64})), VideoEncoder::kFailed);
-        ApplicationRecord stream(kStreamChangeBytes), in(kNumberBytes, {{kCodec, 1}}), out(kNumberBytes);
+        ApplicationRecord stream(kStreamChangeBytes), in(kNumberBytes, {{kCodec, kPlainStream}}),
+            out(kNumberBytes);
         in.Put(kRecord, stream.Address());  // width and height are 0
         EXPECT_EQ(encoder.Command(kReInitialize, &in, &out), VideoEncoder::kFailed);
     }
@@ -501,7 +512,7 @@ TEST(H264EncoderCommands, IgnoreFieldsThatAreNewerThanTheApplicationsVersion) {
         uint32_t version;
         uint32_t pictures, rate, search;  ///< flags of the fields that this version has, by record
     };
-    // Each bit stands for a field of the record.
+    // Each bit stands for a field of the record, as applications of that version were compiled.
     constexpr Case kCases[] = {{2, 0, 0, 0},        {3, 0x7F, 3, 0},      {4, 0xD7, 0x1FF, 0},
                                {5, 0xD7, 0x1FF, 0}, {6, 0x3D7, 0x3FF, 1}, {7, 0x3D7, 0xFFF, 1}};
     constexpr uint32_t kGetSearch = 10, kGetSecondSearch = 11, kAll = UINT32_MAX;

@@ -22,7 +22,10 @@ using namespace encode_test::record_fields;
 using sim::ApplicationRecord;
 using sim::VideoEncoder;
 
+// An `ApplicationRecord` has a size in bytes, and 32-bit values at byte offsets.
+
 constexpr auto kUsability = static_cast<VideoEncoder::ParameterItem>(5);  // VUI parameters, as settings
+constexpr uint32_t kUsabilityBytes = 544;
 /// Byte offsets in the application's record of VUI parameters. Fields that end in "Info" say whether others
 /// are valid.
 enum UsabilityField : size_t {
@@ -118,8 +121,9 @@ public:
 private:
     ApplicationRecord ChangedUsability(ApplicationRecord::Words words) {
         constexpr uint32_t kGetUsability = 18;  // a command
-        ApplicationRecord record(544), in(kNumberBytes), out(kNumberBytes);
-        out.Put(8, record.Address());
+        constexpr size_t kAddress = 8;  // offset of the address to which the command writes the parameters
+        ApplicationRecord record(kUsabilityBytes), in(kNumberBytes), out(kNumberBytes);
+        out.Put(kAddress, record.Address());
         EXPECT_EQ(encoder.Command(kGetUsability, &in, &out), 0u);
         for (const auto& [offset, word] : words) record.Put(offset, word);
         return record;
@@ -501,7 +505,8 @@ TEST(H264Stream, NeedsNoNewIdrPictureWhenCropAndColorsAreChangedAndRestored) {
         << "only the first picture";
 }
 
-/// Only streams whose VUI promises the number of reordered frames need another header for B frames.
+/// Only streams whose VUI promises the number of reordered frames need another header for B frames. The
+/// changed crop is signalled with the next parameter sets, which don't come here.
 TEST(H264Stream, NeedsNoNewIdrPictureWhenBFramesAreSwitchedOn) {
     HeaderFilm film;
     film.Add(2);
@@ -618,7 +623,8 @@ TEST(H264Stream, IsDecodableFromAnIntraRefreshCycleThatOverlapsAnother) {
     for (const uint32_t cycle : {2u, 3u}) {
         SCOPED_TRACE(testing::Message() << cycle << " pictures in a cycle");
         const uint32_t blocks = cycle == 2 ? 165 : 105;  // 11 or 7 of 20 columns with each picture
-        const uint32_t joined = 14 + cycle;              // the periods begin with pictures 14 and 15
+        // The periods begin with pictures 14 and 15, and the second cycle when the first one has ended.
+        const uint32_t joined = 14 + cycle;
         // Another stream up to picture `joined`, and the expected one from there on.
         sim::ByteList spliced;
         for (const uint32_t first : {100u, 0u}) {

@@ -146,6 +146,7 @@ TEST(EncoderInterface, WritesTheVuiThatTheApplicationSets) {
         uint32_t size = set.size();
         const std::array<void*, 2> arguments{set.data(), &size};
         EXPECT_EQ(encoder.Command(kWriteSequenceSet, arguments), 0u);
+        // Apart from the VUI, the session has its first settings.
         const NalUnit expected = WriteH264SequenceSet({.constraints = 4,
                                                        .log2MaxOrderCountLsbMinus4 = 1,
                                                        .width = 1920,
@@ -190,7 +191,7 @@ TEST(EncoderInterface, SendsThePresetOrTuningThatWasSetLast) {
         EXPECT_EQ(encoder.Command(kSetPreset, 0u), Status::kNotAllowed);
         ASSERT_EQ(encoder.SetState(PropertyEncoder::kIdle), 0u);
     };
-    expectOnly(kUsualPreset);
+    expectOnly(kUsualPreset);  // the default
     // A preset replaces the tuning that was set before it.
     for (const auto& [level, preset] : {std::pair{0u, kFastPreset}, {5u, kUsualPreset}, {10u, kGoodPreset}}) {
         EXPECT_EQ(encoder.Set(H264Property::kTuning83, level % 3), 0u);
@@ -262,7 +263,7 @@ TEST(EncoderInterface, GivesTheLongTermIndexOfARefusedPictureToTheNextOne) {
         EXPECT_EQ(encoder.Encode(), Status::kFailed);
         encoder.Set(marks, 0);
         encoder.Set(type, kAutomatic);
-        EXPECT_EQ(encode(), 1);
+        EXPECT_EQ(encode(), 1) << "the index of the refused picture";
         EXPECT_EQ(encode(), -1) << "only one picture gets the index";
     }
 }

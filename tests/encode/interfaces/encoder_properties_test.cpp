@@ -73,7 +73,7 @@ TEST(EncoderProperties, AcceptExactlyTheValuesThatTheyReportAsAllowed) {
             SCOPED_TRACE(testing::Message() << "property " << id);
             PropertyEncoder::Value initial;
             if (encoder.Get(id, initial) != 0) continue;
-            const Allowed allowed = GetAllowed(encoder, id, false);
+            const Allowed allowed = GetAllowed(encoder, id, /*isAlone=*/false);
             if (allowed.values.empty()) continue;  // a property of the last output
             ++readable;
             // Values outside of the range or the choices must be refused, as must another type.
@@ -115,7 +115,7 @@ bool Change(Bed& bed, PropertyEncoder& encoder, uint32_t id) {
     if (encoder.Get(id, value) == Status::kNotAllowed) return encoder.SetSurface(id, bed.surface) == 0;
     const auto testValue = bed.subject.testValues.find(id);
     if (testValue != bed.subject.testValues.end()) return encoder.Set(id, testValue->second) == 0;
-    const Allowed allowed = GetAllowed(encoder, id, false);
+    const Allowed allowed = GetAllowed(encoder, id, /*isAlone=*/false);
     std::vector<uint64_t> others = allowed.values;
     if (allowed.isRange) others = {allowed.values[0], static_cast<uint32_t>(allowed.values[0] + 1)};
     return std::ranges::any_of(
@@ -174,7 +174,7 @@ TEST(EncoderProperties, ChangeTheEnginePacketsOrTheStream) {
             SCOPED_TRACE(testing::Message() << "property " << id);
             PropertyEncoder::Value value;
             const uint32_t status = idle.Get(id, value);
-            const Allowed allowed = GetAllowed(idle, id, true);
+            const Allowed allowed = GetAllowed(idle, id, /*isAlone=*/true);
             // Skip numbers without a property, properties with a single value, and those that each picture
             // needs.
             const bool holdsSurface = status == Status::kNotAllowed;
@@ -197,12 +197,12 @@ TEST(EncoderProperties, ChangeTheEnginePacketsOrTheStream) {
 /// After a property of the motion search was changed, the second start of the session must send the same
 /// packets as the first.
 TEST(EncoderProperties, KeepTheMotionSearchTuningAfterARestart) {
-    // The index in `kSubjects`, and the property.
-    constexpr std::pair<size_t, uint32_t> kTunings[] = {{0, H264::kTuning63},
-                                                        {1, encode_test::Hevc102::kTuning75}};
-    for (const auto& [subject, tuning] : kTunings) {
-        SCOPED_TRACE(kSubjects[subject].name);
-        Bed bed(kSubjects[subject]);
+    // Properties of the motion search.
+    const std::pair<const Subject*, uint32_t> tunings[] = {
+        {&kH264Subject, H264::kTuning63}, {&encode_test::kHevcSubject, encode_test::Hevc102::kTuning75}};
+    for (const auto& [subject, tuning] : tunings) {
+        SCOPED_TRACE(subject->name);
+        Bed bed(*subject);
         PropertyEncoder encoder(bed.dx9, bed.subject.interface);
         for (const auto& [picture, id, value] : bed.subject.size) EXPECT_EQ(encoder.Set(id, value), 0u);
         ASSERT_TRUE(Change(bed, encoder, tuning));
@@ -226,20 +226,21 @@ TEST(EncoderProperties, LimitWidthReferencesAndLayersByTheLevel) {
     Bed bed(kH264Subject);
     PropertyEncoder encoder(bed.dx9, PropertyEncoder::Interface::H264);
     // 1920 x 1088 needs level 4, which limits the width and the references.
-    EXPECT_EQ(GetAllowed(encoder, kLevel, false).values, (std::vector<uint64_t>{40, 41, 42, 50, 51, 52}));
-    EXPECT_EQ(GetAllowed(encoder, kWidth, false).values, (std::vector<uint64_t>{112, 1920}));
+    EXPECT_EQ(GetAllowed(encoder, kLevel, /*isAlone=*/false).values,
+              (std::vector<uint64_t>{40, 41, 42, 50, 51, 52}));
+    EXPECT_EQ(GetAllowed(encoder, kWidth, /*isAlone=*/false).values, (std::vector<uint64_t>{112, 1920}));
     EXPECT_EQ(encoder.Set(kWidth, 2048), Status::kInvalid);
     EXPECT_EQ(encoder.Set(kLevel, 31), Status::kInvalid);
-    EXPECT_EQ(GetAllowed(encoder, kNumRefFrames, false).values, (std::vector<uint64_t>{1, 16}))
+    EXPECT_EQ(GetAllowed(encoder, kNumRefFrames, /*isAlone=*/false).values, (std::vector<uint64_t>{1, 16}))
         << "the highest level";
     EXPECT_EQ(encoder.Set(kLevel, 41), 0u);
-    EXPECT_EQ(GetAllowed(encoder, kNumRefFrames, false).values, (std::vector<uint64_t>{1, 4}));
+    EXPECT_EQ(GetAllowed(encoder, kNumRefFrames, /*isAlone=*/false).values, (std::vector<uint64_t>{1, 4}));
     EXPECT_EQ(encoder.Set(kTemporalLayerCount, 3), Status::kInvalid) << "too few references";
     // Three layers need two references, and the long-term reference one more, so that at least three stay.
     EXPECT_EQ(encoder.Set(kNumRefFrames, 3), 0u);
     EXPECT_EQ(encoder.Set(kTemporalLayerCount, 3), 0u);
     EXPECT_EQ(encoder.Set(kLongTermCount, 1), 0u);
-    EXPECT_EQ(GetAllowed(encoder, kNumRefFrames, false).values, (std::vector<uint64_t>{3, 4}));
+    EXPECT_EQ(GetAllowed(encoder, kNumRefFrames, /*isAlone=*/false).values, (std::vector<uint64_t>{3, 4}));
     // A higher level allows larger pictures.
     EXPECT_EQ(encoder.Set(kLevel, 51), 0u);
     EXPECT_EQ(encoder.Set(kWidth, 4096), 0u);

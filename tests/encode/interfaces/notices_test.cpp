@@ -67,7 +67,7 @@ TEST(EncoderCallbacks, ComeAlsoForPicturesThatTheHostDrops) {
     sim::VideoEncoder encoder(
         device, {.width = kWidth, .height = kHeight, .onPicture = notice, .context = &isCalled});
     const sim::SurfaceHandle picture = device.CreateSurface({.width = kWidth, .height = kHeight});
-    int settings = 1;  // submitted before the first picture
+    int settings = 1;  // submissions before that of the first picture
     for (const uint32_t status : {kLost, kReady, kLost, kReady}) {
         // The host drops the submission with the picture.
         if (status == kLost)
@@ -114,7 +114,7 @@ TEST(EncoderCallbacks, MayStopTheirSessionOnNewerEncodeEngines) {
 /// The application allows four outputs for each picture, but the engine writes only one. The callback for the
 /// first picture mustn't wait until the engine has finished the second.
 TEST(EncoderCallbacks, DoNotWaitForTheNextPictureToBeEncoded) {
-    constexpr uint32_t kMostPieces = 4;
+    constexpr uint32_t kMostPieces = 4;  // outputs for each picture
     sim::Testbed bed({.chip = sim::kChip143});
     encode_test::ReplaceEngine<sim::PacketEncodeEngine>(bed).SetManner({.mostReports = 1});
     sim::Dx9Device& device = bed.OpenDx9();

@@ -19,6 +19,12 @@
 // engines. Family 141 encodes HEVC on its decode engine. That also has an interface of its own, which the
 // setting "HevcEncEnable" switches on.
 
+// `PropertyFilm::Add` encodes the next picture, and `ShowsAll` expects all accepted ones in the decoded
+// stream, unchanged: the simulated engines code such plain pictures without loss.
+
+// Direct3D 9 hosts can drop commands silently, which `faults.Fail(CommitCommandBuffer)` has the simulated
+// host do.
+
 namespace mmd::offered_sessions_test {
 namespace {
 
@@ -105,18 +111,20 @@ TEST(EncoderSessions, HaveSpaceForStreamsThatGrowByEmulationPrevention) {
     }
 }
 
-/// Engines that read pictures directly assume the bit depth of the stream. Here one has ten bits and the
-/// other one eight, so the library must convert, which may change a value by up to 2.
+/// Engines that read pictures directly assume the bit depth of the stream. Here the pictures have ten bits
+/// and the stream eight, or the other way round, so the library must convert, which may change a value by up
+/// to 2.
 TEST(EncoderSessions, ConvertPicturesToTheBitDepthOfTheStream) {
     for (const sim::Chip& chip : {sim::ChipFor(142, 145), sim::kChip143, sim::kChip146}) {
-        for (const auto& [codec, hasTenBits] :
+        // Whether the pictures have ten bits. The stream has the other bit depth.
+        for (const auto& [codec, fromTenBits] :
              {std::pair(kHevcCodec, false), {kHevcCodec, true}, {kH264Codec, true}}) {
             SCOPED_TRACE(testing::Message()
                          << "GPU family " << chip.family << ", " << encode_test::NameOf(codec.interface)
-                         << (hasTenBits ? " from ten bits" : " to ten bits"));
+                         << (fromTenBits ? " from ten bits" : " to ten bits"));
             sim::Testbed bed({.chip = chip});
-            PropertyFilm film(bed.OpenDx9(), codec, {.hasTenBits = hasTenBits});
-            if (!hasTenBits) {
+            PropertyFilm film(bed.OpenDx9(), codec, {.hasTenBits = fromTenBits});
+            if (!fromTenBits) {  // the stream gets ten bits, instead of the default eight
                 ASSERT_EQ(film.encoder.Set(encode_test::Hevc102::kHasTenBits, 1), 0u);
             }
             ASSERT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
@@ -124,14 +132,15 @@ TEST(EncoderSessions, ConvertPicturesToTheBitDepthOfTheStream) {
             constexpr uint32_t kInputFormat = 12, kDepth = 5;  // a packet, and the index of the bit depth
             constexpr uint32_t kEightBits = 0, kTenBits = 1;   // what the engine reads
             EXPECT_EQ(PacketsOf(bed.journal.submissions)[kInputFormat].back()[kDepth],
-                      hasTenBits ? kEightBits : kTenBits);
+                      fromTenBits ? kEightBits : kTenBits);
             const std::vector<sim::Frame> shown = codec.decode(film.stream);
             ASSERT_EQ(shown.size(), 2u);
+            // Compare in steps of eight bits. Values of ten bits are four times as large.
             const sim::Frame wanted = encode_test::DrawPicture(1);
             for (size_t plane = 0; plane < 3; ++plane) {
                 for (size_t i = 0; i < wanted.planes[plane].size(); ++i) {
                     const int sample = shown[1].planes[plane][i];
-                    ASSERT_NEAR(hasTenBits ? sample : sample / 4.0, wanted.planes[plane][i], 2) << i;
+                    ASSERT_NEAR(fromTenBits ? sample : sample / 4.0, wanted.planes[plane][i], 2) << i;
                 }
             }
         }
@@ -216,7 +225,7 @@ TEST(EncoderSessions, ContinueAfterTheEngineLosesAPicture) {
         const PropertyFilm::Codec& codec = kCodecs[row / 2];
         const bool isLate = row % 2 != 0;
         SCOPED_TRACE(testing::Message() << encode_test::NameOf(codec.interface) << (isLate ? ", late" : ""));
-        Application app(codec, true);
+        Application app(codec, /*wantsNotices=*/true);
         PropertyFilm& film = app.film;
         ASSERT_EQ(app.Start(), 0u);
         for (int i = 0; i < 3; ++i) ASSERT_EQ(film.Add(), 0u);
@@ -249,7 +258,7 @@ TEST(EncoderSessions, ContinueAfterTheHostDropsPictures) {
         const int pictures = i % 2 == 0 ? 1 : 10;
         SCOPED_TRACE(testing::Message()
                      << encode_test::NameOf(codec.interface) << ", " << pictures << " dropped");
-        Application app(codec, true);
+        Application app(codec, /*wantsNotices=*/true);
         PropertyFilm& film = app.film;
         // The single one is the first picture. Ten come after a first one that the engine encodes.
         const bool isFirst = pictures == 1;
@@ -298,7 +307,7 @@ TEST(EncoderSessions, ContinueAfterInvalidReportsOfTheEngine) {
             const std::vector<uint32_t>& words = bed.journal.submissions.back().dwords;
             size_t ring = 0;
             while (words[ring + 1] != ringPacket) ring += words[ring] / 4;  // size in bytes, then type
-            ring += isOwn ? 2 : 3;
+            ring += isOwn ? 2 : 3;  // to the address, before which encode engines expect a 1
             // The decode engine's own interface has reports of a fixed size.
             const uint32_t recordBytes = isOwn ? 384 : words[ring + 3];
             const auto bytes = bed.gpu.GetMemory().Resolve(uint64_t{words[ring]} << 32 | words[ring + 1],
@@ -323,7 +332,7 @@ TEST(EncoderSessions, ContinueAfterTheEngineLosesTheStartOfTheSession) {
     constexpr int kPictures = 12;
     for (const PropertyFilm::Codec& codec : kCodecs) {
         SCOPED_TRACE(encode_test::NameOf(codec.interface));
-        Application app(codec, true);
+        Application app(codec, /*wantsNotices=*/true);
         PropertyFilm& film = app.film;
         app.bed.gpu.Hold();
         ASSERT_EQ(app.Start(), 0u);
@@ -332,12 +341,15 @@ TEST(EncoderSessions, ContinueAfterTheEngineLosesTheStartOfTheSession) {
         app.engine.StopAfter(UINT32_MAX);
         film.collects = false;
         for (int i = 0; i < kPictures; ++i) ASSERT_EQ(film.Add(), 0u);
+        // The first pictures are already submitted, and the others wait for space. While the application
+        // fetches the lost ones, the library must not submit those that wait.
         app.bed.gpu.Release();
         const size_t sent = app.bed.journal.submissions.size();
         for (int i = 0; i < kPictures; ++i) app.ExpectLost();
         EXPECT_EQ(app.bed.journal.submissions.size(), sent)
             << "waiting pictures reach an engine without a session";
-        app.bed.gpu.TakeFaults();  // pictures without a session
+        app.bed.gpu
+            .TakeFaults();  // the engine has reported the submitted ones, as it doesn't know the session
         film.collects = true;
         for (int i = 0; i < 3; ++i) ASSERT_EQ(film.Add(), 0u);
         EXPECT_TRUE(film.ShowsAll());
@@ -365,7 +377,7 @@ TEST(EncoderSessions, ContinueIfTheEngineExecutesOnlyTheRepeatedStart) {
         // The third picture comes with the repeated start. The engine doesn't execute the first one.
         ASSERT_EQ(film.Add(), 0u);
         app.engine.StopAfter(0);
-        ASSERT_TRUE(app.bed.gpu.RunNext());
+        ASSERT_TRUE(app.bed.gpu.RunNext());  // the first start
         app.engine.StopAfter(UINT32_MAX);
         app.bed.gpu.Release();
         for (int i = 0; i < 2; ++i) EXPECT_EQ(film.encoder.PollStatus(), sim::PropertyEncoder::kFailed);
@@ -471,10 +483,11 @@ TEST(EncoderSessions, RefuseAPictureWhoseCopyIsDroppedWhileOthersArePending) {
                 }
                 return taken == accepted.size();
             };
-            // The GPU does nothing until all pictures were passed, each on a surface of its own.
+            // The GPU does nothing until all pictures were passed, each on a surface of its own. The host
+            // drops the copy of one, which must be refused, while all others are encoded.
             bed.gpu.StandStill();
             for (int i = 0; i < pictures; ++i) {
-                const sim::Frame picture = encode_test::DrawPicture(20 + 17 * i);
+                const sim::Frame picture = encode_test::DrawPicture(20 + 17 * i);  // all of them differ
                 const auto surface =
                     device.CreateSurface({.width = 320, .height = 240, .format = sim::kNv12});
                 sim::DrawFrame(device.View(surface), picture);
@@ -553,7 +566,7 @@ TEST(EncoderSessions, SubmitWaitingPicturesAgainWhenTheHostRefusesThem) {
     constexpr int kPictures = 6;
     for (const PropertyFilm::Codec& codec : kHevcAndH264) {
         SCOPED_TRACE(encode_test::NameOf(codec.interface));
-        Application app(codec, true);
+        Application app(codec, /*wantsNotices=*/true);
         PropertyFilm& film = app.film;
         ASSERT_EQ(app.Start(), 0u);
         film.collects = false;
@@ -671,7 +684,7 @@ TEST(EncoderSessions, CloseAfterASingleTimeoutWhenTheGpuHangs) {
     for (const PropertyFilm::Codec& codec : kCodecs) {
         SCOPED_TRACE(encode_test::NameOf(codec.interface));
         platform::ManualClock clock;
-        Application app(codec, false);
+        Application app(codec, /*wantsNotices=*/false);
         ASSERT_EQ(app.Start(), 0u);
         ASSERT_EQ(app.film.Add(), 0u);
         app.bed.gpu.StandStill();
@@ -696,7 +709,7 @@ TEST(EncoderSessions, ReturnOrReportEachPendingPictureWhenTheyStop) {
     for (const PropertyFilm::Codec& codec : kCodecs) {
         SCOPED_TRACE(encode_test::NameOf(codec.interface));
         platform::ManualClock clock;
-        Application app(codec, true);
+        Application app(codec, /*wantsNotices=*/true);
         app.film.collects = false;
         int accepted = 0;
         for (const bool isLost : {false, true}) {

@@ -292,9 +292,10 @@ struct NewerEncoder {
     const char* name;
     EncoderInterface interface;
     sim::Chip chip;
-    uint32_t width, height, input, type, repeats, firstOutput;
+    uint32_t width, height, input, type, repeats;  ///< size, surface, picture type, repeated headers
+    uint32_t firstOutput;                          ///< the first `OutputProperty`
     uint32_t layers, activeLayers, layerSelect, keyPeriod, refreshMode, refreshPeriod, rate;
-    uint32_t references = 0, codesFields = 0, isBottom = 0;
+    uint32_t references = 0, codesFields = 0, isBottom = 0;  ///< H.264 only
 
     bool IsH264() const { return interface == EncoderInterface::H264; }
     /// The interfaces of H.264 and HEVC have different numbers for some commands.
@@ -362,6 +363,7 @@ public:
             if (desktop_.Chance(70)) Collect();
             desktop_.Wait();
         }
+        // Complete the last frame.
         if (isSecondField_) Encode();
         Stop();
         Collect();

@@ -39,8 +39,8 @@ struct Encoder {
     sim::Chip chip;
     uint32_t width, height, input, type, layers, activeLayers, refreshMode, refreshPeriod;
     uint32_t keyPeriod, rate;
-    uint32_t pieces = 0;  ///< greatest number of outputs in which a picture comes
-    uint32_t references = 0, reordered = 0, codesFields = 0, isBottom = 0;
+    uint32_t outputsPerPicture = 0;  ///< greatest number of outputs in which a picture comes
+    uint32_t references = 0, bPictures = 0, codesFields = 0, isBottom = 0;
     // Further surfaces of a picture: the engine writes the reconstructed picture, reads a second picture and
     // a buffer, reads a map of quantisers if the mode isn't 0, and writes a buffer if that is switched on.
     uint32_t written = 0, read = 0, readBuffer = 0, mapMode = 0, map = 0;
@@ -69,7 +69,7 @@ constexpr Encoder Basics(const char* name, sim::Chip chip, PropertyEncoder::Inte
 template <class Property>
 constexpr Encoder OnEngine(const char* name, sim::Chip chip, PropertyEncoder::Interface interface) {
     Encoder encoder = Basics<Property>(name, chip, interface);
-    encoder.pieces = Property::kOutputsPerPicture;
+    encoder.outputsPerPicture = Property::kOutputsPerPicture;
     encoder.read = Property::kReadPicture;
     encoder.readBuffer = Property::kReadBuffer;
     encoder.mapMode = Property::kQpMapMode;
@@ -81,7 +81,7 @@ constexpr Encoder OnEngine(const char* name, sim::Chip chip, PropertyEncoder::In
 constexpr Encoder H264On(const char* name, sim::Chip chip) {
     Encoder encoder = OnEngine<H264>(name, chip, PropertyEncoder::Interface::H264);
     encoder.references = H264::kNumRefFrames;
-    encoder.reordered = H264::kBPictureCount;
+    encoder.bPictures = H264::kBPictureCount;
     encoder.codesFields = H264::kFieldCoding;
     encoder.isBottom = H264::kIsBottomField;
     return encoder;
@@ -164,7 +164,7 @@ private:
     /// Chooses random settings, and starts the session.
     void Start() {
         const auto set = [this](uint32_t property, uint64_t value) {
-            if (property == 0) return;
+            if (property == 0) return;  // this interface lacks it
             EXPECT_EQ(encoder_.Set(property, value), 0u) << property << " to " << value;
         };
         set(ids_.width, kWidth);
@@ -182,9 +182,10 @@ private:
             }
         }
         set(ids_.keyPeriod, Chance(50) ? 0 : 1 + Up(12));
-        // Not every engine has these properties.
-        if (ids_.pieces != 0) encoder_.Set(ids_.pieces, 1 + Up(3));
-        if (ids_.reordered != 0) encoder_.Set(ids_.reordered, Chance(50) ? 0 : Up(20));
+        // Some engines allow only one output for each picture, or no B pictures. They refuse other values,
+        // and the session must work all the same.
+        if (ids_.outputsPerPicture != 0) encoder_.Set(ids_.outputsPerPicture, 1 + Up(3));
+        if (ids_.bPictures != 0) encoder_.Set(ids_.bPictures, Chance(50) ? 0 : Up(20));
         ASSERT_EQ(encoder_.SetState(PropertyEncoder::kRunning), 0u);
     }
     /// Sets the further surfaces of the next picture, or none.
@@ -214,6 +215,7 @@ private:
     /// Encodes the next picture, on a surface whose last picture has been output.
     void Encode(uint32_t index) {
         const auto free = std::ranges::find(pictures_, true, &Picture::isFree);
+        // If all surfaces are in use, fetch outputs instead, and skip this picture.
         if (free == pictures_.end()) return bed_.gpu.Release(), Collect();
         ChooseSurfaces();
         encoder_.Set(ids_.type, Chance(90) ? 0 : Up(3));  // automatic, key, intra or predicted picture
@@ -265,6 +267,7 @@ private:
         auto frame = shown.begin();
         for (size_t i = 0; i < expected_.size(); ++i) {
             if (!expected_[i].hasData) continue;
+            // Whether this is one of the pictures that the engine leaves out, or replaces by their reference.
             const bool maySpare = manner_.sparesEach != 0 && (i + 1) % manner_.sparesEach == 0;
             const auto begin =
                 maySpare ? expected_.begin() : expected_.begin() + static_cast<std::ptrdiff_t>(i);

@@ -26,6 +26,9 @@
 // engines. Family 141 encodes HEVC on its decode engine. That also has an interface of its own, which the
 // setting "HevcEncEnable" switches on.
 
+// `PropertyFilm::Add` encodes the next picture, and `ShowsAll` expects all accepted ones in the decoded
+// stream, unchanged: the simulated engines code such plain pictures without loss.
+
 namespace mmd::stream_promises_test {
 namespace {
 
@@ -223,14 +226,14 @@ TEST(EncodedStreams, NeverSignalValuesThatTheStandardsForbid) {
         return SetUsability(encoder, kSetH264Usability, part, values);
     };
     // aspect_ratio_idc; 255: with sar_width and sar_height
-    EXPECT_EQ(set(kAspectRatio, {99}), PropertyEncoder::kInvalid);
-    EXPECT_EQ(set(kAspectRatio, {255, 0, 1}), PropertyEncoder::kInvalid);
+    EXPECT_EQ(set(kAspectRatio, {99}), PropertyEncoder::kInvalid) << "a reserved value";
+    EXPECT_EQ(set(kAspectRatio, {255, 0, 1}), PropertyEncoder::kInvalid) << "a width of 0";
     EXPECT_EQ(set(kAspectRatio, {255, 4, 3}), 0u);
     // video_format, range, whether there are colours; colour_primaries, transfer_characteristics,
     // matrix_coefficients
-    EXPECT_EQ(set(kSignal, {6}), PropertyEncoder::kInvalid);
-    EXPECT_EQ(set(kSignal, {5, 0, 1, 3, 1, 1}), PropertyEncoder::kInvalid);
-    EXPECT_EQ(set(kSignal, {5, 0, 1, 9, 16, 9}), 0u);
+    EXPECT_EQ(set(kSignal, {6}), PropertyEncoder::kInvalid) << "a reserved format";
+    EXPECT_EQ(set(kSignal, {5, 0, 1, 3, 1, 1}), PropertyEncoder::kInvalid) << "reserved primaries";
+    EXPECT_EQ(set(kSignal, {5, 0, 1, 9, 16, 9}), 0u) << "BT.2020 with PQ";
     // chroma_sample_loc_type of both fields, 5 at most; num_units_in_tick, which mustn't be 0, and time_scale
     EXPECT_EQ(set(kChromaLocation, {6, 0}), PropertyEncoder::kInvalid);
     EXPECT_EQ(set(kH264Timing, {0, 60}), PropertyEncoder::kInvalid);
@@ -239,7 +242,7 @@ TEST(EncodedStreams, NeverSignalValuesThatTheStandardsForbid) {
     const auto sequence = strict::h264::ReadSequenceSet(sim::SplitUnits(unit).at(0), faults);
     ExpectNone(faults);
     EXPECT_EQ(sequence.usability->aspectRatio.width, 4u) << "refused values must change nothing";
-    EXPECT_EQ(sequence.usability->event.transfer, 16u);
+    EXPECT_EQ(sequence.usability->event.transfer, 16u) << "PQ";
 
     // The Baseline profile has no CABAC.
     ASSERT_EQ(encoder.Set(H264::kProfile, 66), 0u);
@@ -247,7 +250,7 @@ TEST(EncodedStreams, NeverSignalValuesThatTheStandardsForbid) {
     EXPECT_EQ(encoder.SetState(PropertyEncoder::kRunning), PropertyEncoder::kFailed) << "Baseline with CABAC";
 
     // A default display window that crops all columns can't be shown. Its offsets are in pixel pairs.
-    constexpr uint64_t kWindow = 4;
+    constexpr uint64_t kWindow = 4;  // the default display window as a part of the VUI
     HevcFilm hevc(bed.OpenDx9());
     for (const uint32_t right : {kWidth / 2, 4u}) {
         const std::array<uint32_t, 4> window{0, right, 0, 0};
@@ -265,7 +268,7 @@ TEST(EncodedStreams, StayValidWithoutTheirUpperTemporalLayers) {
     H264Film h264(bed.OpenDx9());
     ASSERT_EQ(h264.encoder.Set(H264::kNumRefFrames, 4), 0u);
     HevcFilm hevc(bed.OpenDx9());
-    ASSERT_EQ(SetContentLight(hevc.encoder, false), 0u);
+    ASSERT_EQ(SetContentLight(hevc.encoder, /*onlyAtEntries=*/false), 0u);
     for (const auto& [encoder, layers, active] :
          {std::tuple(&h264.encoder, H264::kTemporalLayerCount + 0, H264::kActiveTemporalLayers + 0),
           {&hevc.encoder, Hevc102::kTemporalLayerCount + 0, Hevc102::kActiveTemporalLayers + 0}}) {
@@ -335,8 +338,11 @@ void ExpectRecoveryAfterJoining(uint32_t mode, uint32_t length, uint32_t layerCo
             ASSERT_EQ(each->encoder.SetState(PropertyEncoder::kRunning), 0u);
         }
         for (uint32_t i = 0; i < 77; ++i) other.Skip();  // so that its pictures differ
-        // The viewer sees the first cycle of the other stream, and the next two of this one.
-        const uint32_t begin = kCycle * step, whole = (2 * kCycle - 1) * step, end = 3 * kCycle * step;
+        // The viewer sees the first cycle of the other stream, and the next two of this one. Pictures must be
+        // correct from the last one of the second cycle on.
+        const uint32_t begin = kCycle * step;            // first picture of the second cycle
+        const uint32_t whole = (2 * kCycle - 1) * step;  // last picture of that cycle in the lowest layer
+        const uint32_t end = 3 * kCycle * step;
         for (uint32_t i = 0; i < begin; ++i) ASSERT_EQ(other.Add(), 0u);
         sim::ByteList joined = other.stream;
         size_t joinedAt = 0;
@@ -477,7 +483,8 @@ TEST(EncodedStreams, SignalTheEndOfLongIntraRefreshCyclesInHevc) {
             const auto [pictures, faults] = strict::hevc::Read(film.stream);
             ExpectNone(faults);
             ASSERT_EQ(pictures.size(), 2 * cycle + 4);
-            // Picture order counts leave space for the layers that may still begin.
+            // The second cycle begins with this picture. Picture order counts leave space for the layers that
+            // may still begin, so that each layer doubles the distance to the cycle's last picture.
             EXPECT_EQ(pictures[cycle].recoveryOrders, (kCycle - 1) << (layers - 1));
         }
     }
@@ -555,7 +562,7 @@ TEST(EncodedStreams, RepeatTheParameterSetsWithEachIntraRefreshCycle) {
     SwitchIntraRefreshOn<H264>(h264, kCycle);
     HevcFilm hevc(bed.OpenDx9());
     SwitchIntraRefreshOn<Hevc102>(hevc, kCycle);
-    ASSERT_EQ(SetContentLight(hevc.encoder, true), 0u);
+    ASSERT_EQ(SetContentLight(hevc.encoder, /*onlyAtEntries=*/true), 0u);
     for (PropertyEncoder* const encoder : {&h264.encoder, &hevc.encoder})
         ASSERT_EQ(encoder->SetState(PropertyEncoder::kRunning), 0u);
     for (uint32_t i = 0; i < kPictures; ++i) {
@@ -633,7 +640,7 @@ TEST(EncodedStreams, StayDecodableWhenAnHevcSessionIsRestarted) {
     HevcFilm film(bed.OpenDx9());
     ASSERT_EQ(film.encoder.Set(Hevc102::kIdrInterval, 0), 0u);
     ASSERT_EQ(film.encoder.Set(Hevc102::kKeyPeriod, 4), 0u);
-    ASSERT_EQ(SetContentLight(film.encoder, true), 0u);
+    ASSERT_EQ(SetContentLight(film.encoder, /*onlyAtEntries=*/true), 0u);
     for (int recording = 0; recording < 3; ++recording) {
         ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
         for (int i = 0; i < 7; ++i) ASSERT_EQ(film.Add(), 0u);
@@ -642,6 +649,7 @@ TEST(EncodedStreams, StayDecodableWhenAnHevcSessionIsRestarted) {
     EXPECT_TRUE(film.ShowsAll());
     const auto [pictures, faults] = strict::hevc::Read(film.stream);
     ExpectNone(faults);
+    // One message with each random access point, and none with other pictures.
     for (const auto& picture : pictures) EXPECT_EQ(picture.messages.size(), picture.IsRandomAccess());
 }
 

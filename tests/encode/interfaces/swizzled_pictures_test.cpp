@@ -85,7 +85,7 @@ public:
         // The packet must describe the surface, or its linear copy.
         const std::vector<uint32_t>& picture = packets.at(gpu.packet)[0];
         constexpr size_t kPitches = 6;  // index of the pitch of luma, before that of chroma
-        EXPECT_EQ(picture.at(kPitches), 512u);
+        EXPECT_EQ(picture.at(kPitches), 512u) << "320 pixels and padding";
         EXPECT_EQ(picture.at(kPitches + 1), gpu.chromaPitch);
         EXPECT_EQ(picture.at(gpu.mode), expectedMode);
     }

@@ -115,11 +115,13 @@ TEST(PictureAnalysis, ReportsOffsetsAndSizesOfItsOutputs) {
         uint32_t parts;  ///< a bit for each kind; 0: a single part with everything
         std::vector<Part> expected;
     };
-    // Of each expected part: its kind, offset and size.
+    // Of each expected part: its kind, offset and size. With everything in a single part, that has eight
+    // bytes for each macroblock. Separate parts have four bytes each, or one with granularity 2.
+    constexpr uint32_t kEight = 65280, kFour = 32640, kOne = 8160;  // so many bytes for all macroblocks
     const Case cases[] = {
-        {AnalysisProperty::kH264, 1, 0, {{0, 0, 65280, {}}}},
-        {AnalysisProperty::kH264, 1, 7, {{1, 0, 32640, {}}, {2, 32640, 32640, {}}, {4, 65280, 1, {}}}},
-        {AnalysisProperty::kHevc, 2, 5, {{1, 0, 8160, {}}, {4, 8160, 1, {}}}},
+        {AnalysisProperty::kH264, 1, 0, {{0, 0, kEight, {}}}},
+        {AnalysisProperty::kH264, 1, 7, {{1, 0, kFour, {}}, {2, kFour, kFour, {}}, {4, kEight, 1, {}}}},
+        {AnalysisProperty::kHevc, 2, 5, {{1, 0, kOne, {}}, {4, kOne, 1, {}}}},
     };
     for (const Case& c : cases) {
         Bed bed;

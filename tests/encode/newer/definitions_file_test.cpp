@@ -31,12 +31,12 @@ TEST(FormatConversionFile, ReturnsTheRequestedTableUnlessTheFileIsInvalid) {
     sim::Testbed bed(description);
     GpuDevice& device = *bed.OpenDx11().Library();
     const SurfaceRequest request = EngineMemory(device, PacketEngine::GenerationD, true).table;
-    // The file begins with its version, 1.0, in a header of 128 bytes. Tables have kind 1, other entries are
-    // skipped.
+    // The file begins with its version, 1.0, in a header of 128 bytes.
     const std::string rest(122, '\0'), version = Word(1) + std::string(2, '\0');
     const std::string otherVersion = Word(1) + std::string("\1\0", 2);  // 1.1
 
-    constexpr uint32_t kTable = 7;  // id of the requested table
+    constexpr uint32_t kTables = 1, kOtherKind = 2;  // kinds of entries; others than tables are skipped
+    constexpr uint32_t kTable = 7, kOtherTable = 6;  // ids; the first one is requested
     struct Case {
         const char* name;
         std::string file, table;  // an empty table means that the file is invalid
@@ -44,13 +44,15 @@ TEST(FormatConversionFile, ReturnsTheRequestedTableUnlessTheFileIsInvalid) {
     const std::string large(5000, 'x');  // longer than a page of memory
     const Case cases[] = {
         {"after other tables",
-         version + rest + Entry(2, 7, 3, "abc") + Entry(1, 6, 2, "de") + Entry(1, 7, 4, "good"), "good"},
-        {"large table", version + rest + Entry(1, 7, 5000, large), large},
-        {"another version", otherVersion + rest + Entry(1, 7, 4, "good"), ""},
-        {"no such table", version + rest + Entry(1, 6, 2, "de"), ""},
-        {"file ends within the table", version + rest + Entry(1, 7, 9, "good"), ""},
-        {"size larger than any file", version + rest + Entry(1, 7, 0xFFFFFFFF, "good"), ""},
-        {"empty table", version + rest + Entry(1, 7, 0, ""), ""},
+         version + rest + Entry(kOtherKind, kTable, 3, "abc") + Entry(kTables, kOtherTable, 2, "de") +
+             Entry(kTables, kTable, 4, "good"),
+         "good"},
+        {"large table", version + rest + Entry(kTables, kTable, 5000, large), large},
+        {"another version", otherVersion + rest + Entry(kTables, kTable, 4, "good"), ""},
+        {"no such table", version + rest + Entry(kTables, kOtherTable, 2, "de"), ""},
+        {"file ends within the table", version + rest + Entry(kTables, kTable, 9, "good"), ""},
+        {"size larger than any file", version + rest + Entry(kTables, kTable, 0xFFFFFFFF, "good"), ""},
+        {"empty table", version + rest + Entry(kTables, kTable, 0, ""), ""},
         {"only a header", version, ""},
     };
     for (const auto& [name, file, table] : cases) {

@@ -114,15 +114,16 @@ const Words kRate{{0, 1'000'000}, {1, 2'000'000}, {2, 50}, {3, 3}, {4, 3'000'000
 // Quantiser, its limits, and most bits of a picture.
 const Words kQuantizer{{0, 27}, {1, 11}, {2, 41}, {3, 90'000}, {6, 1}};
 const Words kHevcSlices{{1, 20}, {2, 10}};  // blocks in a slice and in a segment
+// 3: constrained_intra_pred_flag, 4: initial CABAC tables; the last two are defaults.
 const Words kHevcTools{{3, 1}, {4, 1}, {5, 1}, {6, 1}};
 const Words kHevcDeblocking{
     {2, kMinus1}, {3, 2}, {4, 3}, {5, kMinus4}};  // offsets of the filter and of chroma
 // 0: constrained_intra_pred_flag, 2: cabac_init_idc, 5: profile_idc, 6: ten times the level.
 const Words kH264Options{{0, 1}, {2, 2}, {3, 1}, {4, 1}, {5, 100}, {6, 41}};
-const Words kH264Deblocking{{1, kMinus1}, {2, 2}};
+const Words kH264Deblocking{{1, kMinus1}, {2, 2}};  // slice_alpha_c0_offset_div2, slice_beta_offset_div2
 
-// The second picture: that it is predicted, its size in bytes, both pitches, and the index at which engines
-// keep it.
+// The second picture: that it is predicted, the most bytes of its output, both pitches, and the index at
+// which engines keep it.
 const Words kPicture{{0, 1}, {1, 115'200}, {6, 512}, {7, 256}, {10, 1}};
 
 // The first engine's packets are explained; the others have the same values in other places. Sizes follow
@@ -148,7 +149,7 @@ const Engine kEngines[] = {
       {kSlices264, {{1, 100}}},                     // macroblocks in a slice
       {kOptions264, kH264Options},
       {kFilter264, kH264Deblocking},
-      {kReferences264, {{3, kMinus1}}}}},
+      {kReferences264, {{3, kMinus1}}}}},  // 3: there is no second reference
     {"second encode engine, H.264",
      kH264Codec,
      sim::kChip143,
@@ -180,6 +181,7 @@ const Engine kEngines[] = {
       {kSlices264, {{1, 100}}},
       {kOptions264, kH264Options},
       {kFilter264, kH264Deblocking},
+      // 1: picture order count, 3: the reference is intra-coded, 7 to 13: there are no further references
       {kReferences264, {{1, 2}, {3, 2}, {7, kMinus1}, {8, 2}, {12, kMinus1}, {13, 2}}}}},
     {"first encode engine, HEVC",
      kHevcCodec,
@@ -246,11 +248,15 @@ const Engine kEngines[] = {
      sim::kChip141,
      {{kSize, {{0, 1}, {1, 320}, {2, 240}, {7, 512}, {8, 512}}},
       {kDecodeSlices, kHevcSlices},
+      // 1: asymmetric partitions, 3: constrained_intra_pred_flag, 5: initial CABAC tables, 6: five minus the
+      // three merge candidates
       {kDecodeTools, {{1, 1}, {3, 1}, {5, 1}, {6, 2}}},
       {kDecodeRateMethod, kMethod},
       {kDecodeRates, kRate},
       {kDecodeQuantizers, kQuantizer},
       {kOwnFilter, kHevcDeblocking},
+      // 0: most bytes of its output, 7 and 8: pitches, 11: predicted, 13 to 16: offsets of the reference's
+      // chroma and of the reconstructed planes, 17 to 22: no further planes
       {kOwnPicture,
        {{0, 57'600},
         {7, 512},

@@ -92,8 +92,8 @@ private:
 /// one refers to, and space for each new reference. `dice.Up(n)` is a number from 0 to n, and
 /// `dice.Chance(p)` is true in p percent of its calls.
 TEST(H264References, AreStillInTheDecodersDpb) {
-    constexpr std::array<uint32_t, 5> kOfLayers{0, 1, 1, 2,
-                                                4};  // references that so many temporal layers need
+    // The references that so many temporal layers need.
+    constexpr std::array<uint32_t, 5> kOfLayers{0, 1, 1, 2, 4};
     const auto [first, end] = encode_test::RandomSeeds(5000);
     for (uint32_t seed = first; seed < end; ++seed) {
         encode_test::Dice dice(seed);
@@ -103,9 +103,10 @@ TEST(H264References, AreStillInTheDecodersDpb) {
         settings.referenceFrames = kOfLayers[settings.temporalLayers] + settings.longTermCount + dice.Up(6);
         settings.keepsLongTerm = dice.Chance(50);
         settings.refresh.period = dice.Chance(50) ? 0 : 3 + dice.Up(60);
+        // No intra refresh, or one cycle in each period, or one cycle after another.
         settings.refresh.intraRefreshMode = dice.Chance(80) ? 0 : 1 + dice.Up(1);
         settings.refresh.columns = 20;
-        H264Frames frames(settings, 1 + dice.Up(settings.temporalLayers - 1));
+        H264Frames frames(settings, /*activeLayers=*/1 + dice.Up(settings.temporalLayers - 1));
         Decoder decoder(settings);
         std::array<uint32_t, 17> places{};  // the picture in each buffer of the engine
         // Requests may mark or use long-term references, change the number of layers, or ask for a picture
@@ -116,7 +117,10 @@ TEST(H264References, AreStillInTheDecodersDpb) {
             request.longTermIndex = request.marksLongTerm ? dice.Up(settings.longTermCount - 1) : 0;
             request.longTermMask = dice.Up(0xFFFF);
             request.dropsReferences = dice.Chance(10);
-            request.type = dice.Chance(80) ? 0 : dice.Up(request.marksLongTerm ? 3 : 5);
+            // The other types can't become long-term references.
+            using Type = H264PictureRequest::Type;
+            const Type last = request.marksLongTerm ? Type::kPredicted : Type::kOtherPredictedToo;
+            request.type = dice.Chance(80) ? Type::kAutomatic : dice.Up(last);
             if (dice.Chance(10)) request.activeLayers = 1 + dice.Up(settings.temporalLayers - 1);
             const std::optional<H264Picture> next = frames.Next(request);
             ASSERT_TRUE(next);
@@ -138,12 +142,13 @@ TEST(H264References, AreStillInTheDecodersDpb) {
 TEST(H264References, AreTheLatestLongTermPictureAfterALoss) {
     for (const uint32_t latest : {0u, 1u}) {
         H264Frames frames(
-            {.referenceFrames = 4, .temporalLayers = 1, .longTermCount = 2, .keepsLongTerm = true}, 1);
+            {.referenceFrames = 4, .temporalLayers = 1, .longTermCount = 2, .keepsLongTerm = true},
+            /*activeLayers=*/1);
         for (int i = 0; i < 2; ++i) ASSERT_TRUE(frames.Next({}));  // the first ones fill both indices
+        constexpr uint32_t kBoth = 3;  // a mask with a bit for each long-term index
         for (const uint32_t index : {1 - latest, latest})
-            ASSERT_TRUE(frames.Next({.marksLongTerm = true, .longTermIndex = index, .longTermMask = 3}));
-        // A mask of 3 allows both.
-        const auto next = frames.Next({.dropsReferences = true, .longTermMask = 3});
+            ASSERT_TRUE(frames.Next({.marksLongTerm = true, .longTermIndex = index, .longTermMask = kBoth}));
+        const auto next = frames.Next({.dropsReferences = true, .longTermMask = kBoth});
         ASSERT_TRUE(next);
         EXPECT_EQ(next->slice.longTermReference, latest);
     }
@@ -152,8 +157,8 @@ TEST(H264References, AreTheLatestLongTermPictureAfterALoss) {
 /// A decoder has lost the first picture with long-term index 1. The next one with this index replaces nothing
 /// there, so a strict decoder would find one reference too many.
 TEST(H264References, FitIntoTheDpbOfDecodersThatLostALongTermPicture) {
-    constexpr std::array<uint32_t, 5> kOfLayers{0, 1, 1, 2,
-                                                4};  // references that so many temporal layers need
+    // The references that so many temporal layers need.
+    constexpr std::array<uint32_t, 5> kOfLayers{0, 1, 1, 2, 4};
     for (const uint32_t layers : {1u, 2u, 3u, 4u}) {
         SCOPED_TRACE(testing::Message() << layers << " layers");
         const H264ReferenceSettings settings{
@@ -243,7 +248,10 @@ TEST(H264FieldPairs, ConsistOfTheTwoFieldsOfOneFrame) {
             }
             // A missing first field isn't noticed until the next frame, which has to be an IDR one.
             const bool lackedFirst = i % 2 == 0 && i == leftOut + 2;
-            const uint32_t type = lackedFirst ? 1 : dice.Chance(80) ? 0 : dice.Up(5);
+            using Type = H264PictureRequest::Type;
+            const uint32_t type = lackedFirst       ? Type::kIdr
+                                  : dice.Chance(80) ? Type::kAutomatic
+                                                    : dice.Up(Type::kOtherPredictedToo);
             const auto next = fields.Next(
                 {.type = type, .frameNumber = i / 2, .field = (i % 2 != 0) == isBottomFirst ? Top : Bottom});
             ASSERT_TRUE(next);
@@ -284,20 +292,23 @@ TEST(H264FieldPairs, RestartWithAnIdrPictureWhenTheFieldOrderChanges) {
 TEST(H264IntraRefresh, CoversEachColumnOncePerCycle) {
     for (const uint32_t columns : {7u, 20u, 120u, 121u, 255u}) {
         for (uint32_t period = 1; period <= 12; ++period) {
-            // 1: periods are counted by the application's picture numbers; 2: no loop filter between columns.
+            // Periods are counted by the application's picture numbers; there is no loop filter between
+            // columns.
+            enum Flag : uint32_t { kByNumber = 1, kUnfiltered = 2 };
             for (const uint32_t flags : {0u, 1u, 2u, 3u}) {
                 SCOPED_TRACE(testing::Message()
                              << columns << " columns in " << period << " pictures, flags " << flags);
-                const H264ReferenceSettings settings{.refresh = {.byPictureNumber = (flags & 1) != 0,
-                                                                 .period = 30,
-                                                                 .numberPeriod = 5,
-                                                                 .intraRefreshMode = 2,
-                                                                 .intraRefreshLength = period,
-                                                                 .columns = columns,
-                                                                 .refreshesNextColumn = (flags & 2) == 0}};
-                H264Frames frames(settings, 1);
+                const H264ReferenceSettings settings{
+                    .refresh = {.byPictureNumber = (flags & kByNumber) != 0,
+                                .period = 30,
+                                .numberPeriod = 5,
+                                .intraRefreshMode = RefreshSchedule::kAlways,
+                                .intraRefreshLength = period,
+                                .columns = columns,
+                                .refreshesNextColumn = (flags & kUnfiltered) == 0}};
+                H264Frames frames(settings, /*activeLayers=*/1);
                 uint32_t number = 0;
-                for (int i = 0; i < 2; ++i) {
+                for (int i = 0; i < 2; ++i) {                            // two successive cycles
                     std::vector<std::array<uint32_t, 3>> cycle(period);  // the band of each picture
                     for (auto& band : cycle) band = frames.Next({.frameNumber = number++})->refresh;
                     ASSERT_TRUE(
@@ -318,7 +329,7 @@ TEST(H264IntraRefresh, NeedsNoIdrPictureBetweenSuccessiveCycles) {
             H264Frames frames({.referenceFrames = 2,
                                .temporalLayers = layers,
                                .refresh = {.period = kPeriod,
-                                           .intraRefreshMode = 2,
+                                           .intraRefreshMode = RefreshSchedule::kAlways,
                                            .intraRefreshLength = length,
                                            .layerStep = 1u << (layers - 1),
                                            .columns = 20}},
@@ -335,16 +346,18 @@ TEST(H264IntraRefresh, NeedsNoIdrPictureBetweenSuccessiveCycles) {
 /// them. When all three layers are active, the lowest one has every fourth picture, and every second
 /// frame_num.
 TEST(H264IntraRefresh, CountsRecoveryPointsInTheFrameNumbersOfAllActiveLayers) {
-    H264Frames frames(
-        {.referenceFrames = 2,
-         .temporalLayers = 3,
-         .refresh = {.intraRefreshMode = 2, .intraRefreshLength = 4, .layerStep = 4, .columns = 20}},
-        1);
+    H264Frames frames({.referenceFrames = 2,
+                       .temporalLayers = 3,
+                       .refresh = {.intraRefreshMode = RefreshSchedule::kAlways,
+                                   .intraRefreshLength = 4,
+                                   .layerStep = 4,
+                                   .columns = 20}},
+                      /*activeLayers=*/1);
     std::vector<std::optional<uint32_t>> recoveryPoints;  // recovery_frame_cnt
     for (uint32_t i = 0; i <= 8; ++i)
         recoveryPoints.push_back(frames.Next({.activeLayers = i < 8 ? 1u : 3u})->recoveryFrameCount);
-    EXPECT_EQ(recoveryPoints[4], 3u);
-    EXPECT_EQ(recoveryPoints[8], 6u);
+    EXPECT_EQ(recoveryPoints[4], 3u) << "the second cycle, with one layer";
+    EXPECT_EQ(recoveryPoints[8], 6u) << "the third cycle, with three layers";
 }
 
 /// If intra refresh replaces IDR pictures, each period begins with one cycle, however pictures are counted.
@@ -355,14 +368,16 @@ TEST(H264IntraRefresh, RunsOneCycleInEachPeriod) {
         H264Frames frames({.refresh = {.byPictureNumber = byPictureNumber,
                                        .period = kPeriod,
                                        .numberPeriod = kPeriod,
-                                       .intraRefreshMode = 1,
+                                       .intraRefreshMode = RefreshSchedule::kOncePerPeriod,
                                        .intraRefreshLength = kCycle,
                                        .columns = kColumns}},
-                          1);
+                          /*activeLayers=*/1);
         std::vector<std::array<uint32_t, 3>> bands;
         for (uint32_t i = 0; i < 3 * kPeriod; ++i) bands.push_back(frames.Next({.frameNumber = i})->refresh);
         for (uint32_t begin = 0; begin < bands.size(); begin += kPeriod) {
-            EXPECT_TRUE(encode_test::CoverOnce(std::span(bands).subspan(begin, kCycle), kColumns, 1));
+            EXPECT_TRUE(
+                encode_test::CoverOnce(std::span(bands).subspan(begin, kCycle), kColumns, /*overlap=*/1));
+            // After the cycle, the mode in the band is 0: no columns are refreshed.
             for (uint32_t i = kCycle; i < kPeriod; ++i)
                 EXPECT_EQ(bands[begin + i][0], 0u) << "picture " << begin + i;
         }

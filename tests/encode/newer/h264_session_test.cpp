@@ -22,6 +22,9 @@
 // GPUs of the families 142, 143 and 146 have the first, second and third generation of the newer encode
 // engines.
 
+// `PropertyFilm::Add` encodes the next picture, and `ShowsAll` expects all accepted ones in the decoded
+// stream, unchanged: the simulated engines code such plain pictures without loss.
+
 namespace mmd::h264_session_test {
 namespace {
 
@@ -81,7 +84,9 @@ struct RandomSession : encode_test::Dice {
         encoder.Set(H264::kLongTermIndex, marks ? Up(longTerm - 1) : 0);
         encoder.Set(H264::kLongTermMask, Up(0xFFFF));
         encoder.Set(H264::kUseLongTermOnly, Chance(10));
-        encoder.Set(H264::kPictureTypeRequest, Chance(80) ? 0 : Up(marks ? 3 : 5));
+        // Requested types. The last two are predicted in another way, and can't become long-term references.
+        constexpr uint32_t kAutomatic = 0, kPredicted = 3, kLastType = 5;
+        encoder.Set(H264::kPictureTypeRequest, Chance(80) ? kAutomatic : Up(marks ? kPredicted : kLastType));
         if (Chance(10)) encoder.Set(H264::kActiveTemporalLayers, 1 + Up(layers - 1));
     }
 
@@ -122,7 +127,8 @@ TEST(H264EncodeSession, OutputsEachAcceptedPictureWhenACallbackFails) {
             const bool copies = after % 2 != 0;
             Testbed bed({.chip = copies ? sim::kChip142 : sim::kChip146});
             Film film(bed.OpenDx9());
-            film.encoder.Set(H264::kInputKind, copies);
+            film.encoder.Set(H264::kInputKind,
+                             copies);  // 1: another format, of which this engine needs copies
             film.encoder.Set(H264::kNumRefFrames, 4);
             film.encoder.Set(H264::kTemporalLayerCount, 4);
             film.encoder.Set(H264::kActiveTemporalLayers, 4);
@@ -148,7 +154,7 @@ TEST(H264EncodeSession, StaysIdleWhenAnAllocationFailsAtTheStart) {
         EXPECT_EQ(film.encoder.Encode(), PropertyEncoder::kNotAllowed);
     }
     EXPECT_GE(refused, 4) << "a start needs more memory than that";
-    bed.faults.FailAllocation(0);
+    bed.faults.FailAllocation(0);  // from now on, none fails
     EXPECT_EQ(film.encoder.Set(H264::kWidth, kWidth), PropertyEncoder::kNotAllowed)
         << "the size is fixed while the session runs";
     EXPECT_EQ(film.Add(), 0u);
@@ -161,7 +167,7 @@ TEST(H264EncodeSession, StopsAlthoughTheEngineHangs) {
     Film film(bed.OpenDx9());
     ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
     ASSERT_EQ(film.Add(), 0u);
-    engine.StopAfter(0);
+    engine.StopAfter(0);  // the engine hangs with the next picture
     for (int i = 0; i < 6; ++i) EXPECT_EQ(film.Add(), 0u) << "pictures wait for the engine";
     EXPECT_EQ(film.encoder.SetState(PropertyEncoder::kIdle), 0u);
 }
@@ -234,7 +240,7 @@ TEST(H264EncodeSession, WritesReconstructedPicturesToTheApplicationsSurface) {
 /// If the application declares the kind of its pictures, some engines get copies in the stream's format.
 /// Others read the pictures themselves, and need tables for the conversion from a file that is missing here.
 TEST(H264EncodeSession, NeedsConversionTablesOnlyOnEnginesThatReadPicturesThemselves) {
-    constexpr uint32_t kUsualKind = 1;
+    constexpr uint32_t kOtherFormat = 1;  // the pictures have another format than the stream
     struct Case {
         const char* name;
         sim::Chip chip;
@@ -249,7 +255,7 @@ TEST(H264EncodeSession, NeedsConversionTablesOnlyOnEnginesThatReadPicturesThemse
         SCOPED_TRACE(name);
         Testbed bed({.chip = chip});
         Film film(bed.OpenDx9(), {.mode = mode});
-        ASSERT_EQ(film.encoder.Set(H264::kInputKind, kUsualKind), 0u);
+        ASSERT_EQ(film.encoder.Set(H264::kInputKind, kOtherFormat), 0u);
         EXPECT_EQ(film.encoder.SetState(PropertyEncoder::kRunning) == 0, copies)
             << "an engine that reads pictures itself must not start without tables";
         if (!copies) continue;
@@ -295,6 +301,7 @@ TEST(H264EncodeSession, EncodesFieldsOfCopiedPictures) {
         SCOPED_TRACE(copiesAll ? "all are copied" : "waiting ones are copied");
         Testbed bed({.chip = copiesAll ? sim::kChip142 : sim::kChip146});
         Film film(bed.OpenDx9());
+        // 1: the pictures have another format than the stream. The engine of family 142 needs copies then.
         ASSERT_EQ(film.encoder.Set(H264::kInputKind, copiesAll), 0u);
         ASSERT_EQ(film.encoder.Set(H264::kFieldCoding, 1), 0u);
         ASSERT_EQ(film.encoder.Set(H264::kHeight, kHeight / 2), 0u);

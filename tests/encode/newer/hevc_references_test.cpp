@@ -25,13 +25,13 @@ TEST(HevcIntraRefresh, CoversEachColumnOncePerCycle) {
                     .refresh = {.byPictureNumber = (flags & kByNumber) != 0,
                                 .period = 30,
                                 .numberPeriod = 30,
-                                .intraRefreshMode = 2,
+                                .intraRefreshMode = RefreshSchedule::kAlways,
                                 .intraRefreshLength = period,
                                 .columns = columns,
                                 .refreshesNextColumn = (flags & kUnfiltered) == 0}};
                 const uint32_t overlap = settings.refresh.refreshesNextColumn ? 1 : 0;
                 HevcReferences references(settings);
-                for (int i = 0; i < 2; ++i) {
+                for (int i = 0; i < 2; ++i) {                    // two successive cycles
                     std::vector<std::array<uint32_t, 3>> cycle;  // the band of each picture
                     for (uint32_t picture = 0; picture < period; ++picture) {
                         HevcPicture decided;
@@ -52,7 +52,7 @@ TEST(HevcIntraRefresh, CompletesOneCycleInEachPeriod) {
         SCOPED_TRACE(testing::Message() << "period of " << period << " pictures");
         HevcReferences references({.refresh = {.byPictureNumber = true,
                                                .numberPeriod = period,
-                                               .intraRefreshMode = 1,
+                                               .intraRefreshMode = RefreshSchedule::kOncePerPeriod,
                                                .intraRefreshLength = kCycle,
                                                .columns = kColumns}});
         std::vector<std::array<uint32_t, 3>> bands;
@@ -67,8 +67,10 @@ TEST(HevcIntraRefresh, CompletesOneCycleInEachPeriod) {
         // cycle of 8.
         const uint32_t distance = std::max(period, 9u);
         for (uint32_t begin = 0; begin < bands.size(); begin += distance) {
-            EXPECT_TRUE(encode_test::CoverOnce(std::span(bands).subspan(begin, kCycle), kColumns, 1));
-            EXPECT_EQ(bands[begin + kCycle][0], 0u) << "intra refresh pauses after the cycle";
+            EXPECT_TRUE(
+                encode_test::CoverOnce(std::span(bands).subspan(begin, kCycle), kColumns, /*overlap=*/1));
+            const uint32_t modeAfterCycle = bands[begin + kCycle][0];
+            EXPECT_EQ(modeAfterCycle, 0u) << "intra refresh pauses after the cycle";
         }
     }
 }

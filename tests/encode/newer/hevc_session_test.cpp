@@ -19,6 +19,9 @@
 // engines. Family 141 encodes HEVC on its decode engine. That also has an interface of its own, which the
 // setting "HevcEncEnable" switches on.
 
+// `PropertyFilm::Add` encodes the next picture, and `ShowsAll` expects all accepted ones in the decoded
+// stream, unchanged: the simulated engines code such plain pictures without loss.
+
 namespace mmd::hevc_session_test {
 namespace {
 
@@ -83,6 +86,12 @@ const Engine kEngines[] = {
     {"decode engine", &kHevc102Ids, sim::kChip141},
     {"decode engine's own interface", &kHevc106Ids, sim::kChip141, {{"HevcEncEnable", "1"}}},
 };
+const Engine &kFirstEngine = kEngines[0], &kSecondEngine = kEngines[1], &kThirdEngine = kEngines[2],
+             &kDecodeEngine = kEngines[3], &kOwnInterface = kEngines[4];
+
+/// What applications say about the format of their pictures. If it is another one than the stream's, engines
+/// of family 142 only read copies in the stream's format, which the library makes.
+enum InputKind : uint32_t { kLikeStream = 0, kOtherFormat = 1 };
 
 TEST(HevcEncodeSession, OutputDecodesToTheInputOnEachEngine) {
     for (const auto& [name, ids, chip, settings] : kEngines) {
@@ -96,12 +105,11 @@ TEST(HevcEncodeSession, OutputDecodesToTheInputOnEachEngine) {
     }
 }
 
-/// Some engines read ten-bit pictures themselves, others get copies.
+/// The first two engines read ten-bit pictures themselves, the third one gets copies.
 TEST(HevcEncodeSession, EncodesTenBitPictures) {
-    constexpr uint32_t kDefaultKind = 0, kCopied = 1;  // kinds of input
-    for (const auto& [chip, kind] : {std::pair{sim::kChip143, kDefaultKind},
-                                     {sim::kChip146, kDefaultKind},
-                                     {sim::ChipFor(142, 145), kCopied}}) {
+    for (const auto& [chip, kind] : {std::pair{sim::kChip143, kLikeStream},
+                                     {sim::kChip146, kLikeStream},
+                                     {sim::ChipFor(142, 145), kOtherFormat}}) {
         SCOPED_TRACE(testing::Message() << "GPU family " << chip.family);
         Testbed bed({.chip = chip});
         Film film(bed.OpenDx9(), kHevc102Ids, true);
@@ -113,13 +121,12 @@ TEST(HevcEncodeSession, EncodesTenBitPictures) {
     }
 }
 
-/// Either the engine converts RGB, or the library does.
+/// The library converts RGB to the stream's format and bit depth.
 TEST(HevcEncodeSession, EncodesRgbPictures) {
-    constexpr uint32_t kDefaultKind = 0, kCopied = 1;  // kinds of input
-    for (const auto& [chip, kind, hasTenBits] : {std::tuple{sim::kChip143, kDefaultKind, false},
-                                                 {sim::kChip146, kDefaultKind, true},
-                                                 {sim::ChipFor(142, 145), kCopied, false},
-                                                 {sim::ChipFor(142, 145), kCopied, true}}) {
+    for (const auto& [chip, kind, hasTenBits] : {std::tuple{sim::kChip143, kLikeStream, false},
+                                                 {sim::kChip146, kLikeStream, true},
+                                                 {sim::ChipFor(142, 145), kOtherFormat, false},
+                                                 {sim::ChipFor(142, 145), kOtherFormat, true}}) {
         SCOPED_TRACE(testing::Message()
                      << "GPU family " << chip.family << (hasTenBits ? ", ten bits" : ", eight bits"));
         Testbed bed({.chip = chip});
@@ -144,7 +151,7 @@ TEST(HevcEncodeSession, EncodesEightBitPicturesInATenBitStream) {
     sim::Dx9Device& dx9 = bed.OpenDx9();
     encode_test::PropertyFilm film(dx9, {PropertyEncoder::Interface::Hevc, Hevc102::kWidth, Hevc102::kHeight,
                                          Hevc102::kInputPicture, sim::DecodeHevc});
-    constexpr uint32_t kEightBits = 4;  // a kind of input
+    constexpr uint32_t kEightBits = 4;  // a further kind of input
     for (const auto& [id, value] : {std::pair(Hevc102::kHasTenBits, 1u), {Hevc102::kInputKind, kEightBits}})
         ASSERT_EQ(film.encoder.Set(id, value), 0u) << id;
     ASSERT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
@@ -206,12 +213,13 @@ public:
         EXPECT_EQ(encoder.Set(ids_.activeLayers, 1 + Up(layers_ - 1)), 0u);
         EXPECT_EQ(encoder.Set(ids_.idrInterval, Up(3)), 0u);
         EXPECT_EQ(encoder.Set(ids_.intraPeriod, Chance(50) ? 0 : 3 + Up(20)), 0u);
+        // No intra refresh, or one cycle in each period, or one cycle after another.
         EXPECT_EQ(encoder.Set(ids_.refreshMode, Chance(70) ? 0 : 1 + Up(1)), 0u);
         EXPECT_EQ(encoder.Set(ids_.refreshPeriod, 1 + Up(10)), 0u);
         EXPECT_EQ(encoder.Set(ids_.cabacInitMode, Up(1)), 0u);
         EXPECT_EQ(encoder.Set(ids_.maxMergeCandidates, 1 + Up(4)), 0u);
         EXPECT_EQ(encoder.Set(ids_.constrainedIntra, Up(1)), 0u);
-        EXPECT_EQ(encoder.Set(ids_.rateMethod, Up(3)), 0u);
+        EXPECT_EQ(encoder.Set(ids_.rateMethod, Up(3)), 0u);  // fixed quantiser, two variable rates, constant
         if (&ids_ == &kHevc102Ids) {
             EXPECT_EQ(encoder.Set(Hevc102::kLongTermMode, Up(1)), 0u);
         }
@@ -223,7 +231,9 @@ public:
         encoder.Set(ids_.longTermIndex, marks ? Up(longTerm_ - 1) : 0);
         encoder.Set(ids_.longTermMask, Up(0xFFFF));
         encoder.Set(ids_.usesLongTerm, Chance(10));
-        encoder.Set(ids_.type, Chance(80) ? 0 : Up(marks ? 3 : 4));
+        // Requested types. The last one is predicted in another way, and can't become a long-term reference.
+        constexpr uint32_t kAutomatic = 0, kPredicted = 3, kOtherPredicted = 4;
+        encoder.Set(ids_.type, Chance(80) ? kAutomatic : Up(marks ? kPredicted : kOtherPredicted));
         if (Chance(10)) encoder.Set(ids_.activeLayers, 1 + Up(layers_ - 1));
     }
 
@@ -257,7 +267,7 @@ TEST(HevcEncodeSession, OutputDecodesToTheInputWithRandomReferences) {
 
 /// An application may ask for more layers than its stream has, and gets all that there are.
 TEST(HevcEncodeSession, LimitsTheActiveTemporalLayersToThoseOfTheStream) {
-    for (const auto& [name, ids, chip, settings] : {kEngines[2], kEngines[4]}) {
+    for (const auto& [name, ids, chip, settings] : {kThirdEngine, kOwnInterface}) {
         SCOPED_TRACE(name);
         Testbed bed({.chip = chip, .settings = settings});
         Film film(bed.OpenDx9(), *ids);
@@ -272,7 +282,7 @@ TEST(HevcEncodeSession, LimitsTheActiveTemporalLayersToThoseOfTheStream) {
 /// If the host refuses a callback, the picture is either refused as well or encoded correctly.
 TEST(HevcEncodeSession, OutputsEachAcceptedPictureWhenADirect3D9CallbackFails) {
     using enum sim::Callback;
-    for (const auto& [name, ids, chip, settings] : {kEngines[2], kEngines[4]}) {
+    for (const auto& [name, ids, chip, settings] : {kThirdEngine, kOwnInterface}) {
         for (const sim::Callback callback : {AcquireCommandBuffer, DeviceFromHandle, QueryAllocationInfo}) {
             for (int after = 0; after < 6; ++after) {
                 SCOPED_TRACE(std::string(name) + sim::NameOf(callback) + " after " + std::to_string(after));
@@ -292,7 +302,7 @@ TEST(HevcEncodeSession, OutputsEachAcceptedPictureWhenADirect3D9CallbackFails) {
 /// engine.
 TEST(HevcEncodeSession, OutputsEachAcceptedPictureWhenADirect3D11CallbackFails) {
     using enum sim::Callback;
-    for (const auto& [name, ids, chip, settings] : {kEngines[2], kEngines[4]}) {
+    for (const auto& [name, ids, chip, settings] : {kThirdEngine, kOwnInterface}) {
         for (const sim::Callback callback :
              {DxxGetCommandBuffer, DxxAddAllocationRef, DxxCommitCommandBuffer, DxxReleaseCommandBuffer}) {
             for (const auto& [after, collects] : {std::pair(0, true), {3, true}, {0, false}, {3, false}}) {
@@ -310,7 +320,7 @@ TEST(HevcEncodeSession, OutputsEachAcceptedPictureWhenADirect3D11CallbackFails) 
 
 /// The engine stops after one more picture, and the application stops the session. Later sessions must work.
 TEST(HevcEncodeSession, StopsAndStartsAgainAfterTheEngineHangs) {
-    for (const auto& [name, ids, chip, settings] : {kEngines[1], kEngines[4]}) {
+    for (const auto& [name, ids, chip, settings] : {kSecondEngine, kOwnInterface}) {
         SCOPED_TRACE(name);
         Testbed bed({.chip = chip, .settings = settings});
         auto& engine = encode_test::ReplaceEngine<sim::PacketEncodeEngine>(bed);
@@ -321,7 +331,7 @@ TEST(HevcEncodeSession, StopsAndStartsAgainAfterTheEngineHangs) {
         engine.StopAfter(1);
         for (int i = 0; i < 12; ++i) film.Add();  // some may be refused, as there is no more space
         EXPECT_EQ(film.encoder.SetState(PropertyEncoder::kIdle), 0u);
-        engine.StopAfter(UINT32_MAX);
+        engine.StopAfter(UINT32_MAX);  // the engine works again
         EXPECT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
         Film next(bed.OpenDx9(), *ids);
         ASSERT_EQ(next.encoder.SetState(PropertyEncoder::kRunning), 0u);
@@ -353,7 +363,7 @@ TEST(HevcEncodeSession, WritesParameterSetsAndMetadataBeforeEachIdrPicture) {
     const std::array<uint32_t, 10> display{13250, 7500,  34000, 34500,    3000,
                                            16000, 15635, 16450, 10000000, 50};
     metadata.values = display.data();
-    for (const auto& [name, ids, chip, settings] : {kEngines[0], kEngines[2], kEngines[3]}) {
+    for (const auto& [name, ids, chip, settings] : {kFirstEngine, kThirdEngine, kDecodeEngine}) {
         SCOPED_TRACE(name);
         Testbed bed({.chip = chip, .settings = settings});
         Film film(bed.OpenDx9(), *ids);
@@ -380,7 +390,7 @@ TEST(HevcEncodeSession, WritesParameterSetsAndMetadataBeforeEachIdrPicture) {
 
 /// The session must continue after each refused picture.
 TEST(HevcEncodeSession, RefusesInvalidLongTermReferencesAndInputFormats) {
-    for (const auto& [name, ids, chip, settings] : {kEngines[0], kEngines[3], kEngines[4]}) {
+    for (const auto& [name, ids, chip, settings] : {kFirstEngine, kDecodeEngine, kOwnInterface}) {
         SCOPED_TRACE(name);
         Testbed bed({.chip = chip, .settings = settings});
         sim::Dx9Device& dx9 = bed.OpenDx9();
@@ -409,11 +419,11 @@ TEST(HevcEncodeSession, RefusesInvalidLongTermReferencesAndInputFormats) {
 /// Only encode engines convert pictures by tables from a file, and read a second picture. The decode engine
 /// must ignore both.
 TEST(HevcEncodeSession, NeedsNoConversionTablesOnTheDecodeEngine) {
-    const auto& [name, ids, chip, settings] = kEngines[3];
+    const auto& [name, ids, chip, settings] = kDecodeEngine;
     Testbed bed({.chip = chip, .settings = settings});
     sim::Dx9Device& dx9 = bed.OpenDx9();
     Film film(dx9, *ids);
-    ASSERT_EQ(film.encoder.Set(Hevc102::kInputKind, 1), 0u);
+    ASSERT_EQ(film.encoder.Set(Hevc102::kInputKind, kOtherFormat), 0u);
     ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
     const sim::SurfaceHandle rgb = dx9.CreateSurface(
         {.width = encode_test::kWidth, .height = encode_test::kHeight, .format = sim::kArgb8888});

@@ -26,7 +26,7 @@ struct Bed {
 /// Packets for an engine that begin with the headers of a task.
 std::unique_ptr<PacketBuilder> Begin(PacketEngine engine, const HwSurface& session) {
     auto packets = std::make_unique<PacketBuilder>(PacketDialect::Of(engine));
-    packets->Begin({.sessionBuffer = &session, .streamId = 7, .task = 5, .records = 1});
+    packets->Begin({.sessionBuffer = &session, .streamId = 7, .task = 5, .records = 1});  // any numbers
     return packets;
 }
 
@@ -38,8 +38,10 @@ TEST(EncodePacketBuilder, WritesTheTaskHeadersThatEachEngineExpects) {
         /// and its type. The addresses of buffers are still 0.
         std::vector<uint32_t> words;
     };
-    // The last two packets are the same: the header of the task, with the 28 bytes up to its end and its
-    // number 5, and the end of the session.
+    // Only the first engine here wants a packet with the size of the submission, 64 bytes. The next packet
+    // names the session by the address of its buffer, and has the version of the packets or the stream's
+    // number 7. The last two are the same on all engines: the header of the task, with the 28 bytes up to its
+    // end and its number 5, and the end of the session.
     const Case cases[] = {
         {PacketEngine::GenerationD,
          {16, 0x30000001, 2, 64, 20, 1, 0x1000D, 0, 0, 20, 2, 28, 5, 1, 8, 0x1000002}},

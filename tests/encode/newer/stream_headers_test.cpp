@@ -95,11 +95,13 @@ TEST(H264Headers, AreDecodableWithEachSetting) {
         uint32_t table = 0;           ///< cabac_init_idc
         size_t mostBytes = SIZE_MAX;  ///< in a slice
     };
-    const VideoUsability usability{.aspectRatio = VideoUsability::AspectRatio{255, 4, 3},
-                                   .overscan = 1,
-                                   .signal = EncodeSignal{5, 1, 1, 1, 1, 1},
-                                   .chromaLocation = VideoUsability::ChromaLocation{1, 1},
-                                   .timing = EncodeTiming{1001, 60000, 1}};
+    const VideoUsability usability{
+        .aspectRatio = VideoUsability::AspectRatio{255, 4, 3},  // by width and height
+        .overscan = 1,
+        .signal = EncodeSignal{.isFullRange = 1},
+        .chromaLocation = VideoUsability::ChromaLocation{1, 1},
+        .timing = EncodeTiming{.unitsInTick = 1001, .timeScale = 60000, .isFixed = 1}};
+    // Name and parameter sets, then cabac_init_idc and the most bytes of a slice if they aren't the default.
     const Case cases[] = {
         {"plain", {}},
         {"cropped", {.cropRight = 5, .cropBottom = 4}},
@@ -122,6 +124,7 @@ TEST(H264Headers, AreDecodableWithEachSetting) {
         sim::ByteList stream;
         Append(stream, WriteH264SequenceSet(sets));
         Append(stream, WriteH264PictureSet(sets));
+        // The engine reconstructs pictures in two buffers by turns, as each refers to the one before.
         std::array<Picture, 2> coded{Picture(kWidth, kHeight), Picture(kWidth, kHeight)};
         std::vector<Picture> expected;
         // The library writes the headers, the simulated engine the macroblocks of an IDR picture and five P
@@ -176,11 +179,14 @@ TEST(HevcHeaders, AreDecodableWithEachSetting) {
         bool hasDetails = false;      ///< of the pictures
         size_t mostBytes = SIZE_MAX;  ///< in a slice
     };
-    const VideoUsability usability{.aspectRatio = VideoUsability::AspectRatio{255, 4, 3},
-                                   .signal = EncodeSignal{5, 1, 1, 1, 1, 1},
-                                   .chromaLocation = VideoUsability::ChromaLocation{1, 1},
-                                   .displayWindow = std::array<uint32_t, 4>{1, 2, 3, 100000},
-                                   .timing = EncodeTiming{1001, 60000, 1, 4}};
+    const VideoUsability usability{
+        .aspectRatio = VideoUsability::AspectRatio{255, 4, 3},  // by width and height
+        .signal = EncodeSignal{.isFullRange = 1},
+        .chromaLocation = VideoUsability::ChromaLocation{1, 1},
+        .displayWindow = std::array<uint32_t, 4>{1, 2, 3, 100000},
+        .timing = EncodeTiming{.unitsInTick = 1001, .timeScale = 60000, .isFixed = 1, .ticksMinus1 = 4}};
+    // Name and parameter sets, then what isn't the default: cabac_init_flag, number of merge candidates,
+    // whether pictures have details, and the most bytes of a slice.
     const Case cases[] = {
         {"plain", {}},
         {"cropped", {.cropRight = 5, .cropBottom = 4}},
@@ -206,6 +212,7 @@ TEST(HevcHeaders, AreDecodableWithEachSetting) {
         for (const auto write : {WriteHevcVideoSet, WriteHevcSequenceSet, WriteHevcPictureSet}) {
             Append(stream, write(sets));
         }
+        // The engine reconstructs pictures in two buffers by turns, as each refers to the one before.
         std::array<Picture, 2> coded{Picture(kWidth, kHeight), Picture(kWidth, kHeight)};
         std::vector<Picture> expected;
         // The library writes the headers, the simulated engine the blocks of an IDR picture and five others.
@@ -361,12 +368,15 @@ std::string Hex(const NalUnit& unit) {
 /// Decoders skip these units or hardly read them, so other tests wouldn't find a wrong one. Each begins with
 /// the start code 00000001 and the NAL unit header, and ends with a stop bit.
 TEST(StreamHeaders, HaveTheBytesThatTheStandardsDefine) {
-    EXPECT_EQ(Hex(WriteH264Delimiter(true)), "000000010910");
-    EXPECT_EQ(Hex(WriteH264Delimiter(false)), "000000010930");
-    EXPECT_EQ(Hex(WriteH264Prefix(true, true, 0)), "000000016EC0800720");
-    EXPECT_EQ(Hex(WriteH264Prefix(false, false, 2)), "000000010E808047");
-    EXPECT_EQ(Hex(WriteHevcDelimiter(false, 2)), "00000001460330");
-    EXPECT_EQ(Hex(WriteHevcContentLight({1000, 400})), "000000014E01900403E8019080");
+    EXPECT_EQ(Hex(WriteH264Delimiter(/*isIntra=*/true)), "000000010910");
+    EXPECT_EQ(Hex(WriteH264Delimiter(/*isIntra=*/false)), "000000010930");
+    EXPECT_EQ(Hex(WriteH264Prefix(/*isIdr=*/true, /*isReference=*/true, /*temporalId=*/0)),
+              "000000016EC0800720");
+    EXPECT_EQ(Hex(WriteH264Prefix(/*isIdr=*/false, /*isReference=*/false, /*temporalId=*/2)),
+              "000000010E808047");
+    EXPECT_EQ(Hex(WriteHevcDelimiter(/*isIntra=*/false, /*layer=*/2)), "00000001460330");
+    EXPECT_EQ(Hex(WriteHevcContentLight({.brightest = 1000, .brightestMean = 400})),
+              "000000014E01900403E8019080");
     EXPECT_EQ(WriteHevcMasteringDisplay({}).Bytes().size(), 44u) << "with emulation prevention";
     EXPECT_EQ(Hex(WriteHevcVideoSet(
                   {.level = 120, .hasTenBits = true, .layers = 4, .maxDecPicBufferingMinus1 = 4})),

@@ -160,6 +160,7 @@ TEST(EncodeTaskQueue, ReleasesAllTasksOfAHungEngineAfterOneTimeout) {
         for (int i = 0; i < 20; ++i) ASSERT_EQ(session.Submit(), Status::Ok);
         const int64_t start = platform::Ticks();
         session.queue.Reset();
+        // A single timeout takes one second.
         EXPECT_LT(platform::Ticks() - start, 3 * platform::kTicksPerSecond)
             << "the queue waits for each task";
         EXPECT_EQ(Task::released, 20);

@@ -86,7 +86,7 @@ void EncodePictures(sim::Testbed& bed, Device& device) {
     packets[kSizePacket][0].resize(13);
     EXPECT_EQ(packets[kSizePacket][0],
               (std::vector<uint32_t>{1280, 720, 0, 0, 0, 1280, 1280, 64, 0, 64, 0, 3, 0}));
-    EXPECT_EQ(packets[kSessionPacket][0][kVersionWord], 12u);
+    EXPECT_EQ(packets[kSessionPacket][0][kVersionWord], 12u) << "the version of the packets";
 
     // Encode three pictures. They are numbered from 1 on.
     uint64_t picture = 0;
