@@ -169,8 +169,8 @@ void ComposeWithDx11(Testbed& bed) {
         return device.CreateSurface({.width = kSize, .height = kSize, .format = format});
     };
     sim::StreamComposer composer(device, {.inputWidth = kSize, .inputHeight = kSize});
-    const Ticket *const video = composer.Input(create(sim::kNv12)), *const text = composer.Input(
-                                                                        create(sim::kArgb8888));
+    const Ticket* const video = composer.Input(create(sim::kNv12));
+    const Ticket* const text = composer.Input(create(sim::kArgb8888));
     EXPECT_EQ(composer.Blit(composer.Output(create(sim::kArgb8888)), {video, text}), 0u);
 }
 

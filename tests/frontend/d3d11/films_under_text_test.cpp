@@ -209,8 +209,8 @@ double ChangeByText(const sim::Chip& chip, const Mixture& mixture) {
                              SettingsFor(mixture.wish));
     SetState(app, mixture.wish, mixture.video, mixture.output, mixture.size.part);
     const auto& [width, height, part] = mixture.size;
-    const Ticket *const video = app.Input(Paint(app, mixture.video.format, width, height)),
-                        *const layer = app.Input(app.Surface(sim::kArgb8888, 0));
+    const Ticket* const video = app.Input(Paint(app, mixture.video.format, width, height));
+    const Ticket* const layer = app.Input(app.Surface(sim::kArgb8888, 0));
     const auto show = [&](const std::vector<const Ticket*>& shown) {
         const sim::SurfaceHandle screen =
             app.device.CreateSurface({.width = kWidth, .height = kHeight, .format = mixture.output.format});

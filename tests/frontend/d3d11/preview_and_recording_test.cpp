@@ -188,7 +188,8 @@ TEST(CameraVideo, IsNotWrittenByThePreviewWhileAnEncoderReadsIt) {
         }
     });
     sim::StreamComposer preview(device, kContent);
-    const Ticket *const output = preview.Output(target), *const input = preview.Input(picture);
+    const Ticket* const output = preview.Output(target);
+    const Ticket* const input = preview.Input(picture);
     for (int i = 0; i < 100; ++i) EXPECT_EQ(preview.Blit(output, {input}), 0u);
 }
 

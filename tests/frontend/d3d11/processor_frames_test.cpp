@@ -69,9 +69,8 @@ TEST(VideoProcessor, FillsTheTargetAroundPicturesWithBlack) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         SCOPED_TRACE(chip.family);
         Application app(chip);
-        const Ticket *const video = app.Input(app.Surface(sim::kNv12, 126)), *const layer =
-                                                                                 app.Input(app.Surface(
-                                                                                     sim::kArgb8888, 0));
+        const Ticket* const video = app.Input(app.Surface(sim::kNv12, 126));
+        const Ticket* const layer = app.Input(app.Surface(sim::kArgb8888, 0));
         // Both streams lie in the middle of the target rectangle. It leaves out 8 columns at each side of the
         // output, which is white before.
         const HostRect middle{16, 12, 48, 36}, target{8, 0, 56, 48};
@@ -813,7 +812,8 @@ TEST(VideoProcessor, AppliesTheUsersGammaToSdrOutputsButNotToHdrOutputs) {
 TEST(VideoProcessor, AppliesTheUsersGammaAfterBeingCreatedAgain) {
     Application app(sim::kChip120, Application::kContent, /*rateConversion=*/0, kUserGamma);
     const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
-    const Ticket *const output = app.Output(screen), *const video = app.Input(app.Surface(sim::kNv12, 80));
+    const Ticket* const output = app.Output(screen);
+    const Ticket* const video = app.Input(app.Surface(sim::kNv12, 80));
     for (int i = 0; i < 3; ++i) {
         sim::StreamComposer processor(app.device, Application::kContent);
         processor.Set(&Table::SetAutoProcessing, kStream0, kOn);
@@ -1093,9 +1093,9 @@ TEST(VideoProcessor, KeepsTheColorsOfAVideoWhenASmallerOneAppears) {
         const sim::SurfaceHandle picture = app.device.CreateSurface({.width = 2048, .height = 1024}),
                                  screen = app.Surface(sim::kArgb8888, 0);
         sim::Fill(app.device.View(picture), {0, 0, kToTheEnd, kToTheEnd}, 0x51'5A'F0);  // red
-        const Ticket *const video = app.Input(picture),
-                            *const layer = app.Input(app.Surface(sim::kNv12, 126)),
-                            *const output = app.Output(screen);
+        const Ticket* const video = app.Input(picture);
+        const Ticket* const layer = app.Input(app.Surface(sim::kNv12, 126));
+        const Ticket* const output = app.Output(screen);
         app.Set(&Table::SetDestinationRect, kStream1, kOn, &corner);
         for (const HostRect& shown : {whole, part}) {
             app.Set(&Table::SetSourceRect, kStream0, kOn, &shown);
@@ -1120,9 +1120,9 @@ TEST(VideoProcessor, KeepsTheColorsOfADesktopWhenAVideoAppearsAboveIt) {
         };
         const sim::SurfaceHandle desktop = make(sim::kXrgb8888), recorded = make(sim::kNv12);
         sim::Fill(app.device.View(desktop), kAll, 0xFF0000);
-        const Ticket *const below = app.Input(desktop),
-                            *const video = app.Input(app.Surface(sim::kNv12, 126)),
-                            *const output = app.Output(recorded);
+        const Ticket* const below = app.Input(desktop);
+        const Ticket* const video = app.Input(app.Surface(sim::kNv12, 126));
+        const Ticket* const output = app.Output(recorded);
         app.Set(&Table::SetDestinationRect, kStream1, kOn, &kCorner);
         for (const std::vector<const Ticket*>& shown : {std::vector{below}, {below, video}}) {
             ASSERT_EQ(app.Blit(output, shown), 0u);
@@ -1437,9 +1437,9 @@ TEST(VideoProcessor, MakesPreviousAndNextPicturesResidentTogetherWithTheOutput) 
 /// The library evicts only pictures that the host has made resident for it, as others may still use them.
 TEST(VideoProcessor, EvictsOnlyPicturesThatTheHostHasMadeResident) {
     Application app;
-    const Ticket *const output = app.Output(app.Surface(sim::kArgb8888, 0)),
-                        *const video = app.Input(app.Surface(sim::kNv12, 126)),
-                        *const above = app.Input(app.Surface(sim::kArgb8888, 200));
+    const Ticket* const output = app.Output(app.Surface(sim::kArgb8888, 0));
+    const Ticket* const video = app.Input(app.Surface(sim::kNv12, 126));
+    const Ticket* const above = app.Input(app.Surface(sim::kArgb8888, 200));
     app.Set(&Table::SetAlpha, kStream1, kOn, 0.5f);
     for (const int refused : {1, 2}) {  // number of calls that the host refuses
         const size_t before = app.bed.journal.calls.size();
@@ -1460,8 +1460,8 @@ TEST(VideoProcessor, SwitchesTheHostToProtectedModeForProtectedPictures) {
             return app.device.CreateSurface(
                 {.width = kWidth, .height = kHeight, .format = format, .isProtected = isProtected});
         };
-        const Ticket *const output = app.Output(make(sim::kArgb8888)), *const video =
-                                                                           app.Input(make(sim::kNv12));
+        const Ticket* const output = app.Output(make(sim::kArgb8888));
+        const Ticket* const video = app.Input(make(sim::kNv12));
         const size_t before = app.bed.journal.calls.size();
         EXPECT_EQ(app.Blit(output, {video}), 0u);
         std::vector<int> modes;
@@ -1483,9 +1483,9 @@ TEST(VideoProcessor, ProtectsIntermediateSurfacesOfProtectedPictures) {
             return app.device.CreateSurface(
                 {.width = kWidth, .height = kHeight, .format = kind, .isProtected = true});
         };
-        const Ticket *const video = app.Input(guarded(sim::kNv12)),
-                            *const output = app.Output(guarded(format)),
-                            *const above = app.Input(app.Surface(sim::kArgb8888, 200));
+        const Ticket* const video = app.Input(guarded(sim::kNv12));
+        const Ticket* const output = app.Output(guarded(format));
+        const Ticket* const above = app.Input(app.Surface(sim::kArgb8888, 200));
         // Colour controls, rotation and blending need intermediate surfaces.
         app.Set(&Table::SetFilter, kStream0, kBrightnessFilter, kOn, 20);
         app.Set(&Table::SetRotation, kStream1, kOn, /*quarters=*/1u);
@@ -1523,8 +1523,8 @@ TEST(VideoProcessor, ProtectsPicturesThatItKeepsForLaterFramesOfProtectedVideos)
             return app.device.CreateSurface(
                 {.width = kWide, .height = kHigh, .format = format, .isProtected = true});
         };
-        const Ticket *const video = app.Input(guarded(sim::kNv12)), *const output =
-                                                                        app.Output(guarded(sim::kArgb8888));
+        const Ticket* const video = app.Input(guarded(sim::kNv12));
+        const Ticket* const output = app.Output(guarded(sim::kArgb8888));
         const size_t before = app.bed.journal.calls.size();
         for (uint32_t frame = 0; frame < 6; ++frame) {
             const DxxProcessorStream stream{.isEnabled = 1, .outputIndex = frame, .input = video};
@@ -1562,8 +1562,8 @@ TEST(VideoProcessor, IgnoresPreviousAndNextPicturesWithDifferentProtection) {
                             std::ranges::fill(app.device.View(surface).Row(0, y), std::byte(60 + y % 7 * 20));
                         return surface;
                     };
-                    const Ticket *const picture = app.Input(make(format, isProtected)),
-                                        *const other = app.Input(make(format, !isProtected));
+                    const Ticket* const picture = app.Input(make(format, isProtected));
+                    const Ticket* const other = app.Input(make(format, !isProtected));
                     const sim::SurfaceHandle screen = make(sim::kArgb8888, isProtected);
                     const DxxProcessorStream stream{.isEnabled = 1,
                                                     .pastFrames = neighbours,
@@ -1634,8 +1634,8 @@ TEST(VideoProcessor, CreatesAtMostOneIntermediateSurfaceForHdrStreams) {
         SCOPED_TRACE(&row - kCases);
         Application app;
         const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 255);
-        const Ticket *const output = app.Output(screen), *const video =
-                                                             app.Input(app.Surface(sim::kP010, 120));
+        const Ticket* const output = app.Output(screen);
+        const Ticket* const video = app.Input(app.Surface(sim::kP010, 120));
         const auto tell = [&](uint32_t brightest, auto entry, auto... stream) {
             const DxxLightData light{.mostLuminance = brightest};
             if (brightest != 0)
@@ -1676,7 +1676,8 @@ TEST(VideoProcessor, ShowsNoEdgeLinesWhenBlackBarsOfSharpenedVideosAreCropped) {
     const HostRect picture{0, kBar, int(kWidth), int(kHeight) - kBar}, corner{0, 0, 16, 16};
     app.Set(&Table::SetSourceRect, kStream0, kOn, &picture);
     app.Set(&Table::SetDestinationRect, kStream1, kOn, &corner);
-    const Ticket *const output = app.Output(screen), *const input = app.Input(video);
+    const Ticket* const output = app.Output(screen);
+    const Ticket* const input = app.Input(video);
     for (int i = 0; i < 4; ++i) ASSERT_EQ(app.Blit(output, {input, input}), 0u);
     // Sharpening would brighten or darken the lines next to a bar.
     const int middle = app.PixelAt(screen, 40, kHeight / 2)[1];
@@ -2168,7 +2169,8 @@ TEST(VideoProcessor, RequestsHigherGpuClocksWhileTwoStabilizedVideosCrossFade) {
             return app.Input(app.device.CreateSurface(description));
         };
         const Ticket* const output = app.Output(app.Surface(sim::kNv12, 0));
-        const Ticket *const video = picture({.format = sim::kNv12}), *const other = picture(c.other);
+        const Ticket* const video = picture({.format = sim::kNv12});
+        const Ticket* const other = picture(c.other);
         const auto expectClocks = [&](const std::vector<const Ticket*>& shown, const DriverClocks& expected) {
             EXPECT_EQ(app.Blit(output, shown), 0u);
             EXPECT_NEAR(clocks->first, expected.first, 1) << shown.size() << " streams";

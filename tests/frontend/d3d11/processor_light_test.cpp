@@ -596,7 +596,8 @@ TEST(HdrVideoProcessing, CreatesNoNewSurfacesDuringASlowZoom) {
                                      screen = app.Surface(sim::kRgb2101010, 0);
             // White, which has 80 nits.
             sim::Fill(app.device.View(picture), {0, 0, kSide, kSide}, isFilm ? 0xEB'80'80 : ~0u);
-            const Ticket *const input = app.Input(picture), *const output = app.Output(screen);
+            const Ticket* const input = app.Input(picture);
+            const Ticket* const output = app.Output(screen);
             const auto zoom = [&](int32_t step) {
                 const HostRect part{step, step, kSide - step, kSide - step},
                     place{0, 0, 64 - step, 48 - step};
@@ -633,7 +634,8 @@ TEST(HdrVideoProcessing, AllocatesMemoryForTheSourceRectangleOnly) {
     for (int y = kPart.top; y < kPart.bottom; ++y)
         std::ranges::fill(app.device.View(menus).Row(0, uint32_t(y)).subspan(4 * kPart.left, 4 * 16),
                           std::byte{255});
-    const Ticket *const input = app.Input(menus), *const output = app.Output(screen);
+    const Ticket* const input = app.Input(menus);
+    const Ticket* const output = app.Output(screen);
     const auto held = [&] {
         size_t bytes = 0;
         for (const sim::Memory::Pin& block : app.bed.gpu.GetMemory().All()) bytes += block->bytes.size();

@@ -88,9 +88,9 @@ TEST(VideoProcessor, AppliesTheRectanglesLumaKeyAndContrastOfEachStream) {
         SCOPED_TRACE(chip.family);
         Application app(chip);
         const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
-        const Ticket *const output = app.Output(screen),
-                            *const video = app.Input(app.Surface(sim::kNv12, 235)),
-                            *const second = app.Input(app.Surface(sim::kNv12, 16));
+        const Ticket* const output = app.Output(screen);
+        const Ticket* const video = app.Input(app.Surface(sim::kNv12, 235));
+        const Ticket* const second = app.Input(app.Surface(sim::kNv12, 16));
         const HostRect inner{8, 0, 56, 48}, corner{40, 32, 64, 48};
         constexpr float kRedColor[]{1, 0, 0, 1};
         app.Set(&Table::SetBackground, /*isYuv=*/0, kRedColor);
@@ -249,8 +249,8 @@ TEST(VideoProcessor, ToneMapsHdrVideoByThePeakBrightnessInItsMetadata) {
         constexpr uint32_t kPlain = 0, kStudioPq = 13;  // colour spaces: SDR RGB, and PQ video
         constexpr uint32_t kHdr10 = 1;                  // type of the metadata
         const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
-        const Ticket *const output = app.Output(screen), *const video =
-                                                             app.Input(app.Surface(sim::kP010, 120));
+        const Ticket* const output = app.Output(screen);
+        const Ticket* const video = app.Input(app.Surface(sim::kP010, 120));
         // The grey that is shown for a video with this peak brightness, in nits.
         const auto greyFor = [&](uint32_t brightest) {
             const DxxLightData light{.mostLuminance = brightest};
@@ -310,8 +310,9 @@ TEST(VideoProcessor, KeepsGreyNeutralAndBrightnessInOrderWithInvalidHdrMetadata)
     app.Set(&Table::SetOutputColorSpace, kSdrRgb);
     app.Set(&Table::SetColorSpace, kStream0, kStudioPq);
     const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
-    const Ticket *const output = app.Output(screen), *const dark = app.Input(app.Surface(sim::kP010, 90)),
-                        *const bright = app.Input(app.Surface(sim::kP010, 150));
+    const Ticket* const output = app.Output(screen);
+    const Ticket* const dark = app.Input(app.Surface(sim::kP010, 90));
+    const Ticket* const bright = app.Input(app.Surface(sim::kP010, 150));
     for (const auto& [what, change] : kCases) {
         for (const bool isDisplay : {false, true}) {
             SCOPED_TRACE(testing::Message() << what << (isDisplay ? " of the display" : ""));
@@ -353,7 +354,8 @@ TEST(VideoProcessor, EnhancesContrastEquallyInEachRgbFormatAndPosition) {
         }
         const HostRect place{left, 0, left + int32_t(kBigWidth), kBigHeight};
         app.Set(&Table::SetDestinationRect, kStream0, kOn, &place);
-        const Ticket *const output = app.Output(screen), *const input = app.Input(video);
+        const Ticket* const output = app.Output(screen);
+        const Ticket* const input = app.Input(video);
         for (int i = 0; i < 6; ++i) EXPECT_EQ(app.Blit(output, {input}), 0u);
         int least = 255, most = 0;
         for (uint32_t x = 100; x < kBigWidth; ++x) {
@@ -374,7 +376,8 @@ TEST(VideoProcessor, AppliesTheUsersNewBrightnessToTheNextFrame) {
     constexpr uint32_t kVideoSettings = 2;    // the host's event that tells of changes
     Application app;
     const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
-    const Ticket *const output = app.Output(screen), *const video = app.Input(app.Surface(sim::kNv12, 100));
+    const Ticket* const output = app.Output(screen);
+    const Ticket* const video = app.Input(app.Surface(sim::kNv12, 100));
     EXPECT_EQ(app.Blit(output, {video}), 0u);
     const int before = app.PixelAt(screen, 20, 20)[0];
     app.bed.driver.Choose("Brightness", {.value = 500});
@@ -496,7 +499,8 @@ TEST(VideoProcessor, ShowsTheRequestedFieldOfInterlacedVideo) {
                                      video = app.Surface(sim::kNv12, 235);
             for (uint32_t row = 1; row < kHeight; row += 2)
                 std::ranges::fill(app.device.View(video).Row(0, row), std::byte{16});
-            const Ticket *const output = app.Output(screen), *const input = app.Input(video);
+            const Ticket* const output = app.Output(screen);
+            const Ticket* const input = app.Input(video);
             for (const uint32_t format : {kTopFieldFirst, kBottomFieldFirst}) {
                 app.Set(&Table::SetFrameFormat, kStream0, format);
                 for (const uint32_t field : {0u, 1u}) {
@@ -673,7 +677,8 @@ TEST(VideoProcessor, InterpolatesMotionAtTwiceTheVideosFrameRate) {
         return app.device.CreateSurface({.width = kLarge, .height = kHigh, .format = format});
     };
     const sim::SurfaceHandle screen = make(sim::kArgb8888);
-    const Ticket *const output = app.Output(screen), *picture = nullptr;
+    const Ticket* const output = app.Output(screen);
+    const Ticket* picture = nullptr;
     for (uint32_t frame = 0; frame < 20; ++frame) {
         const uint32_t moved = frame / 2 * kStep;
         if (frame % 2 == 0) {
@@ -806,8 +811,9 @@ TEST(VideoProcessor, StopsShowingOldPicturesAfterASeek) {
             return surface;
         };
         const sim::SurfaceHandle screen = make(sim::kArgb8888, 0);
-        const Ticket *const output = app.Output(screen), *const dark = app.Input(make(sim::kNv12, 60)),
-                            *const bright = app.Input(make(sim::kNv12, 200));
+        const Ticket* const output = app.Output(screen);
+        const Ticket* const dark = app.Input(make(sim::kNv12, 60));
+        const Ticket* const bright = app.Input(make(sim::kNv12, 200));
         // The seek goes from a dark to a bright scene, and frames are counted from 0 again.
         for (const Ticket* const picture : {dark, bright})
             for (uint32_t frame = 0; frame < kFrames; ++frame) {
@@ -874,7 +880,8 @@ TEST(VideoProcessor, StopsShowingOldPicturesAfterASeekWithReusedSurfaces) {
 TEST(VideoProcessor, RefusesDestroyedSurfacesMissingViewsAndTooManyStreams) {
     Application app;
     const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0), video = app.Surface(sim::kNv12, 235);
-    const Ticket *const output = app.Output(screen), *const input = app.Input(video);
+    const Ticket* const output = app.Output(screen);
+    const Ticket* const input = app.Input(video);
     EXPECT_EQ(app.Blit(nullptr, {input}), kInvalidArgument);
     EXPECT_EQ(app.Blit(output, {nullptr}), kFailed);
     EXPECT_EQ(app.Blit(output, std::vector(17, input)), kFailed) << "there may be 16 streams";
@@ -901,9 +908,9 @@ TEST(VideoProcessor, IgnoresTheCountOfPreviousAndNextPicturesWithoutTheirList) {
 TEST(VideoProcessor, RefusesYuvWithAlpha) {
     Application app;
     const Ticket* const screen = app.Output(app.Surface(sim::kArgb8888, 0));
-    const Ticket *const video = app.Input(app.Surface(sim::kNv12, 180)),
-                        *const layer = app.Input(app.device.CreateSurface(
-                            {.width = kWidth, .height = kHeight, .format = sim::kAyuv}));
+    const Ticket* const video = app.Input(app.Surface(sim::kNv12, 180));
+    const Ticket* const layer =
+        app.Input(app.device.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kAyuv}));
     EXPECT_EQ(app.Blit(screen, {layer}), kFailed);
     EXPECT_EQ(app.Blit(screen, {video, layer}), kFailed);
     EXPECT_EQ(app.Blit(screen, {video}), 0u);
@@ -914,9 +921,8 @@ TEST(VideoProcessor, RefusesBuffersOfCompressedData) {
     Application app;
     const sim::SurfaceHandle data = app.device.CreateSurface(
         {.width = 4096, .height = 1, .format = sim::kBitstream, .use = sim::Use::CompressedBuffer});
-    const Ticket *const screen = app.Output(app.Surface(sim::kArgb8888, 0)), *const video =
-                                                                                 app.Input(app.Surface(
-                                                                                     sim::kNv12, 180));
+    const Ticket* const screen = app.Output(app.Surface(sim::kArgb8888, 0));
+    const Ticket* const video = app.Input(app.Surface(sim::kNv12, 180));
     EXPECT_EQ(app.Blit(screen, {app.Input(data)}), kFailed);
     EXPECT_EQ(app.Blit(screen, {video, app.Input(data)}), kFailed);
     EXPECT_EQ(app.Blit(app.Output(data), {video}), kFailed);
@@ -935,9 +941,8 @@ TEST(VideoProcessor, RefusesSurfacesOfOtherDevices) {
     Ticket video{}, screen{};
     viewOf(sim::kNv12, video);
     viewOf(sim::kArgb8888, screen);
-    const Ticket *const output = app.Output(app.Surface(sim::kArgb8888, 0)), *const input =
-                                                                                 app.Input(app.Surface(
-                                                                                     sim::kNv12, 235));
+    const Ticket* const output = app.Output(app.Surface(sim::kArgb8888, 0));
+    const Ticket* const input = app.Input(app.Surface(sim::kNv12, 235));
     EXPECT_EQ(app.Blit(output, {input}), 0u);
     EXPECT_EQ(app.Blit(output, {&video}), kFailed);
     EXPECT_EQ(app.Blit(&screen, {input}), kFailed);
