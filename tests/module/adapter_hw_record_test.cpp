@@ -119,6 +119,9 @@ TEST(GpuEngineTable, AssignsTheHostsEnginesToTheirKindsAndDisplayPipes) {
     // JPEG decoders 20 and 38, a newer one 29; encoders 22, 23, 36, 37 and 10; three newer encoders on each
     // pipe, 30 to 32 and 45 to 47; and engines that decode and encode, 41 and 48, whose encoders are 61
     // to 63.
+    //
+    // Each case has the host's list, some kinds with the engine that serves them, what each of the two pipes
+    // lacks and which encoders it has, the pipe that decodes, and whether engines both decode and encode.
     const Case cases[] = {
         // Without engines, all kinds have their usual numbers.
         {{},
@@ -191,11 +194,14 @@ TEST(GpuEngineTable, ReportsTheDecodeEngineOnlyFromTheSecondAdapterOn) {
     EXPECT_FALSE(BuildHwRecord(host.a, host.b, engines).enginePresent[kDecode]);
 }
 
+/// The shared table starts again when an adapter has another GPU than the one before. So each adapter here
+/// gets the same engines as the first one of a process does.
 TEST(GpuEngineTable, DoesNotMixTheEnginesOfTwoGpus) {
-    const HostRecords paired({.chip = sim::kChip143}), combined({.chip = sim::kChip146});
+    const HostRecords one({.chip = sim::kChip143}), other({.chip = sim::kChip146});
     EngineIdTable engines;
-    for (const HostRecords* const gpu : {&paired, &combined, &paired}) {
-        const AdapterHwRecord alone = gpu->Build(), record = BuildHwRecord(gpu->a, gpu->b, engines);
+    for (const HostRecords* const gpu : {&one, &other, &one}) {
+        const AdapterHwRecord alone = gpu->Build();  // with a new table
+        const AdapterHwRecord record = BuildHwRecord(gpu->a, gpu->b, engines);
         EXPECT_EQ(record.hostEngines, alone.hostEngines) << record.familyId;
         EXPECT_EQ(record.enginePresent, alone.enginePresent) << record.familyId;
     }
@@ -203,7 +209,7 @@ TEST(GpuEngineTable, DoesNotMixTheEnginesOfTwoGpus) {
 
 TEST(GpuHardwareRecord, ContainsNoDisplayPipesWhenTheHostReportsMoreThanFour) {
     HostRecords host({});
-    constexpr uint32_t kType = 7;
+    constexpr uint32_t kType = 7;  // any value; it's the first one of a pipe's description
     host.b.Put(kPipes + kPipeBytes * 3, kType);
     host.b.Put(kPipeCount, 4u);
     EXPECT_EQ(host.Build().pipes[3].type, kType);

@@ -28,7 +28,8 @@ using sim::Callback;
 constexpr SurfaceRequest kLarge{.heapType = HeapType::GpuOnly,
                                 .flags = SurfaceRequest::kUseHeapType | DxxResourceModule::kMayBeInPieces};
 
-/// Each piece of memory has 4,096,000 bytes. The host joins them to one range of addresses.
+/// Each piece of memory has 4,096,000 bytes, and X8 has one byte for each pixel. The host joins the pieces to
+/// one range of addresses.
 TEST(Direct3D11Surfaces, LargeGpuOnlyBuffersConsistOfSeveralAllocations) {
     struct Case {
         uint32_t width, height;
@@ -117,8 +118,9 @@ TEST(Direct3D11Surfaces, FreeTheirOtherAllocationsWhenOneFails) {
                                    {Callback::DxxMapRange, 0}}) {
         sim::Testbed bed;
         GpuDevice& device = *bed.OpenDx11().Library();
-        bed.faults.Fail(refusal.which, 1, refusal.after);
+        bed.faults.Fail(refusal.which, /*times=*/1, refusal.after);
         OwnedSurface surface;
+        // Two pieces of memory and a range of addresses.
         EXPECT_NE(CreateSurface(device, surface, 4096, 1001, SurfaceFormat::X8, kLarge), Status::Ok);
         EXPECT_FALSE(surface);
     }
@@ -171,7 +173,7 @@ TEST(Direct3D11Surfaces, KeepCpuWritesWhenTheHostRefusesToCopyThemBack) {
         sim::Dx11Device& device = bed.OpenDx11();
         const sim::SurfaceHandle handle = device.CreateSurface({.width = 64, .height = 32});
         VideoSurface& surface = *FindAt<DxxVideoSurface>(device.PlaceOf(handle.resource));
-        std::byte& first = device.View(handle).bytes[0];
+        std::byte& first = device.View(handle).bytes[0];  // in the surface itself; the CPU gets a copy
         std::byte* data = nullptr;
         uint32_t pitch = 0;
         ASSERT_EQ(surface.LockAllocation(0, data, pitch), Status::Ok);
@@ -218,7 +220,7 @@ TEST(Direct3D11Surfaces, AreUnlockedWhenTheHostsLockReturnsNoAddress) {
     EXPECT_EQ(surface.Lock(VideoSurface::kDoNotWait), Status::Busy);
     EXPECT_EQ(count(Callback::DxxLockAllocation), locks + 2);
     EXPECT_EQ(count(Callback::DxxUnlockAllocation), unlocks + 2);
-    // The surface isn't locked.
+    // The surface isn't locked, so it can't be unlocked.
     EXPECT_NE(surface.Unlock(), Status::Ok);
 }
 
