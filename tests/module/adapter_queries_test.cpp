@@ -227,6 +227,7 @@ TEST(DriverQueries, ReturnTheOperatingSystemsDesktopSizeOnceItWasRead) {
     auto& [bed, faults, driver, device, info] = computer;
     info.RefreshDisplayTargets(device);
     bed.Machine().displays[0].current.width = 800;  // as the system has set it
+    // Until the system's sizes are read, those of the driver count, with a width of 0 for a missing display.
     EXPECT_EQ(info.GetDesktopSize(0)->width, 1920u);
     EXPECT_EQ(info.GetDesktopSize(1)->width, 0u);
     info.ReadSystemModes(/*on=*/true);
@@ -245,6 +246,7 @@ TEST(DriverQueries, ReturnConsistentValuesWhileAnotherThreadRefreshesThem) {
     });
     for (int i = 0; i < 100; ++i) {
         const std::string version = info.GetFirmwareInfo().version;
+        // Nothing yet, or the simulated driver's version.
         EXPECT_TRUE(version.empty() || version == "7.1.0") << version;
         const DisplaySize size = info.GetMaxTargetSize();
         EXPECT_EQ(size.width == 0, size.height == 0);
@@ -265,7 +267,7 @@ TEST(DriverQueries, PreferDisplaySizesOfTheHostToThoseOfTheDriver) {
     // The pixels that all displays show in a second are divided by 60, so those at 120 Hz count twice.
     constexpr uint32_t kDisplaysChanged = 5;
     struct {
-        uint32_t header[8]{0, 3};
+        uint32_t header[8]{0, /*displays*/ 3};
         uint32_t displays[3][16]{{0, 120, 1000, 600}, {4, 60, 100, 100}, {0, 0, 5000, 5000}};
     } event;
     EventDispatcher::Post(&device, kDisplaysChanged, &event);
@@ -371,7 +373,7 @@ TEST(DriverQueries, ReturnTheRegistryPathDriverFolderAndProcess) {
     EXPECT_EQ(info.GetProcessId(), 7u);
     EXPECT_EQ(info.GetProcessImagePath(), "/apps/player");
     EXPECT_FALSE(info.LacksDecoder(0)) << "the pipe has a decoder";
-    EXPECT_FALSE(info.LacksDecoder(kDisplayPipeCount));
+    EXPECT_FALSE(info.LacksDecoder(kDisplayPipeCount)) << "there is no such pipe";
 }
 
 TEST(DriverQueries, ConvertOperatingSystemVersionsToGenerations) {
