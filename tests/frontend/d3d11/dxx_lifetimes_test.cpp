@@ -144,6 +144,7 @@ public:
         EXPECT_TRUE(*encoder_);
         const DxxOutputViewArguments arguments{.resource = dx11_.PlaceOf(target_.resource), .profile = {}};
         EXPECT_EQ(dx11_.Call(&Table::CreateOutputView, &arguments, &view_), kOk);
+        // The library's private interfaces for jobs of single engines.
         constexpr uint32_t kMessageJobs = 105, kRegisterJobs = 107;
         for (size_t i = 0;
              const DxxDecoderDescription& kind :
@@ -182,8 +183,8 @@ private:
                 void* record;
                 const uint32_t* slices;
             } input{record.data(), record.data()};
-            constexpr uint32_t kSendCommand = 1;
-            const DxxDecoderExtension command{.function = kSendCommand,
+            constexpr uint32_t kAnyFunction = 1;  // channels for engine jobs ignore it
+            const DxxDecoderExtension command{.function = kAnyFunction,
                                               .input = &input,
                                               .inputSize = sizeof input,
                                               .output = record.data(),

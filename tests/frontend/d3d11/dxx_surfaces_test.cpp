@@ -100,7 +100,8 @@ TEST(Direct3D11Surfaces, SupportOddWidthsAndHeightsInYuvFormats) {
     for (const SurfaceFormat format : {SurfaceFormat::NV12, SurfaceFormat::P010, SurfaceFormat::YUY2}) {
         SCOPED_TRACE(GetSurfaceFormatName(format));
         OwnedSurface surface;
-        ASSERT_EQ(CreateSurface(device, surface, 37, 21, format, PictureRequest(false)), Status::Ok);
+        ASSERT_EQ(CreateSurface(device, surface, 37, 21, format, PictureRequest(/*isProtected=*/false)),
+                  Status::Ok);
         EXPECT_EQ(surface->GetWidth(), 37u);
         EXPECT_EQ(surface->GetHeight(), 21u);
         EXPECT_EQ(FillSurface(*surface, 0x808080), Status::Ok);
@@ -126,8 +127,9 @@ TEST(Direct3D11Surfaces, FreeTheirOtherAllocationsWhenOneFails) {
     }
 }
 
-/// The host offers tilings, of which the library takes one. On some GPUs encoders can't read RGB pictures
-/// with a rotated 64 KiB tiling.
+/// The host offers tilings, a bit for each, and takes the lowest bit of the library's answer. The answer is
+/// the whole offer, unless encoders can't read that tiling: on some GPUs, RGB pictures with the rotated one
+/// of 64 KiB.
 TEST(Direct3D11Surfaces, UseATilingThatEncodersCanReadForRgbPictures) {
     using Table = DxxFunctionTable;
     constexpr uint32_t kEncodes = DxxResourceArguments::kEncodes;
@@ -136,8 +138,8 @@ TEST(Direct3D11Surfaces, UseATilingThatEncodersCanReadForRgbPictures) {
     constexpr uint32_t kLinear = 1, kStandard4K = 1 << 5, kRotated64K = 1 << 27;
     struct Case {
         sim::Chip chip;
-        uint32_t use, format;     // of the surface; 0 for no special use
-        uint32_t offered, taken;  // tilings
+        uint32_t use, format;      // of the surface; 0 for no special use
+        uint32_t offered, answer;  // tilings
     };
     for (const Case& row : {Case{sim::kChip143, kEncodes, kRgb, kRotated64K, kStandard4K},
                             {sim::kChip143, kEncodes, kRgb, kRotated64K | kLinear, kRotated64K | kLinear},
@@ -158,7 +160,7 @@ TEST(Direct3D11Surfaces, UseATilingThatEncodersCanReadForRgbPictures) {
                                            .swizzleModes = row.offered};
             DxxSliceResult result;
             EXPECT_EQ(device.Call(&Table::OpenSlice, &opened, &result), 0u);
-            EXPECT_EQ(result.swizzleModes, row.taken);
+            EXPECT_EQ(result.swizzleModes, row.answer);
         }
         device.Call(&Table::DestroyResource, made.resource);
     }

@@ -177,6 +177,7 @@ TEST(CameraVideo, IsImprovedInThePreviewButNotInTheRecording) {
 
 /// An encoder may read the same pictures. The thread sanitizer notices if the preview writes to them.
 TEST(CameraVideo, IsNotWrittenByThePreviewWhileAnEncoderReadsIt) {
+    // With this setting, the encoder copies each picture first.
     sim::Testbed bed({.settings = {{"QorForceYUVCopyEnable", "1"}}});
     sim::Dx11Device& device = bed.OpenDx11();
     const sim::SurfaceHandle picture = device.CreateSurface({.width = kWide, .height = kHigh}),

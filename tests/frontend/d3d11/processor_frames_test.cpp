@@ -413,6 +413,7 @@ TEST(VideoProcessor, BlendsTheSharedChromaSamplesAtEdgesOfRotatedLayers) {
             Application app(chip);
             const sim::SurfaceHandle screen = app.Surface(sim::kNv12, 0),
                                      blue = app.Surface(sim::kArgb8888, 255);
+            // Without green and red, the white layer becomes blue.
             for (uint32_t y = 0; y < kHeight; ++y)
                 for (uint32_t x = 0; x < kWidth; ++x)
                     for (size_t i = 1; i < 3; ++i) app.device.View(blue).Row(0, y)[4 * x + i] = {};
@@ -422,9 +423,10 @@ TEST(VideoProcessor, BlendsTheSharedChromaSamplesAtEdgesOfRotatedLayers) {
             EXPECT_EQ(
                 app.Blit(app.Output(screen), {app.Input(app.Surface(sim::kNv12, 100)), app.Input(blue)}), 0u);
             // Cb is 128 for grey, and 240 for blue.
-            const auto blueAt = [&](size_t pair) {
-                return std::to_integer<int>(app.device.View(screen).Row(1, 8)[2 * pair]);
-            };
+            const auto blueAt =
+                [&](size_t pair) {  // the sample that the columns 2 * `pair` and the next share
+                    return std::to_integer<int>(app.device.View(screen).Row(1, 8)[2 * pair]);
+                };
             EXPECT_NEAR(blueAt(9), 128, 1) << "only the grey video";
             EXPECT_NEAR(blueAt(10), (3 * 128 + 240) / 4, 2) << chip.family << ' ' << quarters;
             EXPECT_NEAR(blueAt(11), 240, 1) << "only the blue layer";
@@ -1124,6 +1126,7 @@ TEST(VideoProcessor, KeepsTheColorsOfAVideoWhenASmallerOneAppears) {
         const Ticket* const layer = app.Input(app.Surface(sim::kNv12, 126));
         const Ticket* const output = app.Output(screen);
         app.Set(&Table::SetDestinationRect, kStream1, kOn, &corner);
+        // All of the large video, and a part of it that is as small as the other one.
         for (const HostRect& shown : {whole, part}) {
             app.Set(&Table::SetSourceRect, kStream0, kOn, &shown);
             EXPECT_EQ(app.Blit(output, {video}), 0u);
@@ -1302,6 +1305,7 @@ TEST(VideoProcessor, ShowsP010VideosUnchangedAfterAYuy2Video) {
         const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0),
                                  packed = app.device.CreateSurface(
                                      {.width = kWidth, .height = kHeight, .format = sim::kYuy2});
+        // Shows this part of the video at this place, and returns the pixel in the middle of the output.
         const auto show = [&](sim::SurfaceHandle video, const HostRect& part, const HostRect& to) {
             app.Set(&Table::SetSourceRect, kStream0, kOn, &part);
             app.Set(&Table::SetDestinationRect, kStream0, kOn, &to);
@@ -1537,7 +1541,7 @@ TEST(VideoProcessor, ProtectsPicturesThatItKeepsForLaterFramesOfProtectedVideos)
     constexpr uint32_t kProtected = 0x40, kNv12 = 103;  // flag, and Direct3D 11's number of the format
     constexpr uint32_t kWide = 160, kHigh = 128;        // smaller videos aren't stabilised
     struct Case {
-        const char *feature, *mode;
+        const char *feature, *mode;  ///< a setting and its value
         uint32_t rate;  ///< index of the rate conversion: 2 interpolates a frame between two pictures
         int pictures;   ///< smallest number of protected surfaces
     };
@@ -1610,8 +1614,8 @@ TEST(VideoProcessor, IgnoresPreviousAndNextPicturesWithDifferentProtection) {
 /// Features write intermediate pictures with the same chroma siting as the video's.
 TEST(VideoProcessor, KeepsChromaAlignedWhenItInterpolatesOrSharpens) {
     struct Case {
-        const char *feature, *mode;
-        uint32_t rate = 0;  // index of the rate conversion: 2 doubles the frame rate
+        const char *feature, *mode;  // a setting and its value
+        uint32_t rate = 0;           // index of the rate conversion: 2 doubles the frame rate
     };
     for (const auto& [feature, mode, rate] : {Case{"CmMode_FrameRateConv", kInterpolateVideos, 2},
                                               {"CmMode_DetailEnhance", kSharpenAfterScaling}}) {
@@ -1650,6 +1654,7 @@ TEST(VideoProcessor, CreatesAtMostOneIntermediateSurfaceForHdrStreams) {
         uint32_t streamLight, displayLight;
         size_t surfaces;  // that are created for two frames
     };
+    // Columns: streams, their colour space, the peaks of streams and display, and surfaces.
     // Two or three PQ videos need one, but not two that the display can show in their full brightness. A
     // single video, SDR videos, and four videos need none.
     constexpr Case kCases[] = {
@@ -1692,6 +1697,7 @@ TEST(VideoProcessor, CreatesAtMostOneIntermediateSurfaceForHdrStreams) {
 
 TEST(VideoProcessor, ShowsNoEdgeLinesWhenBlackBarsOfSharpenedVideosAreCropped) {
     constexpr int kBar = 8;
+    // The video is sharpened, without noise reduction.
     Application app(sim::kChip130, Application::kContent, /*rateConversion=*/0,
                     {{"W7VideoExperience_ENABLE_DEF", "1"},
                      {"QMXNextVideoSettings_NA", "1"},
@@ -1886,7 +1892,7 @@ TEST(VideoProcessor, CorrectsChromaBleedingAlsoUnderALayer) {
         // Blue between the edges of luma and chroma: without the feature, alone and under the layer, then
         // with it.
         std::vector<int> colors;
-        for (const char* const notAvailable : {"1", "0"}) {
+        for (const char* const notAvailable : {"1", "0"}) {  // "1" switches the feature off
             Application app(chip, Application::kContent, /*rateConversion=*/0,
                             {{"QMXNextVideoSettings_NA", "1"},
                              {"ChromaCorrector_NA", notAvailable},
@@ -2231,6 +2237,7 @@ TEST(VideoProcessor, AppliesChangesOfBrightnessToWholeFramesOnly) {
                               kHeight};
         app.Set(&Table::SetDestinationRect, i, kOn, &column);
     }
+    // The user moves the brightness control all the time.
     std::jthread user([&](const std::stop_token& stop) {
         HostVideoSettings settings{.hasUsualColors = 0};
         while (!stop.stop_requested()) {
@@ -2240,6 +2247,7 @@ TEST(VideoProcessor, AppliesChangesOfBrightnessToWholeFramesOnly) {
     });
     for (int frame = 0; frame < 20; ++frame) {
         ASSERT_EQ(app.Blit(output, videos), 0u);
+        // All columns have the brightness of the first.
         for (uint32_t i = 1; i < kStreams; ++i)
             ASSERT_EQ(app.PixelAt(screen, i * kColumn + 2, 20), app.PixelAt(screen, 2, 20)) << frame;
     }

@@ -214,9 +214,8 @@ TEST(HdrVideoProcessing, ShowsSdrLayersAtTheirOwnBrightnessAboveHdrVideos) {
                 {.width = app.kWidth, .height = app.kHeight, .format = sim::kRgb2101010});
             const Ticket* const video = app.Input(app.Surface(sim::kP010, 120));
             ASSERT_EQ(app.Blit(app.Output(screen), {video, app.Input(MakePicture(app, format))}), 0u);
-            // The layer's `kColor` as linear light, in the primaries of the output.
             const Light is = ReadPixel(app, screen, sim::kRgb2101010);
-            constexpr Light kLight{0.456, 0.188, 0.045};
+            constexpr Light kLight{0.456, 0.188, 0.045};  // the layer's `kColor` as linear light
             for (size_t i = 0; i < is.size(); ++i)
                 EXPECT_NEAR(is[i], NitsToPq(80 * Mix(kBt709ToWide, kLight)[i]), 0.03)
                     << chip.family << ' ' << i;

@@ -300,14 +300,15 @@ public:
     Frame Make() {
         Frame frame;
         std::tie(frame.format, frame.space) = OneOf(kOutputs);
-        if (Pick(3) == 0) frame.brightest = OneOf(kNits);
+        if (Pick(3) == 0) frame.brightest = OneOf(kNits);  // a third of all displays have metadata
         for (float& part : frame.background) part = 0.25f + 0.05f * float(Pick(8));
         const int count = 1 + Pick(4);
-        for (int i = 0; i < count; ++i) frame.streams.push_back(MakeStream(i == 0));
+        for (int i = 0; i < count; ++i) frame.streams.push_back(MakeStream(/*isWhole=*/i == 0));
         return frame;
     }
 
 private:
+    /// A number from 0 to `count` - 1.
     int Pick(int count) { return int(random_() % uint32_t(count)); }
     template <typename T, size_t kCount>
     const T& OneOf(const T (&all)[kCount]) {
@@ -597,11 +598,13 @@ TEST(VideoProcessor, AppliesBrightnessContrastHueAndSaturationByFormula) {
         for (uint32_t filter = 0; filter < kFilters; ++filter)
             for (const double part : {0.25, 0.6}) {  // of the control's range
                 ProcessorApplication app(chip);
+                // The level to set, an integer. Multiplied by the range's `step`, it's the control's value.
                 DxxFilterRange range;
                 app.device.Call(&Table::GetFilterRange, &app.enumerator, filter, &range);
                 const int level = int(range.least + part * (range.most - range.least));
                 SCOPED_TRACE(testing::Message() << chip.family << ": filter " << filter << " at " << level);
-                // Brightness, contrast, hue and saturation, as the filters 0 to 3.
+                // Brightness, contrast, hue and saturation, as the filters 0 to 3. These values change
+                // nothing.
                 std::array controls{0.0, 1.0, 0.0, 1.0};
                 controls[filter] = double(level) * range.step;
                 // Contrast is tested with a raised brightness.

@@ -71,6 +71,7 @@ TEST(VideoProcessor, CopiesFramesToDisplayPlanesWithASwizzledLayout) {
             EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(video)}), 0u);
             return screen;
         };
+        // Counts surfaces of the frame's size that the library has created since the last call of `show`.
         const auto countIntermediateSurfaces = [&] {
             return std::ranges::count_if(app.bed.journal.calls, [](const sim::HostCall& call) {
                 const auto record = call.Record<DxxCreateRecord>();
@@ -415,7 +416,7 @@ TEST(VideoProcessor, WritesBlackAs384AndWhiteAs894InBiasedTenBitRgb) {
         const HostRect left{0, 0, 24, kHeight};
         app.Set(&Table::SetDestinationRect, kStream0, kOn, &left);
         EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(app.Surface(sim::kNv12, 235))}), 0u);
-        const auto redAt = [&](size_t x) {
+        const auto redAt = [&](size_t x) {  // red has the lowest ten bits
             uint32_t pixel = 0;
             std::memcpy(&pixel, &app.device.View(screen).Row(0, 20)[4 * x], sizeof(pixel));
             return int(pixel & 1023);
@@ -605,6 +606,7 @@ TEST(VideoProcessor, KeepsTheFullVerticalResolutionOfStaticInterlacedVideo) {
               .past = &still,
               .input = still,
               .future = &still}}};
+        // Show both fields twice. As nothing moves, each frame has the lines of both.
         for (uint32_t frame = 0; frame < 4; ++frame) {
             streams[1].outputIndex = frame % 2;
             ASSERT_EQ(app.Blit(app.Output(screen), streams, frame), 0u);
@@ -636,7 +638,8 @@ TEST(VideoProcessor, SwitchesImprovementsOnAndOffWithAutomaticProcessing) {
     }
 }
 
-/// An application that shows an interlaced video, which the GPU deinterlaces by default.
+/// An application that shows an interlaced video, which the GPU deinterlaces by default. The setting applies
+/// video improvements to Direct3D 11, too.
 struct FieldsApplication : Application {
     FieldsApplication()
         : Application(sim::kChip120,
@@ -910,6 +913,7 @@ TEST(VideoProcessor, RefusesDestroyedSurfacesMissingViewsAndTooManyStreams) {
     EXPECT_EQ(app.Blit(output, std::vector(17, input)), kFailed) << "there may be 16 streams";
     const HostRect rect{0, 0, 8, 8};
     app.Set(&Table::SetSourceRect, 16u, kOn, &rect);  // there is no stream 16
+    // A view whose surface is gone, and then a video processor that is gone itself.
     app.device.DestroySurface(video);
     EXPECT_EQ(app.Blit(output, {input}), kFailed);
     app.device.Call(&Table::DestroyProcessor, &app.processor);
@@ -924,6 +928,7 @@ TEST(VideoProcessor, IgnoresTheCountOfPreviousAndNextPicturesWithoutTheirList) {
     const DxxProcessorStream stream{.isEnabled = 1, .pastFrames = ~0u, .futureFrames = ~0u, .input = video};
     const std::clock_t start = std::clock();
     EXPECT_EQ(app.Blit(output, std::span(&stream, 1), 0), 0u);
+    // A loop over four billion pictures would take longer than half a second.
     EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC / 2);
 }
 
