@@ -186,7 +186,8 @@ TEST(VideoProcessor, WritesTheRightViewOfASideBySideVideoOnlyInStereo) {
 
 /// A developer setting leaves blits to the host, to show what is left without the library's programs.
 TEST(VideoProcessor, LetsTheHostScaleRgbWhenADeveloperSettingAsksForIt) {
-    // The setting's value, and how many copies the host makes.
+    // The setting's value, and how many copies the host makes. 0 composes the frame as usual, 1 has the host
+    // copy the source rectangle, and with 2 the library copies the whole picture.
     for (const auto& [mode, blits] : {std::pair{"0", 0}, {"1", 1}, {"2", 0}}) {
         Application app(sim::kChip130, Application::kContent, /*rateConversion=*/0,
                         {{"DX11_1_VpBltMode", mode}});
@@ -202,8 +203,8 @@ TEST(VideoProcessor, LetsTheHostScaleRgbWhenADeveloperSettingAsksForIt) {
     }
 }
 
-/// The host opens a slice of a texture array first, and provides its address later. Both developer settings
-/// for blits are tried.
+/// The host opens a slice of a texture array first, and provides its address later. The frame is
+/// composed as usual ("0"), or the picture is only copied, by a developer setting ("2").
 TEST(VideoProcessor, RefusesTextureSlicesWithoutMemory) {
     for (const char* const mode : {"0", "2"}) {
         Application app(sim::kChip110, Application::kContent, /*rateConversion=*/0,
