@@ -95,18 +95,19 @@ TEST(GpuHardwareRecord, TakesTheLargerOfTwoReportedMemorySizes) {
 }
 
 TEST(GpuEngineTable, AssignsTheHostsEnginesToTheirKindsAndDisplayPipes) {
-    /// Bits of the engines that a display pipe lacks, and a bit for each of its encoders.
     struct Pipe {
-        uint32_t missing, encoders;
+        uint32_t missing;   ///< bits of the engines that the display pipe lacks
+        uint32_t encoders;  ///< a bit for each of its encoders
     };
     struct Case {
         std::vector<uint8_t> list;  ///< the host's numbers of the GPU's engines
         /// An `EngineKind`, and the host's number of the engine that serves it.
         std::vector<std::pair<size_t, uint32_t>> hostEngines;
-        Pipe first, second;      ///< display pipes
-        int32_t decodeInstance;  ///< the pipe whose decoder is used, or -1
-        bool combinedCores;      ///< whether there are engines that both decode and encode
+        Pipe first, second;           ///< display pipes
+        int32_t decodeInstance = -1;  ///< the pipe whose decoder is used; -1: none, or a newer decoder
+        bool combinedCores = false;   ///< whether there are engines that both decode and encode
     };
+    // Engines that a pipe may lack. `kEncoder` stands for the newer encoders only.
     constexpr uint32_t kDecoder = DisplayPipe::kDecoder;
     constexpr uint32_t kEncoder = DisplayPipe::kEncoder;
     constexpr uint32_t kJpeg = DisplayPipe::kJpegDecoder;
@@ -115,51 +116,65 @@ TEST(GpuEngineTable, AssignsTheHostsEnginesToTheirKindsAndDisplayPipes) {
     constexpr size_t kDecode = 1, kFastEncode = 5, kJpegDecode = 8, kDecodeAndEncode = 12,
                      kSecondDecodeAndEncode = 13, kNewEncode = 14, kNewDecode = 18, kOtherNewEncode = 21;
     constexpr uint32_t kNone = 49;  // the host's number for no engine
-    // The host's numbers, on the first and the second display pipe: decoders 3 and 35, newer ones 28 and 44;
-    // JPEG decoders 20 and 38, a newer one 29; encoders 22, 23, 36, 37 and 10; three newer encoders on each
-    // pipe, 30 to 32 and 45 to 47; and engines that decode and encode, 41 and 48, whose encoders are 61
-    // to 63.
     const Case cases[] = {
         // Without engines, all kinds have their usual numbers.
-        {{},
-         {{kDecode, kNone}, {kJpegDecode, kNone}, {kDecodeAndEncode, 22}, {kNewDecode, 28}},
-         {kAll, 0},
-         {kAll, 0},
-         -1,
-         false},
-        {{3, 35}, {{kDecode, 35}}, {kEncoder | kJpeg, 0}, {kEncoder | kJpeg, 0}, 1, false},
-        {{3, 20, 22, 23},
-         {{kDecode, 3}, {kJpegDecode, 20}, {kDecodeAndEncode, 22}, {kSecondDecodeAndEncode, 23}},
-         {kEncoder, 3},
-         {kAll, 0},
-         0,
-         false},
-        {{22, 36}, {{kDecodeAndEncode, 36}, {kSecondDecodeAndEncode, 36}}, {kAll, 1}, {kAll, 1}, -1, false},
-        {{23, 36, 37},
-         {{kDecodeAndEncode, 36}, {kSecondDecodeAndEncode, 37}},
-         {kAll, 3},
-         {kAll, 2},
-         -1,
-         false},
-        {{28, 44, 29, 38}, {{kJpegDecode, 38}, {kNewDecode, 28}}, {kEncoder, 0}, {kEncoder, 0}, -1, false},
-        {{30, 31, 32, 45, 46, 47},
-         {{kNewEncode, 30},
-          {kNewEncode + 1, 31},
-          {kNewEncode + 2, 32},
-          {kOtherNewEncode, 45},
-          {kOtherNewEncode + 1, 46},
-          {kOtherNewEncode + 2, 47}},
-         {kDecoder | kJpeg, 7},
-         {kDecoder | kJpeg, 7},
-         -1,
-         false},
-        {{10, 41},
-         {{kFastEncode, 10}, {kNewEncode, 61}, {kNewEncode + 1, 62}, {kNewEncode + 2, 63}, {kNewDecode, 41}},
-         {kJpeg, 8},
-         {kAll, 0},
-         -1,
-         true},
-        {{41, 48}, {{kNewDecode, 48}}, {kJpeg, 8}, {kJpeg, 8}, -1, true},
+        {.list = {},
+         .hostEngines = {{kDecode, kNone}, {kJpegDecode, kNone}, {kDecodeAndEncode, 22}, {kNewDecode, 28}},
+         .first = {kAll, 0},
+         .second = {kAll, 0}},
+        // The decoders of both pipes: the last one in the list is used.
+        {.list = {3, 35},
+         .hostEngines = {{kDecode, 35}},
+         .first = {kEncoder | kJpeg, 0},
+         .second = {kEncoder | kJpeg, 0},
+         .decodeInstance = 1},
+        // A decoder, a JPEG decoder and two encoders of the first pipe.
+        {.list = {3, 20, 22, 23},
+         .hostEngines =
+             {{kDecode, 3}, {kJpegDecode, 20}, {kDecodeAndEncode, 22}, {kSecondDecodeAndEncode, 23}},
+         .first = {kEncoder, 3},
+         .second = {kAll, 0},
+         .decodeInstance = 0},
+        // Encoder 36 serves both kinds, and counts on both pipes, unless encoder 23 comes before it.
+        {.list = {22, 36},
+         .hostEngines = {{kDecodeAndEncode, 36}, {kSecondDecodeAndEncode, 36}},
+         .first = {kAll, 1},
+         .second = {kAll, 1}},
+        {.list = {23, 36, 37},
+         .hostEngines = {{kDecodeAndEncode, 36}, {kSecondDecodeAndEncode, 37}},
+         .first = {kAll, 3},
+         .second = {kAll, 2}},
+        // Newer decoders of both pipes, and a JPEG decoder for each.
+        {.list = {28, 44, 29, 38},
+         .hostEngines = {{kJpegDecode, 38}, {kNewDecode, 28}},
+         .first = {kEncoder, 0},
+         .second = {kEncoder, 0}},
+        // Three newer encoders on each pipe.
+        {.list = {30, 31, 32, 45, 46, 47},
+         .hostEngines = {{kNewEncode, 30},
+                         {kNewEncode + 1, 31},
+                         {kNewEncode + 2, 32},
+                         {kOtherNewEncode, 45},
+                         {kOtherNewEncode + 1, 46},
+                         {kOtherNewEncode + 2, 47}},
+         .first = {kDecoder | kJpeg, 7},
+         .second = {kDecoder | kJpeg, 7}},
+        // Engines 41 and 48 decode and encode. Their encoders have the numbers 61 to 63, and a bit of their
+        // own.
+        {.list = {10, 41},
+         .hostEngines = {{kFastEncode, 10},
+                         {kNewEncode, 61},
+                         {kNewEncode + 1, 62},
+                         {kNewEncode + 2, 63},
+                         {kNewDecode, 41}},
+         .first = {kJpeg, 8},
+         .second = {kAll, 0},
+         .combinedCores = true},
+        {.list = {41, 48},
+         .hostEngines = {{kNewDecode, 48}},
+         .first = {kJpeg, 8},
+         .second = {kJpeg, 8},
+         .combinedCores = true},
     };
     HostRecords host({});
     host.b.Put(kPipeCount, 2u);
@@ -191,11 +206,14 @@ TEST(GpuEngineTable, ReportsTheDecodeEngineOnlyFromTheSecondAdapterOn) {
     EXPECT_FALSE(BuildHwRecord(host.a, host.b, engines).enginePresent[kDecode]);
 }
 
+/// The shared table starts again when an adapter has another GPU than the one before. So each adapter here
+/// gets the same engines as the first one of a process does.
 TEST(GpuEngineTable, DoesNotMixTheEnginesOfTwoGpus) {
-    const HostRecords paired({.chip = sim::kChip143}), combined({.chip = sim::kChip146});
+    const HostRecords one({.chip = sim::kChip143}), other({.chip = sim::kChip146});
     EngineIdTable engines;
-    for (const HostRecords* const gpu : {&paired, &combined, &paired}) {
-        const AdapterHwRecord alone = gpu->Build(), record = BuildHwRecord(gpu->a, gpu->b, engines);
+    for (const HostRecords* const gpu : {&one, &other, &one}) {
+        const AdapterHwRecord alone = gpu->Build();  // with a new table
+        const AdapterHwRecord record = BuildHwRecord(gpu->a, gpu->b, engines);
         EXPECT_EQ(record.hostEngines, alone.hostEngines) << record.familyId;
         EXPECT_EQ(record.enginePresent, alone.enginePresent) << record.familyId;
     }
@@ -203,7 +221,7 @@ TEST(GpuEngineTable, DoesNotMixTheEnginesOfTwoGpus) {
 
 TEST(GpuHardwareRecord, ContainsNoDisplayPipesWhenTheHostReportsMoreThanFour) {
     HostRecords host({});
-    constexpr uint32_t kType = 7;
+    constexpr uint32_t kType = 7;  // any value; it's the first one of a pipe's description
     host.b.Put(kPipes + kPipeBytes * 3, kType);
     host.b.Put(kPipeCount, 4u);
     EXPECT_EQ(host.Build().pipes[3].type, kType);

@@ -153,6 +153,7 @@ TEST(DriverQueries, ReadNominalClocksWithoutADeviceThroughASystemLibrary) {
 }
 
 TEST(DriverQueries, ConvertMemoryNamesSuchAsGddr5ToTypeCodes) {
+    // The kernel-mode driver's names, and the library's codes. Names that it doesn't know get 0.
     const std::pair<const char*, uint32_t> kNames[] = {{"DDR2", 1},  {"DDR4", 128}, {"GDDR5", 32},
                                                        {"GDDR6", 0}, {"HBM", 64},   {"HBM2", 0}};
     for (const auto& [name, code] : kNames) {
@@ -167,10 +168,12 @@ TEST(DriverQueries, TruncateUnterminatedFirmwareStrings) {
     Computer computer;
     auto& [bed, faults, driver, device, info] = computer;
     // The driver fills three fields completely, without a zero at their end: version, part number and date.
+    // They have 24, 64 and 24 bytes. The library keeps one less of each, and ends the string there.
     faults.Reply(kFirmwareAndMemory, [](std::span<const std::byte>, std::span<std::byte> output) {
-        std::memset(&output[16], 'v', 24);
-        std::memset(&output[40], 'p', 64);
-        std::memset(&output[104], 'd', 24);
+        constexpr size_t kVersion = 16, kPartNumber = 40, kDate = 104;  // offsets
+        std::memset(&output[kVersion], 'v', 24);
+        std::memset(&output[kPartNumber], 'p', 64);
+        std::memset(&output[kDate], 'd', 24);
         return 0u;
     });
     EXPECT_TRUE(info.QueryMemoryInfo(device));
@@ -197,12 +200,14 @@ TEST(DriverQueries, ReturnSizeRotationAndIndexOfConnectedDisplays) {
     EXPECT_EQ(info.GetDesktopArea(device), 1920u * 1080 + 2560 * 1440);
 
     // Only displays 4 and 5 are connected, and display 4 is rotated by two quarter turns.
+    constexpr size_t kRotation = 16;  // offset in the driver's answer
     faults.Reply(kDisplay, [](std::span<const std::byte> input, std::span<std::byte> output) {
+        constexpr size_t kIndex = 4, kIsConnected = 4;  // offsets in the request and in the answer
         uint32_t index;
-        std::memcpy(&index, &input[4], sizeof(index));
+        std::memcpy(&index, &input[kIndex], sizeof(index));
         const uint32_t connected = index >= 4, rotation = index == 4 ? 2 : 0;
-        std::memcpy(&output[4], &connected, 4);
-        std::memcpy(&output[16], &rotation, 4);
+        std::memcpy(&output[kIsConnected], &connected, 4);
+        std::memcpy(&output[kRotation], &rotation, 4);
         return 0u;
     });
     EXPECT_TRUE(info.RefreshDisplayTargets(device));
@@ -212,7 +217,6 @@ TEST(DriverQueries, ReturnSizeRotationAndIndexOfConnectedDisplays) {
     EXPECT_EQ(info.GetDisplayTargetIndex(5), 1u);
 
     // The driver's rotation is invalid: 0 to 3 quarter turns are allowed.
-    constexpr size_t kRotation = 16;
     computer.Reply(kDisplay, {{kRotation, 4}});
     EXPECT_FALSE(info.RefreshDisplayTargets(device));
     EXPECT_EQ(info.GetDisplayTarget(4)->rotation, 180u) << "a wrong answer changes nothing";
@@ -223,6 +227,7 @@ TEST(DriverQueries, ReturnTheOperatingSystemsDesktopSizeOnceItWasRead) {
     auto& [bed, faults, driver, device, info] = computer;
     info.RefreshDisplayTargets(device);
     bed.Machine().displays[0].current.width = 800;  // as the system has set it
+    // Until the system's sizes are read, those of the driver count, with a width of 0 for a missing display.
     EXPECT_EQ(info.GetDesktopSize(0)->width, 1920u);
     EXPECT_EQ(info.GetDesktopSize(1)->width, 0u);
     info.ReadSystemModes(/*on=*/true);
@@ -241,6 +246,7 @@ TEST(DriverQueries, ReturnConsistentValuesWhileAnotherThreadRefreshesThem) {
     });
     for (int i = 0; i < 100; ++i) {
         const std::string version = info.GetFirmwareInfo().version;
+        // Nothing yet, or the simulated driver's version.
         EXPECT_TRUE(version.empty() || version == "7.1.0") << version;
         const DisplaySize size = info.GetMaxTargetSize();
         EXPECT_EQ(size.width == 0, size.height == 0);
@@ -254,14 +260,14 @@ TEST(DriverQueries, PreferDisplaySizesOfTheHostToThoseOfTheDriver) {
     auto& [bed, faults, driver, device, info] = computer;
     info.RefreshDisplayTargets(device);
     EXPECT_EQ(info.GetSixtyHzNormalizedPixelCount(device), 1920u * 1080);
-    EXPECT_EQ(info.GetTargetRefreshRate(device, 0), 0u);
+    EXPECT_EQ(info.GetTargetRefreshRate(device, 0), 0u) << "refresh rates come from the host's event only";
 
     // The host's event lists three displays. Each has flags, the refresh rate in Hz, width and height. The
     // last one has no refresh rate, and doesn't count. Flag 4 says that the desktop spans several displays.
     // The pixels that all displays show in a second are divided by 60, so those at 120 Hz count twice.
     constexpr uint32_t kDisplaysChanged = 5;
     struct {
-        uint32_t header[8]{0, 3};
+        uint32_t header[8]{0, /*displays*/ 3};
         uint32_t displays[3][16]{{0, 120, 1000, 600}, {4, 60, 100, 100}, {0, 0, 5000, 5000}};
     } event;
     EventDispatcher::Post(&device, kDisplaysChanged, &event);
@@ -319,7 +325,7 @@ TEST(DriverQueries, PassAnswerBuffersOfTheSizeThatTheDriverExpects) {
     struct Case {
         uint32_t command;
         void (*ask)(Computer& computer);
-        std::vector<uint32_t> offered;  ///< size of the buffer in bytes, and its first values
+        std::vector<uint32_t> offered;  ///< size of the buffer in bytes, and its first three values
     };
     const Case kCases[] = {
         {kFirmwareAndMemory, [](Computer& c) { c.info.QueryMemoryInfo(c.device); }, {196, 192, 0, 0}},
@@ -343,11 +349,11 @@ TEST(DriverQueries, PassAnswerBuffersOfTheSizeThatTheDriverExpects) {
 
 TEST(DriverQueries, ReportUnderlaySupportOnlyIfHostDeviceAndSettingAllowIt) {
     struct Case {
-        bool host, overlay;
-        const char* setting;
-        bool supported;
+        bool host;            ///< the host supports underlays
+        bool overlay;         ///< the device has a display plane
+        const char* setting;  ///< the user's
+        bool supported;       ///< expected
     };
-    // columns: host supports underlays, device has a display plane, user's setting, result
     for (const Case& c : {Case{true, true, "1", true}, Case{false, true, "1", false},
                           Case{true, false, "1", false}, Case{true, true, "0", false}}) {
         Computer computer({.settings = {{"UnderlayHWSupport", c.setting}}, .underlay = c.host});
@@ -367,7 +373,7 @@ TEST(DriverQueries, ReturnTheRegistryPathDriverFolderAndProcess) {
     EXPECT_EQ(info.GetProcessId(), 7u);
     EXPECT_EQ(info.GetProcessImagePath(), "/apps/player");
     EXPECT_FALSE(info.LacksDecoder(0)) << "the pipe has a decoder";
-    EXPECT_FALSE(info.LacksDecoder(kDisplayPipeCount));
+    EXPECT_FALSE(info.LacksDecoder(kDisplayPipeCount)) << "there is no such pipe";
 }
 
 TEST(DriverQueries, ConvertOperatingSystemVersionsToGenerations) {

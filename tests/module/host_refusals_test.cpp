@@ -41,11 +41,12 @@ Status Draw(GpuDevice& device) {
 
 Status FillSharedSurface(GpuDevice& device) {
     OwnedSurface surface;
-    Status status = CreateSurface(device, surface, 64, 64, SurfaceFormat::XRGB8888, PictureRequest(false));
+    Status status = CreateSurface(device, surface, 64, 64, SurfaceFormat::XRGB8888,
+                                  PictureRequest(/*isProtected=*/false));
     if (status == Status::Ok) status = surface->PrepareSync();
     if (status != Status::Ok) return status;
     surface->BeginGraphicsUse();
-    status = FillSurface(*surface, 7);
+    status = FillSurface(*surface, /*color=*/7);
     surface->EndGraphicsUse();
     return status;
 }

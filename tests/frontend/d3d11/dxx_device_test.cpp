@@ -169,8 +169,8 @@ void ComposeWithDx11(Testbed& bed) {
         return device.CreateSurface({.width = kSize, .height = kSize, .format = format});
     };
     sim::StreamComposer composer(device, {.inputWidth = kSize, .inputHeight = kSize});
-    const Ticket *const video = composer.Input(create(sim::kNv12)), *const text = composer.Input(
-                                                                        create(sim::kArgb8888));
+    const Ticket* const video = composer.Input(create(sim::kNv12));
+    const Ticket* const text = composer.Input(create(sim::kArgb8888));
     EXPECT_EQ(composer.Blit(composer.Output(create(sim::kArgb8888)), {video, text}), 0u);
 }
 
@@ -236,12 +236,13 @@ TEST(DriverEventLog, GetsOneEntryWhenAVideoIsTooWideToDecode) {
 /// Users who look for the cause of a refusal find the source file that refused.
 TEST(DriverEventLog, NamesTheSourceFileThatRefusedARequest) {
     using sim::PropertyEncoder;
+    // GPUs by family and revision.
     constexpr sim::Chip kUnknown = sim::ChipFor(110, 70), kWithoutEncoder = sim::ChipFor(143, 70);
     struct Case {
         const char* name;
-        const char* file;
+        const char* file;  // that must be logged
         sim::Chip chip;
-        void (*refuse)(Testbed& bed);
+        void (*refuse)(Testbed& bed);  // makes a request that the library refuses
     };
     const Case cases[] = {
         {"unknown GPU with Direct3D 9", "src/gpu/gpu_variant.cpp", kUnknown,
@@ -277,9 +278,9 @@ TEST(DriverEventLog, NamesTheSourceFileThatRefusedARequest) {
              EXPECT_NE(window.Show(picture), 0u);
          }},
         {"unknown encoder with Direct3D 9", "src/frontend/d3d9/command_devices.cpp", sim::kChip130,
-         [](Testbed& bed) { EXPECT_FALSE(sim::EncoderChannel(bed.OpenDx9(), 0)); }},
+         [](Testbed& bed) { EXPECT_FALSE(sim::EncoderChannel(bed.OpenDx9(), /*interfaceId=*/0)); }},
         {"unknown encoder with Direct3D 11", "src/frontend/d3d11/dxx_command.cpp", sim::kChip130,
-         [](Testbed& bed) { EXPECT_FALSE(sim::EncoderChannel(bed.OpenDx11(), 0)); }},
+         [](Testbed& bed) { EXPECT_FALSE(sim::EncoderChannel(bed.OpenDx11(), /*interfaceId=*/0)); }},
         {"encoder that the GPU lacks", "src/encode/newer/commands/codec_handler.cpp", kWithoutEncoder,
          [](Testbed& bed) {
              EXPECT_FALSE(PropertyEncoder(bed.OpenDx11(), PropertyEncoder::Interface::Hevc));
@@ -466,7 +467,8 @@ TEST(Direct3D11Device, DoesNotWaitForADecoderThatWasDestroyedDuringOtherWork) {
         const ExclusiveWork work(device, NoticeKind::DecodeDevice);
         decoder.reset();
     }
-    EXPECT_TRUE(device.WaitForOtherWork(NoticeKind::DecodeDevice, platform::ms(0)));
+    // Returns false if there is still other work after the time limit.
+    EXPECT_TRUE(device.WaitForOtherWork(NoticeKind::DecodeDevice, /*limit=*/platform::ms(0)));
 }
 
 /// Games create the surfaces of their pictures on several threads.
@@ -546,7 +548,7 @@ TEST(Direct3D11Decoder, EvictsItsTargetsWhenAnAllocationFails) {
         Testbed bed({.settings = {{"EnableMTDecoder", "0"}}});
         sim::ClipPlayer player(bed.OpenDx11(), film);
         {
-            const sim::HostScope application;
+            const sim::HostScope application;  // its own allocations don't fail
             const FailingHeap heap(nth);
             player.DecodeNext();
             hasFailed = heap.HasFailed();
@@ -729,7 +731,7 @@ TEST(Direct3D11Decoder, DrawsDebugTextOnPicturesWhenTheVisualizerSettingIsOn) {
         hasText |= isChanged;
     }
     EXPECT_TRUE(hasText);
-    EXPECT_EQ(plain.planes[1], described.planes[1]);
+    EXPECT_EQ(plain.planes[1], described.planes[1]) << "the text has no colour";
 }
 
 }  // namespace

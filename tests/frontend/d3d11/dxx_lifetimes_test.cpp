@@ -144,6 +144,7 @@ public:
         EXPECT_TRUE(*encoder_);
         const DxxOutputViewArguments arguments{.resource = dx11_.PlaceOf(target_.resource), .profile = {}};
         EXPECT_EQ(dx11_.Call(&Table::CreateOutputView, &arguments, &view_), kOk);
+        // The library's private interfaces for jobs of single engines.
         constexpr uint32_t kMessageJobs = 105, kRegisterJobs = 107;
         for (size_t i = 0;
              const DxxDecoderDescription& kind :
@@ -159,6 +160,7 @@ public:
         }
     }
 
+    /// Uses each object once. Calls may fail, as objects are missing, but must not crash.
     void Step() override {
         const DxxFrameArguments frame{&view_};
         dx11_.Call(&Table::DecoderBeginFrame, &handle_, &frame);
@@ -173,15 +175,16 @@ public:
 private:
     /// Opens a job on the channel. Whether a channel of another kind accepts it doesn't matter here.
     void OpenJob(const Ticket& channel) {
-        constexpr std::array<uint32_t, 2> kOpen{4,
-                                                101};  // command to open a job by messages, and by registers
+        // The commands that open a job by messages, and by registers.
+        constexpr std::array<uint32_t, 2> kOpen{4, 101};
         for (const uint32_t number : kOpen) {
             std::array<uint32_t, 64> record{number};
             const struct {
                 void* record;
                 const uint32_t* slices;
             } input{record.data(), record.data()};
-            const DxxDecoderExtension command{.function = 1,
+            constexpr uint32_t kAnyFunction = 1;  // channels for engine jobs ignore it
+            const DxxDecoderExtension command{.function = kAnyFunction,
                                               .input = &input,
                                               .inputSize = sizeof input,
                                               .output = record.data(),
@@ -229,7 +232,7 @@ TEST(Direct3D11ObjectLifetimes, NothingCrashesWhenTheHostRefusesAnyCallbackOnce)
             sim::Testbed bed({.chip = after % 2 == 0 ? sim::kChip143 : sim::kChip130});
             // the host itself causes a leak if it refuses to release something
             bed.onProblem = [](const std::string&) {};
-            bed.faults.Fail(callback, 1, after);
+            bed.faults.Fail(callback, /*times=*/1, after);
             sim::Dx11Device& dx11 = bed.OpenDx11();
             if (dx11) {
                 sim::VideoDecoder decoder(dx11, MainFilm().stream, Picture().width, Picture().height);
@@ -269,6 +272,7 @@ TEST(Direct3D11ObjectLifetimes, VideoProcessorShowsTheSameFrameOnABusyGpu) {
     for (uint32_t row = 0; row < 64; ++row)
         std::ranges::fill(player.dx11.View(player.screen).Row(0, row), std::byte{});
     bed.gpu.Hold();
+    // An even number of frames, so that the last one has two streams, as expected.
     for (int i = 0; i < 6; ++i) EXPECT_EQ(player.Show(), kOk);
     bed.gpu.Release();
     EXPECT_EQ(shown(), expected);
@@ -283,7 +287,7 @@ TEST(Direct3D11ObjectLifetimes, VideoProcessorsMayBeDestroyedOnSeveralThreads) {
                 sim::Dx11Device& dx11 = bed.OpenDx11();
                 Player player(dx11);
                 EXPECT_EQ(player.Show(), kOk);
-                // Every second processor is destroyed before its device is closed.
+                // Every second processor is destroyed before its device is closed, and then shows nothing.
                 if ((i + round) % 2 == 0) dx11.Call(&Table::DestroyProcessor, &player.processor);
                 EXPECT_EQ(player.Show() == kOk, (i + round) % 2 != 0);
                 bed.CloseDx11(dx11);

@@ -28,7 +28,8 @@ using sim::Callback;
 constexpr SurfaceRequest kLarge{.heapType = HeapType::GpuOnly,
                                 .flags = SurfaceRequest::kUseHeapType | DxxResourceModule::kMayBeInPieces};
 
-/// Each piece of memory has 4,096,000 bytes. The host joins them to one range of addresses.
+/// Each piece of memory has 4,096,000 bytes, and X8 has one byte for each pixel. The host joins the pieces to
+/// one range of addresses.
 TEST(Direct3D11Surfaces, LargeGpuOnlyBuffersConsistOfSeveralAllocations) {
     struct Case {
         uint32_t width, height;
@@ -99,7 +100,8 @@ TEST(Direct3D11Surfaces, SupportOddWidthsAndHeightsInYuvFormats) {
     for (const SurfaceFormat format : {SurfaceFormat::NV12, SurfaceFormat::P010, SurfaceFormat::YUY2}) {
         SCOPED_TRACE(GetSurfaceFormatName(format));
         OwnedSurface surface;
-        ASSERT_EQ(CreateSurface(device, surface, 37, 21, format, PictureRequest(false)), Status::Ok);
+        ASSERT_EQ(CreateSurface(device, surface, 37, 21, format, PictureRequest(/*isProtected=*/false)),
+                  Status::Ok);
         EXPECT_EQ(surface->GetWidth(), 37u);
         EXPECT_EQ(surface->GetHeight(), 21u);
         EXPECT_EQ(FillSurface(*surface, 0x808080), Status::Ok);
@@ -117,15 +119,17 @@ TEST(Direct3D11Surfaces, FreeTheirOtherAllocationsWhenOneFails) {
                                    {Callback::DxxMapRange, 0}}) {
         sim::Testbed bed;
         GpuDevice& device = *bed.OpenDx11().Library();
-        bed.faults.Fail(refusal.which, 1, refusal.after);
+        bed.faults.Fail(refusal.which, /*times=*/1, refusal.after);
         OwnedSurface surface;
+        // Two pieces of memory and a range of addresses.
         EXPECT_NE(CreateSurface(device, surface, 4096, 1001, SurfaceFormat::X8, kLarge), Status::Ok);
         EXPECT_FALSE(surface);
     }
 }
 
-/// The host offers tilings, of which the library takes one. On some GPUs encoders can't read RGB pictures
-/// with a rotated 64 KiB tiling.
+/// The host offers tilings, a bit for each, and takes the lowest bit of the library's answer. The answer is
+/// the whole offer, unless encoders can't read that tiling: on some GPUs, RGB pictures with the rotated one
+/// of 64 KiB.
 TEST(Direct3D11Surfaces, UseATilingThatEncodersCanReadForRgbPictures) {
     using Table = DxxFunctionTable;
     constexpr uint32_t kEncodes = DxxResourceArguments::kEncodes;
@@ -134,8 +138,8 @@ TEST(Direct3D11Surfaces, UseATilingThatEncodersCanReadForRgbPictures) {
     constexpr uint32_t kLinear = 1, kStandard4K = 1 << 5, kRotated64K = 1 << 27;
     struct Case {
         sim::Chip chip;
-        uint32_t use, format;     // of the surface; 0 for no special use
-        uint32_t offered, taken;  // tilings
+        uint32_t use, format;      // of the surface; 0 for no special use
+        uint32_t offered, answer;  // tilings
     };
     for (const Case& row : {Case{sim::kChip143, kEncodes, kRgb, kRotated64K, kStandard4K},
                             {sim::kChip143, kEncodes, kRgb, kRotated64K | kLinear, kRotated64K | kLinear},
@@ -156,7 +160,7 @@ TEST(Direct3D11Surfaces, UseATilingThatEncodersCanReadForRgbPictures) {
                                            .swizzleModes = row.offered};
             DxxSliceResult result;
             EXPECT_EQ(device.Call(&Table::OpenSlice, &opened, &result), 0u);
-            EXPECT_EQ(result.swizzleModes, row.taken);
+            EXPECT_EQ(result.swizzleModes, row.answer);
         }
         device.Call(&Table::DestroyResource, made.resource);
     }
@@ -171,7 +175,7 @@ TEST(Direct3D11Surfaces, KeepCpuWritesWhenTheHostRefusesToCopyThemBack) {
         sim::Dx11Device& device = bed.OpenDx11();
         const sim::SurfaceHandle handle = device.CreateSurface({.width = 64, .height = 32});
         VideoSurface& surface = *FindAt<DxxVideoSurface>(device.PlaceOf(handle.resource));
-        std::byte& first = device.View(handle).bytes[0];
+        std::byte& first = device.View(handle).bytes[0];  // in the surface itself; the CPU gets a copy
         std::byte* data = nullptr;
         uint32_t pitch = 0;
         ASSERT_EQ(surface.LockAllocation(0, data, pitch), Status::Ok);
@@ -218,7 +222,7 @@ TEST(Direct3D11Surfaces, AreUnlockedWhenTheHostsLockReturnsNoAddress) {
     EXPECT_EQ(surface.Lock(VideoSurface::kDoNotWait), Status::Busy);
     EXPECT_EQ(count(Callback::DxxLockAllocation), locks + 2);
     EXPECT_EQ(count(Callback::DxxUnlockAllocation), unlocks + 2);
-    // The surface isn't locked.
+    // The surface isn't locked, so it can't be unlocked.
     EXPECT_NE(surface.Unlock(), Status::Ok);
 }
 

@@ -24,31 +24,33 @@ using Table = DxxFunctionTable;
 constexpr uint32_t kHalfFloat = 113;  // format with 16-bit floats
 constexpr uint32_t kWidth = ProcessorApplication::kWidth, kHeight = ProcessorApplication::kHeight;
 
-/// A format, and the number of a colour space if the application sets one: RGB in full (0) and studio range
-/// (2), linear RGB (1), BT.601 in studio (6) and full range (7), BT.709 (8), BT.2020 (10), PQ as RGB (12) and
-/// YUV (13), and HLG (18).
+// Colour spaces, by their numbers in Direct3D 11: RGB, and then YUV.
+constexpr uint32_t kLinearRgb = 1, kStudioRgb = 2, kPqRgb = 12;
+constexpr uint32_t kBt601 = 6, kFullBt601 = 7, kBt709 = 8, kBt2020 = 10, kStudioPq = 13, kStudioHlg = 18;
+
+/// A format, and a colour space if the application sets one.
 struct Kind {
     uint32_t format;
     std::optional<uint32_t> space{};
 };
 constexpr std::array<Kind, 9> kFilms{{{sim::kNv12},
-                                      {sim::kNv12, 6},
-                                      {sim::kNv12, 8},
-                                      {sim::kNv12, 7},
-                                      {sim::kYuy2, 8},
-                                      {sim::kP010, 8},
-                                      {sim::kP010, 10},
-                                      {sim::kP010, 13},
-                                      {sim::kP010, 18}}};
+                                      {sim::kNv12, kBt601},
+                                      {sim::kNv12, kBt709},
+                                      {sim::kNv12, kFullBt601},
+                                      {sim::kYuy2, kBt709},
+                                      {sim::kP010, kBt709},
+                                      {sim::kP010, kBt2020},
+                                      {sim::kP010, kStudioPq},
+                                      {sim::kP010, kStudioHlg}}};
 constexpr std::array<Kind, 9> kOutputs{{{sim::kArgb8888},
-                                        {sim::kArgb8888, 0},
-                                        {sim::kAbgr8888, 2},
-                                        {sim::kRgb2101010, 0},
-                                        {sim::kRgb2101010, 12},
-                                        {kHalfFloat, 1},
+                                        {sim::kArgb8888, kSdrRgb},
+                                        {sim::kAbgr8888, kStudioRgb},
+                                        {sim::kRgb2101010, kSdrRgb},
+                                        {sim::kRgb2101010, kPqRgb},
+                                        {kHalfFloat, kLinearRgb},
                                         {sim::kNv12},
-                                        {sim::kNv12, 8},
-                                        {sim::kP010, 13}}};
+                                        {sim::kNv12, kBt709},
+                                        {sim::kP010, kStudioPq}}};
 
 /// What is adjusted in the video: contrast by the application, the rest by the user.
 enum class Wish : uint8_t { None, Contrast, Colors, Range, Gamma, Detail };
@@ -69,8 +71,9 @@ Settings SettingsFor(Wish wish) {
 /// The size of a video, and its source rectangle.
 struct Size {
     uint32_t width, height;
-    std::optional<HostRect> part{};
+    std::optional<HostRect> part{};  // the source rectangle; empty: all of it
 };
+// Shown at its own size, downscaled, upscaled, and cropped.
 constexpr std::array<Size, 4> kSizes{{{kWidth, kHeight},
                                       {2 * kWidth, 2 * kHeight},
                                       {kWidth / 2, kHeight / 2},
@@ -130,6 +133,7 @@ sim::SurfaceHandle Paint(ProcessorApplication& app, uint32_t format, uint32_t wi
             // horizontal ones.
             const bool hasLines = y * 4 / height % 2 == 1;
             const double luma = 28 + 180 * at(x, width) + (hasLines ? x % 3 * 8.0 : y % 2 * 4.0);
+            // Cb and Cr in turn.
             const double chroma = x % 2 == 0 ? 118 + 12 * at(y, height) : 126 + 10 * at(x, width);
             if (format == sim::kYuy2) {
                 store(0, y, 2 * column, luma);
@@ -164,6 +168,7 @@ std::vector<double> Read(ProcessorApplication& app, sim::SurfaceHandle screen, u
                 const auto pixel = load(0, y, x, uint32_t{});
                 for (const int shift : {0, 10, 20}) codes.push_back((pixel >> shift & 0x3FF) / 4.0);
             } else if (format == sim::kNv12 || format == sim::kP010) {
+                // Luma, and in every second line the chroma of two lines.
                 for (size_t plane = 0; plane < (y % 2 == 0 ? 2 : 1); ++plane)
                     codes.push_back(format == sim::kNv12
                                         ? load(plane, y / uint32_t(plane + 1), x, uint8_t{})
@@ -191,13 +196,13 @@ void SetState(ProcessorApplication& app, Wish wish, const Kind& video, const Kin
         app.bed.driver.Choose("Brightness", {.value = 12});
         constexpr uint32_t kOwnMixture = 1 << 7;  // the preset for which the brightness applies
         app.bed.driver.Choose("Preset", {.option = kOwnMixture});
-        const std::array<std::byte, 128> nothing{};
-        constexpr uint32_t kVideoSettings = 2;  // the host's event that tells of changes
+        const std::array<std::byte, 128> nothing{};  // the event's record
+        constexpr uint32_t kVideoSettings = 2;       // the host's event that tells of changes
         app.bed.Entries().PostEvent(app.device.Library(), kVideoSettings, nothing.data());
         // The library reads the new settings on another thread.
         PoolOf(*app.device.Library())->Flush(WorkerKind::CapabilityRequests, app.device.Library());
     }
-    SetFilm(app, 0, wish, video, part);
+    SetFilm(app, kStream0, wish, video, part);
     if (output.space) app.Set(&Table::SetOutputColorSpace, *output.space);
     for (const uint32_t stream : {0u, 1u}) app.Set(&Table::SetAutoProcessing, stream, kOn);
     app.Set(&Table::SetAlpha, kStream1, kOn, 1.0f);
@@ -209,8 +214,8 @@ double ChangeByText(const sim::Chip& chip, const Mixture& mixture) {
                              SettingsFor(mixture.wish));
     SetState(app, mixture.wish, mixture.video, mixture.output, mixture.size.part);
     const auto& [width, height, part] = mixture.size;
-    const Ticket *const video = app.Input(Paint(app, mixture.video.format, width, height)),
-                        *const layer = app.Input(app.Surface(sim::kArgb8888, 0));
+    const Ticket* const video = app.Input(Paint(app, mixture.video.format, width, height));
+    const Ticket* const layer = app.Input(app.Surface(sim::kArgb8888, 0));
     const auto show = [&](const std::vector<const Ticket*>& shown) {
         const sim::SurfaceHandle screen =
             app.device.CreateSurface({.width = kWidth, .height = kHeight, .format = mixture.output.format});
@@ -258,15 +263,16 @@ HostRect SomeOf(uint32_t right, uint32_t bottom, std::mt19937& random) {
 struct Sequence {
     Kind video, output;
     Wish wish;
-    uint32_t width, height;              ///< of the video
-    uint32_t windowWidth, windowHeight;  ///< of the output
-    std::optional<HostRect> part{}, place{};
-    bool hasFields;
-    uint32_t quarters = 0;           ///< clockwise rotation of the video, in quarter turns
-    bool hasProtectedTexts = false;  ///< protected layers over an unprotected video
+    uint32_t width, height;                   ///< of the video
+    uint32_t windowWidth, windowHeight;       ///< of the output
+    std::optional<HostRect> part{}, place{};  ///< source and destination rectangle; empty: everything
+    bool hasFields;                           ///< whether the video is interlaced
+    uint32_t quarters = 0;                    ///< clockwise rotation of the video, in quarter turns
+    bool hasProtectedTexts = false;           ///< protected layers over an unprotected video
 
     /// All sizes are even, as 4:2:0 needs.
     explicit Sequence(std::mt19937& random) {
+        // A number below `count`, and an even one from `least` to `most`.
         const auto below = [&](size_t count) { return random() % count; };
         const auto even = [&](uint32_t least, uint32_t most) {
             return least + 2 * uint32_t(below((most - least) / 2 + 1));
@@ -309,7 +315,8 @@ std::ostream& operator<<(std::ostream& text, const Sequence& sequence) {
 /// One of the two players.
 class Screening : ProcessorApplication {
 public:
-    static constexpr uint32_t kPictures = 8, kMostTexts = 3;
+    static constexpr uint32_t kPictures = 8;   ///< of the video, which repeats them
+    static constexpr uint32_t kMostTexts = 3;  ///< layers in a frame
 
     Screening(const sim::Chip& chip, const Sequence& sequence)
         : ProcessorApplication(chip,
@@ -327,6 +334,7 @@ public:
             Set(&Table::SetAlpha, stream, kOn, 1.0f);
         }
         SetStream(0, /*isFilm=*/true);
+        // How many pictures before and after the shown one the library asks for.
         device.Call(&Table::GetRateConversion, &enumerator, 0u, &neighbours_);
         for (uint32_t i = 0; i < kPictures; ++i)
             pictures_.push_back(
@@ -353,8 +361,8 @@ public:
     /// From now on, the host refuses each callback once before each frame.
     void Refuse() { refuses_ = true; }
 
-    /// Shows a frame with invisible layers at `texts`, `below` of which lie below the video. Returns the
-    /// values of the output.
+    /// Shows a frame with invisible layers at these rectangles, `below` of which lie below the video. Returns
+    /// the values of the output.
     std::vector<double> Show(uint32_t picture, uint32_t field, std::span<const HostRect> layers,
                              uint32_t below) {
         if (below != film_) {
@@ -374,7 +382,7 @@ public:
                           .input = pictures_[picture % kPictures],
                           .future = future.data()};
         for (uint32_t i = 0; i < layers.size(); ++i)
-            Set(&Table::SetDestinationRect, i + (i >= film_), kOn, &layers[i]);
+            Set(&Table::SetDestinationRect, /*stream=*/i + (i >= film_), kOn, &layers[i]);
         if (refuses_) {
             // Each refusal may cost a frame.
             constexpr int kMostFrames = 500;
@@ -392,11 +400,13 @@ public:
 private:
     void SetStream(uint32_t stream, bool isFilm) {
         // Once a colour space is set, it can't be unset, so layers get one as well.
-        const Kind layer{.format = 0, .space = sequence_.video.space ? std::optional(0u) : std::nullopt};
+        const Kind layer{.format = 0, .space = sequence_.video.space ? std::optional(kSdrRgb) : std::nullopt};
         SetFilm(*this, stream, isFilm ? sequence_.wish : Wish::None, isFilm ? sequence_.video : layer,
                 isFilm ? sequence_.part : std::nullopt);
         if (!isFilm) {
-            for (uint32_t filter = 0; filter < 4; ++filter) Set(&Table::SetFilter, stream, filter, kOff, 0);
+            constexpr uint32_t kFilters = 4;  // brightness, contrast, hue and saturation
+            for (uint32_t filter = 0; filter < kFilters; ++filter)
+                Set(&Table::SetFilter, stream, filter, kOff, 0);
             Set(&Table::SetSourceRect, stream, kOff, static_cast<const HostRect*>(nullptr));
         }
         Set(&Table::SetDestinationRect, stream, int{isFilm && place_}, place_ ? &*place_ : nullptr);
@@ -404,6 +414,7 @@ private:
         Set(&Table::SetFrameFormat, stream, uint32_t{isFilm && sequence_.hasFields});
     }
 
+    /// Returns `count` pictures of the video. The first one comes `first` pictures after `picture`.
     std::vector<const Ticket*> Neighbours(uint32_t picture, int first, uint32_t count) const {
         std::vector<const Ticket*> found;
         for (int i = 0; i < int(count); ++i)
@@ -465,8 +476,9 @@ double ChangeByTexts(const sim::Chip& chip, const Sequence& sequence, std::mt199
             for (Screening* const each : {&alone, &under}) each->Move(place);
         }
         // The player is paused, seeks, or goes on to the next picture.
+        constexpr int32_t kPause = 0, kSeek = 1;  // of eight events; the others go on
         const int32_t event = below(8);
-        picture += event == 0 ? 0 : event == 1 ? 5 : 1;
+        picture += event == kPause ? 0 : event == kSeek ? 5 : 1;
     }
     return most;
 }
@@ -476,8 +488,8 @@ constexpr double kMostChange = 6;  // in 8-bit steps
 /// MMD_SEQUENCES sets the number of seeds, MMD_FIRST_SEQUENCE the first one.
 std::vector<uint32_t> SeedsOr(std::vector<uint32_t> usual) {
     const auto read = [](const char* name) {
-        const char* const layer = std::getenv(name);
-        return layer ? uint32_t(std::strtoul(layer, nullptr, 10)) : 0;
+        const char* const text = std::getenv(name);
+        return text ? uint32_t(std::strtoul(text, nullptr, 10)) : 0;
     };
     const uint32_t count = read("MMD_SEQUENCES");
     if (count == 0) return usual;

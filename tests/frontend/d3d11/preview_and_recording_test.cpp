@@ -34,8 +34,8 @@ public:
     UseCases() {
         CapabilityRecord record = sim::PlainUseCase();
         // Modes in which the features may run.
-        record.features.denoise = 1;
-        record.features.cameraShake = 2;
+        record.features.denoise = 1;         // the plain mode
+        record.features.cameraShake = 2;     // the newer mode
         constexpr uint32_t kFamily110 = 37;  // the table's class for these GPUs, with record 0 only
         const std::vector<std::byte> table = sim::UseCaseTable({{kFamily110, 0, 0, 0}}, {record});
         std::filesystem::create_directory(folder);
@@ -71,6 +71,7 @@ public:
     /// Shows and records each picture at the same time. Returns what was shown, and what was recorded.
     std::pair<Pictures, Pictures> PreviewAndRecord() {
         std::pair<Pictures, Pictures> shown;
+        // Both threads wait for each other before each picture.
         std::barrier step(2, [&]() noexcept { Wait(); });
         const auto wait = [&] { step.arrive_and_wait(); };
         std::jthread recording([&] { shown.second = Show(recorder_, wait); });
@@ -151,7 +152,7 @@ uint32_t CountDifferent(const Pictures& some, const Pictures& others) {
 /// MMD_CAMERA_PICTURES sets the number of pictures.
 TEST(CameraVideo, IsImprovedInThePreviewButNotInTheRecording) {
     const char* const wanted = std::getenv("MMD_CAMERA_PICTURES");
-    const uint32_t count = wanted ? static_cast<uint32_t>(std::atoi(wanted)) : 12;
+    const uint32_t count = wanted ? static_cast<uint32_t>(std::atoi(wanted)) : 12;  // pictures
     const UseCases cases;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip125, sim::ChipFor(130, 60),
                                   sim::kChip130, sim::ChipFor(135, 1), sim::kChip141}) {
@@ -176,6 +177,7 @@ TEST(CameraVideo, IsImprovedInThePreviewButNotInTheRecording) {
 
 /// An encoder may read the same pictures. The thread sanitizer notices if the preview writes to them.
 TEST(CameraVideo, IsNotWrittenByThePreviewWhileAnEncoderReadsIt) {
+    // With this setting, the encoder copies each picture first.
     sim::Testbed bed({.settings = {{"QorForceYUVCopyEnable", "1"}}});
     sim::Dx11Device& device = bed.OpenDx11();
     const sim::SurfaceHandle picture = device.CreateSurface({.width = kWide, .height = kHigh}),
@@ -188,7 +190,8 @@ TEST(CameraVideo, IsNotWrittenByThePreviewWhileAnEncoderReadsIt) {
         }
     });
     sim::StreamComposer preview(device, kContent);
-    const Ticket *const output = preview.Output(target), *const input = preview.Input(picture);
+    const Ticket* const output = preview.Output(target);
+    const Ticket* const input = preview.Input(picture);
     for (int i = 0; i < 100; ++i) EXPECT_EQ(preview.Blit(output, {input}), 0u);
 }
 

@@ -29,10 +29,11 @@ namespace {
 // outputs, so 126 becomes 128. Colour spaces have the numbers of Direct3D 11 (DXGI). GPUs of different
 // families draw frames with different shaders, so most tests run on several.
 //
-// Settings: `CmMode_X` says how feature X runs; 0 is off. The three with `StaticGamma` are the user's gamma
-// correction, in percent. `DynamicRange` with `CmMode_ColorRange` is the user's choice of studio range RGB.
-// If `QMXNextVideoSettings_NA` is 1, `X_ENABLE_DEF` switches features on instead of the user's control panel.
-// If `TPActive` is 1, the library also reads the developers' parameters that `TweakTool` sets.
+// Settings: `CmMode_X` has a bit for each mode in which feature X may run; 0 is off. The three with
+// `StaticGamma` are the user's gamma correction, in percent. `DynamicRange` with `CmMode_ColorRange` is the
+// user's choice of studio range RGB. If `QMXNextVideoSettings_NA` is 1, `X_ENABLE_DEF` switches features on
+// instead of the user's control panel. If `TPActive` is 1, the library also reads the developers' parameters
+// that `TweakTool` sets.
 
 using Application = ProcessorApplication;
 using Color = Application::Color;
@@ -40,8 +41,25 @@ using Table = DxxFunctionTable;
 using sim::Callback;
 
 constexpr uint32_t kWidth = Application::kWidth, kHeight = Application::kHeight;
-constexpr uint32_t kStudioPq = 13;  // colour space of HDR video
-constexpr uint32_t kHdr10 = 1;      // type of HDR metadata
+constexpr uint32_t kHdr10 = 1;        // type of HDR metadata
+constexpr uint32_t kHalfFloat = 113;  // RGB format with four 16-bit floats for each pixel
+
+// Colour spaces, by their numbers in Direct3D 11. Chroma samples lie at the left of their four pixels, unless
+// the name says `Center` or `TopLeft`.
+constexpr uint32_t kLinearRgb = 1, kStudioRgb = 2, kFullBt601Center = 5, kBt601 = 6, kFullBt601 = 7,
+                   kBt709 = 8, kFullBt709 = 9, kBt2020 = 10, kPqRgb = 12, kStudioPq = 13, kBt2020TopLeft = 15,
+                   kBt2020Rgb = 17, kStudioHlg = 18;
+// Flags by which older applications describe colours instead. Without the first two, RGB has full range, and
+// YUV is BT.601.
+constexpr uint32_t kStudioRgbFlag = 0x2, kBt709Flag = 0x4, kStudioYuvFlag = 0x10, kFullYuvFlag = 0x20;
+
+// Modes of the features, for the settings `CmMode_...`.
+constexpr const char* kContrastByCurve = "2";     // DynamicContrast, from the second frame on
+constexpr const char* kInterpolateVideos = "2";   // FrameRateConv
+constexpr const char* kNewerStabilization = "2";  // CameraShake
+constexpr const char* kSharpenByKernels = "4";    // DetailEnhance
+constexpr const char* kSharpenAfterScaling = "8";
+constexpr const char* kImproveHalf = "2";  // DemoMode
 constexpr Color kWhite{255, 255, 255}, kBlack{};
 
 /// The user has set a gamma of 220 %, which raises values from 0 to 1 to the power of 1 / 2.2. A luma of 80,
@@ -69,9 +87,8 @@ TEST(VideoProcessor, FillsTheTargetAroundPicturesWithBlack) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         SCOPED_TRACE(chip.family);
         Application app(chip);
-        const Ticket *const video = app.Input(app.Surface(sim::kNv12, 126)), *const layer =
-                                                                                 app.Input(app.Surface(
-                                                                                     sim::kArgb8888, 0));
+        const Ticket* const video = app.Input(app.Surface(sim::kNv12, 126));
+        const Ticket* const layer = app.Input(app.Surface(sim::kArgb8888, 0));
         // Both streams lie in the middle of the target rectangle. It leaves out 8 columns at each side of the
         // output, which is white before.
         const HostRect middle{16, 12, 48, 36}, target{8, 0, 56, 48};
@@ -88,6 +105,7 @@ TEST(VideoProcessor, FillsTheTargetAroundPicturesWithBlack) {
                 EXPECT_EQ(app.Blit(app.Output(screen), shown), 0u);
                 EXPECT_EQ(app.PixelAt(screen, 10, 20), kBlack);
                 EXPECT_EQ(app.PixelAt(screen, 4, 20), kWhite) << "beside the target";
+                // The video's luma of 126 is a grey of 128. The layer alone is transparent, above black.
                 EXPECT_NEAR(app.PixelAt(screen, 30, 20)[1], shown[0] == layer ? 0 : 128, 2);
             }
         }
@@ -97,8 +115,6 @@ TEST(VideoProcessor, FillsTheTargetAroundPicturesWithBlack) {
 /// Applications describe colours by the number of a colour space, and older ones by flags. The video is red
 /// in full range, with the matrix of BT.709.
 TEST(VideoProcessor, ShowsFullRangeVideoDescribedByColorSpaceOrByFlags) {
-    constexpr uint32_t kFullBt709 = 9;  // colour space
-    constexpr uint32_t kBits = 0x24;    // flags: 0x20 for full range, and 4 for BT.709
     Application app;
     // Red has a luma of 54, a Cb of 99 and a Cr of 255.
     const sim::SurfaceHandle video = app.Surface(sim::kNv12, 54), screen = app.Surface(sim::kArgb8888, 0);
@@ -115,7 +131,7 @@ TEST(VideoProcessor, ShowsFullRangeVideoDescribedByColorSpaceOrByFlags) {
     app.Set(&Table::SetOutputColorSpace, kSdrRgb);
     expectRed();
     // By flags. None are set for RGB in full range.
-    const uint32_t video709 = kBits, fullRgb = 0;
+    const uint32_t video709 = kFullYuvFlag | kBt709Flag, fullRgb = 0;
     app.Set(&Table::SetColorBits, kStream0, &video709);
     app.Set(&Table::SetOutputColorBits, &fullRgb);
     expectRed();
@@ -179,8 +195,9 @@ TEST(VideoProcessor, ShowsTheBackgroundForEmptySourceRectangles) {
         app.Set(&Table::SetBackground, /*isYuv=*/0, kRed);
         const Ticket* const video = app.Input(app.Surface(sim::kNv12, 126));
         const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
+        // Shows the streams, of which the uppermost has this source rectangle, and returns a pixel.
         const auto show = [&](const HostRect& part, const std::vector<const Ticket*>& shown) {
-            app.Set(&Table::SetSourceRect, uint32_t(shown.size() - 1), 1, &part);
+            app.Set(&Table::SetSourceRect, uint32_t(shown.size() - 1), kOn, &part);
             EXPECT_EQ(app.Blit(app.Output(screen), shown), 0u);
             return app.PixelAt(screen, 4, 20);
         };
@@ -202,7 +219,8 @@ TEST(VideoProcessor, ShowsTheBackgroundForEmptySourceRectangles) {
 
 TEST(VideoProcessor, DrawsNothingWhenTheTargetRectangleIsEmptyOrOutside) {
     const std::array<float, 4> white{1, 1, 1, 1};
-    constexpr HostRect kOutside{100, 0, 120, 48}, kNowhere{20, 20, 20, 30}, kCorner{0, 0, 8, 8};
+    constexpr HostRect kOutside{100, 0, 120, 48};  // to the right of the output
+    constexpr HostRect kWithoutWidth{20, 20, 20, 30}, kCorner{0, 0, 8, 8};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         for (const uint32_t format : {sim::kArgb8888, sim::kNv12}) {
             Application app(chip);
@@ -211,12 +229,12 @@ TEST(VideoProcessor, DrawsNothingWhenTheTargetRectangleIsEmptyOrOutside) {
                 app.device.CreateSurface({.width = kWidth, .height = kHeight, .format = format});
             std::ranges::fill(app.device.View(screen).Row(0, 20), std::byte{77});
             app.Set(&Table::SetBackground, /*isYuv=*/0, white.data());
-            for (const HostRect& target : {kOutside, kNowhere}) {
+            for (const HostRect& target : {kOutside, kWithoutWidth}) {
                 app.Set(&Table::SetTargetRect, kOn, &target);
-                for (const int32_t hasPlace : {0, 1}) {
-                    SCOPED_TRACE(testing::Message()
-                                 << chip.family << ", " << format << ", " << target.left << ' ' << hasPlace);
-                    app.Set(&Table::SetDestinationRect, kStream0, hasPlace, &kCorner);
+                for (const int32_t hasDestination : {kOff, kOn}) {
+                    SCOPED_TRACE(testing::Message() << chip.family << ", " << format << ", " << target.left
+                                                    << ' ' << hasDestination);
+                    app.Set(&Table::SetDestinationRect, kStream0, hasDestination, &kCorner);
                     for (const size_t streams : {0, 1, 2})
                         EXPECT_EQ(app.Blit(app.Output(screen), std::vector(streams, video)), 0u) << streams;
                 }
@@ -229,7 +247,6 @@ TEST(VideoProcessor, DrawsNothingWhenTheTargetRectangleIsEmptyOrOutside) {
 }
 
 TEST(VideoProcessor, ConvertsToTheYuvMatrixAndRangeOfTheOutput) {
-    constexpr uint32_t kRgb = 0, kBt601 = 6, kFullBt601 = 7, kBt709 = 8, kFullBt709 = 9;
     struct Case {
         uint32_t format, from, to;    // format of the picture, and the colour spaces of picture and output
         std::array<int, 3> expected;  // Y, Cb, Cr
@@ -237,10 +254,10 @@ TEST(VideoProcessor, ConvertsToTheYuvMatrixAndRangeOfTheOutput) {
     };
     // The RGB picture is red. Videos have a luma of 255: white in full range, which is 235 in studio range.
     // In studio range it's brighter than white, and stays as it is.
-    constexpr Case kCases[] = {{sim::kArgb8888, kRgb, kBt601, {82, 90, 240}},
-                               {sim::kArgb8888, kRgb, kBt709, {63, 102, 240}},
-                               {sim::kArgb8888, kRgb, kFullBt601, {76, 85, 255}},
-                               {sim::kArgb8888, kRgb, kFullBt709, {54, 99, 255}},
+    constexpr Case kCases[] = {{sim::kArgb8888, kSdrRgb, kBt601, {82, 90, 240}},
+                               {sim::kArgb8888, kSdrRgb, kBt709, {63, 102, 240}},
+                               {sim::kArgb8888, kSdrRgb, kFullBt601, {76, 85, 255}},
+                               {sim::kArgb8888, kSdrRgb, kFullBt709, {54, 99, 255}},
                                {sim::kNv12, kFullBt601, kBt601, {235, 128, 128}},
                                {sim::kNv12, kFullBt601, kBt601, {235, 128, 128}, true},
                                {sim::kNv12, kBt601, kBt601, {255, 128, 128}}};
@@ -273,15 +290,14 @@ TEST(VideoProcessor, ConvertsToTheYuvMatrixAndRangeOfTheOutput) {
 
 /// Input and output may each have full or studio RGB, with an alpha channel or without.
 TEST(VideoProcessor, ConvertsBlackAndWhiteBetweenFullAndStudioRangeRgb) {
-    constexpr uint32_t kFull = 0, kStudio = 2, kFullBt601 = 5, kBt601 = 6;
     constexpr struct {
-        uint32_t format, from, to;
+        uint32_t format, from, to;      // format of the output; colour spaces of picture and output
         std::array<int, 2> had, shown;  // the values of black and white, in the picture and in the output
-    } kCases[] = {{sim::kArgb8888, kFull, kStudio, {0, 255}, {16, 235}},
-                  {sim::kArgb8888, kStudio, kStudio, {16, 235}, {16, 235}},
-                  {sim::kArgb8888, kStudio, kFull, {16, 235}, {0, 255}},
-                  {sim::kNv12, kStudio, kBt601, {16, 235}, {16, 235}},
-                  {sim::kNv12, kStudio, kFullBt601, {16, 235}, {0, 255}}};
+    } kCases[] = {{sim::kArgb8888, kSdrRgb, kStudioRgb, {0, 255}, {16, 235}},
+                  {sim::kArgb8888, kStudioRgb, kStudioRgb, {16, 235}, {16, 235}},
+                  {sim::kArgb8888, kStudioRgb, kSdrRgb, {16, 235}, {0, 255}},
+                  {sim::kNv12, kStudioRgb, kBt601, {16, 235}, {16, 235}},
+                  {sim::kNv12, kStudioRgb, kFullBt601Center, {16, 235}, {0, 255}}};
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip146})
         for (const auto& [format, from, to, had, shown] : kCases)
             for (const bool hasAlpha : {false, true})
@@ -305,7 +321,6 @@ TEST(VideoProcessor, ConvertsBlackAndWhiteBetweenFullAndStudioRangeRgb) {
 
 /// In the full range, white is 1023 in ten bits, which isn't four times the 255 of eight bits.
 TEST(VideoProcessor, ConvertsFullRangeWhiteBetweenEightAndTenBits) {
-    constexpr uint32_t kFullBt709 = 9;
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const auto& [had, wanted] : {std::pair{sim::kNv12, sim::kP010}, {sim::kP010, sim::kNv12}}) {
             Application app(chip);
@@ -330,16 +345,19 @@ TEST(VideoProcessor, AppliesTheUsersGammaAndRangeOnceUnderAnyNumberOfLayers) {
         std::vector<std::pair<std::string, std::string>> settings;
         int rgb, luma;  // expected for a luma of 80, on RGB and YUV outputs
     };
-    // Gamma of 220 % and 60 %, then studio RGB, where luma keeps its value, and both together.
     const Wish wishes[] = {
+        // A gamma of 220 %, together with noise reduction.
         {{{"StaticGamma_ENABLE", "1"},
           {"StaticGamma", "220"},
           {"CmMode_StaticGamma", "1"},
           {"CmMode_Denoise", "1"}},
          kRgbWithGamma,
          kLumaWithGamma},
+        // A gamma of 60 %: the luma of 0.29 becomes 0.29 ^ (1 / 0.6) = 0.13.
         {{{"StaticGamma_ENABLE", "1"}, {"StaticGamma", "60"}, {"CmMode_StaticGamma", "1"}}, 33, 44},
+        // Studio range RGB, where grey has the same value as its luma.
         {{{"DynamicRange", "1"}, {"CmMode_ColorRange", "1"}}, 80, 80},
+        // Studio range RGB with a gamma of 220 %.
         {{{"DynamicRange", "1"},
           {"CmMode_ColorRange", "1"},
           {"StaticGamma_ENABLE", "1"},
@@ -395,6 +413,7 @@ TEST(VideoProcessor, BlendsTheSharedChromaSamplesAtEdgesOfRotatedLayers) {
             Application app(chip);
             const sim::SurfaceHandle screen = app.Surface(sim::kNv12, 0),
                                      blue = app.Surface(sim::kArgb8888, 255);
+            // Without green and red, the white layer becomes blue.
             for (uint32_t y = 0; y < kHeight; ++y)
                 for (uint32_t x = 0; x < kWidth; ++x)
                     for (size_t i = 1; i < 3; ++i) app.device.View(blue).Row(0, y)[4 * x + i] = {};
@@ -404,9 +423,10 @@ TEST(VideoProcessor, BlendsTheSharedChromaSamplesAtEdgesOfRotatedLayers) {
             EXPECT_EQ(
                 app.Blit(app.Output(screen), {app.Input(app.Surface(sim::kNv12, 100)), app.Input(blue)}), 0u);
             // Cb is 128 for grey, and 240 for blue.
-            const auto blueAt = [&](size_t pair) {
-                return std::to_integer<int>(app.device.View(screen).Row(1, 8)[2 * pair]);
-            };
+            const auto blueAt =
+                [&](size_t pair) {  // the sample that the columns 2 * `pair` and the next share
+                    return std::to_integer<int>(app.device.View(screen).Row(1, 8)[2 * pair]);
+                };
             EXPECT_NEAR(blueAt(9), 128, 1) << "only the grey video";
             EXPECT_NEAR(blueAt(10), (3 * 128 + 240) / 4, 2) << chip.family << ' ' << quarters;
             EXPECT_NEAR(blueAt(11), 240, 1) << "only the blue layer";
@@ -431,7 +451,8 @@ TEST(VideoProcessor, ShowsRotatedVideosThatAreScaledBeyondTheLargestSurface) {
             app.Set(&Table::SetDestinationRect, kStream0, kOn, &place);
             app.Set(&Table::SetRotation, kStream0, kOn, quarters);
             EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(video)}), 0u);
-            // The black quarter is seen at the upper left, the white rest at the lower right.
+            // The output shows only a part of the gradient between two pixels in the middle of the video:
+            // it's darker at the upper left, where the black quarter is.
             EXPECT_LT(app.PixelAt(screen, 4, 4)[1], app.PixelAt(screen, 60, 44)[1] - 15)
                 << chip.family << ' ' << quarters;
         }
@@ -450,10 +471,10 @@ struct ColorGradients {
         const sim::SurfaceHandle video = app.Surface(format, 128);
         for (uint32_t y = 0; y < kHeight / 2; ++y)
             for (uint32_t x = 0; x < kWidth / 2; ++x)
-                for (uint32_t i = 0; i < 2; ++i) {
+                for (uint32_t i = 0; i < 2; ++i) {  // Cb, which changes along x, and Cr, along y
                     const double value = At(2 * (i == 0 ? x : y) + chroma[i]);
                     const auto row = app.device.View(video).Row(1, y);
-                    const auto code = uint16_t(std::lround(value * 256));
+                    const auto code = uint16_t(std::lround(value * 256));  // for P010, with 16 bits
                     if (format == sim::kP010)
                         std::memcpy(&row[4 * x + 2 * i], &code, sizeof(code));
                     else
@@ -480,8 +501,8 @@ TEST(VideoProcessor, ResamplesChromaForTheOutputsSitingAtEachRotation) {
     };
     // The colour spaces of a pair differ only in their chroma siting. Each has its number, and the position
     // of a chroma sample among its four pixels.
-    constexpr Space kMiddle{5, {1, 1}}, kLeft{7, {0.5, 1}}, kWideLeft{10, {0.5, 1}},
-        kWideCorner{15, {0.5, 0.5}};
+    constexpr Space kMiddle{kFullBt601Center, {1, 1}}, kLeft{kFullBt601, {0.5, 1}},
+        kWideLeft{kBt2020, {0.5, 1}}, kWideCorner{kBt2020TopLeft, {0.5, 0.5}};
     constexpr std::pair<Space, Space> kPairs[] = {{kLeft, kMiddle},         {kMiddle, kLeft},
                                                   {kLeft, kLeft},           {kWideLeft, kWideCorner},
                                                   {kWideCorner, kWideLeft}, {kWideCorner, kWideCorner}};
@@ -521,13 +542,16 @@ TEST(VideoProcessor, ResamplesChromaForTheOutputsSitingAtEachRotation) {
                                     {(2 * x + wanted.chroma[0]) * scale, (2 * y + wanted.chroma[1]) * scale},
                                     quarters);
                                 const auto row = app.device.View(screen).Row(1, uint32_t(top / 2 + y));
-                                // the high byte comes last
-                                const size_t bytes = format == sim::kP010 ? 2 : 1;
-                                for (size_t i = 0; i < 2; ++i)
-                                    off[i] += std::to_integer<int>(
-                                                  row[bytes * (size_t(left + 2 * x) + i + 1) - 1]) +
-                                              (bytes == 2 ? 0.5 : 0) - shown[i];
+                                for (size_t i = 0; i < 2; ++i) {
+                                    // Of P010's two bytes, only the second, higher one is read. The first
+                                    // would add half a step on average.
+                                    const size_t sample = size_t(left + 2 * x) + i;
+                                    const bool isDeep = format == sim::kP010;
+                                    off[i] += std::to_integer<int>(row[isDeep ? 2 * sample + 1 : sample]) +
+                                              (isDeep ? 0.5 : 0) - shown[i];
+                                }
                             }
+                        // Half a pixel would be a difference of 1.35.
                         for (const double sum : off)
                             EXPECT_NEAR(sum / count, 0, 0.6)
                                 << chip.family << (format == sim::kP010 ? " deep: " : ": ") << had.number
@@ -538,19 +562,19 @@ TEST(VideoProcessor, ResamplesChromaForTheOutputsSitingAtEachRotation) {
 TEST(VideoProcessor, KeepsChromaOfRotatedVideosAlignedOnRgbOutputs) {
     struct Case {
         std::optional<uint32_t> space;  ///< empty: the application sets none
-        uint32_t output;
-        ColorGradients::Place chroma;
+        uint32_t output;                ///< colour space of the output
+        ColorGradients::Place chroma;   ///< position of a chroma sample among its four pixels
         double luma, blue, red;  ///< the value for a grey of 128, and the change for each step of chroma
         uint32_t format = sim::kNv12;
     };
-    // Columns: colour spaces of video and output, chroma siting, then three constants that follow from the
-    // YUV matrix and its range. The first two videos are BT.601 in full range, the third is BT.2020. P010 has
-    // 128 in both bytes of a sample, which is a luma of 128.5.
-    constexpr Case kCases[] = {{5, 0, {1, 1}, 128, 1.772, 1.402},
-                               {7, 0, {0.5, 1}, 128, 1.772, 1.402},
-                               {15, 17, {0.5, 0.5}, 130.4, 2.1418, 1.6787},
-                               {{}, 0, {0.5, 1}, 130.4, 2.0172, 1.596},
-                               {{}, 0, {0.5, 1}, 131, 2.0172, 1.596, sim::kP010}};
+    // The last three constants of a case follow from the YUV matrix and its range: a luma of 128 in studio
+    // range is a grey of 130.4. Without a colour space, these small videos are BT.601 in studio range. P010
+    // has 128 in both bytes of a sample, which is a luma of 128.5.
+    constexpr Case kCases[] = {{kFullBt601Center, kSdrRgb, {1, 1}, 128, 1.772, 1.402},
+                               {kFullBt601, kSdrRgb, {0.5, 1}, 128, 1.772, 1.402},
+                               {kBt2020TopLeft, kBt2020Rgb, {0.5, 0.5}, 130.4, 2.1418, 1.6787},
+                               {{}, kSdrRgb, {0.5, 1}, 130.4, 2.0172, 1.596},
+                               {{}, kSdrRgb, {0.5, 1}, 131, 2.0172, 1.596, sim::kP010}};
     constexpr ColorGradients kColors{.first = 90, .step = 1.2};
     constexpr uint32_t kEdge = 6;  // pixels at each edge that aren't compared
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
@@ -578,6 +602,7 @@ TEST(VideoProcessor, KeepsChromaOfRotatedVideosAlignedOnRgbOutputs) {
                         off[0] += 128 + (pixel[0] - c.luma) / c.blue - shown[0];
                         off[1] += 128 + (pixel[2] - c.luma) / c.red - shown[1];
                     }
+                // Half a pixel would be a difference of 0.6.
                 for (const double sum : off)
                     EXPECT_NEAR(sum / count, 0, 0.3) << chip.family << ": " << c.space.value_or(0)
                                                      << ", format " << c.format << ", turned " << quarters;
@@ -587,16 +612,16 @@ TEST(VideoProcessor, KeepsChromaOfRotatedVideosAlignedOnRgbOutputs) {
 /// Older applications describe colours by bits. For a small video with standard colours, the bits must not be
 /// taken for the number of a colour space.
 TEST(VideoProcessor, AppliesTheUsersGammaToVideosDescribedByColorFlags) {
-    constexpr uint32_t kStudioYuv = 0x10, kBt709 = 0x4;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip141}) {
         Application app(chip, Application::kContent, /*rateConversion=*/0,
                         {{"StaticGamma_ENABLE", "1"}, {"StaticGamma", "220"}});
         const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
         const Ticket* const video = app.Input(app.Surface(sim::kNv12, 80));
         app.Set(&Table::SetAutoProcessing, kStream0, kOn);
-        for (const uint32_t bits : {kStudioYuv, kStudioYuv | kBt709}) {
+        for (const uint32_t bits : {kStudioYuvFlag, kStudioYuvFlag | kBt709Flag}) {
             app.Set(&Table::SetColorBits, kStream0, &bits);
-            for (int i = 0; i < 2; ++i) EXPECT_EQ(app.Blit(app.Output(screen), {video}), 0u);
+            // Some features run from the second frame on, so that one is compared.
+            for (int frame = 0; frame < 2; ++frame) EXPECT_EQ(app.Blit(app.Output(screen), {video}), 0u);
             EXPECT_NEAR(app.PixelAt(screen, 20, 20)[0], kRgbWithGamma, 1) << bits;
         }
     }
@@ -607,14 +632,16 @@ TEST(VideoProcessor, AppliesTheUsersGammaToVideosDescribedByColorFlags) {
 TEST(VideoProcessor, SplitsTheScreenInDemoModeWhicheverStreamIsTheVideo) {
     for (const bool isFirst : {true, false}) {
         Application app(sim::kChip130, Application::kContent, /*rateConversion=*/0,
-                        {{"CmMode_DemoMode", "2"}});
+                        {{"CmMode_DemoMode", kImproveHalf}});
         const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
         std::vector<const Ticket*> shown{app.Input(app.Surface(sim::kNv12, 126))};
+        // If the video isn't the first stream, a small white picture in the corner is.
         if (!isFirst) shown.insert(shown.begin(), app.Input(app.Surface(sim::kArgb8888, 255)));
         const HostRect corner{0, 0, 8, 8};
-        app.Set(&Table::SetDestinationRect, kStream0, isFirst ? 0 : 1, &corner);
-        app.Set(&Table::SetAutoProcessing, isFirst ? 0u : 1u, kOn);
-        for (int i = 0; i < 2; ++i) EXPECT_EQ(app.Blit(app.Output(screen), shown), 0u);
+        app.Set(&Table::SetDestinationRect, kStream0, isFirst ? kOff : kOn, &corner);
+        app.Set(&Table::SetAutoProcessing, isFirst ? kStream0 : kStream1, kOn);
+        // Some features run from the second frame on, so that one is examined.
+        for (int frame = 0; frame < 2; ++frame) EXPECT_EQ(app.Blit(app.Output(screen), shown), 0u);
         // The dark line, and the video beside it.
         EXPECT_LT(app.PixelAt(screen, kWidth / 2, 40)[1], 16) << isFirst;
         EXPECT_GT(app.PixelAt(screen, kWidth / 4, 40)[1], 100) << isFirst;
@@ -640,16 +667,17 @@ TEST(VideoProcessor, AppliesTheUsersGammaToTwoVideosInAnyOrder) {
     }
 }
 
-/// Shows a video with a luma of 80 on a YUV output, with a graphics layer from frame `layer` to frame `end`.
-/// Fails if the user's gamma isn't applied exactly once to each frame. Some features
-/// make a frame of several pictures, some of which had a layer.
-template <typename Film>
-void ExpectOneGamma(Application& app, uint32_t layer, uint32_t end, uint32_t frames, Film video) {
+/// Shows pictures that `makePicture` returns, with a luma of 80, on a YUV output. From frame `layer` to the
+/// one before `end`, a transparent graphics layer lies above them. Fails if the user's gamma isn't applied
+/// exactly once to each frame. Some features make a frame of several pictures, some of which had a layer.
+template <typename MakePicture>
+void ExpectOneGamma(Application& app, uint32_t layer, uint32_t end, uint32_t frames,
+                    MakePicture makePicture) {
     app.Set(&Table::SetAlpha, kStream1, kOn, 1.0f);
     const sim::SurfaceHandle screen = app.Surface(sim::kNv12, 0);
     const Ticket* const above = app.Input(app.Surface(sim::kArgb8888, 0));
     for (uint32_t frame = 0; frame < frames; ++frame) {
-        std::vector<DxxProcessorStream> shown{{.isEnabled = 1, .input = app.Input(video())}};
+        std::vector<DxxProcessorStream> shown{{.isEnabled = 1, .input = app.Input(makePicture())}};
         if (frame >= layer && frame < end) shown.push_back({.isEnabled = 1, .input = above});
         EXPECT_EQ(app.Blit(app.Output(screen), shown, frame), 0u);
         EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(0, 20)[20]), kLumaWithGamma, 2) << frame;
@@ -666,12 +694,13 @@ TEST(VideoProcessor, AppliesTheUsersGammaOnceToStabilizedVideos) {
     for (const uint32_t stream : {0u, 1u}) app.Set(&Table::SetAutoProcessing, stream, kOn);
     ExpectOneGamma(app, /*layer=*/2, /*end=*/4, /*frames=*/6, [&] {
         const sim::SurfaceHandle video = app.device.CreateSurface({.width = 128, .height = 72});
-        sim::Fill(app.device.View(video), {0, 0, kToTheEnd, kToTheEnd}, 0x50'80'80);
+        sim::Fill(app.device.View(video), {0, 0, kToTheEnd, kToTheEnd}, 0x50'80'80);  // a luma of 80
         return video;
     });
 }
 
-/// Pulldown detection keeps pictures for a while before it shows them.
+/// Pulldown detection, which the developers' parameters switch on, keeps pictures for a while before it shows
+/// them.
 TEST(VideoProcessor, AppliesTheUsersGammaOnceDuringPulldownDetection) {
     TweakTool tool;
     tool.Set(0, "FrcWithModel", 1);
@@ -699,9 +728,10 @@ TEST(VideoProcessor, EnhancesSkinTonesEquallyWithCpuAndGpuStatistics) {
         const sim::SurfaceHandle screen = app.Surface(sim::kNv12, 0), video = app.Surface(sim::kNv12, 0);
         // A skin tone, as Y, Cb and Cr.
         sim::Fill(app.device.View(video), {0, 0, kToTheEnd, kToTheEnd}, 0x6E'75'99);
+        // The statistics of a frame change the next ones.
         for (int frame = 0; frame < 4; ++frame)
             EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(video)}), 0u) << isOnGpu;
-        const auto row = app.device.View(screen).Row(1, 10);
+        const auto row = app.device.View(screen).Row(1, 10);  // chroma
         seen[isOnGpu].assign(row.begin(), row.begin() + kWidth);
     }
     EXPECT_EQ(seen[0], seen[1]);
@@ -741,6 +771,7 @@ TEST(VideoProcessor, KeepsStabilizedVideosInPlaceWhenALayerAppears) {
                 seen[hasLayer].push_back(std::to_integer<int>(app.device.View(screen).Row(0, 20)[20]));
             }
         }
+        // Without and with a layer in the frames 6 and 7.
         for (size_t frame = 0; frame < seen[0].size(); ++frame)
             EXPECT_NEAR(seen[0][frame], seen[1][frame], 1) << frame;
     }
@@ -775,7 +806,6 @@ TEST(VideoProcessor, KeepsTheSizeOfStabilizedPhotosDuringACrossFade) {
 
 /// The user's gamma applies to SDR outputs only. HDR displays show the video's own brightness.
 TEST(VideoProcessor, AppliesTheUsersGammaToSdrOutputsButNotToHdrOutputs) {
-    constexpr uint32_t kFullBt601 = 7, kBt709 = 8, kPqRgb = 12;
     struct Case {
         uint32_t space, source;    // colour space and format of the video
         uint32_t display, format;  // colour space and format of the output
@@ -784,7 +814,7 @@ TEST(VideoProcessor, AppliesTheUsersGammaToSdrOutputsButNotToHdrOutputs) {
     // Tone mapping shows the HDR video at 0.54 of SDR white, which the gamma raises to 0.75: 192 in RGB. Of
     // the SDR videos, it raises 0.38 to 0.65: 158, or 167 in full range. HDR outputs have the values without
     // gamma: 100 in YUV, which is 98 in RGB, and 86 for an SDR video in PQ.
-    constexpr Case kCases[] = {{kStudioPq, sim::kP010, 0, sim::kArgb8888, 192},
+    constexpr Case kCases[] = {{kStudioPq, sim::kP010, kSdrRgb, sim::kArgb8888, 192},
                                {kStudioPq, sim::kP010, kBt709, sim::kNv12, 179},
                                {kStudioPq, sim::kP010, kStudioPq, sim::kP010, 100},
                                {kBt709, sim::kNv12, kStudioPq, sim::kP010, 86},
@@ -803,7 +833,8 @@ TEST(VideoProcessor, AppliesTheUsersGammaToSdrOutputsButNotToHdrOutputs) {
                 app.device.CreateSurface({.width = kWidth, .height = kHeight, .format = format});
             app.ShowAloneAndUnderLayer(screen, app.Surface(source, 100), [&] {
                 const auto row = app.device.View(screen).Row(0, 20);
-                EXPECT_NEAR(std::to_integer<int>(row[format == sim::kP010 ? 41 : 40]), value, 2);
+                const size_t at = format == sim::kP010 ? 41 : 40;  // P010 has the higher byte second
+                EXPECT_NEAR(std::to_integer<int>(row[at]), value, 2);
             });
         }
     }
@@ -813,7 +844,8 @@ TEST(VideoProcessor, AppliesTheUsersGammaToSdrOutputsButNotToHdrOutputs) {
 TEST(VideoProcessor, AppliesTheUsersGammaAfterBeingCreatedAgain) {
     Application app(sim::kChip120, Application::kContent, /*rateConversion=*/0, kUserGamma);
     const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
-    const Ticket *const output = app.Output(screen), *const video = app.Input(app.Surface(sim::kNv12, 80));
+    const Ticket* const output = app.Output(screen);
+    const Ticket* const video = app.Input(app.Surface(sim::kNv12, 80));
     for (int i = 0; i < 3; ++i) {
         sim::StreamComposer processor(app.device, Application::kContent);
         processor.Set(&Table::SetAutoProcessing, kStream0, kOn);
@@ -841,7 +873,6 @@ TEST(VideoProcessor, AppliesTheUsersGammaAfterTheApplicationsContrast) {
 
 /// The first GPUs' gamma programs assume studio range.
 TEST(VideoProcessor, AppliesTheUsersGammaToFullRangeVideosOnOldGpus) {
-    constexpr uint32_t kFullBt601 = 7;
     Application app(sim::kChip110, Application::kContent, /*rateConversion=*/0, kUserGamma);
     for (const uint32_t stream : {0u, 1u}) app.Set(&Table::SetAutoProcessing, stream, kOn);
     app.Set(&Table::SetColorSpace, kStream0, kFullBt601);
@@ -850,15 +881,14 @@ TEST(VideoProcessor, AppliesTheUsersGammaToFullRangeVideosOnOldGpus) {
 }
 
 TEST(VideoProcessor, KeepsBlackAndWhiteOfBt2020VideosWithTheUsersGamma) {
-    constexpr uint32_t kBt2020 = 15;
     Application app(sim::kChip130, Application::kContent, /*rateConversion=*/0, kUserGamma);
-    app.Set(&Table::SetColorSpace, kStream0, kBt2020);
-    app.Set(&Table::SetOutputColorSpace, kBt2020);
+    app.Set(&Table::SetColorSpace, kStream0, kBt2020TopLeft);
+    app.Set(&Table::SetOutputColorSpace, kBt2020TopLeft);
     const sim::SurfaceHandle screen = app.Surface(sim::kNv12, 0);
     for (const uint8_t luma : {16, 235}) {
         EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(app.Surface(sim::kNv12, luma))}), 0u);
         EXPECT_EQ(std::to_integer<int>(app.device.View(screen).Row(0, 20)[40]), int{luma});
-        for (const size_t at : {40, 41})
+        for (const size_t at : {40, 41})  // Cb and Cr
             EXPECT_EQ(std::to_integer<int>(app.device.View(screen).Row(1, 10)[at]), 128) << int{luma};
     }
 }
@@ -866,11 +896,10 @@ TEST(VideoProcessor, KeepsBlackAndWhiteOfBt2020VideosWithTheUsersGamma) {
 /// Either the user or the application limits RGB to the studio range, where grey has the same value as its
 /// luma.
 TEST(VideoProcessor, OutputsStudioRangeRgbWhenTheUserOrApplicationAsksForIt) {
-    constexpr uint32_t kStudioRgb = 2, kBt709 = 8, kBt2020 = 15;
     const std::vector<std::pair<std::string, std::string>> limits{{"DynamicRange", "1"},
                                                                   {"CmMode_ColorRange", "1"}};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip135, sim::kChip143}) {
-        for (const uint32_t space : {kBt709, kBt2020}) {
+        for (const uint32_t space : {kBt709, kBt2020TopLeft}) {
             for (const bool isUsers : {false, true}) {
                 SCOPED_TRACE(testing::Message() << chip.family << ": " << space << ' ' << isUsers);
                 Application app(chip, Application::kContent, /*rateConversion=*/0,
@@ -887,10 +916,9 @@ TEST(VideoProcessor, OutputsStudioRangeRgbWhenTheUserOrApplicationAsksForIt) {
 
 /// Some GPUs convert the transfer function of the lowest layer only.
 TEST(VideoProcessor, ConvertsHdrVideosToStudioRangeRgbWithAndWithoutALayer) {
-    constexpr uint32_t kStudioRgb = 2;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120}) {
         std::vector<int> shown;  // full range without and with the layer, then studio range
-        for (const uint32_t rgb : {0u, kStudioRgb}) {
+        for (const uint32_t rgb : {kSdrRgb, kStudioRgb}) {
             Application app(chip);
             app.Set(&Table::SetColorSpace, kStream0, kStudioPq);
             app.Set(&Table::SetOutputColorSpace, rgb);
@@ -898,21 +926,23 @@ TEST(VideoProcessor, ConvertsHdrVideosToStudioRangeRgbWithAndWithoutALayer) {
             app.ShowAloneAndUnderLayer(screen, app.Surface(sim::kNv12, 100),
                                        [&] { shown.push_back(app.PixelAt(screen, 20, 20)[0]); });
         }
+        // Studio range has 16 for black and 235 for white, full range 0 and 255.
         for (const size_t i : {0, 1}) EXPECT_NEAR(shown[2 + i], 16 + shown[i] * 219 / 255, 1) << chip.family;
     }
 }
 
-/// On RGB outputs in full range (0) and studio range (2), where black is 0 and 16.
+/// At an alpha of 0.5, a pixel is half as far above black as at 1. Black is 0 on RGB outputs in full range,
+/// and 16 in studio range.
 TEST(VideoProcessor, BlendsHdrVideosWithBlackAtHalfAlpha) {
     const HostRect middle{16, 12, 48, 36};
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120}) {
-        for (const auto& [rgb, black] : {std::pair{0u, 0}, {2u, 16}}) {
+        for (const auto& [rgb, black] : {std::pair{kSdrRgb, 0}, {kStudioRgb, 16}}) {
             Application app(chip);
             app.Set(&Table::SetColorSpace, kStream0, kStudioPq);
             app.Set(&Table::SetOutputColorSpace, rgb);
             app.Set(&Table::SetDestinationRect, kStream0, kOn, &middle);
             const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 255);
-            std::vector<int> shown;
+            std::vector<int> shown;  // distance from black, at each alpha
             for (const float alpha : {1.0f, 0.5f}) {
                 app.Set(&Table::SetAlpha, kStream0, kOn, alpha);
                 EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(app.Surface(sim::kNv12, 100))}), 0u);
@@ -971,6 +1001,7 @@ TEST(VideoProcessor, KeepsTenBitPrecisionOfDenoisedVideosUnderALayer) {
         app.Set(&Table::SetAlpha, kStream1, kOn, 1.0f);
         EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(video), app.Input(app.Surface(sim::kArgb8888, 0))}),
                   0u);
+        // The ten bits of pixel 20: eight in its second byte, and two at the top of the first.
         const auto row = app.device.View(screen).Row(0, 20);
         EXPECT_NEAR(std::to_integer<int>(row[41]) << 2 | std::to_integer<int>(row[40]) >> 6, kCode, 1)
             << chip.family;
@@ -980,21 +1011,21 @@ TEST(VideoProcessor, KeepsTenBitPrecisionOfDenoisedVideosUnderALayer) {
 /// Some applications describe the colours of one side by bits, and those of the other by a colour space or
 /// not at all.
 TEST(VideoProcessor, KeepsLumaWhenColorFlagsAndColorSpacesAreMixed) {
-    constexpr uint32_t kBits = 0x4, kStudioBits = 0x6;            // flags: 4 for BT.709, 2 for studio RGB
-    constexpr uint32_t kStudioRgb = 2, kBt709 = 8, kBt2020 = 15;  // colour spaces
+    constexpr uint32_t kStudioBt709 = kBt709Flag | kStudioRgbFlag;
     // What the application sets; empty: nothing. All of it is studio range, so luma and RGB have equal
     // values.
     struct Case {
-        std::optional<uint32_t> bits{}, space{}, outputBits{}, outputSpace{};
-        uint32_t format = sim::kNv12;  // of the output
+        std::optional<uint32_t> bits{}, space{};              // flags or colour space of the video
+        std::optional<uint32_t> outputBits{}, outputSpace{};  // and of the output
+        uint32_t format = sim::kNv12;                         // of the output
     };
-    const Case cases[] = {{.bits = kBits, .outputSpace = kBt2020},
-                          {.space = kBt709, .outputBits = kStudioBits},
-                          {.space = kBt2020, .outputBits = kStudioBits},
-                          {.outputBits = kStudioBits},
-                          {.space = kBt709, .outputBits = kStudioBits, .format = sim::kArgb8888},
-                          {.outputBits = kStudioBits, .format = sim::kArgb8888},
-                          {.bits = kBits, .outputSpace = kStudioRgb, .format = sim::kArgb8888},
+    const Case cases[] = {{.bits = kBt709Flag, .outputSpace = kBt2020TopLeft},
+                          {.space = kBt709, .outputBits = kStudioBt709},
+                          {.space = kBt2020TopLeft, .outputBits = kStudioBt709},
+                          {.outputBits = kStudioBt709},
+                          {.space = kBt709, .outputBits = kStudioBt709, .format = sim::kArgb8888},
+                          {.outputBits = kStudioBt709, .format = sim::kArgb8888},
+                          {.bits = kBt709Flag, .outputSpace = kStudioRgb, .format = sim::kArgb8888},
                           {.outputSpace = kStudioRgb, .format = sim::kArgb8888}};
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip135}) {
         for (const Case& told : cases) {
@@ -1016,7 +1047,6 @@ TEST(VideoProcessor, KeepsLumaWhenColorFlagsAndColorSpacesAreMixed) {
 /// the video. For this small video that is BT.601 in studio range. Only the conversion to full range changes
 /// the luma: (200 - 16) * 255 / 219 = 214.
 TEST(VideoProcessor, ShowsTheSameLumaUnderALayerWhenOnlyOneSideHasAColorSpace) {
-    constexpr uint32_t kFullBt601 = 7;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         for (const uint32_t format : {sim::kNv12, sim::kP010}) {
             for (const bool isOutputTold : {false, true}) {
@@ -1029,8 +1059,8 @@ TEST(VideoProcessor, ShowsTheSameLumaUnderALayerWhenOnlyOneSideHasAColorSpace) {
                 const sim::SurfaceHandle screen = app.Surface(format, 0);
                 app.ShowAloneAndUnderLayer(screen, app.Surface(format, 200), [&] {
                     const auto row = app.device.View(screen).Row(0, 20);
-                    EXPECT_NEAR(std::to_integer<int>(row[format == sim::kP010 ? 41 : 40]),
-                                isOutputTold ? 214 : 200, 2);
+                    const size_t at = format == sim::kP010 ? 41 : 40;  // P010 has the higher byte second
+                    EXPECT_NEAR(std::to_integer<int>(row[at]), isOutputTold ? 214 : 200, 2);
                 });
             }
         }
@@ -1038,10 +1068,9 @@ TEST(VideoProcessor, ShowsTheSameLumaUnderALayerWhenOnlyOneSideHasAColorSpace) {
 }
 
 TEST(VideoProcessor, ShowsBt2020VideosEquallyWithAndWithoutALayer) {
-    constexpr uint32_t kBt2020 = 15;
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip141}) {
         Application app(chip);
-        app.Set(&Table::SetColorSpace, kStream0, kBt2020);
+        app.Set(&Table::SetColorSpace, kStream0, kBt2020TopLeft);
         const sim::SurfaceHandle picture = app.Surface(sim::kNv12, 0), screen = app.Surface(sim::kNv12, 0);
         sim::Fill(app.device.View(picture), {0, 0, kToTheEnd, kToTheEnd}, 0xB0'70'98);
         app.ShowAloneAndUnderLayer(screen, picture, [&] {
@@ -1051,21 +1080,21 @@ TEST(VideoProcessor, ShowsBt2020VideosEquallyWithAndWithoutALayer) {
     }
 }
 
-/// Older applications describe colours by bits.
+/// A luma of 235, white in studio range, becomes 255 only on an RGB output without the flag for studio range.
 TEST(VideoProcessor, ConvertsToFullOrStudioRangeByTheOutputsColorFlags) {
-    constexpr uint32_t kStudioRgb = 0x2, kBt709 = 0x4, kFullYuv = 0x20,
-                       kAll = kStudioRgb | kFullYuv;  // flags
+    constexpr uint32_t kStudioRgbFullYuv = kStudioRgbFlag | kFullYuvFlag;
     struct Case {
         uint32_t format, from, to;  // format of the output, flags of video and output
         int expected;               // white on the output, from a luma of 235
     };
     const HostRect corner{0, 0, 8, 8};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
-        for (const auto& [format, from, to, expected] : {Case{sim::kArgb8888, kBt709, kBt709, 255},
-                                                         {sim::kArgb8888, kBt709, kBt709 | kStudioRgb, 235},
-                                                         {sim::kNv12, kBt709, kBt709 | kStudioRgb, 235},
-                                                         {sim::kNv12, kBt709 | kStudioRgb, kBt709, 235},
-                                                         {sim::kNv12, kAll, kAll, 235}}) {
+        for (const auto& [format, from, to, expected] :
+             {Case{sim::kArgb8888, kBt709Flag, kBt709Flag, 255},
+              {sim::kArgb8888, kBt709Flag, kBt709Flag | kStudioRgbFlag, 235},
+              {sim::kNv12, kBt709Flag, kBt709Flag | kStudioRgbFlag, 235},
+              {sim::kNv12, kBt709Flag | kStudioRgbFlag, kBt709Flag, 235},
+              {sim::kNv12, kStudioRgbFullYuv, kStudioRgbFullYuv, 235}}) {
             SCOPED_TRACE(testing::Message() << chip.family << ": " << from << " to " << to);
             Application app(chip);
             const sim::SurfaceHandle screen = app.Surface(format, 0);
@@ -1093,10 +1122,11 @@ TEST(VideoProcessor, KeepsTheColorsOfAVideoWhenASmallerOneAppears) {
         const sim::SurfaceHandle picture = app.device.CreateSurface({.width = 2048, .height = 1024}),
                                  screen = app.Surface(sim::kArgb8888, 0);
         sim::Fill(app.device.View(picture), {0, 0, kToTheEnd, kToTheEnd}, 0x51'5A'F0);  // red
-        const Ticket *const video = app.Input(picture),
-                            *const layer = app.Input(app.Surface(sim::kNv12, 126)),
-                            *const output = app.Output(screen);
+        const Ticket* const video = app.Input(picture);
+        const Ticket* const layer = app.Input(app.Surface(sim::kNv12, 126));
+        const Ticket* const output = app.Output(screen);
         app.Set(&Table::SetDestinationRect, kStream1, kOn, &corner);
+        // All of the large video, and a part of it that is as small as the other one.
         for (const HostRect& shown : {whole, part}) {
             app.Set(&Table::SetSourceRect, kStream0, kOn, &shown);
             EXPECT_EQ(app.Blit(output, {video}), 0u);
@@ -1109,8 +1139,8 @@ TEST(VideoProcessor, KeepsTheColorsOfAVideoWhenASmallerOneAppears) {
     }
 }
 
-/// The desktop must keep its colours when a video comes whose default colour space is another one. Red has
-/// these values in BT.709.
+/// A red desktop is recorded as YUV. It must keep its colours when a video appears whose default colour space
+/// is another one. In BT.709, red has a Y of 63, a Cb of 102 and a Cr of 240.
 TEST(VideoProcessor, KeepsTheColorsOfADesktopWhenAVideoAppearsAboveIt) {
     constexpr HostRect kAll{0, 0, 1280, 720}, kCorner{0, 0, 64, 48};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
@@ -1120,9 +1150,9 @@ TEST(VideoProcessor, KeepsTheColorsOfADesktopWhenAVideoAppearsAboveIt) {
         };
         const sim::SurfaceHandle desktop = make(sim::kXrgb8888), recorded = make(sim::kNv12);
         sim::Fill(app.device.View(desktop), kAll, 0xFF0000);
-        const Ticket *const below = app.Input(desktop),
-                            *const video = app.Input(app.Surface(sim::kNv12, 126)),
-                            *const output = app.Output(recorded);
+        const Ticket* const below = app.Input(desktop);
+        const Ticket* const video = app.Input(app.Surface(sim::kNv12, 126));
+        const Ticket* const output = app.Output(recorded);
         app.Set(&Table::SetDestinationRect, kStream1, kOn, &kCorner);
         for (const std::vector<const Ticket*>& shown : {std::vector{below}, {below, video}}) {
             ASSERT_EQ(app.Blit(output, shown), 0u);
@@ -1178,12 +1208,10 @@ TEST(VideoProcessor, BlendsManyLayersTogetherWithOneOfMaximumWidth) {
 /// Nothing may bleed in from outside the source rectangle, also at 1:1, where chroma is interpolated all the
 /// same. Each part is shown twice: with grey around it, and with colours there. Both outputs must be equal.
 TEST(VideoProcessor, LetsNoChromaBleedInFromOutsideTheSourceRectangle) {
-    // colour spaces, by their chroma siting or HDR
-    constexpr uint32_t kLeft = 8, kBright = 13, kTopLeft = 15;
     constexpr int32_t kSide = 32;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip146})
         for (const uint32_t format : {sim::kArgb8888, sim::kNv12})
-            for (const uint32_t space : {kLeft, kBright, kTopLeft})
+            for (const uint32_t space : {kBt709, kStudioPq, kBt2020TopLeft})
                 for (const auto& [left, top] : {std::pair{0, 0}, {16, 0}, {0, 16}, {1, 1}}) {
                     SCOPED_TRACE(testing::Message() << chip.family << ", format " << format << ", space "
                                                     << space << ", from " << left << ", " << top);
@@ -1192,12 +1220,17 @@ TEST(VideoProcessor, LetsNoChromaBleedInFromOutsideTheSourceRectangle) {
                         Application app(chip);
                         const sim::SurfaceHandle video = app.Surface(sim::kNv12, 126),
                                                  screen = app.Surface(format, 0);
-                        // A chroma sample that belongs to pixels of the part stays grey.
+                        // Colour the chroma samples of which no pixel belongs to the part. A sample covers
+                        // the columns from `firstColumn` and the lines from `firstLine`, two of each.
                         for (int32_t y = 0; y < 24; ++y)
-                            for (int32_t x = 0; x < 64; ++x)
-                                if (isColored && ((x | 1) < left || x / 2 * 2 >= left + kSide ||
-                                                  2 * y + 1 < top || 2 * y >= top + kSide))
+                            for (int32_t x = 0; x < 64; ++x) {
+                                const int32_t firstColumn = x / 2 * 2, firstLine = 2 * y;
+                                const bool isOutside = firstColumn + 1 < left ||
+                                                       firstColumn >= left + kSide || firstLine + 1 < top ||
+                                                       firstLine >= top + kSide;
+                                if (isColored && isOutside)
                                     app.device.View(video).Row(1, uint32_t(y))[size_t(x)] = std::byte(240);
+                            }
                         const HostRect part{left, top, left + kSide, std::min(top + kSide, 48)},
                             place{0, 0, kSide, part.bottom - top};
                         app.Set(&Table::SetColorSpace, kStream0, space);
@@ -1217,7 +1250,6 @@ TEST(VideoProcessor, LetsNoChromaBleedInFromOutsideTheSourceRectangle) {
 }
 
 TEST(VideoProcessor, FillsTheLastRowOfOutputsWithOddSizes) {
-    constexpr uint32_t kHalfFloat = 113;  // format with 8 bytes for each pixel
     constexpr uint32_t kOddWidth = 79, kOddHeight = 39;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip146}) {
         for (const uint32_t format : {sim::kArgb8888, sim::kRgb2101010, kHalfFloat}) {
@@ -1238,7 +1270,6 @@ TEST(VideoProcessor, FillsTheLastRowOfOutputsWithOddSizes) {
 /// 4:2:2 pictures are copied unchanged: each line keeps its own chroma, and the user's range for RGB doesn't
 /// apply.
 TEST(VideoProcessor, CopiesYuy2PicturesToYuy2OutputsUnchanged) {
-    constexpr uint32_t kBt2020 = 15;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         SCOPED_TRACE(chip.family);
         Application app(chip, Application::kContent, /*rateConversion=*/0,
@@ -1251,16 +1282,16 @@ TEST(VideoProcessor, CopiesYuy2PicturesToYuy2OutputsUnchanged) {
         for (uint32_t y = 0; y < kHeight; ++y)
             for (uint32_t i = 0; i < 2 * kWidth; ++i)
                 app.device.View(picture).Row(0, y)[i] = std::byte(i % 2 == 0 ? 100 : y % 2 == 0 ? 90 : 170);
-        for (const bool isTold : {false, true}) {
-            if (isTold) {
-                app.Set(&Table::SetColorSpace, kStream0, kBt2020);
-                app.Set(&Table::SetOutputColorSpace, kBt2020);
+        for (const bool hasColorSpace : {false, true}) {
+            if (hasColorSpace) {
+                app.Set(&Table::SetColorSpace, kStream0, kBt2020TopLeft);
+                app.Set(&Table::SetOutputColorSpace, kBt2020TopLeft);
             }
             EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(picture)}), 0u);
             for (const uint32_t y : {10u, 11u})
                 EXPECT_TRUE(std::ranges::equal(app.device.View(screen).Row(0, y).first(2 * kWidth),
                                                app.device.View(picture).Row(0, y).first(2 * kWidth)))
-                    << y << ' ' << isTold;
+                    << y << ' ' << hasColorSpace;
         }
     }
 }
@@ -1274,6 +1305,7 @@ TEST(VideoProcessor, ShowsP010VideosUnchangedAfterAYuy2Video) {
         const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0),
                                  packed = app.device.CreateSurface(
                                      {.width = kWidth, .height = kHeight, .format = sim::kYuy2});
+        // Shows this part of the video at this place, and returns the pixel in the middle of the output.
         const auto show = [&](sim::SurfaceHandle video, const HostRect& part, const HostRect& to) {
             app.Set(&Table::SetSourceRect, kStream0, kOn, &part);
             app.Set(&Table::SetDestinationRect, kStream0, kOn, &to);
@@ -1303,7 +1335,6 @@ TEST(VideoProcessor, BlendsALayerOntoOutputsOfMaximumWidth) {
 
 /// Pictures are copied only if their values mean the same in the output's colour space.
 TEST(VideoProcessor, ShowsTheSameLumaWithAndWithoutALayerOnYuy2Outputs) {
-    constexpr uint32_t kFullBt601 = 7, kBt709 = 8;
     const std::array<float, 4> black{0, 0, 0, 1};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         for (const bool hasGamma : {false, true}) {
@@ -1323,6 +1354,7 @@ TEST(VideoProcessor, ShowsTheSameLumaWithAndWithoutALayerOnYuy2Outputs) {
                 // The gamma makes 206 of the luma 0xB0, the conversion to BT.601 in full range 190.
                 EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(0, 20)[40]),
                             hasGamma ? 206 : 190, 2);
+                // Only the second frame, with the layer, gets a background.
                 app.Set(&Table::SetBackground, /*isYuv=*/0, black.data());
             });
         }
@@ -1348,7 +1380,7 @@ TEST(VideoProcessor, KeepsTheVideosChromaOutOfBlackBarsOnYuy2Outputs) {
         for (const auto& streams : {std::vector{picture}, {picture, layer}}) {
             SCOPED_TRACE(testing::Message() << chip.family << ", " << streams.size());
             EXPECT_EQ(app.Blit(app.Output(screen), streams), 0u);
-            const auto chromaAt = [&](uint32_t y) {
+            const auto chromaAt = [&](uint32_t y) {  // byte 21 is the Cb of the pixels 10 and 11
                 return std::to_integer<int>(app.device.View(screen).Row(0, y)[21]);
             };
             // Chroma is 128 up to the last line of each bar, and the video's from the next line on.
@@ -1386,6 +1418,7 @@ TEST(VideoProcessor, ChangesOnlyTheTargetRectangleOfYuy2Outputs) {
 TEST(VideoProcessor, KeepsTheChromaOfEachFieldOfInterlacedYuy2Videos) {
     constexpr std::array kColors{90, 170};  // chroma of the top and the bottom field
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
+        // 48 lines; 46, which are 23 for each field; and 45, of which the top field has one more.
         for (const uint32_t height : {kHeight, kHeight - 2, kHeight - 3}) {
             Application app(chip,
                             {.frameFormat = kTopFieldFirst, .inputWidth = kWidth, .inputHeight = height});
@@ -1437,18 +1470,17 @@ TEST(VideoProcessor, MakesPreviousAndNextPicturesResidentTogetherWithTheOutput) 
 /// The library evicts only pictures that the host has made resident for it, as others may still use them.
 TEST(VideoProcessor, EvictsOnlyPicturesThatTheHostHasMadeResident) {
     Application app;
-    const Ticket *const output = app.Output(app.Surface(sim::kArgb8888, 0)),
-                        *const video = app.Input(app.Surface(sim::kNv12, 126)),
-                        *const above = app.Input(app.Surface(sim::kArgb8888, 200));
+    const Ticket* const output = app.Output(app.Surface(sim::kArgb8888, 0));
+    const Ticket* const video = app.Input(app.Surface(sim::kNv12, 126));
+    const Ticket* const above = app.Input(app.Surface(sim::kArgb8888, 200));
     app.Set(&Table::SetAlpha, kStream1, kOn, 0.5f);
     for (const int refused : {1, 2}) {  // number of calls that the host refuses
         const size_t before = app.bed.journal.calls.size();
         app.bed.faults.Fail(Callback::DxxMakeResident, refused);
         EXPECT_EQ(app.Blit(output, {video, above}), 0u);
         const auto asked = CallsOf(app.bed.journal, Callback::DxxMakeResident, before);
-        EXPECT_EQ(std::ranges::count(asked, 0u, &sim::HostCall::result),
-                  std::ssize(CallsOf(app.bed.journal, Callback::DxxEvict, before)))
-            << refused;
+        const auto accepted = std::ranges::count(asked, 0u, &sim::HostCall::result);
+        EXPECT_EQ(accepted, std::ssize(CallsOf(app.bed.journal, Callback::DxxEvict, before))) << refused;
         EXPECT_GE(std::ssize(asked), refused);
     }
 }
@@ -1460,8 +1492,8 @@ TEST(VideoProcessor, SwitchesTheHostToProtectedModeForProtectedPictures) {
             return app.device.CreateSurface(
                 {.width = kWidth, .height = kHeight, .format = format, .isProtected = isProtected});
         };
-        const Ticket *const output = app.Output(make(sim::kArgb8888)), *const video =
-                                                                           app.Input(make(sim::kNv12));
+        const Ticket* const output = app.Output(make(sim::kArgb8888));
+        const Ticket* const video = app.Input(make(sim::kNv12));
         const size_t before = app.bed.journal.calls.size();
         EXPECT_EQ(app.Blit(output, {video}), 0u);
         std::vector<int> modes;
@@ -1483,9 +1515,9 @@ TEST(VideoProcessor, ProtectsIntermediateSurfacesOfProtectedPictures) {
             return app.device.CreateSurface(
                 {.width = kWidth, .height = kHeight, .format = kind, .isProtected = true});
         };
-        const Ticket *const video = app.Input(guarded(sim::kNv12)),
-                            *const output = app.Output(guarded(format)),
-                            *const above = app.Input(app.Surface(sim::kArgb8888, 200));
+        const Ticket* const video = app.Input(guarded(sim::kNv12));
+        const Ticket* const output = app.Output(guarded(format));
+        const Ticket* const above = app.Input(app.Surface(sim::kArgb8888, 200));
         // Colour controls, rotation and blending need intermediate surfaces.
         app.Set(&Table::SetFilter, kStream0, kBrightnessFilter, kOn, 20);
         app.Set(&Table::SetRotation, kStream1, kOn, /*quarters=*/1u);
@@ -1509,22 +1541,22 @@ TEST(VideoProcessor, ProtectsPicturesThatItKeepsForLaterFramesOfProtectedVideos)
     constexpr uint32_t kProtected = 0x40, kNv12 = 103;  // flag, and Direct3D 11's number of the format
     constexpr uint32_t kWide = 160, kHigh = 128;        // smaller videos aren't stabilised
     struct Case {
-        const char* feature;
+        const char *feature, *mode;  ///< a setting and its value
         uint32_t rate;  ///< index of the rate conversion: 2 interpolates a frame between two pictures
         int pictures;   ///< smallest number of protected surfaces
     };
     // Protected videos aren't stabilised, so fewer pictures are kept in the second case.
-    for (const auto& [feature, rate, least] :
-         {Case{"CmMode_FrameRateConv", 2, 6}, {"CmMode_CameraShake", 0, 1}}) {
+    for (const auto& [feature, mode, rate, least] : {Case{"CmMode_FrameRateConv", kInterpolateVideos, 2, 6},
+                                                     {"CmMode_CameraShake", kNewerStabilization, 0, 1}}) {
         Application app(sim::kChip130, Application::kContent, rate,
-                        {{"CmMode_Denoise", "1"}, {feature, "2"}});
+                        {{"CmMode_Denoise", "1"}, {feature, mode}});
         app.Set(&Table::SetAutoProcessing, kStream0, kOn);
         const auto guarded = [&](uint32_t format) {
             return app.device.CreateSurface(
                 {.width = kWide, .height = kHigh, .format = format, .isProtected = true});
         };
-        const Ticket *const video = app.Input(guarded(sim::kNv12)), *const output =
-                                                                        app.Output(guarded(sim::kArgb8888));
+        const Ticket* const video = app.Input(guarded(sim::kNv12));
+        const Ticket* const output = app.Output(guarded(sim::kArgb8888));
         const size_t before = app.bed.journal.calls.size();
         for (uint32_t frame = 0; frame < 6; ++frame) {
             const DxxProcessorStream stream{.isEnabled = 1, .outputIndex = frame, .input = video};
@@ -1552,8 +1584,7 @@ TEST(VideoProcessor, IgnoresPreviousAndNextPicturesWithDifferentProtection) {
                 std::array<std::vector<std::byte>, 2> shown;
                 for (const uint32_t neighbours : {0u, 1u}) {
                     Application app(chip);
-                    constexpr uint32_t kTopFirst = 1;
-                    app.Set(&Table::SetFrameFormat, kStream0, kTopFirst);
+                    app.Set(&Table::SetFrameFormat, kStream0, uint32_t{kTopFieldFirst});
                     const auto make = [&](uint32_t of, bool isHidden) {
                         const sim::SurfaceHandle surface = app.device.CreateSurface(
                             {.width = kWidth, .height = kHeight, .format = of, .isProtected = isHidden});
@@ -1562,8 +1593,8 @@ TEST(VideoProcessor, IgnoresPreviousAndNextPicturesWithDifferentProtection) {
                             std::ranges::fill(app.device.View(surface).Row(0, y), std::byte(60 + y % 7 * 20));
                         return surface;
                     };
-                    const Ticket *const picture = app.Input(make(format, isProtected)),
-                                        *const other = app.Input(make(format, !isProtected));
+                    const Ticket* const picture = app.Input(make(format, isProtected));
+                    const Ticket* const other = app.Input(make(format, !isProtected));
                     const sim::SurfaceHandle screen = make(sim::kArgb8888, isProtected);
                     const DxxProcessorStream stream{.isEnabled = 1,
                                                     .pastFrames = neighbours,
@@ -1582,15 +1613,14 @@ TEST(VideoProcessor, IgnoresPreviousAndNextPicturesWithDifferentProtection) {
 
 /// Features write intermediate pictures with the same chroma siting as the video's.
 TEST(VideoProcessor, KeepsChromaAlignedWhenItInterpolatesOrSharpens) {
-    constexpr uint32_t kChromaAtTheLeft = 8;
     struct Case {
-        const char *feature, *mode;
-        uint32_t rate = 0;  // index of the rate conversion: 2 doubles the frame rate
+        const char *feature, *mode;  // a setting and its value
+        uint32_t rate = 0;           // index of the rate conversion: 2 doubles the frame rate
     };
-    for (const auto& [feature, mode, rate] :
-         {Case{"CmMode_FrameRateConv", "2", 2}, {"CmMode_DetailEnhance", "8"}}) {
+    for (const auto& [feature, mode, rate] : {Case{"CmMode_FrameRateConv", kInterpolateVideos, 2},
+                                              {"CmMode_DetailEnhance", kSharpenAfterScaling}}) {
         std::vector<std::vector<Color>> rows;
-        for (const char* const chosen : {"0", mode}) {
+        for (const char* const chosen : {"0", mode}) {  // without and with the feature
             Application app(sim::kChip130, Application::kContent, rate,
                             {{"CmMode_Denoise", "1"}, {feature, chosen}});
             const sim::SurfaceHandle video = app.Surface(sim::kNv12, 120),
@@ -1600,7 +1630,7 @@ TEST(VideoProcessor, KeepsChromaAlignedWhenItInterpolatesOrSharpens) {
             for (uint32_t row = 0; row < kHeight / 2; ++row)
                 std::ranges::fill(app.device.View(video).Row(1, row).first(kWidth / 2), std::byte{170});
             app.Set(&Table::SetAutoProcessing, kStream0, kOn);
-            app.Set(&Table::SetColorSpace, kStream0, kChromaAtTheLeft);
+            app.Set(&Table::SetColorSpace, kStream0, kBt709);
             for (uint32_t frame = 0; frame < 12; ++frame) {
                 const DxxProcessorStream stream{
                     .isEnabled = 1, .outputIndex = frame, .input = app.Input(video)};
@@ -1620,22 +1650,25 @@ TEST(VideoProcessor, KeepsChromaAlignedWhenItInterpolatesOrSharpens) {
 TEST(VideoProcessor, CreatesAtMostOneIntermediateSurfaceForHdrStreams) {
     struct Case {
         size_t streams;
-        uint32_t space, streamLight, displayLight;
+        uint32_t space;  // colour space of all streams
+        uint32_t streamLight, displayLight;
         size_t surfaces;  // that are created for two frames
     };
-    // Two or three PQ videos need one, but not two that the display can show in their full brightness.
+    // Columns: streams, their colour space, the peaks of streams and display, and surfaces.
+    // Two or three PQ videos need one, but not two that the display can show in their full brightness. A
+    // single video, SDR videos, and four videos need none.
     constexpr Case kCases[] = {
-        {1, kStudioPq, 0, 0, 0},       {2, 0, 0, 0, 0},
-        {2, kStudioPq, 0, 0, 1},       {2, kStudioPq, 1000, 400, 1},
-        {2, kStudioPq, 1000, 1000, 0}, {3, kStudioPq, 1000, 1000, 1},
+        {1, kStudioPq, 0, 0, 0},      {2, kSdrRgb, 0, 0, 0},         {2, kStudioPq, 0, 0, 1},
+        {2, kStudioPq, 1000, 400, 1}, {2, kStudioPq, 1000, 1000, 0}, {3, kStudioPq, 1000, 1000, 1},
         {4, kStudioPq, 0, 0, 0},
     };
     for (const Case& row : kCases) {
         SCOPED_TRACE(&row - kCases);
         Application app;
         const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 255);
-        const Ticket *const output = app.Output(screen), *const video =
-                                                             app.Input(app.Surface(sim::kP010, 120));
+        const Ticket* const output = app.Output(screen);
+        const Ticket* const video = app.Input(app.Surface(sim::kP010, 120));
+        // Passes the metadata of a stream, or of the display.
         const auto tell = [&](uint32_t brightest, auto entry, auto... stream) {
             const DxxLightData light{.mostLuminance = brightest};
             if (brightest != 0)
@@ -1664,6 +1697,7 @@ TEST(VideoProcessor, CreatesAtMostOneIntermediateSurfaceForHdrStreams) {
 
 TEST(VideoProcessor, ShowsNoEdgeLinesWhenBlackBarsOfSharpenedVideosAreCropped) {
     constexpr int kBar = 8;
+    // The video is sharpened, without noise reduction.
     Application app(sim::kChip130, Application::kContent, /*rateConversion=*/0,
                     {{"W7VideoExperience_ENABLE_DEF", "1"},
                      {"QMXNextVideoSettings_NA", "1"},
@@ -1676,8 +1710,10 @@ TEST(VideoProcessor, ShowsNoEdgeLinesWhenBlackBarsOfSharpenedVideosAreCropped) {
     const HostRect picture{0, kBar, int(kWidth), int(kHeight) - kBar}, corner{0, 0, 16, 16};
     app.Set(&Table::SetSourceRect, kStream0, kOn, &picture);
     app.Set(&Table::SetDestinationRect, kStream1, kOn, &corner);
-    const Ticket *const output = app.Output(screen), *const input = app.Input(video);
-    for (int i = 0; i < 4; ++i) ASSERT_EQ(app.Blit(output, {input, input}), 0u);
+    const Ticket* const output = app.Output(screen);
+    const Ticket* const input = app.Input(video);
+    // The same video is shown again in the corner. Some features run from the second frame on.
+    for (int frame = 0; frame < 4; ++frame) ASSERT_EQ(app.Blit(output, {input, input}), 0u);
     // Sharpening would brighten or darken the lines next to a bar.
     const int middle = app.PixelAt(screen, 40, kHeight / 2)[1];
     EXPECT_GT(middle, 100);
@@ -1694,13 +1730,15 @@ TEST(VideoProcessor, EnhancesContrastOfCroppedVideosEquallyWithAndWithoutALayer)
         std::optional<HostRect> source{}, destination{};
         uint32_t rate = 0;  // index of the rate conversion: 2 doubles the frame rate
     };
+    // Only the upper half is seen: by its source rectangle, or as the video is twice as high as the output.
     const Case cases[] = {{.source = kUpper}, {.destination = kBeyond}, {.source = kUpper, .rate = 2}};
     for (const sim::Chip& chip : {sim::kChip125, sim::kChip130}) {
         for (const Case& video : cases) {
             // Returns the grey of a dark pixel in each frame.
             const auto play = [&](bool hasLayer) {
                 Application app(chip, Application::kContent, video.rate,
-                                {{"CmMode_DynamicContrast", "2"}, {"CmMode_FrameRateConv", "2"}});
+                                {{"CmMode_DynamicContrast", kContrastByCurve},
+                                 {"CmMode_FrameRateConv", kInterpolateVideos}});
                 if (video.source) app.Set(&Table::SetSourceRect, kStream0, kOn, &*video.source);
                 if (video.destination)
                     app.Set(&Table::SetDestinationRect, kStream0, kOn, &*video.destination);
@@ -1737,8 +1775,8 @@ TEST(VideoProcessor, EnhancesContrastOfCroppedVideosEquallyWithAndWithoutALayer)
 TEST(VideoProcessor, LetsNoLumaBleedInFromCroppedBlackBars) {
     constexpr uint32_t kRight = kWidth - 1, kBottom = kHeight - 1, kMiddle = 20;
     struct Case {
-        HostRect part;
-        uint32_t format;
+        HostRect part;    // the source rectangle, without the bars
+        uint32_t format;  // of the video
     };
     constexpr Case kCases[] = {{{17, 13, 47, 35}, sim::kNv12},
                                {{1, 1, 63, 47}, sim::kNv12},
@@ -1754,7 +1792,7 @@ TEST(VideoProcessor, LetsNoLumaBleedInFromCroppedBlackBars) {
                                      screen = app.Surface(sim::kArgb8888, 0);
             const sim::SurfaceView picture = app.device.View(video);
             std::ranges::fill(picture.bytes, std::byte{128});
-            const size_t step = format == sim::kYuy2 ? 2 : 1;
+            const size_t step = format == sim::kYuy2 ? 2 : 1;  // bytes from one luma to the next
             for (int y = 0; y < int(kHeight); ++y)
                 for (int x = 0; x < int(kWidth); ++x) {
                     const bool isShown = x >= part.left && x < part.right && y >= part.top && y < part.bottom;
@@ -1822,7 +1860,7 @@ TEST(VideoProcessor, SharpensUpscaledVideosEquallyWithAndWithoutALayer) {
     constexpr HostRect kPart{0, 0, kWidth / 4, kHeight / 4};
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130}) {
         Application app(chip, Application::kContent, /*rateConversion=*/0,
-                        {{"CmMode_DetailEnhance", "4"}, {"CmMode_DynamicContrast", "0"}});
+                        {{"CmMode_DetailEnhance", kSharpenByKernels}, {"CmMode_DynamicContrast", "0"}});
         for (const uint32_t stream : {0u, 1u}) app.Set(&Table::SetAutoProcessing, stream, kOn);
         app.Set(&Table::SetSourceRect, kStream0, kOn, &kPart);
         const sim::SurfaceHandle video = app.Surface(sim::kNv12, 110),
@@ -1854,7 +1892,7 @@ TEST(VideoProcessor, CorrectsChromaBleedingAlsoUnderALayer) {
         // Blue between the edges of luma and chroma: without the feature, alone and under the layer, then
         // with it.
         std::vector<int> colors;
-        for (const char* const notAvailable : {"1", "0"}) {
+        for (const char* const notAvailable : {"1", "0"}) {  // "1" switches the feature off
             Application app(chip, Application::kContent, /*rateConversion=*/0,
                             {{"QMXNextVideoSettings_NA", "1"},
                              {"ChromaCorrector_NA", notAvailable},
@@ -1873,14 +1911,16 @@ TEST(VideoProcessor, CorrectsChromaBleedingAlsoUnderALayer) {
     }
 }
 
-/// Upright and wide photos by turns: each soon has its contrast adjusted, whether it is stabilised or not.
+/// A wide, an upright and a wide photo are shown for a second each. Each soon has its contrast enhanced,
+/// whether stabilisation is on or not.
 TEST(VideoProcessor, EnhancesTheContrastOfEachPhotoInASlideshow) {
     platform::ManualClock clock;
-    for (const char* const isSteadied : {"0", "1"}) {
-        Application app(sim::kChip130, {.inputWidth = 128, .inputHeight = 128, .outputRate = {25, 1}}, 0,
+    for (const char* const isStabilized : {"0", "1"}) {
+        Application app(sim::kChip130, {.inputWidth = 128, .inputHeight = 128, .outputRate = {25, 1}},
+                        /*rateConversion=*/0,
                         {{"QMXNextVideoSettings_NA", "1"},
                          {"DynamicContrast_ENABLE_DEF", "1"},
-                         {"CameraShake_ENABLE_DEF", isSteadied}});
+                         {"CameraShake_ENABLE_DEF", isStabilized}});
         app.Set(&Table::SetAutoProcessing, kStream0, kOn);
         const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
         uint32_t frame = 0;
@@ -1893,7 +1933,7 @@ TEST(VideoProcessor, EnhancesTheContrastOfEachPhotoInASlideshow) {
                     app.device.View(photo).Row(0, y)[x] = std::byte(90 + 60 * x / width);
             const Ticket* const input = app.Input(photo);
             std::array<int, 2> contrasts{};  // in the first frame, and a second later
-            for (int i = 0; i < 25; ++i) {   // a second
+            for (int i = 0; i < 25; ++i) {   // 25 frames of 40 ms
                 // With a neighbour, the surface is known to keep its picture.
                 const DxxProcessorStream stream{
                     .isEnabled = 1, .pastFrames = 1, .past = &input, .input = input};
@@ -1902,7 +1942,7 @@ TEST(VideoProcessor, EnhancesTheContrastOfEachPhotoInASlideshow) {
                 clock.Advance(std::chrono::milliseconds(40));
             }
             // The difference between the right and the left has grown.
-            EXPECT_GT(contrasts[1], contrasts[0] + 5) << isSteadied << ", before frame " << frame;
+            EXPECT_GT(contrasts[1], contrasts[0] + 5) << isStabilized << ", before frame " << frame;
         }
     }
 }
@@ -1910,11 +1950,13 @@ TEST(VideoProcessor, EnhancesTheContrastOfEachPhotoInASlideshow) {
 /// No feature improves such videos when they are shown alone on RGB, so none may under a layer.
 TEST(VideoProcessor, DoesNotEnhanceYuy2VideosUnderALayer) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip146}) {
-        Application app(chip, Application::kContent, /*rateConversion=*/0, {{"CmMode_DynamicContrast", "2"}});
+        Application app(chip, Application::kContent, /*rateConversion=*/0,
+                        {{"CmMode_DynamicContrast", kContrastByCurve}});
         for (const uint32_t stream : {0u, 1u}) app.Set(&Table::SetAutoProcessing, stream, kOn);
         app.Set(&Table::SetAlpha, kStream1, kOn, 1.0f);
         const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
         const Ticket* const layer = app.Input(app.Surface(sim::kArgb8888, 0));
+        // The first frame has no layer. The enhancement would be seen from the second one on.
         for (uint32_t frame = 0; frame < 6; ++frame) {
             const sim::SurfaceHandle video =
                 app.device.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kYuy2});
@@ -1922,7 +1964,7 @@ TEST(VideoProcessor, DoesNotEnhanceYuy2VideosUnderALayer) {
             std::vector<DxxProcessorStream> shown{{.isEnabled = 1, .input = app.Input(video)}};
             if (frame > 0) shown.push_back({.isEnabled = 1, .input = layer});
             EXPECT_EQ(app.Blit(app.Output(screen), shown, frame), 0u);
-            // The luma 0xBC as it is shown without features.
+            // The luma 0xBC as it is shown without features: (188 - 16) * 255 / 219.
             EXPECT_NEAR(app.PixelAt(screen, 20, 20)[1], 200, 1) << chip.family << ": frame " << frame;
         }
     }
@@ -1931,8 +1973,6 @@ TEST(VideoProcessor, DoesNotEnhanceYuy2VideosUnderALayer) {
 /// With further streams, even disabled ones, a frame is drawn to its output directly instead of to another
 /// surface. It must look the same.
 TEST(VideoProcessor, DrawsEqualHdrFramesDirectlyAndThroughAnIntermediateSurface) {
-    constexpr uint32_t kHalfFloat = 113;  // format of the output
-    constexpr uint32_t kPqRgb = 12;       // colour space
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         for (const uint32_t format : {sim::kArgb8888, sim::kAbgr8888, sim::kRgb2101010, sim::kBiased2101010,
                                       kHalfFloat, sim::kNv12, sim::kP010}) {
@@ -1980,14 +2020,14 @@ TEST(VideoProcessor, LetsNoBackgroundBleedOutOfTheTargetRectangle) {
             static_cast<const void*>(&light));
     app.Set(&Table::SetOutputLightData, kHdr10, uint32_t(sizeof(light)), static_cast<const void*>(&light));
     EXPECT_EQ(app.Blit(app.Output(screen), std::vector(3, app.Input(app.Surface(sim::kP010, 128)))), 0u);
+    // Three rows of chroma, for the lines 0 to 5. The old contents and the videos are grey, with a chroma of
+    // 128.
     for (const uint32_t y : {0u, 1u, 2u})
         EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(1, y)[21]), 128, 1) << y;
 }
 
 /// Videos are converted to the output's transfer function, both alone and with other streams.
 TEST(VideoProcessor, ConvertsTransferFunctionsEquallyWithAndWithoutALayer) {
-    constexpr uint32_t kHalfFloat = 113;  // format
-    constexpr uint32_t kLinearRgb = 1, kPqRgb = 12, kBt709 = 8, kStudioHlg = 18;
     struct Case {
         uint32_t space, format, display;  // colour space of the video; format and colour space of the output
     };
@@ -2007,6 +2047,7 @@ TEST(VideoProcessor, ConvertsTransferFunctionsEquallyWithAndWithoutALayer) {
             const sim::SurfaceHandle screen =
                 app.device.CreateSurface({.width = kWidth, .height = kHeight, .format = format});
             app.ShowAloneAndUnderLayer(screen, video, [&] {
+                // A pixel of half floats, or two of ten-bit RGB.
                 const auto pixel = app.device.View(screen).Row(0, 20).subspan(160, 8);
                 pixels.emplace_back(pixel.begin(), pixel.end());
             });
@@ -2023,14 +2064,14 @@ TEST(VideoProcessor, ShowsNoFrameWithWrongHdrConversionWhenTheHostRefusesACall) 
         uint32_t picture, space;   // format and colour space of the streams
         uint32_t screen, display;  // and of the output
     };
-    const Case kCases[] = {{sim::kChip143, sim::kArgb8888, 0, sim::kP010, kStudioPq},
-                           {sim::kChip143, sim::kP010, kStudioPq, sim::kArgb8888, 0},
-                           {sim::kChip146, sim::kArgb8888, 0, sim::kP010, kStudioPq}};
+    const Case kCases[] = {{sim::kChip143, sim::kArgb8888, kSdrRgb, sim::kP010, kStudioPq},
+                           {sim::kChip143, sim::kP010, kStudioPq, sim::kArgb8888, kSdrRgb},
+                           {sim::kChip146, sim::kArgb8888, kSdrRgb, sim::kP010, kStudioPq}};
     for (const auto& [chip, picture, space, screen, display] : kCases)
         for (const Callback callback :
              {Callback::DxxCreateResource, Callback::DxxLockAllocation, Callback::DxxCommitCommandBuffer}) {
             std::vector<std::byte> wanted;
-            int calls = 0;
+            int calls = 0;  // of this callback, in a frame without refusals
             for (int refused = -1; refused < calls; ++refused) {
                 SCOPED_TRACE(testing::Message()
                              << chip.family << ": " << picture << ", " << callback << ' ' << refused);
@@ -2107,7 +2148,7 @@ TEST(VideoProcessor, RefusesConstrictionSizesBeyondTheLargestSurface) {
     Application app;
     const Ticket* const output = app.Output(app.Surface(sim::kNv12, 0));
     const Ticket* const video = app.Input(app.Surface(sim::kNv12, 120));
-    app.Set(&Table::SetConstriction, kOn, DxxSize{0x80000000, 2});
+    app.Set(&Table::SetConstriction, kOn, DxxSize{/*width=*/0x80000000, /*height=*/2});
     EXPECT_NE(app.Blit(output, {video}), 0u);
     app.Set(&Table::SetConstriction, kOff, DxxSize{});
     EXPECT_EQ(app.Blit(output, {video}), 0u);
@@ -2168,12 +2209,14 @@ TEST(VideoProcessor, RequestsHigherGpuClocksWhileTwoStabilizedVideosCrossFade) {
             return app.Input(app.device.CreateSurface(description));
         };
         const Ticket* const output = app.Output(app.Surface(sim::kNv12, 0));
-        const Ticket *const video = picture({.format = sim::kNv12}), *const other = picture(c.other);
+        const Ticket* const video = picture({.format = sim::kNv12});
+        const Ticket* const other = picture(c.other);
         const auto expectClocks = [&](const std::vector<const Ticket*>& shown, const DriverClocks& expected) {
             EXPECT_EQ(app.Blit(output, shown), 0u);
             EXPECT_NEAR(clocks->first, expected.first, 1) << shown.size() << " streams";
             EXPECT_NEAR(clocks->second, expected.second, 1) << shown.size() << " streams";
         };
+        // Before, during and after the fade.
         expectClocks({video}, kAlone);
         expectClocks({video, other}, c.fading);
         expectClocks({video}, kAlone);
@@ -2194,6 +2237,7 @@ TEST(VideoProcessor, AppliesChangesOfBrightnessToWholeFramesOnly) {
                               kHeight};
         app.Set(&Table::SetDestinationRect, i, kOn, &column);
     }
+    // The user moves the brightness control all the time.
     std::jthread user([&](const std::stop_token& stop) {
         HostVideoSettings settings{.hasUsualColors = 0};
         while (!stop.stop_requested()) {
@@ -2203,6 +2247,7 @@ TEST(VideoProcessor, AppliesChangesOfBrightnessToWholeFramesOnly) {
     });
     for (int frame = 0; frame < 20; ++frame) {
         ASSERT_EQ(app.Blit(output, videos), 0u);
+        // All columns have the brightness of the first.
         for (uint32_t i = 1; i < kStreams; ++i)
             ASSERT_EQ(app.PixelAt(screen, i * kColumn + 2, 20), app.PixelAt(screen, 2, 20)) << frame;
     }

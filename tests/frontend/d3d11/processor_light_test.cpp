@@ -27,6 +27,7 @@ using Light = Color;
 double HalfOf(uint16_t bits) { return std::ldexp(1 + (bits & 0x3FF) / 1024.0, (bits >> 10 & 0x1F) - 15); }
 
 constexpr uint32_t kHalfFloat = 113;                // format with 16-bit floats
+constexpr uint32_t kHdr10 = 1;                      // type of HDR metadata
 constexpr std::array<int, 3> kColor{180, 120, 60};  // red, green, blue
 
 /// Draws `kColor` in an SDR format.
@@ -86,7 +87,8 @@ Light ReadPixel(ProcessorApplication& app, sim::SurfaceHandle screen, uint32_t f
     return {(packed & 0x3FF) / 1023.0, (packed >> 10 & 0x3FF) / 1023.0, (packed >> 20 & 0x3FF) / 1023.0};
 }
 
-// Direct3D 11's numbers of colour spaces. `kUntold`: the application sets none.
+// Direct3D 11's numbers of colour spaces. "Wide": BT.2020 primaries. `kUntold`: SDR RGB, which also counts if
+// the application sets none.
 constexpr uint32_t kUntold = 0, kLinearRgb = 1, kBt709 = 8, kPqRgb = 12, kStudioPq = 13, kWideRgb = 17,
                    kStudioHlg = 18, kFullHlg = 19;
 
@@ -152,7 +154,7 @@ TEST(HdrVideoProcessing, ConvertsDownscaledSdrDesktopsToPq) {
         ASSERT_EQ(app.Blit(app.Output(screen), {app.Input(MakePicture(app, sim::kArgb8888))}), 0u);
         Light wanted;
         for (size_t i = 0; i < wanted.size(); ++i) wanted[i] = LightOfDesktop(kColor[i] / 255.0);
-        wanted = EncodedFor(kPqRgb, wanted, false);
+        wanted = EncodedFor(kPqRgb, wanted, /*isVideo=*/false);
         // Pixel 20, with blue in its first byte.
         const auto pixel = app.device.View(screen).Row(0, 20).subspan(80, 4);
         for (size_t i = 0; i < wanted.size(); ++i)
@@ -162,17 +164,17 @@ TEST(HdrVideoProcessing, ConvertsDownscaledSdrDesktopsToPq) {
 
 /// Developer settings can split the conversion into several passes, or switch tone mapping off.
 TEST(HdrVideoProcessing, ShowsSdrWhiteAt80NitsWithEachDeveloperSetting) {
-    for (const char* const isAtOnce : {"0", "1"})
+    for (const char* const isInOnePass : {"0", "1"})
         for (const char* const mapsTones : {"0", "1", "2", "3"}) {
             ProcessorApplication app(
                 sim::kChip130, ProcessorApplication::kContent, /*rateConversion=*/0,
-                {{"HDREnableCombinedFilter", isAtOnce}, {"ToneMapper_Enable", mapsTones}});
+                {{"HDREnableCombinedFilter", isInOnePass}, {"ToneMapper_Enable", mapsTones}});
             app.Set(&Table::SetOutputColorSpace, kPqRgb);
             const sim::SurfaceHandle screen = app.device.CreateSurface(
                 {.width = app.kWidth, .height = app.kHeight, .format = sim::kRgb2101010});
-            ASSERT_EQ(app.Blit(app.Output(screen), {app.Input(app.Surface(sim::kNv12, 235))}), 0u);
+            ASSERT_EQ(app.Blit(app.Output(screen), {app.Input(app.Surface(sim::kNv12, /*white*/ 235))}), 0u);
             for (const double part : ReadPixel(app, screen, sim::kRgb2101010))
-                EXPECT_NEAR(part, NitsToPq(80), 0.01) << isAtOnce << ' ' << mapsTones;
+                EXPECT_NEAR(part, NitsToPq(80), 0.01) << isInOnePass << ' ' << mapsTones;
         }
 }
 
@@ -212,9 +214,8 @@ TEST(HdrVideoProcessing, ShowsSdrLayersAtTheirOwnBrightnessAboveHdrVideos) {
                 {.width = app.kWidth, .height = app.kHeight, .format = sim::kRgb2101010});
             const Ticket* const video = app.Input(app.Surface(sim::kP010, 120));
             ASSERT_EQ(app.Blit(app.Output(screen), {video, app.Input(MakePicture(app, format))}), 0u);
-            // The layer's `kColor` as linear light, in the primaries of the output.
             const Light is = ReadPixel(app, screen, sim::kRgb2101010);
-            constexpr Light kLight{0.456, 0.188, 0.045};
+            constexpr Light kLight{0.456, 0.188, 0.045};  // the layer's `kColor` as linear light
             for (size_t i = 0; i < is.size(); ++i)
                 EXPECT_NEAR(is[i], NitsToPq(80 * Mix(kBt709ToWide, kLight)[i]), 0.03)
                     << chip.family << ' ' << i;
@@ -251,9 +252,11 @@ std::vector<double> ShowSlope(const sim::Chip& chip, uint32_t space, uint32_t fo
         for (size_t x = 0; x < ProcessorApplication::kWidth; x += 2) {
             const double place = static_cast<double>(x) + 0.5;  // HDR videos have left-sited chroma
             const double part = (isMirrored ? kWidth - place : place) / kWidth - 0.5;
+            // A ten-bit Cb, from 437 to 587, in the upper bits of 16.
             const auto code = static_cast<uint16_t>(std::lround(512 + 150 * part) << 6);
             std::memcpy(&app.device.View(video).Row(1, y)[2 * x], &code, sizeof(code));
         }
+    // Some features run from the second frame on, so that one is returned.
     for (int frame = 0; frame < 2; ++frame) EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(video)}), 0u);
     std::vector<double> row;
     const bool hasPlanes = format == sim::kNv12;
@@ -265,18 +268,20 @@ std::vector<double> ShowSlope(const sim::Chip& chip, uint32_t space, uint32_t fo
 
 /// A mirrored video must look like the mirror image of the original, whichever chroma siting both sides have.
 TEST(HdrVideoProcessing, KeepsChromaAlignedForEachChromaSiting) {
-    constexpr uint32_t kRgb = 0, kMiddle = 5, kLeft = 7;  // chroma siting of YUV
+    constexpr uint32_t kMiddle = 5, kLeft = 7;  // colour spaces of YUV, by their chroma siting
     constexpr struct {
         uint32_t video, format, space;  // colour space of the video; format and colour space of the output
         bool hasGamma = false;          // the user's gamma is on
-    } kShown[] = {{kStudioPq, sim::kArgb8888, kRgb},
-                  {kStudioPq, sim::kArgb8888, kRgb, true},
+    } kShown[] = {{kStudioPq, sim::kArgb8888, kSdrRgb},
+                  {kStudioPq, sim::kArgb8888, kSdrRgb, true},
                   {kStudioPq, sim::kNv12, kMiddle},
                   {kFullHlg, sim::kNv12, kLeft}};
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143, sim::kChip146})
         for (const auto& [video, format, space, hasGamma] : kShown) {
-            const std::vector<double> usual = ShowSlope(chip, video, format, space, hasGamma, false),
-                                      mirrored = ShowSlope(chip, video, format, space, hasGamma, true);
+            const std::vector<double> usual = ShowSlope(chip, video, format, space, hasGamma,
+                                                        /*isMirrored=*/false),
+                                      mirrored = ShowSlope(chip, video, format, space, hasGamma,
+                                                           /*isMirrored=*/true);
             // If chroma is shifted, both rows differ by twice the shift times the slope. Outputs with
             // left-sited chroma have their mirrored samples between two others.
             double difference = 0, slope = 0;
@@ -287,7 +292,8 @@ TEST(HdrVideoProcessing, KeepsChromaAlignedForEachChromaSiting) {
                 slope += (usual[i + 1] - usual[i - 1]) / 2;
             }
             const double pixels = format == sim::kNv12 ? 2 : 1;  // for each sample
-            EXPECT_NEAR(difference / slope / 2 * pixels, 0, 0.25)
+            const double shift = difference / slope / 2 * pixels;
+            EXPECT_NEAR(shift, 0, 0.25)
                 << chip.family << ": " << video << " on " << format << " space " << space << ' ' << hasGamma;
         }
 }
@@ -295,8 +301,8 @@ TEST(HdrVideoProcessing, KeepsChromaAlignedForEachChromaSiting) {
 /// With a subtitle, chroma stays in place, too. On GPUs that can compose the video's transfer function, the
 /// subtitle needs only a few more programs.
 TEST(HdrVideoProcessing, KeepsChromaAlignedUnderSubtitles) {
-    constexpr uint32_t kHdr10 = 1;     // type of the metadata
     constexpr uint32_t kMostMore = 3;  // programs that the subtitle may add
+    // The video is made for the same display: BT.2020 primaries, in units of 1/50,000, and 4,000 nits.
     const DxxLightData display{.red = {35400, 14600},
                                .green = {8500, 39850},
                                .blue = {6550, 2300},
@@ -382,6 +388,7 @@ TEST(HdrVideoProcessing, ShowsHdrVideoThroughTheLumaKeyOfAnSdrVideo) {
             const sim::SurfaceHandle screen = app.Surface(sim::kRgb2101010, 0);
             const sim::SurfaceHandle above = MakePicture(app, format);
             const std::vector videos{app.Input(MakeGrey(app, sim::kP010, 120)), app.Input(above)};
+            // The SDR video's `kColor` in nits, and then in the primaries of the output.
             Light light;
             for (size_t i = 0; i < 3; ++i) light[i] = 80 * LightOfVideo(kColor[i] / 255.0);
             const Light own = Mix(kBt709ToWide, light);
@@ -390,6 +397,7 @@ TEST(HdrVideoProcessing, ShowsHdrVideoThroughTheLumaKeyOfAnSdrVideo) {
                 app.Set(&Table::SetLumaKey, kStream1, kOn, 0.0f, isSeenThrough ? 0.9f : 0.1f);
                 ASSERT_EQ(app.Blit(app.Output(screen), videos), 0u);
                 const Light shown = ReadPixel(app, screen, sim::kRgb2101010);
+                // Through the key, the grey PQ video is seen unchanged.
                 for (size_t i = 0; i < 3; ++i)
                     EXPECT_NEAR(shown[i], isSeenThrough ? (120 - 16) / 219.0 : NitsToPq(own[i]), 0.03)
                         << isSeenThrough << i;
@@ -448,7 +456,7 @@ TEST(HdrVideoProcessing, ConvertsEachDesktopPixelWithoutBlendingNeighbours) {
                 const Light color = isRed ? Light{1, 0, 0} : Light{0, 0, 1};
                 Light light = had == kFullHlg ? HlgToNits(color) : Mix(kBt709ToWide, color);
                 if (had != kFullHlg)
-                    for (double& part : light) part *= 80;
+                    for (double& part : light) part *= 80;  // white has 80 nits
                 if (wanted == kFullHlg)
                     light = NitsToHlg(light);
                 else
@@ -463,7 +471,6 @@ TEST(HdrVideoProcessing, ConvertsEachDesktopPixelWithoutBlendingNeighbours) {
 /// Videos are tone-mapped if they were made for brighter displays, or if they are in HLG. Without metadata,
 /// PQ videos count as made for 4,000 nits; HLG is decoded for 1,000 nits.
 TEST(HdrVideoProcessing, ToneMapsVideosToThePeakBrightnessOfTheDisplay) {
-    constexpr uint32_t kHdr10 = 1;   // type of the metadata
     constexpr uint32_t kNits = 400;  // peak brightness of the display
     constexpr uint8_t kLuma = 170;
     const DxxLightData display{.mostLuminance = kNits};
@@ -477,8 +484,9 @@ TEST(HdrVideoProcessing, ToneMapsVideosToThePeakBrightnessOfTheDisplay) {
                     app.Set(&Table::SetOutputColorSpace, isHlg ? kFullHlg : kPqRgb);
                     app.Set(&Table::SetOutputLightData, kHdr10, uint32_t(sizeof(display)),
                             static_cast<const void*>(&display));
+                    // PQ videos get empty metadata. Those of HLG videos are ignored.
                     app.Set(&Table::SetLightData, kStream0, kHdr10, uint32_t(isHlg ? sizeof(display) : 0),
-                            static_cast<const void*>(&display));  // is ignored for HLG
+                            static_cast<const void*>(&display));
                     const HostRect corner{40, 32, 64, 48};
                     app.Set(&Table::SetDestinationRect, kStream1, kOn, &corner);
                     const sim::SurfaceHandle screen = app.Surface(sim::kRgb2101010, 0);
@@ -486,7 +494,8 @@ TEST(HdrVideoProcessing, ToneMapsVideosToThePeakBrightnessOfTheDisplay) {
                     ASSERT_EQ(app.Blit(app.Output(screen), std::vector(streams, video)), 0u);
                     const double code = (kLuma - 16) / 219.0;
                     const double nits = isHlg ? HlgToNits({code, code, code})[0] : PqToNits(code);
-                    const double shown = MapTone(nits, isHlg ? 0.05 : 0, isHlg ? 1000 : 4000, kNits);
+                    const double shown =
+                        MapTone(nits, /*darkest=*/isHlg ? 0.05 : 0, /*brightest=*/isHlg ? 1000 : 4000, kNits);
                     EXPECT_NEAR(ReadPixel(app, screen, sim::kRgb2101010)[1],
                                 isHlg ? NitsToHlg({shown, shown, shown})[1] : NitsToPq(shown), 0.005)
                         << chip.family << ": " << streams << " of " << format << ", " << isHlg;
@@ -495,10 +504,9 @@ TEST(HdrVideoProcessing, ToneMapsVideosToThePeakBrightnessOfTheDisplay) {
 
 /// White stays neutral, whatever white point the display has.
 TEST(HdrVideoProcessing, KeepsWhiteNeutralWhateverTheDisplaysWhitePoint) {
-    constexpr uint32_t kHdr10 = 1;        // type of the metadata
     constexpr uint32_t kStudioWide = 10;  // colour space: BT.2020 YUV
     constexpr uint8_t kWhite = 235;
-    // Primaries and white point of digital cinema.
+    // Primaries and white point of digital cinema, in units of 1/50,000.
     const DxxLightData cinema{.red = {34000, 16000},
                               .green = {13250, 34500},
                               .blue = {7500, 3000},
@@ -554,6 +562,7 @@ TEST(HdrVideoProcessing, KeepsZoomedVideosInPlaceUnderALayer) {
         app.ShowAloneAndUnderLayer(screen, video, [&] {
             for (uint32_t x = 0; x < app.kWidth; x += 8) shown.push_back(app.PixelAt(screen, x, 20)[1]);
         });
+        // The first half of the values is from the frame without a layer.
         const size_t count = shown.size() / 2;
         for (size_t i = 0; i < count; ++i) EXPECT_NEAR(shown[i], shown[count + i], 2) << i;
     }
@@ -596,7 +605,9 @@ TEST(HdrVideoProcessing, CreatesNoNewSurfacesDuringASlowZoom) {
                                      screen = app.Surface(sim::kRgb2101010, 0);
             // White, which has 80 nits.
             sim::Fill(app.device.View(picture), {0, 0, kSide, kSide}, isFilm ? 0xEB'80'80 : ~0u);
-            const Ticket *const input = app.Input(picture), *const output = app.Output(screen);
+            const Ticket* const input = app.Input(picture);
+            const Ticket* const output = app.Output(screen);
+            // Each step crops one more pixel at each edge, and draws the rest one pixel smaller.
             const auto zoom = [&](int32_t step) {
                 const HostRect part{step, step, kSide - step, kSide - step},
                     place{0, 0, 64 - step, 48 - step};
@@ -610,19 +621,17 @@ TEST(HdrVideoProcessing, CreatesNoNewSurfacesDuringASlowZoom) {
             zoom(1);  // from now on, the source rectangle is cropped
             const size_t first = app.bed.journal.calls.size();
             for (int32_t step = 2; step < kSteps; ++step) zoom(step);
-            EXPECT_EQ(std::count_if(app.bed.journal.calls.begin() + std::ptrdiff_t(first),
-                                    app.bed.journal.calls.end(),
-                                    [](const sim::HostCall& call) {
-                                        return call.callback == sim::Callback::DxxCreateResource;
-                                    }),
-                      0);
+            const auto created = std::count_if(
+                app.bed.journal.calls.begin() + std::ptrdiff_t(first), app.bed.journal.calls.end(),
+                [](const sim::HostCall& call) { return call.callback == sim::Callback::DxxCreateResource; });
+            EXPECT_EQ(created, 0);
         }
 }
 
 /// Menus are often small parts of large pictures, and only these parts may be copied.
 TEST(HdrVideoProcessing, AllocatesMemoryForTheSourceRectangleOnly) {
     constexpr uint32_t kSide = 1024, kMostBytes = 1 << 20;  // a copy of all menus would have 4 MiB
-    constexpr HostRect kPart{501, 301, 517, 313};
+    constexpr HostRect kPart{501, 301, 517, 313};           // a white menu of 16 x 12 pixels
     ProcessorApplication app(sim::kChip146);
     app.Set(&Table::SetColorSpace, kStream0, kUntold);
     app.Set(&Table::SetOutputColorSpace, kPqRgb);
@@ -633,8 +642,9 @@ TEST(HdrVideoProcessing, AllocatesMemoryForTheSourceRectangleOnly) {
     for (int y = kPart.top; y < kPart.bottom; ++y)
         std::ranges::fill(app.device.View(menus).Row(0, uint32_t(y)).subspan(4 * kPart.left, 4 * 16),
                           std::byte{255});
-    const Ticket *const input = app.Input(menus), *const output = app.Output(screen);
-    const auto held = [&] {
+    const Ticket* const input = app.Input(menus);
+    const Ticket* const output = app.Output(screen);
+    const auto held = [&] {  // all GPU memory, in bytes
         size_t bytes = 0;
         for (const sim::Memory::Pin& block : app.bed.gpu.GetMemory().All()) bytes += block->bytes.size();
         return bytes;
@@ -646,6 +656,8 @@ TEST(HdrVideoProcessing, AllocatesMemoryForTheSourceRectangleOnly) {
 }
 
 TEST(HdrVideoProcessing, DrawsVideosOnlyWithinTheirDestinationRectangles) {
+    // The output is smaller than the videos, which have 64 x 48 pixels. The dark one fills it, and the bright
+    // one lies above it, with odd edges.
     constexpr uint32_t kWidth = 62, kHeight = 46;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         ProcessorApplication app(chip);
@@ -671,7 +683,6 @@ TEST(HdrVideoProcessing, DrawsVideosOnlyWithinTheirDestinationRectangles) {
 /// Linear RGB has values from 0 to the white of SDR displays, whatever the brightness of the display is.
 TEST(HdrVideoProcessing, ConvertsLinearHalfFloatsToSdrWhateverTheDisplaysPeak) {
     constexpr uint16_t kQuarter = 0x3400;  // 0.25 as a half float
-    constexpr uint32_t kHdr10 = 1;
     const DxxLightData display{.mostLuminance = 1000};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143, sim::kChip146}) {
         ProcessorApplication app(chip);
@@ -693,8 +704,8 @@ TEST(HdrVideoProcessing, ConvertsLinearHalfFloatsToSdrWhateverTheDisplaysPeak) {
 TEST(HdrVideoProcessing, WritesTheSameColorsForBothEyesInStereo) {
     constexpr uint32_t kSideBySide = 1;
     struct Case {
-        uint32_t format;
-        bool isScreenProtected = false;
+        uint32_t format;                 // of the picture, whose halves are the two views
+        bool isScreenProtected = false;  // the output has two protected slices
     };
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
         for (const auto& [format, isScreenProtected] :
@@ -709,7 +720,7 @@ TEST(HdrVideoProcessing, WritesTheSameColorsForBothEyesInStereo) {
                                                                         .format = sim::kRgb2101010,
                                                                         .count = 2,
                                                                         .isProtected = isScreenProtected});
-            ASSERT_EQ(app.Blit(app.Output(screen, 2), {app.Input(MakePicture(app, format))}), 0u);
+            ASSERT_EQ(app.Blit(app.Output(screen, /*count=*/2), {app.Input(MakePicture(app, format))}), 0u);
             const Light left = ReadPixel(app, screen, sim::kRgb2101010),
                         right = ReadPixel(app, {screen.resource, 1}, sim::kRgb2101010);
             EXPECT_EQ(left, right) << chip.family << ": " << format;
@@ -720,7 +731,7 @@ TEST(HdrVideoProcessing, WritesTheSameColorsForBothEyesInStereo) {
 
 /// Each eye has a picture of its own; both are equal here, with a chroma edge in the middle.
 TEST(HdrVideoProcessing, KeepsChromaAlignedInBothOfSeparateStereoViews) {
-    constexpr uint32_t kSeparate = 3;
+    constexpr uint32_t kSeparate = 3;  // stereo format
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         ProcessorApplication app(chip);
         app.Set(&Table::SetStereoFormat, kStream0, kOn, kSeparate, /*leftIsFirst=*/1, /*baseIsFirst=*/1,
@@ -734,8 +745,8 @@ TEST(HdrVideoProcessing, KeepsChromaAlignedInBothOfSeparateStereoViews) {
             return app.Input(picture);
         };
         const DxxProcessorStream stream{.isEnabled = 1, .input = makeView(), .inputRight = makeView()};
-        const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0, 2);
-        ASSERT_EQ(app.Blit(app.Output(screen, 2), std::span(&stream, 1)), 0u);
+        const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0, /*count=*/2);
+        ASSERT_EQ(app.Blit(app.Output(screen, /*count=*/2), std::span(&stream, 1)), 0u);
         for (uint32_t x = app.kWidth / 2 - 3; x < app.kWidth / 2 + 3; ++x)
             EXPECT_EQ(app.PixelAt(screen, x, 20), app.PixelAt({screen.resource, 1}, x, 20)) << x;
     }
@@ -789,7 +800,7 @@ TEST(HdrVideoProcessing, BlendsNoOldPixelsIntoTheEdgesOfTranslucentPictures) {
 
 /// The edges of a frame must not contain pixels of an earlier one.
 TEST(HdrVideoProcessing, ShowsNoPixelsOfEarlierFramesAtTheEdges) {
-    constexpr uint32_t kWidth = 63, kHeight = 47;
+    constexpr uint32_t kWidth = 63, kHeight = 47;  // of the output
     ProcessorApplication app(sim::kChip146);
     app.Set(&Table::SetOutputColorSpace, kPqRgb);
     const sim::SurfaceHandle screen =

@@ -25,15 +25,15 @@ using Table = DxxFunctionTable;
 
 constexpr uint32_t kHalfFloat = 113;  // format with 16-bit floats
 
-enum class Curve : uint8_t { Plain, Pq, Linear, Hlg };
+enum class Curve : uint8_t { Plain, Pq, Linear, Hlg };  // transfer functions
 
-/// The properties of a colour space, which has Direct3D 11's number. "Wide": BT.2020 primaries. "Plain": SDR.
+/// The properties of a colour space. "Plain": SDR.
 struct Space {
-    uint32_t number = 0;
-    Curve curve{};
-    bool isWide = false;
-    bool isFull = false;  // range of YUV
-    bool isBt601 = false;
+    uint32_t number = 0;   // in Direct3D 11
+    Curve curve{};         // transfer function
+    bool isWide = false;   // BT.2020 primaries, else those of BT.709
+    bool isFull = false;   // range of YUV
+    bool isBt601 = false;  // YUV matrix
 };
 constexpr Space kPlainRgb{0}, kWideRgb{17, Curve::Plain, true}, kPqRgb{12, Curve::Pq, true},
     kLight{1, Curve::Linear}, kBt709{8}, kBt601{.number = 6, .isBt601 = true}, kWide{10, Curve::Plain, true},
@@ -152,6 +152,7 @@ Color LightOf(const Color& code, const Space& space, bool isVideo) {
     return light;
 }
 
+// Between the linear colours of BT.2020 ("wide") and DCI-P3 ("cinema").
 constexpr Matrix kWideToCinema{
     {{1.34358, -0.28218, -0.0614}, {-0.0653, 1.07579, -0.01049}, {0.00282, -0.0196, 1.01678}}};
 constexpr Matrix kCinemaToWide{
@@ -299,14 +300,15 @@ public:
     Frame Make() {
         Frame frame;
         std::tie(frame.format, frame.space) = OneOf(kOutputs);
-        if (Pick(3) == 0) frame.brightest = OneOf(kNits);
+        if (Pick(3) == 0) frame.brightest = OneOf(kNits);  // a third of all displays have metadata
         for (float& part : frame.background) part = 0.25f + 0.05f * float(Pick(8));
         const int count = 1 + Pick(4);
-        for (int i = 0; i < count; ++i) frame.streams.push_back(MakeStream(i == 0));
+        for (int i = 0; i < count; ++i) frame.streams.push_back(MakeStream(/*isWhole=*/i == 0));
         return frame;
     }
 
 private:
+    /// A number from 0 to `count` - 1.
     int Pick(int count) { return int(random_() % uint32_t(count)); }
     template <typename T, size_t kCount>
     const T& OneOf(const T (&all)[kCount]) {
@@ -337,6 +339,7 @@ private:
         const double most = MostOf(stream.format);
         std::array<int, 4> codes{0, 0, 0, 255};
         if (IsVideo(stream.format)) rgb = ToYuv(rgb, stream.space);
+        // `ToYuv` returns ten-bit values, which are divided by 4 for eight bits.
         const double unit = IsVideo(stream.format) ? (most == 255 ? 0.25 : 1) : most;
         for (size_t i = 0; i < 3; ++i) codes[i] = int(std::lround(rgb[i] * unit));
         if (stream.format == sim::kArgb8888 || stream.format == sim::kAbgr8888)
@@ -423,6 +426,7 @@ Color ReadAt(ProcessorApplication& app, sim::SurfaceHandle screen, uint32_t form
     }
     if (format == sim::kNv12 || format == sim::kP010) {
         const auto chroma = view.Row(1, uint32_t(y / 2));
+        // Four times the eight-bit value is the ten-bit one, of 1023: so 1 stands for 255.75 here.
         if (format == sim::kNv12)
             return {Load<uint8_t>(pixels, x) / 255.75, Load<uint8_t>(chroma, x) / 255.75,
                     Load<uint8_t>(chroma, x + 1) / 255.75};
@@ -526,6 +530,8 @@ struct OfferedFormat {
 constexpr OfferedFormat kOfferedFormats[] = {
     {kHalfFloat, 10},     {sim::kRgb2101010, 24}, {sim::kAbgr8888, 28}, {sim::kArgb8888, 87},
     {sim::kXrgb8888, 88}, {sim::kNv12, 103},      {sim::kP010, 104},    {sim::kYuy2, 107}};
+// All colour spaces that applications may query. 5 and 7 differ in their chroma siting, as do 10 and 15, and
+// 13 and 16.
 constexpr Space kOfferedSpaces[] = {kPlainRgb,
                                     kLight,
                                     {.number = 5, .isFull = true, .isBt601 = true},
@@ -546,6 +552,7 @@ constexpr Space kOfferedSpaces[] = {kPlainRgb,
 /// A stream with moderate colours, different for each square.
 Stream OfferedStream(uint32_t format, const Space& space) {
     Stream stream{.format = format, .space = space};
+    // `ToYuv` returns ten-bit values, which are divided by 4 for eight bits.
     const double most = MostOf(format), unit = IsVideo(format) ? (most == 255 ? 0.25 : 1) : most;
     for (int i = 0; i < kColumns * kRows; ++i) {
         Color rgb{0.25 + 0.05 * (i % 5), 0.3 + 0.04 * (i % 4), 0.28 + 0.05 * (i % 3)};
@@ -575,7 +582,7 @@ TEST(VideoProcessor, ConvertsBetweenAllFormatsAndColorSpacesThatItOffers) {
                     for (const Space& wanted : kOfferedSpaces) {
                         if (!isOffered(from, had, to, wanted) || next++ % step != 0) continue;
                         Stream stream = OfferedStream(from.format, had);
-                        stream.quarters = ++shown % 4;
+                        stream.quarters = ++shown % 4;  // each rotation in turn
                         ExpectAsInFormulas(
                             chip, {.format = to.format, .space = wanted, .streams = {std::move(stream)}});
                     }
@@ -591,11 +598,13 @@ TEST(VideoProcessor, AppliesBrightnessContrastHueAndSaturationByFormula) {
         for (uint32_t filter = 0; filter < kFilters; ++filter)
             for (const double part : {0.25, 0.6}) {  // of the control's range
                 ProcessorApplication app(chip);
+                // The level to set, an integer. Multiplied by the range's `step`, it's the control's value.
                 DxxFilterRange range;
                 app.device.Call(&Table::GetFilterRange, &app.enumerator, filter, &range);
                 const int level = int(range.least + part * (range.most - range.least));
                 SCOPED_TRACE(testing::Message() << chip.family << ": filter " << filter << " at " << level);
-                // Brightness, contrast, hue and saturation, as the filters 0 to 3.
+                // Brightness, contrast, hue and saturation, as the filters 0 to 3. These values change
+                // nothing.
                 std::array controls{0.0, 1.0, 0.0, 1.0};
                 controls[filter] = double(level) * range.step;
                 // Contrast is tested with a raised brightness.
@@ -604,6 +613,7 @@ TEST(VideoProcessor, AppliesBrightnessContrastHueAndSaturationByFormula) {
                 if (filter == kContrast) controls[0] = double(raised.most / 4) * raised.step;
                 const auto [brightness, contrast, hue, saturation] = controls;
                 const double angle = hue * std::numbers::pi / 180, u = kFilm[1] - 128, v = kFilm[2] - 128;
+                // Hue rotates the chroma vector, and saturation scales it.
                 const std::array wanted{
                     (kFilm[0] - 16 + brightness) * contrast + 16,
                     (u * std::cos(angle) + v * std::sin(angle)) * contrast * saturation + 128,
@@ -619,6 +629,7 @@ TEST(VideoProcessor, AppliesBrightnessContrastHueAndSaturationByFormula) {
                 ASSERT_EQ(app.Blit(app.Output(screen), {app.Input(Paint(app, video))}), 0u);
                 const Color is = ReadAt(app, screen, sim::kNv12, 1, 1);
                 for (size_t i = 0; i < 3; ++i)
+                    // `ReadAt` returns 1 for 255.75.
                     EXPECT_NEAR(is[i] * 255.75, std::clamp(wanted[i], 0.0, 255.0), 2) << i;
             }
 }
@@ -664,6 +675,7 @@ TEST(VideoProcessor, ToneMapsVideosEquallyWithAndWithoutSubtitles) {
                     picture.codes.push_back({int(yuv[0] * unit), int(yuv[1] * unit), int(yuv[2] * unit)});
                 }
                 frame.streams = {picture};
+                // The subtitle covers the lower left square.
                 if (hasLayer)
                     frame.streams.push_back({.format = sim::kArgb8888,
                                              .space = kPlainRgb,
@@ -691,12 +703,13 @@ TEST(VideoProcessor, AppliesColorControlsEquallyWithAndWithoutSubtitles) {
                     ProcessorApplication app(chip);
                     if (isAdjusted && isByUser) {
                         app.bed.driver.Choose("Brightness", {.value = 30});
-                        constexpr uint32_t kOwnMixture = 1
-                                                         << 7;  // the preset for which the brightness applies
+                        // The preset for which the brightness applies.
+                        constexpr uint32_t kOwnMixture = 1 << 7;
                         app.bed.driver.Choose("Preset", {.option = kOwnMixture});
-                        const std::array<std::byte, 128> nothing{};
-                        constexpr uint32_t kVideoSettings = 2;  // the host's event that tells of changes
+                        const std::array<std::byte, 128> nothing{};  // the event's record
+                        constexpr uint32_t kVideoSettings = 2;       // the host's event that tells of changes
                         app.bed.Entries().PostEvent(app.device.Library(), kVideoSettings, nothing.data());
+                        // The library reads the new settings on another thread.
                         PoolOf(*app.device.Library())
                             ->Flush(WorkerKind::CapabilityRequests, app.device.Library());
                     }
@@ -706,6 +719,7 @@ TEST(VideoProcessor, AppliesColorControlsEquallyWithAndWithoutSubtitles) {
                     app.Set(&Table::SetOutputColorSpace, output.second.number);
                     const HostRect corner{48, 32, 64, 48};
                     app.Set(&Table::SetDestinationRect, kStream1, kOn, &corner);
+                    // A brownish video. `ToYuv` returns ten-bit values.
                     const Color yuv = ToYuv({0.5, 0.4, 0.3}, video.second);
                     const double unit = MostOf(video.first) == 255 ? 0.25 : 1;
                     Stream picture{.format = video.first, .space = video.second};
@@ -730,26 +744,27 @@ TEST(VideoProcessor, AppliesColorControlsEquallyWithAndWithoutSubtitles) {
 
 /// The user may choose studio RGB, where black is 16.
 TEST(VideoProcessor, ShowsBlackAs16WhenTheUserChoosesStudioRangeRgb) {
-    constexpr uint32_t kPlain = 8, kBright = 13;  // colour spaces: BT.709 and PQ
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
         for (const auto& [space, hasLayer] :
-             {std::pair{kPlain, false}, {kPlain, true}, {kBright, false}, {kBright, true}}) {
+             {std::pair{kBt709, false}, {kBt709, true}, {kPq, false}, {kPq, true}}) {
             ProcessorApplication app(
                 chip, ProcessorApplication::kContent, /*rateConversion=*/0,
                 {{"DynamicRange_DEF", "1"}, {"CmSupp_ColorRange", "1"}, {"CmMode_ColorRange", "1"}});
             const HostRect corner{48, 32, 64, 48};
             app.Set(&Table::SetDestinationRect, kStream1, kOn, &corner);
-            app.Set(&Table::SetColorSpace, kStream0, space);
+            app.Set(&Table::SetColorSpace, kStream0, space.number);
             app.Set(&Table::SetOutputColorSpace, kSdrRgb);
-            std::vector pictures{app.Input(app.Surface(sim::kNv12, 16))};
+            std::vector pictures{app.Input(app.Surface(sim::kNv12, /*black*/ 16))};
             if (hasLayer) pictures.push_back(app.Input(app.Surface(sim::kArgb8888, 200)));
             const sim::SurfaceHandle screen =
                 app.device.CreateSurface({.width = 64, .height = 48, .format = sim::kAbgr8888});
+            // Some features run from the second frame on, so that one is compared.
             for (int frame = 0; frame < 2; ++frame) {
                 EXPECT_EQ(app.Blit(app.Output(screen), pictures), 0u);
                 PoolOf(*app.device.Library())->Flush(WorkerKind::CapabilityRequests, app.device.Library());
             }
-            EXPECT_EQ(app.PixelAt(screen, 8, 8)[1], 16) << chip.family << ": " << space << ", " << hasLayer;
+            EXPECT_EQ(app.PixelAt(screen, 8, 8)[1], 16)
+                << chip.family << ": " << space.number << ", " << hasLayer;
         }
 }
 

@@ -21,7 +21,8 @@ using Bytes = std::vector<std::byte>;
 constexpr uint32_t kWide = 160, kHigh = 128;  // smaller videos aren't stabilised
 constexpr uint32_t kPictures = 3;             // of each part of a video
 
-/// Video features that the user has switched on, by settings. `CmMode_X` says how feature X runs; 0 is off.
+/// Video features that the user has switched on. The setting `CmMode_X` has a bit for each mode in which
+/// feature X may run; 0 is off.
 struct Wish {
     std::vector<std::pair<std::string, std::string>> settings;
     uint32_t rate = 0;  ///< index of the library's rate conversion; 2 interpolates frames
@@ -34,22 +35,28 @@ const std::vector<Wish>& Wishes() {
     // depend on statistics of the pictures.
     const std::pair<std::string, std::string> denoises{"CmMode_Denoise", "1"},
         keepsContrast{"CmMode_DynamicContrast", "0"};
-    // Columns: settings; index of the rate conversion; whether the feature needs statistics.
+    constexpr uint32_t kOriginalRate = 0, kDoubleRate = 2;  // rate conversions
     static const std::vector<Wish> wishes{
+        // Directional scaling, and sharpening by shaders.
         {{{"CmMode_Scaling", "64"}, {"CmMode_DetailEnhance", "1"}, denoises, keepsContrast}},
+        // Sharpening by kernels, and noise reduction with motion compensation.
         {{{"CmMode_DetailEnhance", "2"}, {"CmMode_Denoise", "2"}, keepsContrast}},
-        {{{"CmMode_MosquitoNR", "1"}, {"CmMode_DeBlock", "1"}}, 0, true},
+        // Removal of compression artefacts: by statistics (1), or by kernels without them (2).
+        {{{"CmMode_MosquitoNR", "1"}, {"CmMode_DeBlock", "1"}}, kOriginalRate, true},
         {{{"CmMode_MosquitoNR", "2"}, {"CmMode_FalseContour", "2"}, denoises, keepsContrast}},
-        {{{"CmMode_FalseContour", "1"}, {"CmMode_ComprArtifRemov", "1"}}, 0, true},
+        {{{"CmMode_FalseContour", "1"}, {"CmMode_ComprArtifRemov", "1"}}, kOriginalRate, true},
+        // Sharpening after scaling.
         {{{"CmMode_DetailEnhance", "8"}, {"CmMode_SuperRes", "1"}, denoises, keepsContrast}},
-        {{{"CmMode_ColorVibrance", "1"}, {"CmMode_FleshtoneEnhance", "1"}}, 0, true},
-        {{{"CmMode_DynamicContrast", "1"}}, 0, true},
-        {{{"CmMode_DynamicContrast", "2"}}, 0, true},
-        {{{"CmMode_DynamicContrast", "4"}, {"CmMode_Pulldown", "1"}}, 0, true},
-        {{{"CmMode_CameraShake", "1"}}, 0, true},
-        {{{"CmMode_CameraShake", "2"}}, 0, true},
-        {{{"CmMode_FrameRateConv", "1"}, denoises, keepsContrast}, 2},
-        {{{"CmMode_FrameRateConv", "2"}, denoises, keepsContrast}, 2},
+        {{{"CmMode_ColorVibrance", "1"}, {"CmMode_FleshtoneEnhance", "1"}}, kOriginalRate, true},
+        // The three modes of contrast enhancement, and the two of stabilisation.
+        {{{"CmMode_DynamicContrast", "1"}}, kOriginalRate, true},
+        {{{"CmMode_DynamicContrast", "2"}}, kOriginalRate, true},
+        {{{"CmMode_DynamicContrast", "4"}, {"CmMode_Pulldown", "1"}}, kOriginalRate, true},
+        {{{"CmMode_CameraShake", "1"}}, kOriginalRate, true},
+        {{{"CmMode_CameraShake", "2"}}, kOriginalRate, true},
+        // The two modes of interpolation.
+        {{{"CmMode_FrameRateConv", "1"}, denoises, keepsContrast}, kDoubleRate},
+        {{{"CmMode_FrameRateConv", "2"}, denoises, keepsContrast}, kDoubleRate},
     };
     return wishes;
 }
@@ -103,6 +110,7 @@ public:
     }
 
 private:
+    /// Draws a moving pattern with noise: `number` moves it by three pixels, `seed` changes all of it.
     static void Paint(const sim::SurfaceView& picture, uint32_t number, uint32_t seed) {
         for (uint32_t y = 0; y < kHigh; ++y)
             for (uint32_t x = 0; x < kWide; ++x) {
@@ -172,6 +180,7 @@ TEST_P(ProtectedVideo, LeavesNoTraceInLaterVideosOrUnprotectedMemory) {
         }
         // Some GPUs enhance colours by a table that a thread calculates during playback, so it may apply one
         // picture later. A real trace would be there each time.
+        // So try again, up to 30 times.
         const auto showBehind = [&](uint32_t seed) {
             Player video(GetParam(), wish, hasFields);
             video.Show(/*isProtected=*/true, seed);
@@ -212,7 +221,7 @@ TEST(ProtectedPictures, LookTheSameWhenTheHostRefusesOneModeChange) {
     std::vector<Bytes> shown;
     for (const int after : {-1, 0, 1}) {
         Player video(sim::kChip143, {}, /*hasFields=*/false);
-        if (after >= 0) video.bed.faults.Fail(sim::Callback::DxxSetContextMode, 1, after);
+        if (after >= 0) video.bed.faults.Fail(sim::Callback::DxxSetContextMode, /*times=*/1, after);
         shown.push_back(video.Show(/*isProtected=*/true, /*seed=*/5));
         const Bytes plain = video.Show(/*isProtected=*/false, /*seed=*/3);
         shown.back().insert(shown.back().end(), plain.begin(), plain.end());

@@ -15,15 +15,17 @@ namespace {
 constexpr uint32_t kHalfFloat = 113;  // format with 16-bit floats
 constexpr uint32_t kWidth = ProcessorApplication::kWidth;
 
-/// A format, and the number of a colour space: SDR RGB (0), linear RGB (1), BT.709 (8), PQ as RGB (12) and
-/// YUV (13).
-struct Output {
-    uint32_t format, space;
-};
-constexpr Output kOutputs[]{{sim::kArgb8888, 0}, {sim::kRgb2101010, 0}, {sim::kRgb2101010, 12},
-                            {kHalfFloat, 1},     {sim::kNv12, 8},       {sim::kP010, 13}};
+// Colour spaces, by their numbers in Direct3D 11.
+constexpr uint32_t kLinearRgb = 1, kBt709 = 8, kPqRgb = 12, kStudioPq = 13;
 
-/// Green or luma of a pixel, in 8-bit steps.
+struct Output {
+    uint32_t format, space;  // `space` is a colour space
+};
+constexpr Output kOutputs[]{{sim::kArgb8888, kSdrRgb},  {sim::kRgb2101010, kSdrRgb},
+                            {sim::kRgb2101010, kPqRgb}, {kHalfFloat, kLinearRgb},
+                            {sim::kNv12, kBt709},       {sim::kP010, kStudioPq}};
+
+/// Green or luma of pixel `x` in line 20, in 8-bit steps. Linear light gets a gamma of 2.2.
 double CodeAt(ProcessorApplication& app, sim::SurfaceHandle screen, uint32_t format, uint32_t x) {
     const auto row = app.device.View(screen).Row(0, 20);
     const auto load = [&]<typename T>(size_t index, T value) {
@@ -32,6 +34,7 @@ double CodeAt(ProcessorApplication& app, sim::SurfaceHandle screen, uint32_t for
     };
     switch (format) {
         case kHalfFloat: {
+            // A half float has ten bits of mantissa, and then five of exponent.
             const uint16_t bits = load(4 * x + 1, uint16_t{});
             return 255 * std::pow(std::ldexp(1 + (bits & 0x3FF) / 1024.0, (bits >> 10 & 0x1F) - 15), 1 / 2.2);
         }
@@ -108,7 +111,6 @@ TEST(GraphicsLayers, FadeIntoTheVideoWithoutADarkEdgeWhenUpscaledInHalfFloat) {
 /// Downscaled 4:1, this is white all over.
 TEST(GraphicsLayers, KeepTheBrightnessOfFineLinesWhenDownscaledInHalfFloat) {
     constexpr uint32_t kRatio = 4;
-    constexpr uint32_t kLinearRgb = 1;  // colour space
     // Red, green and blue of 4.0, and an alpha of 1.0, as half floats.
     constexpr std::array<uint16_t, 4> kLamp{0x4400, 0x4400, 0x4400, 0x3C00};
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
@@ -149,7 +151,7 @@ void ExpectSharedColors(uint32_t space, bool isLeft, uint32_t quarters = 0) {
                                      screen = app.Surface(sim::kNv12, 0);
             for (uint32_t y = 0; y < kSide; ++y)
                 for (uint32_t x = 0; x < kSide; ++x)
-                    for (const uint32_t byte : {2u, 3u})
+                    for (const uint32_t byte : {2u, 3u})  // red and alpha
                         app.device.View(layer).Row(0, y)[4 * x + byte] = std::byte(255);
             const HostRect part{0, 0, kSide, kSide}, place{left, top, left + kSide, top + kSide};
             app.Set(&DxxFunctionTable::SetAlpha, kStream1, kOn, 1.0f);
@@ -168,6 +170,7 @@ void ExpectSharedColors(uint32_t space, bool isLeft, uint32_t quarters = 0) {
             // A sample in the middle of the layer has its full colour.
             const int full = redOf((left + 2) / 2, (top + 2) / 2);
             EXPECT_GT(full, 200);
+            // All chroma samples of the lines 0 to 35, of which the lowest layer ends in line 31.
             for (int y = 0; y < 18; ++y)
                 for (int x = 0; x < 32; ++x) {
                     // A sample is made of two pairs of pixels in each of two lines, so 8 pixels count. With
@@ -210,7 +213,8 @@ TEST(GraphicsLayers, LookTheSameWhenAnotherUpscaledLayerIsAdded) {
                 };
                 paint({});
                 std::vector<const Ticket*> shown{app.Input(app.Surface(sim::kNv12, 90))};
-                std::array<std::vector<std::byte>, 2> layers;
+                std::array<std::vector<std::byte>, 2> layers;  // the first layer, as each frame shows it
+                // The first frame has one layer, and the second frame two next to each other.
                 for (uint32_t i = 0; i < layers.size(); ++i) {
                     const auto left = int32_t(2 + 30 * i);
                     const HostRect place{left, 4, left + int32_t(kSide), 4 + int32_t(kSide)};

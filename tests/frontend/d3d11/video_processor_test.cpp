@@ -27,9 +27,9 @@ namespace {
 // in line 20 of plane 0, which has luma or whole pixels. Plane 1 of NV12 and P010 has Cb and Cr in turn.
 // Videos have studio range: a luma of 16 is black, and 235 is white.
 //
-// Settings: `CmMode_X` says how feature X runs; 0 is off. If `QMXNextVideoSettings_NA` is 1, `X_ENABLE_DEF`
-// switches features on instead of the user's control panel: `FrameRateConv` interpolates frames,
-// `CameraShake` stabilises.
+// Settings: `CmMode_X` has a bit for each mode in which feature X may run; 0 is off. If
+// `QMXNextVideoSettings_NA` is 1, `X_ENABLE_DEF` switches features on instead of the user's control panel:
+// `FrameRateConv` interpolates frames, `CameraShake` stabilises.
 
 using Application = ProcessorApplication;
 using Table = DxxFunctionTable;
@@ -38,6 +38,16 @@ using Color = Application::Color;
 constexpr uint32_t kFailed = 0x80004005, kInvalidArgument = 0x80070057;
 constexpr uint32_t kWidth = Application::kWidth, kHeight = Application::kHeight;
 constexpr Color kRed{0, 0, 255}, kWhite{255, 255, 255}, kBlack{};
+constexpr uint32_t kHdr10 = 1;  // type of HDR metadata
+
+// Colour spaces, by their numbers in Direct3D 11: RGB, and then YUV.
+constexpr uint32_t kStudioRgb = 2, kPqRgb = 12, kBt2020Rgb = 17;
+constexpr uint32_t kBt709 = 8, kBt2020 = 10, kStudioPq = 13, kStudioHlg = 18;
+
+// Modes of the features, for the settings `CmMode_...`.
+constexpr const char* kContrastByCurve = "2";     // DynamicContrast, from the second frame on
+constexpr const char* kInterpolateVideos = "2";   // FrameRateConv
+constexpr const char* kNewerStabilization = "2";  // CameraShake
 
 /// A surface that the host has tiled for a display plane can't be drawn to directly: frames are composed
 /// elsewhere and copied as a whole.
@@ -61,6 +71,7 @@ TEST(VideoProcessor, CopiesFramesToDisplayPlanesWithASwizzledLayout) {
             EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(video)}), 0u);
             return screen;
         };
+        // Counts surfaces of the frame's size that the library has created since the last call of `show`.
         const auto countIntermediateSurfaces = [&] {
             return std::ranges::count_if(app.bed.journal.calls, [](const sim::HostCall& call) {
                 const auto record = call.Record<DxxCreateRecord>();
@@ -88,9 +99,9 @@ TEST(VideoProcessor, AppliesTheRectanglesLumaKeyAndContrastOfEachStream) {
         SCOPED_TRACE(chip.family);
         Application app(chip);
         const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
-        const Ticket *const output = app.Output(screen),
-                            *const video = app.Input(app.Surface(sim::kNv12, 235)),
-                            *const second = app.Input(app.Surface(sim::kNv12, 16));
+        const Ticket* const output = app.Output(screen);
+        const Ticket* const video = app.Input(app.Surface(sim::kNv12, 235));
+        const Ticket* const second = app.Input(app.Surface(sim::kNv12, 16));
         const HostRect inner{8, 0, 56, 48}, corner{40, 32, 64, 48};
         constexpr float kRedColor[]{1, 0, 0, 1};
         app.Set(&Table::SetBackground, /*isYuv=*/0, kRedColor);
@@ -122,9 +133,10 @@ TEST(VideoProcessor, AppliesTheRectanglesLumaKeyAndContrastOfEachStream) {
 /// A red video is red in each RGB format, whether it fills the output or not.
 TEST(VideoProcessor, ShowsRedVideoAsRedInEachRgbFormat) {
     struct Case {
-        uint32_t format, redShift, blueShift, mask;
+        uint32_t format;
+        uint32_t redShift, blueShift;  // positions of these components in a pixel, in bits
+        uint32_t mask;                 // largest value of a component
     };
-    // columns: format, positions of red and blue in a pixel, largest value
     constexpr Case kCases[] = {
         {sim::kArgb8888, 16, 0, 0xFF}, {sim::kAbgr8888, 0, 16, 0xFF}, {sim::kRgb2101010, 0, 20, 0x3FF}};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
@@ -132,12 +144,13 @@ TEST(VideoProcessor, ShowsRedVideoAsRedInEachRgbFormat) {
             for (const int32_t left : {0, 8}) {
                 SCOPED_TRACE(testing::Message() << chip.family << ", " << format << " from " << left);
                 Application app(chip);
+                // The red of BT.709, with a Y of 63, a Cb of 102 and a Cr of 240. This small video counts as
+                // BT.601, where it's a little darker: 233 of 255.
                 const sim::SurfaceHandle video = app.Surface(sim::kNv12, 63),
                                          screen = app.device.CreateSurface(
                                              {.width = kWidth, .height = kHeight, .format = format});
                 for (uint32_t row = 0; row < kHeight / 2; ++row)
                     for (uint32_t x = 0; x < kWidth; ++x)
-                        // Cb and Cr of red
                         app.device.View(video).Row(1, row)[x] = std::byte(x % 2 == 0 ? 102 : 240);
                 const HostRect inner{left, 0, kWidth, kHeight};
                 app.Set(&Table::SetDestinationRect, kStream0, kOn, &inner);
@@ -173,13 +186,14 @@ TEST(VideoProcessor, WritesTheRightViewOfASideBySideVideoOnlyInStereo) {
 
 /// A developer setting leaves blits to the host, to show what is left without the library's programs.
 TEST(VideoProcessor, LetsTheHostScaleRgbWhenADeveloperSettingAsksForIt) {
-    // The setting's value, and how many copies the host makes.
+    // The setting's value, and how many copies the host makes. 0 composes the frame as usual, 1 has the host
+    // copy the source rectangle, and with 2 the library copies the whole picture.
     for (const auto& [mode, blits] : {std::pair{"0", 0}, {"1", 1}, {"2", 0}}) {
         Application app(sim::kChip130, Application::kContent, /*rateConversion=*/0,
                         {{"DX11_1_VpBltMode", mode}});
         const sim::SurfaceHandle picture = app.Surface(sim::kArgb8888, 200),
                                  screen = app.Surface(sim::kArgb8888, 0);
-        const HostRect place{8, 4, 40, 20};
+        const HostRect place{8, 4, 40, 20};  // contains the pixel that is compared
         app.Set(&Table::SetDestinationRect, kStream0, kOn, &place);
         app.Set(&Table::SetSourceRect, kStream0, kOn, &place);
         app.bed.journal.calls.clear();
@@ -189,18 +203,20 @@ TEST(VideoProcessor, LetsTheHostScaleRgbWhenADeveloperSettingAsksForIt) {
     }
 }
 
-/// The host opens a slice of a texture array first, and provides its address later. Both developer settings
-/// for blits are tried.
+/// The host opens a slice of a texture array first, and provides its address later. The frame is
+/// composed as usual ("0"), or the picture is only copied, by a developer setting ("2").
 TEST(VideoProcessor, RefusesTextureSlicesWithoutMemory) {
     for (const char* const mode : {"0", "2"}) {
         Application app(sim::kChip110, Application::kContent, /*rateConversion=*/0,
                         {{"DX11_1_VpBltMode", mode}});
         const sim::SurfaceHandle whole = app.Surface(sim::kArgb8888, 0, /*count=*/2), bare{whole.resource, 1};
+        // Open the second slice, which has no address yet.
+        constexpr uint32_t kLinear = 1;
         const DxxSliceArguments opened{.resource = *app.device.PlaceOf(whole.resource),
                                        .slice = bare.subresource,
                                        .width = kWidth,
                                        .height = kHeight,
-                                       .swizzleModes = 1};
+                                       .swizzleModes = kLinear};
         DxxSliceResult room;
         ASSERT_EQ(app.device.Call(&Table::OpenSlice, &opened, &room), 0u);
         const sim::SurfaceHandle screen = app.Surface(sim::kNv12, 0);
@@ -217,7 +233,7 @@ TEST(VideoProcessor, WritesBothViewsOfEachStereoFormat) {
         for (const uint32_t format : {kSideBySide, kTopAndBottom, kSeparate}) {
             SCOPED_TRACE(testing::Message() << chip.family << ", format " << format);
             Application app(chip);
-            const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0, 2),
+            const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0, /*count=*/2),
                                      video = app.Surface(sim::kNv12, 235);
             const auto darken = [&](uint32_t firstRow, uint32_t firstColumn) {
                 for (uint32_t row = firstRow; row < kHeight; ++row)
@@ -225,6 +241,7 @@ TEST(VideoProcessor, WritesBothViewsOfEachStereoFormat) {
                         app.device.View(video).Row(0, row).subspan(firstColumn, kWidth - firstColumn),
                         std::byte{16});
             };
+            // Where both views are in one picture, the right one is its right or its lower half.
             if (format == kSideBySide) darken(0, kWidth / 2);
             if (format == kTopAndBottom) darken(kHeight / 2, 0);
             app.Set(&Table::SetStereoFormat, kStream0, kOn, format, /*leftIsFirst=*/1, /*baseIsFirst=*/1,
@@ -233,7 +250,7 @@ TEST(VideoProcessor, WritesBothViewsOfEachStereoFormat) {
             const DxxProcessorStream stream{.isEnabled = 1,
                                             .input = app.Input(video),
                                             .inputRight = app.Input(app.Surface(sim::kNv12, 16))};
-            ASSERT_EQ(app.Blit(app.Output(screen, 2), std::span(&stream, 1)), 0u);
+            ASSERT_EQ(app.Blit(app.Output(screen, /*count=*/2), std::span(&stream, 1)), 0u);
             for (const auto& [x, y] : {std::pair{5u, 5u}, {60u, 10u}, {20u, 40u}}) {
                 EXPECT_EQ(app.PixelAt(screen, x, y), kWhite) << x << ", " << y;
                 EXPECT_EQ(app.PixelAt({screen.resource, 1}, x, y), kBlack) << x << ", " << y;
@@ -246,11 +263,9 @@ TEST(VideoProcessor, ToneMapsHdrVideoByThePeakBrightnessInItsMetadata) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         SCOPED_TRACE(chip.family);
         Application app(chip);
-        constexpr uint32_t kPlain = 0, kStudioPq = 13;  // colour spaces: SDR RGB, and PQ video
-        constexpr uint32_t kHdr10 = 1;                  // type of the metadata
         const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
-        const Ticket *const output = app.Output(screen), *const video =
-                                                             app.Input(app.Surface(sim::kP010, 120));
+        const Ticket* const output = app.Output(screen);
+        const Ticket* const video = app.Input(app.Surface(sim::kP010, 120));
         // The grey that is shown for a video with this peak brightness, in nits.
         const auto greyFor = [&](uint32_t brightest) {
             const DxxLightData light{.mostLuminance = brightest};
@@ -259,7 +274,7 @@ TEST(VideoProcessor, ToneMapsHdrVideoByThePeakBrightnessInItsMetadata) {
             EXPECT_EQ(app.Blit(output, {video}), 0u);
             return app.PixelAt(screen, 20, 20)[1];
         };
-        app.Set(&Table::SetOutputColorSpace, kPlain);
+        app.Set(&Table::SetOutputColorSpace, kSdrRgb);
         app.Set(&Table::SetColorSpace, kStream0, kStudioPq);
         // The same luma is shown brighter if the video has no brighter parts that need the display's range.
         const int narrow = greyFor(200), wide = greyFor(4000);
@@ -281,9 +296,8 @@ TEST(VideoProcessor, ToneMapsHdrVideoByThePeakBrightnessInItsMetadata) {
 
 /// Whatever the metadata say, brighter values stay brighter, and grey stays grey.
 TEST(VideoProcessor, KeepsGreyNeutralAndBrightnessInOrderWithInvalidHdrMetadata) {
-    constexpr uint32_t kStudioPq = 13;                     // colour space of the video
-    constexpr uint32_t kHdr10 = 1;                         // type of the metadata
     constexpr uint32_t kMost = UINT32_MAX, kNit = 10'000;  // the least luminance is in units of 1/10,000 nit
+    // The primaries and the white point of DCI-P3 displays, in units of 1/50,000.
     constexpr DxxLightData kUsual{.red = {34000, 16000},
                                   .green = {13250, 34500},
                                   .blue = {7500, 3000},
@@ -310,8 +324,9 @@ TEST(VideoProcessor, KeepsGreyNeutralAndBrightnessInOrderWithInvalidHdrMetadata)
     app.Set(&Table::SetOutputColorSpace, kSdrRgb);
     app.Set(&Table::SetColorSpace, kStream0, kStudioPq);
     const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
-    const Ticket *const output = app.Output(screen), *const dark = app.Input(app.Surface(sim::kP010, 90)),
-                        *const bright = app.Input(app.Surface(sim::kP010, 150));
+    const Ticket* const output = app.Output(screen);
+    const Ticket* const dark = app.Input(app.Surface(sim::kP010, 90));
+    const Ticket* const bright = app.Input(app.Surface(sim::kP010, 150));
     for (const auto& [what, change] : kCases) {
         for (const bool isDisplay : {false, true}) {
             SCOPED_TRACE(testing::Message() << what << (isDisplay ? " of the display" : ""));
@@ -336,11 +351,11 @@ TEST(VideoProcessor, KeepsGreyNeutralAndBrightnessInOrderWithInvalidHdrMetadata)
 /// output.
 TEST(VideoProcessor, EnhancesContrastEquallyInEachRgbFormatAndPosition) {
     constexpr uint32_t kBigWidth = 640, kBigHeight = 368;
-    // The range of green values in a line of the output. `wanted`: mode of contrast enhancement, "0" for
-    // none.
-    const auto contrastOf = [&](uint32_t format, int32_t left, const char* wanted) {
+    // Shows the video from column `left` on, with contrast enhancement in this mode ("0" for none). Returns
+    // the difference between the brightest and the darkest green in a line of the output.
+    const auto contrastOf = [&](uint32_t format, int32_t left, const char* mode) {
         Application app(sim::kChip130, {.inputWidth = kBigWidth, .inputHeight = kBigHeight},
-                        /*rateConversion=*/0, {{"CmMode_DynamicContrast", wanted}, {"VQOnDX11", "1"}});
+                        /*rateConversion=*/0, {{"CmMode_DynamicContrast", mode}, {"VQOnDX11", "1"}});
         const auto make = [&](uint32_t kind) {
             return app.device.CreateSurface({.width = kBigWidth, .height = kBigHeight, .format = kind});
         };
@@ -353,8 +368,10 @@ TEST(VideoProcessor, EnhancesContrastEquallyInEachRgbFormatAndPosition) {
         }
         const HostRect place{left, 0, left + int32_t(kBigWidth), kBigHeight};
         app.Set(&Table::SetDestinationRect, kStream0, kOn, &place);
-        const Ticket *const output = app.Output(screen), *const input = app.Input(video);
-        for (int i = 0; i < 6; ++i) EXPECT_EQ(app.Blit(output, {input}), 0u);
+        const Ticket* const output = app.Output(screen);
+        const Ticket* const input = app.Input(video);
+        // The enhancement uses statistics of earlier frames.
+        for (int frame = 0; frame < 6; ++frame) EXPECT_EQ(app.Blit(output, {input}), 0u);
         int least = 255, most = 0;
         for (uint32_t x = 100; x < kBigWidth; ++x) {
             const int green = app.PixelAt(screen, x, 100)[1];
@@ -363,10 +380,11 @@ TEST(VideoProcessor, EnhancesContrastEquallyInEachRgbFormatAndPosition) {
         }
         return most - least;
     };
-    const int plain = contrastOf(sim::kArgb8888, 0, "0"), improved = contrastOf(sim::kArgb8888, 0, "2");
+    const int plain = contrastOf(sim::kArgb8888, 0, "0"),
+              improved = contrastOf(sim::kArgb8888, 0, kContrastByCurve);
     EXPECT_GT(improved, plain + 5);
-    EXPECT_NEAR(contrastOf(sim::kAbgr8888, 0, "2"), improved, 4);
-    EXPECT_NEAR(contrastOf(sim::kArgb8888, 8, "2"), improved, 4);
+    EXPECT_NEAR(contrastOf(sim::kAbgr8888, 0, kContrastByCurve), improved, 4);
+    EXPECT_NEAR(contrastOf(sim::kArgb8888, 8, kContrastByCurve), improved, 4);
 }
 
 TEST(VideoProcessor, AppliesTheUsersNewBrightnessToTheNextFrame) {
@@ -374,12 +392,13 @@ TEST(VideoProcessor, AppliesTheUsersNewBrightnessToTheNextFrame) {
     constexpr uint32_t kVideoSettings = 2;    // the host's event that tells of changes
     Application app;
     const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
-    const Ticket *const output = app.Output(screen), *const video = app.Input(app.Surface(sim::kNv12, 100));
+    const Ticket* const output = app.Output(screen);
+    const Ticket* const video = app.Input(app.Surface(sim::kNv12, 100));
     EXPECT_EQ(app.Blit(output, {video}), 0u);
     const int before = app.PixelAt(screen, 20, 20)[0];
     app.bed.driver.Choose("Brightness", {.value = 500});
     app.bed.driver.Choose("Preset", {.option = kOwnMixture});
-    const std::array<std::byte, 128> nothing{};
+    const std::array<std::byte, 128> nothing{};  // the event's record
     const DxxEvent event{.event = kVideoSettings, .data = nothing.data()};
     EXPECT_EQ(app.device.Call(&Table::PostEvent, &event, nullptr), 0u);
     EXPECT_EQ(app.Blit(output, {video}), 0u);
@@ -398,7 +417,7 @@ TEST(VideoProcessor, WritesBlackAs384AndWhiteAs894InBiasedTenBitRgb) {
         const HostRect left{0, 0, 24, kHeight};
         app.Set(&Table::SetDestinationRect, kStream0, kOn, &left);
         EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(app.Surface(sim::kNv12, 235))}), 0u);
-        const auto redAt = [&](size_t x) {
+        const auto redAt = [&](size_t x) {  // red has the lowest ten bits
             uint32_t pixel = 0;
             std::memcpy(&pixel, &app.device.View(screen).Row(0, 20)[4 * x], sizeof(pixel));
             return int(pixel & 1023);
@@ -413,14 +432,13 @@ TEST(VideoProcessor, WritesBlackAs384AndWhiteAs894InBiasedTenBitRgb) {
 TEST(VideoProcessor, ConvertsBetweenBiasedAndPlainTenBitRgb) {
     constexpr std::array<double, 3> kOrange{1, 0.5, 0};
     constexpr double kTenBits = 1023, kBlackStep = 384, kWhiteStep = 894;
-    constexpr uint32_t kFullRgb = 0, kStudioRgb = 2;  // colour spaces
     const auto rangeOf = [&](uint32_t format) {
         return format == sim::kBiased2101010 ? std::pair(kBlackStep, kWhiteStep) : std::pair(0.0, kTenBits);
     };
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip146})
         for (const uint32_t from : {sim::kBiased2101010, sim::kRgb2101010})
             for (const uint32_t to : {sim::kBiased2101010, sim::kRgb2101010})
-                for (const uint32_t space : {kFullRgb, kStudioRgb}) {
+                for (const uint32_t space : {kSdrRgb, kStudioRgb}) {
                     SCOPED_TRACE(testing::Message()
                                  << chip.family << ", " << from << " on " << to << ", space " << space);
                     Application app(chip);
@@ -457,7 +475,6 @@ TEST(VideoProcessor, ConvertsBetweenBiasedAndPlainTenBitRgb) {
 
 /// An HDR video on an HDR display. The first format's green, from 0 to 1, is what the others must have.
 TEST(VideoProcessor, WritesTheSameHdrBrightnessInEachRgbFormat) {
-    constexpr uint32_t kPqRgb = 12, kStudioPq = 13;  // colour spaces
     struct Case {
         uint32_t format, greenShift, greenBits;  // position and size of green in a pixel
     };
@@ -496,7 +513,8 @@ TEST(VideoProcessor, ShowsTheRequestedFieldOfInterlacedVideo) {
                                      video = app.Surface(sim::kNv12, 235);
             for (uint32_t row = 1; row < kHeight; row += 2)
                 std::ranges::fill(app.device.View(video).Row(0, row), std::byte{16});
-            const Ticket *const output = app.Output(screen), *const input = app.Input(video);
+            const Ticket* const output = app.Output(screen);
+            const Ticket* const input = app.Input(video);
             for (const uint32_t format : {kTopFieldFirst, kBottomFieldFirst}) {
                 app.Set(&Table::SetFrameFormat, kStream0, format);
                 for (const uint32_t field : {0u, 1u}) {
@@ -530,13 +548,14 @@ TEST(VideoProcessor, ShowsEachFieldOnceAndInOrderAlsoAfterSeeks) {
         for (const uint32_t madeFor : {kProgressive, kTopFieldFirst}) {
             SCOPED_TRACE(testing::Message() << chip.family << ", created for frame format " << madeFor);
             Application app(chip, {.frameFormat = madeFor, .inputWidth = kWidth, .inputHeight = kHeight});
-            DxxRateConversion asked;
+            DxxRateConversion asked;  // has the numbers of neighbours that the library asks for
             app.device.Call(&Table::GetRateConversion, &app.enumerator, 0u, &asked);
             const sim::SurfaceHandle screen = app.Surface(sim::kNv12, 0);
             const Ticket* const output = app.Output(screen);
             uint32_t frame = 0;
             for (const std::vector<Picture>& part : parts) {
                 std::vector<const Ticket*> inputs;
+                // Draw all pictures of this part.
                 for (const auto& [number, hasFields] : part) {
                     const sim::SurfaceHandle surface = app.Surface(sim::kNv12, 128);
                     for (uint32_t y = 0; y < kHeight; ++y)
@@ -544,6 +563,7 @@ TEST(VideoProcessor, ShowsEachFieldOnceAndInOrderAlsoAfterSeeks) {
                                           std::byte(lumaOf(number, hasFields ? y % 2 : 0)));
                     inputs.push_back(app.Input(surface));
                 }
+                // Show them, with two frames for an interlaced picture: one for each field.
                 for (uint32_t i = 0; i < part.size(); ++i) {
                     const auto& [number, hasFields] = part[i];
                     app.Set(&Table::SetFrameFormat, kStream0, uint32_t{hasFields});
@@ -587,6 +607,7 @@ TEST(VideoProcessor, KeepsTheFullVerticalResolutionOfStaticInterlacedVideo) {
               .past = &still,
               .input = still,
               .future = &still}}};
+        // Show both fields twice. As nothing moves, each frame has the lines of both.
         for (uint32_t frame = 0; frame < 4; ++frame) {
             streams[1].outputIndex = frame % 2;
             ASSERT_EQ(app.Blit(app.Output(screen), streams, frame), 0u);
@@ -618,14 +639,14 @@ TEST(VideoProcessor, SwitchesImprovementsOnAndOffWithAutomaticProcessing) {
     }
 }
 
-/// An application that shows an interlaced video, which the GPU deinterlaces by default.
+/// An application that shows an interlaced video, which the GPU deinterlaces by default. The setting applies
+/// video improvements to Direct3D 11, too.
 struct FieldsApplication : Application {
-    static constexpr uint32_t kFields = 1;
-
     FieldsApplication()
-        : Application(sim::kChip120, {.frameFormat = kFields, .inputWidth = kWidth, .inputHeight = kHeight},
+        : Application(sim::kChip120,
+                      {.frameFormat = kTopFieldFirst, .inputWidth = kWidth, .inputHeight = kHeight},
                       /*rateConversion=*/0, {{"W7VideoExperience_ENABLE_DEF", "1"}}) {
-        Set(&Table::SetFrameFormat, kStream0, kFields);
+        Set(&Table::SetFrameFormat, kStream0, uint32_t{kTopFieldFirst});
     }
     bool Deinterlaces() {
         return device.Library()->Adapter().Quality().QueryCurrent(VqFeature::Deinterlace) != 0;
@@ -637,6 +658,7 @@ TEST(VideoProcessor, DeinterlacesOneVideoWhileAProgressiveOnePlaysOnTheSameDevic
     FieldsApplication app;
     sim::StreamComposer other(app.device, Application::kContent);
     const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0), video = app.Surface(sim::kNv12, 100);
+    // Both players show a frame in turn.
     for (int i = 0; i < 5; ++i) {
         EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(video)}), 0u);
         EXPECT_TRUE(app.Deinterlaces());
@@ -673,7 +695,8 @@ TEST(VideoProcessor, InterpolatesMotionAtTwiceTheVideosFrameRate) {
         return app.device.CreateSurface({.width = kLarge, .height = kHigh, .format = format});
     };
     const sim::SurfaceHandle screen = make(sim::kArgb8888);
-    const Ticket *const output = app.Output(screen), *picture = nullptr;
+    const Ticket* const output = app.Output(screen);
+    const Ticket* picture = nullptr;
     for (uint32_t frame = 0; frame < 20; ++frame) {
         const uint32_t moved = frame / 2 * kStep;
         if (frame % 2 == 0) {
@@ -710,8 +733,9 @@ TEST(VideoProcessor, InterpolatesMotionAtTwiceTheVideosFrameRate) {
 TEST(VideoProcessor, ShowsInterpolatedFramesAtTheRightTimeAlsoAfterSeeks) {
     platform::ManualClock clock;  // with real time, a busy computer would look like a paused player
     constexpr uint32_t kLarge = 320, kHigh = 64, kStep = 8;
-    // Columns: index of the library's rate conversion; so many frames for so many pictures; and the third
-    // player counts the display's frames, but chooses pictures by a clock that is ahead by a part of a frame.
+    // Columns: index of the library's rate conversion, which shows `frames` frames for `pictures` pictures.
+    // The third player counts the display's frames, but chooses pictures by a clock that is ahead of them: by
+    // `ahead` steps, of which a picture lasts `frames`.
     for (const auto& [conversion, frames, pictures, ahead] :
          {std::array{1u, 5u, 2u, 0u}, {2u, 2u, 1u, 0u}, {1u, 5u, 2u, 1u}}) {
         Application app(sim::kChip130, {.inputWidth = kLarge, .inputHeight = kHigh, .outputRate = {60, 1}},
@@ -724,6 +748,7 @@ TEST(VideoProcessor, ShowsInterpolatedFramesAtTheRightTimeAlsoAfterSeeks) {
         };
         const sim::SurfaceHandle screen = make(sim::kNv12);
         const Ticket* const output = app.Output(screen);
+        // The video: a pattern that moves by 8 pixels from each picture to the next.
         std::vector<const Ticket*> film;
         for (uint32_t picture = 0; picture < 20; ++picture) {
             const sim::SurfaceHandle video = make(sim::kNv12);
@@ -740,13 +765,14 @@ TEST(VideoProcessor, ShowsInterpolatedFramesAtTheRightTimeAlsoAfterSeeks) {
         // Each part begins with a seek to its first picture.
         for (const uint32_t first : {0u, 10u, 3u})
             for (uint32_t i = 0; i < 14; ++i) {
-                constexpr uint32_t kMissed = 9;
+                constexpr uint32_t kMissed = 9;  // the player is too late for this frame
                 if (i == kMissed) {
                     ++frame;
                     continue;
                 }
                 programs = 0;
-                // The time is counted in parts of a picture: there are `frames` parts in each.
+                // The time since the seek, in steps. From it follow the picture to show, and how far the
+                // pattern must have moved.
                 const uint32_t time = i * pictures + ahead, moved = time * kStep / frames,
                                present = first + time / frames,
                                past = ahead != 0 ? std::min(present, asked.pastFrames) : 0;
@@ -760,6 +786,7 @@ TEST(VideoProcessor, ShowsInterpolatedFramesAtTheRightTimeAlsoAfterSeeks) {
                 ASSERT_EQ(app.Blit(output, std::span(&stream, 1), frame++), 0u);
                 app.device.Library()->Adapter().Pool()->Flush(WorkerKind::CapabilityRequests,
                                                               app.device.Library());
+                // The frames just before the missed one show how many programs are usual.
                 if (i < kMissed && i + frames >= kMissed) usual = std::max(usual, programs);
                 EXPECT_TRUE(i != kMissed + 1 || programs <= 2 * usual) << programs;
                 // Find the shift of the wave pattern that suits the frame best, in line 30.
@@ -796,7 +823,9 @@ TEST(VideoProcessor, StopsShowingOldPicturesAfterASeek) {
     for (const uint32_t rate : {0u, kTwice}) {
         SCOPED_TRACE(rate);
         Application app(sim::kChip130, {.inputWidth = kWide, .inputHeight = kHigh, .outputRate = {25, 1}},
-                        rate, {{"CmMode_CameraShake", rate == 0 ? "2" : "0"}, {"CmMode_FrameRateConv", "2"}});
+                        rate,
+                        {{"CmMode_CameraShake", rate == 0 ? kNewerStabilization : "0"},
+                         {"CmMode_FrameRateConv", kInterpolateVideos}});
         const auto make = [&](uint32_t format, uint8_t luma) {
             const sim::SurfaceHandle surface =
                 app.device.CreateSurface({.width = kWide, .height = kHigh, .format = format});
@@ -806,13 +835,15 @@ TEST(VideoProcessor, StopsShowingOldPicturesAfterASeek) {
             return surface;
         };
         const sim::SurfaceHandle screen = make(sim::kArgb8888, 0);
-        const Ticket *const output = app.Output(screen), *const dark = app.Input(make(sim::kNv12, 60)),
-                            *const bright = app.Input(make(sim::kNv12, 200));
+        const Ticket* const output = app.Output(screen);
+        const Ticket* const dark = app.Input(make(sim::kNv12, 60));
+        const Ticket* const bright = app.Input(make(sim::kNv12, 200));
         // The seek goes from a dark to a bright scene, and frames are counted from 0 again.
         for (const Ticket* const picture : {dark, bright})
             for (uint32_t frame = 0; frame < kFrames; ++frame) {
                 const DxxProcessorStream stream{.isEnabled = 1, .outputIndex = frame, .input = picture};
                 ASSERT_EQ(app.Blit(output, std::span(&stream, 1), frame), 0u);
+                // Interpolated videos show the new scene at once, stabilised ones after their delay.
                 EXPECT_EQ(app.PixelAt(screen, kWide / 2, kHigh / 2)[1] > 128,
                           picture == bright && (rate != 0 || frame >= kLate))
                     << frame;
@@ -840,6 +871,7 @@ TEST(VideoProcessor, StopsShowingOldPicturesAfterASeekWithReusedSurfaces) {
         std::array<sim::SurfaceHandle, 4> pool;
         std::array<const Ticket*, pool.size()> views;
         for (size_t i = 0; i < pool.size(); ++i) views[i] = app.Input(pool[i] = make(sim::kNv12));
+        // Writes a picture to the surface whose turn it is.
         const auto decode = [&](size_t picture, bool isNewScene) {
             const sim::SurfaceHandle& surface = pool[picture % pool.size()];
             FindAt<DxxVideoSurface>(app.device.PlaceOf(surface.resource))->MarkWritten();
@@ -853,6 +885,7 @@ TEST(VideoProcessor, StopsShowingOldPicturesAfterASeekWithReusedSurfaces) {
         for (uint32_t frame = 0; frame < 4 * kJump; ++frame) {
             const size_t picture = frame / 2;
             const bool isNewScene = picture >= kJump;
+            // After the seek, the player decodes the first two pictures anew.
             if (frame == 2 * kJump)
                 for (size_t i = 0; i < 2; ++i) decode(picture + i, isNewScene);
             if (frame % 2 == 0) decode(picture + 2, isNewScene);
@@ -874,12 +907,14 @@ TEST(VideoProcessor, StopsShowingOldPicturesAfterASeekWithReusedSurfaces) {
 TEST(VideoProcessor, RefusesDestroyedSurfacesMissingViewsAndTooManyStreams) {
     Application app;
     const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0), video = app.Surface(sim::kNv12, 235);
-    const Ticket *const output = app.Output(screen), *const input = app.Input(video);
+    const Ticket* const output = app.Output(screen);
+    const Ticket* const input = app.Input(video);
     EXPECT_EQ(app.Blit(nullptr, {input}), kInvalidArgument);
     EXPECT_EQ(app.Blit(output, {nullptr}), kFailed);
     EXPECT_EQ(app.Blit(output, std::vector(17, input)), kFailed) << "there may be 16 streams";
     const HostRect rect{0, 0, 8, 8};
     app.Set(&Table::SetSourceRect, 16u, kOn, &rect);  // there is no stream 16
+    // A view whose surface is gone, and then a video processor that is gone itself.
     app.device.DestroySurface(video);
     EXPECT_EQ(app.Blit(output, {input}), kFailed);
     app.device.Call(&Table::DestroyProcessor, &app.processor);
@@ -894,6 +929,7 @@ TEST(VideoProcessor, IgnoresTheCountOfPreviousAndNextPicturesWithoutTheirList) {
     const DxxProcessorStream stream{.isEnabled = 1, .pastFrames = ~0u, .futureFrames = ~0u, .input = video};
     const std::clock_t start = std::clock();
     EXPECT_EQ(app.Blit(output, std::span(&stream, 1), 0), 0u);
+    // A loop over four billion pictures would take longer than half a second.
     EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC / 2);
 }
 
@@ -901,9 +937,9 @@ TEST(VideoProcessor, IgnoresTheCountOfPreviousAndNextPicturesWithoutTheirList) {
 TEST(VideoProcessor, RefusesYuvWithAlpha) {
     Application app;
     const Ticket* const screen = app.Output(app.Surface(sim::kArgb8888, 0));
-    const Ticket *const video = app.Input(app.Surface(sim::kNv12, 180)),
-                        *const layer = app.Input(app.device.CreateSurface(
-                            {.width = kWidth, .height = kHeight, .format = sim::kAyuv}));
+    const Ticket* const video = app.Input(app.Surface(sim::kNv12, 180));
+    const Ticket* const layer =
+        app.Input(app.device.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kAyuv}));
     EXPECT_EQ(app.Blit(screen, {layer}), kFailed);
     EXPECT_EQ(app.Blit(screen, {video, layer}), kFailed);
     EXPECT_EQ(app.Blit(screen, {video}), 0u);
@@ -914,9 +950,8 @@ TEST(VideoProcessor, RefusesBuffersOfCompressedData) {
     Application app;
     const sim::SurfaceHandle data = app.device.CreateSurface(
         {.width = 4096, .height = 1, .format = sim::kBitstream, .use = sim::Use::CompressedBuffer});
-    const Ticket *const screen = app.Output(app.Surface(sim::kArgb8888, 0)), *const video =
-                                                                                 app.Input(app.Surface(
-                                                                                     sim::kNv12, 180));
+    const Ticket* const screen = app.Output(app.Surface(sim::kArgb8888, 0));
+    const Ticket* const video = app.Input(app.Surface(sim::kNv12, 180));
     EXPECT_EQ(app.Blit(screen, {app.Input(data)}), kFailed);
     EXPECT_EQ(app.Blit(screen, {video, app.Input(data)}), kFailed);
     EXPECT_EQ(app.Blit(app.Output(data), {video}), kFailed);
@@ -935,9 +970,8 @@ TEST(VideoProcessor, RefusesSurfacesOfOtherDevices) {
     Ticket video{}, screen{};
     viewOf(sim::kNv12, video);
     viewOf(sim::kArgb8888, screen);
-    const Ticket *const output = app.Output(app.Surface(sim::kArgb8888, 0)), *const input =
-                                                                                 app.Input(app.Surface(
-                                                                                     sim::kNv12, 235));
+    const Ticket* const output = app.Output(app.Surface(sim::kArgb8888, 0));
+    const Ticket* const input = app.Input(app.Surface(sim::kNv12, 235));
     EXPECT_EQ(app.Blit(output, {input}), 0u);
     EXPECT_EQ(app.Blit(output, {&video}), kFailed);
     EXPECT_EQ(app.Blit(&screen, {input}), kFailed);
@@ -950,25 +984,24 @@ TEST(VideoProcessor, ReportsSupportedFormatsColorConversionsAndFilterRanges) {
         app.device.Call(&Table::CheckProcessorFormat, &app.enumerator, format, &flags);
         return flags;
     };
-    // Direct3D 11's numbers of formats and colour spaces.
+    // Direct3D 11's numbers of formats.
     constexpr uint32_t kBgra = 87, kP010 = 104, kNv12 = 103, k420Opaque = 106, kRgb10 = 24, kFloat32 = 2;
-    constexpr uint32_t kRgb = 0, kBt709 = 8, kPqRgb = 12, kPq = 13, kHlg = 18;
     constexpr uint32_t kAsInput = 1, kAsBoth = 3;  // flags: 2 is for outputs
     EXPECT_EQ(uses(kBgra), kAsBoth);
     EXPECT_EQ(uses(k420Opaque), kAsInput);
     EXPECT_EQ(uses(kP010), kAsBoth);
     EXPECT_EQ(uses(kFloat32), 0u);
     const auto converts = [&](uint32_t from, uint32_t fromColors, uint32_t to, uint32_t toColors) {
-        constexpr uint32_t kNoAnswer = 7;
+        constexpr uint32_t kNoAnswer = 7;  // is overwritten
         DxxColorConversion conversion{from, fromColors, to, toColors, kNoAnswer};
         app.device.Call(&Table::CheckColorConversion, &app.enumerator, &conversion);
         return conversion.isSupported;
     };
-    EXPECT_EQ(converts(kNv12, kBt709, kBgra, kRgb), 1u);
+    EXPECT_EQ(converts(kNv12, kBt709, kBgra, kSdrRgb), 1u);
     EXPECT_EQ(converts(kNv12, kBt709, kP010, kBt709), 0u);
-    EXPECT_EQ(converts(kP010, kPq, kRgb10, kPqRgb), 1u);
-    EXPECT_EQ(converts(kP010, kHlg, kBgra, kRgb), 0u);  // unless a setting allows it
-    EXPECT_EQ(converts(kBgra, kRgb, kBgra, kRgb), 0u);
+    EXPECT_EQ(converts(kP010, kStudioPq, kRgb10, kPqRgb), 1u);
+    EXPECT_EQ(converts(kP010, kStudioHlg, kBgra, kSdrRgb), 0u);  // unless a setting allows it
+    EXPECT_EQ(converts(kBgra, kSdrRgb, kBgra, kSdrRgb), 0u);
     DxxFilterRange range;
     app.device.Call(&Table::GetFilterRange, &app.enumerator, kContrastFilter, &range);
     EXPECT_EQ(range.most, 200);  // percent
@@ -985,10 +1018,9 @@ TEST(VideoProcessor, OffersP010OutputOnlyOnGpusThatSupportP010) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Application app(chip);
         uint32_t uses = 0;
-        constexpr uint32_t kP010 = 104, kRgb10 = 24;          // Direct3D 11's numbers of formats
-        constexpr uint32_t kBt2020Rgb = 17, kBt2020Yuv = 10;  // and of colour spaces
+        constexpr uint32_t kP010 = 104, kRgb10 = 24;  // Direct3D 11's numbers of formats
         app.device.Call(&Table::CheckProcessorFormat, &app.enumerator, kP010, &uses);
-        DxxColorConversion conversion{kRgb10, kBt2020Rgb, kP010, kBt2020Yuv, /*isSupported=*/7};
+        DxxColorConversion conversion{kRgb10, kBt2020Rgb, kP010, kBt2020, /*isSupported, is overwritten*/ 7};
         app.device.Call(&Table::CheckColorConversion, &app.enumerator, &conversion);
         EXPECT_EQ(conversion.isSupported, uses == 0 ? 0u : 1u) << chip.family;
     }
@@ -997,9 +1029,8 @@ TEST(VideoProcessor, OffersP010OutputOnlyOnGpusThatSupportP010) {
 /// GPUs without programs that convert transfer functions show the values as they are.
 TEST(VideoProcessor, ShowsHdrVideoBetweenBlackBarsOnEachGpu) {
     constexpr HostRect kPlace{8, 8, 40, 40};
-    constexpr uint32_t kWide = 10, kPq = 13, kHlg = 18;  // colour spaces with BT.2020 primaries
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
-        for (const uint32_t space : {kWide, kPq, kHlg}) {
+        for (const uint32_t space : {kBt2020, kStudioPq, kStudioHlg}) {
             SCOPED_TRACE(testing::Message() << chip.family << ' ' << space);
             Application app(chip);
             const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
@@ -1011,7 +1042,7 @@ TEST(VideoProcessor, ShowsHdrVideoBetweenBlackBarsOnEachGpu) {
         }
 }
 
-/// The numbers are Direct3D 11's for colour spaces.
+/// The numbers are Direct3D 11's for YUV colour spaces, whose names there say `LEFT` or `TOPLEFT`.
 TEST(VideoProcessor, DerivesLeftOrTopLeftChromaSitingFromTheColorSpace) {
     const auto sitingOf = [](uint32_t space) {
         return ProcessorColors{ProcessorColors::Kind::Space, space}.Siting();
@@ -1029,8 +1060,10 @@ TEST(VideoProcessor, ReportsDeinterlacingModesAndHowManyOtherPicturesTheyNeed) {
         DxxRateConversion told;
         app.device.Call(&Table::GetRateConversion, &app.enumerator, 0u, &told);
         const bool hasNeighbours = chip.family != 110;
-        // Bits of `processor`: 2 and 4 are kinds of deinterlacing, 0x10 removes pulldown.
-        EXPECT_EQ(told.processor, hasNeighbours ? 0x16u : 0x2u) << chip.family;
+        // Bits of `processor`: two kinds of deinterlacing, of which only the second needs other pictures, and
+        // the removal of pulldown.
+        constexpr uint32_t kBob = 0x2, kAdaptive = 0x4, kInverseTelecine = 0x10;
+        EXPECT_EQ(told.processor, hasNeighbours ? kBob | kAdaptive | kInverseTelecine : kBob) << chip.family;
         EXPECT_EQ(told.telecine, hasNeighbours ? 0xFFu : 0u) << chip.family << ", known cadences";
         EXPECT_EQ(told.pastFrames + told.futureFrames, hasNeighbours ? 2u : 0u) << chip.family;
     }
@@ -1073,6 +1106,7 @@ TEST(VideoProcessor, CallsTheApplicationsFeatureProviderForEachFrame) {
     EscapeBlock<kTableBytes> table;
     table.Put(kFunction, function);
     table.Put(kContext, &told);
+    // Its size, the kind of provider, 0, what is requested, and the size of the table.
     EscapeBlock<kRequestBytes> request{kRequestBytes, kTable, 0, kRegister, kTableBytes};
     constexpr size_t kTableAddress = 20;
     request.Put(kTableAddress, table.Bytes().data());
@@ -1091,9 +1125,11 @@ TEST(VideoProcessor, CallsTheApplicationsFeatureProviderForEachFrame) {
     ASSERT_EQ(call(&Table::GetOutputExtension, kProvider, kAnswerBytes), 0u);
     EXPECT_EQ(request.At<FeatureTableCallback>(kAnswerFunction), function);
     EXPECT_EQ(request.At<void*>(kAnswerContext), &told);
-    request.Put(kKind, 1u);
+    constexpr uint32_t kWithoutTable = 1;
+    request.Put(kKind, kWithoutTable);
     EXPECT_EQ(call(&Table::GetOutputExtension, kProvider, kAnswerBytes), kFailed);
 
+    // The library calls the function when the first processor draws a frame.
     const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0), video = app.Surface(sim::kNv12, 235);
     ASSERT_EQ(app.Blit(app.Output(screen), {app.Input(video)}), 0u);
     EXPECT_EQ(told.count, 31u) << "the number of features";
