@@ -19,6 +19,9 @@ using sim::ReadU32;
 /// The offset of fields that a form of message doesn't have.
 constexpr uint32_t kNowhere = UINT32_MAX;
 
+/// Size of a message that is one block, in bytes.
+constexpr uint32_t kBlockBytes = 3556;
+
 // The first item of a message begins after the header, the list of items with an entry for each, and a gap.
 // All sizes are in bytes.
 constexpr uint32_t kHeaderAndGap = 40, kEntryBytes = 16;
@@ -192,9 +195,10 @@ TEST(DecodeMessage, WritesMessagesThatOpenAndCloseAStream) {
         EXPECT_EQ(view->GetCodec(), sim::Codec::H264Next);
         EXPECT_EQ(view->Width(), 720u);
         EXPECT_EQ(view->Height(), 576u);
+        // Each form has a value that the other one lacks: the size of the references, or the option.
         if (form == Form::Block) {
             constexpr size_t kMessageBytes = 0, kReferenceBytes = 40;  // offsets in a block
-            EXPECT_EQ(ReadU32(buffer, kMessageBytes), 3556u);
+            EXPECT_EQ(ReadU32(buffer, kMessageBytes), kBlockBytes);
             EXPECT_EQ(ReadU32(buffer, kReferenceBytes), 5'000'000u);
         } else {
             constexpr size_t kMessageBytes = 4, kOption = 60;  // offsets in a message of items
@@ -208,6 +212,8 @@ TEST(DecodeMessage, WritesMessagesThatOpenAndCloseAStream) {
         ASSERT_TRUE(view);
         EXPECT_EQ(view->Type(), sim::MessageType::Destroy);
         EXPECT_EQ(view->StreamHandle(), 9u);
+        // The message that opened the stream had its width or the offset of its item here. A header is
+        // shorter in both forms.
         constexpr size_t kAfterTheHeader = 28;
         EXPECT_EQ(ReadU32(buffer, kAfterTheHeader), 0u) << "left from the other message";
     }
