@@ -195,11 +195,12 @@ struct TiledDeviceOf {
     TiledDeviceOf(const sim::Chip& chip, const char* tiling, const std::string& logs = {})
         : bed({.chip = chip,
                .settings = {{"HWWim_OverrideTiling", tiling},
-                            {"WimDebugLogLevels", logs.empty() ? "0" : "000001"},
+                            {"WimDebugLogLevels", logs.empty() ? "0" : "000001"},  // files of pictures
                             {"LoggerDirectoryPath", logs}}}) {
         // These entries of the host's table keep macro tiles whole for elements of each size. Without them
         // the oldest GPUs split macro tiles.
-        constexpr uint32_t kMacroThin = 4 << 2, kWhole = 5 << 11;
+        constexpr uint32_t kMacroThin = 4 << 2,
+                           kWhole = 5 << 11;  // fields of an entry: tile mode, split size
         for (const size_t entry : {10, 11, 12})
             mmd::adapter_b::kTileModes[entry].Put(bed.recordB, kMacroThin | kWhole);
         device = &Open<Device>(bed);
@@ -338,7 +339,7 @@ TEST(TiledDecodeTargets, AreLinearForApplicationsThatLockThem) {
             ASSERT_FALSE(lock.view.bytes.empty());
             EXPECT_TRUE(sim::ReadFrame(lock.view, expected.width, expected.height) == expected);
         }
-        if (i < 2) return;              // later pictures refer to this one, so it mustn't change
+        if (i < 2) return;              // the next pictures refer to this one, so it mustn't change
         sim::Frame changed = expected;  // with other values in a part of row 77
         {
             const Lock lock(tiled, target);
