@@ -89,32 +89,32 @@ TEST(DecodeMessage, WritesEachValueAtTheOffsetThatTheGpuExpects) {
         uint32_t item;    ///< type of the item with the field, in a message of items
         uint32_t offset;  ///< offset in this item, in bytes
     };
-    constexpr uint32_t kPictureItem = 2, kOutputItem = 15;          // types of items
+    constexpr uint32_t kPicture = 2, kOutput = 15;                  // types of items
     constexpr uint32_t kPictureOffset = 104, kOutputOffset = 1484;  // where these items begin in the message
     constexpr Case kCases[] = {
-        {Field::PictureFlags, kNowhere, 2, 4},
-        {Field::ReferenceBytes, 36, 2, 20},
-        {Field::TargetBytes, kNowhere, 2, 24},
-        {Field::WorkBytes, 44, 2, 36},
-        {Field::AuxBytes, kNowhere, 2, 40},
-        {Field::Pitch, 52, 2, 72},
-        {Field::AlignedHeight, 72, 2, 76},
-        {Field::EngineMark, kNowhere, 2, 160},
-        {Field::TileMode, 116, 2, 108},
-        {Field::TileInfo, 156, 2, 112},
-        {Field::TiledMark, 120, 2, 116},
-        {Field::StackedMark, 124, 2, 120},
-        {Field::LumaTiling, 144, 2, 128},
-        {Field::ChromaTiling, 148, 2, 132},
-        {Field::BottomLumaOffset, 132, 2, 140},
-        {Field::BottomChromaOffset, 140, 2, 148},
-        {Field::ScaledTileInfo, kNowhere, 15, 124},
+        {Field::PictureFlags, kNowhere, kPicture, 4},
+        {Field::ReferenceBytes, 36, kPicture, 20},
+        {Field::TargetBytes, kNowhere, kPicture, 24},
+        {Field::WorkBytes, 44, kPicture, 36},
+        {Field::AuxBytes, kNowhere, kPicture, 40},
+        {Field::Pitch, 52, kPicture, 72},
+        {Field::AlignedHeight, 72, kPicture, 76},
+        {Field::EngineMark, kNowhere, kPicture, 160},
+        {Field::TileMode, 116, kPicture, 108},
+        {Field::TileInfo, 156, kPicture, 112},
+        {Field::TiledMark, 120, kPicture, 116},
+        {Field::StackedMark, 124, kPicture, 120},
+        {Field::LumaTiling, 144, kPicture, 128},
+        {Field::ChromaTiling, 148, kPicture, 132},
+        {Field::BottomLumaOffset, 132, kPicture, 140},
+        {Field::BottomChromaOffset, 140, kPicture, 148},
+        {Field::ScaledTileInfo, kNowhere, kOutput, 124},
         {Field::ScaledChromaTiling, 3428, kNowhere, 0},
-        {Field::ScalerOn, 3344, 15, 44},
-        {Field::ScalerPhases, 3356, 15, 56},
-        {Field::ScalerRows, kNowhere, 15, 136},
-        {Field::ScalerRatios, kNowhere, 15, 144},
-        {Field::OutputOptions, 3432, 15, 160},
+        {Field::ScalerOn, 3344, kOutput, 44},
+        {Field::ScalerPhases, 3356, kOutput, 56},
+        {Field::ScalerRows, kNowhere, kOutput, 136},
+        {Field::ScalerRatios, kNowhere, kOutput, 144},
+        {Field::OutputOptions, 3432, kOutput, 160},
         {Field::ExplicitProfile, 3296, kNowhere, 0},
     };
     constexpr uint32_t kValue = 0xA1B2C3D4;
@@ -127,9 +127,9 @@ TEST(DecodeMessage, WritesEachValueAtTheOffsetThatTheGpuExpects) {
             // field.
             uint32_t place = test.block;
             if (form == Form::Items)
-                place = test.item == kPictureItem  ? kPictureOffset
-                        : test.item == kOutputItem ? kOutputOffset
-                                                   : kNowhere;
+                place = test.item == kPicture  ? kPictureOffset
+                        : test.item == kOutput ? kOutputOffset
+                                               : kNowhere;
             if (form == Form::Items && place != kNowhere) place += test.offset;
             if (place != kNowhere) std::memcpy(&expected[place], &kValue, sizeof kValue);
             message.Set(test.field, kValue);

@@ -216,7 +216,7 @@ TEST(H264StereoViews, AreRefusedIfTheCurrentViewDoesNotExist) {
     const auto all = describe(255, 15);
     ASSERT_TRUE(all);
     EXPECT_EQ(all->viewCount, 256U);
-    EXPECT_NE(all->references[3].views[14], 0);
+    EXPECT_NE(all->references[3].views[14], 0) << "the last reference of the last list is missing";
 }
 
 /// Applications should give the height of the frame, but some give that of a field. If the stream may have

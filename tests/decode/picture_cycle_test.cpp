@@ -342,6 +342,7 @@ TEST(BitstreamDecoder, FailsAfterFourStatusReportsAboutWrongPictures) {
 TEST(BitstreamDecoder, UnlocksItsBufferWhenAPictureCannotBegin) {
     Stream stream({}, {.bitstreamBufferType = BufferType::Ring});
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
+    // The engine reports on picture 6 in place of 5. The fourth such report makes the next call fail.
     for (int i = 0; i < 4; ++i) ASSERT_EQ(stream.Decode(5, 6), Status::Ok);
     EXPECT_EQ(stream.decoder.BeginPicture(), Status::Failed) << "too many wrong reports";
     EXPECT_FALSE(stream.submission[DecodeBuffer::Bitstream]->IsLocked());

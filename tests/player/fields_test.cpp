@@ -334,7 +334,7 @@ TEST(InterlacedDecoding, InterpolatesChromaWithinEachFieldForYuy2Copies) {
         sim::Dx9Device& device = bed.OpenDx9();
         sim::ClipPlayer player(device, video.clip);
         // Ask for copies in YUY2.
-        std::array<uint32_t, 10> in{};
+        std::array<uint32_t, 10> in{};  // but for the format, all zeros: copies like the targets
         in.back() = kYuy2Copies;
         std::array<uint32_t, 2> out{};
         const HostPrivateData input{in.data(), sizeof(in)}, output{out.data(), sizeof(out)};

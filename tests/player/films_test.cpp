@@ -19,6 +19,9 @@ namespace {
 
 using sim::Testbed;
 
+/// Buffers of a picture whose bitstream the application has parsed. The first one has the parameters.
+constexpr size_t kMacroblocks = 1, kCoefficients = 2;
+
 /// GPUs whose decode engines read messages in different layouts. The last one gets its buffers in a table.
 constexpr sim::Chip kForms[] = {sim::kChip110, sim::kChip130, sim::kChip143, sim::kChip146};
 
@@ -85,7 +88,7 @@ constexpr HostRect kWindow{0, 0, 640, 360};
 std::function<void()> OpenProcessor(sim::Dx9Device& device) {
     constexpr uint32_t kXrgb = 22;
     const sim::SurfaceHandle picture = device.CreateSurface({.width = kWide, .height = kHigh});
-    const HostVideoSample sample{.endTime = 400,
+    const HostVideoSample sample{.endTime = 400,  // any time after the start
                                  .format = static_cast<uint32_t>(HostSampleFormat::Progressive),
                                  .resource = picture.resource,
                                  .subresource = picture.subresource,
@@ -357,8 +360,9 @@ TEST(MacroblockDecoding, PredictsFieldsFromEarlierFields) {
             records[i].vectors[0].x = 1;  // in half samples
         }
         const sim::ByteView bytes = std::as_bytes(std::span(records));
-        field.buffers[1] = {sim::BufferKind::Macroblocks, {bytes.begin(), bytes.end()}, columns * rows};
-        field.buffers[2].data.clear();
+        field.buffers[kMacroblocks] = {
+            sim::BufferKind::Macroblocks, {bytes.begin(), bytes.end()}, columns * rows};
+        field.buffers[kCoefficients].data.clear();
         clip.pictures.push_back(std::move(field));
     }
     clip.order.push_back(2);  // the second frame is complete with picture 2, its last field
@@ -392,7 +396,7 @@ TEST(MacroblockDecoding, PassesVc1CoefficientsToTheEngine) {
         sim::Dx9Device& device = bed.OpenDx9();
         sim::ClipPlayer player(device, clip);
         const sim::SurfaceHandle target = player.NextTarget();
-        const sim::ByteList coefficients = player.Next().buffers[2].data;
+        const sim::ByteList coefficients = player.Next().buffers[kCoefficients].data;
         EXPECT_EQ(player.DecodeNext(), 0u);
         const sim::SurfaceView shown = device.View(target);
         EXPECT_EQ(sim::TestPicture::Read(shown.bytes, shown.layout.Pitch(), shown.layout.width),

@@ -186,7 +186,7 @@ TEST(GpuHangs, BlockOnlyOneCallOfApplicationsThatReadPictures) {
             bool asks = wantsCopies;  // the first lock asks for CPU-readable copies of all targets
             const auto lock = [&](const sim::VideoDecoder& decoder, sim::SurfaceHandle target) {
                 constexpr uint32_t kConfigureCopies = 150;  // the decoder function for CPU-readable copies
-                std::array<uint32_t, 10> in{};
+                std::array<uint32_t, 10> in{};              // all zeros: copies like the targets
                 std::array<uint32_t, 2> out{};
                 const HostPrivateData input{in.data(), sizeof(in)}, output{out.data(), sizeof(out)};
                 if (std::exchange(asks, false))

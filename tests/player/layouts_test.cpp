@@ -34,6 +34,9 @@ namespace {
 // A setting makes the library store decode targets in the decode engine's own tiling ("1"), or with separate
 // fields ("2"), instead of linearly.
 
+/// The buffers of a picture in a Motion JPEG clip.
+constexpr size_t kParameters = 0, kImage = 1;
+
 /// Returns a field of `word`, by its first bit and its number of bits.
 uint32_t Bits(uint32_t word, uint32_t first, uint32_t count) { return word >> first & ((1u << count) - 1); }
 
@@ -493,8 +496,8 @@ TEST(TiledDecodeTargets, ContainBothFieldsOfSeparateJpegImages) {
         const sim::Clip video = sim::OpenClip(name);
         const std::array images{&video.pictures.front(), &video.pictures.back()};
         const uint32_t width = images[0]->width, height = images[0]->height;
-        const std::array fields{sim::DecodeJpeg(images[0]->buffers[1].data),
-                                sim::DecodeJpeg(images[1]->buffers[1].data)};
+        const std::array fields{sim::DecodeJpeg(images[0]->buffers[kImage].data),
+                                sim::DecodeJpeg(images[1]->buffers[kImage].data)};
         for (const auto& [chip, setting, format] : kLayouts) {
             SCOPED_TRACE(std::string(name) + " on " + std::to_string(chip.family) + " with " + setting);
             TiledDevice tiled(chip, setting);
@@ -507,7 +510,7 @@ TEST(TiledDecodeTargets, ContainBothFieldsOfSeparateJpegImages) {
             VideoSurface& surface = tiled.SurfaceOf(target);
             for (const size_t field : {0, 1}) {
                 sim::PictureBuffers buffers = images[field]->buffers;
-                buffers[0].data[offsetof(HostMjpegParameters, structure)] = std::byte(
+                buffers[kParameters].data[offsetof(HostMjpegParameters, structure)] = std::byte(
                     field == 0 ? HostMjpegParameters::kTopField : HostMjpegParameters::kBottomField);
                 ASSERT_EQ(decoder.Decode(target, buffers), 0u);
             }

@@ -68,7 +68,7 @@ TEST(H264Decoding, AcceptsEachSliceInASeparateCall) {
         ASSERT_GT(control.size(), sizeof(HostShortSlice));
 
         // The first call has the parameters and matrices, each further one a slice, which begins at offset 0.
-        std::vector<PictureBuffers> calls{{buffers[0], buffers[1]}};
+        std::vector<PictureBuffers> calls{{/*parameters*/ buffers[0], /*matrices*/ buffers[1]}};
         for (size_t at = 0; at < control.size(); at += sizeof(HostShortSlice)) {
             HostShortSlice slice;
             std::memcpy(&slice, &control[at], sizeof(slice));
