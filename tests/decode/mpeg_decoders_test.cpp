@@ -139,8 +139,8 @@ TEST(Mpeg2Decoder, DecodesFramesAndFieldsInOneStream) {
         uint32_t surfaceHeight;
         uint16_t macroblocks;           ///< the picture's height in macroblocks
         uint8_t firstByte, secondByte;  ///< frame or field; 0: not set
-        uint8_t structure;
-        uint32_t height;  ///< expected in the message
+        uint8_t structure;              ///< expected in the engine's record
+        uint32_t height;                ///< expected in the message
     };
     constexpr size_t kStructure = 153;  // offset in the engine's record
     constexpr uint8_t kTop = HostMpeg2Parameters::kTopField, kFrame = HostMpeg2Parameters::kFrame;

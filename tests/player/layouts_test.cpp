@@ -202,8 +202,8 @@ struct TiledDeviceOf {
                             {"LoggerDirectoryPath", logs}}}) {
         // These entries of the host's table keep macro tiles whole for elements of each size. Without them
         // the oldest GPUs split macro tiles.
-        constexpr uint32_t kMacroThin = 4 << 2,
-                           kWhole = 5 << 11;  // fields of an entry: tile mode, split size
+        constexpr uint32_t kMacroThin = 4 << 2;  // tile mode
+        constexpr uint32_t kWhole = 5 << 11;     // size above which tiles are split: 2 KiB
         for (const size_t entry : {10, 11, 12})
             mmd::adapter_b::kTileModes[entry].Put(bed.recordB, kMacroThin | kWhole);
         device = &Open<Device>(bed);
