@@ -58,7 +58,7 @@ public:
     explicit Driver(const GpuModel& model)
         : stream(model), form_(model.family >= 141 ? Form::Items : Form::Fixed) {
         for (Use use : {kMessage, kTarget, kFeedback, kBitstream, kResidual, kMatrices, kScaled}) {
-            buffers_[use] = stream.Allocate(0x100000);
+            buffers_[use] = stream.Allocate(kBufferBytes);
         }
         auto engine = std::make_unique<sim::DecodeEngine>();
         engine_ = engine.get();
@@ -97,8 +97,10 @@ public:
         std::ranges::fill(buffers_[kFeedback].bytes.first(256), std::byte{0});
         std::memcpy(buffers_[kFeedback].bytes.data(), words.begin(), words.size() * 4);
     }
+    /// Reads what the engine has written to the feedback buffer.
     uint32_t Feedback(size_t offset) { return sim::ReadU32(buffers_[kFeedback].bytes, offset); }
 
+    static constexpr uint32_t kBufferBytes = 0x100000;
     sim::GpuStream stream;
 
 private:
@@ -108,12 +110,15 @@ private:
         const auto high = [&](Use use) { return uint32_t(buffers_[use].address >> 32); };
         std::vector<uint32_t> words;
         if (stream.gpu.GetModel().family == 146) {
-            // Two packets, which begin with their size in bytes and their type. The first one has the size of
-            // the whole job (156 bytes), the second one the mask of buffers and their addresses in two
-            // halves.
-            constexpr size_t kMask = 6, kHigh = 7, kLow = 8;
-            words = {16, 0x30000001, 3, 156, 140, 1, 0};
-            words.resize(39);
+            // Two packets, which begin with their size in bytes and their type. The first one says that the
+            // job is for decoding, and its size. The second one has the mask of buffers and a table of their
+            // addresses in two halves.
+            constexpr uint32_t kJobPacket = 0x30000001, kDecode = 3, kTablePacket = 1;
+            constexpr uint32_t kJobPacketBytes = 16, kTablePacketBytes = 140,
+                               kJobBytes = kJobPacketBytes + kTablePacketBytes;
+            words = {kJobPacketBytes, kJobPacket, kDecode, kJobBytes, kTablePacketBytes, kTablePacket, 0};
+            words.resize(kJobBytes / 4);
+            constexpr size_t kMask = 6, kHigh = 7, kLow = 8;  // indices of the mask and the first address
             for (const auto& [use, entry, mask] : kTable) {
                 if (std::ranges::find(uses, use) == uses.end()) continue;
                 words[kMask] |= mask;
@@ -122,14 +127,17 @@ private:
             }
             return words;
         }
-        // Pairs of a register and its value. Registers 4 and 5 take a buffer's address, 3 takes twice the
-        // number of its use, and 6 starts the engine. The use 1024 ends the job.
+        // Pairs of a register and its value. The engine takes an address when the buffer's use is written,
+        // which the register has in its bits from 1 on.
         const uint32_t base = stream.gpu.GetModel().family == 143 ? 0x500 : 0x3BC0;
+        const uint32_t useRegister = base + 3, lowAddress = base + 4, highAddress = base + 5,
+                       start = base + 6;
         for (Use use : uses) {
-            const uint32_t writes[] = {base + 4, low(use), base + 5, high(use), base + 3, 2 * use};
+            const uint32_t writes[] = {lowAddress, low(use), highAddress, high(use), useRegister, 2 * use};
             words.insert(words.end(), std::begin(writes), std::end(writes));
         }
-        words.insert(words.end(), {base + 6, 1, base + 3, 2 * 1024});
+        constexpr uint32_t kEndOfJob = 1024;  // in place of a use
+        words.insert(words.end(), {start, 1, useRegister, 2 * kEndOfJob});
         return words;
     }
 
@@ -297,7 +305,8 @@ TEST(SimulatedDecodeEngine, DownscalesPicturesIntoTheScaledTarget) {
         content.scaledHeight = content.height / 2;
         content.scaledTarget = Surface(content.scaledWidth, content.scaledHeight).Fields();
         EXPECT_EQ(driver.Send(content, {kBitstream, kScaled, kFeedback}), NoFaults());
-        // Each sample must be the mean of four samples of the coded picture, which has 320 x 180.
+        // Each sample must be the mean of four samples of the coded picture, which has 320 x 180. Rounding
+        // may change it by 1.
         size_t wrongSamples = 0;
         for (uint32_t y = 0; y < 90; ++y) {
             for (uint32_t x = 0; x < 160; ++x) {
@@ -320,10 +329,17 @@ TEST(SimulatedDecodeEngine, WritesStatusReportsInEachFeedbackLayout) {
         std::initializer_list<uint32_t> words;  ///< the header that the driver writes
         size_t number, status, time;  ///< offsets of the picture's number, its status and decoding time
     };
-    // The last layout has two items: the engine ignores the first one, and the second one is for times.
+    // Two layouts begin with the buffer's size. The last one is a list of items: a mark, the buffer's size
+    // and the number of items, four zeros, then type, offset and size of each item, and a zero. The engine
+    // ignores the item of type 9, and that of type 1 is for times.
     const Layout layouts[] = {{{2048}, 4, 8, 20},
                               {{131072}, 4, 8, 20},
-                              {{44, 240, 2, 0, 0, 0, 0, 9, 76, 12, 0, 1, 88, 140, 0}, 12, 16, 92}};
+                              {{44, 240, 2, 0, 0, 0, 0,  //
+                                9, 76, 12, 0,            //
+                                1, 88, 140, 0},
+                               12,
+                               16,
+                               88 + 4}};
     for (const Layout& layout : layouts) {
         driver.PrepareFeedback(layout.words);
         constexpr uint32_t kSomeStatus = 5;
@@ -359,7 +375,7 @@ TEST(SimulatedDecodeEngine, ReportsInvalidDecodeMessages) {
     MessageContent content = Vc1Picture();
     content.streamHandle = kStream;
     EXPECT_EQ(driver.Send(content, {kBitstream, kTarget, kFeedback}), NoFaults());
-    content.bitstreamBytes = 0x100001;  // buffers have 0x100000 bytes
+    content.bitstreamBytes = Driver::kBufferBytes + 1;
     expectBad(driver.Send(content, {kBitstream, kTarget, kFeedback}));
     // there is no feedback buffer
     content = Vc1Picture();
@@ -373,8 +389,9 @@ TEST(SimulatedDecodeEngine, ReportsInvalidDecodeMessages) {
     expectBad(driver.Close(kStream));
 }
 
-/// Writes to the registers of the JPEG engine that make it decode an image. The newest GPU numbers the
-/// registers in another way, and the oldest one needs a packet for each write.
+/// Writes to the registers of the JPEG engine that make it decode an image. Pitches are in units of 16 bytes,
+/// and that of chroma has two bytes for each sample. The newest GPU numbers the registers in another way, and
+/// the oldest one needs a packet for each write.
 std::vector<uint32_t> JpegCommands(const GpuModel& model, const Allocation& image, uint32_t bytes,
                                    const Allocation& target, const sim::PlaneFields& fields) {
     const auto low = [](const Allocation& a) { return uint32_t(a.address); };
@@ -384,24 +401,24 @@ std::vector<uint32_t> JpegCommands(const GpuModel& model, const Allocation& imag
     const auto number = [&](uint32_t offset, uint32_t newNumber) {
         return newest ? newNumber : base + offset;
     };
-    // The registers for the image, its size, the pitches and the address of the target, the offsets of both
-    // planes (with an index before each), and the start.
-    const std::pair<uint32_t, uint32_t> writes[] = {{number(0x45A, 0x40E1), high(image)},
-                                                    {number(0x45B, 0x40E0), low(image)},
-                                                    {number(0x202, 0x4002), bytes / 4},
-                                                    {number(0x222, 0x401F), fields.lumaPitch / 16},
-                                                    {number(0x22B, 0x4020), fields.chromaPitch * 2 / 16},
-                                                    {number(0x438, 0x40E3), high(target)},
-                                                    {number(0x439, 0x40E2), low(target)},
-                                                    {number(0x23E, 0x402C), 0},
-                                                    {number(0x23F, 0x402D), fields.lumaOffset},
-                                                    {number(0x23E, 0x402C), 1},
-                                                    {number(0x23F, 0x402D), fields.chromaOffset},
-                                                    {number(0x200, 0x4000), /*start*/ 6}};
+    const std::pair<uint32_t, uint32_t> writes[] = {
+        {number(0x45A, 0x40E1), high(image)},  // address of the image
+        {number(0x45B, 0x40E0), low(image)},
+        {number(0x202, 0x4002), bytes / 4},              // its size in dwords
+        {number(0x222, 0x401F), fields.lumaPitch / 16},  // pitches of the target
+        {number(0x22B, 0x4020), fields.chromaPitch * 2 / 16},
+        {number(0x438, 0x40E3), high(target)},  // its address
+        {number(0x439, 0x40E2), low(target)},
+        {number(0x23E, 0x402C), 0},  // index of the luma plane, then its offset
+        {number(0x23F, 0x402D), fields.lumaOffset},
+        {number(0x23E, 0x402C), 1},  // index of the chroma plane, then its offset
+        {number(0x23F, 0x402D), fields.chromaOffset},
+        {number(0x200, 0x4000), 6},  // starts the engine
+    };
     std::vector<uint32_t> words;
     for (const auto& [reg, value] : writes) {
         if (model.family == 130)
-            words.insert(words.end(), {0xC0033702, 0x10000, reg, 0, value});
+            words.insert(words.end(), {0xC0033702, 0x10000, reg, 0, value});  // writes a register
         else
             words.insert(words.end(), {reg, value});
     }

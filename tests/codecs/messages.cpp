@@ -38,8 +38,9 @@ std::vector<std::pair<uint32_t, uint32_t>> ItemsOf(Codec codec) {
 }
 
 ByteList WriteFixed(const MessageContent& content) {
-    ByteList bytes(3556);
-    PutU32(bytes, 0, 3556);
+    constexpr uint32_t kBytes = 3556;  // size of the whole message
+    ByteList bytes(kBytes);
+    PutU32(bytes, 0, kBytes);
     PutU32(bytes, 4, static_cast<uint32_t>(content.type));
     PutU32(bytes, 8, content.streamHandle);
     if (content.type == MessageType::Destroy) return bytes;
@@ -65,35 +66,41 @@ ByteList WriteFixed(const MessageContent& content) {
     return bytes;
 }
 
+/// Writes a header of 24 bytes, a list with an entry of 16 bytes for each item, a gap of 16, and the items.
 ByteList WriteItems(const MessageContent& content) {
-    ByteList bytes(40);
-    PutU32(bytes, 0, 40);
+    constexpr uint32_t kHeader = 24, kEntry = 16, kGap = 16, kMark = 40;
+    constexpr size_t kItemCount = 8;  // offset in the header
+    ByteList bytes(kHeader + kGap);
+    PutU32(bytes, 0, kMark);
     PutU32(bytes, 12, static_cast<uint32_t>(content.type));
     PutU32(bytes, 16, content.streamHandle);
     if (content.type == MessageType::Destroy) {
-        PutU32(bytes, 8, 1);
+        PutU32(bytes, kItemCount, 1);
         return bytes;
     }
     if (content.type == MessageType::Create) {
-        // One item: its type 1, its offset and its size.
-        PutU32(bytes, 8, 1);
-        for (const auto& [offset, value] : {std::pair{24, 1u}, {28, 56u}, {32, 16u}})
-            PutU32(bytes, offset, value);
-        PutU32(bytes, 56, static_cast<uint32_t>(content.codec));
-        PutU32(bytes, 64, content.width);
-        PutU32(bytes, 68, content.height);
+        // One item, which has the codec and the size.
+        constexpr uint32_t kType = 1, kItem = kHeader + kEntry + kGap, kItemBytes = 16;
+        PutU32(bytes, kItemCount, 1);
+        PutU32(bytes, kHeader, kType);
+        PutU32(bytes, kHeader + 4, kItem);
+        PutU32(bytes, kHeader + 8, kItemBytes);
+        PutU32(bytes, kItem, static_cast<uint32_t>(content.codec));
+        PutU32(bytes, kItem + 8, content.width);
+        PutU32(bytes, kItem + 12, content.height);
         return bytes;
     }
     PutU32(bytes, 20, content.feedbackNumber);
     const auto items = ItemsOf(content.codec);
-    PutU32(bytes, 8, static_cast<uint32_t>(items.size()));
-    size_t offset = 40 + 16 * items.size();
+    PutU32(bytes, kItemCount, static_cast<uint32_t>(items.size()));
+    size_t offset = kHeader + kEntry * items.size() + kGap;
     // The list has type, offset and size of each item. The items follow it.
     for (size_t i = 0; i < items.size(); ++i) {
         const auto [type, size] = items[i];
-        PutU32(bytes, 24 + 16 * i, type);
-        PutU32(bytes, 28 + 16 * i, static_cast<uint32_t>(offset));
-        PutU32(bytes, 32 + 16 * i, size);
+        const size_t entry = kHeader + kEntry * i;
+        PutU32(bytes, entry, type);
+        PutU32(bytes, entry + 4, static_cast<uint32_t>(offset));
+        PutU32(bytes, entry + 8, size);
         if (type == kPictureItem) {
             PutU32(bytes, offset, static_cast<uint32_t>(content.codec));
             PutU32(bytes, offset + 8, content.width);
@@ -132,8 +139,9 @@ ByteList WriteMessage(Form form, const MessageContent& content) {
     if (content.codec != Codec::MotionJpeg || content.type != MessageType::Decode) return WriteItems(content);
     // For JPEG, the message is the beginning of the fixed layout.
     ByteList bytes = WriteFixed(content);
-    bytes.resize(164);
-    PutU32(bytes, 0, 164);
+    constexpr uint32_t kJpegBytes = 164;
+    bytes.resize(kJpegBytes);
+    PutU32(bytes, 0, kJpegBytes);
     return bytes;
 }
 
@@ -142,12 +150,17 @@ MessageContent Describe(const sim::H264Clip& clip, size_t index) {
     const sim::h264::SequenceSet& sequence = picture.sequence;
     const sim::h264::PictureSet& set = picture.set;
     ByteList record(1124);
+    // Offsets in the record.
+    constexpr size_t kLevel = 4, kSequenceFlags = 8, kPictureFlags = 12, kSizes = 16, kScalingLists = 36;
+    constexpr size_t kFrameNum = 260, kReferenceFrameNums = 264, kOrderCounts = 328,
+                     kReferenceOrderCounts = 336;
+    constexpr size_t kSurface = 464, kReferenceCount = 468, kReferences = 472, kUsedFields = 1120;
     constexpr uint32_t kLevel41 = 41;
-    PutU32(record, 4, kLevel41);
-    PutU32(record, 8,
+    PutU32(record, kLevel, kLevel41);
+    PutU32(record, kSequenceFlags,
            sequence.direct8x8Inference | sequence.mbAdaptiveFields << 1 | sequence.frameMbsOnly << 2 |
                sequence.deltaOrderAlwaysZero << 3);
-    PutU32(record, 12,
+    PutU32(record, kPictureFlags,
            set.transform8x8 | set.redundantCountPresent << 1 | set.constrainedIntra << 2 |
                set.deblockingControlPresent << 3 | set.weightedBipredIdc << 4 | set.weightedPrediction << 6 |
                set.orderPresent << 7 | set.entropyCoding << 8);
@@ -155,33 +168,34 @@ MessageContent Describe(const sim::H264Clip& clip, size_t index) {
                               sequence.bitDepthChromaMinus8, sequence.log2MaxFrameNumMinus4,
                               sequence.orderCountType,       sequence.log2MaxOrderCountLsbMinus4,
                               sequence.referenceFrames};
-    for (size_t i = 0; i < std::size(sizes); ++i) PutU8(record, 16 + i, sizes[i]);
+    for (size_t i = 0; i < std::size(sizes); ++i) PutU8(record, kSizes + i, sizes[i]);
     PutU8(record, 24, static_cast<uint32_t>(set.initQpMinus26));
     PutU8(record, 25, static_cast<uint32_t>(set.initQsMinus26));
     PutU8(record, 26, static_cast<uint32_t>(set.chromaQpOffset[0]));
     PutU8(record, 27, static_cast<uint32_t>(set.chromaQpOffset[1]));
     PutU8(record, 30, set.activeReferencesMinus1[0]);
     PutU8(record, 31, set.activeReferencesMinus1[1]);
-    PutBytes(record, 36, Matrices(picture));
-    PutU32(record, 260, picture.firstSlice.frameNum);
-    PutU32(record, 328, static_cast<uint32_t>(picture.orderCount[0]));
-    PutU32(record, 332, static_cast<uint32_t>(picture.orderCount[1]));
-    PutU32(record, 464, picture.surface);
-    PutU32(record, 468, static_cast<uint32_t>(picture.references.size()));
+    PutBytes(record, kScalingLists, Matrices(picture));
+    PutU32(record, kFrameNum, picture.firstSlice.frameNum);
+    PutU32(record, kOrderCounts, static_cast<uint32_t>(picture.orderCount[0]));
+    PutU32(record, kOrderCounts + 4, static_cast<uint32_t>(picture.orderCount[1]));
+    PutU32(record, kSurface, picture.surface);
+    PutU32(record, kReferenceCount, static_cast<uint32_t>(picture.references.size()));
     uint32_t used = 0;
     // The list of references, with an entry of 0xFF where there is none.
     for (uint32_t i = 0; i < 16; ++i) {
-        PutU8(record, 472 + i, 0xFF);
+        PutU8(record, kReferences + i, 0xFF);
         if (i >= picture.references.size()) continue;
         const sim::H264Clip::Reference& reference = picture.references[i];
         const sim::H264Clip::Picture& source = clip.Pictures()[reference.picture];
-        PutU32(record, 264 + 4 * i, reference.frameNum | static_cast<uint32_t>(reference.longTerm) << 31);
-        PutU32(record, 336 + 8 * i, static_cast<uint32_t>(source.orderCount[0]));
-        PutU32(record, 340 + 8 * i, static_cast<uint32_t>(source.orderCount[1]));
-        PutU8(record, 472 + i, source.surface | static_cast<uint32_t>(reference.longTerm) << 7);
+        PutU32(record, kReferenceFrameNums + 4 * i,
+               reference.frameNum | static_cast<uint32_t>(reference.longTerm) << 31);
+        PutU32(record, kReferenceOrderCounts + 8 * i, static_cast<uint32_t>(source.orderCount[0]));
+        PutU32(record, kReferenceOrderCounts + 8 * i + 4, static_cast<uint32_t>(source.orderCount[1]));
+        PutU8(record, kReferences + i, source.surface | static_cast<uint32_t>(reference.longTerm) << 7);
         used |= 3u << 2 * i;  // both fields
     }
-    PutU32(record, 1120, used);
+    PutU32(record, kUsedFields, used);
     MessageContent content;
     content.codec = Codec::H264Next;
     content.width = sequence.Width();
@@ -195,16 +209,22 @@ MessageContent Describe(const sim::HevcClip& clip, size_t index) {
     const sim::hevc::SequenceSet& sequence = picture.sequence;
     const sim::hevc::PictureSet& set = picture.set;
     ByteList record(276);
+    // Offsets in the record.
+    constexpr size_t kSequenceFlags = 0, kPictureFlags = 4, kSizes = 8, kColumnWidths = 36, kRowHeights = 74;
+    constexpr size_t kInitialQp = 116, kPredictedFrom = 117, kSurface = 118, kOrderCount = 120;
+    constexpr size_t kReferences = 124, kReferenceOrderCounts = 140;
+    constexpr size_t kBefore = 204, kAfter = 212, kLongTerm = 220;  // three lists of eight references
+    constexpr size_t kDcFactors = 228, kConstant = 236;
     const auto pack = [](std::initializer_list<bool> flags) {
         uint32_t word = 0, bit = 0;
         for (bool flag : flags) word |= static_cast<uint32_t>(flag) << bit++;
         return word;
     };
-    PutU32(record, 0,
+    PutU32(record, kSequenceFlags,
            pack({sequence.scalingEnabled, sequence.asymmetricPartitions, sequence.sampleAdaptiveOffset,
                  sequence.pcm, sequence.pcmLoopFilterDisabled, sequence.longTermPresent,
                  sequence.temporalVectors, sequence.strongIntraSmoothing, sequence.separateColorPlanes}));
-    PutU32(record, 4,
+    PutU32(record, kPictureFlags,
            pack({set.dependentSlices,
                  set.outputFlagPresent,
                  set.signHiding,
@@ -253,24 +273,24 @@ MessageContent Describe(const sim::HevcClip& clip, size_t index) {
                               static_cast<uint32_t>(set.columnWidthsMinus1.size()),
                               static_cast<uint32_t>(set.rowHeightsMinus1.size()),
                               set.log2MergeLevelMinus2};
-    for (size_t i = 0; i < std::size(sizes); ++i) PutU8(record, 8 + i, sizes[i]);
+    for (size_t i = 0; i < std::size(sizes); ++i) PutU8(record, kSizes + i, sizes[i]);
     for (size_t i = 0; i < set.columnWidthsMinus1.size(); ++i)
-        PutU16(record, 36 + 2 * i, set.columnWidthsMinus1[i]);
+        PutU16(record, kColumnWidths + 2 * i, set.columnWidthsMinus1[i]);
     for (size_t i = 0; i < set.rowHeightsMinus1.size(); ++i)
-        PutU16(record, 74 + 2 * i, set.rowHeightsMinus1[i]);
-    PutU8(record, 116, static_cast<uint32_t>(set.initQpMinus26));
-    PutU8(record, 117, picture.firstSlice.predictedFrom);
-    PutU8(record, 118, picture.surface);
-    PutU32(record, 120, static_cast<uint32_t>(picture.orderCount));
+        PutU16(record, kRowHeights + 2 * i, set.rowHeightsMinus1[i]);
+    PutU8(record, kInitialQp, static_cast<uint32_t>(set.initQpMinus26));
+    PutU8(record, kPredictedFrom, picture.firstSlice.predictedFrom);
+    PutU8(record, kSurface, picture.surface);
+    PutU32(record, kOrderCount, static_cast<uint32_t>(picture.orderCount));
     // The list of references, with 0x7F where there is none, and three lists of indices in it: those before
     // and after the picture in output order, and long-term references.
-    for (size_t i = 0; i < 15; ++i) PutU8(record, 124 + i, 0x7F);
-    for (size_t i = 0; i < 24; ++i) PutU8(record, 204 + i, 0xFF);
-    size_t before = 204, after = 212, longTerm = 220;
+    for (size_t i = 0; i < 15; ++i) PutU8(record, kReferences + i, 0x7F);
+    for (size_t i = 0; i < 24; ++i) PutU8(record, kBefore + i, 0xFF);
+    size_t before = kBefore, after = kAfter, longTerm = kLongTerm;  // of the next entry in each list
     for (uint32_t i = 0; i < picture.references.size(); ++i) {
         const sim::HevcClip::Reference& reference = picture.references[i];
-        PutU8(record, 124 + i, clip.Pictures()[reference.picture].surface);
-        PutU32(record, 140 + 4 * i, static_cast<uint32_t>(reference.orderCount));
+        PutU8(record, kReferences + i, clip.Pictures()[reference.picture].surface);
+        PutU32(record, kReferenceOrderCounts + 4 * i, static_cast<uint32_t>(reference.orderCount));
         if (!reference.used) continue;
         size_t& place = reference.longTerm                          ? longTerm
                         : reference.orderCount < picture.orderCount ? before
@@ -279,8 +299,8 @@ MessageContent Describe(const sim::HevcClip& clip, size_t index) {
     }
     const ByteList matrices = Matrices(picture);
     // The lists for large blocks have a separate DC factor. These eight are in the record, too.
-    std::copy(matrices.end() - 8, matrices.end(), record.begin() + 228);
-    PutU8(record, 236, 255);  // a constant that the engine expects
+    std::copy(matrices.end() - 8, matrices.end(), record.begin() + kDcFactors);
+    PutU8(record, kConstant, 255);  // the engine expects this value
     MessageContent content;
     content.codec = Codec::Hevc;
     content.width = sequence.width;
@@ -296,9 +316,10 @@ ByteList Matrices(const sim::H264Clip::Picture& picture) {
             PutU8(bytes, 16 * list + sim::h264::kZigZag4x4[i], picture.set.scaling.lists4x4[list][i]);
         }
     }
+    constexpr size_t k8x8 = 6 * 16;  // after the lists for blocks of 4 x 4
     for (size_t list = 0; list < 2; ++list) {
         for (size_t i = 0; i < 64; ++i) {
-            PutU8(bytes, 96 + 64 * list + sim::h264::kZigZag8x8[i], picture.set.scaling.lists8x8[list][i]);
+            PutU8(bytes, k8x8 + 64 * list + sim::h264::kZigZag8x8[i], picture.set.scaling.lists8x8[list][i]);
         }
     }
     return bytes;

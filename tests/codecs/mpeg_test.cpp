@@ -210,12 +210,13 @@ void ExpectDamageFromEach(const char* name, std::initializer_list<Flip> flips) {
     }
 }
 
-/// If the engine ignored a field, tests of the driver couldn't find errors in it.
+/// If the engine ignored a field, tests of the driver couldn't find errors in it. Most lines flip a field's
+/// lowest bit.
 TEST(SimulatedMpegDecoder, UsesEachPictureParameterFromTheDriver) {
     ExpectDamageFromEach<Mpeg2>("mpeg2_interlaced.m2v", {{"forward reference", 4, 1},
                                                          {"backward reference", 8, 1},
                                                          {"intra matrix", 12, 1},
-                                                         {"other matrix", 13, 1},
+                                                         {"inter matrix", 13, 1},
                                                          {"picture type", 146, 1},
                                                          {"forward horizontal code", 148, 1},
                                                          {"forward vertical code", 149, 1},
@@ -228,15 +229,17 @@ TEST(SimulatedMpegDecoder, UsesEachPictureParameterFromTheDriver) {
                                                          {"quantizer", 157, 1},
                                                          {"intra codes", 158, 1},
                                                          {"scan", 159, 1}});
+    // With 64 more than 25 units in a second, times have seven bits in place of five. Of each matrix, change
+    // the second factor: the first one is for DC, which intra blocks don't scale by it.
     ExpectDamageFromEach<Mpeg4>("mpeg4_quarter.m4v", {{"forward reference", 4, 1},
                                                       {"backward reference", 8, 1},
                                                       {"time resolution", 24, 64},
                                                       {"intra matrix is there", 28, 8},
-                                                      {"other matrix is there", 28, 16},
+                                                      {"inter matrix is there", 28, 16},
                                                       {"quarter samples", 28, 32},
                                                       {"matrices", 32, 1},
                                                       {"intra matrix", 37, 4},
-                                                      {"other matrix", 101, 4},
+                                                      {"inter matrix", 101, 4},
                                                       {"picture type", 189, 1},
                                                       {"quantizer", 190, 1},
                                                       {"forward code", 196, 1}});
@@ -246,6 +249,7 @@ TEST(SimulatedMpegDecoder, UsesEachPictureParameterFromTheDriver) {
 TEST(SimulatedMpegDecoder, DecodesTheNextFrameAfterAMissingField) {
     Playback<Mpeg2> playback("mpeg2_mixture.m2v");
     constexpr size_t kFirstField = 6, kFields = 8;  // the clip has six frames, then eight fields, then frames
+    // Begin with the fields, as they don't refer to the frames before.
     for (size_t i = kFirstField; i < playback.Pictures(); ++i) {
         if (i == kFirstField + 3) continue;  // the second field of the second frame is missing
         EXPECT_TRUE(playback.Send(i)) << "picture " << i;

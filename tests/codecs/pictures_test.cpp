@@ -123,7 +123,8 @@ void ExpectDamageFromEach(const std::string& name, std::initializer_list<Flip> f
     }
 }
 
-/// If the engine ignored a field, tests of the driver couldn't find errors in it.
+/// If the engine ignored a field, tests of the driver couldn't find errors in it. Each line has the field's
+/// offset in the engine's record, and bits whose change damages this clip.
 TEST(SimulatedDecoder, UsesEachH264PictureParameterFromTheDriver) {
     ExpectDamageFromEach<H264>("h264_high.h264", {{"entropy coding", 13, 1},
                                                   {"weighted prediction", 12, 64},
@@ -156,6 +157,9 @@ TEST(SimulatedDecoder, UsesEachHevcPictureParameterFromTheDriver) {
                                                    {"16 x 16 scaling", 228, 8}});
 }
 
+/// A picture of the clips below that refers to earlier ones.
+constexpr size_t kWithReferences = 3;
+
 /// Sends the pictures 0 to `index`, the last one with a fault.
 template <class Codec>
 void SendWithFault(Playback<Codec>& playback, size_t index, const Flip& flip) {
@@ -164,7 +168,7 @@ void SendWithFault(Playback<Codec>& playback, size_t index, const Flip& flip) {
 }
 
 TEST(SimulatedDecoder, ReportsWrongH264ReferencesFromTheDriver) {
-    // An offset and the bits to flip there, and a part of the expected complaint.
+    // An offset in the engine's record and the bits to flip there, and a part of the expected complaint.
     const std::pair<Flip, const char*> cases[] = {
         {{"", 260, 1}, "frame_num is not that of the slice"},
         {{"", 328, 2}, "order count is not that of the slice"},
@@ -176,13 +180,13 @@ TEST(SimulatedDecoder, ReportsWrongH264ReferencesFromTheDriver) {
     };
     for (const auto& [flip, complaint] : cases) {
         Playback<H264> playback("h264_main.h264");
-        SendWithFault(playback, 3, flip);
+        SendWithFault(playback, kWithReferences, flip);
         EXPECT_THAT(playback.complaints, ElementsAre(HasSubstr(complaint)));
     }
 }
 
 TEST(SimulatedDecoder, ReportsWrongHevcReferencesFromTheDriver) {
-    // An offset and the bits to flip there, and a part of the expected complaint.
+    // An offset in the engine's record and the bits to flip there, and a part of the expected complaint.
     const std::pair<Flip, const char*> cases[] = {
         {{"", 140, 1}, "reference 0 has another order count"},
         {{"", 204, 1}, "not ordered by distance"},
@@ -190,7 +194,7 @@ TEST(SimulatedDecoder, ReportsWrongHevcReferencesFromTheDriver) {
     };
     for (const auto& [flip, complaint] : cases) {
         Playback<Hevc> playback("hevc_main.hevc");
-        SendWithFault(playback, 3, flip);
+        SendWithFault(playback, kWithReferences, flip);
         EXPECT_THAT(playback.complaints, testing::Contains(HasSubstr(complaint)));
     }
 }

@@ -77,7 +77,7 @@ TEST(SimulatedJpegDecoder, ReportsDamagedImages) {
     EXPECT_FALSE(std::exchange(complaints.damage, {}).empty());
     EXPECT_FALSE(decoder.Decode(ByteView(stream).first(300), complaints)) << "the image is incomplete";
     EXPECT_FALSE(std::exchange(complaints.damage, {}).empty());
-    // a marker in the midst of the data
+    // a marker in the midst of the data, for a frame that is coded in another way
     stream[700] = std::byte{0xFF};
     stream[701] = std::byte{0xC3};
     decoder.Decode(stream, complaints);
@@ -139,7 +139,7 @@ TEST(SimulatedDecodeTarget, NeverWritesOutsideItsMemory) {
 }
 
 /// A picture of 64 x 48 and nine bits is scaled to 24 x 16 and eight bits, in a surface of 32 x 24. With a
-/// bit less, all values are halved.
+/// bit less, all values are halved: luma 100 and 200, and chroma 60.
 TEST(SimulatedDecodeTarget, ScalesPicturesAndConvertsThemToEightBits) {
     const TwoHalves source(64, 48, 9);
     ByteList memory(32 * 24 * 3 / 2);
@@ -159,7 +159,7 @@ TEST(SimulatedDecodeTarget, SubsamplesTheChromaOfOddWidths) {
     const PlanarPicture photo{{{{luma.data(), 5, 5, 3}, {chroma.data(), 5, 5, 1}, {chroma.data(), 5, 5, 1}}}};
     ByteList memory(8 * 3 + 8 * 2);
     DecodeTarget(memory, {8, 4, 0, 8 * 3}, 5, 3).Store(photo);
-    // The means of two neighbours, and the last one.
+    // Chroma of 10, 20, 30, 40 and 90 becomes the means of two neighbours, and the last value.
     for (const auto& [pair, color] : {std::pair{0, 15u}, {1, 35u}, {2, 90u}})
         EXPECT_EQ(sim::ReadU8(memory, 8 * 3 + 2 * pair), color) << pair;
 }

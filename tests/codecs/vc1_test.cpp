@@ -126,7 +126,8 @@ std::vector<int> Decode(sim::Vc1Picture& decoder, uint32_t profile, uint32_t str
 
 TEST(SimulatedVc1Decoder, DecodesEachProfile) {
     for (const uint32_t brighter : {1, 2}) {
-        // The older profiles have a DC of 1024 for grey, which the transform multiplies by 9 / 64.
+        // The older profiles have a DC of 1024 for grey, which the transform multiplies by 9 / 64, so that
+        // they begin at 144. The advanced profile begins at 128.
         const int old = 144 + static_cast<int>(brighter), expected = 128 + static_cast<int>(brighter);
         const std::vector<int> oldFlat{old, old}, flat{expected, expected};
         sim::Vc1Picture simple, main, advanced;

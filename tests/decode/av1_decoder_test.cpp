@@ -172,7 +172,7 @@ TEST(Av1Decoder, ReturnsStatusReportsOnlyForTheDecodedPicture) {
     std::memcpy(&stream.Look(DecodeBuffer::Feedback)[kReport], answer, sizeof answer);
     // Offsets in the application's entry for a picture. There is space for two entries.
     constexpr size_t kNumber = 0, kPictureIndex = 37, kStatusAndBlocks = 40, kEntryBytes = 45;
-    Bytes reports(90);
+    Bytes reports(2 * kEntryBytes);
     ASSERT_EQ(stream.decoder.ReadStatus(reports), Status::Ok);
     EXPECT_EQ(ReadU32(reports, kNumber), 0x12345678u);
     EXPECT_EQ(ReadU8(reports, kPictureIndex), 5u);
@@ -206,12 +206,28 @@ TEST(Av1Decoder, WritesDefaultProbabilitiesToTheGpusWorkBuffer) {
     ASSERT_EQ(stream.Decode(), Status::Ok);
     const sim::ByteView memory = stream.Look(DecodeBuffer::Work);
     ASSERT_GE(memory.size(), 36'411'904u) << "the engine needs so many bytes";
-    // Some values of each table in the first record: offset in bytes, and probability.
+    // Some tables of the first record: offset in bytes, and the first probability of the syntax element.
     constexpr std::pair<size_t, uint32_t> kSome[] = {
-        {0, 919},       {390, 15807},   {444, 0},       {522, 13699},  {1710, 16768},
-        {1746, 8733},   {3084, 2237},   {3090, 16384},  {3258, 16384}, {10656, 28672},
-        {10726, 28672}, {12918, 28672}, {12930, 4096},  {12932, 0},    {13600, 32375},
-        {13696, 4096},  {13904, 17180}, {22190, 18030}, {22218, 108},  {22224, 0},
+        {0, 919},        // all_zero
+        {390, 15807},    // eob_extra, which has a gap after every nine contexts
+        {444, 0},        // such a gap
+        {522, 13699},    // eob_extra of the next nine contexts
+        {1710, 16768},   // dc_sign
+        {1746, 8733},    // new_mv
+        {3084, 2237},    // use_intrabc
+        {3090, 16384},   // flags of motion vectors
+        {3258, 16384},   // the same for intra block copy
+        {10656, 28672},  // mv_joint
+        {10726, 28672},  // the same for intra block copy
+        {12918, 28672},  // segment_id
+        {12930, 4096},   // its seventh and last probability
+        {12932, 0},      // which is followed by 0
+        {13600, 32375},  // eob_pt_1024
+        {13696, 4096},   // mv_class
+        {13904, 17180},  // intra_frame_y_mode
+        {22190, 18030},  // cfl_alpha_u and cfl_alpha_v, the last of their six contexts
+        {22218, 108},    // the last probability of all
+        {22224, 0},      // after the tables
     };
     for (const auto& [offset, value] : kSome) EXPECT_EQ(ReadU16(memory, offset), value) << offset;
     // The records differ only in the tables for coefficients, which come before those for modes.

@@ -12,7 +12,8 @@ namespace {
 using enum DecodeFeature;
 using TextSettings = std::vector<std::pair<std::string, std::string>>;
 
-/// The decode capabilities of an adapter with this GPU and these settings.
+/// The decode capabilities of an adapter with this GPU and these settings. `patch` may change what the host
+/// says about the GPU before the adapter is opened.
 class Adapter {
 public:
     explicit Adapter(const sim::Chip& chip, const TextSettings& settings = {},
@@ -341,7 +342,7 @@ TEST(DecodeCaps, RecommendAnOutputSizeAndFormatThatTheGpuSupports) {
         {sim::kChip135, "", CodecFlag::HevcMain10, {3840, 2160, P010}, {1920, 1080, NV12}},
         {sim::kChip135, "", CodecFlag::HevcMain10, {3839, 2160, P010}, {3839, 2160, NV12}},
         {sim::kChip135, "", CodecFlag::Mpeg2, {3840, 2160, NV12}, {3840, 2160, NV12}},
-        // This one scales by the setting's ratio, up to 12:1, to even sizes.
+        // This one scales by the setting's ratio, up to 12:1, to even sizes. Other values are ignored.
         {sim::kChip143, "", CodecFlag::Hevc, {3840, 2160, NV12}, {3840, 2160, NV12}},
         {sim::kChip143, "2.0", CodecFlag::Hevc, {1920, 1080, NV12}, {960, 540, NV12}},
         {sim::kChip143, " 1.5", CodecFlag::H264, {1920, 1080, NV12}, {1280, 720, NV12}},

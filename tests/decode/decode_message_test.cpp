@@ -19,6 +19,9 @@ using sim::ReadU32;
 /// The offset of fields that a form of message doesn't have.
 constexpr uint32_t kNowhere = UINT32_MAX;
 
+/// Size of a message that is one block, in bytes.
+constexpr uint32_t kBlockBytes = 3556;
+
 // The first item of a message begins after the header, the list of items with an entry for each, and a gap.
 // All sizes are in bytes.
 constexpr uint32_t kHeaderAndGap = 40, kEntryBytes = 16;
@@ -86,32 +89,32 @@ TEST(DecodeMessage, WritesEachValueAtTheOffsetThatTheGpuExpects) {
         uint32_t item;    ///< type of the item with the field, in a message of items
         uint32_t offset;  ///< offset in this item, in bytes
     };
-    constexpr uint32_t kPictureItem = 2, kOutputItem = 15;          // types of items
+    constexpr uint32_t kPicture = 2, kOutput = 15;                  // types of items
     constexpr uint32_t kPictureOffset = 104, kOutputOffset = 1484;  // where these items begin in the message
     constexpr Case kCases[] = {
-        {Field::PictureFlags, kNowhere, 2, 4},
-        {Field::ReferenceBytes, 36, 2, 20},
-        {Field::TargetBytes, kNowhere, 2, 24},
-        {Field::WorkBytes, 44, 2, 36},
-        {Field::AuxBytes, kNowhere, 2, 40},
-        {Field::Pitch, 52, 2, 72},
-        {Field::AlignedHeight, 72, 2, 76},
-        {Field::EngineMark, kNowhere, 2, 160},
-        {Field::TileMode, 116, 2, 108},
-        {Field::TileInfo, 156, 2, 112},
-        {Field::TiledMark, 120, 2, 116},
-        {Field::StackedMark, 124, 2, 120},
-        {Field::LumaTiling, 144, 2, 128},
-        {Field::ChromaTiling, 148, 2, 132},
-        {Field::BottomLumaOffset, 132, 2, 140},
-        {Field::BottomChromaOffset, 140, 2, 148},
-        {Field::ScaledTileInfo, kNowhere, 15, 124},
+        {Field::PictureFlags, kNowhere, kPicture, 4},
+        {Field::ReferenceBytes, 36, kPicture, 20},
+        {Field::TargetBytes, kNowhere, kPicture, 24},
+        {Field::WorkBytes, 44, kPicture, 36},
+        {Field::AuxBytes, kNowhere, kPicture, 40},
+        {Field::Pitch, 52, kPicture, 72},
+        {Field::AlignedHeight, 72, kPicture, 76},
+        {Field::EngineMark, kNowhere, kPicture, 160},
+        {Field::TileMode, 116, kPicture, 108},
+        {Field::TileInfo, 156, kPicture, 112},
+        {Field::TiledMark, 120, kPicture, 116},
+        {Field::StackedMark, 124, kPicture, 120},
+        {Field::LumaTiling, 144, kPicture, 128},
+        {Field::ChromaTiling, 148, kPicture, 132},
+        {Field::BottomLumaOffset, 132, kPicture, 140},
+        {Field::BottomChromaOffset, 140, kPicture, 148},
+        {Field::ScaledTileInfo, kNowhere, kOutput, 124},
         {Field::ScaledChromaTiling, 3428, kNowhere, 0},
-        {Field::ScalerOn, 3344, 15, 44},
-        {Field::ScalerPhases, 3356, 15, 56},
-        {Field::ScalerRows, kNowhere, 15, 136},
-        {Field::ScalerRatios, kNowhere, 15, 144},
-        {Field::OutputOptions, 3432, 15, 160},
+        {Field::ScalerOn, 3344, kOutput, 44},
+        {Field::ScalerPhases, 3356, kOutput, 56},
+        {Field::ScalerRows, kNowhere, kOutput, 136},
+        {Field::ScalerRatios, kNowhere, kOutput, 144},
+        {Field::OutputOptions, 3432, kOutput, 160},
         {Field::ExplicitProfile, 3296, kNowhere, 0},
     };
     constexpr uint32_t kValue = 0xA1B2C3D4;
@@ -124,9 +127,9 @@ TEST(DecodeMessage, WritesEachValueAtTheOffsetThatTheGpuExpects) {
             // field.
             uint32_t place = test.block;
             if (form == Form::Items)
-                place = test.item == kPictureItem  ? kPictureOffset
-                        : test.item == kOutputItem ? kOutputOffset
-                                                   : kNowhere;
+                place = test.item == kPicture  ? kPictureOffset
+                        : test.item == kOutput ? kOutputOffset
+                                               : kNowhere;
             if (form == Form::Items && place != kNowhere) place += test.offset;
             if (place != kNowhere) std::memcpy(&expected[place], &kValue, sizeof kValue);
             message.Set(test.field, kValue);
@@ -192,9 +195,10 @@ TEST(DecodeMessage, WritesMessagesThatOpenAndCloseAStream) {
         EXPECT_EQ(view->GetCodec(), sim::Codec::H264Next);
         EXPECT_EQ(view->Width(), 720u);
         EXPECT_EQ(view->Height(), 576u);
+        // Each form has a value that the other one lacks: the size of the references, or the option.
         if (form == Form::Block) {
             constexpr size_t kMessageBytes = 0, kReferenceBytes = 40;  // offsets in a block
-            EXPECT_EQ(ReadU32(buffer, kMessageBytes), 3556u);
+            EXPECT_EQ(ReadU32(buffer, kMessageBytes), kBlockBytes);
             EXPECT_EQ(ReadU32(buffer, kReferenceBytes), 5'000'000u);
         } else {
             constexpr size_t kMessageBytes = 4, kOption = 60;  // offsets in a message of items
@@ -208,6 +212,8 @@ TEST(DecodeMessage, WritesMessagesThatOpenAndCloseAStream) {
         ASSERT_TRUE(view);
         EXPECT_EQ(view->Type(), sim::MessageType::Destroy);
         EXPECT_EQ(view->StreamHandle(), 9u);
+        // The message that opened the stream had its width or the offset of its item here. A header is
+        // shorter in both forms.
         constexpr size_t kAfterTheHeader = 28;
         EXPECT_EQ(ReadU32(buffer, kAfterTheHeader), 0u) << "left from the other message";
     }

@@ -22,6 +22,9 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 
+/// The buffers of a picture in a Motion JPEG clip.
+constexpr size_t kParameters = 0, kImage = 1;
+
 /// The passes that the converter has asked the GPU for, in words: with the formats of the surfaces, or the
 /// numbers of rows in the planes.
 std::vector<std::string> passes;
@@ -180,7 +183,7 @@ TEST(DecodeOutputConverter, ConvertsJpegImagesBetweenYuy2AndNv12) {
                 // The target has more rows than the image.
                 const sim::SurfaceHandle target = player.NextTarget();
                 ASSERT_EQ(player.DecodeNext(), 0u);
-                const sim::Frame wanted = sim::DecodeJpeg(picture.buffers[1].data);
+                const sim::Frame wanted = sim::DecodeJpeg(picture.buffers[kImage].data);
                 // Some even and odd rows, as chroma rows may be shared by two.
                 for (const uint32_t y : {0u, 41u, 90u})
                     ExpectSimilarRows(ReadRow(device.View(target), y), RowOf(wanted, y));
@@ -200,9 +203,9 @@ TEST(DecodeOutputConverter, DoesNotBlendRowsBelowTheImageIntoItsChroma) {
             const sim::Clip film = sim::OpenClip(name);
             const uint32_t width = film.pictures[0].width;
             sim::PictureBuffers buffers = film.pictures[0].buffers;
-            sim::ByteList& image = buffers[1].data;
+            sim::ByteList& image = buffers[kImage].data;
             constexpr std::array kFrameHeader{std::byte{0xFF}, std::byte{0xC0}};
-            constexpr ptrdiff_t kHeightsLowByte = 6;
+            constexpr ptrdiff_t kHeightsLowByte = 6;  // offset in the header
             std::ranges::search(image, kFrameHeader).begin()[kHeightsLowByte] = std::byte(height);
 
             sim::Testbed bed({.chip = chip});
@@ -220,14 +223,16 @@ TEST(DecodeOutputConverter, DoesNotBlendRowsBelowTheImageIntoItsChroma) {
     }
 }
 
-/// JPEG allows frame headers with a height of 0: a marker after the scan says the height then.
+/// JPEG allows frame headers with a height of 0: a marker after the scan says the height then. The simulated
+/// engine can't decode such images, and draws a test picture instead, which must reach the target all the
+/// same.
 TEST(DecodeOutputConverter, ConvertsJpegImagesWithoutAHeightInTheirHeader) {
     const sim::Clip clip = sim::OpenClip("jpeg_420.mjpeg");
     const uint32_t width = clip.pictures[0].width, height = clip.pictures[0].height;
     sim::PictureBuffers buffers = clip.pictures[0].buffers;
     constexpr std::array kFrameHeader{std::byte{0xFF}, std::byte{0xC0}};
-    constexpr ptrdiff_t kHeight = 5;
-    std::fill_n(std::ranges::search(buffers[1].data, kFrameHeader).begin() + kHeight, 2, std::byte{});
+    constexpr ptrdiff_t kHeight = 5;  // offset in the header, of two bytes
+    std::fill_n(std::ranges::search(buffers[kImage].data, kFrameHeader).begin() + kHeight, 2, std::byte{});
 
     sim::Testbed bed;
     sim::Dx9Device& device = bed.OpenDx9();
@@ -264,7 +269,7 @@ TEST(DecodeOutputConverter, DetectsTheChromaSubsamplingOfEachJpegImage) {
                 ASSERT_EQ(decoder.Decode(target, calls), 0u);
                 constexpr uint32_t kSomeRow = 41;
                 ExpectSimilarRows(ReadRow(device.View(target), kSomeRow),
-                                  RowOf(sim::DecodeJpeg(picture.buffers[1].data), kSomeRow));
+                                  RowOf(sim::DecodeJpeg(picture.buffers[kImage].data), kSomeRow));
             }
         }
         EXPECT_THAT(bed.gpu.TakeFaults(), IsEmpty());
@@ -285,9 +290,9 @@ TEST(DecodeOutputConverter, FailsPicturesWithTwoJpegImages) {
     ASSERT_EQ(session.CreateDecoder(info), Status::Ok);
     session.SetRenderTarget(target.get());
 
-    const HostBuffer parameters{SurfaceFormat::PictureParamsData, picture.buffers[0].data};
-    const HostBuffer image{SurfaceFormat::BitStreamData, picture.buffers[1].data};
-    const HostBuffer other{SurfaceFormat::BitStreamData, clip422.pictures[0].buffers[1].data};
+    const HostBuffer parameters{SurfaceFormat::PictureParamsData, picture.buffers[kParameters].data};
+    const HostBuffer image{SurfaceFormat::BitStreamData, picture.buffers[kImage].data};
+    const HostBuffer other{SurfaceFormat::BitStreamData, clip422.pictures[0].buffers[kImage].data};
     // One image with its parameters is decoded.
     session.BeginFrame();
     EXPECT_EQ(session.Execute(std::array{parameters, image}), Status::Ok);
@@ -315,8 +320,8 @@ TEST(DecodeOutputConverter, WeavesTwoJpegImagesOfFieldsIntoAFrame) {
     for (const char* const name : {"jpeg_422.mjpeg", "jpeg_420.mjpeg"}) {
         const sim::Clip film = sim::OpenClip(name);
         const sim::Clip::Picture &first = film.pictures.front(), &last = film.pictures.back();
-        const std::array fields{sim::DecodeJpeg(first.buffers[1].data),
-                                sim::DecodeJpeg(last.buffers[1].data)};
+        const std::array fields{sim::DecodeJpeg(first.buffers[kImage].data),
+                                sim::DecodeJpeg(last.buffers[kImage].data)};
         for (const sim::Chip& chip : {sim::kChip130, sim::kChip141, sim::kChip143}) {
             for (const uint32_t format : {sim::kYuy2, sim::kNv12}) {
                 SCOPED_TRACE(testing::Message() << name << " to " << format << " on " << chip.family);
@@ -331,7 +336,7 @@ TEST(DecodeOutputConverter, WeavesTwoJpegImagesOfFieldsIntoAFrame) {
                                                                         .use = sim::Use::DecodeTarget});
                 for (const size_t field : {0, 1}) {
                     sim::PictureBuffers buffers = (field == 0 ? first : last).buffers;
-                    buffers[0].data[offsetof(HostMjpegParameters, structure)] = std::byte(
+                    buffers[kParameters].data[offsetof(HostMjpegParameters, structure)] = std::byte(
                         field == 0 ? HostMjpegParameters::kTopField : HostMjpegParameters::kBottomField);
                     bed.faults.Fail(sim::Callback::AcquireCommandBuffer);
                     EXPECT_NE(decoder.Decode(target, buffers), 0u);

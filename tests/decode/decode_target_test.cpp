@@ -96,6 +96,7 @@ TEST(DecodeTarget, IsTiledWhenASettingRequestsIt) {
 
     // The host's description of a plane's tiles, and the same values in the order of the decode engine, which
     // gets only three bits of the tiles' split size.
+    // Each pair has a part of the host's value, and what the engine gets for it.
     const std::pair<uint32_t, uint32_t> kTilingWords[] = {
         {0x7, 0xE00},                   // number of banks
         {0x8, 0x1},                     // width of a bank

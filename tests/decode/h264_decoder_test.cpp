@@ -41,7 +41,7 @@ struct Slices {
 
 /// An H.264 decoder with its application. The pictures have the decoder's size until a test changes that.
 /// `tellsViews` says how a stream of several views describes them: in the parameters (`Stereo`), or in a
-/// buffer of its own (`Private`).
+/// buffer of its own (`Private`). `description` is that of the host.
 struct Stream : DecoderStream<H264Decoder> {
     explicit Stream(const DecodeCaps::Traits& traits = {.codecs = kNewEngine}, Views tellsViews = Views::None,
                     uint32_t width = 1920, uint32_t height = 1088,
@@ -114,6 +114,7 @@ struct Stream : DecoderStream<H264Decoder> {
 /// 3.0 up to 1620 macroblocks (720 x 576). Above that, it is 5.1 in mode 2, and 4.1 in the others.
 TEST(H264Decoder, PassesProfileAndLevelToTheGpu) {
     using Options = HostH264Parameters::Options;
+    // Without `hasProfile`, the application names neither profile nor level.
     constexpr Options kAll{.forPicture = 2, .forEngine = 1, .hasProfile = 1};
     struct Case {
         uint32_t level51Mode;  ///< when level 5.1 is used: 0 never, 1 if the application says so, 2 for large
@@ -152,7 +153,8 @@ TEST(H264Decoder, PassesProfileAndLevelToTheGpu) {
 /// At first, the decoder doesn't know how many references the stream has, and assumes as many as its level
 /// allows: 4 of 1920 x 1088 in level 4.1, or 16 in level 5.1. The engine needs memory for one picture more:
 /// 1.5 bytes for each pixel, and 192 for each macroblock, which may be in a separate work buffer. The older
-/// engine needs 32 further bytes for each macroblock of the size, and a stereo stream twice the pictures.
+/// engine needs 32 further bytes for each macroblock of the size, and a stereo stream twice the pictures. In
+/// the first case, that is at first 5 * (1920 * 1088 * 1.5 + 8160 * 192) + 8160 * 32 = 23'761'920 bytes.
 TEST(H264Decoder, AllocatesLessMemoryForStreamsWithFewReferences) {
     struct Case {
         DecodeCaps::Traits traits;
@@ -214,7 +216,7 @@ TEST(H264Decoder, LimitsReferencesWhenASettingForbidsMoreMemory) {
     Stream stream({.codecs = kNewEngine}, Views::None, 1920, 1088,
                   {.settings = {{"HWWim_DisableMemSizeChange", "1"}}});
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
-    stream.parameters.referenceFrames = 9;
+    stream.parameters.referenceFrames = 9;  // the decoder has memory for 4 of 1920 x 1088, as in level 4.1
     ASSERT_EQ(stream.Decode(), Status::Ok);
     EXPECT_EQ(ReadU32(stream.Record(), kLevel), 41u) << "level 5.1 needs more memory";
     EXPECT_EQ(ReadU8(stream.Record(), kMaxReferences), 4u) << "there is no memory for more references";
@@ -271,13 +273,13 @@ TEST(H264Decoder, InsertsMissingStartCodesBeforeSlices) {
         HostShortSlice::Chopping chopping = HostShortSlice::kWhole;
     };
     const Case cases[] = {
-        {{0, 0, 1, 0x65, 7}, {0, 0, 1, 0x65, 7}},
-        {{0, 0, 0, 1, 0x65}, {0, 0, 0, 1, 0x65}},
-        {{0, 1, 0x65, 7}, {0, 0, 1, 0, 1, 0x65, 7}},
-        {{0x65, 0, 0, 1}, {0, 0, 1, 0x65, 0, 0, 1}},
-        {{0, 0, 0, 1}, {0, 0, 0, 1}},
-        {{0, 0, 0, 0}, {0, 0, 1, 0, 0, 0, 0}},
-        {{0x65, 7, 8}, {0x65, 7, 8}},
+        {{0, 0, 1, 0x65, 7}, {0, 0, 1, 0x65, 7}},     // has a start code
+        {{0, 0, 0, 1, 0x65}, {0, 0, 0, 1, 0x65}},     // has one with a further zero
+        {{0, 1, 0x65, 7}, {0, 0, 1, 0, 1, 0x65, 7}},  // a single zero isn't enough
+        {{0x65, 0, 0, 1}, {0, 0, 1, 0x65, 0, 0, 1}},  // has one only at its end
+        {{0, 0, 0, 1}, {0, 0, 0, 1}},                 // nothing but a start code
+        {{0, 0, 0, 0}, {0, 0, 1, 0, 0, 0, 0}},        // nothing but zeros
+        {{0x65, 7, 8}, {0x65, 7, 8}},                 // too short
         {{0x65, 7, 8, 9}, {0, 0, 1, 0x65, 7, 8, 9}, HostShortSlice::kStart},
         {{0x65, 7, 8, 9}, {0x65, 7, 8, 9}, HostShortSlice::kMiddle},
         {{0x65, 7, 8, 9}, {0x65, 7, 8, 9}, HostShortSlice::kEnd},
@@ -285,10 +287,11 @@ TEST(H264Decoder, InsertsMissingStartCodesBeforeSlices) {
     Stream stream({.codecs = kNewEngine}, Views::None, 320, 192);
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     for (const Case& test : cases) {
-        // Compare the first 16 bytes: the engine's buffer is padded with zeros.
+        // Compare the first bytes, more than any slice has: the engine's buffer is padded with zeros.
+        constexpr size_t kCompared = 16;
         const Bytes slice = ToBytes(test.slice);
         Bytes expected = ToBytes(test.expected);
-        expected.resize(16);
+        expected.resize(kCompared);
         ASSERT_EQ(stream.decoder.BeginPicture(), Status::Ok);
         ASSERT_EQ(stream.SendParameters(), Status::Ok);
         ASSERT_EQ(stream.Send(SurfaceFormat::InverseQuantizationData, BytesOf(stream.matrices)), Status::Ok);
@@ -297,7 +300,7 @@ TEST(H264Decoder, InsertsMissingStartCodesBeforeSlices) {
         ASSERT_EQ(stream.SendBitstream(slice, BytesOf(control)), Status::Ok);
         ASSERT_EQ(stream.End(), Status::Ok);
         Bytes sent = stream.Look(DecodeBuffer::Bitstream);
-        sent.resize(16);
+        sent.resize(kCompared);
         EXPECT_EQ(sent, expected);
     }
 }
@@ -384,10 +387,11 @@ TEST(H264Decoder, SendsScalingListsAndScalerCoefficientsToNewerGpus) {
     ASSERT_EQ(stream.Decode(), Status::Ok);
     const Bytes record = stream.Record();
     Bytes lists = stream.Look(DecodeBuffer::Matrices);
-    constexpr size_t kScalingListBytes = 224;
+    constexpr size_t kScalingListBytes = 224;  // six lists of 4 x 4, and two of 8 x 8
     lists.resize(kScalingListBytes);
     EXPECT_EQ(ReadU8(lists, 0), 20u);
-    EXPECT_EQ(lists, Bytes(&record[kScalingLists], &record[260])) << "the record has the same lists";
+    EXPECT_EQ(lists, Bytes(&record[kScalingLists], &record[kScalingLists + kScalingListBytes]))
+        << "the record has the same lists";
     EXPECT_FALSE(stream.submission[DecodeBuffer::ScalerCoefficients]);
 
     // From here on, the engine scales pictures of 640 x 368 down to half their width.
@@ -412,10 +416,11 @@ TEST(H264Decoder, SendsScalingListsAndScalerCoefficientsToNewerGpus) {
     stream.SetSize(160, 368);
     ASSERT_EQ(stream.Decode(), Status::Ok);
     expectFilters({320, 368});  // narrower pictures aren't scaled horizontally
+    // The target has 368 rows, which may be padded to 384.
     stream.decoder.SetScaledOutput(320, 402);
     EXPECT_EQ(stream.Decode(), Status::Failed) << "higher than the target";
 
-    // Engines whose messages have no list of items can't scale.
+    // The older engine for H.264 can't scale, and gets the scaling lists only in its record.
     Stream older({.features = {ScalerTable}}, Views::None, 640, 368);
     ASSERT_EQ(older.decoder.Init(), Status::Ok);
     EXPECT_EQ(older.decoder.PrepareScaler(320, 184), Status::NotSupported);
@@ -431,9 +436,9 @@ TEST(H264Decoder, StoresReferencesInSeparateSurfacesUnlessTheProfileIsExplicit) 
     ASSERT_EQ(stream.Decode(), Status::Ok);
     VideoSurface* const first = stream.submission.internalTargets[0];
     stream.parameters.picture = {.index = 1, .mark = 0};
-    stream.parameters.references[3] = {.index = 0, .mark = 0};
+    stream.parameters.references[3] = {.index = 0, .mark = 0};  // any entry of the list would do
     ASSERT_EQ(stream.Decode(), Status::Ok);
-    EXPECT_EQ(stream.submission.internalTargets[1], first);
+    EXPECT_EQ(stream.submission.internalTargets[1], first) << "after the surface of the picture itself";
     EXPECT_FALSE(stream.submission[DecodeBuffer::Reference]);
 
     // With an explicit profile, and then without one again.

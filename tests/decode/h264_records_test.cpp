@@ -98,13 +98,14 @@ TEST(H264GpuPictureParameters, ListReferencePicturesAndTheirFrameNumbers) {
     constexpr size_t kCount = 468, kList = 472, kFrameNumbers = 264;  // offsets in the record
     Bytes host(sizeof(HostH264Parameters));
     std::fill_n(&host[kRefFrameList], kRefFrames, kNoPicture);
-    host[kRefFrameList] = 0x83;  // entry 0: the long-term reference 3
-    host[18] = 0x7F;             // entry 2: the short-term reference 127
-    host[kFrameNumList] = 0x21;  // frame_num of entry 0
+    host[kRefFrameList] = 0x83;      // entry 0: the long-term reference 3
+    host[kRefFrameList + 2] = 0x7F;  // entry 2: the short-term reference 127
+    host[kFrameNumList] = 0x21;      // frame_num of entry 0
     const Bytes record = Describe(host);
     EXPECT_EQ(record[kCount], 2);
-    EXPECT_TRUE(std::equal(&host[kRefFrameList], &host[32], &record[kList]));
-    EXPECT_EQ(Bytes(&record[kFrameNumbers], &record[276]),
+    EXPECT_TRUE(std::equal(&host[kRefFrameList], &host[kRefFrameList] + kRefFrames, &record[kList]));
+    // The frame numbers of entries 0 to 2, of four bytes each: long-term, missing, and short-term.
+    EXPECT_EQ(Bytes(&record[kFrameNumbers], &record[kFrameNumbers + 12]),
               (Bytes{0x21, 0, 0, 0x80, 0, 0, 0, 0x80, 0, 0, 0, 0}));
 }
 
@@ -163,8 +164,8 @@ TEST(H264ScalingLists, AreConvertedFromZigzagToRasterOrder) {
     }
 }
 
-/// The offset of the description of views in the picture parameters, in bytes.
-constexpr size_t kViews = 230;
+/// Offsets in the picture parameters, in bytes: of the description of views, and of the current view in it.
+constexpr size_t kViews = 230, kCurrentView = 2375;
 
 /// The description of views, filled with values that differ, except for the number of views and the current
 /// one.
@@ -172,8 +173,8 @@ Bytes ViewsOf(uint8_t viewsMinus1, uint16_t current) {
     Bytes host(sizeof(HostH264Views));
     for (size_t i = 0; i < host.size(); ++i) host[i] = static_cast<uint8_t>(i * 7 + i / 256);
     host[0] = viewsMinus1;
-    host[2375 - kViews] = static_cast<uint8_t>(current);
-    host[2376 - kViews] = static_cast<uint8_t>(current >> 8);
+    host[kCurrentView - kViews] = static_cast<uint8_t>(current);
+    host[kCurrentView + 1 - kViews] = static_cast<uint8_t>(current >> 8);
     return host;
 }
 
@@ -186,10 +187,12 @@ TEST(H264StereoViews, PassInterViewReferencesOfTheCurrentViewToTheGpu) {
     // the value at an offset in the picture parameters
     const auto at = [&](size_t byte) { return host[byte - kViews]; };
     std::array<uint8_t, 140> expected{};
-    expected[0] = 2;
-    expected[4] = at(231);
+    expected[0] = 2;        // views
+    expected[4] = at(231);  // view_id of the first view, in two bytes
     expected[5] = at(232);
-    expected[8] = expected[10] = 1;
+    expected[8] = expected[10] = 1;  // the current view
+    // Each of the engine's lists has a count of two bytes, and 15 references. The application's four lists
+    // begin at these offsets.
     size_t list = 12;
     for (const size_t start : {263, 791, 1319, 1847}) {
         // a count of one byte for each of 16 views, then the references of each view
@@ -213,7 +216,7 @@ TEST(H264StereoViews, AreRefusedIfTheCurrentViewDoesNotExist) {
     const auto all = describe(255, 15);
     ASSERT_TRUE(all);
     EXPECT_EQ(all->viewCount, 256U);
-    EXPECT_NE(all->references[3].views[14], 0);
+    EXPECT_NE(all->references[3].views[14], 0) << "the last reference of the last list is missing";
 }
 
 /// Applications should give the height of the frame, but some give that of a field. If the stream may have

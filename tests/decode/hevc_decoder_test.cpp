@@ -80,8 +80,8 @@ struct Stream : DecoderStream<HevcDecoder> {
 
 /// At first, the decoder has memory for 17 pictures, or for 8 large ones. After a reset, it has memory for as
 /// many pictures as the stream's parameters say, but at least two. A picture needs 1.5 bytes for each pixel,
-/// or 2.25 if the stream may have ten bits. Work memory depends on macroblocks, pictures, block size and bit
-/// depth.
+/// or 2.25 if the stream may have ten bits: at first 17 * 1920 * 1088 * 1.5 = 53'268'480 bytes. Work memory
+/// depends on macroblocks, pictures, block size and bit depth, by formulas that are the GPU's own.
 TEST(HevcDecoder, AllocatesMemoryByPictureSizeBitDepthAndReferences) {
     struct Need {
         uint32_t references, work;  ///< bytes of two buffers
@@ -221,13 +221,15 @@ TEST(HevcDecoder, RefusesPicturesUntilTheirScalingListsArrive) {
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     stream.parameters.tools.scalingLists = 1;
     EXPECT_EQ(stream.Decode(), DecoderBase::kPictureIncomplete);
-    ASSERT_EQ(stream.Send(SurfaceFormat::InverseQuantizationData, Bytes(1000)), Status::Ok);
+    constexpr size_t kListBytes = 1000;
+    ASSERT_EQ(stream.Send(SurfaceFormat::InverseQuantizationData, Bytes(kListBytes)), Status::Ok);
     EXPECT_EQ(stream.Decode(), Status::Ok) << "the lists hold for later pictures, too";
 }
 
 /// P010 targets have the ten bits of the coded picture. For NV12 targets, the engine converts the picture to
 /// eight.
 TEST(HevcDecoder, PassesTheTargetsBitDepthToTheGpu) {
+    // Two bytes for an output in the coded depth, and two for one converted to eight bits.
     constexpr uint32_t kAsCoded = 0x0101, kConverted = 0x01010000;
     // Parts of a message of three items, in bytes: header, list of items, and two of the items.
     constexpr size_t kHeader = 40, kItemList = 3 * 16, kPictureItem = 188, kHevcItem = 276;
@@ -240,8 +242,10 @@ TEST(HevcDecoder, PassesTheTargetsBitDepthToTheGpu) {
             EXPECT_EQ(ReadU32(stream.Record().subspan(kOutputDepth), 0), output);
             EXPECT_EQ(ReadU32(stream.Record(), 0), features.Has(HevcMark) ? 0x200u : 0u)
                 << "a flag of some GPUs";
-            const size_t options =
-                features.Has(ItemMessage) ? kHeader + kItemList + kPictureItem + kHevcItem + 160 : 3432;
+            // The flags for the scaled output are in the message's last item, or in the fixed layout.
+            constexpr size_t kOutputItem = kHeader + kItemList + kPictureItem + kHevcItem,
+                             kFixedOptions = 3432;
+            const size_t options = features.Has(ItemMessage) ? kOutputItem + 160 : kFixedOptions;
             EXPECT_EQ(ReadU32(stream.Look(DecodeBuffer::Message), options), scaledOutput);
         };
         ASSERT_EQ(stream.decoder.Init(), Status::Ok);
@@ -255,7 +259,8 @@ TEST(HevcDecoder, PassesTheTargetsBitDepthToTheGpu) {
         expectDepth(kConverted, kConverted);
         stream.decoder.SetScaledOutput(0, 0);
         expectDepth(kConverted, 0);
-        const size_t pitch = features.Has(ItemMessage) ? kHeader + kItemList + 72 : 52;
+        constexpr size_t kFixedPitch = 52, kPitchInItem = 72;  // offsets in the two layouts
+        const size_t pitch = features.Has(ItemMessage) ? kHeader + kItemList + kPitchInItem : kFixedPitch;
         EXPECT_EQ(ReadU32(stream.Look(DecodeBuffer::Message), pitch), 352u) << "the width, rounded up";
         // A coded picture of eight bits.
         stream.parameters.format.bitDepthLumaMinus8 = 0;

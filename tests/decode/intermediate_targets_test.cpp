@@ -34,7 +34,8 @@ struct FillingEngine : sim::VideoEngine {
     }
 };
 
-/// An application that reads decoded pictures with the CPU. All bytes of a picture are its number.
+/// An application that reads decoded pictures with the CPU. All bytes of a picture are its number. It has to
+/// ask for copies first, by `ConfigureIntermediateSurfaces`: an empty request is for copies like the targets.
 struct Application : SubmissionBed {
     explicit Application(const DecodeConfig& settings = {}, const sim::Chip& chip = sim::kChip130)
         : SubmissionBed({.chip = chip}, settings), submitter(environment) {
@@ -77,7 +78,7 @@ struct Application : SubmissionBed {
 
     DecodeSubmitter submitter;
     std::vector<OwnedSurface> targets;
-    uint32_t pitch = 0;
+    uint32_t pitch = 0;  ///< of the copies, in bytes
 };
 
 TEST(CpuCopiesOfDecodedPictures, MatchTheDecodedPicture) {
@@ -98,7 +99,7 @@ TEST(CpuCopiesOfDecodedPictures, MatchTheDecodedPicture) {
                 }
                 for (uint32_t i = 0; i < 5; ++i) {
                     EXPECT_EQ(application.ReadOnce(*application.targets[i]), round + i);
-                    EXPECT_EQ(application.ReadOnce(*application.targets[i]), round + i) << "again";
+                    EXPECT_EQ(application.ReadOnce(*application.targets[i]), round + i) << "read again";
                 }
                 application.bed.gpu.Release();
             }
@@ -148,7 +149,8 @@ TEST(CpuCopiesOfDecodedPictures, AreScaledToTheRequestedSize) {
                 VideoSurface& target = application.MakeTarget(width, height);
                 ASSERT_EQ(application.Decode(target, 7), Status::Ok);
                 // A filter may read some of the padding, but it must not brighten the copy much: the picture
-                // has the value 7, and the padding 200.
+                // has the value 7, and the padding 200. If a quarter of a sample came from the padding, the
+                // copy would have 55.
                 for (uint32_t y = shownHeight; y < height; ++y)
                     std::ranges::fill(application.SurfaceBed::Look(target).Row(0, y), std::byte{200});
                 EXPECT_LT(application.ReadOnce(target, 960, 540), 60u) << height << " on " << chip.family;
@@ -178,7 +180,8 @@ TEST(CpuCopiesOfDecodedPictures, KeepTheChromaSitingWhenDownscaled) {
                       0u);
             const auto* const chroma = static_cast<const uint8_t*>(lock.data) + kSide / 2 * lock.pitch;
             // Sample x of the copy covers the samples 2x and 2x + 1. Left-sited samples lie a quarter of a
-            // sample after 2x, centred ones would lie half a sample after it. Some columns in row 10:
+            // sample after 2x, centred ones would lie half a sample after it, where Cb is 1.5 higher. Compare
+            // Cb of some columns in row 10:
             for (int x = 4; x < 16; ++x)
                 EXPECT_NEAR(chroma[10 * lock.pitch + 2 * x], kStep * (2 * x + 0.25), 1.5) << chip.family;
             application.Unlock(target);
@@ -226,7 +229,8 @@ TEST(CpuCopiesOfDecodedPictures, StayUnchangedWhileTheApplicationHasThemLocked) 
         ASSERT_EQ(application.Decode(first, 1), Status::Ok);
         ASSERT_EQ(application.bed.Entries().LockSurface(&application.device, first.GetTicket(), &lock), 0u);
 
-        // Neither other pictures nor the release of all copies may change what the application reads.
+        // Neither other pictures nor the release of all copies may change what the application reads. A
+        // picture is refused while its target is locked.
         EXPECT_EQ(application.Decode(first, 2), Status::Failed) << "the target is locked";
         ASSERT_EQ(application.Decode(second, 3), Status::Ok) << "the pool's only surface is locked";
         EXPECT_EQ(readLocked(), 1u);
@@ -268,7 +272,8 @@ TEST(CpuCopiesOfDecodedPictures, AreMadeAgainAfterAFailedResize) {
               Status::Ok);
     ASSERT_EQ(application.Decode(application.MakeTarget(), 1), Status::Ok);
     VideoSurface& target = application.MakeTarget(640, 480);
-    application.bed.faults.FailAllocation(1);  // the GPU has no memory for the next surface
+    // The new size fails for lack of GPU memory. The next picture must have a copy all the same.
+    application.bed.faults.FailAllocation(1);  // the next one
     EXPECT_NE(application.submitter.ResizeIntermediateSurfaces(640, 480), Status::Ok);
     ASSERT_EQ(application.Decode(target, 2), Status::Ok);
     EXPECT_EQ(application.ReadOnce(target, 2 * 640, 480), 2u) << "rows of YUY2 have two bytes for each pixel";
@@ -313,7 +318,7 @@ TEST(CpuCopiesOfDecodedPictures, MatchTheLastPictureAfterRandomCalls) {
     struct Held {
         uint32_t number = 0;     ///< of its last picture
         HostLockArguments lock;  ///< `lock.data` is null while the target isn't locked
-        bool hasCopy = false;    ///< a lock must succeed
+        bool hasCopy = false;    ///< there is a copy of its last picture, so that a lock must succeed
     };
     std::mt19937 random(18);
     const auto choose = [&](uint32_t count) { return random() % count; };
@@ -324,7 +329,7 @@ TEST(CpuCopiesOfDecodedPictures, MatchTheLastPictureAfterRandomCalls) {
         const MmdllEntryTable& entries = application.bed.Entries();
         std::array<Held, 4> held{};
         while (application.targets.size() < held.size()) application.MakeTarget();
-        bool isActive = false;
+        bool isActive = false;  // whether the library makes copies
         for (uint32_t step = 1; step < 400; ++step) {
             const size_t index = choose(held.size());
             auto& [number, lock, hasCopy] = held[index];
@@ -357,8 +362,8 @@ TEST(CpuCopiesOfDecodedPictures, MatchTheLastPictureAfterRandomCalls) {
                         lock = {};
                     }
                     break;
-                default: {  // decode a picture
-                    const uint32_t next = 1 + step % 255;
+                default: {                                 // decode a picture
+                    const uint32_t next = 1 + step % 255;  // a byte, and never 0
                     const Status status = application.Decode(*target, next);
                     EXPECT_EQ(status, lock.data ? Status::Failed : Status::Ok) << step;
                     if (status != Status::Ok) break;
@@ -406,7 +411,7 @@ TEST(CpuCopiesOfDecodedPictures, RefuseInvalidSizesAndExternalTargets) {
     EXPECT_EQ(configure(application, {}), Status::Failed) << "external targets have no copies";
 
     Application withoutMemory({.intermediateMode = Mode::Shared});
-    withoutMemory.bed.faults.FailAllocation(1);
+    withoutMemory.bed.faults.FailAllocation(1);  // the next one of GPU memory
     EXPECT_EQ(configure(withoutMemory, {.scalingMode = 1, .width = 64, .height = 64}), Status::OutOfMemory);
 }
 

@@ -18,7 +18,7 @@ struct JpegStream : SubmissionBed {
         using Field = DecodeMessage::Field;
         AddBytes(DecodeBuffer::Message);
         AddBytes(DecodeBuffer::Bitstream);
-        submission.bitstreamOffset = 256;
+        submission.bitstreamOffset = 256;  // the image needn't be at the start of its buffer
         DecodeMessage picture(DecodeMessage::Form::Items, EngineCodec::MotionJpeg, {});
         picture.Set(Field::BitstreamBytes, static_cast<uint32_t>(image.size()));
         WriteTargetDescription(environment, target, /*omitsOneValue=*/false, picture);

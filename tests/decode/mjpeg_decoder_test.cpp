@@ -18,6 +18,9 @@ namespace {
 using sim::ReadU32;
 using Bytes = std::vector<std::byte>;
 
+/// The second buffer of a picture in a clip has the image, the first one its parameters.
+constexpr size_t kImage = 1;
+
 Bytes Join(std::initializer_list<Bytes> parts) {
     Bytes bytes;
     for (const Bytes& part : parts) bytes.insert(bytes.end(), part.begin(), part.end());
@@ -78,7 +81,7 @@ TEST(MjpegDecoder, DecodesTheSameFramesAsASoftwareDecoder) {
             const auto isForJpeg = [](const sim::SentWork& work) { return work.engine == sim::Engine::Jpeg; };
             EXPECT_EQ(std::ranges::any_of(bed.journal.submissions, isForJpeg), chip.family != 130);
             for (size_t i = 0; i < frames.size(); ++i) {
-                const Bytes& image = clip.pictures[i].buffers[1].data;
+                const Bytes& image = clip.pictures[i].buffers[kImage].data;
                 EXPECT_TRUE(frames[i] == DecodeInSoftware(image, clip.stream.format == sim::kYuy2))
                     << name << " " << i;
             }
@@ -91,7 +94,7 @@ TEST(MjpegDecoder, UsesTheStandardHuffmanTablesWhenImagesHaveNone) {
     const sim::Clip complete = sim::OpenClip("jpeg_420.mjpeg");
     sim::Clip clip = complete;
     for (sim::Clip::Picture& picture : clip.pictures) {
-        Bytes& image = picture.buffers[1].data;
+        Bytes& image = picture.buffers[kImage].data;
         const auto headers = JpegHeaders::Read(image);
         ASSERT_EQ(headers->huffmanTables.All().size(), 4u);
         const auto first = headers->huffmanTables.All().front().data() - image.data();

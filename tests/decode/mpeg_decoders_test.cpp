@@ -60,7 +60,7 @@ TEST(MpegDecoders, DecodeWithoutHeapAllocationsOnceWarmedUp) {
         BytesOf(HostMpeg2Parameters{.widthInMacroblocksMinus1 = 3, .heightInMacroblocksMinus1 = 1});
     const Bytes vc1 = BytesOf(HostVc1Parameters{.widthMinus1 = 3, .heightMinus1 = 1});
     const Bytes slice = BytesOf(HostSlice{.bits = 800});
-    // Applications send a bitstream, or macroblocks that they have parsed.
+    // Applications send a bitstream, or (`Idct`) three macroblocks that they have parsed.
     const std::vector<HostBuffer> coded{{SurfaceFormat::BitStreamData, kData},
                                         {SurfaceFormat::SliceControlData, slice}};
     std::vector<HostBuffer> parsed{{SurfaceFormat::MacroBlockData, kData, 3},
@@ -132,31 +132,36 @@ TEST(MpegDecoders, EnableTheFirmwareLogOnlyForBitstreams) {
     }
 }
 
-/// The parameters say in two bytes whether a picture is a frame or a field. Some applications set only one of
-/// them.
+/// The parameters say in two bytes whether a picture is a frame or a field. Some applications set only the
+/// first one. If both are set, the second one holds.
 TEST(Mpeg2Decoder, DecodesFramesAndFieldsInOneStream) {
     struct Case {
         uint32_t surfaceHeight;
-        uint16_t macroblocks;  ///< the picture's height in macroblocks
-        uint8_t structure;     ///< whether it is a frame or a field
-        uint32_t height;       ///< expected in the message
-        uint8_t first = 0;     ///< the value of the first byte if only the second one has the structure
+        uint16_t macroblocks;           ///< the picture's height in macroblocks
+        uint8_t firstByte, secondByte;  ///< frame or field; 0: not set
+        uint8_t structure;              ///< expected in the engine's record
+        uint32_t height;                ///< expected in the message
     };
     constexpr size_t kStructure = 153;  // offset in the engine's record
     constexpr uint8_t kTop = HostMpeg2Parameters::kTopField, kFrame = HostMpeg2Parameters::kFrame;
-    for (const Case& test : std::initializer_list<Case>{{1080, 68, kFrame, 1080},
-                                                        {1080, 34, kTop, 540},
-                                                        {480, 30, kFrame, 480},
-                                                        {480, 15, kTop, 240},
-                                                        {1079, 68, kFrame, 1079},
-                                                        {1079, 34, kTop, 540},
-                                                        {480, 30, kTop, 240, kFrame},
-                                                        {480, 30, kFrame, 480, kTop}}) {
+    const Case cases[] = {
+        {1080, 68, kFrame, 0, kFrame, 1080},
+        {1080, 34, kTop, 0, kTop, 540},
+        {480, 30, kFrame, 0, kFrame, 480},
+        {480, 15, kTop, 0, kTop, 240},
+        // with an odd height, the top field has the additional line
+        {1079, 68, kFrame, 0, kFrame, 1079},
+        {1079, 34, kTop, 0, kTop, 540},
+        // the bytes contradict each other; a field never has more than half of the surface's lines
+        {480, 30, kFrame, kTop, kTop, 240},
+        {480, 30, kTop, kFrame, kFrame, 480},
+    };
+    for (const Case& test : cases) {
         Stream stream(CodecFlag::Mpeg2, 720, test.surfaceHeight);
         HostMpeg2Parameters parameters{.widthInMacroblocksMinus1 = 44,
                                        .heightInMacroblocksMinus1 = uint16_t(test.macroblocks - 1),
-                                       .structure = test.first ? test.first : test.structure};
-        parameters.coding.structure = test.first ? test.structure : 0;
+                                       .structure = test.firstByte};
+        parameters.coding.structure = test.secondByte;
         EXPECT_EQ(stream.SendParameters(parameters), Status::Ok);
         EXPECT_FALSE(stream.decoder->NeedsReset()) << test.macroblocks;
         EXPECT_EQ(stream.decoder->GetHeight(), test.surfaceHeight);
@@ -221,7 +226,8 @@ TEST(Mpeg2Decoder, KeepsQuantizerMatricesUntilNewOnesArrive) {
 }
 
 /// Both layouts have the flags of the standard's headers, but at other bits. Some of them exist in one
-/// profile only, and must be 0 in the other.
+/// profile only, and must be 0 in the other. The test sets all bits of a byte, and expects those that the
+/// engine's record has for them.
 TEST(Vc1Decoder, ConvertsPictureParametersToTheGpusLayout) {
     struct Case {
         const char* name;
@@ -229,38 +235,43 @@ TEST(Vc1Decoder, ConvertsPictureParametersToTheGpusLayout) {
         size_t offset;  ///< in the engine's record, in bytes
         uint32_t word;  ///< expected 32-bit value there
     };
+    constexpr size_t kProfile = 0, kDisplay = 8, kTools = 12, kStructure = 16, kPictures = 24,
+                     kReferences = 28, kQuantizer = 32;
     const auto advance = [](HostVc1Parameters& p) { p.profile.isAdvanced = 1; };
     const Case cases[] = {
         // The engine's number for the main profile is 1, that for the advanced one 2.
-        {"main profile", [](auto&) {}, 0, 1},
-        {"advanced profile", advance, 0, 2},
+        {"main profile", [](auto&) {}, kProfile, 1},
+        {"advanced profile", advance, kProfile, 2},
         {"advanced profile, but the application chooses the main one",
          [](auto& p) {
              p.profile.isAdvanced = 1;
              p.choice = {.profile = 1, .isOn = 1};
          },
-         0, 1},
+         kProfile, 1},
         {"advanced profile, and an unknown choice",
          [](auto& p) {
              p.profile.isAdvanced = 1;
              p.choice = {.profile = 3, .isOn = 1};
          },
-         0, 2},
-        {"display flags in the main profile", [](auto& p) { p.display = 0xFF; }, 8, 0},
+         kProfile, 2},
+        // Bits 1 to 7 are seven display flags, and bit 8 says that the application chooses the profile.
+        {"display flags in the main profile", [](auto& p) { p.display = 0xFF; }, kDisplay, 0},
         {"display flags in the advanced profile",
          [](auto& p) {
              p.profile.isAdvanced = 1;
              p.display = 0xFF;
              p.choice.isOn = 1;
          },
-         8, 0x1FE},
+         kDisplay, 0x1FE},
+        // Bits 0 to 5 and 9 to 11 are tools of both profiles, bits 6 to 8 those of the advanced one, bits 16
+        // to 21 those of the main one. The upper byte is the range mapping.
         {"coding tools in the main profile",
          [](auto& p) {
              p.sequenceTools = p.quantizerAndFrames = p.filters = 0xFF;
              p.display = 0xFF;
              p.rangeMapping = 0x5A;
          },
-         12, 0x5A3F0E3F},
+         kTools, 0x5A3F0E3F},
         {"coding tools in the advanced profile",
          [](auto& p) {
              p.profile.isAdvanced = 1;
@@ -268,21 +279,22 @@ TEST(Vc1Decoder, ConvertsPictureParametersToTheGpusLayout) {
              p.display = 0xFF;
              p.rangeMapping = 0x5A;
          },
-         12, 0x5A000FFF},
-        {"structure", [](auto& p) { p.structure = 2; }, 16, 2},
+         kTools, 0x5A000FFF},
+        {"structure", [](auto& p) { p.structure = 2; }, kStructure, 2},
+        // The record has two surfaces in each of the next values.
         {"pictures",
          [](auto& p) {
              p.picture = 1;
              p.deblockedPicture = 2;
          },
-         24, 0x20001},
+         kPictures, 0x20001},
         {"references",
          [](auto& p) {
              p.forwardReference = 3;
              p.backwardReference = 4;
          },
-         28, 0x40003},
-        {"quantizer", [](auto& p) { p.quantizer = 0xFF; }, 32, 0x20},
+         kReferences, 0x40003},
+        {"quantizer", [](auto& p) { p.quantizer = 0xFF; }, kQuantizer, 0x20},  // the engine gets only bit 5
     };
     Stream stream(CodecFlag::Vc1, 64, 32);
     for (const Case& test : cases) {
@@ -294,7 +306,8 @@ TEST(Vc1Decoder, ConvertsPictureParametersToTheGpusLayout) {
     }
 }
 
-/// In the simple and main profiles, some applications give the size in macroblocks.
+/// In the simple and main profiles, some applications give the size in macroblocks. Sizes that would be too
+/// large for the target in macroblocks are taken for pixels.
 TEST(Vc1Decoder, AcceptsSizesInPixelsAndInMacroblocks) {
     struct Case {
         bool isAdvanced;
@@ -359,7 +372,7 @@ TEST(Mpeg4Decoder, IgnoresMatricesThatArriveBeforeThePictureParameters) {
         EXPECT_EQ(stream.Send(SurfaceFormat::BitStreamData, kData), Status::Ok);
         const sim::ByteView record = stream.End().Record();
         EXPECT_EQ(ReadU32(record, kFlags), isInOrder ? 0x205Au : 0x2042u)
-            << "bits 3 and 4: there are matrices";
+            << "bits 3 and 4 say that there are matrices; the others are the same in both cases";
         EXPECT_EQ(ReadU8(record, kFirstIntra), isInOrder ? 8u : 0u);
         EXPECT_EQ(ReadU8(record, kLastInter), isInOrder ? 16u : 0u);
     }
@@ -386,9 +399,19 @@ TEST(Mpeg4Decoder, ConvertsPrivatePictureParametersToTheGpusLayout) {
     struct Part {
         size_t from, to, bytes;  ///< offset in the parameters, offset in the record, and size
     };
-    constexpr Part kParts[] = {{0, 0, 12},    {20, 16, 3},   {27, 24, 2},   {29, 28, 2},
-                               {33, 32, 1},   {34, 36, 64},  {98, 100, 64}, {162, 164, 1},
-                               {163, 168, 8}, {171, 176, 4}, {179, 184, 1}};
+    constexpr Part kParts[] = {
+        {0, 0, 12},     // surfaces of the picture and its references
+        {20, 16, 3},    // profile and level, version, and an unknown byte
+        {27, 24, 2},    // vop_time_increment_resolution
+        {29, 28, 2},    // flags
+        {33, 32, 1},    // quant_type: whether there are matrices
+        {34, 36, 64},   // matrix for intra blocks
+        {98, 100, 64},  // matrix for inter blocks
+        {162, 164, 1},  // sprite_enable
+        {163, 168, 8},  // the sprite's geometry
+        {171, 176, 4},  // the sprite's warping
+        {179, 184, 1},  // an option
+    };
     Stream stream(CodecFlag::Mpeg4Vendor, 64, 32);
     // Each byte of the parameters is its offset plus 1, except for the size of the picture.
     Bytes parameters(256);
@@ -405,12 +428,12 @@ TEST(Mpeg4Decoder, ConvertsPrivatePictureParametersToTheGpusLayout) {
     const MessageView message = stream.End();
     Bytes expected(216);
     for (const auto& [from, to, bytes] : kParts) std::copy_n(&parameters[from], bytes, &expected[to]);
-    expected[12] = std::byte{3};
+    expected[12] = std::byte{3};   // a constant that the engine expects
     expected[20] = std::byte{64};  // width and height of the picture in whole macroblocks
     expected[22] = std::byte{32};
-    expected[180] = parameters[175] & std::byte{7};
+    expected[180] = parameters[175] & std::byte{7};  // options, of which the engine knows three bits
     EXPECT_TRUE(std::ranges::equal(message.Record(), expected));
-    EXPECT_EQ(message.FeedbackNumber(), 0x100F0E0Du) << "the parameters' bytes 12 to 15";
+    EXPECT_EQ(message.FeedbackNumber(), 0x100F0E0Du) << "bytes 12 to 15, each its offset plus 1";
     EXPECT_EQ(std::pair(message.Width(), message.Height()), std::pair(60u, 20u));
 }
 

@@ -18,7 +18,8 @@ using Bytes = std::vector<std::byte>;
 using BufferType = DecodeConfig::BufferType;
 
 /// A decoder for a simple codec, to test what all decoders of bitstreams have in common. The codec's picture
-/// parameters are a number, a width and a height, and its matrices have 64 bytes.
+/// parameters are a number, a width and a height, and its matrices have 64 bytes. Messages to the engine say
+/// that it is H.264, but without that codec's parameters.
 class SimpleDecoder : public VldDecoderBase {
 public:
     SimpleDecoder(const DecodeBed& bed, uint32_t width, uint32_t height)
@@ -44,14 +45,16 @@ private:
     }
     std::optional<CodedPicture> ReadParameters(std::span<const std::byte> data) override {
         if (data.size() != 12) return {};
-        const std::array<uint32_t, 2> entry{ReadU32(data, 0)};
-        const uint32_t width = ReadU32(data, 4), height = ReadU32(data, 8);
+        const uint32_t number = ReadU32(data, 0), width = ReadU32(data, 4), height = ReadU32(data, 8);
+        // The application's status report: the picture's number, and a value for what the engine reports.
+        const std::array<uint32_t, 2> report{number};
         return CodedPicture{.stream = {.width = width, .height = height},
                             .width = width,
                             .height = height,
-                            .status = PictureStatus::Of(entry[0], entry),
+                            .status = PictureStatus::Of(number, report),
                             .references = references};
     }
+    // The engine's memory for this codec: 6 bytes for each pixel, and 10 for each column. Any sizes would do.
     uint64_t GetReferenceMemorySize() const override { return uint64_t{GetWidth()} * GetHeight() * 6; }
     uint64_t GetWorkBufferSize() const override { return GetWidth() * 10; }
     bool UsesInternalTargets() const override { return internalTargets; }
@@ -97,8 +100,9 @@ Bytes Ramp(size_t size) {
 /// A decoder of the simple codec with its application.
 struct Stream {
     explicit Stream(DecodeFeatures features = {}, const DecodeConfig& config = {}, uint32_t width = 320,
-                    uint32_t height = 240, bool swaps = false)
-        : bed({.features = features, .swapsBitstreamBytes = swaps}, config), decoder(bed, width, height) {
+                    uint32_t height = 240, bool swapsBytes = false)
+        : bed({.features = features, .swapsBitstreamBytes = swapsBytes}, config),
+          decoder(bed, width, height) {
         EXPECT_EQ(CreateSurface(*bed.dx9.Library(), target, width, height, SurfaceFormat::NV12,
                                 PictureRequest(/*isProtected=*/false)),
                   Status::Ok);
@@ -159,7 +163,10 @@ struct Stream {
 
 /// The data must arrive whichever way the configuration collects them.
 TEST(BitstreamDecoder, SendsBitstreamMatricesAndTargetToTheGpu) {
-    const DecodeFeatures items{ItemMessage, AuxBuffer, SizesTo256};
+    const DecodeFeatures olderGpu, newerGpu{ItemMessage, AuxBuffer, SizesTo256};
+    // Buffers come from a pool (the default) or a ring. The host gives them other memory while the engine
+    // reads them, or several are used in turn (`disableRenaming`). Bitstreams may be collected in the CPU's
+    // memory first (`useIntermediateBuffers`).
     const DecodeConfig configs[] = {
         {},
         {.bitstreamBufferType = BufferType::Ring},
@@ -169,7 +176,7 @@ TEST(BitstreamDecoder, SendsBitstreamMatricesAndTargetToTheGpu) {
         {.bitstreamBufferType = BufferType::Ring, .useIntermediateBuffers = true, .copiesWords = true},
     };
     for (const DecodeConfig& config : configs) {
-        for (const DecodeFeatures& features : {DecodeFeatures{}, items}) {
+        for (const DecodeFeatures& features : {olderGpu, newerGpu}) {
             Stream stream(features, config);
             ASSERT_EQ(stream.decoder.Init(), Status::Ok);
             stream.decoder.SetStreamHandle(4711);
@@ -188,7 +195,7 @@ TEST(BitstreamDecoder, SendsBitstreamMatricesAndTargetToTheGpu) {
                 stream.Answer(number);
             }
 
-            // The engine gets the slices one after another, padded to a multiple of 128 bytes.
+            // The engine gets the slices one after another: 501 + 3 + 70 bytes, padded to a multiple of 128.
             const DecodeSubmission& submission = stream.submission;
             Bytes bitstream(first.begin() + 500, first.end());
             bitstream.insert(bitstream.end(), first.begin(), first.begin() + 3);
@@ -197,7 +204,7 @@ TEST(BitstreamDecoder, SendsBitstreamMatricesAndTargetToTheGpu) {
             EXPECT_EQ(submission.bitstreamBytes, 640u);
             EXPECT_EQ(Stream::Read(submission[DecodeBuffer::Bitstream], 640), bitstream);
             EXPECT_EQ(Stream::Read(submission[DecodeBuffer::Matrices], 64), matrices);
-            EXPECT_FALSE(submission[DecodeBuffer::ScalerCoefficients]);
+            EXPECT_FALSE(submission[DecodeBuffer::ScalerCoefficients]) << "the picture isn't scaled";
             EXPECT_EQ(submission[DecodeBuffer::Target], stream.target.get());
             EXPECT_EQ(submission[DecodeBuffer::Aux] != nullptr, features.Has(AuxBuffer));
             EXPECT_GE(GetBufferBytes(*submission[DecodeBuffer::Reference]), 320u * 240 * 6);
@@ -247,10 +254,12 @@ TEST(BitstreamDecoder, ReversesTheBytesOfEach32BitWordForSomeGpus) {
     EXPECT_EQ(Stream::Read(stream.submission[DecodeBuffer::Bitstream], expected.size()), expected);
 }
 
-/// The limit is 0x40000 bytes. The three bitstreams of the picture have 0x39000 together.
+/// The limit is 0x40000 bytes. The three bitstreams of the picture have 0x39000 together, so 0x7000 more
+/// would still be accepted.
 TEST(BitstreamDecoder, RefusesBitstreamsAboveItsSizeLimit) {
     for (const BufferType type : {BufferType::Pool, BufferType::Ring}) {
         Stream stream({}, {.bitstreamBufferType = type});
+        // The pool also has smaller buffers, so that a growing picture has to move to a larger one.
         stream.decoder.bitstreamSizes_ = {.maximum = 0x40000, .base = 0x1000, .step = 0x4000};
         ASSERT_EQ(stream.decoder.Init(), Status::Ok);
         ASSERT_EQ(stream.decoder.BeginPicture(), Status::Ok);
@@ -333,12 +342,13 @@ TEST(BitstreamDecoder, FailsAfterFourStatusReportsAboutWrongPictures) {
 TEST(BitstreamDecoder, UnlocksItsBufferWhenAPictureCannotBegin) {
     Stream stream({}, {.bitstreamBufferType = BufferType::Ring});
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
+    // The engine reports on picture 6 in place of 5. The fourth such report makes the next call fail.
     for (int i = 0; i < 4; ++i) ASSERT_EQ(stream.Decode(5, 6), Status::Ok);
     EXPECT_EQ(stream.decoder.BeginPicture(), Status::Failed) << "too many wrong reports";
     EXPECT_FALSE(stream.submission[DecodeBuffer::Bitstream]->IsLocked());
 }
 
-/// The queue has space for three pictures that the engine still decodes.
+/// The queue has space for three pictures that the engine still decodes, although the setting asks for one.
 TEST(BitstreamDecoder, WaitsForTheOldestPictureWhenItsQueueIsFull) {
     Stream stream({}, {.numInputBuffers = 1});
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
@@ -346,17 +356,18 @@ TEST(BitstreamDecoder, WaitsForTheOldestPictureWhenItsQueueIsFull) {
     // The engine is slow: it still uses the feedback buffers of all three pictures.
     for (uint32_t number = 1; number <= 3; ++number) {
         ASSERT_EQ(stream.Decode(number), Status::Ok);
-        constexpr int kLocks = 5;  // so many locks find the feedback buffer busy
+        constexpr int kLocks = 5;  // that find the feedback buffer busy: enough for all calls below
         stream.bed.bed.faults.Busy(stream.bed.HandleOf(*stream.submission[DecodeBuffer::Feedback]), kLocks);
     }
     ASSERT_EQ(stream.decoder.QuerySurfaceBusy(nullptr, reusable), Status::Ok);
     EXPECT_FALSE(reusable);
     // A fourth picture has to wait until the first one is decoded.
     ASSERT_EQ(stream.Decode(4), Status::Ok);
-    Bytes status(32);
+    constexpr size_t kReportBytes = 8;  // a report begins with the picture's number
+    Bytes status(4 * kReportBytes);
     ASSERT_EQ(stream.decoder.ReadStatus(status), Status::Ok);
     EXPECT_EQ(ReadU32(status, 0), 1u) << "the call above must not drop the report";
-    EXPECT_EQ(ReadU32(status, 8), 0u) << "only the oldest picture is decoded";
+    EXPECT_EQ(ReadU32(status, kReportBytes), 0u) << "only the oldest picture is decoded";
 
     // The target is busy until all of its pictures are decoded or withdrawn.
     ASSERT_EQ(stream.decoder.QuerySurfaceBusy(stream.target.get(), reusable), Status::Ok);
@@ -403,7 +414,7 @@ TEST(BitstreamDecoder, DownscalesPicturesIntoTheTarget) {
     EXPECT_EQ(view->ScaledWidth(), 4096u) << "the message has the ratio, which rounds 4097";
     EXPECT_EQ(view->ScaledHeight(), 1024u);
     stream.decoder.SetScaledOutput(32, 1024);
-    EXPECT_EQ(stream.Decode(2), Status::Failed) << "the ratio is too large for its field in the message";
+    EXPECT_EQ(stream.Decode(2), Status::Failed) << "the message has ratios below 256, and 8192 / 32 is 256";
 }
 
 TEST(BitstreamDecoder, StoresReferencesInSeparateSurfaces) {
@@ -443,15 +454,17 @@ TEST(BitstreamDecoder, StoresReferencesInSeparateSurfaces) {
     // The last item of the message describes the references. Before it are the header, the list of five
     // items with 16 bytes for each, and the other four items.
     const size_t record = /*header*/ 40 + 5 * 16 + /*other items*/ 188 + 1124 + 68 + 168;
+    // Offsets in this item. Of addresses, it has the lower 32 bits here.
     constexpr size_t kRows = 8, kReferenceCount = 28, kTargetAddress = 32, kReferenceAddresses = 40;
     const auto address = [](VideoSurface* surface) {
         return static_cast<uint32_t>(surface->MainPlane()->GetGpuAddress());
     };
-    EXPECT_EQ(ReadU32(message, record + kRows), 256u) << "240, rounded up";
+    EXPECT_EQ(ReadU32(message, record + kRows), 256u) << "240, rounded up to a multiple of 32";
     EXPECT_EQ(ReadU32(message, record + kReferenceCount), 2u);
     EXPECT_EQ(ReadU32(message, record + kTargetAddress), address(third[0]));
     EXPECT_EQ(ReadU32(message, record + kReferenceAddresses), address(third[1]));
-    EXPECT_EQ(ReadU32(message, record + 44), address(third[1])) << "instead of the missing reference";
+    EXPECT_EQ(ReadU32(message, record + kReferenceAddresses + 4), address(third[1]))
+        << "instead of the missing reference, picture 9";
 }
 
 /// The engine would read and write past the end of memory that was allocated for smaller pictures.
@@ -462,7 +475,8 @@ TEST(BitstreamDecoder, RefusesLargerPicturesUntilItIsReset) {
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     ASSERT_EQ(stream.Decode(1), Status::Ok);
 
-    stream.decoder.references = {.index = 1};  // and refers to the first one
+    // The second picture is larger, and refers to the first one.
+    stream.decoder.references = {.index = 1};
     ASSERT_EQ(CreateSurface(*stream.bed.dx9.Library(), stream.target, 640, 480, SurfaceFormat::NV12,
                             PictureRequest(/*isProtected=*/false)),
               Status::Ok);
@@ -477,8 +491,9 @@ TEST(BitstreamDecoder, RefusesLargerPicturesUntilItIsReset) {
     ASSERT_EQ(stream.decoder.Reconfigure(), Status::Ok);
     ASSERT_EQ(stream.decoder.EndPicture(*stream.target), Status::Ok);
     ASSERT_EQ(stream.decoder.BuildDecodeMessage(stream.submission), Status::Ok);
-    EXPECT_TRUE(stream.submission.internalTargets[0]);
-    EXPECT_FALSE(stream.submission.internalTargets[1]);
+    EXPECT_TRUE(stream.submission.internalTargets[0]) << "the surface of the picture itself";
+    EXPECT_FALSE(stream.submission.internalTargets[1])
+        << "the first picture has another size, and so is no reference";
 }
 
 TEST(BitstreamDecoder, BuildsMessagesThatOpenAndCloseAStreamOnTheGpu) {

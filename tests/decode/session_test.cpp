@@ -145,11 +145,12 @@ TEST(DecodeSession, KeepsDecodingAfterCallsInTheWrongOrder) {
         const char* name;
         std::function<Status()> calls;
         Status answer;      ///< expected from the last of the calls
-        Status lastResult;  ///< expected from `GetLastResult`
+        Status lastResult;  ///< expected from `GetLastResult`: how the last picture that ended was decoded
     };
     constexpr Status kFailed = Status::Failed;
     const Case cases[] = {
         {"end without begin", [&] { return session.EndFrame(); }, kFailed, kFailed},
+        // Applications may end a picture for which they have sent nothing.
         {"a picture without buffers", [&] { return session.BeginFrame(), session.EndFrame(); }, Status::Ok,
          DecodeSession::kNothingSubmitted},
         {"a picture without a bitstream",
@@ -165,11 +166,12 @@ TEST(DecodeSession, KeepsDecodingAfterCallsInTheWrongOrder) {
          kFailed, kFailed},
         {"a picture that never ends", [&] { return session.BeginFrame(), stream.Execute(6); }, Status::Ok,
          Status::Ok},
+        // The session only counts beginnings and ends, and the picture before this one had no end.
         {"a picture that never began", [&] { return stream.Execute(7), session.EndFrame(); }, Status::Ok,
          Status::Ok},
         {"a picture larger than its target", [&] { return stream.Decode(8, 352, 288); }, kFailed, kFailed},
     };
-    uint32_t number = 100;
+    uint32_t number = 100;  // of the correct pictures
     for (const Case& test : cases) {
         EXPECT_EQ(test.calls(), test.answer) << test.name;
         EXPECT_EQ(session.GetLastResult(), test.lastResult) << test.name;
@@ -283,7 +285,9 @@ TEST(DecodeSession, RefusesPicturesThatAreTooLargeForItsReferenceMemory) {
     EXPECT_EQ(stream.Decode(4), Status::Ok);
 }
 
+/// Pictures of 640 x 480 are decoded into a target of 320 x 240.
 TEST(DecodeSession, DownscalesPicturesToTheRequestedSize) {
+    // What the decode engine of this GPU needs and offers.
     Stream stream({},
                   {.features = {ItemMessage, SecondEngine, ShortPrefix},
                    .codecs = CodecSet(CodecFlag::Hevc),
@@ -308,7 +312,7 @@ TEST(DecodeSession, RefusesCodecsWithoutADecoder) {
     EXPECT_EQ(stream.session.SetMarkDecoded(true), Status::Ok) << "the session still has its submitter";
     stream.info = {.width = PlainDecoder::kWidestPicture + 1, .height = 240, .codec = CodecFlag::Vc1};
     EXPECT_EQ(stream.session.CreateDecoder(stream.info), Status::Failed);
-    EXPECT_EQ(stream.session.SetMarkDecoded(true), Status::Failed) << "the session no longer has a submitter";
+    EXPECT_EQ(stream.session.SetMarkDecoded(true), Status::Failed) << "the failure has destroyed the session";
 }
 
 TEST(DecodeSession, DecodesAgainAfterAnyCallbackOfTheHostFails) {
@@ -347,34 +351,35 @@ TEST(DecodeSession, ReportsItsNewSizeToToolsEvenIfTheStreamCannotReopen) {
         while (auto report = tool.TakeMessage()) last = *report;
         return last;
     };
+    // The settings have the library report its streams to the tool.
     Stream stream(
         {}, {}, {.settings = {{"GeneratePAMessages", "1"}, {"MmpaSocketAddress", std::to_string(address)}}});
-    lastReport();
+    lastReport();  // drops reports from before the stream
     ASSERT_EQ(stream.Create(), Status::Ok);
     ASSERT_EQ(stream.Decode(1), Status::Ok);
     EXPECT_THAT(lastReport(), testing::HasSubstr("{width:320;height:240;"));
     // The host has a command buffer for the end of the old stream, but none for the start of the new one.
     constexpr int kEndOfOldStream = 1;  // calls that succeed before the failure
-    stream.bed.faults.Fail(Callback::AcquireCommandBuffer, 1, kEndOfOldStream);
+    stream.bed.faults.Fail(Callback::AcquireCommandBuffer, /*times=*/1, kEndOfOldStream);
     EXPECT_NE(stream.Decode(2, 160, 128), Status::Ok);
     EXPECT_THAT(lastReport(), testing::HasSubstr("{width:160;height:128;"));
     ASSERT_EQ(stream.Decode(3, 160, 128), Status::Ok);
 }
 
 TEST(DecodeSession, SurvivesEachFailingAllocation) {
-    // GPU memory. Each time, a later allocation fails, until none does.
+    // First, allocations of GPU memory fail: in each round a later one, until the session needs fewer.
     Stream stream;
     bool failed = true;
     size_t refused = 0;
     for (int nth = 1; failed; ++nth) {
-        stream.bed.faults.FailAllocation(nth);
+        stream.bed.faults.FailAllocation(nth);  // counted from 1
         failed = stream.Create() != Status::Ok;
         refused += failed;
         stream.session.Destroy();
         stream.bed.faults.FailAllocation(0);  // no more failures
     }
     EXPECT_GT(refused, 5u) << "a session makes more allocations than that";
-    // The same with the memory of the process.
+    // Then allocations of the process's memory (`new`) fail in the same way. The session may throw.
     failed = true;
     for (size_t nth = 1; failed; ++nth) {
         {
@@ -399,9 +404,11 @@ TEST(DecodeSession, SkipsDecodingStepsThatASettingSwitchesOff) {
         Status lastResult;   ///< of each picture
     };
     const Case cases[] = {
+        // Without these steps, nothing reaches the engine, but decoding still succeeds.
         {DecodeConfig::kCreateSubmitter, 0, Status::Ok},
         {DecodeConfig::kSubmit, 0, Status::Ok},
         {DecodeConfig::kSendCommands, 0, Status::Ok},
+        // Without these, the stream is opened, but its pictures have no data, or don't end.
         {DecodeConfig::kExecute, 1, DecoderBase::kPictureIncomplete},
         {DecodeConfig::kFinishPicture, 1, DecodeSession::kNothingSubmitted},
     };
@@ -410,7 +417,7 @@ TEST(DecodeSession, SkipsDecodingStepsThatASettingSwitchesOff) {
         config.tossPoints = point;
         Stream stream(config);
         ASSERT_EQ(stream.Create(), Status::Ok) << point;
-        // More pictures than the decoder has buffers.
+        // Decode more pictures than the decoder has buffers: those of skipped pictures must become free.
         for (uint32_t number = 1; number < 70; ++number) {
             stream.Decode(number);
             ASSERT_EQ(stream.session.GetLastResult(), lastResult) << point;

@@ -56,7 +56,7 @@ struct Stream : DecoderStream<Vp9Decoder> {
 
 /// VP9 streams may change their size at any time. On GPUs with `Vp9References`, the decoder's size is the
 /// limit; on others, there is memory for nine references of 8192 x 4320 pixels. A pixel takes 1.5 bytes,
-/// or 2.25 with ten bits.
+/// or 2.25 with ten bits. The work memory is larger on GPUs that decode 8K, and a little larger for ten bits.
 TEST(Vp9Decoder, AllocatesMemoryForTheLargestPossiblePictures) {
     struct Case {
         const char* name;
@@ -85,16 +85,37 @@ TEST(Vp9Decoder, AllocatesMemoryForTheLargestPossiblePictures) {
     }
 }
 
+/// The engine gets the standard's default probabilities twice: in its work buffer, where it adapts them, and
+/// with each picture. Both copies have the same layout.
 TEST(Vp9Decoder, WritesDefaultProbabilitiesToTheGpusWorkBuffer) {
     Stream stream;
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     ASSERT_EQ(stream.Decode(), Status::Ok);
-    // Some values of each table: offset in bytes, and probability.
+    // The offset of each table in bytes, and the table's first probability.
     constexpr std::pair<size_t, uint32_t> kSome[] = {
-        {31, 0},     {32, 195},   {32 + 432, 125}, {1760, 65},  {1796, 120}, {1886, 33},
-        {1896, 235}, {1904, 199}, {1952, 2},       {1973, 192}, {1976, 9},   {1980, 239},
-        {1985, 50},  {1990, 3},   {1996, 20},      {2000, 100}, {2002, 32},  {2005, 128},
-        {2006, 224}, {2038, 128}, {2039, 216},     {2070, 128}, {2071, 0},
+        {31, 0},          // before the tables
+        {32, 195},        // coefficients of 4 x 4 transforms
+        {32 + 432, 125},  // coefficients of 8 x 8 transforms
+        {1760, 65},       // luma intra modes
+        {1796, 120},      // chroma intra modes
+        {1886, 33},       // single references
+        {1896, 235},      // interpolation filters
+        {1904, 199},      // partitions
+        {1952, 2},        // inter modes
+        {1973, 192},      // skip flags
+        {1976, 9},        // intra or inter
+        {1980, 239},      // one or two references
+        {1985, 50},       // pairs of references
+        {1990, 3},        // transform sizes up to 32
+        {1996, 20},       // transform sizes up to 16
+        {2000, 100},      // transform sizes up to 8
+        {2002, 32},       // joints of motion vectors
+        {2005, 128},      // vertical vectors: sign
+        {2006, 224},      // vertical vectors: classes
+        {2038, 128},      // horizontal vectors: sign
+        {2039, 216},      // horizontal vectors: classes
+        {2070, 128},      // horizontal vectors: high precision, the last value
+        {2071, 0},        // after the tables
     };
     for (const DecodeBuffer buffer : {DecodeBuffer::Work, DecodeBuffer::Probabilities}) {
         for (const auto& [offset, value] : kSome) {
@@ -176,6 +197,8 @@ TEST(Vp9Decoder, RefusesInvalidPictureParameters) {
 /// P010 targets have the ten bits of the coded picture. For NV12 targets, the engine converts the picture to
 /// eight.
 TEST(Vp9Decoder, PassesTheTargetsBitDepthToTheGpu) {
+    // Flags of the record: two bytes for an output in the coded depth, and two for one converted to eight
+    // bits.
     constexpr uint32_t kAsCoded = 0x0101u, kConverted = 0x01010000u;
     Stream stream(With(), /*isTenBit=*/true);
     stream.MakeTarget(640, 360, SurfaceFormat::P010);

@@ -51,7 +51,8 @@ TEST(LossyStreamDecoding, IsCorrectAgainFromTheNextKeyFrame) {
 /// one.
 TEST(LossyStreamDecoding, IsCorrectAgainAfterRewinding) {
     const TestVideo& video = TestVideo::Get("mpeg4_main.m4v");
-    // Offsets in the second picture's bitstream, where the test writes a wrong byte.
+    // Offsets in the second picture's bitstream, where the test writes a wrong byte. The place decides what
+    // the decoder takes it for.
     for (const size_t place : {1569, 2594, 3000}) {
         SCOPED_TRACE(place);
         sim::Testbed bed;
@@ -148,7 +149,7 @@ TEST(LossyStreamDecoding, IsCorrectWhenPicturesArriveTwice) {
     struct Case {
         const char* name;
         size_t headers;      ///< units before the first picture
-        size_t mark;         ///< the byte whose highest bit is set where a picture starts
+        size_t mark;         ///< the byte after a unit's header: bit 7 is set in a picture's first slice
         size_t first, last;  ///< range of pictures that come twice
     };
     for (const Case& test : {Case{"h264_entries.h264", 2, 1, 10, 10}, Case{"hevc_main.hevc", 3, 2, 0, 100}}) {
@@ -164,7 +165,9 @@ TEST(LossyStreamDecoding, IsCorrectWhenPicturesArriveTwice) {
         }
         ByteList twice = pictures[0];
         for (size_t i = 1; i < pictures.size(); ++i) {
-            for (int times = i > test.first && i <= test.last + 1 ? 2 : 1; times != 0; --times)
+            const size_t picture = i - 1;  // after the headers
+            const bool repeats = picture >= test.first && picture <= test.last;
+            for (int times = repeats ? 2 : 1; times != 0; --times)
                 twice.insert(twice.end(), pictures[i].begin(), pictures[i].end());
         }
         const sim::Clip clip = sim::OpenClip(test.name, twice);
@@ -244,8 +247,8 @@ std::vector<sim::Frame> Play(const std::string& name, const sim::Chip& chip, con
 TEST(LossyStreamDecoding, IsCorrectAgainWhenNoPictureRefersToTheLostOne) {
     struct Case {
         const char *what, *name;
-        size_t end, next;  ///< the stream continues at part `next` after the parts before `end`
-        size_t right;      ///< number of correct pictures at the end of the video
+        size_t end, next;  ///< the stream has the parts before `end`, and then those from `next` on
+        size_t right;      ///< pictures at the end of the video that don't depend on the lost data
         sim::Chip chip = sim::kChip130;
     };
     // what happens; name, end, next, right
@@ -314,7 +317,7 @@ TEST(LossyStreamDecoding, IsCorrectForPicturesThatDoNotDependOnADamagedPacket) {
     struct Case {
         const char* name;
         std::vector<size_t> packets;  ///< in the order in which they arrive
-        std::vector<size_t> shown;    ///< correct pictures, in output order
+        std::vector<size_t> shown;    ///< pictures that don't depend on the damage, in output order
         size_t packet = 0, byte = 0;  ///< position of the error
         uint8_t error = 0;            ///< flipped bits
     };

@@ -43,6 +43,9 @@ protected:
         testing::TempDir() + "diagnostics_test_" + std::to_string(platform::CurrentProcess().id) + "/";
 };
 
+/// The buffers of a picture in an H.264 clip.
+enum BufferIndex : size_t { kParameters, kMatrices, kBitstream, kSliceControl };
+
 /// GPUs whose decode engines report in different layouts.
 constexpr sim::Chip kReports[] = {sim::kChip110, sim::kChip130, sim::kChip143};
 
@@ -79,7 +82,7 @@ TEST_F(DecodeLogFiles, ContainStatisticsOfEachPicture) {
         const auto records = Decipher(file);
         ASSERT_EQ(records.size(), video.clip.pictures.size());
         for (uint32_t i = 0; i < records.size(); ++i) {
-            const size_t bitstream = video.clip.pictures[i].buffers[2].data.size();
+            const size_t bitstream = video.clip.pictures[i].buffers[kBitstream].data.size();
             constexpr size_t kPadding = 128;  // bitstreams are padded to a multiple of this
             EXPECT_EQ(records[i][kIndex], i);
             EXPECT_THAT(records[i][kBitstreamBytes],
@@ -133,9 +136,9 @@ TEST_F(DecodeLogFiles, ContainTheBuffersOfEachDecodedPicture) {
             MatchesRegex("HWWim_CreateMessage0x[0-9a-f]+\\.bin"),
             MatchesRegex("HWWim_DestroyMessage0x[0-9a-f]+\\.bin")));
     const sim::PictureBuffers& buffers = video.clip.pictures[1].buffers;
-    EXPECT_EQ(Read("streamname.1.pic"), buffers[0].data);
-    EXPECT_EQ(Read("streamname.1.aux"), buffers[3].data);
-    const ByteList& bitstream = buffers[2].data;
+    EXPECT_EQ(Read("streamname.1.pic"), buffers[kParameters].data);
+    EXPECT_EQ(Read("streamname.1.aux"), buffers[kSliceControl].data);
+    const ByteList& bitstream = buffers[kBitstream].data;
     const ByteList sent = Read("HWWim_BitstreamBuffer.1.bin");
     ASSERT_GE(sent.size(), bitstream.size());
     EXPECT_TRUE(std::ranges::equal(bitstream, std::span(sent).first(bitstream.size())));

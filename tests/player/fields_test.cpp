@@ -176,9 +176,10 @@ public:
     /// differences.
     void CodeLuma(Structure structure, uint32_t frame, Halves luma) {
         Code(structure, PictureType::Intra, frame, [&](sim::BitWriter& out, uint32_t column) {
+            // A block is coded by its difference from the one to its left. A row begins with that from 128.
             const std::array<uint32_t, 5> values{128, luma.left, luma.left, luma.right, luma.right};
             const uint32_t last = values[column], value = values[column + 1];
-            out.Flag(true);
+            out.Flag(true);  // macroblock_type: intra
             if (value == last) {
                 out.Bits(0b100, 3);  // the DC coefficient is that of the last block
             } else {
@@ -217,8 +218,10 @@ public:
 private:
     void Code(Structure structure, PictureType type, uint32_t frame, auto writeBlock) {
         sim::mpeg2::Picture picture{.temporalReference = frame, .type = type, .structure = structure};
-        const auto codes = 2 * (static_cast<size_t>(type) - 1);
-        std::fill_n(picture.fCodes.begin(), codes, uint8_t{1});
+        // Each direction of motion vectors has two f_codes: predicted pictures have one direction, and
+        // bidirectional ones two.
+        const size_t directions = type == PictureType::Intra ? 0 : type == PictureType::Predicted ? 1 : 2;
+        std::fill_n(picture.fCodes.begin(), 2 * directions, uint8_t{1});
         sim::mpeg2::Write(stream, picture);
         for (uint32_t row = 0; row < kHeight / 32; ++row) {
             sim::mpeg2::AppendCode(stream, static_cast<sim::mpeg2::StartCode>(sim::mpeg2::kFirstSlice + row));
@@ -331,7 +334,7 @@ TEST(InterlacedDecoding, InterpolatesChromaWithinEachFieldForYuy2Copies) {
         sim::Dx9Device& device = bed.OpenDx9();
         sim::ClipPlayer player(device, video.clip);
         // Ask for copies in YUY2.
-        std::array<uint32_t, 10> in{};
+        std::array<uint32_t, 10> in{};  // but for the format, all zeros: copies like the targets
         in.back() = kYuy2Copies;
         std::array<uint32_t, 2> out{};
         const HostPrivateData input{in.data(), sizeof(in)}, output{out.data(), sizeof(out)};
@@ -341,7 +344,8 @@ TEST(InterlacedDecoding, InterpolatesChromaWithinEachFieldForYuy2Copies) {
                                           .input = &input,
                                           .output = &output}),
                   0u);
-        // Decode some frames, with both of their fields, and lock them to get the copies.
+        // Decode some frames, with both of their fields if these are separate pictures, and lock the targets
+        // to get the copies.
         for (int i = 0; i < 4 && player.HasNext(); ++i) {
             const sim::Clip::Picture& picture = player.Next();
             const sim::SurfaceHandle target = player.NextTarget();
@@ -352,17 +356,19 @@ TEST(InterlacedDecoding, InterpolatesChromaWithinEachFieldForYuy2Copies) {
             HostLockArguments lock;
             ASSERT_EQ(bed.Entries().LockSurface(device.Library(), ticket, &lock), 0u);
             const uint32_t columns = frame.width / 2, rows = frame.height / 4;  // of a field's chroma
-            // Each Cb sample must lie between those of the nearest two chroma lines of its field.
+            // Each Cb sample must lie between those of the nearest two chroma lines of its field. Line y is
+            // line y / 2 of the field y % 2, which has a chroma line for two of its lines: `above` and
+            // `below` are the nearest ones.
             int worst = 0;  // the most by which a sample lies outside this range
             for (uint32_t y = 0; y < frame.height; ++y) {
                 const auto* const line = static_cast<const uint8_t*>(lock.data) + size_t{y} * lock.pitch;
                 const uint32_t below = std::min((y / 2 + 1) / 2, rows - 1), above = below - (below != 0);
                 for (uint32_t x = 0; x < columns; ++x) {
-                    const auto at = [&](uint32_t row) {
+                    const auto at = [&](uint32_t row) {  // Cb in this row of the field's chroma
                         return int{frame.planes[1][(2 * row + y % 2) * columns + x]};
                     };
                     const auto [least, most] = std::minmax({at(above), at(below)});
-                    const uint8_t cb = line[4 * x + 1];
+                    const uint8_t cb = line[4 * x + 1];  // two pixels of YUY2 are Y0 Cb Y1 Cr
                     worst = std::max({worst, least - cb, cb - most});
                 }
             }

@@ -19,6 +19,9 @@ namespace {
 
 using sim::Testbed;
 
+/// Buffers of a picture whose bitstream the application has parsed. The first one has the parameters.
+constexpr size_t kMacroblocks = 1, kCoefficients = 2;
+
 /// GPUs whose decode engines read messages in different layouts. The last one gets its buffers in a table.
 constexpr sim::Chip kForms[] = {sim::kChip110, sim::kChip130, sim::kChip143, sim::kChip146};
 
@@ -85,7 +88,7 @@ constexpr HostRect kWindow{0, 0, 640, 360};
 std::function<void()> OpenProcessor(sim::Dx9Device& device) {
     constexpr uint32_t kXrgb = 22;
     const sim::SurfaceHandle picture = device.CreateSurface({.width = kWide, .height = kHigh});
-    const HostVideoSample sample{.endTime = 400,
+    const HostVideoSample sample{.endTime = 400,  // any time after the start
                                  .format = static_cast<uint32_t>(HostSampleFormat::Progressive),
                                  .resource = picture.resource,
                                  .subresource = picture.subresource,
@@ -119,7 +122,7 @@ TEST(VideoDecoding, DoesNotAffectTheGpuClocksOfTheNextVideo) {
         auto& device = open(bed);
         const auto clocks = WatchClocks(bed);
         const auto show = OpenProcessor(device);
-        // Begins to decode a video, and shows a picture meanwhile.
+        // Begins to decode a video, and shows an uncompressed picture meanwhile.
         const auto play = [&](const char* name, const std::function<void()>& showPicture) {
             sim::VideoDecoder video(device, TestVideo::Get(name).clip.stream, kWide, kHigh);
             const sim::SurfaceHandle target =
@@ -127,6 +130,7 @@ TEST(VideoDecoding, DoesNotAffectTheGpuClocksOfTheNextVideo) {
             EXPECT_EQ(video.Begin(target), 0u);
             showPicture();
         };
+        // If uncompressed pictures are tested, the video before them is shown with another processor.
         if (isAfterVideo) play("jpeg_420.mjpeg", next ? show : OpenProcessor(device));
         next ? play(next, show) : show();
         return *clocks;
@@ -158,8 +162,10 @@ TEST(VideoDecoding, ContinuesAfterTheComputerSleeps) {
     }
 }
 
-/// The simulated engine reports a fault if its memory for references isn't protected as the target is.
+/// If the engine's memory for references isn't protected as the target is, the simulated engine reports a
+/// fault, by which the test bed makes the test fail when it closes.
 TEST(VideoDecoding, ReturnsTheSamePicturesInProtectedMemory) {
+    // A setting ("1") forbids that the memory gets another size, but it still has to become protected.
     for (const auto& [name, keepsMemory] : {std::pair("h264_main.h264", "0"),
                                             {"hevc_main.hevc", "0"},
                                             {"mpeg2_main.m2v", "0"},
@@ -354,11 +360,12 @@ TEST(MacroblockDecoding, PredictsFieldsFromEarlierFields) {
             records[i].vectors[0].x = 1;  // in half samples
         }
         const sim::ByteView bytes = std::as_bytes(std::span(records));
-        field.buffers[1] = {sim::BufferKind::Macroblocks, {bytes.begin(), bytes.end()}, columns * rows};
-        field.buffers[2].data.clear();
+        field.buffers[kMacroblocks] = {
+            sim::BufferKind::Macroblocks, {bytes.begin(), bytes.end()}, columns * rows};
+        field.buffers[kCoefficients].data.clear();
         clip.pictures.push_back(std::move(field));
     }
-    clip.order.push_back(2);
+    clip.order.push_back(2);  // the second frame is complete with picture 2, its last field
     // Both fields of the second picture must have the mean of two neighbouring samples of the first one's
     // bottom field.
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip142}) {
@@ -367,6 +374,8 @@ TEST(MacroblockDecoding, PredictsFieldsFromEarlierFields) {
         ASSERT_EQ(played.size(), 2u);
         const std::vector<uint16_t>&first = played[0].planes[0], &second = played[1].planes[0];
         for (size_t i = 0; i < first.size(); ++i) {
+            // `lower` is the start of the line of the bottom field that belongs to sample i: its own line, if
+            // that is odd, or the next one. The last column has no neighbour.
             const size_t x = i % source.width, lower = (i / source.width | 1) * source.width;
             if (x + 1 == source.width) continue;
             ASSERT_EQ(second[i], (first[lower + x] + first[lower + x + 1] + 1) / 2) << i;
@@ -387,7 +396,7 @@ TEST(MacroblockDecoding, PassesVc1CoefficientsToTheEngine) {
         sim::Dx9Device& device = bed.OpenDx9();
         sim::ClipPlayer player(device, clip);
         const sim::SurfaceHandle target = player.NextTarget();
-        const sim::ByteList coefficients = player.Next().buffers[2].data;
+        const sim::ByteList coefficients = player.Next().buffers[kCoefficients].data;
         EXPECT_EQ(player.DecodeNext(), 0u);
         const sim::SurfaceView shown = device.View(target);
         EXPECT_EQ(sim::TestPicture::Read(shown.bytes, shown.layout.Pitch(), shown.layout.width),
@@ -395,7 +404,8 @@ TEST(MacroblockDecoding, PassesVc1CoefficientsToTheEngine) {
     }
 }
 
-/// The two fields together then have one line more than the frame.
+/// The two fields together then have one line more than the frame. The targets get 199 of the video's 200
+/// lines (`height`), and the test compares the upper 198 (`shownHeight`), for which chroma is complete.
 TEST(Mpeg2Decoding, IsCorrectForFieldsOfFramesWithOddHeight) {
     TestVideo video = TestVideo::Get("mpeg2_mixture.m2v");
     for (sim::Clip::Picture& picture : video.clip.pictures) {
@@ -412,7 +422,8 @@ TEST(Mpeg2Decoding, IsCorrectForFieldsOfFramesWithOddHeight) {
     EXPECT_THAT(bed.gpu.TakeFaults(), testing::IsEmpty());
 }
 
-/// The target is two lines higher than the frame, so that a field has an odd number of luma and chroma lines.
+/// The frames have 200 lines. In targets of 202 lines (`height`), a field has 101, and the 101 lines of
+/// chroma can't be divided evenly between the fields.
 TEST(Mpeg2Decoding, IsCorrectForTargetsWithAnOddNumberOfFieldLines) {
     TestVideo video = TestVideo::Get("mpeg2_mixture.m2v");
     for (sim::Clip::Picture& picture : video.clip.pictures) picture.height += 2;

@@ -16,19 +16,21 @@ namespace {
 using sim::Engine;
 using sim::Testbed;
 
-/// Opens further decoders on the same device.
-using Paths = std::function<std::unique_ptr<sim::VideoPath>()>;
+/// Opens a decoder. All decoders of one such function are on the same device.
+using DecoderOpener = std::function<std::unique_ptr<sim::VideoPath>()>;
 
 struct Host {
     const char* name;
-    Paths (*open)(Testbed& bed);
+    DecoderOpener (*openDevice)(Testbed& bed);
 };
 constexpr Host kHosts[] = {
-    {"Direct3D 9", [](Testbed& bed) -> Paths { return [&to = bed.OpenDx9()] { return MakeVideoPath(to); }; }},
+    {"Direct3D 9",
+     [](Testbed& bed) -> DecoderOpener { return [&to = bed.OpenDx9()] { return MakeVideoPath(to); }; }},
     {"Direct3D 11",
-     [](Testbed& bed) -> Paths { return [&to = bed.OpenDx11()] { return MakeVideoPath(to); }; }}};
+     [](Testbed& bed) -> DecoderOpener { return [&to = bed.OpenDx11()] { return MakeVideoPath(to); }; }}};
 
-/// Makes the whole GPU hang, or only the decode engines.
+/// Makes the whole GPU hang, or only the decode engines. Until `Recover`, the host's locks fail if they would
+/// have to wait for the GPU, as if they had timed out.
 void Hang(Testbed& bed, bool isWhole) {
     if (isWhole)
         bed.gpu.Hold();
@@ -69,7 +71,7 @@ TEST(GpuHangs, BlockOnlyOneDecoderCallUntilTheGpuRecovers) {
             Testbed bed({.chip = codec.chip,
                          .settings = {{"HWWim_NumInputBuffers", "8"}, {"HWWim_DisableRenaming", hasRings}}});
             const TestVideo& video = TestVideo::Get(codec.name);
-            const Paths open = host.open(bed);
+            const DecoderOpener open = host.openDevice(bed);
             sim::ClipPlayer player(open(), video.clip);
             // The GPU hangs twice. Each hang may make a single call wait until it times out.
             for (size_t hang = 1; hang <= 2; ++hang) {
@@ -77,7 +79,7 @@ TEST(GpuHangs, BlockOnlyOneDecoderCallUntilTheGpuRecovers) {
                 Hang(bed, isWhole);
                 Decode(player, 100);  // many more pictures than the decoder has buffers
                 { const sim::ClipPlayer other(open(), video.clip); }
-                EXPECT_LE(bed.faults.WaitsInVain(), hang);
+                EXPECT_LE(bed.faults.WaitsInVain(), hang) << "locks that have timed out";
                 Recover(bed);
             }
             player.Rewind();
@@ -105,7 +107,7 @@ TEST(GpuHangs, AreNotAssumedAfterASingleFailedLock) {
                              << host.name << ", rings: " << hasRings << ", after " << after << " locks");
                 Testbed bed(
                     {.settings = {{"HWWim_NumInputBuffers", "3"}, {"HWWim_DisableRenaming", hasRings}}});
-                sim::ClipPlayer player(host.open(bed)(), TestVideo::Get("h264_main.h264").clip);
+                sim::ClipPlayer player(host.openDevice(bed)(), TestVideo::Get("h264_main.h264").clip);
                 bed.gpu.Delay({Engine::Decode});
                 bed.faults.Fail(callback, /*times=*/1, after);
                 int refused = 0;
@@ -121,7 +123,7 @@ TEST(GpuHangs, DoNotPreventDecodingAfterTheyEnd) {
         for (const char* const hasRings : {"0", "1"}) {
             SCOPED_TRACE(std::string(host.name) + ", rings: " + hasRings);
             Testbed bed({.settings = {{"HWWim_NumInputBuffers", "3"}, {"HWWim_DisableRenaming", hasRings}}});
-            const Paths open = host.open(bed);
+            const DecoderOpener open = host.openDevice(bed);
             std::atomic<bool> isOver = false;
             const auto play = [&](const char* name) {
                 const sim::Clip& clip = TestVideo::Get(name).clip;
@@ -132,7 +134,8 @@ TEST(GpuHangs, DoNotPreventDecodingAfterTheyEnd) {
             };
             std::thread players[] = {std::thread(play, "h264_main.h264"), std::thread(play, "mpeg2_main.m2v"),
                                      std::thread(play, "jpeg_420.mjpeg")};
-            // Let the whole GPU and only its decode engines hang by turns, for 30 ms each.
+            // Let the whole GPU and only its decode engines hang by turns, for 30 ms each. The threads go on
+            // meanwhile.
             for (int i = 0; i < 12; ++i) {
                 Hang(bed, i % 2 == 0);
                 std::this_thread::sleep_for(std::chrono::milliseconds(30));
@@ -168,7 +171,7 @@ void ExpectReadersToWaitOnce(Testbed& bed, Device& device, const Lock& lock, boo
     const int64_t start = platform::Ticks();
     // None of the ten locks succeeds, but only the first one may wait.
     for (int i = 0; i < 10; ++i) EXPECT_FALSE(read());
-    EXPECT_LE(bed.faults.WaitsInVain(), 1u);
+    EXPECT_LE(bed.faults.WaitsInVain(), 1u) << "locks that have timed out";
     EXPECT_LE(platform::Ticks() - start, 5 * platform::kTicksPerSecond);
     Recover(bed);
     EXPECT_TRUE(read());
@@ -183,7 +186,7 @@ TEST(GpuHangs, BlockOnlyOneCallOfApplicationsThatReadPictures) {
             bool asks = wantsCopies;  // the first lock asks for CPU-readable copies of all targets
             const auto lock = [&](const sim::VideoDecoder& decoder, sim::SurfaceHandle target) {
                 constexpr uint32_t kConfigureCopies = 150;  // the decoder function for CPU-readable copies
-                std::array<uint32_t, 10> in{};
+                std::array<uint32_t, 10> in{};              // all zeros: copies like the targets
                 std::array<uint32_t, 2> out{};
                 const HostPrivateData input{in.data(), sizeof(in)}, output{out.data(), sizeof(out)};
                 if (std::exchange(asks, false))

@@ -34,6 +34,9 @@ namespace {
 // A setting makes the library store decode targets in the decode engine's own tiling ("1"), or with separate
 // fields ("2"), instead of linearly.
 
+/// The buffers of a picture in a Motion JPEG clip.
+constexpr size_t kParameters = 0, kImage = 1;
+
 /// Returns a field of `word`, by its first bit and its number of bits.
 uint32_t Bits(uint32_t word, uint32_t first, uint32_t count) { return word >> first & ((1u << count) - 1); }
 
@@ -195,11 +198,12 @@ struct TiledDeviceOf {
     TiledDeviceOf(const sim::Chip& chip, const char* tiling, const std::string& logs = {})
         : bed({.chip = chip,
                .settings = {{"HWWim_OverrideTiling", tiling},
-                            {"WimDebugLogLevels", logs.empty() ? "0" : "000001"},
+                            {"WimDebugLogLevels", logs.empty() ? "0" : "000001"},  // files of pictures
                             {"LoggerDirectoryPath", logs}}}) {
         // These entries of the host's table keep macro tiles whole for elements of each size. Without them
         // the oldest GPUs split macro tiles.
-        constexpr uint32_t kMacroThin = 4 << 2, kWhole = 5 << 11;
+        constexpr uint32_t kMacroThin = 4 << 2;  // tile mode
+        constexpr uint32_t kWhole = 5 << 11;     // size above which tiles are split: 2 KiB
         for (const size_t entry : {10, 11, 12})
             mmd::adapter_b::kTileModes[entry].Put(bed.recordB, kMacroThin | kWhole);
         device = &Open<Device>(bed);
@@ -338,7 +342,7 @@ TEST(TiledDecodeTargets, AreLinearForApplicationsThatLockThem) {
             ASSERT_FALSE(lock.view.bytes.empty());
             EXPECT_TRUE(sim::ReadFrame(lock.view, expected.width, expected.height) == expected);
         }
-        if (i < 2) return;              // later pictures refer to this one, so it mustn't change
+        if (i < 2) return;              // the next pictures refer to this one, so it mustn't change
         sim::Frame changed = expected;  // with other values in a part of row 77
         {
             const Lock lock(tiled, target);
@@ -492,8 +496,8 @@ TEST(TiledDecodeTargets, ContainBothFieldsOfSeparateJpegImages) {
         const sim::Clip video = sim::OpenClip(name);
         const std::array images{&video.pictures.front(), &video.pictures.back()};
         const uint32_t width = images[0]->width, height = images[0]->height;
-        const std::array fields{sim::DecodeJpeg(images[0]->buffers[1].data),
-                                sim::DecodeJpeg(images[1]->buffers[1].data)};
+        const std::array fields{sim::DecodeJpeg(images[0]->buffers[kImage].data),
+                                sim::DecodeJpeg(images[1]->buffers[kImage].data)};
         for (const auto& [chip, setting, format] : kLayouts) {
             SCOPED_TRACE(std::string(name) + " on " + std::to_string(chip.family) + " with " + setting);
             TiledDevice tiled(chip, setting);
@@ -506,7 +510,7 @@ TEST(TiledDecodeTargets, ContainBothFieldsOfSeparateJpegImages) {
             VideoSurface& surface = tiled.SurfaceOf(target);
             for (const size_t field : {0, 1}) {
                 sim::PictureBuffers buffers = images[field]->buffers;
-                buffers[0].data[offsetof(HostMjpegParameters, structure)] = std::byte(
+                buffers[kParameters].data[offsetof(HostMjpegParameters, structure)] = std::byte(
                     field == 0 ? HostMjpegParameters::kTopField : HostMjpegParameters::kBottomField);
                 ASSERT_EQ(decoder.Decode(target, buffers), 0u);
             }

@@ -97,7 +97,9 @@ TEST(LossyVc1Decoding, IsCorrectForPicturesWithIntactReferences) {
         Viewer viewer;
         for (size_t i = 0; i < packets.size(); ++i) {
             // Intra and predicted pictures alternate, each after the first with a B picture between it and
-            // the last one.
+            // the last one. In output order, they have the even numbers: packets 0, 1, 2, 3 and 4 have the
+            // pictures 0, 2, 1, 4 and 3. `number` is that of the packet's reference picture, or, for a B
+            // picture, that of the one after it.
             const size_t number = (i + 1) / 2 * 2;
             const Kind kind = i != 0 && i % 2 == 0 ? Kind::Between
                               : number % 4 == 0    ? Kind::Whole

@@ -146,7 +146,9 @@ TEST(HevcDecoding, SupportsLongTermAndOlderShortTermReferences) {
             .Write(out);
         sim::AppendUnit(stream, out.Bytes());
     };
-    // The braces list references by their distance in output order, and whether the picture uses them.
+    // The braces list short-term references by their distance in output order, and long-term ones by their
+    // order count, each with whether the picture uses it. Picture 0 becomes the long-term reference, so that
+    // picture 2 copies it, and picture 3 copies picture 1.
     code(60, {});
     code(180, {.references = {{{-1, false}}}, .longTerm = {}});
     code(60, {.type = SliceHeader::kP, .references = {{{-1, false}}}, .longTerm = {{0, true, {}}}});

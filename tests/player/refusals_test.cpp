@@ -120,8 +120,10 @@ TEST(DecoderRecovery, ReopensStreamsWhoseFirstCommandsWereDropped) {
             playback.player.Decoder().TakeReports();
             bed.gpu.TakeFaults();  // the engine got pictures of an unknown stream
             playback.player.Rewind();
+            // By the reports on these pictures, the library has learned that the stream isn't open.
             for (size_t i = 0; i < kPictures && HasNumbers(codec); ++i) EXPECT_TRUE(playback.Next());
         }
+        // With all codecs, a new decoder must work.
         bed.gpu.TakeFaults();  // the engine had to close an unknown stream
         ExpectCorrectStart(device, video);
     }
@@ -139,7 +141,7 @@ TEST(DecoderRecovery, ReopensStreamsWithDroppedCommandsOnASlowGpu) {
         bed.faults.Fail(Callback::CommitCommandBuffer);
         ClipPlayer player(bed.OpenDx9(), video.clip);
         for (size_t i = 0; i < kPictures; ++i) player.DecodeNext();
-        player.Read(video.clip.pictures[0]);  // waits for the engine
+        player.Read(video.clip.pictures[0]);  // makes the engine work, and waits for it
         player.Rewind();
         size_t shown = 0;
         for (const sim::Frame& frame : player.Play()) EXPECT_TRUE(video.Matches(frame, shown++));
@@ -190,6 +192,7 @@ TEST(DecoderRecovery, ReopensStreamsAfterAGpuReset) {
     for (const FilmOfCodec& video : kVideoOfEachCodec) {
         if (!HasNumbers(video)) continue;
         const std::string name = video.name;
+        // Six pictures are more than the wrong reports that a decoder accepts in a row (three).
         for (const int dropped : {0, 6}) {
             SCOPED_TRACE(name + ", dropped pictures: " + std::to_string(dropped));
             Testbed bed({.chip = video.chip});

@@ -68,7 +68,7 @@ TEST(H264Decoding, AcceptsEachSliceInASeparateCall) {
         ASSERT_GT(control.size(), sizeof(HostShortSlice));
 
         // The first call has the parameters and matrices, each further one a slice, which begins at offset 0.
-        std::vector<PictureBuffers> calls{{buffers[0], buffers[1]}};
+        std::vector<PictureBuffers> calls{{/*parameters*/ buffers[0], /*matrices*/ buffers[1]}};
         for (size_t at = 0; at < control.size(); at += sizeof(HostShortSlice)) {
             HostShortSlice slice;
             std::memcpy(&slice, &control[at], sizeof(slice));
@@ -173,9 +173,9 @@ std::vector<sim::Frame> PlayRest(sim::Dx9Device& device, const std::string& name
 TEST(VideoDecoding, StartsAtTheNextRandomAccessPoint) {
     struct Case {
         const char* name;
-        size_t headers;            ///< units with headers, which every viewer gets
-        size_t mark;               ///< the byte whose highest bit is set where a picture starts
-        std::set<size_t> entries;  ///< first shown pictures, in output order
+        size_t headers;  ///< units with headers, which every viewer gets
+        size_t mark;     ///< the byte after a unit's header: bit 7 is set in a picture's first slice
+        std::set<size_t> entries;  ///< random access points: the pictures shown first, in output order
     };
     for (const Case& test :
          {Case{"h264_entries.h264", 2, 1, {0, 8, 16, 24}}, Case{"hevc_main.hevc", 3, 2, {0, 12, 20}}}) {
@@ -214,7 +214,7 @@ TEST(H264ReferencePictures, ReplaceLongTermReferencesOfTheSameFrameNumber) {
     for (uint32_t frame = 0; frame < 2 * kNumbers; ++frame) {
         sim::h264::SliceHeader slice;
         slice.frameNum = frame % kNumbers;
-        // The picture before this one becomes a long-term reference.
+        // The picture before this one becomes a long-term reference: picture 2, and in the second round 18.
         if (slice.frameNum == 3) slice.marking = {{sim::h264::MarkingCommand::kKeep, 0, kPlace}};
         memory.Take({frame, /*idr=*/frame == 0, /*both fields*/ 3, {}}, slice, sequence);
         const auto kept = std::ranges::find(memory.References(), true, &sim::H264Memory::Reference::longTerm);
