@@ -283,7 +283,7 @@ TEST(DecodePowerLevels, MayBeRequestedWhileDevicesOpenAndClose) {
     EXPECT_EQ(computer.queue.GetCurrentLevel(), Highest);
 }
 
-/// Clocks in units of 10 kHz, and the expected load. The driver gets them unchanged.
+/// Clocks in units of 10 kHz, and a load. The driver must get these values unchanged.
 constexpr ClockRequest kClocks{.engine = 70000, .memory = 100000, .decode = 30000, .load = 7};
 
 TEST(ClockRequests, NameEnginesByTheDriversNumbers) {

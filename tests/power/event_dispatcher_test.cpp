@@ -42,17 +42,14 @@ EventData WithWords(std::initializer_list<std::pair<size_t, uint32_t>> words) {
     return data;
 }
 
-/// An adapter with two devices, A and B. `adapter.Notes()` returns the calls that events have caused since
-/// the last time, each with its device and perhaps a value, such as "heat(A 800) ". Calls of the control
-/// panel:
-/// - "read", "refresh": the user's settings are read, and applied;
-/// - "publish", "broadcast": applications are told which features and which display planes can be used.
+/// An adapter with two devices, A and B. `adapter.Notes()` returns the calls that events have caused since it
+/// was last called, each with its device and perhaps a value, such as "heat(A 800) ".
 ///
-/// Calls of the capability engine, which decides which video features run:
-/// - "modes": it decides anew;
-/// - "power", "settings", "displays", "state" (of protection), "heat", "policy" (of the power scheme): it
-/// reacts
-///   to an event of this type.
+/// The control panel reads the states of features ("read") and the user's choices ("refresh"), and publishes
+/// what it offers ("publish") and whether videos may use the display plane below the desktop ("broadcast").
+/// The capability engine, which chooses the video features that run, chooses anew ("modes"), or reacts to one
+/// type of event: "power", "settings", "displays", "state" (of protection), "heat" or "policy" (of the power
+/// scheme).
 struct Computer {
     explicit Computer(const SettingTexts& settings, RecordingAdapter::Answers answers = {})
         : bed({.settings = settings}), adapter(bed, answers) {}
