@@ -75,11 +75,12 @@ TEST(CapabilityTableFiles, WithRandomChangesDoNotCrashTheLibrary) {
     RepeatForAWhile([&](std::mt19937& random) {
         std::vector<std::byte> file = whole;
         for (uint32_t changes = 1 + random() % 4; changes > 0; --changes)
-            // Half of the changes are made at the beginning, in header and index.
+            // Half of the changes are made in the first 80 bytes, in header and index.
             file[random() % (random() % 2 == 0 ? 80 : file.size())] = static_cast<std::byte>(random());
         if (random() % 4 == 0) file.resize(random() % file.size());
         for (const uint32_t capabilityClass : {37u, 56u, kAnyCapabilityClass})
-            EXPECT_LE(ParseCapTable(file, capabilityClass, 7).size(), 3u);
+            EXPECT_LE(ParseCapTable(file, capabilityClass, 7).size(),
+                      3u);  // there are three use cases in all
     });
 }
 
