@@ -15,9 +15,9 @@ using sim::Callback;
 
 struct Scene {
     const char* name;
-    uint32_t picture;
-    uint32_t window;
-    HostSampleFormat fields;
+    uint32_t picture;            ///< pixel format of the video
+    uint32_t window;             ///< pixel format of the surface on which it's shown
+    HostSampleFormat fields;     ///< whether the video is interlaced
     int texts;                   ///< number of graphics layers
     const char* denoises = "1";  ///< setting: noise reduction is on
 };

@@ -37,7 +37,8 @@ TEST(RandomEncoderParameters, LeaveTheNextEncoderWorking) {
             sim::VideoEncoder encoder(device, usual);
             for (int step = 0; step < 40; ++step) {
                 // Twelve random values in a record of a random group of parameters.
-                constexpr uint32_t kGroups[] = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 12};
+                constexpr uint32_t kGroups[] = {1, 2, 3, 4,  5, 6,
+                                                7, 8, 9, 10, 12};  // all but the rate of a layer
                 ApplicationRecord record(1024);
                 for (int i = 0; i < 12; ++i) record.Put(4 * (random() % 140 + 1), Number(random));
                 const auto group = kGroups[random() % std::size(kGroups)];

@@ -87,15 +87,15 @@ const PacketCase kPacketCases[] = {
     {"writes a register from a compute queue",
      135,
      [](uint64_t d) {
-         return Join(
-             {Packet(kWriteData, {kToRegister, kAnyRegister, 0, 7}, true), StoreRegister(kAnyRegister, d)});
+         return Join({Packet(kWriteData, {kToRegister, kAnyRegister, 0, 7}, /*compute=*/true),
+                      StoreRegister(kAnyRegister, d)});
      },
      {{0, 7}}},
     {"writes a register from a compute queue in the short form",
      141,
      [](uint64_t d) {
-         return Join(
-             {Packet(kWriteData, {kToRegister, kAnyRegister, 7}, true), StoreRegister(kAnyRegister, d)});
+         return Join({Packet(kWriteData, {kToRegister, kAnyRegister, 7}, /*compute=*/true),
+                      StoreRegister(kAnyRegister, d)});
      },
      {{0, 7}}},
     {"copies an immediate value into a register",
@@ -175,6 +175,8 @@ const PacketCase kPacketCases[] = {
      110,
      [](uint64_t d) {
          // Comparison (0x113: equal, 0x114: not equal), address, reference value, mask, target, new value.
+         // All compare the first value, 100. The two lowest bits of it, which the last packet compares, are
+         // 0.
          return Join({Packet(kConditionalWrite, {0x113, Low(d), High(d), 100, ~0u, Low(d + 4), High(d), 1}),
                       Packet(kConditionalWrite, {0x114, Low(d), High(d), 100, ~0u, Low(d + 8), High(d), 1}),
                       Packet(kConditionalWrite, {0x114, Low(d), High(d), 0, 3, Low(d + 12), High(d), 1})});
@@ -184,7 +186,8 @@ const PacketCase kPacketCases[] = {
      141,
      [](uint64_t d) {
          // Writes if register 0x3A2A, which is 0, isn't 5.
-         return Packet(kConditionalWrite, {0x104, 0x3A2A, 0, 5, ~0u, uint32_t(d >> 2), High(d), 1}, true);
+         return Packet(kConditionalWrite, {0x104, 0x3A2A, 0, 5, ~0u, uint32_t(d >> 2), High(d), 1},
+                       /*compute=*/true);
      },
      {{0, 1}}},
     {"waits for values in memory and registers",
@@ -196,8 +199,9 @@ const PacketCase kPacketCases[] = {
          return Join({Packet(kSetConfig, {0x38D, 0xF0}),
                       Packet(kWait, {0x13, Low(d), High(d), 100, ~0u, 1000}),
                       // Graphics queues name a register by its offset in bytes, compute queues by its number.
+                      // The mask 0x1F leaves 0x10 of 0xF0.
                       Packet(kWait, {3, 0x238D * 4, 0, 0x10, 0x1F, 1000}),
-                      Packet(kWait, {3, 0x238D, 0, 0xF0, ~0u, 4}, true),
+                      Packet(kWait, {3, 0x238D, 0, 0xF0, ~0u, 4}, /*compute=*/true),
                       Packet(kWait, {0x13, Low(d), High(d), 99, ~0u, 1000})});
      },
      {},
@@ -251,7 +255,7 @@ const PacketCase kPacketCases[] = {
                       {0xFFFF1000, 0x80000000},  // packets of a single dword
                       Packet(kNop, {0xDEADBEEF, 0x40000000}),
                       Packet(kDrawAuto, {3, 2}),
-                      Packet(kDispatch, {1, 1, 1, 1}, true)});
+                      Packet(kDispatch, {1, 1, 1, 1}, /*compute=*/true)});
      },
      {}},
     {"reports index lists of wrong length or beyond their memory",

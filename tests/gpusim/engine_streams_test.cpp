@@ -37,7 +37,8 @@ TEST(DecodeEngineCommands, PassBuffersThroughTheRegistersOfEachGpu) {
     for (const Chip& chip : chips) {
         SCOPED_TRACE(testing::Message() << chip.model.family << " revision " << chip.model.revision);
         GpuStream stream(chip.model);
-        // Newer engines get a header before the registers, in one of two forms.
+        // Before the registers, newer engines get one of two headers, which say that a job for the decode
+        // engine follows.
         for (const Words& start : {Words{}, Words{16, 0x30000001, 3, 0}, Words{24, 1, 0, 0, 0, 2, 0, 2}}) {
             Words words = start;
             // The command register takes twice the kind of buffer.
@@ -59,8 +60,9 @@ TEST(DecodeEngineCommands, PassBuffersThroughTheRegistersOfEachGpu) {
 
 TEST(DecodeEngineCommands, MayPassBuffersInATable) {
     GpuStream stream({.family = 146, .revision = 1});
-    // A header, then the table: its sizes in bytes, and flags for the buffers that it has (message, bitstream
-    // and target). Then follow 16 addresses, the high half first.
+    // A header, which ends with the size of all commands in bytes: 39 dwords. Then a packet with the table:
+    // its size, its type, and flags for the buffers that it has (message, bitstream and target). Then follow
+    // 16 addresses, the high half first.
     Words words{16, 0x30000001, 3, 156, 140, 1, 0x1 | 0x8 | 0x4};
     words.resize(39);  // 7 dwords, and two for each address
     constexpr size_t kMessage = 0, kTarget = 2, kBitstream = 4;

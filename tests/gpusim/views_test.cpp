@@ -170,6 +170,9 @@ TEST(RenderTargetRegisters, OfAllGpuFamiliesDescribeTheChromaPlane) {
 }
 
 TEST(ImageFormats, UnifiedCodesMatchPairsOfDataAndNumberFormats) {
+    // Older GPUs have two codes. Data formats give the bits of each component: 1 is 8, 2 is 16, 3 is 8 and 8,
+    // 10 is four times 8, 12 four times 16, and so on. Number formats: 0 is a fraction up to 1, 4 and 5 are
+    // integers without and with sign, 7 is floating-point, 9 is sRGB. Newer GPUs have one code for both.
     // {unified, data format, number format}
     constexpr uint32_t kCodes[][3] = {{1, 1, 0},    {6, 1, 5},   {13, 2, 7},  {14, 3, 0},  {21, 4, 5},
                                       {22, 4, 7},   {28, 5, 5},  {29, 5, 7},  {50, 9, 0},  {56, 10, 0},

@@ -961,7 +961,7 @@ TEST(KernelArguments, Nv12ToNv12CompositionGetsTheRgbToYuvMatrixByRows) {
     bed.Watch(
         kNv12ToNv12Kernel,
         [&] {
-            EXPECT_EQ(MakeCompositor(bed.device, true)->Draw({&step, 1}), Status::Ok);
+            EXPECT_EQ(MakeCompositor(bed.device, /*usesKernels=*/true)->Draw({&step, 1}), Status::Ok);
         },
         [](const RawProgram& program) {
             // For blue, green and red: how much each adds to Y, U and V of BT.709. The fourth values are
@@ -1004,7 +1004,7 @@ TEST(KernelArguments, TenBitSourcesAreFlaggedAndGetNoRangeOffsets) {
             kComposeNv12LightKernel,
             [&] {
                 step.inputs[0].matrix = CscMatrix(conversion);
-                EXPECT_EQ(MakeCompositor(bed.device, true)->Draw({&step, 1}), Status::Ok);
+                EXPECT_EQ(MakeCompositor(bed.device, /*usesKernels=*/true)->Draw({&step, 1}), Status::Ok);
             },
             [&](const RawProgram& program) {
                 const std::vector<uint32_t> arguments = program.Constants(1);
@@ -1061,7 +1061,7 @@ TEST(KernelArguments, MatrixRowsFollowTheTargetsComponentOrder) {
         bed.Watch(
             c.kernel,
             [&] {
-                EXPECT_EQ(MakeCompositor(bed.device, true)->Draw({&step, 1}), Status::Ok);
+                EXPECT_EQ(MakeCompositor(bed.device, /*usesKernels=*/true)->Draw({&step, 1}), Status::Ok);
             },
             [&](const RawProgram& program) {
                 EXPECT_EQ(program.Written(0).at(3) & 0xFFF, c.order);
@@ -1071,6 +1071,7 @@ TEST(KernelArguments, MatrixRowsFollowTheTargetsComponentOrder) {
                 EXPECT_EQ(arguments[c.blue + 2], 0u);
             });
         EXPECT_NEAR(bed.At(*target, 0, c.redByte, 0), c.full, 3);
+        // Without the highest bit, the sign of a half float: blue may be slightly negative.
         EXPECT_LT(bed.At(*target, 0, c.blueByte, 0) & 0x7F, int(c.full / 2)) << "no blue";
 
         // Back to YUV, the kernel must read the components in the same order.
@@ -1083,7 +1084,7 @@ TEST(KernelArguments, MatrixRowsFollowTheTargetsComponentOrder) {
         bed.Watch(
             c.kernelBack,
             [&] {
-                EXPECT_EQ(MakeCompositor(bed.device, true)->Draw({&back, 1}), Status::Ok);
+                EXPECT_EQ(MakeCompositor(bed.device, /*usesKernels=*/true)->Draw({&back, 1}), Status::Ok);
             },
             [&](const RawProgram& program) { EXPECT_EQ(program.Image(0).at(3) & 0xFFF, c.order); });
         // The chroma of red again.
@@ -1106,7 +1107,7 @@ TEST(KernelArguments, TenBitTargetsAreFlaggedAndGetNoRangeOffsets) {
     bed.Watch(
         kRgbToNv12LightKernel,
         [&] {
-            EXPECT_EQ(MakeCompositor(bed.device, true)->Draw({&step, 1}), Status::Ok);
+            EXPECT_EQ(MakeCompositor(bed.device, /*usesKernels=*/true)->Draw({&step, 1}), Status::Ok);
         },
         [](const RawProgram& program) {
             const std::vector<uint32_t> arguments = program.Constants(1);

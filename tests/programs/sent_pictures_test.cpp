@@ -162,8 +162,10 @@ TEST(GpuProgramInputs, InterleavedStereoBindsTheRightViewFirst) {
     DrawBed bed(sim::kChip130);
     const auto make = [&] { return bed.Make(320, 192, SurfaceFormat::XRGB8888); };
     const OwnedSurface left = make(), right = make(), target = make();
-    // The views are shifted against each other by 4 pixels, in opposite directions for the two programs.
-    const StereoPicture picture{*target, *left, *right, {0, 0, 300, 190}, {}, {4, 2}};
+    // The right view begins at 4, 2 in its surface, so programs read it 4 pixels further right than the left
+    // one. They get the shift of their second picture against the first.
+    const StereoPicture picture{
+        *target, *left, *right, /*to=*/{0, 0, 300, 190}, /*leftStart=*/{}, /*rightStart=*/{4, 2}};
     const auto order = [&](VideoSurface& first, VideoSurface& second, float shift) {
         return [&, shift](const RawProgram& got) {
             EXPECT_EQ(got.Image(0).at(0), AddressOf(first));

@@ -226,7 +226,8 @@ TEST(ShaderConstants, EdgeNoiseRemovalGetsPictureSizeAndThresholds) {
                   {kAverageNoise, 7, {80}},          // columns of 32-bit values
                   {kAverageNoise, 8, {288}},         // rows
                   {kAverageNoise, 13, {32}}});       // where the curve begins in the table of weights
-    // The averaging shader needs the threads of a whole picture, whatever part of it is shown.
+    // The averaging shader needs the threads of a whole picture, whatever part of it is shown: 80 in a row,
+    // rounded up to whole groups, and 288 rows. Only the constant has the part's 96 rows.
     const Sent part = bed.Watch([&] {
                              EXPECT_EQ(remover.Apply(*target, *picture, {0, 0, 160, 96}), Status::Ok);
                          })
@@ -535,7 +536,7 @@ TEST(ShaderConstants, ShadersWithFixedThreadGroupsIgnoreTheStatedGroupSize) {
         EXPECT_EQ(MoveToHalfPixels(bed.device, {found, luma, luma, half, luma}, {40, 24}, small.groupSize,
                                    /*margin=*/0),
                   Status::Ok);
-        // 4 lines, and limits for their luma and its variance.
+        // The number of limits, 4, and these: for the lines' luma and its variance.
         EXPECT_EQ(bed.Run(kFindDarkLines, {marks.get(), lines.get()}, {4, 35, 70, 16, 70}), Status::Ok);
     });
     struct Case {
