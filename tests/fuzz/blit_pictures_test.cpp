@@ -421,8 +421,8 @@ void Application::ShowSomething() {
     scene.blit.target = OneIn(3) ? AnyPart(size_) : HostRect{0, 0, int(size_.width), int(size_.height)};
     scene.blit.background = {0x8080, 0x8080, 0x1010, 0xFFFF};  // black: V, U, Y and alpha
     ChooseColors(scene);
-    AddSample(scene, false);
-    for (uint32_t texts = scene.isRgb ? 0 : Below(3); texts > 0; --texts) AddSample(scene, true);
+    AddSample(scene, /*isText=*/false);
+    for (uint32_t texts = scene.isRgb ? 0 : Below(3); texts > 0; --texts) AddSample(scene, /*isText=*/true);
 
     testing::Message what;
     what << size_.width << " x " << size_.height << ", " << Text(scene.blit.target);

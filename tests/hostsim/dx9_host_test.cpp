@@ -368,7 +368,7 @@ TEST_F(SimulatedDx9Host, FreesTheMemoryOfFinishedWork) {
     const HostHandle context = contexts.Create(Engine::Graphics), fence = contexts.CreateObject();
     const auto work = [&](uint32_t first, uint32_t count) {
         for (uint32_t i = first; i < first + count; ++i) {
-            contexts.BeginUse(Engine::Graphics, i, false);
+            contexts.BeginUse(Engine::Graphics, i, /*isRead=*/false);
             *contexts.Acquire(context, 1, 0) = kNop;
             contexts.Commit(context, 1);
             contexts.Release(context);

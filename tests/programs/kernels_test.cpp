@@ -398,7 +398,8 @@ TEST(ShaderConstants, BlockDenoisingGetsTheSameWeightsForFirstPictures) {
     KernelBed bed(sim::kChip120);
     const OwnedSurface picture = bed.Target(), target = bed.Target();
     OwnedSurface vectors;
-    ASSERT_EQ(EnsureSurface(bed.device, vectors, 4096, 1, SurfaceFormat::XRGB8888, false), Status::Ok);
+    ASSERT_EQ(EnsureSurface(bed.device, vectors, 4096, 1, SurfaceFormat::XRGB8888, /*isProtected=*/false),
+              Status::Ok);
     const BlockMotion motion{*vectors->MainPlane(), /*blocksAcross=*/20, *picture->MainPlane()};
     BlockDenoiser denoiser(bed.device);
     // The first three pictures of a video get the weights of full strength (1): 5, 4 and 5.
@@ -649,7 +650,7 @@ TEST(ShaderConstants, ContainThreadsGroupSizeAndNumberOfGroups) {
     const auto steady = [&] {
         StabilizationFrameRecord record;
         return stabilizer.Process(*film, FeatureSettings(bed.device),
-                                  {.method = StabilizerSettings::Method::Newer}, record, true);
+                                  {.method = StabilizerSettings::Method::Newer}, record, /*restarts=*/true);
     };
     ASSERT_EQ(enhance(), Status::Ok);
     ASSERT_EQ(smooth(), Status::Ok);
@@ -723,7 +724,10 @@ TEST(ShaderConstants, StabilizationSearchesBlocksHalfAStepInsideThePicture) {
         StabilizationFrameRecord record;
         bed.Watch(
             kStartPredictorsShader,
-            [&] { EXPECT_EQ(stabilizer.Process(*film, features, settings, record, true), Status::Ok); },
+            [&] {
+                EXPECT_EQ(stabilizer.Process(*film, features, settings, record, /*restarts=*/true),
+                          Status::Ok);
+            },
             [&](const RawProgram& got) {
                 // A record in the program's memory describes the search. Its fields, as indexes of 32-bit
                 // values:
@@ -761,15 +765,16 @@ TEST(ShaderConstants, UnusedOnesAreZero) {
     OwnedSurface weights;
     ASSERT_EQ(WriteCubicWeights(bed.device, weights), Status::Ok);
     const HwSurface &to = *target->MainPlane(), &from = *film->MainPlane();
-    // The index of the first constant, and whether it's one of the vertex shader's.
     struct Case {
         uint32_t program;
         std::function<Status()> run;
-        size_t first;
-        bool isCorner;
+        size_t first;   // index of the first of four unused constants
+        bool isCorner;  // they are the vertex shader's
     };
     const Case kCases[] = {
-        {kEnhanceDetailShader, [&] { return DrawDetail(bed.device, to, from, all, 1, false); }, 12, false},
+        {kEnhanceDetailShader,
+         [&] { return DrawDetail(bed.device, to, from, all, /*strength=*/1, /*isOldProgram=*/false); }, 12,
+         false},
         {kScalePlaneByWeightsShader,
          [&] { return ScalePlane(to, from, all, half, {.fourTaps = true, .weights = weights.get()}); }, 16,
          true},
@@ -779,7 +784,6 @@ TEST(ShaderConstants, UnusedOnesAreZero) {
             program, [&] { EXPECT_EQ(run(), Status::Ok); },
             [&](const RawProgram& got) {
                 const std::vector<uint32_t> words = isCorner ? got.CornerConstants() : got.Constants(0);
-                // The register with this constant is unused, and has four values.
                 for (size_t i = first; i < first + 4; ++i) EXPECT_EQ(words.at(i), 0u) << program;
             });
     // Scales to the rectangle from 21, 11 to 61, 41.

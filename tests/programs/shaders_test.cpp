@@ -344,7 +344,8 @@ TEST(ShaderConstants, ThreadsCoverThePictureUpToTheEndOfTheSourceRectangle) {
             enhancer.Process(*target, *picture, kPart, {.sectors = MakeUniformSectors(1.2f), .skin = 0.5f}),
             Status::Ok);
     });
-    // Up to column 257, with four columns for each thread.
+    // Up to column 257, with four columns for each thread, these are 65 threads in a row. There must be at
+    // least the part's 128 rows for luma, and all 96 for chroma.
     for (const auto& [shader, rows] : {std::pair{kCountColors, 96u},
                                        {kChangeColors, 96u},
                                        {kCountLumas, 128u},
@@ -441,6 +442,7 @@ TEST(ShaderConstants, SuperResolutionRunsAsFewThreadGroupsAsARowNeeds) {
                       {kAddFineBand, 5, {width, 16, width / 4, pitch, Real(0.5f), Real(0.25f), Real(12), 0}},
                       {kAddMiddleBand, 8, {width, 16, width / 4, pitch, Real(1), Real(0.25f), Real(12), 0}},
                       {kAddCoarseBand, 5, {width, 16, width / 4, pitch, Real(2), Real(0.25f), Real(12), 0}}});
+        // The picture has 16 lines, of which groups of the fine band process two each.
         for (const auto& [shader, lines] :
              {std::pair{kAddFineBand, 8u}, {kAddMiddleBand, 16u}, {kAddCoarseBand, 16u}}) {
             EXPECT_EQ(sent.at(shader).sizes.at(0), threads) << shader;
