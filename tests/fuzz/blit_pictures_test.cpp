@@ -179,7 +179,7 @@ Color AdjustYuv(const Scene& scene, Color yuv) {
 
 /// What is expected at a pixel of the window.
 struct Pixel {
-    bool isTarget = false;
+    bool isTarget = false;    ///< in the blit's target rectangle; others must stay unchanged
     bool isNearEdge = false;  ///< near an edge of the layer that is seen there
     bool isMixed = false;     ///< may be blended with its neighbours
     bool isDivided = false;   ///< lies partly outside a layer
@@ -318,6 +318,7 @@ private:
     HostRect AnyPart(const Size& size) {
         const int width = int(size.width), height = int(size.height);
         if (OneIn(2)) return {0, 0, width, height};
+        // The part begins in the left and upper half, and has at least one pixel.
         const int beyond = OneIn(4) ? 20 : 0;
         const int left = int(Below(size.width / 2 + 2 * beyond)) - beyond;
         const int top = int(Below(size.height / 2 + 2 * beyond)) - beyond;
@@ -420,8 +421,8 @@ void Application::ShowSomething() {
     scene.blit.target = OneIn(3) ? AnyPart(size_) : HostRect{0, 0, int(size_.width), int(size_.height)};
     scene.blit.background = {0x8080, 0x8080, 0x1010, 0xFFFF};  // black: V, U, Y and alpha
     ChooseColors(scene);
-    AddSample(scene, false);
-    for (uint32_t texts = scene.isRgb ? 0 : Below(3); texts > 0; --texts) AddSample(scene, true);
+    AddSample(scene, /*isText=*/false);
+    for (uint32_t texts = scene.isRgb ? 0 : Below(3); texts > 0; --texts) AddSample(scene, /*isText=*/true);
 
     testing::Message what;
     what << size_.width << " x " << size_.height << ", " << Text(scene.blit.target);
@@ -437,7 +438,7 @@ void Application::ShowSomething() {
 }
 
 /// The components of an element of the window, in the order of `Color`. Components that the element doesn't
-/// have are -1.
+/// have are -1. Of ten-bit samples, only the upper byte is read.
 Color ReadElement(uint32_t format, size_t plane, const std::byte* element) {
     const auto byte = [&](size_t index) { return double(std::to_integer<int>(element[index])); };
     switch (format) {
@@ -476,7 +477,7 @@ void Application::Compare(const Scene& scene) {
                 if (pixel.isDivided || (pixel.isMixed && isShared)) continue;
                 const Color color = ReadElement(formats_.window, plane, element.data());
                 // Filters and rounding matter more near edges, in steep gradients and with strong colour
-                // controls.
+                // controls. The plain background, which no layer covers, is only rounded.
                 const double allowed =
                     pixel.part == 0 ? 2 : strength * ((pixel.isNearEdge ? 12 : 5) + 2 * slope);
                 for (size_t i = 0; i < 3; ++i) {

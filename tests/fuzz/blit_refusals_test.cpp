@@ -15,9 +15,9 @@ using sim::Callback;
 
 struct Scene {
     const char* name;
-    uint32_t picture;
-    uint32_t window;
-    HostSampleFormat fields;
+    uint32_t picture;            ///< pixel format of the video
+    uint32_t window;             ///< pixel format of the surface on which it's shown
+    HostSampleFormat fields;     ///< whether the video is interlaced
     int texts;                   ///< number of graphics layers
     const char* denoises = "1";  ///< setting: noise reduction is on
 };
@@ -41,7 +41,7 @@ struct Player {
     void Add(uint32_t format, const HostRect& place, HostSampleFormat fields) {
         const sim::SurfaceHandle surface = dx9.CreateSurface({.width = 64, .height = 32, .format = format});
         const std::span<std::byte> bytes = dx9.View(surface).bytes;
-        for (size_t i = 0; i < bytes.size(); ++i) bytes[i] = std::byte(60 + i % 256 / 4);
+        for (size_t i = 0; i < bytes.size(); ++i) bytes[i] = std::byte(60 + i % 256 / 4);  // a gradient
         samples.push_back({.endTime = 400,
                            .format = static_cast<uint32_t>(fields),
                            .resource = surface.resource,
@@ -101,7 +101,7 @@ TEST(VideoBlits, FailOrShowTheRightPictureWhenTheHostRefusesACallback) {
                                  << scene.name << " on " << chip.family << ": " << callback << ' ' << i);
                     // The ith call of this callback fails.
                     Player player(chip, scene);
-                    player.bed.faults.Fail(callback, 1, i);
+                    player.bed.faults.Fail(callback, /*times=*/1, /*after=*/i);
                     const std::vector<std::byte> shown = player.Show();
                     EXPECT_TRUE(shown.empty() || AreAlike(shown, wanted));
                     player.bed.faults = {};

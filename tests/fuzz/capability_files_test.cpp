@@ -52,7 +52,7 @@ std::string Damage(std::string text, std::mt19937& random) {
 
 TEST(PerformanceModelFiles, WithRandomChangesDoNotCrashTheLibrary) {
     const Settings settings;
-    const GpuFacts gpu = PlainGpu(130, 20);
+    const GpuFacts gpu = PlainGpu(/*family=*/130, /*revision=*/20);
     ASSERT_TRUE(ParseModel(kModelText, gpu.capabilityClass));
     uint32_t accepted = 0;
     RepeatForAWhile([&](std::mt19937& random) {
@@ -61,25 +61,27 @@ TEST(PerformanceModelFiles, WithRandomChangesDoNotCrashTheLibrary) {
         // A file that was accepted is also used.
         ++accepted;
         UseCaseModel model(settings, std::move(*data));
-        model.Evaluate(gpu, random() % 2 == 0);
+        model.Evaluate(gpu, /*hasAllFeatures=*/random() % 2 == 0);
         model.StepDown(gpu);
-        model.Evaluate(gpu, false);
+        model.Evaluate(gpu, /*hasAllFeatures=*/false);
     });
     EXPECT_GT(accepted, 0u);
 }
 
 TEST(CapabilityTableFiles, WithRandomChangesDoNotCrashTheLibrary) {
-    // The index: GPUs of class 37 have the use cases 0 and 1, those of class 56 only the last one.
+    // The index: GPUs of class 37 have the use cases 0 and 1, those of class 56 only the last one. Entries
+    // have the class, the first use case, an unused value, and the last use case.
     const std::vector<std::byte> whole = sim::UseCaseTable(
         {{37, 0, 0, 1}, {56, 2, 0, 2}}, {sim::PlainUseCase(), sim::PlainUseCase(), sim::PlainUseCase()});
     RepeatForAWhile([&](std::mt19937& random) {
         std::vector<std::byte> file = whole;
         for (uint32_t changes = 1 + random() % 4; changes > 0; --changes)
-            // Half of the changes are made at the beginning, in header and index.
+            // Half of the changes are made in the first 80 bytes, in header and index.
             file[random() % (random() % 2 == 0 ? 80 : file.size())] = static_cast<std::byte>(random());
         if (random() % 4 == 0) file.resize(random() % file.size());
         for (const uint32_t capabilityClass : {37u, 56u, kAnyCapabilityClass})
-            EXPECT_LE(ParseCapTable(file, capabilityClass, 7).size(), 3u);
+            // There are three use cases in all.
+            EXPECT_LE(ParseCapTable(file, capabilityClass, /*subvendorId=*/7).size(), 3u);
     });
 }
 

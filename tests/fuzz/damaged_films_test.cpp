@@ -34,6 +34,8 @@ ByteList Damage(ByteList stream, std::mt19937& random) {
 
 TEST(DamagedVideoStreams, DoNotRequestHugeOrTooManySurfaces) {
     constexpr std::chrono::milliseconds kTime(150);
+    // Damaged headers may ask for anything. No codec needs nearly as many surfaces, and the readers of
+    // streams refuse videos that are wider or higher than 8192 pixels.
     constexpr uint32_t kMostSurfaces = 64, kLargestSide = 8192;
     constexpr FilmOfCodec kFilms[] = {{"h264_cavlc.h264"},
                                       {"h264_interlaced.h264"},
@@ -60,6 +62,7 @@ TEST(DamagedVideoStreams, DoNotRequestHugeOrTooManySurfaces) {
             } catch (const std::runtime_error&) {
                 continue;  // no picture is left
             }
+            // A damaged slice may look like the begin of another picture.
             EXPECT_LE(clip.pictures.size(), 2 * pictures);
             for (const sim::Clip::Picture& picture : clip.pictures) {
                 ASSERT_LE(std::max(picture.width, picture.height), kLargestSide);
@@ -73,7 +76,7 @@ TEST(DamagedVideoStreams, DoNotRequestHugeOrTooManySurfaces) {
             sim::ClipPlayer player(device, clip);
             for (int i = 0; i < 4 && player.HasNext(); ++i) player.DecodeNext();
         }
-        bed.gpu.TakeFaults();
+        bed.gpu.TakeFaults();  // which damaged pictures have caused
     }
 }
 

@@ -49,6 +49,7 @@ TEST(RandomDirect3d11Records, ForResourcesDoNotCrashTheLibrary) {
             auto layout = AnyRecord<DxxSliceLayout>(random);
             auto lock = AnyRecord<DxxLockArguments>(random);
             slice.resource = layout.resource = lock.resource = made.resource;
+            // Indexes of slices up to 3, so that some of them exist.
             slice.slice %= 4;
             layout.slice %= 4;
             DxxSliceResult opened;

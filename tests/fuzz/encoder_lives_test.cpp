@@ -49,6 +49,7 @@ public:
     }
 
     /// Creates missing surfaces first. Then most steps encode a picture, and some open or close something.
+    /// The "oldest kind" is the only one that isn't configured by properties.
     void Step() override {
         if (surfaces_.size() < 3) {
             const sim::SurfaceHandle surface = device_.CreateSurface({.width = 320, .height = 240});

@@ -36,7 +36,7 @@ constexpr Engine kEngines[] = {{Interface::Hevc, sim::kChip143, Hevc102Property:
 /// outside the encoder's, and a new encoder works. The round's number is the random seed.
 TEST(RandomEncoderProperties, LeaveTheNextEncoderWorking) {
     for (uint32_t round = 0; round < std::size(kEngines); ++round) {
-        const auto& [number, chip, input] = kEngines[round % std::size(kEngines)];
+        const auto& [number, chip, input] = kEngines[round];
         SCOPED_TRACE(round);
         std::minstd_rand random(round + 1);
         sim::Testbed bed({.chip = chip, .settings = {{"HevcEncEnable", "1"}}});
@@ -71,6 +71,7 @@ TEST(RandomEncoderProperties, LeaveTheNextEncoderWorking) {
                     encoder->SetState(PropertyEncoder::kRunning);
                     encoder->SetSurface(input, surface);
                     // Sometimes other properties that take a surface get one, too.
+                    // Ids of properties are below 110.
                     for (uint32_t id = 0; random() % 8 == 0 && id < 110; ++id) {
                         PropertyEncoder::Value value;
                         if (encoder->Get(id, value) == 0 && value.type == PropertyEncoder::kHandle &&

@@ -37,7 +37,8 @@ TEST(RandomEncoderParameters, LeaveTheNextEncoderWorking) {
             sim::VideoEncoder encoder(device, usual);
             for (int step = 0; step < 40; ++step) {
                 // Twelve random values in a record of a random group of parameters.
-                constexpr uint32_t kGroups[] = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 12};
+                constexpr uint32_t kGroups[] = {1, 2, 3, 4,  5, 6,
+                                                7, 8, 9, 10, 12};  // all but the rate of a layer
                 ApplicationRecord record(1024);
                 for (int i = 0; i < 12; ++i) record.Put(4 * (random() % 140 + 1), Number(random));
                 const auto group = kGroups[random() % std::size(kGroups)];
@@ -54,11 +55,13 @@ TEST(RandomEncoderParameters, LeaveTheNextEncoderWorking) {
     }
 }
 
-/// A command, and the offsets in its records at which addresses of further records stand.
+/// A command, and the offsets in its input and output records at which addresses of further records stand.
 struct CommandForm {
     uint32_t number;
     std::vector<size_t> in{}, out{};
 };
+// All commands but those that take a handle, parameters or surfaces, or return outputs. From 49 on, they are
+// for encoders of what a display shows.
 const CommandForm kCommandForms[] = {{1},           {2},           {3, {}, {16}},
                                      {4, {}, {8}},  {5, {16}},     {7},
                                      {8, {}, {8}},  {9, {}, {8}},  {10, {}, {8}},
@@ -83,11 +86,14 @@ TEST(RandomEncoderCommands, NeverWritePastTheirRecords) {
         std::minstd_rand random(round + 1);
         sim::Testbed bed;
         bed.onProblem = [](const std::string&) {};
-        UseOldDisplayEngine(bed.recordB);
-        const auto encoders = InterfaceHandler::Create(*bed.OpenDx9().Library(), 101);
-        uint64_t session = 0, display = 0;
+        UseOldDisplayEngine(bed.recordB);     // which these commands use for displays
+        constexpr uint32_t kFirstH264 = 101;  // the interface with these commands
+        const auto encoders = InterfaceHandler::Create(*bed.OpenDx9().Library(), kFirstH264);
+        uint64_t session = 0,
+                 display = 0;  // handles of the last stream and display encoder that were created
         for (int step = 0; step < 120; ++step) {
             const CommandForm& form = kCommandForms[random() % std::size(kCommandForms)];
+            // Records of the library have up to 1024 bytes. What follows belongs to the application.
             constexpr uint32_t kBytes = 2200, kLongest = 1024, kOthers = 0x5EED5EED;
             ApplicationRecord in(kBytes), out(kBytes), further(kBytes), answer(kBytes);
             // In half of the steps, sizes are valid, so that some streams are created.
@@ -95,38 +101,43 @@ TEST(RandomEncoderCommands, NeverWritePastTheirRecords) {
             for (ApplicationRecord* const record : {&in, &further}) {
                 for (int i = 0; i < 12; ++i) record->Put(4 * (random() % 24 + 1), Number(random));
                 if (!isUsual) continue;
-                // Where the record has these values depends on the command.
-                const size_t first = form.number == kCreateDisplay ? 16 : 8;
+                // At which offsets the record has the stream's size and frame rate depends on the command.
+                const bool isDisplay = form.number == kCreateDisplay;
+                const size_t sizeAt = isDisplay ? 16 : 8, rateAt = form.number == kConfigure ? 24
+                                                                   : isDisplay               ? 32
+                                                                                             : 28;
                 const uint32_t usual[] = {640, 480, 66, 40};  // width, height, profile, level
-                for (size_t i = 0; i < std::size(usual); ++i) record->Put(first + 4 * i, usual[i]);
-                // The frame rate, 30 / 1.
-                record->Put(form.number == kConfigure ? 24 : form.number == kCreateDisplay ? 32 : 28, 30u);
-                record->Put(form.number == kConfigure ? 28 : form.number == kCreateDisplay ? 36 : 32, 1u);
+                for (size_t i = 0; i < std::size(usual); ++i) record->Put(sizeAt + 4 * i, usual[i]);
+                record->Put(rateAt, 30u).Put(rateAt + 4, 1u);  // pictures, and the seconds that they take
             }
+            constexpr size_t kFlags = 4, kCodec = 8, kVersion = 8, kPacketFlavour = 12,
+                             kDisplayKind = 44;  // offsets
             if (form.number == kCreate || form.number == kConfigure) {
-                in.Put(4, 0u).Put(8, random() % 2 == 0 ? 1u : 3u);  // no callback
+                // No callback, and H.264 without or with temporal layers.
+                in.Put(kFlags, 0u).Put(kCodec, random() % 2 == 0 ? 1u : 3u);
             }
             if (form.number == kCapabilities || form.number == kDisplayCapabilities)
-                in.Put(8, static_cast<uint32_t>(random() % 20 << 16));  // versions
+                in.Put(kVersion, static_cast<uint32_t>(random() % 20 << 16));  // in the upper half
             if (form.number == kCreateDisplay)
-                in.Put(12, uint32_t(random() % 3)).Put(44, uint32_t(1 + random() % 6));
+                in.Put(kPacketFlavour, uint32_t(random() % 3)).Put(kDisplayKind, uint32_t(1 + random() % 6));
             for (const size_t place : form.in) in.Put(place, further.Address());
             for (const size_t place : form.out) out.Put(place, answer.Address());
-            // The command has its number, the stream, and the addresses of its input and output.
+            // The command has its number, the stream, a result, and the addresses of its input and output.
+            constexpr size_t kNumber = 0, kHandle = 8, kResult = 16, kInput = 24, kOutput = 32;  // offsets
             ApplicationRecord command(40);
-            command.Put(0, form.number).Put(8, form.number > kCreateDisplay ? display : session);
-            command.Put(24, in.Address()).Put(32, out.Address());
+            command.Put(kNumber, form.number).Put(kHandle, form.number > kCreateDisplay ? display : session);
+            command.Put(kInput, in.Address()).Put(kOutput, out.Address());
             for (ApplicationRecord* const record : {&out, &answer}) record->Put(kLongest, kOthers);
             encoders->Execute(ClientRecord(command.Address()), {});
             for (const ApplicationRecord* const record : {&out, &answer})
                 ASSERT_EQ(record->Get(kLongest), kOthers) << "command " << form.number;
-            if (command.Get(16) != 0) continue;  // the command has failed
+            if (command.Get(kResult) != 0) continue;  // the command has failed
             if (form.number == kCreate) {
-                session = command.Get<uint64_t>(8);
+                session = command.Get<uint64_t>(kHandle);
                 ++streams;
             }
             if (form.number == kCreateDisplay) {
-                display = command.Get<uint64_t>(8);
+                display = command.Get<uint64_t>(kHandle);
                 ++displays;
             }
         }

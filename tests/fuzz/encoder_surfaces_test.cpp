@@ -37,7 +37,7 @@ std::vector<sim::SurfaceHandle> SurfacesOfAllKinds(sim::Dx9Device& device) {
 TEST(EncoderInput, OfAnySurfaceFormatIsEncodedOrRefused) {
     for (const char* copies : {"0", "1"}) {
         sim::Testbed bed({.settings = {{"QorEnableYUVCopy", copies}, {"HWWim_OverrideTiling", "1"}}});
-        bed.onProblem = [](const std::string&) {};
+        bed.onProblem = [](const std::string&) {};  // problems of refused surfaces are allowed
         sim::Dx9Device& device = bed.OpenDx9();
         const auto surfaces = SurfacesOfAllKinds(device);
         sim::VideoEncoder encoder(device, {.width = 320, .height = 240});

@@ -99,6 +99,7 @@ void DecodeDamaged(const sim::Clip& clip, const sim::HostDescription& host) {
     constexpr std::chrono::milliseconds kTime(400);
     constexpr int kPictures = 20;
     sim::Testbed bed(host);
+    // The engine draws test pictures (`false`), as real decoders aren't tested here.
     bed.gpu.SetEngine(sim::Engine::Decode, std::make_unique<sim::DecodeEngine>(false));
     sim::Dx9Device& device = bed.OpenDx9();
     const sim::SurfaceHandle largeTarget = device.CreateSurface(
@@ -132,6 +133,8 @@ TEST(DamagedDecodeBuffers, OfH264CauseNoGpuFaults) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143, sim::kChip146}) {
         DecodeDamaged(clip, {.chip = chip});
     }
+    // With the first setting, the engine's memory for references keeps its size. The second one chooses
+    // another type of buffers for bitstreams.
     DecodeDamaged(clip, {.settings = {{"HWWim_DisableMemSizeChange", "1"}}});
     DecodeDamaged(clip, {.settings = {{"HWWim_BitstreamBufferType", "0"}}});
 }

@@ -148,12 +148,12 @@ std::vector<Task> ListTasks() {
     constexpr int kRed = 255, kLumaOfRed = 81;  // of BT.601 in studio range
     return {
         {"copy of a shared RGB surface",
-         [](Application& a) { return a.Copy(sim::kXrgb8888, kWidth, kRed, true); }},
+         [](Application& a) { return a.Copy(sim::kXrgb8888, kWidth, kRed, /*isShared=*/true); }},
         {"RGB to NV12", [](Application& a) { return a.Copy(sim::kNv12, kWidth, kLumaOfRed); }},
         {"locks for the CPU", [](Application& a) { return a.ReadAndWrite(); }},
         {"copies of decoded pictures",
          [](Application& a) {
-             // Checks a sample of the first picture, in a smooth region.
+             // The CPU-readable copy must have the luma of the decoded picture at 100, 100.
              return a.Decode(
                  h264,
                  [&](sim::VideoDecoder&, sim::SurfaceHandle target) {
@@ -171,6 +171,7 @@ std::vector<Task> ListTasks() {
         {kJpeg,
          [](Application& a) {
              return a.Decode(jpeg, [&](sim::VideoDecoder&, sim::SurfaceHandle target) {
+                 // A target without the converted picture would be black, 16.
                  const auto row = a.dx9.View(target).Row(0, 40);
                  return Judge(std::ranges::any_of(row, [](std::byte luma) { return luma > std::byte{16}; }));
              });
@@ -183,7 +184,7 @@ std::vector<Task> ListTasks() {
 TEST(SurfaceCopies, AreRightOrFailWhenTheHostRefusesACallback) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130}) {
         for (const auto& [name, run] : ListTasks()) {
-            if (chip.family == 120 && std::string(name) == kJpeg) continue;
+            if (chip.family == 120 && std::string(name) == kJpeg) continue;  // doesn't decode JPEG
             SCOPED_TRACE(testing::Message() << name << " on " << chip.family);
             Application application(chip);
             const auto ask = [&] {
@@ -195,6 +196,7 @@ TEST(SurfaceCopies, AreRightOrFailWhenTheHostRefusesACallback) {
             };
             ASSERT_EQ(ask(), Outcome::Right);
             application.bed.faults.RefuseEverywhere();
+            // Repeat the task until no new place of the library's code had a callback refused.
             for (size_t refused = SIZE_MAX; refused != application.bed.faults.RefusedPlaces();) {
                 refused = application.bed.faults.RefusedPlaces();
                 EXPECT_NE(ask(), Outcome::Wrong) << refused;
@@ -212,7 +214,7 @@ TEST(SurfaceCopies, AreRightOrFailWhenTheHostRefusesACallback) {
 /// The host can't lock tiled surfaces for the CPU, so the library itself has to wait for the decoder.
 TEST(SurfaceCopies, OfTiledPicturesWaitForASlowDecoder) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip143}) {
-        Application application(chip, true);
+        Application application(chip, /*isInTiles=*/true);
         application.bed.gpu.Delay({sim::Engine::Decode});
         const std::vector<Task> tasks = ListTasks();
         const auto copies = std::ranges::find(tasks, std::string("copies of decoded pictures"), &Task::name);

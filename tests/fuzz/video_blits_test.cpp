@@ -222,7 +222,8 @@ TEST(RandomBlitSequences, WorkAgainAfterTheHostRefusedCallbacks) {
         application.Open();
         for (int i = 0; i < 100; ++i) {
             // One call of a random callback fails, after up to 29 successful ones.
-            bed.faults.Fail(kRefusals[application.Below(kRefusals.size())], 1, int(application.Below(30)));
+            bed.faults.Fail(kRefusals[application.Below(kRefusals.size())], /*times=*/1,
+                            /*after=*/int(application.Below(30)));
             application.Step();
         }
         bed.gpu.Release();

@@ -32,7 +32,8 @@ constexpr uint32_t kWrite4Bytes = 1u << 29, kWrite8Bytes = 2u << 29, kWriteClock
 // Registers. Packets that set one name it by its distance from the first register of its space.
 constexpr uint32_t kAnyRegister = 0x3A00, kMarkerRegister = 0xC343;
 
-/// A packet with its header. `compute` marks it for compute programs.
+/// A packet with its header: its kind in the upper two bits, the number of dwords after the header minus 1,
+/// and the opcode. `compute` marks it for compute programs.
 Words Packet(uint32_t opcode, const Words& body, bool compute = false) {
     Words words{0xC0000000 | uint32_t(body.size() - 1) << 16 | opcode << 8 | (compute ? 2u : 0u)};
     words.insert(words.end(), body.begin(), body.end());
@@ -53,7 +54,7 @@ Words WriteWord(uint64_t address, uint32_t value) {
     return Packet(kWriteData, {kToMemory, Low(address), High(address), value});
 }
 
-/// Copies a register to memory, so that a test can read it.
+/// Copies a register to memory, so that a test can read it. Registers are 0 until they are set.
 Words StoreRegister(uint32_t number, uint64_t address) {
     return Packet(kCopyData, {kRegisterToMemory, number, 0, Low(address), High(address)});
 }
@@ -66,8 +67,10 @@ struct PacketCase {
     std::vector<FaultKind> faults{};                   // expected reports
 };
 
-// Before each case, the data are 64 values that count up from 100. Commands after a faulty packet must still
-// run, so the commands of each case are followed by one that writes 1 to the last value.
+// Before each case, the data are 64 values that count up from 100: a value of 100 + n in `words` is
+// unchanged, or copied from index n. An address of d + 4 is that of the value with index 1, and so on.
+// Commands after a faulty packet must still run, so the commands of each case are followed by one that writes
+// 1 to the last value.
 const PacketCase kPacketCases[] = {
     {"writes consecutive values",
      110,
@@ -84,15 +87,15 @@ const PacketCase kPacketCases[] = {
     {"writes a register from a compute queue",
      135,
      [](uint64_t d) {
-         return Join(
-             {Packet(kWriteData, {kToRegister, kAnyRegister, 0, 7}, true), StoreRegister(kAnyRegister, d)});
+         return Join({Packet(kWriteData, {kToRegister, kAnyRegister, 0, 7}, /*compute=*/true),
+                      StoreRegister(kAnyRegister, d)});
      },
      {{0, 7}}},
     {"writes a register from a compute queue in the short form",
      141,
      [](uint64_t d) {
-         return Join(
-             {Packet(kWriteData, {kToRegister, kAnyRegister, 7}, true), StoreRegister(kAnyRegister, d)});
+         return Join({Packet(kWriteData, {kToRegister, kAnyRegister, 7}, /*compute=*/true),
+                      StoreRegister(kAnyRegister, d)});
      },
      {{0, 7}}},
     {"copies an immediate value into a register",
@@ -136,7 +139,8 @@ const PacketCase kPacketCases[] = {
     {"refuses registers outside of the space",
      110,
      [](uint64_t d) {
-         // The first packet ends, and the second one begins after the last register of its space.
+         // The first packet ends, and the second one begins after the last register of its space. The last
+         // context register, 0xA3FF, isn't set either.
          return Join(
              {Packet(kSetContext, {0x3FF, 1, 2}), Packet(kSetConfig, {0xB00, 1}), StoreRegister(0xA3FF, d)});
      },
@@ -145,6 +149,7 @@ const PacketCase kPacketCases[] = {
     {"clears context registers only",
      125,
      [](uint64_t d) {
+         // Sets a context register and a shader register, clears, and reads both.
          return Join({Packet(kSetContext, {0x8E, 1}), Packet(kSetShader, {0x8, 2}), Packet(kClearState, {0}),
                       StoreRegister(0xA08E, d), StoreRegister(0x2C08, d + 4)});
      },
@@ -170,6 +175,8 @@ const PacketCase kPacketCases[] = {
      110,
      [](uint64_t d) {
          // Comparison (0x113: equal, 0x114: not equal), address, reference value, mask, target, new value.
+         // All compare the first value, 100. The two lowest bits of it, which the last packet compares, are
+         // 0.
          return Join({Packet(kConditionalWrite, {0x113, Low(d), High(d), 100, ~0u, Low(d + 4), High(d), 1}),
                       Packet(kConditionalWrite, {0x114, Low(d), High(d), 100, ~0u, Low(d + 8), High(d), 1}),
                       Packet(kConditionalWrite, {0x114, Low(d), High(d), 0, 3, Low(d + 12), High(d), 1})});
@@ -179,19 +186,22 @@ const PacketCase kPacketCases[] = {
      141,
      [](uint64_t d) {
          // Writes if register 0x3A2A, which is 0, isn't 5.
-         return Packet(kConditionalWrite, {0x104, 0x3A2A, 0, 5, ~0u, uint32_t(d >> 2), High(d), 1}, true);
+         return Packet(kConditionalWrite, {0x104, 0x3A2A, 0, 5, ~0u, uint32_t(d >> 2), High(d), 1},
+                       /*compute=*/true);
      },
      {{0, 1}}},
     {"waits for values in memory and registers",
      143,
      [](uint64_t d) {
          // Comparison (3: equal; 0x10 more: in memory), address or register, reference value, mask, interval.
-         // Only the last one isn't met.
+         // The register 0x238D is set to 0xF0 before. Only the last wait isn't met: the first value is 100,
+         // not 99.
          return Join({Packet(kSetConfig, {0x38D, 0xF0}),
                       Packet(kWait, {0x13, Low(d), High(d), 100, ~0u, 1000}),
                       // Graphics queues name a register by its offset in bytes, compute queues by its number.
+                      // The mask 0x1F leaves 0x10 of 0xF0.
                       Packet(kWait, {3, 0x238D * 4, 0, 0x10, 0x1F, 1000}),
-                      Packet(kWait, {3, 0x238D, 0, 0xF0, ~0u, 4}, true),
+                      Packet(kWait, {3, 0x238D, 0, 0xF0, ~0u, 4}, /*compute=*/true),
                       Packet(kWait, {0x13, Low(d), High(d), 99, ~0u, 1000})});
      },
      {},
@@ -210,7 +220,7 @@ const PacketCase kPacketCases[] = {
      146,
      [](uint64_t d) {
          // Flags, source or value, target, bytes and flags: bit 26: source is a register, bit 27: target is
-         // one.
+         // one, bit 28: the source's address doesn't advance. So the value of register 0x2401 arrives twice.
          return Join({Packet(kDma, {0, Low(d), High(d), Low(d + 4), High(d), 12}),
                       Packet(kDma, {2u << 29, 7, 0, Low(d + 32), High(d), 4}),
                       Packet(kDma, {0, Low(d + 40), High(d), 0x2400, 0, 8 | 1 << 27}),
@@ -245,14 +255,14 @@ const PacketCase kPacketCases[] = {
                       {0xFFFF1000, 0x80000000},  // packets of a single dword
                       Packet(kNop, {0xDEADBEEF, 0x40000000}),
                       Packet(kDrawAuto, {3, 2}),
-                      Packet(kDispatch, {1, 1, 1, 1}, true)});
+                      Packet(kDispatch, {1, 1, 1, 1}, /*compute=*/true)});
      },
      {}},
     {"reports index lists of wrong length or beyond their memory",
      110,
      [](uint64_t d) {
-         // Most indices, address, number of indices. More are drawn than the list has, or the list is too
-         // long.
+         // Most indices, address, number of indices. The second packet draws more than the list has, and the
+         // list of the third one ends after its memory.
          return Join({Packet(kDrawIndexed, {3, Low(d), High(d), 3, 0}),
                       Packet(kDrawIndexed, {3, Low(d), High(d), 4, 0}),
                       Packet(kDrawIndexed, {99, Low(d), High(d), 99, 0})});
@@ -263,6 +273,8 @@ const PacketCase kPacketCases[] = {
     {"reports unknown packets",
      110,
      [](uint64_t) {
+         // An unknown opcode, a header of an unknown kind, and a packet that this GPU family doesn't have
+         // yet.
          return Join({Packet(kUnknown, {1, 2, 3}), {0x40000000}, Packet(kDma, {0, 0, 0, 0, 0, 0})});
      },
      {},
@@ -270,13 +282,14 @@ const PacketCase kPacketCases[] = {
     {"reports packets of a wrong length",
      143,
      [](uint64_t) {
-         return Packet(kSyncCaches, {0, 0, 0, 0, 0, 0});
+         return Packet(kSyncCaches, {0, 0, 0, 0, 0, 0});  // must have seven dwords
      },
      {},
      {FaultKind::CutPacket}},
     {"reports unsupported index types and several instances",
      110,
      [](uint64_t) {
+         // Only indices of 32 bits (1), and a single instance.
          return Join({Packet(kIndexType, {0}), Packet(kInstances, {2})});
      },
      {},
@@ -284,6 +297,7 @@ const PacketCase kPacketCases[] = {
     {"reports unmapped addresses and ranges that end outside",
      120,
      [](uint64_t d) {
+         // Before the data, at address 16, and from the last value to one after the data.
          return Join({WriteWord(d - 4, 1), Packet(kCopyData, {kMemoryToRegister, 16, 0, kMarkerRegister, 0}),
                       Packet(kWriteData, {kToMemory, Low(d + 252), High(d), 1, 2})});
      },
@@ -364,6 +378,7 @@ TEST(GpuCommandProcessor, TracesMarkersIntoABufferForEachShaderEngine) {
     for (const uint32_t family : {110, 130}) {
         GpuStream stream({.family = family, .revision = 0});
         const Allocation buffers = stream.Allocate(0x2000), status = stream.Allocate(256);
+        // A register's number as a header, without a packet, sets that register to the next dword.
         const auto set = [](uint32_t number, uint32_t value) { return Words{number, value}; };
         // Registers: the shader engine that the next registers belong to, and the marker.
         const uint32_t select = family == 110 ? 0x200B : 0xC200,
@@ -371,23 +386,27 @@ TEST(GpuCommandProcessor, TracesMarkersIntoABufferForEachShaderEngine) {
         constexpr uint32_t kBuffer = 0x2380, kBufferSize = 0x2381, kWritten = 0x238C, kStatus = 0x238D,
                            kMode = 0x238E, kControl = 0x238F;
         constexpr uint32_t kStartEvent = 51, kStopEvent = 52;
-        // Values: all engines; the trace is on, but only records from a start event to a stop event.
-        constexpr uint32_t kAllEngines = 0xE0000000, kIsOn = 1 << 21, kWaitsForStart = 1 << 23;
+        // Values: all engines, or one of them; the buffer is used from its begin on; the trace is on, but
+        // only records from a start event to a stop event.
+        constexpr uint32_t kAllEngines = 0xE0000000, kOneEngine = 0x6000, kRestarts = 0x80000000,
+                           kIsOn = 1 << 21, kWaitsForStart = 1 << 23;
         /// Gives an engine a buffer of 4 KiB, the unit of its address and size.
         const auto program = [&](uint32_t engine) {
-            return Join({set(select, (engine | 0x6000) << 16),
+            return Join({set(select, (engine | kOneEngine) << 16),
                          set(kBuffer, uint32_t((buffers.address + 0x1000 * engine) >> 12)),
-                         set(kBufferSize, 1), set(kControl, 0x80000000)});
+                         set(kBufferSize, 1), set(kControl, kRestarts)});
         };
         const Words start =
             Join({program(0), program(1), set(select, kAllEngines), set(marker, 1),
                   set(kMode, kIsOn | kWaitsForStart), set(marker, 1), Packet(kEvent, {kStartEvent})});
         EXPECT_EQ(stream.Run(start, {InUse(buffers)}), NoFaults());
-        // Waits until the trace isn't busy (bit 30 of its status), and stores how much was written for
-        // engine 1.
-        const Words stop = Join({set(marker, 2), set(marker, 3), Packet(kEvent, {kStopEvent}), set(marker, 4),
-                                 Packet(kWait, {3, kStatus * 4, 0, 0, 0x40000000, 1000}),
-                                 set(select, 0x6001 << 16), StoreRegister(kWritten, status.address)});
+        // Waits until the trace isn't busy (bit 30 of its status), and stores how many records were written
+        // for engine 1.
+        constexpr uint32_t kIsEqual = 3, kIsBusy = 1 << 30, kInterval = 1000;
+        const Words stop =
+            Join({set(marker, 2), set(marker, 3), Packet(kEvent, {kStopEvent}), set(marker, 4),
+                  Packet(kWait, {kIsEqual, kStatus * 4, 0, /*reference=*/0, kIsBusy, kInterval}),
+                  set(select, (1 | kOneEngine) << 16), StoreRegister(kWritten, status.address)});
         EXPECT_EQ(stream.Run(stop, {InUse(status)}), NoFaults());
         // Only the markers 2 and 3 were written while the trace ran, each as a record of 32 bytes.
         EXPECT_EQ(status.bytes[0], std::byte{2});

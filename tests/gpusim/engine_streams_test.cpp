@@ -37,7 +37,8 @@ TEST(DecodeEngineCommands, PassBuffersThroughTheRegistersOfEachGpu) {
     for (const Chip& chip : chips) {
         SCOPED_TRACE(testing::Message() << chip.model.family << " revision " << chip.model.revision);
         GpuStream stream(chip.model);
-        // Newer engines get a header before the registers, in one of two forms.
+        // Before the registers, newer engines get one of two headers, which say that a job for the decode
+        // engine follows.
         for (const Words& start : {Words{}, Words{16, 0x30000001, 3, 0}, Words{24, 1, 0, 0, 0, 2, 0, 2}}) {
             Words words = start;
             // The command register takes twice the kind of buffer.
@@ -45,7 +46,8 @@ TEST(DecodeEngineCommands, PassBuffersThroughTheRegistersOfEachGpu) {
             Append(words, {chip.low, 0x1000, chip.high, 1, chip.command, kMessage});
             Append(words, {chip.low, 0x2000, chip.high, 2, chip.command, kBitstream * 2});
             Append(words, {chip.control, 1, chip.command, kEndOfJob * 2});
-            // Each buffer with its address, and the dword of the command that names it.
+            // Each buffer with its address, and the dword of the command that names it. Commands take two
+            // dwords for each register, and the last of each buffer's three has its kind.
             const auto at = uint32_t(start.size());
             EXPECT_THAT(ReadDecodeJob(stream.Touch(words, Engine::Decode)),
                         ElementsAre(EngineBuffer{EngineBuffer::Message, 0x100001000, at + 5},
@@ -58,10 +60,11 @@ TEST(DecodeEngineCommands, PassBuffersThroughTheRegistersOfEachGpu) {
 
 TEST(DecodeEngineCommands, MayPassBuffersInATable) {
     GpuStream stream({.family = 146, .revision = 1});
-    // A header, then the table: its sizes in bytes, and flags for the buffers that it has (message, bitstream
-    // and target). Then follow 16 addresses, the high half first.
+    // A header, which ends with the size of all commands in bytes: 39 dwords. Then a packet with the table:
+    // its size, its type, and flags for the buffers that it has (message, bitstream and target). Then follow
+    // 16 addresses, the high half first.
     Words words{16, 0x30000001, 3, 156, 140, 1, 0x1 | 0x8 | 0x4};
-    words.resize(39);
+    words.resize(39);  // 7 dwords, and two for each address
     constexpr size_t kMessage = 0, kTarget = 2, kBitstream = 4;
     const auto set = [&](size_t entry, uint64_t address) {
         words[7 + 2 * entry] = uint32_t(address >> 32);
@@ -86,7 +89,8 @@ TEST(DecodeEngineCommands, WithUnknownRegistersOrUnmappedBuffersAreReported) {
     const Allocation message = stream.Allocate(4096);
     const auto low = uint32_t(message.address), high = uint32_t(message.address >> 32);
     constexpr uint32_t kLow = 0x3BC4, kHigh = 0x3BC5, kCommand = 0x3BC3, kOtherGpusLow = 0x81C4;
-    // The second command names a buffer of another kind (2) without a new address.
+    // First a command for the message, the buffer of kind 0, with a valid address. Then a register that only
+    // other GPUs have, and a command for a buffer of another kind (twice 2) without a new address.
     const Words words{kLow, low, kHigh, high, kCommand, 0, kOtherGpusLow, low, kCommand, 4};
     EXPECT_THAT(KindsOf(stream.Run(words, {InUse(message)}, Engine::Decode)),
                 ElementsAre(FaultKind::BadRegister, FaultKind::Unmapped, FaultKind::BadMessage));
@@ -120,8 +124,9 @@ TEST(JpegEngineCommands, DescribeAPictureInTheRegistersOfEachGpu) {
         SCOPED_TRACE(model.family);
         GpuStream stream(model);
         Words words;
-        // 25 dwords of bitstream, pitches in units of 16 bytes, planes 0 and 1, and the start of the job (6
-        // and 4).
+        // In the order in which drivers write them: the bitstream at 0x100001000 with 25 dwords, pitches in
+        // units of 16 bytes, the target at 0x200002000 with the offsets of planes 0 and 1, and the start of
+        // the job (6 and 4).
         const std::pair<uint32_t, uint32_t> writes[] = {
             {n[2], 1}, {n[3], 0x1000}, {n[1], 25}, {n[6], 120},    {n[7], 60}, {n[4], 2}, {n[5], 0x2000},
             {n[8], 0}, {n[9], 0},      {n[8], 1},  {n[9], 0x8000}, {n[0], 6},  {n[0], 4}};

@@ -51,7 +51,8 @@ TEST(SimulatedGpu, RunsDelayedWorkOnceOtherWorkDependsOnIt) {
         work.done = [&ran, place = numbers.size()] { ran.push_back(place); };
         numbers.push_back(gpu.Submit(std::move(work)));
     };
-    // Only the fourth submission depends on another one, the first decoded picture.
+    // Only the fourth submission depends on another one, the first decoded picture. `ran` gets the indexes of
+    // those that have run: at once, only those that don't wait for the decode engine.
     add(Engine::Decode, kDecoding);
     add(Engine::Decode, kDecoding);
     add(Engine::Graphics, kDrawing);
@@ -102,7 +103,8 @@ TEST(SimulatedGpu, RunsSubmissionsOfSeveralThreadsOneAtATime) {
             const Allocation chunk = gpu.GetMemory().Allocate(4096);
             const uint32_t low(counter.address), high(counter.address >> 32);
             // A packet that copies the counter onto itself.
-            const uint32_t words[] = {0xC0044000, 0x100101, low, high, low, high};
+            constexpr uint32_t kCopyData = 0xC0044000, kMemoryToMemory = 0x100101;
+            const uint32_t words[] = {kCopyData, kMemoryToMemory, low, high, low, high};
             std::memcpy(chunk.bytes.data(), words, sizeof(words));
             Submission work;
             work.address = work.streamAddress = chunk.address;
@@ -124,7 +126,8 @@ TEST(SimulatedGpu, KeepsFreedMemoryUntilHeldWorkHasRun) {
     Gpu gpu({});
     const Allocation chunk = gpu.GetMemory().Allocate(4096), data = gpu.GetMemory().Allocate(4096);
     // A packet that writes 7 to the data.
-    const uint32_t words[] = {0xC0033700, 0x100100, uint32_t(data.address), uint32_t(data.address >> 32), 7};
+    constexpr uint32_t kWriteData = 0xC0033700, kToMemory = 0x100100;
+    const uint32_t words[] = {kWriteData, kToMemory, uint32_t(data.address), uint32_t(data.address >> 32), 7};
     std::memcpy(chunk.bytes.data(), words, sizeof(words));
     gpu.Hold();
     Submission work;

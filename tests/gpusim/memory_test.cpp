@@ -10,7 +10,7 @@ TEST(GpuMemory, AllocationsAreAlignedAndDoNotTouch) {
     const Allocation first = memory.Allocate(0x10000), second = memory.Allocate(100, 0x400000);
     EXPECT_GE(first.address, Memory::kFirstAddress);
     EXPECT_EQ(second.address % 0x400000, 0u);
-    EXPECT_GE(second.address, first.address + 0x20000);
+    EXPECT_GE(second.address, first.address + 0x20000);  // with at least as much unmapped space between them
 
     first.bytes[0xFFFF] = std::byte{7};
     const auto last = memory.Resolve(first.address + 0xFFFF, 1);

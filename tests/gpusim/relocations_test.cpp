@@ -115,6 +115,8 @@ const RelocationCase kCases[] = {
      {FaultKind::BadRelocation}},
 };
 
+/// A reference must name kinds that belong to one field, the values that the dwords really hold, and the
+/// allocation in which the address lies. References that only say that memory is used have no address.
 TEST(AddressReferences, AreReportedUnlessTheyMatchCommandsAndAllocation) {
     for (const RelocationCase& c : kCases) {
         SCOPED_TRACE(c.name);

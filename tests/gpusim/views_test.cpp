@@ -59,7 +59,8 @@ TEST(ImageDescriptors, OfAllGpuFamiliesDescribeTheChromaPlane) {
         EXPECT_EQ(image->format, kTwoBytes);
         EXPECT_THAT(image->channels, ElementsAre(Channel::X, Channel::Y, Channel::Z, Channel::W));
 
-        // A tile mode that the surface doesn't have, one row too many, and an unknown format.
+        // These must be refused: a tile mode that the surface doesn't have, one row too many, and an unknown
+        // format.
         descriptor[3] |= 5 << 20;
         EXPECT_FALSE(ReadImage(chroma.stream.Touch(), descriptor));
         descriptor[3] &= ~(31u << 20);
@@ -95,6 +96,7 @@ TEST(TiledSurfaces, AreReadOnlyWithTheirOwnTileModeFormatAndPitch) {
         EXPECT_FALSE(read(chroma.address, kTiled, bytes)) << "in elements of another size";
         EXPECT_FALSE(read(chroma.address + 2048, kTiled, pairs)) << "from the second row on, as for a field";
         const uint32_t low = static_cast<uint32_t>(chroma.address), high = chroma.address >> 32;
+        // As a buffer of 1024 bytes.
         EXPECT_FALSE(ReadBuffer(chroma.stream.Touch(), std::array<uint32_t, 4>{low, high, 1024, 0}));
         EXPECT_THAT(KindsOf(chroma.stream.faults.Take()),
                     ElementsAre(FaultKind::Tiled, FaultKind::Tiled, FaultKind::Tiled, FaultKind::Tiled));
@@ -151,8 +153,8 @@ TEST(RenderTargetRegisters, OfAllGpuFamiliesDescribeTheChromaPlane) {
             EXPECT_EQ(target->format, kTwoBytes);
             EXPECT_THAT(target->channels, ElementsAre(Channel::Z, Channel::Y, Channel::X, Channel::W));
 
-            // If the base address is moved into the first line, the view must end the same distance earlier
-            // in the last one.
+            // If the base address is moved 1024 bytes into the first line, the view must end the same
+            // distance earlier in the last one: after 512 of the elements, which have two bytes.
             registers.Write(kBase + kSecond, uint32_t((chroma.address + 1024) >> 8));
             const auto shifted = ReadTarget(chroma.stream.Touch(), registers, 2);
             ASSERT_TRUE(shifted);
@@ -168,6 +170,9 @@ TEST(RenderTargetRegisters, OfAllGpuFamiliesDescribeTheChromaPlane) {
 }
 
 TEST(ImageFormats, UnifiedCodesMatchPairsOfDataAndNumberFormats) {
+    // Older GPUs have two codes. Data formats give the bits of each component: 1 is 8, 2 is 16, 3 is 8 and 8,
+    // 10 is four times 8, 12 four times 16, and so on. Number formats: 0 is a fraction up to 1, 4 and 5 are
+    // integers without and with sign, 7 is floating-point, 9 is sRGB. Newer GPUs have one code for both.
     // {unified, data format, number format}
     constexpr uint32_t kCodes[][3] = {{1, 1, 0},    {6, 1, 5},   {13, 2, 7},  {14, 3, 0},  {21, 4, 5},
                                       {22, 4, 7},   {28, 5, 5},  {29, 5, 7},  {50, 9, 0},  {56, 10, 0},
@@ -191,7 +196,8 @@ TEST(BufferDescriptors, EndWithTheirLastRecordOrTheirAllocation) {
         const std::array words{uint32_t(address), uint32_t(address >> 32) | stride << 16, records, 0x74FACu};
         return ReadBuffer(stream.Touch(), words);
     };
-    // A record has `stride` bytes; with a stride of 0, one.
+    // A record has `stride` bytes; with a stride of 0, one. The second view reaches beyond its allocation, of
+    // which 4096 - 256 bytes are left. An address of 0 with the most records stands for all memory.
     EXPECT_EQ(read(memory.address + 256, 16, 16)->memory.size(), 256u);
     EXPECT_EQ(read(memory.address + 256, 16, 256)->memory.size(), 3840u);
     EXPECT_EQ(read(memory.address, 0, 512)->memory.size(), 512u);
@@ -211,8 +217,8 @@ TEST(Samplers, ReadTheirBorderColorFromATableInMemory) {
     RegisterFile registers;
     registers.Write(kBorderColors, uint32_t(table.address >> 8));
 
-    // Descriptors: address modes for each direction (6: border, 2: edge), unused, filter, and the border
-    // colour's entry.
+    // Descriptors: address modes for each direction, in three bits (0x1B6: 6 is border, 0x92: 2 is edge),
+    // unused, filter, and the border colour's entry.
     const auto border = ReadSampler(stream.Touch(), registers, std::array{0x1B6u, 0u, 1u << 29, 0xC0000005u});
     ASSERT_TRUE(border);
     EXPECT_EQ(border->across, AddressMode::ClampToBorder);
@@ -259,7 +265,8 @@ TEST(Samplers, FilterWithTheScalerTapsThatWereLoaded) {
     Coordinates at{.x = {2.5f, 1.75f, 2.25f, 3.25f}, .y = {0.5f, 0.5f, 0.5f, 0.5f}};
     Texels texels;
     texture.SampleTexels(at, 4, texels);
-    // At 1.75 to 3.25, the taps (-64, 448, 192, -64) / 512 or their mirror image apply.
+    // A texel's centre is at its index plus a half. At 2.5, that of the first 200, the colour stays. At 1.75
+    // to 3.25, the taps (-64, 448, 192, -64) / 512 or their mirror image apply.
     const std::array wanted{200.0f, 50.0f, 150.0f, 225.0f};
     for (size_t i = 0; i < wanted.size(); ++i) EXPECT_NEAR(texels.x[i] * 255, wanted[i], 0.1f) << i;
 }

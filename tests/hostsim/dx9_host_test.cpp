@@ -154,8 +154,8 @@ TEST_F(SimulatedDx9Host, PassesAllocationReferencesToTheGpu) {
 TEST_F(SimulatedDx9Host, ReportsHandlesOfTheWrongKind) {
     const SurfaceHandle surface = device_->CreateSurface({.width = 64, .height = 64});
     const auto allocation = Query<HostHandle>(surface, kAllocation);
-    // Each call gets an allocation, a resource or a surface where it expects something else.
-    // Locks name the resource, its surface, and flags.
+    // Each call gets an allocation, a resource or a surface where it expects something else. The reports
+    // below are in the order of the calls. Locks name the resource, its surface, and flags.
     EXPECT_FALSE(library_.HostLockAllocation(handle_, allocation, 0, 0, 0));
     EXPECT_FALSE(library_.HostLockAllocation(handle_, surface.resource, 1, 0, 0));
     const mmd::HostAllocationRef reference{.position = Write(1), .allocation = surface.resource};
@@ -173,8 +173,9 @@ TEST_F(SimulatedDx9Host, ReportsHandlesOfTheWrongKind) {
 
 TEST_F(SimulatedDx9Host, ReportsUnknownArgumentsAndRepeatedCalls) {
     const SurfaceHandle surface = device_->CreateSurface({.width = 64, .height = 64});
+    // Each wrong call causes one of the reports below, in the same order, only the escape two.
     constexpr uint32_t kUnknownFlag = 4;
-    library_.HostLockAllocation(handle_, surface.resource, 0, kUnknownFlag, 0);
+    library_.HostLockAllocation(handle_, surface.resource, 0, kUnknownFlag, 0);  // locks nevertheless
     Query<uint64_t>(surface, kOldAddress);  // hosts with the newer callbacks for references don't answer it
     const mmd::HostContextRequest request{.engine = kDecodeEngine};  // lacks the flag that is always set
     mmd::HostCreatedObject created;
@@ -186,8 +187,9 @@ TEST_F(SimulatedDx9Host, ReportsUnknownArgumentsAndRepeatedCalls) {
         .position = library_.HostAcquireCommandBuffer(handle_, kGraphics, 8, /*allocations=*/1),
         .kind = kOnlyUsed};
     EXPECT_EQ(library_.HostAddAllocationRefEx(handle_, &reference), 1u);
-    EXPECT_EQ(library_.HostAddAllocationRefEx(handle_, &reference), 0u);
-    library_.HostLockAllocation(handle_, surface.resource, 0, 0, 0);
+    EXPECT_EQ(library_.HostAddAllocationRefEx(handle_, &reference),
+              0u);  // one more than the buffer was opened for
+    library_.HostLockAllocation(handle_, surface.resource, 0, 0, 0);  // is still locked by the first call
     for (int i = 0; i < 2; ++i) library_.HostUnlockAllocation(handle_, surface.resource, 0, 0);
     EXPECT_THAT(host_.journal.misuses,
                 ElementsAre(HasSubstr("such a lock"), HasSubstr("addresses of this kind"),
@@ -198,6 +200,7 @@ TEST_F(SimulatedDx9Host, ReportsUnknownArgumentsAndRepeatedCalls) {
 
 TEST_F(SimulatedDx9Host, ReportsWorkInAnotherThreadsCommandSequence) {
     const auto onOtherThread = [](auto work) { std::thread(work).join(); };
+    // This thread has begun a sequence of commands, in which another one commits and changes the protection.
     Write(1);
     onOtherThread([&] { library_.HostCommitCommandBuffer(handle_, kGraphics, 1); });
     onOtherThread([&] { host_.contexts.SetProtection(device_->GraphicsStream(), true); });
@@ -260,7 +263,7 @@ TEST_F(SimulatedDx9Host, AllocatesSurfacesWithTheLibrarysLayout) {
     EXPECT_EQ(facts.heap, 3u);
     EXPECT_EQ(facts.bytes, 0x30000u);
     EXPECT_EQ(facts.address % 0x100000, 0u);
-    EXPECT_EQ(facts.layout.Pitch(), 512u);
+    EXPECT_EQ(facts.layout.Pitch(), 512u);  // 100 pixels of four bytes, rounded up
 }
 
 TEST_F(SimulatedDx9Host, DoesNotClearMemoryOfNewResources) {
@@ -365,7 +368,7 @@ TEST_F(SimulatedDx9Host, FreesTheMemoryOfFinishedWork) {
     const HostHandle context = contexts.Create(Engine::Graphics), fence = contexts.CreateObject();
     const auto work = [&](uint32_t first, uint32_t count) {
         for (uint32_t i = first; i < first + count; ++i) {
-            contexts.BeginUse(Engine::Graphics, i, false);
+            contexts.BeginUse(Engine::Graphics, i, /*isRead=*/false);
             *contexts.Acquire(context, 1, 0) = kNop;
             contexts.Commit(context, 1);
             contexts.Release(context);
@@ -388,10 +391,11 @@ TEST_F(SimulatedDx9Host, FillsAndScalesRectangles) {
         const mmd::HostFillRecord record{.rect = rect, .resource = surface.resource, .color = color};
         return library_.HostColorFill(handle_, &record);
     };
-    // Colours are Y, U and V of 8 bits each. The second rectangle ends outside of the surface.
+    // Colours are Y, U and V of 8 bits each: first black (0), then luma 0x30 with coloured chroma in the
+    // upper right quarter. The second rectangle ends outside of the surface.
     EXPECT_EQ(fill(source, {0, 0, 4, 4}, 0x8080), 1u);
     EXPECT_EQ(fill(source, {2, 0, 99, 2}, 0x301020), 1u);
-    // Copies to twice the size.
+    // Copies to twice the size, so the coloured quarter covers the columns 4 to 7 and the rows 0 to 3.
     const mmd::HostBltRecord blit{.sourceRect = {0, 0, 4, 4},
                                   .destinationRect = {0, 0, 8, 8},
                                   .source = source.resource,

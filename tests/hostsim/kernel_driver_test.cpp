@@ -27,6 +27,7 @@ TEST_F(SimulatedDriver, ReadsAndWritesRegistryValues) {
     using mmd::Settings;
     std::array<char, 16> text{};
     const auto out = std::as_writable_bytes(std::span(text));
+    // This value is in the subkey "Settings", not in the driver's main key.
     EXPECT_TRUE(Settings::ReadDriverValue(*this, "Device Description", out, "Settings"));
     EXPECT_STREQ(text.data(), "GPU");
     EXPECT_FALSE(Settings::ReadDriverValue(*this, "Device Description", out));
@@ -60,6 +61,7 @@ TEST_F(SimulatedDriver, ReportsRequestsOfWrongSizeOrContent) {
     mmd::EscapeBlock<32> clocks{28, 28};
     EXPECT_EQ(EscapeCommand(mmd::DriverRequest<32>(kNominalClocks, {1}).Bytes(), clocks.Bytes()), 0u);
     EXPECT_NE(EscapeCommand(mmd::DriverRequest<32>(kNominalClocks, {2}).Bytes(), clocks.Bytes()), 0u);
+    // Six of the eight requests were wrong.
     EXPECT_EQ(journal_.misuses.size(), 6u);
     EXPECT_TRUE(journal_.misuses.back().ends_with("and wrong words")) << journal_.misuses.back();
     EXPECT_EQ(journal_.escapes.size(), 8u);

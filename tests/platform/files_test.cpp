@@ -41,6 +41,7 @@ protected:
     std::optional<ScopedMachine> machine_;
 };
 
+/// A file that is open for writing is locked, so that two processes don't mix their logs.
 TEST_F(FilesTest, SecondWriterFailsAndLeavesTheFileUnchanged) {
     const std::string path = PathOf(Place::Temporary) + "log.txt";
     auto writer = File::Open(path, Mode::Create);
@@ -127,6 +128,7 @@ TEST_F(SharedFolderTest, EachUserGetsSeparateFilesAndSharedMemory) {
     EXPECT_FALSE(RunAsOtherUser([&] {
         if (!std::ifstream(own_ + "/mmd.csv")) _exit(1);
     })) << "the other user can read this user's file";
+    // The other user's process ended without releasing its block.
     shm_unlink(("/" + name + "-65534").c_str());
     shm_unlink(("/" + name + "_lock-65534").c_str());
 }
@@ -169,14 +171,15 @@ TEST_F(SharedFolderTest, LinksPipesAndForeignFilesAreNotOpened) {
     for (const Trap& trap : traps) {
         SCOPED_TRACE(trap.name);
         trap.lay();
-        if (!std::filesystem::exists(shared)) continue;  // only some users may become another one
+        if (!std::filesystem::exists(shared)) continue;  // this user may not become another one
         for (const Mode mode : {Mode::Create, Mode::Append, Mode::Join, Mode::ReadWrite})
             EXPECT_FALSE(File::Open(shared, mode));
         EXPECT_EQ(Content(precious_), "precious");
         std::filesystem::remove(shared);
     }
 
-    // If the user's own folder is a symbolic link, the library writes neither files nor logs.
+    // If the user's own folder is a symbolic link, the library writes neither files nor logs. Here it leads
+    // back to the shared folder, where "precious" lies.
     std::filesystem::create_symlink(folder_, own_);
     Log("something");
     EXPECT_FALSE(File::Open(PathOf(Place::Temporary) + "precious", Mode::Create));

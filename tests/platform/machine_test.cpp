@@ -71,6 +71,7 @@ Shared=1
             << value.name;
     }
 
+    // This key has no section, so the one with the asterisk holds.
     EXPECT_EQ(ReadKey("SYSTEM\\Video\\0001\\DXVA")->front().name, "Shared");
     EXPECT_TRUE(ReadKey("SOFTWARE\\Elsewhere")->empty());
 }
@@ -83,6 +84,7 @@ TEST_F(SettingsFile, KeysIgnoreCaseAndAreReadAgainOnRefresh) {
     };
     Attach("[System\\video\\0000\\dxva]\nDenoise = 1\n[*\\DXVA]\nDenoise = 12345\n");
     EXPECT_EQ(valueLength(), 1u);
+    // A change of the file is only noticed on a refresh.
     std::ofstream(path_) << "[*\\Dxva]\nDenoise = 12\n";
     EXPECT_EQ(valueLength(), 1u);
     RefreshKeys();
@@ -138,6 +140,8 @@ TEST_F(SettingsFile, DescribesSystemPowerAndDisplays) {
 
 TEST_F(SettingsFile, InvalidLinesAreReportedAndSkipped) {
     testing::internal::CaptureStderr();
+    // Lines 1, 3, 4 and 6 are invalid: a value outside of a section, a version and a display that can't be
+    // read, and a section without its bracket.
     Attach("stray\n[machine]\nversion = ten\ndisplay = 1x2\nversion = 6.0\n[open\nValue = 1\n");
     const std::string complaints = testing::internal::GetCapturedStderr();
     for (const char* line : {"line 1 ", "line 3 ", "line 4 ", "line 6 "}) {

@@ -57,7 +57,7 @@ TEST(PowerSubscription, ReportsTheCurrentValueThenEachChange) {
 TEST(PowerSubscription, ReportsPowerSchemesAsIdentifiers) {
     Machine description;
     description.power.acLine = 0;
-    description.schemeValues[kPlayback] = {0, 2};  // on mains and on battery
+    description.schemeValues[kPlayback] = {0, 2};  // on mains best quality, on battery power saving
     ScopedMachine machine(std::move(description));
     std::vector<Guid> seen;
     const auto note = [&](const Guid&, auto data) { seen.push_back(As<Guid>(data)); };
@@ -80,7 +80,7 @@ TEST(PowerSubscription, MayBeDestroyedInItsCallback) {
     });
     machine.ChangePower(kBattery, Percent(50));
     machine.ChangePower(kBattery, Percent(49));
-    EXPECT_EQ(calls, 1);
+    EXPECT_EQ(calls, 1);  // the first one has ended the subscription
     DetachPlatform();
 }
 

@@ -22,6 +22,7 @@ constexpr size_t kSize = 65'536;  // bytes of the shared block
 class SharedBlockTest : public testing::Test {
 protected:
     ~SharedBlockTest() override {
+        // The last user of a block must have removed it: there is nothing left to unlink.
         for (const std::string& name : {name_, lockName_}) {
             const std::string own = "/" + name + "-" + std::to_string(geteuid());
             EXPECT_NE(shm_unlink(own.c_str()), 0) << name << " still exists in the system";
@@ -81,7 +82,7 @@ public:
         address.sin_family = AF_INET;
         address.sin_addr.s_addr = *ParseIpv4("127.0.0.1");
         socklen_t size = sizeof(address);
-        bind(handle_, reinterpret_cast<sockaddr*>(&address), size);
+        bind(handle_, reinterpret_cast<sockaddr*>(&address), size);  // to any free port
         if (type == SOCK_STREAM) listen(handle_, 1);
         getsockname(handle_, reinterpret_cast<sockaddr*>(&address), &size);
         port = ntohs(address.sin_port);
@@ -122,7 +123,7 @@ TEST(Connection, TcpSendsAndReceivesMoreThanTheSocketBuffersHold) {
 
     // The peer has closed the connection.
     EXPECT_EQ(connection->Receive(answer), 0u);
-    while (connection->Send(data) != 0) Sleep(ms{1});
+    while (connection->Send(data) != 0) Sleep(ms{1});  // the first messages may still go into the buffers
 }
 
 /// A send must not wait for ever. 64 MiB are more than the sockets' buffers hold.
@@ -142,13 +143,14 @@ TEST(Connection, UdpSendsEachMessageSeparately) {
     std::vector<std::byte> largest(connection->LargestMessage());
     EXPECT_EQ(connection->Send(std::span(largest).first(3)), 3u);
     EXPECT_EQ(connection->Send(largest), largest.size());
+    // The peer gets the first message on its own, though there is space for more.
     EXPECT_EQ(recv(peer.Handle(), largest.data(), largest.size(), 0), 3);
     largest.push_back({});
     EXPECT_EQ(connection->Send(largest), 0u) << "one byte too many";
 }
 
 TEST(Connection, TcpFailsToOpenWithoutAPeerButUdpSends) {
-    uint16_t port = 0;
+    uint16_t port = 0;  // at which no socket listens any more
     {
         Peer gone(SOCK_STREAM);
         port = gone.port;
@@ -159,13 +161,15 @@ TEST(Connection, TcpFailsToOpenWithoutAPeerButUdpSends) {
         << "broadcasts aren't allowed";
     EXPECT_FALSE(ParseIpv4("localhost"));
 
-    // Datagrams are sent even if no process listens.
+    // Datagrams are sent even if no process listens. The system reports that at a later call, which must not
+    // fail.
     const auto connection = Connection::Open(Connection::Kind::Datagram, here, port);
     const std::array<std::byte, 4> data{};
     for (int i = 0; i < 4; ++i) EXPECT_EQ(connection->Send(data), data.size());
 }
 
 TEST(DynamicLibrary, IsOpenedOnlyFromTheGivenFolder) {
+    // Some library that certainly exists: the one with `getpid`.
     Dl_info info{};
     ASSERT_TRUE(dladdr(reinterpret_cast<void*>(&getpid), &info));
     const std::string path = info.dli_fname;
@@ -177,6 +181,7 @@ TEST(DynamicLibrary, IsOpenedOnlyFromTheGivenFolder) {
     EXPECT_NE(library->Find("getpid"), nullptr);
     EXPECT_EQ(library->Find("no such symbol"), nullptr);
     EXPECT_TRUE(DynamicLibrary::Free(library->Release()));
+    // These aren't handles of libraries.
     EXPECT_FALSE(DynamicLibrary::Free(0));
     EXPECT_FALSE(DynamicLibrary::Free(0x1234));
 }

@@ -75,7 +75,7 @@ TEST(Timer, FailsToStartIfItWasConstructedWithoutMemory) {
 }
 
 TEST(Timer, MayDestroyItselfInItsCallback) {
-    const size_t threads = ThreadCount();
+    const size_t threads = ThreadCount();  // before the timer thread starts
     ManualResetEvent done(false);
     std::unique_ptr<Timer> timer;
     timer = std::make_unique<Timer>([&] {
@@ -144,6 +144,8 @@ TEST(Timer, DestructionWaitsOnlyForItsOwnRunningCallback) {
     EXPECT_TRUE(ThreadsFallTo(threads)) << "the timer thread ends with the last timer";
 }
 
+/// While the clock exists, `Sleep` returns at once and advances it. Afterwards, real time must not lie before
+/// the time that it had reached.
 TEST(ManualClock, AdvancesBySleepingAndNeverRunsBackward) {
     int64_t before = 0;
     {
@@ -162,7 +164,8 @@ TEST(ManualClock, AdvancesBySleepingAndNeverRunsBackward) {
 
 TEST(WaitUntil, TimeoutIgnoresSuspendedTimeAndClockChanges) {
     ManualClock clock;
-    // Each poll suspends the computer for an hour and sets its clock back, forward or not at all.
+    // Each poll suspends the computer for an hour and sets its clock back, forward or not at all. All five
+    // polls must take place within the timeout of a second.
     int polls = 0;
     EXPECT_TRUE(WaitUntil(
         [&] {

@@ -48,8 +48,9 @@ TEST(BandwidthModel, CalculatesClocksAndBandwidthOfAFeatureLevel) {
         BandwidthTotals needs;
     } cases[] = {
         // GPU load = 1920 * 1080 pixels * (cycles of the level * 30 + 0.75 * 60 Hz for the desktop) / 8
-        // engines.
-        // The GPU's clock is used by 75 %, the memory's by 65 %.
+        // engines. The levels 6, 4, 1 and 0 take 32, 4.25, 2 and 0.75 cycles for each pixel.
+        // The GPU's clock is used by 75 %, the memory's by 65 %, so the requested clocks are that much
+        // higher.
         // family, level, {memory clock in Hz, GPU clock in Hz, bytes per second, GPU cycles per second}
         {kFamily141, 6, {248'562'830, 347'328'000, 5'170'106'879, 260'496'000}},
         {kFamily141, 4, {169'008'369, 59'616'000, 3'515'374'079, 44'712'000}},
@@ -101,7 +102,7 @@ TEST(BandwidthModel, AddsTheNeedsOfFurtherVideosUntilOneDoesNotFit) {
     ASSERT_TRUE(model.RunModel(kLevel, Video1080p(), totals));
     const BandwidthInputs further = With([](BandwidthInputs& in) { in.multipleStream = 1; });
     ASSERT_TRUE(model.RunModel(kLevel, further, totals));
-    EXPECT_NEAR(totals.memClockRequestHz, 305'986'215, 1);
+    EXPECT_NEAR(totals.memClockRequestHz, 305'986'215, 1);  // for both videos together
 
     // After a video that doesn't fit, the totals are those of the videos that run.
     int videos = 2;
@@ -140,7 +141,8 @@ TEST(BandwidthModel, FindsTheHighestFeatureLevelThatTheGpuCanRun) {
          With([](BandwidthInputs& in) { in.forceLevel = 1; }), 6, 5, true},
         {"basic GPU, higher levels forced, 79 MB of memory", kFamily130, kBasicRevision,
          With([](BandwidthInputs& in) { in.forceLevel = 1, in.memSizeMB = 79; }), 1, 3, false},
-        {"level 2 forced", kFamily110, 0,
+        // A forced level is used even if the GPU couldn't run it.
+        {"level 2 forced, without shader engines", kFamily110, 0,
          With([](BandwidthInputs& in) { in.forceLevel2 = 1, in.gpuEngines = 0; }), 2, 2, true},
         {"GPU clock of 30 MHz", kFamily141, 0, With([](BandwidthInputs& in) { in.gpuClockHz = 30'000'000; }),
          0, 3, false},
@@ -171,11 +173,12 @@ TEST(BandwidthModel, MaxLevelOverrideReplacesTheHighestLevelOfTheGpu) {
 
 TEST(BandwidthModel, HugeInputsDoNotFitAndRequestTheHighestClocks) {
     BandwidthInputs inputs;
-    std::memset(static_cast<void*>(&inputs), 0xFF, sizeof inputs);
+    std::memset(static_cast<void*>(&inputs), 0xFF, sizeof inputs);  // all values are the highest possible
+    // Except for these, as needs are divided by them.
     inputs.memWidthPerChannel = inputs.memChannels = inputs.gpuEngines = 1;
     for (const uint8_t further : {0, 1}) {  // as the first video, and as an additional one
         inputs.multipleStream = further;
-        BandwidthTotals totals{0, 0, UINT64_MAX, UINT64_MAX};
+        BandwidthTotals totals{0, 0, UINT64_MAX, UINT64_MAX};  // the videos before also need the most
         EXPECT_FALSE(BandwidthModel(kFamily141, 0).RunModel(6, inputs, totals));
         EXPECT_EQ(totals.memClockRequestHz, UINT32_MAX);
         EXPECT_EQ(totals.gpuClockRequestHz, UINT32_MAX);

@@ -138,7 +138,7 @@ private:
 struct RefusingDevice : GpuDevice {
     using GpuDevice::GpuDevice;
     uint32_t Escape(uint32_t, std::span<const std::byte>, std::span<std::byte>, EscapeOptions) override {
-        return refuses;
+        return refuses;  // 0 is success
     }
     bool refuses = false;
 };
@@ -197,13 +197,13 @@ TEST(DecodePowerLevels, StayUnchangedWhenTheDriverRefusesARequest) {
     EXPECT_EQ(adapter.decisions, 1);
     device.refuses = false;
     EXPECT_EQ(queue.Post(device, High, seconds(30)), Status::Ok);
-    EXPECT_EQ(queue.Post(device, High, seconds(30)), Status::Ok);
+    EXPECT_EQ(queue.Post(device, High, seconds(30)), Status::Ok);  // already set, so nothing is decided again
     EXPECT_EQ(queue.GetCurrentLevel(), High);
     EXPECT_EQ(adapter.decisions, 2);
 }
 
 TEST(DecodePowerLevels, AreNotSentToDriversThatTakeClockRequests) {
-    Computer computer({});
+    Computer computer({});  // by default, the simulated driver takes clock requests
     for (const DecodePowerLevel level : {Highest, Low}) {
         EXPECT_EQ(computer.queue.Post(computer.device, level, seconds(30)), Status::Ok);
         computer.clock.Advance(seconds(30));
@@ -229,7 +229,8 @@ TEST(DecodePowerLevels, DropPendingRequestsOfClosedDevices) {
     EXPECT_EQ(computer.SentLevels(), "+1-4") << "the first device has requested the same level";
 }
 
-/// Other devices keep the worker busy.
+/// Closing a device waits for this device's own tasks only. The worker has 500 tasks of other devices, one
+/// after another, when the device is closed.
 TEST(DecodePowerLevels, LetADeviceCloseWhileOthersKeepTheWorkerBusy) {
     static constexpr int kTasks = 500;
     /// A task of 2 ms that queues its successor until none are left.
@@ -247,7 +248,8 @@ TEST(DecodePowerLevels, LetADeviceCloseWhileOthersKeepTheWorkerBusy) {
     std::atomic<int> left = kTasks;
     computer.adapter.Pool()->Push(WorkerKind::Power, std::make_unique<Busy>(*computer.adapter.Pool(), left));
     computer.bed.CloseDx9(second);
-    // With 1 task left, the present one is the last.
+    // Some tasks must still be left. Setting their number to 1 ends the test early: the present task is the
+    // last.
     EXPECT_GT(left.exchange(1), 1) << "closing has waited for the tasks of other devices";
     computer.adapter.Pool()->WaitIdle(WorkerKind::Power);
 }
@@ -281,19 +283,20 @@ TEST(DecodePowerLevels, MayBeRequestedWhileDevicesOpenAndClose) {
     EXPECT_EQ(computer.queue.GetCurrentLevel(), Highest);
 }
 
-/// Clocks in units of 10 kHz.
+/// Clocks in units of 10 kHz, and a load. The driver must get these values unchanged.
 constexpr ClockRequest kClocks{.engine = 70000, .memory = 100000, .decode = 30000, .load = 7};
 
 TEST(ClockRequests, NameEnginesByTheDriversNumbers) {
     Computer computer({});
-    // {the library's number of the engine, the driver's}
+    // {the library's number of the engine, the driver's}: graphics, decoding, fast encoding, JPEG, and a
+    // decode engine that also encodes.
     const std::pair<uint32_t, uint32_t> kEngines[] = {{0, 0}, {1, 3}, {5, 10}, {8, 20}, {12, 22}};
     for (const auto& [engine, code] : kEngines) {
         EXPECT_EQ(
             computer.queue.RequestDecodeClocks(computer.device, kClocks, /*mode=*/1, EngineKind{engine}),
             Status::Ok);
         const sim::EscapeCall& sent = *computer.bed.journal.Last(kEngineMessage);
-        EXPECT_EQ(WordAt(sent.input, kMessageSize), 92u);  // bytes
+        EXPECT_EQ(WordAt(sent.input, kMessageSize), 92u);  // bytes of the whole message
         EXPECT_EQ(WordAt(sent.input, kMessageEngine), code) << engine;
         EXPECT_EQ(WordAt(sent.input, kMessageKind), 2u) << "clock request in mode 1";
         EXPECT_EQ(std::memcmp(&sent.input[kMessageClocks], &kClocks, sizeof(kClocks)), 0);
@@ -319,7 +322,8 @@ TEST(ClockRequests, ReturnOtherClocksThatTheDriverOffers) {
     Computer computer({});
     struct Case {
         uint32_t result;  // of the driver
-        Status decode, system;
+        Status decode;    // of `RequestDecodeClocks`
+        Status system;    // of `RequestSystemClocks`, which capability engines use
     };
     constexpr uint32_t kDone = 0, kOffersOthers = 20, kFailed = 5;
     constexpr size_t kResult = 20, kOfferedEngineClock = 28, kOfferedMemoryClock = 32;  // offsets
@@ -336,8 +340,8 @@ TEST(ClockRequests, ReturnOtherClocksThatTheDriverOffers) {
         EXPECT_EQ(computer.queue.RequestSystemClocks(computer.device, kClocks, /*mode=*/0, {}), c.system);
     }
     computer.bed.faults.FailEscape(kEngineMessage);
-    EXPECT_EQ(computer.queue.RequestDecodeClocks(computer.device, kClocks, 0, {}), Status::Ok)
-        << "the engine runs with its current clocks";
+    EXPECT_EQ(computer.queue.RequestDecodeClocks(computer.device, kClocks, /*mode=*/0, {}), Status::Ok)
+        << "if the driver can't be reached, the engine still runs, with its current clocks";
 }
 
 TEST(ClockRequests, AreSentOnlyIfTheDriverAndTheSettingsTakeThem) {
@@ -348,6 +352,10 @@ TEST(ClockRequests, AreSentOnlyIfTheDriverAndTheSettingsTakeThem) {
         Status status;
         bool isSent;  // a request that isn't sent counts as successful, unless its mode is unknown
     };
+    // Requests are only for GPUs that don't raise their clocks themselves. Those of family 143 and later do,
+    // and so does family 142 with the revisions 145 to 254. The setting
+    // "Cm_EnableContextBasedPowerManagement" means the opposite of its name: with "0", clocks are requested
+    // for contexts, and none for engines.
     const Case cases[] = {
         {"known mode", {}, 0, Status::Ok, true},
         {"unknown mode", {}, 2, Status::NotSupported, false},
@@ -359,7 +367,7 @@ TEST(ClockRequests, AreSentOnlyIfTheDriverAndTheSettingsTakeThem) {
          0,
          Status::Ok,
          true},
-        {"clocks are requested for contexts",
+        {"clocks are requested for contexts instead",
          {.settings = {{"Cm_EnableContextBasedPowerManagement", "0"}}},
          0,
          Status::Ok,
@@ -376,6 +384,7 @@ TEST(ClockRequests, AreSentOnlyIfTheDriverAndTheSettingsTakeThem) {
 }
 
 TEST(ClockRequests, ForContextsReuseTheirPowerStateHandle) {
+    // "0" lets clocks be requested for contexts, despite the setting's name.
     Computer computer({.settings = {{"Cm_EnableContextBasedPowerManagement", "0"}}});
     uint32_t handle = 0;
     EXPECT_EQ(RequestContextPowerState(computer.device, {.engine = 500, .memory = 600}, handle), Status::Ok);
@@ -428,7 +437,8 @@ TEST(SustainableClocks, AreReadFromBothFormsOfTheDriversAnswer) {
     computer.bed.faults.FailEscape(kPresentClocks);
     EXPECT_FALSE(computer.queue.QuerySustainableClocks(computer.device));
 
-    // If the host's record has a table of clocks, the driver isn't asked.
+    // If the host's record has a table of clocks, the driver isn't asked. The table begins with 12/20 of the
+    // GPU's highest clock, 1200 MHz.
     Computer withTable({.cachedClocks = true});
     withTable.bed.journal.escapes.clear();
     EXPECT_EQ(withTable.queue.QuerySustainableClocks(withTable.device)->engine, 1200u * 12 / 20);
@@ -440,6 +450,7 @@ TEST(GpuActivity, IsMeasuredAndReportedByTheDriver) {
     constexpr size_t kFilled = 4, kTotalLoad = 8, kVideoClock = 32, kStart = 36, kEnd = 44;  // of the answer
     constexpr uint32_t kStartActivity = 3, kReadActivity = 5;                                // kinds
     Computer computer({});
+    // The answer's size in bytes (`kFilled`) is 64 unless the driver writes another one.
     computer.bed.faults.Reply(
         kEngineMessage,
         Words({{kTotalLoad, 50}, {kVideoClock, 400}, {kStart, 1}, {kStart + 4, 2}, {kEnd, 3}}));
@@ -450,7 +461,7 @@ TEST(GpuActivity, IsMeasuredAndReportedByTheDriver) {
     EXPECT_EQ(WordAt(computer.bed.journal.Last(kEngineMessage)->input, kMessageKind), kReadActivity);
     EXPECT_EQ(activity.total, 50u);
     EXPECT_EQ(activity.videoClock, 400u);
-    EXPECT_EQ(activity.start, 0x2'0000'0001u);
+    EXPECT_EQ(activity.start, 0x2'0000'0001u);  // times have 64 bits, the lower half first
     EXPECT_EQ(activity.end, 3u);
 
     computer.bed.faults.Reply(kEngineMessage, Words({{kFilled, 52}, {kTotalLoad, 60}}));

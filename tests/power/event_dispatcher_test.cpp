@@ -22,6 +22,7 @@ using sim::Testbed;
 using SettingTexts = std::vector<std::pair<std::string, std::string>>;
 using EventData = HostRecord<532>;
 
+/// Without queues, events are handled during the host's call.
 const SettingTexts kHandledAtOnce{{"EnableMMDQueues", "0"}};
 
 // Types of events, and offsets of fields in their records.
@@ -41,7 +42,14 @@ EventData WithWords(std::initializer_list<std::pair<size_t, uint32_t>> words) {
     return data;
 }
 
-/// An adapter with two devices, A and B, that records the calls that events cause: `adapter.Notes()`.
+/// An adapter with two devices, A and B. `adapter.Notes()` returns the calls that events have caused since it
+/// was last called, each with its device and perhaps a value, such as "heat(A 800) ".
+///
+/// The control panel reads the states of features ("read") and the user's choices ("refresh"), and publishes
+/// what it offers ("publish") and whether videos may use the display plane below the desktop ("broadcast").
+/// The capability engine, which chooses the video features that run, chooses anew ("modes"), or reacts to one
+/// type of event: "power", "settings", "displays", "state" (of protection), "heat" or "policy" (of the power
+/// scheme).
 struct Computer {
     explicit Computer(const SettingTexts& settings, RecordingAdapter::Answers answers = {})
         : bed({.settings = settings}), adapter(bed, answers) {}
@@ -64,11 +72,11 @@ TEST(HostEvents, SupportedTypesAreReportedToTheHost) {
     const Case cases[] = {
         {{}, {5, kPower, kVideoSettings, kDisplays, kProtection, kHeat}},
         {{{"RegisterForSupportedEvents", "0"}}, {0}},
-        {{{"Devazizev", "1"}}, {0}},
+        {{{"Devazizev", "1"}}, {0}},  // turns off all that would react to events
     };
     for (const Case& expected : cases) {
         Computer computer(expected.settings);
-        std::vector<uint32_t> types(6, 99);
+        std::vector<uint32_t> types(6, 99);  // 99: not written
         computer.bed.Entries().GetSupportedEvents(&computer.device, types.data());
         types.resize(expected.types.size());
         EXPECT_EQ(types, expected.types);
@@ -186,7 +194,8 @@ TEST(HostEvents, AreHandledOnceSixteenAreQueued) {
 TEST(HostEvents, OlderQueuedOnesDoNotOverwriteNewerOnes) {
     Computer computer({}, {.queuesHostEvents = true});
     computer.Post(kProtection, WithWords({{kProtectionState, 1}}));
-    // A protected video begins while events are queued, and ends when they are handled at once again.
+    // A protected video has begun while events are queued. It ends when they are handled at once again: the
+    // empty record says that none plays.
     computer.adapter.SetQueuesHostEvents(false);
     computer.Post(kProtection);
     computer.dispatcher.HandleQueuedEvents(computer.device);
@@ -203,6 +212,7 @@ TEST(HostEvents, QueuedForOneDeviceAreHandledWhenAnotherOneWorks) {
     EXPECT_EQ(computer.adapter.Notes(), "state(A) ");
     EXPECT_TRUE(computer.adapter.Computer().IsProtected());
 
+    // An event that waits is handled when its device is destroyed: protection has ended.
     computer.Post(kProtection);
     computer.adapter.OnDeviceDestroyed(computer.device);
     EXPECT_FALSE(computer.adapter.Computer().IsProtected());
@@ -210,6 +220,7 @@ TEST(HostEvents, QueuedForOneDeviceAreHandledWhenAnotherOneWorks) {
     computer.dispatcher.HandleQueuedEvents(computer.other);
     EXPECT_EQ(computer.adapter.Notes(), "") << "the event was handled before its device was destroyed";
 
+    // Purged events are never handled.
     computer.Post(kProtection);
     computer.dispatcher.PurgeAll();
     computer.dispatcher.HandleQueuedEvents(computer.device);
@@ -217,6 +228,7 @@ TEST(HostEvents, QueuedForOneDeviceAreHandledWhenAnotherOneWorks) {
 }
 
 TEST(PowerSettingChanges, ReachEachRegisteredDevice) {
+    // The playback level 1 is the value in "policy(A 1)".
     const PowerStateBlock onBattery{.acLine = 0, .videoPlaybackLevel = 1};
     RegistryNotice notice{.kind = NoticeKind::PowerSetting, .powerState = &onBattery};
     for (const bool queues : {false, true}) {
@@ -245,6 +257,8 @@ TEST(PowerSettingChanges, ReachEachRegisteredDevice) {
 
 TEST(HostEvents, MayBePostedBySeveralThreads) {
     Computer computer({}, {.queuesHostEvents = true});
+    // Two threads post events of all types, with a display whose refresh rate and width are equal, while
+    // events are handled on the thread pool and, after every tenth round, on the posting thread.
     std::vector<std::thread> threads;
     for (NamedDevice* device : {&computer.device, &computer.other}) {
         threads.emplace_back([&, device] {

@@ -9,6 +9,7 @@ namespace {
 
 using Rate = FrameRateTracker::Rate;
 
+/// Up to 45 frames per second are slow. A tracker starts with `Fast`.
 TEST(FrameRateTracker, ChangesBetweenSlowAndFastAfterTenConfirmingFrames) {
     platform::ManualClock clock;
     FrameRateTracker tracker;
@@ -52,6 +53,7 @@ TEST(FrameRateTracker, KeepsItsRateDuringPausesAndSeeks) {
         // once.
         const std::pair<int, int> breaks[] = {{1, 3000}, {1, 200}, {15, 500}, {1, 40000}, {200, 2}};
         for (const auto& [frames, each] : breaks) {
+            // The same break three times, with this many frames at the usual rate after it.
             for (const int between : {100, 3, 30}) {
                 play(frames, each);
                 ASSERT_EQ(tracker.GetRate(), rate) << frames << " frames of " << each << " ms";

@@ -84,12 +84,14 @@ TEST(PowerServices, NotifyDevicesOfEachChangedPowerSetting) {
 
     struct Case {
         const char* what;
-        Guid setting;
-        std::vector<std::byte> data;
-        State state;
+        Guid setting;                 // that changes
+        std::vector<std::byte> data;  // its new value
+        State state;                  // that devices get
         bool isNotified = true;
     };
-    // Each case continues from the state of the one before.
+    // Each case continues from the state of the one before. Values that are unknown or have a wrong size
+    // don't change it. The system numbers power sources: 0 is mains, 1 the battery, 2 an uninterruptible
+    // supply.
     const Case cases[] = {
         {"mains", kPowerSource, DataOf(0), {1, 80, 1, 2}},
         {"uninterruptible power supply", kPowerSource, DataOf(2), {0, 80, 1, 2}},

@@ -46,6 +46,8 @@ void NameLevels(sim::FaultPlan& driver, const std::vector<uint32_t>& engineClock
 class EncoderClockRequests : public testing::Test {
 protected:
     static sim::HostDescription WithLevels() {
+        // GPUs of the capability class 58 and later ones follow the playback level of the user's power
+        // scheme.
         sim::HostDescription description{.settings = {{"CapabilityClass", "58"}}};
         NameLevels(description.faults, {100, 200, 300, 400});
         return description;
@@ -60,7 +62,8 @@ protected:
     // Offsets in the requests for groups.
     static constexpr size_t kLowestEngineClock = 36, kEngineClock = 44;
 
-    /// The engine clock of each request since the last call, or the value at another offset.
+    /// The engine clock of each request since the last call, or the value at another offset. Tests first call
+    /// it to drop what was sent before.
     std::vector<uint32_t> Requests(size_t offset = kEngineClock) {
         std::vector<uint32_t> words;
         for (const sim::EscapeCall& escape : bed.journal.escapes) {
@@ -103,6 +106,7 @@ TEST_F(EncoderClockRequests, FollowTheMostDemandingStream) {
 }
 
 TEST_F(EncoderClockRequests, UseTheHighestReportedLevelForTheHighestDemand) {
+    // The driver lists its levels in no order.
     NameLevels(bed.faults, {400, 300, 500, 200});
     EngineStream stream;
     Requests();
@@ -113,7 +117,8 @@ TEST_F(EncoderClockRequests, UseTheHighestReportedLevelForTheHighestDemand) {
 
 TEST_F(EncoderClockRequests, AreRepeatedWithoutLowerLimitsIfTheDriverRefuses) {
     EngineStream stream;
-    // The driver refuses the first request.
+    // The driver refuses the first request, whose lower limit for the engine clock is 7 (see `NameLevels`).
+    // The second one has the limit 0, which means none.
     bed.faults.FailEscape(kGroupRequest);
     Requests();
     ASSERT_EQ(Open(stream, 1), Status::Ok);
@@ -121,7 +126,7 @@ TEST_F(EncoderClockRequests, AreRepeatedWithoutLowerLimitsIfTheDriverRefuses) {
     loads.Close(device, kEncoder, stream);
     bed.faults.FailEscape(kGroupRequest, /*status=*/1, /*times=*/2);  // also without limits
     EXPECT_NE(Open(stream, 1), Status::Ok);
-    EXPECT_EQ(Open(stream, 1), Status::Ok) << "the refused stream has left nothing behind";
+    EXPECT_EQ(Open(stream, 1), Status::Ok) << "the same stream can be opened after the failure";
     loads.Close(device, kEncoder, stream);
 }
 
@@ -161,8 +166,8 @@ TEST_F(EncoderClockRequests, LetTheDriverChooseIfItReportsNoLevels) {
 /// Clock requests for a single engine are sent through its context.
 TEST_F(EncoderClockRequests, AreSentAfterTheEnginesContextIsCreated) {
     const LoadPolicy policy{.perEngine = true};
-    bool wasOpen = false;
-    uint32_t clock = 0;
+    bool wasOpen = false;  // the engine's context existed when the request was sent
+    uint32_t clock = 0;    // that was requested
     bed.journal.calls.clear();
     bed.faults.Reply(kEngineMessage, [&](std::span<const std::byte> request, std::span<std::byte>) {
         wasOpen = std::ranges::any_of(bed.journal.calls, [](const sim::HostCall& call) {
@@ -184,6 +189,7 @@ TEST_F(EncoderClockRequests, AreSentAfterTheEnginesContextIsCreated) {
 TEST_F(EncoderClockRequests, AreSentThroughTheDeviceThatEncodes) {
     EngineStream stream;
     ASSERT_EQ(Open(stream, 2, {.perEngine = true}), Status::Ok);
+    // A second device sends the requests again. They must still name the context of the first one.
     loads.Refresh(*bed.OpenDx9().Library());
     std::vector<sim::HostHandle> senders;
     for (const sim::EscapeCall& escape : bed.journal.escapes) {
@@ -196,6 +202,7 @@ TEST_F(EncoderClockRequests, AreSentThroughTheDeviceThatEncodes) {
 
 /// Drivers that name no lower limits list the highest level first, and may have an odd number of levels.
 TEST(EncoderClockLevels, RiseWithTheDemand) {
+    // The driver lists one level more in each round, from 400 alone to 400, 300, 200 and 100.
     std::vector<uint32_t> named;
     for (const uint32_t clock : {400, 300, 200, 100}) {
         named.push_back(clock);

@@ -6,8 +6,9 @@
 namespace programs {
 namespace {
 
-/// In 400 pictures, skin gets redder and redder, until its hue (112 to 102) is outside the range that is
-/// searched for skin. The model must not jump back to its usual hue then.
+/// In 400 pictures, skin gets redder and redder. Its hue falls from bin 112 to bin 102 of the histogram,
+/// while the model searches for skin only from bin 105 on. Then the model's hue must stay near this edge,
+/// which it may miss by up to 3 bins, and never rise again.
 TEST(SkinColorModel, StaysAtTheEdgeOfItsHueRangeWhenSkinGetsRedder) {
     ColorModel model;
     float last = 0;
@@ -20,7 +21,7 @@ TEST(SkinColorModel, StaysAtTheEdgeOfItsHueRangeWhenSkinGetsRedder) {
             hues[size_t(i)] = 900 * std::exp(-fromHue * fromHue / 64);
             saturations[size_t(i)] = 900 * std::exp(-fromSaturation * fromSaturation / 64);
         }
-        model.Learn(hues, saturations, 120);
+        model.Learn(hues, saturations, /*meanLuma=*/120);
         if (picture > 0) {
             EXPECT_LE(model.hue.centre, last + 0.1f) << picture;
         }

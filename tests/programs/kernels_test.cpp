@@ -112,6 +112,7 @@ TEST(KernelArguments, FrameInterpolationStartsAtDepthOne) {
         size_t surfaces;              // number of surfaces that the job needs
         std::vector<uint32_t> words;  // the job's arguments
     };
+    // The arguments are any valid ones: blocks of 8 pixels, and frames halfway between two pictures.
     std::array cases{Case{kOlderMergeMasksKernel, 164, 7, {2, kHalf, 8}},
                      Case{kOlderInterpolateKernel, 166, 10, {1, 1, 0, 0, 8, kHalf}}};
     for (Case& c : cases)
@@ -132,7 +133,7 @@ TEST(KernelArguments, EdgeDeinterlacingHasOneItemForFourPixels) {
         const OwnedSurface picture = bed.Target();
         const std::vector<VideoSurface*> all(6, picture.get());
         std::vector<uint32_t> isOdd{0};
-        constexpr uint32_t kJob = 346;
+        constexpr uint32_t kJob = 346;  // runs the kernel
         bed.Watch(
             kDeintEdgesKernel,
             [&] {
@@ -153,7 +154,7 @@ TEST(KernelArguments, ZoneHistogramGetsZonesOfWhole32BitValues) {
                        counts = bed.Make(9216, 1, SurfaceFormat::X8);  // nine histograms
     std::vector<VideoSurface*> surfaces{picture.get(), counts.get()};
     std::vector<uint32_t> zones{3};  // in each direction
-    constexpr uint32_t kJob = 341;
+    constexpr uint32_t kJob = 341;   // runs the kernel
     bed.Watch(
         kCountZonesKernel,
         [&] {
@@ -186,7 +187,8 @@ TEST(KernelArguments, BobDeinterlacingHasOneItemForEachLumaByte) {
         bed.Watch(
             kDeintBobKernel,
             [&] {
-                EXPECT_EQ(RunDeintKernel(bed.device, DeintProgram::Bob, planes, area, false), Status::Ok);
+                EXPECT_EQ(RunDeintKernel(bed.device, DeintProgram::Bob, planes, area, /*isOdd=*/false),
+                          Status::Ok);
             },
             [&](const RawProgram& program) { EXPECT_EQ(program.Constants(0).at(0), across); });
     }
@@ -262,6 +264,7 @@ TEST(KernelArguments, AreDeclaredAsUserRegisters) {
             },
             [](const RawProgram& program) {
                 constexpr uint32_t kResources1 = 0x2E12, kResources2 = 0x2E13;
+                // The floating-point mode, without the register counts in the lowest ten bits.
                 EXPECT_EQ(program.Register(kResources1) & ~0x3FFu, 0xC0000u);
                 // The number of user registers, and flags for the numbers of group and item, which kernels
                 // also get.
@@ -308,7 +311,8 @@ TEST(KernelArguments, CompositionGetsLumaKeyAndGammaCurve) {
     ComposeKeyed(sim::kChip146, kComposeNv12Nv12Kernel, [](const RawProgram& program) {
         const std::vector<uint32_t> arguments = program.Constants(1);
         ASSERT_GE(arguments.size(), 68u);
-        EXPECT_EQ(arguments[48], 1u);  // there is a key
+        // Argument 12 says that there is a key, and 13 to 16 are the values below. Each argument takes four.
+        EXPECT_EQ(arguments[48], 1u);
         const float expected[] = {kLowKey, kHighKey, kPower, kSlope};
         for (size_t i = 0; i < 4; ++i) EXPECT_NEAR(AsFloat(arguments[52 + 4 * i]), expected[i], 1e-6f) << i;
     });
@@ -318,7 +322,7 @@ TEST(ShaderConstants, CompositionGetsLumaKeyAndGammaCurve) {
     ComposeKeyed(sim::kChip125, kComposeVideosShader, [](const RawProgram& program) {
         const std::vector<uint32_t> constants = program.Constants(0);
         ASSERT_GE(constants.size(), 40u);
-        // The key is in register 2, the curve in register 9.
+        // The key is in register 2, the curve in register 9. Registers have four values.
         EXPECT_NEAR(AsFloat(constants[4 * 2 + 1]), kLowKey, 1e-6f);
         EXPECT_NEAR(AsFloat(constants[4 * 2 + 2]), kHighKey, 1e-6f);
         EXPECT_NEAR(AsFloat(constants[4 * 9 + 1]), kPower, 1e-6f);
@@ -381,6 +385,7 @@ TEST(ShaderConstants, BlendingGetsBorderColorsAsFractionsOf256) {
 
 TEST(KernelArguments, BlendingGetsTheBorderColorWithVBeforeU) {
     KernelBed bed(sim::kChip143);
+    // The library is given Y, U and V: 235, 16 and 240.
     WatchBlending(bed, kSubstreamOnNv12ToRgbKernel, /*border=*/0xEB10F0, [](const RawProgram& program) {
         const std::vector<uint32_t> arguments = program.Constants(1);
         constexpr float kCodes[] = {235, 240, 16};  // Y, V and U, from the argument at 156 on
@@ -393,15 +398,17 @@ TEST(ShaderConstants, BlockDenoisingGetsTheSameWeightsForFirstPictures) {
     KernelBed bed(sim::kChip120);
     const OwnedSurface picture = bed.Target(), target = bed.Target();
     OwnedSurface vectors;
-    ASSERT_EQ(EnsureSurface(bed.device, vectors, 4096, 1, SurfaceFormat::XRGB8888, false), Status::Ok);
-    const BlockMotion motion{*vectors->MainPlane(), 20, *picture->MainPlane()};
+    ASSERT_EQ(EnsureSurface(bed.device, vectors, 4096, 1, SurfaceFormat::XRGB8888, /*isProtected=*/false),
+              Status::Ok);
+    const BlockMotion motion{*vectors->MainPlane(), /*blocksAcross=*/20, *picture->MainPlane()};
     BlockDenoiser denoiser(bed.device);
+    // The first three pictures of a video get the weights of full strength (1): 5, 4 and 5.
     for (int i = 0; i < 3; ++i)
         bed.Watch(
             kDenoiseBlocksShader,
             [&] { EXPECT_EQ(denoiser.Denoise(*target, *picture, FindBlockWeights(1), &motion), Status::Ok); },
             [](const RawProgram& program) {
-                constexpr float kWeights[] = {5, 4, 5, 0.001f};  // in register 13
+                constexpr float kWeights[] = {5, 4, 5, 0.001f};  // in register 13; the last is always this
                 const std::vector<uint32_t> constants = program.Constants(1);
                 for (size_t k = 0; k < 4; ++k) EXPECT_EQ(AsFloat(constants.at(4 * 13 + k)), kWeights[k]);
             });
@@ -410,15 +417,16 @@ TEST(ShaderConstants, BlockDenoisingGetsTheSameWeightsForFirstPictures) {
 TEST(ShaderConstants, ContrastAlternatesItsDitherPatternBetweenPictures) {
     KernelBed bed(sim::kChip120);
     const OwnedSurface picture = bed.Target(), target = bed.Target();
-    using Told = std::vector<std::array<float, 3>>;
-    // One program gets the picture's size in 32-bit values, the other one the size of its noise table. The
-    // third value is the pattern of the dither: 0 or 1 by turns, and 0 without dither, as for the last
-    // picture.
+    /// Three constants for each of three pictures: a size (width and height), and the pattern of the dither.
+    using Dithers = std::vector<std::array<float, 3>>;
+    // The pattern is 0 or 1 by turns, and 0 for the last picture, which has no dither. If contrast keeps the
+    // hue, the size is that of the picture in 32-bit values, 320 / 4 x 192, and 0 with pattern 0; the
+    // constants begin at 16. Else it is that of the shader's noise table, 16 x 16, and they begin at 0.
     for (const auto& [keepsHue, shader, first, expected] :
-         {std::tuple{true, kApplyRgbCurveToLumaShader, 16u, Told{{0, 0, 0}, {80, 192, 1}, {0, 0, 0}}},
-          {false, kApplyLumaCurveShader, 0u, Told{{16, 16, 0}, {16, 16, 1}, {16, 16, 0}}}}) {
+         {std::tuple{true, kApplyRgbCurveToLumaShader, 16u, Dithers{{0, 0, 0}, {80, 192, 1}, {0, 0, 0}}},
+          {false, kApplyLumaCurveShader, 0u, Dithers{{16, 16, 0}, {16, 16, 1}, {16, 16, 0}}}}) {
         HistogramContrast contrast(bed.device);
-        Told told;
+        Dithers dithers;
         for (const bool hasDither : {true, true, false})
             bed.Watch(
                 shader,
@@ -429,13 +437,13 @@ TEST(ShaderConstants, ContrastAlternatesItsDitherPatternBetweenPictures) {
                               Status::Ok);
                 },
                 [&, first = first](const RawProgram& program) {
-                    EXPECT_NE(program.Image(2).at(0), 0u);
+                    EXPECT_NE(program.Image(2).at(0), 0u);  // the noise table is bound even without dither
                     const std::vector<uint32_t> constants = program.Constants(0);
                     ASSERT_GE(constants.size(), first + 3);
-                    told.push_back({AsFloat(constants[first]), AsFloat(constants[first + 1]),
-                                    AsFloat(constants[first + 2])});
+                    dithers.push_back({AsFloat(constants[first]), AsFloat(constants[first + 1]),
+                                       AsFloat(constants[first + 2])});
                 });
-        EXPECT_EQ(told, expected) << shader;
+        EXPECT_EQ(dithers, expected) << shader;
     }
 }
 
@@ -449,7 +457,8 @@ TEST(KernelArguments, ImageFormatsMatchTheComponentsThatKernelsRead) {
                        screen = bed.Make(320, 192, SurfaceFormat::XRGB8888),
                        text = bed.Make(64, 32, SurfaceFormat::AYUV8888);
     const SurfaceRect all = WholeRect(*film);
-    // Formats of elements: one or four 8-bit components, one or two 16-bit components.
+    // Formats of elements: one or four 8-bit components, one or two 16-bit components. Luma has one
+    // component, and chroma of P010 two.
     constexpr uint32_t kByte = 5, kFourBytes = 60, kWord = 11, kTwoWords = 27;
     bed.Watch(
         kP010ToRgbKernel, [&] { EXPECT_EQ(ConvertToRgb(*screen, *deep, all, all), Status::Ok); },
@@ -474,7 +483,7 @@ TEST(KernelArguments, ImageFormatsMatchTheComponentsThatKernelsRead) {
         });
 }
 
-/// These kernels write whole numbers as single bytes, whatever format the surface has.
+/// These kernels write pixels of four bytes as whole numbers, whatever format the surface has.
 TEST(KernelArguments, WrittenIntegersHaveEightBitFormats) {
     KernelBed bed(sim::kChip143);
     const OwnedSurface deep = bed.Make(320, 192, SurfaceFormat::P010);
@@ -485,10 +494,11 @@ TEST(KernelArguments, WrittenIntegersHaveEightBitFormats) {
         size_t surfaces, words;  // number of the job's surfaces and arguments
         uint32_t read;           // format of the picture that the kernel reads
     };
-    constexpr uint32_t kParts = 56, kNumbers = 60;  // four bytes, as fractions and as whole numbers
-    for (const Case& c : {Case{kAdjustYuy2Kernel, 38, 2, 4, kParts},
-                          {kInterleaveViewsKernel, 68, 3, 1, kNumbers},
-                          {kAnaglyphKernel, 69, 3, 0, kNumbers}})
+    constexpr uint32_t kAdjustYuy2Job = 38, kInterleaveViewsJob = 68, kAnaglyphJob = 69;
+    constexpr uint32_t kFractions = 56, kWholeNumbers = 60;  // formats of four bytes
+    for (const Case& c : {Case{kAdjustYuy2Kernel, kAdjustYuy2Job, 2, 4, kFractions},
+                          {kInterleaveViewsKernel, kInterleaveViewsJob, 3, 1, kWholeNumbers},
+                          {kAnaglyphKernel, kAnaglyphJob, 3, 0, kWholeNumbers}})
         bed.Watch(
             c.kernel,
             [&] {
@@ -498,7 +508,7 @@ TEST(KernelArguments, WrittenIntegersHaveEightBitFormats) {
             },
             [&](const RawProgram& program) {
                 EXPECT_EQ(ElementOf(program.Image(0)), c.read) << c.kernel;
-                EXPECT_EQ(ElementOf(program.Written(0)), kNumbers) << c.kernel;
+                EXPECT_EQ(ElementOf(program.Written(0)), kWholeNumbers) << c.kernel;
             });
 }
 
@@ -507,6 +517,7 @@ TEST(KernelArguments, AdditiveLayersAreWrittenAsHalfFloats) {
     KernelBed bed(sim::kChip143);
     const OwnedSurface text = bed.Make(64, 32, SurfaceFormat::ARGB8888),
                        target = bed.Make(64, 32, SurfaceFormat::ARGB8888);
+    // A black background, and a smaller graphics layer above it.
     const FrameLayer black{.destination = {0, 0, 64, 32}, .color = 0xFF000000},
         smaller{.kind = FrameLayer::Kind::Graphics,
                 .surface = text.get(),
@@ -535,7 +546,8 @@ TEST(ShaderConstants, PlaneCopiesWriteFourBytesWithEachThread) {
             constexpr uint32_t kFourBytes = 10, kByte = 1;
             EXPECT_EQ(program.Written(0).at(1) >> 20 & 0x3F, kFourBytes);
             EXPECT_EQ(program.Image(0).at(1) >> 20 & 0x3F, kByte);
-            EXPECT_EQ(program.Groups(), (std::array{5u, 48u, 1u}));  // of 16 x 4 threads
+            // Groups of 16 x 4 threads: 320 / 4 / 16 in a row, and 192 / 4 rows of them.
+            EXPECT_EQ(program.Groups(), (std::array{5u, 48u, 1u}));
         });
 }
 
@@ -591,7 +603,7 @@ TEST(ShaderConstants, CompositionGetsANumberForTheOrderOfLayers) {
             [&](const RawProgram& got) {
                 const std::vector<uint32_t> words = got.Constants(0);
                 EXPECT_EQ(AsFloat(words.at(36)), float(number));
-                // Only the last program uses the matrix that it gets.
+                // Constants 40 to 59 are matrices, which are 0 except for the exception's (number 78).
                 for (size_t i = 40; i < 60; ++i)
                     EXPECT_TRUE(words.at(i) == 0 || (number == 78 && i < 52)) << program << " " << i;
             });
@@ -603,11 +615,12 @@ TEST(ShaderConstants, CompositionGetsANumberForTheOrderOfLayers) {
         // Each lowest layer has four programs: without graphics layers above, and with one to three.
         layers.resize(layers.size() + (mode - 204) % 4, layerOf(Graphics));
         layers[0].replaces = true;
-        expect(*rgb, mode < 220 ? mode + 60 : mode, mode - 203);
-        if (mode == 204)  // the exception
+        expect(*rgb, mode < 220 ? mode + 60 : mode, mode - 203);  // numbers from 1 on
+        // The exception: a single video on a YUV target has a program that takes a matrix.
+        if (mode == 204)
             expect(*yuv, 281, 78);
         else
-            expect(*yuv, mode, mode - 176);
+            expect(*yuv, mode, mode - 176);  // numbers from 28 on
     }
     // If the lowest video is packed, the programs with a gamma curve are used for everything.
     layers = {layerOf(Video)};
@@ -616,7 +629,8 @@ TEST(ShaderConstants, CompositionGetsANumberForTheOrderOfLayers) {
 }
 
 /// The constants of a dispatch: the number of threads in x, y and z, the number of dimensions, the group size
-/// in x, y and z, a 0, and the number of groups in x, y and z.
+/// in x, y and z, a 0, and the number of groups in x, y and z. There are as many threads as groups times
+/// their size, unless a row's comment says otherwise: real programs expect exactly these numbers.
 TEST(ShaderConstants, ContainThreadsGroupSizeAndNumberOfGroups) {
     KernelBed bed(sim::kChip130);
     const OwnedSurface film = bed.Dull(90, 150), target = bed.Target(),
@@ -636,7 +650,7 @@ TEST(ShaderConstants, ContainThreadsGroupSizeAndNumberOfGroups) {
     const auto steady = [&] {
         StabilizationFrameRecord record;
         return stabilizer.Process(*film, FeatureSettings(bed.device),
-                                  {.method = StabilizerSettings::Method::Newer}, record, true);
+                                  {.method = StabilizerSettings::Method::Newer}, record, /*restarts=*/true);
     };
     ASSERT_EQ(enhance(), Status::Ok);
     ASSERT_EQ(smooth(), Status::Ok);
@@ -652,6 +666,7 @@ TEST(ShaderConstants, ContainThreadsGroupSizeAndNumberOfGroups) {
         {kPackColorCountsShader,
          [&] { return PackColorCounts(plane, plane, 1); },
          {768, 1, 1, 2, 256, 1, 1, 0, 3, 1, 1}},
+        // This program expects no number of threads and groups.
         {kShowBlocksShader,
          [&] { return view.Draw(*target, from, from, {.across = 10, .blocks = 60}, {.mode = 1}); },
          {0, 0, 1, 2, 8, 32, 1, 0, 0, 0, 1}},
@@ -659,9 +674,11 @@ TEST(ShaderConstants, ContainThreadsGroupSizeAndNumberOfGroups) {
         {kMeasureRowsShader,
          [&] { return MeasureRows(bed.device, plane, lowPlane); },
          {8, 96, 1, 2, 8, 8, 1, 0, 1, 12, 1}},
+        // 208 / 16 groups.
         {kMeasureColumnsShader,
          [&] { return MeasureColumns(bed.device, plane, lowPlane, 208); },
          {416, 1, 1, 1, 32, 1, 1, 0, 13, 1, 1}},
+        // The program is told groups of 4 threads, though it runs 64 in each.
         {kFindDarkLinesShader,
          [&] { return MarkLines(bed.device, plane, from, 100, {}); },
          {24, 1, 1, 1, 4, 1, 1, 0, 6, 1, 1}},
@@ -686,7 +703,7 @@ TEST(ShaderConstants, ContainThreadsGroupSizeAndNumberOfGroups) {
                 EXPECT_EQ(first, words) << program;
             });
     // Constants 20 to 23 are numbers that most compiled programs read: 0, 0.5, 1 and 2. Some programs must
-    // get 0.
+    // get 0 in place of all four.
     for (const auto& [program, run, last] : {std::tuple{kFindFlatBlocksShader, std::function(smooth), 0.0f},
                                              {kCountLumasShader, std::function(enhance), 2.0f}})
         bed.Watch(
@@ -707,7 +724,10 @@ TEST(ShaderConstants, StabilizationSearchesBlocksHalfAStepInsideThePicture) {
         StabilizationFrameRecord record;
         bed.Watch(
             kStartPredictorsShader,
-            [&] { EXPECT_EQ(stabilizer.Process(*film, features, settings, record, true), Status::Ok); },
+            [&] {
+                EXPECT_EQ(stabilizer.Process(*film, features, settings, record, /*restarts=*/true),
+                          Status::Ok);
+            },
             [&](const RawProgram& got) {
                 // A record in the program's memory describes the search. Its fields, as indexes of 32-bit
                 // values:
@@ -745,15 +765,16 @@ TEST(ShaderConstants, UnusedOnesAreZero) {
     OwnedSurface weights;
     ASSERT_EQ(WriteCubicWeights(bed.device, weights), Status::Ok);
     const HwSurface &to = *target->MainPlane(), &from = *film->MainPlane();
-    // The index of the first constant, and whether it's one of the vertex shader's.
     struct Case {
         uint32_t program;
         std::function<Status()> run;
-        size_t first;
-        bool isCorner;
+        size_t first;   // index of the first of four unused constants
+        bool isCorner;  // they are the vertex shader's
     };
     const Case kCases[] = {
-        {kEnhanceDetailShader, [&] { return DrawDetail(bed.device, to, from, all, 1, false); }, 12, false},
+        {kEnhanceDetailShader,
+         [&] { return DrawDetail(bed.device, to, from, all, /*strength=*/1, /*isOldProgram=*/false); }, 12,
+         false},
         {kScalePlaneByWeightsShader,
          [&] { return ScalePlane(to, from, all, half, {.fourTaps = true, .weights = weights.get()}); }, 16,
          true},
@@ -765,6 +786,7 @@ TEST(ShaderConstants, UnusedOnesAreZero) {
                 const std::vector<uint32_t> words = isCorner ? got.CornerConstants() : got.Constants(0);
                 for (size_t i = first; i < first + 4; ++i) EXPECT_EQ(words.at(i), 0u) << program;
             });
+    // Scales to the rectangle from 21, 11 to 61, 41.
     PolyphaseScaler scaler(bed.device);
     bed.Watch(
         kScaleByTaps44Shader,
@@ -786,6 +808,9 @@ TEST(ShaderConstants, ScalerTablesHaveTheirExactSize) {
     KernelBed bed(sim::kChip130);
     const OwnedSurface film = bed.Target(), half = bed.Target(160, 96),
                        screen = bed.Make(160, 96, SurfaceFormat::ARGB8888);
+    // A table has a float for each tap at each position between two pixels: 8 taps at 32 positions, or 4 taps
+    // at 128. With 8 taps, there are tables for each direction and perhaps for chroma; two taps need none.
+    // Programs that convert to RGB have the colour matrix as their last table: 16 floats.
     using enum ScalerFilter;
     struct Case {
         uint32_t program;
@@ -820,13 +845,14 @@ TEST(ShaderConstants, ScalerTablesHaveTheirExactSize) {
 }
 
 TEST(KernelArguments, NoiseReductionHasOneItemForFourPixels) {
-    constexpr uint32_t kDetect = 29, kRemove = 32, kDenoise = 152;  // kernels
+    // Kernels: two that remove mosquito noise, and the denoiser's.
+    constexpr uint32_t kDetect = 29, kRemove = 32, kDenoise = 152;
     for (const uint32_t kernel : {kDetect, kRemove, kDenoise}) {
         SCOPED_TRACE(kernel);
         KernelBed bed(kernel == kDenoise ? sim::kChip143 : sim::kChip130);
         const OwnedSurface film = bed.Dull(90, 150), target = bed.Target();
         MosquitoNoiseReducer reducer(bed.device);
-        reducer.Use(50, 50);
+        reducer.Use(/*ringing=*/50, /*contours=*/50);  // percent
         Denoiser denoiser(bed.device);
         bed.Watch(
             kernel,
@@ -895,6 +921,7 @@ TEST(KernelArguments, HdrWeightsAndMatricesAreInWritableBuffers) {
             for (const size_t row : {0u, 4u, 8u}) EXPECT_NEAR(AsFloat(rows[row]), 255.0f / 219, 0.01f);
         });
     HdrDynamicToneMapper mapper(bed.device);
+    // Stream and display have the same colours and a peak of 200 nits, so no colours have to be changed.
     const HdrMetadata plain{PrimariesOf(Gamut::Bt709), {0, 200}};
     bed.Watch(
         kMapTonesKernel,
@@ -915,7 +942,8 @@ TEST(KernelArguments, HdrWeightsAndMatricesAreInWritableBuffers) {
             ASSERT_GE(std::min(fromXyz.size(), toTarget.size()), 12u);
             for (size_t i = 0; i < std::size(kXyzToBt709); ++i) {
                 EXPECT_NEAR(AsFloat(fromXyz[i]), kXyzToBt709[i], 1e-4f) << i;
-                EXPECT_NEAR(AsFloat(toTarget[i]), i % 5 == 0 ? 1 : 0, 1e-4f) << i;  // changes nothing
+                // The identity matrix, with four values in each row.
+                EXPECT_NEAR(AsFloat(toTarget[i]), i % 5 == 0 ? 1 : 0, 1e-4f) << i;
             }
         });
 }
@@ -937,9 +965,11 @@ TEST(KernelArguments, Nv12ToNv12CompositionGetsTheRgbToYuvMatrixByRows) {
     bed.Watch(
         kNv12ToNv12Kernel,
         [&] {
-            EXPECT_EQ(MakeCompositor(bed.device, true)->Draw({&step, 1}), Status::Ok);
+            EXPECT_EQ(MakeCompositor(bed.device, /*usesKernels=*/true)->Draw({&step, 1}), Status::Ok);
         },
         [](const RawProgram& program) {
+            // For blue, green and red: how much each adds to Y, U and V of BT.709. The fourth values are
+            // offsets.
             constexpr float kRows[] = {0.062f,  0.439f,   -0.04f, 0.000797f, 0.614f, -0.338f,
                                        -0.399f, -0.0013f, 0.183f, -0.101f,   0.439f, 0.000707f};
             const std::vector<uint32_t> arguments = program.Constants(1);
@@ -968,7 +998,9 @@ TEST(KernelArguments, TenBitSourcesAreFlaggedAndGetNoRangeOffsets) {
             for (size_t x = 0; x < row.size(); ++x) row[x] = std::byte(x % 2 == 0 ? code : code >> 8);
         }
     using enum ColorConversion;
-    // What is left of the offsets in the matrix, and the value of grey in the target.
+    // What is left of the offsets in the matrix, and the value of grey in the target. The kernel
+    // subtracts the black level also from full-range video, so there the matrix has to add it again, 64 /
+    // 1023, and grey is 502 / 1023 of white.
     for (const auto& [conversion, left, shown] : {std::tuple{Bt709ToRgb, 0.0f, 127.5f},
                                                   {Bt2020ToRgb, 0.0f, 127.5f},
                                                   {FullBt601ToRgb, 0.0625611f, 125.1f}}) {
@@ -976,7 +1008,7 @@ TEST(KernelArguments, TenBitSourcesAreFlaggedAndGetNoRangeOffsets) {
             kComposeNv12LightKernel,
             [&] {
                 step.inputs[0].matrix = CscMatrix(conversion);
-                EXPECT_EQ(MakeCompositor(bed.device, true)->Draw({&step, 1}), Status::Ok);
+                EXPECT_EQ(MakeCompositor(bed.device, /*usesKernels=*/true)->Draw({&step, 1}), Status::Ok);
             },
             [&](const RawProgram& program) {
                 const std::vector<uint32_t> arguments = program.Constants(1);
@@ -988,6 +1020,7 @@ TEST(KernelArguments, TenBitSourcesAreFlaggedAndGetNoRangeOffsets) {
                 // The first row is blue, which contains no red chroma; then the same for linear light.
                 EXPECT_EQ(arguments[36 + 2], 0u);
                 EXPECT_EQ(arguments[44 + 1], 0u);
+                // The matrix for linear light, from 80 on, only reverses the order of red, green and blue.
                 constexpr float kRows[] = {0, 0, 1, 0, 0, 1, 0, 0, 1, 0, 0, 0};
                 for (size_t i = 0; i < std::size(kRows); ++i)
                     EXPECT_EQ(AsFloat(arguments[80 + i]), kRows[i]) << i;
@@ -1032,7 +1065,7 @@ TEST(KernelArguments, MatrixRowsFollowTheTargetsComponentOrder) {
         bed.Watch(
             c.kernel,
             [&] {
-                EXPECT_EQ(MakeCompositor(bed.device, true)->Draw({&step, 1}), Status::Ok);
+                EXPECT_EQ(MakeCompositor(bed.device, /*usesKernels=*/true)->Draw({&step, 1}), Status::Ok);
             },
             [&](const RawProgram& program) {
                 EXPECT_EQ(program.Written(0).at(3) & 0xFFF, c.order);
@@ -1042,6 +1075,7 @@ TEST(KernelArguments, MatrixRowsFollowTheTargetsComponentOrder) {
                 EXPECT_EQ(arguments[c.blue + 2], 0u);
             });
         EXPECT_NEAR(bed.At(*target, 0, c.redByte, 0), c.full, 3);
+        // Without the highest bit, the sign of a half float: blue may be slightly negative.
         EXPECT_LT(bed.At(*target, 0, c.blueByte, 0) & 0x7F, int(c.full / 2)) << "no blue";
 
         // Back to YUV, the kernel must read the components in the same order.
@@ -1054,7 +1088,7 @@ TEST(KernelArguments, MatrixRowsFollowTheTargetsComponentOrder) {
         bed.Watch(
             c.kernelBack,
             [&] {
-                EXPECT_EQ(MakeCompositor(bed.device, true)->Draw({&back, 1}), Status::Ok);
+                EXPECT_EQ(MakeCompositor(bed.device, /*usesKernels=*/true)->Draw({&back, 1}), Status::Ok);
             },
             [&](const RawProgram& program) { EXPECT_EQ(program.Image(0).at(3) & 0xFFF, c.order); });
         // The chroma of red again.
@@ -1077,7 +1111,7 @@ TEST(KernelArguments, TenBitTargetsAreFlaggedAndGetNoRangeOffsets) {
     bed.Watch(
         kRgbToNv12LightKernel,
         [&] {
-            EXPECT_EQ(MakeCompositor(bed.device, true)->Draw({&step, 1}), Status::Ok);
+            EXPECT_EQ(MakeCompositor(bed.device, /*usesKernels=*/true)->Draw({&step, 1}), Status::Ok);
         },
         [](const RawProgram& program) {
             const std::vector<uint32_t> arguments = program.Constants(1);

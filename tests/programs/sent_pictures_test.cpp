@@ -142,7 +142,7 @@ TEST(GpuProgramInputs, ColorControlsFollowTheByteOrderOfPackedVideo) {
     DrawBed bed(sim::kChip130);
     const ColorControls brighter{.brightness = 51};
     // Factors and offsets of the four components, then unused values. A brightness of 51 is 51 / 255.
-    using Rows = std::array<std::array<float, 4>, 3>;
+    using Rows = std::array<std::array<float, 4>, 3>;  // constants
     for (const auto& [format, rows] :
          {std::pair{SurfaceFormat::YUY2, Rows{{{1, 1, 1, 1}, {0.2f, 0, 0.2f, 0}, {}}}},
           {SurfaceFormat::UYVY, Rows{{{1, 1, 1, 1}, {0, 0.2f, 0, 0.2f}, {}}}}}) {
@@ -162,8 +162,10 @@ TEST(GpuProgramInputs, InterleavedStereoBindsTheRightViewFirst) {
     DrawBed bed(sim::kChip130);
     const auto make = [&] { return bed.Make(320, 192, SurfaceFormat::XRGB8888); };
     const OwnedSurface left = make(), right = make(), target = make();
-    // The views are shifted against each other by 4 pixels, in opposite directions for the two programs.
-    const StereoPicture picture{*target, *left, *right, {0, 0, 300, 190}, {}, {4, 2}};
+    // The right view begins at 4, 2 in its surface, so programs read it 4 pixels further right than the left
+    // one. They get the shift of their second picture against the first.
+    const StereoPicture picture{
+        *target, *left, *right, /*to=*/{0, 0, 300, 190}, /*leftStart=*/{}, /*rightStart=*/{4, 2}};
     const auto order = [&](VideoSurface& first, VideoSurface& second, float shift) {
         return [&, shift](const RawProgram& got) {
             EXPECT_EQ(got.Image(0).at(0), AddressOf(first));
@@ -217,6 +219,8 @@ TEST(GpuProgramInputs, BobDeinterlacingShiftsEachFieldToItsLines) {
                           // Horizontally, draws begin in the centre of the first of 80 texels, which have
                           // four pixels each.
                           EXPECT_EQ(AsFloat(corners.at(2)), 0.5f / 80);
+                          // Vertically, the centre of the first of 96 lines is at 0.5, and the frame's line a
+                          // quarter beside it.
                           EXPECT_EQ(AsFloat(corners.at(3)), (isOdd ? 0.25f : 0.75f) / 96);
                           EXPECT_EQ(AsFloat(corners.at(11)), (isOdd ? 96.25f : 96.75f) / 96);
                       }),
@@ -257,8 +261,9 @@ TEST(GpuProgramInputs, DeinterlacingKernelGetsTheParityOfTheField) {
 }
 
 /// A scaled video without graphics layers. One program has a fixed matrix for BT.709 and doesn't convert it;
-/// the other one gets both matrices. For packed targets, the first one is the program for RGB, which has a
-/// number for the conversion.
+/// the other one gets both matrices. Each program gets the number of its order of layers: its own number
+/// minus 1203. For packed YUV targets, the first one is the program for RGB; there it gets 27 more, and
+/// converts.
 TEST(GpuProgramInputs, CompositionShaderDependsOnTheVideosColorMatrix) {
     DrawBed bed(sim::kChip130);
     const OwnedSurface film = bed.Dull(90, 150, 160, 96), deep = bed.Make(160, 96, SurfaceFormat::P010),
@@ -269,7 +274,7 @@ TEST(GpuProgramInputs, CompositionShaderDependsOnTheVideosColorMatrix) {
         CscMatrix matrix;
         VideoSurface& target;
         uint32_t program;
-        float number;  ///< by which the program knows the order of layers
+        float number;  ///< of the order of layers, for the program
     };
     const Case kCases[] = {
         {*film, CscMatrix(Bt709ToRgb), *planes, kComposeVideoToNv12Shader, 52},
@@ -317,12 +322,14 @@ TEST(GpuProgramInputs, CompositionGetsNumberAlphaAndStepOfItsLayers) {
     struct Case {
         std::vector<FrameLayer::Kind> layers;
         uint32_t program;
-        float number;               ///< the number that the program gets
+        float number;               ///< of the order of layers, for the program
         std::vector<float> alphas;  ///< of layers without a luma key
         float keyedAlpha;           ///< of a video above the lowest layer; 0: there is none
         std::vector<float> steps;   ///< for each picture: horizontal and vertical step
     };
-    // From the lowest layer up, each layer has 51 / 255 more alpha.
+    // The number of an order of layers is that of its program minus 1203. "Unbent" programs, which have no
+    // gamma curve, share the number of those with one, whose own numbers are lower by 60. From the lowest
+    // layer up, each layer has 51 / 255 more alpha.
     constexpr float kLow = 51.0f / 255, kHigh = 102.0f / 255, kThird = 153.0f / 255, kFourth = 204.0f / 255;
     // A step is the distance in the texture from one pixel of the target to the next. Videos are shown in
     // full, graphics layers only with half of their width and height.
@@ -417,15 +424,15 @@ TEST(GpuProgramInputs, FrameMotionMapIsUpdatedFromPreviousAndNextField) {
                   kUpdateFrameMotionMapShader,
                   [&] {
                       return DrawDeintProgram(bed.device, DeintProgram::UpdateMotion, planes,
-                                              {WholeRect(*planes.present)}, true);
+                                              {WholeRect(*planes.present)}, /*isOdd=*/true);
                   },
                   [&](const RawProgram& got) {
                       EXPECT_EQ(got.Image(0).at(0), AddressOf(*map));
                       EXPECT_EQ(got.Image(1).at(0), AddressOf(*planes.previous));
                       EXPECT_EQ(got.Image(2).at(0), AddressOf(*planes.next));
                       const std::vector<uint32_t> words = got.Constants(0);
-                      // Thresholds for motion, as floats, each in all four lanes. Then the shift by half a
-                      // line.
+                      // Thresholds for motion, as floats, each in all four lanes: 0.5, 10 / 255, 40 / 255 and
+                      // 1 / 16320. Then the shift by half a line.
                       constexpr uint32_t kLevels[] = {0x3F000000, 0x3D20A0A4, 0x3E20A0B2, 0x3880807F};
                       for (size_t i = 0; i < 16; ++i) EXPECT_EQ(words.at(i), kLevels[i / 4]) << i;
                       EXPECT_EQ(AsFloat(words.at(16)), -0.5f / 96);
@@ -454,7 +461,7 @@ TEST(GpuProgramInputs, MotionMapsAreBoundWithTheLinesOfAField) {
                              .own = fieldOf(frame)};
     const auto draw = [&] {
         return DrawDeintProgram(bed.device, DeintProgram::Motion, planes, {WholeRect(*planes.present)},
-                                false);
+                                /*isOdd=*/false);
     };
     EXPECT_EQ(bed.Watch(kDeintMotionShader, draw,
                         [](const RawProgram& got) {
@@ -480,7 +487,7 @@ TEST(GpuProgramInputs, ExactHalvingRunsOneThreadForEachTargetPixel) {
         const std::vector<uint32_t> programs = bed.Watch(
             program,
             [&] {
-                return isKernel ? scaler.ScaleByKernel(*half, *film, to, from, 1)
+                return isKernel ? scaler.ScaleByKernel(*half, *film, to, from, /*plane=*/1)
                                 : scaler.Scale(*half, *film, to, from, ScalerFilter::Taps44);
             },
             [&](const RawProgram& got) {
@@ -547,6 +554,8 @@ TEST(GpuProgramInputs, ToneMappingGetsTheVideosRangeByFlagOrMatrixNotBoth) {
         uint32_t bits;
         std::array<float, 3> red;  ///< the first row of the matrix
     };
+    // How much luma, U and V add to red: full-range BT.2020, and studio-range BT.709, stretched to full
+    // range.
     constexpr std::array<float, 3> kFullWide{1, 0, 1.4746f};
     constexpr float kWhite = 65280.0f / 65535;  // white of an eight-bit format in 16 bits
     constexpr std::array<float, 3> kStudioToFull{1.1643835f / kWhite, 0, 1.7929994f / kWhite};

@@ -137,7 +137,7 @@ TEST(ShaderConstants, DynamicContrastGetsPictureSizesAndClearedHistory) {
     contrast.Restart();
     const Sent first = bed.Watch(show, {{kMakeLumaTable, {15}}}).at(kMakeLumaTable);
     const std::vector<uint32_t>& history = first.memories.at(15).words;
-    EXPECT_GE(history.size(), 2052u);
+    EXPECT_GE(history.size(), 2052u);  // as many values as the shader reads
     EXPECT_TRUE(std::ranges::all_of(history, [](uint32_t word) { return word == 0; }));
 }
 
@@ -147,12 +147,13 @@ TEST(ShaderConstants, DeblockingGetsSizesOfPicturesAndBlocks) {
     Deblocker deblocker(bed.device);
     const std::map<uint32_t, Sent> sent = bed.Watch(
         [&] {
+            // The first analysis counts edges of blocks, to choose a strength. The second one is given it.
             EXPECT_EQ(deblocker.Analyze(*picture, WholeRect(*picture), {}), Status::Ok);
             EXPECT_EQ(deblocker.Analyze(*picture, WholeRect(*picture), 0.5f), Status::Ok);
-            EXPECT_EQ(deblocker.Run(*target, *picture, WholeRect(*picture), 3), Status::Ok);
+            EXPECT_EQ(deblocker.Run(*target, *picture, WholeRect(*picture), /*mode=*/3), Status::Ok);
         },
         {{kCountBlockEdges, {12}}});
-    // 40 x 24 blocks of 8 x 8 pixels; a strength of 0.5 is 50, and the level is 3.
+    // 40 x 24 blocks of 8 x 8 pixels; a strength of 0.5 is 50, and the mode is 3.
     const uint32_t pitch = picture->MainPlane()->pitch;
     Expect(sent, {{kMeasureBlockEdges, 5, {320}},         // width
                   {kMeasureBlockEdges, 6, {192}},         // height
@@ -162,7 +163,7 @@ TEST(ShaderConstants, DeblockingGetsSizesOfPicturesAndBlocks) {
                   {kCompareBlockEdges, 5, {24}},          // rows of blocks
                   {kCopyBothPlanes, 6, {pitch}},          // pitch
                   {kSmoothLeftEdges, 4, {320}},           // width
-                  {kSmoothUpperEdges, 9, {3}},            // level
+                  {kSmoothUpperEdges, 9, {3}},            // mode
                   {kCountBlockEdges, 0, {80, 192, 1}}});  // size in 32-bit values
     EXPECT_GE(sent.at(kCountBlockEdges).memories.at(12).words.size(), 2 * 320 + 1u);
     // Rows of 326 pixels are processed up to a whole 32-bit value, 328 pixels, which are 82 values.
@@ -182,6 +183,7 @@ TEST(ShaderConstants, DebandingGetsPictureSizeAndStrength) {
     Debander debander(bed.device);
     const std::map<uint32_t, Sent> sent = bed.Watch(
         [&] {
+            // The shaders use what they found in earlier pictures.
             for (int i = 0; i < 3; ++i)
                 EXPECT_EQ(debander.Run(*target, *picture, WholeRect(*picture), {.strength = 60, .mode = 2}),
                           Status::Ok);
@@ -224,7 +226,8 @@ TEST(ShaderConstants, EdgeNoiseRemovalGetsPictureSizeAndThresholds) {
                   {kAverageNoise, 7, {80}},          // columns of 32-bit values
                   {kAverageNoise, 8, {288}},         // rows
                   {kAverageNoise, 13, {32}}});       // where the curve begins in the table of weights
-    // The averaging shader needs the threads of a whole picture, whatever part of it is shown.
+    // The averaging shader needs the threads of a whole picture, whatever part of it is shown: 80 in a row,
+    // rounded up to whole groups, and 288 rows. Only the constant has the part's 96 rows.
     const Sent part = bed.Watch([&] {
                              EXPECT_EQ(remover.Apply(*target, *picture, {0, 0, 160, 96}), Status::Ok);
                          })
@@ -307,19 +310,21 @@ TEST(ShaderConstants, HistogramsAreClearedForEachPicture) {
 
 TEST(ShaderConstants, PictureComparisonsGetTheSizeOfTheirPictures) {
     ShaderBed bed(sim::kChip130);
+    constexpr uint32_t kTopField = 0;
     const OwnedSurface picture = bed.Dull(90, 150), field = bed.Dull(90, 150, 320, 96), target = bed.Target(),
                        motion = bed.Target(), lines = bed.Make(1024, 1, SurfaceFormat::XRGB8888);
     const std::map<uint32_t, Sent> sent = bed.Watch([&] {
         EXPECT_EQ(bed.Run(kMeasureRows, {lines.get(), picture.get()}), Status::Ok);
-        EXPECT_EQ(bed.Run(kSpreadField, {target.get(), motion.get(), field.get()}, {0}), Status::Ok);
+        EXPECT_EQ(bed.Run(kSpreadField, {target.get(), motion.get(), field.get()}, {kTopField}), Status::Ok);
         EXPECT_EQ(bed.Run(kCompareFrames, {picture.get(), target.get(), lines.get()}), Status::Ok);
     });
-    Expect(sent,
-           {{kMeasureRows, 2, {Real(1.0f / 320), Real(1.0f / 192), Real(1)}},  // the distance between pixels
-            {kSpreadField, 2, {80, 96, 1}},
-            {kSpreadField, 3, {Real(1.0f / 80), Real(1.0f / 96), Real(1)}},
-            {kCompareFrames, 0, {320, 192, 1}},
-            {kCompareFrames, 3, {Real(1.0f / 320), Real(1.0f / 192), Real(1)}}});
+    // Sizes are in pixels, or for the field in 32-bit values. Their inverses are the distance from one to the
+    // next.
+    Expect(sent, {{kMeasureRows, 2, {Real(1.0f / 320), Real(1.0f / 192), Real(1)}},
+                  {kSpreadField, 2, {80, 96, 1}},
+                  {kSpreadField, 3, {Real(1.0f / 80), Real(1.0f / 96), Real(1)}},
+                  {kCompareFrames, 0, {320, 192, 1}},
+                  {kCompareFrames, 3, {Real(1.0f / 320), Real(1.0f / 192), Real(1)}}});
 }
 
 /// These shaders need threads for all columns and rows up to the end of the source rectangle. They skip the
@@ -339,7 +344,8 @@ TEST(ShaderConstants, ThreadsCoverThePictureUpToTheEndOfTheSourceRectangle) {
             enhancer.Process(*target, *picture, kPart, {.sectors = MakeUniformSectors(1.2f), .skin = 0.5f}),
             Status::Ok);
     });
-    // Up to column 257, with four columns for each thread.
+    // Up to column 257, with four columns for each thread, these are 65 threads in a row. There must be at
+    // least the part's 128 rows for luma, and all 96 for chroma.
     for (const auto& [shader, rows] : {std::pair{kCountColors, 96u},
                                        {kChangeColors, 96u},
                                        {kCountLumas, 128u},
@@ -380,7 +386,7 @@ TEST(ShaderConstants, BlockDenoisingKeepsMeanValuesInOneBuffer) {
     ShaderBed bed(sim::kChip130);
     const std::array pictures{bed.Dull(90, 150), bed.Dull(92, 150), bed.Dull(94, 150)};
     const OwnedSurface target = bed.Target(), vectors = bed.Make(40 * 24 * 8, 1, SurfaceFormat::XRGB8888);
-    const BlockMotion motion{*vectors->MainPlane(), 20, *pictures[0]->MainPlane()};
+    const BlockMotion motion{*vectors->MainPlane(), /*blocksAcross=*/20, *pictures[0]->MainPlane()};
     BlockDenoiser denoiser(bed.device);
     std::optional<uint64_t> means;  // mean values, which stay at the same address
     for (const OwnedSurface& picture : pictures) {
@@ -391,6 +397,7 @@ TEST(ShaderConstants, BlockDenoisingKeepsMeanValuesInOneBuffer) {
             {{kDenoiseBlocks, {15, 16}}, {kAverageBlocks, {14, 15}}});
         // The first picture has no mean values before it.
         if (picture == pictures[0]) continue;
+        // The first shader has mean values and sums in slots 15 and 16, the second one in 14 and 15.
         const std::map<uint32_t, Sent::Memory>&first = sent.at(kDenoiseBlocks).memories,
                                  &second = sent.at(kAverageBlocks).memories;
         EXPECT_EQ(first.at(15).address, second.at(14).address);
@@ -423,17 +430,19 @@ TEST(ShaderConstants, SuperResolutionRunsAsFewThreadGroupsAsARowNeeds) {
     for (const auto& [width, threads] : cases) {
         SCOPED_TRACE(width);
         const OwnedSurface picture = bed.Dull(90, 150, width, 16);
+        // Strength, factor and threshold of each band of detail.
         const SuperResolutionSettings settings{
             .bands = {{{0.5f, 0.25f, 12}, {1, 0.25f, 12}, {2, 0.25f, 12}}}};
         const std::map<uint32_t, Sent> sent = bed.Watch(
             [&] { EXPECT_EQ(SuperResolution(bed.device).Enhance(*picture, settings), Status::Ok); });
-        // Each band gets the picture's width and height, its row and its pitch in 32-bit values, and then its
-        // settings.
+        // Each shader gets the picture's width and height, its row and its pitch in 32-bit values, and then
+        // the settings of its band. The first one gets the range of luma instead, 16 to 235.
         const uint32_t pitch = picture->MainPlane()->pitch / 4;
         Expect(sent, {{kApplyBands, 2, {width, 16, width / 4, pitch, Real(16), Real(235), 0}},
                       {kAddFineBand, 5, {width, 16, width / 4, pitch, Real(0.5f), Real(0.25f), Real(12), 0}},
                       {kAddMiddleBand, 8, {width, 16, width / 4, pitch, Real(1), Real(0.25f), Real(12), 0}},
                       {kAddCoarseBand, 5, {width, 16, width / 4, pitch, Real(2), Real(0.25f), Real(12), 0}}});
+        // The picture has 16 lines, of which groups of the fine band process two each.
         for (const auto& [shader, lines] :
              {std::pair{kAddFineBand, 8u}, {kAddMiddleBand, 16u}, {kAddCoarseBand, 16u}}) {
             EXPECT_EQ(sent.at(shader).sizes.at(0), threads) << shader;
@@ -519,14 +528,17 @@ TEST(ShaderConstants, ShadersWithFixedThreadGroupsIgnoreTheStatedGroupSize) {
     const OwnedSurface picture = bed.Dull(90, 150), vectors = make(320 * 192), predictors = make(4 * 40 * 24),
                        marks = make(48), lines = make(384), halves = bed.Make(320, 384, SurfaceFormat::X8);
     const HwSurface &luma = *picture->MainPlane(), &found = *vectors->MainPlane();
-    const programs::SearchLevel small = HalveLevels({.size = {320, 192}, .mode = 2}).levels[0];
+    // 40 x 24 blocks of 8 x 8 pixels.
+    const programs::SearchLevel small =
+        HalveLevels({.size = {320, 192}, .mode = programs::kBlocks8}).levels[0];
     const std::map<uint32_t, Sent> sent = bed.Watch([&] {
         const HwSurface& first = *predictors->MainPlane();
-        EXPECT_EQ(SearchBlocks(bed.device, {found, luma, luma, first}, small, 0), Status::Ok);
+        EXPECT_EQ(SearchBlocks(bed.device, {found, luma, luma, first}, small, /*searchMode=*/0), Status::Ok);
         const HwSurface& half = *halves->MainPlane();
-        EXPECT_EQ(MoveToHalfPixels(bed.device, {found, luma, luma, half, luma}, {40, 24}, small.groupSize, 0),
+        EXPECT_EQ(MoveToHalfPixels(bed.device, {found, luma, luma, half, luma}, {40, 24}, small.groupSize,
+                                   /*margin=*/0),
                   Status::Ok);
-        // 4 lines, and limits for their luma and its variance.
+        // The number of limits, 4, and these: for the lines' luma and its variance.
         EXPECT_EQ(bed.Run(kFindDarkLines, {marks.get(), lines.get()}, {4, 35, 70, 16, 70}), Status::Ok);
     });
     struct Case {
@@ -542,17 +554,20 @@ TEST(ShaderConstants, ShadersWithFixedThreadGroupsIgnoreTheStatedGroupSize) {
         EXPECT_EQ(sent.at(shader).threads, threads);
         const std::vector<uint32_t>& sizes = sent.at(shader).sizes;
         ASSERT_GE(sizes.size(), 7u);
-        EXPECT_EQ(std::vector(sizes.begin() + 4, sizes.begin() + 7), told);
+        EXPECT_EQ(std::vector(sizes.begin() + 4, sizes.begin() + 7), told);  // after threads and dimensions
     }
 }
 
-/// The shader writes to this memory, and would overrun a smaller one.
+/// The shader writes to this memory, and would overrun a smaller one. For 320 x 192 pixels, the second of the
+/// sizes in which motion is searched has 212 x 128 pixels, with 24 blocks, whose vectors take 8 values each.
 TEST(ShaderConstants, MotionSearchGetsScratchMemoryForEachPixel) {
     ShaderBed bed(sim::kChip130);
     const OwnedSurface picture = bed.Dull(90, 150), vectors = bed.Make(24 * 8, 1, SurfaceFormat::XRGB8888);
     const std::map<uint32_t, Sent> sent = bed.Watch(
         [&] {
-            EXPECT_EQ(bed.Run(kSearchLargeBlocks, {vectors.get(), picture.get(), picture.get()}, {1, 0}),
+            constexpr uint32_t kSecondSize = 1, kFromTheCorner = 0;  // the latter: where the first block is
+            EXPECT_EQ(bed.Run(kSearchLargeBlocks, {vectors.get(), picture.get(), picture.get()},
+                              {kSecondSize, kFromTheCorner}),
                       Status::Ok);
         },
         {{kSearchLargeBlocks, {13}}});

@@ -61,6 +61,8 @@ struct ClockCase {
 template <typename ContextOf>
 void ExpectClocks(std::vector<ClockCase> cases, const ContextOf& contextOf,
                   const std::function<void(const sim::Testbed&, mmd::EngineKind)>& onEach = {}) {
+    // The first encoder wants at least 850 MHz, and 1 GHz for the memory. The second one, a decode engine
+    // that also encodes, wants at most 700 MHz and 1 GHz.
     constexpr mmd::EngineKind kFirstEncoder{4}, kSecondEncoder{12};
     const ClockCase all[] = {
         {sim::ChipFor(120, 40), kFirstEncoder, {{85'000, 100'000}, {50'000, 60'000}}},

@@ -74,7 +74,8 @@ public:
     /// Makes the luma plane of a surface available to kernels.
     void* ShareLuma(void* context, sim::SurfaceHandle surface) {
         ComputeStatus status{1};
-        ComputeSurfaceImage request{.context = context, .flags = 1, .status = &status};
+        constexpr uint32_t kReadAndWrite = 1;
+        ComputeSurfaceImage request{.context = context, .flags = kReadAndWrite, .status = &status};
         if (dx9_) {
             Send(request.kCommand, &request, sizeof(request), surface);
             EXPECT_EQ(status, ComputeStatus::Success);

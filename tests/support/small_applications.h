@@ -167,9 +167,9 @@ public:
     bool Fill() const {
         const std::array<uint32_t, 4> color{};
         // Fills 4096 bytes with a pattern of 4 bytes, and waits for no events.
-        ComputeCall fill(4, queue_, buffer_, &color, uint64_t{4}, uint64_t{0}, uint64_t{4096}, uint32_t{0},
-                         uint64_t{0}, uint64_t{0});
-        ComputeCall finish(4, queue_);
+        ComputeCall fill(/*answerBytes=*/4, queue_, buffer_, &color, uint64_t{4}, /*offset=*/uint64_t{0},
+                         uint64_t{4096}, uint32_t{0}, uint64_t{0}, uint64_t{0});
+        ComputeCall finish(/*answerBytes=*/4, queue_);
         return send_(ComputeFillBuffer::kCommand, fill.Block()) == 0 && fill.Answer<int32_t>() == 0 &&
                send_(ComputeFinish::kCommand, finish.Block()) == 0 && finish.Answer<int32_t>() == 0;
     }
@@ -178,13 +178,14 @@ private:
     template <typename... Parameters>
     void* Make(uint32_t command, Parameters... parameters) const {
         int32_t status = 1;
-        ComputeCall call(8, parameters..., &status);
+        ComputeCall call(/*answerBytes=*/8, parameters..., &status);
         return send_(command, call.Block()) == 0 ? call.Answer<void*>() : nullptr;
     }
     /// Makes a context for the GPU, a queue, and a buffer of 4096 bytes.
     void Create() {
+        constexpr uint32_t kGpus = 4;
         void* gpu = nullptr;
-        ComputeDeviceList list{.platform = 1, .type = 4, .entries = 1, .devices = &gpu};
+        ComputeDeviceList list{.platform = 1, .type = kGpus, .entries = 1, .devices = &gpu};
         send_(list.kCommand, &list);
         void* const context =
             Make(ComputeCreateContext::kCommand, uint64_t{0}, uint32_t{1}, &gpu, uint64_t{0}, uint64_t{0});

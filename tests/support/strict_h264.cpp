@@ -474,6 +474,7 @@ void StreamReader::Take(sim::ByteView unit) {
 Stream StreamReader::Finish() {
     EndPicture();
     if (!stream_.pictures.empty()) {
+        // Decoders begin with an IDR picture or a recovery point.
         const Picture& first = stream_.pictures.front();
         if (!first.isIdr && !first.recoveryFrames) stream_.faults.emplace_back("nobody can begin here");
     }

@@ -25,14 +25,18 @@ enum MessageType : uint32_t { kBufferingPeriod = 0, kPictureTiming = 1, kRecover
 
 struct Usability : SignalInformation {
     struct Timing {
-        uint32_t unitsInTick = 0, timeScale = 0;
-        bool isFixed = false;
+        uint32_t unitsInTick = 0;  ///< num_units_in_tick
+        uint32_t timeScale = 0;    ///< time_scale
+        bool isFixed = false;      ///< fixed_frame_rate_flag
     };
     std::optional<Timing> timing{};
-    std::optional<BufferModel> unitBuffer{}, sliceBuffer{};
-    bool hasPictureStructure = false, isLowDelay = false;
+    std::optional<BufferModel> unitBuffer{};   ///< of the whole stream (NAL HRD)
+    std::optional<BufferModel> sliceBuffer{};  ///< of its slices alone (VCL HRD)
+    bool hasPictureStructure = false;          ///< pic_struct_present_flag
+    bool isLowDelay = false;                   ///< low_delay_hrd_flag
     struct Restriction {
-        uint32_t reordered = 0, buffered = 0;
+        uint32_t reordered = 0;  ///< max_num_reorder_frames
+        uint32_t buffered = 0;   ///< max_dec_frame_buffering
     };
     std::optional<Restriction> restriction{};
 
@@ -44,13 +48,19 @@ struct Usability : SignalInformation {
 };
 
 struct SequenceSet {
-    uint32_t id = 0, profile = 0, constraints = 0, level = 0;
-    uint32_t numberBits = 4, orderType = 0, orderBits = 0;
-    bool orderAlwaysZero = false;
-    uint32_t referenceFrames = 0;
-    bool allowsGaps = false;
+    uint32_t id = 0;       ///< seq_parameter_set_id
+    uint32_t profile = 0;  ///< profile_idc
+    /// constraint_set0_flag in the highest of eight bits, to constraint_set5_flag; then two reserved ones
+    uint32_t constraints = 0;
+    uint32_t level = 0;              ///< level_idc
+    uint32_t numberBits = 4;         ///< log2_max_frame_num_minus4 + 4
+    uint32_t orderType = 0;          ///< pic_order_cnt_type
+    uint32_t orderBits = 0;          ///< log2_max_pic_order_cnt_lsb_minus4 + 4
+    bool orderAlwaysZero = false;    ///< delta_pic_order_always_zero_flag
+    uint32_t referenceFrames = 0;    ///< max_num_ref_frames
+    bool allowsGaps = false;         ///< gaps_in_frame_num_value_allowed_flag
     uint32_t columns = 0, rows = 0;  ///< in macroblocks of a frame
-    bool framesOnly = true;
+    bool framesOnly = true;          ///< frame_mbs_only_flag
     std::array<uint32_t, 4> crop{};  ///< left, right, top, bottom, in luma samples
     std::optional<Usability> usability{};
     sim::ByteList unit;  ///< the NAL unit, with its header
@@ -60,12 +70,15 @@ struct SequenceSet {
 };
 
 struct PictureSet {
-    uint32_t id = 0, sequence = 0;
-    bool isArithmetic = false, tellsOrderOfFields = false;
-    std::array<uint32_t, 2> references{1, 1};
-    bool isWeighted = false;
-    uint32_t weightedPairs = 0;
-    bool tellsDeblocking = false, tellsRedundant = false;
+    uint32_t id = 0;                           ///< pic_parameter_set_id
+    uint32_t sequence = 0;                     ///< seq_parameter_set_id
+    bool isArithmetic = false;                 ///< entropy_coding_mode_flag: CABAC
+    bool tellsOrderOfFields = false;           ///< bottom_field_pic_order_in_frame_present_flag
+    std::array<uint32_t, 2> references{1, 1};  ///< default number of references in list 0 and list 1
+    bool isWeighted = false;                   ///< weighted_pred_flag
+    uint32_t weightedPairs = 0;                ///< weighted_bipred_idc
+    bool tellsDeblocking = false;              ///< deblocking_filter_control_present_flag
+    bool tellsRedundant = false;               ///< redundant_pic_cnt_present_flag
 };
 
 /// A coded frame or field: its NAL units, and the fields of its first slice header.
@@ -75,8 +88,10 @@ struct Picture {
     SequenceSet sequence;
     bool isIdr = false, isReference = false, isIntra = false;
     bool isField = false, isBottom = false;
-    uint32_t number = 0, idrId = 0, order = 0;
-    uint32_t layer = 0;
+    uint32_t number = 0;  ///< frame_num
+    uint32_t idrId = 0;   ///< idr_pic_id
+    uint32_t order = 0;   ///< pic_order_cnt_lsb
+    uint32_t layer = 0;   ///< temporal_id
     /// recovery_frame_cnt of the recovery point SEI message: from so many frames on, all pictures are correct
     /// even if decoding began with this one.
     std::optional<uint32_t> recoveryFrames;

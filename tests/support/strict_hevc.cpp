@@ -64,11 +64,10 @@ DecoderMemory ReadMemory(UnitReader& reader, uint32_t layers) {
     // sub_layer_ordering_info_present_flag: the values follow for each layer, else only for the highest one.
     for (uint32_t i = reader.Flag() ? 0 : layers - 1; i < layers; ++i) {
         // max_dec_pic_buffering_minus1 and max_num_reorder_pics
-        const uint32_t pictures = reader.Unsigned() + 1,
-                       reordered = reader.Unsigned();  // max_latency_increase_plus1
+        const uint32_t pictures = reader.Unsigned() + 1, reordered = reader.Unsigned();
         reader.Demand(pictures >= memory.kept, "fewer pictures with more layers");
         reader.Demand(reordered < pictures, "more reordered than kept");
-        reader.Unsigned();
+        reader.Unsigned();  // max_latency_increase_plus1
         memory = {pictures, reordered};
     }
     return memory;

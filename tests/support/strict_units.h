@@ -58,28 +58,33 @@ std::vector<Message> ReadMessages(UnitReader& reader);
 /// HRD parameters.
 struct BufferModel {
     struct Schedule {
-        uint64_t bitRate = 0, bufferBits = 0;
-        bool isConstant = false;
+        uint64_t bitRate = 0;     ///< bits per second
+        uint64_t bufferBits = 0;  ///< size of the coded picture buffer
+        bool isConstant = false;  ///< cbr_flag
     };
     std::vector<Schedule> schedules;
+    // Lengths of fields in SEI messages.
     uint32_t initialDelayBits = 24, removalDelayBits = 24, outputDelayBits = 24, timeOffsetBits = 24;
 };
 
-/// The VUI parameters that H.264 and HEVC share.
+/// The VUI parameters that H.264 and HEVC share. Those that aren't signalled keep these defaults.
 struct SignalInformation {
     struct AspectRatio {
-        uint32_t code = 0, width = 0, height = 0;
+        uint32_t code = 0;               ///< aspect_ratio_idc
+        uint32_t width = 0, height = 0;  ///< sar_width, sar_height: of a sample
     };
     struct Signal {
-        uint32_t format = 5;
-        bool isFullRange = false, hasColors = false;
-        uint32_t primaries = 2, transfer = 2, matrix = 2;
+        uint32_t format = 5;                               ///< video_format; 5: unspecified
+        bool isFullRange = false;                          ///< video_full_range_flag
+        bool hasColors = false;                            ///< colour_description_present_flag
+        uint32_t primaries = 2, transfer = 2, matrix = 2;  ///< 2: unspecified
     };
+    // Which of the following are signalled.
     bool hasAspectRatio = false, hasOverscan = false, hasSignal = false, hasChromaLocation = false;
     AspectRatio aspectRatio;
-    bool isOverscanned = false;
-    Signal event;
-    uint32_t topChroma = 0, bottomChroma = 0;
+    bool isOverscanned = false;                ///< overscan_appropriate_flag
+    Signal event;                              ///< type of the video signal
+    uint32_t topChroma = 0, bottomChroma = 0;  ///< chroma_sample_loc_type of both fields
 
     void Read(UnitReader& reader);
 };

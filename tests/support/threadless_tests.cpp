@@ -46,6 +46,7 @@ std::atomic<uint32_t> startedThreads = 0;
 /// Records which tests start no threads. The build with the thread sanitizer then leaves them out, and
 /// compiles no source file in which all tests are like that.
 class ThreadlessTests : public testing::EmptyTestEventListener {
+    /// Threads that were started, without those on which the platform layer makes callbacks.
     static uint32_t StartedOthers() { return startedThreads - mmd::platform::startedCallbackThreads; }
 
     void OnTestStart(const testing::TestInfo&) override {

@@ -22,6 +22,8 @@ namespace mmd {
 class TweakTool {
 public:
     TweakTool() {
+        // The platform layer locks files that are open for writing, so this fails while another test has it
+        // open.
         for (int tries = 0; !turn_ && tries < 200000; ++tries) {
             turn_ = platform::File::Open("/dev/shm/mmd_tweak_test.lock", platform::Mode::Append);
             if (!turn_) platform::Sleep(platform::ms(1));
@@ -31,7 +33,7 @@ public:
         const std::scoped_lock lock(*block_);
         std::ranges::fill(block_->Data(), std::byte{});
     }
-    ~TweakTool() { Set(0, "", 0); }
+    ~TweakTool() { Set(/*entry=*/0, "", 0); }  // leaves an empty list
 
     /// Writes entry `entry` of the list. An empty name ends the list.
     void Set(size_t entry, const char* name, float value) {

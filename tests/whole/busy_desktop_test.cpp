@@ -191,9 +191,9 @@ void WatchHdrVideo(sim::Dx11Device& device, const sim::Clip& clip) {
                                  kTwice);
     const HostRect corner{300, 20, 460, 110};
     // Stream 0 is the video, stream 1 its small copy.
-    composer.Set(&Table::SetAutoProcessing, 0u, 1);
+    composer.Set(&Table::SetAutoProcessing, 0u, 1);  // lets the library improve pictures
     composer.Set(&Table::SetColorSpace, 0u, kStudioPq);
-    composer.Set(&Table::SetDestinationRect, 1u, 1, &corner);
+    composer.Set(&Table::SetDestinationRect, 1u, /*isOn=*/1, &corner);
     const Ticket* const output = composer.Output(screen);
     // Each picture is shown in two frames. Only every fourth picture also has its small copy.
     for (uint32_t frame = 0; player.HasNext(); frame += 2) {
@@ -228,7 +228,8 @@ void Record(sim::Dx9Device& device) {
     }
 }
 
-/// Changes video settings, displays and the power source, as a user may do during playback.
+/// Changes video settings, displays and the power scheme, as a user may do during playback. Each round
+/// chooses other values.
 void ChangeSettings(Desktop& desktop, sim::Dx9Device& device, uint32_t round) {
     constexpr uint32_t kVideoSettings = 2, kDisplays = 5;  // types of events
     // The system's setting for the quality of video playback, with two of its values.

@@ -91,7 +91,9 @@ TEST(NoiseReduction, ChangesNoisyVideoButNotCleanVideo) {
     // visibly: less than 45 dB. Above 50 dB, no difference can be seen.
     for (const sim::Chip& chip : FamiliesForFilms()) {
         SCOPED_TRACE(chip.family);
-        EXPECT_LT(Psnr(Play(chip, false, "1", Still, kNoise), Play(chip, false, "0", Still, kNoise)), 45);
+        EXPECT_LT(Psnr(Play(chip, /*isDx11=*/false, "1", Still, kNoise),
+                       Play(chip, /*isDx11=*/false, "0", Still, kNoise)),
+                  45);
         for (const bool isDx11 : {false, true})
             for (const Scene scene : {GravelUnderWaves, SeenFromTrain, Rain}) {
                 const std::vector<std::byte> film = Play(chip, isDx11, "0", scene);

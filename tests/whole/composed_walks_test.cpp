@@ -100,6 +100,7 @@ public:
           clock_(clock),
           picture_(picture),
           bed_({.chip = chip,
+                // The second setting replaces the user's choices by settings.
                 .settings = {{"FrameRateConv_ENABLE_DEF", film.firstPhase != 0 ? "1" : "0"},
                              {"QMXNextVideoSettings_NA", "1"}},
                 .tilesPictures = isInTiles}) {
@@ -200,7 +201,7 @@ public:
         constexpr double kSlow = 600;           // milliseconds after which a player counts as paused
         constexpr int kRounds = 7, kLast = 45;  // the video's last frame
         // Begin with steady playback, so that delayed features are at work.
-        for (int i = 0; i < 12; ++i) ShowAndCheck(frame_++, false), Tick();
+        for (int i = 0; i < 12; ++i) ShowAndCheck(frame_++, /*isExact=*/false), Tick();
         for (int round = 0; round < kRounds; ++round) {
             enum : size_t { Play, Pause, Race, Jump, StepBack, Step, kWays };
             constexpr std::array kSteps{1, 0, 3, 0, -1, 1};  // frames, for each way
@@ -238,8 +239,9 @@ private:
         SCOPED_TRACE(testing::Message() << shown << " for " << asked << ", which came after " << asked_);
         EXPECT_LT(error, 2) << "the frame shows no picture of the video";
         EXPECT_LE(shown, asked);
-        const int seen = int(shown / 2);
+        const int seen = int(shown / 2);  // the picture: times count fields, of which each picture has two
         if (isExact) {
+            // An interlaced video shows the requested field, and others the requested picture.
             EXPECT_EQ(film_.firstField != 0 ? shown : 2 * seen, film_.firstField != 0 ? asked : 2 * picture);
         } else if (film_.firstPhase != 0) {
             // Converted frames are shown two pictures late, and by their distance from the picture before
@@ -251,6 +253,7 @@ private:
                 EXPECT_GE(shown, shown_ - kThird);
             }
         } else {
+            // Only interlaced videos may show the picture that was due before this one.
             EXPECT_TRUE(seen == picture || (film_.firstField != 0 && seen == picturesDue_[1]));
             if (asked >= asked_) {
                 EXPECT_GE(shown, shown_);
@@ -290,12 +293,13 @@ TEST(ComposedPlayback, MovesInEachFrameWhenTheFrameRateIsConverted) {
     // The two kinds whose frame rate is converted, with 29.97 and 23.976 pictures a second.
     for (const VideoKind* const film : {&kVideoKinds[3], &kVideoKinds[4]})
         for (const double picture : {333'666.667, 417'083.333})
+            // Times from the beginning of the video, from the start of the computer, and from the year 1601.
             for (const int64_t clock : {0L, 86'400'000'000, 134'000'000'000'000'000}) {
                 Player player(sim::kChip130, *film, clock, picture, /*isInTiles=*/false, /*isDecoded=*/true);
                 double last = -1;
                 int moved = 0;
                 for (int frame = 0; frame < kFrames; ++frame) {
-                    const double shown = player.Show(frame).Find(0.2).first;
+                    const double shown = player.Show(frame).Find(/*step=*/0.2).first;
                     moved += frame >= kFirst && shown > last;
                     last = shown;
                     player.Wait(picture / 10'000 * film->pictures / film->frames);

@@ -108,8 +108,9 @@ TEST(DroppedGpuCommands, SpoilNoPictureAfterTheNextOne) {
                                                 << ", lost in " << lost);
                 // Every fourth frame on average, the host drops one to three commits.
                 if (random() % 4 == 0) {
-                    player.bed.faults.Fail(sim::Callback::CommitCommandBuffer, 1 + int(random() % 3),
-                                           int(random() % 12));
+                    player.bed.faults.Fail(sim::Callback::CommitCommandBuffer,
+                                           /*times=*/1 + int(random() % 3),
+                                           /*after=*/int(random() % 12));
                     lost = frame;
                 }
                 const std::array<Pixels, 2> seen = player.Show(frame);

@@ -294,7 +294,8 @@ constexpr VideoKind kVideoKinds[] = {
     {"twice the rate", HostSampleFormat::Progressive, 2, 1, 2},
     {"five frames for two pictures", HostSampleFormat::Progressive, 5, 2, 1}};
 
-/// A set of features that the user has switched on.
+/// A set of features that the user has switched on. "CmMode" settings choose a feature's mode, of which 0 is
+/// off, and the others switch features on.
 struct FeatureSet {
     const char* name;
     Settings settings;
@@ -328,6 +329,7 @@ void PlayAtRandom(const sim::Chip& chip, const VideoKind& film, Settings setting
     constexpr int kFirst = 8;    // first frame of the random player, so that there are previous pictures
     constexpr int kFrames = 20;  // of the video
     constexpr int kRounds = 6;
+    // Frame rate conversion is a setting, too, and the second one replaces the user's choices by settings.
     if (film.conversion != 0)
         for (const char* const name : {"FrameRateConv_ENABLE_DEF", "QMXNextVideoSettings_NA"})
             settings.emplace_back(name, "1");
@@ -343,19 +345,19 @@ void PlayAtRandom(const sim::Chip& chip, const VideoKind& film, Settings setting
     // The expected frames are those of a player that plays steadily, with a new surface for each picture.
     std::vector<Picture> wanted;
     Player steady(chip, film, settings, {.takesTurns = false, .hasNext = habits.hasNext});
-    for (int frame = 0; frame < kFrames; ++frame) wanted.push_back(steady.Show(frame, 0));
+    for (int frame = 0; frame < kFrames; ++frame) wanted.push_back(steady.Show(frame, /*late=*/0));
 
     // The random player begins in the middle of the video.
     Player player(chip, film, settings, habits);
     int frame = kFirst;
     // Dynamic contrast depends on the previous pictures, of which a new player has none yet.
-    for (int i = 0; i < 3; ++i) player.Show(frame++, 0);
+    for (int i = 0; i < 3; ++i) player.Show(frame++, /*late=*/0);
     // Shows `frame`, in time, slightly early or 0.4 frames late, and compares it. `how` says how the player
     // got there.
     const auto look = [&](const char* how) {
         constexpr std::array kLate{0.0, -0.04, 0.4};  // in frames
         const Picture shown = player.Show(frame, kLate[static_cast<size_t>(pick(3))]);
-        // Features that learn from previous pictures may change a few pixels.
+        // Features that learn from previous pictures may change a few pixels: up to 2 %.
         EXPECT_LT(Difference(shown, wanted[static_cast<size_t>(frame)]), 0.02)
             << how << " to frame " << frame;
     };
@@ -369,7 +371,8 @@ void PlayAtRandom(const sim::Chip& chip, const VideoKind& film, Settings setting
             continue;
         }
         for (int i = 0; i < count; ++i) {
-            constexpr std::array kSteps{0, 1, 0, -1, 3};  // frames, for each way
+            // Frames to go on: none for a seek, which was handled above, or for a pause.
+            constexpr std::array kSteps{0, 1, 0, -1, 3};
             const int next = frame + kSteps[static_cast<size_t>(way)];
             if (next < kFirst || next >= kFrames) break;
             frame = next;

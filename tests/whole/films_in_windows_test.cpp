@@ -74,32 +74,35 @@ sim::SurfaceHandle Paint(Device& device, const Look& look) {
     const sim::SurfaceHandle picture =
         device.CreateSurface({.width = uint32_t(width), .height = uint32_t(height), .format = look.film});
     const auto view = device.View(picture);
-    const float wave = 45.0f / float(upright[0]);  // one pixel of the video for each pixel of the window
+    const float edge = float(upright[0]) * 2 / 45;  // near the upper left corner, where x + y is this
     // The value at a pixel of the video. The waves have the same length on the screen, however it's scaled.
     const auto at = [&](float x, float y, float phase) {
         const float across = x * float(upright[0]) / float(width),
                     down = y * float(upright[1]) / float(height);
         return 120 + 40 * std::sin(0.9f * across + phase) + 30 * std::cos(0.7f * down + 2 * phase) +
-               (across + down > 2 / wave ? 20 : -20);
+               (across + down > edge ? 20 : -20);
     };
-    const size_t bytes = look.film == sim::kP010 ? 2 : 1;
+    // In a row of chroma, Cb and Cr alternate. Both belong to the same two pixels, and have waves of their
+    // own.
+    const auto chromaAt = [&](int x, int y) {
+        const float phase = x % 2 ? 2.f : 1.f;
+        return std::byte(int(at(float(x & ~1), float(y), phase) / 2 + 64));
+    };
+    const size_t bytes = look.film == sim::kP010 ? 2 : 1;  // of a sample, the upper one last
     for (int y = 0; y < height; ++y) {
         const auto row = view.Row(0, uint32_t(y));
         for (int x = 0; x < width; ++x) {
             const auto luma = std::byte(int(at(float(x), float(y), 0)));
             if (look.film == sim::kYuy2) {
                 row[2 * size_t(x)] = luma;
-                row[2 * size_t(x) + 1] =
-                    std::byte(int(at(float(x & ~1), float(y), x % 2 ? 2.f : 1.f) / 2 + 64));
+                row[2 * size_t(x) + 1] = chromaAt(x, y);
             } else {
                 row[bytes * size_t(x) + bytes - 1] = luma;
             }
         }
         if (!HasPlanes(look.film) || y % 2 != 0) continue;
         const auto chroma = view.Row(1, uint32_t(y) / 2);
-        for (int x = 0; x < width; ++x)
-            chroma[bytes * size_t(x) + bytes - 1] =
-                std::byte(int(at(float(x & ~1), float(y), x % 2 ? 2.f : 1.f) / 2 + 64));
+        for (int x = 0; x < width; ++x) chroma[bytes * size_t(x) + bytes - 1] = chromaAt(x, y);
     }
     return picture;
 }
@@ -125,6 +128,7 @@ public:
             .resource = picture.resource,
             .source = {0, 0, look.size[0], look.size[1]},
             .destination = place};
+        // The background is black, as V, U, Y and alpha.
         EXPECT_EQ(blitter.Blit({sample}, {.target = {0, 0, int32_t(size.width), int32_t(size.height)},
                                           .background = {0x8000, 0x8000, 0x1000, 0xFFFF}}),
                   0u);
@@ -152,6 +156,7 @@ public:
         composer_->Set(&Table::SetOutputColorSpace, look.spaces              ? (*look.spaces)[1]
                                                     : HasPlanes(look.window) ? kBt709
                                                                              : kRgb);
+        // The video is stream 0. After the stream, a 1 switches the value on.
         composer_->Set(&Table::SetColorSpace, 0u, look.spaces ? (*look.spaces)[0] : kBt709);
         composer_->Set(&Table::SetSourceRect, 0u, 1, &source);
         composer_->Set(&Table::SetDestinationRect, 0u, 1, &place);
@@ -225,6 +230,7 @@ void ExpectSamePixelsAtEdges(const sim::Chip& chip, std::span<const Look> looks,
         for (int i = 0; i < places; ++i) {
             constexpr float kMost = 3;  // greatest difference that rounding explains, in 8-bit steps
             const int way = step * (1 + i);
+            // The video's upper left corner, in a window of 128 x 80 pixels.
             const std::pair<int, int> corners[] = {{-way, -2 * step},
                                                    {(128 - width + way) / step * step, 80 - height + way}};
             for (const auto& [left, top] : corners)
@@ -252,6 +258,8 @@ TEST(VideosAcrossWindowEdges, ShowTheSamePixelsAsFullyVisibleOnes) {
 template <typename Player>
 void ExpectMemoryReleased(const sim::Chip& chip) {
     constexpr int kPlayers = 50;
+    // The settings switch on stabilisation, which needs memory of its own: the first one replaces the user's
+    // choices by settings.
     sim::Testbed bed(
         {.chip = chip, .settings = {{"QMXNextVideoSettings_NA", "1"}, {"CameraShake_ENABLE_DEF", "1"}}});
     Player player(bed);

@@ -55,7 +55,7 @@ std::vector<std::byte> UseAll(const sim::Chip& chip, const std::string& folder) 
         description.settings.emplace_back("QorFWStatsDumpPath", folder);
         description.machine.temporaryDirectory = folder;
     }
-    // Play four pictures, and collect what the window shows.
+    // Play four pictures of 320 x 180 pixels, and collect what the window shows.
     sim::Testbed bed(std::move(description));
     sim::Dx9Device& device = bed.OpenDx9();
     std::vector<std::byte> all;

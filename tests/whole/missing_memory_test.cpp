@@ -169,6 +169,7 @@ void BeginWithoutMemory(const sim::HostDescription& computer, const char* name, 
 class OutOfMemory : public testing::TestWithParam<sim::Chip> {};
 
 TEST_P(OutOfMemory, FailsTheCallAndLaterTheSameWorkSucceeds) {
+    // The display has 320 x 200 pixels of 32 bits, at 60 Hz.
     const sim::HostDescription computer{.chip = GetParam(), .displays = {{320, 200, 32, 60, false}}};
     BeginWithoutMemory<sim::Dx9Device>(computer, "Play", Play);
     BeginWithoutMemory<sim::Dx11Device>(computer, "Play", Play);
@@ -183,6 +184,7 @@ TEST_P(OutOfMemory, FailsTheCallAndLaterTheSameWorkSucceeds) {
 
 /// After memory has run out, videos play correctly again with all picture improvements on.
 TEST_P(OutOfMemory, DoesNotAffectLaterVideosWithPictureImprovements) {
+    // The first setting replaces the user's choices by the others.
     const sim::HostDescription computer{.chip = GetParam(),
                                         .settings = {{"QMXNextVideoSettings_NA", "1"},
                                                      {"MosquitoNoiseRemoval_ENABLE_DEF", "1"},

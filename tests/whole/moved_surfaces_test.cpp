@@ -136,9 +136,9 @@ TEST(MovedSurfaces, AreFilledByComputeKernelsAtTheirNewAddress) {
     };
     // The second fill must change the new memory.
     computer.bed.gpu.Hold();
-    fill(0);
+    fill(0);  // black
     computer.Discard(picture);
-    fill(1);
+    fill(1);  // white: 255
     EXPECT_EQ(computer.device.View(picture).Row(0, kHeight - 1)[kWidth - 1], std::byte{255});
     for (const auto& [command, object] : {std::pair{ComputeUse::kReleaseMemory, luma},
                                           {ComputeUse::kReleaseQueue, queue},

@@ -64,7 +64,8 @@ public:
         CompositionStreams streams;
         streams.count = uint32_t(films.size());
         for (size_t i = 0; i < films.size(); ++i)
-            // The lowest video is the main one. All have the colours of BT.601 (matrix 1).
+            // The lowest video is the main one. All have the colours of BT.601 (matrix 1). A surface of 1
+            // means that the stream has one: that with the stream's own index in the list that `Show` gets.
             streams.views[0][i] = {
                 .kind = i == 0 ? CompositionStream::kMainVideo : CompositionStream::kSecondVideo,
                 .flags = CompositionStream::kHasColors,
@@ -97,6 +98,7 @@ public:
     }
     void Show(Films films) {
         for (uint32_t i = 0; i < films.size(); ++i) {
+            // The 1 switches the rectangle of stream i on.
             composer_.Set(&Table::SetSourceRect, i, 1, &films[i].place.source);
             composer_.Set(&Table::SetDestinationRect, i, 1, &films[i].place.destination);
         }
@@ -219,6 +221,7 @@ void Wipe(const sim::Chip& chip, bool isAcross, int scale) {
                      chance.Make(uint32_t(whole.right), uint32_t(whole.bottom))};
     Player player(chip, films);
     // Each frame moves the edge further, and has a new picture of one video.
+    // It begins at 1, so that both videos are always seen.
     for (int edge = 1; edge < (isAcross ? whole.right : whole.bottom); edge += 1 + chance.Below(12)) {
         SCOPED_TRACE(edge);
         const size_t next = size_t(edge) % 2;

@@ -111,7 +111,8 @@ inline void RandomVideo::PaintRow(std::span<std::byte> row, size_t plane, uint32
             std::memcpy(&row[x * sizeof(kPixel)], kPixel.data(), sizeof(kPixel));
         return;
     }
-    // Writes a value from 0 to 1 as the sample with this index. Ten bits lie at the upper end of 16.
+    // Writes a value from 0 to 1 as the sample with this index. Ten-bit samples are four times the 8-bit
+    // ones, and lie at the upper end of 16 bits.
     const auto store = [&](size_t index, double value) {
         if (format == sim::kP010) {
             const auto code = static_cast<uint32_t>(std::lround(value * 1020)) << 6;
@@ -179,7 +180,7 @@ public:
         }
         // Changes across and down of at most 0.7 in all keep each colour nearly within 0 to 1.
         for (auto& [middle, x, y] : film.colors) {
-            middle = 0.4 + 0.05 * Pick(5);
+            middle = 0.4 + 0.05 * Pick(5);  // 0.4 to 0.6
             x = 0.05 * (Pick(15) - 7);
             y = (0.7 - std::abs(x)) * (Pick(3) - 1);
         }

@@ -80,7 +80,7 @@ Picture Blit9(const Shown& shown) {
     sim::VideoBlitter blitter(device, screen);
     // The background is black, as V, U, Y and alpha.
     EXPECT_EQ(blitter.Blit(samples, {.target = kWhole, .background = {0x8000, 0x8000, 0x1000, 0xFFFF}}), 0u);
-    return Read(device, screen, false);
+    return Read(device, screen, /*hasTenBits=*/false);
 }
 
 Picture Compose9(const Shown& shown) {
@@ -95,14 +95,15 @@ Picture Compose9(const Shown& shown) {
     };
     CompositionStreams streams;
     streams.count = 1;
-    // The matrix is 1 for BT.601, and 2 for BT.709.
+    // A surface of 1 means that it's in the list that `Show` gets. The matrix is 1 for BT.601, and 2 for
+    // BT.709.
     streams.views[0][0] = {.flags = CompositionStream::kHasColors,
                            .surface = 1,
                            .source = toRecord(shown.film.place.source),
                            .destination = toRecord(shown.film.place.destination),
                            .matrix = shown.film.codes.red == kBt709Codes.red ? 2u : 1u};
     EXPECT_TRUE(app.Show(screen, {0, 0, kWidth, kHeight}, streams, {shown.film.MakePicture(device)}));
-    return Read(device, screen, false);
+    return Read(device, screen, /*hasTenBits=*/false);
 }
 
 Picture Show11(const Shown& shown) {
@@ -115,7 +116,7 @@ Picture Show11(const Shown& shown) {
         {.width = kWidth, .height = kHeight, .format = hasTenBits ? sim::kRgb2101010 : sim::kArgb8888});
     constexpr uint32_t kRgb = 0, kPq = 12;  // colour spaces, as Direct3D 11 numbers them
     composer.Set(&Table::SetOutputColorSpace, isPq ? kPq : kRgb);
-    // Stream 0 is the video, stream 1 the layer in the corner.
+    // Stream 0 is the video, stream 1 the layer in the corner. After the stream, a 1 switches the value on.
     composer.Set(&Table::SetColorSpace, 0u, shown.space);
     const VideoPlacement& place = shown.film.place;
     composer.Set(&Table::SetSourceRect, 0u, 1, &place.source);
@@ -207,6 +208,7 @@ constexpr Known kKnown[] = {
 Shown MakeShown(RandomVideoMaker& maker, const sim::Chip& chip) {
     constexpr Way kWays[] = {Way::Blit9,       Way::BlitUnderText9, Way::Composed9, Way::Alone11,
                              Way::UnderText11, Way::TenBits11,      Way::PqOutput11};
+    // NV12, the most frequent format, is chosen twice as often as the others.
     constexpr uint32_t kFormats9[] = {sim::kNv12, sim::kNv12, sim::kYuy2, sim::kXrgb8888},
                        kFormats11[] = {sim::kNv12, sim::kP010, sim::kYuy2};
     struct Space {
@@ -226,13 +228,13 @@ Shown MakeShown(RandomVideoMaker& maker, const sim::Chip& chip) {
     shown.film = maker.Make(format, kWidth, kHeight);
     VideoCoding& codes = shown.film.codes;
     if (shown.IsDx11()) {
-        std::tie(shown.space, codes) = [&] {
-            const Space& space = maker.OneOf(kSpaces);
-            return std::pair(space.number, space.codes);
-        }();
+        const Space& space = maker.OneOf(kSpaces);
+        shown.space = space.number;
+        codes = space.codes;
         if (maker.Pick(3) == 0) shown.film.place.quarters = static_cast<uint32_t>(maker.Pick(4));
     } else {
         codes = maker.Pick(2) == 0 ? kBt601Codes : kBt709Codes;
+        // A quarter of the videos has full range, but composed ones always have studio range.
         codes.isFull = shown.way != Way::Composed9 && maker.Pick(4) == 0;
         if (format == sim::kNv12) codes.siting = Left;  // the default where no siting is signalled
     }
@@ -287,9 +289,10 @@ TEST(DisplayedColors, MatchThePublicStandards) {
                                      << kKnown[i].what;
 }
 
-/// Converting to a GPU's preferred chroma siting must not shift colours in one direction.
+/// Before these two ways convert a video to RGB, they resample its chroma to the siting that the GPU prefers.
+/// If all halves were rounded up there, whole videos would be off by up to one 8-bit step in one direction.
 TEST(DisplayedColors, AreNotShiftedByChromaResampling) {
-    constexpr double kMost = 0.15;  // mean difference in 8-bit steps
+    constexpr double kMost = 0.15;  // mean difference in 8-bit steps; other rounding cancels out nearly
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143, sim::kChip146})
         for (const uint32_t format : {sim::kNv12, sim::kP010})
             for (const Way way : {Way::Composed9, Way::TenBits11}) {
@@ -303,13 +306,13 @@ TEST(DisplayedColors, AreNotShiftedByChromaResampling) {
             }
 }
 
-/// Downscaling must not shift colours in one direction either, although lines of YUY2 videos then share their
-/// chroma.
+/// Downscaling must not shift colours in one direction either. Two lines of a YUY2 video then share their
+/// chroma: if all halves were rounded up, the whole video would be off by up to one 8-bit step.
 TEST(DisplayedColors, AreNotShiftedByDownscaling) {
     constexpr double kMost = 0.25;  // mean difference in 8-bit steps
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
         for (const uint32_t format : {sim::kNv12, sim::kYuy2})
-            for (const double size : {0.93, 0.5}) {
+            for (const double size : {0.93, 0.5}) {  // of the video's own size
                 RandomVideoMaker maker(5);
                 for (int i = 0; i < 4; ++i) {
                     Shown shown{.chip = chip, .way = Way::Blit9, .film = maker.Make(format, kWidth, kHeight)};
@@ -333,8 +336,9 @@ TEST(DisplayedColors, WhiteStaysWhiteOnTenBitOutputs) {
                 shown.film = {.format = sim::kNv12, .width = 64, .height = 48};
                 shown.film.codes.isFull = space != 8;
                 shown.film.place = {{0, 0, 64, 48}, place};
-                for (auto& color : shown.film.colors) color = {1, 0, 0};
+                for (auto& color : shown.film.colors) color = {1, 0, 0};  // white all over
                 const Picture picture = Show(shown);
+                // Red, green and blue of a pixel that all three rectangles cover.
                 for (const double part : picture[size_t{15} * kWidth + 20])
                     EXPECT_NEAR(255 * part, 255, 0.3) << shown;
             }
@@ -365,6 +369,7 @@ TEST(DisplayedColors, AreTheNearestToThoseOfTheVideo) {
         for (int i = 0; i < kFilms; ++i) {
             Shown shown = MakeShown(maker, chip);
             if (shown.way == Way::PqOutput11 || shown.film.format == sim::kXrgb8888) continue;
+            // One random colour all over, which is compared in the middle of the visible part.
             for (auto& color : shown.film.colors) color = {0.01 * maker.Pick(101), 0, 0};
             // These interfaces first convert a full-range video to studio range, in eight bits.
             const bool isRoundedTwice =
@@ -375,6 +380,8 @@ TEST(DisplayedColors, AreTheNearestToThoseOfTheVideo) {
             const int x = (std::max(place.left, 0) + std::min(place.right, kWidth)) / 2,
                       y = (std::max(place.top, 0) + std::min(place.bottom, kHeight)) / 2;
             const Color& seen = picture[static_cast<size_t>(y * kWidth + x)];
+            // The nearest colour is at most half an 8-bit step away, and a little is left to the GPU's
+            // filters.
             for (size_t part = 0; part < 3; ++part)
                 EXPECT_NEAR(255 * seen[part], 255 * held[part], isRoundedTwice ? 1.8 : 0.6) << shown;
         }

@@ -106,7 +106,7 @@ Bytes Show11(const sim::Chip& chip, bool hasFields, std::byte padding) {
     const Ticket* const output = composer.Output(screen);
     Bytes shown;
     for (uint32_t now = kFirst; now < kEnd; ++now) {
-        // Deinterlacing gets the two previous pictures and the next one, too.
+        // Deinterlacing (`fields` is 1) gets the two previous pictures and the next one, too.
         DxxProcessorStream stream{.isEnabled = 1, .pastFrames = 2 * fields, .futureFrames = fields};
         stream.past = film.data() + now - 2 * fields;
         stream.input = film[now];

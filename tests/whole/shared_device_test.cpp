@@ -117,8 +117,12 @@ Seen ShowStream(sim::Dx11Device& device, uint32_t seed, uint32_t fields, bool is
     device.DestroySurface(window);
     return seen;
 }
-Seen PlayFields(sim::Dx11Device& device, uint32_t seed) { return ShowStream(device, seed, 1, false); }
-Seen PlayProtected(sim::Dx11Device& device, uint32_t seed) { return ShowStream(device, seed, 0, true); }
+Seen PlayFields(sim::Dx11Device& device, uint32_t seed) {
+    return ShowStream(device, seed, /*fields=*/1, /*isProtected=*/false);
+}
+Seen PlayProtected(sim::Dx11Device& device, uint32_t seed) {
+    return ShowStream(device, seed, /*fields=*/0, /*isProtected=*/true);
+}
 
 /// Composes a graphics layer over a video, in a window or, without one, on the display's own plane.
 bool ShowFrame(ComposingApplication& app, const Scene& scene, sim::SurfaceHandle picture,
@@ -175,8 +179,10 @@ Seen Compose(sim::Dx9Device& device, uint32_t seed, bool isOnPlane) {
     device.DestroySurface(window);
     return seen;
 }
-Seen Compose(sim::Dx9Device& device, uint32_t seed) { return Compose(device, seed, false); }
-Seen ComposeOnPlane(sim::Dx9Device& device, uint32_t seed) { return Compose(device, seed, true); }
+Seen Compose(sim::Dx9Device& device, uint32_t seed) { return Compose(device, seed, /*isOnPlane=*/false); }
+Seen ComposeOnPlane(sim::Dx9Device& device, uint32_t seed) {
+    return Compose(device, seed, /*isOnPlane=*/true);
+}
 
 /// The same on Direct3D 11, in a window.
 Seen Compose(sim::Dx11Device& device, uint32_t seed) {
@@ -189,7 +195,8 @@ Seen Compose(sim::Dx11Device& device, uint32_t seed) {
     std::vector<sim::SurfaceHandle> pictures;
     {
         sim::StreamComposer composer(device, {.inputWidth = scene.width, .inputHeight = scene.height});
-        composer.Set(&DxxFunctionTable::SetDestinationRect, 1u, 1, &corner);
+        // The graphics layer is stream 1.
+        composer.Set(&DxxFunctionTable::SetDestinationRect, 1u, /*isOn=*/1, &corner);
         const Ticket *const output = composer.Output(window), *const above = composer.Input(text);
         for (int i = 0; i < kPictures; ++i) {
             pictures.push_back(scene.Make(device, i));
@@ -219,6 +226,7 @@ Seen Record(Device& device, uint32_t seed) {
             }
         };
         for (uint32_t i = 0; i < kPictures; ++i) {
+            // Grey, whose luma depends on the picture and the seed.
             sim::Fill(device.View(picture), {0, 0, kWidth, kHeight}, 0x408080 + 0x10000 * (i + seed % 64));
             EXPECT_EQ(encoder.Encode(picture), 0u);
             while (seen.size() <= i) take();  // until the picture is encoded
@@ -249,14 +257,16 @@ Seen Compute(Device& device, uint32_t seed) {
     for (uint32_t i = 0; i < 4 * kPictures; ++i) {
         const uint32_t value = seed * 1000 + i;
         void* filled = buffers[1];
+        // Fills with a pattern of 4 bytes, from offset 0 on, and copies from offset 0 to offset 0.
         if (run(ComputeFillBuffer::kCommand, buffers[0], &value, uint64_t{4}, kNone, kBytes) == 0) {
             EXPECT_EQ(run(ComputeCopyBuffer::kCommand, buffers[0], filled, kNone, kNone, kBytes), 0);
         } else {  // some GPUs have no kernels for this
             std::ranges::fill(words, value);
-            EXPECT_EQ(run(ComputeWriteBuffer::kCommand, filled, 1u, kNone, kBytes, words.data()), 0);
+            EXPECT_EQ(run(ComputeWriteBuffer::kCommand, filled, /*blocking=*/1u, kNone, kBytes, words.data()),
+                      0);
         }
         std::ranges::fill(words, 0);
-        EXPECT_EQ(run(ComputeReadBuffer::kCommand, filled, 1u, kNone, kBytes, words.data()), 0);
+        EXPECT_EQ(run(ComputeReadBuffer::kCommand, filled, /*blocking=*/1u, kNone, kBytes, words.data()), 0);
         seen.push_back(static_cast<uint64_t>(std::ranges::count(words, value)));
     }
     for (void* const buffer : buffers) app.Call(kReleaseMemory, buffer);
@@ -427,7 +437,7 @@ TEST(SharedDevice, DoesNotMixFieldsOfInterlacedVideos) {
         std::ranges::find(kOnDx9, std::string_view("interlaced video"),
                           [](const auto& application) { return std::string_view(application.name); });
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
-        // Four interlaced videos of different sizes and colours play at once.
+        // Four interlaced videos of different sizes and colours play at once. Their numbers are the seeds.
         for (uint32_t film = 0; film < 30; film += 5)
             UseTogether<sim::Dx9Device>(
                 {{fields, film}, {fields, film + 1}, {fields, film + 2}, {fields, film + 3}}, chip);

@@ -126,6 +126,7 @@ public:
 
 class Screen9 : public Screen {
 protected:
+    /// The display has the size of the pictures, 32 bits for each pixel, and 60 Hz.
     Screen9(const sim::Chip& chip, const Settings& settings, const Habits& habits, sim::Use use = {})
         : habits_(habits),
           bed_({.chip = chip, .displays = {{kWidth, kHeight, 32, 60, false}}, .settings = settings}) {
@@ -208,7 +209,8 @@ public:
         CompositionStreams streams;
         streams.count = 1;
         CompositionStream& video = streams.views[0][0];
-        // Field 1 has the even lines, 2 the odd ones; 0 is the whole frame.
+        // Field 1 has the even lines, 2 the odd ones; 0 is the whole frame. A surface of 1 means that it's in
+        // the list that `Show` gets.
         video = {.field = picture.hasFields ? 1u + picture.IsSecondField(at) : 0,
                  .surface = 1,
                  .source = kAll,
@@ -318,7 +320,8 @@ struct FeatureSet {
     const char* name;
     Settings settings;
 };
-/// Features that delay pictures or depend on earlier ones.
+/// Features that delay pictures or depend on earlier ones. "QMXNextVideoSettings_NA" replaces the user's
+/// choices by the settings, and "CmMode" settings choose one of a feature's modes.
 const std::array<FeatureSet, 4> kFeatureSets{
     {{"the defaults", {}},
      {"stabilisation", {{"CmMode_CameraShake", "2"}}},
@@ -341,7 +344,7 @@ public:
                     if (Pick(2) == 0) program_.back().lasts += ms(400 + Pick(800));
                     break;
                 case 1:  // slides
-                    for (int i = 1 + Pick(4); i > 0; --i) Add(ms(400 + 100 * Pick(30)), false);
+                    for (int i = 1 + Pick(4); i > 0; --i) Add(ms(400 + 100 * Pick(30)), /*hasFields=*/false);
                     break;
                 case 2: {  // a loop
                     const size_t first = program_.size();
@@ -352,7 +355,7 @@ public:
                     break;
                 }
                 default:  // an interlaced still
-                    Add(ms(400 + 100 * Pick(30)), true);
+                    Add(ms(400 + 100 * Pick(30)), /*hasFields=*/true);
             }
         }
     }
@@ -434,6 +437,7 @@ constexpr std::array<std::pair<const char*, decltype(&Make<Window9>)>, 4> kScree
 TEST(DisplayedPictures, AppearInOrderAndWithoutLongDelays) {
     const char* const wanted = std::getenv("MMD_SHOWS");
     uint32_t seed = 0, end = 20;
+    // Of a single number, `sscanf` only sets `seed`. It's the end then, and the first seed is 0.
     if (wanted && std::sscanf(wanted, "%u-%u", &seed, &end) != 2) end = std::exchange(seed, 0);
     for (; seed < end; ++seed) {
         Show show(seed);
@@ -464,14 +468,15 @@ TEST(DisplayedPictures, AppearInOrderAndWithoutLongDelays) {
 
 /// How a player with a ring of surfaces describes its pictures to the library.
 struct RingHabits {
+    /// The frame's position in the video, a count of the frames that were shown, or always 0.
     enum class Number : uint8_t { FilmsTime, Shown, None };
 
     int surfaces = 8;  ///< in the ring
     int frames = 1;    ///< output frames for each `pictures` pictures
     int pictures = 1;
-    uint32_t conversion = 0;
+    uint32_t conversion = 0;  ///< frame rate conversion of Direct3D 11, by its number; 0: none
     bool hasFields = false;
-    Number number{};
+    Number number{};         ///< what the application passes as the frame's number
     bool countsOn = false;   ///< the output index changes also while a picture is repeated
     bool isDecoded = false;  ///< by the GPU; and pictures come without neighbours
     /// shifts the change of pictures against the output index, in 1/`frames` of a picture
@@ -500,6 +505,7 @@ public:
                      .inputHeight = kHeight,
                      .outputRate = {50, 1}},
                     habits.conversion) {
+        // Asks how many past and future pictures the conversion wants.
         if (!habits.isDecoded)
             device_.Call(&Table::GetRateConversion, &composer_.enumerator, habits.conversion, &asked_);
         composer_.Set(&Table::SetAutoProcessing, 0u, 1);
@@ -514,6 +520,7 @@ public:
         output_ = composer_.Output(screen_);
         bed_.gpu.Watch([this](const sim::ProgramStart&) { ++programs; });
     }
+    /// Pictures that follow each other have different patterns.
     static int PatternOf(int picture) { return picture * 23 % kPatterns; }
 
     /// `known`: the last picture that the player has decoded. `frame` counts from the beginning of the video.
@@ -564,7 +571,7 @@ private:
             auto& surface = *FindAt<DxxVideoSurface>(device_.PlaceOf(surfaces_[place].resource));
             PictureRecordOf(surface)[kDecodedByte] = std::byte{1};
             surface.MarkWritten();
-            Paint(device_, surfaces_[place], 0, 4 * uint32_t(picture));
+            Paint(device_, surfaces_[place], /*pattern=*/0, /*moved=*/4 * uint32_t(picture));
         } else {
             Paint(device_, surfaces_[place], PatternOf(picture));
         }
@@ -578,10 +585,10 @@ private:
     DxxRateConversion asked_;
     std::vector<sim::SurfaceHandle> surfaces_;
     std::vector<const Ticket*> views_;
-    std::vector<int> held_;
+    std::vector<int> held_;  ///< the picture in each surface; -1: none
     sim::SurfaceHandle screen_;
     const Ticket* output_ = nullptr;
-    int shown_ = 0;
+    int shown_ = 0;  ///< frames so far
 };
 
 /// Plays a video from a ring of surfaces, with random pauses, loops and seeks.
@@ -598,15 +605,15 @@ public:
         for (int moment = 0; moment < kMoments && !testing::Test::HasFailure(); ++moment) {
             // Each moment plays some frames, then pauses, begins a loop or seeks.
             const int begin = frame_;
-            const double playing = Play(6 + Pick(20), 1);
+            const double playing = Play(6 + Pick(20), /*step=*/1);
             const int round =  // frames until the ring's first surface is used again
                 habits_.surfaces * habits_.frames;
             switch (Pick(4)) {
                 case 0: {
-                    Play(1, 0);
+                    Play(1, /*step=*/0);
                     changes_ = 0;
                     // A repeated frame must not cost more work than a new one.
-                    const double paused = Play(4 + Pick(20), 0);
+                    const double paused = Play(4 + Pick(20), /*step=*/0);
                     // Delayed features may still change the frame a few times after the pause begins.
                     EXPECT_LE(changes_, 3) << "frame " << due_.size();
                     EXPECT_LE(paused, playing + 1) << "programs, until frame " << due_.size();
@@ -646,7 +653,8 @@ private:
     /// was seen or before the last seek.
     void Judge(const SeenPattern& seen) {
         constexpr size_t kLongestDelay = 21;  // frames
-        // Whether it's this picture, or lies between this one and the next one.
+        // Whether it's this picture, or lies between this one and the next one: then each block that can be
+        // told is like that of one of them.
         const auto isSeen = [&](int picture) {
             const int one = RingPlayer::PatternOf(picture) + 1,
                       next = isSmooth_ ? RingPlayer::PatternOf(picture + 1) + 1 : one;
@@ -687,6 +695,7 @@ TEST(DisplayedPictures, StayInOrderWhenPlayersReuseARingOfSurfaces) {
                                                 {.frames = 2, .hasFields = true}}};
     const char* const wanted = std::getenv("MMD_RINGS");
     uint32_t seed = 0, end = 20;
+    // Of a single number, `sscanf` only sets `seed`. It's the end then, and the first seed is 0.
     if (wanted && std::sscanf(wanted, "%u-%u", &seed, &end) != 2) end = std::exchange(seed, 0);
     for (; seed < end && !HasFailure(); ++seed) {
         std::mt19937 random(seed);
@@ -708,6 +717,7 @@ TEST(DisplayedPictures, StayInOrderWhenPlayersReuseARingOfSurfaces) {
                                                     : ", not counted")
                      << (habits.countsOn ? ", with other phases" : ""));
         RingPlayer player(chip, wishes.settings, habits);
+        // Frames are only interpolated if both the application and the user want it (`kFeatureSets[2]`).
         RingShow(player, habits, habits.conversion != 0 && &wishes == &kFeatureSets[2], random).Run();
     }
 }
@@ -722,7 +732,7 @@ TEST(DisplayedPictures, MoveInEachFrameWhenTheFrameRateIsConverted) {
                  {RingHabits{.frames = 5, .pictures = 2, .conversion = 1, .isDecoded = true, .early = early},
                   RingHabits{.frames = 2, .conversion = 2, .isDecoded = true, .early = early}}) {
                 platform::ManualClock clock;
-                RingPlayer player(chip, kFeatureSets[2].settings, habits);
+                RingPlayer player(chip, kFeatureSets[2].settings, habits);  // with frame rate conversion
                 for (int seek = 0; seek < kSeeks; ++seek) {
                     const int begin = int(random() % 10'000);
                     std::vector<std::byte> last;
@@ -753,6 +763,7 @@ TEST(DisplayedPictures, OfALoopAreNotSkipped) {
                 platform::ManualClock clock;
                 const std::unique_ptr<Screen> screen = make(chip, wishes.settings, {});
                 std::array<int, kPictures> shown{};
+                // Play the loop four times, and count how often each of its pictures is seen.
                 for (int i = 0; i < kPictures * kRounds; ++i) {
                     const int at = i % kPictures;
                     clock.Advance(kDuration);

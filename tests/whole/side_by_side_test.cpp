@@ -103,7 +103,8 @@ public:
           composer_(device, {.inputWidth = window.width, .inputHeight = window.height}),
           output_(composer_.Output(surface_)),
           text_(composer_.Input(MakeText(device))) {
-        composer_.Set(&DxxFunctionTable::SetDestinationRect, 1, 1, &kTextPlace);
+        // The graphics layer is stream 1.
+        composer_.Set(&DxxFunctionTable::SetDestinationRect, 1, /*isOn=*/1, &kTextPlace);
     }
     void Show(sim::SurfaceHandle picture) {
         EXPECT_EQ(composer_.Blit(output_, {composer_.Input(picture), text_}), 0u);
@@ -325,6 +326,7 @@ TEST_P(ParallelGpuEngines, GiveTheSamePicturesWhicheverOneIsSlow) {
         for (const Seen& seen : expected) {
             if (!application.isGrey || seen.empty()) continue;
             ASSERT_EQ(seen.size(), kLevels.size());
+            // Coding and conversion to RGB round luma, by up to 3.
             for (size_t i = 0; i < seen.size(); ++i) EXPECT_NEAR(static_cast<double>(seen[i]), kLevels[i], 3);
         }
         // Then each engine that the application uses is slow in turn.
@@ -335,7 +337,8 @@ TEST_P(ParallelGpuEngines, GiveTheSamePicturesWhicheverOneIsSlow) {
             EXPECT_EQ(Use(application, chip, late), expected) << who << " is slow";
         if (application.wantsRows) continue;
         const auto& [who, late] = cases[chip.family % cases.size()];  // another case for each GPU is enough
-        EXPECT_EQ(Use(application, chip, late, true), expected) << who << " is slow, with tiled surfaces";
+        EXPECT_EQ(Use(application, chip, late, /*isInTiles=*/true), expected)
+            << who << " is slow, with tiled surfaces";
     }
 }
 INSTANTIATE_TEST_SUITE_P(Families, ParallelGpuEngines, testing::ValuesIn(FamiliesForFilms()),
@@ -411,6 +414,7 @@ TEST(CpuReadableCopies, AreRenewedAfterEachReconstructedPicture) {
             // A read-only lock returns the copy.
             HostLockArguments lock{.flags = HostLockArguments::kReadOnly};
             ASSERT_EQ(bed.Entries().LockSurface(device.Library(), ticket, &lock), 0u);
+            // The first luma sample. Coding may change it a little.
             EXPECT_NEAR(std::to_integer<int>(*static_cast<const std::byte*>(lock.data)), level, 3);
             EXPECT_EQ(bed.Entries().UnlockSurface(device.Library(), ticket, &lock), 0u);
         }

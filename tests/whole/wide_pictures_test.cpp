@@ -102,6 +102,7 @@ public:
                                      .resource = picture.resource,
                                      .source = shown.film.place.source,
                                      .destination = shown.film.place.destination};
+        // The background is black, as V, U, Y and alpha.
         EXPECT_EQ(blitter.Blit({sample}, {.target = shown.film.place.destination,
                                           .background = {0x8000, 0x8000, 0x1000, 0xFFFF}}),
                   0u)
@@ -131,7 +132,7 @@ public:
                                : IsRgb(shown.film.format)       ? kRgb
                                                                 : kBt709;
         composer_.Set(&Table::SetOutputColorSpace, shown.window == sim::kNv12 ? kBt709 : kRgb);
-        // Stream 0 is the video.
+        // Stream 0 is the video. After the stream, a 1 switches the value on.
         composer_.Set(&Table::SetColorSpace, 0u, space);
         composer_.Set(&Table::SetFrameFormat, 0u, uint32_t{shown.isInterlaced});
         composer_.Set(&Table::SetSourceRect, 0u, 1, &shown.film.place.source);
@@ -155,11 +156,12 @@ private:
 
 /// A random size with at most `pixels` pixels.
 std::array<int, 2> SizeUpTo(RandomVideoMaker& maker, double pixels) {
-    // An even length. Short and long ones are equally likely, by their logarithm.
+    // An even length. Short and long ones are equally likely: each doubling has the same chance.
     const auto pick = [&](double most) {
         const double side = std::exp2(std::log2(most) * maker.Pick(1001) / 1000);
         return std::clamp(static_cast<int>(side / 2) * 2, 2, kLargestSide);
     };
+    // Half of the pictures have a side from 2000 to 16384. The other side is limited by the number of pixels.
     const int longer = maker.Pick(2) == 0 ? pick(kLargestSide) : 2 * (1000 + maker.Pick(7193)),
               other = pick(std::min<double>(kLargestSide, pixels / longer));
     return maker.Pick(2) == 0 ? std::array{longer, other} : std::array{other, longer};
@@ -171,6 +173,7 @@ Shown MakeShown(RandomVideoMaker& maker, bool isDx11, double pixels) {
                        kFormats11[] = {sim::kArgb8888, kHalfFloats, sim::kNv12, sim::kYuy2, sim::kP010};
     Shown shown;
     RandomVideo& film = shown.film;
+    // Only the colours of this video are used. Its size and rectangles are replaced by larger ones.
     film = maker.Make(isDx11 ? maker.OneOf(kFormats11) : maker.OneOf(kFormats9), 128, 96);
     const auto [width, height] = SizeUpTo(maker, pixels);
     film.width = static_cast<uint32_t>(width), film.height = static_cast<uint32_t>(height);
@@ -185,7 +188,8 @@ Shown MakeShown(RandomVideoMaker& maker, bool isDx11, double pixels) {
     }();
     if (isDx11 && maker.Pick(4) == 0) film.place.quarters = static_cast<uint32_t>(maker.Pick(4));
     const bool isRgb = IsRgb(film.format) || film.format == kHalfFloats;
-    shown.isInterlaced = !isRgb && height % 4 == 0 && maker.Pick(4) == 0;
+    shown.isInterlaced =
+        !isRgb && height % 4 == 0 && maker.Pick(4) == 0;  // 4:2:0 needs four lines for two fields
     if (film.format != kHalfFloats && maker.Pick(4) == 0) {
         shown.window = sim::kNv12;
         shown.width = (shown.width + 1) / 2 * 2, shown.height = (shown.height + 1) / 2 * 2;
@@ -218,8 +222,8 @@ TEST(VideosOfExtremeSizes, KeepTheirColorsWhenScaled) {
     for (int seed = 0; seed <= more; ++seed)
         for (const sim::Chip& chip : sim::kChipOfEachFamily) {
             SCOPED_TRACE("GPU " + std::to_string(chip.family) + ", seed " + std::to_string(seed));
-            const double pixels = seed == 0 ? 2e5 : 4e6;
-            const auto own = 1000 * static_cast<uint32_t>(seed) + chip.family;
+            const double pixels = seed == 0 ? 2e5 : 4e6;                        // at most, of a picture
+            const auto own = 1000 * static_cast<uint32_t>(seed) + chip.family;  // another seed for each GPU
             ShowMany<Device9>(chip, own, kPictures, pixels);
             ShowMany<Device11>(chip, own, kPictures, pixels);
         }
