@@ -741,6 +741,7 @@ TEST(VideoProcessor, EnhancesSkinTonesEquallyWithCpuAndGpuStatistics) {
 /// jump.
 TEST(VideoProcessor, KeepsStabilizedVideosInPlaceWhenALayerAppears) {
     constexpr uint32_t kFilmWidth = 128, kFilmHeight = 72;
+    platform::ManualClock clock;
     // Two ways to switch stabilisation on: by the user's choice, and by the default for it.
     struct Case {
         sim::Chip chip;
@@ -767,6 +768,7 @@ TEST(VideoProcessor, KeepsStabilizedVideosInPlaceWhenALayerAppears) {
                         app.device.View(video).Row(0, y)[x] = std::byte(60 + x / 2 + y / 2 + 6 * frame);
                 std::vector<const Ticket*> shown{app.Input(video)};
                 if (hasLayer && (frame == 6 || frame == 7)) shown.push_back(layer);
+                clock.Advance(platform::ms{40});
                 EXPECT_EQ(app.Blit(app.Output(screen), shown), 0u);
                 seen[hasLayer].push_back(std::to_integer<int>(app.device.View(screen).Row(0, 20)[20]));
             }
