@@ -5,6 +5,7 @@
 namespace mmd::gpu_variant_test {
 namespace {
 
+/// Each variant has one or two ranges of revisions. Most of these lie at the edges of a range, or in a gap.
 TEST(GpuVariant, IsFoundByGpuFamilyAndRevision) {
     using enum GpuVariant;
     struct Case {
