@@ -347,6 +347,9 @@ TEST(SuperResolution, DoesNotAmplifyBandingInSkies) {
     EXPECT_LT(bed.Contrast(*picture), 1.3 * bed.Contrast(*plain));  // the steps grow by less than 30 %
 }
 
+/// The bands of detail depend on the video's width and its enlargement: small videos that are enlarged much
+/// are sharpened more. These are those of a video that the test doesn't play; its own pictures are just
+/// small.
 TEST(SuperResolution, SharpensMoreAtHigherLevelsAndOffersSideBySideComparison) {
     DetailBed bed(sim::kChip130);
     SuperResolution feature(bed.device);

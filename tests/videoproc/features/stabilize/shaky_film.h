@@ -98,7 +98,7 @@ struct ShakyVideo {
                                  const Position& near) {
         bed.device.MainWriter()->SubmitCommitted();
         const auto at = [&](uint32_t x, uint32_t y) {
-            return static_cast<float>(std::to_integer<int>(bed.Row(picture, 0, y)[x]));
+            return static_cast<float>(std::to_integer<int>(bed.Row(picture, /*plane=*/0, y)[x]));
         };
         return FindPosition(picture.GetWidth(), picture.GetHeight(), at, zoom, near);
     }
