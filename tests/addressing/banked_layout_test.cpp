@@ -460,13 +460,11 @@ TEST_F(SurfaceLayoutOnGpuFamily130, FindsBothHardwareTableEntriesForEachKindOfSu
     };
     const Case cases[] = {
         // Displays have entry 10. But elements of 128 bits are never in display order, so they get the entry
-        // of
-        // textures.
+        // of textures.
         {.bits = 32, .entry = 10, .macroMode = 2},
         {.bits = 128, .entry = 14, .macroMode = 4},
         // Depth with 2 or 4 samples has entry 1, which splits micro tiles at 128 bytes. With `depthBySize`,
-        // the
-        // 1,024 bytes of the micro tile count, and entry 4 doesn't split them.
+        // the 1,024 bytes of the micro tile count, and entry 4 doesn't split them.
         {.bits = 32, .samples = 4, .flags = {.depth = true}, .entry = 1, .macroMode = 1},
         {.bits = 32, .samples = 4, .flags = {.depth = true, .depthBySize = true}, .entry = 4, .macroMode = 4},
         // Without macro tiles, only the first table has an entry.
@@ -567,13 +565,12 @@ TEST(SurfaceLayoutOnGpuEngine6, ReplacesTileModesThatDontSuitMemoryOrSamples) {
         MakeEngine({.engine = 6, .familyId = 81, .configWord = kFourPipes | kInterleave512});
     ASSERT_TRUE(library);
     struct Case {
-        TileMode asked = TileMode::LinearGeneral;
+        TileMode asked = TileMode::LinearGeneral;  // that the caller requests
         uint32_t samples = 1;
         uint32_t slices = 1;
-        TileMode given = TileMode::LinearGeneral;
+        TileMode given = TileMode::LinearGeneral;  // that the layout has
     };
     const Case cases[] = {
-        // Requested mode, samples, slices; the mode of the layout.
         // Aspect n needs room for n interleaves in a split, and here are two.
         {TileMode::MacroThinAspect4, 1, 1, TileMode::MacroThinAspect2},
         // Several samples need macro tiles.

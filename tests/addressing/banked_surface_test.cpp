@@ -189,10 +189,10 @@ TEST_P(TiledSurfaceAddressing, EachSliceCanBeAddressedAsASeparateSurface) {
         const uint32_t thickness = Thickness(layout.tileMode);
         const ElementCoord coord = RandomElement(layout);
         uint32_t sliceSwizzle = 0;  // bank and pipe on which the element's slice begins, in one value
-        ASSERT_EQ(
-            engine.ComputeSliceSwizzle(layout.tileMode, layout.tileInfo,
-                                       engine.JoinSwizzle(base, layout.tileInfo), coord.z, 0, sliceSwizzle),
-            AddressingStatus::Success);
+        ASSERT_EQ(engine.ComputeSliceSwizzle(layout.tileMode, layout.tileInfo,
+                                             engine.JoinSwizzle(base, layout.tileInfo), coord.z,
+                                             /*baseAddress=*/0, sliceSwizzle),
+                  AddressingStatus::Success);
         // A surface of just this slice or, with thick tiles, of all slices that share its tiles.
         PixelSurface slice = whole;
         slice.numSlices = thickness;

@@ -51,10 +51,10 @@ TEST(SwizzledAddressingCreation, FailsForUnknownFamiliesAndRegisterValues) {
 }
 
 /// There is an equation for each kind of surface, mode and element size that the GPU family has, with a few
-/// exceptions.
+/// exceptions. Family 143 has 14 modes for planes and 8 for volumes, each with five element sizes.
 TEST(SwizzledAddressingCreation, BuildsAddressEquationsForAllSwizzleModes) {
     const auto library143 = CreateSwizzled({.family = 143});
-    EXPECT_EQ(library143->GetEquationTable().size(), 110u);
+    EXPECT_EQ(library143->GetEquationTable().size(), (14u + 8) * 5);
     EXPECT_EQ(library143->FamilyClass(), 9u) << "the callers' code for this generation";
     EXPECT_EQ(library143->GetMaxBaseAlignment(), 65536u);
     EXPECT_EQ(library143->GetEquationIndex(ResourceKind::Line, kMode64kZX, 32), kNoEquation);

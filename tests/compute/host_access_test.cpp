@@ -427,7 +427,8 @@ TEST(CpuAccessToComputeMemory, CopiesTiledImagesToBuffersAsLinearRows) {
     // The buffer has the region's five rows of 32 bytes. They are inverted, and copied back.
     ASSERT_EQ(transfer({.destination = rows.data()}), CallStatus::Success);
     for (size_t i = 0; i < rows.size(); ++i) {
-        ASSERT_EQ(rows[i], before[4 * (64 * (3 + i / 32) + 4) + i % 32]) << i;
+        const size_t row = kOrigin[1] + i / 32, rowBytes = 4 * 64;  // of the image
+        ASSERT_EQ(rows[i], before[rowBytes * row + 4 * kOrigin[0] + i % 32]) << i;
         rows[i] = ~rows[i];
     }
     ASSERT_EQ(transfer({.source = rows.data()}), CallStatus::Success);

@@ -52,6 +52,7 @@ TEST(EncoderTraitsOfChips, SelectTheFirstDisplayPipeThatCanBeEncoded) {
     ChipQuirks capturing(GpuVariant::Gpu143b);
     capturing.SelectDisplayPipe(pipes);
     EXPECT_EQ(capturing.GetSelectedDisplayPipe(), 3u);
+    // If no pipe will do, the selection stays.
     capturing.SelectDisplayPipe(std::span(pipes).first(3));
     EXPECT_EQ(capturing.GetSelectedDisplayPipe(), 3u);
 

@@ -357,9 +357,8 @@ TEST(PacketWriter, EncodesPacketsAsEachGpuFamilyExpects) {
 }
 
 TEST(PacketWriter, ResetsTheGpusStateAtTheStartOfAStream) {
-    constexpr uint32_t kLeftOver = 0xA0FF;  // a register that an earlier stream has changed
-    constexpr uint32_t kTargetComponents =
-        0xA08E;  // four bits for each render target: those that draws change
+    constexpr uint32_t kLeftOver = 0xA0FF;           // a register that an earlier stream has changed
+    constexpr uint32_t kTargetComponents = 0xA08E;   // four bits for each render target
     constexpr uint32_t kFirstComputeUnits = 0x2E16;  // that may run compute programs; only set for these
     for (const sim::Chip& chip : kChips) {
         SCOPED_TRACE(NameOf(chip));

@@ -52,7 +52,8 @@ TEST(SurfaceRequest, TranslatesItsFlagsForTheHost) {
 
 TEST(SurfaceRequest, DescribesTheMemoryLayoutForEachGpuGeneration) {
     constexpr uint32_t kUseLayout = SurfaceRequest::kUseLayout;
-    // Older GPUs get an alignment, for which the host's record has 17 bits.
+    // Older GPUs get an alignment, for which the host's record has 17 bits: the highest one of 0x30010 is
+    // lost.
     constexpr uint32_t kUsualLayout = 25186;  // the host's code
     SurfaceBed older({.chip = sim::kChip130});
     EXPECT_EQ(Ask(older, {.flags = kUseLayout, .layoutOrAlignment = 0x30010})->swizzle, 0x10010u);

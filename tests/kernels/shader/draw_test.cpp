@@ -220,8 +220,8 @@ TEST(ShaderDraw, WritesToEightRenderTargetsAtOnce) {
         }
         bed.Submit();
         for (uint32_t i = 0; i < 8; ++i) {
-            // The second row of the target has two pixels of four sums. Component `k` of surface `i` is
-            // 100 * i + k in all 16 pixels of each sum.
+            // The second row of the target has two pixels of four sums. Component `k` of surface `i` is 100 *
+            // i + k in all 16 pixels of each sum.
             std::array<uint32_t, 8> counts;
             std::memcpy(counts.data(), bed.Row(*targets[i], /*plane=*/0, /*row=*/1).data(), sizeof(counts));
             const uint32_t sum = 16 * 100 * i;

@@ -291,7 +291,7 @@ TEST(HdrToSdrFilter, AdaptsWhenTheMasteringLuminanceChanges) {
         const HdrMetadata stream{.range = {0, static_cast<float>(brightest)}};
         bed.Convert(*source, *target, kPqVideo, &stream);
         EXPECT_NEAR(bed.At(*target, 8, 8)[1],
-                    255 * ShownOf(grey[0], TransferFunction::Pq, 0, brightest, kSdrPeak)[1], 1)
+                    255 * ShownOf(grey[0], TransferFunction::Pq, /*darkest=*/0, brightest, kSdrPeak)[1], 1)
             << "mastered for " << brightest << " nits";
     }
 }
@@ -450,7 +450,7 @@ TEST(HdrConversion, AppliesTheToneMappingModeFromTheSettings) {
         return bed.At(*target, 8, 8)[1];
     };
     constexpr int kWhite = 255;  // without tone mapping, all that is brighter than 80 nits is clipped
-    const double mapped = 255 * ShownOf(grey[0], TransferFunction::Pq, 0, 4000, kSdrPeak)[1];
+    const double mapped = 255 * ShownOf(grey[0], TransferFunction::Pq, /*darkest=*/0, 4000, kSdrPeak)[1];
     EXPECT_NEAR(shownWith({}), mapped, 1);
     EXPECT_NEAR(shownWith({{"HDREnableCombinedFilter", "0"}}), mapped, 1.5);
     EXPECT_NEAR(shownWith({{"HDREnableCombinedFilter", "0"}, {"ToneMapper_Enable", "1"}}), mapped, 1.5);

@@ -97,7 +97,7 @@ TEST(Deinterlacing, RestoresFilmPicturesOnceThePulldownIsFound) {
     }
     EXPECT_EQ(equal, 10);  // all fields from `kFound` on
     // After a seek backwards, detection restarts.
-    const BlitParams params = bed.Around(69, false);
+    const BlitParams params = bed.Around(69, /*isSecond=*/false);
     BlitParams early = params;
     for (BlitSample& sample : early.pictures) sample.start -= 10 * kFrame;
     VideoSurface* picture = early.Current().surface;
@@ -286,7 +286,7 @@ TEST(Denoising, StaysOnForInterlacedVideoWhileDeinterlacingIsOff) {
     QualityOf(bed.device).SetStreamInfoDX9(bed.device, streams);
     const FeatureSettings features(bed.device);
     ASSERT_EQ(FindDeinterlacing(features), DeintMode::None);
-    BlitParams params = bed.Around(1, false);
+    BlitParams params = bed.Around(1, /*isSecond=*/false);
     ASSERT_TRUE(params.ShowsField());
     // The strength for interlaced video must be that for progressive video.
     const float interlaced = ReadFrameSettings(features, bed.device, params).enhancer.noiseLevel;
@@ -302,7 +302,7 @@ TEST(Deinterlacing, DeveloperSettingReplacesEdgeAdaptiveModeByBob) {
     tool.Set(0, "DeinterlaceMethod", kFiveFieldsBit);                      // allows all modes
     tool.Set(1, "LinesForEdges", 1);                                       // `Bob` replaces `EdgeAdaptive`
     StreamBed bed(sim::HostDescription{.settings = {{"TPActive", "1"}}});  // the tool's values count
-    BlitParams params = bed.Around(1, false);
+    BlitParams params = bed.Around(1, /*isSecond=*/false);
     for (const auto& [chosen, wanted] : {std::pair{DeintMode::FiveFields, DeintMode::FiveFields},
                                          {DeintMode::EdgeAdaptive, DeintMode::Bob},
                                          {DeintMode::MA2, DeintMode::MA2}}) {
@@ -323,7 +323,7 @@ TEST(Denoising, ShowsTheNoiseLevelInDebugTextOnlyWhileItIsMeasured) {
         const StreamDescriptor streams{.main = {640, 360, SurfaceFormat::NV12}, .streamCount = 1};
         QualityOf(bed.device).SetStreamInfoDX9(bed.device, streams);
         const FrameSettings settings =
-            ReadFrameSettings(FeatureSettings(bed.device), bed.device, bed.Around(1, false));
+            ReadFrameSettings(FeatureSettings(bed.device), bed.device, bed.Around(1, /*isSecond=*/false));
         EXPECT_TRUE(settings.denoise.isOn);
         EXPECT_EQ(settings.showsNoise, adapts[0] == '1');
     }
@@ -473,7 +473,7 @@ TEST(Deinterlacing, ShowsAllLinesOfStaticScenesFromTheFirstPictureOn) {
             bed.speed = 0;
             bed.grain = 80;
             FrameMaker stage(bed.device);
-            const BlitParams params = bed.Around(0, false);
+            const BlitParams params = bed.Around(0, /*isSecond=*/false);
             VideoSurface* picture = params.Current().surface;
             ASSERT_EQ(stage.Process(picture, params, {.deinterlacing = mode}), Status::Ok);
             EXPECT_EQ(bed.Likeness(*picture, *params.Current().surface), kIdentical)

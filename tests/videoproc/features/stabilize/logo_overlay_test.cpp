@@ -139,8 +139,8 @@ TEST(StabilizationLogo, IsLeftOutIfItsFileIsMissingOrDamaged) {
         return file;
     };
     std::vector<std::byte> truncated = MakeLogoFile();
-    truncated.resize(truncated.size() / 8 *
-                     4);  // half of the file, in whole dwords, as it is scrambled by them
+    // Half of the file, in whole dwords, as it's scrambled by these.
+    truncated.resize(truncated.size() / 8 * 4);
     const std::vector<std::byte> files[] = {{},  // missing
                                             truncated,
                                             damaged(kWidthOffset, 0),            // width 0
@@ -161,8 +161,8 @@ TEST(StabilizationLogo, IsLeftOutIfItsFileIsMissingOrDamaged) {
             EXPECT_EQ(overlay.Draw(*picture, /*isShaking=*/true), Status::Ok);
             clock.Advance(platform::ms(5000));
         }
-        constexpr uint32_t kInLogo =
-            20;  // from the right and the bottom edge; logos begin 14 pixels from these
+        // A pixel in the logo, which begins 14 pixels from the right and the bottom edge.
+        constexpr uint32_t kInLogo = 20;
         EXPECT_EQ(bed.At(*picture, /*plane=*/0, kAcross - kInLogo, kDown - kInLogo), LogoBed::kLuma);
     }
     std::filesystem::remove_all(folder);

@@ -46,6 +46,8 @@ struct ShakyVideo {
         return bed.Paint(
             [&](uint32_t x, uint32_t y) {
                 if (y < bars || y >= height - bars) return 16;
+                // A person, 80 pixels wide, who starts at column 60 and has the texture of another part of
+                // the wall.
                 constexpr float kBody = 80;
                 const float body = static_cast<float>(x) - 60 - walk * static_cast<float>(frame);
                 if (walk != 0 && y > height / 3 && body >= 0 && body < kBody)

@@ -63,17 +63,18 @@ ShakyVideo::Position FindShown(const sim::SurfaceView& window, const ShakyVideo:
 
 /// The mean difference between the centre of the window and what a camera at `position` sees, in 8-bit steps.
 float Difference(const sim::SurfaceView& window, const ShakyVideo::Position& position) {
+    // Where on the wall a pixel of the window lies, counted from the window's centre, in one direction.
+    const auto onWall = [](int pixel, uint32_t size, float from) {
+        return (static_cast<float>(pixel) + 0.5f) * kZoom - 0.5f + static_cast<float>(size) / 2 + from;
+    };
     float sum = 0;
     for (int y = -24; y < 24; ++y)
         for (int x = -24; x < 24; ++x) {
             const int grey = std::to_integer<int>(
                 window.Row(/*plane=*/0, kHeight / 2 + uint32_t(y))[4 * (kWidth / 2 + uint32_t(x)) + 1]);
-            const auto at = [&](int pixel, uint32_t size, float from) {
-                return (static_cast<float>(pixel) + 0.5f) * kZoom - 0.5f + static_cast<float>(size) / 2 +
-                       from;
-            };
+            // From full range back to the video's luma, 16 to 235.
             sum += std::fabs(16 + static_cast<float>(grey) * 219 / 255 -
-                             ShakyVideo::Wall(at(x, kWidth, position.x), at(y, kHeight, position.y)));
+                             ShakyVideo::Wall(onWall(x, kWidth, position.x), onWall(y, kHeight, position.y)));
         }
     return sum / (48 * 48);
 }
