@@ -423,17 +423,20 @@ TEST(ComputeDispatcher, CopiesBetweenBuffersAndImages) {
     };
     // The data goes from each object to the next one, and in the end to the second half of the first buffer.
     // It begins at byte 64 of the first buffer, and in the third row of the second one.
-    send(ComputeWriteBuffer::kCommand, objects[0], /*blocking=*/uint32_t{1}, uint64_t{64}, kBytes,
+    send(ComputeWriteBuffer::kCommand, objects[0], /*blocking=*/uint32_t{1}, /*offset=*/uint64_t{64}, kBytes,
          data.data());
-    send(ComputeCopyBuffer::kCommand, objects[0], objects[1], uint64_t{64}, 2 * kRow, kBytes);
-    send(ComputeCopyRect::kCommand, objects[1], objects[2], &kThirdRow, &kStart, &kRows, kRow, kNone, kRow,
-         kNone);
-    send(ComputeCopyToImage::kCommand, objects[2], objects[3], uint64_t{0}, &kStart, &kAll);
+    send(ComputeCopyBuffer::kCommand, objects[0], objects[1], /*sourceOffset=*/uint64_t{64},
+         /*targetOffset=*/2 * kRow, kBytes);
+    send(ComputeCopyRect::kCommand, objects[1], objects[2], &kThirdRow, &kStart, &kRows,
+         /*sourceRowPitch=*/kRow, /*sourceSlicePitch=*/kNone, /*targetRowPitch=*/kRow,
+         /*targetSlicePitch=*/kNone);
+    send(ComputeCopyToImage::kCommand, objects[2], objects[3], /*sourceOffset=*/uint64_t{0}, &kStart, &kAll);
     send(ComputeCopyImage::kCommand, objects[3], objects[4], &kStart, &kStart, &kAll);
-    send(ComputeCopyToBuffer::kCommand, objects[4], objects[0], &kStart, &kAll, uint64_t{kBytes});
-    void* const mapped =
-        app.Make(ComputeMapBuffer::kCommand, &app.queue, objects[0], /*blocking=*/uint32_t{1},
-                 ComputeMapBuffer::kRead, kBytes, kBytes, uint32_t{0}, kNone, kNone);
+    send(ComputeCopyToBuffer::kCommand, objects[4], objects[0], &kStart, &kAll,
+         /*targetOffset=*/uint64_t{kBytes});
+    void* const mapped = app.Make(ComputeMapBuffer::kCommand, &app.queue, objects[0],
+                                  /*blocking=*/uint32_t{1}, ComputeMapBuffer::kRead, /*offset=*/kBytes,
+                                  /*size=*/kBytes, /*events=*/uint32_t{0}, kNone, kNone);
     ASSERT_TRUE(mapped);
     EXPECT_EQ(std::memcmp(mapped, data.data(), kBytes), 0);
     send(ComputeUnmap::kCommand, objects[0], mapped);
@@ -441,10 +444,10 @@ TEST(ComputeDispatcher, CopiesBetweenBuffersAndImages) {
     // Writes and reads an image directly.
     std::ranges::reverse(data);
     std::vector<uint8_t> read(kBytes);
-    send(ComputeWriteImage::kCommand, objects[3], /*blocking=*/uint32_t{1}, &kStart, &kAll, kNone, kNone,
-         data.data());
-    send(ComputeReadImage::kCommand, objects[3], /*blocking=*/uint32_t{1}, &kStart, &kAll, kNone, kNone,
-         read.data());
+    send(ComputeWriteImage::kCommand, objects[3], /*blocking=*/uint32_t{1}, &kStart, &kAll,
+         /*rowPitch=*/kNone, /*slicePitch=*/kNone, data.data());
+    send(ComputeReadImage::kCommand, objects[3], /*blocking=*/uint32_t{1}, &kStart, &kAll, /*rowPitch=*/kNone,
+         /*slicePitch=*/kNone, read.data());
     EXPECT_EQ(read, data);
     for (void* const object : objects) EXPECT_EQ(app.Call(ComputeUse::kReleaseMemory, object), kSuccess);
 }

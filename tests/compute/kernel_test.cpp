@@ -205,6 +205,7 @@ constexpr CallStatus kBadGroup = CallStatus::InvalidWorkGroupSize;
 // The runtime chooses groups of up to 256 threads, and up to 64 in a dimension. Their sizes are powers of two
 // that divide the number of items.
 const RangeCase kRanges[] = {
+    // what, dimensions, all items, threads of a group, status, chosen threads
     {"no dimension", 0, {1}, {}, CallStatus::InvalidWorkDimension},
     {"four dimensions", 4, {1}, {}, CallStatus::InvalidWorkDimension},
     {"nothing to do", 2, {1, 0}, {}, CallStatus::InvalidGlobalWorkSize},
