@@ -59,6 +59,9 @@ EnginePtr RandomEngine8(Dice& dice) {
                        .rankCode = dice.Below(2)});
 }
 
+// The driver fills the GPU's table of tile modes in a fixed order of kinds. Within these, the parameters are
+// random. Codes of tile modes: 1 is linear, 2 and 3 are micro-tiled, and the others macro-tiled.
+
 EnginePtr RandomFamily110(Dice& dice) {
     constexpr EntryKind kKinds[] = {{3, 4, kDepth},   {4, 2, kDepth},    {7, 4, kDepth}, {8, 1, kDisplay},
                                     {9, 2, kDisplay}, {12, 4, kDisplay}, {13, 2, kThin}, {17, 4, kThin},
@@ -69,7 +72,7 @@ EnginePtr RandomFamily110(Dice& dice) {
     const EntryKind* kind = kKinds;
     for (uint32_t i = 0; i < std::size(tileModes); ++i) {
         if (i > kind->last) ++kind;
-        const uint32_t banksCode = dice.Below(4);
+        const uint32_t banksCode = dice.Below(4);  // 2 to 16 banks; the macro aspect can't be larger
         // Type, mode, pipe configuration, tile split, bank width and height, macro aspect and banks.
         tileModes[i] = static_cast<uint32_t>(kind->type) | kind->modeCode << 2 | (pipeConfig - 1) << 6 |
                        dice.Below(7) << 11 | dice.Below(4) << 14 | dice.Below(4) << 16 |
@@ -97,14 +100,14 @@ EnginePtr RandomFamilies120To135(Dice& dice) {
     const EntryKind* kind = kKinds;
     for (uint32_t i = 0; i < std::size(tileModes); ++i) {
         if (i > kind->last) ++kind;
-        const uint32_t depthSplit = i < 5 ? i : dice.Below(7);
+        const uint32_t depthSplit = i < 5 ? i : dice.Below(7);  // entries 0 to 4 differ in just this
         // Mode, pipe configuration, tile split of depth, type, and tile split of others.
         tileModes[i] = kind->modeCode << 2 | (pipeConfig - 1) << 6 | depthSplit << 11 |
                        static_cast<uint32_t>(kind->type) << 22 | dice.Below(4) << 25;
     }
     uint32_t macroModes[16] = {};
     for (uint32_t& word : macroModes) {
-        const uint32_t banksCode = dice.Below(4);
+        const uint32_t banksCode = dice.Below(4);  // 2 to 16 banks; the macro aspect can't be larger
         // Bank width and height, macro aspect and banks.
         word = dice.Below(4) | dice.Below(4) << 2 | dice.Below(std::min(banksCode + 2, 4u)) << 4 |
                banksCode << 6;

@@ -46,12 +46,18 @@ protected:
         //   14 to 17  macro-tiled ones: elements of 8, 16, 32, and more bits
         //   18 to 20  thick tiles: micro-tiled, and macro-tiled with eight and four slices
         //   21 to 25  partially resident: elements of 8 to 128 bits
+        // Codes of tile modes: 1 is linear, 2 and 3 are micro-tiled (thin, thick), 4, 7 and 8 macro-tiled
+        // (thin, thick with four, and with eight slices).
         constexpr uint32_t kModeCodes[32] = {4, 4, 4, 4, 2, 4, 4, 4, 1, 2, 4, 4, 4, 2, 4, 4,
                                              4, 4, 3, 8, 7, 4, 4, 4, 4, 4, 7, 7, 7, 7, 7, 7};
         for (uint32_t i = 0; i < 32; ++i) {
             const uint32_t type = i < 8 ? 2 : i < 13 ? 0 : 1;  // depth, display, thin
-            // Type, mode, pipe configuration, tile split, bank width and height, macro aspect and banks.
-            words_[i] = type | kModeCodes[i] << 2 | 4 << 6 | 5 << 11 | 1 << 14 | 1 << 16 | 1 << 18 | 2 << 20;
+            words_[i] = type | kModeCodes[i] << 2 |            //
+                        4 << 6 |                               // pipe configuration 5, with four pipes
+                        5 << 11 |                              // micro tiles are split at 2 KiB
+                        1 << 14 | 1 << 16 |                    // 2 x 2 micro tiles in each bank
+                        1 << 18 |                              // macro aspect 2
+                        2 << 20;                               // eight banks
         }
         library_ = MakeEngine(input_);
         ASSERT_TRUE(library_);
@@ -61,8 +67,8 @@ protected:
     SurfaceAddressingCreateInput input_{.engine = 10,
                                         .familyId = 110,
                                         .revision = 50,
-                                        .configWord = 1 << 28,
-                                        .bankCode = 1,
+                                        .configWord = 1 << 28,  // DRAM rows of 2 KiB
+                                        .bankCode = 1,          // eight banks
                                         .tileModeRegs = words_};
 };
 
@@ -88,7 +94,7 @@ TEST(SurfaceAddressingCreation, FailsForInvalidCallbacksFamiliesAndRegisters) {
          [](auto& input) { input.engine = 10, input.familyId = 110; }},
         {"unknown row size", InvalidRegisters, [](auto& input) { input.configWord |= 3 << 28; }},
         {"unknown bank count", InvalidRegisters, [](auto& input) { input.bankCode = 3; }},
-        {"rows shorter than the bank interleave", InvalidRegisters,
+        {"rows of 1 KiB, shorter than the bank interleave of 8 x 256 bytes", InvalidRegisters,
          [](auto& input) { input.configWord = 2 | 3 << 8; }},
     };
     for (const Case& test : cases) {
@@ -146,8 +152,8 @@ TEST_F(SurfaceLayoutOnGpuFamily110, ConvertsPixelFormatsToElementSizeAndPitch) {
         {1, 100, 5, 8, 100, 100, 5},   // bytes
         {44, 100, 4, 8, 300, 100, 4},  // three bytes
         {50, 10, 10, 128, 3, 12, 12},  // compressed blocks of 4 x 4
-        {37, 20, 4, 8, 3, 24, 4},      // single bits
-        {66, 11, 10, 128, 3, 15, 15},  // blocks of 5 x 5, of a surface with whole 4 x 4 blocks
+        {37, 20, 4, 8, 3, 24, 4},      // single bits, eight in an element
+        {66, 11, 10, 128, 3, 15, 15},  // compressed blocks of 5 x 5; first padded to 12 x 12 pixels
     };
     for (const Case& test : cases) {
         SCOPED_TRACE(testing::Message() << "format " << test.format);
@@ -178,20 +184,26 @@ TEST_F(SurfaceLayoutOnGpuFamily110, FindsTheHardwareTileModeEntryForEachKindOfSu
         TileMode mode = TileMode::MacroThin;
         TileType type = TileType::Display;
         SurfaceLayoutFlags flags{};
-        uint32_t entry = 0;  // expected index in the hardware's table of tile modes
+        uint32_t entry = 0;  // expected index in the hardware's table of tile modes, as `SetUp` lists them
     };
     const Case cases[] = {
+        // Macro-tiled for displays, by the bits of an element.
         {.bits = 32, .entry = 12},
         {.bits = 64, .entry = 12},
-        {.bits = 128, .entry = 17},  // such elements are never in display order
+        {.bits = 128, .entry = 17},  // such elements are never in display order, so it's a texture's entry
+        // Macro-tiled texture.
         {.bits = 8, .type = TileType::Thin, .entry = 14},
+        // Depth has an entry for up to 4 samples, and one for all others. Without `depthSampleIndex`, the
+        // samples don't count.
         {.bits = 32, .samples = 4, .flags = {.depth = true, .depthSampleIndex = true}, .entry = 1},
         {.bits = 32, .samples = 16, .flags = {.depth = true, .depthSampleIndex = true}, .entry = 3},
         {.bits = 32, .flags = {.depth = true}, .entry = 3},
+        // Micro-tiled and linear surfaces.
         {.bits = 32, .mode = TileMode::MicroThin, .entry = 9},
         {.bits = 32, .mode = TileMode::MicroThin, .flags = {.depth = true}, .entry = 4},
         {.bits = 32, .mode = TileMode::LinearAligned, .entry = 8},
         {.bits = 32, .mode = TileMode::LinearGeneral, .entry = kLinearGeneralIndex},
+        // Partially resident, and with thick tiles.
         {.bits = 16, .flags = {.prt = true}, .entry = 22},
         {.bits = 32, .mode = TileMode::MacroThick, .entry = 20},
     };
@@ -214,7 +226,7 @@ TEST_F(SurfaceLayoutOnGpuFamily110, ReplacesRequestedDisplayTilesFor128BitElemen
     library_ = MakeEngine(input_);
     SurfaceLayoutInput input{.bpp = 32, .width = 256, .height = 256, .tileIndex = 12};
     EXPECT_EQ(LayOut(input).tileIndex, 12u);
-    input.bpp = 128;  // never possible in display order
+    input.bpp = 128;  // never possible in display order; textures have entry 14, or 13 with micro tiles
     EXPECT_EQ(LayOut(input).tileType, TileType::Thin);
     EXPECT_EQ(LayOut(input).tileIndex, 14u);
     input.tileIndex = 9;
@@ -224,8 +236,9 @@ TEST_F(SurfaceLayoutOnGpuFamily110, ReplacesRequestedDisplayTilesFor128BitElemen
 TEST_F(SurfaceLayoutOnGpuFamily110, ReportsNoTileModeEntryIfTheTileHadToBeEnlarged) {
     const SurfaceLayoutInput input{.tileMode = TileMode::MacroThin, .bpp = 8, .width = 64, .height = 64};
     EXPECT_EQ(LayOut(input).tileIndex, 10u);
-    // The tile needs more rows on each bank then, and no entry has such a tile.
-    input_.configWord |= 1 << 4;  // an interleave of 512 bytes, more than a bank's part of the macro tile
+    // A macro tile has 2 x 2 micro tiles of 64 bytes on each bank. With an interleave of 512 bytes it must
+    // have 2 x 4, and no entry has such a tile.
+    input_.configWord |= 1 << 4;
     library_ = MakeEngine(input_);
     EXPECT_EQ(LayOut(input).tileInfo.bankHeight, 4u);
     EXPECT_EQ(LayOut(input).tileIndex, kNoIndex);
@@ -280,7 +293,7 @@ TEST_F(SurfaceLayoutOnGpuFamily110, StereoSurfacesStoreTheRightEyeAfterTheLeft) 
     right.bankSwizzle = TileModes(*library_).SplitSwizzle(eyes.rightSwizzle, both.tileInfo).bank;
     PixelAddress inWhole;
     PixelAddress inRight;
-    for (uint32_t i = 0; i < 300; i += 7) {
+    for (uint32_t i = 0; i < 300; i += 7) {  // elements on a diagonal line
         TileModes(*library_).AddressFromCoord(whole, {.x = i * 2, .y = eyes.eyeHeight + i}, inWhole);
         TileModes(*library_).AddressFromCoord(right, {.x = i * 2, .y = i}, inRight);
         ASSERT_EQ(inWhole.byte, eyes.rightOffset + inRight.byte);
@@ -397,14 +410,16 @@ TEST_F(SurfaceLayoutOnGpuFamily110, CombinesTheFirstBankAndPipeInOneSwizzleValue
 }
 
 /// Engine 10 of family 130, whose hardware has two tables: one of tile modes, and one with the shapes of
-/// macro tiles. All macro tiles have the same shape, except those for micro tiles of 256 bytes.
+/// macro tiles. A macro tile has 4 x 4 micro tiles on each of eight banks, except for micro tiles of 256
+/// bytes, whose macro tiles can have another width.
 class SurfaceLayoutOnGpuFamily130 : public LayoutTest {
 protected:
-    /// `wideShape` is the bank width of macro tiles for micro tiles of 256 bytes, as a logarithm. The others
-    /// have 2.
-    void Make(uint32_t wideShape) {
+    /// Macro tiles for micro tiles of 256 bytes have 2^`bankWidthLog2` of these side by side on a bank. The
+    /// others have 2^2.
+    void Make(uint32_t bankWidthLog2) {
         // Entries 0 to 7 are for depth, 8 to 12 for displays, 13 to 18 for textures, 19 to 26 mostly for
-        // volumes, and 27 to 30 for rotated displays. Macro tiles have an entry for each size of micro tiles,
+        // volumes, and 27 to 30 for rotated displays. `kModeCodes` has the codes of their tile modes, and
+        // `kTypes` those of their order of elements. Macro tiles have an entry for each size of micro tiles,
         // or of the parts into which these are split: 64 bytes, 128 and so on. From entry 8 on, there are the
         // same for partially resident surfaces.
         constexpr uint32_t kModeCodes[32] = {4, 4, 4, 4, 4, 2,  5, 5, 1, 2, 4,  5, 5, 2, 4, 12,
@@ -414,18 +429,26 @@ protected:
         uint32_t tileModes[32] = {};
         uint32_t macroModes[16] = {};
         for (uint32_t i = 0; i < 32; ++i) {
-            // Mode, pipe configuration, tile split of depth, and type.
-            tileModes[i] = kModeCodes[i] << 2 | 4 << 6 | (i < 5 ? i : 0) << 11 | kTypes[i] << 22;
+            // Entry i for depth splits micro tiles at 64 << i bytes.
+            const uint32_t depthSplitCode = i < 5 ? i : 0;
+            constexpr uint32_t kFourPipes = 4;  // code of the pipe configuration
+            tileModes[i] = kModeCodes[i] << 2 | kFourPipes << 6 | depthSplitCode << 11 | kTypes[i] << 22;
         }
-        // Bank width, bank height and banks.
-        for (uint32_t i = 0; i < 16; ++i) macroModes[i] = (i == 2 ? wideShape : 2) | 2 << 2 | 2 << 6;
+        for (uint32_t i = 0; i < 16; ++i) {
+            constexpr uint32_t kBankHeightLog2 = 2, kEightBanks = 2;
+            const bool isFor256Bytes = i == 2;
+            macroModes[i] = (isFor256Bytes ? bankWidthLog2 : 2) | kBankHeightLog2 << 2 | kEightBanks << 6;
+        }
         library_ = MakeFamily130(tileModes, macroModes);
         ASSERT_TRUE(library_);
     }
 };
 
+/// The entry for tile modes follows from the kind of surface, and that for macro tiles from the bytes of a
+/// micro tile, or of a part if it is split: entry n is for 64 << n bytes. A micro tile has 64 elements with
+/// all of their samples, and thick ones have four slices.
 TEST_F(SurfaceLayoutOnGpuFamily130, FindsBothHardwareTableEntriesForEachKindOfSurface) {
-    Make(2);
+    Make(/*bankWidthLog2=*/2);
     struct Case {
         uint32_t bits = 0;
         uint32_t samples = 1;
@@ -436,16 +459,22 @@ TEST_F(SurfaceLayoutOnGpuFamily130, FindsBothHardwareTableEntriesForEachKindOfSu
         uint32_t macroMode = kNoIndex;  // expected index in the table of macro tiles
     };
     const Case cases[] = {
+        // Displays have entry 10. But elements of 128 bits are never in display order, so they get the entry
+        // of textures.
         {.bits = 32, .entry = 10, .macroMode = 2},
         {.bits = 128, .entry = 14, .macroMode = 4},
+        // Depth with 2 or 4 samples has entry 1, which splits micro tiles at 128 bytes. With `depthBySize`,
+        // the 1,024 bytes of the micro tile count, and entry 4 doesn't split them.
         {.bits = 32, .samples = 4, .flags = {.depth = true}, .entry = 1, .macroMode = 1},
         {.bits = 32, .samples = 4, .flags = {.depth = true, .depthBySize = true}, .entry = 4, .macroMode = 4},
+        // Without macro tiles, only the first table has an entry.
         {.bits = 32, .mode = TileMode::MicroThin, .flags = {.depth = true}, .entry = 5},
         {.bits = 32, .mode = TileMode::LinearAligned, .entry = 8},
+        // Other macro-tiled surfaces, all with micro tiles of 256 bytes.
         {.bits = 32, .mode = TileMode::Macro3dThin, .entry = 15, .macroMode = 2},
         {.bits = 32, .mode = TileMode::MacroThin, .type = TileType::Rotated, .entry = 28, .macroMode = 2},
         {.bits = 8, .mode = TileMode::MacroThick, .entry = 20, .macroMode = 2},
-        {.bits = 32, .mode = TileMode::PrtThin, .type = TileType::Thin, .entry = 16, .macroMode = 10},
+        {.bits = 32, .mode = TileMode::PrtThin, .type = TileType::Thin, .entry = 16, .macroMode = 8 + 2},
     };
     for (const Case& test : cases) {
         const SurfaceLayoutOutput layout = LayOut({.tileMode = test.mode,
@@ -463,7 +492,7 @@ TEST_F(SurfaceLayoutOnGpuFamily130, FindsBothHardwareTableEntriesForEachKindOfSu
 
 TEST_F(SurfaceLayoutOnGpuFamily130, SmallMipLevelsOfVolumesUseThickTiles) {
     // Level 2 has 1,024 x 1,024 elements, and thick tiles pad its two slices to four.
-    Make(2);
+    Make(/*bankWidthLog2=*/2);
     SurfaceLayoutInput input{.tileMode = TileMode::MacroThick,
                              .bpp = 8,
                              .width = 1024,
@@ -474,13 +503,14 @@ TEST_F(SurfaceLayoutOnGpuFamily130, SmallMipLevelsOfVolumesUseThickTiles) {
     input.flags.volume = true;
     EXPECT_EQ(LayOut(input).tileMode, TileMode::MacroThick);
     EXPECT_EQ(LayOut(input).depth, 4u);
-    input.height = 16;
+    input.height = 16;  // less than a macro tile
     EXPECT_EQ(LayOut(input).tileMode, TileMode::MicroThick);
 }
 
-/// An equation says for each bit of an element's address which bits of its coordinates are XORed.
+/// An equation says for each bit of an element's address, the lowest first, which bits of its coordinates are
+/// XORed: that of `addr`, and those of `xor1` and `xor2`, if any. It counts x in bytes.
 TEST_F(SurfaceLayoutOnGpuFamily130, AddressEquationsXorTheExpectedCoordinateBits) {
-    Make(2);
+    Make(/*bankWidthLog2=*/2);
     const auto x = [](uint32_t bit) { return MakeAddressTerm(Axis::X, bit); };
     const auto y = [](uint32_t bit) { return MakeAddressTerm(Axis::Y, bit); };
     SurfaceLayoutInput input{
@@ -490,11 +520,14 @@ TEST_F(SurfaceLayoutOnGpuFamily130, AddressEquationsXorTheExpectedCoordinateBits
     const AddressEquation rotated{.addr = {y(0), y(1), y(2), x(1), x(0), x(2)}, .numBits = 6};
     EXPECT_EQ(library_->GetEquationTable()[LayOut(input).equationIndex], rotated);
 
-    // Four bytes, a display tile, two pipe bits and three bank bits, then four by four tiles in a bank.
+    // The bits for pipes and banks are XORed with others, so that neighbouring tiles are spread over them.
     input = {.tileMode = TileMode::MacroThin, .bpp = 32, .width = 64, .height = 64};
     input.flags.equation = true;
-    const AddressEquation macro{.addr = {x(0), x(1), x(2), x(3), y(0), x(4), y(1), y(2), x(6), x(5), y(7),
-                                         y(6), y(5), x(7), x(8), y(3), y(4)},
+    const AddressEquation macro{.addr = {x(0), x(1),                          // byte of the element
+                                         x(2), x(3), y(0), x(4), y(1), y(2),  // element of the micro tile
+                                         x(6), x(5),                          // pipe
+                                         y(7), y(6), y(5),                    // bank
+                                         x(7), x(8), y(3), y(4)},  // which of the 4 x 4 tiles on the bank
                                 .xor1 = {0, 0, 0, 0, 0, 0, 0, 0, y(3), y(4), x(9), y(7), x(11)},
                                 .xor2 = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, x(10)},
                                 .numBits = 17};
@@ -502,7 +535,7 @@ TEST_F(SurfaceLayoutOnGpuFamily130, AddressEquationsXorTheExpectedCoordinateBits
 }
 
 TEST_F(SurfaceLayoutOnGpuFamily130, SplitTilesHaveNoAddressEquation) {
-    Make(2);
+    Make(/*bankWidthLog2=*/2);
     SurfaceLayoutInput input{.tileMode = TileMode::MacroThin, .bpp = 32, .width = 64, .height = 64};
     input.flags.equation = true;
     input.tileInfo = LayOut(input).tileInfo;
@@ -514,28 +547,35 @@ TEST_F(SurfaceLayoutOnGpuFamily130, SplitTilesHaveNoAddressEquation) {
 TEST_F(SurfaceLayoutOnGpuFamily130, DepthUsesMicroTilesWithoutAMatchingStencilTile) {
     SurfaceLayoutInput input{.tileMode = TileMode::MacroThin, .bpp = 32, .width = 1024, .height = 1024};
     input.flags = {.depth = true, .depthBySize = true, .stencilMatch = true};
-    Make(2);
+    // Micro tiles of this depth surface have 256 bytes, and those of its stencil surface 64. Both must have
+    // macro tiles of the same shape.
+    constexpr uint32_t kFirstDepthEntry = 0, kMicroTiledDepthEntry = 5;
+    Make(/*bankWidthLog2=*/2);
     EXPECT_EQ(LayOut(input).tileMode, TileMode::MacroThin);
-    EXPECT_EQ(LayOut(input).stencilTileIndex, 0u);
-    Make(1);
+    EXPECT_EQ(LayOut(input).stencilTileIndex, kFirstDepthEntry);
+    Make(/*bankWidthLog2=*/1);
     EXPECT_EQ(LayOut(input).tileMode, TileMode::MicroThin) << "no stencil tile has the depth tile's shape";
-    EXPECT_EQ(LayOut(input).stencilTileIndex, 5u);
+    EXPECT_EQ(LayOut(input).stencilTileIndex, kMicroTiledDepthEntry);
 }
 
 TEST(SurfaceLayoutOnGpuEngine6, ReplacesTileModesThatDontSuitMemoryOrSamples) {
-    // Four pipes and banks, an interleave of 512 bytes, and splits of 1 KiB.
-    const EnginePtr library = MakeEngine({.engine = 6, .familyId = 81, .configWord = 2 << 1 | 1 << 6});
+    // Four pipes and banks, an interleave of 512 bytes, and micro tiles that are split at 1 KiB.
+    constexpr uint32_t kFourPipes = 2 << 1, kInterleave512 = 1 << 6;
+    const EnginePtr library =
+        MakeEngine({.engine = 6, .familyId = 81, .configWord = kFourPipes | kInterleave512});
     ASSERT_TRUE(library);
     struct Case {
-        TileMode asked = TileMode::LinearGeneral;
+        TileMode asked = TileMode::LinearGeneral;  // that the caller requests
         uint32_t samples = 1;
         uint32_t slices = 1;
-        TileMode given = TileMode::LinearGeneral;
+        TileMode given = TileMode::LinearGeneral;  // that the layout has
     };
     const Case cases[] = {
-        // Requested mode, samples, slices; the mode of the layout.
+        // Aspect n needs room for n interleaves in a split, and here are two.
         {TileMode::MacroThinAspect4, 1, 1, TileMode::MacroThinAspect2},
+        // Several samples need macro tiles.
         {TileMode::MicroThin, 4, 1, TileMode::MacroThin},
+        // These suit.
         {TileMode::MacroThick, 1, 8, TileMode::MacroThick},
         {TileMode::Macro3dThinSwap, 1, 1, TileMode::Macro3dThinSwap},
     };
@@ -555,9 +595,13 @@ TEST(SurfaceLayoutOnGpuEngine6, ReplacesTileModesThatDontSuitMemoryOrSamples) {
 }
 
 TEST(SurfaceLayoutOnGpuEngine8, LaysOutDepthWhenTheInterleaveExceedsTheWidestMacroTile) {
-    // On a single pipe, 4 KiB on each of 16 banks would need a wider macro tile than there is.
-    const EnginePtr library =
-        MakeEngine({.engine = 8, .familyId = 100, .configWord = 1 << 4 | 3 << 8 | 2 << 28, .bankCode = 2});
+    // On a single pipe, 4 KiB on each of 16 banks would need a wider macro tile than there is: the macro
+    // aspect is 8 at most.
+    constexpr uint32_t kPipeInterleave512 = 1 << 4, kBankInterleave8 = 3 << 8, kRowsOf4KiB = 2 << 28;
+    const EnginePtr library = MakeEngine({.engine = 8,
+                                          .familyId = 100,
+                                          .configWord = kPipeInterleave512 | kBankInterleave8 | kRowsOf4KiB,
+                                          .bankCode = 2});
     ASSERT_TRUE(library);
     SurfaceLayoutInput input{.tileMode = TileMode::MacroThin, .bpp = 32, .width = 1024, .height = 1024};
     input.flags.depth = true;
@@ -572,14 +616,17 @@ TEST(SurfaceLayoutOnGpuEngine8, PlainThinTilesAreStoredOneAfterTheOther) {
     SurfaceLayoutInput input{.tileMode = TileMode::PlainThin, .bpp = 32, .width = 100, .height = 60};
     ASSERT_EQ(ComputeSurfaceLayout(*library, input, layout), Success);
     EXPECT_EQ(layout.height, 64u);
-    EXPECT_EQ(layout.baseAlign, 2048u * 8 * 4);
+    EXPECT_EQ(layout.baseAlign, 2048u * 8 * 4) << "a row of memory on all banks and pipes";
     EXPECT_EQ(layout.surfSize % layout.baseAlign, 0u);
     PixelAddress address;
     const PixelSurface surface = ToPixelSurface(layout);
     ASSERT_EQ(TileModes(*library).AddressFromCoord(surface, {.x = 12, .y = 1}, address), Success);
-    EXPECT_EQ(address.byte, 64u + 12 * 4) << "second tile; its element bits are x0 x1 y0 x2";
+    // Such a tile has 8 x 2 elements, whose number has the bits x0 x1 y0 x2. Column 12 is the fifth one of
+    // the second tile, so the element has the number 0b1100 there.
+    EXPECT_EQ(address.byte, 64u + 12 * 4);
     input.bpp = 128;
-    EXPECT_EQ(ComputeSurfaceLayout(*library, input, layout), InvalidParameter);
+    EXPECT_EQ(ComputeSurfaceLayout(*library, input, layout), InvalidParameter)
+        << "these tiles have no order for elements of 128 bits";
 }
 
 /// The rest of the system has other codes for formats and tile modes than the addressing library. The
@@ -589,11 +636,13 @@ TEST(SurfaceAddressingHolder, TranslatesFormatsAndTileModesAndPacksTileParameter
     SurfaceLayoutOutput layout;
     uint32_t word = 0xFFFFFFFF;
     uint32_t tileMode = 99;
-    constexpr uint32_t kFormat32Bits = 13, kMacroTiled = 7, kUnknown = 99;  // codes of the rest of the system
+    // Codes of the rest of the system.
+    constexpr uint32_t kFormat8Bits = 1, kFormat32Bits = 13, kLinear = 0, kMacroTiled = 7, kUnknown = 99;
     // Without a library, or with an unknown GPU, nothing is written.
-    EXPECT_FALSE(SurfaceAddressingHolder().ComputeLayout(64, 64, 1, 0, false, false, layout, word, tileMode));
+    EXPECT_FALSE(SurfaceAddressingHolder().ComputeLayout(64, 64, kFormat8Bits, kLinear, false, false, layout,
+                                                         word, tileMode));
     EXPECT_FALSE(SurfaceAddressingHolder(MakeEngine({.engine = 6, .familyId = 73}))
-                     .ComputeLayout(64, 64, 1, 0, false, false, layout, word, tileMode));
+                     .ComputeLayout(64, 64, kFormat8Bits, kLinear, false, false, layout, word, tileMode));
     EXPECT_EQ(word, 0xFFFFFFFF);
     EXPECT_EQ(tileMode, 99u);
 
@@ -619,7 +668,8 @@ TEST(SurfaceAddressingHolder, TranslatesFormatsAndTileModesAndPacksTileParameter
     EXPECT_EQ(layout.bpp, 8u);
     EXPECT_EQ(word >> 20 & 31, 0u) << "engine 8 has no pipe configurations";
 
-    const SurfaceAddressingHolder oldest(MakeEngine({.engine = 6, .familyId = 81, .configWord = 2 << 1}));
+    constexpr uint32_t kFourPipes = 2 << 1;
+    const SurfaceAddressingHolder oldest(MakeEngine({.engine = 6, .familyId = 81, .configWord = kFourPipes}));
     word = 5;
     ASSERT_TRUE(
         oldest.ComputeLayout(1920, 1080, kFormat32Bits, kMacroTiled, true, false, layout, word, tileMode));

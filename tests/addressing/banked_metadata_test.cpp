@@ -66,9 +66,12 @@ protected:
     void SetUp() override {
         uint32_t tileModes[32] = {};
         uint32_t macroModes[16] = {};
-        // Mode, pipe configuration and type; then bank width, bank height and banks.
-        for (uint32_t i = 0; i < 32; ++i) tileModes[i] = 4 << 2 | 4 << 6 | 1 << 22;
-        for (uint32_t& word : macroModes) word = 1 | 1 << 2 | 2 << 6;
+        // All entries are macro-tiled textures on four pipes, whose macro tiles have 2 x 2 micro tiles on
+        // each of eight banks.
+        constexpr uint32_t kMacroThin = 4 << 2, kFourPipes = 4 << 6, kTexture = 1 << 22;
+        for (uint32_t& word : tileModes) word = kMacroThin | kFourPipes | kTexture;
+        constexpr uint32_t kBankWidth2 = 1, kBankHeight2 = 1 << 2, kEightBanks = 2 << 6;
+        for (uint32_t& word : macroModes) word = kBankWidth2 | kBankHeight2 | kEightBanks;
         library_ = MakeFamily130(tileModes, macroModes);
         ASSERT_TRUE(library_);
     }
@@ -120,19 +123,22 @@ TEST_F(CompressionKeyAddressing, GivesEachTileDifferentColorAndDepthKeys) {
     EXPECT_EQ(*depthKeys.rbegin(), 1023u * 4);
 }
 
+/// Keys are padded until they fill the interleave of 256 bytes on all four pipes: to multiples of 1,024
+/// bytes. A micro tile of four samples has 1,024 bytes, and is split into four parts of 256. A fast clear
+/// then only writes the keys of the first parts: a quarter.
 TEST_F(CompressionKeyAddressing, NeedsOneByteOfKeysForEach256BytesOfTheSurface) {
     struct Case {
         uint32_t samples = 1;
         uint64_t surfSize = 0;    // in bytes
         uint64_t bytes = 0;       // of all keys
-        uint64_t clearBytes = 0;  // of the keys that a fast clear writes
+        uint64_t clearBytes = 0;  // of the keys that a fast clear writes; 0 if these can't be cleared alone
         bool wasAligned = false;  // whether the keys fill all pipes without padding
     };
     const Case cases[] = {
         {1, 1 << 20, 4096, 4096, true},
-        {1, 300 << 10, 2048, 2048, false},  // 1200 bytes, padded for all pipes
-        {4, 1 << 20, 4096, 1024, true},     // each sample is in a split of its own
-        {4, 512 << 10, 2048, 0, true},      // the part of a split doesn't fill all pipes
+        {1, 300 << 10, 2048, 2048, false},  // 1,200 bytes and padding
+        {4, 1 << 20, 4096, 1024, true},
+        {4, 512 << 10, 2048, 0, true},  // a quarter, 512 bytes, doesn't fill all pipes
     };
     for (const Case& test : cases) {
         CompressionSize size;
@@ -147,7 +153,8 @@ TEST_F(CompressionKeyAddressing, NeedsOneByteOfKeysForEach256BytesOfTheSurface) 
     }
     CompressionSize size;
     EXPECT_EQ(Engine().ComputeCompressionSize({.tileMode = TileMode::MicroThin}, size),
-              AddressingStatus::NotSupported);
+              AddressingStatus::NotSupported)
+        << "only macro-tiled surfaces have keys";
 }
 
 }  // namespace

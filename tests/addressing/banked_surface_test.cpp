@@ -111,12 +111,15 @@ TEST_P(TiledSurfaceAddressing, ConvertsEachElementToAnAddressAndBack) {
     });
 }
 
-/// The value of the coordinate bit that the term of an equation stands for. No term is 0.
+/// The value of the coordinate bit that a term of an equation stands for, or 0 if there is no term. Bit 0 of
+/// a term says whether there is one, the next two have the axis (x, y, z), and the others the coordinate's
+/// bit.
 uint64_t EvaluateTerm(uint8_t term, const uint32_t (&coord)[3]) {
     return term & 1 ? coord[term >> 1 & 3] >> (term >> 3) & 1 : 0;
 }
 
-/// An equation says for each bit of an address in a block which bits of the coordinates are XORed.
+/// An equation says for each bit of an address in a block which bits of the coordinates are XORed: at most
+/// three. It counts x in bytes.
 TEST_P(TiledSurfaceAddressing, AddressEquationsAgreeWithTheCalculatedAddresses) {
     int checked = 0;
     ForRandomSurfaces(4000, [&](const SurfaceAddressingLib& library, const SurfaceLayoutInput&,
@@ -124,21 +127,26 @@ TEST_P(TiledSurfaceAddressing, AddressEquationsAgreeWithTheCalculatedAddresses) 
         if (layout.equationIndex == kNoIndex) return;
         ++checked;
         const AddressEquation& equation = library.GetEquationTable()[layout.equationIndex];
-        ASSERT_EQ(uint64_t{layout.blockWidth} * layout.blockHeight * layout.blockSlices * layout.bpp / 8,
-                  uint64_t{1} << equation.numBits);
+        const uint64_t blockElements = uint64_t{layout.blockWidth} * layout.blockHeight * layout.blockSlices;
+        ASSERT_EQ(blockElements * layout.bpp / 8, uint64_t{1} << equation.numBits)
+            << "the equation must cover a whole block";
         for (int i = 0; i < 20; ++i) {
             const ElementCoord coord = RandomElement(layout);
-            // The offset of the element's block, and then the bits in the block. Equations count x in bytes.
-            const uint32_t terms[3] = {coord.x * layout.bpp / 8, coord.y, coord.z};
+            // Blocks follow each other row by row, and slice by slice. This is the number of the element's
+            // one.
+            const uint64_t blocksDown = layout.height / layout.blockHeight;
+            const uint64_t blocksAcross = layout.pitch / layout.blockWidth;
             uint64_t block = coord.z / layout.blockSlices;
-            block = block * (layout.height / layout.blockHeight) + coord.y / layout.blockHeight;
-            block = block * (layout.pitch / layout.blockWidth) + coord.x / layout.blockWidth;
+            block = block * blocksDown + coord.y / layout.blockHeight;
+            block = block * blocksAcross + coord.x / layout.blockWidth;
             uint64_t expected = block << equation.numBits;
+            // The equation gives the bits in the block.
+            const uint32_t inEquation[3] = {coord.x * layout.bpp / 8, coord.y, coord.z};
             for (uint32_t bit = 0; bit < equation.numBits; ++bit) {
-                expected |=
-                    (EvaluateTerm(equation.addr[bit], terms) ^ EvaluateTerm(equation.xor1[bit], terms) ^
-                     EvaluateTerm(equation.xor2[bit], terms))
-                    << bit;
+                expected |= (EvaluateTerm(equation.addr[bit], inEquation) ^
+                             EvaluateTerm(equation.xor1[bit], inEquation) ^
+                             EvaluateTerm(equation.xor2[bit], inEquation))
+                            << bit;
             }
             PixelAddress address;
             ASSERT_EQ(TileModes(library).AddressFromCoord(ToPixelSurface(layout), coord, address),
@@ -148,10 +156,11 @@ TEST_P(TiledSurfaceAddressing, AddressEquationsAgreeWithTheCalculatedAddresses) 
     });
     // Engines 6 and 8 have no equations.
     const bool hasEquations = GetParam().make != RandomEngine6 && GetParam().make != RandomEngine8;
-    EXPECT_EQ(checked > 100, hasEquations) << checked;
+    EXPECT_EQ(checked > 100, hasEquations) << checked << " surfaces had an equation";
 }
 
-/// The address is the XOR of a value for the column and one for the row.
+/// To address whole rows fast, callers get a table with a value for each column. XORed with the row's value,
+/// it gives the element's address from the row's base on.
 TEST_P(TiledSurfaceAddressing, ColumnTablesAgreeWithTheCalculatedAddresses) {
     ForRandomSurfaces(500, [this](const SurfaceAddressingLib& library, const SurfaceLayoutInput&,
                                   const SurfaceLayoutOutput& layout) {
@@ -179,15 +188,16 @@ TEST_P(TiledSurfaceAddressing, EachSliceCanBeAddressedAsASeparateSurface) {
         whole.pipeSwizzle = base.pipe;
         const uint32_t thickness = Thickness(layout.tileMode);
         const ElementCoord coord = RandomElement(layout);
-        uint32_t joined = 0;
+        uint32_t sliceSwizzle = 0;  // bank and pipe on which the element's slice begins, in one value
         ASSERT_EQ(engine.ComputeSliceSwizzle(layout.tileMode, layout.tileInfo,
-                                             engine.JoinSwizzle(base, layout.tileInfo), coord.z, 0, joined),
+                                             engine.JoinSwizzle(base, layout.tileInfo), coord.z,
+                                             /*baseAddress=*/0, sliceSwizzle),
                   AddressingStatus::Success);
-        // The same slice, or the slices of one thick tile, with the bank and pipe on which they begin.
+        // A surface of just this slice or, with thick tiles, of all slices that share its tiles.
         PixelSurface slice = whole;
         slice.numSlices = thickness;
-        slice.bankSwizzle = engine.SplitSwizzle(joined, layout.tileInfo).bank;
-        slice.pipeSwizzle = engine.SplitSwizzle(joined, layout.tileInfo).pipe;
+        slice.bankSwizzle = engine.SplitSwizzle(sliceSwizzle, layout.tileInfo).bank;
+        slice.pipeSwizzle = engine.SplitSwizzle(sliceSwizzle, layout.tileInfo).pipe;
 
         PixelAddress inWhole;
         PixelAddress inSlice;
@@ -195,9 +205,9 @@ TEST_P(TiledSurfaceAddressing, EachSliceCanBeAddressedAsASeparateSurface) {
         ASSERT_EQ(
             engine.AddressFromCoord(slice, {coord.x, coord.y, coord.z % thickness, coord.sample}, inSlice),
             AddressingStatus::Success);
-        // The address in the whole surface is that of the slice, and the address in the slice alone.
-        const uint64_t groupSize = layout.surfSize / (layout.depth / thickness);
-        ASSERT_EQ(inWhole.byte, coord.z / thickness * groupSize + inSlice.byte);
+        // The address in the whole surface is where the slice begins, plus the address in the slice alone.
+        const uint64_t sliceBytes = layout.surfSize / (layout.depth / thickness);
+        ASSERT_EQ(inWhole.byte, coord.z / thickness * sliceBytes + inSlice.byte);
     });
 }
 
@@ -211,7 +221,8 @@ TEST_P(TiledSurfaceAddressing, RightEyeCanBeAddressedAsASeparateSurface) {
         StereoInfo eyes;
         SurfaceLayoutOutput layout{.stereoInfo = &eyes};
         if (ComputeSurfaceLayout(library, stereo, layout) != AddressingStatus::Success) return;
-        // The parts of a split tile are in different slices, each with both eyes.
+        // The parts of a split tile are in different slices, each with both eyes. A tile has 64 elements, so
+        // `bpp` * 8 bytes.
         const bool isSplit = layout.tileInfo != TileInfo{} && layout.tileInfo.tileSplitBytes < layout.bpp * 8;
         if (!IsMacroTiled(layout.tileMode) || layout.depth > 1 || layout.numSamples > 1 || isSplit ||
             LacksAddresses(engine, layout)) {

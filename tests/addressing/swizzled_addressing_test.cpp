@@ -47,10 +47,12 @@ int ForEachSurface(const SwizzledAddressing& library, const SwizzledSurface& bas
 
 class SwizzledSurfaceAddressing : public testing::TestWithParam<uint32_t> {
 protected:
-    /// GPUs with few and many pipes, banks and shader engines, with each interleave size.
+    /// GPUs with each number of pipes and each interleave size that the family has. The other numbers just
+    /// vary with these two.
     std::vector<SwizzledGpu> Gpus() const {
         std::vector<SwizzledGpu> gpus;
-        for (uint32_t interleave = 8; interleave < (GetParam() == 141 ? 12u : 11u); ++interleave) {
+        const uint32_t largestInterleave = GetParam() == 141 ? 11 : 10;
+        for (uint32_t interleave = 8; interleave <= largestInterleave; ++interleave) {
             for (uint32_t pipes = 0; pipes < 6; ++pipes) {
                 gpus.push_back({.family = GetParam(),
                                 .config = {.pipes = pipes,
@@ -74,15 +76,16 @@ TEST_P(SwizzledSurfaceAddressing, GivesEachElementOfABlockADifferentOffset) {
         const auto library = CreateSwizzled(gpu);
         const SwizzledSurface base{.width = 100, .height = 100, .slices = 9};
         const int surfaces = ForEachSurface(*library, base, [&](const SwizzledSurface& surface) {
-            if (surface.swizzleMode == 0) return;
+            if (surface.swizzleMode == kModeLinear) return;
             SwizzledLayout layout;
             ASSERT_EQ(library->ComputeSurfaceInfo(surface, layout), AddressingStatus::Success);
             const uint32_t elementLog2 = ElementLog2(surface.bitsPerElement);
             const BitRow row =
                 library->FindPatternRow(surface.kind, surface.swizzleMode, elementLog2, surface.fragments);
+            // The coordinate bits that differ in a block. A row has the address bits, and its lowest ones,
+            // which choose the byte of an element, are empty.
             const uint64_t inBlock =
                 layout.block.CoordBits() | LowCoordBits(Axis::Sample, Log2(surface.fragments));
-            // The lowest bits of the row, which choose the byte of an element, are empty.
             ASSERT_EQ(std::popcount(inBlock), static_cast<int>(row.size() - elementLog2));
             EXPECT_EQ(RowRank(row, inBlock), row.size() - elementLog2);
             if (layout.equationIndex == kNoEquation) return;
@@ -114,6 +117,7 @@ TEST_P(SwizzledSurfaceAddressing, AddressEquationsAgreeWithTheSwizzlePatterns) {
                     const BitRow row = library->FindPatternRow(kind, mode, elementLog2, 1);
                     ASSERT_EQ(equations[index].numBits, row.size());
                     for (int i = 0; i < 100; ++i) {
+                        // Random x, y and z of up to 12 bits each.
                         const ElementCoord at = UnpackCoord(random() & 0x0FFF'0FFF'0FFF);
                         ASSERT_EQ(EvaluateEquation(equations[index], at.x << elementLog2, at.y, at.z),
                                   EvaluateRow(row, PackCoord(at)))
@@ -142,7 +146,7 @@ void ExpectNoOverlap(const SwizzledAddressing& library, const SwizzledSurface& s
     };
     for (uint32_t level = 0; level < surface.mipLevels; ++level) {
         SwizzledLevelMap map;
-        ASSERT_EQ(library.MapMipLevel(surface, level, 0, map), AddressingStatus::Success);
+        ASSERT_EQ(library.MapMipLevel(surface, level, /*pipeBankXor=*/0, map), AddressingStatus::Success);
         ASSERT_GE(map.size.x, MipSize(surface.width, level));
         ASSERT_GE(map.size.y, MipSize(surface.height, level));
         std::vector<uint64_t> columns(map.size.x);
@@ -202,7 +206,8 @@ TEST_P(SwizzledSurfaceAddressing, EachSliceCanBeAddressedAsASeparateSurface) {
             SwizzledLayout layout;
             SwizzledLevelMap array;
             ASSERT_EQ(library->ComputeSurfaceInfo(surface, layout), AddressingStatus::Success);
-            ASSERT_EQ(library->MapMipLevel(surface, 0, shared, array), AddressingStatus::Success);
+            ASSERT_EQ(library->MapMipLevel(surface, /*mipLevel=*/0, shared, array),
+                      AddressingStatus::Success);
             for (const uint32_t slice : {1u, 6u, 39u}) {
                 const SlicePipeBankXorRequest request{.swizzleMode = surface.swizzleMode,
                                                       .bitsPerElement = surface.bitsPerElement,
@@ -210,11 +215,12 @@ TEST_P(SwizzledSurfaceAddressing, EachSliceCanBeAddressedAsASeparateSurface) {
                                                       .basePipeBankXor = shared,
                                                       .slice = slice};
                 SwizzledLevelMap alone;
-                ASSERT_EQ(library->MapMipLevel(surface, 0, library->ComputeSlicePipeBankXor(request), alone),
+                ASSERT_EQ(library->MapMipLevel(surface, /*mipLevel=*/0,
+                                               library->ComputeSlicePipeBankXor(request), alone),
                           AddressingStatus::Success);
                 const uint64_t start =
                     library->ComputeSubresourceOffset({.slice = request, .sliceSize = layout.sliceSize});
-                // The offset in the array is where the slice begins, and the offset in the slice alone.
+                // The offset in the array is where the slice begins, plus the offset in the slice alone.
                 for (const ElementCoord at : {ElementCoord{0, 0}, {255, 3}, {17, 290}, {299, 299}}) {
                     const ElementCoord inArray{at.x, at.y, slice};
                     ASSERT_EQ(array.Offset(inArray), start + alone.Offset(at)) << "slice " << slice;
@@ -232,7 +238,7 @@ TEST_P(SwizzledSurfaceAddressing, StereoSurfacesStoreTheRightEyeBelowTheLeft) {
         SwizzledSurface base{.width = 200, .height = 130};
         base.flags.stereo = true;
         ForEachSurface(*library, base, [&](const SwizzledSurface& left) {
-            if (left.swizzleMode == 0) return;
+            if (left.swizzleMode == kModeLinear) return;
             SwizzledLayout layout;
             const AddressingStatus status = library->ComputeSurfaceInfo(left, layout);
             // Stereo surfaces need an equation, which some modes lack.
@@ -246,8 +252,10 @@ TEST_P(SwizzledSurfaceAddressing, StereoSurfacesStoreTheRightEyeBelowTheLeft) {
             both.flags.stereo = false;
             both.height = 2 * layout.height;
             SwizzledLevelMap whole, right;
-            ASSERT_EQ(library->MapMipLevel(both, 0, 0, whole), AddressingStatus::Success);
-            ASSERT_EQ(library->MapMipLevel(left, 0, layout.rightEyeXor, right), AddressingStatus::Success);
+            ASSERT_EQ(library->MapMipLevel(both, /*mipLevel=*/0, /*pipeBankXor=*/0, whole),
+                      AddressingStatus::Success);
+            ASSERT_EQ(library->MapMipLevel(left, /*mipLevel=*/0, layout.rightEyeXor, right),
+                      AddressingStatus::Success);
             for (const ElementCoord at : {ElementCoord{0, 0}, {199, 129}, {64, 65}}) {
                 ASSERT_EQ(whole.Offset({at.x, at.y + layout.height}), layout.surfaceSize + right.Offset(at));
             }

@@ -41,7 +41,9 @@ uint64_t Compact(uint64_t value) {
     return result;
 }
 
-/// XORs the lowest `count` bits with the reversed bits above them.
+/// XORs the lowest `count` bits with the reversed bits above them. These choose pipes or banks, so that
+/// neighbours are spread over them. In thick blocks, the bits above take turns: every second one is reversed
+/// by itself.
 uint64_t Fold(uint64_t value, uint32_t count, bool thick) {
     const uint64_t above = value >> count;
     if (!thick) return value ^ Reverse(above, count);
@@ -52,6 +54,7 @@ uint64_t Fold(uint64_t value, uint32_t count, bool thick) {
 uint64_t ThinTileOffset(SwizzleType type, uint32_t elementLog2, uint64_t x, uint64_t y) {
     const uint64_t xBytes = x << elementLog2;
     if (type == SwizzleType::Standard) {
+        // 16 bytes of four rows come first, then as many more columns and rows as fill 256 bytes.
         const uint64_t low = (xBytes & 15) | (y & 3) << 4;
         if (elementLog2 >= 3) return low | (xBytes >> 4 & 3) << 6;
         return low | (y >> 2 & 1) << 6 | (elementLog2 == 0 ? y >> 3 & 1 : xBytes >> 4 & 1) << 7;
@@ -67,6 +70,7 @@ uint64_t ThinTileOffset(SwizzleType type, uint32_t elementLog2, uint64_t x, uint
 uint64_t ThinOffset(SwizzleMode mode, uint32_t blockLog2, uint32_t elementLog2, uint32_t fragmentsLog2,
                     const ElementCoord& at) {
     if (mode.type == SwizzleType::Depth) {
+        // x and y take turns. For some element sizes, x comes first only in the lowest bits, and y above.
         uint64_t value = Interleave({at.x, at.y});
         if (elementLog2 % 2 == 0) {
             const uint32_t low = (6 - elementLog2) / 2;
@@ -88,6 +92,8 @@ uint64_t ThinOffset(SwizzleMode mode, uint32_t blockLog2, uint32_t elementLog2, 
 /// The offset of an element in blocks of several slices, before it is spread over pipes and banks.
 uint64_t ThickOffset(uint32_t elementLog2, const ElementCoord& at) {
     const uint64_t xBytes = uint64_t{at.x} << elementLog2;
+    // A tile of 1 KiB has 16 bytes of four rows and four slices, and then two more bits, which depend on the
+    // element size.
     const uint64_t tops[] = {(at.z >> 2 & 1) | (at.y >> 2 & 1) << 1, (at.z >> 2 & 1) | (at.y >> 2 & 1) << 1,
                              (at.y >> 2 & 1) | (at.x >> 2 & 1) << 1, at.x >> 1 & 3, at.x & 3};
     const BlockBits tile = ThickBlock(10, elementLog2);
@@ -104,6 +110,8 @@ uint64_t BlockOffset(const SwizzledGpu& gpu, SwizzleMode mode, uint32_t blockLog
     if (!mode.spread) return offset & inBlock;
     if (mode.withinBlock) offset &= inBlock;
 
+    // Above the interleave, the first bits choose the pipe, and the next ones the bank. Both are XORed with
+    // the bits above them, and in X modes with the slice's number.
     const SwizzleConfig& config = gpu.config;
     const uint32_t start = config.interleave;
     const uint32_t pipe = std::min(blockLog2 - start, config.pipes + config.engines);

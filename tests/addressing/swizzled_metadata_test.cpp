@@ -28,10 +28,12 @@ using Status = AddressingStatus;
 // Metadata describe the tiles of a surface: how they are compressed, which depth they have, or which
 // fragments the samples of their pixels use ("mask").
 
-/// GPUs with few and many pipes, and with each interleave size.
+/// GPUs with each number of pipes and each interleave size that the family has. The other numbers just vary
+/// with these two.
 std::vector<SwizzledGpu> Gpus(uint32_t family) {
     std::vector<SwizzledGpu> gpus;
-    for (uint32_t interleave = 8; interleave < (family == 141 ? 12u : 11u); ++interleave) {
+    const uint32_t largestInterleave = family == 141 ? 11 : 10;
+    for (uint32_t interleave = 8; interleave <= largestInterleave; ++interleave) {
         for (uint32_t pipes = 0; pipes < 6; ++pipes) {
             gpus.push_back({.family = family,
                             .config = {.pipes = pipes,
@@ -66,7 +68,7 @@ void ExpectSeparateMetadataForEachTile(const SwizzledAddressing& library, Metada
     // each 256 bytes of a fragment.
     const bool compression = kind == MetadataKind::Compression;
     const uint32_t samples = compression ? surface.fragments : 1;
-    const BlockBits tile = compression ? layout.compressed : BlockBits{3, 3, 0};
+    const BlockBits tile = compression ? layout.compressed : BlockBits{3, 3, 0};  // logarithms of the sides
     std::set<uint64_t> taken;
     SwizzledMetaAddressRequest request{.surface = surface};
     ElementCoord& at = request.element;
@@ -156,11 +158,13 @@ TEST(SwizzledMetadataOnGpuFamily141, HasOneByteForEach256BytesOfData) {
                                                   .height = 60,
                                                   .slices = 2};
                 if (library->FindPatternRow(kind, swizzleMode, 0, 1).size() == 0) continue;
-                // Metadata can be aligned to up to 32 pipes, and no more than the block has.
+                // The metadata can follow the pipes of their data if there are up to 32, and if the block is
+                // large enough to use all of them: not those of 4 KiB, in modes 4 to 7 and 20 to 23.
                 const uint32_t pipesLog2 = gpu.config.pipes + gpu.config.engines;
-                const bool follows = pipesLog2 <= 5 && swizzleMode % 16 / 4 != 1;  // no blocks of 4 KiB
-                ExpectOneByteForEach256BytesOfData(*library, surface, gpu.config.interleave,
-                                                   follows ? 1u << pipesLog2 : 1, random);
+                const bool has4KiBBlocks = swizzleMode % 16 / 4 == 1;
+                const uint32_t comparedPipes = pipesLog2 <= 5 && !has4KiBBlocks ? 1u << pipesLog2 : 1;
+                ExpectOneByteForEach256BytesOfData(*library, surface, gpu.config.interleave, comparedPipes,
+                                                   random);
                 if (testing::Test::HasFatalFailure()) return;
             }
         }
@@ -235,8 +239,9 @@ TEST(SwizzledMetadataOnGpuFamily141, DepthAndMaskMetadataUseThePipeOfTheirPixels
                 SwizzledMetaAddress address;
                 ASSERT_EQ(library->ComputeMetaAddress(kind, {.surface = surface, .element = at}, address),
                           Status::Success);
-                ASSERT_EQ(
-                    (address.offset ^ map.Offset(at)) >> gpu.config.interleave & ((1u << pipesLog2) - 1), 0u)
+                const uint32_t pipeMask = (1u << pipesLog2) - 1;
+                ASSERT_EQ(address.offset >> gpu.config.interleave & pipeMask,
+                          map.Offset(at) >> gpu.config.interleave & pipeMask)
                     << Describe(kind, surface);
             }
         }
@@ -258,6 +263,7 @@ TEST(SwizzledMetadataOnGpuFamily141, ConvertsDepthMetadataAddressesBackToPixels)
                                               .height = 2000,
                                               .slices = 4,
                                               .samples = 1u << random() % 4};
+            // The first pixel of a random tile of 8 x 8 pixels.
             const ElementCoord at{static_cast<uint32_t>(random() % 375) * 8,
                                   static_cast<uint32_t>(random() % 250) * 8,
                                   static_cast<uint32_t>(random() % 4)};
@@ -277,7 +283,8 @@ TEST(SwizzledMetadataOnGpuFamily141, ConvertsDepthMetadataAddressesBackToPixels)
     }
 }
 
-/// Fails if the metadata of two mip levels overlap, or if a level doesn't fit into the layout.
+/// Fails if the metadata of two mip levels overlap, or if a level doesn't fit into the layout. Each level has
+/// a box of elements there, which begins at `at`.
 void ExpectMipLevelsDontOverlap(const SwizzledAddressing& library, MetadataKind kind,
                                 const SwizzledMetaSurface& surface) {
     SwizzledMetaLayout layout;
@@ -413,7 +420,8 @@ TEST(SwizzledMetadataOnGpuFamily141, SizesMatchKnownValuesForSeveralGpuConfigura
                .height = 10,
                .samples = 8};
     const SwizzleConfig fourCompressed{.pipes = 5, .interleave = 11, .maxCompressedFragments = 2};
-    EXPECT_EQ(sizes(fourCompressed, MetadataKind::Compression, surface).baseAlign, 2u * 65536);
+    EXPECT_EQ(sizes(fourCompressed, MetadataKind::Compression, surface).baseAlign, 2u * 65536)
+        << "an interleave of 2 KiB on 32 pipes, twice, as there are eight fragments";
 
     // A linear surface needs a byte for each 256 bytes, here 1,001. With four pipes, that is padded to 1,024.
     surface = {.pipeAligned = true, .dataSize = 1000 * 256 + 1};

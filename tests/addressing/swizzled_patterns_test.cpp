@@ -19,9 +19,10 @@ namespace {
 // with X are spread over pipes and banks, and those with T are, too, but only within each block.
 
 /// A pattern with the bits of an element's address: "x3^y3" is the XOR of bit 3 of both coordinates, and 0 a
-/// bit of a byte in the element. `PipePatternRow` gets three logarithms: of the interleave in bytes, the
-/// number of pipes, and the element's size in bytes. The last one of `MetaPatternRow` is the mask's size in
-/// bytes, or the number of fragments.
+/// bit of a byte in the element. Tables for modes without X and T have a row for the logarithm of each
+/// element size. `PipePatternRow` gets three logarithms: of the interleave in bytes, the number of pipes, and
+/// the element's size in bytes. The last one of `MetaPatternRow` is the mask's size in bytes, or the number
+/// of fragments.
 struct KnownRow {
     std::string_view name;  // of the swizzle mode
     std::span<const uint64_t> row;
@@ -89,7 +90,7 @@ TEST(SwizzlePatterns, HaveTheKnownAddressBitsInEachMode) {
          "0 x2 x3 y4 y6 x7 y7 y2 x8 x3^y3^z3 x4^y4^z2 x7^y5^z1 x5^y7^z0 x6^y2^y6 0 0 0"},
         {"compression metadata, 64 pipes", kPatternCompressionMeta[PipePatternRow(10, 6, 4)],
          "0 x3 y4 x7 y7 x8 y8 x2 y2 x9 y9 x3^y3^z3 x4^y4^z2 x8^y5^z1 x5^y8^z0 x7^y2^y6 x2^x6^y7"},
-        {"unaligned compression metadata", kPatternCompressionMetaUnaligned[2][0],
+        {"unaligned compression metadata", kPatternCompressionMetaUnaligned[/*pipesLog2=*/2][0],
          "0 x3^y3 x4^y4 x5 y5 x6 y6 x7 y7 x8 y8 x9 y9 0 0 0 0"},
     };
     for (const KnownRow& entry : known) EXPECT_EQ(RowText(entry.row), entry.text) << entry.name;

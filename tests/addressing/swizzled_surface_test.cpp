@@ -32,8 +32,11 @@ Status Create(const SwizzledGpu& gpu, std::function<void(SurfaceAddressingCreate
 TEST(SwizzledAddressingCreation, FailsForUnknownFamiliesAndRegisterValues) {
     for (const uint32_t family : {141u, 142u, 143u, 146u}) {
         EXPECT_EQ(Create({.family = family}), Status::Success);
-        // Pipes, interleave, banks and back ends that are too many.
-        for (const uint32_t badField : {6u, 7u, 4u << 3, 5u << 12, 3u << 26}) {
+        // The register's fields with values that no GPU has. All are logarithms.
+        for (const uint32_t badField : {6u, 7u,       // pipes, at most 2^5
+                                        4u << 3,      // interleave, at most 2^3 times 256 bytes
+                                        5u << 12,     // banks, at most 2^4
+                                        3u << 26}) {  // back ends of an engine, at most 2^2
             EXPECT_EQ(Create({.family = family}, [=](auto& input) { input.configWord = badField; }),
                       Status::InvalidRegisters)
                 << family << ", " << badField;
@@ -42,15 +45,16 @@ TEST(SwizzledAddressingCreation, FailsForUnknownFamiliesAndRegisterValues) {
                   Status::Failure);
     }
     EXPECT_EQ(Create({.family = 144}), Status::Failure);
+    // Only families 141 and 142 can have an interleave of 2 KiB.
     EXPECT_EQ(Create({.family = 141, .config = {.interleave = 11}}), Status::Success);
     EXPECT_EQ(Create({.family = 143, .config = {.interleave = 11}}), Status::InvalidRegisters);
 }
 
 /// There is an equation for each kind of surface, mode and element size that the GPU family has, with a few
-/// exceptions.
+/// exceptions. Family 143 has 14 modes for planes and 8 for volumes, each with five element sizes.
 TEST(SwizzledAddressingCreation, BuildsAddressEquationsForAllSwizzleModes) {
     const auto library143 = CreateSwizzled({.family = 143});
-    EXPECT_EQ(library143->GetEquationTable().size(), 110u);
+    EXPECT_EQ(library143->GetEquationTable().size(), (14u + 8) * 5);
     EXPECT_EQ(library143->FamilyClass(), 9u) << "the callers' code for this generation";
     EXPECT_EQ(library143->GetMaxBaseAlignment(), 65536u);
     EXPECT_EQ(library143->GetEquationIndex(ResourceKind::Line, kMode64kZX, 32), kNoEquation);
@@ -93,10 +97,16 @@ TEST(SwizzledPipeBankXor, SpreadsSurfacesOverPipesAndBanks) {
     // them after the last one. Sixteen banks have a fixed order for elements up to 32 bits (format 13), and
     // another one for wider ones (28). The value's lowest three bits are for the pipe.
     struct Case {
-        uint32_t banks, index, format, expected;  // the banks are a logarithm; the index is the surface's
+        uint32_t banks;     // as a logarithm
+        uint32_t index;     // of the surface
+        uint32_t format;    // of its elements
+        uint32_t expected;  // the bank on which it begins
     };
-    for (const Case& known :
-         {Case{4, 2, 13, 4}, {4, 2, 28, 8}, {3, 5, 13, 7}, {1, 3, 13, 1}, {0, 3, 13, 0}}) {
+    for (const Case& known : {Case{4, 2, 13, 4},  // sixteen banks
+                              {4, 2, 28, 8},
+                              {3, 5, 13, 7},     // eight banks, and 3 from one surface to the next: 15 % 8
+                              {1, 3, 13, 1},     // two banks, by turns
+                              {0, 3, 13, 0}}) {  // a single one
         const auto library = CreateSwizzled(
             {.family = 141, .config = {.pipes = 2, .interleave = 8, .banks = known.banks, .engines = 1}});
         PipeBankXorRequest request{
@@ -106,6 +116,8 @@ TEST(SwizzledPipeBankXor, SpreadsSurfacesOverPipesAndBanks) {
         EXPECT_EQ(library->ComputePipeBankXor(request), 0u) << "not a mode that is spread";
     }
 
+    // The slices of an array begin on other pipes, too. The bits of their number are reversed for that: slice
+    // 0b001 begins on pipe 0b100.
     const auto eightPipes = CreateSwizzled({.family = 143, .config = {.pipes = 3, .interleave = 8}});
     EXPECT_EQ(
         eightPipes->ComputeSlicePipeBankXor({.swizzleMode = kMode64kSX, .bitsPerElement = 32, .slice = 1}),
@@ -242,9 +254,11 @@ TEST(SwizzledLayout, LinearMipLevelsShareThePitchOfLevelZero) {
         const SwizzledAddressRequest request{
             .surface = surface, .element = {.x = 5, .y = 2, .z = 1}, .mipLevel = 1};
         ASSERT_EQ(library->ComputeSurfaceAddress(request, offset), Status::Success);
-        // A pitch of 56 elements of 12 bytes; level 0 has 12 padded rows, and level 1 has 8.
-        const uint32_t level0 = 56 * 12 * 12, level1 = 56 * 8 * 12;
-        EXPECT_EQ(offset, level0 + (level0 + level1) + (2 * 56 + 5) * 12u) << family;
+        // Sizes are padded to multiples of 8 x 4 elements: level 0 has 56 x 12, and level 1 has 5 rows, so 8.
+        constexpr uint32_t kPitch = 56, kElementBytes = 12;
+        const uint32_t level0 = kPitch * 12 * kElementBytes, level1 = kPitch * 8 * kElementBytes;
+        const uint32_t slice1 = level0 + level1;  // each slice has all levels
+        EXPECT_EQ(offset, slice1 + level0 + (2 * kPitch + 5) * kElementBytes) << family;
     }
 }
 
@@ -338,7 +352,7 @@ TEST(SwizzledSurfaceValidation, RefusesSurfacesThatTheGpuCantStore) {
     EXPECT_EQ(library->ComputeSurfaceAddress(request, offset), Status::InvalidParameter);
     request.surface.swizzleMode = kMode64kSX;
     EXPECT_EQ(library->ComputeSurfaceAddress(request, offset), Status::Success);
-    request.pipeBankXor = 256;
+    request.pipeBankXor = 256;  // a block of 64 KiB has 8 bits above the interleave of 256 bytes
     EXPECT_EQ(library->ComputeSurfaceAddress(request, offset), Status::InvalidParameter);
 
     // Stereo needs an equation, and 128-bit elements have none in depth order.
@@ -351,6 +365,9 @@ TEST(SwizzledSurfaceValidation, RefusesSurfacesThatTheGpuCantStore) {
     EXPECT_EQ(library->ComputeSurfaceInfo(stereo, layout), Status::InvalidParameter);
 }
 
+/// Displays can read swizzled surfaces only on revisions below 40 of family 141, and 1 to 130 of family 142.
+/// The first ones read the display order (D), with up to 64 bits, but blocks of 256 bytes only with 32. The
+/// others read the standard order (S), and the display order only with 64 bits.
 TEST(SwizzledSurfaceValidation, AcceptsSomeDisplayModesOnlyOnEarlyRevisions) {
     struct Case {
         uint32_t family, revision, mode, bits;

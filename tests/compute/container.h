@@ -15,7 +15,8 @@ namespace mmd::compute {
 constexpr uint32_t kGlobal = 4, kLocal = 7;
 
 /// A container, the file with compiled kernels that applications load. It has a single kernel, and is written
-/// by a test. `src/compute/container.cpp` reads its chunks.
+/// by a test. It consists of nested chunks, each with a tag of four letters; `src/compute/container.cpp`
+/// reads them.
 class TestContainer {
 public:
     struct Argument {
@@ -48,7 +49,7 @@ public:
             out.Group("PROG", [&] {
                 out.Group("KERN", [&] { WriteKernel(out); });
                 if (dataBinding == 0) return;
-                out.Group("DSIN", [&] {
+                out.Group("DSIN", [&] {  // the program's data
                     out.Number("DSLO", dataBinding);
                     out.Number("DSCB", dataSlot);
                     out.Words("DASE", data);
@@ -63,10 +64,15 @@ private:
     void WriteKernel(progpack::ChunkWriter& out) const {
         using programs::Code;
         out.Text("KNAM", name);
-        out.Group("CSDA", [&] {
+        out.Group("CSDA", [&] {                                          // the kernel's code
             out.Words("REGS", std::array<uint32_t, 5>{0xC0040, 0x9A0});  // 16 user registers
+            // What the user registers hold: two entries, each with a kind, three zeros, the first register
+            // and the number of registers. Kinds are a table of buffers and one of writable resources.
+            constexpr uint32_t kBufferTable = 20, kWritableTable = 23;
             out.Number("UECO", 2);
-            out.Words("UETA", std::array<uint32_t, 12>{20, 0, 0, 0, 6, 2, 23, 0, 0, 0, 8, 2});
+            out.Words("UETA", std::array<uint32_t, 12>{kBufferTable, 0, 0, 0, 6, 2,  //
+                                                       kWritableTable, 0, 0, 0, 8, 2});
+            // The simulated GPU's form of code: the number of a kernel that it knows, and the same registers.
             out.Words(
                 "ISAB",
                 std::array{Word(Code::Program, uint32_t(programs::Stage::Compute)), id_,
@@ -77,6 +83,7 @@ private:
         out.Number("LDSS", localBytes);
         out.Number("DSUA", dataSlot);
         if (groupSize[0] != 0) out.Words("WGRO", groupSize);
+        // Each argument has the fields of `Argument`.
         for (const Argument& argument : arguments) {
             out.Group("KARG", [&] {
                 out.Text("ANAM", argument.name);

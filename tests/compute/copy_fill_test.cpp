@@ -289,7 +289,8 @@ TEST(ComputeImages, CanBeFilledUpToTheRightEdgeInEachFormatAndWidth) {
                       CallStatus::Success);
             EXPECT_EQ(library.GetCommandQueue()->Finish(), CallStatus::Success);
             const size_t element = expected.size() / (columns * rows);
-            // Three ten-bit channels leave two bits unchanged.
+            // Three ten-bit channels leave the highest two bits of each dword unchanged. Rows are counted
+            // from 1 here, and the first one stays as it was.
             const bool hasRest = format.format.type == ChannelType::UnormInt101010;
             for (size_t y = 2; y <= rows; ++y)
                 for (size_t at = (y * columns - 5) * element; at < y * columns * element; ++at)

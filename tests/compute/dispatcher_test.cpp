@@ -29,6 +29,9 @@ constexpr uint32_t kPlatformVersion = 0x901, kDeviceThreads = 0x1004, kMemorySiz
                    kSamplerFilter = 0x1154, kProgramKernels = 0x1167, kKernelArguments = 0x1191,
                    kArgumentMemory = 0x1196, kGroupThreads = 0x11B0, kEventProgress = 0x11D3,
                    kStartTime = 0x1282, kEndTime = 0x1283;
+constexpr uint32_t kTraceBuffers = 0;  // how many buffers a trace needs
+
+constexpr int32_t kDone = 0;  // progress of an event that is complete
 
 /// An application that sends commands to the compute runtime by their public numbers. The parameters of a
 /// command are the fields of its record (compute_records.h), without the status and what the command creates.
@@ -74,12 +77,13 @@ TEST(ComputeDispatcher, RunsKnownCommandsAndIgnoresOthers) {
         EXPECT_FALSE(app.Send(command, block));
     EXPECT_FALSE(Dispatch(nullptr, 0x110000, &block)) << "without a device";
     EXPECT_EQ(block[0], 7u);
-    constexpr uint32_t kFixedAnswer = 0;  // this command always has the same answer
+    constexpr uint32_t kFixedAnswer = 0;  // this command always has the answer 0x60001
     EXPECT_TRUE(app.Send(kFixedAnswer, block));
     EXPECT_EQ(block[0], 0x60001u);
     // Known commands that the runtime doesn't support: dividing a device and a buffer.
-    EXPECT_EQ(app.Call(0x30000), kBadOperation);
-    EXPECT_EQ(app.Make(0x60001), nullptr);
+    constexpr uint32_t kDivideDevice = 0x30000, kDivideBuffer = 0x60001;
+    EXPECT_EQ(app.Call(kDivideDevice), kBadOperation);
+    EXPECT_EQ(app.Make(kDivideBuffer), nullptr);
 }
 
 /// Commands that return the same status if they get null handles.
@@ -89,8 +93,10 @@ struct NullCase {
 };
 
 /// The commands get no parameters, so all their handles are null. The status depends on the kind of object
-/// that a command needs first. The upper half of a command's number says what it is about, such as 6 for
-/// buffers and images.
+/// that a command needs first. The upper half of a command's number says what it is about: 1 is for
+/// platforms, 2 and 3 for devices, 4 for contexts, 5 for queues, 6 for buffers and images, 7 for samplers, 8
+/// for programs, 9 for kernels, 0xA and 0xB for events, 0xC to 0xE for what a queue does, and 0x1388 for the
+/// runtime's own extensions.
 TEST(ComputeDispatcher, RefusesNullHandles) {
     const NullCase kStatuses[] = {
         {kSuccess, {0x110000, 0xA0000}},
@@ -157,15 +163,17 @@ TEST(ComputeDispatcher, BuildsAndRunsAnApplicationsKernel) {
               kBadValue);
 
     // Creates two buffers, of which one gets data.
-    void* const context = app.Make(ComputeCreateContext::kCommand, kNone, uint32_t{1}, &gpu, kNone, kNone);
+    void* const context = app.Make(ComputeCreateContext::kCommand, /*properties=*/kNone,
+                                   /*devices=*/uint32_t{1}, &gpu, kNone, kNone);
     ASSERT_TRUE(context);
-    void* const queue = app.Make(ComputeCreateQueue::kCommand, context, gpu, uint64_t{0});
+    void* const queue = app.Make(ComputeCreateQueue::kCommand, context, gpu, /*properties=*/uint64_t{0});
     std::vector<uint32_t> data(1000);
     for (size_t i = 0; i < data.size(); ++i) data[i] = uint32_t(i * i);
     constexpr uint64_t kReadWriteCopy = 0x21;  // the buffer begins with a copy of the data
     void* const source =
         app.Make(ComputeCreateBuffer::kCommand, context, kReadWriteCopy, uint64_t{4000}, data.data());
-    void* const target = app.Make(ComputeCreateBuffer::kCommand, context, uint64_t{0}, uint64_t{4000}, kNone);
+    void* const target =
+        app.Make(ComputeCreateBuffer::kCommand, context, /*flags=*/uint64_t{0}, uint64_t{4000}, kNone);
     ASSERT_TRUE(queue && source && target);
 
     // Builds a program with the code of the kernel `copyBuffer`, number 2. That code expects its arguments in
@@ -179,25 +187,33 @@ TEST(ComputeDispatcher, BuildsAndRunsAnApplicationsKernel) {
     const std::vector<std::byte> bytes = container.Pack();
     const std::byte* const binary = bytes.data();
     const uint64_t length = bytes.size();
-    void* const program =
-        app.Make(ComputeCreateProgram::kCommand, context, uint32_t{1}, &gpu, &length, &binary, kNone);
+    void* const program = app.Make(ComputeCreateProgram::kCommand, context, /*devices=*/uint32_t{1}, &gpu,
+                                   &length, &binary, kNone);
     ASSERT_EQ(app.Call(ComputeBuildProgram::kCommand, program), kSuccess);
     void* const kernel = app.Make(ComputeCreateKernel::kCommand, program, "kernel");
     ASSERT_TRUE(kernel);
     uint32_t qualifier = 0;
-    EXPECT_EQ(app.Call(ComputeArgumentInfo::kCommand, kernel, uint32_t{0}, kArgumentMemory, uint64_t{4},
-                       &qualifier, kNone),
+    EXPECT_EQ(app.Call(ComputeArgumentInfo::kCommand, kernel, /*index=*/uint32_t{0}, kArgumentMemory,
+                       uint64_t{4}, &qualifier, kNone),
               kSuccess);
-    EXPECT_EQ(qualifier, 0x119Bu) << "global";
+    constexpr uint32_t kGlobalMemory = 0x119B;
+    EXPECT_EQ(qualifier, kGlobalMemory);
 
     // Sets the arguments: two buffers, from, to and count. A repeated call allocates no memory.
-    EXPECT_EQ(app.Call(ComputeSetArgument::kCommand, kernel, uint32_t{0}, uint64_t{8}, &source), kSuccess);
-    EXPECT_EQ(app.Call(ComputeSetArgument::kCommand, kernel, uint32_t{1}, uint64_t{8}, &target), kSuccess);
+    EXPECT_EQ(
+        app.Call(ComputeSetArgument::kCommand, kernel, /*index=*/uint32_t{0}, /*bytes=*/uint64_t{8}, &source),
+        kSuccess);
+    EXPECT_EQ(
+        app.Call(ComputeSetArgument::kCommand, kernel, /*index=*/uint32_t{1}, /*bytes=*/uint64_t{8}, &target),
+        kSuccess);
     const std::array<uint32_t, 3> numbers{0, 0, 1000};
     for (uint32_t i = 0; i < 3; ++i)
-        EXPECT_EQ(app.Call(ComputeSetArgument::kCommand, kernel, 2 + i, uint64_t{4}, &numbers[i]), kSuccess);
+        EXPECT_EQ(app.Call(ComputeSetArgument::kCommand, kernel, /*index=*/2 + i, /*bytes=*/uint64_t{4},
+                           &numbers[i]),
+                  kSuccess);
     const auto setCount = [&] {
-        app.Call(ComputeSetArgument::kCommand, kernel, uint32_t{4}, uint64_t{4}, &numbers[2]);
+        app.Call(ComputeSetArgument::kCommand, kernel, /*index=*/uint32_t{4}, /*bytes=*/uint64_t{4},
+                 &numbers[2]);
     };
     EXPECT_EQ(AllocationsOnceSteady(setCount), 0u);
     EXPECT_EQ(app.Call(ComputeUse::kReleaseMemory, source), kSuccess) << "the kernel keeps a reference";
@@ -205,21 +221,22 @@ TEST(ComputeDispatcher, BuildsAndRunsAnApplicationsKernel) {
     // Runs the kernel, waits for its event, and asks when it ran.
     const uint64_t items = 1000;
     void* event = nullptr;
-    ASSERT_EQ(app.Call(ComputeRunKernel::kCommand, queue, kernel, uint32_t{1}, kNone, &items, kNone,
-                       uint32_t{0}, kNone, &event),
+    ASSERT_EQ(app.Call(ComputeRunKernel::kCommand, queue, kernel, /*dimensions=*/uint32_t{1},
+                       /*offset=*/kNone, &items, kNone, uint32_t{0}, kNone, &event),
               kSuccess);
     ASSERT_TRUE(event);
-    EXPECT_EQ(app.Call(ComputeWaitForEvents::kCommand, uint32_t{1}, &event), kSuccess);
-    int32_t execution = -1;
-    EXPECT_EQ(app.Call(ComputeEventInfo::kCommand, event, kEventProgress, uint64_t{4}, &execution, kNone),
+    EXPECT_EQ(app.Call(ComputeWaitForEvents::kCommand, /*count=*/uint32_t{1}, &event), kSuccess);
+    int32_t progress = -1;
+    EXPECT_EQ(app.Call(ComputeEventInfo::kCommand, event, kEventProgress, uint64_t{4}, &progress, kNone),
               kSuccess);
-    EXPECT_EQ(execution, 0);
+    EXPECT_EQ(progress, kDone);
     uint64_t start = 0, end = 0;
     EXPECT_EQ(app.Call(ComputeEventTimes::kCommand, event, kStartTime, uint64_t{8}, &start, kNone), kSuccess);
     EXPECT_EQ(app.Call(ComputeEventTimes::kCommand, event, kEndTime, uint64_t{8}, &end, kNone), kSuccess);
     EXPECT_LT(start, end);
 
     // Reads the result, and releases all objects.
+    constexpr uint32_t kReleaseDevice = 0x30002;
     std::vector<uint32_t> result(1000);
     EXPECT_EQ(app.Call(ComputeReadBuffer::kCommand, queue, target, /*blocking=*/uint32_t{1}, uint64_t{0},
                        uint64_t{4000}, result.data(), uint32_t{0}, kNone, kNone),
@@ -231,7 +248,7 @@ TEST(ComputeDispatcher, BuildsAndRunsAnApplicationsKernel) {
                                           {ComputeUse::kReleaseMemory, target},
                                           {ComputeUse::kReleaseQueue, queue},
                                           {ComputeUse::kReleaseContext, context},
-                                          {0x30002u, static_cast<void*>(gpu)}})
+                                          {kReleaseDevice, static_cast<void*>(gpu)}})
         EXPECT_EQ(app.Call(command, object), kSuccess);
 }
 
@@ -268,13 +285,15 @@ TEST(ComputeDispatcher, CreatesOnlyValidImagesAndBuffers) {
         EXPECT_EQ(height, c.type == k2d ? 32u : 1u);  // one-dimensional images have one row
         EXPECT_EQ(app.Call(ComputeUse::kReleaseMemory, image), kSuccess);
     }
-    // Buffers have at least one byte, and less than 4 GiB.
+    // Buffers have at least one byte, and less than 4 GiB. `made`: whether the library creates one of that
+    // size.
     for (const auto& [size, made] : {std::pair{uint64_t{1}, true},
                                      {3'000'000, true},
                                      {0, false},
                                      {uint64_t{1} << 32, false},
                                      {~uint64_t{0}, false}}) {
-        void* const buffer = app.Make(ComputeCreateBuffer::kCommand, &app.context, uint64_t{0}, size, kNone);
+        void* const buffer =
+            app.Make(ComputeCreateBuffer::kCommand, &app.context, /*flags=*/uint64_t{0}, size, kNone);
         EXPECT_EQ(buffer != nullptr, made) << size;
         EXPECT_EQ(app.status, made ? kSuccess : kOutOfResources);
         if (!buffer) continue;
@@ -287,8 +306,8 @@ TEST(ComputeDispatcher, CreatesOnlyValidImagesAndBuffers) {
     // The list of all formats may be longer than the application's memory for it.
     std::array<ImageFormat, 10> formats{};
     uint32_t count = 0;
-    EXPECT_EQ(app.Call(ComputeImageFormats::kCommand, &app.context, uint64_t{0}, uint32_t{0}, uint32_t{10},
-                       formats.data(), &count),
+    EXPECT_EQ(app.Call(ComputeImageFormats::kCommand, &app.context, /*flags=*/uint64_t{0},
+                       /*type=*/uint32_t{0}, /*entries=*/uint32_t{10}, formats.data(), &count),
               kSuccess);
     EXPECT_EQ(count, 104u) << "of all formats";
     EXPECT_EQ(formats[9].order, Order::R);
@@ -298,7 +317,7 @@ TEST(ComputeDispatcher, CreatesOnlyValidImagesAndBuffers) {
 TEST(ComputeDispatcher, WritesAndReadsImagesOfEachVideoFormat) {
     struct Format {
         ImageFormat format;
-        uint64_t width;  // in elements of the whole image
+        uint64_t width;  // in elements; one of YUY2 has two pixels
         size_t bytes;    // of a picture of 64 x 32
     };
     Application app;
@@ -331,7 +350,7 @@ TEST(ComputeDispatcher, MapsAnImageForTheCpuAndWritesItBack) {
     // A red image, of which the CPU gets a region of 4 x 4 pixels.
     const ImageDesc desc{.width = 64, .height = 32};
     void* const image =
-        app.Make(ComputeCreateImage::kCommand, &app.context, uint64_t{0}, &format, &desc, kNone);
+        app.Make(ComputeCreateImage::kCommand, &app.context, /*flags=*/uint64_t{0}, &format, &desc, kNone);
     const Size origin{3, 2, 0}, region{4, 4, 1}, all{64, 32, 1}, start{};
     const std::array<uint32_t, 4> color{0x3F800000, 0, 0, 0x3F800000};  // opaque red; 1.0 as a float
     EXPECT_EQ(app.Call(ComputeFillImage::kCommand, &app.queue, image, &color, &start, &all, uint32_t{0},
@@ -351,7 +370,7 @@ TEST(ComputeDispatcher, MapsAnImageForTheCpuAndWritesItBack) {
     uint32_t* const first = map(kRead);
     uint32_t* const second = map(kWrite);
     ASSERT_TRUE(first && first == second);
-    EXPECT_EQ(*first, 0xFF0000FFu) << "what the GPU wrote before";
+    EXPECT_EQ(*first, 0xFF0000FFu) << "the opaque red that the GPU wrote before";
     EXPECT_EQ(slice, 0u);
     // The CPU changes the first pixel of the second row, and ends both maps. There is no third one to end.
     first[pitch / 4] = 0x12345678;
@@ -381,17 +400,18 @@ TEST(ComputeDispatcher, MapsAnImageForTheCpuAndWritesItBack) {
 /// Copies bytes through two buffers, a part of a third one, and two images.
 TEST(ComputeDispatcher, CopiesBetweenBuffersAndImages) {
     constexpr uint64_t kWidth = 16, kHeight = 8, kRow = 4 * kWidth, kBytes = kRow * kHeight;
+    // Regions and origins of images are in pixels. Those of buffers are in bytes and rows.
     constexpr Size kStart{}, kAll{kWidth, kHeight, 1}, kRows{kRow, kHeight, 1}, kThirdRow{0, 2, 0};
     Application app;
     std::vector<void*> objects;
     for (int i = 0; i < 3; ++i)  // each buffer has space for two images
         objects.push_back(
-            app.Make(ComputeCreateBuffer::kCommand, &app.context, uint64_t{0}, 2 * kBytes, kNone));
+            app.Make(ComputeCreateBuffer::kCommand, &app.context, /*flags=*/uint64_t{0}, 2 * kBytes, kNone));
     const ImageFormat format{ChannelOrder::RGBA, ChannelType::UnormInt8};
     const ImageDesc desc{.width = kWidth, .height = kHeight};
     for (int i = 0; i < 2; ++i)
-        objects.push_back(app.Make(ComputeCreateLaidOutImage::kCommand, &app.context, uint64_t{0}, &format,
-                                   &desc, uint32_t{0}, kNone));
+        objects.push_back(app.Make(ComputeCreateLaidOutImage::kCommand, &app.context, /*flags=*/uint64_t{0},
+                                   &format, &desc, /*options=*/uint32_t{0}, kNone));
     for (void* const object : objects) ASSERT_TRUE(object);
     std::vector<uint8_t> data(kBytes);
     for (size_t i = 0; i < kBytes; ++i) data[i] = uint8_t(i * 7 + i / 64);
@@ -403,17 +423,20 @@ TEST(ComputeDispatcher, CopiesBetweenBuffersAndImages) {
     };
     // The data goes from each object to the next one, and in the end to the second half of the first buffer.
     // It begins at byte 64 of the first buffer, and in the third row of the second one.
-    send(ComputeWriteBuffer::kCommand, objects[0], /*blocking=*/uint32_t{1}, uint64_t{64}, kBytes,
+    send(ComputeWriteBuffer::kCommand, objects[0], /*blocking=*/uint32_t{1}, /*offset=*/uint64_t{64}, kBytes,
          data.data());
-    send(ComputeCopyBuffer::kCommand, objects[0], objects[1], uint64_t{64}, 2 * kRow, kBytes);
-    send(ComputeCopyRect::kCommand, objects[1], objects[2], &kThirdRow, &kStart, &kRows, kRow, kNone, kRow,
-         kNone);
-    send(ComputeCopyToImage::kCommand, objects[2], objects[3], uint64_t{0}, &kStart, &kAll);
+    send(ComputeCopyBuffer::kCommand, objects[0], objects[1], /*sourceOffset=*/uint64_t{64},
+         /*targetOffset=*/2 * kRow, kBytes);
+    send(ComputeCopyRect::kCommand, objects[1], objects[2], &kThirdRow, &kStart, &kRows,
+         /*sourceRowPitch=*/kRow, /*sourceSlicePitch=*/kNone, /*targetRowPitch=*/kRow,
+         /*targetSlicePitch=*/kNone);
+    send(ComputeCopyToImage::kCommand, objects[2], objects[3], /*sourceOffset=*/uint64_t{0}, &kStart, &kAll);
     send(ComputeCopyImage::kCommand, objects[3], objects[4], &kStart, &kStart, &kAll);
-    send(ComputeCopyToBuffer::kCommand, objects[4], objects[0], &kStart, &kAll, uint64_t{kBytes});
-    void* const mapped =
-        app.Make(ComputeMapBuffer::kCommand, &app.queue, objects[0], /*blocking=*/uint32_t{1}, uint64_t{1},
-                 kBytes, kBytes, uint32_t{0}, kNone, kNone);
+    send(ComputeCopyToBuffer::kCommand, objects[4], objects[0], &kStart, &kAll,
+         /*targetOffset=*/uint64_t{kBytes});
+    void* const mapped = app.Make(ComputeMapBuffer::kCommand, &app.queue, objects[0],
+                                  /*blocking=*/uint32_t{1}, ComputeMapBuffer::kRead, /*offset=*/kBytes,
+                                  /*size=*/kBytes, /*events=*/uint32_t{0}, kNone, kNone);
     ASSERT_TRUE(mapped);
     EXPECT_EQ(std::memcmp(mapped, data.data(), kBytes), 0);
     send(ComputeUnmap::kCommand, objects[0], mapped);
@@ -421,10 +444,10 @@ TEST(ComputeDispatcher, CopiesBetweenBuffersAndImages) {
     // Writes and reads an image directly.
     std::ranges::reverse(data);
     std::vector<uint8_t> read(kBytes);
-    send(ComputeWriteImage::kCommand, objects[3], /*blocking=*/uint32_t{1}, &kStart, &kAll, kNone, kNone,
-         data.data());
-    send(ComputeReadImage::kCommand, objects[3], /*blocking=*/uint32_t{1}, &kStart, &kAll, kNone, kNone,
-         read.data());
+    send(ComputeWriteImage::kCommand, objects[3], /*blocking=*/uint32_t{1}, &kStart, &kAll,
+         /*rowPitch=*/kNone, /*slicePitch=*/kNone, data.data());
+    send(ComputeReadImage::kCommand, objects[3], /*blocking=*/uint32_t{1}, &kStart, &kAll, /*rowPitch=*/kNone,
+         /*slicePitch=*/kNone, read.data());
     EXPECT_EQ(read, data);
     for (void* const object : objects) EXPECT_EQ(app.Call(ComputeUse::kReleaseMemory, object), kSuccess);
 }
@@ -438,17 +461,17 @@ TEST(ComputeDispatcher, AnswersQueriesAboutEachKindOfObject) {
         EXPECT_EQ(app.Call(command, object, question, size, &answer, kNone), kSuccess) << std::hex << command;
         return answer;
     };
-    void* const sampler =
-        app.Make(ComputeCreateSampler::kCommand, &app.context, uint32_t{1}, kClampToEdge, kLinear);
-    EXPECT_EQ(ask(ComputeSamplerInfo::kCommand, sampler, kSamplerFilter, 4), 0x1141u) << "bilinear";
+    void* const sampler = app.Make(ComputeCreateSampler::kCommand, &app.context, /*normalized=*/uint32_t{1},
+                                   kClampToEdge, kLinear);
+    EXPECT_EQ(ask(ComputeSamplerInfo::kCommand, sampler, kSamplerFilter, 4), kLinear);
 
     // An NV12 image, its chroma plane, and a buffer over both planes.
     const ImageFormat format{ChannelOrder::Nv12, ChannelType::UnormInt8},
         bytes{ChannelOrder::R, ChannelType::UnsignedInt8};
     const ImageDesc desc{.width = 64, .height = 32};
     void* const image =
-        app.Make(ComputeCreateImage::kCommand, &app.context, uint64_t{0}, &format, &desc, kNone);
-    void* const chroma = app.Make(ComputeCreatePlane::kCommand, &app.context, image, uint32_t{1});
+        app.Make(ComputeCreateImage::kCommand, &app.context, /*flags=*/uint64_t{0}, &format, &desc, kNone);
+    void* const chroma = app.Make(ComputeCreatePlane::kCommand, &app.context, image, /*plane=*/uint32_t{1});
     EXPECT_EQ(ask(ComputeImageInfo::kCommand, chroma, kImageWidth, 8), 32u) << "pairs of U and V";
     EXPECT_EQ(app.Call(ComputeChangeFormat::kCommand, chroma, &bytes), kSuccess);
     EXPECT_EQ(ask(ComputeImageInfo::kCommand, chroma, kImageWidth, 8), 64u);
@@ -463,12 +486,13 @@ TEST(ComputeDispatcher, AnswersQueriesAboutEachKindOfObject) {
     const std::vector<std::byte> container = TestContainer(2).Pack();
     const std::byte* const binary = container.data();
     const uint64_t length = container.size();
-    void* const program =
-        app.Make(ComputeCreateProgram::kCommand, &app.context, uint32_t{1}, kNone, &length, &binary, kNone);
+    void* const program = app.Make(ComputeCreateProgram::kCommand, &app.context, /*devices=*/uint32_t{1},
+                                   kNone, &length, &binary, kNone);
     EXPECT_EQ(app.Call(ComputeBuildProgram::kCommand, program), kSuccess);
     EXPECT_EQ(ask(ComputeProgramInfo::kCommand, program, kProgramKernels, 8), 1u);
     void* kernel = nullptr;
-    EXPECT_EQ(app.Call(ComputeCreateKernels::kCommand, program, uint32_t{1}, &kernel, kNone), kSuccess);
+    EXPECT_EQ(app.Call(ComputeCreateKernels::kCommand, program, /*entries=*/uint32_t{1}, &kernel, kNone),
+              kSuccess);
     EXPECT_EQ(ask(ComputeKernelInfo::kCommand, kernel, kKernelArguments, 4), 0u);
     EXPECT_EQ(app.Call(ComputeGroupInfo::kCommand, kernel, kNone, kGroupThreads, uint64_t{8}, &answer, kNone),
               kSuccess);
@@ -480,15 +504,16 @@ TEST(ComputeDispatcher, AnswersQueriesAboutEachKindOfObject) {
     const auto notify = [](void*, int32_t status, void* data) {
         *static_cast<std::atomic<int32_t>*>(data) = 7 + status;  // the status is 0 for a complete event
     };
-    EXPECT_EQ(app.Call(ComputeSetNotice::kCommand, event, int32_t{0},
+    EXPECT_EQ(app.Call(ComputeSetNotice::kCommand, event, /*progress=*/kDone,
                        static_cast<void (*)(void*, int32_t, void*)>(notify), &told, kNone),
               kSuccess);
-    EXPECT_EQ(app.Call(ComputeSetEvent::kCommand, event, int32_t{0}), kSuccess);
+    EXPECT_EQ(app.Call(ComputeSetEvent::kCommand, event, /*progress=*/kDone), kSuccess);
     while (told == 0) std::this_thread::yield();  // the library's own thread may call back
     EXPECT_EQ(told, 7);
 
     // The kernel has no arguments, and a sampler isn't memory.
-    EXPECT_EQ(app.Call(ComputeSetArgument::kCommand, kernel, uint32_t{0}, uint64_t{8}, &sampler),
+    EXPECT_EQ(app.Call(ComputeSetArgument::kCommand, kernel, /*index=*/uint32_t{0}, /*bytes=*/uint64_t{8},
+                       &sampler),
               kBadArgument);
     EXPECT_EQ(app.Call(ComputeMemoryInfo::kCommand, sampler, kMemorySize, uint64_t{8}, &answer, kNone),
               kBadMemory);
@@ -506,32 +531,36 @@ TEST(ComputeDispatcher, AnswersQueriesAboutEachKindOfObject) {
 /// The objects would be released with their own device, while this one still uses them.
 TEST(ComputeDispatcher, RefusesObjectsOfAnotherDevice) {
     constexpr uint32_t kImage = 19, kSampler = 22;  // types of arguments
+    constexpr uint32_t kRead = 2;                   // access of an image
     Application app;
     KernelLibrary& library = *app.bed.OpenDx11().Library()->Get<KernelLibrary>().operator->();
     Context* const context = library.GetContext();
     const ImageFormat format{ChannelOrder::R, ChannelType::UnormInt8};
     const ImageDesc desc{.width = 16, .height = 16};
-    void* const own = app.Make(ComputeCreateBuffer::kCommand, &app.context, uint64_t{0}, uint64_t{64}, kNone);
+    void* const own =
+        app.Make(ComputeCreateBuffer::kCommand, &app.context, /*flags=*/uint64_t{0}, uint64_t{64}, kNone);
     // Objects of a Direct3D 11 device are used with this Direct3D 9 device.
     void* const strangers[] = {
-        app.Make(ComputeCreateBuffer::kCommand, context, uint64_t{0}, uint64_t{64}, kNone),
-        app.Make(ComputeCreateImage::kCommand, context, uint64_t{0}, &format, &desc, kNone),
-        app.Make(ComputeCreateSampler::kCommand, context, uint32_t{1}, kClampToEdge, kLinear)};
+        app.Make(ComputeCreateBuffer::kCommand, context, /*flags=*/uint64_t{0}, uint64_t{64}, kNone),
+        app.Make(ComputeCreateImage::kCommand, context, /*flags=*/uint64_t{0}, &format, &desc, kNone),
+        app.Make(ComputeCreateSampler::kCommand, context, /*normalized=*/uint32_t{1}, kClampToEdge, kLinear)};
 
     TestContainer container;
     container.arguments = {{.name = "buffer", .memory = kGlobal},
-                           {.name = "image", .type = kImage, .offset = 32, .access = 2},
+                           {.name = "image", .type = kImage, .offset = 32, .access = kRead},
                            {.name = "sampler", .type = kSampler, .offset = 64}};
     const auto program = Ref<Program>::Adopt(new Program(app.context, container.Pack()));
     ASSERT_EQ(program->Build(), CallStatus::Success);
     const auto kernel = program->CreateKernel(container.name).object;
     for (uint32_t i = 0; i < std::size(strangers); ++i)
-        EXPECT_EQ(app.Call(ComputeSetArgument::kCommand, kernel.Get(), i, uint64_t{8}, &strangers[i]),
+        EXPECT_EQ(app.Call(ComputeSetArgument::kCommand, kernel.Get(), /*index=*/i, /*bytes=*/uint64_t{8},
+                           &strangers[i]),
                   kBadContext)
             << i;
     const uint64_t items = 64;
-    EXPECT_EQ(app.Call(ComputeRunKernel::kCommand, library.GetCommandQueue(), kernel.Get(), uint32_t{1},
-                       kNone, &items, kNone, uint32_t{0}, kNone, kNone),
+    EXPECT_EQ(app.Call(ComputeRunKernel::kCommand, library.GetCommandQueue(), kernel.Get(),
+                       /*dimensions=*/uint32_t{1},
+                       /*offset=*/kNone, &items, kNone, uint32_t{0}, kNone, kNone),
               kBadContext);
 
     // Reads, copies and maps a buffer of the other device.
@@ -543,7 +572,7 @@ TEST(ComputeDispatcher, RefusesObjectsOfAnotherDevice) {
                        uint32_t{0}, kNone, kNone),
               kBadContext);
     EXPECT_EQ(app.Make(ComputeMapBuffer::kCommand, &app.queue, strangers[0], /*blocking=*/uint32_t{1},
-                       uint64_t{1}, kNone, uint64_t{4}, uint32_t{0}, kNone, kNone),
+                       ComputeMapBuffer::kRead, kNone, uint64_t{4}, uint32_t{0}, kNone, kNone),
               nullptr);
     EXPECT_EQ(app.status, kBadContext);
 
@@ -552,13 +581,14 @@ TEST(ComputeDispatcher, RefusesObjectsOfAnotherDevice) {
     void* const trace = app.Make(ComputeCreateTrace::kCommand, gpu.Get());
     ASSERT_TRUE(trace);
     uint32_t engines = 0;
-    EXPECT_EQ(app.Call(ComputeTraceInfo::kCommand, trace, uint32_t{0}, uint64_t{4}, &engines, kNone),
+    EXPECT_EQ(app.Call(ComputeTraceInfo::kCommand, trace, kTraceBuffers, uint64_t{4}, &engines, kNone),
               kSuccess);
     const std::vector<void*> buffers(engines, strangers[0]);
-    EXPECT_EQ(app.Call(ComputeSetTraceBuffers::kCommand, trace, engines, buffers.data(), uint32_t{64}),
-              kBadContext);
-    EXPECT_EQ(app.Call(ComputeTraceAction::kCommand, library.GetCommandQueue(), trace, uint32_t{0},
-                       uint32_t{0}, kNone, kNone),
+    EXPECT_EQ(
+        app.Call(ComputeSetTraceBuffers::kCommand, trace, engines, buffers.data(), /*bytes=*/uint32_t{64}),
+        kBadContext);
+    EXPECT_EQ(app.Call(ComputeTraceAction::kCommand, library.GetCommandQueue(), trace,
+                       uint32_t{ComputeTraceAction::kBegin}, uint32_t{0}, kNone, kNone),
               kBadContext);
 
     EXPECT_EQ(app.Call(ComputeUse::kReleaseTrace, trace), kSuccess);
@@ -582,20 +612,20 @@ TEST(ComputeDispatcher, WorksAgainAfterAnyFailedAllocation) {
         uint64_t pitch = 0;
         std::array<uint32_t, 256> pixels{};
         void *event = nullptr, *other = nullptr;
-        void* const context =
-            app.Make(ComputeCreateContext::kCommand, kNone, uint32_t{1}, &gpu, kNone, kNone);
+        void* const context = app.Make(ComputeCreateContext::kCommand, /*properties=*/kNone,
+                                       /*devices=*/uint32_t{1}, &gpu, kNone, kNone);
         void* const queue = app.Make(ComputeCreateQueue::kCommand, context, gpu, properties);
         void* const image =
-            app.Make(ComputeCreateImage::kCommand, context, uint64_t{0}, &format, &desc, kNone);
+            app.Make(ComputeCreateImage::kCommand, context, /*flags=*/uint64_t{0}, &format, &desc, kNone);
         void* const buffer =
-            app.Make(ComputeCreateBuffer::kCommand, context, uint64_t{0}, uint64_t{1024}, kNone);
+            app.Make(ComputeCreateBuffer::kCommand, context, /*flags=*/uint64_t{0}, uint64_t{1024}, kNone);
         app.Call(ComputeFillImage::kCommand, queue, image, &color, &start, &all, uint32_t{0}, kNone, &event);
         if (event)
             app.Call(ComputeCopyToBuffer::kCommand, queue, image, buffer, &start, &all, uint64_t{0},
                      uint32_t{1}, &event, &other);
         const void* const mapped =
-            app.Make(ComputeMapImage::kCommand, queue, image, /*blocking=*/uint32_t{0}, uint64_t{1}, &start,
-                     &all, &pitch, kNone, uint32_t{0}, kNone, kNone);
+            app.Make(ComputeMapImage::kCommand, queue, image, /*blocking=*/uint32_t{0},
+                     ComputeMapBuffer::kRead, &start, &all, &pitch, kNone, uint32_t{0}, kNone, kNone);
         if (mapped) app.Call(ComputeUnmap::kCommand, queue, image, mapped, uint32_t{0}, kNone, kNone);
         app.Call(ComputeReadBuffer::kCommand, queue, buffer, /*blocking=*/uint32_t{1}, uint64_t{0},
                  uint64_t{1024}, pixels.data(), uint32_t{0}, kNone, kNone);
@@ -628,13 +658,16 @@ TEST(ComputeDispatcher, WorksAgainAfterAnyFailedAllocation) {
 TEST(ComputeDispatcher, ReleasesWaitingQueuesWithoutAllocatingMemory) {
     Application app;
     Device* const gpu = &app.device.Get<HostGpu>().Gpu();
-    void* const context = app.Make(ComputeCreateContext::kCommand, kNone, uint32_t{1}, &gpu, kNone, kNone);
-    void* const queue = app.Make(ComputeCreateQueue::kCommand, context, gpu, uint64_t{0});
-    void* const buffer = app.Make(ComputeCreateBuffer::kCommand, context, uint64_t{0}, uint64_t{1024}, kNone);
+    void* const context = app.Make(ComputeCreateContext::kCommand, /*properties=*/kNone,
+                                   /*devices=*/uint32_t{1}, &gpu, kNone, kNone);
+    void* const queue = app.Make(ComputeCreateQueue::kCommand, context, gpu, /*properties=*/uint64_t{0});
+    void* const buffer =
+        app.Make(ComputeCreateBuffer::kCommand, context, /*flags=*/uint64_t{0}, uint64_t{1024}, kNone);
     void* const signal = app.Make(ComputeCreateEvent::kCommand, context);
     const uint32_t value = 7;
-    ASSERT_EQ(app.Call(ComputeFillBuffer::kCommand, queue, buffer, &value, uint64_t{4}, uint64_t{0},
-                       uint64_t{1024}, uint32_t{1}, &signal, kNone),
+    ASSERT_EQ(app.Call(ComputeFillBuffer::kCommand, queue, buffer, &value, /*patternSize=*/uint64_t{4},
+                       /*offset=*/uint64_t{0},
+                       /*size=*/uint64_t{1024}, uint32_t{1}, &signal, kNone),
               kSuccess);
     {
         const FailingHeap heap(/*nth=*/1);
@@ -652,7 +685,8 @@ TEST(ComputeDispatcher, DoesntBlockWhileCommandsWaitForTheApplicationsSignal) {
                        hidden = app.MakeHidden(8, 1, SurfaceFormat::X8);
     for (VideoSurface* const surface : {visible.get(), hidden.get()}) {
         const auto buffer = ShowPlaneAsBuffer(app.context, *surface, /*plane=*/0);
-        void* const queue = app.Make(ComputeCreateQueue::kCommand, &app.context, kNone, uint64_t{0});
+        void* const queue =
+            app.Make(ComputeCreateQueue::kCommand, &app.context, kNone, /*properties=*/uint64_t{0});
         void* const signal = app.Make(ComputeCreateEvent::kCommand, &app.context);
         void *filled = nullptr, *fetched = nullptr;
         const std::array<uint32_t, 2> values{7, 8};
@@ -668,15 +702,16 @@ TEST(ComputeDispatcher, DoesntBlockWhileCommandsWaitForTheApplicationsSignal) {
         const void* mapped = nullptr;
         auto before = std::async(std::launch::async, [&] {
             EXPECT_EQ(app.Call(ComputeFlush::kCommand, queue), kSuccess);
-            EXPECT_EQ(app.Call(ComputeWaitForEvents::kCommand, uint32_t{1}, &filled), kSuccess);
-            mapped = app.Make(ComputeMapBuffer::kCommand, queue, buffer.Get(), /*blocking=*/uint32_t{0},
-                              uint64_t{1}, uint64_t{0}, uint64_t{8}, uint32_t{0}, kNone, &fetched);
+            EXPECT_EQ(app.Call(ComputeWaitForEvents::kCommand, /*count=*/uint32_t{1}, &filled), kSuccess);
+            mapped =
+                app.Make(ComputeMapBuffer::kCommand, queue, buffer.Get(), /*blocking=*/uint32_t{0},
+                         ComputeMapBuffer::kRead, uint64_t{0}, uint64_t{8}, uint32_t{0}, kNone, &fetched);
         });
         EXPECT_EQ(before.wait_for(std::chrono::seconds(10)), std::future_status::ready);
-        EXPECT_EQ(app.Call(ComputeSetEvent::kCommand, signal, int32_t{0}), kSuccess);
+        EXPECT_EQ(app.Call(ComputeSetEvent::kCommand, signal, /*progress=*/kDone), kSuccess);
         before.wait();
         ASSERT_TRUE(mapped);
-        EXPECT_EQ(app.Call(ComputeWaitForEvents::kCommand, uint32_t{1}, &fetched), kSuccess);
+        EXPECT_EQ(app.Call(ComputeWaitForEvents::kCommand, /*count=*/uint32_t{1}, &fetched), kSuccess);
         EXPECT_EQ(std::memcmp(mapped, values.data(), sizeof(values)), 0);
         EXPECT_EQ(app.Call(ComputeUnmap::kCommand, queue, buffer.Get(), mapped, uint32_t{0}, kNone, kNone),
                   kSuccess);
@@ -690,7 +725,7 @@ TEST(ComputeDispatcher, DoesntBlockWhileCommandsWaitForTheApplicationsSignal) {
 TEST(ComputeDispatcher, RunsCommandsOfSeveralThreads) {
     constexpr uint32_t kThreads = 4, kRounds = 200;
     Application app;
-    void* const buffer = app.Make(ComputeCreateBuffer::kCommand, &app.context, uint64_t{0},
+    void* const buffer = app.Make(ComputeCreateBuffer::kCommand, &app.context, /*flags=*/uint64_t{0},
                                   uint64_t{4 * kThreads * kRounds}, kNone);
     const auto work = [&](uint32_t thread) {
         const auto queue =

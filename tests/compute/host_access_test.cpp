@@ -50,7 +50,8 @@ TEST(CpuAccessToComputeMemory, ReadsAndMapsDecodedPicturesThroughACopy) {
             EXPECT_EQ(mapped.address[pitch], luma[64 * 6 + 7]);
             *mapped.address = ~luma[64 * 5 + 7];
             EXPECT_EQ(EnqueueUnmap(&bed.queue, image.Get(), nullptr, {}), CallStatus::Success);
-            // Only maps for writing change the picture.
+            // Only maps for writing change the picture. To see that, the test reads the surface's own memory,
+            // as if it needed no copy.
             surface->SetNeedsCpuCopy(false);
             EXPECT_EQ(ComputeBed::Read(*surface)[64 * 5 + 7] == luma[64 * 5 + 7], flags == kMapRead);
             surface->SetNeedsCpuCopy(true);
@@ -92,7 +93,8 @@ TEST(CpuAccessToComputeMemory, ReadsAndWritesMemoryThatOnlyTheGpuCanAccess) {
                 {.flags = kMapWrite, .origin = kPixel.data(), .region = kOne.data(), .rowPitchOut = &pitch},
                 /*blocking=*/true, {});
             ASSERT_TRUE(mapped.address);
-            const size_t at = format == SurfaceFormat::NV12 ? 4 * kWidth + 8 : (4 * kWidth + 8) * 4;
+            const size_t pixel = 4 * kWidth + 8;
+            const size_t at = format == SurfaceFormat::NV12 ? pixel : 4 * pixel;  // its first byte
             EXPECT_EQ(*mapped.address, written[at]);
             *mapped.address = written[at] = ~written[at];
             EXPECT_EQ(EnqueueUnmap(&bed.queue, image.Get(), nullptr, {}), CallStatus::Success);
@@ -425,7 +427,8 @@ TEST(CpuAccessToComputeMemory, CopiesTiledImagesToBuffersAsLinearRows) {
     // The buffer has the region's five rows of 32 bytes. They are inverted, and copied back.
     ASSERT_EQ(transfer({.destination = rows.data()}), CallStatus::Success);
     for (size_t i = 0; i < rows.size(); ++i) {
-        ASSERT_EQ(rows[i], before[4 * (64 * (3 + i / 32) + 4) + i % 32]) << i;
+        const size_t row = kOrigin[1] + i / 32, rowBytes = 4 * 64;  // of the image
+        ASSERT_EQ(rows[i], before[rowBytes * row + 4 * kOrigin[0] + i % 32]) << i;
         rows[i] = ~rows[i];
     }
     ASSERT_EQ(transfer({.source = rows.data()}), CallStatus::Success);

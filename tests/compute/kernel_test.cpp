@@ -9,8 +9,9 @@
 namespace mmd::compute::kernel_test {
 namespace {
 
-// Types of arguments, as containers number them.
+// Types of arguments, as containers number them, and the access of images that the kernel reads.
 constexpr uint32_t kInt = 4, kUchar = 6, kUshort = 7, kUint = 8, kFloat = 10, kImage = 19;
+constexpr uint32_t kRead = 2;
 
 /// Builds the container's program, and creates its kernel.
 Ref<Kernel> Make(ComputeBed& bed, const TestContainer& container) {
@@ -34,7 +35,7 @@ TEST(KernelArguments, AreRefusedIfSizeOrTypeDoesntFit) {
     // there.
     container.arguments = {{.name = "int4", .type = kInt, .width = 4},
                            {.name = "buffer", .memory = kGlobal, .offset = 1020},
-                           {.name = "image", .type = kImage, .offset = 32, .access = 2},
+                           {.name = "image", .type = kImage, .offset = 32, .access = kRead},
                            {.name = "plain", .type = kImage, .offset = 64},  // without an access
                            {.name = "late", .type = kUint, .offset = 1022}};
     const auto kernel = Make(bed, container);
@@ -82,7 +83,7 @@ TEST(KernelArguments, PlaceEachFourElementsOfSmallVectorsIn16Bytes) {
 TEST(KernelArguments, PlaceLocalMemoryAfterTheKernelsOwn) {
     ComputeBed bed;
     TestContainer container;
-    container.localBytes = 1024;
+    container.localBytes = 1024;  // the kernel's own
     container.arguments = {{.name = "a", .memory = kLocal},
                            {.name = "b", .offset = 16},
                            {.name = "c", .memory = kLocal, .offset = 32}};
@@ -109,9 +110,10 @@ TEST(KernelArguments, WithContradictoryTypesInTheContainerAreAccepted) {
     constexpr auto kLine = static_cast<uint32_t>(ArgType::Image1dBuffer);
     ComputeBed bed;
     TestContainer container;
-    container.arguments = {{.name = "buffer", .memory = kGlobal},
-                           {.name = "image", .type = kImage, .memory = kGlobal, .offset = 32, .access = 2},
-                           {.name = "local", .type = kLine, .memory = kLocal, .offset = 64}};
+    container.arguments = {
+        {.name = "buffer", .memory = kGlobal},
+        {.name = "image", .type = kImage, .memory = kGlobal, .offset = 32, .access = kRead},
+        {.name = "local", .type = kLine, .memory = kLocal, .offset = 64}};
     const auto kernel = Make(bed, container);
     const OwnedSurface surface = bed.Make(64, 4, SurfaceFormat::ARGB8888);
     const auto buffer = ShowPlaneAsBuffer(bed.context, *surface, /*plane=*/0);
@@ -203,6 +205,7 @@ constexpr CallStatus kBadGroup = CallStatus::InvalidWorkGroupSize;
 // The runtime chooses groups of up to 256 threads, and up to 64 in a dimension. Their sizes are powers of two
 // that divide the number of items.
 const RangeCase kRanges[] = {
+    // what, dimensions, all items, threads of a group, status, chosen threads
     {"no dimension", 0, {1}, {}, CallStatus::InvalidWorkDimension},
     {"four dimensions", 4, {1}, {}, CallStatus::InvalidWorkDimension},
     {"nothing to do", 2, {1, 0}, {}, CallStatus::InvalidGlobalWorkSize},

@@ -48,29 +48,30 @@ Pictures DecodeCopyAndCompose(const sim::Clip& clip, const sim::Chip& chip) {
     const auto wrap = [&](VideoSurface& surface, uint32_t plane, const ImageFormat& format) {
         return ShowPlaneAsImage(bed.context, surface, plane, format);
     };
-    // Copy luma and chroma. The arguments are both images, the first pixel, the steps between samples, the
-    // size, and where the picture lies in the target.
+    // Copy luma and chroma. Steps and starts are shares of the picture's size.
     for (uint32_t plane = 0; plane < 2; ++plane) {
         const ImageFormat& format = plane == 0 ? kR8 : kRG8;
         const auto from = wrap(picture, plane, format), to = wrap(*copy, plane, format);
         MemObject *const source = from.Get(), *const target = to.Get();
         const auto w = static_cast<int32_t>(width >> plane), h = static_cast<int32_t>(height >> plane);
         constexpr int32_t kNone = 0;
-        EXPECT_EQ(Launch(bed, KernelName::CopyRect, uint64_t(w), uint64_t(h), source, target, kNone, kNone,
-                         1.0f / float(w), 1.0f / float(h), w, h, 0.5f / float(w), 0.5f / float(h), w, h,
-                         kNone, kNone),
+        EXPECT_EQ(Launch(bed, KernelName::CopyRect, uint64_t(w), uint64_t(h), source, target,
+                         /*left=*/kNone, /*top=*/kNone, /*stepX=*/1.0f / float(w), /*stepY=*/1.0f / float(h),
+                         /*width=*/w, /*height=*/h, /*startX=*/0.5f / float(w), /*startY=*/0.5f / float(h),
+                         /*sourceWidth=*/w, /*sourceHeight=*/h, /*sourceField=*/kNone,
+                         /*targetField=*/kNone),
                   CallStatus::Success);
     }
-    // Compose the picture onto the RGB surface, with a matrix that leaves luma and chroma as they are. After
-    // the images, the arguments are alpha, two for the gamma curve, the rows of the matrix, the position on
-    // the target, the first pixel and the steps between samples, and sine and cosine of the rotation.
+    // Compose the picture onto the RGB surface, with a matrix that leaves luma and chroma as they are: red
+    // gets luma. The first numbers are alpha, and two for the gamma curve, which change nothing.
     const auto luma = wrap(picture, 0, kR8), chroma = wrap(picture, 1, kRG8), screen = wrap(*rgb, 0, kRgba8);
     MemObject *const y = luma.Get(), *const uv = chroma.Get(), *const target = screen.Get();
     using Row = std::array<float, 4>;
     const float stepX = 1.0f / float(width), stepY = 1.0f / float(height);
     EXPECT_EQ(Launch(bed, KernelName::ComposeNv12Plain, width, height, y, uv, target, 1.0f, 1.0f, 0.0f,
-                     Row{1, 0, 0, 0}, Row{0, 1, 0, 0}, Row{0, 0, 1, 0}, int32_t{0}, int32_t{0}, stepX / 2,
-                     stepY / 2, stepX, stepY, int32_t{0}, int32_t{1}),
+                     Row{1, 0, 0, 0}, Row{0, 1, 0, 0}, Row{0, 0, 1, 0}, /*left=*/int32_t{0},
+                     /*top=*/int32_t{0}, /*startX=*/stepX / 2, /*startY=*/stepY / 2, stepX, stepY,
+                     /*sine=*/int32_t{0}, /*cosine=*/int32_t{1}),
               CallStatus::Success);
     EXPECT_EQ(bed.queue.Finish(), CallStatus::Success);
     return {bed.Read(picture, 0), bed.Read(*copy, 0), bed.Read(*copy, 1), bed.Read(picture, 1),

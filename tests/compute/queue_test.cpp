@@ -112,9 +112,12 @@ TEST(ComputeQueue, SubmitsWaitingCommandsWhenTheirEventIsSignalled) {
     Event* const events[] = {signal.Get()};
     ASSERT_EQ(bed.Write(*queue, 0, 1), CallStatus::Success);
     ASSERT_EQ(bed.Write(*queue, 1, 2, {.count = 1, .events = events}), CallStatus::Success);
-    // Submits the first command. The event takes the only reference to the queue, for the second one.
+    // This happens when an application releases its queue: the first command is submitted, and the event
+    // takes the only reference to the queue, to submit the second one later.
     WaitingQueue self{Ref<CommandQueue>::Adopt(queue)};
     queue->SubmitReady(self);
+    // All queues share the GPU's stream, so finishing another one waits for submitted commands of this one,
+    // too.
     ASSERT_EQ(bed.queue.Finish(), CallStatus::Success);
     EXPECT_EQ(bed.Words()[0], 1u);
     EXPECT_EQ(bed.Words()[1], 0u);
@@ -129,7 +132,7 @@ TEST(ComputeQueue, CanBeReleasedWithCommandsThatTheHostRefuses) {
     CommandQueue* const queue = CommandQueue::Create(bed.context, /*properties=*/0).object.Detach();
     Event* event = nullptr;
     ASSERT_EQ(bed.Write(*queue, 0, 7, {.eventOut = &event}), CallStatus::Success);
-    bed.bed.faults.Fail(sim::Callback::LockAllocation, /*times=*/1000);
+    bed.bed.faults.Fail(sim::Callback::LockAllocation, /*times=*/1000);  // from now on
     EXPECT_NE(queue->Flush(), CallStatus::Success);
     queue->Drop();
     queue->Release();

@@ -63,8 +63,8 @@ TEST(SharedSurfaces, BecomeComputeImagesIfDeviceAndFormatFit) {
     EXPECT_EQ(share(other.get()).status, CallStatus::OutOfResources) << "images have no such format";
 }
 
-decltype(DxxRuntimeCallbacks::Evict) hostEvict = nullptr;
-std::function<void()> onEvict;
+decltype(DxxRuntimeCallbacks::Evict) hostEvict = nullptr;  // the host's own callback
+std::function<void()> onEvict;                             // runs once, before the next call of it
 
 /// After a command, the library ends its access with the callback `Evict`. In that moment, another thread of
 /// the application destroys the surface.
@@ -194,7 +194,8 @@ TEST(SharedSurfaces, BypassVideoProcessingOnceTheApplicationWritesThem) {
         if (step == Step::MapToWrite) status = map(kMapWrite);
         EXPECT_EQ(status, CallStatus::Success);
         EXPECT_EQ(bed.queue.Finish(), CallStatus::Success);
-        EXPECT_EQ(PictureFlags(*video).isBypassed, step >= Step::CopyOver) << "step " << int(step);
+        const bool writes = step >= Step::CopyOver;
+        EXPECT_EQ(PictureFlags(*video).isBypassed, writes) << "step " << int(step);
     }
 }
 

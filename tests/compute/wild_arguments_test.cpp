@@ -94,7 +94,7 @@ public:
         const ImageDesc desc{.width = 64, .height = 16};
         for (const ImageFormat& format : kFormats)
             Make(ComputeCreateImage::kCommand, &context, uint64_t{0}, &format, &desc, nullptr);
-        TestContainer container(2);
+        TestContainer container(/*id=*/2);  // the code of the kernel `copyBuffer`
         container.arguments = {{.name = "source", .memory = kGlobal, .buffer = 12},
                                {.name = "target", .memory = kGlobal, .buffer = 13, .offset = 16}};
         const std::vector<std::byte> bytes = container.Pack();
@@ -189,7 +189,7 @@ private:
         constexpr uint64_t kSmall[] = {0, 0, 1, 1, 4, 8, 16, 64};
         return random_() % 3 == 0 ? Any(kWild) : Any(kSmall);
     }
-    /// A random code for queries and flags.
+    /// A random number for queries and flags. Queries about each kind of object have successive codes.
     uint32_t Word() {
         constexpr uint32_t kFirstCodes[] = {0x1000, 0x1020, 0x1100, 0x1110, 0x1130, 0x1140,
                                             0x1150, 0x1160, 0x1190, 0x11B0, 0x11D0, 0x1280};
@@ -225,11 +225,12 @@ private:
                 format_ = {Any(kOrders), Any(kTypes)};
                 return Put(block, isNull ? nullptr : &format_);
             case kDescription:
-                desc_ = {.type = 0x10F1 + uint32_t(random_() % 5),
-                         .width = Number(),
-                         .height = Number(),
-                         .arraySize = random_() % 3,
-                         .rowPitch = 0};
+                desc_ = {
+                    .type = 0x10F1 + uint32_t(random_() % 5),  // images of one to three dimensions, arrays
+                    .width = Number(),
+                    .height = Number(),
+                    .arraySize = random_() % 3,
+                    .rowPitch = 0};
                 return Put(block, isNull ? nullptr : &desc_);
             case kValue: value_ = Any(handles_); return Put(block, isNull ? nullptr : &value_);
             case kText: return Put(block, std::string_view("kernel").data());

@@ -8,6 +8,11 @@
 namespace mmd::chip_quirks_test {
 namespace {
 
+/// Most chips analyse a smaller copy of UHD pictures before they encode them. These don't:
+/// - variant 142b: device 0x1636 of the revisions 225 to 227, and 0x1638 of 225 and 226;
+/// - variants 143b, 143c and 146: revisions 50 to 59 and 200 to 207.
+/// Of the latter variants, the revisions 40 to 59 and 192 to 207 buffer coded pictures. Device 0x686C only
+/// counts among the variants 141a and 141b.
 TEST(EncoderTraitsOfChips, DependOnPciDeviceIdAndRevision) {
     using enum GpuVariant;
     struct Case {
@@ -47,6 +52,7 @@ TEST(EncoderTraitsOfChips, SelectTheFirstDisplayPipeThatCanBeEncoded) {
     ChipQuirks capturing(GpuVariant::Gpu143b);
     capturing.SelectDisplayPipe(pipes);
     EXPECT_EQ(capturing.GetSelectedDisplayPipe(), 3u);
+    // If no pipe will do, the selection stays.
     capturing.SelectDisplayPipe(std::span(pipes).first(3));
     EXPECT_EQ(capturing.GetSelectedDisplayPipe(), 3u);
 

@@ -79,7 +79,7 @@ TEST(CommandWriter, WritesNothingWithoutACommandBufferOrSpaceInIt) {
     gpu.Run(
         [](PacketWriter& w) {
             EXPECT_FALSE(w.EnsureStreamOpen());
-            EXPECT_FALSE(w.EnsureStreamOpen());
+            EXPECT_FALSE(w.EnsureStreamOpen()) << "when asked again";
             w.WriteDwords({kNop});
             w.WriteNop();
         },
@@ -91,9 +91,9 @@ TEST(CommandWriter, WritesNothingWithoutACommandBufferOrSpaceInIt) {
     gpu.context.capacity = 4;
     gpu.Run([](PacketWriter& w) {
         w.WriteDwords(Words(3, kNop));
-        w.WriteDwords({1, 2});
-        w.WriteDwords({0x80000001});
-        w.WriteDwords({2});
+        w.WriteDwords({1, 2});        // too long
+        w.WriteDwords({0x80000001});  // a packet of one dword, which the GPU skips
+        w.WriteDwords({2});           // the buffer is full
     });
     EXPECT_THAT(gpu.context.dwords, ElementsAre(kNop, kNop, kNop, 0x80000001));
 }

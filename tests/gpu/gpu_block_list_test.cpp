@@ -37,7 +37,9 @@ protected:
     }
 
     /// Writes constants for a draw, `value` for the pixel shader and its complement for the vertex shader.
-    /// Their addresses go to registers that differ for each value.
+    /// The descriptors with their addresses go to four registers each, of which the first one differs for
+    /// each value: by that, `AddressIn` finds them in the command stream. That the next draw overwrites the
+    /// other three on the GPU doesn't matter.
     void Draw(uint32_t value) {
         ASSERT_EQ(stream.writer.ReserveConstants(), Status::Ok);
         ASSERT_EQ(stream.writer.WriteConstantData(Constants(value), Constants(~value)), Status::Ok);

@@ -5,6 +5,8 @@
 namespace mmd::gpu_variant_test {
 namespace {
 
+/// Each variant has one or two ranges of revisions. Most revisions below lie at the edge of a range, or in a
+/// gap between two.
 TEST(GpuVariant, IsFoundByGpuFamilyAndRevision) {
     using enum GpuVariant;
     struct Case {

@@ -330,7 +330,8 @@ TEST(SurfacePlane, ScalesRectanglesToChromaAndOtherElementSizes) {
     const OwnedSurface surface = bed.Make(64, 32, NV12);
     const SurfaceView& frame = *surface->GetPlane(PlaneRole::Frame);
     const HwSurface &luma = *frame.GetPlaneResource(0), &chroma = *frame.GetPlaneResource(1);
-    // Rectangles have left, top, right and bottom edge. An element of chroma covers 2 x 2 pixels.
+    // Rectangles have left, top, right and bottom edge, in elements of a plane. An element of chroma has two
+    // bytes, and covers 2 x 2 pixels.
     const SurfaceRect rect{8, 4, 24, 20};
     const auto fields = [](const SurfaceRect& r) { return std::array{r.left, r.top, r.right, r.bottom}; };
     EXPECT_THAT(fields(luma.ScaleRectToSurface(rect)), ElementsAre(8, 4, 24, 20));
@@ -356,7 +357,7 @@ TEST(SurfacePlane, ScalesRectanglesToChromaAndOtherElementSizes) {
     EXPECT_FALSE(luma.IsRectDwordAligned({8, 4, 22, 20}));
     EXPECT_TRUE(chroma.IsRectDwordAligned({6, 4, 22, 20}));
     HwSurface tiled = luma;
-    tiled.hostTileMode = 4;  // 0 is linear
+    tiled.hostTileMode = 4;  // any mode but 0, which is linear
     EXPECT_FALSE(tiled.IsRectDwordAligned(rect));
 }
 

@@ -136,8 +136,12 @@ std::vector<uint32_t> ValuesOf(const std::vector<TracedMarker>& markers, TraceMa
     return values;
 }
 
+// Values of the setting for traces: a file for each sequence of commands, or one for each frame.
+const std::pair<std::string, std::string> kTraceSequences{"EnableThreadTracing", "1"};
+const std::pair<std::string, std::string> kTraceFrames{"EnableThreadTracing", "2"};
+
 /// Switches on all instruments.
-const Settings kEverything{{"EnableThreadTracing", "2"},  // a trace for each frame
+const Settings kEverything{kTraceFrames,
                            {"ThreadTracingFrameCount", "100"},
                            {"ThreadTracingPerfCounters", "12,x34;;56"},  // anything may separate the numbers
                            {"RealTimeMonitoring", "1"},
@@ -192,7 +196,8 @@ TEST(PerformanceInstruments, ReportsAndTracesShowTheSameWorkForEachFrame) {
             EXPECT_EQ(ValuesOf(markers, TraceMarker::EngineClock).size(), 1u);
         }
         // The software counters write a table of their numbers, and one for each counter: a heading, and a
-        // row for each event, with its time and number. The counter "Spare" isn't used.
+        // row for each event, with its time and number. The last one is frame 4. The counter "Spare" isn't
+        // used.
         EXPECT_TRUE(computer.folder.Read("mmd.csv").starts_with("Timestamp,Frames,Pictures\r\n"));
         const std::string frames = computer.folder.Read("CounterFrames.csv");
         EXPECT_EQ(std::ranges::count(frames, '\n'), 1 + kFrames + 1);
@@ -238,7 +243,7 @@ TEST(PerformanceInstruments, WriteDecimalPointsInEachLocale) {
     const std::string counts = computer.folder.Read("mmd.csv");
     const std::string last = counts.substr(counts.find('\n') + 1);  // timestamp, frames, pictures
     EXPECT_EQ(std::ranges::count(last, ','), 2) << last;
-    EXPECT_TRUE(last.ends_with(",3,0\r\n")) << last;
+    EXPECT_TRUE(last.ends_with(",3,0\r\n")) << "three frames, and no decoded picture: " << last;
 }
 
 TEST(PerformanceInstruments, MeasureEachPictureOfAVideoPlayer) {
@@ -320,10 +325,10 @@ TEST(PerformanceInstruments, ReportOnlyWorkThatTheGpuHasFinished) {
     EXPECT_FALSE(rest["compute"][0].contains("name")) << "only unknown work is named";
     EXPECT_EQ(rest["compute"][1]["name"], "Invalid") << "there is no job 5000";
     EXPECT_EQ(rest["compute"][1]["submission"], int(rest["compute"][0]["submission"]) + 1);
-    // More work than a report can have.
+    // More work than the 1,024 entries that a report can have.
     for (int i = 0; i < 1100; ++i) computer.Draw(1);
     computer.bed->device.MainWriter()->SubmitCommitted();
-    EXPECT_EQ(report()["compute"].size(), 1024u) << "a report has at most so many entries";
+    EXPECT_EQ(report()["compute"].size(), 1024u);
 }
 
 /// If the host drops some commands, tools still see the rest of the video.
@@ -358,7 +363,7 @@ TEST(PerformanceInstruments, ReportWorkWithoutAJobNumberAsInvalid) {
 }
 
 TEST(PerformanceInstruments, OneFailingInstrumentDoesntStopTheOthers) {
-    Computer computer({{"EnableThreadTracing", "1"},
+    Computer computer({kTraceSequences,
                        {"ThreadTracingFilters", "3;67"},  // there is no section 67
                        {"SoftwareCounters", "1"},
                        {"RealTimeMonitoring", "1"},
@@ -413,7 +418,7 @@ TEST(PerformanceInstruments, DeleteATraceFileThatDoesntFitOnTheDisk) {
     const TraceDump dump{.header = {}, .engines = {std::vector<std::byte>(100'000)}};
     rlimit limit{};
     getrlimit(RLIMIT_FSIZE, &limit);
-    const rlimit small{.rlim_cur = 4096, .rlim_max = limit.rlim_max};  // bytes
+    const rlimit small{.rlim_cur = 4096, .rlim_max = limit.rlim_max};  // bytes, less than the trace has
     const auto handler = std::signal(SIGXFSZ, SIG_IGN);
     setrlimit(RLIMIT_FSIZE, &small);
     const bool isSaved = dump.Save((folder.path / "a.ttmm").string());
@@ -467,7 +472,7 @@ TEST(PerformanceInstruments, SurviveEachFailingHostCallback) {
 /// the sequence; all kernels count as job 203.
 TEST(ThreadTraces, HaveAFileForEachSequenceOfCommands) {
     for (const char* async : {"0", "1"}) {  // files are written at once, or by another thread
-        Computer computer({{"EnableThreadTracing", "1"}, {"ThreadTracingDumpAsync", async}});
+        Computer computer({kTraceSequences, {"ThreadTracingDumpAsync", async}});
         {
             const CommandScope scope(computer.bed->device);
             computer.Monitor().OnJob(58);      // event 57
@@ -485,7 +490,7 @@ TEST(ThreadTraces, HaveAFileForEachSequenceOfCommands) {
 }
 
 TEST(ThreadTraces, MarkTheEndOfEachSequenceOfCommands) {
-    Computer computer(Settings{{"EnableThreadTracing", "2"}});
+    Computer computer(Settings{kTraceFrames});
     computer.Monitor().BeginFrame();
     computer.Draw(58);
     {
@@ -503,7 +508,7 @@ TEST(ThreadTraces, MarkTheEndOfEachSequenceOfCommands) {
 /// Applications may compute on one thread while another one shows a video.
 TEST(ThreadTraces, ContainAllMarkersOfTwoThreads) {
     constexpr int kTimes = 200;
-    Computer computer(Settings{{"EnableThreadTracing", "2"}});
+    Computer computer(Settings{kTraceFrames});
     computer.Monitor().BeginFrame();
     {
         const std::jthread computes([&] {
@@ -525,7 +530,7 @@ TEST(ThreadTraces, ContainAllMarkersOfTwoThreads) {
 
 TEST(ThreadTraces, ContainOnlyTheSectionsAndEventsInTheSettings) {
     // Sections can be nested. A selected one is traced with everything in it.
-    Computer sections({{"EnableThreadTracing", "2"}, {"ThreadTracingFilters", "3;7 12"}});
+    Computer sections({kTraceFrames, {"ThreadTracingFilters", "3;7 12"}});
     sections.Monitor().BeginFrame();
     // The sections 3, 7 and 12 are selected, and 8 isn't. Of that one, only the inner section 12 is traced,
     // and the job in it.
@@ -544,7 +549,7 @@ TEST(ThreadTraces, ContainOnlyTheSectionsAndEventsInTheSettings) {
 
     // Without selected sections, the setting can select events. Those of the jobs 1 to 56 have the same
     // numbers.
-    Computer events({{"EnableThreadTracing", "2"}, {"ThreadTracingShaders", "4"}});
+    Computer events({kTraceFrames, {"ThreadTracingShaders", "4"}});
     events.Monitor().BeginFrame();
     for (const uint32_t event : {3u, 4u, 5u}) events.Draw(event);
     events.Monitor().EndFrame();
@@ -555,8 +560,7 @@ TEST(ThreadTraces, ContainOnlyTheSectionsAndEventsInTheSettings) {
 }
 
 TEST(ThreadTraces, CoverOnlyTheFramesInTheSettings) {
-    Computer computer(
-        {{"EnableThreadTracing", "2"}, {"ThreadTracingFrameStart", "1"}, {"ThreadTracingFrameCount", "2"}});
+    Computer computer({kTraceFrames, {"ThreadTracingFrameStart", "1"}, {"ThreadTracingFrameCount", "2"}});
     for (int frame = 0; frame < 5; ++frame) {
         computer.Monitor().BeginFrame();
         const PerfMarkerScope blit(computer.bed->device);
@@ -601,7 +605,7 @@ private:
 TEST(ThreadTraces, AreSentToATraceHostInsteadOfFiles) {
     const TraceHost host;
     {
-        Computer computer({{"EnableThreadTracing", "1"}, {"ThreadTracingHostAddress", host.address}});
+        Computer computer({kTraceSequences, {"ThreadTracingHostAddress", host.address}});
         computer.Draw(1);
         EXPECT_TRUE(computer.folder.Traces("").empty());
     }
@@ -617,8 +621,8 @@ TEST(ThreadTraces, AreSentToATraceHostInsteadOfFiles) {
 
 TEST(ThreadTraces, AreWrittenToFilesAfterTheTraceHostDisconnects) {
     const TraceHost host;
-    Computer computer({{"EnableThreadTracing", "1"},
-                       {"ThreadTracingDumpAsync", "0"},
+    Computer computer({kTraceSequences,
+                       {"ThreadTracingDumpAsync", "0"},  // files are complete when `Draw` returns
                        {"ThreadTracingHostAddress", host.address}});
     computer.Draw(1);  // this trace is sent
     close(host.Accept());

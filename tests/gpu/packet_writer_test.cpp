@@ -295,15 +295,19 @@ TEST(PacketWriter, DrawsTrianglesFromIndicesInTheCommandStream) {
               NoFaults());
     // A NOP of one dword; a NOP with the indices of two triangles; and a draw of these six indices.
     const uint64_t indices = gpu.gpu.chunk.address + 4 * 3;
-    EXPECT_THAT(gpu.context.dwords, ElementsAre(0xC0001000, 0, 0xC0051000, 0, 1, 2, 4, 5, 6, 0xC0042700, 6,
-                                                uint32_t(indices), uint32_t(indices >> 32), 6, 0));
+    constexpr uint32_t kShortNop = 0xC0001000, kNopWithIndices = 0xC0051000, kDraw = 0xC0042700;
+    EXPECT_THAT(gpu.context.dwords, ElementsAre(kShortNop, 0, kNopWithIndices, 0, 1, 2, 4, 5, 6,  //
+                                                kDraw, 6, uint32_t(indices), uint32_t(indices >> 32), 6, 0));
 }
 
-/// The simulated GPU ignores some fields, so their values are compared here. The header of a packet has its
-/// type (3) in the upper two bits, then the number of dwords less two, and the opcode in the second lowest
-/// byte: 0x43 and 0x58 flush caches, 0x46 signals an event, and 0x68, 0x69 and 0x79 set registers. These have
-/// a register's distance from the first one of its kind, and from family 120 on also an index for some, in
-/// the upper four bits.
+// Headers of packets. They have the packet's type (3) in the upper two bits, then the number of dwords less
+// two, and the opcode in the second lowest byte. Packets for registers have a register's distance from the
+// first one of its kind, and from family 120 on also an index for some, in the upper four bits.
+constexpr uint32_t kSetConfig = 0xC0016800, kSetContext = 0xC0016900, kSetUserConfig = 0xC0017900;
+constexpr uint32_t kEvent = 0xC0004600;
+constexpr uint32_t kFlush110 = 0xC0034300, kFlush141 = 0xC0055800, kFlush146 = 0xC0065800;
+
+/// The simulated GPU ignores some fields, so their values are compared here.
 TEST(PacketWriter, EncodesPacketsAsEachGpuFamilyExpects) {
     struct Case {
         sim::Chip chip;
@@ -319,30 +323,31 @@ TEST(PacketWriter, EncodesPacketsAsEachGpuFamilyExpects) {
     const auto idle = [](PacketWriter& w) { w.WriteIdleSync(); };
     const Case cases[] = {
         // A register.
-        {sim::kChip110, setContext, {0xC0016900, 0x2AA, 255}},
-        {sim::kChip120, setContext, {0xC0016900, 0x100002AA, 255}},
+        {sim::kChip110, setContext, {kSetContext, 0x2AA, 255}},
+        {sim::kChip120, setContext, {kSetContext, 0x100002AA, 255}},
         // The primitive type. Later GPUs need other registers to be set before it.
-        {sim::kChip110, setPrimitive, {0xC0016800, 0x256, 17}},
+        {sim::kChip110, setPrimitive, {kSetConfig, 0x256, 17}},
         {sim::kChip120,
          setPrimitive,
-         {0xC0016900, 0x100002AA, 255, 0xC0016900, 0x200002D6, 0, 0xC0017900, 0x10000242, 17}},
-        {sim::kChip141, setPrimitive, {0xC0017900, 0x40000258, 0xD00FF, 0xC0017900, 0x10000242, 17}},
-        {sim::kChip143, setPrimitive, {0xC0017900, 0x25B, 0x1FEFF, 0xC0017900, 0x10000242, 17}},
-        // Events: their number in the lower byte, and an index that the GPU expects with each.
+         {kSetContext, 0x100002AA, 255, kSetContext, 0x200002D6, 0, kSetUserConfig, 0x10000242, 17}},
+        {sim::kChip141, setPrimitive, {kSetUserConfig, 0x40000258, 0xD00FF, kSetUserConfig, 0x10000242, 17}},
+        {sim::kChip143, setPrimitive, {kSetUserConfig, 0x25B, 0x1FEFF, kSetUserConfig, 0x10000242, 17}},
+        // Events: their number in the lower byte, and above it an index that the GPU expects with each. The
+        // first one is event 40 with index 5.
         {sim::kChip110,
          writeEvents,
-         {0xC0004600, 0x528, 0xC0004600, 0x709, 0xC0004600, 0x738, 0xC0004600, 0x33, 0xC0004600, 0x115,
-          0xC0004600, 0x21E, 0xC0004600, 0x320, 0xC0004600, 0x62F, 0xC0004600, 0x407}},
+         {kEvent, 0x528, kEvent, 0x709, kEvent, 0x738, kEvent, 0x33, kEvent, 0x115, kEvent, 0x21E, kEvent,
+          0x320, kEvent, 0x62F, kEvent, 0x407}},
         // A flush of all caches: a bit for each cache, the size (all memory), the start, and how often the
         // GPU looks whether it is done.
-        {sim::kChip110, flush, {0xC0034300, 0xAEE87FC3, ~0u, 0, 10}},
-        {sim::kChip125, flush, {0xC0034300, 0xBEEDFFC3, ~0u, 0, 10}},
-        {sim::kChip130, flush, {0xC0034300, 0xBEECFFC3, ~0u, 0, 10}},
-        {sim::kChip142, flush, {0xC0055800, 0xFEC48038, ~0u, 0, 0, 0, 10}},
-        {sim::kChip146, flush, {0xC0065800, 0xFEC48038, ~0u, 0, 0, 0, 10, 0}},
+        {sim::kChip110, flush, {kFlush110, 0xAEE87FC3, ~0u, 0, 10}},
+        {sim::kChip125, flush, {kFlush110, 0xBEEDFFC3, ~0u, 0, 10}},
+        {sim::kChip130, flush, {kFlush110, 0xBEECFFC3, ~0u, 0, 10}},
+        {sim::kChip142, flush, {kFlush141, 0xFEC48038, ~0u, 0, 0, 0, 10}},
+        {sim::kChip146, flush, {kFlush146, 0xFEC48038, ~0u, 0, 0, 0, 10, 0}},
         // Waiting for all earlier work: a register, and later an event and a flush.
-        {sim::kChip110, idle, {0xC0016800, 0x10, 0x8000}},
-        {sim::kChip141, idle, {0xC0004600, 0x407, 0xC0055800, 0xFEC48038, ~0u, 0, 0, 0, 10}},
+        {sim::kChip110, idle, {kSetConfig, 0x10, 0x8000}},
+        {sim::kChip141, idle, {kEvent, 0x407, kFlush141, 0xFEC48038, ~0u, 0, 0, 0, 10}},
     };
     for (const Case& c : cases) {
         StreamDevice gpu(c.chip);
@@ -352,20 +357,22 @@ TEST(PacketWriter, EncodesPacketsAsEachGpuFamilyExpects) {
 }
 
 TEST(PacketWriter, ResetsTheGpusStateAtTheStartOfAStream) {
-    constexpr uint32_t kLeftOver = 0xA0FF;  // a register that an earlier stream has changed
+    constexpr uint32_t kLeftOver = 0xA0FF;           // a register that an earlier stream has changed
+    constexpr uint32_t kTargetComponents = 0xA08E;   // four bits for each render target
+    constexpr uint32_t kFirstComputeUnits = 0x2E16;  // that may run compute programs; only set for these
     for (const sim::Chip& chip : kChips) {
         SCOPED_TRACE(NameOf(chip));
         StreamDevice gpu(chip);
         const HwSurface data = gpu.CreatePlane(64);
         // Copies the changed register, and some that the initial commands set, to the memory.
         const auto reveal = [&](PacketWriter& w) {
-            CopyRegistersToMemory(w, data, {kLeftOver, 0xA206, 0xA08E, 0xA30E, 0xA001, 0xA20C, 0x2E16});
+            CopyRegistersToMemory(
+                w, data, {kLeftOver, 0xA206, kTargetComponents, 0xA30E, 0xA001, 0xA20C, kFirstComputeUnits});
         };
         gpu.Run([](PacketWriter& w) { w.SetContextReg(kLeftOver, 1); });
         EXPECT_EQ(gpu.Run(reveal, /*wantPreamble=*/true), NoFaults());
-        // Whether these registers have their initial values, in the order above. The third one has four bits
-        // for each render target: the color components that draws change. The last one is only set for
-        // compute.
+        // The values that the GPU expects in these registers, in the order above. Older GPUs begin with all
+        // render targets, and newer ones with the first.
         const uint32_t targets = chip.family < 143 ? ~0u : 15;
         EXPECT_THAT(WordsOf(data).first(7), ElementsAre(0, 768, targets, ~0u, 1, 0, 0));
 
@@ -399,6 +406,7 @@ TEST(PacketWriter, WritesTheSameInitialCommandsForEachStream) {
                 w.WriteNop();
             };
             fresh.Run(begin, /*wantPreamble=*/true);
+            // The first stream of `gpu` lacks space for its last eight dwords.
             gpu.context.capacity = static_cast<uint32_t>(fresh.context.dwords.size()) - 8;
             gpu.Run(begin, /*wantPreamble=*/true);
             gpu.context.capacity = fresh.context.capacity;
@@ -442,13 +450,14 @@ TEST(SimulatedGpu, ReportsFaultsInCommandStreams) {
 TEST(PacketWriter, WritesNoPartOfAPacketThatDoesntFitTheBuffer) {
     StreamDevice gpu(sim::kChip130);
     const HwSurface data = gpu.CreatePlane(4);
-    // Only the last packet, of 5 dwords, fits into a buffer of 20. The others have 21 or 22.
+    // Only the last packet, of 5 dwords, fits into a buffer of 20. The others have 21 or 22, with their
+    // headers and addresses.
     gpu.context.capacity = 20;
     EXPECT_EQ(gpu.Run([&](PacketWriter& w) {
         w.WriteWriteData(data.allocation, data.GetGpuAddress(), Words(17, 1));
         w.WriteNopData(/*zeros=*/1, Words(19));
-        w.DrawTriangles(Words(5));
-        w.WriteRegisterRun(0x1A20, Words(20));
+        w.DrawTriangles(Words(5));  // writes three indices for each triangle, and a draw
+        w.WriteRegisterRun(/*first=*/0x1A20, Words(20));
         w.WriteWriteData(data.allocation, data.GetGpuAddress(), Words{2});
     }),
               NoFaults());
@@ -470,13 +479,16 @@ TEST(PacketWriter, RefusesDataTooLongForThePacketsLengthField) {
 
 TEST(PacketWriter, SendsBufferAddressesToTheDecodeEngine) {
     using sim::EngineBuffer;
-    constexpr std::array<uint8_t, 3> kOnlySecondDecoder{4, 9, 35};  // the host's numbers of the GPU's engines
+    // The host's numbers of the GPU's engines. 35 is the second decoder, and the others don't decode.
+    constexpr std::array<uint8_t, 3> kOnlySecondDecoder{4, 9, 35};
     std::vector<sim::Chip> chips(std::begin(kChips), std::end(kChips));
     chips.push_back(ChipFor(141, 40));
     chips.back().engines = kOnlySecondDecoder;
     for (const sim::Chip& chip : chips) {
         SCOPED_TRACE(NameOf(chip));
         StreamDevice gpu(chip, EngineKind::Decode);
+        constexpr uint64_t kMessage = 0x2'0000'1000 + EngineBuffer::Message;  // any addresses
+        constexpr uint64_t kBitstream = 0x2'0000'1000 + EngineBuffer::Bitstream;
         gpu.Run([](PacketWriter& w) {
             for (const uint32_t use : {EngineBuffer::Message, EngineBuffer::Bitstream}) {
                 w.WriteEngineData0(0x1000 + use);  // the lower half of the address, and the upper one
@@ -488,8 +500,8 @@ TEST(PacketWriter, SendsBufferAddressesToTheDecodeEngine) {
         });
         sim::Work& work = gpu.gpu.Touch(gpu.context.dwords, sim::Engine::Decode);
         // Use, address, and the position of the command's value in the stream: each write has two dwords.
-        EXPECT_THAT(ReadDecodeJob(work), ElementsAre(EngineBuffer{EngineBuffer::Message, 0x200001000, 5},
-                                                     EngineBuffer{EngineBuffer::Bitstream, 0x200001100, 11}));
+        EXPECT_THAT(ReadDecodeJob(work), ElementsAre(EngineBuffer{EngineBuffer::Message, kMessage, 5},
+                                                     EngineBuffer{EngineBuffer::Bitstream, kBitstream, 11}));
         EXPECT_EQ(gpu.gpu.faults.Take(), NoFaults());
     }
 }

@@ -182,7 +182,7 @@ TEST(DisplayPlane, StopsWaitingForADisplayUpdateThatNeverEnds) {
     bench[kUpdateLock + kSecondPipe] = 2;
     plane.SetDestination({0, 0, 8, 8});
     plane.CommitIndex(0);
-    EXPECT_EQ(bench[kBottomRight + kSecondPipe], 0x80008u);
+    EXPECT_EQ(bench[kBottomRight + kSecondPipe], 0x80008u) << "8 x 8 pixels";
     plane.Disable();
     EXPECT_EQ(bench[kBottomRight + kSecondPipe], 0u);
 }
@@ -197,10 +197,10 @@ TEST(DisplayPlane, SplitsColorKeysIntoTheComponentsOfItsFormat) {
     const uint32_t all = 1023 << 16;  // from 0 to 1023: of YUV, only luma is compared
     const Case cases[] = {
         {SurfaceFormat::XRGB8888, 0x112233, {0x110011, 0x220022, 0x330033}},
-        {SurfaceFormat::RGB565, 0x0821 | 0x1000, {0x30003, 0x10001, 0x10001}},
-        {SurfaceFormat::ARGB1555, 0x0421, {0x10001, 0x10001, 0x10001}},
-        {SurfaceFormat::NV12, 0x4455, {0x550055, all, all}},
-        {SurfaceFormat::UYVY, 0x4455, {0x440044, all, all}},
+        {SurfaceFormat::RGB565, 0x0821 | 0x1000, {0x30003, 0x10001, 0x10001}},  // red is 3, the others 1
+        {SurfaceFormat::ARGB1555, 0x0421, {0x10001, 0x10001, 0x10001}},         // all are 1
+        {SurfaceFormat::NV12, 0x4455, {0x550055, all, all}},                    // luma is the lowest byte
+        {SurfaceFormat::UYVY, 0x4455, {0x440044, all, all}},                    // luma is the second byte
     };
     for (const auto& [format, color, expected] : cases) {
         Bench bench;

@@ -18,9 +18,10 @@ Status StreamContext::AcquireBuffer(uint32_t count, uint32_t) {
     return Status::Ok;
 }
 
+/// Keeps the commands that were written since the last call for the next submission.
 void StreamContext::Commit() {
     used_ += pending_;
-    committed_ += pending_;
+    committed_ += pending_;  // the base class counts how much of the buffer is written
     pending_ = 0;
 }
 

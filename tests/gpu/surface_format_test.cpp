@@ -25,11 +25,12 @@ TEST(SurfaceFormat, ConvertsToDirect3dFormatsAndBack) {
         EXPECT_TRUE(numbers.insert(number).second);
     }
     EXPECT_EQ(numbers.size(), 23u);
-    // Several numbers stand for one format, and one format has a number that belongs to another one.
-    EXPECT_EQ(SurfaceFormatFromD3dFormat(20), SurfaceFormat::XRGB8888);
-    EXPECT_EQ(SurfaceFormatFromD3dFormat(24), SurfaceFormat::ARGB1555);
-    EXPECT_EQ(SurfaceFormatFromD3dFormat(31), SurfaceFormat::RGB2101010);
-    EXPECT_EQ(SurfaceFormatFromD3dFormat(116), SurfaceFormat::X32B32G32R32F);
+    // Some Direct3D formats have no format of their own here, but that of a similar one.
+    constexpr uint32_t kRgb888 = 20, kXrgb1555 = 24, kAbgr2101010 = 31, kArgb32F = 116;
+    EXPECT_EQ(SurfaceFormatFromD3dFormat(kRgb888), SurfaceFormat::XRGB8888);
+    EXPECT_EQ(SurfaceFormatFromD3dFormat(kXrgb1555), SurfaceFormat::ARGB1555);
+    EXPECT_EQ(SurfaceFormatFromD3dFormat(kAbgr2101010), SurfaceFormat::RGB2101010);
+    EXPECT_EQ(SurfaceFormatFromD3dFormat(kArgb32F), SurfaceFormat::X32B32G32R32F);
     EXPECT_EQ(SurfaceFormatFromD3dFormat(Fourcc("NV11")), SurfaceFormat::Invalid);
 }
 

@@ -47,7 +47,7 @@ TEST(SurfaceLock, GivesAccessToTheMemoryUntilItIsReleased) {
 TEST(SurfaceLock, WaitsUntilTheGpuNoLongerUsesTheSurface) {
     SurfaceBed bed;
     const OwnedSurface surface = MakeSurface(bed);
-    bed.bed.faults.Busy(bed.HandleOf(*surface), 3);
+    bed.bed.faults.Busy(bed.HandleOf(*surface), /*locks=*/3);
     EXPECT_EQ(WaitUntilIdle(*surface), Status::Ok);
     EXPECT_EQ(surface->Lock(VideoSurface::kDoNotWait), Status::Ok) << "it was still busy, or stays locked";
     EXPECT_NE(WaitUntilIdle(*surface), Status::Ok) << "the caller would wait for its own lock";

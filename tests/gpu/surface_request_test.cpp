@@ -52,7 +52,8 @@ TEST(SurfaceRequest, TranslatesItsFlagsForTheHost) {
 
 TEST(SurfaceRequest, DescribesTheMemoryLayoutForEachGpuGeneration) {
     constexpr uint32_t kUseLayout = SurfaceRequest::kUseLayout;
-    // Older GPUs get an alignment, for which the host's record has 17 bits.
+    // Older GPUs get an alignment, for which the host's record has 17 bits: the highest one of 0x30010 is
+    // lost.
     constexpr uint32_t kUsualLayout = 25186;  // the host's code
     SurfaceBed older({.chip = sim::kChip130});
     EXPECT_EQ(Ask(older, {.flags = kUseLayout, .layoutOrAlignment = 0x30010})->swizzle, 0x10010u);
@@ -115,23 +116,26 @@ TEST(SurfaceRequest, ListsMemoryHeapsInOrderOfPreference) {
         {HeapType{9}, 2, {0, 2}},  // no such type: the same as `Dynamic`
     };
     SurfaceBed plain({.chip = sim::kChip130});
-    SurfaceBed moving({.chip = sim::kChip135});
+    SurfaceBed prefersSystemMemory({.chip = sim::kChip135});
+    constexpr Heaps kUploadHeaps{2, 0};
     for (const auto& [heapType, count, heaps] : kCases) {
         SCOPED_TRACE(static_cast<uint32_t>(heapType));
         const auto record = Ask(plain, {.heapType = heapType});
         EXPECT_EQ(record->heapCount, count);
         EXPECT_EQ(record->heaps, heaps);
-        // Family 135 prefers system memory for all of these types, unless the request fixes the heap.
-        const bool moves = heapType >= HeapType::System && heapType <= HeapType::Staging;
-        EXPECT_EQ(Ask(moving, {.heapType = heapType})->heaps, moves ? (Heaps{2, 0}) : heaps);
-        EXPECT_EQ(Ask(moving, {heapType, SurfaceRequest::kFixedHeap})->heaps, heaps);
+        // On family 135, all types get the heaps of `Upload`, except for `HostsChoice` and unknown ones. But
+        // the request can fix its own heaps.
+        const bool isReplaced = heapType != HeapType::HostsChoice && heapType != HeapType{9};
+        EXPECT_EQ(Ask(prefersSystemMemory, {.heapType = heapType})->heaps, isReplaced ? kUploadHeaps : heaps);
+        EXPECT_EQ(Ask(prefersSystemMemory, {heapType, SurfaceRequest::kFixedHeap})->heaps, heaps);
     }
 }
 
 TEST(SurfaceRequest, UsesTheDefaultHeapUnlessOneIsRequested) {
+    // The type is `Dynamic`, or `Upload` on family 135, unless a setting has the number of another one.
     struct Case {
         sim::HostDescription description;
-        Heaps heaps;  // of the default type
+        Heaps heaps;  // of the default type; `ListsMemoryHeapsInOrderOfPreference` has their numbers
     };
     const Case kCases[] = {
         {{.chip = sim::kChip130}, {0, 2}},  // `HeapType::Dynamic`

@@ -42,8 +42,8 @@ TEST(DecodeTargetLayout, PlanesNeitherOverlapNorExceedTheirMemory) {
     };
     constexpr Size kSizes[] = {{1920, 1080}, {2, 4}, {722, 480}, {4096, 64}, {16384, 16}, {16, 16384}};
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip135, kTwoChromas}) {
-        // Layouts are computed by the addressing library or, if this setting forbids it, with fixed
-        // alignments.
+        // Layouts are computed by the addressing library or, if the setting "Devazizev" forbids it, with
+        // fixed alignments. The other setting makes the host reserve memory for them on each GPU.
         for (const char* withoutLibrary : {"0", "1"}) {
             SurfaceBed bed(
                 {.chip = chip, .settings = {{"HWWim_OverrideTiling", "1"}, {"Devazizev", withoutLibrary}}});
@@ -137,8 +137,9 @@ TEST(DecodeTargetLayout, HasFixedAlignmentsWithoutTheAddressingLibrary) {
     ASSERT_EQ(bed.device.Get<SurfaceLayoutPolicy>().ComputeNv12Layout(1920, 1080, NV12Stacked, layout),
               Status::Ok);
     // Luma and chroma of a field have 540 and 270 rows, which are rounded up to multiples of 256. Pitches are
-    // rounded up to 1024 and 512. The size is that of both fields, with 256 bytes between planes.
-    EXPECT_EQ(layout.size, 5243648u);
+    // rounded up to multiples of 1024 and 512 elements, which have two bytes in chroma. The size is that of
+    // both fields, with 256 bytes between planes.
+    EXPECT_EQ(layout.size, 2u * (2048 * 768 + 2 * 1024 * 512) + 3 * 256);
     EXPECT_EQ(layout.luma.pitch, 2048u);
     EXPECT_EQ(layout.luma.height, 768u);
     EXPECT_EQ(layout.chroma.pitch, 1024u);

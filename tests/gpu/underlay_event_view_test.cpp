@@ -18,6 +18,7 @@ void Publish(NoticeKind kind, GpuDevice& device, State state) {
     ObjectRegistry::Get()->Publish(notice);
 }
 
+/// `Register` returns whether an underlay is possible. If the engine doesn't know, it isn't.
 TEST(VideoUnderlayState, StartsWithTheAnswerOfTheCapabilityEngine) {
     for (const std::optional<bool> possible :
          {std::optional<bool>{}, std::optional(false), std::optional(true)}) {

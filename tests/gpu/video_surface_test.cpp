@@ -166,7 +166,8 @@ TEST(VideoSurface, ReportsFailedHostCallbacksAndWorksAfterwards) {
     ASSERT_TRUE(surface);
     bed.bed.faults.Fail(Callback::LockAllocation, /*times=*/2);
     EXPECT_EQ(surface->Lock(/*flags=*/0), Status::Failed);
-    EXPECT_EQ(surface->Lock(VideoSurface::kDoNotWait), Status::Busy);  // hosts don't say why they refuse
+    // Hosts don't say why they refuse. If the caller doesn't want to wait, the surface counts as busy.
+    EXPECT_EQ(surface->Lock(VideoSurface::kDoNotWait), Status::Busy);
     EXPECT_FALSE(surface->IsLocked());
     ExpectHostToSeeCpuWrites(bed, *surface);
 }
@@ -319,12 +320,13 @@ protected:
         HostLockArguments lock{.flags = flags};
         const uint32_t result = bed_.bed.Entries().LockSurface(&bed_.device, surface_.GetTicket(), &lock);
         EXPECT_EQ(result, lock.data ? 0 : kHostFailure);
-        EXPECT_EQ(lock.pitch, lock.data ? 256u : 0u) << "in bytes";
+        EXPECT_EQ(lock.pitch, lock.data ? 256u : 0u) << "the host pads rows to 256 bytes";
         return static_cast<std::byte*>(lock.data);
     }
     /// Ends the newest lock. Fails the test if the host gets another answer.
     void Unlock(uint32_t answer = 0) {
-        EXPECT_EQ(bed_.bed.Entries().UnlockSurface(&bed_.device, surface_.GetTicket(), this), answer);
+        const void* const unlock = this;  // hosts pass a record, of which only the address is checked
+        EXPECT_EQ(bed_.bed.Entries().UnlockSurface(&bed_.device, surface_.GetTicket(), unlock), answer);
     }
 
     SurfaceBed bed_;

@@ -20,7 +20,7 @@ TEST(ComputeKernelLibrary, FindsKernelsByNameOnEachGpu) {
         {"copyImage", {1, 1, 1, 1, 1, 1, 1, 0, 0}},
         {"FullSearch16x16", {12, 12, 12, 12, 12, 12, 12, 0, 0}},  // kernel 33 has the same name
         {"FilterPolyphaseCSC44", {0, 0, 0, 66, 0, 66, 66, 0, 0}},
-        {"HDRCombinedKernel_LUTBilinear", {0, 0, 0, 166, 0, 166, 166, 166, 166}},
+        {"HDRCombinedKernel_LUTBilinear", {0, 0, 0, 166, 0, 166, 166, 166, 166}},  // none on older GPUs
         {"NV122RGB", {0, 0, 0, 0, 0, 0, 0, 154, 154}},
         {"PCOM_HDR_VideoNV12", {110, 110, 0, 110, 0, 110, 110, 110, 0}},
         {"nothing", {}},
@@ -47,10 +47,11 @@ TEST(ComputeKernelLibrary, CanBuildEachKernelThatItLists) {
         const bool isOldGpu = chip.family == 110 || chip.family == 120;
         for (const programs::ListedKernel& kernel : programs::kListedKernels) {
             const auto id = uint32_t(kernel.name);
-            // 110 to 139 compose HDR video, of which old GPUs only have the plain ones.
+            // Kernels 110 to 139 compose HDR video. Old GPUs only have programs for the plain ones.
+            const bool isHdr = id >= 110 && id <= 139;
             const bool isPlainHdr = id == 110 || (id >= 112 && id <= 114) || id == 116 || id == 117;
-            const bool isMissing =
-                id == 115 || (id >= 144 && id <= 147) || (isOldGpu && id >= 110 && id <= 139 && !isPlainHdr);
+            const bool hasNoProgramAnywhere = id == 115 || (id >= 144 && id <= 147);
+            const bool isMissing = hasNoProgramAnywhere || (isOldGpu && isHdr && !isPlainHdr);
             EXPECT_EQ(bed.library.GetKernel(kernel.name) != nullptr,
                       KernelsOf(bed.device).Find(kernel.name) && !isMissing)
                 << "kernel " << id;

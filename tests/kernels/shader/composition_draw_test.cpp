@@ -63,6 +63,7 @@ constexpr uint32_t kMatrixToRgb = 3;      // of the video
 constexpr uint32_t kProgramAndGamma = 9;  // number of the shader's mode, and the exponent; 1 changes nothing
 constexpr uint32_t kMatrixToYuv = 10;     // for YUV targets
 constexpr uint32_t kPixelSize = 13;       // of the picture, whose width and height are 1
+constexpr uint32_t kBilinear = 1;         // filter of a texture
 
 /// Converts an NV12 picture to RGB.
 void DrawVideo(ComposeBed& bed, VideoSurface& video, VideoSurface& target) {
@@ -72,9 +73,12 @@ void DrawVideo(ComposeBed& bed, VideoSurface& video, VideoSurface& target) {
     // Layer 0 reads luma into the first component, layer 1 reads V and U.
     using enum ComponentSelect;
     frame.GetPlaneResource(0)->BindTexture(
-        scope->Bindings(), 0, {.selects = {X, Zero, Zero, Zero}, .format = HwFormat::R8, .filter = 1});
+        scope->Bindings(), /*slot=*/0,
+        {.selects = {X, Zero, Zero, Zero}, .format = HwFormat::R8, .filter = kBilinear});
     frame.GetPlaneResource(1)->BindTexture(
-        scope->Bindings(), 1, {.selects = {Y, X, Zero, Zero}, .format = HwFormat::R8G8, .filter = 1});
+        scope->Bindings(), /*slot=*/1,
+        {.selects = {Y, X, Zero, Zero}, .format = HwFormat::R8G8, .filter = kBilinear});
+    // Luma from 16 to 235 becomes 0 to 255, and chroma of 128 becomes 0.
     constexpr float kLuma = 1.1643835f, kOffset = -16 * kLuma / 255, kHalf = -128.0f / 255;
     const ConstantRegister constants[] = {
         Constant(kAlphas, {1, 0, 0, 0}),
@@ -95,10 +99,11 @@ std::vector<uint8_t> ShowVideo(const sim::Chip& chip) {
     ComposeBed bed(chip);
     const OwnedSurface video = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
     const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::ARGB8888);
+    // Luma rises to the right and downwards. U is 200 everywhere, and V is 90.
     for (uint32_t y = 0; y < kHeight; ++y)
         for (uint32_t x = 0; x < kWidth; ++x) {
-            bed.Row(*video, 0, y)[x] = std::byte(16 + 5 * x + y);
-            bed.Row(*video, 1, y / 2)[x] = std::byte(x % 2 ? 90 : 200);
+            bed.Row(*video, /*plane=*/0, y)[x] = std::byte(16 + 5 * x + y);
+            bed.Row(*video, /*plane=*/1, y / 2)[x] = std::byte(x % 2 ? 90 : 200);
         }
     bed.PlaceLayers(kWidth, kHeight);
     DrawVideo(bed, *video, *target);
@@ -124,7 +129,8 @@ TEST(CompositionShader, ConvertsNv12VideoToTheSameRgbOnAllGpus) {
 void DrawOnNv12(ComposeBed& bed, VideoSurface& picture, VideoSurface& target) {
     const CommandScope scope(bed.device);
     EXPECT_EQ(bed.shaders.BindShader(*scope, Shader::ComposePlaneToNv12, kLayout), Status::Ok);
-    picture.MainPlane()->BindTexture(scope->Bindings(), 0, {.format = HwFormat::R8G8B8A8, .filter = 1});
+    picture.MainPlane()->BindTexture(scope->Bindings(), /*slot=*/0,
+                                     {.format = HwFormat::R8G8B8A8, .filter = kBilinear});
     const ConstantRegister constants[] = {
         Constant(kAlphas, {1, 0, 0, 0}),
         // The matrix from RGB to studio-range BT.601.

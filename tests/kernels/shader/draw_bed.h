@@ -44,12 +44,12 @@ struct DrawBed : SurfaceBed {
                        const std::array<float, 4>& color) {
         if (const Status status = shaders.BindShader(writer, Shader::Fill); status != Status::Ok)
             return status;
-        const ConstantRegister constant{0, std::bit_cast<std::array<uint32_t, 4>>(color)};
+        const ConstantRegister constant{/*index=*/0, std::bit_cast<std::array<uint32_t, 4>>(color)};
         const float width = static_cast<float>(plane.GetWidthInFormat(format));
         const auto corners = QuadVertices({.position = {0, 0, width, static_cast<float>(plane.height)}});
         if (const Status status = writer.WriteConstantData({&constant, 1}, corners); status != Status::Ok)
             return status;
-        plane.BindRenderTarget(writer, 0, format);
+        plane.BindRenderTarget(writer, /*target=*/0, format);
         const Status status = shaders.DrawQuad(writer);
         plane.SyncCaches(writer);
         return status;
@@ -63,12 +63,12 @@ struct DrawBed : SurfaceBed {
     Status CopyInScope(PacketWriter& writer, const HwSurface& from, const HwSurface& to) {
         if (const Status status = shaders.BindShader(writer, Shader::Copy); status != Status::Ok)
             return status;
-        from.BindTexture(writer.Bindings(), 0, {.format = from.format});
+        from.BindTexture(writer.Bindings(), /*slot=*/0, {.format = from.format});
         const SurfaceRect all{0, 0, static_cast<float>(to.width), static_cast<float>(to.height)};
         const auto corners = QuadVertices(
             {.position = all, .texture = all, .textureWidth = to.width, .textureHeight = to.height});
         if (const Status status = writer.WriteConstantData({}, corners); status != Status::Ok) return status;
-        to.BindRenderTarget(writer, 0, to.format);
+        to.BindRenderTarget(writer, /*target=*/0, to.format);
         const Status status = shaders.DrawQuad(writer);
         to.SyncCaches(writer);
         return status;

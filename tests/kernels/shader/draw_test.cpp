@@ -20,6 +20,10 @@ bool IsFilled(DrawBed& bed, const VideoSurface& surface, size_t plane, const std
     return !pixels.empty();
 }
 
+// Colours for the shader (red, green, blue, alpha), and the bytes of such a pixel (blue first).
+constexpr std::array<float, 4> kOrange{1, 0.5f, 0, 1}, kCyan{0, 1, 1, 0};
+const std::vector<uint8_t> kOrangePixel{255, 128, 0, 255}, kCyanPixel{0, 255, 255, 0};
+
 /// Formats take colours in different forms, for which the code of the shader is patched.
 TEST(ShaderDraw, FillsRgbAndNv12TargetsWithAColor) {
     for (const sim::Chip& chip : kShaderChips) {
@@ -31,23 +35,19 @@ TEST(ShaderDraw, FillsRgbAndNv12TargetsWithAColor) {
             EXPECT_EQ(bed.Fill(*rgb->MainPlane(), HwFormat::R8G8B8A8, {}), Status::Failed);
             continue;
         }
-        EXPECT_EQ(bed.Fill(*rgb->MainPlane(), HwFormat::R8G8B8A8, {1, 0.5f, 0, 1}), Status::Ok);
+        EXPECT_EQ(bed.Fill(*rgb->MainPlane(), HwFormat::R8G8B8A8, kOrange), Status::Ok);
         EXPECT_EQ(bed.Fill(*nv12->MainPlane(), HwFormat::R8, {0.25f, 0, 0, 0}), Status::Ok);
         bed.Submit();
-        EXPECT_TRUE(IsFilled(bed, *rgb, 0, {255, 128, 0, 255}));
-        EXPECT_TRUE(IsFilled(bed, *nv12, 0, {64}));
+        EXPECT_TRUE(IsFilled(bed, *rgb, /*plane=*/0, kOrangePixel));
+        EXPECT_TRUE(IsFilled(bed, *nv12, /*plane=*/0, {64})) << "luma is a quarter of 255";
 
         // The second fill of a format finds the code patched already.
         EXPECT_EQ(bed.Fill(*rgb->MainPlane(), HwFormat::R8G8B8A8, {}), Status::Ok);
-        EXPECT_EQ(bed.Fill(*rgb->MainPlane(), HwFormat::R8G8B8A8, {0, 1, 1, 0}), Status::Ok);
+        EXPECT_EQ(bed.Fill(*rgb->MainPlane(), HwFormat::R8G8B8A8, kCyan), Status::Ok);
         bed.Submit();
-        EXPECT_TRUE(IsFilled(bed, *rgb, 0, {0, 255, 255, 0}));
+        EXPECT_TRUE(IsFilled(bed, *rgb, /*plane=*/0, kCyanPixel));
     }
 }
-
-// Colours for the shader, and as bytes of a pixel.
-constexpr std::array<float, 4> kOrange{1, 0.5f, 0, 1}, kCyan{0, 1, 1, 0};
-const std::vector<uint8_t> kOrangePixel{255, 128, 0, 255}, kCyanPixel{0, 255, 255, 0};
 
 /// The code of both shaders is loaded for the first time. The second one mustn't replace the first one before
 /// that has run.
@@ -68,7 +68,7 @@ TEST(ShaderDraw, RunsTwoNewShadersInOneSubmission) {
                 EXPECT_EQ(bed.Copy(*first->MainPlane(), *second->MainPlane()), Status::Ok);
             }
             bed.Submit();
-            EXPECT_TRUE(IsFilled(bed, *second, 0, kOrangePixel));
+            EXPECT_TRUE(IsFilled(bed, *second, /*plane=*/0, kOrangePixel));
         }
     }
 }
@@ -90,7 +90,8 @@ TEST(ShaderDraw, DrawsTheNextPictureAfterAFailedHostCall) {
                     const bool isOrange = tries % 2 == 0;
                     bed.Fill(*target->MainPlane(), HwFormat::R8G8B8A8, isOrange ? kOrange : kCyan);
                     bed.Submit();
-                    const bool isFilled = IsFilled(bed, *target, 0, isOrange ? kOrangePixel : kCyanPixel);
+                    const bool isFilled =
+                        IsFilled(bed, *target, /*plane=*/0, isOrange ? kOrangePixel : kCyanPixel);
                     failures += !isFilled;
                 }
                 EXPECT_LE(failures, 1) << "only the draw with the failed call may be wrong";
@@ -123,7 +124,8 @@ TEST(ShaderDraw, DrawsWithNewShadersWhileTheHostDefersCommands) {
     EXPECT_EQ(copy(), Status::Ok);
     dx11.Library()->MainWriter()->SubmitCommitted();
     const auto& shown = static_cast<const DxxVideoSurface&>(*second);
-    EXPECT_EQ(dx11.View({shown.Resource(), 0}).Row(0, 7)[31 * 4], kFirstByte);
+    EXPECT_EQ(dx11.View({shown.Resource(), 0}).Row(/*plane=*/0, /*row=*/7)[31 * 4], kFirstByte)
+        << "the last pixel";
 }
 
 /// If a draw needs a new block of memory for its constants, it first submits the commands before it. If the
@@ -140,7 +142,8 @@ TEST(ShaderDraw, ReloadsShaderCodeThatWasLostWithDroppedCommands) {
     for (int i = 0; i < kUntilBlocksAreFull; ++i) FillPlane(*surface->MainPlane(), {0, 0, 32, 8}, kPixel);
     dx11.Library()->MainWriter()->SubmitCommitted();
     const auto& shown = static_cast<const DxxVideoSurface&>(*surface);
-    EXPECT_EQ(dx11.View({shown.Resource(), 0}).Row(0, 7)[31 * 4], kFirstByte);
+    EXPECT_EQ(dx11.View({shown.Resource(), 0}).Row(/*plane=*/0, /*row=*/7)[31 * 4], kFirstByte)
+        << "the last pixel";
 }
 
 TEST(ShaderDraw, LoadsNewShadersWhileTheGpuIsBusy) {
@@ -161,8 +164,8 @@ TEST(ShaderDraw, LoadsNewShadersWhileTheGpuIsBusy) {
         EXPECT_EQ(bed.Copy(*rgb->MainPlane(), *copy->MainPlane()), Status::Ok);
         bed.Submit();
         bed.bed.gpu.Release();
-        EXPECT_TRUE(IsFilled(bed, *copy, 0, kOrangePixel));
-        EXPECT_TRUE(IsFilled(bed, *nv12, 0, {64}));
+        EXPECT_TRUE(IsFilled(bed, *copy, /*plane=*/0, kOrangePixel));
+        EXPECT_TRUE(IsFilled(bed, *nv12, /*plane=*/0, {64}));
     }
 }
 
@@ -175,7 +178,7 @@ TEST(ShaderDraw, FailsInsteadOfWaitingForeverForAHungGpu) {
         bed.bed.gpu.Hold();
         EXPECT_EQ(bed.Fill(*target->MainPlane(), HwFormat::R8G8B8A8, kOrange), Status::Ok);
         bed.Submit();
-        bed.bed.faults.Fail(sim::Callback::LockAllocation, 1000);  // the host gives up waiting
+        bed.bed.faults.Fail(sim::Callback::LockAllocation, /*times=*/1000);  // the host gives up waiting
         for (int tries = 0; tries < 3; ++tries) {
             EXPECT_NE(bed.Copy(*target->MainPlane(), *copy->MainPlane()), Status::Ok);
             bed.Submit();
@@ -217,9 +220,10 @@ TEST(ShaderDraw, WritesToEightRenderTargetsAtOnce) {
         }
         bed.Submit();
         for (uint32_t i = 0; i < 8; ++i) {
+            // The second row of the target has two pixels of four sums. Component `k` of surface `i` is 100 *
+            // i + k in all 16 pixels of each sum.
             std::array<uint32_t, 8> counts;
-            std::memcpy(counts.data(), bed.Row(*targets[i], 0, 1).data(), sizeof(counts));
-            // Component `k` of surface `i` is 100 * i + k in all 16 pixels of each sum.
+            std::memcpy(counts.data(), bed.Row(*targets[i], /*plane=*/0, /*row=*/1).data(), sizeof(counts));
             const uint32_t sum = 16 * 100 * i;
             EXPECT_EQ(counts, (std::array<uint32_t, 8>{sum, sum + 16, sum + 32, sum + 48, sum, sum + 16,
                                                        sum + 32, sum + 48}));
@@ -276,11 +280,12 @@ TEST(ShaderDispatch, AllocatesScratchMemoryForEachThread) {
     ASSERT_EQ(command.size(), 2u);
     // In bits 12 and up: dwords for each wavefront of 64 threads, in units of 256. In the lower bits:
     // wavefronts.
-    constexpr uint32_t kDwordsForEachThread = 160;
+    constexpr uint32_t kDwordsForEachThread = 160;  // that the shader DrawSmoothChroma needs
     EXPECT_EQ(command.end()[0] >> 12, kDwordsForEachThread * 64 / 256);
     EXPECT_GT(command.end()[0] & 0xFFF, 0u);
 
-    // More than the register can hold isn't supported.
+    // More than the register can hold isn't supported. The second number would be 0 after multiplication with
+    // the 64 threads of a wavefront, in 32 bits.
     for (const uint32_t tooMuch : {0x8000u, 0x4000000u})
         EXPECT_EQ(bed.device.Get<ComputeScratch>()->Bind(tooMuch), Status::NotSupported);
 }

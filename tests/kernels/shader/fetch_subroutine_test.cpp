@@ -47,7 +47,7 @@ public:
             registers.Write(number++, Low(address));
             registers.Write(number++, High(address));
         }
-        const auto result = sim::RunFetchCode(stream_.Touch(), registers, 0, vertex);
+        const auto result = sim::RunFetchCode(stream_.Touch(), registers, /*callRegister=*/0, vertex);
         EXPECT_EQ(stream_.faults.Take(), sim::NoFaults());
         return result.value_or(sim::VectorRegisters{});
     }
@@ -56,8 +56,9 @@ private:
     // A vertex program as the library has it: the GPU's registers for it (how many registers it gets, and
     // which of them are filled at the start), and where it expects both addresses.
     static constexpr RegisterValue kRegisters[] = {{0x2C4A, 0xC0041}, {0x2C4B, 0x18}};
-    static constexpr UserDataEntry kUserData[] = {{UserDataKind::FetchAddress, {}, 0, 0, 2},
-                                                  {UserDataKind::VertexBufferTable, {}, 0, 2, 2}};
+    static constexpr UserDataEntry kUserData[] = {
+        {UserDataKind::FetchAddress, {}, /*slot=*/0, /*firstRegister=*/0, /*registers=*/2},
+        {UserDataKind::VertexBufferTable, {}, /*slot=*/0, /*firstRegister=*/2, /*registers=*/2}};
     static constexpr ShaderStage kProgram{{}, kRegisters, {}, kUserData};
 
     static uint32_t Low(uint64_t address) { return static_cast<uint32_t>(address); }
@@ -88,7 +89,7 @@ struct TypeCase {
 };
 
 // Of components that a type lacks, the second and third are 0, and the fourth is 1. Types with an N are
-// normalised: their largest value becomes 1.
+// normalised: their largest value becomes 1. So are colours (ARGB), where 0x33 is 0.2, and 0x66 is 0.4.
 const TypeCase kTypes[] = {
     {VertexType::Float1, Bytes(1.5f), {1.5f, 0, 0, 1}},
     {VertexType::Float2, Bytes(1.5f, -2.0f), {1.5f, -2, 0, 1}},

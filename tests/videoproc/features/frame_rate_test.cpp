@@ -60,17 +60,17 @@ struct RateBed : PictureBed {
     /// Draws a picture of the video.
     void Draw(VideoSurface& picture, const Video& video, float time) {
         for (uint32_t y = 0; y < picture.GetHeight(); ++y) {
-            const auto row = Row(picture, 0, y);
+            const auto row = Row(picture, /*plane=*/0, y);
             for (uint32_t x = 0; x < picture.GetWidth(); ++x)
                 row[x] = std::byte(video.At(time, static_cast<float>(x), static_cast<float>(y)));
-            if (y % 2 == 0) std::ranges::fill(Row(picture, 1, y / 2), std::byte{128});
+            if (y % 2 == 0) std::ranges::fill(Row(picture, /*plane=*/1, y / 2), std::byte{128});
         }
     }
     /// PSNR of a picture against the video at a time, in dB.
     double Quality(VideoSurface& picture, const Video& video, float time, const Area& area = kInner) {
         device.MainWriter()->SubmitCommitted();
         std::vector<std::span<std::byte>> rows(area.bottom);
-        for (uint32_t y = area.top; y < area.bottom; ++y) rows[y] = Row(picture, 0, y);
+        for (uint32_t y = area.top; y < area.bottom; ++y) rows[y] = Row(picture, /*plane=*/0, y);
         return LikenessOf(area, video, time, [&](uint32_t x, uint32_t y) {
             return static_cast<float>(std::to_integer<int>(rows[y][x]));
         });
@@ -113,7 +113,8 @@ TEST(MotionEstimator, FindsTheVectorsOfBackgroundAndMovingObject) {
             for (uint32_t y = 2; y < kHeight / kBlock - 2; ++y)
                 for (uint32_t x = 2; x < kWidth / kBlock - 2; ++x) {
                     std::array<int16_t, 2> vector;  // in half pixels
-                    std::memcpy(vector.data(), &bed.Row(*field.vectors, 0, y)[4 * x], sizeof(vector));
+                    std::memcpy(vector.data(), &bed.Row(*field.vectors, /*plane=*/0, y)[4 * x],
+                                sizeof(vector));
                     // To the older picture, vectors lead against the motion. They may be off by a pixel.
                     const auto isNear = [&](int16_t component, float speed) {
                         return std::abs(static_cast<float>(component) +
@@ -219,7 +220,7 @@ TEST(FrameRateConversion, InterpolatesMotionBetterThanBlendingOrRepeatingPicture
             converter.Show(video);
             if (frame < 4 * delays.size()) continue;  // the converter has to learn the motion first
             const float time = static_cast<float>(converter.newest) - delays[frame % delays.size()];
-            // Vectors are rounded to whole pixels, so times that are a little off may fit better.
+            // Vectors are rounded to whole pixels, so frames may fit a time that is a little off.
             const auto quality = [&](const Area& area) {
                 double best = 0;
                 for (const float late : {-0.04f, 0.0f, 0.04f})
@@ -451,12 +452,17 @@ TEST(FrameRatePhase, IsCorrectedIfPicturesArriveWithoutNeighbours) {
     }
 }
 
+/// The rate follows from the time between two frames and the duration of a picture, so the second frame would
+/// be enough to find it.
 TEST(FrameRateDetection, FindsNoRateIfPicturesHaveNoEndTime) {
     RateWatch watch;
     constexpr int64_t kFrameTime = 160'000;  // in units of 100 ns; pictures start at 0 and never end
     for (int64_t frame = 0; frame < 6; ++frame)
-        EXPECT_FALSE(watch.FindRates(frame * kFrameTime, 0, std::numeric_limits<int64_t>::max()).IsWanted())
-            << frame;
+        EXPECT_FALSE(watch
+                         .FindRates(frame * kFrameTime, /*start=*/0,
+                                    /*end=*/std::numeric_limits<int64_t>::max())
+                         .IsWanted())
+            << "frame " << frame << " would be converted";
 }
 
 }  // namespace

@@ -59,8 +59,8 @@ struct HdrBed : PictureBed {
         for (uint32_t y = 0; y < kPatch; ++y)
             for (uint32_t x = 0; x < kPatch * count; ++x) {
                 const auto& [luma, u, v] = patches[x / kPatch].codes;
-                Store(*picture, 0, x, y, luma << 6);
-                if (y % 2 == 0) Store(*picture, 1, x, y / 2, (x % 2 == 0 ? u : v) << 6);
+                Store(*picture, /*plane=*/0, x, y, luma << 6);
+                if (y % 2 == 0) Store(*picture, /*plane=*/1, x, y / 2, (x % 2 == 0 ? u : v) << 6);
             }
         return picture;
     }
@@ -129,7 +129,8 @@ Color Bt709Of(const Color& rgb) {
 struct FilterBed : HdrBed {
     using HdrBed::HdrBed;
 
-    /// Tone-maps a picture to an SDR display, by its metadata.
+    /// Tone-maps a picture to an SDR display, by the stream's metadata. The display has none, so it gets
+    /// those of a usual SDR display, which XRGB8888 stands for, whatever format the target has.
     void Convert(VideoSurface& source, VideoSurface& target, const PictureColors& colors,
                  const HdrMetadata* stream = nullptr, const PictureColors& targetColors = kSdr) {
         const Settings& settings = SettingsOf(device);
@@ -141,7 +142,7 @@ struct FilterBed : HdrBed {
                               .targetColors = targetColors,
                               .stream = ChooseStreamMetadata(settings, stream, source.GetFormat()),
                               .display = ChooseDisplayMetadata(settings, nullptr, SurfaceFormat::XRGB8888),
-                              .fitsColors = true,
+                              .fitsColors = true,  // maps the gamut, too
                               .keepsTones = colors.curve == TransferFunction::Sdr}),
                   Status::Ok);
     }
@@ -154,8 +155,9 @@ struct FilterBed : HdrBed {
             case SurfaceFormat::NV12:
                 return {byte(0, x, y), byte(1, x / 2 * 2, y / 2), byte(1, x / 2 * 2 + 1, y / 2)};
             case SurfaceFormat::P010:
-                return {LoadWord(picture, 0, x, y) / 256.0, LoadWord(picture, 1, x / 2 * 2, y / 2) / 256.0,
-                        LoadWord(picture, 1, x / 2 * 2 + 1, y / 2) / 256.0};
+                return {LoadWord(picture, /*plane=*/0, x, y) / 256.0,
+                        LoadWord(picture, /*plane=*/1, x / 2 * 2, y / 2) / 256.0,
+                        LoadWord(picture, /*plane=*/1, x / 2 * 2 + 1, y / 2) / 256.0};
             default: return {byte(0, 4 * x + 2, y), byte(0, 4 * x + 1, y), byte(0, 4 * x, y)};
         }
     }
@@ -258,9 +260,10 @@ TEST(HdrConversion, KeepsLuminanceUpToThePeakOfAnHdrDisplay) {
             const double greatest = std::max({wanted[0], wanted[1], wanted[2], 1e-9});
             const double mapped = MapTone(greatest, isHlg ? 0.05 : 0, isHlg ? 1000 : 4000, kPeak);
             for (double& component : wanted) component *= mapped / greatest;
-            // The middle of the patch. Each component has ten bits of a 32-bit value, red the lowest.
+            // Reads the middle of the patch. Each component has ten bits of a 32-bit value, red the lowest.
             const uint32_t x = (i * kPatch + kPatch / 2) / divisor, y = height / 2;
-            const int packed = bed.LoadWord(*deep, 0, 2 * x, y) | bed.LoadWord(*deep, 0, 2 * x + 1, y) << 16;
+            const int packed = bed.LoadWord(*deep, /*plane=*/0, 2 * x, y) |
+                               bed.LoadWord(*deep, /*plane=*/0, 2 * x + 1, y) << 16;
             for (int component = 0; component < 3; ++component)
                 EXPECT_NEAR(packed >> 10 * component & 0x3FF,
                             1023 * NitsToPq(std::clamp(wanted[size_t(component)], 0.0, kPeak)), 4)
@@ -268,7 +271,7 @@ TEST(HdrConversion, KeepsLuminanceUpToThePeakOfAnHdrDisplay) {
             // Linear light has the primaries of BT.709, and 1 stands for 80 nits.
             const Color narrow = Mix(kWideToBt709, wanted);
             for (uint32_t component = 0; component < 3; ++component) {
-                const double is = HalfOf(bed.LoadWord(*light, 0, 4 * x + component, y));
+                const double is = HalfOf(bed.LoadWord(*light, /*plane=*/0, 4 * x + component, y));
                 const double share = std::clamp(narrow[component], 0.0, kPeak) / kSdrPeak;
                 EXPECT_NEAR(is, share, 0.01 + 0.02 * share) << "linear light of component " << component;
             }
@@ -288,7 +291,7 @@ TEST(HdrToSdrFilter, AdaptsWhenTheMasteringLuminanceChanges) {
         const HdrMetadata stream{.range = {0, static_cast<float>(brightest)}};
         bed.Convert(*source, *target, kPqVideo, &stream);
         EXPECT_NEAR(bed.At(*target, 8, 8)[1],
-                    255 * ShownOf(grey[0], TransferFunction::Pq, 0, brightest, kSdrPeak)[1], 1)
+                    255 * ShownOf(grey[0], TransferFunction::Pq, /*darkest=*/0, brightest, kSdrPeak)[1], 1)
             << "mastered for " << brightest << " nits";
     }
 }
@@ -375,7 +378,7 @@ TEST(HdrToSdrFilter, ConvertsTenBitAndHalfFloatRgbToYuv) {
         const uint32_t packed = 614 | 409 << 10 | 205 << 20;
         for (uint32_t y = 0; y < kPatch; ++y)
             for (uint32_t x = 0; x < 4 * kPatch; ++x)
-                bed.Row(*deep, 0, y)[x] = std::byte(packed >> x % 4 * 8);
+                bed.Row(*deep, /*plane=*/0, y)[x] = std::byte(packed >> x % 4 * 8);
         bed.Convert(*deep, *target, kSdr);
         const Color wanted = Bt709Of({0.6, 0.4, 0.2}), is = bed.At(*target, 8, 8);
         for (size_t component = 0; component < 3; ++component)
@@ -384,7 +387,7 @@ TEST(HdrToSdrFilter, ConvertsTenBitAndHalfFloatRgbToYuv) {
         // All half floats are 1, which stands for 80 nits. The peak luminance is 4,000 nits.
         for (uint32_t y = 0; y < kPatch; ++y)
             for (uint32_t x = 0; x < 8 * kPatch; ++x)
-                bed.Row(*light, 0, y)[x] = std::byte(x % 2 == 0 ? 0 : 0x3C);  // 0x3C00 is 1
+                bed.Row(*light, /*plane=*/0, y)[x] = std::byte(x % 2 == 0 ? 0 : 0x3C);  // 0x3C00 is 1
         bed.Convert(*light, *target,
                     {PictureColors::Matrix::Bt709, /*isStudio=*/false, TransferFunction::Linear});
         EXPECT_NEAR(bed.At(*target, 8, 8)[0], 16 + 219 * VideoOf(MapTone(80, 0, 4000, kSdrPeak) / kSdrPeak),
@@ -403,15 +406,15 @@ TEST(HdrToSdrFilter, DoesNotShiftChroma) {
         for (VideoSurface* const surface : {planes.get(), target.get()}) surface->SetChromaSiting(siting);
         for (uint32_t y = 0; y < kPatch; ++y)
             for (uint32_t x = 0; x < kWidth; ++x) {
-                bed.Store(*planes, 0, x, y, 500 << 6);
+                bed.Store(*planes, /*plane=*/0, x, y, 500 << 6);
                 const int chroma = x % 2 == 0 ? 430 + static_cast<int>(kStep * x / 2) : 512;
-                if (y % 2 == 0) bed.Store(*planes, 1, x, y / 2, chroma << 6);
+                if (y % 2 == 0) bed.Store(*planes, /*plane=*/1, x, y / 2, chroma << 6);
                 const uint32_t packed = 500 | 500 << 10 | (300 + kStep * x) << 20;
-                bed.Store(*rgb, 0, 2 * x, y, static_cast<int>(packed & 0xFFFF));
-                bed.Store(*rgb, 0, 2 * x + 1, y, static_cast<int>(packed >> 16));
+                bed.Store(*rgb, /*plane=*/0, 2 * x, y, static_cast<int>(packed & 0xFFFF));
+                bed.Store(*rgb, /*plane=*/0, 2 * x + 1, y, static_cast<int>(packed >> 16));
             }
         // U as a ten-bit value. It must be that of the source where that has chroma, too.
-        const auto chromaAt = [&](uint32_t x) { return bed.LoadWord(*target, 1, x, 4) / 64.0; };
+        const auto chromaAt = [&](uint32_t x) { return bed.LoadWord(*target, /*plane=*/1, x, 4) / 64.0; };
         bed.Convert(*planes, *target, kSdr);
         for (uint32_t x = 10; x < kWidth - 10; x += 2)
             EXPECT_NEAR(chromaAt(x), 430 + kStep * x / 2.0, 0.3)
@@ -432,7 +435,9 @@ TEST(HdrConversion, AppliesTheToneMappingModeFromTheSettings) {
     using Settings = decltype(sim::HostDescription::settings);
     const double nits = 203;
     const std::vector<TenBits> grey{TenBits::Of({NitsToPq(nits), NitsToPq(nits), NitsToPq(nits)})};
-    // Shows a grey of 203 nits on an SDR display, and returns its green.
+    // Shows a grey of 203 nits on an SDR display, and returns its green. `HDREnableCombinedFilter` 0 asks for
+    // several passes. `ToneMapper_Enable` is the mode: 0 is off, 1 maps by the stream's metadata, 2 by the
+    // picture, and 3, the default, to the display.
     const auto shownWith = [&](const Settings& settings) {
         FilterBed bed(sim::HostDescription{.chip = sim::kChip130, .settings = settings});
         const OwnedSurface source = bed.MakeP010(grey),
@@ -445,12 +450,13 @@ TEST(HdrConversion, AppliesTheToneMappingModeFromTheSettings) {
         return bed.At(*target, 8, 8)[1];
     };
     constexpr int kWhite = 255;  // without tone mapping, all that is brighter than 80 nits is clipped
-    const double mapped = 255 * ShownOf(grey[0], TransferFunction::Pq, 0, 4000, kSdrPeak)[1];
+    const double mapped = 255 * ShownOf(grey[0], TransferFunction::Pq, /*darkest=*/0, 4000, kSdrPeak)[1];
     EXPECT_NEAR(shownWith({}), mapped, 1);
     EXPECT_NEAR(shownWith({{"HDREnableCombinedFilter", "0"}}), mapped, 1.5);
     EXPECT_NEAR(shownWith({{"HDREnableCombinedFilter", "0"}, {"ToneMapper_Enable", "1"}}), mapped, 1.5);
     EXPECT_NEAR(shownWith({{"ToneMapper_Enable", "0"}}), kWhite, 0);
-    // 2 maps by the picture itself. As nothing in it is brighter than the grey, that may stay brighter.
+    // 2 maps by the picture itself. As nothing in it is brighter than the grey, that may stay brighter. The
+    // last setting also draws the curve into the picture, for developers, which must work, too.
     EXPECT_GT(
         shownWith({{"HDREnableCombinedFilter", "0"}, {"ToneMapper_Enable", "2"}, {"EnableVisualizer", "88"}}),
         mapped + 20);
@@ -567,7 +573,8 @@ TEST(HdrConversion, AdaptsWhenStreamOrDisplayMetadataChange) {
 
 /// Tone mapping is only named if it is a separate pass.
 TEST(HdrConversion, ShowsItsPassesInDebugText) {
-    constexpr uint32_t kWidth = 480, kHeight = 330, kTextTop = 250, kTextHeight = 11;
+    constexpr uint32_t kWidth = 480, kHeight = 330;
+    constexpr uint32_t kTextTop = 250, kTextHeight = 11;  // of the line that is for this feature
     constexpr PictureColors kWideSdr{PictureColors::Matrix::Bt2020, /*isStudio=*/true};
     constexpr TenBits kBlack{{64, 512, 512}};
     const struct {
@@ -576,7 +583,7 @@ TEST(HdrConversion, ShowsItsPassesInDebugText) {
         const char* text;
     } cases[] = {{"1", kPqVideo, "HDR processing : Bypass"},
                  {"0", kPqVideo, "HDR processing : tone+color mapping"},
-                 {"0", kWideSdr, "HDR processing : clolor mapping only"}};
+                 {"0", kWideSdr, "HDR processing : clolor mapping only"}};  // as developers know it
     for (const auto& [atOnce, colors, text] : cases) {
         FilterBed bed(sim::HostDescription{
             .chip = sim::kChip130,

@@ -226,7 +226,8 @@ TEST(ColorEnhancer, AddsBlueToBrightGreysOnly) {
         const OwnedSurface picture = bed.Colors(luma);
         ASSERT_EQ(enhancer.Process(*target, *picture, WholeRect(*picture), {.stretchesWhite = true}),
                   Status::Ok);
-        EXPECT_EQ(bed.ColorOf(*target, Grey), luma == kBright ? Pair(138, 123) : kGrey);
+        constexpr Pair kBluish{128 + 10, 128 - 5};  // bright greys gain 10 in U, and lose 5 in V
+        EXPECT_EQ(bed.ColorOf(*target, Grey), luma == kBright ? kBluish : kGrey);
         EXPECT_EQ(bed.ColorOf(*target, Blue), kBlue);
     }
 }

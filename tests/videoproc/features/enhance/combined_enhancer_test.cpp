@@ -66,7 +66,7 @@ TEST(CombinedDenoiseSharpenContrast, ReducesNoiseSharpensAndRaisesContrast) {
     EXPECT_GT(bed.Likeness(*target, *truth), bed.Likeness(*noisy, *truth) + 1.5);
 
     // Detail: the step between two squares of the picture grows with the level.
-    const auto edge = [&] { return bed.At(*target, 0, 8, 4) - bed.At(*target, 0, 7, 4); };
+    const auto edge = [&] { return bed.At(*target, /*plane=*/0, 8, 4) - bed.At(*target, /*plane=*/0, 7, 4); };
     int last = 0;
     for (const float level : {0.3f, 0.9f}) {
         play({.noiseLevel = 0.64f, .detailLevel = level});
@@ -76,7 +76,7 @@ TEST(CombinedDenoiseSharpenContrast, ReducesNoiseSharpensAndRaisesContrast) {
     // Contrast: the left and the right edge, which are 51 steps apart in the scene (53 with its
     // noise), get about 64.
     play({.hasContrast = true, .table = {.maker = ContrastTableSettings::Maker::CurveKernel}});
-    EXPECT_GT(bed.At(*target, 0, 316, 4) - bed.At(*target, 0, 4, 4), 57);
+    EXPECT_GT(bed.At(*target, /*plane=*/0, 316, 4) - bed.At(*target, /*plane=*/0, 4, 4), 57);
 }
 
 TEST(CombinedDenoiseSharpenContrast, ReducesNoiseInMovingScenesWithoutGhosting) {

@@ -102,7 +102,8 @@ TEST(ContrastCurve, GivesMoreRangeToFrequentLumaValues) {
         EXPECT_GT(riseOf(contrast.Curve()), 170u);
         EXPECT_GT(riseOf(contrast.PlainCurve()), riseOf(contrast.Curve()));
         EXPECT_TRUE(std::ranges::is_sorted(contrast.Curve()));
-        // Blending with a straight line limits how far lumas move.
+        // Lumas move by at most 10 % of the range or, if the curve is blended with a straight line, by 5 %,
+        // apart from rounding.
         ToneCurve straight;
         for (uint32_t i = 0; i < straight.size(); ++i) straight[i] = i * 1020 / 1024;
         EXPECT_LE(FarthestApart(contrast.Curve(), straight), blendsLinear ? 52 : 110);

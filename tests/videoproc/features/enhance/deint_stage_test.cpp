@@ -88,21 +88,23 @@ TEST_P(DeinterlacerOnEachGpu, OutputIsIndependentOfGpuDelayAndPicturesOfOtherSiz
     // While the GPU is stopped, both fields of the small video are queued, then a large video, and the small
     // one again.
     bed.bed.gpu.Hold();
-    const OwnedSurface first = show(stage, small, false), second = show(stage, small, true);
-    const OwnedSurface other = show(stage, large, false), again = show(stage, small, false);
+    const OwnedSurface first = show(stage, small, /*isOdd=*/false),
+                       second = show(stage, small, /*isOdd=*/true);
+    const OwnedSurface other = show(stage, large, /*isOdd=*/false),
+                       again = show(stage, small, /*isOdd=*/false);
     bed.device.MainWriter()->SubmitCommitted();
     bed.bed.gpu.Release();
 
     // A new deinterlacer, whose GPU isn't late, must draw the same frames.
     DeintStage fresh(bed.device);
-    EXPECT_EQ(bed.Likeness(*show(fresh, small, false), *first), kIdentical);
+    EXPECT_EQ(bed.Likeness(*show(fresh, small, /*isOdd=*/false), *first), kIdentical);
     EXPECT_EQ(bed.Likeness(*first, *again), kIdentical);
     // The second field needs the motion map of the first one. `UpdateMotion`, for fields that aren't shown,
     // makes it, too.
-    EXPECT_EQ(bed.Likeness(*show(fresh, small, true), *second), kIdentical);
+    EXPECT_EQ(bed.Likeness(*show(fresh, small, /*isOdd=*/true), *second), kIdentical);
     fresh.Restart();
-    EXPECT_EQ(fresh.UpdateMotion(MA2, small.Around(false)), Status::Ok);
-    EXPECT_EQ(bed.Likeness(*show(fresh, small, true), *second), kIdentical);
+    EXPECT_EQ(fresh.UpdateMotion(MA2, small.Around(/*isOdd=*/false)), Status::Ok);
+    EXPECT_EQ(bed.Likeness(*show(fresh, small, /*isOdd=*/true), *second), kIdentical);
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
 }
 
@@ -290,8 +292,8 @@ TEST(Deinterlacer, FallsBackToSimplerModesForOtherFormatsOrMissingFields) {
     const DeintStage stage(bed.device);
     const auto choose = [&](SurfaceFormat format, bool hasNext) {
         const OwnedSurface a = bed.Make(64, 32, format), b = bed.Make(64, 32, format);
-        return stage.Choose(EdgeAdaptive,
-                            FieldBed::Around({a.get(), b.get(), hasNext ? a.get() : nullptr}, true));
+        return stage.Choose(
+            EdgeAdaptive, FieldBed::Around({a.get(), b.get(), hasNext ? a.get() : nullptr}, /*isOdd=*/true));
     };
     // The wanted mode needs the next field, and is for NV12 only. P010 isn't supported at all.
     EXPECT_EQ(choose(SurfaceFormat::NV12, true), EdgeAdaptive);

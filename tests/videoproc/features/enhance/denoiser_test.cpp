@@ -148,7 +148,7 @@ TEST_P(DenoiserOnEachGpu, ReducesNoiseInMovingScenesAndRestartsWhenTheSizeChange
     const SurfaceRect all = WholeRect(*target);
     for (int i = 0; i < 5; ++i) {
         const OwnedSurface picture = bed.Noisy(i, /*isMoving=*/true);
-        const OwnedSurface truth = bed.Film(kWidth, kHeight, {i, i}, true);
+        const OwnedSurface truth = bed.Film(kWidth, kHeight, {i, i}, /*isMoving=*/true);
         const Status status = denoiser.DenoiseFrame(*target, all, *picture, all, kUsual);
         EXPECT_EQ(status, i == 0 ? Status::NotSupported : Status::Ok);  // the first one has no history
         if (i < 2) continue;
@@ -156,7 +156,7 @@ TEST_P(DenoiserOnEachGpu, ReducesNoiseInMovingScenesAndRestartsWhenTheSizeChange
     }
     // A picture of another size has no history, so it isn't denoised. Neither is the first one after the
     // denoiser was off.
-    const OwnedSurface wide = bed.Noisy(0, /*isMoving=*/false, 4, /*width=*/200);
+    const OwnedSurface wide = bed.Noisy(0, /*isMoving=*/false, /*strength=*/4, /*width=*/200);
     EXPECT_EQ(denoiser.DenoiseFrame(*wide, kUsual), nullptr);
     ASSERT_TRUE(denoiser.DenoiseFrame(*wide, kUsual));
     // Averaged with itself, a picture stays the same.
@@ -169,7 +169,7 @@ TEST_P(DenoiserOnEachGpu, ReducesNoiseInMovingScenesAndRestartsWhenTheSizeChange
 TEST_P(DenoiserOnEachGpu, ImprovesDeinterlacedVideoByDenoisingItsFields) {
     const OwnedSurface truth = bed.Film(kWidth, kHeight, {0, 0}, /*isMoving=*/false);
     std::array<OwnedSurface, 8> pictures;
-    for (OwnedSurface& picture : pictures) picture = bed.Noisy(0, /*isMoving=*/false, 2);
+    for (OwnedSurface& picture : pictures) picture = bed.Noisy(0, /*isMoving=*/false, /*strength=*/2);
     DeintStage stage(bed.device);
     const OwnedSurface frame = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
     // Deinterlaces the present field, and returns the PSNR against the clean picture, in dB.
@@ -196,7 +196,8 @@ TEST_P(DenoiserOnEachGpu, ImprovesDeinterlacedVideoByDenoisingItsFields) {
             }
     }
     // After skipped pictures, the fields stay as they are.
-    FieldWindow window = FieldBed::Around({pictures[0].get(), pictures[1].get(), pictures[2].get()}, true);
+    FieldWindow window =
+        FieldBed::Around({pictures[0].get(), pictures[1].get(), pictures[2].get()}, /*isOdd=*/true);
     const FieldWindow before = window;
     EXPECT_EQ(denoiser.DenoiseFields(window, kUsual), Status::Ok);
     EXPECT_EQ(window.fields, before.fields);
@@ -312,7 +313,7 @@ TEST(Denoiser, GivesIdenticalPicturesByComputeKernelsAndByPixelShaders) {
         // Denoises a video as progressive frames, and by another denoiser as fields.
         for (int i = 0; i < 12; ++i) {
             std::ranges::rotate(pictures, pictures.begin() + 1);
-            pictures[2] = bed.Noisy(i, /*isMoving=*/true, 4, kOddWidth);
+            pictures[2] = bed.Noisy(i, /*isMoving=*/true, /*strength=*/4, kOddWidth);
             const auto keep = [&](VideoSurface* denoised) {
                 for (size_t plane = 0; denoised && plane < 2; ++plane)
                     made[byKernels].push_back(bed.BytesOf(*denoised, plane));
@@ -529,13 +530,13 @@ TEST(MotionCompensatedDenoiser, RemovesNoiseEvenIfVectorsLeadOutsideThePicture) 
     const OwnedSurface vectors = MakeMotionVectors(bed, {0, -2 * int32_t{kHeight}});
     const auto sky = [](float, float y) { return 100 + y / 2; };
     const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12),
-                       truth = bed.View(kWidth, kHeight, sky, 0, 0);
+                       truth = bed.View(kWidth, kHeight, sky, /*left=*/0, /*top=*/0);
     const BlockMotion motion{
         .vectors = *vectors->MainPlane(), .blocksAcross = kBlocksAcross, .last = *target->MainPlane()};
     BlockDenoiser denoiser(bed.device);
     float gain = 0;  // of the PSNR by denoising, in dB
     for (int time = 0; time < 12; ++time) {
-        const OwnedSurface noisy = bed.View(kWidth, kHeight, sky, 0, 0);
+        const OwnedSurface noisy = bed.View(kWidth, kHeight, sky, /*left=*/0, /*top=*/0);
         bed.AddNoise(*noisy);
         ASSERT_EQ(denoiser.Denoise(*target, *noisy, FindBlockWeights(1), &motion), Status::Ok);
         gain = bed.Likeness(*target, *truth) - bed.Likeness(*noisy, *truth);

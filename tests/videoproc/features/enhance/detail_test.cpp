@@ -347,6 +347,9 @@ TEST(SuperResolution, DoesNotAmplifyBandingInSkies) {
     EXPECT_LT(bed.Contrast(*picture), 1.3 * bed.Contrast(*plain));  // the steps grow by less than 30 %
 }
 
+/// The bands of detail depend on the video's width and its enlargement: small videos that are enlarged much
+/// are sharpened more. These are those of a video that the test doesn't play; its own pictures are just
+/// small.
 TEST(SuperResolution, SharpensMoreAtHigherLevelsAndOffersSideBySideComparison) {
     DetailBed bed(sim::kChip130);
     SuperResolution feature(bed.device);
@@ -414,13 +417,14 @@ TEST(MotionSearch, ReplacesOutlierVectorsByThoseOfNeighbouringBlocks) {
 
 TEST(SurfaceCopy, UsesAKernelOnlyIfRowsConsistOfWholeDwords) {
     DetailBed bed(sim::kChip130);
-    const OwnedSurface source = bed.Film(64, 32, {0, 1}, true),
+    const OwnedSurface source = bed.Film(64, 32, {0, 1}, /*isMoving=*/true),
                        target = bed.Make(64, 32, SurfaceFormat::NV12);
     EXPECT_EQ(CopyPlanesByKernel(*target, *source), Status::Ok);
     EXPECT_EQ(bed.Likeness(*target, *source) + bed.Likeness(*target, *source, kChromaPlane), 2 * kIdentical);
     // The kernel copies neither between different sizes nor rows with a partial dword at the end.
     EXPECT_EQ(CopyPlanesByKernel(*bed.Make(66, 32, SurfaceFormat::NV12), *source), Status::NotSupported);
-    const OwnedSurface odd = bed.Film(66, 32, {0, 1}, true), copy = bed.Make(66, 32, SurfaceFormat::NV12);
+    const OwnedSurface odd = bed.Film(66, 32, {0, 1}, /*isMoving=*/true),
+                       copy = bed.Make(66, 32, SurfaceFormat::NV12);
     EXPECT_EQ(CopyPlanesByKernel(*copy, *odd), Status::NotSupported);
     EXPECT_EQ(CopyPicture(*copy, *odd), Status::Ok);  // by a blit instead
     EXPECT_EQ(bed.Likeness(*copy, *odd), kIdentical);

@@ -24,12 +24,12 @@ struct FeatureBed : PictureBed {
         OwnedSurface picture = Make(width, height, SurfaceFormat::NV12);
         for (uint32_t y = 0; y < height; ++y)
             for (uint32_t x = 0; x < width; ++x)
-                Row(*picture, 0, y)[x] = std::byte(std::clamp(luma(x, y), 0, 255));
+                Row(*picture, /*plane=*/0, y)[x] = std::byte(std::clamp(luma(x, y), 0, 255));
         for (uint32_t y = 0; y < height / 2; ++y)
             for (uint32_t x = 0; x < width / 2; ++x) {
                 const auto [u, v] = chroma(x, y);
-                Row(*picture, 1, y)[2 * x] = std::byte(u);
-                Row(*picture, 1, y)[2 * x + 1] = std::byte(v);
+                Row(*picture, /*plane=*/1, y)[2 * x] = std::byte(u);
+                Row(*picture, /*plane=*/1, y)[2 * x + 1] = std::byte(v);
             }
         return picture;
     }
@@ -54,7 +54,7 @@ struct FeatureBed : PictureBed {
         curve.fill(-1);
         device.MainWriter()->SubmitCommitted();
         for (uint32_t y = 0; y < source.GetHeight(); ++y) {
-            const auto from = Row(source, 0, y), to = Row(target, 0, y);
+            const auto from = Row(source, /*plane=*/0, y), to = Row(target, /*plane=*/0, y);
             for (uint32_t x = 0; x < source.GetWidth(); ++x)
                 curve[std::to_integer<size_t>(from[x])] = std::to_integer<int>(to[x]);
         }

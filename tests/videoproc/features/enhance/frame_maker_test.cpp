@@ -22,6 +22,9 @@ constexpr float kIdentical = 99;                    // `Likeness` of equal pictu
 // `FrameMaker` makes a progressive frame of each picture, before any other feature runs: it deinterlaces the
 // picture or restores the film that its fields carry, and may denoise or enhance it. `Process` replaces a
 // picture by its frame.
+//
+// `BlitParams::wantedDeinterlacer` is what the application has chosen: with any mode but `None`, each call
+// shows a single field. `FrameSettings::deinterlacing` is the mode by which the field then becomes a frame.
 
 /// How long a frame and a field are shown, in units of 100 ns.
 constexpr int64_t kFrame = 333'667, kField = kFrame / 2;
@@ -31,7 +34,8 @@ constexpr int64_t kFrame = 333'667, kField = kFrame / 2;
 struct StreamBed : FilmBed {
     using FilmBed::FilmBed;
 
-    /// The parameters of a call that shows the first or the second field of a picture.
+    /// The parameters of a call that shows the first or the second field of a picture. Pictures have to come
+    /// in order, as only the newest three are kept.
     BlitParams Around(int picture, bool isSecond) {
         while (next_ < picture + 2) {
             std::ranges::rotate(pictures_, pictures_.begin() + 1);
@@ -73,7 +77,8 @@ TEST(Deinterlacing, RestoresFilmPicturesOnceThePulldownIsFound) {
     constexpr int kFound = 130;  // the field by which the pulldown must be found: it takes over 100
     int equal = 0;               // frames that are the original film picture
     std::optional<FilmCadence> last;
-    for (int field = 2; field < 140; ++field) {
+    for (int field = 2; field < 140;
+         ++field) {  // from the second picture on, as the first has none before it
         const BlitParams params = bed.Around(field / 2, field % 2 != 0);
         ASSERT_EQ(params.showsOddField, field % 2 != 0);
         ASSERT_EQ(params.deinterlacer, DeintMode::FiveFields);
@@ -92,7 +97,7 @@ TEST(Deinterlacing, RestoresFilmPicturesOnceThePulldownIsFound) {
     }
     EXPECT_EQ(equal, 10);  // all fields from `kFound` on
     // After a seek backwards, detection restarts.
-    const BlitParams params = bed.Around(69, false);
+    const BlitParams params = bed.Around(69, /*isSecond=*/false);
     BlitParams early = params;
     for (BlitSample& sample : early.pictures) sample.start -= 10 * kFrame;
     VideoSurface* picture = early.Current().surface;
@@ -124,10 +129,12 @@ TEST(Deinterlacing, DrawsIdenticalFramesToSeveralTargets) {
             }
         }
         EXPECT_TRUE(once.Pulldown());
-        // The same for progressive frames, of which the first one has no history and isn't denoised.
+        // The same for progressive frames of another video, of which the first one has no history and isn't
+        // denoised.
+        constexpr int kStart = 200;  // later than all fields above
         for (int i = 0; i < 6; ++i) {
             const OwnedSurface frame = bed.Pan({i, i});
-            BlitParams params = ParamsFor(*frame, 200 + i);
+            BlitParams params = ParamsFor(*frame, kStart + i);
             VideoSurface* wanted = frame.get();
             ASSERT_EQ(once.Process(wanted, params, settings), Status::Ok);
             EXPECT_EQ(wanted != frame.get(), i > 0);
@@ -172,16 +179,16 @@ TEST(CombinedDenoiseSharpenContrast, ShowsTheNewPictureRightAfterASeek) {
     StreamBed bed(sim::kChip130);
     FrameMaker stage(bed.device);
     PlaybackWatch watch;  // finds seeks by the timestamps and the surfaces
+    // Position in the film, and timestamp, in frames: usual playback, three seeks, and two thumbnails, which
+    // all have the time 0.
     for (const auto& [place, time] :
-         // Position in the film, and timestamp, in frames. The last two are thumbnails, which all have the
-         // time 0.
          {std::pair{1, 1}, {2, 2}, {3, 3}, {100, 100}, {200, 200}, {300, 300}, {50, 0}, {80, 0}}) {
         const OwnedSurface frame = bed.Pan({place, place});  // is destroyed with its player
         BlitParams params = ParamsFor(*frame, time);
         params.playback = watch.Follow(params);
         VideoSurface* picture = frame.get();
         ASSERT_EQ(stage.Process(picture, params, {.enhancer = {.noiseLevel = 0.5f}}), Status::Ok);
-        if (place <= 3) continue;  // usual playback, with its delay
+        if (place <= 3) continue;  // usual playback, which is delayed
         EXPECT_EQ(bed.Likeness(*picture, *frame), kIdentical) << "position " << place;
     }
 }
@@ -203,7 +210,7 @@ TEST(CombinedDenoiseSharpenContrast, ContrastStaysConstantAfterSeeksWithinAScene
         const auto curve = bed.CurveOf(*picture, *video);
         const std::vector<int> now(curve.begin(), curve.end());
         if (frame > kPlayed) {
-            // The range from 90 to 150 stays enlarged.
+            // The range from 90 to 150, which is 60 wide, stays enlarged.
             EXPECT_GT(now[150] - now[90], 64) << "frame " << frame;
             for (const size_t luma : {90u, 120u, 150u})
                 EXPECT_NEAR(now[luma], last[luma], 1) << "frame " << frame;
@@ -269,7 +276,8 @@ TEST(Denoising, StartsWithoutHistoryAfterAnotherFilterHasReplacedIt) {
 /// If deinterlacing is off, the single fields aren't denoised, so the program for contrast, detail and noise
 /// has to do that as for progressive video.
 TEST(Denoising, StaysOnForInterlacedVideoWhileDeinterlacingIsOff) {
-    // Denoising may only run in the program that also sharpens and adjusts contrast (mode 4).
+    // The first three settings switch deinterlacing off. By the last one, denoising may only run in the
+    // program that also sharpens and adjusts contrast (bit 4).
     StreamBed bed(sim::HostDescription{.settings = {{"DI_METHOD", "0"},
                                                     {"DeintAutoDetect_DEF", "0"},
                                                     {"DeintMethod_DEF", "0"},
@@ -278,7 +286,7 @@ TEST(Denoising, StaysOnForInterlacedVideoWhileDeinterlacingIsOff) {
     QualityOf(bed.device).SetStreamInfoDX9(bed.device, streams);
     const FeatureSettings features(bed.device);
     ASSERT_EQ(FindDeinterlacing(features), DeintMode::None);
-    BlitParams params = bed.Around(1, false);
+    BlitParams params = bed.Around(1, /*isSecond=*/false);
     ASSERT_TRUE(params.ShowsField());
     // The strength for interlaced video must be that for progressive video.
     const float interlaced = ReadFrameSettings(features, bed.device, params).enhancer.noiseLevel;
@@ -291,10 +299,10 @@ TEST(Denoising, StaysOnForInterlacedVideoWhileDeinterlacingIsOff) {
 TEST(Deinterlacing, DeveloperSettingReplacesEdgeAdaptiveModeByBob) {
     TweakTool tool;
     constexpr uint32_t kFiveFieldsBit = 64;
-    tool.Set(0, "DeinterlaceMethod", kFiveFieldsBit);  // allows all modes
-    tool.Set(1, "LinesForEdges", 1);
-    StreamBed bed(sim::HostDescription{.settings = {{"TPActive", "1"}}});
-    BlitParams params = bed.Around(1, false);
+    tool.Set(0, "DeinterlaceMethod", kFiveFieldsBit);                      // allows all modes
+    tool.Set(1, "LinesForEdges", 1);                                       // `Bob` replaces `EdgeAdaptive`
+    StreamBed bed(sim::HostDescription{.settings = {{"TPActive", "1"}}});  // the tool's values count
+    BlitParams params = bed.Around(1, /*isSecond=*/false);
     for (const auto& [chosen, wanted] : {std::pair{DeintMode::FiveFields, DeintMode::FiveFields},
                                          {DeintMode::EdgeAdaptive, DeintMode::Bob},
                                          {DeintMode::MA2, DeintMode::MA2}}) {
@@ -306,6 +314,8 @@ TEST(Deinterlacing, DeveloperSettingReplacesEdgeAdaptiveModeByBob) {
 
 TEST(Denoising, ShowsTheNoiseLevelInDebugTextOnlyWhileItIsMeasured) {
     for (const char* const adapts : {"0", "1"}) {  // whether the denoiser measures the noise and adapts to it
+        // Denoising is on. The second setting lets features measure what a video needs, and the third one has
+        // a bit for each feature that does.
         StreamBed bed(sim::HostDescription{.chip = sim::kChip120,
                                            .settings = {{"CmMode_Denoise", "1"},
                                                         {"CmMode_HolisticAdapt", adapts},
@@ -313,7 +323,7 @@ TEST(Denoising, ShowsTheNoiseLevelInDebugTextOnlyWhileItIsMeasured) {
         const StreamDescriptor streams{.main = {640, 360, SurfaceFormat::NV12}, .streamCount = 1};
         QualityOf(bed.device).SetStreamInfoDX9(bed.device, streams);
         const FrameSettings settings =
-            ReadFrameSettings(FeatureSettings(bed.device), bed.device, bed.Around(1, false));
+            ReadFrameSettings(FeatureSettings(bed.device), bed.device, bed.Around(1, /*isSecond=*/false));
         EXPECT_TRUE(settings.denoise.isOn);
         EXPECT_EQ(settings.showsNoise, adapts[0] == '1');
     }
@@ -433,7 +443,8 @@ TEST(Deinterlacing, KeepsStaticScenesCompleteWhereTheFieldOrderChanges) {
             for (const int first :
                  {0, 1})  // the field order of the first picture; the second one has the other
                 for (int field = 0; field < 4; ++field) {
-                    // A static scene with fine texture, which all modes restore from neighbouring fields.
+                    // A static scene with fine texture, which all modes restore from neighbouring fields. The
+                    // first two pictures are shown, each by both of its fields.
                     StreamBed bed(chip);
                     bed.isVideo = true;
                     bed.speed = 0;
@@ -462,7 +473,7 @@ TEST(Deinterlacing, ShowsAllLinesOfStaticScenesFromTheFirstPictureOn) {
             bed.speed = 0;
             bed.grain = 80;
             FrameMaker stage(bed.device);
-            const BlitParams params = bed.Around(0, false);
+            const BlitParams params = bed.Around(0, /*isSecond=*/false);
             VideoSurface* picture = params.Current().surface;
             ASSERT_EQ(stage.Process(picture, params, {.deinterlacing = mode}), Status::Ok);
             EXPECT_EQ(bed.Likeness(*picture, *params.Current().surface), kIdentical)
@@ -491,7 +502,7 @@ TEST(Deinterlacing, ShowsTheNewPictureWhenPlayersReuseItsSurface) {
         std::vector<Decoded> pool(surfaces);
         for (Decoded& decoded : pool) decoded.surface = bed.Make(64, 32, SurfaceFormat::NV12);
         const auto lumaOf = [](int field) { return 20 + 30 * (field % 7); };  // differs between close fields
-        for (int shown = 2; shown < 50; shown += step)
+        for (int shown = 2; shown < 50; shown += step)  // from the first picture with two past ones on
             for (const bool isSecond : {false, true}) {
                 // Decodes the past pictures, the shown one and the next one, as far as their surfaces don't
                 // hold them already.

@@ -131,9 +131,9 @@ TEST(ColorControls, ConvertEightBitPlanesToTenBits) {
         bed.device.MainWriter()->SubmitCommitted();
         // The high bytes of the ten-bit values: luma is 20 brighter, and U and V are half as far from 128,
         // grey.
-        EXPECT_NEAR(bed.At(*target, 0, 17, 6), 120, 1);
-        EXPECT_NEAR(bed.At(*target, 1, 17, 6), 164, 1);
-        EXPECT_NEAR(bed.At(*target, 1, 19, 6), 109, 1);
+        EXPECT_NEAR(bed.At(*target, /*plane=*/0, 17, 6), 120, 1);
+        EXPECT_NEAR(bed.At(*target, /*plane=*/1, 17, 6), 164, 1);
+        EXPECT_NEAR(bed.At(*target, /*plane=*/1, 19, 6), 109, 1);
     }
 }
 
@@ -146,8 +146,8 @@ TEST(ColorControls, CanScalePackedYuy2Pictures) {
             const OwnedSurface source = bed.Make(64, 32, YUY2), target = bed.Make(width, height, YUY2);
             for (uint32_t y = 0; y < 32; ++y)
                 for (uint32_t x = 0; x < 64; ++x) {  // Y and U, then Y and V
-                    bed.Row(*source, 0, y)[2 * x] = std::byte(40 + 2 * x);
-                    bed.Row(*source, 0, y)[2 * x + 1] = std::byte(x % 2 == 0 ? 90 : 200);
+                    bed.Row(*source, /*plane=*/0, y)[2 * x] = std::byte(40 + 2 * x);
+                    bed.Row(*source, /*plane=*/0, y)[2 * x + 1] = std::byte(x % 2 == 0 ? 90 : 200);
                 }
             ASSERT_EQ(AdjustColors(*target, *source, WholeRect(*target), WholeRect(*source), kBrighter),
                       Status::Ok);
@@ -156,10 +156,10 @@ TEST(ColorControls, CanScalePackedYuy2Pictures) {
             const float step =
                 64 / static_cast<float>(width);  // columns of the source for each of the target
             for (uint32_t x = 1; x < width; ++x) {
-                EXPECT_NEAR(bed.At(*target, 0, 2 * x, 7),
+                EXPECT_NEAR(bed.At(*target, /*plane=*/0, 2 * x, 7),
                             60 + 2 * ((static_cast<float>(x) + 0.5f) * step - 0.5f), 3)
                     << x;
-                EXPECT_EQ(bed.At(*target, 0, 2 * x + 1, 7), x % 2 == 0 ? 90 : 200) << x;
+                EXPECT_EQ(bed.At(*target, /*plane=*/0, 2 * x + 1, 7), x % 2 == 0 ? 90 : 200) << x;
             }
         }
 }

@@ -77,12 +77,12 @@ TEST(StabilizationLogo, AppearsForSecondsWhenTheVideoStartsToShake) {
         // The logo ends `kEdge` pixels from the right and the bottom edge of the picture. Next to it, there
         // is only the video.
         constexpr uint32_t kEdge = 14;
-        EXPECT_EQ(bed.At(*picture, 0, kAcross - kEdge, kDown - kEdge - 1), kNoLogo);
-        EXPECT_EQ(bed.At(*picture, 0, kAcross - kEdge - kSide - 1, kDown - kEdge - 1), kNoLogo);
-        const int corner = bed.At(*picture, 0, kAcross - kEdge - 1, kDown - kEdge - 1);
-        EXPECT_EQ(bed.At(*picture, 0, kAcross - kEdge - kSide, kDown - kEdge - kSide), corner);
+        EXPECT_EQ(bed.At(*picture, /*plane=*/0, kAcross - kEdge, kDown - kEdge - 1), kNoLogo);
+        EXPECT_EQ(bed.At(*picture, /*plane=*/0, kAcross - kEdge - kSide - 1, kDown - kEdge - 1), kNoLogo);
+        const int corner = bed.At(*picture, /*plane=*/0, kAcross - kEdge - 1, kDown - kEdge - 1);
+        EXPECT_EQ(bed.At(*picture, /*plane=*/0, kAcross - kEdge - kSide, kDown - kEdge - kSide), corner);
         // U fades from 90 to 128 while luma does from 100 to 235.
-        EXPECT_NEAR(bed.At(*picture, 1, kAcross - kEdge - 2, (kDown - kEdge) / 2 - 1),
+        EXPECT_NEAR(bed.At(*picture, /*plane=*/1, kAcross - kEdge - 2, (kDown - kEdge) / 2 - 1),
                     LogoBed::kU + 38 * (corner - kNoLogo) / 135, 2);
         return corner;
     };
@@ -139,6 +139,7 @@ TEST(StabilizationLogo, IsLeftOutIfItsFileIsMissingOrDamaged) {
         return file;
     };
     std::vector<std::byte> truncated = MakeLogoFile();
+    // Half of the file, in whole dwords, as it's scrambled by these.
     truncated.resize(truncated.size() / 8 * 4);
     const std::vector<std::byte> files[] = {{},  // missing
                                             truncated,
@@ -160,7 +161,9 @@ TEST(StabilizationLogo, IsLeftOutIfItsFileIsMissingOrDamaged) {
             EXPECT_EQ(overlay.Draw(*picture, /*isShaking=*/true), Status::Ok);
             clock.Advance(platform::ms(5000));
         }
-        EXPECT_EQ(bed.At(*picture, 0, kAcross - 20, kDown - 20), LogoBed::kLuma);
+        // A pixel in the logo, which begins 14 pixels from the right and the bottom edge.
+        constexpr uint32_t kInLogo = 20;
+        EXPECT_EQ(bed.At(*picture, /*plane=*/0, kAcross - kInLogo, kDown - kInLogo), LogoBed::kLuma);
     }
     std::filesystem::remove_all(folder);
 }

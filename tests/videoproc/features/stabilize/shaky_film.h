@@ -46,6 +46,8 @@ struct ShakyVideo {
         return bed.Paint(
             [&](uint32_t x, uint32_t y) {
                 if (y < bars || y >= height - bars) return 16;
+                // A person, 80 pixels wide, who starts at column 60 and has the texture of another part of
+                // the wall.
                 constexpr float kBody = 80;
                 const float body = static_cast<float>(x) - 60 - walk * static_cast<float>(frame);
                 if (walk != 0 && y > height / 3 && body >= 0 && body < kBody)
@@ -98,7 +100,7 @@ struct ShakyVideo {
                                  const Position& near) {
         bed.device.MainWriter()->SubmitCommitted();
         const auto at = [&](uint32_t x, uint32_t y) {
-            return static_cast<float>(std::to_integer<int>(bed.Row(picture, 0, y)[x]));
+            return static_cast<float>(std::to_integer<int>(bed.Row(picture, /*plane=*/0, y)[x]));
         };
         return FindPosition(picture.GetWidth(), picture.GetHeight(), at, zoom, near);
     }

@@ -58,7 +58,8 @@ struct StabilizerBed : FeatureBed {
             EXPECT_TRUE(record.isValid);
             EXPECT_EQ(overlay.Draw(*target, *picture, record, drawing), Status::Ok);
             if (frame < first) continue;
-            // The output is delayed.
+            // The output is delayed. To know where the camera goes, the shown frame is `delay` frames older
+            // than the newest one whose motion is known. That one is `lag` frames old.
             const int shown = frame - static_cast<int>(record.delay + record.lag);
             positions.push_back(ShakyVideo::FindPosition(*this, *target, record.zoom, video.At(shown)));
         }
@@ -118,7 +119,8 @@ TEST(Stabilizer, ReducesCameraShakeInTinyPictures) {
             ASSERT_TRUE(bed.record.isValid);
             ASSERT_EQ(bed.overlay.Draw(*target, *picture, bed.record, bed.drawing), Status::Ok);
             // The pictures are too small to find the position in the output, so it's computed from that of
-            // the shown frame and its correction, which counts in widths of the picture.
+            // the shown frame and its correction, which counts in widths of the picture. Corrections begin
+            // with the newest frame whose motion is known, and the shown one is `delay` frames older.
             const FrameCorrection& moved = bed.record.corrections[bed.record.delay];
             const int shown = frame - static_cast<int>(bed.record.delay + bed.record.lag);
             const ShakyVideo::Position at = video.At(shown);
@@ -157,8 +159,8 @@ TEST(Stabilizer, MeasuresCameraMotionToATenthOfAPixel) {
             StabilizerBed bed(sim::kChip130);
             bed.Play({.shake = 0, .panX = speed, .walk = walk}, SettingsFor(Method::Newer), /*frames=*/6,
                      /*first=*/6);
-            // Corrections lead from one output picture to each of the last frames, so those of two frames
-            // differ by the camera's motion between them.
+            // Corrections lead from one output picture to each of the last frames, the newest first, so those
+            // of two frames differ by the camera's motion between them.
             const auto& corrections = bed.record.corrections;
             EXPECT_NEAR((corrections[1].x - corrections[0].x) * StabilizerBed::kWidth, speed, 0.1f);
         }
@@ -182,7 +184,8 @@ TEST(Stabilizer, DoesNotBlendPicturesOfDifferentVideosOrSizes) {
             if (frame == 0) bed.overlay.Restart();
             ASSERT_EQ(bed.overlay.Draw(*target, *picture, bed.record, bed.drawing), Status::Ok);
             for (uint32_t x = 0; x < width; x += 40)
-                for (uint32_t y = 0; y < height; y += 40) EXPECT_NEAR(bed.At(*target, 0, x, y), luma, 1);
+                for (uint32_t y = 0; y < height; y += 40)
+                    EXPECT_NEAR(bed.At(*target, /*plane=*/0, x, y), luma, 1);
         }
     }
 }
@@ -205,10 +208,11 @@ TEST(StabilizedPicture, KeepsBlackBarsInPlace) {
         for (uint32_t x = 0; x < kWidth; x += 40) {
             // First and last lines of both bars, then those of the picture between them.
             for (const uint32_t y : {0u, kBar - 1, kHeight - kBar, kHeight - 1})
-                EXPECT_EQ(bed.At(*target, 0, x, y), kBlack) << "line " << y;
+                EXPECT_EQ(bed.At(*target, /*plane=*/0, x, y), kBlack) << "line " << y;
             for (const uint32_t y : {kBar, kHeight - kBar - 1})
-                EXPECT_GT(bed.At(*target, 0, x, y), kBlack + 14) << "line " << y;
-            EXPECT_NEAR(bed.At(*target, 0, x, 100), bed.At(*picture, 0, x, 100 + kMove), 2);
+                EXPECT_GT(bed.At(*target, /*plane=*/0, x, y), kBlack + 14) << "line " << y;
+            EXPECT_NEAR(bed.At(*target, /*plane=*/0, x, 100), bed.At(*picture, /*plane=*/0, x, 100 + kMove),
+                        2);
         }
     }
 }
@@ -257,7 +261,7 @@ TEST(StabilizedPicture, IsDrawnByShadersIfTheGpuLacksTheComputeKernel) {
         StabilizationFrameRecord record;
         for (FrameCorrection& correction : record.corrections) correction.isUsable = true;
         ASSERT_EQ(bed.overlay.Draw(*target, *picture, record, bed.drawing), Status::Ok);
-        for (uint32_t x = 40; x < kWidth; x += 40) EXPECT_NEAR(bed.At(*target, 0, x, 100), 90, 1);
+        for (uint32_t x = 40; x < kWidth; x += 40) EXPECT_NEAR(bed.At(*target, /*plane=*/0, x, 100), 90, 1);
         EXPECT_EQ(bed.device.Get<KernelLibrary>()->HasContext(), chip.family == 130)
             << "whether kernels were used";
     }
@@ -293,13 +297,14 @@ TEST(Stabilizer, ContinuesAfterAFailedAllocation) {
 TEST(StabilizedPicture, IsDrawnAfterAFailedMemoryLock) {
     using sim::Callback;
     for (const Callback lock : {Callback::LockAllocation, Callback::LockAllocationEx}) {
+        // Only the first picture may be wrong. The third one must have the luma of the video.
         StabilizerBed bed(sim::kChip130);
         const OwnedSurface target = bed.Target(kWidth, kHeight), picture = bed.Dull(90, 90, kWidth, kHeight);
         StabilizationFrameRecord record;
         for (FrameCorrection& correction : record.corrections) correction.isUsable = true;
-        bed.bed.faults.Fail(lock, 1);
+        bed.bed.faults.Fail(lock, /*times=*/1);
         for (int i = 0; i < 3; ++i) bed.overlay.Draw(*target, *picture, record, bed.drawing);
-        EXPECT_NEAR(bed.At(*target, 0, 200, 100), 90, 1);
+        EXPECT_NEAR(bed.At(*target, /*plane=*/0, 200, 100), 90, 1);
     }
 }
 
@@ -312,6 +317,8 @@ TEST(Stabilizer, DrawsItsSearchBlocksIntoThePictureForDevelopers) {
         const ShakyVideo video{.shake = 0, .panX = 6};
         StabilizerSettings settings = ReadMotionFieldSettings(features);
         settings.levels.finest = finest;
+        // Draws the blocks on grey. The last two are the costs from which on a block counts as doubtful or
+        // lost.
         settings.view = {.isOn = true, .mode = 2, .doubtful = 25, .lost = 40};
         for (int frame = 0; frame < 2; ++frame) {
             const OwnedSurface picture = video.Draw(bed, frame, kWidth, kHeight);

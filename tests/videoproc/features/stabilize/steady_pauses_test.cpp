@@ -80,16 +80,18 @@ void Paint(const sim::SurfaceView& view, int number, bool isRgb) {
     const int bytes = isRgb ? 4 : 1;
     for (uint32_t y = 0; y < kHeight; ++y)
         for (int x = 0; x < bytes * kWidth; ++x)
-            view.Row(0, y)[size_t(x)] = std::byte(number >> (x / bytes * kBits / kWidth) & 1 ? 180 : 60);
+            view.Row(/*plane=*/0, y)[size_t(x)] =
+                std::byte(number >> (x / bytes * kBits / kWidth) & 1 ? 180 : 60);
     if (isRgb) return;
-    for (uint32_t y = 0; y < kHeight / 2; ++y) std::ranges::fill(view.Row(1, y), std::byte{128});
+    for (uint32_t y = 0; y < kHeight / 2; ++y) std::ranges::fill(view.Row(/*plane=*/1, y), std::byte{128});
 }
 /// Reads the number of the picture that the window shows.
 int FindNumber(const sim::SurfaceView& window) {
     int number = 0;
     for (int bit = 0; bit < kBits; ++bit) {
         const int middle = (2 * bit + 1) * kWidth / (2 * kBits);
-        number |= (std::to_integer<int>(window.Row(0, kHeight - 8)[size_t(4 * middle)]) > 120) << bit;
+        number |= (std::to_integer<int>(window.Row(/*plane=*/0, kHeight - 8)[size_t(4 * middle)]) > 120)
+                  << bit;
     }
     return number;
 }

@@ -45,9 +45,9 @@ void Paint(const sim::SurfaceView& view, const ShakyVideo& video, int frame) {
     const ShakyVideo::Position position = video.At(frame);
     for (uint32_t y = 0; y < kHeight; ++y)
         for (uint32_t x = 0; x < kWidth; ++x)
-            view.Row(0, y)[x] = std::byte(int(
+            view.Row(/*plane=*/0, y)[x] = std::byte(int(
                 ShakyVideo::Wall(static_cast<float>(x) + position.x, static_cast<float>(y) + position.y)));
-    for (uint32_t y = 0; y < kHeight / 2; ++y) std::ranges::fill(view.Row(1, y), std::byte{128});
+    for (uint32_t y = 0; y < kHeight / 2; ++y) std::ranges::fill(view.Row(/*plane=*/1, y), std::byte{128});
 }
 
 /// Finds the camera's position in the picture that the window shows. In grey pixels, all components are
@@ -55,30 +55,32 @@ void Paint(const sim::SurfaceView& view, const ShakyVideo& video, int frame) {
 ShakyVideo::Position FindShown(const sim::SurfaceView& window, const ShakyVideo::Position& near) {
     // From full range back to the video's luma, 16 to 235.
     const auto luma = [&](uint32_t x, uint32_t y) {
-        return 16 + static_cast<float>(std::to_integer<int>(window.Row(0, y)[4 * x + 1])) * 219 / 255;
+        return 16 +
+               static_cast<float>(std::to_integer<int>(window.Row(/*plane=*/0, y)[4 * x + 1])) * 219 / 255;
     };
     return ShakyVideo::FindPosition(kWidth, kHeight, luma, kZoom, near);
 }
 
 /// The mean difference between the centre of the window and what a camera at `position` sees, in 8-bit steps.
 float Difference(const sim::SurfaceView& window, const ShakyVideo::Position& position) {
+    // Where on the wall a pixel of the window lies, counted from the window's centre, in one direction.
+    const auto onWall = [](int pixel, uint32_t size, float from) {
+        return (static_cast<float>(pixel) + 0.5f) * kZoom - 0.5f + static_cast<float>(size) / 2 + from;
+    };
     float sum = 0;
     for (int y = -24; y < 24; ++y)
         for (int x = -24; x < 24; ++x) {
             const int grey = std::to_integer<int>(
-                window.Row(0, kHeight / 2 + uint32_t(y))[4 * (kWidth / 2 + uint32_t(x)) + 1]);
-            const auto at = [&](int pixel, uint32_t size, float from) {
-                return (static_cast<float>(pixel) + 0.5f) * kZoom - 0.5f + static_cast<float>(size) / 2 +
-                       from;
-            };
+                window.Row(/*plane=*/0, kHeight / 2 + uint32_t(y))[4 * (kWidth / 2 + uint32_t(x)) + 1]);
+            // From full range back to the video's luma, 16 to 235.
             sum += std::fabs(16 + static_cast<float>(grey) * 219 / 255 -
-                             ShakyVideo::Wall(at(x, kWidth, position.x), at(y, kHeight, position.y)));
+                             ShakyVideo::Wall(onWall(x, kWidth, position.x), onWall(y, kHeight, position.y)));
         }
     return sum / (48 * 48);
 }
 
-/// A computer on which stabilisation is on, and frame-rate conversion for applications that ask for it. Both
-/// in the way of newer GPUs.
+/// A computer on which stabilisation is on, and frame-rate conversion for applications that ask for it. Value
+/// 2 asks for the method of newer GPUs.
 sim::HostDescription Computer(const sim::Chip& chip) {
     return {.chip = chip, .settings = {{"CmMode_CameraShake", "2"}, {"CmMode_FrameRateConv", "2"}}};
 }
@@ -89,7 +91,7 @@ struct Dx9Player {
     explicit Dx9Player(const sim::HostDescription& computer) : bed(computer) {}
     /// Shows a frame of the video. Returns 0 if that succeeds, as all calls to the host.
     uint32_t Show(const ShakyVideo& video, int frame) {
-        const int kept = frame % ShakyVideo::kCycle;
+        const int kept = frame % ShakyVideo::kCycle;  // the video repeats after so many pictures
         if (!pictures.contains(kept)) {
             pictures[kept] = dx9.CreateSurface({.width = kWidth, .height = kHeight});
             Paint(dx9.View(pictures[kept]), video, frame);
@@ -250,15 +252,15 @@ TEST(DenoisedPlayback, StillReducesNoiseWhenPlayersSkipPictures) {
         if (frame == kSkipped) continue;
         const sim::SurfaceHandle picture = player.dx9.CreateSurface({.width = kWidth, .height = kHeight});
         for (uint32_t y = 0; y < kHeight; ++y) {
-            std::ranges::generate(player.dx9.View(picture).Row(0, y),
+            std::ranges::generate(player.dx9.View(picture).Row(/*plane=*/0, y),
                                   [&] { return std::byte(int(luma(random))); });
-            std::ranges::fill(player.dx9.View(picture).Row(1, y / 2), std::byte{128});
+            std::ranges::fill(player.dx9.View(picture).Row(/*plane=*/1, y / 2), std::byte{128});
         }
         player.pictures[frame % ShakyVideo::kCycle] = picture;
         ASSERT_EQ(player.Show({}, frame), 0u);
         // Less than half of the noise may be left before and after the gap: the standard deviation of a row.
         if (frame + 1 < kSkipped) continue;
-        const auto row = player.Window().Row(0, kHeight / 2);
+        const auto row = player.Window().Row(/*plane=*/0, kHeight / 2);
         float sum = 0, squares = 0;
         for (uint32_t x = 0; x < kWidth; ++x) {
             const auto shown = static_cast<float>(std::to_integer<int>(row[4 * x + 1])) * 219 / 255;
@@ -290,12 +292,12 @@ TEST(StabilizedPlayback, IgnoresPixelsOutsideTheSourceRectangle) {
         // Gives the hidden part another colour. The pictures are reused, so later ones have it, too.
         const sim::SurfaceView picture = player.dx9.View(player.pictures[frame % ShakyVideo::kCycle]);
         for (uint32_t y = 0; y < kHeight / 2; ++y)
-            std::ranges::fill(picture.Row(1, y).subspan(kPart, kWidth - kPart), std::byte{200});
+            std::ranges::fill(picture.Row(/*plane=*/1, y).subspan(kPart, kWidth - kPart), std::byte{200});
         // The window must show steady pictures, without any of that colour.
         if (frame < kLearnt) continue;
         const sim::SurfaceView window = player.Window();
         const auto at = [&](uint32_t x, uint32_t y, uint32_t component) {
-            return std::to_integer<int>(window.Row(0, y)[4 * x + component]);
+            return std::to_integer<int>(window.Row(/*plane=*/0, y)[4 * x + component]);
         };
         const auto luma = [&](uint32_t x, uint32_t y) {
             return 16 + static_cast<float>(at(x, y, 1)) * 219 / 255;
@@ -361,7 +363,7 @@ TEST(StabilizedPlayback, CanShowTheOriginalSideBySide) {
         for (int frame = 0; frame < 12; ++frame) EXPECT_EQ(player.Show(video, frame), 0u);
         std::vector<std::byte> shown;
         for (uint32_t y = 0; y < kHeight; ++y) {
-            const auto row = player.Window().Row(0, y);
+            const auto row = player.Window().Row(/*plane=*/0, y);
             shown.insert(shown.end(), row.begin(), row.end());
         }
         return shown;
@@ -602,9 +604,9 @@ TEST(StabilizedPlayback, DoesNotMixPicturesOfDifferentThumbnails) {
         const int grey = 40 + 20 * (i * 4 % kThumbnails);  // neighbours differ by 80 or 100
         const sim::SurfaceHandle picture = player.dx9.CreateSurface({.width = kWidth, .height = kHeight});
         for (uint32_t y = 0; y < kHeight; ++y)
-            std::ranges::fill(player.dx9.View(picture).Row(0, y), std::byte(grey));
+            std::ranges::fill(player.dx9.View(picture).Row(/*plane=*/0, y), std::byte(grey));
         for (uint32_t y = 0; y < kHeight / 2; ++y)
-            std::ranges::fill(player.dx9.View(picture).Row(1, y), std::byte{128});
+            std::ranges::fill(player.dx9.View(picture).Row(/*plane=*/1, y), std::byte{128});
         const int left = i % kAcross * kWide, top = i / kAcross * kHigh;
         // Of the video, each third picture is drawn, into the next cell of a grid.
         const HostVideoSample sample{.startTime = 3 * i * kUsualDuration,
@@ -618,7 +620,7 @@ TEST(StabilizedPlayback, DoesNotMixPicturesOfDifferentThumbnails) {
         EXPECT_EQ(
             player.blitter.Blit({sample}, {.targetTime = sample.startTime, .target = sample.destination}),
             0u);
-        const auto row = player.Window().Row(0, uint32_t(top + kHigh / 2));
+        const auto row = player.Window().Row(/*plane=*/0, uint32_t(top + kHigh / 2));
         // The middle of the thumbnail has its own grey, in full range.
         EXPECT_NEAR(std::to_integer<int>(row[size_t(4 * (left + kWide / 2))]), (grey - 16) * 255 / 219, 3)
             << "thumbnail " << i;
@@ -753,8 +755,8 @@ void ExpectUnchangedPicture(Dx9Player& player, int frame) {
                            picture = player.dx9.View(player.pictures[frame % ShakyVideo::kCycle]);
     // Compares pixels of a row, from the video's luma to full range.
     for (uint32_t x = 100; x < 380; x += 9)
-        EXPECT_NEAR(std::to_integer<int>(window.Row(0, kRow)[4 * x + 1]),
-                    (std::to_integer<int>(picture.Row(0, kRow)[x]) - 16) * 255 / 219, 4);
+        EXPECT_NEAR(std::to_integer<int>(window.Row(/*plane=*/0, kRow)[4 * x + 1]),
+                    (std::to_integer<int>(picture.Row(/*plane=*/0, kRow)[x]) - 16) * 255 / 219, 4);
 }
 
 /// Developers can switch off the camera's path, to see only the motion search. Once they switch it on again,
@@ -828,7 +830,7 @@ TEST(StabilizationExtension, ComparesAndScalesPicturesForApplications) {
     ASSERT_EQ(dx9.Call<DeviceEntry::ExtensionExecute>(blit), 0u);
     constexpr size_t kBlock = 20;  // any block of the picture
     SteadyingBlock block;
-    std::memcpy(&block, &dx9.View(surfaces[0]).Row(0, 0)[kBlock * sizeof(block)], sizeof(block));
+    std::memcpy(&block, &dx9.View(surfaces[0]).Row(/*plane=*/0, 0)[kBlock * sizeof(block)], sizeof(block));
     EXPECT_EQ(block.vector, (std::array{10, 0}));  // 5 pixels, in half pixels
 
     // Scales one picture to its own size, into the surface of the other one. Then both look the same.
@@ -838,7 +840,9 @@ TEST(StabilizationExtension, ComparesAndScalesPicturesForApplications) {
     blit.samples = &samples[1];
     blit.sampleCount = 2;
     EXPECT_EQ(dx9.Call<DeviceEntry::ExtensionExecute>(blit), 0u);
-    const auto luma = [&](size_t i) { return std::to_integer<int>(dx9.View(surfaces[i]).Row(0, 90)[200]); };
+    const auto luma = [&](size_t i) {
+        return std::to_integer<int>(dx9.View(surfaces[i]).Row(/*plane=*/0, 90)[200]);
+    };
     EXPECT_NEAR(luma(1), luma(2), 3);
     // Without a target, scaling fails.
     blit.sampleCount = 1;
