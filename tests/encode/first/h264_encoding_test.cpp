@@ -16,6 +16,9 @@
 #include "simulator/player/video_encoder.h"
 #include "support/failing_heap.h"
 
+// The simulated GPU runs work at once. From `gpu.Hold()` to `gpu.Release()` it is busy, and runs only what
+// the library waits for.
+
 namespace mmd::first::h264_encoding_test {
 namespace {
 
@@ -110,7 +113,7 @@ TEST(H264Encoder, EncodesRgbPictures) {
 
 /// The host keeps the application's picture and its copy resident while graphics works with both.
 TEST(H264Encoder, KeepsInputAndCopyResidentOnDirect3D11) {
-    Testbed bed({.settings = {{"QorForceYUVCopyEnable", "1"}}});
+    Testbed bed({.settings = {{"QorForceYUVCopyEnable", "1"}}});  // has all pictures copied
     StreamFilm film(bed.OpenDx11());
     const auto count = [&bed](sim::Callback callback) {
         return std::ranges::count_if(bed.journal.calls, [callback](const sim::HostCall& call) {
@@ -257,6 +260,7 @@ TEST(H264Encoder, OutputsEachAcceptedPictureOfRandomRequests) {
     for (uint32_t seed = first; seed < end && !HasFailure(); ++seed) {
         SCOPED_TRACE(testing::Message() << "seed " << seed);
         encode_test::Dice dice(seed);
+        // One or two engine instances.
         Testbed bed({.settings = {{"QorForceNumInstances", std::to_string(1 + dice.Up(1))}}});
         if (seed % 4 == 0) {
             EncodeRandomRequests(bed.OpenDx11(), bed.gpu, dice);
@@ -272,6 +276,7 @@ TEST(H264Encoder, OutputsEachAcceptedPictureOfRandomRequestsWithTemporalLayers) 
     for (uint32_t seed = first; seed < end && !HasFailure(); ++seed) {
         SCOPED_TRACE(testing::Message() << "seed " << seed);
         encode_test::Dice dice(seed);
+        // One or two engine instances.
         Testbed bed({.settings = {{"QorForceNumInstances", std::to_string(1 + dice.Up(1))}}});
         // No or up to two long-term references, and as many references as the layers need (0) or more.
         const uint32_t longTerm = dice.Up(1) * (1 + dice.Up(1));
