@@ -203,9 +203,10 @@ TEST(H264Encoder, OutputStaysDecodableWithoutDisposablePictures) {
     const sim::ApplicationRecord inOrder(
         kPictureSettingsBytes,
         {{kFlags, kHasPicOrderCntType}, {kCabac, 1}, {kPicOrderCntType, kFromFrameNumbers}});
-    // Expected are the pictures that remain of 30, without the 14 disposable ones. With B frames, these are
-    // dropped, too. If pictures are coded in output order (pic_order_cnt_type 2), the standard forbids two
-    // successive non-reference pictures, so only the first one of each disposable pair is dropped.
+    // Expected are the pictures that remain of 30, without the 14 disposable ones. With B frames, one picture
+    // of each later pair between these is a B frame and dropped, too, so that 2 + 7 remain. If pictures are
+    // coded in output order (pic_order_cnt_type 2), the standard forbids two successive non-reference
+    // pictures, so only the first one of each disposable pair is dropped.
     for (const auto& [settings, remaining] : {std::pair{PictureSettings(/*idrPeriod=*/0, /*bFrames=*/0), 16u},
                                               {PictureSettings(/*idrPeriod=*/0, /*bFrames=*/2), 9u},
                                               {inOrder, 23u}}) {
@@ -230,7 +231,7 @@ void EncodeRandomRequests(Device& device, sim::Gpu& gpu, encode_test::Dice& dice
     const uint32_t longTerm = dice.Up(1) * (1 + dice.Up(2));
     StreamFilm film(device, {.width = kWidth, .height = kHeight, .longTerm = longTerm});
     const uint32_t bFrames = longTerm != 0 ? 0 : dice.Up(3);
-    const auto settings = PictureSettings(dice.Up(2) * 9, bFrames);
+    const auto settings = PictureSettings(/*idrPeriod=*/dice.Up(2) * 9, bFrames);
     ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
     uint32_t accepted = 0;
     film.endsSurfaces = dice.Chance(30);  // each picture has its own surface, destroyed after the call

@@ -658,8 +658,8 @@ TEST(H264Encoder, CodesMoreBPicturesInARowThanTheEngineCanReport) {
     }
 }
 
-/// With these settings, pictures go to the engine in pairs, but its ring of reports often has no space for
-/// the second one. The application tries again if a picture is refused.
+/// With these settings, pictures 1 to 20 go to the engine in pairs, but its ring has only four places for
+/// reports, and often none for the second picture. The application tries again if a picture is refused.
 TEST(H264Encoder, EncodesPicturesInPairsWithFewReportSlots) {
     sim::Testbed bed({.settings = {{"QorNumFeedbackH264Full", "4"},
                                    {"QorForceDualTaskSubmitStart", "1"},

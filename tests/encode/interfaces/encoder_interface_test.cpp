@@ -154,7 +154,8 @@ TEST(EncoderInterface, WritesTheVuiThatTheApplicationSets) {
                                                        .usability = usability});
         EXPECT_TRUE(std::ranges::equal(std::span(set).first(size), expected.Bytes()));
     };
-    // Parts of the VUI by their number. Each takes as many of the values as it has fields.
+    // Parts of the VUI by their number. Each takes as many of the values as it has fields, which are valid in
+    // all parts, but mean nothing here.
     const std::array<uint32_t, 6> values{5, 1, 2, 4, 5, 6};
     const VideoUsability parts[] = {{.aspectRatio = VideoUsability::AspectRatio{5, 1, 2}},
                                     {.overscan = 5},

@@ -534,6 +534,7 @@ TEST(EncoderSessions, LoseNoPictureWhoseCommandsADirect3D11HostDefers) {
             SCOPED_TRACE(testing::Message() << encode_test::NameOf(codec.interface) << " after " << after);
             sim::Testbed bed({.chip = sim::kChip146, .settings = {{"HevcEncEnable", "1"}}});
             PropertyFilm film(bed.OpenDx11(), codec);
+            // The host defers two successive command buffers.
             bed.faults.Fail(sim::Callback::DxxReleaseCommandBuffer, /*times=*/2, after);
             ASSERT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
             for (int i = 0; i < 4; ++i) EXPECT_EQ(film.Add(), 0u);

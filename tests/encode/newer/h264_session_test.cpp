@@ -226,6 +226,7 @@ TEST(H264EncodeSession, WritesReconstructedPicturesToTheApplicationsSurface) {
         sim::Dx9Device& dx9 = bed.OpenDx9();
         Film film(dx9);
         ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+        // The surface may be larger than the pictures, which fill its top left corner.
         const sim::SurfaceHandle reconstructed =
             dx9.CreateSurface({.width = 2 * kWidth, .height = 2 * kHeight});
         ASSERT_EQ(film.encoder.SetSurface(H264::kReconstructed, reconstructed), 0u);
