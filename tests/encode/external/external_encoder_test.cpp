@@ -13,6 +13,9 @@
 #include "simulator/player/video_encoder.h"
 #include "support/failing_heap.h"
 
+// The simulated GPU runs work at once. From `gpu.Hold()` to `gpu.Release()` it is busy, and runs only what
+// the library waits for.
+
 namespace mmd::external_encoder_test {
 namespace {
 

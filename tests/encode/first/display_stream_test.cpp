@@ -24,6 +24,10 @@
 #include "simulator/player/video_encoder.h"
 #include "support/strict_h264.h"
 
+// The simulated GPU runs work at once. From `gpu.Hold()` to `gpu.Release()` it is busy, and runs only what
+// the library waits for. After `gpu.StandStill()` it hangs. `gpu.RunNext()` runs the oldest waiting work.
+// `gpu.Delay` has the named engines run as late as possible.
+
 namespace mmd::first::display_stream_test {
 namespace {
 
@@ -34,26 +38,28 @@ using encode_test::record_fields::kRecord;
 using encode_test::record_fields::kValue;
 using sim::ApplicationRecord;
 
+// An `ApplicationRecord` has a size in bytes, and 32-bit values at byte offsets.
+
 /// Offsets in a command's record.
 enum CommandField : size_t { kNumber = 0, kSession = 8, kStatus = 16, kInput = 24, kOutput = 32 };
 
 /// The commands and records with which an application uses a display's session: those for displays, or those
 /// for other sessions.
-struct Language {
+struct CommandSet {
     uint32_t start, getOutputs, release, destroy;  // commands
     uint32_t recordBytes;                          // of an output
     size_t data, size;                             // offsets of an output's data and size in its record
     size_t type = 0;                               // offset of its type, if the record has one
 };
-constexpr Language kOfDisplays{.start = 54,
-                               .getOutputs = 57,
-                               .release = 58,
-                               .destroy = 51,
-                               .recordBytes = 80,
-                               .data = 24,
-                               .size = 32,
-                               .type = 16};
-constexpr Language kOfAll{
+constexpr CommandSet kDisplayCommands{.start = 54,
+                                      .getOutputs = 57,
+                                      .release = 58,
+                                      .destroy = 51,
+                                      .recordBytes = 80,
+                                      .data = 24,
+                                      .size = 32,
+                                      .type = 16};
+constexpr CommandSet kOrdinaryCommands{
     .start = 7, .getOutputs = 15, .release = 16, .destroy = 6, .recordBytes = 56, .data = 16, .size = 24};
 
 constexpr uint32_t kWidth = 640, kHeight = 480;     // of the display
@@ -64,17 +70,22 @@ constexpr uint32_t kLargePictureBytes = 1'800'000;  // of a picture; the engine 
 // order, which makes space in both. While the engine works on a picture, the library reserves the largest
 // size.
 
+/// Removes the separate encode engine for displays, which only Direct3D 11 devices can reach. The engine for
+/// other pictures then encodes the display as well, on Direct3D 9 and 11.
+void ShareEncodeEngine(sim::Testbed& bed) { encode_test::UseOldDisplayEngine(bed.recordB); }
+
 /// An application that encodes the contents of a display.
 class DisplayFilm {
 public:
     // Kinds of output: video and audio in transport packets, or plain H.264.
     static constexpr uint32_t kPackets = 1, kVideoAlone = 4;
 
-    DisplayFilm(GpuDevice& device, uint32_t width, uint32_t height, const Language& language = kOfDisplays,
-                uint32_t kind = kVideoAlone)
-        : language_(language), interface_(InterfaceHandler::Create(device, kFirstH264)) {
+    /// Creates a session for a display with 59.94 frames per second.
+    DisplayFilm(GpuDevice& device, uint32_t width, uint32_t height,
+                const CommandSet& commands = kDisplayCommands, uint32_t kind = kVideoAlone)
+        : commands_(commands), interface_(InterfaceHandler::Create(device, kFirstH264)) {
         constexpr uint32_t kBaseline = 66;
-        // Offsets in the display's record.
+        // Offsets in the display's record. `kFlavour` is the kind of wireless display, which determines PIDs.
         constexpr size_t kFlavour = 12, kDisplayWidth = 16, kDisplayHeight = 20, kProfile = 24, kLevel = 28,
                          kRateNumerator = 32, kRateDenominator = 36, kKind = 44;
         ApplicationRecord version(12, {{kValue, 0x60000}});  // version 6
@@ -93,7 +104,7 @@ public:
         if (display_ == 0) return;
         constexpr size_t kFlags = 4;  // of optional fields in the answer
         out_.Put(kFlags, UINT32_MAX);
-        EXPECT_EQ(Call(language_.destroy, reinterpret_cast<const void*>(display_)), 0u);
+        EXPECT_EQ(Call(commands_.destroy, reinterpret_cast<const void*>(display_)), 0u);
         EXPECT_EQ(out_.Get(kFlags), 0u) << "the answer has no optional fields";
     }
 
@@ -101,7 +112,7 @@ public:
     uint32_t Add() {
         constexpr uint32_t kCapture = 1;
         ApplicationRecord request(16, {{kValue, kCapture}});
-        return Call(language_.start, request);
+        return Call(commands_.start, request);
     }
     /// Sets a constant bit rate, in bits per second. It limits the size of the pictures.
     uint32_t SetConstantRate(uint32_t bits) {
@@ -116,27 +127,27 @@ public:
     }
     /// Fetches and releases the outputs that are ready, `most` at once.
     void Collect(uint32_t most = 4) {
-        ApplicationRecord records(language_.recordBytes * most), in(24, {{kCount, most}}), release(12);
+        ApplicationRecord records(commands_.recordBytes * most), in(24, {{kCount, most}}), release(12);
         constexpr size_t kPicture = 8;         // offset of the picture's number in an output's record
         for (uint32_t i = 0; i < most; ++i) {  // each record begins with its size
-            records.Put(size_t{i} * language_.recordBytes, language_.recordBytes);
+            records.Put(size_t{i} * commands_.recordBytes, commands_.recordBytes);
         }
         out_.Put(kRecord, records.Address());
-        ASSERT_EQ(Call(language_.getOutputs, in), 0u);
+        ASSERT_EQ(Call(commands_.getOutputs, in), 0u);
         const uint32_t count = out_.Get(kCount);
         // Append the data to the stream or the sound, and release each picture after its last output.
         for (uint32_t i = 0; i < count; ++i) {
-            const size_t record = size_t{i} * language_.recordBytes;
-            const auto* const data = records.Get<const std::byte*>(record + language_.data);
+            const size_t record = size_t{i} * commands_.recordBytes;
+            const auto* const data = records.Get<const std::byte*>(record + commands_.data);
             const bool isSecond =
-                language_.type != 0 && records.Get(record + language_.type) == kSecondOutput;
+                commands_.type != 0 && records.Get(record + commands_.type) == kSecondOutput;
             sim::ByteList& to = isSecond ? sound : stream;
-            to.insert(to.end(), data, data + records.Get(record + language_.size));
-            const bool isLast = i + 1 == count || records.Get(record + language_.recordBytes + kPicture) !=
+            to.insert(to.end(), data, data + records.Get(record + commands_.size));
+            const bool isLast = i + 1 == count || records.Get(record + commands_.recordBytes + kPicture) !=
                                                       records.Get(record + kPicture);
             if (!isLast) continue;  // both outputs of a picture have its number
             ++(records.Get(record + offsetof(EncodeDisplayOutput, status)) == kLost ? lost : pictures);
-            EXPECT_EQ(Call(language_.release, release.Put(kValue, records.Get(record + kPicture))), 0u);
+            EXPECT_EQ(Call(commands_.release, release.Put(kValue, records.Get(record + kPicture))), 0u);
         }
     }
 
@@ -160,7 +171,7 @@ private:
         return command.Get(kStatus);
     }
 
-    const Language language_;
+    const CommandSet commands_;
     const std::unique_ptr<InterfaceHandler> interface_;
     uint64_t display_ = 0;
     ApplicationRecord out_{64};
@@ -171,7 +182,7 @@ void ExpectDisplay(const std::vector<sim::Frame>& frames, size_t count) {
     ASSERT_EQ(frames.size(), count);
     for (uint32_t picture = 0; picture < count; ++picture) {
         const sim::Frame& frame = frames[picture];
-        for (uint32_t row = 0; row < frame.height; row += 37) {
+        for (uint32_t row = 0; row < frame.height; row += 37) {  // some rows are enough
             EXPECT_EQ(static_cast<std::byte>(frame.planes[0][row * frame.width]),
                       sim::FirstEncodeEngine::DisplaySample(picture, row));
         }
@@ -184,7 +195,7 @@ TEST(WirelessDisplayEncoder, EncodesThePicturesThatTheDisplayShows) {
     for (const int refused : {0, 1, 4}) {
         SCOPED_TRACE(testing::Message() << "refused submission: " << refused);
         sim::Testbed bed;
-        encode_test::UseOldDisplayEngine(bed.recordB);
+        ShareEncodeEngine(bed);
         DisplayFilm film(*bed.OpenDx9().Library(), kWidth, kHeight);
         ASSERT_EQ(film.result, 0u);
         if (refused != 0) bed.faults.Fail(sim::Callback::AcquireCommandBuffer, /*times=*/1, refused);
@@ -204,7 +215,7 @@ TEST(WirelessDisplayEncoder, ReturnsAllAcceptedPicturesToASlowApplication) {
     for (const bool isDx11 : {false, true}) {
         SCOPED_TRACE(isDx11 ? "Direct3D 11" : "Direct3D 9");
         sim::Testbed bed;
-        encode_test::UseOldDisplayEngine(bed.recordB);
+        ShareEncodeEngine(bed);
         bed.gpu.Delay({sim::Engine::Packets, sim::Engine::Registers}, std::chrono::milliseconds(20));
         DisplayFilm film(isDx11 ? *bed.OpenDx11().Library() : *bed.OpenDx9().Library(), kWidth, kHeight);
         ASSERT_EQ(film.result, 0u);
@@ -244,7 +255,7 @@ TEST(WirelessDisplayEncoder, KeepsLargePicturesUntilTheApplicationFetchesThem) {
                              << small << " small pictures first");
                 // With 64 reports, only the output buffer limits the number of pictures.
                 sim::Testbed bed({.settings = {{"QorNumFeedbackH264Display", "64"}}});
-                encode_test::UseOldDisplayEngine(bed.recordB);
+                ShareEncodeEngine(bed);
                 DisplayFilm film(isDx11 ? *bed.OpenDx11().Library() : *bed.OpenDx9().Library(), kWidth,
                                  kHeight);
                 for (size_t i = 1; i <= small; ++i) {
@@ -272,7 +283,7 @@ TEST(WirelessDisplayEncoder, KeepsLargePicturesUntilTheApplicationFetchesThem) {
 TEST(WirelessDisplayEncoder, DoesNotOverwriteLargePicturesWithLaterSmallOnes) {
     // With 64 reports, only the output buffer limits the number of pictures.
     sim::Testbed bed({.settings = {{"QorNumFeedbackH264Display", "64"}}});
-    encode_test::UseOldDisplayEngine(bed.recordB);
+    ShareEncodeEngine(bed);
     DisplayFilm film(*bed.OpenDx11().Library(), kWidth, kHeight);
     bed.gpu.Hold();
     size_t accepted = 0;
@@ -290,7 +301,7 @@ TEST(WirelessDisplayEncoder, DoesNotOverwriteLargePicturesWhenTheGpuIsLate) {
     for (const bool isDx11 : {false, true}) {
         SCOPED_TRACE(isDx11 ? "Direct3D 11" : "Direct3D 9");
         sim::Testbed bed;
-        encode_test::UseOldDisplayEngine(bed.recordB);
+        ShareEncodeEngine(bed);
         auto& engine = encode_test::ReplaceEngine<sim::FirstEncodeEngine>(bed);
         DisplayFilm film(isDx11 ? *bed.OpenDx11().Library() : *bed.OpenDx9().Library(), kWidth, kHeight);
         size_t accepted = 0;
@@ -320,7 +331,7 @@ struct LateDisplay {
         bed.faults.GiveUpWaiting(true);  // a wait for the GPU doesn't make it continue
     }
     static sim::FirstEncodeEngine& EngineOf(sim::Testbed& bed) {
-        encode_test::UseOldDisplayEngine(bed.recordB);
+        ShareEncodeEngine(bed);
         return encode_test::ReplaceEngine<sim::FirstEncodeEngine>(bed);
     }
 
@@ -362,7 +373,7 @@ TEST(WirelessDisplayEncoder, ReportsAFailedPictureAsLostWhenNewSettingsFollow) {
 /// After the loss, the next picture must be decodable on its own.
 TEST(WirelessDisplayEncoder, ReportsPicturesDroppedByTheHostAsLost) {
     sim::Testbed bed;
-    encode_test::UseOldDisplayEngine(bed.recordB);
+    ShareEncodeEngine(bed);
     DisplayFilm film(*bed.OpenDx9().Library(), kWidth, kHeight);
     ASSERT_EQ(film.Add(), 0u);
     film.Collect();
@@ -382,7 +393,7 @@ TEST(WirelessDisplayEncoder, ReportsPicturesDroppedByTheHostAsLost) {
 /// The engine may have forgotten the stream, but a restart would overwrite outputs that weren't fetched yet.
 TEST(WirelessDisplayEncoder, KeepsUnfetchedPicturesWhenLaterOnesAreLost) {
     sim::Testbed bed;
-    encode_test::UseOldDisplayEngine(bed.recordB);
+    ShareEncodeEngine(bed);
     DisplayFilm film(*bed.OpenDx9().Library(), kWidth, kHeight);
     // Three pictures that the application doesn't fetch yet, and two that the host drops. After two lost ones
     // in a row, the library would usually restart the stream.
@@ -401,7 +412,7 @@ TEST(WirelessDisplayEncoder, ContinuesAfterPicturesWithoutOutput) {
     for (const uint32_t fault : {0u, 1u}) {
         SCOPED_TRACE(fault != 0 ? "the engine reports failures" : "the engine reports pictures without data");
         sim::Testbed bed;
-        encode_test::UseOldDisplayEngine(bed.recordB);
+        ShareEncodeEngine(bed);
         auto& engine = encode_test::ReplaceEngine<sim::FirstEncodeEngine>(bed);
         DisplayFilm film(*bed.OpenDx9().Library(), kWidth, kHeight);
         constexpr size_t kPictures = 10;
@@ -420,28 +431,32 @@ TEST(WirelessDisplayEncoder, ContinuesAfterPicturesWithoutOutput) {
 
 /// The application changes the rate and fetches outputs at random times, while the host refuses or drops
 /// commands and the GPU is late. Each accepted picture must be returned once and in order, or reported as
-/// lost.
+/// lost. `dice.Up(n)` is a number from 0 to n, and `dice.Chance(p)` is true in p percent of its calls.
 TEST(WirelessDisplayEncoder, ReturnsEachPictureOnceOrReportsItAsLostInRandomSessions) {
     using enum sim::Callback;
+    // The callbacks that may fail, for each Direct3D version.
     constexpr std::array kOfDx9{ReleaseCommandBuffer, CommitCommandBuffer, AcquireCommandBuffer};
     constexpr std::array kOfDx11{DxxReleaseCommandBuffer, DxxCommitCommandBuffer, DxxGetCommandBuffer};
     const auto [first, end] = encode_test::RandomSeeds(4);
     for (uint32_t seed = first; seed < end; ++seed) {
         SCOPED_TRACE(testing::Message() << "seed " << seed);
-        const bool isDx11 = seed % 2 != 0;
+        // Four successive seeds have all combinations of both.
+        const bool isDx11 = seed % 2 != 0, reportsSettings = seed / 2 % 2 != 0;
         encode_test::Dice dice(seed);
         sim::Testbed bed;
-        encode_test::UseOldDisplayEngine(bed.recordB);
+        ShareEncodeEngine(bed);
         auto& engine = encode_test::ReplaceEngine<sim::FirstEncodeEngine>(bed);
-        if (seed / 2 % 2 != 0) engine.ReportSettings();  // some engines report about settings, too
+        if (reportsSettings) engine.ReportSettings();  // the library must not take these for pictures
         DisplayFilm film(isDx11 ? *bed.OpenDx11().Library() : *bed.OpenDx9().Library(), kWidth, kHeight);
         size_t accepted = 0;
         for (int step = 0; step < 100; ++step) {
+            // The bit rate or the size of pictures changes, the GPU stops or continues, or a callback fails.
             if (dice.Chance(10)) film.SetConstantRate(1'000'000 * (1 + dice.Up(99)));
             if (dice.Chance(10)) engine.FillPictures(dice.Chance(30) ? kLargePictureBytes : 0);
             if (dice.Chance(10)) bed.gpu.StandStill();
             if (dice.Chance(10)) bed.gpu.Release();
             if (dice.Chance(10)) bed.faults.Fail((isDx11 ? kOfDx11 : kOfDx9)[dice.Up(2)]);
+            // The application fetches outputs, or requests a picture.
             if (dice.Chance(20)) film.Collect(1 + dice.Up(3));
             if (dice.Chance(50)) accepted += film.Add() == 0;
         }
@@ -465,7 +480,7 @@ TEST(WirelessDisplayEncoder, SignalsBt601ForSmallAndBt709ForLargeDisplays) {
     for (const auto& [width, height, matrix] : {std::tuple(640u, 480u, kBt601), {1280u, 720u, kBt709}}) {
         SCOPED_TRACE(testing::Message() << width << " x " << height);
         sim::Testbed bed;
-        encode_test::UseOldDisplayEngine(bed.recordB);
+        ShareEncodeEngine(bed);
         DisplayFilm film(*bed.OpenDx9().Library(), width, height);
         ASSERT_EQ(film.Add(), 0u);
         film.Collect();
@@ -493,10 +508,10 @@ TEST(WirelessDisplayEncoder, CanBeCreatedIfTheLibraryReportsItAsSupported) {
         InterfaceHandler::Create(device, kFirstH264)->Execute(ClientRecord(command.Address()), {});
         return answer.Get(kValue) == kYes;
     };
-    // The host has an encode engine for displays, or only the one that also encodes other pictures.
-    for (const bool hasOldEngine : {false, true}) {
+    // The GPU has an encode engine for displays, or only the one that also encodes other pictures.
+    for (const bool isShared : {false, true}) {
         sim::Testbed bed;
-        if (hasOldEngine) encode_test::UseOldDisplayEngine(bed.recordB);
+        if (isShared) ShareEncodeEngine(bed);
         for (GpuDevice* const device :
              std::array<GpuDevice*, 2>{bed.OpenDx9().Library(), bed.OpenDx11().Library()}) {
             const bool canBe = DisplayFilm(*device, kWidth, kHeight).result == 0;
@@ -509,7 +524,7 @@ TEST(WirelessDisplayEncoder, CanBeCreatedIfTheLibraryReportsItAsSupported) {
 TEST(WirelessDisplayEncoder, RestartsTheStreamIfTheHostDropsItsStart) {
     sim::Testbed bed;
     bed.onProblem = [](const std::string&) {};  // the engine may report a picture of an unknown stream
-    encode_test::UseOldDisplayEngine(bed.recordB);
+    ShareEncodeEngine(bed);
     GpuDevice& device = *bed.OpenDx9().Library();
     bed.faults.Fail(sim::Callback::CommitCommandBuffer);  // drops the first submission: the stream's start
     DisplayFilm film(device, kWidth, kHeight);
@@ -525,7 +540,7 @@ TEST(WirelessDisplayEncoder, RestartsTheStreamIfTheHostDropsItsStart) {
 /// stands for that. The library notices the loss after two pictures.
 TEST(WirelessDisplayEncoder, RestartsTheStreamAfterAGpuReset) {
     sim::Testbed bed;
-    encode_test::UseOldDisplayEngine(bed.recordB);
+    ShareEncodeEngine(bed);
     DisplayFilm film(*bed.OpenDx9().Library(), kWidth, kHeight);
     for (int i = 0; i < 8; ++i) {
         if (i == 3) encode_test::ReplaceEngine<sim::FirstEncodeEngine>(bed);
@@ -559,8 +574,8 @@ TEST(WirelessDisplayEncoder, OutputsVideoAndAudioSeparatelyOrAsATransportStream)
                                                 << " outputs at a time, " << constantRate << " bit/s");
                 // The setting makes the engine's records longer, by a number of bytes.
                 sim::Testbed bed({.settings = {{"QorExtraFeedbackSize", most == 4 ? "6" : "0"}}});
-                encode_test::UseOldDisplayEngine(bed.recordB);
-                DisplayFilm film(*bed.OpenDx9().Library(), kWidth, kHeight, kOfDisplays, kind.number);
+                ShareEncodeEngine(bed);
+                DisplayFilm film(*bed.OpenDx9().Library(), kWidth, kHeight, kDisplayCommands, kind.number);
                 ASSERT_EQ(film.result, 0u);
                 if (constantRate != 0) {
                     ASSERT_EQ(film.SetConstantRate(constantRate), 0u);
@@ -633,7 +648,7 @@ TEST(WirelessDisplayEncoder, SharesAMemoryBufferWithTheKernelModeDriver) {
             SCOPED_TRACE(testing::Message() << (isDx11 ? "Direct3D 11" : "Direct3D 9")
                                             << ", refused command: " << std::hex << refused);
             sim::Testbed bed;
-            encode_test::UseOldDisplayEngine(bed.recordB);
+            ShareEncodeEngine(bed);
             GpuDevice& device = isDx11 ? *bed.OpenDx11().Library() : *bed.OpenDx9().Library();
             device.Get<Config>().hasDriverBuffer = true;
             bed.journal.recording = true;
@@ -684,8 +699,8 @@ TEST(WirelessDisplayEncoder, SharesAMemoryBufferWithTheKernelModeDriver) {
 /// streams.
 TEST(WirelessDisplayEncoder, AcceptsTheCommandsOfOrdinaryH264Streams) {
     sim::Testbed bed;
-    encode_test::UseOldDisplayEngine(bed.recordB);
-    DisplayFilm film(*bed.OpenDx9().Library(), kWidth, kHeight, kOfAll);
+    ShareEncodeEngine(bed);
+    DisplayFilm film(*bed.OpenDx9().Library(), kWidth, kHeight, kOrdinaryCommands);
     ASSERT_EQ(film.result, 0u);
     for (int i = 0; i < 5; ++i) {
         ASSERT_EQ(film.Add(), 0u);
@@ -708,7 +723,7 @@ TEST(WirelessDisplayEncoder, RefusesSettingsWhoseBufferSizeOverflows32Bits) {
     for (const auto& [name, value] : settings) {
         SCOPED_TRACE(name);
         sim::Testbed bed({.settings = {{name, value}}});
-        encode_test::UseOldDisplayEngine(bed.recordB);
+        ShareEncodeEngine(bed);
         EXPECT_NE(DisplayFilm(*bed.OpenDx9().Library(), kWidth, kHeight).result, 0u);
     }
     sim::Testbed bed({.settings = {{settings[1].first, settings[1].second}}});
@@ -720,8 +735,8 @@ TEST(WirelessDisplayEncoder, RefusesSettingsWhoseBufferSizeOverflows32Bits) {
 /// and more padding than there is space. The library mustn't read or write outside of the ring.
 TEST(WirelessDisplayEncoder, StaysWithinTheOutputBufferOnInvalidEngineReports) {
     sim::Testbed bed;
-    encode_test::UseOldDisplayEngine(bed.recordB);
-    DisplayFilm film(*bed.OpenDx9().Library(), kWidth, kHeight, kOfDisplays, DisplayFilm::kPackets);
+    ShareEncodeEngine(bed);
+    DisplayFilm film(*bed.OpenDx9().Library(), kWidth, kHeight, kDisplayCommands, DisplayFilm::kPackets);
     ASSERT_EQ(film.result, 0u);
     const std::vector<uint32_t>& start = bed.journal.submissions.back().dwords;
     const auto memoryOf = [&](uint32_t packet, uint32_t recordBytes) {
@@ -735,6 +750,7 @@ TEST(WirelessDisplayEncoder, StaysWithinTheOutputBufferOnInvalidEngineReports) {
     const std::span<std::byte> output = memoryOf(kOutput, 1), feedback = memoryOf(kReports, kRecordBytes);
     ASSERT_FALSE(output.empty() || feedback.empty());
     const auto size = static_cast<uint32_t>(output.size());
+    // Mark the first bytes of the two outputs that wrap around.
     output[size - 8] = std::byte{1};
     output[size - 4] = std::byte{2};
     // Status, whether there is a first and a second output, start, size, and bytes of padding.
@@ -748,7 +764,7 @@ TEST(WirelessDisplayEncoder, StaysWithinTheOutputBufferOnInvalidEngineReports) {
 
     // The application gets the outputs that wrap around, and nothing of the one after the ring's end.
     film.Collect();
-    ASSERT_EQ(film.stream.size(), 16u + 4096);
+    ASSERT_EQ(film.stream.size(), 16u + 4096);  // sizes of the first and the third output
     EXPECT_EQ(film.stream[0], std::byte{1});
     EXPECT_EQ(film.stream[16], std::byte{2});
 }
@@ -780,7 +796,9 @@ TEST(WirelessDisplayEncoder, PadsPicturesWithValidTransportPackets) {
     std::vector<std::byte> picture(kPacketBytes, std::byte{0xAA});
     const uint8_t start[] = {0x47, 0x50, 0x11, 0x17, 0, 0, 1, 0xE0, 0, 0, 0x80, 0x80, 5, 1, 2, 3, 4, 5};
     std::ranges::transform(start, picture.begin(), [](uint8_t byte) { return std::byte{byte}; });
-    // Two more packets have 200 bytes of filling: a full one, and one with the rest and an adaptation field.
+    // Two more packets have 200 bytes of filling. Beside its headers (4 and 14 bytes), the first one has
+    // space for 170 of the 188. The other 30 are an adaptation field, whose length doesn't count its own
+    // byte.
     const std::vector<std::byte> filled = AppendStuffing(picture, 200, 0x1011);
     ASSERT_EQ(filled.size(), 3 * kPacketBytes);
     EXPECT_TRUE(std::equal(picture.begin(), picture.end(), filled.begin()));
@@ -793,9 +811,10 @@ TEST(WirelessDisplayEncoder, PadsPicturesWithValidTransportPackets) {
     EXPECT_TRUE(AppendStuffing(picture, kPacketBytes - 1, 0x1011).empty())
         << "less than the picture already has";
 
-    constexpr uint32_t kFull = 170 + 184;  // fills two packets, the first of which has the PES header
+    constexpr uint32_t kFull = 170 + 184;  // fills two packets, as the second one has no PES header
     EXPECT_EQ(AppendStuffing(picture, kFull, 0x1011).back(), std::byte{0x80})
         << "the stop bit after the filler data";
+    // A single further byte is the length of an adaptation field without contents.
     const std::vector<std::byte> longer = AppendStuffing(picture, kFull + 1, 0x1011);
     EXPECT_EQ(longer[3 * kPacketBytes + 4], std::byte{0});
     EXPECT_EQ(longer[3 * kPacketBytes + 5], std::byte{0xFF}) << "an empty adaptation field has no flags";

@@ -111,8 +111,7 @@ TEST(H264EnginePackets, HaveTheFieldsOfStreamsAndPicturesAtPublishedOffsets) {
         {kSecondSearchSettings, {{{13, 1}, {14, 4}, {15, 5}, {16, 5}}}},
         // In the order of the standard, from aspect_ratio_info_present_flag on. 7 to 12: video format and
         // colours, all unspecified, 16 to 19: timing (30 frames per second), 22 to 56: bit rate and buffer
-        // size
-        // with their units, 120 to 123: lengths of HRD fields, 127 to 131: bitstream restriction
+        // size with their units, 120 to 123: lengths of HRD fields, 127 to 131: bitstream restriction
         {kVui, {{{7, 5},    {10, 2},   {11, 2},  {12, 2},    {16, 1},    {17, 1},   {18, 60},
                  {19, 1},   {22, 4},   {23, 6},  {24, 9764}, {56, 9764}, {120, 23}, {121, 23},
                  {122, 23}, {123, 24}, {127, 1}, {128, 2},   {129, 1},   {130, 16}, {131, 16}}}},
@@ -125,8 +124,7 @@ TEST(H264EnginePackets, HaveTheFieldsOfStreamsAndPicturesAtPublishedOffsets) {
         // An IDR picture and a P picture. 0: headers before it, 2: bytes of space for the output, 11: row at
         // which chroma begins, 12 and 13: pitches, 14: tiling, 16: type, 17: IDR, 20: reference, 54 to 58:
         // reference picture, 71 and 72: where the reconstructed picture is stored, 78 to 80: number,
-        // frame_num
-        // and picture order count, 81 and 82: upcoming I and P pictures
+        // frame_num and picture order count, 81 and 82: upcoming I and P pictures
         {kPicture,
          {{{0, 17},     {2, 204'800}, {11, 244},   {12, 512},   {13, 512},     {14, 0x01010000},
            {16, 3},     {17, 1},      {20, 1},     {57, kNone}, {58, kNone},   {63, kNone},

@@ -77,8 +77,12 @@ private:
 };
 
 // The simulated host refuses calls of a callback where `faults.Fail` says so. Only `CommitCommandBuffer`
-// always succeeds, but drops the commands. Before each field, the library submits the copy of the
-// application's picture.
+// always succeeds, but drops the commands.
+
+/// Successful submissions before that of a field: copies of the luma and the chroma of its picture.
+constexpr int kCopies = 2;
+/// Before the first field, three more submissions start the stream.
+constexpr int kCopiesAndStart = 5;
 
 /// The number of submissions with settings for the engine.
 auto CountSettings(const sim::Testbed& bed) {
@@ -240,7 +244,7 @@ TEST(H264FieldEncoding, LosesOnlyOneFrameWhenTheHostDropsAField) {
     for (int i = 0; i < 10; ++i) {
         if (i == 4)  // the first field of the third frame
             bed.faults.Fail(sim::Callback::CommitCommandBuffer, /*times=*/1,
-                            /*after=*/2);  // drops the field, not its copy
+                            kCopies);  // drops the field itself
         ASSERT_EQ(fields.Add(VideoEncoder::Type::P), 0u);
     }
     EXPECT_EQ(fields.coded.size(), 8u) << "both fields of the frame are lost, but no others";
@@ -258,9 +262,10 @@ TEST(H264FieldEncoding, SendsSettingsAgainAfterALossIsNoticedBetweenTwoFields) {
     // Two frames, and the first field of the third one, which the host drops.
     for (int i = 0; i < 4; ++i) ASSERT_EQ(fields.Add(), 0u);
     bed.faults.Fail(sim::Callback::CommitCommandBuffer, /*times=*/1,
-                    /*after=*/2);  // drops the field, not its copy
+                    kCopies);  // drops the field itself
     ASSERT_EQ(fields.Add(), 0u);
     const auto before = CountSettings(bed);
+    // The library notices the loss with the second field, and sends the settings with the next frame.
     for (int i = 0; i < 7; ++i) ASSERT_EQ(fields.Add(), 0u);
     EXPECT_EQ(CountSettings(bed), before + 1);
 }
@@ -271,7 +276,7 @@ TEST(H264FieldEncoding, SendsNewSettingsBetweenTwoFieldsIfTheFirstIsLost) {
     sim::Testbed bed;
     Fields fields(bed.OpenDx9());
     bed.faults.Fail(sim::Callback::CommitCommandBuffer, /*times=*/1,
-                    /*after=*/5);  // drops the first field, not what comes before it
+                    kCopiesAndStart);  // drops the field itself
     ASSERT_EQ(fields.Add(), 0u);
     ASSERT_TRUE(fields.coded.empty());
     const auto before = CountSettings(bed);
@@ -394,7 +399,7 @@ TEST(H264FieldEncoding, ReportsBothFieldsOfALostIdrFrameAsLost) {
     for (int i = 0; i < 8; ++i) {
         if (i == 4)
             bed.faults.Fail(sim::Callback::CommitCommandBuffer, /*times=*/1,
-                            /*after=*/2);  // drops the field, not its copy
+                            kCopies);  // drops the field itself
         using enum VideoEncoder::Part;
         const auto type = i == 4 ? VideoEncoder::Type::Idr : VideoEncoder::Type::Automatic;
         EXPECT_EQ(encoder.Encode(surface, {.type = type, .part = i % 2 == 0 ? TopField : BottomField}), 0u);

@@ -16,6 +16,9 @@
 #include "simulator/player/video_encoder.h"
 #include "support/failing_heap.h"
 
+// The simulated GPU runs work at once. From `gpu.Hold()` to `gpu.Release()` it is busy, and runs only what
+// the library waits for.
+
 namespace mmd::first::h264_encoding_test {
 namespace {
 
@@ -110,7 +113,7 @@ TEST(H264Encoder, EncodesRgbPictures) {
 
 /// The host keeps the application's picture and its copy resident while graphics works with both.
 TEST(H264Encoder, KeepsInputAndCopyResidentOnDirect3D11) {
-    Testbed bed({.settings = {{"QorForceYUVCopyEnable", "1"}}});
+    Testbed bed({.settings = {{"QorForceYUVCopyEnable", "1"}}});  // has all pictures copied
     StreamFilm film(bed.OpenDx11());
     const auto count = [&bed](sim::Callback callback) {
         return std::ranges::count_if(bed.journal.calls, [callback](const sim::HostCall& call) {
@@ -200,9 +203,10 @@ TEST(H264Encoder, OutputStaysDecodableWithoutDisposablePictures) {
     const sim::ApplicationRecord inOrder(
         kPictureSettingsBytes,
         {{kFlags, kHasPicOrderCntType}, {kCabac, 1}, {kPicOrderCntType, kFromFrameNumbers}});
-    // Expected are the pictures that remain of 30, without the 14 disposable ones. With B frames, these are
-    // dropped, too. If pictures are coded in output order (pic_order_cnt_type 2), the standard forbids two
-    // successive non-reference pictures, so only the first one of each disposable pair is dropped.
+    // Expected are the pictures that remain of 30, without the 14 disposable ones. With B frames, one picture
+    // of each later pair between these is a B frame and dropped, too, so that 2 + 7 remain. If pictures are
+    // coded in output order (pic_order_cnt_type 2), the standard forbids two successive non-reference
+    // pictures, so only the first one of each disposable pair is dropped.
     for (const auto& [settings, remaining] : {std::pair{PictureSettings(/*idrPeriod=*/0, /*bFrames=*/0), 16u},
                                               {PictureSettings(/*idrPeriod=*/0, /*bFrames=*/2), 9u},
                                               {inOrder, 23u}}) {
@@ -227,7 +231,7 @@ void EncodeRandomRequests(Device& device, sim::Gpu& gpu, encode_test::Dice& dice
     const uint32_t longTerm = dice.Up(1) * (1 + dice.Up(2));
     StreamFilm film(device, {.width = kWidth, .height = kHeight, .longTerm = longTerm});
     const uint32_t bFrames = longTerm != 0 ? 0 : dice.Up(3);
-    const auto settings = PictureSettings(dice.Up(2) * 9, bFrames);
+    const auto settings = PictureSettings(/*idrPeriod=*/dice.Up(2) * 9, bFrames);
     ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
     uint32_t accepted = 0;
     film.endsSurfaces = dice.Chance(30);  // each picture has its own surface, destroyed after the call
@@ -257,6 +261,7 @@ TEST(H264Encoder, OutputsEachAcceptedPictureOfRandomRequests) {
     for (uint32_t seed = first; seed < end && !HasFailure(); ++seed) {
         SCOPED_TRACE(testing::Message() << "seed " << seed);
         encode_test::Dice dice(seed);
+        // One or two engine instances.
         Testbed bed({.settings = {{"QorForceNumInstances", std::to_string(1 + dice.Up(1))}}});
         if (seed % 4 == 0) {
             EncodeRandomRequests(bed.OpenDx11(), bed.gpu, dice);
@@ -272,6 +277,7 @@ TEST(H264Encoder, OutputsEachAcceptedPictureOfRandomRequestsWithTemporalLayers) 
     for (uint32_t seed = first; seed < end && !HasFailure(); ++seed) {
         SCOPED_TRACE(testing::Message() << "seed " << seed);
         encode_test::Dice dice(seed);
+        // One or two engine instances.
         Testbed bed({.settings = {{"QorForceNumInstances", std::to_string(1 + dice.Up(1))}}});
         // No or up to two long-term references, and as many references as the layers need (0) or more.
         const uint32_t longTerm = dice.Up(1) * (1 + dice.Up(1));

@@ -13,6 +13,9 @@
 #include "simulator/host/testbed.h"
 #include "simulator/player/video_encoder.h"
 
+// The simulated GPU runs work at once. From `gpu.Hold()` to `gpu.Release()` it is busy, and runs only what
+// the library waits for.
+
 namespace mmd::first::rough_sessions_test {
 namespace {
 
@@ -192,7 +195,7 @@ void EncodeRandomSession(sim::Testbed& bed, Device& device, Dice& dice, const Tr
         .longTerm = longTerm,
         .references = dice.Chance(50) ? 0 : longTerm + 2 + dice.Up(6),
         .layers = layers,
-        .isWireless = isDx11 && layers == 0 && dice.Chance(30),
+        .isWireless = isDx11 && layers == 0 && dice.Chance(30),  // on the engine for displays
     };
     StreamFilm film(device, stream);
     ASSERT_TRUE(film.encoder);
@@ -278,6 +281,8 @@ TEST(H264EncoderUnderFaults, OutputsEachAcceptedPictureInRandomSessions) {
         // After a stop, the engine reads pictures again. Without copies, the application would already have
         // drawn others there.
         const char* const copies = trouble.stops ? "1" : "0";
+        // One or two engine instances, the number of reports that the engine can hold, and whether the
+        // library copies all pictures.
         sim::Testbed bed({.settings = {{"QorForceNumInstances", std::to_string(1 + dice.Up(1))},
                                        {"QorNumFeedbackH264Full", dice.Chance(25) ? "4" : "16"},
                                        {"QorEnableYUVCopy", copies},
@@ -622,16 +627,16 @@ TEST(H264EncoderUnderFaults, OutputsEachAcceptedPictureWhenAnAllocationFails) {
         }
     };
     failEachAllocation("plain, allocation ", [&](sim::Testbed& bed, size_t nth) {
-        return EncodeWithoutMemory(bed.OpenDx9(), plain, 0, nth);
+        return EncodeWithoutMemory(bed.OpenDx9(), plain, /*bFrames=*/0, nth);
     });
     failEachAllocation("B frames, allocation ", [&](sim::Testbed& bed, size_t nth) {
-        return EncodeWithoutMemory(bed.OpenDx9(), plain, 2, nth);
+        return EncodeWithoutMemory(bed.OpenDx9(), plain, /*bFrames=*/2, nth);
     });
     failEachAllocation("layers, allocation ", [&](sim::Testbed& bed, size_t nth) {
-        return EncodeWithoutMemory(bed.OpenDx9(), layers, 0, nth);
+        return EncodeWithoutMemory(bed.OpenDx9(), layers, /*bFrames=*/0, nth);
     });
     failEachAllocation("wireless, allocation ", [&](sim::Testbed& bed, size_t nth) {
-        return EncodeWithoutMemory(bed.OpenDx11(), wireless, 0, nth);
+        return EncodeWithoutMemory(bed.OpenDx11(), wireless, /*bFrames=*/0, nth);
     });
 }
 
@@ -653,8 +658,8 @@ TEST(H264Encoder, CodesMoreBPicturesInARowThanTheEngineCanReport) {
     }
 }
 
-/// With these settings, pictures go to the engine in pairs, but its ring of reports often has no space for
-/// the second one. The application tries again if a picture is refused.
+/// With these settings, pictures 1 to 20 go to the engine in pairs, but its ring has only four places for
+/// reports, and often none for the second picture. The application tries again if a picture is refused.
 TEST(H264Encoder, EncodesPicturesInPairsWithFewReportSlots) {
     sim::Testbed bed({.settings = {{"QorNumFeedbackH264Full", "4"},
                                    {"QorForceDualTaskSubmitStart", "1"},

@@ -19,6 +19,9 @@
 #include "simulator/player/video_encoder.h"
 #include "support/failing_heap.h"
 
+// The simulated GPU runs work at once. From `gpu.Hold()` to `gpu.Release()` it is busy, and runs only what
+// the library waits for. After `gpu.StandStill()` it hangs. `gpu.RunNext()` runs the oldest waiting work.
+
 namespace mmd::first::session_commands_test {
 namespace {
 
@@ -443,7 +446,7 @@ TEST(H264EncoderCommands, LoseNoPictureOfASlowEngineWhenTheStreamRestarts) {
         }
     };
     constexpr uint32_t kPictures = 8;
-    platform::ManualClock clock;
+    platform::ManualClock clock;  // time advances only by this clock, and by sleeping
     Application application;
     encode_test::ReplaceEngine<SlowEngine>(application.bed);
     std::atomic<uint32_t> notices = 0;
@@ -512,7 +515,7 @@ TEST(H264EncoderCommands, IgnoreFieldsThatAreNewerThanTheApplicationsVersion) {
         uint32_t version;
         uint32_t pictures, rate, search;  ///< flags of the fields that this version has, by record
     };
-    // Each bit stands for a field of the record, as applications of that version were compiled.
+    // Each bit stands for an optional field of the record, and is set if that version already had the field.
     constexpr Case kCases[] = {{2, 0, 0, 0},        {3, 0x7F, 3, 0},      {4, 0xD7, 0x1FF, 0},
                                {5, 0xD7, 0x1FF, 0}, {6, 0x3D7, 0x3FF, 1}, {7, 0x3D7, 0xFFF, 1}};
     constexpr uint32_t kGetSearch = 10, kGetSecondSearch = 11, kAll = UINT32_MAX;

@@ -223,17 +223,18 @@ TEST(H264Stream, SignalsTheSameBitRateWhenTheApplicationChangesItsUnits) {
             EXPECT_NEAR(static_cast<double>(buffer.bufferBits), bufferBits, 16 << scale);
         };
         // The units change after the rate, and the rate after the units. The peak is what is signalled.
-        film.SetRate(30, 1, 5'000'000, 10'000'000);
+        film.SetRate(30, 1, /*target=*/5'000'000, /*peak=*/10'000'000);
         setUnits(0);
         expectSignaled(10'000'000, 1'000'000, 0);
         setUnits(8);
         expectSignaled(10'000'000, 1'000'000, 8);
-        film.SetRate(30, 1, 3'000'000, 6'000'000);
+        film.SetRate(30, 1, /*target=*/3'000'000, /*peak=*/6'000'000);
         expectSignaled(6'000'000, 1'000'000, 8);
 
         // Rate, buffer size and units change in one call.
-        film.SetRateAndVui(HeaderFilm::RateRecord(30, 1, 4'000'000, 8'000'000, 2'000'000),
-                           {{kRateScale, 2}, {kSizeScale, 2}});
+        film.SetRateAndVui(
+            HeaderFilm::RateRecord(30, 1, /*target=*/4'000'000, /*peak=*/8'000'000, /*bufferBits=*/2'000'000),
+            {{kRateScale, 2}, {kSizeScale, 2}});
         expectSignaled(8'000'000, 2'000'000, 2);
         // With a fixed quantiser there is no new rate, so the last one stays.
         ASSERT_EQ(film.encoder.SetParameters(
@@ -439,6 +440,7 @@ TEST(H264Stream, NeedsNoNewIdrPictureWhenUnusedHrdLengthsChange) {
     for (const uint32_t structure : {0, 1}) {
         HeaderFilm film;
         for (const uint32_t length : {0, 23, 0, 9}) {
+            // The four lengths are 32-bit values one after the other.
             const ApplicationRecord::Words words{{kStructureInfo, structure},
                                                  {kLengths, length},
                                                  {kLengths + 4, length},
@@ -459,7 +461,7 @@ TEST(H264Stream, NeedsNoNewIdrPictureWhenUnusedHrdLengthsChange) {
 TEST(H264Stream, NeedsNoNewIdrPictureWhenSettingsAreChangedAndRestored) {
     HeaderFilm film;
     film.Add(2);
-    for (const uint32_t isOther : {1, 0}) {
+    for (const uint32_t isOther : {1, 0}) {  // other values, then the first ones
         const ApplicationRecord settings(
             kPictureSettingsBytes,
             {{kFlags, kHasPicOrderCntType}, {kCabac, !isOther}, {kPicOrderCntType, 2 * isOther}});
@@ -492,7 +494,7 @@ TEST(H264Stream, NeedsNoNewIdrPictureWhenSettingsAreRestoredAfterARefusedPicture
 TEST(H264Stream, NeedsNoNewIdrPictureWhenCropAndColorsAreChangedAndRestored) {
     HeaderFilm film;
     film.Add(2);
-    for (const uint32_t isOther : {1, 0}) {
+    for (const uint32_t isOther : {1, 0}) {  // other values, then the first ones
         const ApplicationRecord settings(kPictureSettingsBytes,
                                          {{kCabac, 1}, {kHeaderPeriod, 2}, {kCropLeft, isOther}});
         ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
@@ -558,7 +560,7 @@ TEST(H264Stream, SignalsFrameNumberGapsWhenTemporalLayersStartLater) {
         << "the first picture, and the one that allows gaps";
 }
 
-/// New layers and new headers that were set before the same picture need one IDR picture, not two.
+/// New layers and new headers that are set before the same picture need one IDR picture, not two.
 TEST(H264Stream, NeedsOnlyOneIdrPictureWhenLayersAndHeadersChangeTogether) {
     HeaderFilm film({.width = kWidth, .height = kHeight, .layers = 4});
     ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures,
@@ -569,7 +571,8 @@ TEST(H264Stream, NeedsOnlyOneIdrPictureWhenLayersAndHeadersChangeTogether) {
             kLayerSettingsBytes, {{kFlags, kHasWholeUnits}, {kHighestLayer, highest}, {kWholeUnits, 1}});
         ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kLayers, pattern), 0u);
     };
-    // A single layer, then three layers and new headers together.
+    // A single layer, then three layers and new headers together. Frame numbers have gaps for viewers without
+    // the upper layers, which the SPS has to allow, and `kStructureInfo` changes the SPS as well.
     setLayers(0);
     film.Add(3);
     ASSERT_EQ(film.SetVui({{kStructureInfo, 1}}), 0u);
@@ -639,7 +642,7 @@ TEST(H264Stream, IsDecodableFromAnIntraRefreshCycleThatOverlapsAnother) {
             film.SetRate(30, 1);
             film.next = first;  // with another first picture, all pictures of the stream differ
             film.Add(kChange);
-            film.SetRate(30, 1, 900'000);
+            film.SetRate(30, 1, /*target=*/900'000);
             film.Add(kPictures - kChange);
             const std::span all(film.pictures);
             for (const sim::ByteList& picture : first == 0 ? all.subspan(joined) : all.first(joined))

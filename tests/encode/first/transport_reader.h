@@ -96,12 +96,14 @@ private:
         const size_t size = 3 + (NumberAt(section, 1) & 0xFFF);
         if (size > section.size() || SumOfSection(section.first(size)) != 0)
             return faults.push_back("a wrong table");
+        // Both tables have a header of eight bytes.
         if (pid == 0) {
-            map_ = NumberAt(section, 10);
+            map_ = NumberAt(section, 10);  // PID of the first program, after its number
             return;
         }
         clockPid_ = NumberAt(section, 8);
-        // Streams follow after the program's descriptors, each with descriptors of its own.
+        // Streams follow after the program's descriptors. Each has its type, PID and the length of its own
+        // descriptors in five bytes, and then these. The table ends with a checksum of four bytes.
         for (size_t at = 12 + NumberAt(section, 10) % 4096; at + 9 <= size;
              at += 5 + NumberAt(section, at + 3) % 4096) {
             parts[NumberAt(section, at + 1)].type = At(section, at);

@@ -154,7 +154,8 @@ TEST(EncoderInterface, WritesTheVuiThatTheApplicationSets) {
                                                        .usability = usability});
         EXPECT_TRUE(std::ranges::equal(std::span(set).first(size), expected.Bytes()));
     };
-    // Parts of the VUI by their number. Each takes as many of the values as it has fields.
+    // Parts of the VUI by their number. Each takes as many of the values as it has fields, which are valid in
+    // all parts, but mean nothing here.
     const std::array<uint32_t, 6> values{5, 1, 2, 4, 5, 6};
     const VideoUsability parts[] = {{.aspectRatio = VideoUsability::AspectRatio{5, 1, 2}},
                                     {.overscan = 5},
@@ -173,12 +174,13 @@ TEST(EncoderInterface, WritesTheVuiThatTheApplicationSets) {
     EXPECT_EQ(setPart(0, values.data()), Status::kFailed) << "while the session runs";
 }
 
-/// The engine gets the values of the tuning properties, or one of three presets between speed and quality:
-/// what the application has set last.
+/// The engine gets either all values of the tuning properties, or one of three presets between speed and
+/// quality: what the application has set last. `kTuning83` stands for all tuning properties here.
 TEST(EncoderInterface, SendsThePresetOrTuningThatWasSetLast) {
     constexpr uint32_t kSetPreset = 9;  // a command
+    // Packets: one for each preset, and one with the values of the tuning properties.
     constexpr uint32_t kGoodPreset = 0x1000006, kUsualPreset = 0x1000007, kFastPreset = 0x1000008,
-                       kValues = 0x10000002;  // packets
+                       kTuningValues = 0x10000002;
     Bed bed(kH264Subject);
     PropertyEncoder encoder(bed.dx9, PropertyEncoder::Interface::H264);
     // Expects only this one of the packets at the start of a session.
@@ -186,13 +188,13 @@ TEST(EncoderInterface, SendsThePresetOrTuningThatWasSetLast) {
         const size_t first = bed.bed.journal.submissions.size();
         ASSERT_EQ(encoder.SetState(PropertyEncoder::kRunning), 0u);
         const PacketList packets = PacketsOf(bed.bed.journal.submissions, first);
-        for (const uint32_t type : {kGoodPreset, kUsualPreset, kFastPreset, kValues})
+        for (const uint32_t type : {kGoodPreset, kUsualPreset, kFastPreset, kTuningValues})
             EXPECT_EQ(packets.contains(type), type == chosen) << "packet " << std::hex << type;
-        EXPECT_EQ(encoder.Command(kSetPreset, 0u), Status::kNotAllowed);
+        EXPECT_EQ(encoder.Command(kSetPreset, 0u), Status::kNotAllowed) << "while the session runs";
         ASSERT_EQ(encoder.SetState(PropertyEncoder::kIdle), 0u);
     };
     expectOnly(kUsualPreset);  // the default
-    // A preset replaces the tuning that was set before it.
+    // A preset replaces the tuning that was set before it, whose value (0 to 3) doesn't matter.
     for (const auto& [level, preset] : {std::pair{0u, kFastPreset}, {5u, kUsualPreset}, {10u, kGoodPreset}}) {
         EXPECT_EQ(encoder.Set(H264Property::kTuning83, level % 3), 0u);
         EXPECT_EQ(encoder.Command(kSetPreset, level), 0u);
@@ -201,7 +203,7 @@ TEST(EncoderInterface, SendsThePresetOrTuningThatWasSetLast) {
     EXPECT_EQ(encoder.Command(kSetPreset, 7u), Status::kInvalid) << "no such preset";
     // Tuning replaces the preset.
     EXPECT_EQ(encoder.Set(H264Property::kTuning83, 3), 0u);
-    expectOnly(kValues);
+    expectOnly(kTuningValues);
 }
 
 /// Each waiting picture may need memory for a copy, which must not grow without limit if the application
@@ -213,7 +215,7 @@ TEST(EncoderInterface, ReturnsBusyIfTheApplicationFetchesNoOutputs) {
         SCOPED_TRACE(encode_test::NameOf(codec.interface));
         encode_test::PropertyFilm film(bed.OpenDx9(), codec);
         ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
-        film.collects = false;
+        film.collects = false;  // the application fetches no outputs for now
         uint32_t status = 0;
         for (int i = 0; i < kMost && status == 0; ++i) status = film.Add();
         EXPECT_EQ(status, PropertyEncoder::kBusy);

@@ -13,6 +13,9 @@
 #include "simulator/player/property_encoder.h"
 #include "simulator/player/video_encoder.h"
 
+// The simulated GPU runs work at once. From `gpu.Hold()` to `gpu.Release()` it is busy, and runs only what
+// the library waits for.
+
 namespace mmd::ended_surfaces_test {
 namespace {
 

@@ -15,6 +15,9 @@
 #include "simulator/player/property_encoder.h"
 #include "simulator/player/video_encoder.h"
 
+// The simulated GPU runs work at once. From `gpu.Hold()` to `gpu.Release()` it is busy, and runs only what
+// the library waits for. `gpu.RunNext()` runs the oldest waiting work.
+
 namespace mmd::notices_test {
 namespace {
 
@@ -67,11 +70,11 @@ TEST(EncoderCallbacks, ComeAlsoForPicturesThatTheHostDrops) {
     sim::VideoEncoder encoder(
         device, {.width = kWidth, .height = kHeight, .onPicture = notice, .context = &isCalled});
     const sim::SurfaceHandle picture = device.CreateSurface({.width = kWidth, .height = kHeight});
-    int settings = 1;  // submissions before that of the first picture
+    int before = 1;  // the first picture comes after the submission of settings, later ones come at once
     for (const uint32_t status : {kLost, kReady, kLost, kReady}) {
         // The host drops the submission with the picture.
         if (status == kLost)
-            bed.faults.Fail(sim::Callback::CommitCommandBuffer, /*times=*/1, std::exchange(settings, 0));
+            bed.faults.Fail(sim::Callback::CommitCommandBuffer, /*times=*/1, std::exchange(before, 0));
         ASSERT_EQ(encoder.Encode(picture), 0u);
         bed.gpu.Release();
         ASSERT_TRUE(isCalled.Wait(ms(5000)));
@@ -93,7 +96,7 @@ TEST(EncoderCallbacks, MayStopTheirSessionOnNewerEncodeEngines) {
     sim::Dx9Device& device = bed.OpenDx9();
     Leaver leaver;
     const PropertyEncoder::Callback callback{&leaver, &Leaver::Notice};
-    PropertyEncoder encoder(device, PropertyEncoder::Interface::H264, 0, &callback);
+    PropertyEncoder encoder(device, PropertyEncoder::Interface::H264, /*mode=*/0, &callback);
     ASSERT_TRUE(encoder);
     leaver.leave = [&] { EXPECT_EQ(encoder.SetState(PropertyEncoder::kIdle), 0u); };
     encoder.Set(H264Property::kWidth, kWidth);
@@ -121,7 +124,7 @@ TEST(EncoderCallbacks, DoNotWaitForTheNextPictureToBeEncoded) {
     platform::ManualResetEvent isCalled{false};
     const PropertyEncoder::Callback callback{
         &isCalled, [](void* context) { static_cast<platform::ManualResetEvent*>(context)->Set(); }};
-    PropertyEncoder encoder(device, PropertyEncoder::Interface::H264, 0, &callback);
+    PropertyEncoder encoder(device, PropertyEncoder::Interface::H264, /*mode=*/0, &callback);
     encoder.Set(H264Property::kWidth, kWidth);
     encoder.Set(H264Property::kHeight, kHeight);
     ASSERT_EQ(encoder.Set(H264Property::kOutputsPerPicture, kMostPieces), 0u);

@@ -17,13 +17,18 @@
 
 // GPUs of the families 142, 143 and 146 have the first, second and third generation of the newer encode
 // engines. Family 141 encodes HEVC on its decode engine. That also has an interface of its own, which the
-// setting "HevcEncEnable" switches on.
+// setting "HevcEncEnable" switches on. `ChipFor(142, 145)` is a later GPU of family 142, which has the
+// second generation, too.
 
 // `PropertyFilm::Add` encodes the next picture, and `ShowsAll` expects all accepted ones in the decoded
 // stream, unchanged: the simulated engines code such plain pictures without loss.
 
 // Direct3D 9 hosts can drop commands silently, which `faults.Fail(CommitCommandBuffer)` has the simulated
 // host do.
+
+// The simulated GPU runs work at once. From `gpu.Hold()` to `gpu.Release()` it is busy, and runs only what
+// the library waits for. After `gpu.StandStill()` it hangs. `gpu.RunNext()` runs the oldest waiting work.
+// `gpu.Delay` has the named engines run as late as possible.
 
 namespace mmd::offered_sessions_test {
 namespace {
@@ -220,69 +225,66 @@ TEST(EncoderSessions, StartAfterAnAllocationHasFailed) {
 /// a start. If the GPU is late, the picture that was submitted before the library could notice the loss is
 /// lost, too.
 TEST(EncoderSessions, ContinueAfterTheEngineLosesAPicture) {
-    // Each encoder, with the GPU in time and late.
-    for (size_t row = 0; row < 2 * std::size(kCodecs); ++row) {
-        const PropertyFilm::Codec& codec = kCodecs[row / 2];
-        const bool isLate = row % 2 != 0;
-        SCOPED_TRACE(testing::Message() << encode_test::NameOf(codec.interface) << (isLate ? ", late" : ""));
-        Application app(codec, /*wantsNotices=*/true);
-        PropertyFilm& film = app.film;
-        ASSERT_EQ(app.Start(), 0u);
-        for (int i = 0; i < 3; ++i) ASSERT_EQ(film.Add(), 0u);
-        film.collects = false;
-        if (isLate) app.bed.gpu.Hold();
-        app.engine.StopAfter(0);  // the engine executes no further picture until `StopAfter(UINT32_MAX)`
-        ASSERT_EQ(film.Add(), 0u);
-        if (isLate) {
-            ASSERT_EQ(film.Add(), 0u);  // draws over the surface that the engine has read before
+    for (const PropertyFilm::Codec& codec : kCodecs)
+        for (const bool isLate : {false, true}) {
+            SCOPED_TRACE(testing::Message()
+                         << encode_test::NameOf(codec.interface) << (isLate ? ", late" : ""));
+            Application app(codec, /*wantsNotices=*/true);
+            PropertyFilm& film = app.film;
+            ASSERT_EQ(app.Start(), 0u);
+            for (int i = 0; i < 3; ++i) ASSERT_EQ(film.Add(), 0u);
+            film.collects = false;  // the application fetches no outputs for now
+            if (isLate) app.bed.gpu.Hold();
+            app.engine.StopAfter(0);  // the engine executes no further picture until `StopAfter(UINT32_MAX)`
+            ASSERT_EQ(film.Add(), 0u);
+            if (isLate) {
+                ASSERT_EQ(film.Add(), 0u);  // draws over the surface that the engine has read before
+            }
+            app.engine.StopAfter(UINT32_MAX);
+            app.bed.gpu.Release();
+            for (int lost = 0; lost < (isLate ? 2 : 1); ++lost) app.ExpectLost();
+            EXPECT_EQ(film.encoder.PollStatus(), sim::PropertyEncoder::kNothingYet);
+            // Encode the rest of ten pictures.
+            for (int picture = isLate ? 5 : 4; picture < 10; ++picture) ASSERT_EQ(film.Add(), 0u);
+            EXPECT_TRUE(film.ShowsAll());
+            const int accepted = app.hasNotices ? 10 : 0;
+            app.AwaitNotices(accepted);
+            EXPECT_EQ(app.notices, accepted) << "one notice for each accepted picture";
         }
-        app.engine.StopAfter(UINT32_MAX);
-        app.bed.gpu.Release();
-        for (int lost = 0; lost < (isLate ? 2 : 1); ++lost) app.ExpectLost();
-        EXPECT_EQ(film.encoder.PollStatus(), sim::PropertyEncoder::kNothingYet);
-        // Encode the rest of ten pictures.
-        for (int picture = isLate ? 5 : 4; picture < 10; ++picture) ASSERT_EQ(film.Add(), 0u);
-        EXPECT_TRUE(film.ShowsAll());
-        const int accepted = app.hasNotices ? 10 : 0;
-        app.AwaitNotices(accepted);
-        EXPECT_EQ(app.notices, accepted) << "one notice for each accepted picture";
-    }
 }
 
 /// Direct3D 9 hosts can drop commands silently: those of the first picture before the engine has started the
 /// session, or so many that later pictures find no space.
 TEST(EncoderSessions, ContinueAfterTheHostDropsPictures) {
-    // Each encoder, with one and with ten dropped pictures.
-    for (size_t i = 0; i < 2 * std::size(kCodecs); ++i) {
-        const PropertyFilm::Codec& codec = kCodecs[i / 2];
-        const int pictures = i % 2 == 0 ? 1 : 10;
-        SCOPED_TRACE(testing::Message()
-                     << encode_test::NameOf(codec.interface) << ", " << pictures << " dropped");
-        Application app(codec, /*wantsNotices=*/true);
-        PropertyFilm& film = app.film;
-        // The single one is the first picture. Ten come after a first one that the engine encodes.
-        const bool isFirst = pictures == 1;
-        if (isFirst) app.bed.gpu.Hold();
-        ASSERT_EQ(app.Start(), 0u);
-        if (!isFirst) {
-            ASSERT_EQ(film.Add(), 0u);
+    for (const PropertyFilm::Codec& codec : kCodecs)
+        for (const int pictures : {1, 10}) {  // dropped ones
+            SCOPED_TRACE(testing::Message()
+                         << encode_test::NameOf(codec.interface) << ", " << pictures << " dropped");
+            Application app(codec, /*wantsNotices=*/true);
+            PropertyFilm& film = app.film;
+            // The single one is the first picture. Ten come after a first one that the engine encodes.
+            const bool isFirst = pictures == 1;
+            if (isFirst) app.bed.gpu.Hold();
+            ASSERT_EQ(app.Start(), 0u);
+            if (!isFirst) {
+                ASSERT_EQ(film.Add(), 0u);
+            }
+            film.collects = false;  // the application fetches no outputs for now
+            app.bed.faults.Fail(sim::Callback::CommitCommandBuffer, /*times=*/1000);
+            for (int picture = 0; picture < pictures; ++picture) ASSERT_EQ(film.Add(), 0u);
+            // From now on, the host drops nothing.
+            while (app.bed.faults.TakeFailure(sim::Callback::CommitCommandBuffer)) {
+            }
+            app.bed.gpu.Release();
+            // One notice for the first picture, and at least one for those that were dropped.
+            const int expected = app.hasNotices ? (isFirst ? 1 : 2) : 0;
+            app.AwaitNotices(expected);
+            EXPECT_GE(app.notices, expected) << "applications that poll only after a notice need one";
+            for (int picture = 0; picture < pictures; ++picture) app.ExpectLost();
+            film.collects = true;
+            for (int picture = 0; picture < 3; ++picture) ASSERT_EQ(film.Add(), 0u);
+            EXPECT_TRUE(film.ShowsAll());
         }
-        film.collects = false;
-        app.bed.faults.Fail(sim::Callback::CommitCommandBuffer, /*times=*/1000);
-        for (int picture = 0; picture < pictures; ++picture) ASSERT_EQ(film.Add(), 0u);
-        // From now on, the host drops nothing.
-        while (app.bed.faults.TakeFailure(sim::Callback::CommitCommandBuffer)) {
-        }
-        app.bed.gpu.Release();
-        // One notice for the first picture, and at least one for those that were dropped.
-        const int expected = app.hasNotices ? (isFirst ? 1 : 2) : 0;
-        app.AwaitNotices(expected);
-        EXPECT_GE(app.notices, expected) << "applications that poll only after a notice need one";
-        for (int picture = 0; picture < pictures; ++picture) app.ExpectLost();
-        film.collects = true;
-        for (int picture = 0; picture < 3; ++picture) ASSERT_EQ(film.Add(), 0u);
-        EXPECT_TRUE(film.ShowsAll());
-    }
 }
 
 /// The test changes the engine's last report, so that it names a task that doesn't exist, or an invalid
@@ -297,7 +299,7 @@ TEST(EncoderSessions, ContinueAfterInvalidReportsOfTheEngine) {
         constexpr size_t kTask = 0, kOffset = 5;  // indices of 32-bit values in a report
         for (const size_t word : {kTask, kOffset}) {
             SCOPED_TRACE(testing::Message() << encode_test::NameOf(codec.interface) << ", value " << word);
-            film.collects = false;
+            film.collects = false;  // the application fetches no outputs for now
             bed.gpu.Hold();
             ASSERT_EQ(film.Add(), 0u);
             bed.gpu.Release();
@@ -308,13 +310,15 @@ TEST(EncoderSessions, ContinueAfterInvalidReportsOfTheEngine) {
             size_t ring = 0;
             while (words[ring + 1] != ringPacket) ring += words[ring] / 4;  // size in bytes, then type
             ring += isOwn ? 2 : 3;  // to the address, before which encode engines expect a 1
+            // The address has two values, the high one first. The number of reports follows.
             // The decode engine's own interface has reports of a fixed size.
             const uint32_t recordBytes = isOwn ? 384 : words[ring + 3];
             const auto bytes = bed.gpu.GetMemory().Resolve(uint64_t{words[ring]} << 32 | words[ring + 1],
                                                            8 + words[ring + 2] * recordBytes);
             // The ring begins with two indices, of which the second counts written reports.
             const size_t last = At<uint32_t>(bytes, 4) - 1;
-            Put(bytes, 8 + last * recordBytes + 4 * word, 0x7FFFFFFFu);
+            constexpr uint32_t kInvalid = 0x7FFFFFFF;  // neither a task nor an offset in the buffer
+            Put(bytes, 8 + last * recordBytes + 4 * word, kInvalid);
             uint32_t status = 0;
             while (status == 0) status = film.encoder.PollStatus();  // headers may come first
             EXPECT_EQ(status, sim::PropertyEncoder::kFailed);
@@ -339,7 +343,7 @@ TEST(EncoderSessions, ContinueAfterTheEngineLosesTheStartOfTheSession) {
         app.engine.StopAfter(0);
         app.bed.gpu.RunNext();  // the start of the session, which the engine doesn't execute
         app.engine.StopAfter(UINT32_MAX);
-        film.collects = false;
+        film.collects = false;  // the application fetches no outputs for now
         for (int i = 0; i < kPictures; ++i) ASSERT_EQ(film.Add(), 0u);
         // The first pictures are already submitted, and the others wait for space. While the application
         // fetches the lost ones, the library must not submit those that wait.
@@ -368,7 +372,7 @@ TEST(EncoderSessions, ContinueIfTheEngineExecutesOnlyTheRepeatedStart) {
         app.bed.gpu.Hold();
         app.bed.faults.GiveUpWaiting(true);  // a wait for the GPU doesn't make it continue
         ASSERT_EQ(app.Start(), 0u);
-        film.collects = false;
+        film.collects = false;  // the application fetches no outputs for now
         for (int i = 0; i < 2; ++i) {
             app.bed.faults.Fail(sim::Callback::CommitCommandBuffer);
             ASSERT_EQ(film.Add(), 0u);
@@ -401,7 +405,7 @@ TEST(EncoderSessions, LoseOnlyThePictureThatTheHostDrops) {
                 app.bed.gpu.Delay({sim::Engine::Packets});
                 app.bed.faults.Fail(callback, /*times=*/1, after);
                 ASSERT_EQ(app.Start(), 0u);
-                film.collects = false;
+                film.collects = false;  // the application fetches no outputs for now
                 constexpr int kPictures = 6;
                 for (int i = 0; i < kPictures; ++i) ASSERT_EQ(film.Add(), 0u);
                 // The first buffer has the start of the session, which is sent again. Each other one has a
@@ -432,7 +436,7 @@ TEST(EncoderSessions, RefusePicturesWhoseCopyTheHostDrops) {
                 Application app(codec);
                 PropertyFilm& film = app.film;
                 ASSERT_EQ(app.Start(), 0u);
-                film.collects = false;
+                film.collects = false;  // the application fetches no outputs for now
                 std::set<sim::Engine> late{sim::Engine::Packets};
                 if (isGraphicsLate) late.insert(sim::Engine::Graphics);
                 app.bed.gpu.Delay(late, std::chrono::seconds{1});
@@ -460,6 +464,7 @@ TEST(EncoderSessions, RefuseAPictureWhoseCopyIsDroppedWhileOthersArePending) {
         int dropped;           ///< the one whose copy the host drops
         int failedAllocation;  ///< 0: none
     };
+    // In the last rows, the first to the fourth allocation fails.
     for (const auto& [pictures, dropped, failedAllocation] :
          {Case{12, 7, 0}, {19, 18, 0}, {16, 14, 1}, {16, 14, 2}, {16, 14, 3}, {16, 14, 4}}) {
         for (const PropertyFilm::Codec& codec : kHevcAndH264) {
@@ -468,7 +473,7 @@ TEST(EncoderSessions, RefuseAPictureWhoseCopyIsDroppedWhileOthersArePending) {
                          << " dropped, failed allocation: " << failedAllocation);
             sim::Testbed bed({.chip = sim::kChip146});
             auto& device = bed.OpenDx9();
-            sim::PropertyEncoder encoder(device, codec.interface, 0, nullptr);
+            sim::PropertyEncoder encoder(device, codec.interface);
             encoder.Set(codec.width, 320);
             encoder.Set(codec.height, 240);
             ASSERT_EQ(encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
@@ -515,7 +520,7 @@ TEST(EncoderSessions, LeaveNoDeferredCommandsBehindWhenTheyClose) {
             app.bed.gpu.Delay({sim::Engine::Packets, sim::Engine::Decode});
             app.bed.faults.Fail(sim::Callback::ReleaseCommandBuffer, /*times=*/1, after);
             ASSERT_EQ(app.Start(), 0u);
-            app.film.collects = false;
+            app.film.collects = false;  // the application fetches no outputs for now
             for (int i = 0; i < 7; ++i) ASSERT_EQ(app.film.Add(), 0u);
         }
     }
@@ -529,6 +534,7 @@ TEST(EncoderSessions, LoseNoPictureWhoseCommandsADirect3D11HostDefers) {
             SCOPED_TRACE(testing::Message() << encode_test::NameOf(codec.interface) << " after " << after);
             sim::Testbed bed({.chip = sim::kChip146, .settings = {{"HevcEncEnable", "1"}}});
             PropertyFilm film(bed.OpenDx11(), codec);
+            // The host defers two successive command buffers.
             bed.faults.Fail(sim::Callback::DxxReleaseCommandBuffer, /*times=*/2, after);
             ASSERT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
             for (int i = 0; i < 4; ++i) EXPECT_EQ(film.Add(), 0u);
@@ -547,7 +553,7 @@ TEST(EncoderSessions, RestartAfterAGpuReset) {
         ASSERT_EQ(app.Start(), 0u);
         for (int i = 0; i < 3; ++i) ASSERT_EQ(film.Add(), 0u);
         encode_test::ReplaceEngine<sim::PacketEncodeEngine>(app.bed);
-        film.collects = false;
+        film.collects = false;  // the application fetches no outputs for now
         // The library starts the session again after two pictures in a row are lost.
         for (int i = 0; i < 2; ++i) {
             ASSERT_EQ(film.Add(), 0u);
@@ -569,7 +575,7 @@ TEST(EncoderSessions, SubmitWaitingPicturesAgainWhenTheHostRefusesThem) {
         Application app(codec, /*wantsNotices=*/true);
         PropertyFilm& film = app.film;
         ASSERT_EQ(app.Start(), 0u);
-        film.collects = false;
+        film.collects = false;  // the application fetches no outputs for now
         app.bed.gpu.Hold();
         for (int i = 0; i < kPictures; ++i) ASSERT_EQ(film.Add(), 0u);
         app.bed.gpu.Release();
@@ -616,6 +622,7 @@ TEST(EncoderSessions, AnalyzePicturesWithoutEncodingThem) {
 /// A host that reports a surface's layout without a pitch gets an error, and the surface keeps its old
 /// layout, with which it can still be encoded.
 TEST(EncoderSessions, KeepTheSurfaceLayoutWhenTheHostReportsNoPitch) {
+    // GPUs with the first encode engine, and with a newer one.
     sim::Testbed oldBed({.chip = sim::kChip130}), newBed({.chip = sim::kChip146});
     const auto reportWithoutPitch = [](sim::Dx11Device& device) {
         const sim::SurfaceHandle surface = device.CreateSurface({.width = 512, .height = 512});
@@ -644,9 +651,9 @@ TEST(EncoderSessions, LoseNoPictureWhileTheComputerSleeps) {
     constexpr int kPictures = 4;
     for (const PropertyFilm::Codec& codec : kCodecs) {
         SCOPED_TRACE(encode_test::NameOf(codec.interface));
-        platform::ManualClock clock;
+        platform::ManualClock clock;  // time advances only by this clock, and by sleeping
         Application app(codec);
-        app.film.collects = false;
+        app.film.collects = false;  // the application fetches no outputs for now
         // Encodes four pictures, while the computer sleeps four times and its clock changes by `leap`, and
         // stops.
         const auto encode = [&](std::chrono::minutes leap) {
@@ -683,7 +690,7 @@ TEST(EncoderSessions, LoseNoPictureWhileTheComputerSleeps) {
 TEST(EncoderSessions, CloseAfterASingleTimeoutWhenTheGpuHangs) {
     for (const PropertyFilm::Codec& codec : kCodecs) {
         SCOPED_TRACE(encode_test::NameOf(codec.interface));
-        platform::ManualClock clock;
+        platform::ManualClock clock;  // time advances only by this clock, and by sleeping
         Application app(codec, /*wantsNotices=*/false);
         ASSERT_EQ(app.Start(), 0u);
         ASSERT_EQ(app.film.Add(), 0u);
@@ -708,9 +715,9 @@ TEST(EncoderSessions, ReturnOrReportEachPendingPictureWhenTheyStop) {
     constexpr int kPictures = 4;
     for (const PropertyFilm::Codec& codec : kCodecs) {
         SCOPED_TRACE(encode_test::NameOf(codec.interface));
-        platform::ManualClock clock;
+        platform::ManualClock clock;  // time advances only by this clock, and by sleeping
         Application app(codec, /*wantsNotices=*/true);
-        app.film.collects = false;
+        app.film.collects = false;  // the application fetches no outputs for now
         int accepted = 0;
         for (const bool isLost : {false, true}) {
             ASSERT_EQ(app.Start(), 0u);

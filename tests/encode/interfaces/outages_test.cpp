@@ -47,8 +47,8 @@ struct CodedPicture {
 struct Stream {
     uint32_t layers;        ///< temporal layers
     uint32_t keptPictures;  ///< long-term references
-    uint32_t mode =
-        1;  ///< `kLongTermMode`: 0: a picture that refers to one long-term reference drops the others
+    /// `kLongTermMode`; 0: a picture that refers to one long-term reference drops the others, 1: they stay
+    uint32_t mode = 1;
 };
 
 /// An encoder of any generation.
@@ -190,10 +190,10 @@ public:
         // Before an outage and at the end, the viewer's reports need time to arrive: at least twice their
         // delay.
         for (uint32_t i = 0; i < outages; ++i) {
-            Send(2 * delay_ + Up(20), true);
-            Send(Chance(50) ? 1 + Up(30) : 1 + Up(999), false);
+            Send(2 * delay_ + Up(20), /*arrive=*/true);
+            Send(Chance(50) ? 1 + Up(30) : 1 + Up(999), /*arrive=*/false);
         }
-        Send(2 * delay_ + 20, true);
+        Send(2 * delay_ + 20, /*arrive=*/true);
     }
     /// Expects that a viewer that drops the layers above `highest` sees all intact pictures of the other
     /// layers.

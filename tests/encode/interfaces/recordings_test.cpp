@@ -71,7 +71,7 @@ public:
         const sim::SurfaceHandle window = windows_[Up(windows_.size() - 1)];
         shot = {color(), color(), size[0], size[1]};
         encode_test::DrawWindow(device_.View(window), static_cast<int32_t>(size[0] / 2), shot.left,
-                                shot.right, false);
+                                shot.right, /*hasRedInLowestBits=*/false);
         return window;
     }
     void Resize() { size = kSizes[Up(kSizes.size() - 1)]; }
@@ -168,8 +168,8 @@ public:
         if (kind_ != Kind::Layers) {
             EXPECT_EQ(encoder_.Finish(), 0u);
         }
-        for (int i = 0; i < 8; ++i) Collect();
-        ExpectAllShots(recording_, given_, true, kind_ == Kind::Fields);
+        for (int i = 0; i < 8; ++i) Collect();  // each call frees space for pictures that still wait
+        ExpectAllShots(recording_, given_, /*isH264=*/true, /*codesFields=*/kind_ == Kind::Fields);
     }
 
 private:
@@ -218,7 +218,7 @@ private:
     }
     /// Changes the size while finished outputs wait to be fetched.
     void Resize() {
-        if (kind_ == Kind::Layers) return;
+        if (kind_ == Kind::Layers) return;  // these streams need another record for a restart
         desktop_.Resize();
         EncodeH264StreamChange stream{
             .width = desktop_.size[0], .height = desktop_.size[1], .codesFields = kind_ == Kind::Fields};
@@ -357,7 +357,8 @@ public:
     /// Records so many pictures, and expects all of them.
     void Run(uint32_t pictures) {
         for (uint32_t i = 0; i < pictures && !testing::Test::HasFailure(); ++i) {
-            if (desktop_.Chance(10)) Set(ids_.rate, 24 + desktop_.Up(36), true);  // some can't change it now
+            // Some encoders can't change the rate while the session runs.
+            if (desktop_.Chance(10)) Set(ids_.rate, 24 + desktop_.Up(36), /*mayFail=*/true);
             if (desktop_.Chance(4) && !isSecondField_) Restart();
             Encode();
             if (desktop_.Chance(70)) Collect();

@@ -22,6 +22,9 @@
 // engines. Family 141 encodes HEVC on its decode engine. That also has an interface of its own, which the
 // setting "HevcEncEnable" switches on.
 
+// The simulated GPU runs work at once. From `gpu.Hold()` to `gpu.Release()` it is busy, and runs only what
+// the library waits for. `gpu.RunNext()` runs the oldest waiting work.
+
 namespace mmd::rough_sessions_test {
 namespace {
 
@@ -96,10 +99,10 @@ constexpr Encoder DecodeEngineOn(const char* name, sim::Chip chip) {
 }
 
 const Encoder kEncoders[] = {
-    H264On("H.264, first engine", sim::ChipFor(142, 1)),
+    H264On("H.264, first engine", sim::kChip142),
     H264On("H.264, second engine", sim::kChip143),
     H264On("H.264, third engine", sim::kChip146),
-    HevcOn("HEVC, first engine", sim::ChipFor(142, 1)),
+    HevcOn("HEVC, first engine", sim::kChip142),
     HevcOn("HEVC, second engine", sim::kChip143),
     HevcOn("HEVC, third engine", sim::kChip146),
     HevcOn("HEVC, decode engine", sim::kChip141),

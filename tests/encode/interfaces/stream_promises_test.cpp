@@ -44,6 +44,8 @@ enum HevcCommand : uint32_t { kWriteHevcSet = 12, kSetHevcUsability = 17, kSetDi
 /// Parts of the VUI, as applications number them.
 enum UsabilityPart : uint64_t { kAspectRatio = 0, kSignal = 2, kChromaLocation = 3, kH264Timing = 4 };
 
+constexpr uint32_t kBaseline = 66, kHigh = 100;  // profile_idc of H.264
+
 /// Fails for each violation of the standard.
 void ExpectNone(const strict::Faults& faults) {
     for (const std::string& fault : faults) ADD_FAILURE() << fault;
@@ -134,7 +136,8 @@ void ExpectLevelAndRate(PropertyEncoder::Interface interface, uint32_t writeSet,
 
 /// A level limits size, macroblocks per second, bit rate and DPB. If the default or the chosen one is too low
 /// for the settings, the stream must signal the lowest one that suffices (H.264, table A-1). By default,
-/// pictures have 1920 x 1088 pixels, and the level is 4.1.
+/// pictures have 1920 x 1088 pixels, which are 8160 macroblocks, and the level is 4.1. That allows 245,760
+/// macroblocks per second, level 4.2 522,240, and level 5.2 2,073,600.
 TEST(EncodedStreams, SignalTheH264LevelAndFrameRateThatTheSettingsNeed) {
     using P = H264;
     // Name, properties, level (41 is level 4.1), frames per second. Rate control method 1 has a peak bit
@@ -159,15 +162,17 @@ TEST(EncodedStreams, SignalTheH264LevelAndFrameRateThatTheSettingsNeed) {
           {P::kTemporalLayerCount, 1}},
          41,
          30},
+        // Level 4.1 allows 50 Mbit/s, in High profile 62.5 Mbit/s.
         {"higher bit rate", {{P::kRateControlMethod, 1}, {P::kPeakBitrate, 60'000'000}}, 50, 30},
         {"higher bit rate, which High profile allows at a lower level",
-         {{P::kProfile, 100}, {P::kRateControlMethod, 1}, {P::kPeakBitrate, 60'000'000}},
+         {{P::kProfile, kHigh}, {P::kRateControlMethod, 1}, {P::kPeakBitrate, 60'000'000}},
          41,
          30},
         {"wide picture", {{P::kHeight, 112}, {P::kWidth, 4096}, {P::kLevel, 32}}, 40, 30},
-        {"baseline", {{P::kProfile, 66}}, 41, 30},
+        {"baseline", {{P::kProfile, kBaseline}}, 41, 30},
+        // The DPB of level 4.1 holds four such pictures.
         {"many long-term references", {{P::kNumRefFrames, 8}, {P::kLongTermCount, 7}}, 50, 30},
-        {"all constraint flags", {{P::kProfile, 100}, {P::kConstraintFlags, 255}}, 41, 30},
+        {"all constraint flags", {{P::kProfile, kHigh}, {P::kConstraintFlags, 255}}, 41, 30},
         // Height and rate are those of fields, so the frames have 1088 lines and half the rate.
         {"fields",
          {{P::kHeight, 544}, {P::kLevel, 32}, {P::kFieldCoding, 1}, {P::kFrameRateNumerator, 50}},
@@ -182,7 +187,9 @@ TEST(EncodedStreams, SignalTheH264LevelAndFrameRateThatTheSettingsNeed) {
 }
 
 /// By default the lowest level that suffices for size, frame rate, bit rate and DPB is signalled (HEVC, annex
-/// A). A level that the application chooses is raised if it is too low.
+/// A). A level that the application chooses is raised if it is too low. By default, pictures have 1920 x 1088
+/// pixels: 63 million samples of luma per second. Level 4 allows 67 million and 12 Mbit/s, level 4.1 twice as
+/// many samples and 20 Mbit/s. Level 4 is also the lowest one with a High tier.
 TEST(EncodedStreams, SignalTheHevcLevelAndFrameRateThatTheSettingsNeed) {
     using P = Hevc102;
     // Name, properties, 30 times the level (120 is level 4), frames per second.
@@ -245,7 +252,7 @@ TEST(EncodedStreams, NeverSignalValuesThatTheStandardsForbid) {
     EXPECT_EQ(sequence.usability->event.transfer, 16u) << "PQ";
 
     // The Baseline profile has no CABAC.
-    ASSERT_EQ(encoder.Set(H264::kProfile, 66), 0u);
+    ASSERT_EQ(encoder.Set(H264::kProfile, kBaseline), 0u);
     ASSERT_EQ(encoder.Set(H264::kCabacEntropyCoding, 1), 0u);
     EXPECT_EQ(encoder.SetState(PropertyEncoder::kRunning), PropertyEncoder::kFailed) << "Baseline with CABAC";
 
@@ -320,10 +327,10 @@ template <typename Film>
 void ExpectRecoveryAfterJoining(uint32_t mode, uint32_t length, uint32_t layerCount, uint32_t activeLayers,
                                 const auto& findCycles) {
     constexpr uint32_t kCycle = 4;  // pictures of the lowest layer
-    const sim::Chip chips[] = {sim::ChipFor(142, 1), sim::kChip143, sim::kChip146};
+    const sim::Chip chips[] = {sim::kChip142, sim::kChip143, sim::kChip146};
     for (const auto& [layers, step] :
          {std::pair(1u, 1u), {3u, 4u}}) {  // each 4th picture is in the lowest of 3 layers
-        const sim::Chip& chip = chips[layers % std::size(chips)];
+        const sim::Chip& chip = chips[layers % std::size(chips)];  // another GPU for each number of layers
         SCOPED_TRACE(std::to_string(layers) + " layers on GPU family " + std::to_string(chip.family));
         sim::Testbed bed({.chip = chip});
         sim::Dx9Device& dx9 = bed.OpenDx9();
@@ -396,7 +403,8 @@ void SwitchIntraRefreshOn(Film& film, uint32_t pictures) {
 }
 
 /// Decodes the stream from each intra refresh cycle on, in software and with the GPU's decoder, and expects
-/// correct pictures after that cycle. Frame numbers and picture order counts begin anywhere then.
+/// correct pictures after that cycle. Both decoders must accept that the first frame number and picture order
+/// count aren't 0 then. `name` is a file name, whose extension tells the player the codec.
 template <typename Properties, typename Film>
 void DecodeFromEachCycle(const std::string& name) {
     constexpr uint32_t kCycle = 4, kPictures = 5 * kCycle;
@@ -417,6 +425,7 @@ void DecodeFromEachCycle(const std::string& name) {
         const sim::ByteView rest = sim::ByteView(film.stream).subspan(starts[first]);
         const sim::Clip clip = sim::OpenClip(name, rest);
         const uint32_t whole = kPictures - first - kCycle + 1;  // from the last picture of the cycle on
+        // Compare the last pictures, as decoders may also show some of the incomplete first ones.
         for (const std::vector<sim::Frame>& shown :
              {film.Decode(rest), sim::ClipPlayer(device, clip).Play()}) {
             ASSERT_GE(shown.size(), whole);
@@ -459,6 +468,7 @@ TEST(EncodedStreams, SignalTheEndOfLongIntraRefreshCyclesInHevc) {
         {encode_test::kDecodeEngineCodec, sim::kChip141, Hevc106::kRefreshMode, Hevc106::kRefreshPeriod,
          Hevc106::kTemporalLayerCount, Hevc106::kActiveTemporalLayers, Hevc106::kMaxMergeCandidates}};
     for (const auto& [codec, chip, mode, period, layerCount, activeLayers, candidates] : encoders) {
+        // Temporal layers of the stream, and how many of them are active at first.
         for (const auto& [layers, active] : {std::pair(1u, 1u), {3u, 1u}, {3u, 3u}, {4u, 2u}}) {
             SCOPED_TRACE(testing::Message() << encode_test::NameOf(codec.interface) << " on " << chip.family
                                             << ", " << active << " of " << layers << " layers");
@@ -688,7 +698,8 @@ TEST(EncodedStreams, ChangeTheirParameterSetsOnlyWithIdrPictures) {
     ExpectNone(faults);
     ASSERT_EQ(pictures.size(), 18u);
     // The types of the key pictures, with the frame rate and 30 times the level that they signal. The new
-    // frame rate comes with picture 8, the new bit rate needs a higher level and comes with picture 12.
+    // frame rate comes with picture 8, the new bit rate with picture 12: level 3.1 (93) allows 10 Mbit/s,
+    // level 4.1 (123) 20 Mbit/s.
     for (const auto& [picture, type, rate, level] : {std::tuple(4u, strict::hevc::kRandomAccess, 30, 93u),
                                                      {8u, strict::hevc::kIdr, 60, 93u},
                                                      {12u, strict::hevc::kIdr, 60, 123u},
@@ -704,7 +715,7 @@ TEST(EncodedStreams, ChangeTheirParameterSetsOnlyWithIdrPictures) {
 TEST(EncodedStreams, StayValidBaselineWhenBPicturesAreRequested) {
     sim::Testbed bed({.chip = sim::kChip146});
     H264Film film(bed.OpenDx9());
-    ASSERT_EQ(film.encoder.Set(H264::kProfile, 66), 0u);
+    ASSERT_EQ(film.encoder.Set(H264::kProfile, kBaseline), 0u);
     ASSERT_EQ(film.encoder.Set(H264::kNumRefFrames, 2), 0u);
     ASSERT_EQ(film.encoder.Set(H264::kBPictureCount, 1), 0u);
     ASSERT_EQ(film.encoder.Set(H264::kWeightedBipredMode, 2), 0u);
@@ -738,7 +749,7 @@ TEST(EncodedStreams, SignalTheColorSpaceToWhichRgbWasConverted) {
         {"YCgCo, which isn't supported", std::array<uint32_t, 6>{5, 1, 1, 1, 1, 8}, 0.299, 0.114, true, 6},
     };
     // With input kind 0 the library converts RGB. With 1 the engine does, unless the stream has to signal
-    // colours.
+    // colours. `tuning` is the property `kInputOption`.
     constexpr uint32_t kWithoutTable = 1;  // other kinds of tuning need a file
     for (const auto& [chip, usage, tuning] : {std::tuple(sim::kChip146, 0u, 0u),
                                               {sim::kChip142, 1u, 0u},

@@ -60,6 +60,8 @@ struct Subject {
     std::map<uint32_t, Steps> needs;
 };
 
+/// Steps are written as {picture, property, value}. Many properties need others: an index for long-term
+/// references, for example, has an effect only if the stream has some, and a picture is marked as one.
 inline const Subject kSubjects[] = {
     {.name = "H.264",
      .interface = Interface::H264,

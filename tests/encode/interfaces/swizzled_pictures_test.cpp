@@ -17,7 +17,8 @@
 // copied first.
 
 // GPUs of the families 142, 143 and 146 have the first, second and third generation of the newer encode
-// engines. Family 141 encodes HEVC on its decode engine.
+// engines. Family 141 encodes HEVC on its decode engine. `ChipFor(142, 145)` is a later GPU of family 142,
+// which has the second generation, too.
 
 namespace mmd::swizzled_pictures_test {
 namespace {

@@ -24,7 +24,8 @@
 
 // GPUs of the families 142, 143 and 146 have the first, second and third generation of the newer encode
 // engines. Family 141 encodes HEVC on its decode engine. That also has an interface of its own, which the
-// setting "HevcEncEnable" switches on.
+// setting "HevcEncEnable" switches on. `ChipFor(142, 145)` is a later GPU of family 142, which has the
+// second generation, too.
 
 namespace mmd::windows_test {
 namespace {

@@ -30,8 +30,9 @@ TEST(FormatConversionFile, ReturnsTheRequestedTableUnlessTheFileIsInvalid) {
     description.machine.systemDirectory = folder;
     sim::Testbed bed(description);
     GpuDevice& device = *bed.OpenDx11().Library();
-    const SurfaceRequest request = EngineMemory(device, PacketEngine::GenerationD, true).table;
-    // The file begins with its version, 1.0, in a header of 128 bytes.
+    const SurfaceRequest request = EngineMemory(device, PacketEngine::GenerationD, /*codesHevc=*/true).table;
+    // The file begins with a header of 128 bytes: its version, 1.0, as values of four and two bytes, and 122
+    // others.
     const std::string rest(122, '\0'), version = Word(1) + std::string(2, '\0');
     const std::string otherVersion = Word(1) + std::string("\1\0", 2);  // 1.1
 

@@ -19,8 +19,9 @@ TEST(EncoderLog, WritesALineOfStatisticsForEachEngineReport) {
         std::string begin;  ///< of each line
         std::string later;  ///< somewhere in it
     };
-    // The report has the microseconds that a picture took, here 78, and the log 1,000,000 / 78 = 12,820
-    // pictures per second.
+    // Each value of the engine's report is its own index here, so "rc_qp_frame, 12" means that the log takes
+    // this value from index 12. Only the throughput is calculated: the report has the microseconds that a
+    // picture took, here 78, and the log 1,000,000 / 78 = 12,820 pictures per second.
     const Case cases[] = {
         {PacketEngine::GenerationB, 66,
          "total_encoding_cycle_count, 88, temporal_layer_index, 66, rc_qp_frame, 12, ",
@@ -33,7 +34,6 @@ TEST(EncoderLog, WritesALineOfStatisticsForEachEngineReport) {
          "throughput(fps), 12820, temporal_layer_index, 64, enabled_filler_data, 7, ",
          "preencode_cycle_count, 95, encLMIHistBin0, 81, "},
     };
-    // Each value of the engine's report is its own index, so a line shows which value it takes for a name.
     FeedbackRecord record;
     for (uint32_t i = 0; i < record.words.size(); ++i) record.words[i] = i;
     for (const Case& c : cases) {

@@ -134,7 +134,7 @@ const Words kPicture{{0, 1}, {1, 115'200}, {6, 512}, {7, 256}, {10, 1}};
 const Engine kEngines[] = {
     {"first encode engine, H.264",
      kH264Codec,
-     sim::ChipFor(142, 1),
+     sim::kChip142,
      {{kSize, {{0, 1}, {1, 320}, {2, 240}}},  // 0: H.264
       {kRateMethod, kMethod},
       {kRates, kRate},
@@ -185,7 +185,7 @@ const Engine kEngines[] = {
       {kReferences264, {{1, 2}, {3, 2}, {7, kMinus1}, {8, 2}, {12, kMinus1}, {13, 2}}}}},
     {"first encode engine, HEVC",
      kHevcCodec,
-     sim::ChipFor(142, 1),
+     sim::kChip142,
      {{kSize, {{1, 320}, {2, 240}}},
       {kRateMethod, kMethod},
       {kRates, kRate},

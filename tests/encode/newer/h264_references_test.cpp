@@ -17,7 +17,8 @@ public:
     explicit Decoder(const H264ReferenceSettings& settings)
         : frames_(settings.referenceFrames), numbers_(1u << H264Frames::FrameNumberBits(settings)) {}
 
-    /// The picture that a predicted one refers to, by its slice header.
+    /// The picture that a predicted one refers to: the long-term reference or the short-term one that its
+    /// slice header names, or else the latest short-term reference.
     std::optional<uint32_t> ReferenceOf(const H264SliceHeader& slice) const {
         const auto isWanted = [&](const Kept& kept) {
             if (slice.longTermReference) return kept.longTerm == slice.longTermReference;
@@ -33,12 +34,12 @@ public:
         // An IDR picture empties the DPB.
         if (slice.isIdr) kept_.clear();
         if (slice.isIdr) nextNumber_ = 0;
-        // Lost pictures take up space, too.
+        // Lost pictures take up space, too: those whose frame_num is missing.
         for (; nextNumber_ < slice.frameNumber; ++nextNumber_) Keep({picture, nextNumber_, {}});
         if (!slice.isReference) return true;
         ++nextNumber_;
         if (slice.isIdr || !slice.longTermIndex) {
-            longTermLimit_ = slice.isIdr ? 1 : longTermLimit_;
+            longTermLimit_ = slice.isIdr ? 1 : longTermLimit_;  // an IDR picture may only have index 0
             return Keep({picture, slice.frameNumber, slice.longTermIndex});
         }
         // The picture becomes a long-term reference. It replaces the one with its index, and the header may

@@ -44,8 +44,7 @@ public:
                        options) {}
 };
 
-constexpr std::array kChips{sim::ChipFor(142, 1), sim::kChip143,
-                            sim::kChip146};  // one for each engine generation
+constexpr std::array kChips{sim::kChip142, sim::kChip143, sim::kChip146};  // one for each engine generation
 
 TEST(H264EncodeSession, OutputDecodesToTheInputOnEachEngine) {
     for (const sim::Chip& chip : kChips) {
@@ -178,7 +177,7 @@ TEST(H264EncodeSession, CopiesPicturesThatWaitForTheEngine) {
     sim::Dx9Device& dx9 = bed.OpenDx9();
     Film film(dx9);
     ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
-    film.collects = false;
+    film.collects = false;  // the application fetches no outputs for now
     for (int i = 0; i < 8; ++i) ASSERT_EQ(film.Add(), 0u) << i;
     // A surface that doesn't exist any more can't be copied.
     const sim::SurfaceHandle gone = dx9.CreateSurface({.width = kWidth, .height = kHeight});
@@ -227,6 +226,7 @@ TEST(H264EncodeSession, WritesReconstructedPicturesToTheApplicationsSurface) {
         sim::Dx9Device& dx9 = bed.OpenDx9();
         Film film(dx9);
         ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+        // The surface may be larger than the pictures, which fill its top left corner.
         const sim::SurfaceHandle reconstructed =
             dx9.CreateSurface({.width = 2 * kWidth, .height = 2 * kHeight});
         ASSERT_EQ(film.encoder.SetSurface(H264::kReconstructed, reconstructed), 0u);

@@ -17,7 +17,8 @@
 
 // GPUs of the families 142, 143 and 146 have the first, second and third generation of the newer encode
 // engines. Family 141 encodes HEVC on its decode engine. That also has an interface of its own, which the
-// setting "HevcEncEnable" switches on.
+// setting "HevcEncEnable" switches on. `ChipFor(142, 145)` is a later GPU of family 142, which has the
+// second generation, too.
 
 // `PropertyFilm::Add` encodes the next picture, and `ShowsAll` expects all accepted ones in the decoded
 // stream, unchanged: the simulated engines code such plain pictures without loss.
@@ -80,7 +81,7 @@ struct Engine {
     decltype(sim::HostDescription::settings) settings{};
 };
 const Engine kEngines[] = {
-    {"first encode engine", &kHevc102Ids, sim::ChipFor(142, 1)},
+    {"first encode engine", &kHevc102Ids, sim::kChip142},
     {"second encode engine", &kHevc102Ids, sim::kChip143},
     {"third encode engine", &kHevc102Ids, sim::kChip146},
     {"decode engine", &kHevc102Ids, sim::kChip141},
@@ -105,14 +106,14 @@ TEST(HevcEncodeSession, OutputDecodesToTheInputOnEachEngine) {
     }
 }
 
-/// The first two engines read ten-bit pictures themselves, the third one gets copies.
+/// Engines of the families 143 and 146 read ten-bit pictures themselves, those of family 142 get copies.
 TEST(HevcEncodeSession, EncodesTenBitPictures) {
     for (const auto& [chip, kind] : {std::pair{sim::kChip143, kLikeStream},
                                      {sim::kChip146, kLikeStream},
                                      {sim::ChipFor(142, 145), kOtherFormat}}) {
         SCOPED_TRACE(testing::Message() << "GPU family " << chip.family);
         Testbed bed({.chip = chip});
-        Film film(bed.OpenDx9(), kHevc102Ids, true);
+        Film film(bed.OpenDx9(), kHevc102Ids, /*hasTenBits=*/true);
         ASSERT_EQ(film.encoder.Set(Hevc102::kInputKind, kind), 0u);
         ASSERT_EQ(film.encoder.Set(Hevc102::kHasTenBits, 1), 0u);
         ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
@@ -428,7 +429,7 @@ TEST(HevcEncodeSession, NeedsNoConversionTablesOnTheDecodeEngine) {
     const sim::SurfaceHandle rgb = dx9.CreateSurface(
         {.width = encode_test::kWidth, .height = encode_test::kHeight, .format = sim::kArgb8888});
     ASSERT_EQ(film.encoder.SetSurface(Hevc102::kReadPicture, rgb), 0u);
-    film.collects = false;
+    film.collects = false;  // the application fetches no outputs for now
     for (int i = 0; i < 8; ++i) ASSERT_EQ(film.Add(), 0u) << i;
     EXPECT_TRUE(film.ShowsAll());
 }

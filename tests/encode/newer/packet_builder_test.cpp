@@ -65,7 +65,8 @@ TEST(EncodePacketBuilder, LeavesOutPacketsAndFieldsThatTheEngineLacks) {
     Bed bed;
     const auto packets = Begin(PacketEngine::GenerationB, bed.plane);
     const size_t before = packets->Words().size();
-    // This engine has no such packet, and the next one without the fifth value.
+    // This engine has no such packet, and the next one without the fifth value. That begins with its size in
+    // bytes, 24, and its type, 9.
     packets->Write(Packet::TableSelect, packet::TableSelect{1, 2, 3});
     EXPECT_EQ(packets->Words().size(), before);
     packets->Write(Packet::RateOptions, packet::RateOptions{1, 2, 3, 4, 5});
@@ -86,6 +87,7 @@ TEST(EncodePacketBuilder, LeavesOutPacketsAndFieldsThatTheEngineLacks) {
 TEST(EncodePacketBuilder, FailsWithOutOfMemoryWhenThereAreTooManyPackets) {
     Bed bed;
     const auto packets = Begin(PacketEngine::GenerationD, bed.plane);
+    // Each of these packets has the address of a buffer.
     for (int i = 0; i < 100; ++i)
         packets->Write(Packet::OutputRing, packet::OutputRing{},
                        {{&packet::OutputRing::address, &bed.plane}});

@@ -26,7 +26,8 @@ struct Picture {
         : width(pictureWidth), luma(size_t{width} * rows), chroma(size_t{width} * rows / 2) {}
 
     sim::PictureMemory Memory() { return {luma, chroma, width, width}; }
-    /// Draws blocks of 32 x 32 samples, some of which change from one picture to the next.
+    /// Draws blocks of 32 x 32 samples, some of which change from one picture to the next. The formulas only
+    /// have to give neighbouring blocks different colours, and details different samples.
     void Draw(uint32_t number, bool hasDetails = false) {
         const auto color = [&](size_t x, size_t y, uint32_t plane) {
             const size_t block = x / 32 + 5 * (y / 32);
@@ -34,7 +35,7 @@ struct Picture {
             return static_cast<std::byte>(
                 40 + (block * 37 + plane * 60 + (number >> block % 3) * 50 + details) % 180);
         };
-        for (size_t i = 0; i < luma.size(); ++i) luma[i] = color(i % width, i / width, 0);
+        for (size_t i = 0; i < luma.size(); ++i) luma[i] = color(i % width, i / width, /*plane=*/0);
         for (size_t i = 0; i < chroma.size(); ++i) {
             chroma[i] = color(i % width, 2 * (i / width), 1 + static_cast<uint32_t>(i % 2));
         }
@@ -183,7 +184,7 @@ TEST(HevcHeaders, AreDecodableWithEachSetting) {
         .aspectRatio = VideoUsability::AspectRatio{255, 4, 3},  // by width and height
         .signal = EncodeSignal{.isFullRange = 1},
         .chromaLocation = VideoUsability::ChromaLocation{1, 1},
-        .displayWindow = std::array<uint32_t, 4>{1, 2, 3, 100000},
+        .displayWindow = std::array<uint32_t, 4>{1, 2, 3, 100000},  // the last one has a long code
         .timing = EncodeTiming{.unitsInTick = 1001, .timeScale = 60000, .isFixed = 1, .ticksMinus1 = 4}};
     // Name and parameter sets, then what isn't the default: cabac_init_flag, number of merge candidates,
     // whether pictures have details, and the most bytes of a slice.
@@ -336,6 +337,7 @@ TEST(SimulatedH264Engine, KeepsChromaOfFieldsThatReferToTheOtherParity) {
     constexpr uint32_t kWidth = 320, kHeight = 192;
     Picture reference(kWidth, kHeight);
     reference.Draw(3);
+    // What the standard adds to vertical chroma vectors: nothing, or 2 or -2 if the parities differ.
     for (const int32_t shift : {0, 2, -2}) {
         SCOPED_TRACE(testing::Message() << "chroma shift " << shift);
         Picture coded(kWidth, kHeight);

@@ -8,6 +8,9 @@
 #include "simulator/player/encoder_channel.h"
 #include "support/packet_list.h"
 
+// The simulated GPU runs work at once. From `gpu.Hold()` to `gpu.Release()` it is busy, and runs only what
+// the library waits for.
+
 namespace mmd::simple_encoder_test {
 namespace {
 
