@@ -42,7 +42,8 @@ TEST(Direct3D9Device, SubmitsCommandsOnEachGpuFamily) {
 TEST(Direct3D9Device, AllocatesNoHeapMemoryPerFrame) {
     Testbed bed;
     GpuDevice& device = *bed.OpenDx9().Library();
-    const sim::IdleCommands idle(Host());  // the simulated host allocates, too
+    // From here on, the host drops all commands. Else it would allocate memory itself to store them.
+    const sim::IdleCommands idle(Host());
     const auto drawFrame = [&] {
         {
             const CommandScope scope(device);
@@ -50,6 +51,7 @@ TEST(Direct3D9Device, AllocatesNoHeapMemoryPerFrame) {
         }
         device.MainWriter()->SubmitCommitted();
     };
+    // Caches may grow during the first frame. The next hundred mustn't allocate anything.
     EXPECT_EQ(AllocationsOnceSteady(drawFrame, /*first=*/1, /*rounds=*/100), 0u);
 }
 
@@ -252,6 +254,7 @@ TEST(Direct3D9Device, ReportsEncoderSettingsAndEngineValues) {
     EXPECT_EQ(policy->EngineValues(), (std::array{8u, 12u, 16u, 20u, 24u}));
     EXPECT_EQ(policy->StateFlags(), (std::array{/*forbids to encode displays=*/true, false, false}));
     EXPECT_EQ(policy->GetValue7(), 36u) << "the value with index 7: 8 + 4 * 7";
+    // Both `Refresh` and `GetValue7` ask the driver.
     bed.faults.FailEscape(kEngineInfo, /*status=*/1, /*times=*/2);
     policy->Refresh();
     EXPECT_EQ(policy->EngineValues(), (std::array{0u, 1u, 0u, 0u, 0u}))
