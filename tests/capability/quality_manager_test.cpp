@@ -765,7 +765,8 @@ TEST(VideoQualityManager, ReleasesAllClocksAfterParallelUseOfSeveralDevices) {
                                          {sim::ChipFor(130, 20), kByCaller}}) {
         sim::HostDescription description{
             .chip = chip, .settings = {{"CmStrategyDecision", strategy}, {"EnableWimPowerQueue", "0"}}};
-        // These drivers accept power levels instead of clocks.
+        // These drivers accept power levels instead of clocks. The library sends its requests at once, not
+        // from a worker thread (`EnableWimPowerQueue`).
         constexpr uint32_t kQueryPower = 0x00C00001;  // asks which requests the driver accepts
         description.faults.Reply(kQueryPower,
                                  [](std::span<const std::byte>, std::span<std::byte>) { return 1u; });
@@ -785,8 +786,8 @@ TEST(VideoQualityManager, ReleasesAllClocksAfterParallelUseOfSeveralDevices) {
                     computer.manager.RegisterDecodeStream(device, kFilm, handle);
                     computer.manager.NoteDecodedPicture(device, handle);
                     computer.manager.PauseQueue();
-                    computer.manager.SetStreamInfoDX9(device,
-                                                      Picture(64 + n % 5 * 400, 1080, deint::kFiveFields));
+                    const uint32_t width = 64 + n % 5 * 400;  // five sizes in turn
+                    computer.manager.SetStreamInfoDX9(device, Picture(width, 1080, deint::kFiveFields));
                     computer.manager.ResumeQueue();
                     computer.manager.SendQueuedPowerRequests(device);
                     if (n % 3 != 0) computer.manager.UnregisterDecodeStream(device, handle);
