@@ -48,7 +48,7 @@ platform::ProcessInfo Process(const char* image, const char* parent = "") {
 
 /// A computer on which `application` has a profile. Browsers have the address and the tab of their page in
 /// environment variables. `isDetailed` is "1" for the control panel with a row for each feature, "0" for the
-/// simple one with presets.
+/// simple one with presets. The driver's profiles count from the start (`Crispane_ENABLE_DEF`).
 sim::HostDescription ComputerWith(const platform::ProcessInfo& process, const char* application,
                                   const std::vector<std::byte>& profile, const char* isDetailed = "0") {
     sim::HostDescription host{
@@ -157,6 +157,7 @@ TEST(ApplicationProfiles, OverrideTheUsersChoices) {
         EXPECT_TRUE(choices.fleshtone);
         EXPECT_EQ(strengths.detail, 33);
         EXPECT_EQ(computer.table.GetUserColors()->brightness, -20);
+        // With the simple panel, a profile's gain for one colour applies to all.
         EXPECT_EQ(strengths.colorStretch[0].gain == 30, !isDetailed)
             << "the detailed panel has one gain for all colors";
         EXPECT_TRUE(computer.device.Get<AppDetector>().IsProfileApplied());

@@ -92,8 +92,9 @@ TEST(ControlPanel, TheCustomPresetUsesTheSlidersForSharpnessAndColor) {
     computer.Choose("Brightness", {.value = 500});
     EXPECT_FALSE(computer.table.GetUserChoices().denoise) << "the custom preset isn't chosen yet";
     computer.Choose("Preset", {.option = kCustom});
+    // Both sliders are at their highest level, which has these strengths in percent.
     EXPECT_EQ(computer.table.GetStrengths().detail, 60);
-    EXPECT_EQ(computer.table.GetStrengths().colorVibrance, 120) << "the highest level";
+    EXPECT_EQ(computer.table.GetStrengths().colorVibrance, 120) << "9 counts as level 3";
     EXPECT_EQ(computer.table.GetUserColors()->brightness, 100) << "the highest value";
     EXPECT_FALSE(computer.table.GetUserChoices().cameraShake);
     constexpr const char* kStabilization = "QuorlVideo";
@@ -142,7 +143,8 @@ TEST(ControlPanel, PresetsAdjustDisplayColorsForTheDesktopCompositor) {
     }
 }
 
-/// Frame-rate conversion leaves less GPU time for detail enhancement.
+/// Frame-rate conversion leaves less GPU time for detail enhancement. The two revisions are GPUs of different
+/// capability classes.
 TEST(ControlPanel, FrameInterpolationReducesSharpeningButKeepsItOn) {
     for (const uint32_t revision : {20, 40}) {
         Computer computer({.chip = sim::ChipFor(120, revision)});
@@ -190,10 +192,11 @@ TEST(ControlPanel, TheDetailedPanelSwitchesEachFeatureSeparately) {
     }
 }
 
-/// The panel of newer GPUs has a single row for stabilisation. Each step is stronger than the one before.
+/// The panel of newer GPUs has a single row for stabilisation, with four options. The strength is the
+/// option's index, from 0 to 3, and 1 without a choice.
 TEST(ControlPanel, HigherStabilizationLevelsSmoothOverMoreFrames) {
     Computer computer({.chip = sim::kChip141, .settings = {kDetailedPanel}});
-    EXPECT_EQ(computer.table.GetStrengths().shakeStrength, 1);
+    EXPECT_EQ(computer.table.GetStrengths().shakeStrength, 1) << "the user hasn't chosen yet";
     uint32_t window = 0;
     for (const uint32_t option : {1, 2, 4, 8}) {  // from the weakest to the strongest
         computer.Choose("CS2Simple", {.option = option});
@@ -304,13 +307,14 @@ TEST(ControlPanel, FeaturesReturnAfterEachFailedAllocation) {
     };
     // In each round, the user forbids features on battery and allows them again. During the second event, a
     // later allocation fails. There are many, so the steps grow.
-    computer.Choose("OPAllFeatures", {.isOn = true});
+    constexpr const char* kAllOnBattery = "OPAllFeatures";  // the row that allows all features there
+    computer.Choose(kAllOnBattery, {.isOn = true});
     const std::vector<uint32_t> usual = modes();
     bool hasFailed = true;
     for (size_t nth = 1; hasFailed; nth += 1 + nth / 16) {
-        computer.Choose("OPAllFeatures", {});
+        computer.Choose(kAllOnBattery, {});
         ASSERT_NE(modes(), usual);
-        computer.bed.driver.Choose("OPAllFeatures", {.isOn = true});
+        computer.bed.driver.Choose(kAllOnBattery, {.isOn = true});
         {
             const FailingHeap heap(nth);
             computer.PostChange();
@@ -368,8 +372,9 @@ TEST(ControlPanel, SendsListsWithAHeaderToTheDriver) {
     const auto expectHeader = [&](uint32_t code, size_t itemSize, std::array<uint32_t, 4> words) {
         const sim::EscapeCall* const escape = computer.bed.journal.Last(code);
         ASSERT_TRUE(escape);
-        ASSERT_EQ(escape->input.size(), 68 + itemSize) << std::hex << code;
-        for (size_t i = 0; i < 17; ++i)
+        constexpr size_t kHeaderValues = 17;  // of 32 bits; all but the first four are 0
+        ASSERT_EQ(escape->input.size(), 4 * kHeaderValues + itemSize) << std::hex << code;
+        for (size_t i = 0; i < kHeaderValues; ++i)
             EXPECT_EQ(At<uint32_t>(escape->input, 4 * i), i < 4 ? words[i] : 0)
                 << std::hex << code << ": " << i;
     };
@@ -438,7 +443,7 @@ TEST(ControlPanel, ReportsSupportedFeaturesToTheDriverAsBits) {
 TEST(ControlPanel, OffersNoFrameInterpolationWhileStabilizationIsOn) {
     for (const bool isDetailed : {false, true}) {
         Computer computer(
-            {.chip = sim::kChip141, .settings = {{"QMXNextVideoSettings_NA", isDetailed ? "1" : "0"}}});
+            {.chip = sim::kChip141, .settings = {{kDetailedPanel.first, isDetailed ? "1" : "0"}}});
         // The names of both rows in either panel.
         const char* const steady = isDetailed ? "CameraShake" : "QuorlVideo";
         const char* const smooth = isDetailed ? "FrameRateConv" : "Slidara";
@@ -464,6 +469,7 @@ TEST(ControlPanel, HidesFeaturesWithoutAShaderForTheGpu) {
                                              {sim::kChip125, kOnlyAvailable, kOffered},
                                              {sim::kChip141, kOffered, kOnlyAvailable},
                                              {sim::kChip146, kOnlyAvailable, 0}}) {
+        // The setting shows the row for chroma correction, which is hidden otherwise.
         Computer computer({.chip = chip, .settings = {kDetailedPanel, {"ChromaCorrector_NA", "0"}}});
         EXPECT_EQ(computer.FlagsOf("ChromaCorrector"), chroma) << chip.family;
         EXPECT_EQ(computer.FlagsOf("CS2DispLogo"), sign) << chip.family;
@@ -480,10 +486,12 @@ TEST(ControlPanel, OffersTheDirect3D11SwitchOnlyIfTheGpuEnhancesVideo) {
     }
 }
 
+/// Settings whose name ends with "NA" say that a feature isn't available. Noise reduction has two rows, as on
+/// some GPUs it belongs to the group for scaling (`SRDeNoise`).
 TEST(ControlPanel, SettingsHideRowsAndTurnOffTheirFeatures) {
     Computer computer({.chip = sim::kChip141, .settings = {kDetailedPanel, {"Denoise_NA", "1"}}});
     for (const char* row : {"DeNoise", "SRDeNoise"}) EXPECT_EQ(computer.FlagsOf(row) & kSupported, 0u);
-    EXPECT_EQ(computer.FlagsOf("DeintMethod"), kOffered);
+    EXPECT_EQ(computer.FlagsOf("DeintMethod"), kOffered) << "other rows stay";
     EXPECT_FALSE(computer.table.GetUserChoices().denoise);
 }
 

@@ -101,7 +101,7 @@ public:
         if (isQueued) computer_.manager.AddVideoProcessor();
         computer_.SetDisplays(1);
         if (decodes) {
-            computer_.manager.OpenDevice(computer_.device, true);
+            computer_.manager.OpenDevice(computer_.device, /*aboveSd=*/true);
             computer_.manager.RegisterDecodeStream(computer_.device, kFilm, 1);
             computer_.manager.NoteDecodedPicture(computer_.device, 1);
         }
@@ -134,7 +134,7 @@ public:
     /// The event comes right before the first picture of a video, which must take it into account.
     std::vector<uint32_t> TellAsFilmBegins(const Change& change, bool tellsOther) {
         GpuDevice& other = *computer_.bed.OpenDx9().Library();
-        computer_.clock.Advance(std::chrono::seconds(5));
+        computer_.clock.Advance(std::chrono::seconds(5));  // the clocks drop after 2 seconds
         const QueuePause pause(computer_.device);  // the worker doesn't handle the event before the picture
         change.post(computer_.bed, tellsOther ? other : computer_.device);
         const BlitPause blit(computer_.device);

@@ -220,8 +220,7 @@ constexpr Gpu kGpus[] = {
     {sim::ChipFor(130, 60)},
     {sim::ChipFor(135, 1)},
     // Newer ones, whose features are selected by their memory bandwidth. In the families 130 and 135, these
-    // are
-    // the revisions from 80 and from 97 on.
+    // are the revisions from 80 and from 97 on.
     {sim::kChip130},
     {sim::kChip130, kSlow},
     {sim::ChipFor(130, 110)},
@@ -428,17 +427,17 @@ TEST(GpuClocks, SufficeWhilePlayersDisplaysAndPowerChangeAtRandom) {
             while (platform::Ticks() < end && !testing::Test::HasFailure()) {
                 GpuDevice& device = *devices[choose(devices.size())];
                 switch (choose(9)) {
-                    case 0:  // one of up to three videos begins or ends, or all are paused
-                    case 1:
+                    case 0:
+                    case 1:  // another video begins, up to three
                         if (films.size() < 3)
                             films.push_back(std::make_unique<Screening>(
                                 computer, device, kFilms[choose(std::size(kFilms))], ++streams));
                         break;
-                    case 2:
+                    case 2:  // a video ends
                         if (!films.empty())
                             films.erase(films.begin() + static_cast<ptrdiff_t>(choose(films.size())));
                         break;
-                    case 3:
+                    case 3:  // all videos pause for so long that the clocks drop
                         computer.clock.Advance(seconds(2 + choose(60)));
                         EXPECT_EQ(computer.Given(), Clocks{});
                         break;

@@ -27,7 +27,8 @@ using Clocks = EngineComputer::Clocks;
 // returns the requests since its last call. `Picture` describes a blit with one video: its size, and the best
 // deinterlacer that the application allows, or none if the video is progressive. `SetStreamInfoDX9` selects
 // the features for a blit. The setting "CmStrategyDecision" says whether a worker thread (`kByWorker`) or the
-// calling one (`kByCaller`) does that.
+// calling one (`kByCaller`) does that. `OpenDevice` is called when a device gets a decoder, with `aboveSd` if
+// that is for more than standard definition.
 
 /// Features and clocks follow from the blit's streams, but clocks are requested only while a reference to the
 /// manager is held.
@@ -408,7 +409,7 @@ TEST(VideoQualityManager, RecoversWithTheNextVideoAfterEachFailedDriverCall) {
     // clocks, features and rows of the control panel. If `isRestless`, the host sends events meanwhile.
     const auto play = [&](bool isRestless) {
         computer.SentClocks();
-        const bool isOpen = computer.manager.OpenDevice(computer.device, true) == Status::Ok;
+        const bool isOpen = computer.manager.OpenDevice(computer.device, /*aboveSd=*/true) == Status::Ok;
         if (isOpen && computer.manager.RegisterDecodeStream(computer.device, kFilm, 1) == Status::Ok)
             computer.manager.NoteDecodedPicture(computer.device, 1);
         if (isRestless) {
@@ -457,7 +458,7 @@ TEST(VideoQualityManager, LowersTheDecodeClockAfterOneOfTwoVideosEnds) {
         // Both devices decode a video, and then the second one is closed.
         for (GpuDevice* const device : {&computer.device, other.Library()}) {
             const uint32_t handle = device->SerialNumber() + 1;
-            computer.manager.OpenDevice(*device, true);
+            computer.manager.OpenDevice(*device, /*aboveSd=*/true);
             computer.manager.RegisterDecodeStream(*device, kFilm, handle);
             settle();
             computer.manager.NoteDecodedPicture(*device, handle);
@@ -519,7 +520,9 @@ TEST(VideoQualityManager, ReleasesHighClocksAfterARefusedRequest) {
         sim::HostDescription description = ThriftyComputer(strategy);
         HeldLevels levels(description.faults);
         Computer computer(description);
-        const auto open = [&] { return computer.manager.OpenDevice(computer.device, true) == Status::Ok; };
+        const auto open = [&] {
+            return computer.manager.OpenDevice(computer.device, /*aboveSd=*/true) == Status::Ok;
+        };
         computer.bed.faults.FailEscape(kSetLevel);
         // The first request is refused. However many devices count as open, the level is released with the
         // last one.
@@ -531,7 +534,7 @@ TEST(VideoQualityManager, ReleasesHighClocksAfterARefusedRequest) {
         }
         EXPECT_EQ(levels.HighOnes(), 0);
 
-        // The same if an allocation fails while a device opens.
+        // If an allocation fails while a device opens, no level stays requested after the device has closed.
         bool hasFailed = true;
         for (size_t nth = 1; hasFailed; ++nth) {
             bool isOpen = false;
@@ -554,7 +557,7 @@ TEST(VideoQualityManager, RepeatsRefusedClockRequestsWithTheNextPicture) {
     Computer computer(ThriftyComputer(kByWorker));
     const auto settle = [&] { computer.adapter.Pool()->WaitIdle(WorkerKind::CapabilityRequests); };
     computer.SavePower();
-    computer.manager.OpenDevice(computer.device, true);
+    computer.manager.OpenDevice(computer.device, /*aboveSd=*/true);
     computer.clock.Advance(seconds(31));  // levels drop after 30 seconds without a video
     ASSERT_EQ(computer.adapter.PowerQueue().GetCurrentLevel(), DecodePowerLevel::Low);
 
@@ -579,13 +582,13 @@ TEST(VideoQualityManager, ReleasesClocksWhenAVideoEndsWithoutFreeMemory) {
         bool hasFailed = true;
         for (size_t nth = 1; hasFailed; ++nth) {
             SCOPED_TRACE(nth);
-            computer.manager.OpenDevice(computer.device, true);
+            computer.manager.OpenDevice(computer.device, /*aboveSd=*/true);
             EXPECT_EQ(computer.manager.RegisterDecodeStream(computer.device, kFilm, 1), Status::Ok);
             settle();
             computer.manager.NoteDecodedPicture(computer.device, 1);
             settle();
             EXPECT_EQ(levels.HighOnes(), 1);
-            // Does a step while an allocation fails, and returns whether it made so many.
+            // Does a step in which allocation number `nth` fails. Returns false if the step made fewer.
             const auto endWithout = [&](auto step) {
                 const FailingHeap heap(nth);
                 step();
@@ -762,7 +765,8 @@ TEST(VideoQualityManager, ReleasesAllClocksAfterParallelUseOfSeveralDevices) {
                                          {sim::ChipFor(130, 20), kByCaller}}) {
         sim::HostDescription description{
             .chip = chip, .settings = {{"CmStrategyDecision", strategy}, {"EnableWimPowerQueue", "0"}}};
-        // These drivers accept power levels instead of clocks.
+        // These drivers accept power levels instead of clocks. The library sends its requests at once, not
+        // from a worker thread (`EnableWimPowerQueue`).
         constexpr uint32_t kQueryPower = 0x00C00001;  // asks which requests the driver accepts
         description.faults.Reply(kQueryPower,
                                  [](std::span<const std::byte>, std::span<std::byte>) { return 1u; });
@@ -778,12 +782,12 @@ TEST(VideoQualityManager, ReleasesAllClocksAfterParallelUseOfSeveralDevices) {
             threads.emplace_back([&, i] {
                 for (uint32_t n = 1; !isOver; ++n) {
                     const uint32_t handle = n * 4 + i;  // of the stream; different on each thread
-                    computer.manager.OpenDevice(device, n % 2 == 0);
+                    computer.manager.OpenDevice(device, /*aboveSd=*/n % 2 == 0);
                     computer.manager.RegisterDecodeStream(device, kFilm, handle);
                     computer.manager.NoteDecodedPicture(device, handle);
                     computer.manager.PauseQueue();
-                    computer.manager.SetStreamInfoDX9(device,
-                                                      Picture(64 + n % 5 * 400, 1080, deint::kFiveFields));
+                    const uint32_t width = 64 + n % 5 * 400;  // five sizes in turn
+                    computer.manager.SetStreamInfoDX9(device, Picture(width, 1080, deint::kFiveFields));
                     computer.manager.ResumeQueue();
                     computer.manager.SendQueuedPowerRequests(device);
                     if (n % 3 != 0) computer.manager.UnregisterDecodeStream(device, handle);

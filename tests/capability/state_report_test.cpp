@@ -30,8 +30,8 @@ uint32_t OwnAddress() { return 0x7F | static_cast<uint32_t>(getpid()) << 8; }
 struct WatchedComputer {
     explicit WatchedComputer(const sim::Chip& chip, std::string streamsOnly = "0", std::string gpuClock = "0")
         : computer({.chip = chip,
-                    .settings = {{"GeneratePAMessages", "1"},
-                                 {"MmpaSocketAddress", std::to_string(OwnAddress())},
+                    .settings = {{"GeneratePAMessages", "1"},                          // sends reports
+                                 {"MmpaSocketAddress", std::to_string(OwnAddress())},  // to this address
                                  {"GenerateTarvexMessages", streamsOnly},
                                  {"RIR_gpuClkHz", gpuClock}}}) {
         while (tool.TakeMessage()) {  // drops the reports of the start

@@ -204,7 +204,8 @@ TEST(GpuClockRequests, AreRepeatedWithTheNextPictureAfterAFailure) {
     }
 }
 
-/// A driver without clock requests for engines gets a power level for the decoder instead.
+/// A driver without clock requests for engines gets a power level for the decoder instead, from the creation
+/// of a decoder on (`OpenDevice`).
 TEST(DecodePowerLevel, DependsOnDecodedVideosAndDisplays) {
     using enum DecodePowerLevel;
     struct Case {
@@ -237,12 +238,13 @@ TEST(DecodePowerLevel, DependsOnDecodedVideosAndDisplays) {
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.what);
+        // The setting has levels drop at once, not after 30 seconds.
         sim::HostDescription description{.chip = kPlainChip, .settings = {{"Cm_PStateDelay", "0"}}};
         constexpr uint32_t kPowerSupport = 0x00C00001;  // a query for what the driver accepts
         description.faults.Reply(kPowerSupport, [](auto, auto) { return 0u; });
         EngineComputer computer(description);
         if (!c.isFullPower) computer.SavePower();
-        computer.manager.OpenDevice(computer.device, true);
+        computer.manager.OpenDevice(computer.device, /*aboveSd=*/true);
         for (uint32_t i = 0; i < c.streams.size(); ++i) Decode(computer, c.streams[i], i + 1);
         computer.SetDisplays(c.displays);
         if (c.shown.streamCount != 0) Show(computer, c.shown);
@@ -486,7 +488,7 @@ TEST(VideoFeatures, CountEachThrottlingEventOnce) {
     computer.manager.PauseQueue();
     computer.bed.Entries().PostEvent(&other, HostEvent::Displays, &kDisplays);
     computer.bed.Entries().PostEvent(&computer.device, HostEvent::Heat, &kHeat);
-    computer.manager.OpenDevice(computer.device, true);
+    computer.manager.OpenDevice(computer.device, /*aboveSd=*/true);
     EXPECT_EQ(look(), kOnce);
     computer.adapter.Pool()->Flush(WorkerKind::CapabilityRequests, &other);
     EXPECT_EQ(look(), kOnce);

@@ -31,14 +31,14 @@ TEST(GpuCapabilityModel, ListsOnlyUseCasesWithinTheGpusClocks) {
         slow.sustainableClocks->engine /= 4;
         auto model = UseCaseModel::Load(settings, fast.capabilityClass);
         ASSERT_TRUE(model);
-        ASSERT_TRUE(model->Evaluate(fast, false));
+        ASSERT_TRUE(model->Evaluate(fast, /*hasAllFeatures=*/false));
         const size_t useCases = model->Records().size();
         for (const CapabilityRecord& record : model->Records()) {
             EXPECT_LE(record.mode.engineClockMHz, 800u) << "the GPU's clock";
         }
         // The result doesn't depend on earlier evaluations.
-        model->Evaluate(slow, false);
-        ASSERT_TRUE(model->Evaluate(fast, false));
+        model->Evaluate(slow, /*hasAllFeatures=*/false);
+        ASSERT_TRUE(model->Evaluate(fast, /*hasAllFeatures=*/false));
         EXPECT_EQ(model->Records().size(), useCases);
     }
 }
@@ -52,7 +52,7 @@ TEST(GpuCapabilityModel, SelectsFeaturesWithinTheTimeBudgetOfAPicture) {
         GpuFacts gpu = PlainGpu(120, 20);
         gpu.discreteBudget = budget;
         auto model = UseCaseModel::Load(settings, gpu.capabilityClass);
-        ASSERT_TRUE(model && model->Evaluate(gpu, false));
+        ASSERT_TRUE(model && model->Evaluate(gpu, /*hasAllFeatures=*/false));
         // The share of a picture's time that features may take. Only values from 1 to 99 % replace the usual
         // 85 %.
         const double part = budget == 20 ? 0.2 : 0.85;
@@ -81,7 +81,7 @@ TEST(GpuCapabilityModel, NeverRaisesFeatureLevelsWhenSteppingDown) {
     gpu.memorySpeed = 0;    // not reported, so the memory doesn't count as fast
     gpu.playbackLevel = 3;  // the power scheme for the best video quality
     auto model = UseCaseModel::Load(settings, gpu.capabilityClass);
-    ASSERT_TRUE(model && model->Evaluate(gpu, false));
+    ASSERT_TRUE(model && model->Evaluate(gpu, /*hasAllFeatures=*/false));
     // Each step down makes features cheaper, as after the GPU was throttled.
     constexpr int kMoreThanThereAreLevels = 12;
     for (int step = 0; step < kMoreThanThereAreLevels; ++step) {
@@ -105,7 +105,7 @@ TEST(GpuCapabilityModel, AllowsArtifactRemovalWithSlowMemory) {
     gpu.memoryKind = kDdr3;
     gpu.currentClocks->memory = 80000;  // 800 MHz
     auto model = UseCaseModel::Load(settings, gpu.capabilityClass);
-    ASSERT_TRUE(model && model->Evaluate(gpu, false));
+    ASSERT_TRUE(model && model->Evaluate(gpu, /*hasAllFeatures=*/false));
     constexpr uint32_t kKind = RecordKind::ComposedHdInterlaced;
     const auto film = std::ranges::find(model->Records(), kKind,
                                         [](const CapabilityRecord& each) { return each.mode.recordKind; });
@@ -143,7 +143,7 @@ TEST(GpuSpeedEstimate, PredictsTimesOfShadersAndKernels) {
          {.isKernel = true, .groups = 8, .groupSize = 1, .aluOps = 100, .registers = 256},
          400},
     };
-    const auto hardware = GpuSpeed::Make(PlainGpu(130, 20), Settings(), false);
+    const auto hardware = GpuSpeed::Make(PlainGpu(130, 20), Settings(), /*hasPowerFloor=*/false);
     ASSERT_TRUE(hardware);
     for (const auto& [what, pass, cycles] : cases)
         EXPECT_NEAR(hardware->CostOf(pass).time / kCycle, cycles, 1e-3 * cycles) << what;

@@ -129,14 +129,14 @@ TEST_F(AdapterCapsQueries, ListFormatsBuffersAndConfigurationsOfEachDecodeProfil
         ASSERT_EQ(configs.size(), test.rawModes.size());
         for (size_t i = 0; i < configs.size(); ++i) {
             EXPECT_EQ(configs[i].bitstreamRaw, test.rawModes[i]);
-            EXPECT_EQ(configs[i].encryption[2], kNotEncrypted);
+            EXPECT_EQ(configs[i].encryption[2], kNotEncrypted) << "the last of three, which are all the same";
         }
     }
 
     // A stream with two views needs more decode targets.
     const HostDecoderDescription views{&profile::kH264View, 720, 480};
     const auto config = List<HostDecodeConfig>(Query::DecodeConfigCount, Query::DecodeConfigs, &views)[0];
-    EXPECT_EQ(config.groupedCoefficients, 2u);
+    EXPECT_EQ(config.groupedCoefficients, 2u) << "this field has the number of views";
     EXPECT_EQ(config.minTargets, 16u);
 
     // Applications that parse MPEG-2 themselves hand over up to 1,536 bytes of coefficients for each of the

@@ -266,7 +266,7 @@ TEST(ComposedOverlay, FillsTheDisplayWithTheFirstFrameAfterRandomChanges) {
                 continue;
             }
             if (result == NoFreeSurface) {
-                EXPECT_FALSE(isNew);
+                EXPECT_FALSE(isNew) << "the first frame after a change is never refused";
                 EXPECT_GT(waiting, 0u);
             } else {
                 // Fills the frame with a colour that is the number of the round.

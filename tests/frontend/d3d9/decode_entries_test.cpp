@@ -132,13 +132,13 @@ TEST(Direct3D9Decoding, RejectsMissingOrTooSmallInputBuffers) {
     const std::vector<HostCompressedBuffer> good = application.Fill();  // the input of a picture
     const auto size = uint32_t(application.dx9.Facts({good.back().resource}).bytes);
 
-    // The last buffer is one that is already in use, ends after its surface, or overflows the offset.
-    HostCompressedBuffer taken = good.back(), behind = taken, wrapping = taken, large = taken;
-    taken.resource = good[0].resource;
-    behind.dataOffset = size - taken.dataSize + 1;
-    wrapping.dataOffset = UINT32_MAX - taken.dataSize / 2;
-    large.dataSize = size + 1;
-    for (const HostCompressedBuffer& bad : {taken, behind, wrapping, large}) {
+    // Faults of the last buffer.
+    HostCompressedBuffer taken = good.back(), pastEnd = taken, wrapping = taken, large = taken;
+    taken.resource = good[0].resource;                      // the surface of another buffer
+    pastEnd.dataOffset = size - taken.dataSize + 1;         // the data ends a byte after the surface
+    wrapping.dataOffset = UINT32_MAX - taken.dataSize / 2;  // the end doesn't fit into 32 bits
+    large.dataSize = size + 1;                              // more data than the surface has bytes
+    for (const HostCompressedBuffer& bad : {taken, pastEnd, wrapping, large}) {
         std::vector<HostCompressedBuffer> buffers = good;
         buffers.back() = bad;
         application.TakeTarget();

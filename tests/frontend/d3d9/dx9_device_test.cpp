@@ -42,7 +42,8 @@ TEST(Direct3D9Device, SubmitsCommandsOnEachGpuFamily) {
 TEST(Direct3D9Device, AllocatesNoHeapMemoryPerFrame) {
     Testbed bed;
     GpuDevice& device = *bed.OpenDx9().Library();
-    const sim::IdleCommands idle(Host());  // the simulated host allocates, too
+    // From here on, the host drops all commands. Else it would allocate memory itself to store them.
+    const sim::IdleCommands idle(Host());
     const auto drawFrame = [&] {
         {
             const CommandScope scope(device);
@@ -50,6 +51,7 @@ TEST(Direct3D9Device, AllocatesNoHeapMemoryPerFrame) {
         }
         device.MainWriter()->SubmitCommitted();
     };
+    // Caches may grow during the first frame. The next hundred mustn't allocate anything.
     EXPECT_EQ(AllocationsOnceSteady(drawFrame, /*first=*/1, /*rounds=*/100), 0u);
 }
 
@@ -179,7 +181,7 @@ TEST(Direct3D9Device, ReportsExclusiveAndStereoModeOfTheHost) {
 TEST(Direct3D9Device, AppliesNoticesForTestSettingsAndLocks) {
     Testbed bed({.settings = {{"EnableMmdUIO", "1"}}});  // devices take notices of tools
     GpuDevice& device = *bed.OpenDx9().Library();
-    // Notices with debug settings for blits and for encoders.
+    // Notices with debug settings for blits and for encoders: which steps are skipped, as bits.
     RegistryNotice tossPoints{.kind = NoticeKind::BltTossPoints, .value = 9};
     ObjectRegistry::Get()->Publish(tossPoints);
     EXPECT_EQ(device.GetBlitTestSettings().tossPoints, 9u);
@@ -188,7 +190,7 @@ TEST(Direct3D9Device, AppliesNoticesForTestSettingsAndLocks) {
     EXPECT_EQ(device.Get<first::Config>().tossPoints, 9u);
 
     // Whether another thread can take the device's lock.
-    const auto isEscapeLockFree = [&] {
+    const auto isDeviceLockFree = [&] {
         bool isFree = false;
         std::thread([&] {
             platform::Mutex& lock = device.LockOf(NoticeKind::Device);
@@ -197,21 +199,22 @@ TEST(Direct3D9Device, AppliesNoticesForTestSettingsAndLocks) {
         }).join();
         return isFree;
     };
-    const auto holdEscapeLock = [&device](bool hold) {
+    const auto holdDeviceLock = [&device](bool hold) {
         RegistryNotice notice{.kind = NoticeKind::Device, .device = &device, .flag = hold};
         ObjectRegistry::Get()->Publish(notice);
     };
-    // A notice takes the device's lock, and another one releases it. A second thread has to wait in between.
-    holdEscapeLock(true);
-    EXPECT_FALSE(isEscapeLockFree());
+    // A notice takes the device's lock, and another one releases it. In between, a notice on a second thread
+    // has to wait for the lock. It must not keep out the one that releases the lock.
+    holdDeviceLock(true);
+    EXPECT_FALSE(isDeviceLockFree());
     std::thread next([&] {
-        holdEscapeLock(true);
-        holdEscapeLock(false);
+        holdDeviceLock(true);
+        holdDeviceLock(false);
     });
     std::this_thread::sleep_for(platform::ms(5));
-    holdEscapeLock(false);  // must pass the one that waits
+    holdDeviceLock(false);
     next.join();
-    EXPECT_TRUE(isEscapeLockFree());
+    EXPECT_TRUE(isDeviceLockFree());
 }
 
 TEST(Direct3D9Device, IsBusyWhileADecoderIsBeingCreated) {
@@ -252,6 +255,7 @@ TEST(Direct3D9Device, ReportsEncoderSettingsAndEngineValues) {
     EXPECT_EQ(policy->EngineValues(), (std::array{8u, 12u, 16u, 20u, 24u}));
     EXPECT_EQ(policy->StateFlags(), (std::array{/*forbids to encode displays=*/true, false, false}));
     EXPECT_EQ(policy->GetValue7(), 36u) << "the value with index 7: 8 + 4 * 7";
+    // Both `Refresh` and `GetValue7` ask the driver.
     bed.faults.FailEscape(kEngineInfo, /*status=*/1, /*times=*/2);
     policy->Refresh();
     EXPECT_EQ(policy->EngineValues(), (std::array{0u, 1u, 0u, 0u, 0u}))

@@ -109,6 +109,7 @@ TEST(Direct3D9GpuContext, PassesItsPowerStateToTheHost) {
     constexpr uint32_t kPowerState = 0x00C00033;  // the request by which the driver creates a power state
     // Flags of a context. The power state is in bits 1 to 5.
     constexpr uint32_t kAlwaysSet = 0x80, kPowerState3 = 3 << 1, kEncoder = 0x40;
+    // Despite its name, the setting gives each context a power state of its own if it is 0.
     Testbed bed({.settings = {{"Cm_EnableContextBasedPowerManagement", "0"}}});
     GpuJobContext& context = ContextOf(*bed.OpenDx9().Library(), EngineKind::Decode);
     // A decode context needs a power state from the driver, whose handle is at byte 12 of the answer.

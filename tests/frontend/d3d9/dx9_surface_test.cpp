@@ -310,8 +310,8 @@ TEST(Direct3D9Surface, ReportsItsLayoutToTheDriverWhenTheUnderlayStateChanges) {
         // The message has the number of the surface's memory, and at last for luma and chroma the offset in
         // bytes and the pitch in elements: rows have 256 bytes, and a Cb and Cr together are one element.
         EXPECT_THAT(device.sent.back(),
-                    ElementsAre(/*size=*/128, /*constant=*/2, allocation, /*most videos=*/2, 2, /*state=*/2,
-                                linear, /*for tiles=*/0, 0, /*reserved=*/0, /*luma=*/0, 256,
+                    ElementsAre(/*size=*/128, /*constant=*/2, allocation, /*most videos, by two rules=*/2, 2,
+                                /*state=*/2, linear, /*for tiles=*/0, 0, /*reserved=*/0, /*luma=*/0, 256,
                                 /*chroma=*/256 * 48, 128, /*reserved=*/0));
 
         // The driver knows the state that it has announced itself, so it gets no message. But if it announces

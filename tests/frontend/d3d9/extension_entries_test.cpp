@@ -27,7 +27,7 @@ struct LibraryCommand {
     uint32_t number = 1;
     ClientStatus status{};
     uint64_t reserved8 = 0;
-    std::array<uint64_t, 2>* answer = nullptr;
+    std::array<uint64_t, 2>* answer = nullptr;  ///< its second value is the library's handle
 };
 
 TEST(PrivateExtensionDevice, RunsCommandsAndRejectsUnknownOnes) {
@@ -36,7 +36,8 @@ TEST(PrivateExtensionDevice, RunsCommandsAndRejectsUnknownOnes) {
     sim::Dx9Device& dx9 = bed.OpenDx9();
     HostExtensionRequest request = RequestFor(kLibraryLoader);
     ASSERT_EQ(dx9.Call<CreateExtensionDevice>(request), kOk);
-    // Command 1 reaches the interface, which answers that it has failed. The call itself succeeds.
+    // Command 1 loads a library, which isn't installed here. The interface reports that as the command's
+    // status, and the call itself succeeds.
     std::array<uint64_t, 2> answer{1, 1};
     LibraryCommand command{.answer = &answer};
     HostExtensionBlit blit;
@@ -45,7 +46,7 @@ TEST(PrivateExtensionDevice, RunsCommandsAndRejectsUnknownOnes) {
     EXPECT_EQ(dx9.Call<ExtensionBeginFrame>(request.extension), kOk);
     EXPECT_EQ(dx9.Call<ExtensionExecute>(blit), kOk);
     EXPECT_EQ(command.status, ClientStatus::Failed) << "there is no such library";
-    EXPECT_EQ(answer[1], 0u);
+    EXPECT_EQ(answer[1], 0u) << "no handle";
     constexpr uint32_t kUnknownCommand = 2;
     command.number = kUnknownCommand;
     EXPECT_EQ(dx9.Call<ExtensionExecute>(blit), kFailed);

@@ -58,8 +58,12 @@ sim::SurfaceHandle Paint(Player& player, uint32_t format) {
     const auto places = PlacesOf(format);
     for (size_t part = 0; part < 3; ++part) {
         const auto [plane, first] = places[part];
-        // Bytes from one sample to the next.
-        const uint32_t step = isPacked ? part == 0 ? 2 : 4 : (format == sim::kP010 ? 2u : 1u) * (plane + 1);
+        // Bytes from one sample to the next. Packed formats have luma in every second byte, and Cb and Cr in
+        // every fourth. Else Cb and Cr alternate in the second plane.
+        const uint32_t sampleBytes = format == sim::kP010 ? 2 : 1;
+        const uint32_t packedStep = part == 0 ? 2 : 4,
+                       planarStep = plane == 0 ? sampleBytes : 2 * sampleBytes;
+        const uint32_t step = isPacked ? packedStep : planarStep;
         for (uint32_t y = 0; y < kHeight / (plane + 1); ++y) {
             const auto row = player.dx9.View(film).Row(plane, y);
             for (size_t x = first; x < row.size(); x += step) row[x] = std::byte(int(kFilm[part]));

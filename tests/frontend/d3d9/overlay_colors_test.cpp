@@ -28,6 +28,7 @@ TEST(OverlayColorControls, ReturnTheValuesThatWereSet) {
         .brightness = 5000, .contrast = 15'000, .hue = -90, .saturation = 0, .gamma = 500, .flags = kAll};
     WriteOverlayColors(bed.device, colors);
     ReadOverlayColors(bed.device, colors);
+    // From 750 to 10,000, the display has 100 steps of brightness. 5000 is nearest to step 46, which is 5005.
     EXPECT_EQ(colors.brightness, 5005) << "displays count in coarser steps";
     EXPECT_EQ(colors.contrast, 15'000);
     EXPECT_EQ(colors.hue, -90);

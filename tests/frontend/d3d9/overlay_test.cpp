@@ -11,6 +11,7 @@
 #include <set>
 #include <span>
 #include <string>
+#include <string_view>
 #include <thread>
 #include <utility>
 
@@ -51,14 +52,18 @@ constexpr HostRect kWhole{0, 0, kWidth, kHeight};
 /// The rectangle of an unscaled picture at a position.
 HostRect At(int32_t x, int32_t y) { return {x, y, x + int32_t(kWidth), y + int32_t(kHeight)}; }
 
-/// The setting with which the user can have the overlay mirrored on the underlay, a plane below the desktop.
+/// The setting that replaces the simple control panel by the detailed one. There, the user can have the
+/// overlay mirrored on the underlay, a plane below the desktop.
 const std::vector<std::pair<std::string, std::string>> kOffersUnderlay{{"QMXNextVideoSettings_NA", "1"}};
 
 /// An application with a surface for overlays, and the display of 400 x 200 pixels on which they appear.
 struct Player {
     explicit Player(const sim::Chip& chip = sim::kChip130,
                     const std::vector<std::pair<std::string, std::string>>& settings = {})
-        : bed({.chip = chip, .displays = {{400, 200, 32, 60, false}}, .settings = settings}) {
+        : bed({.chip = chip,
+               .displays =
+                   {{.width = 400, .height = 200, .bitsPerPixel = 32, .refresh = 60, .interlaced = false}},
+               .settings = settings}) {
         UseSurface(sim::kXrgb8888);
         EXPECT_TRUE(surface);
     }
@@ -483,10 +488,11 @@ TEST(VideoOverlay, FillsTheDisplayAfterAModeChangeOrRotation) {
     // The overlay stays while the display changes, or is destroyed and created again.
     for (const bool isShown : {true, false}) {
         Player player;
-        // Events wait for the next picture while the application has a video in a window, too.
+        // The application also has a video in a window. Meanwhile, events wait for the next picture.
         HostExtensionRequest video{.guid = &processor::kBob, .video = {.format = sim::kNv12}};
         ASSERT_EQ(player.bed.dx9.Call<DeviceEntry::CreateExtensionDevice>(video), kOk);
-        GpuDevice* const hearsOfEvents = player.bed.bed.OpenDx9().Library();
+        // The host sends the events to another device than the overlay's, which must hear of them, too.
+        GpuDevice* const eventReceiver = player.bed.bed.OpenDx9().Library();
         ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
         // Size of the desktop, and rotation of the display in quarter turns.
         for (const auto& [width, height, quarters] : {std::tuple(800, 600, 0u),
@@ -500,7 +506,7 @@ TEST(VideoOverlay, FillsTheDisplayAfterAModeChangeOrRotation) {
             platform::DisplayMode mode{uint32_t(width), uint32_t(height), 32, 60, false};
             if (quarters % 2 == 1) std::swap(mode.width, mode.height);
             player.bed.bed.ConnectDisplays({mode}, {quarters});
-            player.bed.bed.Entries().PostEvent(hearsOfEvents, HostEvent::Displays, data.data());
+            player.bed.bed.Entries().PostEvent(eventReceiver, HostEvent::Displays, data.data());
             // The next two pictures are stretched over the whole display, down to the last pixel.
             const HostRect whole{0, 0, width, height};
             if (isShown) {
@@ -622,9 +628,9 @@ TEST(VideoOverlay, ConvertsNv12ToRgbOnOverlayAndUnderlay) {
 
 /// A chroma sample of the video belongs to two pixels, and is sited at the left one.
 TEST(VideoOverlay, UpsamplesChromaWithLeftSiting) {
-    // Luma is the same everywhere. Cb begins with `kBlue`, and rises by `kStep` from sample to sample, which
-    // is every two columns. So the right colour is known for each column of the scaled picture.
-    constexpr int kBlue = 60, kStep = 6, kScale = 2;
+    // Luma is the same everywhere. Cb begins with `kFirstCb`, and rises by `kStep` from sample to sample,
+    // which is every two columns. So the right colour is known for each column of the scaled picture.
+    constexpr int kFirstCb = 60, kStep = 6, kScale = 2;
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Player player(chip);
         player.UseSurface(sim::kNv12);
@@ -632,16 +638,18 @@ TEST(VideoOverlay, UpsamplesChromaWithLeftSiting) {
         sim::Fill(film, kWhole, 0x6E'80'80);  // a luma of 110
         for (uint32_t y = 0; y < kHeight / 2; ++y)
             for (uint32_t x = 0; x < kWidth / 2; ++x)
-                film.Row(1, y)[2 * x] = std::byte(uint32_t(kBlue + kStep * int(x)));
+                film.Row(1, y)[2 * x] = std::byte(uint32_t(kFirstCb + kStep * int(x)));
         HostCreateOverlayRequest request{.picture =
                                              player.Picture({0, 0, kScale * kWidth, kScale * kHeight})};
         ASSERT_EQ(player.bed.dx9.Call<DeviceEntry::CreateOverlay>(request), kOk) << chip.family;
-        // Adds up by how much the blue of the display differs from that of BT.601, in some columns of a row.
+        // Adds up by how much the blue of the display differs from the right one, in some columns of a row.
+        // In BT.601, blue is 1.164 * (Y - 16) + 2.017 * (Cb - 128).
         double difference = 0;
         constexpr int kFrom = 10, kTo = 70;
         for (int x = kFrom; x < kTo; ++x) {
-            const double column = (x + 0.5) / kScale - 0.5, blue = kBlue + kStep * column / 2;
-            difference += (player.ScreenAt(x, kHeight) & 0xFF) - (1.164 * (110 - 16) + 2.017 * (blue - 128));
+            const double column = (x + 0.5) / kScale - 0.5;  // of the unscaled picture
+            const double cb = kFirstCb + kStep * column / 2;
+            difference += (player.ScreenAt(x, kHeight) & 0xFF) - (1.164 * (110 - 16) + 2.017 * (cb - 128));
         }
         // Centred chroma would be off by a quarter of a sample, which is a blue of 3.
         EXPECT_NEAR(difference / (kTo - kFrom), 0, 1) << chip.family;
@@ -694,9 +702,9 @@ TEST(VideoOverlay, DeinterlacesFieldsWithEachMethod) {
             Player player(chip, {{"CmMode_Deinterlace", method}});
             player.UseSurface(sim::kNv12);
             const sim::SurfaceView view = player.bed.dx9.View(player.surface);
-            for (uint32_t y = 0; y < kHeight * 3 / 2; ++y)
-                std::ranges::fill(y < kHeight ? view.Row(0, y) : view.Row(1, y - kHeight),
-                                  std::byte(y < kHeight ? kLumas[y % 2] : 128));
+            for (uint32_t y = 0; y < kHeight; ++y)
+                std::ranges::fill(view.Row(0, y), std::byte(kLumas[y % 2]));
+            for (uint32_t y = 0; y < kHeight / 2; ++y) std::ranges::fill(view.Row(1, y), std::byte{128});
             HostCreateOverlayRequest request{.picture = player.Picture(kWhole)};
             ASSERT_EQ(player.bed.dx9.Call<DeviceEntry::CreateOverlay>(request), kOk);
             EXPECT_NEAR(player.ScreenAt(9, 8) & 0xFF, kShown[0], 2) << "a whole frame isn't deinterlaced";
@@ -709,8 +717,10 @@ TEST(VideoOverlay, DeinterlacesFieldsWithEachMethod) {
                     player.bed.dx9.Call<DeviceEntry::FlipOverlay>(HostFlipOverlayRequest{
                         .overlay = request.overlay, .resource = player.surface.resource, .flags = field}),
                     kOk);
-                // After a few fields, adaptive methods see that nothing moves, and weave both fields.
-                if (*method != *kBob && flip > 3) continue;
+                // After a few fields, adaptive methods see that nothing moves, and weave both fields. Then
+                // each line has its own luma again, which isn't tested here.
+                const bool isAdaptive = std::string_view(method) != kBob;
+                if (isAdaptive && flip > 3) continue;
                 for (const int32_t y : {8, 9})
                     EXPECT_NEAR(player.ScreenAt(9, y) & 0xFF, kShown[flip % 2], 2) << flip << " line " << y;
             }
@@ -731,16 +741,17 @@ struct FieldPlayer : Player {
         EXPECT_EQ(bed.dx9.Call<DeviceEntry::CreateOverlay>(request), kOk);
         overlay = request.overlay;
     }
-    /// Draws the next picture into a new surface.
+    /// Draws the next picture into a new surface, grey and with the same luma everywhere.
     void Replace(uint8_t luma) {
         bed.dx9.DestroySurface(surface);
         surface = bed.dx9.CreateSurface(
             {.width = kWidth, .height = kHeight, .format = sim::kNv12, .use = sim::Use::Overlay});
         const sim::SurfaceView view = bed.dx9.View(surface);
-        for (uint32_t y = 0; y < kHeight * 3 / 2; ++y)
-            std::ranges::fill(y < kHeight ? view.Row(0, y) : view.Row(1, y - kHeight),
-                              std::byte(y < kHeight ? luma : 128));
+        for (uint32_t y = 0; y < kHeight; ++y) std::ranges::fill(view.Row(0, y), std::byte{luma});
+        for (uint32_t y = 0; y < kHeight / 2; ++y) std::ranges::fill(view.Row(1, y), std::byte{128});
     }
+    /// Tells the library that the surface has another picture, as if the host had written it.
+    void MarkWritten() { Dx9VideoSurface::FindForGpu(bed.device, surface.resource, 0)->MarkWritten(); }
     /// Shows one field of the picture, `kEven` or `kOdd`, or the whole frame if `field` is 0.
     uint32_t FlipField(uint32_t field) {
         return bed.dx9.Call<DeviceEntry::FlipOverlay>(
@@ -764,7 +775,8 @@ TEST(VideoOverlay, ShowsNoOlderFieldWhenFieldsAreRepeated) {
     platform::ManualClock clock;
     FieldPlayer player(kEdgeAdaptive);
     uint32_t last = 0;
-    // Luma rises by 6 from field to field, and each field is shown twice.
+    // Luma rises by 6 from field to field, and each field is shown twice. `Replace` fills both fields of a
+    // picture, and the odd one is then drawn over.
     for (uint32_t i = 0; i < 12; ++i) {
         player.Replace(uint8_t(50 + 12 * i));
         const sim::SurfaceView view = player.bed.dx9.View(player.surface);
@@ -841,7 +853,7 @@ TEST(VideoOverlay, ShowsNoOlderFieldIfTheSurfaceIsRewrittenForEachField) {
     for (uint32_t field = 0; field < 24; ++field) {
         for (uint32_t y = 0; y < kHeight; ++y)
             std::ranges::fill(view.Row(0, y), std::byte(50 + 12 * (field / 2) + 6 * (y % 2)));
-        Dx9VideoSurface::FindForGpu(player.bed.device, player.surface.resource, 0)->MarkWritten();
+        player.MarkWritten();
         clock.Advance(platform::ms{20});
         ASSERT_EQ(player.FlipField(field % 2 ? player.kOdd : player.kEven), kOk);
         const uint32_t shown = player.ScreenAt(9, 8) & 0xFF;
@@ -871,7 +883,7 @@ TEST(VideoOverlay, ShowsFieldsInOrderAfterSkippedOrRepeatedOnes) {
                 if (std::exchange(drawn, field / 2) != field / 2) {
                     for (uint32_t y = 0; y < kHeight; ++y)
                         std::ranges::fill(view.Row(0, y), std::byte(50 + 20 * drawn + 10 * (y % 2)));
-                    Dx9VideoSurface::FindForGpu(player.bed.device, player.surface.resource, 0)->MarkWritten();
+                    player.MarkWritten();
                 }
                 clock.Advance(platform::ms{20});
                 ASSERT_EQ(player.FlipField(field % 2 ? player.kOdd : player.kEven), kOk);
@@ -965,6 +977,7 @@ TEST(VideoOverlay, BlendsPicturesOnlyAfterAFastSequence) {
         return player.ScreenAt(5, 5) >> 16 & 0xFF;
     };
     constexpr uint32_t kFast = 16, kSlow = 1000;  // milliseconds between pictures
+    // While all pictures are equal, blending can't be seen. It has begun when a brighter one follows.
     for (uint32_t i = 0; i < 7; ++i) EXPECT_EQ(flip(100, kFast), 100u);
     EXPECT_NEAR(flip(200, kFast), 150, 1) << "the mean of this picture and the last one";
     constexpr size_t kRed = 4 * 5 + 2;  // the byte of the same pixel

@@ -168,6 +168,7 @@ TEST(SurfaceCopies, RefreshTheCpuReadableCopyAfterTheHostWritesTheSurface) {
         EXPECT_EQ(bed.Entries().UnlockSurface(&device, ticket, &lock), 0u);
         return luma;
     };
+    // Colours are Y, Cb and Cr, from the highest byte to the lowest.
     sim::Fill(dx9.View(film), kAll, 0x208080);
     sim::Fill(dx9.View(other), kAll, 0x508080);
     EXPECT_EQ(read(), 0x20);

@@ -59,6 +59,7 @@ TEST(SubtitlesOverVideo, HaveNoColorFringesAtAnyScale) {
                     EXPECT_LE(luma, last + 1) << x;
                     EXPECT_GE(luma, film - 1) << x;
                     last = luma;
+                    // Chroma is neutral everywhere. RGB has none, and YUY2 has it in every second byte.
                     const int chroma = format == sim::kNv12 ? ByteAt(player, 1, x, y / 2)
                                        : format == kYuy2    ? ByteAt(player, 0, 2 * x + 1, y)
                                                             : 128;

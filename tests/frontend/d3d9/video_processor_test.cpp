@@ -158,6 +158,7 @@ TEST(VideoProcessor, AllocatesNoHeapMemoryPerFrame) {
             }
             EXPECT_EQ(player.Show(), 0u);
         };
+        // Caches and pools may grow during the first 20 frames.
         EXPECT_EQ(AllocationsOnceSteady(show, /*first=*/20), 0u) << chip.family;
     }
 }
@@ -403,19 +404,53 @@ TEST(VideoProcessor, ShowsSeparateFieldsWithoutVerticalJitter) {
     }
 }
 
-/// If the application passes the neighbouring pictures that a processor asks for, each picture is seen once
-/// and in time, also where the video changes between interlaced and progressive, and after a seek. The same
-/// holds for applications that never have the next picture.
-TEST(VideoProcessor, ShowsEachFieldAtItsTimeWithEachDeinterlacer) {
+/// Plays a video of interlaced and progressive pictures with a processor of this kind. With the picture that
+/// is due, the application passes `past` earlier and `future` later ones. Fails unless each picture, or each
+/// of its two fields, is shown at its time.
+void ExpectEachFieldAtItsTime(const sim::Chip& chip, const Guid& kind, uint32_t past, uint32_t future) {
     constexpr uint32_t kPictures = 18;
     constexpr int64_t kTime = 400;                      // duration of a picture
     constexpr int64_t kSeek = 1'000'000;                // start time after a seek ahead
     constexpr uint32_t kFields = 0b101110011101110111;  // a bit for each picture: 1 if it is interlaced
+    const auto hasFields = [](uint32_t picture) { return (kFields >> picture & 1) != 0; };
+    // Each field of each picture has a luma of its own, by which it is recognised.
+    const auto lumaOf = [](uint32_t picture, uint32_t field) { return int(20 + 12 * picture + 6 * field); };
+    Player player(chip, kind);
+    std::vector<sim::SurfaceHandle> videos;
+    for (uint32_t i = 0; i < kPictures; ++i)
+        videos.push_back(
+            player.MakeVideo([&](uint32_t line) { return lumaOf(i, hasFields(i) ? line % 2 : 0); }));
+    // Plays the video three times; between them, the player seeks ahead and back.
+    for (const int64_t start : {int64_t{0}, kSeek, kSeek / 2})
+        for (uint32_t due = 0; due < kPictures; ++due) {
+            // Passes the picture that is due, with its neighbours as far as they exist.
+            player.samples.clear();
+            const uint32_t last = std::min(due + future, kPictures - 1);
+            for (uint32_t i = due - std::min(due, past); i <= last; ++i) {
+                player.Add(videos[i], kAll,
+                           hasFields(i) ? HostSampleFormat::EvenFieldFirst : HostSampleFormat::Progressive);
+                player.samples.back().startTime = start + i * kTime;
+                player.samples.back().endTime = start + (i + 1) * kTime;
+            }
+            // Shows the picture, or first its even and then its odd field.
+            for (uint32_t field = 0; field <= uint32_t{hasFields(due)}; ++field) {
+                player.blit.targetTime = start + due * kTime + field * kTime / 2;
+                ASSERT_EQ(player.Show(), 0u);
+                // Looks at a line of the field itself, as deinterlacers may fill the others from its
+                // neighbours.
+                const uint32_t line = 10 + field;
+                EXPECT_NEAR(player.At(30, line)[0], (lumaOf(due, field) - 16) * 255 / 219, 3)
+                    << "picture " << due << ", field " << field;
+            }
+        }
+}
+
+/// If the application passes the neighbouring pictures that a processor asks for, each picture is seen once
+/// and in time, also where the video changes between interlaced and progressive, and after a seek. The same
+/// holds for applications that never have the next picture.
+TEST(VideoProcessor, ShowsEachFieldAtItsTimeWithEachDeinterlacer) {
     constexpr HostVideoDescription kVideo{
         .extendedFormat = static_cast<uint32_t>(HostSampleFormat::EvenFieldFirst), .format = sim::kNv12};
-    const auto hasFields = [](uint32_t picture) { return (kFields >> picture & 1) != 0; };
-    const auto lumaOf = [](uint32_t picture, uint32_t field) { return int(20 + 12 * picture + 6 * field); };
-    // Each field of each picture has a luma of its own, by which it is recognised.
     for (const sim::Chip& chip : FamiliesForFilms()) {
         // Queries which processors the GPU has for such a video.
         std::array<Guid, 6> kinds{};
@@ -428,43 +463,18 @@ TEST(VideoProcessor, ShowsEachFieldAtItsTimeWithEachDeinterlacer) {
         };
         ask(HostCapsQuery::ProcessorGuidCount, &kVideo, count);
         ask(HostCapsQuery::ProcessorGuids, &kVideo, kinds);
-        // Each processor is tested with the neighbouring pictures that it asks for, and with two earlier ones
-        // only.
-        for (uint32_t kind = 0; kind < 2 * count; ++kind) {
+        for (uint32_t i = 0; i < count; ++i) {
+            SCOPED_TRACE(testing::Message() << chip.family << ", processor " << i << " of " << count);
             HostProcessorCaps caps;
-            const HostExtensionRequest question{
-                .guid = &kinds[kind / 2], .video = kVideo, .targetFormat = kXrgb};
+            const HostExtensionRequest question{.guid = &kinds[i], .video = kVideo, .targetFormat = kXrgb};
             ask(HostCapsQuery::ProcessorCaps, &question, caps);
-            if (kind % 2 == 1) caps = {.futureSamples = 0, .pastSamples = 2};
-            SCOPED_TRACE(testing::Message() << chip.family << ", processor " << kind / 2 << " of " << count
-                                            << " with " << caps.pastSamples << " and " << caps.futureSamples);
-            Player player(chip, kinds[kind / 2]);
-            std::vector<sim::SurfaceHandle> videos;
-            for (uint32_t i = 0; i < kPictures; ++i)
-                videos.push_back(
-                    player.MakeVideo([&](uint32_t line) { return lumaOf(i, hasFields(i) ? line % 2 : 0); }));
-            // Plays the video three times; between them, the player seeks ahead and back.
-            for (const int64_t start : {int64_t{0}, kSeek, kSeek / 2})
-                for (uint32_t due = 0; due < kPictures; ++due) {
-                    // Passes the picture that is due, with its neighbours as far as they exist.
-                    player.samples.clear();
-                    const uint32_t last = std::min(due + caps.futureSamples, kPictures - 1);
-                    for (uint32_t i = due - std::min(due, caps.pastSamples); i <= last; ++i) {
-                        player.Add(
-                            videos[i], kAll,
-                            hasFields(i) ? HostSampleFormat::EvenFieldFirst : HostSampleFormat::Progressive);
-                        player.samples.back().startTime = start + i * kTime;
-                        player.samples.back().endTime = start + (i + 1) * kTime;
-                    }
-                    // Shows the picture, or first one and then the other of its fields.
-                    for (uint32_t field = 0; field <= uint32_t{hasFields(due)}; ++field) {
-                        player.blit.targetTime = start + due * kTime + field * kTime / 2;
-                        ASSERT_EQ(player.Show(), 0u);
-                        // The two fields have different lines.
-                        EXPECT_NEAR(player.At(30, 10 + field)[0], (lumaOf(due, field) - 16) * 255 / 219, 3)
-                            << "picture " << due << ", field " << field;
-                    }
-                }
+            {
+                SCOPED_TRACE("with the neighbours that it asks for");
+                ASSERT_NO_FATAL_FAILURE(
+                    ExpectEachFieldAtItsTime(chip, kinds[i], caps.pastSamples, caps.futureSamples));
+            }
+            SCOPED_TRACE("with two earlier pictures only");
+            ASSERT_NO_FATAL_FAILURE(ExpectEachFieldAtItsTime(chip, kinds[i], /*past=*/2, /*future=*/0));
         }
     }
 }
@@ -666,7 +676,8 @@ TEST(VideoProcessor, ShowsTheNextFrameAfterAHostCallbackFailed) {
             if (hasMore) player.Add(video, kAll, HostSampleFormat::EvenFieldFirst);
             player.bed.faults.Fail(callback);
             player.Show();
-            player.bed.faults.Fail(callback, /*times=*/1, /*after=*/1000000);  // doesn't fail again
+            // If the frame hasn't used the callback, it must not fail now. So many calls aren't made.
+            player.bed.faults.Fail(callback, /*times=*/1, /*after=*/1000000);
             EXPECT_EQ(player.Show(), 0u);
         }
     }
