@@ -113,8 +113,8 @@ TEST(DriverQueries, ReadClocksFromTheSensorsWhenTheDriverRefusesThem) {
 TEST(DriverQueries, TakeClocksFromTheHostsTableInsteadOfTheDriver) {
     const uint32_t firstLevel = kEngine * 12 / 20;  // the table's first level has 60 % of the highest clock
     // The table is in MHz, but on revisions of family 141 before 20 in units of 10 kHz.
-    for (const sim::Chip& chip :
-         {sim::kChip130, sim::ChipFor(141, 10), sim::ChipFor(141, 20), sim::kChip143}) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::ChipFor(141, /*revision=*/10),
+                                  sim::ChipFor(141, /*revision=*/20), sim::kChip143}) {
         SCOPED_TRACE(testing::Message() << "family " << chip.family << ", revision " << chip.revision);
         sim::HostDescription description = kWithClocks;
         description.chip = chip;
