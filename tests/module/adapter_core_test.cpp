@@ -28,6 +28,7 @@ TEST(GpuAdapter, OpensAndClosesRepeatedlyOnEachGpuFamily) {
     }
 }
 
+/// All adapters of a process share the levels of the debug log, which this setting changes.
 TEST(GpuAdapter, OpensOnSeveralThreadsAtOnce) {
     Testbed bed({.settings = {{"DebugLogLevels", "01"}}});
     std::vector<std::thread> threads;
@@ -104,7 +105,7 @@ TEST(GpuAdapter, ReturnsTheClocksOfTheHostsTable) {
     Testbed bed;
     // Each entry of the table has an engine clock and a memory clock.
     adapter_b::kClockTable[0].Put(bed.recordB, {111, 222});
-    adapter_b::kClockTable[17].Put(bed.recordB, {0, 333});
+    adapter_b::kClockTable[17].Put(bed.recordB, {0, 333});  // the last entry
     AdapterCore* adapter = bed.OpenAdapter();
     ASSERT_TRUE(adapter);
     EXPECT_EQ(adapter->CachedClocks(0), std::pair(111u, 222u));

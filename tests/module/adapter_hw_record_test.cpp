@@ -18,7 +18,8 @@ struct HostRecords {
         : a(sim::MakeAdapterRecordA(description)), b(sim::MakeAdapterRecordB(description)) {}
 
     void SetEngines(const std::vector<uint8_t>& engines) {
-        for (size_t i = 0; i < 64; ++i)
+        constexpr size_t kMost = 64;  // unused entries are 0
+        for (size_t i = 0; i < kMost; ++i)
             adapter_b::kEngines[i].Put(b, i < engines.size() ? engines[i] : uint8_t{0});
     }
     AdapterHwRecord Build() const {
@@ -37,7 +38,8 @@ TEST(GpuHardwareRecord, ContainsMemorySizeAndShaderUnitsOfEachGpuFamily) {
         const AdapterHwRecord record = HostRecords({.chip = chip}).Build();
         EXPECT_EQ(record.familyId, chip.family);
         EXPECT_EQ(record.revisionId, chip.revision);
-        EXPECT_EQ(record.memorySize, uint64_t{4} << 30);  // bytes
+        // The simulated host describes each GPU with 4 GiB of memory and 16 compute units.
+        EXPECT_EQ(record.memorySize, uint64_t{4} << 30);
         EXPECT_EQ(record.activeUnitCount, 16u);
         EXPECT_EQ(record.shaderEngines, chip.shaderEngines);
         EXPECT_EQ(record.shaderArrays, chip.arraysPerEngine);

@@ -103,7 +103,7 @@ TEST(DriverQueries, ReturnTheDriversClocksOrNothingWhenItRefuses) {
 TEST(DriverQueries, ReadClocksFromTheSensorsWhenTheDriverRefusesThem) {
     Computer computer(kWithClocks);
     constexpr uint32_t kAskSensorsInstead = 3;  // the driver's answer
-    constexpr int kQueries = 2;
+    constexpr int kQueries = 2;                 // that follow
     computer.faults.FailEscape(kClocks, kAskSensorsInstead, kQueries);
     EXPECT_EQ(computer.info.GetClocks(computer.device)->memory, kMemory);
     computer.faults.FailEscape(kSensors);
@@ -112,8 +112,9 @@ TEST(DriverQueries, ReadClocksFromTheSensorsWhenTheDriverRefusesThem) {
 
 TEST(DriverQueries, TakeClocksFromTheHostsTableInsteadOfTheDriver) {
     const uint32_t firstLevel = kEngine * 12 / 20;  // the table's first level has 60 % of the highest clock
-    for (const sim::Chip& chip :
-         {sim::kChip130, sim::ChipFor(141, 10), sim::ChipFor(141, 20), sim::kChip143}) {
+    // The table is in MHz, but on revisions of family 141 before 20 in units of 10 kHz.
+    for (const sim::Chip& chip : {sim::kChip130, sim::ChipFor(141, /*revision=*/10),
+                                  sim::ChipFor(141, /*revision=*/20), sim::kChip143}) {
         SCOPED_TRACE(testing::Message() << "family " << chip.family << ", revision " << chip.revision);
         sim::HostDescription description = kWithClocks;
         description.chip = chip;
@@ -132,10 +133,12 @@ TEST(DriverQueries, ReadNominalClocksWithoutADeviceThroughASystemLibrary) {
                               uint32_t answerSize, void* answer) {
             const auto* words = static_cast<const uint32_t*>(request);
             if (std::string_view(display) != "\\\\.\\DISPLAY2") return -1;
-            constexpr uint32_t kBytes = 28;
-            if (requestSize != kBytes || answerSize != kBytes || words[1] != kNominalClocks) return -1;
-            static_cast<uint32_t*>(answer)[2] = 5;  // engine clock
-            static_cast<uint32_t*>(answer)[4] = 6;  // memory clock
+            constexpr uint32_t kBytes = 28;  // of the request, and of the answer
+            // Indexes of 32-bit values in the request, and then in the answer.
+            constexpr size_t kCommand = 1, kEngineClock = 2, kMemoryClock = 4;
+            if (requestSize != kBytes || answerSize != kBytes || words[kCommand] != kNominalClocks) return -1;
+            static_cast<uint32_t*>(answer)[kEngineClock] = 5;
+            static_cast<uint32_t*>(answer)[kMemoryClock] = 6;
             return 0;
         }
     };
@@ -305,7 +308,7 @@ TEST(DriverQueries, ReturnOverlaysDecodersPowerAndScalingStates) {
     EXPECT_TRUE(info.RefreshDisplayPowerFlag(device));
     EXPECT_TRUE(info.KeepsQualityOnBattery());
 
-    // The driver refuses each of these queries.
+    // The driver refuses each of these queries. Overlays and decoders need the same one, so it fails twice.
     for (uint32_t code :
          {kUsage, kSwitchableGraphics, kPowerManaged, kDisplayValues, kDisplayScaling, kPowerSupport}) {
         faults.FailEscape(code, /*status=*/1, /*times=*/2);
@@ -320,7 +323,8 @@ TEST(DriverQueries, ReturnOverlaysDecodersPowerAndScalingStates) {
     EXPECT_EQ(info.GetDisplayScalingMode(), 2u) << "a refusal changes nothing";
 }
 
-/// The driver checks the size of the answer's buffer, and the first values in it.
+/// The driver checks the size of the answer's buffer, and the first values in it. Both are the driver's own,
+/// and differ between its queries.
 TEST(DriverQueries, PassAnswerBuffersOfTheSizeThatTheDriverExpects) {
     struct Case {
         uint32_t command;
@@ -395,15 +399,16 @@ TEST(DriverQueries, ReturnBitsPerPixelOfSurfaceFormats) {
         return code;
     };
     // Direct3D 9's number of a format, or its four-character code, and the bits per pixel; 0 if not known.
-    const std::pair<uint32_t, uint32_t> kFormats[] = {{19, 0},
-                                                      {20, 24},
-                                                      {22, 32},
-                                                      {23, 16},
-                                                      {116, 128},
+    // From 350 on, Direct3D 9 has no formats: these are the driver's.
+    const std::pair<uint32_t, uint32_t> kFormats[] = {{19, 0},     // before the first format
+                                                      {20, 24},    // R8G8B8
+                                                      {22, 32},    // X8R8G8B8
+                                                      {23, 16},    // R5G6B5
+                                                      {116, 128},  // A32B32G32R32F
                                                       {387, 16},
                                                       {402, 1},
                                                       {403, 32},
-                                                      {429, 0},
+                                                      {429, 0},  // after the last one
                                                       {fourcc("NV12"), 8},
                                                       {fourcc("YUY2"), 16},
                                                       {fourcc("AYUV"), 32},

@@ -14,11 +14,10 @@ namespace {
 
 using sim::Callback;
 
-/// `kEngine` is the number of an `EngineKind`: 1 decodes, 4 is the first encoder, 8 decodes JPEG, and 12
-/// decodes and encodes. 2 has no use.
-template <uint32_t kEngine>
+/// Opens and closes a stream of an engine.
+template <EngineKind kEngine>
 Status OpenAndCloseEngine(GpuDevice& device) {
-    GpuJobContext& context = device.GetEngineWriter(EngineKind{kEngine})->Context();
+    GpuJobContext& context = device.GetEngineWriter(kEngine)->Context();
     EngineStream stream;
     const Status status = context.Open({}, stream);
     if (status == Status::Ok) context.Close(stream);
@@ -53,8 +52,12 @@ Status FillSharedSurface(GpuDevice& device) {
 
 /// Tasks for which the library calls the host.
 constexpr Status (*kTasks[])(GpuDevice&) = {
-    OpenAndCloseEngine<1>, OpenAndCloseEngine<2>,  OpenAndCloseEngine<4>,
-    OpenAndCloseEngine<8>, OpenAndCloseEngine<12>, Draw,
+    OpenAndCloseEngine<EngineKind::Decode>,
+    OpenAndCloseEngine<EngineKind::Unused2>,
+    OpenAndCloseEngine<EngineKind::FirstEncode>,
+    OpenAndCloseEngine<EngineKind::Jpeg>,
+    OpenAndCloseEngine<EngineKind::EncodingDecode>,
+    Draw,
     FillSharedSurface,
 };
 
@@ -74,6 +77,7 @@ protected:
     /// Runs `check` for each callback with a host of its own, which reports all leaks.
     template <typename Check>
     static void ForEachCallback(Check check) {
+        // A callback is known by its offset in the host's record.
         for (size_t place = 0; place < sizeof(MmdllHostRecord); place += sizeof(void*)) {
             const Callback callback{static_cast<uint16_t>(place)};
             // Only the host can delete the library's surfaces, so a refusal would always leak.

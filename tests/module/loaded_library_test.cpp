@@ -171,8 +171,9 @@ TEST(SharedLibrary, ReturnsTheHighestVideoFeatureLevelOfAGpuWithoutAnAdapter) {
     ASSERT_TRUE(ask);
     const TQVideoCommandInput input{.family = 141};
     TQVideoCommandOutput output;
-    EXPECT_EQ(ask(0, &input, &output), 0u);
-    EXPECT_EQ(output.nativeMaxLevel, 7u);
+    constexpr auto kQuestion = static_cast<uint32_t>(VideoCommand::NativeMaxLevel);
+    EXPECT_EQ(ask(kQuestion, &input, &output), 0u);
+    EXPECT_EQ(output.nativeMaxLevel, 7u) << "this family supports all levels, from 0 to 7";
 }
 
 }  // namespace

@@ -33,7 +33,8 @@ protected:
         RegistryNotice notice{.kind = kind, .device = device};
         registry_.Publish(notice);
         EXPECT_EQ(notice.device, device);
-        EXPECT_EQ(notice.value, log_.size() / 3) << "each receiver adds 1";
+        constexpr size_t kEntry = 3;  // characters for each receiver
+        EXPECT_EQ(notice.value, log_.size() / kEntry) << "each receiver adds 1";
         return log_;
     }
 

@@ -30,8 +30,9 @@ void ReleaseSurfaceAfterItsDevice(Host& host, const Open& open) {
 template <typename Host>
 void ExpectPixelsWithinTheirRow(Host& host) {
     constexpr uint32_t kNv12 = 0x3231564E /* "NV12" */, kWidth = 720;
-    const auto surface = host.CreateSurface(kWidth, 16, kNv12, 0, {.isTiled = true});
+    const auto surface = host.CreateSurface(kWidth, /*height=*/16, kNv12, /*flags=*/0, {.isTiled = true});
     ASSERT_TRUE(surface);
+    // `InTiles` returns where the GPU stores a byte. `Row` includes the row's padding, here of row 7.
     for (const uint32_t plane : {0, 1})
         for (size_t byte = 0; byte < kWidth; ++byte)
             ASSERT_LT(sim::InTiles(byte), host.Row(surface, plane, 7).size()) << plane;

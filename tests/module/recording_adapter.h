@@ -14,7 +14,7 @@
 
 namespace mmd {
 
-/// A device that consists only of its name.
+/// A device that consists only of its name. Its driver refuses everything.
 class NamedDevice : public GpuDevice {
 public:
     NamedDevice(AdapterCore& adapter, char letter) : GpuDevice(adapter), name(letter) {}
@@ -56,6 +56,7 @@ public:
     }
 
 private:
+    /// Notes the calls that concern the user's settings. Of a block of settings, only the size is noted.
     struct Features : ControlPanel {
         explicit Features(RecordingAdapter& owner) : ControlPanel(owner.GetSettings()), adapter(owner) {}
         void TakeSettings(std::span<const std::byte> block) override { blockSize = block.size(); }
@@ -76,6 +77,7 @@ private:
         RecordingAdapter& adapter;
         uint32_t blockSize = 0;
     };
+    /// Notes the events of the host and the system.
     struct Manager : QualityManager {
         explicit Manager(RecordingAdapter& owner) : adapter(owner) {}
         Status UpdateAvailableModesNow(GpuDevice& d) override {

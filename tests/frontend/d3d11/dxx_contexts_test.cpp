@@ -18,19 +18,19 @@ namespace {
 using sim::Callback;
 using sim::Testbed;
 
-constexpr EngineKind kBlitEngine{3}, kSecondEncoder{12};
 constexpr uint32_t kClockRequest = 0x00400160, kClockQuery = 0x00C00028;  // messages to the driver
 
 GpuJobContext& ContextOf(sim::Dx11Device& device, EngineKind kind) {
     return device.Library()->GetEngineWriter(kind)->Context();
 }
 
-/// Clocks are in units of 10 kHz. Each case has a GPU, its engine, and the requested engine and memory
-/// clocks. Only the decode engine is registered with the host.
+/// Each case has a GPU, its engine, and the requested engine and memory clocks, in units of 10 kHz: for the
+/// unused engine, always 1 GHz, and for the decode engine 0, which leaves the choice to the driver. Only the
+/// decode engine is registered with the host.
 TEST(Direct3D11EngineContext, RequestsClocksAfterTheEngineIsRegistered) {
     ExpectClocks(
-        {{sim::ChipFor(130, 80), kBlitEngine, {{100'000, 100'000}}},
-         {sim::ChipFor(130, 80), EngineKind::Decode, {{0, 0}}}},
+        {{sim::kChip130, EngineKind::Unused3, {{100'000, 100'000}}},
+         {sim::kChip130, EngineKind::Decode, {{0, 0}}}},
         [](Testbed& bed, EngineKind kind) -> GpuJobContext& { return ContextOf(bed.OpenDx11(), kind); },
         [](const Testbed& bed, EngineKind kind) {
             EXPECT_EQ(bed.journal.Count(Callback::DxxRegisterEngine), kind == EngineKind::Decode ? 1u : 0u);
@@ -47,7 +47,7 @@ TEST(Direct3D11EngineContext, ReleasesContextAndStreamWhenOpeningFails) {
     const Case cases[] = {
         {"no context", EngineKind::Decode, [](auto& faults) { faults.Fail(Callback::DxxCreateContext); }},
         {"no stream", EngineKind::Decode, [](auto& faults) { faults.Fail(Callback::DxxRegisterEngine); }},
-        {"the driver's clocks are unknown", kSecondEncoder,
+        {"the driver's clocks are unknown", EngineKind::EncodingDecode,
          [](auto& faults) { faults.FailEscape(kClockQuery); }},
         {"the driver refuses the clocks", EngineKind::Decode,
          [](auto& faults) {
@@ -94,8 +94,10 @@ TEST(Direct3D11EngineContext, OpensStreamsWhenTheHostHasNoUnregisterCallback) {
 }
 
 TEST(Direct3D11EngineContext, ReportsEachGraphicsCommandBufferToTheHost) {
+    // The host's records have a table of clocks. Only such hosts get these reports.
     Testbed bed({.cachedClocks = true});
     DxxDevice& device = *bed.OpenDx11().Library();
+    // Take a command buffer twice, and give it back without commands.
     for (size_t buffers = 1; buffers <= 2; ++buffers) {
         device.MainWriter()->BeginCommands(/*dwords=*/100, /*wantPreamble=*/false);
         device.MainWriter()->EnsureRoom(1);
@@ -110,7 +112,7 @@ TEST(Direct3D11EngineContext, ReportsEachGraphicsCommandBufferToTheHost) {
 /// Each encoder has a stream of its own, but they share the context of their engine, which stays until the
 /// last one is closed.
 TEST(Direct3D11EngineContext, StaysOpenUntilTheLastEncoderStreamCloses) {
-    constexpr EngineKind kFirstEncoder{4};
+    constexpr EngineKind kFirstEncoder = EngineKind::FirstEncode;
     Testbed bed;
     DxxDevice& device = *bed.OpenDx11().Library();
     VideoLoadTracker& loads = LoadsOf(device);
@@ -133,11 +135,13 @@ TEST(Direct3D11EngineContext, DoesNotWaitForABusyEngineWhenAStreamCloses) {
     constexpr uint32_t kCloseFence = 0x03004E03;  // message to the driver
     for (const bool isBusy : {false, true}) {
         Testbed bed({.chip = sim::kChip146});
+        // The host reports the end of each decode job. By that, the library knows whether the engine is busy.
         adapter_b::kEngineFlags.Put(bed.recordB, adapter_b::kMarksJobs);
         const auto writer = bed.OpenDx11().Library()->GetEngineWriter(EngineKind::NewDecode);
         EngineStream stream;
         ASSERT_EQ(writer->Context().Open({}, stream), Status::Ok);
         if (isBusy) bed.gpu.Hold();
+        // Submit a small job, which stays pending while the GPU is held.
         writer->BeginCommands(/*dwords=*/100, /*wantPreamble=*/false);
         writer->WriteEngineData0(0);
         writer->EndCommands();
@@ -159,7 +163,7 @@ TEST(Direct3D11EngineContext, GetsACommandBufferAfterTheHostRefusedOne) {
 }
 
 TEST(Direct3D11EngineContext, SendsTheStreamHandleWithItsWorkloadToTheDriver) {
-    constexpr uint32_t kWork = 12;
+    constexpr uint32_t kWork = 12;  // any value
     Testbed bed;
     GpuJobContext& context = ContextOf(bed.OpenDx11(), EngineKind::Decode);
     EngineStream stream;

@@ -61,6 +61,7 @@ TEST(Direct3D11Device, DecodesWithOlderHostsThatPassFewerCallbacks) {
         sim::Chip chip;
         uint32_t callbacks, table;  // size of the tables of callbacks and entries, in bytes
     };
+    // The sizes on hosts of different ages, from the newest to the oldest.
     for (const Age& age : {Age{sim::kChip130, 368, 1064},
                            {sim::kChip130, 328, 1064},
                            {sim::kChip130, 328, 608},
@@ -142,7 +143,7 @@ void RecordWithFirstEngine(Testbed& bed) {
     for (int i = 0; i < 3; ++i) EXPECT_EQ(encoder.Encode(picture), 0u);
     EXPECT_EQ(encoder.Finish(), 0u);
     EXPECT_FALSE(encoder.Take().empty());
-    EXPECT_TRUE(encoder.Take().empty());
+    EXPECT_TRUE(encoder.Take().empty()) << "everything was taken before";
 }
 
 void RecordWithNewerEngine(Testbed& bed) {
@@ -157,6 +158,7 @@ void RecordWithNewerEngine(Testbed& bed) {
         EXPECT_EQ(encoder.SetSurface(Property::kInputPicture, picture), 0u);
         EXPECT_EQ(encoder.Encode(), 0u);
     }
+    // Take all encoded pictures, of which there must be at least one.
     EXPECT_TRUE(encoder.Poll());
     while (encoder.Poll()) {
     }
@@ -304,6 +306,8 @@ TEST(Direct3D11Device, RefusesCreationArgumentsWithWrongSizesOrMissingRecords) {
         void (*spoil)(Records& records);  // changes valid arguments
         uint32_t result;
     };
+    // The arguments contain the table of callbacks, and both begin with their size in bytes. The table's size
+    // counts only if the arguments differ in size from the library's record of them, so `--r.args.size`.
     const Case cases[] = {
         {"no size of the callbacks", [](Records& r) { r.args.size = 35; }, kInvalidArgument},
         {"shorter than its callbacks", [](Records& r) { r.args.size = 300; }, kInvalidArgument},
@@ -361,10 +365,12 @@ TEST(Direct3D11Decoder, WritesOnlyTheChosenSliceOfATextureArray) {
     }
 }
 
-/// Targets that are shown on an underlay may have the same layout as others.
+/// An underlay is a display plane below the desktop. Direct3D 11 hosts choose the layout of its surfaces, and
+/// on GPUs of family 135, the decoder once expected another one: each of their three variants is tested.
 TEST(Direct3D11Decoder, DecodesIntoSurfacesForDisplayUnderlays) {
-    for (const sim::Chip& chip : {sim::kChip130, sim::ChipFor(135, 1), sim::ChipFor(135, 33), sim::kChip135,
-                                  sim::kChip141, sim::kChip143, sim::kChip146}) {
+    for (const sim::Chip& chip :
+         {sim::kChip130, sim::ChipFor(135, /*revision=*/1), sim::ChipFor(135, /*revision=*/33), sim::kChip135,
+          sim::kChip141, sim::kChip143, sim::kChip146}) {
         SCOPED_TRACE(chip.family);
         Testbed bed({.chip = chip});
         sim::Dx11Device& device = bed.OpenDx11();
@@ -393,6 +399,7 @@ TEST(Direct3D11Decoder, FillsTheTargetWithBlackWhenAPictureHasNoSliceData) {
     const auto isFilled = [](const auto& plane, uint16_t value) {
         return !plane.empty() && std::ranges::count(plane, value) == std::ssize(plane);
     };
+    // Black: a luma of 0, and neutral chroma.
     EXPECT_TRUE(isFilled(shown.planes[0], 0));
     EXPECT_TRUE(isFilled(shown.planes[1], 128) && isFilled(shown.planes[2], 128));
 }
@@ -423,7 +430,8 @@ TEST(GpuBuffer, IsWrittenAtItsNewAddressAfterADiscardingLock) {
         writer->EndCommands();
         writer->SubmitCommitted();
     };
-    // The GPU hasn't written the first value yet, so a lock that discards the contents gets other memory.
+    // While the GPU is held, the first value isn't written yet. So a lock that discards the contents gets
+    // other memory.
     bed.gpu.Hold();
     writeByGpu(1);
     const uint64_t before = buffer->MainPlane()->GetGpuAddress();
@@ -669,6 +677,7 @@ TEST(Direct3D11Decoder, FailsToConvertPicturesWhenTheHostHidesTheCommandAddress)
         sim::ClipPlayer player(bed.OpenDx11(), film);
         while (player.HasNext()) EXPECT_NE(player.DecodeNext(), 0u);
     }
+    // The surfaces are gone. If commands were left, the GPU would run them now, and report a fault.
     bed.OpenDx11();
 }
 

@@ -233,6 +233,8 @@ struct GivenData {
 } given;
 decltype(DxxRuntimeCallbacks::CreateContext) hostCreateContext = nullptr;
 
+/// The host repeats a copy that it has prepared. It gets three pointers into the data that the context was
+/// created with, and only the host knows what is there.
 TEST(Direct3D11SurfaceCopies, PassPointersIntoTheContextsDataToTheHost) {
     sim::Testbed bed;
     sim::Dx11Device& device = bed.OpenDx11([](sim::Dx11Host::Records& records) {
@@ -320,6 +322,7 @@ TEST(Direct3D11Surfaces, SlicesOfLargeDecodeTargetsLieInGpuOnlyMemory) {
 
 TEST(Direct3D11EngineContext, IsReportedAsHealthyOnlyWhileTheDecodeEngineIsDone) {
     sim::Testbed bed;
+    // The host reports the end of each decode job. Without these reports, each context counts as healthy.
     adapter_b::kEngineFlags.Put(bed.recordB, adapter_b::kMarksJobs);
     sim::Dx11Device& device = bed.OpenDx11();
     GpuJobContext& context = device.Library()->GetEngineWriter(EngineKind::Decode)->Context();

@@ -1,4 +1,5 @@
-// A video must look the same alone and under an invisible graphics layer.
+// A video must look the same alone and under an invisible graphics layer. All bytes of such a layer are 0,
+// and `SetAlpha` makes the alpha channel of its pixels count.
 
 #include <cmath>
 #include <cstdlib>
@@ -358,7 +359,7 @@ public:
         SetStream(film_, /*isFilm=*/true);
     }
 
-    /// From now on, the host refuses each callback once before each frame.
+    /// From now on, before each frame, the host refuses one call in each place of the library that calls it.
     void Refuse() { refuses_ = true; }
 
     /// Shows a frame with invisible layers at these rectangles, `below` of which lie below the video. Returns
@@ -381,10 +382,11 @@ public:
                           .past = past.data(),
                           .input = pictures_[picture % kPictures],
                           .future = future.data()};
+        // The layers are all streams but the video's, so those above it come one later.
         for (uint32_t i = 0; i < layers.size(); ++i)
             Set(&Table::SetDestinationRect, /*stream=*/i + (i >= film_), kOn, &layers[i]);
         if (refuses_) {
-            // Each refusal may cost a frame.
+            // Each refusal may cost a frame, so show it until it succeeds.
             constexpr int kMostFrames = 500;
             bed.faults.RefuseEverywhere();
             int frames = 0;
@@ -508,8 +510,8 @@ TEST_P(VideosUnderInvisibleLayers, LookTheSameWhileLayersAppearAndDisappear) {
     }
 }
 
-/// The host refuses each callback once before each frame. Deinterlacing and sharpening use earlier frames, so
-/// they are left out.
+/// Before each frame, the host refuses one call in each place of the library that calls it. Deinterlacing and
+/// sharpening use earlier frames, so they are left out.
 TEST_P(VideosUnderInvisibleLayers, AreCorrectRightAfterTheHostRefusedCalls) {
     for (const uint32_t seed : SeedsOr({0, 3, 34})) {
         std::mt19937 random(seed);

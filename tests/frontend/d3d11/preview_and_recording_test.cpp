@@ -25,7 +25,7 @@ using Table = DxxFunctionTable;
 using Picture = std::vector<std::byte>;
 using Pictures = std::vector<Picture>;
 
-constexpr uint32_t kWide = 160, kHigh = 128;  // smaller videos aren't stabilised
+constexpr uint32_t kWide = 160, kHigh = 128;  // large enough to be stabilised
 constexpr DxxProcessorContent kContent{.inputWidth = kWide, .inputHeight = kHigh};
 
 /// A file with a table of use cases that allows the improvements: older GPUs run them only if it does.
@@ -36,8 +36,9 @@ public:
         // Modes in which the features may run.
         record.features.denoise = 1;         // the plain mode
         record.features.cameraShake = 2;     // the newer mode
-        constexpr uint32_t kFamily110 = 37;  // the table's class for these GPUs, with record 0 only
-        const std::vector<std::byte> table = sim::UseCaseTable({{kFamily110, 0, 0, 0}}, {record});
+        constexpr uint32_t kFamily110 = 37;  // the table's class for these GPUs
+        const std::vector<std::byte> table =
+            sim::UseCaseTable({{.capabilityClass = kFamily110, .first = 0, .last = 0}}, {record});
         std::filesystem::create_directory(folder);
         std::ofstream(folder / "oxqumd6a.cap", std::ios::binary)
             .write(reinterpret_cast<const char*>(table.data()), static_cast<std::streamsize>(table.size()));
@@ -97,12 +98,13 @@ private:
         const int right = kTremble[number % 8], down = kTremble[number * 3 % 8];
         for (uint32_t y = 0; y < kHigh; ++y)
             for (uint32_t x = 0; x < kWide; ++x) {
-                // Blocks of 11 x 9 pixels with different brightness. They move with the camera, the noise
-                // doesn't.
+                // Blocks of 11 x 9 pixels, whose brightness looks random. They move with the camera, the
+                // noise doesn't. The 64 keeps coordinates from becoming negative.
                 const uint32_t across = x + 64 + right, along = y + 64 + down;
                 const uint32_t scene = (across / 11 * 7919 + along / 9 * 104729) % 97;
                 random_ = random_ * 1664525 + 1013904223;
-                view.Row(0, y)[x] = std::byte(70 + scene + (random_ >> 24) % 9);
+                const uint32_t noise = (random_ >> 24) % 9;
+                view.Row(0, y)[x] = std::byte(70 + scene + noise);
                 if (y % 2 == 0) view.Row(1, y / 2)[x] = std::byte(128);
             }
         return picture;
@@ -154,8 +156,9 @@ TEST(CameraVideo, IsImprovedInThePreviewButNotInTheRecording) {
     const char* const wanted = std::getenv("MMD_CAMERA_PICTURES");
     const uint32_t count = wanted ? static_cast<uint32_t>(std::atoi(wanted)) : 12;  // pictures
     const UseCases cases;
-    for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip125, sim::ChipFor(130, 60),
-                                  sim::kChip130, sim::ChipFor(135, 1), sim::kChip141}) {
+    for (const sim::Chip& chip :
+         {sim::kChip110, sim::kChip120, sim::kChip125, sim::ChipFor(130, /*revision=*/60), sim::kChip130,
+          sim::ChipFor(135, /*revision=*/1), sim::kChip141}) {
         for (const bool trembles : {false, true}) {
             const std::string what = NameOf(chip) + (trembles ? ", stabilised" : ", denoised");
             SCOPED_TRACE(what);
@@ -177,7 +180,7 @@ TEST(CameraVideo, IsImprovedInThePreviewButNotInTheRecording) {
 
 /// An encoder may read the same pictures. The thread sanitizer notices if the preview writes to them.
 TEST(CameraVideo, IsNotWrittenByThePreviewWhileAnEncoderReadsIt) {
-    // With this setting, the encoder copies each picture first.
+    // With this setting, the encoder first copies each picture, and so reads all of it.
     sim::Testbed bed({.settings = {{"QorForceYUVCopyEnable", "1"}}});
     sim::Dx11Device& device = bed.OpenDx11();
     const sim::SurfaceHandle picture = device.CreateSurface({.width = kWide, .height = kHigh}),

@@ -25,6 +25,10 @@ namespace {
 // `sim::Fill` takes 0xYYUUVV for YUV formats. Layers are RGB pictures above a video, such as subtitles. A
 // layer whose bytes are all 0 is transparent, so the video must look as without it.
 //
+// `Blit` returns 0 for success. `SetAlpha` also makes the alpha channel of a layer's pixels count, so many
+// tests call it with 1. `SetAutoProcessing` allows the features that the user has chosen. A `Color` has blue
+// first.
+//
 // Videos have studio range unless a test says otherwise: a luma Y is shown as (Y - 16) * 255 / 219 on RGB
 // outputs, so 126 becomes 128. Colour spaces have the numbers of Direct3D 11 (DXGI). GPUs of different
 // families draw frames with different shaders, so most tests run on several.
@@ -453,7 +457,8 @@ TEST(VideoProcessor, ShowsRotatedVideosThatAreScaledBeyondTheLargestSurface) {
             EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(video)}), 0u);
             // The output shows only a part of the gradient between two pixels in the middle of the video:
             // it's darker at the upper left, where the black quarter is.
-            EXPECT_LT(app.PixelAt(screen, 4, 4)[1], app.PixelAt(screen, 60, 44)[1] - 15)
+            constexpr int kVisible = 15;
+            EXPECT_LT(app.PixelAt(screen, 4, 4)[1], app.PixelAt(screen, 60, 44)[1] - kVisible)
                 << chip.family << ' ' << quarters;
         }
 }
@@ -474,9 +479,9 @@ struct ColorGradients {
                 for (uint32_t i = 0; i < 2; ++i) {  // Cb, which changes along x, and Cr, along y
                     const double value = At(2 * (i == 0 ? x : y) + chroma[i]);
                     const auto row = app.device.View(video).Row(1, y);
-                    const auto code = uint16_t(std::lround(value * 256));  // for P010, with 16 bits
+                    const auto deep = uint16_t(std::lround(value * 256));  // for P010, with 16 bits
                     if (format == sim::kP010)
-                        std::memcpy(&row[4 * x + 2 * i], &code, sizeof(code));
+                        std::memcpy(&row[4 * x + 2 * i], &deep, sizeof(deep));
                     else
                         row[2 * x + i] = std::byte(std::lround(value));
                 }
@@ -667,18 +672,19 @@ TEST(VideoProcessor, AppliesTheUsersGammaToTwoVideosInAnyOrder) {
     }
 }
 
-/// Shows pictures that `makePicture` returns, with a luma of 80, on a YUV output. From frame `layer` to the
-/// one before `end`, a transparent graphics layer lies above them. Fails if the user's gamma isn't applied
-/// exactly once to each frame. Some features make a frame of several pictures, some of which had a layer.
+/// Shows pictures that `makePicture` returns, with a luma of 80, on a YUV output. From frame `firstWithLayer`
+/// to the one before `endOfLayer`, a transparent graphics layer lies above them. Fails if the user's gamma
+/// isn't applied exactly once to each frame. Some features make a frame of several pictures, some of which
+/// had a layer.
 template <typename MakePicture>
-void ExpectOneGamma(Application& app, uint32_t layer, uint32_t end, uint32_t frames,
+void ExpectOneGamma(Application& app, uint32_t firstWithLayer, uint32_t endOfLayer, uint32_t frames,
                     MakePicture makePicture) {
     app.Set(&Table::SetAlpha, kStream1, kOn, 1.0f);
     const sim::SurfaceHandle screen = app.Surface(sim::kNv12, 0);
     const Ticket* const above = app.Input(app.Surface(sim::kArgb8888, 0));
     for (uint32_t frame = 0; frame < frames; ++frame) {
         std::vector<DxxProcessorStream> shown{{.isEnabled = 1, .input = app.Input(makePicture())}};
-        if (frame >= layer && frame < end) shown.push_back({.isEnabled = 1, .input = above});
+        if (frame >= firstWithLayer && frame < endOfLayer) shown.push_back({.isEnabled = 1, .input = above});
         EXPECT_EQ(app.Blit(app.Output(screen), shown, frame), 0u);
         EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(0, 20)[20]), kLumaWithGamma, 2) << frame;
     }
@@ -692,7 +698,7 @@ TEST(VideoProcessor, AppliesTheUsersGammaOnceToStabilizedVideos) {
                      {"CameraShake_ENABLE", "1"},
                      {"CmMode_CameraShake", "1"}});
     for (const uint32_t stream : {0u, 1u}) app.Set(&Table::SetAutoProcessing, stream, kOn);
-    ExpectOneGamma(app, /*layer=*/2, /*end=*/4, /*frames=*/6, [&] {
+    ExpectOneGamma(app, /*firstWithLayer=*/2, /*endOfLayer=*/4, /*frames=*/6, [&] {
         const sim::SurfaceHandle video = app.device.CreateSurface({.width = 128, .height = 72});
         sim::Fill(app.device.View(video), {0, 0, kToTheEnd, kToTheEnd}, 0x50'80'80);  // a luma of 80
         return video;
@@ -703,25 +709,26 @@ TEST(VideoProcessor, AppliesTheUsersGammaOnceToStabilizedVideos) {
 /// them.
 TEST(VideoProcessor, AppliesTheUsersGammaOnceDuringPulldownDetection) {
     TweakTool tool;
-    tool.Set(0, "FrcWithModel", 1);
-    tool.Set(1, "FindFilm24", 1);
+    tool.Set(/*entry=*/0, "FrcWithModel", 1);
+    tool.Set(/*entry=*/1, "FindFilm24", 1);
     Application app(sim::kChip130, Application::kContent, /*rateConversion=*/0,
                     {{"TPActive", "1"},
                      {"StaticGamma_ENABLE", "1"},
                      {"StaticGamma", "220"},
                      {"CmMode_StaticGamma", "1"},
                      {"CmMode_Denoise", "1"}});
-    ExpectOneGamma(app, /*layer=*/8, /*end=*/16, /*frames=*/24, [&] { return app.Surface(sim::kNv12, 80); });
+    ExpectOneGamma(app, /*firstWithLayer=*/8, /*endOfLayer=*/16, /*frames=*/24,
+                   [&] { return app.Surface(sim::kNv12, 80); });
 }
 
 /// Skin tones are learnt from statistics of the CPU or the GPU, with the same result. Some hosts let the CPU
 /// write only to surfaces that were created for that.
 TEST(VideoProcessor, EnhancesSkinTonesEquallyWithCpuAndGpuStatistics) {
     TweakTool tool;
-    tool.Set(0, "ColoursByHue", 1);
+    tool.Set(/*entry=*/0, "ColoursByHue", 1);
     std::array<std::vector<std::byte>, 2> seen;
     for (const bool isOnGpu : {false, true}) {
-        tool.Set(1, "ColorStatisticsOnGpu", isOnGpu);
+        tool.Set(/*entry=*/1, "ColorStatisticsOnGpu", isOnGpu);
         Application app(sim::kChip130, Application::kContent, /*rateConversion=*/0,
                         {{"TPActive", "1"}, {"CmMode_FleshtoneEnhance", "1"}, {"CmMode_ColorVibrance", "1"}});
         app.Set(&Table::SetAutoProcessing, kStream0, kOn);
@@ -813,9 +820,9 @@ TEST(VideoProcessor, AppliesTheUsersGammaToSdrOutputsButNotToHdrOutputs) {
         uint32_t display, format;  // colour space and format of the output
         int value;                 // expected luma or grey for a luma of 100
     };
-    // Tone mapping shows the HDR video at 0.54 of SDR white, which the gamma raises to 0.75: 192 in RGB. Of
-    // the SDR videos, it raises 0.38 to 0.65: 158, or 167 in full range. HDR outputs have the values without
-    // gamma: 100 in YUV, which is 98 in RGB, and 86 for an SDR video in PQ.
+    // Tone mapping shows the HDR video at 0.54 of SDR white, which the gamma raises to 0.75: 192 in RGB, and
+    // 179 in YUV. Of the SDR videos, it raises 0.38 to 0.65: 158, or 167 in full range. HDR outputs have the
+    // values without gamma: 100 in YUV, which is 98 in RGB, and 86 for an SDR video in PQ.
     constexpr Case kCases[] = {{kStudioPq, sim::kP010, kSdrRgb, sim::kArgb8888, 192},
                                {kStudioPq, sim::kP010, kBt709, sim::kNv12, 179},
                                {kStudioPq, sim::kP010, kStudioPq, sim::kP010, 100},
@@ -1387,7 +1394,7 @@ TEST(VideoProcessor, KeepsTheVideosChromaOutOfBlackBarsOnYuy2Outputs) {
             };
             // Chroma is 128 up to the last line of each bar, and the video's from the next line on.
             const int color = chromaAt(kHeight / 2);
-            EXPECT_GT(color, 180);
+            EXPECT_GT(color, 180) << "the video has 200";
             for (const uint32_t y : {kBar - 1, int(kHeight) - kBar}) EXPECT_NEAR(chromaAt(y), 128, 1) << y;
             for (const uint32_t y : {kBar, int(kHeight) - kBar - 1}) EXPECT_NEAR(chromaAt(y), color, 1) << y;
         }
@@ -1541,11 +1548,11 @@ TEST(VideoProcessor, ProtectsIntermediateSurfacesOfProtectedPictures) {
 /// Some features keep pictures of a video for later frames. These copies must be protected, too.
 TEST(VideoProcessor, ProtectsPicturesThatItKeepsForLaterFramesOfProtectedVideos) {
     constexpr uint32_t kProtected = 0x40, kNv12 = 103;  // flag, and Direct3D 11's number of the format
-    constexpr uint32_t kWide = 160, kHigh = 128;        // smaller videos aren't stabilised
+    constexpr uint32_t kWide = 160, kHigh = 128;        // large enough to be stabilised
     struct Case {
         const char *feature, *mode;  ///< a setting and its value
         uint32_t rate;  ///< index of the rate conversion: 2 interpolates a frame between two pictures
-        int pictures;   ///< smallest number of protected surfaces
+        int pictures;   ///< protected surfaces that the feature needs at least
     };
     // Protected videos aren't stabilised, so fewer pictures are kept in the second case.
     for (const auto& [feature, mode, rate, least] : {Case{"CmMode_FrameRateConv", kInterpolateVideos, 2, 6},
@@ -1633,6 +1640,7 @@ TEST(VideoProcessor, KeepsChromaAlignedWhenItInterpolatesOrSharpens) {
                 std::ranges::fill(app.device.View(video).Row(1, row).first(kWidth / 2), std::byte{170});
             app.Set(&Table::SetAutoProcessing, kStream0, kOn);
             app.Set(&Table::SetColorSpace, kStream0, kBt709);
+            // The history for interpolated frames fills with the first ones. Only the last one is compared.
             for (uint32_t frame = 0; frame < 12; ++frame) {
                 const DxxProcessorStream stream{
                     .isEnabled = 1, .outputIndex = frame, .input = app.Input(video)};
@@ -1832,13 +1840,13 @@ TEST(VideoProcessor, LetsNoChromaBleedInFromCroppedBars) {
             const sim::SurfaceHandle video = app.Surface(format, 128), screen = app.Surface(output, 0);
             const bool isPacked = format == sim::kYuy2;
             // NV12 has a row of chroma for two lines, YUY2 has chroma in every second byte.
-            for (uint32_t y = 0; y < kHeight / (isPacked ? 1 : 2); ++y) {
-                const auto line = int(isPacked ? y : 2 * y);
+            const uint32_t linesPerRow = isPacked ? 1 : 2, bytesPerColumn = isPacked ? 2 : 1;
+            for (uint32_t y = 0; y < kHeight / linesPerRow; ++y) {
+                const auto line = int(linesPerRow * y);
                 const auto chroma = app.device.View(video).Row(isPacked ? 0 : 1, y);
-                for (size_t x = isPacked; x < (isPacked ? 2 : 1) * kWidth; x += isPacked ? 2 : 1) {
-                    const auto column = int(isPacked ? x / 2 : x);
-                    const bool isShown = line >= part.top && line < part.bottom && column < part.right;
-                    chroma[x] = std::byte(isShown ? 128 : 230);
+                for (uint32_t x = 0; x < kWidth; ++x) {
+                    const bool isShown = line >= part.top && line < part.bottom && int(x) < part.right;
+                    chroma[bytesPerColumn * x + (isPacked ? 1 : 0)] = std::byte(isShown ? 128 : 230);
                 }
             }
             app.Set(&Table::SetSourceRect, kStream0, kOn, &part);
@@ -1882,6 +1890,7 @@ TEST(VideoProcessor, SharpensUpscaledVideosEquallyWithAndWithoutALayer) {
             }
             steps.push_back(most - least);
         });
+        // The pattern's lumas differ by up to 30, or 35 in RGB. Upscaling mustn't blur that away.
         EXPECT_GT(steps[0], 26) << chip.family;
         EXPECT_NEAR(steps[1], steps[0], 2) << chip.family;
     }
@@ -1958,7 +1967,7 @@ TEST(VideoProcessor, DoesNotEnhanceYuy2VideosUnderALayer) {
         app.Set(&Table::SetAlpha, kStream1, kOn, 1.0f);
         const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
         const Ticket* const layer = app.Input(app.Surface(sim::kArgb8888, 0));
-        // The first frame has no layer. The enhancement would be seen from the second one on.
+        // The first frame has no layer. If contrast were enhanced, it would be seen from the second one on.
         for (uint32_t frame = 0; frame < 6; ++frame) {
             const sim::SurfaceHandle video =
                 app.device.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kYuy2});
@@ -2014,7 +2023,8 @@ TEST(VideoProcessor, LetsNoBackgroundBleedOutOfTheTargetRectangle) {
     const sim::SurfaceHandle screen = app.Surface(sim::kP010, 128);
     const HostRect place{0, 3, kWidth, kHeight};  // the lines 2 and 3 share chroma
     const std::array<float, 4> white{1, 1, 1, 1};
-    const DxxLightData light{.mostLuminance = 400};
+    const DxxLightData light{.mostLuminance = 400};  // of video and display, so tones needn't be mapped
+    // A white background below three grey HDR videos, of which the lowest is rotated by 180 degrees.
     app.Set(&Table::SetTargetRect, kOn, &place);
     app.Set(&Table::SetBackground, /*isYuv=*/0, white.data());
     app.Set(&Table::SetRotation, kStream0, kOn, /*quarters=*/2u);
@@ -2049,7 +2059,7 @@ TEST(VideoProcessor, ConvertsTransferFunctionsEquallyWithAndWithoutALayer) {
             const sim::SurfaceHandle screen =
                 app.device.CreateSurface({.width = kWidth, .height = kHeight, .format = format});
             app.ShowAloneAndUnderLayer(screen, video, [&] {
-                // A pixel of half floats, or two of ten-bit RGB.
+                // 8 bytes from 160 on: pixel 20 in half floats, or the pixels 40 and 41 in ten-bit RGB.
                 const auto pixel = app.device.View(screen).Row(0, 20).subspan(160, 8);
                 pixels.emplace_back(pixel.begin(), pixel.end());
             });
@@ -2178,10 +2188,11 @@ TEST(VideoProcessor, RequestsGpuClocksOnlyDuringPlayback) {
 /// pictures a second on 16 compute units that are used for 3/4 of the time. If the GPU can't run that fast,
 /// both are stabilised at its highest clock.
 TEST(VideoProcessor, RequestsHigherGpuClocksWhileTwoStabilizedVideosCrossFade) {
-    // Engine and memory clock, in units of 10 kHz. The fade itself takes 778, stabilising the other video
-    // 1613.
+    // Engine and memory clock, in units of 10 kHz. Both clocks follow from the GPU cycles and bytes that the
+    // library reckons with for each pixel. Of the engine clock, the fade itself takes 778, and stabilising
+    // the other video 1613.
     constexpr DriverClocks kAlone{4723, 7451}, kBothStabilized{4723 + 778 + 1613, 9792};
-    constexpr uint32_t kTileMode = 9;
+    constexpr uint32_t kTileMode = 9;  // any layout other than a linear one
     const struct {
         const char* name;
         sim::SurfaceDescription other;         // the second video
@@ -2203,6 +2214,7 @@ TEST(VideoProcessor, RequestsHigherGpuClocksWhileTwoStabilizedVideosCrossFade) {
         for (const uint32_t stream : {0u, 1u}) app.Set(&Table::SetAutoProcessing, stream, kOn);
         app.Set(&Table::SetAlpha, kStream1, kOn, 0.5f);
         const auto clocks = WatchClocks(app.bed);
+        // The simulated GPU needs a rule for tiled surfaces. Pixels aren't compared, so rows will do.
         app.bed.gpu.GetMemory().SetTiles(
             [](uint64_t, uint32_t x, uint32_t y, uint32_t pitch) { return uint64_t{y} * pitch + x; });
         const auto picture = [&](sim::SurfaceDescription description) {
@@ -2239,9 +2251,9 @@ TEST(VideoProcessor, AppliesChangesOfBrightnessToWholeFramesOnly) {
                               kHeight};
         app.Set(&Table::SetDestinationRect, i, kOn, &column);
     }
-    // The user moves the brightness control all the time.
+    // On another thread, the user moves the brightness control from 0 to 59, again and again.
     std::jthread user([&](const std::stop_token& stop) {
-        HostVideoSettings settings{.hasUsualColors = 0};
+        HostVideoSettings settings{.hasUsualColors = 0};  // the user has chosen colours
         while (!stop.stop_requested()) {
             settings.brightness = (settings.brightness + 1) % 60;
             EventDispatcher::Post(app.device.Library(), HostEvent::VideoSettings, &settings);

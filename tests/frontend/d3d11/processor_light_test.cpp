@@ -162,7 +162,8 @@ TEST(HdrVideoProcessing, ConvertsDownscaledSdrDesktopsToPq) {
     }
 }
 
-/// Developer settings can split the conversion into several passes, or switch tone mapping off.
+/// Developer settings can split the conversion into several passes, and choose a method of tone mapping: 0
+/// maps nothing, 1 by the metadata of the stream, 2 by the picture, and 3 by the display.
 TEST(HdrVideoProcessing, ShowsSdrWhiteAt80NitsWithEachDeveloperSetting) {
     for (const char* const isInOnePass : {"0", "1"})
         for (const char* const mapsTones : {"0", "1", "2", "3"}) {

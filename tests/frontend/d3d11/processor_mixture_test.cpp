@@ -66,6 +66,7 @@ struct Stream {
     const std::array<int, 4>* At(int column, int row) const {
         int x = column - left, y = row - top;
         if (x < 0 || y < 0 || x >= columns || y >= rows) return nullptr;
+        // Find the picture's square that the rotation by 90, 180 or 270 degrees brings here.
         if (quarters == 1) std::tie(x, y) = std::pair(y, columns - 1 - x);
         if (quarters == 2) std::tie(x, y) = std::pair(columns - 1 - x, rows - 1 - y);
         if (quarters == 3) std::tie(x, y) = std::pair(rows - 1 - y, x);
@@ -358,6 +359,8 @@ uint16_t ToHalf(double value) {
     if (value == 0) return 0;
     int exponent = 0;
     const double part = std::frexp(value, &exponent);
+    // `part` is from 0.5 to 1, but a half float's mantissa from 1 to 2: so the exponent, which is stored with
+    // 15 added, is one lower. The mantissa has ten bits, and its leading 1 isn't stored.
     return uint16_t((exponent + 14) << 10 | (int(part * 2048) & 0x3FF));
 }
 double FromHalf(uint16_t bits) {

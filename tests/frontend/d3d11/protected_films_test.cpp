@@ -18,7 +18,7 @@ namespace {
 using Table = DxxFunctionTable;
 using Bytes = std::vector<std::byte>;
 
-constexpr uint32_t kWide = 160, kHigh = 128;  // smaller videos aren't stabilised
+constexpr uint32_t kWide = 160, kHigh = 128;  // large enough to be stabilised
 constexpr uint32_t kPictures = 3;             // of each part of a video
 
 /// Video features that the user has switched on. The setting `CmMode_X` has a bit for each mode in which
@@ -179,8 +179,7 @@ TEST_P(ProtectedVideo, LeavesNoTraceInLaterVideosOrUnprotectedMemory) {
                 EXPECT_TRUE(memory[i] == plain[i]) << "memory " << i << " of " << plain[i].size() << " bytes";
         }
         // Some GPUs enhance colours by a table that a thread calculates during playback, so it may apply one
-        // picture later. A real trace would be there each time.
-        // So try again, up to 30 times.
+        // picture later. A real trace would be there each time, so try again, up to 30 times.
         const auto showBehind = [&](uint32_t seed) {
             Player video(GetParam(), wish, hasFields);
             video.Show(/*isProtected=*/true, seed);
@@ -232,7 +231,7 @@ TEST(ProtectedPictures, LookTheSameWhenTheHostRefusesOneModeChange) {
 /// If the host fills or copies in the wrong mode, the result is lost, and the test bed reports it.
 TEST(ProtectedPictures, AreRefusedUntilTheHostSwitchesToProtectedMode) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
-        for (int times = 0; times < 9; ++times) {
+        for (int times = 0; times < 9; ++times) {  // refusals in a row
             SCOPED_TRACE(testing::Message() << chip.family << ", refused " << times << " times");
             ProcessorApplication app(chip);
             const auto make = [&](uint32_t format) {

@@ -1,4 +1,5 @@
-// Graphics layers, such as subtitles, that are upscaled.
+// Graphics layers, such as subtitles, that are scaled. `SetAlpha` also makes the alpha channel of their
+// pixels count, so the tests call it with 1.
 
 #include <array>
 #include <cmath>
@@ -176,9 +177,10 @@ void ExpectSharedColors(uint32_t space, bool isLeft, uint32_t quarters = 0) {
                     // A sample is made of two pairs of pixels in each of two lines, so 8 pixels count. With
                     // left siting, the first pair begins one pixel earlier: the pixel in the middle counts
                     // twice. Else both pairs are the same.
-                    // The first pixel of the frame is repeated for the missing one before it.
-                    const int before = x == 0 && isLeft ? left == 0 ? 2 : 0 : overlap(2 * x - isLeft, left),
-                              across = before + overlap(2 * x, left);
+                    int before = overlap(2 * x - isLeft, left);
+                    // At the frame's edge, its first pixel is repeated for the missing one before it.
+                    if (x == 0 && isLeft) before = left == 0 ? 2 : 0;
+                    const int across = before + overlap(2 * x, left);
                     EXPECT_NEAR(redOf(x, y), kFilm + across * overlap(2 * y, top) * (full - kFilm) / 8, 1)
                         << x << ", " << y;
                 }

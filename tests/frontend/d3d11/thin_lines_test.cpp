@@ -30,6 +30,7 @@ TEST(DownscaledThinLines, KeepTheirTotalBrightnessAtEveryPictureWidth) {
                         // For the graphics layer: white, as opaque as the line is bright.
                         const std::array pixel =
                             isText ? std::array{std::byte(255), value} : std::array{value, std::byte(255)};
+                        // Blue, green and red have the first value, and alpha the second.
                         for (uint32_t i = 0; i < 4; ++i)
                             app.device.View(picture).Row(0, y)[4 * x + i] = pixel[i / 3];
                     }

@@ -27,6 +27,10 @@ namespace {
 // in line 20 of plane 0, which has luma or whole pixels. Plane 1 of NV12 and P010 has Cb and Cr in turn.
 // Videos have studio range: a luma of 16 is black, and 235 is white.
 //
+// `Blit` returns 0 for success. `SetAlpha` also makes the alpha channel of a layer's pixels count, so many
+// tests call it with 1. `SetAutoProcessing` allows the features that the user has chosen. A `Color` has blue
+// first.
+//
 // Settings: `CmMode_X` has a bit for each mode in which feature X may run; 0 is off. If
 // `QMXNextVideoSettings_NA` is 1, `X_ENABLE_DEF` switches features on instead of the user's control panel:
 // `FrameRateConv` interpolates frames, `CameraShake` stabilises.
@@ -354,6 +358,7 @@ TEST(VideoProcessor, EnhancesContrastEquallyInEachRgbFormatAndPosition) {
     // Shows the video from column `left` on, with contrast enhancement in this mode ("0" for none). Returns
     // the difference between the brightest and the darkest green in a line of the output.
     const auto contrastOf = [&](uint32_t format, int32_t left, const char* mode) {
+        // "VQOnDX11" applies video improvements to Direct3D 11, too.
         Application app(sim::kChip130, {.inputWidth = kBigWidth, .inputHeight = kBigHeight},
                         /*rateConversion=*/0, {{"CmMode_DynamicContrast", mode}, {"VQOnDX11", "1"}});
         const auto make = [&](uint32_t kind) {
@@ -396,7 +401,8 @@ TEST(VideoProcessor, AppliesTheUsersNewBrightnessToTheNextFrame) {
     const Ticket* const video = app.Input(app.Surface(sim::kNv12, 100));
     EXPECT_EQ(app.Blit(output, {video}), 0u);
     const int before = app.PixelAt(screen, 20, 20)[0];
-    app.bed.driver.Choose("Brightness", {.value = 500});
+    constexpr float kMuchBrighter = 500;
+    app.bed.driver.Choose("Brightness", {.value = kMuchBrighter});
     app.bed.driver.Choose("Preset", {.option = kOwnMixture});
     const std::array<std::byte, 128> nothing{};  // the event's record
     const DxxEvent event{.event = kVideoSettings, .data = nothing.data()};
@@ -576,6 +582,7 @@ TEST(VideoProcessor, ShowsEachFieldOnceAndInOrderAlsoAfterSeeks) {
                     for (uint32_t field = 0; field < (hasFields ? 2u : 1u); ++field) {
                         stream.outputIndex = field;
                         ASSERT_EQ(app.Blit(output, std::span(&stream, 1), frame++), 0u);
+                        // A line that the field has itself; the others are made by deinterlacing.
                         const auto line = app.device.View(screen).Row(0, 20 + field);
                         EXPECT_NEAR(std::to_integer<int>(line[20]), lumaOf(number, field), 3)
                             << "picture " << number << ", field " << field;
@@ -619,7 +626,7 @@ TEST(VideoProcessor, KeepsTheFullVerticalResolutionOfStaticInterlacedVideo) {
 
 /// Applications may switch the improvements off and on again (automatic processing).
 TEST(VideoProcessor, SwitchesImprovementsOnAndOffWithAutomaticProcessing) {
-    for (const sim::Chip& chip : {sim::kChip130, sim::ChipFor(130, 20), sim::kChip141}) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::ChipFor(130, /*revision=*/20), sim::kChip141}) {
         SCOPED_TRACE(testing::Message() << chip.family << " " << chip.revision);
         Application app(chip);
         const Ticket* const output = app.Output(app.Surface(sim::kArgb8888, 0));
@@ -709,8 +716,8 @@ TEST(VideoProcessor, InterpolatesMotionAtTwiceTheVideosFrameRate) {
             picture = app.Input(video);
         }
         const DxxProcessorStream stream{.isEnabled = 1, .outputIndex = frame, .input = picture};
-        // A frame whose commands the host refuses isn't shown, and the following frames can't use its
-        // pictures.
+        // A frame isn't shown if the host refuses to commit some of its commands (here at the fourth time),
+        // and the following frames can't use its pictures.
         constexpr uint32_t kRefused = 5;
         if (frame == kRefused)
             app.bed.faults.Fail(sim::Callback::DxxCommitCommandBuffer, /*times=*/1, /*after=*/3);
@@ -789,7 +796,8 @@ TEST(VideoProcessor, ShowsInterpolatedFramesAtTheRightTimeAlsoAfterSeeks) {
                 // The frames just before the missed one show how many programs are usual.
                 if (i < kMissed && i + frames >= kMissed) usual = std::max(usual, programs);
                 EXPECT_TRUE(i != kMissed + 1 || programs <= 2 * usual) << programs;
-                // Find the shift of the wave pattern that suits the frame best, in line 30.
+                // Find the shift of the wave pattern that suits the frame best, in line 30, where the pattern
+                // itself is shifted by 30 / 3.
                 std::array<int, 160> errors{};
                 const auto line = app.device.View(screen).Row(0, 30);
                 for (uint32_t shift = 0; shift < errors.size(); ++shift)
@@ -997,6 +1005,7 @@ TEST(VideoProcessor, ReportsSupportedFormatsColorConversionsAndFilterRanges) {
         app.device.Call(&Table::CheckColorConversion, &app.enumerator, &conversion);
         return conversion.isSupported;
     };
+    // The library offers P010 to each output format, NV12 to eight-bit formats, and 8-bit RGB only to NV12.
     EXPECT_EQ(converts(kNv12, kBt709, kBgra, kSdrRgb), 1u);
     EXPECT_EQ(converts(kNv12, kBt709, kP010, kBt709), 0u);
     EXPECT_EQ(converts(kP010, kStudioPq, kRgb10, kPqRgb), 1u);
