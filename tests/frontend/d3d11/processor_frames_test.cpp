@@ -1890,8 +1890,8 @@ TEST(VideoProcessor, SharpensUpscaledVideosEquallyWithAndWithoutALayer) {
             }
             steps.push_back(most - least);
         });
-        // The pattern's lumas differ by up to 30, or 35 in RGB. Upscaling mustn't blur that away.
-        EXPECT_GT(steps[0], 26) << chip.family;
+        // The pattern's lumas differ by up to 30, or 35 in RGB. Without sharpening 36 arrive, with it 42.
+        EXPECT_GT(steps[0], 39) << chip.family;
         EXPECT_NEAR(steps[1], steps[0], 2) << chip.family;
     }
 }
