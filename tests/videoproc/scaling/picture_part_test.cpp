@@ -301,7 +301,8 @@ TEST(SurfaceBlit, DoesNotShiftChromaForOddSourceRectangles) {
             EXPECT_EQ(BlitSurface(*target, *source, to, {0, 0, kShown, kShown}, {.fourTaps = fourTaps}),
                       Status::Ok);
             // The edge is between the pixels 71 and 72, and between 143 and 144 in twice the size. Blue must
-            // be symmetric around it, so these two have the same mean as two pixels far away from it.
+            // be symmetric around it, so these two have the same mean as a pixel far to the left and one far
+            // to the right of it.
             const auto blueAt = [&](uint32_t x) { return bed.At(*target, 0, 4 * x, 150); };
             EXPECT_NEAR(blueAt(143) + blueAt(144), blueAt(120) + blueAt(157), 6) << chip.family << fourTaps;
         }
