@@ -349,6 +349,7 @@ TEST(DirectionalScaler, EnlargesLumaAndChromaTwofold) {
     // An odd number of lines, which is half of one in the source, must not shift the picture.
     const OwnedSurface cut = bed.Make(256, 127, SurfaceFormat::NV12);
     EXPECT_EQ(scaler.Scale(*cut, *source, WholeRect(*cut), {0, 0, 128, 63.5f}, CscMatrix()), Status::Ok);
+    // Its last line, 126, shows line 62.75 of the source. At the edge, the result is less exact.
     EXPECT_NEAR(bed.At(*cut, 0, 100, 126), PictureBed::WaveAt(0, 49.75f, 62.75f), 4);
 }
 

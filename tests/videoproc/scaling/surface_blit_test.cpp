@@ -423,7 +423,8 @@ TEST(SurfaceBlit, EnlargesVideoToAyuvWithFourTaps) {
         for (uint32_t y = 0; y < 64; ++y)
             std::ranges::copy(bed.Row(*video, 0, y).first(96), bed.Row(*planes, 0, y).begin());
         for (VideoSurface* const source : {planes.get(), video.get()}) {
-            // Apart from the weights, the second picture needs no further surface.
+            // For the second picture, the surface with the filter's weights can't be created. Then the GPU's
+            // sampler filters with four taps of its own, which must be nearly as good.
             if (source == video.get()) bed.bed.faults.Fail(sim::Callback::CreateResource);
             FormatConverter converter(bed.device);
             EXPECT_EQ(converter.Convert(*target, *source, WholeRect(*target), WholeRect(*video)), Status::Ok);
