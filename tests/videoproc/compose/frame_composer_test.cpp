@@ -695,8 +695,9 @@ TEST(FrameComposer, ConvertsBetweenSdrPqAndHlg) {
         PictureColors stream, output;
         int luma, shown;  ///< the video's luma, and the expected value of all components on the output
     };
-    // HDR white on SDR displays is 203 nits, of which 80 are shown as 169. Values stay if both sides have the
-    // same transfer function.
+    // HDR white on SDR displays is 203 nits, of which 80 are shown as 169. HLG is meant for displays of 1000
+    // nits: there, 150 is 80 nits, and 102 is 30 nits, which SDR displays show as 108. Values stay if both
+    // sides have the same transfer function.
     const Case cases[] = {{kPq, kPq, 77, 77},           {kPq, kPlain, kPqWhite, 169},
                           {kPlain, kPq, 255, kPqWhite}, {kHlg, kPlain, 102, 108},
                           {kPlain, kPlain, 99, 99},     {kPq, kPlain, 0, 0},
