@@ -877,9 +877,9 @@ struct WavesBed : SessionBed {
         for (uint32_t y = 0; y < kHigh / 2; ++y) std::ranges::fill(Row(video, 1, y), std::byte{128});
     }
 
-    /// Shows a picture, and returns a line of the frame. `ratePhase` says which of several frames for the
-    /// same pictures is due: 0 for none, 1 to 5 for five frames of two pictures, 17 and 18 for two frames of
-    /// each.
+    /// Shows a picture, whose waves have moved by four pixels for each number, and returns a line of the
+    /// frame. `ratePhase` says which of several frames for the same pictures is due: 0 for none, 1 to 5 for
+    /// five frames of two pictures, 17 and 18 for two frames of each.
     std::vector<std::byte> Show(uint32_t picture, uint32_t ratePhase) {
         for (uint32_t y = 0; y < kHigh; ++y)
             for (uint32_t x = 0; x < kLarge; ++x)

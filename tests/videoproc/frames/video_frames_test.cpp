@@ -39,7 +39,8 @@ TEST(ComposedVideos, StayTenBitByBypassingImprovements) {
         const StreamDescriptor streams{.main = {640, 360, format}, .streamCount = 1};
         QualityOf(device).SetStreamInfoDX9(device, streams);
         OwnedSurface video;
-        ASSERT_EQ(CreateSurface(device, video, 640, 360, format, PictureRequest(false)), Status::Ok);
+        ASSERT_EQ(CreateSurface(device, video, 640, 360, format, PictureRequest(/*isProtected=*/false)),
+                  Status::Ok);
         VideoFrames frames(device);
         FrameLayer picture;
         for (int i = 0; i < 3; ++i) {

@@ -364,6 +364,7 @@ TEST(VideoJobExecutor, FailsIfASingleSurfaceIsTooSmall) {
         std::vector<uint32_t> words(4, 0x7FFFFF00);
         EXPECT_EQ(ExecuteJob({bed.device, jobs::kBlurRingingMaps, surfaces, words}), Status::Failed);
     }
+    // Each job must have succeeded on one of the GPUs, or its failures would prove nothing.
     EXPECT_EQ(known.size(), std::size(jobs));
 }
 

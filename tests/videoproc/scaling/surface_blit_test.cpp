@@ -295,16 +295,16 @@ TEST(SurfaceBlit, ConvertsBetweenAllFormatsOnEveryGpu) {
     const Case cases[] = {
         {NV12, XRGB8888, blueFirst},
         {YUY2, ARGB8888, blueFirst},
-        {UYVY, XRGB8888, blueFirst, {}, true},
-        {YV12, XRGB8888, blueFirst, {}, true},
+        {UYVY, XRGB8888, blueFirst, {}, /*needsDraw=*/true},
+        {YV12, XRGB8888, blueFirst, {}, /*needsDraw=*/true},
         {NV12, YUY2, {y, u, y, v}},
-        {NV12, UYVY, {u, y, v, y}, {}, true},
-        {YUY2, UYVY, {u, y, v, y}, {}, true},
-        {NV12, YV12, {y, y, y, y}, {v, v, v, v}, true},
+        {NV12, UYVY, {u, y, v, y}, {}, /*needsDraw=*/true},
+        {YUY2, UYVY, {u, y, v, y}, {}, /*needsDraw=*/true},
+        {NV12, YV12, {y, y, y, y}, {v, v, v, v}, /*needsDraw=*/true},
         {NV12, AYUV8888, {v, u, y, 255}},
         {YUY2, AYUV8888, {v, u, y, 255}},
-        {UYVY, AYUV8888, {v, u, y, 255}, {}, true},
-        {YV12, AYUV8888, {v, u, y, 255}, {}, true},
+        {UYVY, AYUV8888, {v, u, y, 255}, {}, /*needsDraw=*/true},
+        {YV12, AYUV8888, {v, u, y, 255}, {}, /*needsDraw=*/true},
         {NV12, NV12, {y, y, y, y}, {u, v, u, v}},
         {ARGB8888, NV12, {119, 119, 119, 119}, {128, 128, 128, 128}},  // from a grey of 120 in full range
     };
