@@ -666,9 +666,11 @@ TEST(FrameComposer, ConvertsEachStreamByItsMatrixAndRange) {
         PictureColors colors;
         int luma, shown;
     };
-    // The bool is studio range: of the RGB target, or with BT.2020, of the video.
-    const Case cases[] = {{{Bt601}, 16, 0},      {{Bt709}, 235, 255},     {{Bt709, true}, 235, 235},
-                          {{FullBt601}, 16, 16}, {{Bt2020, true}, 16, 0}, {{Bt2020, true}, 235, 255},
+    // Studio range is that of the RGB target, or with BT.2020, of the video. With the full-range matrix, and
+    // with BT.2020 in full range, the video's luma stays as it is.
+    constexpr bool kStudio = true;
+    const Case cases[] = {{{Bt601}, 16, 0},      {{Bt709}, 235, 255},        {{Bt709, kStudio}, 235, 235},
+                          {{FullBt601}, 16, 16}, {{Bt2020, kStudio}, 16, 0}, {{Bt2020, kStudio}, 235, 255},
                           {{Bt2020}, 235, 235}};
     FrameBed bed(sim::kChip130);
     FrameComposer composer(bed.device);

@@ -11,8 +11,9 @@ using Matrix = PictureColors::Matrix;
 using HdrState = StreamPlan::HdrState;
 using Range = StreamPlan::Range;
 
-constexpr PictureColors kBt709{Matrix::Bt709}, kBt601{Matrix::Bt601}, kStudio{Matrix::Bt709, true},
-    kPq{Matrix::Bt2020, true, TransferFunction::Pq}, kHlg{Matrix::Bt2020, true, TransferFunction::Hlg};
+constexpr PictureColors kBt709{Matrix::Bt709}, kBt601{Matrix::Bt601},
+    kStudio{Matrix::Bt709, /*isStudio=*/true}, kPq{Matrix::Bt2020, /*isStudio=*/true, TransferFunction::Pq},
+    kHlg{Matrix::Bt2020, /*isStudio=*/true, TransferFunction::Hlg};
 constexpr auto kConvertsBefore = HdrSupport::BeforeCompositing,
                kConvertsWhileComposing = HdrSupport::WhileCompositing;
 

@@ -71,7 +71,7 @@ TEST(ComposedVideos, ShowEachPictureInOrderWhenInterlacingChanges) {
         // picture 9 skips picture 8, which was still to come.
         {{true, true, true, true, false, false, true, true, false, true},
          {0, 0, 1, 1, 1, 1, 2, 2, 3, 4, 5, 5, 6, 6, 7, 9, 9},
-         true},
+         /*endsWithSeek=*/true},
         // Delayed from picture 2 on.
         {{true, false, true, true, false, false}, {0, 0, 1, 1, 1, 2, 2, 3, 4}},
         // Delayed from picture 4 on.

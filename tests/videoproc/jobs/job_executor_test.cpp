@@ -223,7 +223,8 @@ TEST(VideoJobExecutor, RunsTheCommonJobsOnEveryGpu) {
         for (const uint32_t job : {jobs::kScaleByTaps, jobs::kScaleToRgbByTaps22}) {
             // Scale to the upper left quarter: two rectangles in integers, the filter's taps, and whether the
             // target is RGB.
-            std::vector<uint32_t> taps{0, kHeight, 0, kWidth, 0, kHeight / 2, 0, kWidth / 2, 44, 0};
+            std::vector<uint32_t> taps{
+                0, kHeight, 0, kWidth, 0, kHeight / 2, 0, kWidth / 2, /*4 x 4 taps*/ 44, /*isToRgb=*/0};
             const OwnedSurface target = bed.PaintAll(NV12, 7);
             EXPECT_EQ(bed.Run(job, {target.get(), video.get()}, taps), Status::Ok);
             // The quarter ends with the pixel (31, 15).
@@ -283,7 +284,7 @@ TEST(VideoJobExecutor, FailsForBuffersThatAreTooSmall) {
     struct Case {
         uint32_t job;
         size_t surfaces, words;  ///< how many the job takes
-        uint32_t word;           ///< the value of all parameters
+        uint32_t word;           ///< the value of all parameters, such as a width of 320 pixels
     };
     for (const auto& [job, count, wordCount, word] :
          {Case{jobs::kSearchLargeBlocks, 3, 2, 0}, Case{jobs::kMeasureRows, 2, 0, 0},
@@ -331,7 +332,7 @@ TEST(VideoJobExecutor, FailsIfASingleSurfaceIsTooSmall) {
         {jobs::kDenoiseBlocks, {0}, {4}, {0, 0, 0, 0}},
         {jobs::kFindDetails, {0}, {1, 2, 3}},
         {jobs::kChangeGamma, {0}, {1, 5}, {0, 0, 0, 0, /*gamma=*/Bits(1)}},
-        {jobs::kFindRinging, {0}, {1, 2, 3}, {kAcross, kStrength}},
+        {jobs::kFindRinging, {0}, {1, 2, 3}, {kAcross, /*contours=*/50}},
         {jobs::kBlurRingingMaps, {}, {0, 1, 2, 3, 4}, {kAcross, kDown, kAcross, kStrength}},
         {jobs::kSmoothQuarter, {}, {0, 1, 2}, {kAcross, kDown, kAcross}},
         {jobs::kRemoveRinging, {0}, {1, 4, 5, 6}, {kAcross, kStrength}},
@@ -400,7 +401,8 @@ TEST(VideoJobExecutor, FailsIfNothingCanBeDrawn) {
                   Status::Failed);
         EXPECT_EQ(bed.Run(jobs::kCopy, {pairs.get(), pairs.get()}, WholeRects(11)), Status::Failed);
         // The edges of both rectangles are reversed.
-        const std::vector<uint32_t> turned{kHeight, 0, kWidth, 0, kHeight, 0, kWidth, 0, 88, 0};
+        const std::vector<uint32_t> turned{
+            kHeight, 0, kWidth, 0, kHeight, 0, kWidth, 0, /*8 x 8 taps*/ 88, /*isToRgb=*/0};
         for (const uint32_t job : {jobs::kScaleByTaps, jobs::kScaleLumaBy88Taps})
             EXPECT_EQ(bed.Run(job, {target.get(), video.get()}, turned), Status::Failed) << job;
         EXPECT_EQ(bed.Middle(target), 7);
@@ -421,7 +423,7 @@ TEST(VideoJobExecutor, DrawsConversionsFiltersAndOverlays) {
     EXPECT_EQ(bed.Run(jobs::kScaleLumaByWeights, {target.get(), video.get(), video.get()}, words),
               Status::Ok);
     EXPECT_EQ(bed.Middle(target), 80);
-    words[kLumaWeights] = Bits(3);
+    words[kLumaWeights] = Bits(3);  // unknown
     EXPECT_EQ(bed.Run(jobs::kScaleLumaByWeights, {target.get(), video.get(), video.get()}, words),
               Status::Failed);
     words[kLumaWeights] = 0;
