@@ -1019,7 +1019,7 @@ TEST(CompositionSession, StabilizesVideoUnderGraphicsButNotUnderVideo) {
 
 /// The GPU's clocks depend on how many pixels of a second video are drawn over the main one.
 TEST(CompositionSession, RaisesThePowerLevelForLargeSecondVideos) {
-    // Without a delay, a new level is requested at once.
+    // GPUs of this family get such levels up to revision 79. Without a delay, a new one is requested at once.
     sim::HostDescription host{.chip = sim::ChipFor(/*family=*/130, /*revision=*/20),
                               .settings = {{"Cm_PStateDelay", "0"}}};
     constexpr uint32_t kQueryPower = 0x00C00001;  // 0: the driver sets clocks by performance levels
