@@ -193,7 +193,8 @@ TEST(FieldSelection, ShowsEveryFieldInOrderOn60HzDisplays) {
                 repeated += frame != 0 && field == last;
                 last = field;
             }
-            // 3000 frames have time for three more fields than there are.
+            // In the 50 seconds of 3000 frames, there are 2997 fields (59.94 a second), so three are
+            // repeated.
             EXPECT_LE(repeated, 3);
         }
 }

@@ -53,6 +53,7 @@ struct Screen {
         : Screen(ComputerFor(demo, hasProfile), format) {}
     Screen(const sim::HostDescription& host, uint32_t format)
         : bed(host), window(dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = format})) {
+        // Paint blocks of different greys, with luma from 90 to 149.
         const sim::SurfaceView view = dx9.View(picture);
         for (uint32_t y = 0; y < kHeight; ++y) {
             for (uint32_t x = 0; x < kWidth; ++x)
@@ -94,15 +95,18 @@ TEST(SideBySideDemo, EnhancesOnlyTheRightHalf) {
     Screen enhanced(kOff), plain(kPlain), split(kSplit);
     // Compare some pixels. The split screen must be like the plain one on the left, like the enhanced one on
     // the right.
-    constexpr int kVisible = 3;
+    constexpr int kVisible = 3;    // a larger difference in luma counts
+    constexpr uint32_t kLine = 8;  // columns at the line between the halves, which aren't compared
     uint32_t differs = 0, wrong = 0;
     for (uint32_t y = 60; y < kHeight; y += 10)
         for (uint32_t x = 10; x < kWidth; x += 10) {
             differs += std::abs(enhanced.At(x, y) - plain.At(x, y)) > kVisible;
-            if (x < kWidth / 2 || x > kWidth / 2 + 8)
+            if (x < kWidth / 2 || x > kWidth / 2 + kLine)
                 wrong += std::abs(split.At(x, y) - (x < kWidth / 2 ? plain : enhanced).At(x, y)) > kVisible;
         }
-    EXPECT_GT(differs, 500u);  // of 1953 pixels
+    // The enhancement must change many of the 1953 pixels. In the split screen, only a few may differ from
+    // what their half has to show.
+    EXPECT_GT(differs, 500u);
     EXPECT_LT(wrong, 20u);
     EXPECT_LT(split.At(kWidth / 2, 200), kBlackLine) << "no line between the halves";
 }
@@ -111,7 +115,7 @@ TEST(SideBySideDemo, EnhancesOnlyTheRightHalf) {
 /// split them again, while the full mode does.
 TEST(SideBySideDemo, SplitsStabilizedVideosOnlyInTheFullMode) {
     for (const char* const demo : {kSplit, kFullSplit}) {
-        sim::HostDescription host = ComputerFor(demo, false);
+        sim::HostDescription host = ComputerFor(demo, /*hasProfile=*/false);
         host.settings.insert(host.settings.end(), {{"CmMode_CameraShake", "2"},
                                                    {"QMXNextVideoSettings_NA", "1"},  // detailed panel
                                                    {"CameraShakeSideBySideDemo_DEF", "1"}});
@@ -157,8 +161,8 @@ TEST(SideBySideDemo, DrawsItsLogoInEachTargetFormat) {
                                                      {sim::kYuy2, 2, 0, 235},
                                                      {sim::kAyuv, 4, 2, 235},
                                                      {sim::kXrgb8888, 4, 0, 255}}) {
-        sim::HostDescription host = ComputerFor(kSplit, false);
-        host.machine.systemDirectory = folder;
+        sim::HostDescription host = ComputerFor(kSplit, /*hasProfile=*/false);
+        host.machine.systemDirectory = folder;  // where the library looks for the logo
         Screen split(host, format);
         std::ranges::fill(split.dx9.View(split.window).bytes, std::byte{});
         split.Show();
@@ -168,7 +172,7 @@ TEST(SideBySideDemo, DrawsItsLogoInEachTargetFormat) {
             << "format " << format << ", below the logo";
     }
     // Windows may alternate. The logo is kept in each format, so no new surfaces are needed.
-    sim::HostDescription host = ComputerFor(kSplit, false);
+    sim::HostDescription host = ComputerFor(kSplit, /*hasProfile=*/false);
     host.machine.systemDirectory = folder;
     Screen screen(host, sim::kNv12);
     const sim::SurfaceHandle windows[] = {

@@ -23,7 +23,7 @@ public:
         : log_(log), name_(name), planes_(planes), value_(value) {}
 
     bool Prepare(const EnhancementRequest& request) override {
-        isKnown = request.isRepeated;
+        hasProcessedPicture = request.isRepeated;
         return name_ != 'x' && !isIdle;
     }
     Status Analyze(VideoSurface&, const SurfaceRect&) override {
@@ -43,7 +43,8 @@ public:
 
     SurfaceRect area{};
     bool isIdle = false;
-    bool isKnown = false;  ///< whether the picture was shown before
+    /// As the pipeline has told: the picture is that of the last blit, and the stage has worked on it before.
+    bool hasProcessedPicture = false;
 
 private:
     std::string& log_;
@@ -129,13 +130,15 @@ TEST(EnhancementPipeline, ResetsIdleStagesDuringPlaybackButNotDuringPauses) {
         bed.blit.pictures[0].start = start;
         stage.isIdle = isIdle;
         EXPECT_EQ(bed.Show(pipeline), Status::Ok);
-        return stage.isKnown;
+        return stage.hasProcessedPicture;
     };
-    // Two pictures; then the second one three times, as during a pause; then a third one three times. The
-    // stage has no work in the first two of each three. `show` returns whether it knows the picture.
-    EXPECT_FALSE(show(0, false));
-    EXPECT_FALSE(show(1, false));
+    // `show` returns whether the stage has processed this picture before. Play two pictures.
+    EXPECT_FALSE(show(0, /*isIdle=*/false));
+    EXPECT_FALSE(show(1, /*isIdle=*/false));
+    // During a pause, the second one is repeated. The feature is off in two of these frames, but the stage
+    // had processed the picture before them.
     for (const bool isIdle : {true, true, false}) EXPECT_TRUE(show(1, isIdle));
+    // The third picture comes while the feature is off. The stage first processes it in the last frame.
     for (const bool isIdle : {true, true, false}) EXPECT_FALSE(show(2, isIdle));
     EXPECT_EQ(log, "aAaAaA|aA");
 }
@@ -153,7 +156,7 @@ TEST(EnhancementPipeline, TreatsARewrittenSurfaceAsANewPicture) {
     for (const bool isNew : {true, false, true, false}) {
         if (isNew) bed.picture->AnnounceUse(VideoSurface::kWriteUse);  // as decoders do
         EXPECT_EQ(bed.Show(pipeline), Status::Ok);
-        EXPECT_EQ(stage.isKnown, !isNew);
+        EXPECT_EQ(stage.hasProcessedPicture, !isNew);
     }
 }
 

@@ -73,12 +73,12 @@ std::vector<std::byte> Show(FilmPictureBed& bed, SurfaceFormat format, const Bli
     for (size_t plane = 0; plane < (IsTwoPlane420(format) ? 2u : 1u); ++plane)
         for (uint32_t y = 0; y < kHeight / (plane + 1); ++y) {
             const auto row = bed.Row(*target, plane, y);
-            // For ten-bit formats, only the upper bytes, as eight-bit videos have nothing in the lower ones.
-            for (size_t x = format == P010; x < kWidth * (format == XRGB8888 ? 4
-                                                          : format == NV12   ? 1
-                                                                             : 2);
-                 x += format == P010 ? 2 : 1)
+            const uint32_t pixelBytes = format == XRGB8888 ? 4 : format == NV12 ? 1 : 2;
+            for (size_t x = 0; x < kWidth * pixelBytes; ++x) {
+                // Of ten-bit samples, only the upper byte, as eight-bit videos have nothing in the lower one.
+                if (format == P010 && x % 2 == 0) continue;
                 bytes.push_back(row[x]);
+            }
         }
     return bytes;
 }

@@ -63,6 +63,9 @@ const Settings kEnlarging{{"CmMode_Denoise", "1"}, {"CmMode_DetailEnhance", "8"}
 // Arguments of `EnhancedBed::Show`: which of its two videos, and whether it is interlaced.
 constexpr int kPan = 0, kOtherPan = 1;
 constexpr bool kProgressive = false;
+/// The first field to show. Deinterlacers also read the picture before, so they can't begin with fields 0
+/// and 1.
+constexpr int kFirst = 2;
 
 /// Plays two noisy videos on a device whose user has switched on every feature, in the modes of `settings`.
 struct EnhancedBed : PictureBed {
@@ -79,6 +82,7 @@ struct EnhancedBed : PictureBed {
         AddSamples(params, {sample});
         manager.SetStreamInfoDX9(device, DescribeStreams(params, *target));
         PoolOf(device)->Flush(WorkerKind::CapabilityRequests, &device);
+        // As before each blit of an application: external tools may ask for the chosen modes.
         manager.ReportModesToProvider(device.SerialNumber(), /*processor=*/1);
         PoolOf(device)->Flush(WorkerKind::CapabilityRequests, &device);
         EXPECT_NE(manager.QueryCurrent(VqFeature::Denoise), 0u);
@@ -96,7 +100,7 @@ struct EnhancedBed : PictureBed {
             settings.emplace_back(name, "1");
         return settings;
     }
-    /// A picture of a noisy pan, whose two fields have different times.
+    /// A picture of a pan with noise of up to 15, whose two fields were taken at different times.
     OwnedSurface Shoot(int video, int time) {
         const uint32_t width = video == 0 ? kWidth : 64;  // the other video is narrower
         OwnedSurface picture = Make(width, kHeight, NV12);
@@ -156,14 +160,14 @@ struct EnhancedBed : PictureBed {
     static constexpr int kPictures = 12;
     platform::ManualClock clock;  ///< with real time, a slow computer would look like a paused player
     std::vector<OwnedSurface> videos[2];
-    bool hasTimes = true;
+    bool hasTimes = true;         ///< false: as from applications that pass no times of pictures
     bool isAtDoubleRate = false;  ///< an interpolated frame follows each picture
 };
 
 /// Plays the first video alone, then after the second one on two targets, and then on a GPU that runs all
 /// commands late.
 TEST(EnhancedVideos, LookTheSameAfterOtherVideosAndOnABusyGpu) {
-    constexpr int kFirst = 2, kEnd = 11;  // the pictures, or fields, that are played
+    constexpr int kEnd = 11;  // after the last picture, or field, that is played
     // Not all GPUs measure the noise of a video.
     for (const auto& [chip, settings] :
          {std::pair{sim::kChip120, &kWithMeasurements}, std::pair{sim::kChip130, &kWithHistory},
@@ -222,7 +226,7 @@ TEST(EnhancedVideos, LookTheSameWhenReadFromCopies) {
         for (const bool isInterlaced : {false, true}) {
             VideoProcess plain(bed.device), copies(bed.device);
             std::ptrdiff_t made = 0;
-            for (int i = 2; i < 2 + kFrames; ++i) {
+            for (int i = kFirst; i < kFirst + kFrames; ++i) {
                 tool.Set(0, "", 0);  // an empty list: pictures are read directly
                 ASSERT_EQ(bed.Show(plain, *target, kPan, i, isInterlaced), Status::Ok);
                 ASSERT_EQ(bed.Show(plain, *window, kPan, i, isInterlaced), Status::Ok);
@@ -254,7 +258,7 @@ TEST(EnhancedVideos, AllocateNoHeapMemoryAfterTheFirstFrames) {
             const OwnedSurface target = bed.Make(200, 120, NV12), window = bed.Make(200, 120, XRGB8888);
             for (const bool isInterlaced : {false, true}) {
                 VideoProcess process(bed.device);
-                int field = 2;
+                int field = kFirst;
                 const auto show = [&] {
                     const sim::HostScope application;
                     EXPECT_EQ(bed.Show(process, *target, kPan, field, isInterlaced), Status::Ok);
@@ -350,7 +354,7 @@ TEST(EnhancedVideos, WaitOnlyOnceForAHangingGpuAndRecover) {
                 EXPECT_EQ(bed.Show(by, on, kPan, i, kProgressive), Status::Ok) << i;
         };
         // Eight pictures as usual, and then 30 while the GPU hangs and each wait for it times out.
-        show(process, *target, 2, 10);
+        show(process, *target, kFirst, 10);
         bed.bed.gpu.Hold();
         bed.bed.faults.GiveUpWaiting(true);
         show(process, *target, 10, 40);
@@ -360,7 +364,7 @@ TEST(EnhancedVideos, WaitOnlyOnceForAHangingGpuAndRecover) {
         bed.bed.faults.GiveUpWaiting(false);
         bed.bed.gpu.Release();
         show(process, *target, 40, 90);
-        show(steady, *other, 2, 90);
+        show(steady, *other, kFirst, 90);
         const Bytes shown = bed.BytesOf(*target), wanted = bed.BytesOf(*other);
         int most = 0;
         for (size_t i = 0; i < shown.size(); ++i)
@@ -400,7 +404,7 @@ TEST(EnhancedVideos, CreateNoSurfacesWhilePlayedBackwards) {
             const OwnedSurface target = bed.Make(200, 120, NV12);
             VideoProcess process(bed.device);
             size_t begin = 0;
-            for (int i = kLast; i > 2; --i) {
+            for (int i = kLast; i > kFirst; --i) {
                 if (i == kBegin) begin = bed.bed.journal.calls.size();
                 ASSERT_EQ(bed.Show(process, *target, kPan, i, isInterlaced), Status::Ok);
             }
@@ -411,10 +415,10 @@ TEST(EnhancedVideos, CreateNoSurfacesWhilePlayedBackwards) {
 /// Played backwards, each picture looks like a seek. What the library has measured of the video's compression
 /// artefacts must still hold then.
 TEST(EnhancedVideos, LoseCompressionArtifactsEvenIfPlayedBackwards) {
-    EnhancedBed bed(sim::kChip130, {{"CmMode_ComprArtifRemov", "1"},
+    EnhancedBed bed(sim::kChip130, {{"CmMode_ComprArtifRemov", "1"},  // removes compression artefacts
                                     {"CmMode_MosquitoNR", "1"},
                                     {"CmMode_DeBlock", "1"},
-                                    {"CmMode_HolisticAdapt", "1"},
+                                    {"CmMode_HolisticAdapt", "1"},  // features adapt to what is measured
                                     {"CmMode_HolisticAdaptOptions", "7"},
                                     {"CmMode_FalseContour", "1"},
                                     {"CmMode_Denoise", "1"},
@@ -501,7 +505,7 @@ TEST(EnhancedVideos, LookTheSameAfterACroppedBlit) {
         bed.isAtDoubleRate = changed == std::string_view("CmMode_FrameRateConv");
         const OwnedSurface window = bed.Make(200, 120, XRGB8888), target = bed.Make(200, 120, NV12);
         VideoProcess alone(bed.device), other(bed.device);
-        for (int i = 2; i < 12; ++i) {
+        for (int i = kFirst; i < 12; ++i) {
             ASSERT_EQ(bed.Show(alone, *target, kPan, i, kProgressive), Status::Ok);
             const Bytes wanted = bed.BytesOf(*target);
             // The other process first shows a part of each picture in a window.
@@ -518,7 +522,7 @@ TEST(EnhancedVideos, LookTheSameIfTheirOutputIsAlsoShown) {
     EnhancedBed bed(sim::kChip130, kWithHistory);
     const OwnedSurface window = bed.Make(200, 120, XRGB8888), target = bed.Make(200, 120, NV12);
     VideoProcess alone(bed.device), other(bed.device);
-    for (int i = 2; i < 8; ++i) {
+    for (int i = kFirst; i < 8; ++i) {
         ASSERT_EQ(bed.Show(alone, *target, kPan, i, kProgressive), Status::Ok);
         const Bytes wanted = bed.BytesOf(*target);
         // For the second process, the picture is marked as decoded, which must not change the result.
@@ -536,8 +540,7 @@ TEST(EnhancedVideos, LookTheSameIfTheirOutputIsAlsoShown) {
 TEST(EnhancedVideos, ContinueOrRestartAfterAFailedAllocation) {
     EnhancedBed bed(sim::kChip130, kWithHistory);
     const OwnedSurface target = bed.Make(200, 120, NV12);
-    constexpr int kFirst = 2,
-                  kRefused = 5;  // the first picture, and the one during which an allocation fails
+    constexpr int kRefused = 5;  // the picture during which an allocation fails
     const auto showOn = [&](VideoProcess& process) {
         EXPECT_EQ(bed.Show(process, *target, kPan, kRefused, kProgressive), Status::Ok);
         return bed.BytesOf(*target);
@@ -582,7 +585,8 @@ TEST(EnhancedVideos, AreDenoisedAutomaticallyDespiteALowUserLevel) {
                                         {"CmMode_FalseContour", "0"}});
         const OwnedSurface target = bed.Make(EnhancedBed::kWidth, EnhancedBed::kHeight, NV12);
         VideoProcess process(bed.device);
-        for (int i = 2; i < 10; ++i) ASSERT_EQ(bed.Show(process, *target, kPan, i, kProgressive), Status::Ok);
+        for (int i = kFirst; i < 10; ++i)
+            ASSERT_EQ(bed.Show(process, *target, kPan, i, kProgressive), Status::Ok);
         EXPECT_EQ(bed.BytesOf(*target) != bed.BytesOf(*bed.videos[0][9]), isAutomatic);
     }
 }
@@ -597,7 +601,7 @@ TEST(EnhancedVideos, LookTheSameInYuy2AfterABlitToRgb) {
     }
     const OwnedSurface window = bed.Make(200, 120, XRGB8888), target = bed.Make(200, 120, NV12);
     VideoProcess alone(bed.device), other(bed.device);
-    for (int i = 2; i < 8; ++i) {
+    for (int i = kFirst; i < 8; ++i) {
         ASSERT_EQ(bed.Show(alone, *target, kPan, i, kProgressive), Status::Ok);
         const Bytes wanted = bed.BytesOf(*target);
         ASSERT_EQ(bed.Show(other, *window, kPan, i, kProgressive), Status::Ok);
@@ -738,11 +742,13 @@ TEST(EnhancedVideos, KeepAUniformColorUpToTheEdgesOfRgbTargets) {
         }
         bed.device.MainWriter()->SubmitCommitted();
         for (uint32_t y = 0; y < 123; ++y)
-            // Each component but alpha must be as in the middle.
-            for (uint32_t i = 0; i < 4 * 261; i += i % 4 == 2 ? 2 : 1)
+            for (uint32_t i = 0; i < 4 * 261; ++i) {
+                if (i % 4 == 3) continue;  // alpha
+                // All pixels must have the colour of pixel 100 in the middle line.
                 ASSERT_NEAR(std::to_integer<int>(bed.Row(*target, 0, y)[i]),
-                            std::to_integer<int>(bed.Row(*target, 0, 60)[400 + i % 4]), 2)
+                            std::to_integer<int>(bed.Row(*target, 0, 60)[4 * 100 + i % 4]), 2)
                     << (isInterlaced ? "interlaced, " : "") << i / 4 << ", " << y;
+            }
     }
 }
 

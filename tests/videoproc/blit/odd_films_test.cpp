@@ -94,7 +94,8 @@ TEST(VideoProcessing, BlendsOverlaysOntoVideosOfOddSizes) {
         SurfaceFormat from, to;   // of the video and the target
         bool isAdjusted = false;  // by colour controls, which take another way
     };
-    constexpr Case kCases[] = {{NV12, NV12}, {P010, P010}, {P010, NV12}, {YUY2, YUY2}, {YUY2, YUY2, true}};
+    constexpr Case kCases[] = {
+        {NV12, NV12}, {P010, P010}, {P010, NV12}, {YUY2, YUY2}, {YUY2, YUY2, /*isAdjusted=*/true}};
     constexpr uint32_t kLeft = 14, kTop = 12;  // of the layer
     for (const sim::Chip& chip :
          {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip142, sim::kChip143, sim::kChip146})
@@ -181,7 +182,8 @@ TEST(VideoProcessing, WritesTheLastChromaSampleOfOddWidthYuy2Targets) {
             AddSamples(params, samples);
             ASSERT_EQ(VideoProcess(bed.device).Blit(*target, params), Status::Ok);
             bed.device.MainWriter()->SubmitCommitted();
-            // YUY2 has four bytes for two pixels, so the last pixel's V is beyond its own two bytes.
+            // YUY2 has four bytes for two pixels, so the last pixel's V is beyond its own two bytes. The
+            // first pixel isn't compared, as it may share chroma with one outside.
             for (uint32_t i = 2 * left + 2; i < 2 * kWidth + 2; ++i) {
                 if (i == 2 * kWidth) continue;  // luma of no pixel
                 ASSERT_NEAR(bed.At(*target, 0, i, 9), ValueIn(YUY2, 0, i, kVideo), 2)

@@ -28,16 +28,19 @@ TEST(PauseAndSeekDetection, RecognizesRepeatedPicturesPausesAndSeeks) {
         bool showsField = true;       ///< false: the whole frame
         uint32_t player = 0;          ///< which of two players shows it
     };
+    // A picture that stays for a quarter of a second is paused, or a still. A jump forwards by as much is a
+    // seek, and so is a step back, except to the beginning (a loop) or at the same pace (reverse playback).
     const Blit blits[] = {
         // The first picture.
         {.picture = *surface, .start = 0, .end = 400},
         {.picture = *surface, .start = 0, .end = 400, .isRepeated = true},
         {.picture = *surface, .start = 0, .end = 400, .isRepeated = true},
-        // All times are equal, so it may be a new picture.
+        // Some players pass no real times, and write new pictures to the same surface. So as long as the time
+        // has never changed, only two repetitions are believed.
         {.picture = *surface, .start = 0, .end = 400},
         {.picture = *surface, .start = 400, .end = 800},
         {.picture = *surface, .start = 400, .end = 800, .isRepeated = true},
-        // Its second field.
+        // The second field of the same picture isn't a repetition.
         {.picture = *surface, .start = 400, .end = 800, .showsOddField = true},
         {.picture = *surface, .start = 400, .end = 800, .isRepeated = true, .showsOddField = true},
         // A new picture with the time of the last one.
@@ -45,7 +48,7 @@ TEST(PauseAndSeekDetection, RecognizesRepeatedPicturesPausesAndSeeks) {
         {.picture = *other, .start = 800, .end = 1200},
         // An interpolated frame, which has its own time.
         {.picture = *other, .start = 1200, .end = 1600, .isRepeated = true, .isInterpolated = true},
-        // Another surface, so a new picture.
+        // An interpolated frame of another surface, so of a new picture.
         {.picture = *surface, .start = 1600, .end = 2000, .isInterpolated = true},
         {.picture = *surface, .start = 2000, .end = 2400, .showsField = false},
         // Shown as a whole, not by fields.
@@ -67,7 +70,7 @@ TEST(PauseAndSeekDetection, RecognizesRepeatedPicturesPausesAndSeeks) {
         // The first picture after the pause.
         {.picture = *other, .start = 2400, .end = 2800, .isImmediate = true, .wait = 1},
         {.picture = *surface, .start = 2800, .end = 3200},
-        // The picture before had stayed for long.
+        // A picture that comes after 400 ms instead of 40 ends a pause, too.
         {.picture = *other, .start = 3200, .end = 3600, .isImmediate = true, .wait = 400},
         {.picture = *other, .start = 3600, .end = 4000},
         // A still, which lasts for four seconds.

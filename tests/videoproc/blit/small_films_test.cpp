@@ -191,6 +191,7 @@ TEST(DownscaledVideos, KeepTheirBrightnessAfterAFailedAllocation) {
             bed.bed.faults.FailAllocation(refused);
             const Status status = bed.Show(process, *target, *photo, {0, 0, kLarge, kLarge});
             bed.bed.faults = {};
+            // The blit may fail, but a picture that is shown must have the right brightness.
             if (status == Status::Ok) {
                 EXPECT_NEAR(GreyAt(bed.Row(*target, 0, 50), XRGB8888, 50), kGrey, 2)
                     << chip.family << ", " << refused;
@@ -306,7 +307,7 @@ TEST(DownscaledVideos, ShowNoDarkRingsAroundHdrHighlights) {
                 return std::hypot(x - kWidth / 2.0f, y - kHeight / 2.0f) < 30 ? kLamp : kGrey;
             });
             ASSERT_EQ(bed.Show(process, *target, *video, WholeRect(*video)), Status::Ok);
-            // No pixel may be darker than the grey around the lamp.
+            // No pixel may be clearly darker than the grey around the lamp.
             for (uint32_t y = 0; y < target->GetHeight(); ++y)
                 for (uint32_t x = 0; x < target->GetWidth(); ++x)
                     ASSERT_GE(GreyAt(bed.Row(*target, 0, y), R16G16B16A16F, x), 0.95f * kGrey) << chip.family;
@@ -435,7 +436,8 @@ TEST(DownscaledVideos, KeepTheContrastOfFineWavesIfHardlySmaller) {
                 largestError =
                     std::max(largestError, std::fabs(GreyAt(bed.Row(*target, 0, 50), format, x) - wanted));
             }
-            EXPECT_LE(largestError, kSwing / 8) << GetSurfaceFormatName(format) << " on " << chip.family;
+            constexpr float kMostLost = kSwing / 8;  // a bilinear filter would lose kSwing / 5
+            EXPECT_LE(largestError, kMostLost) << GetSurfaceFormatName(format) << " on " << chip.family;
         }
 }
 
@@ -570,7 +572,9 @@ TEST(DownscaledVideos, ReadOnlyTheirSourceRectangleForASingleColumn) {
 TEST(DownscaledVideos, AreStillShownAfterAFailedAllocation) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
         for (const SurfaceFormat format : {NV12, YUY2, XRGB8888, RGB2101010, R16G16B16A16F})
-            for (int refused = 0, left = 0; left == 0; ++refused) {  // until all allocations have failed once
+            // Another surface can't be created each time, until the blit needs so few that the planned
+            // failure is `left`.
+            for (int refused = 0, left = 0; left == 0; ++refused) {
                 SCOPED_TRACE(testing::Message()
                              << chip.family << ' ' << GetSurfaceFormatName(format) << ' ' << refused);
                 DownscaleBed bed(chip);

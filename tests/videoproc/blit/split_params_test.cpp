@@ -13,9 +13,10 @@ TEST(SideBySideDemo, ClipsEachPassToItsHalfOfTheTarget) {
     // Destinations in one half of the target, and a source and a destination that leave out both sides.
     constexpr SurfaceRect kLeft{0, 0, 500, 576}, kRight{600, 0, 1024, 576};
     constexpr SurfaceRect kPart{64, 0, 464, 400}, kMiddle{112, 0, 912, 576};
+    constexpr bool kLeftHalf = false, kRightHalf = true;
     const struct {
-        /// Whether it draws the right half, and what both halves show: each its own part of the picture
-        /// (`Parts`), or both the same part, such as the picture's left half.
+        /// Which half it draws, and what both halves show: each its own part of the picture (`Parts`), or
+        /// both the same part, such as the picture's left half.
         SplitPass pass;
         SurfaceRect from;
         SurfaceRect to;
@@ -24,22 +25,22 @@ TEST(SideBySideDemo, ClipsEachPassToItsHalfOfTheTarget) {
         // The target's halves meet at column 512. For the right half, the source is cropped at a multiple of
         // four pixels, as features read four at once: at 360 instead of 357.
     } cases[] = {
-        {{true, Parts}, kSource, kWhole, {360, 0, 714, 400}, {512, 0, 1024, 576}},
-        {{false, Parts}, kSource, kWhole, {0, 0, 357, 400}, {0, 0, 512, 576}},
-        {{true, Parts}, kSource, kRight, kSource, kRight},
-        {{false, Parts}, kSource, kRight, kNothing, kNothing},
-        {{true, Parts}, kSource, kLeft, kNothing, kNothing},
-        {{false, Parts}, kSource, kLeft, kSource, kLeft},
-        {{false, Parts}, kSource, {0, 0, 512, 576}, kSource, {0, 0, 512, 576}},
-        {{true, LeftHalves}, kSource, kWhole, {0, 0, 357, 400}, {512, 0, 1024, 576}},
-        {{false, LeftHalves}, kSource, kWhole, {0, 0, 357, 400}, {0, 0, 512, 576}},
-        {{false, RightHalves}, kSource, kWhole, {357, 0, 714, 400}, {0, 0, 512, 576}},
-        {{true, RightHalves}, kSource, kWhole, {360, 0, 714, 400}, {512, 0, 1024, 576}},
-        {{true, Middles}, {0, 0, 1280, 720}, kWhole, {320, 0, 960, 720}, {512, 0, 1024, 576}},
-        {{false, Middles}, {0, 0, 1280, 720}, kWhole, {320, 0, 960, 720}, {0, 0, 512, 576}},
-        {{true, LeftHalves}, kPart, kMiddle, {64, 0, 264, 400}, {512, 0, 912, 576}},
-        {{false, RightHalves}, kPart, kMiddle, {264, 0, 464, 400}, {112, 0, 512, 576}},
-        {{false, Middles}, kPart, kMiddle, {164, 0, 364, 400}, {112, 0, 512, 576}},
+        {{kRightHalf, Parts}, kSource, kWhole, {360, 0, 714, 400}, {512, 0, 1024, 576}},
+        {{kLeftHalf, Parts}, kSource, kWhole, {0, 0, 357, 400}, {0, 0, 512, 576}},
+        {{kRightHalf, Parts}, kSource, kRight, kSource, kRight},
+        {{kLeftHalf, Parts}, kSource, kRight, kNothing, kNothing},
+        {{kRightHalf, Parts}, kSource, kLeft, kNothing, kNothing},
+        {{kLeftHalf, Parts}, kSource, kLeft, kSource, kLeft},
+        {{kLeftHalf, Parts}, kSource, {0, 0, 512, 576}, kSource, {0, 0, 512, 576}},
+        {{kRightHalf, LeftHalves}, kSource, kWhole, {0, 0, 357, 400}, {512, 0, 1024, 576}},
+        {{kLeftHalf, LeftHalves}, kSource, kWhole, {0, 0, 357, 400}, {0, 0, 512, 576}},
+        {{kLeftHalf, RightHalves}, kSource, kWhole, {357, 0, 714, 400}, {0, 0, 512, 576}},
+        {{kRightHalf, RightHalves}, kSource, kWhole, {360, 0, 714, 400}, {512, 0, 1024, 576}},
+        {{kRightHalf, Middles}, {0, 0, 1280, 720}, kWhole, {320, 0, 960, 720}, {512, 0, 1024, 576}},
+        {{kLeftHalf, Middles}, {0, 0, 1280, 720}, kWhole, {320, 0, 960, 720}, {0, 0, 512, 576}},
+        {{kRightHalf, LeftHalves}, kPart, kMiddle, {64, 0, 264, 400}, {512, 0, 912, 576}},
+        {{kLeftHalf, RightHalves}, kPart, kMiddle, {264, 0, 464, 400}, {112, 0, 512, 576}},
+        {{kLeftHalf, Middles}, kPart, kMiddle, {164, 0, 364, 400}, {112, 0, 512, 576}},
     };
     for (const auto& [pass, from, to, newFrom, newTo] : cases) {
         SCOPED_TRACE(testing::Message()

@@ -90,11 +90,12 @@ struct Player : FeatureBed {
             BlitSample sample{time, time + kFrame, picture.get(), WholeRect(*picture), WholeRect(*target)};
             sample.format.fields = HostSampleFormat::Progressive;
             AddSamples(params, {sample});
-            // Let the library choose the features for this video before it is shown.
+            // A thread of the library chooses the features for this video. Wait for it before the blit.
             AdapterCore& adapter = device.Adapter();
             adapter.Quality().SetStreamInfoDX9(device, DescribeStreams(params, *target));
             adapter.Pool()->Flush(WorkerKind::CapabilityRequests, &device);
-            adapter.Quality().ReportModesToProvider(device.SerialNumber(), 1);
+            // As before each blit of an application: external tools may ask for the chosen modes.
+            adapter.Quality().ReportModesToProvider(device.SerialNumber(), /*processor=*/1);
             adapter.Pool()->Flush(WorkerKind::CapabilityRequests, &device);
             EXPECT_EQ(process.Blit(*target, params), Status::Ok);
             device.MainWriter()->SubmitCommitted();

@@ -65,7 +65,7 @@ struct BlitBed : PictureBed {
         }
         return color;
     }
-    /// Makes a picture of one colour: Y, U, V, or the components of RGB, blue first.
+    /// Makes a video of one colour: Y, U, V.
     OwnedSurface Paint(SurfaceFormat format, const Color& color) {
         OwnedSurface surface = Make(kWidth, kHeight, format);
         for (uint32_t y = 0; y < kHeight; ++y)
@@ -75,9 +75,10 @@ struct BlitBed : PictureBed {
                     if (parts[i][0] == 0 || y % 2 == 0)
                         Row(*surface, parts[i][0], parts[i][0] == 0 ? y : y / 2)[parts[i][1]] =
                             std::byte(color[i]);
-                // Luma of the next pixel, which shares chroma with this one.
-                const uint32_t next = format == P010 ? 2 * x + 3 : format == NV12 ? x + 1 : parts[0][1] + 2;
-                Row(*surface, 0, y)[next] = std::byte(color[0]);
+                // The next pixel shares chroma with this one, and has its own luma: one byte further in NV12,
+                // two bytes further in the other formats.
+                const uint32_t nextLuma = parts[0][1] + (format == NV12 ? 1 : 2);
+                Row(*surface, 0, y)[nextLuma] = std::byte(color[0]);
             }
         return surface;
     }
@@ -296,12 +297,13 @@ TEST(VideoProcessing, ShowsEqualColorsForAllFormatsSizesAndOverlays) {
                                 EXPECT_NEAR(got[i], wanted[i], 3) << x << ' ' << y << " part " << i;
                         };
                         const Color video = isAdjusted ? Adjust(kPicture, kAdjusted) : kPicture;
-                        // The picture in both sizes, the bars around it, and the overlay.
+                        // Two pixels that the picture covers in both sizes. The second one also lies below
+                        // the overlay's right half, which is transparent.
                         expectColor(40, 40, video);
                         expectColor(90, 60, video);
                         // The bars are black, also if the picture is adjusted.
                         expectColor(4, 4, {16, 128, 128});
-                        if (overlays != 0) expectColor(56, 70, kOverlay);
+                        if (overlays != 0) expectColor(56, 70, kOverlay);  // its opaque left half
                     }
         }
     }
@@ -436,8 +438,8 @@ TEST(VideoProcessing, ScalesOverlaysOntoEachTargetFormat) {
             }
 }
 
-/// The GPU is stopped for three frames. If the library waited for it in between, some of their commands would
-/// be missing from its queue.
+/// During three frames, the simulated GPU keeps commands in its queue, and runs them only when the library
+/// waits for them. So if it has waited, some are missing from the queue in the end.
 TEST(VideoProcessing, DoesNotWaitForTheGpuAfterTheFirstFrame) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         BlitBed bed(chip);
@@ -466,7 +468,8 @@ TEST(VideoProcessing, DoesNotWaitForTheGpuAfterTheFirstFrame) {
                 gpu.Hold();
                 bed.bed.journal.submissions.clear();
                 for (int i = 0; i < 3; ++i) EXPECT_EQ(process.Blit(*target, params), Status::Ok);
-                // Count the submissions that still wait in the GPU's queue. None may be missing.
+                // Count the submissions that are still in the GPU's queue. These must be all of the three
+                // frames.
                 size_t waiting = 0;
                 while (gpu.RunNext()) ++waiting;
                 gpu.Release();
@@ -490,13 +493,13 @@ TEST(VideoProcessing, DebugTextNamesTheVideosColorSpace) {
     } const cases[] = {{{}, {}, "BT601"},
                        {TransferMatrix::Bt709, TransferMatrix::Bt601, "BT709"},
                        {{}, TransferMatrix::Bt2020, "BT2020"}};
-    for (const auto& [ofFilm, ofWindow, name] : cases) {
+    for (const auto& [ofVideo, ofWindow, name] : cases) {
         BlitParams params{.target = WholeRect(*target)};
         params.format.matrix = ofWindow;
         BlitSample sample{
             .surface = video.get(), .source = WholeRect(*video), .destination = WholeRect(*target)};
         sample.format.fields = HostSampleFormat::Progressive;
-        sample.format.matrix = ofFilm;
+        sample.format.matrix = ofVideo;
         AddSamples(params, {sample});
         ASSERT_EQ(process.Blit(*target, params), Status::Ok);
         // Draw the expected line at the same position of another surface, and compare.
@@ -590,6 +593,7 @@ TEST(VideoProcessing, AppliesAChangedChromaSitingToCopiedPictures) {
     for (uint32_t y = 0; y < 32; ++y) std::ranges::fill(bed.Row(*video, 0, y), std::byte{120});
     for (uint32_t y = 0; y < 16; ++y)
         for (size_t x = 0; x < 54; ++x) bed.Row(*video, 1, y)[x] = std::byte(x % 8 < 4 ? 90 : 160);
+    // Copies of decoded pictures are kept until the decoder reports that it writes to the surface again.
     PictureRecordOf(*video)[kDecodedByte] = std::byte{1};
     const auto show = [&](VideoProcess& process) {
         BlitParams params = bed.Show(video.get(), WholeRect(*video), WholeRect(*target));
@@ -696,6 +700,7 @@ TEST(VideoProcessing, InterpolatesFramesOf24HzFilmAt60Hz) {
         places.push_back(static_cast<int>(
             first + static_cast<uint32_t>(std::ranges::min_element(errors) - errors.begin())));
     }
+    // Five frames show two pictures, so in each frame, the scene must move by two fifths of a step.
     for (size_t i = 1; i < places.size(); ++i)
         EXPECT_NEAR(places[i] - places[i - 1], 2.0 * kStep / 5, 1) << "frame " << i;
 }

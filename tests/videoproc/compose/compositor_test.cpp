@@ -102,9 +102,10 @@ struct Scene : PictureBed {
     static std::vector<int> ColorsOfTenBits(const std::vector<int>& bytes) {
         std::vector<int> colors;
         for (size_t i = 0; i < bytes.size(); i += 4) {
-            const int pixel = bytes[i] | bytes[i + 1] << 8 | bytes[i + 2] << 16;
-            const int last = bytes[i + 3] << 2 | bytes[i + 2] >> 6;
-            colors.insert(colors.end(), {pixel >> 2 & 255, pixel >> 12 & 255, last & 255});
+            const uint32_t pixel = uint32_t(bytes[i]) | uint32_t(bytes[i + 1]) << 8 |
+                                   uint32_t(bytes[i + 2]) << 16 | uint32_t(bytes[i + 3]) << 24;
+            // The components begin at the bits 0, 10 and 20. Leave out their two lowest bits.
+            for (const uint32_t begin : {0, 10, 20}) colors.push_back(int(pixel >> (begin + 2) & 255));
         }
         return colors;
     }
@@ -123,6 +124,7 @@ FrameLayer Show(VideoSurface& surface, const PixelRect& to, const CscMatrix& mat
             .destination = to,
             .matrix = matrix};
 }
+/// The same layer with this alpha, rotation in degrees, and range of luma that its key hides.
 FrameLayer With(FrameLayer layer, uint8_t alpha, uint32_t rotation = 0,
                 std::optional<std::array<uint8_t, 2>> key = {}) {
     layer.alpha = alpha;
@@ -155,8 +157,8 @@ const SceneCase kScenes[] = {
     {"a translucent video and one with a luma key",
      [](Scene& s) {
          return std::vector{Show(s.Video(kWidth, kHeight), kAll), With(Show(s.Video(50, 40), kMiddle), 128),
-                            With(Show(s.Video(32, 32, SurfaceFormat::YUY2), kCorner), 255, 0,
-                                 std::array<uint8_t, 2>{100, 140})};
+                            With(Show(s.Video(32, 32, SurfaceFormat::YUY2), kCorner), /*alpha=*/255,
+                                 /*rotation=*/0, /*key=*/std::array<uint8_t, 2>{100, 140})};
      }},
     {"a video under six graphics",
      [](Scene& s) {
@@ -178,9 +180,9 @@ const SceneCase kScenes[] = {
      }},
     {"a rotated video under rotated graphics",
      [](Scene& s) {
-         return std::vector{With(Show(s.Video(kHeight, 40), kAll), 255, 90),
-                            With(Show(s.Graphic(70, 30), kMiddle), 200, 270),
-                            With(Show(s.Graphic(32, 32), kCorner), 255, 180)};
+         return std::vector{With(Show(s.Video(kHeight, 40), kAll), 255, /*rotation=*/90),
+                            With(Show(s.Graphic(70, 30), kMiddle), 200, /*rotation=*/270),
+                            With(Show(s.Graphic(32, 32), kCorner), 255, /*rotation=*/180)};
      }},
 };
 
@@ -245,7 +247,8 @@ TEST(Compositors, BlendGraphicsOverVideo) {
 }
 
 /// Chroma has an edge. With left-sited chroma, the first pixel to the right of the edge has all of the new
-/// colour. With chroma in the middle, three quarters of it.
+/// colour, and the last one to the left lies halfway between two samples. With chroma in the middle, these
+/// pixels have three quarters and a quarter of it.
 TEST(Compositors, RespectTheChromaSitingOfVideos) {
     constexpr uint32_t kEdge = 40;  // first pixel of the right half
     for (const ChromaSiting siting : {ChromaSiting::Middle, ChromaSiting::Left}) {

@@ -666,9 +666,11 @@ TEST(FrameComposer, ConvertsEachStreamByItsMatrixAndRange) {
         PictureColors colors;
         int luma, shown;
     };
-    // The bool is studio range: of the RGB target, or with BT.2020, of the video.
-    const Case cases[] = {{{Bt601}, 16, 0},      {{Bt709}, 235, 255},     {{Bt709, true}, 235, 235},
-                          {{FullBt601}, 16, 16}, {{Bt2020, true}, 16, 0}, {{Bt2020, true}, 235, 255},
+    // Studio range is that of the RGB target, or with BT.2020, of the video. With the full-range matrix, and
+    // with BT.2020 in full range, the video's luma stays as it is.
+    constexpr bool kStudio = true;
+    const Case cases[] = {{{Bt601}, 16, 0},      {{Bt709}, 235, 255},        {{Bt709, kStudio}, 235, 235},
+                          {{FullBt601}, 16, 16}, {{Bt2020, kStudio}, 16, 0}, {{Bt2020, kStudio}, 235, 255},
                           {{Bt2020}, 235, 235}};
     FrameBed bed(sim::kChip130);
     FrameComposer composer(bed.device);
@@ -695,8 +697,9 @@ TEST(FrameComposer, ConvertsBetweenSdrPqAndHlg) {
         PictureColors stream, output;
         int luma, shown;  ///< the video's luma, and the expected value of all components on the output
     };
-    // HDR white on SDR displays is 203 nits, of which 80 are shown as 169. Values stay if both sides have the
-    // same transfer function.
+    // HDR white on SDR displays is 203 nits, of which 80 are shown as 169. HLG is meant for displays of 1000
+    // nits: there, 150 is 80 nits, and 102 is 30 nits, which SDR displays show as 108. Values stay if both
+    // sides have the same transfer function.
     const Case cases[] = {{kPq, kPq, 77, 77},           {kPq, kPlain, kPqWhite, 169},
                           {kPlain, kPq, 255, kPqWhite}, {kHlg, kPlain, 102, 108},
                           {kPlain, kPlain, 99, 99},     {kPq, kPlain, 0, 0},

@@ -89,8 +89,9 @@ TEST(CompositionSession, BlendsLayersOfVideoGraphicsAndColor) {
         plane.partCount = 1;
         plane.parts[0] = {/*stream=*/0, {40, 40, 48, 60}};
         // Two blue rectangles, one of them translucent, over the video.
-        bed.Add(nullptr, {56, 0, 64, 8}, Stream::kPlane).flags = Stream::kIsColor;
-        bed.streams.views[0][2].color = 0xFF0000FF;  // opaque blue
+        Stream& blue = bed.Add(nullptr, {56, 0, 64, 8}, Stream::kPlane);
+        blue.flags = Stream::kIsColor;
+        blue.color = 0xFF0000FF;  // opaque blue
         Stream& faint = bed.Add(nullptr, {20, 8, 28, 16}, Stream::kPlane);
         faint.flags = Stream::kIsColor | Stream::kHasAlpha;
         faint.alpha = 102;
@@ -523,7 +524,7 @@ TEST(CompositionSession, ComposesRandomStreamsWithoutFailing) {
                 VideoSurface* const picture = pictures[random() % pictures.size()];
                 const uint32_t kind = FrameLayer::KindOf(*picture) == FrameLayer::Kind::Graphics
                                           ? uint32_t{Stream::kPlane}
-                                          : uint32_t(random() % 2);
+                                          : uint32_t(random() % 2);  // the main or a second video
                 Stream& stream = bed.Add(picture, rect(), kind);
                 if (random() % 2) stream.source = rect();
                 stream.flags = random() % 8;  // alpha, luma key and colour
@@ -716,10 +717,12 @@ TEST(CompositionSession, WritesChromaOfTheLastLineOfOddHeights) {
         bed.Add(&bed.Plane(kRed), kPlace, Stream::kPlane);
         EXPECT_EQ(bed.SetStreams(), Ok);
         EXPECT_EQ(bed.session.Blit({}), Ok);
-        // The last line, 30, must have the same U and V as line 20. They are the bytes 20 + 21 and 20 + 23 of
-        // a line, for the pixels 20 and 21.
-        for (const size_t part : {21, 23})
-            EXPECT_NEAR(bed.At(output, 0, 20 + part, 30), bed.At(output, 0, 20 + part, 20), 2) << chip.family;
+        // The last line, 30, must have the same U and V as line 20. YUY2 has two bytes for each pixel, and U
+        // and V of a pixel pair in the second and the fourth.
+        constexpr size_t kPair = 2 * 20;  // offset of the pixels 20 and 21
+        for (const size_t part : {1, 3})
+            EXPECT_NEAR(bed.At(output, 0, kPair + part, 30), bed.At(output, 0, kPair + part, 20), 2)
+                << chip.family;
     }
 }
 
@@ -789,7 +792,8 @@ TEST(CompositionSession, UsersStudioRangeAppliesToRgbTargetsOnly) {
                                                              {"CmMode_StaticGamma", "1"}}});
             VideoSurface& target = bed.Keep(bed.Make(FrameBed::kWidth, FrameBed::kHeight, format));
             // Luma, alpha and luma key of the upper video, and the value that the frame must have:
-            // translucent black over black, white that the key doesn't hide, and white that it hides.
+            // translucent black over black, white that the key doesn't hide, and white that it hides. On the
+            // NV12 target, these are the videos' own luma values, which the user's range must not change.
             for (const auto& [luma, alpha, key, shown] :
                  {std::tuple{16, 128u, kNone, 16}, {235, 255u, kDark, 235}, {235, 255u, kBright, 16}}) {
                 // A black video below another one.
@@ -873,9 +877,9 @@ struct WavesBed : SessionBed {
         for (uint32_t y = 0; y < kHigh / 2; ++y) std::ranges::fill(Row(video, 1, y), std::byte{128});
     }
 
-    /// Shows a picture, and returns a line of the frame. `ratePhase` says which of several frames for the
-    /// same pictures is due: 0 for none, 1 to 5 for five frames of two pictures, 17 and 18 for two frames of
-    /// each.
+    /// Shows a picture, whose waves have moved by four pixels for each number, and returns a line of the
+    /// frame. `ratePhase` says which of several frames for the same pictures is due: 0 for none, 1 to 5 for
+    /// five frames of two pictures, 17 and 18 for two frames of each.
     std::vector<std::byte> Show(uint32_t picture, uint32_t ratePhase) {
         for (uint32_t y = 0; y < kHigh; ++y)
             for (uint32_t x = 0; x < kLarge; ++x)
@@ -903,10 +907,11 @@ TEST(CompositionSession, InterpolatesEverySecondFrameAtDoubleRate) {
     for (const bool isInterpolated : {false, true}) {
         WavesBed bed({.settings = {{"CmMode_FrameRateConv", kForAllVideos}}});
         std::array<std::vector<std::byte>, 2> lines;
-        for (uint32_t frame = 0; frame < 12; ++frame)
-            // Each picture is shown in two frames. From one picture to the next, the waves move by two steps.
-            // In the end, `lines` has both frames of the last picture.
-            lines[frame % 2] = bed.Show(frame / 2 * 2, isInterpolated ? kFirst + frame % 2 : 0);
+        // Show each of six pictures in two frames. From one picture to the next, the waves move by two steps.
+        // In the end, `lines` has both frames of the last picture.
+        for (uint32_t picture = 0; picture < 6; ++picture)
+            for (const uint32_t frame : {0u, 1u})
+                lines[frame] = bed.Show(2 * picture, isInterpolated ? kFirst + frame : 0);
         int difference = 0;
         for (size_t i = 0; i < lines[0].size(); ++i)
             difference += std::abs(std::to_integer<int>(lines[0][i]) - std::to_integer<int>(lines[1][i]));
@@ -934,6 +939,7 @@ TEST(CompositionSession, InterpolatesFramesIfItOffersRateConversion) {
             for (uint32_t frame = 0; frame < kFrames; ++frame) {
                 // Five frames for two pictures, in the phases 1 to 5.
                 std::vector<std::byte> shown = bed.Show(frame * 2 / 5, 1 + frame % 5);
+                // A thread of the library turns the feature on. Wait for it before the next frame.
                 bed.device.Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, &bed.device);
                 if (frame >= kFrames - kMeasured) repetitions += shown == last;
                 last = std::move(shown);
@@ -947,12 +953,15 @@ TEST(CompositionSession, InterpolatesFramesIfItOffersRateConversion) {
 /// Interpolated frames mix pictures. None may be of a video that has ended.
 TEST(CompositionSession, NewVideosShowNothingOfEndedOnes) {
     platform::ManualClock clock;  // with real time, a busy computer would look like a paused player
-    const auto play = [](bool hasFilmBefore) {
+    const auto play = [](bool hasVideoBefore) {
         WavesBed bed({.settings = {{"CmMode_FrameRateConv", kForAllVideos}}});
         // Two frames for each picture, of which the second one is interpolated.
         constexpr uint32_t kFirst = 17;  // the phase of the first of two frames; the second one has 18
-        const auto show = [&](uint32_t frame) { return bed.Show(frame / 2 * 2, kFirst + frame % 2); };
-        for (uint32_t frame = 0; hasFilmBefore && frame < 8; ++frame) show(frame);
+        const auto show = [&](uint32_t frame) {
+            const uint32_t picture = frame / 2;
+            return bed.Show(2 * picture, kFirst + frame % 2);  // the waves move by two steps for each picture
+        };
+        for (uint32_t frame = 0; hasVideoBefore && frame < 8; ++frame) show(frame);
         bed.session.EndVideos();
         // The new video must look the same, whether another one was played before it or not.
         std::vector<std::byte> lines;
@@ -1010,7 +1019,7 @@ TEST(CompositionSession, StabilizesVideoUnderGraphicsButNotUnderVideo) {
 
 /// The GPU's clocks depend on how many pixels of a second video are drawn over the main one.
 TEST(CompositionSession, RaisesThePowerLevelForLargeSecondVideos) {
-    // Without a delay, a new level is requested at once.
+    // GPUs of this family get such levels up to revision 79. Without a delay, a new one is requested at once.
     sim::HostDescription host{.chip = sim::ChipFor(/*family=*/130, /*revision=*/20),
                               .settings = {{"Cm_PStateDelay", "0"}}};
     constexpr uint32_t kQueryPower = 0x00C00001;  // 0: the driver sets clocks by performance levels

@@ -11,8 +11,9 @@ using Matrix = PictureColors::Matrix;
 using HdrState = StreamPlan::HdrState;
 using Range = StreamPlan::Range;
 
-constexpr PictureColors kBt709{Matrix::Bt709}, kBt601{Matrix::Bt601}, kStudio{Matrix::Bt709, true},
-    kPq{Matrix::Bt2020, true, TransferFunction::Pq}, kHlg{Matrix::Bt2020, true, TransferFunction::Hlg};
+constexpr PictureColors kBt709{Matrix::Bt709}, kBt601{Matrix::Bt601},
+    kStudio{Matrix::Bt709, /*isStudio=*/true}, kPq{Matrix::Bt2020, /*isStudio=*/true, TransferFunction::Pq},
+    kHlg{Matrix::Bt2020, /*isStudio=*/true, TransferFunction::Hlg};
 constexpr auto kConvertsBefore = HdrSupport::BeforeCompositing,
                kConvertsWhileComposing = HdrSupport::WhileCompositing;
 
@@ -34,6 +35,10 @@ TEST(ComposedStreams, GetTheFormatAndConversionsTheFrameNeeds) {
     // - Where possible, videos without layers above them are drawn straight onto RGB frames
     //   (`isDrawnDirectly`).
     // - HDR is converted to SDR, and back, before compositing, unless the GPU does so while compositing.
+    // Video
+    //   is tone-mapped (`Converted`), while graphics only get the frame's transfer function (`Recoded`).
+    // - SDR frames get such video as RGB, or as YUV if a luma key or the user's gamma is applied later. HDR
+    //   frames get it as ten-bit RGB, but linear ones as half floats, and HLG ones as P010.
     const Case cases[] = {
         {"unscaled video, which isn't converted",
          {.format = NV12, .colors = kBt709},

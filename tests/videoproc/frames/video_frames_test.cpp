@@ -39,7 +39,8 @@ TEST(ComposedVideos, StayTenBitByBypassingImprovements) {
         const StreamDescriptor streams{.main = {640, 360, format}, .streamCount = 1};
         QualityOf(device).SetStreamInfoDX9(device, streams);
         OwnedSurface video;
-        ASSERT_EQ(CreateSurface(device, video, 640, 360, format, PictureRequest(false)), Status::Ok);
+        ASSERT_EQ(CreateSurface(device, video, 640, 360, format, PictureRequest(/*isProtected=*/false)),
+                  Status::Ok);
         VideoFrames frames(device);
         FrameLayer picture;
         for (int i = 0; i < 3; ++i) {
@@ -62,15 +63,20 @@ TEST(ComposedVideos, ShowEachPictureInOrderWhenInterlacingChanges) {
         std::vector<int> shown;          ///< the number of the picture that each frame must show
         bool endsWithSeek = false;       ///< before the last picture
     };
-    // Interlaced pictures have two frames each, progressive ones have one. In the first playback, the delay
-    // begins with picture 2, whose two frames still show picture 1. The seek to picture 9 skips picture 8,
-    // which was still to come.
+    // Interlaced pictures have two frames each, progressive ones have one. The delay begins with an
+    // interlaced picture if the library has kept the two before it. It keeps pictures from an interlaced one
+    // on, until three progressive ones have followed.
     const Playback playbacks[] = {
+        // Picture 2 is the first with two before it, so its two frames still show picture 1. The seek to
+        // picture 9 skips picture 8, which was still to come.
         {{true, true, true, true, false, false, true, true, false, true},
          {0, 0, 1, 1, 1, 1, 2, 2, 3, 4, 5, 5, 6, 6, 7, 9, 9},
-         true},
+         /*endsWithSeek=*/true},
+        // Delayed from picture 2 on.
         {{true, false, true, true, false, false}, {0, 0, 1, 1, 1, 2, 2, 3, 4}},
+        // Delayed from picture 4 on.
         {{true, true, false, false, true, false}, {0, 0, 1, 1, 2, 3, 3, 3, 4}},
+        // Delayed from picture 7 on, as pictures are kept anew from picture 5 on.
         {{true, false, false, false, false, true, true, true}, {0, 0, 1, 2, 3, 4, 5, 5, 6, 6, 6, 6}}};
     for (const Playback& playback : playbacks) {
         InterlacedBed bed;

@@ -146,6 +146,7 @@ TEST(VideoConversionJobs, BlendAPictureWithTheLastResult) {
     ASSERT_EQ(bed.Run(jobs::kBlendWithHistory, {target.get(), now.get(), history.get()}, {Word(0.25f)}),
               Status::Ok);
     const int mixed = bed.At(*target, 0, 9, 9);
+    // The table of jobs doesn't tell tools which picture gets the share of a quarter.
     EXPECT_TRUE(mixed == 125 || mixed == 175) << mixed;
     EXPECT_EQ(bed.At(*history, 0, 9, 9), mixed);
     EXPECT_EQ(bed.At(*target, 0, 4 * kWidth, 9), kUntouched);
@@ -239,7 +240,8 @@ TEST(VideoConversionJobs, FailForInfiniteOrHugeRectangles) {
             const auto run = [&] {
                 return bed.Run(job, {job == jobs::kToRgb ? rgb.get() : target.get(), video.get()}, words);
             };
-            for (const size_t edge : {0u, 3u, second, second + 3})  // the upper and the right edge of each
+            // The upper and the right edge of each rectangle.
+            for (const size_t edge : {size_t{0}, kRight, size_t{second}, second + kRight})
                 for (const uint32_t value : {Word(1e20f), Word(-kInfinite), Word(NAN), 0x7FFFFFFFu}) {
                     const uint32_t old = std::exchange(words[edge], value);
                     EXPECT_EQ(run(), Status::Failed) << chip.family << ", " << job << ": " << edge;
@@ -264,9 +266,9 @@ TEST(VideoConversionJobs, ReturnTheirAnswersEvenIfTheyFail) {
     }
     for (const uint32_t job :
          {jobs::kDeinterlaceLuma, jobs::kDeinterlaceChroma, jobs::kDeinterlaceAlongEdges}) {
-        // The parameters are bytes, the lowest first: whether the field is odd (1), whether the whole frame
-        // is written, and the answer, whether kernels were used. It becomes 1. The last byte, 0x22, isn't a
-        // parameter and must not change.
+        // The parameters are bytes, the lowest first: whether the field is odd (1), whether a program for
+        // whole frames is wanted, and the answer, whether kernels were used. It becomes 1. The last byte,
+        // 0x22, isn't a parameter and must not change.
         for (const uint32_t wholeFrame : {0u, 0x100u}) {
             std::array words{0x22020001 | wholeFrame};
             EXPECT_EQ(ExecuteJob({bed.device, job, surfaces, words}), Status::Failed);
@@ -361,27 +363,29 @@ TEST(VideoConversionJobs, UseTheOriginalParametersInEachRepetition) {
 }
 
 struct FieldJob {
-    uint32_t job;
-    uint32_t surfaces;  ///< their number
-    bool intoFrame;     ///< writes the whole frame, not just the missing lines
-    bool ownLines;      ///< neighbouring fields are read at the current field's lines
-    size_t map;         ///< index of the surface for the motion map; 0 if there is none
+    uint32_t job = 0;
+    uint32_t surfaces = 0;  ///< their number
+    bool intoFrame =
+        false;  ///< by a program that writes whole frames, not the lines of both fields separately
+    bool ownLines = false;  ///< neighbouring fields are read at the current field's lines
+    size_t map = 0;         ///< index of the surface for the motion map; 0 if there is none
 };
 
 /// Each line has a luma of 100 plus its number, so the result shows where it came from.
 TEST(VideoConversionJobs, DeinterlaceTheGivenFields) {
     // Shaders change the motion map in place (surface 4), kernels write a new one (surface 5).
-    constexpr FieldJob kDrawn[] = {{jobs::kDeinterlaceLuma, 6, false, true, 4},
-                                   {jobs::kDeinterlaceLuma, 6, true, true, 4},
-                                   {jobs::kDeinterlaceAlongEdges, 6, false, false, 4},
-                                   {jobs::kDeinterlaceAlongEdges, 6, true, true, 4},
-                                   {jobs::kWeaveWithLastField, 3, false, false, 0},
-                                   {jobs::kWeaveWithLastField, 3, true, false, 0},
-                                   {jobs::kBob, 2, false, false, 0},
-                                   {jobs::kBob, 2, true, false, 0}};
-    constexpr FieldJob kComputed[] = {{jobs::kDeinterlaceLuma, 6, false, false, 5},
-                                      {jobs::kDeinterlaceAlongEdges, 6, false, false, 5},
-                                      {jobs::kWeaveWithLastField, 3, false, false, 0}};
+    constexpr FieldJob kDrawn[] = {
+        {.job = jobs::kDeinterlaceLuma, .surfaces = 6, .ownLines = true, .map = 4},
+        {.job = jobs::kDeinterlaceLuma, .surfaces = 6, .intoFrame = true, .ownLines = true, .map = 4},
+        {.job = jobs::kDeinterlaceAlongEdges, .surfaces = 6, .map = 4},
+        {.job = jobs::kDeinterlaceAlongEdges, .surfaces = 6, .intoFrame = true, .ownLines = true, .map = 4},
+        {.job = jobs::kWeaveWithLastField, .surfaces = 3},
+        {.job = jobs::kWeaveWithLastField, .surfaces = 3, .intoFrame = true},
+        {.job = jobs::kBob, .surfaces = 2},
+        {.job = jobs::kBob, .surfaces = 2, .intoFrame = true}};
+    constexpr FieldJob kComputed[] = {{.job = jobs::kDeinterlaceLuma, .surfaces = 6, .map = 5},
+                                      {.job = jobs::kDeinterlaceAlongEdges, .surfaces = 6, .map = 5},
+                                      {.job = jobs::kWeaveWithLastField, .surfaces = 3}};
     const auto check = [](const sim::Chip& chip, const FieldJob& row, uint32_t isOdd) {
         SCOPED_TRACE(testing::Message()
                      << chip.family << " job " << row.job << (row.intoFrame ? ", whole frame" : ", field")
@@ -402,7 +406,8 @@ TEST(VideoConversionJobs, DeinterlaceTheGivenFields) {
         ASSERT_EQ(ExecuteJob({bed.device, row.job, surfaces, words}), Status::Ok);
         EXPECT_EQ(words[0] >> 16, row.map == 5 ? 1u : 0u)
             << "whether kernels were used, which write another map";
-        // The field's own lines stay. Jobs with `ownLines` fill a missing line with the one next to it.
+        // The field's own lines stay. A missing line has the luma of the same line in another field, or with
+        // `ownLines`, of the line next to it.
         for (const uint32_t line : {10u, 11u}) {
             const bool isOwn = line % 2 == isOdd;
             const int from = isOwn || !row.ownLines ? int(line) : isOdd ? int(line) + 1 : int(line) - 1;

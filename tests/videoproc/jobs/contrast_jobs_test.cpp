@@ -143,7 +143,8 @@ TEST(ContrastJobs, AddUpTheLumaHistogramsOfBlocks) {
             surfaces.push_back(bed.Make(words * width, height, format));
             return surfaces.back().get();
         };
-        // Two surfaces for the blocks' counts, and eight for those of groups and of the whole picture.
+        // The 320 x 192 pixels are 20 x 24 blocks of 16 x 8, then 5 x 3 groups of 64 x 64, and last 2 x 1
+        // parts of up to 256 x 256. The blocks' counts are in two surfaces, the others in eight.
         std::vector<VideoSurface*> blocks{make(20, 24), make(20, 24)}, groups, all;
         for (size_t i = 0; i < kCounts; ++i) groups.push_back(make(5, 3));
         for (size_t i = 0; i < kCounts; ++i) all.push_back(make(2, 1));
@@ -155,7 +156,7 @@ TEST(ContrastJobs, AddUpTheLumaHistogramsOfBlocks) {
         ASSERT_EQ(run(jobs::kCountLumasOfBlocks, blocks, {source.get()}), Status::Ok);
         ASSERT_EQ(run(jobs::kAddBlockCounts, groups, blocks), Status::Ok);
         ASSERT_EQ(run(jobs::kAddGroupCounts, all, groups), Status::Ok);
-        // Each bin counts eight luma values. Each surface has four bins, in two parts that have to be added.
+        // Each bin counts eight luma values. Each surface has four bins for each of the picture's two parts.
         const auto count = [&](size_t luma) {
             const size_t bin = luma / 8;
             return bed.NumberAt<uint32_t>(*all[bin / 4], bin % 4) +

@@ -35,6 +35,7 @@ std::vector<Declared> Read(std::string_view list) {
         Declared entry{.isWritten = text.front() == '*'};
         if (entry.isWritten) text.remove_prefix(1);
         entry.isByte = text.starts_with("byte ");
+        // A number in brackets is that of several values: "reserved[11]".
         if (const size_t place = text.find('['); place != text.npos)
             std::from_chars(&text[place + 1], text.data() + text.size(), entry.count);
         entry.name = text;

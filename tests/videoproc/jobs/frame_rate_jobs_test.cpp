@@ -36,7 +36,9 @@ struct MotionBed : FeatureBed {
     /// A buffer of 32-bit values that are 0.
     OwnedSurface Zeros(uint32_t width, uint32_t height) {
         OwnedSurface memory;
-        EXPECT_EQ(EnsureSurface(device, memory, width, height, SurfaceFormat::XRGB8888, false), Status::Ok);
+        EXPECT_EQ(
+            EnsureSurface(device, memory, width, height, SurfaceFormat::XRGB8888, /*isProtected=*/false),
+            Status::Ok);
         return memory;
     }
     /// A buffer with a vector for each block of this size, in pixels.

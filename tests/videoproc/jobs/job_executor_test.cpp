@@ -39,6 +39,7 @@ struct ColorJobBed : JobBed<PictureBed> {
                 std::ranges::fill(Row(*surface, plane, y), std::byte(chroma));
         return surface;
     }
+    /// A byte from inside a plane.
     int Middle(const OwnedSurface& surface, size_t plane = 0) { return At(*surface, plane, 20, kHeight / 4); }
 };
 
@@ -145,7 +146,8 @@ TEST(VideoJobExecutor, NeverAccessesMemoryOutsideItsSurfaces) {
 /// Passes surfaces of other formats than the jobs expect. The simulated GPU reports each access to other
 /// memory as a fault.
 TEST(VideoJobExecutor, NeverAccessesMemoryOutsideSurfacesOfAnyFormat) {
-    constexpr uint32_t kFullRows = 256;  // a width at which rows follow each other without a gap
+    // A width at which rows have no padding, so an access beyond the last one is outside of the surface.
+    constexpr uint32_t kFullRows = 256;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip141, sim::kChip143}) {
         ColorJobBed bed(chip);
         for (const SurfaceFormat format : {P010, YUY2, AYUV8888, YV12, R16G16B16A16F}) {
@@ -156,6 +158,7 @@ TEST(VideoJobExecutor, NeverAccessesMemoryOutsideSurfacesOfAnyFormat) {
                     SCOPED_TRACE(testing::Message() << chip.family << ", job " << row.id.Number() << ", "
                                                     << GetSurfaceFormatName(format));
                     const std::vector<VideoSurface*> surfaces(row.surfaces, picture.get());
+                    // Jobs with rectangles work on the upper left part, of 64 x 32 pixels.
                     std::vector<uint32_t> words = WholeRects(std::max<size_t>(row.words, 10));
                     words.resize(row.words);
                     ExecuteJob({bed.device, row.id, surfaces, words});
@@ -220,7 +223,8 @@ TEST(VideoJobExecutor, RunsTheCommonJobsOnEveryGpu) {
         for (const uint32_t job : {jobs::kScaleByTaps, jobs::kScaleToRgbByTaps22}) {
             // Scale to the upper left quarter: two rectangles in integers, the filter's taps, and whether the
             // target is RGB.
-            std::vector<uint32_t> taps{0, kHeight, 0, kWidth, 0, kHeight / 2, 0, kWidth / 2, 44, 0};
+            std::vector<uint32_t> taps{
+                0, kHeight, 0, kWidth, 0, kHeight / 2, 0, kWidth / 2, /*4 x 4 taps*/ 44, /*isToRgb=*/0};
             const OwnedSurface target = bed.PaintAll(NV12, 7);
             EXPECT_EQ(bed.Run(job, {target.get(), video.get()}, taps), Status::Ok);
             // The quarter ends with the pixel (31, 15).
@@ -265,6 +269,7 @@ TEST(VideoJobExecutor, FailsForBuffersThatAreTooSmall) {
           jobs::kAverageMosquitoNoise, jobs::kScaleByTaps}) {
         SCOPED_TRACE(job);
         // Most of these jobs get a picture as their first surface, and buffers of 2 x 2 values as the others.
+        // Three get only buffers, and two get the picture as their second surface.
         const JobRow row = FindRow(job);
         std::vector<VideoSurface*> surfaces(row.surfaces, small.get());
         if (job != jobs::kMakeColorHistograms && job != jobs::kLearnSkinColors &&
@@ -279,7 +284,7 @@ TEST(VideoJobExecutor, FailsForBuffersThatAreTooSmall) {
     struct Case {
         uint32_t job;
         size_t surfaces, words;  ///< how many the job takes
-        uint32_t word;           ///< the value of all parameters
+        uint32_t word;           ///< the value of all parameters, such as a width of 320 pixels
     };
     for (const auto& [job, count, wordCount, word] :
          {Case{jobs::kSearchLargeBlocks, 3, 2, 0}, Case{jobs::kMeasureRows, 2, 0, 0},
@@ -309,29 +314,30 @@ TEST(VideoJobExecutor, FailsIfASingleSurfaceIsTooSmall) {
         std::vector<size_t> room;  ///< indices of those that must be large enough
         std::vector<uint32_t> words = {};
     };
-    constexpr uint32_t kAcross = 80, kDown = 48;  // blocks of a picture
+    constexpr uint32_t kAcross = 80, kDown = 48;  // blocks of 4 x 4 pixels in a picture
+    constexpr uint32_t kStrength = 50;
     // The job, the pictures, the surfaces that are checked, and the parameters.
     const Needs jobs[] = {
         {jobs::kDeinterlaceLuma, {0, 1, 2, 3, 4, 5}, {0, 1, 3, 4}, {0}},
         {jobs::kWeaveWithLastField, {0, 1, 2}, {0, 1}, {0}},
-        {jobs::kDenoiseWithHistory, {1}, {0, 2}, {Bits(0.5f)}},
+        {jobs::kDenoiseWithHistory, {1}, {0, 2}, {/*threshold=*/Bits(0.5f)}},
         {jobs::kCountColors, {1}, {0}},
         {jobs::kAverageLumaOfSeven, {0, 1, 2, 3, 4, 5, 6, 7}, {2, 3, 4, 5, 6, 7}},
         {jobs::kAverageSimilarLumaOfSeven, {0, 1, 2, 3, 4, 5, 6, 7}, {2, 3, 4, 5, 6, 7}},
         {jobs::kAverageSimilarChromaOfSeven, {0, 1, 2, 3, 4, 5, 6, 7}, {2, 3, 4, 5, 6, 7}},
         {jobs::kSpreadLargeField, {2}, {0, 1}, {0}},
         {jobs::kJoinLargeLumaOfFiveFields, {0, 1, 2, 3, 4}, {1, 2, 3, 4, 5, 6, 7, 8, 9}, {0}},
-        {jobs::kFindMosquitoNoise, {}, {0, 1, 2, 3}, {100, 0, 320, 192}},
+        {jobs::kFindMosquitoNoise, {}, {0, 1, 2, 3}, {/*percent=*/100, 0, /*width=*/320, /*height=*/192}},
         {jobs::kMakeHalfPixels, {1}, {0}},
         {jobs::kDenoiseBlocks, {0}, {4}, {0, 0, 0, 0}},
         {jobs::kFindDetails, {0}, {1, 2, 3}},
-        {jobs::kChangeGamma, {0}, {1, 5}, {0, 0, 0, 0, Bits(1)}},
-        {jobs::kFindRinging, {0}, {1, 2, 3}, {kAcross, 50}},
-        {jobs::kBlurRingingMaps, {}, {0, 1, 2, 3, 4}, {kAcross, kDown, kAcross, 50}},
+        {jobs::kChangeGamma, {0}, {1, 5}, {0, 0, 0, 0, /*gamma=*/Bits(1)}},
+        {jobs::kFindRinging, {0}, {1, 2, 3}, {kAcross, /*contours=*/50}},
+        {jobs::kBlurRingingMaps, {}, {0, 1, 2, 3, 4}, {kAcross, kDown, kAcross, kStrength}},
         {jobs::kSmoothQuarter, {}, {0, 1, 2}, {kAcross, kDown, kAcross}},
-        {jobs::kRemoveRinging, {0}, {1, 4, 5, 6}, {kAcross, 50}},
+        {jobs::kRemoveRinging, {0}, {1, 4, 5, 6}, {kAcross, kStrength}},
         {jobs::kCompareThreeFields, {0}, {1, 2}, {0}},
-        {jobs::kEnhanceLastPictureByTable, {0, 1}, {6}, {0, 0, Bits(2)}},
+        {jobs::kEnhanceLastPictureByTable, {0, 1}, {6}, {0, 0, /*noise=*/Bits(2)}},
         {jobs::kAverageOneLumaOfSeven, {0, 1, 2, 3, 4, 5, 6, 7}, {2, 3, 4, 5, 6, 7}},
         {jobs::kAverageOneChromaOfSeven, {0, 1, 2, 3, 4, 5, 6, 7}, {2, 3, 4, 5, 6, 7}},
     };
@@ -359,6 +365,7 @@ TEST(VideoJobExecutor, FailsIfASingleSurfaceIsTooSmall) {
         std::vector<uint32_t> words(4, 0x7FFFFF00);
         EXPECT_EQ(ExecuteJob({bed.device, jobs::kBlurRingingMaps, surfaces, words}), Status::Failed);
     }
+    // Each job must have succeeded on one of the GPUs, or its failures would prove nothing.
     EXPECT_EQ(known.size(), std::size(jobs));
 }
 
@@ -369,10 +376,12 @@ TEST(VideoJobExecutor, FailsForUnsupportedPictureFormats) {
         const OwnedSurface video = bed.PaintAll(NV12, 50, 128), deep = bed.Make(kWidth, kHeight, P010),
                            rgb = bed.Make(kWidth, kHeight, XRGB8888),
                            pairs = bed.Make(kWidth, kHeight, R32G32);  // two 32-bit values for each pixel
+        // On GPUs with kernels, this job can't read RGB and write ten-bit video.
         if (chip.family == 146) {
             EXPECT_EQ(bed.Run(jobs::kAdjustLuma, {deep.get(), rgb.get()}, {0, Bits(1), 0, Bits(1)}),
                       Status::Failed);
         }
+        // The same job succeeds for an RGB target, and fails for one of another format.
         EXPECT_EQ(
             bed.Run(jobs::kToRgbWithOverlay, {rgb.get(), video.get(), rgb.get()}, std::vector<uint32_t>(12)),
             Status::Ok);
@@ -392,7 +401,8 @@ TEST(VideoJobExecutor, FailsIfNothingCanBeDrawn) {
                   Status::Failed);
         EXPECT_EQ(bed.Run(jobs::kCopy, {pairs.get(), pairs.get()}, WholeRects(11)), Status::Failed);
         // The edges of both rectangles are reversed.
-        const std::vector<uint32_t> turned{kHeight, 0, kWidth, 0, kHeight, 0, kWidth, 0, 88, 0};
+        const std::vector<uint32_t> turned{
+            kHeight, 0, kWidth, 0, kHeight, 0, kWidth, 0, /*8 x 8 taps*/ 88, /*isToRgb=*/0};
         for (const uint32_t job : {jobs::kScaleByTaps, jobs::kScaleLumaBy88Taps})
             EXPECT_EQ(bed.Run(job, {target.get(), video.get()}, turned), Status::Failed) << job;
         EXPECT_EQ(bed.Middle(target), 7);
@@ -413,7 +423,7 @@ TEST(VideoJobExecutor, DrawsConversionsFiltersAndOverlays) {
     EXPECT_EQ(bed.Run(jobs::kScaleLumaByWeights, {target.get(), video.get(), video.get()}, words),
               Status::Ok);
     EXPECT_EQ(bed.Middle(target), 80);
-    words[kLumaWeights] = Bits(3);
+    words[kLumaWeights] = Bits(3);  // unknown
     EXPECT_EQ(bed.Run(jobs::kScaleLumaByWeights, {target.get(), video.get(), video.get()}, words),
               Status::Failed);
     words[kLumaWeights] = 0;
@@ -545,7 +555,8 @@ TEST(VideoJobExecutor, FailsForFiltersThatTheGpuLacks) {
         const OwnedSurface video = bed.PaintAll(NV12, 80, 128), target = bed.PaintAll(NV12, 7),
                            ayuv = bed.PaintAll(AYUV8888, 7), rgb = bed.PaintAll(XRGB8888, 7);
         std::vector<uint32_t> words = WholeRects(20);
-        words[kLumaWeights] = words[kGamma] = words[kWeights] = Bits(1);
+        words[kLumaWeights] = words[kWeights] = Bits(1);  // cubic
+        words[kGamma] = Bits(1);
         // Only the older GPU has the first three filters, and none has the last one.
         const Status wanted = chip.family == 130 ? Status::Ok : Status::Failed;
         EXPECT_EQ(bed.Run(jobs::kToRgbByWeights, {rgb.get(), video.get(), video.get()}, words), wanted);
@@ -648,9 +659,12 @@ TEST(VideoJobExecutor, DeinterlacesByShadersAndByKernels) {
         surfaces[0] = frame.get();
         surfaces[4] = still.get();
         surfaces[5] = motion.get();
-        std::array<uint32_t, 1> words{};  // the field is even, and only the missing lines are written
+        // The parameters are bytes, the lowest first: whether the current field is odd, whether a program for
+        // whole frames is wanted, and the answer, whether kernels were used.
+        std::array<uint32_t, 1> words{};
         EXPECT_EQ(ExecuteJob({bed.device, jobs::kDeinterlaceLuma, surfaces, words}), Status::Ok);
-        EXPECT_EQ(words[0], *kernels == '1' ? 0x10000u : 0u);  // how tools are told that kernels are used
+        EXPECT_EQ(words[0], *kernels == '1' ? 0x10000u : 0u);
+        // Both a line of the field and an interpolated one must have the video's luma.
         for (const uint32_t row : {8u, 9u}) EXPECT_EQ(bed.At(*frame, 0, 20, row), 90);
     }
 }
@@ -721,13 +735,14 @@ TEST(VideoJobExecutor, ReportsWhichProgramsTheGpuHas) {
     ColorJobBed bed(sim::kChip120);
     EXPECT_EQ(ExecuteJob({bed.device, jobs::kReportPrograms, {}, words}), Status::Ok);
     const auto at = [&](size_t index) { return words[index * kWords]; };
-    // There is no job 0. Job 39 draws, and 171 computes on GPUs that have kernels.
+    // There is no job 0. Job 39 draws, and 171 computes on GPUs that have kernels. For the jobs 7 and 8, the
+    // first and the last byte say whether the GPU has the kernel.
     EXPECT_EQ(at(0), 0u);
     EXPECT_EQ(at(39), kDraws);
     EXPECT_EQ(words[39 * kWords + 1], 39u);
     EXPECT_EQ(at(171), kDraws) << "older GPUs report kernels as shaders";
     EXPECT_EQ(at(7) >> 24, 1u);
-    EXPECT_EQ(at(8) & 0xFF0000FF, 0u);
+    EXPECT_EQ(at(8) & 0xFF0000FF, 0u);  // this GPU lacks it
 
     ColorJobBed newer(sim::kChip130);
     EXPECT_EQ(ExecuteJob({newer.device, jobs::kReportPrograms, {}, words}), Status::Ok);

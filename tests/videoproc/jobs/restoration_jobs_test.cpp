@@ -19,7 +19,8 @@ using RestorationBed = JobBed<PictureBed>;
 /// Divides a picture into fields, and joins five of them again. As nothing moves, the frame must be
 /// identical, whichever field is shown.
 TEST(VideoRestorationJobs, DeinterlaceAStaticVideoWithoutLosingLines) {
-    constexpr uint32_t kWidth = 160, kHeight = 96, kNoHistory = 8;
+    constexpr uint32_t kWidth = 160, kHeight = 96;
+    constexpr uint32_t kNoHistory = 8;  // a flag: there are no results of earlier frames
     for (const uint32_t isOdd : {0u, 1u})
         for (const uint32_t isLarge : {0u, 1u}) {
             SCOPED_TRACE(testing::Message() << (isOdd ? "odd" : "even") << " field, "

@@ -6,7 +6,7 @@
 
 namespace mmd {
 
-/// A device that makes pictures of a single colour in any YUV format, and reads the middle of the results.
+/// A device that makes pictures of a single colour in any YUV format, and reads some bytes of the results.
 struct BlitBed : PictureBed {
     static constexpr uint32_t kWidth = 64, kHeight = 32;
 
@@ -34,7 +34,7 @@ struct BlitBed : PictureBed {
         if (format == YV12) fill(2, height / 2, {u, u, u, u});
         return surface;
     }
-    /// Four bytes from the middle row of a picture's plane.
+    /// Four bytes from the middle row of a picture's plane, from the 16th byte on.
     std::array<int, 4> MiddleOf(const VideoSurface& surface, size_t plane = 0) {
         const uint32_t row = surface.GetHeight() / (plane == 0 ? 2 : 4);
         std::array<int, 4> bytes{};

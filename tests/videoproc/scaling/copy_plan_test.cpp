@@ -14,9 +14,16 @@ using Way = CopyPlan::Way;
 constexpr uint32_t kWidth = BlitBed::kWidth, kHeight = BlitBed::kHeight;
 constexpr SurfaceRect kAll{0, 0, kWidth, kHeight};
 
-/// `Repack` converts between YUV layouts, `ViaNv12` and the like convert to that format first, and `Host`
-/// leaves the copy to the host driver, as no program can do it. If the caller has a scaler for the video, the
-/// `Filter` ways use it; it reads only NV12, P010 and RGB of eight bits.
+/// The way follows from the programs that GPUs have:
+/// - Each YUV format is converted to RGB directly (`ToRgb`).
+/// - `Repack` writes YUY2 from NV12, and AYUV from NV12 and packed video. P010 and RGB have to become NV12
+///   before that (`ViaNv12`).
+/// - Other conversions to packed video, and its scaling, are made as AYUV, which is then blended onto the
+///   target (`ViaAyuv`). Only the scaling of UYVY is left to YUY2, for which there are more programs.
+/// - Between NV12 and P010, and between RGB formats of the same depth, pictures are copied.
+/// - `Host` leaves the rest to the host driver: packed video that stays as it is, and other depths of RGB.
+/// If the caller has a scaler for the video, the `Filter` ways use it; it reads only NV12, P010 and RGB of
+/// eight bits.
 TEST(SurfaceCopyPlan, ChoosesAConversionForEachFormatPair) {
     constexpr struct {
         SurfaceFormat from, to;
@@ -66,13 +73,16 @@ TEST(SurfaceCopyPlan, ChoosesTheConversionAgainAfterDownscaling) {
     constexpr struct {
         SurfaceFormat from, to;
         Way first, last;
+    } kCases[] = {
         // Before a conversion to RGB, the steps go down to the final size, so no filter is needed after them.
-        // Filters between YUV formats do the last step themselves. The smaller copy of YUY2 video is NV12.
-    } kCases[] = {{NV12, XRGB8888, FilterToRgb, ToRgb},
-                  {NV12, NV12, Filter, Filter},
-                  {NV12, YUY2, FilterToYuy2, FilterToYuy2},
-                  {YUY2, YUY2, ViaAyuv, Repack},
-                  {YUY2, NV12, Host, Copy}};
+        {NV12, XRGB8888, FilterToRgb, ToRgb},
+        // Filters between YUV formats do the last step themselves.
+        {NV12, NV12, Filter, Filter},
+        {NV12, YUY2, FilterToYuy2, FilterToYuy2},
+        // The smaller copy of YUY2 video is NV12, for which there are other programs.
+        {YUY2, YUY2, ViaAyuv, Repack},
+        {YUY2, NV12, Host, Copy},
+    };
     constexpr SurfaceRect kSmall{0, 0, kWidth / 5, kHeight / 5};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         BlitBed bed(chip);
@@ -114,13 +124,17 @@ TEST(SurfaceCopyPlan, CropsTheSourceIfOutsidePixelsWouldBleedIn) {
         bool isScaled;             ///< to the whole target, else copied in its size
         bool isCropped;            ///< by a copy, before shaders read it
         bool isCroppedForKernels;  ///< the same before compute kernels read it
-        // Scaling reads pixels outside the rectangle. Unscaled copies only filter chroma, where the target
-        // has it for each pixel. RGB becomes 4:2:0 before it is packed to YUY2, which also filters chroma.
     } kCases[] = {
-        {NV12, NV12, false, false, false},     {NV12, NV12, true, true, true},
-        {NV12, XRGB8888, false, true, false},  {NV12, XRGB8888, true, true, false},
-        {XRGB8888, NV12, false, false, false}, {XRGB8888, XRGB8888, true, true, true},
-        {XRGB8888, YUY2, false, true, true},
+        // Scaling filters read pixels outside the rectangle, unscaled copies don't.
+        {NV12, NV12, /*isScaled=*/false, false, false},
+        {NV12, NV12, /*isScaled=*/true, true, true},
+        {XRGB8888, NV12, /*isScaled=*/false, false, false},
+        {XRGB8888, XRGB8888, /*isScaled=*/true, true, true},
+        // In RGB, each pixel gets interpolated chroma. Kernels that convert to RGB know the rectangle.
+        {NV12, XRGB8888, /*isScaled=*/false, true, false},
+        {NV12, XRGB8888, /*isScaled=*/true, true, false},
+        // RGB becomes 4:2:0 before it is packed to YUY2, which also interpolates chroma.
+        {XRGB8888, YUY2, /*isScaled=*/false, true, true},
     };
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         BlitBed bed(chip);
@@ -130,8 +144,10 @@ TEST(SurfaceCopyPlan, CropsTheSourceIfOutsidePixelsWouldBleedIn) {
             const OwnedSurface source = bed.Make(kWidth, kHeight, from),
                                target = bed.Make(2 * kWidth, 2 * kHeight, to);
             const SurfaceRect place = isScaled ? WholeRect(*target) : kCorner;
-            // `canBleed` asks for the cropped copy. A whole picture has no pixels outside.
-            EXPECT_FALSE(PlanCopy(*target, *source, place, kAll).use.canBleed && isScaled);
+            // `canBleed` asks for the cropped copy. A whole picture, here enlarged, has no pixels outside.
+            if (isScaled) {
+                EXPECT_FALSE(PlanCopy(*target, *source, place, kAll).use.canBleed);
+            }
             EXPECT_EQ(PlanCopy(*target, *source, place, kPart).use.canBleed,
                       chip.family >= kFirstKernelOnlyFamily ? isCroppedForKernels : isCropped);
         }

@@ -29,8 +29,9 @@ TEST(DownscalePlan, ChoosesTheIntermediateSizesForEachFilter) {
     // Ratios are old size by new. One bilinear sample reads all pixels up to a ratio of 1.15, and at
     // exactly 2. `kSingleSample` has that limit for the caller, who draws the last step; `kGraphics` has it
     // for all steps. `kFourTaps` steps by up to 2.7, and leaves a ratio of 1.5 to the caller. With eight
-    // taps, 2.2 is the limit. If pixels share chroma samples, sizes are rounded up to whole samples: 126 is
-    // half of 250.
+    // taps, 2.2 is the limit, and each step halves the size. For the other rules, only the first step isn't a
+    // half: it leads to a size from which halves end where the caller goes on. If pixels share chroma
+    // samples, sizes are rounded up to whole samples: 126 is half of 250.
     const Case kCases[]{
         {"one sample covers a ratio of 1.15", downscale_rules::kSingleSample, {115, 115}, {100, 100}, {}},
         {"one sample between four pixels covers an exact half",

@@ -58,24 +58,24 @@ std::vector<float> ScaleByReference(uint32_t width, uint32_t height) {
 
 struct Filter {
     const char* name;
-    /// The least PSNR against the reference scaler, in dB, measured to a tenth: for about half the size, and
-    /// for a larger one.
-    float half, larger;
+    /// The least PSNR against the reference scaler, in dB, measured to a tenth: for smaller sizes (half and
+    /// seven tenths), and for a larger one.
+    float smaller, larger;
     std::function<Status(VideoSurface& target, VideoSurface& source)> scale;
     bool (*existsOn)(uint32_t family) = [](uint32_t) { return true; };
 };
 
 /// A filter of the polyphase scaler.
-Filter PolyphaseFilter(const char* name, float half, float larger, ScalerFilter filter) {
-    return {name, half, larger, [filter](VideoSurface& target, VideoSurface& source) {
+Filter PolyphaseFilter(const char* name, float smaller, float larger, ScalerFilter filter) {
+    return {name, smaller, larger, [filter](VideoSurface& target, VideoSurface& source) {
                 return PolyphaseScaler(target.Device())
                     .Scale(target, source, WholeRect(target), WholeRect(source), filter);
             }};
 }
 /// Four taps, whose table of weights `write` fills.
 template <typename WriteTable>
-Filter WeightedFilter(const char* name, float half, float larger, WriteTable write) {
-    return {name, half, larger,
+Filter WeightedFilter(const char* name, float smaller, float larger, WriteTable write) {
+    return {name, smaller, larger,
             [write](VideoSurface& target, VideoSurface& source) {
                 OwnedSurface weights;
                 const float ratio =
@@ -89,7 +89,7 @@ Filter WeightedFilter(const char* name, float half, float larger, WriteTable wri
 }
 
 TEST(ScalingFilters, MatchASincReferenceScalerOnEveryGpu) {
-    // Each filter with its least PSNR for about half the size, and for a larger one.
+    // Each filter with its least PSNR for smaller sizes, and for a larger one.
     const Filter filters[] = {
         PolyphaseFilter("2 x 2", 37.6f, 39.1f, ScalerFilter::Taps22),
         PolyphaseFilter("4 x 4", 39.1f, 46.3f, ScalerFilter::Taps44),
@@ -150,14 +150,15 @@ TEST(ScalingFilters, MatchASincReferenceScalerOnEveryGpu) {
                 }
                 const double psnr = 10 * std::log10(255.0 * 255 * newWidth * newHeight / (sum + 1e-9));
                 // The newest GPUs have no eight-tap filter.
-                constexpr float kFourTapsHalf = 39.1f, kFourTaps = 46.3f;
-                const bool hasFourTaps = chip.family >= kFirstKernelOnlyFamily;
-                const float larger = hasFourTaps ? std::min(filter.larger, kFourTaps) : filter.larger;
-                const float half = hasFourTaps ? std::min(filter.half, kFourTapsHalf) : filter.half;
+                constexpr float kFourTapsSmaller = 39.1f, kFourTaps = 46.3f;
+                const bool hasOnlyFourTaps = chip.family >= kFirstKernelOnlyFamily;
+                const float larger = hasOnlyFourTaps ? std::min(filter.larger, kFourTaps) : filter.larger;
+                const float smaller =
+                    hasOnlyFourTaps ? std::min(filter.smaller, kFourTapsSmaller) : filter.smaller;
                 constexpr double kExact = 100;  // in dB; unscaled pictures must not change at all
                 EXPECT_GE(std::round(psnr * 10) / 10 + 1e-3, newWidth == width  ? kExact
                                                              : newWidth > width ? larger
-                                                                                : half);
+                                                                                : smaller);
             }
         }
     }

@@ -43,15 +43,16 @@ TEST(ScalerFilterResponse, MatchesKnownValuesForRatioAndSharpness) {
         float ratio;      // new size by old
         float sharpness;  // the setting, from -50 to 50
         float response;   // 1 keeps the sharpness, more passes higher frequencies
-        // Settings of 50 and -50 are about 6 dB more and less. Smaller pictures get softer, or they would
-        // alias.
     } kCases[] = {
+        // The setting asks for a level from -6 dB to 6 dB. A table has the response for every second dB: 1 at
+        // 0 dB, 1.171 at 2 dB, 1.430 at 4 dB. Those of other levels lie on the line through two of these.
         {1, 0, 1},
-        {1, 25, 1.2572678f},
-        {1, 50, 1.6923305f},
-        {1, -50, 0.67384487f},
-        {0.5f, 0, 0.372029f},
-        {1.0f / 64, 0, 0.01f},
+        {1, 25, 1.2572678f},    // 3 dB: continues the line from 0 dB to 2 dB
+        {1, 50, 1.6923305f},    // 6 dB: continues the line from 2 dB to 4 dB
+        {1, -50, 0.67384487f},  // -6 dB
+        // Smaller pictures get softer, or they would alias.
+        {0.5f, 0, 0.372029f},   // -6 dB in the table for this ratio
+        {1.0f / 64, 0, 0.01f},  // the least response
     };
     for (const auto& [ratio, sharpness, response] : kCases)
         EXPECT_NEAR(SelectScalerResponse(ratio, sharpness), response, 2e-4) << ratio << ", " << sharpness;

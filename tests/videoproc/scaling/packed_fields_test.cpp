@@ -23,8 +23,9 @@ TEST(InterlacedYuy2Conversion, WorksOnTwoThreadsAtOnce) {
             Video video{bed.Make(width, height, SurfaceFormat::NV12),
                         bed.Make(width, height, SurfaceFormat::YUY2),
                         bed.Make(width, height, SurfaceFormat::YUY2)};
-            std::ranges::generate(bed.Look(*video.planes).bytes,
-                                  [next = 0u]() mutable { return std::byte(next++ / 7 * 5); });
+            std::ranges::generate(bed.Look(*video.planes).bytes, [next = 0u]() mutable {
+                return std::byte(next++ / 7 * 5);
+            });  // any pattern
             EXPECT_EQ(bed.device.Get<PackedFields>()->Pack(*video.expected, *video.planes), Status::Ok);
             return video;
         };

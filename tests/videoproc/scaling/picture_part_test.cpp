@@ -29,25 +29,24 @@ TEST(SurfaceBlit, ReadsOnlyTheSourceRectangleInEveryFormat) {
         bool needsDraw = false;  ///< newer GPUs leave it to the host
         uint32_t begin = 8;      ///< left and upper edge of the source rectangle
     };
-    // From, to, with four taps, only on GPUs that draw, and the first pixel.
     constexpr Case kCases[] = {
         {NV12, NV12},
-        {NV12, NV12, true},
+        {NV12, NV12, /*fourTaps=*/true},
         {NV12, XRGB8888},
         {NV12, YUY2},
         {NV12, AYUV8888},
-        {NV12, YV12, {}, true},
+        {NV12, YV12, /*fourTaps=*/false, /*needsDraw=*/true},
         {YUY2, XRGB8888},
         {YUY2, AYUV8888},
-        {UYVY, XRGB8888, {}, true},
-        {UYVY, AYUV8888, {}, true},
-        {YV12, XRGB8888, {}, true},
-        {YV12, AYUV8888, {}, true},
+        {UYVY, XRGB8888, /*fourTaps=*/false, /*needsDraw=*/true},
+        {UYVY, AYUV8888, /*fourTaps=*/false, /*needsDraw=*/true},
+        {YV12, XRGB8888, /*fourTaps=*/false, /*needsDraw=*/true},
+        {YV12, AYUV8888, /*fourTaps=*/false, /*needsDraw=*/true},
         {XRGB8888, XRGB8888},
-        {XRGB8888, XRGB8888, true},
+        {XRGB8888, XRGB8888, /*fourTaps=*/true},
         {XRGB8888, NV12},
         // This conversion only knows where the source rectangle ends, so that begins at the picture's edge.
-        {YUY2, NV12, {}, {}, 0},
+        {YUY2, NV12, /*fourTaps=*/false, /*needsDraw=*/false, /*begin=*/0},
     };
     const auto bytesOf = [](SurfaceFormat format, size_t plane) {  // of two pixels in a row
         return format == YUY2 || format == UYVY ? 4u
@@ -301,7 +300,8 @@ TEST(SurfaceBlit, DoesNotShiftChromaForOddSourceRectangles) {
             EXPECT_EQ(BlitSurface(*target, *source, to, {0, 0, kShown, kShown}, {.fourTaps = fourTaps}),
                       Status::Ok);
             // The edge is between the pixels 71 and 72, and between 143 and 144 in twice the size. Blue must
-            // be symmetric around it, so these two have the same mean as two pixels far away from it.
+            // be symmetric around it, so these two have the same mean as a pixel far to the left and one far
+            // to the right of it.
             const auto blueAt = [&](uint32_t x) { return bed.At(*target, 0, 4 * x, 150); };
             EXPECT_NEAR(blueAt(143) + blueAt(144), blueAt(120) + blueAt(157), 6) << chip.family << fourTaps;
         }

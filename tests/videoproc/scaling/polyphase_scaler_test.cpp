@@ -25,7 +25,7 @@ struct Size {
     uint32_t height;
     float leastPsnr;  ///< of luma against the exact picture, in dB
 };
-/// Half the size, the same, larger, and an odd size.
+/// Half the size, the same, larger, and an odd size. Rounding to eight bits alone leaves 59 dB.
 constexpr Size kSizes[] = {{96, 64, 43}, {192, 128, 58}, {288, 192, 55}, {137, 91, 47}};
 
 /// Scales waves whose exact values are known, and measures the distance from these.
@@ -172,7 +172,8 @@ TEST(PolyphaseScaler, ComputeKernelsKeepLeftSitedChromaInPlace) {
     PictureBed bed(sim::kChip130);
     const OwnedSurface source = bed.MakeNv12(kWidth, kHeight),
                        target = bed.Make(137, 91, SurfaceFormat::NV12);
-    // Sample chroma at the left pixels instead of between the left and the right ones.
+    // Sample chroma at the left pixels instead of between the left and the right ones. The target has the
+    // usual siting between them, for which `Quality` calculates the exact values.
     for (uint32_t y = 0; y < kHeight / 2; ++y)
         for (uint32_t x = 0; x < kWidth; ++x)
             bed.Row(*source, 1, y)[x] =

@@ -169,7 +169,8 @@ TEST(ScalingBlit, ResamplingIgnoresChromaOutsideTheSourceRectangle) {
                 SCOPED_TRACE(testing::Message() << chip.family << ", " << static_cast<uint32_t>(format));
                 PictureBed bed(chip);
                 const OwnedSurface source = bed.MakeNv12(48, 40), target = bed.Make(32, 24, format);
-                source->SetChromaSiting(ChromaSiting::TopLeft);
+                source->SetChromaSiting(ChromaSiting::TopLeft);  // another one than the target's
+                // The source rectangle ends with pixel (31, 23), from where on chroma is `kOutside`.
                 for (uint32_t y = 0; y < 20; ++y) {
                     std::ranges::fill(bed.Row(*source, 1, y), kOutside);
                     if (y < 12) std::ranges::fill(bed.Row(*source, 1, y).first(32), kInside);
@@ -179,10 +180,12 @@ TEST(ScalingBlit, ResamplingIgnoresChromaOutsideTheSourceRectangle) {
                 const auto byteOf = [&](uint32_t column) {  // the upper byte
                     return format == SurfaceFormat::P010 ? 4 * column + 1 : 2 * column;
                 };
-                const uint32_t last = begin == 0 ? 0 : 1;  // odd sizes end with half a sample
+                // The target has 16 x 12 chroma samples. If its rectangle has odd sizes, only half of the
+                // last ones belongs to it, so those before them are checked.
+                const uint32_t skipped = begin == 0 ? 0 : 1;
                 const int inside = std::to_integer<int>(kInside);
-                EXPECT_NEAR(bed.At(*target, 1, byteOf(15 - last), 5), inside, 1) << "last column";
-                EXPECT_NEAR(bed.At(*target, 1, byteOf(5), 11 - last), inside, 1) << "last line";
+                EXPECT_NEAR(bed.At(*target, 1, byteOf(15 - skipped), 5), inside, 1) << "last column";
+                EXPECT_NEAR(bed.At(*target, 1, byteOf(5), 11 - skipped), inside, 1) << "last line";
             }
 }
 
@@ -195,15 +198,18 @@ TEST(ScalingBlit, DrawsOnlyTheTargetRectangleOfOddSizedPictures) {
     const float stepX = (from.right - from.left) / (to.right - to.left),
                 stepY = (from.bottom - from.top) / (to.bottom - to.top);
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
-        for (const bool byTaps : {false, true}) {
-            SCOPED_TRACE(testing::Message() << chip.family << (byTaps ? ", ScalingBlit" : ", BlitSurface"));
+        for (const bool usesScalingBlit : {false, true}) {
+            SCOPED_TRACE(testing::Message()
+                         << chip.family << (usesScalingBlit ? ", ScalingBlit" : ", BlitSurface"));
             PictureBed bed(chip);
             const OwnedSurface source = bed.MakeNv12(101, 83),
                                target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
             // Mark the target's chroma, which must stay outside of the rectangle.
             for (uint32_t y = 0; y < kHeight / 2; ++y) std::ranges::fill(bed.Row(*target, 1, y), kOther);
-            const Status status = byTaps ? ScalingBlit(bed.device).Scale(*target, *source, to, from)
-                                         : BlitSurface(*target, *source, to, from, {.fourTaps = true});
+            // Two functions scale to a rectangle, and both must meet the same conditions.
+            const Status status = usesScalingBlit
+                                      ? ScalingBlit(bed.device).Scale(*target, *source, to, from)
+                                      : BlitSurface(*target, *source, to, from, {.fourTaps = true});
             ASSERT_EQ(status, Status::Ok);
             bed.device.MainWriter()->SubmitCommitted();
             for (uint32_t y = 0; y < kHeight / 2; ++y)
@@ -211,7 +217,7 @@ TEST(ScalingBlit, DrawsOnlyTheTargetRectangleOfOddSizedPictures) {
                     // The centre of the chroma sample, in pixels of the target.
                     const float column = static_cast<float>(2 * x + 1), line = static_cast<float>(2 * y + 1);
                     const bool isOutside =
-                        column < to.left || column > to.right || line < to.top - 1 || line > to.bottom;
+                        column < to.left || column > to.right || line < to.top || line > to.bottom;
                     const std::byte shown = bed.Row(*target, 1, y)[2 * x];
                     if (isOutside) {
                         ASSERT_EQ(shown, kOther) << x << ' ' << y;
@@ -244,8 +250,8 @@ TEST(ScalingBlit, ReadsTheLastChromaSampleOfOddSourceRectangles) {
                 }
             ASSERT_EQ(ScalingBlit(bed.device).Scale(*target, *source, WholeRect(*target), part, filter),
                       Status::Ok);
-            // The target's last sample lies three quarters of the way from the source's last but one (100) to
-            // its last one (200).
+            // The target is twice as large, so its last sample lies about three quarters of the way from the
+            // source's last but one (100) to its last one (200).
             constexpr int kMixed = 176;
             EXPECT_NEAR(bed.At(*target, 1, 60, 9), kMixed, 3) << "last column";
             EXPECT_NEAR(bed.At(*target, 1, 20, 30), kMixed, 3) << "last line";
@@ -272,8 +278,8 @@ TEST(ScalingBlit, ComputeKernelsReadOnlyTheSourceRectangle) {
                 std::ranges::fill(bed.Row(*source, plane, y), kOutside);
                 if (y < 24u >> plane) std::ranges::fill(bed.Row(*source, plane, y).first(32), kInside);
             }
-        // Enlarge the source rectangle to the whole target in one of three ways. Everything must have its
-        // value.
+        // Enlarge the source rectangle to the whole target in one of three ways. Each byte must get the value
+        // from inside the rectangle, also in RGB, as `grey` copies luma to all components.
         const SurfaceRect all = WholeRect(*target);
         PolyphaseScaler taps(bed.device);
         Status status = Status::Failed;
@@ -289,7 +295,7 @@ TEST(ScalingBlit, ComputeKernelsReadOnlyTheSourceRectangle) {
         bed.device.MainWriter()->SubmitCommitted();
         for (uint32_t y = 0; y < 48; ++y) {
             const auto row = bed.Row(*target, 0, y);
-            const uint32_t bytes = way == ByTaps ? 1 : 4;
+            const uint32_t bytes = way == ByTaps ? 1 : 4;  // of a pixel
             for (uint32_t x = 0; x < 64; ++x) ASSERT_EQ(row[bytes * x], kInside) << x << ' ' << y;
             if (way == ByTaps) {
                 ASSERT_EQ(std::ranges::count(bed.Row(*target, 1, y / 2).first(64), kInside), 64) << y;
@@ -343,6 +349,7 @@ TEST(DirectionalScaler, EnlargesLumaAndChromaTwofold) {
     // An odd number of lines, which is half of one in the source, must not shift the picture.
     const OwnedSurface cut = bed.Make(256, 127, SurfaceFormat::NV12);
     EXPECT_EQ(scaler.Scale(*cut, *source, WholeRect(*cut), {0, 0, 128, 63.5f}, CscMatrix()), Status::Ok);
+    // Its last line, 126, shows line 62.75 of the source. At the edge, the result is less exact.
     EXPECT_NEAR(bed.At(*cut, 0, 100, 126), PictureBed::WaveAt(0, 49.75f, 62.75f), 4);
 }
 

@@ -133,7 +133,8 @@ TEST(SurfaceBlit, ShowsEqualColorsForEightAndTenBitVideo) {
         }
 }
 
-/// Values may be rounded either way, but equally for all three components.
+/// Values may be rounded either way, but equally for all three components. One pixel in a thousand may
+/// differ.
 TEST(SurfaceBlit, GreyVideoStaysGreyWhenScaledToRgb) {
     // The number of pixels whose components differ.
     const auto countColored = [](BlitBed& bed, const VideoSurface& rgb) {
@@ -157,8 +158,8 @@ TEST(SurfaceBlit, GreyVideoStaysGreyWhenScaledToRgb) {
                 const OwnedSurface rgb = bed.Make(width, 2 * kHeight, XRGB8888);
                 const CscMatrix matrix(conversion);
                 ASSERT_EQ(BlitSurface(*rgb, *video, {.matrix = &matrix}), Status::Ok);
-                constexpr uint32_t kOneInThousand = 1000;
-                EXPECT_LE(countColored(bed, *rgb), 2 * width * kHeight / kOneInThousand)
+                const uint32_t pixels = width * 2 * kHeight;
+                EXPECT_LE(countColored(bed, *rgb), pixels / 1000)
                     << chip.family << ", " << static_cast<int>(conversion) << ", " << width;
             }
     }
@@ -186,7 +187,7 @@ TEST(SurfaceBlit, ShiftsChromaByItsSitingWhenConvertingToRgb) {
                 EXPECT_EQ(ConvertToRgb(*rgb, *video, WholeRect(*rgb), WholeRect(*video),
                                        {.fourTaps = scale != 1, .weights = weights.get()}),
                           Status::Ok);
-                return bed.At(*rgb, 0, 4 * scale * 15, scale * 10);
+                return bed.At(*rgb, 0, 4 * scale * 15, scale * 10);  // where pixel (15, 10) is shown
             };
             const int blue = blueOf(ChromaSiting::Middle);
             EXPECT_NEAR(blueOf(ChromaSiting::Left) - blue, kBlue / 2, 1);
@@ -294,16 +295,16 @@ TEST(SurfaceBlit, ConvertsBetweenAllFormatsOnEveryGpu) {
     const Case cases[] = {
         {NV12, XRGB8888, blueFirst},
         {YUY2, ARGB8888, blueFirst},
-        {UYVY, XRGB8888, blueFirst, {}, true},
-        {YV12, XRGB8888, blueFirst, {}, true},
+        {UYVY, XRGB8888, blueFirst, {}, /*needsDraw=*/true},
+        {YV12, XRGB8888, blueFirst, {}, /*needsDraw=*/true},
         {NV12, YUY2, {y, u, y, v}},
-        {NV12, UYVY, {u, y, v, y}, {}, true},
-        {YUY2, UYVY, {u, y, v, y}, {}, true},
-        {NV12, YV12, {y, y, y, y}, {v, v, v, v}, true},
+        {NV12, UYVY, {u, y, v, y}, {}, /*needsDraw=*/true},
+        {YUY2, UYVY, {u, y, v, y}, {}, /*needsDraw=*/true},
+        {NV12, YV12, {y, y, y, y}, {v, v, v, v}, /*needsDraw=*/true},
         {NV12, AYUV8888, {v, u, y, 255}},
         {YUY2, AYUV8888, {v, u, y, 255}},
-        {UYVY, AYUV8888, {v, u, y, 255}, {}, true},
-        {YV12, AYUV8888, {v, u, y, 255}, {}, true},
+        {UYVY, AYUV8888, {v, u, y, 255}, {}, /*needsDraw=*/true},
+        {YV12, AYUV8888, {v, u, y, 255}, {}, /*needsDraw=*/true},
         {NV12, NV12, {y, y, y, y}, {u, v, u, v}},
         {ARGB8888, NV12, {119, 119, 119, 119}, {128, 128, 128, 128}},  // from a grey of 120 in full range
     };
@@ -337,7 +338,8 @@ TEST(SurfaceBlit, ScalesNv12AccuratelyWithTwoAndFourTaps) {
                 SCOPED_TRACE(testing::Message() << chip.family << ' ' << width << ' ' << fourTaps);
                 const OwnedSurface target = bed.Make(width, height, NV12);
                 EXPECT_EQ(BlitSurface(*target, *source, {.fourTaps = fourTaps}), Status::Ok);
-                constexpr float kLeastPsnr = 42, kLeastPsnrUnscaled = 58;  // in dB
+                // In dB. Rounding to eight bits alone leaves 59.
+                constexpr float kLeastPsnr = 42, kLeastPsnrUnscaled = 58;
                 EXPECT_GT(bed.Quality(*target, WholeRect(*source)),
                           width == 192 ? kLeastPsnrUnscaled : kLeastPsnr);
                 EXPECT_GT(bed.Quality(*target, WholeRect(*source), /*plane=*/1), kLeastPsnr);
@@ -421,7 +423,8 @@ TEST(SurfaceBlit, EnlargesVideoToAyuvWithFourTaps) {
         for (uint32_t y = 0; y < 64; ++y)
             std::ranges::copy(bed.Row(*video, 0, y).first(96), bed.Row(*planes, 0, y).begin());
         for (VideoSurface* const source : {planes.get(), video.get()}) {
-            // Apart from the weights, the second picture needs no further surface.
+            // For the second picture, the surface with the filter's weights can't be created. Then the GPU's
+            // sampler filters with four taps of its own, which must be nearly as good.
             if (source == video.get()) bed.bed.faults.Fail(sim::Callback::CreateResource);
             FormatConverter converter(bed.device);
             EXPECT_EQ(converter.Convert(*target, *source, WholeRect(*target), WholeRect(*video)), Status::Ok);
@@ -778,7 +781,8 @@ TEST(SurfaceBlit, FlushesTheWholeChromaPlaneAfterUnpackingYuy2) {
     GpuDevice& device = *bed.OpenDx11().Library();
     OwnedSurface packed, planes;
     for (const auto& [surface, format] : {std::pair{&packed, YUY2}, {&planes, NV12}})
-        ASSERT_EQ(CreateSurface(device, *surface, 64, 32, format, PictureRequest(false)), Status::Ok);
+        ASSERT_EQ(CreateSurface(device, *surface, 64, 32, format, PictureRequest(/*isProtected=*/false)),
+                  Status::Ok);
     const HwSurface &luma = *FindPlane(*planes, 0), &chroma = *FindPlane(*planes, 1);
     const SurfaceRect all = WholeRect(*planes);
     ASSERT_EQ(ConvertPackedToNv12(luma, chroma, *packed->MainPlane(), all, all), Status::Ok);

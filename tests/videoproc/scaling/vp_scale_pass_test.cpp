@@ -69,7 +69,7 @@ TEST(SixTapScaler, KeepsThinLinesWhenRotatingBy90Degrees) {
 
 /// The last chroma sample of an odd height belongs to a single line.
 TEST(SixTapScaler, DoesNotShiftChromaAtOddTargetHeights) {
-    constexpr float kHadRows = 32, kLines = 13;  // chroma lines of the source, and lines of the target
+    constexpr float kSourceRows = 32, kLines = 13;  // chroma lines of the source, and lines of the target
     ScaleBed bed;
     const OwnedSurface source = bed.MakePicture(80, 64), target = bed.Make(20, 13, SurfaceFormat::NV12);
     const auto chromaAt = [](float row) { return 40 + 5 * row; };
@@ -80,7 +80,7 @@ TEST(SixTapScaler, DoesNotShiftChromaAtOddTargetHeights) {
     // source's 32 rows is where its value comes from.
     for (uint32_t row = 1; row < 6; ++row)
         EXPECT_NEAR(bed.At(*target, 1, 10, row),
-                    chromaAt(static_cast<float>(2 * row + 1) * kHadRows / kLines - 0.5f), 2)
+                    chromaAt(static_cast<float>(2 * row + 1) * kSourceRows / kLines - 0.5f), 2)
             << row;
 }
 
