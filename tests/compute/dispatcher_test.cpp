@@ -215,7 +215,7 @@ TEST(ComputeDispatcher, BuildsAndRunsAnApplicationsKernel) {
         app.Call(ComputeSetArgument::kCommand, kernel, /*index=*/uint32_t{4}, /*bytes=*/uint64_t{4},
                  &numbers[2]);
     };
-    EXPECT_EQ(AllocationsOnceSteady(setCount), 0u);
+    EXPECT_EQ(CountAllocationsAfterWarmUp(setCount), 0u);
     EXPECT_EQ(app.Call(ComputeUse::kReleaseMemory, source), kSuccess) << "the kernel keeps a reference";
 
     // Runs the kernel, waits for its event, and asks when it ran.

@@ -74,7 +74,7 @@ class PlayedVideo {
 public:
     template <typename Device>
     explicit PlayedVideo(Device& device)
-        : player_(device, MainFilm()),
+        : player_(device, MainClip()),
           window_(device.CreateSurface({.width = 160, .height = 96, .format = sim::kArgb8888})),
           draw_(Processor(device, window_)),
           read_([&device, this](std::vector<uint8_t>& shown) {
@@ -174,7 +174,7 @@ private:
 template <typename Device>
 void ComputeOnThreads(Device& device, uint32_t count, const std::function<void()>& meanwhile = {}) {
     constexpr uint32_t kThreads = 4;
-    sim::ClipPlayer player(device, MainFilm());
+    sim::ClipPlayer player(device, MainClip());
     const std::vector<Picture> pictures = Decode(player, device, 4);
     ASSERT_FALSE(pictures.empty());
     ComputeApplication app(device);

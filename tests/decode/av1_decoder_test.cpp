@@ -195,7 +195,7 @@ TEST(Av1Decoder, DecodesWithoutHeapAllocationsOnceWarmedUp) {
     stream.parameters.filmGrain.control.apply = 1;
     stream.parameters.filmGrain.lumaPointCount = 1;
     const auto step = [&] { ASSERT_EQ(stream.Decode(), Status::Ok); };
-    EXPECT_EQ(AllocationsOnceSteady(step), 0u);
+    EXPECT_EQ(CountAllocationsAfterWarmUp(step), 0u);
 }
 
 /// The engine's work buffer begins with four records of default probabilities, one for each range of

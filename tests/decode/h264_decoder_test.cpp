@@ -483,7 +483,7 @@ TEST(H264Decoder, DecodesWithoutHeapAllocationsOnceWarmedUp) {
         ASSERT_EQ(stream.decoder.ExecuteBuffers(buffers), Status::Ok);
         ASSERT_EQ(stream.End(), Status::Ok);
     };
-    EXPECT_EQ(AllocationsOnceSteady(step), 0u);
+    EXPECT_EQ(CountAllocationsAfterWarmUp(step), 0u);
 }
 
 }  // namespace

@@ -311,7 +311,7 @@ TEST(HevcDecoder, DecodesWithoutHeapAllocationsOnceWarmedUp) {
     Stream stream({}, /*isTenBit=*/false, 320, 192);
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     const auto step = [&] { ASSERT_EQ(stream.Decode(), Status::Ok); };
-    EXPECT_EQ(AllocationsOnceSteady(step), 0u);
+    EXPECT_EQ(CountAllocationsAfterWarmUp(step), 0u);
 }
 
 }  // namespace

@@ -306,7 +306,7 @@ TEST(MjpegDecoder, DecodesWithoutHeapAllocationsOnceWarmedUp) {
         ASSERT_EQ(stream.decoder.ExecuteBuffers(buffers), Status::Ok);
         ASSERT_EQ(stream.End(), Status::Ok);
     };
-    EXPECT_EQ(AllocationsOnceSteady(step), 0u);
+    EXPECT_EQ(CountAllocationsAfterWarmUp(step), 0u);
 }
 
 }  // namespace

@@ -81,7 +81,7 @@ TEST(MpegDecoders, DecodeWithoutHeapAllocationsOnceWarmedUp) {
             EXPECT_EQ(stream.decoder->BeginPicture(), Status::Ok);
         };
         constexpr int kWarmUp = 5, kMeasured = 35;
-        EXPECT_EQ(AllocationsOnceSteady(step, kWarmUp, kMeasured), 0u) << static_cast<uint32_t>(codec);
+        EXPECT_EQ(CountAllocationsAfterWarmUp(step, kWarmUp, kMeasured), 0u) << static_cast<uint32_t>(codec);
     }
 }
 

@@ -569,7 +569,7 @@ TEST(BitstreamDecoder, DecodesWithoutHeapAllocationsOnceWarmedUp) {
         ASSERT_EQ(stream.decoder.BuildDecodeMessage(stream.submission), Status::Ok);
         stream.Answer(1);
     };
-    EXPECT_EQ(AllocationsOnceSteady(step), 0u);
+    EXPECT_EQ(CountAllocationsAfterWarmUp(step), 0u);
 }
 
 }  // namespace

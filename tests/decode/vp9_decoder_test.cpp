@@ -235,7 +235,7 @@ TEST(Vp9Decoder, DecodesWithoutHeapAllocationsOnceWarmedUp) {
     Stream stream;
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     const auto step = [&] { ASSERT_EQ(stream.Decode(), Status::Ok); };
-    EXPECT_EQ(AllocationsOnceSteady(step), 0u);
+    EXPECT_EQ(CountAllocationsAfterWarmUp(step), 0u);
 }
 
 }  // namespace

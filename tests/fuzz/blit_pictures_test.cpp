@@ -492,7 +492,7 @@ void Application::Compare(const Scene& scene) {
 TEST(RandomVideoBlits, ShowEachPixelInItsExpectedColor) {
     constexpr uint32_t kRounds = 4, kBlits = 6;
     for (const Formats& formats : kFormats)
-        for (const sim::Chip& chip : FamiliesForFilms())
+        for (const sim::Chip& chip : ChipsForWholeVideos())
             for (uint32_t round = 0; round < kRounds; ++round) {
                 SCOPED_TRACE(testing::Message()
                              << formats.name << " on " << chip.family << ", round " << round);

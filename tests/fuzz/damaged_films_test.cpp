@@ -37,7 +37,7 @@ TEST(DamagedVideoStreams, DoNotRequestHugeOrTooManySurfaces) {
     // Damaged headers may ask for anything. No codec needs nearly as many surfaces, and the readers of
     // streams refuse videos that are wider or higher than 8192 pixels.
     constexpr uint32_t kMostSurfaces = 64, kLargestSide = 8192;
-    constexpr FilmOfCodec kFilms[] = {{"h264_cavlc.h264"},
+    constexpr ClipOfCodec kFilms[] = {{"h264_cavlc.h264"},
                                       {"h264_interlaced.h264"},
                                       {"hevc_lists.hevc"},
                                       {"jpeg_422.mjpeg"},

@@ -155,7 +155,7 @@ TEST(CommandWriter, AllocatesNoMemoryForRepeatedSequences) {
             w.SubmitCommitted();
         };
         // The first sequence may still allocate memory, the next ten must not.
-        EXPECT_EQ(AllocationsOnceSteady(run, /*first=*/1, /*rounds=*/10), 0u) << chip.family;
+        EXPECT_EQ(CountAllocationsAfterWarmUp(run, /*first=*/1, /*rounds=*/10), 0u) << chip.family;
     }
 }
 

@@ -74,7 +74,7 @@ TEST(LossyStreamDecoding, IsCorrectAgainAfterRewinding) {
 TEST(LossyStreamDecoding, ReportsOnlyTheDamagedPictureAsDamaged) {
     constexpr uint32_t kDamaged = 5;
     // Of the codecs with reports, AV1 is left out: its data can't be wrong, as any data decodes to a picture.
-    constexpr FilmOfCodec kVideos[] = {
+    constexpr ClipOfCodec kVideos[] = {
         {"h264_main.h264"}, {"hevc_main.hevc"}, {"vp9_main.vp9", sim::kChip143}};
     for (const auto& [name, chip] : kVideos) {
         SCOPED_TRACE(name);
@@ -95,7 +95,7 @@ TEST(LossyStreamDecoding, ReportsOnlyTheDamagedPictureAsDamaged) {
 /// The test changes the parameters to a coding tool that the GPU lacks: slice groups, or an unknown filter.
 TEST(LossyStreamDecoding, ReportsPicturesThatTheGpuCannotDecodeAsDamaged) {
     struct Case {
-        FilmOfCodec video;
+        ClipOfCodec video;
         size_t place;  ///< offset in the parameters, in bytes
         uint8_t value;
     };

@@ -322,7 +322,7 @@ TEST(InterlacedDecoding, DecodesFieldsFromTheLibrarysOwnH264Encoder) {
 TEST(InterlacedDecoding, InterpolatesChromaWithinEachFieldForYuy2Copies) {
     constexpr uint32_t kConfigureCopies = 150;  // the decoder function for CPU-readable copies
     constexpr uint32_t kYuy2Copies = 2;         // its last argument: the format
-    for (const FilmOfCodec& codec : {FilmOfCodec{"h264_interlaced.h264"},
+    for (const ClipOfCodec& codec : {ClipOfCodec{"h264_interlaced.h264"},
                                      {"h264_interlaced.h264", sim::kChip143},
                                      {"h264_interlaced.h264", sim::kChip110},
                                      {"mpeg2_interlaced.m2v"},

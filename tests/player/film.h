@@ -10,12 +10,12 @@
 #include "simulator/player/clip_player.h"
 
 /// The name of a clip, and a GPU that decodes it.
-struct FilmOfCodec {
+struct ClipOfCodec {
     const char* name;
     sim::Chip chip = sim::kChip130;
 };
 /// For tests of what all codecs have in common.
-inline constexpr FilmOfCodec kVideoOfEachCodec[] = {{"h264_main.h264"},
+inline constexpr ClipOfCodec kVideoOfEachCodec[] = {{"h264_main.h264"},
                                                     {"hevc_main.hevc"},
                                                     {"jpeg_420.mjpeg"},
                                                     {"mpeg2_main.m2v"},
@@ -25,7 +25,7 @@ inline constexpr FilmOfCodec kVideoOfEachCodec[] = {{"h264_main.h264"},
                                                     {"av1_main.av1", sim::kChip146}};
 
 /// Clips that recover from lost data: pictures after a key frame refer to none before it.
-inline constexpr FilmOfCodec kVideosWithKeyFrames[] = {{"h264_main.h264"},
+inline constexpr ClipOfCodec kVideosWithKeyFrames[] = {{"h264_main.h264"},
                                                        {"h264_entries.h264"},
                                                        {"hevc_main.hevc"},
                                                        {"mpeg2_main.m2v"},

@@ -496,7 +496,7 @@ TEST(VideoDecoding, ReturnsTheSameFramesWithOtherBufferSettings) {
         {"HWWim_BitstreamMemoryRegion", "1"},   // another heap for bitstreams
     };
     for (const auto& [setting, value] : cases) {
-        for (const FilmOfCodec& codec : kVideoOfEachCodec) {
+        for (const ClipOfCodec& codec : kVideoOfEachCodec) {
             SCOPED_TRACE(std::string(setting) + " in " + codec.name);
             for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
                 const TestVideo& video = TestVideo::Get(codec.name);

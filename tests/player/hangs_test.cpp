@@ -62,7 +62,7 @@ TEST(GpuHangs, BlockOnlyOneDecoderCallUntilTheGpuRecovers) {
     // tested with one.
     constexpr std::pair<bool, const char*> kWays[] = {{true, "0"}, {false, "0"}, {false, "1"}};
     size_t way = 0;
-    for (const FilmOfCodec& codec : kVideoOfEachCodec)
+    for (const ClipOfCodec& codec : kVideoOfEachCodec)
         for (const Host& host : kHosts) {
             const auto& [isWhole, hasRings] = kWays[way++ % std::size(kWays)];
             SCOPED_TRACE(std::string(codec.name) + " through " + host.name + ", " +

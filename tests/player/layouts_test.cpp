@@ -430,7 +430,7 @@ template <typename Device>
 void ExpectSamePicturesWhenAnEngineIsLate() {
     using Engines = std::set<sim::Engine>;
     constexpr size_t kPictures = 3;
-    for (const sim::Clip* const video : {&MainFilm(), &Photographs()}) {
+    for (const sim::Clip* const video : {&MainClip(), &JpegClip420()}) {
         for (const auto& [chip, setting, format] : kLayouts) {
             // On Direct3D 11, family 135 has tiles of single bytes, which the simulated host's tables lack.
             if (std::is_same_v<Device, sim::Dx11Device> && chip.family != 130) continue;
@@ -439,7 +439,7 @@ void ExpectSamePicturesWhenAnEngineIsLate() {
             Device& device = Open<Device>(plain);
             if (!sim::IsOffered(device, video->stream)) continue;
             // Checksums of what is shown with linear targets, and an engine that isn't late.
-            const std::vector<uint64_t> expected = WatchFilm(device, *video, kPictures);
+            const std::vector<uint64_t> expected = PlayAndHash(device, *video, kPictures);
             EXPECT_FALSE(expected.empty());
             for (const Engines& late :
                  {Engines{sim::Engine::Graphics}, {sim::Engine::Decode, sim::Engine::Jpeg}}) {
@@ -448,7 +448,7 @@ void ExpectSamePicturesWhenAnEngineIsLate() {
                 const auto layOut = [&, target = format](sim::SurfaceHandle surface) {
                     tiled.LayOut(surface, target);
                 };
-                EXPECT_EQ(WatchFilm(*tiled.device, *video, kPictures, layOut), expected) << late.size();
+                EXPECT_EQ(PlayAndHash(*tiled.device, *video, kPictures, layOut), expected) << late.size();
             }
         }
     }

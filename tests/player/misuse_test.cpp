@@ -150,7 +150,7 @@ constexpr Damage kDamages[] = {
 
 /// Decodes a picture with the wrong buffer, and then correctly. Fails if the decoder accepts the buffer, or
 /// doesn't decode the correct picture.
-void ExpectRefused(const Host& host, const FilmOfCodec& video, const Damage& damage) {
+void ExpectRefused(const Host& host, const ClipOfCodec& video, const Damage& damage) {
     Testbed bed({.chip = video.chip});
     CheckedPlayback playback(host.open(bed), TestVideo::Get(video.name));
     if (!playback.Next()) return;
@@ -192,7 +192,7 @@ TEST(VideoDecoder, LogsTheSourceFileThatRefusesABuffer) {
 
 TEST(VideoDecoder, RefusesInvalidBuffersAndDecodesTheNextPicture) {
     for (const Host& host : kHosts) {
-        for (const FilmOfCodec& video : kVideoOfEachCodec) {
+        for (const ClipOfCodec& video : kVideoOfEachCodec) {
             const std::string name = video.name;
             // For these codecs, the engine finds slices itself, and the decoder ignores slice control.
             const bool findsSlices = name.ends_with(".hevc") || name.ends_with(".vp9");

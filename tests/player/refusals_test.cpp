@@ -100,7 +100,7 @@ TEST(DecoderRecovery, WorksAfterAnyAllocationFails) {
 /// Whether the codec's pictures have numbers. If the engine doesn't know a stream, its reports lack these
 /// numbers, and so the library opens the stream again. MPEG-2 and Motion JPEG have no numbers, and need a new
 /// decoder then.
-bool HasNumbers(const FilmOfCodec& video) {
+bool HasNumbers(const ClipOfCodec& video) {
     const std::string_view name = video.name;
     return !name.starts_with("mpeg2") && !name.starts_with("jpeg");
 }
@@ -108,7 +108,7 @@ bool HasNumbers(const FilmOfCodec& video) {
 /// Direct3D 9 hosts can't report that they have dropped commands. Here, they drop those that open the
 /// engine's stream.
 TEST(DecoderRecovery, ReopensStreamsWhoseFirstCommandsWereDropped) {
-    for (const FilmOfCodec& codec : kVideoOfEachCodec) {
+    for (const ClipOfCodec& codec : kVideoOfEachCodec) {
         SCOPED_TRACE(codec.name);
         const TestVideo& video = TestVideo::Get(codec.name);
         Testbed bed({.chip = codec.chip});
@@ -132,7 +132,7 @@ TEST(DecoderRecovery, ReopensStreamsWhoseFirstCommandsWereDropped) {
 /// The library notices from the report on the first picture that the stream isn't open. The engine hasn't
 /// processed the second picture by then.
 TEST(DecoderRecovery, ReopensStreamsWithDroppedCommandsOnASlowGpu) {
-    for (const FilmOfCodec& codec : kVideoOfEachCodec) {
+    for (const ClipOfCodec& codec : kVideoOfEachCodec) {
         if (!HasNumbers(codec)) continue;
         SCOPED_TRACE(codec.name);
         const TestVideo& video = TestVideo::Get(codec.name);
@@ -164,7 +164,7 @@ class SilentEngine : public sim::DecodeEngine {
 
 /// Pictures of these codecs have no numbers, so the library doesn't need reports on them.
 TEST(DecoderRecovery, PlaysMpeg2AndJpegWithoutStatusReportsFromTheGpu) {
-    for (const FilmOfCodec& video : kVideoOfEachCodec) {
+    for (const ClipOfCodec& video : kVideoOfEachCodec) {
         if (HasNumbers(video)) continue;
         SCOPED_TRACE(video.name);
         Testbed bed({.chip = video.chip});
@@ -175,7 +175,7 @@ TEST(DecoderRecovery, PlaysMpeg2AndJpegWithoutStatusReportsFromTheGpu) {
 
 /// Direct3D 9 hosts can't report that they defer commands until the next call, either.
 TEST(DecoderRecovery, PlaysCorrectlyWhenTheHostDefersCommands) {
-    for (const FilmOfCodec& video : kVideoOfEachCodec) {
+    for (const ClipOfCodec& video : kVideoOfEachCodec) {
         SCOPED_TRACE(video.name);
         Testbed bed({.chip = video.chip});
         CheckedPlayback playback(bed.OpenDx9(), TestVideo::Get(video.name));
@@ -189,7 +189,7 @@ TEST(DecoderRecovery, PlaysCorrectlyWhenTheHostDefersCommands) {
 /// The host has reset the GPU, so that the engine has lost its streams. The host keeps the device, and may
 /// drop all commands for a while.
 TEST(DecoderRecovery, ReopensStreamsAfterAGpuReset) {
-    for (const FilmOfCodec& video : kVideoOfEachCodec) {
+    for (const ClipOfCodec& video : kVideoOfEachCodec) {
         if (!HasNumbers(video)) continue;
         const std::string name = video.name;
         // Six pictures are more than the wrong reports that a decoder accepts in a row (three).
@@ -230,7 +230,7 @@ class PictureWithFailures {
 public:
     using Open = std::unique_ptr<sim::VideoPath> (*)(Testbed& bed);
 
-    PictureWithFailures(const FilmOfCodec& codec, Open open, size_t index)
+    PictureWithFailures(const ClipOfCodec& codec, Open open, size_t index)
         : codec_(codec), video_(TestVideo::Get(codec.name)), open_(open), index_(index) {}
 
     /// Counts the callbacks during the picture, and then lets one of them fail in each run.
@@ -281,7 +281,7 @@ private:
         for (int i = 0; i < kFurther && player.HasNext(); ++i, show()) EXPECT_EQ(player.DecodeNext(), 0u);
     }
 
-    const FilmOfCodec codec_;
+    const ClipOfCodec codec_;
     const TestVideo& video_;
     const Open open_;
     const size_t index_;

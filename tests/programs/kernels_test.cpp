@@ -633,7 +633,7 @@ TEST(ShaderConstants, CompositionGetsANumberForTheOrderOfLayers) {
 /// their size, unless a row's comment says otherwise: real programs expect exactly these numbers.
 TEST(ShaderConstants, ContainThreadsGroupSizeAndNumberOfGroups) {
     KernelBed bed(sim::kChip130);
-    const OwnedSurface film = bed.Dull(90, 150), target = bed.Target(),
+    const OwnedSurface film = bed.MakeLowContrast(90, 150), target = bed.Target(),
                        low = bed.Make(200, 100, SurfaceFormat::NV12),
                        memory = bed.Make(4096, 1, SurfaceFormat::ARGB8888);
     const HwSurface &from = *film->MainPlane(), &to = *target->MainPlane(), &plane = *memory->MainPlane(),
@@ -715,7 +715,7 @@ TEST(ShaderConstants, ContainThreadsGroupSizeAndNumberOfGroups) {
 /// motion of parts, they start at its corner.
 TEST(ShaderConstants, StabilizationSearchesBlocksHalfAStepInsideThePicture) {
     KernelBed bed(sim::kChip130);
-    const OwnedSurface film = bed.Dull(90, 150);
+    const OwnedSurface film = bed.MakeLowContrast(90, 150);
     const FeatureSettings features(bed.device);
     for (const bool findsParts : {false, true}) {
         StabilizerSettings settings{.method = StabilizerSettings::Method::Newer};
@@ -783,7 +783,7 @@ TEST(ShaderConstants, UnusedOnesAreZero) {
         bed.Watch(
             program, [&] { EXPECT_EQ(run(), Status::Ok); },
             [&](const RawProgram& got) {
-                const std::vector<uint32_t> words = isCorner ? got.CornerConstants() : got.Constants(0);
+                const std::vector<uint32_t> words = isCorner ? got.VertexConstants() : got.Constants(0);
                 for (size_t i = first; i < first + 4; ++i) EXPECT_EQ(words.at(i), 0u) << program;
             });
     // Scales to the rectangle from 21, 11 to 61, 41.
@@ -850,7 +850,7 @@ TEST(KernelArguments, NoiseReductionHasOneItemForFourPixels) {
     for (const uint32_t kernel : {kDetect, kRemove, kDenoise}) {
         SCOPED_TRACE(kernel);
         KernelBed bed(kernel == kDenoise ? sim::kChip143 : sim::kChip130);
-        const OwnedSurface film = bed.Dull(90, 150), target = bed.Target();
+        const OwnedSurface film = bed.MakeLowContrast(90, 150), target = bed.Target();
         MosquitoNoiseReducer reducer(bed.device);
         reducer.Use(/*ringing=*/50, /*contours=*/50);  // percent
         Denoiser denoiser(bed.device);
@@ -1150,7 +1150,7 @@ TEST(ShaderConstants, RgbConversionGetsTheOffsetOfLeftSitedChroma) {
         bed.Watch(
             kVideoToRgbShader, [&] { EXPECT_EQ(ConvertToRgb(*target, *film, kAll, kPart), Status::Ok); },
             [&, offset = offset](const RawProgram& got) {
-                const std::vector<uint32_t> corners = got.CornerConstants();
+                const std::vector<uint32_t> corners = got.VertexConstants();
                 ASSERT_GE(corners.size(), 20u);
                 EXPECT_EQ(std::bit_cast<float>(corners[16]), offset);
                 EXPECT_EQ(corners[17], 0u);
@@ -1186,7 +1186,7 @@ TEST(ShaderConstants, ScalersWithWeightTablesIgnoreTheChromaSiting) {
                     sent.push_back(constants);
                 };
                 keep(got.Constants(got.IsDraw() ? 0 : 1));
-                if (got.IsDraw()) keep(got.CornerConstants());
+                if (got.IsDraw()) keep(got.VertexConstants());
             });
         }
         // The constants with left-sited chroma are those with centred chroma.

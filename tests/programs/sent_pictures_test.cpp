@@ -112,7 +112,7 @@ TEST(GpuProgramInputs, PackedVideoStartsAtTheTexelCenterAndPlanarVideoAtItsCorne
         const auto numbers = bed.Watch(
             program, [&, from = from] { return ConvertToRgb(*rgb, *film, all, from); },
             [&, corners = corners, filter = filter](const RawProgram& got) {
-                const std::vector<uint32_t> words = got.CornerConstants();
+                const std::vector<uint32_t> words = got.VertexConstants();
                 constexpr size_t kPlaces[] = {2, 3, 10, 11};
                 for (size_t i = 0; i < 4; ++i)
                     EXPECT_FLOAT_EQ(AsFloat(words.at(kPlaces[i])), corners[i]) << i;
@@ -170,7 +170,7 @@ TEST(GpuProgramInputs, InterleavedStereoBindsTheRightViewFirst) {
         return [&, shift](const RawProgram& got) {
             EXPECT_EQ(got.Image(0).at(0), AddressOf(first));
             EXPECT_EQ(got.Image(1).at(0), AddressOf(second));
-            EXPECT_EQ(AsFloat(got.CornerConstants().at(16)), shift);
+            EXPECT_EQ(AsFloat(got.VertexConstants().at(16)), shift);
         };
     };
     EXPECT_EQ(bed.Watch(
@@ -186,12 +186,12 @@ TEST(GpuProgramInputs, InterleavedStereoBindsTheRightViewFirst) {
 /// Copies without scaling start at the corner of the first texel.
 TEST(GpuProgramInputs, UnscaledCopiesStartAtTheCornerOfTheFirstTexel) {
     DrawBed bed(sim::kChip130);
-    const OwnedSurface from = bed.Dull(90, 150), to = bed.Target();
+    const OwnedSurface from = bed.MakeLowContrast(90, 150), to = bed.Target();
     const SurfaceRect all = WholeRect(*from);
     EXPECT_EQ(bed.Watch(
                   kCopyShader, [&] { return ScalePlane(*to->MainPlane(), *from->MainPlane(), all, all); },
                   [](const RawProgram& got) {
-                      const std::vector<uint32_t> corners = got.CornerConstants();
+                      const std::vector<uint32_t> corners = got.VertexConstants();
                       EXPECT_EQ(AsFloat(corners.at(2)), 0);
                       EXPECT_EQ(AsFloat(corners.at(3)), 0);
                       EXPECT_EQ(AsFloat(corners.at(10)), 1);
@@ -203,7 +203,7 @@ TEST(GpuProgramInputs, UnscaledCopiesStartAtTheCornerOfTheFirstTexel) {
 /// field line higher than its texels, those of the bottom field a quarter lower.
 TEST(GpuProgramInputs, BobDeinterlacingShiftsEachFieldToItsLines) {
     DrawBed bed(sim::kChip130);
-    const OwnedSurface film = bed.Dull(90, 150), frame = bed.Target();
+    const OwnedSurface film = bed.MakeLowContrast(90, 150), frame = bed.Target();
     for (const bool isOdd : {false, true}) {
         const HwSurface& field =
             *film->GetPlane(isOdd ? PlaneRole::BottomField : PlaneRole::TopField)->GetPlaneResource(0);
@@ -215,7 +215,7 @@ TEST(GpuProgramInputs, BobDeinterlacingShiftsEachFieldToItsLines) {
                                                   isOdd);
                       },
                       [&](const RawProgram& got) {
-                          const std::vector<uint32_t> corners = got.CornerConstants();
+                          const std::vector<uint32_t> corners = got.VertexConstants();
                           // Horizontally, draws begin in the centre of the first of 80 texels, which have
                           // four pixels each.
                           EXPECT_EQ(AsFloat(corners.at(2)), 0.5f / 80);
@@ -266,8 +266,9 @@ TEST(GpuProgramInputs, DeinterlacingKernelGetsTheParityOfTheField) {
 /// converts.
 TEST(GpuProgramInputs, CompositionShaderDependsOnTheVideosColorMatrix) {
     DrawBed bed(sim::kChip130);
-    const OwnedSurface film = bed.Dull(90, 150, 160, 96), deep = bed.Make(160, 96, SurfaceFormat::P010),
-                       planes = bed.Target(), pixels = bed.Make(320, 192, SurfaceFormat::AYUV8888);
+    const OwnedSurface film = bed.MakeLowContrast(90, 150, 160, 96),
+                       deep = bed.Make(160, 96, SurfaceFormat::P010), planes = bed.Target(),
+                       pixels = bed.Make(320, 192, SurfaceFormat::AYUV8888);
     using enum ColorConversion;
     struct Case {
         VideoSurface& film;
@@ -305,7 +306,7 @@ TEST(GpuProgramInputs, CompositionShaderDependsOnTheVideosColorMatrix) {
 /// Layers are drawn from the lowest one up, to 4:2:0 or packed targets.
 TEST(GpuProgramInputs, CompositionGetsNumberAlphaAndStepOfItsLayers) {
     DrawBed bed(sim::kChip130);
-    const OwnedSurface film = bed.Dull(90, 150), text = bed.Make(160, 96, SurfaceFormat::ARGB8888),
+    const OwnedSurface film = bed.MakeLowContrast(90, 150), text = bed.Make(160, 96, SurfaceFormat::ARGB8888),
                        planes = bed.Target(), pixels = bed.Make(320, 192, SurfaceFormat::ARGB8888);
     using enum FrameLayer::Kind;
     const auto layerOf = [&](FrameLayer::Kind kind, uint8_t alpha) {
@@ -410,8 +411,9 @@ TEST(GpuProgramInputs, CompositionGetsNumberAlphaAndStepOfItsLayers) {
 /// field.
 TEST(GpuProgramInputs, FrameMotionMapIsUpdatedFromPreviousAndNextField) {
     DrawBed bed(sim::kChip120);
-    const OwnedSurface last = bed.Dull(90, 150), present = bed.Dull(90, 150), next = bed.Dull(90, 150),
-                       frame = bed.Target(), map = bed.Make(80, 192, SurfaceFormat::XRGB8888);
+    const OwnedSurface last = bed.MakeLowContrast(90, 150), present = bed.MakeLowContrast(90, 150),
+                       next = bed.MakeLowContrast(90, 150), frame = bed.Target(),
+                       map = bed.Make(80, 192, SurfaceFormat::XRGB8888);
     const auto fieldOf = [](const OwnedSurface& film) {
         return film->GetPlane(PlaneRole::BottomField)->GetPlaneResource(0);
     };
@@ -444,8 +446,8 @@ TEST(GpuProgramInputs, FrameMotionMapIsUpdatedFromPreviousAndNextField) {
 /// Motion maps may have the lines of a whole frame, while a field has half of them.
 TEST(GpuProgramInputs, MotionMapsAreBoundWithTheLinesOfAField) {
     DrawBed bed(sim::kChip130);
-    const OwnedSurface last = bed.Dull(90, 150), present = bed.Dull(90, 150), next = bed.Dull(90, 150),
-                       frame = bed.Target(),
+    const OwnedSurface last = bed.MakeLowContrast(90, 150), present = bed.MakeLowContrast(90, 150),
+                       next = bed.MakeLowContrast(90, 150), frame = bed.Target(),
                        maps[] = {bed.Make(80, 192, SurfaceFormat::XRGB8888),
                                  bed.Make(80, 192, SurfaceFormat::XRGB8888),
                                  bed.Make(80, 192, SurfaceFormat::XRGB8888)};
@@ -480,7 +482,7 @@ TEST(GpuProgramInputs, ExactHalvingRunsOneThreadForEachTargetPixel) {
     for (const auto& [chip, program] :
          {std::pair{sim::kChip130, kHalvePlaneShader}, {sim::kChip143, kScaleChromaKernel}}) {
         DrawBed bed({.chip = chip, .settings = {{"TPActive", "1"}}});
-        const OwnedSurface film = bed.Dull(90, 150), half = bed.Target(160, 96);
+        const OwnedSurface film = bed.MakeLowContrast(90, 150), half = bed.Target(160, 96);
         const SurfaceRect to = WholeRect(*half), from = WholeRect(*film);
         PolyphaseScaler scaler(bed.device);
         const bool isKernel = chip.family == sim::kChip143.family;

@@ -52,7 +52,7 @@ struct Sent {
         : threads(program.Threads()),
           sizes(program.IsDraw() ? std::vector<uint32_t>{} : program.Constants(0)),
           constants(program.Constants(program.IsDraw() ? 0 : 1)),
-          corners(program.IsDraw() ? program.CornerConstants() : std::vector<uint32_t>{}) {
+          corners(program.IsDraw() ? program.VertexConstants() : std::vector<uint32_t>{}) {
         for (const uint32_t slot : slots) {
             const std::vector<uint32_t> place = program.Written(slot);
             memories[slot] = {place.at(0) | uint64_t{place.at(1) & 0xFFFF} << 32, program.Words(place)};
@@ -115,7 +115,7 @@ void Expect(const std::map<uint32_t, Sent>& sent, const std::vector<Register>& r
 
 TEST(ShaderConstants, DynamicContrastGetsPictureSizesAndClearedHistory) {
     ShaderBed bed(sim::kChip130);
-    const OwnedSurface picture = bed.Dull(90, 150), target = bed.Target();
+    const OwnedSurface picture = bed.MakeLowContrast(90, 150), target = bed.Target();
     DynamicContrast contrast(bed.device);
     const auto show = [&] {
         EXPECT_EQ(contrast.Process(*target, *picture, WholeRect(*picture), {}), Status::Ok);
@@ -143,7 +143,7 @@ TEST(ShaderConstants, DynamicContrastGetsPictureSizesAndClearedHistory) {
 
 TEST(ShaderConstants, DeblockingGetsSizesOfPicturesAndBlocks) {
     ShaderBed bed(sim::kChip130);
-    const OwnedSurface picture = bed.Dull(90, 150), target = bed.Target();
+    const OwnedSurface picture = bed.MakeLowContrast(90, 150), target = bed.Target();
     Deblocker deblocker(bed.device);
     const std::map<uint32_t, Sent> sent = bed.Watch(
         [&] {
@@ -167,7 +167,7 @@ TEST(ShaderConstants, DeblockingGetsSizesOfPicturesAndBlocks) {
                   {kCountBlockEdges, 0, {80, 192, 1}}});  // size in 32-bit values
     EXPECT_GE(sent.at(kCountBlockEdges).memories.at(12).words.size(), 2 * 320 + 1u);
     // Rows of 326 pixels are processed up to a whole 32-bit value, 328 pixels, which are 82 values.
-    const OwnedSurface wide = bed.Dull(90, 150, 326, 192);
+    const OwnedSurface wide = bed.MakeLowContrast(90, 150, 326, 192);
     const Sent counted =
         bed.Watch([&] { EXPECT_EQ(deblocker.Analyze(*wide, WholeRect(*wide), {}), Status::Ok); },
                   {{kCountBlockEdges, {12}}})
@@ -179,7 +179,7 @@ TEST(ShaderConstants, DeblockingGetsSizesOfPicturesAndBlocks) {
 
 TEST(ShaderConstants, DebandingGetsPictureSizeAndStrength) {
     ShaderBed bed(sim::kChip130);
-    const OwnedSurface picture = bed.Dull(90, 150), target = bed.Target();
+    const OwnedSurface picture = bed.MakeLowContrast(90, 150), target = bed.Target();
     Debander debander(bed.device);
     const std::map<uint32_t, Sent> sent = bed.Watch(
         [&] {
@@ -203,7 +203,7 @@ TEST(ShaderConstants, DebandingGetsPictureSizeAndStrength) {
 
 TEST(ShaderConstants, EdgeNoiseRemovalGetsPictureSizeAndThresholds) {
     ShaderBed bed(sim::kChip130);
-    const OwnedSurface picture = bed.Dull(90, 150, 320, 288), target = bed.Target(320, 288);
+    const OwnedSurface picture = bed.MakeLowContrast(90, 150, 320, 288), target = bed.Target(320, 288);
     EdgeNoiseRemover remover(bed.device);
     const EdgeNoiseSettings settings{.removesNoise = true, .findsLowDetail = true, .strength = 0.6f};
     const std::map<uint32_t, Sent> sent = bed.Watch([&] {
@@ -238,7 +238,7 @@ TEST(ShaderConstants, EdgeNoiseRemovalGetsPictureSizeAndThresholds) {
 
 TEST(ShaderConstants, ColorEnhancementGetsPlaneSizesAndSkinStrength) {
     ShaderBed bed(sim::kChip130);
-    const OwnedSurface picture = bed.Dull(90, 150), target = bed.Target();
+    const OwnedSurface picture = bed.MakeLowContrast(90, 150), target = bed.Target();
     ColorEnhancer enhancer(bed.device);
     const std::map<uint32_t, Sent> sent = bed.Watch([&] {
         for (int i = 0; i < 3; ++i)
@@ -263,7 +263,7 @@ TEST(ShaderConstants, SkinDetectionUsesThePreviousPictureIfTheCpuLearns) {
     for (const bool learnsOnCpu : {false, true}) {
         SCOPED_TRACE(learnsOnCpu);
         ShaderBed bed(sim::kChip130);
-        const OwnedSurface picture = bed.Dull(90, 150), target = bed.Target();
+        const OwnedSurface picture = bed.MakeLowContrast(90, 150), target = bed.Target();
         ColorEnhancer enhancer(bed.device);
         // Addresses of the statistics that each picture wrote, and of those by which its skin was found.
         std::array<uint64_t, 3> counted{}, used{};
@@ -287,7 +287,7 @@ TEST(ShaderConstants, SkinDetectionUsesThePreviousPictureIfTheCpuLearns) {
 /// These shaders add to the memory's contents, so the library has to clear it for each picture.
 TEST(ShaderConstants, HistogramsAreClearedForEachPicture) {
     ShaderBed bed(sim::kChip130);
-    const OwnedSurface picture = bed.Dull(90, 150), target = bed.Target();
+    const OwnedSurface picture = bed.MakeLowContrast(90, 150), target = bed.Target();
     const SurfaceRect all = WholeRect(*picture);
     ColorEnhancer enhancer(bed.device);
     Debander onGpu(bed.device), onCpu(bed.device);
@@ -311,8 +311,9 @@ TEST(ShaderConstants, HistogramsAreClearedForEachPicture) {
 TEST(ShaderConstants, PictureComparisonsGetTheSizeOfTheirPictures) {
     ShaderBed bed(sim::kChip130);
     constexpr uint32_t kTopField = 0;
-    const OwnedSurface picture = bed.Dull(90, 150), field = bed.Dull(90, 150, 320, 96), target = bed.Target(),
-                       motion = bed.Target(), lines = bed.Make(1024, 1, SurfaceFormat::XRGB8888);
+    const OwnedSurface picture = bed.MakeLowContrast(90, 150), field = bed.MakeLowContrast(90, 150, 320, 96),
+                       target = bed.Target(), motion = bed.Target(),
+                       lines = bed.Make(1024, 1, SurfaceFormat::XRGB8888);
     const std::map<uint32_t, Sent> sent = bed.Watch([&] {
         EXPECT_EQ(bed.Run(kMeasureRows, {lines.get(), picture.get()}), Status::Ok);
         EXPECT_EQ(bed.Run(kSpreadField, {target.get(), motion.get(), field.get()}, {kTopField}), Status::Ok);
@@ -331,7 +332,7 @@ TEST(ShaderConstants, PictureComparisonsGetTheSizeOfTheirPictures) {
 /// pixels before it themselves.
 TEST(ShaderConstants, ThreadsCoverThePictureUpToTheEndOfTheSourceRectangle) {
     ShaderBed bed(sim::kChip130);
-    const OwnedSurface picture = bed.Dull(90, 150), target = bed.Target();
+    const OwnedSurface picture = bed.MakeLowContrast(90, 150), target = bed.Target();
     constexpr SurfaceRect kPart{131, 64, 257, 192};  // left, top, right, bottom
     DynamicContrast contrast(bed.device);
     CombinedEnhancer delayed(bed.device);
@@ -361,7 +362,7 @@ TEST(ShaderConstants, ThreadsCoverThePictureUpToTheEndOfTheSourceRectangle) {
 
 TEST(ShaderConstants, DeblockingClearsTheBlockEdgesOfEarlierAnalyses) {
     ShaderBed bed(sim::kChip130);
-    const OwnedSurface picture = bed.Dull(10, 240), target = bed.Target();
+    const OwnedSurface picture = bed.MakeLowContrast(10, 240), target = bed.Target();
     Deblocker deblocker(bed.device);
     const auto analyze = [&](const SurfaceRect& part) {
         return bed.Watch([&] { EXPECT_EQ(deblocker.Analyze(*picture, part, 0.5f), Status::Ok); },
@@ -384,7 +385,8 @@ TEST(ShaderConstants, DeblockingClearsTheBlockEdgesOfEarlierAnalyses) {
 
 TEST(ShaderConstants, BlockDenoisingKeepsMeanValuesInOneBuffer) {
     ShaderBed bed(sim::kChip130);
-    const std::array pictures{bed.Dull(90, 150), bed.Dull(92, 150), bed.Dull(94, 150)};
+    const std::array pictures{bed.MakeLowContrast(90, 150), bed.MakeLowContrast(92, 150),
+                              bed.MakeLowContrast(94, 150)};
     const OwnedSurface target = bed.Target(), vectors = bed.Make(40 * 24 * 8, 1, SurfaceFormat::XRGB8888);
     const BlockMotion motion{*vectors->MainPlane(), /*blocksAcross=*/20, *pictures[0]->MainPlane()};
     BlockDenoiser denoiser(bed.device);
@@ -429,7 +431,7 @@ TEST(ShaderConstants, SuperResolutionRunsAsFewThreadGroupsAsARowNeeds) {
     const std::array<std::array<uint32_t, 2>, 3> cases{{{320, 256}, {1024, 256}, {1028, 512}}};
     for (const auto& [width, threads] : cases) {
         SCOPED_TRACE(width);
-        const OwnedSurface picture = bed.Dull(90, 150, width, 16);
+        const OwnedSurface picture = bed.MakeLowContrast(90, 150, width, 16);
         // Strength, factor and threshold of each band of detail.
         const SuperResolutionSettings settings{
             .bands = {{{0.5f, 0.25f, 12}, {1, 0.25f, 12}, {2, 0.25f, 12}}}};
@@ -453,7 +455,7 @@ TEST(ShaderConstants, SuperResolutionRunsAsFewThreadGroupsAsARowNeeds) {
 
 TEST(ShaderConstants, LumaHistogramGetsTheTexelDistancesOfEachPass) {
     ShaderBed bed(sim::kChip120);
-    const OwnedSurface picture = bed.Dull(90, 150);
+    const OwnedSurface picture = bed.MakeLowContrast(90, 150);
     const auto make = [&](size_t count, uint32_t width, uint32_t height) {
         std::vector<OwnedSurface> surfaces(count);
         for (OwnedSurface& surface : surfaces)
@@ -525,8 +527,9 @@ TEST(ShaderConstants, OverlayOnYuy2GetsTheTargetSize) {
 TEST(ShaderConstants, ShadersWithFixedThreadGroupsIgnoreTheStatedGroupSize) {
     ShaderBed bed(sim::kChip130);
     const auto make = [&](uint32_t words) { return bed.Make(words, 1, SurfaceFormat::XRGB8888); };
-    const OwnedSurface picture = bed.Dull(90, 150), vectors = make(320 * 192), predictors = make(4 * 40 * 24),
-                       marks = make(48), lines = make(384), halves = bed.Make(320, 384, SurfaceFormat::X8);
+    const OwnedSurface picture = bed.MakeLowContrast(90, 150), vectors = make(320 * 192),
+                       predictors = make(4 * 40 * 24), marks = make(48), lines = make(384),
+                       halves = bed.Make(320, 384, SurfaceFormat::X8);
     const HwSurface &luma = *picture->MainPlane(), &found = *vectors->MainPlane();
     // 40 x 24 blocks of 8 x 8 pixels.
     const programs::SearchLevel small =
@@ -562,7 +565,8 @@ TEST(ShaderConstants, ShadersWithFixedThreadGroupsIgnoreTheStatedGroupSize) {
 /// sizes in which motion is searched has 212 x 128 pixels, with 24 blocks, whose vectors take 8 values each.
 TEST(ShaderConstants, MotionSearchGetsScratchMemoryForEachPixel) {
     ShaderBed bed(sim::kChip130);
-    const OwnedSurface picture = bed.Dull(90, 150), vectors = bed.Make(24 * 8, 1, SurfaceFormat::XRGB8888);
+    const OwnedSurface picture = bed.MakeLowContrast(90, 150),
+                       vectors = bed.Make(24 * 8, 1, SurfaceFormat::XRGB8888);
     const std::map<uint32_t, Sent> sent = bed.Watch(
         [&] {
             constexpr uint32_t kSecondSize = 1, kFromTheCorner = 0;  // the latter: where the first block is

@@ -59,8 +59,8 @@ struct ClockCase {
 /// requests of the case. Adds cases that are the same for all hosts. The driver reports 1,200 and 1,750 MHz
 /// as its highest clocks, and a quarter of them as the lowest.
 template <typename ContextOf>
-void ExpectClocks(std::vector<ClockCase> cases, const ContextOf& contextOf,
-                  const std::function<void(const sim::Testbed&, mmd::EngineKind)>& onEach = {}) {
+void ExpectClockRequests(std::vector<ClockCase> cases, const ContextOf& contextOf,
+                         const std::function<void(const sim::Testbed&, mmd::EngineKind)>& onEach = {}) {
     // The first encoder wants at least 850 MHz, and 1 GHz for the memory. The second one, a decode engine
     // that also encodes, wants at most 700 MHz and 1 GHz.
     constexpr mmd::EngineKind kFirstEncoder{4}, kSecondEncoder{12};

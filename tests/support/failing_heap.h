@@ -22,7 +22,7 @@ size_t CountedAllocations();
 
 /// Number of allocations in `rounds` calls of `step`, after `first` calls that may fill caches and pools.
 template <typename Step>
-size_t AllocationsOnceSteady(Step step, int first = 5, int rounds = 5) {
+size_t CountAllocationsAfterWarmUp(Step step, int first = 5, int rounds = 5) {
     for (int i = 0; i < first; ++i) step();
     const size_t before = CountedAllocations();
     for (int i = 0; i < rounds; ++i) step();

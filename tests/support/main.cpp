@@ -74,6 +74,6 @@ int main(int argc, char** argv) {
     sim::reportDamage = DamageNotes::Add;
     testing::UnitTest::GetInstance()->listeners().Append(new DamageNotes);
     if (GTEST_FLAG_GET(brief)) testing::UnitTest::GetInstance()->listeners().Append(new UnfinishedTest);
-    HeedThreadlessTests();
+    SkipThreadlessTests();
     return RUN_ALL_TESTS();
 }

@@ -40,7 +40,7 @@ public:
     /// 1.
     std::vector<uint32_t> Constants(uint32_t slot) const { return ConstantsOf(main_, slot); }
     /// The constants of the vertex shader, which positions a draw.
-    std::vector<uint32_t> CornerConstants() const {
+    std::vector<uint32_t> VertexConstants() const {
         return ConstantsOf(StageAt(kVertexProgram, kVertexData), 0);
     }
     /// The descriptor of an image that the program reads.

@@ -65,7 +65,7 @@ private:
 };
 
 /// A hash of the picture's pixels, without the padding of its rows.
-inline uint64_t NumberOf(const sim::SurfaceView& surface) {
+inline uint64_t HashOf(const sim::SurfaceView& surface) {
     uint64_t number = 0;
     for (size_t plane = 0; plane < surface.layout.planeCount; ++plane) {
         const uint32_t step = surface.layout.planes[plane].elementHeight;
@@ -112,8 +112,8 @@ inline void CopyPicture(sim::Dx11Device& device, sim::SurfaceHandle to, sim::Sur
 /// `onTarget` with each target before it's decoded into. Returns a hash of each picture that the application
 /// saw, or nothing if decoding fails.
 template <typename Device>
-std::vector<uint64_t> WatchFilm(Device& device, const sim::Clip& film, size_t pictures = 6,
-                                const std::function<void(sim::SurfaceHandle)>& onTarget = {}) {
+std::vector<uint64_t> PlayAndHash(Device& device, const sim::Clip& film, size_t pictures = 6,
+                                  const std::function<void(sim::SurfaceHandle)>& onTarget = {}) {
     sim::ClipPlayer player(device, film);
     std::vector<sim::SurfaceHandle> seen;
     while (player.HasNext() && seen.size() < pictures) {
@@ -133,7 +133,7 @@ std::vector<uint64_t> WatchFilm(Device& device, const sim::Clip& film, size_t pi
         }
     }
     std::vector<uint64_t> numbers;
-    for (const sim::SurfaceHandle surface : seen) numbers.push_back(NumberOf(device.View(surface)));
+    for (const sim::SurfaceHandle surface : seen) numbers.push_back(HashOf(device.View(surface)));
     return numbers;
 }
 

@@ -24,7 +24,7 @@ namespace {
 
 #if defined(__SANITIZE_THREAD__)
 
-void HeedThreadlessTests() {
+void SkipThreadlessTests() {
     std::ifstream notes(NotesPath());
     const std::string names{std::istreambuf_iterator(notes), {}};
     if (names.empty()) return;
@@ -35,7 +35,7 @@ void HeedThreadlessTests() {
 
 #elif defined(__SANITIZE_ADDRESS__)
 
-void HeedThreadlessTests() {}
+void SkipThreadlessTests() {}
 
 #else
 
@@ -85,7 +85,7 @@ extern "C" __attribute__((visibility("default"))) int pthread_create(pthread_t* 
     return start(thread, attributes, run, argument);
 }
 
-void HeedThreadlessTests() {
+void SkipThreadlessTests() {
     if (!NotesPath().empty()) testing::UnitTest::GetInstance()->listeners().Append(new ThreadlessTests);
 }
 

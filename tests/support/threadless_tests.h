@@ -5,4 +5,4 @@
 /// and builds with the thread sanitizer leave these out. Source files with only such tests aren't even built
 /// for it. The library's threads for timers and system notifications don't count: each adapter starts them,
 /// so the remaining tests cover them, too.
-void HeedThreadlessTests();
+void SkipThreadlessTests();

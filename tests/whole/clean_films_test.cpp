@@ -89,7 +89,7 @@ TEST(NoiseReduction, ChangesNoisyVideoButNotCleanVideo) {
     constexpr float kNoise = 5;  // standard deviation, in 8-bit steps
     // Noise of this strength has a PSNR of about 34 dB. A part of it is removed, which changes the picture
     // visibly: less than 45 dB. Above 50 dB, no difference can be seen.
-    for (const sim::Chip& chip : FamiliesForFilms()) {
+    for (const sim::Chip& chip : ChipsForWholeVideos()) {
         SCOPED_TRACE(chip.family);
         EXPECT_LT(Psnr(Play(chip, /*isDx11=*/false, "1", Still, kNoise),
                        Play(chip, /*isDx11=*/false, "0", Still, kNoise)),

@@ -383,7 +383,7 @@ void PlayAtRandom(const sim::Chip& chip, const VideoKind& film, Settings setting
 
 TEST(VideoPlayback, ShowsTheSamePicturesAfterSeeksPausesAndSteps) {
     uint32_t seed = 1;
-    for (const sim::Chip& chip : FamiliesForFilms())
+    for (const sim::Chip& chip : ChipsForWholeVideos())
         for (const FeatureSet& wishes : kFeatureSets)
             for (const VideoKind& film : kVideoKinds) {
                 SCOPED_TRACE(testing::Message() << chip.family << " with " << wishes.name << ", " << film.name

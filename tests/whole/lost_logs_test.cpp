@@ -63,7 +63,7 @@ std::vector<std::byte> UseAll(const sim::Chip& chip, const std::string& folder) 
     const sim::SurfaceHandle window =
         device.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kXrgb8888});
     sim::VideoBlitter blitter(device, window);
-    sim::ClipPlayer player(device, MainFilm());
+    sim::ClipPlayer player(device, MainClip());
     for (int i = 0; i < 4; ++i) {
         const sim::SurfaceHandle picture = player.NextTarget();
         EXPECT_EQ(player.DecodeNext(), 0u);

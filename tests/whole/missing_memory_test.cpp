@@ -37,7 +37,7 @@ std::vector<std::byte> BytesOf(const sim::SurfaceView& view, uint32_t rows) {
 /// Decodes a picture and shows it.
 template <typename Device>
 std::vector<std::byte> Play(Device& device) {
-    sim::ClipPlayer player(device, MainFilm());
+    sim::ClipPlayer player(device, MainClip());
     const sim::SurfaceHandle picture = player.NextTarget();
     if (!picture || player.DecodeNext() != 0) return {};
     const VideoWindow window(device);

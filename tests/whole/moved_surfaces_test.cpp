@@ -49,14 +49,14 @@ TEST(MovedSurfaces, ReceiveVideoAtTheirNewAddress) {
     const sim::SurfaceHandle picture = computer.MakePicture(100);
     const VideoWindow window(computer.device);
     EXPECT_EQ(window.Show(picture), 0u);
-    const uint64_t shown = NumberOf(computer.device.View(window.Surface()));
+    const uint64_t shown = HashOf(computer.device.View(window.Surface()));
     // The GPU still has to write to the old memory when the window moves. The next frame must reach the new
     // memory, which was empty.
     computer.bed.gpu.Hold();
     EXPECT_EQ(window.Show(picture), 0u);
     computer.Discard(window.Surface());
     EXPECT_EQ(window.Show(picture), 0u);
-    EXPECT_EQ(NumberOf(computer.device.View(window.Surface())), shown);
+    EXPECT_EQ(HashOf(computer.device.View(window.Surface())), shown);
 }
 
 /// Composing a frame takes three calls; the surfaces may move between them.

@@ -69,7 +69,7 @@ struct Scene {
 
 template <typename Device>
 Seen PlayFilm(Device& device, uint32_t seed) {
-    return WatchFilm(device, seed % 2 == 0 ? MainFilm() : Photographs());
+    return PlayAndHash(device, seed % 2 == 0 ? MainClip() : JpegClip420());
 }
 
 /// Shows an interlaced video. Both fields of a picture are woven into one frame.
@@ -88,7 +88,7 @@ Seen PlayFields(sim::Dx9Device& device, uint32_t seed) {
                                      .source = scene.All(),
                                      .destination = scene.All()};
         EXPECT_EQ(blitter.Blit({sample}, {.targetTime = 400 * i, .target = scene.All()}), 0u);
-        seen.push_back(NumberOf(device.View(window)));
+        seen.push_back(HashOf(device.View(window)));
         device.DestroySurface(picture);
     }
     device.DestroySurface(window);
@@ -110,7 +110,7 @@ Seen ShowStream(sim::Dx11Device& device, uint32_t seed, uint32_t fields, bool is
         for (int i = 0; i < kPictures; ++i) {
             pictures.push_back(scene.Make(device, i, sim::kNv12, isProtected));
             EXPECT_EQ(composer.Blit(output, {composer.Input(pictures.back())}), 0u);
-            seen.push_back(NumberOf(device.View(window)));
+            seen.push_back(HashOf(device.View(window)));
         }
     }
     for (const sim::SurfaceHandle picture : pictures) device.DestroySurface(picture);
@@ -149,7 +149,7 @@ uint64_t NumberOfPlane(sim::Dx9Device& device, size_t picture) {
             static_cast<const Dx9VideoSurface*>(plane->GetBuffer(picture % plane->GetBufferCount()));
         buffer = {surface->Resource(), surface->Subresource()};
     }
-    return NumberOf(device.View(buffer));
+    return HashOf(device.View(buffer));
 }
 
 /// Composes frames of a video and a graphics layer: in a window, or on the display's plane.
@@ -171,7 +171,7 @@ Seen Compose(sim::Dx9Device& device, uint32_t seed, bool isOnPlane) {
         for (int i = 0; i < kPictures && isOpen; ++i) {
             const sim::SurfaceHandle picture = scene.Make(device, i);
             EXPECT_TRUE(ShowFrame(app, scene, picture, text, isOnPlane ? sim::SurfaceHandle() : window));
-            seen.push_back(isOnPlane ? NumberOfPlane(device, i) : NumberOf(device.View(window)));
+            seen.push_back(isOnPlane ? NumberOfPlane(device, i) : HashOf(device.View(window)));
             device.DestroySurface(picture);
         }
     }
@@ -201,7 +201,7 @@ Seen Compose(sim::Dx11Device& device, uint32_t seed) {
         for (int i = 0; i < kPictures; ++i) {
             pictures.push_back(scene.Make(device, i));
             EXPECT_EQ(composer.Blit(output, {composer.Input(pictures.back()), above}), 0u);
-            seen.push_back(NumberOf(device.View(window)));
+            seen.push_back(HashOf(device.View(window)));
         }
     }
     for (const sim::SurfaceHandle picture : pictures) device.DestroySurface(picture);
@@ -313,7 +313,7 @@ Seen MeetRefusals(Device& device, uint32_t seed) {
     const sim::SurfaceHandle picture = device.CreateSurface({.width = 64, .height = 48});
     for (int i = 0; i < kPictures; ++i) {
         refuse();
-        WatchFilm(device, MainFilm(), 2);
+        PlayAndHash(device, MainClip(), 2);
         refuse();
         VideoWindow(device).Show(picture);
         refuse();
@@ -392,7 +392,7 @@ void UseAny(const Application<Device> (&all)[kCount], const sim::Chip& chip, uin
 TEST(SharedDevice, GivesThreadsTheSameResultsTogetherAsAlone) {
     const char* const runs = std::getenv("MMD_SHARING_RUNS");
     for (uint32_t seed = 0; seed < (runs ? static_cast<uint32_t>(std::atoi(runs)) : 2); ++seed)
-        for (const sim::Chip& chip : FamiliesForFilms()) {
+        for (const sim::Chip& chip : ChipsForWholeVideos()) {
             UseAny(kOnDx9, chip, seed);
             UseAny(kOnDx11, chip, seed);
         }

@@ -225,7 +225,7 @@ Seen ShowTexts(Device& device, Codec) {
     Seen seen;
     for (const sim::SurfaceHandle picture : MakePictures(device)) {
         window.Show(picture);
-        seen.push_back(NumberOf(device.View(window.Surface())));
+        seen.push_back(HashOf(device.View(window.Surface())));
     }
     return seen;
 }
@@ -254,7 +254,7 @@ Seen ShowCodedPictures(Device& device, Codec codec) {
 /// Plays a video, if this GPU decodes its codec.
 template <const sim::Clip& (*kFilm)(), typename Device>
 Seen Watch(Device& device, Codec) {
-    return sim::IsOffered(device, kFilm().stream) ? WatchFilm(device, kFilm()) : Seen{};
+    return sim::IsOffered(device, kFilm().stream) ? PlayAndHash(device, kFilm()) : Seen{};
 }
 
 /// Decodes a video, and encodes each picture as soon as its decoding was requested.
@@ -293,11 +293,11 @@ constexpr Application kApplications[] = {
      ShowTexts<ComposedOutput, sim::kNv12>, false, false, false},
     {"reconstructed pictures of the encoder", ShowCodedPictures, ShowCodedPictures, true, false, true, 110,
      true},
-    {"transcoded H.264 video", Transcode<MainFilm>, Transcode<MainFilm>, false, true, true},
-    {"transcoded JPEG pictures", Transcode<Photographs>, Transcode<Photographs>, false, true, true, 130},
-    {"H.264 video", Watch<MainFilm>, Watch<MainFilm>, false, true, false},
-    {"JPEG pictures", Watch<Photographs>, Watch<Photographs>, false, true, false, 130},
-    {"JPEG pictures of full height", Watch<TallPhotographs>, Watch<TallPhotographs>, false, true, false, 130},
+    {"transcoded H.264 video", Transcode<MainClip>, Transcode<MainClip>, false, true, true},
+    {"transcoded JPEG pictures", Transcode<JpegClip420>, Transcode<JpegClip420>, false, true, true, 130},
+    {"H.264 video", Watch<MainClip>, Watch<MainClip>, false, true, false},
+    {"JPEG pictures", Watch<JpegClip420>, Watch<JpegClip420>, false, true, false, 130},
+    {"JPEG pictures of full height", Watch<JpegClip422>, Watch<JpegClip422>, false, true, false, 130},
 };
 
 /// Runs an application on a GPU whose engines in `late` are delayed.
@@ -341,13 +341,13 @@ TEST_P(ParallelGpuEngines, GiveTheSamePicturesWhicheverOneIsSlow) {
             << who << " is slow, with tiled surfaces";
     }
 }
-INSTANTIATE_TEST_SUITE_P(Families, ParallelGpuEngines, testing::ValuesIn(FamiliesForFilms()),
+INSTANTIATE_TEST_SUITE_P(Families, ParallelGpuEngines, testing::ValuesIn(ChipsForWholeVideos()),
                          [](const auto& family) { return std::to_string(family.param.family); });
 
 /// The graphics engine converts decoded JPEG pictures to the target's format, and the encoder must wait for
 /// that.
 TEST(ParallelGpuEnginesOnDirect3d11, EncodeJpegPicturesOnlyAfterTheirConversion) {
-    sim::Clip film = TallPhotographs();
+    sim::Clip film = JpegClip422();
     film.stream.format = sim::kNv12;  // but the pictures are coded in 4:2:2
     // The encoded luma, first with engines at full speed, then with late graphics.
     std::vector<std::vector<uint16_t>> seen;
@@ -382,7 +382,7 @@ TEST(ParallelGpuEnginesOnDirect3d11, LetTheCpuReadPicturesOnlyAfterDecoding) {
     for (const std::set<Engine>& late : {std::set<Engine>{}, {Engine::Decode}}) {
         sim::Testbed bed;
         sim::Dx11Device& device = bed.OpenDx11();
-        sim::ClipPlayer player(device, MainFilm());
+        sim::ClipPlayer player(device, MainClip());
         const sim::SurfaceHandle target = player.NextTarget();
         const uint32_t rows = player.Next().height;
         bed.gpu.Delay(late);
@@ -437,14 +437,14 @@ TEST(TiledDecodeTargets, WithoutPictureDataAreBlackEvenIfTheDecoderIsSlow) {
         bed.gpu.SetEngine(Engine::Decode, std::move(engine));
         bed.gpu.Delay(late);
         sim::Dx11Device& device = bed.OpenDx11();
-        sim::ClipPlayer player(device, MainFilm());
+        sim::ClipPlayer player(device, MainClip());
         const sim::SurfaceHandle target = player.NextTarget();
         const sim::PictureBuffers& whole = player.Next().buffers;
         // Decode a whole picture, and then one into the same surface that lacks its last buffer, the
         // bitstream.
         EXPECT_EQ(player.Decoder().Decode(target, whole), 0u);
         EXPECT_EQ(player.Decoder().Decode(target, sim::PictureBuffers(whole.begin(), whole.end() - 1)), 0u);
-        seen.push_back(NumberOf(device.View(target)));
+        seen.push_back(HashOf(device.View(target)));
     }
     EXPECT_EQ(seen[0], seen[1]);
 }
@@ -475,17 +475,17 @@ TEST(RefusedSynchronisation, NeverMakesEncodersReadUnfinishedPictures) {
 /// orders the engines' work, after `after` others; none if `after` is negative.
 template <typename Device>
 uint64_t ShowEarly(sim::Testbed& bed, Device& device, sim::Callback request, int after) {
-    const sim::Clip::Picture& picture = MainFilm().pictures[0];
+    const sim::Clip::Picture& picture = MainClip().pictures[0];
     const VideoWindow window(
         device, {.width = picture.width / 2, .height = picture.height / 2, .format = sim::kArgb8888});
-    sim::ClipPlayer player(device, MainFilm());
+    sim::ClipPlayer player(device, MainClip());
     const sim::SurfaceHandle target = player.NextTarget();
     EXPECT_EQ(window.Show(target), 0u);
     bed.gpu.Delay({Engine::Decode});
     if (after >= 0) bed.faults.Fail(request, 1, after);
     EXPECT_EQ(player.DecodeNext(), 0u);
     EXPECT_EQ(window.Show(target), 0u);
-    return NumberOf(device.View(window.Surface()));
+    return HashOf(device.View(window.Surface()));
 }
 
 TEST(RefusedSynchronisation, NeverMakesPlayersShowUnfinishedPictures) {
@@ -514,7 +514,7 @@ TEST(SurfacesInOneAllocation, WaitForTheDecoderOfEachOther) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         sim::Testbed bed({.chip = chip});
         sim::Dx9Device& device = bed.OpenDx9();
-        const sim::Clip::Picture& picture = MainFilm().pictures[0];
+        const sim::Clip::Picture& picture = MainClip().pictures[0];
         const auto create = [&] {
             return device.CreateSurface(
                 {.width = picture.width, .height = picture.height, .use = sim::Use::DecodeTarget});
@@ -529,14 +529,14 @@ TEST(SurfacesInOneAllocation, WaitForTheDecoderOfEachOther) {
             if (isAboutMemory && resource == sharedMemory.second) resource = sharedMemory.first;
             sharedMemory.ask(host, resource, subresource, query, answer);
         };
-        sim::VideoDecoder decoder(device, MainFilm().stream, picture.width, picture.height);
+        sim::VideoDecoder decoder(device, MainClip().stream, picture.width, picture.height);
         for (const sim::SurfaceHandle target : {first, second})
             ASSERT_EQ(decoder.Decode(target, picture.buffers), 0u);
         // A hash of the second surface as a window shows it.
         const auto show = [&] {
             const VideoWindow window(device, kWindow);
             window.Show(second);
-            return NumberOf(device.View(window.Surface()));
+            return HashOf(device.View(window.Surface()));
         };
         // Both surfaces share memory, so a change of the first one shows in the second one.
         const uint64_t expected = show();

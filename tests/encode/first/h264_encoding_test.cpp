@@ -467,7 +467,7 @@ TEST(H264Encoder, AllocatesNoHeapMemoryPerPicture) {
         ASSERT_EQ(encoder.Encode(surface), 0u);
         ASSERT_EQ(encoder.Take().size(), 1u);
     };
-    EXPECT_EQ(AllocationsOnceSteady(step, /*first=*/10, /*rounds=*/5), 0u);
+    EXPECT_EQ(CountAllocationsAfterWarmUp(step, /*first=*/10, /*rounds=*/5), 0u);
 }
 
 /// Three threads have a device each, and two streams of different sizes on it.

@@ -285,7 +285,7 @@ TEST(EncoderInterface, AllocatesNoHeapMemoryPerPicture) {
             while (encoder.PollStatus() == 0) ++pieces;
             EXPECT_GT(pieces, 0);
         };
-        EXPECT_EQ(AllocationsOnceSteady(code, /*first=*/20, /*rounds=*/5), 0u);
+        EXPECT_EQ(CountAllocationsAfterWarmUp(code, /*first=*/20, /*rounds=*/5), 0u);
     }
 }
 

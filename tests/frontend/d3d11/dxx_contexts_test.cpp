@@ -28,7 +28,7 @@ GpuJobContext& ContextOf(sim::Dx11Device& device, EngineKind kind) {
 /// unused engine, always 1 GHz, and for the decode engine 0, which leaves the choice to the driver. Only the
 /// decode engine is registered with the host.
 TEST(Direct3D11EngineContext, RequestsClocksAfterTheEngineIsRegistered) {
-    ExpectClocks(
+    ExpectClockRequests(
         {{sim::kChip130, EngineKind::Unused3, {{100'000, 100'000}}},
          {sim::kChip130, EngineKind::Decode, {{0, 0}}}},
         [](Testbed& bed, EngineKind kind) -> GpuJobContext& { return ContextOf(bed.OpenDx11(), kind); },

@@ -39,9 +39,9 @@ constexpr uint32_t kDxgiNv12 = 103, kDxgiP010 = 104;  // numbers of these format
 /// Decodes the first picture of the video.
 template <typename Device>
 sim::Frame DecodeFirstPicture(Device& device) {
-    sim::ClipPlayer player(device, MainFilm());
+    sim::ClipPlayer player(device, MainClip());
     EXPECT_EQ(player.DecodeNext(), 0u);
-    return player.Read(MainFilm().pictures[0]);
+    return player.Read(MainClip().pictures[0]);
 }
 
 /// Changes the records to those of an older host, whose tables of callbacks and of entries have fewer bytes.
@@ -83,7 +83,7 @@ TEST(Direct3D11Device, CreatesDecodersForExactlyTheFormatsItReports) {
         sim::Dx11Device& device = bed.OpenDx11();
         for (const uint32_t format : {sim::kNv12, sim::kP010, sim::kYuy2, sim::kArgb8888, sim::kXrgb8888}) {
             SCOPED_TRACE(testing::Message() << chip.family << ' ' << format);
-            const DxxDecoderArguments arguments{.description = {.profile = MainFilm().stream.profile,
+            const DxxDecoderArguments arguments{.description = {.profile = MainClip().stream.profile,
                                                                 .width = 320,
                                                                 .height = 192,
                                                                 .format = sim::DxgiFormatOf(format)},
@@ -124,7 +124,7 @@ std::vector<SourcePlace> PlacesLoggedBy(void (*applications)(Testbed& bed),
 /// Plays a video in a window.
 template <typename Device>
 void PlayVideo(Device& device) {
-    sim::ClipPlayer player(device, MainFilm());
+    sim::ClipPlayer player(device, MainClip());
     const VideoWindow window(device);
     while (player.HasNext()) {
         const sim::SurfaceHandle picture = player.NextTarget();
@@ -216,10 +216,10 @@ TEST(DriverEventLog, StaysEmptyWhenPlaybackEncodingAndComposingSucceed) {
 TEST(DriverEventLog, GetsOneEntryWhenAVideoIsTooWideToDecode) {
     constexpr uint32_t kTooWide = 20'000;
     const auto dx9 = [](Testbed& bed) {
-        EXPECT_FALSE(sim::VideoDecoder(bed.OpenDx9(), MainFilm().stream, kTooWide, 64));
+        EXPECT_FALSE(sim::VideoDecoder(bed.OpenDx9(), MainClip().stream, kTooWide, 64));
     };
     const auto dx11 = [](Testbed& bed) {
-        EXPECT_FALSE(sim::VideoDecoder(bed.OpenDx11(), MainFilm().stream, kTooWide, 64));
+        EXPECT_FALSE(sim::VideoDecoder(bed.OpenDx11(), MainClip().stream, kTooWide, 64));
     };
     const auto manySizes = [](Testbed& bed) {
         sim::Dx11Device& device = bed.OpenDx11();
@@ -336,7 +336,7 @@ TEST(Direct3D11Device, RequiresEachOfTheFirstTwentyHostCallbacksButNoOthers) {
         if (offset < kOptional) {
             EXPECT_EQ(device.Result(), kInvalidArgument);
         } else {
-            sim::ClipPlayer player(device, MainFilm());
+            sim::ClipPlayer player(device, MainClip());
             EXPECT_EQ(player.DecodeNext(), 0u);
         }
     }
@@ -347,10 +347,10 @@ TEST(Direct3D11Decoder, WritesOnlyTheChosenSliceOfATextureArray) {
         SCOPED_TRACE(chip.family);
         Testbed bed({.chip = chip});
         sim::Dx11Device& device = bed.OpenDx11();
-        const sim::Clip::Picture& picture = MainFilm().pictures[0];
+        const sim::Clip::Picture& picture = MainClip().pictures[0];
         const sim::SurfaceHandle targets = device.CreateSurface(
             {.width = picture.width, .height = picture.height, .use = sim::Use::DecodeTarget, .count = 3});
-        sim::VideoDecoder decoder(device, MainFilm().stream, picture.width, picture.height);
+        sim::VideoDecoder decoder(device, MainClip().stream, picture.width, picture.height);
         const auto show = [&](uint32_t slice) {
             return ReadFrame(device.View({targets.resource, slice}), picture.shownWidth, picture.shownHeight);
         };
@@ -374,13 +374,13 @@ TEST(Direct3D11Decoder, DecodesIntoSurfacesForDisplayUnderlays) {
         SCOPED_TRACE(chip.family);
         Testbed bed({.chip = chip});
         sim::Dx11Device& device = bed.OpenDx11();
-        const sim::Clip::Picture& picture = MainFilm().pictures[0];
+        const sim::Clip::Picture& picture = MainClip().pictures[0];
         const sim::SurfaceHandle target = device.CreateSurface({.width = picture.width,
                                                                 .height = picture.height,
                                                                 .use = sim::Use::DecodeTarget,
                                                                 .isForUnderlay = true});
         {
-            sim::VideoDecoder decoder(device, MainFilm().stream, picture.width, picture.height);
+            sim::VideoDecoder decoder(device, MainClip().stream, picture.width, picture.height);
             EXPECT_EQ(decoder.Decode(target, picture.buffers), 0u);
         }
         EXPECT_TRUE(ReadFrame(device.View(target), picture.shownWidth, picture.shownHeight) ==
@@ -391,11 +391,11 @@ TEST(Direct3D11Decoder, DecodesIntoSurfacesForDisplayUnderlays) {
 
 TEST(Direct3D11Decoder, FillsTheTargetWithBlackWhenAPictureHasNoSliceData) {
     Testbed bed;
-    sim::ClipPlayer player(bed.OpenDx11(), MainFilm());
+    sim::ClipPlayer player(bed.OpenDx11(), MainClip());
     const sim::SurfaceHandle target = player.NextTarget();
     const sim::PictureBuffers parameters{player.Next().buffers[0]};  // without the slices' buffers
     EXPECT_EQ(player.Decoder().Decode(target, parameters), 0u);
-    const sim::Frame shown = player.Read(MainFilm().pictures[0]);
+    const sim::Frame shown = player.Read(MainClip().pictures[0]);
     const auto isFilled = [](const auto& plane, uint16_t value) {
         return !plane.empty() && std::ranges::count(plane, value) == std::ssize(plane);
     };
@@ -511,7 +511,7 @@ TEST(Direct3D11Decoder, SubmitsNoCommandsOnItsOwnThreadWhenMemoryIsShort) {
         writer->EndCommands();
         bed.faults.FailAllocation(missing);
         const DxxDecoderArguments arguments{
-            .description = {.profile = MainFilm().stream.profile, .width = 64, .height = 64}, .config = {}};
+            .description = {.profile = MainClip().stream.profile, .width = 64, .height = 64}, .config = {}};
         Ticket decoder = Ticket::None;
         EXPECT_EQ(device.Call(&DxxFunctionTable::CreateDecoder, &arguments, &decoder), 0u);
         device.Call(&DxxFunctionTable::DestroyDecoder, &decoder);
@@ -571,11 +571,11 @@ TEST(Direct3D11Decoder, DownscalesPicturesToHalfSizeWhileDecoding) {
     Testbed bed({.chip = sim::kChip143});
     sim::Dx11Device& device = bed.OpenDx11();
     const sim::Frame whole = DecodeFirstPicture(device);
-    const sim::Clip::Picture& picture = MainFilm().pictures[0];
+    const sim::Clip::Picture& picture = MainClip().pictures[0];
     const uint32_t width = picture.width / 2, height = picture.height / 2;
     const sim::SurfaceHandle target =
         device.CreateSurface({.width = width, .height = height, .use = sim::Use::DecodeTarget});
-    sim::VideoDecoder decoder(device, MainFilm().stream, picture.width, picture.height);
+    sim::VideoDecoder decoder(device, MainClip().stream, picture.width, picture.height);
     const Ticket handle{decoder.Handle()};
     const DxxOutputDescription half{.width = width, .height = height, .format = kDxgiNv12};
     const auto request = [&](uint32_t colorSpace) {

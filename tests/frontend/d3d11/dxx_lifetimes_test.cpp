@@ -21,7 +21,7 @@ namespace {
 using namespace host_result;
 using Table = DxxFunctionTable;
 
-const sim::Clip::Picture& Picture() { return MainFilm().pictures[0]; }
+const sim::Clip::Picture& Picture() { return MainClip().pictures[0]; }
 
 /// A Direct3D 11 application that decodes the same picture again and again. If `multiThread` is "1", a thread
 /// of the library's own creates the decoder.
@@ -55,7 +55,7 @@ public:
 private:
     sim::Testbed bed_;
     sim::Dx11Device& dx11_ = bed_.OpenDx11();
-    sim::VideoDecoder decoder_{dx11_, MainFilm().stream, Picture().width, Picture().height};
+    sim::VideoDecoder decoder_{dx11_, MainClip().stream, Picture().width, Picture().height};
     const Ticket handle_{decoder_.Handle()};
     const sim::SurfaceHandle target_ = dx11_.CreateSurface(
         {.width = Picture().width, .height = Picture().height, .use = sim::Use::DecodeTarget});
@@ -196,7 +196,7 @@ private:
     sim::Testbed bed_;
     sim::Dx11Device& dx11_ = bed_.OpenDx11();
     Player player_{dx11_};
-    sim::VideoDecoder decoder_{dx11_, MainFilm().stream, Picture().width, Picture().height};
+    sim::VideoDecoder decoder_{dx11_, MainClip().stream, Picture().width, Picture().height};
     const Ticket handle_{decoder_.Handle()};
     const sim::SurfaceHandle target_ = dx11_.CreateSurface(
         {.width = Picture().width, .height = Picture().height, .use = sim::Use::DecodeTarget});
@@ -235,7 +235,7 @@ TEST(Direct3D11ObjectLifetimes, NothingCrashesWhenTheHostRefusesAnyCallbackOnce)
             bed.faults.Fail(callback, /*times=*/1, after);
             sim::Dx11Device& dx11 = bed.OpenDx11();
             if (dx11) {
-                sim::VideoDecoder decoder(dx11, MainFilm().stream, Picture().width, Picture().height);
+                sim::VideoDecoder decoder(dx11, MainClip().stream, Picture().width, Picture().height);
                 const sim::SurfaceHandle target = dx11.CreateSurface(
                     {.width = Picture().width, .height = Picture().height, .use = sim::Use::DecodeTarget});
                 if (decoder && target) decoder.Decode(target, Picture().buffers);

@@ -288,8 +288,8 @@ TEST(Direct3D11Surfaces, KeepTheirMemoryUntilDeferredDecodingHasRun) {
     constexpr int kBothTries = 2;  // the library asks a second time after a refusal
     sim::Testbed bed;
     sim::Dx11Device& device = bed.OpenDx11();
-    sim::ClipPlayer player(device, MainFilm());
-    const sim::Clip::Picture& picture = MainFilm().pictures[0];
+    sim::ClipPlayer player(device, MainClip());
+    const sim::Clip::Picture& picture = MainClip().pictures[0];
     const auto decode = [&] {
         const sim::SurfaceHandle target = device.CreateSurface(
             {.width = picture.width, .height = picture.height, .use = sim::Use::DecodeTarget});

@@ -522,7 +522,7 @@ TEST_P(VideosUnderInvisibleLayers, AreCorrectRightAfterTheHostRefusedCalls) {
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(Families, VideosUnderInvisibleLayers, testing::ValuesIn(FamiliesForFilms()),
+INSTANTIATE_TEST_SUITE_P(Families, VideosUnderInvisibleLayers, testing::ValuesIn(ChipsForWholeVideos()),
                          [](const auto& chip) { return std::to_string(chip.param.family); });
 
 }  // namespace

@@ -166,7 +166,7 @@ TEST(VideoProcessor, AllocatesNoHeapMemoryForRepeatedFramesWithLayers) {
             streams[0] = {.isEnabled = 1, .input = videos[frame % 2]};
             EXPECT_EQ(app.Blit(output, streams, frame++), 0u);
         };
-        EXPECT_EQ(AllocationsOnceSteady(show, /*first=*/20), 0u);
+        EXPECT_EQ(CountAllocationsAfterWarmUp(show, /*first=*/20), 0u);
     }
 }
 

@@ -651,7 +651,7 @@ TEST(VideoProcessor, AllocatesNoHeapMemoryForRepeatedRandomFrames) {
             for (const Stream& stream : frame.streams)
                 streams.push_back({.isEnabled = 1, .input = app.Input(Paint(app, stream))});
             const auto show = [&] { EXPECT_EQ(app.Blit(output, streams), 0u); };
-            EXPECT_EQ(AllocationsOnceSteady(show), 0u) << chip.family << ": " << frame.Text();
+            EXPECT_EQ(CountAllocationsAfterWarmUp(show), 0u) << chip.family << ": " << frame.Text();
         }
 }
 

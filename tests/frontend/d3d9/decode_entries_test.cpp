@@ -399,7 +399,7 @@ TEST(Direct3D9Decoding, AllocatesNoHeapMemoryPerPicture) {
         ASSERT_EQ(application.decoder.End(), kOk);
     };
     // Caches and pools may grow during the first 40 pictures. The next ten mustn't allocate anything.
-    EXPECT_EQ(AllocationsOnceSteady(decode, /*first=*/40, /*rounds=*/10), 0u);
+    EXPECT_EQ(CountAllocationsAfterWarmUp(decode, /*first=*/40, /*rounds=*/10), 0u);
 }
 
 TEST(Direct3D9Decoding, DecodesAlternatingStreamsOfDifferentCodecs) {

@@ -52,7 +52,7 @@ TEST(Direct3D9Device, AllocatesNoHeapMemoryPerFrame) {
         device.MainWriter()->SubmitCommitted();
     };
     // Caches may grow during the first frame. The next hundred mustn't allocate anything.
-    EXPECT_EQ(AllocationsOnceSteady(drawFrame, /*first=*/1, /*rounds=*/100), 0u);
+    EXPECT_EQ(CountAllocationsAfterWarmUp(drawFrame, /*first=*/1, /*rounds=*/100), 0u);
 }
 
 TEST(Direct3D9Device, CreationSurvivesEachFailingAllocation) {

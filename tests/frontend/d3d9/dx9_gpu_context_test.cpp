@@ -134,10 +134,10 @@ TEST(Direct3D9GpuContext, PassesItsPowerStateToTheHost) {
 /// The requests have the engine and the memory clock, in units of 10 kHz. The driver answers the first one
 /// with 500 and 600 MHz, which the second one then asks for.
 TEST(Direct3D9GpuContext, RequestsClocksForItsEngine) {
-    ExpectClocks({{sim::ChipFor(130, 80), EngineKind::Decode, {{0, 0}, {50'000, 60'000}}}},
-                 [](Testbed& bed, EngineKind kind) -> GpuJobContext& {
-                     return ContextOf(*bed.OpenDx9().Library(), kind);
-                 });
+    ExpectClockRequests({{sim::ChipFor(130, 80), EngineKind::Decode, {{0, 0}, {50'000, 60'000}}}},
+                        [](Testbed& bed, EngineKind kind) -> GpuJobContext& {
+                            return ContextOf(*bed.OpenDx9().Library(), kind);
+                        });
 }
 
 TEST(Direct3D9GpuContext, SubmitsAgainAfterACommandBufferWasRefused) {
@@ -204,7 +204,7 @@ TEST(Direct3D9GpuContext, DecodesWithHostsThatLack64BitReferences) {
     Host().HostAddAllocationRefEx = nullptr;
     Host().HostAddAllocationRefEx2 = nullptr;
     Host().queriesExtendedAddresses = false;
-    sim::ClipPlayer player(bed.OpenDx9(), MainFilm());
+    sim::ClipPlayer player(bed.OpenDx9(), MainClip());
     EXPECT_EQ(player.DecodeNext(), 0u);
     const std::vector<sim::Frame> shown = player.Show();
     ASSERT_FALSE(shown.empty());

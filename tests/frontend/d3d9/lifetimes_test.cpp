@@ -22,7 +22,7 @@ namespace {
 using namespace host_result;
 using enum DeviceEntry;
 
-const sim::Clip::Picture& Picture() { return MainFilm().pictures[0]; }
+const sim::Clip::Picture& Picture() { return MainClip().pictures[0]; }
 
 sim::SurfaceHandle CreateTarget(sim::Dx9Device& dx9) {
     return dx9.CreateSurface(
@@ -86,7 +86,7 @@ public:
 private:
     uint32_t DestroyDecoder() { return dx9_.Call<DestroyDecodeDevice>(decoder_.Handle()); }
 
-    sim::VideoDecoder decoder_{dx9_, MainFilm().stream, Picture().width, Picture().height};
+    sim::VideoDecoder decoder_{dx9_, MainClip().stream, Picture().width, Picture().height};
     const sim::SurfaceHandle target_ = CreateTarget(dx9_);
     uint32_t executed_ = kFailed;
     int step_ = 0;
@@ -260,7 +260,7 @@ TEST(Direct3D9Lifetimes, DevicesCanBeDestroyedOnDifferentThreadsWhileDecoding) {
         for (size_t i = 0; i < devices.size(); ++i) {
             threads.emplace_back([&, i] {
                 sim::Dx9Device& dx9 = *devices[i];
-                sim::VideoDecoder decoder(dx9, MainFilm().stream, Picture().width, Picture().height);
+                sim::VideoDecoder decoder(dx9, MainClip().stream, Picture().width, Picture().height);
                 const sim::SurfaceHandle target = CreateTarget(dx9);
                 if (i == 0) bed.CloseAdapter(adapter);
                 EXPECT_EQ(decoder.Begin(target), kOk);
@@ -315,7 +315,7 @@ TEST(Direct3D9Lifetimes, DecodingSurvivesEachFailingHostCallback) {
             // Decodes a picture, if device and decoder could be created. Nothing may crash.
             sim::Dx9Device& dx9 = bed.OpenDx9();
             if (dx9) {
-                sim::VideoDecoder decoder(dx9, MainFilm().stream, Picture().width, Picture().height);
+                sim::VideoDecoder decoder(dx9, MainClip().stream, Picture().width, Picture().height);
                 if (decoder) decoder.Decode(CreateTarget(dx9), Picture().buffers);
             }
             bed.CloseDx9(dx9);

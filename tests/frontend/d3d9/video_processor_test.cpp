@@ -159,7 +159,7 @@ TEST(VideoProcessor, AllocatesNoHeapMemoryPerFrame) {
             EXPECT_EQ(player.Show(), 0u);
         };
         // Caches and pools may grow during the first 20 frames.
-        EXPECT_EQ(AllocationsOnceSteady(show, /*first=*/20), 0u) << chip.family;
+        EXPECT_EQ(CountAllocationsAfterWarmUp(show, /*first=*/20), 0u) << chip.family;
     }
 }
 
@@ -451,7 +451,7 @@ void ExpectEachFieldAtItsTime(const sim::Chip& chip, const Guid& kind, uint32_t 
 TEST(VideoProcessor, ShowsEachFieldAtItsTimeWithEachDeinterlacer) {
     constexpr HostVideoDescription kVideo{
         .extendedFormat = static_cast<uint32_t>(HostSampleFormat::EvenFieldFirst), .format = sim::kNv12};
-    for (const sim::Chip& chip : FamiliesForFilms()) {
+    for (const sim::Chip& chip : ChipsForWholeVideos()) {
         // Queries which processors the GPU has for such a video.
         std::array<Guid, 6> kinds{};
         uint32_t count = 0;
@@ -686,7 +686,7 @@ TEST(VideoProcessor, ShowsTheNextFrameAfterAHostCallbackFailed) {
 /// The host refuses each callback once, wherever it is called. Afterwards a video, its fields, and a layer at
 /// an odd position are shown correctly.
 TEST(VideoProcessor, ShowsCorrectFramesAfterEveryHostCallFailedOnce) {
-    for (const sim::Chip& chip : FamiliesForFilms())
+    for (const sim::Chip& chip : ChipsForWholeVideos())
         for (const uint32_t target : {kXrgb, sim::kNv12}) {
             SCOPED_TRACE(testing::Message() << chip.family << ' ' << target);
             Player player(chip, processor::kWithNeighbours, target);

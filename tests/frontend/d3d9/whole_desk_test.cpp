@@ -185,7 +185,7 @@ public:
     void Step() override {
         // A host passes existing surfaces only.
         if (!IsGone("target")) decoder_.Begin(target_);
-        decoder_.Execute(decoder_.Fill(MainFilm().pictures[0].buffers));
+        decoder_.Execute(decoder_.Fill(MainClip().pictures[0].buffers));
         decoder_.End();
         // Moves the overlay, and shows the next picture on it.
         if (!IsGone("picture")) {
@@ -267,11 +267,11 @@ private:
     const sim::SurfaceHandle film_ = dx9_.CreateSurface({.width = 64, .height = 64});
     const sim::SurfaceHandle window_ =
         dx9_.CreateSurface({.width = 64, .height = 64, .format = sim::kXrgb8888});
-    const sim::SurfaceHandle target_ = dx9_.CreateSurface({.width = MainFilm().pictures[0].width,
-                                                           .height = MainFilm().pictures[0].height,
+    const sim::SurfaceHandle target_ = dx9_.CreateSurface({.width = MainClip().pictures[0].width,
+                                                           .height = MainClip().pictures[0].height,
                                                            .use = sim::Use::DecodeTarget});
-    sim::VideoDecoder decoder_{dx9_, MainFilm().stream, MainFilm().pictures[0].width,
-                               MainFilm().pictures[0].height};
+    sim::VideoDecoder decoder_{dx9_, MainClip().stream, MainClip().pictures[0].width,
+                               MainClip().pictures[0].height};
     sim::VideoEncoder encoder_{dx9_, {.width = 64, .height = 64}};
     std::optional<sim::PropertyEncoder> hevc_{std::in_place, dx9_, sim::PropertyEncoder::Interface::Hevc};
     Computer computer_{dx9_, window_};

@@ -40,7 +40,7 @@ constexpr Blit kBlits[] = {
 };
 
 /// Draws the test picture in this way, and returns the target's bytes.
-std::vector<std::byte> Show(FilmPictureBed& bed, SurfaceFormat format, const Blit& blit) {
+std::vector<std::byte> Show(VideoPictureBed& bed, SurfaceFormat format, const Blit& blit) {
     const OwnedSurface target = bed.Make(kWidth, kHeight + kHeight % 2, format),
                        overlay = bed.Make(64, 32, AYUV8888);
     for (uint32_t y = 0; y < 32; ++y) std::ranges::fill(bed.Row(*overlay, 0, y), std::byte{200});
@@ -111,7 +111,7 @@ TEST(VideoBlits, ChangeOnlyTheCoveredPixelsWhenAnOverlayIsAdded) {
     };
     constexpr int kOverlayPixels = 64 * 32;
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
-        FilmPictureBed bed(chip);
+        VideoPictureBed bed(chip);
         for (const SurfaceFormat format : {XRGB8888, NV12, P010, YUY2})
             for (const Blit& video : kVideos) {
                 if (format != XRGB8888 && !video.isUnscaled) continue;  // YUV targets: unscaled videos only
@@ -133,16 +133,16 @@ TEST(VideoBlits, ChangeOnlyTheCoveredPixelsWhenAnOverlayIsAdded) {
 TEST(VideoBlits, BlendAnOverlayOntoRgbForYuy2Targets) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         SCOPED_TRACE(chip.family);
-        FilmPictureBed bed(chip);
+        VideoPictureBed bed(chip);
         const Blit blit{.name = "of RGB", .hasOverlay = true, .video = XRGB8888};
         Show(bed, YUY2, blit);
     }
 }
 
 TEST(VideoBlits, LookIdenticalOnGpusWithTheSameFilters) {
-    std::vector<std::unique_ptr<FilmPictureBed>> beds;
+    std::vector<std::unique_ptr<VideoPictureBed>> beds;
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
-        beds.push_back(std::make_unique<FilmPictureBed>(chip));
+        beds.push_back(std::make_unique<VideoPictureBed>(chip));
     for (const SurfaceFormat format : {XRGB8888, NV12, P010})
         for (const Blit& blit : kBlits) {
             SCOPED_TRACE(testing::Message() << blit.name << " to " << GetSurfaceFormatName(format));

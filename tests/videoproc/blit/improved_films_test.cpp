@@ -264,7 +264,7 @@ TEST(EnhancedVideos, AllocateNoHeapMemoryAfterTheFirstFrames) {
                     EXPECT_EQ(bed.Show(process, *target, kPan, field, isInterlaced), Status::Ok);
                     EXPECT_EQ(bed.Show(process, *window, kPan, field++, isInterlaced), Status::Ok);
                 };
-                EXPECT_EQ(AllocationsOnceSteady(show, /*first=*/40, /*rounds=*/12), 0u)
+                EXPECT_EQ(CountAllocationsAfterWarmUp(show, /*first=*/40, /*rounds=*/12), 0u)
                     << settings->front().first << " on " << chip.family
                     << (isInterlaced ? " with fields" : "");
             }

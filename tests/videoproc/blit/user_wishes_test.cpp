@@ -125,7 +125,7 @@ double MeanOf(Player& player, const VideoSurface& shown,
 /// The PSNR against the scene without the video's problem, in dB.
 double NearnessToTruth(Player& player, const VideoSurface& shown) {
     const OwnedSurface truth = player.Paint(SceneAt, [](uint32_t, uint32_t) { return std::pair{128, 128}; });
-    return player.Likeness(shown, *truth);
+    return player.Psnr(shown, *truth);
 }
 /// The mean difference between neighbouring pixels.
 double Sharpness(Player& player, const VideoSurface& shown) {

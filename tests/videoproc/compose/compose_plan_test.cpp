@@ -142,7 +142,7 @@ TEST(ComposePlan, UsesAsFewPassesAsPossible) {
         const auto make = [&] { return bed.plan.Make(layers, {*target}, *bed.compositor); };
         for (const ComposeStep& step : make()) regions.push_back(step.regions.size());
         EXPECT_EQ(regions, c.regions) << c.what;
-        EXPECT_EQ(AllocationsOnceSteady(make), 0u) << c.what << ": allocates for each frame";
+        EXPECT_EQ(CountAllocationsAfterWarmUp(make), 0u) << c.what << ": allocates for each frame";
     }
 }
 

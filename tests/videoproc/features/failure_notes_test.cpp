@@ -67,7 +67,7 @@ TEST(FailedAllocations, AreLoggedByTheFeatureThatNeededTheMemory) {
     for (const auto& [file, work] : kCases) {
         // The feature works if no allocation fails.
         LoggingBed bed;
-        const OwnedSurface picture = bed.Dull(90, 150), target = bed.Target();
+        const OwnedSurface picture = bed.MakeLowContrast(90, 150), target = bed.Target();
         EXPECT_EQ(work(bed, *target, *picture), Status::Ok);
         // Fails one allocation after the other, until the feature needs no more.
         bool fails = true;
@@ -91,7 +91,7 @@ TEST(MissingShaders, AreLoggedByTheDenoiser) {
     constexpr float kThreshold = 5;  // in 8-bit steps
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         LoggingBed bed(chip);
-        const OwnedSurface picture = bed.Dull(90, 150), target = bed.Target();
+        const OwnedSurface picture = bed.MakeLowContrast(90, 150), target = bed.Target();
         const HwSurface& luma = *picture->MainPlane();
         const bool fails =
             DrawDenoised(bed.device, {*target->MainPlane(), luma, luma}, kThreshold) != Status::Ok;

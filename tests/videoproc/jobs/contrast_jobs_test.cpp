@@ -25,7 +25,7 @@ struct ContrastJobBed : JobBed<FeatureBed> {
         return number;
     }
 
-    OwnedSurface dull = Dull(90, 150), target = Target();  // `dull` has luma from 90 to 150
+    OwnedSurface dull = MakeLowContrast(90, 150), target = Target();  // `dull` has luma from 90 to 150
 };
 
 TEST(ContrastJobs, IncreaseContrastByAHistogram) {
@@ -193,7 +193,7 @@ TEST(ContrastJobs, DenoiseAndSharpenOnlyIfRequested) {
         // Whether the bright line (120) has become brighter, and whether there is less noise, by at least 3
         // dB.
         return std::pair{bed.At(*bed.target, 0, 30, 5) > 120,
-                         bed.Likeness(*next, *last) > bed.Likeness(*now, *last) + 3};
+                         bed.Psnr(*next, *last) > bed.Psnr(*now, *last) + 3};
     };
     EXPECT_EQ(run(0), (std::pair{false, false}));
     EXPECT_EQ(run(1), (std::pair{false, true}));

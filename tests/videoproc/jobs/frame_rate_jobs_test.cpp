@@ -199,7 +199,7 @@ TEST(FrameRateConversionJobs, InterpolateAFrameBetweenTwoPictures) {
                 {/*shift=*/6, /*judgesBlocks=*/0}),
         Status::Ok);
     for (const uint32_t judgesBlocks : {0u, 1u}) {
-        const OwnedSurface result = bed.Dull(0, 0);
+        const OwnedSurface result = bed.MakeLowContrast(0, 0);
         ASSERT_EQ(bed.Run(jobs::kNewerInterpolate,
                           {&older, &newer, &result, &still, &backward, &forward, &backward, &forward,
                            &fallback, &difficult},
@@ -217,7 +217,8 @@ TEST(FrameRateConversionJobs, DetectStaticPixels) {
                        nothing = bed.Zeros(64, 1);
     for (const uint32_t job : {jobs::kFindStaticPixels, jobs::kNewerFindStaticPixels}) {
         SCOPED_TRACE(job);
-        const OwnedSurface history = bed.Dull(0, 0), parts = bed.Dull(0, 0), merged = bed.Dull(0, 0);
+        const OwnedSurface history = bed.MakeLowContrast(0, 0), parts = bed.MakeLowContrast(0, 0),
+                           merged = bed.MakeLowContrast(0, 0);
         // Compares a picture with the first one, and returns the result for a pixel.
         const auto show = [&](const OwnedSurface& picture) {
             EXPECT_EQ(job == jobs::kFindStaticPixels
@@ -301,7 +302,8 @@ TEST(FrameRateConversionJobs, FailForInvalidParameters) {
 
 TEST(FrameRateConversionJobs, DownscaleLumaTwoToOne) {
     MotionBed bed(sim::kChip130);
-    const OwnedSurface picture = bed.Dull(90, 90), half = bed.Target(bed.kWidth / 2, bed.kHeight / 2);
+    const OwnedSurface picture = bed.MakeLowContrast(90, 90),
+                       half = bed.Target(bed.kWidth / 2, bed.kHeight / 2);
     ASSERT_EQ(bed.Run(jobs::kHalveLuma, {&picture, &half}), Status::Ok);
     EXPECT_EQ(bed.At(*half, 0, bed.kWidth / 2 - 1, bed.kHeight / 2 - 1), 90);
 }
@@ -324,7 +326,7 @@ TEST(FrameRateConversionJobs, BlurLuma) {
 /// scene change.
 TEST(FrameRateConversionJobs, DetectSceneChangesByHistogramsOfZones) {
     MotionBed bed(sim::kChip130);
-    const OwnedSurface dark = bed.Dull(20, 60), bright = bed.Dull(150, 200);
+    const OwnedSurface dark = bed.MakeLowContrast(20, 60), bright = bed.MakeLowContrast(150, 200);
     const OwnedSurface counts = bed.Zeros(9 * 256, 1), before = bed.Zeros(9 * 256, 1),
                        result = bed.Zeros(64, 1);
     // The job compares values with those of the picture before, so two buffers take turns.
@@ -354,7 +356,7 @@ TEST(FrameRateConversionJobs, DetectSceneChangesByHistogramsOfZones) {
 /// The result is 1 for a picture that starts another scene than the one before.
 TEST(FrameRateConversionJobs, DetectSceneChangesByNineHistograms) {
     MotionBed bed(sim::kChip130);
-    const OwnedSurface dark = bed.Dull(20, 60), bright = bed.Dull(150, 200);
+    const OwnedSurface dark = bed.MakeLowContrast(20, 60), bright = bed.MakeLowContrast(150, 200);
     // 256 counts for each of nine zones.
     const OwnedSurface counts = bed.Zeros(2304, 1), before = bed.Zeros(2304, 1), result = bed.Zeros(3, 1);
     const OwnedSurface summaries[] = {bed.Zeros(3, 1), bed.Zeros(3, 1)};

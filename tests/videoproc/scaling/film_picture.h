@@ -7,7 +7,7 @@
 namespace mmd {
 
 /// A picture with the detail of real videos, padded to whole macroblocks as by a decoder.
-inline const sim::Frame& GetFilmPicture() {
+inline const sim::Frame& GetVideoPicture() {
     static const sim::Frame frame = [] {
         constexpr uint32_t kMacroblock = 16;
         sim::Frame film = sim::DecodeH264(sim::LoadClip("h264_main.h264")).front();
@@ -25,14 +25,14 @@ inline const sim::Frame& GetFilmPicture() {
 }
 
 /// A device with this picture in an NV12 surface.
-struct FilmPictureBed : PictureBed {
-    explicit FilmPictureBed(const sim::Chip& chip) : PictureBed(chip), picture(Load()) {}
+struct VideoPictureBed : PictureBed {
+    explicit VideoPictureBed(const sim::Chip& chip) : PictureBed(chip), picture(Load()) {}
 
     const OwnedSurface picture;
 
 private:
     OwnedSurface Load() {
-        const sim::Frame& frame = GetFilmPicture();
+        const sim::Frame& frame = GetVideoPicture();
         OwnedSurface surface = Make(frame.width, frame.height, SurfaceFormat::NV12);
         for (uint32_t y = 0; y < frame.height; ++y) {
             const uint16_t* const luma = &frame.planes[0][size_t{y} * frame.width];

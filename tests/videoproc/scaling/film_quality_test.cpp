@@ -48,7 +48,7 @@ std::vector<float> Transpose(const std::vector<float>& from, uint32_t width) {
 
 /// The video picture's luma, scaled by a slow reference scaler of high quality, and rounded.
 std::vector<float> ScaleByReference(uint32_t width, uint32_t height) {
-    const sim::Frame& film = GetFilmPicture();
+    const sim::Frame& film = GetVideoPicture();
     const std::vector<float> luma(film.planes[0].begin(), film.planes[0].end());
     const std::vector<float> wide = ScaleRows(luma, film.width, width);
     std::vector<float> scaled = Transpose(ScaleRows(Transpose(wide, width), film.height, height), height);
@@ -120,7 +120,7 @@ TEST(ScalingFilters, MatchASincReferenceScalerOnEveryGpu) {
                            return WriteFittedWeights(device, weights, {ratio, ratio}, /*sharpness=*/0);
                        }),
     };
-    const sim::Frame& film = GetFilmPicture();
+    const sim::Frame& film = GetVideoPicture();
     const uint32_t width = film.width, height = film.height;
     // Half the size, one and a half, the same, and seven tenths in odd numbers.
     const std::array<std::array<uint32_t, 2>, 4> sizes{{{width / 2, height / 2},
@@ -130,7 +130,7 @@ TEST(ScalingFilters, MatchASincReferenceScalerOnEveryGpu) {
     for (const auto& [newWidth, newHeight] : sizes) {
         const std::vector<float> wanted = ScaleByReference(newWidth, newHeight);
         for (const sim::Chip& chip : sim::kChipOfEachFamily) {
-            FilmPictureBed bed(chip);
+            VideoPictureBed bed(chip);
             for (const Filter& filter : filters) {
                 if (!filter.existsOn(chip.family)) continue;
                 SCOPED_TRACE(testing::Message()

@@ -55,7 +55,7 @@ struct PictureBed : SurfaceBed {
     }
     /// PSNR of the second picture against the first one, in dB; 99 if they are equal. The second one may be
     /// wider.
-    float Likeness(const VideoSurface& a, const VideoSurface& b, size_t plane = 0) {
+    float Psnr(const VideoSurface& a, const VideoSurface& b, size_t plane = 0) {
         device.MainWriter()->SubmitCommitted();
         const uint32_t width = a.GetWidth(), height = a.GetHeight() >> plane;
         double sum = 0;

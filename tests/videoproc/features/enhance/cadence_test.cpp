@@ -8,7 +8,7 @@
 namespace mmd::cadence_test {
 namespace {
 
-constexpr float kIdentical = 99;  // `Likeness` of equal pictures: their PSNR, in dB
+constexpr float kIdentical = 99;  // `Psnr` of equal pictures, in dB
 
 // Pulldown makes two or more fields of each film picture. A symbol says which neighbours of a field show the
 // same film picture: 'p' the previous field, 'n' the next one, 'o' both; 'x' is unknown.
@@ -90,10 +90,9 @@ TEST(PulldownDetector, RestoresTheOriginalFilmPicturesBitExactly) {
             if (isLocked && detector.Partner() != FilmPartner::None) {
                 ++woven;
                 EXPECT_EQ(detector.WeaveFields(*frame, window), Status::Ok);
-                wrong +=
-                    bed.Likeness(*frame, *bed.Pan({FilmPictureOf(field), FilmPictureOf(field)})) < kIdentical
-                        ? 1
-                        : 0;
+                wrong += bed.Psnr(*frame, *bed.Pan({FilmPictureOf(field), FilmPictureOf(field)})) < kIdentical
+                             ? 1
+                             : 0;
             }
             if (field % 2 == 0) continue;
             // After the second field of a picture, the next picture follows.
@@ -130,7 +129,7 @@ TEST(PulldownDetector, NeverWeavesFieldsOfDifferentPicturesAfterSkippedFields) {
                 if (field >= gap + skipped && detector.WeaveFields(*frame, window) == Status::Ok) {
                     ++woven;
                     const int time = FilmPictureOf(field);
-                    EXPECT_EQ(bed.Likeness(*frame, *bed.Pan({time, time})), kIdentical) << "field " << field;
+                    EXPECT_EQ(bed.Psnr(*frame, *bed.Pan({time, time})), kIdentical) << "field " << field;
                 }
                 if (field % 2 == 0) continue;
                 std::ranges::rotate(pictures, pictures.begin() + 1);
@@ -164,8 +163,7 @@ TEST(PulldownDetector, RestoresFilmPicturesWhileTheGpuLags) {
     bed.device.MainWriter()->SubmitCommitted();
     bed.bed.gpu.Release();
     EXPECT_GT(woven.size(), 50u);
-    for (const auto& [frame, time] : woven)
-        EXPECT_EQ(bed.Likeness(*frame, *bed.Pan({time, time})), kIdentical);
+    for (const auto& [frame, time] : woven) EXPECT_EQ(bed.Psnr(*frame, *bed.Pan({time, time})), kIdentical);
 }
 
 TEST(PulldownDetector, FindsNoFilmInInterlacedVideo) {

@@ -11,7 +11,7 @@ namespace mmd::color_enhancer_test {
 namespace {
 
 constexpr size_t kLumaPlane = 0, kChromaPlane = 1;  // of NV12 pictures
-constexpr float kIdentical = 99;                    // `Likeness` of equal pictures: their PSNR, in dB
+constexpr float kIdentical = 99;                    // `Psnr` of equal pictures, in dB
 
 using Pair = std::pair<int, int>;
 
@@ -214,7 +214,7 @@ TEST(ColorEnhancer, DoesNotMistakeOrangeFlowersForSkin) {
     ColorEnhancer enhancer(bed.device);
     for (int i = 0; i < 30; ++i)
         ASSERT_EQ(enhancer.Process(*target, *picture, WholeRect(*picture), {.skin = 1}), Status::Ok);
-    EXPECT_GT(bed.Likeness(*target, *picture, kChromaPlane), 55);  // PSNR in dB: hardly any change
+    EXPECT_GT(bed.Psnr(*target, *picture, kChromaPlane), 55);  // PSNR in dB: hardly any change
 }
 
 TEST(ColorEnhancer, AddsBlueToBrightGreysOnly) {
@@ -280,7 +280,7 @@ TEST(ColorEnhancer, DoesNotMistakeBrownWoodForSkin) {
     ColorEnhancer enhancer(bed.device);
     for (int i = 0; i < 8; ++i)
         ASSERT_EQ(enhancer.Process(*target, *wood, WholeRect(*wood), {.skin = 1}), Status::Ok);
-    EXPECT_GT(bed.Likeness(*target, *wood, kChromaPlane), 45);  // PSNR in dB: hardly any change
+    EXPECT_GT(bed.Psnr(*target, *wood, kChromaPlane), 45);  // PSNR in dB: hardly any change
 }
 
 /// Colours that lose all of their saturation mustn't turn into their opposite.
@@ -331,7 +331,7 @@ TEST(ColorEnhancer, RecomputesItsColorTablesAfterTheHostDroppedCommands) {
             bed.device.MainWriter()->SubmitCommitted();
             bed.bed.faults.Fail(callback, /*times=*/1, /*after=*/INT_MAX);  // never
             ASSERT_EQ(show(enhancer, *target), Status::Ok);
-            EXPECT_EQ(bed.Likeness(*target, *wanted, kChromaPlane), kIdentical)
+            EXPECT_EQ(bed.Psnr(*target, *wanted, kChromaPlane), kIdentical)
                 << sim::NameOf(callback) << " failed at call " << call;
         }
 }
@@ -352,7 +352,7 @@ TEST(ColorEnhancer, GivesTheSameColorsAfterAProtectedPicture) {
                                    {target.get(), picture.get()}})
         ASSERT_EQ(enhancer.Process(*to, *from, WholeRect(*from), {.sectors = MakeUniformSectors(1.2f)}),
                   Status::Ok);
-    EXPECT_EQ(bed.Likeness(*target, *wanted, kChromaPlane), kIdentical);
+    EXPECT_EQ(bed.Psnr(*target, *wanted, kChromaPlane), kIdentical);
 }
 
 /// The corrector takes levels from 0 to 10.
@@ -384,14 +384,14 @@ TEST(ChromaCorrector, MovesNoisyChromaBackToTheEdgesOfLuma) {
     };
     const OwnedSurface truth = paint(80, 0), picture = paint(81, 6), target = bed.Target();
     // Each level brings chroma closer to the truth, by at least 1 dB.
-    double last = bed.Likeness(*picture, *truth, kChromaPlane);
+    double last = bed.Psnr(*picture, *truth, kChromaPlane);
     for (const uint32_t level : {2u, kHighestLevel}) {
         const HwSurface &from = *FindPlane(*picture, kChromaPlane), &to = *FindPlane(*target, kChromaPlane);
         ASSERT_EQ(CorrectChroma(to, *picture->MainPlane(), from, FindPlanePart(from, to, WholeRect(*picture)),
                                 level),
                   Status::Ok);
-        EXPECT_GT(bed.Likeness(*target, *truth, kChromaPlane), last + 1) << level;
-        last = bed.Likeness(*target, *truth, kChromaPlane);
+        EXPECT_GT(bed.Psnr(*target, *truth, kChromaPlane), last + 1) << level;
+        last = bed.Psnr(*target, *truth, kChromaPlane);
     }
 }
 
@@ -421,9 +421,9 @@ TEST(ChromaCorrector, SharpensBlurredChromaAndMovesShiftedChromaBack) {
         EXPECT_EQ(
             CorrectChroma(to, *picture.MainPlane(), from, FindPlanePart(from, to, WholeRect(picture)), level),
             Status::Ok);
-        return bed.Likeness(*target, *truth, kChromaPlane);
+        return bed.Psnr(*target, *truth, kChromaPlane);
     };
-    double last = bed.Likeness(*soft, *truth, kChromaPlane);
+    double last = bed.Psnr(*soft, *truth, kChromaPlane);
     for (const uint32_t level : {1u, 4u, 7u, kHighestLevel}) {
         EXPECT_GT(correct(*truth, level), 50) << level;  // correct chroma hardly changes
         const double now = correct(*soft, level);
@@ -431,7 +431,7 @@ TEST(ChromaCorrector, SharpensBlurredChromaAndMovesShiftedChromaBack) {
         last = now;
     }
     const OwnedSurface shifted = paint(0, 2);
-    EXPECT_LT(bed.Likeness(*shifted, *truth, kChromaPlane), 30);
+    EXPECT_LT(bed.Psnr(*shifted, *truth, kChromaPlane), 30);
     EXPECT_GT(correct(*shifted, kHighestLevel), 40);
 }
 
@@ -456,10 +456,10 @@ TEST(ChromaCorrector, MovesShiftedChromaBackWhereLumaIsBlurred) {
         EXPECT_EQ(CorrectChroma(to, *picture.MainPlane(), from, FindPlanePart(from, to, WholeRect(picture)),
                                 kHighestLevel),
                   Status::Ok);
-        return bed.Likeness(*target, *truth, kChromaPlane);
+        return bed.Psnr(*target, *truth, kChromaPlane);
     };
     EXPECT_GT(correct(*truth), 45);
-    EXPECT_GT(correct(*shifted), bed.Likeness(*shifted, *truth, kChromaPlane) + 6);
+    EXPECT_GT(correct(*shifted), bed.Psnr(*shifted, *truth, kChromaPlane) + 6);
 }
 
 }  // namespace

@@ -15,7 +15,7 @@ TEST(CombinedDenoiseSharpenContrast, DelaysVideoByOnePictureExceptAfterSeeks) {
     FeatureBed bed(sim::kChip130);
     CombinedEnhancer enhancer(bed.device);
     std::vector<OwnedSurface> video;
-    for (const int low : {20, 60, 100}) video.push_back(bed.Dull(low, low + 60));
+    for (const int low : {20, 60, 100}) video.push_back(bed.MakeLowContrast(low, low + 60));
     const OwnedSurface target = bed.Target();
     const auto show = [&](size_t picture) {
         EXPECT_EQ(enhancer.Process(*target, *video[picture], WholeRect(*target), {}), Status::Ok);
@@ -35,8 +35,8 @@ TEST(CombinedDenoiseSharpenContrast, DelaysVideoByOnePictureExceptAfterSeeks) {
 TEST(CombinedDenoiseSharpenContrast, ShowsTheNewPictureAtOnceIfTheSizeChanges) {
     FeatureBed bed(sim::kChip130);
     CombinedEnhancer enhancer(bed.device);
-    const OwnedSurface large = bed.Dull(20, 80), target = bed.Target();
-    const OwnedSurface small = bed.Dull(100, 160, 160, 96), smallTarget = bed.Target(160, 96);
+    const OwnedSurface large = bed.MakeLowContrast(20, 80), target = bed.Target();
+    const OwnedSurface small = bed.MakeLowContrast(100, 160, 160, 96), smallTarget = bed.Target(160, 96);
     const SurfaceRect area = WholeRect(*small);
     EXPECT_EQ(enhancer.Process(*target, *large, area, {}), Status::Ok);
     EXPECT_EQ(enhancer.Process(*smallTarget, *small, area, {}), Status::Ok);
@@ -63,7 +63,7 @@ TEST(CombinedDenoiseSharpenContrast, ReducesNoiseSharpensAndRaisesContrast) {
     };
     // Noise: the PSNR against the clean picture rises by at least 1.5 dB.
     play({.noiseLevel = 0.64f});
-    EXPECT_GT(bed.Likeness(*target, *truth), bed.Likeness(*noisy, *truth) + 1.5);
+    EXPECT_GT(bed.Psnr(*target, *truth), bed.Psnr(*noisy, *truth) + 1.5);
 
     // Detail: the step between two squares of the picture grows with the level.
     const auto edge = [&] { return bed.At(*target, /*plane=*/0, 8, 4) - bed.At(*target, /*plane=*/0, 7, 4); };
@@ -105,7 +105,7 @@ TEST(CombinedDenoiseSharpenContrast, ReducesNoiseInMovingScenesWithoutGhosting) 
     }
     // The output is delayed by one picture, so it shows the last one but one.
     const VideoSurface &truth = *clean[8], &source = *noisy[8];
-    EXPECT_GT(bed.Likeness(*target, truth), bed.Likeness(source, truth) + 0.5);  // PSNR in dB
+    EXPECT_GT(bed.Psnr(*target, truth), bed.Psnr(source, truth) + 0.5);  // PSNR in dB
 }
 
 TEST(CombinedDenoiseSharpenContrast, ContrastCanBeSwitchedOnDuringPlayback) {
@@ -113,7 +113,8 @@ TEST(CombinedDenoiseSharpenContrast, ContrastCanBeSwitchedOnDuringPlayback) {
     for (const Maker maker : {Maker::CurveKernel, Maker::CpuCurve}) {
         FeatureBed bed(sim::kChip130);
         CombinedEnhancer enhancer(bed.device);
-        const OwnedSurface dull = bed.Dull(90, 150), dark = bed.Dull(20, 60), target = bed.Target();
+        const OwnedSurface dull = bed.MakeLowContrast(90, 150), dark = bed.MakeLowContrast(20, 60),
+                           target = bed.Target();
         // Processes `picture`, and returns the luma range of the output, which shows `scene`.
         const auto rangeOf = [&](const VideoSurface& scene, VideoSurface& picture, bool hasContrast,
                                  bool isRepeated = false) {
@@ -139,7 +140,7 @@ TEST(CombinedDenoiseSharpenContrast, ContrastCanBeSwitchedOnDuringPlayback) {
 /// Ten-bit video gets the same contrast curve, in finer steps.
 TEST(CombinedDenoiseSharpenContrast, EnhancesTenBitVideoLikeEightBitVideo) {
     FeatureBed bed(sim::kChip130);
-    const OwnedSurface picture = bed.Dull(90, 150), target = bed.Target();
+    const OwnedSurface picture = bed.MakeLowContrast(90, 150), target = bed.Target();
     const OwnedSurface deep = bed.Make(FeatureBed::kWidth, FeatureBed::kHeight, SurfaceFormat::P010),
                        deepTarget = bed.Make(FeatureBed::kWidth, FeatureBed::kHeight, SurfaceFormat::P010);
     // Calls `visit` for each sample of an NV12 or P010 picture.
@@ -164,9 +165,9 @@ TEST(CombinedDenoiseSharpenContrast, EnhancesTenBitVideoLikeEightBitVideo) {
         ASSERT_EQ(eightBit.Process(*target, *picture, WholeRect(*picture), settings), Status::Ok);
         ASSERT_EQ(tenBit.Process(*deepTarget, *deep, WholeRect(*deep), settings), Status::Ok);
     }
-    EXPECT_LT(bed.Likeness(*target, *picture), 40);  // PSNR in dB: the video has changed at all
-    bed.device.MainWriter()->SubmitCommitted();      // so that `Row` reads finished pictures
-    int furthest = 0;                                // the largest difference, in 8-bit steps
+    EXPECT_LT(bed.Psnr(*target, *picture), 40);  // PSNR in dB: the video has changed at all
+    bed.device.MainWriter()->SubmitCommitted();  // so that `Row` reads finished pictures
+    int furthest = 0;                            // the largest difference, in 8-bit steps
     forEach([&](size_t plane, uint32_t y, uint32_t x) {
         const int got = std::to_integer<int>(bed.Row(*deepTarget, plane, y)[2 * x + 1]);
         furthest = std::max(furthest, std::abs(got - std::to_integer<int>(bed.Row(*target, plane, y)[x])));

@@ -11,7 +11,7 @@ namespace mmd::deint_stage_test {
 namespace {
 
 constexpr size_t kLumaPlane = 0, kChromaPlane = 1;  // of NV12 pictures
-constexpr float kIdentical = 99;                    // `Likeness` of equal pictures: their PSNR, in dB
+constexpr float kIdentical = 99;                    // `Psnr` of equal pictures, in dB
 
 // `Bob` interpolates the missing lines of a field. The other modes take them from the fields around it, where
 // nothing moves: `MA1` from the field before, `MA2` and `EdgeAdaptive` from one on each side, `FiveFields`
@@ -54,18 +54,18 @@ TEST_P(DeinterlacerOnEachGpu, RestoresStaticScenesAndLeavesNoCombingInMovingOnes
         stage.Restart();
         EXPECT_EQ(stage.Choose(mode, window), mode);
         EXPECT_EQ(stage.Deinterlace(mode, *frame, window), Status::Ok);
-        return bed.Likeness(*frame, *scene.truth[isOdd]);
+        return bed.Psnr(*frame, *scene.truth[isOdd]);
     };
     for (const bool isOdd : {false, true}) {
         // Bob loses the detail of a static scene, so its PSNR is low; the adaptive modes restore the scene.
         EXPECT_LT(run(still, Bob, isOdd), 30);
         for (const DeintMode mode : {MA2, EdgeAdaptive}) {
             EXPECT_GT(run(still, mode, isOdd), 98) << int(mode);
-            EXPECT_GT(bed.Likeness(*frame, *still.truth[isOdd], kChromaPlane), 98);
+            EXPECT_GT(bed.Psnr(*frame, *still.truth[isOdd], kChromaPlane), 98);
         }
         // In a moving scene, weaving leaves combs. The adaptive modes must be better than both weaving and
         // bob, by 3 dB.
-        const float woven = bed.Likeness(*moving.pictures[1], *moving.truth[isOdd]);
+        const float woven = bed.Psnr(*moving.pictures[1], *moving.truth[isOdd]);
         const float bob = run(moving, Bob, isOdd);
         EXPECT_LT(woven, 26);
         // `MA1` also reads the field before, which mustn't make the result worse than that of bob.
@@ -97,14 +97,14 @@ TEST_P(DeinterlacerOnEachGpu, OutputIsIndependentOfGpuDelayAndPicturesOfOtherSiz
 
     // A new deinterlacer, whose GPU isn't late, must draw the same frames.
     DeintStage fresh(bed.device);
-    EXPECT_EQ(bed.Likeness(*show(fresh, small, /*isOdd=*/false), *first), kIdentical);
-    EXPECT_EQ(bed.Likeness(*first, *again), kIdentical);
+    EXPECT_EQ(bed.Psnr(*show(fresh, small, /*isOdd=*/false), *first), kIdentical);
+    EXPECT_EQ(bed.Psnr(*first, *again), kIdentical);
     // The second field needs the motion map of the first one. `UpdateMotion`, for fields that aren't shown,
     // makes it, too.
-    EXPECT_EQ(bed.Likeness(*show(fresh, small, /*isOdd=*/true), *second), kIdentical);
+    EXPECT_EQ(bed.Psnr(*show(fresh, small, /*isOdd=*/true), *second), kIdentical);
     fresh.Restart();
     EXPECT_EQ(fresh.UpdateMotion(MA2, small.Around(/*isOdd=*/false)), Status::Ok);
-    EXPECT_EQ(bed.Likeness(*show(fresh, small, /*isOdd=*/true), *second), kIdentical);
+    EXPECT_EQ(bed.Psnr(*show(fresh, small, /*isOdd=*/true), *second), kIdentical);
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
 }
 
@@ -142,7 +142,7 @@ TEST(DeinterlacingShaders, DrawTheSamePictureIntoWholeFramesAndSeparateFields) {
             planes.own = planeOf(joined->GetPlane(isOdd ? PlaneRole::BottomField : PlaneRole::TopField));
             planes.missing = planeOf(joined->GetPlane(isOdd ? PlaneRole::TopField : PlaneRole::BottomField));
             EXPECT_EQ(RunDeintProgram(bed.device, program, planes, all, isOdd), Status::Ok);
-            EXPECT_GT(bed.Likeness(*whole, *joined, plane), 60);  // dB: hardly any difference
+            EXPECT_GT(bed.Psnr(*whole, *joined, plane), 60);  // dB: hardly any difference
         }
     }
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
@@ -184,8 +184,8 @@ TEST(Deinterlacer, MotionAdaptiveModeKeepsMoreDetailThanBobInStaticScenes) {
             });
         };
         const OwnedSurface truth = draw({3, 3});  // progressive
-        EXPECT_GT(bed.Likeness(*DeinterlaceMiddle(bed, MA1, draw), *truth),
-                  bed.Likeness(*DeinterlaceMiddle(bed, Bob, draw), *truth) + 3);
+        EXPECT_GT(bed.Psnr(*DeinterlaceMiddle(bed, MA1, draw), *truth),
+                  bed.Psnr(*DeinterlaceMiddle(bed, Bob, draw), *truth) + 3);
     }
 }
 
@@ -202,11 +202,10 @@ TEST(Deinterlacer, LeavesNoDotsWhereRaindropsCrossStaticTexture) {
             });
         };
         const OwnedSurface truth = draw({3, 3});  // progressive
-        const float bob = bed.Likeness(*DeinterlaceMiddle(bed, Bob, draw), *truth);
+        const float bob = bed.Psnr(*DeinterlaceMiddle(bed, Bob, draw), *truth);
         for (const DeintMode mode : {MA2, EdgeAdaptive, FiveFields}) {
             if (mode == FiveFields && chip.family == 143) continue;  // these GPUs lack its programs
-            EXPECT_GT(bed.Likeness(*DeinterlaceMiddle(bed, mode, draw), *truth), bob + 5)
-                << "mode " << int(mode);
+            EXPECT_GT(bed.Psnr(*DeinterlaceMiddle(bed, mode, draw), *truth), bob + 5) << "mode " << int(mode);
         }
     }
 }
@@ -253,8 +252,8 @@ TEST(Deinterlacer, EdgeAdaptiveModeBeatsMotionAdaptiveModeOnMovingDiagonalEdges)
             });
         };
         const OwnedSurface truth = draw({3, 3});  // progressive
-        EXPECT_GT(bed.Likeness(*DeinterlaceMiddle(bed, EdgeAdaptive, draw), *truth),
-                  bed.Likeness(*DeinterlaceMiddle(bed, MA2, draw), *truth) + 3);
+        EXPECT_GT(bed.Psnr(*DeinterlaceMiddle(bed, EdgeAdaptive, draw), *truth),
+                  bed.Psnr(*DeinterlaceMiddle(bed, MA2, draw), *truth) + 3);
     }
 }
 
@@ -272,13 +271,13 @@ TEST(Deinterlacer, FiveFieldModeRestoresStaticScenesAfterMotionEnds) {
             const bool isOdd = field % 2 != 0;
             EXPECT_EQ(stage.Choose(FiveFields, scene.Around(isOdd)), FiveFields);
             EXPECT_EQ(stage.Deinterlace(FiveFields, *frame, scene.Around(isOdd)), Status::Ok);
-            return bed.Likeness(*frame, *scene.truth[isOdd]);
+            return bed.Psnr(*frame, *scene.truth[isOdd]);
         };
         EXPECT_EQ(run(still, 0), kIdentical);
-        EXPECT_EQ(bed.Likeness(*frame, *still.truth[0], kChromaPlane), kIdentical);
+        EXPECT_EQ(bed.Psnr(*frame, *still.truth[0], kChromaPlane), kIdentical);
         // While things move, each frame is better than a woven one by 3 dB.
         for (int i = 1; i < 7; ++i)
-            EXPECT_GT(run(moving, i), bed.Likeness(*moving.pictures[1], *moving.truth[i % 2]) + 3);
+            EXPECT_GT(run(moving, i), bed.Psnr(*moving.pictures[1], *moving.truth[i % 2]) + 3);
         // Two fields after the motion has ended, the static scene is complete again.
         run(still, 7);
         run(still, 8);

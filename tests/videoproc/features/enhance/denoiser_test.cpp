@@ -20,7 +20,7 @@ namespace mmd::denoiser_test {
 namespace {
 
 constexpr size_t kLumaPlane = 0;  // of NV12 pictures
-constexpr float kIdentical = 99;  // `Likeness` of equal pictures: their PSNR, in dB
+constexpr float kIdentical = 99;  // `Psnr` of equal pictures, in dB
 
 constexpr uint32_t kWidth = 132, kHeight = 96;
 constexpr DenoiseSettings kUsual{.isOn = true, .level = 0.64f};
@@ -82,8 +82,8 @@ TEST_P(DenoiserOnEachGpu, LeavesLessNoiseInStaticScenesWithHigherLevels) {
             const OwnedSurface picture = bed.Noisy(i, /*isMoving=*/false);
             VideoSurface* const result = denoiser.DenoiseFrame(*picture, {.isOn = true, .level = level});
             EXPECT_EQ(result != nullptr, i != 0);  // the first picture has none to compare with
-            noisy = bed.Likeness(*picture, *truth);
-            if (result) denoised = bed.Likeness(*result, *truth);
+            noisy = bed.Psnr(*picture, *truth);
+            if (result) denoised = bed.Psnr(*result, *truth);
         }
         EXPECT_GT(denoised, std::max(last, noisy - 0.1f)) << level;
         last = denoised + 0.1f;
@@ -111,7 +111,7 @@ TEST_P(DenoiserOnEachGpu, RemovesStrongNoiseButLeavesCleanPansUnchanged) {
             const OwnedSurface truth = shoot(speed * i), picture = shoot(speed * i);
             if (noise > 0) bed.AddNoise(*picture, noise);
             if (VideoSurface* const denoised = denoiser.DenoiseFrame(*picture, kUsual))
-                gain = bed.Likeness(*denoised, *truth) - bed.Likeness(*picture, *truth);
+                gain = bed.Psnr(*denoised, *truth) - bed.Psnr(*picture, *truth);
         }
         return gain;
     };
@@ -139,7 +139,7 @@ TEST(Denoiser, DoesNotMixPicturesAcrossASceneCut) {
         if (time < kCut) continue;
         // The first picture after the cut must be no worse than without denoising.
         ASSERT_TRUE(denoised);
-        EXPECT_GT(bed.Likeness(*denoised, *truth), bed.Likeness(*noisy, *truth) - 0.1f);
+        EXPECT_GT(bed.Psnr(*denoised, *truth), bed.Psnr(*noisy, *truth) - 0.1f);
     }
 }
 
@@ -152,7 +152,7 @@ TEST_P(DenoiserOnEachGpu, ReducesNoiseInMovingScenesAndRestartsWhenTheSizeChange
         const Status status = denoiser.DenoiseFrame(*target, all, *picture, all, kUsual);
         EXPECT_EQ(status, i == 0 ? Status::NotSupported : Status::Ok);  // the first one has no history
         if (i < 2) continue;
-        EXPECT_GT(bed.Likeness(*target, *truth), bed.Likeness(*picture, *truth));
+        EXPECT_GT(bed.Psnr(*target, *truth), bed.Psnr(*picture, *truth));
     }
     // A picture of another size has no history, so it isn't denoised. Neither is the first one after the
     // denoiser was off.
@@ -160,7 +160,7 @@ TEST_P(DenoiserOnEachGpu, ReducesNoiseInMovingScenesAndRestartsWhenTheSizeChange
     EXPECT_EQ(denoiser.DenoiseFrame(*wide, kUsual), nullptr);
     ASSERT_TRUE(denoiser.DenoiseFrame(*wide, kUsual));
     // Averaged with itself, a picture stays the same.
-    EXPECT_EQ(bed.Likeness(*denoiser.DenoiseFrame(*wide, kUsual), *wide), kIdentical);
+    EXPECT_EQ(bed.Psnr(*denoiser.DenoiseFrame(*wide, kUsual), *wide), kIdentical);
     EXPECT_EQ(denoiser.DenoiseFrame(*wide, {}), nullptr);
     EXPECT_EQ(denoiser.DenoiseFrame(*wide, kUsual), nullptr);
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
@@ -176,7 +176,7 @@ TEST_P(DenoiserOnEachGpu, ImprovesDeinterlacedVideoByDenoisingItsFields) {
     const auto deinterlace = [&](const FieldWindow& window) {
         stage.Restart();
         EXPECT_EQ(stage.Deinterlace(DeintMode::MA2, *frame, window), Status::Ok);
-        return bed.Likeness(*frame, *truth);
+        return bed.Psnr(*frame, *truth);
     };
     // Some players show only one field of each picture. Denoising raises the PSNR of deinterlaced frames by 1
     // dB.
@@ -350,7 +350,7 @@ TEST(Denoiser, NeverMixesProtectedAndUnprotectedPictures) {
     VideoSurface* const result = denoiser.DenoiseFrame(*secret[0], kUsual);
     ASSERT_TRUE(result);
     EXPECT_TRUE(result->IsProtected());
-    EXPECT_EQ(bed.Likeness(*result, *picture), kIdentical);
+    EXPECT_EQ(bed.Psnr(*result, *picture), kIdentical);
 
     // The same for interlaced video, of which the fifth field is denoised.
     FieldWindow window, denoised;
@@ -377,7 +377,7 @@ TEST(Denoiser, ReturnsTheSamePausedPictureAfterBeingSwitchedOffAndOn) {
     EXPECT_FALSE(denoiser.DenoiseFrame(*second, {}, /*isRepeated=*/true));
     VideoSurface* const again = denoiser.DenoiseFrame(*second, kUsual, /*isRepeated=*/true);
     ASSERT_TRUE(again);
-    EXPECT_EQ(bed.Likeness(*again, *before), kIdentical);
+    EXPECT_EQ(bed.Psnr(*again, *before), kIdentical);
 }
 
 TEST(Denoiser, ForgetsTheMeasuredNoiseWhenSwitchedOff) {
@@ -447,14 +447,14 @@ TEST(MotionCompensatedDenoiser, LeavesLessNoiseWithHigherLevels) {
             EXPECT_EQ(denoiser.Denoise(*target, *bed.Noisy(0, /*isMoving=*/false), FindBlockWeights(level),
                                        &motion),
                       Status::Ok);
-        const float likeness = bed.Likeness(*target, *truth);
+        const float likeness = bed.Psnr(*target, *truth);
         EXPECT_GT(likeness, last + 1) << level;
         last = likeness;
     }
     // Without motion vectors, pictures are copied.
     const OwnedSurface picture = bed.Noisy(0, /*isMoving=*/false);
     EXPECT_EQ(BlockDenoiser(bed.device).Denoise(*target, *picture, FindBlockWeights(1), nullptr), Status::Ok);
-    EXPECT_EQ(bed.Likeness(*target, *picture), kIdentical);
+    EXPECT_EQ(bed.Psnr(*target, *picture), kIdentical);
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
 }
 
@@ -469,7 +469,7 @@ TEST(MotionCompensatedDenoiser, LeavesCleanVideoUnchangedSoonAfterNoisyVideo) {
     // Denoises a picture, and returns how similar the result is to it: the PSNR in dB.
     const auto show = [&](VideoSurface& picture) {
         EXPECT_EQ(denoiser.Denoise(*target, picture, FindBlockWeights(1), &motion), Status::Ok);
-        return bed.Likeness(*target, picture);
+        return bed.Psnr(*target, picture);
     };
     for (int i = 0; i < 12; ++i) show(*bed.Noisy(0, /*isMoving=*/false));
     const OwnedSurface clean = bed.Film(kWidth, kHeight, {0, 0}, /*isMoving=*/false);
@@ -517,7 +517,7 @@ TEST(MotionCompensatedDenoiser, KeepsFineTextureInSlowPans) {
                            noisy = bed.View(kWidth, kHeight, meadow, 1.3f * shots, 0.6f * shots);
         bed.AddNoise(*noisy);
         ASSERT_EQ(denoiser.Denoise(*target, *noisy, FindBlockWeights(1), &motion), Status::Ok);
-        gain = bed.Likeness(*target, *truth) - bed.Likeness(*noisy, *truth);
+        gain = bed.Psnr(*target, *truth) - bed.Psnr(*noisy, *truth);
     }
     // The texture can hardly be told from noise, so up to 3 dB may be lost.
     EXPECT_GT(gain, -3);
@@ -539,7 +539,7 @@ TEST(MotionCompensatedDenoiser, RemovesNoiseEvenIfVectorsLeadOutsideThePicture) 
         const OwnedSurface noisy = bed.View(kWidth, kHeight, sky, /*left=*/0, /*top=*/0);
         bed.AddNoise(*noisy);
         ASSERT_EQ(denoiser.Denoise(*target, *noisy, FindBlockWeights(1), &motion), Status::Ok);
-        gain = bed.Likeness(*target, *truth) - bed.Likeness(*noisy, *truth);
+        gain = bed.Psnr(*target, *truth) - bed.Psnr(*noisy, *truth);
     }
     EXPECT_GT(gain, 7);
 }

@@ -17,7 +17,7 @@ namespace mmd::detail_test {
 namespace {
 
 constexpr size_t kLumaPlane = 0, kChromaPlane = 1;  // of NV12 pictures
-constexpr float kIdentical = 99;                    // `Likeness` of equal pictures: their PSNR, in dB
+constexpr float kIdentical = 99;                    // `Psnr` of equal pictures, in dB
 
 constexpr uint32_t kWidth = 136, kHeight = 96;
 
@@ -75,7 +75,7 @@ TEST(DetailEnhancer, SharpensTexturesMoreWithHigherGainButLeavesSharpEdges) {
             {.limits = {.zeroCrossing = 10.0f / 255, .edgeStrength = 1.0f / 3, .overshoot = 0, .gain = 6},
              .hasWideFilter = hasWideFilter});
         ASSERT_EQ(enhancer.Run(bed.Step(*target, *edge)), Status::Ok);
-        EXPECT_EQ(bed.Likeness(*target, *edge), kIdentical);
+        EXPECT_EQ(bed.Psnr(*target, *edge), kIdentical);
     }
     // The next picture may have another size.
     const OwnedSurface other = bed.Draw(Texture, 64, 48), small = bed.Make(64, 48, SurfaceFormat::NV12);
@@ -208,17 +208,17 @@ TEST(MosquitoNoiseReducer, LeavesLessRingingWithHigherStrength) {
     const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
     MosquitoNoiseReducer reducer(bed.device);
     // Each strength brings the picture closer to the one without ringing, by at least 0.3 dB.
-    float last = bed.Likeness(*rings, *truth);
+    float last = bed.Psnr(*rings, *truth);
     for (const uint32_t strength : {30u, 60u, 100u}) {
         reducer.Use(strength, kNoDebanding);
         ASSERT_EQ(reducer.Run(bed.Step(*target, *rings)), Status::Ok);
-        EXPECT_GT(bed.Likeness(*target, *truth), last + 0.3f) << strength;
-        last = bed.Likeness(*target, *truth);
+        EXPECT_GT(bed.Psnr(*target, *truth), last + 0.3f) << strength;
+        last = bed.Psnr(*target, *truth);
     }
     // Texture far from edges isn't ringing.
     const OwnedSurface texture = bed.Draw([](int x, int y) { return std::lerp(120, Grain(x, y), 0.2f); });
     ASSERT_EQ(reducer.Run(bed.Step(*target, *texture)), Status::Ok);
-    EXPECT_EQ(bed.Likeness(*target, *texture), kIdentical);
+    EXPECT_EQ(bed.Psnr(*target, *texture), kIdentical);
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
 }
 
@@ -238,14 +238,14 @@ TEST(MosquitoNoiseReducer, SmoothsBandingButNotCleanGradients) {
     constexpr uint32_t kAgainstRinging = 0, kAgainstBanding = 50;  // percent
     reducer.Use(kAgainstRinging, kAgainstBanding);
     ASSERT_EQ(reducer.Run(bed.Step(*target, *picture)), Status::Ok);
-    EXPECT_GT(bed.Likeness(*target, *truth), bed.Likeness(*picture, *truth) + 2);  // PSNR in dB
-    for (const uint32_t x : {0u, 40u, 90u})                                        // pixels of the landscape
+    EXPECT_GT(bed.Psnr(*target, *truth), bed.Psnr(*picture, *truth) + 2);  // PSNR in dB
+    for (const uint32_t x : {0u, 40u, 90u})                                // pixels of the landscape
         EXPECT_EQ(bed.At(*target, kLumaPlane, x, 80), bed.At(*picture, kLumaPlane, x, 80));
 
     // A clean gradient has steps from one value to the next, however far apart, and must not be changed.
     const OwnedSurface clean = bed.Draw([](int x, int y) { return 60 + 0.06f * static_cast<float>(x + y); });
     ASSERT_EQ(reducer.Run(bed.Step(*target, *clean)), Status::Ok);
-    EXPECT_EQ(bed.Likeness(*target, *clean), kIdentical);
+    EXPECT_EQ(bed.Psnr(*target, *clean), kIdentical);
 }
 
 TEST(DetailEnhancerForOlderGpus, SharpensTexturesMoreWithHigherLevels) {
@@ -295,14 +295,14 @@ TEST(DetailEnhancerForOlderGpus, RemovesRingingAndBlocking) {
     // Expects that the damaged picture gets more similar to the clean one, the more so the higher the level.
     const auto expectCleaner = [&](const auto& clean, const auto& damaged, ArtefactSettings settings) {
         const OwnedSurface truth = bed.Draw(clean), picture = bed.Draw(damaged);
-        float last = bed.Likeness(*picture, *truth);
+        float last = bed.Psnr(*picture, *truth);
         for (const float level : {0.4f, 1.0f}) {
             settings.ringing = settings.blocks = level;
             DrawnDetailEnhancer enhancer(bed.device);
             enhancer.Use(/*detail=*/{}, settings);
             EXPECT_EQ(enhancer.Run(bed.Step(*target, *picture)), Status::Ok);
-            EXPECT_GT(bed.Likeness(*target, *truth), last + 0.2f) << level;
-            last = bed.Likeness(*target, *truth);
+            EXPECT_GT(bed.Psnr(*target, *truth), last + 0.2f) << level;
+            last = bed.Psnr(*target, *truth);
         }
     };
     expectCleaner([](int x, int y) { return Bar(x, y, 0); }, [](int x, int y) { return Bar(x, y, 6); },
@@ -420,14 +420,14 @@ TEST(SurfaceCopy, UsesAKernelOnlyIfRowsConsistOfWholeDwords) {
     const OwnedSurface source = bed.Film(64, 32, {0, 1}, /*isMoving=*/true),
                        target = bed.Make(64, 32, SurfaceFormat::NV12);
     EXPECT_EQ(CopyPlanesByKernel(*target, *source), Status::Ok);
-    EXPECT_EQ(bed.Likeness(*target, *source) + bed.Likeness(*target, *source, kChromaPlane), 2 * kIdentical);
+    EXPECT_EQ(bed.Psnr(*target, *source) + bed.Psnr(*target, *source, kChromaPlane), 2 * kIdentical);
     // The kernel copies neither between different sizes nor rows with a partial dword at the end.
     EXPECT_EQ(CopyPlanesByKernel(*bed.Make(66, 32, SurfaceFormat::NV12), *source), Status::NotSupported);
     const OwnedSurface odd = bed.Film(66, 32, {0, 1}, /*isMoving=*/true),
                        copy = bed.Make(66, 32, SurfaceFormat::NV12);
     EXPECT_EQ(CopyPlanesByKernel(*copy, *odd), Status::NotSupported);
     EXPECT_EQ(CopyPicture(*copy, *odd), Status::Ok);  // by a blit instead
-    EXPECT_EQ(bed.Likeness(*copy, *odd), kIdentical);
+    EXPECT_EQ(bed.Psnr(*copy, *odd), kIdentical);
 }
 
 }  // namespace

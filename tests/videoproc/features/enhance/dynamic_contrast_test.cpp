@@ -23,7 +23,7 @@ TEST(DynamicContrast, RaisesTheContrastOfDullVideosFromTheSecondPictureOn) {
             SCOPED_TRACE(testing::Message()
                          << "GPU " << chip.family << ", method " << static_cast<int>(maker));
             FeatureBed bed(chip);
-            const OwnedSurface dull = bed.Dull(kLow, kHigh), target = bed.Target();
+            const OwnedSurface dull = bed.MakeLowContrast(kLow, kHigh), target = bed.Target();
             DynamicContrast contrast(bed.device);
             const DynamicContrastSettings settings{.table = {.maker = maker}};
             // Returns the new luma for each luma.
@@ -53,7 +53,8 @@ TEST(DynamicContrast, RaisesTheContrastOfDullVideosFromTheSecondPictureOn) {
 template <typename Contrast, typename Settings>
 void ExpectFittingContrastAfterSeek(const sim::Chip& chip, const Settings& settings) {
     FeatureBed bed(chip);
-    const OwnedSurface dull = bed.Dull(kLow, kHigh), dark = bed.Dull(30, 60), target = bed.Target();
+    const OwnedSurface dull = bed.MakeLowContrast(kLow, kHigh), dark = bed.MakeLowContrast(30, 60),
+                       target = bed.Target();
     const auto show = [&](Contrast& contrast, VideoSurface& picture, bool isRepeated = false) {
         EXPECT_EQ(contrast.Process(*target, picture, WholeRect(picture), settings, isRepeated), Status::Ok);
         return bed.CurveOf(*target, picture);
@@ -106,7 +107,7 @@ TEST(DynamicContrast, ComputesTheSameLumaCurveOnGpuAndCpu) {
             [](uint32_t, uint32_t) {
                 return std::pair{128, 128};
             });
-        const OwnedSurface flash = bed.Dull(200, 250);
+        const OwnedSurface flash = bed.MakeLowContrast(200, 250);
         std::array<std::array<int, 256>, 2> curves;
         for (size_t i = 0; i < curves.size(); ++i) {  // first the CPU, then the GPU
             const Maker maker = i == 0                         ? byCpu
@@ -133,7 +134,7 @@ TEST(DynamicContrast, ComputesTheSameLumaCurveOnGpuAndCpu) {
 
 TEST(DynamicContrast, SwitchingBetweenGpuMethodsDoesNotChangeTheResult) {
     FeatureBed bed(sim::kChip130);
-    const OwnedSurface dull = bed.Dull(kLow, kHigh), target = bed.Target();
+    const OwnedSurface dull = bed.MakeLowContrast(kLow, kHigh), target = bed.Target();
     DynamicContrast contrast(bed.device);
     const auto show = [&](Maker maker) {
         for (int i = 0; i < 2; ++i)  // the second picture gets contrast by the first one's histogram
@@ -154,7 +155,7 @@ TEST(DynamicContrast, MeasuresOnlyTheVisiblePartOfTheVideo) {
     const SurfaceRect corner{0, 0, kColumns, kRows}, top{0, 0, FeatureBed::kWidth, kRows};
     for (const Maker maker : {Maker::EqualiserShader, Maker::CpuEqualiser, Maker::CurveKernel}) {
         FeatureBed bed(sim::kChip130);
-        const OwnedSurface dull = bed.Dull(kLow, kHigh), barred = bed.Dull(kLow, kHigh),
+        const OwnedSurface dull = bed.MakeLowContrast(kLow, kHigh), barred = bed.MakeLowContrast(kLow, kHigh),
                            target = bed.Target();
         for (uint32_t y = uint32_t(kRows); y < FeatureBed::kHeight; ++y)
             std::ranges::fill(bed.Row(*barred, kLumaPlane, y), std::byte{16});
@@ -180,7 +181,7 @@ TEST(DynamicContrast, MeasuresOnlyTheVisiblePartOfTheVideo) {
 
 TEST(DynamicContrast, RaisesContrastMoreWithHigherStrength) {
     FeatureBed bed(sim::kChip130);
-    const OwnedSurface dull = bed.Dull(kLow, kHigh), target = bed.Target();
+    const OwnedSurface dull = bed.MakeLowContrast(kLow, kHigh), target = bed.Target();
     int last = kHigh - kLow + 1;  // range of the output with the last strength; at first, that of the source
     for (const float strength : {0.3f, 1.0f, 2.0f}) {
         DynamicContrast contrast(bed.device);
@@ -195,7 +196,7 @@ TEST(DynamicContrast, RaisesContrastMoreWithHigherStrength) {
 
 TEST(DynamicContrast, DrawsItsCurveOverThePictureForDevelopers) {
     FeatureBed bed(sim::kChip130);
-    const OwnedSurface dull = bed.Dull(kLow, kHigh), target = bed.Target(), marked = bed.Target();
+    const OwnedSurface dull = bed.MakeLowContrast(kLow, kHigh), target = bed.Target(), marked = bed.Target();
     DynamicContrast contrast(bed.device), drawing(bed.device);
     EXPECT_EQ(contrast.Process(*target, *dull, WholeRect(*dull), {}), Status::Ok);
     EXPECT_EQ(drawing.Process(*marked, *dull, WholeRect(*dull), {.showsCurve = true}), Status::Ok);

@@ -35,7 +35,7 @@ struct FeatureBed : PictureBed {
     }
     /// Draws a picture of low contrast. All luma values from `low` to `high` are equally frequent, and chroma
     /// alternates between two unsaturated colours.
-    OwnedSurface Dull(int low, int high, uint32_t width = kWidth, uint32_t height = kHeight) {
+    OwnedSurface MakeLowContrast(int low, int high, uint32_t width = kWidth, uint32_t height = kHeight) {
         return Paint(
             [=](uint32_t x, uint32_t y) { return low + int((x * 7 + y * 13) % uint32_t(high - low + 1)); },
             [](uint32_t x, uint32_t) {
@@ -77,11 +77,11 @@ struct FeatureBed : PictureBed {
 template <typename MakeFeature>
 void ExpectReproducibleOutput(const sim::Chip& chip, MakeFeature make) {
     constexpr size_t kPictures = 5, kChromaPlane = 1;
-    constexpr float kIdentical = 99;  // `Likeness` of equal pictures: their PSNR, in dB
+    constexpr float kIdentical = 99;  // `Psnr` of equal pictures, in dB
     FeatureBed bed(chip);
     std::vector<OwnedSurface> video;
     for (size_t i = 0; i < kPictures; ++i)
-        video.push_back(bed.Dull(80 + 3 * static_cast<int>(i), 150 + 5 * static_cast<int>(i)));
+        video.push_back(bed.MakeLowContrast(80 + 3 * static_cast<int>(i), 150 + 5 * static_cast<int>(i)));
     const auto play = [&](auto& feature, const std::vector<OwnedSurface>& targets) {
         for (size_t i = 0; i < kPictures; ++i) EXPECT_EQ(feature(*targets[i], *video[i]), Status::Ok);
     };
@@ -96,13 +96,13 @@ void ExpectReproducibleOutput(const sim::Chip& chip, MakeFeature make) {
                                 const std::vector<OwnedSurface>& got) {
         for (size_t i = 0; i < kPictures; ++i) {
             SCOPED_TRACE(testing::Message() << "picture " << i);
-            EXPECT_EQ(bed.Likeness(*wanted[i], *got[i]), kIdentical);
-            EXPECT_EQ(bed.Likeness(*wanted[i], *got[i], kChromaPlane), kIdentical);
+            EXPECT_EQ(bed.Psnr(*wanted[i], *got[i]), kIdentical);
+            EXPECT_EQ(bed.Psnr(*wanted[i], *got[i], kChromaPlane), kIdentical);
         }
     };
     const std::vector<OwnedSurface> plain = makeTargets(false), mixed = makeTargets(true),
                                     late = makeTargets(false), again = makeTargets(false);
-    const OwnedSurface small = bed.Dull(10, 240, 160, 96), smallTarget = bed.Target(160, 96);
+    const OwnedSurface small = bed.MakeLowContrast(10, 240, 160, 96), smallTarget = bed.Target(160, 96);
     // `plain` gets the output that all others must equal.
     auto feature = make(bed);
     play(feature, plain);
@@ -163,8 +163,8 @@ void ExpectSamePictureOnEachTarget(const sim::Chip& chip, MakeFeature make, Shoo
 /// As above, with a video whose contrast rises.
 template <typename MakeFeature>
 void ExpectSamePictureOnEachTarget(const sim::Chip& chip, MakeFeature make) {
-    ExpectSamePictureOnEachTarget(chip, make,
-                                  [](FeatureBed& bed, int i) { return bed.Dull(80 + 3 * i, 150 + 15 * i); });
+    ExpectSamePictureOnEachTarget(
+        chip, make, [](FeatureBed& bed, int i) { return bed.MakeLowContrast(80 + 3 * i, 150 + 15 * i); });
 }
 
 }  // namespace mmd

@@ -17,7 +17,7 @@ namespace mmd::frame_maker_test {
 namespace {
 
 constexpr size_t kLumaPlane = 0, kChromaPlane = 1;  // of NV12 pictures
-constexpr float kIdentical = 99;                    // `Likeness` of equal pictures: their PSNR, in dB
+constexpr float kIdentical = 99;                    // `Psnr` of equal pictures, in dB
 
 // `FrameMaker` makes a progressive frame of each picture, before any other feature runs: it deinterlaces the
 // picture or restores the film that its fields carry, and may denoise or enhance it. `Process` replaces a
@@ -88,7 +88,7 @@ TEST(Deinterlacing, RestoresFilmPicturesOnceThePulldownIsFound) {
         EXPECT_NE(picture, params.Current().surface);
         if (field < kFound) continue;
         const int film = FilmPictureOf(field);
-        equal += bed.Likeness(*picture, *bed.Pan({film, film})) == kIdentical ? 1 : 0;
+        equal += bed.Psnr(*picture, *bed.Pan({film, film})) == kIdentical ? 1 : 0;
         ASSERT_TRUE(stage.Pulldown());
         EXPECT_EQ(stage.Pulldown()->kind, FilmCadence::Kind::Film24);
         // The position in the cycle of five fields goes on by one.
@@ -124,7 +124,7 @@ TEST(Deinterlacing, DrawsIdenticalFramesToSeveralTargets) {
                 VideoSurface* picture = params.Current().surface;
                 params.playback.isRepeated = target > 0;
                 ASSERT_EQ(twice.Process(picture, params, settings), Status::Ok);
-                ASSERT_EQ(bed.Likeness(*picture, *wanted), kIdentical)
+                ASSERT_EQ(bed.Psnr(*picture, *wanted), kIdentical)
                     << "field " << field << ", target " << target;
             }
         }
@@ -142,7 +142,7 @@ TEST(Deinterlacing, DrawsIdenticalFramesToSeveralTargets) {
                 VideoSurface* picture = frame.get();
                 params.playback.isRepeated = target > 0;
                 ASSERT_EQ(twice.Process(picture, params, settings), Status::Ok);
-                ASSERT_EQ(bed.Likeness(*picture, *wanted), kIdentical)
+                ASSERT_EQ(bed.Psnr(*picture, *wanted), kIdentical)
                     << "picture " << i << ", target " << target;
             }
         }
@@ -167,8 +167,7 @@ TEST(CombinedDenoiseSharpenContrast, DelaysVideoByOnePictureOnEveryTarget) {
             VideoSurface* picture = frame.get();
             params.playback.isRepeated = target > 0;
             ASSERT_EQ(twice.Process(picture, params, settings), Status::Ok);
-            EXPECT_EQ(bed.Likeness(*picture, *wanted), kIdentical)
-                << "picture " << i << ", target " << target;
+            EXPECT_EQ(bed.Psnr(*picture, *wanted), kIdentical) << "picture " << i << ", target " << target;
         }
     }
 }
@@ -189,7 +188,7 @@ TEST(CombinedDenoiseSharpenContrast, ShowsTheNewPictureRightAfterASeek) {
         VideoSurface* picture = frame.get();
         ASSERT_EQ(stage.Process(picture, params, {.enhancer = {.noiseLevel = 0.5f}}), Status::Ok);
         if (place <= 3) continue;  // usual playback, which is delayed
-        EXPECT_EQ(bed.Likeness(*picture, *frame), kIdentical) << "position " << place;
+        EXPECT_EQ(bed.Psnr(*picture, *frame), kIdentical) << "position " << place;
     }
 }
 
@@ -199,9 +198,9 @@ TEST(CombinedDenoiseSharpenContrast, ContrastStaysConstantAfterSeeksWithinAScene
     FrameMaker stage(bed.device);
     const FrameSettings settings{
         .enhancer = {.hasContrast = true, .table = {.maker = ContrastTableSettings::Maker::CpuCurve}}};
-    const OwnedSurface video = bed.Dull(90, 150);  // of low contrast
-    constexpr int kPlayed = 8;                     // frames before the first seek
-    std::vector<int> last;                         // the new luma for each luma
+    const OwnedSurface video = bed.MakeLowContrast(90, 150);  // of low contrast
+    constexpr int kPlayed = 8;                                // frames before the first seek
+    std::vector<int> last;                                    // the new luma for each luma
     // Plays eight frames, seeks to frame 100, plays backwards from 101 to 97, and forwards again.
     for (const int frame : {1, 2, 3, 4, 5, 6, 7, 8, 100, 101, 99, 98, 97, 98}) {
         BlitParams params = ParamsFor(*video, frame);
@@ -225,7 +224,7 @@ TEST(CombinedDenoiseSharpenContrast, ShowsTheOriginalFrameIfAnAllocationFails) {
     const FrameSettings settings{
         .enhancer = {.hasContrast = true, .table = {.maker = ContrastTableSettings::Maker::CpuCurve}}};
     for (int i = 1; i < 4; ++i) {
-        const OwnedSurface frame = bed.Dull(90, 150);
+        const OwnedSurface frame = bed.MakeLowContrast(90, 150);
         BlitParams params = ParamsFor(*frame, i);
         VideoSurface* picture = frame.get();
         const bool lacksMemory = i == 1;
@@ -248,7 +247,7 @@ TEST(CombinedDenoiseSharpenContrast, ShowsTheDeinterlacedFieldIfAnAllocationFail
         if (field == kWithoutMemory) bed.bed.faults.Fail(sim::Callback::CreateResource);
         EXPECT_EQ(stage.Process(picture, params, settings), Status::Ok) << "field " << field;
         if (field <= kWithoutMemory) {
-            EXPECT_EQ(bed.Likeness(*picture, *wanted), kIdentical) << "field " << field;
+            EXPECT_EQ(bed.Psnr(*picture, *wanted), kIdentical) << "field " << field;
         }
         settings.enhancer = {.hasContrast = true, .table = {.maker = ContrastTableSettings::Maker::CpuCurve}};
     }
@@ -456,7 +455,7 @@ TEST(Deinterlacing, KeepsStaticScenesCompleteWhereTheFieldOrderChanges) {
                             (i + size_t(first)) % 2 == 0 ? EvenFieldFirst : OddFieldFirst;
                     VideoSurface* picture = params.Current().surface;
                     ASSERT_EQ(stage.Process(picture, params, {.deinterlacing = mode}), Status::Ok);
-                    EXPECT_EQ(bed.Likeness(*picture, *params.Current().surface), kIdentical)
+                    EXPECT_EQ(bed.Psnr(*picture, *params.Current().surface), kIdentical)
                         << "GPU " << chip.family << ", mode " << int(mode) << ", first order " << first
                         << ", field " << field;
                 }
@@ -476,7 +475,7 @@ TEST(Deinterlacing, ShowsAllLinesOfStaticScenesFromTheFirstPictureOn) {
             const BlitParams params = bed.Around(0, /*isSecond=*/false);
             VideoSurface* picture = params.Current().surface;
             ASSERT_EQ(stage.Process(picture, params, {.deinterlacing = mode}), Status::Ok);
-            EXPECT_EQ(bed.Likeness(*picture, *params.Current().surface), kIdentical)
+            EXPECT_EQ(bed.Psnr(*picture, *params.Current().surface), kIdentical)
                 << "GPU " << chip.family << ", mode " << static_cast<int>(mode);
         }
 }

@@ -87,7 +87,7 @@ TEST(LumaMeasurement, IgnoresBlackBarsAndRowPadding) {
 TEST(LumaMeasurement, DiscardsImpossibleResultsAfterAGpuHang) {
     for (const int garbage : {0x7F, 0xFF}) {  // in each byte: huge numbers, and no numbers
         FeatureBed bed(sim::kChip110);
-        const OwnedSurface picture = bed.Dull(kLow, kHigh);
+        const OwnedSurface picture = bed.MakeLowContrast(kLow, kHigh);
         LumaPyramid counter(bed.device), meter(bed.device);
         std::optional<CoarseHistogram> counts;
         std::optional<LumaStatistics> measures;
@@ -142,7 +142,7 @@ TEST(LumaMeasurement, AddsUpBlocksButSkipsUnreadableAndInvalidOnes) {
 TEST(HistogramContrast, RaisesTheContrastOfDullVideos) {
     for (const bool usesHistogram : {true, false}) {
         FeatureBed bed(sim::kChip120);
-        const OwnedSurface dull = bed.Dull(kLow, kHigh), target = bed.Target();
+        const OwnedSurface dull = bed.MakeLowContrast(kLow, kHigh), target = bed.Target();
         HistogramContrast contrast(bed.device);
         for (int i = 0; i < 2; ++i)
             ASSERT_EQ(contrast.Process(*target, *dull, WholeRect(*dull), Settings(usesHistogram)),
@@ -158,7 +158,7 @@ TEST(HistogramContrast, RaisesTheContrastOfDullVideos) {
 TEST(HistogramContrast, StaysEnabledWhileThePictureIsZoomed) {
     for (const bool usesHistogram : {true, false}) {
         FeatureBed bed(sim::kChip110);
-        const OwnedSurface dull = bed.Dull(kLow, kHigh), target = bed.Target();
+        const OwnedSurface dull = bed.MakeLowContrast(kLow, kHigh), target = bed.Target();
         HistogramContrast contrast(bed.device);
         // Shows the picture without `edge` pixels at each side, and returns the range of luma in a row of the
         // output.
@@ -187,7 +187,8 @@ TEST(HistogramContrast, StaysEnabledWhileThePictureIsZoomed) {
 TEST(HistogramContrast, IgnoresBlackBars) {
     constexpr uint32_t kBegin = 13, kEnd = 150;  // lines between the bars
     FeatureBed bed(sim::kChip110);
-    const OwnedSurface dull = bed.Dull(kLow, kHigh), barred = bed.Dull(kLow, kHigh), target = bed.Target();
+    const OwnedSurface dull = bed.MakeLowContrast(kLow, kHigh), barred = bed.MakeLowContrast(kLow, kHigh),
+                       target = bed.Target();
     for (uint32_t y = 0; y < FeatureBed::kHeight; ++y)
         if (y < kBegin || y >= kEnd) std::ranges::fill(bed.Row(*barred, kLumaPlane, y), std::byte{16});
     const SurfaceRect shown{0, kBegin, FeatureBed::kWidth, kEnd};
@@ -211,7 +212,8 @@ TEST(HistogramContrast, AdaptsSlowlyWhenBlackAndWhiteLevelsChange) {
     FeatureBed bed(sim::HostDescription{.chip = sim::kChip110, .settings = {{"TPActive", "1"}}});
     HistogramContrastSettings settings = ReadHistogramContrastSettings(FeatureSettings(bed.device), true);
     settings.hasDither = false;
-    const OwnedSurface dark = bed.Dull(0, 120), brighter = bed.Dull(16, 136), target = bed.Target();
+    const OwnedSurface dark = bed.MakeLowContrast(0, 120), brighter = bed.MakeLowContrast(16, 136),
+                       target = bed.Target();
     HistogramContrast contrast(bed.device);
     const auto lumaOf40 = [&](VideoSurface& picture) {
         EXPECT_EQ(contrast.Process(*target, picture, WholeRect(picture), settings), Status::Ok);
@@ -261,7 +263,7 @@ TEST(HistogramContrast, OutputIsIndependentOfGpuDelayAndEarlierVideos) {
 /// Also the dithering begins again.
 TEST(HistogramContrast, OutputAfterARestartEqualsThatOfANewInstance) {
     FeatureBed bed(sim::kChip110);
-    const OwnedSurface picture = bed.Dull(kLow, kHigh), target = bed.Target();
+    const OwnedSurface picture = bed.MakeLowContrast(kLow, kHigh), target = bed.Target();
     HistogramContrastSettings settings = Settings(true);
     settings.hasDither = true;
     HistogramContrast fresh(bed.device), used(bed.device);
@@ -278,7 +280,8 @@ TEST(HistogramContrast, OutputAfterARestartEqualsThatOfANewInstance) {
 /// videos start at other positions, and some applications create a processor for each photo.
 TEST(HistogramContrast, AdjustsTheFirstPictureOfTheNextVideoProcessorAtOnce) {
     FeatureBed bed(sim::kChip110);
-    const OwnedSurface picture = bed.Dull(kLow, kHigh), other = bed.Dull(20, 50), target = bed.Target();
+    const OwnedSurface picture = bed.MakeLowContrast(kLow, kHigh), other = bed.MakeLowContrast(20, 50),
+                       target = bed.Target();
     // Processes a picture, and returns the output.
     const auto show = [&](HistogramContrast& contrast, VideoSurface& shown) {
         EXPECT_EQ(contrast.Process(*target, shown, WholeRect(shown), Settings(true)), Status::Ok);

@@ -10,7 +10,7 @@ namespace mmd::holistic_test {
 namespace {
 
 constexpr size_t kLumaPlane = 0, kChromaPlane = 1;  // of NV12 pictures
-constexpr float kIdentical = 99;                    // `Likeness` of equal pictures: their PSNR, in dB
+constexpr float kIdentical = 99;                    // `Psnr` of equal pictures, in dB
 
 /// U and V of grey pictures.
 std::pair<int, int> Grey(uint32_t, uint32_t) { return {128, 128}; }
@@ -44,13 +44,13 @@ TEST(Deblocker, SmoothsBlockEdgesButKeepsEdgesOfTheScene) {
         const BlockScene scene(bed);
         const OwnedSurface target = bed.Target();
         Deblocker deblocker(bed.device);
-        double last = bed.Likeness(*scene.picture, *scene.truth);
+        double last = bed.Psnr(*scene.picture, *scene.truth);
         for (const float strength : {0.05f, 0.5f}) {
             ASSERT_EQ(deblocker.Analyze(*scene.picture, WholeRect(*target), strength), Status::Ok);
             ASSERT_EQ(deblocker.Run(*target, *scene.picture, WholeRect(*target)), Status::Ok);
             // The PSNR against the clean scene rises.
-            EXPECT_GT(bed.Likeness(*target, *scene.truth), last + 0.1);
-            last = bed.Likeness(*target, *scene.truth);
+            EXPECT_GT(bed.Psnr(*target, *scene.truth), last + 0.1);
+            last = bed.Psnr(*target, *scene.truth);
         }
         // The edge of the scene, a step of about 60, is still sharp.
         EXPECT_GT(bed.At(*target, kLumaPlane, 152, 50) - bed.At(*target, kLumaPlane, 149, 50), 45);
@@ -67,8 +67,8 @@ TEST(Deblocker, SmoothsMoreWithEachStepOfItsStrength) {
     for (const float strength : {0.1f, 0.3f, 0.5f, 0.7f, 0.9f, 1.0f}) {
         ASSERT_EQ(deblocker.Analyze(*scene.picture, WholeRect(*target), strength), Status::Ok);
         ASSERT_EQ(deblocker.Run(*target, *scene.picture, WholeRect(*target)), Status::Ok);
-        EXPECT_LT(bed.Likeness(*target, *scene.picture), last - 0.05) << "strength " << strength;
-        last = bed.Likeness(*target, *scene.picture);
+        EXPECT_LT(bed.Psnr(*target, *scene.picture), last - 0.05) << "strength " << strength;
+        last = bed.Psnr(*target, *scene.picture);
     }
 }
 
@@ -231,13 +231,13 @@ TEST(MosquitoNoiseFilter, RemovesNoiseAroundEdgesButNotTextureElsewhere) {
         },
         Grey);
     // Each strength brings the picture closer to the one without noise, by at least 0.2 dB.
-    double last = bed.Likeness(*picture, *truth);
+    double last = bed.Psnr(*picture, *truth);
     for (const float strength : {0.2f, 0.6f, 1.0f}) {
         EdgeNoiseFilter filter(bed.device);
         ASSERT_EQ(filter.Estimate(*picture, strength), Status::Ok);
         ASSERT_EQ(filter.Apply(*target, *picture, WholeRect(*target)), Status::Ok);
-        EXPECT_GT(bed.Likeness(*target, *truth), last + 0.2) << strength;
-        last = bed.Likeness(*target, *truth);
+        EXPECT_GT(bed.Psnr(*target, *truth), last + 0.2) << strength;
+        last = bed.Psnr(*target, *truth);
     }
     // The middle of a dark and of a bright bar stay as they were.
     EXPECT_EQ(bed.At(*target, kLumaPlane, 20, 21), clean(20, 21));
@@ -269,7 +269,7 @@ TEST(MosquitoNoiseFilter, DoesNotTreatPictureBordersAsEdges) {
     EdgeNoiseFilter filter(bed.device);
     ASSERT_EQ(filter.Estimate(*picture, 0.7f), Status::Ok);
     ASSERT_EQ(filter.Apply(*target, *picture, WholeRect(*target)), Status::Ok);
-    EXPECT_EQ(bed.Likeness(*target, *picture), kIdentical);
+    EXPECT_EQ(bed.Psnr(*target, *picture), kIdentical);
 }
 
 TEST(MosquitoNoiseFilter, InterpolatesItsParametersFromTheStrength) {
@@ -312,9 +312,9 @@ TEST(Debander, SmoothsBandingButLeavesDrawnImagesUnchanged) {
         // A drawing is recognised by earlier pictures, so the first one is still smoothed.
         for (int i = 0; i < 6; ++i) {
             ASSERT_EQ(stage.Run(*target, *drawing, WholeRect(*target), {kStrength, usesCpu}), Status::Ok);
-            EXPECT_LT(bed.Likeness(*target, *drawing), i == 0 ? 60 : 200);  // 200: any result will do
+            EXPECT_LT(bed.Psnr(*target, *drawing), i == 0 ? 60 : 200);  // 200: any result will do
         }
-        EXPECT_EQ(bed.Likeness(*target, *drawing), kIdentical) << (usesCpu ? "on the CPU" : "on the GPU");
+        EXPECT_EQ(bed.Psnr(*target, *drawing), kIdentical) << (usesCpu ? "on the CPU" : "on the GPU");
     }
 }
 
@@ -331,10 +331,10 @@ TEST(Debander, SmoothsMoreWithHigherStrengthButKeepsTexture) {
     for (const uint32_t strength : {10u, 30u, 50u, 70u, 90u, 100u}) {
         // Each strength changes the gradient more, but hardly the texture, whose PSNR stays above 60 dB.
         ASSERT_EQ(stage.Run(*target, *steps, WholeRect(*target), {strength}), Status::Ok);
-        EXPECT_LT(bed.Likeness(*target, *steps), last - 0.05) << strength;
-        last = bed.Likeness(*target, *steps);
+        EXPECT_LT(bed.Psnr(*target, *steps), last - 0.05) << strength;
+        last = bed.Psnr(*target, *steps);
         ASSERT_EQ(stage.Run(*target, *texture, WholeRect(*target), {strength}), Status::Ok);
-        EXPECT_GT(bed.Likeness(*target, *texture), 60) << strength;
+        EXPECT_GT(bed.Psnr(*target, *texture), 60) << strength;
     }
 }
 
@@ -386,14 +386,14 @@ TEST(MosquitoNoiseRemover, RemovesMoreNoiseFromVideoMarkedAsUpscaled) {
     ASSERT_EQ(BlitSurface(*truth, *bed.Paint(clean, Grey, 720, 480)), Status::Ok);
     ASSERT_EQ(BlitSurface(*picture, *bed.Paint(ringing, Grey, 720, 480)), Status::Ok);
     // If the filter doesn't know, the picture mustn't get worse; if it does, the PSNR rises by 3 dB.
-    const double before = bed.Likeness(*picture, *truth);
+    const double before = bed.Psnr(*picture, *truth);
     for (const bool hasLowDetail : {false, true}) {
         EdgeNoiseRemover filter(bed.device);
         ASSERT_EQ(filter.Estimate(*picture, WholeRect(*picture),
                                   {.removesNoise = true, .strength = 1, .hasLowDetail = hasLowDetail}),
                   Status::Ok);
         ASSERT_EQ(filter.Apply(*target, *picture, WholeRect(*picture)), Status::Ok);
-        EXPECT_GE(bed.Likeness(*target, *truth), before + (hasLowDetail ? 3 : 0));
+        EXPECT_GE(bed.Psnr(*target, *truth), before + (hasLowDetail ? 3 : 0));
     }
 }
 
@@ -401,7 +401,7 @@ TEST(MosquitoNoiseRemover, RemovesMoreNoiseFromVideoMarkedAsUpscaled) {
 TEST(MosquitoNoiseRemover, MarksUpscaledVideoWithASquareForDevelopers) {
     FeatureBed bed(sim::kChip130);
     for (const uint32_t height : {FeatureBed::kHeight, 140u}) {
-        const OwnedSurface picture = bed.Dull(90, 150, FeatureBed::kWidth, height),
+        const OwnedSurface picture = bed.MakeLowContrast(90, 150, FeatureBed::kWidth, height),
                            target = bed.Target(FeatureBed::kWidth, height);
         EdgeNoiseRemover noise(bed.device);
         ASSERT_EQ(noise.Estimate(*picture, WholeRect(*picture),

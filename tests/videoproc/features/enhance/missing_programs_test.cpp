@@ -4,7 +4,7 @@
 namespace mmd::missing_programs_test {
 namespace {
 
-constexpr float kIdentical = 99;  // `Likeness` of equal pictures: their PSNR, in dB
+constexpr float kIdentical = 99;  // `Psnr` of equal pictures, in dB
 
 /// All improvements are switched on, on a GPU of each family. Those for which a GPU has no program must count
 /// as off.
@@ -13,7 +13,7 @@ TEST(VideoEnhancement, SkipsFeaturesForWhichTheGpuHasNoShaders) {
         SCOPED_TRACE(testing::Message() << "GPU " << chip.family);
         const bool hasPrograms = chip.family < 143;  // for any of the improvements
         FeatureBed bed(chip);
-        const OwnedSurface picture = bed.Dull(90, 150), target = bed.Target();
+        const OwnedSurface picture = bed.MakeLowContrast(90, 150), target = bed.Target();
         const FeatureSettings settings(bed.device);
         const EnhancementChoice choice{.adaptation = {true, true, true},
                                        .remapsChroma = true,
@@ -42,7 +42,7 @@ TEST(VideoEnhancement, SkipsFeaturesForWhichTheGpuHasNoShaders) {
         EXPECT_EQ(EnhancementPipeline(bed.device).Run(shown, WholeRect(*picture), blit, *target), Status::Ok);
         ASSERT_TRUE(shown);
         constexpr float kSameScene = 20;  // PSNR, in dB, of an enhanced picture
-        EXPECT_GE(bed.Likeness(*shown, *picture), hasPrograms ? kSameScene : kIdentical);
+        EXPECT_GE(bed.Psnr(*shown, *picture), hasPrograms ? kSameScene : kIdentical);
     }
 }
 

@@ -94,7 +94,7 @@ TEST(VideoEnhancement, DoesNotWaitForABusyGpu) {
                 {.hasContrast = true, .table = {.maker = ContrastTableSettings::Maker::CurveKernel}},
                 isRepeated);
         }};
-    const OwnedSurface picture = bed.Dull(80, 150), target = bed.Target();
+    const OwnedSurface picture = bed.MakeLowContrast(80, 150), target = bed.Target();
     for (const Show& show : shows) {
         // The GPU measures some pictures, and then stops before the next command.
         for (int i = 0; i < 3; ++i) ASSERT_EQ(show(*target, *picture, /*isRepeated=*/false), Status::Ok);

@@ -177,7 +177,8 @@ TEST(Stabilizer, DoesNotBlendPicturesOfDifferentVideosOrSizes) {
     };
     for (const auto& [width, height, luma] :
          {Video{480, 272, 60}, {320, 192, 120}, {320, 192, 200}, {480, 272, 90}}) {
-        const OwnedSurface picture = bed.Dull(luma, luma, width, height), target = bed.Target(width, height);
+        const OwnedSurface picture = bed.MakeLowContrast(luma, luma, width, height),
+                           target = bed.Target(width, height);
         for (int frame = 0; frame < 4; ++frame) {
             ASSERT_EQ(bed.stabilizer.Process(*picture, features, settings, bed.record, frame == 0),
                       Status::Ok);
@@ -257,7 +258,8 @@ TEST(StabilizedPicture, IsDrawnByShadersIfTheGpuLacksTheComputeKernel) {
         SCOPED_TRACE(testing::Message() << "GPU " << chip.family);
         StabilizerBed bed(chip);
         bed.drawing.byKernel = true;
-        const OwnedSurface target = bed.Target(kWidth, kHeight), picture = bed.Dull(90, 90, kWidth, kHeight);
+        const OwnedSurface target = bed.Target(kWidth, kHeight),
+                           picture = bed.MakeLowContrast(90, 90, kWidth, kHeight);
         StabilizationFrameRecord record;
         for (FrameCorrection& correction : record.corrections) correction.isUsable = true;
         ASSERT_EQ(bed.overlay.Draw(*target, *picture, record, bed.drawing), Status::Ok);
@@ -299,7 +301,8 @@ TEST(StabilizedPicture, IsDrawnAfterAFailedMemoryLock) {
     for (const Callback lock : {Callback::LockAllocation, Callback::LockAllocationEx}) {
         // Only the first picture may be wrong. The third one must have the luma of the video.
         StabilizerBed bed(sim::kChip130);
-        const OwnedSurface target = bed.Target(kWidth, kHeight), picture = bed.Dull(90, 90, kWidth, kHeight);
+        const OwnedSurface target = bed.Target(kWidth, kHeight),
+                           picture = bed.MakeLowContrast(90, 90, kWidth, kHeight);
         StabilizationFrameRecord record;
         for (FrameCorrection& correction : record.corrections) correction.isUsable = true;
         bed.bed.faults.Fail(lock, /*times=*/1);
