@@ -72,7 +72,7 @@ TEST(RandomEncoderProperties, LeaveTheNextEncoderWorking) {
                     encoder->SetSurface(input, surface);
                     // Sometimes other properties that take a surface get one, too.
                     // Ids of properties are below 110.
-                    for (uint32_t id = 0; random() % 8 == 0 && id < 110; ++id) {
+                    for (uint32_t id = 0, end = random() % 8 == 0 ? 110 : 0; id < end; ++id) {
                         PropertyEncoder::Value value;
                         if (encoder->Get(id, value) == 0 && value.type == PropertyEncoder::kHandle &&
                             random() % 4 == 0)
