@@ -333,7 +333,7 @@ TEST(FrameRateConversionJobs, DetectSceneChangesByHistogramsOfZones) {
     const OwnedSurface values[] = {bed.Zeros(64, 1), bed.Zeros(64, 1)};
     size_t turn = 0;
     const auto show = [&](const OwnedSurface& picture) {
-        EXPECT_EQ(bed.Run(jobs::kCountLevelsByZone, {&picture, &counts}, {3}), Status::Ok);
+        EXPECT_EQ(bed.Run(jobs::kCountLevelsByZone, {&picture, &counts}, {/*zones=*/3}), Status::Ok);
         turn = 1 - turn;
         EXPECT_EQ(
             bed.Run(jobs::kCompareCountedZones, {&before, &counts, &values[turn], &values[1 - turn], &result},

@@ -316,28 +316,48 @@ TEST(VideoJobExecutor, FailsIfASingleSurfaceIsTooSmall) {
     };
     constexpr uint32_t kAcross = 80, kDown = 48;  // blocks of 4 x 4 pixels in a picture
     constexpr uint32_t kStrength = 50;
-    // The job, the pictures, the surfaces that are checked, and the parameters.
+    // The job, the pictures, the surfaces that are checked, and the parameters. The comment above a row lists
+    // the job's surfaces by index, from 0 on.
     const Needs jobs[] = {
+        // Target, field before, field, field after, motion map, new map.
         {jobs::kDeinterlaceLuma, {0, 1, 2, 3, 4, 5}, {0, 1, 3, 4}, {0}},
+        // Target, field before, field.
         {jobs::kWeaveWithLastField, {0, 1, 2}, {0, 1}, {0}},
+        // Target, source, last result.
         {jobs::kDenoiseWithHistory, {1}, {0, 2}, {/*threshold=*/Bits(0.5f)}},
+        // Counts, picture.
         {jobs::kCountColors, {1}, {0}},
+        // Target, seven pictures, and their weights.
         {jobs::kAverageLumaOfSeven, {0, 1, 2, 3, 4, 5, 6, 7}, {2, 3, 4, 5, 6, 7}},
         {jobs::kAverageSimilarLumaOfSeven, {0, 1, 2, 3, 4, 5, 6, 7}, {2, 3, 4, 5, 6, 7}},
         {jobs::kAverageSimilarChromaOfSeven, {0, 1, 2, 3, 4, 5, 6, 7}, {2, 3, 4, 5, 6, 7}},
+        // Frame, copy, field.
         {jobs::kSpreadLargeField, {2}, {0, 1}, {0}},
+        // Five fields, copy, motion, frame, last history, new history, counts.
         {jobs::kJoinLargeLumaOfFiveFields, {0, 1, 2, 3, 4}, {1, 2, 3, 4, 5, 6, 7, 8, 9}, {0}},
+        // Edges, spread edges, noise, texture, statistics.
         {jobs::kFindMosquitoNoise, {}, {0, 1, 2, 3}, {/*percent=*/100, 0, /*width=*/320, /*height=*/192}},
+        // Target of twice the height, source.
         {jobs::kMakeHalfPixels, {1}, {0}},
+        // Picture, last result, last picture, vectors, target, and three buffers.
         {jobs::kDenoiseBlocks, {0}, {4}, {0, 0, 0, 0}},
+        // Picture, and three maps.
         {jobs::kFindDetails, {0}, {1, 2, 3}},
+        // Luma, chroma, two matrices, target's luma, target's chroma.
         {jobs::kChangeGamma, {0}, {1, 5}, {0, 0, 0, 0, /*gamma=*/Bits(1)}},
+        // Picture, ranges, steps, downscaled picture.
         {jobs::kFindRinging, {0}, {1, 2, 3}, {kAcross, /*contours=*/50}},
+        // Ranges, steps, blurred ranges, weights, limits, curve.
         {jobs::kBlurRingingMaps, {}, {0, 1, 2, 3, 4}, {kAcross, kDown, kAcross, kStrength}},
+        // Downscaled picture, its smoothed copy, ranges.
         {jobs::kSmoothQuarter, {}, {0, 1, 2}, {kAcross, kDown, kAcross}},
+        // Picture, smoothed copy, target, noise, ranges, weights, limits.
         {jobs::kRemoveRinging, {0}, {1, 4, 5, 6}, {kAcross, kStrength}},
+        // Three fields, counts.
         {jobs::kCompareThreeFields, {0}, {1, 2}, {0}},
+        // Target, source, last picture, table, two buffers of counts, next picture.
         {jobs::kEnhanceLastPictureByTable, {0, 1}, {6}, {0, 0, /*noise=*/Bits(2)}},
+        // Target, seven pictures, and their weights.
         {jobs::kAverageOneLumaOfSeven, {0, 1, 2, 3, 4, 5, 6, 7}, {2, 3, 4, 5, 6, 7}},
         {jobs::kAverageOneChromaOfSeven, {0, 1, 2, 3, 4, 5, 6, 7}, {2, 3, 4, 5, 6, 7}},
     };
@@ -585,11 +605,12 @@ TEST(VideoJobExecutor, ComposesAsManyPicturesAsTheParametersSay) {
         EXPECT_EQ(bed.Run(jobs::kCompose, {target.get(), video.get(), video.get()}, words), Status::Ok);
         for (const auto& [x, shown] : {std::pair{10u, 255}, {35u, 0}, {50u, 255}})
             EXPECT_EQ(bed.At(*target, 0, 4 * x, 5), shown) << x;
-        // A picture too few, a surface too many, a parameter too few, and no picture at all.
+        // The job fails if a picture or a parameter is missing. An extra surface is ignored, and a frame
+        // without pictures is allowed.
         EXPECT_EQ(bed.Run(jobs::kCompose, {target.get(), video.get()}, words), Status::Failed);
         EXPECT_EQ(bed.Run(jobs::kCompose, {target.get(), video.get(), video.get(), nullptr}, words),
                   Status::Ok);
-        for (const size_t given : {3u, 5u})  // for callers that don't know their number
+        for (const size_t given : {3u, 5u})  // surfaces; the parameters say how many there must be
             EXPECT_EQ(CountJobWords(jobs::kCompose, given, words.data()), words.size());
         words.pop_back();
         EXPECT_EQ(bed.Run(jobs::kCompose, {target.get(), video.get(), video.get()}, words), Status::Failed);
@@ -635,10 +656,11 @@ TEST(VideoJobExecutor, AlignsMotionSearchBlocksAsRequested) {
         std::memcpy(&found, bed.Row(*vectors, 0, 0).data(), sizeof(found));
         return found.middle;
     };
-    EXPECT_EQ(middleOfFirst(0), (std::array{16, 16}));
-    EXPECT_EQ(middleOfFirst(1), (std::array{32, 32}));
+    EXPECT_EQ(middleOfFirst(/*leavesEdges=*/0), (std::array{16, 16}));
+    EXPECT_EQ(middleOfFirst(/*leavesEdges=*/1), (std::array{32, 32}));
 
-    // The first three small blocks are next to each other in a quarter of the width.
+    // At level 2, the picture is downscaled to 40 x 32 pixels, which are three small blocks (16 x 16) wide.
+    // So the fourth one begins the second row.
     EXPECT_EQ(bed.Run(jobs::kSearchSmallBlocks, {vectors.get(), picture.get(), picture.get()},
                       {/*level=*/2, /*leavesEdges=*/0}),
               Status::Ok);
@@ -689,7 +711,8 @@ TEST(VideoJobExecutor, ConvertsHdrToSdrEquallyInOneOrTwoPasses) {
         for (const float place : primaries) words.push_back(Bits(place));
         words.insert(words.end(), {Bits(most), 0, 0, 0, 0, 0});
     };
-    // In two passes: to linear light, and from there to the display.
+    // In two passes: to linear light, and from there to the display. The first job gets its target first, the
+    // others their source. It also gets the rectangles of both as integers: top, bottom, left, right.
     ASSERT_EQ(bed.Run(jobs::kToLinearLight, {light.get(), picture.get()},
                       {0, kHeight, 0, kWidth, 0, kHeight, 0, kWidth, 0, 0, /*curve=*/1, /*factor=*/1}),
               Status::Ok);
@@ -700,12 +723,14 @@ TEST(VideoJobExecutor, ConvertsHdrToSdrEquallyInOneOrTwoPasses) {
 
     // In one pass. The parameters are a `JobLightWords`, whose last members point to the colours: whether
     // they are known, matrix, studio range, and transfer function.
-    const std::array<uint32_t, 4> bt2020Pq{1, 3, 1, 1}, bt709Sdr{1, 1, 0, 0};
+    constexpr uint32_t kBt709 = 1, kBt2020 = 3, kSdr = 0, kPq = 1;
+    const std::array<uint32_t, 4> bt2020Pq{/*isKnown=*/1, kBt2020, /*isStudio=*/1, kPq},
+        bt709Sdr{/*isKnown=*/1, kBt709, /*isStudio=*/0, kSdr};
     constexpr uint32_t kRecordSize = 176;
     words = {kRecordSize, /*fitsColors=*/1, /*curve=*/1, /*keepsTones=*/0};
     addMetadata(words, 80);
     addMetadata(words, 4000);
-    // The rectangles: the whole picture, and a target of half its size.
+    // The rectangles as floats (left, top, right, bottom): the whole picture, and a target of half its size.
     for (const uint32_t part : {1u, 2u})
         for (const float corner : {0.0f, 0.0f, float(kWidth / part), float(kHeight / part)})
             words.push_back(Bits(corner));
