@@ -19,7 +19,7 @@ TEST(PauseAndSeekDetection, RecognizesRepeatedPicturesPausesAndSeeks) {
                        other = bed.Make(64, 32, SurfaceFormat::NV12);
     struct Blit {
         VideoSurface& picture;
-        int64_t start, end;        ///< of the picture, as the player says; 400 is the duration of one
+        int64_t start, end;        ///< of the picture, as the player says, in units of 100 ns
         bool isRepeated = false;   ///< expected
         bool isImmediate = false;  ///< expected
         int wait = 40;             ///< time since the last blit, in ms
@@ -30,6 +30,7 @@ TEST(PauseAndSeekDetection, RecognizesRepeatedPicturesPausesAndSeeks) {
     };
     // A picture that stays for a quarter of a second is paused, or a still. A jump forwards by as much is a
     // seek, and so is a step back, except to the beginning (a loop) or at the same pace (reverse playback).
+    // Usual pictures are only 400 units long here, as no shorter time than a quarter of a second matters.
     const Blit blits[] = {
         // The first picture.
         {.picture = *surface, .start = 0, .end = 400},
@@ -50,8 +51,8 @@ TEST(PauseAndSeekDetection, RecognizesRepeatedPicturesPausesAndSeeks) {
         {.picture = *other, .start = 1200, .end = 1600, .isRepeated = true, .isInterpolated = true},
         // An interpolated frame of another surface, so of a new picture.
         {.picture = *surface, .start = 1600, .end = 2000, .isInterpolated = true},
+        // The next picture is shown as a whole frame. Then another field doesn't make another picture.
         {.picture = *surface, .start = 2000, .end = 2400, .showsField = false},
-        // Shown as a whole, not by fields.
         {.picture = *surface,
          .start = 2000,
          .end = 2400,
@@ -96,7 +97,7 @@ TEST(PauseAndSeekDetection, RecognizesRepeatedPicturesPausesAndSeeks) {
          .isRepeated = true,
          .isInterpolated = true,
          .player = 1},
-        // Redrawn after a seek.
+        // The surface is the same, but its time is eight seconds later: a new picture after a seek.
         {.picture = *surface,
          .start = 90'000'000,
          .end = 90'000'400,

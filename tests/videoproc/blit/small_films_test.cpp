@@ -205,7 +205,8 @@ TEST(DownscaledVideos, AverageFinePatternsInsteadOfShimmering) {
         SurfaceFormat from, to;  ///< of the video and the target
         float mostError = 3;     ///< in percent of the range from black to white
     };
-    constexpr float kFewTaps = 19;  // as percentage, for programs with only two or four taps
+    // Unfiltered waves would differ from grey by nearly half of the range.
+    constexpr float kFewTaps = 19;  // in percent, for programs with only two or four taps
     const FormatPair formatPairs[] = {{NV12, NV12},
                                       {NV12, XRGB8888},
                                       {P010, P010},
@@ -374,7 +375,9 @@ TEST(DownscaledVideos, StaySharpIfCroppedBetweenTwoPixels) {
                         const auto shown = std::to_integer<int>(bed.Row(*target, 0, y)[LumaByte(to, x)]);
                         largestError = std::max(largestError, std::fabs(static_cast<float>(shown) - light));
                     }
-                constexpr float kErrorOfRgb = 23, kErrorOfVideo = 8;  // filters for RGB have fewer taps
+                // If `begin` were rounded to a whole pixel, the waves would be shifted by 0.2 to 0.5 pixels,
+                // and differ by up to 11 to 28. Filters for RGB have fewer taps, so they are less exact.
+                constexpr float kErrorOfRgb = 23, kErrorOfVideo = 8;
                 EXPECT_LE(largestError, IsWindowRgb(from) ? kErrorOfRgb : kErrorOfVideo);
             }
 }
@@ -407,7 +410,8 @@ TEST(DownscaledVideos, KeepTheContrastOfTheFinestVisibleWaves) {
                     if (toRgb) shown = shown * 219 / 255 + 16;
                     largestError = std::max(largestError, std::fabs(shown - lumaAt(static_cast<float>(x))));
                 }
-                constexpr float kLostByRgb = 0.31f, kLostByVideo = 0.215f;  // of the amplitude
+                // The share of the amplitude that filters for RGB and for video may lose.
+                constexpr float kLostByRgb = 0.31f, kLostByVideo = 0.215f;
                 EXPECT_LE(largestError, (IsWindowRgb(from) ? kLostByRgb : kLostByVideo) * kSwing)
                     << GetSurfaceFormatName(from) << " to " << GetSurfaceFormatName(to) << " on "
                     << chip.family << ", 1/" << ratio;

@@ -364,7 +364,7 @@ TEST(VideoProcessing, DownscalesHighBitDepthRgbToThumbnails) {
     }
 }
 
-/// Without a picture, and with pictures whose destination is empty.
+/// The frame has no picture, or one whose destination is empty or reversed, and an overlay.
 TEST(VideoProcessing, FillsUncoveredPixelsWithTheBackgroundColor) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
         for (const SurfaceFormat format : {XRGB8888, NV12}) {
@@ -529,10 +529,11 @@ TEST(VideoProcessing, RecordsHowOftenATargetWasDrawn) {
 }
 
 /// The tool chooses filters by their numbers of horizontal and vertical taps, such as 84 for eight by four.
-/// The second number of each pair is that of the shader.
+/// 8822 is the adaptive filter, with eight taps for luma and two for chroma. The second number of each pair
+/// is that of the shader.
 TEST(VideoProcessing, ScalesWithTheFilterSetByTheTweakTool) {
     TweakTool tool;
-    VideoBed bed({.chip = sim::kChip130, .settings = {{"TPActive", "1"}}});
+    VideoBed bed({.chip = sim::kChip130, .settings = {{"TPActive", "1"}}});  // lets the tool set values
     VideoProcess process(bed.device);
     const OwnedSurface picture = bed.Paint(NV12, kPicture), target = bed.Make(128, 96, XRGB8888);
     std::vector<uint32_t> programs;
@@ -554,7 +555,7 @@ TEST(VideoProcessing, ScalesWithTheFilterSetByTheTweakTool) {
 /// is shown again must not be sharpened a second time.
 TEST(VideoProcessing, SharpensEnlargedPicturesOnlyOnce) {
     TweakTool tool;
-    VideoBed bed({.chip = sim::kChip130, .settings = {{"TPActive", "1"}}});
+    VideoBed bed({.chip = sim::kChip130, .settings = {{"TPActive", "1"}}});  // lets the tool set values
     VideoProcess process(bed.device);
     const OwnedSurface video = bed.MakeNv12(64, 32);
     const auto show = [&](VideoSurface& picture, uint32_t width) {
@@ -614,11 +615,12 @@ TEST(VideoProcessing, AppliesAChangedChromaSitingToCopiedPictures) {
     EXPECT_EQ(shown, show(other));
 }
 
-/// YUY2 pictures may change while their time stays the same, so they are copied for each frame.
+/// An application may write a YUY2 picture again without a new time, so these are copied for each frame. Only
+/// pictures of decoders aren't, as decoders report when they write.
 TEST(VideoProcessing, ReusesCopiesOfRepeatedNv12PicturesButNotOfYuy2) {
     TweakTool tool;
     tool.Set(0, "DetiledFormat", 1);  // all pictures are read from copies
-    VideoBed bed({.chip = sim::kChip130, .settings = {{"TPActive", "1"}}});
+    VideoBed bed({.chip = sim::kChip130, .settings = {{"TPActive", "1"}}});  // lets the tool set values
     for (const SurfaceFormat format : {YUY2, NV12}) {
         SCOPED_TRACE(static_cast<int>(format));
         const OwnedSurface picture = bed.Paint(format, kPicture), other = bed.Paint(format, kOverlay);
@@ -643,7 +645,7 @@ TEST(VideoProcessing, ReusesCopiesOfRepeatedNv12PicturesButNotOfYuy2) {
         EXPECT_EQ(copyOf(*picture, 0)[0], 50);
         luma = std::byte{66};
         EXPECT_EQ(copyOf(*picture, 0)[0], 66) << "pictures without a time are copied again";
-        PictureRecordOf(*picture)[kDecodedByte] = std::byte{1};
+        PictureRecordOf(*picture)[kDecodedByte] = std::byte{1};  // marks it as a decoder's
         luma = std::byte{70};
         EXPECT_EQ(copyOf(*picture, 0)[0], 66) << "decoders report when they write, and none did";
         picture->AnnounceUse(VideoSurface::kWriteUse);
@@ -662,7 +664,7 @@ TEST(VideoProcessing, InterpolatesFramesOf24HzFilmAt60Hz) {
     platform::ManualClock clock;     // with real time, a busy computer would look like a pause
     tool.Set(0, "FrcWithModel", 1);  // turns on frame rate conversion
     tool.Set(1, "FindFilm24", 1);
-    BlitBed bed({.chip = sim::kChip130, .settings = {{"TPActive", "1"}}});
+    BlitBed bed({.chip = sim::kChip130, .settings = {{"TPActive", "1"}}});  // lets the tool set values
     VideoProcess process(bed.device);
     const auto wave = [](double x) {
         return static_cast<int>(120 + 45 * std::sin(x / 7) + 45 * std::sin(x / 11.3));
