@@ -107,7 +107,8 @@ TEST(FrameComposer, ConvertsBlackYuvBackgroundsToBlackRgb) {
     }
 }
 
-/// The video has a luma of 200. Only a key between 200 and 201 makes it transparent.
+/// The video has a luma of 200. A key hides a single luma value, and is rounded down to a whole one, so that
+/// only a key from 200 to just below 201 makes the video transparent.
 TEST(FrameComposer, AppliesLumaKeysExactlyInEightAndTenBits) {
     for (const sim::Chip& chip : kDrawingAndComputingGpus)
         for (const SurfaceFormat format : {NV12, P010}) {

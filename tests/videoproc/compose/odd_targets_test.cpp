@@ -136,18 +136,22 @@ TEST(FrameComposer, MatchesCalculatedColorsOnNv12TargetsOfAnySize) {
                     Color luma{}, chroma{};
                     bool isMixed = false;
                     // The pixels that a chroma sample covers; with left siting also the one to the left.
-                    const int nextX = std::min(x + 1, width - 1), nextY = std::min(y + 1, height - 1),
-                              lastX = isLeft ? std::max(x - 1, 0) : x;
+                    const int rightX = std::min(x + 1, width - 1), belowY = std::min(y + 1, height - 1),
+                              leftX = isLeft ? std::max(x - 1, 0) : x;
                     for (const Ramp& ramp : ramps) {
                         const bool isShown = ramp.to.Contains({x, y, x + 1, y + 1});
+                        // The picture's colour in the pixel, and at the position of the chroma sample.
                         const Color own = ramp.ShownAt(x, y),
                                     between = ramp.ShownAt(isLeft ? x : x + 0.5, y + 0.5);
                         for (size_t i = 0; i < 3 && isShown; ++i) {
                             luma[i] += (own[i] - luma[i]) * ramp.alpha;
                             chroma[i] += (between[i] - chroma[i]) * ramp.alpha;
                         }
-                        for (const auto& [column, line] :
-                             {std::pair{lastX, y}, {lastX, nextY}, {nextX, y}, {x, nextY}, {nextX, nextY}})
+                        for (const auto& [column, line] : {std::pair{leftX, y},
+                                                           {leftX, belowY},
+                                                           {rightX, y},
+                                                           {x, belowY},
+                                                           {rightX, belowY}})
                             isMixed |= isShown != ramp.to.Contains({column, line, column + 1, line + 1});
                     }
                     ASSERT_NEAR(valueAt(0, x, y), luma[0], 2) << x << ", " << y;
