@@ -611,8 +611,8 @@ TEST(CompositionSession, WeavesBothFieldsOfStaticScenes) {
         // Deinterlaced videos are one picture late. The last one, which is white, must still be shown, though
         // none follows it: the player repeats it.
         paint(235, 235);
-        for (int i = 0; i < 10; ++i) show(10, 2);
-        EXPECT_NEAR(show(10, 2)[1], 255, 2);
+        for (int i = 0; i < 10; ++i) show(/*picture=*/10, /*field=*/2);
+        EXPECT_NEAR(show(/*picture=*/10, /*field=*/2)[1], 255, 2);
     }
 }
 
@@ -862,7 +862,7 @@ TEST(CompositionSession, GammaDoesNotChangeBlackAndWhiteOfFullRangeVideo) {
     for (const auto& [luma, shown] : {std::pair{0, kBlack}, {255, kWhite}}) {
         Stream& video = bed.Add(&bed.Video(luma), kAll, Stream::kMainVideo);
         video.flags = Stream::kHasColors;
-        video.range = 1;  // full: luma of 0 and 255 is black and white
+        video.range = 1;  // luma keeps its values, so 0 and 255 are black and white
         EXPECT_EQ(bed.Compose(), Ok);
         EXPECT_EQ(bed.PixelAt(bed.target, 20, 20), shown);
     }

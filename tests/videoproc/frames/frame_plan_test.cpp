@@ -35,8 +35,8 @@ TEST(ComposedStreams, GetTheFormatAndConversionsTheFrameNeeds) {
     // - Where possible, videos without layers above them are drawn straight onto RGB frames
     //   (`isDrawnDirectly`).
     // - HDR is converted to SDR, and back, before compositing, unless the GPU does so while compositing.
-    // Video
-    //   is tone-mapped (`Converted`), while graphics only get the frame's transfer function (`Recoded`).
+    //   Video is tone-mapped (`Converted`), while graphics only get the frame's transfer function
+    //   (`Recoded`).
     // - SDR frames get such video as RGB, or as YUV if a luma key or the user's gamma is applied later. HDR
     //   frames get it as ten-bit RGB, but linear ones as half floats, and HLG ones as P010.
     const Case cases[] = {
