@@ -660,6 +660,8 @@ TEST(SurfaceBlit, KeepsThinLinesAtRatiosJustBelowTwo) {
     constexpr int kLight = 200;         // of the only bright column
     BlitBed bed(sim::kChip143);
     const OwnedSurface target = bed.Make(kColumns, 2, XRGB8888);
+    // Each new column is sampled a little further left than between its two old ones. Near the right edge,
+    // that adds up to half a pixel, so the bright column is moved there.
     for (uint32_t line = 2 * kColumns - 10; line < 2 * kColumns - 4; ++line) {
         // A black picture with one bright column, whose light must be spread over the target's columns.
         const OwnedSurface picture = bed.MakePlain(XRGB8888, {}, 2 * kColumns, 4);
