@@ -18,10 +18,10 @@ TEST(SideBySideDemo, ClipsEachPassToItsHalfOfTheTarget) {
         /// Which half it draws, and what both halves show: each its own part of the picture (`Parts`), or
         /// both the same part, such as the picture's left half.
         SplitPass pass;
-        SurfaceRect from;
-        SurfaceRect to;
-        SurfaceRect newFrom;
-        SurfaceRect newTo;
+        SurfaceRect from;     ///< source rectangle
+        SurfaceRect to;       ///< destination rectangle
+        SurfaceRect newFrom;  ///< expected: the part of the source that this half shows
+        SurfaceRect newTo;    ///< expected: the destination, clipped to this half
         // The target's halves meet at column 512. For the right half, the source is cropped at a multiple of
         // four pixels, as features read four at once: at 360 instead of 357.
     } cases[] = {
