@@ -22,7 +22,7 @@ ComposingReport CountPixelByPixel(const ViewLayers& layers) {
     };
     for (int y = 0; y < kSide; ++y)
         for (int x = 0; x < kSide; ++x) {
-            std::array<bool, 2> shows{};  // whether this pixel shows a substream, and the main video
+            std::array<bool, 2> shows{};  // whether this pixel shows a substream (0), and the main video (1)
             // From the highest layer down to the first opaque one.
             for (size_t i = layers.all.size(); i-- > 0;) {
                 const FrameLayer& layer = layers.all[i];

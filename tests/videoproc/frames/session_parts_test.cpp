@@ -75,7 +75,7 @@ TEST(CompositionSession, ReadsNothingOutsideTheSourceRectangles) {
 
                 CompositionStreams streams{.count = 1};
                 streams.views[0][0] = {.kind = isVideo ? Stream::kMainVideo : Stream::kPlane,
-                                       .surface = 1,
+                                       .surface = 1,  // any handle but 0
                                        .source = part,
                                        .destination = to};
                 std::array surfaces{&MakePicture(bed, format, part, /*bar=*/frame % 2 == 0 ? 16 : 235)};
@@ -116,8 +116,10 @@ TEST(CompositionSession, BlackBarsDoNotBleedIntoDownscaledVideos) {
               CompositionResult::Ok);
     ASSERT_EQ(session.SetOutput({.target = kTo}, &target), CompositionResult::Ok);
     CompositionStreams streams{.count = 1};
-    streams.views[0][0] = {
-        .moreFlags = Stream::kIsReduced, .surface = 1, .source = kPart, .destination = kTo};
+    streams.views[0][0] = {.moreFlags = Stream::kIsReduced,
+                           .surface = 1,  // any handle but 0
+                           .source = kPart,
+                           .destination = kTo};
     std::array surfaces{&video};
     ASSERT_EQ(session.SetStreams(streams, 0, surfaces), CompositionResult::Ok);
     ASSERT_EQ(session.Blit({}), CompositionResult::Ok);
