@@ -135,6 +135,7 @@ TEST_P(Yv12Video, ConvertsToRgbAndAyuv) {
 
 /// The odd chroma lines begin at addresses that aren't aligned enough for a GPU's image.
 TEST_P(Yv12Video, IsDeinterlacedByInterpolatingMissingLines) {
+    // The first size has an even number of chroma lines, the others an odd one.
     for (const Size& size : {Size{64, 72}, kSizes[1], kSizes[0]})
         for (const bool isOdd : {false, true}) {
             SCOPED_TRACE(testing::Message() << size.height << ' ' << isOdd);
