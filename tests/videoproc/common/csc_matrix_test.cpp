@@ -90,7 +90,7 @@ TEST(ColorConversion, MapsTenBitBlackAndWhiteToRgb) {
 }
 
 TEST(ColorConversion, InverseMatrixRestoresTheOriginalColor) {
-    constexpr Color kColor{0.7f, 0.3f, 0.5f};
+    constexpr Color kColor{0.7f, 0.3f, 0.5f};  // any RGB within the studio range
     for (const ColorConversion toYuv : {RgbToBt709, RgbToBt601, StudioRgbToBt709, StudioRgbToBt601,
                                         RgbToBt2020, RgbToFullBt2020, RgbToFullBt601, StudioRgbToFullBt601}) {
         SCOPED_TRACE(testing::Message() << "conversion " << static_cast<int>(toYuv));
@@ -118,8 +118,8 @@ TEST(ColorConversion, IsChosenByPictureSizeRangeAndMatrix) {
     struct Case {
         uint32_t width, height;
         RgbRange range;
-        TransferMatrix matrix;
-        ColorConversion wanted;
+        TransferMatrix matrix;   ///< that the application has declared
+        ColorConversion wanted;  ///< the conversion that is chosen
     };
     using enum RgbRange;
     // If the matrix isn't known, pictures up to 768 by 576 have that of BT.601, larger ones that of BT.709.

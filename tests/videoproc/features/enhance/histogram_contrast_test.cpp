@@ -276,8 +276,9 @@ TEST(HistogramContrast, OutputAfterARestartEqualsThatOfANewInstance) {
     for (int i = 0; i < 3; ++i) EXPECT_TRUE(show(used) == show(fresh)) << i;
 }
 
-/// The next video processor has the right curve from its first picture on, whatever the last one has shown:
-/// videos start at other positions, and some applications create a processor for each photo.
+/// Each picture gets the contrast that was measured in the one before, so a device's very first picture keeps
+/// its own. Later video processors measure their first picture before they draw it. It then has the right
+/// contrast at once, whatever the processor before has shown: some applications create one for each photo.
 TEST(HistogramContrast, AdjustsTheFirstPictureOfTheNextVideoProcessorAtOnce) {
     FeatureBed bed(sim::kChip110);
     const OwnedSurface picture = bed.MakeLowContrast(kLow, kHigh), other = bed.MakeLowContrast(20, 50),
@@ -290,12 +291,13 @@ TEST(HistogramContrast, AdjustsTheFirstPictureOfTheNextVideoProcessorAtOnce) {
     std::vector<std::byte> last;
     {
         HistogramContrast contrast(bed.device);
-        // The very first picture is shown as it is. `last` has the right contrast.
+        // The device's very first picture is shown as it is. `last` has the right contrast.
         const std::vector<std::byte> first = show(contrast, *picture);
         for (int i = 0; i < 5; ++i) last = show(contrast, *picture);
         EXPECT_FALSE(last == first);
     }
-    // The processor before has shown the same picture, or a darker one.
+    // The processor before has shown the same picture, or a darker one. The next one's first picture must
+    // have the right contrast in both cases.
     for (VideoSurface* const before : {picture.get(), other.get()}) {
         {
             HistogramContrast contrast(bed.device);
