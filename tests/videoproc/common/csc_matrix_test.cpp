@@ -105,13 +105,16 @@ TEST(ColorConversion, AppliesBrightnessContrastHueAndSaturation) {
     const auto convert = [&](const ColorControls& colors) {
         return CscMatrix(FullBt601ToRgb, colors).Convert(kYuv);
     };
-    // Without saturation, only luma is left, which brightness and contrast change.
+    // Without saturation, only luma is left, which brightness and contrast change. A brightness of 51 8-bit
+    // steps adds 0.2.
     ExpectNear(convert({.saturation = 0}), {0.5f, 0.5f, 0.5f});
     ExpectNear(convert({.brightness = 51, .saturation = 0}), {0.7f, 0.7f, 0.7f});
     ExpectNear(convert({.contrast = 0.5f, .saturation = 0}), {0.25f, 0.25f, 0.25f});
-    // A hue of 180 degrees gives the complementary colour: U and V lie on the other side of grey.
+    // A hue of 180 degrees gives the complementary colour: U and V lie on the other side of grey, which is
+    // 0.502.
     ExpectNear(convert({.hue = 180}), CscMatrix(FullBt601ToRgb).Convert({0.5f, 0.604f, 0.304f}));
-    EXPECT_EQ(CscMatrix(Bt601ToStudioRgb).ConvertPacked(0x7FEB8080), 0x7FEBEBEBu);  // alpha and white
+    // Alpha stays, and white (a byte each of Y, U and V) becomes white of studio range.
+    EXPECT_EQ(CscMatrix(Bt601ToStudioRgb).ConvertPacked(0x7FEB8080), 0x7FEBEBEBu);
 }
 
 TEST(ColorConversion, IsChosenByPictureSizeRangeAndMatrix) {

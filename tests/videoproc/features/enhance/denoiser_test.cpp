@@ -100,10 +100,11 @@ TEST_P(DenoiserOnEachGpu, RemovesStrongNoiseButLeavesCleanPansUnchanged) {
                 for (int x = 0; x < static_cast<int>(kWidth); ++x)
                     bed.Row(*picture, static_cast<size_t>(plane),
                             static_cast<uint32_t>(y))[static_cast<size_t>(x)] =
-                        FieldBed::SceneAt(plane, x + way, y, 0, false);
+                        FieldBed::SceneAt(plane, x + way, y, /*time=*/0, /*isMoving=*/false);
         return picture;
     };
-    // Denoises a pan, and returns by how many dB the PSNR against the clean picture rises.
+    // Denoises a pan, and returns by how many dB the last picture's PSNR against the clean one rises.
+    // `speed`: pixels from picture to picture.
     const auto gainOf = [&](float noise, int speed) {
         denoiser.Restart();
         float gain = 0;

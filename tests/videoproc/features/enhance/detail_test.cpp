@@ -215,7 +215,7 @@ TEST(MosquitoNoiseReducer, LeavesLessRingingWithHigherStrength) {
         EXPECT_GT(bed.Psnr(*target, *truth), last + 0.3f) << strength;
         last = bed.Psnr(*target, *truth);
     }
-    // Texture far from edges isn't ringing.
+    // Faint texture far from edges isn't ringing.
     const OwnedSurface texture = bed.Draw([](int x, int y) { return std::lerp(120, Grain(x, y), 0.2f); });
     ASSERT_EQ(reducer.Run(bed.Step(*target, *texture)), Status::Ok);
     EXPECT_EQ(bed.Psnr(*target, *texture), kIdentical);

@@ -166,7 +166,8 @@ TEST(DynamicContrast, MeasuresOnlyTheVisiblePartOfTheVideo) {
                               const std::optional<SurfaceRect>& shown) {
             DynamicContrast contrast(bed.device);
             for (const SurfaceRect& area : {before, now})
-                EXPECT_EQ(contrast.Process(*target, video, area, {.table = {.maker = maker}}, false, shown),
+                EXPECT_EQ(contrast.Process(*target, video, area, {.table = {.maker = maker}},
+                                           /*isRepeated=*/false, shown),
                           Status::Ok);
             bed.device.MainWriter()->SubmitCommitted();
             const auto row = bed.Row(*target, kLumaPlane, 10);

@@ -196,7 +196,8 @@ TEST(HistogramContrast, IgnoresBlackBars) {
     const auto rowOf = [&](VideoSurface& video) {
         HistogramContrast contrast(bed.device);
         for (int i = 0; i < 2; ++i)
-            EXPECT_EQ(contrast.Process(*target, video, WholeRect(video), Settings(true), false, shown),
+            EXPECT_EQ(contrast.Process(*target, video, WholeRect(video), Settings(/*usesHistogram=*/true),
+                                       /*isRepeated=*/false, shown),
                       Status::Ok);
         bed.device.MainWriter()->SubmitCommitted();
         const auto row = bed.Row(*target, kLumaPlane, 96);
@@ -255,7 +256,7 @@ TEST(HistogramContrast, OutputIsIndependentOfGpuDelayAndEarlierVideos) {
         auto contrast = std::make_unique<HistogramContrast>(bed.device);
         contrast->Restart();
         return [contrast = std::move(contrast)](VideoSurface& to, VideoSurface& from) {
-            return contrast->Process(to, from, WholeRect(from), Settings(true));
+            return contrast->Process(to, from, WholeRect(from), Settings(/*usesHistogram=*/true));
         };
     });
 }
@@ -264,7 +265,7 @@ TEST(HistogramContrast, OutputIsIndependentOfGpuDelayAndEarlierVideos) {
 TEST(HistogramContrast, OutputAfterARestartEqualsThatOfANewInstance) {
     FeatureBed bed(sim::kChip110);
     const OwnedSurface picture = bed.MakeLowContrast(kLow, kHigh), target = bed.Target();
-    HistogramContrastSettings settings = Settings(true);
+    HistogramContrastSettings settings = Settings(/*usesHistogram=*/true);
     settings.hasDither = true;
     HistogramContrast fresh(bed.device), used(bed.device);
     const auto show = [&](HistogramContrast& contrast) {
@@ -285,7 +286,8 @@ TEST(HistogramContrast, AdjustsTheFirstPictureOfTheNextVideoProcessorAtOnce) {
                        target = bed.Target();
     // Processes a picture, and returns the output.
     const auto show = [&](HistogramContrast& contrast, VideoSurface& shown) {
-        EXPECT_EQ(contrast.Process(*target, shown, WholeRect(shown), Settings(true)), Status::Ok);
+        EXPECT_EQ(contrast.Process(*target, shown, WholeRect(shown), Settings(/*usesHistogram=*/true)),
+                  Status::Ok);
         return bed.BytesOf(*target);
     };
     std::vector<std::byte> last;

@@ -135,7 +135,7 @@ TEST(StabilizationLogo, IsLeftOutIfItsFileIsMissingOrDamaged) {
     constexpr size_t kWidthOffset = 18, kHeightOffset = 22, kBitsOffset = 28;
     const auto damaged = [](size_t at, uint32_t word) {
         std::vector<std::byte> file = MakeLogoFile();
-        ScrambleLogo(file);
+        ScrambleLogo(file);  // doing so again gives the plain file
         std::memcpy(&file[at], &word, sizeof(word));
         ScrambleLogo(file);
         return file;

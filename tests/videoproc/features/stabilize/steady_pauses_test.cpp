@@ -407,7 +407,7 @@ TEST(StabilizedPlayback, ShowsNothingOfTheOldVideoAfterACrossFade) {
     constexpr int kBelow = 3;             // number of the old video's picture
     constexpr int kFirst = 8, kEnd = 11;  // pictures of the new video during the cross-fade
     platform::ManualClock clock;
-    Player11 player(sim::ChipFor(120, 20), {"only stabilisation", {}}, false);
+    Player11 player(sim::ChipFor(120, 20), {"only stabilisation", {}}, /*hasText=*/false);
     for (int picture = 1; picture < kEnd + 6; ++picture) {
         clock.Advance(platform::ms(40));
         // From the cross-fade on, no picture from before it may be shown.
@@ -426,7 +426,7 @@ TEST(StabilizedPlayback, ContinuesAfterACrossFade) {
     constexpr int kDelay = 2;     // pictures
     for (const uint32_t logo : {0u, sim::kArgb8888}) {
         platform::ManualClock clock;
-        Player11 player(sim::ChipFor(120, 20), {"only stabilisation", {}}, false);
+        Player11 player(sim::ChipFor(120, 20), {"only stabilisation", {}}, /*hasText=*/false);
         player.logo = logo;
         for (int picture = 0; picture < 4 * kSurfaces; ++picture) {
             clock.Advance(platform::ms(40));
@@ -448,7 +448,7 @@ TEST(StabilizedPlayback, ShowsThePausedPictureWhenDenoisingIsSwitchedOff) {
         sim::ChipFor(130, 80),
         {"denoising",
          {{"QMXNextVideoSettings_NA", "1"}, {"CameraShake_ENABLE_DEF", "1"}, {"Denoise_ENABLE_DEF", "1"}}},
-        false);
+        /*hasText=*/false);
     // All pictures but the first one are delayed.
     for (int picture = 1; picture <= kPause; ++picture) {
         clock.Advance(platform::ms(40));

@@ -227,7 +227,7 @@ TEST(StabilizedPlayback, ReducesShakeWhenPlayersSkipPictures) {
         platform::ManualClock clock;
         Dx9Player player(sim::kChip130);
         Positions positions;
-        for (int frame = 0; frame < 42; ++frame) {
+        for (int frame = 0; frame < 42; ++frame) {  // 16 after the camera's path is known
             clock.Advance(forEach);
             if (frame % kSkipped == 0) continue;
             // If the user watches, the same picture is drawn twice.
@@ -355,7 +355,8 @@ TEST(StabilizedPlayback, ReducesShakeWhileTheGpuLags) {
 TEST(StabilizedPlayback, CanShowTheOriginalSideBySide) {
     platform::ManualClock clock;
     const ShakyVideo video;
-    // Returns the bytes of the window after some frames.
+    // Returns the bytes of the window after some frames. `isBeside`: "1" switches the comparison on, which
+    // the first setting makes available.
     const auto show = [&](const char* isBeside) {
         sim::HostDescription computer = Computer(sim::kChip130);
         computer.settings.insert(computer.settings.end(), {{"QMXNextVideoSettings_NA", "1"},
