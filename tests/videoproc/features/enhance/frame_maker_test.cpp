@@ -43,6 +43,7 @@ struct StreamBed : FilmBed {
             ++next_;
         }
         BlitParams params{.wantedDeinterlacer = DeintMode::FiveFields};
+        // The pictures before, at and after the shown one. The first picture has none before it.
         std::vector<BlitSample> samples;
         for (int i = 0; i < 3; ++i) {
             VideoSurface* const surface = pictures_[static_cast<size_t>(i)].get();
@@ -60,7 +61,7 @@ struct StreamBed : FilmBed {
 
 private:
     std::array<OwnedSurface, 3> pictures_;
-    int next_ = 0;
+    int next_ = 0;  ///< index of the next picture that is drawn
 };
 
 /// The parameters of a call that shows the progressive frame with this index.

@@ -88,6 +88,7 @@ void Paint(const sim::SurfaceView& view, int number, bool isRgb) {
 /// Reads the number of the picture that the window shows.
 int FindNumber(const sim::SurfaceView& window) {
     int number = 0;
+    // Looks at the middle of each column, near the bottom, where neither text nor logo is drawn.
     for (int bit = 0; bit < kBits; ++bit) {
         const int middle = (2 * bit + 1) * kWidth / (2 * kBits);
         number |= (std::to_integer<int>(window.Row(/*plane=*/0, kHeight - 8)[size_t(4 * middle)]) > 120)
