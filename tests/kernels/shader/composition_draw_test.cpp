@@ -15,7 +15,7 @@ constexpr sim::Chip kComposingChips[] = {sim::kChip110, sim::kChip120, sim::kChi
 /// A position in the target, and the texture coordinates in all layers.
 struct LayerVertex {
     std::array<int16_t, 2> position;
-    std::array<std::array<float, 2>, 7> layers;
+    std::array<std::array<float, 2>, 7> layers;  ///< x and y in each of the seven
 };
 static_assert(sizeof(LayerVertex) == 60);
 
@@ -50,7 +50,7 @@ struct ComposeBed : DrawBed {
     }
     /// Draws all layers with the bound shader.
     Status Draw(PacketWriter& writer) {
-        constexpr uint32_t kFirst[] = {0};
+        constexpr uint32_t kFirst[] = {0};  // the vertex with which the only rectangle begins
         return shaders.DrawRectangles(writer, {*vertices->MainPlane(), 4, sizeof(LayerVertex) / 4}, kFirst);
     }
 

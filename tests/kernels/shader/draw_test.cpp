@@ -41,7 +41,7 @@ TEST(ShaderDraw, FillsRgbAndNv12TargetsWithAColor) {
         EXPECT_TRUE(IsFilled(bed, *rgb, /*plane=*/0, kOrangePixel));
         EXPECT_TRUE(IsFilled(bed, *nv12, /*plane=*/0, {64})) << "luma is a quarter of 255";
 
-        // The second fill of a format finds the code patched already.
+        // The second fill of a format finds the code patched already. Black comes first, then cyan over it.
         EXPECT_EQ(bed.Fill(*rgb->MainPlane(), HwFormat::R8G8B8A8, {}), Status::Ok);
         EXPECT_EQ(bed.Fill(*rgb->MainPlane(), HwFormat::R8G8B8A8, kCyan), Status::Ok);
         bed.Submit();
@@ -294,7 +294,8 @@ TEST(ShaderDraw, FailsWithoutAShaderForTheGpu) {
     DrawBed bed(sim::kChip146);  // has no pixel shaders
     const CommandScope scope(bed.device);
     EXPECT_EQ(bed.shaders.BindShader(*scope, Shader::Fill), Status::Failed);
-    EXPECT_EQ(bed.shaders.BindShader(*scope, Shader{9999}), Status::Failed);
+    constexpr Shader kUnknown{9999};
+    EXPECT_EQ(bed.shaders.BindShader(*scope, kUnknown), Status::Failed);
     EXPECT_EQ(bed.shaders.GetProgramInfo(Shader::Fill), nullptr);
     EXPECT_EQ(bed.shaders.DrawQuad(*scope), Status::Failed);
     EXPECT_EQ(bed.shaders.Dispatch(*scope, /*groups=*/{1, 1, 1}, /*threads=*/{8, 8}), Status::Failed);

@@ -139,16 +139,18 @@ TEST(VertexFetch, LoadsEachVertexTypeAtAnyOffset) {
 
 TEST(VertexFetch, LoadsEachBufferDescriptorOnceAndFillsMissingInputs) {
     FetchRun run(110);
-    run.Put(0, 0, Bytes(1.0f, 2.0f));
-    // The first register and the number of components of each input. The layout has no element for the third
-    // one.
-    const FetchTarget inputs[] = {{4, 1}, {8, 2}, {12, 4}};
+    run.Put(/*vertex=*/0, /*offset=*/0, Bytes(1.0f, 2.0f));
+    // The registers that the shader reads. The layout has no element for the third input.
+    const FetchTarget inputs[] = {{.firstRegister = 4, .components = 1},
+                                  {.firstRegister = 8, .components = 2},
+                                  {.firstRegister = 12, .components = 4}};
     const VertexElement layout[] = {{.buffer = 1, .type = VertexType::Float1, .offset = 4},
                                     {.buffer = 1, .type = VertexType::Float2, .offset = 0}};
     const FetchSubroutine fetch = run.Generate(inputs, layout);
     // Load the descriptor, wait, two loads of two dwords each, four constants, wait, return.
     EXPECT_EQ(fetch.code.size(), 12u);
-    // Both elements read the vertex {1, 2}: the first one its second value.
+    // Both elements read the vertex {1, 2}: the first one its second value, at offset 4, into register 4, and
+    // the second one both values, into the registers 8 and 9.
     const auto registers = run.Run(fetch, /*vertex=*/0);
     EXPECT_EQ(std::bit_cast<float>(registers[4]), 2);
     EXPECT_EQ(std::bit_cast<float>(registers[9]), 2);
@@ -156,8 +158,9 @@ TEST(VertexFetch, LoadsEachBufferDescriptorOnceAndFillsMissingInputs) {
     EXPECT_EQ(std::bit_cast<float>(registers[12]), 0);
     EXPECT_EQ(std::bit_cast<float>(registers[15]), 1);
 
-    const FetchTarget nothing{4, 0};
-    const VertexElement element{1, VertexType::Float4, 0};
+    // An input without components isn't loaded.
+    const FetchTarget nothing{.firstRegister = 4, .components = 0};
+    const VertexElement element{.buffer = 1, .type = VertexType::Float4, .offset = 0};
     EXPECT_EQ(run.Generate({&nothing, 1}, {&element, 1}).code.size(), 1u) << "only the return";
 }
 

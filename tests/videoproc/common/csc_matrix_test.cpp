@@ -90,7 +90,7 @@ TEST(ColorConversion, MapsTenBitBlackAndWhiteToRgb) {
 }
 
 TEST(ColorConversion, InverseMatrixRestoresTheOriginalColor) {
-    constexpr Color kColor{0.7f, 0.3f, 0.5f};
+    constexpr Color kColor{0.7f, 0.3f, 0.5f};  // any RGB within the studio range
     for (const ColorConversion toYuv : {RgbToBt709, RgbToBt601, StudioRgbToBt709, StudioRgbToBt601,
                                         RgbToBt2020, RgbToFullBt2020, RgbToFullBt601, StudioRgbToFullBt601}) {
         SCOPED_TRACE(testing::Message() << "conversion " << static_cast<int>(toYuv));
@@ -105,21 +105,24 @@ TEST(ColorConversion, AppliesBrightnessContrastHueAndSaturation) {
     const auto convert = [&](const ColorControls& colors) {
         return CscMatrix(FullBt601ToRgb, colors).Convert(kYuv);
     };
-    // Without saturation, only luma is left, which brightness and contrast change.
+    // Without saturation, only luma is left, which brightness and contrast change. A brightness of 51 8-bit
+    // steps adds 0.2.
     ExpectNear(convert({.saturation = 0}), {0.5f, 0.5f, 0.5f});
     ExpectNear(convert({.brightness = 51, .saturation = 0}), {0.7f, 0.7f, 0.7f});
     ExpectNear(convert({.contrast = 0.5f, .saturation = 0}), {0.25f, 0.25f, 0.25f});
-    // A hue of 180 degrees gives the complementary colour: U and V lie on the other side of grey.
+    // A hue of 180 degrees gives the complementary colour: U and V lie on the other side of grey, which is
+    // 0.502.
     ExpectNear(convert({.hue = 180}), CscMatrix(FullBt601ToRgb).Convert({0.5f, 0.604f, 0.304f}));
-    EXPECT_EQ(CscMatrix(Bt601ToStudioRgb).ConvertPacked(0x7FEB8080), 0x7FEBEBEBu);  // alpha and white
+    // Alpha stays, and white (a byte each of Y, U and V) becomes white of studio range.
+    EXPECT_EQ(CscMatrix(Bt601ToStudioRgb).ConvertPacked(0x7FEB8080), 0x7FEBEBEBu);
 }
 
 TEST(ColorConversion, IsChosenByPictureSizeRangeAndMatrix) {
     struct Case {
         uint32_t width, height;
         RgbRange range;
-        TransferMatrix matrix;
-        ColorConversion wanted;
+        TransferMatrix matrix;   ///< that the application has declared
+        ColorConversion wanted;  ///< the conversion that is chosen
     };
     using enum RgbRange;
     // If the matrix isn't known, pictures up to 768 by 576 have that of BT.601, larger ones that of BT.709.

@@ -61,7 +61,8 @@ TEST(FailedAllocations, AreLoggedByTheFeatureThatNeededTheMemory) {
          }},
         {"src/videoproc/features/frc/motion_estimator.cpp",
          [](LoggingBed& bed, VideoSurface&, VideoSurface& picture) {
-             return MotionEstimator(bed.device, MotionEstimator::kGlobalMotion, 5).PushFrame(picture);
+             return MotionEstimator(bed.device, MotionEstimator::kGlobalMotion, /*levels=*/5)
+                 .PushFrame(picture);
          }},
     };
     for (const auto& [file, work] : kCases) {

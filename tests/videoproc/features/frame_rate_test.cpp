@@ -23,15 +23,22 @@ struct Video {
     float radius = 40, brightness = 30;     ///< of the disc
     float flashing = 0;  ///< width of a region on the left with random lights in each picture
 
+    /// At time 0, the disc's centre is so many pixels to the left of the middle.
+    static constexpr uint32_t kDiscStart = 60;
+
     /// The luma of a pixel. `time` counts pictures.
     uint8_t At(float time, float x, float y) const {
-        const float right = x - kWidth / 2.0f - discX * time + 60, below = y - kHeight / 2.0f;
-        const bool isDisc = right * right + below * below < radius * radius;
+        // The pixel's position from the centre of the disc.
+        const float discU = x - kWidth / 2.0f - discX * time + kDiscStart, discV = y - kHeight / 2.0f;
+        const bool isDisc = discU * discU + discV * discV < radius * radius;
         if (x < flashing) return FilmNoise(x / 24 + 100 * time, y / 24) < 0.5f ? 20 : 230;
-        const float away = time >= cut ? 5000 : 0;
-        const float u = away + (isDisc ? right : x - panX * time), v = isDisc ? below : y - panY * time;
+        // Disc and background have a random texture, which moves with them. The other scene shows a part of
+        // it that is far away, and is brighter.
+        const bool isOtherScene = time >= cut;
+        const float u = (isOtherScene ? 5000 : 0) + (isDisc ? discU : x - panX * time),
+                    v = isDisc ? discV : y - panY * time;
         const float light = 100 * FilmNoise(u / 7, v / 7) + 70 * FilmNoise(u / 23, v / 23);
-        return static_cast<uint8_t>(10 + light + (isDisc ? brightness : 0) + (away != 0 ? 45 : 0));
+        return static_cast<uint8_t>(10 + light + (isDisc ? brightness : 0) + (isOtherScene ? 45 : 0));
     }
 };
 
@@ -194,7 +201,9 @@ TEST(FrameRateConversion, InterpolatesMotionBetterThanBlendingOrRepeatingPicture
     // The area behind the moving disc, where the background is uncovered and has no counterpart in the older
     // picture.
     const auto uncovered = [&](float time) {
-        const auto edge = static_cast<uint32_t>(kWidth / 2 - 60 - 40 + video.discX * time);
+        constexpr uint32_t kRadius = 40;  // of the disc; `edge` is its left edge
+        const auto edge =
+            static_cast<uint32_t>(kWidth / 2 - Video::kDiscStart - kRadius + video.discX * time);
         return Area{edge - 10, kHeight / 2 - 20, edge + 6, kHeight / 2 + 20};
     };
     // The PSNR of the nearer picture or of a blend of both, whichever is better.
@@ -251,7 +260,7 @@ TEST(FrameRateConversion, ShowsFastSmallObjectsOnlyOnce) {
         const Video video{.panX = 0, .panY = 0, .discX = 14, .radius = 7, .brightness = 70};
         for (int frame = 0; frame < 16; ++frame) {
             converter.Show(video);
-            if (frame < 8) continue;  // the first frames show fewer pictures
+            if (frame < 8) continue;  // at first, there aren't enough older pictures
             // Frames show the last picture but two or but one, or a moment between them.
             const auto newest = static_cast<float>(converter.newest);
             EXPECT_GT(std::max(converter.Quality(*converter.shown, video, newest - 2),
@@ -270,7 +279,7 @@ TEST(FrameRateConversion, InterpolatesFlickeringScenesOnlyAtHighStrength) {
     std::array<double, 2> qualities{};  // PSNR in dB, with a low and with a high strength
     for (const bool isStrong : {false, true}) {
         tool.Set(0, "FrcStrength", isStrong ? 100 : -1);  // in percent; negative values count as 0
-        Converter converter(sim::kChip130, RateRatio::TwoForOne, true);
+        Converter converter(sim::kChip130, RateRatio::TwoForOne, /*isTuned=*/true);
         const Video video{.discX = 0, .flashing = kWidth * 3 / 5};
         // The 16th frame is the second one of its picture, which lies in the middle between two older
         // pictures: 1.5 before the newest one.
@@ -339,7 +348,7 @@ TEST(FrameRateConversion, FillsPicturesOfAnySizeToTheirEdges) {
             Converter converter(chip, RateRatio::FiveForTwo);
             const Video video{.panX = 0, .panY = 0, .discX = 0};
             for (int frame = 0; frame < 20; ++frame) {
-                converter.output.reset();  // no output yet
+                converter.output.reset();  // each frame gets a new surface, without the last one's pixels
                 converter.Show(video, width, height);
                 ASSERT_GT(converter.Quality(*converter.shown, video, 0, {0, 0, width, height}), 45)
                     << "GPU " << chip.family << ", width " << width << ", frame " << frame;

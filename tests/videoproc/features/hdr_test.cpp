@@ -19,7 +19,7 @@ using programs::TransferFunction;
 struct TenBits {
     std::array<int, 3> codes{};  ///< studio range: luma from 64 to 940, U and V from 64 to 960
 
-    /// Converts a BT.2020 colour from 0 to 1.
+    /// Converts a colour from 0 to 1 by the published factors of BT.2020.
     static TenBits Of(const Color& rgb) {
         const double y = 0.2627 * rgb[0] + 0.678 * rgb[1] + 0.0593 * rgb[2];
         const auto whole = [](double value) { return static_cast<int>(std::lround(value)); };
@@ -93,7 +93,8 @@ Color ShownOf(const TenBits& sample, TransferFunction curve, double darkest, dou
         light = HlgToNits(light);
     } else {
         for (double& component : light)
-            component = curve == TransferFunction::Pq ? PqToNits(component) : 80 * LightOfVideo(component);
+            component =
+                curve == TransferFunction::Pq ? PqToNits(component) : kSdrPeak * LightOfVideo(component);
     }
     // The greatest component is tone-mapped, and the others keep their ratio to it.
     if (curve != TransferFunction::Sdr) {
@@ -104,11 +105,13 @@ Color ShownOf(const TenBits& sample, TransferFunction curve, double darkest, dou
     // From BT.2020 to the display's primaries and transfer function.
     light = Mix(kWideToBt709, light);
     for (double& component : light)
-        component = VideoOf(std::clamp(component / (curve == TransferFunction::Sdr ? 80 : most), 0.0, 1.0));
+        component =
+            VideoOf(std::clamp(component / (curve == TransferFunction::Sdr ? kSdrPeak : most), 0.0, 1.0));
     return light;
 }
 
-/// The patches in a video with this transfer function.
+/// The patches in a video with this transfer function. Only PQ has their exact light. Others get similar
+/// values, from which `ShownOf` then computes what to expect.
 std::vector<TenBits> PatchesOf(TransferFunction curve) {
     std::vector<TenBits> patches;
     for (Color color : PatchesInNits()) {
@@ -178,7 +181,8 @@ TEST(HdrToSdrFilter, ToneMapsPqAndHlgVideoByThePublishedFormulas) {
             const OwnedSurface source = bed.MakeP010(patches);
             for (const SurfaceFormat format : kTargets) {
                 const bool isRgb = format == SurfaceFormat::XRGB8888;
-                for (const uint32_t divisor : {1u, 2u, isRgb ? 16u : 4u}) {  // by which it is downscaled
+                // By the divisor, the picture is downscaled: in RGB, down to a single pixel for each patch.
+                for (const uint32_t divisor : {1u, 2u, isRgb ? 16u : 4u}) {
                     const OwnedSurface target =
                         bed.Make(source->GetWidth() / divisor, kPatch / divisor, format);
                     bed.Convert(*source, *target, {PictureColors::Matrix::Bt2020, /*isStudio=*/true, curve});
@@ -290,13 +294,16 @@ TEST(HdrToSdrFilter, AdaptsWhenTheMasteringLuminanceChanges) {
     for (const double brightest : {1000.0, 4000.0, 10000.0, 1000.0}) {
         const HdrMetadata stream{.range = {0, static_cast<float>(brightest)}};
         bed.Convert(*source, *target, kPqVideo, &stream);
-        EXPECT_NEAR(bed.At(*target, 8, 8)[1],
-                    255 * ShownOf(grey[0], TransferFunction::Pq, /*darkest=*/0, brightest, kSdrPeak)[1], 1)
+        constexpr size_t kGreen = 1;  // as red and blue, in a grey
+        EXPECT_NEAR(bed.At(*target, 8, 8)[kGreen],
+                    255 * ShownOf(grey[0], TransferFunction::Pq, /*darkest=*/0, brightest, kSdrPeak)[kGreen],
+                    1)
             << "mastered for " << brightest << " nits";
     }
 }
 
-/// The separate passes for developers can't downscale as much as the combined filter does.
+/// The separate passes for developers, which the setting asks for, can't downscale as much at once as the
+/// combined filter does.
 TEST(HdrConversion, CanDownscaleToASinglePixelWidth) {
     HdrBed bed(sim::HostDescription{.chip = sim::kChip130, .settings = {{"HDREnableCombinedFilter", "0"}}});
     const double grey = NitsToPq(40);
@@ -475,6 +482,7 @@ TEST(HdrConversion, GivesTheSamePictureInOnePassAndInSeveral) {
     // `atOnce`: "1" converts in a single pass, "0" in several.
     const auto shownWith = [&](const char* mode, const char* atOnce, const HdrDescriptions& descriptions,
                                SurfaceFormat format) {
+        // With the second setting at 0, tones are only mapped if there are metadata.
         FilterBed bed(sim::HostDescription{.chip = sim::kChip130,
                                            .settings = {{"HDREnableCombinedFilter", atOnce},
                                                         {"HDRDisableCheckMetaData", "0"},

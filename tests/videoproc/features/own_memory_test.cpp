@@ -36,9 +36,12 @@ TEST(IntermediateSurfaces, LieInGpuMemoryUnlessTheCpuReadsThem) {
     PictureBed bed(sim::kChip130);
     const OwnedSurface picture = bed.MakeNv12(320, 192), target = bed.Make(320, 192, SurfaceFormat::NV12);
 
-    // Sizes are those of each feature's own memory. What the CPU reads or writes can't lie in heap 1.
+    // What the CPU reads can't lie in heap 1, so it comes "in 0 2"; all else "in 1 0 2". Memory that isn't a
+    // picture has a single row.
 
-    // The CPU only reads the result, three values.
+    // The detector counts 256 levels of luma in each of 9 zones, which makes 2304 numbers, for this picture
+    // and the last one. Of both it keeps a summary of three numbers. The CPU only reads the result, three
+    // numbers, too.
     SceneChangeDetector detector(bed.device);
     EXPECT_THAT(
         AllocationsOf(bed, [&] { return detector.Measure(*picture, WholeRect(*picture)); }),
@@ -53,14 +56,16 @@ TEST(IntermediateSurfaces, LieInGpuMemoryUnlessTheCpuReadsThem) {
                               }),
                 IsSupersetOf({"320x192 in 1 0 2", "320x192 in 1 0 2"}));
 
-    // This one works in memory that the CPU can access, too.
-    OwnedSurface vectors;
+    // This denoiser keeps two pictures, and four numbers for each of 128 blocks, which makes 512. It has them
+    // all in memory that the CPU can read.
+    OwnedSurface vectors;  // all zero: nothing has moved
     ASSERT_EQ(EnsureSurface(bed.device, vectors, 64, 1, SurfaceFormat::XRGB8888, false), Status::Ok);
     const BlockMotion motion{
         .vectors = *vectors->MainPlane(), .blocksAcross = 4, .last = *picture->MainPlane()};
     BlockDenoiser blocks(bed.device);
     EXPECT_THAT(
-        AllocationsOf(bed, [&] { return blocks.Denoise(*target, *picture, FindBlockWeights(1), &motion); }),
+        AllocationsOf(
+            bed, [&] { return blocks.Denoise(*target, *picture, FindBlockWeights(/*level=*/1), &motion); }),
         IsSupersetOf({"512x1 in 0 2", "320x192 in 0 2", "320x192 in 0 2"}));
 }
 

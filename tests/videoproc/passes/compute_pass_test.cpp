@@ -51,7 +51,7 @@ TEST(ComputePass, CopiesPlanesInOneSubmission) {
 }
 
 TEST(ComputePass, FailsOnGpusWithoutTheShader) {
-    ComputeBed bed(sim::kChip146);
+    ComputeBed bed(sim::kChip146);  // lacks this one
     const OwnedSurface plane = bed.Make();
     EXPECT_EQ(ComputePass(bed.device, Shader::CopyElements)
                   .Reads(*plane->MainPlane())

@@ -110,6 +110,7 @@ TEST(LinearCopiesOfTiledSurfaces, AreNotMixedUpBetweenThreads) {
     copyFields(videos[1]);
     other.join();
     bed.device.MainWriter()->SubmitCommitted();
+    // The last pixel of each picture, 64 by 32 and 32 by 64.
     EXPECT_EQ(bed.Look(*videos[0].to).Row(0, 31)[63], kFirst);
     EXPECT_EQ(bed.Look(*videos[1].to).Row(0, 63)[31], kSecond);
 }

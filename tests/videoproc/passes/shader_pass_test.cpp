@@ -239,7 +239,7 @@ TEST(OverlayBlend, DrawsTheOverlayOverVideoAndBackground) {
 }
 
 TEST(ShaderPass, FailsOnGpusWithoutPixelShaders) {
-    PassBed bed(sim::kChip146);
+    PassBed bed(sim::kChip146);  // has only compute shaders
     const OwnedSurface target = bed.Make(SurfaceFormat::ARGB8888);
     EXPECT_EQ(RunPass(bed.device, passes::kFill, {.targets = {target->MainPlane()}, .to = kAll}),
               Status::Failed);

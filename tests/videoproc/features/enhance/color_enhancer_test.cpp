@@ -164,12 +164,13 @@ TEST(ColorEnhancer, ShiftsTheHueOfRedsWithoutChangingOtherColors) {
 }
 
 TEST(ColorEnhancer, MovesTintedSkinTowardsItsNaturalHue) {
-    constexpr double kNatural = 2.122;  // the hue that skin should have, in radians
+    constexpr double kNatural = 2.122;  // the hue that skin should have: the angle around grey, in radians
     std::mt19937 random(2);
     std::normal_distribution<double> near(0, 0.08), strength(27, 4);
     for (const double hue : {1.9, 2.35}) {  // of skin in a tinted video
         ColorBed bed(sim::kChip130);
         const OwnedSurface target = bed.Target();
+        // Skin of about this hue fills the first two bars. The other ones have the test colours.
         const OwnedSurface picture = bed.Paint([](uint32_t, uint32_t) { return 110; },
                                                [&](uint32_t x, uint32_t) {
                                                    if (x >= 64) return kColors[x / 32];
@@ -191,6 +192,7 @@ TEST(ColorEnhancer, MovesTintedSkinTowardsItsNaturalHue) {
         };
         double last = distance(*picture);
         for (const float skin : {0.4f, 1.0f}) {
+            // The enhancer learns the video's skin tones from the first pictures.
             ColorEnhancer enhancer(bed.device);
             for (int i = 0; i < 3; ++i)
                 ASSERT_EQ(enhancer.Process(*target, *picture, WholeRect(*picture), {.skin = skin}),
@@ -212,7 +214,7 @@ TEST(ColorEnhancer, DoesNotMistakeOrangeFlowersForSkin) {
     const OwnedSurface target = bed.Target(),
                        picture = bed.Paint([](uint32_t, uint32_t) { return 130; }, flower);
     ColorEnhancer enhancer(bed.device);
-    for (int i = 0; i < 30; ++i)
+    for (int i = 0; i < 30; ++i)  // enough to learn the hue, if it were taken for skin
         ASSERT_EQ(enhancer.Process(*target, *picture, WholeRect(*picture), {.skin = 1}), Status::Ok);
     EXPECT_GT(bed.Psnr(*target, *picture, kChromaPlane), 55);  // PSNR in dB: hardly any change
 }
@@ -278,7 +280,7 @@ TEST(ColorEnhancer, DoesNotMistakeBrownWoodForSkin) {
                                         }),
                        target = bed.Target();
     ColorEnhancer enhancer(bed.device);
-    for (int i = 0; i < 8; ++i)
+    for (int i = 0; i < 8; ++i)  // enough to learn the hue, if it were taken for skin
         ASSERT_EQ(enhancer.Process(*target, *wood, WholeRect(*wood), {.skin = 1}), Status::Ok);
     EXPECT_GT(bed.Psnr(*target, *wood, kChromaPlane), 45);  // PSNR in dB: hardly any change
 }
@@ -294,8 +296,8 @@ TEST(ColorEnhancer, NeverInvertsColorsWhenSaturationIsRemoved) {
                                                           128 + std::lround(40 * std::sin(angle)));
                                           }),
                        target = bed.Target();
-    std::array<SectorAdjustment, programs::kColorSectors> none;
-    none.fill({.degrees = 0, .gain = 0});
+    std::array<SectorAdjustment, programs::kColorSectors> none;  // for each sector of hue
+    none.fill({.degrees = 0, .gain = 0});                        // no saturation is left
     ColorEnhancer enhancer(bed.device);
     ASSERT_EQ(enhancer.Process(*target, *colors, WholeRect(*colors), {.sectors = MakeOwnSectors(none)}),
               Status::Ok);
@@ -382,7 +384,8 @@ TEST(ChromaCorrector, MovesNoisyChromaBackToTheEdgesOfLuma) {
             return Pair(x < edge ? 100 : 150, 128 + ((x * 7 + y * 5) % 3 == 0 ? noise : 0));
         });
     };
-    const OwnedSurface truth = paint(80, 0), picture = paint(81, 6), target = bed.Target();
+    const OwnedSurface truth = paint(/*edge=*/80, /*noise=*/0), picture = paint(/*edge=*/81, /*noise=*/6),
+                       target = bed.Target();
     // Each level brings chroma closer to the truth, by at least 1 dB.
     double last = bed.Psnr(*picture, *truth, kChromaPlane);
     for (const uint32_t level : {2u, kHighestLevel}) {
@@ -430,7 +433,7 @@ TEST(ChromaCorrector, SharpensBlurredChromaAndMovesShiftedChromaBack) {
         EXPECT_GT(now, last + 0.1) << level;
         last = now;
     }
-    const OwnedSurface shifted = paint(0, 2);
+    const OwnedSurface shifted = paint(/*smear=*/0, /*shift=*/2);
     EXPECT_LT(bed.Psnr(*shifted, *truth, kChromaPlane), 30);
     EXPECT_GT(correct(*shifted, kHighestLevel), 40);
 }

@@ -126,14 +126,15 @@ TEST(CombinedDenoiseSharpenContrast, ContrastCanBeSwitchedOnDuringPlayback) {
             return *std::find_if(curve.rbegin(), curve.rend(), known) - *std::ranges::find_if(curve, known);
         };
         // Without contrast adjustment, the range stays that of the picture, 90 to 150.
-        for (int i = 0; i < 2; ++i) EXPECT_EQ(rangeOf(*dull, *dull, false), 60);
-        EXPECT_EQ(rangeOf(*dull, *dull, true, true), 60);  // while the picture is repeated
+        for (int i = 0; i < 2; ++i) EXPECT_EQ(rangeOf(*dull, *dull, /*hasContrast=*/false), 60);
+        // A repeated picture isn't measured.
+        EXPECT_EQ(rangeOf(*dull, *dull, /*hasContrast=*/true, /*isRepeated=*/true), 60);
         // Luma has to be measured first. By the third picture, the range is larger.
-        for (int i = 0; i < 2; ++i) rangeOf(*dull, *dull, true);
-        EXPECT_GT(rangeOf(*dull, *dull, true), 64);
+        for (int i = 0; i < 2; ++i) rangeOf(*dull, *dull, /*hasContrast=*/true);
+        EXPECT_GT(rangeOf(*dull, *dull, /*hasContrast=*/true), 64);
         // The measurements don't apply to another scene, whose range of 20 to 60 stays at first.
-        for (int i = 0; i < 2; ++i) rangeOf(*dark, *dark, false);
-        EXPECT_EQ(rangeOf(*dark, *dark, true), 40);
+        for (int i = 0; i < 2; ++i) rangeOf(*dark, *dark, /*hasContrast=*/false);
+        EXPECT_EQ(rangeOf(*dark, *dark, /*hasContrast=*/true), 40);
     }
 }
 

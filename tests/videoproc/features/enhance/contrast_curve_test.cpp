@@ -8,8 +8,8 @@
 namespace mmd::contrast_curve_test {
 namespace {
 
-constexpr uint32_t kPixels = 100'000;
-constexpr uint32_t kBins = 256;  // of the histograms
+constexpr uint32_t kPixels = 100'000;  // of a picture
+constexpr uint32_t kBins = 256;        // of the histograms
 
 /// The largest difference of two curves, as ten-bit luma.
 int FarthestApart(const ToneCurve& a, const ToneCurve& b) {
@@ -84,9 +84,11 @@ TEST(ContrastCurve, IsRestoredAfterACameraFlash) {
 TEST(ContrastCurve, ConvergesToTheSameCurveFromDifferentScenes) {
     constexpr int kPictures = 500;  // enough for the curve to adapt, which it does slowly
     ContrastCurve contrast(kBins), fresh(kBins);
+    // Both end with the same scene, of luma 90. `contrast` has seen a brighter one before.
     contrast.ComputeHistogramCurve(HistogramAround(110), kPixels);
     fresh.ComputeHistogramCurve(HistogramAround(90), kPixels);
     for (int i = 0; i < kPictures; ++i) contrast.ComputeHistogramCurve(HistogramAround(90), kPixels);
+    // The curves may differ by rounding, 2 of 1023 steps of luma.
     EXPECT_LE(FarthestApart(contrast.Curve(), fresh.Curve()), 2);
 }
 

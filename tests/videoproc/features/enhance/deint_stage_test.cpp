@@ -57,7 +57,8 @@ TEST_P(DeinterlacerOnEachGpu, RestoresStaticScenesAndLeavesNoCombingInMovingOnes
         return bed.Psnr(*frame, *scene.truth[isOdd]);
     };
     for (const bool isOdd : {false, true}) {
-        // Bob loses the detail of a static scene, so its PSNR is low; the adaptive modes restore the scene.
+        // Bob loses the detail of a static scene, so its PSNR is low. The adaptive modes restore the scene:
+        // equal pictures have 99 dB.
         EXPECT_LT(run(still, Bob, isOdd), 30);
         for (const DeintMode mode : {MA2, EdgeAdaptive}) {
             EXPECT_GT(run(still, mode, isOdd), 98) << int(mode);
@@ -67,7 +68,7 @@ TEST_P(DeinterlacerOnEachGpu, RestoresStaticScenesAndLeavesNoCombingInMovingOnes
         // bob, by 3 dB.
         const float woven = bed.Psnr(*moving.pictures[1], *moving.truth[isOdd]);
         const float bob = run(moving, Bob, isOdd);
-        EXPECT_LT(woven, 26);
+        EXPECT_LT(woven, 26);  // dB: the combs are there, or the test would be too easy
         // `MA1` also reads the field before, which mustn't make the result worse than that of bob.
         EXPECT_GT(run(moving, MA1, isOdd), bob - 0.5f) << (isOdd ? "odd field" : "even field");
         for (const DeintMode mode : {MA2, EdgeAdaptive}) {
@@ -183,9 +184,9 @@ TEST(Deinterlacer, MotionAdaptiveModeKeepsMoreDetailThanBobInStaticScenes) {
                 return 120 + 25 * std::sin(x / 4) * std::sin(y / 1.5f);
             });
         };
-        const OwnedSurface truth = draw({3, 3});  // progressive
+        const OwnedSurface truth = draw({3, 3});  // the progressive frame of the field's time
         EXPECT_GT(bed.Psnr(*DeinterlaceMiddle(bed, MA1, draw), *truth),
-                  bed.Psnr(*DeinterlaceMiddle(bed, Bob, draw), *truth) + 3);
+                  bed.Psnr(*DeinterlaceMiddle(bed, Bob, draw), *truth) + 3);  // dB
     }
 }
 
@@ -201,7 +202,7 @@ TEST(Deinterlacer, LeavesNoDotsWhereRaindropsCrossStaticTexture) {
                 return drop < 20 && std::fmod(x, 3.0f) == 0 ? 200 : 60 + 60 * FilmNoise(x, y);
             });
         };
-        const OwnedSurface truth = draw({3, 3});  // progressive
+        const OwnedSurface truth = draw({3, 3});  // the progressive frame of the field's time
         const float bob = bed.Psnr(*DeinterlaceMiddle(bed, Bob, draw), *truth);
         for (const DeintMode mode : {MA2, EdgeAdaptive, FiveFields}) {
             if (mode == FiveFields && chip.family == 143) continue;  // these GPUs lack its programs
@@ -251,9 +252,9 @@ TEST(Deinterlacer, EdgeAdaptiveModeBeatsMotionAdaptiveModeOnMovingDiagonalEdges)
                 return 120 + 90 * std::clamp(side, -1.0f, 1.0f);
             });
         };
-        const OwnedSurface truth = draw({3, 3});  // progressive
+        const OwnedSurface truth = draw({3, 3});  // the progressive frame of the field's time
         EXPECT_GT(bed.Psnr(*DeinterlaceMiddle(bed, EdgeAdaptive, draw), *truth),
-                  bed.Psnr(*DeinterlaceMiddle(bed, MA2, draw), *truth) + 3);
+                  bed.Psnr(*DeinterlaceMiddle(bed, MA2, draw), *truth) + 3);  // dB
     }
 }
 
@@ -295,10 +296,10 @@ TEST(Deinterlacer, FallsBackToSimplerModesForOtherFormatsOrMissingFields) {
             EdgeAdaptive, FieldBed::Around({a.get(), b.get(), hasNext ? a.get() : nullptr}, /*isOdd=*/true));
     };
     // The wanted mode needs the next field, and is for NV12 only. P010 isn't supported at all.
-    EXPECT_EQ(choose(SurfaceFormat::NV12, true), EdgeAdaptive);
-    EXPECT_EQ(choose(SurfaceFormat::NV12, false), MA1);
-    EXPECT_EQ(choose(SurfaceFormat::YUY2, true), MA1);
-    EXPECT_EQ(choose(SurfaceFormat::P010, true), None);
+    EXPECT_EQ(choose(SurfaceFormat::NV12, /*hasNext=*/true), EdgeAdaptive);
+    EXPECT_EQ(choose(SurfaceFormat::NV12, /*hasNext=*/false), MA1);
+    EXPECT_EQ(choose(SurfaceFormat::YUY2, /*hasNext=*/true), MA1);
+    EXPECT_EQ(choose(SurfaceFormat::P010, /*hasNext=*/true), None);
 }
 
 TEST(FieldWindow, ListsFiveNeighbouringFieldsInTimeOrder) {

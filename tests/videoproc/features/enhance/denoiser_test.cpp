@@ -86,7 +86,7 @@ TEST_P(DenoiserOnEachGpu, LeavesLessNoiseInStaticScenesWithHigherLevels) {
             if (result) denoised = bed.Psnr(*result, *truth);
         }
         EXPECT_GT(denoised, std::max(last, noisy - 0.1f)) << level;
-        last = denoised + 0.1f;
+        last = denoised + 0.1f;  // the next level must be better by more than that
         EXPECT_GT(denoised, noisy + (level > 0 ? 1.5f : -0.1f));
     }
 }
@@ -100,10 +100,11 @@ TEST_P(DenoiserOnEachGpu, RemovesStrongNoiseButLeavesCleanPansUnchanged) {
                 for (int x = 0; x < static_cast<int>(kWidth); ++x)
                     bed.Row(*picture, static_cast<size_t>(plane),
                             static_cast<uint32_t>(y))[static_cast<size_t>(x)] =
-                        FieldBed::SceneAt(plane, x + way, y, 0, false);
+                        FieldBed::SceneAt(plane, x + way, y, /*time=*/0, /*isMoving=*/false);
         return picture;
     };
-    // Denoises a pan, and returns by how many dB the PSNR against the clean picture rises.
+    // Denoises a pan, and returns by how many dB the last picture's PSNR against the clean one rises.
+    // `speed`: pixels from picture to picture.
     const auto gainOf = [&](float noise, int speed) {
         denoiser.Restart();
         float gain = 0;
@@ -218,9 +219,9 @@ TEST_P(DenoiserOnEachGpu, KeepsFineTextureOfInterlacedPans) {
             std::ranges::rotate(truths, truths.begin() + 1);
             std::ranges::rotate(pictures, pictures.begin() + 1);
             // The camera pans by 1.35 pixels to the right and 0.4 down for each picture.
-            const auto shots = static_cast<float>(time);
+            const auto elapsed = static_cast<float>(time);  // pictures
             for (auto* const video : {&truths, &pictures})
-                video->back() = bed.View(kAcross, kDown, bark, 1.35f * shots, 0.4f * shots);
+                video->back() = bed.View(kAcross, kDown, bark, 1.35f * elapsed, 0.4f * elapsed);
             if (noise > 0) bed.AddNoise(*pictures.back(), noise);
             for (const bool isOdd : {false, true}) {
                 if (!pictures[0]) continue;
@@ -257,7 +258,7 @@ TEST_P(DenoiserOnEachGpu, NeverMixesTopAndBottomFields) {
             FieldBed::Around({picture.get(), picture.get(), picture.get()}, field % 2 != 0);
         FieldWindow denoised = window;
         EXPECT_EQ(denoiser.DenoiseFields(denoised, kUsual), Status::Ok);
-        if (denoised.fields == window.fields) continue;
+        if (denoised.fields == window.fields) continue;  // the first fields only become the history
         int differences = 0;
         for (uint32_t y = 0; y < kHeight / 2; ++y)
             for (uint32_t x = 0; x < kWidth; ++x)
@@ -278,7 +279,7 @@ TEST_P(DenoiserOnEachGpu, DoesNotMixTopAndBottomFieldsAfterAFailedCall) {
         for (uint32_t y = 0; y < kHeight; ++y)
             std::ranges::fill(bed.Row(*picture, kLumaPlane, y), kLines[y % 2]);
     }
-    for (int refused = 0; refused < 8; ++refused) {
+    for (int refused = 0; refused < 8; ++refused) {  // calls in that field that succeed before
         denoiser.Restart();
         int replaced = 0;
         for (size_t field = 0; field < 20; ++field) {
@@ -324,7 +325,7 @@ TEST(Denoiser, GivesIdenticalPicturesByComputeKernelsAndByPixelShaders) {
                 FieldWindow window =
                     FieldBed::Around({pictures[0].get(), pictures[1].get(), pictures[2].get()}, isOdd);
                 EXPECT_EQ(fields.DenoiseFields(window, kUsual), Status::Ok);
-                if (i > 6) keep(&window.At(0)->Surface());
+                if (i > 6) keep(&window.At(0)->Surface());  // all fields are denoised by then
             }
         }
     }
@@ -360,7 +361,7 @@ TEST(Denoiser, NeverMixesProtectedAndUnprotectedPictures) {
         denoised = window;
         EXPECT_EQ(denoiser.DenoiseFields(denoised, kUsual), Status::Ok);
     }
-    EXPECT_NE(denoised.fields, window.fields);
+    EXPECT_NE(denoised.fields, window.fields);  // the denoiser's own surfaces have replaced them
     EXPECT_TRUE(denoised.At(1)->Surface().IsProtected());
 }
 
@@ -453,7 +454,8 @@ TEST(MotionCompensatedDenoiser, LeavesLessNoiseWithHigherLevels) {
     }
     // Without motion vectors, pictures are copied.
     const OwnedSurface picture = bed.Noisy(0, /*isMoving=*/false);
-    EXPECT_EQ(BlockDenoiser(bed.device).Denoise(*target, *picture, FindBlockWeights(1), nullptr), Status::Ok);
+    EXPECT_EQ(BlockDenoiser(bed.device).Denoise(*target, *picture, FindBlockWeights(/*level=*/1), nullptr),
+              Status::Ok);
     EXPECT_EQ(bed.Psnr(*target, *picture), kIdentical);
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
 }
@@ -468,13 +470,13 @@ TEST(MotionCompensatedDenoiser, LeavesCleanVideoUnchangedSoonAfterNoisyVideo) {
     BlockDenoiser denoiser(bed.device);
     // Denoises a picture, and returns how similar the result is to it: the PSNR in dB.
     const auto show = [&](VideoSurface& picture) {
-        EXPECT_EQ(denoiser.Denoise(*target, picture, FindBlockWeights(1), &motion), Status::Ok);
+        EXPECT_EQ(denoiser.Denoise(*target, picture, FindBlockWeights(/*level=*/1), &motion), Status::Ok);
         return bed.Psnr(*target, picture);
     };
-    for (int i = 0; i < 12; ++i) show(*bed.Noisy(0, /*isMoving=*/false));
+    for (int i = 0; i < 12; ++i) show(*bed.Noisy(0, /*isMoving=*/false));  // until the full effect
     const OwnedSurface clean = bed.Film(kWidth, kHeight, {0, 0}, /*isMoving=*/false);
-    show(*clean);  // may still be mixed with noise
-    for (int i = 0; i < 6; ++i) EXPECT_GT(show(*clean), 50) << i;
+    show(*clean);                                                  // may still be mixed with noise
+    for (int i = 0; i < 6; ++i) EXPECT_GT(show(*clean), 50) << i;  // dB: hardly any change
 }
 
 constexpr uint32_t kBlocksAcross = 9;
@@ -504,22 +506,24 @@ TEST(MotionCompensatedDenoiser, KeepsFineTextureInSlowPans) {
         }
         return std::clamp(value, 0.0f, 255.0f);
     };
-    // The camera moves by 1.3 pixels to the right and 0.6 down, which the search rounds to half pixels.
+    // The camera moves by 1.3 pixels to the right and 0.6 down, which the search rounds to 3 and 1 half
+    // pixels.
     const OwnedSurface vectors = MakeMotionVectors(bed, {3, 1});
     const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
     const BlockMotion motion{
         .vectors = *vectors->MainPlane(), .blocksAcross = kBlocksAcross, .last = *target->MainPlane()};
     BlockDenoiser denoiser(bed.device);
-    float gain = 0;  // of the PSNR by denoising, in dB
+    float gain = 0;  // of the PSNR by denoising, in dB, for the last picture
     for (int time = 0; time < 8; ++time) {
-        const auto shots = static_cast<float>(time);
-        const OwnedSurface truth = bed.View(kWidth, kHeight, meadow, 1.3f * shots, 0.6f * shots),
-                           noisy = bed.View(kWidth, kHeight, meadow, 1.3f * shots, 0.6f * shots);
+        const auto elapsed = static_cast<float>(time);  // pictures
+        const OwnedSurface truth = bed.View(kWidth, kHeight, meadow, 1.3f * elapsed, 0.6f * elapsed),
+                           noisy = bed.View(kWidth, kHeight, meadow, 1.3f * elapsed, 0.6f * elapsed);
         bed.AddNoise(*noisy);
-        ASSERT_EQ(denoiser.Denoise(*target, *noisy, FindBlockWeights(1), &motion), Status::Ok);
+        ASSERT_EQ(denoiser.Denoise(*target, *noisy, FindBlockWeights(/*level=*/1), &motion), Status::Ok);
         gain = bed.Psnr(*target, *truth) - bed.Psnr(*noisy, *truth);
     }
-    // The texture can hardly be told from noise, so up to 3 dB may be lost.
+    // The texture can hardly be told from noise, so up to 3 dB may be lost. Only the last picture counts: by
+    // then, errors of the earlier ones have added up.
     EXPECT_GT(gain, -3);
 }
 
@@ -534,13 +538,14 @@ TEST(MotionCompensatedDenoiser, RemovesNoiseEvenIfVectorsLeadOutsideThePicture) 
     const BlockMotion motion{
         .vectors = *vectors->MainPlane(), .blocksAcross = kBlocksAcross, .last = *target->MainPlane()};
     BlockDenoiser denoiser(bed.device);
-    float gain = 0;  // of the PSNR by denoising, in dB
+    float gain = 0;  // of the PSNR by denoising, in dB, for the last picture
     for (int time = 0; time < 12; ++time) {
         const OwnedSurface noisy = bed.View(kWidth, kHeight, sky, /*left=*/0, /*top=*/0);
         bed.AddNoise(*noisy);
-        ASSERT_EQ(denoiser.Denoise(*target, *noisy, FindBlockWeights(1), &motion), Status::Ok);
+        ASSERT_EQ(denoiser.Denoise(*target, *noisy, FindBlockWeights(/*level=*/1), &motion), Status::Ok);
         gain = bed.Psnr(*target, *truth) - bed.Psnr(*noisy, *truth);
     }
+    // The mean of all twelve pictures would have 10 * log10(12) = 10.8 dB less noise.
     EXPECT_GT(gain, 7);
 }
 

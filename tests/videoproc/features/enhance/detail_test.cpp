@@ -215,7 +215,7 @@ TEST(MosquitoNoiseReducer, LeavesLessRingingWithHigherStrength) {
         EXPECT_GT(bed.Psnr(*target, *truth), last + 0.3f) << strength;
         last = bed.Psnr(*target, *truth);
     }
-    // Texture far from edges isn't ringing.
+    // Faint texture far from edges isn't ringing.
     const OwnedSurface texture = bed.Draw([](int x, int y) { return std::lerp(120, Grain(x, y), 0.2f); });
     ASSERT_EQ(reducer.Run(bed.Step(*target, *texture)), Status::Ok);
     EXPECT_EQ(bed.Psnr(*target, *texture), kIdentical);
@@ -254,6 +254,7 @@ TEST(DetailEnhancerForOlderGpus, SharpensTexturesMoreWithHigherLevels) {
         const OwnedSurface texture = bed.Draw(Texture),
                            target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
         DrawnDetailEnhancer enhancer(bed.device);
+        // Each level adds at least 4 % to the contrast of the last one.
         float last = bed.Contrast(*texture);
         for (const float level : {0.5f, 1.0f}) {
             enhancer.Use(/*detail=*/level, /*artefacts=*/{});
@@ -275,7 +276,8 @@ TEST(DetailEnhancerForOlderGpus, SharpensPicturesOfAnyWidthAlike) {
     const auto enhance = [&](uint32_t width) {
         const OwnedSurface picture = bed.Make(width, kHeight, SurfaceFormat::NV12),
                            target = bed.Make(width, kHeight, SurfaceFormat::NV12);
-        // The last columns are equal, so the ends of all pictures should look alike.
+        // A texture up to column 848. The columns after it are equal, so the ends of all pictures should look
+        // alike.
         for (uint32_t y = 0; y < kHeight; ++y)
             for (uint32_t x = 0; x < width; ++x)
                 bed.Row(*picture, kLumaPlane, y)[x] = std::byte(100 + std::min(x, 848u) * 7 % 19);
@@ -284,6 +286,7 @@ TEST(DetailEnhancerForOlderGpus, SharpensPicturesOfAnyWidthAlike) {
         const auto row = bed.Row(*target, kLumaPlane, 9);
         return std::vector(row.begin(), row.begin() + kNarrowest);
     };
+    // A width of 856 is a multiple of four, so its last dword is complete.
     const std::vector<std::byte> wanted = enhance(856);
     for (const uint32_t width : {kNarrowest, 854u, 855u}) EXPECT_TRUE(enhance(width) == wanted) << width;
 }
@@ -301,10 +304,11 @@ TEST(DetailEnhancerForOlderGpus, RemovesRingingAndBlocking) {
             DrawnDetailEnhancer enhancer(bed.device);
             enhancer.Use(/*detail=*/{}, settings);
             EXPECT_EQ(enhancer.Run(bed.Step(*target, *picture)), Status::Ok);
-            EXPECT_GT(bed.Psnr(*target, *truth), last + 0.2f) << level;
+            EXPECT_GT(bed.Psnr(*target, *truth), last + 0.2f) << level;  // dB
             last = bed.Psnr(*target, *truth);
         }
     };
+    // A bar without and with ringing.
     expectCleaner([](int x, int y) { return Bar(x, y, 0); }, [](int x, int y) { return Bar(x, y, 6); },
                   {.removesRinging = true});
     // A gradient of which only the mean of each block, eight pixels wide, is left.
@@ -373,8 +377,8 @@ TEST(SuperResolution, SharpensMoreAtHigherLevelsAndOffersSideBySideComparison) {
     ASSERT_EQ(feature.Enhance(*enhanced, settings), Status::Ok);
     struct Halves {
         DetailComparison layout;
-        uint32_t from;       // source column of the left half, which isn't enhanced
-        uint32_t rightFrom;  // source column of the right half, which is
+        uint32_t from;       ///< column of the original with which the left half begins
+        uint32_t rightFrom;  ///< column of the sharpened picture with which the right half begins
     };
     using enum DetailComparison;
     for (const auto& [layout, from, rightFrom] :

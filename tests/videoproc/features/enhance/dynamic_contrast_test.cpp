@@ -113,7 +113,8 @@ TEST(DynamicContrast, ComputesTheSameLumaCurveOnGpuAndCpu) {
             const Maker maker = i == 0                         ? byCpu
                                 : byCpu == Maker::CpuEqualiser ? Maker::EqualiserShader
                                                                : Maker::CurveKernel;
-            // Shows two pictures of the scene, a flash, and two more: both methods must react to it alike.
+            // The flash makes the curve change twice. After it, the curves of both methods are only equal if
+            // they have adapted equally fast.
             DynamicContrast contrast(bed.device);
             const OwnedSurface target = bed.Target();
             for (const bool isFlash : {false, false, true, false, false})
@@ -123,7 +124,7 @@ TEST(DynamicContrast, ComputesTheSameLumaCurveOnGpuAndCpu) {
             curves[i] = bed.CurveOf(*target, *picture);
         }
         // Both agree, and have changed the picture at all. Lumas that the picture lacks are -1.
-        int moved = 0;  // the sum of all changes, in 8-bit steps
+        int moved = 0;  // the sum of all changes, in 8-bit steps; 0 if the contrast were left as it is
         for (int i = 0; i < 256; ++i) {
             EXPECT_NEAR(curves[0][i], curves[1][i], 1) << "luma " << i;
             if (curves[0][i] >= 0) moved += std::abs(curves[0][i] - i);
@@ -165,7 +166,8 @@ TEST(DynamicContrast, MeasuresOnlyTheVisiblePartOfTheVideo) {
                               const std::optional<SurfaceRect>& shown) {
             DynamicContrast contrast(bed.device);
             for (const SurfaceRect& area : {before, now})
-                EXPECT_EQ(contrast.Process(*target, video, area, {.table = {.maker = maker}}, false, shown),
+                EXPECT_EQ(contrast.Process(*target, video, area, {.table = {.maker = maker}},
+                                           /*isRepeated=*/false, shown),
                           Status::Ok);
             bed.device.MainWriter()->SubmitCommitted();
             const auto row = bed.Row(*target, kLumaPlane, 10);

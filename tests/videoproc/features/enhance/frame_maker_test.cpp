@@ -43,6 +43,7 @@ struct StreamBed : FilmBed {
             ++next_;
         }
         BlitParams params{.wantedDeinterlacer = DeintMode::FiveFields};
+        // The pictures before, at and after the shown one. The first picture has none before it.
         std::vector<BlitSample> samples;
         for (int i = 0; i < 3; ++i) {
             VideoSurface* const surface = pictures_[static_cast<size_t>(i)].get();
@@ -60,7 +61,7 @@ struct StreamBed : FilmBed {
 
 private:
     std::array<OwnedSurface, 3> pictures_;
-    int next_ = 0;
+    int next_ = 0;  ///< index of the next picture that is drawn
 };
 
 /// The parameters of a call that shows the progressive frame with this index.
@@ -73,6 +74,8 @@ BlitParams ParamsFor(VideoSurface& frame, int index) {
 TEST(Deinterlacing, RestoresFilmPicturesOnceThePulldownIsFound) {
     StreamBed bed(sim::kChip130);
     FrameMaker stage(bed.device);
+    // Fields of film are woven to the original pictures (`removesPulldown`), and the kind of film is reported
+    // (`finds24`). Until it's found, the mode `MA2` makes the frames.
     const FrameSettings settings{.deinterlacing = DeintMode::MA2, .removesPulldown = true, .finds24 = true};
     constexpr int kFound = 130;  // the field by which the pulldown must be found: it takes over 100
     int equal = 0;               // frames that are the original film picture
@@ -80,6 +83,7 @@ TEST(Deinterlacing, RestoresFilmPicturesOnceThePulldownIsFound) {
     for (int field = 2; field < 140;
          ++field) {  // from the second picture on, as the first has none before it
         const BlitParams params = bed.Around(field / 2, field % 2 != 0);
+        // The call shows the right field, and has all neighbours that the application's mode needs.
         ASSERT_EQ(params.showsOddField, field % 2 != 0);
         ASSERT_EQ(params.deinterlacer, DeintMode::FiveFields);
         // Each field becomes a frame, by deinterlacing until the pulldown is found.
@@ -96,7 +100,8 @@ TEST(Deinterlacing, RestoresFilmPicturesOnceThePulldownIsFound) {
         last = stage.Pulldown();
     }
     EXPECT_EQ(equal, 10);  // all fields from `kFound` on
-    // After a seek backwards, detection restarts.
+    // After a seek backwards, detection restarts. The last picture's first field comes again, with the start
+    // times of ten pictures before.
     const BlitParams params = bed.Around(69, /*isSecond=*/false);
     BlitParams early = params;
     for (BlitSample& sample : early.pictures) sample.start -= 10 * kFrame;
@@ -165,7 +170,7 @@ TEST(CombinedDenoiseSharpenContrast, DelaysVideoByOnePictureOnEveryTarget) {
         ASSERT_EQ(once.Process(wanted, params, settings), Status::Ok);
         for (int target = 0; target < 3; ++target) {
             VideoSurface* picture = frame.get();
-            params.playback.isRepeated = target > 0;
+            params.playback.isRepeated = target > 0;  // the last picture again
             ASSERT_EQ(twice.Process(picture, params, settings), Status::Ok);
             EXPECT_EQ(bed.Psnr(*picture, *wanted), kIdentical) << "picture " << i << ", target " << target;
         }
@@ -178,8 +183,8 @@ TEST(CombinedDenoiseSharpenContrast, ShowsTheNewPictureRightAfterASeek) {
     StreamBed bed(sim::kChip130);
     FrameMaker stage(bed.device);
     PlaybackWatch watch;  // finds seeks by the timestamps and the surfaces
-    // Position in the film, and timestamp, in frames: usual playback, three seeks, and two thumbnails, which
-    // all have the time 0.
+    // Position in the film, and timestamp, in frames: usual playback, three seeks, and two thumbnails. These
+    // come from other positions, but have the time 0, as each has a player of its own.
     for (const auto& [place, time] :
          {std::pair{1, 1}, {2, 2}, {3, 3}, {100, 100}, {200, 200}, {300, 300}, {50, 0}, {80, 0}}) {
         const OwnedSurface frame = bed.Pan({place, place});  // is destroyed with its player
@@ -209,7 +214,7 @@ TEST(CombinedDenoiseSharpenContrast, ContrastStaysConstantAfterSeeksWithinAScene
         const auto curve = bed.CurveOf(*picture, *video);
         const std::vector<int> now(curve.begin(), curve.end());
         if (frame > kPlayed) {
-            // The range from 90 to 150, which is 60 wide, stays enlarged.
+            // The range from 90 to 150, which is 60 wide, stays enlarged, by more than rounding could.
             EXPECT_GT(now[150] - now[90], 64) << "frame " << frame;
             for (const size_t luma : {90u, 120u, 150u})
                 EXPECT_NEAR(now[luma], last[luma], 1) << "frame " << frame;
@@ -223,6 +228,7 @@ TEST(CombinedDenoiseSharpenContrast, ShowsTheOriginalFrameIfAnAllocationFails) {
     FrameMaker stage(bed.device);
     const FrameSettings settings{
         .enhancer = {.hasContrast = true, .table = {.maker = ContrastTableSettings::Maker::CpuCurve}}};
+    // Without memory, `Process` leaves the application's own surface in `picture`.
     for (int i = 1; i < 4; ++i) {
         const OwnedSurface frame = bed.MakeLowContrast(90, 150);
         BlitParams params = ParamsFor(*frame, i);
@@ -246,6 +252,7 @@ TEST(CombinedDenoiseSharpenContrast, ShowsTheDeinterlacedFieldIfAnAllocationFail
         ASSERT_EQ(plain.Process(wanted, params, {.deinterlacing = DeintMode::Bob}), Status::Ok);
         if (field == kWithoutMemory) bed.bed.faults.Fail(sim::Callback::CreateResource);
         EXPECT_EQ(stage.Process(picture, params, settings), Status::Ok) << "field " << field;
+        // Enhancement fails in the field without memory, which is only deinterlaced, like those before.
         if (field <= kWithoutMemory) {
             EXPECT_EQ(bed.Psnr(*picture, *wanted), kIdentical) << "field " << field;
         }
@@ -268,6 +275,7 @@ TEST(Denoising, StartsWithoutHistoryAfterAnotherFilterHasReplacedIt) {
         BlitParams params = ParamsFor(*frame, i);
         VideoSurface* picture = frame.get();
         ASSERT_EQ(stage.Process(picture, params, settings), Status::Ok);
+        // A picture that stays as it is keeps its surface.
         EXPECT_EQ(picture == frame.get(), i == 1 || i == kRestart) << "picture " << i;
     }
 }
@@ -386,7 +394,7 @@ TEST(Deinterlacing, DoesNotMakeStaticScenesBobUpAndDown) {
                 BlitSample sample{0, kFrame, surface.get(), WholeRect(*surface), WholeRect(*surface)};
                 sample.format.fields = fields;
                 AddSamples(params, {sample});
-                // Of one field, `Bob` makes a frame with the waves at their place.
+                // `Bob` makes a frame of a single field. Its waves must be where the whole picture has them.
                 FrameMaker stage(bed.device);
                 VideoSurface* picture = surface.get();
                 ASSERT_EQ(stage.Process(picture, params, {.deinterlacing = DeintMode::Bob}), Status::Ok);
@@ -511,7 +519,8 @@ TEST(Deinterlacing, ShowsTheNewPictureWhenPlayersReuseItsSurface) {
                 std::vector<BlitSample> samples;
                 for (int at = shown - pastPictures; at <= shown + 1; ++at) {
                     auto& [surface, picture] = pool[static_cast<size_t>(at) % surfaces];
-                    if (std::exchange(picture, at + leapt) != at + leapt) {
+                    const bool isHeld = std::exchange(picture, at + leapt) == at + leapt;
+                    if (!isHeld) {
                         surface->MarkWritten();
                         for (uint32_t y = 0; y < 32; ++y)
                             std::ranges::fill(bed.Row(*surface, kLumaPlane, y),
@@ -543,7 +552,8 @@ TEST(Deinterlacing, LeavesNoDotsInMovingScenesAfterSeeks) {
             FrameMaker stage(bed.device);
             for (int field = 0; field < 8; ++field) {
                 BlitParams params = bed.Around(field / 2, field % 2 != 0);
-                for (BlitSample& sample : params.pictures) sample.start += 100 * field * kFrame;  // a seek
+                // Before each field, the player seeks by 100 pictures.
+                for (BlitSample& sample : params.pictures) sample.start += 100 * field * kFrame;
                 VideoSurface* picture = params.Current().surface;
                 ASSERT_EQ(stage.Process(picture, params, {.deinterlacing = mode}), Status::Ok);
                 // Compares the frame with a progressive one of the same time.
@@ -579,7 +589,7 @@ TEST(PulldownDetection, FindsFilmInProgressiveVideoWithRepeatedFrames) {
     EXPECT_EQ(film->kind, FilmCadence::Kind::Film24);
     // At 25 pictures a second, without repetitions, there is no pulldown.
     cadence.Restart();
-    for (int i = 0; i < 120; i += 7)
+    for (int i = 0; i < 120; i += 7)  // each picture differs from the last one
         EXPECT_FALSE(cadence.Detect(*bed.Pan({i, i}), kTwentyFifth, {.finds24 = true}));
 }
 

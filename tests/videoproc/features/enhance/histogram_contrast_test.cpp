@@ -196,7 +196,8 @@ TEST(HistogramContrast, IgnoresBlackBars) {
     const auto rowOf = [&](VideoSurface& video) {
         HistogramContrast contrast(bed.device);
         for (int i = 0; i < 2; ++i)
-            EXPECT_EQ(contrast.Process(*target, video, WholeRect(video), Settings(true), false, shown),
+            EXPECT_EQ(contrast.Process(*target, video, WholeRect(video), Settings(/*usesHistogram=*/true),
+                                       /*isRepeated=*/false, shown),
                       Status::Ok);
         bed.device.MainWriter()->SubmitCommitted();
         const auto row = bed.Row(*target, kLumaPlane, 96);
@@ -255,7 +256,7 @@ TEST(HistogramContrast, OutputIsIndependentOfGpuDelayAndEarlierVideos) {
         auto contrast = std::make_unique<HistogramContrast>(bed.device);
         contrast->Restart();
         return [contrast = std::move(contrast)](VideoSurface& to, VideoSurface& from) {
-            return contrast->Process(to, from, WholeRect(from), Settings(true));
+            return contrast->Process(to, from, WholeRect(from), Settings(/*usesHistogram=*/true));
         };
     });
 }
@@ -264,7 +265,7 @@ TEST(HistogramContrast, OutputIsIndependentOfGpuDelayAndEarlierVideos) {
 TEST(HistogramContrast, OutputAfterARestartEqualsThatOfANewInstance) {
     FeatureBed bed(sim::kChip110);
     const OwnedSurface picture = bed.MakeLowContrast(kLow, kHigh), target = bed.Target();
-    HistogramContrastSettings settings = Settings(true);
+    HistogramContrastSettings settings = Settings(/*usesHistogram=*/true);
     settings.hasDither = true;
     HistogramContrast fresh(bed.device), used(bed.device);
     const auto show = [&](HistogramContrast& contrast) {
@@ -276,26 +277,29 @@ TEST(HistogramContrast, OutputAfterARestartEqualsThatOfANewInstance) {
     for (int i = 0; i < 3; ++i) EXPECT_TRUE(show(used) == show(fresh)) << i;
 }
 
-/// The next video processor has the right curve from its first picture on, whatever the last one has shown:
-/// videos start at other positions, and some applications create a processor for each photo.
+/// Each picture gets the contrast that was measured in the one before, so a device's very first picture keeps
+/// its own. Later video processors measure their first picture before they draw it. It then has the right
+/// contrast at once, whatever the processor before has shown: some applications create one for each photo.
 TEST(HistogramContrast, AdjustsTheFirstPictureOfTheNextVideoProcessorAtOnce) {
     FeatureBed bed(sim::kChip110);
     const OwnedSurface picture = bed.MakeLowContrast(kLow, kHigh), other = bed.MakeLowContrast(20, 50),
                        target = bed.Target();
     // Processes a picture, and returns the output.
     const auto show = [&](HistogramContrast& contrast, VideoSurface& shown) {
-        EXPECT_EQ(contrast.Process(*target, shown, WholeRect(shown), Settings(true)), Status::Ok);
+        EXPECT_EQ(contrast.Process(*target, shown, WholeRect(shown), Settings(/*usesHistogram=*/true)),
+                  Status::Ok);
         return bed.BytesOf(*target);
     };
     std::vector<std::byte> last;
     {
         HistogramContrast contrast(bed.device);
-        // The very first picture is shown as it is. `last` has the right contrast.
+        // The device's very first picture is shown as it is. `last` has the right contrast.
         const std::vector<std::byte> first = show(contrast, *picture);
         for (int i = 0; i < 5; ++i) last = show(contrast, *picture);
         EXPECT_FALSE(last == first);
     }
-    // The processor before has shown the same picture, or a darker one.
+    // The processor before has shown the same picture, or a darker one. The next one's first picture must
+    // have the right contrast in both cases.
     for (VideoSurface* const before : {picture.get(), other.get()}) {
         {
             HistogramContrast contrast(bed.device);

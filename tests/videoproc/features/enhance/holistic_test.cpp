@@ -52,7 +52,7 @@ TEST(Deblocker, SmoothsBlockEdgesButKeepsEdgesOfTheScene) {
             EXPECT_GT(bed.Psnr(*target, *scene.truth), last + 0.1);
             last = bed.Psnr(*target, *scene.truth);
         }
-        // The edge of the scene, a step of about 60, is still sharp.
+        // The edge of the scene, a step of about 60 at column 151, is still sharp.
         EXPECT_GT(bed.At(*target, kLumaPlane, 152, 50) - bed.At(*target, kLumaPlane, 149, 50), 45);
     }
 }
@@ -80,7 +80,7 @@ TEST(Deblocker, SmoothsFaintBlockEdgesMoreWithEachStepOfItsStrength) {
                        sky = bed.Paint(
                            [](uint32_t x, uint32_t y) { return 90 + 2 * int((x / 8 + y / 8) % 2); }, Grey);
     Deblocker deblocker(bed.device);
-    // The mean step between neighbouring blocks: 64 lines of 16 edges.
+    // The mean step from a dark to a bright block, over 64 lines of 16 edges, which makes 1024.
     const auto meanStep = [&](const VideoSurface& picture) {
         double sum = 0;
         for (uint32_t y = 16; y < 80; ++y)
@@ -239,9 +239,10 @@ TEST(MosquitoNoiseFilter, RemovesNoiseAroundEdgesButNotTextureElsewhere) {
         EXPECT_GT(bed.Psnr(*target, *truth), last + 0.2) << strength;
         last = bed.Psnr(*target, *truth);
     }
-    // The middle of a dark and of a bright bar stay as they were.
+    // The middle of a dark bar (columns 0 to 39) and of a bright one (40 to 79), with its texture, stay as
+    // they were.
     EXPECT_EQ(bed.At(*target, kLumaPlane, 20, 21), clean(20, 21));
-    EXPECT_EQ(bed.At(*target, kLumaPlane, 60, 21), clean(60, 21));  // texture far from edges
+    EXPECT_EQ(bed.At(*target, kLumaPlane, 60, 21), clean(60, 21));
 
     // Each step of the slider does more than the last one, and none adds more than a third of the full
     // effect.
@@ -312,7 +313,7 @@ TEST(Debander, SmoothsBandingButLeavesDrawnImagesUnchanged) {
         // A drawing is recognised by earlier pictures, so the first one is still smoothed.
         for (int i = 0; i < 6; ++i) {
             ASSERT_EQ(stage.Run(*target, *drawing, WholeRect(*target), {kStrength, usesCpu}), Status::Ok);
-            EXPECT_LT(bed.Psnr(*target, *drawing), i == 0 ? 60 : 200);  // 200: any result will do
+            EXPECT_LT(bed.Psnr(*target, *drawing), i == 0 ? 60 : 200);  // dB; 200: any result will do
         }
         EXPECT_EQ(bed.Psnr(*target, *drawing), kIdentical) << (usesCpu ? "on the CPU" : "on the GPU");
     }
@@ -397,10 +398,11 @@ TEST(MosquitoNoiseRemover, RemovesMoreNoiseFromVideoMarkedAsUpscaled) {
     }
 }
 
-/// The square has a light border and a dark centre. Chroma stays that of the video.
+/// The square covers the columns and lines 128 to 159. It has a light border, 4 pixels wide, and a dark
+/// centre. Chroma stays that of the video.
 TEST(MosquitoNoiseRemover, MarksUpscaledVideoWithASquareForDevelopers) {
     FeatureBed bed(sim::kChip130);
-    for (const uint32_t height : {FeatureBed::kHeight, 140u}) {
+    for (const uint32_t height : {FeatureBed::kHeight, 140u}) {  // 140: the square is cut off
         const OwnedSurface picture = bed.MakeLowContrast(90, 150, FeatureBed::kWidth, height),
                            target = bed.Target(FeatureBed::kWidth, height);
         EdgeNoiseRemover noise(bed.device);
@@ -409,11 +411,12 @@ TEST(MosquitoNoiseRemover, MarksUpscaledVideoWithASquareForDevelopers) {
                   Status::Ok);
         ASSERT_EQ(BlitSurface(*target, *picture), Status::Ok);
         ASSERT_EQ(noise.Apply(*target, *picture, WholeRect(*picture)), Status::Ok);
-        // Pixels of the border and of the centre. They are also there if the picture is hardly high enough.
         constexpr int kLight = 0xE0, kDark = 0x20;
-        EXPECT_EQ(bed.At(*target, kLumaPlane, 129, 138), kLight);
-        EXPECT_EQ(bed.At(*target, kLumaPlane, 140, 138), kDark);
-        EXPECT_EQ(bed.At(*target, kChromaPlane, 140, 68), bed.At(*picture, kChromaPlane, 140, 68));
+        constexpr uint32_t kBorder = 129, kCentre = 140;  // columns
+        constexpr uint32_t kLine = 138;                   // also in the lower picture
+        EXPECT_EQ(bed.At(*target, kLumaPlane, kBorder, kLine), kLight);
+        EXPECT_EQ(bed.At(*target, kLumaPlane, kCentre, kLine), kDark);
+        EXPECT_EQ(bed.At(*target, kChromaPlane, kCentre, 68), bed.At(*picture, kChromaPlane, kCentre, 68));
         EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
     }
 }

@@ -15,15 +15,16 @@ TEST(VideoEnhancement, SkipsFeaturesForWhichTheGpuHasNoShaders) {
         FeatureBed bed(chip);
         const OwnedSurface picture = bed.MakeLowContrast(90, 150), target = bed.Target();
         const FeatureSettings settings(bed.device);
-        const EnhancementChoice choice{.adaptation = {true, true, true},
-                                       .remapsChroma = true,
-                                       .enhancesColor = true,
-                                       .reducesMosquitoNoise = true,
-                                       .correctsChroma = true,
-                                       .enhancesDetail = true,
-                                       .adjustsContrast = true,
-                                       .removesBlocksFirst = true,
-                                       .removesMosquitoNoiseFirst = true};
+        const EnhancementChoice choice{
+            .adaptation = {.removesBlocks = true, .removesMosquitoNoise = true, .removesFalseContours = true},
+            .remapsChroma = true,
+            .enhancesColor = true,
+            .reducesMosquitoNoise = true,
+            .correctsChroma = true,
+            .enhancesDetail = true,
+            .adjustsContrast = true,
+            .removesBlocksFirst = true,
+            .removesMosquitoNoiseFirst = true};
         // Each stage tells by `Prepare` whether it can run, and then has to succeed.
         BlitParams blit;
         blit.pictures = {{.surface = picture.get(), .source = WholeRect(*picture)}};

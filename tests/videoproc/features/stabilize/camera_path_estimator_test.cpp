@@ -202,7 +202,8 @@ TEST(BlackBarDetector, ReportsBarsOnlyAfterTheyHaveLastedForManyFrames) {
     PictureBed bed;
     const FeatureSettings settings(bed.device);
     BarKeeper keeper;
-    constexpr ActiveArea kBetweenBars{0, 255, 18, 125}, kWhole{0, 255, 0, 143};
+    constexpr ActiveArea kBetweenBars{.left = 0, .right = 255, .top = 18, .bottom = 125},
+        kWhole{.left = 0, .right = 255, .top = 0, .bottom = 143};
     uint32_t first = 0, gone = 0;  // frames until the bars are reported, and until they aren't any more
     const auto add = [&](const ActiveArea& area, bool hasBars) {
         const BlackBars sure = keeper.Add({area, hasBars}, kBrightness, {256, 144}, settings);
@@ -223,7 +224,9 @@ TEST(BlackBarDetector, ReportsBarsOnlyAfterTheyHaveLastedForManyFrames) {
 
 TEST(BlackBarDetector, FindsNewBarsEquallyFastWhateverBarsCameBefore) {
     constexpr int32_t kColumns = 240, kRows = 128;
-    constexpr ActiveArea kCinema{0, kColumns - 1, 2, kRows - 3}, kOldFilm{30, kColumns - 31, 0, kRows - 1};
+    // Cinema has bars at the top and the bottom, an old film at the left and the right.
+    constexpr ActiveArea kCinema{.left = 0, .right = kColumns - 1, .top = 2, .bottom = kRows - 3},
+        kOldFilm{.left = 30, .right = kColumns - 31, .top = 0, .bottom = kRows - 1};
     PictureBed bed;
     const FeatureSettings settings(bed.device);
     // Returns after how many frames bars at the left and the right are found, if there were other bars

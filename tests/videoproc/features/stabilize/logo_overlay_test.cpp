@@ -86,9 +86,11 @@ TEST(StabilizationLogo, AppearsForSecondsWhenTheVideoStartsToShake) {
                     LogoBed::kU + 38 * (corner - kNoLogo) / 135, 2);
         return corner;
     };
-    // Shakes, and looks at the logo after 1, 4, 9 and 10.5 seconds. The host has no memory for it at first.
+    // At first, the host has no memory for the logo: the first allocation is for the picture, and the second
+    // one fails. The next picture loads the logo again.
     bed.bed.faults.Fail(sim::Callback::CreateResource, /*times=*/1, /*after=*/1);
     EXPECT_EQ(show(false, 0), kNoLogo);
+    // The video shakes once. The logo is looked at after 1, 4, 9 and 10.5 seconds.
     EXPECT_EQ(show(true, 0), kNoLogo);
     EXPECT_NEAR(show(false, 1000), kHalf, 2);
     {
@@ -133,7 +135,7 @@ TEST(StabilizationLogo, IsLeftOutIfItsFileIsMissingOrDamaged) {
     constexpr size_t kWidthOffset = 18, kHeightOffset = 22, kBitsOffset = 28;
     const auto damaged = [](size_t at, uint32_t word) {
         std::vector<std::byte> file = MakeLogoFile();
-        ScrambleLogo(file);
+        ScrambleLogo(file);  // doing so again gives the plain file
         std::memcpy(&file[at], &word, sizeof(word));
         ScrambleLogo(file);
         return file;

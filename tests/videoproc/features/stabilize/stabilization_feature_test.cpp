@@ -271,7 +271,7 @@ TEST(StabilizedPicture, IsDrawnByShadersIfTheGpuLacksTheComputeKernel) {
 
 /// The picture for which there is no memory may fail, but none after it.
 TEST(Stabilizer, ContinuesAfterAFailedAllocation) {
-    for (int refused = 1; refused <= 24; refused += 3) {
+    for (int refused = 1; refused <= 24; refused += 3) {  // every third allocation
         SCOPED_TRACE(testing::Message() << "allocation " << refused << " fails");
         StabilizerBed bed(sim::kChip130);
         const FeatureSettings features(bed.device);
@@ -333,6 +333,8 @@ TEST(Stabilizer, DrawsItsSearchBlocksIntoThePictureForDevelopers) {
     }
 }
 
+/// Blocks have 32 by 32 pixels. In each direction there is one less than fit into the picture, but at least
+/// one: 59 by 32 in full HD.
 TEST(MotionSearch, AllocatesVectorMemoryForEachBlock) {
     PictureBed bed;
     for (const auto& [width, height, blocks] : {std::array{1920u, 1080u, 1888u}, {64, 64, 1}, {40, 100, 2}}) {
@@ -379,7 +381,7 @@ TEST(BlackBarDetector, ForgetsBarsWhenThePictureSizeChanges) {
     FeatureBed bed;
     const FeatureSettings features(bed.device);
     BorderDetector detector(bed.device);
-    // Measures a picture with black bars. The result is that of the pictures before.
+    // Measures a picture with black bars. The result is that of the pictures before, as the GPU needs time.
     const auto detect = [&](uint32_t width, uint32_t height) {
         const ShakyVideo video{.bars = 16};
         const OwnedSurface picture = video.Draw(bed, 0, width, height);
@@ -388,7 +390,7 @@ TEST(BlackBarDetector, ForgetsBarsWhenThePictureSizeChanges) {
     };
     for (int i = 0; i < 2; ++i) detect(256, 128);
     EXPECT_TRUE(detect(256, 128));
-    EXPECT_FALSE(detect(192, 112));
+    EXPECT_FALSE(detect(192, 112));  // another size, for which nothing is measured yet
 }
 
 /// Other features, such as the denoiser, need these vectors. They count half pixels.

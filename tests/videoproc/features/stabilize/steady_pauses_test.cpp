@@ -88,6 +88,7 @@ void Paint(const sim::SurfaceView& view, int number, bool isRgb) {
 /// Reads the number of the picture that the window shows.
 int FindNumber(const sim::SurfaceView& window) {
     int number = 0;
+    // Looks at the middle of each column, near the bottom, where neither text nor logo is drawn.
     for (int bit = 0; bit < kBits; ++bit) {
         const int middle = (2 * bit + 1) * kWidth / (2 * kBits);
         number |= (std::to_integer<int>(window.Row(/*plane=*/0, kHeight - 8)[size_t(4 * middle)]) > 120)
@@ -214,9 +215,13 @@ public:
                 .inputHeight = kHeight,
                 .outputRate = {uint32_t(25 * FramesOf(video_)), 1}},
                video_ == Video::AtDoubleRate ? 2 : 0, SettingsFor(features)) {
-        app_.Set(&DxxFunctionTable::SetAutoProcessing, 0u, 1);
-        app_.Set(&DxxFunctionTable::SetFrameFormat, 0u, uint32_t(video_ == Video::Interlaced));
-        app_.Set(&DxxFunctionTable::SetAlpha, 1u, 1, 1.0f);
+        // Stream 0 is the video, which gets the features that the user has chosen. Stream 1, the subtitles,
+        // is blended by its own alpha, times 1.
+        constexpr uint32_t kVideoStream = 0, kTextStream = 1;
+        constexpr int kOn = 1;
+        app_.Set(&DxxFunctionTable::SetAutoProcessing, kVideoStream, kOn);
+        app_.Set(&DxxFunctionTable::SetFrameFormat, kVideoStream, uint32_t(video_ == Video::Interlaced));
+        app_.Set(&DxxFunctionTable::SetAlpha, kTextStream, kOn, 1.0f);
         if (hasText) text_ = app_.Input(app_.Surface(sim::kArgb8888, 0));
     }
     /// Shows a picture's first or second frame (`part` 0 or 1). Returns the number of the picture in the
@@ -297,7 +302,7 @@ void ExpectNewestPictureWhenPaused(const sim::Chip& chip, const FeatureSet& feat
     // The player draws the paused picture again, as all do for some time.
     const auto expectWhilePaused = [&](int picture) {
         int shown = 0;
-        for (const int wait : {80, 260}) {
+        for (const int wait : {80, 260}) {  // ms
             clock.Advance(platform::ms(wait));
             shown = player.Show(picture, frames - 1);
         }
@@ -316,7 +321,7 @@ void ExpectNewestPictureWhenPaused(const sim::Chip& chip, const FeatureSet& feat
 }
 
 TEST(StabilizedPlayback, ShowsThePausedPictureWithAnyOtherFeatureOn) {
-    // Each combination runs on the next one of these GPUs.
+    // Each combination runs on the next one of these GPUs, given by family and revision.
     constexpr std::array kChips{sim::ChipFor(120, 20),  sim::ChipFor(130, 80), sim::ChipFor(125, 1),
                                 sim::ChipFor(141, 0),   sim::ChipFor(120, 40), sim::ChipFor(130, 20),
                                 sim::ChipFor(125, 129), sim::ChipFor(135, 1),  sim::ChipFor(130, 60)};
@@ -339,7 +344,7 @@ void ExpectNoOlderPictureAfterAChange(bool hasText, bool isRgb) {
     constexpr int kChanged = 8;  // number of that picture
     platform::ManualClock clock;
     Player player(sim::ChipFor(130, 80), {"denoising", {{"CmMode_Denoise", "4"}}}, hasText);
-    (isRgb ? player.retouched : player.recolored) = kChanged;
+    (isRgb ? player.retouched : player.recolored) = kChanged;  // either RGB, or full range
     for (int picture = 1; picture < kChanged + 6; ++picture) {
         // Until the change, the window shows delayed pictures from before it; then only those from it on.
         clock.Advance(platform::ms(40));
@@ -403,7 +408,7 @@ TEST(StabilizedPlayback, ShowsNothingOfTheOldVideoAfterACrossFade) {
     constexpr int kBelow = 3;             // number of the old video's picture
     constexpr int kFirst = 8, kEnd = 11;  // pictures of the new video during the cross-fade
     platform::ManualClock clock;
-    Player11 player(sim::ChipFor(120, 20), {"only stabilisation", {}}, false);
+    Player11 player(sim::ChipFor(120, 20), {"only stabilisation", {}}, /*hasText=*/false);
     for (int picture = 1; picture < kEnd + 6; ++picture) {
         clock.Advance(platform::ms(40));
         // From the cross-fade on, no picture from before it may be shown.
@@ -422,7 +427,7 @@ TEST(StabilizedPlayback, ContinuesAfterACrossFade) {
     constexpr int kDelay = 2;     // pictures
     for (const uint32_t logo : {0u, sim::kArgb8888}) {
         platform::ManualClock clock;
-        Player11 player(sim::ChipFor(120, 20), {"only stabilisation", {}}, false);
+        Player11 player(sim::ChipFor(120, 20), {"only stabilisation", {}}, /*hasText=*/false);
         player.logo = logo;
         for (int picture = 0; picture < 4 * kSurfaces; ++picture) {
             clock.Advance(platform::ms(40));
@@ -444,7 +449,7 @@ TEST(StabilizedPlayback, ShowsThePausedPictureWhenDenoisingIsSwitchedOff) {
         sim::ChipFor(130, 80),
         {"denoising",
          {{"QMXNextVideoSettings_NA", "1"}, {"CameraShake_ENABLE_DEF", "1"}, {"Denoise_ENABLE_DEF", "1"}}},
-        false);
+        /*hasText=*/false);
     // All pictures but the first one are delayed.
     for (int picture = 1; picture <= kPause; ++picture) {
         clock.Advance(platform::ms(40));

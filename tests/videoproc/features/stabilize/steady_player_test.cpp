@@ -143,6 +143,7 @@ struct Dx11Player {
                                           .inputHeight = kHeight,
                                           .outputRate = {rate * forEach, 1}};
         EXPECT_EQ(device.Call(&Table::CreateEnumerator, &content, &enumerator), 0u);
+        // The conversions that the library offers: 0 has one frame for each picture, 2 has two.
         const DxxProcessorArguments arguments{.enumerator = &enumerator,
                                               .rateConversion = shows == 1 ? 0u : 2u};
         EXPECT_EQ(device.Call(&Table::CreateProcessor, &arguments, &processor, kProcessor), 0u);
@@ -226,13 +227,13 @@ TEST(StabilizedPlayback, ReducesShakeWhenPlayersSkipPictures) {
         platform::ManualClock clock;
         Dx9Player player(sim::kChip130);
         Positions positions;
-        for (int frame = 0; frame < 42; ++frame) {
+        for (int frame = 0; frame < 42; ++frame) {  // 16 after the camera's path is known
             clock.Advance(forEach);
             if (frame % kSkipped == 0) continue;
             // If the user watches, the same picture is drawn twice.
             for (int window = 0; window <= isWatched; ++window) ASSERT_EQ(player.Show(video, frame), 0u);
             // All positions are near the centre.
-            if (frame >= kLearnt) positions.push_back(FindShown(player.Window(), {}));
+            if (frame >= kLearnt) positions.push_back(FindShown(player.Window(), /*near=*/{}));
         }
         EXPECT_LT(ShakyVideo::Jitter(positions), kSteady)
             << forEach.count() << " ms for each picture" << (isWatched ? ", shown twice" : "");
@@ -354,7 +355,8 @@ TEST(StabilizedPlayback, ReducesShakeWhileTheGpuLags) {
 TEST(StabilizedPlayback, CanShowTheOriginalSideBySide) {
     platform::ManualClock clock;
     const ShakyVideo video;
-    // Returns the bytes of the window after some frames.
+    // Returns the bytes of the window after some frames. `isBeside`: "1" switches the comparison on, which
+    // the first setting makes available.
     const auto show = [&](const char* isBeside) {
         sim::HostDescription computer = Computer(sim::kChip130);
         computer.settings.insert(computer.settings.end(), {{"QMXNextVideoSettings_NA", "1"},
@@ -441,7 +443,8 @@ TEST(StabilizedPlayback, ShowsTheNewPictureAtOnceAfterASeekWhilePaused) {
 TEST(StabilizedPlayback, ShowsTheNewPictureAfterAShortSeekWhilePaused) {
     constexpr int kPause = 12, kStep = 3;     // frames
     const ShakyVideo video, other{.cut = 0};  // `other` is the scene at the target of each seek
-    for (const int64_t duration : {int64_t{400}, kUsualDuration}) {
+    constexpr int64_t kOwnUnit = 400;  // duration of a picture for players whose times have another unit
+    for (const int64_t duration : {kOwnUnit, kUsualDuration}) {
         platform::ManualClock clock;
         Dx9Player player(sim::kChip130);
         player.duration = duration;
@@ -535,7 +538,8 @@ TEST(StabilizedPlayback, ShowsEachNewPictureDuringRepeatedSeeksWhilePaused) {
 /// nothing changes.
 TEST(StabilizedPlayback, ShowsTheNewPictureAfterASeekWithoutTimestamps) {
     const ShakyVideo video, other{.cut = 0};
-    // The time of all pictures, and the frame at which the player pauses: soon after the start, or later.
+    // The time that all pictures have, and the frame at which the player pauses: soon after the start, or
+    // later.
     for (const auto& [start, pause] : {std::pair(0, 4), {0, 14}, {400, 14}}) {
         platform::ManualClock clock;
         Dx9Player player(sim::kChip130);
@@ -699,6 +703,7 @@ TEST(StabilizedPlayback, ReducesShakeWhenThePlayerStartsToDelayPictures) {
     for (int frame = 0; frame < kLearnt + 12; ++frame) {
         show(frame);
         if (frame != kCopied) continue;
+        // From here on, the player also passes the next picture. It begins with the last one once more.
         player.pictures.erase(frame % ShakyVideo::kCycle);  // the last picture comes in another surface
         isLate = true;
         show(frame);
@@ -729,12 +734,12 @@ TEST(StabilizedPlayback, RestartsWithoutHistoryAfterAFailedFrame) {
 /// Asks for the features' states as the control panel does, and returns whether it would report a shaking
 /// video.
 bool IsShakeReported(sim::Testbed& bed) {
-    constexpr size_t kMostStates = 200;
+    constexpr size_t kMostStates = 200;  // more than there are features
     std::vector<std::byte> request(VqEscapes::kHeader),
         answer(VqEscapes::kHeader + kMostStates * sizeof(FeatureState));
     for (std::vector<std::byte>* const block : {&request, &answer}) {
+        // The header begins with the number of bytes after its first field, twice.
         const auto size = static_cast<uint32_t>(block->size() - sizeof(uint32_t));
-        // The header has the size twice.
         for (const size_t at : {0u, 4u}) std::memcpy(&(*block)[at], &size, sizeof(size));
     }
     EXPECT_EQ(bed.driver.Answer(VqEscapes::kStates, request, answer), 0u);
@@ -753,7 +758,8 @@ void ExpectUnchangedPicture(Dx9Player& player, int frame) {
     constexpr uint32_t kRow = 130;
     const sim::SurfaceView window = player.Window(),
                            picture = player.dx9.View(player.pictures[frame % ShakyVideo::kCycle]);
-    // Compares pixels of a row, from the video's luma to full range.
+    // Compares pixels of a row, from the video's luma to full range. If the picture were stabilised, its
+    // texture would have moved.
     for (uint32_t x = 100; x < 380; x += 9)
         EXPECT_NEAR(std::to_integer<int>(window.Row(/*plane=*/0, kRow)[4 * x + 1]),
                     (std::to_integer<int>(picture.Row(/*plane=*/0, kRow)[x]) - 16) * 255 / 219, 4);
@@ -765,6 +771,7 @@ TEST(StabilizedPlayback, LeavesPicturesUnchangedIfDevelopersDisableTheCameraPath
     TweakTool tool;
     platform::ManualClock clock;
     tool.Set(0, "ShakePath", 0);
+    // Stabilisation is on, and the tool's values count.
     Dx9Player player({.chip = sim::kChip130, .settings = {{"CmMode_CameraShake", "2"}, {"TPActive", "1"}}});
     const ShakyVideo video;
     int frame = 0;
@@ -784,9 +791,10 @@ TEST(StabilizedPlayback, LeavesPicturesUnchangedIfDevelopersDisableTheCameraPath
 TEST(ShakeDetection, ReportsShakingVideoToTheControlPanelWithoutChangingIt) {
     TweakTool tool;
     platform::ManualClock clock;
-    tool.Set(0, "ShakeWatches", 1);
-    constexpr int kShown = 45;  // frames
+    tool.Set(0, "ShakeWatches", 1);  // looks for shaking videos while stabilisation is off
+    constexpr int kShown = 45;       // frames
     for (const float shake : {9.0f, 0.0f}) {
+        // Stabilisation is off, the user has the detailed control panel, and the tool's values count.
         Dx9Player player(
             {.chip = sim::kChip130,
              .settings = {{"CmMode_CameraShake", "0"}, {"QMXNextVideoSettings_NA", "1"}, {"TPActive", "1"}}});
