@@ -194,7 +194,8 @@ TEST(GpuClassRules, EnableDemoModeIfWebSitesAreConfigured) {
 }
 
 /// A table with two records for class 51, of which the second one is only for the board vendor 7, and one
-/// record for class 52. The latter has 300 MHz.
+/// record for class 52. The latter has 300 MHz. The entry of a class has the indices of its first and last
+/// record.
 std::vector<std::byte> SmallTable() {
     std::vector<CapabilityRecord> records(3);
     for (uint32_t i = 0; i < 3; ++i) records[i].mode.engineClockMHz = 100 * (i + 1);
