@@ -21,8 +21,13 @@ using enum CompositionFunction;
 using enum CompositionResult;
 using Opening = CompositionOpening;
 
+// `dx9.CreateSurface` creates a surface at the host, which is NV12 unless a format is given. Displays are
+// given by width, height, bits per pixel, refresh rate, and whether they are interlaced.
+
 /// An application that composes frames for the overlay, which is a plane of the display above the desktop.
-/// For each frame it sends `SetOutput`, `SetStreams` and `Blt`, and shows it with `Present`.
+/// For each frame it sends `SetOutput`, `SetStreams` and `Blt`, and shows it with `Present`. `surface = 1` in
+/// a record says that the surface comes with the command, and `views[0][0]` is the first stream, of the only
+/// view of frames that aren't stereo.
 struct Application {
     explicit Application(const sim::HostDescription& description = {}) : bed(description) { Begin(); }
 

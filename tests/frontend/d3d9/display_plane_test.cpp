@@ -47,9 +47,9 @@ TEST(DisplayPlane, ShowsMovesAndFlipsThroughDriverEscapes) {
     SurfaceBed bed;
     DisplayPlane plane(bed.device);
     ASSERT_EQ(plane.Create(kRing), Status::Ok);
-    plane.SetSourceId(3);
+    plane.SetSourceId(3);  // number of the display
     plane.SetRects({1, 2, 41, 32});
-    plane.SetDestColorKey(HostColorKey{5, 6});
+    plane.SetDestColorKey(HostColorKey{5, 6});  // the lowest and the highest colour
     // The first picture, on surface 0, shows the plane, with its place, colour key and format.
     ASSERT_EQ(plane.QueueFlip(0), Answer::Done);
     EXPECT_EQ(bed.bed.displays.Get(bed.dx9.GraphicsStream()).flipsDone, 1u);
