@@ -13,8 +13,8 @@ namespace {
 
 // The driver keeps profiles with values for single applications, which replace the user's choices in the
 // control panel. "MstrEnbl" is a profile's main switch, and "EEStrength" the strength of detail enhancement
-// in percent. `PanelComputer` is a computer whose user changes rows of the panel (`Choose`), and `table` has
-// what then applies.
+// in percent. `FollowApplication` has the library load the profile. `PanelComputer` is a computer whose user
+// changes rows of the panel (`Choose`), and `table` has what then applies.
 
 /// An option of the row "Preset" in the simple control panel, as a bit: reduces noise, and enhances details
 /// by 10 %.
@@ -177,6 +177,8 @@ TEST(ApplicationProfiles, PreventUpdatesOfTheDetailedControlPanel) {
         PanelComputer computer(host);
         computer.PostChange();
         computer.bed.journal.escapes.clear();
+        // Both calls tell the driver which rows the panel offers. The second one is made when other features
+        // have become possible.
         computer.table.PublishFeatures(computer.device);
         EXPECT_FALSE(computer.bed.journal.Last(VqEscapes::kEntries));
         computer.device.Adapter().Quality().WithEngine(

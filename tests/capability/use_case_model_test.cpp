@@ -207,7 +207,7 @@ std::vector<std::byte> SmallTable() {
 
 TEST(CapabilityTableFile, ReturnsRecordsForGpuClassAndBoardVendor) {
     const std::vector<std::byte> file = SmallTable();
-    // The arguments are the class and the vendor.
+    // The arguments are the class and the vendor. Vendor 8 has no record of its own.
     EXPECT_EQ(ParseCapTable(file, 51, 7).size(), 2u);
     EXPECT_EQ(ParseCapTable(file, 51, 8).size(), 1u);
     ASSERT_EQ(ParseCapTable(file, 52, 8).size(), 1u);
