@@ -527,13 +527,13 @@ TEST(ComposedOverlay, RequestsARefreshRateThatMatchesTheVideo) {
     for (const auto& [rate, kind, numerator, denominator] : kCases) {
         const auto count = countRequests();
         play(rate);
-        EXPECT_EQ(countRequests(), count + 1) << "a new rate, or one that the driver has refused";
+        EXPECT_EQ(countRequests(), count + 1) << "sent with each frame, also after a refusal";
         const auto request = app.Last<DisplayRateEscape>();
         EXPECT_EQ(request.kind, kind);
         EXPECT_EQ(request.numerator, numerator);
         EXPECT_EQ(request.denominator, denominator);
         play(rate);
-        EXPECT_EQ(countRequests(), count + 2) << "with each frame";
+        EXPECT_EQ(countRequests(), count + 2) << "sent again, though the rate is the same";
         EXPECT_EQ(app.Last<DisplayRateEscape>().kind, uint32_t{DisplayRateEscape::kUpdate});
     }
     // When the session ends, the display gets its own rate back.

@@ -92,7 +92,7 @@ TEST(DisplayPlane, ShowsMovesAndFlipsThroughDriverEscapes) {
         });
         EXPECT_EQ(plane.Flip(1), answer) << bits;
     }
-    // Only the first of two calls hides it.
+    // The plane is hidden once, so the second call sends no message.
     EXPECT_EQ(plane.Hide(), Answer::Done);
     EXPECT_EQ(plane.Hide(), Answer::Done);
     constexpr uint32_t kHideOverlay = 0x06000E03;
