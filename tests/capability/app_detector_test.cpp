@@ -12,8 +12,9 @@ namespace mmd::app_detector_test {
 namespace {
 
 // The driver keeps profiles with values for single applications, which replace the user's choices in the
-// control panel. "MstrEnbl" is a profile's main switch. `PanelComputer` is a computer whose user changes rows
-// of the panel (`Choose`), and `table` has what then applies.
+// control panel. "MstrEnbl" is a profile's main switch, and "EEStrength" the strength of detail enhancement
+// in percent. `FollowApplication` has the library load the profile. `PanelComputer` is a computer whose user
+// changes rows of the panel (`Choose`), and `table` has what then applies.
 
 /// An option of the row "Preset" in the simple control panel, as a bit: reduces noise, and enhances details
 /// by 10 %.
@@ -176,6 +177,8 @@ TEST(ApplicationProfiles, PreventUpdatesOfTheDetailedControlPanel) {
         PanelComputer computer(host);
         computer.PostChange();
         computer.bed.journal.escapes.clear();
+        // Both calls tell the driver which rows the panel offers. The second one is made when other features
+        // have become possible.
         computer.table.PublishFeatures(computer.device);
         EXPECT_FALSE(computer.bed.journal.Last(VqEscapes::kEntries));
         computer.device.Adapter().Quality().WithEngine(
@@ -232,8 +235,8 @@ TEST(ApplicationProfiles, AreIgnoredIfDisabledOrMalformed) {
         computer.Choose("Preset", {.option = kMildPreset});
         EXPECT_EQ(computer.table.GetStrengths().detail, 10) << &profile - profiles;
         // Without a main switch or a header, the driver isn't told of the application.
-        const bool isMalformed = &profile == &profiles[1] || &profile == &profiles[4];
-        EXPECT_EQ(ToldName(computer.bed), isMalformed ? "" : "Player.exe") << &profile - profiles;
+        const bool hasNoSwitch = &profile == &profiles[1] || &profile == &profiles[4];
+        EXPECT_EQ(ToldName(computer.bed), hasNoSwitch ? "" : "Player.exe") << &profile - profiles;
     }
 }
 

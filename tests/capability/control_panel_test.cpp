@@ -27,7 +27,8 @@ using Computer = PanelComputer;
 // has presets and a few rows, or with the setting `kDetailedPanel`, a row for each feature. `Show` shows a
 // progressive video, `manager` selects the features that run for it, and `table` has the user's choices. The
 // setting "CmStrategyDecision" says whether a worker thread (`kByWorker`) or the calling one (`kByCaller`)
-// selects them.
+// selects them. `FailingHeap(nth)` has allocation number `nth` fail, once; `HasFailed` is false if there were
+// fewer.
 
 /// Options of the row "Preset", as bits: all features off, two of the presets that improve videos, and the
 /// user's own combination.
@@ -225,7 +226,7 @@ TEST(ControlPanel, Direct3D11UsesTheSimplerDeinterlacerOfUserAndApplication) {
         EXPECT_EQ(methodOf(), deint::kEdgeAdaptive) << "as the application asks";
         EXPECT_EQ(computer.manager.QueryCurrent(Denoise), 0u);
         constexpr uint32_t kBobOption = 1 << 1, kFiveFieldsOption = 1 << 5;
-        computer.Choose("DeintAutoDetect", {});
+        computer.Choose("DeintAutoDetect", {});  // off: the method isn't chosen automatically
         computer.Choose("DeintMethod", {.option = kBobOption});
         EXPECT_EQ(methodOf(), deint::kBob) << "the user's choice is simpler";
         computer.Choose("DeintMethod", {.option = kFiveFieldsOption});
@@ -236,7 +237,8 @@ TEST(ControlPanel, Direct3D11UsesTheSimplerDeinterlacerOfUserAndApplication) {
 /// Each use case supports either noise reduction or colour enhancement. If the user has switched on one, the
 /// other must still be offered.
 TEST(ControlPanel, EnablingNoiseReductionKeepsColorEnhancementOnOffer) {
-    // Writes a file with both use cases for this GPU's class, which the library reads.
+    // Writes the file that the library reads, with both use cases for this GPU's class. The class's entry has
+    // the indices of its first and last use case.
     constexpr uint32_t kClass = 37;
     CapabilityRecord clean = sim::PlainUseCase(), vivid = sim::PlainUseCase();
     clean.features.denoise = vivid.features.colorVibrance = 1;
@@ -249,6 +251,7 @@ TEST(ControlPanel, EnablingNoiseReductionKeepsColorEnhancementOnOffer) {
     sim::HostDescription host{.chip = sim::kChip110, .settings = {kDetailedPanel}};
     host.machine.systemDirectory = folder;
     Computer computer(host);
+    // Both use cases deinterlace adaptively along edges, so all simpler methods are supported, too.
     for (const bool isOn : {false, true}) {
         computer.Choose("DeNoise", {.isOn = isOn});
         EXPECT_EQ(computer.manager.QuerySupported(ColorVibrance), 1u) << isOn;
@@ -291,6 +294,7 @@ TEST(ControlPanel, FeaturesReturnAfterEachFailedAllocation) {
     constexpr uint32_t kPowerScheme = 9;  // the host's event for a change of the power scheme
     Computer computer(
         {.chip = sim::ChipFor(135, 1), .settings = {kDetailedPanel, {"CmStrategyDecision", kByCaller}}});
+    // In this scheme, some features only run if the user allows all of them.
     const PowerStateBlock balanced{.acLine = 1, .videoPlaybackLevel = 2};
     computer.bed.Entries().PostEvent(&computer.device, kPowerScheme, &balanced);
     // Modes of all features, as they are supported, available and running.
@@ -327,7 +331,7 @@ TEST(ControlPanel, FeaturesReturnAfterEachFailedAllocation) {
 
 /// If the driver is busy, the library asks again later.
 TEST(ControlPanel, ReadsChoicesAgainAfterTheDriverWasBusy) {
-    constexpr uint32_t kPower = 1;
+    constexpr uint32_t kPower = 1;  // the host's event for a change between mains and battery
     Computer computer({.chip = sim::kChip141});
     const auto countQuestions = [&] {
         return std::ranges::count(computer.bed.journal.escapes, VqEscapes::kStates, &sim::EscapeCall::code);
@@ -352,7 +356,7 @@ TEST(ControlPanel, UpdatesItsRowsAfterTheDriverRefusedAnUpdate) {
     // The refused update leaves the row as it was, and the next picture sends it again.
     const uint32_t usual = computer.FlagsOf("Sharpness");
     computer.bed.faults.FailEscape(VqEscapes::kEntries);
-    constexpr PowerStateBlock kSaving{.acLine = 1, .videoPlaybackLevel = 1};
+    constexpr PowerStateBlock kSaving{.acLine = 1, .videoPlaybackLevel = 1};  // the power-saving scheme
     computer.bed.Entries().PostEvent(&computer.device, kPowerScheme, &kSaving);
     EXPECT_EQ(computer.FlagsOf("Sharpness"), usual);
     computer.Show();
@@ -378,15 +382,19 @@ TEST(ControlPanel, SendsListsWithAHeaderToTheDriver) {
             EXPECT_EQ(At<uint32_t>(escape->input, 4 * i), i < 4 ? words[i] : 0)
                 << std::hex << code << ": " << i;
     };
-    // The header's values: bytes after the first value, the same if there is a list, the numbers of names or
-    // states, and of entries. The header has 64 bytes after the first value.
+    // These messages report the names of all rows, report the rows themselves (entries), change the state of
+    // one row, and read the states of all.
     constexpr uint32_t kNames = 0x06003203, kEntries = 0x06003503, kSetState = 0x06003703,
                        kReadStates = 0x06003803;
-    constexpr uint32_t kNameSize = 16, kEntrySize = 128;
-    expectHeader(kNames, kNameSize * rows, {kNameSize * rows + 64, kNameSize * rows + 64, rows, 0});
-    expectHeader(kEntries, kEntrySize * rows, {kEntrySize * rows + 64, kEntrySize * rows + 64, 0, rows});
-    expectHeader(kSetState, 64, {128, 128, 1, 0});
-    expectHeader(kReadStates, 0, {64, 0, 0, 0});
+    // The header's values: bytes after the first value, the same if there is a list, the numbers of names or
+    // states, and of entries.
+    constexpr uint32_t kNameSize = 16, kEntrySize = 128, kStateSize = 64;
+    constexpr uint32_t kRest = 64;  // bytes of the header after its first value
+    expectHeader(kNames, kNameSize * rows, {kNameSize * rows + kRest, kNameSize * rows + kRest, rows, 0});
+    expectHeader(kEntries, kEntrySize * rows,
+                 {kEntrySize * rows + kRest, kEntrySize * rows + kRest, 0, rows});
+    expectHeader(kSetState, kStateSize, {kStateSize + kRest, kStateSize + kRest, 1, 0});
+    expectHeader(kReadStates, 0, {kRest, 0, 0, 0});
 }
 
 TEST(ControlPanel, ReportsSupportedFeaturesToTheDriverAsBits) {
@@ -535,14 +543,14 @@ TEST(ControlPanel, OffersStabilizationOnBatteryOnlyIfTheUserAllowsIt) {
         constexpr uint32_t kStabilizes = 2;                     // the mode in which videos are stabilised
         computer.Choose("CameraShake", {.isOn = true});
         computer.Show();
-        plug(false);
+        plug(/*isOn=*/false);
         EXPECT_EQ(computer.FlagsOf("CameraShake"), kSupported);
         EXPECT_EQ(computer.manager.QueryCurrent(CameraShake), 0u);
         computer.Choose(kAllOnBattery, {.isOn = true});
         EXPECT_EQ(computer.FlagsOf("CameraShake"), kOffered);
         EXPECT_EQ(computer.manager.QueryCurrent(CameraShake), kStabilizes);
         computer.Choose(kAllOnBattery, {});
-        plug(true);
+        plug(/*isOn=*/true);
         EXPECT_EQ(computer.FlagsOf("CameraShake"), kOffered);
         EXPECT_EQ(computer.manager.QueryCurrent(CameraShake), kStabilizes);
     }

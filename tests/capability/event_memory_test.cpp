@@ -14,7 +14,8 @@
 
 // Events of the host count for all devices, whichever device is told, and also if memory runs out at that
 // moment. `EngineComputer` is a computer that selects features for videos, and `Picture` describes a video:
-// its size, and the best method of deinterlacing that may run.
+// its size, and the best method of deinterlacing that may run. `FailingHeap(nth)` has allocation number `nth`
+// fail; `HasFailed` is false if there were fewer.
 
 namespace mmd::event_memory_test {
 namespace {
@@ -250,8 +251,8 @@ TEST(HostEvents, ApplyToAllDevicesOfAnAdapter) {
                             Player player(ComputerWith(chip, strategy), isQueued, /*decodes=*/false);
                             return (player.*tell)(change, tellsOther);
                         };
-                        const std::vector<uint32_t> wanted = lookAfter(false);
-                        EXPECT_EQ(lookAfter(true), wanted)
+                        const std::vector<uint32_t> wanted = lookAfter(/*tellsOther=*/false);
+                        EXPECT_EQ(lookAfter(/*tellsOther=*/true), wanted)
                             << change.name << " on " << chip.family << ", strategy " << strategy
                             << (tell == &Player::TellAsFilmBegins ? ", a video begins"
                                                                   : ", the other device closes");

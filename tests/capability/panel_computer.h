@@ -22,7 +22,8 @@ struct PanelComputer {
         bed.driver.Choose(row, choice);
         PostChange();
     }
-    /// Sends the host's event that the user has changed something in the control panel.
+    /// Sends the host's event that the user has changed something in the control panel. Its record is empty,
+    /// as the library then asks the driver for the rows.
     void PostChange() {
         constexpr uint32_t kVideoSettings = 2;
         const std::array<std::byte, 128> nothing{};

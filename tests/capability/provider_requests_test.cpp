@@ -20,7 +20,9 @@ constexpr uint32_t kCallback = 1, kTable = 2;
 /// Returned values, and results in the record.
 constexpr uint32_t kFailed = 0, kOk = 1, kTooSmall = 3;
 constexpr int32_t kSuccess = 0, kFailure = -1, kNeedsMoreMemory = -2, kUnwritten = 77;
-/// Questions.
+/// Questions: what the GPU supports; what would run for a video, without or with features that may be too
+/// slow; what the user has chosen; the rows of the control panel. Number 6 registers a table, and 7 doesn't
+/// exist.
 constexpr uint32_t kSupported = 1, kWouldRun = 2, kWouldRunAnyway = 3, kChosen = 4, kSettings = 5,
                    kRegisterTable = 6, kNoQuestion = 7;
 /// Numbers of features.

@@ -28,7 +28,8 @@ using Clocks = EngineComputer::Clocks;
 // deinterlacer that the application allows, or none if the video is progressive. `SetStreamInfoDX9` selects
 // the features for a blit. The setting "CmStrategyDecision" says whether a worker thread (`kByWorker`) or the
 // calling one (`kByCaller`) does that. `OpenDevice` is called when a device gets a decoder, with `aboveSd` if
-// that is for more than standard definition.
+// that is for more than standard definition. `FailingHeap(nth)` has allocation number `nth` fail, once;
+// `HasFailed` is false if there were fewer.
 
 /// Features and clocks follow from the blit's streams, but clocks are requested only while a reference to the
 /// manager is held.
@@ -82,8 +83,9 @@ TEST(VideoQualityManager, RequestsClocksForDecodeEngines) {
     };
     constexpr DecodeStreamInfo kJpeg{.width = 1920, .height = 1080, .codec = CodecFlag::MotionJpeg};
     constexpr DecodeStreamInfo kSmallJpeg{.width = 640, .height = 360, .codec = CodecFlag::MotionJpeg};
-    // Most clocks are fixed: these GPUs decode JPEG with 380 and 600 MHz. Only that of newer JPEG decoders
-    // rises with the picture's size.
+    // From revision 110 on, GPUs need at least 300 and 700 MHz to decode anything but JPEG. For JPEG, older
+    // decoders need 380 and 600 MHz, and the clock of newer ones rises with the number of pixels:
+    // (pixels / 13.84 - 198,620) / 847 + 400, in units of 10 kHz.
     constexpr uint32_t kMHz = 100;
     const Case cases[] = {
         {sim::kChip130, kFilm, {}},
@@ -104,7 +106,7 @@ TEST(VideoQualityManager, RequestsClocksForDecodeEngines) {
         const bool isFilm = c.stream.codec == kFilm.codec;
         EXPECT_EQ(computer.SentClocks().size(), isFilm) << "the JPEG engine is fast enough for both";
         for (const uint32_t stream : {7, 8}) computer.manager.UnregisterDecodeStream(computer.device, stream);
-        computer.clock.Advance(seconds(2));
+        computer.clock.Advance(seconds(2));  // after 2 seconds, unused clocks drop
         const Clocks last = computer.SentClocks();
         ASSERT_FALSE(last.empty());
         EXPECT_EQ(last.back(), Clocks::value_type{})
@@ -117,6 +119,7 @@ TEST(VideoQualityManager, ComposedVideosDoNotChangeFeaturesOfOtherVideos) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip125, sim::ChipFor(130, 60), sim::kChip130,
                                   sim::ChipFor(135, 1), sim::kChip141}) {
         SCOPED_TRACE(NameOf(chip));
+        // The user also wants stabilisation.
         Computer computer({.chip = chip, .settings = {kDetailedPanel, {"CameraShake_ENABLE_DEF", "1"}}});
         // Shows a video, and returns the modes in which its features run.
         const auto look = [&] {
@@ -130,9 +133,11 @@ TEST(VideoQualityManager, ComposedVideosDoNotChangeFeaturesOfOtherVideos) {
         EXPECT_NE(alone[static_cast<size_t>(CameraShake)], 0u);
         // Another application composes two videos on a display.
         constexpr float kArea = 1920 * 1080;
-        computer.manager.SetStreamInfoPCOM(
-            computer.device,
-            {.usesPcom = true, .mainArea = kArea, .substreamArea = kArea, .mainTarget = kArea});
+        computer.manager.SetStreamInfoPCOM(computer.device,
+                                           {.usesPcom = true,  // kernels compose the frame
+                                            .mainArea = kArea,
+                                            .substreamArea = kArea,
+                                            .mainTarget = kArea});
         EXPECT_EQ(look(), alone);
     }
 }
@@ -147,7 +152,7 @@ TEST(VideoQualityManager, RequestsDecodeClocksAgainAfterAPause) {
         const Clocks playing = computer.SentClocks();
         ASSERT_EQ(playing.size(), 1u);
         computer.clock.Advance(seconds(3));  // after 2 seconds without a picture, the clocks drop
-        computer.SentClocks();
+        computer.SentClocks();               // forgets the request for that
         computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080));
         computer.manager.NoteDecodedPicture(computer.device, 7);
         const Clocks behind = computer.SentClocks();
@@ -220,7 +225,7 @@ TEST(VideoQualityManager, KeepsFeaturesForTheLastPictureAfterDecodingEnds) {
     // With 150 MHz, the GPU is too slow for the best deinterlacing while it also decodes another video.
     Computer computer({.chip = sim::ChipFor(135, 1), .clocks = {.engine = 150}});
     StreamDescriptor part = Picture(720, 576, deint::kFiveFields);
-    part.isDecoded = true;
+    part.isDecoded = true;  // by the GPU, so it may be a picture of the stream that ends
     computer.manager.RegisterDecodeStream(computer.device, kFilm, 1);
     computer.manager.NoteDecodedPicture(computer.device, 1);
     // Shows the part while the stream exists, and again after its end.
@@ -440,9 +445,9 @@ TEST(VideoQualityManager, RecoversWithTheNextVideoAfterEachFailedDriverCall) {
     for (int number = 0;; ++number) {
         SCOPED_TRACE(number);
         computer.bed.faults.Fail(sim::Callback::Escape, /*times=*/1, /*after=*/number);
-        play(true);
+        play(/*isRestless=*/true);
         if (computer.bed.faults.TakeFailure(sim::Callback::Escape)) break;  // there are no more messages
-        ASSERT_EQ(play(false), usual);
+        ASSERT_EQ(play(/*isRestless=*/false), usual);
     }
 }
 
@@ -452,12 +457,12 @@ TEST(VideoQualityManager, LowersTheDecodeClockAfterOneOfTwoVideosEnds) {
         sim::HostDescription description = ThriftyComputer(strategy);
         HeldLevels levels(description.faults);
         Computer computer(description);
-        computer.SavePower();
+        computer.SavePower();  // otherwise, a single video would need the high level, too
         sim::Dx9Device& other = computer.bed.OpenDx9();
         const auto settle = [&] { computer.adapter.Pool()->WaitIdle(WorkerKind::CapabilityRequests); };
         // Both devices decode a video, and then the second one is closed.
         for (GpuDevice* const device : {&computer.device, other.Library()}) {
-            const uint32_t handle = device->SerialNumber() + 1;
+            const uint32_t handle = device->SerialNumber() + 1;  // of the device's stream
             computer.manager.OpenDevice(*device, /*aboveSd=*/true);
             computer.manager.RegisterDecodeStream(*device, kFilm, handle);
             settle();
@@ -469,7 +474,7 @@ TEST(VideoQualityManager, LowersTheDecodeClockAfterOneOfTwoVideosEnds) {
         computer.bed.CloseDx9(other);
         settle();
         EXPECT_EQ(computer.adapter.PowerQueue().GetCurrentLevel(), DecodePowerLevel::High);
-        // The level drops 30 seconds after the last time that both videos played.
+        // The level drops 30 seconds after the last time that both videos played, here after twice 16.
         for (int i = 0; i < 2; ++i) {
             computer.clock.Advance(seconds(16));
             computer.manager.NoteDecodedPicture(computer.device, computer.device.SerialNumber() + 1);
@@ -504,7 +509,7 @@ TEST(VideoQualityManager, RequestsConstantClocksWhileTwoVideosAlternate) {
         size_t more = 0;
         for (int i = 0; i < 100; ++i) more += show(1, 3840, 2160).size() + show(2, 720, 576).size();
         EXPECT_EQ(more, 0u);
-        Clocks remaining;
+        Clocks remaining;  // requested after some pictures of the small video alone
         for (int i = 0; i < 200 && remaining.empty(); ++i) remaining = show(2, 720, 576);
         ASSERT_EQ(remaining.size(), 1u);
         for (const size_t clock : {Computer::kEngineClock, Computer::kMemoryClock})
@@ -524,9 +529,9 @@ TEST(VideoQualityManager, ReleasesHighClocksAfterARefusedRequest) {
             return computer.manager.OpenDevice(computer.device, /*aboveSd=*/true) == Status::Ok;
         };
         computer.bed.faults.FailEscape(kSetLevel);
-        // The first request is refused. However many devices count as open, the level is released with the
-        // last one.
-        const int films = open() + open();  // number of devices that were opened
+        // The driver refuses the first request, and the second `open` repeats it. The first `open` only fails
+        // without a worker. All videos share one high level, which is released with the last of them.
+        const int films = open() + open();  // number of successful calls
         EXPECT_EQ(levels.HighOnes(), 1);
         for (int left = films; left > 0; --left) {
             EXPECT_EQ(levels.HighOnes(), 1) << left;
@@ -553,6 +558,7 @@ TEST(VideoQualityManager, ReleasesHighClocksAfterARefusedRequest) {
 /// next pictures.
 TEST(VideoQualityManager, RepeatsRefusedClockRequestsWithTheNextPicture) {
     constexpr uint32_t kSetLevel = 0x01001603;  // the message that requests or releases a power level
+    // Videos with a picture for each eye need the highest level.
     constexpr DecodeStreamInfo kStereoFilm{.width = 1920, .height = 1080, .codec = CodecFlag::H264Stereo};
     Computer computer(ThriftyComputer(kByWorker));
     const auto settle = [&] { computer.adapter.Pool()->WaitIdle(WorkerKind::CapabilityRequests); };
@@ -655,7 +661,7 @@ TEST(VideoQualityManager, DeinterlacesAgainAfterEachFailedAllocation) {
 
 /// The change to battery must take effect with the next blit, also if memory ran out during the event.
 TEST(VideoQualityManager, DisablesNoiseReductionOnBatteryAfterEachFailedAllocation) {
-    constexpr uint32_t kPower = 1;
+    constexpr uint32_t kPower = 1;  // the host's event for a change between mains and battery
     Computer computer({.chip = sim::kChip120});
     const auto available = [&] { return computer.manager.QueryAvailable(Denoise); };
     constexpr uint32_t kSavingIsValid = 1;
@@ -738,10 +744,10 @@ TEST(VideoQualityManager, KeepsTheFeaturesOfABlitWhileOtherThreadsBlit) {
     // During a blit of an interlaced video, another thread shows an internet video, which has neither.
     {
         const BlitPause blit(computer.device);
-        EXPECT_EQ(show(deint::kFiveFields, false), kFields);
+        EXPECT_EQ(show(deint::kFiveFields, /*isInternetVideo=*/false), kFields);
         std::thread([&] {
             const BlitPause other(computer.device);
-            EXPECT_EQ(show(0, true), kInternet);
+            EXPECT_EQ(show(/*deinterlaceMode=*/0, /*isInternetVideo=*/true), kInternet);
         }).join();
         EXPECT_EQ(modes(), kFields);
         computer.manager.AddVideoProcessor();
@@ -751,7 +757,7 @@ TEST(VideoQualityManager, KeepsTheFeaturesOfABlitWhileOtherThreadsBlit) {
     // The reverse: this blit begins after the internet video, and keeps the features of that.
     {
         const HostEventPause blit(computer.device);
-        std::thread([&] { EXPECT_EQ(show(deint::kFiveFields, false), kFields); }).join();
+        std::thread([&] { EXPECT_EQ(show(deint::kFiveFields, /*isInternetVideo=*/false), kFields); }).join();
         EXPECT_EQ(modes(), kInternet) << "a blit keeps the features with which it has begun";
     }
     EXPECT_EQ(modes(), kFields);
@@ -785,7 +791,7 @@ TEST(VideoQualityManager, ReleasesAllClocksAfterParallelUseOfSeveralDevices) {
                     computer.manager.OpenDevice(device, /*aboveSd=*/n % 2 == 0);
                     computer.manager.RegisterDecodeStream(device, kFilm, handle);
                     computer.manager.NoteDecodedPicture(device, handle);
-                    computer.manager.PauseQueue();
+                    computer.manager.PauseQueue();            // as each blit does while it is prepared
                     const uint32_t width = 64 + n % 5 * 400;  // five sizes in turn
                     computer.manager.SetStreamInfoDX9(device, Picture(width, 1080, deint::kFiveFields));
                     computer.manager.ResumeQueue();
@@ -823,7 +829,8 @@ TEST(VideoQualityManager, ReleasesAllClocksAfterParallelUseOfSeveralDevices) {
     }
 }
 
-/// Streams end, and their devices are closed, at the moment when they would become idle.
+/// Streams end, and their devices are closed, at the moment when they would become idle. Neither thread may
+/// crash, or wait for the other forever.
 TEST(VideoQualityManager, StreamsCanEndAtTheMomentTheyBecomeIdle) {
     for (const sim::Chip& chip : {sim::kChip141, sim::ChipFor(130, 20)}) {
         Computer computer({.chip = chip});

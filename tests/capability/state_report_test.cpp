@@ -103,7 +103,9 @@ TEST(MonitoringReports, ContainTheCurrentClocks) {
          {Case{sim::ChipFor(110, 20), kClockPair, 8, 12}, {sim::ChipFor(130, 20), kReportedClocks, 16, 20}}) {
         WatchedComputer watched(chip);
         watched.computer.bed.faults.Reply(request, [=](auto, std::span<std::byte> answer) {
-            Put(answer, 8, kBothAreValid);
+            // The newer answer has these flags. The older one has the engine's clock there.
+            constexpr size_t kValid = 8;
+            Put(answer, kValid, kBothAreValid);
             Put(answer, engine, 12'300u);
             Put(answer, memory, 45'600u);
             return 0u;

@@ -32,6 +32,7 @@ TEST(SystemInfo, TheTweakToolOverridesHardwareFacts) {
     EXPECT_EQ(facts.computeUnits, 3u);
 }
 
+/// An abbreviation stands for the oldest type that begins with it, from DDR2 on.
 TEST(DescribedComputer, AcceptsAbbreviatedMemoryTypes) {
     struct Case {
         const char* name;

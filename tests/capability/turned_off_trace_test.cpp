@@ -76,7 +76,7 @@ StreamDescriptor BypassedVideo() {
 /// Owners who miss noise reduction find two places in the log: one names it, the other is the rule.
 TEST(DisabledVideoFeatures, AreLoggedWithTheRuleThatDisabledThem) {
     struct Case {
-        const char* name;
+        const char* name;  ///< why noise reduction is off
         Settings settings;
         uint32_t displays = 1;
     };

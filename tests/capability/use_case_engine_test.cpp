@@ -23,7 +23,8 @@ using Clocks = EngineComputer::Clocks;
 // returns the requests since its last call. `Picture` describes a blit with one video: its size, and the best
 // deinterlacer that the application allows, or none if the video is progressive. The setting
 // "CmStrategyDecision" says whether a worker thread (`kByWorker`) or the calling one (`kByCaller`) selects
-// the features of a video.
+// the features of a video. `FailingHeap(nth)` has allocation number `nth` fail, once; `HasFailed` is false if
+// there were fewer.
 
 constexpr DecodeStreamInfo kLargeFilm{.width = 3840, .height = 2160, .codec = CodecFlag::Hevc};
 constexpr sim::Chip kPlainChip = sim::ChipFor(130, 20);
@@ -194,7 +195,7 @@ TEST(GpuClockRequests, UseTheForcedClockOnlyIfAVideoNeedsClocks) {
 
 /// If the driver was busy, the video gets its clocks with the next picture.
 TEST(GpuClockRequests, AreRepeatedWithTheNextPictureAfterAFailure) {
-    constexpr uint32_t kEngineMessage = 0x00400160;
+    constexpr uint32_t kEngineMessage = 0x00400160;  // the message that requests clocks
     EngineComputer computer({.chip = kPlainChip});
     computer.bed.faults.FailEscape(kEngineMessage);
     // The first request fails, the second one succeeds, and the third picture needs none.
@@ -228,8 +229,8 @@ TEST(DecodePowerLevel, DependsOnDecodedVideosAndDisplays) {
         {"nothing", {}, Low},
         {"a small film", {kSmallFilm}, Low},
         {"a film", {kFilm}, Middle},
-        {"a film at full power", {kFilm}, High, {}, {}, true},
-        {"a film on two displays", {kFilm}, High, {}, {}, false, 2},
+        {"a film at full power", {kFilm}, High, {}, {}, /*isFullPower=*/true},
+        {"a film on two displays", {kFilm}, High, {}, {}, /*isFullPower=*/false, /*displays=*/2},
         {"two films", {kFilm, kSmallFilm}, High},
         {"two interlaced films", {kFilm, kFilm}, Highest, Picture(1920, 1080, deint::kEdgeAdaptive)},
         {"a film for both eyes", {kStereoFilm}, Highest},
@@ -241,6 +242,7 @@ TEST(DecodePowerLevel, DependsOnDecodedVideosAndDisplays) {
         // The setting has levels drop at once, not after 30 seconds.
         sim::HostDescription description{.chip = kPlainChip, .settings = {{"Cm_PStateDelay", "0"}}};
         constexpr uint32_t kPowerSupport = 0x00C00001;  // a query for what the driver accepts
+        // The answer stays empty: the driver accepts no requests for clocks.
         description.faults.Reply(kPowerSupport, [](auto, auto) { return 0u; });
         EngineComputer computer(description);
         if (!c.isFullPower) computer.SavePower();
@@ -327,6 +329,7 @@ TEST(VideoFeatures, RunAgainOnBatteryAfterExtraDisplaysAreRemoved) {
         computer.Post(HostEvent::VideoSettings, {});
         computer.SavePower();
         Show(computer, Picture(1920, 1080));
+        // No use case with noise reduction allows three displays.
         for (const uint32_t displays : {1, 3, 1}) {
             computer.SetDisplays(displays);
             EXPECT_EQ(computer.manager.QueryCurrent(Denoise) != 0, displays == 1) << displays;
@@ -347,7 +350,7 @@ TEST(VideoFeatures, NoiseReductionRunsInTheQualityPowerSchemeOnly) {
     };
     constexpr int32_t kPowerSaving = 1, kVideoQuality = 3;
     EXPECT_EQ(choose(kPowerSaving), 0u);
-    computer.SetDisplays(1);
+    computer.SetDisplays(1);  // has the library evaluate the GPU again, for the present scheme
     EXPECT_EQ(choose(kVideoQuality), 1u);
 }
 
@@ -432,7 +435,7 @@ TEST(VideoFeatures, ReturnAfterDisplaysAreRemovedDespiteEachFailedAllocation) {
     const uint32_t usual = denoise();
     ASSERT_NE(usual, 0u);
     // In each round, two more displays are connected and removed, and a later allocation fails when the
-    // library hears of the removal.
+    // library hears of the removal. There are many allocations, so the steps grow.
     bool hasFailed = true;
     for (size_t nth = 1; hasFailed; nth += 1 + nth / 16) {
         computer.SetDisplays(3);

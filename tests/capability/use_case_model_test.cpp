@@ -194,7 +194,8 @@ TEST(GpuClassRules, EnableDemoModeIfWebSitesAreConfigured) {
 }
 
 /// A table with two records for class 51, of which the second one is only for the board vendor 7, and one
-/// record for class 52. The latter has 300 MHz.
+/// record for class 52. The latter has 300 MHz. The entry of a class has the indices of its first and last
+/// record.
 std::vector<std::byte> SmallTable() {
     std::vector<CapabilityRecord> records(3);
     for (uint32_t i = 0; i < 3; ++i) records[i].mode.engineClockMHz = 100 * (i + 1);
@@ -206,7 +207,7 @@ std::vector<std::byte> SmallTable() {
 
 TEST(CapabilityTableFile, ReturnsRecordsForGpuClassAndBoardVendor) {
     const std::vector<std::byte> file = SmallTable();
-    // The arguments are the class and the vendor.
+    // The arguments are the class and the vendor. Vendor 8 has no record of its own.
     EXPECT_EQ(ParseCapTable(file, 51, 7).size(), 2u);
     EXPECT_EQ(ParseCapTable(file, 51, 8).size(), 1u);
     ASSERT_EQ(ParseCapTable(file, 52, 8).size(), 1u);

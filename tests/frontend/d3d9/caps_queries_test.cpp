@@ -230,6 +230,7 @@ TEST_F(AdapterCapsQueries, ReportOverlayLimitsOnlyIfTheDisplayHasAnOverlay) {
         EXPECT_EQ(overlay.caps, hasOverlay ? kHostsAndLibrarysCaps : 0u);
         EXPECT_EQ(overlay.maxVisibleOverlays, hasOverlay ? 1u : 0u);
         EXPECT_EQ(overlay.maxOverlayStretch, hasOverlay ? kLargestStretch : kHostsStretch);
+        // Without an overlay, the library doesn't need the record.
         EXPECT_EQ(Ask(Query::Overlay, nullptr, nullptr), hasOverlay ? kInvalidArgument : 0u);
     }
 }

@@ -28,6 +28,9 @@ namespace {
 using namespace host_result;
 using enum DeviceEntry;
 
+// `FailingHeap(nth)` has allocation number `nth` fail, once; `HasFailed` is false if there were fewer.
+// Surfaces are NV12 unless a format is given.
+
 /// An application that sends commands to one of the library's private devices.
 struct Application {
     explicit Application(const Guid& guid, const sim::Chip& chip = sim::kChip130,
@@ -66,7 +69,8 @@ struct Application {
 };
 
 /// An application that has videos and graphics composed into frames. For each frame it sends `SetOutput`,
-/// `SetStreams` and `Blt`. `surface = 1` in a record says that the surface comes with the command.
+/// `SetStreams` and `Blt`. `surface = 1` in a record says that the surface comes with the command, and
+/// `views[0][0]` is the first stream, of the only view of frames that aren't stereo.
 struct CompositionApplication : Application {
     explicit CompositionApplication(const sim::Chip& chip) : Application(CompositionCommand::kGuid, chip) {}
 

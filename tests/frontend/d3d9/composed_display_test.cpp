@@ -21,8 +21,13 @@ using enum CompositionFunction;
 using enum CompositionResult;
 using Opening = CompositionOpening;
 
+// `dx9.CreateSurface` creates a surface at the host, which is NV12 unless a format is given. Displays are
+// given by width, height, bits per pixel, refresh rate, and whether they are interlaced.
+
 /// An application that composes frames for the overlay, which is a plane of the display above the desktop.
-/// For each frame it sends `SetOutput`, `SetStreams` and `Blt`, and shows it with `Present`.
+/// For each frame it sends `SetOutput`, `SetStreams` and `Blt`, and shows it with `Present`. `surface = 1` in
+/// a record says that the surface comes with the command, and `views[0][0]` is the first stream, of the only
+/// view of frames that aren't stereo.
 struct Application {
     explicit Application(const sim::HostDescription& description = {}) : bed(description) { Begin(); }
 
@@ -522,13 +527,13 @@ TEST(ComposedOverlay, RequestsARefreshRateThatMatchesTheVideo) {
     for (const auto& [rate, kind, numerator, denominator] : kCases) {
         const auto count = countRequests();
         play(rate);
-        EXPECT_EQ(countRequests(), count + 1) << "a new rate, or one that the driver has refused";
+        EXPECT_EQ(countRequests(), count + 1) << "sent with each frame, also after a refusal";
         const auto request = app.Last<DisplayRateEscape>();
         EXPECT_EQ(request.kind, kind);
         EXPECT_EQ(request.numerator, numerator);
         EXPECT_EQ(request.denominator, denominator);
         play(rate);
-        EXPECT_EQ(countRequests(), count + 2) << "with each frame";
+        EXPECT_EQ(countRequests(), count + 2) << "sent again, though the rate is the same";
         EXPECT_EQ(app.Last<DisplayRateEscape>().kind, uint32_t{DisplayRateEscape::kUpdate});
     }
     // When the session ends, the display gets its own rate back.

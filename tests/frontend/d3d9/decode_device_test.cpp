@@ -91,6 +91,7 @@ TEST(BackgroundDecoderCreation, RetriesWithEachPictureUntilTheHostAgrees) {
     EXPECT_EQ(stream.Decode(), Status::Ok);
 }
 
+/// Each time, the thread in the background may be at another place of its work.
 TEST(BackgroundDecoderCreation, CanBeDestroyedBeforeTheDecoderIsReady) {
     for (int i = 0; i < 20; ++i) {
         Stream stream;

@@ -356,7 +356,8 @@ TEST(Direct3D9Decoding, ContinuesAfterAHostCallbackFails) {
     }
 }
 
-/// Each allocation fails once, from the creation of a decoder to its end.
+/// Each allocation fails once, from the creation of a decoder to its end. `HasFailed` is false as soon as
+/// there are fewer than `nth`.
 TEST(Direct3D9Decoding, ContinuesAfterEachFailingAllocation) {
     for (const char* multiThread : {"0", "1"}) {  // whether a thread in the background creates decoders
         Testbed bed({.settings = {{"EnableDx9MTDecoder", multiThread}}});

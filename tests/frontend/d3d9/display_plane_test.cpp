@@ -47,9 +47,9 @@ TEST(DisplayPlane, ShowsMovesAndFlipsThroughDriverEscapes) {
     SurfaceBed bed;
     DisplayPlane plane(bed.device);
     ASSERT_EQ(plane.Create(kRing), Status::Ok);
-    plane.SetSourceId(3);
+    plane.SetSourceId(3);  // number of the display
     plane.SetRects({1, 2, 41, 32});
-    plane.SetDestColorKey(HostColorKey{5, 6});
+    plane.SetDestColorKey(HostColorKey{5, 6});  // the lowest and the highest colour
     // The first picture, on surface 0, shows the plane, with its place, colour key and format.
     ASSERT_EQ(plane.QueueFlip(0), Answer::Done);
     EXPECT_EQ(bed.bed.displays.Get(bed.dx9.GraphicsStream()).flipsDone, 1u);
@@ -92,7 +92,7 @@ TEST(DisplayPlane, ShowsMovesAndFlipsThroughDriverEscapes) {
         });
         EXPECT_EQ(plane.Flip(1), answer) << bits;
     }
-    // Only the first of two calls hides it.
+    // The plane is hidden once, so the second call sends no message.
     EXPECT_EQ(plane.Hide(), Answer::Done);
     EXPECT_EQ(plane.Hide(), Answer::Done);
     constexpr uint32_t kHideOverlay = 0x06000E03;

@@ -60,12 +60,12 @@ TEST(Direct3D9Device, CreationSurvivesEachFailingAllocation) {
     AdapterCore* adapter = bed.OpenAdapter();
     Host().HostEscape = nullptr;  // so that no allocation of the host fails
     size_t refused = 0;           // devices that couldn't be created
-    size_t nth = 1;
+    size_t nth = 1;               // in each round, this allocation fails
     for (bool failed = true; failed; ++nth) {
         GpuDevice* device = nullptr;
         {
             const FailingHeap heap(nth);
-            device = bed.Entries().CreateDevice(1, adapter);
+            device = bed.Entries().CreateDevice(/*device=*/1, adapter);
             failed = heap.HasFailed();
         }
         if (device) {
@@ -112,8 +112,9 @@ TEST(Direct3D9Device, SubmitsFromSeveralDevicesInParallel) {
 
 TEST(Direct3D9Device, CreationFailsWithoutAHostDeviceOrAdapter) {
     Testbed bed;
-    EXPECT_FALSE(bed.Entries().CreateDevice(1, nullptr));
-    EXPECT_FALSE(bed.Entries().CreateDevice(0, bed.OpenAdapter()));
+    constexpr HostHandle kDevice = 1, kNoDevice = 0;
+    EXPECT_FALSE(bed.Entries().CreateDevice(kDevice, nullptr));
+    EXPECT_FALSE(bed.Entries().CreateDevice(kNoDevice, bed.OpenAdapter()));
 }
 
 TEST(Direct3D9Device, CreationQueriesPowerAndDisplayScaling) {

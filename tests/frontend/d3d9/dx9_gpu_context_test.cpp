@@ -297,7 +297,8 @@ TEST(Direct3D9GpuContext, LabelsJobsInTheDriverLogIfTheSettingIsOn) {
         // Two of these three are sent, as the empty one has nothing to report.
         SubmissionTag nothing;
         SubmissionTag tag{.words = {1, 2, 3, 4, 5}};
-        context.SendPassTags(0x10);
+        constexpr uint64_t kSomePass = 0x10;  // a bit for each kind of pass
+        context.SendPassTags(kSomePass);
         context.SendSubmissionTag(nothing);
         context.SendSubmissionTag(tag);
         EXPECT_EQ(bed.journal.escapes.size() - before, *setting == '0' ? 0u : 2u);

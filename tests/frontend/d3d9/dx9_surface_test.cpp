@@ -21,7 +21,7 @@ using testing::IsEmpty;
 
 // `SurfaceBed` has a device of the library (`device`), the host's side of it (`dx9`), and the simulated host
 // and GPU (`bed`). The host creates surfaces with `dx9.CreateSurface`, for which the library has a
-// `Dx9VideoSurface`.
+// `Dx9VideoSurface`. They are NV12 unless a format is given.
 
 /// Flags of `HostAllocationRecord`, in which the library says what memory a surface needs: the surface isn't
 /// for overlays; it is a decoder's input buffer; the library has chosen the heaps; engines access its memory
@@ -55,23 +55,26 @@ TEST(Direct3D9Surface, CreationChoosesTheHeapByTheMemoryPool) {
     for (const Case& each : kCases) {
         SCOPED_TRACE(each.what);
         HostAllocationRecord record{.width = 64, .height = 48};
-        const Ticket ticket = Dx9VideoSurface::Create(&bed.device, &each.arguments, 0, &record);
+        const Ticket ticket =
+            Dx9VideoSurface::Create(&bed.device, &each.arguments, /*subresource=*/0, &record);
         const auto* const surface = Find<VideoSurface>(ticket);
         EXPECT_EQ(surface ? surface->GetHeapType() : kRefused, each.heapType);
         Dx9VideoSurface::Destroy(&bed.device, ticket);
     }
     // Calls without a device, the request, or the host's record.
     HostAllocationRecord record;
-    EXPECT_EQ(Dx9VideoSurface::Create(nullptr, &kCases[1].arguments, 0, &record), Ticket::None);
+    EXPECT_EQ(Dx9VideoSurface::Create(nullptr, &kCases[1].arguments, /*subresource=*/0, &record),
+              Ticket::None);
     EXPECT_EQ(Dx9VideoSurface::Create(&bed.device, nullptr, 0, &record), Ticket::None);
-    EXPECT_EQ(Dx9VideoSurface::Create(&bed.device, &kCases[1].arguments, 0, nullptr), Ticket::None);
+    EXPECT_EQ(Dx9VideoSurface::Create(&bed.device, &kCases[1].arguments, /*subresource=*/0, nullptr),
+              Ticket::None);
 }
 
 TEST(Direct3D9Surface, IsNotLockedOrDestroyedWithoutADevice) {
     SurfaceBed bed;
     const HostCreateArguments arguments{.format = sim::kNv12, .pool = HostCreateArguments::kVideoMemory};
     HostAllocationRecord record{.width = 64, .height = 48};
-    const Ticket ticket = Dx9VideoSurface::Create(&bed.device, &arguments, 0, &record);
+    const Ticket ticket = Dx9VideoSurface::Create(&bed.device, &arguments, /*subresource=*/0, &record);
     Find<VideoSurface>(ticket)->SetNeedsCpuCopy(true);  // only surfaces with a copy can be locked by the host
     constexpr uint32_t kFailed = 0x80004005;
     HostLockArguments lock;
@@ -103,7 +106,8 @@ TEST(Direct3D9Surface, TellsTheHostWhichFormatAndFlagsToAllocateWith) {
         const HostCreateArguments arguments{
             .format = each.format, .pool = HostCreateArguments::kVideoMemory, .flags = each.use};
         HostAllocationRecord record{.flags = kNoOverlay, .width = 64, .height = 48, .swizzle = kHostsLayout};
-        Dx9VideoSurface::Destroy(&bed.device, Dx9VideoSurface::Create(&bed.device, &arguments, 0, &record));
+        Dx9VideoSurface::Destroy(
+            &bed.device, Dx9VideoSurface::Create(&bed.device, &arguments, /*subresource=*/0, &record));
         EXPECT_EQ(record.flags, each.flags);
         EXPECT_EQ(record.format, each.hostFormat);
         EXPECT_EQ(record.swizzle, each.use == kBuffer ? kLinear : kHostsLayout);
@@ -131,7 +135,8 @@ TEST(Direct3D9Surface, RequestsTheDecodersPreferredHeapsForDecodeTargets) {
                                             .resource = 1,  // it belongs to an application
                                             .flags = HostCreateArguments::kDecodeTarget};
         HostAllocationRecord record{.width = 64, .height = 48};
-        Dx9VideoSurface::Destroy(&bed.device, Dx9VideoSurface::Create(&bed.device, &arguments, 0, &record));
+        Dx9VideoSurface::Destroy(
+            &bed.device, Dx9VideoSurface::Create(&bed.device, &arguments, /*subresource=*/0, &record));
         EXPECT_EQ(record.flags, each.heaps.empty() ? kPhysicalAccess : kPhysicalAccess | kHasHeaps);
         EXPECT_EQ(std::vector(record.heaps.begin(), record.heaps.begin() + record.heapCount), each.heaps);
     }

@@ -74,7 +74,7 @@ TEST(PrivateExtensionDevice, CreationFailsForUnknownInterfaces) {
     EXPECT_EQ(dx9.Call<CreateExtensionDevice>(none), kInvalidArgument);
     for (const uint32_t interfaceId : {0, 100, 202}) {  // there are no such interfaces
         HostExtensionRequest request = RequestFor(interfaceId);
-        request.extension = 5;
+        request.extension = 5;  // must be overwritten
         EXPECT_EQ(dx9.Call<CreateExtensionDevice>(request), kFailed) << interfaceId;
         EXPECT_EQ(request.extension, 0u);
     }

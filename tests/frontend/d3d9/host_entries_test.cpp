@@ -111,7 +111,7 @@ TEST(HostEntries, ReportWhichFormatsAnOverlayCanShow) {
     EXPECT_EQ(isOverlayFormat(adapter, kNv12, kOverlay), 1u);
     EXPECT_EQ(isOverlayFormat(adapter, kXrgb8888, kOverlay), 1u);
     EXPECT_EQ(isOverlayFormat(adapter, kArgb4444, kOverlay), 0u);
-    EXPECT_EQ(isOverlayFormat(adapter, kNv12, 0), 0u);
+    EXPECT_EQ(isOverlayFormat(adapter, kNv12, /*flags=*/0), 0u) << "no surface for overlays";
     EXPECT_EQ(isOverlayFormat(nullptr, kNv12, kOverlay), 0u);
 }
 

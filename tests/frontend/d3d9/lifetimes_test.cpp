@@ -31,7 +31,8 @@ sim::SurfaceHandle CreateTarget(sim::Dx9Device& dx9) {
 
 /// The objects of an application, which a test destroys in each order while the application goes on (`Step`).
 /// What needs a destroyed object must fail cleanly. `Add` takes an object's name and how it is destroyed, and
-/// `IsGone` says whether that has happened.
+/// `IsGone` says whether that has happened. `DestroyInEveryOrder` begins to destroy after each number of
+/// steps from 0 to `steps`.
 class Dx9Scene : public Scene {
 protected:
     explicit Dx9Scene(const sim::HostDescription& description = {}) : bed_(description) {

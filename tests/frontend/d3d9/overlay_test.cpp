@@ -57,6 +57,7 @@ HostRect At(int32_t x, int32_t y) { return {x, y, x + int32_t(kWidth), y + int32
 const std::vector<std::pair<std::string, std::string>> kOffersUnderlay{{"QMXNextVideoSettings_NA", "1"}};
 
 /// An application with a surface for overlays, and the display of 400 x 200 pixels on which they appear.
+/// `bed.bed.faults` has the simulated host and driver refuse calls; `faults = {}` ends that.
 struct Player {
     explicit Player(const sim::Chip& chip = sim::kChip130,
                     const std::vector<std::pair<std::string, std::string>>& settings = {})
@@ -728,8 +729,8 @@ TEST(VideoOverlay, DeinterlacesFieldsWithEachMethod) {
 }
 
 /// An application that shows the fields of interlaced pictures one by one. Even lines belong to one field,
-/// odd lines to the other; tests look at lines 8 and 9 of the display. `method` is the user's method of
-/// deinterlacing, such as `kBob`.
+/// odd lines to the other; tests look at lines 8 and 9 of the display. Pictures are grey, so one component of
+/// a pixel is enough (`& 0xFF`). `method` is the user's method of deinterlacing, such as `kBob`.
 struct FieldPlayer : Player {
     static constexpr uint32_t kEven = HostFlipOverlayRequest::kEvenField;
     static constexpr uint32_t kOdd = HostFlipOverlayRequest::kOddField;

@@ -59,7 +59,7 @@ struct SmoothPlayer : Player {
     }
 
     std::array<sim::SurfaceHandle, 4> films;
-    int64_t begin = 0;  ///< start time of the video
+    int64_t begin = 0;  ///< time of one picture before the video starts
 };
 
 /// Plays a video on a display that shows `frames` frames for `pictures` pictures, and returns how many of the

@@ -11,6 +11,9 @@
 namespace mmd::surface_requests_test {
 namespace {
 
+// `dx9.CreateSurface` creates a surface at the host, which is NV12 unless a format is given. `bed.Entries()`
+// has the library's entries, which the host calls.
+
 using sim::Callback;
 using testing::Each;
 using testing::ElementsAre;

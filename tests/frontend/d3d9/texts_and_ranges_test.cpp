@@ -15,6 +15,8 @@ using namespace processor_player;
 
 // The player shows videos of 64 x 32 pixels (`kWidth`, `kHeight`) in a window of 128 x 96. `MakeVideo` takes
 // the luma of each line, and U and V, which are 128 for grey. `Show` returns 0 if the frame was drawn.
+// `kWindow` is the whole window, and `kAll` its upper left part of the video's size, in which the video isn't
+// scaled.
 
 constexpr int32_t kOne = 65536;           // unit of the colour controls
 constexpr uint32_t kFullRange = 1 << 12;  // a bit of a sample's format
@@ -218,7 +220,7 @@ TEST(SubtitlesOverVideo, KeepTheirColorsOnAyuvTargets) {
         SCOPED_TRACE(chip.family);
         Player player(chip, processor::kProgressive, kAyuv);
         player.Add(player.MakeVideo([](uint32_t) { return 100; }), kAll);
-        AddText(player, MakeBox(player, 200), {8, 8, 24, 24});
+        AddText(player, MakeBox(player, /*luma=*/200), {8, 8, 24, 24});
         ASSERT_EQ(player.Show(), 0u);
         // `At` returns the third, second and first byte of a pixel, which are Y, U and V here.
         ExpectNear(player.At(16, 16), {200, 60, 180});
@@ -254,7 +256,7 @@ TEST(SubtitlesOverVideo, NeedAtMostAFewGpuPassesEach) {
                 const int film = count();
                 for (int i = 0; i < texts; ++i) {
                     const int left = 3 + i % 5 * 21, top = 5 + i / 5 * 30;
-                    AddText(player, MakeBox(player, 200), {left, top, left + size, top + size});
+                    AddText(player, MakeBox(player, /*luma=*/200), {left, top, left + size, top + size});
                 }
                 EXPECT_LE(count() - film, most)
                     << chip.family << ' ' << format << ' ' << texts << " of " << size;
@@ -304,7 +306,7 @@ TEST(SubtitlesOverVideo, DoNotChangePixelsOutsideTheirRectangle) {
                     const auto row = player.dx9.View(player.window).Row(0, y);
                     film.insert(film.end(), row.begin(), row.end());
                 }
-                player.Add(MakeBox(player, 200), {90, 78, 106, 94}, HostSampleFormat::Overlay);
+                player.Add(MakeBox(player, /*luma=*/200), {90, 78, 106, 94}, HostSampleFormat::Overlay);
             }
             EXPECT_TRUE(films[0] == films[1]) << chip.family << ' ' << format;
         }
@@ -326,7 +328,7 @@ TEST(SubtitlesOverVideo, DoNotBlurTheChromaOfTheVideo) {
         for (std::vector<Color>& colors : seen) {
             ASSERT_EQ(player.Show(), 0u);
             for (uint32_t x = 0; x < kWidth; ++x) colors.push_back(player.At(x, kHeight / 2));
-            AddText(player, MakeBox(player, 200), {90, 78, 106, 94});
+            AddText(player, MakeBox(player, /*luma=*/200), {90, 78, 106, 94});
         }
         for (uint32_t x = 0; x < kWidth; ++x) ExpectNear(seen[1][x], seen[0][x], kRounded);
     }
@@ -355,7 +357,7 @@ TEST(SubtitlesOverVideo, DoNotChangeChromaUnderTransparentPixels) {
                              player.dx9.View(player.window).Row(plane, 12).first(kWidth))
                             codes.push_back(std::to_integer<int>(code));
                     }
-                    AddText(player, MakeBox(player, 200, 0), {8, 8, 8 + side, 8 + side});
+                    AddText(player, MakeBox(player, /*luma=*/200, /*alpha=*/0), {8, 8, 8 + side, 8 + side});
                 }
                 for (size_t i = 0; i < seen[0].size(); ++i) EXPECT_NEAR(seen[1][i], seen[0][i], 1) << i;
             }
@@ -369,7 +371,7 @@ TEST(SubtitlesOverVideo, BlendSharedChromaOfYuy2UnderOverlappingSubtitles) {
         player.Add(player.MakeVideo([](uint32_t) { return 120; }), kAll);
         // In both layers, every second pixel is transparent.
         for (int i = 0; i < 2; ++i) {
-            const sim::SurfaceHandle text = MakeBox(player, 200);
+            const sim::SurfaceHandle text = MakeBox(player, /*luma=*/200);
             for (uint32_t y = 0; y < 16; ++y)
                 for (uint32_t x = 1; x < 16; x += 2)
                     player.dx9.View(text).Row(0, y)[4 * x + 3] = std::byte{0};
@@ -390,7 +392,7 @@ TEST(SubtitlesOverVideo, BlendSharedChromaOfYuy2AtOddEdges) {
         SCOPED_TRACE(chip.family);
         Player player(chip, processor::kProgressive, kYuy2);
         player.Add(player.MakeVideo([](uint32_t) { return 120; }), kAll);
-        AddText(player, MakeBox(player, 200), {9, 8, 25, 24});
+        AddText(player, MakeBox(player, /*luma=*/200), {9, 8, 25, 24});
         ASSERT_EQ(player.Show(), 0u);
         constexpr int kFilm = 128, kText = 60;  // U, which is the byte after a pair's first luma
         // The subtitle covers the pixels 9 to 24, so the pairs at 8 and 24 are only covered by half. The
@@ -425,7 +427,7 @@ TEST(RgbTargets, ShowRedAsRedInEachByteOrder) {
                 player.Add(player.MakeVideo([](uint32_t) { return 81; }, 90, 240), place);
                 ASSERT_EQ(player.Show(), 0u);
                 expectRed(40, 0.02);
-                AddText(player, MakeBox(player, 200), {8, 8, 24, 24});
+                AddText(player, MakeBox(player, /*luma=*/200), {8, 8, 24, 24});
                 ASSERT_EQ(player.Show(), 0u);
                 expectRed(40, 0.02);  // next to the layer
                 expectRed(16, 0.4);   // in it
@@ -437,7 +439,7 @@ TEST(SubtitlesOverVideo, LeaveArgbTargetsOpaque) {
         Player player(chip, processor::kProgressive, sim::kArgb8888);
         player.blit.background[3] = 0;  // the alpha of the bars above and below the video
         player.Add(player.MakeVideo([](uint32_t) { return 100; }), {0, 16, 128, 80});
-        AddText(player, MakeBox(player, 200, 128), {30, 5, 46, 21});
+        AddText(player, MakeBox(player, /*luma=*/200, /*alpha=*/128), {30, 5, 46, 21});
         ASSERT_EQ(player.Show(), 0u);
         for (const uint32_t x : {20u, 40u})     // next to the layer and under it
             for (const uint32_t y : {8u, 20u})  // in the upper bar and in the video
@@ -454,7 +456,7 @@ TEST(SubtitlesOverVideo, AppearAgainAfterAFailedGpuAllocation) {
             Player player(chip, processor::kProgressive, sim::kP010);
             player.Add(player.MakeVideo([](uint32_t) { return 100; }), kWindow);
             for (const int left : {21, 60}) {
-                AddText(player, MakeBox(player, 200), {left, 11, left + 16, 27});
+                AddText(player, MakeBox(player, /*luma=*/200), {left, 11, left + 16, 27});
             }
             // Checks Y and U of both layers. On P010, the second byte of a value has its highest bits.
             const auto expectTexts = [&] {

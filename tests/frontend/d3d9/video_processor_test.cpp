@@ -23,7 +23,8 @@ using namespace processor_player;
 
 // The player shows videos of 64 x 32 pixels (`kWidth`, `kHeight`) in a window of 128 x 96. `MakeVideo` takes
 // the luma of each line, and U and V, which are 128 for grey. `Show` returns 0 if the frame was drawn. Times
-// are in units of 100 ns.
+// are in units of 100 ns. `kWindow` is the whole window, and `kAll` its upper left part of the video's size,
+// in which the video isn't scaled.
 
 /// Unit of the colour controls, which are brightness, contrast, hue and saturation.
 constexpr int32_t kOne = 65536;
@@ -605,7 +606,7 @@ TEST(VideoProcessor, FailsWithoutSamplesSurfacesOrTarget) {
     player.Add(video, {10, 10, 10, 20});
     EXPECT_EQ(player.Show(), 0u) << "an empty rectangle shows nothing";
     player.samples[0].destination = {20, 20, 10, 10};
-    EXPECT_EQ(player.Show(), 0u);
+    EXPECT_EQ(player.Show(), 0u) << "nor does one that ends before its beginning";
     player.samples[0].destination = kAll;
     // Subtitles and videos need a surface.
     player.samples.push_back({.endTime = 400,
@@ -741,7 +742,8 @@ TEST(VideoProcessor, ScalesTheHostsCopiesWithBilinearFilteringDuringPlayback) {
         ASSERT_EQ(player.Show(), 0u);
         ASSERT_EQ(copy(), 0u);
         EXPECT_EQ(result.result, 0u);
-        // Pixels far from the edge between both halves keep their values; those next to it are interpolated.
+        // Pixels far from the edge between both halves keep their values. Those next to it are interpolated;
+        // a copy without a filter would have 0 and 200 there, too.
         const auto at = [&](size_t x) { return std::to_integer<int>(player.dx9.View(to).Row(0, 70)[4 * x]); };
         EXPECT_EQ(at(10), 0);
         EXPECT_EQ(at(100), 200);

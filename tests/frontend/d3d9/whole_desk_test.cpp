@@ -85,13 +85,15 @@ public:
     }
     void MakeImage() {
         ComputeStatus status{1};
-        ComputeSurfaceImage request{.context = context, .flags = 1, .status = &status};
-        if (Send(request.kCommand, &request, true) == kOk) image = request.image;
+        constexpr uint64_t kReadWrite = 1;  // kernels read and write the image
+        ComputeSurfaceImage request{.context = context, .flags = kReadWrite, .status = &status};
+        if (Send(request.kCommand, &request, /*hasPicture=*/true) == kOk) image = request.image;
     }
     /// Fills a buffer and the whole picture, and waits for the GPU. Returns whether all that succeeded.
     bool Fill() {
         const std::array<uint32_t, 4> color{0x3F800000, 0, 0, 0x3F800000};  // opaque red, as float
         const std::array<uint64_t, 3> start{}, all{64, 64, 1};
+        // As in OpenCL, the last three arguments are for events, of which there are none.
         const int32_t filled = Run(kFillBuffer, queue, buffer, &color, uint64_t{4}, uint64_t{0},
                                    uint64_t{4096}, uint32_t{0}, uint64_t{0}, uint64_t{0});
         const int32_t drawn =
