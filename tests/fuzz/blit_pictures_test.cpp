@@ -142,6 +142,7 @@ Color ColorOf(const Scene& scene, size_t index, double x, double y) {
     const HostRect &from = sample.source, &to = sample.destination;
     const double ratioX = double(from.right - from.left) / (to.right - to.left);
     const double ratioY = double(from.bottom - from.top) / (to.bottom - to.top);
+    // Beyond the surface's edges, the outermost pixels repeat.
     const double sourceX = std::clamp(from.left + (x - to.left) * ratioX, 0.5, layer.size.width - 0.5);
     const double sourceY = std::clamp(from.top + (y - to.top) * ratioY, 0.5, layer.size.height - 0.5);
     return layer.colors.At(sourceX, sourceY);
@@ -457,7 +458,8 @@ void Application::Compare(const Scene& scene) {
     for (const Layer& layer : scene.layers)
         for (size_t i = 0; i < 3; ++i)
             slope = std::max(slope, std::abs(layer.colors.perColumn[i]) + std::abs(layer.colors.perRow[i]));
-    // Colour controls also multiply errors.
+    // Colour controls also multiply errors. Those of U and V add up when the hue is rotated: to 1.4 times
+    // one.
     const double strength = std::max({1.0, scene.contrast, 1.4 * scene.contrast * scene.saturation});
     const sim::SurfaceView shown = dx9_.View(window_);
     for (size_t plane = 0; plane < shown.layout.planeCount; ++plane) {
@@ -496,7 +498,8 @@ TEST(RandomVideoBlits, ShowEachPixelInItsExpectedColor) {
             for (uint32_t round = 0; round < kRounds; ++round) {
                 SCOPED_TRACE(testing::Message()
                              << formats.name << " on " << chip.family << ", round " << round);
-                Application application(chip, formats, 7919 * round + 31 * chip.family + 1);
+                const uint32_t seed = 7919 * round + 31 * chip.family + 1;  // another one for each case
+                Application application(chip, formats, seed);
                 for (uint32_t i = 0; i < kBlits && !testing::Test::HasFatalFailure(); ++i)
                     application.ShowSomething();
                 if (testing::Test::HasFatalFailure()) return;

@@ -53,6 +53,7 @@ void RunOnce(compute::Kernel& kernel, compute::CommandQueue& queue) {
     queue.Flush();
 }
 
+/// Damaged programs may fail to build, or compute anything. Only a crash fails the test.
 TEST(KernelContainers, WithRandomChangesDoNotCrashTheLibrary) {
     constexpr std::chrono::milliseconds kTime(400);
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {

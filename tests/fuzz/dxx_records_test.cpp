@@ -12,7 +12,8 @@ namespace {
 
 using Table = DxxFunctionTable;
 
-/// A random number, often near the limits of a type or a range, where faults are most likely.
+/// A random number, often near the limits of a type or a range, where faults are most likely, or a video
+/// format (103 and 104).
 uint32_t DxxNumber(std::minstd_rand& random) {
     constexpr uint32_t kEdges[] = {0, 1, 2, 3, 16, 64, 103, 104, 4096, 0x7FFFFFFF, 0x80000000, UINT32_MAX};
     const auto number = static_cast<uint32_t>(random());

@@ -35,6 +35,7 @@ constexpr Engine kEngines[] = {{Interface::Hevc, sim::kChip143, Hevc102Property:
 /// Whatever properties an application sets, in any state of its session, the library touches no memory
 /// outside the encoder's, and a new encoder works. The round's number is the random seed.
 TEST(RandomEncoderProperties, LeaveTheNextEncoderWorking) {
+    constexpr uint32_t kIds = 110;  // ids of all properties are below
     for (uint32_t round = 0; round < std::size(kEngines); ++round) {
         const auto& [number, chip, input] = kEngines[round];
         SCOPED_TRACE(round);
@@ -71,8 +72,7 @@ TEST(RandomEncoderProperties, LeaveTheNextEncoderWorking) {
                     encoder->SetState(PropertyEncoder::kRunning);
                     encoder->SetSurface(input, surface);
                     // Sometimes other properties that take a surface get one, too.
-                    // Ids of properties are below 110.
-                    for (uint32_t id = 0, end = random() % 8 == 0 ? 110 : 0; id < end; ++id) {
+                    for (uint32_t id = 0, end = random() % 8 == 0 ? kIds : 0; id < end; ++id) {
                         PropertyEncoder::Value value;
                         if (encoder->Get(id, value) == 0 && value.type == PropertyEncoder::kHandle &&
                             random() % 4 == 0)
@@ -82,7 +82,7 @@ TEST(RandomEncoderProperties, LeaveTheNextEncoderWorking) {
                     while (encoder->Poll()) {
                     }
                     break;
-                default: encoder->Set(uint32_t(random() % 110), Number(random));
+                default: encoder->Set(uint32_t(random() % kIds), Number(random));
             }
         }
         EXPECT_GT(done, 0) << "the values were never valid";

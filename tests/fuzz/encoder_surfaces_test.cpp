@@ -32,8 +32,8 @@ std::vector<sim::SurfaceHandle> SurfacesOfAllKinds(sim::Dx9Device& device) {
     return surfaces;
 }
 
-/// The setting decides whether the library copies pictures for the encode engine ("1"). A refused surface
-/// must not affect the next picture.
+/// The first setting decides whether the library copies pictures for the encode engine ("1"), and the second
+/// one lets it tile decode targets. A refused surface must not affect the next picture.
 TEST(EncoderInput, OfAnySurfaceFormatIsEncodedOrRefused) {
     for (const char* copies : {"0", "1"}) {
         sim::Testbed bed({.settings = {{"QorEnableYUVCopy", copies}, {"HWWim_OverrideTiling", "1"}}});

@@ -67,7 +67,7 @@ struct Application {
         // Half of the videos are progressive (2), others have any format up to 6.
         const auto fields = static_cast<HostSampleFormat>(OneIn(2) ? 2 : Below(7));
         if (time > INT64_MAX / 2 || time < 0) time = 0;
-        // Mostly the next picture, at times a pause or an extreme time.
+        // Mostly the next picture, at times a pause or an extreme time. Pictures last for 40 units of 100 ns.
         time = OneIn(50) ? INT64_MAX - 5000 : OneIn(50) ? INT64_MIN : time + 40 * (OneIn(8) ? Below(5) : 1);
         for (size_t i = 0; i < count; ++i) {
             const bool isText = i > 0 && OneIn(4) && !texts.empty();
@@ -81,12 +81,12 @@ struct Application {
                                .destination = Rect(window)});
         }
         ++frame;
-        // Usual colours, or random brightness, contrast, hue and saturation in units of 1/65536.
         HostExtensionBlit blit;
         blit.targetTime = time;
         blit.extension = extension;
         blit.target = Rect(window);
-        blit.background = {0x8000, 0x8000, 0x1000, 0xFFFF};
+        blit.background = {0x8000, 0x8000, 0x1000, 0xFFFF};  // black, as V, U, Y and alpha
+        // Brightness, contrast, hue and saturation, in units of 1/65536: mostly neutral, else all changed.
         blit.colors = {0, 65536, 0, 65536};
         if (OneIn(5)) blit.colors = {65536 * 5, 60000, 65536 * 20, 50000};
         blit.samples = samples.data();

@@ -104,11 +104,22 @@ Words JpegAccess(uint32_t family, uint32_t number, uint32_t value) {
 }
 
 TEST(JpegEngineCommands, DescribeAPictureInTheRegistersOfEachGpu) {
+    // The size is that of the bitstream, in dwords. `kOffset` belongs to the plane that `kPlane` selects.
+    enum : size_t {
+        kControl,
+        kSize,
+        kBitstreamHigh,
+        kBitstreamLow,
+        kTargetHigh,
+        kTargetLow,
+        kLumaPitch,
+        kChromaPitch,
+        kPlane,
+        kOffset
+    };
     struct Chip {
         GpuModel model;
-        // Registers: control, size in dwords, bitstream high and low, target high and low, two pitches,
-        // plane, and the plane's offset.
-        uint32_t numbers[10];
+        uint32_t numbers[10];  // of the registers, in the order above
     };
     const Chip chips[] = {
         {{.family = 130, .revision = 80},
@@ -127,9 +138,13 @@ TEST(JpegEngineCommands, DescribeAPictureInTheRegistersOfEachGpu) {
         // In the order in which drivers write them: the bitstream at 0x100001000 with 25 dwords, pitches in
         // units of 16 bytes, the target at 0x200002000 with the offsets of planes 0 and 1, and the start of
         // the job (6 and 4).
-        const std::pair<uint32_t, uint32_t> writes[] = {
-            {n[2], 1}, {n[3], 0x1000}, {n[1], 25}, {n[6], 120},    {n[7], 60}, {n[4], 2}, {n[5], 0x2000},
-            {n[8], 0}, {n[9], 0},      {n[8], 1},  {n[9], 0x8000}, {n[0], 6},  {n[0], 4}};
+        const std::pair<uint32_t, uint32_t> writes[] = {{n[kBitstreamHigh], 1},  {n[kBitstreamLow], 0x1000},
+                                                        {n[kSize], 25},          {n[kLumaPitch], 120},
+                                                        {n[kChromaPitch], 60},   {n[kTargetHigh], 2},
+                                                        {n[kTargetLow], 0x2000}, {n[kPlane], 0},
+                                                        {n[kOffset], 0},         {n[kPlane], 1},
+                                                        {n[kOffset], 0x8000},    {n[kControl], 6},
+                                                        {n[kControl], 4}};
         for (const auto& [number, value] : writes)
             for (const uint32_t word : JpegAccess(model.family, number, value)) words.push_back(word);
         const std::vector<JpegJob> jobs = ReadJpegJobs(stream.Touch(words, Engine::Jpeg));

@@ -155,7 +155,8 @@ TEST_F(SimulatedDx9Host, ReportsHandlesOfTheWrongKind) {
     const SurfaceHandle surface = device_->CreateSurface({.width = 64, .height = 64});
     const auto allocation = Query<HostHandle>(surface, kAllocation);
     // Each call gets an allocation, a resource or a surface where it expects something else. The reports
-    // below are in the order of the calls. Locks name the resource, its surface, and flags.
+    // below are in the order of the calls. Locks name the resource, its surface, and flags. The first handle
+    // of a resource is 0x7f3520000001, and that of an allocation 0x7f3530000001.
     EXPECT_FALSE(library_.HostLockAllocation(handle_, allocation, 0, 0, 0));
     EXPECT_FALSE(library_.HostLockAllocation(handle_, surface.resource, 1, 0, 0));
     const mmd::HostAllocationRef reference{.position = Write(1), .allocation = surface.resource};
@@ -234,7 +235,7 @@ TEST_F(SimulatedDx9Host, DoesNotLockSurfacesThatTheGpuStillUses) {
     void* idle = lock(0);
     use();
     EXPECT_FALSE(lock(kDoNotWait));
-    EXPECT_FALSE(host_.gpu.IsDone(1)) << "the first attempt doesn't run the work";
+    EXPECT_FALSE(host_.gpu.IsDone(/*number=*/1)) << "the first attempt doesn't run the work";
     EXPECT_FALSE(lock(kDoNotWait));
     EXPECT_EQ(lock(kDoNotWait), idle) << "the work runs when the caller polls";
     use();
@@ -242,7 +243,7 @@ TEST_F(SimulatedDx9Host, DoesNotLockSurfacesThatTheGpuStillUses) {
     use();
     EXPECT_NE(lock(kDiscard), idle) << "discarding the contents gives other memory";
     // The host can also pretend once that the surface is in use.
-    host_.faults.Busy(surface, 1);
+    host_.faults.Busy(surface, /*locks=*/1);
     host_.gpu.Release();
     EXPECT_FALSE(lock(kDoNotWait));
     EXPECT_TRUE(lock(kDoNotWait));
@@ -369,7 +370,7 @@ TEST_F(SimulatedDx9Host, FreesTheMemoryOfFinishedWork) {
     const auto work = [&](uint32_t first, uint32_t count) {
         for (uint32_t i = first; i < first + count; ++i) {
             contexts.BeginUse(Engine::Graphics, i, /*isRead=*/false);
-            *contexts.Acquire(context, 1, 0) = kNop;
+            *contexts.Acquire(context, /*dwords=*/1, /*references=*/0) = kNop;
             contexts.Commit(context, 1);
             contexts.Release(context);
             contexts.EndUse(Engine::Graphics, i);

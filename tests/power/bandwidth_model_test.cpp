@@ -108,7 +108,7 @@ TEST(BandwidthModel, AddsTheNeedsOfFurtherVideosUntilOneDoesNotFit) {
     int videos = 2;
     BandwidthTotals before = totals;
     while (model.RunModel(kLevel, further, totals)) {
-        ASSERT_LT(++videos, 20);
+        ASSERT_LT(++videos, 20) << "no GPU can run so many videos";
         before = totals;
     }
     EXPECT_EQ(totals.memBandwidth, before.memBandwidth);
@@ -117,6 +117,7 @@ TEST(BandwidthModel, AddsTheNeedsOfFurtherVideosUntilOneDoesNotFit) {
 
 /// Without stabilisation, the model tries level 6, or 7 for more than 30 pictures per second, then 4, 1 and
 /// 0. With stabilisation it tries 5 and 3. Levels 6 and 7 need several memory channels and an 8-bit output.
+/// In family 130, levels above 2 need 80 MB of memory.
 TEST(BandwidthModel, FindsTheHighestFeatureLevelThatTheGpuCanRun) {
     const struct {
         const char* name;
@@ -168,7 +169,7 @@ TEST(BandwidthModel, MaxLevelOverrideReplacesTheHighestLevelOfTheGpu) {
     EXPECT_EQ(none.level, 0);
     EXPECT_FALSE(none.passed);
     model.ClearMaxLevelOverride();
-    EXPECT_EQ(model.FindBestLevel(Video1080p(), totals).level, 6);
+    EXPECT_EQ(model.FindBestLevel(Video1080p(), totals).level, 6) << "as without an override";
 }
 
 TEST(BandwidthModel, HugeInputsDoNotFitAndRequestTheHighestClocks) {

@@ -146,6 +146,7 @@ struct RefusingDevice : GpuDevice {
 /// The delay of one level (Middle) ends while the driver is still busy with another one (High). A third level
 /// (Low) that is requested then must still wait for its own whole delay.
 TEST(DecodePowerLevels, DropOnlyAfterTheWholeDelayIfTheDriverIsSlow) {
+    // "0" sends each request during the call.
     Computer computer(WithLevels({{"EnableWimPowerQueue", "0"}}));
     computer.queue.Post(computer.device, Highest, seconds(0));
     computer.queue.Post(computer.device, Middle, seconds(30));
@@ -183,6 +184,7 @@ TEST(DecodePowerLevels, AreComparedWithTheQueuedLevelNotTheCurrentOne) {
 }
 
 TEST(DecodePowerLevels, StayUnchangedWhenTheDriverRefusesARequest) {
+    // Without queues, `Post` sends the request itself and returns the driver's answer.
     sim::Testbed bed({.settings = {{"EnableMMDQueues", "0"}}});
     DecidingAdapter adapter(bed);
     RefusingDevice device(adapter);
@@ -264,6 +266,7 @@ TEST(DecodePowerLevels, MayBeRequestedWhileDevicesOpenAndClose) {
     for (int i = 0; i < 3; ++i) devices.push_back(&computer.bed.OpenDx9());
     for (size_t i = 0; i < devices.size(); ++i) {
         threads.emplace_back([&, i] {
+            // All four levels take turns, at once or with a delay of a second.
             for (size_t n = 0; n < 200; ++n) {
                 computer.queue.Post(*devices[i]->Library(), levels[(n * 7 + i) % 4], seconds(n % 2));
             }
@@ -298,7 +301,7 @@ TEST(ClockRequests, NameEnginesByTheDriversNumbers) {
         const sim::EscapeCall& sent = *computer.bed.journal.Last(kEngineMessage);
         EXPECT_EQ(WordAt(sent.input, kMessageSize), 92u);  // bytes of the whole message
         EXPECT_EQ(WordAt(sent.input, kMessageEngine), code) << engine;
-        EXPECT_EQ(WordAt(sent.input, kMessageKind), 2u) << "clock request in mode 1";
+        EXPECT_EQ(WordAt(sent.input, kMessageKind), 2u) << "a request in mode 0 is of kind 1, in mode 1 of 2";
         EXPECT_EQ(std::memcmp(&sent.input[kMessageClocks], &kClocks, sizeof(kClocks)), 0);
     }
 
@@ -423,6 +426,7 @@ TEST(SustainableClocks, AreReadFromBothFormsOfTheDriversAnswer) {
         {"second form",
          {{kEngine, 99}, {kUnits, 0}, {kOtherEngine, 80000}, {kOtherMemory, 70000}, {kOtherUnits, 8}},
          {{800, 8, 700}}},
+        // Without compute units, the first form isn't complete. The second one lacks its engine clock.
         {"first form without units", {{kEngine, 90000}, {kUnits, 0}, {kOtherUnits, 8}}, {}},
         {"clock below 1 MHz", {{kEngine, 0}, {kUnits, 0}, {kOtherEngine, 99}, {kOtherUnits, 8}}, {}},
     };

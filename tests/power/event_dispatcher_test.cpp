@@ -126,7 +126,7 @@ TEST(HostEvents, UpdateTheStateOfProtectionPowerAndDisplays) {
     EXPECT_FALSE(computer.adapter.Computer().IsOnBattery());
     EXPECT_EQ(computer.adapter.Computer().PlaybackLevel(), 3u);
 
-    // The host sets the count, which may be larger than the number of displays in the data.
+    // The host sets the count, which may be larger than the number of displays in the data: six.
     for (const uint32_t count : {9u, 0xFFFFFFFFu, 2u}) {
         EventData data = WithWords({{kDisplayCount, count}});
         for (uint32_t i = 0; i < 6; ++i) {

@@ -145,7 +145,8 @@ TEST(PowerServices, ReadValuesWhoseNotificationsRanOutOfMemory) {
 TEST(GpuClocks, AreThoseForMainsOrBatteryPower) {
     struct Case {
         uint8_t acLine;
-        const char* services;  // bits of the power settings that are watched; "0" counts as mains power
+        // Bits of the power settings that are watched: by default 160. With "0", mains power is assumed.
+        const char* services;
         uint32_t engineMHz;
     };
     constexpr uint8_t kBatteryPower = 0, kMainsPower = 1;

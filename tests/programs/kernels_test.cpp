@@ -254,6 +254,7 @@ TEST(KernelArguments, WideDetailFilterHasItsLowestWeightInTheCenter) {
 /// GPUs load only the declared number of user registers, and the tables of a kernel come after these.
 TEST(KernelArguments, AreDeclaredAsUserRegisters) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip141, sim::kChip146}) {
+        // The setting makes older GPUs use kernels, too.
         KernelBed bed({.chip = chip, .settings = {{"EnableOCLShaders", "1"}}});
         const OwnedSurface picture = bed.Target(), target = bed.Target();
         bed.Watch(

@@ -534,7 +534,7 @@ TEST(GpuProgramInputs, ToneMappingGetsTheMatrixFromXyzToTheDisplay) {
                       const std::vector<uint32_t> rows = got.Constants(4);
                       for (size_t i = 0; i < std::size(kToBt709); ++i)
                           EXPECT_NEAR(AsFloat(rows.at(i)), kToBt709[i], 1e-4f) << i;
-                      // The control bits for an SDR display, in ten bits.
+                      // Control bits: 0 to 2 are the target's transfer function (1: SDR), 7 is ten bits.
                       EXPECT_EQ(got.Constants(1).at(132) & 0x87, 0x81u);
                   }),
               (std::vector<uint32_t>{kHdrToRgbByTablesKernel}));
@@ -562,7 +562,8 @@ TEST(GpuProgramInputs, ToneMappingGetsTheVideosRangeByFlagOrMatrixNotBoth) {
     constexpr float kWhite = 65280.0f / 65535;  // white of an eight-bit format in 16 bits
     constexpr std::array<float, 3> kStudioToFull{1.1643835f / kWhite, 0, 1.7929994f / kWhite};
     // Control bits: 0 to 2 are the transfer function of the target, 5 and 6 that of the video, 7 is ten bits,
-    // 8 another gamut, 9 eight bits, 10 and 11 are the ranges of video and target.
+    // 8 another gamut (only for YUV and ten-bit targets), 9 eight bits, 10 and 11 are the ranges of video and
+    // target.
     const Case kCases[] = {
         {kPq, kPlain, XRGB8888, kHdrToRgbByTablesKernel, 132, 0x421, kFullWide},
         {kPq, {.curve = TransferFunction::Pq}, ARGB8888, kHdrToRgbByTablesKernel, 132, 0x421, kFullWide},

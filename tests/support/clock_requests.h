@@ -66,7 +66,7 @@ void ExpectClockRequests(std::vector<ClockCase> cases, const ContextOf& contextO
     constexpr mmd::EngineKind kFirstEncoder{4}, kSecondEncoder{12};
     const ClockCase all[] = {
         {sim::ChipFor(120, 40), kFirstEncoder, {{85'000, 100'000}, {50'000, 60'000}}},
-        {sim::ChipFor(120, 20), kFirstEncoder, {}},
+        {sim::ChipFor(120, 20), kFirstEncoder, {}},  // an older revision
         {sim::ChipFor(130, 80), kSecondEncoder, {{70'000, 100'000}, {50'000, 60'000}}},
         {sim::ChipFor(110, 0), mmd::EngineKind::Decode, {}},
     };

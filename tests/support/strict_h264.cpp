@@ -360,7 +360,7 @@ void StreamReader::CheckTiming(UnitReader& reader, const Picture& picture) {
     sim::BitReader bits(message->payload);
     if (buffer) bits.Skip(buffer->removalDelayBits + buffer->outputDelayBits);
     if (usability.hasPictureStructure) {
-        // The number of clock timestamps follows from pic_struct.
+        // The number of clock timestamps follows from pic_struct, which is 0 to 8; the others are reserved.
         constexpr std::array<uint32_t, 16> kClocks{1, 1, 1, 2, 2, 3, 3, 2, 3};
         for (uint32_t left = kClocks[bits.Bits(4)]; left > 0; --left) {
             if (!bits.Flag()) continue;               // clock_timestamp_flag

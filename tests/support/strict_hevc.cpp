@@ -192,6 +192,7 @@ SequenceSet ReadSequence(UnitReader& reader) {
     }
     set.width = set.codedWidth - crop[0] - crop[1];
     set.height = set.codedHeight - crop[2] - crop[3];
+    // A size of 0 would become the greatest number here.
     reader.Demand(set.width - 1 < set.codedWidth && set.height - 1 < set.codedHeight, "nothing to show");
     set.bits = reader.Unsigned() + 8;  // bit_depth_luma_minus8
     // bit_depth_chroma_minus8
@@ -227,7 +228,8 @@ SequenceSet ReadSequence(UnitReader& reader) {
     const uint32_t sets = reader.Unsigned();  // num_short_term_ref_pic_sets
     reader.DemandMost(sets, 64, "the number of reference sets");
     for (uint32_t i = 0; i < std::min(sets, 64u); ++i) {
-        set.references.push_back(ReadReferenceSet(reader, set.references, false, set.keptPictures));
+        set.references.push_back(
+            ReadReferenceSet(reader, set.references, /*isInSlice=*/false, set.keptPictures));
     }
     set.hasLongTerm = reader.Flag();  // long_term_ref_pics_present_flag
     if (set.hasLongTerm) {
@@ -393,7 +395,7 @@ void StreamReader::ReadKept(UnitReader& reader, Picture& picture) const {
     };
     ReferenceSet set;
     if (!reader.Flag()) {  // short_term_ref_pic_set_sps_flag
-        set = ReadReferenceSet(reader, sequence.references, true, sequence.keptPictures);
+        set = ReadReferenceSet(reader, sequence.references, /*isInSlice=*/true, sequence.keptPictures);
     } else if (const size_t known = sequence.references.size(); known != 0) {
         const uint32_t index =
             reader.Bits(sim::WidthFor(static_cast<uint32_t>(known)));  // short_term_ref_pic_set_idx
@@ -464,7 +466,7 @@ void StreamReader::TakeSlice(sim::ByteView unit) {
     reader.Demand(picture.type <= 9 || picture.IsRandomAccess(), "a reserved type");
     reader.Skip(16);                     // the NAL unit's header
     const bool isFirst = reader.Flag();  // first_slice_segment_in_pic_flag
-    if (!isFirst) {
+    if (!isFirst) {                      // only has to follow a first one
         reader.Demand(current_.has_value() && next_.units.empty(), "the first slice is missing");
         return;
     }
@@ -512,6 +514,7 @@ void StreamReader::TakeSlice(sim::ByteView unit) {
         // five_minus_max_num_merge_cand
         reader.DemandMost(reader.Unsigned(), 4, "merge candidates that are left out");
     }
+    // Added to 26, the usual start, it must give a quantiser from -12 (with ten bits) to 51.
     const int32_t quantizer = reader.Signed();  // slice_qp_delta
     reader.Demand(quantizer >= -38 && quantizer <= 25, "the quantiser");
     if (set->second.tellsChromaQuantizers) {

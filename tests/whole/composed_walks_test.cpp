@@ -241,16 +241,19 @@ private:
         EXPECT_LE(shown, asked);
         const int seen = int(shown / 2);  // the picture: times count fields, of which each picture has two
         if (isExact) {
-            // An interlaced video shows the requested field, and others the requested picture.
-            EXPECT_EQ(film_.firstField != 0 ? shown : 2 * seen, film_.firstField != 0 ? asked : 2 * picture);
+            EXPECT_EQ(seen, picture);
+            if (film_.firstField != 0) {
+                EXPECT_EQ(shown, asked) << "an interlaced video shows the requested field of the picture";
+            }
         } else if (film_.firstPhase != 0) {
-            // Converted frames are shown two pictures late, and by their distance from the picture before
-            // them. Where a player skips frames, up to two more pictures may be missed. A whole picture may
-            // follow a frame that lay a third of the way from this picture to the next one.
-            constexpr double kPicture = 2, kLatest = 5 * kPicture, kThird = kPicture / 3;
+            // Converted frames are two pictures late, and up to one more: by their distance from the picture
+            // before them. Where a player skips frames, up to two more pictures may be missed, which makes
+            // five. A whole picture may then follow a frame that lay up to a third of the way further, so the
+            // video may go back by that.
+            constexpr double kPicture = 2, kLatest = 5 * kPicture, kFurthestBack = kPicture / 3;  // in fields
             EXPECT_GT(shown, asked - kLatest);
             if (asked >= asked_) {
-                EXPECT_GE(shown, shown_ - kThird);
+                EXPECT_GE(shown, shown_ - kFurthestBack);
             }
         } else {
             // Only interlaced videos may show the picture that was due before this one.

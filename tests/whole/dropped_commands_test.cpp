@@ -85,7 +85,7 @@ private:
 /// Allows small differences, as the deinterlacer compares with the last pictures and may find other edges for
 /// one more picture.
 bool IsLike(const Pixels& seen, const Pixels& wanted) {
-    constexpr int kMost = 32;
+    constexpr int kMost = 32;  // of a component, in 8-bit steps
     return std::ranges::equal(seen, wanted, [](std::byte a, std::byte b) {
         return std::abs(std::to_integer<int>(a) - std::to_integer<int>(b)) <= kMost;
     });
@@ -102,7 +102,7 @@ TEST(DroppedGpuCommands, SpoilNoPictureAfterTheNextOne) {
         for (int seed = 0; seed < (runs ? std::atoi(runs) : 2); ++seed) {
             std::mt19937 random(seed);
             Player player(chip);
-            int lost = -2;  // the last frame whose commands were dropped
+            int lost = -2;  // the last frame whose commands were dropped; -2: none yet
             for (int frame = 0; frame < kFrames; ++frame) {
                 SCOPED_TRACE(testing::Message() << chip.family << ", seed " << seed << ", frame " << frame
                                                 << ", lost in " << lost);
@@ -116,6 +116,7 @@ TEST(DroppedGpuCommands, SpoilNoPictureAfterTheNextOne) {
                 const std::array<Pixels, 2> seen = player.Show(frame);
                 player.bed.faults = {};  // later frames lose nothing
 
+                // The frame that lost commands may be wrong, and so may the next one, which uses its results.
                 if (frame <= lost + 1) continue;
                 const auto& [whole, fields] = wanted[size_t(frame)];
                 // The progressive video is right again, and the interlaced one at the latest a frame later.

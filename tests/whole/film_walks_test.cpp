@@ -118,7 +118,7 @@ private:
 
     Device& device_;
     const VideoKind& film_;
-    const bool takesTurns_;
+    const bool takesTurns_;  ///< reuses a ring of surfaces, instead of a new one for each picture
     std::deque<Held> held_;
 };
 
@@ -158,6 +158,7 @@ public:
         const sim::OfferedProcessor offered(dx9_, request);
         request.guid = &offered.guid;
         caps_ = offered.caps;
+        // A player without next pictures still passes two previous ones, if the video is interlaced.
         if (!habits.hasNext) caps_ = {.futureSamples = 0, .pastSamples = film.HasFields() ? 2u : 0u};
         blitter_.emplace(dx9_, screen_, request);
     }
@@ -165,6 +166,7 @@ public:
     /// Shows a frame `late` frames after its time, or before it if `late` is negative.
     Picture Show(int frame, double late) {
         const int picture = film_.PictureAt(frame);
+        // `caps_` says how many previous and next pictures the library wants besides the one that is due.
         const int first = std::max(picture - int(caps_.pastSamples), 0),
                   last = picture + int(caps_.futureSamples);
         std::vector<HostVideoSample> samples;
@@ -181,7 +183,6 @@ public:
         }
         const int64_t now =
             habits_.clock + int64_t((frame + late) * kPicture * film_.pictures / film_.frames);
-        // `caps_` says how many previous and next pictures the library wants besides the one that is due.
         EXPECT_EQ(blitter_->Blit(samples, {.targetTime = now, .target = kWhole}), 0u);
         // The library decides on another thread which features run.
         AdapterCore& adapter = dx9_.Library()->Adapter();
@@ -222,7 +223,7 @@ public:
                     film.conversion) {
         device_.Call(&Table::GetRateConversion, &composer_.enumerator, film.conversion, &asked_);
         if (!habits.hasNext) asked_.futureFrames = 0;
-        composer_.Set(&Table::SetAutoProcessing, 0u, 1);
+        composer_.Set(&Table::SetAutoProcessing, 0u, 1);  // lets the library improve the pictures
         composer_.Set(&Table::SetFrameFormat, 0u, FormatOf(film));
         screen_ = device_.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kArgb8888});
         output_ = composer_.Output(screen_);

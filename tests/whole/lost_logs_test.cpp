@@ -30,7 +30,7 @@ namespace fs = std::filesystem;
 
 using Settings = std::vector<std::pair<std::string, std::string>>;
 /// Switches on every log and dump of the library.
-const Settings kAllLogs{{"GetVS", "0x5A3C9601"},
+const Settings kAllLogs{{"GetVS", "0x5A3C9601"},  // statistics of decoded streams
                         {"WimDebugLogLevels", "FFFFFFFFFFFF"},
                         {"Wimfirmwarelog", "3"},
                         {"DebugLogLevels", "FFFFFFFF"},

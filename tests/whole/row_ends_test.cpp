@@ -99,7 +99,7 @@ Bytes Show11(const sim::Chip& chip, bool hasFields, std::byte padding) {
     const sim::SurfaceHandle screen =
         device.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kArgb8888});
     composer.Set(&Table::SetFrameFormat, 0u, fields);
-    composer.Set(&Table::SetAutoProcessing, 0u, 1);
+    composer.Set(&Table::SetAutoProcessing, 0u, 1);  // lets the library improve the pictures
     std::vector<const Ticket*> film;
     for (const sim::SurfaceHandle picture : MakeVideo(device, padding))
         film.push_back(composer.Input(picture));

@@ -360,6 +360,7 @@ void UseTogether(const std::vector<Choice<Device>>& chosen, const sim::Chip& chi
         names += std::string(application->name) + ' ' + std::to_string(film) + ", ";
     SCOPED_TRACE(names + "on " + std::to_string(chip.family));
     std::vector<Seen> alone(chosen.size()), together(chosen.size());
+    // The display has 160 x 100 pixels of 32 bits, at 60 Hz.
     sim::Testbed bed({.chip = chip, .displays = {{160, 100, 32, 60, false}}});
     Device& device = Open(bed, *chosen[0].first);
     const auto start = [&](size_t i, std::vector<Seen>& seen) {

@@ -275,7 +275,7 @@ public:
           bed_({.chip = chip, .settings = settings}),
           composer_(device_,
                     {.frameFormat = 1, .inputWidth = kWidth, .inputHeight = kHeight, .outputRate = {50, 1}}) {
-        composer_.Set(&Table::SetAutoProcessing, 0u, 1);
+        composer_.Set(&Table::SetAutoProcessing, 0u, 1);  // lets the library improve the pictures
         for (auto& [surface, view] : pictures_) {
             surface = device_.CreateSurface({.width = kWidth, .height = kHeight, .format = habits.format});
             view = composer_.Input(surface);
@@ -321,7 +321,8 @@ struct FeatureSet {
     Settings settings;
 };
 /// Features that delay pictures or depend on earlier ones. "QMXNextVideoSettings_NA" replaces the user's
-/// choices by the settings, and "CmMode" settings choose one of a feature's modes.
+/// choices by the settings, and "CmMode" settings choose one of a feature's modes: the newer kind of
+/// stabilisation (2), and contrast in a program that also removes noise and enhances details (4).
 const std::array<FeatureSet, 4> kFeatureSets{
     {{"the defaults", {}},
      {"stabilisation", {{"CmMode_CameraShake", "2"}}},
@@ -483,7 +484,8 @@ struct RingHabits {
     int early = 0;
 
     int PictureAt(int frame) const { return (frame * pictures + early) / frames; }
-    /// Interpolated frames and fields have numbers of their own; repeated frames have that of their picture.
+    /// Interpolated frames and fields have numbers of their own. Repeated frames have that of their picture:
+    /// the first frame in which it's due.
     int NumberOf(int frame) const {
         return conversion != 0 || hasFields ? frame : (PictureAt(frame) * frames + pictures - 1) / pictures;
     }
@@ -508,7 +510,7 @@ public:
         // Asks how many past and future pictures the conversion wants.
         if (!habits.isDecoded)
             device_.Call(&Table::GetRateConversion, &composer_.enumerator, habits.conversion, &asked_);
-        composer_.Set(&Table::SetAutoProcessing, 0u, 1);
+        composer_.Set(&Table::SetAutoProcessing, 0u, 1);  // lets the library improve the pictures
         composer_.Set(&Table::SetFrameFormat, 0u, uint32_t{habits.hasFields});
         for (int i = 0; i < habits.surfaces; ++i) {
             surfaces_.push_back(
@@ -610,16 +612,19 @@ public:
                 habits_.surfaces * habits_.frames;
             switch (Pick(4)) {
                 case 0: {
+                    // The first frame is still new, and the others repeat it.
                     Play(1, /*step=*/0);
                     changes_ = 0;
-                    // A repeated frame must not cost more work than a new one.
+                    // A repeated frame may take at most one program more than a new one.
                     const double paused = Play(4 + Pick(20), /*step=*/0);
                     // Delayed features may still change the frame a few times after the pause begins.
                     EXPECT_LE(changes_, 3) << "frame " << due_.size();
                     EXPECT_LE(paused, playing + 1) << "programs, until frame " << due_.size();
                     break;
                 }
-                case 1:  // a loop, whose last pictures may be shown late
+                case 1:  // a loop
+                    // Its last pictures may still be shown when its first ones are due again, so `Judge` must
+                    // not treat it as a seek. Only a player that passes no time needs the tolerance of one.
                     frame_ = begin;
                     if (!habits_.TellsTime()) jump_ = due_.size();
                     break;
@@ -652,7 +657,7 @@ private:
     /// Expects that the frame shows a picture that was due recently, and none from before the last one that
     /// was seen or before the last seek.
     void Judge(const SeenPattern& seen) {
-        constexpr size_t kLongestDelay = 21;  // frames
+        constexpr size_t kLongestDelay = 21;  // frames of 20 ms: 420 ms, as in `Show::Run`
         // Whether it's this picture, or lies between this one and the next one: then each block that can be
         // told is like that of one of them.
         const auto isSeen = [&](int picture) {

@@ -239,7 +239,7 @@ Seen ShowCodedPictures(Device& device, Codec codec) {
     std::vector<VideoWindow> windows;
     for (const sim::SurfaceHandle picture : MakePictures(device)) {
         EXPECT_TRUE(recorder.Add(picture, back));
-        recorder.Await();
+        recorder.Await();  // until the picture is in `back`
         windows.emplace_back(device, kWindow).Show(back);
     }
     Seen seen;
@@ -426,6 +426,7 @@ TEST(CpuReadableCopies, AreRenewedAfterEachReconstructedPicture) {
 TEST(TiledDecodeTargets, WithoutPictureDataAreBlackEvenIfTheDecoderIsSlow) {
     std::vector<uint64_t> seen;
     for (const std::set<Engine>& late : {std::set<Engine>{}, {Engine::Decode}}) {
+        // The setting lets the library choose tiles for the target.
         sim::Testbed bed({.chip = sim::kChip130, .settings = {{"HWWim_OverrideTiling", "1"}}});
         // The simulated GPU takes "tiles" that lie as in a linear surface, so that the test can read them.
         bed.gpu.GetMemory().SetTiles(
@@ -482,7 +483,7 @@ uint64_t ShowEarly(sim::Testbed& bed, Device& device, sim::Callback request, int
     const sim::SurfaceHandle target = player.NextTarget();
     EXPECT_EQ(window.Show(target), 0u);
     bed.gpu.Delay({Engine::Decode});
-    if (after >= 0) bed.faults.Fail(request, 1, after);
+    if (after >= 0) bed.faults.Fail(request, /*times=*/1, after);
     EXPECT_EQ(player.DecodeNext(), 0u);
     EXPECT_EQ(window.Show(target), 0u);
     return HashOf(device.View(window.Surface()));

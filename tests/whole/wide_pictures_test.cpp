@@ -151,6 +151,7 @@ private:
     const double greyOfLight_;
     sim::Testbed bed_;
     sim::Dx11Device& device_ = bed_.OpenDx11();
+    // The content that a processor is created for is only a hint: this one shows all videos.
     sim::StreamComposer composer_{device_, {.frameFormat = 1, .inputWidth = 1920, .inputHeight = 1080}};
 };
 
