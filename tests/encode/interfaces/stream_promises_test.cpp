@@ -344,7 +344,7 @@ void ExpectRecoveryAfterJoining(uint32_t mode, uint32_t length, uint32_t layerCo
             ASSERT_EQ(each->encoder.Set(activeLayers, layers), 0u);
             ASSERT_EQ(each->encoder.SetState(PropertyEncoder::kRunning), 0u);
         }
-        for (uint32_t i = 0; i < 77; ++i) other.Skip();  // so that its pictures differ
+        for (uint32_t i = 0; i < 77; ++i) other.Skip();  // any number, so that its pictures differ
         // The viewer sees the first cycle of the other stream, and the next two of this one. Pictures must be
         // correct from the last one of the second cycle on.
         const uint32_t begin = kCycle * step;            // first picture of the second cycle

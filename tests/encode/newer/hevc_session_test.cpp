@@ -74,11 +74,12 @@ public:
                        {.hasTenBits = hasTenBits}) {}
 };
 
+/// An engine that encodes HEVC, and how applications use it.
 struct Engine {
     const char* name;
-    const Ids* ids;
+    const Ids* ids;  ///< of the interface's properties
     sim::Chip chip;
-    decltype(sim::HostDescription::settings) settings{};
+    decltype(sim::HostDescription::settings) settings{};  ///< that switch the interface on
 };
 const Engine kEngines[] = {
     {"first encode engine", &kHevc102Ids, sim::kChip142},
@@ -329,7 +330,7 @@ TEST(HevcEncodeSession, StopsAndStartsAgainAfterTheEngineHangs) {
         ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
         ASSERT_EQ(film.Add(), 0u);
         EXPECT_TRUE(film.ShowsAll());
-        engine.StopAfter(1);
+        engine.StopAfter(1);                      // the engine hangs after one more picture
         for (int i = 0; i < 12; ++i) film.Add();  // some may be refused, as there is no more space
         EXPECT_EQ(film.encoder.SetState(PropertyEncoder::kIdle), 0u);
         engine.StopAfter(UINT32_MAX);  // the engine works again
