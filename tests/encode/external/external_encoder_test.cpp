@@ -229,7 +229,7 @@ TEST(ExternalEncoderInterface, LoadsTheEncoderLibraryAndSubmitsItsCommands) {
     Application application(sim::kChip143, machine);
     // The driver loads the library, so that the application finds its function there.
     uint64_t library = 0;
-    ASSERT_EQ(application.Call(kLoadLibrary, &library), 0u);
+    ASSERT_EQ(application.Call(kLoadLibrary, &library), 0u);  // writes the library's handle
     ASSERT_NE(library, 0u);
     const auto loaded = platform::DynamicLibrary::Open(kLibrary);
     ASSERT_TRUE(loaded);

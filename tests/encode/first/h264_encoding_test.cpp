@@ -263,7 +263,7 @@ TEST(H264Encoder, OutputsEachAcceptedPictureOfRandomRequests) {
         encode_test::Dice dice(seed);
         // One or two engine instances.
         Testbed bed({.settings = {{"QorForceNumInstances", std::to_string(1 + dice.Up(1))}}});
-        if (seed % 4 == 0) {
+        if (seed % 4 == 0) {  // a quarter of the sessions is on Direct3D 11
             EncodeRandomRequests(bed.OpenDx11(), bed.gpu, dice);
         } else {
             EncodeRandomRequests(bed.OpenDx9(), bed.gpu, dice);

@@ -248,7 +248,7 @@ TEST(EncoderSessions, ContinueAfterTheEngineLosesAPicture) {
             // Encode the rest of ten pictures.
             for (int picture = isLate ? 5 : 4; picture < 10; ++picture) ASSERT_EQ(film.Add(), 0u);
             EXPECT_TRUE(film.ShowsAll());
-            const int accepted = app.hasNotices ? 10 : 0;
+            const int accepted = app.hasNotices ? 10 : 0;  // one interface has no notices
             app.AwaitNotices(accepted);
             EXPECT_EQ(app.notices, accepted) << "one notice for each accepted picture";
         }

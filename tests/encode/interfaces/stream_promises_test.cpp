@@ -259,7 +259,7 @@ TEST(EncodedStreams, NeverSignalValuesThatTheStandardsForbid) {
     // A default display window that crops all columns can't be shown. Its offsets are in pixel pairs.
     constexpr uint64_t kWindow = 4;  // the default display window as a part of the VUI
     HevcFilm hevc(bed.OpenDx9());
-    for (const uint32_t right : {kWidth / 2, 4u}) {
+    for (const uint32_t right : {kWidth / 2, 4u}) {  // all columns, or eight of them
         const std::array<uint32_t, 4> window{0, right, 0, 0};
         ASSERT_EQ(SetUsability(hevc.encoder, kSetHevcUsability, kWindow, window), 0u);
         EXPECT_EQ(hevc.encoder.SetState(PropertyEncoder::kRunning) == 0, right == 4) << right << " pairs";
@@ -716,9 +716,9 @@ TEST(EncodedStreams, StayValidBaselineWhenBPicturesAreRequested) {
     sim::Testbed bed({.chip = sim::kChip146});
     H264Film film(bed.OpenDx9());
     ASSERT_EQ(film.encoder.Set(H264::kProfile, kBaseline), 0u);
-    ASSERT_EQ(film.encoder.Set(H264::kNumRefFrames, 2), 0u);
+    ASSERT_EQ(film.encoder.Set(H264::kNumRefFrames, 2), 0u);  // as many as B pictures need
     ASSERT_EQ(film.encoder.Set(H264::kBPictureCount, 1), 0u);
-    ASSERT_EQ(film.encoder.Set(H264::kWeightedBipredMode, 2), 0u);
+    ASSERT_EQ(film.encoder.Set(H264::kWeightedBipredMode, 2), 0u);  // weighted_bipred_idc
     ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
     ASSERT_EQ(film.Add(), 0u);
     ExpectNone(strict::h264::Read(film.stream).faults);

@@ -358,7 +358,7 @@ TEST(HevcEncodeSession, WritesParameterSetsAndMetadataBeforeEachIdrPicture) {
     struct {
         uint32_t kind = 0;  // mastering display
         const void* values;
-        uint32_t onlyWithIdr;
+        uint32_t onlyWithIdr;  // 1: the message comes only with random access points
     } metadata{.values = nullptr, .onlyWithIdr = 1};
     // A P3 display with 0.005 to 1000 nits: x of green, blue and red, then their y, then x and y of white,
     // all in 0.00002, and the luminance range in 0.0001 nit.
@@ -369,7 +369,7 @@ TEST(HevcEncodeSession, WritesParameterSetsAndMetadataBeforeEachIdrPicture) {
         SCOPED_TRACE(name);
         Testbed bed({.chip = chip, .settings = settings});
         Film film(bed.OpenDx9(), *ids);
-        constexpr uint32_t kWithIdr = 2;
+        constexpr uint32_t kWithIdr = 2;  // the parameter sets come with each IDR picture
         ASSERT_EQ(film.encoder.Set(Hevc102::kHeaderRepeatMode, kWithIdr), 0u);
         ASSERT_EQ(film.encoder.Command(kSetDisplayMetadata, metadata), 0u);
         ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
