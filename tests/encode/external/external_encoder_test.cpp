@@ -32,9 +32,24 @@ enum Command : uint32_t {
     kFreeLibrary = 7,
     kUnknown = 12,
 };
-enum CommandField : size_t { kNumber = 0, kStatus = 4, kFirst = 8, kSecond = 16 };
-enum SessionField : size_t { kEngine = 0, kKind = 4, kContext = 8, kOnDone = 16 };
-enum SubmissionField : size_t { kCommands = 0, kBytes = 8, kResourceCount = 12, kResources = 16 };
+enum CommandField : size_t {
+    kNumber = 0,
+    kStatus = 4,  ///< the library's answer; 0: success
+    kFirst = 8,   ///< arguments, whose meaning depends on the command
+    kSecond = 16,
+};
+enum SessionField : size_t {
+    kEngine = 0,   ///< index of the engine
+    kKind = 4,     ///< of the engine
+    kContext = 8,  ///< argument of the callback for finished submissions
+    kOnDone = 16,  ///< that callback
+};
+enum SubmissionField : size_t {
+    kCommands = 0,  ///< address of the engine's commands
+    kBytes = 8,     ///< their size
+    kResourceCount = 12,
+    kResources = 16,  ///< address of a record for each surface that the commands use
+};
 constexpr uint32_t kInvalidArgument = 0x80000002;
 
 /// The callback for finished submissions, which stores the number of the latest one.
@@ -188,7 +203,7 @@ TEST(ExternalEncoderInterface, ReportsEachAcceptedSubmissionWhenAnAllocationFail
             application.interface->Execute(ClientRecord(command.Address()), {});
             hasFailed = heap.HasFailed();
         }
-        const uint64_t accepted = command.Get(kStatus) == 0;
+        const uint64_t accepted = command.Get(kStatus) == 0;  // 0 or 1 submissions
         EXPECT_EQ(application.bed.journal.submissions.size() - before, accepted);
         // The next submission succeeds, and is reported after the first.
         EXPECT_EQ(application.Call(kSubmit, reinterpret_cast<const void*>(session), submission.Address()),
@@ -214,7 +229,7 @@ TEST(ExternalEncoderInterface, LoadsTheEncoderLibraryAndSubmitsItsCommands) {
     Application application(sim::kChip143, machine);
     // The driver loads the library, so that the application finds its function there.
     uint64_t library = 0;
-    ASSERT_EQ(application.Call(kLoadLibrary, &library), 0u);
+    ASSERT_EQ(application.Call(kLoadLibrary, &library), 0u);  // writes the library's handle
     ASSERT_NE(library, 0u);
     const auto loaded = platform::DynamicLibrary::Open(kLibrary);
     ASSERT_TRUE(loaded);
@@ -244,7 +259,8 @@ TEST(ExternalEncoderInterface, LoadsTheEncoderLibraryAndSubmitsItsCommands) {
     EXPECT_EQ(application.Call(kFreeLibrary, reinterpret_cast<const void*>(library)), 0u);
 }
 
-/// Another interface, whose only command loads a library for the application.
+/// Another interface, whose only command loads a library for the application. The first machine has that
+/// library, the second one hasn't.
 TEST(LibraryInterface, LoadsTheLibraryOnlyIfItIsInstalled) {
     platform::Machine machine;
     machine.libraries["vyrkel64.dll"]["WriteCommands"] = reinterpret_cast<void*>(&WriteCommands);
@@ -260,7 +276,7 @@ TEST(LibraryInterface, LoadsTheLibraryOnlyIfItIsInstalled) {
         constexpr uint32_t kFailed = 0x80000000, kNotSupported = 0x80000004;
         EXPECT_EQ(command.Get(kStatus), isThere ? 0u : kFailed);
         EXPECT_EQ(answer.Get<uint64_t>(kLibrary) != 0, isThere);
-        command.Put(kNumber, kLoad + 1);
+        command.Put(kNumber, kLoad + 1);  // a command that doesn't exist
         EXPECT_FALSE(loader->Execute(ClientRecord(command.Address()), {}));
         EXPECT_EQ(command.Get(kStatus), kNotSupported);
     }
@@ -270,10 +286,11 @@ TEST(LibraryInterface, LoadsTheLibraryOnlyIfItIsInstalled) {
 TEST(ExternalEncoderInterface, RefusesSessionsOnGpusWithoutAnEncodeEngine) {
     Application old(sim::kChip141);
     std::array<uint32_t, 32> report{};
-    constexpr size_t kEngineCount = 3;
+    constexpr size_t kEngineCount = 3;  // index in the report
     EXPECT_EQ(old.Call(kDescribeEngines, report.data()), 0u);
     EXPECT_EQ(report[kEngineCount], 0u);
-    // A session would be refused, as would commands that don't exist.
+    // Without an engine, the library refuses a session. It also refuses a command that doesn't exist, and to
+    // free a library that was never loaded.
     ApplicationRecord wanted(24);
     wanted.Put(kKind, 1u).Put(kOnDone, &StoreNumber);
     uint64_t session = 0;

@@ -13,7 +13,8 @@ namespace {
 TEST(H264EncoderConfig, FollowsTheSettingsForStreamKindsAndRecordings) {
     struct Case {
         decltype(sim::HostDescription::settings) settings;
-        uint32_t modes;  ///< a bit for each kind of stream: 1 plain, 2 with temporal layers, 8 of displays
+        uint32_t modes;  ///< a bit for each kind of stream: 1 plain, 2 with temporal layers, 4 one that
+                         ///< applications can only ask about, 8 of displays
         bool plays, records;
     };
     const Case cases[] = {

@@ -204,7 +204,7 @@ TEST(WirelessDisplayEncoder, EncodesThePicturesThatTheDisplayShows) {
             accepted += film.Add() == 0;
             film.Collect();
         }
-        EXPECT_EQ(accepted, refused != 0 ? 19u : 20u);
+        EXPECT_EQ(accepted, refused != 0 ? 19u : 20u) << "a refused submission costs one picture";
         ExpectDisplay(sim::DecodeH264(film.stream), accepted);
     }
 }
@@ -345,8 +345,8 @@ TEST(WirelessDisplayEncoder, DoesNotOverwriteLargePicturesAfterSettingsChange) {
     LateDisplay display;
     auto& [bed, engine, film] = display;
     engine.FillPictures(kLargePictureBytes);
-    ASSERT_EQ(film.SetConstantRate(1'000'000), 0u);
-    size_t accepted = 1;  // the first one, of `LateDisplay`
+    ASSERT_EQ(film.SetConstantRate(1'000'000), 0u);  // the settings, on which the engine reports
+    size_t accepted = 1;                             // the first one, of `LateDisplay`
     for (int round = 0; round < 2; ++round) {
         for (int i = 0; i < 5; ++i) accepted += film.Add() == 0;
         EXPECT_EQ(accepted, 4u) << "three large pictures fill the output buffer";
@@ -402,9 +402,9 @@ TEST(WirelessDisplayEncoder, KeepsUnfetchedPicturesWhenLaterOnesAreLost) {
     for (int i = 0; i < 2; ++i) ASSERT_EQ(film.Add(), 0u);
     ASSERT_EQ(film.SetConstantRate(100'000'000), 0u);
     ASSERT_EQ(film.Add(), 0u);
-    film.Collect(8);
+    film.Collect(8);  // more than the six outputs
     EXPECT_EQ(film.lost, 2u);
-    ExpectDisplay(sim::DecodeH264(film.stream), 4);
+    ExpectDisplay(sim::DecodeH264(film.stream), 4);  // the three before the loss, and the one after it
 }
 
 /// A stream of audio only may be silent for a long time, and the engine may fail to encode pictures.
@@ -500,7 +500,7 @@ TEST(WirelessDisplayEncoder, CanBeCreatedIfTheLibraryReportsItAsSupported) {
     const auto isOffered = [](GpuDevice& device) {
         constexpr uint32_t kQuery = 25, kDisplays = 3, kYes = 1;  // the command, the question and the answer
         constexpr uint32_t kFirstH264 = 101;                      // the encoder's interface
-        constexpr size_t kAnswer = 8;
+        constexpr size_t kAnswer = 8;  // offset of the address that the answer is written to
         ApplicationRecord in(24, {{kValue, kDisplays}}), answer(12), out(16),
             command(40, {{kNumber, kQuery}});
         out.Put(kAnswer, answer.Address());
@@ -717,7 +717,8 @@ TEST(WirelessDisplayEncoder, AcceptsTheCommandsOfOrdinaryH264Streams) {
 }
 
 TEST(WirelessDisplayEncoder, RefusesSettingsWhoseBufferSizeOverflows32Bits) {
-    // These sizes would overflow 32 bits and become small.
+    // A report has 768 bytes, or more if the second setting says so. In 32 bits, 1,431,655,766 of them would
+    // have 512 bytes, and one with 4,294,966,528 more bytes none.
     const std::pair<const char*, const char*> settings[] = {{"QorNumFeedbackH264Display", "1431655766"},
                                                             {"QorExtraFeedbackSize", "4294966528"}};
     for (const auto& [name, value] : settings) {
@@ -774,8 +775,8 @@ TEST(WirelessDisplayEncoder, StaysWithinTheOutputBufferOnInvalidEngineReports) {
 TEST(WirelessDisplayEncoder, WritesTransportStreamTablesWithValidChecksums) {
     for (const auto flavour : {DisplayStream::kFirst, DisplayStream::kSecond, DisplayStream::kThird}) {
         for (const uint32_t audio : {0x1241u, 0x2002u, 0x0003u}) {  // LPCM, AAC and AC-3
-            constexpr uint32_t kBaseline = 66,
-                               kVersion21 = 0x21;  // profile_idc, and version of the protection
+            constexpr uint32_t kBaseline = 66;                      // profile_idc
+            constexpr uint32_t kVersion21 = 0x21;                   // of the protection: 2.1
             const DisplayStream stream{
                 .flavour = flavour, .profile = kBaseline, .protection = kVersion21, .audio = audio};
             for (const DisplayTable& table : {MakeProgramAssociation(), MakeProgramMap(stream)}) {

@@ -318,7 +318,7 @@ TEST(H264EnginePackets, CarryTheVuiFieldsInTheStandardsOrder) {
     }
     // max_dec_frame_buffering: the DPB holds at least as many as the stream needs.
     words[133] = std::max(words[133], 2u);
-    constexpr uint32_t kVuiItem = 5;
+    constexpr uint32_t kVuiItem = 5;  // the kind of settings, as applications number them
     ASSERT_EQ(encoder.SetParameters(static_cast<VideoEncoder::ParameterItem>(kVuiItem), record), 0u);
     EXPECT_EQ(WordsOf(PacketsOf(bed.journal.submissions)[kVui].back()), words);
 }

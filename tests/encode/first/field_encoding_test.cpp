@@ -195,11 +195,12 @@ TEST(H264FieldEncoding, RefusesToReconstructTheSecondFieldOfADisposableFrame) {
     Fields fields(dx9);
     const sim::SurfaceHandle reconstructed = dx9.CreateSurface({.width = kWidth, .height = kHeight});
     fields.reconstructed = reconstructed;
-    // A type that is requested for a second field applies to the next frame.
+    // "Disposable" is requested for a second field, so it would apply to the next frame. That is
+    // reconstructed, too, so it can't be disposable, and the request is ignored.
     for (const VideoEncoder::Type type : {Automatic, Disposable, Automatic, Automatic}) {
-        EXPECT_EQ(fields.Add(type), 0u)
-            << "the type applies to the next frame, which can't be disposable as it is reconstructed";
+        EXPECT_EQ(fields.Add(type), 0u);
     }
+    // The first field of the third frame is disposable. Its second field can't be reconstructed.
     fields.reconstructed = {};
     EXPECT_EQ(fields.Add(Disposable), 0u);
     fields.reconstructed = reconstructed;
@@ -250,7 +251,8 @@ TEST(H264FieldEncoding, LosesOnlyOneFrameWhenTheHostDropsAField) {
     EXPECT_EQ(fields.coded.size(), 8u) << "both fields of the frame are lost, but no others";
 }
 
-/// The lost field may have carried settings, and they can't be sent between two fields.
+/// The host drops the first field of a frame. It may have carried settings, so the library must send them
+/// again, but can't do that between two fields.
 TEST(H264FieldEncoding, SendsSettingsAgainAfterALossIsNoticedBetweenTwoFields) {
     sim::Testbed bed;
     Fields fields(bed.OpenDx9());
@@ -284,7 +286,7 @@ TEST(H264FieldEncoding, SendsNewSettingsBetweenTwoFieldsIfTheFirstIsLost) {
               0u);
     ASSERT_EQ(fields.Add(), 0u);
     EXPECT_EQ(CountSettings(bed), before + 1);
-    bed.gpu.TakeFaults();  // the first field is missing
+    bed.gpu.TakeFaults();  // the engine reports that the first field is missing
 }
 
 /// Settings apply after the frames that still wait, and these must not come between the two fields of another
@@ -310,7 +312,8 @@ TEST(H264FieldEncoding, AppliesNewSettingsOnlyAfterBothFieldsOfAFrame) {
     EXPECT_EQ(CountSettings(bed), before + 1);
 }
 
-/// A picture type that is requested for a second field applies to the next frame.
+/// A picture type that is requested for a second field applies to the next frame. That can't be a B frame
+/// here, but must be accepted nevertheless.
 TEST(H264FieldEncoding, AcceptsARequestForABFieldInStreamsWithoutBFrames) {
     sim::Testbed bed;
     Fields fields(bed.OpenDx9());
@@ -331,11 +334,12 @@ TEST(H264FieldEncoding, AcceptsTheFirstFieldWhenIntraRefreshIsOn) {
     EXPECT_EQ(fields.Add(), 0u);
 }
 
-/// The crop removes this number of line pairs, which is half of a frame, but all of a field.
+/// The crop removes 128 lines, which is half of a frame, but all of a field. It is ignored, so the stream has
+/// its whole height.
 TEST(H264FieldEncoding, IgnoresACropThatWouldRemoveTheWholeField) {
     sim::Testbed bed;
     Fields fields(bed.OpenDx9());
-    constexpr uint32_t kPairsOfField = 64;  // a field has 120 lines, in whole macroblocks 128
+    constexpr uint32_t kPairsOfField = 64;  // pairs of lines: a field has 120 lines, in whole macroblocks 128
     const ApplicationRecord settings(kPictureSettingsBytes, {{kCabac, 1}, {kCropBottom, kPairsOfField}});
     ASSERT_EQ(fields.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
     for (int i = 0; i < 2; ++i) EXPECT_EQ(fields.Add(), 0u);

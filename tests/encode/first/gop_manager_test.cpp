@@ -34,7 +34,7 @@ TEST(GopManager, CodesBothFieldsOfTheLastFrameBeforeTheDelayedBFields) {
         PictureRequest field;
         field.frameId = i;
         field.bottomField = i % 2 != 0;
-        field.end.first = i == 5;  // the last picture
+        field.end.first = i == 5;  // the stream ends with this field
         ASSERT_TRUE(manager.AddPicture(field)) << i;
     }
     EXPECT_EQ(coded.frames, (std::vector<uint32_t>{0, 1, 4, 5, 2, 3})) << "the first, third and second frame";
@@ -60,7 +60,7 @@ TEST(GopManager, CodesAllFieldsWhileItPredictsPictureTypesForRateControl) {
         if (i == 10) field.type = PictureType::I;  // an unexpected type in the middle of a period
         ASSERT_TRUE(manager.AddPicture(field)) << i;
     }
-    EXPECT_EQ(coded.frames.size(), 30u);
+    EXPECT_EQ(coded.frames.size(), 30u) << "a prediction has changed what is coded";
 }
 
 /// For such a long period, the manager doesn't go through all pictures, but calculates with IDR periods.
@@ -83,7 +83,7 @@ TEST(GopManager, DoesNotExtendTheRateControlPeriodAfterARequestedIPicture) {
     PictureRequest next;
     next.type = PictureType::I;
     ASSERT_TRUE(manager.AddPicture(next));
-    EXPECT_EQ(coded.remaining, (std::array<uint32_t, 4>{1, 4, 0, 0}));
+    EXPECT_EQ(coded.remaining, (std::array<uint32_t, 4>{1, 4, 0, 0})) << "I, P and B, and P of a refresh";
 }
 
 /// After a loss, an IDR picture is forced where an intra refresh cycle would begin, and replaces its four
@@ -166,8 +166,8 @@ TEST(GopManager, NeverKeepsMoreReferencesThanTheDecodersDpbHolds) {
         }
         return decoder.most;
     };
-    EXPECT_EQ(code(4, PictureType::Automatic), 3u);
-    EXPECT_EQ(code(2, PictureType::B), 3u);
+    EXPECT_EQ(code(/*laterBFrames=*/4, PictureType::Automatic), 3u);
+    EXPECT_EQ(code(/*laterBFrames=*/2, PictureType::B), 3u);
 }
 
 }  // namespace

@@ -263,7 +263,7 @@ TEST(H264Encoder, OutputsEachAcceptedPictureOfRandomRequests) {
         encode_test::Dice dice(seed);
         // One or two engine instances.
         Testbed bed({.settings = {{"QorForceNumInstances", std::to_string(1 + dice.Up(1))}}});
-        if (seed % 4 == 0) {
+        if (seed % 4 == 0) {  // a quarter of the sessions is on Direct3D 11
             EncodeRandomRequests(bed.OpenDx11(), bed.gpu, dice);
         } else {
             EncodeRandomRequests(bed.OpenDx9(), bed.gpu, dice);
@@ -378,8 +378,8 @@ TEST(H264Encoder, EncodesPicturesInPairsOnTwoEngineInstances) {
 /// library must submit the missing ones again.
 TEST(H264Encoder, LosesNoPictureWhenTheEngineStopsAndIsRestarted) {
     struct Case {
-        const char* instances;
-        uint32_t layers;
+        const char* instances;  ///< of the encode engine
+        uint32_t layers;        ///< temporal layers; 0: none
     };
     for (const auto& [instances, layers] : {Case{"1", 0}, Case{"2", 0}, Case{"2", 4}}) {
         Testbed bed({.settings = {{"QorForceNumInstances", instances}}});
@@ -540,7 +540,9 @@ TEST(H264Encoder, RefusesInvalidSizesProfilesLevelsAndReferenceCounts) {
     };
     const Case cases[] = {{"too large", {.width = 8192, .height = kHeight}},
                           {"too small", {.width = 32, .height = 32}},
-                          {"no such profile", {.width = kWidth, .height = kHeight, .profile = 88}},
+                          // profile_idc 88 is Extended profile
+                          {"unsupported profile", {.width = kWidth, .height = kHeight, .profile = 88}},
+                          // level 3.1 ends with 1280 x 720 pixels
                           {"above its level", {.width = 1920, .height = 1080, .level = 31}},
                           {"too many references", {.width = kWidth, .height = kHeight, .references = 17}}};
     for (const auto& [name, properties] : cases) {

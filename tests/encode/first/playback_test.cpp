@@ -50,7 +50,7 @@ std::string NameOf(const char* kind, size_t number) {
     return std::string(kind) + (number < 10 ? "_00000" : "_0000") + std::to_string(number) + ".bin";
 }
 
-/// Restarts the stream.
+/// Restarts the stream with the same size, at level 4 and with 30 pictures a second.
 uint32_t RestartStream(sim::VideoEncoder& encoder) {
     constexpr uint32_t kReInitialize = 17;
     sim::ApplicationRecord stream(kStreamChangeBytes, {{kStreamWidth, kWidth},

@@ -476,7 +476,9 @@ TEST(H264EncoderUnderFaults, RestartsStreamsWithTemporalLayersWithAnIdrPictureAf
         StillEncoder still(bed.OpenDx9(), {.width = kWidth, .height = kHeight, .layers = layers});
         const ApplicationRecord settings(kLayerSettingsBytes, {{kHighestLayer, layers - 1}});
         ASSERT_EQ(still.encoder.SetParameters(VideoEncoder::kLayers, settings), 0u);
-        const uint32_t pattern = 1u << (layers - 1);  // pictures until the layers repeat
+        // Layers repeat after this number of pictures. The first one of the second pattern gets lost, and the
+        // next one must be an IDR picture.
+        const uint32_t pattern = 1u << (layers - 1);
         for (uint32_t i = 0; i < pattern + 2; ++i) {
             if (i == pattern) bed.faults.Fail(sim::Callback::CommitCommandBuffer);
             const VideoEncoder::Output output = still.Encode();
@@ -494,7 +496,7 @@ TEST(H264EncoderUnderFaults, AcceptsALongTermReferenceDirectlyAfterALoss) {
     StillEncoder still(bed.OpenDx9(), {.width = kWidth, .height = kHeight, .longTerm = 2});
     still.Encode();
     bed.faults.Fail(sim::Callback::CommitCommandBuffer);
-    still.Encode();
+    still.Encode();  // the host drops this picture
     EXPECT_EQ(still.Encode({.keepAs = 1}).type, kIdrPicture);
 }
 
@@ -514,7 +516,8 @@ TEST(H264Encoder, OutputsAllPicturesWhenTheNumberOfBFramesChanges) {
     }
 }
 
-/// The picture order count follows from the position in the stream, or from the frame number.
+/// With type 0, slice headers contain the picture order count. With type 2, it follows from frame_num. The
+/// application changes the type and changes it back.
 TEST(H264Encoder, OutputsAllPicturesWhenPicOrderCntTypeChanges) {
     sim::Testbed bed;
     StreamFilm film(bed.OpenDx9());
@@ -539,8 +542,9 @@ TEST(H264EncoderUnderFaults, SwitchesToProtectedReferencesWhenACallbackIsRefused
             SCOPED_TRACE(sim::NameOf(callback) + " after " + std::to_string(after));
             sim::Testbed bed;
             StreamFilm film(bed.OpenDx11(), {.width = kWidth, .height = kHeight, .isWireless = true});
-            film.endsSurfaces = true;                // each picture has a surface of its own
-            const uint32_t bFrames = after % 2 * 2;  // some pictures wait while the references change
+            film.endsSurfaces = true;  // each picture has a surface of its own
+            // In each second case there are B frames, so that pictures wait while the references change.
+            const uint32_t bFrames = after % 2 != 0 ? 2 : 0;
             film.encoder.SetParameters(VideoEncoder::kPictures, PictureSettings(/*idrPeriod=*/0, bFrames));
             // Three pictures on usual surfaces, then some on protected ones, and at last a usual one.
             for (int i = 0; i < 3; ++i) ASSERT_EQ(film.Add(), 0u);
@@ -640,12 +644,13 @@ TEST(H264EncoderUnderFaults, OutputsEachAcceptedPictureWhenAnAllocationFails) {
     });
 }
 
-/// The engine can report 15 pictures at once, or fewer if settings say so.
+/// The engine's ring has 16 places for reports, or fewer if settings say so, of which one always stays free.
+/// Here more B pictures than that follow one another.
 TEST(H264Encoder, CodesMoreBPicturesInARowThanTheEngineCanReport) {
     for (const char* const reports : {"16", "4", "2"}) {
         // The application requests each B picture, or sets 64 B frames between two others.
         for (const bool asksForEach : {false, true}) {
-            SCOPED_TRACE(testing::Message() << "the engine can report " << reports << " - 1 pictures");
+            SCOPED_TRACE(testing::Message() << reports << " places for reports");
             sim::Testbed bed({.settings = {{"QorNumFeedbackH264Full", reports}}});
             StreamFilm film(bed.OpenDx9());
             ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures,
@@ -675,7 +680,7 @@ TEST(H264Encoder, EncodesPicturesInPairsWithFewReportSlots) {
 }
 
 TEST(H264Encoder, AcceptsTheLongestRateControlPeriod) {
-    for (const uint32_t layers : {0, 4}) {
+    for (const uint32_t layers : {0, 4}) {  // 0: a stream without temporal layers
         sim::Testbed bed;
         StreamFilm film(bed.OpenDx9(), {.width = kWidth, .height = kHeight, .layers = layers});
         EXPECT_EQ(film.encoder.SetParameters(VideoEncoder::kRate, RateSettings(kVariableRate, UINT32_MAX)),

@@ -71,7 +71,8 @@ struct Application {
         in.Put(kRecord, stream.Address());
         return encoder.Command(kReInitialize, &in, &out);
     }
-    /// Says that the application was compiled for this version of the interface.
+    /// Says that the application was compiled for this version of the interface, from 2 to 18. Later versions
+    /// have further fields in their records.
     uint32_t Speak(uint32_t version) {
         ApplicationRecord in(16, {{kValue, version << 16}});
         return Run(kExchangeVersions, in);
@@ -119,7 +120,7 @@ struct Application {
     sim::SurfaceHandle surface;
 };
 
-/// A constant bit rate with 30 pictures a second, and the further fields `more`.
+/// A bit rate that is also the peak, with 30 pictures a second, and the further fields `more`.
 ApplicationRecord RateSettings(uint32_t bitrate, ApplicationRecord::Words more = {}) {
     ApplicationRecord record(kRateSettingsBytes, {{kMethod, kVariableRate},
                                                   {kBitRate, bitrate},
@@ -201,9 +202,9 @@ TEST(H264EncoderCommands, SelectAnotherMotionSearchForNarrowPictures) {
     const auto searchKind = [](uint32_t width, uint32_t height) {
         return Application({.width = width, .height = height}).Read(kGetSearch, kSearchKind);
     };
-    constexpr uint32_t kForNarrow = 1, kUsual = 2;
+    constexpr uint32_t kForNarrow = 1, kUsual = 2;  // kinds of motion search
     EXPECT_EQ(searchKind(96, 128), kForNarrow) << "six columns";
-    EXPECT_EQ(searchKind(160, 72), kForNarrow) << "four whole rows";
+    EXPECT_EQ(searchKind(160, 72), kForNarrow) << "four whole rows and half a row";
     EXPECT_EQ(searchKind(160, 128), kUsual);
 }
 
@@ -227,8 +228,10 @@ TEST(H264EncoderCommands, CreateTemporalLayersForApplicationsOfVersion3) {
     EXPECT_EQ(application.Encode(kTopField), VideoEncoder::kFailed) << "streams with layers have no fields";
     EXPECT_EQ(application.Encode(kFrame), 0u) << "the stream continues after the refused field";
 
-    // An application of the newest version restarts the stream. The old field must do no harm then.
-    ASSERT_EQ(application.Speak(18), 0u);
+    // An application of the newest version restarts the stream. Its record has the old field, too, which must
+    // do no harm.
+    constexpr uint32_t kNewestVersion = 18;
+    ASSERT_EQ(application.Speak(kNewestVersion), 0u);
     constexpr size_t kHasLayersAgain = 32;  // offset of the same field in the record for a restart
     ApplicationRecord again(kStreamChangeBytes, {{kStreamWidth, kWidth},
                                                  {kStreamHeight, kHeight},
@@ -277,7 +280,7 @@ TEST(H264EncoderCommands, RefusePicturesAfterAFailedRestartUntilOneSucceeds) {
     ASSERT_EQ(application.Encode(kFrame), 0u);
     EXPECT_EQ(restart(0), VideoEncoder::kFailed) << "a frame rate with denominator 0";
     EXPECT_EQ(application.Encode(kFrame), 0u) << "the old stream continues";
-    EXPECT_EQ(application.encoder.Take().size(), 2u);
+    EXPECT_EQ(application.encoder.Take().size(), 2u);  // the pictures before and after the refused restart
     ASSERT_EQ(restart(1), 0u);
     // The host refuses the second submission: the old stream ends, but the new one doesn't begin.
     application.bed.faults.Fail(sim::Callback::AcquireCommandBuffer, /*times=*/1, /*after=*/1);
@@ -311,7 +314,7 @@ TEST(H264EncoderCommands, ChangeTemporalLayersOnlyWhenALayerPatternBegins) {
     ASSERT_EQ(application.Encode(kFrame), 0u);
     EXPECT_EQ(application.CountPackets(kLayerPacket), before + 1);
 
-    // This field is for layers of quality, which no engine has.
+    // This field is for layers of quality, which no engine has. It must be 0.
     const ApplicationRecord marksBase(kLayerSettingsBytes, {{kHighestLayer, 1}, {kMarksBase, 4}});
     EXPECT_EQ(encoder.SetParameters(VideoEncoder::kLayers, marksBase), VideoEncoder::kFailed);
 }
@@ -329,6 +332,7 @@ TEST(H264EncoderCommands, KeepThePictureSettingsWhenTheHostRefusesNewOnes) {
     EXPECT_EQ(application.encoder.SetParameters(VideoEncoder::kPictures, pictures(80)),
               VideoEncoder::kFailed);
     EXPECT_EQ(application.Read(kGetPictures, kIdrPeriod), 40u) << "the refused settings changed something";
+    // The settings may also change between the two fields of a frame, here the second one.
     for (const uint32_t structure : {kTopField, kBottomField, kTopField})
         ASSERT_EQ(application.Encode(structure), 0u);
     EXPECT_EQ(application.encoder.SetParameters(VideoEncoder::kPictures, pictures(80)), 0u)
@@ -346,15 +350,17 @@ TEST(H264EncoderCommands, ComputePictureDurationsOfFrameRatesWithLargeDenominato
     EXPECT_EQ(application.Read(kGetTiming, kTicksOfAPicture), 2999u);
 }
 
-/// Applications can read a stream's output also with the records for displays.
+/// There are two sets of commands for outputs: those for streams of the application's pictures, and these for
+/// streams to wireless displays. Applications may use the second ones for their own pictures, too.
 TEST(H264EncoderCommands, ReturnOutputsThroughTheCommandsForDisplaysToo) {
     constexpr uint32_t kCountOutputs = 56, kGetOutputs = 57, kRelease = 58;
-    constexpr size_t kPictureNumber = 8, kStatus = 12, kType = 16,
-                     kBytes = 32;   // offsets in the output's record
-    constexpr uint32_t kVideo = 4;  // its type
+    // Offsets in the output's record.
+    constexpr size_t kPictureNumber = 8, kStatus = 12, kType = 16, kBytes = 32;
+    constexpr uint32_t kVideo = 4;  // the output's type
     Application application;
     ASSERT_EQ(application.Encode(kFrame), 0u);
-    ApplicationRecord in(kNumberBytes, {{kValue, 1}}), record(80), release(16);
+    // The application has space for the record of one output.
+    ApplicationRecord in(kNumberBytes, {{kCount, 1}}), record(80), release(16);
     ASSERT_EQ(application.Run(kCountOutputs, in), 0u);
     EXPECT_EQ(application.out.Get(kValue), 1u);
     application.out.Put(kRecord, record.Address());
@@ -362,6 +368,7 @@ TEST(H264EncoderCommands, ReturnOutputsThroughTheCommandsForDisplaysToo) {
     EXPECT_EQ(record.Get(kStatus), kReady);
     EXPECT_EQ(record.Get(kType), kVideo);
     EXPECT_GT(record.Get(kBytes), 1000u) << "the headers alone have fewer bytes";
+    // A released output isn't counted any more.
     EXPECT_EQ(application.Run(kRelease, release.Put(kValue, record.Get(kPictureNumber))), 0u);
     EXPECT_EQ(application.Run(kCountOutputs, in), 0u);
     EXPECT_EQ(application.out.Get(kValue), 0u);
@@ -378,7 +385,7 @@ TEST(H264EncoderCommands, WriteTheReconstructedPictureIntoTheApplicationsSurface
         const sim::SurfaceHandle reconstructed = dx9.CreateSurface({.width = kWidth, .height = kHeight});
         for (const uint32_t structure : structures)
             ASSERT_EQ(application.Encode(structure, reconstructed), 0u);
-        for (const size_t plane : {0, 1}) {
+        for (const size_t plane : {0, 1}) {  // luma, and chroma with half as many rows
             for (uint32_t row = 0; row < kHeight / (1 + plane); ++row) {
                 ASSERT_TRUE(std::ranges::equal(dx9.View(reconstructed).Row(plane, row),
                                                dx9.View(application.surface).Row(plane, row)))
@@ -515,7 +522,8 @@ TEST(H264EncoderCommands, IgnoreFieldsThatAreNewerThanTheApplicationsVersion) {
         uint32_t version;
         uint32_t pictures, rate, search;  ///< flags of the fields that this version has, by record
     };
-    // Each bit stands for an optional field of the record, and is set if that version already had the field.
+    // Each bit stands for an optional field of the record, and is set if that version has the field. Only
+    // version 3 has temporal layers among the picture settings (0x28); later ones have a record for them.
     constexpr Case kCases[] = {{2, 0, 0, 0},        {3, 0x7F, 3, 0},      {4, 0xD7, 0x1FF, 0},
                                {5, 0xD7, 0x1FF, 0}, {6, 0x3D7, 0x3FF, 1}, {7, 0x3D7, 0xFFF, 1}};
     constexpr uint32_t kGetSearch = 10, kGetSecondSearch = 11, kAll = UINT32_MAX;
@@ -534,7 +542,8 @@ TEST(H264EncoderCommands, IgnoreFieldsThatAreNewerThanTheApplicationsVersion) {
         const ApplicationRecord all =
             RateSettings(1'000'000, {{kFlags, kAll}, {kFullness, 7}, {kHighestQp, 7}, {kSecondWord, 7}});
         ASSERT_EQ(application.encoder.SetParameters(VideoEncoder::kRate, all), 0u);
-        // Read them back with version 7, which has all fields. Only those that the old version has may be 7.
+        // Read them back with version 7, which has all of these fields. Those that the old version lacks must
+        // not have got the 7 from the memory after its record.
         ASSERT_EQ(application.Speak(7), 0u);
         EXPECT_EQ(application.Read(kGetRate, kFullness) == 7, version >= 3);
         EXPECT_EQ(application.Read(kGetRate, kHighestQp) == 7, version >= 4);

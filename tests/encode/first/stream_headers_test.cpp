@@ -77,6 +77,8 @@ public:
             for (const VideoEncoder::Output& output : encoder.Take()) pictures.push_back(output.data);
         }
     }
+    /// Settings of a variable bit rate: the frame rate, bits per second, and the size of the decoder's
+    /// buffer.
     static ApplicationRecord RateRecord(uint32_t numerator, uint32_t denominator, uint32_t target,
                                         uint32_t peak, uint32_t bufferBits = 1'000'000) {
         return ApplicationRecord(kLongRateSettingsBytes, {{kMethod, kVariableRate},
@@ -236,7 +238,7 @@ TEST(H264Stream, SignalsTheSameBitRateWhenTheApplicationChangesItsUnits) {
             HeaderFilm::RateRecord(30, 1, /*target=*/4'000'000, /*peak=*/8'000'000, /*bufferBits=*/2'000'000),
             {{kRateScale, 2}, {kSizeScale, 2}});
         expectSignaled(8'000'000, 2'000'000, 2);
-        // With a fixed quantiser there is no new rate, so the last one stays.
+        // Settings with a fixed quantiser have no bit rate, so the stream still signals the last one.
         ASSERT_EQ(film.encoder.SetParameters(
                       VideoEncoder::kRate, ApplicationRecord(kLongRateSettingsBytes, {{kMethod, kFixedQp}})),
                   0u);
@@ -437,7 +439,7 @@ TEST(H264Stream, ChangesItsParameterSetsOnlyBeforeIdrPictures) {
 
 /// Applications may leave the lengths of the HRD fields undefined if the stream has none of these fields.
 TEST(H264Stream, NeedsNoNewIdrPictureWhenUnusedHrdLengthsChange) {
-    for (const uint32_t structure : {0, 1}) {
+    for (const uint32_t structure : {0, 1}) {  // pic_struct_present_flag
         HeaderFilm film;
         for (const uint32_t length : {0, 23, 0, 9}) {
             // The four lengths are 32-bit values one after the other.
@@ -527,7 +529,7 @@ TEST(H264Stream, NeedsNoNewIdrPictureWhenBFramesAreSwitchedOn) {
 TEST(H264Stream, StaysValidWhenTheNumberOfTemporalLayersChanges) {
     HeaderFilm film({.width = kWidth, .height = kHeight, .layers = 3});
     film.Add(6);
-    for (const uint32_t highest : {0, 2}) {
+    for (const uint32_t highest : {0, 2}) {  // one layer, then three again
         const ApplicationRecord pattern(kLayerSettingsBytes,
                                         {{kFlags, kHasWholeUnits}, {kHighestLayer, highest}});
         ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kLayers, pattern), 0u);

@@ -25,7 +25,7 @@ using encode_test::Subject;
 using sim::PropertyEncoder;
 using Status = PropertyEncoder::Status;
 
-/// The interfaces that encode streams.
+/// The interfaces that encode streams. The last subject only analyses pictures.
 constexpr std::span kCodecs(kSubjects, 3);
 
 /// Commands that return two values about the engine.
@@ -80,12 +80,13 @@ TEST(EncoderInterface, RefusesToStartWithoutAnEngineForTheCodec) {
     EXPECT_EQ(encoder.Set(H264Property::kWidth, 640), 0u) << "the session isn't idle after the refused start";
 }
 
-/// A host without the requested engine instance would run the work on the graphics engine.
+/// A host without the requested engine instance would run the work on the graphics engine. The setting
+/// selects the engines of the second display pipe, of which the simulated host lacks the third.
 TEST(EncoderInterface, RefusesSessionsOnEngineInstancesThatTheHostLacks) {
     sim::Testbed bed({.chip = sim::kChip146, .settings = {{"KelZam3EncodeInstance", "1"}}});
     sim::Dx9Device& dx9 = bed.OpenDx9();
     constexpr int32_t kThirdEngine = 3;
-    for (int32_t instance = 0; instance <= kThirdEngine; ++instance) {
+    for (int32_t instance = 0; instance <= kThirdEngine; ++instance) {  // 0: any instance
         const PropertyEncoder encoder(dx9, PropertyEncoder::Interface::H264, instance);
         EXPECT_EQ(static_cast<bool>(encoder), instance != kThirdEngine) << "instance " << instance;
     }
@@ -194,7 +195,7 @@ TEST(EncoderInterface, SendsThePresetOrTuningThatWasSetLast) {
         ASSERT_EQ(encoder.SetState(PropertyEncoder::kIdle), 0u);
     };
     expectOnly(kUsualPreset);  // the default
-    // A preset replaces the tuning that was set before it, whose value (0 to 3) doesn't matter.
+    // A preset replaces the tuning that was set before it. The value of that (here 0 to 2) doesn't matter.
     for (const auto& [level, preset] : {std::pair{0u, kFastPreset}, {5u, kUsualPreset}, {10u, kGoodPreset}}) {
         EXPECT_EQ(encoder.Set(H264Property::kTuning83, level % 3), 0u);
         EXPECT_EQ(encoder.Command(kSetPreset, level), 0u);

@@ -31,7 +31,7 @@ struct Allowed {
 
 /// Asks which values a property may have: with the present values of the others, or with any (`isAlone`).
 Allowed GetAllowed(PropertyEncoder& encoder, uint32_t id, bool isAlone) {
-    constexpr uint32_t kGetRange = 6, kGetChoices = 7;
+    constexpr uint32_t kGetRange = 6, kGetChoices = 7;  // commands
     struct {
         uint32_t id, isAlone;
         void* first;
@@ -97,7 +97,7 @@ TEST(EncoderProperties, AcceptExactlyTheValuesThatTheyReportAsAllowed) {
             for (const uint64_t value : allowed.values) EXPECT_EQ(encoder.Set(id, value), 0u) << value;
             EXPECT_EQ(encoder.Set(id, initial), 0u);
         }
-        EXPECT_EQ(readable, subject.readable);
+        EXPECT_EQ(readable, subject.readable) << "the number of properties that report allowed values";
     }
 }
 
@@ -225,14 +225,16 @@ TEST(EncoderProperties, LimitWidthReferencesAndLayersByTheLevel) {
     using enum H264Property::Id;
     Bed bed(kH264Subject);
     PropertyEncoder encoder(bed.dx9, PropertyEncoder::Interface::H264);
-    // 1920 x 1088 needs level 4, which limits the width and the references.
+    // A session begins with 1920 x 1088 pixels and level 4.1. That allows 8192 macroblocks, which with 68
+    // rows are 120 columns: 1920 pixels. The size needs level 4 at least.
     EXPECT_EQ(GetAllowed(encoder, kLevel, /*isAlone=*/false).values,
               (std::vector<uint64_t>{40, 41, 42, 50, 51, 52}));
     EXPECT_EQ(GetAllowed(encoder, kWidth, /*isAlone=*/false).values, (std::vector<uint64_t>{112, 1920}));
     EXPECT_EQ(encoder.Set(kWidth, 2048), Status::kInvalid);
     EXPECT_EQ(encoder.Set(kLevel, 31), Status::kInvalid);
-    EXPECT_EQ(GetAllowed(encoder, kNumRefFrames, /*isAlone=*/false).values, (std::vector<uint64_t>{1, 16}))
-        << "the highest level";
+    // Until the application chooses a level, the stream signals the one that the references need, so there
+    // may be as many as the highest level allows.
+    EXPECT_EQ(GetAllowed(encoder, kNumRefFrames, /*isAlone=*/false).values, (std::vector<uint64_t>{1, 16}));
     EXPECT_EQ(encoder.Set(kLevel, 41), 0u);
     EXPECT_EQ(GetAllowed(encoder, kNumRefFrames, /*isAlone=*/false).values, (std::vector<uint64_t>{1, 4}));
     EXPECT_EQ(encoder.Set(kTemporalLayerCount, 3), Status::kInvalid) << "too few references";
@@ -277,11 +279,13 @@ TEST(EncoderProperties, ReturnNumberAndTypeOfTheLastOutput) {
     constexpr uint32_t kIntra = 1, kAskForIntra = 2;  // values of the kind, and of the requested type
     Bed bed(kH264Subject);
     PropertyEncoder encoder(bed.dx9, PropertyEncoder::Interface::H264);
-    // Before the first output, there is no number, and nobody can set it.
+    // Before the first output, there is no number. Applications can never set it, not even with a value of
+    // the right type.
+    constexpr uint32_t kUnsigned = 2;
     PropertyEncoder::Value value;
     EXPECT_EQ(encoder.Get(kPictureNumber, value), Status::kNothingYet);
     EXPECT_EQ(encoder.Get(kPictureKind, value), 0u);
-    EXPECT_EQ(encoder.Set(kPictureNumber, PropertyEncoder::Value{.type = 2}), Status::kNotAllowed);
+    EXPECT_EQ(encoder.Set(kPictureNumber, PropertyEncoder::Value{.type = kUnsigned}), Status::kNotAllowed);
     for (const auto& [when, id, size] : kH264Subject.size) encoder.Set(id, size);
     ASSERT_EQ(encoder.SetState(PropertyEncoder::kRunning), 0u);
     encoder.SetSurface(H264::kInputPicture, bed.surface);
@@ -303,7 +307,7 @@ TEST(EncoderProperties, ReturnNumberAndTypeOfTheLastOutput) {
 
 /// There are three profiles, and the application has space for two.
 TEST(EncoderProperties, ListNoMoreChoicesThanTheApplicationHasRoomFor) {
-    constexpr uint32_t kGetChoices = 7;
+    constexpr uint32_t kGetChoices = 7;  // a command
     Bed bed(kH264Subject);
     PropertyEncoder encoder(bed.dx9, PropertyEncoder::Interface::H264);
     uint32_t count = 16;  // in: choices that the application has space for, out: those that were listed

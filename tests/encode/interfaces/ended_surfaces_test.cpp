@@ -141,6 +141,7 @@ TEST(DestroyedSurfaces, StayValidUntilTheEncoderHasReadThem) {
     EXPECT_TRUE(releasing.joinable()) << "the library hasn't asked the host about the surface";
 }
 
+/// In each new session, another thread destroys the surfaces one lock later, until there are no more locks.
 TEST(DestroyedSurfaces, AreNotReferencedByLaterSubmissionsOfTheEncoder) {
     for (int nth = 0; DestroySurfacesAtLock<FirstEncoder>(sim::kChip130, nth); ++nth)
         SCOPED_TRACE(testing::Message() << "lock " << nth);

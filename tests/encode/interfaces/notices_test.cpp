@@ -119,6 +119,7 @@ TEST(EncoderCallbacks, MayStopTheirSessionOnNewerEncodeEngines) {
 TEST(EncoderCallbacks, DoNotWaitForTheNextPictureToBeEncoded) {
     constexpr uint32_t kMostPieces = 4;  // outputs for each picture
     sim::Testbed bed({.chip = sim::kChip143});
+    // The simulated engine reports each picture as a single output.
     encode_test::ReplaceEngine<sim::PacketEncodeEngine>(bed).SetManner({.mostReports = 1});
     sim::Dx9Device& device = bed.OpenDx9();
     platform::ManualResetEvent isCalled{false};

@@ -67,7 +67,7 @@ TEST(EncoderSessions, EncodeThroughEachInterfaceThatAGpuOffers) {
     struct Gpu {
         sim::Chip chip;
         std::vector<Interface> offered;
-        /// the decode engine's own interface, which is offered only on request
+        /// Whether a setting asks for the decode engine's own interface, which isn't offered otherwise.
         bool wantsOwnInterface = false;
     };
     const Gpu gpus[] = {{sim::ChipFor(130, 0), {}},
@@ -111,6 +111,7 @@ TEST(EncoderSessions, HaveSpaceForStreamsThatGrowByEmulationPrevention) {
         film.Collect();
         const std::vector<sim::Frame> shown = film.Decode(film.stream);
         ASSERT_EQ(shown.size(), 1u);
+        // The simulated engine codes such details with some loss.
         EXPECT_NEAR(shown[0].planes[0][0], frame.planes[0][0], 8);
         EXPECT_NEAR(shown[0].planes[1][0], 0, 8);
     }
@@ -247,7 +248,7 @@ TEST(EncoderSessions, ContinueAfterTheEngineLosesAPicture) {
             // Encode the rest of ten pictures.
             for (int picture = isLate ? 5 : 4; picture < 10; ++picture) ASSERT_EQ(film.Add(), 0u);
             EXPECT_TRUE(film.ShowsAll());
-            const int accepted = app.hasNotices ? 10 : 0;
+            const int accepted = app.hasNotices ? 10 : 0;  // one interface has no notices
             app.AwaitNotices(accepted);
             EXPECT_EQ(app.notices, accepted) << "one notice for each accepted picture";
         }
@@ -464,7 +465,8 @@ TEST(EncoderSessions, RefuseAPictureWhoseCopyIsDroppedWhileOthersArePending) {
         int dropped;           ///< the one whose copy the host drops
         int failedAllocation;  ///< 0: none
     };
-    // In the last rows, the first to the fourth allocation fails.
+    // The host drops the copy of a picture in the middle or near the end. In the last rows, the first to the
+    // fourth allocation fails, too.
     for (const auto& [pictures, dropped, failedAllocation] :
          {Case{12, 7, 0}, {19, 18, 0}, {16, 14, 1}, {16, 14, 2}, {16, 14, 3}, {16, 14, 4}}) {
         for (const PropertyFilm::Codec& codec : kHevcAndH264) {

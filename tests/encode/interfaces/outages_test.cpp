@@ -38,6 +38,7 @@ constexpr uint32_t kWidth = 192, kHeight = 128;
 struct Wish {
     std::optional<uint32_t> keepAs{}, referTo{};
 };
+/// A picture's part of the stream, and what the encoder reports about it.
 struct CodedPicture {
     sim::ByteList data{};
     std::optional<uint32_t> keptAs{};  ///< its index if it became a long-term reference
@@ -233,7 +234,7 @@ private:
         if (alwaysRefersToSeen_ || needsRepair) wish.referTo = seen;
         if (wish.referTo) lastRepair_ = number;
 
-        // Pictures that get lost change less often, which saves time.
+        // Lost pictures aren't compared. They change only with every 32nd number, which saves time.
         const sim::Frame frame = encode_test::DrawPicture(arrives ? number : number | 31, kWidth, kHeight);
         sim::DrawFrame(device_.View(surface_), frame);
         std::optional<CodedPicture> coded = encoder_.Encode(surface_, wish);

@@ -455,7 +455,8 @@ private:
         EXPECT_TRUE(given_.emplace(number, desktop_.shot).second)
             << "the picture number " << number << " comes twice";
     }
-    /// Polls all outputs that are ready. After each, properties say where its data are.
+    /// Polls all outputs that are ready. After each, properties say where its data are, how long they are,
+    /// and whether this is the picture's last output.
     void Collect() {
         struct {
             EncodeCommand command;

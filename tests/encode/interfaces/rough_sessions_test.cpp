@@ -136,6 +136,7 @@ public:
     void Run(uint32_t pictures) {
         Start();
         for (uint32_t i = 0; i < pictures && !testing::Test::HasFailure(); ++i) {
+            // The GPU stops, runs one submission, or continues.
             if (Chance(15)) bed_.gpu.Hold();
             if (Chance(20)) bed_.gpu.RunNext();
             if (Chance(15)) bed_.gpu.Release();
@@ -149,7 +150,7 @@ public:
     }
 
 private:
-    static constexpr size_t kSurfaces = 40;
+    static constexpr size_t kSurfaces = 40;  // of the application's pictures
 
     /// A picture that the encoder has accepted.
     struct Expected {

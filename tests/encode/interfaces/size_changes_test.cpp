@@ -151,7 +151,8 @@ std::vector<Step> RecordWithSizeChange(const Kind& kind, const Step* refused) {
     return steps;
 }
 
-/// Refuses every ninth step, or each one if MMD_SIZE_CHANGES is set.
+/// The first recording lists the host's callbacks during a size change. The others repeat it, and the host
+/// refuses one of them: every ninth, which saves time, or each one if MMD_SIZE_CHANGES is set.
 TEST(EncoderSizeChanges, LoseNoPictureWhenTheHostRefusesACallback) {
     const size_t distance = std::getenv("MMD_SIZE_CHANGES") ? 1 : 9;
     for (const Kind& kind : kKinds) {

@@ -259,7 +259,7 @@ TEST(EncodedStreams, NeverSignalValuesThatTheStandardsForbid) {
     // A default display window that crops all columns can't be shown. Its offsets are in pixel pairs.
     constexpr uint64_t kWindow = 4;  // the default display window as a part of the VUI
     HevcFilm hevc(bed.OpenDx9());
-    for (const uint32_t right : {kWidth / 2, 4u}) {
+    for (const uint32_t right : {kWidth / 2, 4u}) {  // all columns, or eight of them
         const std::array<uint32_t, 4> window{0, right, 0, 0};
         ASSERT_EQ(SetUsability(hevc.encoder, kSetHevcUsability, kWindow, window), 0u);
         EXPECT_EQ(hevc.encoder.SetState(PropertyEncoder::kRunning) == 0, right == 4) << right << " pairs";
@@ -344,7 +344,7 @@ void ExpectRecoveryAfterJoining(uint32_t mode, uint32_t length, uint32_t layerCo
             ASSERT_EQ(each->encoder.Set(activeLayers, layers), 0u);
             ASSERT_EQ(each->encoder.SetState(PropertyEncoder::kRunning), 0u);
         }
-        for (uint32_t i = 0; i < 77; ++i) other.Skip();  // so that its pictures differ
+        for (uint32_t i = 0; i < 77; ++i) other.Skip();  // any number, so that its pictures differ
         // The viewer sees the first cycle of the other stream, and the next two of this one. Pictures must be
         // correct from the last one of the second cycle on.
         const uint32_t begin = kCycle * step;            // first picture of the second cycle
@@ -716,9 +716,9 @@ TEST(EncodedStreams, StayValidBaselineWhenBPicturesAreRequested) {
     sim::Testbed bed({.chip = sim::kChip146});
     H264Film film(bed.OpenDx9());
     ASSERT_EQ(film.encoder.Set(H264::kProfile, kBaseline), 0u);
-    ASSERT_EQ(film.encoder.Set(H264::kNumRefFrames, 2), 0u);
+    ASSERT_EQ(film.encoder.Set(H264::kNumRefFrames, 2), 0u);  // as many as B pictures need
     ASSERT_EQ(film.encoder.Set(H264::kBPictureCount, 1), 0u);
-    ASSERT_EQ(film.encoder.Set(H264::kWeightedBipredMode, 2), 0u);
+    ASSERT_EQ(film.encoder.Set(H264::kWeightedBipredMode, 2), 0u);  // weighted_bipred_idc
     ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
     ASSERT_EQ(film.Add(), 0u);
     ExpectNone(strict::h264::Read(film.stream).faults);

@@ -43,14 +43,14 @@ void DrawTiled(const sim::SurfaceView& surface, const sim::Frame& picture) {
 /// A GPU, and the position of the tiling in its packets.
 struct Gpu {
     sim::Chip chip;
-    uint32_t packet;       ///< type of the packet that describes a picture
-    size_t mode;           ///< index of its value with the tiling mode
-    uint32_t chromaPitch;  ///< expected in the packet: in pairs of samples, or in samples
-    std::vector<uint32_t> readable,
-        others;  ///< tiling modes that the engine can read, and some that are copied
+    uint32_t packet;                 ///< type of the packet that describes a picture
+    size_t mode;                     ///< index of its value with the tiling mode
+    uint32_t chromaPitch;            ///< expected in the packet: in pairs of samples, or in samples
+    std::vector<uint32_t> readable;  ///< the host's numbers of the tiling modes that the engine can read
+    std::vector<uint32_t> others;    ///< some modes that it can't read, so that pictures are copied
 };
-// Family and revision, packet, index of the tiling mode, chroma pitch, and the host's numbers of tiling
-// modes.
+// GPU, type of the packet, index of the tiling mode in it, chroma pitch, readable modes, and others.
+// `ChipFor` takes the family and the revision. A row of chroma has 512 samples, Cb and Cr by turns.
 const Gpu kGpus[] = {
     {sim::kChip130, 12, 9, 512, {}, {4, 10}},
     {sim::kChip141, 12, 9, 512, {2, 6, 10}, {5, 9}},

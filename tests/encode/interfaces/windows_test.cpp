@@ -124,7 +124,8 @@ uint32_t RecordWithAll(Device& device) {
 
 /// All RGB formats that windows have, on each GPU generation.
 TEST(WindowRecordings, HaveTheColorsOfTheWindowWithEveryEncoder) {
-    // GPUs with their number of encoders.
+    // GPUs, and how many of the four encoders they have: the first engine's, HEVC, H.264, and the decode
+    // engine's own.
     const std::pair<sim::Chip, uint32_t> gpus[] = {
         {sim::kChip110, 2}, {sim::kChip130, 3},         {sim::kChip135, 2},
         {sim::kChip141, 3}, {sim::kChip142, 4},         {sim::ChipFor(142, 145), 4},
@@ -315,7 +316,7 @@ TEST(WindowRecordings, HaveNoHalfConvertedPictureWhenACallbackIsRefused) {
         Slopes::Draw(dx9.View(window));
         for (const sim::Callback callback : {CreateResource, LockAllocation, AcquireCommandBuffer,
                                              AddAllocationRefEx2, QueryAllocationInfo}) {
-            for (int after = 0; after < 12; after += 2) {
+            for (int after = 0; after < 12; after += 2) {  // successful calls before the refused one
                 SCOPED_TRACE(testing::Message() << "GPU family " << chip.family << ", callback "
                                                 << static_cast<uint32_t>(callback) << " after " << after);
                 PropertyFilm recording(dx9, encode_test::kH264Codec);
@@ -337,6 +338,7 @@ TEST(WindowRecordings, HaveNoHalfConvertedPictureWhenACallbackIsRefused) {
                 const auto vui = ReadVui(recording.stream, true);
                 EXPECT_GE(accepted, 2u);
                 ASSERT_EQ(shown.size(), accepted);
+                // Wrongly sited chroma would differ by more than 2.
                 for (size_t i = 0; i < shown.size(); ++i) EXPECT_LT(ChromaError(shown[i], vui[i]), 2);
             }
         }

@@ -170,7 +170,9 @@ TEST(PictureAnalysis, RefusesMissingPicturesAndUnsuitableOutputBuffers) {
     bed.analysis.SetSurface(kSecondPicture, {});
     EXPECT_EQ(bed.analysis.Command(kRun), PropertyEncoder::kFailed) << "without a second picture";
 
-    // The output buffer must be linear and large enough, but isn't needed at all.
+    // The output buffer must be linear and large enough, but isn't needed at all. Eight bytes for each of the
+    // 8160 macroblocks are 65,280 bytes. NV12 surfaces have 1.5 bytes per pixel: 24,576 and 76,800 bytes
+    // here.
     Bed tight;
     ASSERT_EQ(tight.analysis.SetState(PropertyEncoder::kRunning), 0u);
     tight.analysis.SetSurface(kOutputBuffer, tight.dx9.CreateSurface({.width = 256, .height = 64}));

@@ -279,7 +279,7 @@ TEST(H264FieldPairs, RestartWithAnIdrPictureWhenTheFieldOrderChanges) {
     H264Fields fields({});
     std::vector<std::pair<bool, uint32_t>> coded;  // whether it is an IDR picture, and frame_num
     for (const auto field : {Top, Bottom, Top, Bottom, Bottom, Top, Bottom, Top}) {
-        const bool wantsIdr = coded.size() / 2 == 2;
+        const bool wantsIdr = coded.size() / 2 == 2;  // both fields of the third frame
         const auto next = fields.Next({.type = wantsIdr ? H264PictureRequest::kIdr : 0u, .field = field});
         coded.emplace_back(next->slice.isIdr, next->slice.frameNumber);
     }
@@ -332,7 +332,7 @@ TEST(H264IntraRefresh, NeedsNoIdrPictureBetweenSuccessiveCycles) {
                                .refresh = {.period = kPeriod,
                                            .intraRefreshMode = RefreshSchedule::kAlways,
                                            .intraRefreshLength = length,
-                                           .layerStep = 1u << (layers - 1),
+                                           .layerStep = 1u << (layers - 1),  // to the next of the lowest
                                            .columns = 20}},
                               layers);
             for (uint32_t i = 0; i < 4 * kPeriod; ++i) {
@@ -357,6 +357,7 @@ TEST(H264IntraRefresh, CountsRecoveryPointsInTheFrameNumbersOfAllActiveLayers) {
     std::vector<std::optional<uint32_t>> recoveryPoints;  // recovery_frame_cnt
     for (uint32_t i = 0; i <= 8; ++i)
         recoveryPoints.push_back(frames.Next({.activeLayers = i < 8 ? 1u : 3u})->recoveryFrameCount);
+    // To the last of four pictures, frame_num rises by 3 * 1 or 3 * 2.
     EXPECT_EQ(recoveryPoints[4], 3u) << "the second cycle, with one layer";
     EXPECT_EQ(recoveryPoints[8], 6u) << "the third cycle, with three layers";
 }

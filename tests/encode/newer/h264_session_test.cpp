@@ -99,6 +99,7 @@ TEST(H264EncodeSession, OutputDecodesToTheInputWithRandomReferences) {
     for (uint32_t i = 0; i < kChips.size(); ++i) {
         Testbed bed({.chip = kChips[i]});
         sim::Dx9Device& dx9 = bed.OpenDx9();
+        // Each GPU gets every third seed.
         for (uint32_t seed = first + i; seed < end && !HasFailure(); seed += kChips.size()) {
             SCOPED_TRACE(testing::Message() << "seed " << seed);
             RandomSession session(seed);
@@ -276,9 +277,9 @@ TEST(H264EncodeSession, PredictsFieldsFromFieldsOfTheSameParity) {
         film.encoder.Set(H264::kIsBottomField, i % 2);
         ASSERT_EQ(film.Add(), 0u);
     }
-    constexpr uint32_t kPicture = 15, kTypeWord = 0,
-                       kReferenceWord = 9;  // a packet, and indices of its values
-    constexpr uint32_t kIntra = 2, kPredicted = 1;
+    constexpr uint32_t kPicture = 15;                      // the packet that describes a picture
+    constexpr uint32_t kTypeWord = 0, kReferenceWord = 9;  // indices of its values
+    constexpr uint32_t kIntra = 2, kPredicted = 1;         // types; an intra picture has the reference -1
     PacketList packets = PacketsOf(bed.journal.submissions, first);
     // Type, and the number of the field that it refers to. The second field can only refer to the first one.
     // All others refer to the one before the last, which has their parity.
@@ -337,8 +338,8 @@ TEST(H264EncodeSession, SignalsAtLeastTwoReferenceFramesForFields) {
 
 /// The second layer isn't active, so there are no pictures with which its settings could be sent.
 TEST(H264EncodeSession, SendsChangedQuantizersOfLayersWithoutPictures) {
-    constexpr uint32_t kLayerQp = 8, kQpWord = 0,
-                       kNewQp = 33;  // a packet, the index of its quantiser, and a new value
+    constexpr uint32_t kLayerQp = 8, kQpWord = 0;  // a packet, and the index of its quantiser
+    constexpr uint32_t kNewQp = 33;                // differs from the default
     Testbed bed({.chip = sim::kChip146});
     Film film(bed.OpenDx9());
     ASSERT_EQ(film.encoder.Set(H264::kTemporalLayerCount, 2), 0u);

@@ -74,11 +74,12 @@ public:
                        {.hasTenBits = hasTenBits}) {}
 };
 
+/// An engine that encodes HEVC, and how applications use it.
 struct Engine {
     const char* name;
-    const Ids* ids;
+    const Ids* ids;  ///< of the interface's properties
     sim::Chip chip;
-    decltype(sim::HostDescription::settings) settings{};
+    decltype(sim::HostDescription::settings) settings{};  ///< that switch the interface on
 };
 const Engine kEngines[] = {
     {"first encode engine", &kHevc102Ids, sim::kChip142},
@@ -329,7 +330,7 @@ TEST(HevcEncodeSession, StopsAndStartsAgainAfterTheEngineHangs) {
         ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
         ASSERT_EQ(film.Add(), 0u);
         EXPECT_TRUE(film.ShowsAll());
-        engine.StopAfter(1);
+        engine.StopAfter(1);                      // the engine hangs after one more picture
         for (int i = 0; i < 12; ++i) film.Add();  // some may be refused, as there is no more space
         EXPECT_EQ(film.encoder.SetState(PropertyEncoder::kIdle), 0u);
         engine.StopAfter(UINT32_MAX);  // the engine works again
@@ -357,7 +358,7 @@ TEST(HevcEncodeSession, WritesParameterSetsAndMetadataBeforeEachIdrPicture) {
     struct {
         uint32_t kind = 0;  // mastering display
         const void* values;
-        uint32_t onlyWithIdr;
+        uint32_t onlyWithIdr;  // 1: the message comes only with random access points
     } metadata{.values = nullptr, .onlyWithIdr = 1};
     // A P3 display with 0.005 to 1000 nits: x of green, blue and red, then their y, then x and y of white,
     // all in 0.00002, and the luminance range in 0.0001 nit.
@@ -368,7 +369,7 @@ TEST(HevcEncodeSession, WritesParameterSetsAndMetadataBeforeEachIdrPicture) {
         SCOPED_TRACE(name);
         Testbed bed({.chip = chip, .settings = settings});
         Film film(bed.OpenDx9(), *ids);
-        constexpr uint32_t kWithIdr = 2;
+        constexpr uint32_t kWithIdr = 2;  // the parameter sets come with each IDR picture
         ASSERT_EQ(film.encoder.Set(Hevc102::kHeaderRepeatMode, kWithIdr), 0u);
         ASSERT_EQ(film.encoder.Command(kSetDisplayMetadata, metadata), 0u);
         ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);

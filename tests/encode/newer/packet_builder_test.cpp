@@ -92,7 +92,7 @@ TEST(EncodePacketBuilder, FailsWithOutOfMemoryWhenThereAreTooManyPackets) {
         packets->Write(Packet::OutputRing, packet::OutputRing{},
                        {{&packet::OutputRing::address, &bed.plane}});
     EXPECT_EQ(packets->Addresses().size(), 64u) << "the most that the host accepts";
-    packets->Refuse();  // a second failure
+    packets->Refuse();  // a second failure, whose status would be another one
     EXPECT_EQ(packets->Finish(), Status::OutOfMemory);
     // Packets without addresses fill the command buffer.
     packets->Begin({.sessionBuffer = &bed.plane});

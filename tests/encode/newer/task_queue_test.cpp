@@ -91,7 +91,7 @@ TEST(EncodeTaskQueue, ReturnsOutputsInOrderAndSubmitsWaitingTasks) {
     session.engine.finished = 3;
     EXPECT_EQ(session.Take(), (std::vector<Piece>{{1, 0}, {1, 1}, {2, 0}, {2, 1}, {3, 0}, {3, 1}}));
     EXPECT_EQ(session.engine.sent, (std::vector<uint32_t>{1, 2, 3, 4}));
-    session.engine.finished = 4;
+    session.engine.finished = 4;  // else the queue would wait for the last task when it is destroyed
 }
 
 /// Tasks can fail before they are queued, while their commands are written, or when these are submitted.
@@ -107,7 +107,7 @@ TEST(EncodeTaskQueue, ReturnsNoOutputOfTasksThatWereRefused) {
 
     // A task that already waits for space isn't affected when a later one is refused.
     session.engine.space = 0;
-    ASSERT_EQ(session.Submit(), Status::Ok);
+    ASSERT_EQ(session.Submit(), Status::Ok);  // waits
     session.engine.space = 2;
     session.engine.answer = Status::Failed;
     EXPECT_EQ(session.Submit(), Status::Failed);

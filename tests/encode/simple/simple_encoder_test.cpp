@@ -86,7 +86,7 @@ void EncodePictures(sim::Testbed& bed, Device& device) {
     // that.
     constexpr uint32_t kSessionPacket = 1, kSizePacket = 3, kVersionWord = 3;
     PacketList packets = PacketsOf(bed.journal.submissions);
-    packets[kSizePacket][0].resize(13);
+    packets[kSizePacket][0].resize(13);  // the rest of the packet isn't checked here
     EXPECT_EQ(packets[kSizePacket][0],
               (std::vector<uint32_t>{1280, 720, 0, 0, 0, 1280, 1280, 64, 0, 64, 0, 3, 0}));
     EXPECT_EQ(packets[kSessionPacket][0][kVersionWord], 12u) << "the version of the packets";
