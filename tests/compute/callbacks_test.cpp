@@ -190,7 +190,8 @@ TEST(ComputeEventCallbacks, MayCloseTheDeviceWhileOtherThreadsStartCalls) {
         });
 }
 
-/// The first callback keeps the library's thread busy, so the second one comes in the call of `Signal`.
+/// The first callback keeps the library's thread busy, so the second one comes in the call of `Signal`. If
+/// closing and opening waited for each other, the test would never end.
 TEST(ComputeEventCallbacks, MayOpenAComputeDeviceWhileAnotherCallbackClosesOne) {
     OnBothHosts([]<typename Device>(Device& device) {
         std::atomic<bool> isClosing = false, isClosed = false;
@@ -202,8 +203,8 @@ TEST(ComputeEventCallbacks, MayOpenAComputeDeviceWhileAnotherCallbackClosesOne) 
             isClosed = true;
         };
         std::function<void(int32_t)> make = [&](int32_t) {
-            isClosing = false;
-            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+            isClosing = false;                                           // lets `close` go on
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));  // until it is closing the device
             ComputeApplication another(device);
         };
         filler.CallBack(filler.Fill(), kSubmitted, close);

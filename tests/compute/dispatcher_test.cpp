@@ -532,19 +532,22 @@ TEST(ComputeDispatcher, AnswersQueriesAboutEachKindOfObject) {
 TEST(ComputeDispatcher, RefusesObjectsOfAnotherDevice) {
     constexpr uint32_t kImage = 19, kSampler = 22;  // types of arguments
     constexpr uint32_t kRead = 2;                   // access of an image
-    Application app;
+    Application app;                                // uses a Direct3D 9 device
+    // The library's own context and queue on a Direct3D 11 device.
     KernelLibrary& library = *app.bed.OpenDx11().Library()->Get<KernelLibrary>().operator->();
     Context* const context = library.GetContext();
     const ImageFormat format{ChannelOrder::R, ChannelType::UnormInt8};
     const ImageDesc desc{.width = 16, .height = 16};
     void* const own =
         app.Make(ComputeCreateBuffer::kCommand, &app.context, /*flags=*/uint64_t{0}, uint64_t{64}, kNone);
-    // Objects of a Direct3D 11 device are used with this Direct3D 9 device.
+    // A buffer, an image and a sampler of the Direct3D 11 device.
     void* const strangers[] = {
         app.Make(ComputeCreateBuffer::kCommand, context, /*flags=*/uint64_t{0}, uint64_t{64}, kNone),
         app.Make(ComputeCreateImage::kCommand, context, /*flags=*/uint64_t{0}, &format, &desc, kNone),
         app.Make(ComputeCreateSampler::kCommand, context, /*normalized=*/uint32_t{1}, kClampToEdge, kLinear)};
 
+    // None of them can be an argument of a kernel of the Direct3D 9 device. That kernel can't run in the
+    // other device's queue, either.
     TestContainer container;
     container.arguments = {{.name = "buffer", .memory = kGlobal},
                            {.name = "image", .type = kImage, .offset = 32, .access = kRead},
@@ -576,11 +579,11 @@ TEST(ComputeDispatcher, RefusesObjectsOfAnotherDevice) {
               nullptr);
     EXPECT_EQ(app.status, kBadContext);
 
-    // A trace refuses buffers and queues of the other device.
+    // A trace records what the GPU does. It refuses buffers and queues of the other device.
     const auto gpu = Ref<Device>::Adopt(new Device(app.device));
     void* const trace = app.Make(ComputeCreateTrace::kCommand, gpu.Get());
     ASSERT_TRUE(trace);
-    uint32_t engines = 0;
+    uint32_t engines = 0;  // of the GPU's shaders; each needs a buffer
     EXPECT_EQ(app.Call(ComputeTraceInfo::kCommand, trace, kTraceBuffers, uint64_t{4}, &engines, kNone),
               kSuccess);
     const std::vector<void*> buffers(engines, strangers[0]);

@@ -246,7 +246,9 @@ public:
 
     static constexpr int kCount = 4;
     static constexpr int kRead = 1, kWrite = 2;  // 0 fills the image, and 3 copies it to a buffer
-    /// Sends the command with this number, which may wait for an event first. Returns the status.
+    /// Sends the command with this number, which may wait for an event first. Returns the status. The first
+    /// field of a record is the answer. Reads and writes are blocking (1), and rows have no gaps (pitches of
+    /// 0).
     ComputeStatus Send(int command, void* image, const ComputeWait& wait = {}) {
         const uint64_t* const at = kOrigin.data();
         const uint64_t* const all = kAll.data();

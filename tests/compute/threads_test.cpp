@@ -20,7 +20,7 @@ namespace mmd::compute::threads_test {
 namespace {
 
 constexpr uint64_t kNone = 0;             // a null pointer
-constexpr uint64_t kImmediate = 0x10000;  // the queue submits its commands without a flush
+constexpr uint64_t kImmediate = 0x10000;  // a queue with this property submits commands without a flush
 using Size = std::array<uint64_t, 3>;
 
 constexpr uint32_t kWidth = 64, kHeight = 16;  // of the filtered part
