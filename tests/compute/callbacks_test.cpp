@@ -32,9 +32,10 @@ public:
     void* Fill(std::vector<void*> events = {}) {
         const std::array<uint32_t, 4> color{};
         void* event = nullptr;
-        EXPECT_EQ(app_.Call(ComputeFillBuffer::kCommand, queue_, buffer_, &color, uint64_t{4}, uint64_t{0},
-                            uint64_t{4096}, uint32_t(events.size()), events.empty() ? nullptr : events.data(),
-                            &event),
+        EXPECT_EQ(app_.Call(ComputeFillBuffer::kCommand, queue_, buffer_, &color, /*patternSize=*/uint64_t{4},
+                            /*offset=*/uint64_t{0},
+                            /*size=*/uint64_t{4096}, uint32_t(events.size()),
+                            events.empty() ? nullptr : events.data(), &event),
                   0);
         return event;
     }
@@ -281,7 +282,7 @@ TEST(ComputeEventCallbacks, ReportAnErrorIfTheCommandsSurfaceIsDestroyed) {
     OnBothHosts([]<typename Device>(Device& device) {
         constexpr std::array<uint64_t, 3> kOrigin{}, kAll{64, 32, 1};
         constexpr std::array<float, 4> kWhite{1, 1, 1, 1};
-        static std::atomic<int> failed;
+        static std::atomic<int> failed;  // callbacks that got an error
         failed = 0;
         ComputeApplication app(device);
         void* const context = app.MakeContext();

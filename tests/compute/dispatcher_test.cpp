@@ -140,10 +140,10 @@ TEST(ComputeDispatcher, BuildsAndRunsAnApplicationsKernel) {
     Application app;
     uint64_t platform = 0;
     uint32_t count = 0;
-    EXPECT_EQ(app.Call(ComputePlatforms::kCommand, uint32_t{0}, kNone, &count), kSuccess);
+    EXPECT_EQ(app.Call(ComputePlatforms::kCommand, /*entries=*/uint32_t{0}, kNone, &count), kSuccess);
     EXPECT_EQ(count, 1u);
     EXPECT_EQ(app.Call(ComputePlatforms::kCommand, count, &platform, kNone), kSuccess);
-    EXPECT_EQ(platform, 1u);
+    EXPECT_EQ(platform, 1u) << "the handle of the only platform";
     std::array<char, 26> version{};
     EXPECT_EQ(app.Call(ComputePlatformInfo::kCommand, platform, kPlatformVersion, /*bytes=*/uint64_t{26},
                        version.data(), kNone),

@@ -49,7 +49,7 @@ TEST(PerformanceToolConnection, ScramblesEachKindOfMessageAsTheToolExpects) {
         const auto client = RealTimeMonitorClient::Create(MonitorTool::kAddress, tool.Port(), kind);
         ASSERT_TRUE(client);
         std::string text;
-        for (int i = 0; i < 700; ++i) text += std::to_string(i);
+        for (int i = 0; i < 700; ++i) text += std::to_string(i);  // 1,990 digits, so two datagrams
         ASSERT_TRUE(client->Send(std::as_bytes(std::span(text))));
         EXPECT_EQ(tool.TakeMessage(), text);
     }
