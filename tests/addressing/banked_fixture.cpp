@@ -60,7 +60,9 @@ EnginePtr RandomEngine8(Dice& dice) {
 }
 
 // The driver fills the GPU's table of tile modes in a fixed order of kinds. Within these, the parameters are
-// random. Codes of tile modes: 1 is linear, 2 and 3 are micro-tiled, and the others macro-tiled.
+// random. Codes of tile modes: 1 is linear, 2 and 3 are micro-tiled (thin, thick), 4, 7 and 8 macro-tiled
+// (thin, thick with four, and with eight slices), 12 to 14 the same with slices that begin on different
+// pipes, and 5 and 9 partially resident (thin, thick).
 
 EnginePtr RandomFamily110(Dice& dice) {
     constexpr EntryKind kKinds[] = {{3, 4, kDepth},   {4, 2, kDepth},    {7, 4, kDepth}, {8, 1, kDisplay},
@@ -82,7 +84,7 @@ EnginePtr RandomFamily110(Dice& dice) {
                        .familyId = 110,
                        .revision = dice.Below(100),
                        .options = RandomOptions(dice),
-                       .configWord = dice.Below(2) << 4 | dice.Below(3) << 28,
+                       .configWord = dice.Below(2) << 4 | dice.Below(3) << 28,  // interleave, row size
                        .bankCode = dice.Below(3),
                        .tileModeRegs = tileModes});
 }
@@ -116,7 +118,7 @@ EnginePtr RandomFamilies120To135(Dice& dice) {
                        .familyId = kFamilies[dice.Below(std::size(kFamilies))],
                        .revision = dice.Below(130),
                        .options = RandomOptions(dice),
-                       .configWord = dice.Below(2) << 4 | dice.Below(3) << 28,
+                       .configWord = dice.Below(2) << 4 | dice.Below(3) << 28,  // interleave, row size
                        .bankCode = dice.Below(3),
                        .tileModeRegs = tileModes,
                        .macroModeRegs = macroModes});

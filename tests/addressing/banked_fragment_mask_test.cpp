@@ -53,6 +53,7 @@ TEST_P(FragmentMaskAddressing, ConvertsEachSampleToAnAddressAndBack) {
         ASSERT_GE(layout.height, input.height);
 
         const PixelSurface mask = SurfaceOf(layout);
+        // Some tiles have fewer addresses than elements, so that these can't be addressed.
         if (MayLackAddresses(layout.tileInfo.pipeConfig) && !engine.OpenTiledSurface(mask)) continue;
         for (int i = 0; i < 10; ++i) {
             const ElementCoord coord{.x = dice.Below(layout.pitch),
@@ -77,7 +78,7 @@ INSTANTIATE_TEST_SUITE_P(Engines, FragmentMaskAddressing, testing::ValuesIn(kEng
 /// both directions.
 TEST(FragmentMaskOffsets, EqualIndependentlyCalculatedOnes) {
     struct Case {
-        size_t engine;                  // index in `kEngineCases`
+        size_t engine;                  // index in `kEngineCases`: engines 6 and 8, family 110, later ones
         uint32_t seed;                  // of the GPU's random registers
         std::array<uint64_t, 3> bytes;  // expected offsets of the elements in `kPlaces`
     };

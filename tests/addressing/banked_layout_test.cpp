@@ -41,23 +41,26 @@ protected:
         // The driver writes the entries in a fixed order:
         //   0 to 3    macro-tiled depth of 1, up to 4, and 8 samples, and other depth
         //   4, 8, 9   micro-tiled depth, linear, and micro-tiled for displays
+        //   5 to 7    more macro-tiled depth; no test here uses these
         //   10 to 12  macro-tiled for displays: elements of 8, 16, and more bits
         //   13        micro-tiled textures and colour targets
         //   14 to 17  macro-tiled ones: elements of 8, 16, 32, and more bits
         //   18 to 20  thick tiles: micro-tiled, and macro-tiled with eight and four slices
         //   21 to 25  partially resident: elements of 8 to 128 bits
+        //   26 to 31  more thick tiles; no test here uses these
         // Codes of tile modes: 1 is linear, 2 and 3 are micro-tiled (thin, thick), 4, 7 and 8 macro-tiled
         // (thin, thick with four, and with eight slices).
         constexpr uint32_t kModeCodes[32] = {4, 4, 4, 4, 2, 4, 4, 4, 1, 2, 4, 4, 4, 2, 4, 4,
                                              4, 4, 3, 8, 7, 4, 4, 4, 4, 4, 7, 7, 7, 7, 7, 7};
         for (uint32_t i = 0; i < 32; ++i) {
-            const uint32_t type = i < 8 ? 2 : i < 13 ? 0 : 1;  // depth, display, thin
-            words_[i] = type | kModeCodes[i] << 2 |            //
-                        4 << 6 |                               // pipe configuration 5, with four pipes
-                        5 << 11 |                              // micro tiles are split at 2 KiB
-                        1 << 14 | 1 << 16 |                    // 2 x 2 micro tiles in each bank
-                        1 << 18 |                              // macro aspect 2
-                        2 << 20;                               // eight banks
+            // The order of elements: depth, display, or that of textures, which thick tiles have, too.
+            const uint32_t type = i < 8 ? 2 : i < 13 ? 0 : 1;
+            words_[i] = type | kModeCodes[i] << 2 |  //
+                        4 << 6 |                     // pipe configuration 5 (codes begin at 0): four pipes
+                        5 << 11 |                    // micro tiles are split at 2 KiB
+                        1 << 14 | 1 << 16 |          // 2 x 2 micro tiles in each bank
+                        1 << 18 |                    // macro aspect 2
+                        2 << 20;                     // eight banks
         }
         library_ = MakeEngine(input_);
         ASSERT_TRUE(library_);
@@ -422,6 +425,11 @@ protected:
         // `kTypes` those of their order of elements. Macro tiles have an entry for each size of micro tiles,
         // or of the parts into which these are split: 64 bytes, 128 and so on. From entry 8 on, there are the
         // same for partially resident surfaces.
+        //
+        // Codes of tile modes: 1 is linear, 2 and 3 are micro-tiled (thin, thick), 4, 7 and 8 macro-tiled
+        // (thin, thick with four, and with eight slices), 12 to 14 the same with slices that begin on
+        // different pipes, and 5 and 9 partially resident (thin, thick).
+        // Codes of orders: 0 display, 1 textures, 2 depth, 3 rotated, 4 thick.
         constexpr uint32_t kModeCodes[32] = {4, 4, 4, 4, 4, 2,  5, 5, 1, 2, 4,  5, 5, 2, 4, 12,
                                              5, 5, 3, 3, 7, 13, 9, 9, 7, 8, 14, 2, 4, 5, 5, 4};
         constexpr uint32_t kTypes[32] = {2, 2, 2, 2, 2, 2, 2, 2, 0, 0, 0, 0, 0, 1, 1, 1,

@@ -91,8 +91,8 @@ TEST_P(SwizzledSurfaceAddressing, GivesEachElementOfABlockADifferentOffset) {
             if (layout.equationIndex == kNoEquation) return;
             const AddressEquation& equation = library->GetEquationTable()[layout.equationIndex];
             // Callers can also get the pattern as an equation, which must give the last element the same
-            // offset.
-            const ElementCoord last{99, 99, 8, surface.fragments - 1};
+            // offset. Equations count x in bytes, and rows in elements.
+            const ElementCoord last{99, 99, 8, surface.fragments - 1};  // of 100 x 100 x 9 elements
             EXPECT_EQ(EvaluateEquation(equation, last.x << elementLog2, last.y, last.z),
                       EvaluateRow(row, PackCoord(last)));
         });
@@ -114,7 +114,7 @@ TEST_P(SwizzledSurfaceAddressing, AddressEquationsAgreeWithTheSwizzlePatterns) {
                     const uint32_t index = library->GetEquationIndex(kind, mode, 8 << elementLog2);
                     if (index == kNoEquation) continue;
                     ASSERT_EQ(index, found++) << "equations are numbered in this order";
-                    const BitRow row = library->FindPatternRow(kind, mode, elementLog2, 1);
+                    const BitRow row = library->FindPatternRow(kind, mode, elementLog2, /*fragments=*/1);
                     ASSERT_EQ(equations[index].numBits, row.size());
                     for (int i = 0; i < 100; ++i) {
                         // Random x, y and z of up to 12 bits each.

@@ -63,7 +63,7 @@ void ExpectSeparateMetadataForEachTile(const SwizzledAddressing& library, Metada
     SCOPED_TRACE(Describe(kind, surface));
     SwizzledMetaLayout layout;
     ASSERT_EQ(library.ComputeMetaInfo(kind, surface, layout), Status::Success);
-    ASSERT_EQ(layout.totalSize % (uint64_t{1} << 8), 0u);
+    ASSERT_EQ(layout.totalSize % (uint64_t{1} << 8), 0u) << "the size is a multiple of 256 bytes";
     // Depth and masks have an entry for each 8 x 8 pixels, with all of their samples. Compression has one for
     // each 256 bytes of a fragment.
     const bool compression = kind == MetadataKind::Compression;

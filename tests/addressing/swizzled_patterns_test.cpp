@@ -99,11 +99,14 @@ TEST(SwizzlePatterns, HaveTheKnownAddressBitsInEachMode) {
 TEST(SwizzlePatterns, SpreadNothingOverPipesOnGpusWithASinglePipe) {
     for (uint32_t interleave = 8; interleave < 11; ++interleave) {
         for (uint32_t element = 0; element < kPatternElementSizes; ++element) {
-            const size_t row = PipePatternRow(interleave, 0, element);
+            const size_t row = PipePatternRow(interleave, /*pipesLog2=*/0, element);
             EXPECT_EQ(kPattern4kSX[row], kPattern4kS[element]);
             EXPECT_EQ(kPattern64kDX[row], kPattern64kD[element]);
             EXPECT_EQ(kPattern64kST[row], kPattern64kS[element]);
             EXPECT_EQ(kPattern64kSX3D[row], kPattern64kS3D[element]);
+            // R and Z have no patterns without X. With a single pipe, the interleave mustn't matter: all rows
+            // equal those of the smallest one, with which the tables begin. Tested are four and two
+            // fragments.
             EXPECT_EQ(kPattern64kRX[2][row], kPattern64kRX[2][element]);
             EXPECT_EQ(kPattern64kZX[1][row], kPattern64kZX[1][element]);
         }

@@ -66,15 +66,16 @@ TEST(SwizzledSurfaceRequests, NeverReturnAddressesOutsideTheSurfaceForRandomValu
             const ElementCoord element{number(100), number(100), number(1), number(1)};
             uint64_t offset = 0;
             SwizzledLayout layout;
-            if (library->ComputeSurfaceAddress({surface, element, number(3), number(1)}, offset) ==
-                AddressingStatus::Success) {
+            if (library->ComputeSurfaceAddress(
+                    {.surface = surface, .element = element, .mipLevel = number(3), .pipeBankXor = number(1)},
+                    offset) == AddressingStatus::Success) {
                 ASSERT_EQ(library->ComputeSurfaceInfo(surface, layout), AddressingStatus::Success);
                 ASSERT_LT(offset, layout.surfaceSize);
                 ASSERT_LE(layout.baseAlign, library->GetMaxBaseAlignment());
                 ++answered;
             }
 
-            // Of the next three, nothing is expected but that they return.
+            // Of the next three calls, nothing is expected but that they return.
             SwizzleModeChoice choice;
             library->ChooseSwizzleMode({.flags = flags,
                                         .tightPadding = number.Flag(),
@@ -95,11 +96,19 @@ TEST(SwizzledSurfaceRequests, NeverReturnAddressesOutsideTheSurfaceForRandomValu
                                         .sizeLimit = number(70000),
                                         .alignment = number(70000)},
                                        choice);
-            const SlicePipeBankXorRequest slice{surface.swizzleMode, surface.bitsPerElement,
-                                                surface.fragments, number(31), number(100)};
-            library->ComputeSubresourceOffset({slice, 1 << 20, 0, number(65536)});
-            library->ComputePipeBankXor(
-                {number(100), flags, surface.swizzleMode, number(80), surface.samples, surface.fragments});
+            const SlicePipeBankXorRequest slice{.swizzleMode = surface.swizzleMode,
+                                                .bitsPerElement = surface.bitsPerElement,
+                                                .fragments = surface.fragments,
+                                                .basePipeBankXor = number(31),
+                                                .slice = number(100)};
+            library->ComputeSubresourceOffset(
+                {.slice = slice, .sliceSize = 1 << 20, .blockOffset = 0, .tailOffset = number(65536)});
+            library->ComputePipeBankXor({.surfaceIndex = number(100),
+                                         .flags = flags,
+                                         .swizzleMode = surface.swizzleMode,
+                                         .format = number(80),
+                                         .samples = surface.samples,
+                                         .fragments = surface.fragments});
 
             // The addresses of metadata lie in their layouts, too.
             const SwizzledMetaSurface described{.pipeAligned = !number.Flag(),
@@ -121,8 +130,12 @@ TEST(SwizzledSurfaceRequests, NeverReturnAddressesOutsideTheSurfaceForRandomValu
                 SwizzledMetaLayout metadata;
                 SwizzledMetaAddress address;
                 library->ComputeMetaInfo(kind, described, metadata);
-                if (library->ComputeMetaAddress(kind, {described, element, number(31), number(1)}, address) ==
-                    AddressingStatus::Success) {
+                if (library->ComputeMetaAddress(kind,
+                                                {.surface = described,
+                                                 .element = element,
+                                                 .pipeBankXor = number(31),
+                                                 .firstAxis = number(1)},
+                                                address) == AddressingStatus::Success) {
                     ASSERT_LT(address.offset, metadata.totalSize);
                     ++answered;
                 }

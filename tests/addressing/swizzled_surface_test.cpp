@@ -70,7 +70,7 @@ TEST(SwizzledAddressingCreation, BuildsAddressEquationsForAllSwizzleModes) {
 TEST(SwizzlePatternsOnGpuFamily141, HaveTheKnownAddressBits) {
     const auto library = CreateSwizzled({.family = 141, .config = {.pipes = 2, .interleave = 8, .banks = 1}});
     const auto row = [&](ResourceKind kind, uint32_t mode, uint32_t elementLog2) {
-        return RowText(library->FindPatternRow(kind, mode, elementLog2, 1));
+        return RowText(library->FindPatternRow(kind, mode, elementLog2, /*fragments=*/1));
     };
     // For elements of 2^elementLog2 bytes. "x4^y2" is the XOR of two coordinate bits.
     EXPECT_EQ(row(ResourceKind::Plane, kMode4kS, 2), "0 0 x0 x1 y0 y1 y2 x2 y3 x3 y4 x4");
@@ -135,7 +135,8 @@ TEST(SwizzledLayoutOnGpuFamily143, StoresTheMipTailFirstAndLevelZeroLast) {
     EXPECT_EQ(layout.firstTailLevel, 4u);
     EXPECT_FALSE(layout.startsInTail);
     EXPECT_EQ(layout.sliceSize, (64u + 16 + 4 + 1 + 1) * 65536) << "blocks of levels 0 to 3, and of the tail";
-    // Where each level begins: its first block, and its offset in the block of the tail.
+    // Where each level begins: its first block, and its offset in the block of the tail. The tail has block
+    // 0, level 3 block 1, level 2 the blocks from 2 on, and so on.
     const uint64_t blocks[] = {22, 6, 2, 1, 0, 0, 0, 0, 0, 0};
     const uint32_t tailOffsets[] = {0, 0, 0, 0, 32768, 16384, 8192, 4096, 2048, 1536};
     for (uint32_t i = 0; i < surface.mipLevels; ++i) {
@@ -177,7 +178,7 @@ TEST(SwizzledLayoutOnGpuFamily141, PlacesMipLevelsSideBySide) {
     EXPECT_EQ(layout.chainHeight, 6u * kBlockSide);
     EXPECT_EQ(layout.firstTailLevel, 4u);
     // Level 1 is below level 0, the next ones are to its right, and the last one before the mip tail is below
-    // again.
+    // again. Blocks are counted row by row, with eight in each row, so level 1 begins with block 4 * 8.
     const uint64_t blocks[] = {0, 32, 36, 44, 45, 45, 45, 45, 45};
     for (uint32_t i = 0; i < surface.mipLevels; ++i)
         EXPECT_EQ(layout.levels[i].offset, blocks[i] * 65536) << i;

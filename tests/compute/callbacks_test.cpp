@@ -32,9 +32,10 @@ public:
     void* Fill(std::vector<void*> events = {}) {
         const std::array<uint32_t, 4> color{};
         void* event = nullptr;
-        EXPECT_EQ(app_.Call(ComputeFillBuffer::kCommand, queue_, buffer_, &color, uint64_t{4}, uint64_t{0},
-                            uint64_t{4096}, uint32_t(events.size()), events.empty() ? nullptr : events.data(),
-                            &event),
+        EXPECT_EQ(app_.Call(ComputeFillBuffer::kCommand, queue_, buffer_, &color, /*patternSize=*/uint64_t{4},
+                            /*offset=*/uint64_t{0},
+                            /*size=*/uint64_t{4096}, uint32_t(events.size()),
+                            events.empty() ? nullptr : events.data(), &event),
                   0);
         return event;
     }
@@ -190,7 +191,8 @@ TEST(ComputeEventCallbacks, MayCloseTheDeviceWhileOtherThreadsStartCalls) {
         });
 }
 
-/// The first callback keeps the library's thread busy, so the second one comes in the call of `Signal`.
+/// The first callback keeps the library's thread busy, so the second one comes in the call of `Signal`. If
+/// closing and opening waited for each other, the test would never end.
 TEST(ComputeEventCallbacks, MayOpenAComputeDeviceWhileAnotherCallbackClosesOne) {
     OnBothHosts([]<typename Device>(Device& device) {
         std::atomic<bool> isClosing = false, isClosed = false;
@@ -202,8 +204,8 @@ TEST(ComputeEventCallbacks, MayOpenAComputeDeviceWhileAnotherCallbackClosesOne) 
             isClosed = true;
         };
         std::function<void(int32_t)> make = [&](int32_t) {
-            isClosing = false;
-            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+            isClosing = false;                                           // lets `close` go on
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));  // until it is closing the device
             ComputeApplication another(device);
         };
         filler.CallBack(filler.Fill(), kSubmitted, close);
@@ -280,7 +282,7 @@ TEST(ComputeEventCallbacks, ReportAnErrorIfTheCommandsSurfaceIsDestroyed) {
     OnBothHosts([]<typename Device>(Device& device) {
         constexpr std::array<uint64_t, 3> kOrigin{}, kAll{64, 32, 1};
         constexpr std::array<float, 4> kWhite{1, 1, 1, 1};
-        static std::atomic<int> failed;
+        static std::atomic<int> failed;  // callbacks that got an error
         failed = 0;
         ComputeApplication app(device);
         void* const context = app.MakeContext();

@@ -58,10 +58,12 @@ TEST(CopyImage, CopiesImagesOfEachFormat) {
         const auto from = make(), to = make();
         ASSERT_TRUE(from && to);
         ComputeBed::FillWithNoise(from->Surface());
+        // Widths count elements, and one of YUY2 has two pixels: there it is 32.
         const std::array<uint64_t, 3> origin{}, all{from->desc.width, 16, 1};
         ASSERT_EQ(
             EnqueueCopyImage(&bed.queue, from.Get(), to.Get(), origin.data(), origin.data(), all.data(), {}),
             CallStatus::Success);
+        // Reading a surface waits until the GPU has written it.
         EXPECT_EQ(ComputeBed::Read(to->Surface()), ComputeBed::Read(from->Surface()));
     }
 }

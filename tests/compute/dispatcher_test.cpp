@@ -63,9 +63,11 @@ struct Application : ComputeBed {
     int32_t status = 0;
 };
 
-/// A null pointer. Commands of a queue end with the number of events that they wait for, a list of these, and
-/// an address for their own event, so `uint32_t{0}, kNone, kNone` means no events.
-constexpr uint64_t kNone = 0;
+constexpr uint64_t kNone = 0;  // a null pointer
+
+/// Commands of a queue end with the number of events that they wait for, a list of these, and an address for
+/// their own event. Most need no events, so they end with `kNoEvents, kNone, kNone`.
+constexpr uint32_t kNoEvents = 0;
 using Size = std::array<uint64_t, 3>;
 
 TEST(ComputeDispatcher, RunsKnownCommandsAndIgnoresOthers) {
@@ -138,16 +140,16 @@ TEST(ComputeDispatcher, BuildsAndRunsAnApplicationsKernel) {
     Application app;
     uint64_t platform = 0;
     uint32_t count = 0;
-    EXPECT_EQ(app.Call(ComputePlatforms::kCommand, uint32_t{0}, kNone, &count), kSuccess);
+    EXPECT_EQ(app.Call(ComputePlatforms::kCommand, /*entries=*/uint32_t{0}, kNone, &count), kSuccess);
     EXPECT_EQ(count, 1u);
     EXPECT_EQ(app.Call(ComputePlatforms::kCommand, count, &platform, kNone), kSuccess);
-    EXPECT_EQ(platform, 1u);
+    EXPECT_EQ(platform, 1u) << "the handle of the only platform";
     std::array<char, 26> version{};
-    EXPECT_EQ(app.Call(ComputePlatformInfo::kCommand, platform, kPlatformVersion, uint64_t{26},
+    EXPECT_EQ(app.Call(ComputePlatformInfo::kCommand, platform, kPlatformVersion, /*bytes=*/uint64_t{26},
                        version.data(), kNone),
               kSuccess);
     EXPECT_STREQ(version.data(), "OpenCL 1.2 Vyr-Zup(1.6.0)");
-    EXPECT_EQ(app.Call(ComputePlatformInfo::kCommand, uint64_t{2}, kPlatformVersion, uint64_t{26},
+    EXPECT_EQ(app.Call(ComputePlatformInfo::kCommand, uint64_t{2}, kPlatformVersion, /*bytes=*/uint64_t{26},
                        version.data(), kNone),
               kBadPlatform);
 
@@ -155,12 +157,14 @@ TEST(ComputeDispatcher, BuildsAndRunsAnApplicationsKernel) {
     const auto owner = Ref<Device>::Adopt(new Device(app.device));
     Device* const gpu = owner.Get();
     uint64_t threads = 0;
-    EXPECT_EQ(app.Call(ComputeDeviceInfo::kCommand, gpu, kDeviceThreads, uint64_t{8}, &threads, kNone),
-              kSuccess);
+    EXPECT_EQ(
+        app.Call(ComputeDeviceInfo::kCommand, gpu, kDeviceThreads, /*bytes=*/uint64_t{8}, &threads, kNone),
+        kSuccess);
     EXPECT_EQ(threads, 256u);
     constexpr uint32_t kUnknownQuestion = 0x1006;
-    EXPECT_EQ(app.Call(ComputeDeviceInfo::kCommand, gpu, kUnknownQuestion, uint64_t{8}, &threads, kNone),
-              kBadValue);
+    EXPECT_EQ(
+        app.Call(ComputeDeviceInfo::kCommand, gpu, kUnknownQuestion, /*bytes=*/uint64_t{8}, &threads, kNone),
+        kBadValue);
 
     // Creates two buffers, of which one gets data.
     void* const context = app.Make(ComputeCreateContext::kCommand, /*properties=*/kNone,
@@ -172,8 +176,8 @@ TEST(ComputeDispatcher, BuildsAndRunsAnApplicationsKernel) {
     constexpr uint64_t kReadWriteCopy = 0x21;  // the buffer begins with a copy of the data
     void* const source =
         app.Make(ComputeCreateBuffer::kCommand, context, kReadWriteCopy, uint64_t{4000}, data.data());
-    void* const target =
-        app.Make(ComputeCreateBuffer::kCommand, context, /*flags=*/uint64_t{0}, uint64_t{4000}, kNone);
+    void* const target = app.Make(ComputeCreateBuffer::kCommand, context, /*flags=*/uint64_t{0},
+                                  /*size=*/uint64_t{4000}, /*data=*/kNone);
     ASSERT_TRUE(queue && source && target);
 
     // Builds a program with the code of the kernel `copyBuffer`, number 2. That code expects its arguments in
@@ -194,7 +198,7 @@ TEST(ComputeDispatcher, BuildsAndRunsAnApplicationsKernel) {
     ASSERT_TRUE(kernel);
     uint32_t qualifier = 0;
     EXPECT_EQ(app.Call(ComputeArgumentInfo::kCommand, kernel, /*index=*/uint32_t{0}, kArgumentMemory,
-                       uint64_t{4}, &qualifier, kNone),
+                       /*bytes=*/uint64_t{4}, &qualifier, kNone),
               kSuccess);
     constexpr uint32_t kGlobalMemory = 0x119B;
     EXPECT_EQ(qualifier, kGlobalMemory);
@@ -222,25 +226,29 @@ TEST(ComputeDispatcher, BuildsAndRunsAnApplicationsKernel) {
     const uint64_t items = 1000;
     void* event = nullptr;
     ASSERT_EQ(app.Call(ComputeRunKernel::kCommand, queue, kernel, /*dimensions=*/uint32_t{1},
-                       /*offset=*/kNone, &items, kNone, uint32_t{0}, kNone, &event),
+                       /*offset=*/kNone, &items, /*groupSize=*/kNone, kNoEvents, kNone, &event),
               kSuccess);
     ASSERT_TRUE(event);
     EXPECT_EQ(app.Call(ComputeWaitForEvents::kCommand, /*count=*/uint32_t{1}, &event), kSuccess);
     int32_t progress = -1;
-    EXPECT_EQ(app.Call(ComputeEventInfo::kCommand, event, kEventProgress, uint64_t{4}, &progress, kNone),
-              kSuccess);
+    EXPECT_EQ(
+        app.Call(ComputeEventInfo::kCommand, event, kEventProgress, /*bytes=*/uint64_t{4}, &progress, kNone),
+        kSuccess);
     EXPECT_EQ(progress, kDone);
     uint64_t start = 0, end = 0;
-    EXPECT_EQ(app.Call(ComputeEventTimes::kCommand, event, kStartTime, uint64_t{8}, &start, kNone), kSuccess);
-    EXPECT_EQ(app.Call(ComputeEventTimes::kCommand, event, kEndTime, uint64_t{8}, &end, kNone), kSuccess);
+    EXPECT_EQ(app.Call(ComputeEventTimes::kCommand, event, kStartTime, /*bytes=*/uint64_t{8}, &start, kNone),
+              kSuccess);
+    EXPECT_EQ(app.Call(ComputeEventTimes::kCommand, event, kEndTime, /*bytes=*/uint64_t{8}, &end, kNone),
+              kSuccess);
     EXPECT_LT(start, end);
 
     // Reads the result, and releases all objects.
     constexpr uint32_t kReleaseDevice = 0x30002;
     std::vector<uint32_t> result(1000);
-    EXPECT_EQ(app.Call(ComputeReadBuffer::kCommand, queue, target, /*blocking=*/uint32_t{1}, uint64_t{0},
-                       uint64_t{4000}, result.data(), uint32_t{0}, kNone, kNone),
-              kSuccess);
+    EXPECT_EQ(
+        app.Call(ComputeReadBuffer::kCommand, queue, target, /*blocking=*/uint32_t{1}, /*offset=*/uint64_t{0},
+                 /*size=*/uint64_t{4000}, result.data(), kNoEvents, kNone, kNone),
+        kSuccess);
     EXPECT_EQ(result, data);
     for (const auto& [command, object] : {std::pair<uint32_t, void*>{ComputeUse::kReleaseEvent, event},
                                           {ComputeUse::kReleaseKernel, kernel},
@@ -280,8 +288,9 @@ TEST(ComputeDispatcher, CreatesOnlyValidImagesAndBuffers) {
         ASSERT_EQ(image != nullptr, c.status == kSuccess);
         if (!image) continue;
         uint64_t height = 0;
-        EXPECT_EQ(app.Call(ComputeImageInfo::kCommand, image, kImageHeight, uint64_t{8}, &height, kNone),
-                  kSuccess);
+        EXPECT_EQ(
+            app.Call(ComputeImageInfo::kCommand, image, kImageHeight, /*bytes=*/uint64_t{8}, &height, kNone),
+            kSuccess);
         EXPECT_EQ(height, c.type == k2d ? 32u : 1u);  // one-dimensional images have one row
         EXPECT_EQ(app.Call(ComputeUse::kReleaseMemory, image), kSuccess);
     }
@@ -298,8 +307,9 @@ TEST(ComputeDispatcher, CreatesOnlyValidImagesAndBuffers) {
         EXPECT_EQ(app.status, made ? kSuccess : kOutOfResources);
         if (!buffer) continue;
         uint64_t bytes = 0;
-        EXPECT_EQ(app.Call(ComputeMemoryInfo::kCommand, buffer, kMemorySize, uint64_t{8}, &bytes, kNone),
-                  kSuccess);
+        EXPECT_EQ(
+            app.Call(ComputeMemoryInfo::kCommand, buffer, kMemorySize, /*bytes=*/uint64_t{8}, &bytes, kNone),
+            kSuccess);
         EXPECT_EQ(bytes, size);
         EXPECT_EQ(app.Call(ComputeUse::kReleaseMemory, buffer), kSuccess);
     }
@@ -335,7 +345,8 @@ TEST(ComputeDispatcher, WritesAndReadsImagesOfEachVideoFormat) {
         const Size origin{}, region{f.width, 32, 1}, outside{f.width, 33, 1};
         const auto read = [&](const Size& size) {
             return app.Call(ComputeReadImage::kCommand, &app.queue, image, /*blocking=*/uint32_t{1}, &origin,
-                            &size, uint64_t{0}, uint64_t{0}, copy.data(), uint32_t{0}, kNone, kNone);
+                            &size, /*rowPitch=*/uint64_t{0}, /*slicePitch=*/uint64_t{0}, copy.data(),
+                            kNoEvents, kNone, kNone);
         };
         EXPECT_EQ(read(region), kSuccess);
         EXPECT_EQ(copy, picture);
@@ -353,14 +364,14 @@ TEST(ComputeDispatcher, MapsAnImageForTheCpuAndWritesItBack) {
         app.Make(ComputeCreateImage::kCommand, &app.context, /*flags=*/uint64_t{0}, &format, &desc, kNone);
     const Size origin{3, 2, 0}, region{4, 4, 1}, all{64, 32, 1}, start{};
     const std::array<uint32_t, 4> color{0x3F800000, 0, 0, 0x3F800000};  // opaque red; 1.0 as a float
-    EXPECT_EQ(app.Call(ComputeFillImage::kCommand, &app.queue, image, &color, &start, &all, uint32_t{0},
-                       kNone, kNone),
+    EXPECT_EQ(app.Call(ComputeFillImage::kCommand, &app.queue, image, &color, &start, &all, kNoEvents, kNone,
+                       kNone),
               kSuccess);
     uint64_t pitch = 0, slice = 1;
     const auto map = [&](uint64_t flags) {
         return static_cast<uint32_t*>(app.Make(ComputeMapImage::kCommand, &app.queue, image,
                                                /*blocking=*/uint32_t{1}, flags, &origin, &region, &pitch,
-                                               &slice, uint32_t{0}, kNone, kNone));
+                                               &slice, kNoEvents, kNone, kNone));
     };
     // The image is mapped twice, for reading and for writing, at the same address. A single map can't do
     // both.
@@ -375,14 +386,13 @@ TEST(ComputeDispatcher, MapsAnImageForTheCpuAndWritesItBack) {
     // The CPU changes the first pixel of the second row, and ends both maps. There is no third one to end.
     first[pitch / 4] = 0x12345678;
     for (int i = 0; i < 2; ++i)
-        EXPECT_EQ(app.Call(ComputeUnmap::kCommand, &app.queue, image, first, uint32_t{0}, kNone, kNone),
+        EXPECT_EQ(app.Call(ComputeUnmap::kCommand, &app.queue, image, first, kNoEvents, kNone, kNone),
                   kSuccess);
-    EXPECT_EQ(app.Call(ComputeUnmap::kCommand, &app.queue, image, first, uint32_t{0}, kNone, kNone),
-              kBadValue);
+    EXPECT_EQ(app.Call(ComputeUnmap::kCommand, &app.queue, image, first, kNoEvents, kNone, kNone), kBadValue);
     uint32_t pixel = 0;
     const Size below{3, 3, 0}, one{1, 1, 1};
     EXPECT_EQ(app.Call(ComputeReadImage::kCommand, &app.queue, image, /*blocking=*/uint32_t{1}, &below, &one,
-                       uint64_t{0}, uint64_t{0}, &pixel, uint32_t{0}, kNone, kNone),
+                       /*rowPitch=*/uint64_t{0}, /*slicePitch=*/uint64_t{0}, &pixel, kNoEvents, kNone, kNone),
               kSuccess);
     EXPECT_EQ(pixel, 0x12345678u);
 
@@ -391,7 +401,8 @@ TEST(ComputeDispatcher, MapsAnImageForTheCpuAndWritesItBack) {
                                 std::array{ImageFormat{ChannelOrder::R, ChannelType::UnormInt8}}.data());
     ASSERT_EQ(app.status, kSuccess);
     uint64_t width = 0;
-    EXPECT_EQ(app.Call(ComputeImageInfo::kCommand, view, kImageWidth, uint64_t{8}, &width, kNone), kSuccess);
+    EXPECT_EQ(app.Call(ComputeImageInfo::kCommand, view, kImageWidth, /*bytes=*/uint64_t{8}, &width, kNone),
+              kSuccess);
     EXPECT_EQ(width, 256u);
     EXPECT_EQ(app.Call(ComputeUse::kReleaseMemory, image), kSuccess);
     EXPECT_EQ(app.Call(ComputeUse::kReleaseMemory, view), kSuccess);
@@ -418,7 +429,7 @@ TEST(ComputeDispatcher, CopiesBetweenBuffersAndImages) {
 
     // Runs a command of the queue, which waits for no events.
     const auto send = [&](uint32_t command, const auto&... parameters) {
-        EXPECT_EQ(app.Call(command, &app.queue, parameters..., uint32_t{0}, kNone, kNone), kSuccess)
+        EXPECT_EQ(app.Call(command, &app.queue, parameters..., kNoEvents, kNone, kNone), kSuccess)
             << std::hex << command;
     };
     // The data goes from each object to the next one, and in the end to the second half of the first buffer.
@@ -436,7 +447,7 @@ TEST(ComputeDispatcher, CopiesBetweenBuffersAndImages) {
          /*targetOffset=*/uint64_t{kBytes});
     void* const mapped = app.Make(ComputeMapBuffer::kCommand, &app.queue, objects[0],
                                   /*blocking=*/uint32_t{1}, ComputeMapBuffer::kRead, /*offset=*/kBytes,
-                                  /*size=*/kBytes, /*events=*/uint32_t{0}, kNone, kNone);
+                                  /*size=*/kBytes, kNoEvents, kNone, kNone);
     ASSERT_TRUE(mapped);
     EXPECT_EQ(std::memcmp(mapped, data.data(), kBytes), 0);
     send(ComputeUnmap::kCommand, objects[0], mapped);
@@ -494,7 +505,8 @@ TEST(ComputeDispatcher, AnswersQueriesAboutEachKindOfObject) {
     EXPECT_EQ(app.Call(ComputeCreateKernels::kCommand, program, /*entries=*/uint32_t{1}, &kernel, kNone),
               kSuccess);
     EXPECT_EQ(ask(ComputeKernelInfo::kCommand, kernel, kKernelArguments, 4), 0u);
-    EXPECT_EQ(app.Call(ComputeGroupInfo::kCommand, kernel, kNone, kGroupThreads, uint64_t{8}, &answer, kNone),
+    EXPECT_EQ(app.Call(ComputeGroupInfo::kCommand, kernel, kNone, kGroupThreads, /*bytes=*/uint64_t{8},
+                       &answer, kNone),
               kSuccess);
     EXPECT_EQ(answer, 256u);
 
@@ -515,8 +527,9 @@ TEST(ComputeDispatcher, AnswersQueriesAboutEachKindOfObject) {
     EXPECT_EQ(app.Call(ComputeSetArgument::kCommand, kernel, /*index=*/uint32_t{0}, /*bytes=*/uint64_t{8},
                        &sampler),
               kBadArgument);
-    EXPECT_EQ(app.Call(ComputeMemoryInfo::kCommand, sampler, kMemorySize, uint64_t{8}, &answer, kNone),
-              kBadMemory);
+    EXPECT_EQ(
+        app.Call(ComputeMemoryInfo::kCommand, sampler, kMemorySize, /*bytes=*/uint64_t{8}, &answer, kNone),
+        kBadMemory);
     for (const auto& [command, object] : {std::pair<uint32_t, void*>{ComputeUse::kReleaseSampler, sampler},
                                           {ComputeUse::kReleaseMemory, image},
                                           {ComputeUse::kReleaseMemory, chroma},
@@ -532,19 +545,23 @@ TEST(ComputeDispatcher, AnswersQueriesAboutEachKindOfObject) {
 TEST(ComputeDispatcher, RefusesObjectsOfAnotherDevice) {
     constexpr uint32_t kImage = 19, kSampler = 22;  // types of arguments
     constexpr uint32_t kRead = 2;                   // access of an image
-    Application app;
+    Application app;                                // uses a Direct3D 9 device
+    // The library's own context and queue on a Direct3D 11 device.
     KernelLibrary& library = *app.bed.OpenDx11().Library()->Get<KernelLibrary>().operator->();
     Context* const context = library.GetContext();
     const ImageFormat format{ChannelOrder::R, ChannelType::UnormInt8};
     const ImageDesc desc{.width = 16, .height = 16};
-    void* const own =
-        app.Make(ComputeCreateBuffer::kCommand, &app.context, /*flags=*/uint64_t{0}, uint64_t{64}, kNone);
-    // Objects of a Direct3D 11 device are used with this Direct3D 9 device.
+    void* const own = app.Make(ComputeCreateBuffer::kCommand, &app.context, /*flags=*/uint64_t{0},
+                               /*size=*/uint64_t{64}, /*data=*/kNone);
+    // A buffer, an image and a sampler of the Direct3D 11 device.
     void* const strangers[] = {
-        app.Make(ComputeCreateBuffer::kCommand, context, /*flags=*/uint64_t{0}, uint64_t{64}, kNone),
+        app.Make(ComputeCreateBuffer::kCommand, context, /*flags=*/uint64_t{0}, /*size=*/uint64_t{64},
+                 /*data=*/kNone),
         app.Make(ComputeCreateImage::kCommand, context, /*flags=*/uint64_t{0}, &format, &desc, kNone),
         app.Make(ComputeCreateSampler::kCommand, context, /*normalized=*/uint32_t{1}, kClampToEdge, kLinear)};
 
+    // None of them can be an argument of a kernel of the Direct3D 9 device. That kernel can't run in the
+    // other device's queue, either.
     TestContainer container;
     container.arguments = {{.name = "buffer", .memory = kGlobal},
                            {.name = "image", .type = kImage, .offset = 32, .access = kRead},
@@ -560,35 +577,37 @@ TEST(ComputeDispatcher, RefusesObjectsOfAnotherDevice) {
     const uint64_t items = 64;
     EXPECT_EQ(app.Call(ComputeRunKernel::kCommand, library.GetCommandQueue(), kernel.Get(),
                        /*dimensions=*/uint32_t{1},
-                       /*offset=*/kNone, &items, kNone, uint32_t{0}, kNone, kNone),
+                       /*offset=*/kNone, &items, /*groupSize=*/kNone, kNoEvents, kNone, kNone),
               kBadContext);
 
     // Reads, copies and maps a buffer of the other device.
     uint32_t word = 0;
-    EXPECT_EQ(app.Call(ComputeReadBuffer::kCommand, &app.queue, strangers[0], /*blocking=*/uint32_t{1}, kNone,
-                       uint64_t{4}, &word, uint32_t{0}, kNone, kNone),
+    EXPECT_EQ(app.Call(ComputeReadBuffer::kCommand, &app.queue, strangers[0], /*blocking=*/uint32_t{1},
+                       /*offset=*/kNone,
+                       /*size=*/uint64_t{4}, &word, kNoEvents, kNone, kNone),
               kBadContext);
     EXPECT_EQ(app.Call(ComputeCopyBuffer::kCommand, &app.queue, own, strangers[0], kNone, kNone, uint64_t{4},
-                       uint32_t{0}, kNone, kNone),
+                       kNoEvents, kNone, kNone),
               kBadContext);
     EXPECT_EQ(app.Make(ComputeMapBuffer::kCommand, &app.queue, strangers[0], /*blocking=*/uint32_t{1},
-                       ComputeMapBuffer::kRead, kNone, uint64_t{4}, uint32_t{0}, kNone, kNone),
+                       ComputeMapBuffer::kRead, kNone, uint64_t{4}, kNoEvents, kNone, kNone),
               nullptr);
     EXPECT_EQ(app.status, kBadContext);
 
-    // A trace refuses buffers and queues of the other device.
+    // A trace records what the GPU does. It refuses buffers and queues of the other device.
     const auto gpu = Ref<Device>::Adopt(new Device(app.device));
     void* const trace = app.Make(ComputeCreateTrace::kCommand, gpu.Get());
     ASSERT_TRUE(trace);
-    uint32_t engines = 0;
-    EXPECT_EQ(app.Call(ComputeTraceInfo::kCommand, trace, kTraceBuffers, uint64_t{4}, &engines, kNone),
-              kSuccess);
+    uint32_t engines = 0;  // of the GPU's shaders; each needs a buffer
+    EXPECT_EQ(
+        app.Call(ComputeTraceInfo::kCommand, trace, kTraceBuffers, /*bytes=*/uint64_t{4}, &engines, kNone),
+        kSuccess);
     const std::vector<void*> buffers(engines, strangers[0]);
     EXPECT_EQ(
         app.Call(ComputeSetTraceBuffers::kCommand, trace, engines, buffers.data(), /*bytes=*/uint32_t{64}),
         kBadContext);
     EXPECT_EQ(app.Call(ComputeTraceAction::kCommand, library.GetCommandQueue(), trace,
-                       uint32_t{ComputeTraceAction::kBegin}, uint32_t{0}, kNone, kNone),
+                       uint32_t{ComputeTraceAction::kBegin}, kNoEvents, kNone, kNone),
               kBadContext);
 
     EXPECT_EQ(app.Call(ComputeUse::kReleaseTrace, trace), kSuccess);
@@ -617,18 +636,18 @@ TEST(ComputeDispatcher, WorksAgainAfterAnyFailedAllocation) {
         void* const queue = app.Make(ComputeCreateQueue::kCommand, context, gpu, properties);
         void* const image =
             app.Make(ComputeCreateImage::kCommand, context, /*flags=*/uint64_t{0}, &format, &desc, kNone);
-        void* const buffer =
-            app.Make(ComputeCreateBuffer::kCommand, context, /*flags=*/uint64_t{0}, uint64_t{1024}, kNone);
-        app.Call(ComputeFillImage::kCommand, queue, image, &color, &start, &all, uint32_t{0}, kNone, &event);
+        void* const buffer = app.Make(ComputeCreateBuffer::kCommand, context, /*flags=*/uint64_t{0},
+                                      /*size=*/uint64_t{1024}, /*data=*/kNone);
+        app.Call(ComputeFillImage::kCommand, queue, image, &color, &start, &all, kNoEvents, kNone, &event);
         if (event)
             app.Call(ComputeCopyToBuffer::kCommand, queue, image, buffer, &start, &all, uint64_t{0},
                      uint32_t{1}, &event, &other);
         const void* const mapped =
             app.Make(ComputeMapImage::kCommand, queue, image, /*blocking=*/uint32_t{0},
-                     ComputeMapBuffer::kRead, &start, &all, &pitch, kNone, uint32_t{0}, kNone, kNone);
-        if (mapped) app.Call(ComputeUnmap::kCommand, queue, image, mapped, uint32_t{0}, kNone, kNone);
-        app.Call(ComputeReadBuffer::kCommand, queue, buffer, /*blocking=*/uint32_t{1}, uint64_t{0},
-                 uint64_t{1024}, pixels.data(), uint32_t{0}, kNone, kNone);
+                     ComputeMapBuffer::kRead, &start, &all, &pitch, kNone, kNoEvents, kNone, kNone);
+        if (mapped) app.Call(ComputeUnmap::kCommand, queue, image, mapped, kNoEvents, kNone, kNone);
+        app.Call(ComputeReadBuffer::kCommand, queue, buffer, /*blocking=*/uint32_t{1}, /*offset=*/uint64_t{0},
+                 /*size=*/uint64_t{1024}, pixels.data(), kNoEvents, kNone, kNone);
         for (const auto& [command, object] : {std::pair<uint32_t, void*>{ComputeUse::kReleaseEvent, event},
                                               {ComputeUse::kReleaseEvent, other},
                                               {ComputeUse::kReleaseMemory, buffer},
@@ -661,8 +680,8 @@ TEST(ComputeDispatcher, ReleasesWaitingQueuesWithoutAllocatingMemory) {
     void* const context = app.Make(ComputeCreateContext::kCommand, /*properties=*/kNone,
                                    /*devices=*/uint32_t{1}, &gpu, kNone, kNone);
     void* const queue = app.Make(ComputeCreateQueue::kCommand, context, gpu, /*properties=*/uint64_t{0});
-    void* const buffer =
-        app.Make(ComputeCreateBuffer::kCommand, context, /*flags=*/uint64_t{0}, uint64_t{1024}, kNone);
+    void* const buffer = app.Make(ComputeCreateBuffer::kCommand, context, /*flags=*/uint64_t{0},
+                                  /*size=*/uint64_t{1024}, /*data=*/kNone);
     void* const signal = app.Make(ComputeCreateEvent::kCommand, context);
     const uint32_t value = 7;
     ASSERT_EQ(app.Call(ComputeFillBuffer::kCommand, queue, buffer, &value, /*patternSize=*/uint64_t{4},
@@ -703,9 +722,8 @@ TEST(ComputeDispatcher, DoesntBlockWhileCommandsWaitForTheApplicationsSignal) {
         auto before = std::async(std::launch::async, [&] {
             EXPECT_EQ(app.Call(ComputeFlush::kCommand, queue), kSuccess);
             EXPECT_EQ(app.Call(ComputeWaitForEvents::kCommand, /*count=*/uint32_t{1}, &filled), kSuccess);
-            mapped =
-                app.Make(ComputeMapBuffer::kCommand, queue, buffer.Get(), /*blocking=*/uint32_t{0},
-                         ComputeMapBuffer::kRead, uint64_t{0}, uint64_t{8}, uint32_t{0}, kNone, &fetched);
+            mapped = app.Make(ComputeMapBuffer::kCommand, queue, buffer.Get(), /*blocking=*/uint32_t{0},
+                              ComputeMapBuffer::kRead, uint64_t{0}, uint64_t{8}, kNoEvents, kNone, &fetched);
         });
         EXPECT_EQ(before.wait_for(std::chrono::seconds(10)), std::future_status::ready);
         EXPECT_EQ(app.Call(ComputeSetEvent::kCommand, signal, /*progress=*/kDone), kSuccess);
@@ -713,7 +731,7 @@ TEST(ComputeDispatcher, DoesntBlockWhileCommandsWaitForTheApplicationsSignal) {
         ASSERT_TRUE(mapped);
         EXPECT_EQ(app.Call(ComputeWaitForEvents::kCommand, /*count=*/uint32_t{1}, &fetched), kSuccess);
         EXPECT_EQ(std::memcmp(mapped, values.data(), sizeof(values)), 0);
-        EXPECT_EQ(app.Call(ComputeUnmap::kCommand, queue, buffer.Get(), mapped, uint32_t{0}, kNone, kNone),
+        EXPECT_EQ(app.Call(ComputeUnmap::kCommand, queue, buffer.Get(), mapped, kNoEvents, kNone, kNone),
                   kSuccess);
         for (void* const event : {signal, filled, fetched})
             EXPECT_EQ(app.Call(ComputeUse::kReleaseEvent, event), kSuccess);
@@ -733,7 +751,7 @@ TEST(ComputeDispatcher, RunsCommandsOfSeveralThreads) {
         for (uint32_t i = 0; i < kRounds; ++i) {
             const uint32_t value = thread * kRounds + i;  // also the index at which it is written
             EXPECT_EQ(app.Call(ComputeFillBuffer::kCommand, queue.Get(), buffer, &value, uint64_t{4},
-                               uint64_t{4} * value, uint64_t{4}, uint32_t{0}, kNone, kNone),
+                               uint64_t{4} * value, uint64_t{4}, kNoEvents, kNone, kNone),
                       kSuccess);
         }
         EXPECT_EQ(app.Call(ComputeFinish::kCommand, queue.Get()), kSuccess);
@@ -742,8 +760,9 @@ TEST(ComputeDispatcher, RunsCommandsOfSeveralThreads) {
     for (uint32_t i = 0; i < kThreads; ++i) threads.emplace_back(work, i);
     for (std::thread& thread : threads) thread.join();
     std::vector<uint32_t> result(kThreads * kRounds);
-    EXPECT_EQ(app.Call(ComputeReadBuffer::kCommand, &app.queue, buffer, /*blocking=*/uint32_t{1}, uint64_t{0},
-                       uint64_t{4 * result.size()}, result.data(), uint32_t{0}, kNone, kNone),
+    EXPECT_EQ(app.Call(ComputeReadBuffer::kCommand, &app.queue, buffer, /*blocking=*/uint32_t{1},
+                       /*offset=*/uint64_t{0},
+                       /*size=*/uint64_t{4 * result.size()}, result.data(), kNoEvents, kNone, kNone),
               kSuccess);
     for (uint32_t i = 0; i < result.size(); ++i) ASSERT_EQ(result[i], i);
     EXPECT_EQ(app.Call(ComputeUse::kReleaseMemory, buffer), kSuccess);

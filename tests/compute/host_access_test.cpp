@@ -14,6 +14,8 @@
 namespace mmd::compute::host_access_test {
 namespace {
 
+constexpr const void* kNewestMap = nullptr;  // `EnqueueUnmap` ends this one if it gets no address
+
 /// Decoded pictures may be tiled, so the CPU reads and writes them through a copy.
 TEST(CpuAccessToComputeMemory, ReadsAndMapsDecodedPicturesThroughACopy) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip142, sim::kChip146}) {
@@ -49,7 +51,7 @@ TEST(CpuAccessToComputeMemory, ReadsAndMapsDecodedPicturesThroughACopy) {
             EXPECT_EQ(*mapped.address, luma[64 * 5 + 7]);
             EXPECT_EQ(mapped.address[pitch], luma[64 * 6 + 7]);
             *mapped.address = ~luma[64 * 5 + 7];
-            EXPECT_EQ(EnqueueUnmap(&bed.queue, image.Get(), nullptr, {}), CallStatus::Success);
+            EXPECT_EQ(EnqueueUnmap(&bed.queue, image.Get(), kNewestMap, {}), CallStatus::Success);
             // Only maps for writing change the picture. To see that, the test reads the surface's own memory,
             // as if it needed no copy.
             surface->SetNeedsCpuCopy(false);
@@ -97,7 +99,7 @@ TEST(CpuAccessToComputeMemory, ReadsAndWritesMemoryThatOnlyTheGpuCanAccess) {
             const size_t at = format == SurfaceFormat::NV12 ? pixel : 4 * pixel;  // its first byte
             EXPECT_EQ(*mapped.address, written[at]);
             *mapped.address = written[at] = ~written[at];
-            EXPECT_EQ(EnqueueUnmap(&bed.queue, image.Get(), nullptr, {}), CallStatus::Success);
+            EXPECT_EQ(EnqueueUnmap(&bed.queue, image.Get(), kNewestMap, {}), CallStatus::Success);
             ASSERT_EQ(transfer(Host{.destination = read.data()}), CallStatus::Success);
             EXPECT_EQ(read, written);
         }
@@ -172,7 +174,7 @@ TEST(CpuAccessToComputeMemory, MapContainsDataWrittenBeforeTheEventsItWaitsFor) 
         EXPECT_TRUE(mappedEvent->Wait());
         EXPECT_EQ(std::memcmp(mapped.address, &written, 4), 0);
         *mapped.address = std::byte{9};
-        EXPECT_EQ(EnqueueUnmap(&bed.queue, buffer.Get(), nullptr, {}), CallStatus::Success);
+        EXPECT_EQ(EnqueueUnmap(&bed.queue, buffer.Get(), kNewestMap, {}), CallStatus::Success);
         uint32_t read = 0;
         const BufferTransfer transfer{.host = {.destination = &read}, .size = 4};
         EXPECT_EQ(EnqueueBufferTransfer(&bed.queue, buffer.Get(), transfer, /*blocking=*/true, {}),
@@ -334,7 +336,7 @@ TEST(CpuAccessToComputeMemory, ReadsATiledPictureWhileAMapOfItIsPending) {
     EXPECT_EQ(EnqueueBufferTransfer(&bed.queue, buffer.Get(), transfer, /*blocking=*/true, {}),
               CallStatus::Success);
     EXPECT_EQ(read, first);
-    EXPECT_EQ(EnqueueUnmap(&bed.queue, buffer.Get(), nullptr, {}), CallStatus::Success);
+    EXPECT_EQ(EnqueueUnmap(&bed.queue, buffer.Get(), kNewestMap, {}), CallStatus::Success);
     signal->SetStatus(Execution::Complete);
     EXPECT_EQ(deferred->Finish(), CallStatus::Success);
 }
@@ -349,7 +351,7 @@ TEST(CpuAccessToComputeMemory, UnmapFailsIfDataCannotBeWrittenBack) {
         ASSERT_TRUE(mapped.address);
         *mapped.address = std::byte{5};
         if (isRefused) bed.bed.faults.Fail(sim::Callback::Blt);
-        EXPECT_EQ(EnqueueUnmap(&bed.queue, buffer.Get(), nullptr, {}),
+        EXPECT_EQ(EnqueueUnmap(&bed.queue, buffer.Get(), kNewestMap, {}),
                   isRefused ? CallStatus::InvalidOperation : CallStatus::Success);
         std::byte read{};
         const BufferTransfer transfer{.host = {.destination = &read}, .size = 1};

@@ -56,7 +56,8 @@ TEST(KernelArguments, AreRefusedIfSizeOrTypeDoesntFit) {
     EXPECT_EQ(kernel->SetArg(3, object), CallStatus::InvalidArgValue) << "neither read nor written";
     EXPECT_EQ(kernel->SetArg(4, uint32_t{1}), CallStatus::OutOfResources) << "the value ends after the block";
     EXPECT_FALSE(kernel->AreArgsSet());
-    EXPECT_EQ(kernel->GetBindings().valueBytes, 64u) << "the image's value is the last one";
+    EXPECT_EQ(kernel->GetBindings().valueBytes, 64u)
+        << "the image has 32 bytes at offset 32; later ones failed";
     const Bindings::Image& bound = kernel->GetBindings().images.at(0);
     EXPECT_EQ(bound.binding.selects[0], ComponentSelect::Z) << "blue comes first";
     EXPECT_EQ(bound.binding.format, HwFormat::R8G8B8A8);

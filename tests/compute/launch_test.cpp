@@ -89,7 +89,8 @@ TEST(BuiltInKernels, CopyAndComposePicturesIdenticallyOnAllGpus) {
         ASSERT_EQ(pictures.composed.size(), 4 * pictures.luma.size());
         for (size_t i = 0; i < pictures.luma.size(); ++i)
             ASSERT_EQ(pictures.composed[4 * i + 2], pictures.luma[i]) << "red of pixel " << i;
-        EXPECT_NE(std::ranges::min(pictures.luma), std::ranges::max(pictures.luma));
+        EXPECT_NE(std::ranges::min(pictures.luma), std::ranges::max(pictures.luma))
+            << "of a blank picture, all copies would be equal";
         if (first.luma.empty()) first = pictures;
         EXPECT_TRUE(pictures == first);
     }

@@ -39,6 +39,7 @@ TEST(KernelContainer, IsRefusedIfTruncatedAtAnyByte) {
     for (size_t size = 0; size < whole.size(); ++size) {
         // A separate copy, so that the address sanitizer notices each read past its end.
         const std::vector<std::byte> cut(whole.begin(), whole.begin() + ptrdiff_t(size));
+        // Without the four letters of the first tag, the data isn't even known as a container.
         ASSERT_EQ(Read(cut), size < 4 ? CallStatus::CompileProgramFailure : CallStatus::BuildProgramFailure)
             << size;
     }
@@ -46,7 +47,7 @@ TEST(KernelContainer, IsRefusedIfTruncatedAtAnyByte) {
     for (size_t at = 4; at + 4 <= wrapped.size(); at += 4) {
         const std::vector<std::byte> saved = wrapped;
         std::memset(&wrapped[at], 0xFF, 4);  // if this is a size field, the sum overflows
-        Read(wrapped);
+        Read(wrapped);                       // whatever the answer is, it mustn't read beyond the container
         wrapped = saved;
     }
 }

@@ -227,11 +227,13 @@ private:
                                           .targetOffset = target,
                                           .size = size}),
                touches ? Status::MemCopyOverlap : Status::Success);
-        if (!touches) CopyRows({from.At(source, 0), 0, to.At(target, 0), 0, size, 1});
+        if (!touches)  // a single row, so there are no pitches
+            CopyRows({from.At(source, 0), 0, to.At(target, 0), 0, size, 1});
     }
     void CopyRect(Mirrored& from, Mirrored& to) {
         if (&from == &to) return;
-        // A rectangle of bytes. Each buffer counts its rows with a pitch of its own.
+        // A rectangle of bytes. Each buffer counts its rows with a pitch of its own. Even the largest
+        // rectangle ends before byte 256, so it fits into the smallest buffer.
         const Place region{4 * (1 + RandomUpTo(7)), 1 + RandomUpTo(3), 1};
         const std::array pitches{region[0] + 4 * RandomUpTo(4), region[0] + 4 * RandomUpTo(4)};
         const Place source{4 * RandomUpTo(4), RandomUpTo(1), 0}, target{4 * RandomUpTo(4), RandomUpTo(1), 0};
@@ -354,7 +356,7 @@ TEST(RandomComputeCommands, GiveTheSameResultsAsLoopsOnTheCpu) {
             const auto run = [&](RandomCommands commands) {
                 for (int step = 0; step < kSteps && !HasFailure(); ++step) {
                     commands.Step();
-                    if (step % 5 == 4) commands.Check();
+                    if (step % 5 == 4) commands.Check();  // after each fifth command, as it is slow
                 }
             };
             seed % 2 == 0 ? run(RandomCommands(dx9, seed)) : run(RandomCommands(dx11, seed));

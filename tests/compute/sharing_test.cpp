@@ -246,7 +246,9 @@ public:
 
     static constexpr int kCount = 4;
     static constexpr int kRead = 1, kWrite = 2;  // 0 fills the image, and 3 copies it to a buffer
-    /// Sends the command with this number, which may wait for an event first. Returns the status.
+    /// Sends the command with this number, which may wait for an event first. Returns the status. The first
+    /// field of a record is the answer. Reads and writes are blocking (1), and rows have no gaps (pitches of
+    /// 0).
     ComputeStatus Send(int command, void* image, const ComputeWait& wait = {}) {
         const uint64_t* const at = kOrigin.data();
         const uint64_t* const all = kAll.data();
@@ -492,7 +494,7 @@ TEST(SharedTiledPictures, AreUpdatedFromTheirCopyBeforeACommandCompletes) {
     constexpr std::array<float, 4> kBlack{}, kWhite{1, 1, 1, 1};
     ComputeBed bed;
     const OwnedSurface video = bed.Make(64, 32, SurfaceFormat::NV12);
-    const Ref<MemObject> luma = ShareCopy(bed, *video, 0);
+    const Ref<MemObject> luma = ShareCopy(bed, *video, /*plane=*/0);
     const auto queue = CommandQueue::Create(bed.context, /*properties=*/0).object;
     const auto signal = Ref<Event>::Adopt(new Event(bed.context));
     Event* const events[] = {signal.Get()};
@@ -515,7 +517,7 @@ TEST(SharedTiledPictures, AreCopiedInTheSubmissionOfTheKernel) {
     constexpr std::array<float, 4> kWhite{1, 1, 1, 1};
     ComputeBed bed;
     const OwnedSurface video = bed.Make(64, 32, SurfaceFormat::NV12);
-    const Ref<MemObject> luma = ShareCopy(bed, *video, 0);
+    const Ref<MemObject> luma = ShareCopy(bed, *video, /*plane=*/0);
     const auto queue = CommandQueue::Create(bed.context, /*properties=*/0).object;
     const auto fillTenTimes = [&] {
         for (int i = 0; i < 10; ++i)
@@ -538,7 +540,7 @@ TEST(SharedTiledPictures, StayIntactIfCopyingThemFails) {
     constexpr std::array<float, 4> kWhite{1, 1, 1, 1};
     ComputeBed bed;
     const OwnedSurface video = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
-    const Ref<MemObject> luma = ShareCopy(bed, *video, 0);
+    const Ref<MemObject> luma = ShareCopy(bed, *video, /*plane=*/0);
     ASSERT_TRUE(luma);
     // The host refuses the first reference to an allocation, then the second, until the command needs no
     // more.
@@ -568,8 +570,9 @@ TEST(SharedTiledPictures, HaveOneLinearCopyForAllTheirImages) {
     ComputeBed bed;
     const OwnedSurface video = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
     ComputeBed::FillWithNoise(*video);
-    const Ref<MemObject> luma = ShareCopy(bed, *video, 0), chroma = ShareCopy(bed, *video, 1),
-                         again = ShareCopy(bed, *video, 0);
+    const Ref<MemObject> luma = ShareCopy(bed, *video, /*plane=*/0),
+                         chroma = ShareCopy(bed, *video, /*plane=*/1),
+                         again = ShareCopy(bed, *video, /*plane=*/0);
     ASSERT_TRUE(luma && chroma && again);
 
     const auto queue = CommandQueue::Create(bed.context, /*properties=*/0).object;
@@ -595,7 +598,7 @@ TEST(SharedTiledPictures, AreUpdatedFromTheirCopiesOnSeveralThreads) {
     constexpr std::array<uint64_t, 3> kStart{}, kAll{64, 32, 1};
     ComputeBed bed;
     const std::array videos{bed.Make(64, 32, SurfaceFormat::NV12), bed.Make(64, 32, SurfaceFormat::NV12)};
-    const std::array images{ShareCopy(bed, *videos[0], 0), ShareCopy(bed, *videos[1], 0)};
+    const std::array images{ShareCopy(bed, *videos[0], /*plane=*/0), ShareCopy(bed, *videos[1], /*plane=*/0)};
     std::array<int, 2> failures{};
     const auto fill = [&](size_t i) {
         const auto queue = CommandQueue::Create(bed.context, /*properties=*/0).object;

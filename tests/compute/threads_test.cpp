@@ -19,8 +19,9 @@
 namespace mmd::compute::threads_test {
 namespace {
 
-constexpr uint64_t kNone = 0;             // a null pointer
-constexpr uint64_t kImmediate = 0x10000;  // the queue submits its commands without a flush
+constexpr uint64_t kNone = 0;      // a null pointer
+constexpr uint32_t kNoEvents = 0;  // how many events a command waits for; their list and its own follow
+constexpr uint64_t kImmediate = 0x10000;  // a queue with this property submits commands without a flush
 using Size = std::array<uint64_t, 3>;
 
 constexpr uint32_t kWidth = 64, kHeight = 16;  // of the filtered part
@@ -145,7 +146,7 @@ public:
         const Size start{}, all{kWidth, kHeight, 1},
             place{Random(picture.width - kWidth), Random(picture.height - kHeight), 0};
         const auto copy = [&](void* from, const Size& origin, void* to) {
-            return app_.Call(ComputeCopyImage::kCommand, queue, from, to, &origin, &start, &all, uint32_t{0},
+            return app_.Call(ComputeCopyImage::kCommand, queue, from, to, &origin, &start, &all, kNoEvents,
                              kNone, kNone);
         };
         // Objects are released while the commands may still be waiting.
@@ -154,7 +155,7 @@ public:
         app_.Call(ComputeUse::kReleaseMemory, made[0]);
         std::vector<uint8_t> seen(kWidth * kHeight);
         isDone &= app_.Call(ComputeReadImage::kCommand, queue, made[1], /*blocking=*/uint32_t{1}, &start,
-                            &all, kNone, kNone, seen.data(), uint32_t{0}, kNone, kNone) == 0;
+                            &all, kNone, kNone, seen.data(), kNoEvents, kNone, kNone) == 0;
         app_.Call(ComputeUse::kReleaseMemory, made[1]);
         app_.Call(ComputeUse::kReleaseQueue, queue);
         return isDone && seen == picture.Part(place[0], place[1]);

@@ -19,19 +19,19 @@ struct Command {
 };
 
 enum Parameter : char {
-    kHandle = 'h',
+    kHandle = 'h',  ///< an object of any kind
     kQueue = 'Q',
-    kObject = 'B',   ///< a buffer or an image
-    kWord = 'u',     ///< a 32-bit number
-    kLong = 'q',     ///< a 64-bit number
-    kNumbers = 'n',  ///< three numbers
-    kPitch = 'p',    ///< of the rows in that memory
-    kMemory = 'm',
-    kFormat = 'f',
-    kDescription = 'd',
-    kValue = 'v',  ///< memory that contains a handle
-    kText = 's',
-    kWaitList = 'w',
+    kBufferOrImage = 'B',
+    kWord = 'u',         ///< a 32-bit number
+    kLong = 'q',         ///< a 64-bit number
+    kNumbers = 'n',      ///< three numbers
+    kPitch = 'p',        ///< bytes from one row of a picture in the application's memory to the next
+    kMemory = 'm',       ///< the application's memory
+    kFormat = 'f',       ///< of an image
+    kDescription = 'd',  ///< an image's size and type
+    kValue = 'v',        ///< memory that contains a handle
+    kText = 's',         ///< the name of a kernel
+    kWaitList = 'w',     ///< events that the command waits for, and an address for its own event
 };
 
 constexpr Command kCommands[] = {
@@ -215,7 +215,7 @@ private:
             case kHandle: return Put(block, isNull ? nullptr : Any(handles_));
             case kQueue:  // in most cases
                 return Put(block, isNull ? Any(handles_) : handles_[1 + random_() % 2]);
-            case kObject: return Put(block, isNull ? Any(handles_) : handles_[3 + random_() % 6]);
+            case kBufferOrImage: return Put(block, isNull ? Any(handles_) : handles_[3 + random_() % 6]);
             case kWord: return Put(block, Word());
             case kLong: return Put(block, Number());
             case kPitch: return Put(block, uint64_t{random_() % 5000});

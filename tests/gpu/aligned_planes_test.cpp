@@ -18,7 +18,7 @@ TEST(AlignedPlaneCopies, ReuseTheirMemoryWhenPlaneSizesAlternate) {
         for (const VideoSurface* const surface : {high.get(), low.get()}) {
             HwSurface unaligned = *surface->MainPlane();
             unaligned.offset += 128;  // addresses have to be multiples of 256 bytes
-            unaligned.height -= 1;
+            unaligned.height -= 1;    // so that the plane still ends within its surface
             AlignedPlanes planes(bed.device);
             const HwSurface* const copy = planes.Take(unaligned, ImageAccess::Read);
             EXPECT_TRUE(copy && copy != &unaligned);

@@ -18,6 +18,10 @@ using testing::Pair;
 
 constexpr uint32_t kUserData = 0x2E40;  // the first register with a program's arguments
 
+// Parts of a sampler's descriptor: its first dword, with a code of three bits for x, y and z, and the filters
+// for smaller and for larger images in the third one.
+constexpr uint32_t kRepeatEdge = 2 | 2 << 3 | 2 << 6, kBilinear = 1 << 20 | 1 << 22;
+
 /// A table of what the next program reads and writes, and a plane for its entries. The host gets a reference
 /// for each address in the commands.
 struct TableBed : PlaneBed {
@@ -150,7 +154,7 @@ TEST(ShaderBindings, SamplersHaveTheRequestedFilterAndBorderColor) {
     constexpr std::array kColor{0.25f, 0.5f, 0.75f, 1.0f};
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip141, sim::kChip143}) {
         TableBed bed(chip);
-        const uint32_t newer = chip.family >= 143 ? 1u << 29 : 0;  // only these GPUs have this bit
+        const uint32_t newer = chip.family >= 143 ? 1u << 29 : 0;  // these GPUs need it beside the filters
         bed.Run(
             [&](PacketWriter&) {
                 // Address mode 2 repeats the edge, and 6 shows the border color. All are bilinear, until a
@@ -174,11 +178,11 @@ TEST(ShaderBindings, SamplersHaveTheRequestedFilterAndBorderColor) {
         const auto sampler = [&](uint32_t index) {
             return program.RegistersFrom(kUserData + 4 * (index - 3), 4);
         };
-        // The descriptor's dwords: address modes of three bits each, 0, filters, and the number of the border
-        // color.
-        EXPECT_THAT(sampler(3), ElementsAre(0x92, 0, 0x500000 | newer, 3));
-        EXPECT_THAT(sampler(6), ElementsAre(0x92, 0, 0x500000 | newer, 6));
-        EXPECT_THAT(sampler(7), ElementsAre(0x88, 0, newer, 7));
+        // The descriptor's dwords: address modes, 0, filters, and the number of the border color, which is
+        // that of the sampler. Point samplers have no filters.
+        EXPECT_THAT(sampler(3), ElementsAre(kRepeatEdge, 0, kBilinear | newer, 3));
+        EXPECT_THAT(sampler(6), ElementsAre(kRepeatEdge, 0, kBilinear | newer, 6));
+        EXPECT_THAT(sampler(7), ElementsAre(0 | 1 << 3 | 2 << 6, 0, newer, 7));
         std::array<uint32_t, 4> words;
         std::ranges::copy(sampler(5), words.begin());
         const auto border = ReadSampler(program.work, program.registers, words);
@@ -194,15 +198,15 @@ TEST(ShaderBindings, WriteSamplersAsATable) {
     TableBed bed(sim::kChip130);
     bed.table.SetSampler(1, {.addressModes = {2, 2, 2}, .magnification = 1, .minification = 1});
     bed.Run([&](PacketWriter&) { bed.table.WriteSamplerTable(kUserData, /*registers=*/2); });
-    constexpr std::array<uint32_t, 8> kTable{0,    0, 0,        0,
-                                             0x92, 0, 0x500000, 1};  // an empty entry, and the sampler
+    constexpr std::array<uint32_t, 8> kTable{0,           0, 0,         0,   // sampler 0, which wasn't set
+                                             kRepeatEdge, 0, kBilinear, 1};  // sampler 1
     EXPECT_FALSE(std::ranges::search(bed.Sent().dwords, kTable).empty());
-    EXPECT_THAT(bed.Sent().references, IsEmpty());
+    EXPECT_THAT(bed.Sent().references, IsEmpty()) << "samplers have no memory of their own";
 }
 
 TEST(ShaderBindings, IgnoreSlotsThatDontExist) {
     TableBed bed(sim::kChip130);
-    // Each kind has the slots 0 to 31, and there are eight render targets.
+    // Each kind has the slots 0 to 31, also the export formats. But a GPU has only the render targets 0 to 7.
     bed.table.SetBuffer(bed.plane.allocation, bed.Buffer(1), /*slot=*/32);
     bed.table.SetSampler(~0u, {});
     bed.table.SetExportFormat(/*format=*/1, /*target=*/32);
@@ -210,8 +214,8 @@ TEST(ShaderBindings, IgnoreSlotsThatDontExist) {
     bed.plane.BindRenderTarget(*writer, /*target=*/8, HwFormat::R8G8B8A8);
     bed.Run([&](PacketWriter&) {
         bed.table.WriteBuffer(kUserData, /*dwords=*/4, /*slot=*/32);
-        bed.table.WriteBuffer(kUserData, /*dwords=*/0, /*slot=*/0);
-        bed.table.WriteBufferTable(kUserData, /*registers=*/2);  // empty
+        bed.table.WriteBuffer(kUserData, /*dwords=*/0, /*slot=*/0);  // exists, but nothing is written
+        bed.table.WriteBufferTable(kUserData, /*registers=*/2);      // empty
     });
     EXPECT_THAT(bed.References(), IsEmpty());
 }

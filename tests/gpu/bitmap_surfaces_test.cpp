@@ -11,7 +11,8 @@ namespace {
 // Offsets in a bitmap file, in bytes.
 constexpr size_t kWidth = 18, kHeight = 22, kBitsPerPixel = 28, kCompression = 30, kPixels = 54;
 
-/// A bitmap file whose pixel in column x of row y, counted from the top, is {x, y, 7, 9}.
+/// A bitmap file whose pixel in column x of row y, counted from the top, is {x, y, 7, 9}. With 24 bits for
+/// each pixel, the 9 is missing. Files with a compression other than 0 aren't supported.
 std::vector<std::byte> MakeBitmap(int32_t width, int32_t height, uint16_t bits, uint16_t compression = 0) {
     // Rows are padded to four bytes, and the lowest one comes first.
     const size_t rowBytes = (static_cast<size_t>(width) * bits / 8 + 3) / 4 * 4;
@@ -46,7 +47,7 @@ TEST(BitmapSurfaces, ContainThePixelsOfTheirFiles) {
     ASSERT_EQ(LoadBitmapSurfaces(bed.device, surfaces, files), Status::Ok);
     for (const OwnedSurface& surface : surfaces) {
         const sim::SurfaceView view = bed.dx9.View(bed.HandleOf(*surface));
-        const bool hasAlpha = surface->GetWidth() == 4;
+        const bool hasAlpha = surface->GetWidth() == 4;  // the second file, which has 32 bits
         for (uint32_t y = 0; y < surface->GetHeight(); ++y) {
             for (uint32_t x = 0; x < surface->GetWidth(); ++x) {
                 uint32_t pixel = 0;
@@ -65,7 +66,8 @@ TEST(BitmapSurfaces, CannotBeLoadedFromDamagedOrUnsupportedFiles) {
     std::memcpy(&upsideDown[kHeight], &height, 4);
     std::vector<std::byte> endsEarly = Join({good, good, good, good});
     endsEarly.pop_back();
-    // Three files, a truncated one, 16 bits, compression, a negative height, and no data.
+    // Only three files instead of four, a truncated one, 16 bits for each pixel, a compressed file, a
+    // negative height (the highest row comes first), and no data.
     for (const auto& data :
          {Join({good, good, good}), endsEarly, Join({MakeBitmap(5, 3, 16), good, good, good}),
           Join({good, MakeBitmap(5, 3, 24, 1), good, good}), Join({upsideDown, good, good, good}),

@@ -21,6 +21,7 @@ TEST(BorderColorTable, HasItsAddressInEachCommandStream) {
             },
             /*wantPreamble=*/true);
         constexpr uint32_t kTableAddress = 0xA020;  // register; counts blocks of 256 bytes
+        // Later GPUs have a second register, for the upper half of the address.
         const auto address = stream.RegistersFrom(kTableAddress);
         ASSERT_EQ(address.size(), chip.family == 110 ? 1u : 2u);
         const uint64_t first = uint64_t{address[0]} << 8;

@@ -18,7 +18,9 @@ TEST(EncoderTraitsOfChips, DependOnPciDeviceIdAndRevision) {
     struct Case {
         GpuVariant variant;
         uint32_t device, revision;
-        bool is686C, preEncodesUhd, buffersCodedPictures;
+        bool is686C;         // whether the device counts as 0x686C
+        bool preEncodesUhd;  // analyses a smaller copy of UHD pictures first
+        bool buffersCodedPictures;
     };
     const Case cases[] = {
         // GPU, PCI device id and revision; the expected traits.

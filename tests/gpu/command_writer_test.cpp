@@ -59,7 +59,7 @@ TEST(CommandWriter, RequestsSpaceForTheInitialCommandsOfAStream) {
         return gpu.context.dwords.size();
     };
     const size_t preamble = run(true) - 1;
-    EXPECT_GT(preamble, 20u);
+    EXPECT_GT(preamble, 20u) << "the initial commands set many registers";
     // The writer asks for more than the sequence does: at first by an estimate, later by what it took.
     EXPECT_EQ(gpu.context.requestedDwords, kRequestedDwords + 1000u);
     EXPECT_EQ(run(false), 1u);
@@ -140,15 +140,15 @@ TEST(CommandWriter, AllocatesNoMemoryForRepeatedSequences) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip141, sim::kChip146}) {
         StreamDevice gpu(chip);
         const HwSurface data = gpu.CreatePlane(64);
-        gpu.context.discards = true;
+        gpu.context.discards = true;  // without a GPU that runs the commands, only the writer may allocate
         const Words values(200);
         const auto run = [&] {
             PacketWriter& w = gpu.writer;
             w.BeginCommands(/*dwords=*/5000, /*wantPreamble=*/true);
-            w.SetContextRegRange(0xA000, values);
+            w.SetContextRegRange(/*firstNumber=*/0xA000, values);
             w.WriteWriteData(data.allocation, data.GetGpuAddress(), {values.data(), 4});
             w.WriteNopData(/*zeros=*/3, values);
-            w.SetPrimitiveType(17);
+            w.SetPrimitiveType(17);  // rectangles
             w.DrawTriangles(values);
             w.TagPass(1);
             w.EndCommands();

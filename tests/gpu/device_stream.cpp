@@ -6,7 +6,7 @@
 namespace mmd {
 
 void RunCommands(PacketWriter& writer, const std::function<void(PacketWriter&)>& write, bool wantPreamble) {
-    writer.BeginCommands(5000, wantPreamble);
+    writer.BeginCommands(/*dwords=*/5000, wantPreamble);
     write(writer);
     writer.EndCommands();
     writer.SubmitCommitted();

@@ -314,11 +314,10 @@ TEST(SurfacePlane, FlushesCachesForAllOfItsMemory) {
         PlaneBed bed(c.chip);
         const OwnedSurface surface = bed.Make(64, 10, XRGB8888);
         HwSurface part = *surface->MainPlane();
-        part.offset += 0x40;
+        part.offset += 0x40;  // so that it no longer begins with a block of 256 bytes
         bed.Run([&](PacketWriter& writer) { part.SyncCaches(writer); });
         std::vector<uint32_t> expected = c.packet;
-        // The size, in blocks of 256 bytes. The ten rows have 256 bytes each, but begin within a block.
-        expected.push_back(11);
+        expected.push_back(11);  // blocks: ten rows of 256 bytes, which begin within the first block
         expected.insert(expected.end(), c.between, 0);
         expected.push_back(static_cast<uint32_t>(part.gpuBase >> 8));
         EXPECT_FALSE(std::ranges::search(bed.Sent().dwords, expected).empty()) << NameOf(c.chip);
@@ -347,11 +346,12 @@ TEST(SurfacePlane, ScalesRectanglesToChromaAndOtherElementSizes) {
         EXPECT_EQ(any.ScaleRectToFormatWidth(all, HwFormat::R8G8B8A8).right, (any.width + 1) / 2);
     }
     EXPECT_EQ(chroma.ScalePointToSurface({2, 2}).x, 1);
-    EXPECT_TRUE(rect.HasSizeOf({0, 0, 16, 16}));
+    EXPECT_TRUE(rect.HasSizeOf({0, 0, 16, 16})) << "its place doesn't count";
     EXPECT_FALSE(rect.HasSizeOf({0, 0, 16, 15}));
 
-    // Rectangles are aligned if each row begins and ends at a multiple of four bytes. Tiled planes have no
-    // such rows.
+    // Rectangles are aligned if each row begins and ends at a multiple of four bytes. The edges 6 and 22
+    // count elements: they aren't such multiples in luma, but in chroma they are bytes 12 and 44. Tiled
+    // planes have no such rows.
     EXPECT_TRUE(luma.IsRectDwordAligned(rect));
     EXPECT_FALSE(luma.IsRectDwordAligned({6, 4, 22, 20}));
     EXPECT_FALSE(luma.IsRectDwordAligned({8, 4, 22, 20}));

@@ -80,7 +80,8 @@ TEST(GpuTimestamps, KeepOnlyTheNewestBatches) {
     EXPECT_GT(newest->end, second->end);
 }
 
-/// Applications compute on one thread, show videos on another and decode on a third.
+/// Applications compute on one thread, show videos on another and decode on a third. All calls must return,
+/// and the thread sanitizer reports races.
 TEST(PerformanceMonitor, CanBeStartedAndUsedByThreeThreadsAtOnce) {
     for (int round = 0; round < 4; ++round) {
         SurfaceBed bed;
@@ -138,7 +139,7 @@ TEST(PerformanceMonitor, SubmitsCommandsEvenIfTimestampsGetNoMemory) {
 }
 
 TEST(PerformanceMonitor, MeasuresCommandsThatAreSubmittedOneByOne) {
-    SurfaceBed bed({.settings = {{"SubmitOnDraw", "1"}}});
+    SurfaceBed bed({.settings = {{"SubmitOnDraw", "1"}}});  // each sequence is submitted when it ends
     PerfMonitor& monitor = bed.device.GetPerfMonitor();
     RecordBatch(bed.device);
     EXPECT_EQ(bed.bed.journal.submissions.size(), 1u);
@@ -151,8 +152,9 @@ TEST(PerformanceMonitor, MeasuresCommandsThatAreSubmittedOneByOne) {
 }
 
 TEST(PerformanceEvents, HaveAUniqueNumberForEachJobAndKernel) {
-    // Numbers of jobs and kernels, and those of their events in reports and traces. Some have no event, such
-    // as job 203, which stands for all kernels.
+    // Numbers of jobs and kernels, and those of their events in reports and traces. Runs of successive jobs
+    // have successive events, and most numbers below begin or end such a run. Some have no event, such as job
+    // 203, which stands for all kernels.
     const std::pair<uint32_t, uint32_t> jobs[] = {
         {0, kNoPerfEvent},  {1, 1}, {58, 57}, {88, 87}, {279, 206}, {342, 314}, {203, kNoPerfEvent},
         {357, kNoPerfEvent}};
@@ -160,7 +162,7 @@ TEST(PerformanceEvents, HaveAUniqueNumberForEachJobAndKernel) {
     const std::pair<uint32_t, uint32_t> kernels[] = {
         {0, kNoPerfEvent}, {1, 261}, {102, 381}, {153, 383}, {167, kNoPerfEvent}};
     for (const auto& [kernel, event] : kernels) EXPECT_EQ(PerfEventOfKernel(kernel), event) << kernel;
-    // Each event belongs to one job or kernel, except for three that belong to none.
+    // Of the events 0 to 383, each belongs to one job or kernel, except for three that belong to none.
     std::vector<int> meanings(384);          // how many jobs and kernels have the event
     for (uint32_t id = 0; id < 358; ++id) {  // all jobs and kernels
         for (const uint32_t event : {PerfEventOfJob(id), PerfEventOfKernel(id)}) {

@@ -120,7 +120,7 @@ TEST(DisplayPlane, WritesAllRegistersOfAFlipUnderOneLock) {
         PlaneRing plane(bench.device, isEarly ? PlaneRegisters::kEarly : PlaneRegisters::Of(chip.family));
         ASSERT_EQ(plane.Create(kRgb), Status::Ok);
         // Settings are only written with the next flip.
-        plane.SetDestination({2, 3, 40, 23});
+        plane.SetDestination({2, 3, 40, 23});  // left, top, right and bottom edge
         plane.SetGraphicsKey(0x112233);
         plane.RequestSurfaceUpdate();
         plane.CommitIndex(1);
@@ -133,7 +133,7 @@ TEST(DisplayPlane, WritesAllRegistersOfAFlipUnderOneLock) {
         const uint32_t lock = isEarly ? kEarlyUpdateLock : kUpdateLock;
         const auto first = std::ranges::find(bench.device.order, lock);
         EXPECT_LT(first, std::ranges::find(bench.device.order, isEarly ? kEarlyEnable : kEnable));
-        EXPECT_EQ(std::ranges::count(bench.device.order, lock), 2);
+        EXPECT_EQ(std::ranges::count(bench.device.order, lock), 2) << "locked and unlocked, once each";
         EXPECT_EQ(bench.device.order.back(), isEarly ? kEarlyUnlockNotice : kUnlockNotice);
     }
 }
@@ -179,7 +179,8 @@ TEST(DisplayPlane, StopsWaitingForADisplayUpdateThatNeverEnds) {
     bench[kPendingFlips + kSecondPipe] = 2;
     EXPECT_TRUE(plane.IsFlipPending());
     // The display says forever that an update is under way. The settings are written all the same.
-    bench[kUpdateLock + kSecondPipe] = 2;
+    constexpr uint32_t kUpdatePending = 2;
+    bench[kUpdateLock + kSecondPipe] = kUpdatePending;
     plane.SetDestination({0, 0, 8, 8});
     plane.CommitIndex(0);
     EXPECT_EQ(bench[kBottomRight + kSecondPipe], 0x80008u) << "8 x 8 pixels";

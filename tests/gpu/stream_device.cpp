@@ -64,7 +64,7 @@ StreamDevice::StreamDevice(const sim::Chip& chip, EngineKind kind,
 
 std::vector<sim::Fault> StreamDevice::Run(const std::function<void(PacketWriter&)>& write,
                                           bool wantPreamble) {
-    writer.BeginCommands(5000, wantPreamble);
+    writer.BeginCommands(/*dwords=*/5000, wantPreamble);
     write(writer);
     writer.EndCommands();
     writer.SubmitCommitted();

@@ -9,10 +9,10 @@ namespace {
 TEST(SurfaceFormat, HasANameForEachFormatAndSwizzleMode) {
     EXPECT_EQ(GetSurfaceFormatName(SurfaceFormat::R32), "R32");
     EXPECT_EQ(GetSurfaceFormatName(SurfaceFormat::P010), "P010");
-    EXPECT_EQ(GetSurfaceFormatName(SurfaceFormat{36}), "Invalid");
+    EXPECT_EQ(GetSurfaceFormatName(SurfaceFormat{36}), "Invalid") << "the last format is 35";
     EXPECT_EQ(GetSurfaceFormatName(SurfaceFormat{~0u}), "Invalid");
     EXPECT_EQ(GetSwizzleModeName(31), "SwizzleModeVarRX");
-    EXPECT_EQ(GetSwizzleModeName(32), "SwizzleModeLinear");
+    EXPECT_EQ(GetSwizzleModeName(32), "SwizzleModeLinear") << "the last mode is 31; others count as linear";
 }
 
 TEST(SurfaceFormat, ConvertsToDirect3dFormatsAndBack) {
@@ -20,11 +20,11 @@ TEST(SurfaceFormat, ConvertsToDirect3dFormatsAndBack) {
     for (uint32_t code = 1; code <= 40; ++code) {  // all formats, and a few codes after the last
         const SurfaceFormat format{code};
         const uint32_t number = SurfaceFormatToD3dFormat(format);
-        if (number == 0) continue;
+        if (number == 0) continue;  // Direct3D lacks the format
         EXPECT_EQ(SurfaceFormatFromD3dFormat(number), format);
-        EXPECT_TRUE(numbers.insert(number).second);
+        EXPECT_TRUE(numbers.insert(number).second) << "two formats have the same number";
     }
-    EXPECT_EQ(numbers.size(), 23u);
+    EXPECT_EQ(numbers.size(), 23u) << "Direct3D lacks the other formats";
     // Some Direct3D formats have no format of their own here, but that of a similar one.
     constexpr uint32_t kRgb888 = 20, kXrgb1555 = 24, kAbgr2101010 = 31, kArgb32F = 116;
     EXPECT_EQ(SurfaceFormatFromD3dFormat(kRgb888), SurfaceFormat::XRGB8888);

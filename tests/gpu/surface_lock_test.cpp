@@ -58,7 +58,7 @@ TEST(SurfaceLock, StopsWaitingIfTheGpuHangs) {
     const platform::ManualClock clock;
     SurfaceBed bed;
     const OwnedSurface surface = MakeSurface(bed);
-    bed.bed.faults.Fail(sim::Callback::LockAllocation, INT32_MAX);
+    bed.bed.faults.Fail(sim::Callback::LockAllocation, /*times=*/INT32_MAX);  // the surface stays busy
     EXPECT_EQ(WaitUntilIdle(*surface), Status::Failed);
 }
 

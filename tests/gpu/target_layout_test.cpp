@@ -125,7 +125,7 @@ TEST(DecodeTargetLayout, IsUsedOnlyIfTheHostReservedMemoryForIt) {
         EXPECT_EQ(ChangeFormat(target, NV12Stacked), hasRoom ? Status::Ok : Status::Failed);
         EXPECT_EQ(target.NeedsCpuCopy(), hasRoom);
         EXPECT_EQ(ChangeFormat(target, NV12), Status::Ok);
-        EXPECT_EQ(target.MainPlane()->pitch, 256u);
+        EXPECT_EQ(target.MainPlane()->pitch, 256u) << "the host's pitch again";
         EXPECT_FALSE(target.NeedsCpuCopy());
     }
 }

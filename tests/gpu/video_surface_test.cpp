@@ -107,7 +107,7 @@ TEST(VideoSurface, CannotBeCreatedInFormatsThatTheHostLacks) {
             << code;
         EXPECT_FALSE(surface);
     }
-    EXPECT_FALSE(bed.bed.journal.Last(Callback::CreateResource));
+    EXPECT_FALSE(bed.bed.journal.Last(Callback::CreateResource)) << "the host must not even be asked";
     EXPECT_EQ(CreateSurface(bed.device, surface, /*width=*/0, 48, SurfaceFormat::NV12, PictureRequest(false)),
               Status::Failed);
     // A layout that isn't supported becomes a linear picture.
@@ -124,7 +124,7 @@ TEST(VideoSurface, FieldPlanesContainEverySecondLine) {
     for (const PlaneRole role : {PlaneRole::TopField, PlaneRole::BottomField}) {
         const SurfaceView& view = *surface.GetPlane(role);
         const HwSurface& field = *view.GetPlaneResource(1);
-        EXPECT_EQ(view.GetViewHeight(), 243u);
+        EXPECT_EQ(view.GetViewHeight(), 243u) << "of luma";
         EXPECT_EQ(field.owner, &view);
         EXPECT_EQ(field.height, 121u);
         EXPECT_EQ(field.pitch, 2 * frame.pitch);

@@ -31,7 +31,7 @@ TEST(DebugLevels, ApplyUntilTheLastAdapterCloses) {
     EXPECT_FALSE(IsWimLogLevelEnabled(6, kAnyLevel)) << "decoders have only the kinds 0 to 5";
     EXPECT_TRUE(IsVpLogLevelEnabled(4, 1));
     EXPECT_EQ(GetGlobalLogLevels().encoder[0], 0x7F);
-    EXPECT_EQ(GetGlobalLogLevels().general[21], kDefaultLevels);
+    EXPECT_EQ(GetGlobalLogLevels().general[21], kDefaultLevels) << "the adapter sets no general levels";
 
     // A second adapter changes only the levels in its own settings.
     DebugLevels::Use second = levels.Apply(

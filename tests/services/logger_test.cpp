@@ -15,7 +15,7 @@ namespace {
 
 /// A trace point in the data of an event: where in the sources a failure was noticed.
 struct LoggedPlace {
-    uint32_t marker;
+    uint32_t marker;  ///< the same in each record, like the version
     uint32_t version;
     uint32_t file;  ///< a hash of its path
     uint32_t line;
@@ -49,6 +49,7 @@ TEST_F(EventLogger, ReportsFilesAndLinesOfFailuresWhenItIsDestroyed) {
     {
         Logger logger;
         TraceFailure(TraceCategory::Threads);  // no category is on yet
+        // All levels of the 22 groups of categories, two digits for each.
         logger.ApplySettings(
             LoadedSettings({{"DebugLogLevels", "FFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFF"}}));
         line = __LINE__ + 1;
@@ -64,6 +65,7 @@ TEST_F(EventLogger, ReportsFilesAndLinesOfFailuresWhenItIsDestroyed) {
     const platform::LogEvent& event = events_[0];
     EXPECT_EQ(event.source, "MMD" + thread);
     EXPECT_EQ(event.severity, platform::Severity::Information);
+    // All of the library's events have this category and id.
     EXPECT_EQ(event.category, 1u);
     EXPECT_EQ(event.id, 1440u);
     EXPECT_EQ(event.text, "MmdInfo");

@@ -31,7 +31,8 @@ TEST(PerformanceToolConnection, SplitsMessagesIntoNumberedDatagrams) {
             EXPECT_EQ(header.count, 3u);
             EXPECT_EQ(header.index, index);
             EXPECT_EQ(header.bytes, index < 2 ? kMostMessageBytes : 471u);
-            // Scrambling works on 32-bit values, so the last one ends at byte 472. Zeros follow.
+            // The rest of a datagram is zero. But messages are scrambled in values of four bytes, so in the
+            // third datagram that also changes the byte after the 471.
             const auto rest =
                 std::span(*datagram).subspan(sizeof(header) + (index < 2 ? kMostMessageBytes : 472));
             EXPECT_TRUE(std::ranges::all_of(rest, [](std::byte b) { return b == std::byte{0}; }));
@@ -48,7 +49,7 @@ TEST(PerformanceToolConnection, ScramblesEachKindOfMessageAsTheToolExpects) {
         const auto client = RealTimeMonitorClient::Create(MonitorTool::kAddress, tool.Port(), kind);
         ASSERT_TRUE(client);
         std::string text;
-        for (int i = 0; i < 700; ++i) text += std::to_string(i);
+        for (int i = 0; i < 700; ++i) text += std::to_string(i);  // 1,990 digits, so two datagrams
         ASSERT_TRUE(client->Send(std::as_bytes(std::span(text))));
         EXPECT_EQ(tool.TakeMessage(), text);
     }

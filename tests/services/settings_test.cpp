@@ -143,10 +143,12 @@ TEST(Settings, AreReadFromTheKeysOfTheDeviceAndOfWebSites) {
     EXPECT_TRUE(settings.Load("\\REGISTRY\\MACHINE\\SOFTWARE\\Video"));
     EXPECT_EQ(settings.GetValue(Setting::Denoise), 2u);
 
-    EXPECT_TRUE(settings.Load("SYSTEM\\NoSuchDevice\\" + std::string(300, 'x')));
+    EXPECT_TRUE(settings.Load("SYSTEM\\NoSuchDevice\\" + std::string(300, 'x')))
+        << "a key that doesn't exist only has no values";
 }
 
-/// For tools in which users enter a setting's name.
+/// For tools in which users enter a setting's name. Anything may follow it, and small and capital letters are
+/// the same.
 TEST(Settings, AreFoundByTheStartOfANameAndNamedByTheirId) {
     EXPECT_EQ(Settings::FindIdByName("DetailX"), Setting::Detail);
     EXPECT_EQ(Settings::FindIdByName("denoiseauto"), Setting::Denoise);

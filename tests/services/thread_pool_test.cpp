@@ -132,7 +132,7 @@ TEST_F(ThreadPoolTest, ResumesWhenTheLastOfOverlappingPausesEnds) {
     pool_->Pause(kKind);
     Push(kKind, "A");
     pool_->Resume(kKind);
-    std::this_thread::sleep_for(ms(5));
+    std::this_thread::sleep_for(ms(5));  // for a task that wrongly runs
     EXPECT_EQ(Ran(), "");
     pool_->Resume(kKind);
     pool_->WaitIdle(kKind);
@@ -240,7 +240,7 @@ TEST_F(ThreadPoolTest, NeverRunsTwoTasksOfOneKindAtOnceNorLosesOneUnderLoad) {
             for (const WorkerKind kind : kAllKinds) {
                 std::atomic<int>& count = running[static_cast<uint32_t>(kind)];
                 pool_->Push(kind, std::make_unique<CallTask>(Owner(owner), [&count, token] {
-                                EXPECT_EQ(++count, 1);
+                                EXPECT_EQ(++count, 1) << "two tasks of this kind run at once";
                                 ++*token;
                                 --count;
                             }));
