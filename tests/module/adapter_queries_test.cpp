@@ -292,9 +292,9 @@ TEST(DriverQueries, ReturnOverlaysDecodersPowerAndScalingStates) {
     // counts.
     computer.Reply(kUsage, {{12, 2}, {16, 3}});  // overlays, and decoders
     computer.Reply(kSwitchableGraphics, {{8, 1}});
-    computer.Reply(kPowerManaged, {{8, 5}});
+    computer.Reply(kPowerManaged, {{8, 5}});  // any value but 0 means yes
     computer.Reply(kDisplayValues, {{0, 2}, {4, 2}, {8, 9}});
-    computer.Reply(kDisplayScaling, {{44, 77}, {52, 3}});
+    computer.Reply(kDisplayScaling, {{44, 77}, {52, 3}});  // a value that is returned as it is, and modes
     computer.Reply(kPowerSupport, {{8, 1}});
     EXPECT_EQ(info.GetOverlaysInUse(device), 2u);
     EXPECT_EQ(info.GetActiveDecodeContexts(device), 3u);
