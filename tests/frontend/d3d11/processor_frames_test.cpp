@@ -1369,7 +1369,8 @@ TEST(VideoProcessor, ShowsTheSameLumaWithAndWithoutALayerOnYuy2Outputs) {
                 // The gamma makes 206 of the luma 0xB0, the conversion to BT.601 in full range 190.
                 EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(0, 20)[40]),
                             hasGamma ? 206 : 190, 2);
-                // Only the second frame, with the layer, gets a background.
+                // For the second frame, the application sets the background, to the black that it has by
+                // default. That must change nothing.
                 app.Set(&Table::SetBackground, /*isYuv=*/0, black.data());
             });
         }
