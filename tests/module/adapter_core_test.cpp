@@ -67,10 +67,11 @@ TEST(GpuAdapter, RefusesUnknownGpusAndInvalidHostRecords) {
 }
 
 TEST(GpuAdapter, SurvivesEachFailingAllocation) {
-    Testbed bed({.settings = {{"Denoise", "5"}}});
+    Testbed bed({.settings = {{"Denoise", "5"}}});  // any value, which the adapter must have read
     const void* records[] = {nullptr, &bed.recordB};
     size_t refused = 0;
     bool failed = true;
+    // Each allocation fails once, until there are no more.
     for (size_t nth = 1; failed; ++nth) {
         AdapterCore* adapter = nullptr;
         {

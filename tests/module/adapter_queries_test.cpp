@@ -251,6 +251,7 @@ TEST(DriverQueries, ReturnConsistentValuesWhileAnotherThreadRefreshesThem) {
         const std::string version = info.GetFirmwareInfo().version;
         // Nothing yet, or the simulated driver's version.
         EXPECT_TRUE(version.empty() || version == "7.1.0") << version;
+        // Before the first refresh, both are 0.
         const DisplaySize size = info.GetMaxTargetSize();
         EXPECT_EQ(size.width == 0, size.height == 0);
     }
@@ -291,9 +292,9 @@ TEST(DriverQueries, ReturnOverlaysDecodersPowerAndScalingStates) {
     // counts.
     computer.Reply(kUsage, {{12, 2}, {16, 3}});  // overlays, and decoders
     computer.Reply(kSwitchableGraphics, {{8, 1}});
-    computer.Reply(kPowerManaged, {{8, 5}});
+    computer.Reply(kPowerManaged, {{8, 5}});  // any value but 0 means yes
     computer.Reply(kDisplayValues, {{0, 2}, {4, 2}, {8, 9}});
-    computer.Reply(kDisplayScaling, {{44, 77}, {52, 3}});
+    computer.Reply(kDisplayScaling, {{44, 77}, {52, 3}});  // a value that is returned as it is, and modes
     computer.Reply(kPowerSupport, {{8, 1}});
     EXPECT_EQ(info.GetOverlaysInUse(device), 2u);
     EXPECT_EQ(info.GetActiveDecodeContexts(device), 3u);
@@ -324,7 +325,8 @@ TEST(DriverQueries, ReturnOverlaysDecodersPowerAndScalingStates) {
 }
 
 /// The driver checks the size of the answer's buffer, and the first values in it. Both are the driver's own,
-/// and differ between its queries.
+/// and differ between its queries. `kPowerSupport` stands for two: one about displays, whose answer has a
+/// field more, and one about clocks.
 TEST(DriverQueries, PassAnswerBuffersOfTheSizeThatTheDriverExpects) {
     struct Case {
         uint32_t command;
@@ -376,7 +378,7 @@ TEST(DriverQueries, ReturnTheRegistryPathDriverFolderAndProcess) {
     EXPECT_EQ(info.GetDriverDirectory(), "/driver/");
     EXPECT_EQ(info.GetProcessId(), 7u);
     EXPECT_EQ(info.GetProcessImagePath(), "/apps/player");
-    EXPECT_FALSE(info.LacksDecoder(0)) << "the pipe has a decoder";
+    EXPECT_FALSE(info.LacksDecoder(/*pipe=*/0)) << "the pipe has a decoder";
     EXPECT_FALSE(info.LacksDecoder(kDisplayPipeCount)) << "there is no such pipe";
 }
 

@@ -34,6 +34,7 @@ TEST(PerDeviceSingletons, AreCreatedOnceAndDestroyedAfterObjectsThatUseThem) {
     sim::Testbed bed;
     sim::Dx9Device& dx9 = bed.OpenDx9();
     GpuDevice& device = *dx9.Library();
+    // `Newer` needs `Older`, which needs the diary, so they are created in the opposite order.
     EXPECT_EQ(&device.Get<Newer>(), &device.Get<Newer>());
     EXPECT_EQ(&device.Get<Newer>().older, &device.Get<Older>());
     bed.CloseDx9(dx9);

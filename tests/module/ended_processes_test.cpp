@@ -97,6 +97,7 @@ constexpr std::string_view kText = "not written before the end";
     desktop.Start(Compute<sim::Dx9Device>);
     desktop.Start(Compute<sim::Dx11Device>);
     std::fputs(kText.data(), std::fopen(file.c_str(), "w"));
+    // Up to 0.1 s, so that the devices are doing something else each time.
     std::this_thread::sleep_for(std::chrono::microseconds(std::random_device()() % 100'000));
     if (isOnOtherThread) std::thread([] { std::exit(0); }).join();
     std::exit(0);

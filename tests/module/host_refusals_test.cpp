@@ -98,10 +98,10 @@ TEST_F(RefusedHostCallbacks, DoNotAffectLaterCallsOfTheLibrary) {
         AllowLeakBy(bed, callback);
         GpuDevice& device = *bed.OpenDx9().Library();
         for (const auto task : kTasks) {
-            // The first try may fail. The second one must succeed, also if the first never called the host.
+            // The host refuses one call, so the first try may fail. The second one must succeed.
             bed.faults.Fail(callback);
             task(device);
-            bed.faults.TakeFailure(callback);
+            bed.faults.TakeFailure(callback);  // if the first try never made this call
             EXPECT_EQ(task(device), Status::Ok) << "task " << &task - kTasks;
         }
     });

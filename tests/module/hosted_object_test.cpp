@@ -28,7 +28,7 @@ protected:
         bool MustEndFirst() const override { return hasWorker; }
 
         const char name;
-        bool hasWorker = false;
+        bool hasWorker = false;  ///< a thread of the object's own may use others, so it must end before them
         std::string& ended;
         Ref<Letter> other;
     };

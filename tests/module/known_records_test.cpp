@@ -25,7 +25,8 @@
 namespace mmd::known_records_test {
 namespace {
 
-/// The offset of a field in the library's declaration, and the published one, in bytes.
+/// The offset of a field in the library's declaration, and the published one, in bytes. The tests list only
+/// some fields of each record: a field of wrong size would move all that follow.
 struct Offset {
     size_t is, published;
 };

@@ -22,6 +22,7 @@ namespace {
 TEST(SharedLibrary, IsUnloadedWhenTheHostHasClosedItsDevices) {
     for (int load = 0; load < 3; ++load) {
         {
+            // Load the library, and exchange the tables of callbacks and entries.
             const sim::LoadedLibrary library(MMD_LIBRARY);
             ASSERT_TRUE(library) << library.Error();
             sim::Host host({});
@@ -29,9 +30,10 @@ TEST(SharedLibrary, IsUnloadedWhenTheHostHasClosedItsDevices) {
             MmdllHostRecord callbacks = dx9.Callbacks();
             const MmdllEntryTable entries = library.TakeEntries(callbacks);
             ASSERT_EQ(entries.size, sizeof(entries));
+            // Open and close an adapter with one device.
             const HostAdapterRecordA a = sim::MakeAdapterRecordA({});
             const HostAdapterRecordB b = sim::MakeAdapterRecordB({});
-            const void* records[] = {nullptr, &b};
+            const void* records[] = {nullptr, &b};  // the library reads only the second one
             AdapterCore* adapter = entries.OpenAdapter(nullptr, &a, records);
             ASSERT_TRUE(adapter);
             dx9.SetEntries(entries);
@@ -74,8 +76,9 @@ TEST(SharedLibrary, StaysLoadedUntilTheHostClosesItsLastDevice) {
     auto library = std::make_unique<sim::LoadedLibrary>(MMD_LIBRARY);
     MmdllHostRecord callbacks = dx9.Callbacks();
     dx9.SetEntries(library->TakeEntries(callbacks));
-    const void* records[] = {nullptr, &b};
+    const void* records[] = {nullptr, &b};  // the library reads only the second one
     AdapterCore* const adapter = dx9.Entries().OpenAdapter(nullptr, &a, records);
+    // The first call closes the library between two pictures. For the second one, it's closed already.
     const auto decodeOn = [&](auto& device) {
         sim::ClipPlayer player(device, clip);
         EXPECT_EQ(player.DecodeNext(), 0u);
@@ -83,7 +86,7 @@ TEST(SharedLibrary, StaysLoadedUntilTheHostClosesItsLastDevice) {
         EXPECT_EQ(player.DecodeNext(), 0u);
     };
 
-    // Each device goes on decoding after the host has closed the library.
+    // Both devices go on decoding after the host has closed the library.
     sim::Dx9Device& older = dx9.OpenDevice(adapter);
     sim::Dx11Device& newer =
         dx11.OpenDevice(library->Find<decltype(MmdDxxCreateDevice)>("MmdDxxCreateDevice"), a, b);
@@ -155,7 +158,7 @@ TEST(SharedLibrary, StaysLoadedWhileItsOwnThreadClosesTheLastDevice) {
         } else {
             MmdllHostRecord callbacks = dx9.Callbacks();
             dx9.SetEntries(library->TakeEntries(callbacks));
-            const void* records[] = {nullptr, &b};
+            const void* records[] = {nullptr, &b};  // the library reads only the second one
             AdapterCore* const adapter = dx9.Entries().OpenAdapter(nullptr, &a, records);
             closeWhenCalledBack(dx9.OpenDevice(adapter), [&] { dx9.Entries().CloseAdapter(adapter); });
         }

@@ -51,6 +51,7 @@ TEST_F(DeviceNotifications, ReachReceiversThatRegisteredForTheDeviceAndKind) {
     registry_.Register(&b_, Device('y'), NoticeKind::Device);
     registry_.Register(nullptr, Device('x'), kKind);  // is ignored
 
+    // For all devices, for one, and of other kinds.
     EXPECT_EQ(Publish(nullptr), "Ax Ay Bx ");
     EXPECT_EQ(Publish(Device('x')), "Ax Bx ");
     EXPECT_EQ(Publish(Device('y')), "Ay ");

@@ -43,7 +43,7 @@ TEST(SimulatedDirect3D9Host, ReleasesASurfaceAfterItsDeviceWasClosed) {
     sim::OutsideHost host;
     MmdllHostRecord callbacks = host.Callbacks();
     const MmdllEntryTable entries = library.TakeEntries(callbacks);
-    const void* const records[] = {nullptr, &host.RecordB()};
+    const void* const records[] = {nullptr, &host.RecordB()};  // the library reads only the second one
     AdapterCore* const adapter = entries.OpenAdapter(nullptr, &host.RecordA(), records);
     ASSERT_TRUE(adapter);
     ReleaseSurfaceAfterItsDevice(host, [&] { return host.OpenDevice(entries, adapter); });

@@ -51,7 +51,8 @@ TEST(Direct3D11ComputeDevice, CreatesAnImageOfEachTextureArraySlice) {
     EXPECT_EQ(device.Call(&Table::DecoderExtension, &channel, &command), kOk);
     EXPECT_EQ(static_cast<int32_t>(status), kInvalidD3d11Resource) << "no such slice";
     command.resources = nullptr;
-    EXPECT_EQ(device.Call(&Table::DecoderExtension, &channel, &command), kFailed);
+    EXPECT_EQ(device.Call(&Table::DecoderExtension, &channel, &command), kFailed)
+        << "one resource is announced, but none is passed";
     device.Call(&Table::DestroyDecoder, &channel);
 }
 

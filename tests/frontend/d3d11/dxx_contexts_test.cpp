@@ -79,7 +79,7 @@ TEST(Direct3D11EngineContext, AsksAgainWhenTheHostRefusesTheCommandAddress) {
     GpuJobContext& context = bed.OpenDx11().Library()->MainWriter()->Context();
     bed.faults.Fail(Callback::DxxQueryContext);
     ASSERT_EQ(context.AcquireBuffer(/*dwords=*/100, /*allocations=*/1), Status::Ok);
-    EXPECT_NE(context.StreamAddress(), 0u);
+    EXPECT_NE(context.StreamAddress(), 0u) << "the GPU address of the commands";
     EXPECT_TRUE(context.ReleaseBuffer());
 }
 

@@ -502,10 +502,12 @@ TEST(Direct3DDevices, CreateAndDestroySurfacesOnFourThreadsAtOnce) {
 /// The library creates the decoder on a thread of its own. If memory is missing there, that thread must not
 /// submit the host's pending commands.
 TEST(Direct3D11Decoder, SubmitsNoCommandsOnItsOwnThreadWhenMemoryIsShort) {
-    for (const int missing : {1, 2}) {  // which allocation fails; the second one releases the first again
+    // Which allocation fails. If it's the second one, the library also releases the first.
+    for (const int missing : {1, 2}) {
         Testbed bed;
         sim::Dx11Device& device = bed.OpenDx11();
         const auto writer = device.Library()->MainWriter();
+        // A command that stays pending, so that a submission would be noticed.
         writer->BeginCommands(/*dwords=*/500, /*wantPreamble=*/false);
         writer->WriteNop();
         writer->EndCommands();
@@ -684,11 +686,12 @@ TEST(Direct3D11Decoder, FailsToConvertPicturesWhenTheHostHidesTheCommandAddress)
 TEST(Direct3D11Decoder, FailsToConvertAPictureThatTheHostCannotMakeResident) {
     sim::Clip film = sim::OpenClip("jpeg_422.mjpeg");
     film.stream.format = sim::kNv12;  // from 4:2:2, which needs a conversion
+    constexpr int kBothTries = 2;     // the library asks a second time after a refusal
     // The library makes the target resident first for the decode engine, and then for graphics.
     for (const int engine : {0, 1}) {
         Testbed bed;
         sim::ClipPlayer player(bed.OpenDx11(), film);
-        bed.faults.Fail(sim::Callback::DxxMakeResident, /*times=*/2, /*after=*/engine);
+        bed.faults.Fail(sim::Callback::DxxMakeResident, kBothTries, /*after=*/engine);
         EXPECT_NE(player.DecodeNext(), 0u) << engine;
         EXPECT_EQ(player.DecodeNext(), 0u) << engine;
     }

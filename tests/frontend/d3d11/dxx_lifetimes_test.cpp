@@ -44,7 +44,8 @@ public:
         const DxxFrameArguments frame{&view_};
         const uint32_t begun = dx11_.Call(&Table::DecoderBeginFrame, &handle_, &frame);
         EXPECT_EQ(begun, isDead || !hasTarget ? kFailed : kOk);
-        // Without a target, these two calls may succeed or fail.
+        // Both must fail without the device or the decoder, and succeed if all objects are there. If only the
+        // target is missing, they may do either.
         const uint32_t executed = decoder_.Execute(decoder_.Fill(Picture().buffers));
         EXPECT_TRUE(executed == (isDead ? kFailed : kOk) || !hasTarget);
         const uint32_t ended = dx11_.Call(&Table::DecoderEndFrame, &handle_);

@@ -35,7 +35,8 @@ TEST(Direct3D11Queries, AreRefusedWhileAllSlotsAreInUse) {
         queries.push_back(device.Library()->Hosted().Add(std::make_unique<DxxQuery>(slots)));
         device.Call(&Table::BeginQuery, queries.back());
     }
-    uint32_t isDone = 7;
+    uint32_t isDone = 7;  // not an answer
+    // Succeeds, and sets `isDone`, only for a query that has ended.
     const auto ask = [&](Ticket query) {
         const DxxQueryData data{.query = query, .result = &isDone};
         return device.Call(&Table::GetQueryData, &data, nullptr);

@@ -75,7 +75,7 @@ TEST(Direct3D11Surfaces, CanBeLockedOnlyForTheCpuAccessChosenAtCreation) {
                             {CpuUse::Writes, Status::Ok, Status::Ok},
                             {CpuUse::Reads, Status::Ok, Status::Failed}}) {
         sim::Testbed bed;
-        bed.onProblem = [](const std::string&) {};
+        bed.onProblem = [](const std::string&) {};  // the misuses are expected
         {
             OwnedSurface surface;
             ASSERT_EQ(CreateSurface(*bed.OpenDx11().Library(), surface, 64, 1, SurfaceFormat::X8,
@@ -178,7 +178,7 @@ TEST(Direct3D11Surfaces, KeepCpuWritesWhenTheHostRefusesToCopyThemBack) {
         std::byte& first = device.View(handle).bytes[0];  // in the surface itself; the CPU gets a copy
         std::byte* data = nullptr;
         uint32_t pitch = 0;
-        ASSERT_EQ(surface.LockAllocation(0, data, pitch), Status::Ok);
+        ASSERT_EQ(surface.LockAllocation(/*flags=*/0, data, pitch), Status::Ok);
         *data = std::byte{9};
         bed.faults.Fail(Callback::DxxReleaseCommandBuffer, kBothTries);
         EXPECT_NE(surface.UnlockAllocation(), Status::Ok);
@@ -218,8 +218,8 @@ TEST(Direct3D11Surfaces, AreUnlockedWhenTheHostsLockReturnsNoAddress) {
     VideoSurface& surface = *FindAt<DxxVideoSurface>(device.PlaceOf(handle.resource));
     const auto count = [&](Callback which) { return bed.journal.Count(which); };
     const auto locks = count(Callback::DxxLockAllocation), unlocks = count(Callback::DxxUnlockAllocation);
-    EXPECT_EQ(surface.Lock(0), Status::Failed);
-    EXPECT_EQ(surface.Lock(VideoSurface::kDoNotWait), Status::Busy);
+    EXPECT_EQ(surface.Lock(/*flags=*/0), Status::Failed);
+    EXPECT_EQ(surface.Lock(VideoSurface::kDoNotWait), Status::Busy) << "the caller may try again";
     EXPECT_EQ(count(Callback::DxxLockAllocation), locks + 2);
     EXPECT_EQ(count(Callback::DxxUnlockAllocation), unlocks + 2);
     // The surface isn't locked, so it can't be unlocked.

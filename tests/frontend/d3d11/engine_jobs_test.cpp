@@ -236,11 +236,12 @@ TEST(PicturesToEncode, StayResidentInGpuMemoryUntilTheirJobIsSubmitted) {
     }
     EXPECT_EQ(told, (std::vector{DxxMakeResident, DxxReleaseCommandBuffer, DxxEvict}));
 
-    // If the host has no GPU memory for a picture, it isn't encoded and gets no number.
+    // If the host has no GPU memory for a picture, it isn't encoded and gets no number. The library asks a
+    // second time after a refusal, so the host refuses twice.
     application.bed.faults.Fail(DxxMakeResident, /*times=*/2);
     EXPECT_EQ(application.Send(kEncode, kSurfaces), kFailed);
     EXPECT_EQ(application.Send(kEncode, kSurfaces), 0u);
-    EXPECT_EQ(number, 2u);
+    EXPECT_EQ(number, 2u) << "one picture was encoded before";
 }
 
 }  // namespace pictures
@@ -260,7 +261,7 @@ TEST(GpuEngineJobsByRegister, WriteNumbersAndSurfaceAddressesToTheRegisters) {
     // Multiples of 16, as the registers have no space for the lowest 4 bits of some numbers.
     for (uint32_t i = 0; i < numbers.size(); ++i) numbers[i] = 16 * i;
     application.Put(kData, numbers);
-    EXPECT_EQ(application.Send(kRun, kJobSurfaces - 1), kInvalid);
+    EXPECT_EQ(application.Send(kRun, kJobSurfaces - 1), kInvalid) << "one surface too few";
     ASSERT_EQ(application.Send(kRun, kJobSurfaces), 0u);
 
     // The commands are pairs of a register and its value. A register's highest byte says what to do with the

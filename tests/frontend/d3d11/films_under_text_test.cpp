@@ -184,7 +184,7 @@ std::vector<double> Read(ProcessorApplication& app, sim::SurfaceHandle screen, u
 /// Sets the state of a stream with a video.
 void SetFilm(ProcessorApplication& app, uint32_t stream, Wish wish, const Kind& video,
              const std::optional<HostRect>& part) {
-    constexpr int32_t kPercent = 90;
+    constexpr int32_t kPercent = 90;  // a little less contrast than usual
     if (wish == Wish::Contrast) app.Set(&Table::SetFilter, stream, kContrastFilter, kOn, kPercent);
     if (video.space) app.Set(&Table::SetColorSpace, stream, *video.space);
     if (part) app.Set(&Table::SetSourceRect, stream, kOn, &*part);
@@ -339,7 +339,7 @@ public:
         device.Call(&Table::GetRateConversion, &enumerator, 0u, &neighbours_);
         for (uint32_t i = 0; i < kPictures; ++i)
             pictures_.push_back(
-                Input(Paint(*this, sequence.video.format, sequence.width, sequence.height, 3 * i)));
+                Input(Paint(*this, sequence.video.format, sequence.width, sequence.height, /*moved=*/3 * i)));
         text_ = Input(device.CreateSurface({.width = kWidth,
                                             .height = kHeight,
                                             .format = sim::kArgb8888,

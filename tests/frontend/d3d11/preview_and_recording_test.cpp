@@ -55,6 +55,7 @@ class Camera {
 public:
     Camera(const sim::Chip& chip, const UseCases& cases, bool trembles, uint32_t count)
         : bed_(Describe(chip, cases, trembles)), preview_(device_, kContent), recorder_(device_, kContent) {
+        // Only the preview allows the features that the user has chosen.
         preview_.Set(&Table::SetAutoProcessing, /*stream=*/0u, /*enable=*/1);
         for (uint32_t i = 0; i < count; ++i) pictures_.push_back(Take(trembles ? i : 0));
     }
@@ -185,6 +186,7 @@ TEST(CameraVideo, IsNotWrittenByThePreviewWhileAnEncoderReadsIt) {
     sim::Dx11Device& device = bed.OpenDx11();
     const sim::SurfaceHandle picture = device.CreateSurface({.width = kWide, .height = kHigh}),
                              target = device.CreateSurface({.width = kWide, .height = kHigh});
+    // Both threads use the picture 100 times, so that they do so at the same time.
     const std::jthread recording([&] {
         sim::VideoEncoder encoder(device, {.width = kWide, .height = kHigh});
         for (int i = 0; i < 100; ++i) {

@@ -285,6 +285,7 @@ TEST(VideoProcessor, ConvertsToTheYuvMatrixAndRangeOfTheOutput) {
                 const auto row = app.device.View(screen).Row(plane, 10);
                 return std::to_integer<int>(row[isDeep ? 2 * x + 1 : x]);
             };
+            // Cb and Cr follow each other in plane 1.
             EXPECT_NEAR(at(0, 20), expected[0], 1);
             EXPECT_NEAR(at(1, 20), expected[1], 1);
             EXPECT_NEAR(at(1, 21), expected[2], 1);
@@ -511,8 +512,8 @@ TEST(VideoProcessor, ResamplesChromaForTheOutputsSitingAtEachRotation) {
     constexpr std::pair<Space, Space> kPairs[] = {{kLeft, kMiddle},         {kMiddle, kLeft},
                                                   {kLeft, kLeft},           {kWideLeft, kWideCorner},
                                                   {kWideCorner, kWideLeft}, {kWideCorner, kWideCorner}};
-    constexpr HostRect kWindow{6, 4, 62, 46};
-    constexpr ColorGradients kColors{.first = 40, .step = 2.7};
+    constexpr HostRect kWindow{6, 4, 62, 46};  // a target rectangle that leaves out a border of the output
+    constexpr ColorGradients kColors{.first = 40, .step = 2.7};  // up to 40 + 64 * 2.7 = 213
     constexpr int32_t kEdge = 3;  // chroma samples at each edge that aren't compared
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
         for (const uint32_t format : {sim::kNv12, sim::kP010})
@@ -580,8 +581,8 @@ TEST(VideoProcessor, KeepsChromaOfRotatedVideosAlignedOnRgbOutputs) {
                                {kBt2020TopLeft, kBt2020Rgb, {0.5, 0.5}, 130.4, 2.1418, 1.6787},
                                {{}, kSdrRgb, {0.5, 1}, 130.4, 2.0172, 1.596},
                                {{}, kSdrRgb, {0.5, 1}, 131, 2.0172, 1.596, sim::kP010}};
-    constexpr ColorGradients kColors{.first = 90, .step = 1.2};
-    constexpr uint32_t kEdge = 6;  // pixels at each edge that aren't compared
+    constexpr ColorGradients kColors{.first = 90, .step = 1.2};  // up to 167, which RGB can still show
+    constexpr uint32_t kEdge = 6;                                // pixels at each edge that aren't compared
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
         for (const Case& c : kCases)
             for (uint32_t quarters = 0; quarters < 4; ++quarters) {
@@ -706,7 +707,7 @@ TEST(VideoProcessor, AppliesTheUsersGammaOnceToStabilizedVideos) {
 }
 
 /// Pulldown detection, which the developers' parameters switch on, keeps pictures for a while before it shows
-/// them.
+/// them: some from before a layer appears are shown under it, and some from under it are shown later.
 TEST(VideoProcessor, AppliesTheUsersGammaOnceDuringPulldownDetection) {
     TweakTool tool;
     tool.Set(/*entry=*/0, "FrcWithModel", 1);
@@ -733,7 +734,7 @@ TEST(VideoProcessor, EnhancesSkinTonesEquallyWithCpuAndGpuStatistics) {
                         {{"TPActive", "1"}, {"CmMode_FleshtoneEnhance", "1"}, {"CmMode_ColorVibrance", "1"}});
         app.Set(&Table::SetAutoProcessing, kStream0, kOn);
         const sim::SurfaceHandle screen = app.Surface(sim::kNv12, 0), video = app.Surface(sim::kNv12, 0);
-        // A skin tone, as Y, Cb and Cr.
+        // The whole video has the colour of skin, as Y, Cb and Cr.
         sim::Fill(app.device.View(video), {0, 0, kToTheEnd, kToTheEnd}, 0x6E'75'99);
         // The statistics of a frame change the next ones.
         for (int frame = 0; frame < 4; ++frame)
@@ -749,7 +750,8 @@ TEST(VideoProcessor, EnhancesSkinTonesEquallyWithCpuAndGpuStatistics) {
 TEST(VideoProcessor, KeepsStabilizedVideosInPlaceWhenALayerAppears) {
     constexpr uint32_t kFilmWidth = 128, kFilmHeight = 72;
     platform::ManualClock clock;
-    // Two ways to switch stabilisation on: by the user's choice, and by the default for it.
+    // Two ways to switch stabilisation on: by the user's choice, and by the default for it. Each GPU gets
+    // one.
     struct Case {
         sim::Chip chip;
         std::vector<std::pair<std::string, std::string>> settings;
@@ -780,7 +782,7 @@ TEST(VideoProcessor, KeepsStabilizedVideosInPlaceWhenALayerAppears) {
                 seen[hasLayer].push_back(std::to_integer<int>(app.device.View(screen).Row(0, 20)[20]));
             }
         }
-        // Without and with a layer in the frames 6 and 7.
+        // The video without a layer, and the one with a layer in the frames 6 and 7.
         for (size_t frame = 0; frame < seen[0].size(); ++frame)
             EXPECT_NEAR(seen[0][frame], seen[1][frame], 1) << frame;
     }
@@ -1081,6 +1083,7 @@ TEST(VideoProcessor, ShowsBt2020VideosEquallyWithAndWithoutALayer) {
         Application app(chip);
         app.Set(&Table::SetColorSpace, kStream0, kBt2020TopLeft);
         const sim::SurfaceHandle picture = app.Surface(sim::kNv12, 0), screen = app.Surface(sim::kNv12, 0);
+        // A colour, as grey has the same luma in all colour spaces.
         sim::Fill(app.device.View(picture), {0, 0, kToTheEnd, kToTheEnd}, 0xB0'70'98);
         app.ShowAloneAndUnderLayer(screen, picture, [&] {
             // Converted from BT.2020 to BT.601, the default of this small output, the luma 0xB0 becomes 180.
@@ -1229,8 +1232,9 @@ TEST(VideoProcessor, LetsNoChromaBleedInFromOutsideTheSourceRectangle) {
                         Application app(chip);
                         const sim::SurfaceHandle video = app.Surface(sim::kNv12, 126),
                                                  screen = app.Surface(format, 0);
-                        // Colour the chroma samples of which no pixel belongs to the part. A sample covers
-                        // the columns from `firstColumn` and the lines from `firstLine`, two of each.
+                        // Colour the chroma samples of which no pixel belongs to the part. The chroma plane
+                        // has 24 rows of 64 bytes, Cb and Cr in turn. A sample covers the columns from
+                        // `firstColumn` and the lines from `firstLine`, two of each.
                         for (int32_t y = 0; y < 24; ++y)
                             for (int32_t x = 0; x < 64; ++x) {
                                 const int32_t firstColumn = x / 2 * 2, firstLine = 2 * y;
@@ -1246,6 +1250,7 @@ TEST(VideoProcessor, LetsNoChromaBleedInFromOutsideTheSourceRectangle) {
                         app.Set(&Table::SetSourceRect, kStream0, kOn, &part);
                         app.Set(&Table::SetDestinationRect, kStream0, kOn, &place);
                         ASSERT_EQ(app.Blit(app.Output(screen), {app.Input(video)}), 0u);
+                        // The first 24 rows of each plane. RGB has one plane only.
                         for (const size_t plane : {0, 1})
                             if (plane == 0 || format == sim::kNv12)
                                 for (uint32_t y = 0; y < 24; ++y)
@@ -1337,7 +1342,8 @@ TEST(VideoProcessor, BlendsALayerOntoOutputsOfMaximumWidth) {
         const auto make = [&] { return app.device.CreateSurface({.width = width, .height = 8}); };
         const sim::SurfaceHandle screen = make();
         EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(make()), layer}), 0u) << width;
-        // The video is 0, so a brighter pixel near the right edge comes from the layer.
+        // The video is 0. All bytes of the layer are 90: a dark grey, of which its alpha lets a third be
+        // seen. So a pixel near the right edge that is brighter than 30 comes from the layer.
         EXPECT_GT(std::to_integer<int>(app.device.View(screen).Row(0, 4)[width - 9]), 30) << width;
     }
 }
@@ -1363,7 +1369,8 @@ TEST(VideoProcessor, ShowsTheSameLumaWithAndWithoutALayerOnYuy2Outputs) {
                 // The gamma makes 206 of the luma 0xB0, the conversion to BT.601 in full range 190.
                 EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(0, 20)[40]),
                             hasGamma ? 206 : 190, 2);
-                // Only the second frame, with the layer, gets a background.
+                // For the second frame, the application sets the background, to the black that it has by
+                // default. That must change nothing.
                 app.Set(&Table::SetBackground, /*isYuv=*/0, black.data());
             });
         }
@@ -1445,6 +1452,7 @@ TEST(VideoProcessor, KeepsTheChromaOfEachFieldOfInterlacedYuy2Videos) {
                 const DxxProcessorStream stream{
                     .isEnabled = 1, .outputIndex = field, .input = app.Input(picture)};
                 EXPECT_EQ(app.Blit(app.Output(screen), std::span(&stream, 1)), 0u);
+                // The frame shows one field, whose chroma must be in all rows, from the first to the last.
                 for (const uint32_t y : {0u, 10u, 11u, height / 2 - 1})
                     EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(1, y)[20]), kColors[field],
                                 2)
@@ -1471,6 +1479,7 @@ TEST(VideoProcessor, MakesPreviousAndNextPicturesResidentTogetherWithTheOutput) 
     const auto released = CallsOf(app.bed.journal, Callback::DxxEvict, before);
     ASSERT_EQ(kept.size(), released.size());
     ASSERT_FALSE(kept.empty());
+    // The first call is for all surfaces of the frame, and so is the last eviction.
     constexpr uint32_t kSurfaces = 4;  // the output and three pictures
     EXPECT_EQ(kept.front().Record<DxxResidency>().count, kSurfaces);
     EXPECT_EQ(released.back().Record<DxxResidency>().count, kSurfaces);
@@ -1486,7 +1495,8 @@ TEST(VideoProcessor, EvictsOnlyPicturesThatTheHostHasMadeResident) {
     for (const int refused : {1, 2}) {  // number of calls that the host refuses
         const size_t before = app.bed.journal.calls.size();
         app.bed.faults.Fail(Callback::DxxMakeResident, refused);
-        EXPECT_EQ(app.Blit(output, {video, above}), 0u);
+        EXPECT_EQ(app.Blit(output, {video, above}), 0u) << "a refusal must not cost the frame";
+        // As many evictions as accepted calls.
         const auto asked = CallsOf(app.bed.journal, Callback::DxxMakeResident, before);
         const auto accepted = std::ranges::count(asked, 0u, &sim::HostCall::result);
         EXPECT_EQ(accepted, std::ssize(CallsOf(app.bed.journal, Callback::DxxEvict, before))) << refused;
@@ -1548,13 +1558,15 @@ TEST(VideoProcessor, ProtectsIntermediateSurfacesOfProtectedPictures) {
 /// Some features keep pictures of a video for later frames. These copies must be protected, too.
 TEST(VideoProcessor, ProtectsPicturesThatItKeepsForLaterFramesOfProtectedVideos) {
     constexpr uint32_t kProtected = 0x40, kNv12 = 103;  // flag, and Direct3D 11's number of the format
-    constexpr uint32_t kWide = 160, kHigh = 128;        // large enough to be stabilised
+    constexpr uint32_t kWide = 160, kHigh = 128;  // large enough to be stabilised, if it weren't protected
     struct Case {
         const char *feature, *mode;  ///< a setting and its value
         uint32_t rate;  ///< index of the rate conversion: 2 interpolates a frame between two pictures
-        int pictures;   ///< protected surfaces that the feature needs at least
+        int pictures;   ///< least number of surfaces that the library creates, all of them protected
     };
-    // Protected videos aren't stabilised, so fewer pictures are kept in the second case.
+    // Noise reduction keeps two pictures, and interpolation four more. Protected videos aren't stabilised
+    // even if the user wants it: in the second case, only noise reduction keeps pictures, of which one is
+    // enough for this test.
     for (const auto& [feature, mode, rate, least] : {Case{"CmMode_FrameRateConv", kInterpolateVideos, 2, 6},
                                                      {"CmMode_CameraShake", kNewerStabilization, 0, 1}}) {
         Application app(sim::kChip130, Application::kContent, rate,
@@ -1620,7 +1632,8 @@ TEST(VideoProcessor, IgnoresPreviousAndNextPicturesWithDifferentProtection) {
             }
 }
 
-/// Features write intermediate pictures with the same chroma siting as the video's.
+/// Features write intermediate pictures with the same chroma siting as the video's. Noise reduction, which
+/// also writes one, is on both with and without the feature that is tested.
 TEST(VideoProcessor, KeepsChromaAlignedWhenItInterpolatesOrSharpens) {
     struct Case {
         const char *feature, *mode;  // a setting and its value
@@ -1744,7 +1757,7 @@ TEST(VideoProcessor, EnhancesContrastOfCroppedVideosEquallyWithAndWithoutALayer)
     const Case cases[] = {{.source = kUpper}, {.destination = kBeyond}, {.source = kUpper, .rate = 2}};
     for (const sim::Chip& chip : {sim::kChip125, sim::kChip130}) {
         for (const Case& video : cases) {
-            // Returns the grey of a dark pixel in each frame.
+            // Returns the value of the same dark pixel in each frame.
             const auto play = [&](bool hasLayer) {
                 Application app(chip, Application::kContent, video.rate,
                                 {{"CmMode_DynamicContrast", kContrastByCurve},
@@ -1756,7 +1769,7 @@ TEST(VideoProcessor, EnhancesContrastOfCroppedVideosEquallyWithAndWithoutALayer)
                 app.Set(&Table::SetAlpha, kStream1, kOn, 1.0f);
                 const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
                 const Ticket* const layer = app.Input(app.Surface(sim::kArgb8888, 0));
-                std::vector<int> dark;
+                std::vector<int> values;
                 for (uint32_t frame = 0; frame < 8; ++frame) {
                     const sim::SurfaceHandle picture = app.Surface(sim::kNv12, 16);
                     // The upper half is a gradient, the lower one black.
@@ -1766,12 +1779,13 @@ TEST(VideoProcessor, EnhancesContrastOfCroppedVideosEquallyWithAndWithoutALayer)
                         {.isEnabled = 1, .outputIndex = frame, .input = app.Input(picture)}};
                     if (hasLayer) shown.push_back({.isEnabled = 1, .input = layer});
                     EXPECT_EQ(app.Blit(app.Output(screen), shown, frame), 0u);
-                    dark.push_back(app.PixelAt(screen, 20, 4)[1]);
+                    values.push_back(app.PixelAt(screen, 20, 4)[1]);
                 }
-                return dark;
+                return values;
             };
             const std::vector<int> alone = play(false), beneath = play(true);
-            // The enhancement has changed the picture, and by the same with a layer.
+            // The first frame isn't enhanced yet, as there are no statistics, but the last one is. Each frame
+            // must look the same under the layer.
             EXPECT_NE(alone.back(), alone.front());
             for (size_t i = 0; i < alone.size(); ++i)
                 EXPECT_NEAR(beneath[i], alone[i], 1)
@@ -1788,6 +1802,7 @@ TEST(VideoProcessor, LetsNoLumaBleedInFromCroppedBlackBars) {
         HostRect part;    // the source rectangle, without the bars
         uint32_t format;  // of the video
     };
+    // Odd and even edges. Some parts touch the picture's own edge, and others leave out a single pixel there.
     constexpr Case kCases[] = {{{17, 13, 47, 35}, sim::kNv12},
                                {{1, 1, 63, 47}, sim::kNv12},
                                {{0, 0, 47, 35}, sim::kNv12},
@@ -2009,7 +2024,7 @@ TEST(VideoProcessor, DrawsEqualHdrFramesDirectlyAndThroughAnIntermediateSurface)
                 const sim::SurfaceHandle screen =
                     app.device.CreateSurface({.width = kWidth, .height = kHeight, .format = format});
                 EXPECT_EQ(app.Blit(app.Output(screen), shown), 0u);
-                const auto row = app.device.View(screen).Row(0, 40);
+                const auto row = app.device.View(screen).Row(0, 40);  // crosses both videos
                 rows.emplace_back(row.begin(), row.end());
             }
             EXPECT_EQ(rows[0], rows[1]);
@@ -2128,7 +2143,7 @@ TEST(VideoProcessor, FillsExactlyTheTargetRectangleWhenTheOutputIsConstricted) {
         app.Set(&Table::SetConstriction, kOn, DxxSize{40, 30});
         const Ticket* const white = app.Input(app.Surface(sim::kArgb8888, 255));
         EXPECT_EQ(app.Blit(app.Output(screen), {white}), 0u);
-        // Pixels at the edges of the target, and then next to it.
+        // The first pixel, the last column and the last row of the target, and then the columns next to it.
         for (const auto& [x, y] : {std::pair{5u, 7u}, {57u, 20u}, {30u, 40u}})
             EXPECT_EQ(app.PixelAt(screen, x, y), kWhite) << chip.family << ": " << x << ", " << y;
         EXPECT_EQ(app.PixelAt(screen, 4, 20), kBlack);
@@ -2189,7 +2204,7 @@ TEST(VideoProcessor, RequestsGpuClocksOnlyDuringPlayback) {
 /// both are stabilised at its highest clock.
 TEST(VideoProcessor, RequestsHigherGpuClocksWhileTwoStabilizedVideosCrossFade) {
     // Engine and memory clock, in units of 10 kHz. Both clocks follow from the GPU cycles and bytes that the
-    // library reckons with for each pixel. Of the engine clock, the fade itself takes 778, and stabilising
+    // library expects to need for each pixel. Of the engine clock, the fade itself takes 778, and stabilising
     // the other video 1613.
     constexpr DriverClocks kAlone{4723, 7451}, kBothStabilized{4723 + 778 + 1613, 9792};
     constexpr uint32_t kTileMode = 9;  // any layout other than a linear one

@@ -529,7 +529,7 @@ TEST(HdrVideoProcessing, KeepsWhiteNeutralWhateverTheDisplaysWhitePoint) {
 
 /// The source rectangle is copied through other surfaces, which must keep its opacity.
 TEST(HdrVideoProcessing, KeepsTheColorsOfUpscaledSourceRectangles) {
-    const HostRect part{20, 10, 50, 40};
+    const HostRect part{20, 10, 50, 40};  // of a picture with a single colour
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143, sim::kChip146}) {
         const auto show = [&](bool isPart) {
             ProcessorApplication app(chip);
@@ -540,6 +540,7 @@ TEST(HdrVideoProcessing, KeepsTheColorsOfUpscaledSourceRectangles) {
             EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(MakePicture(app, sim::kRgb2101010))}), 0u);
             return ReadPixel(app, screen, sim::kRgb2101010);
         };
+        // With the source rectangle, and without it.
         const Light is = show(true), wanted = show(false);
         for (size_t i = 0; i < is.size(); ++i) EXPECT_NEAR(is[i], wanted[i], 0.002) << chip.family;
     }
@@ -599,7 +600,7 @@ TEST(HdrVideoProcessing, CreatesNoNewSurfacesDuringASlowZoom) {
             ProcessorApplication app(chip);
             const bool isFilm = format == sim::kNv12;
             app.Set(&Table::SetColorSpace, kStream0, isFilm ? kBt709 : kUntold);
-            app.Set(&Table::SetLumaKey, kStream0, int32_t{isFilm}, 0.0f, 0.1f);
+            app.Set(&Table::SetLumaKey, kStream0, /*enable=*/int32_t{isFilm}, 0.0f, 0.1f);  // keeps white
             app.Set(&Table::SetOutputColorSpace, kPqRgb);
             const sim::SurfaceHandle picture = app.device.CreateSurface(
                                          {.width = kSide, .height = kSide, .format = format}),
@@ -775,6 +776,7 @@ TEST(HdrVideoProcessing, IgnoresTheChromaSitingOfAnEarlierVideoForRgb) {
         const auto chroma = app.device.View(screen).Row(1, 10);
         return std::vector(chroma.begin(), chroma.end());
     };
+    // The same RGB picture after a video, and as the first one.
     EXPECT_EQ(show(true), show(false));
 }
 
@@ -796,6 +798,7 @@ TEST(HdrVideoProcessing, BlendsNoOldPixelsIntoTheEdgesOfTranslucentPictures) {
         const auto chroma = app.device.View(screen).Row(1, 10);
         return std::vector(chroma.begin(), chroma.end());
     };
+    // With and without an earlier frame.
     EXPECT_EQ(show(true), show(false));
 }
 

@@ -319,11 +319,13 @@ private:
     Stream MakeStream(bool isWhole) {
         Stream stream;
         std::tie(stream.format, stream.space) = OneOf(kPictures);
+        // The lowest stream covers the frame, and the others a random part of it.
         if (!isWhole) {
             stream.left = Pick(kColumns), stream.top = Pick(kRows);
             stream.columns = 1 + Pick(kColumns - stream.left), stream.rows = 1 + Pick(kRows - stream.top);
         }
-        if (Pick(4) == 0) stream.square = kSquare / 2;
+        // Each of these settings is used by a quarter or a third of the streams.
+        if (Pick(4) == 0) stream.square = kSquare / 2;  // the picture is upscaled
         if (Pick(4) == 0) stream.quarters = uint32_t(Pick(4));
         if (Pick(3) == 0) stream.alpha = 0.1f * float(Pick(11));
         if (Pick(3) == 0) stream.key = kKey;
@@ -332,6 +334,7 @@ private:
         return stream;
     }
     std::array<int, 4> MakeCodes(const Stream& stream) {
+        // From 0.25 to 0.9 for SDR, and to 0.7 for other transfer functions.
         Color rgb;
         for (double& part : rgb) part = 0.25 + 0.05 * Pick(stream.space.curve == Curve::Plain ? 14 : 10);
         // Linear light may be brighter than SDR white, which is 1.
@@ -595,8 +598,8 @@ TEST(VideoProcessor, ConvertsBetweenAllFormatsAndColorSpacesThatItOffers) {
 
 /// Contrast scales around black, also if brightness has raised it; hue and saturation don't change luma.
 TEST(VideoProcessor, AppliesBrightnessContrastHueAndSaturationByFormula) {
-    constexpr std::array kFilm{110.0, 112.0, 146.0};  // Y, Cb and Cr
-    constexpr uint32_t kBrightness = 0, kContrast = 1, kFilters = 4;
+    constexpr std::array kFilm{110.0, 112.0, 146.0};                  // Y, Cb and Cr
+    constexpr uint32_t kBrightness = 0, kContrast = 1, kFilters = 4;  // numbers of two filters, and how many
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (uint32_t filter = 0; filter < kFilters; ++filter)
             for (const double part : {0.25, 0.6}) {  // of the control's range
@@ -671,7 +674,7 @@ TEST(VideoProcessor, ToneMapsVideosEquallyWithAndWithoutSubtitles) {
             for (const bool hasLayer : {false, true}) {
                 Frame frame{.format = output.first, .space = output.second, .brightest = brightest};
                 Stream picture{.format = video.first, .space = video.second, .brightest = 400};
-                // `ToYuv` returns ten-bit values.
+                // The squares are from red to yellow. `ToYuv` returns ten-bit values.
                 const double unit = MostOf(video.first) == 255 ? 0.25 : 1;
                 for (int i = 0; i < kColumns * kRows; ++i) {
                     const Color yuv = ToYuv({0.7, 0.05 * i, 0.1}, video.second);

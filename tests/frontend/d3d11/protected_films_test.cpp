@@ -82,6 +82,7 @@ public:
             Paint(device.View(picture), i, seed);
             pictures.push_back(Input(picture));
         }
+        // The output is larger than the video, so that features for scaling run, too.
         const sim::SurfaceHandle screen = device.CreateSurface(
             {.width = 200, .height = 150, .format = sim::kArgb8888, .isProtected = isProtected});
         Bytes shown;
@@ -200,8 +201,8 @@ TEST(ProtectedPictures, ShowTiledLayersLikeUnprotectedPicturesDo) {
                                  /*isInTiles=*/true);
         app.Set(&Table::SetDestinationRect, kStream1, kOn, &kCorner);
         app.Set(&Table::SetAlpha, kStream1, kOn, 1.0f);
-        const Ticket* const layer = app.Input(app.Surface(sim::kArgb8888, 200));
-        std::vector<ProcessorApplication::Color> seen;
+        const Ticket* const layer = app.Input(app.Surface(sim::kArgb8888, 200));  // never protected itself
+        std::vector<ProcessorApplication::Color> seen;  // a pixel of the layer, in both frames
         for (const bool isProtected : {true, false}) {
             const auto make = [&](uint32_t format) {
                 return app.device.CreateSurface(

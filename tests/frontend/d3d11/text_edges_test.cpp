@@ -46,10 +46,10 @@ double CodeAt(ProcessorApplication& app, sim::SurfaceHandle screen, uint32_t for
     }
 }
 
-/// The left half of the layer is white, and the right half is transparent. From left to right, the brightness
-/// must fall from white to the video's, and not below.
+/// The left half of the layer is white, and the right half is transparent. The layer is upscaled to the whole
+/// output. From left to right, the brightness must fall from white to the video's, and not below.
 TEST(GraphicsLayers, FadeIntoTheVideoWithoutADarkEdgeWhenUpscaled) {
-    // Size of the layer, and the number of its columns that are white.
+    // Width and height of the layer, a quarter of the output's, and the number of its white columns.
     constexpr uint32_t kTextWidth = 16, kTextHeight = 12, kLetter = 8;
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const Output& output : kOutputs) {
@@ -69,7 +69,9 @@ TEST(GraphicsLayers, FadeIntoTheVideoWithoutADarkEdgeWhenUpscaled) {
             // The last pixel is the video alone, and the first one the white layer.
             const double video = CodeAt(app, screen, output.format, kWidth - 1);
             double last = CodeAt(app, screen, output.format, 0);
-            EXPECT_GT(last, video + 3);
+            EXPECT_GT(last, video + 3) << "there is no edge to examine";
+            // Each pixel is at most as bright as the one before, and at least as bright as the video. One
+            // step of 255 is allowed for rounding.
             for (uint32_t x = 0; x < kWidth; ++x) {
                 const double code = CodeAt(app, screen, output.format, x);
                 EXPECT_LE(code, last + 1) << x;
@@ -80,7 +82,7 @@ TEST(GraphicsLayers, FadeIntoTheVideoWithoutADarkEdgeWhenUpscaled) {
 }
 
 TEST(GraphicsLayers, FadeIntoTheVideoWithoutADarkEdgeWhenUpscaledInHalfFloat) {
-    // Size of the layer, and the number of its columns that are white.
+    // Width and height of the layer, a quarter of the output's, and the number of its white columns.
     constexpr uint32_t kTextWidth = 16, kTextHeight = 12, kLetter = 8;
     constexpr uint16_t kOne = 0x3C00;  // 1.0 as a half float
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
@@ -98,7 +100,9 @@ TEST(GraphicsLayers, FadeIntoTheVideoWithoutADarkEdgeWhenUpscaledInHalfFloat) {
         // The last pixel is the video alone, and the first one the white layer.
         const double video = CodeAt(app, screen, sim::kArgb8888, kWidth - 1);
         double last = CodeAt(app, screen, sim::kArgb8888, 0);
-        EXPECT_GT(last, video + 3);
+        EXPECT_GT(last, video + 3) << "there is no edge to examine";
+        // Each pixel is at most as bright as the one before, and at least as bright as the video. One step of
+        // 255 is allowed for rounding.
         for (uint32_t x = 0; x < kWidth; ++x) {
             const double code = CodeAt(app, screen, sim::kArgb8888, x);
             EXPECT_LE(code, last + 1) << x;
@@ -129,7 +133,7 @@ TEST(GraphicsLayers, KeepTheBrightnessOfFineLinesWhenDownscaledInHalfFloat) {
         app.Set(&DxxFunctionTable::SetAlpha, kStream1, kOn, 1.0f);
         ASSERT_EQ(app.Blit(app.Output(screen), {app.Input(app.Surface(sim::kNv12, 16)), app.Input(layer)}),
                   0u);
-        for (uint32_t x = 2; x + 2 < kWidth; ++x)
+        for (uint32_t x = 2; x + 2 < kWidth; ++x)  // without the edges
             EXPECT_NEAR(CodeAt(app, screen, kHalfFloat, x), 255, 3) << chip.family << ", " << x;
     }
 }
@@ -170,7 +174,7 @@ void ExpectSharedColors(uint32_t space, bool isLeft, uint32_t quarters = 0) {
             };
             // A sample in the middle of the layer has its full colour.
             const int full = redOf((left + 2) / 2, (top + 2) / 2);
-            EXPECT_GT(full, 200);
+            EXPECT_GT(full, 200) << "red has a high Cr";
             // All chroma samples of the lines 0 to 35, of which the lowest layer ends in line 31.
             for (int y = 0; y < 18; ++y)
                 for (int x = 0; x < 32; ++x) {
@@ -196,7 +200,7 @@ TEST(GraphicsLayers, BlendSharedChromaSamplesWithTheVideoAtOddPositions) {
 /// Several scaled layers share an intermediate surface. Pixels next to each layer may hold anything, and must
 /// not bleed into it.
 TEST(GraphicsLayers, LookTheSameWhenAnotherUpscaledLayerIsAdded) {
-    constexpr uint32_t kSide = 24;
+    constexpr uint32_t kSide = 24;  // of each layer on the output: twice that of its source rectangle
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip146})
         for (const uint32_t format : {sim::kArgb8888, sim::kNv12})
             for (const HostRect& part : {HostRect{0, 0, 12, 12}, {20, 9, 32, 21}}) {

@@ -23,6 +23,7 @@ TEST(DownscaledThinLines, KeepTheirTotalBrightnessAtEveryPictureWidth) {
                     {.width = width, .height = (width + 1) * 3 / 4, .format = sim::kArgb8888});
                 const double size = double(kWidth) / width;  // scaling ratio
                 std::vector<uint32_t> lines;
+                // On the output, the lines are near the columns 10, 24, 38 and 52.
                 for (uint32_t i = 0; i < 4; ++i) lines.push_back(uint32_t((10 + 14 * i) / size) + i % 2);
                 for (uint32_t y = 0; y < (width + 1) * 3 / 4; ++y)
                     for (uint32_t x = 0; x < width; ++x) {

@@ -116,8 +116,8 @@ TEST(VideoProcessor, AppliesTheRectanglesLumaKeyAndContrastOfEachStream) {
         EXPECT_EQ(app.PixelAt(screen, 30, 10), kWhite) << "the first video";
         EXPECT_EQ(app.PixelAt(screen, 50, 40), kBlack) << "the second video";
 
-        // The second video covers the frame, and its dark parts are keyed: the first one shows through, which
-        // is black without contrast.
+        // The second video covers the frame. Its black is transparent now, so the first video shows through,
+        // whose contrast of 0 turns its white into black.
         app.Set(&Table::SetDestinationRect, kStream1, /*enable=*/2, &corner);  // only 1 switches it on
         app.Set(&Table::SetLumaKey, kStream1, kOn, 0.0f, 0.5f);
         app.Set(&Table::SetFilter, kStream0, kContrastFilter, kOn, 0);
@@ -388,6 +388,7 @@ TEST(VideoProcessor, EnhancesContrastEquallyInEachRgbFormatAndPosition) {
     const int plain = contrastOf(sim::kArgb8888, 0, "0"),
               improved = contrastOf(sim::kArgb8888, 0, kContrastByCurve);
     EXPECT_GT(improved, plain + 5);
+    // In another format, and then from column 8 on.
     EXPECT_NEAR(contrastOf(sim::kAbgr8888, 0, kContrastByCurve), improved, 4);
     EXPECT_NEAR(contrastOf(sim::kArgb8888, 8, kContrastByCurve), improved, 4);
 }
@@ -408,7 +409,7 @@ TEST(VideoProcessor, AppliesTheUsersNewBrightnessToTheNextFrame) {
     const DxxEvent event{.event = kVideoSettings, .data = nothing.data()};
     EXPECT_EQ(app.device.Call(&Table::PostEvent, &event, nullptr), 0u);
     EXPECT_EQ(app.Blit(output, {video}), 0u);
-    EXPECT_GT(app.PixelAt(screen, 20, 20)[0], before + 20);
+    EXPECT_GT(app.PixelAt(screen, 20, 20)[0], before + 20) << "not much brighter";
 }
 
 /// The target also has values below black, which is 384, and above white, which is 894.
@@ -501,8 +502,8 @@ TEST(VideoProcessor, WritesTheSameHdrBrightnessInEachRgbFormat) {
                 const uint32_t most = (1u << greenBits) - 1;
                 const double green = double(pixel >> greenShift & most) / most;
                 if (!expected) expected = green;
-                EXPECT_GT(green, 0.1);
-                EXPECT_NEAR(green, *expected, 0.004);
+                EXPECT_GT(green, 0.1) << "black";
+                EXPECT_NEAR(green, *expected, 0.004) << "more than one step of eight bits";
             }
         }
     }
@@ -641,8 +642,8 @@ TEST(VideoProcessor, SwitchesImprovementsOnAndOffWithAutomaticProcessing) {
             adapter.Quality().WithEngine(
                 [&](CapabilityEngine& engine) { modes.push_back(engine.GetCurrentModes()); });
         }
-        EXPECT_FALSE(modes[0] == modes[1]);
-        EXPECT_TRUE(modes[0] == modes[2]);
+        EXPECT_FALSE(modes[0] == modes[1]) << "still the same features after switching them off";
+        EXPECT_TRUE(modes[0] == modes[2]) << "other features after switching them on again";
     }
 }
 
@@ -665,7 +666,7 @@ TEST(VideoProcessor, DeinterlacesOneVideoWhileAProgressiveOnePlaysOnTheSameDevic
     FieldsApplication app;
     sim::StreamComposer other(app.device, Application::kContent);
     const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0), video = app.Surface(sim::kNv12, 100);
-    // Both players show a frame in turn.
+    // Both players show a frame in turn. The other one's video is progressive.
     for (int i = 0; i < 5; ++i) {
         EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(video)}), 0u);
         EXPECT_TRUE(app.Deinterlaces());
@@ -827,8 +828,8 @@ TEST(VideoProcessor, StopsShowingOldPicturesAfterASeek) {
     platform::ManualClock clock;    // with real time, a busy computer would look like a paused player
     constexpr uint32_t kTwice = 2;  // index of the rate conversion
     constexpr uint32_t kWide = 96, kHigh = 80, kFrames = 8;
-    constexpr uint32_t kLate = 2;  // frames by which stabilisation delays a video
-    for (const uint32_t rate : {0u, kTwice}) {
+    constexpr uint32_t kLate = 2;               // frames by which stabilisation delays a video
+    for (const uint32_t rate : {0u, kTwice}) {  // first a stabilised video, then an interpolated one
         SCOPED_TRACE(rate);
         Application app(sim::kChip130, {.inputWidth = kWide, .inputHeight = kHigh, .outputRate = {25, 1}},
                         rate,
@@ -1046,8 +1047,8 @@ TEST(VideoProcessor, ShowsHdrVideoBetweenBlackBarsOnEachGpu) {
             app.Set(&Table::SetColorSpace, kStream0, space);
             app.Set(&Table::SetDestinationRect, kStream0, kOn, &kPlace);
             EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(app.Surface(sim::kNv12, 150))}), 0u);
-            EXPECT_GT(app.PixelAt(screen, 20, 20), (Color{100, 100, 100}));
-            EXPECT_EQ(app.PixelAt(screen, 50, 20), kBlack);
+            EXPECT_GT(app.PixelAt(screen, 20, 20), (Color{100, 100, 100})) << "the video";
+            EXPECT_EQ(app.PixelAt(screen, 50, 20), kBlack) << "the bar at the right";
         }
 }
 
