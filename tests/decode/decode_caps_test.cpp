@@ -139,6 +139,7 @@ TEST(DecodeCaps, ListTheMemoryHeapOfEachDecodeBufferByGpu) {
         {sim::kChip135, "888888"},
         {sim::kChip142, "862865"},
         {sim::kChip146, "888888"},
+        // the host's flags ask for bitstreams in heap 2, messages in heap 5, or all buffers in heap 8
         {sim::kChip130, "238833",
          [](sim::Testbed& bed) { kMemoryFlags.Put(bed.recordB, kVisibleBitstreams); }},
         {sim::kChip142, "865865", [](sim::Testbed& bed) { kMemoryFlags.Put(bed.recordB, kKeepsMessages); }},

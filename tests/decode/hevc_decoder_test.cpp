@@ -51,8 +51,8 @@ struct Stream : DecoderStream<HevcDecoder> {
         MakeTarget(width, height, SurfaceFormat::NV12);
         parameters.widthInMinBlocks = static_cast<uint16_t>(width / 8);
         parameters.heightInMinBlocks = static_cast<uint16_t>(height / 8);
-        parameters.log2DiffCodingBlock = 3;
-        parameters.maxPicturesMinus1 = 4;
+        parameters.log2DiffCodingBlock = 3;  // blocks of 8 to 64 pixels
+        parameters.maxPicturesMinus1 = 4;    // memory for five pictures
     }
 
     Status SendParameters() { return Send(SurfaceFormat::PictureParamsData, BytesOf(parameters)); }

@@ -81,6 +81,7 @@ TEST(MpegDecoders, DecodeWithoutHeapAllocationsOnceWarmedUp) {
             stream.decoder->WithdrawPicture();
             EXPECT_EQ(stream.decoder->BeginPicture(), Status::Ok);
         };
+        // These are more pictures than the 32 that a stream decodes at a time.
         constexpr int kWarmUp = 5, kMeasured = 35;
         EXPECT_EQ(CountAllocationsAfterWarmUp(step, kWarmUp, kMeasured), 0u) << static_cast<uint32_t>(codec);
     }
