@@ -198,6 +198,7 @@ MessageContent Vc1Picture(uint32_t structure = 3) {
     content.height = 192;
     content.bitstreamBytes = 256;
     content.target = Surface(320, 192).Fields();
+    // The engine's record for VC-1 has 36 bytes.
     content.record.resize(36);
     constexpr size_t kStructure = 16;  // offset in the engine's record for VC-1
     PutU32(content.record, kStructure, structure);

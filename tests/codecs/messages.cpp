@@ -37,6 +37,7 @@ std::vector<std::pair<uint32_t, uint32_t>> ItemsOf(Codec codec) {
     }
 }
 
+/// Writes each value at the offset that the engine expects.
 ByteList WriteFixed(const MessageContent& content) {
     constexpr uint32_t kBytes = 3556;  // size of the whole message
     ByteList bytes(kBytes);

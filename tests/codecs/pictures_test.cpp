@@ -38,7 +38,8 @@ public:
 
     enum class Outcome { Same, Different, None };  ///< `None`: there is no picture
 
-    /// Decodes a picture. `change` may modify the message.
+    /// Decodes a picture. `form` is the layout of the message, which depends on the GPU: `Fixed`, or a list
+    /// of `Items`. `change` may modify the message.
     Outcome Send(size_t index, Form form = Form::Fixed,
                  const std::function<void(MessageContent&)>& change = {}) {
         const auto& picture = clip_.Pictures()[index];
@@ -79,6 +80,8 @@ void ExpectSamePictures(const std::string& name, Form form) {
     }
     EXPECT_THAT(playback.complaints, IsEmpty());
 }
+
+// In the next two tests, both layouts of messages take turns, as a clip needn't be tested with each.
 
 TEST(SimulatedDecoder, DecodesTheSameH264PicturesAsTheEncoder) {
     ExpectSamePictures<H264>("h264_baseline.h264", Form::Fixed);

@@ -139,6 +139,7 @@ TEST(SimulatedVc1Decoder, DecodesEachProfile) {
 
 TEST(SimulatedVc1Decoder, ReturnsAFrameAfterItsSecondField) {
     sim::Vc1Picture decoder;
+    // The lines of a field have the value 128 and what it is brighter than grey: 129 and 130 by turns.
     for (int frame = 0; frame < 2; ++frame) {
         EXPECT_TRUE(Decode(decoder, kAdvanced, kTop, MakeField(/*brighter=*/1, /*isSecond=*/false)).empty());
         EXPECT_EQ(Decode(decoder, kAdvanced, kBottom, MakeField(/*brighter=*/2, /*isSecond=*/true)),

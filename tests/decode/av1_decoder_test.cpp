@@ -176,7 +176,8 @@ TEST(Av1Decoder, ReturnsStatusReportsOnlyForTheDecodedPicture) {
     ASSERT_EQ(stream.decoder.ReadStatus(reports), Status::Ok);
     EXPECT_EQ(ReadU32(reports, kNumber), 0x12345678u);
     EXPECT_EQ(ReadU8(reports, kPictureIndex), 5u);
-    EXPECT_EQ(ReadU32(reports, kStatusAndBlocks), 0x3C0002FFu) << "60 blocks, status 2, and a byte of 255";
+    EXPECT_EQ(ReadU32(reports, kStatusAndBlocks), 0x3C0002FFu)
+        << "60 blocks, status 2, and 255 for all buffers";
     EXPECT_EQ(ReadU32(reports, kEntryBytes), 0u) << "there is no second picture";
 
     ASSERT_EQ(stream.Decode(), Status::Ok);

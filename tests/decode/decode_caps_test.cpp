@@ -139,6 +139,7 @@ TEST(DecodeCaps, ListTheMemoryHeapOfEachDecodeBufferByGpu) {
         {sim::kChip135, "888888"},
         {sim::kChip142, "862865"},
         {sim::kChip146, "888888"},
+        // the host's flags ask for bitstreams in heap 2, messages in heap 5, or all buffers in heap 8
         {sim::kChip130, "238833",
          [](sim::Testbed& bed) { kMemoryFlags.Put(bed.recordB, kVisibleBitstreams); }},
         {sim::kChip142, "865865", [](sim::Testbed& bed) { kMemoryFlags.Put(bed.recordB, kKeepsMessages); }},
@@ -338,11 +339,13 @@ TEST(DecodeCaps, RecommendAnOutputSizeAndFormatThatTheGpuSupports) {
         PictureDescription recommended;
     };
     const Case cases[] = {
-        // This GPU can only halve pictures, which is right for 4K, and convert ten-bit ones.
+        // This GPU can only halve pictures, which it should do from 3840 x 2160 on, and convert ten-bit ones
+        // to eight bits. No GPU scales MPEG-2.
         {sim::kChip135, "", CodecFlag::HevcMain10, {3840, 2160, P010}, {1920, 1080, NV12}},
         {sim::kChip135, "", CodecFlag::HevcMain10, {3839, 2160, P010}, {3839, 2160, NV12}},
         {sim::kChip135, "", CodecFlag::Mpeg2, {3840, 2160, NV12}, {3840, 2160, NV12}},
-        // This one scales by the setting's ratio, up to 12:1, to even sizes. Other values are ignored.
+        // This one scales by the setting's ratio, up to 12:1, to even sizes. Higher ratios are ignored, and
+        // so are spaces before the number.
         {sim::kChip143, "", CodecFlag::Hevc, {3840, 2160, NV12}, {3840, 2160, NV12}},
         {sim::kChip143, "2.0", CodecFlag::Hevc, {1920, 1080, NV12}, {960, 540, NV12}},
         {sim::kChip143, " 1.5", CodecFlag::H264, {1920, 1080, NV12}, {1280, 720, NV12}},
@@ -363,20 +366,19 @@ TEST(DecodeCaps, RecommendAnOutputSizeAndFormatThatTheGpuSupports) {
         EXPECT_TRUE(caps->IsOutputDescriptionSupported(test.codec, test.decoded, output));
     }
 
-    // Outputs that the engine can't write: larger than the picture, too small, empty, or with another bit
-    // depth.
+    // Outputs that the engine can't write.
     struct Refusal {
         CodecFlag codec;
         PictureDescription decoded;
         PictureDescription requested;
     };
     const Refusal refusals[] = {
-        {CodecFlag::H264, {1920, 1080, NV12}, {1921, 1080, NV12}},
-        {CodecFlag::H264, {1920, 1080, NV12}, {1920, 89, NV12}},
-        {CodecFlag::H264, {1920, 1080, NV12}, {0, 0, NV12}},
-        {CodecFlag::H264, {1920, 1080, NV12}, {1920, 1080, P010}},
-        {CodecFlag::HevcMain10, {1920, 1080, NV12}, {960, 540, P010}},
-        {CodecFlag::Vp9Profile2, {1920, 1080, P010}, {960, 540, NV12}},
+        {CodecFlag::H264, {1920, 1080, NV12}, {1921, 1080, NV12}},       // wider than the picture
+        {CodecFlag::H264, {1920, 1080, NV12}, {1920, 89, NV12}},         // less than a twelfth of 1080 rows
+        {CodecFlag::H264, {1920, 1080, NV12}, {0, 0, NV12}},             // empty
+        {CodecFlag::H264, {1920, 1080, NV12}, {1920, 1080, P010}},       // ten bits from eight
+        {CodecFlag::HevcMain10, {1920, 1080, NV12}, {960, 540, P010}},   // the same, and scaled
+        {CodecFlag::Vp9Profile2, {1920, 1080, P010}, {960, 540, NV12}},  // VP9 has no scaling
     };
     Adapter caps(sim::kChip143);
     for (const Refusal& test : refusals) {

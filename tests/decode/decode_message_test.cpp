@@ -141,6 +141,7 @@ TEST(DecodeMessage, WritesEachValueAtTheOffsetThatTheGpuExpects) {
 TEST(DecodeMessage, BeginsWithTypeOffsetAndSizeOfEachItem) {
     const DecodeMessage message = H264Message(Form::Items);
     const std::span<const std::byte> bytes = message.Bytes();
+    // Header and gap have 40 bytes, the list 4 * 16, and the items 188, 1124, 68 and 168.
     ASSERT_EQ(bytes.size(), 1652u);
     EXPECT_EQ(message.BufferBytes(), 1652u);
     // a mark, the message's size, the number of items, the message's type, the stream, and the picture's
@@ -222,6 +223,7 @@ TEST(DecodeMessage, WritesMessagesThatOpenAndCloseAStream) {
 TEST(DecodeMessage, HasAShorterLayoutForMotionJpeg) {
     DecodeMessage message(Form::Items, EngineCodec::MotionJpeg,
                           {Record::Picture, Record::None, Record::Stream, Record::Output});
+    // The buffer also has to hold the message that opens the stream, which is in the longer layout of items.
     EXPECT_EQ(message.BufferBytes(), 528u);
     message.SetStreamHandle(5);
     message.Set(Field::PictureFlags, 1);

@@ -146,7 +146,8 @@ Samples ReadRow(const sim::SurfaceView& surface, uint32_t y) {
     return row;
 }
 
-/// A row of an image that a software decoder has decoded, with as much chroma as `ReadRow` returns.
+/// A row of an image that a software decoder has decoded. Its planes all have full size. As `ReadRow` does,
+/// this returns a Cb sample for each even column, and a Cr sample for each odd one.
 Samples RowOf(const sim::Frame& image, uint32_t y) {
     Samples row;
     for (size_t x = 0; x < image.width; ++x) {
@@ -195,7 +196,7 @@ TEST(DecodeOutputConverter, ConvertsJpegImagesBetweenYuy2AndNv12) {
 /// Targets may have more rows than the image. The engine doesn't write these rows, and they mustn't bleed
 /// into the image's last chroma row when that is resampled.
 TEST(DecodeOutputConverter, DoesNotBlendRowsBelowTheImageIntoItsChroma) {
-    // The images, and the height that the test writes into their headers.
+    // The images, and the height that the test writes into their headers. Only its lower byte has to change.
     constexpr std::pair<const char*, uint32_t> kImages[] = {{"jpeg_422.mjpeg", 179}, {"jpeg_420.mjpeg", 360}};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         for (const auto& [name, height] : kImages) {
@@ -315,7 +316,8 @@ TEST(DecodeOutputConverter, DoesNotLockPicturesBeforeTheirConversion) {
 }
 
 /// Cameras may send the two fields of a frame as separate images. Decoding each field fails once before it
-/// succeeds, as the host has no command buffer.
+/// succeeds, as the host has no command buffer: the second attempt must still write to the field's own lines.
+/// Only luma is compared, as chroma is resampled.
 TEST(DecodeOutputConverter, WeavesTwoJpegImagesOfFieldsIntoAFrame) {
     for (const char* const name : {"jpeg_422.mjpeg", "jpeg_420.mjpeg"}) {
         const sim::Clip film = sim::OpenClip(name);

@@ -143,6 +143,8 @@ TEST(DecodeTarget, RefusesScaledOutputIfItsFieldsAreStoredSeparately) {
     EXPECT_EQ(WriteScaledTargetDescription(stacked.environment, *stacked.target, stacked.message),
               Status::Ok);
     EXPECT_EQ(stacked.target->GetFormat(), NV12);
+    // For a picture that isn't scaled, the setting gives the surface separate fields. From then on, the
+    // scaler can't write to it.
     WriteTargetDescription(stacked.environment, *stacked.target, /*omitsOneValue=*/false, stacked.message);
     EXPECT_EQ(WriteScaledTargetDescription(stacked.environment, *stacked.target, stacked.message),
               Status::Failed)

@@ -92,7 +92,8 @@ TEST(DecodeStatusHistory, ReturnsTheLast512PicturesNewestFirst) {
     EXPECT_EQ(ReadU32(out, kEntryBytes), 4u);
     EXPECT_EQ(ReadU32(out, 16), 0u) << "an incomplete entry";
 
-    // Add 512 more pictures. The application asks for up to 600.
+    // The application hasn't read pictures 1 to 3 yet. Add 512 more, as many as the history has space for, so
+    // that these three are dropped. The application asks for up to 600.
     for (uint32_t number = 6; number <= 517; ++number) history.Push(StatusOf(number));
     std::vector<std::byte> all(kEntryBytes * 600);
     history.Take(all);

@@ -154,13 +154,14 @@ TEST(H264Decoder, PassesProfileAndLevelToTheGpu) {
 /// allows: 4 of 1920 x 1088 in level 4.1, or 16 in level 5.1. The engine needs memory for one picture more:
 /// 1.5 bytes for each pixel, and 192 for each macroblock, which may be in a separate work buffer. The older
 /// engine needs 32 further bytes for each macroblock of the size, and a stereo stream twice the pictures. In
-/// the first case, that is at first 5 * (1920 * 1088 * 1.5 + 8160 * 192) + 8160 * 32 = 23'761'920 bytes.
+/// the first case, that is at first 5 * (1920 * 1088 * 1.5 + 8160 * 192) + 8160 * 32 = 23'761'920 bytes,
+/// and with two references 3 * (1920 * 1088 * 1.5 + 8160 * 192) + 8160 * 32 = 14'361'600.
 TEST(H264Decoder, AllocatesLessMemoryForStreamsWithFewReferences) {
     struct Case {
         DecodeCaps::Traits traits;
         Views views;
         uint32_t atFirst, forTwoReferences;  ///< bytes for references
-        uint32_t forWork;                    ///< bytes of a separate work buffer; 0: there is none
+        uint32_t forWork;                    ///< bytes of a separate work buffer for two references; 0: none
     };
     const Case cases[] = {
         {{.h264Level51Mode = 0}, Views::None, 23'761'920, 14'361'600, 0},
@@ -197,7 +198,8 @@ TEST(H264Decoder, AllocatesLessMemoryForStreamsWithFewReferences) {
     }
 }
 
-/// Level 5.1 needs memory for more references.
+/// Level 5.1 needs memory for more references. If there is too little, the decoder for the older engine
+/// continues with level 4.1. That for the newer engine fails, until it gets the memory for level 5.1.
 TEST(H264Decoder, FallsBackToLevel41OnOlderGpusWhenMemoryIsShort) {
     for (const uint32_t codecs : {/*the older engine*/ 0u, kNewEngine}) {
         Stream stream({.codecs = codecs});
@@ -316,7 +318,7 @@ TEST(H264Decoder, RefusesPicturesWithInvalidBuffers) {
     };
     const auto withProfile = [](Stream& stream) {
         stream.parameters.options.hasProfile = 1;
-        stream.parameters.profile.index = 3;
+        stream.parameters.profile.index = 3;  // a profile with views
         return stream.SendParameters();
     };
     // Parameters have 1040 bytes, matrices 224, and descriptions of views 140.
@@ -370,12 +372,13 @@ TEST(H264Decoder, DescribesStereoViewsToTheGpu) {
     // The application passes a complete description once, which holds for all pictures after it.
     Stream given({.codecs = kNewEngine}, Views::Private, 320, 192);
     ASSERT_EQ(given.decoder.Init(), Status::Ok);
+    // It has 140 bytes; the ten further ones must be ignored.
     ASSERT_EQ(given.Send(SurfaceFormat::MacroBlockData, Bytes(150, std::byte{0x5A})), Status::Ok);
     for (int i = 0; i < 2; ++i) {
         ASSERT_EQ(given.Decode(), Status::Ok);
         const Bytes record = given.Record();
         EXPECT_THAT(std::span(record).subspan(kViewCount, 140), Each(std::byte{0x5A}));
-        EXPECT_EQ(ReadU32(record, kAfterTheViews), 0u) << "the description is longer than its space";
+        EXPECT_EQ(ReadU32(record, kAfterTheViews), 0u) << "the further bytes were written, too";
     }
 }
 
@@ -416,7 +419,7 @@ TEST(H264Decoder, SendsScalingListsAndScalerCoefficientsToNewerGpus) {
     stream.SetSize(160, 368);
     ASSERT_EQ(stream.Decode(), Status::Ok);
     expectFilters({320, 368});  // narrower pictures aren't scaled horizontally
-    // The target has 368 rows, which may be padded to 384.
+    // The target has 368 rows, or 384 with padding, which are both too few for an output of 402.
     stream.decoder.SetScaledOutput(320, 402);
     EXPECT_EQ(stream.Decode(), Status::Failed) << "higher than the target";
 
@@ -464,7 +467,8 @@ TEST(H264Decoder, ReturnsStatusReportsOfDecodedPictures) {
                 answer, sizeof answer);
     std::array<uint32_t, 3> report{};
     ASSERT_EQ(stream.decoder.ReadStatus(std::as_writable_bytes(std::span(report))), Status::Ok);
-    // The second value has the surface's index and mark (0x83), and that the picture is a field.
+    // The bytes of the second value, from the lowest on: the surface's index and mark (0x83), 1 for a field,
+    // 1 for a decoded picture, and 0xFF, as the report is about all of its buffers.
     EXPECT_THAT(report, ElementsAre(0x12345, 0xFF010183, 60 << 16 | 2));
 }
 

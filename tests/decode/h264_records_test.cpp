@@ -198,6 +198,7 @@ TEST(H264StereoViews, PassInterViewReferencesOfTheCurrentViewToTheGpu) {
         // a count of one byte for each of 16 views, then the references of each view
         constexpr size_t kView = 1, kReferences = 16, kBytesOfView = 32;
         expected[list] = at(start + kView);
+        // Of a view's references, the engine gets as many as there are views: two, of two bytes each.
         for (size_t i = 0; i < 4; ++i) {
             expected[list + 2 + i] = at(start + kReferences + kBytesOfView * kView + i);
         }

@@ -51,8 +51,8 @@ struct Stream : DecoderStream<HevcDecoder> {
         MakeTarget(width, height, SurfaceFormat::NV12);
         parameters.widthInMinBlocks = static_cast<uint16_t>(width / 8);
         parameters.heightInMinBlocks = static_cast<uint16_t>(height / 8);
-        parameters.log2DiffCodingBlock = 3;
-        parameters.maxPicturesMinus1 = 4;
+        parameters.log2DiffCodingBlock = 3;  // blocks of 8 to 64 pixels
+        parameters.maxPicturesMinus1 = 4;    // memory for five pictures
     }
 
     Status SendParameters() { return Send(SurfaceFormat::PictureParamsData, BytesOf(parameters)); }
@@ -244,8 +244,8 @@ TEST(HevcDecoder, PassesTheTargetsBitDepthToTheGpu) {
                 << "a flag of some GPUs";
             // The flags for the scaled output are in the message's last item, or in the fixed layout.
             constexpr size_t kOutputItem = kHeader + kItemList + kPictureItem + kHevcItem,
-                             kFixedOptions = 3432;
-            const size_t options = features.Has(ItemMessage) ? kOutputItem + 160 : kFixedOptions;
+                             kOptionsInItem = 160, kFixedOptions = 3432;
+            const size_t options = features.Has(ItemMessage) ? kOutputItem + kOptionsInItem : kFixedOptions;
             EXPECT_EQ(ReadU32(stream.Look(DecodeBuffer::Message), options), scaledOutput);
         };
         ASSERT_EQ(stream.decoder.Init(), Status::Ok);
@@ -303,7 +303,8 @@ TEST(HevcDecoder, ReturnsStatusReportsOfDecodedPictures) {
     std::memcpy(&stream.Look(DecodeBuffer::Feedback)[kReport], answer, sizeof answer);
     std::array<uint32_t, 2> report{};
     ASSERT_EQ(stream.decoder.ReadStatus(std::as_writable_bytes(std::span(report))), Status::Ok);
-    // The first value has the number, and the surface's index and mark (0x83).
+    // The first value has the lower half of the number, the surface's index and mark (0x83), and 0xFF, as the
+    // report is about all buffers of the picture.
     EXPECT_THAT(report, ElementsAre(0xFF832345, 60 << 16 | 2));
 }
 

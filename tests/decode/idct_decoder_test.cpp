@@ -56,7 +56,8 @@ TEST(IdctDecoder, RefusesIncompleteAndOversizedPictures) {
     for (const SurfaceFormat kind : {DeblockingData, SliceControlData, BitStreamData}) {
         EXPECT_EQ(stream.Send(kind, Bytes(6)), Status::Failed);
     }
-    constexpr size_t kMost = 1024 / 32;  // macroblocks that fit into the buffer for their records
+    // The buffer for records has the next multiple of 1024 bytes above what the picture's macroblocks need.
+    constexpr size_t kMost = 1024 / 32;  // records that fit into it
     EXPECT_EQ(SendMacroblocks(stream, kMost, {}), Status::Ok);
     EXPECT_EQ(SendMacroblocks(stream, 1, {}), Status::Failed) << "the buffer for records is full";
     EXPECT_EQ(SendMacroblocks(stream, 1, Bytes(0x200000)), Status::Failed) << "too many coefficients";

@@ -19,8 +19,12 @@ namespace {
 // read well, the library copies them to other surfaces, and gives the application the copy when it locks the
 // target.
 
-/// Where the copies are: in a pool that all targets share, or in a surface for each target.
+/// Where the copies are: in a pool of surfaces that all targets share (`Shared`), or in a surface for each
+/// target, which is released once the application has read it (`PerUse`) or kept for later pictures (`Kept`).
 using Mode = DecodeConfig::IntermediateMode;
+
+/// How copies get the size that the application requests: scaled without or with a filter.
+constexpr uint32_t kUnfiltered = 1, kWithFilter = 2;
 
 /// Replaces the engine: fills the target with the first byte of the message.
 struct FillingEngine : sim::VideoEngine {
@@ -89,7 +93,7 @@ TEST(CpuCopiesOfDecodedPictures, MatchTheDecodedPicture) {
             Application application(
                 {.intermediateMode = mode, .intermediateSurfaces = 2, .copiesAtOnce = atOnce});
             ASSERT_EQ(application.submitter.ConfigureIntermediateSurfaces({}, application.pitch), Status::Ok);
-            for (int i = 0; i < 5; ++i) application.MakeTarget();
+            for (int i = 0; i < 5; ++i) application.MakeTarget();  // more than the pool has surfaces
             // Three rounds through five targets. The pictures' numbers are 10 to 14, 20 to 24, and 30 to 34.
             for (uint32_t round = 10; round < 40; round += 10) {
                 for (uint32_t i = 0; i < 5; ++i) {
@@ -138,7 +142,6 @@ TEST(CpuCopiesOfDecodedPictures, AreScaledToTheRequestedSize) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         for (const Mode mode : {Mode::Shared, Mode::Kept}) {
             Application application({.intermediateMode = mode, .copiesAtOnce = false}, chip);
-            constexpr uint32_t kWithFilter = 2;
             const Submitter::IntermediateRequest request{
                 .scalingMode = kWithFilter, .width = 960, .height = 540};
             ASSERT_EQ(application.submitter.ConfigureIntermediateSurfaces(request, application.pitch),
@@ -164,7 +167,7 @@ TEST(CpuCopiesOfDecodedPictures, KeepTheChromaSitingWhenDownscaled) {
     constexpr uint32_t kSide = 80,
                        kStep = 6;  // a square picture, whose chroma increases by 6 from sample to sample
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
-        for (const uint32_t scalingMode : {1u, 2u}) {  // without and with a filter
+        for (const uint32_t scalingMode : {kUnfiltered, kWithFilter}) {
             Application application({.intermediateMode = Mode::Kept, .copiesAtOnce = false}, chip);
             const Submitter::IntermediateRequest request{
                 .scalingMode = scalingMode, .width = kSide / 2, .height = kSide / 2};
@@ -198,7 +201,7 @@ TEST(CpuCopiesOfDecodedPictures, HaveTheRequestedSurfaceFormat) {
                                                     << ", " << GetSurfaceFormatName(format) << ' ' << width);
                     Application application({.intermediateMode = mode}, chip);
                     const Submitter::IntermediateRequest request{.format = format,
-                                                                 .scalingMode = 2,  // with a filter
+                                                                 .scalingMode = kWithFilter,
                                                                  .width = width,
                                                                  .height = Application::kHeight};
                     const Status status =
@@ -403,8 +406,10 @@ TEST(CpuCopiesOfDecodedPictures, RefuseInvalidSizesAndExternalTargets) {
     const auto configure = [](Application& with, const Submitter::IntermediateRequest& request) {
         return with.submitter.ConfigureIntermediateSurfaces(request, with.pitch);
     };
-    EXPECT_EQ(configure(application, {.scalingMode = 1, .width = 64}), Status::Failed) << "no height";
-    EXPECT_EQ(configure(application, {.scalingMode = 1, .width = INT32_MAX, .height = 2}), Status::Failed)
+    EXPECT_EQ(configure(application, {.scalingMode = kUnfiltered, .width = 64}), Status::Failed)
+        << "no height";
+    EXPECT_EQ(configure(application, {.scalingMode = kUnfiltered, .width = INT32_MAX, .height = 2}),
+              Status::Failed)
         << "too wide for any GPU";
     ASSERT_EQ(configure(application, {}), Status::Ok);
     ASSERT_EQ(application.submitter.SetExternalTarget(true), Status::Ok);
@@ -412,7 +417,8 @@ TEST(CpuCopiesOfDecodedPictures, RefuseInvalidSizesAndExternalTargets) {
 
     Application withoutMemory({.intermediateMode = Mode::Shared});
     withoutMemory.bed.faults.FailAllocation(1);  // the next one of GPU memory
-    EXPECT_EQ(configure(withoutMemory, {.scalingMode = 1, .width = 64, .height = 64}), Status::OutOfMemory);
+    EXPECT_EQ(configure(withoutMemory, {.scalingMode = kUnfiltered, .width = 64, .height = 64}),
+              Status::OutOfMemory);
 }
 
 }  // namespace

@@ -86,7 +86,8 @@ TEST(JpegDecodeSubmitter, RefusesInvalidRequestsForCpuReadableCopies) {
     const auto configure = [&](const Submitter::IntermediateRequest& request) {
         return stream.submitter.ConfigureIntermediateSurfaces(request, pitch);
     };
-    EXPECT_EQ(configure({.scalingMode = 3, .height = 64}), Status::Failed) << "no width";
+    constexpr uint32_t kScaled = 3;  // any mode but 0 requests copies of the given size
+    EXPECT_EQ(configure({.scalingMode = kScaled, .height = 64}), Status::Failed) << "no width";
     EXPECT_EQ(configure({}), Status::Ok);
     EXPECT_EQ(stream.submitter.ResizeIntermediateSurfaces(64, 64), Status::Ok);
     EXPECT_EQ(stream.submitter.SetExternalTarget(true), Status::Ok);

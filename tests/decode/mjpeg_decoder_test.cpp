@@ -96,6 +96,7 @@ TEST(MjpegDecoder, UsesTheStandardHuffmanTablesWhenImagesHaveNone) {
     for (sim::Clip::Picture& picture : clip.pictures) {
         Bytes& image = picture.buffers[kImage].data;
         const auto headers = JpegHeaders::Read(image);
+        // Remove the four tables, which follow one another.
         ASSERT_EQ(headers->huffmanTables.All().size(), 4u);
         const auto first = headers->huffmanTables.All().front().data() - image.data();
         const JpegSegment last = headers->huffmanTables.All().back();
@@ -129,7 +130,8 @@ struct Stream : DecoderStream<MjpegDecoder> {
 };
 
 /// The test passes the images one after another. The decoder remembers tables that come without an image, and
-/// inserts them into later images that lack them. `rest` is an image's header and data without tables.
+/// inserts them into later images that lack them, right after the start, with Huffman tables first. If it
+/// knows no Huffman tables, it inserts the standard's. `rest` is an image's header and data without tables.
 TEST(MjpegDecoder, InsertsEarlierTablesIntoImagesWithoutTables) {
     const Bytes comment = Segment(0xFE, ToBytes({0xFF, 0xDA, 0xFF, 0xDB}));
     const Bytes rest = Join({kPicture, kScan});
@@ -147,6 +149,7 @@ TEST(MjpegDecoder, InsertsEarlierTablesIntoImagesWithoutTables) {
          Join({kStart, Quantization(2), Huffman(4), rest})},
         {"an image with a quantisation table only", Join({kStart, Quantization(5), rest}),
          Join({kStart, Huffman(1), Huffman(3), Quantization(5), rest})},
+        // these replace all earlier tables, so that no Huffman tables are known any longer
         {"other tables", Join({kStart, Quantization(6)}), {}},
         {"only one kind is known", Join({kStart, rest}),
          Join({kStart, GetUsualTables(), Quantization(6), rest})},

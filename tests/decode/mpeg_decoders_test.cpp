@@ -36,8 +36,9 @@ TEST(MpegDecoders, RefusePicturesLargerThanTheirCodecAllows) {
     }
 }
 
-/// MPEG-2 needs memory for four pictures of 1.5 bytes for each pixel, VC-1 further data for macroblocks and
-/// rows. With MPEG-4, the size is fixed: 30 MiB.
+/// MPEG-2 needs memory for four pictures of 1.5 bytes for each pixel. VC-1 also needs 128 bytes for each of
+/// the 45 x 30 macroblocks, 192 for each of their columns, and seven buffers of 768 bytes: 186'816 bytes
+/// more. With MPEG-4, the size is fixed: 30 MiB.
 TEST(MpegDecoders, AllocateTheReferenceMemoryThatTheirCodecNeeds) {
     for (const auto& [codec, bytes] : {std::pair(CodecFlag::Mpeg2, 2'073'600u),
                                        {CodecFlag::Vc1, 2'260'416u},
@@ -80,6 +81,7 @@ TEST(MpegDecoders, DecodeWithoutHeapAllocationsOnceWarmedUp) {
             stream.decoder->WithdrawPicture();
             EXPECT_EQ(stream.decoder->BeginPicture(), Status::Ok);
         };
+        // These are more pictures than the 32 that a stream decodes at a time.
         constexpr int kWarmUp = 5, kMeasured = 35;
         EXPECT_EQ(CountAllocationsAfterWarmUp(step, kWarmUp, kMeasured), 0u) << static_cast<uint32_t>(codec);
     }
@@ -315,9 +317,16 @@ TEST(Vc1Decoder, AcceptsSizesInPixelsAndInMacroblocks) {
         uint32_t width, height;  ///< 0: the size is refused
     };
     // The target has 640 x 360 pixels, which are 40 x 23 macroblocks.
-    const Case cases[] = {{false, 39, 22, 640, 360},  {false, 639, 359, 640, 360}, {false, 19, 11, 320, 192},
-                          {true, 639, 359, 640, 360}, {true, 39, 22, 40, 23},      {true, 639, 367, 640, 368},
-                          {true, 640, 359, 0, 0},     {false, 639, 368, 0, 0}};
+    const Case cases[] = {
+        {false, 39, 22, 640, 360},    // the target's size in macroblocks
+        {false, 639, 359, 640, 360},  // the same in pixels
+        {false, 19, 11, 320, 192},    // 20 x 12 macroblocks
+        {true, 639, 359, 640, 360},   // the advanced profile always has pixels
+        {true, 39, 22, 40, 23},
+        {true, 639, 367, 640, 368},  // whole macroblocks are 8 rows higher than the target
+        {true, 640, 359, 0, 0},      // a column too many
+        {false, 639, 368, 0, 0},     // a row more than whole macroblocks
+    };
     Stream stream(CodecFlag::Vc1, 640, 360);
     for (const auto& [isAdvanced, widthMinus1, heightMinus1, width, height] : cases) {
         const HostVc1Parameters parameters{
@@ -338,11 +347,16 @@ TEST(Vc1Decoder, InsertsMissingStartCodesInTheAdvancedProfile) {
         Bytes slice, sent;  ///< bytes from the application, and for the engine
         HostShortSlice::Chopping chopping = HostShortSlice::kWhole;
     };
-    const Case cases[] = {{true, ToBytes({0, 0, 1, 0x0B, 7}), ToBytes({0, 0, 1, 0x0B, 7})},
-                          {true, ToBytes({0, 0, 1}), ToBytes({0, 0, 1, 0x0D, 0, 0, 1})},
-                          {true, ToBytes({5, 6, 7, 8}), ToBytes({0, 0, 1, 0x0D, 5, 6, 7, 8})},
-                          {true, ToBytes({5, 6, 7, 8}), ToBytes({5, 6, 7, 8, 0}), HostShortSlice::kMiddle},
-                          {false, ToBytes({5, 6, 7, 8}), ToBytes({5, 6, 7, 8, 0, 0, 0, 0})}};
+    const Case cases[] = {
+        // has a start code, though another one
+        {true, ToBytes({0, 0, 1, 0x0B, 7}), ToBytes({0, 0, 1, 0x0B, 7})},
+        // has an incomplete one, and none
+        {true, ToBytes({0, 0, 1}), ToBytes({0, 0, 1, 0x0D, 0, 0, 1})},
+        {true, ToBytes({5, 6, 7, 8}), ToBytes({0, 0, 1, 0x0D, 5, 6, 7, 8})},
+        // needs none, as it isn't the start of a slice, or in the main profile; the zeros are padding
+        {true, ToBytes({5, 6, 7, 8}), ToBytes({5, 6, 7, 8, 0}), HostShortSlice::kMiddle},
+        {false, ToBytes({5, 6, 7, 8}), ToBytes({5, 6, 7, 8, 0, 0, 0, 0})},
+    };
     Stream stream(CodecFlag::Vc1, 64, 32);
     for (const Case& test : cases) {
         const HostVc1Parameters parameters{

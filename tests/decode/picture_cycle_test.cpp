@@ -372,7 +372,7 @@ TEST(BitstreamDecoder, WaitsForTheOldestPictureWhenItsQueueIsFull) {
     // The target is busy until all of its pictures are decoded or withdrawn.
     ASSERT_EQ(stream.decoder.QuerySurfaceBusy(stream.target.get(), reusable), Status::Ok);
     EXPECT_FALSE(reusable);
-    for (int i = 0; i < 3; ++i) stream.decoder.WithdrawPicture();
+    for (int i = 0; i < 3; ++i) stream.decoder.WithdrawPicture();  // pictures 2 to 4
     ASSERT_EQ(stream.decoder.QuerySurfaceBusy(stream.target.get(), reusable), Status::Ok);
     EXPECT_TRUE(reusable);
 }
@@ -453,7 +453,8 @@ TEST(BitstreamDecoder, StoresReferencesInSeparateSurfaces) {
     const Bytes message = Stream::ReadAll(stream.submission[DecodeBuffer::Message]);
     // The last item of the message describes the references. Before it are the header, the list of five
     // items with 16 bytes for each, and the other four items.
-    const size_t record = /*header*/ 40 + 5 * 16 + /*other items*/ 188 + 1124 + 68 + 168;
+    const size_t record =
+        /*header*/ 40 + /*list*/ 5 * 16 + /*picture*/ 188 + /*H.264*/ 1124 + /*stream*/ 68 + /*output*/ 168;
     // Offsets in this item. Of addresses, it has the lower 32 bits here.
     constexpr size_t kRows = 8, kReferenceCount = 28, kTargetAddress = 32, kReferenceAddresses = 40;
     const auto address = [](VideoSurface* surface) {

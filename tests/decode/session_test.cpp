@@ -230,6 +230,7 @@ TEST(DecodeSession, PassesTheApplicationsExternalBufferToTheGpu) {
     EXPECT_EQ(session.SetExternalBuffer(DecodeSession::kExternalBuffers, 64, buffer.get()), Status::Failed);
     EXPECT_EQ(session.SetExternalBuffer(0, (uint64_t{1} << 32) + 64, buffer.get()), Status::Failed)
         << "after the end of the surface";
+    // A buffer with index 3 is accepted, but doesn't reach the engine. One with index 0 does.
     EXPECT_EQ(session.SetExternalBuffer(3, 64, buffer.get()), Status::Ok);
     ASSERT_EQ(stream.Decode(1), Status::Ok);
     EXPECT_FALSE(notes.buffers.contains(kExternalBuffer));
@@ -265,8 +266,9 @@ TEST(DecodeSession, KeepsDecodingAfterStatusReportsAboutWrongPictures) {
     stream.bed.gpu.SetEngine(sim::Engine::Decode, std::move(engine));
     ASSERT_EQ(stream.Create(), Status::Ok);
     for (uint32_t number = 1; number < 20; ++number) {
+        // Every third report has another picture's number. Only four such reports in a row make a call fail.
         constexpr uint32_t kSuccess = 0;
-        if (number % 3 == 0) decodes.AnswerNext(kSuccess, number + 1000);  // another picture's number
+        if (number % 3 == 0) decodes.AnswerNext(kSuccess, number + 1000);
         EXPECT_EQ(stream.Decode(number), Status::Ok);
         EXPECT_EQ(stream.Shown(), stream.Expected(number));
     }

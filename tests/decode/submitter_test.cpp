@@ -20,6 +20,7 @@ using sim::Callback;
 using sim::EngineBuffer;
 using sim::TestPicture;
 
+/// GPUs that differ in their decode engines or in how these are controlled.
 constexpr sim::Chip kChips[] = {
     sim::kChip110, sim::kChip120, sim::kChip125, sim::ChipFor(130, 0),   sim::kChip130, sim::kChip135,
     sim::kChip141, sim::kChip142, sim::kChip143, sim::ChipFor(142, 145), sim::kChip146, sim::ChipFor(143, 50),
@@ -99,9 +100,9 @@ TEST_P(DecodeSubmitterOnEachGpu, DecodesPictures) {
     const auto feedback = stream.Look(*stream.submission[DecodeBuffer::Feedback]);
     constexpr size_t kPictureNumber = 4;  // offset in the feedback buffer
     EXPECT_EQ(sim::ReadU32(feedback, kPictureNumber), 77u);
-    const TestPicture expected{static_cast<uint8_t>(EngineCodec::Vc1), 77, sim::Crc32(bitstream)};
     // The engine draws a test picture, which has the codec, the picture's number and a checksum of the
     // bitstream.
+    const TestPicture expected{static_cast<uint8_t>(EngineCodec::Vc1), 77, sim::Crc32(bitstream)};
     const uint32_t pitch = stream.Target().MainPlane()->pitch;
     EXPECT_EQ(TestPicture::Read(stream.Look(stream.Target()), pitch, Stream::kWidth), expected);
 }
@@ -149,7 +150,8 @@ TEST_P(DecodeSubmitterOnEachGpu, PassesTheAddressOfEachBufferToTheGpu) {
     ASSERT_EQ(stream.Submit(), Status::Ok);
     const DecodeCaps& caps = stream.environment.caps;
     if (caps.Has(BufferTable)) expected.erase(kDeblocking);  // the table of buffers has no entry for this one
-    const size_t allocations = expected.size() + caps.Has(ArrayOfTextures);  // with the reference
+    // GPUs with this feature also get the surface of the reference picture.
+    const size_t allocations = expected.size() + caps.Has(ArrayOfTextures);
     if (caps.Has(EndsJobs)) expected[EngineBuffer::EndOfJob] = 0;
     EXPECT_EQ(found, expected);
 
@@ -206,6 +208,7 @@ TEST(DecodeSubmitter, MarksTargetsAsDecodedOrExternal) {
     stream.submitter.SetMarkDecoded(true);
     stream.submitter.SetHostNotify(true);
     submitAndExpect(/*decoded=*/1, /*external=*/0, /*accessible=*/true);
+    // The request to mark targets as decoded doesn't apply to external ones.
     ASSERT_EQ(stream.submitter.SetExternalTarget(true), Status::Ok);
     submitAndExpect(/*decoded=*/0, /*external=*/1, /*accessible=*/false);
 }

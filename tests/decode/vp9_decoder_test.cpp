@@ -227,7 +227,7 @@ TEST(Vp9Decoder, ReturnsStatusReportsOfDecodedPictures) {
     std::memcpy(&stream.Look(DecodeBuffer::Feedback)[kReport], answer, sizeof answer);
     std::array<uint8_t, 10> report{};
     ASSERT_EQ(stream.decoder.ReadStatus(std::as_writable_bytes(std::span(report))), Status::Ok);
-    // number, the surface's index, 255, status, and damaged blocks
+    // number, the surface's index, 255 for a report about all buffers, status, 0, and damaged blocks
     EXPECT_EQ(report, (std::array<uint8_t, 10>{0x78, 0x56, 0x34, 0x12, 5, 255, 2, 0, 60, 0}));
 }
 

@@ -265,7 +265,9 @@ TEST(InterlacedDecoding, PredictsMpeg2FieldsFromEarlierFields) {
     coder.Predict(BottomField, 3, {true, false});
     coder.Predict(TopField, 3, {false, true});
 
-    // The four frames in output order: luma of the left and right half, for the top and the bottom field.
+    // The four frames in output order: luma of the left and right half, for the top and the bottom field. The
+    // means in the second one are, from the left: (60 + 200) / 2, (130 + 120) / 2, (40 + 200) / 2 and
+    // (110 + 130) / 2.
     TestVideo video;
     video.frames = {Weave({40, 110}, {60, 130}), Weave({130, 125}, {120, 120}), Weave({200, 120}, {200, 130}),
                     Weave({200, 120}, {200, 120})};

@@ -460,7 +460,7 @@ constexpr sim::Chip kChips[] = {
 };
 
 TEST(VideoDecoding, WorksOnEachGpuThatSupportsTheCodec) {
-    // Each clip, and on how many of the GPUs it must play.
+    // Each clip, and on how many of the 17 GPUs it must play: only these have hardware for the codec.
     const std::pair<const char*, size_t> videos[] = {
         {"h264_baseline.h264", 17}, {"hevc_default_lists.hevc", 12}, {"hevc_main10.hevc", 9},
         {"jpeg_420.mjpeg", 13},     {"mpeg2_mixture.m2v", 15},       {"mpeg4_quarter.m4v", 13},

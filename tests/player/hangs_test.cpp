@@ -16,6 +16,9 @@ namespace {
 using sim::Engine;
 using sim::Testbed;
 
+// Two settings: HWWim_NumInputBuffers limits how many pictures a stream decodes at a time, and with
+// HWWim_DisableRenaming "1" the decoder uses a ring of buffers.
+
 /// Opens a decoder. All decoders of one such function are on the same device.
 using DecoderOpener = std::function<std::unique_ptr<sim::VideoPath>()>;
 

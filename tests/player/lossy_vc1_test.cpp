@@ -71,8 +71,8 @@ public:
 private:
     /// A reference picture.
     struct Anchor {
-        std::optional<Frame> frame;
-        bool isMoved = false;
+        std::optional<Frame> frame;  ///< empty if the picture, or one that it depends on, is damaged
+        bool isMoved = false;        ///< against the reference picture before it
     };
     std::vector<Anchor> anchors_;
 };

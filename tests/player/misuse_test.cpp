@@ -68,6 +68,7 @@ constexpr Mistake kMistakes[] = {
          EXPECT_EQ(Execute(decoder, buffers), kOk);
          EXPECT_EQ(decoder.End(), host.unbegun);
      }},
+    // Applications may end a picture for which they have sent nothing, but not an incomplete one.
     {"a picture without buffers",
      [](auto&, auto& decoder, auto target, auto&) {
          EXPECT_EQ(decoder.Begin(target), kOk);

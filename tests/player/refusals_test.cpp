@@ -14,6 +14,9 @@ using sim::Callback;
 using sim::ClipPlayer;
 using sim::Testbed;
 
+// The setting HWWim_NumInputBuffers limits how many pictures a stream decodes at a time, and
+// EnableDx9MTDecoder lets a helper thread create the decoder.
+
 constexpr size_t kPictures = 2;  // that each test decodes at the start of a video
 
 /// Decodes the first pictures like an application that ignores all errors. Only the library runs out of

@@ -144,7 +144,7 @@ TEST(H264Decoding, DecodesEachFieldIntoItsOwnLines) {
                 record.heightInMbsMinus1 = 192 / 32 - 1;  // some applications pass the height of a field
                 record.picture.mark = isBottom;
                 record.feedbackNumber = 100 + isBottom;
-                record.frameNum = 1;
+                record.frameNum = 1;  // this and the order counts are those of the slice header
                 record.orderCounts = {1, 1};
             });
             Change<HostShortSlice>(buffers, BufferKind::SliceControl, [&](HostShortSlice& record) {
@@ -239,15 +239,16 @@ ByteList CodeInCycles(bool slicesTell) {
     };
     // The sequence parameter set.
     out.Bits(0x67 << 24 | kMain << 16 | kLevel10, 32);
-    for (const uint32_t value : {0, 0, 1}) out.Unsigned(value);  // pic_order_cnt_type 1
-    out.Flag(!slicesTell);                                       // delta_pic_order_always_zero_flag
-    out.Signed(-6);                                              // offset_for_non_ref_pic
-    out.Signed(0);                                               // offset_for_top_to_bottom_field
-    out.Unsigned(1);                                             // num_ref_frames_in_pic_order_cnt_cycle
-    out.Signed(8);                                               // offset_for_ref_frame
-    out.Unsigned(2);                                             // max_num_ref_frames
-    out.Flag(false);                                             // gaps_in_frame_num_value_allowed_flag
-    for (int side = 0; side < 2; ++side) out.Unsigned(3);        // four macroblocks wide and high
+    // seq_parameter_set_id, log2_max_frame_num_minus4 and pic_order_cnt_type
+    for (const uint32_t value : {0, 0, 1}) out.Unsigned(value);
+    out.Flag(!slicesTell);                                 // delta_pic_order_always_zero_flag
+    out.Signed(-6);                                        // offset_for_non_ref_pic
+    out.Signed(0);                                         // offset_for_top_to_bottom_field
+    out.Unsigned(1);                                       // num_ref_frames_in_pic_order_cnt_cycle
+    out.Signed(8);                                         // offset_for_ref_frame
+    out.Unsigned(2);                                       // max_num_ref_frames
+    out.Flag(false);                                       // gaps_in_frame_num_value_allowed_flag
+    for (int side = 0; side < 2; ++side) out.Unsigned(3);  // four macroblocks wide and high
     out.Bits(0b1100, 4);  // frame_mbs_only_flag, direct_8x8_inference_flag; no cropping, no VUI
     close();
     // The picture parameter set.
@@ -256,7 +257,8 @@ ByteList CodeInCycles(bool slicesTell) {
     out.Bits(0b10'111'000, 8);  // weighted_bipred_idc 2: implicit weights
     close();
 
-    // Writes the beginning of a slice. `difference` is delta_pic_order_cnt.
+    // Writes the beginning of a slice. `unit` is the NAL unit's header, `type` is slice_type (7 is I, 5 is P,
+    // 6 is B), and `difference` is delta_pic_order_cnt.
     const auto begin = [&](uint32_t unit, uint32_t type, uint32_t frameNum, int32_t difference) {
         out.Bits(unit, 8);
         // first_mb_in_slice, slice_type and pic_parameter_set_id
@@ -321,7 +323,8 @@ TEST(Vp9Decoding, ShowsOnlyTheLastFrameOfASuperframe) {
         const auto word = static_cast<uint32_t>(value);
         append(std::as_bytes(std::span(&word, 1)));
     };
-    // Put two frames at a time into a packet: its length, the frames, and the list of their lengths.
+    // Put two frames at a time into a packet: its length, the frames, and the list of their lengths, which
+    // has a mark of one byte before and after the two lengths.
     for (size_t i = 0; i + 1 < packets.size(); i += 2) {
         const ByteView first = packets[i], second = packets[i + 1];
         appendWord(first.size() + second.size() + 2 + 2 * sizeof(uint32_t));
