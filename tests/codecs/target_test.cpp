@@ -176,13 +176,16 @@ TEST(SimulatedTestPicture, ContainsTheCodecPictureNumberAndChecksum) {
         drawn.Draw(target);
         EXPECT_EQ(TestPicture::Read(memory, surface.Fields().lumaPitch, width), drawn);
 
-        // A second one in the bottom field leaves the top field as it is.
-        const TestPicture second{3, 7, 9};
+        // A second one in the bottom field leaves the top field as it is. Its first cell shows the top bit of
+        // the codec's number, which differs.
+        const size_t pitch = surface.Fields().lumaPitch;
+        const uint8_t topField = sim::ReadU8(memory, pitch * 2);
+        const TestPicture second{0x83, 7, 9};
         constexpr bool kBottom = true;
         second.Draw(target.Field(kBottom));
-        const size_t pitch = surface.Fields().lumaPitch;
         EXPECT_EQ(TestPicture::Read(ByteView(memory).subspan(pitch), 2 * pitch, width), second);
-        EXPECT_EQ(sim::ReadU8(memory, pitch * 2), sim::ReadU8(memory, 0));
+        EXPECT_NE(sim::ReadU8(memory, pitch), topField);
+        EXPECT_EQ(sim::ReadU8(memory, pitch * 2), topField);
     }
 }
 
