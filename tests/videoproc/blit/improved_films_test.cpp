@@ -96,7 +96,7 @@ struct EnhancedBed : PictureBed {
         for (const char* const name :
              {"QMXNextVideoSettings_NA", "Denoise_ENABLE_DEF", "Detail_ENABLE_DEF", "Fleshtone_ENABLE_DEF",
               "ColorVibrance_ENABLE_DEF", "DynamicContrast_ENABLE_DEF", "MosquitoNoiseRemoval_ENABLE_DEF",
-              "Deblocking_ENABLE_DEF", "FalseContour_ENABLE_DEF", "OverridePowerAllFeatures_DEF", "TPActive"})
+              "Deblocking_ENABLE_DEF", "FalseContour_ENABLE_DEF", "OverridePowerAllFeatures_DEF"})
             settings.emplace_back(name, "1");
         return settings;
     }
@@ -220,7 +220,9 @@ TEST(EnhancedVideos, LookTheSameWhenReadFromCopies) {
     TweakTool tool;
     for (const auto& [chip, settings] :
          {std::pair{sim::kChip130, &kWithHistory}, std::pair{sim::kChip143, &kWithMeasurements}}) {
-        EnhancedBed bed(chip, *settings);
+        Settings withTool = *settings;
+        withTool.emplace_back("TPActive", "1");  // the library reads the tool's values
+        EnhancedBed bed(chip, withTool);
         const OwnedSurface target = bed.Make(200, 120, NV12), window = bed.Make(200, 120, XRGB8888);
         bed.hasTimes = false;  // so each blit has to copy its pictures again
         for (const bool isInterlaced : {false, true}) {
