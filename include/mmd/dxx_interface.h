@@ -303,11 +303,11 @@ struct DxxFunctionTable {
                       int32_t enable, int32_t level){};
     /// Always refused.
     std::array<uint32_t (*)(), 2> StreamExtension{};
-    /// Composes a frame of the streams, the lowest first. Fails if one of them is protected, but not the
-    /// output, unless the host has no `SetContextMode`.
-    /// `frame` is the position in the video, in pictures at the enumerator's output rate, and jumps
-    /// when the video does; else a stabilised video that is paused after a seek may show the old scene. While
-    /// a picture that the application has drawn itself is shown again, it keeps the number that it came with
+    /// Composes a frame of the streams, the lowest first. Where the host keeps protected pictures apart,
+    /// frames with a protected stream only arrive on protected outputs.
+    /// `frame` is the position in the video, in pictures at the enumerator's output rate, and jumps when the
+    /// video does; else a stabilised video that is paused after a seek may show the old scene. While a
+    /// picture that the application has drawn itself is shown again, it keeps the number that it came with
     /// (0, 0, 0, 3, 3, 5 for 24 pictures a second at 60 Hz): with a new number it counts as the next picture,
     /// and the video isn't stabilised. Only interpolated frames each have their own number. The number holds
     /// for all streams; if they are at different positions, it may count frames instead.

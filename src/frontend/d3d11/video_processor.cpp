@@ -197,10 +197,6 @@ uint32_t VideoProcessor::Blit(const ProcessorView* output, uint32_t frame,
                           isStereo ? OfDevice(device_, output->Surface(1)) : nullptr};
     if (isStereo && !outputs[1]) TraceFailure(TraceCategory::ProcessorFrames);
     if (!outputs[0] || (isStereo && !outputs[1]) || shown.size() > streams.size()) return kFailed;
-    // Work on protected pictures can't write to an unprotected output, so the frame wouldn't arrive there.
-    // Hosts without that callback know no such work.
-    const bool isProtected = ShowsProtected(outputs, shown);
-    if (isProtected && !outputs[0]->IsProtected() && device_.Callbacks().SetContextMode) return kFailed;
 
     frame_ = frame;
     // If other videos begin, fewer deinterlacers may be possible; this one keeps its own.
@@ -213,7 +209,7 @@ uint32_t VideoProcessor::Blit(const ProcessorView* output, uint32_t frame,
     // memory, and the host knows whether commands work on protected ones.
     const ExclusiveWork work(device_, NoticeKind::VideoProcessing);
     const ResidencyScope resident(device_.Residency(), EngineKind::Graphics, ListSurfaces(*output, shown));
-    const ProtectedWork protection(device_, isProtected);
+    const ProtectedWork protection(device_, ShowsProtected(outputs, shown));
     device_.GetPerfMonitor().BeginFrame();
     outputs[0]->ApplyUnderlayState(/*force=*/true);  // tells the driver if a display may show it
     // There are three ways to the outputs: developers can have the picture only copied (`copyMode`); frames

@@ -1506,13 +1506,11 @@ TEST(VideoProcessor, EvictsOnlyPicturesThatTheHostHasMadeResident) {
 
 TEST(VideoProcessor, SwitchesTheHostToProtectedModeForProtectedPictures) {
     Application app;
+    // The output isn't protected: whether the frame arrives there is up to the host.
+    const Ticket* const output = app.Output(app.Surface(sim::kArgb8888, 0));
     for (const bool isProtected : {false, true}) {
-        const auto make = [&](uint32_t format) {
-            return app.device.CreateSurface(
-                {.width = kWidth, .height = kHeight, .format = format, .isProtected = isProtected});
-        };
-        const Ticket* const output = app.Output(make(sim::kArgb8888));
-        const Ticket* const video = app.Input(make(sim::kNv12));
+        const Ticket* const video = app.Input(
+            app.device.CreateSurface({.width = kWidth, .height = kHeight, .isProtected = isProtected}));
         const size_t before = app.bed.journal.calls.size();
         EXPECT_EQ(app.Blit(output, {video}), 0u);
         std::vector<int> modes;
