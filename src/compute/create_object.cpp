@@ -181,9 +181,9 @@ CallStatus ChangeFormat(MemObject* object, const ImageFormat* format) {
     ImagePlane plane = object->Planes().front();
     RescalePlaneWidth(plane, *format);
     if (!HasKnownSize(plane)) return CallStatus::InvalidImageSize;
-    object->Planes().front() = plane;
-    object->desc = plane.desc;
-    object->format = plane.format;
+    // Only these: commands on other threads may use the plane meanwhile.
+    object->Planes().front().desc = object->desc = plane.desc;
+    object->Planes().front().format = object->format = plane.format;
     return CallStatus::Success;
 }
 

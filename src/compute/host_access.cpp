@@ -1,7 +1,5 @@
 #include "compute/host_access.h"
 
-#include <algorithm>
-#include <array>
 #include <cstring>
 #include <memory>
 #include <utility>
@@ -21,21 +19,24 @@ void Move(const HostMemory& host, uint64_t hostOffset, std::byte* gpu, uint64_t 
         std::memcpy(gpu, static_cast<const std::byte*>(host.source) + hostOffset, bytes);
 }
 
+/// Copies `part` at once. The region of `transfer` isn't used, as the image's format may have changed since.
+bool TransferPart(MemObject& image, const ImageTransfer& transfer, const ObjectPart& part);
+
 /// A copy that waits for its turn in a queue. The application's memory has to exist until then.
 class TransferCommand final : public Command {
 public:
     TransferCommand(MemObject& image, const ImageTransfer& transfer)
-        : Command(image), object_(image), image_(transfer) {
-        std::copy_n(transfer.origin, 3, origin_.begin());
-        std::copy_n(transfer.region, 3, region_.begin());
-        image_.origin = origin_.data();
-        image_.region = region_.data();
+        : Command(image),
+          object_(image),
+          image_(transfer),
+          part_(PartOf(image, transfer.origin, transfer.region)) {
+        image_.origin = image_.region = nullptr;  // they belong to the caller
     }
     TransferCommand(MemObject& buffer, const BufferTransfer& transfer)
         : Command(buffer), object_(buffer), buffer_(transfer) {}
 
     bool Execute() override {
-        return image_.origin ? TransferImage(object_, image_) : TransferBuffer(object_, buffer_);
+        return buffer_.size == 0 ? TransferPart(object_, image_, part_) : TransferBuffer(object_, buffer_);
     }
     /// The queue drops the command if the host has ended the object's surface, or laid it out anew.
     bool IsLost() const override { return !object_.Use(); }
@@ -43,7 +44,7 @@ public:
 private:
     MemObject& object_;
     ImageTransfer image_;
-    std::array<uint64_t, 3> origin_{}, region_{};
+    ObjectPart part_;  ///< of the image
     BufferTransfer buffer_;
 };
 
@@ -113,15 +114,10 @@ std::shared_ptr<HostMap> Map(CommandQueue& queue, MemObject& object, const Objec
     return map;
 }
 
-}  // namespace
-
-bool TransferImage(MemObject& image, const ImageTransfer& transfer) {
+bool TransferPart(MemObject& image, const ImageTransfer& transfer, const ObjectPart& part) {
     const SurfaceUse use = image.Use();
     HostWindow window(image);
     if (!use || !window.Open()) return false;
-    ObjectPart part;
-    std::copy_n(transfer.origin, 3, part.origin.begin());
-    std::copy_n(transfer.region, 3, part.region.begin());
     // Offsets in the application's memory. Images have one slice, so `slicePitch` is the distance of planes.
     uint64_t planeStart = 0, planeEnd = 0;
     ForEachRow(image, part, [&](const PartRow& row) {
@@ -131,6 +127,12 @@ bool TransferImage(MemObject& image, const ImageTransfer& transfer) {
         planeEnd = planeStart + (transfer.slicePitch != 0 ? transfer.slicePitch : pitch * (row.index + 1));
     });
     return window.Close(transfer.host.source ? &part : nullptr);
+}
+
+}  // namespace
+
+bool TransferImage(MemObject& image, const ImageTransfer& transfer) {
+    return TransferPart(image, transfer, PartOf(image, transfer.origin, transfer.region));
 }
 
 /// Copies a part of a buffer. Where a tiled surface's linear copy is shorter than its tiles, reads get zeros.
@@ -173,11 +175,9 @@ Mapped EnqueueMapImage(CommandQueue* queue, MemObject& image, const ImageMap& ma
     if (const CallStatus status = CheckMap(image, map.flags); status != CallStatus::Success)
         return {nullptr, status};
     if (!map.rowPitchOut || image.Planes().empty()) return {nullptr, CallStatus::InvalidValue};
-    ObjectPart part;
-    std::copy_n(map.origin, 3, part.origin.begin());
-    std::copy_n(map.region, 3, part.region.begin());
     CallStatus status{};
-    const auto mapped = Map(*queue, image, part, map.flags, blocking, wait, kMapImage, status);
+    const auto mapped = Map(*queue, image, PartOf(image, map.origin, map.region), map.flags, blocking, wait,
+                            kMapImage, status);
     if (!mapped) return {nullptr, status};
     *map.rowPitchOut = mapped->Pitch();
     if (map.slicePitchOut) *map.slicePitchOut = 0;

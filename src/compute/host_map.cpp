@@ -17,8 +17,7 @@ bool HostMap::Begin(bool isLater) {
     const ImagePlane& first = window_.Object().Planes().front();
     const HostWindow::Plane place = window_.PlaneOf(first);
     pitch_ = place.pitch;
-    address_ =
-        place.data + part_.origin[1] * pitch_ + part_.origin[0] * ImageElementSize(window_.Object().format);
+    address_ = place.data + part_.rects[0].origin[1] * pitch_ + part_.rects[0].origin[0];
     return true;
 }
 

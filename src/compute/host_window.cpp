@@ -18,6 +18,17 @@ HostWindow::Plane PlaneIn(VideoSurface& surface, uint32_t index) {
 
 }  // namespace
 
+ObjectPart PartOf(const MemObject& image, const uint64_t* origin, const uint64_t* region) {
+    ObjectPart part;
+    for (auto rect = part.rects.begin(); const ImagePlane& plane : image.Planes()) {
+        *rect = image.ScaleRectToPlane(plane, origin, region);
+        rect->origin[0] *= ImageElementSize(plane.format);
+        rect->region[0] *= ImageElementSize(plane.format);
+        ++rect;
+    }
+    return part;
+}
+
 bool HostWindow::Open() {
     isDirect_ = object_.HoldForHost();
     isFetched_ = isDirect_ || (TakeFilled(copy_) && copy_.surface->Lock(0) == Status::Ok);

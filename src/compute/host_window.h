@@ -13,9 +13,10 @@ namespace mmd::compute {
 struct ObjectPart {
     uint64_t offset = 0;
     uint64_t size = 0;
-    std::array<uint64_t, 3> origin{};
-    std::array<uint64_t, 3> region{};
+    std::array<PlaneRect, 3> rects{};  ///< by plane, in bytes and rows, as the image's format may change
 };
+/// The part of an image with these elements of its present format.
+ObjectPart PartOf(const MemObject& image, const uint64_t* origin, const uint64_t* region);
 
 /// Gives the CPU access to a memory object: to its surface itself or, where that isn't possible, to a copy.
 /// Each transfer or map has a window of its own: threads that open one wait for the GPU, not for each other.
@@ -82,11 +83,10 @@ struct PartRow {
 /// Calls `visit(PartRow)` for all rows of the part, plane by plane.
 template <typename Visit>
 void ForEachRow(const MemObject& image, const ObjectPart& part, Visit visit) {
-    for (const ImagePlane& plane : image.Planes()) {
-        const PlaneRect rect = image.ScaleRectToPlane(plane, part.origin.data(), part.region.data());
-        const uint64_t element = ImageElementSize(plane.format);
-        for (uint64_t i = 0; i < rect.region[1]; ++i)
-            visit(PartRow{plane, i, rect.origin[1] + i, rect.origin[0] * element, rect.region[0] * element});
+    for (auto rect = part.rects.begin(); const ImagePlane& plane : image.Planes()) {
+        for (uint64_t i = 0; i < rect->region[1]; ++i)
+            visit(PartRow{plane, i, rect->origin[1] + i, rect->origin[0], rect->region[0]});
+        ++rect;
     }
 }
 

@@ -361,6 +361,45 @@ TEST(CpuAccessToComputeMemory, UnmapFailsIfDataCannotBeWrittenBack) {
     }
 }
 
+/// An application has mapped the left half of an image, and a read of that half waits in a queue. Then the
+/// application changes the image's format, from elements of one byte to such of 16.
+TEST(CpuAccessToComputeMemory, CoversTheSamePartIfTheFormatChangesMeanwhile) {
+    constexpr uint32_t kWidth = 64, kHeight = 16, kHalf = kWidth / 2 * kHeight;
+    constexpr std::array<uint64_t, 3> kStart{}, kLeft{kWidth / 2, kHeight, 1}, kAll{kWidth, kHeight, 1};
+    constexpr ImageFormat kBytes{ChannelOrder::R, ChannelType::UnormInt8},
+        kFloats{ChannelOrder::RGBA, ChannelType::Float};
+    ComputeBed bed;
+    const OwnedSurface hidden = bed.MakeHidden(kWidth, kHeight, SurfaceFormat::X8);
+    const auto image = ShowPlaneAsImage(bed.context, *hidden, /*plane=*/0, kBytes),
+               other = ShowPlaneAsImage(bed.context, *hidden, /*plane=*/0, kBytes);
+    const auto deferred = CommandQueue::Create(bed.context, /*properties=*/0).object;
+    std::vector<std::byte> bytes(size_t{16} * kWidth * kHeight);
+    const auto read = [&](MemObject& from, const std::array<uint64_t, 3>& region) {
+        bytes.assign(bytes.size(), std::byte{});
+        const ImageTransfer transfer{
+            .host = {.destination = bytes.data()}, .origin = kStart.data(), .region = region.data()};
+        EXPECT_EQ(EnqueueImageTransfer(deferred.Get(), &from, transfer, /*blocking=*/false, {}),
+                  CallStatus::Success);
+    };
+    uint64_t pitch = 0;
+    const ImageMap map{
+        .flags = kMapWrite, .origin = kStart.data(), .region = kLeft.data(), .rowPitchOut = &pitch};
+    const Mapped mapped = EnqueueMapImage(&bed.queue, *image, map, /*blocking=*/true, {});
+    ASSERT_TRUE(mapped.address);
+    // A kernel makes the image white. The unmap then has to put the mapped half, which is black, into that.
+    constexpr std::array<float, 4> kWhite{1, 1, 1, 1};
+    ASSERT_EQ(EnqueueFillImage(*other, &bed.queue, kWhite.data(), kStart.data(), kAll.data(), {}),
+              CallStatus::Success);
+    read(*image, kLeft);
+    ASSERT_EQ(ChangeFormat(image.Get(), &kFloats), CallStatus::Success);
+    EXPECT_EQ(deferred->Finish(), CallStatus::Success);
+    EXPECT_EQ(std::ranges::count(bytes, std::byte{255}), kHalf);
+    EXPECT_EQ(EnqueueUnmap(&bed.queue, image.Get(), mapped.address, {}), CallStatus::Success);
+    read(*other, kAll);
+    EXPECT_EQ(deferred->Finish(), CallStatus::Success);
+    EXPECT_EQ(std::ranges::count(bytes, std::byte{255}), kHalf);
+}
+
 /// A tiled picture that is locked already still has to be accessed through a copy.
 TEST(CpuAccessToComputeMemory, UsesACopyOfTiledSurfacesThatAreAlreadyLocked) {
     for (const bool isTiled : {false, true}) {
