@@ -19,6 +19,8 @@ namespace {
 /// x and y, as kernels take them.
 using Pair = std::array<uint32_t, 2>;
 
+constexpr uint32_t kSource = 0;  ///< The argument that copies between buffers read.
+
 Pair MakePair(uint64_t x, uint64_t y) { return {static_cast<uint32_t>(x), static_cast<uint32_t>(y)}; }
 
 /// Runs a built-in kernel. Threads share it, so others wait from construction until its arguments are copied.
@@ -179,6 +181,7 @@ CallStatus RowCopy::Run(MemObject& image, const WaitList& wait) const {
     if (!kernel.SetArgs(0, source, target, static_cast<uint32_t>(offset / 4), MakePair(x / 4, origin[1]),
                         static_cast<uint32_t>(image.desc.rowPitch / 4), size))
         return CallStatus::OutOfResources;
+    kernel->NoteOnlyRead(kSource);
     return kernel.RunRows(size, nullptr, wait, toBuffer ? kCopyImageToBuffer : kCopyBufferToImage);
 }
 
@@ -284,6 +287,7 @@ CallStatus EnqueueCopyBuffer(CommandQueue* queue, MemObject* source, MemObject* 
     const auto from = static_cast<uint32_t>(sourceOffset / 4), to = static_cast<uint32_t>(targetOffset / 4);
     const auto count = static_cast<uint32_t>(size / 4);
     if (!kernel.SetArgs(0, source, target, from, to, count)) return CallStatus::OutOfResources;
+    kernel->NoteOnlyRead(kSource);
     return kernel.RunLine(count, wait, kCopyBuffer);
 }
 
@@ -307,6 +311,7 @@ CallStatus EnqueueCopyBufferRect(CommandQueue* queue, BufferRect source, BufferR
                         static_cast<uint32_t>(source.rowPitch / 4),
                         static_cast<uint32_t>(target.rowPitch / 4)))
         return CallStatus::OutOfResources;
+    kernel->NoteOnlyRead(kSource);
     return kernel.RunRows(size, nullptr, wait, kCopyBufferRect);
 }
 

@@ -33,6 +33,7 @@ struct Bindings {
         uint32_t elements = 0;
         uint32_t start = 0;  ///< offset in the plane, in bytes
         MemoryKind memory{};
+        bool isOnlyRead = false;  ///< the kernel doesn't write it
     };
     /// Modes of a sampler, as GPU descriptors have them.
     struct Sampler {
@@ -83,6 +84,8 @@ public:
     CallStatus SetArgPlaneBuffer(uint32_t index, const HwSurface& plane, uint32_t start = 0);
     /// Sets a buffer to a copy of `bytes`.
     CallStatus SetArgData(uint32_t index, std::span<const std::byte> bytes);
+    /// Tells that the kernel only reads the buffer that was just set. Containers don't say which are written.
+    void NoteOnlyRead(uint32_t index) { bindings_.buffers[slots_[index].binding].isOnlyRead = true; }
     /// Keeps the object of an argument, as applications may release it before they run the kernel.
     void RetainArgument(uint32_t index);
     bool AreArgsSet() const;

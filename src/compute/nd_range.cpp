@@ -361,7 +361,7 @@ void NDRangeCommand::NoteWritten() const {
     for (const Bindings::Image& image : GetBindings().images)
         if (image.object && image.binding.access != ImageAccess::Read) image.object->NoteWritten();
     for (const Bindings::Buffer& buffer : GetBindings().buffers)
-        if (buffer.object) buffer.object->NoteWritten();
+        if (buffer.object && !buffer.isOnlyRead) buffer.object->NoteWritten();
 }
 
 /// Prepares the shared surfaces, and updates the copies that kernels use instead of them.

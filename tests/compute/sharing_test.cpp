@@ -150,23 +150,28 @@ TEST(SharedSurfaces, BypassVideoProcessingOnceTheApplicationWritesThem) {
     std::vector<std::byte> seen(size_t{64} * 32);
     enum class Step {
         Share,
-        Copy,  // from the picture to another surface
+        Copy,          // from the picture to another surface
+        CopyToBuffer,  // from the picture
+        CopyMemory,    // the same, but the picture is a buffer, too
         Read,
         Map,
-        CopyOver,  // from the other surface to the picture
+        CopyOver,        // from the other surface to the picture
+        CopyFromBuffer,  // to the picture
         Write,
         MapToWrite
     };
-    for (const Step step :
-         {Step::Share, Step::Copy, Step::Read, Step::Map, Step::CopyOver, Step::Write, Step::MapToWrite}) {
+    for (const Step step : {Step::Share, Step::Copy, Step::CopyToBuffer, Step::CopyMemory, Step::Read,
+                            Step::Map, Step::CopyOver, Step::CopyFromBuffer, Step::Write, Step::MapToWrite}) {
         ComputeBed bed;
         const OwnedSurface video = bed.Make(64, 32, SurfaceFormat::NV12),
                            other = bed.Make(64, 32, SurfaceFormat::X8);
         const auto image = CreateMemFromDx9Surface(&bed.context, video.get(), /*resource=*/1,
                                                    MemObject::kReadWrite, /*plane=*/0)
                                .object,
-                   rest = CreateMemFromD3D11Resource(&bed.context, other.get(), /*resource=*/2).object;
-        ASSERT_TRUE(image && rest);
+                   rest = CreateMemFromD3D11Resource(&bed.context, other.get(), /*resource=*/2).object,
+                   memory = CreateBufferView(&bed.context, image.Get()).object,
+                   buffer = CreateBuffer(&bed.context, {}, seen.size()).object;
+        ASSERT_TRUE(image && rest && memory && buffer);
         const auto copy = [&](MemObject& from, MemObject& to) {
             return EnqueueCopyImage(&bed.queue, &from, &to, kOrigin.data(), kOrigin.data(), kAll.data(), {});
         };
@@ -187,9 +192,18 @@ TEST(SharedSurfaces, BypassVideoProcessingOnceTheApplicationWritesThem) {
         };
         CallStatus status = CallStatus::Success;
         if (step == Step::Copy) status = copy(*image, *rest);
+        if (step == Step::CopyToBuffer)
+            status = EnqueueCopyImageToBuffer(&bed.queue, image.Get(), buffer.Get(), kOrigin.data(),
+                                              kAll.data(), /*offset=*/0, {});
+        if (step == Step::CopyMemory)
+            status = EnqueueCopyBuffer(&bed.queue, memory.Get(), buffer.Get(), /*sourceOffset=*/0,
+                                       /*targetOffset=*/0, seen.size(), {});
         if (step == Step::Read) status = transfer({.destination = seen.data()}, kAll);
         if (step == Step::Map) status = map(kMapRead);
         if (step == Step::CopyOver) status = copy(*rest, *image);
+        if (step == Step::CopyFromBuffer)
+            status = EnqueueCopyBufferToImage(&bed.queue, buffer.Get(), image.Get(), /*offset=*/0,
+                                              kOrigin.data(), kAll.data(), {});
         if (step == Step::Write) status = transfer({.source = &one}, {1, 1, 1});
         if (step == Step::MapToWrite) status = map(kMapWrite);
         EXPECT_EQ(status, CallStatus::Success);
