@@ -229,9 +229,11 @@ bool DxxGpuContext::IsContextHealthy() {
     return false;
 }
 
-/// Has the GPU signal the next fence value when the commands so far are done.
+/// Has the GPU signal the next fence value when the commands so far are done. Fails after 2^32 values: from 0
+/// on, the object would have reached each value already, and callers can do without fences.
 Status DxxGpuContext::SignalSyncObject() {
     if (syncObject_ == 0) return Status::Ok;
+    if (fenceValue_ == 0) return Status::Failed;
     const DxxSyncSignal record{.context = context_, .handle = syncObject_, .value = fenceValue_};
     if (Device().Callbacks().SignalSyncObject(device_.HostDevice(), &record) != 0) return Status::Failed;
     ++fenceValue_;
