@@ -376,7 +376,10 @@ Status DisplayEngine::QueryOutputs(size_t& count, std::span<Output> outputs) {
 
 /// Releases the pictures up to `frameId`; only the first output of the last one if the second wasn't listed.
 void DisplayEngine::Retire(uint32_t frameId) {
-    while (!pictures_.empty() && frameId >= nextFrameId_) {
+    // Numbers start again from 0 after 2^32 pictures, so the last of the listed ones may have lower numbers.
+    const uint32_t place = frameId - nextFrameId_;
+    size_t count = place < pictures_.size() ? place + 1 : frameId > nextFrameId_ ? pictures_.size() : 0;
+    for (; count != 0; --count) {
         if (frameId == nextFrameId_ && halfListed_ == frameId) {
             firstIsReleased_ = true;  // only that was released; the second output has the same number
             halfListed_.reset();
@@ -391,7 +394,9 @@ void DisplayEngine::Retire(uint32_t frameId) {
         firstIsReleased_ = false;
     }
     ReleaseReports();
-    std::erase_if(filled_, [&](const Filled& filled) { return filled.frameId < nextFrameId_; });
+    std::erase_if(filled_, [&](const Filled& filled) {
+        return static_cast<int32_t>(filled.frameId - nextFrameId_) < 0;
+    });
 }
 
 }  // namespace mmd::first
