@@ -275,9 +275,10 @@ Status HistogramContrast::Draw(VideoSurface& target, VideoSurface& source, const
         // The shader makes dither from the size of luma in words and the number of the picture. The first
         // picture has none, as its number is 0. The shaders also expect the `{1}` below.
         std::array<float, 4> dither{};
+        constexpr uint32_t kNumbers = 1 << 24;  // beyond, a float is the same for several pictures in a row
         if (settings.hasDither && pictures_ != 0)
             dither = {static_cast<float>(luma.GetWidthInFormat(HwFormat::R8G8B8A8)),
-                      static_cast<float>(luma.height), static_cast<float>(pictures_)};
+                      static_cast<float>(luma.height), static_cast<float>(pictures_ % kNumbers)};
         const Status status =
             RunPass(device_, passes::kApplyRgbCurveToLuma,
                     {.targets = {&newLuma},
