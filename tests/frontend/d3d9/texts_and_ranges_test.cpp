@@ -145,13 +145,14 @@ TEST(VideoColorRange, KeepsFullRangeBlackAndWhiteWithSharpeningAndGamma) {
             player.samples[0].format |= kFullRange;
             ASSERT_EQ(player.Show(), 0u);
         };
-        constexpr std::pair kSharpens{"CmMode_SuperRes", "1"};  // after scaling
+        constexpr std::pair kSharpens{"CmMode_DetailEnhance", "8"};  // after scaling
         Player sharp(chip, processor::kProgressive, kXrgb, {kSharpens});
         show(sharp);
         ExpectNear(sharp.At(50, 10), {0, 0, 0}, 3);
         ExpectNear(sharp.At(50, 90), {255, 255, 255}, 3);
 
-        if (chip.family >= 143) continue;  // no program for gamma on YUV outputs
+        if (chip.family >= 143) continue;  // no programs for sharpening, and for gamma on YUV outputs
+        EXPECT_GT(sharp.At(50, 36)[0], 80) << "next to black, sharpening brightens the grey of 74";
         Player dark(chip, processor::kProgressive, sim::kNv12,
                     {{"StaticGamma_ENABLE", "1"}, {"StaticGamma", "220"}, {"CmMode_StaticGamma", "1"}});
         show(dark);

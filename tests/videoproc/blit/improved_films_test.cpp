@@ -6,6 +6,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -34,6 +35,8 @@ using Settings = std::vector<std::pair<std::string, std::string>>;
 using Bytes = std::vector<std::byte>;
 
 constexpr int64_t kFrame = 333'667;  ///< duration of a picture, in units of 100 ns
+/// A GPU on which features can adapt to the video (`HolisticAdapt`). Newer ones ignore the settings for it.
+constexpr sim::Chip kAdaptingChip = sim::ChipFor(130, 20);
 
 // Settings named `CmMode_` force the mode of a feature; 0 turns it off. Most features have several modes,
 // which are bits.
@@ -219,7 +222,8 @@ TEST(EnhancedVideos, LookTheSameWhenReadFromCopies) {
     constexpr int kFrames = 50, kBegin = 10;
     TweakTool tool;
     for (const auto& [chip, settings] :
-         {std::pair{sim::kChip130, &kWithHistory}, std::pair{sim::kChip143, &kWithMeasurements}}) {
+         {std::pair{sim::kChip130, &kWithHistory}, std::pair{kAdaptingChip, &kWithMeasurements},
+          std::pair{sim::kChip143, &kWithMeasurements}}) {
         Settings withTool = *settings;
         withTool.emplace_back("TPActive", "1");  // the library reads the tool's values
         EnhancedBed bed(chip, withTool);
@@ -400,7 +404,8 @@ TEST(EnhancedVideos, ReuseTheirSurfacesWhileTheUserZooms) {
 TEST(EnhancedVideos, CreateNoSurfacesWhilePlayedBackwards) {
     constexpr int kLast = 60, kBegin = 40;  // the picture to begin with; from here on, surfaces count
     for (const auto& [chip, settings] :
-         {std::pair{sim::kChip130, &kWithHistory}, std::pair{sim::kChip143, &kWithMeasurements}})
+         {std::pair{sim::kChip130, &kWithHistory}, std::pair{kAdaptingChip, &kWithMeasurements},
+          std::pair{sim::kChip143, &kWithMeasurements}})
         for (const bool isInterlaced : {false, true}) {
             EnhancedBed bed(chip, *settings);
             const OwnedSurface target = bed.Make(200, 120, NV12);
@@ -417,40 +422,43 @@ TEST(EnhancedVideos, CreateNoSurfacesWhilePlayedBackwards) {
 /// Played backwards, each picture looks like a seek. What the library has measured of the video's compression
 /// artefacts must still hold then.
 TEST(EnhancedVideos, LoseCompressionArtifactsEvenIfPlayedBackwards) {
-    EnhancedBed bed(sim::kChip130, {{"CmMode_ComprArtifRemov", "1"},  // removes compression artefacts
-                                    {"CmMode_MosquitoNR", "1"},
-                                    {"CmMode_DeBlock", "1"},
-                                    {"CmMode_HolisticAdapt", "1"},  // features adapt to what is measured
-                                    {"CmMode_HolisticAdaptOptions", "7"},
-                                    {"CmMode_FalseContour", "1"},
-                                    {"CmMode_Denoise", "1"},
-                                    {"CmMode_DetailEnhance", "0"}});
-    // All pictures of the video are equal, so both directions must lead to the same frame. They are upscaled
-    // from a small noisy one.
-    const OwnedSurface small = bed.Make(128, 64, NV12);
-    uint32_t noise = 1;
-    for (size_t plane = 0; plane < 2; ++plane)
-        for (uint32_t y = 0; y < 64u >> plane; ++y)
-            for (std::byte& value : bed.Row(*small, plane, y).first(128)) {
-                noise = noise * 1664525 + 1013904223;
-                value = std::byte(plane == 0 ? 60 + (noise >> 25) : 128);
-            }
-    for (OwnedSurface& picture : bed.videos[0]) {
-        picture = bed.Make(640, 320, NV12);
-        ASSERT_EQ(BlitSurface(*picture, *small), Status::Ok);
+    for (const sim::Chip& chip : {sim::kChip130, kAdaptingChip}) {
+        SCOPED_TRACE(chip.revision);
+        EnhancedBed bed(chip, {{"CmMode_ComprArtifRemov", "1"},  // removes compression artefacts
+                               {"CmMode_MosquitoNR", "1"},
+                               {"CmMode_DeBlock", "1"},
+                               {"CmMode_HolisticAdapt", "1"},  // features adapt to what is measured
+                               {"CmMode_HolisticAdaptOptions", "7"},
+                               {"CmMode_FalseContour", "1"},
+                               {"CmMode_Denoise", "1"},
+                               {"CmMode_DetailEnhance", "0"}});
+        // All pictures of the video are equal, so both directions must lead to the same frame. They are
+        // upscaled from a small noisy one.
+        const OwnedSurface small = bed.Make(128, 64, NV12);
+        uint32_t noise = 1;
+        for (size_t plane = 0; plane < 2; ++plane)
+            for (uint32_t y = 0; y < 64u >> plane; ++y)
+                for (std::byte& value : bed.Row(*small, plane, y).first(128)) {
+                    noise = noise * 1664525 + 1013904223;
+                    value = std::byte(plane == 0 ? 60 + (noise >> 25) : 128);
+                }
+        for (OwnedSurface& picture : bed.videos[0]) {
+            picture = bed.Make(640, 320, NV12);
+            ASSERT_EQ(BlitSurface(*picture, *small), Status::Ok);
+        }
+        const OwnedSurface target = bed.Make(640, 320, NV12), other = bed.Make(640, 320, NV12);
+        VideoProcess forwards(bed.device), backwards(bed.device);
+        for (int i = 0; i < 6; ++i) {
+            ASSERT_EQ(bed.Show(forwards, *target, kPan, i, kProgressive), Status::Ok);
+            ASSERT_EQ(bed.Show(backwards, *other, kPan, /*field=*/11 - i, kProgressive), Status::Ok);
+        }
+        EXPECT_FALSE(bed.BytesOf(*target) == bed.BytesOf(*bed.videos[0][0])) << "not enhanced at all";
+        // The first picture was processed before anything was measured, and the denoiser's history keeps some
+        // of it.
+        EXPECT_TRUE(std::ranges::equal(bed.BytesOf(*target), bed.BytesOf(*other), [](auto one, auto another) {
+            return std::abs(int(one) - int(another)) <= 1;
+        }));
     }
-    const OwnedSurface target = bed.Make(640, 320, NV12), other = bed.Make(640, 320, NV12);
-    VideoProcess forwards(bed.device), backwards(bed.device);
-    for (int i = 0; i < 6; ++i) {
-        ASSERT_EQ(bed.Show(forwards, *target, kPan, i, kProgressive), Status::Ok);
-        ASSERT_EQ(bed.Show(backwards, *other, kPan, /*field=*/11 - i, kProgressive), Status::Ok);
-    }
-    EXPECT_FALSE(bed.BytesOf(*target) == bed.BytesOf(*bed.videos[0][0])) << "not enhanced at all";
-    // The first picture was processed before anything was measured, and the denoiser's history keeps some of
-    // it.
-    EXPECT_TRUE(std::ranges::equal(bed.BytesOf(*target), bed.BytesOf(*other), [](auto one, auto another) {
-        return std::abs(int(one) - int(another)) <= 1;
-    }));
 }
 
 /// After a seek, the denoiser must not blend in the last position, which a paused player would keep showing.
@@ -614,9 +622,10 @@ TEST(EnhancedVideos, LookTheSameInYuy2AfterABlitToRgb) {
 
 /// Filters that read beyond the picture's edges would change its colour there.
 TEST(EnhancedVideos, KeepAUniformColorUpToTheirEdges) {
-    for (const auto& [settings, scale] :
-         {std::pair{&kWithHistory, 1u}, std::pair{&kWithMeasurements, 1u}, std::pair{&kEnlarging, 3u}}) {
-        EnhancedBed bed(sim::kChip130, *settings);
+    for (const auto& [chip, settings, scale] :
+         {std::tuple{sim::kChip130, &kWithHistory, 1u}, std::tuple{sim::kChip130, &kWithMeasurements, 1u},
+          std::tuple{kAdaptingChip, &kWithMeasurements, 1u}, std::tuple{sim::kChip130, &kEnlarging, 3u}}) {
+        EnhancedBed bed(chip, *settings);
         for (const auto& [width, height] :
              {std::pair{161u, 97u}, std::pair{70u, 37u}, std::pair{854u, 48u}}) {
             const OwnedSurface picture = bed.Make(width, height, NV12),
