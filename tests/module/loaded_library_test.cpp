@@ -5,6 +5,7 @@
 #include <fstream>
 #include <functional>
 #include <gtest/gtest.h>
+#include <iterator>
 #include <memory>
 #include <string>
 #include <thread>
@@ -15,6 +16,8 @@
 #include "simulator/host/dx9_host.h"
 #include "simulator/player/clip_player.h"
 #include "support/compute_application.h"
+
+extern const unsigned mmdSourcesChecksum;
 
 namespace mmd::loaded_library_test {
 namespace {
@@ -166,6 +169,13 @@ TEST(SharedLibrary, StaysLoadedWhileItsOwnThreadClosesTheLastDevice) {
         dx11.CloseDevices();
         EXPECT_TRUE(host.Problems().empty());
     }
+}
+
+/// By this text, developers find the sources of a library that somebody else uses.
+TEST(SharedLibrary, ContainsTheChecksumOfItsSourcesAsText) {
+    std::ifstream file(MMD_LIBRARY, std::ios::binary);
+    const std::string library(std::istreambuf_iterator<char>(file), {});
+    EXPECT_NE(library.find("mmd sources " + std::to_string(mmdSourcesChecksum)), std::string::npos);
 }
 
 TEST(SharedLibrary, ReturnsTheHighestVideoFeatureLevelOfAGpuWithoutAnAdapter) {
