@@ -307,6 +307,20 @@ TEST(H264Decoder, InsertsMissingStartCodesBeforeSlices) {
     }
 }
 
+/// Recordings that lose next to nothing have pictures as large as without compression.
+TEST(H264Decoder, AcceptsPicturesThatAreHardlyCompressed) {
+    for (const uint32_t engine : {0u, kNewEngine}) {
+        constexpr uint32_t kWidth = 1920, kHeight = 1088;
+        Stream stream({.codecs = engine}, Views::None, kWidth, kHeight);
+        ASSERT_EQ(stream.decoder.Init(), Status::Ok);
+        ASSERT_EQ(stream.decoder.BeginPicture(), Status::Ok);
+        ASSERT_EQ(stream.SendParameters(), Status::Ok);
+        const Bytes slice(kWidth * kHeight * 3 / 2);
+        const HostShortSlice control{.bytes = static_cast<uint32_t>(slice.size())};
+        EXPECT_EQ(stream.SendBitstream(slice, BytesOf(control)), Status::Ok) << (engine ? "new" : "old");
+    }
+}
+
 TEST(H264Decoder, RefusesPicturesWithInvalidBuffers) {
     struct Case {
         const char* name;

@@ -101,8 +101,8 @@ void H264Decoder::ChooseBitstreamSizes() {
         return;
     }
     // Pictures above the newer engine's limit get smaller buffers again.
-    const bool isLarge = pixels > kFullHd && pixels <= kLargest;
-    const uint32_t maximum = !IsNewEngine() ? 3'686'400 : isLarge ? 7'077'888 : 1'843'200;
+    const bool isLarge = IsNewEngine() && pixels > kFullHd && pixels <= kLargest;
+    const uint32_t maximum = isLarge ? 7'077'888 : 3'686'400;  // enough for Full HD without compression
     bitstreamSizes_ = {.maximum = maximum, .base = 512'000, .step = 51'200};
 }
 
