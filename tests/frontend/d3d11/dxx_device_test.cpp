@@ -640,6 +640,39 @@ TEST(Direct3D11Decoder, AcceptsExactlyTheOutputFormatsItReportsAsSupported) {
     }
 }
 
+/// Applications ask which output suits a film before they set it. Hosts pass these queries on by number, so
+/// the numbers are literals here.
+TEST(Direct3D11Decoder, RecommendsHalfSizeAndEightBitsForLargeTenBitFilms) {
+    Testbed bed({.chip = sim::kChip135});  // it can only halve pictures
+    sim::Dx11Device& device = bed.OpenDx11();
+    const auto ask = [&device](uint32_t kind, auto& query) {
+        device.Call(&DxxFunctionTable::GetDecoderCaps, kind, uint32_t{sizeof(query)},
+                    static_cast<void*>(&query));
+    };
+    constexpr uint32_t kHdr10 = 13;  // colour space
+    const DxxDecoderDescription film{profile::kHevcMain10, 3840, 2160, kDxgiP010};
+    DxxOutputDescription output;
+    DxxRecommendedOutput recommended{.input = &film, .colorSpace = kHdr10, .output = &output};
+    ask(3, recommended);
+    EXPECT_EQ(output.width, 1920u);
+    EXPECT_EQ(output.height, 1080u);
+    EXPECT_EQ(output.format, kDxgiNv12);
+    EXPECT_EQ(recommended.outputColorSpace, kHdr10);
+
+    // The other queries agree with that.
+    DxxConversionQuery conversion{.input = &film, .output = &output};
+    ask(2, conversion);
+    EXPECT_EQ(conversion.isSupported, 1u);
+    DxxScalingQuery scaling{.profile = film.profile, .width = film.width, .height = film.height};
+    ask(4, scaling);
+    EXPECT_EQ(scaling.flags, DxxScalingQuery::kScales | DxxScalingQuery::kInRealTime);
+    for (const uint32_t format : {kDxgiNv12, sim::DxgiFormatOf(sim::kArgb8888)}) {
+        DxxOutputFormatQuery written{.profile = film.profile, .format = format};
+        ask(5, written);
+        EXPECT_EQ(written.isSupported, format == kDxgiNv12 ? 1u : 0u) << format;
+    }
+}
+
 TEST(Direct3D11Decoder, ConvertsTenBitHevcToNv12ByDroppingTheTwoLowestBits) {
     const sim::Clip film = sim::OpenClip("hevc_main10.hevc");
     const sim::Clip::Picture& picture = film.pictures[0];
