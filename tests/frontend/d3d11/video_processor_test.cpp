@@ -230,7 +230,8 @@ TEST(VideoProcessor, RefusesTextureSlicesWithoutMemory) {
     }
 }
 
-/// The left view is white, and the right one is black. Both are halves of the same picture, or two pictures.
+/// The left view is white, and the right one is black with a grey corner, which shows where the view begins.
+/// Both are halves of the same picture, or two pictures.
 TEST(VideoProcessor, WritesBothViewsOfEachStereoFormat) {
     enum Format : uint32_t { kSideBySide = 1, kTopAndBottom, kSeparate };
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
@@ -238,27 +239,31 @@ TEST(VideoProcessor, WritesBothViewsOfEachStereoFormat) {
             SCOPED_TRACE(testing::Message() << chip.family << ", format " << format);
             Application app(chip);
             const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0, /*count=*/2),
-                                     video = app.Surface(sim::kNv12, 235);
-            const auto darken = [&](uint32_t firstRow, uint32_t firstColumn) {
-                for (uint32_t row = firstRow; row < kHeight; ++row)
-                    std::ranges::fill(
-                        app.device.View(video).Row(0, row).subspan(firstColumn, kWidth - firstColumn),
-                        std::byte{16});
-            };
+                                     video = app.Surface(sim::kNv12, 235),
+                                     other = app.Surface(sim::kNv12, 235);
             // Where both views are in one picture, the right one is its right or its lower half.
-            if (format == kSideBySide) darken(0, kWidth / 2);
-            if (format == kTopAndBottom) darken(kHeight / 2, 0);
+            const uint32_t left = format == kSideBySide ? kWidth / 2 : 0,
+                           top = format == kTopAndBottom ? kHeight / 2 : 0;
+            const auto paint = [&](uint32_t width, uint32_t height, uint8_t luma) {
+                for (uint32_t row = top; row < top + height; ++row)
+                    std::ranges::fill(
+                        app.device.View(format == kSeparate ? other : video).Row(0, row).subspan(left, width),
+                        std::byte{luma});
+            };
+            paint(kWidth - left, kHeight - top, 16);
+            paint((kWidth - left) / 4, (kHeight - top) / 4, 126);
             app.Set(&Table::SetStereoFormat, kStream0, kOn, format, /*leftIsFirst=*/1, /*baseIsFirst=*/1,
                     /*flip=*/0u, /*offset=*/0);
             app.Set(&Table::SetStereoOutput, kOn);
-            const DxxProcessorStream stream{.isEnabled = 1,
-                                            .input = app.Input(video),
-                                            .inputRight = app.Input(app.Surface(sim::kNv12, 16))};
+            const DxxProcessorStream stream{
+                .isEnabled = 1, .input = app.Input(video), .inputRight = app.Input(other)};
             ASSERT_EQ(app.Blit(app.Output(screen, /*count=*/2), std::span(&stream, 1)), 0u);
-            for (const auto& [x, y] : {std::pair{5u, 5u}, {60u, 10u}, {20u, 40u}}) {
+            const sim::SurfaceHandle rightScreen{screen.resource, 1};
+            for (const auto& [x, y] : {std::pair{5u, 5u}, {60u, 10u}, {20u, 40u}})
                 EXPECT_EQ(app.PixelAt(screen, x, y), kWhite) << x << ", " << y;
-                EXPECT_EQ(app.PixelAt({screen.resource, 1}, x, y), kBlack) << x << ", " << y;
-            }
+            EXPECT_NEAR(app.PixelAt(rightScreen, 5, 5)[0], 128, 1) << "the corner";
+            EXPECT_EQ(app.PixelAt(rightScreen, 60, 10), kBlack);
+            EXPECT_EQ(app.PixelAt(rightScreen, 20, 40), kBlack);
         }
 }
 
