@@ -282,6 +282,20 @@ TEST(Vc1Decoder, ConvertsPictureParametersToTheGpusLayout) {
              p.rangeMapping = 0x5A;
          },
          kTools, 0x5A000FFF},
+        // With all bits set, a tool that is read from a wrong bit looks right. These lie in bits 6 and 7
+        // (quantizer), 6 (overlap smoothing) and 0 (extended differential vectors) of their bytes.
+        {"quantizer 2, frames and overlap",
+         [](auto& p) {
+             p.quantizerAndFrames = 0x95;
+             p.filters = 0x40;
+         },
+         kTools, 0x00150C00},
+        {"extended differential vectors",
+         [](auto& p) {
+             p.profile.isAdvanced = 1;
+             p.display = 0x01;
+         },
+         kTools, 0x100},
         {"structure", [](auto& p) { p.structure = 2; }, kStructure, 2},
         // The record has two surfaces in each of the next values.
         {"pictures",
