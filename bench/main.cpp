@@ -5,12 +5,22 @@
 
 namespace {
 
+/// Newer versions of the benchmark library say that a failed benchmark was skipped.
+template <typename Run>
+bool HasFailed(const Run& run) {
+    if constexpr (requires { run.error_occurred; }) {
+        return run.error_occurred;
+    } else {
+        return run.skipped != decltype(run.skipped){};
+    }
+}
+
 /// Prints the results as usual, and remembers whether a benchmark has failed.
 class Results : public benchmark::BenchmarkReporter {
 public:
     bool ReportContext(const Context& context) override { return printed_->ReportContext(context); }
     void ReportRuns(const std::vector<Run>& runs) override {
-        haveFailed = haveFailed || std::ranges::any_of(runs, &Run::error_occurred);
+        haveFailed = haveFailed || std::ranges::any_of(runs, HasFailed<Run>);
         printed_->ReportRuns(runs);
     }
     void Finalize() override { printed_->Finalize(); }

@@ -18,7 +18,9 @@ thread_local int libraryCalls = 0;
 /// Sets whether this thread runs the host's code, and returns the previous state. Callgrind doesn't count the
 /// host's instructions.
 bool SetHostAtWork(bool isAtWork) {
-    if (isHostAtWork != isAtWork) CALLGRIND_TOGGLE_COLLECT;
+    if (isHostAtWork != isAtWork) {
+        CALLGRIND_TOGGLE_COLLECT;
+    }
     return std::exchange(isHostAtWork, isAtWork);
 }
 

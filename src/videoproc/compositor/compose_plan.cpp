@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <functional>
 #include <limits>
 #include <utility>
 
@@ -21,7 +22,7 @@ bool Intersects(const PixelRect& first, const PixelRect& second) {
 void FindVisible(std::vector<PixelRect>& parts, std::span<const FrameLayer> layers, size_t index,
                  const StepMaker& maker) {
     parts.assign(1, layers[index].destination);
-    std::erase_if(parts, &PixelRect::IsEmpty);
+    std::erase_if(parts, std::mem_fn(&PixelRect::IsEmpty));
     for (const FrameLayer& above : layers.subspan(index + 1))
         if (above.IsOpaque())
             SubtractRect(parts, above.destination,

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <iterator>
 
 #include "gpu/video_surface.h"
@@ -63,7 +64,7 @@ void SubtractRect(std::vector<PixelRect>& parts, const PixelRect& hole, int64_t 
         parts[i] = {};
         std::ranges::copy(around, std::back_inserter(parts));
     }
-    std::erase_if(parts, &PixelRect::IsEmpty);
+    std::erase_if(parts, std::mem_fn(&PixelRect::IsEmpty));
 }
 
 SurfaceRect ToSurfaceRect(const PixelRect& rect) {

@@ -1172,8 +1172,10 @@ TEST(FrameComposer, ShowsNothingOfEarlierFramesWhenStreamsChange) {
         FrameComposer composer(bed.device);
         for (size_t i = 0; i < frames.size(); ++i) {
             VideoSurface &target = bed.Target(), &alone = bed.Target();  // `alone`: drawn by a new composer
-            ComposedFrame frame{
-                .outputs = {&target}, .target = kAll, .background = {{}}, .streams = frames[i]};
+            ComposedFrame frame{.outputs = {&target},
+                                .target = kAll,
+                                .background = ComposedFrame::Background{},
+                                .streams = frames[i]};
             EXPECT_EQ(composer.ComposeFrame(frame), Status::Ok) << i;
             frame.outputs = {&alone};
             EXPECT_EQ(FrameComposer(bed.device).ComposeFrame(frame), Status::Ok) << i;
