@@ -242,7 +242,7 @@ std::optional<PlanarPicture> HevcPicture::Decode(const MessageView& message, Byt
     const auto picture = Run(sets.Write(), slices);
     if (!program_.Trouble().empty())
         complaints.damage = program_.IsDamaged() ? program_.Trouble() : kLacksReference;
-    hadDamage_ |= program_.IsDamaged();
+    hadDamage_ |= !program_.Trouble().empty();
     decoded_[surface] = {orderCount, false, complaints.damage.empty()};
     return picture;
 }

@@ -26,8 +26,8 @@ private:
         bool longTerm, isWhole;
     };
 
-    /// Forgets all references. `isAnew`: also restarts the decoder, which is necessary after damage, and
-    /// where order counts repeat without an IDR picture.
+    /// Forgets all references. `isAnew`: also restarts the decoder, which is necessary after damage or a
+    /// missing reference, and where order counts repeat without an IDR picture.
     void Begin(bool isAnew);
     /// Returns the order count and references of a message as a slice header contains them; nothing if they
     /// are contradictory.
@@ -38,7 +38,7 @@ private:
     ByteList sets_;                      // parameter sets that the decoder has
     std::map<uint32_t, Known> decoded_;  // by surface
     int32_t highestOrderCount_ = INT32_MIN;
-    bool hadDamage_ = false;  // since the decoder was started
+    bool hadDamage_ = false;  // or lacked a reference, since the decoder was started
     std::vector<DecodedImage> images_;
 };
 
