@@ -213,7 +213,11 @@ public:
         const std::string source = locales_.path / "source", german = locales_.path / "xx_XX";
         std::ofstream(source) << "LC_NUMERIC\ndecimal_point \",\"\nthousands_sep \".\"\ngrouping 3;3\n"
                                  "END LC_NUMERIC\n";
-        const std::string compile = "localedef -c -i " + source + ' ' + german + " 2>/dev/null";
+        // The system's character maps may not be installed.
+        const std::string map = source + ".map";
+        std::ofstream(map) << "CHARMAP\n<U0000>..<U007F> \\x00\nEND CHARMAP\n";
+        const std::string compile =
+            "localedef -c -f " + map + " -i " + source + ' ' + german + " 2>/dev/null";
         static_cast<void>(std::system(compile.c_str()));  // the compiler warns of missing parts
         setenv("LOCPATH", locales_.path.c_str(), 1);
         EXPECT_TRUE(std::setlocale(LC_NUMERIC, "xx_XX"));
