@@ -259,7 +259,7 @@ TEST(LossyStreamDecoding, IsCorrectAgainWhenNoPictureRefersToTheLostOne) {
           {"slices are repeated in the next picture", "mpeg2_interlaced.m2v", 103, 94, 6},
           {"a picture's start is lost", "mpeg2_interlaced.m2v", 88, 89, 6},
           {"the key frame is lost before an intra one", "hevc_lists.hevc", 3, 4, 11},
-          {"a picture is lost", "vp9_segments.vp9", 11, 12, 1, sim::kChip143}}) {
+          {"a picture is lost", "vp9_segments.vp9", 13, 14, 1, sim::kChip143}}) {
         SCOPED_TRACE(test.what);
         const TestVideo& video = TestVideo::Get(test.name);
         const ByteList whole = sim::LoadClip(test.name);
