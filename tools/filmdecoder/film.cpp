@@ -45,6 +45,8 @@ std::vector<Picture> DecodeFilm(bool isHevc, Bytes stream) {
     const AVCodecID codec = isHevc ? AV_CODEC_ID_HEVC : AV_CODEC_ID_H264;
     AVCodecContext* context = avcodec_alloc_context3(avcodec_find_decoder(codec));
     context->thread_count = 1;
+    // Newer versions otherwise drop HEVC pictures that lack references.
+    if (isHevc) context->flags |= AV_CODEC_FLAG_OUTPUT_CORRUPT;
     context->strict_std_compliance =
         FF_COMPLIANCE_STRICT;  // otherwise it guesses how many pictures to hold back for reordering
     if (avcodec_open2(context, nullptr, nullptr) < 0) throw std::runtime_error("no decoder");

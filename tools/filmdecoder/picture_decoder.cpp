@@ -88,6 +88,8 @@ PictureDecoder::PictureDecoder(const Start& start)
       takesFrames_(start.kind == Kind::Vc1Picture) {
     context_->opaque = this;
     context_->thread_count = 1;
+    // Newer versions otherwise refuse HEVC pictures that lack references.
+    if (start.kind == Kind::HevcPicture) context_->flags |= AV_CODEC_FLAG_OUTPUT_CORRUPT;
     // The standard allows different inverse transforms; most MPEG-4 encoders expect Xvid's.
     if (start.kind == Kind::Mpeg4Picture) {
         context_->idct_algo = FF_IDCT_XVID;
