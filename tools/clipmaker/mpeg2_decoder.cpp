@@ -23,9 +23,9 @@ std::vector<YuvPicture> DecodeMpeg2(Bytes stream) {
     // The library returns the last pictures only at a sequence end code, which many streams lack.
     constexpr uint8_t kEnd[]{0, 0, 1, 0xB7};
     stream.insert(stream.end(), std::begin(kEnd), std::end(kEnd));
-    // Makes the library choose its SIMD functions now. Otherwise it would do so when the first decoder is
-    // created, while other threads may already be calling them.
-    [[maybe_unused]] static const uint32_t isReady = mpeg2_accel(MPEG2_ACCEL_DETECT);
+    // Makes the library choose its functions now. Otherwise it would do so when the first decoder is created,
+    // while other threads may already be calling them. Those with SIMD (not 0) round less exactly.
+    [[maybe_unused]] static const uint32_t isReady = mpeg2_accel(0);
     mpeg2dec_t* const decoder = mpeg2_init();
     const mpeg2_info_t& info = *mpeg2_info(decoder);
     mpeg2_buffer(decoder, stream.data(), stream.data() + stream.size());
