@@ -718,6 +718,7 @@ const Dialect* DialectOf(std::span<const uint32_t> session) {
     if (session.size() < 3) return nullptr;
     if (session[0] == kVersionD || session[0] == kVersionC) return &kEncodeDialect;
     if (session[0] == kVersionB) return &kEarlyEncodeDialect;
+    if (session.size() < 4) return nullptr;
     if (session[0] == 0 && session[1] == kVersionDecode) return &kDecodeDialect;
     return session[1] == 0 ? &kOwnDialect : nullptr;
 }
@@ -743,7 +744,10 @@ void PacketEncodeEngine::Run(Work& work) {
     const EnginePacket& session = packets[start];
     if (session.payload.size() == 1) return first_.Run(work);
     const Dialect* const dialect = DialectOf(session.payload);
-    if (!dialect) return work.Report(FaultKind::BadMessage, session.payload[0], "no such version");
+    if (!dialect) {
+        const uint32_t version = session.payload.empty() ? 0 : session.payload[0];
+        return work.Report(FaultKind::BadMessage, version, "no such version");
+    }
     if (left_ == 0) return;
     const std::pair key{work.GetSubmission().context, AddressIn(session.payload, dialect->isDecode ? 2 : 1)};
     EncodeRun run(work, *dialect, streams_[key], manner_);

@@ -198,7 +198,7 @@ public:
         const auto meanOf = [this](int64_t x, int64_t y) { return At(x, y); };
         for (uint32_t first = uint32_t(kBlock) * span.x; first < last; first += kBlock) {
             const int64_t column = first / kBlock, row = span.y / kBlock;
-            const float alpha = alpha_.Get(column, row), delta = delta_.Get(column, row);
+            const float alpha = alpha_.Get(column, row), delta = std::fabs(delta_.Get(column, row));
             const float step = strength_ > 0 ? contours_.Get(column, row) : 0;
             const uint32_t end = std::min<uint32_t>(first + kBlock, last);
             if (alpha == 0 && step <= 0) {

@@ -15,7 +15,8 @@ struct Vector {
     int16_t y = 0;
 
     bool operator==(const Vector&) const = default;
-    Vector operator*(int factor) const { return {int16_t(x * factor), int16_t(y * factor)}; }
+    /// Keeps the lowest 16 bits, whatever factor an application passes.
+    Vector operator*(uint32_t factor) const { return {int16_t(x * factor), int16_t(y * factor)}; }
     Vector operator/(int divisor) const { return {int16_t(x / divisor), int16_t(y / divisor)}; }
 };
 
