@@ -81,7 +81,7 @@ protected:
         return buffer;
     }
 
-    Host host_{HostDescription{}};
+    Host host_{HostDescription()};
     Dx9Host dx9_{host_};
     mmd::MmdllHostRecord library_ = dx9_.Callbacks();
     Dx9Device* device_ = nullptr;

@@ -20,7 +20,7 @@ protected:
 
     Journal journal_;
     FaultPlan faults_;
-    KernelDriver driver_{HostDescription{}, journal_, faults_};
+    KernelDriver driver_{HostDescription(), journal_, faults_};
 };
 
 TEST_F(SimulatedDriver, ReadsAndWritesRegistryValues) {

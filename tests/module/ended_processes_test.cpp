@@ -52,9 +52,9 @@ private:
     }
 
     const sim::LoadedLibrary library_{MMD_LIBRARY};
-    const HostAdapterRecordA a_ = sim::MakeAdapterRecordA({});
-    const HostAdapterRecordB b_ = sim::MakeAdapterRecordB({});
-    sim::Host host_{{}};
+    const HostAdapterRecordA a_ = sim::MakeAdapterRecordA(sim::HostDescription());
+    const HostAdapterRecordB b_ = sim::MakeAdapterRecordB(sim::HostDescription());
+    sim::Host host_{sim::HostDescription()};
     sim::Dx9Host dx9_{host_};
     sim::Dx11Host dx11_{host_};
 };
