@@ -62,7 +62,7 @@ Bytes TurnIntoFields(const Bytes& frames, int height) {
         stream.insert(stream.end(), unit, next);
         unit = next;
         const uint8_t code = stream[start + 3];
-        uint8_t* const header = &stream[start + 4];
+        uint8_t* const header = stream.data() + start + 4;
         if (code == kSequence) {
             header[1] = static_cast<uint8_t>((header[1] & 0xF0) | height >> 8);
             header[2] = static_cast<uint8_t>(height);

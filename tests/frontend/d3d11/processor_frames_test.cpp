@@ -1924,8 +1924,8 @@ TEST(VideoProcessor, CorrectsChromaBleedingAlsoUnderALayer) {
             const sim::SurfaceHandle video = app.Surface(sim::kNv12, 60),
                                      screen = app.Surface(sim::kArgb8888, 0);
             for (uint32_t row = 0; row < kHeight; ++row) {
-                std::ranges::fill(app.device.View(video).Row(0, row).subspan(32, 32), std::byte{160});
-                std::ranges::fill(app.device.View(video).Row(1, row / 2).subspan(36, 32), std::byte{160});
+                std::ranges::fill(app.device.View(video).Row(0, row).subspan(32), std::byte{160});
+                std::ranges::fill(app.device.View(video).Row(1, row / 2).subspan(36), std::byte{160});
             }
             app.ShowAloneAndUnderLayer(screen, video,
                                        [&] { colors.push_back(app.PixelAt(screen, 34, 20)[0]); });

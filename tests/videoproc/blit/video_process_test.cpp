@@ -481,7 +481,7 @@ TEST(VideoProcessing, DoesNotWaitForTheGpuAfterTheFirstFrame) {
 /// The colour space comes from the video's format, from that of the window, or from the video's size, in this
 /// order. The pixels of the debug text are compared with the expected line.
 TEST(VideoProcessing, DebugTextNamesTheVideosColorSpace) {
-    constexpr uint32_t kWidth = 480, kHeight = 180;
+    constexpr uint32_t kWidth = 500, kHeight = 180;
     BlitBed bed({.settings = {{"EnableVisualizer", "1"}}});  // turns on the debug text
     const OwnedSurface video = bed.Make(kWidth, kHeight, NV12), target = bed.Make(kWidth, kHeight, XRGB8888),
                        wanted = bed.Make(kWidth, kHeight, XRGB8888);
@@ -504,7 +504,7 @@ TEST(VideoProcessing, DebugTextNamesTheVideosColorSpace) {
         ASSERT_EQ(process.Blit(*target, params), Status::Ok);
         // Draw the expected line at the same position of another surface, and compare.
         const std::string line =
-            "Source     : (0, 0, 480, 180), NV12, " + std::string(name) + ", Gamma_22, Full";
+            "Source     : (0, 0, 500, 180), NV12, " + std::string(name) + ", Gamma_22, Full";
         ASSERT_EQ(DrawDebugText(*wanted, line, {.x = 10, .y = 145}), Status::Ok);
         for (uint32_t y = 145; y < 156; ++y) {
             const auto textOf = [&](const OwnedSurface& surface) {

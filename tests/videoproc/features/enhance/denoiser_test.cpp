@@ -34,12 +34,12 @@ struct DenoiserBed : FieldBed {
 
     /// Adds random noise to both planes. `strength`: its standard deviation, in 8-bit steps.
     void AddNoise(const VideoSurface& picture, float strength = 4) {
-        std::normal_distribution<float> noise(0, strength);
+        std::normal_distribution<float> noise;  // with a standard deviation of 1
         for (size_t plane = 0; plane < 2; ++plane)
             for (uint32_t y = 0; y < picture.GetHeight() >> plane; ++y)
                 for (std::byte& value : Row(picture, plane, y).first(picture.GetWidth()))
-                    value = std::byte(
-                        std::clamp(std::to_integer<int>(value) + int(std::lround(noise(random))), 0, 255));
+                    value = std::byte(std::clamp(
+                        std::to_integer<int>(value) + int(std::lround(strength * noise(random))), 0, 255));
     }
     /// A noisy progressive picture of the scene, through which a square may move.
     OwnedSurface Noisy(int time, bool isMoving, float strength = 4, uint32_t width = kWidth) {
