@@ -17,7 +17,7 @@ struct Point {
 
 /// A picture in planar YUV. For 4:2:0 the chroma planes are half as wide and high, rounded up.
 struct YuvPicture {
-    int width, height, chromaWidth = (width + 1) / 2, chromaHeight = (height + 1) / 2;
+    int width = 0, height = 0, chromaWidth = (width + 1) / 2, chromaHeight = (height + 1) / 2;
     std::vector<uint16_t> y{}, u{}, v{};
 };
 

@@ -34,8 +34,7 @@ Texture CutToChroma(const Texture& chroma, int32_t right, int32_t bottom) {
 class PictureScaler {
 public:
     PictureScaler(const ScalerShader& shader, const Dispatch& dispatch, const ShaderArguments& arguments)
-        : shader_(shader),
-          luma_(arguments.Loaded(shader.chromaFirst ? 1 : 0)),
+        : luma_(arguments.Loaded(shader.chromaFirst ? 1 : 0)),
           chroma_(arguments.Loaded(shader.chromaFirst ? 0 : 1)),
           from_(std::bit_cast<PixelRect>(arguments.Constant(shader.firstConstant, 1))),
           step_(arguments.Constant(shader.firstConstant + 1u + 1u, 1)) {
@@ -75,7 +74,6 @@ public:
 private:
     static constexpr uint32_t kFirstTable = 12;
 
-    const ScalerShader& shader_;
     Texture luma_, chroma_;
     const PixelRect from_;
     const std::array<float, 4> step_;

@@ -162,8 +162,7 @@ VideoProcessor::VideoProcessor(DxxDevice& device, uint32_t rateConversion)
       number_(ProcessState::Get()->nextProcessorNumber++),
       rateRatio_(rateConversion <= 2 ? static_cast<RateRatio>(rateConversion) : RateRatio::None),
       composer_(device),
-      histories_(device),
-      interim_(device) {
+      histories_(device) {
     if (ObjectRegistry* const registry = FindRegistry())
         registry->Register(this, &device_, NoticeKind::VideoProcessing);
     QualityOf(device).AddVideoProcessor();

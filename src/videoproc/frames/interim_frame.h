@@ -17,8 +17,6 @@ public:
     using Outputs = std::array<VideoSurface*, 2>;  ///< one for each eye
     using Size = std::array<uint32_t, 2>;          ///< width and height
 
-    explicit InterimFrame(GpuDevice& device) : device_(device) {}
-
     /// Makes the surfaces. `size`: empty for that of the outputs. `keepsPixels`: not all of the frame will be
     /// drawn, so they begin with what the outputs show.
     Status Begin(const Outputs& outputs, const std::optional<Size>& size, bool keepsPixels);
@@ -34,7 +32,6 @@ public:
     void Drop() { surfaces_ = {}; }  ///< frees the surfaces
 
 private:
-    GpuDevice& device_;
     std::array<OwnedSurface, 2> surfaces_;
     Outputs outputs_{}, drawn_{};
     SurfaceRect all_{};
