@@ -26,7 +26,7 @@ struct Application {
     Application(sim::Testbed& computer, uint32_t seed) : random(seed), bed(computer) {}
 
     uint32_t Below(size_t count) { return static_cast<uint32_t>(random() % count); }
-    bool OneIn(size_t count) { return Below(count) == 0; }
+    bool OneIn(size_t count) { return !isUsual && Below(count) == 0; }
     template <typename T>
     T& Any(std::vector<T>& things) {
         return things[Below(things.size())];
@@ -65,7 +65,7 @@ struct Application {
         device->Call<DeviceEntry::ExtensionSetRenderTarget>(target);
         std::vector<HostVideoSample> samples;
         // Half of the videos are progressive (2), others have any format up to 6.
-        const auto fields = static_cast<HostSampleFormat>(OneIn(2) ? 2 : Below(7));
+        const auto fields = static_cast<HostSampleFormat>(isUsual || OneIn(2) ? 2 : Below(7));
         if (time > INT64_MAX / 2 || time < 0) time = 0;
         // Mostly the next picture, at times a pause or an extreme time. Pictures last for 40 units of 100 ns.
         time = OneIn(50) ? INT64_MAX - 5000 : OneIn(50) ? INT64_MIN : time + 40 * (OneIn(8) ? Below(5) : 1);
@@ -146,6 +146,7 @@ struct Application {
     static inline std::mutex opening;  // the host opens and closes one device at a time
 
     std::minstd_rand random;
+    bool isUsual = false;  ///< from now on, nothing happens that the library may refuse
     sim::Testbed& bed;
     sim::Dx9Device* device = nullptr;
     std::vector<sim::SurfaceHandle> pictures, windows, texts;
@@ -191,6 +192,7 @@ TEST(RandomBlitSequences, MayRunOnTwoDevicesAtOnce) {
         bed.gpu.TakeFaults();
         Application application(bed, 3);
         application.Open();
+        application.isUsual = true;
         EXPECT_EQ(application.Show(application.processors[0], application.windows[0], 1), 0u);
     }
 }
@@ -231,6 +233,7 @@ TEST(RandomBlitSequences, WorkAgainAfterTheHostRefusedCallbacks) {
         bed.gpu.TakeFaults();  // commands may refer to objects that the host refused to create
         application.Close();
         application.Open();
+        application.isUsual = true;
         EXPECT_EQ(application.Show(application.processors[0], application.windows[0], 1), 0u);
     }
 }
