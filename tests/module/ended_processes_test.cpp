@@ -8,6 +8,7 @@
 #include <random>
 #include <string>
 #include <thread>
+#include <unistd.h>
 #include <vector>
 
 #include "simulator/host/adapter_records.h"
@@ -109,7 +110,7 @@ TEST(ProcessExit, SucceedsAndFlushesFilesWhileTheLibraryIsWorking) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     // Threads of the ended processes aren't joined.
     setenv("TSAN_OPTIONS", "report_thread_leaks=0", 0);
-    const std::string file = testing::TempDir() + "ended_process.txt";
+    const std::string file = testing::TempDir() + "ended_process_" + std::to_string(geteuid()) + ".txt";
     for (const bool isOnOtherThread : {false, true}) {
         std::filesystem::remove(file);
         EXPECT_EXIT(ExitWhileDevicesWork(file, isOnOtherThread), testing::ExitedWithCode(0), "");

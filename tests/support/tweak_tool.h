@@ -7,6 +7,8 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <string>
+#include <unistd.h>
 
 #include "mmd/tuning_block.h"
 #include "platform/clock.h"
@@ -17,15 +19,16 @@
 namespace mmd {
 
 /// Stands for the developers' tool, which changes tuning values through shared memory. All test processes of
-/// the computer share this memory, so a lock file lets one of them use it at a time. Create it before a
+/// a user share this memory, so a lock file lets one of them use it at a time. Create it before a
 /// ManualClock, which would cut the wait for the lock short.
 class TweakTool {
 public:
     TweakTool() {
+        const std::string file = "/dev/shm/mmd_tweak_test-" + std::to_string(geteuid()) + ".lock";
         // The platform layer locks files that are open for writing, so this fails while another test has it
         // open.
         for (int tries = 0; !turn_ && tries < 200000; ++tries) {
-            turn_ = platform::File::Open("/dev/shm/mmd_tweak_test.lock", platform::Mode::Append);
+            turn_ = platform::File::Open(file, platform::Mode::Append);
             if (!turn_) platform::Sleep(platform::ms(1));
         }
         EXPECT_TRUE(turn_);
